@@ -1,0 +1,26 @@
+# How every file of the kit is compiled. Apps that add the kit to their own project keep their own flags.
+add_library(flx_flags INTERFACE)
+target_compile_features(flx_flags INTERFACE cxx_std_20)
+target_compile_options(flx_flags INTERFACE
+  -Wall -Wextra -Werror
+  -fvisibility=hidden -fvisibility-inlines-hidden
+  -ffile-prefix-map=${PROJECT_SOURCE_DIR}/=)
+target_link_options(flx_flags INTERFACE -fuse-ld=lld)
+
+if(LUMORA_SANITIZERS)
+  target_compile_options(flx_flags INTERFACE
+    -fsanitize=${LUMORA_SANITIZERS} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  target_link_options(flx_flags INTERFACE -fsanitize=${LUMORA_SANITIZERS})
+endif()
+
+if(PROJECT_IS_TOP_LEVEL)
+  set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+  find_program(CCACHE ccache)
+  if(CCACHE)
+    # Work trees of one repository share what they compile.
+    foreach(language C CXX)
+      set(CMAKE_${language}_COMPILER_LAUNCHER
+        env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_MAXSIZE=20G ${CCACHE})
+    endforeach()
+  endif()
+endif()
