@@ -1,0 +1,36 @@
+#pragma once
+#include <vector>
+
+#include "SDF/Obj.h"
+
+namespace flx::SDF {
+
+class Array final : public Container {
+public:
+  explicit Array(std::size_t capacity = 0);
+  // A deep copy without owner.
+  Array(const Array& other);
+  ~Array() override;
+
+  Type GetType() const override { return e_array; }
+  void Accept(ObjVisitor& visitor) override;
+  Obj* Clone() const override;
+  void Write(Filters::FilterWriter& writer) const override;
+  std::size_t Size() const override { return m_elements.size(); }
+
+  bool IsArray() const override { return true; }
+  Obj* GetAt(std::size_t index) const override;
+  Obj* Insert(std::size_t index, Obj* obj) override;
+  Obj* PushBack(Obj* obj) override;
+  virtual Obj* PushFront(Obj* obj);
+  using Container::Replace;
+  void Replace(std::size_t index, Obj* obj) override;
+  void EraseAt(std::size_t index) override;
+  // Without flagging anything as modified.
+  void Clear();
+
+private:
+  std::vector<OwnedValue> m_elements;
+};
+
+}  // namespace flx::SDF

@@ -1,0 +1,49 @@
+#pragma once
+#include <vector>
+
+#include "SDF/Obj.h"
+
+namespace flx::SDF {
+
+// Entries are always in the byte order of their keys.
+class Dict final : public Container {
+public:
+  Dict();
+  // A deep copy without owner.
+  Dict(const Dict& other);
+  ~Dict() override;
+
+  Type GetType() const override { return e_dict; }
+  void Accept(ObjVisitor& visitor) override;
+  Obj* Clone() const override;
+  void Write(Filters::FilterWriter& writer) const override;
+  std::size_t Size() const override { return m_entries.size(); }
+
+  DictIterator DictBegin() const override;
+  DictIterator DictEnd() const override;
+  bool IsDict() const override { return true; }
+  DictIterator Find(const Name& key) const override;
+  Obj* FindObj(const Name& key) const override;
+  DictIterator Get(const Name& key) const override;
+  DictIterator Put(const Name& key, Obj* value) override;
+  void Erase(DictIterator position) override;
+  void Erase(const Name& key) override;
+  using Container::Replace;
+  void Replace(DictIterator position, Obj* value) override;
+  DictIterator Rename(const Name& old_key, const Name& new_key) override;
+  DictIterator Rename(DictIterator position, const Name& new_key) override;
+
+private:
+  friend class DictIterator;
+  // Where the key is or belongs.
+  std::size_t LowerBound(const Name& key) const;
+  DictIterator FindEntry(const Name& key) const;
+  DictIterator At(std::size_t index) const;
+  // The entry's present index, looked for first where it was last seen.
+  std::size_t IndexOf(const DictIterator& position) const;
+  void CheckAndOwn(Obj* value);
+
+  std::vector<std::unique_ptr<DictEntry>> m_entries;
+};
+
+}  // namespace flx::SDF
