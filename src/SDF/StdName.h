@@ -25,8 +25,6 @@ public:
   }
 
 private:
-  static std::size_t Hash(std::string_view text);
-
   static const char* const s_texts;
   static const std::size_t s_size;
   static const std::uint16_t* const s_offsets;
