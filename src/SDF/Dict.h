@@ -39,9 +39,10 @@ private:
   std::size_t LowerBound(const Name& key) const;
   DictIterator FindEntry(const Name& key) const;
   DictIterator At(std::size_t index) const;
-  // The entry's present index, looked for first where it was last seen.
+  // The entry's present index; Size() when it isn't in this dictionary.
   std::size_t IndexOf(const DictIterator& position) const;
-  void CheckAndOwn(Obj* value);
+  DictIterator InsertAt(std::size_t index, const Name& key);
+  void EraseAndFlag(std::size_t index);
 
   std::vector<std::unique_ptr<DictEntry>> m_entries;
 };

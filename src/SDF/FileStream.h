@@ -17,27 +17,31 @@ class SecurityHandler;
 // memory.
 class FileStream final : public Stream {
 public:
-  // Data in the input file, from the offset on. The length is that of /Length, or found when needed.
-  FileStream(std::unique_ptr<Dict> dict, std::uint64_t offset);
+  // Data in the input file, from the offset on. The numbers are those in the object's header, which the data
+  // are enciphered with.
+  FileStream(std::unique_ptr<Dict> dict, std::uint64_t offset, std::uint32_t obj_num, std::uint16_t gen_num);
   ~FileStream() override;
 
-  // Add a new stream to the document. The filters encode; without any the data are stored as they are.
+  // Add a new stream to the document and return its indirect object. The filters encode; without any the
+  // data are stored as they are.
   static Obj* CreateIndirectStream(DocImpl& doc, std::span<const std::uint8_t> bytes,
                                    std::unique_ptr<Filters::Filter> encoder);
   static Obj* CreateIndirectStream(DocImpl& doc, Filters::FilterReader& reader,
                                    std::unique_ptr<Filters::Filter> encoder);
-  // The same with a dictionary made before; without an encoder its /Filter goes.
-  static Obj* CreateIndirectStream(DocImpl& doc, Filters::FilterReader& reader,
-                                   std::unique_ptr<Filters::Filter> encoder, std::unique_ptr<Dict> dict);
+  // Makes a new stream with the dictionary, or gives an existing one new data. Nothing changes unless all
+  // data could be encoded.
+  static Obj* CreateIndirectHelper(DocImpl& doc, Filters::FilterReader& reader,
+                                   std::unique_ptr<Filters::Filter> encoder, std::unique_ptr<Dict> dict,
+                                   Obj* obj_to_update);
 
   // The indirect object that holds the stream: streams are never copied this way.
   Obj* Clone() const override;
-  // Writes all but "endobj" and notes the new place in the save's record.
+  // Writes all but "endobj", enciphered for the save under way, and notes the new place in its record.
   void Write(Filters::FilterWriter& writer) const override;
   // The bytes that Write produces.
   std::uint64_t GetWrittenSize() const;
 
-  bool IsNewStream() const override { return m_is_new; }
+  bool IsNewStream() const override { return m_place != Place::input_file; }
   std::uint64_t GetRawStreamLength() const override;
   std::unique_ptr<Filters::Filter> GetRawStream(bool decrypt) const override;
   using Stream::GetDecodedStream;
@@ -48,21 +52,38 @@ public:
   void SetSaved(std::uint64_t offset, std::uint64_t length, std::uint32_t obj_num, std::uint16_t gen_num);
 
 private:
-  struct NewData;
-  void SetNewData(NewData data);
-  // Looks for "endstream" from the reader's position, where the data start.
-  static std::uint64_t CalcStmLength(Filters::FilterReader& reader);
-  std::uint64_t WriteStream(Filters::FilterWriter& writer, bool write_data) const;
+  enum class Place { input_file, temp_file, memory };
+  struct StoredData {
+    Place place;
+    std::uint64_t offset;
+    std::vector<std::uint8_t> bytes;
+    std::uint64_t length;
+  };
 
+  static StoredData Store(DocImpl& doc, Filters::FilterReader& reader,
+                          std::unique_ptr<Filters::Filter> encoder);
+  void SetData(StoredData data);
+  void SetFilters(const std::vector<Name>& names, bool has_predictor);
+  void SetLength(std::uint64_t length);
+
+  DocImpl& GetDocImpl() const;
+  std::unique_ptr<Filters::Filter> OpenSource() const;
+  std::uint64_t FindLength(Filters::Filter& source) const;
+  static std::uint64_t CalcStmLength(Filters::FilterReader& reader);
+  // The cipher that a handler uses for this stream; null when the data are plain.
+  SecurityHandler* FindCipher(SecurityHandler* handler) const;
+  std::uint64_t MeasurePlainData() const;
+  std::uint64_t MeasureWrittenData(SecurityHandler* cipher) const;
+  void WriteHead(Filters::FilterWriter& writer, std::uint64_t length) const;
+
+  Place m_place = Place::input_file;
+  // Of the first encoded byte.
   std::uint64_t m_offset;
-  // What the data were last enciphered with; 0 for those of the stream's own object.
-  std::uint32_t m_obj_num = 0;
-  std::uint16_t m_gen_num = 0;
-  bool m_is_new = false;
-  bool m_in_memory = false;
-  // Found by looking for "endstream" when /Length was missing or wrong.
-  mutable std::atomic<std::int64_t> m_found_length = -1;
+  std::uint32_t m_obj_num;
+  std::uint16_t m_gen_num;
   std::vector<std::uint8_t> m_data;
+  // Of the encoded data; -1 until somebody asks. Several readers may find it at once.
+  mutable std::atomic<std::int64_t> m_length = -1;
 };
 
 // One decoder over the input. The name is that of a filter, such as /FlateDecode. Parameters and stream may

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <span>
 #include <string>
@@ -258,7 +259,6 @@ public:
   // Ends at the first NUL, as names do.
   explicit Name(std::string_view text);
   Name(const Name& other);
-  Name(Name&& other) noexcept;
   ~Name() override;
 
   Type GetType() const override { return e_name; }
@@ -270,9 +270,17 @@ public:
   void SetName(const char* text) override;
 
   // Negative, 0 or positive, by the bytes of the texts.
-  int Compare(const Name& other) const;
+  int Compare(const Name& other) const {
+    if (mp_text == other.mp_text) return 0;
+    if (StdNameTable::Holds(mp_text) && StdNameTable::Holds(other.mp_text))
+      return mp_text < other.mp_text ? -1 : 1;
+    return std::strcmp(mp_text, other.mp_text);
+  }
 
 private:
+  static const char* MakeText(std::string_view text);
+  void DeleteText();
+
   // Either in the table of standard names, or an own copy.
   const char* mp_text;
 };
@@ -306,6 +314,10 @@ private:
 class Container : public Obj {
 public:
   bool IsContainer() const override { return true; }
+
+protected:
+  // Gives a direct object and all below it the owner of this container.
+  void Associate(Obj* obj) const;
 };
 
 // Deletes a direct object. The cross-reference table deletes the indirect ones.

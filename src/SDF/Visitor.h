@@ -47,8 +47,9 @@ protected:
 
 private:
   struct Walk;
-  // Only while a walk is under way.
+  // Only from the first reference of a walk to its end.
   std::unique_ptr<Walk> mp_walk;
+  bool m_is_walking = false;
 };
 
 // Visits whole trees: each container, then its keys and values.
