@@ -1,0 +1,220 @@
+#pragma once
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <span>
+#include <string>
+
+#include "Common/RecursiveSharedMutex.h"
+#include "Common/UString.h"
+#include "SDF/SDFDoc.h"
+#include "SDF/XRefTable.h"
+
+namespace flx::PDF {
+class PDFAErrors;
+}
+
+namespace flx::SDF {
+class CacheInvalidator;
+class Dict;
+class ImportObjClonerBase;
+class Indirect;
+class Obj;
+class ObjParser;
+class PageNumCache;
+class SaveRecord;
+class SharedResourceRegistry;
+class SignatureRegistry;
+class TempFile;
+
+// What the structure of the file said: header, cross-reference data, and how well they could be read.
+struct FileStructure {
+  // As in "%PDF-1.7".
+  std::string header;
+  // Bytes before the header. Offsets in the file count from the header.
+  std::uint64_t header_offset = 0;
+  // The number that follows the header: that of a linearization dictionary, if there is one.
+  std::uint32_t first_obj_num = 0;
+  bool uses_xref_streams = false;
+  // The cross-reference data come from a scan of the whole file.
+  bool repaired = false;
+};
+
+// The state behind a document.
+//
+// Locks are taken in this order: document lock, global resource mutex, object mutex, table mutex.
+class DocImpl {
+public:
+  // Opens a file, repairing it when needed. The owner sees this document from the start.
+  DocImpl(SDFDoc& owner, std::unique_ptr<Filters::Filter> input, bool check_pages, std::uint32_t pdfa_level);
+  // A new document.
+  explicit DocImpl(SDFDoc& owner);
+  ~DocImpl();
+  DocImpl(const DocImpl&) = delete;
+  DocImpl& operator=(const DocImpl&) = delete;
+
+  SDFDoc& GetOwner() const { return m_owner; }
+  const FileStructure& GetFileStructure() const { return m_structure; }
+  FileStructure& GetFileStructure() { return m_structure; }
+
+  // The catalog.
+  Obj* GetRoot() const;
+  // A dictionary, or the stream that held the newest cross-reference data.
+  Obj* GetTrailer() const;
+  // Null unless the file as a whole is linearized.
+  Obj* IsLinearized();
+  Obj* GetHintStream();
+
+  const UString& GetFileName() const { return m_file_name; }
+  void SetFileName(const UString& path);
+  std::uint64_t GetFileSize() const;
+  bool IsModified() const;
+
+  // --- Objects
+
+  // Entry 0 for a number that isn't in use.
+  Indirect* GetObj(std::uint32_t obj_num) const;
+  // Makes a direct object an indirect one, reusing a free number when there is one. Without an object the
+  // entry stays empty until SetTarget.
+  Indirect* AddObj(Obj* obj);
+  void FreeObj(Indirect* entry);
+  // Reads the entry's object from the file. Callers hold the object mutex.
+  void LoadObj(Indirect& entry);
+  // Exchanges what two object numbers stand for.
+  void Swap(std::uint32_t first, std::uint32_t second);
+  // Exchanges the numbers of two objects.
+  void SwapXRefEntries(std::uint32_t first, std::uint32_t second);
+  void ClearMarks();
+  XRefTable& GetXRefTable() { return m_xref; }
+  const XRefTable& GetXRefTable() const { return m_xref; }
+
+  // Objects that reading code needs in every document. They aren't part of the file.
+  Indirect* GetDefaultFontObj();
+  Indirect* GetTempPageObj();
+
+  // Counts from 1; 0 when the object is no page of the document.
+  int GetPageNum(const Obj* page);
+
+  Obj* ImportObj(const Obj* obj, bool deep);
+  std::list<Obj*> ImportObjs(const std::list<Obj*>& objs, const std::set<Obj*>* skipped);
+  std::list<Obj*> ImportObjs(const std::list<Obj*>& objs,
+                             const std::map<Obj*, std::set<Obj*>>* skipped_below);
+
+  // --- Locks
+
+  void Lock();
+  bool TryLock(std::int32_t milliseconds);
+  void Unlock();
+  void LockRead();
+  bool TryLockRead(std::int32_t milliseconds);
+  void UnlockRead();
+  // How many exclusive levels are held.
+  int GetLockCount() const { return m_lock_count; }
+  // Guards loading objects and replacing them.
+  std::recursive_mutex& GetObjectMutex() const { return m_object_mutex; }
+
+  // --- Encryption
+
+  struct SecurityInfo {
+    Obj* encrypt_dict;
+    std::string filter;
+    int version;
+    // In bits.
+    int key_length;
+  };
+  // None when the document isn't encrypted.
+  std::optional<SecurityInfo> GetDocSecHdlrInfo() const;
+  bool IsEncrypted() const;
+  // The file is encrypted and no password opened it yet: its contents are ciphertext, and a save must not
+  // take them for anything else.
+  bool IsLocked() const { return m_locked; }
+  void InitStdSecurityHandler(std::span<const std::uint8_t> password);
+  // Tries the registered handler. Quietly, only the standard one, and a failure is a return value.
+  bool InitSecurityHandler(void* custom_data, bool quiet);
+  // What saving encrypts with, null for nothing.
+  SecurityHandler* GetSecurityHandler() const { return mp_security_handler.get(); }
+  void SetSecurityHandler(std::unique_ptr<SecurityHandler> handler);
+  // What the present file is deciphered with, null for nothing.
+  SecurityHandler* GetFileSecurityHandler() const { return mp_file_security_handler.get(); }
+  // After a save the file is enciphered as the document is.
+  void CommitSecurityHandler();
+  // Whether strings being written are enciphered, or at least written in hexadecimal.
+  bool EncryptsStrings() const { return m_encrypt_strings; }
+  bool WritesHexStrings() const { return m_hex_strings; }
+  // Keeps the pending signatures of the document.
+  SignatureRegistry& GetSignatureRegistry() { return *mp_signatures; }
+
+  // --- The file and its storage
+
+  // What the document reads from; null for a new one.
+  Filters::Filter* GetInput() const { return mp_input.get(); }
+  ObjParser* GetObjParser() const { return mp_obj_parser.get(); }
+  // An independent view of the input; null for a new document.
+  std::unique_ptr<Filters::Filter> CreateInputIterator() const;
+  // Reads from another file from now on, or from none. Loaded objects stay.
+  void ReOpen(std::unique_ptr<Filters::Filter> input);
+  // Holds the data of new streams.
+  TempFile& GetTempFile() { return *mp_temp_file; }
+
+  // --- Saving
+
+  void Save(const UString& path, std::uint32_t flags, ProgressMonitor* progress, const char* header);
+  std::span<const std::uint8_t> Save(std::uint32_t flags, ProgressMonitor* progress, const char* header);
+  void Save2(std::unique_ptr<Filters::Filter> output, std::uint32_t flags, ProgressMonitor* progress,
+             const char* header);
+  // Whether an update can be appended to the present file.
+  bool CanSaveIncrementally() const;
+  // The save under way collects its changes here; null otherwise.
+  SaveRecord* GetSaveRecord() const { return mp_save_record; }
+
+  // --- Caches
+
+  CacheInvalidator& GetCacheInvalidator() { return *mp_cache_invalidator; }
+  SharedResourceRegistry& GetSharedResources() { return *mp_shared_resources; }
+  // 0 when PDF/A doesn't matter.
+  std::uint32_t GetPDFALevel() const { return m_pdfa_level; }
+  PDF::PDFAErrors& GetPDFAErrors() { return *mp_pdfa_errors; }
+
+private:
+  friend class DocWriter;  // the savers
+
+  void InstallSecurityHandler(std::unique_ptr<SecurityHandler> handler);
+  void DecipherLoadedStrings();
+  void ReadStructure(bool check_pages);
+  void Rebuild();
+  bool IsCatalogInPlace() const;
+
+  SDFDoc& m_owner;
+  FileStructure m_structure;
+  UString m_file_name;
+  std::uint32_t m_pdfa_level = 0;
+  std::unique_ptr<PDF::PDFAErrors> mp_pdfa_errors;
+  std::unique_ptr<CacheInvalidator> mp_cache_invalidator;
+
+  mutable std::recursive_mutex m_object_mutex;
+  Common::RecursiveSharedMutex m_lock;
+  std::atomic<int> m_lock_count = 0;
+
+  std::unique_ptr<TempFile> mp_temp_file;
+  std::unique_ptr<Filters::Filter> mp_input;
+  XRefTable m_xref;
+  std::unique_ptr<ObjParser> mp_obj_parser;
+  std::unique_ptr<SharedResourceRegistry> mp_shared_resources;
+  std::unique_ptr<SignatureRegistry> mp_signatures;
+  std::unique_ptr<PageNumCache> mp_page_nums;
+
+  std::unique_ptr<SecurityHandler> mp_file_security_handler;
+  std::unique_ptr<SecurityHandler> mp_security_handler;
+  bool m_locked = false;
+  bool m_encrypt_strings = false;
+  bool m_hex_strings = false;
+  SaveRecord* mp_save_record = nullptr;
+};
+
+}  // namespace flx::SDF
