@@ -1,0 +1,83 @@
+#pragma once
+#include <atomic>
+#include <set>
+
+#include "SDF/CacheInvalidator.h"
+
+namespace flx::SDF {
+class DocImpl;
+
+// Ties a result to the object that it was derived from, its root, and to all that the root refers to. The
+// kinds differ in which objects don't matter to their results.
+//
+// Make it before the result is derived. It has to go before its document does.
+class CacheIdentifier {
+public:
+  using ObjSet = std::set<const Obj*>;
+
+  virtual ~CacheIdentifier();
+  CacheIdentifier(const CacheIdentifier&) = delete;
+  CacheIdentifier& operator=(const CacheIdentifier&) = delete;
+
+  // Whether the result is out of date. Once it is, it stays so.
+  bool IsInvalidated();
+  // The indirect objects that the result depends on. Found on the first call.
+  ObjSet GetDependencies();
+
+protected:
+  // The root must be an indirect object.
+  explicit CacheIdentifier(Obj* root);
+
+private:
+  friend class CacheInvalidator;
+  friend class DependencyVisitor;
+  virtual bool IsChangeIgnored(const CacheInvalidator::Change&) const { return false; }
+  // Adds the objects that a walk over the dependencies must not enter from the given one.
+  virtual void AddExclusions(Obj*, ObjSet&) const {}
+
+  DocImpl* mp_doc;
+  // Null once the object is gone.
+  std::atomic<Indirect*> mp_root;
+  ObjSet m_dependencies;
+};
+
+// The thumbnail of a page. Annotations don't matter.
+class ThumbCacheIdentifier : public CacheIdentifier {
+public:
+  explicit ThumbCacheIdentifier(Obj* page) : CacheIdentifier(page) {}
+
+private:
+  bool IsChangeIgnored(const CacheInvalidator::Change& change) const override;
+  void AddExclusions(Obj* obj, ObjSet& exclusions) const override;
+};
+
+// The display list of a page, which is made before the page is turned.
+class DispCacheIdentifier final : public ThumbCacheIdentifier {
+public:
+  explicit DispCacheIdentifier(Obj* page) : ThumbCacheIdentifier(page) {}
+
+private:
+  bool IsChangeIgnored(const CacheInvalidator::Change& change) const override;
+  void AddExclusions(Obj* obj, ObjSet& exclusions) const override;
+};
+
+// The order of pages, given the root of the page tree.
+class SkipPagesCacheIdentifier final : public CacheIdentifier {
+public:
+  explicit SkipPagesCacheIdentifier(Obj* page_tree_root) : CacheIdentifier(page_tree_root) {}
+
+private:
+  void AddExclusions(Obj* obj, ObjSet& exclusions) const override;
+};
+
+// The state of the optional content, given the catalog.
+class OCGCacheIdentifier final : public CacheIdentifier {
+public:
+  explicit OCGCacheIdentifier(Obj* catalog) : CacheIdentifier(catalog) {}
+
+private:
+  bool IsChangeIgnored(const CacheInvalidator::Change& change) const override;
+  void AddExclusions(Obj* obj, ObjSet& exclusions) const override;
+};
+
+}  // namespace flx::SDF

@@ -1,0 +1,49 @@
+#pragma once
+#include <atomic>
+#include <cstddef>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <utility>
+
+namespace flx::SDF {
+class CacheIdentifier;
+class Indirect;
+class Obj;
+
+// One for each document. Notes which indirect objects change while results derived from the document are kept
+// somewhere, so that their owners can ask whether they still hold.
+//
+// Safe to call from any thread. Its mutex is the innermost: nothing else is locked while it is held.
+class CacheInvalidator {
+public:
+  // An indirect object, and what changed inside it; null when all of it did.
+  using Change = std::pair<const Obj*, const Obj*>;
+
+  CacheInvalidator();
+  ~CacheInvalidator();
+
+  void Register(CacheIdentifier& identifier);
+  void Unregister(CacheIdentifier& identifier);
+  void OnObjModified(const Obj* obj, const Obj* child);
+  // The object goes away, or another takes its place.
+  void OnObjDeleted(const Obj* obj);
+  bool IsInvalidated(CacheIdentifier& identifier);
+
+private:
+  // What changed since certain identifiers were last found valid.
+  struct InvalidationState;
+  // Callers of these hold the mutex.
+  std::shared_ptr<InvalidationState> GetCurrentState();
+
+  mutable std::mutex m_mutex;
+  // Lets documents without identifiers, the usual case, pass without a lock.
+  std::atomic<std::size_t> m_identifier_count = 0;
+  std::map<CacheIdentifier*, std::shared_ptr<InvalidationState>> m_registry;
+  std::map<const Obj*, std::set<CacheIdentifier*>> m_roots;
+  std::set<InvalidationState*> m_live_states;
+  std::shared_ptr<InvalidationState> mp_current_state;
+};
+
+}  // namespace flx::SDF

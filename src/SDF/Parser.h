@@ -1,0 +1,92 @@
+#pragma once
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "Filters/FilterReader.h"
+#include "SDF/Obj.h"
+
+namespace flx::SDF {
+class DocImpl;
+
+// Reads PDF objects from a filter. They end on a stack; what is no object is left as the token.
+//
+// When it throws, the stack keeps what was read so far.
+class Parser {
+public:
+  // The document may be null. The filter isn't owned.
+  explicit Parser(DocImpl* doc);
+  Parser(DocImpl* doc, Filters::Filter& input);
+  virtual ~Parser();
+  Parser(const Parser&) = delete;
+  Parser& operator=(const Parser&) = delete;
+
+  // Reads an object onto the stack. False when the next token begins none, as at the end of the data, or when
+  // a keyword ended an array.
+  bool GetObj();
+  void NextToken();
+  // The current token, followed by a NUL. Empty at the end of the data.
+  std::string_view GetToken() const {
+    return {reinterpret_cast<const char*>(m_token.data()), m_token.empty() ? 0 : m_token.size() - 1};
+  }
+  Filters::FilterReader& GetReader() { return m_stream; }
+
+  // Finds the file's header, notes it in the document and stops behind it.
+  void SkipHeader();
+  // Skip one line end if there is one, then read or look at the next byte; -1 at the end of the data.
+  int SkipEOLGet();
+  int SkipEOLPeek();
+  // Skips the rest of the line that the keyword "stream" stands in. Data of streams begin behind it.
+  void SkipStreamEOL();
+  void SkipSpaceAndComments();
+  // Drops all that was read ahead, so that others may move the filter.
+  void Reset();
+
+  std::size_t GetStackSize() const { return m_operand_stack.size(); }
+  Obj* GetStackAt(std::size_t index) const { return m_operand_stack[index].get(); }
+  void PushStack(OwnedValue obj);
+  void PushNumber(double value);
+  // The caller takes the top of the stack over.
+  OwnedValue TakeStack();
+  void PopStack();
+  void ClearStack() { m_operand_stack.clear(); }
+  void ReserveStack(std::size_t size);
+  // Before each object at top level.
+  void ResetNesting() {
+    m_max_nesting = 0;
+    m_container_base = 0;
+  }
+
+protected:
+  // A keyword inside an array or dictionary: true when it was handled and the container goes on.
+  virtual bool ContainerOperator(std::string_view keyword);
+  // May change the bytes of each string before it becomes an object.
+  virtual void ProcessString(std::vector<std::uint8_t>& bytes);
+
+  // Objects that the innermost open container holds so far. An operator must not touch those below.
+  std::size_t GetContainerSize() const { return m_operand_stack.size() - m_container_base; }
+  // The document's PDF/A level, 0 when nothing is to be reported.
+  unsigned GetPDFALevel() const;
+  void ReportPDFA(int error) const;
+
+  std::vector<OwnedValue> m_operand_stack;
+  Filters::FilterReader m_stream;
+  DocImpl* const mp_doc;
+  // Given to every object read from now on. May be null.
+  Indirect* mp_owner = nullptr;
+
+private:
+  bool LexDict();
+  bool LexArray();
+  void LexName();
+  void LexNumber();
+  void LexHexString();
+  void LexLiteralString();
+
+  std::vector<std::uint8_t> m_token;
+  int m_max_nesting = 0;
+  // Where the objects of the innermost open container start on the stack.
+  std::size_t m_container_base = 0;
+};
+
+}  // namespace flx::SDF
