@@ -16,8 +16,8 @@
 #include "SDF/SDFDoc.h"
 #include "SDF/XRefTable.h"
 
-namespace flx::PDF {
-class PDFAErrors;
+namespace flx::PDF::PDFA {
+class PDFAComplianceImpl;
 }
 
 namespace flx::SDF {
@@ -179,10 +179,11 @@ public:
   SharedResourceRegistry& GetSharedResources() { return *mp_shared_resources; }
   // 0 when PDF/A doesn't matter.
   std::uint32_t GetPDFALevel() const { return m_pdfa_level; }
-  PDF::PDFAErrors& GetPDFAErrors() { return *mp_pdfa_errors; }
+  PDF::PDFA::PDFAComplianceImpl& GetPDFAErrors() { return *mp_pdfa_errors; }
 
 private:
   friend class DocWriter;  // the savers
+  friend class ObjParser;
 
   void InstallSecurityHandler(std::unique_ptr<SecurityHandler> handler);
   void DecipherLoadedStrings();
@@ -194,7 +195,7 @@ private:
   FileStructure m_structure;
   UString m_file_name;
   std::uint32_t m_pdfa_level = 0;
-  std::unique_ptr<PDF::PDFAErrors> mp_pdfa_errors;
+  std::unique_ptr<PDF::PDFA::PDFAComplianceImpl> mp_pdfa_errors;
   std::unique_ptr<CacheInvalidator> mp_cache_invalidator;
 
   mutable std::recursive_mutex m_object_mutex;
