@@ -1,0 +1,79 @@
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+// Conversion between the Unicode encodings, and what text extraction and font choice ask about characters.
+//
+// "Nat" is the machine's byte order and "Swp" the other one. Malformed text throws; nothing is replaced.
+namespace flx::Uni {
+
+// One character. These return the number of units written or read: 0 when the output is too short or the
+// input ends within the character.
+//
+// Only for code points from U+0080 on.
+std::size_t CodePoint_to_UTF8_Multi(char32_t cpIn, std::uint8_t* output, std::size_t capacity);
+// Only for lead bytes from 0x80 on. Overlong forms pass, since files hold them.
+std::size_t CodePoint_from_UTF8_Multi(const std::uint8_t* input, std::size_t count, char32_t& cp);
+std::size_t CodePoint_to_UTF16Nat(char32_t cpIn, char16_t* output, std::size_t capacity);
+std::size_t CodePoint_to_UTF16Swp(char32_t cpIn, char16_t* output, std::size_t capacity);
+std::size_t CodePoint_from_UTF16Nat(const char16_t* input, std::size_t count, char32_t& cp);
+std::size_t CodePoint_from_UTF16Swp(const char16_t* input, std::size_t count, char32_t& cp);
+// For code points above U+FFFF, and for characters that start with a surrogate.
+std::size_t CodePoint_to_UTF16Nat_Surrogate(char32_t cpIn, char16_t* output, std::size_t capacity);
+std::size_t CodePoint_to_UTF16Swp_Surrogate(char32_t cpIn, char16_t* output, std::size_t capacity);
+std::size_t CodePoint_from_UTF16Nat_Surrogate(const char16_t* input, std::size_t count, char32_t& cp);
+std::size_t CodePoint_from_UTF16Swp_Surrogate(const char16_t* input, std::size_t count, char32_t& cp);
+
+// How far a conversion came, in the units of either side.
+struct Progress {
+  std::size_t read = 0;
+  std::size_t written = 0;
+};
+
+// A stretch of text: these convert as many whole characters as fit, and leave one that the input cuts short.
+Progress UTF8_to_UTF16Nat(const std::uint8_t* input, std::size_t count, char16_t* output,
+                          std::size_t capacity);
+Progress UTF8_to_UTF16Swp(const std::uint8_t* input, std::size_t count, char16_t* output,
+                          std::size_t capacity);
+Progress UTF8_to_UTF32Nat(const std::uint8_t* input, std::size_t count, char32_t* output,
+                          std::size_t capacity);
+Progress UTF8_to_UTF32Swp(const std::uint8_t* input, std::size_t count, char32_t* output,
+                          std::size_t capacity);
+Progress UTF16Nat_to_UTF8(const char16_t* input, std::size_t count, std::uint8_t* output,
+                          std::size_t capacity);
+Progress UTF16Swp_to_UTF8(const char16_t* input, std::size_t count, std::uint8_t* output,
+                          std::size_t capacity);
+Progress UTF16Nat_to_UTF32Nat(const char16_t* input, std::size_t count, char32_t* output,
+                              std::size_t capacity);
+Progress UTF16Nat_to_UTF32Swp(const char16_t* input, std::size_t count, char32_t* output,
+                              std::size_t capacity);
+Progress UTF16Swp_to_UTF32Nat(const char16_t* input, std::size_t count, char32_t* output,
+                              std::size_t capacity);
+Progress UTF16Swp_to_UTF32Swp(const char16_t* input, std::size_t count, char32_t* output,
+                              std::size_t capacity);
+Progress UTF32Nat_to_UTF8(const char32_t* input, std::size_t count, std::uint8_t* output,
+                          std::size_t capacity);
+Progress UTF32Swp_to_UTF8(const char32_t* input, std::size_t count, std::uint8_t* output,
+                          std::size_t capacity);
+// Code points up to U+FFFF pass unchecked, surrogates included.
+Progress UTF32Nat_to_UTF16Nat(const char32_t* input, std::size_t count, char16_t* output,
+                              std::size_t capacity);
+Progress UTF32Nat_to_UTF16Swp(const char32_t* input, std::size_t count, char16_t* output,
+                              std::size_t capacity);
+Progress UTF32Swp_to_UTF16Nat(const char32_t* input, std::size_t count, char16_t* output,
+                              std::size_t capacity);
+Progress UTF32Swp_to_UTF16Swp(const char32_t* input, std::size_t count, char16_t* output,
+                              std::size_t capacity);
+
+// A whole text, which replaces what the output held.
+void ToUTF16Native(const char* bytes, std::size_t count, std::u16string& output);
+void FromUTF16Native(const char16_t* units, std::size_t count, std::string& output);
+void FromUTF16(const char16_t* units, std::size_t count, std::string& output, bool swapped);
+void FromUTF32(const char32_t* units, std::size_t count, std::string& output, bool swapped);
+
+// What to subtract from an upper-case or title-case character for its lower-case form; 0 for all others.
+// Mappings newer than Unicode 7.0 are left out.
+std::int32_t UpperToLowerOffset(char32_t code_point);
+
+}  // namespace flx::Uni
