@@ -1,4 +1,5 @@
 #pragma once
+#include <cfloat>
 #include <cmath>
 #include <cstdint>
 #include <limits>
@@ -32,5 +33,21 @@ Integer SaturatedInteger(double value) {
 
 // A colour value from 0 to 1 as a byte, truncated; values outside are cut.
 inline std::uint8_t ToByte(double value) { return SaturatedInteger<std::uint8_t>(value * 255.0); }
+
+// The nearest integer, halves away from zero, cut to the range.
+inline std::int32_t Round(double value) { return SaturatedInteger<std::int32_t>(std::round(value)); }
+
+// The rounding error that a number of the larger magnitude may carry.
+inline double RelativeTolerance(double a, double b) {
+  int exponent = 0;
+  std::frexp(std::fmax(std::fabs(a), std::fabs(b)), &exponent);
+  return std::ldexp(DBL_EPSILON, exponent);
+}
+
+// Equal but for rounding errors. Only zero is almost equal to zero.
+inline bool AlmostEqual(double a, double b) { return a == b || std::fabs(b - a) < RelativeTolerance(a, b); }
+
+// Less by more than a rounding error.
+inline bool DefinitelyLessThan(double a, double b) { return b - a > RelativeTolerance(a, b); }
 
 }  // namespace flx::Common
