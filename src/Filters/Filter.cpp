@@ -3,13 +3,7 @@
 #include <utility>
 
 #include "Common/Exception.h"
-#if __has_include("Common/UString.h")
 #include "Common/UString.h"
-#else
-namespace flx {
-class UString {};
-}  // namespace flx
-#endif
 
 namespace flx::Filters {
 
@@ -78,8 +72,9 @@ BufFilter::BufFilter(std::unique_ptr<Filter> attached, std::uint64_t buf_size, b
 }
 
 BufFilter::BufFilter(BufFilter& other, bool new_buffer)
-    : BufFilter(other.ReleaseAttachedFilter(), other.BufSize(), other.m_is_input,
-                new_buffer ? nullptr : other.mp_buf_begin) {}
+    // Threads may create iterators of one source at once, so one without an attached filter isn't written to.
+    : BufFilter(other.GetAttachedFilter() ? other.ReleaseAttachedFilter() : nullptr, other.BufSize(),
+                other.m_is_input, new_buffer ? nullptr : other.mp_buf_begin) {}
 
 BufFilter::~BufFilter() = default;
 
