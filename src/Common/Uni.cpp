@@ -384,22 +384,4 @@ void FromUTF32(const char32_t* units, std::size_t count, std::string& output, bo
   FLX_CHECK(writeCount>0, "Incomplete Unicode at end of string");
 }
 
-std::int32_t UpperToLowerOffset(char32_t code_point) {
-  struct Run {
-    char32_t first;
-    char32_t last;
-    char32_t step;
-    std::int32_t offset;
-  };
-  static constexpr Run runs[] = {
-#include "Common/LowerCaseTable.inc"
-  };
-  if (code_point < 0x80) return code_point >= 'A' && code_point <= 'Z' ? 'A' - 'a' : 0;
-  const Run* run =
-      std::lower_bound(std::begin(runs), std::end(runs), code_point,
-                       [](const Run& candidate, char32_t sought) { return candidate.last < sought; });
-  if (run == std::end(runs) || code_point < run->first) return 0;
-  return (code_point - run->first) % run->step == 0 ? run->offset : 0;
-}
-
 }  // namespace flx::Uni

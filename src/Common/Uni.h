@@ -1,7 +1,9 @@
 #pragma once
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 // Conversion between the Unicode encodings, and what text extraction and font choice ask about characters.
 //
@@ -75,5 +77,37 @@ void FromUTF32(const char32_t* units, std::size_t count, std::string& output, bo
 // What to subtract from an upper-case or title-case character for its lower-case form; 0 for all others.
 // Mappings newer than Unicode 7.0 are left out.
 std::int32_t UpperToLowerOffset(char32_t code_point);
+
+// The letters of a Latin or Armenian ligature; for any other character the unit itself, where it stands.
+std::u16string_view DecomposeLigature(const char16_t* unit);
+// The ligature of exactly these letters, or 0.
+char16_t ComposeLigature(std::u16string_view letters);
+
+// The character sets by their numbers in Windows fonts.
+enum CharSet : std::uint32_t {
+  e_ansi_charset = 0,
+  e_default_charset = 1,
+  e_shiftjis_charset = 128,
+  e_hangul_charset = 129,
+  e_big5_charset = 136,
+  e_greek_charset = 161,
+  e_turkish_charset = 162,
+  e_vietnamese_charset = 163,
+  e_hebrew_charset = 177,
+  e_arabic_charset = 178,
+  e_baltic_charset = 186,
+  e_cyrillic_charset = 204,
+  e_thai_charset = 222,
+  e_central_european_charset = 238
+};
+
+struct CharSetResult {
+  CharSet char_set = e_ansi_charset;
+  // Which Unicode blocks the text has characters of.
+  std::array<bool, 128> blocks{};
+};
+
+// The character set that a font should have to show the text.
+CharSetResult DetectCharSet(std::u16string_view text);
 
 }  // namespace flx::Uni
