@@ -17,6 +17,8 @@ public:
   void Accept(ObjVisitor& visitor) override;
   Obj* Clone() const override;
   void Write(Filters::FilterWriter& writer) const override;
+  // The same as if the key had this value.
+  void WriteWith(Filters::FilterWriter& writer, const Name& key, const Obj& value) const;
   std::size_t Size() const override { return m_entries.size(); }
 
   DictIterator DictBegin() const override;

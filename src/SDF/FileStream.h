@@ -1,6 +1,7 @@
 #pragma once
 #include <atomic>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "SDF/Stream.h"
@@ -13,8 +14,7 @@ namespace flx::SDF {
 class DocImpl;
 class SecurityHandler;
 
-// The stream of a PDF file. Its encoded data lie in the document's input file, in its temporary file or in
-// memory.
+// The stream of a PDF file. Its encoded data lie in the document's input file or in memory.
 class FileStream final : public Stream {
 public:
   // Data in the input file, from the offset on. The numbers are those in the object's header, which the data
@@ -28,9 +28,9 @@ public:
                                    std::unique_ptr<Filters::Filter> encoder);
   static Obj* CreateIndirectStream(DocImpl& doc, Filters::FilterReader& reader,
                                    std::unique_ptr<Filters::Filter> encoder);
-  // Makes a new stream with the dictionary, or gives an existing one new data. Nothing changes unless all
-  // data could be encoded.
-  static Obj* CreateIndirectHelper(DocImpl& doc, Filters::FilterReader& reader,
+  // Makes a new stream with the dictionary, or gives an existing one new data; then the document isn't
+  // needed. Nothing changes unless all data could be encoded.
+  static Obj* CreateIndirectHelper(DocImpl* doc, Filters::FilterReader& reader,
                                    std::unique_ptr<Filters::Filter> encoder, std::unique_ptr<Dict> dict,
                                    Obj* obj_to_update);
 
@@ -52,28 +52,22 @@ public:
   void SetSaved(std::uint64_t offset, std::uint64_t length, std::uint32_t obj_num, std::uint16_t gen_num);
 
 private:
-  enum class Place { input_file, temp_file, memory };
-  struct StoredData {
-    Place place;
-    std::uint64_t offset;
-    std::vector<std::uint8_t> bytes;
-    std::uint64_t length;
-  };
+  enum class Place { input_file, memory };
 
-  static StoredData Store(DocImpl& doc, Filters::FilterReader& reader,
-                          std::unique_ptr<Filters::Filter> encoder);
-  void SetData(StoredData data);
-  void SetFilters(const std::vector<Name>& names, bool has_predictor);
+  void SetData(Filters::FilterReader& reader, std::unique_ptr<Filters::Filter> encoder);
+  void SetFilters(const std::vector<const char*>& names);
   void SetLength(std::uint64_t length);
 
-  DocImpl& GetDocImpl() const;
   std::unique_ptr<Filters::Filter> OpenSource() const;
+  // What /Length says, if it says anything.
+  std::optional<std::uint64_t> GetLengthEntry() const;
   std::uint64_t FindLength(Filters::Filter& source) const;
+  // From the reader's position to "endstream".
   static std::uint64_t CalcStmLength(Filters::FilterReader& reader);
   // The cipher that a handler uses for this stream; null when the data are plain.
   SecurityHandler* FindCipher(SecurityHandler* handler) const;
   std::uint64_t MeasurePlainData() const;
-  std::uint64_t MeasureWrittenData(SecurityHandler* cipher) const;
+  std::uint64_t MeasureWrittenData(SecurityHandler* handler) const;
   void WriteHead(Filters::FilterWriter& writer, std::uint64_t length) const;
 
   Place m_place = Place::input_file;

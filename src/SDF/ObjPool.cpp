@@ -1,0 +1,139 @@
+#include <array>
+#include <mutex>
+#include <new>
+#include <vector>
+
+#include "SDF/Obj.h"
+
+// Small blocks in size classes of 8 bytes. Each thread serves itself from lists of its own and exchanges
+// whole lists with the other threads. Memory stays in the pool for the next document.
+namespace flx::SDF {
+
+namespace {
+
+// The address sanitizer sees mistakes only in blocks of the general allocator.
+#if defined(__SANITIZE_ADDRESS__)
+constexpr std::size_t largest_block = 0;
+#else
+constexpr std::size_t largest_block = 128;
+#endif
+constexpr std::size_t granule = 8;
+constexpr std::size_t class_count = largest_block / granule + 1;
+constexpr std::size_t blocks_per_list = 256;
+
+struct FreeBlock {
+  FreeBlock* next;
+};
+
+std::size_t GetClass(std::size_t size) { return (size + granule - 1) / granule; }
+
+// Full lists that no thread holds.
+class SharedLists {
+public:
+  void Put(std::size_t size_class, FreeBlock* list) {
+    const std::lock_guard lock(m_mutex);
+    m_lists[size_class].push_back(list);
+  }
+
+  FreeBlock* Take(std::size_t size_class) {
+    {
+      const std::lock_guard lock(m_mutex);
+      std::vector<FreeBlock*>& lists = m_lists[size_class];
+      if (!lists.empty()) {
+        FreeBlock* const list = lists.back();
+        lists.pop_back();
+        return list;
+      }
+    }
+    return Carve(size_class * granule);
+  }
+
+private:
+  static FreeBlock* Carve(std::size_t block_size) {
+    auto* const memory = static_cast<std::byte*>(::operator new(block_size* blocks_per_list));
+    FreeBlock* list = nullptr;
+    for (std::size_t i = blocks_per_list; i-- > 0;) list = ::new (memory + i * block_size) FreeBlock{list};
+    return list;
+  }
+
+  std::mutex m_mutex;
+  std::array<std::vector<FreeBlock*>, class_count> m_lists;
+};
+
+SharedLists& GetSharedLists() {
+  // Never destroyed: objects with static lifetime may still be deleted at the very end.
+  static auto* const lists = new SharedLists;
+  return *lists;
+}
+
+// Plain data, so that it still works for objects that are deleted while the thread ends.
+struct ThreadLists {
+  struct Class {
+    FreeBlock* blocks;
+    // At least as many as there are blocks: lists of ended threads may be short.
+    std::size_t count;
+    // A full list kept back, so that a thread at the edge doesn't exchange lists all the time.
+    FreeBlock* spare;
+  };
+  Class classes[class_count];
+  bool is_returning;
+};
+thread_local constinit ThreadLists thread_lists{};
+
+struct ReturnLists {
+  ~ReturnLists() {
+    for (std::size_t i = 0; i < class_count; ++i) {
+      ThreadLists::Class& own = thread_lists.classes[i];
+      if (own.blocks) GetSharedLists().Put(i, own.blocks);
+      if (own.spare) GetSharedLists().Put(i, own.spare);
+      own = {};
+    }
+  }
+};
+
+void ReturnListsAtThreadEnd() {
+  thread_local const ReturnLists return_lists;
+  thread_lists.is_returning = true;
+}
+
+void* Allocate(ThreadLists::Class& own, std::size_t size_class) {
+  if (!own.blocks) {
+    if (!thread_lists.is_returning) ReturnListsAtThreadEnd();
+    own.blocks = own.spare ? own.spare : GetSharedLists().Take(size_class);
+    own.spare = nullptr;
+    own.count = blocks_per_list;
+  }
+  FreeBlock* const block = own.blocks;
+  own.blocks = block->next;
+  --own.count;
+  return block;
+}
+
+void Free(ThreadLists::Class& own, std::size_t size_class, void* memory) {
+  if (own.count == blocks_per_list) {
+    if (!thread_lists.is_returning) ReturnListsAtThreadEnd();
+    if (own.spare) GetSharedLists().Put(size_class, own.spare);
+    own.spare = own.blocks;
+    own.blocks = nullptr;
+    own.count = 0;
+  }
+  own.blocks = ::new (memory) FreeBlock{own.blocks};
+  ++own.count;
+}
+
+}  // namespace
+
+void* Obj::operator new(std::size_t size) {
+  if (size > largest_block) return ::operator new(size);
+  const std::size_t size_class = GetClass(size);
+  return Allocate(thread_lists.classes[size_class], size_class);
+}
+
+void Obj::operator delete(void* memory, std::size_t size) {
+  if (!memory) return;
+  if (size > largest_block) return ::operator delete(memory);
+  const std::size_t size_class = GetClass(size);
+  Free(thread_lists.classes[size_class], size_class, memory);
+}
+
+}  // namespace flx::SDF
