@@ -5,7 +5,8 @@ target_compile_options(flx_flags INTERFACE
   -Wall -Wextra -Werror
   -fvisibility=hidden -fvisibility-inlines-hidden
   -ffile-prefix-map=${PROJECT_SOURCE_DIR}/=)
-target_link_options(flx_flags INTERFACE -fuse-ld=lld)
+# Programs hold only what they reach, so a test of one area links while others are still being built.
+target_link_options(flx_flags INTERFACE -fuse-ld=lld -Wl,--gc-sections)
 
 if(LUMORA_SANITIZERS)
   target_compile_options(flx_flags INTERFACE
