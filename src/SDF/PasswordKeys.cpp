@@ -176,7 +176,11 @@ bool AuthenticateOwnerPassword(const ByteVector& password, const PasswordEntries
   if (!AuthenticateUserPassword(recovered, entries, key_len, key)) return false;
   const auto padded = PadPassword(password);
   if (std::equal(padded.begin(), padded.end(), recovered.begin())) distinct_owner_password = false;
-  if (std::equal(padding.begin(), padding.end(), recovered.begin())) recovered.clear();
+  std::size_t length = 0;
+  while (
+      !std::equal(recovered.begin() + static_cast<std::ptrdiff_t>(length), recovered.end(), padding.begin()))
+    ++length;
+  recovered.resize(length);
   user_password = std::move(recovered);
   return true;
 }

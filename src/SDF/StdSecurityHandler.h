@@ -44,7 +44,7 @@ public:
   void SetPermission(Permission permission, bool granted);
   // The revision (/R) decides the algorithm and the key length too.
   void SetRevision(std::uint32_t revision);
-  std::uint32_t GetRevision() const { return m_revision; }
+  std::uint32_t GetRevision() const { return m_rev_num; }
   void SetEncryptMetadata(bool encrypt);
   bool GetEncryptMetadata() const { return m_encrypt_metadata; }
   // False when the owner password that opened the document is the user password too.
@@ -80,23 +80,24 @@ private:
   bool FindFileKey(std::uint32_t revision, int key_len, FileKey& key);
   Attempt TryPasswords(std::uint32_t revision, int key_len);
   bool AuthorizeOpening();
-  bool AuthorizeCryptHandlers();
-  void ReadCryptFilters(SDFDoc& doc, Obj* encrypt_dict);
+  void ReadCryptFilters(SDFDoc& doc);
+  PasswordEntries MakeEntries(const SDFDoc& doc, FileKey& key) const;
+  void WriteEntries(Obj& dict) const;
   bool HasCryptFilters() const { return m_algorithm_version == 4 || m_algorithm_version == 5; }
-  void ApplyRC4(std::vector<std::uint8_t>& bytes, std::uint32_t obj_num, std::uint16_t gen_num) const;
-  std::unique_ptr<Filters::Filter> CreateRC4Filter(std::unique_ptr<Filters::Filter> input,
-                                                   std::uint32_t obj_num, std::uint16_t gen_num) const;
 
   // Owned by the document. Null until one was read or built.
   Obj* mp_encrypt_dict = nullptr;
   // As the Encrypt dictionary has them. The settings below are for the next one.
   PasswordEntries m_entries;
-  std::uint32_t m_revision = 3;
+  std::uint32_t m_rev_num = 3;
   std::int32_t m_permissions = -4;
   bool m_encrypt_metadata = true;
   ByteVector m_user_password;
   ByteVector m_owner_password;
+  // The passwords are one, given to open a document with. Which of the two it is shows then.
+  bool m_one_password = false;
   bool m_distinct_owner_password = false;
+  // Whether /P was compared with its protected copy.
   bool m_permissions_verified = false;
   FileKey m_key{};
   // Passwords of revision 6 cost milliseconds each, and several crypt filters mostly share their key.
