@@ -2,18 +2,15 @@
 #include <algorithm>
 #include <cstdint>
 #include <memory>
-#include <string_view>
 #include <vector>
 
-#include "Filters/FilterReader.h"
+#include "Filters/Bytes.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/MemoryFilter.h"
 
 namespace flx::Filters {
 
 using ByteVector = std::vector<std::uint8_t>;
-
-inline ByteVector Bytes(std::string_view text) { return {text.begin(), text.end()}; }
 
 // A source whose windows have a chosen size, so that decoders meet their boundaries anywhere.
 class ChunkSource final : public BufFilter {
