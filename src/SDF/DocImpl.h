@@ -10,15 +10,19 @@
 #include <set>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "Common/RecursiveSharedMutex.h"
 #include "Common/UString.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/XRefTable.h"
 
-namespace flx::PDF::PDFA {
+namespace flx::PDF {
+class PageTreeCache;
+namespace PDFA {
 class PDFAComplianceImpl;
 }
+}  // namespace flx::PDF
 
 namespace flx::SDF {
 class CacheInvalidator;
@@ -27,7 +31,6 @@ class ImportObjClonerBase;
 class Indirect;
 class Obj;
 class ObjParser;
-class PageNumCache;
 class SaveRecord;
 class SharedResourceRegistry;
 class SignatureRegistry;
@@ -99,7 +102,7 @@ public:
   Indirect* GetTempPageObj();
 
   // Counts from 1; 0 when the object is no page of the document.
-  int GetPageNum(const Obj* page);
+  int GetPageNum(const Obj& page);
 
   Obj* ImportObj(const Obj* obj, bool deep);
   std::list<Obj*> ImportObjs(const std::list<Obj*>& objs, const std::set<Obj*>* skipped);
@@ -134,7 +137,8 @@ public:
   // The file is encrypted and no password opened it yet: its contents are ciphertext, and a save must not
   // take them for anything else.
   bool IsLocked() const { return m_locked; }
-  void InitStdSecurityHandler(std::span<const std::uint8_t> password);
+  // True, also when the document isn't encrypted; throws when the password is wrong.
+  bool InitStdSecurityHandler(std::span<const std::uint8_t> password);
   // Tries the registered handler. Quietly, only the standard one, and a failure is a return value.
   bool InitSecurityHandler(void* custom_data, bool quiet);
   // What saving encrypts with, null for nothing.
@@ -176,6 +180,7 @@ public:
   // --- Caches
 
   CacheInvalidator& GetCacheInvalidator() { return *mp_cache_invalidator; }
+  PDF::PageTreeCache& GetPageTreeCache() { return *mp_page_tree_cache; }
   SharedResourceRegistry& GetSharedResources() { return *mp_shared_resources; }
   // 0 when PDF/A doesn't matter.
   std::uint32_t GetPDFALevel() const { return m_pdfa_level; }
@@ -185,11 +190,17 @@ private:
   friend class DocWriter;  // the savers
   friend class ObjParser;
 
-  void InstallSecurityHandler(std::unique_ptr<SecurityHandler> handler);
-  void DecipherLoadedStrings();
-  void ReadStructure(bool check_pages);
-  void Rebuild();
+  DocImpl(SDFDoc& owner, std::uint32_t pdfa_level);
+  // False when the file must be repaired.
+  bool ReadStructure(bool check_pages);
   bool IsCatalogInPlace() const;
+  void Rebuild();
+  void ReadObjStreams();
+  void InstallSecurityHandler(std::unique_ptr<SecurityHandler> handler);
+  void DecipherLoadedObjs();
+  Indirect* TakeFreeEntry();
+  // Tells those who keep an entry's object that it goes away.
+  void ForgetObj(Indirect* entry);
 
   SDFDoc& m_owner;
   FileStructure m_structure;
@@ -206,9 +217,11 @@ private:
   std::unique_ptr<Filters::Filter> mp_input;
   XRefTable m_xref;
   std::unique_ptr<ObjParser> mp_obj_parser;
+  // Found by a repair, and unreadable until a password comes.
+  std::vector<std::uint32_t> m_unread_obj_streams;
   std::unique_ptr<SharedResourceRegistry> mp_shared_resources;
   std::unique_ptr<SignatureRegistry> mp_signatures;
-  std::unique_ptr<PageNumCache> mp_page_nums;
+  std::unique_ptr<PDF::PageTreeCache> mp_page_tree_cache;
 
   std::unique_ptr<SecurityHandler> mp_file_security_handler;
   std::unique_ptr<SecurityHandler> mp_security_handler;

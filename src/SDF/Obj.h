@@ -303,6 +303,8 @@ public:
   void GetAsPDFText(UString& text) const override;
   void SetString(const UString& text) override;
   void SetString(std::span<const std::uint8_t> bytes) override;
+  // For bytes that replace those from the file without changing the document.
+  void SetLoadedBytes(std::span<const std::uint8_t> bytes) { Assign(bytes); }
 
 private:
   void Assign(std::span<const std::uint8_t> bytes);

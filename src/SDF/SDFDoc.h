@@ -108,8 +108,6 @@ public:
   std::list<Obj*> ImportObjs(const std::list<Obj*>& objs,
                              const std::map<Obj*, std::set<Obj*>>* skipped_below);
 
-  // Throws "Document authorization failed." when the password is wrong.
-  void InitStdSecurityHandler(std::span<const std::uint8_t> password);
   // What saving encrypts with; null removes the encryption.
   void SetSecurityHandler(std::unique_ptr<SecurityHandler> handler);
   SecurityHandler* GetSecurityHandler() const;
