@@ -4,7 +4,9 @@
 
 #include "Common/UString.h"
 #include "Filters/FilterWriter.h"
+#include "SDF/DocImpl.h"
 #include "SDF/Obj.h"
+#include "SDF/SecurityHandler.h"
 #include "SDF/Visitor.h"
 
 namespace flx::SDF {
@@ -116,6 +118,12 @@ void Str::GetAsPDFText(UString& text) const {
 
 namespace {
 
+void WriteHexString(Filters::FilterWriter& writer, std::span<const std::uint8_t> bytes) {
+  writer.WriteUChar('<');
+  writer.WriteHex(bytes);
+  writer.WriteUChar('>');
+}
+
 void WriteLiteralByte(Filters::FilterWriter& writer, std::uint8_t byte) {
   constexpr std::string_view escaped = "\b\t\n\f\r()\\";
   constexpr std::string_view letters = "btnfr()\\";
@@ -130,6 +138,14 @@ void WriteLiteralByte(Filters::FilterWriter& writer, std::uint8_t byte) {
 
 void Str::Write(Filters::FilterWriter& writer) const {
   const std::span<const std::uint8_t> bytes(mp_bytes.get(), m_size);
+  const SDFDoc* const doc = GetDoc();
+  const DocImpl* const impl = doc ? &doc->GetImpl() : nullptr;
+  if (impl && impl->EncryptsStrings() && impl->GetSecurityHandler()) {
+    std::vector<std::uint8_t> copy(bytes.begin(), bytes.end());
+    impl->GetSecurityHandler()->EncryptString(copy, GetObjNum(), GetGenNum());
+    return WriteHexString(writer, copy);
+  }
+  if (impl && impl->WritesHexStrings()) return WriteHexString(writer, bytes);
   writer.WriteUChar('(');
   for (const std::uint8_t byte : bytes) WriteLiteralByte(writer, byte);
   writer.WriteUChar(')');

@@ -1,0 +1,57 @@
+#include <algorithm>
+#include <cstring>
+
+#include "Common/Exception.h"
+#include "Common/Numbers.h"
+#include "Filters/Flate.h"
+#include "Filters/Predictors.h"
+#include "SDF/FileStream.h"
+
+namespace flx::SDF {
+
+using Filters::Filter;
+
+namespace {
+
+int GetInteger(const Obj* dict, StdName key, int default_value) {
+  const Obj* const value = dict ? dict->FindObj(key) : nullptr;
+  return value && value->IsNumber() ? Common::SaturatedInteger<int>(value->GetNumber()) : default_value;
+}
+
+}  // namespace
+
+std::unique_ptr<Filter> StreamCreatePredictorFilter(const Obj& params, std::unique_ptr<Filter> input) {
+  const int predictor = GetInteger(&params, e_Predictor, 1);
+  if (predictor <= 1) return input;
+  const int columns = std::max(GetInteger(&params, e_Columns, 1), 1);
+  const int colors = std::max(GetInteger(&params, e_Colors, 1), 1);
+  const int bits = std::clamp(GetInteger(&params, e_BitsPerComponent, 8), 1, 32);
+  // Damaged files name sizes that would take all memory.
+  constexpr double largest_row = 64 * 1024 * 1024;
+  const bool fits = static_cast<double>(columns) * colors * bits <= largest_row * 8;
+  if (fits && predictor == 2)
+    return std::make_unique<Filters::TIFFPredictorDecode>(std::move(input), columns, colors, bits);
+  if (fits && predictor >= 10 && predictor <= 15)
+    return std::make_unique<Filters::PNGPredictorDecode>(std::move(input), columns, colors, bits);
+  FLX_CHECK(false, "Unknown predictor function.");
+}
+
+std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* params,
+                                                 std::unique_ptr<Filter> input, const Obj* stream) {
+  const std::string_view filter_name = name->GetName();
+  const auto is = [&](std::string_view full, std::string_view abbreviation) {
+    return filter_name == full || filter_name == abbreviation;
+  };
+  const Obj* const dict = params && params->IsDict() ? params : nullptr;
+  const auto undo_predictor = [&](std::unique_ptr<Filter> decoder) {
+    return dict ? StreamCreatePredictorFilter(*dict, std::move(decoder)) : std::move(decoder);
+  };
+  if (is("FlateDecode", "Fl"))
+    return undo_predictor(std::make_unique<Filters::FlateDecode>(std::move(input)));
+  // The stream has chosen the cipher already, when it opened its data.
+  if (filter_name == "Crypt") return input;
+  static_cast<void>(stream);
+  FLX_CHECK(false, "Unknown filter");
+}
+
+}  // namespace flx::SDF
