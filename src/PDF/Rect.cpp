@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "Common/Numbers.h"
-#include "SDF/Obj.h"
+#include "SDF/Array.h"
 
 namespace flx::PDF {
 namespace {
@@ -120,6 +120,16 @@ bool Rect::Update(SDF::Obj* array) {
   const double corners[] = {x1, y1, x2, y2};
   for (std::size_t i = 0; i < 4; ++i) mp_array->GetAt(i)->SetNumber(corners[i]);
   return true;
+}
+
+std::unique_ptr<SDF::Obj> Rect::ToSDFArray() const {
+  auto array = std::make_unique<SDF::Array>(4);
+  for (double corner : {x1, y1, x2, y2}) {
+    auto number = std::make_unique<SDF::Number>(corner);
+    array->PushBack(number.get());
+    number.release();
+  }
+  return array;
 }
 
 Common::Matrix2D ReadMatrixFromArray(const SDF::Obj* array) {

@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <vector>
+
+#include "Common/Exception.h"
+#include "SDF/Array.h"
 
 namespace flx::PDF {
 namespace {
@@ -69,6 +73,60 @@ TEST(Rect, Transforms) {
   const Rect rect(10, 10, 0, 0);
   EXPECT_EQ(CornersOf(rect.Transform({})), (Corners{10, 10, 0, 0}));
   EXPECT_EQ(CornersOf(rect.Transform({0, 1, -1, 0, 0, 2})), (Corners{-10, 2, 0, 12}));
+}
+
+std::unique_ptr<SDF::Obj> ArrayOf(const std::vector<double>& numbers) {
+  auto array = std::make_unique<SDF::Array>();
+  for (double number : numbers) array->PushBackNumber(number);
+  return array;
+}
+
+TEST(Rect, ReadsAndWritesItsArray) {
+  const auto array = ArrayOf({0, 0, 612, 792});
+  Rect rect(array.get());
+  EXPECT_EQ(CornersOf(rect), (Corners{0, 0, 612, 792}));
+  rect.Inflate(-1);
+  EXPECT_TRUE(rect.Update());
+  EXPECT_EQ(CornersOf(Rect(array.get())), (Corners{1, 1, 611, 791}));
+  rect.Attach(nullptr);
+  EXPECT_TRUE(rect.Update());
+  EXPECT_EQ(CornersOf(Rect(array.get())), (Corners{0, 0, 0, 0}));
+}
+
+TEST(Rect, UpdatesOnlyArraysOfFour) {
+  Rect rect(1, 2, 3, 4);
+  EXPECT_FALSE(rect.Update());
+  const auto five = ArrayOf({9, 9, 9, 9, 9}), four = ArrayOf({0, 0, 0, 0});
+  SDF::Number number(5);
+  EXPECT_FALSE(rect.Update(five.get()));
+  EXPECT_EQ(five->GetAt(0)->GetNumber(), 9);
+  EXPECT_FALSE(rect.Update(&number));
+  EXPECT_TRUE(rect.Update(four.get()));
+  EXPECT_EQ(CornersOf(Rect(four.get())), (Corners{1, 2, 3, 4}));
+}
+
+TEST(Rect, MakesAnArray) {
+  const auto array = Rect(0, 0, 612, 792).ToSDFArray();
+  EXPECT_EQ(array->Size(), 4U);
+  EXPECT_EQ(CornersOf(Rect(array.get())), (Corners{0, 0, 612, 792}));
+}
+
+TEST(RectHostile, RefusesArraysItCannotRead) {
+  const auto three = ArrayOf({1, 2, 3});
+  const auto names = ArrayOf({1});
+  names->PushBackName("A");
+  SDF::Number number(5);
+  for (SDF::Obj* obj : {three.get(), names.get(), static_cast<SDF::Obj*>(&number)}) {
+    EXPECT_THROW(Rect rect(obj), Common::Exception);
+    EXPECT_THROW(ReadMatrixFromArray(obj), Common::Exception);
+  }
+}
+
+TEST(Matrix, ReadsFromAnArray) {
+  const Common::Matrix2D matrix = ReadMatrixFromArray(ArrayOf({1, 2, 3, 4, 5, 6}).get());
+  EXPECT_EQ(matrix.m_b, 2);
+  EXPECT_EQ(matrix.m_v, 6);
+  EXPECT_TRUE(ReadMatrixFromArray(nullptr).IsIdentity());
 }
 
 }  // namespace

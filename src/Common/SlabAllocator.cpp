@@ -1,0 +1,33 @@
+#include "Common/SlabAllocator.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+namespace flx {
+
+SlabAllocator::~SlabAllocator() {
+  while (mp_slab) {
+    Slab* next = mp_slab->mp_next;
+    GlobalAllocator().Free(mp_slab);
+    mp_slab = next;
+  }
+}
+
+void* SlabAllocator::Reallocate(void* block, std::size_t old_size, std::size_t new_size) {
+  void* new_block = TryAllocate(new_size);
+  if (new_block && block) std::memcpy(new_block, block, std::min(old_size, new_size));
+  return new_block;
+}
+
+bool SlabAllocator::AddSlab(std::size_t size) {
+  constexpr std::size_t kLargest = std::numeric_limits<std::uint32_t>::max() / 8 * 8;
+  if (size > kLargest - sizeof(Slab)) return false;
+  const std::size_t capacity = std::max<std::size_t>((size + 7) / 8 * 8 + sizeof(Slab), m_slab_size / 8 * 8);
+  void* memory = GlobalAllocator().Allocate(capacity);
+  if (!memory) return false;
+  mp_slab = new (memory) Slab{mp_slab, static_cast<std::uint32_t>(capacity), sizeof(Slab)};
+  return true;
+}
+
+}  // namespace flx

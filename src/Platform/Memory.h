@@ -1,0 +1,10 @@
+#pragma once
+#include <cstdint>
+
+namespace flx::Platform {
+
+// Zeroed pages straight from the system, which get memory as they are first written. Null when refused.
+void* MapMemory(std::uint64_t num_bytes) noexcept;
+void UnmapMemory(void* address, std::uint64_t num_bytes) noexcept;
+
+}  // namespace flx::Platform
