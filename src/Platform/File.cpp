@@ -64,8 +64,9 @@ bool CopyContents(const File& source, const File& destination) {
   for (;;) {
     const std::int64_t count = source.ReadAt(offset, buffer);
     if (count <= 0) return count == 0 && destination.Sync();
-    if (!destination.WriteAt(offset, {buffer.data(), static_cast<std::size_t>(count)})) return false;
-    offset += static_cast<std::uint64_t>(count);
+    const auto size = static_cast<std::size_t>(count);
+    if (destination.WriteAt(offset, {buffer.data(), size}) != size) return false;
+    offset += size;
   }
 }
 
@@ -120,15 +121,16 @@ std::int64_t File::ReadAt(std::uint64_t offset, std::span<std::uint8_t> buffer) 
   return static_cast<std::int64_t>(done);
 }
 
-bool File::WriteAt(std::uint64_t offset, std::span<const std::uint8_t> bytes) const {
-  while (!bytes.empty()) {
-    const ssize_t count = pwrite(m_descriptor, bytes.data(), bytes.size(), static_cast<off_t>(offset));
+std::uint64_t File::WriteAt(std::uint64_t offset, std::span<const std::uint8_t> bytes) const {
+  std::size_t done = 0;
+  while (done < bytes.size()) {
+    const ssize_t count =
+        pwrite(m_descriptor, bytes.data() + done, bytes.size() - done, static_cast<off_t>(offset + done));
     if (count < 0 && errno == EINTR) continue;
-    if (count <= 0) return false;
-    bytes = bytes.subspan(static_cast<std::size_t>(count));
-    offset += static_cast<std::uint64_t>(count);
+    if (count <= 0) break;
+    done += static_cast<std::size_t>(count);
   }
-  return true;
+  return done;
 }
 
 std::uint64_t File::Size() const {

@@ -26,7 +26,8 @@ public:
   // The number of bytes read, which is smaller than the buffer only at the end of the file; -1 when reading
   // fails.
   std::int64_t ReadAt(std::uint64_t offset, std::span<std::uint8_t> buffer) const;
-  bool WriteAt(std::uint64_t offset, std::span<const std::uint8_t> bytes) const;
+  // The number of bytes written, which is smaller when writing fails.
+  std::uint64_t WriteAt(std::uint64_t offset, std::span<const std::uint8_t> bytes) const;
   std::uint64_t Size() const;
   // Waits until the contents are on the disk.
   bool Sync() const;
