@@ -8,6 +8,11 @@ namespace flx::SDF {
 
 Array::Array(std::size_t capacity) { m_elements.reserve(capacity); }
 
+Array::Array(std::span<OwnedValue> elements, Indirect* owner)
+    : m_elements(std::make_move_iterator(elements.begin()), std::make_move_iterator(elements.end())) {
+  SetOwner(owner);
+}
+
 Array::Array(const Array& other) : Container() {
   m_elements.reserve(other.m_elements.size());
   for (const OwnedValue& element : other.m_elements) m_elements.emplace_back(element->Clone());

@@ -8,6 +8,8 @@ namespace flx::SDF {
 class Array final : public Container {
 public:
   explicit Array(std::size_t capacity = 0);
+  // Takes the elements. All must have this owner already, or none like the new array.
+  Array(std::span<OwnedValue> elements, Indirect* owner);
   // A deep copy without owner.
   Array(const Array& other);
   ~Array() override;

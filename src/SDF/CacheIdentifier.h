@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <mutex>
 #include <set>
 
 #include "SDF/CacheInvalidator.h"
@@ -38,6 +39,7 @@ private:
   DocImpl* mp_doc;
   // Null once the object is gone.
   std::atomic<Indirect*> mp_root;
+  std::mutex m_dependencies_mutex;
   ObjSet m_dependencies;
 };
 
@@ -46,7 +48,7 @@ class ThumbCacheIdentifier : public CacheIdentifier {
 public:
   explicit ThumbCacheIdentifier(Obj* page) : CacheIdentifier(page) {}
 
-private:
+protected:
   bool IsChangeIgnored(const CacheInvalidator::Change& change) const override;
   void AddExclusions(Obj* obj, ObjSet& exclusions) const override;
 };

@@ -34,6 +34,27 @@ Dict::Dict(const Dict& other) {
   }
 }
 
+Dict::Dict(std::span<OwnedValue> keys_and_values, Indirect* owner) {
+  SetOwner(owner);
+  const auto is_before = [](const auto& a, const auto& b) { return a->key.Compare(b->key) < 0; };
+  const auto is_equal = [](const auto& a, const auto& b) { return a->key.Compare(b->key) == 0; };
+  m_entries.reserve(keys_and_values.size() / 2);
+  // From the last pair on, so that of equal keys it is the first one here.
+  for (std::size_t i = keys_and_values.size(); i >= 2; i -= 2) {
+    auto& key = static_cast<Name&>(*keys_and_values[i - 2]);
+    auto& entry = m_entries.emplace_back(new DictEntry{std::move(key), std::move(keys_and_values[i - 1])});
+    entry->key.SetOwner(owner);
+  }
+  // Most dictionaries are small, and a few insertions beat the buffer that the stable sort needs.
+  if (m_entries.size() <= 24) {
+    for (auto next = m_entries.begin(); next != m_entries.end(); ++next)
+      std::rotate(std::upper_bound(m_entries.begin(), next, *next, is_before), next, next + 1);
+  } else {
+    std::stable_sort(m_entries.begin(), m_entries.end(), is_before);
+  }
+  m_entries.erase(std::unique(m_entries.begin(), m_entries.end(), is_equal), m_entries.end());
+}
+
 Dict::~Dict() = default;
 
 void Dict::Accept(ObjVisitor& visitor) { visitor.VisitDict(this); }

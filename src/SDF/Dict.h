@@ -9,6 +9,9 @@ namespace flx::SDF {
 class Dict final : public Container {
 public:
   Dict();
+  // Takes keys and values that alternate; the keys must be names. Of equal keys the last one stays. All
+  // objects must have this owner already, or none like the new dictionary. Flags nothing as modified.
+  Dict(std::span<OwnedValue> keys_and_values, Indirect* owner);
   // A deep copy without owner.
   Dict(const Dict& other);
   ~Dict() override;

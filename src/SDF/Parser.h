@@ -1,6 +1,9 @@
 #pragma once
 #include <cstdint>
+#include <optional>
+#include <span>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "Filters/FilterReader.h"
@@ -8,6 +11,15 @@
 
 namespace flx::SDF {
 class DocImpl;
+
+// Also lets its user look at the bytes that are there already, and pass over them.
+class WindowReader final : public Filters::FilterReader {
+public:
+  using FilterReader::FilterReader;
+  const std::uint8_t* WindowBegin() const { return mp_cursor; }
+  const std::uint8_t* WindowEnd() const { return mp_window_end; }
+  void MoveTo(const std::uint8_t* position) { mp_cursor += position - mp_cursor; }
+};
 
 // Reads PDF objects from a filter. They end on a stack; what is no object is left as the token.
 //
@@ -51,11 +63,6 @@ public:
   void PopStack();
   void ClearStack() { m_operand_stack.clear(); }
   void ReserveStack(std::size_t size);
-  // Before each object at top level.
-  void ResetNesting() {
-    m_max_nesting = 0;
-    m_container_base = 0;
-  }
 
 protected:
   // A keyword inside an array or dictionary: true when it was handled and the container goes on.
@@ -70,14 +77,26 @@ protected:
   void ReportPDFA(int error) const;
 
   std::vector<OwnedValue> m_operand_stack;
-  Filters::FilterReader m_stream;
+  WindowReader m_stream;
   DocImpl* const mp_doc;
   // Given to every object read from now on. May be null.
   Indirect* mp_owner = nullptr;
 
+  // Where the text of a file header, as in "%PDF-1.7", stands in the bytes. None when its last digit isn't
+  // followed by another byte, or it is too long.
+  static std::optional<std::pair<std::size_t, std::size_t>> FindHeaderText(
+      std::span<const std::uint8_t> bytes, std::size_t max_length);
+
 private:
+  class ContainerScope;
   bool LexDict();
   bool LexArray();
+  bool LexElements(char terminator);
+  bool LexPlainNumber();
+  bool LexPlainName();
+  int GetHexDigit();
+  template <class Kind, class... Args>
+  void Push(Args&&... args);
   void LexName();
   void LexNumber();
   void LexHexString();

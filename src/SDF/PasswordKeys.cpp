@@ -137,15 +137,14 @@ void ComputeUserEntry(const ByteVector& user_password, const PasswordEntries& en
 }
 
 void ComputeOwnerEntry(const ByteVector& owner_password, std::uint32_t revision, int key_len,
-                       const std::uint8_t* input, std::uint8_t* output, bool whole_digests) {
+                       const std::uint8_t* input, std::uint8_t* output) {
   Digest digest = MD5(PadPassword(owner_password));
   const auto rc4_key = std::span(digest).first(RC4KeyLength(key_len));
   if (revision == 2) {
     Common::RC4(rc4_key.data(), rc4_key.size()).Process(input, output, 32);
     return;
   }
-  const std::size_t hashed = whole_digests ? digest.size() : rc4_key.size();
-  for (int i = 0; i < 50; ++i) digest = MD5(std::span(digest).first(hashed));
+  for (int i = 0; i < 50; ++i) digest = MD5(digest);
   std::memmove(output, input, 32);
   RepeatRC4(rc4_key, output);
 }
@@ -173,12 +172,8 @@ bool AuthenticateOwnerPassword(const ByteVector& password, const PasswordEntries
     return AuthenticateAESV3Password(false, password, entries, key);
 
   ByteVector recovered(32);
-  const auto opens = [&](bool whole_digests) {
-    ComputeOwnerEntry(password, entries.revision, key_len, entries.owner.data(), recovered.data(),
-                      whole_digests);
-    return AuthenticateUserPassword(recovered, entries, key_len, key);
-  };
-  if (!opens(false) && !opens(true)) return false;
+  ComputeOwnerEntry(password, entries.revision, key_len, entries.owner.data(), recovered.data());
+  if (!AuthenticateUserPassword(recovered, entries, key_len, key)) return false;
   const auto padded = PadPassword(password);
   if (std::equal(padded.begin(), padded.end(), recovered.begin())) distinct_owner_password = false;
   std::size_t length = 0;

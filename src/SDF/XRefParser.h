@@ -1,9 +1,12 @@
 #pragma once
-#include <memory>
+#include <array>
+#include <cstdint>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "SDF/Parser.h"
+#include "SDF/StdName.h"
 #include "SDF/XRefTable.h"
 
 namespace flx::SDF {
@@ -12,7 +15,7 @@ namespace flx::SDF {
 // opened. Throws when the file must be repaired.
 class XRefParser final : public Parser {
 public:
-  using Parser::Parser;
+  XRefParser(DocImpl* doc, Filters::Filter& input);
   ~XRefParser() override;
 
   void Parse();
@@ -26,17 +29,40 @@ protected:
   bool ContainerOperator(std::string_view keyword) override;
 
 private:
-  struct Section;
-  struct Row;
-  Obj* ParseXRef(std::uint64_t offset, bool first);
-  Obj* ReadClassicTable(bool first);
-  Obj* ReadXRefStreamSection(bool first);
-  void ReadXRefStream(Filters::FilterReader& reader, std::uint64_t field1_sz, std::uint64_t field2_sz,
-                      std::uint64_t field3_sz, std::uint64_t start, std::uint64_t count);
+  // An entry of a classic table.
+  struct Line {
+    std::uint64_t offset;
+    std::uint32_t generation;
+    bool in_use;
+  };
+  class ClassicTable;
 
+  // Reads a section and returns its trailer; null when the offset lies outside the file. The first trailer
+  // becomes the document's.
+  Obj* ParseXRef(std::uint64_t offset, bool first);
+  Obj* ParseClassicSection(bool first);
+  Obj* ParseStreamSection(bool first);
+  void ParseHiddenSection(std::uint64_t offset);
+  void ReadSubsections();
+  std::optional<Line> ReadPlainLine();
+  Line ToLine(std::size_t first_operand) const;
+  std::optional<std::uint64_t> ReadObjNumAt(std::uint64_t offset);
+  void ReadXRefStream(Filters::FilterReader& reader, const std::array<std::size_t, 3>& widths,
+                      std::uint64_t start, std::uint64_t count);
+  // Keeps what a newer section said about the number; null then.
+  Indirect* AddEntry(std::uint64_t obj_num, Indirect::EntryType type, std::uint64_t offset,
+                     std::uint32_t generation);
+  Obj* TakeTrailer(bool first);
+  std::optional<std::uint64_t> GetSectionOffset(const Obj& trailer, StdName key) const;
+  void CheckPDFAFileIDs(const Obj& first_trailer, const Obj& last_trailer) const;
+
+  XRefTable& m_table;
+  std::uint64_t m_file_size;
   std::uint64_t m_header_offset = 0;
   // The chain of sections is still followed after later ones are read, so their trailers are kept here.
   std::vector<OwnedValue> m_trailers;
+  // The entries that the last classic table added as free, with their next free numbers.
+  std::vector<std::pair<Indirect*, std::uint64_t>> m_new_free_entries;
 };
 
 }  // namespace flx::SDF

@@ -31,7 +31,7 @@ public:
     return obj_num < m_entries.size() ? m_entries[obj_num] : GetOverflowAt(obj_num);
   }
   // Null when the number is in neither part or its slot is empty.
-  Indirect* Find(std::uint64_t obj_num) {
+  Indirect* Find(std::uint64_t obj_num) const {
     return obj_num < m_entries.size() ? m_entries[obj_num].get() : FindInOverflow(obj_num);
   }
 
@@ -57,9 +57,9 @@ public:
 
 private:
   std::unique_ptr<Indirect>& GetOverflowAt(std::size_t obj_num);
-  Indirect* FindInOverflow(std::uint64_t obj_num);
+  Indirect* FindInOverflow(std::uint64_t obj_num) const;
 
-  std::mutex m_mutex;
+  mutable std::mutex m_mutex;
   Indirect* mp_shared[2] = {};
   // A deque, because callers keep references to slots while others append.
   std::deque<std::unique_ptr<Indirect>> m_overflow;

@@ -1,0 +1,169 @@
+#include "SDF/CacheIdentifier.h"
+
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "Common/Exception.h"
+#include "SDF/DocImpl.h"
+#include "SDF/Visitor.h"
+
+namespace flx::SDF {
+
+namespace {
+
+bool HasType(const Obj* obj, StdName type) {
+  const Obj* const value = obj->IsDict() || obj->IsStream() ? obj->FindObj(e_Type) : nullptr;
+  return value && value->IsName() && std::strcmp(value->GetName(), StdNameTable::GetText(type)) == 0;
+}
+
+// Whether the change put a new value under the key of a page, or changed the direct value there.
+bool IsPageEntry(const CacheInvalidator::Change& change, StdName key) {
+  const auto [container, child] = change;
+  return child && container->IsLoaded() && container->IsDict() && HasType(container, e_Page) &&
+         container->FindObj(key) == child;
+}
+
+}  // namespace
+
+// Collects what an identifier depends on. References wait in a list, for chains of them may be as long as the
+// document.
+class DependencyVisitor final : public ContainerVisitor {
+public:
+  explicit DependencyVisitor(const CacheIdentifier& identifier) : m_identifier(identifier) {}
+
+  CacheIdentifier::ObjSet Collect(Indirect* root) {
+    VisitIndirect(root);
+    while (!m_waiting.empty()) {
+      Indirect* const next = m_waiting.back();
+      m_waiting.pop_back();
+      try {
+        if (!next->IsNull()) next->Resolve()->Accept(*this);
+      } catch (const Common::Exception&) {
+        // A damaged object leads nowhere.
+      }
+    }
+    return std::move(m_dependencies);
+  }
+
+  void VisitObj(Obj*) override {}
+  void VisitContainer(Obj*) override {}
+  void VisitIndirect(Indirect* ref) override {
+    m_identifier.AddExclusions(ref, m_exclusions);
+    // The root counts even when others of its kind are excluded.
+    if (!m_dependencies.empty() && (m_dependencies.contains(ref) || m_exclusions.contains(ref))) return;
+    m_dependencies.insert(ref);
+    m_waiting.push_back(ref);
+  }
+
+private:
+  const CacheIdentifier& m_identifier;
+  CacheIdentifier::ObjSet m_dependencies;
+  CacheIdentifier::ObjSet m_exclusions;
+  std::vector<Indirect*> m_waiting;
+};
+
+CacheIdentifier::CacheIdentifier(Obj* root) {
+  FLX_CHECK(root && root->IsIndirect(), "The root of a cached result must be an indirect object");
+  mp_root = static_cast<Indirect*>(root);
+  mp_doc = &mp_root.load()->GetDocImpl();
+  mp_doc->GetCacheInvalidator().Register(*this);
+}
+
+CacheIdentifier::~CacheIdentifier() {
+  if (mp_root) mp_doc->GetCacheInvalidator().Unregister(*this);
+}
+
+bool CacheIdentifier::IsInvalidated() {
+  if (!mp_root) return true;
+  struct ReadLock {
+    explicit ReadLock(DocImpl& doc) : m_doc(doc) { m_doc.LockRead(); }
+    ~ReadLock() { m_doc.UnlockRead(); }
+    DocImpl& m_doc;
+  } const lock(*mp_doc);
+  return mp_doc->GetCacheInvalidator().IsInvalidated(*this);
+}
+
+CacheIdentifier::ObjSet CacheIdentifier::GetDependencies() {
+  const std::lock_guard lock(m_dependencies_mutex);
+  Indirect* const root = mp_root;
+  if (m_dependencies.empty() && root) m_dependencies = DependencyVisitor(*this).Collect(root);
+  return m_dependencies;
+}
+
+bool ThumbCacheIdentifier::IsChangeIgnored(const CacheInvalidator::Change& change) const {
+  try {
+    return IsPageEntry(change, e_Annots);
+  } catch (const Common::Exception&) {
+    return false;
+  }
+}
+
+void ThumbCacheIdentifier::AddExclusions(Obj* obj, ObjSet& exclusions) const {
+  try {
+    if (!HasType(obj, e_Page) && !HasType(obj, e_Pages)) return;
+    exclusions.insert(obj);
+    const Obj* const annots = obj->FindObj(e_Annots);
+    if (!annots || !annots->IsArray()) return;
+    exclusions.insert(annots);
+    for (std::size_t i = 0; i < annots->Size(); ++i) exclusions.insert(annots->GetAt(i));
+  } catch (const Common::Exception&) {
+    // What can't be read has nothing to exclude.
+  }
+}
+
+bool DispCacheIdentifier::IsChangeIgnored(const CacheInvalidator::Change& change) const {
+  try {
+    return ThumbCacheIdentifier::IsChangeIgnored(change) || IsPageEntry(change, e_Rotate);
+  } catch (const Common::Exception&) {
+    return false;
+  }
+}
+
+void DispCacheIdentifier::AddExclusions(Obj* obj, ObjSet& exclusions) const {
+  ThumbCacheIdentifier::AddExclusions(obj, exclusions);
+  try {
+    if (!HasType(obj, e_Page) && !HasType(obj, e_Pages)) return;
+    if (const Obj* const rotate = obj->FindObj(e_Rotate)) exclusions.insert(rotate);
+  } catch (const Common::Exception&) {
+    // As above.
+  }
+}
+
+void SkipPagesCacheIdentifier::AddExclusions(Obj* obj, ObjSet& exclusions) const {
+  try {
+    if (HasType(obj, e_Page)) exclusions.insert(obj);
+  } catch (const Common::Exception&) {
+    // As above.
+  }
+}
+
+bool OCGCacheIdentifier::IsChangeIgnored(const CacheInvalidator::Change& change) const {
+  const auto [container, child] = change;
+  try {
+    if (!child || !container->IsLoaded() || !container->IsDict() || !HasType(container, e_Catalog))
+      return false;
+    Obj* const properties = container->FindObj(e_OCProperties);
+    // Changes inside an indirect dictionary are noted for that one.
+    if (!properties || properties->IsIndirect()) return true;
+    FindDirectObjVisitor search(child);
+    properties->Accept(search);
+    return !search.IsFound();
+  } catch (const Common::Exception&) {
+    return false;
+  }
+}
+
+void OCGCacheIdentifier::AddExclusions(Obj* obj, ObjSet& exclusions) const {
+  try {
+    if (HasType(obj, e_Page)) exclusions.insert(obj);
+    if (!HasType(obj, e_Catalog)) return;
+    ExcludeVisitor visitor(exclusions);
+    for (DictIterator entry = obj->DictBegin(); entry != obj->DictEnd(); ++entry)
+      if (entry.Key().Compare(e_OCProperties) != 0) entry.Value()->Accept(visitor);
+  } catch (const Common::Exception&) {
+    // As above.
+  }
+}
+
+}  // namespace flx::SDF
