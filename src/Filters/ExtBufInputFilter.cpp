@@ -23,14 +23,14 @@ std::uint64_t ExtBufInputFilter::SetStreamLength(std::uint64_t length) {
 }
 
 void ExtBufInputFilter::Seek(std::int64_t offset, SeekOrigin origin) {
-  const std::optional<std::uint64_t> target = SeekTarget(offset, origin, Tell(), BufSize());
-  if (!target || *target > BufSize()) {
+  const std::int64_t target = SeekTarget(offset, origin, Tell(), BufSize());
+  if (target < 0 || static_cast<std::uint64_t>(target) > BufSize()) {
     throw Common::Exception("new_pos<=mp_buf_end && mp_buf_begin<=new_pos", __LINE__, __FILE__,
                             "flx::Filters::ExtBufInputFilter::Seek", "File seek failed");
   }
-  mp_position = mp_buf_begin + *target;
+  mp_position = mp_buf_begin + target;
   m_count = 0;
-  m_available = std::min(m_limit, BufSize() - *target);
+  m_available = std::min(m_limit, BufSize() - Tell());
 }
 
 std::uint64_t ExtBufInputFilter::Tell() const {

@@ -68,14 +68,15 @@ std::uint64_t MemoryFilter::SetStreamLength(std::uint64_t length) {
 
 void MemoryFilter::Seek(std::int64_t offset, SeekOrigin origin) {
   const std::uint64_t end = m_is_input ? BufSize() : m_data_size;
-  const std::optional<std::uint64_t> target = SeekTarget(offset, origin, Tell(), end);
-  if (!target || (m_is_input && *target > end)) {
-    throw Common::Exception(target ? "new_pos<=mp_buf_end" : "mp_buf_begin<=new_pos", __LINE__, __FILE__,
+  const std::int64_t target = SeekTarget(offset, origin, Tell(), end);
+  const std::uint64_t new_offset = static_cast<std::uint64_t>(target);
+  if (target < 0 || (m_is_input && new_offset > end)) {
+    throw Common::Exception(target >= 0 ? "new_pos<=mp_buf_end" : "mp_buf_begin<=new_pos", __LINE__, __FILE__,
                             "flx::Filters::MemoryFilter::Seek", "File seek failed");
   }
 
-  m_write_offset = *target;
-  mp_position = mp_buf_begin + std::min(*target, BufSize());
+  m_write_offset = new_offset;
+  mp_position = mp_buf_begin + std::min(new_offset, BufSize());
   m_count = 0;
   m_available = std::min(m_limit, BufSize() - Offset());
 }

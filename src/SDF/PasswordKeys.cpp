@@ -137,14 +137,15 @@ void ComputeUserEntry(const ByteVector& user_password, const PasswordEntries& en
 }
 
 void ComputeOwnerEntry(const ByteVector& owner_password, std::uint32_t revision, int key_len,
-                       const std::uint8_t* input, std::uint8_t* output) {
+                       const std::uint8_t* input, std::uint8_t* output, bool whole_digests) {
   Digest digest = MD5(PadPassword(owner_password));
   const auto rc4_key = std::span(digest).first(RC4KeyLength(key_len));
   if (revision == 2) {
     Common::RC4(rc4_key.data(), rc4_key.size()).Process(input, output, 32);
     return;
   }
-  for (int i = 0; i < 50; ++i) digest = MD5(digest);
+  const std::size_t hashed = whole_digests ? digest.size() : rc4_key.size();
+  for (int i = 0; i < 50; ++i) digest = MD5(std::span(digest).first(hashed));
   std::memmove(output, input, 32);
   RepeatRC4(rc4_key, output);
 }
@@ -172,8 +173,12 @@ bool AuthenticateOwnerPassword(const ByteVector& password, const PasswordEntries
     return AuthenticateAESV3Password(false, password, entries, key);
 
   ByteVector recovered(32);
-  ComputeOwnerEntry(password, entries.revision, key_len, entries.owner.data(), recovered.data());
-  if (!AuthenticateUserPassword(recovered, entries, key_len, key)) return false;
+  const auto opens = [&](bool whole_digests) {
+    ComputeOwnerEntry(password, entries.revision, key_len, entries.owner.data(), recovered.data(),
+                      whole_digests);
+    return AuthenticateUserPassword(recovered, entries, key_len, key);
+  };
+  if (!opens(false) && !opens(true)) return false;
   const auto padded = PadPassword(password);
   if (std::equal(padded.begin(), padded.end(), recovered.begin())) distinct_owner_password = false;
   std::size_t length = 0;

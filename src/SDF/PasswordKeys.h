@@ -32,8 +32,10 @@ void ComputeRC4FileKey(const ByteVector& password, const PasswordEntries& entrie
 void ComputeUserEntry(const ByteVector& user_password, const PasswordEntries& entries, int key_len,
                       std::uint8_t* user_entry, FileKey& key);
 // Enciphers the 32 bytes of a padded user password into /O, and deciphers /O with the roles swapped.
+// With keys under 16 bytes, programs disagree on how much of each digest goes into the next of revision 3:
+// most take as much as the key has, and some take all.
 void ComputeOwnerEntry(const ByteVector& owner_password, std::uint32_t revision, int key_len,
-                       const std::uint8_t* input, std::uint8_t* output);
+                       const std::uint8_t* input, std::uint8_t* output, bool whole_digests = false);
 std::array<std::uint8_t, 32> PadPassword(const ByteVector& password);
 
 // Revisions 2 to 6.

@@ -66,6 +66,32 @@ TEST(PasswordKeys, MakesTheEntriesOfRevisions2To4) {
   }
 }
 
+TEST(PasswordKeys, OwnerOpensBothFormsOfShortKeys) {
+  const ByteVector owner = TextBytes("owner");
+  const auto user = PadPassword(TextBytes("user"));
+  const struct {
+    bool whole_digests;
+    const char* entry;
+  } cases[] = {
+      // What other programs accept, and what some files have.
+      {false, "c72a52a5d0d5489d9d674ab6a9a8c5bd0c1adad9602807eb1f52867fedb2cd61"},
+      {true, "808b6846e0e99aee3b4dec725c7deb74982fc6c0b56891fc8add0a28ba8cdfe2"},
+  };
+  for (const auto& c : cases) {
+    PasswordEntries entries;
+    ComputeOwnerEntry(owner, 3, 8, user.data(), entries.owner.data(), c.whole_digests);
+    EXPECT_EQ(ByteVector(entries.owner.begin(), entries.owner.begin() + 32), HexBytes(c.entry));
+    FileKey key, found;
+    ComputeUserEntry(TextBytes("user"), entries, 8, entries.user.data(), key);
+    std::optional<ByteVector> user_password;
+    bool distinct = true;
+    EXPECT_TRUE(AuthenticateOwnerPassword(owner, entries, 8, user_password, distinct, found))
+        << c.whole_digests;
+    EXPECT_EQ(user_password, TextBytes("user"));
+    EXPECT_EQ(Cut(found, 8), Cut(key, 8));
+  }
+}
+
 TEST(PasswordKeys, ReadsProtectedPermissions) {
   for (const EncryptedFile& file : encrypted_files) {
     if (file.revision < 5) continue;

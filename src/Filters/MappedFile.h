@@ -1,0 +1,33 @@
+#pragma once
+#include "Common/UString.h"
+#include "Filters/BlockInputFilter.h"
+
+namespace flx::Filters {
+class MappingManager;
+
+// Reads a file that several threads share, each through an iterator of its own. The file isn't mapped into
+// memory: a program that shortens a mapped file would crash its readers. Here it ends early.
+class MappedFile : public BlockInputFilter {
+public:
+  explicit MappedFile(const UString& path);
+  // Closes the file for the iterators too.
+  ~MappedFile() override;
+
+  const char* GetName() const override { return "MappedFile"; }
+  const UString& GetFilePath() const override { return m_path; }
+  void Seek(std::int64_t offset, SeekOrigin origin) override;
+  std::unique_ptr<Filter> CreateInputIterator() override;
+
+protected:
+  std::uint64_t ReadBlock(std::uint64_t offset, std::span<std::uint8_t> buffer) override;
+
+private:
+  explicit MappedFile(MappedFile& origin);
+
+  bool m_is_origin;
+  std::shared_ptr<MappingManager> m_manager;
+  std::int64_t m_entire_file_size;
+  UString m_path;
+};
+
+}  // namespace flx::Filters

@@ -1,0 +1,225 @@
+#include "Platform/File.h"
+
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <system_error>
+#include <vector>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "Common/Exception.h"
+#include "Platform/Random.h"
+
+namespace flx::Platform {
+
+namespace {
+
+bool IsSame(const struct stat& a, const struct stat& b) {
+  return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
+}
+
+// The system would take what comes before the zero for the path of another file.
+bool HasNul(const std::string& path) {
+  if (path.find('\0') == std::string::npos) return false;
+  errno = EINVAL;
+  return true;
+}
+
+std::string Folder(const std::string& path) {
+  const std::size_t slash = path.rfind('/');
+  return slash == std::string::npos ? "./" : path.substr(0, slash + 1);
+}
+
+// Where links lead, also when the last of them leads to a file that doesn't exist yet.
+std::string ResolveLinks(std::string path) {
+  for (int links = 0; links < 40; ++links) {
+    char target[PATH_MAX];
+    const ssize_t size = readlink(path.c_str(), target, sizeof target);
+    if (size <= 0) break;
+    const std::string name(target, static_cast<std::size_t>(size));
+    path = name[0] == '/' ? name : Folder(path) + name;
+  }
+  return path;
+}
+
+// Others can't guess the name, and the file of a crashed save is recognised by its start.
+std::string NameBeside(const std::string& path) {
+  std::uint8_t random[8];
+  FillRandom(random);
+  std::string name = Folder(path) + ".flx-";
+  for (const std::uint8_t byte : random) {
+    name += "0123456789abcdef"[byte >> 4];
+    name += "0123456789abcdef"[byte & 15];
+  }
+  return name;
+}
+
+bool CopyContents(const File& source, const File& destination) {
+  std::vector<std::uint8_t> buffer(1 << 18);
+  std::uint64_t offset = 0;
+  for (;;) {
+    const std::int64_t count = source.ReadAt(offset, buffer);
+    if (count <= 0) return count == 0 && destination.Sync();
+    const auto size = static_cast<std::size_t>(count);
+    if (destination.WriteAt(offset, {buffer.data(), size}) != size) return false;
+    offset += size;
+  }
+}
+
+// Errors that stand in the way of a new file but not of writing to the old one. A file that is mounted by
+// itself, as into a container, is busy.
+bool MayWriteInPlace(int error) {
+  return error == EACCES || error == EPERM || error == EROFS || error == EBUSY || error == EXDEV;
+}
+
+bool ReplaceWithCopy(const File& source, const std::string& destination) {
+  const std::unique_ptr<FileReplacement> replacement = FileReplacement::Create(destination);
+  if (!replacement) return false;
+  const std::unique_ptr<File> file = File::Open(replacement->GetPath(), File::e_update);
+  return file && CopyContents(source, *file) && replacement->Commit();
+}
+
+bool OverwriteWithCopy(const File& source, const std::string& destination) {
+  const std::unique_ptr<File> file = File::Open(destination, File::e_write);
+  return file && CopyContents(source, *file);
+}
+
+}  // namespace
+
+std::unique_ptr<File> File::Open(const std::string& path, Mode mode) {
+  // Not to block: opening a pipe would wait for somebody to write to it.
+  constexpr int flags[] = {O_RDONLY | O_NONBLOCK, O_RDWR | O_CREAT | O_TRUNC, O_RDWR | O_CREAT | O_APPEND,
+                           O_RDWR, O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW};
+  if (HasNul(path)) return nullptr;
+  const int descriptor = open(path.c_str(), flags[mode] | O_CLOEXEC, mode == e_private ? 0600 : 0666);
+  if (descriptor < 0) return nullptr;
+  std::unique_ptr<File> file(new File(descriptor));
+  struct stat status;
+  if (fstat(descriptor, &status) == 0 && S_ISDIR(status.st_mode)) {
+    file.reset();
+    errno = EISDIR;
+  }
+  return file;
+}
+
+File::~File() { close(m_descriptor); }
+
+std::int64_t File::ReadAt(std::uint64_t offset, std::span<std::uint8_t> buffer) const {
+  std::size_t done = 0;
+  while (done < buffer.size()) {
+    const ssize_t count =
+        pread(m_descriptor, buffer.data() + done, buffer.size() - done, static_cast<off_t>(offset + done));
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0 && done == 0) return -1;
+    if (count <= 0) break;
+    done += static_cast<std::size_t>(count);
+  }
+  return static_cast<std::int64_t>(done);
+}
+
+std::uint64_t File::WriteAt(std::uint64_t offset, std::span<const std::uint8_t> bytes) const {
+  std::size_t done = 0;
+  while (done < bytes.size()) {
+    const ssize_t count =
+        pwrite(m_descriptor, bytes.data() + done, bytes.size() - done, static_cast<off_t>(offset + done));
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) break;
+    done += static_cast<std::size_t>(count);
+  }
+  return done;
+}
+
+std::uint64_t File::Size() const {
+  // Unlike fstat, this also works for disks.
+  const off_t size = lseek(m_descriptor, 0, SEEK_END);
+  return size < 0 ? 0 : static_cast<std::uint64_t>(size);
+}
+
+bool File::Sync() const {
+  // Some files, such as devices, have nothing to sync.
+  return fsync(m_descriptor) == 0 || errno == EINVAL || errno == ENOSYS || errno == ENOTSUP;
+}
+
+void File::LockShared() const {
+  while (flock(m_descriptor, LOCK_SH) != 0 && errno == EINTR) continue;
+}
+
+bool File::TryLockExclusive() const { return flock(m_descriptor, LOCK_EX | LOCK_NB) == 0; }
+
+bool File::IsAt(const std::string& path) const {
+  struct stat here, there;
+  return fstat(m_descriptor, &here) == 0 && stat(path.c_str(), &there) == 0 && IsSame(here, there);
+}
+
+bool IsSameFile(const std::string& path1, const std::string& path2) {
+  struct stat status1, status2;
+  return stat(path1.c_str(), &status1) == 0 && stat(path2.c_str(), &status2) == 0 && IsSame(status1, status2);
+}
+
+std::unique_ptr<FileReplacement> FileReplacement::Create(const std::string& path) {
+  if (HasNul(path)) return nullptr;
+  std::unique_ptr<FileReplacement> replacement(new FileReplacement);
+  replacement->m_path = ResolveLinks(path);
+  struct stat old;
+  const bool is_new = stat(replacement->m_path.c_str(), &old) != 0;
+  if (!is_new) {
+    // Renaming over a file would get round its write protection.
+    if (faccessat(AT_FDCWD, replacement->m_path.c_str(), W_OK, AT_EACCESS) != 0) return nullptr;
+    if (!S_ISREG(old.st_mode)) {
+      errno = S_ISDIR(old.st_mode) ? EISDIR : EPERM;
+      return nullptr;
+    }
+  }
+  const std::string new_path = NameBeside(replacement->m_path);
+  // Private until it has the old version's permissions; a file without an old version gets the usual ones.
+  if (is_new) {
+    const int descriptor = open(new_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (descriptor < 0) return nullptr;
+    close(descriptor);
+  } else if (!File::Open(new_path, File::e_private)) {
+    return nullptr;
+  }
+  replacement->m_new_path = new_path;
+  return replacement;
+}
+
+FileReplacement::~FileReplacement() {
+  if (!m_new_path.empty()) unlink(m_new_path.c_str());
+}
+
+bool FileReplacement::Commit() {
+  const std::unique_ptr<File> file = File::Open(m_new_path, File::e_update);
+  if (!file || !file->Sync()) return false;
+  struct stat old;
+  if (stat(m_path.c_str(), &old) == 0) {
+    // Only the superuser can give files away; for others the group may still work.
+    [[maybe_unused]] const bool kept_group =
+        fchown(file->m_descriptor, old.st_uid, old.st_gid) == 0 ||
+        fchown(file->m_descriptor, static_cast<uid_t>(-1), old.st_gid) == 0;
+    if (fchmod(file->m_descriptor, old.st_mode & 0777) != 0) return false;
+  }
+  if (rename(m_new_path.c_str(), m_path.c_str()) != 0) return false;
+  m_new_path.clear();
+  // The rename itself survives a power cut once the folder is on the disk.
+  const int folder = open(Folder(m_path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (folder >= 0) {
+    fsync(folder);
+    close(folder);
+  }
+  return true;
+}
+
+void CopyFile(const std::string& source, const std::string& destination) {
+  const std::unique_ptr<File> file = File::Open(source, File::e_read);
+  if (file && file->IsAt(destination)) return;
+  if (file && ReplaceWithCopy(*file, destination)) return;
+  if (file && MayWriteInPlace(errno) && OverwriteWithCopy(*file, destination)) return;
+  const std::string reason = std::generic_category().message(errno);
+  FLX_CHECK(false, reason + ": \"" + source + "\", \"" + destination + "\"");
+}
+
+}  // namespace flx::Platform

@@ -1,0 +1,157 @@
+#include "SDF/TempFile.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <filesystem>
+#include <string>
+#include <utility>
+
+#include "Common/Exception.h"
+#include "Common/ProcessTag.h"
+#include "Filters/MappedFile.h"
+#include "Filters/StdFile.h"
+#include "PDF/Lumora.h"
+#include "Platform/File.h"
+#include "Platform/Random.h"
+
+namespace flx::SDF {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A random UUID (version 4).
+std::string MakeUuid() {
+  std::uint8_t bytes[16];
+  Platform::FillRandom(bytes);
+  bytes[6] = (bytes[6] & 0x0F) | 0x40;
+  bytes[8] = (bytes[8] & 0x3F) | 0x80;
+  std::string text;
+  for (int i = 0; i < 16; ++i) {
+    if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
+    text += "0123456789abcdef"[bytes[i] >> 4];
+    text += "0123456789abcdef"[bytes[i] & 15];
+  }
+  return text;
+}
+
+std::string InTempFolder(const std::string& name) {
+  std::string path = Lumora::GetSystemTempPath().ConvertToUtf8();
+  if (path.back() != '/') path += '/';
+  return path + name;
+}
+
+// Another process's clean-up may take the file away before it is locked; then it is made again.
+std::unique_ptr<Platform::File> OpenAndLock(const std::string& path) {
+  for (int attempt = 0; attempt < 10; ++attempt) {
+    std::unique_ptr<Platform::File> file = Platform::File::Open(path, Platform::File::e_private);
+    if (!file && errno == EEXIST) file = Platform::File::Open(path, Platform::File::e_update);
+    if (!file) break;
+    file->LockShared();
+    if (file->IsAt(path)) return file;
+  }
+  return nullptr;
+}
+
+// Skips "-" and the digits after it.
+bool SkipNumber(std::string_view& text) {
+  if (!text.starts_with('-')) return false;
+  const std::size_t end = std::min(text.find_first_not_of("0123456789", 1), text.size());
+  text.remove_prefix(end);
+  return end > 1;
+}
+
+bool IsTempFileName(std::string_view name, std::string_view prefix) {
+  if (!name.starts_with(prefix)) return false;
+  name.remove_prefix(prefix.size());
+  return SkipNumber(name) && SkipNumber(name) && name.starts_with('-');
+}
+
+// Files that are being made may not be locked yet.
+bool IsNew(const fs::directory_entry& entry) {
+  std::error_code error;
+  const auto age = fs::file_time_type::clock::now() - entry.last_write_time(error);
+  return !error && age > std::chrono::minutes(-1) && age < std::chrono::minutes(1);
+}
+
+void RemoveUnlessOpen(const std::string& path) {
+  const std::unique_ptr<Platform::File> file = Platform::File::Open(path, Platform::File::e_update);
+  std::error_code ignored;
+  if (file && file->TryLockExclusive() && file->IsAt(path)) fs::remove(path, ignored);
+}
+
+}  // namespace
+
+TempFile::TempFile() = default;
+
+TempFile::~TempFile() { Remove(); }
+
+const UString& TempFile::CreateName() {
+  if (m_path.IsEmpty()) {
+    const std::string name = "Flx-" + Common::ProcessTag::Get().text + "-" + MakeUuid();
+    m_path = UString(InTempFolder(name), UString::e_utf8);
+  }
+  return m_path;
+}
+
+void TempFile::OpenTempFile() {
+  CreateName();
+  if (!m_stream) m_stream = OpenAndLock(m_path.ConvertToUtf8());
+  if (!m_stream) {
+    throw Common::Exception("m_stream != NULL", __LINE__, __FILE__, "flx::SDF::TempFile::OpenTempFile",
+                            "Could not open a temporary file. Make sure to close unused documents.");
+  }
+}
+
+std::unique_ptr<Filters::StdFile> TempFile::OpenStdFile() {
+  OpenTempFile();
+  return std::make_unique<Filters::StdFile>(m_stream);
+}
+
+std::unique_ptr<Filters::MappedFile> TempFile::OpenMappedFile() {
+  OpenTempFile();
+  return std::make_unique<Filters::MappedFile>(m_path);
+}
+
+bool TempFile::Remove() {
+  std::error_code error;
+  if (!m_path.IsEmpty()) fs::remove(m_path.ConvertToUtf8(), error);
+  m_stream.reset();
+  return !error;
+}
+
+bool TempFile::CopyTo(const UString& destination) {
+  m_error = UString();
+  try {
+    Platform::CopyFile(m_path.ConvertToUtf8(), destination.ConvertToUtf8());
+  } catch (const Common::Exception& e) {
+    m_error = UString(e.GetMessage(), UString::e_utf8);
+    return false;
+  }
+  return true;
+}
+
+UString TempFile::Keep() {
+  std::error_code error;
+  const UString kept(InTempFolder("FlxSaved-" + MakeUuid() + ".pdf"), UString::e_utf8);
+  fs::rename(m_path.ConvertToUtf8(), kept.ConvertToUtf8(), error);
+  m_stream.reset();
+  const UString old_path = std::exchange(m_path, UString());
+  return error ? old_path : kept;
+}
+
+void TempFile::RemoveStaleFiles(std::string_view prefix) {
+  const std::string own_start = std::string(prefix) + "-" + Common::ProcessTag::Get().text + "-";
+  std::error_code error;
+  fs::directory_iterator entry(Lumora::GetSystemTempPath().ConvertToUtf8(), error);
+  for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
+    const std::string name = entry->path().filename().string();
+    if (!IsTempFileName(name, prefix) || name.starts_with(own_start)) continue;
+    std::error_code ignored;
+    if (fs::is_regular_file(entry->symlink_status(ignored)) && !IsNew(*entry))
+      RemoveUnlessOpen(entry->path());
+  }
+}
+
+}  // namespace flx::SDF

@@ -1,0 +1,51 @@
+#pragma once
+#include <memory>
+#include <string_view>
+
+#include "Common/UString.h"
+
+namespace flx::Filters {
+class MappedFile;
+class StdFile;
+}  // namespace flx::Filters
+namespace flx::Platform {
+class File;
+}
+
+namespace flx::SDF {
+
+// A file in the temporary folder, which only this user can read. It is made when first opened, and deleted
+// with this object.
+class TempFile {
+public:
+  TempFile();
+  TempFile(const TempFile&) = delete;
+  TempFile& operator=(const TempFile&) = delete;
+  ~TempFile();
+
+  // Makes the path once, and returns it. Others may create the file there before it is opened here.
+  const UString& CreateName();
+  void OpenTempFile();
+  // Writes from the file's start, unless it seeks first.
+  std::unique_ptr<Filters::StdFile> OpenStdFile();
+  std::unique_ptr<Filters::MappedFile> OpenMappedFile();
+  // Closes and deletes the file. False when it can't be deleted.
+  bool Remove();
+
+  // Puts a copy into the destination's place in one step. GetErrorMessage tells why it failed.
+  bool CopyTo(const UString& destination);
+  const UString& GetErrorMessage() const { return m_error; }
+  // Leaves the file to the user, under a name that no clean-up touches. Returns its path.
+  UString Keep();
+
+  // Removes what crashed processes left in the temporary folder: files named prefix-number-number-anything
+  // that nobody holds open.
+  static void RemoveStaleFiles(std::string_view prefix);
+
+private:
+  std::shared_ptr<Platform::File> m_stream;  // Locked, so that no clean-up takes the file away.
+  UString m_path;
+  UString m_error;
+};
+
+}  // namespace flx::SDF

@@ -1,0 +1,98 @@
+#include "Platform/File.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include <gtest/gtest.h>
+
+#include "Common/Exception.h"
+#include "Platform/Scratch.h"
+
+namespace flx::Platform {
+
+namespace fs = std::filesystem;
+
+TEST(File, KnowsTheSameFile) {
+  const Scratch scratch;
+  const std::string file = scratch.Write("file", "abc"), other = scratch.Write("other", "abc");
+  fs::create_symlink(file, scratch.Path("link"));
+  fs::create_hard_link(file, scratch.Path("second name"));
+  EXPECT_TRUE(IsSameFile(file, file));
+  EXPECT_TRUE(IsSameFile(file, scratch.Path("link")));
+  EXPECT_TRUE(IsSameFile(scratch.Path("second name"), file));
+  EXPECT_FALSE(IsSameFile(file, other));
+  EXPECT_FALSE(IsSameFile(scratch.Path("missing"), scratch.Path("missing")));
+}
+
+TEST(File, CopiesOverAFile) {
+  const Scratch scratch;
+  const std::string source = scratch.Write("source", "new contents");
+  const std::string target = scratch.Write("target", "old contents, which are longer");
+  fs::permissions(target, fs::perms(0640));
+  fs::create_symlink("target", scratch.Path("link"));
+  std::ifstream reader(target);  // Somebody who reads the old version goes on doing so.
+  CopyFile(source, scratch.Path("link"));
+  EXPECT_TRUE(fs::is_symlink(scratch.Path("link")));
+  EXPECT_EQ(scratch.Read("target"), "new contents");
+  EXPECT_EQ(fs::status(target).permissions(), fs::perms(0640));
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(reader), {}), "old contents, which are longer");
+
+  CopyFile(source, scratch.Path("created"));
+  EXPECT_EQ(scratch.Read("created"), "new contents");
+  CopyFile(source, source);
+  EXPECT_EQ(scratch.Read("source"), "new contents");
+  EXPECT_EQ(scratch.Names().size(), 4u);  // Nothing is left beside them.
+}
+
+TEST(File, CopyTellsWhyItFailed) {
+  const Scratch scratch;
+  const std::string source = scratch.Write("source", "abc");
+  fs::create_directory(scratch.Path("folder"));
+  const struct {
+    std::string source, destination, reason;
+  } cases[] = {
+      {source, "/dev/full", "No space left on device"},
+      {source, scratch.Path("missing/file"), "No such file or directory"},
+      {source, scratch.Path("folder"), "Is a directory"},
+      {source, scratch.Path(std::string("a\0b", 3)), "Invalid argument"},
+      {scratch.Path("missing"), scratch.Path("target"), "No such file or directory"},
+  };
+  for (const auto& c : cases) {
+    try {
+      CopyFile(c.source, c.destination);
+      ADD_FAILURE() << c.destination;
+    } catch (const Common::Exception& e) {
+      EXPECT_TRUE(e.GetMessage().starts_with(c.reason + ": \"" + c.source + "\", \"")) << e.GetMessage();
+    }
+  }
+  EXPECT_EQ(scratch.Names(), (std::vector<std::string>{"folder", "source"}));
+}
+
+TEST(File, DroppedReplacementLeavesTheFile) {
+  const Scratch scratch;
+  const std::string file = scratch.Write("file", "old");
+  {
+    const auto replacement = FileReplacement::Create(file);
+    ASSERT_TRUE(replacement);
+    std::ofstream(replacement->GetPath()) << "half";
+  }
+  EXPECT_EQ(scratch.Read("file"), "old");
+  EXPECT_EQ(scratch.Names().size(), 1u);
+}
+
+TEST(File, LocksBetweenOpenings) {
+  const Scratch scratch;
+  const std::string path = scratch.Write("file", "");
+  const auto file = File::Open(path, File::e_read);
+  file->LockShared();
+  EXPECT_FALSE(File::Open(path, File::e_update)->TryLockExclusive());
+  EXPECT_TRUE(file->IsAt(path));
+  fs::remove(path);
+  scratch.Write("file", "");
+  EXPECT_FALSE(file->IsAt(path));
+  EXPECT_TRUE(File::Open(path, File::e_update)->TryLockExclusive());
+}
+
+}  // namespace flx::Platform
