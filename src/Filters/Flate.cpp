@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::uint64_t encode_buf_size = 4096;
 constexpr std::uint64_t decode_buf_size = 4096;
+constexpr std::uint64_t max_decode_buf_size = 65536;
 
 int WindowBits(bool raw) { return raw ? -MAX_WBITS : MAX_WBITS; }
 
@@ -90,6 +91,9 @@ FlateDecode::~FlateDecode() { inflateEnd(mp_zlib.get()); }
 std::uint64_t FlateDecode::Process() {
   Filter* const input = GetAttachedFilter();
   if (m_finished || !input) return 0;
+  // Most streams are short. Long ones decode faster in larger pieces.
+  if (mp_zlib->total_out >= 4 * BufSize() && BufSize() < max_decode_buf_size)
+    AllocateBuffer(max_decode_buf_size);
   mp_zlib->next_out = mp_buf_begin;
   mp_zlib->avail_out = ToZlibSize(BufSize());
   while (!m_finished && mp_zlib->avail_out > 0) {

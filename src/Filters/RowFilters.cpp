@@ -1,71 +1,100 @@
 #include "Filters/RowFilters.h"
 
-#include <cstdlib>
+#include <emmintrin.h>
+
+#include <algorithm>
+#include <cstring>
 
 namespace flx::Filters {
 namespace {
 
 using Byte = std::uint8_t;
 
-Byte Paeth(int left, int above, int above_left) {
-  const int to_left = std::abs(above - above_left);
-  const int to_above = std::abs(left - above_left);
-  const int to_above_left = std::abs(left + above - 2 * above_left);
-  if (to_left <= to_above && to_left <= to_above_left) return static_cast<Byte>(left);
-  return static_cast<Byte>(to_above <= to_above_left ? above : above_left);
+// Up to 8 neighbouring bytes, each in 16 bits.
+using Bytes = __m128i;
+
+Bytes Load(const Byte* bytes) {
+  return _mm_unpacklo_epi8(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(bytes)), _mm_setzero_si128());
 }
 
 struct Sub {
-  static Byte Predict(int left, int, int) { return static_cast<Byte>(left); }
-};
-struct Average {
-  static Byte Predict(int left, int above, int) { return static_cast<Byte>((left + above) / 2); }
-};
-struct PaethFilter {
-  static Byte Predict(int left, int above, int above_left) { return Paeth(left, above, above_left); }
+  static Bytes Predict(Bytes left, Bytes, Bytes) { return left; }
 };
 
-// Pixels of a known size: their left neighbours stay in registers.
-template <class Predictor, std::size_t pixel_size>
-void DecodePixels(std::span<Byte> row, const Byte* row_above) {
-  Byte left[pixel_size] = {};
-  Byte above_left[pixel_size] = {};
-  std::size_t i = 0;
-  for (; i + pixel_size <= row.size(); i += pixel_size) {
-    for (std::size_t k = 0; k < pixel_size; ++k) {
-      const Byte above = row_above[i + k];
-      left[k] = row[i + k] += Predictor::Predict(left[k], above, above_left[k]);
-      above_left[k] = above;
-    }
+struct Average {
+  static Bytes Predict(Bytes left, Bytes above, Bytes) {
+    return _mm_srli_epi16(_mm_add_epi16(left, above), 1);
   }
-  for (std::size_t k = 0; i + k < row.size(); ++k) {
-    row[i + k] += Predictor::Predict(left[k], row_above[i + k], above_left[k]);
+};
+
+struct Paeth {
+  static Bytes Predict(Bytes left, Bytes above, Bytes above_left) {
+    // The sum left + above - above_left lies this far from each of the three.
+    const Bytes to_left = _mm_sub_epi16(above, above_left);
+    const Bytes to_above = _mm_sub_epi16(left, above_left);
+    const Bytes distance_to_above_left = Absolute(_mm_add_epi16(to_left, to_above));
+    const Bytes distance_to_left = Absolute(to_left);
+    const Bytes distance_to_above = Absolute(to_above);
+    const Bytes smallest =
+        _mm_min_epi16(distance_to_above_left, _mm_min_epi16(distance_to_left, distance_to_above));
+    return Choose(_mm_cmpeq_epi16(smallest, distance_to_left), left,
+                  Choose(_mm_cmpeq_epi16(smallest, distance_to_above), above, above_left));
+  }
+
+private:
+  static Bytes Absolute(Bytes x) { return _mm_max_epi16(x, _mm_sub_epi16(_mm_setzero_si128(), x)); }
+  static Bytes Choose(Bytes condition, Bytes yes, Bytes no) {
+    return _mm_or_si128(_mm_and_si128(condition, yes), _mm_andnot_si128(condition, no));
+  }
+};
+
+// Decodes the first bytes of each pixel. Their left neighbours stay in a register, and only the row's last
+// bytes need care: elsewhere 8 can be loaded whatever the width.
+template <class Predictor, std::size_t width>
+void DecodeColumns(std::span<Byte> row, const Byte* row_above, std::size_t pixel_size) {
+  Bytes left = _mm_setzero_si128();
+  Bytes above_left = _mm_setzero_si128();
+  const auto decode = [&](const Byte* bytes, const Byte* bytes_above) {
+    const Bytes above = Load(bytes_above);
+    left = _mm_add_epi8(Load(bytes), Predictor::Predict(left, above, above_left));
+    above_left = above;
+    return _mm_cvtsi128_si64(_mm_packus_epi16(left, left));
+  };
+  std::size_t i = 0;
+  for (; i + 8 <= row.size(); i += pixel_size) {
+    const auto pixel = decode(&row[i], row_above + i);
+    std::memcpy(&row[i], &pixel, width);
+  }
+  for (; i < row.size(); i += pixel_size) {
+    const std::size_t rest = row.size() - i;
+    Byte bytes[8] = {};
+    Byte bytes_above[8] = {};
+    std::memcpy(bytes, &row[i], rest);
+    std::memcpy(bytes_above, row_above + i, rest);
+    const auto pixel = decode(bytes, bytes_above);
+    std::memcpy(&row[i], &pixel, std::min(rest, width));
   }
 }
 
 template <class Predictor>
 void Decode(std::span<Byte> row, const Byte* row_above, std::size_t pixel_size) {
-  switch (pixel_size) {
-    case 1:
-      return DecodePixels<Predictor, 1>(row, row_above);
-    case 2:
-      return DecodePixels<Predictor, 2>(row, row_above);
-    case 3:
-      return DecodePixels<Predictor, 3>(row, row_above);
-    case 4:
-      return DecodePixels<Predictor, 4>(row, row_above);
-    case 6:
-      return DecodePixels<Predictor, 6>(row, row_above);
-    case 8:
-      return DecodePixels<Predictor, 8>(row, row_above);
-    default:
-      break;
+  constexpr decltype(&DecodeColumns<Predictor, 1>) decoders[] = {
+      DecodeColumns<Predictor, 1>, DecodeColumns<Predictor, 2>, DecodeColumns<Predictor, 3>,
+      DecodeColumns<Predictor, 4>, DecodeColumns<Predictor, 5>, DecodeColumns<Predictor, 6>,
+      DecodeColumns<Predictor, 7>, DecodeColumns<Predictor, 8>};
+  for (std::size_t i = 0; i < std::min(pixel_size, row.size()); i += 8) {
+    decoders[std::min<std::size_t>(pixel_size - i, 8) - 1](row.subspan(i), row_above + i, pixel_size);
   }
-  for (std::size_t i = 0; i < row.size(); ++i) {
-    const bool has_left = i >= pixel_size;
-    row[i] += Predictor::Predict(has_left ? row[i - pixel_size] : 0, row_above[i],
-                                 has_left ? row_above[i - pixel_size] : 0);
+}
+
+void AddAbove(std::span<Byte> row, const Byte* row_above) {
+  std::size_t i = 0;
+  for (; i + 16 <= row.size(); i += 16) {
+    auto* const bytes = reinterpret_cast<__m128i*>(&row[i]);
+    const auto* const above = reinterpret_cast<const __m128i*>(row_above + i);
+    _mm_storeu_si128(bytes, _mm_add_epi8(_mm_loadu_si128(bytes), _mm_loadu_si128(above)));
   }
+  for (; i < row.size(); ++i) row[i] += row_above[i];
 }
 
 }  // namespace
@@ -86,12 +115,11 @@ void UndoPNGFilter(int type, std::span<Byte> row, const Byte* row_above, std::si
     case 1:
       return AddLeftBytes(row, bytes_per_pixel);
     case 2:
-      for (std::size_t i = 0; i < row.size(); ++i) row[i] += row_above[i];
-      return;
+      return AddAbove(row, row_above);
     case 3:
       return Decode<Average>(row, row_above, bytes_per_pixel);
     case 4:
-      return Decode<PaethFilter>(row, row_above, bytes_per_pixel);
+      return Decode<Paeth>(row, row_above, bytes_per_pixel);
     default:
       return;
   }
