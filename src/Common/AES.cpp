@@ -89,11 +89,11 @@ void ExpandKey(const std::uint8_t* key, int key_words, AESContext& context) {
 
 // Turns an encryption schedule into that of the equivalent inverse cipher (FIPS 197, 5.3.5).
 void InvertKeys(AESContext& context) {
-  const int round_count = context.rounds / 16;
+  const std::size_t round_count = context.rounds / 16;
   std::uint32_t* words = context.round_keys;
-  for (int first = 0, last = round_count; first < last; ++first, --last)
+  for (std::size_t first = 0, last = round_count; first < last; ++first, --last)
     std::swap_ranges(words + 4 * first, words + 4 * first + 4, words + 4 * last);
-  for (int i = 4; i < 4 * round_count; ++i) {
+  for (std::size_t i = 4; i < 4 * round_count; ++i) {
     std::uint32_t mixed = 0;
     for (int row = 0; row < 4; ++row) mixed ^= tables.decrypt[row][tables.substitute[ByteOf(words[i], row)]];
     words[i] = mixed;
@@ -121,12 +121,14 @@ Block Cipher(Block block, const AESContext& context, const WordTables& mix,
   for (std::uint32_t& word : block) word ^= *key++;
   for (int round = context.rounds / 16; round > 1; --round) {
     Block next;
+#pragma GCC unroll 4
     for (int i = 0; i < 4; ++i)
       next[i] = mix[0][ByteOf(block[i], 0)] ^ mix[1][ByteOf(block[(i + step) % 4], 1)] ^
                 mix[2][ByteOf(block[(i + 2) % 4], 2)] ^ mix[3][ByteOf(block[(i + 3 * step) % 4], 3)] ^ *key++;
     block = next;
   }
   Block result;
+#pragma GCC unroll 4
   for (int i = 0; i < 4; ++i)
     result[i] = (last[ByteOf(block[i], 0)] | last[ByteOf(block[(i + step) % 4], 1)] << 8 |
                  last[ByteOf(block[(i + 2) % 4], 2)] << 16 |

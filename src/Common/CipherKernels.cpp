@@ -12,26 +12,30 @@ namespace flx::Common::Kernels {
 #if defined(__x86_64__)
 namespace {
 
-constexpr int parallel_blocks = 8;
+constexpr std::size_t parallel_blocks = 8;
 
 __m128i Load(const void* bytes) { return _mm_loadu_si128(static_cast<const __m128i*>(bytes)); }
 void Store(void* bytes, __m128i value) { _mm_storeu_si128(static_cast<__m128i*>(bytes), value); }
 
 // Blocks of one CBC run decipher independently, which keeps the processor's AES unit busy.
-template <int count>
+template <std::size_t count>
 [[gnu::target("aes")]] inline void DecryptBlocks(const std::uint8_t* input, std::uint8_t* output,
-                                                 __m128i& chain, const std::uint32_t* keys, int rounds) {
+                                                 __m128i& chain, const std::uint32_t* keys,
+                                                 std::size_t rounds) {
   __m128i sources[count], blocks[count];
-  for (int i = 0; i < count; ++i) {
+#pragma GCC unroll 8
+  for (std::size_t i = 0; i < count; ++i) {
     sources[i] = Load(input + 16 * i);
     blocks[i] = _mm_xor_si128(sources[i], Load(keys));
   }
-  for (int round = 1; round < rounds; ++round) {
+  for (std::size_t round = 1; round < rounds; ++round) {
     const __m128i key = Load(keys + 4 * round);
-    for (int i = 0; i < count; ++i) blocks[i] = _mm_aesdec_si128(blocks[i], key);
+#pragma GCC unroll 8
+    for (std::size_t i = 0; i < count; ++i) blocks[i] = _mm_aesdec_si128(blocks[i], key);
   }
   const __m128i last_key = Load(keys + 4 * rounds);
-  for (int i = 0; i < count; ++i) {
+#pragma GCC unroll 8
+  for (std::size_t i = 0; i < count; ++i) {
     Store(output + 16 * i, _mm_xor_si128(_mm_aesdeclast_si128(blocks[i], last_key), chain));
     chain = sources[i];
   }
@@ -53,12 +57,13 @@ bool HasSHAInstructions() {
 [[gnu::target("aes")]] void EncryptCBCFast(const std::uint8_t* input, std::uint8_t* output,
                                            std::size_t block_count, std::uint8_t* iv,
                                            const AESContext& context) {
-  const int rounds = context.rounds / 16;
+  const std::size_t rounds = context.rounds / 16;
   const std::uint32_t* keys = context.round_keys;
   __m128i chain = Load(iv);
   for (; block_count > 0; --block_count, input += 16, output += 16) {
     chain = _mm_xor_si128(_mm_xor_si128(chain, Load(input)), Load(keys));
-    for (int round = 1; round < rounds; ++round) chain = _mm_aesenc_si128(chain, Load(keys + 4 * round));
+    for (std::size_t round = 1; round < rounds; ++round)
+      chain = _mm_aesenc_si128(chain, Load(keys + 4 * round));
     chain = _mm_aesenclast_si128(chain, Load(keys + 4 * rounds));
     Store(output, chain);
   }
@@ -68,7 +73,7 @@ bool HasSHAInstructions() {
 [[gnu::target("aes")]] void DecryptCBCFast(const std::uint8_t* input, std::uint8_t* output,
                                            std::size_t block_count, std::uint8_t* iv,
                                            const AESContext& context) {
-  const int rounds = context.rounds / 16;
+  const std::size_t rounds = context.rounds / 16;
   __m128i chain = Load(iv);
   for (; block_count >= parallel_blocks; block_count -= parallel_blocks) {
     DecryptBlocks<parallel_blocks>(input, output, chain, context.round_keys, rounds);
@@ -94,7 +99,7 @@ bool HasSHAInstructions() {
     const __m128i old_abef = abef, old_cdgh = cdgh;
     __m128i words[4];
 #pragma GCC unroll 16
-    for (int i = 0; i < 16; ++i) {
+    for (std::size_t i = 0; i < 16; ++i) {
       __m128i& current = words[i % 4];
       if (i < 4) {
         current = _mm_shuffle_epi8(Load(blocks + 16 * i), swap_bytes);

@@ -30,6 +30,7 @@ template <int round>
 void Round(std::uint32_t (&state)[4], const std::uint32_t (&words)[16]) {
   constexpr int factors[] = {1, 5, 3, 7}, offsets[] = {0, 1, 5, 0};
   auto [a, b, c, d] = state;
+#pragma GCC unroll 16
   for (int step = 0; step < 16; ++step) {
     const std::uint32_t word = words[(step * factors[round] + offsets[round]) % 16];
     const std::uint32_t sum = a + Mix<round>(b, c, d) + word + sines[round * 16 + step];

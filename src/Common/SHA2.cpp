@@ -53,13 +53,14 @@ struct Rotations<std::uint64_t> {
 std::uint32_t SwapBytes(std::uint32_t word) { return __builtin_bswap32(word); }
 std::uint64_t SwapBytes(std::uint64_t word) { return __builtin_bswap64(word); }
 
+// The rotations must become constants.
 template <class Word>
-Word Sum(Word x, const int (&by)[3]) {
+[[gnu::always_inline]] inline Word Sum(Word x, const int (&by)[3]) {
   return std::rotr(x, by[0]) ^ std::rotr(x, by[1]) ^ std::rotr(x, by[2]);
 }
 
 template <class Word>
-Word Sigma(Word x, const int (&by)[3]) {
+[[gnu::always_inline]] inline Word Sigma(Word x, const int (&by)[3]) {
   return std::rotr(x, by[0]) ^ std::rotr(x, by[1]) ^ (x >> by[2]);
 }
 
@@ -70,22 +71,25 @@ void TransformBlock(const std::uint8_t* block, Word* state) {
   std::memcpy(words, block, sizeof words);
   for (Word& word : words) word = SwapBytes(word);
 
-  Word s[8];
-  std::copy_n(state, 8, s);
+  // Single variables, which stay in registers.
+  Word a = state[0], b = state[1], c = state[2], d = state[3];
+  Word e = state[4], f = state[5], g = state[6], h = state[7];
   for (int group = 0; group < static_cast<int>(R::constants.size()); group += 16) {
+#pragma GCC unroll 16
     for (int i = 0; i < 16; ++i) {
       if (group > 0)
         words[i] += Sigma(words[(i + 14) % 16], R::sigma1) + words[(i + 9) % 16] +
                     Sigma(words[(i + 1) % 16], R::sigma0);
-      const Word choice = s[6] ^ (s[4] & (s[5] ^ s[6]));
-      const Word majority = (s[0] & s[1]) | (s[2] & (s[0] | s[1]));
-      const Word first = s[7] + Sum(s[4], R::sum1) + choice + R::constants[group + i] + words[i];
-      const Word second = Sum(s[0], R::sum0) + majority;
-      s[7] = s[6], s[6] = s[5], s[5] = s[4], s[4] = s[3] + first;
-      s[3] = s[2], s[2] = s[1], s[1] = s[0], s[0] = first + second;
+      const Word choice = g ^ (e & (f ^ g));
+      const Word majority = (a & b) | (c & (a | b));
+      const Word first = h + Sum(e, R::sum1) + choice + R::constants[group + i] + words[i];
+      const Word second = Sum(a, R::sum0) + majority;
+      h = g, g = f, f = e, e = d + first;
+      d = c, c = b, b = a, a = first + second;
     }
   }
-  for (int i = 0; i < 8; ++i) state[i] += s[i];
+  const Word result[8] = {a, b, c, d, e, f, g, h};
+  for (int i = 0; i < 8; ++i) state[i] += result[i];
 }
 
 void TransformBlocks(const std::uint8_t* blocks, std::size_t count, std::uint32_t* state) {
