@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <limits>
 
 namespace flx {
 
@@ -21,9 +20,9 @@ void* SlabAllocator::Reallocate(void* block, std::size_t old_size, std::size_t n
 }
 
 bool SlabAllocator::AddSlab(std::size_t size) {
-  constexpr std::size_t kLargest = std::numeric_limits<std::uint32_t>::max() / 8 * 8;
+  constexpr std::size_t kLargest = 0xFFFFFFF8;
   if (size > kLargest - sizeof(Slab)) return false;
-  const std::size_t capacity = std::max<std::size_t>((size + 7) / 8 * 8 + sizeof(Slab), m_slab_size / 8 * 8);
+  const std::size_t capacity = std::max(size + sizeof(Slab) + 7, std::size_t{m_slab_size}) / 8 * 8;
   void* memory = GlobalAllocator().Allocate(capacity);
   if (!memory) return false;
   mp_slab = new (memory) Slab{mp_slab, static_cast<std::uint32_t>(capacity), sizeof(Slab)};

@@ -111,3 +111,13 @@ struct CharSetResult {
 CharSetResult DetectCharSet(std::u16string_view text);
 
 }  // namespace flx::Uni
+
+namespace flx::Common {
+
+// Whether the unit is in one of the blocks for Hebrew and Arabic, presentation forms included.
+constexpr bool IsRightToLeftChar(char16_t unit) {
+  return (unit >= 0x0590 && unit <= 0x06FF) || (unit >= 0x0750 && unit <= 0x077F) ||
+         (unit >= 0xFB50 && unit <= 0xFDFF) || (unit >= 0xFE70 && unit <= 0xFEFF);
+}
+
+}  // namespace flx::Common

@@ -124,11 +124,7 @@ bool Rect::Update(SDF::Obj* array) {
 
 std::unique_ptr<SDF::Obj> Rect::ToSDFArray() const {
   auto array = std::make_unique<SDF::Array>(4);
-  for (double corner : {x1, y1, x2, y2}) {
-    auto number = std::make_unique<SDF::Number>(corner);
-    array->PushBack(number.get());
-    number.release();
-  }
+  for (double corner : {x1, y1, x2, y2}) array->PushBackNumber(corner);
   return array;
 }
 

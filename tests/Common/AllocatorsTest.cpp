@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "Common/BasicAllocator.h"
@@ -12,7 +13,7 @@ namespace {
 
 void ExpectKeepsWhatFits(BasicAllocator& allocator, const char* name) {
   auto* block = static_cast<char*>(allocator.Allocate(8));
-  std::memcpy(block, "abcdefgh", 8);
+  std::copy_n("abcdefgh", 8, block);
   block = static_cast<char*>(allocator.Reallocate(block, 8, 2000));
   ASSERT_NE(block, nullptr) << name;
   EXPECT_EQ(std::memcmp(block, "abcdefgh", 8), 0) << name;

@@ -52,8 +52,8 @@ TEST(FitBezierCurves, StaysNearTheStroke) {
     for (const Point& point : points) {
       double nearest = std::numeric_limits<double>::max();
       for (const BezierSegment& s : segments) {
-        for (double u = 0; u <= 1; u += 0.002) {
-          const double w = 1 - u;
+        for (int step = 0; step <= 500; ++step) {
+          const double u = step / 500.0, w = 1 - u;
           const double b[] = {w * w * w, 3 * u * w * w, 3 * u * u * w, u * u * u};
           double x = -point.x, y = -point.y;
           for (int i = 0; i < 4; ++i) {
@@ -80,8 +80,8 @@ TEST(FitBezierCurves, SplitsCornersSmoothly) {
 }
 
 TEST(FitBezierCurvesHostile, CopesWithAnyStroke) {
-  std::vector<Point> jagged;
-  for (int i = 0; i < 40000; ++i) jagged.push_back(i % 2 == 0 ? Point{0, 0} : Point{i * 1.0, 0});
+  std::vector<Point> jagged(40000);
+  for (std::size_t i = 1; i < jagged.size(); i += 2) jagged[i].x = static_cast<double>(i);
   const auto start = std::chrono::steady_clock::now();
   ExpectChain(Fit(jagged), jagged);
   // Well under a second; splitting at the worst point alone takes more than a minute.

@@ -139,9 +139,9 @@ TEST(RecursiveSharedMutex, DocumentsKeepTheirOwnCounts) {
 TEST(RecursiveSharedMutex, WriterGetsInBesideBusyReaders) {
   RecursiveSharedMutex mutex;
   std::atomic<bool> stop{false};
-  std::vector<std::thread> readers;
-  for (int i = 0; i < 8; ++i) {
-    readers.emplace_back([&] {
+  std::vector<std::thread> readers(8);
+  for (std::thread& reader : readers) {
+    reader = std::thread([&] {
       while (!stop) {
         const std::shared_lock guard(mutex);
         std::this_thread::sleep_for(std::chrono::microseconds(200));
@@ -162,9 +162,9 @@ TEST(RecursiveSharedMutex, WriterGetsInBesideBusyReaders) {
 TEST(RecursiveSharedMutex, ReadersGetInBesideBusyWriters) {
   RecursiveSharedMutex mutex;
   std::atomic<bool> stop{false};
-  std::vector<std::thread> writers;
-  for (int i = 0; i < 4; ++i) {
-    writers.emplace_back([&] {
+  std::vector<std::thread> writers(4);
+  for (std::thread& writer : writers) {
+    writer = std::thread([&] {
       while (!stop) {
         const std::lock_guard guard(mutex);
         std::this_thread::sleep_for(std::chrono::microseconds(200));
@@ -199,11 +199,11 @@ TEST(RecursiveSharedMutex, KeepsWritersApart) {
   RecursiveSharedMutex mutex;
   int value = 0;  // odd while somebody writes
   std::atomic<int> torn{0};
-  std::vector<std::thread> threads;
-  for (int i = 0; i < 6; ++i) {
-    threads.emplace_back([&, i] {
+  std::vector<std::thread> threads(6);
+  for (std::size_t i = 0; i < threads.size(); ++i) {
+    threads[i] = std::thread([&, i] {
       for (int round = 0; round < 500; ++round) {
-        if ((round + i) % 3 == 0) {
+        if ((i + round) % 3 == 0) {
           mutex.lock();
           ++value;
           mutex.lock_shared();

@@ -224,5 +224,14 @@ TEST(Uni, DetectsCharSets) {
   EXPECT_TRUE(result.blocks[0] && result.blocks[50]);
 }
 
+TEST(Uni, TellsRightToLeftCharacters) {
+  for (char16_t unit : {0x05D0, 0x0627, 0x0750, 0xFB50, 0xFEFC}) {
+    EXPECT_TRUE(Common::IsRightToLeftChar(unit)) << static_cast<int>(unit);
+  }
+  for (char16_t unit : {0x0041, 0x0700, 0x0780, 0xD83D, 0xFE00, 0xFF00}) {
+    EXPECT_FALSE(Common::IsRightToLeftChar(unit)) << static_cast<int>(unit);
+  }
+}
+
 }  // namespace
 }  // namespace flx::Uni
