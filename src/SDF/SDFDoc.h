@@ -128,9 +128,10 @@ public:
 
 private:
   friend class DocImpl;
-  std::unique_ptr<DocImpl> mp_owned_doc;
-  // Set before the implementation is complete, since parsing a file asks its objects for their document.
+  // Set before the implementation is complete, since parsing a file asks its objects for their document. So
+  // it must come first.
   DocImpl* mp_doc = nullptr;
+  std::unique_ptr<DocImpl> mp_owned_doc;
 };
 
 }  // namespace flx::SDF
