@@ -3,8 +3,12 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "Filters/ASCIIDecode.h"
+#include "Filters/CCITTFaxDecode.h"
 #include "Filters/Flate.h"
+#include "Filters/LZWDecode.h"
 #include "Filters/Predictors.h"
+#include "Filters/RunLengthDecode.h"
 #include "SDF/FileStream.h"
 
 namespace flx::SDF {
@@ -16,6 +20,23 @@ namespace {
 int GetInteger(const Obj* dict, StdName key, int default_value) {
   const Obj* const value = dict ? dict->FindObj(key) : nullptr;
   return value && value->IsNumber() ? Common::SaturatedInteger<int>(value->GetNumber()) : default_value;
+}
+
+bool GetFlag(const Obj* dict, StdName key, bool default_value) {
+  const Obj* const value = dict ? dict->FindObj(key) : nullptr;
+  return value && value->IsBool() ? value->GetBool() : default_value;
+}
+
+std::unique_ptr<Filter> CreateFaxDecoder(const Obj* params, std::unique_ptr<Filter> input,
+                                         const Obj* stream) {
+  int rows = GetInteger(params, e_Rows, 0);
+  // Some writers give fewer rows than the image has.
+  if (rows != 0 && stream) rows = std::max(rows, GetInteger(stream, e_Height, 0));
+  return std::make_unique<Filters::CCITTFaxDecode>(
+      std::move(input), GetInteger(params, e_K, 0), GetFlag(params, e_EndOfLine, false),
+      GetFlag(params, e_EncodedByteAlign, false), GetInteger(params, e_Columns, 1728), rows,
+      GetFlag(params, e_EndOfBlock, true), GetFlag(params, e_BlackIs1, false),
+      GetInteger(params, e_DamagedRowsBeforeError, 0));
 }
 
 }  // namespace
@@ -48,9 +69,15 @@ std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* par
   };
   if (is("FlateDecode", "Fl"))
     return undo_predictor(std::make_unique<Filters::FlateDecode>(std::move(input)));
+  if (is("LZWDecode", "LZW"))
+    return undo_predictor(
+        std::make_unique<Filters::LZWDecode>(std::move(input), GetInteger(dict, e_EarlyChange, 1)));
+  if (is("ASCII85Decode", "A85")) return std::make_unique<Filters::ASCII85Decode>(std::move(input));
+  if (is("ASCIIHexDecode", "AHx")) return std::make_unique<Filters::ASCIIHexDecode>(std::move(input));
+  if (is("RunLengthDecode", "RL")) return std::make_unique<Filters::RunLengthDecode>(std::move(input));
+  if (is("CCITTFaxDecode", "CCF")) return CreateFaxDecoder(dict, std::move(input), stream);
   // The stream has chosen the cipher already, when it opened its data.
   if (filter_name == "Crypt") return input;
-  static_cast<void>(stream);
   FLX_CHECK(false, "Unknown filter");
 }
 

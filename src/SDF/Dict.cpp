@@ -142,6 +142,7 @@ DictIterator Dict::Get(const Name& key) const {
 DictIterator Dict::InsertAt(std::size_t index, const Name& key) {
   std::unique_ptr<DictEntry> entry(new DictEntry{key, nullptr});
   entry->key.SetOwner(GetOwner());
+  if (m_entries.empty()) m_entries.reserve(4);
   m_entries.insert(m_entries.begin() + static_cast<std::ptrdiff_t>(index), std::move(entry));
   return At(index);
 }

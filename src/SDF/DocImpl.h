@@ -163,8 +163,13 @@ public:
   std::unique_ptr<Filters::Filter> CreateInputIterator() const;
   // Reads from another file from now on, or from none. Loaded objects stay.
   void ReOpen(std::unique_ptr<Filters::Filter> input);
-  // Holds the data of new streams.
+  // Holds the data of new streams while disk caching is enabled; otherwise they stay in memory. A document
+  // starts with the default.
   TempFile& GetTempFile() { return *mp_temp_file; }
+  void EnableDiskCaching(bool enabled) { m_disk_caching = enabled; }
+  bool IsDiskCachingEnabled() const { return m_disk_caching; }
+  static bool IsDiskCachingEnabledByDefault() { return s_disk_caching; }
+  static void SetDiskCachingEnabledByDefault(bool enabled) { s_disk_caching = enabled; }
 
   // --- Saving
 
@@ -213,6 +218,8 @@ private:
   Common::RecursiveSharedMutex m_lock;
   std::atomic<int> m_lock_count = 0;
 
+  static inline std::atomic<bool> s_disk_caching = true;
+  bool m_disk_caching = s_disk_caching;
   std::unique_ptr<TempFile> mp_temp_file;
   std::unique_ptr<Filters::Filter> mp_input;
   XRefTable m_xref;

@@ -10,11 +10,14 @@
 #include "Filters/ExtBufInputFilter.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
+#include "Filters/MappedFile.h"
 #include "Filters/MemoryFilter.h"
+#include "Filters/StdFile.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
 #include "SDF/SaveRecord.h"
 #include "SDF/StdSecurityHandler.h"
+#include "SDF/TempFile.h"
 
 namespace flx::SDF {
 
@@ -60,12 +63,6 @@ const Obj* GetParams(const Obj* filters, const Obj* params, std::size_t index) {
   return index < params->Size() ? params->GetAt(index) : nullptr;
 }
 
-bool IsImageFilter(const Obj* name) {
-  return HasName(name, e_DCTDecode) || HasName(name, e_DCT) || HasName(name, e_JPXDecode) ||
-         HasName(name, e_JBIG2Decode) || HasName(name, e_CCITTFaxDecode) || HasName(name, e_CCF) ||
-         (name->IsName() && std::strcmp(name->GetName(), "PNGCompress") == 0);
-}
-
 std::uint64_t CountBytes(Filter& source) {
   std::uint64_t total = 0;
   for (std::uint64_t size = source.Size(); size > 0; size = source.Size()) {
@@ -83,19 +80,23 @@ bool HasPredictor(const Obj* params) {
   return false;
 }
 
-std::vector<std::uint8_t> Encode(Filters::FilterReader& reader, std::unique_ptr<Filter> encoder) {
-  auto new_store = std::make_unique<Filters::MemoryFilter>(1024, false);
-  Filters::MemoryFilter& store = *new_store;
-  Filter* last = encoder.get();
-  while (last && last->GetAttachedFilter()) last = last->GetAttachedFilter();
-  if (last)
-    last->AttachFilter(std::move(new_store));
-  else
-    encoder = std::move(new_store);
-  Filters::FilterWriter writer(*encoder);
-  writer.WriteFilter(reader);
-  writer.FlushAll();
-  return {store.GetData().begin(), store.GetData().end()};
+// Keeps the bytes as long as they are read: the stream may get new data or be saved meanwhile.
+class DataFilter final : public Filters::ExtBufInputFilter {
+public:
+  explicit DataFilter(std::shared_ptr<const std::vector<std::uint8_t>> data)
+      : ExtBufInputFilter(*data), m_data(std::move(data)) {}
+
+private:
+  std::shared_ptr<const std::vector<std::uint8_t>> m_data;
+};
+
+// Null when there is no folder for temporary files, or no room: the memory may have some.
+std::unique_ptr<Filter> OpenTempFile(DocImpl& doc) {
+  try {
+    return doc.GetTempFile().OpenStdFile();
+  } catch (const Common::Exception&) {
+    return nullptr;
+  }
 }
 
 bool IsSpace(int byte) {
@@ -195,20 +196,60 @@ Obj* FileStream::CreateIndirectHelper(DocImpl* doc, Filters::FilterReader& reade
     Obj* const stm_obj = obj_to_update->GetDirect();
     FileStream* const fstm_obj = dynamic_cast<FileStream*>(stm_obj);
     FLX_CHECK(fstm_obj && stm_obj, "Wrong object type");
-    fstm_obj->SetData(reader, std::move(encoder));
+    fstm_obj->SetData(obj_to_update->GetDoc()->GetImpl(), reader, std::move(encoder));
     return obj_to_update;
   }
   auto stream = std::make_unique<FileStream>(std::move(dict), 0, 0, 0);
   stream->m_place = Place::memory;
-  stream->SetData(reader, std::move(encoder));
+  stream->SetData(*doc, reader, std::move(encoder));
   Obj* const added = doc->AddObj(stream.get());
   stream.release();
-  added->SetModified(true);
   return added;
 }
 
-void FileStream::SetData(Filters::FilterReader& reader, std::unique_ptr<Filter> encoder) {
-  std::vector<const char*> filter_names;
+struct FileStream::StoredData {
+  Place place;
+  std::uint64_t offset;
+  std::uint64_t length;
+  std::shared_ptr<const std::vector<std::uint8_t>> bytes;
+};
+
+FileStream::StoredData FileStream::Store(DocImpl& doc, Filters::FilterReader& reader,
+                                         std::unique_ptr<Filter> encoder) {
+  std::unique_ptr<Filter> new_store = doc.IsDiskCachingEnabled() ? OpenTempFile(doc) : nullptr;
+  const bool on_disk = new_store != nullptr;
+  if (!on_disk) new_store = std::make_unique<Filters::MemoryFilter>(1024, false);
+  Filter& store = *new_store;
+  Filters::FilterWriter store_writer(store);
+  if (on_disk) {
+    store_writer.Seek(0, Filter::e_end);
+    store_writer.WriteString("stream\r");
+    store_writer.Flush();
+  }
+  StoredData data{on_disk ? Place::temp_file : Place::memory, store.Tell(), 0, nullptr};
+
+  Filter* last = encoder.get();
+  while (last && last->GetAttachedFilter()) last = last->GetAttachedFilter();
+  if (last)
+    last->AttachFilter(std::move(new_store));
+  else
+    encoder = std::move(new_store);
+  Filters::FilterWriter writer(*encoder);
+  writer.WriteFilter(reader);
+  writer.FlushAll();
+  data.length = store.Tell() - data.offset;
+  if (on_disk) {
+    store_writer.WriteString("\rendstream\r");
+    store_writer.Flush();
+  } else {
+    const std::span<const std::uint8_t> bytes = static_cast<Filters::MemoryFilter&>(store).GetData();
+    data.bytes = std::make_shared<std::vector<std::uint8_t>>(bytes.begin(), bytes.end());
+  }
+  return data;
+}
+
+void FileStream::SetData(DocImpl& doc, Filters::FilterReader& reader, std::unique_ptr<Filter> encoder) {
+  std::vector<std::string> filter_names;
   bool has_predictor = false;
   for (const Filter* filter = encoder.get(); filter; filter = filter->GetAttachedFilter()) {
     // To PDF a predictor isn't a filter but a parameter of one, which the caller sets.
@@ -217,28 +258,29 @@ void FileStream::SetData(Filters::FilterReader& reader, std::unique_ptr<Filter> 
     else
       filter_names.insert(filter_names.begin(), filter->GetDecodeName());
   }
-  std::vector<std::uint8_t> bytes = Encode(reader, std::move(encoder));
+  StoredData data = Store(doc, reader, std::move(encoder));
 
   // Everything is encoded: from here on the stream changes as a whole.
   const bool comes_from_file = m_place == Place::input_file;
-  m_data = std::move(bytes);
-  m_place = Place::memory;
-  m_length = static_cast<std::int64_t>(m_data.size());
-  SetLength(m_data.size());
+  m_place = data.place;
+  m_offset = data.offset;
+  m_length = static_cast<std::int64_t>(data.length);
+  m_data = std::move(data.bytes);
+  SetLength(data.length);
   SetFilters(filter_names);
   // It belonged to the old data.
   if (comes_from_file && !has_predictor && HasPredictor(FindObj(e_DecodeParms))) Erase(e_DecodeParms);
   SetModified(true);
 }
 
-void FileStream::SetFilters(const std::vector<const char*>& names) {
+void FileStream::SetFilters(const std::vector<std::string>& names) {
   if (names.empty()) return Erase(e_Filter);
   if (names.size() == 1) {
     PutName(e_Filter, names[0]);
     return;
   }
   Obj* const filters = PutArray(e_Filter);
-  for (const char* name : names) filters->PushBackName(name);
+  for (const std::string& name : names) filters->PushBackName(name);
 }
 
 // A /Length that is a reference may serve other streams too, so it is replaced and not changed.
@@ -257,7 +299,7 @@ void FileStream::SetSaved(std::uint64_t offset, std::uint64_t length, std::uint3
   m_offset = offset;
   m_obj_num = obj_num;
   m_gen_num = gen_num;
-  m_data = {};
+  m_data = nullptr;
   m_length = static_cast<std::int64_t>(length);
   SetLength(length);
 }
@@ -265,8 +307,10 @@ void FileStream::SetSaved(std::uint64_t offset, std::uint64_t length, std::uint3
 // --- Reading
 
 std::unique_ptr<Filter> FileStream::OpenSource() const {
-  if (m_place == Place::memory) return std::make_unique<Filters::ExtBufInputFilter>(m_data);
-  std::unique_ptr<Filter> source = GetDoc()->GetImpl().CreateInputIterator();
+  if (m_place == Place::memory) return std::make_unique<DataFilter>(m_data);
+  DocImpl& doc = GetDoc()->GetImpl();
+  if (m_place == Place::temp_file) return doc.GetTempFile().OpenMappedFile();
+  std::unique_ptr<Filter> source = doc.CreateInputIterator();
   FLX_CHECK(source, "The document has no file to read from");
   return source;
 }
@@ -284,7 +328,8 @@ std::unique_ptr<Filter> FileStream::GetRawStream(bool decrypt) const {
   if (m_length < 0) m_length = static_cast<std::int64_t>(FindLength(*source));
   source->Seek(static_cast<std::int64_t>(m_offset), Filter::e_begin);
   source->SetStreamLength(GetRawStreamLength());
-  SecurityHandler* const cipher = decrypt ? FindCipher(d->GetImpl().GetFileSecurityHandler()) : nullptr;
+  const bool is_enciphered = decrypt && m_place == Place::input_file;
+  SecurityHandler* const cipher = is_enciphered ? FindCipher(d->GetImpl().GetFileSecurityHandler()) : nullptr;
   return cipher ? cipher->CreateDecryptFilter(std::move(source), m_obj_num, m_gen_num) : std::move(source);
 }
 
@@ -368,7 +413,7 @@ SecurityHandler* FileStream::FindCipher(SecurityHandler* handler) const {
 std::uint64_t FileStream::MeasurePlainData() const {
   const std::uint64_t length = GetRawStreamLength();
   const SDFDoc* const doc = GetDoc();
-  if (m_place == Place::memory || !doc) return length;
+  if (m_place != Place::input_file || !doc) return length;
   SecurityHandler* const handler = doc->GetImpl().GetFileSecurityHandler();
   SecurityHandler* const cipher = FindCipher(handler);
   if (!cipher) return length;
@@ -438,15 +483,9 @@ std::unique_ptr<Filter> FileStream::GetDecodedStream(bool leave_last) const {
   std::size_t count = CountFilters(filters);
   FLX_CHECK(count <= max_filters, "Unknown filter");
   if (leave_last && count > 0) --count;
-  // Decoders of images may need colour spaces and with them locks that whoever loads objects must not wait
-  // for.
-  const Obj* const type = FindObj(e_Type);
-  const bool is_structure = HasName(type, e_ObjStm) || HasName(type, e_XRef);
-  for (std::size_t i = 0; i < count; ++i) {
-    const Obj* const name = GetFilterName(filters, i);
-    FLX_CHECK(!is_structure || !IsImageFilter(name), "Bad obj stream");
-    chain = StreamCreateDecodeFilter(name, GetParams(filters, params, i), std::move(chain), this);
-  }
+  for (std::size_t i = 0; i < count; ++i)
+    chain = StreamCreateDecodeFilter(GetFilterName(filters, i), GetParams(filters, params, i),
+                                     std::move(chain), this);
   return chain;
 }
 

@@ -14,7 +14,8 @@ namespace flx::SDF {
 class DocImpl;
 class SecurityHandler;
 
-// The stream of a PDF file. Its encoded data lie in the document's input file or in memory.
+// The stream of a PDF file. Its encoded data lie in the document's input file, in its temporary file or in
+// memory.
 class FileStream final : public Stream {
 public:
   // Data in the input file, from the offset on. The numbers are those in the object's header, which the data
@@ -52,10 +53,13 @@ public:
   void SetSaved(std::uint64_t offset, std::uint64_t length, std::uint32_t obj_num, std::uint16_t gen_num);
 
 private:
-  enum class Place { input_file, memory };
+  enum class Place { input_file, temp_file, memory };
+  struct StoredData;
 
-  void SetData(Filters::FilterReader& reader, std::unique_ptr<Filters::Filter> encoder);
-  void SetFilters(const std::vector<const char*>& names);
+  static StoredData Store(DocImpl& doc, Filters::FilterReader& reader,
+                          std::unique_ptr<Filters::Filter> encoder);
+  void SetData(DocImpl& doc, Filters::FilterReader& reader, std::unique_ptr<Filters::Filter> encoder);
+  void SetFilters(const std::vector<std::string>& names);
   void SetLength(std::uint64_t length);
 
   std::unique_ptr<Filters::Filter> OpenSource() const;
@@ -75,7 +79,7 @@ private:
   std::uint64_t m_offset;
   std::uint32_t m_obj_num;
   std::uint16_t m_gen_num;
-  std::vector<std::uint8_t> m_data;
+  std::shared_ptr<const std::vector<std::uint8_t>> m_data;
   // Of the encoded data; -1 until somebody asks. Several readers may find it at once.
   mutable std::atomic<std::int64_t> m_length = -1;
 };

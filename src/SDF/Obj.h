@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "SDF/StdName.h"
 
@@ -259,6 +260,8 @@ public:
   // Ends at the first NUL, as names do.
   explicit Name(std::string_view text);
   Name(const Name& other);
+  // Leaves some standard name, which needs no memory.
+  Name(Name&& other) noexcept : mp_text(std::exchange(other.mp_text, StdNameTable::GetText(e_notdef))) {}
   ~Name() override;
 
   Type GetType() const override { return e_name; }
