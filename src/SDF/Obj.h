@@ -318,11 +318,21 @@ private:
 
 class Container : public Obj {
 public:
+  ~Container() override {
+    if (m_has_shared_resource) ForgetSharedResource();
+  }
   bool IsContainer() const override { return true; }
+  // Whether the document keeps something that was built from this object, such as a font.
+  void SetHasSharedResource(bool has) const { m_has_shared_resource = has; }
 
 protected:
   // Gives a direct object and all below it the owner of this container.
   void Associate(Obj* obj) const;
+
+private:
+  void ForgetSharedResource() const;
+
+  mutable bool m_has_shared_resource = false;
 };
 
 // Deletes a direct object. The cross-reference table deletes the indirect ones.

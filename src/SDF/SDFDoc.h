@@ -128,6 +128,9 @@ public:
 
 private:
   friend class DocImpl;
+  Obj* AddNewObj(std::unique_ptr<Obj> obj);
+  Obj* GetPrivateFonts();
+
   // Set before the implementation is complete, since parsing a file asks its objects for their document. So
   // it must come first.
   DocImpl* mp_doc = nullptr;

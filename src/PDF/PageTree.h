@@ -1,0 +1,86 @@
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+namespace flx::SDF {
+class DocImpl;
+class Obj;
+class SkipPagesCacheIdentifier;
+}  // namespace flx::SDF
+
+namespace flx::PDF {
+class PageIterator;
+
+// Whether a node of a page tree is a page. Many files leave out /Type.
+bool IsPageLeaf(const SDF::Obj& node);
+
+// An entry of a node's /Kids. A damaged one counts as a blank page and yields the document's placeholder.
+SDF::Obj* GetPageTreeKid(std::size_t index, const SDF::Obj& node, const SDF::Obj& kids);
+
+// A step from a node of the page tree to one of its kids.
+struct KidsIndexEntry {
+  int kids_index;
+  SDF::Obj* node;
+};
+
+// All pages of a tree whose /Count entries are right, for finding pages by number at once.
+class PageIndex {
+public:
+  // Null when a /Count is wrong or a node occurs twice. Pages then go by the counts.
+  static std::shared_ptr<const PageIndex> Make(SDF::Obj& root);
+
+  std::size_t GetPageCount() const { return m_pages.size(); }
+  // Counts from 1. The path leads from the root to the page's place in its parent.
+  SDF::Obj* Find(std::size_t page_number, std::vector<KidsIndexEntry>& path) const;
+
+private:
+  struct Node {
+    SDF::Obj* node;
+    std::size_t parent;
+    int kids_index;
+  };
+  struct Leaf {
+    SDF::Obj* page;
+    std::size_t parent;
+    int kids_index;
+  };
+  std::vector<Node> m_nodes;
+  std::vector<Leaf> m_pages;
+};
+
+// What a document remembers of its page tree until the tree changes. Readers share it.
+class PageTreeCache {
+public:
+  explicit PageTreeCache(SDF::DocImpl& doc);
+  ~PageTreeCache();
+
+  // Counts from 1; 0 when the object is no page of the document.
+  int GetPageNum(const SDF::Obj& page);
+  // Null while walks are cheaper, for a damaged tree, or when the root isn't the document's. The caller says
+  // how many kids its last walk looked at.
+  std::shared_ptr<const PageIndex> GetIndex(SDF::Obj& root, std::size_t visited_kids);
+
+private:
+  // Drops what no longer holds. False when the document has no page tree.
+  bool Refresh();
+
+  SDF::DocImpl& m_doc;
+  // Recursive, because the walk for page numbers asks for the index when it starts.
+  std::recursive_mutex m_mutex;
+  SDF::Obj* mp_root = nullptr;
+  std::unique_ptr<SDF::SkipPagesCacheIdentifier> mp_identifier;
+
+  // Page numbers are found by one walk that all lookups push on.
+  std::unordered_map<const SDF::Obj*, int> m_page_nums;
+  std::unique_ptr<PageIterator> mp_walk;
+
+  std::size_t m_visited_kids = 0;
+  bool m_index_made = false;
+  std::shared_ptr<const PageIndex> mp_index;
+};
+
+}  // namespace flx::PDF

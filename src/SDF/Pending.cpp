@@ -1,0 +1,23 @@
+#include "Common/Exception.h"
+#include "SDF/DocImpl.h"
+#include "SDF/XRefRebuilder.h"
+namespace flx::SDF {
+std::vector<std::uint32_t> XRefRebuilder::Rebuild(DocImpl&) { FLX_CHECK(false, "Header not found"); }
+void XRefRebuilder::AddCompressedObjects(DocImpl&, const std::vector<std::uint32_t>&) {}
+Obj* DocImpl::ImportObj(const Obj*, bool) { FLX_CHECK(false, "pending"); }
+std::list<Obj*> DocImpl::ImportObjs(const std::list<Obj*>&, const std::set<Obj*>*) {
+  FLX_CHECK(false, "pending");
+}
+std::list<Obj*> DocImpl::ImportObjs(const std::list<Obj*>&, const std::map<Obj*, std::set<Obj*>>*) {
+  FLX_CHECK(false, "pending");
+}
+void DocImpl::Save(const UString&, std::uint32_t, ProgressMonitor*, const char*) {
+  FLX_CHECK(false, "pending");
+}
+std::span<const std::uint8_t> DocImpl::Save(std::uint32_t, ProgressMonitor*, const char*) {
+  FLX_CHECK(false, "pending");
+}
+void DocImpl::Save2(std::unique_ptr<Filters::Filter>, std::uint32_t, ProgressMonitor*, const char*) {
+  FLX_CHECK(false, "pending");
+}
+}  // namespace flx::SDF

@@ -1,0 +1,178 @@
+#include "SDF/SDFDoc.h"
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+#include "Common/Exception.h"
+#include "Common/UString.h"
+#include "Filters/FilterWriter.h"
+#include "Filters/MappedFile.h"
+#include "Filters/MemoryFilter.h"
+#include "Filters/StdFile.h"
+#include "Filters/ThreadSafeFilter.h"
+#include "Platform/Random.h"
+#include "SDF/Array.h"
+#include "SDF/Dict.h"
+#include "SDF/DocImpl.h"
+#include "SDF/FileStream.h"
+#include "SDF/SecurityHandler.h"
+#include "SDF/SharedResource.h"
+#include "SDF/SignatureHandler.h"
+#include "SDF/SignatureRegistry.h"
+
+namespace flx::SDF {
+
+namespace {
+
+constexpr const char* s_private_key = "__lumora_private";
+
+// Readers on several threads each need a position of their own in the file.
+std::unique_ptr<Filters::Filter> MakeShareable(std::unique_ptr<Filters::Filter> input) {
+  const Filters::Filter* const filter = input.get();
+  const bool independent = !filter->CanSeek() || dynamic_cast<const Filters::MemoryFilter*>(filter) ||
+                           dynamic_cast<const Filters::StdFile*>(filter) ||
+                           dynamic_cast<const Filters::MappedFile*>(filter) ||
+                           dynamic_cast<const Filters::ThreadSafeFilter*>(filter);
+  return independent ? std::move(input) : std::make_unique<Filters::ThreadSafeFilter>(std::move(input));
+}
+
+std::unique_ptr<Filters::Filter> CopyToMemory(std::span<const std::uint8_t> file) {
+  auto memory = std::make_unique<Filters::MemoryFilter>(file.size(), true);
+  std::copy(file.begin(), file.end(), memory->Begin());
+  return memory;
+}
+
+SDFDoc* s_resource_doc = nullptr;
+
+}  // namespace
+
+SDFDoc::SDFDoc() : mp_owned_doc(std::make_unique<DocImpl>(*this)) {}
+
+SDFDoc::SDFDoc(const UString& path) : SDFDoc(std::make_unique<Filters::MappedFile>(path), false) {}
+
+SDFDoc::SDFDoc(std::unique_ptr<Filters::Filter> input, bool check_pages, std::uint32_t pdfa_level)
+    : mp_owned_doc(
+          std::make_unique<DocImpl>(*this, MakeShareable(std::move(input)), check_pages, pdfa_level)) {}
+
+SDFDoc::SDFDoc(std::span<const std::uint8_t> file, bool check_pages)
+    : SDFDoc(CopyToMemory(file), check_pages) {}
+
+SDFDoc::~SDFDoc() = default;
+
+// --- Saving
+
+void SDFDoc::Save(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress,
+                  const char* header) {
+  const std::span<const std::uint8_t> file = Save(flags, progress, header);
+  Filters::FilterWriter writer(output);
+  writer.WriteBuffer(file);
+  writer.FlushAll();
+}
+
+std::span<const std::uint8_t> SDFDoc::Save(std::uint32_t flags, ProgressMonitor* progress,
+                                           const char* header) {
+  return mp_doc->Save(flags, progress, header);
+}
+
+void SDFDoc::Save(const UString& path, std::uint32_t flags, ProgressMonitor* progress, const char* header) {
+  mp_doc->Save(path, flags, progress, header);
+}
+
+void SDFDoc::Save(std::unique_ptr<Filters::Filter> output, std::uint32_t flags, ProgressMonitor* progress,
+                  const char* header) {
+  mp_doc->Save2(std::move(output), flags, progress, header);
+}
+
+void SDFDoc::LinO(bool) {}
+
+// --- Objects
+
+bool SDFDoc::IsModified() const { return mp_doc->IsModified(); }
+Obj* SDFDoc::AddObj(Obj* obj) { return mp_doc->AddObj(obj); }
+Obj* SDFDoc::GetObj(std::uint32_t obj_num) const { return mp_doc->GetObj(obj_num); }
+Obj* SDFDoc::GetRoot() const { return mp_doc->GetRoot(); }
+Obj* SDFDoc::GetTrailer() const { return mp_doc->GetTrailer(); }
+
+Obj* SDFDoc::AddNewObj(std::unique_ptr<Obj> obj) {
+  Obj* const entry = mp_doc->AddObj(obj.get());
+  obj.release();
+  return entry;
+}
+
+Obj* SDFDoc::CreateIndirectArray(std::size_t capacity) {
+  return AddNewObj(std::make_unique<Array>(capacity));
+}
+Obj* SDFDoc::CreateIndirectBool(bool value) { return AddNewObj(std::make_unique<Bool>(value)); }
+Obj* SDFDoc::CreateIndirectDict() { return AddNewObj(std::make_unique<Dict>()); }
+Obj* SDFDoc::CreateIndirectName(const char* name) { return AddNewObj(std::make_unique<Name>(name)); }
+Obj* SDFDoc::CreateIndirectNull() { return AddNewObj(std::make_unique<Null>()); }
+Obj* SDFDoc::CreateIndirectNumber(double value) { return AddNewObj(std::make_unique<Number>(value)); }
+Obj* SDFDoc::CreateIndirectString(std::span<const std::uint8_t> bytes) {
+  return AddNewObj(std::make_unique<Str>(bytes));
+}
+Obj* SDFDoc::CreateIndirectTextString(const UString& text) { return AddNewObj(std::make_unique<Str>(text)); }
+Obj* SDFDoc::CreateIndirectStream(std::span<const std::uint8_t> data,
+                                  std::unique_ptr<Filters::Filter> encoders) {
+  return FileStream::CreateIndirectStream(*mp_doc, data, std::move(encoders));
+}
+
+Obj* SDFDoc::ImportObj(const Obj* obj, bool deep) { return mp_doc->ImportObj(obj, deep); }
+
+std::list<Obj*> SDFDoc::ImportObjs(const std::list<Obj*>& objs, const std::set<Obj*>* skipped) {
+  return mp_doc->ImportObjs(objs, skipped);
+}
+
+std::list<Obj*> SDFDoc::ImportObjs(const std::list<Obj*>& objs,
+                                   const std::map<Obj*, std::set<Obj*>>* skipped_below) {
+  return mp_doc->ImportObjs(objs, skipped_below);
+}
+
+// --- Security
+
+void SDFDoc::SetSecurityHandler(std::unique_ptr<SecurityHandler> handler) {
+  mp_doc->SetSecurityHandler(std::move(handler));
+}
+
+SecurityHandler* SDFDoc::GetSecurityHandler() const { return mp_doc->GetSecurityHandler(); }
+
+SignatureHandlerId SDFDoc::AddSignatureHandler(std::unique_ptr<SignatureHandler> handler) {
+  return mp_doc->GetSignatureRegistry().AddSignatureHandler(std::move(handler));
+}
+
+bool SDFDoc::TryLock(std::int32_t milliseconds) { return mp_doc->TryLock(milliseconds); }
+void SDFDoc::Unlock() { mp_doc->Unlock(); }
+
+void SDFDoc::GenerateFileID(std::span<std::uint8_t, 16> id) const { Platform::FillRandom(id); }
+
+// --- Private fonts
+
+Obj* SDFDoc::GetPrivateFonts() {
+  const auto find_or_put = [](Obj* dict, const Name& key) {
+    Obj* const found = dict->FindObj(key);
+    return found ? found : dict->PutDict(key);
+  };
+  return find_or_put(find_or_put(GetRoot(), s_private_key), e_Font);
+}
+
+Obj* SDFDoc::GetPrivateFont(const char* name) { return GetPrivateFonts()->FindObj(name); }
+void SDFDoc::PutPrivateFont(const char* name, Obj* font) { GetPrivateFonts()->Put(name, font); }
+
+// --- The resource document
+
+SDFDoc* SDFDoc::GetResourceDoc() {
+  const std::lock_guard lock(GetResourceMutex());
+  if (!s_resource_doc) CreateResourceDoc();
+  return s_resource_doc;
+}
+
+// Maps the names of predefined CMaps (/C) and standard fonts (/F) to their objects. Both are empty: the fonts
+// bring theirs.
+void SDFDoc::CreateResourceDoc() {
+  auto doc = std::make_unique<SDFDoc>();
+  doc->GetTrailer()->PutDict(e_C);
+  doc->GetTrailer()->PutDict(e_F);
+  delete std::exchange(s_resource_doc, doc.release());
+}
+
+}  // namespace flx::SDF

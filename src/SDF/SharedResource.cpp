@@ -1,0 +1,131 @@
+#include "SDF/SharedResource.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "SDF/DocImpl.h"
+#include "SDF/Obj.h"
+
+namespace flx::SDF {
+
+namespace {
+
+constexpr std::size_t s_max_idle_entries = 20;
+constexpr std::size_t s_max_nested_builds = 64;
+
+SharedResourceRegistry* GetRegistry(const Obj& obj) {
+  const SDFDoc* const doc = obj.GetDoc();
+  return doc ? &doc->GetImpl().GetSharedResources() : nullptr;
+}
+
+// Marks an object as being built on this thread. A resource may need others, such as the base of a colour
+// space, and a damaged file can make it need itself.
+class BuildScope {
+public:
+  explicit BuildScope(const Obj* obj) {
+    const bool repeated = std::find(s_objs.begin(), s_objs.end(), obj) != s_objs.end();
+    m_allowed = !repeated && s_objs.size() < s_max_nested_builds;
+    if (m_allowed) s_objs.push_back(obj);
+  }
+  ~BuildScope() {
+    if (m_allowed) s_objs.pop_back();
+  }
+  BuildScope(const BuildScope&) = delete;
+  BuildScope& operator=(const BuildScope&) = delete;
+  bool IsAllowed() const { return m_allowed; }
+
+private:
+  static thread_local std::vector<const Obj*> s_objs;
+  bool m_allowed;
+};
+
+thread_local std::vector<const Obj*> BuildScope::s_objs;
+
+}  // namespace
+
+void Container::ForgetSharedResource() const {
+  if (SharedResourceRegistry* const registry = GetRegistry(*this)) registry->Forget(*this);
+}
+
+std::recursive_mutex& GetResourceMutex() {
+  static auto* const mutex = new std::recursive_mutex;
+  return *mutex;
+}
+
+SharedResourcePtr::SharedResourcePtr(Obj& obj, std::unique_ptr<SharedResource> (*create)(Obj&)) {
+  const std::lock_guard lock(GetResourceMutex());
+  if (SharedResourceRegistry* const registry = GetRegistry(obj)) *this = registry->Find(obj);
+  if (m_holder) return;
+  const BuildScope scope(obj.GetDirect());
+  if (scope.IsAllowed()) *this = SharedResourcePtr(create(obj));
+}
+
+SharedResourcePtr::SharedResourcePtr(std::unique_ptr<SharedResource> impl) {
+  if (!impl) return;
+  const std::lock_guard lock(GetResourceMutex());
+  SharedResourceRegistry* const registry = GetRegistry(*impl->GetSDFObj());
+  *this = registry ? registry->Register(std::move(impl))
+                   : SharedResourcePtr(std::make_shared<Holder>(std::move(impl)));
+}
+
+SharedResourcePtr SharedResourcePtr::MakeUnmanaged(SharedResource& impl) {
+  return SharedResourcePtr(std::make_shared<Holder>(impl));
+}
+
+SharedResourcePtr SharedResourceRegistry::Find(const Obj& obj) {
+  const auto found = m_entries.find(obj.GetDirect(false));
+  if (found == m_entries.end()) return {};
+  found->second.usage = 1;
+  return found->second.handle;
+}
+
+SharedResourcePtr SharedResourceRegistry::Register(std::unique_ptr<SharedResource> impl) {
+  const Obj* const key = impl->GetSDFObj()->GetDirect();
+  const auto found = m_entries.find(key);
+  if (found != m_entries.end()) return found->second.handle;
+  SharedResourcePtr handle(std::make_shared<SharedResourcePtr::Holder>(std::move(impl)));
+  // Scalars can't report their end, so their resources belong to the handles alone.
+  if (!key->IsContainer()) return handle;
+  if (m_entries.size() > s_max_idle_entries) EvictIdle();
+  m_entries.emplace(key, Entry{handle});
+  static_cast<const Container*>(key)->SetHasSharedResource(true);
+  return handle;
+}
+
+void SharedResourceRegistry::EvictIdle() {
+  auto idle = m_entries.end();
+  for (auto entry = m_entries.begin(); entry != m_entries.end(); ++entry) {
+    if (entry->second.handle.m_holder.use_count() > 1) continue;
+    --entry->second.usage;
+    if (idle == m_entries.end() || entry->second.usage < idle->second.usage) idle = entry;
+  }
+  if (idle == m_entries.end()) return;
+  static_cast<const Container*>(idle->first)->SetHasSharedResource(false);
+  // The resource may hold others whose release looks at the entries, so its own goes first.
+  const SharedResourcePtr evicted = std::move(idle->second.handle);
+  m_entries.erase(idle);
+}
+
+void SharedResourceRegistry::Detach(SharedResourcePtr& handle) {
+  const std::unique_ptr<SharedResource> resource = std::move(handle.m_holder->owned);
+  handle.m_holder->impl = nullptr;
+}
+
+void SharedResourceRegistry::Clear() {
+  const std::lock_guard lock(GetResourceMutex());
+  std::map<const Obj*, Entry> entries;
+  entries.swap(m_entries);
+  for (auto& [obj, entry] : entries) static_cast<const Container*>(obj)->SetHasSharedResource(false);
+  for (auto& [obj, entry] : entries) Detach(entry.handle);
+}
+
+void SharedResourceRegistry::Forget(const Obj& obj) {
+  const std::lock_guard lock(GetResourceMutex());
+  const auto found = m_entries.find(&obj);
+  if (found == m_entries.end()) return;
+  SharedResourcePtr handle = std::move(found->second.handle);
+  m_entries.erase(found);
+  Detach(handle);
+}
+
+}  // namespace flx::SDF

@@ -1,0 +1,18 @@
+#pragma once
+#include <cstdint>
+#include <vector>
+
+namespace flx::SDF {
+class DocImpl;
+
+// Rebuilds a document's cross-reference table from a scan of the whole file. In file order the last copy of
+// each object wins.
+class XRefRebuilder {
+public:
+  // Finds the objects and the trailer. Object streams may be enciphered, so their members wait until the
+  // document's security is set up: the result lists these streams in file order.
+  static std::vector<std::uint32_t> Rebuild(DocImpl& doc);
+  static void AddCompressedObjects(DocImpl& doc, const std::vector<std::uint32_t>& streams);
+};
+
+}  // namespace flx::SDF
