@@ -36,7 +36,7 @@ TEST(FlexString, EndsInANulByte) {
   EXPECT_EQ(copy.ToStdString(), "hell");
   const FlexString moved = std::move(string);
   EXPECT_STREQ(moved.CStr(), "hell");
-  EXPECT_STREQ(string.CStr(), "");  // NOLINT(bugprone-use-after-move)
+  EXPECT_STREQ(string.CStr(), "");  // NOLINT(bugprone-use-after-move,clang-analyzer-cplusplus.Move)
 }
 
 TEST(FlexString, AppendsItself) {
