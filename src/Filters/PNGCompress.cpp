@@ -134,7 +134,7 @@ void PNGCompress(FilterWriter& out, FilterReader& in, int height, int width, int
 
   RowReader rows(in, row_stride, row_size);
   for (int y = 0; y < height; ++y) {
-    const std::uint8_t* const row = rows.Next();
+    const std::uint8_t* const row = rows.Next().data();
     encoder.Run([row](png_structp png, png_infop) { png_write_row(png, row); });
   }
   encoder.Run([](png_structp png, png_infop info) { png_write_end(png, info); });

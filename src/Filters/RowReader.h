@@ -1,6 +1,7 @@
 #pragma once
 #include <algorithm>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "Filters/FilterReader.h"
@@ -16,10 +17,10 @@ public:
         m_row_stride(static_cast<std::size_t>(std::max(row_stride, 0))),
         m_row(std::max(m_row_stride, library_row_size)) {}
 
-  std::uint8_t* Next() {
+  std::span<std::uint8_t> Next() {
     const std::size_t size = m_input.Read({m_row.data(), m_row_stride});
     std::fill(m_row.begin() + static_cast<std::ptrdiff_t>(size), m_row.end(), std::uint8_t{0});
-    return m_row.data();
+    return m_row;
   }
 
 private:
