@@ -7,10 +7,12 @@
 #include "Filters/FilterReader.h"
 #include "Filters/MemoryFilter.h"
 #include "SDF/DefaultSecurityHandler.h"
+#include "SDF/DocImpl.h"
 #include "SDF/EncryptedFiles.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/SecurityManager.h"
+#include "SDF/WriteText.h"
 
 namespace flx::SDF {
 namespace {
@@ -97,6 +99,39 @@ TEST(StdSecurityHandler, OpensWithEitherPassword) {
       EXPECT_EQ(handler->FillEncryptDict(doc), dict);
     }
     EXPECT_FALSE(Open(doc, dict, file, "wrong")->GetPermission(SecurityHandler::e_doc_open)) << file.name;
+  }
+}
+
+TEST(StdSecurityHandler, DocumentsReadTheirStrings) {
+  for (const EncryptedFile& file : encrypted_files) {
+    SDFDoc scratch;
+    Obj* security = PutEncryptDict(scratch, file);
+    security->PutNumber("V", Algorithm(file));
+    if (file.revision == 3) security->PutNumber("Length", 128);
+    const std::string objects[] = {"<</Type/Catalog/Pages 4 0 R>>",
+                                   std::string("<</Title<") + file.title + ">>>",
+                                   WriteText(*security->GetDirect()), "<</Type/Pages/Kids[]/Count 0>>"};
+    std::string text = "%PDF-1.7\n", offsets = "0000000000 65535 f \n";
+    for (int i = 0; i < 4; ++i) {
+      const std::string offset = std::to_string(text.size());
+      offsets += std::string(10 - offset.size(), '0') + offset + " 00000 n \n";
+      text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
+    }
+    const std::size_t xref = text.size();
+    text += "xref\n0 5\n" + offsets + "trailer\n<</Size 5/Root 1 0 R/Info 2 0 R/Encrypt 3 0 R/ID" +
+            WriteText(*scratch.GetTrailer()->FindObj("ID")) + ">>\nstartxref\n" + std::to_string(xref) +
+            "\n%%EOF";
+
+    SDFDoc doc(TextBytes(text), true);
+    EXPECT_EQ(doc.GetImpl().IsLocked(), *file.user_password != 0) << file.name;
+    // An object that was loaded too early is deciphered when the password comes.
+    const Obj* title = doc.GetTrailer()->FindObj("Info")->FindObj("Title");
+    EXPECT_EQ(Refusal([&] { doc.GetImpl().InitStdSecurityHandler(TextBytes("wrong")); }),
+              "Document authorization failed.");
+    doc.GetImpl().InitStdSecurityHandler(TextBytes("owner"));
+    EXPECT_FALSE(doc.GetImpl().IsLocked());
+    EXPECT_EQ(std::string(title->GetBuffer(), title->GetBuffer() + title->Size()), "A secret title")
+        << file.name;
   }
 }
 
