@@ -1,6 +1,7 @@
 #include "Filters/PNGCompress.h"
 
 #include <algorithm>
+#include <cmath>
 #include <exception>
 
 #include <png.h>
@@ -150,7 +151,7 @@ void MakeTwoColorPalette(std::span<std::uint8_t, 2> transparency, std::span<std:
   transparency[1 - chosen] = 0;
   if (as_gray) {
     const double luminance = 0.3 * color[0] + 0.59 * color[1] + 0.11 * color[2];
-    transparency[chosen] = static_cast<std::uint8_t>(luminance + 0.5);
+    transparency[chosen] = static_cast<std::uint8_t>(std::lround(luminance));
   } else {
     transparency[chosen] = 255;
     std::copy_n(color, 3, palette.begin() + static_cast<std::ptrdiff_t>(3 * chosen));
