@@ -10,6 +10,7 @@
 #include "Filters/FilterWriter.h"
 #include "SDF/CacheInvalidator.h"
 #include "SDF/DocImpl.h"
+#include "SDF/SignatureRegistry.h"
 #include "SDF/Visitor.h"
 
 namespace flx::SDF {
@@ -68,7 +69,9 @@ void Indirect::SetTarget(Obj* obj, bool replace) {
     obj->Accept(owner_setter);
   }
   Obj* const old_target = mp_target.exchange(obj, std::memory_order_acq_rel);
-  if (old_target != obj) delete old_target;
+  if (!old_target || old_target == obj) return;
+  m_doc.GetSignatureRegistry().RemoveSignatureDict(old_target);
+  delete old_target;
 }
 
 void Indirect::WriteXRefEntry(Filters::FilterWriter& writer) const {
