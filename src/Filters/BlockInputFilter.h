@@ -21,7 +21,7 @@ public:
 protected:
   BlockInputFilter();
   // Starts at the beginning, without a limit. Takes over the origin's attached filter.
-  explicit BlockInputFilter(BlockInputFilter& origin);
+  BlockInputFilter(BlockInputFilter& origin);
 
   // Returns fewer bytes than the buffer holds only at the end of the data.
   virtual std::uint64_t ReadBlock(std::uint64_t offset, std::span<std::uint8_t> buffer) = 0;

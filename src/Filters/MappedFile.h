@@ -22,7 +22,7 @@ protected:
   std::uint64_t ReadBlock(std::uint64_t offset, std::span<std::uint8_t> buffer) override;
 
 private:
-  explicit MappedFile(MappedFile& origin);
+  MappedFile(MappedFile& origin);
 
   bool m_is_origin;
   std::shared_ptr<MappingManager> m_manager;

@@ -35,7 +35,7 @@ public:
 
 protected:
   // Reads the origin's memory.
-  explicit MemoryFilter(MemoryFilter& origin);
+  MemoryFilter(MemoryFilter& origin);
 
   // Keeps the contents, fills new room with zeros and puts the position at the start.
   virtual void Resize(std::uint64_t size);

@@ -75,7 +75,8 @@ const char* NumberToText(double x, char* buffer, int length) {
   }
   if (exponent > 40 || exponent < -38) {
     if (length < 4) return nullptr;
-    return std::strcpy(buffer, "0.0");
+    std::memcpy(buffer, "0.0", 4);
+    return buffer;
   }
 
   constexpr int digit_count = 6;

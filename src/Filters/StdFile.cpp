@@ -51,20 +51,14 @@ void StdFile::InitW(const UString& path) {
     throw Common::Exception("m_stream != NULL", __LINE__, __FILE__, "flx::Filters::StdFile::InitW",
                             "Unable to open the file");
   }
-  if (m_stream) Flush();
-  ResetBuffer();
+  if (m_stream) StdFile::Flush();
+  StdFile::ResetBuffer();
   m_stream = std::move(stream);
   m_path = UString(full_path, UString::e_utf8);
   if (m_mode == e_append_mode) {
     m_pos = m_stream->Size();
     SetCount(m_pos);
   }
-}
-
-void StdFile::Consume(std::uint64_t size) {
-  if (m_is_input) return BlockInputFilter::Consume(size);
-  BufFilter::Consume(size);
-  m_pos += size;
 }
 
 std::uint64_t StdFile::SetStreamLength(std::uint64_t length) {
@@ -99,7 +93,9 @@ std::uint64_t StdFile::Process() {
 
 void StdFile::ResetBuffer() {
   if (m_is_input) return BlockInputFilter::ResetBuffer();
-  BufFilter::ResetBuffer();
+  m_count = 0;
+  mp_position = mp_buf_begin;
+  m_available = BufSize();
 }
 
 std::uint64_t StdFile::ReadBlock(std::uint64_t offset, std::span<std::uint8_t> buffer) {

@@ -34,7 +34,6 @@ public:
   const char* GetName() const override { return "StdFile"; }
   // The full path.
   const UString& GetFilePath() const override { return m_path; }
-  void Consume(std::uint64_t size) override;
   std::uint64_t SetStreamLength(std::uint64_t length) override;
   void Flush() override;
   void Seek(std::int64_t offset, SeekOrigin origin) override;
@@ -54,7 +53,7 @@ protected:
   std::uint64_t ReadBlock(std::uint64_t offset, std::span<std::uint8_t> buffer) override;
 
 private:
-  explicit StdFile(StdFile& origin);
+  StdFile(StdFile& origin);
 
   void StartOutput(std::uint64_t buf_size);
   std::uint64_t DataRead(std::uint64_t offset, std::span<std::uint8_t> buffer);

@@ -24,7 +24,7 @@ protected:
 private:
   struct BaseMutex;
 
-  explicit ThreadSafeFilter(ThreadSafeFilter& origin);
+  ThreadSafeFilter(ThreadSafeFilter& origin);
 
   std::shared_ptr<Filter> m_base_filter;
   std::shared_ptr<BaseMutex> m_mutex;  // Held from the base filter's Seek to the end of the read.

@@ -41,7 +41,7 @@ std::string ResolveLinks(std::string path) {
     const ssize_t size = readlink(path.c_str(), target, sizeof target);
     if (size <= 0) break;
     const std::string name(target, static_cast<std::size_t>(size));
-    path = name[0] == '/' ? name : Folder(path) + name;
+    path = name[0] == '/' ? name : Folder(path).append(name);
   }
   return path;
 }

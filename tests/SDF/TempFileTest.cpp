@@ -1,8 +1,8 @@
 #include "SDF/TempFile.h"
 
 #include <filesystem>
-#include <regex>
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "Common/Exception.h"
@@ -59,10 +59,10 @@ TEST_F(TempFileTest, LivesAsLongAsItsOwner) {
     EXPECT_EQ(Read(file), "abcdef");
     EXPECT_NE(file.CreateName(), other.CreateName());
     const std::string name = fs::path(file.CreateName().ConvertToUtf8()).filename();
-    const std::string tag = Common::ProcessTag::Get().text;
-    EXPECT_TRUE(std::regex_match(
-        name,
-        std::regex("Flx-" + tag + "-[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}")));
+    const std::string hex = "[0-9a-f]";
+    EXPECT_THAT(name,
+                testing::MatchesRegex("Flx-" + Common::ProcessTag::Get().text + "-" + hex + "{8}-" + hex +
+                                      "{4}-4" + hex + "{3}-[89ab]" + hex + "{3}-" + hex + "{12}"));
     EXPECT_EQ(fs::status(m_scratch.Path(name)).permissions(), fs::perms(0600));
     EXPECT_EQ(m_scratch.Names(), std::vector<std::string>{name});
   }
