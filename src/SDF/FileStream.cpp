@@ -130,18 +130,10 @@ bool SkipNumber(std::string_view& text) {
 bool IsAtEndOfObject(Filters::FilterReader& reader) {
   std::uint8_t buffer[40];
   std::string_view text = ReadText(reader, buffer);
-  if (text.empty() || text.starts_with("endobj") || text.starts_with("xref") || text.starts_with("startxref"))
-    return true;
+  if (text.empty()) return true;
+  for (const char* const keyword : {"endobj", "xref", "startxref", "trailer"})
+    if (text.starts_with(keyword)) return true;
   return SkipNumber(text) && SkipNumber(text) && text.starts_with("obj");
-}
-
-// Whether "endstream" follows, on this line or the next.
-bool IsAtEndOfData(Filters::FilterReader& reader) {
-  std::uint8_t buffer[11];
-  std::string_view text = ReadText(reader, buffer);
-  if (text.starts_with('\r')) text.remove_prefix(1);
-  if (text.starts_with('\n')) text.remove_prefix(1);
-  return text.starts_with("endstream");
 }
 
 // How many bytes before the end are a line end that only sets "endstream" apart.
@@ -353,8 +345,7 @@ std::uint64_t FileStream::FindLength(Filter& source) const {
   if (entry && *entry <= available) {
     if (!GetDoc()->GetImpl().GetFileStructure().repaired) return *entry;
     // In a damaged file even a length that fits may be wrong.
-    reader.Seek(static_cast<std::int64_t>(m_offset + *entry), Filter::e_begin);
-    if (IsAtEndOfData(reader)) return *entry;
+    if (IsEndOfData(reader, m_offset + *entry)) return *entry;
   }
   reader.Seek(static_cast<std::int64_t>(m_offset), Filter::e_begin);
   try {
@@ -364,6 +355,15 @@ std::uint64_t FileStream::FindLength(Filter& source) const {
     if (entry) return std::min(*entry, available);
     throw;
   }
+}
+
+bool FileStream::IsEndOfData(Filters::FilterReader& reader, std::uint64_t offset) {
+  std::uint8_t buffer[11];
+  reader.Seek(static_cast<std::int64_t>(offset), Filter::e_begin);
+  std::string_view text = ReadText(reader, buffer);
+  if (text.starts_with('\r')) text.remove_prefix(1);
+  if (text.starts_with('\n')) text.remove_prefix(1);
+  return text.starts_with("endstream") || text.starts_with("endobj");
 }
 
 std::uint64_t FileStream::CalcStmLength(Filters::FilterReader& reader) {

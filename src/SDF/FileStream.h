@@ -52,6 +52,12 @@ public:
   // The data have moved: a save wrote them to the file that the document reads from now on.
   void SetSaved(std::uint64_t offset, std::uint64_t length, std::uint32_t obj_num, std::uint16_t gen_num);
 
+  // How many bytes of data begin at the reader's position, by a search for "endstream". Throws when there is
+  // none.
+  static std::uint64_t CalcStmLength(Filters::FilterReader& reader);
+  // Whether the data may end there: the stream does, or at least its object.
+  static bool IsEndOfData(Filters::FilterReader& reader, std::uint64_t offset);
+
 private:
   enum class Place { input_file, temp_file, memory };
   struct StoredData;
@@ -66,8 +72,6 @@ private:
   // What /Length says, if it says anything.
   std::optional<std::uint64_t> GetLengthEntry() const;
   std::uint64_t FindLength(Filters::Filter& source) const;
-  // From the reader's position to "endstream".
-  static std::uint64_t CalcStmLength(Filters::FilterReader& reader);
   // The cipher that a handler uses for this stream; null when the data are plain.
   SecurityHandler* FindCipher(SecurityHandler* handler) const;
   std::uint64_t MeasurePlainData() const;

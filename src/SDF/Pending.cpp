@@ -1,9 +1,6 @@
 #include "Common/Exception.h"
 #include "SDF/DocImpl.h"
-#include "SDF/XRefRebuilder.h"
 namespace flx::SDF {
-std::vector<std::uint32_t> XRefRebuilder::Rebuild(DocImpl&) { FLX_CHECK(false, "Header not found"); }
-void XRefRebuilder::AddCompressedObjects(DocImpl&, const std::vector<std::uint32_t>&) {}
 Obj* DocImpl::ImportObj(const Obj*, bool) { FLX_CHECK(false, "pending"); }
 std::list<Obj*> DocImpl::ImportObjs(const std::list<Obj*>&, const std::set<Obj*>*) {
   FLX_CHECK(false, "pending");

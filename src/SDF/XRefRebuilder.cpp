@@ -1,0 +1,323 @@
+#include "SDF/XRefRebuilder.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <optional>
+#include <string_view>
+#include <utility>
+
+#include "Common/Exception.h"
+#include "Common/Numbers.h"
+#include "SDF/DocImpl.h"
+#include "SDF/FileStream.h"
+#include "SDF/ObjParser.h"
+
+namespace flx::SDF {
+
+namespace {
+
+bool HasType(const Obj& dict, StdName type) {
+  const Obj* const value = dict.FindObj(e_Type);
+  return value && value->IsName() && std::string_view(value->GetName()) == StdNameTable::GetText(type);
+}
+
+// A number that isn't in use keeps an entry, so that references to it still lead to one object.
+void FillEmptySlots(DocImpl& doc) {
+  XRefTable& table = doc.GetXRefTable();
+  for (std::size_t obj_num = 0; obj_num < table.Size(); ++obj_num) {
+    std::unique_ptr<Indirect>& slot = table.GetAt(obj_num);
+    if (!slot)
+      slot = std::make_unique<Indirect>(doc, nullptr, 0, static_cast<std::uint32_t>(obj_num), 1,
+                                        Indirect::e_free, true);
+  }
+}
+
+}  // namespace
+
+// Reads the file token by token. Only what follows an object's header is parsed as an object, exactly as it
+// will be when somebody loads it: one that can't be loaded must not hide an older copy.
+class XRefRebuilderImpl final : public Parser {
+public:
+  explicit XRefRebuilderImpl(DocImpl& doc);
+  std::vector<std::uint32_t> Rebuild();
+
+protected:
+  bool ContainerOperator(std::string_view keyword) override;
+
+private:
+  // The two numbers before "obj", and where the first begins.
+  struct Header {
+    std::uint64_t offset;
+    std::uint64_t obj_num;
+    std::uint16_t gen_num;
+  };
+  // A dictionary after "trailer", or that of a cross-reference stream.
+  struct TrailerPlace {
+    std::uint64_t dict_offset;
+    // 0 when it is no stream.
+    std::uint64_t data_offset;
+    Header header;
+  };
+
+  void Scan();
+  void ReadObj(const Header& header);
+  bool ReadBody(const Header& header);
+  void ReadStream(const Header& header, std::uint64_t dict_offset);
+  void SkipStreamData(const Obj& dict);
+  void AddEntry(const Header& header);
+  bool IsKnown(const Header& header) const;
+
+  OwnedValue ReadTrailer(const TrailerPlace& place);
+  void SetTrailer();
+
+  XRefTable& m_table;
+  std::unique_ptr<Filters::Filter> m_stream_owner;
+  std::uint64_t m_file_size = 0;
+  std::uint64_t m_obj_num_limit = 0;
+  std::vector<TrailerPlace> m_trailers;
+  // Numbers and offsets.
+  std::vector<std::pair<std::uint32_t, std::uint64_t>> m_obj_streams;
+  // Whether references become entries. Those of ordinary objects aren't kept.
+  bool m_keeps_references = false;
+  // The keyword that ended a dictionary or array in place of its closing sign.
+  std::optional<std::uint64_t> m_end_of_open_container;
+  // False once a search for the end of a stream met the end of the file.
+  bool m_has_stream_end = true;
+  // Bytes read in vain, because an object turned out to be damaged.
+  std::uint64_t m_wasted_size = 0;
+};
+
+XRefRebuilderImpl::XRefRebuilderImpl(DocImpl& doc)
+    : Parser(&doc), m_table(doc.GetXRefTable()), m_stream_owner(doc.CreateInputIterator()) {
+  FLX_CHECK(m_stream_owner.get() && m_stream_owner->CanSeek() && m_stream_owner->IsInputFilter(),
+            "The input filter is not seekable");
+  m_stream = WindowReader(*m_stream_owner);
+  m_file_size = m_stream.TotalFilterSize();
+  // A small file with a huge number is damaged, and its table would need much memory.
+  constexpr std::uint64_t always_allowed = 1048576, smallest_obj = 8;
+  m_obj_num_limit = std::clamp(m_file_size / smallest_obj, always_allowed, XRefTable::s_max_obj_num + 1);
+}
+
+std::vector<std::uint32_t> XRefRebuilderImpl::Rebuild() {
+  m_table.Clear();
+  m_stream.Seek(0, Filters::Filter::e_begin);
+  SkipHeader();
+  Scan();
+  SetTrailer();
+  FillEmptySlots(*mp_doc);
+
+  std::vector<std::uint32_t> obj_streams;
+  for (const auto& [obj_num, offset] : m_obj_streams)
+    if (m_table.Find(obj_num)->GetOffset() == offset) obj_streams.push_back(obj_num);
+  return obj_streams;
+}
+
+void XRefRebuilderImpl::Scan() {
+  struct Integer {
+    std::uint64_t value;
+    std::uint64_t offset;
+  };
+  std::optional<Integer> before_last, last;
+  for (;;) {
+    SkipSpaceAndComments();
+    std::uint64_t offset = m_stream.Tell();
+    NextToken();
+    std::string_view token = GetToken();
+    if (token.empty()) return;
+    // Some programs leave out the line end here.
+    if (constexpr std::string_view keyword = "endobj"; token.starts_with(keyword)) {
+      token.remove_prefix(keyword.size());
+      offset += keyword.size();
+    }
+    Integer number{0, offset};
+    const char* const end = token.data() + token.size();
+    if (!token.empty() && std::from_chars(token.data(), end, number.value).ptr == end) {
+      before_last = std::exchange(last, number);
+      continue;
+    }
+    if (token.starts_with("obj") && before_last) {
+      ReadObj({before_last->offset, before_last->value, static_cast<std::uint16_t>(last->value)});
+    } else if (token == "trailer") {
+      m_trailers.push_back({m_stream.Tell(), 0, {}});
+    }
+    before_last = last = std::nullopt;
+  }
+}
+
+// Afterwards the next object may begin anywhere behind the header: this one may be damaged.
+void XRefRebuilderImpl::ReadObj(const Header& header) {
+  if (header.obj_num == 0 || header.obj_num >= m_obj_num_limit) return;
+  const std::uint64_t body = m_stream.Tell();
+  // Each damaged object may have to be read to the end of the file to find that out.
+  constexpr int max_file_reads = 8;
+  if (m_wasted_size / max_file_reads > m_file_size) return AddEntry(header);
+  try {
+    if (ReadBody(header)) return;
+  } catch (const Common::Exception&) {
+  }
+  m_wasted_size += m_stream.Tell() - body;
+  m_stream.Seek(static_cast<std::int64_t>(body), Filters::Filter::e_begin);
+}
+
+bool XRefRebuilderImpl::ReadBody(const Header& header) {
+  ClearStack();
+  SkipSpaceAndComments();
+  const std::uint64_t first = m_stream.Tell();
+  // Where the last two objects begin. Without an "endobj" they are the header of the next object.
+  std::array<std::uint64_t, 2> last = {first, first};
+  std::uint64_t next = first;
+  m_end_of_open_container = std::nullopt;
+  while (GetObj()) {
+    last = {last[1], next};
+    SkipSpaceAndComments();
+    next = m_end_of_open_container.value_or(m_stream.Tell());
+    if (!m_end_of_open_container) continue;
+    m_stream.Seek(static_cast<std::int64_t>(next), Filters::Filter::e_begin);
+    NextToken();
+    break;
+  }
+  if (GetStackSize() == 0) return false;
+
+  const std::string_view keyword = GetToken();
+  // An object that was cut off is better than none, but an older whole copy is better still.
+  const bool is_whole = !keyword.empty() && !m_end_of_open_container;
+  if (keyword == "stream" && is_whole) {
+    if (GetStackSize() != 1 || !GetStackAt(0)->IsDict()) return false;
+    ReadStream(header, first);
+    return true;
+  }
+  if (is_whole || !IsKnown(header)) AddEntry(header);
+  if (keyword == "endobj") return true;
+  const bool is_next_header = keyword.starts_with("obj") && GetStackSize() > 2;
+  m_stream.Seek(static_cast<std::int64_t>(is_next_header ? last[0] : next), Filters::Filter::e_begin);
+  return true;
+}
+
+void XRefRebuilderImpl::ReadStream(const Header& header, std::uint64_t dict_offset) {
+  SkipStreamEOL();
+  const std::uint64_t data_offset = m_stream.Tell();
+  const Obj& dict = *GetStackAt(0);
+  if (HasType(dict, e_XRef)) {
+    m_trailers.push_back({dict_offset, data_offset, header});
+  } else {
+    AddEntry(header);
+    if (HasType(dict, e_ObjStm))
+      m_obj_streams.emplace_back(static_cast<std::uint32_t>(header.obj_num), header.offset);
+  }
+  SkipStreamData(dict);
+}
+
+void XRefRebuilderImpl::SkipStreamData(const Obj& dict) {
+  const std::uint64_t start = m_stream.Tell();
+  const Obj* const length_entry = dict.FindObj(e_Length);
+  const auto length = length_entry && length_entry->IsNumber()
+                          ? Common::CheckedInteger<std::uint64_t>(length_entry->GetNumber())
+                          : std::nullopt;
+  std::uint64_t end = start;
+  if (length && *length <= m_file_size - start && FileStream::IsEndOfData(m_stream, start + *length)) {
+    end = start + *length;
+  } else if (m_has_stream_end) {
+    m_stream.Seek(static_cast<std::int64_t>(start), Filters::Filter::e_begin);
+    try {
+      end = start + FileStream::CalcStmLength(m_stream);
+    } catch (const Common::Exception&) {
+      m_has_stream_end = false;
+    }
+  }
+  m_stream.Seek(static_cast<std::int64_t>(end), Filters::Filter::e_begin);
+}
+
+bool XRefRebuilderImpl::IsKnown(const Header& header) const {
+  const Indirect* const entry = m_table.Find(header.obj_num);
+  return entry && !entry->IsFree();
+}
+
+void XRefRebuilderImpl::AddEntry(const Header& header) {
+  std::unique_ptr<Indirect>& slot = m_table.Grow(header.obj_num);
+  if (slot) {
+    slot->SetOffset(header.offset);
+    slot->SetField3(header.gen_num);
+    return;
+  }
+  slot =
+      std::make_unique<Indirect>(*mp_doc, nullptr, header.offset, static_cast<std::uint32_t>(header.obj_num),
+                                 header.gen_num, Indirect::e_in_use, true);
+}
+
+bool XRefRebuilderImpl::ContainerOperator(std::string_view keyword) {
+  if (keyword != "R" || GetContainerSize() < 2) {
+    if (!m_end_of_open_container) m_end_of_open_container = m_stream.Tell() - keyword.size();
+    return false;
+  }
+  const double gen_num = TakeStack()->GetNumber();
+  const auto obj_num = Common::CheckedInteger<std::uint64_t>(TakeStack()->GetNumber());
+  if (!m_keeps_references || !obj_num || *obj_num == 0 || *obj_num >= m_obj_num_limit) {
+    PushStack(OwnedValue(new Null));
+    return true;
+  }
+  // It may still be found in an object stream.
+  std::unique_ptr<Indirect>& slot = m_table.Grow(*obj_num);
+  if (!slot)
+    slot =
+        std::make_unique<Indirect>(*mp_doc, nullptr, 0, static_cast<std::uint32_t>(*obj_num),
+                                   Common::SaturatedInteger<std::uint16_t>(gen_num), Indirect::e_free, true);
+  PushStack(OwnedValue(slot.get()));
+  return true;
+}
+
+// Null when it can't be read.
+OwnedValue XRefRebuilderImpl::ReadTrailer(const TrailerPlace& place) {
+  m_stream.Seek(static_cast<std::int64_t>(place.dict_offset), Filters::Filter::e_begin);
+  ClearStack();
+  try {
+    SkipSpaceAndComments();
+    if (m_stream.Peek() != '<' || !GetObj() || !GetStackAt(0)->IsDict()) return nullptr;
+  } catch (const Common::Exception&) {
+    return nullptr;
+  }
+  OwnedValue dict = TakeStack();
+  if (place.data_offset == 0) return dict;
+  return OwnedValue(new FileStream(std::unique_ptr<Dict>(static_cast<Dict*>(dict.release())),
+                                   place.data_offset, static_cast<std::uint32_t>(place.header.obj_num),
+                                   place.header.gen_num));
+}
+
+// The newest trailer that names a catalog holds. That of a linearized file's last section, for one, doesn't.
+void XRefRebuilderImpl::SetTrailer() {
+  m_keeps_references = true;
+  OwnedValue trailer;
+  std::vector<OwnedValue> others;
+  for (auto place = m_trailers.rbegin(); place != m_trailers.rend(); ++place) {
+    OwnedValue found = ReadTrailer(*place);
+    if (!found) continue;
+    if (!trailer && FindUnloaded(*found, e_Root)) {
+      trailer = std::move(found);
+    } else {
+      others.push_back(std::move(found));
+    }
+  }
+  if (!trailer) trailer.reset(new Dict);
+  for (const StdName key : {e_Encrypt, e_ID, e_Info}) {
+    for (auto other = others.begin(); other != others.end() && !FindUnloaded(*trailer, key); ++other)
+      if (const Obj* const value = FindUnloaded(**other, key)) trailer->Put(key, value->Clone());
+  }
+  mp_doc->GetFileStructure().uses_xref_streams = trailer->IsStream();
+  m_table.Grow(0) = std::make_unique<Indirect>(*mp_doc, trailer.get(), 0, 0, 65535, Indirect::e_free, true);
+  trailer.release();
+}
+
+std::vector<std::uint32_t> XRefRebuilder::Rebuild(DocImpl& doc) { return XRefRebuilderImpl(doc).Rebuild(); }
+
+void XRefRebuilder::AddCompressedObjects(DocImpl& doc, const std::vector<std::uint32_t>& streams) {
+  for (const std::uint32_t obj_num : streams) {
+    try {
+      doc.GetObjParser()->LoadCompressedObjects(*doc.GetObj(obj_num), true);
+    } catch (const Common::Exception&) {
+      // The other streams may be fine.
+    }
+  }
+  FillEmptySlots(doc);
+}
+
+}  // namespace flx::SDF
