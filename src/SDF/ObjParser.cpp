@@ -141,7 +141,7 @@ void ObjParser::GetObj(Indirect& entry) {
   OwnedValue& obj = m_operand_stack.front();
   if (SecurityHandler* const cipher = FindCipher(entry)) DecipherStrings(*obj, *cipher, *obj_num, *gen_num);
   entry.SetTarget(obj.get(), true);
-  obj.release();
+  static_cast<void>(obj.release());
 }
 
 bool ObjParser::ContainerOperator(std::string_view keyword) {
@@ -239,7 +239,7 @@ void ObjParser::LoadMembers(Indirect& stream, Indirect* wanted) {
   for (auto& [entry, obj] : loaded) {
     if (entry->IsLoaded()) continue;
     entry->SetTarget(obj.get(), true);
-    obj.release();
+    static_cast<void>(obj.release());
   }
 }
 

@@ -433,13 +433,11 @@ std::optional<std::pair<std::size_t, std::size_t>> Parser::FindHeaderText(std::s
     while (is_next(character_class)) ++next;
     return true;
   };
-  const auto skip_char = [&](char c) { return next < bytes.size() && bytes[next] == c && ++next; };
+  const auto skip_char = [&](std::uint8_t c) { return next < bytes.size() && bytes[next] == c && ++next; };
 
   while (next < bytes.size()) {
     const std::size_t start = next;
-    if (!skip_char('%')) {
-      ++next;
-    } else if (!is_next(e_letter)) {
+    if (!skip_char('%') || !is_next(e_letter)) {
       ++next;
     } else if (skip_all(e_letter) && skip_char('-') && skip_all(e_digit) && skip_char('.') &&
                skip_all(e_digit)) {

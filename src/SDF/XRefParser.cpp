@@ -210,15 +210,15 @@ Obj* XRefParser::TakeTrailer(bool first) {
 Indirect* XRefParser::AddEntry(std::uint64_t obj_num, Indirect::EntryType type, std::uint64_t offset,
                                std::uint32_t generation) {
   std::unique_ptr<Indirect>& slot = m_table.Grow(obj_num);
+  if (slot && slot->GetOffset() != Indirect::s_unset_offset) return nullptr;
+  FLX_CHECK(type != Indirect::e_in_use || offset < m_file_size, "Bad xref");
   if (!slot) {
     slot = std::make_unique<Indirect>(*mp_doc, nullptr, offset, static_cast<std::uint32_t>(obj_num),
                                       generation, type, false);
-  } else if (slot->GetOffset() == Indirect::s_unset_offset) {
+  } else {
     slot->SetField1(type);
     slot->SetOffset(offset);
     slot->SetField3(generation);
-  } else {
-    return nullptr;
   }
   return slot.get();
 }
@@ -444,7 +444,7 @@ void XRefParser::ReadXRefStream(Filters::FilterReader& reader, const std::array<
   FLX_CHECK(field1_sz + field2_sz + field3_sz > 0, "Bad xref");
   FLX_CHECK(start + count <= XRefTable::s_max_obj_num + 1, "Bad xref");
 
-  std::array<std::uint8_t, 3 * 63> buffer;
+  std::array<std::uint8_t, 189> buffer;
   const std::span<std::uint8_t> row = std::span(buffer).first(field1_sz + field2_sz + field3_sz);
   const auto get_field = [&](std::size_t first, std::size_t size) {
     std::uint64_t value = 0;

@@ -11,38 +11,39 @@ void PDFAComplianceImpl::AddError(std::int32_t id) { AddError(id, nullptr); }
 
 void PDFAComplianceImpl::AddError(std::int32_t id, const SDF::Obj* obj) {
   const std::lock_guard lock(m_mutex);
-  ErrorRecord& record = _err[id];
-  if (obj && record._refs.size() < static_cast<std::uint64_t>(_max_refs))
-    record._refs.insert(obj->GetObjNum());
-  record._recent = true;
+  ErrorRecord& record = m_errors[id];
+  if (obj && record.refs.size() < m_max_refs) record.refs.insert(obj->GetObjNum());
+  record.is_recent = true;
 }
 
 bool PDFAComplianceImpl::IsRecent(std::int32_t id) const {
   const std::lock_guard lock(m_mutex);
-  const auto found = _err.find(id);
-  return found != _err.end() && found->second._recent;
+  const auto found = m_errors.find(id);
+  return found != m_errors.end() && found->second.is_recent;
 }
 
 bool PDFAComplianceImpl::AnyRecent() const {
   const std::lock_guard lock(m_mutex);
-  return std::any_of(_err.begin(), _err.end(), [](const auto& entry) { return entry.second._recent; });
+  return std::any_of(m_errors.begin(), m_errors.end(),
+                     [](const auto& entry) { return entry.second.is_recent; });
 }
 
 void PDFAComplianceImpl::ClearRecent() {
   const std::lock_guard lock(m_mutex);
-  for (auto& entry : _err) entry.second._recent = false;
+  for (auto& entry : m_errors) entry.second.is_recent = false;
 }
 
 bool PDFAComplianceImpl::HasError(std::int32_t id) const {
   const std::lock_guard lock(m_mutex);
-  return _err.contains(id);
+  return m_errors.contains(id);
 }
 
 std::set<std::uint64_t> PDFAComplianceImpl::GetRefs(std::int32_t id) const {
   const std::lock_guard lock(m_mutex);
+  const auto& _err = m_errors;
   const auto itr = _err.find(id);
   FLX_CHECK(itr != _err.end(), "Bad error id");
-  return itr->second._refs;
+  return itr->second.refs;
 }
 
 }  // namespace flx::PDF::PDFA

@@ -1,4 +1,5 @@
 #pragma once
+#include <cstddef>
 #include <cstdint>
 #include <map>
 #include <mutex>
@@ -28,13 +29,13 @@ public:
 
 private:
   struct ErrorRecord {
-    std::set<std::uint64_t> _refs;
-    bool _recent = false;
+    std::set<std::uint64_t> refs;
+    bool is_recent = false;
   };
 
   mutable std::mutex m_mutex;
-  std::int64_t _max_refs = 10;
-  std::map<std::int32_t, ErrorRecord> _err;
+  std::size_t m_max_refs = 10;
+  std::map<std::int32_t, ErrorRecord> m_errors;
 };
 
 }  // namespace flx::PDF::PDFA
