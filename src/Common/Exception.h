@@ -63,10 +63,14 @@ template <class ExceptionType>
 }  // namespace flx::Common
 
 // Throws unless the condition holds. The condition's text becomes part of the exception, which apps see.
-#define FLX_CHECK(condition, message) FLX_CHECK_AS(::flx::Common::Exception, condition, message)
-#define FLX_CHECK_AS(exception_type, condition, message)                                                   \
-  do {                                                                                                     \
-    if (!(condition)) [[unlikely]]                                                                         \
-      ::flx::Common::ThrowFailedCheck<exception_type>(#condition, __LINE__, __FILE__, __PRETTY_FUNCTION__, \
-                                                      message);                                            \
+#define FLX_CHECK(condition, message) \
+  FLX_CHECK_WITH_TEXT(::flx::Common::Exception, condition, #condition, message)
+#define FLX_CHECK_AS(exception_type, condition, message) \
+  FLX_CHECK_WITH_TEXT(exception_type, condition, #condition, message)
+// For the two above, which take the text before macros such as NULL are replaced in it.
+#define FLX_CHECK_WITH_TEXT(exception_type, condition, text, message)                                \
+  do {                                                                                               \
+    if (!(condition)) [[unlikely]]                                                                   \
+      ::flx::Common::ThrowFailedCheck<exception_type>(text, __LINE__, __FILE__, __PRETTY_FUNCTION__, \
+                                                      message);                                      \
   } while (false)

@@ -56,6 +56,12 @@ TEST(Exception, ChecksRecordConditionFunctionAndMessage) {
   EXPECT_EQ(call.GetMessage(), "Bad value 12");
 }
 
+TEST(Exception, ChecksRecordMacrosAsWritten) {
+  const void* const nothing = nullptr;
+  EXPECT_EQ(Caught([&] { FLX_CHECK(nothing != NULL, ""); }).GetCondition(), "nothing != NULL");
+  EXPECT_EQ(Caught([&] { FLX_CHECK_AS(Exception, nothing != NULL, ""); }).GetCondition(), "nothing != NULL");
+}
+
 TEST(Exception, DerivedChecksThrowTheirClass) { EXPECT_THROW(Thrower::Make(1), BadAllocException); }
 
 TEST(Exception, CutsSignaturesToTheQualifiedName) {

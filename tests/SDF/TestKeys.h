@@ -1,0 +1,62 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include <openssl/evp.h>
+#include <openssl/pkcs12.h>
+#include <openssl/provider.h>
+#include <openssl/x509.h>
+
+namespace flx::SDF {
+
+// A fresh key and its certificate, which it signed itself.
+class TestKey {
+public:
+  explicit TestKey(const char* name)
+      : m_key(EVP_EC_gen("P-256"), EVP_PKEY_free), m_certificate(X509_new(), X509_free) {
+    X509* const certificate = m_certificate.get();
+    X509_set_version(certificate, 2);
+    ASN1_INTEGER_set(X509_get_serialNumber(certificate), 1);
+    X509_gmtime_adj(X509_getm_notBefore(certificate), 0);
+    X509_gmtime_adj(X509_getm_notAfter(certificate), 3600);
+    X509_NAME* const subject = X509_get_subject_name(certificate);
+    X509_NAME_add_entry_by_txt(subject, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>(name), -1,
+                               -1, 0);
+    X509_set_issuer_name(certificate, subject);
+    X509_set_pubkey(certificate, m_key.get());
+    X509_sign(certificate, m_key.get(), EVP_sha256());
+  }
+
+  X509* GetCertificate() const { return m_certificate.get(); }
+
+  enum Contents { e_key_and_certificate, e_certificate_only, e_old_ciphers };
+  std::vector<std::uint8_t> MakePKCS12(const char* password, Contents contents = e_key_and_certificate,
+                                       const TestKey* issuer = nullptr) const {
+    // Only the legacy provider knows RC2.
+    OSSL_PROVIDER* const providers[] = {OSSL_PROVIDER_load(nullptr, "default"),
+                                        OSSL_PROVIDER_load(nullptr, "legacy")};
+    STACK_OF(X509)* const further = sk_X509_new_null();
+    if (issuer) sk_X509_push(further, issuer->GetCertificate());
+    // As most programs wrote such files for decades.
+    const bool is_old = contents == e_old_ciphers;
+    const int key_cipher = is_old ? NID_pbe_WithSHA1And3_Key_TripleDES_CBC : 0;
+    const int certificate_cipher = is_old ? NID_pbe_WithSHA1And40BitRC2_CBC : 0;
+    PKCS12* const p12 =
+        PKCS12_create(password, "test", contents == e_certificate_only ? nullptr : m_key.get(),
+                      m_certificate.get(), further, key_cipher, certificate_cipher, 0, 0, 0);
+    for (OSSL_PROVIDER* const provider : providers) OSSL_PROVIDER_unload(provider);
+    sk_X509_free(further);
+    std::vector<std::uint8_t> bytes(static_cast<std::size_t>(i2d_PKCS12(p12, nullptr)));
+    unsigned char* end = bytes.data();
+    i2d_PKCS12(p12, &end);
+    PKCS12_free(p12);
+    return bytes;
+  }
+
+private:
+  std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> m_key;
+  std::unique_ptr<X509, decltype(&X509_free)> m_certificate;
+};
+
+}  // namespace flx::SDF
