@@ -9,7 +9,8 @@ target_compile_options(flx_flags INTERFACE
 target_link_options(flx_flags INTERFACE -fuse-ld=lld -Wl,--gc-sections)
 
 if(LUMORA_SANITIZERS)
-  target_compile_options(flx_flags INTERFACE
+  # GCC takes initialized variables for uninitialized ones in instrumented code, <regex> above all.
+  target_compile_options(flx_flags INTERFACE -Wno-maybe-uninitialized
     -fsanitize=${LUMORA_SANITIZERS} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   target_link_options(flx_flags INTERFACE -fsanitize=${LUMORA_SANITIZERS})
 endif()

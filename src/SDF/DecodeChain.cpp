@@ -5,6 +5,7 @@
 #include "Common/Numbers.h"
 #include "Filters/ASCIIDecode.h"
 #include "Filters/CCITTFaxDecode.h"
+#include "Filters/DCTDecode.h"
 #include "Filters/Flate.h"
 #include "Filters/LZWDecode.h"
 #include "Filters/Predictors.h"
@@ -75,6 +76,8 @@ std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* par
   if (is("ASCII85Decode", "A85")) return std::make_unique<Filters::ASCII85Decode>(std::move(input));
   if (is("ASCIIHexDecode", "AHx")) return std::make_unique<Filters::ASCIIHexDecode>(std::move(input));
   if (is("RunLengthDecode", "RL")) return std::make_unique<Filters::RunLengthDecode>(std::move(input));
+  if (is("DCTDecode", "DCT"))
+    return std::make_unique<Filters::DCTDecode>(std::move(input), GetInteger(dict, e_ColorTransform, -1));
   if (is("CCITTFaxDecode", "CCF")) return CreateFaxDecoder(dict, std::move(input), stream);
   // The stream has chosen the cipher already, when it opened its data.
   if (filter_name == "Crypt") return input;

@@ -44,7 +44,7 @@ std::string GetMessage(const std::function<void()>& call) {
 }
 
 // A file whose object 1 is a stream: the entries of its dictionary, and all from the data to the next object.
-std::string MakeFile(const std::string& entries, const std::string& rest) {
+std::string MakeFile(const std::string& entries, const std::string& rest, const std::string& trailer = "") {
   std::string file = "%PDF-1.7\n";
   const std::size_t offset = file.size();
   file += "1 0 obj\n<<" + entries + ">>\nstream\n" + rest;
@@ -53,8 +53,8 @@ std::string MakeFile(const std::string& entries, const std::string& rest) {
   const std::size_t xref = file.size();
   char lines[64];
   std::snprintf(lines, sizeof lines, "%010zu 00000 n\r\n%010zu 00000 n\r\n", offset, catalog);
-  file += "xref\n0 3\n0000000000 65535 f\r\n" + std::string(lines) +
-          "trailer\n<</Size 3/Root 2 0 R>>\nstartxref\n" + std::to_string(xref) + "\n%%EOF\n";
+  file += "xref\n0 3\n0000000000 65535 f\r\n" + std::string(lines) + "trailer\n<</Size 3/Root 2 0 R" +
+          trailer + ">>\nstartxref\n" + std::to_string(xref) + "\n%%EOF\n";
   return file;
 }
 
@@ -297,6 +297,35 @@ TEST(FileStream, EnciphersWhatItWrites) {
     obj->Erase(e_Filter);
     obj->PutName(e_Type, e_XRef);
     EXPECT_NE(WriteText(*stream).find("stream\n" + data + "\nendstream"), std::string::npos);
+  }
+}
+
+TEST(FileStream, RemovesTheCipherOfItsFile) {
+  const struct {
+    int key_bits;
+    std::uint32_t version;
+  } ciphers[] = {{128, 2}, {128, 4}, {256, 5}};
+  for (const auto& [key_bits, version] : ciphers) {
+    for (const std::size_t size : {0, 1, 15, 16, 47, 48, 49, 100}) {
+      SDFDoc source;
+      StdSecurityHandler cipher(key_bits, version, "Standard");
+      cipher.SetChanged(true);
+      const std::string encrypt_dict = WriteText(*cipher.FillEncryptDict(source)->GetDirect());
+      const std::string id = WriteText(*source.GetTrailer()->FindObj(e_ID));
+      const std::string data(size, 'x');
+      const std::string enciphered = ReadAll(
+          cipher.CreateEncryptFilter(std::make_unique<Filters::ExtBufInputFilter>(Bytes(data)), 1, 0));
+
+      SDFDoc doc(
+          Bytes(MakeFile("/Length " + std::to_string(enciphered.size()), enciphered + "\nendstream\nendobj\n",
+                         "/Encrypt" + encrypt_dict + "/ID" + id)),
+          false);
+      EXPECT_EQ(ReadAll(doc.GetObj(1)->GetDecodedStream()), data);
+      doc.SetSecurityHandler(nullptr);
+      EXPECT_EQ(WriteText(*doc.GetObj(1)->GetDirect()),
+                "<</Length " + std::to_string(size) + ">>\rstream\n" + data + "\nendstream")
+          << version;
+    }
   }
 }
 
