@@ -343,8 +343,8 @@ std::uint64_t FileStream::FindLength(Filter& source) const {
   const std::optional<std::uint64_t> entry = GetLengthEntry();
   Filters::FilterReader reader(source);
   if (entry && *entry <= available) {
-    if (!GetDoc()->GetImpl().GetFileStructure().repaired) return *entry;
-    // In a damaged file even a length that fits may be wrong.
+    // In a damaged file even a length that fits may be wrong, and an unreadable number counts as 0.
+    if (*entry != 0 && !GetDoc()->GetImpl().GetFileStructure().repaired) return *entry;
     if (IsEndOfData(reader, m_offset + *entry)) return *entry;
   }
   reader.Seek(static_cast<std::int64_t>(m_offset), Filter::e_begin);

@@ -231,6 +231,8 @@ TEST(FileStream, FindsTheLength) {
       {"", "endstream endobj\n", ""},
       {"/Length -4", "ABCD\nendstream\nendobj\n", "ABCD"},
       {"/Length 1000000", "ABCD\nendstream\nendobj\n", "ABCD"},
+      {"/Length 0", "ABCD\nendstream\nendobj\n", "ABCD"},
+      {"/Length 0", "\nendstream\nendobj\n", ""},
       {"/Length /Four", "ABCD\nendstream\nendobj\n", "ABCD"},
       // Data may hold the word.
       {"", "endstream, he said\nendstream endobj\n", "endstream, he said"},
