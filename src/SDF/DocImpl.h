@@ -108,6 +108,7 @@ public:
   std::list<Obj*> ImportObjs(const std::list<Obj*>& objs, const std::set<Obj*>* skipped);
   std::list<Obj*> ImportObjs(const std::list<Obj*>& objs,
                              const std::map<Obj*, std::set<Obj*>>* skipped_below);
+  std::list<Obj*> ImportObjs(const std::list<Obj*>& objs, ImportObjClonerBase& cloner);
 
   // --- Locks
 
@@ -204,6 +205,8 @@ private:
   void InstallSecurityHandler(std::unique_ptr<SecurityHandler> handler);
   void DecipherLoadedObjs();
   Indirect* TakeFreeEntry();
+  std::list<Obj*> ImportObjHelper(const std::list<Obj*>& objs, ImportObjClonerBase& cloner,
+                                  const SDFDoc* src_doc);
   // Tells those who keep an entry's object that it goes away.
   void ForgetObj(Indirect* entry);
 

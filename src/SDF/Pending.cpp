@@ -1,13 +1,6 @@
 #include "Common/Exception.h"
 #include "SDF/DocImpl.h"
 namespace flx::SDF {
-Obj* DocImpl::ImportObj(const Obj*, bool) { FLX_CHECK(false, "pending"); }
-std::list<Obj*> DocImpl::ImportObjs(const std::list<Obj*>&, const std::set<Obj*>*) {
-  FLX_CHECK(false, "pending");
-}
-std::list<Obj*> DocImpl::ImportObjs(const std::list<Obj*>&, const std::map<Obj*, std::set<Obj*>>*) {
-  FLX_CHECK(false, "pending");
-}
 void DocImpl::Save(const UString&, std::uint32_t, ProgressMonitor*, const char*) {
   FLX_CHECK(false, "pending");
 }

@@ -237,6 +237,8 @@ std::optional<DocImpl::SecurityInfo> DocImpl::GetDocSecHdlrInfo() const {
     info.key_length = 256;
   } else if (const Obj* const length = out_encrypt_dict->FindObj(e_Length)) {
     info.key_length = Common::SaturatedInteger<int>(length->GetNumber());
+    // Some writers count in bytes.
+    if (info.key_length > 0 && info.key_length < 40) info.key_length *= 8;
   }
   return info;
 }

@@ -103,11 +103,15 @@ TEST(StdSecurityHandler, OpensWithEitherPassword) {
 }
 
 TEST(StdSecurityHandler, DocumentsReadTheirStrings) {
-  for (const EncryptedFile& file : encrypted_files) {
+  std::vector<std::pair<EncryptedFile, int>> files;
+  for (const EncryptedFile& file : encrypted_files) files.emplace_back(file, 128);
+  // Some writers give the length in bytes.
+  files.emplace_back(FindFile("RC4, 128 bits"), 16);
+  for (const auto& [file, key_length] : files) {
     SDFDoc scratch;
     Obj* security = PutEncryptDict(scratch, file);
     security->PutNumber("V", Algorithm(file));
-    if (file.revision == 3) security->PutNumber("Length", 128);
+    if (file.revision == 3) security->PutNumber("Length", key_length);
     const std::string objects[] = {"<</Type/Catalog/Pages 4 0 R>>",
                                    std::string("<</Title<") + file.title + ">>>",
                                    WriteText(*security->GetDirect()), "<</Type/Pages/Kids[]/Count 0>>"};
