@@ -68,19 +68,16 @@ Obj* PageIterator::FindByCounts(std::uint32_t page_number, std::size_t& visited_
       m_page_pos.push_back({static_cast<int>(i), node});
       return kid;
     }
-    const Obj* const count = kid->FindObj(SDF::e_Count);
-    const Obj* const grandkids = kid->FindObj(SDF::e_Kids);
-    if (!count || !grandkids || !count->IsNumber() || !grandkids->IsArray() || IsOnPath(kid) || kid == node)
-      continue;
-    const std::uint64_t pages_with_kid =
-        pages_before + Common::SaturatedInteger<std::uint32_t>(count->GetNumber());
+    const std::optional<std::uint32_t> count = GetPageTreeCount(*kid);
+    if (!count || IsOnPath(kid) || kid == node) continue;
+    const std::uint64_t pages_with_kid = pages_before + *count;
     if (page_number > pages_with_kid) {
       pages_before = pages_with_kid;
       continue;
     }
     m_page_pos.push_back({static_cast<int>(i), node});
     node = kid;
-    kids = grandkids;
+    kids = kid->FindObj(SDF::e_Kids);
     i = static_cast<std::size_t>(-1);
   }
   return nullptr;
@@ -127,7 +124,7 @@ Obj* PageIterator::PrevLeaf() {
   return nullptr;
 }
 
-PageIterator& PageIterator::operator++() {
+void PageIterator::increment() {
   FLX_CHECK(m_page.mp_leaf_node != 0 && m_page_number>0, "Invalid increment operation");
   Obj* const next = m_page_pos.empty() ? nullptr : NextLeaf();
   if (next && m_page_number < IMPL_FLX_PDFDocGetPageCount(*next->GetDoc())) {
@@ -136,20 +133,18 @@ PageIterator& PageIterator::operator++() {
   } else {
     MoveToEnd();
   }
-  return *this;
 }
 
-PageIterator& PageIterator::operator--() {
+void PageIterator::decrement() {
   FLX_CHECK(m_page.mp_leaf_node != 0, "Invalid decrement operation");
   if (m_page_number == 0) {
     m_page_number = IMPL_FLX_PDFDocGetPageCount(*m_root->GetDoc());
     m_page.mp_leaf_node = Find(m_page_number);
-    return *this;
+    return;
   }
   m_page.mp_leaf_node = m_page_pos.empty() ? nullptr : PrevLeaf();
   if (!m_page.mp_leaf_node) FLX_CHECK(false, "Invalid decrement operation");
   --m_page_number;
-  return *this;
 }
 
 int PageIterator::GetLastKidsIndex() const {

@@ -20,9 +20,15 @@ public:
   const Page& operator*() const { return m_page; }
   const Page* operator->() const { return &m_page; }
 
-  PageIterator& operator++();
+  PageIterator& operator++() {
+    increment();
+    return *this;
+  }
   // From the end to the last page.
-  PageIterator& operator--();
+  PageIterator& operator--() {
+    decrement();
+    return *this;
+  }
   bool operator==(const PageIterator& other) const {
     return m_page_number == other.m_page_number && m_page.mp_leaf_node == other.m_page.mp_leaf_node;
   }
@@ -34,6 +40,8 @@ public:
   SDF::Obj* GetRoot() const { return m_root; }
 
 private:
+  void increment();
+  void decrement();
   SDF::Obj* Find(std::uint32_t page_number);
   SDF::Obj* FindByCounts(std::uint32_t page_number, std::size_t& visited_kids);
   SDF::Obj* NextLeaf();

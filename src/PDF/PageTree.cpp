@@ -22,6 +22,13 @@ bool IsPageLeaf(const Obj& node) {
   return !node.FindObj(SDF::e_Kids) && (node.FindObj(SDF::e_Contents) || node.FindObj(SDF::e_Resources));
 }
 
+std::optional<std::uint32_t> GetPageTreeCount(const Obj& node) {
+  const Obj* const count = node.FindObj(SDF::e_Count);
+  const Obj* const kids = node.FindObj(SDF::e_Kids);
+  if (!count || !count->IsNumber() || !kids || !kids->IsArray()) return std::nullopt;
+  return Common::SaturatedInteger<std::uint32_t>(count->GetNumber());
+}
+
 Obj* GetPageTreeKid(std::size_t index, const Obj& node, const Obj& kids) {
   try {
     if (index < kids.Size()) {
@@ -39,53 +46,49 @@ std::shared_ptr<const PageIndex> PageIndex::Make(Obj& root) {
     std::size_t node;
     const Obj* kids;
     std::size_t next_kid;
-    // Pages before this node, and the /Count that must come out.
-    std::size_t pages_before;
-    double count;
+    // Pages before the next kid, and the number of the last page that the counts above leave room for.
+    std::uint64_t pages_before;
+    std::uint64_t last_page;
   };
   const auto index = std::make_shared<PageIndex>();
-  std::unordered_set<const Obj*> seen;
-  std::vector<OpenNode> open;
-  const auto enter = [&](Obj* node, std::size_t parent, std::size_t kids_index) {
-    const Obj* const kids = node->FindObj(SDF::e_Kids);
-    const Obj* const count = node->FindObj(SDF::e_Count);
-    if (!kids || !kids->IsArray() || !count || !count->IsNumber()) return false;
-    if (!seen.insert(node->GetDirect()).second) return false;
-    open.push_back({index->m_nodes.size(), kids, 0, index->m_pages.size(), count->GetNumber()});
-    index->m_nodes.push_back({node, parent, static_cast<int>(kids_index)});
-    return true;
-  };
-
-  if (!enter(&root, 0, 0)) return nullptr;
+  std::unordered_set<const Obj*> seen{root.GetDirect()};
+  index->m_nodes.push_back({&root, 0, 0});
+  std::vector<OpenNode> open{{0, root.FindObj(SDF::e_Kids), 0, 0, ~std::uint64_t{0}}};
   while (!open.empty()) {
     OpenNode& node = open.back();
-    if (node.next_kid == node.kids->Size()) {
-      if (static_cast<double>(index->m_pages.size() - node.pages_before) != node.count) return nullptr;
+    if (node.next_kid == node.kids->Size() || node.pages_before >= node.last_page) {
       open.pop_back();
       continue;
     }
     const std::size_t kids_index = node.next_kid++;
-    const std::size_t parent = node.node;
-    Obj* const kid = GetPageTreeKid(kids_index, *index->m_nodes[parent].node, *node.kids);
+    Obj* const kid = GetPageTreeKid(kids_index, *index->m_nodes[node.node].node, *node.kids);
     if (IsPageLeaf(*kid)) {
-      index->m_pages.push_back({kid, parent, static_cast<int>(kids_index)});
-    } else if (!enter(kid, parent, kids_index)) {
-      return nullptr;
+      index->m_pages.push_back({++node.pages_before, kid, node.node, static_cast<int>(kids_index)});
+      continue;
     }
+    const Obj* const kids = kid->FindObj(SDF::e_Kids);
+    const std::optional<std::uint32_t> count = GetPageTreeCount(*kid);
+    if (!count) continue;
+    if (!seen.insert(kid->GetDirect()).second) return nullptr;
+    const std::uint64_t pages_before = node.pages_before;
+    node.pages_before += *count;
+    const std::uint64_t last_page = std::min(node.pages_before, node.last_page);
+    index->m_nodes.push_back({kid, node.node, static_cast<int>(kids_index)});
+    open.push_back({index->m_nodes.size() - 1, kids, 0, pages_before, last_page});
   }
   return index;
 }
 
-Obj* PageIndex::Find(std::size_t page_number, std::vector<KidsIndexEntry>& path) const {
-  path.clear();
-  if (page_number == 0 || page_number > m_pages.size()) return nullptr;
-  const Leaf& leaf = m_pages[page_number - 1];
-  path.push_back({leaf.kids_index, m_nodes[leaf.parent].node});
-  for (std::size_t node = leaf.parent; node != 0; node = m_nodes[node].parent) {
+Obj* PageIndex::Find(std::uint32_t page_number, std::vector<KidsIndexEntry>& path) const {
+  const auto leaf = std::lower_bound(m_pages.begin(), m_pages.end(), page_number,
+                                     [](const Leaf& page, auto wanted) { return page.page_number < wanted; });
+  if (leaf == m_pages.end() || leaf->page_number != page_number) return nullptr;
+  path.push_back({leaf->kids_index, m_nodes[leaf->parent].node});
+  for (std::size_t node = leaf->parent; node != 0; node = m_nodes[node].parent) {
     path.push_back({m_nodes[node].kids_index, m_nodes[m_nodes[node].parent].node});
   }
   std::reverse(path.begin(), path.end());
-  return leaf.page;
+  return leaf->page;
 }
 
 PageTreeCache::PageTreeCache(SDF::DocImpl& doc) : m_doc(doc) {}
@@ -136,7 +139,10 @@ std::shared_ptr<const PageIndex> PageTreeCache::GetIndex(Obj& root, std::size_t 
   const std::lock_guard lock(m_mutex);
   if (!Refresh() || &root != mp_root) return nullptr;
   m_visited_kids += visited_kids;
-  if (!m_index_made && m_visited_kids > IMPL_FLX_PDFDocGetPageCount(m_doc.GetOwner())) {
+  // Whatever the count says, there can't be many more pages than objects.
+  const std::size_t page_count =
+      std::min<std::size_t>(IMPL_FLX_PDFDocGetPageCount(m_doc.GetOwner()), m_doc.GetXRefTable().Size());
+  if (!m_index_made && m_visited_kids > page_count) {
     mp_index = PageIndex::Make(root);
     m_index_made = true;
   }

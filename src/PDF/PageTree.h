@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -18,6 +19,9 @@ class PageIterator;
 // Whether a node of a page tree is a page. Many files leave out /Type.
 bool IsPageLeaf(const SDF::Obj& node);
 
+// The pages below a node, as it says. None when the node is too damaged to hold any.
+std::optional<std::uint32_t> GetPageTreeCount(const SDF::Obj& node);
+
 // An entry of a node's /Kids. A damaged one counts as a blank page and yields the document's placeholder.
 SDF::Obj* GetPageTreeKid(std::size_t index, const SDF::Obj& node, const SDF::Obj& kids);
 
@@ -27,15 +31,14 @@ struct KidsIndexEntry {
   SDF::Obj* node;
 };
 
-// All pages of a tree whose /Count entries are right, for finding pages by number at once.
+// All pages of a tree, for finding them by number at once. Numbers go by the /Count entries, right or wrong.
 class PageIndex {
 public:
-  // Null when a /Count is wrong or a node occurs twice. Pages then go by the counts.
+  // Null when a node occurs twice.
   static std::shared_ptr<const PageIndex> Make(SDF::Obj& root);
 
-  std::size_t GetPageCount() const { return m_pages.size(); }
   // Counts from 1. The path leads from the root to the page's place in its parent.
-  SDF::Obj* Find(std::size_t page_number, std::vector<KidsIndexEntry>& path) const;
+  SDF::Obj* Find(std::uint32_t page_number, std::vector<KidsIndexEntry>& path) const;
 
 private:
   struct Node {
@@ -44,11 +47,13 @@ private:
     int kids_index;
   };
   struct Leaf {
+    std::uint64_t page_number;
     SDF::Obj* page;
     std::size_t parent;
     int kids_index;
   };
   std::vector<Node> m_nodes;
+  // In ascending order.
   std::vector<Leaf> m_pages;
 };
 
@@ -60,8 +65,8 @@ public:
 
   // Counts from 1; 0 when the object is no page of the document.
   int GetPageNum(const SDF::Obj& page);
-  // Null while walks are cheaper, for a damaged tree, or when the root isn't the document's. The caller says
-  // how many kids its last walk looked at.
+  // Null while walks are cheaper, when a node occurs twice, or when the root isn't the document's. The caller
+  // says how many kids its last walk looked at.
   std::shared_ptr<const PageIndex> GetIndex(SDF::Obj& root, std::size_t visited_kids);
 
 private:
