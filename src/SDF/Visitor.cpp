@@ -31,6 +31,8 @@ void ObjVisitor::WalkScope::Finish() {
   while (!waiting.empty()) {
     Obj* const next = waiting.back();
     waiting.pop_back();
+    // A reference to a freed object means null.
+    if (next->IsIndirect() && next->IsFree() && !next->IsLoaded()) continue;
     next->GetDirect()->Accept(m_visitor);
   }
 }

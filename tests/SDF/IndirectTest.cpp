@@ -8,6 +8,7 @@
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
+#include "SDF/Visitor.h"
 #include "SDF/WriteText.h"
 #include "SDF/XRefTable.h"
 
@@ -29,15 +30,15 @@ std::string WriteLine(const Indirect& entry) {
 
 TEST_F(IndirectTest, WritesReferencesAndTableLines) {
   const struct {
-    Indirect::EntryType type;
     std::uint64_t offset;
     std::uint32_t generation;
+    Indirect::EntryType type;
     const char *reference, *line;
   } cases[] = {
-      {Indirect::e_in_use, 17, 0, "12 0 R", "0000000017 00000 n\r\n"},
-      {Indirect::e_free, 0, 65535, "12 65535 R", "0000000000 65535 f\r\n"},
-      {Indirect::e_in_use, 9999999999, 7, "12 7 R", "9999999999 00007 n\r\n"},
-      {Indirect::e_compressed, 5, 3, "12 0 R", "0000000005 00000 n\r\n"},
+      {17, 0, Indirect::e_in_use, "12 0 R", "0000000017 00000 n\r\n"},
+      {0, 65535, Indirect::e_free, "12 65535 R", "0000000000 65535 f\r\n"},
+      {9999999999, 7, Indirect::e_in_use, "12 7 R", "9999999999 00007 n\r\n"},
+      {5, 3, Indirect::e_compressed, "12 0 R", "0000000005 00000 n\r\n"},
   };
   for (const auto& c : cases) {
     const Indirect entry(doc, nullptr, c.offset, 12, c.generation, c.type, false);
@@ -97,6 +98,17 @@ TEST_F(IndirectTest, FreeEntriesAreNull) {
   } catch (const Common::Exception& error) {
     EXPECT_EQ(error.GetMessage(), "Attempt to load a free object");
   }
+}
+
+TEST_F(IndirectTest, WalksPassFreedObjects) {
+  Indirect& freed = *doc.AddObj(new Dict);
+  Indirect& holder = *doc.AddObj(new Array);
+  holder.PushBack(&freed);
+  const Obj* const last = holder.PushBack(doc.AddObj(new Number(1)))->GetDirect();
+  doc.FreeObj(&freed);
+  FindDirectObjVisitor search(last);
+  holder.Accept(search);
+  EXPECT_TRUE(search.IsFound());
 }
 
 TEST_F(IndirectTest, SharedObjectsKeepTheirNumbers) {

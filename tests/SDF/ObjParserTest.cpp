@@ -97,11 +97,7 @@ TEST(ObjParser, LoadsMembersOfObjectStreams) {
   } cases[] = {
       {"in order", "/N 2 /First 8", "3 0 4 4 (a) [3 0 R]", {0, 1}, {"(a)", "[3 0 R]"}},
       {"out of order", "/N 2 /First 8", "3 4 4 0 (b) (a)", {0, 1}, {"(a)", "(b)"}},
-      {"one of them damaged",
-       "/N 3 /First 12",
-       "3 0 4 2 5 6 1 <G> 7 ",
-       {0, 1, 2},
-       {"1", "Bad String", "7"}},
+      {"one of them damaged", "/N 3 /First 12", "3 0 4 2 5 6 1 <G> 7 ", {0, 1, 2}, {"1", "Bad String", "7"}},
       {"one in another place",
        "/N 2 /First 8",
        "3 0 4 4 (a) (b)",
@@ -146,6 +142,23 @@ TEST(ObjParserHostile, RefusesBadObjectStreams) {
   EXPECT_EQ(open.Text(4), "Bad obj stream");
 }
 
+TEST(ObjParser, EntersMembersIntoARebuiltTable) {
+  FileBuilder file;
+  file.Obj(1, "<<>>")
+      .Obj(5, "(old)")
+      .ObjStream(3, {{5, "(newer)"}, {6, "(a)"}, {7, "(b)"}, {0, "1"}, {1048576, "1"}});
+  file.Obj(6, "(newest)").ObjStream(4, {{7, "(c)"}}).Table();
+  const OpenFile open(file.Finish());
+  EXPECT_EQ(open.Text(5), "(old)");
+  // The place in the file decides, not the order of the calls.
+  for (const int stream : {4, 3})
+    open.doc.GetObjParser()->LoadCompressedObjects(*open.doc.GetObj(stream), true);
+  EXPECT_EQ(open.Text(5), "(newer)");
+  EXPECT_EQ(open.Text(6), "(newest)");
+  EXPECT_EQ(open.Text(7), "(c)");
+  EXPECT_EQ(open.doc.GetXRefTable().Size(), 8u);
+}
+
 TEST(ObjParser, LoadsFromManyThreads) {
   constexpr int stream_count = 40, member_count = 50, first_member = 100;
   FileBuilder file;
@@ -154,6 +167,7 @@ TEST(ObjParser, LoadsFromManyThreads) {
   rows[1] = {1, file.GetOffset(1), 0};
   for (int s = 0; s < stream_count; ++s) {
     std::vector<std::pair<int, std::string>> members;
+    members.reserve(member_count);
     for (int i = 0; i < member_count; ++i) {
       const int number = first_member + s * member_count + i;
       members.emplace_back(number, "<</Number " + std::to_string(number) + ">>");
