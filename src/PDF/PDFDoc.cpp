@@ -167,4 +167,7 @@ PageIterator PDFDoc::GetPageIterator(std::uint32_t page_number) const {
 PageIterator PDFDoc::PageEnd() const { return IMPL_FLX_PDFDocPageEnd(*mp_doc); }
 bool PDFDoc::HasOC() const { return IMPL_FLX_PDFDocHasOC(*mp_doc); }
 
+PDFDocInfo PDFDoc::GetDocInfo() const { return PDFDocInfo(mp_doc->GetTrailer()); }
+PDFDocViewPrefs PDFDoc::GetViewPrefs() const { return PDFDocViewPrefs(mp_doc->GetRoot()); }
+
 }  // namespace flx::PDF

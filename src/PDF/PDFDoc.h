@@ -3,6 +3,8 @@
 #include <memory>
 #include <span>
 
+#include "PDF/PDFDocInfo.h"
+#include "PDF/PDFDocViewPrefs.h"
 #include "PDF/Page.h"
 #include "PDF/PageIterator.h"
 
@@ -74,6 +76,9 @@ public:
   PageIterator GetPageIterator(std::uint32_t page_number) const;
   PageIterator PageEnd() const;
   bool HasOC() const;
+
+  PDFDocInfo GetDocInfo() const;
+  PDFDocViewPrefs GetViewPrefs() const;
 
 private:
   std::unique_ptr<SDF::SDFDoc> mp_doc;

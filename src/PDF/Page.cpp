@@ -60,6 +60,13 @@ SDF::StdName BoxTypeToName(Page::Box type) {
   return SDF::e_ArtBox;
 }
 
+Page::Box BoxNameToType(std::string_view name) {
+  for (const Page::Box type : {Page::e_media, Page::e_crop, Page::e_bleed, Page::e_trim, Page::e_art}) {
+    if (name == SDF::StdNameTable::GetText(BoxTypeToName(type))) return type;
+  }
+  return Page::e_crop;
+}
+
 namespace {
 
 // Null also for an array that is too short.

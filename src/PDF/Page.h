@@ -1,6 +1,7 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 namespace flx::Common {
 class Matrix2D;
@@ -56,6 +57,8 @@ SDF::Obj* IMPL_FLX_PageGetThumb(const SDF::Obj* page);
 
 // Boxes are bound to the array they were read from. They may have their corners in any order.
 SDF::StdName BoxTypeToName(Page::Box type);
+// The crop box for an unknown name.
+Page::Box BoxNameToType(std::string_view name);
 // As it stands in the file.
 Rect IMPL_FLX_PageGetMediaBox(const SDF::Obj* page);
 // The box in effect: within the media box and never without area, but for bleed, trim and art boxes that lie

@@ -1,0 +1,38 @@
+#pragma once
+
+namespace flx::SDF {
+class SDFDoc;
+}
+
+namespace flx::PDF {
+
+// Holds a document's lock for a scope. Threads that share a document take it to read, or exclusively to
+// change or save it. One thread may take it several times, but no exclusive lock below one for reading.
+class DocLock {
+public:
+  // Told after the lock is released.
+  class Listener {
+  public:
+    virtual ~Listener() = default;
+    virtual void OnUnlock() = 0;
+  };
+
+  // Null locks nothing.
+  DocLock(SDF::SDFDoc* doc, bool exclusive);
+  ~DocLock();
+  DocLock(const DocLock&) = delete;
+  DocLock& operator=(const DocLock&) = delete;
+
+  // Releases the lock early.
+  void Unlock();
+  // Null for none.
+  void SetListener(Listener* listener) { mp_listener = listener; }
+
+private:
+  SDF::SDFDoc* const mp_doc;
+  bool m_locked = false;
+  const bool m_exclusive;
+  Listener* mp_listener = nullptr;
+};
+
+}  // namespace flx::PDF
