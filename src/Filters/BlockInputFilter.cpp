@@ -9,6 +9,7 @@ namespace {
 
 constexpr std::uint64_t g_no_limit = std::numeric_limits<std::uint64_t>::max();
 constexpr std::uint64_t g_first_block = 4096, g_largest_block = 65536;
+thread_local std::uint64_t g_failed_reads = 0;
 
 }  // namespace
 
@@ -42,10 +43,18 @@ std::uint64_t BlockInputFilter::Process() {
     m_capacity = m_block_size;
     mp_position = mp_buf_end = mp_buf_begin;
   }
-  const std::uint64_t size = ReadBlock(m_pos, {mp_buf_begin, static_cast<std::size_t>(m_block_size)});
+  std::uint64_t size;
+  try {
+    size = ReadBlock(m_pos, {mp_buf_begin, static_cast<std::size_t>(m_block_size)});
+  } catch (...) {
+    ++g_failed_reads;
+    throw;
+  }
   mp_buf_end = mp_buf_begin + size;
   return std::min(m_limit, size);
 }
+
+std::uint64_t BlockInputFilter::CountFailedReads() { return g_failed_reads; }
 
 void BlockInputFilter::ResetBuffer() {
   mp_position = mp_buf_end = mp_buf_begin;

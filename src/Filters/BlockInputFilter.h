@@ -18,6 +18,10 @@ public:
   std::uint64_t Process() override;
   void ResetBuffer() override;
 
+  // How often reading a block failed on this thread. Code that makes the best of damaged data catches such
+  // failures too; who must not mistake a failing disk for damage compares the counts.
+  static std::uint64_t CountFailedReads();
+
 protected:
   BlockInputFilter();
   // Starts at the beginning, without a limit. Takes over the origin's attached filter.

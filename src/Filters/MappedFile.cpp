@@ -22,6 +22,7 @@ public:
     m_is_open = true;
   }
   std::uint64_t Size() const { return m_file->Size(); }
+  bool IsAt(const std::string& path) const { return m_file->IsAt(path); }
   std::uint64_t GetBuffer(std::uint64_t offset, std::span<std::uint8_t> buffer) const {
     FLX_CHECK(m_is_open, "File is closed, cannot access data");
     const std::int64_t count = m_file->ReadAt(offset, buffer);
@@ -51,6 +52,11 @@ MappedFile::MappedFile(MappedFile& origin)
 
 MappedFile::~MappedFile() {
   if (m_is_origin) m_manager->Close();
+}
+
+bool MappedFile::IsAt(const UString& path) const {
+  return m_manager->IsAt(path.ConvertToUtf8()) &&
+         m_manager->Size() == static_cast<std::uint64_t>(m_entire_file_size);
 }
 
 void MappedFile::Seek(std::int64_t offset, SeekOrigin origin) {

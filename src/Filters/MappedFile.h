@@ -15,6 +15,10 @@ public:
 
   const char* GetName() const override { return "MappedFile"; }
   const UString& GetFilePath() const override { return m_path; }
+  // For a file that was moved while it is open.
+  void SetFilePath(const UString& path) { m_path = path; }
+  // Whether the path leads to the very file that is open here, and nobody changed its size.
+  bool IsAt(const UString& path) const;
   void Seek(std::int64_t offset, SeekOrigin origin) override;
   std::unique_ptr<Filter> CreateInputIterator() override;
 

@@ -15,8 +15,9 @@ StdFile::StdFile(const UString& path, Mode mode, std::uint64_t buf_size) : m_mod
   InitW(path);
 }
 
-StdFile::StdFile(std::shared_ptr<Platform::File> file) : m_stream(std::move(file)), m_mode(e_write_mode) {
-  StartOutput(0);
+StdFile::StdFile(std::shared_ptr<Platform::File> file, std::uint64_t buf_size)
+    : m_stream(std::move(file)), m_mode(e_write_mode) {
+  StartOutput(buf_size);
 }
 
 StdFile::StdFile(StdFile& origin)

@@ -24,7 +24,7 @@ public:
   // The buffer size is the least that is collected before a write.
   StdFile(const UString& path, Mode mode, std::uint64_t buf_size = 1024);
   // Writes to a file that is open already, from its start and without a path.
-  explicit StdFile(std::shared_ptr<Platform::File> file);
+  explicit StdFile(std::shared_ptr<Platform::File> file, std::uint64_t buf_size = 1024);
   // Writes what is left, but can't report a failure: Flush first.
   ~StdFile() override;
 

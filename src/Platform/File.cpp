@@ -139,6 +139,10 @@ std::uint64_t File::Size() const {
   return size < 0 ? 0 : static_cast<std::uint64_t>(size);
 }
 
+bool File::Truncate(std::uint64_t size) const {
+  return ftruncate(m_descriptor, static_cast<off_t>(size)) == 0;
+}
+
 bool File::Sync() const {
   // Some files, such as devices, have nothing to sync.
   return fsync(m_descriptor) == 0 || errno == EINVAL || errno == ENOSYS || errno == ENOTSUP;

@@ -29,6 +29,8 @@ public:
   // The number of bytes written, which is smaller when writing fails.
   std::uint64_t WriteAt(std::uint64_t offset, std::span<const std::uint8_t> bytes) const;
   std::uint64_t Size() const;
+  // Cuts off what lies behind that many bytes.
+  bool Truncate(std::uint64_t size) const;
   // Waits until the contents are on the disk.
   bool Sync() const;
 

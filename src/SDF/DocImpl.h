@@ -176,10 +176,15 @@ public:
 
   void Save(const UString& path, std::uint32_t flags, ProgressMonitor* progress, const char* header);
   std::span<const std::uint8_t> Save(std::uint32_t flags, ProgressMonitor* progress, const char* header);
+  void Save(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress, const char* header);
   void Save2(std::unique_ptr<Filters::Filter> output, std::uint32_t flags, ProgressMonitor* progress,
              const char* header);
   // Whether an update can be appended to the present file.
   bool CanSaveIncrementally() const;
+  // Drops the working entries of fonts that the kit made for this document.
+  void FinalizeLibraryFonts();
+  // The catalog has these while the document is open, and no file does.
+  static constexpr const char* s_private_key = "__lumora_private";
   // The save under way collects its changes here; null otherwise.
   SaveRecord* GetSaveRecord() const { return mp_save_record; }
 
@@ -207,6 +212,13 @@ private:
   Indirect* TakeFreeEntry();
   std::list<Obj*> ImportObjHelper(const std::list<Obj*>& objs, ImportObjClonerBase& cloner,
                                   const SDFDoc* src_doc);
+  bool IsSecurityChanged() const;
+  void SaveToFile(const UString& path, std::uint32_t flags, ProgressMonitor* progress, const char* header);
+  bool SaveAsNewVersion(const UString& path, std::uint32_t flags, ProgressMonitor* progress,
+                        const char* header);
+  void SaveInPlace(const UString& path, std::uint32_t flags, ProgressMonitor* progress, const char* header);
+  void SaveThroughMemory(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress,
+                         const char* header);
   // Tells those who keep an entry's object that it goes away.
   void ForgetObj(Indirect* entry);
 
@@ -239,6 +251,8 @@ private:
   bool m_encrypt_strings = false;
   bool m_hex_strings = false;
   SaveRecord* mp_save_record = nullptr;
+  // Of the save that the present file comes from, if its copy to the user's file failed; otherwise 0.
+  std::uint32_t m_last_save_flags = 0;
 };
 
 }  // namespace flx::SDF

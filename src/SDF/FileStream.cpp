@@ -15,6 +15,7 @@
 #include "Filters/StdFile.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
+#include "SDF/ObjParser.h"
 #include "SDF/SaveRecord.h"
 #include "SDF/StdSecurityHandler.h"
 #include "SDF/TempFile.h"
@@ -278,11 +279,11 @@ void FileStream::SetFilters(const std::vector<std::string>& names) {
 // A /Length that is a reference may serve other streams too, so it is replaced and not changed.
 void FileStream::SetLength(std::uint64_t length) {
   const double number = static_cast<double>(length);
-  Obj* const present = FindObj(e_Length);
-  if (!present || present->IsIndirect() || !present->IsNumber())
-    PutNumber(e_Length, number);
-  else if (present->GetNumber() != number)
-    present->SetNumber(number);
+  // Nothing is loaded here: the document may be moving to another file.
+  const Obj* const present = FindUnloaded(*this, e_Length);
+  const bool is_right =
+      present && !present->IsIndirect() && present->IsNumber() && present->GetNumber() == number;
+  if (!is_right) PutNumber(e_Length, number);
 }
 
 void FileStream::SetSaved(std::uint64_t offset, std::uint64_t length, std::uint32_t obj_num,

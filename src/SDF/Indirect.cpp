@@ -1,7 +1,5 @@
 #include "SDF/Indirect.h"
 
-#include <charconv>
-#include <cstring>
 #include <mutex>
 #include <utility>
 
@@ -12,21 +10,9 @@
 #include "SDF/DocImpl.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/Visitor.h"
+#include "SDF/XRefWriter.h"
 
 namespace flx::SDF {
-
-namespace {
-
-// Right-aligned over leading zeros.
-void PutDigits(char* field, std::size_t width, std::uint64_t value) {
-  char digits[20];
-  const auto size =
-      static_cast<std::size_t>(std::to_chars(digits, digits + sizeof digits, value).ptr - digits);
-  FLX_CHECK(size <= width, "The value does not fit a cross-reference table");
-  std::memcpy(field + width - size, digits, size);
-}
-
-}  // namespace
 
 Indirect::Indirect(DocImpl& doc, Obj* target, std::uint64_t offset, std::uint32_t obj_num,
                    std::uint32_t generation, EntryType type, bool modified)
@@ -74,12 +60,13 @@ void Indirect::SetTarget(Obj* obj, bool replace) {
   delete old_target;
 }
 
+void Indirect::Unload() {
+  const std::lock_guard lock(m_doc.GetObjectMutex());
+  delete mp_target.exchange(nullptr, std::memory_order_acq_rel);
+}
+
 void Indirect::WriteXRefEntry(Filters::FilterWriter& writer) const {
-  char line[] = "0000000000 00000  \r\n";
-  PutDigits(line, 10, m_offset);
-  PutDigits(line + 11, 5, GetGenNum());
-  line[17] = m_type == e_free ? 'f' : 'n';
-  writer.WriteString(line);
+  SDF::WriteXRefEntry(writer, m_offset, GetGenNum(), IsFree());
 }
 
 SDFDoc* Indirect::GetDoc() const { return &m_doc.GetOwner(); }

@@ -35,6 +35,8 @@ public:
   // With `replace` the old target is deleted and this entry becomes the owner of the new one, which must not
   // be null. Without it the pointer is only stored, to detach a target that goes elsewhere.
   void SetTarget(Obj* obj, bool replace);
+  // Deletes the target. The next use loads it again.
+  void Unload();
 
   // The fields of the entry, numbered as in cross-reference streams. Setting them flags nothing.
   EntryType GetField1() const { return m_type; }
@@ -66,6 +68,9 @@ public:
   // Also tells the caches, with `changed` as the object that changed.
   void SetModified(bool modified, Obj* changed = nullptr) override;
   bool IsModified() const override { return m_modified; }
+  // Whether no file has the object yet.
+  bool IsNew() const { return m_new; }
+  void SetNew(bool is_new) { m_new = is_new; }
   // Writes the reference, as in "12 0 R".
   void Write(Filters::FilterWriter& writer) const override;
   // This very object.
@@ -134,6 +139,7 @@ private:
   std::uint32_t m_generation;
   EntryType m_type;
   bool m_modified;
+  bool m_new = false;
   std::atomic<bool> m_mark = false;
 };
 

@@ -45,7 +45,7 @@ SecurityHandler* FindCipher(const Indirect& entry) {
 
 }  // namespace
 
-const Obj* FindUnloaded(const Obj& dict, StdName key) {
+const Obj* FindUnloaded(const Obj& dict, const Name& key) {
   for (DictIterator entry = dict.DictBegin(); entry != dict.DictEnd(); ++entry)
     if (entry.Key().Compare(key) == 0) return entry.Value();
   return nullptr;

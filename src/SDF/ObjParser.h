@@ -69,6 +69,6 @@ private:
 // one names a filter for images, whose decoder may need objects and locks itself.
 void CheckStructureFilters(const Obj& stream);
 // The value as it stands in a dictionary, or null. FindObj would load a reference to see whether it is null.
-const Obj* FindUnloaded(const Obj& dict, StdName key);
+const Obj* FindUnloaded(const Obj& dict, const Name& key);
 
 }  // namespace flx::SDF

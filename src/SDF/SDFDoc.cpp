@@ -6,7 +6,6 @@
 
 #include "Common/Exception.h"
 #include "Common/UString.h"
-#include "Filters/FilterWriter.h"
 #include "Filters/MappedFile.h"
 #include "Filters/MemoryFilter.h"
 #include "Filters/StdFile.h"
@@ -24,8 +23,6 @@
 namespace flx::SDF {
 
 namespace {
-
-constexpr const char* s_private_key = "__lumora_private";
 
 // Readers on several threads each need a position of their own in the file.
 std::unique_ptr<Filters::Filter> MakeShareable(std::unique_ptr<Filters::Filter> input) {
@@ -64,10 +61,7 @@ SDFDoc::~SDFDoc() = default;
 
 void SDFDoc::Save(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress,
                   const char* header) {
-  const std::span<const std::uint8_t> file = Save(flags, progress, header);
-  Filters::FilterWriter writer(output);
-  writer.WriteBuffer(file);
-  writer.FlushAll();
+  mp_doc->Save(output, flags, progress, header);
 }
 
 std::span<const std::uint8_t> SDFDoc::Save(std::uint32_t flags, ProgressMonitor* progress,
@@ -152,7 +146,7 @@ Obj* SDFDoc::GetPrivateFonts() {
     Obj* const found = dict->FindObj(key);
     return found ? found : dict->PutDict(key);
   };
-  return find_or_put(find_or_put(GetRoot(), s_private_key), e_Font);
+  return find_or_put(find_or_put(GetRoot(), DocImpl::s_private_key), e_Font);
 }
 
 Obj* SDFDoc::GetPrivateFont(const char* name) { return GetPrivateFonts()->FindObj(name); }

@@ -208,10 +208,10 @@ std::unique_ptr<Filters::Filter> DocImpl::CreateInputIterator() const {
   return mp_input ? mp_input->CreateInputIterator() : nullptr;
 }
 
-bool DocImpl::IsModified() const {
-  if (mp_security_handler ? mp_security_handler->IsChanged() : mp_file_security_handler != nullptr)
-    return true;
-  return m_xref.IsModified();
+bool DocImpl::IsModified() const { return IsSecurityChanged() || m_xref.IsModified(); }
+
+bool DocImpl::IsSecurityChanged() const {
+  return mp_security_handler ? mp_security_handler->IsChanged() : mp_file_security_handler != nullptr;
 }
 
 // --- Encryption
@@ -325,10 +325,14 @@ Indirect* DocImpl::AddObj(Obj* obj) {
   if (Indirect* const entry = TakeFreeEntry()) {
     if (obj) entry->SetTarget(obj, true);
     entry->SetModified(true);
+    entry->SetNew(true);
     return entry;
   }
   const auto obj_num = static_cast<std::uint32_t>(m_xref.Size());
-  return m_xref.PushBack(std::make_unique<Indirect>(*this, obj, 0, obj_num, 0, Indirect::e_in_use, true));
+  Indirect* const entry =
+      m_xref.PushBack(std::make_unique<Indirect>(*this, obj, 0, obj_num, 0, Indirect::e_in_use, true));
+  entry->SetNew(true);
+  return entry;
 }
 
 // The first entry of the free list, put in use under its next generation. Null when the list is empty.

@@ -1,0 +1,89 @@
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "Filters/FilterWriter.h"
+#include "SDF/ObjLoader.h"
+#include "SDF/ObjStreams.h"
+#include "SDF/SaveEdits.h"
+#include "SDF/SaveRecord.h"
+
+namespace flx::SDF {
+class DocImpl;
+class ProgressMonitor;
+
+// One save of a document, from its preparation to the moment when the document reads from the new file.
+// Without Commit the document ends as it was.
+class DocWriter {
+public:
+  // Throws when the flags ask for what can't be done. An incremental save that isn't possible becomes a full
+  // one.
+  DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progress);
+  DocWriter(const DocWriter&) = delete;
+  DocWriter& operator=(const DocWriter&) = delete;
+  ~DocWriter();
+
+  // Whether the output must hold the present file, see CopyInput, before the changes are written behind it.
+  bool IsIncremental() const { return m_incremental; }
+  void CopyInput(Filters::Filter& output) const;
+  // Writes from the output's position on, and flushes. A document without changes is copied.
+  void WriteDocument(Filters::Filter& output, const char* header);
+  // Fills in the signatures. Both filters lead to the finished file; the input must not have read it yet.
+  void CompleteSignatures(Filters::Filter& input, Filters::Filter& output);
+  // The document reads from the new file now, which the input leads to.
+  void Commit(std::unique_ptr<Filters::Filter> input);
+
+  // --- Parts of a file, each written at the writer's position and entered into the record
+
+  Filters::FilterWriter& GetWriter() { return m_writer; }
+  SaveRecord& GetRecord() { return *m_record; }
+  const ObjLoader& GetLoader() const { return *m_loader; }
+  // In page order, as the tree has them.
+  const std::vector<Obj*>& GetPages() const { return m_pages; }
+  // An object that can't be read becomes null.
+  void WriteIndirectObject(Indirect& obj);
+  void WriteObjStream(const ObjStream& stream);
+
+private:
+  void PrepareTrailerForSave();
+  void PrepareCatalog(Obj& catalog);
+  void PrepareEncryption(Obj& trailer);
+  void FindPages();
+  Obj* FindCatalog() const;
+
+  void RemoveUnused();
+  void ReuseOldStreams();
+  std::vector<ObjStream> AssembleObjectStreams();
+  void WriteBody();
+  void WriteTarget(const Indirect& obj, const Obj& target);
+  void WriteXRefAndTrailer();
+
+  DocImpl& m_doc;
+  const std::uint32_t m_flags;
+  ProgressMonitor* const mp_progress;
+  // Nothing changed since the file was read.
+  bool m_is_copy;
+  bool m_incremental;
+  // Every object goes into the output: in a full save, and in an update of a file whose cross-reference data
+  // are damaged.
+  bool m_writes_all;
+  bool m_writes_xref_stream;
+
+  SaveEdits m_edits;
+  Indirect* mp_encrypt_dict = nullptr;
+  // That of the present file, when the new one doesn't need it.
+  Indirect* mp_old_encrypt_dict = nullptr;
+  std::vector<Obj*> m_pages;
+  std::optional<ObjLoader> m_loader;
+  std::optional<SaveRecord> m_record;
+
+  Filters::FilterWriter m_writer;
+  std::uint64_t m_header_offset = 0;
+  std::uint64_t m_xref_offset = 0;
+  std::string m_header;
+};
+
+}  // namespace flx::SDF

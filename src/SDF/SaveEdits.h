@@ -1,0 +1,42 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "SDF/Obj.h"
+
+namespace flx::SDF {
+class DocImpl;
+
+// Changes that a save makes in the document before it writes, such as a file identifier in the trailer. They
+// are taken back unless the save succeeds.
+class SaveEdits {
+public:
+  explicit SaveEdits(DocImpl& doc) : m_doc(doc) {}
+  SaveEdits(const SaveEdits&) = delete;
+  SaveEdits& operator=(const SaveEdits&) = delete;
+  ~SaveEdits();
+
+  // Notes what a dictionary has under the key. Comes before the change.
+  void Remember(Obj& dict, const Name& key);
+  // Removes the entry, if there is one.
+  void Erase(Obj& dict, const Name& key);
+  // An object that the save added.
+  void RememberAdded(Indirect& obj) { m_added.push_back(&obj); }
+  void Keep();
+
+private:
+  struct Edit {
+    Obj* dict;
+    Name key;
+    OwnedValue old_value;
+    bool was_modified;
+  };
+  static void Undo(Edit& edit);
+
+  DocImpl& m_doc;
+  std::vector<Edit> m_edits;
+  std::vector<Indirect*> m_added;
+};
+
+}  // namespace flx::SDF
