@@ -5,7 +5,8 @@
 #include <cstring>
 #include <utility>
 
-#include "Common/Numbers.h"
+#include "CMS/CMSBase.h"
+#include "PDF/Color/InkCorners.h"
 #include "PDF/ColorPt.h"
 
 namespace flx::PDF::Color {
@@ -17,25 +18,6 @@ double ClipToUnit(double value) { return std::clamp(value, 0.0, 1.0); }
 void CopyBytes(std::span<const std::uint8_t> bytes, std::size_t pixel_size, std::uint8_t* out) {
   if (out != bytes.data()) std::memmove(out, bytes.data(), bytes.size() / pixel_size * pixel_size);
 }
-
-// The colours of full inks on coated paper, which others are interpolated from. Bits 3 to 0 of the index are
-// cyan, magenta, yellow and black.
-constexpr double s_corner_colors[16][3] = {{1, 1, 1},
-                                           {0.1373, 0.1216, 0.1255},
-                                           {1, 0.949, 0},
-                                           {0.1098, 0.102, 0},
-                                           {0.9255, 0, 0.549},
-                                           {0.1412, 0, 0},
-                                           {0.9294, 0.1098, 0.1412},
-                                           {0.1333, 0, 0},
-                                           {0, 0.6784, 0.9373},
-                                           {0, 0.0588, 0.1412},
-                                           {0, 0.651, 0.3137},
-                                           {0, 0.0745, 0},
-                                           {0.1804, 0.1922, 0.5725},
-                                           {0, 0, 0.0078},
-                                           {0.2118, 0.2119, 0.2235},
-                                           {0, 0, 0}};
 
 constexpr std::uint16_t GetCornerByte(std::size_t corner, std::size_t channel) {
   return static_cast<std::uint16_t>(s_corner_colors[corner][channel] * 255 + 0.5);
@@ -107,6 +89,9 @@ void DeviceGray::InitColor(ColorPt& color) const { color[0] = 0; }
 void DeviceGray::Convert2Gray(const ColorPt& in, ColorPt& out) const { out[0] = in[0]; }
 
 void DeviceGray::Convert2RGB(std::span<const std::uint8_t> pixels, std::uint8_t* out) const {
+  if (const auto* const transform = CMS::FindTransform(&CMS::CMSBase::GetGray2RGBTransform)) {
+    return transform->TransformBuffer(pixels, out);
+  }
   for (const std::uint8_t gray : pixels) {
     *out++ = gray;
     *out++ = gray;
@@ -114,7 +99,12 @@ void DeviceGray::Convert2RGB(std::span<const std::uint8_t> pixels, std::uint8_t*
   }
 }
 
-void DeviceGray::Convert2RGB(const ColorPt& in, ColorPt& out) const { out[0] = out[1] = out[2] = in[0]; }
+void DeviceGray::Convert2RGB(const ColorPt& in, ColorPt& out) const {
+  if (const auto* const transform = CMS::FindTransform(&CMS::CMSBase::GetGray2RGBTransform)) {
+    return transform->Transform(in.Data(), out.Data());
+  }
+  out[0] = out[1] = out[2] = in[0];
+}
 
 void DeviceGray::Convert2CMYK(std::span<const std::uint8_t> pixels, std::uint8_t* out) const {
   for (const std::uint8_t gray : pixels) {
@@ -126,6 +116,9 @@ void DeviceGray::Convert2CMYK(std::span<const std::uint8_t> pixels, std::uint8_t
 }
 
 void DeviceGray::Convert2CMYK(const ColorPt& in, ColorPt& out) const {
+  if (const auto* const transform = CMS::FindTransform(&CMS::CMSBase::GetGray2CMYKTransform)) {
+    return transform->Transform(in.Data(), out.Data());
+  }
   out[3] = 1 - in[0];
   out[0] = out[1] = out[2] = 0;
 }
@@ -144,10 +137,18 @@ void DeviceRGB::Convert2RGB(std::span<const std::uint8_t> pixels, std::uint8_t* 
 void DeviceRGB::Convert2RGB(const ColorPt& in, ColorPt& out) const { std::copy_n(in.Data(), 3, out.Data()); }
 
 void DeviceRGB::Convert2CMYK(std::span<const std::uint8_t> pixels, std::uint8_t* out) const {
+  if (const auto* const transform = CMS::FindTransform(&CMS::CMSBase::GetRGB2CMYKTransform)) {
+    return transform->TransformBuffer(pixels, out);
+  }
   ConvertPixels2CMYK(pixels, out);
 }
 
-void DeviceRGB::Convert2CMYK(const ColorPt& in, ColorPt& out) const { SeparateRGB(in, out); }
+void DeviceRGB::Convert2CMYK(const ColorPt& in, ColorPt& out) const {
+  if (const auto* const transform = CMS::FindTransform(&CMS::CMSBase::GetRGB2CMYKTransform)) {
+    return transform->Transform(in.Data(), out.Data());
+  }
+  SeparateRGB(in, out);
+}
 
 void DeviceCMYK::InitColor(ColorPt& color) const {
   color[0] = color[1] = color[2] = 0;
@@ -159,6 +160,9 @@ void DeviceCMYK::Convert2Gray(const ColorPt& in, ColorPt& out) const {
 }
 
 void DeviceCMYK::Convert2RGB(std::span<const std::uint8_t> pixels, std::uint8_t* out) const {
+  if (const auto* const transform = CMS::FindTransform(&CMS::CMSBase::GetCMYK2RGBTransform)) {
+    return transform->TransformBuffer(pixels, out);
+  }
   CMYKBlock cmyk = {};
   RGBBlock rgb;
   while (pixels.size() >= 4) {
@@ -176,12 +180,11 @@ void DeviceCMYK::Convert2RGB(std::span<const std::uint8_t> pixels, std::uint8_t*
 }
 
 void DeviceCMYK::Convert2RGB(const ColorPt& in, ColorPt& out) const {
-  double rgb[3] = {};
-  for (int corner = 0; corner < 16; ++corner) {
-    double weight = 1;
-    for (int ink = 0; ink < 4; ++ink) weight *= corner & (8 >> ink) ? in[ink] : 1 - in[ink];
-    for (int channel = 0; channel < 3; ++channel) rgb[channel] += weight * s_corner_colors[corner][channel];
+  if (const auto* const transform = CMS::FindTransform(&CMS::CMSBase::GetCMYK2RGBTransform)) {
+    return transform->Transform(in.Data(), out.Data());
   }
+  double rgb[3];
+  MixInks(in.Data(), rgb);
   std::transform(rgb, rgb + 3, out.Data(), ClipToUnit);
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <random>
 
+#include "CMS/CMSBase.h"
 #include "PDF/Color/Conversions.h"
 
 namespace flx::PDF {
@@ -105,6 +106,30 @@ TEST(DeviceSpaces, InitialColorsAreBlack) {
   ColorSpace::CreateDeviceCMYK().InitComponentRanges(low, range);
   EXPECT_EQ(low, Numbers(4, 0.0));
   EXPECT_EQ(range, Numbers(4, 1.0));
+}
+
+TEST(DeviceSpaces, UseTheEngineWhileColorManagementIsOn) {
+  const ColorSpace& gray = ColorSpace::CreateDeviceGray();
+  const ColorSpace& rgb = ColorSpace::CreateDeviceRGB();
+  const ColorSpace& cmyk = ColorSpace::CreateDeviceCMYK();
+  const Bytes magenta = {0, 255, 0, 0};
+  const Bytes by_formula = RowToRGB(cmyk, magenta);
+  const auto compare = [&](bool expected) {
+    const CMS::CMSBase* const engine = CMS::g_cms_engine;
+    EXPECT_EQ(engine != nullptr, expected);
+    EXPECT_EQ(RowToCMYK(rgb, {255, 0, 0}) != Bytes({0, 255, 255, 0}), expected);
+    EXPECT_EQ(ToCMYK(rgb, {1, 0, 0}) != Numbers({0, 1, 1, 0}), expected);
+    EXPECT_EQ(ToRGB(cmyk, {0, 1, 0, 0}) != Numbers({0.9255, 0, 0.549}), expected);
+    EXPECT_EQ(ToCMYK(gray, {0.5}) != Numbers({0, 0, 0, 0.5}), expected);
+    EXPECT_EQ(RowToCMYK(gray, {0}), Bytes({0, 0, 0, 255})) << "always by formula";
+    EXPECT_EQ(ToGray(rgb, {1, 0, 0}), 0.299) << "always by formula";
+  };
+  compare(false);
+  CMS::CMSBase::Install(CMS::CMSBase::Create());
+  compare(true);
+  EXPECT_THAT(RowToRGB(cmyk, magenta), Pointwise(DoubleNear(2), by_formula)) << "the built-in profile agrees";
+  CMS::CMSBase::Install(nullptr);
+  compare(false);
 }
 
 }  // namespace
