@@ -1,14 +1,23 @@
 #include "PDF/Page.h"
 
+#include <algorithm>
 #include <cmath>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "Common/Exception.h"
 #include "Common/Matrix2D.h"
 #include "Common/Numbers.h"
+#include "Filters/Filter.h"
+#include "Filters/NumberText.h"
+#include "PDF/Annot.h"
 #include "PDF/ParentChain.h"
 #include "PDF/Rect.h"
+#include "SDF/Array.h"
 #include "SDF/DocImpl.h"
-#include "SDF/Obj.h"
+#include "SDF/Ownership.h"
 
 namespace flx::PDF {
 
@@ -169,6 +178,107 @@ Common::Matrix2D IMPL_FLX_PageGetDefaultMatrixForBox(const Obj* page, bool flip_
   return IMPL_FLX_PageGetDefaultMatrix(page, flip_y, box, extra_rotation);
 }
 
+void IMPL_FLX_PageAnnotInsert(Obj* page, std::size_t position, Obj* annot) {
+  if (!Annot(annot).IsValid()) return;
+  Obj* annots = page->FindObj(SDF::e_Annots);
+  if (!annots) {
+    annots = page->GetDoc()->CreateIndirectArray();
+    page->Put(SDF::e_Annots, annots);
+  }
+  Obj* const stored = SDF::InsertValue(*annots, position, annot);
+  if (Obj* const reference = SDF::GetReference(page)) {
+    stored->Put(SDF::e_P, reference);
+  } else {
+    stored->Erase(SDF::e_P);
+  }
+}
+
+void IMPL_FLX_PageAnnotRemove(Obj* page, Obj* annot) {
+  Obj* const annots = IMPL_FLX_PageGetAnnots(page);
+  if (!annot || !annots) return;
+  // A direct popup goes with its annotation.
+  Obj* popup = SDF::GetReference(annot->FindObj(SDF::e_Popup));
+  std::optional<std::size_t> found;
+  for (std::size_t i = 0; i < annots->Size(); ++i) {
+    Obj* const other = annots->GetAt(i);
+    if (other->IsEqual(annot)) {
+      found = i;
+    } else if (popup && Annot(other).IsValid() && popup->IsEqual(other->FindObj(SDF::e_Popup))) {
+      popup = nullptr;
+    }
+  }
+  if (found) {
+    annot->Erase(SDF::e_P);
+    annots->EraseAt(*found);
+  }
+  if (Annot(popup).IsValid() && !popup->FindObj(SDF::e_Popup)) IMPL_FLX_PageAnnotRemove(page, popup);
+}
+
+namespace {
+
+// Marks the stream in front of a page's contents that scales them.
+constexpr char s_scale_key[] = "__folivex_xform";
+
+// What the contents are scaled by already; 0 when they aren't.
+double GetContentScale(const Obj& contents) {
+  if (!contents.IsArray() || contents.Size() < 2 || !contents.GetAt(0)->IsStream()) return 0;
+  const Obj* const scale = contents.GetAt(0)->FindObj(s_scale_key);
+  return scale && scale->IsNumber() ? std::max(scale->GetNumber(), 0.0) : 0;
+}
+
+Obj* CreateScalingStream(SDF::SDFDoc& doc, double scale) {
+  char buffer[64];
+  const std::string number = Filters::NumberToText(scale, buffer, sizeof buffer);
+  const std::string text = number + " 0 0 " + number + " 0 0 cm ";
+  Obj* const stream =
+      doc.CreateIndirectStream({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+  stream->PutNumber(s_scale_key, scale);
+  return stream;
+}
+
+// Other pages may share the contents, so the page gets an array of its own.
+void ScaleContents(Obj& page, Obj& contents, double scale) {
+  const double old_scale = GetContentScale(contents);
+  auto scaled = std::make_unique<SDF::Array>();
+  scaled->PushBack(CreateScalingStream(*page.GetDoc(), old_scale > 0 ? scale * old_scale : scale));
+  if (contents.IsArray()) {
+    for (std::size_t i = old_scale > 0 ? 1 : 0; i < contents.Size(); ++i)
+      SDF::InsertValue(*scaled, scaled->Size(), contents.GetAt(i));
+  } else {
+    SDF::InsertValue(*scaled, 1, &contents);
+  }
+  page.Put(SDF::e_Contents, scaled.get());
+  scaled.release();
+}
+
+Rect Scaled(const Rect& rect, double scale) {
+  return {rect.x1 * scale, rect.y1 * scale, rect.x2 * scale, rect.y2 * scale};
+}
+
+}  // namespace
+
+void IMPL_FLX_PageScale(Obj* page, double scale) {
+  FLX_CHECK(scale>0, "Scale factor must be positive");
+  Obj* const contents = IMPL_FLX_PageGetContents(page);
+  if (!contents) return;
+
+  // What can't be read must show before anything changes.
+  std::vector<std::pair<Page::Box, Rect>> boxes;
+  for (const Page::Box type : {Page::e_crop, Page::e_media, Page::e_bleed, Page::e_trim, Page::e_art})
+    boxes.emplace_back(type, Scaled(IMPL_FLX_PageGetBox(page, type), scale));
+  std::vector<std::pair<Annot, Rect>> annots;
+  for (std::size_t i = 0; i < Page(page).GetNumAnnots(); ++i) {
+    const Annot annot(Page(page).GetAnnot(i));
+    const Obj* const rect = annot.IsValid() ? annot.GetSDFObj()->FindObj(SDF::e_Rect) : nullptr;
+    if (rect && rect->IsArray() && rect->Size() == 4)
+      annots.emplace_back(annot, Scaled(annot.GetRect(), scale));
+  }
+
+  ScaleContents(*page, *contents, scale);
+  for (const auto& [type, box] : boxes) IMPL_FLX_PageSetBox(page, type, box);
+  for (auto& [annot, rect] : annots) annot.SetRect(rect);
+}
+
 bool Page::IsValid() const { return IMPL_FLX_PageIsValid(mp_leaf_node); }
 Obj* Page::GetContents() const { return IMPL_FLX_PageGetContents(mp_leaf_node); }
 Obj* Page::GetResourceDict() const { return IMPL_FLX_PageGetResourceDict(mp_leaf_node); }
@@ -191,5 +301,11 @@ Obj* Page::GetAnnot(std::size_t index) const {
   const Obj* const annots = IMPL_FLX_PageGetAnnots(mp_leaf_node);
   return annots && index < annots->Size() ? annots->GetAt(index) : nullptr;
 }
+
+void Page::AnnotPushBack(const Annot& annot) {
+  IMPL_FLX_PageAnnotInsert(mp_leaf_node, GetNumAnnots(), annot.GetSDFObj());
+}
+
+void Page::Scale(double scale) { IMPL_FLX_PageScale(mp_leaf_node, scale); }
 
 }  // namespace flx::PDF

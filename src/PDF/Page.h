@@ -37,6 +37,8 @@ public:
   // Null when there is no such annotation.
   SDF::Obj* GetAnnot(std::size_t index) const;
   void AnnotPushBack(const Annot& annot);
+  // Throws unless the factor is above 0.
+  void Scale(double scale);
 
   SDF::Obj* mp_leaf_node;
 };
@@ -76,5 +78,13 @@ Common::Matrix2D IMPL_FLX_PageGetDefaultMatrix(const SDF::Obj* page, bool flip_y
                                                Page::Rotate extra_rotation);
 Common::Matrix2D IMPL_FLX_PageGetDefaultMatrixForBox(const SDF::Obj* page, bool flip_y, Page::Box type,
                                                      Page::Rotate extra_rotation);
+
+// Puts the annotation before the one at this index, or at the end. Nothing happens with one that isn't valid.
+void IMPL_FLX_PageAnnotInsert(SDF::Obj* page, std::size_t position, SDF::Obj* annot);
+// Its popup goes too unless another annotation of the page shares it. The object is gone afterwards if it was
+// a direct one.
+void IMPL_FLX_PageAnnotRemove(SDF::Obj* page, SDF::Obj* annot);
+// Enlarges or shrinks the contents, the boxes and the annotations' rectangles.
+void IMPL_FLX_PageScale(SDF::Obj* page, double scale);
 
 }  // namespace flx::PDF

@@ -6,6 +6,9 @@
 
 #include "Common/Exception.h"
 #include "Common/Matrix2D.h"
+#include "Filters/Filter.h"
+#include "Filters/FilterReader.h"
+#include "PDF/Annot.h"
 #include "PDF/Rect.h"
 #include "PDF/TestDoc.h"
 #include "SDF/Dict.h"
@@ -161,6 +164,100 @@ TEST(Page, PutsTheDisplayedCornerAtTheOrigin) {
   matrix.Map(x, y);
   EXPECT_EQ(x, 0);
   EXPECT_EQ(y, 612);
+}
+
+std::string ReadData(const Obj& stream) {
+  const std::unique_ptr<Filters::Filter> data = stream.GetDecodedStream();
+  std::vector<std::uint8_t> bytes;
+  Filters::FilterReader(*data).ReadAll(bytes);
+  return {bytes.begin(), bytes.end()};
+}
+
+TEST(Page, ScalesItsCopyOfSharedContents) {
+  const PDFDoc doc = MakeDoc({"<< /Type /Catalog /Pages 2 0 R >>", "<< /Count 2 /Kids [3 0 R 4 0 R] >>",
+                              "<< /Type /Page /Contents 5 0 R /Annots [<< /Rect [1 1 9 9] >> << /A 1 >>] >>",
+                              "<< /Type /Page /Contents 5 0 R >>", "[6 0 R 6 0 R]",
+                              "<< /Length 1 >>\nstream\nn\nendstream"});
+  Page page = doc.GetPage(1);
+  page.Scale(2);
+  page.Scale(2);
+  const Obj* const contents = page.GetContents();
+  ASSERT_EQ(contents->Size(), 3u);
+  EXPECT_EQ(ReadData(*contents->GetAt(0)), "4 0 0 4 0 0 cm ");
+  EXPECT_EQ(contents->GetAt(0)->FindObj("__folivex_xform")->GetNumber(), 4);
+  EXPECT_EQ(contents->GetAt(1)->GetObjNum(), 6u);
+  for (const SDF::StdName box :
+       {SDF::e_CropBox, SDF::e_MediaBox, SDF::e_BleedBox, SDF::e_TrimBox, SDF::e_ArtBox})
+    EXPECT_EQ(SDF::WriteText(*page.GetSDFObj()->FindObj(box)), "[0 0 2448 3168]");
+  EXPECT_EQ(SDF::WriteText(*page.GetSDFObj()->FindObj(SDF::e_Annots)), "[<</Rect[4 4 36 36]>> <</A 1>>]");
+  EXPECT_EQ(SDF::WriteText(*doc.GetPage(2).GetContents()->GetDirect()), "[6 0 R 6 0 R]");
+}
+
+TEST(Page, ScalesAllOrNothing) {
+  const struct {
+    const char* entries;
+    double scale;
+    bool throws;
+  } cases[] = {
+      {"/Contents 2 0 R", 0, true},
+      {"/Contents 2 0 R", -1, true},
+      {"/Contents 2 0 R /TrimBox [1 2]", 2, true},
+      {"/Contents 2 0 R /Annots [<< /Rect [1 2 3 /A] >>]", 2, true},
+      {"/CropBox [1 2 3 4]", 2, false},
+  };
+  for (const auto& c : cases) {
+    const PDFDoc doc = MakePage(c.entries);
+    Page page = doc.GetPage(1);
+    const std::string before = SDF::WriteText(*page.GetSDFObj()->GetDirect());
+    if (c.throws) {
+      EXPECT_THROW(page.Scale(c.scale), Common::Exception) << c.entries;
+    } else {
+      page.Scale(c.scale);
+    }
+    EXPECT_EQ(SDF::WriteText(*page.GetSDFObj()->GetDirect()), before) << c.entries;
+  }
+}
+
+TEST(Page, TakesAnnotations) {
+  const PDFDoc doc = MakePage("");
+  Page page = doc.GetPage(1);
+  page.AnnotPushBack(Annot());
+  page.AnnotPushBack(Annot(doc.GetSDFDoc().CreateIndirectArray()));
+  EXPECT_EQ(page.GetNumAnnots(), 0u);
+  Obj* const annot = doc.GetSDFDoc().CreateIndirectDict();
+  page.AnnotPushBack(Annot(annot));
+  // The same by its direct object, and a direct one twice.
+  IMPL_FLX_PageAnnotInsert(page.GetSDFObj(), 0, annot->GetDirect());
+  IMPL_FLX_PageAnnotInsert(page.GetSDFObj(), 1, new SDF::Dict);
+  IMPL_FLX_PageAnnotInsert(page.GetSDFObj(), 9, page.GetAnnot(1));
+  EXPECT_TRUE(page.GetSDFObj()->FindObj(SDF::e_Annots)->IsIndirect());
+  const std::string reference = SDF::WriteText(*annot);
+  EXPECT_EQ(SDF::WriteText(*page.GetSDFObj()->FindObj(SDF::e_Annots)->GetDirect()),
+            "[" + reference + " <</P 3 0 R>> " + reference + " <</P 3 0 R>>]");
+  EXPECT_EQ(SDF::WriteText(*annot->GetDirect()), "<</P 3 0 R>>");
+  EXPECT_EQ(page.GetAnnot(4), nullptr);
+}
+
+TEST(Page, RemovesAnnotationsWithTheirPopups) {
+  const struct {
+    const char* name;
+    const char *annots, *left;
+  } cases[] = {
+      {"own popup", "[4 0 R 5 0 R 6 0 R]", "[6 0 R]"},
+      {"shared popup", "[4 0 R 5 0 R << /Popup 5 0 R >>]", "[5 0 R <</Popup 5 0 R>>]"},
+      {"listed twice", "[4 0 R 6 0 R 4 0 R]", "[4 0 R 6 0 R]"},
+      {"not there", "[6 0 R null]", "[6 0 R null]"},
+  };
+  for (const auto& c : cases) {
+    const std::string page = std::string("<< /Type /Page /Annots ") + c.annots + " >>";
+    const PDFDoc doc = MakeDoc({"<< /Type /Catalog /Pages 2 0 R >>", "<< /Count 1 /Kids [3 0 R] >>", page,
+                                "<< /Popup 5 0 R /P 3 0 R >>", "<< /Parent 4 0 R >>", "<< >>"});
+    IMPL_FLX_PageAnnotRemove(doc.GetPage(1).GetSDFObj(), doc.GetSDFDoc().GetObj(4)->GetDirect());
+    EXPECT_EQ(SDF::WriteText(*doc.GetPage(1).GetSDFObj()->FindObj(SDF::e_Annots)), c.left) << c.name;
+  }
+  const PDFDoc doc = MakePage("/Annots [<< /Popup << >> >>]");
+  IMPL_FLX_PageAnnotRemove(doc.GetPage(1).GetSDFObj(), doc.GetPage(1).GetAnnot(0));
+  EXPECT_EQ(doc.GetPage(1).GetNumAnnots(), 0u);
 }
 
 }  // namespace

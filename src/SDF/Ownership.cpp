@@ -1,0 +1,42 @@
+#include "SDF/Ownership.h"
+
+#include "Common/Exception.h"
+#include "SDF/Indirect.h"
+
+namespace flx::SDF {
+
+Obj* GetReference(Obj* obj) {
+  if (!obj || obj->IsIndirect()) return obj;
+  Indirect* const owner = obj->GetOwner();
+  return owner && owner->GetTarget() == obj ? owner : nullptr;
+}
+
+namespace {
+
+template <class Store>
+Obj* StoreValue(const Obj& container, Obj* value, const Store& store) {
+  const SDFDoc* const value_doc = value->GetDoc();
+  const SDFDoc* const this_doc = value_doc ? container.GetDoc() : nullptr;
+  if (this_doc) FLX_CHECK(this_doc == value_doc, "Objects cannot belong to different documents");
+  Obj* const reference = GetReference(value);
+  if (reference || !value->GetOwner()) {
+    Obj* const stored = reference ? reference : value;
+    store(stored);
+    return stored;
+  }
+  OwnedValue copy(value->Clone());
+  store(copy.get());
+  return copy.release();
+}
+
+}  // namespace
+
+Obj* PutValue(Obj& dict, const Name& key, Obj* value) {
+  return StoreValue(dict, value, [&](Obj* stored) { dict.Put(key, stored); });
+}
+
+Obj* InsertValue(Obj& array, std::size_t index, Obj* value) {
+  return StoreValue(array, value, [&](Obj* stored) { array.Insert(index, stored); });
+}
+
+}  // namespace flx::SDF

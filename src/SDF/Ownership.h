@@ -1,0 +1,16 @@
+#pragma once
+#include "SDF/Obj.h"
+
+// Containers own their direct values, so an object that stands somewhere already can't just be put into
+// another one as well.
+namespace flx::SDF {
+
+// The indirect object that this is, or whose target it is. Null for objects inside others.
+Obj* GetReference(Obj* obj);
+
+// Store a reference where there is one, an object that nobody owns as it is, and a copy of any other. All
+// return what was stored. Objects from another document are refused.
+Obj* PutValue(Obj& dict, const Name& key, Obj* value);
+Obj* InsertValue(Obj& array, std::size_t index, Obj* value);
+
+}  // namespace flx::SDF
