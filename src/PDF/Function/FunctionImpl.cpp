@@ -6,6 +6,10 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "PDF/Function/Exponential.h"
+#include "PDF/Function/PostScript.h"
+#include "PDF/Function/Sampled.h"
+#include "PDF/Function/Stitching.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
@@ -25,27 +29,37 @@ std::unique_ptr<FunctionImpl> FunctionImpl::Create(SDF::Obj* obj) {
     FLX_CHECK(strcasecmp(obj->GetName(), "identity") == 0, "Unknown function type.");
     return std::make_unique<Funct::Identity>(obj);
   }
-  FLX_CHECK(false, "Unknown function type.");
+  switch (Common::SaturatedInteger<int>(obj->Get(SDF::e_FunctionType).Value()->GetNumber())) {
+    case Function::e_sampled:
+      return std::make_unique<Funct::Sampled>(obj);
+    case Function::e_exponential:
+      return std::make_unique<Funct::Exponential>(obj);
+    case Function::e_stitching:
+      return std::make_unique<Funct::Stitching>(obj);
+    case Function::e_postscript:
+      return std::make_unique<Funct::PostScript>(obj);
+    default:
+      FLX_CHECK(false, "Unknown function type.");
+  }
 }
 
 FunctionImpl::FunctionImpl(SDF::Obj* obj) : mp_obj(obj) {
   if (obj->IsName()) return;
   m_domain = Funct::ReadNumbers(*obj->Get(SDF::e_Domain).Value());
   FLX_CHECK(m_domain.size() / 2 <= 1024, "Function has invalid number of inputs.");
-  m_input_sz = static_cast<int>(m_domain.size() / 2);
+  m_input_sz = m_domain.size() / 2;
   if (const SDF::Obj* const range = obj->FindObj(SDF::e_Range)) {
     m_clip_to_range = true;
     m_range = Funct::ReadNumbers(*range);
     FLX_CHECK(m_range.size() / 2 <= 1024, "Function has invalid number of outputs.");
-    m_output_sz = static_cast<int>(m_range.size() / 2);
+    m_output_sz = m_range.size() / 2;
   }
 }
 
 double FunctionImpl::ClipToDomain(double value) const { return Clip(value, m_domain[0], m_domain[1]); }
 
-double FunctionImpl::ClipToRange(double value, int output) const {
-  const auto pair = static_cast<std::size_t>(2 * output);
-  return Clip(value, m_range[pair], m_range[pair + 1]);
+double FunctionImpl::ClipToRange(double value, std::size_t output) const {
+  return Clip(value, m_range[2 * output], m_range[2 * output + 1]);
 }
 
 std::vector<double> Funct::ReadNumbers(const SDF::Obj& array) {

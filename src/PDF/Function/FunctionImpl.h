@@ -1,4 +1,5 @@
 #pragma once
+#include <cstddef>
 #include <memory>
 #include <vector>
 
@@ -16,18 +17,19 @@ public:
   virtual Function::Type GetType() const = 0;
   // Reads m_input_sz numbers and writes m_output_sz.
   virtual void Eval(const double* in, double* out) const = 0;
-  int GetInputCardinality() const { return m_input_sz; }
-  int GetOutputCardinality() const { return m_output_sz; }
+  int GetInputCardinality() const { return static_cast<int>(m_input_sz); }
+  int GetOutputCardinality() const { return static_cast<int>(m_output_sz); }
 
 protected:
   // Reads the domain and the range, unless the object is a name.
   explicit FunctionImpl(SDF::Obj* obj);
   double ClipToDomain(double value) const;
-  double ClipToRange(double value, int output) const;
+  double ClipToRange(double value, std::size_t output) const;
 
-  int m_input_sz = 0;
-  // 0 without a range, until the derived class knows.
-  int m_output_sz = 0;
+  // At most 1024.
+  std::size_t m_input_sz = 0;
+  // The same. 0 without a range, until the derived class knows.
+  std::size_t m_output_sz = 0;
   // A lower and an upper limit for each input and output.
   std::vector<double> m_domain, m_range;
   bool m_clip_to_range = false;
