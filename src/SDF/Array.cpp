@@ -75,6 +75,17 @@ void Array::EraseAt(std::size_t index) {
   SetModified(true);
 }
 
+void Array::MoveTo(Array& other, std::size_t first) {
+  other.m_elements.reserve(other.m_elements.size() + m_elements.size() - first);
+  for (std::size_t i = first; i < m_elements.size(); ++i) {
+    other.Associate(m_elements[i].get());
+    other.m_elements.push_back(std::move(m_elements[i]));
+  }
+  m_elements.resize(first);
+  SetModified(true);
+  other.SetModified(true);
+}
+
 void Array::Clear() { m_elements.clear(); }
 
 }  // namespace flx::SDF

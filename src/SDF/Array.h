@@ -28,6 +28,8 @@ public:
   using Container::Replace;
   void Replace(std::size_t index, Obj* obj) override;
   void EraseAt(std::size_t index) override;
+  // Moves the elements from an index on to the end of another array of the same document.
+  void MoveTo(Array& other, std::size_t first);
   // Without flagging anything as modified.
   void Clear();
 

@@ -46,12 +46,14 @@ void CacheInvalidator::Unregister(CacheIdentifier& identifier) {
 }
 
 void CacheInvalidator::OnObjModified(const Obj* obj, const Obj* child) {
+  m_change_count.fetch_add(1, std::memory_order_relaxed);
   if (!obj || m_identifier_count == 0) return;
   const std::lock_guard lock(m_mutex);
   for (InvalidationState* const state : m_live_states) state->changes.emplace(obj, child);
 }
 
 void CacheInvalidator::OnObjDeleted(const Obj* obj) {
+  m_change_count.fetch_add(1, std::memory_order_relaxed);
   if (m_identifier_count == 0) return;
   const std::lock_guard lock(m_mutex);
   for (InvalidationState* const state : m_live_states) {

@@ -1,6 +1,7 @@
 #pragma once
 #include <atomic>
 #include <cstddef>
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -30,6 +31,8 @@ public:
   // The object goes away, or another takes its place.
   void OnObjDeleted(const Obj* obj);
   bool IsInvalidated(CacheIdentifier& identifier);
+  // Another number after each change to any object.
+  std::uint64_t GetChangeCount() const { return m_change_count; }
 
 private:
   // What changed since certain identifiers were last found valid.
@@ -40,6 +43,7 @@ private:
   mutable std::mutex m_mutex;
   // Lets documents without identifiers, the usual case, pass without a lock.
   std::atomic<std::size_t> m_identifier_count = 0;
+  std::atomic<std::uint64_t> m_change_count = 0;
   std::map<CacheIdentifier*, std::shared_ptr<InvalidationState>> m_registry;
   std::map<const Obj*, std::set<CacheIdentifier*>> m_roots;
   std::set<InvalidationState*> m_live_states;

@@ -15,6 +15,7 @@
 #include "Common/RecursiveSharedMutex.h"
 #include "Common/UString.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/TreeOrder.h"
 #include "SDF/XRefTable.h"
 
 namespace flx::PDF {
@@ -191,6 +192,7 @@ public:
   // --- Caches
 
   CacheInvalidator& GetCacheInvalidator() { return *mp_cache_invalidator; }
+  TreeOrder& GetTreeOrder() { return m_tree_order; }
   PDF::PageTreeCache& GetPageTreeCache() { return *mp_page_tree_cache; }
   SharedResourceRegistry& GetSharedResources() { return *mp_shared_resources; }
   // 0 when PDF/A doesn't matter.
@@ -228,6 +230,7 @@ private:
   std::uint32_t m_pdfa_level = 0;
   std::unique_ptr<PDF::PDFA::PDFAComplianceImpl> mp_pdfa_errors;
   std::unique_ptr<CacheInvalidator> mp_cache_invalidator;
+  TreeOrder m_tree_order{*mp_cache_invalidator};
 
   mutable std::recursive_mutex m_object_mutex;
   Common::RecursiveSharedMutex m_lock;
