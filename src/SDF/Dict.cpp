@@ -69,11 +69,26 @@ void WriteEntry(Filters::FilterWriter& writer, const Name& key, const Obj& value
   value.Write(writer);
 }
 
+// A signature is never enciphered, and always written in hexadecimal.
+void WriteSignature(Filters::FilterWriter& writer, const Name& key, const Obj& value) {
+  key.Write(writer);
+  writer.WriteUChar('<');
+  writer.WriteHex({value.GetBuffer(), value.Size()});
+  writer.WriteUChar('>');
+}
+
 }  // namespace
 
 void Dict::Write(Filters::FilterWriter& writer) const {
   writer.WriteString("<<");
-  for (const auto& entry : m_entries) WriteEntry(writer, entry->key, *entry->value);
+  bool is_signature = false;
+  for (const auto& entry : m_entries) {
+    if (entry->key.Compare(e_ByteRange) == 0) is_signature = true;
+    if (is_signature && entry->key.Compare(e_Contents) == 0 && entry->value->IsString())
+      WriteSignature(writer, entry->key, *entry->value);
+    else
+      WriteEntry(writer, entry->key, *entry->value);
+  }
   writer.WriteString(">>");
 }
 

@@ -4,7 +4,6 @@
 
 #include <gtest/gtest.h>
 #include <openssl/err.h>
-#include <openssl/pkcs7.h>
 
 #include "Common/Exception.h"
 #include "Platform/Scratch.h"
@@ -16,19 +15,6 @@ namespace {
 using Bytes = std::vector<std::uint8_t>;
 
 Bytes AsBytes(std::string_view text) { return {text.begin(), text.end()}; }
-
-// As OpenSSL judges it, with the certificates that the signature brings.
-bool IsValid(const Bytes& signature, const Bytes& data) {
-  const unsigned char* begin = signature.data();
-  const std::unique_ptr<PKCS7, decltype(&PKCS7_free)> pkcs7(
-      d2i_PKCS7(nullptr, &begin, static_cast<long>(signature.size())), PKCS7_free);
-  const std::unique_ptr<BIO, decltype(&BIO_free)> content(
-      BIO_new_mem_buf(data.data(), static_cast<int>(data.size())), BIO_free);
-  const bool valid = pkcs7 && PKCS7_get_detached(pkcs7.get()) &&
-                     PKCS7_verify(pkcs7.get(), nullptr, nullptr, content.get(), nullptr, PKCS7_NOVERIFY) == 1;
-  ERR_clear_error();
-  return valid;
-}
 
 Bytes Sign(StdSignatureHandler& handler, std::string_view first, std::string_view second) {
   handler.Reset();

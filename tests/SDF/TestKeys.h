@@ -1,10 +1,13 @@
 #pragma once
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
+#include <openssl/err.h>
 #include <openssl/evp.h>
 #include <openssl/pkcs12.h>
+#include <openssl/pkcs7.h>
 #include <openssl/provider.h>
 #include <openssl/x509.h>
 
@@ -58,5 +61,18 @@ private:
   std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> m_key;
   std::unique_ptr<X509, decltype(&X509_free)> m_certificate;
 };
+
+// As OpenSSL judges it, with the certificates that the signature brings.
+inline bool IsValid(std::span<const std::uint8_t> signature, std::span<const std::uint8_t> data) {
+  const unsigned char* begin = signature.data();
+  const std::unique_ptr<PKCS7, decltype(&PKCS7_free)> pkcs7(
+      d2i_PKCS7(nullptr, &begin, static_cast<long>(signature.size())), PKCS7_free);
+  const std::unique_ptr<BIO, decltype(&BIO_free)> content(
+      BIO_new_mem_buf(data.data(), static_cast<int>(data.size())), BIO_free);
+  const bool valid = pkcs7 && PKCS7_get_detached(pkcs7.get()) &&
+                     PKCS7_verify(pkcs7.get(), nullptr, nullptr, content.get(), nullptr, PKCS7_NOVERIFY) == 1;
+  ERR_clear_error();
+  return valid;
+}
 
 }  // namespace flx::SDF
