@@ -90,6 +90,9 @@ public:
   void FreeObj(Indirect* entry);
   // Reads the entry's object from the file. Callers hold the object mutex.
   void LoadObj(Indirect& entry);
+  // For an entry that doesn't lead to its object: looks for the object in the whole file. Callers hold the
+  // object mutex.
+  bool FindLostObj(Indirect& entry);
   // Exchanges what two object numbers stand for.
   void Swap(std::uint32_t first, std::uint32_t second);
   // Exchanges the numbers of two objects.
@@ -242,6 +245,8 @@ private:
   std::unique_ptr<Filters::Filter> mp_input;
   XRefTable m_xref;
   std::unique_ptr<ObjParser> mp_obj_parser;
+  // Where objects really are, once somebody missed one.
+  std::vector<std::uint64_t> m_found_offsets;
   // Found by a repair, and unreadable until a password comes.
   std::vector<std::uint32_t> m_unread_obj_streams;
   std::unique_ptr<SharedResourceRegistry> mp_shared_resources;

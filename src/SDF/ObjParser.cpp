@@ -72,6 +72,17 @@ void ObjParser::CheckPDFA(bool is_met, int error, const Indirect& entry) const {
   if (!is_met) mp_doc->GetPDFAErrors().AddError(error, &entry);
 }
 
+// Whether the object's own header stands where the table says.
+bool ObjParser::IsInPlace(const Indirect& entry) {
+  try {
+    ReadHeader(entry);
+  } catch (const Common::Exception&) {
+    return false;
+  }
+  return GetToken().starts_with("obj") && m_operand_stack.size() == 2 && m_operand_stack[0]->IsNumber() &&
+         m_operand_stack[0]->GetNumber() == entry.GetObjNum();
+}
+
 void ObjParser::ReadHeader(const Indirect& entry) {
   m_stream.Seek(static_cast<std::int64_t>(entry.GetOffset()), Filters::Filter::e_begin);
   ClearStack();
@@ -100,9 +111,11 @@ void ObjParser::GetObj(Indirect& entry) {
   if (!IsInFile(entry)) return entry.SetTarget(new Null, true);
 
   const bool checks_pdfa = GetPDFALevel() != 0;
+  const bool is_in_place = IsInPlace(entry);
+  if (!is_in_place) mp_doc->FindLostObj(entry);
   if (checks_pdfa)
     ReadPDFAHeader(entry);
-  else
+  else if (!is_in_place)
     ReadHeader(entry);
   if (!GetToken().starts_with("obj")) FLX_CHECK(false, "Object header not found");
   FLX_CHECK(m_operand_stack.size() == 2, "Operator obj expects two arguments");

@@ -32,6 +32,7 @@ private:
   void LoadFromStream(Indirect& entry);
   void LoadMembers(Indirect& stream, Indirect* wanted);
   void EnterMembers(Indirect& stream);
+  bool IsInPlace(const Indirect& entry);
   void ReadHeader(const Indirect& entry);
   void ReadPDFAHeader(const Indirect& entry);
   void CheckPDFA(bool is_met, int error, const Indirect& entry) const;

@@ -230,6 +230,10 @@ bool Parser::LexDict() {
   const bool is_complete = LexElements('>');
   if (is_complete) FLX_CHECK(m_stream.Get() == '>', "'<<' is not matched");
 
+  // A damaged file may lack the last value.
+  const bool lacks_value = (m_operand_stack.size() - m_container_base) % 2 != 0;
+  if (lacks_value && mp_doc && mp_doc->GetFileStructure().repaired) Push<Null>();
+
   const auto base = static_cast<std::ptrdiff_t>(m_container_base);
   const std::ptrdiff_t num_elements = static_cast<std::ptrdiff_t>(m_operand_stack.size()) - base;
   FLX_CHECK(num_elements>=0 && (num_elements % 2 == 0), "the number of key-value elements should be even");

@@ -114,6 +114,8 @@ bool DocImpl::ReadStructure(bool check_pages) {
     } catch (const Common::Exception&) {
       // Opens all the same: a password may follow, and so may another handler.
     }
+    // In a damaged file more is tolerated, and an older copy may do.
+    if (authorized) GetRoot()->IsDict();
     if (authorized && check_pages) {
       FLX_CHECK(GetRoot()->Find(e_Pages) != GetRoot()->DictEnd(), "Bad Root");
     }
@@ -130,8 +132,8 @@ void DocImpl::Rebuild() {
   mp_security_handler.reset();
   m_locked = false;
   mp_obj_parser->Reset();
-  m_unread_obj_streams = XRefRebuilder::Rebuild(*this);
   m_structure.repaired = true;
+  m_unread_obj_streams = XRefRebuilder::Rebuild(*this);
   m_xref.SetLastXRefOffset(0);
   m_locked = IsEncrypted();
   InitSecurityHandler(nullptr, true);
@@ -140,6 +142,17 @@ void DocImpl::Rebuild() {
 
 void DocImpl::ReadObjStreams() {
   XRefRebuilder::AddCompressedObjects(*this, std::exchange(m_unread_obj_streams, {}));
+}
+
+bool DocImpl::FindLostObj(Indirect& entry) {
+  // The rebuilt table is as good as it can be, and modified entries may stand for another object.
+  if (m_structure.repaired || entry.IsModified()) return false;
+  if (m_found_offsets.empty()) m_found_offsets = XRefRebuilder::FindOffsets(*this);
+  const std::uint32_t obj_num = entry.GetObjNum();
+  if (obj_num >= m_found_offsets.size() || m_found_offsets[obj_num] == XRefRebuilder::s_not_found)
+    return false;
+  entry.SetOffset(m_found_offsets[obj_num]);
+  return true;
 }
 
 // Whether the table leads to the catalog. Some files have a good table with wrong offsets in it.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <exception>
 #include <optional>
 #include <string_view>
 #include <utility>
@@ -41,32 +42,34 @@ class XRefRebuilderImpl final : public Parser {
 public:
   explicit XRefRebuilderImpl(DocImpl& doc);
   std::vector<std::uint32_t> Rebuild();
+  std::vector<std::uint64_t> FindOffsets();
 
 protected:
   bool ContainerOperator(std::string_view keyword) override;
 
 private:
-  // The two numbers before "obj", and where the first begins.
-  struct Header {
-    std::uint64_t offset;
-    std::uint64_t obj_num;
-    std::uint16_t gen_num;
+  struct FoundObj {
+    // Of the object's header.
+    std::uint64_t offset = XRefRebuilder::s_not_found;
+    std::uint32_t obj_num = 0;
+    std::uint16_t gen_num = 0;
+    bool is_obj_stream = false;
   };
   // A dictionary after "trailer", or that of a cross-reference stream.
   struct TrailerPlace {
     std::uint64_t dict_offset;
     // 0 when it is no stream.
     std::uint64_t data_offset;
-    Header header;
+    FoundObj obj;
   };
 
   void Scan();
-  void ReadObj(const Header& header);
-  bool ReadBody(const Header& header);
-  void ReadStream(const Header& header, std::uint64_t dict_offset);
+  void ReadObj(FoundObj obj);
+  bool ReadBody(const FoundObj& obj);
+  void ReadStream(FoundObj obj, std::uint64_t dict_offset);
   void SkipStreamData(const Obj& dict);
-  void AddEntry(const Header& header);
-  bool IsKnown(const Header& header) const;
+  void Record(const FoundObj& obj);
+  static bool IsKnown(const FoundObj& obj) { return obj.offset != XRefRebuilder::s_not_found; }
 
   OwnedValue ReadTrailer(const TrailerPlace& place);
   void SetTrailer();
@@ -75,9 +78,9 @@ private:
   std::unique_ptr<Filters::Filter> m_stream_owner;
   std::uint64_t m_file_size = 0;
   std::uint64_t m_obj_num_limit = 0;
+  // The last copy of each object so far, by its number.
+  std::vector<FoundObj> m_objs;
   std::vector<TrailerPlace> m_trailers;
-  // Numbers and offsets.
-  std::vector<std::pair<std::uint32_t, std::uint64_t>> m_obj_streams;
   // Whether references become entries. Those of ordinary objects aren't kept.
   bool m_keeps_references = false;
   // The keyword that ended a dictionary or array in place of its closing sign.
@@ -101,16 +104,39 @@ XRefRebuilderImpl::XRefRebuilderImpl(DocImpl& doc)
 
 std::vector<std::uint32_t> XRefRebuilderImpl::Rebuild() {
   m_table.Clear();
-  m_stream.Seek(0, Filters::Filter::e_begin);
-  SkipHeader();
+  std::exception_ptr no_header;
+  try {
+    SkipHeader();
+  } catch (const Common::Exception&) {
+    // Objects may follow all the same.
+    no_header = std::current_exception();
+    m_stream.Seek(0, Filters::Filter::e_begin);
+  }
   Scan();
+  if (no_header && m_objs.empty()) std::rethrow_exception(no_header);
+  if (!m_objs.empty()) m_table.Grow(m_objs.size() - 1);
+  std::vector<const FoundObj*> obj_streams;
+  for (const FoundObj& obj : m_objs) {
+    if (!IsKnown(obj)) continue;
+    m_table.GetAt(obj.obj_num) = std::make_unique<Indirect>(*mp_doc, nullptr, obj.offset, obj.obj_num,
+                                                            obj.gen_num, Indirect::e_in_use, true);
+    if (obj.is_obj_stream) obj_streams.push_back(&obj);
+  }
   SetTrailer();
   FillEmptySlots(*mp_doc);
 
-  std::vector<std::uint32_t> obj_streams;
-  for (const auto& [obj_num, offset] : m_obj_streams)
-    if (m_table.Find(obj_num)->GetOffset() == offset) obj_streams.push_back(obj_num);
-  return obj_streams;
+  std::sort(obj_streams.begin(), obj_streams.end(),
+            [](const FoundObj* a, const FoundObj* b) { return a->offset < b->offset; });
+  std::vector<std::uint32_t> obj_nums;
+  for (const FoundObj* const obj : obj_streams) obj_nums.push_back(obj->obj_num);
+  return obj_nums;
+}
+
+std::vector<std::uint64_t> XRefRebuilderImpl::FindOffsets() {
+  Scan();
+  std::vector<std::uint64_t> offsets;
+  for (const FoundObj& obj : m_objs) offsets.push_back(obj.offset);
+  return offsets;
 }
 
 void XRefRebuilderImpl::Scan() {
@@ -137,7 +163,10 @@ void XRefRebuilderImpl::Scan() {
       continue;
     }
     if (token.starts_with("obj") && before_last) {
-      ReadObj({before_last->offset, before_last->value, static_cast<std::uint16_t>(last->value)});
+      const std::uint64_t obj_num = before_last->value;
+      if (obj_num > 0 && obj_num < m_obj_num_limit)
+        ReadObj({before_last->offset, static_cast<std::uint32_t>(obj_num),
+                 static_cast<std::uint16_t>(last->value)});
     } else if (token == "trailer") {
       m_trailers.push_back({m_stream.Tell(), 0, {}});
     }
@@ -146,21 +175,20 @@ void XRefRebuilderImpl::Scan() {
 }
 
 // Afterwards the next object may begin anywhere behind the header: this one may be damaged.
-void XRefRebuilderImpl::ReadObj(const Header& header) {
-  if (header.obj_num == 0 || header.obj_num >= m_obj_num_limit) return;
+void XRefRebuilderImpl::ReadObj(FoundObj obj) {
   const std::uint64_t body = m_stream.Tell();
   // Each damaged object may have to be read to the end of the file to find that out.
   constexpr int max_file_reads = 8;
-  if (m_wasted_size / max_file_reads > m_file_size) return AddEntry(header);
+  if (m_wasted_size / max_file_reads > m_file_size) return Record(obj);
   try {
-    if (ReadBody(header)) return;
+    if (ReadBody(obj)) return;
   } catch (const Common::Exception&) {
   }
   m_wasted_size += m_stream.Tell() - body;
   m_stream.Seek(static_cast<std::int64_t>(body), Filters::Filter::e_begin);
 }
 
-bool XRefRebuilderImpl::ReadBody(const Header& header) {
+bool XRefRebuilderImpl::ReadBody(const FoundObj& obj) {
   ClearStack();
   SkipSpaceAndComments();
   const std::uint64_t first = m_stream.Tell();
@@ -184,27 +212,24 @@ bool XRefRebuilderImpl::ReadBody(const Header& header) {
   const bool is_whole = !keyword.empty() && !m_end_of_open_container;
   if (keyword == "stream" && is_whole) {
     if (GetStackSize() != 1 || !GetStackAt(0)->IsDict()) return false;
-    ReadStream(header, first);
+    ReadStream(obj, first);
     return true;
   }
-  if (is_whole || !IsKnown(header)) AddEntry(header);
+  if (is_whole || obj.obj_num >= m_objs.size() || !IsKnown(m_objs[obj.obj_num])) Record(obj);
   if (keyword == "endobj") return true;
   const bool is_next_header = keyword.starts_with("obj") && GetStackSize() > 2;
   m_stream.Seek(static_cast<std::int64_t>(is_next_header ? last[0] : next), Filters::Filter::e_begin);
   return true;
 }
 
-void XRefRebuilderImpl::ReadStream(const Header& header, std::uint64_t dict_offset) {
+void XRefRebuilderImpl::ReadStream(FoundObj obj, std::uint64_t dict_offset) {
   SkipStreamEOL();
-  const std::uint64_t data_offset = m_stream.Tell();
   const Obj& dict = *GetStackAt(0);
-  if (HasType(dict, e_XRef)) {
-    m_trailers.push_back({dict_offset, data_offset, header});
-  } else {
-    AddEntry(header);
-    if (HasType(dict, e_ObjStm))
-      m_obj_streams.emplace_back(static_cast<std::uint32_t>(header.obj_num), header.offset);
-  }
+  obj.is_obj_stream = HasType(dict, e_ObjStm);
+  if (HasType(dict, e_XRef))
+    m_trailers.push_back({dict_offset, m_stream.Tell(), obj});
+  else
+    Record(obj);
   SkipStreamData(dict);
 }
 
@@ -228,21 +253,12 @@ void XRefRebuilderImpl::SkipStreamData(const Obj& dict) {
   m_stream.Seek(static_cast<std::int64_t>(end), Filters::Filter::e_begin);
 }
 
-bool XRefRebuilderImpl::IsKnown(const Header& header) const {
-  const Indirect* const entry = m_table.Find(header.obj_num);
-  return entry && !entry->IsFree();
-}
-
-void XRefRebuilderImpl::AddEntry(const Header& header) {
-  std::unique_ptr<Indirect>& slot = m_table.Grow(header.obj_num);
-  if (slot) {
-    slot->SetOffset(header.offset);
-    slot->SetField3(header.gen_num);
-    return;
+void XRefRebuilderImpl::Record(const FoundObj& obj) {
+  if (obj.obj_num >= m_objs.size()) {
+    if (obj.obj_num >= m_objs.capacity()) m_objs.reserve(obj.obj_num + obj.obj_num / 2 + 1);
+    m_objs.resize(obj.obj_num + 1);
   }
-  slot =
-      std::make_unique<Indirect>(*mp_doc, nullptr, header.offset, static_cast<std::uint32_t>(header.obj_num),
-                                 header.gen_num, Indirect::e_in_use, true);
+  m_objs[obj.obj_num] = obj;
 }
 
 bool XRefRebuilderImpl::ContainerOperator(std::string_view keyword) {
@@ -279,8 +295,7 @@ OwnedValue XRefRebuilderImpl::ReadTrailer(const TrailerPlace& place) {
   OwnedValue dict = TakeStack();
   if (place.data_offset == 0) return dict;
   return OwnedValue(new FileStream(std::unique_ptr<Dict>(static_cast<Dict*>(dict.release())),
-                                   place.data_offset, static_cast<std::uint32_t>(place.header.obj_num),
-                                   place.header.gen_num));
+                                   place.data_offset, place.obj.obj_num, place.obj.gen_num));
 }
 
 // The newest trailer that names a catalog holds. That of a linearized file's last section, for one, doesn't.
@@ -308,6 +323,9 @@ void XRefRebuilderImpl::SetTrailer() {
 }
 
 std::vector<std::uint32_t> XRefRebuilder::Rebuild(DocImpl& doc) { return XRefRebuilderImpl(doc).Rebuild(); }
+std::vector<std::uint64_t> XRefRebuilder::FindOffsets(DocImpl& doc) {
+  return XRefRebuilderImpl(doc).FindOffsets();
+}
 
 void XRefRebuilder::AddCompressedObjects(DocImpl& doc, const std::vector<std::uint32_t>& streams) {
   for (const std::uint32_t obj_num : streams) {

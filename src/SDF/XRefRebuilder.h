@@ -13,6 +13,10 @@ public:
   // document's security is set up: the result lists these streams in file order.
   static std::vector<std::uint32_t> Rebuild(DocImpl& doc);
   static void AddCompressedObjects(DocImpl& doc, const std::vector<std::uint32_t>& streams);
+
+  // Only tells where each object begins, by its number. For documents whose table is wrong in places.
+  static std::vector<std::uint64_t> FindOffsets(DocImpl& doc);
+  static constexpr std::uint64_t s_not_found = ~std::uint64_t{0};
 };
 
 }  // namespace flx::SDF
