@@ -7,6 +7,7 @@
 #include "Common/UString.h"
 #include "Filters/Filter.h"
 #include "SDF/DocImpl.h"
+#include "SDF/ObjParser.h"
 #include "SDF/SDFLinarDoc.h"
 #include "SDF/SecurityHandler.h"
 #include "SDF/SignatureHandler.h"
@@ -28,7 +29,8 @@ bool IsCatalog(const Obj& obj) {
 // Some damaged files keep their catalog but have no trailer that names it.
 std::unique_ptr<SDFDoc> IMPL_FLX_PDFDocRepairRoot(std::unique_ptr<SDFDoc> doc) {
   Obj* const trailer = doc->GetTrailer();
-  if (!trailer || trailer->Find(SDF::e_Root) != trailer->DictEnd()) return doc;
+  // The catalog itself may need a password.
+  if (!trailer || SDF::FindUnloaded(*trailer, SDF::e_Root)) return doc;
   const std::size_t size = doc->GetImpl().GetXRefTable().Size();
   for (std::uint32_t obj_num = 1; obj_num < size; ++obj_num) {
     try {

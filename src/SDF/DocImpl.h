@@ -211,7 +211,8 @@ private:
   bool ReadStructure(bool check_pages);
   bool IsCatalogInPlace() const;
   void Rebuild();
-  void ReadObjStreams();
+  // Once the file can be deciphered.
+  void FinishRebuild();
   void InstallSecurityHandler(std::unique_ptr<SecurityHandler> handler);
   void DecipherLoadedObjs();
   Indirect* TakeFreeEntry();

@@ -137,10 +137,10 @@ void DocImpl::Rebuild() {
   m_xref.SetLastXRefOffset(0);
   m_locked = IsEncrypted();
   InitSecurityHandler(nullptr, true);
-  if (!m_locked) ReadObjStreams();
+  if (!m_locked) FinishRebuild();
 }
 
-void DocImpl::ReadObjStreams() {
+void DocImpl::FinishRebuild() {
   XRefRebuilder::AddCompressedObjects(*this, std::exchange(m_unread_obj_streams, {}));
 }
 
@@ -157,8 +157,8 @@ bool DocImpl::FindLostObj(Indirect& entry) {
 
 // Whether the table leads to the catalog. Some files have a good table with wrong offsets in it.
 bool DocImpl::IsCatalogInPlace() const {
-  Obj* const trailer = GetTrailer();
-  const Obj* const root = trailer ? trailer->FindObj(e_Root) : nullptr;
+  // The catalog may be enciphered, so it must wait.
+  const Obj* const root = FindUnloaded(*GetTrailer(), e_Root);
   if (!root || !root->IsIndirect()) return root != nullptr;
   const auto* entry = static_cast<const Indirect*>(root);
   if (entry->GetField1() == Indirect::e_compressed)
@@ -292,7 +292,7 @@ void DocImpl::InstallSecurityHandler(std::unique_ptr<SecurityHandler> handler) {
   mp_file_security_handler->SetChanged(false);
   if (was_locked) {
     DecipherLoadedObjs();
-    ReadObjStreams();
+    if (m_structure.repaired) FinishRebuild();
   }
 }
 

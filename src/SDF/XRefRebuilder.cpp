@@ -30,7 +30,7 @@ void FillEmptySlots(DocImpl& doc) {
     std::unique_ptr<Indirect>& slot = table.GetAt(obj_num);
     if (!slot)
       slot = std::make_unique<Indirect>(doc, nullptr, 0, static_cast<std::uint32_t>(obj_num), 1,
-                                        Indirect::e_free, true);
+                                        Indirect::e_free, false);
   }
 }
 
@@ -119,7 +119,7 @@ std::vector<std::uint32_t> XRefRebuilderImpl::Rebuild() {
   for (const FoundObj& obj : m_objs) {
     if (!IsKnown(obj)) continue;
     m_table.GetAt(obj.obj_num) = std::make_unique<Indirect>(*mp_doc, nullptr, obj.offset, obj.obj_num,
-                                                            obj.gen_num, Indirect::e_in_use, true);
+                                                            obj.gen_num, Indirect::e_in_use, false);
     if (obj.is_obj_stream) obj_streams.push_back(&obj);
   }
   SetTrailer();
@@ -277,7 +277,7 @@ bool XRefRebuilderImpl::ContainerOperator(std::string_view keyword) {
   if (!slot)
     slot =
         std::make_unique<Indirect>(*mp_doc, nullptr, 0, static_cast<std::uint32_t>(*obj_num),
-                                   Common::SaturatedInteger<std::uint16_t>(gen_num), Indirect::e_free, true);
+                                   Common::SaturatedInteger<std::uint16_t>(gen_num), Indirect::e_free, false);
   PushStack(OwnedValue(slot.get()));
   return true;
 }
@@ -317,8 +317,14 @@ void XRefRebuilderImpl::SetTrailer() {
     for (auto other = others.begin(); other != others.end() && !FindUnloaded(*trailer, key); ++other)
       if (const Obj* const value = FindUnloaded(**other, key)) trailer->Put(key, value->Clone());
   }
+  // Objects that are loaded before a password comes may refer to members of object streams.
+  const Obj* const size = FindUnloaded(*trailer, e_Size);
+  const auto count =
+      size && size->IsNumber() ? Common::CheckedInteger<std::uint64_t>(size->GetNumber()) : std::nullopt;
+  if (count && *count > 0 && *count <= m_obj_num_limit) m_table.Grow(*count - 1);
+
   mp_doc->GetFileStructure().uses_xref_streams = trailer->IsStream();
-  m_table.Grow(0) = std::make_unique<Indirect>(*mp_doc, trailer.get(), 0, 0, 65535, Indirect::e_free, true);
+  m_table.Grow(0) = std::make_unique<Indirect>(*mp_doc, trailer.get(), 0, 0, 65535, Indirect::e_free, false);
   trailer.release();
 }
 
@@ -336,6 +342,7 @@ void XRefRebuilder::AddCompressedObjects(DocImpl& doc, const std::vector<std::ui
     }
   }
   FillEmptySlots(doc);
+  for (std::size_t i = 0; i < doc.GetXRefTable().Size(); ++i) doc.GetXRefTable().GetAt(i)->SetModified(true);
 }
 
 }  // namespace flx::SDF
