@@ -5,8 +5,15 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "Common/SimpleEnumMapper.h"
+#include "PDF/Color/CalSpaces.h"
+#include "PDF/Color/DeviceN.h"
 #include "PDF/Color/DeviceSpaces.h"
+#include "PDF/Color/ICC.h"
+#include "PDF/Color/Indexed.h"
+#include "PDF/Color/Lab.h"
 #include "PDF/Color/Pattern.h"
+#include "PDF/Color/PixelCache.h"
+#include "PDF/Color/Separation.h"
 #include "PDF/ColorPt.h"
 #include "PDF/Function/Function.h"
 #include "SDF/Obj.h"
@@ -62,11 +69,26 @@ std::unique_ptr<ColorSpaceImpl> ColorSpaceImpl::Create(SDF::Obj* obj) {
       return std::make_unique<DeviceRGB>(obj);
     case ColorSpace::e_device_cmyk:
       return std::make_unique<DeviceCMYK>(obj);
+    case ColorSpace::e_cal_gray:
+      return std::make_unique<CalGray>(obj);
+    case ColorSpace::e_cal_rgb:
+      return std::make_unique<CalRGB>(obj);
+    case ColorSpace::e_lab:
+      return std::make_unique<Lab>(obj);
+    case ColorSpace::e_icc:
+      return std::make_unique<ICC>(obj);
+    case ColorSpace::e_indexed:
+      return std::make_unique<Indexed>(obj);
     case ColorSpace::e_pattern:
       return std::make_unique<Pattern>(obj);
-    default:
-      FLX_CHECK(false, "Unknown color space.");
+    case ColorSpace::e_separation:
+      return std::make_unique<Separation>(obj);
+    case ColorSpace::e_device_n:
+      return std::make_unique<DeviceN>(obj);
+    case ColorSpace::e_null:
+      break;
   }
+  FLX_CHECK(false, "Unknown color space.");
 }
 
 int ColorSpaceImpl::GetComponentNum(ColorSpace::Type type, const SDF::Obj* obj) {
@@ -110,21 +132,17 @@ void ColorSpaceImpl::DecodePixel(const std::uint8_t* pixel, ColorPt& color) cons
   for (int i = 0; i < count; ++i) color[i] = pixel[i] / 255.0;
 }
 
-template <int out_size, class Converter>
-void ColorSpaceImpl::ConvertPixels(std::span<const std::uint8_t> pixels, std::uint8_t* out,
-                                   Converter convert) const {
+void ColorSpaceImpl::ConvertPixels(std::span<const std::uint8_t> pixels, std::uint8_t* out, int out_size,
+                                   const Converter& convert) const {
   const auto pixel_size = static_cast<std::size_t>(GetComponentNum());
   if (pixel_size == 0) return;
   ColorPt color, result;
   color.SetColorantNum(static_cast<int>(pixel_size));
-  // A copy, since the output may overwrite the input.
-  std::vector<std::uint8_t> previous;
-  std::uint8_t converted[out_size] = {};
+  PixelCache cache(pixel_size, static_cast<std::size_t>(out_size));
   for (; pixels.size() >= pixel_size; pixels = pixels.subspan(pixel_size), out += out_size) {
-    const auto pixel = pixels.first(pixel_size);
-    if (!std::equal(pixel.begin(), pixel.end(), previous.begin(), previous.end())) {
-      previous.assign(pixel.begin(), pixel.end());
-      DecodePixel(pixel.data(), color);
+    const auto [converted, is_known] = cache.Find(pixels.data());
+    if (!is_known) {
+      DecodePixel(pixels.data(), color);
       convert(color, result);
       for (int i = 0; i < out_size; ++i) converted[i] = Common::ToByte(result[i]);
     }
@@ -133,15 +151,15 @@ void ColorSpaceImpl::ConvertPixels(std::span<const std::uint8_t> pixels, std::ui
 }
 
 void ColorSpaceImpl::Convert2Gray(std::span<const std::uint8_t> pixels, std::uint8_t* out) const {
-  ConvertPixels<1>(pixels, out, [this](const ColorPt& in, ColorPt& gray) { Convert2Gray(in, gray); });
+  ConvertPixels(pixels, out, 1, [this](const ColorPt& in, ColorPt& gray) { Convert2Gray(in, gray); });
 }
 
 void ColorSpaceImpl::ConvertPixels2RGB(std::span<const std::uint8_t> pixels, std::uint8_t* out) const {
-  ConvertPixels<3>(pixels, out, [this](const ColorPt& in, ColorPt& rgb) { Convert2RGB(in, rgb); });
+  ConvertPixels(pixels, out, 3, [this](const ColorPt& in, ColorPt& rgb) { Convert2RGB(in, rgb); });
 }
 
 void ColorSpaceImpl::ConvertPixels2CMYK(std::span<const std::uint8_t> pixels, std::uint8_t* out) const {
-  ConvertPixels<4>(pixels, out, [this](const ColorPt& in, ColorPt& cmyk) { Convert2CMYK(in, cmyk); });
+  ConvertPixels(pixels, out, 4, [this](const ColorPt& in, ColorPt& cmyk) { Convert2CMYK(in, cmyk); });
 }
 
 int ColorSpaceImpl::GetHighVal() const {

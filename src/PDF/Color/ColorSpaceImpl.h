@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -48,14 +49,15 @@ protected:
   explicit ColorSpaceImpl(SDF::Obj* obj) : mp_obj(obj) {}
   // The colour that a pixel of a row stands for. The colour has room for all components.
   virtual void DecodePixel(const std::uint8_t* pixel, ColorPt& color) const;
-  // Convert each pixel as a single colour, equal neighbours only once.
+  // Converts a row pixel by pixel, but recent colours only once.
+  using Converter = std::function<void(const ColorPt& in, ColorPt& out)>;
+  void ConvertPixels(std::span<const std::uint8_t> pixels, std::uint8_t* out, int out_size,
+                     const Converter& convert) const;
+  // The same with the class's conversion of single colours.
   void ConvertPixels2RGB(std::span<const std::uint8_t> pixels, std::uint8_t* out) const;
   void ConvertPixels2CMYK(std::span<const std::uint8_t> pixels, std::uint8_t* out) const;
 
 private:
-  template <int out_size, class Converter>
-  void ConvertPixels(std::span<const std::uint8_t> pixels, std::uint8_t* out, Converter convert) const;
-
   SDF::Obj* mp_obj;
 };
 

@@ -1,0 +1,198 @@
+#include "PDF/Color/ICC.h"
+
+#include <algorithm>
+
+#include "CMS/CMSBase.h"
+#include "Common/Exception.h"
+#include "Common/Numbers.h"
+#include "Filters/ExtBufInputFilter.h"
+#include "PDF/ColorPt.h"
+#include "PDF/PDFA/PDFAComplianceImpl.h"
+#include "SDF/DocImpl.h"
+#include "SDF/Obj.h"
+
+namespace flx::PDF {
+
+namespace {
+
+constexpr int s_invalid_profile = 232;
+constexpr int s_wrong_component_count = 233;
+
+// Whether colours of a document may be given in the profile's colour space.
+bool IsUsable(const CMS::ColorProfile& profile) {
+  using CMS::ColorProfile;
+  const auto device_class = profile.GetDeviceClass();
+  return profile.IsValid() && profile.GetColorSpaceType() != ColorProfile::e_other_space &&
+         (device_class == ColorProfile::e_input || device_class == ColorProfile::e_display ||
+          device_class == ColorProfile::e_output || device_class == ColorProfile::e_color_space);
+}
+
+const ColorSpace* FindDeviceSpace(int component_num) {
+  switch (component_num) {
+    case 1:
+      return &ColorSpace::CreateDeviceGray();
+    case 3:
+      return &ColorSpace::CreateDeviceRGB();
+    case 4:
+      return &ColorSpace::CreateDeviceCMYK();
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace
+
+ColorSpace ColorSpace::CreateICC(SDF::SDFDoc& doc, std::span<const std::uint8_t> bytes) {
+  // An engine of its own, since colour management may be off.
+  const auto engine = CMS::CMSBase::Create();
+  const auto prof = engine->CreateProfile(std::make_unique<Filters::ExtBufInputFilter>(bytes), bytes.size());
+  FLX_CHECK(prof.get(), "Bad ICC profile");
+  FLX_CHECK(prof->IsValid(), "PDF does not support this ICC profile");
+  FLX_CHECK(IsUsable(*prof), "PDF does not support this ICC profile");
+  SDF::Obj* const stream = doc.CreateIndirectStream(bytes);
+  stream->PutNumber(SDF::e_N, prof->GetComponentNum());
+  SDF::Obj* const array = doc.CreateIndirectArray();
+  array->PushBackName(SDF::e_ICCBased);
+  array->PushBack(stream);
+  return ColorSpace(array);
+}
+
+namespace Color {
+
+ICC::ICC(SDF::Obj* obj)
+    : ProfiledSpace(obj),
+      m_component_num(ColorSpaceImpl::GetComponentNum(ColorSpace::e_icc, obj)),
+      m_alternate(ReadAlternate()),
+      m_alternate_fits(m_alternate.GetComponentNum() == m_component_num) {
+  if (const SDF::Obj* const range = GetProfileStream().FindObj(SDF::e_Range)) {
+    for (std::size_t i = 0; i < static_cast<std::size_t>(std::min(m_component_num, 4)); ++i) {
+      m_low[i] = range->GetAt(2 * i)->GetNumber();
+      m_high[i] = range->GetAt(2 * i + 1)->GetNumber();
+    }
+  }
+  const SDF::SDFDoc* const doc = obj->GetDoc();
+  CMS::CMSBase* const engine = CMS::g_cms_engine;
+  if (engine && doc && doc->GetImpl().GetPDFALevel() != 0) LoadProfile(*engine);
+}
+
+ICC::~ICC() = default;
+
+SDF::Obj& ICC::GetProfileStream() const {
+  return GetSDFObj()->IsArray() ? *GetSDFObj()->GetAt(1) : *GetSDFObj();
+}
+
+ColorSpace ICC::ReadAlternate() const {
+  const ColorSpace* const device_space = FindDeviceSpace(m_component_num);
+  SDF::Obj* const alternate_obj = GetProfileStream().FindObj(SDF::e_Alternate);
+  const bool is_count_valid = m_component_num >= 1 && m_component_num <= 32;
+  FLX_CHECK(is_count_valid && (alternate_obj || device_space), "N in ICC must be 1, 3, or 4");
+  if (!alternate_obj) return *device_space;
+  ColorSpace alternate(alternate_obj);
+  // An image has as many bytes a pixel as the profile has components, whatever the file says here.
+  if (device_space && alternate.GetComponentNum() != m_component_num) return *device_space;
+  return alternate;
+}
+
+void ICC::InitColor(ColorPt& color) const {
+  color.SetColorantNum(m_component_num);
+  std::fill_n(color.Data(), m_component_num, 0.0);
+}
+
+void ICC::InitComponentRanges(std::vector<double>& low, std::vector<double>& range) const {
+  ColorSpaceImpl::InitComponentRanges(low, range);
+  for (std::size_t i = 0; i < std::min<std::size_t>(low.size(), 4); ++i) {
+    low[i] = m_low[i];
+    range[i] = m_high[i] - m_low[i];
+  }
+}
+
+void ICC::ReportPDFA(int error) const {
+  const SDF::SDFDoc* const doc = GetSDFObj()->GetDoc();
+  if (doc && doc->GetImpl().GetPDFALevel() != 0) doc->GetImpl().GetPDFAErrors().AddError(error, GetSDFObj());
+}
+
+std::unique_ptr<CMS::ColorProfile> ICC::OpenProfile(CMS::CMSBase& engine) const {
+  try {
+    const SDF::Obj& stream = GetProfileStream();
+    return engine.CreateProfile(stream.GetDecodedStream(), stream.GetRawStreamLength() / 2 * 3);
+  } catch (const Common::Exception&) {
+    // A profile that can't be decoded is as good as none.
+    return nullptr;
+  }
+}
+
+const CMS::ColorProfile* ICC::LoadProfile(CMS::CMSBase& engine) const {
+  if (!mp_profile) {
+    if (!GetProfileStream().IsStream()) return nullptr;
+    auto profile = OpenProfile(engine);
+    if (!profile || !IsUsable(*profile)) {
+      ReportPDFA(s_invalid_profile);
+      return nullptr;
+    }
+    if (profile->GetComponentNum() != m_component_num) ReportPDFA(s_wrong_component_count);
+    const SDF::SDFDoc* const doc = GetSDFObj()->GetDoc();
+    std::uint8_t major = 0, minor = 0;
+    if (profile->GetVersion(major, minor) > 2 && doc && doc->GetImpl().GetPDFALevel() < 3) {
+      ReportPDFA(s_invalid_profile);
+    }
+    m_is_lab = profile->GetColorSpaceType() == CMS::ColorProfile::e_lab;
+    mp_profile = std::move(profile);
+  }
+  return mp_profile->GetComponentNum() == m_component_num ? mp_profile.get() : nullptr;
+}
+
+bool ICC::Transform(Target target, const ColorPt& in, ColorPt& out) const {
+  const CMS::ColorTransform* const transform = GetTransform(target);
+  if (!transform) return false;
+  if (m_is_lab) {
+    const double lab[3] = {in[0] / 100, (in[1] + 128) / 255, (in[2] + 128) / 255};
+    transform->Transform(lab, out.Data());
+  } else {
+    transform->Transform(in.Data(), out.Data());
+  }
+  return true;
+}
+
+ColorPt ICC::GetAlternateColor(const ColorPt& in) const {
+  if (m_alternate_fits) return in;
+  const int count = m_alternate.GetComponentNum();
+  ColorPt color;
+  color.SetColorantNum(count);
+  std::copy_n(in.Data(), std::min(count, m_component_num), color.Data());
+  return color;
+}
+
+void ICC::Convert2Gray(const ColorPt& in, ColorPt& out) const {
+  if (!Transform(e_gray, in, out)) m_alternate.Convert2Gray(GetAlternateColor(in), out);
+}
+
+void ICC::Convert2RGB(std::span<const std::uint8_t> pixels, std::uint8_t* out) const {
+  if (const CMS::ColorTransform* const transform = GetTransform(e_rgb)) {
+    transform->TransformBuffer(pixels, out);
+  } else if (m_alternate_fits) {
+    m_alternate.Convert2RGB(pixels, out);
+  } else {
+    ConvertPixels2RGB(pixels, out);
+  }
+}
+
+void ICC::Convert2RGB(const ColorPt& in, ColorPt& out) const {
+  if (!Transform(e_rgb, in, out)) m_alternate.Convert2RGB(GetAlternateColor(in), out);
+}
+
+void ICC::Convert2CMYK(std::span<const std::uint8_t> pixels, std::uint8_t* out) const {
+  if (const CMS::ColorTransform* const transform = GetTransform(e_cmyk)) {
+    transform->TransformBuffer(pixels, out);
+  } else if (m_alternate_fits) {
+    m_alternate.Convert2CMYK(pixels, out);
+  } else {
+    ConvertPixels2CMYK(pixels, out);
+  }
+}
+
+void ICC::Convert2CMYK(const ColorPt& in, ColorPt& out) const {
+  if (!Transform(e_cmyk, in, out)) m_alternate.Convert2CMYK(GetAlternateColor(in), out);
+}
+
+}  // namespace Color
+}  // namespace flx::PDF
