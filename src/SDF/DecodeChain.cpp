@@ -65,14 +65,14 @@ std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* par
     return filter_name == full || filter_name == abbreviation;
   };
   const Obj* const dict = params && params->IsDict() ? params : nullptr;
-  const auto undo_predictor = [&](std::unique_ptr<Filter> decoder) {
+  if (is("FlateDecode", "Fl") || is("LZWDecode", "LZW")) {
+    std::unique_ptr<Filter> decoder;
+    if (filter_name.starts_with('F'))
+      decoder = std::make_unique<Filters::FlateDecode>(std::move(input));
+    else
+      decoder = std::make_unique<Filters::LZWDecode>(std::move(input), GetInteger(dict, e_EarlyChange, 1));
     return dict ? StreamCreatePredictorFilter(*dict, std::move(decoder)) : std::move(decoder);
-  };
-  if (is("FlateDecode", "Fl"))
-    return undo_predictor(std::make_unique<Filters::FlateDecode>(std::move(input)));
-  if (is("LZWDecode", "LZW"))
-    return undo_predictor(
-        std::make_unique<Filters::LZWDecode>(std::move(input), GetInteger(dict, e_EarlyChange, 1)));
+  }
   if (is("ASCII85Decode", "A85")) return std::make_unique<Filters::ASCII85Decode>(std::move(input));
   if (is("ASCIIHexDecode", "AHx")) return std::make_unique<Filters::ASCIIHexDecode>(std::move(input));
   if (is("RunLengthDecode", "RL")) return std::make_unique<Filters::RunLengthDecode>(std::move(input));

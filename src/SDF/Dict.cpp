@@ -11,6 +11,8 @@ namespace flx::SDF {
 
 // Each entry has an address of its own, so that iterators and keys outlive changes to the others.
 struct DictEntry {
+  DictEntry(Name new_key, OwnedValue new_value) : key(std::move(new_key)), value(std::move(new_value)) {}
+
   Name key;
   OwnedValue value;
 
@@ -18,8 +20,15 @@ struct DictEntry {
   static void operator delete(void* memory, std::size_t size) { Obj::operator delete(memory, size); }
 };
 
-Name& DictIterator::Key() const { return mp_entry->key; }
-Obj* DictIterator::Value() const { return mp_entry->value.get(); }
+Name& DictIterator::Key() const {
+  FLX_CHECK(mp_entry, "The end of a dictionary has no entry");
+  return mp_entry->key;
+}
+
+Obj* DictIterator::Value() const {
+  FLX_CHECK(mp_entry, "The end of a dictionary has no entry");
+  return mp_entry->value.get();
+}
 
 DictIterator& DictIterator::operator++() { return *this = mp_dict->At(mp_dict->IndexOf(*this) + 1); }
 DictIterator& DictIterator::operator--() { return *this = mp_dict->At(mp_dict->IndexOf(*this) - 1); }
@@ -30,7 +39,7 @@ Dict::Dict(const Dict& other) {
   m_entries.reserve(other.m_entries.size());
   for (const auto& entry : other.m_entries) {
     OwnedValue value(entry->value->Clone());
-    m_entries.push_back(std::unique_ptr<DictEntry>(new DictEntry{Name(entry->key), std::move(value)}));
+    m_entries.push_back(std::make_unique<DictEntry>(entry->key, std::move(value)));
   }
 }
 
@@ -42,7 +51,8 @@ Dict::Dict(std::span<OwnedValue> keys_and_values, Indirect* owner) {
   // From the last pair on, so that of equal keys it is the first one here.
   for (std::size_t i = keys_and_values.size(); i >= 2; i -= 2) {
     auto& key = static_cast<Name&>(*keys_and_values[i - 2]);
-    auto& entry = m_entries.emplace_back(new DictEntry{std::move(key), std::move(keys_and_values[i - 1])});
+    auto& entry = m_entries.emplace_back(
+        std::make_unique<DictEntry>(std::move(key), std::move(keys_and_values[i - 1])));
     entry->key.SetOwner(owner);
   }
   // Most dictionaries are small, and a few insertions beat the buffer that the stable sort needs.
@@ -155,7 +165,7 @@ DictIterator Dict::Get(const Name& key) const {
 }
 
 DictIterator Dict::InsertAt(std::size_t index, const Name& key) {
-  std::unique_ptr<DictEntry> entry(new DictEntry{key, nullptr});
+  auto entry = std::make_unique<DictEntry>(key, nullptr);
   entry->key.SetOwner(GetOwner());
   if (m_entries.empty()) m_entries.reserve(4);
   m_entries.insert(m_entries.begin() + static_cast<std::ptrdiff_t>(index), std::move(entry));
@@ -180,8 +190,9 @@ void Dict::Replace(DictIterator position, Obj* obj) {
   FLX_CHECK(obj, "The value can't be NULL (0)");
   if (const SDFDoc* const this_doc = obj->IsIndirect() ? GetDoc() : nullptr)
     FLX_CHECK(this_doc == obj->GetDoc(), "Objects can't belong to different documents");
+  const bool is_new = position.Value() != obj;
   Associate(obj);
-  if (position.Value() != obj) position.mp_entry->value.reset(obj);
+  if (is_new) position.mp_entry->value.reset(obj);
   SetModified(true, obj);
 }
 

@@ -196,7 +196,7 @@ Obj* FileStream::CreateIndirectHelper(DocImpl* doc, Filters::FilterReader& reade
   stream->m_place = Place::memory;
   stream->SetData(*doc, reader, std::move(encoder));
   Obj* const added = doc->AddObj(stream.get());
-  stream.release();
+  static_cast<void>(stream.release());
   return added;
 }
 

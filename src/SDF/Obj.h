@@ -254,9 +254,11 @@ private:
 // A name, without the slash. Converts from text and from a StdName, so both serve as dictionary keys.
 class Name final : public Obj {
 public:
+  // NOLINTBEGIN(google-explicit-constructor)
   Name(StdName name) : mp_text(StdNameTable::GetText(name)) {}
   Name(const char* text);
   Name(const std::string& text);
+  // NOLINTEND(google-explicit-constructor)
   // Ends at the first NUL, as names do.
   explicit Name(std::string_view text);
   Name(const Name& other);
