@@ -1,36 +1,107 @@
 #include "PDF/Lumora.h"
 
+#include <memory>
 #include <mutex>
+#include <utility>
 
+#include "CMS/CMSBase.h"
 #include "Common/Exception.h"
+#include "Filters/StdFile.h"
 #include "SDF/TempFile.h"
 
 namespace flx {
 
 namespace {
 
-std::mutex g_temp_path_mutex;
-UString g_temp_path;
+struct Settings {
+  bool is_initialized = false;
+  UString temp_path, persistent_cache_path, resources_path;
+};
+Settings g_settings;
+std::mutex g_settings_mutex;
+
+UString GetSetting(UString Settings::*setting) {
+  const std::lock_guard lock(g_settings_mutex);
+  return g_settings.*setting;
+}
+
+void SetSetting(UString Settings::*setting, const UString& value) {
+  const std::lock_guard lock(g_settings_mutex);
+  g_settings.*setting = value;
+}
+
+void RemoveStaleFiles() {
+  SDF::TempFile::RemoveStaleFiles("Folivex");
+  SDF::TempFile::RemoveStaleFiles("Flx");
+}
+
+std::unique_ptr<CMS::ColorProfile> ReadProfile(CMS::CMSBase& engine, const UString& path) {
+  auto file = std::make_unique<Filters::StdFile>(path, Filters::StdFile::e_read_mode);
+  const auto size = static_cast<std::size_t>(Filters::SeekableFilterLength(*file));
+  return engine.CreateProfile(std::move(file), size);
+}
 
 }  // namespace
 
+void Lumora::Initialize() {
+  {
+    const std::lock_guard lock(g_settings_mutex);
+    if (std::exchange(g_settings.is_initialized, true)) return;
+  }
+  RemoveStaleFiles();
+}
+
 UString Lumora::GetSystemTempPath() {
-  const std::lock_guard lock(g_temp_path_mutex);
-  if (g_temp_path.IsEmpty()) {
+  UString path = GetSetting(&Settings::temp_path);
+  if (path.IsEmpty()) {
     throw Common::Exception("GetTempPathW(MAX_PATH, path_buf) != 0", __LINE__, __FILE__,
                             "flx::Lumora::GetSystemTempPath", "Could not open TEMP path");
   }
-  return g_temp_path;
+  return path;
 }
 
 void Lumora::SetTempPath(const UString& path) {
-  {
-    const std::lock_guard lock(g_temp_path_mutex);
-    g_temp_path = path;
+  SetSetting(&Settings::temp_path, path);
+  if (!path.IsEmpty()) RemoveStaleFiles();
+}
+
+UString Lumora::GetPersistentCachePath() { return GetSetting(&Settings::persistent_cache_path); }
+
+void Lumora::SetPersistentCachePath(const UString& path) {
+  SetSetting(&Settings::persistent_cache_path, path);
+}
+
+bool Lumora::SetResourcesPath(const UString& path) {
+  const std::u16string file_name = u"lumora.res";
+  std::u16string full_path = path.Units();
+  const bool has_file = full_path != u"none";
+  if (has_file && !full_path.ends_with(file_name)) {
+    if (!full_path.empty() && full_path.back() != '\\' && full_path.back() != '/') full_path += '/';
+    full_path += file_name;
   }
-  if (path.IsEmpty()) return;
-  SDF::TempFile::RemoveStaleFiles("Folivex");
-  SDF::TempFile::RemoveStaleFiles("Flx");
+  SetSetting(&Settings::resources_path, UString(std::move(full_path)));
+  return has_file;
+}
+
+UString Lumora::GetResourcesPath() {
+  UString path = GetSetting(&Settings::resources_path);
+  return path.IsEmpty() ? UString(u"./") : path;
+}
+
+void Lumora::SetDefaultDeviceRGBProfile(const UString& path) {
+  CMS::CMSBase* const engine = CMS::g_cms_engine;
+  if (!engine) return;
+  std::unique_ptr<CMS::ColorProfile> prof = ReadProfile(*engine, path);
+  FLX_CHECK(prof.get(), "Bad profile");
+  engine->SetRGBProfile(std::move(prof));
+}
+
+void Lumora::SetDefaultDeviceCMYKProfile(const UString& path) {
+  CMS::CMSBase* const engine = CMS::g_cms_engine;
+  if (!engine) return;
+  std::unique_ptr<CMS::ColorProfile> prof = ReadProfile(*engine, path);
+  FLX_CHECK(prof.get(), "Bad profile");
+  engine->SetCMYKProfile(std::move(prof));
 }
 
 }  // namespace flx
