@@ -6,6 +6,7 @@
 #include "Common/Numbers.h"
 #include "Common/UString.h"
 #include "Filters/Filter.h"
+#include "PDF/PDFAcroFormsImpl.h"
 #include "SDF/DocImpl.h"
 #include "SDF/ObjParser.h"
 #include "SDF/SDFLinarDoc.h"
@@ -121,6 +122,26 @@ bool IMPL_FLX_PDFDocHasOC(const SDFDoc& doc) {
 
 bool IMPL_FLX_PDFDocIsModified(const SDFDoc& doc) { return doc.IsModified(); }
 
+FieldIterator IMPL_FLX_PDFDocFieldBegin(const SDFDoc& doc) { return FieldIterator(doc); }
+FieldIterator IMPL_FLX_PDFDocFieldEnd() { return {}; }
+FieldIterator IMPL_FLX_PDFDocGetField(const SDFDoc& doc, const UString& name) { return {doc, name}; }
+
+Field IMPL_FLX_PDFDocFieldCreate(SDFDoc& doc, const UString& name, Field::Type type, const Obj* value,
+                                 const Obj* default_value) {
+  Field field = acroforms::InteractiveFieldCreate(doc, name, type);
+  if (value) field.SetValue(value);
+  if (default_value) field.SetDefaultValue(default_value);
+  return field;
+}
+
+Field IMPL_FLX_PDFDocFieldCreateFromText(SDFDoc& doc, const UString& name, Field::Type type,
+                                         const UString& value, const UString& default_value) {
+  Field field = acroforms::InteractiveFieldCreate(doc, name, type);
+  if (!default_value.IsEmpty()) field.SetDefaultValue(default_value);
+  if (!value.IsEmpty()) field.SetValue(value);
+  return field;
+}
+
 PDFDoc::PDFDoc() : mp_doc(IMPL_FLX_PDFDocCreate()) {}
 PDFDoc::PDFDoc(const UString& path) : mp_doc(IMPL_FLX_PDFDocCreateFromFile(path)) {}
 PDFDoc::PDFDoc(std::unique_ptr<Filters::Filter> input)
@@ -168,6 +189,29 @@ PageIterator PDFDoc::GetPageIterator(std::uint32_t page_number) const {
 }
 PageIterator PDFDoc::PageEnd() const { return IMPL_FLX_PDFDocPageEnd(*mp_doc); }
 bool PDFDoc::HasOC() const { return IMPL_FLX_PDFDocHasOC(*mp_doc); }
+
+FieldIterator PDFDoc::GetFieldIterator() const { return IMPL_FLX_PDFDocFieldBegin(*mp_doc); }
+FieldIterator PDFDoc::GetFieldIterator(const UString& name) const {
+  return IMPL_FLX_PDFDocGetField(*mp_doc, name);
+}
+FieldIterator PDFDoc::FieldEnd() const { return IMPL_FLX_PDFDocFieldEnd(); }
+Field PDFDoc::FieldCreate(const UString& name, Field::Type type, const Obj* value, const Obj* default_value) {
+  return IMPL_FLX_PDFDocFieldCreate(*mp_doc, name, type, value, default_value);
+}
+Field PDFDoc::FieldCreate(const UString& name, Field::Type type, const UString& value,
+                          const UString& default_value) {
+  return IMPL_FLX_PDFDocFieldCreateFromText(*mp_doc, name, type, value, default_value);
+}
+
+bool PDFDoc::HasSignatureOrPermissions() const {
+  for (FieldIterator itr = GetFieldIterator(); itr != FieldEnd(); ++itr) {
+    const Obj* const type = itr->FindInheritedAttribute(SDF::e_FT);
+    if (type && type->IsName() && type->GetName() == std::string_view("Sig")) return true;
+  }
+  const Obj* const permissions = FindInCatalog(*mp_doc, SDF::e_Perms);
+  return permissions && permissions->IsDict() &&
+         (permissions->FindObj(SDF::e_DocMDP) || permissions->FindObj(SDF::e_UR3));
+}
 
 PDFDocInfo PDFDoc::GetDocInfo() const { return PDFDocInfo(mp_doc->GetTrailer()); }
 PDFDocViewPrefs PDFDoc::GetViewPrefs() const { return PDFDocViewPrefs(mp_doc->GetRoot()); }

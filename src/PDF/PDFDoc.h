@@ -3,6 +3,7 @@
 #include <memory>
 #include <span>
 
+#include "PDF/FieldIterator.h"
 #include "PDF/PDFDocInfo.h"
 #include "PDF/PDFDocViewPrefs.h"
 #include "PDF/Page.h"
@@ -47,6 +48,17 @@ SDF::Obj* IMPL_FLX_PDFDocGetOCGConfig(const SDF::SDFDoc& doc);
 bool IMPL_FLX_PDFDocHasOC(const SDF::SDFDoc& doc);
 bool IMPL_FLX_PDFDocIsModified(const SDF::SDFDoc& doc);
 
+// The interactive form. Fields go by their full, dotted names.
+FieldIterator IMPL_FLX_PDFDocFieldBegin(const SDF::SDFDoc& doc);
+FieldIterator IMPL_FLX_PDFDocFieldEnd();
+FieldIterator IMPL_FLX_PDFDocGetField(const SDF::SDFDoc& doc, const UString& name);
+// A field that exists gets another widget. The values may be null.
+Field IMPL_FLX_PDFDocFieldCreate(SDF::SDFDoc& doc, const UString& name, Field::Type type,
+                                 const SDF::Obj* value = nullptr, const SDF::Obj* default_value = nullptr);
+// Empty texts are no values.
+Field IMPL_FLX_PDFDocFieldCreateFromText(SDF::SDFDoc& doc, const UString& name, Field::Type type,
+                                         const UString& value, const UString& default_value);
+
 // A PDF document. Threads that share it hold its lock, see DocLock.
 class PDFDoc {
 public:
@@ -76,6 +88,16 @@ public:
   PageIterator GetPageIterator(std::uint32_t page_number) const;
   PageIterator PageEnd() const;
   bool HasOC() const;
+
+  FieldIterator GetFieldIterator() const;
+  FieldIterator GetFieldIterator(const UString& name) const;
+  FieldIterator FieldEnd() const;
+  Field FieldCreate(const UString& name, Field::Type type, const SDF::Obj* value = nullptr,
+                    const SDF::Obj* default_value = nullptr);
+  Field FieldCreate(const UString& name, Field::Type type, const UString& value,
+                    const UString& default_value = UString());
+  // Whether a signature field is there, or a signature that restricts what may be done with the document.
+  bool HasSignatureOrPermissions() const;
 
   PDFDocInfo GetDocInfo() const;
   PDFDocViewPrefs GetViewPrefs() const;

@@ -2,6 +2,8 @@
 
 #include "Common/Exception.h"
 #include "Filters/FilterWriter.h"
+#include "SDF/DocImpl.h"
+#include "SDF/Indirect.h"
 #include "SDF/Visitor.h"
 
 namespace flx::SDF {
@@ -84,6 +86,18 @@ void Array::MoveTo(Array& other, std::size_t first) {
   m_elements.resize(first);
   SetModified(true);
   other.SetModified(true);
+}
+
+Obj* Array::MakeIndirect(std::size_t index) {
+  Obj* const element = GetAt(index);
+  if (element->IsIndirect()) return element;
+  Indirect* const entry = GetOwner()->GetDocImpl().AddObj(nullptr);
+  // From here on the entry owns the element.
+  (void)m_elements[index].release();
+  m_elements[index].reset(entry);
+  entry->SetTarget(element, true);
+  SetModified(true);
+  return entry;
 }
 
 void Array::Clear() { m_elements.clear(); }

@@ -30,6 +30,9 @@ public:
   void EraseAt(std::size_t index) override;
   // Moves the elements from an index on to the end of another array of the same document.
   void MoveTo(Array& other, std::size_t first);
+  // Turns a direct element into an indirect object, at the same address. Returns the reference to it. The
+  // array must belong to a document.
+  Obj* MakeIndirect(std::size_t index);
   // Without flagging anything as modified.
   void Clear();
 

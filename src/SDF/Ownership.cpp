@@ -1,6 +1,7 @@
 #include "SDF/Ownership.h"
 
 #include "Common/Exception.h"
+#include "SDF/Array.h"
 #include "SDF/Indirect.h"
 
 namespace flx::SDF {
@@ -37,6 +38,10 @@ Obj* PutValue(Obj& dict, const Name& key, Obj* value) {
 
 Obj* InsertValue(Obj& array, std::size_t index, Obj* value) {
   return StoreValue(array, value, [&](Obj* stored) { array.Insert(index, stored); });
+}
+
+Obj* MakeIndirect(Obj& array, std::size_t index) {
+  return static_cast<Array*>(array.GetDirect())->MakeIndirect(index);
 }
 
 }  // namespace flx::SDF
