@@ -8,6 +8,7 @@
 #include "Common/UString.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DefaultSecurityHandler.h"
+#include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 
 namespace {
@@ -94,6 +95,8 @@ void Save(Arguments& arguments) {
   PDFDoc doc = Open(paths[0], password);
   if (!encryption.empty()) Encrypt(doc, encryption);
   if (decrypt) doc.SetSecurityHandler(nullptr);
+  // A document without changes would be copied, whatever its form.
+  if (!(flags & flx::SDF::e_incremental)) doc.GetSDFDoc().GetTrailer()->SetModified(true);
   doc.GetSDFDoc().Save(ToPath(paths[1]), flags, nullptr, "%PDF-1.7");
 }
 

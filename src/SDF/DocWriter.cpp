@@ -99,6 +99,8 @@ Obj* DocWriter::FindCatalog() const { return FindDict(*m_doc.GetTrailer(), e_Roo
 
 void DocWriter::PrepareTrailerForSave() {
   Obj& trailer = *m_doc.GetTrailer();
+  // Damage elsewhere costs an object. Without these two the new file would be empty, so this throws.
+  if (FindUnloaded(trailer, e_Root)) m_doc.GetRoot()->FindObj(e_Pages);
   if (Obj* const catalog = FindCatalog()) PrepareCatalog(*catalog);
   if (!trailer.FindObj(e_ID) && !NeedsPresentID(m_doc.GetSecurityHandler())) {
     m_edits.Remember(trailer, e_ID);
@@ -174,21 +176,24 @@ void DocWriter::RemoveUnused() {
     if (!keeps[i] && m_record->GetAt(i).type != Indirect::e_free) m_record->Free(i);
 }
 
-// Numbers of the old file's object streams serve the new ones, or the table would grow with each save.
+// The numbers of the old file's own streams serve the new ones, or the table would grow with each save.
 void DocWriter::ReuseOldStreams() {
-  std::vector<bool> is_holder(m_record->Size());
+  std::vector<bool> is_stream(m_record->Size());
   for (std::size_t i = 1; i < m_record->Size(); ++i) {
     const Indirect* const entry = m_doc.m_xref.Find(i);
-    if (entry && entry->GetField1() == Indirect::e_compressed && entry->GetOffset() < is_holder.size())
-      is_holder[entry->GetOffset()] = true;
+    if (!entry || entry->IsFree()) continue;
+    if (entry->GetField1() == Indirect::e_compressed && entry->GetOffset() < is_stream.size())
+      is_stream[entry->GetOffset()] = true;
+    if (entry->GetField1() == Indirect::e_in_use && entry->GetOffset() == m_doc.m_xref.GetLastXRefOffset())
+      is_stream[i] = true;
   }
   std::vector<std::uint32_t> reusable;
-  for (std::size_t i = is_holder.size(); i-- > 1;) {
-    Indirect* const entry = is_holder[i] ? m_doc.m_xref.Find(i) : nullptr;
+  for (std::size_t i = is_stream.size(); i-- > 1;) {
+    const Indirect* const entry = is_stream[i] ? m_doc.m_xref.Find(i) : nullptr;
     if (!entry || entry->GetField1() != Indirect::e_in_use || entry->GetGenNum() != 0) continue;
+    // Damaged tables name other objects.
     const Obj* const target = m_loader->Load(*entry);
-    if (target && target->IsStream() && HasType(*target, e_ObjStm))
-      reusable.push_back(static_cast<std::uint32_t>(i));
+    if (target && BelongsToFile(*target)) reusable.push_back(static_cast<std::uint32_t>(i));
   }
   m_record->SetReusable(std::move(reusable));
 }
