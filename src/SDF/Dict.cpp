@@ -5,7 +5,6 @@
 
 #include "Common/Exception.h"
 #include "Filters/FilterWriter.h"
-#include "SDF/DocImpl.h"
 #include "SDF/Visitor.h"
 
 namespace flx::SDF {
@@ -90,20 +89,7 @@ void WriteSignature(Filters::FilterWriter& writer, const Name& key, const Obj& v
 
 }  // namespace
 
-// Signatures are made when all else is enciphered, so they never are.
-const Obj* Dict::FindPlainContents() const {
-  const SDFDoc* const doc = GetDoc();
-  if (!doc || !doc->GetImpl().EncryptsStrings() || FindEntry(e_ByteRange) == DictEnd()) return nullptr;
-  const DictIterator contents = FindEntry(e_Contents);
-  return contents != DictEnd() && !contents.Value()->IsIndirect() && contents.Value()->IsString()
-             ? contents.Value()
-             : nullptr;
-}
-
 void Dict::Write(Filters::FilterWriter& writer) const {
-  // A string without owner writes itself plainly.
-  if (const Obj* const contents = FindPlainContents())
-    return WriteWith(writer, e_Contents, Str(std::span(contents->GetBuffer(), contents->Size())));
   writer.WriteString("<<");
   bool is_signature = false;
   for (const auto& entry : m_entries) {

@@ -40,7 +40,6 @@ public:
 
 private:
   friend class DictIterator;
-  const Obj* FindPlainContents() const;
   // Where the key is or belongs.
   std::size_t LowerBound(const Name& key) const;
   DictIterator FindEntry(const Name& key) const;

@@ -1,17 +1,24 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
+#include <map>
+#include <set>
 #include <string>
 
 #include "Common/Exception.h"
 #include "Common/UString.h"
 #include "Filters/FilterReader.h"
+#include "Filters/MemoryFilter.h"
+#include "Filters/StdFile.h"
+#include "PDF/Lumora.h"
 #include "PDF/PDFDoc.h"
 #include "Platform/Scratch.h"
 #include "SDF/DefaultSecurityHandler.h"
 #include "SDF/DocImpl.h"
 #include "SDF/FailingCalls.h"
 #include "SDF/Indirect.h"
+#include "SDF/PDFFile.h"
 #include "SDF/WriteText.h"
 
 namespace flx::SDF {
@@ -99,8 +106,17 @@ void SetPassword(SDFDoc& doc, int revision) {
   doc.SetSecurityHandler(std::move(handler));
 }
 
+class Saving : public testing::Test {
+protected:
+  Saving() { Lumora::SetTempPath(Path(m_temp_folder.Path(""))); }
+  ~Saving() override { Lumora::SetTempPath(UString()); }
+
+private:
+  const Scratch m_temp_folder;
+};
+
 // A save that fails at any point leaves the file and the document as they were, and the next one succeeds.
-TEST(Save, FailsWithoutLoss) {
+TEST_F(Saving, FailsWithoutLoss) {
   const struct {
     const char* name;
     std::uint32_t flags;
@@ -156,7 +172,7 @@ TEST(Save, FailsWithoutLoss) {
   }
 }
 
-TEST(Save, KeepsTheOldBytesInAnUpdate) {
+TEST_F(Saving, KeepsTheOldBytesInAnUpdate) {
   std::string file = Save(*MakeDoc(), e_no_object_streams);
   for (const Values& values : {new_values, old_values, new_values}) {
     const std::unique_ptr<SDFDoc> doc = Open(file);
@@ -171,7 +187,7 @@ TEST(Save, KeepsTheOldBytesInAnUpdate) {
   }
 }
 
-TEST(Save, ChangesTheEncryption) {
+TEST_F(Saving, ChangesTheEncryption) {
   for (const int revision : {2, 3, 4, 6}) {
     for (const std::uint32_t flags : {std::uint32_t{e_save_full}, std::uint32_t{e_no_object_streams}}) {
       SCOPED_TRACE(std::to_string(revision) + " " + std::to_string(flags));
@@ -205,6 +221,320 @@ TEST(Save, ChangesTheEncryption) {
       EXPECT_EQ(GetValues(*Open(plain)), new_values);
     }
   }
+}
+
+// --- The form of the file
+
+TEST_F(Saving, WritesPlainSyntax) {
+  const PDFFile source = PDFFile()
+                             .Add(1, "<< /Type /Catalog /A 2 0 R /Old 3 0 R >>")
+                             .Add(2, "(ab)")
+                             .Add(3, "[1 2.50]")
+                             .AddXRef("/Root 1 0 R /ID [(i) (i)]");
+  const auto doc = std::make_unique<SDFDoc>(source.Bytes(), false);
+  doc->GetObj(2)->SetString(Bytes("a)"));
+  doc->GetRoot()->Erase("Old");
+  doc->GetImpl().FreeObj(doc->GetImpl().GetObj(3));
+  const std::string start =
+      "%PDF-1.7\r%\xE2\xE3\xCF\xD3\r\n"
+      "1 0 obj\r<</A 2 0 R/Type/Catalog>>\rendobj\r"
+      "2 0 obj\r(a\\))\rendobj\r";
+  EXPECT_EQ(Save(*doc, e_no_object_streams),
+            start +
+                "xref\r0 4\r0000000003 65535 f\r\n0000000016 00000 n\r\n0000000057 00000 n\r\n"
+                "0000000000 00000 f\r\ntrailer\r<</ID[(i) (i)]/Root 1 0 R/Size 4>>\rstartxref\r" +
+                std::to_string(start.size()) + "\r%%EOF\n");
+
+  // Formats without cross-reference data still have a trailer.
+  doc->GetObj(2)->SetString(Bytes("\x01"));
+  const std::string fdf = Save(*doc, e_no_object_streams | e_omit_xref | e_hex_strings);
+  EXPECT_TRUE(fdf.ends_with("<01>\rendobj\rtrailer\r<</ID[<69> <69>]/Root 1 0 R/Size 4>>\r%%EOF\n")) << fdf;
+}
+
+TEST_F(Saving, ListsOnlyChangesInAnUpdate) {
+  PDFFile source;
+  source.Add(1, "<< /Type /Catalog >>");
+  for (int i = 2; i < 10; ++i) source.Add(i, std::to_string(i));
+  source.AddXRef("/Root 1 0 R /ID [(i) (i)]");
+  const auto doc = std::make_unique<SDFDoc>(source.Bytes(), false);
+  for (const int i : {5, 6, 9}) doc->GetObj(i)->SetNumber(10 * i);
+  const std::string objs = "\n\n5 0 obj\r50\rendobj\r6 0 obj\r60\rendobj\r9 0 obj\r90\rendobj\r";
+  const std::size_t size = source.Size();
+  const std::string old_xref = std::to_string(source.Text().rfind("xref\n0 1"));
+  char lines[3][32];
+  for (int i = 0; i < 3; ++i)
+    std::snprintf(lines[i], sizeof lines[i], "%010zu 00000 n\r\n",
+                  size + 2 + 18 * static_cast<std::size_t>(i));
+  EXPECT_EQ(Save(*doc, e_incremental | e_append_only), objs + "xref\r5 2\r" + lines[0] + lines[1] + "9 1\r" +
+                                                           lines[2] + "trailer\r<</ID[(i) (i)]/Prev " +
+                                                           old_xref + "/Root 1 0 R/Size 10>>\rstartxref\r" +
+                                                           std::to_string(size + objs.size()) + "\r%%EOF\n");
+}
+
+// How many objects each object stream of the file holds, and the numbers of its members.
+std::map<std::uint64_t, std::set<std::uint32_t>> GetPackedObjs(const SDFDoc& doc) {
+  std::map<std::uint64_t, std::set<std::uint32_t>> streams;
+  const XRefTable& table = doc.GetImpl().GetXRefTable();
+  for (std::uint32_t i = 1; i < table.Size(); ++i)
+    if (const Indirect* const entry = table.Find(i); entry && entry->GetField1() == Indirect::e_compressed)
+      streams[entry->GetOffset()].insert(i);
+  return streams;
+}
+
+TEST_F(Saving, PacksObjectsThatBelongTogether) {
+  const std::unique_ptr<SDFDoc> doc = PDF::IMPL_FLX_PDFDocCreate();
+  Obj* const pages = doc->GetRoot()->FindObj(e_Pages);
+  Obj* const page = doc->CreateIndirectDict();
+  pages->FindObj(e_Kids)->PushBack(page);
+  pages->PutNumber(e_Count, 1);
+  page->PutName(e_Type, e_Page);
+  page->Put(e_Contents, doc->CreateIndirectStream(Bytes("q Q")));
+  Obj* const annots = page->PutArray(e_Annots);
+  Obj* const signature_field = annots->PushBack(doc->CreateIndirectDict());
+  signature_field->PutName(e_Subtype, e_Widget);
+  signature_field->PutName(e_FT, "Sig");
+  for (int i = 0; i < 250; ++i) annots->PushBack(doc->CreateIndirectNumber(i));
+  const std::uint32_t first = annots->GetAt(1)->GetObjNum();
+
+  std::string file;
+  for (int save = 0; save < 3; ++save) {
+    doc->GetRoot()->PutNumber("Save", save);
+    file = Save(*doc);
+    const std::unique_ptr<SDFDoc> opened = Open(file);
+    const auto streams = GetPackedObjs(*opened);
+    // The page tree has a stream of its own. Page, contents and signature field stand in the file itself.
+    std::vector<std::size_t> sizes;
+    for (const auto& [stream, members] : streams) sizes.push_back(members.size());
+    std::ranges::sort(sizes);
+    EXPECT_EQ(sizes, (std::vector<std::size_t>{1, 50, 100, 100}));
+    for (std::uint32_t i = 0; i < 250; ++i) {
+      const Obj* const obj = opened->GetObj(first + i);
+      ASSERT_TRUE(obj->IsNumber() && obj->GetNumber() == i);
+      ASSERT_EQ(static_cast<const Indirect*>(obj)->GetField1(), Indirect::e_compressed);
+    }
+    // The document reads the same file, and each save uses the numbers of the last one's streams.
+    EXPECT_EQ(GetPackedObjs(*doc), streams);
+    EXPECT_EQ(doc->GetImpl().GetXRefTable().Size(), first + 250u + 4 + 1);
+  }
+
+  // A changed member moves out of its stream, under its old name.
+  const std::string name = std::to_string(first + 70) + " 0 obj";
+  for (SDFDoc* const edited : {doc.get(), Open(file).release()}) {
+    edited->GetObj(first + 70)->SetNumber(7);
+    const std::string updated = Save(*edited, e_incremental);
+    EXPECT_NE(updated.find(name + "\r7\r", file.size()), std::string::npos);
+    const std::unique_ptr<SDFDoc> opened = Open(updated);
+    EXPECT_EQ(opened->GetObj(first + 70)->GetNumber(), 7);
+    EXPECT_EQ(opened->GetObj(first + 71)->GetNumber(), 71);
+    if (edited != doc.get()) delete edited;
+  }
+}
+
+TEST_F(Saving, FindsObjectsWithHighNumbersInSmallFiles) {
+  PDFFile source;
+  source.Add(70000, "<< /Type /Catalog /Pages 70001 0 R /A 70002 0 R >>")
+      .Add(70001, "<< /Type /Pages /Kids [] /Count 0 /A 70002 0 R >>")
+      .Add(70002, "(found)")
+      .AddXRef("/Root 70000 0 R");
+  const std::unique_ptr<SDFDoc> doc = Open(source.Text());
+  doc->GetRoot()->PutNull("B");
+  const std::string file = Save(*doc);
+  EXPECT_LT(file.size(), 2000u);
+  const std::unique_ptr<SDFDoc> opened = Open(file);
+  EXPECT_FALSE(opened->GetImpl().GetFileStructure().repaired);
+  EXPECT_EQ(WriteText(*opened->GetRoot()->FindObj("A")->GetDirect()), "(found)");
+}
+
+// --- Unused and free objects
+
+TEST_F(Saving, RemovesWhatNothingRefersTo) {
+  for (const std::uint32_t flags : {e_no_object_streams, e_save_full, e_incremental}) {
+    SCOPED_TRACE(flags);
+    const std::unique_ptr<SDFDoc> doc = Open(PDFFile()
+                                                 .Add(1, "<< /Type /Catalog /Pages 2 0 R /Gone 7 0 R >>")
+                                                 .Add(2, "<< /Type /Pages /Kids [] /Count 0 >>")
+                                                 .Add(3, "<< /Title (info) >>")
+                                                 .Add(4, "<< /Unused 5 0 R >>")
+                                                 .Add(5, "(unused)")
+                                                 .Add(7, "(gone)")
+                                                 .AddXRef("/Root 1 0 R /Info 3 0 R")
+                                                 .Text());
+    doc->GetImpl().FreeObj(doc->GetImpl().GetObj(7));
+    const std::string file = Save(*doc, flags | e_remove_unused);
+    for (const SDFDoc* const saved : {doc.get(), Open(file).release()}) {
+      for (const int i : {4, 5}) EXPECT_TRUE(saved->GetObj(i)->IsFree());
+      EXPECT_EQ(WriteText(*saved->GetTrailer()->FindObj(e_Info)->GetDirect()), "<</Title(info)>>");
+      // The reference stays, so its object does too.
+      EXPECT_TRUE(saved->GetObj(7)->IsNull() && !saved->GetObj(7)->IsFree());
+      if (saved != doc.get()) delete saved;
+    }
+  }
+}
+
+// The free list, which must lead from each free entry to the next and back to 0.
+std::vector<std::uint64_t> GetFreeList(const SDFDoc& doc) {
+  const XRefTable& table = doc.GetImpl().GetXRefTable();
+  std::vector<std::uint64_t> list;
+  for (std::uint64_t next = table.Find(0)->GetOffset(); next != 0; next = table.Find(next)->GetOffset()) {
+    if (list.size() > table.Size() || !table.Find(next) || !table.Find(next)->IsFree()) return {0};
+    list.push_back(next);
+  }
+  std::ranges::sort(list);
+  return list;
+}
+
+TEST_F(Saving, KeepsTheFreeListOverManySaves) {
+  for (const std::uint32_t flags : {e_no_object_streams, e_save_full, e_incremental}) {
+    SCOPED_TRACE(flags);
+    const std::unique_ptr<SDFDoc> doc = MakeDoc();
+    Obj* const list = doc->GetRoot()->PutArray("List");
+    Save(*doc, e_no_object_streams);
+    int next_value = 0;
+    for (int round = 0; round < 12; ++round) {
+      SCOPED_TRACE(round);
+      for (int i = 0; i < 3 + round % 2; ++i) list->PushBack(doc->CreateIndirectNumber(next_value++));
+      for (int i = 0; i < 2 + round % 3 && list->Size() > 0; ++i) {
+        const std::size_t index = static_cast<std::size_t>(round * 5 + i) % list->Size();
+        auto* const removed = static_cast<Indirect*>(list->GetAt(index));
+        list->EraseAt(index);
+        doc->GetImpl().FreeObj(removed);
+      }
+      const std::unique_ptr<SDFDoc> opened = Open(Save(*doc, flags));
+      ASSERT_FALSE(opened->GetImpl().GetFileStructure().repaired);
+      ASSERT_TRUE(opened->GetRoot()->FindObj("List")->IsValueEqual(list));
+      std::vector<std::uint64_t> free_numbers;
+      for (std::uint32_t i = 1; i < opened->GetImpl().GetXRefTable().Size(); ++i)
+        if (opened->GetObj(i)->IsFree()) free_numbers.push_back(i);
+      ASSERT_EQ(GetFreeList(*opened), free_numbers);
+      ASSERT_EQ(GetFreeList(*doc), free_numbers);
+    }
+  }
+}
+
+// --- Damaged files
+
+TEST(SavingHostile, SavesWhatIsLeft) {
+  const std::string whole = PDFFile()
+                                .Add(1, "<< /Type /Catalog /Pages 2 0 R /A 3 0 R /B 4 0 R /C 6 0 R >>")
+                                .Add(2, "<< /Type /Pages /Kids [] /Count 0 >>")
+                                .AddObjStream(5, {{4, "<< /Bad "}, {6, "(good)"}})
+                                .AddStream(3, "", "data")
+                                .AddXRefStream(7, "/Root 1 0 R")
+                                .Text();
+  const struct {
+    const char* name;
+    std::string file;
+    const char *a, *c;
+  } cases[] = {
+      {"broken member of an object stream", whole, "data", "(good)"},
+      {"bytes before the header", "junk\n" + whole, "data", "(good)"},
+      {"lost cross-reference data", whole.substr(0, whole.rfind("startxref")), "data", "(good)"},
+  };
+  for (const auto& c : cases) {
+    for (const std::uint32_t flags : {e_no_object_streams, e_save_full, e_incremental}) {
+      SCOPED_TRACE(c.name + std::to_string(flags));
+      const std::unique_ptr<SDFDoc> doc = Open(c.file);
+      doc->GetRoot()->PutNumber("New", 1);
+      const std::string file = Save(*doc, flags);
+      EXPECT_EQ(flags == e_incremental, file.starts_with(c.file));
+      for (const std::string& saved : {file, Save(*doc, e_incremental)}) {
+        const std::unique_ptr<SDFDoc> opened = Open(saved);
+        EXPECT_FALSE(opened->GetImpl().GetFileStructure().repaired);
+        EXPECT_EQ(ReadAll(opened->GetRoot()->FindObj("A")->GetDecodedStream()), c.a);
+        EXPECT_EQ(WriteText(*opened->GetRoot()->FindObj("C")->GetDirect()), c.c);
+        EXPECT_EQ(opened->GetRoot()->FindObj("New")->GetNumber(), 1);
+      }
+    }
+  }
+}
+
+TEST(SavingHostile, FollowsLongChains) {
+  const std::unique_ptr<SDFDoc> doc = MakeDoc();
+  Obj* last = doc->GetRoot();
+  for (int i = 0; i < 200000; ++i) last = last->Put(e_Next, doc->CreateIndirectDict()).Value();
+  doc->GetRoot()->Put(e_Outlines, doc->GetRoot()->FindObj(e_Next));
+  const std::size_t size = doc->GetImpl().GetXRefTable().Size();
+  EXPECT_GT(Open(Save(*doc, e_remove_unused))->GetImpl().GetXRefTable().Size(), size);
+}
+
+TEST(SavingHostile, RefusesToLoseEverything) {
+  const std::string file =
+      PDFFile().AddObjStream(2, {{1, "<< /Type /Catalog >>"}}).AddXRefStream(3, "/Root 1 0 R").Text();
+  const std::unique_ptr<SDFDoc> doc = Open(file);
+  doc->GetObj(2)->PutName(e_Filter, "Unknown");
+  EXPECT_NE(GetMessage([&] { Save(*doc, e_no_object_streams); }).find("Detailed error:\n\tBad obj stream"),
+            std::string::npos);
+}
+
+// --- Outputs
+
+// Takes bytes in one direction only.
+class OneWayFilter final : public Filters::BufFilter {
+public:
+  explicit OneWayFilter(std::string& text) : BufFilter(nullptr, 100, false), m_text(text) {}
+  const char* GetName() const override { return "OneWay"; }
+  std::uint64_t Process() override {
+    Flush();
+    return BufSize();
+  }
+  void Flush() override {
+    m_text.append(mp_buf_begin, mp_position);
+    ResetBuffer();
+  }
+
+private:
+  std::string& m_text;
+};
+
+TEST_F(Saving, WritesToAnyOutput) {
+  const Scratch scratch;
+  const std::string source = Save(*MakeDoc());
+  for (const std::uint32_t flags : {e_save_full, e_incremental}) {
+    SCOPED_TRACE(flags);
+    const auto save = [&](const std::function<void(SDFDoc&)>& write) {
+      const std::unique_ptr<SDFDoc> doc = Open(source);
+      SetValues(*doc, new_values);
+      write(*doc);
+      EXPECT_FALSE(doc->IsModified());
+      EXPECT_EQ(GetValues(*doc), new_values);
+    };
+    std::string in_memory, one_way, through_memory;
+    save([&](SDFDoc& doc) { in_memory = Save(doc, flags); });
+    save([&](SDFDoc& doc) { doc.Save(std::make_unique<OneWayFilter>(one_way), flags, nullptr, header); });
+    save([&](SDFDoc& doc) {
+      OneWayFilter output(through_memory);
+      doc.Save(output, flags, nullptr, header);
+    });
+    save([&](SDFDoc& doc) {
+      doc.Save(std::make_unique<Filters::StdFile>(Path(scratch.Path("file")), Filters::StdFile::e_write_mode),
+               flags, nullptr, header);
+    });
+    save([&](SDFDoc& doc) {
+      auto output = std::make_unique<Filters::MemoryFilter>(100, false);
+      const Filters::MemoryFilter& memory = *output;
+      doc.Save(std::move(output), flags, nullptr, header);
+      EXPECT_EQ(memory.GetData().size(), in_memory.size());
+    });
+    for (const std::string& file : {one_way, through_memory, scratch.Read("file")}) {
+      EXPECT_EQ(file.size(), in_memory.size());
+      EXPECT_EQ(GetValues(*Open(file)), new_values);
+    }
+  }
+}
+
+TEST_F(Saving, KeepsTheNewVersionThatCannotBeCopied) {
+  SDFDoc doc(Bytes(Save(*MakeDoc())), true);
+  SetValues(doc, new_values);
+  // Devices are written in place, and this one is always full.
+  const std::string message =
+      GetMessage([&] { doc.Save(Path("/dev/full"), e_remove_unused, nullptr, header); });
+  const std::string path = message.substr(message.rfind('\t') + 1);
+  ASSERT_NE(path.find("FlxSaved-"), std::string::npos) << message;
+  SDFDoc kept(Path(path));
+  EXPECT_EQ(GetValues(kept), new_values);
+  EXPECT_EQ(GetValues(doc), new_values);
+  doc.Save(Path("/dev/null"), e_save_full, nullptr, header);
+  EXPECT_EQ(GetValues(doc), new_values);
 }
 
 }  // namespace
