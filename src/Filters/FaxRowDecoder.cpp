@@ -122,10 +122,6 @@ constexpr std::int32_t run_is_bad = -2;
 constexpr std::int32_t pixels_before = 2;
 constexpr std::int32_t pixels_after = 4;
 
-std::uint64_t BigEndian(std::uint64_t value) {
-  return std::endian::native == std::endian::little ? __builtin_bswap64(value) : value;
-}
-
 }  // namespace
 
 std::size_t FaxBits::Unread() {

@@ -7,6 +7,11 @@
 
 namespace flx::Filters {
 
+// Converts between a word whose top bit is the leftmost pixel and its bytes in a picture.
+inline std::uint64_t BigEndian(std::uint64_t word) {
+  return std::endian::native == std::endian::little ? __builtin_bswap64(word) : word;
+}
+
 // Bits of fax data, the most significant first. Past the end of the data there are zeros.
 class FaxBits {
 public:
@@ -61,8 +66,7 @@ private:
     if (mp_end - mp_cursor < 8) return RefillByBytes();
     std::uint64_t next;
     std::memcpy(&next, mp_cursor, sizeof next);
-    if constexpr (std::endian::native == std::endian::little) next = __builtin_bswap64(next);
-    m_bits |= next >> m_held;
+    m_bits |= BigEndian(next) >> m_held;
     mp_cursor += (63 - m_held) >> 3;
     m_held |= 56;
   }

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "Common/Exception.h"
+#include "Filters/BilevelTestTools.h"
 #include "Filters/CodecTestTools.h"
 
 namespace flx::Filters {
@@ -32,29 +33,6 @@ CCITTFaxDecode Decoder(ByteVector data, const Parameters& p, std::size_t chunk_s
           p.EndOfBlock,
           p.BlackIs1,
           p.DamagedRowsBeforeError};
-}
-
-// "0011 1" as bytes; the last one is filled with zeros.
-ByteVector Bits(std::string_view text) {
-  ByteVector bytes;
-  int count = 0;
-  for (const char c : text) {
-    if (c == ' ') continue;
-    if (count % 8 == 0) bytes.push_back(0);
-    if (c == '1') bytes.back() |= 0x80 >> count % 8;
-    ++count;
-  }
-  return bytes;
-}
-
-// Rows of 8 pixels, black ones as '#'.
-std::string Picture(const ByteVector& rows) {
-  std::string text;
-  for (const std::uint8_t row : rows) {
-    for (int i = 0; i < 8; ++i) text += row & 0x80 >> i ? '#' : '.';
-    text += ' ';
-  }
-  return text;
 }
 
 }  // namespace
