@@ -213,6 +213,16 @@ bool PDFDoc::HasSignatureOrPermissions() const {
          (permissions->FindObj(SDF::e_DocMDP) || permissions->FindObj(SDF::e_UR3));
 }
 
+PageLabel PDFDoc::GetPageLabel(std::int32_t page_number) const {
+  return IMPL_FLX_PDFDocGetPageLabel(*mp_doc, page_number);
+}
+void PDFDoc::SetPageLabel(std::int32_t page_number, const PageLabel& label) {
+  IMPL_FLX_PDFDocSetPageLabel(*mp_doc, page_number, label.GetSDFObj());
+}
+void PDFDoc::RemovePageLabel(std::int32_t page_number) {
+  IMPL_FLX_PDFDocRemovePageLabel(*mp_doc, page_number);
+}
+
 PDFDocInfo PDFDoc::GetDocInfo() const { return PDFDocInfo(mp_doc->GetTrailer()); }
 PDFDocViewPrefs PDFDoc::GetViewPrefs() const { return PDFDocViewPrefs(mp_doc->GetRoot()); }
 

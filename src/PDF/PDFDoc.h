@@ -8,6 +8,7 @@
 #include "PDF/PDFDocViewPrefs.h"
 #include "PDF/Page.h"
 #include "PDF/PageIterator.h"
+#include "PDF/PageLabel.h"
 
 namespace flx {
 class UString;
@@ -98,6 +99,10 @@ public:
                     const UString& default_value = UString());
   // Whether a signature field is there, or a signature that restricts what may be done with the document.
   bool HasSignatureOrPermissions() const;
+
+  PageLabel GetPageLabel(std::int32_t page_number) const;
+  void SetPageLabel(std::int32_t page_number, const PageLabel& label);
+  void RemovePageLabel(std::int32_t page_number);
 
   PDFDocInfo GetDocInfo() const;
   PDFDocViewPrefs GetViewPrefs() const;
