@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "CMS/CMSBase.h"
+#include "Common/Numbers.h"
 #include "PDF/Color/InkCorners.h"
 #include "PDF/ColorPt.h"
 
@@ -72,6 +73,22 @@ void ConvertBlock(const CMYKBlock& cmyk, RGBBlock& rgb) {
     rgb.channels[2][i] = MixCorners<2>(weights, corners);
   }
 }
+
+// What SeparateRGB makes of bytes. The brightest channel decides how much black there is.
+struct SeparationTable {
+  SeparationTable() {
+    ColorPt cmyk;
+    for (int brightest = 0; brightest < 256; ++brightest) {
+      for (int channel = 0; channel <= brightest; ++channel) {
+        SeparateRGB(ColorPt(channel / 255.0, brightest / 255.0, brightest / 255.0), cmyk);
+        inks[brightest][channel] = Common::ToByte(cmyk[0]);
+      }
+      black[brightest] = Common::ToByte(cmyk[3]);
+    }
+  }
+  std::uint8_t inks[256][256];
+  std::uint8_t black[256];
+};
 
 }  // namespace
 
@@ -140,7 +157,16 @@ void DeviceRGB::Convert2CMYK(std::span<const std::uint8_t> pixels, std::uint8_t*
   if (const auto* const transform = CMS::FindTransform(&CMS::CMSBase::GetRGB2CMYKTransform)) {
     return transform->TransformBuffer(pixels, out);
   }
-  ConvertPixels2CMYK(pixels, out);
+  static const SeparationTable& table = *new SeparationTable;
+  for (; pixels.size() >= 3; pixels = pixels.subspan(3), out += 4) {
+    const std::uint8_t r = pixels[0], g = pixels[1], b = pixels[2];
+    const std::uint8_t brightest = std::max({r, g, b});
+    const std::uint8_t* const inks = table.inks[brightest];
+    out[0] = inks[r];
+    out[1] = inks[g];
+    out[2] = inks[b];
+    out[3] = table.black[brightest];
+  }
 }
 
 void DeviceRGB::Convert2CMYK(const ColorPt& in, ColorPt& out) const {

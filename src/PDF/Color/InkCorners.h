@@ -1,4 +1,5 @@
 #pragma once
+#include <cstddef>
 
 namespace flx::PDF::Color {
 
@@ -21,14 +22,34 @@ constexpr double s_corner_colors[16][3] = {{1, 1, 1},
                                            {0.2118, 0.2119, 0.2235},
                                            {0, 0, 0}};
 
+// The sum over all corners, in this order, since the last digits depend on it. Most corners lack a channel.
+template <std::size_t channel, std::size_t corner = 0>
+inline double SumCorners(const double* weights, double sum) {
+  if constexpr (corner == 16) {
+    return sum;
+  } else {
+    constexpr double color = s_corner_colors[corner][channel];
+    if constexpr (color != 0) sum += weights[corner] * color;
+    return SumCorners<channel, corner + 1>(weights, sum);
+  }
+}
+
 // The amounts of the four inks needn't lie in 0 to 1.
 inline void MixInks(const double* inks, double* rgb) {
-  rgb[0] = rgb[1] = rgb[2] = 0;
-  for (int corner = 0; corner < 16; ++corner) {
-    double weight = 1;
-    for (int ink = 0; ink < 4; ++ink) weight *= corner & (8 >> ink) ? inks[ink] : 1 - inks[ink];
-    for (int channel = 0; channel < 3; ++channel) rgb[channel] += weight * s_corner_colors[corner][channel];
+  const double c = inks[0], m = inks[1], y = inks[2], k = inks[3];
+  const double cm[4] = {(1 - c) * (1 - m), (1 - c) * m, c * (1 - m), c * m};
+  double weights[16];
+#pragma GCC unroll 4
+  for (int i = 0; i < 4; ++i) {
+    const double without_y = cm[i] * (1 - y), with_y = cm[i] * y;
+    weights[4 * i] = without_y * (1 - k);
+    weights[4 * i + 1] = without_y * k;
+    weights[4 * i + 2] = with_y * (1 - k);
+    weights[4 * i + 3] = with_y * k;
   }
+  rgb[0] = SumCorners<0>(weights, 0);
+  rgb[1] = SumCorners<1>(weights, 0);
+  rgb[2] = SumCorners<2>(weights, 0);
 }
 
 }  // namespace flx::PDF::Color

@@ -55,6 +55,20 @@ TEST(DeviceSpaces, ConvertRows) {
             Bytes({0, 0, 0, 0, 0, 0, 0, 255, 0, 255, 255, 0}));
 }
 
+TEST(DeviceSpaces, SeparateRowsLikeSingleColors) {
+  const ColorSpace& rgb = ColorSpace::CreateDeviceRGB();
+  Bytes pixels, expected;
+  for (int i = 0; i < 256 * 256; i += 5) {
+    const Bytes pixel = {static_cast<std::uint8_t>(i >> 8), static_cast<std::uint8_t>(i),
+                         static_cast<std::uint8_t>(i / 7)};
+    pixels.insert(pixels.end(), pixel.begin(), pixel.end());
+    for (const double ink : ToCMYK(rgb, {pixel[0] / 255.0, pixel[1] / 255.0, pixel[2] / 255.0})) {
+      expected.push_back(static_cast<std::uint8_t>(ink * 255));
+    }
+  }
+  EXPECT_TRUE(RowToCMYK(rgb, pixels) == expected);
+}
+
 // The rounded product of two bytes.
 unsigned Mul(unsigned a, unsigned b) {
   const unsigned t = a * b + 128;
