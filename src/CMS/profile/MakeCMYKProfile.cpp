@@ -126,6 +126,8 @@ int main() {
   if (!cmsSaveProfileToMem(profile, nullptr, &size)) return 1;
   std::vector<unsigned char> bytes(size);
   if (!cmsSaveProfileToMem(profile, bytes.data(), &size)) return 1;
+  for (const cmsHTRANSFORM transform : {rgb_to_lab, lab_to_rgb}) cmsDeleteTransform(transform);
+  for (const cmsHPROFILE used : {srgb, lab, profile}) cmsCloseProfile(used);
   // The time of creation would make each build differ.
   constexpr unsigned char date[12] = {0x07, 0xE8, 0, 1, 0, 1};
   std::copy_n(date, sizeof date, bytes.begin() + 24);
