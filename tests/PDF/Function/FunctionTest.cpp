@@ -13,6 +13,7 @@ namespace flx::PDF {
 namespace {
 
 using Numbers = std::vector<double>;
+using namespace std::string_view_literals;
 using testing::DoubleNear;
 using testing::Pointwise;
 
@@ -92,42 +93,47 @@ TEST(Function, StitchesFunctions) {
 
 TEST(Function, InterpolatesSamples) {
   const struct {
-    const char *name, *entries, *data;
+    const char *name, *entries;
+    std::string_view data;
     Numbers in, out;
   } cases[] = {
-      {"middle", "/Domain [0 1] /Range [0 1] /Size [2] /BitsPerSample 8", "\x00\xff", {0.25}, {0.25}},
-      {"the end", "/Domain [0 1] /Range [0 1] /Size [2] /BitsPerSample 8", "\x00\xff", {1}, {1}},
+      {"middle", "/Domain [0 1] /Range [0 1] /Size [2] /BitsPerSample 8", "\x00\xff"sv, {0.25}, {0.25}},
+      {"the end", "/Domain [0 1] /Range [0 1] /Size [2] /BitsPerSample 8", "\x00\xff"sv, {1}, {1}},
       {"below and above",
        "/Domain [0 1 0 1] /Range [0 1] /Size [2 2] /BitsPerSample 8",
-       "\x00\xff\x00\x00",
+       "\x00\xff\x00\x00"sv,
        {9, -9},
        {1}},
       {"two inputs, two outputs",
        "/Domain [0 1 0 1] /Range [0 1 0 15] /Size [2 2] /BitsPerSample 4",
-       "\x01\xf2\x03\xf4",
+       "\x01\xf2\x03\xf4"sv,
        {0.5, 0.5},
        {0.5, 2.5}},
       {"decoded",
        "/Domain [0 1] /Range [-9 9] /Decode [-3 3] /Size [2] /BitsPerSample 8",
-       "\x00\xff",
+       "\x00\xff"sv,
        {0.5},
        {0}},
       {"cut to the range",
        "/Domain [0 1] /Range [0 1] /Decode [-3 3] /Size [2] /BitsPerSample 8",
-       "\x00\xff",
+       "\x00\xff"sv,
        {0.25},
        {0}},
       {"encoded",
        "/Domain [0 1] /Range [0 1] /Encode [1 0] /Size [2] /BitsPerSample 8",
-       "\x00\xff",
+       "\x00\xff"sv,
        {0.25},
        {0.75}},
-      {"32 bits", "/Domain [0 1] /Range [0 1] /Size [1] /BitsPerSample 32", "\xff\xff\xff\xff", {0.25}, {1}},
-      {"an empty domain", "/Domain [1 1] /Range [0 1] /Size [2] /BitsPerSample 8", "\x00\xff", {1}, {0}},
+      {"32 bits",
+       "/Domain [0 1] /Range [0 1] /Size [1] /BitsPerSample 32",
+       "\xff\xff\xff\xff"sv,
+       {0.25},
+       {1}},
+      {"an empty domain", "/Domain [1 1] /Range [0 1] /Size [2] /BitsPerSample 8", "\x00\xff"sv, {1}, {0}},
   };
   for (const auto& c : cases) {
     SmallDoc doc;
-    doc.AddStream(2, std::string("/FunctionType 0 ") + c.entries, {c.data, 4});
+    doc.AddStream(2, std::string("/FunctionType 0 ") + c.entries, c.data);
     EXPECT_THAT(Eval(Function(doc.GetObj()), c.in), Pointwise(DoubleNear(1e-12), c.out)) << c.name;
   }
 }
