@@ -241,6 +241,8 @@ void ObjParser::LoadMembers(Indirect& stream, Indirect* wanted) {
     Indirect* const entry = mp_doc->m_xref.Find(members.GetObjNumAt(i));
     if (!entry || entry->GetField1() != Indirect::e_compressed || entry->GetOffset() != stream.GetObjNum())
       continue;
+    // Files may have the index wrong. But after objects were exchanged it alone tells what the entry means.
+    if (entry->IsModified() && entry->GetField3() != i) continue;
     if (entry == wanted) is_wanted_listed = true;
     if (!entry->IsLoaded()) load(i, *entry);
   }

@@ -391,6 +391,7 @@ void DocImpl::FreeObj(Indirect* entry) {
 }
 
 void DocImpl::ForgetObj(Indirect* entry) {
+  m_xref.ForgetShared(entry);
   if (Obj* const target = entry->GetTarget()) mp_signatures->RemoveSignatureDict(target);
 }
 

@@ -121,6 +121,8 @@ std::vector<std::uint32_t> XRefRebuilderImpl::Rebuild() {
     m_table.GetAt(obj.obj_num) = std::make_unique<Indirect>(*mp_doc, nullptr, obj.offset, obj.obj_num,
                                                             obj.gen_num, Indirect::e_in_use, false);
     if (obj.is_obj_stream) obj_streams.push_back(&obj);
+    // An offset of 0 is only believed of this one.
+    if (obj.offset == 0) mp_doc->GetFileStructure().first_obj_num = obj.obj_num;
   }
   SetTrailer();
   FillEmptySlots(*mp_doc);

@@ -75,4 +75,10 @@ Indirect* XRefTable::GetShared(SharedObj which, DocImpl& doc, Indirect::EntryTyp
   return mp_shared[which];
 }
 
+void XRefTable::ForgetShared(const Indirect* entry) {
+  const std::lock_guard lock(m_mutex);
+  std::replace(std::begin(mp_shared), std::end(mp_shared), const_cast<Indirect*>(entry),
+               static_cast<Indirect*>(nullptr));
+}
+
 }  // namespace flx::SDF

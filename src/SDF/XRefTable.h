@@ -50,6 +50,8 @@ public:
   enum SharedObj { e_default_font, e_placeholder_page };
   Indirect* GetShared(SharedObj which, DocImpl& doc, Indirect::EntryType type,
                       std::unique_ptr<Obj> (*make)());
+  // The entry loses its object. Should it be a shared one, the next who needs it gets another.
+  void ForgetShared(const Indirect* entry);
 
   // Where the newest cross-reference section lies in the file; 0 after a repair.
   std::uint64_t GetLastXRefOffset() const { return m_last_xref_offset; }
