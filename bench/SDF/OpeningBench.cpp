@@ -93,6 +93,29 @@ void OpenFile(benchmark::State& state) {
 }
 BENCHMARK(OpenFile)->ArgName("object_streams")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 
+void RepairFile(benchmark::State& state) {
+  const std::string file = GetFile(state.range(0) != 0) + "startxref\n1\n%%EOF\n";
+  for (auto _ : state) {
+    auto doc = Open(file);
+    benchmark::DoNotOptimize(doc->GetRoot()->FindObj("Pages")->IsDict());
+    state.PauseTiming();
+    doc.reset();
+    state.ResumeTiming();
+  }
+  state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(file.size()));
+}
+BENCHMARK(RepairFile)->ArgName("object_streams")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+
+// Readers on several threads must not wait for each other once the objects are loaded.
+void FollowReferences(benchmark::State& state) {
+  static const std::unique_ptr<SDF::SDFDoc> doc = Open(GetFile(false));
+  const SDF::Obj* obj = doc->GetObj(3 + static_cast<std::uint32_t>(state.thread_index()) * 1000);
+  for (int i = 0; i < 1000; ++i) obj = obj->FindObj(SDF::e_Next);
+  for (auto _ : state) benchmark::DoNotOptimize(obj->FindObj(SDF::e_P)->FindObj(SDF::e_Pages));
+  state.SetItemsProcessed(state.iterations() * 2);
+}
+BENCHMARK(FollowReferences)->Threads(1)->Threads(8)->UseRealTime();
+
 void LoadAllObjects(benchmark::State& state) {
   const std::string& file = GetFile(state.range(0) != 0);
   for (auto _ : state) {
