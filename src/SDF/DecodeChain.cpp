@@ -7,6 +7,7 @@
 #include "Filters/CCITTFaxDecode.h"
 #include "Filters/DCTDecode.h"
 #include "Filters/Flate.h"
+#include "Filters/JBIG2Decode.h"
 #include "Filters/LZWDecode.h"
 #include "Filters/Predictors.h"
 #include "Filters/RunLengthDecode.h"
@@ -38,6 +39,17 @@ std::unique_ptr<Filter> CreateFaxDecoder(const Obj* params, std::unique_ptr<Filt
       GetFlag(params, e_EncodedByteAlign, false), GetInteger(params, e_Columns, 1728), rows,
       GetFlag(params, e_EndOfBlock, true), GetFlag(params, e_BlackIs1, false),
       GetInteger(params, e_DamagedRowsBeforeError, 0));
+}
+
+std::unique_ptr<Filter> CreateJBIG2Decoder(const Obj* params, std::unique_ptr<Filter> input,
+                                           const Obj* stream) {
+  const Obj* const globals = params ? params->FindObj(e_JBIG2Globals) : nullptr;
+  const auto get_size = [&](StdName key) {
+    return static_cast<std::uint32_t>(std::max(GetInteger(stream, key, 0), 0));
+  };
+  return std::make_unique<Filters::JBIG2Decode>(
+      std::move(input), globals && globals->IsStream() ? globals->GetDecodedStream() : nullptr,
+      get_size(e_Width), get_size(e_Height));
 }
 
 }  // namespace
@@ -79,6 +91,7 @@ std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* par
   if (is("DCTDecode", "DCT"))
     return std::make_unique<Filters::DCTDecode>(std::move(input), GetInteger(dict, e_ColorTransform, -1));
   if (is("CCITTFaxDecode", "CCF")) return CreateFaxDecoder(dict, std::move(input), stream);
+  if (filter_name == "JBIG2Decode") return CreateJBIG2Decoder(dict, std::move(input), stream);
   // The stream has chosen the cipher already, when it opened its data.
   if (filter_name == "Crypt") return input;
   FLX_CHECK(false, "Unknown filter");

@@ -255,6 +255,14 @@ TEST(FileStreamHostile, LimitsFilters) {
   EXPECT_EQ(GetMessage([&] { doc.GetObj(1)->GetDecodedStream(); }), "Unknown filter");
 }
 
+// The globals of a JBIG2 image are a stream too, here the image itself.
+TEST(FileStreamHostile, NeedsItselfToBeDecoded) {
+  const SDFDoc doc(Bytes(MakeFile("/Filter/JBIG2Decode/DecodeParms<</JBIG2Globals 1 0 R>>/Length 4",
+                                  "ABCD\nendstream\nendobj\n")),
+                   false);
+  EXPECT_EQ(GetMessage([&] { doc.GetObj(1)->GetDecodedStream(); }), "Streams need each other to be decoded");
+}
+
 TEST(FileStream, WritesWithoutChangingTheDocument) {
   const SDFDoc doc(Bytes(MakeFile("/Type/XObject", "ABCD\nendstream\nendobj\n")), false);
   auto* const stream = static_cast<FileStream*>(doc.GetObj(1)->GetDirect());
