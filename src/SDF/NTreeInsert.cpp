@@ -29,6 +29,10 @@ struct TreePath {
 
 Obj* GetLimit(const Obj& node, std::size_t which) { return node.Get(e_Limits).Value()->GetAt(which); }
 
+bool IsBelowUpperLimit(const Obj& node, const Obj& key) {
+  return CompareTreeKeys(key, *GetLimit(node, 1)) <= 0;
+}
+
 void PutLimits(Obj& node, const Obj& lowest, const Obj& highest) {
   Obj* const limits = node.PutArray(e_Limits);
   limits->PushBack(lowest.Clone());
@@ -52,11 +56,15 @@ void CheckLimits(const Obj& node, const Obj& key, TreePath& path) {
     path.exceeded_limits.emplace_back(limits, is_below ? 0 : 1);
 }
 
+void UpdateLimits(const TreePath& path, const Obj& key) {
+  for (const auto& [limits, which] : path.exceeded_limits) limits->Replace(which, key.Clone());
+}
+
 // The kid that the key belongs to. All that an overfull array of kids would need is there.
 std::size_t ChooseKid(const Obj& kids, const Obj& key) {
   std::size_t chosen = kids.Size();
   for (std::size_t i = 0; i < kids.Size(); ++i) {
-    if (chosen == kids.Size() && CompareTreeKeys(key, *GetLimit(*kids.GetAt(i), 1)) <= 0) chosen = i;
+    if (chosen == kids.Size() && IsBelowUpperLimit(*kids.GetAt(i), key)) chosen = i;
     if (chosen < kids.Size() && kids.Size() < s_max_elements) break;
   }
   return std::min(chosen, kids.Size() - 1);
@@ -158,7 +166,7 @@ void NTreeInsert(Obj& root, const Obj& key, Obj* value) {
   Obj* const leaf = PutNode(root, key, leaf_key, path);
   Obj& names = *leaf->FindObj(leaf_key);
   InsertPair(names, key, value);
-  for (const auto& [limits, which] : path.exceeded_limits) limits->Replace(which, key.Clone());
+  UpdateLimits(path, key);
   if (names.Size() > s_max_elements && doc) RebalanceTree(*leaf, path, root, leaf_key);
 }
 
