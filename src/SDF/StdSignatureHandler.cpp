@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <limits>
+#include <utility>
 
 #include <openssl/err.h>
 #include <openssl/evp.h>
@@ -56,7 +57,10 @@ using KeyFile = Owned<PKCS12, PKCS12_free>;
 KeyFile ReadKeyFile(BIO* data) {
   const ErrorScope errors;
   PKCS12* key_file = PKCS12_init_ex(NID_pkcs7_data, GetContext(), nullptr);
-  return KeyFile(d2i_PKCS12_bio(data, &key_file));
+  const bool is_read = d2i_PKCS12_bio(data, &key_file) != nullptr;
+  // Left as it was when the data end early.
+  KeyFile owned(key_file);
+  return is_read ? std::move(owned) : nullptr;
 }
 
 }  // namespace

@@ -58,6 +58,8 @@ TEST(StdSignatureHandler, RefusesUnusableKeys) {
        "Failed opening private key file!"},
       {"cut off", [&] { StdSignatureHandler(std::span(p12).first(100), secret); }, "p12 != NULL",
        "Failed to parse private key file!"},
+      {"another file", [&] { StdSignatureHandler(AsBytes("0\x03\x02\x01\x09"), secret); }, "p12 != NULL",
+       "Failed to parse private key file!"},
       {"wrong password", [&] { StdSignatureHandler(p12, wrong); }, "parseResult != 0",
        "Failed to parse private key file!"},
       {"wrong password for a file", [&] { StdSignatureHandler(UString(path, UString::e_utf8), wrong); },
