@@ -57,13 +57,13 @@ CCITTFaxDecode::CCITTFaxDecode(std::unique_ptr<Filter> attached, std::int32_t K,
                                bool EncodedByteAlign, std::int32_t Columns, std::int32_t Rows,
                                bool EndOfBlock, bool BlackIs1, std::int32_t DamagedRowsBeforeError)
     : BufFilter(std::move(attached), RowSize(Columns), true),
-      m_K(K),
+      m_k(K),
       // With both, the fill before each EOL aligns the rows.
       m_align_rows(EncodedByteAlign && !EndOfLine),
-      m_Rows(std::max(Rows, 0)),
-      m_EndOfBlock(EndOfBlock || Rows <= 0),
-      m_BlackIs1(BlackIs1),
-      m_DamagedRowsBeforeError(EndOfLine && K >= 0 ? std::max(DamagedRowsBeforeError, 0) : 0),
+      m_rows(std::max(Rows, 0)),
+      m_has_end_of_block(EndOfBlock || Rows <= 0),
+      m_black_is_1(BlackIs1),
+      m_max_damaged_rows(EndOfLine && K >= 0 ? std::max(DamagedRowsBeforeError, 0) : 0),
       m_two_dimensional(K < 0),
       mp_input(std::make_unique<Input>(GetAttachedFilter())) {
   if (BufSize() == 0) return;
@@ -91,7 +91,7 @@ void CCITTFaxDecode::Flush() {
 
 std::uint64_t CCITTFaxDecode::Process() {
   if (!mp_decoder || m_exhausted) return 0;
-  if (m_Rows > 0 && m_delivered_rows >= m_Rows) return 0;
+  if (m_rows > 0 && m_delivered_rows >= m_rows) return 0;
   if (!m_end_of_data && !StartRow()) m_end_of_data = true;
   if (m_exhausted) return 0;
   if (m_end_of_data) return RepeatRow();
@@ -103,7 +103,7 @@ std::uint64_t CCITTFaxDecode::Process() {
 // Images whose data end early keep the height that the page expects.
 std::uint64_t CCITTFaxDecode::RepeatRow() {
   const auto row_size = static_cast<std::int64_t>(BufSize());
-  if (m_Rows == 0 || (m_delivered_rows + 1) * row_size > max_image_size) return 0;
+  if (m_rows == 0 || (m_delivered_rows + 1) * row_size > max_image_size) return 0;
   ++m_delivered_rows;
   return BufSize();
 }
@@ -119,7 +119,7 @@ bool CCITTFaxDecode::SkipEndOfLine() {
 }
 
 void CCITTFaxDecode::ReadTag() {
-  if (m_K <= 0) return;
+  if (m_k <= 0) return;
   m_two_dimensional = mp_input->Peek(1) == 0;
   mp_input->Skip(1);
 }
@@ -128,12 +128,12 @@ void CCITTFaxDecode::ReadTag() {
 bool CCITTFaxDecode::StartRow() {
   int eol_count = SkipEndOfLine() ? 1 : 0;
   ReadTag();
-  if (m_EndOfBlock && eol_count == 1) {
+  if (m_has_end_of_block && eol_count == 1) {
     for (; eol_count < 7 && SkipEndOfLine(); ++eol_count) ReadTag();
   }
   if (mp_input->AtEnd() || eol_count > 1) return false;
   // There is no row yet that a first one could refer to.
-  m_exhausted = m_delivered_rows == 0 && m_K > 0 && m_two_dimensional;
+  m_exhausted = m_delivered_rows == 0 && m_k > 0 && m_two_dimensional;
   return !m_exhausted;
 }
 
@@ -143,14 +143,14 @@ void CCITTFaxDecode::DecodeRow() {
     m_exhausted = true;
     const char* condition = mp_decoder->FailedOffset() < 0 ? "int(b1 - a0 - tab_entry->Param)>=0"
                                                            : "int(b1 - a0 + tab_entry->Param)>=0";
-    throw Common::Exception(condition, __LINE__, __FILE__, "flx::Filters::CCITTFaxDecode::Process",
+    throw Common::Exception(condition, __LINE__, "CCITTFaxDecode", "flx::Filters::CCITTFaxDecode::Process",
                             "Bad stream");
   }
-  mp_decoder->WriteRow(mp_buf_begin, m_BlackIs1);
+  mp_decoder->WriteRow(mp_buf_begin, m_black_is_1);
   if (outcome != FaxRowDecoder::e_complete) {
-    if (m_damaged_rows++ >= m_DamagedRowsBeforeError) m_end_of_data = true;
+    if (m_damaged_rows++ >= m_max_damaged_rows) m_end_of_data = true;
     // The next EOL is where a row surely starts. It stays unread, so that an end of block is still seen.
-    while (outcome != FaxRowDecoder::e_wrong_length && m_K >= 0 && !mp_input->AtEnd()) {
+    while (outcome != FaxRowDecoder::e_wrong_length && m_k >= 0 && !mp_input->AtEnd()) {
       const std::uint32_t next = mp_input->Peek(eol_zeros);
       if (next == 0) break;
       mp_input->Skip(eol_zeros - std::countr_zero(next));

@@ -32,12 +32,12 @@ private:
   void DecodeRow();
   std::uint64_t RepeatRow();
 
-  const std::int32_t m_K;
+  const std::int32_t m_k;
   const bool m_align_rows;
-  const std::int64_t m_Rows;
-  const bool m_EndOfBlock;
-  const bool m_BlackIs1;
-  const std::int32_t m_DamagedRowsBeforeError;
+  const std::int64_t m_rows;
+  const bool m_has_end_of_block;
+  const bool m_black_is_1;
+  const std::int32_t m_max_damaged_rows;
   std::int32_t m_damaged_rows = 0;
   std::int64_t m_delivered_rows = 0;
   bool m_end_of_data = false;

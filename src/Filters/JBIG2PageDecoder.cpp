@@ -300,8 +300,9 @@ void PageDecoder::DecodePatternDictionary(const Segment& segment) {
 
 // The code lengths of the symbols' numbers are themselves coded, with runs of equal ones (T.88, 7.4.3.1.7).
 std::unique_ptr<HuffmanTable> PageDecoder::ReadSymbolTable(Coder& coder, std::size_t symbol_count) {
-  std::vector<HuffmanTable::Line> run_lines;
-  for (int i = 0; i < 35; ++i) run_lines.push_back({static_cast<std::uint8_t>(coder.ReadBits(4)), 0, i});
+  std::vector<HuffmanTable::Line> run_lines(35);
+  for (std::size_t i = 0; i < run_lines.size(); ++i)
+    run_lines[i] = {static_cast<std::uint8_t>(coder.ReadBits(4)), 0, static_cast<std::int64_t>(i)};
   const HuffmanTable run_table(std::move(run_lines));
   std::vector<HuffmanTable::Line> lines;
   m_budget.SpendMemory(symbol_count * sizeof(HuffmanTable::Line));
