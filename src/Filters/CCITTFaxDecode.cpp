@@ -141,10 +141,8 @@ void CCITTFaxDecode::DecodeRow() {
   const FaxRowDecoder::Outcome outcome = mp_decoder->DecodeRow(m_two_dimensional);
   if (outcome == FaxRowDecoder::e_negative_run) {
     m_exhausted = true;
-    const char* condition = mp_decoder->FailedOffset() < 0 ? "int(b1 - a0 - tab_entry->Param)>=0"
-                                                           : "int(b1 - a0 + tab_entry->Param)>=0";
-    throw Common::Exception(condition, __LINE__, "CCITTFaxDecode", "flx::Filters::CCITTFaxDecode::Process",
-                            "Bad stream");
+    throw Common::Exception("int(b1 - a0 - tab_entry->Param)>=0", __LINE__, "CCITTFaxDecode",
+                            "flx::Filters::CCITTFaxDecode::Process", "Bad stream");
   }
   mp_decoder->WriteRow(mp_buf_begin, m_black_is_1);
   if (outcome != FaxRowDecoder::e_complete) {

@@ -249,10 +249,7 @@ const std::int32_t* FaxRowDecoder::DecodeVerticals(const std::int32_t* b1) {
     const Entry entry = mode_table[bits << used >> (64 - mode_width)];
     if (entry.state != e_vertical) break;
     const std::int32_t a1 = *b1 + entry.param;
-    if (a1 < a0) {
-      m_failed_offset = entry.param;
-      return nullptr;
-    }
+    if (a1 < a0) return nullptr;
     used += entry.width;
     a0 = a1;
     if (a1 >= columns) break;

@@ -86,7 +86,7 @@ public:
     e_wrong_length,  // The runs pass the end of the row.
     e_end_of_line,   // The row is cut short by an EOL, which is still to be read, or by an extension code.
     e_bad_code,
-    e_negative_run,
+    e_negative_run,  // A change lies left of the last one.
   };
 
   // The first row refers to a white one.
@@ -96,8 +96,6 @@ public:
   Outcome DecodeRow(bool two_dimensional);
   // Writes the last row's (columns + 7) / 8 bytes. Spare bits are white.
   void WriteRow(std::uint8_t* row, bool black_is_1);
-  // After e_negative_run: the offset of the code, -3 to 0.
-  int FailedOffset() const { return m_failed_offset; }
 
 private:
   Outcome DecodeOneDimensional();
@@ -117,7 +115,6 @@ private:
   std::vector<std::uint64_t> m_words;  // All 0 between rows.
   std::int32_t m_change_count = 0;
   std::int32_t m_position = 0;
-  int m_failed_offset = 0;
 };
 
 }  // namespace flx::Filters

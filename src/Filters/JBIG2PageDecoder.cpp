@@ -397,8 +397,9 @@ Bitmap PageDecoder::DecodeGenericRegion(Reader reader, const Region& region) {
     return bitmap;
   }
   GenericCoding coding{.pattern = static_cast<int>(flags >> 1 & 3), .typical_prediction = (flags & 8) != 0};
-  FLX_CHECK((flags & 16) == 0 || coding.pattern != 0, "JBIG2 regions with 12 adaptive pixels aren't supported");
-  reader.ReadPixels(coding.adaptive, coding.pattern == 0 ? 4 : 1);
+  const bool is_extended = coding.pattern == 0 && (flags & 16) != 0;
+  reader.ReadPixels(coding.adaptive, is_extended ? 12 : coding.pattern == 0 ? 4 : 1);
+  if (is_extended) coding.pattern = 4;
   ArithmeticDecoder decoder(reader.Rest());
   Contexts contexts = MakeGenericContexts();
   DecodeGeneric(bitmap, decoder, contexts, coding);

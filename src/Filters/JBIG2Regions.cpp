@@ -14,15 +14,29 @@ namespace {
 struct GenericPattern {
   std::uint32_t mask;
   int adaptive_count;
-  int adaptive_bits[4];    // Where the adaptive pixels stand in the window,
-  AdaptivePixel usual[4];  // and which pixels these are when nobody moves them.
+  AdaptivePixel usual[12];  // Where the adaptive pixels are when nobody moves them.
 };
-constexpr GenericPattern generic_patterns[4] = {
-    {0xFFFF, 4, {4, 10, 11, 15}, {{3, -1}, {-3, -1}, {2, -2}, {-2, -2}}},
-    {0x7BF7, 1, {4}, {{3, -1}}},
-    {0x73E3, 1, {5}, {{2, -1}}},
-    {0x07EF, 1, {5}, {{2, -1}}},
+constexpr GenericPattern generic_patterns[5] = {
+    {0xFFFF, 4, {{3, -1}, {-3, -1}, {2, -2}, {-2, -2}}},
+    {0x7BF7, 1, {{3, -1}}},
+    {0x73E3, 1, {{2, -1}}},
+    {0x07EF, 1, {{2, -1}}},
+    {0xFFFF,
+     12,
+     {{-2, 0},
+      {0, -2},
+      {-2, -1},
+      {-1, -2},
+      {1, -2},
+      {2, -1},
+      {-3, 0},
+      {-4, 0},
+      {2, -2},
+      {3, -1},
+      {-2, -2},
+      {-3, -1}}},
 };
+int BitInWindow(AdaptivePixel pixel) { return (pixel.y == -2 ? 13 : pixel.y == -1 ? 7 : -1) - pixel.x; }
 // Tells whether a row is a copy of the one above.
 constexpr std::uint32_t generic_copy_context = 0x9B25;
 
@@ -43,7 +57,7 @@ std::vector<MovedPixel> FindMovedPixels(const GenericCoding& coding) {
   for (int i = 0; i < pattern.adaptive_count; ++i) {
     const AdaptivePixel at = coding.adaptive[i];
     if (at.x != pattern.usual[i].x || at.y != pattern.usual[i].y)
-      moved.push_back({pattern.adaptive_bits[i], at});
+      moved.push_back({BitInWindow(pattern.usual[i]), at});
   }
   return moved;
 }

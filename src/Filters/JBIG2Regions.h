@@ -17,10 +17,10 @@ struct AdaptivePixel {
 };
 
 struct GenericCoding {
-  int pattern = 0;  // The "template", 0 to 3.
+  int pattern = 0;  // The "template", 0 to 3; 4 is the extended form of 0.
   bool typical_prediction = false;
-  std::array<AdaptivePixel, 4> adaptive{};  // Only the first one unless the pattern is 0.
-  const Bitmap* skipped = nullptr;          // Its black pixels aren't coded.
+  std::array<AdaptivePixel, 12> adaptive{};  // 4 for the pattern 0, 12 for 4, else 1.
+  const Bitmap* skipped = nullptr;           // Its black pixels aren't coded.
 };
 Contexts MakeGenericContexts();
 // Fills a white bitmap. Data that end early leave the rest white.

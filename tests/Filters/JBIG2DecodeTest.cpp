@@ -142,6 +142,19 @@ TEST(JBIG2Decode, DecodesStandardExamples) {
   EXPECT_EQ(Decode(Join({file_header, shared, FromHex(first_page)}), 64, 56), expected) << "a whole file";
 }
 
+// With its 12 adaptive pixels in their usual places, the extended pattern knows the same pixels as the plain
+// one.
+TEST(JBIG2Decode, KnowsTheExtendedPattern) {
+  const ByteVector region = Region(54, 44, 0, 0, 0);
+  const ByteVector code = FromHex("04EEED87FBCB2BFFAC");
+  const ByteVector plain = Segment(1, 38, {}, Join({region, FromHex("0803FFFDFF02FEFEFE"), code}));
+  const ByteVector extended =
+      Segment(1, 38, {}, Join({region, FromHex("18FE0000FEFEFFFFFE01FE02FFFD00FC0002FE03FFFEFEFDFF"), code}));
+  const ByteVector page = Decode(Join({Page(54, 44), plain}), 54, 44);
+  EXPECT_EQ(page[0], 0xFF);
+  EXPECT_EQ(Decode(Join({Page(54, 44), extended}), 54, 44), page);
+}
+
 TEST(JBIG2Decode, CombinesRegionsWithThePage) {
   const struct {
     std::uint8_t op, page_flags;
