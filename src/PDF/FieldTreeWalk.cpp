@@ -30,7 +30,7 @@ bool FieldTreeWalk::Enter() { return Push(mp_node->FindObj(SDF::e_Kids)); }
 Obj* FieldTreeWalk::MakeIndirect() const {
   const auto& [siblings, next] = m_open.back();
   if (mp_node->IsIndirect()) return mp_node;
-  Obj* const node = SDF::MakeIndirect(*siblings, next - 1);
+  Obj* const node = SDF::MakeElementIndirect(*siblings, next - 1);
   // Those below it couldn't refer to it so far.
   const Obj* const kids = node->FindObj(SDF::e_Kids);
   for (std::size_t i = 0; kids && kids->IsArray() && i < kids->Size(); ++i) {

@@ -5,6 +5,7 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "PDF/FieldTreeWalk.h"
+#include "PDF/Page.h"
 #include "PDF/ParentChain.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
@@ -21,13 +22,7 @@ Obj* GetAcroForm(const SDFDoc& doc) {
 
 Obj* FindInheritableAttribute(Obj*& node, const SDF::Name& key) {
   FLX_CHECK(node, "Field is not valid.");
-  for (ParentChain chain(node); chain.GetNode(); chain.MoveUp()) {
-    if (Obj* const value = chain.GetNode()->FindObj(key)) {
-      node = chain.GetNode();
-      return value;
-    }
-  }
-  return nullptr;
+  return FindInheritedAttributeHolder(node, key, node);
 }
 
 Obj* GetFieldNode(Obj* node) {
@@ -105,6 +100,40 @@ Obj* FindDeepestExistingNode(const SDFDoc& doc, const UString& name, UString& re
   return deepest;
 }
 
+FieldNames::FieldNames(const SDFDoc& doc) {
+  const Obj* const form = GetAcroForm(doc);
+  FieldTreeWalk walk(form ? form->FindObj(SDF::e_Fields) : nullptr);
+  while (const Obj* const node = walk.Next()) {
+    if (node->FindObj(SDF::e_T)) {
+      Obj* const named = walk.MakeIndirect();
+      m_nodes.emplace(Field(named).GetName().Units(), named);
+    }
+    walk.Enter();
+  }
+}
+
+Obj* FieldNames::FindDeepest(const UString& name, UString& remainder) const {
+  const std::u16string& units = name.Units();
+  constexpr std::size_t npos = std::u16string::npos;
+  std::size_t end = units.size();
+  while (end != npos) {
+    const auto found = m_nodes.find(units.substr(0, end));
+    if (found != m_nodes.end()) {
+      remainder = UString(end < units.size() ? units.substr(end + 1) : std::u16string());
+      return found->second;
+    }
+    end = end > 0 ? units.rfind(u'.', end - 1) : npos;
+  }
+  return nullptr;
+}
+
+void FieldNames::Add(Obj* node) {
+  for (ParentChain chain(node); chain.GetNode(); chain.MoveUp()) {
+    if (chain.GetNode()->FindObj(SDF::e_T))
+      m_nodes.insert_or_assign(Field(chain.GetNode()).GetName().Units(), chain.GetNode());
+  }
+}
+
 // --- Creating fields
 
 namespace {
@@ -127,8 +156,10 @@ const char* GetFieldTypeName(Field::Type type) {
   return nullptr;
 }
 
-Obj* CreateNode(Obj* parent, Obj& siblings) {
-  Obj* const node = siblings.GetDoc()->CreateIndirectDict();
+Obj* CreateNode(Obj* parent, Obj& siblings, Obj* widget = nullptr) {
+  Obj* const node = widget ? widget : siblings.GetDoc()->CreateIndirectDict();
+  for (const SDF::StdName key : {SDF::e_Parent, SDF::e_Kids, SDF::e_T, SDF::e_FT, SDF::e_V, SDF::e_DV})
+    node->Erase(key);
   if (parent) node->Put(SDF::e_Parent, SDF::GetReference(parent));
   siblings.PushBack(node);
   return node;
@@ -158,7 +189,7 @@ Obj* GetOrCreateFields(SDFDoc& doc) {
 
 }  // namespace
 
-Obj* CreateFieldNodes(Obj& root, const UString& name, Field::Type type) {
+Obj* CreateFieldNodes(Obj& root, const UString& name, Field::Type type, Obj* widget) {
   if (name.IsEmpty()) return &root;
   const char* const ft = GetFieldTypeName(type);
   FLX_CHECK(ft, "Unknown field type");
@@ -168,7 +199,7 @@ Obj* CreateFieldNodes(Obj& root, const UString& name, Field::Type type) {
   for (std::ptrdiff_t dots = std::count(name.Units().begin(), name.Units().end(), u'.'); dots >= 0; --dots) {
     if (node)
       siblings = node->FindObj(SDF::e_Kids) ? node->FindObj(SDF::e_Kids) : node->PutArray(SDF::e_Kids);
-    node = CreateNode(node, *siblings);
+    node = CreateNode(node, *siblings, dots == 0 ? widget : nullptr);
     node->PutText(SDF::e_T, TakePart(rest));
   }
   node->PutName(SDF::e_FT, ft);
@@ -182,7 +213,7 @@ Obj* SplitMergedFieldNode(Obj& merged, Obj& container) {
   std::size_t place = 0;
   while (place < siblings.Size() && !siblings.GetAt(place)->IsEqual(&merged)) ++place;
   Obj* const widget =
-      place < siblings.Size() ? SDF::MakeIndirect(siblings, place) : SDF::GetReference(&merged);
+      place < siblings.Size() ? SDF::MakeElementIndirect(siblings, place) : SDF::GetReference(&merged);
   Obj* const field = merged.GetDoc()->CreateIndirectDict();
   if (is_nested) field->Put(SDF::e_Parent, SDF::GetReference(&container));
   if (place < siblings.Size()) {
@@ -201,27 +232,46 @@ Obj* SplitMergedFieldNode(Obj& merged, Obj& container) {
   return field;
 }
 
-Field InteractiveFieldCreate(SDFDoc& doc, const UString& name, Field::Type type, bool& split) {
+namespace {
+
+// Adds a widget to a field that exists. None is made for a field without widgets, which can be one itself.
+Obj* AddWidget(SDFDoc& doc, Obj* field, Obj* widget, bool& split) {
+  if (!field->FindObj(SDF::e_Kids)) {
+    if (field->FindObj(SDF::e_Subtype)) {
+      Obj* const parent = field->FindObj(SDF::e_Parent);
+      field = SplitMergedFieldNode(*field, parent ? *parent : *GetOrCreateFields(doc));
+      split = true;
+    } else if (widget) {
+      field->PutArray(SDF::e_Kids);
+    } else {
+      return field;
+    }
+  }
+  return CreateNode(field, *field->Get(SDF::e_Kids).Value(), widget);
+}
+
+}  // namespace
+
+Field InteractiveFieldCreate(SDFDoc& doc, const UString& name, Field::Type type, bool& split, Obj* widget,
+                             FieldNames* names) {
   split = false;
   UString remainder;
-  Obj* const root = FindDeepestExistingNode(doc, name, remainder);
-  if (!root) return Field(CreateFieldNodes(*GetOrCreateFields(doc), name, type));
-  if (!remainder.IsEmpty()) {
+  Obj* const root =
+      names ? names->FindDeepest(name, remainder) : FindDeepestExistingNode(doc, name, remainder);
+  Obj* node;
+  if (!root) {
+    node = CreateFieldNodes(*GetOrCreateFields(doc), name, type, widget);
+  } else if (!remainder.IsEmpty()) {
     FLX_CHECK(!IsTerminalFieldNode(root), "An existing field of the same type already has this name");
-    return Field(CreateFieldNodes(*root, remainder, type));
+    node = CreateFieldNodes(*root, remainder, type, widget);
+  } else {
+    FLX_CHECK(IsTerminalFieldNode(root), "An existing field of the same type already has this name");
+    const Field existing(root);
+    FLX_CHECK(type == existing.GetType(), "An existing field with the same name has a differet type");
+    node = AddWidget(doc, root, widget, split);
   }
-  FLX_CHECK(IsTerminalFieldNode(root), "An existing field of the same type already has this name");
-  const Field existing(root);
-  FLX_CHECK(type == existing.GetType(), "An existing field with the same name has a differet type");
-
-  Obj* field = root;
-  if (!root->FindObj(SDF::e_Kids)) {
-    if (!root->FindObj(SDF::e_Subtype)) return existing;
-    Obj* const parent = root->FindObj(SDF::e_Parent);
-    field = SplitMergedFieldNode(*root, parent ? *parent : *GetOrCreateFields(doc));
-    split = true;
-  }
-  return Field(CreateNode(field, *field->Get(SDF::e_Kids).Value()));
+  if (names) names->Add(node);
+  return Field(node);
 }
 
 Field InteractiveFieldCreate(SDFDoc& doc, const UString& name, Field::Type type) {

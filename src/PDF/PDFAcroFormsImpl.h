@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
-#include <utility>
+#include <string>
+#include <unordered_map>
 
 #include "PDF/Field.h"
 
@@ -30,10 +31,27 @@ bool HasNamedNode(const SDF::Obj* node);
 // Whether only widgets are below the node, if anything.
 bool IsTerminalFieldNode(const SDF::Obj* node);
 
+// All fields of a document by their full names, for those who create many.
+class FieldNames {
+public:
+  explicit FieldNames(const SDF::SDFDoc& doc);
+  // The node that has the longest beginning of the name, or null, and the rest of the name.
+  SDF::Obj* FindDeepest(const UString& name, UString& remainder) const;
+  // Enters a new node and those above it.
+  void Add(SDF::Obj* node);
+
+private:
+  std::unordered_map<std::u16string, SDF::Obj*> m_nodes;
+};
+
 // Makes a field, with all levels of its dotted name that don't exist yet. A field that exists gets another
 // widget: an empty dictionary, which the caller completes. If it was merged with its widget until then, the
 // two are taken apart and `split` is set.
-Field InteractiveFieldCreate(SDF::SDFDoc& doc, const UString& name, Field::Type type, bool& split);
+//
+// A widget that is given, an indirect object, becomes the new field or widget. It loses what it had as a
+// field.
+Field InteractiveFieldCreate(SDF::SDFDoc& doc, const UString& name, Field::Type type, bool& split,
+                             SDF::Obj* widget = nullptr, FieldNames* names = nullptr);
 Field InteractiveFieldCreate(SDF::SDFDoc& doc, const UString& name, Field::Type type);
 
 // The steps of InteractiveFieldCreate.
@@ -43,7 +61,7 @@ SDF::Obj* FindDeepestExistingNode(const SDF::SDFDoc& doc, const UString& name, U
 // Looks below nodes without a name only.
 SDF::Obj* FindNodeByPartialName(SDF::Obj& node, const UString& part, bool skip_self);
 // The root is the /Fields array or a field. Returns the last node made, or the root for an empty name.
-SDF::Obj* CreateFieldNodes(SDF::Obj& root, const UString& name, Field::Type type);
+SDF::Obj* CreateFieldNodes(SDF::Obj& root, const UString& name, Field::Type type, SDF::Obj* widget = nullptr);
 // The container is the parent field or the /Fields array. Returns the new field above the widget.
 SDF::Obj* SplitMergedFieldNode(SDF::Obj& merged, SDF::Obj& container);
 

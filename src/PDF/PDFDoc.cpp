@@ -1,5 +1,6 @@
 #include "PDF/PDFDoc.h"
 
+#include <algorithm>
 #include <string_view>
 
 #include "Common/Exception.h"
@@ -7,8 +8,11 @@
 #include "Common/UString.h"
 #include "Filters/Filter.h"
 #include "PDF/PDFAcroFormsImpl.h"
+#include "PDF/PageImport.h"
+#include "PDF/PageTreeEdit.h"
 #include "SDF/DocImpl.h"
 #include "SDF/ObjParser.h"
+#include "SDF/Ownership.h"
 #include "SDF/SDFLinarDoc.h"
 #include "SDF/SecurityHandler.h"
 #include "SDF/SignatureHandler.h"
@@ -91,6 +95,120 @@ PageIterator IMPL_FLX_PDFDocPageEnd(const SDFDoc& doc) { return IMPL_FLX_PDFDocG
 
 PageIterator IMPL_FLX_PDFDocGetPageIterator(const SDFDoc& doc, std::uint32_t page_number) {
   return {IMPL_FLX_PDFDocGetPageTreeRoot(doc), page_number};
+}
+
+Obj* IMPL_FLX_PDFDocPageCreate(SDFDoc& doc, const Rect& media_box) {
+  Obj* const page = doc.CreateIndirectDict();
+  page->PutName(SDF::e_Type, SDF::e_Page);
+  page->PutRect(SDF::e_MediaBox, media_box.x1, media_box.y1, media_box.x2, media_box.y2);
+  Obj* const procedures = page->PutDict(SDF::e_Resources)->PutArray(SDF::e_ProcSet);
+  for (const char* const name : {"PDF", "Text", "ImageB", "ImageC", "ImageI"}) procedures->PushBackName(name);
+  return page;
+}
+
+namespace {
+
+// A copy that can stand in the tree beside the page. They share annotations, but not the list of them.
+Obj* CopyPage(SDFDoc& doc, const Obj& page) {
+  Obj* const copy = doc.AddObj(page.GetDirect()->Clone());
+  const Obj* const annots = copy->FindObj(SDF::e_Annots);
+  if (annots && annots->IsIndirect()) copy->Put(SDF::e_Annots, doc.AddObj(annots->GetDirect()->Clone()));
+  return copy;
+}
+
+// The page itself when it is in no tree, otherwise a copy.
+Obj* GetPageToInsert(SDFDoc& doc, Obj* page) {
+  if (page->GetDoc() && page->GetDoc() != &doc) {
+    const std::vector<Page> pl = IMPL_FLX_PDFDocImportPages(doc, {Page(page)}, false);
+    FLX_CHECK(pl.size() == 1, "An error occurred during Page import");
+    return pl.front().GetSDFObj();
+  }
+  const bool is_loose = !page->FindObj(SDF::e_Parent) && (SDF::GetReference(page) || !page->GetOwner());
+  Obj* const inserted = is_loose ? doc.AddObj(page) : CopyPage(doc, *page);
+  for (const SDF::StdName key : {SDF::e_MediaBox, SDF::e_Resources, SDF::e_Rotate, SDF::e_CropBox}) {
+    if (inserted->FindObj(key)) continue;
+    Obj* holder = nullptr;
+    if (FindInheritedAttributeHolder(page, key, holder)) {
+      PutInheritedValue(*inserted, key, *holder);
+    } else if (key == SDF::e_Resources) {
+      inserted->PutDict(key);
+    }
+  }
+  if (!is_loose) FixCopiedPageAnnots(doc, *inserted, *page);
+  return inserted;
+}
+
+// Edits may have moved the page since the iterator was made. At the end when it is gone.
+PageIterator FindAgain(const PageIterator& itr) {
+  if (itr.IsPathValid()) return itr;
+  const SDFDoc& doc = *itr.GetRoot()->GetDoc();
+  return IMPL_FLX_PDFDocGetPageIterator(doc, doc.GetImpl().GetPageNum(*itr->GetSDFObj()));
+}
+
+}  // namespace
+
+void IMPL_FLX_PDFDocPageInsert(SDFDoc& doc, PageIterator& insert_at, Obj* page_dict) {
+  FLX_CHECK(page_dict, "NULL page can't be added to the document");
+  const Obj* const insert_at_pd = insert_at->GetSDFObj();
+  FLX_CHECK(insert_at_pd != NULL, "invalid iterator");
+  Obj* const page = GetPageToInsert(doc, page_dict);
+  page->Erase(s_imported_page_key);
+  if (insert_at.GetPageNumber() != 0) {
+    const PageIterator position = FindAgain(insert_at);
+    if (position.GetPageNumber() != 0) return PageTreeEdit(doc, position.GetPath()).Insert(*page, false);
+  }
+  Obj* const root = IMPL_FLX_PDFDocGetPageTreeRoot(doc);
+  if (const std::uint32_t page_count = IMPL_FLX_PDFDocGetPageCount(doc))
+    insert_at = PageIterator(root, page_count);
+  if (insert_at.GetPageNumber() != 0) return PageTreeEdit(doc, insert_at.GetPath()).Insert(*page, true);
+  if (!root->FindObj(SDF::e_Kids)) root->PutArray(SDF::e_Kids);
+  PageTreeEdit(doc, {{0, root}}).Insert(*page, true);
+}
+
+void IMPL_FLX_PDFDocPagePushBack(SDFDoc& doc, Obj* page_dict) {
+  PageIterator end = IMPL_FLX_PDFDocPageEnd(doc);
+  IMPL_FLX_PDFDocPageInsert(doc, end, page_dict);
+}
+
+void IMPL_FLX_PDFDocPageRemove(const PageIterator& itr) {
+  const bool is_on_page = itr->GetSDFObj() && itr.GetPageNumber() != 0;
+  const PageIterator page_itr = is_on_page ? FindAgain(itr) : itr;
+  const Obj* const page_dict = page_itr->GetSDFObj();
+  FLX_CHECK(page_dict && page_itr.GetPageNumber() != 0,
+            "Page can't be removed. PageIterator does not point to an existing page");
+  PageTreeEdit(*page_itr.GetRoot()->GetDoc(), page_itr.GetPath()).Remove();
+}
+
+void IMPL_FLX_PDFDocInsertPages(SDFDoc& doc, std::uint32_t insert_before, const SDFDoc& source,
+                                const PageSet& pages, InsertFlag flag) {
+  const std::uint32_t sourcePageCount = IMPL_FLX_PDFDocGetPageCount(source);
+  std::vector<Page> listed;
+  for (auto itr = pages.GetPages().begin(); itr != pages.GetPages().end(); ++itr) {
+    FLX_CHECK(*itr <= sourcePageCount && *itr > 0, "Page number out of range");
+    listed.push_back(*IMPL_FLX_PDFDocGetPageIterator(source, *itr));
+  }
+  const std::vector<Page> copies = IMPL_FLX_PDFDocImportPages(doc, listed, flag == e_insert_bookmark);
+  const bool at_end = insert_before > IMPL_FLX_PDFDocGetPageCount(doc);
+  std::uint32_t position = at_end ? 0 : std::max(insert_before, 1U);
+  for (const Page& copy : copies) {
+    PageIterator insert_at = IMPL_FLX_PDFDocGetPageIterator(doc, position);
+    IMPL_FLX_PDFDocPageInsert(doc, insert_at, copy.GetSDFObj());
+    if (!at_end) ++position;
+  }
+}
+
+void IMPL_FLX_PDFDocMovePages(SDFDoc& doc, std::uint32_t insert_before, SDFDoc& sourceDoc,
+                              const PageSet& pages, InsertFlag flag) {
+  const auto sourcePageCount = std::int64_t{IMPL_FLX_PDFDocGetPageCount(sourceDoc)};
+  const PageSet removed = pages.Restrict(IMPL_FLX_PDFDocGetPageCount(sourceDoc)).GetSortedUnique();
+  const std::vector<std::uint32_t>& pagesToRemove = removed.GetPages();
+  FLX_CHECK(sourcePageCount > int(pagesToRemove.size()), "Cannot delete all pages from PDF File");
+  IMPL_FLX_PDFDocInsertPages(doc, insert_before, sourceDoc, pages, flag);
+  for (auto page = pagesToRemove.rbegin(); page != pagesToRemove.rend(); ++page) {
+    const PageIterator p = IMPL_FLX_PDFDocGetPageIterator(sourceDoc, *page);
+    FLX_CHECK(p!=IMPL_FLX_PDFDocPageEnd(sourceDoc), "Page number out of range");
+    IMPL_FLX_PDFDocPageRemove(p);
+  }
 }
 
 Obj* IMPL_FLX_PDFDocGetOpenAction(const SDFDoc& doc) { return FindInCatalog(doc, SDF::e_OpenAction); }
@@ -188,6 +306,22 @@ PageIterator PDFDoc::GetPageIterator(std::uint32_t page_number) const {
   return IMPL_FLX_PDFDocGetPageIterator(*mp_doc, page_number);
 }
 PageIterator PDFDoc::PageEnd() const { return IMPL_FLX_PDFDocPageEnd(*mp_doc); }
+Page PDFDoc::PageCreate(const Rect& media_box) { return Page(IMPL_FLX_PDFDocPageCreate(*mp_doc, media_box)); }
+void PDFDoc::PageInsert(PageIterator& insert_at, const Page& page) {
+  IMPL_FLX_PDFDocPageInsert(*mp_doc, insert_at, page.GetSDFObj());
+}
+void PDFDoc::PagePushBack(const Page& page) { IMPL_FLX_PDFDocPagePushBack(*mp_doc, page.GetSDFObj()); }
+void PDFDoc::PageRemove(const PageIterator& page_itr) { IMPL_FLX_PDFDocPageRemove(page_itr); }
+void PDFDoc::InsertPages(std::uint32_t insert_before, const PDFDoc& source, const PageSet& pages,
+                         InsertFlag flag) {
+  IMPL_FLX_PDFDocInsertPages(*mp_doc, insert_before, *source.mp_doc, pages, flag);
+}
+void PDFDoc::MovePages(std::uint32_t insert_before, PDFDoc& source, const PageSet& pages, InsertFlag flag) {
+  IMPL_FLX_PDFDocMovePages(*mp_doc, insert_before, *source.mp_doc, pages, flag);
+}
+std::vector<Page> PDFDoc::ImportPages(const std::vector<Page>& pages, bool import_bookmarks) {
+  return IMPL_FLX_PDFDocImportPages(*mp_doc, pages, import_bookmarks);
+}
 bool PDFDoc::HasOC() const { return IMPL_FLX_PDFDocHasOC(*mp_doc); }
 
 FieldIterator PDFDoc::GetFieldIterator() const { return IMPL_FLX_PDFDocFieldBegin(*mp_doc); }

@@ -9,6 +9,8 @@
 #include "PDF/Page.h"
 #include "PDF/PageIterator.h"
 #include "PDF/PageLabel.h"
+#include "PDF/PageSet.h"
+#include "PDF/Rect.h"
 
 namespace flx {
 class UString;
@@ -40,6 +42,25 @@ std::uint32_t IMPL_FLX_PDFDocGetPageCount(const SDF::SDFDoc& doc);
 PageIterator IMPL_FLX_PDFDocPageBegin(const SDF::SDFDoc& doc);
 PageIterator IMPL_FLX_PDFDocPageEnd(const SDF::SDFDoc& doc);
 PageIterator IMPL_FLX_PDFDocGetPageIterator(const SDF::SDFDoc& doc, std::uint32_t page_number);
+// A blank page, which isn't in the page tree yet.
+SDF::Obj* IMPL_FLX_PDFDocPageCreate(SDF::SDFDoc& doc, const Rect& media_box);
+// Puts a page in front of the iterator's, or behind the last one. A page that is in the tree already is
+// copied, and so is one of another document. Only an iterator at the end stays good: it moves to the last
+// page before the new one.
+void IMPL_FLX_PDFDocPageInsert(SDF::SDFDoc& doc, PageIterator& insert_at, SDF::Obj* page_dict);
+void IMPL_FLX_PDFDocPagePushBack(SDF::SDFDoc& doc, SDF::Obj* page_dict);
+// The page stays in the document and can be inserted again. The iterator is useless afterwards.
+void IMPL_FLX_PDFDocPageRemove(const PageIterator& page_itr);
+
+// What comes along with pages of another document.
+enum InsertFlag : std::uint32_t { e_insert_none, e_insert_bookmark };
+// Copies of another document's pages, in the order of the set, go in front of the page of this number.
+void IMPL_FLX_PDFDocInsertPages(SDF::SDFDoc& doc, std::uint32_t insert_before, const SDF::SDFDoc& source,
+                                const PageSet& pages, InsertFlag flag);
+// The same, and the source loses the pages. It must keep at least one.
+void IMPL_FLX_PDFDocMovePages(SDF::SDFDoc& doc, std::uint32_t insert_before, SDF::SDFDoc& source,
+                              const PageSet& pages, InsertFlag flag);
+
 // An action or a destination. Null when there is none, as with the following.
 SDF::Obj* IMPL_FLX_PDFDocGetOpenAction(const SDF::SDFDoc& doc);
 bool IMPL_FLX_PDFDocIsTagged(const SDF::SDFDoc& doc);
@@ -88,6 +109,15 @@ public:
   PageIterator GetPageIterator() const;
   PageIterator GetPageIterator(std::uint32_t page_number) const;
   PageIterator PageEnd() const;
+  // US Letter unless told otherwise.
+  Page PageCreate(const Rect& media_box = Rect(0, 0, 612, 792));
+  void PageInsert(PageIterator& insert_at, const Page& page);
+  void PagePushBack(const Page& page);
+  void PageRemove(const PageIterator& page_itr);
+  void InsertPages(std::uint32_t insert_before, const PDFDoc& source, const PageSet& pages, InsertFlag flag);
+  void MovePages(std::uint32_t insert_before, PDFDoc& source, const PageSet& pages, InsertFlag flag);
+  // Copies pages of one other document, which still have to be inserted.
+  std::vector<Page> ImportPages(const std::vector<Page>& pages, bool import_bookmarks = false);
   bool HasOC() const;
 
   FieldIterator GetFieldIterator() const;

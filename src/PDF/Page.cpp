@@ -27,12 +27,19 @@ bool IMPL_FLX_PageIsValid(const Obj* page) {
   return page && !(page->IsIndirect() && page->IsFree()) && page->IsDict();
 }
 
-Obj* IMPL_FLX_PageFindInheritedAttribute(const Obj* page, const SDF::Name& key) {
-  if (!IMPL_FLX_PageIsValid(page)) return nullptr;
-  for (ParentChain chain(const_cast<Obj*>(page)); chain.GetNode(); chain.MoveUp()) {
-    if (Obj* const value = chain.GetNode()->FindObj(key)) return value;
+Obj* FindInheritedAttributeHolder(const Obj* node, const SDF::Name& key, Obj*& holder) {
+  for (ParentChain chain(const_cast<Obj*>(node)); chain.GetNode(); chain.MoveUp()) {
+    if (Obj* const value = chain.GetNode()->FindObj(key)) {
+      holder = chain.GetNode();
+      return value;
+    }
   }
   return nullptr;
+}
+
+Obj* IMPL_FLX_PageFindInheritedAttribute(const Obj* page, const SDF::Name& key) {
+  Obj* holder;
+  return IMPL_FLX_PageIsValid(page) ? FindInheritedAttributeHolder(page, key, holder) : nullptr;
 }
 
 Obj* IMPL_FLX_PageGetContents(const Obj* page) {

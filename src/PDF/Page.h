@@ -48,6 +48,8 @@ public:
 bool IMPL_FLX_PageIsValid(const SDF::Obj* page);
 // The value in the page or the nearest node above that has one, or null.
 SDF::Obj* IMPL_FLX_PageFindInheritedAttribute(const SDF::Obj* page, const SDF::Name& key);
+// The same for any node, and the node that has it.
+SDF::Obj* FindInheritedAttributeHolder(const SDF::Obj* node, const SDF::Name& key, SDF::Obj*& holder);
 // A stream or an array of them, or null.
 SDF::Obj* IMPL_FLX_PageGetContents(const SDF::Obj* page);
 // Throws when there are none.

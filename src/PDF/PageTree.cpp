@@ -29,7 +29,7 @@ std::optional<std::uint32_t> GetPageTreeCount(const Obj& node) {
   return Common::SaturatedInteger<std::uint32_t>(count->GetNumber());
 }
 
-Obj* GetPageTreeKid(std::size_t index, const Obj& node, const Obj& kids) {
+Obj* FindPageTreeKid(std::size_t index, const Obj& kids) {
   try {
     if (index < kids.Size()) {
       Obj* const kid = kids.GetAt(index);
@@ -38,7 +38,12 @@ Obj* GetPageTreeKid(std::size_t index, const Obj& node, const Obj& kids) {
   } catch (const Common::Exception&) {
     // The page may be readable next time, so the tree stays as it is.
   }
-  return node.GetDoc()->GetImpl().GetTempPageObj();
+  return nullptr;
+}
+
+Obj* GetPageTreeKid(std::size_t index, const Obj& node, const Obj& kids) {
+  Obj* const kid = FindPageTreeKid(index, kids);
+  return kid ? kid : node.GetDoc()->GetImpl().GetTempPageObj();
 }
 
 std::shared_ptr<const PageIndex> PageIndex::Make(Obj& root) {
@@ -94,9 +99,8 @@ Obj* PageIndex::Find(std::uint32_t page_number, std::vector<KidsIndexEntry>& pat
 PageTreeCache::PageTreeCache(SDF::DocImpl& doc) : m_doc(doc) {}
 PageTreeCache::~PageTreeCache() = default;
 
-bool PageTreeCache::Refresh() {
-  Obj* const root = IMPL_FLX_PDFDocGetPageTreeRoot(m_doc.GetOwner());
-  if (root == mp_root && mp_identifier && !mp_identifier->IsInvalidated()) return true;
+void PageTreeCache::Clear() {
+  const std::lock_guard lock(m_mutex);
   mp_root = nullptr;
   mp_identifier.reset();
   m_page_nums.clear();
@@ -104,6 +108,12 @@ bool PageTreeCache::Refresh() {
   m_visited_kids = 0;
   m_index_made = false;
   mp_index.reset();
+}
+
+bool PageTreeCache::Refresh() {
+  Obj* const root = IMPL_FLX_PDFDocGetPageTreeRoot(m_doc.GetOwner());
+  if (root == mp_root && mp_identifier && !mp_identifier->IsInvalidated()) return true;
+  Clear();
   // Without an object of its own the root can't tell when it changes.
   if (!root->IsIndirect()) return false;
   mp_identifier = std::make_unique<SDF::SkipPagesCacheIdentifier>(root);

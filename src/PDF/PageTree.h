@@ -22,7 +22,9 @@ bool IsPageLeaf(const SDF::Obj& node);
 // The pages below a node, as it says. None when the node is too damaged to hold any.
 std::optional<std::uint32_t> GetPageTreeCount(const SDF::Obj& node);
 
-// An entry of a node's /Kids. A damaged one counts as a blank page and yields the document's placeholder.
+// An entry of a node's /Kids, or null when it is damaged.
+SDF::Obj* FindPageTreeKid(std::size_t index, const SDF::Obj& kids);
+// The same, but a damaged one counts as a blank page and yields the document's placeholder.
 SDF::Obj* GetPageTreeKid(std::size_t index, const SDF::Obj& node, const SDF::Obj& kids);
 
 // A step from a node of the page tree to one of its kids.
@@ -68,6 +70,8 @@ public:
   // Null while walks are cheaper, when a node occurs twice, or when the root isn't the document's. The caller
   // says how many kids its last walk looked at.
   std::shared_ptr<const PageIndex> GetIndex(SDF::Obj& root, std::size_t visited_kids);
+  // For those who change the tree: spares the next lookup the search for changes.
+  void Clear();
 
 private:
   // Drops what no longer holds. False when the document has no page tree.

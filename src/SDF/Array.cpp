@@ -2,7 +2,6 @@
 
 #include "Common/Exception.h"
 #include "Filters/FilterWriter.h"
-#include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
 #include "SDF/Visitor.h"
 
@@ -89,15 +88,8 @@ void Array::MoveTo(Array& other, std::size_t first) {
 }
 
 Obj* Array::MakeIndirect(std::size_t index) {
-  Obj* const element = GetAt(index);
-  if (element->IsIndirect()) return element;
-  Indirect* const entry = GetOwner()->GetDocImpl().AddObj(nullptr);
-  // From here on the entry owns the element.
-  (void)m_elements[index].release();
-  m_elements[index].reset(entry);
-  entry->SetTarget(element, true);
-  SetModified(true);
-  return entry;
+  GetAt(index);
+  return Indirect::Replace(m_elements[index]);
 }
 
 void Array::Clear() { m_elements.clear(); }

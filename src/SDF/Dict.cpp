@@ -5,6 +5,7 @@
 
 #include "Common/Exception.h"
 #include "Filters/FilterWriter.h"
+#include "SDF/Indirect.h"
 #include "SDF/Visitor.h"
 
 namespace flx::SDF {
@@ -218,5 +219,7 @@ DictIterator Dict::Rename(DictIterator position, const Name& new_key) {
   SetModified(true);
   return At(IndexOf(renamed));
 }
+
+Obj* Dict::MakeIndirect(const Name& key) { return Indirect::Replace(Get(key).mp_entry->value); }
 
 }  // namespace flx::SDF

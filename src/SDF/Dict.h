@@ -37,6 +37,9 @@ public:
   void Replace(DictIterator position, Obj* value) override;
   DictIterator Rename(const Name& old_key, const Name& new_key) override;
   DictIterator Rename(DictIterator position, const Name& new_key) override;
+  // Turns a direct value into an indirect object, at the same address. Returns the reference to it. Throws
+  // when the key is missing. The dictionary must belong to a document.
+  Obj* MakeIndirect(const Name& key);
 
 private:
   friend class DictIterator;

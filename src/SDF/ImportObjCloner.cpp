@@ -56,6 +56,8 @@ Obj* ImportObjClonerBase::Import(Obj* obj) {
   return copy;
 }
 
+std::unique_ptr<Obj> ImportObjClonerBase::MakeSubstitute(const Obj*, const Obj*) const { return nullptr; }
+
 void ImportObjClonerBase::Undo() {
   for (; !m_added.empty(); m_added.pop_back()) m_target.FreeObj(m_added.back());
 }
@@ -71,7 +73,7 @@ Indirect* ImportObjClonerBase::Add(OwnedValue obj) {
 OwnedValue ImportObjClonerBase::Clone(const Obj* container, Obj* obj) {
   if (IsSkipped(container, obj)) {
     const bool is_in_target = obj->IsIndirect() && obj->GetDoc() == &m_target.GetOwner();
-    return OwnedValue(is_in_target ? obj : nullptr);
+    return OwnedValue(is_in_target ? obj : MakeSubstitute(container, obj).release());
   }
   if (obj->IsIndirect()) return OwnedValue(CloneIndirect(static_cast<Indirect&>(*obj)));
   if (obj->IsArray()) return CloneArray(*obj);

@@ -22,11 +22,14 @@ public:
   // The container is the direct object that holds this one; null for whole indirect objects. A skipped object
   // that belongs to the target already stays referenced.
   virtual bool IsSkipped(const Obj* container, const Obj* obj) const = 0;
+  // What stands in the copy in place of an object that is skipped; nothing when null.
+  virtual std::unique_ptr<Obj> MakeSubstitute(const Obj* container, const Obj* obj) const;
 
   // Returns an indirect object of the target, with everything it refers to; null when the object is skipped.
   Obj* Import(Obj* obj);
-  // Frees all that was copied.
+  // Frees all that was copied, but for what was kept before.
   void Undo();
+  void Keep() { m_added.clear(); }
 
 private:
   OwnedValue Clone(const Obj* container, Obj* obj);

@@ -28,6 +28,17 @@ Indirect::Indirect(DocImpl& doc, Obj* target, std::uint64_t offset, std::uint32_
   target->Accept(owner_setter);
 }
 
+Indirect* Indirect::Replace(OwnedValue& value) {
+  if (value->IsIndirect()) return static_cast<Indirect*>(value.get());
+  Indirect* const container_owner = value->GetOwner();
+  Indirect* const entry = container_owner->m_doc.AddObj(nullptr);
+  Obj* const target = value.release();
+  value.reset(entry);
+  entry->SetTarget(target, true);
+  container_owner->SetModified(true);
+  return entry;
+}
+
 Indirect::~Indirect() { m_doc.GetCacheInvalidator().OnObjDeleted(this); }
 
 Obj* Indirect::Load() const {

@@ -20,6 +20,9 @@ public:
   // Takes the target over; it may be null.
   Indirect(DocImpl& doc, Obj* target, std::uint64_t offset, std::uint32_t obj_num, std::uint32_t generation,
            EntryType type, bool modified);
+  // Turns a direct value of a container into a new indirect object and puts the reference in its place. The
+  // container must belong to a document.
+  static Indirect* Replace(OwnedValue& value);
   // Leaves the target alone: XRefTable::Clear deletes all targets first.
   ~Indirect() override;
 

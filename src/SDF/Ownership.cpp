@@ -2,6 +2,7 @@
 
 #include "Common/Exception.h"
 #include "SDF/Array.h"
+#include "SDF/Dict.h"
 #include "SDF/Indirect.h"
 
 namespace flx::SDF {
@@ -40,8 +41,12 @@ Obj* InsertValue(Obj& array, std::size_t index, Obj* value) {
   return StoreValue(array, value, [&](Obj* stored) { array.Insert(index, stored); });
 }
 
-Obj* MakeIndirect(Obj& array, std::size_t index) {
+Obj* MakeElementIndirect(Obj& array, std::size_t index) {
   return static_cast<Array*>(array.GetDirect())->MakeIndirect(index);
+}
+
+Obj* MakeValueIndirect(Obj& dict, const Name& key) {
+  return static_cast<Dict*>(dict.GetDirect())->MakeIndirect(key);
 }
 
 }  // namespace flx::SDF

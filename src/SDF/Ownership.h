@@ -13,8 +13,9 @@ Obj* GetReference(Obj* obj);
 Obj* PutValue(Obj& dict, const Name& key, Obj* value);
 Obj* InsertValue(Obj& array, std::size_t index, Obj* value);
 
-// The element as an indirect object, which it becomes if it isn't one: for dictionaries that others must
-// refer to. Its address stays. The array must belong to a document.
-Obj* MakeIndirect(Obj& array, std::size_t index);
+// The element or value as an indirect object, which it becomes if it isn't one: for dictionaries that others
+// must refer to. Its address stays. The container must belong to a document.
+Obj* MakeElementIndirect(Obj& array, std::size_t index);
+Obj* MakeValueIndirect(Obj& dict, const Name& key);
 
 }  // namespace flx::SDF

@@ -1,0 +1,68 @@
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string>
+
+namespace flx::SDF {
+class Obj;
+class SDFDoc;
+}  // namespace flx::SDF
+
+namespace flx::PDF {
+class Destination;
+
+// What happens when a reader follows a link, opens a document and so on. A handle that owns nothing. A
+// destination in place of an action counts as one that goes there.
+class Action {
+public:
+  enum Type : std::uint32_t {
+    e_GoTo,
+    e_GoToR,
+    e_GoToE,
+    e_Launch,
+    e_Thread,
+    e_URI,
+    e_Sound,
+    e_Movie,
+    e_Hide,
+    e_Named,
+    e_SubmitForm,
+    e_ResetForm,
+    e_ImportData,
+    e_JavaScript,
+    e_SetOCGState,
+    e_Rendition,
+    e_Trans,
+    e_GoTo3DView,
+    e_RichMediaExecute,
+    e_Unknown
+  };
+
+  explicit Action(SDF::Obj* obj = nullptr) : mp_obj(obj) {}
+  static Action CreateGoto(const Destination& dest);
+
+  bool IsValid() const;
+  SDF::Obj* GetSDFObj() const { return mp_obj; }
+  Type GetType() const;
+  Destination GetDest() const;
+  SDF::Obj* GetNext() const;
+
+private:
+  SDF::Obj* mp_obj;
+};
+
+bool IMPL_FLX_ActionIsValid(const SDF::Obj* mp_obj);
+// Throws for null.
+Action::Type IMPL_FLX_ActionGetType(const SDF::Obj* mp_obj);
+// Null when the action goes nowhere in this document.
+SDF::Obj* IMPL_FLX_ActionGetDest(SDF::Obj* mp_obj);
+// An action or an array of them, or null.
+SDF::Obj* IMPL_FLX_ActionGetNext(const SDF::Obj* mp_obj);
+
+// Makes the destination one of the document's named ones, and an action that goes there by name.
+SDF::Obj* IMPL_FLX_ActionCreateGoto(std::span<const std::uint8_t> key, SDF::Obj* dest);
+// Into another document, where pages count from 0.
+SDF::Obj* IMPL_FLX_ActionCreateGotoRemote(SDF::Obj* file_spec, std::int32_t page_number);
+SDF::Obj* IMPL_FLX_ActionCreateURI(SDF::SDFDoc& doc, const std::string& uri);
+
+}  // namespace flx::PDF
