@@ -12,6 +12,17 @@ namespace flx::SDF {
 
 namespace {
 
+// When these throw, the object goes with the pointer.
+void Append(Obj& array, OwnedValue element) {
+  array.PushBack(element.get());
+  static_cast<void>(element.release());
+}
+
+void Put(Obj& dict, const Name& key, OwnedValue value) {
+  dict.Put(key, value.get());
+  static_cast<void>(value.release());
+}
+
 // A new stream with the same encoded data and an otherwise empty dictionary.
 Indirect* CopyStreamData(DocImpl& target, const Obj& stream) {
   const std::unique_ptr<Filters::Filter> data = stream.GetRawStream(true);
@@ -23,11 +34,7 @@ OwnedValue ShallowCopy(const Obj& obj) {
   if (obj.IsIndirect()) return OwnedValue(new Null);
   if (obj.IsArray()) {
     auto copy = std::make_unique<Array>(obj.Size());
-    for (std::size_t i = 0; i < obj.Size(); ++i) {
-      OwnedValue element = ShallowCopy(*obj.GetAt(i));
-      copy->PushBack(element.get());
-      element.release();
-    }
+    for (std::size_t i = 0; i < obj.Size(); ++i) Append(*copy, ShallowCopy(*obj.GetAt(i)));
     return OwnedValue(copy.release());
   }
   if (!obj.IsContainer()) return OwnedValue(obj.Clone());
@@ -36,9 +43,7 @@ OwnedValue ShallowCopy(const Obj& obj) {
     // The data of a stream are lost without these.
     const bool is_coding =
         obj.IsStream() && (entry.Key().Compare(e_Filter) == 0 || entry.Key().Compare(e_DecodeParms) == 0);
-    OwnedValue value = ShallowCopy(is_coding ? *entry.Value()->GetDirect() : *entry.Value());
-    copy->Put(entry.Key(), value.get());
-    value.release();
+    Put(*copy, entry.Key(), ShallowCopy(is_coding ? *entry.Value()->GetDirect() : *entry.Value()));
   }
   return OwnedValue(copy.release());
 }
@@ -65,7 +70,7 @@ void ImportObjClonerBase::Undo() {
 Indirect* ImportObjClonerBase::Add(OwnedValue obj) {
   m_added.reserve(m_added.size() + 1);
   Indirect* const added = m_target.AddObj(obj.get());
-  obj.release();
+  static_cast<void>(obj.release());
   m_added.push_back(added);
   return added;
 }
@@ -84,9 +89,7 @@ OwnedValue ImportObjClonerBase::Clone(const Obj* container, Obj* obj) {
 OwnedValue ImportObjClonerBase::CloneArray(const Obj& array) {
   auto copy = std::make_unique<Array>(array.Size());
   for (std::size_t i = 0; i < array.Size(); ++i) {
-    OwnedValue element = Clone(&array, array.GetAt(i));
-    if (element) copy->PushBack(element.get());
-    element.release();
+    if (OwnedValue element = Clone(&array, array.GetAt(i))) Append(*copy, std::move(element));
   }
   return OwnedValue(copy.release());
 }
@@ -94,9 +97,7 @@ OwnedValue ImportObjClonerBase::CloneArray(const Obj& array) {
 OwnedValue ImportObjClonerBase::CloneDict(const Obj& dict) {
   auto copy = std::make_unique<Dict>();
   for (DictIterator entry = dict.DictBegin(); entry != dict.DictEnd(); ++entry) {
-    OwnedValue value = Clone(&dict, entry.Value());
-    if (value) copy->Put(entry.Key(), value.get());
-    value.release();
+    if (OwnedValue value = Clone(&dict, entry.Value())) Put(*copy, entry.Key(), std::move(value));
   }
   return OwnedValue(copy.release());
 }
@@ -123,15 +124,13 @@ void ImportObjClonerBase::FillPlaceholders() {
     if (direct->IsStream()) {
       for (DictIterator entry = direct->DictBegin(); entry != direct->DictEnd(); ++entry) {
         if (entry.Key().Compare(e_Length) == 0) continue;
-        OwnedValue value = Clone(direct, entry.Value());
-        if (value) copy->Put(entry.Key(), value.get());
-        value.release();
+        if (OwnedValue value = Clone(direct, entry.Value())) Put(*copy, entry.Key(), std::move(value));
       }
     } else {
       OwnedValue content = Clone(nullptr, direct);
       if (!content) content.reset(new Null);
       copy->SetTarget(content.get(), true);
-      content.release();
+      static_cast<void>(content.release());
     }
   }
 }
@@ -160,7 +159,7 @@ Obj* DocImpl::ImportObj(const Obj* obj, bool deep) {
   OwnedValue copy = src_doc ? ShallowCopy(direct) : OwnedValue(direct.Clone());
   if (!direct.IsStream()) {
     Indirect* const added = AddObj(copy.get());
-    copy.release();
+    static_cast<void>(copy.release());
     return added;
   }
   copy->Erase(e_Length);

@@ -77,7 +77,7 @@ void InsertPair(Obj& names, const Obj& key, Obj* value) {
   if (order == 0) return names.Replace(i + 1, value);
   OwnedValue new_key(key.Clone());
   names.Insert(i, new_key.get());
-  new_key.release();
+  static_cast<void>(new_key.release());
   names.Insert(i + 1, value);
 }
 

@@ -60,7 +60,7 @@ std::string FindFieldName(const Obj& signature_dict) {
     if (const Obj* const part = field->FindObj(e_T); part && part->IsString()) {
       UString text;
       part->GetAsPDFText(text);
-      name = text.ConvertToUtf8() + (name.empty() ? "" : ".") + name;
+      name.insert(0, text.ConvertToUtf8() + (name.empty() ? "" : "."));
     }
     field = field->FindObj(e_Parent);
   }
@@ -78,7 +78,7 @@ SignatureHandlerId SignatureRegistry::AddSignatureHandler(std::unique_ptr<Signat
   if (is_new) {
     entry->second = std::move(handler);
   } else {
-    handler.release();  // The registry owns it already.
+    static_cast<void>(handler.release());  // The registry owns it already.
   }
   return id;
 }
