@@ -6,11 +6,13 @@
 #include <string>
 
 #include "Common/Exception.h"
+#include "Filters/CountFilter.h"
 #include "Filters/ExtBufInputFilter.h"
 #include "Filters/FilterReader.h"
 #include "PDF/PageIterator.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
+#include "SDF/FileStream.h"
 #include "SDF/ObjParser.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/StdSecurityHandler.h"
@@ -97,10 +99,16 @@ DocWriter::~DocWriter() { m_doc.mp_save_record = nullptr; }
 
 Obj* DocWriter::FindCatalog() const { return FindDict(*m_doc.GetTrailer(), e_Root); }
 
+// Damage elsewhere costs an object. Without the catalog or the page tree the new file would be empty.
+void DocWriter::CheckPageTree() const {
+  if (!FindUnloaded(*m_doc.GetTrailer(), e_Root)) return;
+  const Obj& root = *m_doc.GetRoot();
+  FLX_CHECK(!FindUnloaded(*root.GetDirect(), e_Pages) || root.FindObj(e_Pages), "The page tree can't be read");
+}
+
 void DocWriter::PrepareTrailerForSave() {
   Obj& trailer = *m_doc.GetTrailer();
-  // Damage elsewhere costs an object. Without these two the new file would be empty, so this throws.
-  if (FindUnloaded(trailer, e_Root)) m_doc.GetRoot()->FindObj(e_Pages);
+  if (m_writes_all) CheckPageTree();
   if (Obj* const catalog = FindCatalog()) PrepareCatalog(*catalog);
   if (!trailer.FindObj(e_ID) && !NeedsPresentID(m_doc.GetSecurityHandler())) {
     m_edits.Remember(trailer, e_ID);
@@ -139,13 +147,15 @@ void DocWriter::PrepareEncryption(Obj& trailer) {
     m_edits.Remember(trailer, e_Encrypt);
     m_edits.Remember(trailer, e_ID);
   }
+  const std::uint64_t first_free = m_doc.m_xref.Find(0)->GetOffset();
+  const std::size_t first_new = m_doc.m_xref.Size();
   Obj* const dict = handler->FillEncryptDict(m_doc.GetOwner());
   if (!dict || !dict->IsIndirect()) return;
   mp_encrypt_dict = static_cast<Indirect*>(dict);
-  if (mp_encrypt_dict == mp_old_encrypt_dict)
-    mp_old_encrypt_dict = nullptr;
-  else
-    m_edits.RememberAdded(*mp_encrypt_dict);
+  if (mp_encrypt_dict == mp_old_encrypt_dict) mp_old_encrypt_dict = nullptr;
+  // Handlers of apps may return one of their own.
+  const std::uint32_t obj_num = mp_encrypt_dict->GetObjNum();
+  if (obj_num >= first_new || obj_num == first_free) m_edits.RememberAdded(*mp_encrypt_dict);
 }
 
 void DocWriter::FindPages() {
@@ -298,35 +308,51 @@ void DocWriter::WriteIndirectObject(Indirect& obj) {
   const FlagScope scope(m_doc.m_encrypt_strings, &obj != mp_encrypt_dict);
   if (m_doc.mp_signatures->WriteSignatureDict(m_writer, obj)) return;
   const std::uint64_t offset = m_writer.Tell();
-  m_writer.WriteUInt64(obj.GetObjNum());
-  m_writer.WriteUChar(' ');
-  m_writer.WriteUInt64(obj.GetGenNum());
-  m_writer.WriteLine(" obj");
-  const Obj* const target = m_loader->Load(obj);
-  if (target && !(m_writes_all && BelongsToFile(*target))) {
-    WriteTarget(obj, *target);
-  } else {
-    m_record->SetReplaced(obj.GetObjNum());
-    m_writer.WriteString("null");
-  }
-  m_writer.WriteString("\rendobj\r");
+  WriteDefinition(m_writer, obj, false);
   m_record->AddObj(&obj, Indirect::e_in_use, offset, obj.GetGenNum());
   m_loader->Release(obj);
 }
 
-void DocWriter::WriteTarget(const Indirect& obj, const Obj& target) {
-  const std::uint64_t start = m_writer.Tell();
+std::uint64_t DocWriter::MeasureIndirectObject(Indirect& obj) {
+  const FlagScope scope(m_doc.m_encrypt_strings, &obj != mp_encrypt_dict);
+  Filters::CountFilter counter;
+  Filters::FilterWriter writer(counter);
+  // Signatures note their place, which the real one replaces.
+  if (!m_doc.mp_signatures->WriteSignatureDict(writer, obj)) WriteDefinition(writer, obj, true);
+  m_loader->Release(obj);
+  return writer.Count();
+}
+
+void DocWriter::WriteDefinition(Filters::FilterWriter& writer, const Indirect& obj, bool only_measure) {
+  writer.WriteUInt64(obj.GetObjNum());
+  writer.WriteUChar(' ');
+  writer.WriteUInt64(obj.GetGenNum());
+  writer.WriteLine(" obj");
+  if (!WriteTarget(writer, obj, only_measure)) {
+    m_record->SetReplaced(obj.GetObjNum());
+    writer.WriteString("null");
+  }
+  writer.WriteString("\rendobj\r");
+}
+
+bool DocWriter::WriteTarget(Filters::FilterWriter& writer, const Indirect& obj, bool only_measure) {
+  const Obj* const target = m_loader->Load(obj);
+  if (!target || (m_writes_all && BelongsToFile(*target))) return false;
+  const std::uint64_t start = writer.Tell();
   try {
-    return target.Write(m_writer);
+    if (only_measure && target->IsStream())
+      writer.GetFilter()->Consume(static_cast<const FileStream*>(target)->GetWrittenSize());
+    else
+      target->Write(writer);
+    return true;
   } catch (const Common::BadAllocException&) {
     throw;
   } catch (const Common::Exception&) {
-    // A stream whose data can't be found. It shows before anything is written.
+    // A stream whose data can't be found shows before anything is written.
     m_loader->CheckReads();
-    if (m_writer.Tell() != start) throw;
+    if (writer.Tell() != start) throw;
+    return false;
   }
-  m_record->SetReplaced(obj.GetObjNum());
-  m_writer.WriteString("null");
 }
 
 void DocWriter::WriteObjStream(const ObjStream& stream) {

@@ -45,9 +45,12 @@ public:
   const std::vector<Obj*>& GetPages() const { return m_pages; }
   // An object that can't be read becomes null.
   void WriteIndirectObject(Indirect& obj);
+  // The number of bytes that it writes, found without reading the data of streams.
+  std::uint64_t MeasureIndirectObject(Indirect& obj);
   void WriteObjStream(const ObjStream& stream);
 
 private:
+  void CheckPageTree() const;
   void PrepareTrailerForSave();
   void PrepareCatalog(Obj& catalog);
   void PrepareEncryption(Obj& trailer);
@@ -58,7 +61,9 @@ private:
   void ReuseOldStreams();
   std::vector<ObjStream> AssembleObjectStreams();
   void WriteBody();
-  void WriteTarget(const Indirect& obj, const Obj& target);
+  // False when there is nothing to write for the object but "null".
+  bool WriteTarget(Filters::FilterWriter& writer, const Indirect& obj, bool only_measure);
+  void WriteDefinition(Filters::FilterWriter& writer, const Indirect& obj, bool only_measure);
   void WriteXRefAndTrailer();
 
   DocImpl& m_doc;

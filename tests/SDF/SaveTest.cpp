@@ -16,9 +16,12 @@
 #include "Platform/Scratch.h"
 #include "SDF/DefaultSecurityHandler.h"
 #include "SDF/DocImpl.h"
+#include "SDF/DocWriter.h"
 #include "SDF/FailingCalls.h"
 #include "SDF/Indirect.h"
 #include "SDF/PDFFile.h"
+#include "SDF/PasswordKeys.h"
+#include "SDF/Reachability.h"
 #include "SDF/WriteText.h"
 
 namespace flx::SDF {
@@ -172,6 +175,25 @@ TEST_F(Saving, FailsWithoutLoss) {
   }
 }
 
+TEST_F(Saving, KeepsThePasswordOfAFileWithoutID) {
+  PasswordEntries entries;
+  FileKey key;
+  const ByteVector password = {'u'};
+  ComputeOwnerEntry(password, 3, 16, PadPassword(password).data(), entries.owner.data());
+  ComputeUserEntry(password, entries, 16, entries.user.data(), key);
+  const auto text = [](std::span<const std::uint8_t> entry) { return WriteText(Str(entry.first(32))); };
+  const std::string encrypt_dict = "<< /Filter /Standard /V 2 /R 3 /Length 128 /P -4 /O " +
+                                   text(entries.owner) + " /U " + text(entries.user) + " >>";
+  PDFFile source;
+  source.Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+      .Add(2, "<< /Type /Pages /Kids [] /Count 0 >>")
+      .Add(3, encrypt_dict)
+      .AddXRef("/Root 1 0 R /Encrypt 3 0 R");
+  const std::unique_ptr<SDFDoc> doc = Open(source.Text(), "u");
+  SetValues(*doc, old_values);
+  EXPECT_EQ(GetValues(*Open(Save(*doc), "u")), old_values);
+}
+
 TEST_F(Saving, KeepsTheOldBytesInAnUpdate) {
   std::string file = Save(*MakeDoc(), e_no_object_streams);
   for (const Values& values : {new_values, old_values, new_values}) {
@@ -269,6 +291,23 @@ TEST_F(Saving, ListsOnlyChangesInAnUpdate) {
                                                            lines[2] + "trailer\r<</ID[(i) (i)]/Prev " +
                                                            old_xref + "/Root 1 0 R/Size 10>>\rstartxref\r" +
                                                            std::to_string(size + objs.size()) + "\r%%EOF\n");
+}
+
+TEST_F(Saving, MeasuresWhatItWrites) {
+  for (const int revision : {0, 3, 6}) {
+    const std::unique_ptr<SDFDoc> doc = MakeDoc();
+    if (revision) SetPassword(*doc, revision);
+    DocImpl& impl = doc->GetImpl();
+    DocWriter writer(impl, e_save_full, nullptr);
+    Filters::MemoryFilter output(100, false);
+    writer.GetWriter() = Filters::FilterWriter(output);
+    for (std::uint32_t i = 1; i < impl.GetXRefTable().Size(); ++i) {
+      const std::uint64_t size = writer.MeasureIndirectObject(*impl.GetObj(i));
+      const std::uint64_t start = writer.GetWriter().Tell();
+      writer.WriteIndirectObject(*impl.GetObj(i));
+      EXPECT_EQ(writer.GetWriter().Tell() - start, size) << i << " " << revision;
+    }
+  }
 }
 
 // How many objects each object stream of the file holds, and the numbers of its members.
@@ -464,6 +503,35 @@ TEST(SavingHostile, RefusesToLoseEverything) {
   doc->GetObj(2)->PutName(e_Filter, "Unknown");
   EXPECT_NE(GetMessage([&] { Save(*doc, e_no_object_streams); }).find("Detailed error:\n\tBad obj stream"),
             std::string::npos);
+
+  const std::unique_ptr<SDFDoc> without_pages = MakeDoc();
+  without_pages->GetImpl().FreeObj(static_cast<Indirect*>(without_pages->GetRoot()->FindObj(e_Pages)));
+  EXPECT_NE(GetMessage([&] { Save(*without_pages); }), "no exception");
+}
+
+// --- What doesn't count as a change
+
+TEST_F(Saving, WritesNewObjectsThatDoNotCountAsChanges) {
+  const std::string source = Save(*MakeDoc(), e_no_object_streams);
+  const std::unique_ptr<SDFDoc> doc = Open(source);
+  Obj* const root = doc->GetRoot();
+  // An appearance that the kit makes, which refers to an object that the user changed.
+  Obj* const appearance = doc->CreateIndirectDict();
+  appearance->Put("Font", doc->CreateIndirectName("F"));
+  appearance->Put("Number", root->FindObj("Number"));
+  DirtCleaner cleaner;
+  appearance->Accept(cleaner);
+  EXPECT_EQ(cleaner.GetVisited().size(), 3u);
+  EXPECT_FALSE(doc->IsModified());
+  EXPECT_EQ(Save(*doc), source);
+
+  root->FindObj("Number")->SetNumber(5);
+  root->Put("Shown", appearance);
+  DirtCleaner second_cleaner;
+  appearance->Accept(second_cleaner);
+  const std::unique_ptr<SDFDoc> opened = Open(Save(*doc, e_incremental));
+  EXPECT_EQ(opened->GetRoot()->FindObj("Number")->GetNumber(), 5);
+  EXPECT_EQ(WriteText(*opened->GetRoot()->FindObj("Shown")->FindObj("Font")->GetDirect()), "/F");
 }
 
 // --- Outputs
