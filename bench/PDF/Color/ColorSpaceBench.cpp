@@ -128,8 +128,7 @@ void ShareHandles(benchmark::State& state) {
   static SDF::Obj* const obj = MakeIndexed(doc);
   for (auto _ : state) {
     const ColorSpace space(obj);
-    const ColorSpace copy = space;
-    benchmark::DoNotOptimize(copy.Get());
+    benchmark::DoNotOptimize(ColorSpace(space).Get());
   }
   state.SetItemsProcessed(state.iterations());
 }
@@ -137,8 +136,7 @@ BENCHMARK(ShareHandles)->Threads(1)->Threads(8)->UseRealTime();
 
 void ShareDeviceHandles(benchmark::State& state) {
   for (auto _ : state) {
-    const ColorSpace copy = ColorSpace::CreateDeviceRGB();
-    benchmark::DoNotOptimize(copy.Get());
+    benchmark::DoNotOptimize(ColorSpace(ColorSpace::CreateDeviceRGB()).Get());
   }
   state.SetItemsProcessed(state.iterations());
 }

@@ -82,7 +82,7 @@ cmsInt32Number SeparateColor(const cmsUInt16Number* in, cmsUInt16Number* out, vo
   for (double& channel : rgb) channel = std::clamp(channel, 0.0, 1.0);
   const Inks inks = FindInks(rgb);
   std::transform(inks.amounts, inks.amounts + 4, out,
-                 [](double amount) { return static_cast<cmsUInt16Number>(amount * 65535 + 0.5); });
+                 [](double amount) { return static_cast<cmsUInt16Number>(std::lround(amount * 65535)); });
   return true;
 }
 

@@ -21,7 +21,8 @@ void CopyBytes(std::span<const std::uint8_t> bytes, std::size_t pixel_size, std:
 }
 
 constexpr std::uint16_t GetCornerByte(std::size_t corner, std::size_t channel) {
-  return static_cast<std::uint16_t>(s_corner_colors[corner][channel] * 255 + 0.5);
+  // The nearest integer.
+  return static_cast<std::uint16_t>((static_cast<int>(s_corner_colors[corner][channel] * 510) + 1) / 2);
 }
 
 // a * b / 255, rounded. Everything fits 16 bits, so the compiler handles many pixels at once.
@@ -60,7 +61,7 @@ void ConvertBlock(const CMYKBlock& cmyk, RGBBlock& rgb) {
     const std::uint16_t cm[4] = {MulBytes(no_c, no_m), MulBytes(no_c, m), MulBytes(c, no_m), MulBytes(c, m)};
     std::uint16_t weights[16];
 #pragma GCC unroll 4
-    for (int corner = 0; corner < 4; ++corner) {
+    for (std::size_t corner = 0; corner < 4; ++corner) {
       const std::uint16_t without_y = MulBytes(cm[corner], no_y), with_y = MulBytes(cm[corner], y);
       weights[4 * corner] = MulBytes(without_y, no_k);
       weights[4 * corner + 1] = MulBytes(without_y, k);

@@ -17,7 +17,7 @@ Indexed::Indexed(SDF::Obj* obj)
       m_base_comp_num(m_base.Get().GetComponentNum()) {
   FLX_CHECK(m_highval<256, "Indexed hival can be no greater than 255");
   FLX_CHECK(m_highval >= -1, "Indexed hival can't be negative");
-  m_table.resize(static_cast<std::size_t>((m_highval + 1) * m_base_comp_num));
+  m_table.resize(static_cast<std::size_t>(m_highval + 1) * static_cast<std::size_t>(m_base_comp_num));
   ReadTable(*obj->GetAt(3));
   m_base.Get().InitComponentRanges(m_low, m_range);
 }
@@ -47,10 +47,9 @@ void Indexed::DecodePixel(const std::uint8_t* pixel, ColorPt& color) const { col
 void Indexed::GetBaseColor(std::uint8_t index, ColorPt& out) const {
   if (index > m_highval) return;
   out.SetColorantNum(m_base_comp_num);
-  const std::uint8_t* const entry = m_table.data() + index * m_base_comp_num;
-  for (int i = 0; i < m_base_comp_num; ++i) {
-    const auto component = static_cast<std::size_t>(i);
-    out[i] = entry[i] / 255.0 * m_range[component] + m_low[component];
+  const std::size_t count = m_low.size();
+  for (std::size_t i = 0; i < count; ++i) {
+    out[static_cast<int>(i)] = m_table[index * count + i] / 255.0 * m_range[i] + m_low[i];
   }
 }
 

@@ -40,7 +40,7 @@ inline void MixInks(const double* inks, double* rgb) {
   const double cm[4] = {(1 - c) * (1 - m), (1 - c) * m, c * (1 - m), c * m};
   double weights[16];
 #pragma GCC unroll 4
-  for (int i = 0; i < 4; ++i) {
+  for (std::size_t i = 0; i < 4; ++i) {
     const double without_y = cm[i] * (1 - y), with_y = cm[i] * y;
     weights[4 * i] = without_y * (1 - k);
     weights[4 * i + 1] = without_y * k;

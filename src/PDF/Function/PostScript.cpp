@@ -34,7 +34,9 @@ double ShiftBits(double value, double count) {
 // A divisor of 0 leaves the dividend.
 double DivideInts(double y, double x) {
   const std::int64_t divisor = ToInt(x);
-  return divisor == 0 ? y : static_cast<double>(ToInt(y) / divisor);
+  if (divisor == 0) return y;
+  const std::int64_t quotient = ToInt(y) / divisor;
+  return static_cast<double>(quotient);
 }
 
 double GetRemainder(double y, double x) {
@@ -54,10 +56,10 @@ public:
 
   int size() const { return m_size; }
   bool empty() const { return m_size == 0; }
-  Operand& back() { return m_operands[m_size - 1]; }
+  Operand& Top() { return m_operands[m_size - 1]; }
   // Counts from the top, which is 1.
   Operand& FromTop(int position) { return m_operands[m_size - position]; }
-  void pop_back() { --m_size; }
+  void Pop() { --m_size; }
   double PopNumber() { return m_operands[--m_size].number; }
   // Whether the top was this boolean.
   bool PopIs(bool value) {
@@ -113,7 +115,7 @@ void PostScript::Eval(const double* in, double* out) const {
 void PostScript::Execute(Stack& exec_stack) const {
   const auto unary = [&exec_stack](auto operation) {
     FLX_CHECK(!exec_stack.empty(), "");
-    exec_stack.back() = {operation(exec_stack.back().number), false};
+    exec_stack.Top() = {operation(exec_stack.Top().number), false};
   };
   const auto binary = [&exec_stack](auto operation) {
     FLX_CHECK(exec_stack.size()>=2, "");
@@ -188,17 +190,17 @@ void PostScript::Execute(Stack& exec_stack) const {
       // clang-format on
       case e_not: {
         FLX_CHECK(!exec_stack.empty(), "");
-        Stack::Operand& x = exec_stack.back();
+        Stack::Operand& x = exec_stack.Top();
         x.number = x.is_bool ? (x.number != 0 ? 0 : 1) : ~ToInt(x.number);
         break;
       }
 
       case e_pop:
-        if (!exec_stack.empty()) exec_stack.pop_back();
+        if (!exec_stack.empty()) exec_stack.Pop();
         break;
       case e_dup:
         FLX_CHECK(!exec_stack.empty(), "");
-        exec_stack.Push(exec_stack.back());
+        exec_stack.Push(exec_stack.Top());
         break;
       case e_exch: {
         const int stack_sz = exec_stack.size();

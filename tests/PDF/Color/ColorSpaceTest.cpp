@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
+#include "CMS/CMSBase.h"
 #include "Common/Exception.h"
 #include "PDF/Color/ColorSpaceImpl.h"
 #include "PDF/Color/Conversions.h"
@@ -110,6 +113,30 @@ TEST(ColorSpace, RefusesOperationsOfOtherTypes) {
   EXPECT_FALSE(rgb.GetBaseColorSpace());
   EXPECT_FALSE(rgb.GetAlternateColorSpace());
   EXPECT_EQ(rgb.GetCmykChannelMap(), nullptr);
+}
+
+// Profiles, channel maps and bases are made or exchanged while other threads convert.
+TEST(ColorSpace, ThreadsShareOneColorSpace) {
+  SmallDoc doc;
+  doc.Add(2, "[/Indexed [/Lab << /WhitePoint [0.95 1 1.09] >>] 0 <8090A0>]");
+  doc.Add(3, "[/CalRGB << /WhitePoint [0.95 1 1.09] >>]");
+  doc.Add(4, "[/Separation /Cyan 3 0 R << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 1 1] /C1 [0 1 1] >>]");
+  doc.GetDoc();
+  CMS::CMSBase::Install(CMS::CMSBase::Create());
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&doc, i] {
+      for (int round = 0; round < 50; ++round) {
+        const ColorSpace indexed(doc.GetObj(2)), rgb(doc.GetObj(3)), cyan(doc.GetObj(4));
+        indexed.SetBaseColorSpace(i % 2 == 0 ? rgb : ColorSpace::CreateDeviceRGB());
+        EXPECT_EQ(RowToRGB(indexed, {0}).size(), 3U);
+        EXPECT_EQ(RowToCMYK(cyan, {0, 255}).size(), 8U);
+        EXPECT_EQ(*cyan.GetCmykChannelMap(), 1);
+        if (i == 0) CMS::CMSBase::Install(nullptr);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST(Pattern, HasABaseButNoColors) {
