@@ -247,7 +247,7 @@ private:
   XRefTable m_xref;
   std::unique_ptr<ObjParser> mp_obj_parser;
   // Where objects really are, once somebody missed one.
-  std::vector<std::uint64_t> m_found_offsets;
+  std::optional<std::vector<std::uint64_t>> m_found_offsets;
   // Found by a repair, and unreadable until a password comes.
   std::vector<std::uint32_t> m_unread_obj_streams;
   std::unique_ptr<SharedResourceRegistry> mp_shared_resources;

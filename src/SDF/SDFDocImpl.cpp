@@ -147,11 +147,12 @@ void DocImpl::FinishRebuild() {
 bool DocImpl::FindLostObj(Indirect& entry) {
   // The rebuilt table is as good as it can be, and modified entries may stand for another object.
   if (m_structure.repaired || entry.IsModified()) return false;
-  if (m_found_offsets.empty()) m_found_offsets = XRefRebuilder::FindOffsets(*this);
+  if (!m_found_offsets) m_found_offsets = XRefRebuilder::FindOffsets(*this);
   const std::uint32_t obj_num = entry.GetObjNum();
-  if (obj_num >= m_found_offsets.size() || m_found_offsets[obj_num] == XRefRebuilder::s_not_found)
-    return false;
-  entry.SetOffset(m_found_offsets[obj_num]);
+  if (obj_num >= m_found_offsets->size()) return false;
+  const std::uint64_t offset = (*m_found_offsets)[obj_num];
+  if (offset == XRefRebuilder::s_not_found) return false;
+  entry.SetOffset(offset);
   return true;
 }
 

@@ -68,6 +68,7 @@ private:
   bool ReadBody(const FoundObj& obj);
   void ReadStream(FoundObj obj, std::uint64_t dict_offset);
   void SkipStreamData(const Obj& dict);
+  std::uint64_t FindStreamEnd(std::uint64_t start);
   void Record(const FoundObj& obj);
   static bool IsKnown(const FoundObj& obj) { return obj.offset != XRefRebuilder::s_not_found; }
 
@@ -87,6 +88,8 @@ private:
   std::optional<std::uint64_t> m_end_of_open_container;
   // False once a search for the end of a stream met the end of the file.
   bool m_has_stream_end = true;
+  // The same for that of an attached PDF file.
+  bool m_has_attachment_end = true;
   // Bytes read in vain, because an object turned out to be damaged.
   std::uint64_t m_wasted_size = 0;
 };
@@ -244,15 +247,36 @@ void XRefRebuilderImpl::SkipStreamData(const Obj& dict) {
   std::uint64_t end = start;
   if (length && *length <= m_file_size - start && FileStream::IsEndOfData(m_stream, start + *length)) {
     end = start + *length;
-  } else if (m_has_stream_end) {
-    m_stream.Seek(static_cast<std::int64_t>(start), Filters::Filter::e_begin);
-    try {
-      end = start + FileStream::CalcStmLength(m_stream);
-    } catch (const Common::Exception&) {
-      m_has_stream_end = false;
-    }
+  } else {
+    end = FindStreamEnd(start);
   }
   m_stream.Seek(static_cast<std::int64_t>(end), Filters::Filter::e_begin);
+}
+
+// The start itself when the stream has no end.
+std::uint64_t XRefRebuilderImpl::FindStreamEnd(std::uint64_t start) {
+  if (!m_has_stream_end) return start;
+  const auto is_at = [&](std::uint64_t offset, std::string_view text) {
+    m_stream.Seek(static_cast<std::int64_t>(offset), Filters::Filter::e_begin);
+    return std::all_of(text.begin(), text.end(), [&](char c) { return m_stream.Get() == c; });
+  };
+  const auto find_end = [&](std::uint64_t offset) {
+    m_stream.Seek(static_cast<std::int64_t>(offset), Filters::Filter::e_begin);
+    return offset + FileStream::CalcStmLength(m_stream);
+  };
+  std::uint64_t first_end = start;
+  try {
+    first_end = find_end(start);
+    if (!m_has_attachment_end || !is_at(start, "%PDF-")) return first_end;
+    // An attached file has streams of its own, whose ends and objects mean nothing here.
+    constexpr std::string_view last_line = "%%EOF", keyword = "\r\nendstream";
+    for (std::uint64_t end = first_end;; end = find_end(end + keyword.size()))
+      for (const std::size_t line_end : {0, 1, 2})
+        if (is_at(end - last_line.size() - line_end, last_line)) return end;
+  } catch (const Common::Exception&) {
+    (first_end == start ? m_has_stream_end : m_has_attachment_end) = false;
+  }
+  return first_end;
 }
 
 void XRefRebuilderImpl::Record(const FoundObj& obj) {

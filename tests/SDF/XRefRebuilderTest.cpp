@@ -68,6 +68,13 @@ TEST(XRefRebuilderHostile, FindsTheLastCopyOfEachObject) {
 
       {"stream in a stream", Start().AddStream(3, "", "4 0 obj (x) endstream endobj").Add(5, "(5)"), "free",
        "(5)"},
+      {"attached file whose length stands elsewhere",
+       Start()
+           .AddText("3 0 obj << /Length 9 0 R >> stream\n")
+           .AddText(Start().AddStream(4, "", "x").Add(5, "(x)").AddXRef("").Text())
+           .AddText("\nendstream endobj ")
+           .Add(5, "(5)"),
+       "free", "(5)"},
       {"stream without end", Start().AddText("3 0 obj << >> stream\nxyz ").Add(4, "(4)").Add(5, "(5)"), "(4)",
        "(5)"},
       {"stream that only its object ends",
