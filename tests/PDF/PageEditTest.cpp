@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <random>
 
 #include "Common/Exception.h"
 #include "PDF/TestDoc.h"
@@ -36,7 +37,7 @@ std::string GetPages(const PDFDoc& doc) {
 
   std::string pages;
   for (PageIterator itr = doc.GetPageIterator(); itr != doc.PageEnd(); ++itr) {
-    const Obj* const name = itr->GetSDFObj()->FindObj(SDF::e_N);
+    const Obj* const name = itr->GetSDFObj()->FindObj("PZ");
     pages += (name ? name->GetName() : std::string("-")) + " ";
   }
   return pages;
@@ -44,7 +45,7 @@ std::string GetPages(const PDFDoc& doc) {
 
 Page MakePage(PDFDoc& doc, const std::string& name) {
   Page page = doc.PageCreate();
-  page.GetSDFObj()->PutName(SDF::e_N, name);
+  page.GetSDFObj()->PutName("PZ", name);
   return page;
 }
 
@@ -100,7 +101,7 @@ TEST(PageEdit, SplitsWideNodesOfFiles) {
   std::vector<std::string> pages;
   for (int i = 0; i < 1234; ++i) {
     kids += std::to_string(i + 3) + " 0 R ";
-    pages.push_back("<< /Type /Page /Parent 2 0 R /N /" + std::to_string(i) + " >>");
+    pages.push_back("<< /Type /Page /Parent 2 0 R /PZ /" + std::to_string(i) + " >>");
   }
   const std::string root = "<< /Type /Pages /Count 1234 /Kids [" + kids + "] >>";
   std::vector<std::string_view> objs = {"<< /Type /Catalog /Pages 2 0 R >>", root};
@@ -117,7 +118,7 @@ TEST(PageEdit, CopiesPagesThatAreInTheTree) {
   PDFDoc doc =
       MakeDoc({"<< /Type /Catalog /Pages 2 0 R >>",
                "<< /Type /Pages /Count 1 /Kids [3 0 R] /Resources << /Font << >> >> /Rotate 90 >>",
-               "<< /Type /Page /Parent 2 0 R /N /a /Annots 4 0 R >>", "[5 0 R]", "<< /Subtype /Text >>"});
+               "<< /Type /Page /Parent 2 0 R /PZ /a /Annots 4 0 R >>", "[5 0 R]", "<< /Subtype /Text >>"});
   doc.PagePushBack(doc.GetPage(1));
   EXPECT_EQ(GetPages(doc), "a a ");
   const Page copy = doc.GetPage(2);
@@ -135,10 +136,10 @@ TEST(PageEdit, KeepsWhatPagesInherit) {
       MakeDoc({"<< /Type /Catalog /Pages 2 0 R >>",
                "<< /Type /Pages /Count 4 /Kids [3 0 R 6 0 R] /MediaBox [0 0 1 1] /Resources << /A 1 >> >>",
                "<< /Type /Pages /Parent 2 0 R /Count 2 /Kids [4 0 R 5 0 R] /MediaBox [0 0 2 2] >>",
-               "<< /Type /Page /Parent 3 0 R /N /a >>",
-               "<< /Type /Page /Parent 3 0 R /N /b /MediaBox [0 0 3 3] /Resources << >> >>",
+               "<< /Type /Page /Parent 3 0 R /PZ /a >>",
+               "<< /Type /Page /Parent 3 0 R /PZ /b /MediaBox [0 0 3 3] /Resources << >> >>",
                "<< /Type /Pages /Parent 2 0 R /Count 2 /Kids [7 0 R 8 0 R] /MediaBox [0 0 4 4] >>",
-               "<< /Type /Page /Parent 6 0 R /N /c >>", "<< /Type /Page /Parent 6 0 R /N /d >>"});
+               "<< /Type /Page /Parent 6 0 R /PZ /c >>", "<< /Type /Page /Parent 6 0 R /PZ /d >>"});
   PageIterator first = doc.GetPageIterator(1);
   doc.PageInsert(first, MakePage(doc, "new"));
   EXPECT_EQ(GetPages(doc), "new a b c d ");
@@ -160,7 +161,7 @@ TEST(PageEdit, MovesRemovedPages) {
   PDFDoc doc =
       MakeDoc({"<< /Type /Catalog /Pages 2 0 R >>",
                "<< /Type /Pages /Count 2 /Kids [3 0 R 4 0 R] /MediaBox [0 0 5 5] /Resources << /A 1 >> >>",
-               "<< /Type /Page /Parent 2 0 R /N /a >>", "<< /Type /Page /Parent 2 0 R /N /b >>"});
+               "<< /Type /Page /Parent 2 0 R /PZ /a >>", "<< /Type /Page /Parent 2 0 R /PZ /b >>"});
   Page page = doc.GetPage(1);
   doc.PageRemove(doc.GetPageIterator(1));
   EXPECT_EQ(Text(page.GetSDFObj()->FindObj(SDF::e_Parent)), "none");
@@ -183,23 +184,23 @@ TEST(PageEdit, GoesByThePathInOddTrees) {
       {"a wrong parent",
        {"<< /Type /Pages /Count 3 /Kids [3 0 R 4 0 R] >>",
         "<< /Type /Pages /Parent 2 0 R /Count 2 /Kids [5 0 R 6 0 R] >>",
-        "<< /Type /Page /Parent 2 0 R /N /c >>", "<< /Type /Page /Parent 3 0 R /N /a >>",
-        "<< /Type /Page /Parent 2 0 R /N /b >>"},
+        "<< /Type /Page /Parent 2 0 R /PZ /c >>", "<< /Type /Page /Parent 3 0 R /PZ /a >>",
+        "<< /Type /Page /Parent 2 0 R /PZ /b >>"},
        "a c ",
        "a new c "},
       {"no parents",
-       {"<< /Count 3 /Kids [3 0 R 4 0 R 5 0 R] >>", "<< /Type /Page /N /a >>", "<< /Type /Page /N /b >>",
-        "<< /Type /Page /N /c >>"},
+       {"<< /Count 3 /Kids [3 0 R 4 0 R 5 0 R] >>", "<< /Type /Page /PZ /a >>", "<< /Type /Page /PZ /b >>",
+        "<< /Type /Page /PZ /c >>"},
        "a c ",
        "a new c "},
       {"a damaged entry",
-       {"<< /Count 3 /Kids [3 0 R null 4 0 R] >>", "<< /Type /Page /N /a >>", "<< /Type /Page /N /c >>"},
+       {"<< /Count 3 /Kids [3 0 R null 4 0 R] >>", "<< /Type /Page /PZ /a >>", "<< /Type /Page /PZ /c >>"},
        "a c ",
        "a new c "},
       {"direct pages and nodes",
-       {"<< /Count 3 /Kids [<< /Count 2 /Kids [<< /Type /Page /N /a >> << /Type /Page /N /b >>] >> << /Type "
+       {"<< /Count 3 /Kids [<< /Count 2 /Kids [<< /Type /Page /PZ /a >> << /Type /Page /PZ /b >>] >> << /Type "
         "/Page "
-        "/N /c >>] >>"},
+        "/PZ /c >>] >>"},
        "a c ",
        "a new c "},
   };
@@ -210,7 +211,7 @@ TEST(PageEdit, GoesByThePathInOddTrees) {
     const auto get_names = [&doc] {
       std::string names;
       for (PageIterator itr = doc.GetPageIterator(); itr != doc.PageEnd(); ++itr)
-        names += itr->GetSDFObj()->FindObj(SDF::e_N)->GetName() + std::string(" ");
+        names += itr->GetSDFObj()->FindObj("PZ")->GetName() + std::string(" ");
       return names;
     };
     doc.PageRemove(doc.GetPageIterator(2));
@@ -223,14 +224,78 @@ TEST(PageEdit, GoesByThePathInOddTrees) {
 
 TEST(PageEdit, TurnsAPageIntoATree) {
   for (const char* const catalog :
-       {"<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Catalog /Pages << /Type /Page /N /a >> >>"}) {
-    PDFDoc doc = MakeDoc({catalog, "<< /Type /Page /N /a >>"});
+       {"<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Catalog /Pages << /Type /Page /PZ /a >> >>"}) {
+    PDFDoc doc = MakeDoc({catalog, "<< /Type /Page /PZ /a >>"});
     doc.PagePushBack(MakePage(doc, "b"));
     EXPECT_EQ(GetPages(doc), "a b ");
-    PDFDoc other = MakeDoc({catalog, "<< /Type /Page /N /a >>"});
+    PDFDoc other = MakeDoc({catalog, "<< /Type /Page /PZ /a >>"});
     other.PageRemove(other.GetPageIterator(1));
     EXPECT_EQ(GetPages(other), "");
   }
+}
+
+// A page that shows its number.
+Page MakeTextPage(PDFDoc& doc, int number) {
+  Page page = MakePage(doc, std::to_string(number));
+  const std::string text = "BT /F 24 Tf 72 700 Td (Page " + std::to_string(number) + ") Tj ET";
+  page.GetSDFObj()->Put(SDF::e_Contents, doc.GetSDFDoc().CreateIndirectStream(
+                                             {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}));
+  Obj* const font = page.GetResourceDict()->PutDict(SDF::e_Font)->PutDict(SDF::e_F);
+  font->PutName(SDF::e_Type, SDF::e_Font);
+  font->PutName(SDF::e_Subtype, "Type1");
+  font->PutName(SDF::e_BaseFont, "Helvetica");
+  return page;
+}
+
+TEST(PageEdit, LeavesASoundTreeAfterManyEdits) {
+  std::mt19937 random(5);
+  const auto pick = [&random](std::size_t limit) { return static_cast<std::uint32_t>(random() % limit); };
+  PDFDoc doc;
+  // The pages that should be there.
+  std::vector<int> expected;
+  const auto insert = [&](const Page& page, int number) {
+    const std::uint32_t position = pick(expected.size() + 1);
+    PageIterator itr = position < expected.size() ? doc.GetPageIterator(position + 1) : doc.PageEnd();
+    doc.PageInsert(itr, page);
+    expected.insert(expected.begin() + position, number);
+  };
+  for (int edit = 0; edit < 1000; ++edit) {
+    const std::uint32_t page = expected.empty() ? 0 : pick(expected.size());
+    switch (expected.empty() ? 0 : pick(6)) {
+      case 0:
+      case 1:
+        insert(MakeTextPage(doc, edit), edit);
+        break;
+      case 2: {
+        PDFDoc other;
+        other.PagePushBack(MakeTextPage(other, edit));
+        insert(other.GetPage(1), edit);
+        break;
+      }
+      case 3:
+        insert(doc.GetPage(page + 1), expected[page]);
+        break;
+      case 4: {
+        const Page moved = doc.GetPage(page + 1);
+        const int number = expected[page];
+        doc.PageRemove(doc.GetPageIterator(page + 1));
+        expected.erase(expected.begin() + page);
+        insert(moved, number);
+        break;
+      }
+      default:
+        doc.PageRemove(doc.GetPageIterator(page + 1));
+        expected.erase(expected.begin() + page);
+    }
+    if (edit % 250 == 249) {
+      const std::span<const std::uint8_t> file =
+          doc.GetSDFDoc().Save(edit % 500 == 249 ? SDF::e_save_full : SDF::e_incremental, nullptr, "%PDF-1.7");
+      doc = PDFDoc(std::vector<std::uint8_t>(file.begin(), file.end()));
+    }
+  }
+  std::string names;
+  for (const int number : expected) names += std::to_string(number) + " ";
+  EXPECT_EQ(GetPages(doc), names);
 }
 
 TEST(PageEdit, RefusesWhatIsNoPage) {
