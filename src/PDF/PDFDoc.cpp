@@ -347,6 +347,11 @@ bool PDFDoc::HasSignatureOrPermissions() const {
          (permissions->FindObj(SDF::e_DocMDP) || permissions->FindObj(SDF::e_UR3));
 }
 
+Bookmark PDFDoc::GetFirstBookmark() const { return Bookmark(IMPL_FLX_PDFDocGetFirstBookmark(*mp_doc)); }
+void PDFDoc::AddRootBookmark(const Bookmark& item) {
+  IMPL_FLX_PDFDocAddRootBookmark(*mp_doc, item.GetSDFObj());
+}
+
 PageLabel PDFDoc::GetPageLabel(std::int32_t page_number) const {
   return IMPL_FLX_PDFDocGetPageLabel(*mp_doc, page_number);
 }

@@ -3,6 +3,7 @@
 #include <memory>
 #include <span>
 
+#include "PDF/Bookmark.h"
 #include "PDF/FieldIterator.h"
 #include "PDF/PDFDocInfo.h"
 #include "PDF/PDFDocViewPrefs.h"
@@ -129,6 +130,10 @@ public:
                     const UString& default_value = UString());
   // Whether a signature field is there, or a signature that restricts what may be done with the document.
   bool HasSignatureOrPermissions() const;
+
+  // Not valid when there is none.
+  Bookmark GetFirstBookmark() const;
+  void AddRootBookmark(const Bookmark& item);
 
   PageLabel GetPageLabel(std::int32_t page_number) const;
   void SetPageLabel(std::int32_t page_number, const PageLabel& label);

@@ -10,6 +10,7 @@
 #include "Common/Exception.h"
 #include "PDF/Action.h"
 #include "PDF/Annot.h"
+#include "PDF/Bookmark.h"
 #include "PDF/Destination.h"
 #include "PDF/Field.h"
 #include "PDF/PDFAcroFormsImpl.h"
@@ -39,6 +40,15 @@ Obj* CreateDestForPage(Obj* dest, Obj& page, SDFDoc& doc) {
 }
 
 namespace {
+
+// Where the action leads, as a destination of this document. Null unless that is a page that was copied.
+Obj* FindCopiedDest(Obj* action, const PageMap& pages, SDFDoc& doc) {
+  if (!IMPL_FLX_ActionIsValid(action) || IMPL_FLX_ActionGetType(action) != Action::e_GoTo) return nullptr;
+  const Destination dest(IMPL_FLX_ActionGetDest(action));
+  if (!dest.IsValid()) return nullptr;
+  const auto page = pages.find(dest.GetPage()->GetDirect());
+  return page == pages.end() ? nullptr : CreateDestForPage(dest.GetSDFObj(), *page->second, doc);
+}
 
 // Gives the annotations of copied pages the links and the fields that they had.
 class AnnotFixer {
@@ -70,7 +80,6 @@ private:
   void MergeWidget(Obj& page, Obj& annots, std::size_t index, Obj& source);
   void PutFieldAttributes(Obj& widget, Obj& source, bool is_new_field);
   void RemapLinks(Obj& source, Obj& annot, Annot::Type type);
-  Obj* MakeDest(Obj* action);
 
   SDFDoc& m_doc;
   const PageMap* const mp_pages;
@@ -122,15 +131,6 @@ void AnnotFixer::PutFieldAttributes(Obj& widget, Obj& source, bool is_new_field)
   }
 }
 
-// Where the action leads, if that is a page that was copied; otherwise null.
-Obj* AnnotFixer::MakeDest(Obj* action) {
-  if (!IMPL_FLX_ActionIsValid(action) || IMPL_FLX_ActionGetType(action) != Action::e_GoTo) return nullptr;
-  const Destination dest(IMPL_FLX_ActionGetDest(action));
-  if (!dest.IsValid()) return nullptr;
-  const auto page = mp_pages->find(dest.GetPage()->GetDirect());
-  return page == mp_pages->end() ? nullptr : CreateDestForPage(dest.GetSDFObj(), *page->second, m_doc);
-}
-
 void AnnotFixer::RemapLinks(Obj& source, Obj& annot, Annot::Type type) {
   const auto put_action = [](Obj& dict, const SDF::Name& key, Obj* dest) {
     Obj* const action = dict.PutDict(key);
@@ -138,7 +138,7 @@ void AnnotFixer::RemapLinks(Obj& source, Obj& annot, Annot::Type type) {
     action->Put(SDF::e_D, dest);
   };
   Obj* const action = source.FindObj(SDF::e_A);
-  if (Obj* const dest = MakeDest(action ? action : source.FindObj(SDF::e_Dest))) {
+  if (Obj* const dest = FindCopiedDest(action ? action : source.FindObj(SDF::e_Dest), *mp_pages, m_doc)) {
     // Only links may have a destination of their own.
     if (type == Annot::e_Link) {
       annot.Put(SDF::e_Dest, dest);
@@ -150,7 +150,8 @@ void AnnotFixer::RemapLinks(Obj& source, Obj& annot, Annot::Type type) {
   Obj* const actions = annot.FindObj(SDF::e_AA);
   if (!source_actions || !source_actions->IsDict() || !actions || !actions->IsDict()) return;
   for (SDF::DictIterator entry = source_actions->DictBegin(); entry != source_actions->DictEnd(); ++entry) {
-    if (Obj* const dest = MakeDest(entry.Value())) put_action(*actions, entry.Key(), dest);
+    if (Obj* const dest = FindCopiedDest(entry.Value(), *mp_pages, m_doc))
+      put_action(*actions, entry.Key(), dest);
   }
 }
 
@@ -208,8 +209,8 @@ void MergeLayers(SDFDoc& doc, const Obj& config, const Obj& groups) {
 // The page import, once the pages themselves are copied.
 class PageImport {
 public:
-  PageImport(SDFDoc& doc, const SDFDoc& source, PageCloner& cloner)
-      : m_doc(doc), m_source(source), m_cloner(cloner) {}
+  PageImport(SDFDoc& doc, const SDFDoc& source, const PageMap& pages, PageCloner& cloner)
+      : m_doc(doc), m_source(source), m_pages(pages), m_cloner(cloner) {}
 
   // Fields refer to these fonts by name.
   void MergeFormResources() {
@@ -235,13 +236,75 @@ public:
       scripts.Put({itr.Key()->GetBuffer(), itr.Key()->Size()}, Import(itr.Value()));
   }
 
+  void CopyOutline() {
+    for (Bookmark item(IMPL_FLX_PDFDocGetFirstBookmark(m_source)); item.IsValid(); item = item.GetNext()) {
+      const Bookmark copy = CopyBookmarkForPages(item);
+      if (copy.IsValid()) IMPL_FLX_PDFDocAddRootBookmark(m_doc, copy.GetSDFObj());
+    }
+  }
+
 private:
   Obj* Import(Obj* obj) { return m_doc.GetImpl().ImportObjs({obj}, m_cloner).front(); }
 
+  // Not valid when neither the item nor any below it leads to a copied page or does something else.
+  Bookmark CopyBookmarkForPages(const Bookmark& root);
+  // False for an item that only led to a page that wasn't copied.
+  bool CopyAction(const Bookmark& item, Bookmark& copy);
+
   SDFDoc& m_doc;
   const SDFDoc& m_source;
+  const PageMap& m_pages;
   PageCloner& m_cloner;
 };
+
+bool PageImport::CopyAction(const Bookmark& item, Bookmark& copy) {
+  Obj* const action = item.GetAction();
+  if (!IMPL_FLX_ActionIsValid(action)) return false;
+  Obj* copied_action = nullptr;
+  if (IMPL_FLX_ActionGetType(action) == Action::e_GoTo) {
+    Obj* const dest = FindCopiedDest(action, m_pages, m_doc);
+    if (!dest) return false;
+    copied_action = Action::CreateGoto(Destination(dest)).GetSDFObj();
+  } else {
+    copied_action = Import(action);
+  }
+  if (!copy.IsValid()) copy = Bookmark::Create(m_doc, UString());
+  copy.SetAction(copied_action);
+  return true;
+}
+
+Bookmark PageImport::CopyBookmarkForPages(const Bookmark& root) {
+  // Outlines of damaged files may be very deep.
+  struct OpenItem {
+    Bookmark item, copy, next_child;
+  };
+  std::vector<OpenItem> open = {{root, Bookmark(), root.GetFirstChild()}};
+  while (true) {
+    OpenItem& last = open.back();
+    if (last.next_child.IsValid()) {
+      const Bookmark child = last.next_child;
+      last.next_child = child.GetNext();
+      open.push_back({child, Bookmark(), child.GetFirstChild()});
+      continue;
+    }
+    const Bookmark item = last.item;
+    Bookmark copy = last.copy;
+    CopyAction(item, copy);
+    if (copy.IsValid()) {
+      copy.SetTitle(item.GetTitle());
+      double red, green, blue;
+      item.GetColor(red, green, blue);
+      copy.SetColor(red, green, blue);
+      copy.SetFlags(item.GetFlags());
+    }
+    open.pop_back();
+    if (open.empty()) return copy;
+    if (!copy.IsValid()) continue;
+    Bookmark& parent = open.back().copy;
+    if (!parent.IsValid()) parent = Bookmark::Create(m_doc, UString());
+    parent.AddChild(copy);
+  }
+}
 
 // Boxes and rotations are a page's own, as it may change them.
 void PutNumbers(Obj& page, const SDF::Name& key, const Obj& value) {
@@ -262,7 +325,7 @@ void FixCopiedPageAnnots(SDFDoc& doc, Obj& copy, const Obj& source) {
 }
 
 std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page>& pages,
-                                             [[maybe_unused]] bool import_bookmarks) {
+                                             bool import_bookmarks) {
   if (pages.empty()) return {};
   for (const Page& page : pages) {
     const Obj* const page_dict = page.GetSDFObj();
@@ -332,9 +395,10 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
     fixer.Fix(copy, source);
   }
 
-  PageImport import(doc, *src_doc, cloner);
+  PageImport import(doc, *src_doc, page_map, cloner);
   import.MergeFormResources();
   import.MergeScripts();
+  if (import_bookmarks) import.CopyOutline();
   return copies;
 }
 

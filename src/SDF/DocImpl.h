@@ -19,6 +19,7 @@
 #include "SDF/XRefTable.h"
 
 namespace flx::PDF {
+class OutlineLoops;
 class PageTreeCache;
 namespace PDFA {
 class PDFAComplianceImpl;
@@ -197,6 +198,7 @@ public:
   CacheInvalidator& GetCacheInvalidator() { return *mp_cache_invalidator; }
   TreeOrder& GetTreeOrder() { return m_tree_order; }
   PDF::PageTreeCache& GetPageTreeCache() { return *mp_page_tree_cache; }
+  PDF::OutlineLoops& GetOutlineLoops() { return *mp_outline_loops; }
   SharedResourceRegistry& GetSharedResources() { return *mp_shared_resources; }
   // 0 when PDF/A doesn't matter.
   std::uint32_t GetPDFALevel() const { return m_pdfa_level; }
@@ -253,6 +255,7 @@ private:
   std::unique_ptr<SharedResourceRegistry> mp_shared_resources;
   std::unique_ptr<SignatureRegistry> mp_signatures;
   std::unique_ptr<PDF::PageTreeCache> mp_page_tree_cache;
+  std::unique_ptr<PDF::OutlineLoops> mp_outline_loops;
 
   std::unique_ptr<SecurityHandler> mp_file_security_handler;
   std::unique_ptr<SecurityHandler> mp_security_handler;

@@ -6,6 +6,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/MemoryFilter.h"
 #include "PDF/Date.h"
+#include "PDF/OutlineLoops.h"
 #include "PDF/PDFA/PDFAComplianceImpl.h"
 #include "PDF/PageTree.h"
 #include "SDF/CacheInvalidator.h"
@@ -94,7 +95,8 @@ DocImpl::DocImpl(SDFDoc& owner, std::uint32_t pdfa_level)
       mp_temp_file(std::make_unique<TempFile>()),
       mp_shared_resources(std::make_unique<SharedResourceRegistry>()),
       mp_signatures(std::make_unique<SignatureRegistry>()),
-      mp_page_tree_cache(std::make_unique<PDF::PageTreeCache>(*this)) {
+      mp_page_tree_cache(std::make_unique<PDF::PageTreeCache>(*this)),
+      mp_outline_loops(std::make_unique<PDF::OutlineLoops>(*this)) {
   owner.mp_doc = this;
 }
 

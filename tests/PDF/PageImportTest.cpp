@@ -209,6 +209,41 @@ TEST(PageImport, KeepsLayersVisibleOrHidden) {
   }
 }
 
+std::string ListOutline(Bookmark item) {
+  std::string list;
+  for (; item.IsValid(); item = item.GetNext()) {
+    const Obj* const action = item.GetAction();
+    list += item.GetTitle().ConvertToUtf8() + (action ? "!" : "");
+    if (item.HasChildren()) list += "(" + ListOutline(item.GetFirstChild()) + ")";
+    list += " ";
+  }
+  return list;
+}
+
+TEST(PageImport, CopiesTheOutlineOfTheCopies) {
+  const PDFDoc source = MakeDoc({
+      "<< /Type /Catalog /Pages 2 0 R /Outlines 5 0 R >>",
+      "<< /Type /Pages /Count 2 /Kids [3 0 R 4 0 R] >>",
+      "<< /Type /Page /Parent 2 0 R >>",
+      "<< /Type /Page /Parent 2 0 R >>",
+      "<< /First 6 0 R /Last 9 0 R /Count 4 >>",
+      "<< /Title (a) /Parent 5 0 R /Next 8 0 R /Dest [4 0 R /Fit] /First 7 0 R /Last 7 0 R /F 2 /C [1 0 0] "
+      ">>",
+      "<< /Title (b) /Parent 6 0 R /A << /S /GoTo /D [0 /Fit] >> >>",
+      "<< /Title (c) /Parent 5 0 R /Next 9 0 R /Dest [4 0 R /Fit] >>",
+      "<< /Title (d) /Parent 5 0 R /Next 6 0 R /A << /S /URI /URI (u) >> >>",
+  });
+  PDFDoc doc;
+  const std::vector<Page> pages = doc.ImportPages({source.GetPage(1)}, true);
+  EXPECT_EQ(ListOutline(doc.GetFirstBookmark()), "a(b! ) d! ");
+  EXPECT_EQ(doc.GetFirstBookmark().GetFlags(), Bookmark::e_bold);
+  const Bookmark item = doc.GetFirstBookmark().GetFirstChild();
+  EXPECT_EQ(Destination(item.GetAction()->FindObj(SDF::e_D)).GetPage(), pages[0].GetSDFObj());
+  PDFDoc plain;
+  (void)Import(plain, source, {1});
+  EXPECT_FALSE(plain.GetFirstBookmark().IsValid());
+}
+
 TEST(PageImport, RefusesOtherPages) {
   PDFDoc doc;
   PDFDoc source, other;
