@@ -1,0 +1,57 @@
+#include "PDF/OCG/Config.h"
+
+#include "Common/UString.h"
+#include "SDF/Ownership.h"
+#include "SDF/SDFDoc.h"
+
+namespace flx::PDF::OCG {
+
+using SDF::Obj;
+
+namespace {
+
+UString GetText(const Obj& dict, SDF::StdName key) {
+  UString text;
+  const Obj* const value = dict.FindObj(key);
+  if (value && value->IsString()) value->GetAsPDFText(text);
+  return text;
+}
+
+Obj* FindArray(const Obj& dict, SDF::StdName key) {
+  Obj* const array = dict.FindObj(key);
+  return array && array->IsArray() ? array : nullptr;
+}
+
+}  // namespace
+
+Config Config::Create(SDF::SDFDoc& doc, bool is_default) {
+  Obj* const config = doc.CreateIndirectDict();
+  if (is_default) {
+    Obj* properties = doc.GetRoot()->FindObj(SDF::e_OCProperties);
+    if (!properties || !properties->IsDict()) properties = doc.GetRoot()->PutDict(SDF::e_OCProperties);
+    properties->Put(SDF::e_D, config);
+  }
+  return Config(config);
+}
+
+UString Config::GetName() const { return GetText(*mp_obj, SDF::e_Name); }
+void Config::SetName(const UString& name) { mp_obj->PutText(SDF::e_Name, name); }
+UString Config::GetCreator() const { return GetText(*mp_obj, SDF::e_Creator); }
+void Config::SetCreator(const UString& creator) { mp_obj->PutText(SDF::e_Creator, creator); }
+
+const char* Config::GetInitBaseState() const {
+  const Obj* const state = mp_obj->FindObj(SDF::e_BaseState);
+  return state && state->IsName() ? state->GetName() : "ON";
+}
+Obj* Config::GetInitOnStates() const { return FindArray(*mp_obj, SDF::e_ON); }
+Obj* Config::GetInitOffStates() const { return FindArray(*mp_obj, SDF::e_OFF); }
+
+Obj* Config::GetIntent() const { return mp_obj->FindObj(SDF::e_Intent); }
+void Config::SetIntent(Obj* intent) { SDF::PutValue(*mp_obj, SDF::e_Intent, intent); }
+Obj* Config::GetAutoState() const { return mp_obj->FindObj(SDF::e_AS); }
+Obj* Config::GetOrder() const { return mp_obj->FindObj(SDF::e_Order); }
+void Config::SetOrder(Obj* order) { SDF::PutValue(*mp_obj, SDF::e_Order, order); }
+Obj* Config::GetLockedOCGs() const { return mp_obj->FindObj(SDF::e_Locked); }
+void Config::SetLockedOCGs(Obj* groups) { SDF::PutValue(*mp_obj, SDF::e_Locked, groups); }
+
+}  // namespace flx::PDF::OCG

@@ -1,0 +1,161 @@
+#include "PDF/OCG/Context.h"
+
+#include <string>
+#include <string_view>
+#include <unordered_set>
+
+#include "PDF/OCG/Group.h"
+#include "PDF/OCG/OCMD.h"
+#include "PDF/PDFDoc.h"
+#include "SDF/Obj.h"
+
+namespace flx::PDF::OCG {
+
+using SDF::Obj;
+
+namespace {
+
+bool IsNamed(const Obj* obj, std::string_view name) { return obj && obj->IsName() && obj->GetName() == name; }
+
+// Whether the group's usage asks for it to be off in one of the categories.
+bool IsOffByUsage(const Obj& group, const Obj& categories) {
+  const Obj* const usage = group.IsDict() ? group.FindObj(SDF::e_Usage) : nullptr;
+  if (!usage || !usage->IsDict()) return false;
+  for (std::size_t i = 0; i < categories.Size(); ++i) {
+    const Obj* const category = categories.GetAt(i);
+    const Obj* const entry = category->IsName() ? usage->FindObj(category->GetName()) : nullptr;
+    if (!entry || !entry->IsDict()) continue;
+    if (IsNamed(entry->FindObj(std::string(category->GetName()) + "State"), "OFF")) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+Context::Context(const Config& config) : m_config(config) {
+  const Obj* const groups = IMPL_FLX_PDFDocGetOCGs(*config.GetSDFObj()->GetDoc());
+  if (!groups) return;
+  m_group_count = groups->Size();
+  const bool is_on = config.GetInitBaseState() != std::string_view("OFF");
+  const Obj* const exceptions = is_on ? config.GetInitOffStates() : config.GetInitOnStates();
+  std::unordered_set<const Obj*> excepted;
+  for (std::size_t i = 0; exceptions && i < exceptions->Size(); ++i)
+    excepted.insert(GetGroupIdentity(*exceptions->GetAt(i)));
+  for (std::size_t i = 0; i < m_group_count; ++i) {
+    const Obj* const group = groups->GetAt(i);
+    if (!group->IsDict()) continue;
+    const Obj* const identity = GetGroupIdentity(*group);
+    m_states.emplace(identity, is_on != excepted.contains(identity));
+  }
+}
+
+// --- States
+
+std::optional<bool> Context::FindState(const Obj* group) const {
+  if (!group) return std::nullopt;
+  const auto known = m_states.find(GetGroupIdentity(*group));
+  if (known != m_states.end()) return known->second;
+  // Only edits of the document can have brought more groups, so most objects need no search.
+  const Obj* const groups = IMPL_FLX_PDFDocGetOCGs(*m_config.GetSDFObj()->GetDoc());
+  const bool has_more = groups && groups->Size() != m_group_count;
+  return has_more && Group(const_cast<Obj*>(group)).IsValid() ? std::optional(false) : std::nullopt;
+}
+
+bool Context::GetState(const Obj* group) const { return FindState(group).value_or(false); }
+
+void Context::SetState(const Obj* group, bool is_on) {
+  const auto known = m_states.find(GetGroupIdentity(*group));
+  if (known != m_states.end()) known->second = is_on;
+}
+
+void Context::ResetStates(bool is_on) {
+  for (auto& [group, state] : m_states) state = is_on;
+}
+
+void Context::ChangeStates(const Obj& changes) {
+  enum { e_none, e_on, e_off, e_toggle } operation = e_none;
+  for (std::size_t i = 0; i < changes.Size(); ++i) {
+    const Obj* const element = changes.GetAt(i);
+    if (element->IsName()) {
+      operation = IsNamed(element, "ON")       ? e_on
+                  : IsNamed(element, "OFF")    ? e_off
+                  : IsNamed(element, "Toggle") ? e_toggle
+                                               : e_none;
+      if (operation == e_none) return;
+    } else if (element->IsDict() && operation != e_none) {
+      SetState(element, operation == e_toggle ? !GetState(element) : operation == e_on);
+    }
+  }
+}
+
+void Context::ApplyAutoState() {
+  const Obj* const rules = m_config.GetAutoState();
+  if (!rules || !rules->IsArray()) return;
+  for (std::size_t i = 0; i < rules->Size(); ++i) {
+    const Obj* const rule = rules->GetAt(i);
+    if (!rule->IsDict() || !IsNamed(rule->FindObj(SDF::e_Event), "View")) continue;
+    const Obj* const categories = rule->FindObj(SDF::e_Category);
+    const Obj* const groups = rule->FindObj(SDF::e_OCGs);
+    if (!categories || !categories->IsArray() || !groups || !groups->IsArray() || groups->Size() == 0)
+      continue;
+    for (std::size_t k = 0; k < groups->Size(); ++k)
+      SetState(groups->GetAt(k), !IsOffByUsage(*groups->GetAt(k), *categories));
+    return;
+  }
+}
+
+// --- Marked content
+
+void Context::SetDrawUnmarked(bool draws) {
+  m_draw_unmarked = draws;
+  if (m_marked_content.empty()) m_visible = draws;
+}
+
+Obj* Context::IsVisible(Obj* obj, bool& visible) const {
+  if (OCMD::IsValid(obj)) {
+    visible = OCMD(obj).IsCurrentlyVisible(*this);
+    return obj;
+  }
+  const std::optional<bool> state = FindState(obj);
+  if (!state) return nullptr;
+  visible = *state;
+  return obj;
+}
+
+void Context::ResetMarkedContent() {
+  m_marked_content.clear();
+  m_optional_count = 0;
+  m_visible = m_draw_unmarked;
+  m_in_optional_content = false;
+}
+
+void Context::PushMarkedContent(Obj* obj) {
+  if (obj) {
+    // Hidden optional content hides all that is inside. Unmarked content that isn't drawn doesn't.
+    const bool is_hidden = !m_visible && m_in_optional_content;
+    m_in_optional_content = is_hidden || IsVisible(obj, m_visible);
+  }
+  const bool is_optional = obj && m_in_optional_content;
+  m_marked_content.push_back({is_optional, m_visible});
+  if (is_optional) ++m_optional_count;
+}
+
+void Context::PopMarkedContent() {
+  if (!m_marked_content.empty()) {
+    if (m_marked_content.back().is_optional) --m_optional_count;
+    m_marked_content.pop_back();
+  }
+  m_in_optional_content = m_optional_count > 0;
+  if (m_marked_content.empty()) {
+    m_visible = m_draw_unmarked;
+  } else if (!m_visible) {
+    m_visible = m_marked_content.back().is_visible;
+  }
+}
+
+bool Context::IsContentDrawn() const {
+  if (!m_in_optional_content) return m_draw_unmarked;
+  return m_draw_mode == e_draw_visible ? m_visible : m_draw_mode == e_draw_all;
+}
+
+}  // namespace flx::PDF::OCG

@@ -1,0 +1,82 @@
+#include "PDF/OCG/Group.h"
+
+#include <string_view>
+
+#include "Common/Exception.h"
+#include "Common/UString.h"
+#include "PDF/OCG/Config.h"
+#include "PDF/OCG/Context.h"
+#include "PDF/PDFDoc.h"
+#include "SDF/Ownership.h"
+#include "SDF/SDFDoc.h"
+
+namespace flx::PDF::OCG {
+
+using SDF::Obj;
+
+Group Group::Create(SDF::SDFDoc& doc, const UString& name) {
+  Obj* properties = doc.GetRoot()->FindObj(SDF::e_OCProperties);
+  if (!properties) properties = doc.GetRoot()->PutDict(SDF::e_OCProperties);
+  Obj* groups = properties->FindObj(SDF::e_OCGs);
+  if (!groups) groups = properties->PutArray(SDF::e_OCGs);
+  Obj* const group = doc.CreateIndirectDict();
+  group->PutText(SDF::e_Name, name);
+  group->PutName(SDF::e_Type, SDF::e_OCG);
+  groups->PushBack(group);
+  return Group(group);
+}
+
+bool Group::IsValid() const {
+  if (!mp_obj || !mp_obj->IsDict() || !mp_obj->GetDoc()) return false;
+  const Obj* const groups = IMPL_FLX_PDFDocGetOCGs(*mp_obj->GetDoc());
+  return groups && FindGroup(groups, *mp_obj) < groups->Size();
+}
+
+UString Group::GetName() const {
+  UString text;
+  const Obj* const name = mp_obj->FindObj(SDF::e_Name);
+  if (name && name->IsString()) name->GetAsPDFText(text);
+  return text;
+}
+
+bool Group::GetCurrentState(const Context& context) const { return context.GetState(mp_obj); }
+void Group::SetCurrentState(Context& context, bool is_on) const { context.SetState(mp_obj, is_on); }
+
+bool Group::GetInitialState(const Config& config) const {
+  const bool is_on = config.GetInitBaseState() != std::string_view("OFF");
+  const Obj* const exceptions = is_on ? config.GetInitOffStates() : config.GetInitOnStates();
+  const bool is_exception = exceptions && FindGroup(exceptions, *mp_obj) < exceptions->Size();
+  return is_on != is_exception;
+}
+
+void Group::SetInitialState(const Config& config, bool is_on) const {
+  Obj* const group = SDF::GetReference(mp_obj);
+  FLX_CHECK(group, "Optional content groups must be indirect objects");
+  Obj* const dict = config.GetSDFObj();
+  Obj* listed = is_on ? config.GetInitOnStates() : config.GetInitOffStates();
+  if (!listed) listed = dict->PutArray(is_on ? SDF::e_ON : SDF::e_OFF);
+  if (FindGroup(listed, *group) == listed->Size()) listed->PushBack(group);
+  Obj* const others = is_on ? config.GetInitOffStates() : config.GetInitOnStates();
+  const std::size_t index = FindGroup(others, *group);
+  if (others && index < others->Size()) others->EraseAt(index);
+}
+
+bool Group::IsLocked(const Config& config) const {
+  const Obj* const locked = config.GetLockedOCGs();
+  return locked && locked->IsArray() && FindGroup(locked, *mp_obj) < locked->Size();
+}
+
+const Obj* GetGroupIdentity(const Obj& group) {
+  const Obj* const reference = SDF::GetReference(const_cast<Obj*>(&group));
+  return reference ? reference : &group;
+}
+
+std::size_t FindGroup(const Obj* array, const Obj& group) {
+  if (!array) return 0;
+  const Obj* const wanted = GetGroupIdentity(group);
+  std::size_t index = 0;
+  while (index < array->Size() && array->GetAt(index) != wanted) ++index;
+  return index;
+}
+
+}  // namespace flx::PDF::OCG
