@@ -8,9 +8,11 @@
 #include "Filters/DCTDecode.h"
 #include "Filters/Flate.h"
 #include "Filters/JBIG2Decode.h"
+#include "Filters/JPXDecode.h"
 #include "Filters/LZWDecode.h"
 #include "Filters/Predictors.h"
 #include "Filters/RunLengthDecode.h"
+#include "PDF/Color/ColorSpace.h"
 #include "SDF/FileStream.h"
 
 namespace flx::SDF {
@@ -50,6 +52,26 @@ std::unique_ptr<Filter> CreateJBIG2Decoder(const Obj* params, std::unique_ptr<Fi
   return std::make_unique<Filters::JBIG2Decode>(
       std::move(input), globals && globals->IsStream() ? globals->GetDecodedStream() : nullptr,
       get_size(e_Width), get_size(e_Height));
+}
+
+std::unique_ptr<Filter> CreateJPXDecoder(std::unique_ptr<Filter> input, const Obj* stream) {
+  int component_count = -1;
+  int bits = 8;
+  if (Obj* const space = stream ? stream->FindObj(e_ColorSpace) : nullptr) {
+    try {
+      const PDF::ColorSpace color_space(space);
+      component_count = color_space.GetComponentNum();
+      const PDF::ColorSpace::Type type = color_space.GetType();
+      if (type == PDF::ColorSpace::e_indexed || type == PDF::ColorSpace::e_separation ||
+          type == PDF::ColorSpace::e_device_n)
+        bits = GetInteger(stream, e_BitsPerComponent, 8);
+    } catch (const Common::Exception&) {
+      // The image names its colours itself too.
+    }
+  }
+  const bool has_decode_array = stream && stream->FindObj(e_Decode);
+  return std::make_unique<Filters::JPXDecode>(std::move(input), component_count, false, bits,
+                                              has_decode_array);
 }
 
 }  // namespace
@@ -92,6 +114,7 @@ std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* par
     return std::make_unique<Filters::DCTDecode>(std::move(input), GetInteger(dict, e_ColorTransform, -1));
   if (is("CCITTFaxDecode", "CCF")) return CreateFaxDecoder(dict, std::move(input), stream);
   if (filter_name == "JBIG2Decode") return CreateJBIG2Decoder(dict, std::move(input), stream);
+  if (filter_name == "JPXDecode") return CreateJPXDecoder(std::move(input), stream);
   // The stream has chosen the cipher already, when it opened its data.
   if (filter_name == "Crypt") return input;
   FLX_CHECK(false, "Unknown filter");

@@ -9,6 +9,7 @@
 #include "Filters/ExtBufInputFilter.h"
 #include "Filters/FilterReader.h"
 #include "Filters/Flate.h"
+#include "Filters/JPXEncode.h"
 #include "Filters/Predictors.h"
 #include "PDF/Lumora.h"
 #include "Platform/Scratch.h"
@@ -210,6 +211,30 @@ TEST(DecodeChain, FaxRowsFollowTheImageHeight) {
     const SDFDoc doc(
         Bytes(MakeFile(std::string("/Length 1/Filter/CCF") + c.entries, "\377\nendstream\nendobj\n")), false);
     EXPECT_EQ(ReadAll(doc.GetObj(1)->GetDecodedStream()), std::string(c.rows, '\377')) << c.entries;
+  }
+}
+
+// Samples of one component stay what they are, and others become RGB.
+TEST(DecodeChain, JPXFollowsTheColorSpace) {
+  const struct {
+    const char* entries;
+    std::string decoded;
+  } cases[] = {
+      {"", "\1\1\1\2\2\2"},
+      {"/ColorSpace/DeviceGray", "\1\2"},
+      {"/ColorSpace[/Indexed/DeviceRGB 1<000000FFFFFF>]", "\1\2"},
+      {"/ColorSpace/Unheard", "\1\1\1\2\2\2"},
+  };
+  Filters::ExtBufInputFilter pixels(Bytes("\1\2"));
+  Filters::FilterReader reader(pixels);
+  std::unique_ptr<Filters::Filter> image;
+  Filters::JPX::JPXCompress(image, reader, 2, 1, 2, 0, 0, 1);
+  const std::span<const std::uint8_t> encoded = static_cast<Filters::MemoryFilter&>(*image).GetData();
+  const std::string data(encoded.begin(), encoded.end());
+  for (const auto& c : cases) {
+    const std::string entries = "/Length " + std::to_string(data.size()) + "/Filter/JPXDecode" + c.entries;
+    const SDFDoc doc(Bytes(MakeFile(entries, data + "\nendstream\nendobj\n")), false);
+    EXPECT_EQ(ReadAll(doc.GetObj(1)->GetDecodedStream()), c.decoded) << c.entries;
   }
 }
 
