@@ -1,0 +1,38 @@
+#pragma once
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "Common/UString.h"
+#include "PDF/PDFDoc.h"
+
+// The commands of the program. Each prints only what was asked for, and throws when it fails.
+
+// What the command line says, checked against what the command takes.
+struct Arguments {
+  std::vector<std::string> operands;
+  // The values of each option that was given, by its name as in "--raw".
+  std::map<std::string, std::vector<std::string>> options;
+
+  bool Has(const char* option) const { return options.count(option) > 0; }
+};
+
+// Thrown for arguments that make no sense. The user gets the help.
+struct WrongUsage {};
+
+void ShowInfo(const Arguments& arguments);
+void ShowObject(const Arguments& arguments);
+void ShowStream(const Arguments& arguments);
+void Save(const Arguments& arguments);
+
+// What several commands need.
+
+flx::UString ToPath(const std::string& utf8_path);
+std::uint32_t ToNumber(const std::string& text);
+// The first line of a file, where users keep passwords.
+std::string ReadFirstLine(const std::string& path);
+// Opens the document with the password of the command line, and throws when it stays locked.
+flx::PDF::PDFDoc Open(const std::string& path, const Arguments& arguments);
+// Shows the progress of a long save on a terminal.
+void SaveTo(const std::string& path, flx::PDF::PDFDoc& doc, std::uint32_t flags);

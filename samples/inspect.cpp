@@ -1,0 +1,80 @@
+// Commands that show what is in a document: info, object and stream.
+#include <algorithm>
+#include <cstdio>
+#include <memory>
+
+#include "Commands.h"
+#include "Filters/FilterWriter.h"
+#include "Filters/MemoryFilter.h"
+#include "SDF/DocImpl.h"
+#include "SDF/SDFDoc.h"
+#include "SDF/Stream.h"
+
+using flx::UString;
+using flx::PDF::PDFDoc;
+using flx::SDF::Obj;
+
+namespace {
+
+const char* YesNo(bool value) { return value ? "yes" : "no"; }
+
+// The catalog may name a later version than the first line of the file.
+std::string FindVersion(const PDFDoc& doc) {
+  std::string version = doc.GetSDFDoc().GetImpl().GetFileStructure().header;
+  version.erase(0, std::string("%PDF-").size());
+  const Obj* const later = doc.GetSDFDoc().GetRoot()->FindObj("Version");
+  return later && later->IsName() ? std::max(version, std::string(later->GetName())) : version;
+}
+
+void PrintText(const char* name, const UString& text) {
+  if (!text.IsEmpty()) std::printf("%s: %s\n", name, text.ConvertToUtf8().c_str());
+}
+
+// Null for a number that isn't in use.
+const Obj* FindObject(const PDFDoc& doc, const std::string& number) {
+  const Obj* const object = doc.GetSDFDoc().GetObj(ToNumber(number));
+  return object->IsFree() ? nullptr : object->GetDirect();
+}
+
+}  // namespace
+
+void ShowInfo(const Arguments& arguments) {
+  const PDFDoc doc = Open(arguments.operands.empty() ? LUMORA_WELCOME : arguments.operands[0], arguments);
+  flx::SDF::DocImpl& file = doc.GetSDFDoc().GetImpl();
+  std::printf("pages: %u\n", doc.GetPageCount());
+  std::printf("version: %s\n", FindVersion(doc).c_str());
+  std::printf("encrypted: %s\n", YesNo(file.IsEncrypted()));
+  std::printf("linearized: %s\n", YesNo(file.IsLinearized() != nullptr));
+  std::printf("repaired: %s\n", YesNo(file.GetFileStructure().repaired));
+  PrintText("title", doc.GetDocInfo().GetTitle());
+  PrintText("author", doc.GetDocInfo().GetAuthor());
+  PrintText("producer", doc.GetDocInfo().GetProducer());
+}
+
+void ShowObject(const Arguments& arguments) {
+  const PDFDoc doc = Open(arguments.operands[0], arguments);
+  const std::string& number = arguments.operands[1];
+  const Obj* object = number == "trailer" ? doc.GetSDFDoc().GetTrailer() : FindObject(doc, number);
+  if (const auto* stream = dynamic_cast<const flx::SDF::Stream*>(object)) object = &stream->GetDict();
+
+  flx::Filters::MemoryFilter text(1024, false);
+  flx::Filters::FilterWriter writer(text);
+  if (object)
+    object->Write(writer);
+  else
+    writer.WriteString("null");
+  writer.FlushAll();
+  std::fwrite(text.GetData().data(), 1, text.GetData().size(), stdout);
+  std::putchar('\n');
+}
+
+void ShowStream(const Arguments& arguments) {
+  const PDFDoc doc = Open(arguments.operands[0], arguments);
+  const Obj* const stream = FindObject(doc, arguments.operands[1]);
+  if (!stream || !stream->IsStream()) throw std::runtime_error("This object is no stream");
+  const auto data = arguments.Has("--raw") ? stream->GetRawStream(true) : stream->GetDecodedStream();
+  while (data->Size() > 0) {
+    std::fwrite(data->Begin(), 1, data->Size(), stdout);
+    data->Consume(data->Size());
+  }
+}
