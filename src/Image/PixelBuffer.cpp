@@ -1,0 +1,38 @@
+#include "Image/PixelBuffer.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "Platform/IsolatedCall.h"
+
+namespace flx::Img {
+
+namespace {
+
+constexpr std::uint64_t s_largest_size = 0x7FFFFFFF;
+
+}  // namespace
+
+bool PixelBuffer::Allocate(std::uint64_t size) {
+  *this = {};
+  if (size > s_largest_size) return false;
+  void* const memory = std::calloc(std::max<std::size_t>(size, 1), 1);
+  if (!memory) return false;
+  m_bytes.reset(static_cast<std::uint8_t*>(memory), std::free);
+  m_size = size;
+  return true;
+}
+
+bool PixelBuffer::AllocateShared(std::uint64_t size) {
+  *this = {};
+  if (size > s_largest_size) return false;
+  m_bytes = Platform::AllocateShared(size);
+  m_size = m_bytes ? size : 0;
+  return m_bytes != nullptr;
+}
+
+std::unique_ptr<Filters::Filter> PixelBuffer::CreateFilter() const {
+  return std::make_unique<SharedBytesFilter>(m_bytes, std::span<const std::uint8_t>(m_bytes.get(), m_size));
+}
+
+}  // namespace flx::Img
