@@ -8,6 +8,7 @@
 #include "Image/BMPImage.h"
 #include "Image/GIFImage.h"
 #include "Image/HDPhotoImage.h"
+#include "Image/JPEG2000Image.h"
 #include "Image/JPEGImage.h"
 #include "Image/PNGImage.h"
 #include "Image/TIFFImage.h"
@@ -43,6 +44,8 @@ std::unique_ptr<Image> Image::Create(std::unique_ptr<Filters::Filter> input, Fil
   const std::string_view text(reinterpret_cast<const char*>(start), start_size);
   const auto read_file = [&] { return ReadFilterToBuffer(reader, {start, start_size}); };
   if (text.starts_with("\xFF\xD8")) return Import<JPEGImage>("Failed to embed JPEG image\n", read_file());
+  if (text.ends_with("jP  ") && start_size == 8)
+    return Import<JPEG2000Image>("Failed to embed JP2 image\n", read_file());
   if (text == "\x89PNG\r\n\x1A\n") return Import<PNGImage>("Failed to embed PNG image", read_file());
   if (text.starts_with("GIF")) return Import<GIFImage>("Failed to embed GIF image\n", read_file());
   if (text.starts_with("II\xBC"))

@@ -6,12 +6,14 @@
 #include "Filters/ASCIIDecode.h"
 #include "Filters/CCITTFaxDecode.h"
 #include "Filters/DCTDecode.h"
+#include "Filters/FilterReader.h"
 #include "Filters/Flate.h"
 #include "Filters/JBIG2Decode.h"
 #include "Filters/JPXDecode.h"
 #include "Filters/LZWDecode.h"
 #include "Filters/Predictors.h"
 #include "Filters/RunLengthDecode.h"
+#include "Image/PNGImage.h"
 #include "PDF/Color/ColorSpace.h"
 #include "SDF/FileStream.h"
 
@@ -115,6 +117,13 @@ std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* par
   if (is("CCITTFaxDecode", "CCF")) return CreateFaxDecoder(dict, std::move(input), stream);
   if (filter_name == "JBIG2Decode") return CreateJBIG2Decoder(dict, std::move(input), stream);
   if (filter_name == "JPXDecode") return CreateJPXDecoder(std::move(input), stream);
+  // Our own: whole PNG files, kept while a document is being made.
+  if (filter_name == "PNGCompress") {
+    Filters::FilterReader reader(*input);
+    const Img::PNGImage image(Img::ReadFilterToBuffer(reader));
+    FLX_CHECK(image.IsValid(), "Failed to embed PNG image");
+    return image.GetImageData();
+  }
   // The stream has chosen the cipher already, when it opened its data.
   if (filter_name == "Crypt") return input;
   FLX_CHECK(false, "Unknown filter");

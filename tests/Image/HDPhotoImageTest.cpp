@@ -152,7 +152,7 @@ TEST(HDPhotoImage, KeepsOrAppliesProfiles) {
   EXPECT_EQ(with_profile->m_color, Image::e_icc);
   EXPECT_EQ(Filters::ReadAll(*with_profile->GetICCProfile()), profile);
 
-  const ByteVector replacement = {1, 2, 3};
+  const ByteVector replacement(100, 7);
   const auto replacement_source = Filters::Source(replacement);
   const auto replaced = Image::Create(Filters::Source(MakeJXR(rgb, profile)), replacement_source.get());
   EXPECT_EQ(Filters::ReadAll(*replaced->GetICCProfile()), replacement);

@@ -10,6 +10,7 @@
 #include "Filters/FilterReader.h"
 #include "Filters/Flate.h"
 #include "Filters/JPXEncode.h"
+#include "Filters/PNGCompress.h"
 #include "Filters/Predictors.h"
 #include "PDF/Lumora.h"
 #include "Platform/Scratch.h"
@@ -212,6 +213,22 @@ TEST(DecodeChain, FaxRowsFollowTheImageHeight) {
         Bytes(MakeFile(std::string("/Length 1/Filter/CCF") + c.entries, "\377\nendstream\nendobj\n")), false);
     EXPECT_EQ(ReadAll(doc.GetObj(1)->GetDecodedStream()), std::string(c.rows, '\377')) << c.entries;
   }
+}
+
+TEST(DecodeChain, ReadsWholePNGFiles) {
+  Filters::ExtBufInputFilter pixels(Bytes("\1\2\3\4"));
+  Filters::FilterReader reader(pixels);
+  Filters::MemoryFilter file(0, false);
+  Filters::FilterWriter writer(file);
+  Filters::PNG::PNGCompress(writer, reader, 2, 2, 2, 0, 8);
+  const std::string data(file.GetData().begin(), file.GetData().end());
+  const auto decode = [](const std::string& png) {
+    const std::string entries = "/Filter/PNGCompress/Length " + std::to_string(png.size());
+    const SDFDoc doc(Bytes(MakeFile(entries, png + "\nendstream\nendobj\n")), false);
+    return ReadAll(doc.GetObj(1)->GetDecodedStream());
+  };
+  EXPECT_EQ(decode(data), "\1\2\3\4");
+  EXPECT_EQ(GetMessage([&] { decode(data.substr(0, 20)); }), "Failed to embed PNG image");
 }
 
 // Samples of one component stay what they are, and others become RGB.

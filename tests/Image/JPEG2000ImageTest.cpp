@@ -1,0 +1,55 @@
+#include "Image/JPEG2000Image.h"
+
+#include <gtest/gtest.h>
+
+#include "Filters/JPXEncode.h"
+#include "Image/ImageTools.h"
+
+namespace flx::Img {
+namespace {
+
+ByteVector MakeJP2(int color_kind, int component_count, const ByteVector& pixels) {
+  const auto source = Filters::Source(pixels);
+  Filters::FilterReader reader(*source);
+  std::unique_ptr<Filters::Filter> file;
+  Filters::JPX::JPXCompress(file, reader, 16, 8, 16 * component_count, color_kind, 0, component_count);
+  const auto data = static_cast<Filters::MemoryFilter&>(*file).GetData();
+  return {data.begin(), data.end()};
+}
+
+TEST(JPEG2000Image, KeepsTheFileAndDecodesIt) {
+  const struct {
+    int color_kind, component_count;
+    Image::Color color;
+  } cases[] = {{0, 1, Image::e_gray}, {2, 3, Image::e_rgb}, {4, 4, Image::e_cmyk}};
+  for (const auto& c : cases) {
+    ByteVector pixels;
+    for (int i = 0; i < 16 * 8 * c.component_count; ++i) pixels.push_back(static_cast<std::uint8_t>(i));
+    const ByteVector file = MakeJP2(c.color_kind, c.component_count, pixels);
+    const auto image = Import(file);
+    EXPECT_EQ(image->GetImageType(), Image::e_jpeg2000);
+    EXPECT_EQ(image->m_width, 16U);
+    EXPECT_EQ(image->m_height, 8U);
+    EXPECT_EQ(image->m_color, c.color);
+    EXPECT_EQ(image->m_bits_per_comp, 8);
+    EXPECT_EQ(image->m_comp_num, 0);
+    EXPECT_EQ(image->m_xres, 96);
+    EXPECT_EQ(Filters::ReadAll(*image->GetRawData()), file);
+    // CMYK is delivered as RGB.
+    if (c.color != Image::e_cmyk) {
+      EXPECT_EQ(Samples(*image), pixels);
+    }
+  }
+}
+
+TEST(JPEG2000ImageHostile, CutFiles) {
+  const ByteVector file = MakeJP2(0, 1, ByteVector(128));
+  for (const std::ptrdiff_t size : {8, 12, 50})
+    EXPECT_EQ(ImportError({file.begin(), file.begin() + size}), "JPEG2000: failed to get image parameters");
+  EXPECT_EQ(Import({}), nullptr);
+  EXPECT_EQ(Import({'B'}), nullptr);
+  EXPECT_EQ(Import({0, 0, 0, 12, 'j', 'P', ' '}), nullptr);
+}
+
+}  // namespace
+}  // namespace flx::Img
