@@ -25,13 +25,19 @@ void ShowInfo(const Arguments& arguments);
 void ShowObject(const Arguments& arguments);
 void ShowStream(const Arguments& arguments);
 void Save(const Arguments& arguments);
+void CopyPages(const Arguments& arguments);
+void Sign(const Arguments& arguments);
 
 // What several commands need.
 
 flx::UString ToPath(const std::string& utf8_path);
+// Text of a document for the terminal, in UTF-8 and without control characters.
+std::string ToLine(const flx::UString& text);
 std::uint32_t ToNumber(const std::string& text);
 // The first line of a file, where users keep passwords.
 std::string ReadFirstLine(const std::string& path);
+// AES-256 takes passwords in UTF-8, older encryption in PDFDocEncoding.
+std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8);
 // Opens the document with the password of the command line, and throws when it stays locked.
 flx::PDF::PDFDoc Open(const std::string& path, const Arguments& arguments);
 // Shows the progress of a long save on a terminal.

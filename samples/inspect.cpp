@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <memory>
+#include <stdexcept>
 
 #include "Commands.h"
 #include "Filters/FilterWriter.h"
@@ -27,7 +28,8 @@ std::string FindVersion(const PDFDoc& doc) {
 }
 
 void PrintText(const char* name, const UString& text) {
-  if (!text.IsEmpty()) std::printf("%s: %s\n", name, text.ConvertToUtf8().c_str());
+  const std::string line = ToLine(text);
+  if (!line.empty()) std::printf("%s: %s\n", name, line.c_str());
 }
 
 // Null for a number that isn't in use.

@@ -1,16 +1,23 @@
-// Commands that write documents: save.
+// Commands that write documents: save, pages and sign.
 #include <memory>
+#include <sstream>
+#include <stdexcept>
 
 #include "Commands.h"
+#include "PDF/Annot.h"
+#include "PDF/Date.h"
 #include "SDF/DefaultSecurityHandler.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/StdSignatureHandler.h"
 
+using flx::UString;
+using flx::PDF::Field;
+using flx::PDF::PageSet;
 using flx::PDF::PDFDoc;
+using flx::SDF::Obj;
 
 namespace {
-
-std::vector<std::uint8_t> ToBytes(const std::string& text) { return {text.begin(), text.end()}; }
 
 void Encrypt(PDFDoc& doc, const std::vector<std::string>& settings) {
   const std::string& method = settings[2];
@@ -18,9 +25,47 @@ void Encrypt(PDFDoc& doc, const std::vector<std::string>& settings) {
   if (revision == 0) throw WrongUsage();
   auto handler = std::make_unique<flx::SDF::DefaultSecurityHandler>(128, 2, "Standard");
   handler->SetRevision(revision);
-  handler->SetUserPassword(ToBytes(settings[0]));
-  handler->SetOwnerPassword(ToBytes(settings[1]));
+  handler->SetUserPassword(EncodePassword(settings[0], revision == 6));
+  handler->SetOwnerPassword(EncodePassword(settings[1], revision == 6));
   doc.SetSecurityHandler(std::move(handler));
+}
+
+// Pages of the document, as in "3,1,5-7".
+PageSet ToPages(const std::string& text, const PDFDoc& doc) {
+  PageSet pages;
+  std::istringstream ranges(text);
+  for (std::string range; std::getline(ranges, range, ',');) {
+    const std::size_t dash = range.find('-');
+    const std::uint32_t first = ToNumber(range.substr(0, dash));
+    const std::uint32_t last = dash == std::string::npos ? first : ToNumber(range.substr(dash + 1));
+    if (first == 0 || last < first) throw WrongUsage();
+    if (last > doc.GetPageCount()) throw std::runtime_error("There is no page " + std::to_string(last));
+    pages.AddRange(first, last);
+  }
+  return pages;
+}
+
+UString FindFreeFieldName(const PDFDoc& doc) {
+  for (int i = 1;; ++i) {
+    const UString name("Signature" + std::to_string(i), UString::e_utf8);
+    if (doc.GetFieldIterator(name) == doc.FieldEnd()) return name;
+  }
+}
+
+// A new signature field on the first page, without any looks.
+Field AddSignatureField(PDFDoc& doc) {
+  Field field = doc.FieldCreate(FindFreeFieldName(doc), Field::e_signature);
+  Obj* const widget = field.GetSDFObj();
+  widget->PutName("Type", "Annot");
+  widget->PutName("Subtype", "Widget");
+  widget->PutRect("Rect", 0, 0, 0, 0);
+  flx::PDF::Annot annotation(widget);
+  annotation.SetFlag(flx::PDF::Annot::e_print, true);
+  annotation.SetFlag(flx::PDF::Annot::e_locked, true);
+  doc.GetPage(1).AnnotPushBack(annotation);
+  // The document has signatures, and only updates leave them valid.
+  doc.GetSDFDoc().GetRoot()->FindObj("AcroForm")->PutNumber("SigFlags", 3);
+  return field;
 }
 
 }  // namespace
@@ -38,4 +83,27 @@ void Save(const Arguments& arguments) {
   // A document without changes would be copied, whatever its form.
   if (!arguments.Has("--incremental")) doc.GetSDFDoc().GetTrailer()->SetModified(true);
   SaveTo(arguments.operands[1], doc, flags);
+}
+
+void CopyPages(const Arguments& arguments) {
+  const PDFDoc source = Open(arguments.operands[0], arguments);
+  PDFDoc doc;
+  doc.InsertPages(1, source, ToPages(arguments.operands[2], source), flx::PDF::e_insert_none);
+  SaveTo(arguments.operands[1], doc, flx::SDF::e_save_full);
+}
+
+void Sign(const Arguments& arguments) {
+  std::string password;
+  if (arguments.Has("--key-password-file"))
+    password = ReadFirstLine(arguments.options.at("--key-password-file")[0]);
+  auto signer = std::make_unique<flx::SDF::StdSignatureHandler>(ToPath(arguments.operands[2]),
+                                                                UString(password, UString::e_utf8));
+
+  PDFDoc doc = Open(arguments.operands[0], arguments);
+  const std::uint64_t signer_id = doc.AddSignatureHandler(std::move(signer));
+  Obj* const signature = AddSignatureField(doc).UseSignatureHandler(signer_id);
+  flx::PDF::Date now;
+  now.SetCurrentTime();
+  now.Update(signature->PutString("M", ""));
+  SaveTo(arguments.operands[1], doc, flx::SDF::e_incremental);
 }
