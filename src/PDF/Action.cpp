@@ -1,8 +1,14 @@
 #include "PDF/Action.h"
 
+#include <unordered_map>
+#include <vector>
+
 #include "Common/Exception.h"
 #include "Common/SimpleEnumMapper.h"
+#include "PDF/Annot.h"
 #include "PDF/Destination.h"
+#include "PDF/FieldIterator.h"
+#include "PDF/OCG/Context.h"
 #include "SDF/NameTree.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
@@ -51,6 +57,39 @@ Obj* Create(SDF::SDFDoc& doc, SDF::StdName type) {
   return action;
 }
 
+// The leaves of all fields, by their full names.
+std::unordered_map<std::u16string, std::vector<Obj*>> GetFieldLeaves(const SDF::SDFDoc& doc) {
+  std::unordered_map<std::u16string, std::vector<Obj*>> leaves;
+  for (FieldIterator itr(doc); itr != FieldIterator(); ++itr)
+    leaves[itr->GetName().Units()].push_back(itr->GetSDFObj());
+  return leaves;
+}
+
+void Hide(const Obj& action) {
+  Obj* const listed = action.FindObj(SDF::e_T);
+  if (!listed) return;
+  const Obj* const hide = action.FindObj(SDF::e_H);
+  const bool is_hidden = !hide || !hide->IsBool() || hide->GetBool();
+  std::vector<Obj*> targets = {listed};
+  if (listed->IsArray()) {
+    targets.clear();
+    for (std::size_t i = 0; i < listed->Size(); ++i) targets.push_back(listed->GetAt(i));
+  }
+  std::unordered_map<std::u16string, std::vector<Obj*>> fields;
+  for (Obj* const target : targets) {
+    if (target->IsDict()) Annot(target).SetFlag(Annot::e_hidden, is_hidden);
+    if (!target->IsString()) continue;
+    if (fields.empty()) fields = GetFieldLeaves(*action.GetDoc());
+    UString name;
+    target->GetAsPDFText(name);
+    const auto field = fields.find(name.Units());
+    if (field == fields.end()) return;
+    for (Obj* const leaf : field->second) {
+      if (Annot(leaf).GetType() != Annot::e_Unknown) Annot(leaf).SetFlag(Annot::e_hidden, is_hidden);
+    }
+  }
+}
+
 }  // namespace
 
 Action Action::CreateGoto(const Destination& dest) {
@@ -64,6 +103,7 @@ bool Action::IsValid() const { return IMPL_FLX_ActionIsValid(mp_obj); }
 Action::Type Action::GetType() const { return IMPL_FLX_ActionGetType(mp_obj); }
 Destination Action::GetDest() const { return Destination(IMPL_FLX_ActionGetDest(mp_obj)); }
 Obj* Action::GetNext() const { return IMPL_FLX_ActionGetNext(mp_obj); }
+void Action::Execute(OCG::Context* context) const { IMPL_FLX_ActionExecute(mp_obj, context); }
 
 bool IMPL_FLX_ActionIsValid(const Obj* mp_obj) {
   return mp_obj && !(mp_obj->IsIndirect() && mp_obj->IsFree());
@@ -87,6 +127,14 @@ Obj* IMPL_FLX_ActionGetDest(Obj* mp_obj) {
 
 Obj* IMPL_FLX_ActionGetNext(const Obj* mp_obj) {
   return mp_obj && mp_obj->IsDict() ? mp_obj->FindObj(SDF::e_Next) : nullptr;
+}
+
+void IMPL_FLX_ActionExecute(Obj* mp_obj, OCG::Context* context) {
+  const Action::Type type = IMPL_FLX_ActionGetType(mp_obj);
+  if (!mp_obj->GetDoc()) return;
+  if (type == Action::e_Hide) Hide(*mp_obj);
+  const Obj* const states = type == Action::e_SetOCGState ? mp_obj->FindObj(SDF::e_State) : nullptr;
+  if (states && states->IsArray() && context) context->ChangeStates(*states);
 }
 
 Obj* IMPL_FLX_ActionCreateGoto(std::span<const std::uint8_t> key, Obj* dest) {

@@ -10,6 +10,9 @@ class SDFDoc;
 
 namespace flx::PDF {
 class Destination;
+namespace OCG {
+class Context;
+}
 
 // What happens when a reader follows a link, opens a document and so on. A handle that owns nothing. A
 // destination in place of an action counts as one that goes there.
@@ -46,6 +49,7 @@ public:
   Type GetType() const;
   Destination GetDest() const;
   SDF::Obj* GetNext() const;
+  void Execute(OCG::Context* context = nullptr) const;
 
 private:
   SDF::Obj* mp_obj;
@@ -58,6 +62,10 @@ Action::Type IMPL_FLX_ActionGetType(const SDF::Obj* mp_obj);
 SDF::Obj* IMPL_FLX_ActionGetDest(SDF::Obj* mp_obj);
 // An action or an array of them, or null.
 SDF::Obj* IMPL_FLX_ActionGetNext(const SDF::Obj* mp_obj);
+
+// Carries out what needs no viewer: hides or shows annotations, and changes the states of optional content in
+// the context, if there is one. Other actions do nothing.
+void IMPL_FLX_ActionExecute(SDF::Obj* mp_obj, OCG::Context* context = nullptr);
 
 // Makes the destination one of the document's named ones, and an action that goes there by name.
 SDF::Obj* IMPL_FLX_ActionCreateGoto(std::span<const std::uint8_t> key, SDF::Obj* dest);

@@ -16,6 +16,7 @@ public:
     e_append = 2,   // creates it if needed; all bytes go to its end
     e_update = 3,   // the file must exist
     e_private = 4,  // the file must not exist, and nobody else can open it
+    e_new = 5,      // the file must not exist
   };
   // Null when it can't be opened. A folder can't.
   static std::unique_ptr<File> Open(const std::string& path, Mode mode);

@@ -125,8 +125,8 @@ TEST(OCGHostile, ExpressionsEnd) {
   for (const auto& c : cases) {
     std::vector<std::string> texts = {"<< /OCGs 4 0 R /VE 7 0 R >>"};
     for (int next = 8; next < 7 + c.level_count; ++next) {
-      const std::string ref = std::to_string(next) + " 0 R";
-      texts.push_back("[/And " + ref + " " + ref + "]");
+      const std::string ref = std::to_string(next) + " 0 R ";
+      texts.push_back(std::string("[/And ").append(ref).append(ref).append("]"));
     }
     texts.emplace_back("[/And 3 0 R]");
     const PDFDoc doc = MakeLayers({texts.begin(), texts.end()});
@@ -141,29 +141,29 @@ TEST(OCG, NestedContentIsVisibleWhereAllGroupsAre) {
   Obj* const off = doc.GetSDFDoc().GetObj(4);
   Obj* const unlisted = doc.GetSDFDoc().GetObj(5);
   struct Step {
-    enum { e_push, e_pop } action;
     Obj* obj;
+    enum { e_push, e_pop } action;
     // Drawn by visibility, with all optional content, with none of it, and without unmarked content.
     bool is_drawn[4];
   };
   const Step steps[] = {
-      {Step::e_push, nullptr, {true, true, true, false}},
-      {Step::e_push, on, {true, true, false, true}},
-      {Step::e_push, off, {false, true, false, false}},
-      {Step::e_push, on, {false, true, false, false}},
-      {Step::e_push, nullptr, {false, true, false, false}},
-      {Step::e_pop, nullptr, {false, true, false, false}},
-      {Step::e_pop, nullptr, {false, true, false, false}},
-      {Step::e_pop, nullptr, {true, true, false, true}},
-      {Step::e_push, unlisted, {true, true, true, false}},
-      {Step::e_pop, nullptr, {true, true, false, true}},
-      {Step::e_pop, nullptr, {true, true, true, false}},
-      {Step::e_push, off, {false, true, false, false}},
-      {Step::e_pop, nullptr, {true, true, true, false}},
-      {Step::e_push, on, {true, true, false, true}},
-      {Step::e_pop, nullptr, {true, true, true, false}},
-      {Step::e_pop, nullptr, {true, true, true, false}},
-      {Step::e_pop, nullptr, {true, true, true, false}},
+      {nullptr, Step::e_push, {true, true, true, false}},
+      {on, Step::e_push, {true, true, false, true}},
+      {off, Step::e_push, {false, true, false, false}},
+      {on, Step::e_push, {false, true, false, false}},
+      {nullptr, Step::e_push, {false, true, false, false}},
+      {nullptr, Step::e_pop, {false, true, false, false}},
+      {nullptr, Step::e_pop, {false, true, false, false}},
+      {nullptr, Step::e_pop, {true, true, false, true}},
+      {unlisted, Step::e_push, {true, true, true, false}},
+      {nullptr, Step::e_pop, {true, true, false, true}},
+      {nullptr, Step::e_pop, {true, true, true, false}},
+      {off, Step::e_push, {false, true, false, false}},
+      {nullptr, Step::e_pop, {true, true, true, false}},
+      {on, Step::e_push, {true, true, false, true}},
+      {nullptr, Step::e_pop, {true, true, true, false}},
+      {nullptr, Step::e_pop, {true, true, true, false}},
+      {nullptr, Step::e_pop, {true, true, true, false}},
   };
   for (int mode = 0; mode < 4; ++mode) {
     Context context(GetConfig(doc));
