@@ -10,14 +10,13 @@
 #include "SDF/DocImpl.h"
 #include "SDF/FileStream.h"
 #include "SDF/StringCipher.h"
+#include "SDF/XRefRebuilder.h"
 
 namespace flx::SDF {
 
 using UInt32 = std::uint32_t;
 
 namespace {
-
-constexpr UInt32 max_rebuilt_obj_num = 1048576;
 
 // The object that an "R" in the table's document means; a new null object when there is none.
 OwnedValue MakeReference(DocImpl& doc, const Obj& obj_num) {
@@ -260,7 +259,8 @@ void ObjParser::LoadMembers(Indirect& stream, Indirect* wanted) {
 
 void ObjParser::EnterMembers(Indirect& stream) {
   XRefTable& table = mp_doc->m_xref;
-  const ObjStmParser members(stream, *mp_doc, max_rebuilt_obj_num);
+  const std::uint64_t obj_num_limit = XRefRebuilder::GetObjNumLimit(mp_doc->GetFileSize());
+  const ObjStmParser members(stream, *mp_doc, obj_num_limit);
   const auto get_place = [&](const Indirect& entry) {
     if (entry.GetField1() != Indirect::e_compressed) return entry.GetOffset();
     const Indirect* const holder = table.Find(entry.GetOffset());
@@ -268,7 +268,7 @@ void ObjParser::EnterMembers(Indirect& stream) {
   };
   for (std::size_t i = 0; i < members.GetCount(); ++i) {
     const UInt32 obj_num = members.GetObjNumAt(i);
-    if (obj_num == 0 || obj_num >= max_rebuilt_obj_num) continue;
+    if (obj_num == 0 || obj_num >= obj_num_limit) continue;
     std::unique_ptr<Indirect>& slot = table.Grow(obj_num);
     if (!slot)
       slot = std::make_unique<Indirect>(*mp_doc, nullptr, Indirect::s_unset_offset, obj_num, 0,

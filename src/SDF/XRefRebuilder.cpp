@@ -100,9 +100,7 @@ XRefRebuilderImpl::XRefRebuilderImpl(DocImpl& doc)
             "The input filter is not seekable");
   m_stream = WindowReader(*m_stream_owner);
   m_file_size = m_stream.TotalFilterSize();
-  // A small file with a huge number is damaged, and its table would need much memory.
-  constexpr std::uint64_t always_allowed = 1048576, smallest_obj = 8;
-  m_obj_num_limit = std::clamp(m_file_size / smallest_obj, always_allowed, XRefTable::s_max_obj_num + 1);
+  m_obj_num_limit = XRefRebuilder::GetObjNumLimit(m_file_size);
 }
 
 std::vector<std::uint32_t> XRefRebuilderImpl::Rebuild() {
@@ -133,6 +131,7 @@ std::vector<std::uint32_t> XRefRebuilderImpl::Rebuild() {
   std::sort(obj_streams.begin(), obj_streams.end(),
             [](const FoundObj* a, const FoundObj* b) { return a->offset < b->offset; });
   std::vector<std::uint32_t> obj_nums;
+  obj_nums.reserve(obj_streams.size());
   for (const FoundObj* const obj : obj_streams) obj_nums.push_back(obj->obj_num);
   return obj_nums;
 }
@@ -140,6 +139,7 @@ std::vector<std::uint32_t> XRefRebuilderImpl::Rebuild() {
 std::vector<std::uint64_t> XRefRebuilderImpl::FindOffsets() {
   Scan();
   std::vector<std::uint64_t> offsets;
+  offsets.reserve(m_objs.size());
   for (const FoundObj& obj : m_objs) offsets.push_back(obj.offset);
   return offsets;
 }
@@ -244,12 +244,9 @@ void XRefRebuilderImpl::SkipStreamData(const Obj& dict) {
   const auto length = length_entry && length_entry->IsNumber()
                           ? Common::CheckedInteger<std::uint64_t>(length_entry->GetNumber())
                           : std::nullopt;
-  std::uint64_t end = start;
-  if (length && *length <= m_file_size - start && FileStream::IsEndOfData(m_stream, start + *length)) {
-    end = start + *length;
-  } else {
-    end = FindStreamEnd(start);
-  }
+  const bool is_right =
+      length && *length <= m_file_size - start && FileStream::IsEndOfData(m_stream, start + *length);
+  const std::uint64_t end = is_right ? start + *length : FindStreamEnd(start);
   m_stream.Seek(static_cast<std::int64_t>(end), Filters::Filter::e_begin);
 }
 
@@ -351,7 +348,12 @@ void XRefRebuilderImpl::SetTrailer() {
 
   mp_doc->GetFileStructure().uses_xref_streams = trailer->IsStream();
   m_table.Grow(0) = std::make_unique<Indirect>(*mp_doc, trailer.get(), 0, 0, 65535, Indirect::e_free, false);
-  trailer.release();
+  static_cast<void>(trailer.release());
+}
+
+std::uint64_t XRefRebuilder::GetObjNumLimit(std::uint64_t file_size) {
+  constexpr std::uint64_t always_allowed = 1048576, smallest_obj = 8;
+  return std::clamp(file_size / smallest_obj, always_allowed, XRefTable::s_max_obj_num + 1);
 }
 
 std::vector<std::uint32_t> XRefRebuilder::Rebuild(DocImpl& doc) { return XRefRebuilderImpl(doc).Rebuild(); }
