@@ -71,13 +71,14 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
       m_flags(flags),
       mp_progress(progress),
       m_is_copy(doc.mp_input && !doc.IsModified() && (flags == 0 || flags == doc.m_last_save_flags)),
-      m_incremental((flags & e_incremental) && !(flags & e_linearized) && doc.CanSaveIncrementally()),
+      m_incremental(!m_is_copy && (flags & e_incremental) && !(flags & e_linearized) &&
+                    doc.CanSaveIncrementally()),
       m_writes_all(!m_incremental || doc.m_xref.GetLastXRefOffset() == 0),
       m_writes_xref_stream(m_incremental ? doc.m_structure.uses_xref_streams
                                          : !(flags & e_no_object_streams)),
       m_edits(doc) {
   FLX_CHECK(m_is_copy || !doc.IsLocked(), "Document authorization failed.");
-  FLX_CHECK(m_incremental || (flags & (e_incremental | e_append_only)) != (e_incremental | e_append_only),
+  FLX_CHECK(m_is_copy || m_incremental || (flags & (e_incremental | e_append_only)) != (e_incremental | e_append_only),
             "The changes can't be appended to the present file");
   doc.m_xref.Merge();
   if (m_is_copy) return;
@@ -90,9 +91,6 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
   m_loader.emplace(doc.m_xref);
   m_record.emplace(doc.m_xref);
   doc.mp_save_record = &*m_record;
-  if (!progress) return;
-  progress->SetRange(0, m_record->Size());
-  progress->Start(1);
 }
 
 DocWriter::~DocWriter() { m_doc.mp_save_record = nullptr; }
@@ -287,6 +285,10 @@ void DocWriter::WriteBody() {
   const bool has_changes = table.IsModified();
   bool needs_line_end = m_incremental && !m_record->GetAt(0).is_changed;
   const std::size_t size = m_record->Size();
+  if (mp_progress) {
+    mp_progress->SetRange(0, size);
+    mp_progress->Start(1);
+  }
   for (std::size_t i = 0; i < size; ++i) {
     if (mp_progress) mp_progress->Step();
     Indirect* const entry = i == 0 || i >= table.Size() ? nullptr : table.Find(i);

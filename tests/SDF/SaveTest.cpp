@@ -78,8 +78,8 @@ std::unique_ptr<SDFDoc> Open(std::string_view file, std::string_view password = 
   return doc;
 }
 
-const Values old_values{"old title", "1", std::string(30000, 'o')};
-const Values new_values{"new (title)", "none", std::string(50000, 'n')};
+const Values old_values{"old title", "1", std::string(200000, 'o')};
+const Values new_values{"new (title)", "none", std::string(300000, 'n')};
 
 void SetValues(SDFDoc& doc, const Values& values) {
   Obj& root = *doc.GetRoot();
@@ -135,8 +135,9 @@ TEST_F(Saving, FailsWithoutLoss) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     bool all_calls_worked = false;
-    for (int n = 1; !all_calls_worked; ++n) {
-      SCOPED_TRACE(n);
+    int n = 0;
+    while (!all_calls_worked) {
+      SCOPED_TRACE(++n);
       ASSERT_LT(n, 1000);
       const Scratch scratch;
       const std::string source_path = scratch.Write("source.pdf", Save(*MakeDoc()));
@@ -172,6 +173,8 @@ TEST_F(Saving, FailsWithoutLoss) {
       // The document reads from the new file now.
       ASSERT_EQ(Save(doc), scratch.Read(target));
     }
+    // To open, write, sync and read the file takes at least that many calls.
+    EXPECT_GE(n, 8);
   }
 }
 
@@ -343,6 +346,7 @@ TEST_F(Saving, PacksObjectsThatBelongTogether) {
     const auto streams = GetPackedObjs(*opened);
     // The page tree has a stream of its own. Page, contents and signature field stand in the file itself.
     std::vector<std::size_t> sizes;
+    sizes.reserve(streams.size());
     for (const auto& [stream, members] : streams) sizes.push_back(members.size());
     std::ranges::sort(sizes);
     EXPECT_EQ(sizes, (std::vector<std::size_t>{1, 50, 100, 100}));
@@ -399,6 +403,9 @@ TEST_F(Saving, RemovesWhatNothingRefersTo) {
                                                  .AddXRef("/Root 1 0 R /Info 3 0 R")
                                                  .Text());
     doc->GetImpl().FreeObj(doc->GetImpl().GetObj(7));
+    // Only this process needs these, and the next save must not take them away.
+    const Obj* const font = doc->GetImpl().GetDefaultFontObj();
+    doc->GetImpl().GetTempPageObj();
     const std::string file = Save(*doc, flags | e_remove_unused);
     for (const SDFDoc* const saved : {doc.get(), Open(file).release()}) {
       for (const int i : {4, 5}) EXPECT_TRUE(saved->GetObj(i)->IsFree());
@@ -407,6 +414,10 @@ TEST_F(Saving, RemovesWhatNothingRefersTo) {
       EXPECT_TRUE(saved->GetObj(7)->IsNull() && !saved->GetObj(7)->IsFree());
       if (saved != doc.get()) delete saved;
     }
+    EXPECT_TRUE(doc->GetImpl().GetTempPageObj()->FindObj(e_MediaBox));
+    for (int i = 0; i < 9; ++i) doc->CreateIndirectNull();
+    EXPECT_EQ(doc->GetImpl().GetDefaultFontObj(), font);
+    EXPECT_TRUE(font->FindObj(e_BaseFont));
   }
 }
 
@@ -507,6 +518,22 @@ TEST(SavingHostile, RefusesToLoseEverything) {
   const std::unique_ptr<SDFDoc> without_pages = MakeDoc();
   without_pages->GetImpl().FreeObj(static_cast<Indirect*>(without_pages->GetRoot()->FindObj(e_Pages)));
   EXPECT_NE(GetMessage([&] { Save(*without_pages); }), "no exception");
+}
+
+// --- Progress
+
+struct Counter final : ProgressMonitor {
+  void SetRange(std::size_t first, std::size_t last) override { size = last - first; }
+  void Start(int step) override { step_size = static_cast<std::size_t>(step); }
+  void Step() override { done += step_size; }
+  std::size_t size = 0, step_size = 0, done = 0;
+};
+
+TEST_F(Saving, ReportsItsProgress) {
+  Counter counter;
+  MakeDoc()->Save(e_save_full, &counter, header);
+  EXPECT_GT(counter.size, 4u);
+  EXPECT_EQ(counter.done, counter.size);
 }
 
 // --- What doesn't count as a change
