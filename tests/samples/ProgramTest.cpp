@@ -1,0 +1,158 @@
+#include <cstdlib>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include "Platform/Scratch.h"
+#include "SDF/PDFFile.h"
+#include "SDF/TestKeys.h"
+
+// The kit's program, as users run it: by the shell.
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+class Program : public testing::Test {
+protected:
+  struct Result {
+    int status;
+    std::string output, errors;
+  };
+
+  // Each test starts with a document of two pages, and in its folder.
+  Program() {
+    m_files.Write("in.pdf", flx::SDF::PDFFile()
+                                .Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+                                .Add(2, "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>")
+                                .Add(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 100 100] >>")
+                                .Add(4, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] >>")
+                                .AddStream(5, "/Filter /ASCIIHexDecode", "486921>")
+                                .AddXRef("/Root 1 0 R")
+                                .Text());
+  }
+
+  // The arguments as typed.
+  Result Run(const std::string& arguments) const {
+    const std::string command = "cd " + m_files.Path("") + " && >" + m_results.Path("output") + " 2>" +
+                                m_results.Path("errors") + " " LUMORA_PROGRAM " " + arguments;
+    const int status = std::system(command.c_str());
+    return {WIFEXITED(status) ? WEXITSTATUS(status) : -1, m_results.Read("output"), m_results.Read("errors")};
+  }
+  // What a command prints that must work.
+  std::string Get(const std::string& arguments) const {
+    const Result result = Run(arguments);
+    EXPECT_EQ(result.status, 0) << arguments;
+    EXPECT_THAT(result.errors, IsEmpty()) << arguments;
+    return result.output;
+  }
+
+  const flx::Scratch m_files, m_results;
+};
+
+TEST_F(Program, ShowsItsOwnDocumentFirst) {
+  EXPECT_THAT(Get("info"), StartsWith("pages: 1\nversion: 1.7\nencrypted: no\nlinearized: no\nrepaired: no\n"
+                                      "title: Welcome to Lumora\n"));
+}
+
+TEST_F(Program, HelpsWithWrongUsage) {
+  for (const char* const arguments :
+       {"", "fly in.pdf", "info in.pdf in.pdf", "info --raw in.pdf", "info in.pdf --password",
+        "object in.pdf", "object in.pdf 1x", "object in.pdf -1", "save in.pdf",
+        "save in.pdf out.pdf --encrypt user owner", "save in.pdf out.pdf --encrypt user owner rot-13",
+        "pages in.pdf out.pdf 2-1", "pages in.pdf out.pdf 0"}) {
+    const Result result = Run(arguments);
+    EXPECT_EQ(result.status, 2) << arguments;
+    EXPECT_THAT(result.output, IsEmpty()) << arguments;
+    EXPECT_THAT(result.errors, StartsWith("usage: lumora info [FILE]\n")) << arguments;
+  }
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf"));
+}
+
+TEST_F(Program, LeavesNothingBehindWhenItFails) {
+  m_files.Write("no.pdf", "This is no document.");
+  m_files.Write("old.pdf", "precious");
+  Get("save in.pdf locked.pdf --encrypt user owner aes-128");
+  const std::vector<std::string> names = m_files.Names();
+  for (const char* const arguments :
+       {"info missing.pdf", "info no.pdf", "info locked.pdf", "info locked.pdf --password wrong",
+        "info locked.pdf --password-file missing", "stream in.pdf 1", "save missing.pdf out.pdf",
+        "save no.pdf old.pdf", "save locked.pdf old.pdf", "save in.pdf missing/out.pdf",
+        "pages in.pdf old.pdf 1,3", "pages locked.pdf out.pdf 1", "sign in.pdf old.pdf no.pdf",
+        "sign in.pdf out.pdf missing.p12", "info in.pdf >/dev/full"}) {
+    const Result result = Run(arguments);
+    EXPECT_EQ(result.status, 1) << arguments;
+    EXPECT_THAT(result.output, IsEmpty()) << arguments;
+    EXPECT_GT(result.errors.size(), 5U) << arguments;
+  }
+  EXPECT_EQ(m_files.Names(), names);
+  EXPECT_EQ(m_files.Read("old.pdf"), "precious");
+}
+
+TEST_F(Program, ShowsObjects) {
+  EXPECT_EQ(Get("object in.pdf 1"), "<</Pages 2 0 R/Type/Catalog>>\n");
+  EXPECT_EQ(Get("object in.pdf trailer"), "<</Root 1 0 R/Size 6>>\n");
+  EXPECT_EQ(Get("object in.pdf 5"), "<</Filter/ASCIIHexDecode/Length 7>>\n");
+  EXPECT_EQ(Get("object in.pdf 9"), "null\n");
+  EXPECT_EQ(Get("stream in.pdf 5"), "Hi!");
+  EXPECT_EQ(Get("stream --raw in.pdf 5"), "486921>");
+}
+
+TEST_F(Program, KeepsTerminalsFromObeyingDocuments) {
+  m_files.Write("in.pdf",
+                flx::SDF::PDFFile()
+                    .Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+                    .Add(2, "<< /Type /Pages /Kids [] /Count 0 >>")
+                    .Add(3, "<< /Title <FEFF 001B 005B 0033 0041 D800 0020 00E9 000A> /Author (\\n) >>")
+                    .AddXRef("/Root 1 0 R /Info 3 0 R")
+                    .Text());
+  EXPECT_THAT(Get("info in.pdf"), testing::EndsWith("repaired: no\ntitle:  [3A é\n"));
+}
+
+TEST_F(Program, TakesPasswords) {
+  m_files.Write("password", "Schlüssel\r\nsecond line");
+  m_files.Write("unicode", "鍵");
+  for (const char* const method : {"rc4-128", "aes-128", "aes-256"}) {
+    Get("save in.pdf locked.pdf --encrypt Schlüssel 鍵 " + std::string(method));
+    for (const char* const option :
+         {"--password Schlüssel", "--password 鍵", "--password-file password", "--password-file unicode"})
+      EXPECT_THAT(Get("info locked.pdf " + std::string(option)), HasSubstr("encrypted: yes")) << method;
+    EXPECT_EQ(Get("stream --raw locked.pdf 5 --password 鍵"), "486921>") << method;
+    Get("save locked.pdf open.pdf --decrypt --password-file password");
+    EXPECT_THAT(Get("info open.pdf"), HasSubstr("encrypted: no")) << method;
+  }
+}
+
+TEST_F(Program, TakesAnyFileName) {
+  for (const char* const name : {"'two words.pdf'", "'a\nb.pdf'", "\"it's.pdf\"", "'%s%n.pdf'",
+                                 "Grüße-鍵.pdf", "-x.pdf", "-- --raw", "in.pdf"}) {
+    Get("save in.pdf " + std::string(name));
+    EXPECT_THAT(Get("info " + std::string(name)), StartsWith("pages: 2\n")) << name;
+  }
+}
+
+TEST_F(Program, CopiesPagesInOrder) {
+  Get("pages in.pdf out.pdf 2,1-2,2");
+  EXPECT_THAT(Get("info out.pdf"), StartsWith("pages: 4\n"));
+  Get("pages out.pdf out.pdf 2");
+  EXPECT_THAT(Get("info out.pdf"), StartsWith("pages: 1\n"));
+}
+
+TEST_F(Program, AddsSignaturesThatHold) {
+  const std::vector<std::uint8_t> key = flx::SDF::TestKey("Signer").MakePKCS12("secret");
+  m_files.Write("key.p12", {reinterpret_cast<const char*>(key.data()), key.size()});
+  m_files.Write("password", "secret\n");
+  EXPECT_EQ(Run("sign in.pdf out.pdf key.p12").status, 1);
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "key.p12", "password"));
+
+  Get("sign in.pdf out.pdf key.p12 --key-password-file password");
+  const std::string first = m_files.Read("out.pdf");
+  EXPECT_THAT(first, StartsWith(m_files.Read("in.pdf")));
+  Get("sign out.pdf out.pdf key.p12 --key-password-file password");
+  EXPECT_THAT(m_files.Read("out.pdf"), StartsWith(first));
+}
+
+}  // namespace
