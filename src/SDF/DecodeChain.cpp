@@ -14,7 +14,7 @@
 #include "Filters/Predictors.h"
 #include "Filters/RunLengthDecode.h"
 #include "Image/PNGImage.h"
-#include "PDF/Color/ColorSpace.h"
+#include "PDF/Image.h"
 #include "SDF/FileStream.h"
 
 namespace flx::SDF {
@@ -59,9 +59,9 @@ std::unique_ptr<Filter> CreateJBIG2Decoder(const Obj* params, std::unique_ptr<Fi
 std::unique_ptr<Filter> CreateJPXDecoder(std::unique_ptr<Filter> input, const Obj* stream) {
   int component_count = -1;
   int bits = 8;
-  if (Obj* const space = stream ? stream->FindObj(e_ColorSpace) : nullptr) {
+  if (stream) {
     try {
-      const PDF::ColorSpace color_space(space);
+      const PDF::ColorSpace color_space = PDF::Image(const_cast<Obj*>(stream)).GetImageColorSpace();
       component_count = color_space.GetComponentNum();
       const PDF::ColorSpace::Type type = color_space.GetType();
       if (type == PDF::ColorSpace::e_indexed || type == PDF::ColorSpace::e_separation ||

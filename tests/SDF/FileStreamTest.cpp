@@ -237,7 +237,7 @@ TEST(DecodeChain, JPXFollowsTheColorSpace) {
     const char* entries;
     std::string decoded;
   } cases[] = {
-      {"", "\1\1\1\2\2\2"},
+      {"", "\1\2"},
       {"/ColorSpace/DeviceGray", "\1\2"},
       {"/ColorSpace[/Indexed/DeviceRGB 1<000000FFFFFF>]", "\1\2"},
       {"/ColorSpace/Unheard", "\1\1\1\2\2\2"},
