@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <map>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -27,6 +28,7 @@ void ShowStream(const Arguments& arguments);
 void Save(const Arguments& arguments);
 void CopyPages(const Arguments& arguments);
 void Sign(const Arguments& arguments);
+void ConvertImage(const Arguments& arguments);
 
 // What several commands need.
 
@@ -38,6 +40,8 @@ std::uint32_t ToNumber(const std::string& text);
 std::string ReadFirstLine(const std::string& path);
 // AES-256 takes passwords in UTF-8, older encryption in PDFDocEncoding.
 std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8);
+// Writes the whole file, or leaves what was there.
+void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes);
 // Opens the document with the password of the command line, and throws when it stays locked.
 flx::PDF::PDFDoc Open(const std::string& path, const Arguments& arguments);
 // Shows the progress of a long save on a terminal.

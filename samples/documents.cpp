@@ -1,7 +1,9 @@
 // What all commands share: opening documents, and saving them.
+#include <cerrno>
 #include <charconv>
 #include <chrono>
 #include <cstdio>
+#include <cstring>
 #include <memory>
 #include <stdexcept>
 
@@ -9,8 +11,10 @@
 
 #include "Commands.h"
 #include "Common/Uni.h"
+#include "Filters/ExtBufInputFilter.h"
 #include "Filters/FilterReader.h"
 #include "Filters/StdFile.h"
+#include "Platform/File.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
 
@@ -45,6 +49,15 @@ std::string ReadFirstLine(const std::string& path) {
   for (int byte = reader.Get(); byte != -1 && byte != '\r' && byte != '\n'; byte = reader.Get())
     line += static_cast<char>(byte);
   return line;
+}
+
+void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes) {
+  // Devices have no new version, and are written at once.
+  const auto new_version = flx::Platform::FileReplacement::Create(path);
+  flx::Filters::ExtBufInputFilter(bytes).WriteToFile(ToPath(new_version ? new_version->GetPath() : path),
+                                                     false);
+  if (new_version && !new_version->Commit())
+    throw std::runtime_error("The file can't be written: " + std::string(std::strerror(errno)));
 }
 
 std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8) {

@@ -29,6 +29,7 @@ const Command commands[] = {
       "--encrypt USER OWNER rc4-128|aes-128|aes-256", "--decrypt"},
      Save},
     {"pages", "IN OUT 3,1,5-7", {}, CopyPages},
+    {"image", "FILE OUT.png", {}, ConvertImage},
     {"sign", "IN OUT KEY.p12", {"--key-password-file FILE"}, Sign},
 };
 const std::vector<const char*> common_options = {"--password TEXT", "--password-file FILE"};

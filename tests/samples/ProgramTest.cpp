@@ -4,6 +4,9 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
+#include "Filters/JPEGCompress.h"
+#include "Filters/PNGCompress.h"
+#include "Image/ImageTools.h"
 #include "Platform/Scratch.h"
 #include "SDF/PDFFile.h"
 #include "SDF/TestKeys.h"
@@ -82,7 +85,7 @@ TEST_F(Program, LeavesNothingBehindWhenItFails) {
         "info locked.pdf --password-file missing", "stream in.pdf 1", "save missing.pdf out.pdf",
         "save no.pdf old.pdf", "save locked.pdf old.pdf", "save in.pdf missing/out.pdf",
         "pages in.pdf old.pdf 1,3", "pages locked.pdf out.pdf 1", "sign in.pdf old.pdf no.pdf",
-        "sign in.pdf out.pdf missing.p12", "info in.pdf >/dev/full"}) {
+        "sign in.pdf out.pdf missing.p12", "image in.pdf out.png", "info in.pdf >/dev/full"}) {
     const Result result = Run(arguments);
     EXPECT_EQ(result.status, 1) << arguments;
     EXPECT_THAT(result.output, IsEmpty()) << arguments;
@@ -139,6 +142,50 @@ TEST_F(Program, CopiesPagesInOrder) {
   EXPECT_THAT(Get("info out.pdf"), StartsWith("pages: 4\n"));
   Get("pages out.pdf out.pdf 2");
   EXPECT_THAT(Get("info out.pdf"), StartsWith("pages: 1\n"));
+}
+
+TEST_F(Program, ConvertsImages) {
+  using flx::Filters::ByteVector, flx::Filters::ExtBufInputFilter, flx::Filters::MemoryFilter;
+  const auto convert = [&](const MemoryFilter& file) {
+    m_files.Write("image", {reinterpret_cast<const char*>(file.GetData().data()), file.GetData().size()});
+    Get("image image out.png");
+    const std::string png = m_files.Read("out.png");
+    return flx::Img::Import({png.begin(), png.end()});
+  };
+  // Four pixels in two rows.
+  const ByteVector samples = {0x12, 0x34, 0x56, 0x78, 0x9A, 0xBC, 0xDE, 0xF0,
+                              0x01, 0x23, 0x45, 0x67, 0x89, 0xAB, 0xCD, 0xEF};
+  const struct {
+    const char* name;
+    int color_mode, bits, row_size;
+  } cases[] = {{"gray", 0, 4, 1},
+               {"gray with alpha", 1, 16, 8},
+               {"RGB", 2, 8, 6},
+               {"RGB with alpha", 3, 8, 8},
+               {"palette", 4, 8, 2}};
+  for (const auto& c : cases) {
+    const ByteVector palette(c.color_mode == 4 ? 3 * 256 : 0, 7);
+    const ByteVector alphas(c.color_mode == 4 ? 256 : 0, 9);
+    MemoryFilter file(0, false);
+    flx::Filters::FilterWriter writer(file);
+    ExtBufInputFilter input(samples);
+    flx::Filters::FilterReader reader(input);
+    flx::Filters::PNG::PNGCompress(writer, reader, 2, 2, c.row_size, c.color_mode, c.bits, palette, 0,
+                                   alphas);
+    writer.FlushAll();
+    const auto image = convert(file);
+    EXPECT_EQ(flx::Img::Samples(*image), ByteVector(samples.begin(), samples.begin() + 2 * c.row_size))
+        << c.name;
+    EXPECT_EQ(image->m_palette.size(), c.color_mode == 4 ? 4 * 256U : 0U) << c.name;
+  }
+
+  // Such files have 255 for no ink.
+  MemoryFilter file(0, false);
+  const ByteVector no_ink(4, 255);
+  ExtBufInputFilter input(no_ink);
+  flx::Filters::FilterReader reader(input);
+  flx::Filters::JPEG::JPEGCompress(file, reader, 1, 1, 4, 2);
+  EXPECT_EQ(flx::Img::Samples(*convert(file)), ByteVector(3, 255));
 }
 
 TEST_F(Program, AddsSignaturesThatHold) {
