@@ -3,11 +3,16 @@
 #include <functional>
 #include <string>
 
+#include "Filters/Filter.h"
+#include "PDF/Annot.h"
+#include "PDF/Destination.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/SDFDoc.h"
 
 namespace flx::PDF {
 namespace {
+
+using SDF::Obj;
 
 constexpr int s_page_count = 100000;
 
@@ -64,6 +69,70 @@ BENCHMARK(GetPagesByNumber)
     ->Args({1, 1})   // one wide node below it
     ->Args({4, 10})  // balanced
     ->Unit(benchmark::kMillisecond);
+
+void AppendAndRemovePages(benchmark::State& state) {
+  const int page_count = 20000;
+  for (auto _ : state) {
+    PDFDoc doc;
+    for (int i = 0; i < page_count; ++i) doc.PagePushBack(doc.PageCreate());
+    for (int i = page_count; i > 0; --i) doc.PageRemove(doc.GetPageIterator(i));
+  }
+  state.SetItemsProcessed(state.iterations() * page_count);
+}
+BENCHMARK(AppendAndRemovePages)->Unit(benchmark::kMillisecond);
+
+// Pages that share a font, with a link to the next one and a form field each, into a new document that is
+// saved.
+void ImportPages(benchmark::State& state) {
+  const int page_count = 2000;
+  PDFDoc source;
+  Obj* const font = source.GetSDFDoc().CreateIndirectDict();
+  font->PutName(SDF::e_Type, SDF::e_Font);
+  const std::string text(3000, ' ');
+  std::vector<Page> pages;
+  for (int i = 0; i < page_count; ++i) {
+    Page page = source.PageCreate();
+    page.GetResourceDict()->PutDict(SDF::e_Font)->Put(SDF::e_F, font);
+    page.GetSDFObj()->Put(SDF::e_Contents,
+                          source.GetSDFDoc().CreateIndirectStream(
+                              {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}));
+    Field field = source.FieldCreate(UString("f" + std::to_string(i), UString::e_bytes), Field::e_text);
+    field.GetSDFObj()->PutName(SDF::e_Subtype, SDF::e_Widget);
+    page.AnnotPushBack(Annot(field.GetSDFObj()));
+    if (i > 0) {
+      Obj* const link = source.GetSDFDoc().CreateIndirectDict();
+      link->PutName(SDF::e_Subtype, "Link");
+      link->Put(SDF::e_Dest, IMPL_FLX_DestinationCreateFit(page.GetSDFObj()));
+      pages.back().AnnotPushBack(Annot(link));
+    }
+    source.PagePushBack(page);
+    pages.push_back(page);
+  }
+  for (auto _ : state) {
+    PDFDoc doc;
+    for (const Page& page : doc.ImportPages(pages)) doc.PagePushBack(page);
+    state.counters["file_bytes"] =
+        static_cast<double>(doc.GetSDFDoc().Save(SDF::e_save_full, nullptr, "%PDF-1.7").size());
+  }
+  state.SetItemsProcessed(state.iterations() * page_count);
+}
+BENCHMARK(ImportPages)->Unit(benchmark::kMillisecond);
+
+// Each item is looked at twice, as the first one also looks for circles.
+void WalkOutline(benchmark::State& state) {
+  PDFDoc doc;
+  for (int i = 0; i < 1000; ++i) {
+    Bookmark chapter = Bookmark::Create(doc.GetSDFDoc(), UString(u"Chapter"));
+    for (int j = 0; j < 99; ++j) chapter.AddChild(Bookmark::Create(doc.GetSDFDoc(), UString(u"Section")));
+    doc.AddRootBookmark(chapter);
+  }
+  for (auto _ : state) {
+    doc.GetFirstBookmark().SetFlags(0);
+    benchmark::DoNotOptimize(doc.GetFirstBookmark().Find(UString(u"none")));
+  }
+  state.SetItemsProcessed(state.iterations() * 100000);
+}
+BENCHMARK(WalkOutline)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace flx::PDF
