@@ -76,6 +76,8 @@ public:
     }
   }
 
+  bool HasMergedWidgets() const { return !m_merged.empty(); }
+
 private:
   void MergeWidget(Obj& page, Obj& annots, std::size_t index, Obj& source);
   void PutFieldAttributes(Obj& widget, Obj& source, bool is_new_field);
@@ -120,7 +122,12 @@ void AnnotFixer::PutFieldAttributes(Obj& widget, Obj& source, bool is_new_field)
   for (const SDF::StdName key :
        {SDF::e_Ff, SDF::e_V, SDF::e_DV, SDF::e_DA, SDF::e_Q, SDF::e_Opt, SDF::e_MaxLen}) {
     if (field != &widget) widget.Erase(key);
-    Obj* const value = Field(&source).FindInheritedAttribute(key);
+    Obj* value = Field(&source).FindInheritedAttribute(key);
+    // Those of the whole form.
+    const Obj* const form = !value && (key == SDF::e_DA || key == SDF::e_Q) && mp_cloner
+                                ? acroforms::GetAcroForm(*source.GetDoc())
+                                : nullptr;
+    if (form) value = form->FindObj(key);
     if (!value || (!is_new_field && field->FindObj(key))) continue;
     const bool needs_import = mp_cloner && value->GetDirect()->IsContainer();
     if (needs_import) {
@@ -212,13 +219,21 @@ public:
   PageImport(SDFDoc& doc, const SDFDoc& source, const PageMap& pages, PageCloner& cloner)
       : m_doc(doc), m_source(source), m_pages(pages), m_cloner(cloner) {}
 
-  // Fields refer to these fonts by name.
+  // The fields that came along may have no appearance yet.
+  void CopyNeedAppearances() {
+    const Obj* const source_form = acroforms::GetAcroForm(m_source);
+    const Obj* const needed = source_form ? source_form->FindObj(SDF::e_NeedAppearances) : nullptr;
+    if (needed && needed->IsBool() && needed->GetBool())
+      acroforms::GetAcroForm(m_doc)->PutBool(SDF::e_NeedAppearances, true);
+  }
+
   void MergeFormResources() {
-    const Obj* const form = acroforms::GetAcroForm(m_doc);
+    Obj* const form = acroforms::GetAcroForm(m_doc);
     const Obj* const source_form = acroforms::GetAcroForm(m_source);
     const Obj* const source_resources = form && source_form ? source_form->FindObj(SDF::e_DR) : nullptr;
     if (!source_resources || !source_resources->IsDict()) return;
-    Obj& resources = GetOrPutDict(*acroforms::GetAcroForm(m_doc), SDF::e_DR);
+    // Fields refer to their fonts by name.
+    Obj& resources = GetOrPutDict(*form, SDF::e_DR);
     for (SDF::DictIterator kind = source_resources->DictBegin(); kind != source_resources->DictEnd();
          ++kind) {
       if (!kind.Value()->IsDict()) continue;
@@ -396,6 +411,7 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
   }
 
   PageImport import(doc, *src_doc, page_map, cloner);
+  if (fixer.HasMergedWidgets()) import.CopyNeedAppearances();
   import.MergeFormResources();
   import.MergeScripts();
   if (import_bookmarks) import.CopyOutline();

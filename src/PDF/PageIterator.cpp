@@ -18,7 +18,11 @@ namespace {
 constexpr int s_max_barren_nodes = 100000;
 constexpr std::size_t s_max_depth = 10000;
 
-int CountKids(const Obj& node) { return static_cast<int>(node.Get(SDF::e_Kids).Value()->Size()); }
+// What is neither a page nor has kids counts as an empty node, as it does when pages are looked up.
+int CountKids(const Obj& node) {
+  const Obj* const kids = node.FindObj(SDF::e_Kids);
+  return kids && kids->IsArray() ? static_cast<int>(kids->Size()) : 0;
+}
 
 Obj* GetKid(const KidsIndexEntry& entry) {
   return GetPageTreeKid(entry.kids_index, *entry.node, *entry.node->Get(SDF::e_Kids).Value());

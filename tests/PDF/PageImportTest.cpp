@@ -137,7 +137,9 @@ TEST(PageImport, PointsLinksToTheCopies) {
 
 TEST(PageImport, JoinsForms) {
   const PDFDoc source = MakeDoc({
-      "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R 7 0 R 8 0 R 9 0 R] >> >>",
+      "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R 7 0 R 8 0 R 9 0 R] /DA (0 g) "
+      "/NeedAppearances true >> "
+      ">>",
       "<< /Type /Pages /Count 1 /Kids [3 0 R] >>",
       "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R] >>",
       "<< /T (radio) /FT /Btn /Ff 49152 /V /x /Kids [5 0 R 6 0 R] >>",
@@ -160,6 +162,8 @@ TEST(PageImport, JoinsForms) {
   EXPECT_TRUE(first.GetFlag(Field::e_radio_flag) && !first.GetFlag(Field::e_toggle_to_off));
   EXPECT_EQ(second.GetName(), UString(u"radio"));
   EXPECT_EQ(second.CollectWidgets().size(), 2u);
+  EXPECT_EQ(Text(second.FindInheritedAttribute(SDF::e_DA)), "(0 g)");
+  EXPECT_TRUE(doc.GetSDFDoc().GetRoot()->FindObj(SDF::e_AcroForm)->FindObj("NeedAppearances")->GetBool());
   EXPECT_EQ(Text(second.GetSDFObj()->FindObj(SDF::e_AS)), "/Off");
 
   const Field joined(pages[0].GetAnnot(2));

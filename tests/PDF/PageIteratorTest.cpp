@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <functional>
+#include <thread>
 
 #include "Common/Exception.h"
+#include "PDF/DocLock.h"
 #include "PDF/TestDoc.h"
 #include "SDF/DocImpl.h"
 
@@ -80,6 +83,10 @@ TEST(PageIterator, FindsThePagesOfOddTrees) {
        {3, 4}},
       {"a direct page", {"<< /Count 2 /Kids [<< /Type /Page >> 3 0 R] >>", page}, {2, 3}, {2, 3}},
       {"damaged entries", {"<< /Count 4 /Kids [7 3 0 R null 99 0 R] >>", page}, {0, 3, 0, 0}, {0, 3, 0, 0}},
+      {"neither pages nor nodes",
+       {"<< /Count 2 /Kids [3 0 R 4 0 R 5 0 R 6 0 R] >>", "<< >>", page, "<< /Type /Pages /Kids 1 >>", page},
+       {4, 6},
+       {4, 6}},
       {"the root is the page", {page}, {2}, {2}},
       {"more pages than counted", {"<< /Count 1 /Kids [3 0 R 4 0 R] >>", page, page}, {3, 4}, {3}},
       {"a node that counts too few",
@@ -201,6 +208,33 @@ TEST(PageIterator, RefusesStepsOffTheTree) {
       EXPECT_EQ(e.GetFunction(), c.function);
     }
   }
+}
+
+TEST(PageIterator, ServesSeveralReaders) {
+  PDFDoc doc;
+  for (int i = 0; i < 100; ++i) doc.PagePushBack(doc.PageCreate());
+  doc.AddRootBookmark(Bookmark::Create(doc.GetSDFDoc(), UString(u"a")));
+  std::atomic<int> wrong = 0;
+  const auto read = [&] {
+    for (int round = 0; round < 5; ++round) {
+      const DocLock lock(&doc.GetSDFDoc(), false);
+      for (int i = 1; i <= 100; ++i) {
+        if (doc.GetPage(i).GetIndex() != i || doc.GetFirstBookmark().GetNext().IsValid()) ++wrong;
+      }
+    }
+  };
+  const auto write = [&] {
+    for (int round = 0; round < 20; ++round) {
+      const DocLock lock(&doc.GetSDFDoc(), true);
+      doc.PagePushBack(doc.PageCreate());
+    }
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) threads.emplace_back(read);
+  threads.emplace_back(write);
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+  EXPECT_EQ(doc.GetPageCount(), 120u);
 }
 
 TEST(PageIterator, SeesChangesOfTheTree) {
