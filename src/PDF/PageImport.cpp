@@ -13,6 +13,8 @@
 #include "PDF/Bookmark.h"
 #include "PDF/Destination.h"
 #include "PDF/Field.h"
+#include "PDF/OCG/Config.h"
+#include "PDF/OCG/Group.h"
 #include "PDF/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/PageCloner.h"
@@ -182,13 +184,8 @@ void AppendElements(Obj& target, const Obj& source, const SDF::Name& key) {
     SDF::InsertValue(array, array.Size(), elements->GetAt(i));
 }
 
-bool IsHiddenByDefault(const Obj& config) {
-  const Obj* const state = config.FindObj("BaseState");
-  return state && state->IsName() && state->GetName() == std::string_view("OFF");
-}
-
 // Adds copied layers, and the configuration that came with them, to those of the document.
-void MergeLayers(SDFDoc& doc, const Obj& config, const Obj& groups) {
+void MergeLayers(SDFDoc& doc, Obj& config, const Obj& groups) {
   Obj& properties = GetOrPutDict(*doc.GetRoot(), SDF::e_OCProperties);
   Obj& all_groups = GetOrPutArray(properties, SDF::e_OCGs);
   for (std::size_t i = 0; i < groups.Size(); ++i)
@@ -196,20 +193,18 @@ void MergeLayers(SDFDoc& doc, const Obj& config, const Obj& groups) {
   Obj& target = GetOrPutDict(properties, SDF::e_D);
   for (const char* const key : {"Order", "RBGroups", "Locked", "AS"}) AppendElements(target, config, key);
 
-  if (IsHiddenByDefault(config) == IsHiddenByDefault(target)) {
+  const OCG::Config source_config(&config), target_config(&target);
+  const auto hides_unlisted = [](const OCG::Config& c) {
+    return c.GetInitBaseState() == std::string_view("OFF");
+  };
+  if (hides_unlisted(source_config) == hides_unlisted(target_config)) {
     for (const char* const key : {"ON", "OFF"}) AppendElements(target, config, key);
     return;
   }
   // What isn't listed would change its state here.
-  const bool is_hidden = IsHiddenByDefault(config);
-  const Obj* const exceptions = config.FindObj(is_hidden ? "ON" : "OFF");
-  std::unordered_set<const Obj*> excepted;
-  for (std::size_t i = 0; exceptions && exceptions->IsArray() && i < exceptions->Size(); ++i)
-    excepted.insert(exceptions->GetAt(i));
   for (std::size_t i = 0; i < groups.Size(); ++i) {
-    const bool is_on = is_hidden == excepted.contains(groups.GetAt(i));
-    Obj& states = GetOrPutArray(target, is_on ? "ON" : "OFF");
-    SDF::InsertValue(states, states.Size(), groups.GetAt(i));
+    const OCG::Group group(groups.GetAt(i));
+    group.SetInitialState(target_config, group.GetInitialState(source_config));
   }
 }
 
