@@ -25,8 +25,11 @@ struct WrongUsage {};
 void ShowInfo(const Arguments& arguments);
 void ShowObject(const Arguments& arguments);
 void ShowStream(const Arguments& arguments);
+void ShowOutline(const Arguments& arguments);
 void Save(const Arguments& arguments);
 void CopyPages(const Arguments& arguments);
+void Attach(const Arguments& arguments);
+void Extract(const Arguments& arguments);
 void Sign(const Arguments& arguments);
 void ConvertImage(const Arguments& arguments);
 

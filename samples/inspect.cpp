@@ -1,4 +1,4 @@
-// Commands that show what is in a document: info, object and stream.
+// Commands that show what is in a document: info, object, stream and outline.
 #include <algorithm>
 #include <cstdio>
 #include <memory>
@@ -7,11 +7,15 @@
 #include "Commands.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/MemoryFilter.h"
+#include "PDF/Action.h"
+#include "PDF/Bookmark.h"
+#include "PDF/Destination.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Stream.h"
 
 using flx::UString;
+using flx::PDF::Bookmark;
 using flx::PDF::PDFDoc;
 using flx::SDF::Obj;
 
@@ -36,6 +40,12 @@ void PrintText(const char* name, const UString& text) {
 const Obj* FindObject(const PDFDoc& doc, const std::string& number) {
   const Obj* const object = doc.GetSDFDoc().GetObj(ToNumber(number));
   return object->IsFree() ? nullptr : object->GetDirect();
+}
+
+// The page that the bookmark leads to, or 0.
+int FindPage(const Bookmark& bookmark) {
+  const flx::PDF::Destination dest = flx::PDF::Action(bookmark.GetAction()).GetDest();
+  return dest.IsValid() ? flx::PDF::Page(dest.GetPage()).GetIndex() : 0;
 }
 
 }  // namespace
@@ -78,5 +88,26 @@ void ShowStream(const Arguments& arguments) {
   while (data->Size() > 0) {
     std::fwrite(data->Begin(), 1, data->Size(), stdout);
     data->Consume(data->Size());
+  }
+}
+
+void ShowOutline(const Arguments& arguments) {
+  const PDFDoc doc = Open(arguments.operands[0], arguments);
+  // The next bookmark of each level on the way down.
+  std::vector<Bookmark> next = {doc.GetFirstBookmark()};
+  while (!next.empty()) {
+    const Bookmark bookmark = next.back();
+    if (!bookmark.IsValid()) {
+      next.pop_back();
+      continue;
+    }
+    // Hostile files have thousands of levels.
+    const std::string indent(2 * std::min<std::size_t>(next.size() - 1, 20), ' ');
+    std::printf("%s%s", indent.c_str(), ToLine(bookmark.GetTitle()).c_str());
+    const int page = FindPage(bookmark);
+    if (page > 0) std::printf("\t%d", page);
+    std::putchar('\n');
+    next.back() = bookmark.GetNext();
+    if (bookmark.HasChildren()) next.push_back(bookmark.GetFirstChild());
   }
 }

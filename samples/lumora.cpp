@@ -29,6 +29,9 @@ const Command commands[] = {
       "--encrypt USER OWNER rc4-128|aes-128|aes-256", "--decrypt"},
      Save},
     {"pages", "IN OUT 3,1,5-7", {}, CopyPages},
+    {"outline", "FILE", {}, ShowOutline},
+    {"attach", "IN OUT FILE...", {}, Attach},
+    {"extract", "IN FOLDER", {}, Extract},
     {"image", "FILE OUT.png", {}, ConvertImage},
     {"sign", "IN OUT KEY.p12", {"--key-password-file FILE"}, Sign},
 };

@@ -27,6 +27,9 @@ public:
   // Whether the document opens only with this filter's password. Otherwise that may wait for an attachment.
   bool IsNeededToOpen() const { return m_needed_to_open; }
   void SetNeededToOpen(bool needed) { m_needed_to_open = needed; }
+  // False after a password that was wrong.
+  bool HasKey() const { return m_has_key; }
+  void SetHasKey(bool has_key) { m_has_key = has_key; }
 
 protected:
   CryptHandler(std::uint32_t algorithm_version, int key_len);
@@ -37,6 +40,7 @@ protected:
 private:
   StdSecurityHandler* mp_parent = nullptr;
   bool m_needed_to_open = true;
+  bool m_has_key = true;
 };
 
 // For crypt filters without cipher.

@@ -78,6 +78,9 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
                                          : !(flags & e_no_object_streams)),
       m_edits(doc) {
   FLX_CHECK(m_is_copy || !doc.IsLocked(), "Document authorization failed.");
+  // Writing all objects means to decipher them first.
+  const auto* const handler = dynamic_cast<const StdSecurityHandler*>(doc.GetFileSecurityHandler());
+  FLX_CHECK(m_is_copy || !m_writes_all || !handler || handler->HasAllKeys(), "Document authorization failed.");
   FLX_CHECK(m_is_copy || m_incremental || (flags & (e_incremental | e_append_only)) != (e_incremental | e_append_only),
             "The changes can't be appended to the present file");
   doc.m_xref.Merge();

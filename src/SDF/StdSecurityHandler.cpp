@@ -161,7 +161,8 @@ bool StdSecurityHandler::AuthorizeOpening() {
   bool authorized = true;
   for (const auto& [name, handler] : m_crypt_handlers) {
     // A filter that isn't needed yet still gets its key if the password fits, for the streams that name it.
-    if (!handler->Authorize(e_doc_open) && handler->IsNeededToOpen()) authorized = false;
+    handler->SetHasKey(handler->Authorize(e_doc_open));
+    if (!handler->HasKey() && handler->IsNeededToOpen()) authorized = false;
   }
   // Without ciphers nothing asked for the password, which still decides who is the owner.
   if (m_attempts.empty() && mp_encrypt_dict) {
@@ -387,7 +388,15 @@ bool StdSecurityHandler::LeavesMetadataPlain() const {
 
 SecurityHandler* StdSecurityHandler::FindCryptHandler(const std::string& crypt_filter_name) const {
   const auto found = m_crypt_handlers.find(crypt_filter_name);
-  return found == m_crypt_handlers.end() ? nullptr : found->second.get();
+  if (found == m_crypt_handlers.end()) return nullptr;
+  // The data would only turn into other nonsense.
+  FLX_CHECK(found->second->HasKey(), "Document authorization failed.");
+  return found->second.get();
+}
+
+bool StdSecurityHandler::HasAllKeys() const {
+  return std::all_of(m_crypt_handlers.begin(), m_crypt_handlers.end(),
+                     [](const auto& entry) { return entry.second->HasKey(); });
 }
 
 SecurityHandler* StdSecurityHandler::GetStringCryptHandler() const { return mp_string_handler; }

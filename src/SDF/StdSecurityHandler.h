@@ -55,7 +55,10 @@ public:
   // Clones keep the answer.
   bool LeavesMetadataPlain() const;
   // The cipher of a crypt filter, for streams that name their own; null for "Identity" and unknown names.
+  // Throws when it still needs a password.
   SecurityHandler* FindCryptHandler(const std::string& crypt_filter_name) const;
+  // False when the document opened without the password that some of its attachments need.
+  bool HasAllKeys() const;
   // What strings and streams use; null when they aren't enciphered.
   SecurityHandler* GetStringCryptHandler() const;
   SecurityHandler* GetStreamCryptHandler() const;

@@ -248,6 +248,24 @@ TEST_F(Saving, ChangesTheEncryption) {
   }
 }
 
+// Some documents open without a password, which only their attachments need.
+TEST_F(Saving, KeepsAttachmentsThatNeedAPassword) {
+  const std::unique_ptr<SDFDoc> source = MakeDoc();
+  SetPassword(*source, 6);
+  std::string file = Save(*source, e_no_object_streams);
+  for (const auto& [old_text, new_text] : {std::pair("/DocOpen", "/EFOpen "), {"/StmF/StdCF", "/StmF/Plain"}})
+    file.replace(file.find(old_text), std::string_view(old_text).size(), new_text);
+
+  const std::unique_ptr<SDFDoc> doc = Open(file);
+  ASSERT_FALSE(doc->GetImpl().IsLocked());
+  doc->GetRoot()->PutBool("New", true);
+  EXPECT_NE(GetMessage([&] { Save(*doc); }).find("Document authorization failed."), std::string::npos);
+  EXPECT_EQ(Save(*doc, e_incremental).substr(0, file.size()), file);
+  const std::unique_ptr<SDFDoc> opened = Open(file, "u");
+  opened->GetRoot()->PutBool("New", true);
+  EXPECT_EQ(GetMessage([&] { Save(*opened); }), "no exception");
+}
+
 // --- The form of the file
 
 TEST_F(Saving, WritesPlainSyntax) {

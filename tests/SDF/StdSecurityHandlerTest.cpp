@@ -240,7 +240,11 @@ TEST(StdSecurityHandler, SomeDocumentsOpenWithoutPassword) {
     EXPECT_TRUE(owner->GetPermission(SecurityHandler::e_doc_open)) << c.name;
     EXPECT_TRUE(owner->Authorize(SecurityHandler::e_owner_access)) << c.name;
     EXPECT_EQ(Title(*owner, file) == "A secret title", c.deciphers) << c.name;
-    if (c.deciphers) continue;
+    if (c.deciphers) {
+      EXPECT_THROW(stranger->FindCryptHandler("StdCF"), Common::Exception);
+      EXPECT_NE(owner->FindCryptHandler("StdCF"), nullptr);
+      continue;
+    }
     Bytes bytes = HexBytes(file.title);
     owner->EncryptString(bytes, 2, 0);
     EXPECT_EQ(bytes, HexBytes(file.title)) << c.name;
