@@ -81,8 +81,8 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
   // Writing all objects means to decipher them first.
   const auto* const handler = dynamic_cast<const StdSecurityHandler*>(doc.GetFileSecurityHandler());
   FLX_CHECK(m_is_copy || !m_writes_all || !handler || handler->HasAllKeys(), "Document authorization failed.");
-  FLX_CHECK(m_is_copy || m_incremental || (flags & (e_incremental | e_append_only)) != (e_incremental | e_append_only),
-            "The changes can't be appended to the present file");
+  const bool wants_update = (flags & e_incremental) && (flags & e_append_only);
+  FLX_CHECK(m_is_copy || m_incremental || !wants_update, "The changes can't be appended to the present file");
   doc.m_xref.Merge();
   if (m_is_copy) return;
   doc.m_hex_strings = (flags & e_hex_strings) != 0;
@@ -104,7 +104,8 @@ Obj* DocWriter::FindCatalog() const { return FindDict(*m_doc.GetTrailer(), e_Roo
 void DocWriter::CheckPageTree() const {
   if (!FindUnloaded(*m_doc.GetTrailer(), e_Root)) return;
   const Obj& root = *m_doc.GetRoot();
-  FLX_CHECK(!FindUnloaded(*root.GetDirect(), e_Pages) || root.FindObj(e_Pages), "The page tree can't be read");
+  const bool has_pages = root.FindObj(e_Pages) != nullptr;
+  FLX_CHECK(has_pages || !FindUnloaded(*root.GetDirect(), e_Pages), "The page tree can't be read");
 }
 
 void DocWriter::PrepareTrailerForSave() {
