@@ -69,20 +69,20 @@ void WriteSample(std::uint8_t* row, std::uint64_t index, std::uint32_t bpc, std:
 unsigned GetWordShift(std::uint32_t x, std::uint32_t bpc) { return 32 - bpc - x * bpc % 32; }
 
 // Bytes are what nearly all images have; a known number of components makes them several times faster.
-template <std::uint32_t components>
+template <std::size_t components>
 void SplitBytes(const std::uint8_t* samples, std::uint32_t width, std::uint32_t* words) {
-  for (std::uint32_t x = 0; x < width / 4; ++x, samples += std::size_t{4} * components) {
+  for (std::uint32_t x = 0; x < width / 4; ++x, samples += 4 * components) {
     *words++ = std::uint32_t{samples[0]} << 24 | std::uint32_t{samples[components]} << 16 |
                std::uint32_t{samples[2 * components]} << 8 | samples[3 * components];
   }
   for (std::uint32_t x = 0; x < width % 4; ++x)
-    *words |= std::uint32_t{samples[std::size_t{x} * components]} << GetWordShift(x, 8);
+    *words |= std::uint32_t{samples[x * components]} << GetWordShift(x, 8);
 }
 
-template <std::uint32_t components>
+template <std::size_t components>
 void MergeBytes(const std::uint32_t* words, std::uint32_t width, std::uint8_t* samples) {
   for (std::uint32_t x = 0; x < width; ++x)
-    samples[std::size_t{x} * components] = static_cast<std::uint8_t>(words[x / 4] >> GetWordShift(x, 8));
+    samples[x * components] = static_cast<std::uint8_t>(words[x / 4] >> GetWordShift(x, 8));
 }
 
 // Into zeros.

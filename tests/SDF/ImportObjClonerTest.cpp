@@ -8,7 +8,7 @@
 #include "Filters/FilterReader.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
-#include "SDF/FileBuilder.h"
+#include "SDF/PDFFile.h"
 #include "SDF/WriteText.h"
 
 namespace flx::SDF {
@@ -32,18 +32,18 @@ std::string Refusal(const std::function<void()>& call) {
 class ImportObj : public testing::Test {
 protected:
   static std::string MakeFile() {
-    return FileBuilder()
-        .Obj(1, "<< /Type /Catalog /Pages 2 0 R >>")
-        .Obj(2, "<< /Kids [3 0 R 4 0 R] /Count 2 >>")
-        .Obj(3, "<< /Parent 2 0 R /Font 5 0 R /Contents 6 0 R /Gone 7 0 R /Box [0 0 (a) [1 5 0 R]] >>")
-        .Obj(4, "<< /Parent 2 0 R /Font 5 0 R >>")
-        .Obj(5, "<< /Type /Font /Me 5 0 R >>")
-        .Stream(6, "/Filter 8 0 R /Font 5 0 R", "48692E>")
-        .Obj(8, "/ASCIIHexDecode")
-        .Obj(9, "[5 0 R 6 0 R 10 0 R]")
-        .Obj(10, "<< /Broken >")
-        .Table()
-        .Finish();
+    return PDFFile()
+        .Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+        .Add(2, "<< /Kids [3 0 R 4 0 R] /Count 2 >>")
+        .Add(3, "<< /Parent 2 0 R /Font 5 0 R /Contents 6 0 R /Gone 7 0 R /Box [0 0 (a) [1 5 0 R]] >>")
+        .Add(4, "<< /Parent 2 0 R /Font 5 0 R >>")
+        .Add(5, "<< /Type /Font /Me 5 0 R >>")
+        .AddStream(6, "/Filter 8 0 R /Font 5 0 R", "48692E>")
+        .Add(8, "/ASCIIHexDecode")
+        .Add(9, "[5 0 R 6 0 R 10 0 R]")
+        .Add(10, "<< /Broken >")
+        .AddXRef()
+        .Text();
   }
   // The objects in use, by number.
   static std::string List(const SDFDoc& doc) {

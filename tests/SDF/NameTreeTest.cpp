@@ -9,7 +9,7 @@
 #include "Common/Exception.h"
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
-#include "SDF/FileBuilder.h"
+#include "SDF/PDFFile.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/WriteText.h"
 
@@ -153,9 +153,9 @@ TEST(NumberTree, ReadsForeignTrees) {
       {"no entries", {"<< >>"}, "", 1, ""},
   };
   for (const auto& c : cases) {
-    FileBuilder file;
-    for (int i = 0; i < 4 && c.objs[i]; ++i) file.Obj(i + 1, c.objs[i]);
-    SDFDoc doc(AsBytes(file.Table().Finish()), false);
+    PDFFile file;
+    for (int i = 0; i < 4 && c.objs[i]; ++i) file.Add(i + 1, c.objs[i]);
+    SDFDoc doc(AsBytes(file.AddXRef().Text()), false);
     const NumberTree tree(doc.GetObj(1));
     EXPECT_EQ(List(tree), c.list) << c.name;
     const NumberTreeIterator found = tree.Find(c.key);
@@ -247,9 +247,9 @@ TEST(NumberTreeHostile, EndsAndReports) {
        "flx::SDF::Dict::Get: The dictionary does not contain required key: Limits"},
   };
   for (const auto& c : cases) {
-    FileBuilder file;
-    for (int i = 0; i < 3 && c.objs[i]; ++i) file.Obj(i + 1, c.objs[i]);
-    SDFDoc doc(AsBytes(file.Table().Finish()), false);
+    PDFFile file;
+    for (int i = 0; i < 3 && c.objs[i]; ++i) file.Add(i + 1, c.objs[i]);
+    SDFDoc doc(AsBytes(file.AddXRef().Text()), false);
     NumberTree tree(doc.GetObj(1));
     const auto list = [&] { return c.list ? List(tree) : ""; };
     EXPECT_EQ(list(), c.list ? c.list : "") << c.name;

@@ -11,7 +11,7 @@
 #include "Filters/FilterReader.h"
 #include "PDF/PDFA/PDFAComplianceImpl.h"
 #include "SDF/DocImpl.h"
-#include "SDF/FileBuilder.h"
+#include "SDF/PDFFile.h"
 #include "SDF/WriteText.h"
 
 namespace flx::SDF {
@@ -33,14 +33,14 @@ struct OpenFile {
 // Object 1 is the catalog, object 2 the stream, and what follows its members.
 std::string MakeCompressedFile(const std::string& stream_entries, const std::string& data,
                                const std::vector<int>& members) {
-  FileBuilder file;
-  file.Obj(1, "<<>>").Stream(2, stream_entries, data);
-  std::vector<FileBuilder::Row> rows = {{0, 0, 65535}, {1, file.GetOffset(1), 0}, {1, file.GetOffset(2), 0}};
+  PDFFile file;
+  file.Add(1, "<<>>").AddStream(2, stream_entries, data);
+  std::vector<PDFFile::Row> rows = {{0, 0, 65535}, {1, file.OffsetOf(1), 0}, {1, file.OffsetOf(2), 0}};
   for (int i = 0; i < static_cast<int>(members.size()); ++i)
     rows.push_back({members[i] >= 0 ? 2 : 0, 2, std::max(members[i], 0)});
   return file
-      .XRefStream(static_cast<int>(rows.size()), "/Root 1 0 R /Size " + std::to_string(rows.size()), rows)
-      .Finish();
+      .AddXRefStream(static_cast<int>(rows.size()), "/Root 1 0 R /Size " + std::to_string(rows.size()), rows)
+      .Text();
 }
 
 TEST(ObjParser, LoadsObjects) {
@@ -61,14 +61,14 @@ TEST(ObjParser, LoadsObjects) {
       {"5 0 obj [1 2 [R]] endobj\n", "Reference expects two arguments"},
   };
   for (const auto& c : cases) {
-    FileBuilder file;
-    file.Obj(1, "<<>>");
-    const std::size_t offset = file.GetSize();
-    file.Text(c.body)
-        .Section("xref\n0 2\n" + FileBuilder::Line(0, 65535, 'f') +
-                 FileBuilder::Line(file.GetOffset(1), 0, 'n') + "5 1\n" + FileBuilder::Line(offset, 0, 'n'))
-        .Trailer("/Size 6 /Root 1 0 R");
-    const OpenFile open(file.Finish());
+    PDFFile file;
+    file.Add(1, "<<>>");
+    const std::size_t offset = file.Size();
+    file.AddText(c.body).AddTable("0 2\n" + PDFFile::Line(0, 65535, 'f') +
+                                      PDFFile::Line(file.OffsetOf(1), 0, 'n') + "5 1\n" +
+                                      PDFFile::Line(offset, 0, 'n'),
+                                  "/Size 6 /Root 1 0 R");
+    const OpenFile open(file.Text());
     ASSERT_FALSE(open.doc.GetFileStructure().repaired);
     EXPECT_EQ(open.Text(5), c.expected) << c.body;
     // A failure leaves the object unloaded, and the next access tries again.
@@ -79,9 +79,9 @@ TEST(ObjParser, LoadsObjects) {
 
 TEST(ObjParser, FindsTheDataOfStreams) {
   for (const char* const line_end : {"\n", "\r\n", " \n", "\r"}) {
-    FileBuilder file;
-    file.Obj(1, "<<>>").Obj(2, std::string("<</Length 4>> stream") + line_end + "data\nendstream").Table();
-    const OpenFile open(file.Finish());
+    PDFFile file;
+    file.Add(1, "<<>>").Add(2, std::string("<</Length 4>> stream") + line_end + "data\nendstream").AddXRef();
+    const OpenFile open(file.Text());
     const auto data = open.doc.GetObj(2)->GetDecodedStream();
     std::vector<std::uint8_t> bytes;
     Filters::FilterReader(*data).ReadAll(bytes);
@@ -132,23 +132,23 @@ TEST(ObjParserHostile, RefusesBadObjectStreams) {
         << c.name;
 
   // Object 4's stream is no stream.
-  FileBuilder file;
-  file.Obj(1, "<<>>").Obj(2, "(no stream)");
-  file.XRefStream(
+  PDFFile file;
+  file.Add(1, "<<>>").Add(2, "(no stream)");
+  file.AddXRefStream(
       4, "/Root 1 0 R /Size 5",
-      {{0, 0, 65535}, {1, file.GetOffset(1), 0}, {1, file.GetOffset(2), 0}, {2, 2, 0}, {2, 99, 0}});
-  const OpenFile open(file.Finish());
+      {{0, 0, 65535}, {1, file.OffsetOf(1), 0}, {1, file.OffsetOf(2), 0}, {2, 2, 0}, {2, 99, 0}});
+  const OpenFile open(file.Text());
   EXPECT_EQ(open.Text(3), "Bad obj stream");
   EXPECT_EQ(open.Text(4), "Bad obj stream");
 }
 
 TEST(ObjParser, EntersMembersIntoARebuiltTable) {
-  FileBuilder file;
-  file.Obj(1, "<<>>")
-      .Obj(5, "(old)")
-      .ObjStream(3, {{5, "(newer)"}, {6, "(a)"}, {7, "(b)"}, {0, "1"}, {1048576, "1"}});
-  file.Obj(6, "(newest)").ObjStream(4, {{7, "(c)"}}).Table();
-  const OpenFile open(file.Finish());
+  PDFFile file;
+  file.Add(1, "<<>>")
+      .Add(5, "(old)")
+      .AddObjStream(3, {{5, "(newer)"}, {6, "(a)"}, {7, "(b)"}, {0, "1"}, {1048576, "1"}});
+  file.Add(6, "(newest)").AddObjStream(4, {{7, "(c)"}}).AddXRef();
+  const OpenFile open(file.Text());
   EXPECT_EQ(open.Text(5), "(old)");
   // The place in the file decides, not the order of the calls.
   for (const int stream : {4, 3})
@@ -161,10 +161,10 @@ TEST(ObjParser, EntersMembersIntoARebuiltTable) {
 
 TEST(ObjParser, LoadsFromManyThreads) {
   constexpr int stream_count = 40, member_count = 50, first_member = 100;
-  FileBuilder file;
-  file.Obj(1, "<<>>");
-  std::vector<FileBuilder::Row> rows(first_member + stream_count * member_count, FileBuilder::Row{0, 0, 0});
-  rows[1] = {1, file.GetOffset(1), 0};
+  PDFFile file;
+  file.Add(1, "<<>>");
+  std::vector<PDFFile::Row> rows(first_member + stream_count * member_count, PDFFile::Row{0, 0, 0});
+  rows[1] = {1, file.OffsetOf(1), 0};
   for (int s = 0; s < stream_count; ++s) {
     std::vector<std::pair<int, std::string>> members;
     members.reserve(member_count);
@@ -173,11 +173,11 @@ TEST(ObjParser, LoadsFromManyThreads) {
       members.emplace_back(number, "<</Number " + std::to_string(number) + ">>");
       rows[number] = {2, static_cast<std::size_t>(2 + s), i};
     }
-    file.ObjStream(2 + s, members);
-    rows[2 + s] = {1, file.GetOffset(2 + s), 0};
+    file.AddObjStream(2 + s, members);
+    rows[2 + s] = {1, file.OffsetOf(2 + s), 0};
   }
-  file.XRefStream(99, "/Root 1 0 R /Size " + std::to_string(rows.size()), rows);
-  const OpenFile open(file.Finish());
+  file.AddXRefStream(99, "/Root 1 0 R /Size " + std::to_string(rows.size()), rows);
+  const OpenFile open(file.Text());
 
   std::vector<std::thread> threads;
   std::atomic<int> wrong = 0;
@@ -212,14 +212,14 @@ TEST(ObjParser, ReportsWhatPDFAForbids) {
       {"\n5 0 obj\n2147483648\nendobj\n", {1124}},
   };
   for (const auto& c : cases) {
-    FileBuilder file;
-    file.Obj(1, "<<>>");
-    const std::size_t offset = file.GetSize() + 1;
-    file.Text(c.text)
-        .Section("\nxref\n0 2\n" + FileBuilder::Line(0, 65535, 'f') +
-                 FileBuilder::Line(file.GetOffset(1), 0, 'n') + "5 1\n" + FileBuilder::Line(offset, 0, 'n'))
-        .Trailer("/Size 6 /Root 1 0 R");
-    const std::string text = file.Finish();
+    PDFFile file;
+    file.Add(1, "<<>>");
+    const std::size_t offset = file.Size() + 1;
+    file.AddText(c.text).AddText("\n").AddTable("0 2\n" + PDFFile::Line(0, 65535, 'f') +
+                                                    PDFFile::Line(file.OffsetOf(1), 0, 'n') + "5 1\n" +
+                                                    PDFFile::Line(offset, 0, 'n'),
+                                                "/Size 6 /Root 1 0 R");
+    const std::string text = file.Text();
     const SDFDoc owner(std::make_unique<Filters::ExtBufInputFilter>(AsBytes(text)), false, 2);
     owner.GetImpl().GetObj(5)->Resolve();
     const auto& found = owner.GetImpl().GetPDFAErrors();

@@ -3,7 +3,7 @@
 #include "PDF/PDFDoc.h"
 #include "SDF/DefaultSecurityHandler.h"
 #include "SDF/DocImpl.h"
-#include "SDF/FileBuilder.h"
+#include "SDF/PDFFile.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/StdSignatureHandler.h"
 #include "SDF/TestKeys.h"

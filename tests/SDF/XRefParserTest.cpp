@@ -8,12 +8,10 @@
 #include "Filters/ExtBufInputFilter.h"
 #include "PDF/PDFA/PDFAComplianceImpl.h"
 #include "SDF/DocImpl.h"
-#include "SDF/FileBuilder.h"
+#include "SDF/PDFFile.h"
 
 namespace flx::SDF {
 namespace {
-
-using Builder = FileBuilder;
 
 // A document whose table holds what the parser found, without the repair that follows a failure.
 struct Reading {
@@ -48,7 +46,7 @@ std::string InUse(std::size_t offset) { return "n" + std::to_string(offset); }
 
 TEST(XRefParser, ReadsClassicTables) {
   const std::string table =
-      Builder::Line(0, 65535, 'f') + Builder::Line(17, 0, 'n') + Builder::Line(0, 0, 'n');
+      PDFFile::Line(0, 65535, 'f') + PDFFile::Line(17, 0, 'n') + PDFFile::Line(0, 0, 'n');
   const struct {
     const char* name;
     std::string lines;
@@ -60,9 +58,9 @@ TEST(XRefParser, ReadsClassicTables) {
       {"comments between", "0 65535 f %x\n17 0 n %y\n0 0 n "},
   };
   for (const auto& c : cases) {
-    Builder file("%PDF-1.4\n%binary\n9 0 obj\n");
-    file.Section("xref\n0 3\n" + c.lines).Trailer("/Size 5 /Root 1 0 R /Other 4 0 R");
-    const Reading reading(file.Finish());
+    PDFFile file("%PDF-1.4\n%binary\n9 0 obj\n");
+    file.AddTable("0 3\n" + c.lines, "/Size 5 /Root 1 0 R /Other 4 0 R");
+    const Reading reading(file.Text());
     EXPECT_EQ(reading.Entry(0), "f0/65535") << c.name;
     EXPECT_EQ(reading.Entry(1), "n17") << c.name;
     EXPECT_EQ(reading.Entry(2), "f0") << c.name;
@@ -71,55 +69,55 @@ TEST(XRefParser, ReadsClassicTables) {
     EXPECT_EQ(reading.doc.GetXRefTable().Size(), 5u) << c.name;
     EXPECT_EQ(reading.doc.GetFileStructure().header, "%PDF-1.4");
     EXPECT_EQ(reading.doc.GetFileStructure().first_obj_num, 9u);
-    EXPECT_EQ(reading.doc.GetXRefTable().GetLastXRefOffset(), file.GetLastXRef());
+    EXPECT_EQ(reading.doc.GetXRefTable().GetLastXRefOffset(), file.LastXRef());
   }
 }
 
 TEST(XRefParser, CountsFromTheHeader) {
-  const std::string sound = Builder().Obj(1, "<<>>").Table().Finish();
+  const std::string sound = PDFFile().Add(1, "<<>>").AddXRef().Text();
   const Reading reading("ten bytes\n" + sound);
   EXPECT_EQ(reading.Entry(1), InUse(19));
   EXPECT_EQ(reading.doc.GetFileStructure().header_offset, 10u);
 }
 
 TEST(XRefParser, NewerSectionsWin) {
-  Builder file;
-  file.Obj(1, "<</Old true>>").Obj(2, "2").Obj(3, "3").Table();
-  const std::size_t old_xref = file.GetLastXRef(), old_second = file.GetOffset(2);
-  file.Obj(1, "<</New true>>");
-  file.Section("xref\n1 1\n" + Builder::Line(file.GetOffset(1), 0, 'n') + "3 1\n" + Builder::Line(0, 1, 'f'))
-      .Trailer("/Size 4 /Root 1 0 R /Prev " + std::to_string(old_xref));
-  const Reading reading(file.Finish());
+  PDFFile file;
+  file.Add(1, "<</Old true>>").Add(2, "2").Add(3, "3").AddXRef();
+  const std::size_t old_xref = file.LastXRef(), old_second = file.OffsetOf(2);
+  file.Add(1, "<</New true>>");
+  file.AddTable("1 1\n" + PDFFile::Line(file.OffsetOf(1), 0, 'n') + "3 1\n" + PDFFile::Line(0, 1, 'f'),
+                "/Size 4 /Root 1 0 R /Prev " + std::to_string(old_xref));
+  const Reading reading(file.Text());
   EXPECT_EQ(reading.Entry(0), "f0/65535");
-  EXPECT_EQ(reading.Entry(1), InUse(file.GetOffset(1)));
+  EXPECT_EQ(reading.Entry(1), InUse(file.OffsetOf(1)));
   EXPECT_EQ(reading.Entry(2), InUse(old_second));
   EXPECT_EQ(reading.Entry(3), "f0/1");
   EXPECT_TRUE(reading.doc.GetTrailer()->FindObj("Prev"));
 }
 
 TEST(XRefParser, MovesTablesThatStartAtOne) {
-  Builder file;
-  file.Obj(1, "<<>>").Obj(2, "2");
-  const std::string lines = Builder::Line(0, 65535, 'f') + Builder::Line(file.GetOffset(1), 0, 'n') +
-                            Builder::Line(file.GetOffset(2), 0, 'n');
-  const std::size_t first_xref = file.GetSize();
-  file.Section("xref\n1 3\n" + lines).Trailer("/Size 3 /Root 1 0 R");
-  file.Obj(7, "7");
-  file.Section("xref\n7 1\n" + Builder::Line(file.GetOffset(7), 0, 'n'))
-      .Trailer("/Size 8 /Root 1 0 R /Prev " + std::to_string(first_xref));
-  const Reading reading(file.Finish());
+  PDFFile file;
+  file.Add(1, "<<>>").Add(2, "2");
+  const std::string lines = PDFFile::Line(0, 65535, 'f') + PDFFile::Line(file.OffsetOf(1), 0, 'n') +
+                            PDFFile::Line(file.OffsetOf(2), 0, 'n');
+  const std::size_t first_xref = file.Size();
+  file.AddTable("1 3\n" + lines, "/Size 3 /Root 1 0 R");
+  file.Add(7, "7");
+  file.AddTable("7 1\n" + PDFFile::Line(file.OffsetOf(7), 0, 'n'),
+                "/Size 8 /Root 1 0 R /Prev " + std::to_string(first_xref));
+  const Reading reading(file.Text());
   EXPECT_EQ(reading.Entry(0), "f0/65535");
-  EXPECT_EQ(reading.Entry(1), InUse(file.GetOffset(1)));
-  EXPECT_EQ(reading.Entry(2), InUse(file.GetOffset(2)));
-  EXPECT_EQ(reading.Entry(7), InUse(file.GetOffset(7)));
+  EXPECT_EQ(reading.Entry(1), InUse(file.OffsetOf(1)));
+  EXPECT_EQ(reading.Entry(2), InUse(file.OffsetOf(2)));
+  EXPECT_EQ(reading.Entry(7), InUse(file.OffsetOf(7)));
 }
 
 TEST(XRefParser, EndsChainsThatLeadBack) {
-  Builder file;
-  file.Obj(1, "<<>>");
-  file.Table("/Root 1 0 R /Prev " + std::to_string(file.GetSize()));
-  EXPECT_EQ(Reading(file.Finish()).Entry(1), InUse(file.GetOffset(1)));
-  EXPECT_EQ(Reading(Builder().Obj(1, "<<>>").Table("/Root 1 0 R /Prev 0").Finish()).Entry(0), "f0/65535");
+  PDFFile file;
+  file.Add(1, "<<>>");
+  file.AddXRef("/Root 1 0 R /Prev " + std::to_string(file.Size()));
+  EXPECT_EQ(Reading(file.Text()).Entry(1), InUse(file.OffsetOf(1)));
+  EXPECT_EQ(Reading(PDFFile().Add(1, "<<>>").AddXRef("/Root 1 0 R /Prev 0").Text()).Entry(0), "f0/65535");
 }
 
 // The rest decodes streams, for which a document needs its file.
@@ -134,21 +132,21 @@ struct OpenFile {
 };
 
 TEST(XRefParser, ReadsCrossReferenceStreams) {
-  Builder file;
-  file.Obj(1, "<<>>").ObjStream(3, {{10, "10"}});
-  const std::size_t xref = file.GetSize();
-  file.XRefStream(4, "/Size 12 /Root 1 0 R /Index [0 5 10 2]",
-                  {{0, 0, 65535},
-                   {1, file.GetOffset(1), 0},
-                   {7, 5, 5},
-                   {1, file.GetOffset(3), 0},
-                   {1, xref, 0},
-                   {2, 3, 0},
-                   {1, 0, 0}});
-  const OpenFile open(file.Finish());
+  PDFFile file;
+  file.Add(1, "<<>>").AddObjStream(3, {{10, "10"}});
+  const std::size_t xref = file.Size();
+  file.AddXRefStream(4, "/Size 12 /Root 1 0 R /Index [0 5 10 2]",
+                     {{0, 0, 65535},
+                      {1, file.OffsetOf(1), 0},
+                      {7, 5, 5},
+                      {1, file.OffsetOf(3), 0},
+                      {1, xref, 0},
+                      {2, 3, 0},
+                      {1, 0, 0}});
+  const OpenFile open(file.Text());
   EXPECT_FALSE(open.doc.GetFileStructure().repaired);
   EXPECT_TRUE(open.doc.GetFileStructure().uses_xref_streams);
-  EXPECT_EQ(open.Entry(1), InUse(file.GetOffset(1)));
+  EXPECT_EQ(open.Entry(1), InUse(file.OffsetOf(1)));
   EXPECT_EQ(open.Entry(4), InUse(xref));
   EXPECT_EQ(open.Entry(5), "-");
   EXPECT_EQ(open.Entry(10), "c3");
@@ -160,65 +158,60 @@ TEST(XRefParser, ReadsCrossReferenceStreams) {
 }
 
 TEST(XRefParser, FindsObjectsHiddenFromOldReaders) {
-  Builder file;
-  file.Obj(1, "<<>>").ObjStream(3, {{2, "(hidden)"}});
-  const std::size_t hidden = file.GetSize();
-  file.XRefStream(4, "/Size 5 /Index [2 1]", {{2, 3, 0}});
-  file.Section("xref\n0 5\n" + Builder::Line(2, 65535, 'f') + Builder::Line(file.GetOffset(1), 0, 'n') +
-               Builder::Line(0, 0, 'f') + Builder::Line(file.GetOffset(3), 0, 'n') +
-               Builder::Line(hidden, 0, 'n'))
-      .Trailer("/Size 5 /Root 1 0 R /XRefStm " + std::to_string(hidden));
-  const OpenFile open(file.Finish());
+  PDFFile file;
+  file.Add(1, "<<>>").AddObjStream(3, {{2, "(hidden)"}});
+  const std::size_t hidden = file.Size();
+  file.AddXRefStream(4, "/Size 5 /Index [2 1]", {{2, 3, 0}});
+  file.AddTable("0 5\n" + PDFFile::Line(2, 65535, 'f') + PDFFile::Line(file.OffsetOf(1), 0, 'n') +
+                    PDFFile::Line(0, 0, 'f') + PDFFile::Line(file.OffsetOf(3), 0, 'n') +
+                    PDFFile::Line(hidden, 0, 'n'),
+                "/Size 5 /Root 1 0 R /XRefStm " + std::to_string(hidden));
+  const OpenFile open(file.Text());
   EXPECT_FALSE(open.doc.GetFileStructure().repaired);
   EXPECT_EQ(open.Entry(2), "c3");
   EXPECT_TRUE(open.doc.GetObj(2)->IsString());
 }
 
 TEST(XRefParserHostile, RefusesWhatItCannotRead) {
-  const auto table = [](const std::string& section, const std::string& trailer) {
-    return Builder().Obj(1, "<<>>").Section(section).Trailer(trailer).Finish();
+  const auto table = [](const std::string& subsections, const std::string& trailer) {
+    return PDFFile().Add(1, "<<>>").AddTable(subsections, trailer).Text();
   };
-  const std::string lines = Builder::Line(0, 65535, 'f') + Builder::Line(9, 0, 'n');
+  const std::string lines = PDFFile::Line(0, 65535, 'f') + PDFFile::Line(9, 0, 'n');
   const struct {
     const char* name;
     std::string file;
     const char* message;
   } cases[] = {
       {"no startxref", "%PDF-1.4\n", "PDF startxref not found. The file is not a valid PDF document."},
-      {"startxref too far up", Builder().Obj(1, "<<>>").Table().Finish() + std::string(1029, ' '),
+      {"startxref too far up", PDFFile().Add(1, "<<>>").AddXRef().Text() + std::string(1029, ' '),
        "PDF startxref not found. The file is not a valid PDF document."},
       {"startxref without number", "%PDF-1.4\n startxref\n%%EOF", "startxref expects a single argument"},
-      {"startxref past the end", Builder().Finish(99999), "Could not read the trailer."},
+      {"startxref past the end", PDFFile().End(99999).Text(), "Could not read the trailer."},
       {"startxref below zero", "%PDF-1.4\n startxref\n-5\n%%EOF", "startxref expects a single argument"},
-      {"no table there", Builder().Obj(1, "<<>>").Finish(0), "PDF 1.5 XRef table is not a stream object"},
-      {"another word", Builder().Section("xyz\n").Finish(), "xref table not found"},
-      {"no trailer", Builder().Section("xref\n0 2\n" + lines).Finish(), "Missing trailer."},
-      {"no dictionary", Builder().Section("xref\n0 2\n" + lines + "trailer 5\n").Finish(),
+      {"no table there", PDFFile().Add(1, "<<>>").End(0).Text(), "PDF 1.5 XRef table is not a stream object"},
+      {"another word", PDFFile("xyz\n").End(0).Text(), "xref table not found"},
+      {"no trailer", PDFFile("xref\n0 2\n" + lines).End(0).Text(), "Missing trailer."},
+      {"no dictionary", PDFFile("xref\n0 2\n" + lines + "trailer 5\n").End(0).Text(),
        "Operator trailer expects a single dictionary"},
-      {"empty subsection", table("xref\n4 0\n0 2\n" + lines, "/Size 2"), "Bad xref"},
-      {"bad keyword",
-       table("xref\n0 2\n" + Builder::Line(0, 65535, 'f') + "0000000009 00000 x \n", "/Size 2"),
+      {"empty subsection", table("4 0\n0 2\n" + lines, "/Size 2"), "Bad xref"},
+      {"bad keyword", table("0 2\n" + PDFFile::Line(0, 65535, 'f') + "0000000009 00000 x \n", "/Size 2"),
        "Cross reference table is corrupt."},
-      {"negative offset", table("xref\n0 2\n0 65535 f -9 0 n ", "/Size 2"),
-       "Cross reference table is corrupt."},
+      {"negative offset", table("0 2\n0 65535 f -9 0 n ", "/Size 2"), "Cross reference table is corrupt."},
       {"offset past the end",
-       table("xref\n0 2\n" + Builder::Line(0, 65535, 'f') + Builder::Line(9999, 0, 'n'), "/Size 2"),
-       "Bad xref"},
-      {"more lines than fit", table("xref\n0 8000000\n" + lines, "/Size 2"), "Bad xref"},
-      {"number too high", table("xref\n8388608 1\n" + lines, "/Size 2"), "Bad xref"},
-      {"Size too high", table("xref\n0 2\n" + lines, "/Size 4294967295"), "Bad xref"},
-      {"reference too high", table("xref\n0 2\n" + lines, "/Size 2 /Root 4294967295 0 R"), "Bad xref"},
-      {"R without numbers", table("xref\n0 2\n" + lines, "/Size 2 /Root [R]"), "R takes 2 args"},
-      {"Prev past the end", table("xref\n0 2\n" + lines, "/Size 2 /Prev 999999"),
-       "Could not read the trailer."},
-      {"nothing where the table says", table("xref\n5 1\n" + Builder::Line(12, 0, 'n'), "/Size 2"),
-       "Bad xref"},
+       table("0 2\n" + PDFFile::Line(0, 65535, 'f') + PDFFile::Line(9999, 0, 'n'), "/Size 2"), "Bad xref"},
+      {"more lines than fit", table("0 8000000\n" + lines, "/Size 2"), "Bad xref"},
+      {"number too high", table("8388608 1\n" + lines, "/Size 2"), "Bad xref"},
+      {"Size too high", table("0 2\n" + lines, "/Size 4294967295"), "Bad xref"},
+      {"reference too high", table("0 2\n" + lines, "/Size 2 /Root 4294967295 0 R"), "Bad xref"},
+      {"R without numbers", table("0 2\n" + lines, "/Size 2 /Root [R]"), "R takes 2 args"},
+      {"Prev past the end", table("0 2\n" + lines, "/Size 2 /Prev 999999"), "Could not read the trailer."},
+      {"nothing where the table says", table("5 1\n" + PDFFile::Line(12, 0, 'n'), "/Size 2"), "Bad xref"},
   };
   for (const auto& c : cases) EXPECT_EQ(GetError(c.file), c.message) << c.name;
 }
 
 TEST(XRefParserHostile, NegativeReferencesAreNull) {
-  const Reading reading(Builder().Obj(1, "<<>>").Table("/Root 1 0 R /A [-1 0 R 0 0 R 1.5 0 R]").Finish());
+  const Reading reading(PDFFile().Add(1, "<<>>").AddXRef("/Root 1 0 R /A [-1 0 R 0 0 R 1.5 0 R]").Text());
   const Obj& array = *reading.doc.GetTrailer()->FindObj("A");
   for (std::size_t i = 0; i < 3; ++i) EXPECT_TRUE(array.GetAt(i)->IsNull() && !array.GetAt(i)->IsIndirect());
 }
@@ -236,12 +229,12 @@ TEST(XRefParserHostile, RefusesBadCrossReferenceStreams) {
       "/W [1 4 2] /Size -1",
   };
   for (const char* const entries : cases) {
-    Builder file;
-    const std::size_t xref = file.Obj(1, "<<>>").GetSize();
-    file.Stream(2, std::string(entries) + " /Root 1 0 R", std::string(21, '\0'));
+    PDFFile file;
+    const std::size_t xref = file.Add(1, "<<>>").Size();
+    file.AddStream(2, std::string(entries) + " /Root 1 0 R", std::string(21, '\0'));
     SDFDoc owner;
     DocImpl& doc = owner.GetImpl();
-    const std::string text = file.Finish(xref);
+    const std::string text = file.End(xref).Text();
     doc.GetXRefTable().Clear();
     Filters::ExtBufInputFilter input(AsBytes(text));
     EXPECT_THROW(XRefParser(&doc, input).Parse(), Common::Exception) << entries;
@@ -249,16 +242,18 @@ TEST(XRefParserHostile, RefusesBadCrossReferenceStreams) {
 }
 
 TEST(XRefParser, ReportsWhatPDFAForbids) {
-  Builder good("%PDF-1.4\n%\xE2\xE3\xCF\xD3\n");
-  good.Obj(1, "<<>>").Table("/Root 1 0 R /ID [(a) (a)]");
-  Builder bad("x%PDF-1.4\n");
-  bad.Obj(1, "<<>>");
-  bad.Section("xref \n0  2\n" + Builder::Line(0, 65535, 'f') + Builder::Line(bad.GetOffset(1) - 1, 0, 'n'))
-      .Trailer("/Size 2 /Root 1 0 R");
+  PDFFile good("%PDF-1.4\n%\xE2\xE3\xCF\xD3\n");
+  good.Add(1, "<<>>").AddXRef("/Root 1 0 R /ID [(a) (a)]");
+  PDFFile bad("x%PDF-1.4\n");
+  bad.Add(1, "<<>>");
+  const std::size_t bad_xref = bad.Size();
+  bad.AddText("xref \n0  2\n" + PDFFile::Line(0, 65535, 'f') + PDFFile::Line(bad.OffsetOf(1) - 1, 0, 'n'))
+      .AddText("trailer\n<< /Size 2 /Root 1 0 R >>\n")
+      .End(bad_xref - 1);
   const struct {
     std::string file;
     std::vector<int> errors;
-  } cases[] = {{good.Finish(), {}}, {bad.Finish(bad.GetLastXRef() - 1) + "rest", {121, 131, 133, 141, 142}}};
+  } cases[] = {{good.Text(), {}}, {bad.Text() + "rest", {121, 131, 133, 141, 142}}};
   for (const auto& c : cases) {
     const SDFDoc owner(std::make_unique<Filters::ExtBufInputFilter>(AsBytes(c.file)), false, 2);
     for (const int id : {11, 15, 121, 122, 123, 131, 133, 134, 141, 142})
