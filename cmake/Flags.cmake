@@ -10,7 +10,7 @@ target_link_options(flx_flags INTERFACE -fuse-ld=lld -Wl,--gc-sections)
 
 if(LUMORA_SANITIZERS)
   # GCC takes initialized variables for uninitialized ones in instrumented code, <regex> above all.
-  target_compile_options(flx_flags INTERFACE -Wno-maybe-uninitialized
+  target_compile_options(flx_flags INTERFACE $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>
     -fsanitize=${LUMORA_SANITIZERS} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   target_link_options(flx_flags INTERFACE -fsanitize=${LUMORA_SANITIZERS})
 endif()

@@ -1,0 +1,91 @@
+// Takes documents apart into the first inputs of the fuzzers: make_seeds FOLDER FILE.pdf...
+//
+// Only what is small enough to be changed a thousand times a second.
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "Common/Exception.h"
+#include "Filters/FilterReader.h"
+#include "Filters/FilterWriter.h"
+#include "Filters/MemoryFilter.h"
+#include "Filters/StdFile.h"
+#include "SDF/DocImpl.h"
+#include "SDF/SDFDoc.h"
+#include "SDF/Stream.h"
+
+using namespace flx;
+
+namespace {
+
+constexpr std::uint64_t largest_seed = 20000;
+
+void WriteSeed(const std::filesystem::path& path, std::span<const std::uint8_t> bytes) {
+  std::filesystem::create_directories(path.parent_path());
+  std::ofstream(path, std::ios::binary)
+      .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+}
+
+// What MakeStream takes.
+std::vector<std::uint8_t> Join(const SDF::Obj& dict, const std::vector<std::uint8_t>& data) {
+  Filters::MemoryFilter text(1024, false);
+  Filters::FilterWriter writer(text);
+  dict.Write(writer);
+  writer.WriteString("\n");
+  writer.WriteBuffer(data);
+  writer.FlushAll();
+  return {text.GetData().begin(), text.GetData().end()};
+}
+
+bool IsImageFile(const SDF::Obj* filter) {
+  const std::string_view name = filter && filter->IsName() ? filter->GetName() : "";
+  return name == "DCTDecode" || name == "JPXDecode";
+}
+
+void TakeApart(const std::string& path, const std::string& name, const std::filesystem::path& folder) {
+  const SDF::SDFDoc doc(UString(path, UString::e_utf8));
+  for (std::uint32_t i = 1; i < doc.GetImpl().GetXRefTable().Size() && i < 3000; ++i) {
+    try {
+      const SDF::Obj* const object = doc.GetObj(i)->GetDirect();
+      if (!object->IsDict() && !object->IsStream()) continue;
+      const bool is_function = object->FindObj("FunctionType") != nullptr;
+      std::vector<std::uint8_t> data;
+      const SDF::Obj* dict = object;
+      if (const auto* const stream = dynamic_cast<const SDF::Stream*>(object)) {
+        if (stream->GetRawStreamLength() > largest_seed || !(is_function || stream->FindObj("Filter")))
+          continue;
+        Filters::FilterReader(*stream->GetRawStream(true)).ReadAll(data);
+        dict = &stream->GetDict();
+      } else if (!is_function) {
+        continue;
+      }
+      const std::string seed = name + "-" + std::to_string(i);
+      WriteSeed(folder / (is_function ? "functions" : "filters") / seed, Join(*dict, data));
+      if (IsImageFile(dict->FindObj("Filter"))) WriteSeed(folder / "images" / seed, data);
+    } catch (const Common::Exception&) {
+      // The rest of the document may still do.
+    }
+  }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  for (int i = 2; i < argc; ++i) {
+    const std::filesystem::path path = argv[i], folder = argv[1];
+    const std::string name = std::to_string(i);
+    if (std::filesystem::file_size(path) <= 5 * largest_seed) {
+      for (const char* const target : {"documents", "saving"}) {
+        std::filesystem::create_directories(folder / target);
+        std::filesystem::copy_file(path, folder / target / name,
+                                   std::filesystem::copy_options::overwrite_existing);
+      }
+    }
+    try {
+      TakeApart(path, name, folder);
+    } catch (const std::exception& e) {
+      std::fprintf(stderr, "%s: %s\n", path.c_str(), e.what());
+    }
+  }
+}
