@@ -54,6 +54,10 @@ UString FindFreeFieldName(const PDFDoc& doc) {
 
 // A new signature field on the first page, without any looks.
 Field AddSignatureField(PDFDoc& doc) {
+  // Some programs leave forms without a list of fields.
+  Obj* const form = doc.GetSDFDoc().GetRoot()->FindObj("AcroForm");
+  if (form && !form->FindObj("Fields")) form->PutArray("Fields");
+
   Field field = doc.FieldCreate(FindFreeFieldName(doc), Field::e_signature);
   Obj* const widget = field.GetSDFObj();
   widget->PutName("Type", "Annot");

@@ -144,6 +144,51 @@ TEST_F(Program, CopiesPagesInOrder) {
   EXPECT_THAT(Get("info out.pdf"), StartsWith("pages: 1\n"));
 }
 
+TEST_F(Program, ShowsTheOutline) {
+  EXPECT_THAT(Get("outline in.pdf"), IsEmpty());
+  m_files.Write("in.pdf", flx::SDF::PDFFile()
+                              .Add(1, "<< /Type /Catalog /Pages 2 0 R /Outlines 4 0 R >>")
+                              .Add(2, "<< /Type /Pages /Kids [3 0 R 3 0 R] /Count 1 >>")
+                              .Add(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 100 100] >>")
+                              .Add(4, "<< /First 5 0 R /Last 7 0 R >>")
+                              .Add(5, "<< /Title (One) /Parent 4 0 R /Next 7 0 R /First 6 0 R /Last 6 0 R >>")
+                              .Add(6, "<< /Title (Below) /Parent 5 0 R /Dest [3 0 R /Fit] >>")
+                              // Leads back to the first one.
+                              .Add(7, "<< /Title (Two) /Parent 4 0 R /Prev 5 0 R /Next 5 0 R >>")
+                              .AddXRef("/Root 1 0 R")
+                              .Text());
+  EXPECT_EQ(Get("outline in.pdf"), "One\n  Below\t1\nTwo\n");
+}
+
+TEST_F(Program, CarriesFilesAlong) {
+  m_files.Write("a b.txt", "first");
+  m_files.Write("ü.bin", std::string("\0\xFF", 2));
+  Get("attach in.pdf out.pdf 'a b.txt' ü.bin");
+  Get("extract out.pdf new");
+  EXPECT_EQ(m_files.Read("new/a b.txt"), "first");
+  EXPECT_EQ(m_files.Read("new/ü.bin"), std::string("\0\xFF", 2));
+
+  EXPECT_EQ(Run("attach in.pdf more.pdf 'a b.txt' missing").status, 1);
+  EXPECT_EQ(m_files.Read("more.pdf"), "");
+}
+
+TEST_F(Program, ExtractsNothingOutsideTheFolder) {
+  flx::SDF::PDFFile file;
+  file.Add(1,
+           "<< /Type /Catalog /Pages << /Type /Pages /Kids [] /Count 0 >> /Names << /EmbeddedFiles 2 0 R >> "
+           ">>")
+      .AddStream(3, "", "text");
+  std::string names;
+  for (const char* const name : {"../evil", "/tmp/evil", "..", "C:\\\\evil", "a/../../evil", ""}) {
+    names += "(" + std::to_string(names.size() + 1000) + ") << /F (" + name + ") /UF (" + name +
+             ") /EF << /F 3 0 R >> >> ";
+  }
+  m_files.Write("in.pdf", file.Add(2, "<< /Names [" + names + "] >>").AddXRef("/Root 1 0 R").Text());
+  Get("extract in.pdf new");
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "new"));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(m_files.Path("new")), {}), 6);
+}
+
 TEST_F(Program, ConvertsImages) {
   using flx::Filters::ByteVector, flx::Filters::ExtBufInputFilter, flx::Filters::MemoryFilter;
   const auto convert = [&](const MemoryFilter& file) {
