@@ -206,6 +206,7 @@ public:
 
 private:
   friend class DocWriter;  // the savers
+  friend class SDFLinarDoc;
   friend class ObjParser;
 
   DocImpl(SDFDoc& owner, std::uint32_t pdfa_level);
@@ -225,6 +226,8 @@ private:
   bool SaveAsNewVersion(const UString& path, std::uint32_t flags, ProgressMonitor* progress,
                         const char* header);
   void SaveInPlace(const UString& path, std::uint32_t flags, ProgressMonitor* progress, const char* header);
+  std::span<const std::uint8_t> SaveToMemory(std::uint32_t flags, ProgressMonitor* progress,
+                                             const char* header);
   void SaveThroughMemory(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress,
                          const char* header);
   // Tells those who keep an entry's object that it goes away.

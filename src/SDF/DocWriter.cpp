@@ -89,6 +89,7 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
   doc.mp_signatures->BeginSave(m_incremental);
   PrepareTrailerForSave();
   FindPages();
+  if (flags & e_linearized) m_linearized = doc.GetOwner().LinO(*this);
   // Looking for pages may have added objects.
   doc.m_xref.Merge();
   m_loader.emplace(doc.m_xref);
@@ -161,7 +162,7 @@ void DocWriter::PrepareEncryption(Obj& trailer) {
 }
 
 void DocWriter::FindPages() {
-  if (m_incremental || !m_writes_xref_stream) return;
+  if (m_incremental || !(m_writes_xref_stream || (m_flags & e_linearized))) return;
   Obj* const catalog = FindCatalog();
   Obj* const root = catalog ? FindDict(*catalog, e_Pages) : nullptr;
   try {
@@ -256,6 +257,11 @@ void DocWriter::WriteDocument(Filters::Filter& output, const char* header) {
     CopyInput(output);
     return m_writer.FlushAll();
   }
+  if (m_linearized) {
+    m_doc.GetOwner().SaveLinearized(*this, header);
+    m_writer.FlushAll();
+    return m_loader->CheckReads();
+  }
 
   if (m_flags & e_remove_unused) RemoveUnused();
   std::vector<ObjStream> streams;
@@ -268,10 +274,7 @@ void DocWriter::WriteDocument(Filters::Filter& output, const char* header) {
       ReuseOldStreams();
       streams = AssembleObjectStreams();
     }
-    m_header = header;
-    m_header_offset = m_writer.Tell();
-    m_writer.WriteString(m_header);
-    m_writer.WriteString("\r%\xE2\xE3\xCF\xD3\r\n");
+    WriteHeader(header);
   }
   WriteBody();
   for (const ObjStream& stream : streams) WriteObjStream(stream);
@@ -284,6 +287,28 @@ void DocWriter::WriteDocument(Filters::Filter& output, const char* header) {
   m_loader->CheckReads();
 }
 
+void DocWriter::WriteHeader(const char* header) {
+  m_header = header;
+  m_header_offset = m_writer.Tell();
+  m_writer.WriteString(m_header);
+  m_writer.WriteString("\r%\xE2\xE3\xCF\xD3\r\n");
+}
+
+void DocWriter::Step() {
+  if (mp_progress) mp_progress->Step();
+}
+
+void DocWriter::Renumber(std::vector<Indirect*> objs) {
+  m_loader->KeepAll();
+  *m_record = SaveRecord(objs.size());
+  m_renumbering.emplace(m_doc.m_xref, std::move(objs));
+}
+
+void DocWriter::SetStart(std::uint64_t xref_offset, std::uint32_t first_obj_num) {
+  m_xref_offset = xref_offset;
+  m_first_obj_num = first_obj_num;
+}
+
 void DocWriter::WriteBody() {
   const XRefTable& table = m_doc.m_xref;
   const bool has_changes = table.IsModified();
@@ -294,7 +319,7 @@ void DocWriter::WriteBody() {
     mp_progress->Start(1);
   }
   for (std::size_t i = 0; i < size; ++i) {
-    if (mp_progress) mp_progress->Step();
+    Step();
     Indirect* const entry = i == 0 || i >= table.Size() ? nullptr : table.Find(i);
     const SaveRecord::Entry& written = m_record->GetAt(i);
     if (!entry || written.is_changed || written.type == Indirect::e_free) continue;
@@ -362,23 +387,26 @@ bool DocWriter::WriteTarget(Filters::FilterWriter& writer, const Indirect& obj, 
 }
 
 void DocWriter::WriteObjStream(const ObjStream& stream) {
-  std::span<const std::uint8_t> data = stream.data;
-  std::vector<std::uint8_t> enciphered;
-  if (SecurityHandler* const handler = m_doc.GetSecurityHandler()) {
-    const std::unique_ptr<Filters::Filter> cipher =
-        handler->CreateEncryptFilter(std::make_unique<Filters::ExtBufInputFilter>(data), stream.obj_num, 0);
-    Filters::FilterReader(*cipher).ReadAll(enciphered, data.size() + 32);
-    data = enciphered;
-  }
   Dict dict;
   dict.PutName(e_Type, e_ObjStm);
   dict.PutName(e_Filter, e_FlateDecode);
   dict.PutNumber(e_N, static_cast<double>(stream.count));
   dict.PutNumber(e_First, static_cast<double>(stream.first));
+  WriteFileStream(stream.obj_num, dict, stream.data);
+}
+
+void DocWriter::WriteFileStream(std::uint32_t obj_num, Dict& dict, std::span<const std::uint8_t> data) {
+  std::vector<std::uint8_t> enciphered;
+  if (SecurityHandler* const handler = m_doc.GetSecurityHandler()) {
+    const std::unique_ptr<Filters::Filter> cipher =
+        handler->CreateEncryptFilter(std::make_unique<Filters::ExtBufInputFilter>(data), obj_num, 0);
+    Filters::FilterReader(*cipher).ReadAll(enciphered, data.size() + 32);
+    data = enciphered;
+  }
   dict.PutNumber(e_Length, static_cast<double>(data.size()));
 
-  m_record->SetFileStreamOffset(stream.obj_num, m_writer.Tell());
-  m_writer.WriteUInt64(stream.obj_num);
+  m_record->SetFileStreamOffset(obj_num, m_writer.Tell());
+  m_writer.WriteUInt64(obj_num);
   m_writer.WriteLine(" 0 obj");
   dict.Write(m_writer);
   m_writer.WriteString("\rstream\n");
@@ -424,13 +452,19 @@ void DocWriter::CompleteSignatures(Filters::Filter& input, Filters::Filter& outp
 
 void DocWriter::Commit(std::unique_ptr<Filters::Filter> input) {
   if (!m_is_copy) {
+    if (m_renumbering) {
+      m_loader.reset();
+      m_renumbering->Apply();
+    }
     m_record->Apply(m_doc);
     m_edits.Keep();
+    if (m_renumbering) m_renumbering->FreeRest(m_doc);
     if (m_xref_offset != 0) m_doc.m_xref.SetLastXRefOffset(m_xref_offset);
     FileStructure& structure = m_doc.m_structure;
-    if (!m_incremental) structure = {m_header, m_header_offset, 0, m_writes_xref_stream, false};
+    if (!m_incremental) structure = {m_header, m_header_offset, m_first_obj_num, m_writes_xref_stream, false};
     structure.repaired = false;
     m_doc.m_unread_obj_streams.clear();
+    m_doc.m_found_offsets.reset();
   }
   m_doc.ReOpen(std::move(input));
   m_doc.m_last_save_flags = 0;

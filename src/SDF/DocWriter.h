@@ -8,10 +8,12 @@
 #include "Filters/FilterWriter.h"
 #include "SDF/ObjLoader.h"
 #include "SDF/ObjStreams.h"
+#include "SDF/Renumbering.h"
 #include "SDF/SaveEdits.h"
 #include "SDF/SaveRecord.h"
 
 namespace flx::SDF {
+class Dict;
 class DocImpl;
 class ProgressMonitor;
 
@@ -48,6 +50,25 @@ public:
   // The number of bytes that it writes, found without reading the data of streams.
   std::uint64_t MeasureIndirectObject(Indirect& obj);
   void WriteObjStream(const ObjStream& stream);
+  // A stream that is made for the file, with a number of the record.
+  void WriteFileStream(std::uint32_t obj_num, Dict& dict, std::span<const std::uint8_t> data);
+  void WriteHeader(const char* header);
+
+  // --- For files in another order. Without them the document would know less than its file.
+
+  DocImpl& GetDoc() const { return m_doc; }
+  bool WritesXRefStream() const { return m_writes_xref_stream; }
+  // Null for a document that isn't encrypted.
+  const Indirect* GetEncryptDict() const { return mp_encrypt_dict; }
+  // Keeps what is changed in the document before anything is written.
+  SaveEdits& GetEdits() { return m_edits; }
+  // Reports an object as done.
+  void Step();
+  // From now on every object is written under its new number; see Renumbering. All must be loaded, and the
+  // record starts again.
+  void Renumber(std::vector<Indirect*> objs);
+  // Where a reader starts: at the cross-reference data for the whole file, and the first object.
+  void SetStart(std::uint64_t xref_offset, std::uint32_t first_obj_num);
 
 private:
   void CheckPageTree() const;
@@ -76,6 +97,7 @@ private:
   // are damaged.
   bool m_writes_all;
   bool m_writes_xref_stream;
+  bool m_linearized = false;
 
   SaveEdits m_edits;
   Indirect* mp_encrypt_dict = nullptr;
@@ -83,11 +105,13 @@ private:
   Indirect* mp_old_encrypt_dict = nullptr;
   std::vector<Obj*> m_pages;
   std::optional<ObjLoader> m_loader;
+  std::optional<Renumbering> m_renumbering;
   std::optional<SaveRecord> m_record;
 
   Filters::FilterWriter m_writer;
   std::uint64_t m_header_offset = 0;
   std::uint64_t m_xref_offset = 0;
+  std::uint32_t m_first_obj_num = 0;
   std::string m_header;
 };
 

@@ -15,8 +15,10 @@ ObjLoader::ObjLoader(XRefTable& table)
 }
 
 ObjLoader::~ObjLoader() {
+  // By position, since the objects may have other numbers now.
   for (std::size_t i = 1; i < m_kept.size() && i < m_table.Size(); ++i)
-    if (Indirect* const entry = m_kept[i] ? nullptr : m_table.Find(i)) Release(*entry);
+    if (Indirect* const entry = m_kept[i] ? nullptr : m_table.Find(i); entry && entry->IsLoaded())
+      entry->Unload();
 }
 
 Obj* ObjLoader::Load(const Indirect& obj) const {
@@ -33,6 +35,7 @@ Obj* ObjLoader::Load(const Indirect& obj) const {
 }
 
 bool ObjLoader::Release(Indirect& obj) const {
+  if (m_keeps_all) return false;
   const std::uint32_t obj_num = obj.GetObjNum();
   if (obj_num >= m_kept.size() || m_kept[obj_num] || !obj.IsLoaded()) return false;
   obj.Unload();

@@ -22,6 +22,9 @@ public:
   Obj* Load(const Indirect& obj) const;
   // Deletes the direct object unless others may hold it. True when it is gone.
   bool Release(Indirect& obj) const;
+  // Release does nothing from now on. For a save that goes through the objects several times, and meanwhile
+  // gives them other numbers.
+  void KeepAll() { m_keeps_all = true; }
   // Code that goes on after damaged data may have gone on after a failed read as well. Throws if one failed
   // on this thread since the loader was made.
   void CheckReads() const;
@@ -29,6 +32,7 @@ public:
 private:
   XRefTable& m_table;
   std::vector<bool> m_kept;
+  bool m_keeps_all = false;
   const std::uint64_t m_failed_reads;
 };
 

@@ -35,6 +35,8 @@ std::vector<std::uint8_t> Deflate(std::string_view header, std::span<const std::
 
 }  // namespace
 
+bool CanBePacked(const Obj& target) { return !target.IsStream() && !IsSignatureWidget(target); }
+
 ObjStreamBuilder::ObjStreamBuilder() : m_body(16384, false), m_writer(m_body) {}
 
 void ObjStreamBuilder::Add(const Indirect& obj, const Obj& target) {
@@ -73,8 +75,7 @@ std::vector<ObjStream> ObjStreamGroups::Flush() {
 
 void ObjStreamVisitor::OnFound(Indirect& obj) {
   const Obj* const target = m_loader.Load(obj);
-  if (target && !target->IsStream() && obj.GetGenNum() == 0 && !IsSignatureWidget(*target))
-    m_groups.Add(obj, *target);
+  if (target && obj.GetGenNum() == 0 && CanBePacked(*target)) m_groups.Add(obj, *target);
 }
 
 }  // namespace flx::SDF

@@ -20,6 +20,9 @@ struct ObjStream {
   std::vector<std::uint8_t> data;
 };
 
+// Streams stand in the file itself, and so do signature fields, where readers look for them.
+bool CanBePacked(const Obj& target);
+
 // Packs objects into one object stream.
 class ObjStreamBuilder {
 public:

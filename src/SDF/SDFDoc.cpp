@@ -78,7 +78,8 @@ void SDFDoc::Save(std::unique_ptr<Filters::Filter> output, std::uint32_t flags, 
   mp_doc->Save2(std::move(output), flags, progress, header);
 }
 
-void SDFDoc::LinO(bool) {}
+bool SDFDoc::LinO(DocWriter&) { return false; }
+void SDFDoc::SaveLinearized(DocWriter&, const char*) {}
 
 // --- Objects
 

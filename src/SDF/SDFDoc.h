@@ -16,6 +16,7 @@ class Filter;
 
 namespace flx::SDF {
 class DocImpl;
+class DocWriter;
 class Obj;
 class SecurityHandler;
 class SignatureHandler;
@@ -76,8 +77,11 @@ public:
   virtual void Save(const UString& path, std::uint32_t flags, ProgressMonitor* progress, const char* header);
   virtual void Save(std::unique_ptr<Filters::Filter> output, std::uint32_t flags, ProgressMonitor* progress,
                     const char* header);
-  // Called by a save with e_linearized, for documents that can order their objects.
-  virtual void LinO(bool object_streams);
+
+  // The two steps of a save with e_linearized. LinO comes before anything is written. It returns false for
+  // documents that can't order their objects, which are saved as without the flag.
+  virtual bool LinO(DocWriter& writer);
+  virtual void SaveLinearized(DocWriter& writer, const char* header);
 
   DocImpl& GetImpl() const { return *mp_doc; }
   bool IsModified() const;

@@ -169,14 +169,17 @@ void DocImpl::SaveInPlace(const UString& path, std::uint32_t flags, ProgressMoni
 
 std::span<const std::uint8_t> DocImpl::Save(std::uint32_t flags, ProgressMonitor* progress,
                                             const char* header) {
-  return ReportFailures("flx::SDF::DocImpl::Save", [&] {
-    DocWriter writer(*this, flags, progress);
-    const std::uint64_t old_size = GetFileSize();
-    std::unique_ptr<Filters::MemoryFilter> file = WriteToMemory(writer, old_size, header);
-    const std::span<const std::uint8_t> bytes = GetSavedBytes(*file, writer, old_size, flags);
-    writer.Commit(std::move(file));
-    return bytes;
-  });
+  return ReportFailures("flx::SDF::DocImpl::Save", [&] { return SaveToMemory(flags, progress, header); });
+}
+
+std::span<const std::uint8_t> DocImpl::SaveToMemory(std::uint32_t flags, ProgressMonitor* progress,
+                                                    const char* header) {
+  DocWriter writer(*this, flags, progress);
+  const std::uint64_t old_size = GetFileSize();
+  std::unique_ptr<Filters::MemoryFilter> file = WriteToMemory(writer, old_size, header);
+  const std::span<const std::uint8_t> bytes = GetSavedBytes(*file, writer, old_size, flags);
+  writer.Commit(std::move(file));
+  return bytes;
 }
 
 void DocImpl::Save(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress,

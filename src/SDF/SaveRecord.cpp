@@ -33,6 +33,10 @@ SaveRecord::SaveRecord(const XRefTable& table) {
   }
 }
 
+SaveRecord::SaveRecord(std::size_t size) : m_entries(size, {0, 0, Indirect::e_in_use, true}) {
+  m_entries[0] = {0, s_never_reused, Indirect::e_free, true};
+}
+
 void SaveRecord::AddObj(const Indirect* obj, std::uint8_t type, std::uint64_t offset,
                         std::uint32_t generation) {
   Entry& entry = m_entries[obj->GetObjNum()];

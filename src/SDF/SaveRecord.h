@@ -28,6 +28,8 @@ public:
 
   // Starts from the present table, without the empty slots at its end.
   explicit SaveRecord(const XRefTable& table);
+  // For a new table whose numbers are all in use, but for 0.
+  explicit SaveRecord(std::size_t size);
 
   std::size_t Size() const { return m_entries.size(); }
   const Entry& GetAt(std::size_t obj_num) const { return m_entries[obj_num]; }

@@ -114,6 +114,7 @@ void SignatureRegistry::BeginSave(bool incremental) {
   m_byte_ranges.clear();
   for (auto& [dict, signature] : m_signatures) {
     signature.contents = signature.byte_range = {};
+    signature.room = 0;
     signature.bytes.clear();
   }
 }
@@ -172,9 +173,10 @@ void SignatureRegistry::WriteEntry(Filters::FilterWriter& writer, const Name& ke
 
   const std::uint64_t offset = writer.Tell();
   if (key.Compare(e_Contents) == 0) {
-    const std::size_t size = MeasureSignature(*GetSignatureHandler(signature.handler_id)) + s_spare_bytes;
+    if (signature.room == 0)
+      signature.room = MeasureSignature(*GetSignatureHandler(signature.handler_id)) + s_spare_bytes;
     writer.WriteUChar('<');
-    writer.WriteHex(std::vector<std::uint8_t>(size));
+    writer.WriteHex(std::vector<std::uint8_t>(signature.room));
     writer.WriteUChar('>');
     signature.contents = {offset, writer.Tell() - offset};
   } else {

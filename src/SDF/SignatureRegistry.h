@@ -67,7 +67,9 @@ private:
   struct Signature {
     SignatureHandlerId handler_id = 0;
     bool is_signed = false;
-    // Of the save under way. The lengths are 0 while the dictionary isn't written.
+    // Of the save under way. The lengths are 0 while the dictionary isn't written, and the room is found
+    // once, since signatures vary in length.
+    std::size_t room = 0;
     Place contents{};
     Place byte_range{};
     std::vector<std::uint8_t> bytes;

@@ -75,6 +75,11 @@ Indirect* XRefTable::GetShared(SharedObj which, DocImpl& doc, Indirect::EntryTyp
   return mp_shared[which];
 }
 
+bool XRefTable::IsShared(const Indirect* entry) const {
+  const std::lock_guard lock(m_mutex);
+  return std::find(std::begin(mp_shared), std::end(mp_shared), entry) != std::end(mp_shared);
+}
+
 void XRefTable::ForgetShared(const Indirect* entry) {
   const std::lock_guard lock(m_mutex);
   std::replace(std::begin(mp_shared), std::end(mp_shared), const_cast<Indirect*>(entry),

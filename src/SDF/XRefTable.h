@@ -50,6 +50,7 @@ public:
   enum SharedObj { e_default_font, e_placeholder_page };
   Indirect* GetShared(SharedObj which, DocImpl& doc, Indirect::EntryType type,
                       std::unique_ptr<Obj> (*make)());
+  bool IsShared(const Indirect* entry) const;
   // The entry loses its object. Should it be a shared one, the next who needs it gets another.
   void ForgetShared(const Indirect* entry);
 

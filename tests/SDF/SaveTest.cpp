@@ -22,6 +22,7 @@
 #include "SDF/PDFFile.h"
 #include "SDF/PasswordKeys.h"
 #include "SDF/Reachability.h"
+#include "SDF/SDFLinarDoc.h"
 #include "SDF/WriteText.h"
 
 namespace flx::SDF {
@@ -118,6 +119,15 @@ private:
   const Scratch m_temp_folder;
 };
 
+void AddPage(SDFDoc& doc) {
+  Obj* const pages = doc.GetRoot()->FindObj(e_Pages);
+  Obj* const page = pages->FindObj(e_Kids)->PushBack(doc.CreateIndirectDict());
+  pages->PutNumber(e_Count, 1);
+  pages->PutDict(e_Resources)->PutDict(e_Font);
+  page->PutName(e_Type, e_Page);
+  page->Put(e_Parent, pages);
+}
+
 // A save that fails at any point leaves the file and the document as they were, and the next one succeeds.
 TEST_F(Saving, FailsWithoutLoss) {
   const struct {
@@ -131,6 +141,8 @@ TEST_F(Saving, FailsWithoutLoss) {
       {"update in place", e_incremental, true, 0},
       {"update of a copy", e_incremental, false, 0},
       {"encrypted", e_save_full, true, 6},
+      {"linearized", e_linearized, true, 0},
+      {"linearized and encrypted", e_linearized | e_no_object_streams, false, 6},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -140,13 +152,15 @@ TEST_F(Saving, FailsWithoutLoss) {
       SCOPED_TRACE(++n);
       ASSERT_LT(n, 1000);
       const Scratch scratch;
-      const std::string source_path = scratch.Write("source.pdf", Save(*MakeDoc()));
+      const std::unique_ptr<SDFDoc> source = MakeDoc();
+      AddPage(*source);
+      const std::string source_path = scratch.Write("source.pdf", Save(*source));
       const std::string target = c.over_source ? "source.pdf" : "target.pdf";
       if (!c.over_source) scratch.Write(target, "somebody's file");
       const std::string old_target = scratch.Read(target);
       const std::vector<std::string> old_names = scratch.Names();
 
-      SDFDoc doc(Path(source_path));
+      SDFLinarDoc doc(Path(source_path));
       SetValues(doc, new_values);
       if (c.revision) SetPassword(doc, c.revision);
       bool has_saved = true;

@@ -1,0 +1,29 @@
+#include "Common/Exception.h"
+#include "PDF/Linearization/LinInfo.h"
+#include "PDF/Linearization/LinWriter.h"
+#include "PDF/Linearization/ObjOrder.h"
+#include "PDF/Linearization/PagePreparation.h"
+#include "SDF/DocWriter.h"
+#include "SDF/SDFLinarDoc.h"
+
+namespace flx::SDF {
+
+bool SDFLinarDoc::LinO(DocWriter& writer) {
+  lindetail::PreparePages(writer);
+  return true;
+}
+
+lindetail::LinInfo SDFLinarDoc::LinearizeObjects(DocWriter& writer) {
+  const std::vector<Indirect*> pages = lindetail::GetPages(writer);
+  const auto itr = pages.begin(), end = pages.end();
+  FLX_CHECK(itr != end, "The document contains no pages.");
+  lindetail::LinInfo info = lindetail::ObjOrder(writer, pages).Make();
+  writer.Renumber(info.objs);
+  return info;
+}
+
+void SDFLinarDoc::SaveLinearized(DocWriter& writer, const char* header) {
+  lindetail::LinWriter(writer, LinearizeObjects(writer)).Write(header);
+}
+
+}  // namespace flx::SDF
