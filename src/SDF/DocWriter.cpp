@@ -50,6 +50,14 @@ bool NeedsPresentID(const SecurityHandler* handler) {
   return !std_handler || std_handler->GetRevision() <= 4;
 }
 
+// The bits of the key that readers must find; 0 when the writer doesn't know.
+int GetKeyBits(const SecurityHandler& handler) {
+  const auto* const std_handler = dynamic_cast<const StdSecurityHandler*>(&handler);
+  if (!std_handler) return 0;
+  const SecurityHandler* const crypt_handler = std_handler->GetStreamCryptHandler();
+  return 8 * (crypt_handler ? crypt_handler : std_handler)->GetKeyByteLength();
+}
+
 // Sets a flag while it lives.
 class FlagScope {
 public:
@@ -153,12 +161,23 @@ void DocWriter::PrepareEncryption(Obj& trailer) {
   const std::uint64_t first_free = m_doc.m_xref.Find(0)->GetOffset();
   const std::size_t first_new = m_doc.m_xref.Size();
   Obj* const dict = handler->FillEncryptDict(m_doc.GetOwner());
+  if (dict && m_writes_all) CorrectKeyLength(*dict, GetKeyBits(*handler));
   if (!dict || !dict->IsIndirect()) return;
   mp_encrypt_dict = static_cast<Indirect*>(dict);
   if (mp_encrypt_dict == mp_old_encrypt_dict) mp_old_encrypt_dict = nullptr;
   // Handlers of apps may return one of their own.
   const std::uint32_t obj_num = mp_encrypt_dict->GetObjNum();
   if (obj_num >= first_new || obj_num == first_free) m_edits.RememberAdded(*mp_encrypt_dict);
+}
+
+// Some writers count in bytes or leave the length out, and then not all readers find the key.
+void DocWriter::CorrectKeyLength(Obj& encrypt_dict, int key_bits) {
+  constexpr int default_bits = 40;
+  const Obj* const length = encrypt_dict.FindObj(e_Length);
+  if (key_bits == 0 || key_bits == (length && length->IsNumber() ? length->GetNumber() : default_bits))
+    return;
+  m_edits.Remember(encrypt_dict, e_Length);
+  encrypt_dict.PutNumber(e_Length, key_bits);
 }
 
 void DocWriter::FindPages() {

@@ -75,6 +75,7 @@ private:
   void PrepareTrailerForSave();
   void PrepareCatalog(Obj& catalog);
   void PrepareEncryption(Obj& trailer);
+  void CorrectKeyLength(Obj& encrypt_dict, int key_bits);
   void FindPages();
   Obj* FindCatalog() const;
 

@@ -192,23 +192,41 @@ TEST_F(Saving, FailsWithoutLoss) {
   }
 }
 
-TEST_F(Saving, KeepsThePasswordOfAFileWithoutID) {
+// A file without identifier, with the password "u". The security entries lack /Filter, /R, /P, /O and /U.
+std::string MakeEncryptedFile(const std::string& security, std::uint32_t revision) {
   PasswordEntries entries;
+  entries.revision = revision;
   FileKey key;
   const ByteVector password = {'u'};
-  ComputeOwnerEntry(password, 3, 16, PadPassword(password).data(), entries.owner.data());
+  ComputeOwnerEntry(password, revision, 16, PadPassword(password).data(), entries.owner.data());
   ComputeUserEntry(password, entries, 16, entries.user.data(), key);
   const auto text = [](std::span<const std::uint8_t> entry) { return WriteText(Str(entry.first(32))); };
-  const std::string encrypt_dict = "<< /Filter /Standard /V 2 /R 3 /Length 128 /P -4 /O " +
-                                   text(entries.owner) + " /U " + text(entries.user) + " >>";
-  PDFFile source;
-  source.Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+  return PDFFile()
+      .Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
       .Add(2, "<< /Type /Pages /Kids [] /Count 0 >>")
-      .Add(3, encrypt_dict)
-      .AddXRef("/Root 1 0 R /Encrypt 3 0 R");
-  const std::unique_ptr<SDFDoc> doc = Open(source.Text(), "u");
+      .Add(3, "<< /Filter /Standard /R " + std::to_string(revision) + " /P -4 /O " + text(entries.owner) +
+                  " /U " + text(entries.user) + security + " >>")
+      .AddXRef("/Root 1 0 R /Encrypt 3 0 R")
+      .Text();
+}
+
+TEST_F(Saving, KeepsThePasswordOfAFileWithoutID) {
+  const std::unique_ptr<SDFDoc> doc = Open(MakeEncryptedFile("/V 2 /Length 128", 3), "u");
   SetValues(*doc, old_values);
   EXPECT_EQ(GetValues(*Open(Save(*doc), "u")), old_values);
+}
+
+TEST_F(Saving, CorrectsTheKeyLengthOfAnEncryptedFile) {
+  const char* const filter = "/V 4 /StmF /F /StrF /F /CF << /F << /CFM /AESV2 >> >>";
+  for (const std::string& security :
+       {std::string("/V 2 /Length 16"), std::string(filter), filter + std::string("/Length 16"),
+        filter + std::string("/Length 128")}) {
+    const std::unique_ptr<SDFDoc> doc = Open(MakeEncryptedFile(security, security[3] == '2' ? 3 : 4), "u");
+    SetValues(*doc, old_values);
+    const std::unique_ptr<SDFDoc> saved = Open(Save(*doc), "u");
+    EXPECT_EQ(saved->GetTrailer()->FindObj(e_Encrypt)->FindObj(e_Length)->GetNumber(), 128) << security;
+    EXPECT_EQ(GetValues(*saved), old_values) << security;
+  }
 }
 
 TEST_F(Saving, KeepsTheOldBytesInAnUpdate) {
