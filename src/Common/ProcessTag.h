@@ -10,7 +10,7 @@ struct ProcessTag {
   std::int64_t start_time;  // In seconds since 1970.
   std::string text;         // Both numbers, with "-" between them.
 
-  // Never changes.
+  // Never changes, but a child process gets its own.
   static const ProcessTag& Get();
 };
 

@@ -89,7 +89,9 @@ TempFile::~TempFile() { Remove(); }
 
 const UString& TempFile::CreateName() {
   if (m_path.IsEmpty()) {
-    const std::string name = "Flx-" + Common::ProcessTag::Get().text + "-" + MakeUuid();
+    const Common::ProcessTag& process = Common::ProcessTag::Get();
+    m_process_id = process.process_id;
+    const std::string name = "Flx-" + process.text + "-" + MakeUuid();
     m_path = UString(InTempFolder(name), UString::e_utf8);
   }
   return m_path;
@@ -116,7 +118,9 @@ std::unique_ptr<Filters::MappedFile> TempFile::OpenMappedFile() {
 
 bool TempFile::Remove() {
   std::error_code error;
-  if (!m_path.IsEmpty()) fs::remove(m_path.ConvertToUtf8(), error);
+  // The documents of a forked process are copies, whose original still needs the file.
+  const bool is_own = m_process_id == Common::ProcessTag::Get().process_id;
+  if (!m_path.IsEmpty() && is_own) fs::remove(m_path.ConvertToUtf8(), error);
   m_stream.reset();
   return !error;
 }

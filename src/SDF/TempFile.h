@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <memory>
 #include <string_view>
 
@@ -45,6 +46,7 @@ public:
 private:
   std::shared_ptr<Platform::File> m_stream;  // Locked, so that no clean-up takes the file away.
   UString m_path;
+  std::uint32_t m_process_id = 0;  // Who made the path.
   UString m_error;
 };
 

@@ -169,5 +169,22 @@ TEST_F(ImportObj, FailuresHarmNothing) {
   EXPECT_TRUE(target.ImportObjs({}, nothing).empty());
 }
 
+// Without its password a document has nothing but ciphertext to give.
+TEST_F(ImportObj, RefusesLockedDocuments) {
+  const SDFDoc locked(PDFFile()
+                          .Add(1, "<< /Type /Catalog /Title (secret) >>")
+                          .AddXRef("/Root 1 0 R /Encrypt << /Filter /Other >>")
+                          .Bytes(),
+                      false);
+  const std::string before = List(target);
+  const std::set<Obj*>* const nothing = nullptr;
+  for (const bool deep : {false, true})
+    EXPECT_NE(
+        Refusal([&] { target.ImportObj(locked.GetRoot(), deep); }).find("Document authorization failed."),
+        std::string::npos);
+  EXPECT_NE(Refusal([&] { target.ImportObjs({locked.GetRoot()}, nothing); }), "");
+  EXPECT_EQ(List(target), before);
+}
+
 }  // namespace
 }  // namespace flx::SDF

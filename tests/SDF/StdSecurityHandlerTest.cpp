@@ -102,6 +102,18 @@ TEST(StdSecurityHandler, OpensWithEitherPassword) {
   }
 }
 
+TEST(StdSecurityHandlerHostile, StringsWithBadPaddingKeepTheirText) {
+  const EncryptedFile& file = FindFile("AES-128");
+  SDFDoc doc;
+  const auto handler = Open(doc, PutEncryptDict(doc, file), file, "user");
+  ASSERT_TRUE(handler->GetPermission(SecurityHandler::e_doc_open));
+  Bytes bytes = HexBytes(file.title);
+  // The IV's last byte changes the last one of the text, a 2.
+  bytes[15] ^= 0x60;
+  handler->DecryptString(bytes, 2, 0);
+  EXPECT_EQ(bytes, TextBytes("A secret title\x02\x62"));
+}
+
 TEST(StdSecurityHandler, DocumentsReadTheirStrings) {
   std::vector<std::pair<EncryptedFile, int>> files;
   for (const EncryptedFile& file : encrypted_files) files.emplace_back(file, 128);

@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "Common/Exception.h"
 #include "Common/ProcessTag.h"
@@ -67,6 +69,21 @@ TEST_F(TempFileTest, LivesAsLongAsItsOwner) {
     EXPECT_EQ(m_scratch.Names(), std::vector<std::string>{name});
   }
   EXPECT_TRUE(m_scratch.Names().empty());
+}
+
+TEST_F(TempFileTest, SurvivesForkedProcesses) {
+  TempFile file;
+  Write(file, "data");
+  const pid_t child = fork();
+  if (child == 0) {
+    const bool has_own_tag = Common::ProcessTag::Get().process_id == static_cast<std::uint32_t>(getpid());
+    file.~TempFile();
+    _exit(has_own_tag ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(Read(file), "data");
 }
 
 TEST_F(TempFileTest, ReadsWhatOthersWroteToItsPath) {
