@@ -3,6 +3,8 @@
 #include <cmath>
 #include <utility>
 
+#include "Common/Matrix2D.h"
+
 namespace flx::Common {
 namespace {
 
@@ -222,6 +224,10 @@ double DistancePointEllipse(double u, double v, double a, double b, double epsil
   if (u < -epsilon) x = -x;
   if (v < -epsilon) y = -y;
   return distance;
+}
+
+void TransformQuad(std::array<Point, 4>& quad, const Matrix2D& matrix) {
+  for (Point& corner : quad) matrix.Map(corner.x, corner.y);
 }
 
 bool PointInPolygon(const std::vector<Point>& polygon, double x, double y) {

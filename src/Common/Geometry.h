@@ -21,6 +21,11 @@ void FitBezierCurves(const std::vector<Point>& points, double error, std::vector
 double DistancePointEllipse(double u, double v, double a, double b, double epsilon, int max_iterations,
                             int& iterations, double& x, double& y);
 
+class Matrix2D;
+
+// Maps all corners.
+void TransformQuad(std::array<Point, 4>& quad, const Matrix2D& matrix);
+
 // By the even-odd rule. The last point connects to the first.
 bool PointInPolygon(const std::vector<Point>& polygon, double x, double y);
 

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <limits>
 
+#include "Common/Matrix2D.h"
+
 namespace flx::Common {
 namespace {
 
@@ -149,6 +151,14 @@ TEST(PointInPolygon, FollowsTheEvenOddRule) {
   EXPECT_FALSE(PointInPolygon(square, 10, 5)) << "right edge";
   EXPECT_FALSE(PointInPolygon(star, 5, 2)) << "wound around twice";
   EXPECT_FALSE(PointInPolygon({}, 0, 0));
+}
+
+TEST(TransformQuad, MapsTheCorners) {
+  std::array<Point, 4> quad = {{{0, 0}, {1, 0}, {1, 1}, {0, 1}}};
+  TransformQuad(quad, {2, 0, 0, 3, 10, 20});
+  EXPECT_EQ(quad[0].x, 10);
+  EXPECT_EQ(quad[2].x, 12);
+  EXPECT_EQ(quad[2].y, 23);
 }
 
 }  // namespace

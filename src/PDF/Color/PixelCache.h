@@ -15,7 +15,8 @@ public:
         m_slot_size(pixel_size + converted_size),
         mp_slots(new std::uint8_t[s_slot_count * m_slot_size]) {}
 
-  // Where the converted colour stands, and whether it does already. If not, the caller puts it there.
+  // Where the converted colour stands, right after the pixel, and whether it does already. If not, the caller
+  // puts it there.
   std::pair<std::uint8_t*, bool> Find(const std::uint8_t* pixel) {
     const std::size_t number = GetSlotNumber(pixel);
     std::uint8_t* const slot = mp_slots.get() + number * m_slot_size;

@@ -233,12 +233,15 @@ PixelConverter::PixelConverter(const ColorSpace& space, PixelColor target,
 }
 
 const std::uint8_t* PixelConverter::Convert(const std::uint8_t* pixel) {
+  // The cache keeps the pixel before its colour.
+  if (mp_last && std::memcmp(mp_last - m_components, pixel, m_components) == 0) return mp_last;
   const auto [converted, is_known] = m_cache.Find(pixel);
   if (!is_known) {
     for (std::size_t i = 0; i < m_components; ++i)
       m_color[static_cast<int>(i)] = m_values[256 * i + pixel[i]];
     ConvertColor(m_space, m_color, m_target, converted);
   }
+  mp_last = converted;
   return converted;
 }
 

@@ -94,6 +94,8 @@ private:
   std::size_t m_components;
   ColorPt m_color;
   Color::PixelCache m_cache;
+  // In the cache.
+  const std::uint8_t* mp_last = nullptr;
 };
 
 }  // namespace flx::PDF

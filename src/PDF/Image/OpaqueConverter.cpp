@@ -9,7 +9,7 @@ namespace flx::PDF {
 
 OpaqueConverter::OpaqueConverter(const char* class_name, ImageSource source, PixelColor target,
                                  bool allow_short_decode)
-    : ImageConverter(class_name, source, allow_short_decode), m_is_cmyk(target == PixelColor::cmyk) {
+    : ImageConverter(class_name, source, allow_short_decode), m_target(target) {
   const std::size_t pixel_size = GetColorSize(target);
   MakeTable(target, pixel_size);
   if (m_table.empty()) {
@@ -39,7 +39,7 @@ std::uint64_t OpaqueConverter::FillBuffer() {
   if (!m_table.empty()) return FillFromTable();
   const std::size_t size = ReadBytes(m_input);
   if (size == 0) return 0;
-  const std::size_t color_size = m_is_cmyk ? 4 : 3;
+  const std::size_t color_size = GetColorSize(m_target);
   if (m_pixel_converter) {
     std::uint8_t* out = mp_buf_begin;
     for (std::size_t i = 0; i + m_components <= size; i += m_components)
@@ -51,12 +51,16 @@ std::uint64_t OpaqueConverter::FillBuffer() {
   for (std::size_t i = 0; i < size && !m_decode_table.empty(); i += m_components) {
     for (std::size_t j = 0; j < m_components; ++j) m_input[i + j] = m_decode_table[256 * j + m_input[i + j]];
   }
-  if (m_is_cmyk) {
+  const std::size_t converted_size = m_input.size() / m_components * color_size;
+  if (m_target == PixelColor::cmyk) {
     m_cs.Convert2CMYK(m_input, mp_buf_begin);
   } else {
     m_cs.Convert2RGB(m_input, mp_buf_begin);
   }
-  return m_input.size() / m_components * color_size;
+  if (m_target == PixelColor::bgr) {
+    for (std::size_t i = 0; i < converted_size; i += 3) std::swap(mp_buf_begin[i], mp_buf_begin[i + 2]);
+  }
+  return converted_size;
 }
 
 }  // namespace flx::PDF

@@ -15,7 +15,7 @@ protected:
 private:
   void MakeDecodeTable();
 
-  bool m_is_cmyk;
+  PixelColor m_target;
   // As many pixels as the buffer has room for.
   std::vector<std::uint8_t> m_input;
   // What /Decode makes of each byte of each component; empty when that is the byte itself.
