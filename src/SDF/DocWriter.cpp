@@ -113,7 +113,8 @@ Obj* DocWriter::FindCatalog() const { return FindDict(*m_doc.GetTrailer(), e_Roo
 void DocWriter::CheckPageTree() const {
   if (!FindUnloaded(*m_doc.GetTrailer(), e_Root)) return;
   const Obj& root = *m_doc.GetRoot();
-  const bool has_pages = root.FindObj(e_Pages) != nullptr;
+  const Obj* const pages = root.FindObj(e_Pages);
+  const bool has_pages = pages && pages->IsDict();
   FLX_CHECK(has_pages || !FindUnloaded(*root.GetDirect(), e_Pages), "The page tree can't be read");
 }
 

@@ -568,6 +568,16 @@ TEST(SavingHostile, RefusesToLoseEverything) {
   const std::unique_ptr<SDFDoc> without_pages = MakeDoc();
   without_pages->GetImpl().FreeObj(static_cast<Indirect*>(without_pages->GetRoot()->FindObj(e_Pages)));
   EXPECT_NE(GetMessage([&] { Save(*without_pages); }), "no exception");
+
+  // Object streams don't come along, whoever refers to them.
+  const std::unique_ptr<SDFDoc> with_odd_pages = Open(PDFFile()
+                                                          .Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+                                                          .AddObjStream(2, {{3, "null"}})
+                                                          .AddXRef("/Root 1 0 R")
+                                                          .Text());
+  with_odd_pages->GetRoot()->SetModified(true);
+  EXPECT_NE(GetMessage([&] { Save(*with_odd_pages); }).find("The page tree can't be read"),
+            std::string::npos);
 }
 
 // --- Progress
