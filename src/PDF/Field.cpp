@@ -85,6 +85,7 @@ bool Field::IsValid() const { return IsUsable(mp_leaf_node) && FindInheritedAttr
 
 Field::Type Field::GetType() const {
   const Obj* const o = FindInheritedAttribute(SDF::e_FT);
+  // NOLINTNEXTLINE(modernize-use-nullptr): apps see the text
   FLX_CHECK(o != NULL, "Required field attribute (/FT) not found");
   const std::string_view type = o->GetName();
   if (type == "Btn") {

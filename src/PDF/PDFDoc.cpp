@@ -150,6 +150,7 @@ PageIterator FindAgain(const PageIterator& itr) {
 void IMPL_FLX_PDFDocPageInsert(SDFDoc& doc, PageIterator& insert_at, Obj* page_dict) {
   FLX_CHECK(page_dict, "NULL page can't be added to the document");
   const Obj* const insert_at_pd = insert_at->GetSDFObj();
+  // NOLINTNEXTLINE(modernize-use-nullptr): apps see the text
   FLX_CHECK(insert_at_pd != NULL, "invalid iterator");
   Obj* const page = GetPageToInsert(doc, page_dict);
   page->Erase(s_imported_page_key);

@@ -48,6 +48,7 @@ Obj* IMPL_FLX_PageGetContents(const Obj* page) {
 
 Obj* IMPL_FLX_PageGetResourceDict(const Obj* page) {
   Obj* const o = IMPL_FLX_PageFindInheritedAttribute(page, SDF::e_Resources);
+  // NOLINTNEXTLINE(modernize-use-nullptr): apps see the text
   FLX_CHECK(o != 0, "Page resources not found.");
   return o;
 }
@@ -218,7 +219,7 @@ void IMPL_FLX_PageAnnotRemove(Obj* page, Obj* annot) {
     annot->Erase(SDF::e_P);
     annots->EraseAt(*found);
   }
-  if (Annot(popup).IsValid() && !popup->FindObj(SDF::e_Popup)) IMPL_FLX_PageAnnotRemove(page, popup);
+  if (popup && popup->IsDict() && !popup->FindObj(SDF::e_Popup)) IMPL_FLX_PageAnnotRemove(page, popup);
 }
 
 namespace {
@@ -255,7 +256,7 @@ void ScaleContents(Obj& page, Obj& contents, double scale) {
     SDF::InsertValue(*scaled, 1, &contents);
   }
   page.Put(SDF::e_Contents, scaled.get());
-  scaled.release();
+  (void)scaled.release();
 }
 
 Rect Scaled(const Rect& rect, double scale) {

@@ -129,6 +129,7 @@ Obj* PageIterator::PrevLeaf() {
 }
 
 void PageIterator::increment() {
+  // NOLINTNEXTLINE(modernize-use-nullptr): apps see the text
   FLX_CHECK(m_page.mp_leaf_node != 0 && m_page_number>0, "Invalid increment operation");
   Obj* const next = m_page_pos.empty() ? nullptr : NextLeaf();
   if (next && m_page_number < IMPL_FLX_PDFDocGetPageCount(*next->GetDoc())) {
@@ -140,6 +141,7 @@ void PageIterator::increment() {
 }
 
 void PageIterator::decrement() {
+  // NOLINTNEXTLINE(modernize-use-nullptr): apps see the text
   FLX_CHECK(m_page.mp_leaf_node != 0, "Invalid decrement operation");
   if (m_page_number == 0) {
     m_page_number = IMPL_FLX_PDFDocGetPageCount(*m_root->GetDoc());

@@ -42,8 +42,9 @@ public:
   SDF::Obj* GetRoot() const { return m_root; }
 
 private:
-  void increment();
-  void decrement();
+  // Apps see these names when a step fails.
+  void increment();  // NOLINT(readability-identifier-naming)
+  void decrement();  // NOLINT(readability-identifier-naming)
   SDF::Obj* Find(std::uint32_t page_number);
   SDF::Obj* FindByCounts(std::uint32_t page_number, std::size_t& visited_kids);
   SDF::Obj* NextLeaf();

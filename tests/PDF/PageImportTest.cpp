@@ -9,6 +9,9 @@
 #include "SDF/NameTree.h"
 #include "SDF/WriteText.h"
 
+// Long objects take several lines.
+// NOLINTBEGIN(bugprone-suspicious-missing-comma)
+
 namespace flx::PDF {
 namespace {
 
@@ -19,6 +22,7 @@ std::string Ref(const Obj* obj) { return SDF::WriteText(*obj); }
 
 std::vector<Page> Import(PDFDoc& doc, const PDFDoc& source, const std::vector<int>& page_numbers) {
   std::vector<Page> pages;
+  pages.reserve(page_numbers.size());
   for (const int number : page_numbers) pages.push_back(source.GetPage(number));
   return doc.ImportPages(pages);
 }
@@ -38,8 +42,7 @@ TEST(PageImport, CopiesWhatPagesShareOnce) {
   const PDFDoc source = MakeDoc({
       "<< /Type /Catalog /Pages 2 0 R >>",
       "<< /Type /Pages /Count 3 /Kids [3 0 R 4 0 R 5 0 R] /MediaBox 7 0 R /Rotate 90 /Resources << /Font << "
-      "/F 6 0 R >> "
-      ">> >>",
+      "/F 6 0 R >> >> >>",
       "<< /Type /Page /Parent 2 0 R /StructParents 1 /CropBox [1 1 2 2] >>",
       "<< /Type /Page /Parent 2 0 R /Resources 8 0 R /OldResources 8 0 R >>",
       "<< /Type /Page /Parent 2 0 R >>",
@@ -117,8 +120,7 @@ TEST(PageImport, PointsLinksToTheCopies) {
       "<< /Subtype /Link /A << /S /GoTo /D [5 0 R /Fit] >> >>",
       "<< /Subtype /Link /Dest [1 /Fit] >>",
       "<< /Subtype /Screen /A << /S /Rendition >> /AA << /E << /S /GoTo /D [4 0 R /Fit] >> /X << /S /GoTo /D "
-      "[5 0 R /Fit] "
-      ">> /U << /S /URI >> >> >>",
+      "[5 0 R /Fit] >> /U << /S /URI >> >> >>",
   });
   PDFDoc doc;
   const std::vector<Page> pages = Import(doc, source, {1, 2});
@@ -138,8 +140,7 @@ TEST(PageImport, PointsLinksToTheCopies) {
 TEST(PageImport, JoinsForms) {
   const PDFDoc source = MakeDoc({
       "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R 7 0 R 8 0 R 9 0 R] /DA (0 g) "
-      "/NeedAppearances true >> "
-      ">>",
+      "/NeedAppearances true >> >>",
       "<< /Type /Pages /Count 1 /Kids [3 0 R] >>",
       "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R] >>",
       "<< /T (radio) /FT /Btn /Ff 49152 /V /x /Kids [5 0 R 6 0 R] >>",
@@ -297,16 +298,16 @@ std::string GetNames(const PDFDoc& doc) {
 
 TEST(PageImport, InsertsAndMovesSets) {
   const struct {
-    std::uint32_t position;
     std::vector<std::uint32_t> pages;
+    std::uint32_t position;
     bool moves;
     const char *target, *source;
   } cases[] = {
-      {1, {2, 2, 5}, false, "s2 s2 s5 t1 t2 t3 ", "s1 s2 s3 s4 s5 "},
-      {0, {1}, false, "s1 t1 t2 t3 ", "s1 s2 s3 s4 s5 "},
-      {3, {4, 3}, false, "t1 t2 s4 s3 t3 ", "s1 s2 s3 s4 s5 "},
-      {4, {1, 2}, false, "t1 t2 t3 s1 s2 ", "s1 s2 s3 s4 s5 "},
-      {2, {3, 1, 3}, true, "t1 s3 s1 s3 t2 t3 ", "s2 s4 s5 "},
+      {{2, 2, 5}, 1, false, "s2 s2 s5 t1 t2 t3 ", "s1 s2 s3 s4 s5 "},
+      {{1}, 0, false, "s1 t1 t2 t3 ", "s1 s2 s3 s4 s5 "},
+      {{4, 3}, 3, false, "t1 t2 s4 s3 t3 ", "s1 s2 s3 s4 s5 "},
+      {{1, 2}, 4, false, "t1 t2 t3 s1 s2 ", "s1 s2 s3 s4 s5 "},
+      {{3, 1, 3}, 2, true, "t1 s3 s1 s3 t2 t3 ", "s2 s4 s5 "},
   };
   for (const auto& c : cases) {
     PDFDoc doc = MakeNumbered("t", 3), source = MakeNumbered("s", 5);
@@ -329,3 +330,5 @@ TEST(PageImport, InsertsAndMovesSets) {
 
 }  // namespace
 }  // namespace flx::PDF
+
+// NOLINTEND(bugprone-suspicious-missing-comma)
