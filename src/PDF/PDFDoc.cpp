@@ -205,11 +205,16 @@ void IMPL_FLX_PDFDocMovePages(SDFDoc& doc, std::uint32_t insert_before, SDFDoc& 
   const std::vector<std::uint32_t>& pagesToRemove = removed.GetPages();
   FLX_CHECK(sourcePageCount > int(pagesToRemove.size()), "Cannot delete all pages from PDF File");
   IMPL_FLX_PDFDocInsertPages(doc, insert_before, sourceDoc, pages, flag);
-  for (auto page = pagesToRemove.rbegin(); page != pagesToRemove.rend(); ++page) {
-    const PageIterator p = IMPL_FLX_PDFDocGetPageIterator(sourceDoc, *page);
+  std::vector<PageIterator> removed_pages;
+  removed_pages.reserve(pagesToRemove.size());
+  for (const std::uint32_t page_number : pagesToRemove) {
+    const PageIterator p = IMPL_FLX_PDFDocGetPageIterator(sourceDoc, page_number);
     FLX_CHECK(p!=IMPL_FLX_PDFDocPageEnd(sourceDoc), "Page number out of range");
-    IMPL_FLX_PDFDocPageRemove(p);
+    removed_pages.push_back(p);
   }
+  // From the last on, so that the others stay in their places.
+  for (auto page = removed_pages.rbegin(); page != removed_pages.rend(); ++page)
+    IMPL_FLX_PDFDocPageRemove(*page);
 }
 
 Obj* IMPL_FLX_PDFDocGetOpenAction(const SDFDoc& doc) { return FindInCatalog(doc, SDF::e_OpenAction); }
