@@ -73,7 +73,7 @@ int DrawPicture(GifFileType* gif, int transparent_color, std::uint8_t* canvas, s
       const bool is_cut = gif->Error == D_GIF_ERR_READ_FAILED || gif->Error == D_GIF_ERR_EOF_TOO_SOON;
       return is_cut && i > 0 ? GIF_OK : GIF_ERROR;
     }
-    const auto y = static_cast<std::size_t>(picture.Top + rows[i]);
+    const auto y = static_cast<std::size_t>(picture.Top) + static_cast<std::size_t>(rows[i]);
     std::uint8_t* pixel = canvas + (y * canvas_width + static_cast<std::size_t>(picture.Left)) * 3;
     for (const GifPixelType index : row) {
       if (index != transparent_color && index < colors->ColorCount) {

@@ -286,9 +286,11 @@ void ConvByProf(PixelBuffer& pixels, SampleLayout& layout, const Bytes& profile,
 
   const ProfileHandle hInProfile(
       cmsOpenProfileFromMem(profile.data(), static_cast<cmsUInt32Number>(profile.size())), cmsCloseProfile);
-  FLX_CHECK(hInProfile != 0, "Import HDPhoto: Cannot open input color profile");
+  FLX_CHECK_WITH_TEXT(Common::Exception, hInProfile, "hInProfile != 0",
+                      "Import HDPhoto: Cannot open input color profile");
   const ProfileHandle hOutProfile(cmsCreate_sRGBProfile(), cmsCloseProfile);
-  FLX_CHECK(hOutProfile != 0, "Import HDPhoto: Cannot open output color profile");
+  FLX_CHECK_WITH_TEXT(Common::Exception, hOutProfile, "hOutProfile != 0",
+                      "Import HDPhoto: Cannot open output color profile");
   const bool has_channels = cmsChannelsOf(cmsGetColorSpace(hInProfile.get())) == channel_count;
   const cmsUInt32Number out_format = TYPE_RGB_8 | EXTRA_SH(has_alpha ? 1U : 0U);
   const std::unique_ptr<void, decltype(&cmsDeleteTransform)> hTransform(
@@ -296,7 +298,8 @@ void ConvByProf(PixelBuffer& pixels, SampleLayout& layout, const Bytes& profile,
                                         hOutProfile.get(), out_format, INTENT_PERCEPTUAL, cmsFLAGS_NOOPTIMIZE)
                    : nullptr,
       cmsDeleteTransform);
-  FLX_CHECK(hTransform != 0, "Import HDPhoto: Cannot create transformation");
+  FLX_CHECK_WITH_TEXT(Common::Exception, hTransform, "hTransform != 0",
+                      "Import HDPhoto: Cannot create transformation");
 
   PixelBuffer converted;
   layout.samples_per_pixel = has_alpha ? 4 : 3;

@@ -87,7 +87,7 @@ TIFFHandle OpenTIFF(TiffMemorySource& source) {
   TIFFHandle image(TIFFClientOpenExt("", "r", &source, TiffReadProc, WriteNothing, TiffSeekProc, CloseNothing,
                                      GetSize, RefuseMapping, UnmapNothing, options.get()));
   CheckSource(source);
-  FLX_CHECK(image != 0, "Failed to open the given TIFF image\n");
+  FLX_CHECK_WITH_TEXT(Common::Exception, image, "image != 0", "Failed to open the given TIFF image\n");
   return image;
 }
 

@@ -39,8 +39,8 @@ ByteVector MakeGIF(int width, int height, const std::vector<Frame>& frames) {
     EGifPutExtension(gif, GRAPHICS_EXT_FUNC_CODE, 4, extension);
     EGifPutImageDesc(gif, frame.left, frame.top, frame.width, frame.height, frame.is_interlaced, nullptr);
     std::vector<GifPixelType> indexes = frame.indexes;
-    for (int y = 0; y < frame.height; ++y)
-      EGifPutLine(gif, &indexes[static_cast<std::size_t>(y * frame.width)], frame.width);
+    GifPixelType* row = indexes.data();
+    for (int y = 0; y < frame.height; ++y, row += frame.width) EGifPutLine(gif, row, frame.width);
   }
   EGifCloseFile(gif, nullptr);
   return file;
@@ -87,7 +87,7 @@ TEST(GIFImage, DecodesTheFirstPicture) {
 }
 
 TEST(GIFImageHostile, CutFiles) {
-  std::vector<GifPixelType> noise(64 * 64);
+  std::vector<GifPixelType> noise(4096);
   for (std::size_t i = 0; i < noise.size(); ++i) noise[i] = static_cast<GifPixelType>(1 + i * i / 7 % 15);
   const ByteVector file = MakeGIF(64, 64, {{0, 0, 64, 64, noise}});
   const auto cut = [&](std::size_t size) {

@@ -27,7 +27,7 @@ struct Picture {
 ByteVector MakeJXR(const Picture& picture, const ByteVector& profile = {}) {
   ByteVector file(1 << 20), pixels;
   if (picture.format == GUID_PKPixelFormatBlackWhite) {
-    pixels.assign(3 * height, picture.pixel[0]);
+    pixels.assign(std::size_t{3} * height, picture.pixel[0]);
   } else {
     for (int i = 0; i < width * height; ++i)
       pixels.insert(pixels.end(), picture.pixel.begin(), picture.pixel.end());

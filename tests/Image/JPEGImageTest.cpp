@@ -11,7 +11,7 @@ namespace {
 using namespace std::string_view_literals;
 
 ByteVector MakeJPEG(int color_kind = 1, bool progressive = false) {
-  const auto source = Filters::Source(ByteVector(16 * 8 * 4, 100));
+  const auto source = Filters::Source(ByteVector(512, 100));
   Filters::FilterReader reader(*source);
   Filters::MemoryFilter output(0, false);
   const int sample_count = color_kind == 0 ? 1 : color_kind + 2;

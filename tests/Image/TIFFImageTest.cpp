@@ -77,7 +77,8 @@ ByteVector MakeTIFF(const Picture& picture, SetTags&& set_tags) {
          ++i, offset += static_cast<std::size_t>(TIFFTileSize(tiff)))
       TIFFWriteEncodedTile(tiff, i, &data[offset], TIFFTileSize(tiff));
   } else {
-    for (std::uint16_t plane = 0; plane < (picture.has_planes ? picture.samples : 1); ++plane) {
+    const std::uint16_t plane_count = picture.has_planes ? picture.samples : 1;
+    for (std::uint16_t plane = 0; plane < plane_count; ++plane) {
       for (std::uint32_t y = 0; y < picture.height; ++y, offset += row_size)
         TIFFWriteScanline(tiff, &data[offset], y, plane);
     }
@@ -242,8 +243,7 @@ TEST(TIFFImage, DecodesEveryKind) {
 
 TEST(TIFFImage, DecodesTiles) {
   for (const std::uint16_t bits : {1, 8, 16}) {
-    Picture picture = {"tiles",       20,   17, bits, 1, 1, ByteVector(4 * 16 * 16 * 2, 0),
-                       Image::e_gray, bits, 1,  {}};
+    Picture picture = {"tiles", 20, 17, bits, 1, 1, ByteVector(2048, 0), Image::e_gray, bits, 1, {}};
     // Pixel (17, 16) is in the last tile.
     const std::size_t tile_size = 16U * 16 * bits / 8;
     if (bits == 1) {

@@ -31,13 +31,7 @@ TEST(IsolatedCall, ReturnsResultsThroughSharedMemory) {
 
 TEST(IsolatedCallHostile, SurvivesWhatTheCallDoes) {
   EXPECT_FALSE(RunIsolated([]() -> bool { std::abort(); }, 1));
-  EXPECT_FALSE(RunIsolated(
-      [] {
-        std::raise(SIGSEGV);
-        *static_cast<volatile int*>(nullptr) = 1;
-        return true;
-      },
-      1));
+  EXPECT_FALSE(RunIsolated([]() -> bool { __builtin_trap(); }, 1));
   EXPECT_FALSE(RunIsolated(
       [] {
         for (std::atomic<unsigned> i = 0;;) ++i;

@@ -10,6 +10,7 @@ namespace flx::PDF {
 Image2DeviceN::Image2DeviceN(ImageSource source) : ImageConverter("Image2DeviceN", source, false) {
   const bool is_indexed = m_type == ColorSpace::e_indexed;
   m_color_size = is_indexed ? static_cast<std::size_t>(m_cs.GetBaseCompNum()) : m_components;
+  if (m_color_size == 0) Fail("m_cs.IsNotNull()", "Bad cs");  // A palette of patterns.
   ReadColorKey(source.mask, is_indexed);
   if (is_indexed) {
     MakePaletteTable();

@@ -122,7 +122,7 @@ std::vector<int> ImageConverter::GetPaletteIndexes() const {
   const int high_index = std::max(m_cs.GetHighVal(), 0);
   std::vector<int> indexes;
   for (int i = 0; i <= largest; ++i) {
-    const int index = is_remapped ? static_cast<int>(i * range / largest + low + 0.5) : i;
+    const int index = is_remapped ? Common::Round(i * range / largest + low) : i;
     indexes.push_back(std::min(index, high_index));
   }
   return indexes;

@@ -63,7 +63,7 @@ TEST(Image2RGB, DeliversLargeImagesWhole) {
   constexpr int width = 97, height = 101;
   for (const std::string_view space : {"/DeviceGray", "/DeviceRGB", "/DeviceCMYK"}) {
     const std::size_t components = space == "/DeviceGray" ? 1 : space == "/DeviceRGB" ? 3 : 4;
-    const ByteVector data(width * height * components, 0);
+    const ByteVector data(components * width * height, 0);
     EXPECT_EQ(Convert<Image2RGB>({"", width, height, 8, space, data}).size(), 3U * width * height);
     // What follows the image isn't part of it.
     EXPECT_EQ(Convert<Image2RGB>({"", width, height - 1, 8, space, data}).size(), 3U * width * (height - 1));

@@ -52,7 +52,7 @@ TEST(ImageByteNormalizer, KeepsRowsApartAcrossRefills) {
     for (int y = 0; y < height; ++y) {
       for (int i = 0; i < row_size; ++i) data.push_back(static_cast<std::uint8_t>(i * 7 + y));
       for (int x = 0; x < width; ++x) {
-        const int byte = data[static_cast<std::size_t>(y * row_size + x * bits / 8)];
+        const int byte = data[data.size() - static_cast<std::size_t>(row_size - x * bits / 8)];
         expected.push_back(static_cast<std::uint8_t>(byte >> (8 - bits - x * bits % 8) & ((1 << bits) - 1)));
       }
     }
