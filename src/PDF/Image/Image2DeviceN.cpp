@@ -9,8 +9,9 @@ namespace flx::PDF {
 
 Image2DeviceN::Image2DeviceN(ImageSource source) : ImageConverter("Image2DeviceN", source, false) {
   const bool is_indexed = m_type == ColorSpace::e_indexed;
-  m_color_size = is_indexed ? static_cast<std::size_t>(m_cs.GetBaseCompNum()) : m_components;
-  if (m_color_size == 0) Fail("m_cs.IsNotNull()", "Bad cs");  // A palette of patterns.
+  const std::size_t color_size = is_indexed ? static_cast<std::size_t>(m_cs.GetBaseCompNum()) : m_components;
+  if (color_size == 0) Fail("m_cs.IsNotNull()", "Bad cs");  // A palette of patterns.
+  m_color_size = color_size;
   ReadColorKey(source.mask, is_indexed);
   if (is_indexed) {
     MakePaletteTable();
@@ -21,7 +22,7 @@ Image2DeviceN::Image2DeviceN(ImageSource source) : ImageConverter("Image2DeviceN
             Common::SaturatedInteger<std::uint8_t>(255 * m_decode_low[i] + byte * m_decode_range[i]));
     }
   }
-  const std::size_t pixel_size = m_color_size + (m_color_key.empty() ? 0 : 1);
+  const std::size_t pixel_size = color_size + (m_color_key.empty() ? 0 : 1);
   AttachData(source, pixel_size, is_indexed);
   m_input.resize(BufSize() / pixel_size * m_components);
 }

@@ -27,8 +27,10 @@ TEST(Image2DeviceN, DeliversTheComponentsOfTheImage) {
       {{"short", 9, 9, 8, "/DeviceRGB", {1, 2, 3, 4, 5, 6}}, {1, 2, 3, 4, 5, 6}},
   };
   for (const auto& c : cases) EXPECT_EQ(Convert<Image2DeviceN>(c.image), c.out) << c.image.name;
-  EXPECT_EQ(ConvertError<Image2DeviceN>({"", 1, 1, 8, "/Pattern", {0}}),
-            "flx::PDF::Image2DeviceN::Init: Bad cs");
+  for (const std::string_view space : {"/Pattern", "[/Indexed /Pattern 1 <>]"}) {
+    EXPECT_EQ(ConvertError<Image2DeviceN>({"", 1, 1, 8, space, {0}}),
+              "flx::PDF::Image2DeviceN::Init: Bad cs");
+  }
 }
 
 TEST(Image2CMYK, ConvertsEveryKind) {
