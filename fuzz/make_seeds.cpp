@@ -15,9 +15,10 @@
 #include "SDF/SDFDoc.h"
 #include "SDF/Stream.h"
 
-using namespace flx;
-
 namespace {
+
+namespace SDF = flx::SDF;
+namespace Filters = flx::Filters;
 
 constexpr std::uint64_t largest_seed = 20000;
 
@@ -44,7 +45,7 @@ bool IsImageFile(const SDF::Obj* filter) {
 }
 
 void TakeApart(const std::string& path, const std::string& name, const std::filesystem::path& folder) {
-  const SDF::SDFDoc doc(UString(path, UString::e_utf8));
+  const SDF::SDFDoc doc(flx::UString(path, flx::UString::e_utf8));
   for (std::uint32_t i = 1; i < doc.GetImpl().GetXRefTable().Size() && i < 3000; ++i) {
     try {
       const SDF::Obj* const object = doc.GetObj(i)->GetDirect();
@@ -63,7 +64,7 @@ void TakeApart(const std::string& path, const std::string& name, const std::file
       const std::string seed = name + "-" + std::to_string(i);
       WriteSeed(folder / (is_function ? "functions" : "filters") / seed, Join(*dict, data));
       if (IsImageFile(dict->FindObj("Filter"))) WriteSeed(folder / "images" / seed, data);
-    } catch (const Common::Exception&) {
+    } catch (const flx::Common::Exception&) {
       // The rest of the document may still do.
     }
   }

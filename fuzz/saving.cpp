@@ -7,9 +7,9 @@
 using flx::PDF::PDFDoc;
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* input, std::size_t size) {
-  using namespace flx::SDF;
-  constexpr std::uint32_t kinds[] = {e_save_full, e_no_object_streams, e_remove_unused, e_incremental,
-                                     e_linearized};
+  constexpr std::uint32_t kinds[] = {flx::SDF::e_save_full, flx::SDF::e_no_object_streams,
+                                     flx::SDF::e_remove_unused, flx::SDF::e_incremental,
+                                     flx::SDF::e_linearized};
   std::span<const std::uint8_t> saved;
   std::uint32_t page_count = 0;
   // Keeps the saved bytes.

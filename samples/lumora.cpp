@@ -47,8 +47,11 @@ std::vector<std::string> SplitWords(const char* text) {
 void PrintHelp() {
   const char* start = "usage:";
   for (const Command& command : commands) {
-    std::fprintf(stderr, "%-6s lumora %s %s", start, command.name, command.operands);
-    for (const char* option : command.options) std::fprintf(stderr, " [%s]", option);
+    int column = std::fprintf(stderr, "%-6s lumora %s %s", start, command.name, command.operands);
+    for (const char* option : command.options) {
+      if (column + std::strlen(option) > 100) column = std::fprintf(stderr, "\n%18s", "");
+      column += std::fprintf(stderr, " [%s]", option);
+    }
     std::fputc('\n', stderr);
     start = "";
   }

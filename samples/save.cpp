@@ -47,7 +47,7 @@ PageSet ToPages(const std::string& text, const PDFDoc& doc) {
 
 UString FindFreeFieldName(const PDFDoc& doc) {
   for (int i = 1;; ++i) {
-    const UString name("Signature" + std::to_string(i), UString::e_utf8);
+    UString name("Signature" + std::to_string(i), UString::e_utf8);
     if (doc.GetFieldIterator(name) == doc.FieldEnd()) return name;
   }
 }

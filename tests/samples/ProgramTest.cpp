@@ -219,7 +219,8 @@ TEST_F(Program, ConvertsImages) {
                                    alphas);
     writer.FlushAll();
     const auto image = convert(file);
-    EXPECT_EQ(flx::Img::Samples(*image), ByteVector(samples.begin(), samples.begin() + 2 * c.row_size))
+    EXPECT_EQ(flx::Img::Samples(*image),
+              ByteVector(samples.begin(), samples.begin() + std::ptrdiff_t{2} * c.row_size))
         << c.name;
     EXPECT_EQ(image->m_palette.size(), c.color_mode == 4 ? 4 * 256U : 0U) << c.name;
   }
