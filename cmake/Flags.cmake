@@ -15,8 +15,10 @@ if(LUMORA_SANITIZERS)
   target_link_options(flx_flags INTERFACE -fsanitize=${LUMORA_SANITIZERS})
 endif()
 
+# Shared libraries take the kit in too, ours and those of apps.
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+
 if(PROJECT_IS_TOP_LEVEL)
-  set(CMAKE_POSITION_INDEPENDENT_CODE ON)
   find_program(CCACHE ccache)
   if(CCACHE)
     # Work trees of one repository share what they compile.

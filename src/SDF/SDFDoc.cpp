@@ -40,7 +40,8 @@ std::unique_ptr<Filters::Filter> CopyToMemory(std::span<const std::uint8_t> file
   return memory;
 }
 
-SDFDoc* s_resource_doc = nullptr;
+// Never destroyed, since static objects may use it until the process ends.
+std::unique_ptr<SDFDoc>& s_resource_doc = *new std::unique_ptr<SDFDoc>;
 
 }  // namespace
 
@@ -91,7 +92,7 @@ Obj* SDFDoc::GetTrailer() const { return mp_doc->GetTrailer(); }
 
 Obj* SDFDoc::AddNewObj(std::unique_ptr<Obj> obj) {
   Obj* const entry = mp_doc->AddObj(obj.get());
-  obj.release();
+  static_cast<void>(obj.release());
   return entry;
 }
 
@@ -158,7 +159,7 @@ void SDFDoc::PutPrivateFont(const char* name, Obj* font) { GetPrivateFonts()->Pu
 SDFDoc* SDFDoc::GetResourceDoc() {
   const std::lock_guard lock(GetResourceMutex());
   if (!s_resource_doc) CreateResourceDoc();
-  return s_resource_doc;
+  return s_resource_doc.get();
 }
 
 // Maps the names of predefined CMaps (/C) and standard fonts (/F) to their objects. Both are empty: the fonts
@@ -167,7 +168,7 @@ void SDFDoc::CreateResourceDoc() {
   auto doc = std::make_unique<SDFDoc>();
   doc->GetTrailer()->PutDict(e_C);
   doc->GetTrailer()->PutDict(e_F);
-  delete std::exchange(s_resource_doc, doc.release());
+  s_resource_doc = std::move(doc);
 }
 
 }  // namespace flx::SDF
