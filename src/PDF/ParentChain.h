@@ -6,8 +6,8 @@ class Obj;
 
 namespace flx::PDF {
 
-// The way from a node of a tree up through its /Parent entries. Damaged files may lead in a circle; such a way
-// ends after a few rounds, so a node can come up more than once.
+// The way from a node of a tree up through its /Parent entries. Damaged files may lead in a circle; such a
+// way ends after a few rounds, so a node can come up more than once.
 class ParentChain {
 public:
   explicit ParentChain(SDF::Obj* node) : mp_node(node), mp_checkpoint(node) {}

@@ -92,8 +92,11 @@ bool OverwriteWithCopy(const File& source, const std::string& destination) {
 
 std::unique_ptr<File> File::Open(const std::string& path, Mode mode) {
   // Not to block: opening a pipe would wait for somebody to write to it.
-  constexpr int flags[] = {O_RDONLY | O_NONBLOCK, O_RDWR | O_CREAT | O_TRUNC, O_RDWR | O_CREAT | O_APPEND,
-                           O_RDWR, O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW,
+  constexpr int flags[] = {O_RDONLY | O_NONBLOCK,
+                           O_RDWR | O_CREAT | O_TRUNC,
+                           O_RDWR | O_CREAT | O_APPEND,
+                           O_RDWR,
+                           O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW,
                            O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW};
   if (HasNul(path)) return nullptr;
   const int descriptor = open(path.c_str(), flags[mode] | O_CLOEXEC, mode == e_private ? 0600 : 0666);

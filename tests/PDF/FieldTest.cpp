@@ -212,8 +212,9 @@ TEST(Field, GetsAHandlerForItsSignature) {
   Field field = *doc.GetFieldIterator();
   EXPECT_EQ(field.UseSignatureHandler(handler + 1), nullptr);
   const Obj* const signature = field.UseSignatureHandler(handler);
-  EXPECT_EQ(SDF::WriteText(*signature->GetDirect()),
-            "<</ByteRange[]/Contents<30303030>/Filter/Adobe.PPKLite/SubFilter/adbe.pkcs7.detached/Type/Sig>>");
+  EXPECT_EQ(
+      SDF::WriteText(*signature->GetDirect()),
+      "<</ByteRange[]/Contents<30303030>/Filter/Adobe.PPKLite/SubFilter/adbe.pkcs7.detached/Type/Sig>>");
   EXPECT_EQ(field.UseSignatureHandler(handler), signature);
   const SDF::SignatureRegistry& registry = doc.GetSDFDoc().GetImpl().GetSignatureRegistry();
   EXPECT_TRUE(registry.HasPending());

@@ -198,7 +198,8 @@ TEST(PageEdit, GoesByThePathInOddTrees) {
        "a c ",
        "a new c "},
       {"direct pages and nodes",
-       {"<< /Count 3 /Kids [<< /Count 2 /Kids [<< /Type /Page /PZ /a >> << /Type /Page /PZ /b >>] >> << /Type "
+       {"<< /Count 3 /Kids [<< /Count 2 /Kids [<< /Type /Page /PZ /a >> << /Type /Page /PZ /b >>] >> << "
+        "/Type "
         "/Page "
         "/PZ /c >>] >>"},
        "a c ",
@@ -238,8 +239,9 @@ TEST(PageEdit, TurnsAPageIntoATree) {
 Page MakeTextPage(PDFDoc& doc, int number) {
   Page page = MakePage(doc, std::to_string(number));
   const std::string text = "BT /F 24 Tf 72 700 Td (Page " + std::to_string(number) + ") Tj ET";
-  page.GetSDFObj()->Put(SDF::e_Contents, doc.GetSDFDoc().CreateIndirectStream(
-                                             {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}));
+  page.GetSDFObj()->Put(SDF::e_Contents,
+                        doc.GetSDFDoc().CreateIndirectStream(
+                            {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}));
   Obj* const font = page.GetResourceDict()->PutDict(SDF::e_Font)->PutDict(SDF::e_F);
   font->PutName(SDF::e_Type, SDF::e_Font);
   font->PutName(SDF::e_Subtype, "Type1");
@@ -288,8 +290,8 @@ TEST(PageEdit, LeavesASoundTreeAfterManyEdits) {
         expected.erase(expected.begin() + page);
     }
     if (edit % 250 == 249) {
-      const std::span<const std::uint8_t> file =
-          doc.GetSDFDoc().Save(edit % 500 == 249 ? SDF::e_save_full : SDF::e_incremental, nullptr, "%PDF-1.7");
+      const std::span<const std::uint8_t> file = doc.GetSDFDoc().Save(
+          edit % 500 == 249 ? SDF::e_save_full : SDF::e_incremental, nullptr, "%PDF-1.7");
       doc = PDFDoc(std::vector<std::uint8_t>(file.begin(), file.end()));
     }
   }

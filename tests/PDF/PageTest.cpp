@@ -115,7 +115,7 @@ TEST(Page, NormalisesTheRotation) {
     const char* rotate;
     Page::Rotate rotation;
   } cases[] = {
-      {"-90", Page::e_270}, {"450", Page::e_90}, {"45", Page::e_0},     {"90.9", Page::e_90},
+      {"-90", Page::e_270}, {"450", Page::e_90},  {"45", Page::e_0},   {"90.9", Page::e_90},
       {"/A", Page::e_0},    {"180", Page::e_180}, {"-0.5", Page::e_0}, {"3600000000090", Page::e_90},
   };
   for (const auto& c : cases) {
