@@ -115,5 +115,7 @@ private:
 
 void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags) {
   ProgressLine progress;
-  doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr, "%PDF-1.7");
+  const bool is_pdf_2 = doc.GetSDFDoc().GetImpl().GetFileStructure().header.starts_with("%PDF-2.");
+  doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr,
+                       is_pdf_2 ? "%PDF-2.0" : "%PDF-1.7");
 }

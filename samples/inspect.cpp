@@ -28,7 +28,8 @@ std::string FindVersion(const PDFDoc& doc) {
   std::string version = doc.GetSDFDoc().GetImpl().GetFileStructure().header;
   version.erase(0, std::string("%PDF-").size());
   const Obj* const later = doc.GetSDFDoc().GetRoot()->FindObj("Version");
-  return later && later->IsName() ? std::max(version, std::string(later->GetName())) : version;
+  if (later && later->IsName()) version = std::max(version, std::string(later->GetName()));
+  return version.empty() ? "unknown" : version;
 }
 
 void PrintText(const char* name, const UString& text) {
@@ -54,7 +55,7 @@ void ShowInfo(const Arguments& arguments) {
   const PDFDoc doc = Open(arguments.operands.empty() ? LUMORA_WELCOME : arguments.operands[0], arguments);
   flx::SDF::DocImpl& file = doc.GetSDFDoc().GetImpl();
   std::printf("pages: %u\n", doc.GetPageCount());
-  std::printf("version: %s\n", FindVersion(doc).c_str());
+  PrintText("version", UString(FindVersion(doc), UString::e_bytes));
   std::printf("encrypted: %s\n", YesNo(file.IsEncrypted()));
   std::printf("linearized: %s\n", YesNo(file.IsLinearized() != nullptr));
   std::printf("repaired: %s\n", YesNo(file.GetFileStructure().repaired));

@@ -104,14 +104,35 @@ TEST_F(Program, ShowsObjects) {
   EXPECT_EQ(Get("stream --raw in.pdf 5"), "486921>");
 }
 
+TEST_F(Program, TellsTheLaterVersion) {
+  const struct {
+    const char *header, *entry, *version;
+  } cases[] = {{"%PDF-1.4\n", "", "1.4"},
+               {"%PDF-1.4\n", "/Version /1.7", "1.7"},
+               {"%PDF-2.0\n", "/Version /1.7", "2.0"},
+               {"%PDF\n", "", "unknown"}};
+  for (const auto& c : cases) {
+    m_files.Write("in.pdf", flx::SDF::PDFFile(c.header)
+                                .Add(1, "<< /Type /Catalog /Pages << /Kids [] /Count 0 >> " +
+                                            std::string(c.entry) + " >>")
+                                .AddXRef("/Root 1 0 R")
+                                .Text());
+    EXPECT_THAT(Get("info in.pdf"), HasSubstr("\nversion: " + std::string(c.version) + "\n"));
+    // A new file is never of an earlier version.
+    Get("save in.pdf out.pdf");
+    EXPECT_THAT(Get("info out.pdf"), HasSubstr(c.version[0] == '2' ? "version: 2.0" : "version: 1.7"));
+  }
+}
+
 TEST_F(Program, KeepsTerminalsFromObeyingDocuments) {
   m_files.Write("in.pdf",
                 flx::SDF::PDFFile()
-                    .Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+                    .Add(1, "<< /Type /Catalog /Pages 2 0 R /Version /9#0A#1B >>")
                     .Add(2, "<< /Type /Pages /Kids [] /Count 0 >>")
                     .Add(3, "<< /Title <FEFF 001B 005B 0033 0041 D800 0020 00E9 000A> /Author (\\n) >>")
                     .AddXRef("/Root 1 0 R /Info 3 0 R")
                     .Text());
+  EXPECT_THAT(Get("info in.pdf"), HasSubstr("version: 9\nencrypted: no"));
   EXPECT_THAT(Get("info in.pdf"), testing::EndsWith("repaired: no\ntitle:  [3A é\n"));
 }
 
