@@ -180,6 +180,7 @@ TEST(ObjParser, LoadsFromManyThreads) {
   const OpenFile open(file.Text());
 
   std::vector<std::thread> threads;
+  threads.reserve(8);
   std::atomic<int> wrong = 0;
   for (int t = 0; t < 8; ++t) {
     threads.emplace_back([&, t] {
