@@ -11,6 +11,8 @@
 #include <vector>
 
 #include "Common/Exception.h"
+#include "Filters/ChainedFilter.h"
+#include "Filters/ExtBufInputFilter.h"
 #include "Filters/JP2Streams.h"
 #include "Filters/MemoryFilter.h"
 
@@ -46,6 +48,28 @@ OpenImage ReadHeader(opj_stream_t* stream, bool is_file, bool raw_samples, int t
   open.image.reset(image);
   if (!ok || !image || image->numcomps == 0) FailToDecode();
   return open;
+}
+
+bool Contains(std::span<const std::uint8_t> bytes, std::string_view name) {
+  return std::search(bytes.begin(), bytes.end(), name.begin(), name.end()) != bytes.end();
+}
+
+// What stands in front of the codestream, and a little more. Data that are no JP2 file end early.
+std::vector<std::uint8_t> ReadBoxes(Filter& input) {
+  constexpr std::size_t block_size = 4096;
+  FilterReader reader(input);
+  std::vector<std::uint8_t> boxes;
+  for (std::size_t size = block_size; size == block_size;) {
+    const std::size_t old_size = boxes.size();
+    boxes.resize(old_size + block_size);
+    size = reader.Read(std::span(boxes).subspan(old_size));
+    boxes.resize(old_size + size);
+    // A name may lie across two blocks.
+    if (Contains(std::span(boxes).subspan(old_size - std::min<std::size_t>(old_size, 3)), "jp2c")) break;
+    if (!Contains(std::span(boxes).first(std::min<std::size_t>(boxes.size(), 8)), "jP  ")) break;
+  }
+  reader.ConsumeWindow();
+  return boxes;
 }
 
 // Converts samples of any depth to a few bits.
@@ -122,12 +146,12 @@ public:
     return *m_open.image;
   }
 
-  // Writes a row's samples of one component, each `step` bytes after the last.
+  // Writes a row's samples of one component, each `step` bytes after the last. 0 bits don't scale them.
   void CopySamples(std::uint32_t component, std::int64_t y, int bits, std::uint8_t* out, std::size_t step) {
     const opj_image_comp_t& samples = GetBand(y).comps[component];
     if (m_scales.size() <= component) m_scales.resize(component + 1);
     SampleScale& scale = m_scales[component];
-    scale.Prepare(samples, bits);
+    scale.Prepare(samples, bits == 0 ? std::clamp(static_cast<int>(samples.prec), 1, 8) : bits);
     const std::int64_t dx = samples.dx;
     const std::int64_t row =
         std::clamp<std::int64_t>((m_top + y) * m_dy / samples.dy - samples.y0, 0, samples.h - 1);
@@ -239,7 +263,7 @@ private:
 };
 
 JP2StripeImpl::JP2StripeImpl(Filter* stm, int component_count, int bits_per_component)
-    : m_bits(std::clamp(bits_per_component, 1, 8)) {
+    : m_bits(std::clamp(bits_per_component, 0, 8)) {
   FLX_CHECK(stm, "NULL stream");
   m_image.emplace(*stm, true);
   m_width = static_cast<std::uint64_t>(m_image->Width());
@@ -264,7 +288,7 @@ bool JP2StripeImpl::Process(std::uint8_t* row) {
 // Renders the image as RGB on white.
 class JP2CompImpl : public JP2Impl {
 public:
-  JP2CompImpl(Filter* stm, bool four_byte_pixels, int component_count);
+  JP2CompImpl(Filter* stm, bool four_byte_pixels, int component_count, bool is_premultiplied);
   bool Process(std::uint8_t* row) override;
 
 private:
@@ -278,13 +302,13 @@ private:
   Model m_model = Model::e_gray;
   std::vector<std::uint32_t> m_channels;  // Components; the opacity is the last one.
   bool m_has_opacity = false;
-  bool m_is_premultiplied = false;
+  bool m_is_premultiplied;
   std::vector<std::uint8_t> m_samples;
   std::uint64_t m_row = 0;
 };
 
-JP2CompImpl::JP2CompImpl(Filter* stm, bool four_byte_pixels, int component_count)
-    : m_expects_cmyk(component_count == 4) {
+JP2CompImpl::JP2CompImpl(Filter* stm, bool four_byte_pixels, int component_count, bool is_premultiplied)
+    : m_expects_cmyk(component_count == 4), m_is_premultiplied(is_premultiplied) {
   FLX_CHECK(stm, "NULL stream");
   m_image.emplace(*stm, false);
   m_width = static_cast<std::uint64_t>(m_image->Width());
@@ -313,7 +337,7 @@ void JP2CompImpl::FindChannels(const opj_image_t& image) {
       m_channels.push_back(i);
     } else if (!opacity) {
       opacity = i;
-      m_is_premultiplied = image.comps[i].alpha == 2;
+      m_is_premultiplied |= image.comps[i].alpha == 2;
     }
   }
   const std::size_t color_count = m_channels.size();
@@ -376,12 +400,13 @@ void JP2CompImpl::ConvertPixel(const std::uint8_t* samples, std::uint8_t* pixel)
 }
 
 JPXDecode::JPXDecode(std::unique_ptr<Filter> attached, int component_count, bool four_byte_pixels,
-                     int bits_per_component, bool has_decode_array)
+                     int bits_per_component, bool has_decode_array, bool is_premultiplied)
     : BufFilter(std::move(attached), 0, true) {
   if (has_decode_array || component_count == 1 || component_count == 2) {
     mp_impl = std::make_unique<JP2StripeImpl>(GetAttachedFilter(), component_count, bits_per_component);
   } else {
-    mp_impl = std::make_unique<JP2CompImpl>(GetAttachedFilter(), four_byte_pixels, component_count);
+    mp_impl = std::make_unique<JP2CompImpl>(GetAttachedFilter(), four_byte_pixels, component_count,
+                                            is_premultiplied);
   }
   if (mp_impl->RowSize() > max_row_size) FailToDecode();
   AllocateBuffer(mp_impl->RowSize());
@@ -406,12 +431,16 @@ bool JPXGetImageInfo(Filter& input, std::uint32_t& width, std::uint32_t& height,
                      std::uint32_t& component_count, std::uint32_t& bit_depth) {
   width = height = component_count = bit_depth = 0;
   try {
-    LumoraJP2InputFilter stream(input, std::numeric_limits<std::int32_t>::max());
+    const std::vector<std::uint8_t> boxes = ReadBoxes(input);
+    ExtBufInputFilter start(boxes);
+    ChainedFilter file({&start, &input});
+    LumoraJP2InputFilter stream(file, std::numeric_limits<std::int32_t>::max());
     const OpenImage open = ReadHeader(stream.GetStream(), true, true, 1);
     const opj_image_comp_t& component = open.image->comps[0];
     width = component.w;
     height = component.h;
-    component_count = open.image->numcomps;
+    // The numbers of palette entries are no colours. The decoder makes RGB of them.
+    component_count = Contains(boxes, "pclr") ? 3 : open.image->numcomps;
     bit_depth = component.prec;
     return true;
   } catch (const Common::Exception&) {

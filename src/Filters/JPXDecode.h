@@ -27,9 +27,10 @@ class JPXDecode : public BufFilter {
 public:
   // The component count is that of the image's colour space, or 0 or less when there is none. Images of one
   // or two components, and those with a /Decode array, deliver their samples scaled to this many bits, one in
-  // each byte. All others deliver RGB; with four bytes a pixel, the last one is the opacity.
+  // each byte; 0 bits keep their value. All others deliver RGB; with four bytes a pixel, the last one is the
+  // opacity. Colours may be multiplied by the opacity without the data saying so.
   JPXDecode(std::unique_ptr<Filter> attached, int component_count, bool four_byte_pixels,
-            int bits_per_component, bool has_decode_array);
+            int bits_per_component, bool has_decode_array, bool is_premultiplied = false);
   ~JPXDecode() override;
 
   const char* GetName() const override { return "JPXDecode"; }
@@ -42,6 +43,7 @@ private:
 };
 
 // Reads the header of a JP2 file. Returns false, and zeros, for anything else; a bare codestream is no file.
+// An image with a palette has the three components of its colours.
 bool JPXGetImageInfo(Filter& input, std::uint32_t& width, std::uint32_t& height,
                      std::uint32_t& component_count, std::uint32_t& bit_depth);
 

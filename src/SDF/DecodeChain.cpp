@@ -63,17 +63,16 @@ std::unique_ptr<Filter> CreateJPXDecoder(std::unique_ptr<Filter> input, const Ob
     try {
       const PDF::ColorSpace color_space = PDF::Image(const_cast<Obj*>(stream)).GetImageColorSpace();
       component_count = color_space.GetComponentNum();
-      const PDF::ColorSpace::Type type = color_space.GetType();
-      if (type == PDF::ColorSpace::e_indexed || type == PDF::ColorSpace::e_separation ||
-          type == PDF::ColorSpace::e_device_n)
-        bits = GetInteger(stream, e_BitsPerComponent, 8);
+      // The numbers of palette entries, whatever /BitsPerComponent says.
+      if (color_space.GetType() == PDF::ColorSpace::e_indexed) bits = 0;
     } catch (const Common::Exception&) {
       // The image names its colours itself too.
     }
   }
   const bool has_decode_array = stream && stream->FindObj(e_Decode);
+  const bool is_premultiplied = GetInteger(stream, e_SMaskInData, 0) == 2;
   return std::make_unique<Filters::JPXDecode>(std::move(input), component_count, false, bits,
-                                              has_decode_array);
+                                              has_decode_array, is_premultiplied);
 }
 
 }  // namespace

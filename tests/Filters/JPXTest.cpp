@@ -144,6 +144,8 @@ TEST(JPXDecode, RendersColors) {
   const ByteVector with_alpha =
       Encode({.width = 1, .height = 1, .components = {plain, plain, plain, alpha}}, Plain({1, 2, 3, 4}));
   EXPECT_EQ(Decode(with_alpha, 0, 8, false, true), (ByteVector{1, 2, 3, 4}));
+  JPXDecode premultiplied(Source(with_alpha), 3, false, 8, false, true);
+  EXPECT_EQ(ReadAll(premultiplied), (ByteVector{252, 253, 254}));
 }
 
 TEST(JPXDecode, DeliversSamples) {
@@ -171,6 +173,7 @@ TEST(JPXDecode, DeliversSamples) {
        8,
        {0, 100, 1, 1, 2}},
       {"fewer bits", {.width = 4, .height = 1, .components = {{.depth = 2}}}, 1, 1, {0, 0, 1, 1}},
+      {"their own bits", {.width = 4, .height = 1, .components = {{.depth = 4}}}, 1, 0, {0, 1, 2, 3}},
       {"other sizes", {.width = 4, .height = 2, .components = {quarter, plain}}, 2, 8, {0, 100, 1, 102}},
       {"larger first component",
        {.width = 4, .height = 1, .components = {plain, quarter}},
@@ -208,6 +211,9 @@ TEST(JPXDecode, AppliesPalettes) {
     EXPECT_TRUE(Decode(file) == colors) << height;
     EXPECT_TRUE(Decode(file, 3, 8, true) == colors) << height;
     EXPECT_TRUE(Decode(file, 1) == numbers) << height;
+    std::uint32_t component_count = 0, other = 0;
+    EXPECT_TRUE(JPXGetImageInfo(*Source(file), other, other, component_count, other));
+    EXPECT_EQ(component_count, 3u);
   }
 }
 
