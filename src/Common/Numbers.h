@@ -31,6 +31,12 @@ Integer SaturatedInteger(double value) {
   return value == value ? static_cast<Integer>(value) : Integer{0};
 }
 
+// The value cut to the limits; the lower one when it isn't a number.
+inline double Clip(double value, double low, double high) {
+  if (!(value >= low)) return low;
+  return value > high ? high : value;
+}
+
 // A colour value from 0 to 1 as a byte, truncated; values outside are cut.
 inline std::uint8_t ToByte(double value) { return SaturatedInteger<std::uint8_t>(value * 255.0); }
 

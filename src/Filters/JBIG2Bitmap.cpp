@@ -80,9 +80,7 @@ void Bitmap::Grow(Budget& budget, std::int64_t height, bool black) {
 void Bitmap::Reserve(std::int64_t height) {
   // Pages may grow by a row at a time.
   m_capacity = std::max(height, m_capacity + m_capacity / 2);
-  const auto size = static_cast<std::size_t>(std::max<std::int64_t>(m_capacity * m_stride, 1));
-  std::unique_ptr<std::uint64_t[], Free> words(
-      static_cast<std::uint64_t*>(std::calloc(size, sizeof(std::uint64_t))));
+  auto words = MakeZeroedArray<std::uint64_t>(static_cast<std::size_t>(m_capacity * m_stride));
   FLX_CHECK(words, "The JBIG2 page needs too much memory");
   std::copy_n(m_words.get(), m_height * m_stride, words.get());
   m_words = std::move(words);

@@ -1,8 +1,9 @@
 #pragma once
 #include <cstdint>
-#include <cstdlib>
 #include <memory>
 #include <span>
+
+#include "Common/ZeroedArray.h"
 
 namespace flx::Filters::JBIG2 {
 
@@ -67,11 +68,7 @@ private:
   std::int64_t m_width;
   std::int64_t m_height;
   std::int64_t m_stride;
-  // From calloc: the parts of a huge page that nobody paints on cost nothing.
-  struct Free {
-    void operator()(std::uint64_t* words) const { std::free(words); }
-  };
-  std::unique_ptr<std::uint64_t[], Free> m_words;
+  ZeroedArray<std::uint64_t> m_words;
   std::int64_t m_capacity = 0;  // In rows.
 };
 

@@ -28,8 +28,9 @@ std::size_t RowSize(int columns, int colors, int bits_per_component) {
   return (pixel_bits * columns + 7) / 8;
 }
 
-RowBuffer AllocateRows(std::size_t size) {
-  RowBuffer rows(static_cast<std::uint8_t*>(std::calloc(std::max<std::size_t>(size, 1), 1)));
+// Damaged files ask for enormous rows.
+ZeroedArray<std::uint8_t> AllocateRows(std::size_t size) {
+  auto rows = MakeZeroedArray<std::uint8_t>(size);
   if (!rows) throw std::bad_alloc();
   return rows;
 }

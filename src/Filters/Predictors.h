@@ -1,18 +1,12 @@
 #pragma once
 #include <cstddef>
-#include <cstdlib>
 #include <memory>
 
+#include "Common/ZeroedArray.h"
 #include "Filters/CodecFilter.h"
 
 // Predictors turn the samples of an image, or the columns of a table, into differences that compress better.
 namespace flx::Filters {
-
-// Zeroed memory that costs nothing until it is used: damaged files ask for enormous rows.
-struct FreeRows {
-  void operator()(std::uint8_t* rows) const { std::free(rows); }
-};
-using RowBuffer = std::unique_ptr<std::uint8_t[], FreeRows>;
 
 // Writes each row as its difference to the row above. Bytes that don't fill a row are dropped.
 class PNGPredictorEncode final : public CodecFilter<FilterWriter> {
@@ -42,7 +36,7 @@ private:
   std::size_t m_bytes_per_pixel;
   std::size_t m_block_size = 0;
   // Two blocks of rows, filled in turn: the last row of one is needed to decode the next.
-  RowBuffer m_blocks;
+  ZeroedArray<std::uint8_t> m_blocks;
   std::uint8_t* mp_block = nullptr;
   const std::uint8_t* mp_previous_row = nullptr;
   bool m_finished;
@@ -64,7 +58,7 @@ private:
   std::size_t m_columns;
   std::size_t m_colors;
   unsigned m_bits_per_component;
-  RowBuffer m_row;
+  ZeroedArray<std::uint8_t> m_row;
   bool m_finished;
 };
 

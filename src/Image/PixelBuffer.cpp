@@ -1,8 +1,6 @@
 #include "Image/PixelBuffer.h"
 
-#include <algorithm>
-#include <cstdlib>
-
+#include "Common/ZeroedArray.h"
 #include "Platform/IsolatedCall.h"
 
 namespace flx::Img {
@@ -16,11 +14,9 @@ constexpr std::uint64_t s_largest_size = 0x7FFFFFFF;
 bool PixelBuffer::Allocate(std::uint64_t size) {
   *this = {};
   if (size > s_largest_size) return false;
-  void* const memory = std::calloc(std::max<std::size_t>(size, 1), 1);
-  if (!memory) return false;
-  m_bytes.reset(static_cast<std::uint8_t*>(memory), std::free);
-  m_size = size;
-  return true;
+  m_bytes = MakeZeroedArray<std::uint8_t>(size);
+  m_size = m_bytes ? size : 0;
+  return m_bytes != nullptr;
 }
 
 bool PixelBuffer::AllocateShared(std::uint64_t size) {

@@ -1,9 +1,9 @@
 #include "PDF/Color/CalSpaces.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "CMS/CMSBase.h"
+#include "Common/Numbers.h"
 #include "PDF/ColorPt.h"
 #include "SDF/Obj.h"
 
@@ -18,7 +18,7 @@ double Multiply(const double* row, const double* xyz) {
   return row[0] * xyz[0] + row[1] * xyz[1] + row[2] * xyz[2];
 }
 
-double ClipToUnit(double value) { return value > 0 ? std::min(value, 1.0) : 0; }
+double ClipToUnit(double value) { return Common::Clip(value, 0, 1); }
 
 void ReadNumbers(const SDF::Obj& array, double* numbers, std::size_t count) {
   for (std::size_t i = 0; i < count; ++i) numbers[i] = array.GetAt(i)->GetNumber();

@@ -1,20 +1,13 @@
 #include "PDF/Color/Lab.h"
 
-#include <algorithm>
-
 #include "CMS/CMSBase.h"
+#include "Common/Numbers.h"
 #include "PDF/ColorPt.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF::Color {
 
 namespace {
-
-// Also for limits in the wrong order, and for what is no number.
-double Clip(double value, double low, double high) {
-  if (!(value >= low)) return low;
-  return value > high ? high : value;
-}
 
 // From lightness to the share of white, as CIE defines it.
 double Decompress(double t) {
@@ -53,7 +46,8 @@ const CMS::ColorProfile* Lab::LoadProfile(CMS::CMSBase& engine) const {
 bool Lab::Transform(Target target, const ColorPt& in, ColorPt& out) const {
   const CMS::ColorTransform* const transform = GetTransform(target);
   if (!transform) return false;
-  const double a = Clip(in[1], m_range[0], m_range[1]), b = Clip(in[2], m_range[2], m_range[3]);
+  const double a = Common::Clip(in[1], m_range[0], m_range[1]),
+               b = Common::Clip(in[2], m_range[2], m_range[3]);
   // Without the surplus, the lightness of white pixels would come out one step too low.
   const double lab[3] = {in[0] / 100 + 1e-9, (a + 128) / 255, (b + 128) / 255};
   transform->Transform(lab, out.Data());
@@ -73,9 +67,9 @@ void Lab::Convert2RGB(std::span<const std::uint8_t> pixels, std::uint8_t* out) c
 
 void Lab::Convert2RGB(const ColorPt& in, ColorPt& out) const {
   if (Transform(e_rgb, in, out)) return;
-  const double m = (Clip(in[0], 0, 100) + 16) / 116;
-  const double p = m + Clip(in[1], m_range[0], m_range[1]) / 500;
-  const double n = m - Clip(in[2], m_range[2], m_range[3]) / 200;
+  const double m = (Common::Clip(in[0], 0, 100) + 16) / 116;
+  const double p = m + Common::Clip(in[1], m_range[0], m_range[1]) / 500;
+  const double n = m - Common::Clip(in[2], m_range[2], m_range[3]) / 200;
   const double* const white = m_white.GetXYZ();
   const double xyz[3] = {white[0] * Decompress(p), white[1] * Decompress(m), white[2] * Decompress(n)};
   m_white.ConvertXYZ2RGB(xyz, out);

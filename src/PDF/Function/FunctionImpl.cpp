@@ -2,8 +2,6 @@
 
 #include <strings.h>
 
-#include <algorithm>
-
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "PDF/Function/Exponential.h"
@@ -13,16 +11,6 @@
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
-
-namespace {
-
-// NaN becomes the lower limit, so that it never reaches colours and geometry.
-double Clip(double value, double low, double high) {
-  if (!(value >= low)) return low;
-  return value > high ? high : value;
-}
-
-}  // namespace
 
 std::unique_ptr<FunctionImpl> FunctionImpl::Create(SDF::Obj* obj) {
   if (obj->IsName()) {
@@ -56,10 +44,12 @@ FunctionImpl::FunctionImpl(SDF::Obj* obj) : mp_obj(obj) {
   }
 }
 
-double FunctionImpl::ClipToDomain(double value) const { return Clip(value, m_domain[0], m_domain[1]); }
+double FunctionImpl::ClipToDomain(double value) const {
+  return Common::Clip(value, m_domain[0], m_domain[1]);
+}
 
 double FunctionImpl::ClipToRange(double value, std::size_t output) const {
-  return Clip(value, m_range[2 * output], m_range[2 * output + 1]);
+  return Common::Clip(value, m_range[2 * output], m_range[2 * output + 1]);
 }
 
 std::vector<double> Funct::ReadNumbers(const SDF::Obj& array) {
