@@ -45,6 +45,7 @@ public:
   const ObjLoader& GetLoader() const { return *m_loader; }
   // In page order, as the tree has them.
   const std::vector<Obj*>& GetPages() const { return m_pages; }
+  std::vector<Obj*>& GetPages() { return m_pages; }
   // An object that can't be read becomes null.
   void WriteIndirectObject(Indirect& obj);
   // The number of bytes that it writes, found without reading the data of streams.

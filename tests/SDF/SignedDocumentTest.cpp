@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "PDF/PDFDoc.h"
+#include "PDF/Rect.h"
 #include "SDF/DefaultSecurityHandler.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFFile.h"
@@ -71,6 +72,21 @@ TEST_P(SignedDocument, LaterSignaturesLeaveTheFirstOneValid) {
   const std::string anew = Save(*m_doc, e_save_full);
   EXPECT_TRUE(IsSigned(anew, "First"));
   EXPECT_TRUE(IsSigned(anew, "Second"));
+}
+
+TEST_P(SignedDocument, SignsLinearizedFiles) {
+  Obj* const page = PDF::IMPL_FLX_PDFDocPageCreate(*m_doc, PDF::Rect(0, 0, 9, 9));
+  PDF::IMPL_FLX_PDFDocPagePushBack(*m_doc, page);
+  AddSignature("First");
+  // On the first page, where its length matters to what follows.
+  page->Put("Signature", m_doc->GetRoot()->FindObj("First"));
+  const std::string first = Save(*m_doc, e_linearized);
+  EXPECT_TRUE(IsSigned(first, "First"));
+  AddSignature("Second");
+  const std::string second = Save(*m_doc, e_incremental);
+  EXPECT_TRUE(second.starts_with(first));
+  EXPECT_TRUE(IsSigned(second, "First"));
+  EXPECT_TRUE(IsSigned(second, "Second"));
 }
 
 TEST_P(SignedDocument, SignaturesSurviveChangesNearThem) {

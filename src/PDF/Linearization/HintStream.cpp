@@ -57,7 +57,9 @@ public:
 
 private:
   void Write(std::uint64_t value, unsigned width);
-  void WriteColumn(const Column& values, std::uint64_t least, unsigned width);
+  template <class Values>
+  void WriteColumn(const Values& values, std::uint64_t least, unsigned width);
+  void WriteZeros(std::size_t count, unsigned width);
   // Where the object would lie if the file had no hint stream.
   std::uint64_t GetOffset(std::uint32_t obj_num) const;
   std::uint64_t GetLength(const ObjRange& objs) const;
@@ -95,15 +97,21 @@ void HintTables::Write(std::uint64_t value, unsigned width) {
   bits.Flush();
 }
 
-void HintTables::WriteColumn(const Column& values, std::uint64_t least, unsigned width) {
+template <class Values>
+void HintTables::WriteColumn(const Values& values, std::uint64_t least, unsigned width) {
   if (width == 0) return;
   BitStreamFltWriter bits(m_writer, width);
   for (const std::uint64_t value : values) bits.WriteBits(static_cast<std::uint32_t>(value - least));
   bits.Flush();
 }
 
+void HintTables::WriteZeros(std::size_t count, unsigned width) {
+  for (std::size_t size = (count * width + 7) / 8; size > 0; --size) m_writer.WriteUChar(0);
+}
+
 void HintTables::WritePages() {
-  Column counts, lengths, ref_counts, refs;
+  Column counts, lengths, ref_counts;
+  std::vector<std::uint32_t> refs;
   for (const ObjRange& page : m_info.page_sections) {
     counts.push_back(page.count);
     lengths.push_back(GetLength(page));
@@ -137,8 +145,8 @@ void HintTables::WritePages() {
   WriteColumn(lengths, length_deltas.least, length_deltas.width);
   WriteColumn(ref_counts, 0, ref_count_width);
   WriteColumn(refs, 0, ref_width);
-  WriteColumn(Column(refs.size()), 0, fraction_width);
-  WriteColumn(Column(lengths.size()), 0, length_deltas.width);
+  WriteZeros(refs.size(), fraction_width);
+  WriteZeros(lengths.size(), length_deltas.width);
 }
 
 void HintTables::WriteSharedObjects() {
@@ -158,7 +166,7 @@ void HintTables::WriteSharedObjects() {
   Write(deltas.least, 32);
   Write(deltas.width, 16);
   WriteColumn(lengths, deltas.least, deltas.width);
-  WriteColumn(Column(lengths.size()), 0, 1);
+  WriteZeros(lengths.size(), 1);
 }
 
 void HintTables::WriteThumbnails() {
@@ -179,7 +187,6 @@ void HintTables::WriteThumbnails() {
   }
   const auto skipped_width = static_cast<unsigned>(std::bit_width(std::ranges::max(skipped_pages)));
   const Deltas count_deltas(counts), length_deltas(lengths);
-  const ObjRange& shared = m_info.shared_thumbnails;
 
   Write(first, 32);
   Write(GetOffset(first), 32);
@@ -189,10 +196,8 @@ void HintTables::WriteThumbnails() {
   Write(length_deltas.width, 16);
   Write(count_deltas.least, 32);
   Write(count_deltas.width, 16);
-  Write(shared.count ? shared.first : 0, 32);
-  Write(shared.count ? GetOffset(shared.first) : 0, 32);
-  Write(shared.count, 32);
-  Write(GetLength(shared), 32);
+  // Objects that several thumbnails share count for the first of them.
+  for (int i = 0; i < 4; ++i) Write(0, 32);
   // Unlike those for pages, these columns follow each other without a gap.
   BitStreamFltWriter bits(m_writer, 1);
   const auto write_column = [&](const Column& values, std::uint64_t least, unsigned width) {

@@ -34,7 +34,6 @@ struct LinInfo {
   ObjRange shared;
   // Those of each page, in page order.
   std::vector<ObjRange> thumbnails;
-  ObjRange shared_thumbnails;
   ObjRange outlines;
   ObjRange dests;
   std::uint32_t hint_stream = 0;

@@ -103,29 +103,38 @@ std::uint64_t LinWriter::SetOffsets(const ObjRange& objs, std::uint64_t position
 
 void LinWriter::Arrange() {
   m_file_size = m_hint_offset = m_first_page_end = m_main_entries_offset = s_widest_number;
-  m_first_xref_offset = m_writer.GetWriter().Tell() - m_header_offset + MakeLinearizationDict().size() + 1;
-  SaveRecord& record = m_writer.GetRecord();
-  record.SetFileStreamOffset(m_info.linearization_dict, m_writer.GetWriter().Tell());
-  if (m_info.first_xref_stream)
-    record.SetFileStreamOffset(m_info.first_xref_stream, m_header_offset + m_first_xref_offset);
+  const std::uint64_t start = m_writer.GetWriter().Tell();
+  m_writer.GetRecord().SetFileStreamOffset(m_info.linearization_dict, start);
+  m_first_xref_offset = start - m_header_offset + MakeLinearizationDict().size() + 1;
 
   // Everything lies behind the first cross-reference data, whose size depends on where everything lies.
   std::uint64_t room = 0;
-  for (;;) {
-    m_document_offset = m_first_xref_offset + room;
-    m_hint_offset = SetOffsets(m_info.document, m_document_offset);
+  SetAllOffsets(room);
+  do {
+    room = m_first_xref.size() + m_first_xref.size() / 16 + 16;
+    m_hint_offset = SetOffsets(m_info.document, m_first_xref_offset + room);
     m_made[m_info.hint_stream] = Collect(m_writer, [&](Filters::FilterWriter&) {
       WriteHintStream(m_writer, m_info, m_lengths, m_hint_offset);
     });
-    record.SetFileStreamOffset(m_info.hint_stream, m_header_offset + m_hint_offset);
-    m_first_page_end = SetOffsets(m_info.page_sections[0], m_hint_offset + m_made[m_info.hint_stream].size());
-    m_main_xref_offset = SetOffsets(m_main_objs, m_first_page_end);
-    m_main_xref = MakeMainXRef();
-    m_file_size = m_main_xref_offset + m_main_xref.size();
-    m_first_xref = MakeFirstXRef();
-    if (m_first_xref.size() <= room) return;
-    room = m_first_xref.size() + (room == 0 ? 16 : m_first_xref.size() / 16);
+    SetAllOffsets(room);
+  } while (m_first_xref.size() > room);
+}
+
+void LinWriter::SetAllOffsets(std::uint64_t first_xref_room) {
+  SaveRecord& record = m_writer.GetRecord();
+  m_document_offset = m_first_xref_offset + first_xref_room;
+  m_hint_offset = SetOffsets(m_info.document, m_document_offset);
+  record.SetFileStreamOffset(m_info.hint_stream, m_header_offset + m_hint_offset);
+  const std::uint64_t first_page_offset = m_hint_offset + m_made[m_info.hint_stream].size();
+  m_first_page_end = SetOffsets(m_info.page_sections[0], first_page_offset);
+  m_main_xref_offset = SetOffsets(m_main_objs, m_first_page_end);
+  if (m_info.main_xref_stream) {
+    record.SetFileStreamOffset(m_info.main_xref_stream, m_header_offset + m_main_xref_offset);
+    record.SetFileStreamOffset(m_info.first_xref_stream, m_header_offset + m_first_xref_offset);
   }
+  m_main_xref = MakeMainXRef();
+  m_file_size = m_main_xref_offset + m_main_xref.size();
+  m_first_xref = MakeFirstXRef();
 }
 
 std::string LinWriter::MakeLinearizationDict() const {
@@ -167,7 +176,6 @@ LinWriter::Bytes LinWriter::MakeMainXRef() {
   return Collect(m_writer, [&](Filters::FilterWriter& output) {
     m_main_entries_offset = m_main_xref_offset;
     if (m_info.main_xref_stream) {
-      m_writer.GetRecord().SetFileStreamOffset(m_info.main_xref_stream, m_header_offset + m_main_xref_offset);
       XRefSection section;
       section.header_offset = m_header_offset;
       section.max_offset = m_header_offset + m_main_xref_offset;

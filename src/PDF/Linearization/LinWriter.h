@@ -25,6 +25,7 @@ private:
   void BuildObjStms();
   void MeasureObjs();
   void Arrange();
+  void SetAllOffsets(std::uint64_t first_xref_room);
   // Returns where the next object lies.
   std::uint64_t SetOffsets(const ObjRange& objs, std::uint64_t position);
   std::string MakeLinearizationDict() const;

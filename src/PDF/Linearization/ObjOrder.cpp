@@ -10,21 +10,31 @@
 
 namespace flx::SDF::lindetail {
 
-ObjOrder::ObjOrder(DocWriter& writer, std::vector<Indirect*> pages)
+namespace {
+
+std::vector<Indirect*> ToIndirect(const std::vector<Obj*>& objs) {
+  std::vector<Indirect*> indirect;
+  indirect.reserve(objs.size());
+  for (Obj* const obj : objs) indirect.push_back(static_cast<Indirect*>(obj));
+  return indirect;
+}
+
+}  // namespace
+
+ObjOrder::ObjOrder(DocWriter& writer)
     : m_writer(writer),
-      m_loader(writer.GetLoader()),
-      m_table_size(writer.GetDoc().GetXRefTable().Size()),
       m_trailer(*writer.GetDoc().GetTrailer()),
-      m_catalog(*writer.GetDoc().GetRoot()),
-      m_pages(std::move(pages)),
-      m_outlines_first(HasName(m_loader, *m_catalog.GetDirect(), e_PageMode, "UseOutlines")),
-      m_shared_objects(m_loader, m_table_size, m_trailer, m_pages),
-      m_placer(m_table_size),
-      m_visitor(m_loader, m_table_size, m_shared_objects, m_placer),
-      m_resource_visitor(m_loader, m_table_size, m_shared_objects, m_placer),
+      m_catalog(static_cast<Indirect&>(*writer.GetDoc().GetRoot())),
+      m_pages(ToIndirect(writer.GetPages())),
+      m_graph(writer.GetLoader(), writer.GetDoc().GetXRefTable(), m_trailer),
+      m_outlines_first(HasName(writer.GetLoader(), *m_catalog.GetTarget(), e_PageMode, "UseOutlines")),
+      m_shared_objects(m_graph, m_trailer, m_pages),
+      m_placer(m_graph),
+      m_visitor(m_graph, m_shared_objects, m_placer),
+      m_resource_visitor(m_graph, m_shared_objects, m_placer),
       m_page_sections(m_pages.size()),
       m_thumbnails(m_pages.size()),
-      m_plain(m_table_size) {}
+      m_plain(m_graph.GetTableSize()) {}
 
 LinInfo ObjOrder::Make() {
   PlaceDocument();
@@ -44,10 +54,10 @@ LinInfo ObjOrder::Make() {
 
 void ObjOrder::PlaceDocument() {
   m_placer.SetList(m_document.objs);
-  m_placer.PlaceObject(static_cast<Indirect&>(m_catalog));
+  m_placer.PlaceObject(m_catalog.GetObjNum());
   m_visitor.SetSection(Section::e_document);
   for (const StdName key : {e_ViewerPreferences, e_PageMode, e_OpenAction, e_Threads, e_AcroForm})
-    m_visitor.PlaceTree(*m_catalog.GetDirect(), key);
+    m_visitor.PlaceTree(*m_catalog.GetTarget(), key);
   m_visitor.PlaceTree(m_trailer, e_Encrypt);
 }
 
@@ -59,7 +69,7 @@ void ObjOrder::PlacePage(std::size_t page_index) {
   for (ObjLinVisitor* const visitor : {&m_visitor, static_cast<ObjLinVisitor*>(&m_resource_visitor)})
     visitor->SetSection(section, page_index == 0 ? ObjUsers::s_none : static_cast<std::uint32_t>(page_index));
   m_placer.SetList(m_page_sections[page_index].objs);
-  m_placer.PlaceObject(page);
+  m_placer.PlaceObject(page.GetObjNum());
   m_visitor.PlaceTree(dict, e_Annots);
   m_visitor.PlaceTree(dict, e_B);
   m_resource_visitor.PlaceTree(dict, e_Resources);
@@ -72,48 +82,44 @@ void ObjOrder::PlacePage(std::size_t page_index) {
 // In the order in which the pages need them.
 void ObjOrder::PlaceSharedObjects() {
   m_placer.SetList(m_shared.objs);
-  const XRefTable& table = m_writer.GetDoc().GetXRefTable();
-  for (std::size_t i = 1; i < m_pages.size(); ++i) {
-    for (const std::uint32_t obj_num : m_shared_objects.GetPageObjs(i)) {
-      Indirect& obj = *table.Find(obj_num);
-      if (m_shared_objects.GetUsers(obj).GetSection() == Section::e_shared) m_placer.PlaceObject(obj);
-    }
-  }
+  for (std::size_t i = 1; i < m_pages.size(); ++i)
+    for (const std::uint32_t obj_num : m_shared_objects.GetPageObjs(i))
+      if (m_shared_objects.GetUsers(obj_num).GetSection() == Section::e_shared) m_placer.PlaceObject(obj_num);
 }
 
 void ObjOrder::PlaceThumbnails() {
-  for (const Section section : {Section::e_thumbnail, Section::e_shared_thumbnail}) {
-    m_visitor.SetSection(section);
-    for (std::size_t i = 0; i < m_pages.size(); ++i) {
-      m_placer.SetList(section == Section::e_thumbnail ? m_thumbnails[i].objs : m_shared_thumbnails.objs);
-      m_visitor.PlaceTree(*m_pages[i]->GetTarget(), e_Thumb);
-    }
+  m_visitor.SetSection(Section::e_thumbnail);
+  for (std::size_t i = 0; i < m_pages.size(); ++i) {
+    m_placer.SetList(m_thumbnails[i].objs);
+    m_visitor.PlaceTree(*m_pages[i]->GetTarget(), e_Thumb);
   }
 }
 
 void ObjOrder::PlaceOutlines() {
   m_placer.SetList(m_outlines.objs);
   m_visitor.SetSection(Section::e_outlines);
-  m_visitor.PlaceTree(*m_catalog.GetDirect(), e_Outlines);
+  m_visitor.PlaceTree(*m_catalog.GetTarget(), e_Outlines);
 }
 
 void ObjOrder::PlaceNamedDests() {
   m_placer.SetList(m_dests.objs);
   m_visitor.SetSection(Section::e_rest);
-  m_visitor.PlaceTree(*m_catalog.GetDirect(), e_Dests);
-  if (const Obj* const names = FindValue(m_loader, *m_catalog.GetDirect(), e_Names); names && names->IsDict())
+  m_visitor.PlaceTree(*m_catalog.GetTarget(), e_Dests);
+  if (const Obj* const names = FindValue(m_writer.GetLoader(), *m_catalog.GetTarget(), e_Names);
+      names && names->IsDict())
     m_visitor.PlaceTree(*names, e_Dests);
 }
 
 void ObjOrder::PlaceRest() {
-  RemainingObjLinearizer visitor(m_loader, m_table_size, m_placer);
   m_placer.SetList(m_page_tree.objs);
   m_visitor.SetSection(Section::e_rest);
-  m_visitor.PlaceTree(*m_catalog.GetDirect(), e_Pages);
+  m_visitor.PlaceTree(*m_catalog.GetTarget(), e_Pages);
   m_placer.SetList(m_rest.objs);
-  for (const StdName key : {e_Names, e_StructTreeRoot}) m_visitor.PlaceTree(*m_catalog.GetDirect(), key);
-  m_trailer.Accept(visitor);
-  visitor.Finish();
+  // A viewer will want those that a page needs together.
+  for (std::size_t i = 1; i < m_pages.size(); ++i)
+    for (const std::uint32_t obj_num : m_shared_objects.GetPageObjs(i)) m_placer.PlaceObject(obj_num);
+  for (const StdName key : {e_Names, e_StructTreeRoot}) m_visitor.PlaceTree(*m_catalog.GetTarget(), key);
+  for (const std::uint32_t obj_num : m_graph.GetAll()) m_placer.PlaceObject(obj_num);
 }
 
 // --- Which of them share object streams
@@ -152,7 +158,7 @@ void ObjOrder::Pack(SectionObjs& section) {
     if (!m_group_open) m_info.obj_streams.emplace_back();
     m_group_open = true;
     m_info.obj_streams.back().members.push_back(obj);
-    m_info.obj_streams.back().users.Add(m_shared_objects.GetUsers(*obj));
+    m_info.obj_streams.back().users.Add(m_shared_objects.GetUsers(obj->GetObjNum()));
     return true;
   };
   std::erase_if(section.objs, pack);
@@ -207,7 +213,6 @@ void ObjOrder::NumberAll() {
   info.shared = Number(m_shared);
   Number(m_page_tree);
   for (const SectionObjs& thumbnails : m_thumbnails) info.thumbnails.push_back(Number(thumbnails));
-  info.shared_thumbnails = Number(m_shared_thumbnails);
   if (!m_outlines_first) info.outlines = Number(m_outlines);
   info.dests = Number(m_dests);
   Number(m_rest);
@@ -232,7 +237,7 @@ void ObjOrder::NumberAll() {
 
 void ObjOrder::FindPageRefs() {
   // The number of each object, or of the stream that holds it.
-  std::vector<std::uint32_t> places(m_table_size);
+  std::vector<std::uint32_t> places(m_graph.GetTableSize());
   for (std::uint32_t i = 1; i < m_info.objs.size(); ++i)
     if (m_info.objs[i]) places[m_info.objs[i]->GetObjNum()] = i;
   for (const ObjStmGroup& group : m_info.obj_streams)

@@ -15,8 +15,8 @@ namespace flx::SDF::lindetail {
 // Works out the order of a linearized file. Changes nothing in the document but loads all of it.
 class ObjOrder {
 public:
-  // The pages in their order, each once and at least one.
-  ObjOrder(DocWriter& writer, std::vector<Indirect*> pages);
+  // The writer's pages must be prepared, and there must be one.
+  explicit ObjOrder(DocWriter& writer);
   LinInfo Make();
 
 private:
@@ -46,18 +46,17 @@ private:
   void FindPageRefs();
 
   DocWriter& m_writer;
-  const ObjLoader& m_loader;
-  const std::size_t m_table_size;
   Obj& m_trailer;
-  Obj& m_catalog;
+  Indirect& m_catalog;
   const std::vector<Indirect*> m_pages;
+  const ObjGraph m_graph;
   const bool m_outlines_first;
   const SharedObjects m_shared_objects;
   ObjPlacer m_placer;
   ObjLinVisitor m_visitor;
   ResourceLinVisitor m_resource_visitor;
 
-  SectionObjs m_document, m_shared, m_page_tree, m_shared_thumbnails, m_outlines, m_dests, m_rest;
+  SectionObjs m_document, m_shared, m_page_tree, m_outlines, m_dests, m_rest;
   std::vector<SectionObjs> m_page_sections, m_thumbnails;
   // Which pages, and what else, may not be in object streams.
   std::vector<bool> m_plain;

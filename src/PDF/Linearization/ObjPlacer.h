@@ -9,24 +9,24 @@ namespace flx::SDF::lindetail {
 // Puts objects into the order in which a reader needs them.
 class ObjPlacer {
 public:
-  explicit ObjPlacer(std::size_t table_size) : m_placed(table_size) {}
+  explicit ObjPlacer(const ObjGraph& graph) : m_graph(graph), m_placed(graph.GetTableSize()) {}
 
   // Objects go to the end of this list from now on.
   void SetList(std::vector<Indirect*>& list) { mp_list = &list; }
   // False when the object has its place already.
-  bool PlaceObject(Indirect& obj);
+  bool PlaceObject(std::uint32_t obj_num);
 
 private:
+  const ObjGraph& m_graph;
   std::vector<bool> m_placed;
   std::vector<Indirect*>* mp_list = nullptr;
 };
 
 // Places what it finds, as long as it belongs to the same section.
-class ObjLinVisitor : public RefVisitor {
+class ObjLinVisitor : public GraphVisitor {
 public:
-  ObjLinVisitor(const ObjLoader& loader, std::size_t table_size, const SharedObjects& shared_objects,
-                ObjPlacer& placer)
-      : RefVisitor(loader, table_size), m_shared_objects(shared_objects), m_placer(placer) {}
+  ObjLinVisitor(const ObjGraph& graph, const SharedObjects& shared_objects, ObjPlacer& placer)
+      : GraphVisitor(graph), m_shared_objects(shared_objects), m_placer(placer) {}
 
   // The page matters for sections of pages only.
   void SetSection(Section section, std::uint32_t page = ObjUsers::s_none);
@@ -34,7 +34,7 @@ public:
   void PlaceTree(const Obj& dict, const Name& key);
 
 protected:
-  bool OnFound(Indirect& obj, const Obj& target) override;
+  bool OnFound(std::uint32_t obj_num) override;
 
 private:
   const SharedObjects& m_shared_objects;
@@ -49,21 +49,9 @@ public:
   using ObjLinVisitor::ObjLinVisitor;
 
 protected:
-  bool OnFound(Indirect& obj, const Obj& target) override;
-};
-
-// Finds all that has no place yet.
-class RemainingObjLinearizer final : public RefVisitor {
-public:
-  RemainingObjLinearizer(const ObjLoader& loader, std::size_t table_size, ObjPlacer& placer)
-      : RefVisitor(loader, table_size), m_placer(placer) {}
-
-protected:
-  bool OnFound(Indirect& obj, const Obj& target) override;
-  bool FollowsNull() const override { return true; }
-
-private:
-  ObjPlacer& m_placer;
+  bool OnFound(std::uint32_t obj_num) override {
+    return !m_graph.IsHeavy(obj_num) && ObjLinVisitor::OnFound(obj_num);
+  }
 };
 
 }  // namespace flx::SDF::lindetail

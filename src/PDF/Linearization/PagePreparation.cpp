@@ -1,8 +1,11 @@
 #include "PDF/Linearization/PagePreparation.h"
 
+#include <algorithm>
 #include <string_view>
 #include <unordered_set>
 
+#include "Common/Exception.h"
+#include "PDF/Linearization/ThumbVisitor.h"
 #include "PDF/Page.h"
 #include "PDF/PageIterator.h"
 #include "PDF/PageTreeEdit.h"
@@ -18,13 +21,74 @@ namespace {
 
 constexpr StdName s_inheritable_keys[] = {e_Resources, e_MediaBox, e_CropBox, e_Rotate};
 
-Indirect* GetPageObj(DocImpl& doc, Obj& page, std::uint32_t page_number) {
-  if (Obj* const reference = GetReference(&page)) return static_cast<Indirect*>(reference);
-  const PDF::PageIterator position(doc.GetRoot()->FindObj(e_Pages), page_number);
-  if (position.GetPath().empty()) return nullptr;
-  const auto& [kids_index, node] = position.GetPath().back();
-  return static_cast<Indirect*>(
-      MakeElementIndirect(*node->FindObj(e_Kids), static_cast<std::size_t>(kids_index)));
+// What can't be read stays as it is: it will be null in the file.
+template <class Function>
+void SkipDamage(Function prepare) {
+  try {
+    prepare();
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception&) {
+  }
+}
+
+// Where a page stands in the tree.
+struct PagePlace {
+  std::size_t page_index;
+  Obj* node;
+  std::size_t kids_index;
+};
+
+std::vector<PagePlace> FindPlaces(const DocImpl& doc, const std::vector<std::size_t>& page_indexes) {
+  std::vector<PagePlace> places;
+  PDF::PageIterator position(doc.GetRoot()->FindObj(e_Pages), 1);
+  for (const std::size_t page_index : page_indexes) {
+    while (position.GetPageNumber() != 0 && position.GetPageNumber() <= page_index) ++position;
+    if (position.GetPageNumber() == 0 || position.GetPath().empty()) continue;
+    const PDF::KidsIndexEntry& last = position.GetPath().back();
+    places.push_back({page_index, last.node, static_cast<std::size_t>(last.kids_index)});
+  }
+  return places;
+}
+
+// Files may have pages inside their parents.
+void MakePagesIndirect(DocWriter& writer) {
+  std::vector<Obj*>& pages = writer.GetPages();
+  std::vector<std::size_t> direct;
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    Obj* const reference = GetReference(pages[i]);
+    if (reference)
+      pages[i] = reference;
+    else
+      direct.push_back(i);
+  }
+  if (direct.empty()) return;
+  Obj& catalog = *writer.GetDoc().GetRoot();
+  if (pages.size() == 1 && catalog.FindObj(e_Pages) == pages[0])
+    pages[0] = MakeValueIndirect(catalog, e_Pages);
+  for (const PagePlace& place : FindPlaces(writer.GetDoc(), direct))
+    pages[place.page_index] = MakeElementIndirect(*place.node->FindObj(e_Kids), place.kids_index);
+}
+
+// The same page may occur again, but the hints need an object for each.
+void CopyRepeatedPages(DocWriter& writer) {
+  std::vector<Obj*>& pages = writer.GetPages();
+  std::unordered_set<const Obj*> seen;
+  std::vector<std::size_t> repeated;
+  for (std::size_t i = 0; i < pages.size(); ++i)
+    if (!seen.insert(pages[i]).second) repeated.push_back(i);
+  if (repeated.empty()) return;
+  std::unordered_set<const Obj*> changed_nodes;
+  for (const PagePlace& place : FindPlaces(writer.GetDoc(), repeated)) {
+    if (changed_nodes.insert(place.node).second) {
+      writer.GetEdits().Remember(*place.node, e_Kids);
+      place.node->PutClone(e_Kids, place.node->FindObj(e_Kids)->GetDirect());
+    }
+    Obj*& page = pages[place.page_index];
+    page = writer.GetDoc().GetOwner().AddObj(page->GetDirect()->Clone());
+    writer.GetEdits().RememberAdded(static_cast<Indirect&>(*page));
+    place.node->FindObj(e_Kids)->Replace(place.kids_index, page);
+  }
 }
 
 // Many files leave it out, and then a reader of the first page can't tell where the page ends.
@@ -35,64 +99,77 @@ void PutType(DocWriter& writer, Obj& node, std::string_view type) {
   node.PutName(e_Type, Name(type));
 }
 
-void PushDownAttributes(DocWriter& writer, Obj& page) {
-  for (const StdName key : s_inheritable_keys) {
-    if (page.FindObj(key)) continue;
-    Obj* holder = nullptr;
-    const bool is_inherited = PDF::FindInheritedAttributeHolder(&page, key, holder) != nullptr;
-    if (!is_inherited && key != e_Resources && key != e_MediaBox) continue;
-    writer.GetEdits().Remember(page, key);
-    if (is_inherited) {
-      PDF::PutInheritedValue(page, key, *holder);
-    } else if (key == e_MediaBox) {
-      page.PutRect(key, 0, 0, 612, 792);
-    } else {
-      Obj* const resources = writer.GetDoc().GetOwner().CreateIndirectDict();
-      writer.GetEdits().RememberAdded(static_cast<Indirect&>(*resources));
-      page.Put(key, resources);
-    }
+void PushDownAttribute(DocWriter& writer, Obj& page, StdName key) {
+  if (page.FindObj(key)) return;
+  Obj* holder = nullptr;
+  const bool is_inherited = PDF::FindInheritedAttributeHolder(&page, key, holder) != nullptr;
+  if (!is_inherited && key != e_Resources && key != e_MediaBox) return;
+  writer.GetEdits().Remember(page, key);
+  if (is_inherited) {
+    PDF::PutInheritedValue(page, key, *holder);
+  } else if (key == e_MediaBox) {
+    page.PutRect(key, 0, 0, 612, 792);
+  } else {
+    Obj* const resources = writer.GetDoc().GetOwner().CreateIndirectDict();
+    writer.GetEdits().RememberAdded(static_cast<Indirect&>(*resources));
+    page.Put(key, resources);
   }
 }
 
-void StripAncestors(DocWriter& writer, const std::vector<Indirect*>& pages) {
-  std::unordered_set<const Obj*> seen(pages.begin(), pages.end());
-  for (Indirect* const page : pages) {
-    PDF::ParentChain chain(page);
-    for (chain.MoveUp(); chain.GetNode() && seen.insert(GetReference(chain.GetNode())).second;
-         chain.MoveUp()) {
-      PutType(writer, *chain.GetNode(), "Pages");
-      for (const StdName key : s_inheritable_keys) writer.GetEdits().Erase(*chain.GetNode(), key);
-    }
+void StripAncestors(DocWriter& writer, Obj& page, std::unordered_set<const Obj*>& seen) {
+  PDF::ParentChain chain(&page);
+  for (chain.MoveUp(); chain.GetNode() && seen.insert(GetReference(chain.GetNode())).second; chain.MoveUp()) {
+    PutType(writer, *chain.GetNode(), "Pages");
+    for (const StdName key : s_inheritable_keys) writer.GetEdits().Erase(*chain.GetNode(), key);
   }
+}
+
+void PrepareThumbnail(DocWriter& writer, const Obj& page) {
+  Obj* const thumbnail = page.FindObj(e_Thumb);
+  if (thumbnail && thumbnail->IsStream()) ThumbVisitor(*thumbnail, writer.GetEdits()).Visit();
+}
+
+// Some files have a page in place of the tree.
+void MakeTree(DocWriter& writer, Obj& page) {
+  Obj& catalog = *writer.GetDoc().GetRoot();
+  if (catalog.FindObj(e_Pages) != &page) return;
+  Obj* const root = writer.GetDoc().GetOwner().CreateIndirectDict();
+  writer.GetEdits().RememberAdded(static_cast<Indirect&>(*root));
+  root->PutName(e_Type, e_Pages);
+  root->PutNumber(e_Count, 1);
+  root->PutArray(e_Kids)->PushBack(&page);
+  writer.GetEdits().Remember(catalog, e_Pages);
+  catalog.Put(e_Pages, root);
+  writer.GetEdits().Remember(page, e_Parent);
+  page.Put(e_Parent, root);
 }
 
 }  // namespace
 
-std::vector<Indirect*> GetPages(DocWriter& writer) {
-  DocImpl& doc = writer.GetDoc();
-  std::vector<Indirect*> pages;
-  std::unordered_set<const Obj*> seen;
-  for (std::uint32_t i = 0; i < writer.GetPages().size(); ++i) {
-    Indirect* const page = GetPageObj(doc, *writer.GetPages()[i], i + 1);
-    // Where the tree is damaged, readers see a blank page that isn't in the file.
-    if (page && !doc.GetXRefTable().IsShared(page) && seen.insert(page).second) pages.push_back(page);
-  }
-  return pages;
-}
-
 void PreparePages(DocWriter& writer) {
-  const std::vector<Indirect*> pages = GetPages(writer);
-  if (pages.empty()) return;
+  std::vector<Obj*>& pages = writer.GetPages();
+  // Where the tree is damaged, readers see a blank page that isn't in the file.
+  const XRefTable& table = writer.GetDoc().GetXRefTable();
+  const auto is_blank = [&](const Obj* page) {
+    return page->IsIndirect() && table.IsShared(static_cast<const Indirect*>(page));
+  };
+  if (std::ranges::all_of(pages, is_blank)) return pages.clear();
   // Some files have it in the trailer itself.
   if (!writer.GetDoc().GetRoot()->IsIndirect()) {
     Obj& trailer = *writer.GetDoc().GetTrailer();
     MakeValueIndirect(trailer.IsStream() ? static_cast<Stream&>(trailer).GetDict() : trailer, e_Root);
   }
-  for (Indirect* const page : pages) {
-    PutType(writer, *page, "Page");
-    PushDownAttributes(writer, *page);
+  MakePagesIndirect(writer);
+  CopyRepeatedPages(writer);
+  std::erase_if(pages, is_blank);
+  for (Obj* const page : pages) {
+    SkipDamage([&] { PutType(writer, *page, "Page"); });
+    for (const StdName key : s_inheritable_keys) SkipDamage([&] { PushDownAttribute(writer, *page, key); });
+    SkipDamage([&] { PrepareThumbnail(writer, *page); });
   }
-  StripAncestors(writer, pages);
+  std::unordered_set<const Obj*> seen(pages.begin(), pages.end());
+  for (Obj* const page : pages) SkipDamage([&] { StripAncestors(writer, *page, seen); });
+  MakeTree(writer, *pages[0]);
 }
 
 }  // namespace flx::SDF::lindetail

@@ -1,17 +1,14 @@
 #pragma once
-#include <vector>
 
 namespace flx::SDF {
 class DocWriter;
-class Indirect;
-}  // namespace flx::SDF
+}
 
 namespace flx::SDF::lindetail {
 
-// The pages of the document in their order, each once.
-std::vector<Indirect*> GetPages(DocWriter& writer);
-// Gives the pages all that they inherit, so that a viewer can show one without its ancestors. The writer
-// takes that back should the save fail.
+// Makes each of the writer's pages an object of its own, with all that it inherits, so that a viewer can show
+// one without the others. The writer takes that back should the save fail. No pages are left if the document
+// has none that can be read.
 void PreparePages(DocWriter& writer);
 
 }  // namespace flx::SDF::lindetail

@@ -14,10 +14,9 @@ bool SDFLinarDoc::LinO(DocWriter& writer) {
 }
 
 lindetail::LinInfo SDFLinarDoc::LinearizeObjects(DocWriter& writer) {
-  const std::vector<Indirect*> pages = lindetail::GetPages(writer);
-  const auto itr = pages.begin(), end = pages.end();
+  const auto itr = writer.GetPages().begin(), end = writer.GetPages().end();
   FLX_CHECK(itr != end, "The document contains no pages.");
-  lindetail::LinInfo info = lindetail::ObjOrder(writer, pages).Make();
+  lindetail::LinInfo info = lindetail::ObjOrder(writer).Make();
   writer.Renumber(info.objs);
   return info;
 }

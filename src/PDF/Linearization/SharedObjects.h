@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "PDF/Linearization/RefVisitor.h"
+#include "PDF/Linearization/ObjGraph.h"
 
 namespace flx::SDF::lindetail {
 
@@ -16,7 +16,6 @@ enum class Section : std::uint8_t {
   e_page,
   e_shared,
   e_thumbnail,
-  e_shared_thumbnail,
   e_outlines,
   e_rest
 };
@@ -31,7 +30,7 @@ struct ObjUsers {
 
   // Pages count from 0. The first page isn't among them.
   std::uint32_t page = s_none;
-  // The page whose thumbnail it is, plus 1.
+  // The first page whose thumbnail needs it, plus 1.
   std::uint32_t thumbnail = s_none;
   bool document = false;
   bool first_page = false;
@@ -41,22 +40,21 @@ struct ObjUsers {
 };
 
 // Finds out who needs each object of a document.
-class SharedObjects final : public RefVisitor {
+class SharedObjects final : public GraphVisitor {
 public:
   // The pages in their order, each once.
-  SharedObjects(const ObjLoader& loader, std::size_t table_size, const Obj& trailer,
-                const std::vector<Indirect*>& pages);
+  SharedObjects(const ObjGraph& graph, const Obj& trailer, const std::vector<Indirect*>& pages);
 
-  const ObjUsers& GetUsers(const Indirect& obj) const;
+  const ObjUsers& GetUsers(std::uint32_t obj_num) const { return m_users[obj_num]; }
   // What a page leads to, by object number: nothing for the first one.
   const std::vector<std::uint32_t>& GetPageObjs(std::size_t page) const { return m_page_objs[page]; }
 
 protected:
-  bool OnFound(Indirect& obj, const Obj& target) override;
+  bool OnFound(std::uint32_t obj_num) override;
 
 private:
-  void Visit(const Obj& dict, const Name& key);
-  void VisitPage(Indirect& page, std::uint32_t page_index);
+  void SetUser(const ObjUsers& user);
+  void VisitPage(const Obj& page, std::uint32_t page_index);
 
   std::vector<ObjUsers> m_users;
   std::vector<std::vector<std::uint32_t>> m_page_objs;
