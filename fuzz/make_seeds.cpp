@@ -77,11 +77,13 @@ int main(int argc, char** argv) {
     const std::filesystem::path path = argv[i], folder = argv[1];
     const std::string name = std::to_string(i);
     if (std::filesystem::file_size(path) <= 5 * largest_seed) {
-      for (const char* const target : {"documents", "saving"}) {
+      for (const char* const target : {"documents", "saving", "editing"}) {
         std::filesystem::create_directories(folder / target);
         std::filesystem::copy_file(path, folder / target / name,
                                    std::filesystem::copy_options::overwrite_existing);
       }
+      // Room behind the document for the choice of the edits.
+      std::filesystem::resize_file(folder / "editing" / name, std::filesystem::file_size(path) + 64);
     }
     try {
       TakeApart(path, name, folder);

@@ -149,6 +149,7 @@ PageIterator FindAgain(const PageIterator& itr) {
 
 void IMPL_FLX_PDFDocPageInsert(SDFDoc& doc, PageIterator& insert_at, Obj* page_dict) {
   FLX_CHECK(page_dict, "NULL page can't be added to the document");
+  FLX_CHECK(!IsPageTreeNode(*page_dict), "A node of the page tree can't be added as a page");
   const Obj* const insert_at_pd = insert_at->GetSDFObj();
   // NOLINTNEXTLINE(modernize-use-nullptr): apps see the text
   FLX_CHECK(insert_at_pd != NULL, "invalid iterator");
@@ -186,7 +187,10 @@ void IMPL_FLX_PDFDocInsertPages(SDFDoc& doc, std::uint32_t insert_before, const 
   std::vector<Page> listed;
   for (auto itr = pages.GetPages().begin(); itr != pages.GetPages().end(); ++itr) {
     FLX_CHECK(*itr <= sourcePageCount && *itr > 0, "Page number out of range");
-    listed.push_back(*IMPL_FLX_PDFDocGetPageIterator(source, *itr));
+    const PageIterator p = IMPL_FLX_PDFDocGetPageIterator(source, *itr);
+    // The count may promise more pages than there are.
+    FLX_CHECK(p!=IMPL_FLX_PDFDocPageEnd(source), "Page number out of range");
+    listed.push_back(*p);
   }
   const std::vector<Page> copies = IMPL_FLX_PDFDocImportPages(doc, listed, flag == e_insert_bookmark);
   const bool at_end = insert_before > IMPL_FLX_PDFDocGetPageCount(doc);

@@ -12,19 +12,7 @@
 #include "PDF/PageLabel.h"
 #include "PDF/PageSet.h"
 #include "PDF/Rect.h"
-
-namespace flx {
-class UString;
-namespace Filters {
-class Filter;
-}
-namespace SDF {
-class Obj;
-class SDFDoc;
-class SecurityHandler;
-class SignatureHandler;
-}  // namespace SDF
-}  // namespace flx
+#include "SDF/SDFDoc.h"
 
 namespace flx::PDF {
 

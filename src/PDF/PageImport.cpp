@@ -18,6 +18,7 @@
 #include "PDF/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/PageCloner.h"
+#include "PDF/PageTree.h"
 #include "SDF/Array.h"
 #include "SDF/DocImpl.h"
 #include "SDF/NameTree.h"
@@ -340,6 +341,7 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
   for (const Page& page : pages) {
     const Obj* const page_dict = page.GetSDFObj();
     FLX_CHECK(page_dict && page_dict->IsIndirect(), "Page dictionary must be indirect object");
+    FLX_CHECK(!IsPageTreeNode(*page_dict), "A node of the page tree can't be added as a page");
   }
   const SDFDoc* const src_doc = pages.front().GetSDFObj()->GetDoc();
   const SDFDoc* const mp_sdf_doc = &doc;

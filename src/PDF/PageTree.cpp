@@ -22,6 +22,8 @@ bool IsPageLeaf(const Obj& node) {
   return !node.FindObj(SDF::e_Kids) && (node.FindObj(SDF::e_Contents) || node.FindObj(SDF::e_Resources));
 }
 
+bool IsPageTreeNode(const Obj& node) { return node.FindObj(SDF::e_Kids) && !IsPageLeaf(node); }
+
 std::optional<std::uint32_t> GetPageTreeCount(const Obj& node) {
   const Obj* const count = node.FindObj(SDF::e_Count);
   const Obj* const kids = node.FindObj(SDF::e_Kids);

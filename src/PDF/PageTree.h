@@ -18,6 +18,8 @@ class PageIterator;
 
 // Whether a node of a page tree is a page. Many files leave out /Type.
 bool IsPageLeaf(const SDF::Obj& node);
+// Whether it has kids in place of contents. What an iterator at the end yields is one.
+bool IsPageTreeNode(const SDF::Obj& node);
 
 // The pages below a node, as it says. None when the node is too damaged to hold any.
 std::optional<std::uint32_t> GetPageTreeCount(const SDF::Obj& node);

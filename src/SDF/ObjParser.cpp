@@ -109,6 +109,14 @@ void ObjParser::GetObj(Indirect& entry) {
   if (entry.GetField1() == Indirect::e_compressed) return LoadFromStream(entry);
   if (!IsInFile(entry)) return entry.SetTarget(new Null, true);
 
+  struct Scope {
+    // What damaged objects leave on the stack may refer to others, and would outlive them.
+    ~Scope() {
+      m_parser.ClearStack();
+      m_parser.mp_owner = nullptr;
+    }
+    ObjParser& m_parser;
+  } const scope{*this};
   const bool checks_pdfa = GetPDFALevel() != 0;
   const bool is_in_place = IsInPlace(entry);
   if (!is_in_place) mp_doc->FindLostObj(entry);
@@ -122,11 +130,7 @@ void ObjParser::GetObj(Indirect& entry) {
   const auto gen_num = Common::CheckedInteger<std::uint16_t>(m_operand_stack[1]->GetNumber());
   if (!obj_num || !gen_num) FLX_CHECK(false, "Object header not found");
 
-  struct OwnerScope {
-    OwnerScope(Indirect*& place, Indirect& owner) : m_place(place) { m_place = &owner; }
-    ~OwnerScope() { m_place = nullptr; }
-    Indirect*& m_place;
-  } const owner_scope(mp_owner, entry);
+  mp_owner = &entry;
   ClearStack();
   bool is_after_eol = false;
   while (GetObj()) {

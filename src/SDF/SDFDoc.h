@@ -7,19 +7,15 @@
 #include <set>
 #include <span>
 
-namespace flx {
-class UString;
-namespace Filters {
-class Filter;
-}
-}  // namespace flx
+// Whole, since callers hand them over, or a null pointer in their place.
+#include "Filters/Filter.h"
+#include "SDF/SecurityHandler.h"
+#include "SDF/SignatureHandler.h"
 
 namespace flx::SDF {
 class DocImpl;
 class DocWriter;
 class Obj;
-class SecurityHandler;
-class SignatureHandler;
 
 // Names a signature handler that a document keeps.
 using SignatureHandlerId = std::uint64_t;

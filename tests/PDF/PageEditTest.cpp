@@ -316,6 +316,7 @@ TEST(PageEdit, RefusesWhatIsNoPage) {
     std::function<void()> call;
   } cases[] = {
       {"NULL page can't be added to the document", [&] { doc.PagePushBack(Page()); }},
+      {"A node of the page tree can't be added as a page", [&] { doc.PagePushBack(*end); }},
       {"invalid iterator", [&] { doc.PageInsert(nowhere, doc.PageCreate()); }},
       {not_removed, [&] { doc.PageRemove(end); }},
       {not_removed, [&] { doc.PageRemove(removed); }},

@@ -261,6 +261,7 @@ TEST(PageImport, RefusesOtherPages) {
     const char* message;
   } cases[] = {
       {{Page()}, "Page dictionary must be indirect object"},
+      {{*source.PageEnd()}, "A node of the page tree can't be added as a page"},
       {{doc.GetPage(1)}, "Same doc"},
       {{source.GetPage(1), other.GetPage(1)},
        "An error occurred during page import: All import objects must belong to the same source document"},
@@ -325,6 +326,9 @@ TEST(PageImport, InsertsAndMovesSets) {
   PDFDoc doc = MakeNumbered("t", 1), source = MakeNumbered("s", 2);
   EXPECT_THROW(doc.InsertPages(1, source, PageSet(2, 3), e_insert_none), Common::Exception);
   EXPECT_THROW(doc.MovePages(1, source, PageSet(1, 2), e_insert_none), Common::Exception);
+  // Not all files have as many pages as they say.
+  IMPL_FLX_PDFDocGetPageTreeRoot(source.GetSDFDoc())->PutNumber(SDF::e_Count, 3);
+  EXPECT_THROW(doc.InsertPages(1, source, PageSet(1, 3), e_insert_none), Common::Exception);
   EXPECT_EQ(GetNames(doc) + GetNames(source), "t1 s1 s2 ");
 }
 

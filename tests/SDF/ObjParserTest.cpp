@@ -74,6 +74,8 @@ TEST(ObjParser, LoadsObjects) {
     // A failure leaves the object unloaded, and the next access tries again.
     EXPECT_EQ(open.Text(5), c.expected) << c.body;
     EXPECT_FALSE(open.doc.IsModified());
+    // What it refers to may be gone when the parser goes.
+    EXPECT_EQ(open.doc.GetObjParser()->GetStackSize(), 0U) << c.body;
   }
 }
 
