@@ -108,6 +108,11 @@ void ObjParser::ReadPDFAHeader(const Indirect& entry) {
 void ObjParser::GetObj(Indirect& entry) {
   if (entry.GetField1() == Indirect::e_compressed) return LoadFromStream(entry);
   if (!IsInFile(entry)) return entry.SetTarget(new Null, true);
+  // What damaged objects leave behind refers to entries that may go before the parser does.
+  struct StackScope {
+    ~StackScope() { m_parser.ClearStack(); }
+    ObjParser& m_parser;
+  } const stack_scope{*this};
 
   struct Scope {
     // What damaged objects leave on the stack may refer to others, and would outlive them.

@@ -343,6 +343,14 @@ TEST(LinearizationHostile, EndsWithDamagedDocuments) {
     const LinearizedFile file(Save(*Open(MakeFile(shape))));
   }
 
+  // Object 9 is left out, and goes while the parser still has a reference to it.
+  const PDFFile littered = PDFFile()
+                               .Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+                               .Add(2, "<< /Type /Page >> [9 0 R]")
+                               .Add(9, "9")
+                               .AddXRef("/Root 1 0 R");
+  EXPECT_TRUE(Open(Save(*Open(littered.Text())))->GetImpl().IsLinearized());
+
   const PDFFile ring = PDFFile()
                            .Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
                            .Add(2, "<< /Type /Pages /Parent 3 0 R /Kids [4 0 R 4 0 R] /Count 2 >>")
