@@ -18,6 +18,8 @@ constexpr std::int64_t max_width = 1 << 24;
 // What even the smallest bitmap costs.
 constexpr std::uint64_t bitmap_cost = 256;
 constexpr std::uint64_t painting_cost = 64;
+// What even rows without pixels cost, when there are millions of them.
+constexpr std::uint64_t row_cost = 128;
 
 // Ones from bit `begin` to before `end`, counted from the top; both may lie outside the word.
 std::uint64_t Mask(std::int64_t begin, std::int64_t end) {
@@ -64,11 +66,11 @@ Bitmap::Bitmap(Budget& budget, std::int64_t width, std::int64_t height, bool bla
 
 void Bitmap::Grow(Budget& budget, std::int64_t height, bool black) {
   if (height <= m_height) return;
-  // Rows without pixels still take time.
   const auto row_words = static_cast<std::uint64_t>(std::max<std::int64_t>(m_stride, 1));
   const auto added = static_cast<std::uint64_t>(height - m_height);
   FLX_CHECK(added <= max_memory / row_words, "The JBIG2 page needs too much memory");
   budget.SpendMemory(added * row_words * sizeof(std::uint64_t));
+  budget.SpendWork(added * row_cost);
   if (height > m_capacity) Reserve(height);
   const std::int64_t first = std::exchange(m_height, height);
   if (!black || m_stride == 0) return;

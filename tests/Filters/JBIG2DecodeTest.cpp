@@ -242,6 +242,9 @@ TEST(JBIG2DecodeHostile, RefusesBadPages) {
   EXPECT_TRUE(
       Fails(Join({Page(8, 8), Segment(1, 0, {}, Join({{8, 0, 2, 255}, Number(unknown), Number(unknown)}))})))
       << "symbols";
+  EXPECT_TRUE(
+      Fails(Join({Page(8, 8), Segment(1, 38, {}, Join({Region(0, 100'000'000, 0, 0, 0), half_black_row}))})))
+      << "rows without pixels";
 }
 
 // A few bytes of arithmetic code can stand for any number of white pixels, but not for a whole gigabyte.
