@@ -194,6 +194,12 @@ TEST(StdFile, AFullDiskIsAFailure) {
   EXPECT_EQ(Failure([&] { file.Flush(); }), failure);
 }
 
+TEST(StdFile, AReadErrorIsNotTheEnd) {
+  // Nothing is mapped where the memory of a process starts.
+  StdFile file(Path("/proc/self/mem"), StdFile::e_read_mode);
+  EXPECT_EQ(Failure([&] { file.Size(); }), "Error reading from the file [count >= 0]");
+}
+
 TEST(StdFile, RefusesWhatItCannotOpen) {
   const Scratch scratch;
   const std::string failure = "Unable to open the file [m_stream != NULL]";
