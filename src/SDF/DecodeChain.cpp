@@ -61,7 +61,10 @@ std::unique_ptr<Filter> CreateJPXDecoder(std::unique_ptr<Filter> input, const Ob
   int bits = 8;
   if (stream) {
     try {
-      const PDF::ColorSpace color_space = PDF::Image(const_cast<Obj*>(stream)).GetImageColorSpace();
+      // The data may not tell that their four colours are CMYK, and the image calls what is delivered RGB.
+      Obj* const own_space = stream->FindObj(e_ColorSpace);
+      const PDF::ColorSpace color_space =
+          own_space ? PDF::ColorSpace(own_space) : PDF::Image(const_cast<Obj*>(stream)).GetImageColorSpace();
       component_count = color_space.GetComponentNum();
       // The numbers of palette entries, whatever /BitsPerComponent says.
       if (color_space.GetType() == PDF::ColorSpace::e_indexed) bits = 0;

@@ -85,6 +85,12 @@ TEST(Image, TakesTheColorsOfJPXDataFromTheDecoder) {
     EXPECT_EQ(Filters::ReadAll(*image.GetImageData()).size(),
               4U * static_cast<std::size_t>(image.GetComponentNum()));
   }
+
+  // Four colours of which only the document knows that they are CMYK: (255 - 7)^2 / 255 is 241.
+  SmallDoc doc;
+  doc.AddStream(2, "/Subtype /Image /Width 2 /Height 2 /Filter /JPXDecode /ColorSpace /DeviceCMYK",
+                encode(5, 4));
+  EXPECT_EQ(Filters::ReadAll(*Image(doc.GetObj()).GetImageData()), Filters::ByteVector(12, 241));
 }
 
 }  // namespace
