@@ -21,7 +21,7 @@ void LookAtPages(const PDFDoc& doc) {
   for (auto itr = doc.GetPageIterator(); itr != doc.PageEnd() && page_count < 1000; ++itr, ++page_count) {
     Try([&] {
       itr->GetIndex();
-      flx::PDF::IMPL_FLX_PageGetBox(itr->GetSDFObj(), flx::PDF::Page::e_crop);
+      itr->GetBox(flx::PDF::Page::e_crop);
       for (std::size_t i = 0; i < itr->GetNumAnnots(); ++i) itr->GetAnnot(i);
     });
   }

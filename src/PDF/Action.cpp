@@ -12,6 +12,7 @@
 #include "SDF/NameTree.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
 
 namespace flx {
 
@@ -80,9 +81,7 @@ void Hide(const Obj& action) {
     if (target->IsDict()) Annot(target).SetFlag(Annot::e_hidden, is_hidden);
     if (!target->IsString()) continue;
     if (fields.empty()) fields = GetFieldLeaves(*action.GetDoc());
-    UString name;
-    target->GetAsPDFText(name);
-    const auto field = fields.find(name.Units());
+    const auto field = fields.find(SDF::GetText(target).Units());
     if (field == fields.end()) return;
     for (Obj* const leaf : field->second) {
       if (Annot(leaf).GetType() != Annot::e_Unknown) Annot(leaf).SetFlag(Annot::e_hidden, is_hidden);
@@ -105,9 +104,7 @@ Destination Action::GetDest() const { return Destination(IMPL_FLX_ActionGetDest(
 Obj* Action::GetNext() const { return IMPL_FLX_ActionGetNext(mp_obj); }
 void Action::Execute(OCG::Context* context) const { IMPL_FLX_ActionExecute(mp_obj, context); }
 
-bool IMPL_FLX_ActionIsValid(const Obj* mp_obj) {
-  return mp_obj && !(mp_obj->IsIndirect() && mp_obj->IsFree());
-}
+bool IMPL_FLX_ActionIsValid(const Obj* mp_obj) { return SDF::Exists(mp_obj); }
 
 Action::Type IMPL_FLX_ActionGetType(const Obj* mp_obj) {
   if (!mp_obj) {

@@ -5,6 +5,7 @@
 #include "Common/SimpleEnumMapper.h"
 #include "PDF/Rect.h"
 #include "SDF/Obj.h"
+#include "SDF/Values.h"
 
 namespace flx {
 
@@ -60,9 +61,7 @@ std::uint32_t GetFlags(const Obj& annot) {
 
 }  // namespace
 
-bool Annot::IsValid() const {
-  return mp_obj && !(mp_obj->IsIndirect() && mp_obj->IsFree()) && mp_obj->IsDict();
-}
+bool Annot::IsValid() const { return SDF::Exists(mp_obj) && mp_obj->IsDict(); }
 
 Annot::Type Annot::GetType() const {
   FLX_CHECK(this->IsValid(), "Operation on invalid object");

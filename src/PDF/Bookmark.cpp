@@ -11,6 +11,7 @@
 #include "PDF/OutlineLoops.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Ownership.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -97,9 +98,7 @@ Obj* IMPL_FLX_BookmarkCreate(SDF::SDFDoc& doc, const UString& title) {
   return item;
 }
 
-bool IMPL_FLX_BookmarkIsValid(const Obj* mp_obj) {
-  return mp_obj && !(mp_obj->IsIndirect() && mp_obj->IsFree()) && mp_obj->IsDict();
-}
+bool IMPL_FLX_BookmarkIsValid(const Obj* mp_obj) { return SDF::Exists(mp_obj) && mp_obj->IsDict(); }
 
 // --- The way through the outline
 
@@ -245,12 +244,7 @@ std::int32_t IMPL_FLX_BookmarkGetOpenCount(const Obj* mp_obj) {
 
 // --- What an item shows and does
 
-UString IMPL_FLX_BookmarkGetTitle(const Obj* mp_obj) {
-  UString text;
-  const Obj* const title = mp_obj->FindObj(SDF::e_Title);
-  if (title && title->IsString()) title->GetAsPDFText(text);
-  return text;
-}
+UString IMPL_FLX_BookmarkGetTitle(const Obj* mp_obj) { return SDF::GetText(mp_obj->FindObj(SDF::e_Title)); }
 
 void IMPL_FLX_BookmarkSetTitle(Obj* mp_obj, const UString& title) { mp_obj->PutText(SDF::e_Title, title); }
 

@@ -11,6 +11,7 @@
 #include "SDF/NameTree.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -56,7 +57,7 @@ Obj* IMPL_FLX_DestinationResolveNamed(Obj* obj) {
 }
 
 bool IMPL_FLX_DestinationIsValid(const Obj* obj) {
-  if (!obj || (obj->IsIndirect() && obj->IsFree())) return false;
+  if (!SDF::Exists(obj)) return false;
   try {
     const Obj* const array = obj->IsDict() ? obj->FindObj(SDF::e_D) : obj;
     if (!array || !array->IsArray() || array->Size() < 2) return false;

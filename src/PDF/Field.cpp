@@ -17,6 +17,7 @@
 #include "SDF/Ownership.h"
 #include "SDF/SignatureHandler.h"
 #include "SDF/SignatureRegistry.h"
+#include "SDF/Values.h"
 
 namespace flx {
 
@@ -41,14 +42,6 @@ using acroforms::GetFieldNode;
 using SDF::Obj;
 
 namespace {
-
-bool IsUsable(const Obj* node) { return node && !(node->IsIndirect() && node->IsFree()); }
-
-UString GetText(const Obj* string) {
-  UString text;
-  if (string && string->IsString()) string->GetAsPDFText(text);
-  return text;
-}
 
 std::string_view GetBytes(const Obj& string) {
   return {reinterpret_cast<const char*>(string.GetBuffer()), string.Size()};
@@ -81,7 +74,7 @@ Obj* Field::FindInheritedAttribute(const SDF::Name& key) const {
   return FindInheritableAttribute(node, key);
 }
 
-bool Field::IsValid() const { return IsUsable(mp_leaf_node) && FindInheritedAttribute(SDF::e_FT); }
+bool Field::IsValid() const { return SDF::Exists(mp_leaf_node) && FindInheritedAttribute(SDF::e_FT); }
 
 Field::Type Field::GetType() const {
   const Obj* const o = FindInheritedAttribute(SDF::e_FT);
@@ -105,7 +98,7 @@ UString Field::GetName() const {
   if (!FindInheritedAttribute(SDF::e_T)) return {};
   std::vector<UString> parts;
   for (ParentChain chain(mp_leaf_node); chain.GetNode(); chain.MoveUp()) {
-    if (const Obj* const part = chain.GetNode()->FindObj(SDF::e_T)) parts.push_back(GetText(part));
+    if (const Obj* const part = chain.GetNode()->FindObj(SDF::e_T)) parts.push_back(SDF::GetText(part));
   }
   std::u16string name;
   for (auto part = parts.rbegin(); part != parts.rend(); ++part) {
@@ -115,13 +108,12 @@ UString Field::GetName() const {
   return UString(std::move(name));
 }
 
-UString Field::GetPartialName() const { return GetText(FindInheritedAttribute(SDF::e_T)); }
+UString Field::GetPartialName() const { return SDF::GetText(FindInheritedAttribute(SDF::e_T)); }
 
 // --- Widgets
 
 bool Field::IsMergedWithWidget() const {
-  const Obj* const subtype = mp_leaf_node->FindObj(SDF::e_Subtype);
-  return subtype && subtype->IsName() && subtype->GetName() == std::string_view("Widget");
+  return SDF::IsNamed(mp_leaf_node->FindObj(SDF::e_Subtype), "Widget");
 }
 
 std::set<Obj*> Field::CollectWidgets() const {
@@ -178,7 +170,7 @@ UString Field::ValueAsString(const Obj* value) const {
   if (type == e_check || type == e_radio)
     return UString(value->IsName() ? value->GetName() : "Off", -1, UString::e_bytes);
   if (type == e_text) {
-    if (!value->IsStream()) return GetText(value);
+    if (!value->IsStream()) return SDF::GetText(value);
     const std::unique_ptr<Filters::Filter> data = value->GetDecodedStream();
     std::vector<std::uint8_t> bytes;
     Filters::FilterReader(*data).ReadAll(bytes);
@@ -419,14 +411,14 @@ Obj* Field::GetOptArray() const {
 UString Field::GetOpt(std::int32_t index) const {
   const Obj* const options = GetOptArray();
   if (!options || index < 0 || static_cast<std::size_t>(index) >= options->Size()) return {};
-  return GetText(GetDisplayString(*options->GetAt(index)));
+  return SDF::GetText(GetDisplayString(*options->GetAt(index)));
 }
 
 std::vector<UString> Field::GetOptTexts() const {
   std::vector<UString> texts;
   const Obj* const options = GetOptArray();
   for (std::size_t i = 0; options && i < options->Size(); ++i) {
-    if (const Obj* const text = GetDisplayString(*options->GetAt(i))) texts.push_back(GetText(text));
+    if (const Obj* const text = GetDisplayString(*options->GetAt(i))) texts.push_back(SDF::GetText(text));
   }
   return texts;
 }
@@ -436,7 +428,8 @@ UString Field::GetOptExportValue(const UString& text) const {
   for (std::size_t i = 0; options && i < options->Size(); ++i) {
     const Obj& option = *options->GetAt(i);
     const Obj* const display = GetDisplayString(option);
-    if (display && GetText(display) == text) return option.IsArray() ? GetText(option.GetAt(0)) : UString();
+    if (display && SDF::GetText(display) == text)
+      return option.IsArray() ? SDF::GetText(option.GetAt(0)) : UString();
   }
   return {};
 }
@@ -457,9 +450,9 @@ UString Field::GetOptDisplayText(const Obj* value, const Obj* options) {
     if (!option.IsArray() || option.Size() < 2 || !option.GetAt(0)->IsString() ||
         !option.GetAt(1)->IsString())
       continue;
-    if (GetBytes(*option.GetAt(0)) == GetBytes(*value)) return GetText(option.GetAt(1));
+    if (GetBytes(*option.GetAt(0)) == GetBytes(*value)) return SDF::GetText(option.GetAt(1));
   }
-  return GetText(value);
+  return SDF::GetText(value);
 }
 
 const char* Field::GetOnStateName(const Obj* widget) {

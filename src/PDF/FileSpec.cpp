@@ -10,6 +10,7 @@
 #include "Platform/File.h"
 #include "SDF/DocImpl.h"
 #include "SDF/FileStream.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -95,7 +96,7 @@ FileSpec FileSpec::CreateURL(SDF::SDFDoc& doc, const std::string& url) {
   return FileSpec(spec);
 }
 
-bool FileSpec::IsValid() const { return mp_obj && !(mp_obj->IsIndirect() && mp_obj->IsFree()); }
+bool FileSpec::IsValid() const { return SDF::Exists(mp_obj); }
 UString FileSpec::GetFilePath() const { return IMPL_FLX_FileSpecGetFilePath(mp_obj); }
 
 UString FileSpec::GetFileName() const {
@@ -123,16 +124,12 @@ bool FileSpec::Export(const UString& path) const { return IMPL_FLX_FileSpecExpor
 
 UString IMPL_FLX_FileSpecGetFilePath(const Obj* fs) {
   Check(fs, 89, "flx::PDF::IMPL_FLX_FileSpecGetFilePath");
-  UString path;
-  if (fs->IsString()) fs->GetAsPDFText(path);
-  if (!fs->IsDict()) return path;
+  if (!fs->IsDict()) return SDF::GetText(fs);
   for (const char* const key : {"UF", "DOS", "F"}) {
     const Obj* const name = fs->FindObj(key);
-    if (!name || !name->IsString()) continue;
-    name->GetAsPDFText(path);
-    break;
+    if (name && name->IsString()) return SDF::GetText(name);
   }
-  return path;
+  return {};
 }
 
 std::unique_ptr<Filter> IMPL_FLX_FileSpecGetFileData(const Obj* fs, bool raw) {

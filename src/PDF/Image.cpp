@@ -8,6 +8,7 @@
 #include "Common/Numbers.h"
 #include "Filters/JPXDecode.h"
 #include "SDF/Obj.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -40,7 +41,7 @@ bool GetFlag(const SDF::Obj* dict, SDF::StdName key) {
 }  // namespace
 
 bool Image::IsValid() const {
-  if (!mp_obj || (mp_obj->IsIndirect() && mp_obj->IsFree()) || !mp_obj->IsStream()) return false;
+  if (!SDF::Exists(mp_obj) || !mp_obj->IsStream()) return false;
   const SDF::Obj* const subtype = mp_obj->FindObj(SDF::e_Subtype);
   return subtype && subtype->IsName() && std::string_view(subtype->GetName()) == "Image";
 }

@@ -9,6 +9,7 @@
 #include "PDF/ParentChain.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF::acroforms {
 
@@ -51,10 +52,7 @@ namespace {
 
 bool HasPartialName(const Obj& node, const UString& part) {
   const Obj* const name = node.FindObj(SDF::e_T);
-  if (!name || !name->IsString()) return false;
-  UString text;
-  name->GetAsPDFText(text);
-  return text == part;
+  return name && name->IsString() && SDF::GetText(name) == part;
 }
 
 // Others will refer to the node that is found, so it becomes an indirect object.

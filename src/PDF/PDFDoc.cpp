@@ -1,7 +1,6 @@
 #include "PDF/PDFDoc.h"
 
 #include <algorithm>
-#include <string_view>
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
@@ -16,6 +15,7 @@
 #include "SDF/SDFLinarDoc.h"
 #include "SDF/SecurityHandler.h"
 #include "SDF/SignatureHandler.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -26,9 +26,8 @@ namespace {
 
 bool IsCatalog(const Obj& obj) {
   if (!obj.IsDict()) return false;
-  const Obj* const type = obj.FindObj(SDF::e_Type);
   const Obj* const pages = obj.FindObj(SDF::e_Pages);
-  return type && type->IsName() && type->GetName() == std::string_view("Catalog") && pages && pages->IsDict();
+  return SDF::IsNamed(obj.FindObj(SDF::e_Type), "Catalog") && pages && pages->IsDict();
 }
 
 // Some damaged files keep their catalog but have no trailer that names it.
@@ -349,8 +348,7 @@ Field PDFDoc::FieldCreate(const UString& name, Field::Type type, const UString& 
 
 bool PDFDoc::HasSignatureOrPermissions() const {
   for (FieldIterator itr = GetFieldIterator(); itr != FieldEnd(); ++itr) {
-    const Obj* const type = itr->FindInheritedAttribute(SDF::e_FT);
-    if (type && type->IsName() && type->GetName() == std::string_view("Sig")) return true;
+    if (SDF::IsNamed(itr->FindInheritedAttribute(SDF::e_FT), "Sig")) return true;
   }
   const Obj* const permissions = FindInCatalog(*mp_doc, SDF::e_Perms);
   return permissions && permissions->IsDict() &&

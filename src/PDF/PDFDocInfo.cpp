@@ -2,6 +2,7 @@
 
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -33,12 +34,7 @@ Obj* PDFDocInfo::FindOrCreateEntry(const SDF::Name& key) {
   return entry && entry->IsString() ? entry : info->PutString(key, "");
 }
 
-UString PDFDocInfo::GetText(const SDF::Name& key) const {
-  UString text;
-  const Obj* const entry = FindEntry(key);
-  if (entry && entry->IsString()) entry->GetAsPDFText(text);
-  return text;
-}
+UString PDFDocInfo::GetText(const SDF::Name& key) const { return SDF::GetText(FindEntry(key)); }
 
 Date PDFDocInfo::GetDate(const SDF::Name& key) const {
   Obj* const entry = FindEntry(key);

@@ -6,6 +6,7 @@
 
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -100,10 +101,7 @@ void PDFDocViewPrefs::SetPref(ViewerPref pref, bool value) {
   FindOrCreatePref(GetPrefName(pref), Obj::e_bool)->SetBool(value);
 }
 
-bool PDFDocViewPrefs::GetDirection() const {
-  const Obj* const direction = FindPref("Direction");
-  return direction && direction->IsName() && direction->GetName() == std::string_view("R2L");
-}
+bool PDFDocViewPrefs::GetDirection() const { return SDF::IsNamed(FindPref("Direction"), "R2L"); }
 
 void PDFDocViewPrefs::SetDirection(bool right_to_left) {
   FindOrCreatePref("Direction", Obj::e_name)->SetName(right_to_left ? "R2L" : "L2R");

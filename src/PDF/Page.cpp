@@ -18,14 +18,13 @@
 #include "SDF/Array.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Ownership.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
 using SDF::Obj;
 
-bool IMPL_FLX_PageIsValid(const Obj* page) {
-  return page && !(page->IsIndirect() && page->IsFree()) && page->IsDict();
-}
+bool IMPL_FLX_PageIsValid(const Obj* page) { return SDF::Exists(page) && page->IsDict(); }
 
 Obj* FindInheritedAttributeHolder(const Obj* node, const SDF::Name& key, Obj*& holder) {
   for (ParentChain chain(const_cast<Obj*>(node)); chain.GetNode(); chain.MoveUp()) {
@@ -296,7 +295,11 @@ int Page::GetIndex() const {
   return doc ? doc->GetImpl().GetPageNum(*mp_leaf_node) : 0;
 }
 
-void Page::SetRotation(Rotate rotation) {
+Rect Page::GetBox(Box type) const { return IMPL_FLX_PageGetBox(mp_leaf_node, type); }
+void Page::SetBox(Box type, const Rect& box) const { IMPL_FLX_PageSetBox(mp_leaf_node, type, box); }
+Page::Rotate Page::GetRotation() const { return IMPL_FLX_PageGetRotation(mp_leaf_node); }
+
+void Page::SetRotation(Rotate rotation) const {
   mp_leaf_node->PutNumber(SDF::e_Rotate, rotation <= e_180 ? 90 * static_cast<int>(rotation) : 270);
 }
 
@@ -310,10 +313,10 @@ Obj* Page::GetAnnot(std::size_t index) const {
   return annots && index < annots->Size() ? annots->GetAt(index) : nullptr;
 }
 
-void Page::AnnotPushBack(const Annot& annot) {
+void Page::AnnotPushBack(const Annot& annot) const {
   IMPL_FLX_PageAnnotInsert(mp_leaf_node, GetNumAnnots(), annot.GetSDFObj());
 }
 
-void Page::Scale(double scale) { IMPL_FLX_PageScale(mp_leaf_node, scale); }
+void Page::Scale(double scale) const { IMPL_FLX_PageScale(mp_leaf_node, scale); }
 
 }  // namespace flx::PDF

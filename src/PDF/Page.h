@@ -16,7 +16,8 @@ namespace flx::PDF {
 class Annot;
 class Rect;
 
-// A page of a document: a handle on its dictionary, which owns nothing. The document must outlive it.
+// A page of a document: a handle on its dictionary, which owns nothing. The document must outlive it. The
+// page may change through a constant handle too, such as that of an iterator.
 class Page {
 public:
   enum Box : std::uint32_t { e_media, e_crop, e_bleed, e_trim, e_art };
@@ -31,15 +32,22 @@ public:
   SDF::Obj* GetResourceDict() const;
   // Counts from 1; 0 when the page isn't in its document's page tree.
   int GetIndex() const;
-  void SetRotation(Rotate rotation);
+
+  // See IMPL_FLX_PageGetBox.
+  Rect GetBox(Box type) const;
+  void SetBox(Box type, const Rect& box) const;
+  Rotate GetRotation() const;
+  void SetRotation(Rotate rotation) const;
 
   std::size_t GetNumAnnots() const;
   // Null when there is no such annotation.
   SDF::Obj* GetAnnot(std::size_t index) const;
-  void AnnotPushBack(const Annot& annot);
+  void AnnotPushBack(const Annot& annot) const;
   // Throws unless the factor is above 0.
-  void Scale(double scale);
+  void Scale(double scale) const;
 
+private:
+  friend class PageIterator;
   SDF::Obj* mp_leaf_node;
 };
 

@@ -9,6 +9,7 @@
 #include "PDF/Field.h"
 #include "PDF/PDFAcroFormsImpl.h"
 #include "PDF/PageTree.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -28,7 +29,7 @@ bool IsUnwantedInPage(const SDF::Name& key) {
 
 // Actions that the import makes anew, where they lead to pages that are copied too.
 bool IsUnwantedAction(const Obj& action) {
-  if (action.IsIndirect() && action.IsFree()) return false;
+  if (!SDF::Exists(&action)) return false;
   const Action::Type type = IMPL_FLX_ActionGetType(&action);
   return type == Action::e_GoTo || type == Action::e_Rendition;
 }
@@ -52,22 +53,17 @@ void EraseEntries(Obj& dict, const IsUnwanted& is_unwanted) {
   for (const SDF::Name& key : keys) dict.Erase(key);
 }
 
-bool HasName(const Obj& dict, SDF::StdName key, std::string_view wanted) {
-  const Obj* const name = dict.FindObj(key);
-  return name && name->IsName() && name->GetName() == wanted;
-}
-
 // Many files leave out /Type.
 bool IsInPageTree(const Obj& dict) {
   if (const Obj* const type = dict.FindObj(SDF::e_Type))
-    return type->IsName() && (HasName(dict, SDF::e_Type, "Page") || HasName(dict, SDF::e_Type, "Pages"));
+    return SDF::IsNamed(type, "Page") || SDF::IsNamed(type, "Pages");
   if (dict.FindObj(SDF::e_Kids)) return dict.FindObj(SDF::e_Count) != nullptr;
   const Obj* const parent = IsPageLeaf(dict) ? dict.FindObj(SDF::e_Parent) : nullptr;
   return parent && parent->IsDict() && parent->FindObj(SDF::e_Kids) && parent->FindObj(SDF::e_Count);
 }
 
 bool IsInForm(const Obj& dict) {
-  if (HasName(dict, SDF::e_Subtype, "Widget") || dict.FindObj(SDF::e_FT)) return true;
+  if (SDF::IsNamed(dict.FindObj(SDF::e_Subtype), "Widget") || dict.FindObj(SDF::e_FT)) return true;
   Obj* node = const_cast<Obj*>(&dict);
   return dict.FindObj(SDF::e_Parent) && acroforms::FindInheritableAttribute(node, SDF::e_FT);
 }
@@ -140,7 +136,7 @@ std::unique_ptr<Obj> PageCloner::MakeSubstitute(const Obj* container, const Obj*
   // The annotations of copies are found by their place.
   if (m_annot_arrays.contains(container)) return std::make_unique<SDF::Null>();
   // Actions know fields by their names too.
-  const bool is_target = container->IsArray() || (HasName(*container, SDF::e_S, "Hide") &&
+  const bool is_target = container->IsArray() || (SDF::IsNamed(container->FindObj(SDF::e_S), "Hide") &&
                                                   obj->IsEqual(container->FindObj(SDF::e_T)));
   if (!is_target || !obj->IsDict() || IsInPageTree(*obj)) return nullptr;
   const UString name = Field(const_cast<Obj*>(obj)).GetName();

@@ -307,6 +307,9 @@ Bookmark PageImport::CopyBookmarkForPages(const Bookmark& root) {
       item.GetColor(red, green, blue);
       copy.SetColor(red, green, blue);
       copy.SetFlags(item.GetFlags());
+      // Adding its children opened it.
+      if (copy.IsOpen() && item.GetOpenCount() < 0)
+        copy.GetSDFObj()->PutNumber(SDF::e_Count, -copy.GetOpenCount());
     }
     open.pop_back();
     if (open.empty()) return copy;

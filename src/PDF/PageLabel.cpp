@@ -11,6 +11,7 @@
 #include "SDF/NameTree.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -111,9 +112,7 @@ PageLabel PageLabel::Create(SDF::SDFDoc& doc, Style style, const UString& prefix
   return label;
 }
 
-bool PageLabel::IsValid() const {
-  return mp_label && !(mp_label->IsIndirect() && mp_label->IsFree()) && mp_label->IsDict();
-}
+bool PageLabel::IsValid() const { return SDF::Exists(mp_label) && mp_label->IsDict(); }
 
 PageLabel::Style PageLabel::GetStyle() const {
   const Obj* const style = IsValid() ? mp_label->FindObj(SDF::e_S) : nullptr;
@@ -131,10 +130,7 @@ void PageLabel::SetStyle(Style style) {
 }
 
 UString PageLabel::GetPrefix() const {
-  UString text;
-  const Obj* const prefix = IsValid() ? mp_label->FindObj(SDF::e_P) : nullptr;
-  if (prefix && prefix->IsString()) prefix->GetAsPDFText(text);
-  return text;
+  return SDF::GetText(IsValid() ? mp_label->FindObj(SDF::e_P) : nullptr);
 }
 
 void PageLabel::SetPrefix(const UString& prefix) {
@@ -203,7 +199,7 @@ PageLabel IMPL_FLX_PDFDocGetPageLabel(const SDF::SDFDoc& doc, std::int32_t page_
 }
 
 void IMPL_FLX_PDFDocSetPageLabel(SDF::SDFDoc& doc, std::int32_t page_number, Obj* label) {
-  if (!HasPage(doc, page_number) || !label || (label->IsIndirect() && label->IsFree())) return;
+  if (!HasPage(doc, page_number) || !SDF::Exists(label)) return;
   // The label may stand in this very tree already.
   Obj* reference = SDF::GetReference(label);
   if (!reference) reference = doc.AddObj(label->GetOwner() ? label->Clone() : label);

@@ -1,7 +1,6 @@
 #include "PDF/PageTree.h"
 
 #include <algorithm>
-#include <string_view>
 #include <unordered_set>
 
 #include "Common/Exception.h"
@@ -11,14 +10,14 @@
 #include "SDF/CacheIdentifier.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Obj.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
 using SDF::Obj;
 
 bool IsPageLeaf(const Obj& node) {
-  const Obj* const type = node.FindObj(SDF::e_Type);
-  if (type && type->IsName() && type->GetName() == std::string_view("Page")) return true;
+  if (SDF::IsNamed(node.FindObj(SDF::e_Type), "Page")) return true;
   return !node.FindObj(SDF::e_Kids) && (node.FindObj(SDF::e_Contents) || node.FindObj(SDF::e_Resources));
 }
 
@@ -35,7 +34,7 @@ Obj* FindPageTreeKid(std::size_t index, const Obj& kids) {
   try {
     if (index < kids.Size()) {
       Obj* const kid = kids.GetAt(index);
-      if (!(kid->IsIndirect() && kid->IsFree()) && kid->IsDict()) return kid;
+      if (SDF::Exists(kid) && kid->IsDict()) return kid;
     }
   } catch (const Common::Exception&) {
     // The page may be readable next time, so the tree stays as it is.

@@ -124,7 +124,7 @@ TEST(PageEdit, CopiesPagesThatAreInTheTree) {
   const Page copy = doc.GetPage(2);
   EXPECT_NE(copy.GetSDFObj(), doc.GetPage(1).GetSDFObj());
   EXPECT_EQ(copy.GetAnnot(0)->GetObjNum(), 5u);
-  EXPECT_EQ(IMPL_FLX_PageGetRotation(copy.GetSDFObj()), Page::e_90);
+  EXPECT_EQ(copy.GetRotation(), Page::e_90);
   EXPECT_EQ(Text(copy.GetResourceDict()), "<</Font<<>>>>");
   IMPL_FLX_PageAnnotRemove(copy.GetSDFObj(), copy.GetAnnot(0));
   EXPECT_EQ(doc.GetPage(1).GetNumAnnots(), 1u);
@@ -198,10 +198,8 @@ TEST(PageEdit, GoesByThePathInOddTrees) {
        "a c ",
        "a new c "},
       {"direct pages and nodes",
-       {"<< /Count 3 /Kids [<< /Count 2 /Kids [<< /Type /Page /PZ /a >> << /Type /Page /PZ /b >>] >> << "
-        "/Type "
-        "/Page "
-        "/PZ /c >>] >>"},
+       {"<< /Count 3 /Kids [<< /Count 2 /Kids [<< /Type /Page /PZ /a >> << /Type /Page /PZ /b >>] >> "
+        "<< /Type /Page /PZ /c >>] >>"},
        "a c ",
        "a new c "},
   };

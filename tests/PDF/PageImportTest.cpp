@@ -232,8 +232,8 @@ TEST(PageImport, CopiesTheOutlineOfTheCopies) {
       "<< /Type /Page /Parent 2 0 R >>",
       "<< /Type /Page /Parent 2 0 R >>",
       "<< /First 6 0 R /Last 9 0 R /Count 4 >>",
-      "<< /Title (a) /Parent 5 0 R /Next 8 0 R /Dest [4 0 R /Fit] /First 7 0 R /Last 7 0 R /F 2 /C [1 0 0] "
-      ">>",
+      "<< /Title (a) /Parent 5 0 R /Next 8 0 R /Dest [4 0 R /Fit] /First 7 0 R /Last 7 0 R /Count -1 /F 2 "
+      "/C [1 0 0] >>",
       "<< /Title (b) /Parent 6 0 R /A << /S /GoTo /D [0 /Fit] >> >>",
       "<< /Title (c) /Parent 5 0 R /Next 9 0 R /Dest [4 0 R /Fit] >>",
       "<< /Title (d) /Parent 5 0 R /Next 6 0 R /A << /S /URI /URI (u) >> >>",
@@ -242,6 +242,7 @@ TEST(PageImport, CopiesTheOutlineOfTheCopies) {
   const std::vector<Page> pages = doc.ImportPages({source.GetPage(1)}, true);
   EXPECT_EQ(ListOutline(doc.GetFirstBookmark()), "a(b! ) d! ");
   EXPECT_EQ(doc.GetFirstBookmark().GetFlags(), Bookmark::e_bold);
+  EXPECT_EQ(doc.GetFirstBookmark().GetOpenCount(), -1);
   const Bookmark item = doc.GetFirstBookmark().GetFirstChild();
   EXPECT_EQ(Destination(item.GetAction()->FindObj(SDF::e_D)).GetPage(), pages[0].GetSDFObj());
   PDFDoc plain;

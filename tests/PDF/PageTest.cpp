@@ -66,7 +66,7 @@ TEST(PageHostile, EndsCirclesOfParents) {
     const Obj* const page = doc.GetPage(page_number).GetSDFObj();
     EXPECT_EQ(IMPL_FLX_PageFindInheritedAttribute(page, SDF::e_Resources), nullptr);
   }
-  EXPECT_EQ(IMPL_FLX_PageGetRotation(doc.GetPage(1).GetSDFObj()), Page::e_90);
+  EXPECT_EQ(doc.GetPage(1).GetRotation(), Page::e_90);
 }
 
 TEST(Page, HasTheBoxesInEffect) {
@@ -91,9 +91,9 @@ TEST(Page, HasTheBoxesInEffect) {
   };
   for (const auto& c : cases) {
     const PDFDoc doc = MakePage(c.entries);
-    EXPECT_EQ(ToText(IMPL_FLX_PageGetBox(doc.GetPage(1).GetSDFObj(), c.type)), c.box) << c.entries;
+    EXPECT_EQ(ToText(doc.GetPage(1).GetBox(c.type)), c.box) << c.entries;
     const PDFDoc inherited = MakePage("", c.entries);
-    EXPECT_EQ(ToText(IMPL_FLX_PageGetBox(inherited.GetPage(1).GetSDFObj(), c.type)), c.box) << c.entries;
+    EXPECT_EQ(ToText(inherited.GetPage(1).GetBox(c.type)), c.box) << c.entries;
   }
 }
 
@@ -120,7 +120,7 @@ TEST(Page, NormalisesTheRotation) {
   };
   for (const auto& c : cases) {
     const PDFDoc doc = MakePage("", std::string("/Rotate ") + c.rotate);
-    EXPECT_EQ(IMPL_FLX_PageGetRotation(doc.GetPage(1).GetSDFObj()), c.rotation) << c.rotate;
+    EXPECT_EQ(doc.GetPage(1).GetRotation(), c.rotation) << c.rotate;
   }
   const PDFDoc doc = MakePage("/Rotate 90 /MediaBox [10 0 0 30]");
   Page page = doc.GetPage(1);

@@ -3,19 +3,13 @@
 #include "Common/UString.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF::OCG {
 
 using SDF::Obj;
 
 namespace {
-
-UString GetText(const Obj& dict, SDF::StdName key) {
-  UString text;
-  const Obj* const value = dict.FindObj(key);
-  if (value && value->IsString()) value->GetAsPDFText(text);
-  return text;
-}
 
 Obj* FindArray(const Obj& dict, SDF::StdName key) {
   Obj* const array = dict.FindObj(key);
@@ -34,9 +28,9 @@ Config Config::Create(SDF::SDFDoc& doc, bool is_default) {
   return Config(config);
 }
 
-UString Config::GetName() const { return GetText(*mp_obj, SDF::e_Name); }
+UString Config::GetName() const { return SDF::GetText(mp_obj->FindObj(SDF::e_Name)); }
 void Config::SetName(const UString& name) { mp_obj->PutText(SDF::e_Name, name); }
-UString Config::GetCreator() const { return GetText(*mp_obj, SDF::e_Creator); }
+UString Config::GetCreator() const { return SDF::GetText(mp_obj->FindObj(SDF::e_Creator)); }
 void Config::SetCreator(const UString& creator) { mp_obj->PutText(SDF::e_Creator, creator); }
 
 const char* Config::GetInitBaseState() const {

@@ -8,14 +8,13 @@
 #include "PDF/OCG/OCMD.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/Obj.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF::OCG {
 
 using SDF::Obj;
 
 namespace {
-
-bool IsNamed(const Obj* obj, std::string_view name) { return obj && obj->IsName() && obj->GetName() == name; }
 
 // Whether the group's usage asks for it to be off in one of the categories.
 bool IsOffByUsage(const Obj& group, const Obj& categories) {
@@ -25,7 +24,7 @@ bool IsOffByUsage(const Obj& group, const Obj& categories) {
     const Obj* const category = categories.GetAt(i);
     const Obj* const entry = category->IsName() ? usage->FindObj(category->GetName()) : nullptr;
     if (!entry || !entry->IsDict()) continue;
-    if (IsNamed(entry->FindObj(std::string(category->GetName()) + "State"), "OFF")) return true;
+    if (SDF::IsNamed(entry->FindObj(std::string(category->GetName()) + "State"), "OFF")) return true;
   }
   return false;
 }
@@ -77,10 +76,10 @@ void Context::ChangeStates(const Obj& changes) {
   for (std::size_t i = 0; i < changes.Size(); ++i) {
     const Obj* const element = changes.GetAt(i);
     if (element->IsName()) {
-      operation = IsNamed(element, "ON")       ? e_on
-                  : IsNamed(element, "OFF")    ? e_off
-                  : IsNamed(element, "Toggle") ? e_toggle
-                                               : e_none;
+      operation = SDF::IsNamed(element, "ON")       ? e_on
+                  : SDF::IsNamed(element, "OFF")    ? e_off
+                  : SDF::IsNamed(element, "Toggle") ? e_toggle
+                                                    : e_none;
       if (operation == e_none) return;
     } else if (element->IsDict() && operation != e_none) {
       SetState(element, operation == e_toggle ? !GetState(element) : operation == e_on);
@@ -93,7 +92,7 @@ void Context::ApplyAutoState() {
   if (!rules || !rules->IsArray()) return;
   for (std::size_t i = 0; i < rules->Size(); ++i) {
     const Obj* const rule = rules->GetAt(i);
-    if (!rule->IsDict() || !IsNamed(rule->FindObj(SDF::e_Event), "View")) continue;
+    if (!rule->IsDict() || !SDF::IsNamed(rule->FindObj(SDF::e_Event), "View")) continue;
     const Obj* const categories = rule->FindObj(SDF::e_Category);
     const Obj* const groups = rule->FindObj(SDF::e_OCGs);
     if (!categories || !categories->IsArray() || !groups || !groups->IsArray() || groups->Size() == 0)

@@ -9,6 +9,7 @@
 #include "PDF/PDFDoc.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF::OCG {
 
@@ -32,12 +33,7 @@ bool Group::IsValid() const {
   return groups && FindGroup(groups, *mp_obj) < groups->Size();
 }
 
-UString Group::GetName() const {
-  UString text;
-  const Obj* const name = mp_obj->FindObj(SDF::e_Name);
-  if (name && name->IsString()) name->GetAsPDFText(text);
-  return text;
-}
+UString Group::GetName() const { return SDF::GetText(mp_obj->FindObj(SDF::e_Name)); }
 
 bool Group::GetCurrentState(const Context& context) const { return context.GetState(mp_obj); }
 void Group::SetCurrentState(Context& context, bool is_on) const { context.SetState(mp_obj, is_on); }

@@ -9,6 +9,7 @@
 #include "PDF/OCG/Group.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF::OCG {
 
@@ -71,8 +72,7 @@ OCMD OCMD::Create(SDF::SDFDoc& doc, Obj* groups, VisibilityPolicy policy) {
 }
 
 bool OCMD::IsValid(const Obj* obj) {
-  const Obj* const type = obj && obj->IsDict() ? obj->FindObj(SDF::e_Type) : nullptr;
-  return type && type->IsName() && type->GetName() == std::string_view("OCMD");
+  return obj && obj->IsDict() && SDF::IsNamed(obj->FindObj(SDF::e_Type), "OCMD");
 }
 
 Obj* OCMD::GetOCGs() const { return mp_obj->FindObj(SDF::e_OCGs); }
@@ -80,8 +80,8 @@ Obj* OCMD::GetVisibilityExpression() const { return mp_obj->FindObj(SDF::e_VE); 
 
 OCMD::VisibilityPolicy OCMD::GetVisibilityPolicy() const {
   const Obj* const policy = mp_obj->FindObj(SDF::e_P);
-  for (std::uint32_t i = 0; policy && policy->IsName() && i < std::size(s_policies); ++i) {
-    if (policy->GetName() == std::string_view(s_policies[i])) return static_cast<VisibilityPolicy>(i);
+  for (std::uint32_t i = 0; i < std::size(s_policies); ++i) {
+    if (SDF::IsNamed(policy, s_policies[i])) return static_cast<VisibilityPolicy>(i);
   }
   return e_AnyOn;
 }

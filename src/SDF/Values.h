@@ -1,0 +1,16 @@
+#pragma once
+#include <string_view>
+
+#include "Common/UString.h"
+
+// For values that files may lack, or have of another type than they should. All take null.
+namespace flx::SDF {
+class Obj;
+
+// False also for an indirect object that was freed.
+bool Exists(const Obj* obj);
+bool IsNamed(const Obj* obj, std::string_view name);
+// Empty unless it is a string.
+UString GetText(const Obj* obj);
+
+}  // namespace flx::SDF
