@@ -102,6 +102,7 @@ std::uint64_t LinWriter::SetOffsets(const ObjRange& objs, std::uint64_t position
 }
 
 void LinWriter::Arrange() {
+  // The dictionary comes first, so it gets room for any position.
   m_file_size = m_hint_offset = m_first_page_end = m_main_entries_offset = s_widest_number;
   const std::uint64_t start = m_writer.GetWriter().Tell();
   m_writer.GetRecord().SetFileStreamOffset(m_info.linearization_dict, start);
@@ -111,7 +112,8 @@ void LinWriter::Arrange() {
   std::uint64_t room = 0;
   SetAllOffsets(room);
   do {
-    room = m_first_xref.size() + m_first_xref.size() / 16 + 16;
+    // A table grows with the position in its trailer only, compressed data anywhere.
+    room = m_first_xref.size() + 16 + (m_info.first_xref_stream ? m_first_xref.size() / 16 : 0);
     m_hint_offset = SetOffsets(m_info.document, m_first_xref_offset + room);
     m_made[m_info.hint_stream] = Collect(m_writer, [&](Filters::FilterWriter&) {
       WriteHintStream(m_writer, m_info, m_lengths, m_hint_offset);

@@ -1,6 +1,5 @@
 #include "PDF/Linearization/PagePreparation.h"
 
-#include <algorithm>
 #include <string_view>
 #include <unordered_set>
 
@@ -70,16 +69,24 @@ void MakePagesIndirect(DocWriter& writer) {
     pages[place.page_index] = MakeElementIndirect(*place.node->FindObj(e_Kids), place.kids_index);
 }
 
-// The same page may occur again, but the hints need an object for each.
-void CopyRepeatedPages(DocWriter& writer) {
+// The same page may occur again, and where the tree is damaged, readers see a blank page that isn't in the
+// file. But the hints need an object for each.
+void GiveEachPlaceAPage(DocWriter& writer) {
   std::vector<Obj*>& pages = writer.GetPages();
+  const XRefTable& table = writer.GetDoc().GetXRefTable();
   std::unordered_set<const Obj*> seen;
+  const auto is_repeated = [&](Obj* page) {
+    return table.IsShared(static_cast<Indirect*>(page)) || !seen.insert(page).second;
+  };
   std::vector<std::size_t> repeated;
   for (std::size_t i = 0; i < pages.size(); ++i)
-    if (!seen.insert(pages[i]).second) repeated.push_back(i);
+    if (is_repeated(pages[i])) repeated.push_back(i);
   if (repeated.empty()) return;
+  std::vector<PagePlace> places = FindPlaces(writer.GetDoc(), repeated);
+  // Nodes inside their parents would move along with the lists that change.
+  std::erase_if(places, [](const PagePlace& place) { return !GetReference(place.node); });
   std::unordered_set<const Obj*> changed_nodes;
-  for (const PagePlace& place : FindPlaces(writer.GetDoc(), repeated)) {
+  for (const PagePlace& place : places) {
     if (changed_nodes.insert(place.node).second) {
       writer.GetEdits().Remember(*place.node, e_Kids);
       place.node->PutClone(e_Kids, place.node->FindObj(e_Kids)->GetDirect());
@@ -87,8 +94,11 @@ void CopyRepeatedPages(DocWriter& writer) {
     Obj*& page = pages[place.page_index];
     page = writer.GetDoc().GetOwner().AddObj(page->GetDirect()->Clone());
     writer.GetEdits().RememberAdded(static_cast<Indirect&>(*page));
+    if (!page->FindObj(e_Parent)) page->Put(e_Parent, GetReference(place.node));
     place.node->FindObj(e_Kids)->Replace(place.kids_index, page);
   }
+  seen.clear();
+  std::erase_if(pages, is_repeated);
 }
 
 // Many files leave it out, and then a reader of the first page can't tell where the page ends.
@@ -148,20 +158,14 @@ void MakeTree(DocWriter& writer, Obj& page) {
 
 void PreparePages(DocWriter& writer) {
   std::vector<Obj*>& pages = writer.GetPages();
-  // Where the tree is damaged, readers see a blank page that isn't in the file.
-  const XRefTable& table = writer.GetDoc().GetXRefTable();
-  const auto is_blank = [&](const Obj* page) {
-    return page->IsIndirect() && table.IsShared(static_cast<const Indirect*>(page));
-  };
-  if (std::ranges::all_of(pages, is_blank)) return pages.clear();
+  if (pages.empty()) return;
   // Some files have it in the trailer itself.
   if (!writer.GetDoc().GetRoot()->IsIndirect()) {
     Obj& trailer = *writer.GetDoc().GetTrailer();
     MakeValueIndirect(trailer.IsStream() ? static_cast<Stream&>(trailer).GetDict() : trailer, e_Root);
   }
   MakePagesIndirect(writer);
-  CopyRepeatedPages(writer);
-  std::erase_if(pages, is_blank);
+  GiveEachPlaceAPage(writer);
   for (Obj* const page : pages) {
     SkipDamage([&] { PutType(writer, *page, "Page"); });
     for (const StdName key : s_inheritable_keys) SkipDamage([&] { PushDownAttribute(writer, *page, key); });
@@ -169,7 +173,7 @@ void PreparePages(DocWriter& writer) {
   }
   std::unordered_set<const Obj*> seen(pages.begin(), pages.end());
   for (Obj* const page : pages) SkipDamage([&] { StripAncestors(writer, *page, seen); });
-  MakeTree(writer, *pages[0]);
+  if (!pages.empty()) MakeTree(writer, *pages[0]);
 }
 
 }  // namespace flx::SDF::lindetail
