@@ -38,7 +38,8 @@ SDF::Obj* IMPL_FLX_PDFDocPageCreate(SDF::SDFDoc& doc, const Rect& media_box);
 // page before the new one.
 void IMPL_FLX_PDFDocPageInsert(SDF::SDFDoc& doc, PageIterator& insert_at, SDF::Obj* page_dict);
 void IMPL_FLX_PDFDocPagePushBack(SDF::SDFDoc& doc, SDF::Obj* page_dict);
-// The page stays in the document and can be inserted again. The iterator is useless afterwards.
+// The page can be inserted again. The iterator is useless afterwards. Bookmarks and links that still lead to
+// the page keep its contents in saved files; whoever must not pass them on copies the other pages instead.
 void IMPL_FLX_PDFDocPageRemove(const PageIterator& page_itr);
 
 // What comes along with pages of another document.

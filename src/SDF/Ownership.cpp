@@ -4,6 +4,7 @@
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
 #include "SDF/Indirect.h"
+#include "SDF/Stream.h"
 
 namespace flx::SDF {
 
@@ -42,11 +43,16 @@ Obj* InsertValue(Obj& array, std::size_t index, Obj* value) {
 }
 
 Obj* MakeElementIndirect(Obj& array, std::size_t index) {
+  // Throws unless it is an array.
+  array.GetAt(index);
   return static_cast<Array*>(array.GetDirect())->MakeIndirect(index);
 }
 
 Obj* MakeValueIndirect(Obj& dict, const Name& key) {
-  return static_cast<Dict*>(dict.GetDirect())->MakeIndirect(key);
+  dict.Get(key);
+  Obj* const direct = dict.GetDirect();
+  Dict& entries = direct->IsStream() ? static_cast<Stream*>(direct)->GetDict() : *static_cast<Dict*>(direct);
+  return entries.MakeIndirect(key);
 }
 
 }  // namespace flx::SDF

@@ -2,13 +2,13 @@
 #include <string_view>
 
 #include "Common/UString.h"
+#include "SDF/Obj.h"
 
 // For values that files may lack, or have of another type than they should. All take null.
 namespace flx::SDF {
-class Obj;
 
 // False also for an indirect object that was freed.
-bool Exists(const Obj* obj);
+inline bool Exists(const Obj* obj) { return obj && !(obj->IsIndirect() && obj->IsFree()); }
 bool IsNamed(const Obj* obj, std::string_view name);
 // Empty unless it is a string.
 UString GetText(const Obj* obj);

@@ -6,6 +6,7 @@
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
+#include "SDF/Ownership.h"
 #include "SDF/Visitor.h"
 #include "SDF/WriteText.h"
 
@@ -121,6 +122,20 @@ TEST(References, ClonesStayReferences) {
   EXPECT_EQ(clone->FindObj(e_A), target);
   EXPECT_TRUE(target->IsEqual(target->GetDirect()) && target->GetDirect()->IsEqual(target));
   EXPECT_FALSE(target->IsEqual(doc.CreateIndirectDict()));
+}
+
+// Damaged files have catalogs and page nodes that are streams, or no containers at all.
+TEST(ReferencesHostile, ValuesBecomeIndirectInWhateverHoldsThem) {
+  SDFDoc doc;
+  for (Obj* const holder : {doc.CreateIndirectDict(), doc.CreateIndirectStream({})}) {
+    Obj* const value = holder->PutDict(e_A);
+    Obj* const entry = MakeValueIndirect(*holder, e_A);
+    EXPECT_TRUE(entry->IsIndirect() && entry->GetDirect() == value);
+    EXPECT_EQ(holder->FindObj(e_A), entry);
+    EXPECT_THROW(MakeValueIndirect(*holder, e_B), Common::Exception);
+    EXPECT_THROW(MakeElementIndirect(*holder, 0), Common::Exception);
+  }
+  EXPECT_THROW(MakeValueIndirect(*doc.CreateIndirectArray(), e_A), Common::Exception);
 }
 
 // Chains as long as these would exhaust the stack of a recursive walk.
