@@ -260,7 +260,8 @@ TEST(Linearization, MakesEachPageAnObject) {
   const std::string page =
       "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Resources << >> /Annots [4 0 R] >>";
   for (const std::string& kids :
-       {std::string("3 0 R 3 0 R 3 0 R"), page + page + page, std::string("9 0 R null 9 0 R")}) {
+       {std::string("3 0 R 3 0 R 3 0 R"), std::string(page).append(page).append(page),
+        std::string("9 0 R null 9 0 R")}) {
     const PDFFile source = PDFFile()
                                .Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
                                .Add(2, "<< /Type /Pages /Count 3 /Kids [" + kids + "] >>")
