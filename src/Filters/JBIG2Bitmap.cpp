@@ -15,11 +15,11 @@ constexpr std::uint64_t max_memory = std::uint64_t{1} << 30;
 constexpr std::uint64_t max_work = std::uint64_t{1} << 32;
 // Wide enough for thousands of symbols side by side.
 constexpr std::int64_t max_width = 1 << 24;
-// What even the smallest bitmap costs.
-constexpr std::uint64_t bitmap_cost = 256;
-constexpr std::uint64_t painting_cost = 64;
-// What even rows without pixels cost, when there are millions of them.
+// What even the smallest bitmap costs, and a row without pixels. A few bytes of data can ask for millions.
+constexpr std::uint64_t bitmap_memory = 256;
+constexpr std::uint64_t bitmap_cost = 4096;
 constexpr std::uint64_t row_cost = 128;
+constexpr std::uint64_t painting_cost = 64;
 
 // Ones from bit `begin` to before `end`, counted from the top; both may lie outside the word.
 std::uint64_t Mask(std::int64_t begin, std::int64_t end) {
@@ -60,7 +60,8 @@ void Budget::SpendWork(std::uint64_t words) {
 Bitmap::Bitmap(Budget& budget, std::int64_t width, std::int64_t height, bool black)
     : m_width(width), m_height(0), m_stride((width + 63) / 64) {
   FLX_CHECK(width >= 0 && width <= max_width && height >= 0, "Bad JBIG2 bitmap size");
-  budget.SpendMemory(bitmap_cost);
+  budget.SpendMemory(bitmap_memory);
+  budget.SpendWork(bitmap_cost);
   Grow(budget, height, black);
 }
 

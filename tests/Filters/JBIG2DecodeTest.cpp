@@ -245,6 +245,8 @@ TEST(JBIG2DecodeHostile, RefusesBadPages) {
   EXPECT_TRUE(
       Fails(Join({Page(8, 8), Segment(1, 38, {}, Join({Region(0, 100'000'000, 0, 0, 0), half_black_row}))})))
       << "rows without pixels";
+  EXPECT_TRUE(Fails(Join({Page(8, 8), Segment(1, 16, {}, Join({{0, 1, 1}, Number(2'000'000), {0}}))})))
+      << "millions of patterns";
 }
 
 // A few bytes of arithmetic code can stand for any number of white pixels, but not for a whole gigabyte.
