@@ -84,7 +84,7 @@ bool CacheIdentifier::IsInvalidated() {
   return mp_doc->GetCacheInvalidator().IsInvalidated(*this);
 }
 
-CacheIdentifier::ObjSet CacheIdentifier::GetDependencies() {
+const CacheIdentifier::ObjSet& CacheIdentifier::GetDependencies() {
   const std::lock_guard lock(m_dependencies_mutex);
   Indirect* const root = mp_root;
   if (m_dependencies.empty() && root) m_dependencies = DependencyVisitor(*this).Collect(root);

@@ -22,8 +22,8 @@ public:
 
   // Whether the result is out of date. Once it is, it stays so.
   bool IsInvalidated();
-  // The indirect objects that the result depends on. Found on the first call.
-  ObjSet GetDependencies();
+  // The indirect objects that the result depends on. Found on the first call, and the same from then on.
+  const ObjSet& GetDependencies();
 
 protected:
   // The root must be an indirect object.

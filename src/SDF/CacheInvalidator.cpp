@@ -92,7 +92,7 @@ bool CacheInvalidator::IsInvalidated(CacheIdentifier& identifier) {
     if (!changed.contains(change.first) && (!change.second || !identifier.IsChangeIgnored(change)))
       changed.insert(change.first);
   if (!changed.empty()) {
-    const CacheIdentifier::ObjSet dependencies = identifier.GetDependencies();
+    const CacheIdentifier::ObjSet& dependencies = identifier.GetDependencies();
     for (const Obj* const obj : changed)
       if (dependencies.contains(obj)) return true;
   }
