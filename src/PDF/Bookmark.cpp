@@ -244,9 +244,13 @@ std::int32_t IMPL_FLX_BookmarkGetOpenCount(const Obj* mp_obj) {
 
 // --- What an item shows and does
 
-UString IMPL_FLX_BookmarkGetTitle(const Obj* mp_obj) { return SDF::GetText(mp_obj->FindObj(SDF::e_Title)); }
+UString IMPL_FLX_BookmarkGetTitle(const Obj* mp_obj) {
+  return SDF::GetText(SDF::Require(mp_obj).FindObj(SDF::e_Title));
+}
 
-void IMPL_FLX_BookmarkSetTitle(Obj* mp_obj, const UString& title) { mp_obj->PutText(SDF::e_Title, title); }
+void IMPL_FLX_BookmarkSetTitle(Obj* mp_obj, const UString& title) {
+  SDF::Require(mp_obj).PutText(SDF::e_Title, title);
+}
 
 Obj* IMPL_FLX_BookmarkGetAction(const Obj* mp_obj) {
   Check(mp_obj, 454, "GetAction");
@@ -256,6 +260,8 @@ Obj* IMPL_FLX_BookmarkGetAction(const Obj* mp_obj) {
 
 void IMPL_FLX_BookmarkSetAction(Obj* mp_obj, Obj* action) {
   Check(mp_obj, 475, "SetAction");
+  // So that the action of any other item can be given.
+  if (!action) return IMPL_FLX_BookmarkRemoveAction(mp_obj);
   const bool is_action = action->IsDict();
   SDF::PutValue(*mp_obj, is_action ? SDF::e_A : SDF::e_Dest, action);
   mp_obj->Erase(is_action ? SDF::e_Dest : SDF::e_A);

@@ -36,7 +36,7 @@ Obj* FindNamed(const Obj& name) {
 }
 
 Obj* Create(Obj* page, Destination::FitType type, std::initializer_list<double> parameters) {
-  Obj* const dest = page->GetDoc()->CreateIndirectArray();
+  Obj* const dest = SDF::Require(page).GetDoc()->CreateIndirectArray();
   SDF::InsertValue(*dest, 0, page);
   dest->PushBackName(s_fit_types[type]);
   for (const double parameter : parameters) dest->PushBackNumber(parameter);

@@ -113,7 +113,7 @@ UString Field::GetPartialName() const { return SDF::GetText(FindInheritedAttribu
 // --- Widgets
 
 bool Field::IsMergedWithWidget() const {
-  return SDF::IsNamed(mp_leaf_node->FindObj(SDF::e_Subtype), "Widget");
+  return SDF::IsNamed(SDF::Require(mp_leaf_node).FindObj(SDF::e_Subtype), "Widget");
 }
 
 std::set<Obj*> Field::CollectWidgets() const {
@@ -145,7 +145,7 @@ Rect Field::GetUpdateRect() const {
     rect.Normalize();
     return rect;
   };
-  const Rect own = get_rect(*mp_leaf_node);
+  const Rect own = get_rect(SDF::Require(mp_leaf_node));
   Rect all(own.x1, own.y1, own.x2, own.y2);
   FieldTreeWalk walk(GetFieldNode(mp_leaf_node)->FindObj(SDF::e_Kids));
   while (const Obj* const node = walk.Next()) {

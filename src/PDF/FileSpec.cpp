@@ -109,7 +109,7 @@ UString FileSpec::GetFileName() const {
   return is_unsafe ? UString() : UString(name);
 }
 
-void FileSpec::SetDesc(const UString& description) { mp_obj->PutText(SDF::e_Desc, description); }
+void FileSpec::SetDesc(const UString& description) { SDF::Require(mp_obj).PutText(SDF::e_Desc, description); }
 
 std::unique_ptr<Filter> FileSpec::GetEmbeddedData(bool raw) const {
   const Obj* const stream = mp_obj ? FindEmbeddedStream(*mp_obj) : nullptr;

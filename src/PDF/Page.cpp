@@ -132,7 +132,7 @@ Rect IMPL_FLX_PageGetBox(const Obj* page, Page::Box type) {
 Rect IMPL_FLX_PageGetCropBox(const Obj* page) { return IMPL_FLX_PageGetBox(page, Page::e_crop); }
 
 void IMPL_FLX_PageSetBox(Obj* page, Page::Box type, const Rect& box) {
-  page->PutRect(BoxTypeToName(type), box.x1, box.y1, box.x2, box.y2);
+  SDF::Require(page).PutRect(BoxTypeToName(type), box.x1, box.y1, box.x2, box.y2);
 }
 
 Page::Rotate IMPL_FLX_PageGetRotation(const Obj* page) {
@@ -187,7 +187,7 @@ Common::Matrix2D IMPL_FLX_PageGetDefaultMatrixForBox(const Obj* page, bool flip_
 
 void IMPL_FLX_PageAnnotInsert(Obj* page, std::size_t position, Obj* annot) {
   if (!Annot(annot).IsValid()) return;
-  Obj* annots = page->FindObj(SDF::e_Annots);
+  Obj* annots = SDF::Require(page).FindObj(SDF::e_Annots);
   if (!annots) {
     annots = page->GetDoc()->CreateIndirectArray();
     page->Put(SDF::e_Annots, annots);
@@ -300,7 +300,8 @@ void Page::SetBox(Box type, const Rect& box) const { IMPL_FLX_PageSetBox(mp_leaf
 Page::Rotate Page::GetRotation() const { return IMPL_FLX_PageGetRotation(mp_leaf_node); }
 
 void Page::SetRotation(Rotate rotation) const {
-  mp_leaf_node->PutNumber(SDF::e_Rotate, rotation <= e_180 ? 90 * static_cast<int>(rotation) : 270);
+  SDF::Require(mp_leaf_node)
+      .PutNumber(SDF::e_Rotate, rotation <= e_180 ? 90 * static_cast<int>(rotation) : 270);
 }
 
 std::size_t Page::GetNumAnnots() const {

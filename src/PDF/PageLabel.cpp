@@ -123,9 +123,9 @@ PageLabel::Style PageLabel::GetStyle() const {
 
 void PageLabel::SetStyle(Style style) {
   if (style < e_none) {
-    mp_label->PutName(SDF::e_S, s_styles[style]);
+    SDF::Require(mp_label).PutName(SDF::e_S, s_styles[style]);
   } else {
-    mp_label->Erase(SDF::e_S);
+    SDF::Require(mp_label).Erase(SDF::e_S);
   }
 }
 
@@ -135,9 +135,9 @@ UString PageLabel::GetPrefix() const {
 
 void PageLabel::SetPrefix(const UString& prefix) {
   if (prefix.IsEmpty()) {
-    mp_label->Erase(SDF::e_P);
+    SDF::Require(mp_label).Erase(SDF::e_P);
   } else {
-    mp_label->PutText(SDF::e_P, prefix);
+    SDF::Require(mp_label).PutText(SDF::e_P, prefix);
   }
 }
 
@@ -148,9 +148,9 @@ std::int32_t PageLabel::GetStart() const {
 
 void PageLabel::SetStart(std::int32_t start) {
   if (start < 2) {
-    mp_label->Erase(SDF::e_St);
+    SDF::Require(mp_label).Erase(SDF::e_St);
   } else {
-    mp_label->PutNumber(SDF::e_St, start);
+    SDF::Require(mp_label).PutNumber(SDF::e_St, start);
   }
 }
 

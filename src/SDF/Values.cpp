@@ -1,6 +1,15 @@
 #include "SDF/Values.h"
 
+#include "Common/Exception.h"
+
 namespace flx::SDF {
+
+Obj& Require(Obj* obj) {
+  FLX_CHECK(obj, "Operation on invalid object");
+  return *obj;
+}
+
+const Obj& Require(const Obj* obj) { return Require(const_cast<Obj*>(obj)); }
 
 bool IsNamed(const Obj* obj, std::string_view name) { return obj && obj->IsName() && obj->GetName() == name; }
 

@@ -4,11 +4,14 @@
 #include "Common/UString.h"
 #include "SDF/Obj.h"
 
-// For values that files may lack, or have of another type than they should. All take null.
+// For objects that may be missing, or of another type than they should. All take null.
 namespace flx::SDF {
 
 // False also for an indirect object that was freed.
 inline bool Exists(const Obj* obj) { return obj && !(obj->IsIndirect() && obj->IsFree()); }
+// Throws for null, so that a handle on nothing is an error and no crash.
+Obj& Require(Obj* obj);
+const Obj& Require(const Obj* obj);
 bool IsNamed(const Obj* obj, std::string_view name);
 // Empty unless it is a string.
 UString GetText(const Obj* obj);

@@ -102,7 +102,7 @@ TEST(Bookmark, HasLooksAndActions) {
   second.SetAction(Action::CreateGoto(Destination(second.GetAction())).GetSDFObj());
   EXPECT_EQ(Action(second.GetAction()).GetDest().GetPage(), doc.GetPage(1).GetSDFObj());
   EXPECT_EQ(second.GetSDFObj()->FindObj(SDF::e_Dest), nullptr);
-  second.RemoveAction();
+  second.SetAction(Make(doc, u"c").GetAction());
   EXPECT_EQ(second.GetAction(), nullptr);
 }
 

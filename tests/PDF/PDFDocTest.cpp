@@ -2,9 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "Common/Exception.h"
 #include "Common/UString.h"
 #include "Filters/MemoryFilter.h"
+#include "PDF/FileSpec.h"
+#include "PDF/OCG/Context.h"
+#include "PDF/OCG/Group.h"
 #include "PDF/TestDoc.h"
 #include "SDF/EncryptedFiles.h"
 #include "SDF/WriteText.h"
@@ -78,6 +83,22 @@ TEST(PDFDoc, ReadsTheCatalog) {
     EXPECT_EQ(IMPL_FLX_PDFDocGetStructTreeRoot(doc.GetSDFDoc()), nullptr);
     EXPECT_FALSE(doc.IsModified());
   }
+}
+
+// Apps may forget to ask whether a handle is valid.
+TEST(PDFDoc, ThrowsForWhatIsNotThere) {
+  PDFDoc doc;
+  const SDF::SDFDoc& sdf_doc = doc.GetSDFDoc();
+  const std::function<void()> calls[] = {
+      [&] { doc.GetFirstBookmark().SetTitle(doc.GetFirstBookmark().GetTitle()); },
+      [&] { doc.GetPageLabel(1).SetPrefix(UString()); },
+      [&] { (void)doc.GetFieldIterator(UString(u"a"))->IsMergedWithWidget(); },
+      [&] { OCG::Context(OCG::Config(IMPL_FLX_PDFDocGetOCGConfig(sdf_doc))); },
+      [] { (void)OCG::Group().GetName(); },
+      [] { FileSpec().SetDesc(UString()); },
+      [] { Page().SetRotation(Page::e_90); },
+  };
+  for (const auto& call : calls) EXPECT_THROW(call(), Common::Exception) << &call - calls;
 }
 
 TEST(PDFDoc, TellsWhetherThePasswordFits) {

@@ -28,24 +28,24 @@ Config Config::Create(SDF::SDFDoc& doc, bool is_default) {
   return Config(config);
 }
 
-UString Config::GetName() const { return SDF::GetText(mp_obj->FindObj(SDF::e_Name)); }
-void Config::SetName(const UString& name) { mp_obj->PutText(SDF::e_Name, name); }
-UString Config::GetCreator() const { return SDF::GetText(mp_obj->FindObj(SDF::e_Creator)); }
-void Config::SetCreator(const UString& creator) { mp_obj->PutText(SDF::e_Creator, creator); }
+UString Config::GetName() const { return SDF::GetText(SDF::Require(mp_obj).FindObj(SDF::e_Name)); }
+void Config::SetName(const UString& name) { SDF::Require(mp_obj).PutText(SDF::e_Name, name); }
+UString Config::GetCreator() const { return SDF::GetText(SDF::Require(mp_obj).FindObj(SDF::e_Creator)); }
+void Config::SetCreator(const UString& creator) { SDF::Require(mp_obj).PutText(SDF::e_Creator, creator); }
 
 const char* Config::GetInitBaseState() const {
-  const Obj* const state = mp_obj->FindObj(SDF::e_BaseState);
+  const Obj* const state = SDF::Require(mp_obj).FindObj(SDF::e_BaseState);
   return state && state->IsName() ? state->GetName() : "ON";
 }
-Obj* Config::GetInitOnStates() const { return FindArray(*mp_obj, SDF::e_ON); }
-Obj* Config::GetInitOffStates() const { return FindArray(*mp_obj, SDF::e_OFF); }
+Obj* Config::GetInitOnStates() const { return FindArray(SDF::Require(mp_obj), SDF::e_ON); }
+Obj* Config::GetInitOffStates() const { return FindArray(SDF::Require(mp_obj), SDF::e_OFF); }
 
-Obj* Config::GetIntent() const { return mp_obj->FindObj(SDF::e_Intent); }
-void Config::SetIntent(Obj* intent) { SDF::PutValue(*mp_obj, SDF::e_Intent, intent); }
-Obj* Config::GetAutoState() const { return mp_obj->FindObj(SDF::e_AS); }
-Obj* Config::GetOrder() const { return mp_obj->FindObj(SDF::e_Order); }
-void Config::SetOrder(Obj* order) { SDF::PutValue(*mp_obj, SDF::e_Order, order); }
-Obj* Config::GetLockedOCGs() const { return mp_obj->FindObj(SDF::e_Locked); }
-void Config::SetLockedOCGs(Obj* groups) { SDF::PutValue(*mp_obj, SDF::e_Locked, groups); }
+Obj* Config::GetIntent() const { return SDF::Require(mp_obj).FindObj(SDF::e_Intent); }
+void Config::SetIntent(Obj* intent) { SDF::PutValue(SDF::Require(mp_obj), SDF::e_Intent, intent); }
+Obj* Config::GetAutoState() const { return SDF::Require(mp_obj).FindObj(SDF::e_AS); }
+Obj* Config::GetOrder() const { return SDF::Require(mp_obj).FindObj(SDF::e_Order); }
+void Config::SetOrder(Obj* order) { SDF::PutValue(SDF::Require(mp_obj), SDF::e_Order, order); }
+Obj* Config::GetLockedOCGs() const { return SDF::Require(mp_obj).FindObj(SDF::e_Locked); }
+void Config::SetLockedOCGs(Obj* groups) { SDF::PutValue(SDF::Require(mp_obj), SDF::e_Locked, groups); }
 
 }  // namespace flx::PDF::OCG

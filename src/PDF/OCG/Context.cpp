@@ -32,7 +32,7 @@ bool IsOffByUsage(const Obj& group, const Obj& categories) {
 }  // namespace
 
 Context::Context(const Config& config) : m_config(config) {
-  const Obj* const groups = IMPL_FLX_PDFDocGetOCGs(*config.GetSDFObj()->GetDoc());
+  const Obj* const groups = IMPL_FLX_PDFDocGetOCGs(*SDF::Require(config.GetSDFObj()).GetDoc());
   if (!groups) return;
   m_group_count = groups->Size();
   const bool is_on = config.GetInitBaseState() != std::string_view("OFF");

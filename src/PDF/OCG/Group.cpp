@@ -33,7 +33,7 @@ bool Group::IsValid() const {
   return groups && FindGroup(groups, *mp_obj) < groups->Size();
 }
 
-UString Group::GetName() const { return SDF::GetText(mp_obj->FindObj(SDF::e_Name)); }
+UString Group::GetName() const { return SDF::GetText(SDF::Require(mp_obj).FindObj(SDF::e_Name)); }
 
 bool Group::GetCurrentState(const Context& context) const { return context.GetState(mp_obj); }
 void Group::SetCurrentState(Context& context, bool is_on) const { context.SetState(mp_obj, is_on); }
@@ -41,7 +41,7 @@ void Group::SetCurrentState(Context& context, bool is_on) const { context.SetSta
 bool Group::GetInitialState(const Config& config) const {
   const bool is_on = config.GetInitBaseState() != std::string_view("OFF");
   const Obj* const exceptions = is_on ? config.GetInitOffStates() : config.GetInitOnStates();
-  const bool is_exception = exceptions && FindGroup(exceptions, *mp_obj) < exceptions->Size();
+  const bool is_exception = exceptions && FindGroup(exceptions, SDF::Require(mp_obj)) < exceptions->Size();
   return is_on != is_exception;
 }
 
@@ -59,7 +59,7 @@ void Group::SetInitialState(const Config& config, bool is_on) const {
 
 bool Group::IsLocked(const Config& config) const {
   const Obj* const locked = config.GetLockedOCGs();
-  return locked && locked->IsArray() && FindGroup(locked, *mp_obj) < locked->Size();
+  return locked && locked->IsArray() && FindGroup(locked, SDF::Require(mp_obj)) < locked->Size();
 }
 
 const Obj* GetGroupIdentity(const Obj& group) {

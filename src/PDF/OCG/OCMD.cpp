@@ -75,11 +75,11 @@ bool OCMD::IsValid(const Obj* obj) {
   return obj && obj->IsDict() && SDF::IsNamed(obj->FindObj(SDF::e_Type), "OCMD");
 }
 
-Obj* OCMD::GetOCGs() const { return mp_obj->FindObj(SDF::e_OCGs); }
-Obj* OCMD::GetVisibilityExpression() const { return mp_obj->FindObj(SDF::e_VE); }
+Obj* OCMD::GetOCGs() const { return SDF::Require(mp_obj).FindObj(SDF::e_OCGs); }
+Obj* OCMD::GetVisibilityExpression() const { return SDF::Require(mp_obj).FindObj(SDF::e_VE); }
 
 OCMD::VisibilityPolicy OCMD::GetVisibilityPolicy() const {
-  const Obj* const policy = mp_obj->FindObj(SDF::e_P);
+  const Obj* const policy = SDF::Require(mp_obj).FindObj(SDF::e_P);
   for (std::uint32_t i = 0; i < std::size(s_policies); ++i) {
     if (SDF::IsNamed(policy, s_policies[i])) return static_cast<VisibilityPolicy>(i);
   }
@@ -87,7 +87,7 @@ OCMD::VisibilityPolicy OCMD::GetVisibilityPolicy() const {
 }
 
 void OCMD::SetVisibilityPolicy(VisibilityPolicy policy) {
-  if (policy < std::size(s_policies)) mp_obj->PutName(SDF::e_P, s_policies[policy]);
+  if (policy < std::size(s_policies)) SDF::Require(mp_obj).PutName(SDF::e_P, s_policies[policy]);
 }
 
 bool OCMD::IsCurrentlyVisible(const Context& context) const {
