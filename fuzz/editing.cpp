@@ -206,7 +206,7 @@ extern "C" std::size_t LLVMFuzzerCustomMutator(std::uint8_t* input, std::size_t 
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* input, std::size_t size) {
   using namespace flx::SDF;
-  constexpr std::uint32_t kinds[] = {e_save_full, e_remove_unused, e_incremental, e_linearized};
+  constexpr std::uint32_t kinds[] = {0, SaveRemoveUnused, SaveIncremental, SaveLinearized};
   std::unique_ptr<Editor> editor;
   std::span<const std::uint8_t> saved;
   std::size_t page_count = 0;

@@ -7,9 +7,8 @@
 using flx::PDF::PDFDoc;
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* input, std::size_t size) {
-  constexpr std::uint32_t kinds[] = {flx::SDF::e_save_full, flx::SDF::e_no_object_streams,
-                                     flx::SDF::e_remove_unused, flx::SDF::e_incremental,
-                                     flx::SDF::e_linearized};
+  constexpr std::uint32_t kinds[] = {0, flx::SDF::SaveNoObjectStreams, flx::SDF::SaveRemoveUnused,
+                                     flx::SDF::SaveIncremental, flx::SDF::SaveLinearized};
   std::span<const std::uint8_t> saved;
   std::uint32_t page_count = 0;
   // Keeps the saved bytes.

@@ -59,7 +59,7 @@ void Attach(const Arguments& arguments) {
     if (names.Find(key).HasNext()) throw std::runtime_error("There already is an attachment " + ToLine(name));
     names.Put(key, file.GetSDFObj());
   }
-  SaveTo(arguments.operands[1], doc, flx::SDF::e_incremental);
+  SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
 }
 
 void Extract(const Arguments& arguments) {

@@ -76,10 +76,10 @@ Field AddSignatureField(PDFDoc& doc) {
 
 void Save(const Arguments& arguments) {
   std::uint32_t flags = 0;
-  if (arguments.Has("--incremental")) flags |= flx::SDF::e_incremental;
-  if (arguments.Has("--linearize")) flags |= flx::SDF::e_linearized;
-  if (arguments.Has("--remove-unused")) flags |= flx::SDF::e_remove_unused;
-  if (!arguments.Has("--object-streams")) flags |= flx::SDF::e_no_object_streams;
+  if (arguments.Has("--incremental")) flags |= flx::SDF::SaveIncremental;
+  if (arguments.Has("--linearize")) flags |= flx::SDF::SaveLinearized;
+  if (arguments.Has("--remove-unused")) flags |= flx::SDF::SaveRemoveUnused;
+  if (!arguments.Has("--object-streams")) flags |= flx::SDF::SaveNoObjectStreams;
 
   PDFDoc doc = Open(arguments.operands[0], arguments);
   if (arguments.Has("--encrypt")) Encrypt(doc, arguments.options.at("--encrypt"));
@@ -93,7 +93,7 @@ void CopyPages(const Arguments& arguments) {
   const PDFDoc source = Open(arguments.operands[0], arguments);
   PDFDoc doc;
   doc.InsertPages(1, source, ToPages(arguments.operands[2], source), flx::PDF::e_insert_none);
-  SaveTo(arguments.operands[1], doc, flx::SDF::e_save_full);
+  SaveTo(arguments.operands[1], doc, 0);
 }
 
 void Sign(const Arguments& arguments) {
@@ -109,5 +109,5 @@ void Sign(const Arguments& arguments) {
   flx::PDF::Date now;
   now.SetCurrentTime();
   now.Update(signature->PutString("M", ""));
-  SaveTo(arguments.operands[1], doc, flx::SDF::e_incremental);
+  SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
 }

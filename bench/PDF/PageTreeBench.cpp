@@ -111,8 +111,7 @@ void ImportPages(benchmark::State& state) {
   for (auto _ : state) {
     PDFDoc doc;
     for (const Page& page : doc.ImportPages(pages)) doc.PagePushBack(page);
-    state.counters["file_bytes"] =
-        static_cast<double>(doc.GetSDFDoc().Save(SDF::e_save_full, nullptr, "%PDF-1.7").size());
+    state.counters["file_bytes"] = static_cast<double>(doc.GetSDFDoc().Save(0, nullptr, "%PDF-1.7").size());
   }
   state.SetItemsProcessed(state.iterations() * page_count);
 }

@@ -71,7 +71,7 @@ const UString& PagesFile() {
       }
     }
     const UString file = folder.Path("pages.pdf");
-    doc->Save(file, e_no_object_streams, nullptr, header);
+    doc->Save(file, SaveNoObjectStreams, nullptr, header);
     return file;
   }();
   return path;
@@ -86,7 +86,7 @@ const UString& ImagesFile() {
     for (std::size_t i = 0; i < image_count; ++i)
       AddPage(*doc)->Put(e_Contents, doc->CreateIndirectStream(image));
     const UString file = folder.Path("images.pdf");
-    doc->Save(file, e_no_object_streams, nullptr, header);
+    doc->Save(file, SaveNoObjectStreams, nullptr, header);
     return file;
   }();
   return path;
@@ -105,9 +105,9 @@ void FullSave(benchmark::State& state) {
 }
 BENCHMARK(FullSave)
     ->ArgName("flags")
-    ->Arg(e_save_full)
-    ->Arg(e_no_object_streams)
-    ->Arg(e_remove_unused)
+    ->Arg(0)
+    ->Arg(SaveNoObjectStreams)
+    ->Arg(SaveRemoveUnused)
     ->Unit(benchmark::kMillisecond);
 
 void UpdateInPlace(benchmark::State& state) {
@@ -115,7 +115,7 @@ void UpdateInPlace(benchmark::State& state) {
   int value = 0;
   for (auto _ : state) {
     doc.GetRoot()->PutNumber("Changed", ++value);
-    doc.Save(ImagesFile(), e_incremental, nullptr, header);
+    doc.Save(ImagesFile(), SaveIncremental, nullptr, header);
   }
 }
 BENCHMARK(UpdateInPlace)->Unit(benchmark::kMillisecond);
@@ -129,7 +129,7 @@ void SaveImages(benchmark::State& state) {
       handler->SetRevision(static_cast<std::uint32_t>(state.range(0)));
       doc.SetSecurityHandler(std::move(handler));
     }
-    doc.Save(folder.Path("saved.pdf"), e_save_full, nullptr, header);
+    doc.Save(folder.Path("saved.pdf"), 0, nullptr, header);
   }
   state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(image_size * image_count));
 }

@@ -79,25 +79,25 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
       m_flags(flags),
       mp_progress(progress),
       m_is_copy(doc.mp_input && !doc.IsModified() && (flags == 0 || flags == doc.m_last_save_flags)),
-      m_incremental(!m_is_copy && (flags & e_incremental) && !(flags & e_linearized) &&
+      m_incremental(!m_is_copy && (flags & SaveIncremental) && !(flags & SaveLinearized) &&
                     doc.CanSaveIncrementally()),
       m_writes_all(!m_incremental || doc.m_xref.GetLastXRefOffset() == 0),
       m_writes_xref_stream(m_incremental ? doc.m_structure.uses_xref_streams
-                                         : !(flags & e_no_object_streams)),
+                                         : !(flags & SaveNoObjectStreams)),
       m_edits(doc) {
   FLX_CHECK(m_is_copy || !doc.IsLocked(), "Document authorization failed.");
   // Writing all objects means to decipher them first.
   const auto* const handler = dynamic_cast<const StdSecurityHandler*>(doc.GetFileSecurityHandler());
   FLX_CHECK(m_is_copy || !m_writes_all || !handler || handler->HasAllKeys(), "Document authorization failed.");
-  const bool wants_update = (flags & e_incremental) && (flags & e_append_only);
+  const bool wants_update = (flags & SaveIncremental) && (flags & SaveAppendOnly);
   FLX_CHECK(m_is_copy || m_incremental || !wants_update, "The changes can't be appended to the present file");
   doc.m_xref.Merge();
   if (m_is_copy) return;
-  doc.m_hex_strings = (flags & e_hex_strings) != 0;
+  doc.m_hex_strings = (flags & SaveHexStrings) != 0;
   doc.mp_signatures->BeginSave(m_incremental);
   PrepareTrailerForSave();
   FindPages();
-  if (flags & e_linearized) m_linearized = doc.GetOwner().LinO(*this);
+  if (flags & SaveLinearized) m_linearized = doc.GetOwner().LinO(*this);
   // Looking for pages may have added objects.
   doc.m_xref.Merge();
   m_loader.emplace(doc.m_xref);
@@ -182,7 +182,7 @@ void DocWriter::CorrectKeyLength(Obj& encrypt_dict, int key_bits) {
 }
 
 void DocWriter::FindPages() {
-  if (m_incremental || !(m_writes_xref_stream || (m_flags & e_linearized))) return;
+  if (m_incremental || !(m_writes_xref_stream || (m_flags & SaveLinearized))) return;
   Obj* const catalog = FindCatalog();
   Obj* const root = catalog ? FindDict(*catalog, e_Pages) : nullptr;
   try {
@@ -278,12 +278,12 @@ void DocWriter::WriteDocument(Filters::Filter& output, const char* header) {
     return m_writer.FlushAll();
   }
   if (m_linearized) {
-    m_doc.GetOwner().SaveLinearized(*this, header);
+    m_doc.GetOwner().WriteLinearized(*this, header);
     m_writer.FlushAll();
     return m_loader->CheckReads();
   }
 
-  if (m_flags & e_remove_unused) RemoveUnused();
+  if (m_flags & SaveRemoveUnused) RemoveUnused();
   std::vector<ObjStream> streams;
   if (m_incremental) {
     FLX_CHECK(m_writer.Tell() == m_doc.GetFileSize(), "An update must follow the bytes of the present file");
@@ -451,10 +451,10 @@ void DocWriter::WriteXRefAndTrailer() {
   if (m_writes_xref_stream) {
     WriteXRefStream(m_writer, *m_record, trailer, section);
   } else {
-    if (!(m_flags & e_omit_xref)) WriteXRefTable(m_writer, *m_record, section);
+    if (!(m_flags & SaveOmitXRef)) WriteXRefTable(m_writer, *m_record, section);
     WriteTrailer(m_writer, *m_record, trailer, section);
   }
-  if (!(m_flags & e_omit_xref)) {
+  if (!(m_flags & SaveOmitXRef)) {
     m_writer.WriteLine("startxref");
     m_writer.WriteUInt64(m_xref_offset - m_header_offset);
     m_writer.WriteUChar('\r');

@@ -80,7 +80,7 @@ void SDFDoc::Save(std::unique_ptr<Filters::Filter> output, std::uint32_t flags, 
 }
 
 bool SDFDoc::LinO(DocWriter&) { return false; }
-void SDFDoc::SaveLinearized(DocWriter&, const char*) {}
+void SDFDoc::WriteLinearized(DocWriter&, const char*) {}
 
 // --- Objects
 

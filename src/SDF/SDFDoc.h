@@ -29,21 +29,20 @@ public:
   virtual void Step() = 0;
 };
 
-// How a document is saved. Flags combine with |.
+// How a document is saved. Flags combine with |; a plain full save is 0.
 enum SaveFlags : std::uint32_t {
-  e_save_full = 0,
   // Appends the changes and leaves the bytes before them alone. A full save when that isn't possible.
-  e_incremental = 1,
+  SaveIncremental = 1,
   // Frees what the trailer doesn't reach.
-  e_remove_unused = 2,
-  e_hex_strings = 4,
+  SaveRemoveUnused = 2,
+  SaveHexStrings = 4,
   // For formats without cross-reference data, such as FDF.
-  e_omit_xref = 8,
-  e_linearized = 16,
+  SaveOmitXRef = 8,
+  SaveLinearized = 16,
   // Classic cross-reference tables only, for readers of PDF 1.4 and before.
-  e_no_object_streams = 32,
+  SaveNoObjectStreams = 32,
   // The caller already holds the file's old bytes: deliver only the update.
-  e_append_only = 0x8000,
+  SaveAppendOnly = 0x8000,
 };
 
 // A document as a set of objects. The pages, bookmarks and so on of flx::PDF::PDFDoc stand on it.
@@ -74,10 +73,10 @@ public:
   virtual void Save(std::unique_ptr<Filters::Filter> output, std::uint32_t flags, ProgressMonitor* progress,
                     const char* header);
 
-  // The two steps of a save with e_linearized. LinO comes before anything is written. It returns false for
+  // The two steps of a save with SaveLinearized. LinO comes before anything is written. It returns false for
   // documents that can't order their objects, which are saved as without the flag.
   virtual bool LinO(DocWriter& writer);
-  virtual void SaveLinearized(DocWriter& writer, const char* header);
+  virtual void WriteLinearized(DocWriter& writer, const char* header);
 
   DocImpl& GetImpl() const { return *mp_doc; }
   bool IsModified() const;

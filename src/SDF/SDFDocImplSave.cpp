@@ -88,7 +88,7 @@ std::unique_ptr<Filters::MemoryFilter> WriteToMemory(DocWriter& writer, std::uin
 
 std::span<const std::uint8_t> GetSavedBytes(const Filters::MemoryFilter& file, const DocWriter& writer,
                                             std::uint64_t old_size, std::uint32_t flags) {
-  const bool only_update = writer.IsIncremental() && (flags & e_append_only);
+  const bool only_update = writer.IsIncremental() && (flags & SaveAppendOnly);
   return file.GetData().subspan(only_update ? old_size : 0);
 }
 
@@ -113,7 +113,7 @@ void DocImpl::Save(const UString& path, std::uint32_t flags, ProgressMonitor* pr
 void DocImpl::SaveToFile(const UString& path, std::uint32_t flags, ProgressMonitor* progress,
                          const char* header) {
   const auto* const present = dynamic_cast<Filters::MappedFile*>(mp_input.get());
-  if ((flags & e_incremental) && present && present->IsAt(path)) {
+  if ((flags & SaveIncremental) && present && present->IsAt(path)) {
     DocWriter writer(*this, flags, progress);
     if (writer.IsIncremental()) return AppendUpdate(writer, path, header);
   }
@@ -207,7 +207,7 @@ void DocImpl::Save2(std::unique_ptr<Filters::Filter> output, std::uint32_t flags
     if (!is_file && !is_memory) return SaveThroughMemory(*output, flags, progress, header);
 
     DocWriter writer(*this, flags, progress);
-    if (writer.IsIncremental() && !(flags & e_append_only)) writer.CopyInput(*output);
+    if (writer.IsIncremental() && !(flags & SaveAppendOnly)) writer.CopyInput(*output);
     writer.WriteDocument(*output, header);
     if (is_memory) {
       auto& memory = static_cast<Filters::MemoryFilter&>(*output);

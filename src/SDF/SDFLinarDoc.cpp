@@ -33,13 +33,13 @@ auto ReportFailures(Function save) {
 
 std::span<const std::uint8_t> SDFLinarDoc::Save(std::uint32_t flags, ProgressMonitor* progress,
                                                 const char* header) {
-  if (!(flags & e_linearized)) return SDFDoc::Save(flags, progress, header);
+  if (!(flags & SaveLinearized)) return SDFDoc::Save(flags, progress, header);
   return ReportFailures([&] { return GetImpl().SaveToMemory(flags, progress, header); });
 }
 
 void SDFLinarDoc::Save(const UString& path, std::uint32_t flags, ProgressMonitor* progress,
                        const char* header) {
-  if (!(flags & e_linearized)) return SDFDoc::Save(path, flags, progress, header);
+  if (!(flags & SaveLinearized)) return SDFDoc::Save(path, flags, progress, header);
   ReportFailures([&] { GetImpl().SaveToFile(path, flags, progress, header); });
 }
 

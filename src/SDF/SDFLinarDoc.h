@@ -19,7 +19,7 @@ public:
 
   // Gives the pages what they need to stand alone. Throws when there are none.
   bool LinO(DocWriter& writer) override;
-  void SaveLinearized(DocWriter& writer, const char* header) override;
+  void WriteLinearized(DocWriter& writer, const char* header) override;
 
 private:
   // Decides on the place and the number of each object.

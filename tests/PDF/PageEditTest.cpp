@@ -288,8 +288,8 @@ TEST(PageEdit, LeavesASoundTreeAfterManyEdits) {
         expected.erase(expected.begin() + page);
     }
     if (edit % 250 == 249) {
-      const std::span<const std::uint8_t> file = doc.GetSDFDoc().Save(
-          edit % 500 == 249 ? SDF::e_save_full : SDF::e_incremental, nullptr, "%PDF-1.7");
+      const std::span<const std::uint8_t> file =
+          doc.GetSDFDoc().Save(edit % 500 == 249 ? 0U : SDF::SaveIncremental, nullptr, "%PDF-1.7");
       doc = PDFDoc(std::vector<std::uint8_t>(file.begin(), file.end()));
     }
   }

@@ -42,9 +42,10 @@ std::string ReadAll(std::unique_ptr<Filters::Filter> filter) {
   return Text(bytes);
 }
 
-std::string Save(SDFDoc& doc, std::uint32_t flags = e_save_full) {
-  return Text(doc.Save(flags, nullptr, header));
-}
+// Without and with object streams, and as an update.
+constexpr std::uint32_t full_and_incremental[] = {SaveNoObjectStreams, 0, SaveIncremental};
+
+std::string Save(SDFDoc& doc, std::uint32_t flags = 0) { return Text(doc.Save(flags, nullptr, header)); }
 
 std::string GetMessage(const std::function<void()>& call) {
   try {
@@ -136,13 +137,13 @@ TEST_F(Saving, FailsWithoutLoss) {
     bool over_source;
     int revision;
   } cases[] = {
-      {"full, over the source", e_no_object_streams, true, 0},
-      {"full, over another file", e_remove_unused, false, 0},
-      {"update in place", e_incremental, true, 0},
-      {"update of a copy", e_incremental, false, 0},
-      {"encrypted", e_save_full, true, 6},
-      {"linearized", e_linearized, true, 0},
-      {"linearized and encrypted", e_linearized | e_no_object_streams, false, 6},
+      {"full, over the source", SaveNoObjectStreams, true, 0},
+      {"full, over another file", SaveRemoveUnused, false, 0},
+      {"update in place", SaveIncremental, true, 0},
+      {"update of a copy", SaveIncremental, false, 0},
+      {"encrypted", 0, true, 6},
+      {"linearized", SaveLinearized, true, 0},
+      {"linearized and encrypted", SaveLinearized | SaveNoObjectStreams, false, 6},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -230,23 +231,23 @@ TEST_F(Saving, CorrectsTheKeyLengthOfAnEncryptedFile) {
 }
 
 TEST_F(Saving, KeepsTheOldBytesInAnUpdate) {
-  std::string file = Save(*MakeDoc(), e_no_object_streams);
+  std::string file = Save(*MakeDoc(), SaveNoObjectStreams);
   for (const Values& values : {new_values, old_values, new_values}) {
     const std::unique_ptr<SDFDoc> doc = Open(file);
     SetValues(*doc, values);
-    const std::string updated = Save(*doc, e_incremental);
+    const std::string updated = Save(*doc, SaveIncremental);
     ASSERT_EQ(updated.substr(0, file.size() + 1), file + '\n');
     ASSERT_EQ(GetValues(*Open(updated)), values);
     EXPECT_FALSE(Open(updated)->GetImpl().GetFileStructure().repaired);
     // Nothing new: only a line end.
-    ASSERT_EQ(Save(*doc, e_incremental), updated + '\n');
+    ASSERT_EQ(Save(*doc, SaveIncremental), updated + '\n');
     file = updated;
   }
 }
 
 TEST_F(Saving, ChangesTheEncryption) {
   for (const int revision : {2, 3, 4, 6}) {
-    for (const std::uint32_t flags : {std::uint32_t{e_save_full}, std::uint32_t{e_no_object_streams}}) {
+    for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{SaveNoObjectStreams}}) {
       SCOPED_TRACE(std::to_string(revision) + " " + std::to_string(flags));
       const std::unique_ptr<SDFDoc> doc = MakeDoc();
       SetPassword(*doc, revision);
@@ -264,15 +265,15 @@ TEST_F(Saving, ChangesTheEncryption) {
       const std::unique_ptr<SDFDoc> opened = Open(encrypted, "u");
       EXPECT_EQ(GetValues(*opened), old_values);
       SetValues(*opened, new_values);
-      const std::string updated = Save(*opened, e_incremental);
+      const std::string updated = Save(*opened, SaveIncremental);
       ASSERT_EQ(updated.substr(0, encrypted.size()), encrypted);
       EXPECT_EQ(updated.find("nnnn"), std::string::npos);
       EXPECT_EQ(GetValues(*Open(updated, "o")), new_values);
 
       // The old text must not stay behind.
       opened->SetSecurityHandler(nullptr);
-      EXPECT_NE(GetMessage([&] { Save(*opened, e_incremental | e_append_only); }), "no exception");
-      const std::string plain = Save(*opened, e_incremental);
+      EXPECT_NE(GetMessage([&] { Save(*opened, SaveIncremental | SaveAppendOnly); }), "no exception");
+      const std::string plain = Save(*opened, SaveIncremental);
       EXPECT_EQ(plain.find("/Encrypt"), std::string::npos);
       EXPECT_EQ(plain.find("/Standard"), std::string::npos);
       EXPECT_EQ(GetValues(*Open(plain)), new_values);
@@ -284,7 +285,7 @@ TEST_F(Saving, ChangesTheEncryption) {
 TEST_F(Saving, KeepsAttachmentsThatNeedAPassword) {
   const std::unique_ptr<SDFDoc> source = MakeDoc();
   SetPassword(*source, 6);
-  std::string file = Save(*source, e_no_object_streams);
+  std::string file = Save(*source, SaveNoObjectStreams);
   for (const auto& [old_text, new_text] : {std::pair("/DocOpen", "/EFOpen "), {"/StmF/StdCF", "/StmF/Plain"}})
     file.replace(file.find(old_text), std::string_view(old_text).size(), new_text);
 
@@ -292,7 +293,7 @@ TEST_F(Saving, KeepsAttachmentsThatNeedAPassword) {
   ASSERT_FALSE(doc->GetImpl().IsLocked());
   doc->GetRoot()->PutBool("New", true);
   EXPECT_NE(GetMessage([&] { Save(*doc); }).find("Document authorization failed."), std::string::npos);
-  EXPECT_EQ(Save(*doc, e_incremental).substr(0, file.size()), file);
+  EXPECT_EQ(Save(*doc, SaveIncremental).substr(0, file.size()), file);
   const std::unique_ptr<SDFDoc> opened = Open(file, "u");
   opened->GetRoot()->PutBool("New", true);
   EXPECT_EQ(GetMessage([&] { Save(*opened); }), "no exception");
@@ -314,7 +315,7 @@ TEST_F(Saving, WritesPlainSyntax) {
       "%PDF-1.7\r%\xE2\xE3\xCF\xD3\r\n"
       "1 0 obj\r<</A 2 0 R/Type/Catalog>>\rendobj\r"
       "2 0 obj\r(a\\))\rendobj\r";
-  EXPECT_EQ(Save(*doc, e_no_object_streams),
+  EXPECT_EQ(Save(*doc, SaveNoObjectStreams),
             start +
                 "xref\r0 4\r0000000003 65535 f\r\n0000000016 00000 n\r\n0000000057 00000 n\r\n"
                 "0000000000 00000 f\r\ntrailer\r<</ID[(i) (i)]/Root 1 0 R/Size 4>>\rstartxref\r" +
@@ -322,7 +323,7 @@ TEST_F(Saving, WritesPlainSyntax) {
 
   // Formats without cross-reference data still have a trailer.
   doc->GetObj(2)->SetString(Bytes("\x01"));
-  const std::string fdf = Save(*doc, e_no_object_streams | e_omit_xref | e_hex_strings);
+  const std::string fdf = Save(*doc, SaveNoObjectStreams | SaveOmitXRef | SaveHexStrings);
   EXPECT_TRUE(fdf.ends_with("<01>\rendobj\rtrailer\r<</ID[<69> <69>]/Root 1 0 R/Size 4>>\r%%EOF\n")) << fdf;
 }
 
@@ -340,10 +341,10 @@ TEST_F(Saving, ListsOnlyChangesInAnUpdate) {
   for (int i = 0; i < 3; ++i)
     std::snprintf(lines[i], sizeof lines[i], "%010zu 00000 n\r\n",
                   size + 2 + 18 * static_cast<std::size_t>(i));
-  EXPECT_EQ(Save(*doc, e_incremental | e_append_only), objs + "xref\r5 2\r" + lines[0] + lines[1] + "9 1\r" +
-                                                           lines[2] + "trailer\r<</ID[(i) (i)]/Prev " +
-                                                           old_xref + "/Root 1 0 R/Size 10>>\rstartxref\r" +
-                                                           std::to_string(size + objs.size()) + "\r%%EOF\n");
+  EXPECT_EQ(Save(*doc, SaveIncremental | SaveAppendOnly),
+            objs + "xref\r5 2\r" + lines[0] + lines[1] + "9 1\r" + lines[2] +
+                "trailer\r<</ID[(i) (i)]/Prev " + old_xref + "/Root 1 0 R/Size 10>>\rstartxref\r" +
+                std::to_string(size + objs.size()) + "\r%%EOF\n");
 }
 
 TEST_F(Saving, MeasuresWhatItWrites) {
@@ -351,7 +352,7 @@ TEST_F(Saving, MeasuresWhatItWrites) {
     const std::unique_ptr<SDFDoc> doc = MakeDoc();
     if (revision) SetPassword(*doc, revision);
     DocImpl& impl = doc->GetImpl();
-    DocWriter writer(impl, e_save_full, nullptr);
+    DocWriter writer(impl, 0, nullptr);
     Filters::MemoryFilter output(100, false);
     writer.GetWriter() = Filters::FilterWriter(output);
     for (std::uint32_t i = 1; i < impl.GetXRefTable().Size(); ++i) {
@@ -414,7 +415,7 @@ TEST_F(Saving, PacksObjectsThatBelongTogether) {
   const std::string name = std::to_string(first + 70) + " 0 obj";
   for (SDFDoc* const edited : {doc.get(), Open(file).release()}) {
     edited->GetObj(first + 70)->SetNumber(7);
-    const std::string updated = Save(*edited, e_incremental);
+    const std::string updated = Save(*edited, SaveIncremental);
     EXPECT_NE(updated.find(name + "\r7\r", file.size()), std::string::npos);
     const std::unique_ptr<SDFDoc> opened = Open(updated);
     EXPECT_EQ(opened->GetObj(first + 70)->GetNumber(), 7);
@@ -441,7 +442,7 @@ TEST_F(Saving, FindsObjectsWithHighNumbersInSmallFiles) {
 // --- Unused and free objects
 
 TEST_F(Saving, RemovesWhatNothingRefersTo) {
-  for (const std::uint32_t flags : {e_no_object_streams, e_save_full, e_incremental}) {
+  for (const std::uint32_t flags : full_and_incremental) {
     SCOPED_TRACE(flags);
     const std::unique_ptr<SDFDoc> doc = Open(PDFFile()
                                                  .Add(1, "<< /Type /Catalog /Pages 2 0 R /Gone 7 0 R >>")
@@ -456,7 +457,7 @@ TEST_F(Saving, RemovesWhatNothingRefersTo) {
     // Only this process needs these, and the next save must not take them away.
     const Obj* const font = doc->GetImpl().GetDefaultFontObj();
     doc->GetImpl().GetTempPageObj();
-    const std::string file = Save(*doc, flags | e_remove_unused);
+    const std::string file = Save(*doc, flags | SaveRemoveUnused);
     for (const SDFDoc* const saved : {doc.get(), Open(file).release()}) {
       for (const int i : {4, 5}) EXPECT_TRUE(saved->GetObj(i)->IsFree());
       EXPECT_EQ(WriteText(*saved->GetTrailer()->FindObj(e_Info)->GetDirect()), "<</Title(info)>>");
@@ -484,11 +485,11 @@ std::vector<std::uint64_t> GetFreeList(const SDFDoc& doc) {
 }
 
 TEST_F(Saving, KeepsTheFreeListOverManySaves) {
-  for (const std::uint32_t flags : {e_no_object_streams, e_save_full, e_incremental}) {
+  for (const std::uint32_t flags : full_and_incremental) {
     SCOPED_TRACE(flags);
     const std::unique_ptr<SDFDoc> doc = MakeDoc();
     Obj* const list = doc->GetRoot()->PutArray("List");
-    Save(*doc, e_no_object_streams);
+    Save(*doc, SaveNoObjectStreams);
     int next_value = 0;
     for (int round = 0; round < 12; ++round) {
       SCOPED_TRACE(round);
@@ -531,13 +532,13 @@ TEST(SavingHostile, SavesWhatIsLeft) {
       {"lost cross-reference data", whole.substr(0, whole.rfind("startxref")), "data", "(good)"},
   };
   for (const auto& c : cases) {
-    for (const std::uint32_t flags : {e_no_object_streams, e_save_full, e_incremental}) {
+    for (const std::uint32_t flags : full_and_incremental) {
       SCOPED_TRACE(c.name + std::to_string(flags));
       const std::unique_ptr<SDFDoc> doc = Open(c.file);
       doc->GetRoot()->PutNumber("New", 1);
       const std::string file = Save(*doc, flags);
-      EXPECT_EQ(flags == e_incremental, file.starts_with(c.file));
-      for (const std::string& saved : {file, Save(*doc, e_incremental)}) {
+      EXPECT_EQ(flags == SaveIncremental, file.starts_with(c.file));
+      for (const std::string& saved : {file, Save(*doc, SaveIncremental)}) {
         const std::unique_ptr<SDFDoc> opened = Open(saved);
         EXPECT_FALSE(opened->GetImpl().GetFileStructure().repaired);
         EXPECT_EQ(ReadAll(opened->GetRoot()->FindObj("A")->GetDecodedStream()), c.a);
@@ -554,7 +555,7 @@ TEST(SavingHostile, FollowsLongChains) {
   for (int i = 0; i < 200000; ++i) last = last->Put(e_Next, doc->CreateIndirectDict()).Value();
   doc->GetRoot()->Put(e_Outlines, doc->GetRoot()->FindObj(e_Next));
   const std::size_t size = doc->GetImpl().GetXRefTable().Size();
-  EXPECT_GT(Open(Save(*doc, e_remove_unused))->GetImpl().GetXRefTable().Size(), size);
+  EXPECT_GT(Open(Save(*doc, SaveRemoveUnused))->GetImpl().GetXRefTable().Size(), size);
 }
 
 TEST(SavingHostile, RefusesToLoseEverything) {
@@ -562,7 +563,7 @@ TEST(SavingHostile, RefusesToLoseEverything) {
       PDFFile().AddObjStream(2, {{1, "<< /Type /Catalog >>"}}).AddXRefStream(3, "/Root 1 0 R").Text();
   const std::unique_ptr<SDFDoc> doc = Open(file);
   doc->GetObj(2)->PutName(e_Filter, "Unknown");
-  EXPECT_NE(GetMessage([&] { Save(*doc, e_no_object_streams); }).find("Detailed error:\n\tBad obj stream"),
+  EXPECT_NE(GetMessage([&] { Save(*doc, SaveNoObjectStreams); }).find("Detailed error:\n\tBad obj stream"),
             std::string::npos);
 
   const std::unique_ptr<SDFDoc> without_pages = MakeDoc();
@@ -591,7 +592,7 @@ struct Counter final : ProgressMonitor {
 
 TEST_F(Saving, ReportsItsProgress) {
   Counter counter;
-  MakeDoc()->Save(e_save_full, &counter, header);
+  MakeDoc()->Save(0, &counter, header);
   EXPECT_GT(counter.size, 4u);
   EXPECT_EQ(counter.done, counter.size);
 }
@@ -599,7 +600,7 @@ TEST_F(Saving, ReportsItsProgress) {
 // --- What doesn't count as a change
 
 TEST_F(Saving, WritesNewObjectsThatDoNotCountAsChanges) {
-  const std::string source = Save(*MakeDoc(), e_no_object_streams);
+  const std::string source = Save(*MakeDoc(), SaveNoObjectStreams);
   const std::unique_ptr<SDFDoc> doc = Open(source);
   Obj* const root = doc->GetRoot();
   // An appearance that the kit makes, which refers to an object that the user changed.
@@ -616,7 +617,7 @@ TEST_F(Saving, WritesNewObjectsThatDoNotCountAsChanges) {
   root->Put("Shown", appearance);
   DirtCleaner second_cleaner;
   appearance->Accept(second_cleaner);
-  const std::unique_ptr<SDFDoc> opened = Open(Save(*doc, e_incremental));
+  const std::unique_ptr<SDFDoc> opened = Open(Save(*doc, SaveIncremental));
   EXPECT_EQ(opened->GetRoot()->FindObj("Number")->GetNumber(), 5);
   EXPECT_EQ(WriteText(*opened->GetRoot()->FindObj("Shown")->FindObj("Font")->GetDirect()), "/F");
 }
@@ -644,7 +645,7 @@ private:
 TEST_F(Saving, WritesToAnyOutput) {
   const Scratch scratch;
   const std::string source = Save(*MakeDoc());
-  for (const std::uint32_t flags : {e_save_full, e_incremental}) {
+  for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{SaveIncremental}}) {
     SCOPED_TRACE(flags);
     const auto save = [&](const std::function<void(SDFDoc&)>& write) {
       const std::unique_ptr<SDFDoc> doc = Open(source);
@@ -682,13 +683,13 @@ TEST_F(Saving, KeepsTheNewVersionThatCannotBeCopied) {
   SetValues(doc, new_values);
   // Devices are written in place, and this one is always full.
   const std::string message =
-      GetMessage([&] { doc.Save(Path("/dev/full"), e_remove_unused, nullptr, header); });
+      GetMessage([&] { doc.Save(Path("/dev/full"), SaveRemoveUnused, nullptr, header); });
   const std::string path = message.substr(message.rfind('\t') + 1);
   ASSERT_NE(path.find("FlxSaved-"), std::string::npos) << message;
   SDFDoc kept(Path(path));
   EXPECT_EQ(GetValues(kept), new_values);
   EXPECT_EQ(GetValues(doc), new_values);
-  doc.Save(Path("/dev/null"), e_save_full, nullptr, header);
+  doc.Save(Path("/dev/null"), 0, nullptr, header);
   EXPECT_EQ(GetValues(doc), new_values);
 }
 

@@ -58,18 +58,18 @@ INSTANTIATE_TEST_SUITE_P(, SignedDocument, testing::Bool(),
 
 TEST_P(SignedDocument, LaterSignaturesLeaveTheFirstOneValid) {
   AddSignature("First");
-  const std::string first = Save(*m_doc, e_save_full);
+  const std::string first = Save(*m_doc, 0);
   EXPECT_TRUE(IsSigned(first, "First"));
 
   AddSignature("Second");
-  const std::string second = Save(*m_doc, e_incremental);
+  const std::string second = Save(*m_doc, SaveIncremental);
   EXPECT_TRUE(second.starts_with(first));
   EXPECT_TRUE(IsSigned(second, "First"));
   EXPECT_TRUE(IsSigned(second, "Second"));
 
   // A new file needs new signatures.
   m_doc->GetRoot()->PutBool("Changed", true);
-  const std::string anew = Save(*m_doc, e_save_full);
+  const std::string anew = Save(*m_doc, 0);
   EXPECT_TRUE(IsSigned(anew, "First"));
   EXPECT_TRUE(IsSigned(anew, "Second"));
 }
@@ -80,10 +80,10 @@ TEST_P(SignedDocument, SignsLinearizedFiles) {
   AddSignature("First");
   // On the first page, where its length matters to what follows.
   page->Put("Signature", m_doc->GetRoot()->FindObj("First"));
-  const std::string first = Save(*m_doc, e_linearized);
+  const std::string first = Save(*m_doc, SaveLinearized);
   EXPECT_TRUE(IsSigned(first, "First"));
   AddSignature("Second");
-  const std::string second = Save(*m_doc, e_incremental);
+  const std::string second = Save(*m_doc, SaveIncremental);
   EXPECT_TRUE(second.starts_with(first));
   EXPECT_TRUE(IsSigned(second, "First"));
   EXPECT_TRUE(IsSigned(second, "Second"));
@@ -91,9 +91,9 @@ TEST_P(SignedDocument, SignsLinearizedFiles) {
 
 TEST_P(SignedDocument, SignaturesSurviveChangesNearThem) {
   AddSignature("First");
-  SDFDoc doc(AsBytes(Save(*m_doc, e_save_full)), true);
+  SDFDoc doc(AsBytes(Save(*m_doc, 0)), true);
   doc.GetRoot()->FindObj("First")->PutBool("Seen", true);
-  EXPECT_TRUE(IsSigned(Save(doc, e_incremental), "First"));
+  EXPECT_TRUE(IsSigned(Save(doc, SaveIncremental), "First"));
 }
 
 }  // namespace

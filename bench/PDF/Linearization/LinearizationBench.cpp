@@ -39,11 +39,11 @@ std::string MakeFile(std::int64_t page_count, bool web) {
     }
     PDF::IMPL_FLX_PDFDocPagePushBack(*doc, page);
   }
-  const std::span<const std::uint8_t> file = doc->Save(e_no_object_streams, nullptr, header);
+  const std::span<const std::uint8_t> file = doc->Save(SaveNoObjectStreams, nullptr, header);
   return {file.begin(), file.end()};
 }
 
-void SaveLinearized(benchmark::State& state, std::uint32_t flags, bool web) {
+void Linearize(benchmark::State& state, std::uint32_t flags, bool web) {
   const std::string file = MakeFile(state.range(0), web);
   for (auto _ : state) {
     const std::unique_ptr<SDFDoc> doc = PDF::IMPL_FLX_PDFDocCreateFromBuffer(
@@ -53,15 +53,15 @@ void SaveLinearized(benchmark::State& state, std::uint32_t flags, bool web) {
   state.counters["pages"] =
       benchmark::Counter(static_cast<double>(state.range(0)), benchmark::Counter::kIsIterationInvariantRate);
 }
-BENCHMARK_CAPTURE(SaveLinearized, object_streams, e_linearized, false)
+BENCHMARK_CAPTURE(Linearize, object_streams, SaveLinearized, false)
     ->Arg(5000)
     ->Arg(20000)
     ->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(SaveLinearized, plain, e_linearized | e_no_object_streams, false)
+BENCHMARK_CAPTURE(Linearize, plain, SaveLinearized | SaveNoObjectStreams, false)
     ->Arg(5000)
     ->Arg(20000)
     ->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(SaveLinearized, all_pages_connected, e_linearized, true)
+BENCHMARK_CAPTURE(Linearize, all_pages_connected, SaveLinearized, true)
     ->Arg(5000)
     ->Unit(benchmark::kMillisecond);
 

@@ -21,7 +21,7 @@ lindetail::LinInfo SDFLinarDoc::LinearizeObjects(DocWriter& writer) {
   return info;
 }
 
-void SDFLinarDoc::SaveLinearized(DocWriter& writer, const char* header) {
+void SDFLinarDoc::WriteLinearized(DocWriter& writer, const char* header) {
   lindetail::LinWriter(writer, LinearizeObjects(writer)).Write(header);
 }
 

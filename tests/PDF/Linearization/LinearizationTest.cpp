@@ -127,7 +127,7 @@ std::unique_ptr<SDFLinarDoc> Open(std::string_view file) {
       std::span(reinterpret_cast<const std::uint8_t*>(file.data()), file.size()), true);
 }
 
-std::string Save(SDFDoc& doc, std::uint32_t flags = e_linearized) {
+std::string Save(SDFDoc& doc, std::uint32_t flags = SaveLinearized) {
   const std::span<const std::uint8_t> file = doc.Save(flags, nullptr, header);
   return {file.begin(), file.end()};
 }
@@ -150,7 +150,7 @@ std::string GetMessage(SDFDoc& doc) {
 
 TEST(Linearization, LetsAViewerFindEachPage) {
   for (const Shape& shape : MakeShapes()) {
-    for (const std::uint32_t flags : {std::uint32_t{e_linearized}, e_linearized | e_no_object_streams}) {
+    for (const std::uint32_t flags : {std::uint32_t{SaveLinearized}, SaveLinearized | SaveNoObjectStreams}) {
       for (const std::uint32_t revision : {0, 3, 6}) {
         SCOPED_TRACE(std::string(shape.name) + ", flags " + std::to_string(flags) + ", revision " +
                      std::to_string(revision));
@@ -166,7 +166,7 @@ TEST(Linearization, LetsAViewerFindEachPage) {
         // Nothing got lost, neither in the file nor in the document, which reads from it now.
         EXPECT_TRUE(doc->GetRoot()->IsValueEqual(linearized.GetDoc().GetRoot()));
         linearized.GetDoc().SetSecurityHandler(nullptr);
-        const std::unique_ptr<SDFLinarDoc> plain = Open(Save(linearized.GetDoc(), e_save_full));
+        const std::unique_ptr<SDFLinarDoc> plain = Open(Save(linearized.GetDoc(), 0));
         EXPECT_TRUE(Open(MakeFile(shape))->GetRoot()->IsValueEqual(plain->GetRoot()));
         EXPECT_EQ(doc->GetRoot()->GetObjNum(), linearized.GetDoc().GetRoot()->GetObjNum());
         EXPECT_TRUE(doc->GetImpl().IsLinearized());
@@ -182,7 +182,7 @@ TEST(Linearization, PutsOutlinesWhereTheyAreNeeded) {
                       outlines_first ? "/Outlines 100 0 R /PageMode /UseOutlines" : "/Outlines 100 0 R",
                       {"", ""},
                       MakeOutlines(3)};
-    LinearizedFile file(Save(*Open(MakeFile(shape)), e_linearized | e_no_object_streams));
+    LinearizedFile file(Save(*Open(MakeFile(shape)), SaveLinearized | SaveNoObjectStreams));
     const auto [first, count] = file.GetGroup("O");
     EXPECT_EQ(first, file.GetDoc().GetRoot()->FindObj(e_Outlines)->GetObjNum());
     EXPECT_EQ(count, 4u);
@@ -198,7 +198,7 @@ TEST(Linearization, ListsNamedDestinations) {
                                            {"", ""},
                                            {"<< /a 101 0 R >>", "[12 0 R /Fit]", "<< /Names [(b) 103 0 R] >>",
                                             "<< /D [11 0 R /Fit] >>"}})),
-                           e_linearized | e_no_object_streams));
+                           SaveLinearized | SaveNoObjectStreams));
   const auto [first, count] = file.GetGroup("E");
   EXPECT_EQ(first, file.GetDoc().GetRoot()->FindObj("Dests")->GetObjNum());
   EXPECT_EQ(count, 4u);
@@ -212,7 +212,7 @@ TEST(Linearization, GivesThumbnailsASectionOfTheirOwn) {
                      "/Thumb 103 0 R", ""},
                     {"[/Indexed /DeviceRGB 1 101 0 R]", "(abcdef)", image, image + " /SMask 104 0 R",
                      "stream /Subtype /Image"}};
-  for (const std::uint32_t flags : {std::uint32_t{e_linearized}, e_linearized | e_no_object_streams}) {
+  for (const std::uint32_t flags : {std::uint32_t{SaveLinearized}, SaveLinearized | SaveNoObjectStreams}) {
     LinearizedFile file(Save(*Open(MakeFile(shape)), flags));
     const auto thumbnails = file.GetThumbnails();
     ASSERT_EQ(thumbnails.size(), 2u);
@@ -279,7 +279,7 @@ TEST(Linearization, NeedsAPage) {
   const std::unique_ptr<SDFDoc> doc = PDF::IMPL_FLX_PDFDocCreate();
   EXPECT_EQ(GetMessage(*doc), "An error occurred during linearization: The document contains no pages.");
   doc->GetRoot()->PutBool("Changed", true);
-  EXPECT_TRUE(Open(Save(*doc, e_save_full))->GetRoot()->FindObj("Changed"));
+  EXPECT_TRUE(Open(Save(*doc, 0))->GetRoot()->FindObj("Changed"));
 }
 
 TEST(Linearization, LeavesADocumentToWorkOn) {
@@ -300,7 +300,7 @@ TEST(Linearization, LeavesADocumentToWorkOn) {
   EXPECT_TRUE(unused->IsFree());
   EXPECT_EQ(page->GetObjNum(), 1u);
   page->Put("New", new_page);
-  const std::string updated = Save(*doc, e_incremental);
+  const std::string updated = Save(*doc, SaveIncremental);
   EXPECT_TRUE(updated.starts_with(file));
   const std::unique_ptr<SDFLinarDoc> opened = Open(updated);
   EXPECT_FALSE(opened->GetImpl().GetFileStructure().repaired);
@@ -319,10 +319,10 @@ TEST(Linearization, LeavesADocumentToWorkOn) {
 TEST(Linearization, WritesToAnyOutput) {
   const std::string source = MakeFile(MakeShapes()[2]);
   Filters::MemoryFilter output(100, false);
-  Open(source)->Save(output, e_linearized, nullptr, header);
+  Open(source)->Save(output, SaveLinearized, nullptr, header);
   EXPECT_EQ(LinearizedFile({output.GetData().begin(), output.GetData().end()}).GetHintedPageCount(), 4u);
   const std::unique_ptr<SDFLinarDoc> doc = Open(source);
-  doc->Save(std::make_unique<Filters::MemoryFilter>(100, false), e_linearized, nullptr, header);
+  doc->Save(std::make_unique<Filters::MemoryFilter>(100, false), SaveLinearized, nullptr, header);
   EXPECT_TRUE(doc->GetImpl().IsLinearized());
 }
 
