@@ -1,7 +1,6 @@
 #include "PDF/Annot.h"
 
 #include "Common/Exception.h"
-#include "Common/Numbers.h"
 #include "Common/SimpleEnumMapper.h"
 #include "PDF/Rect.h"
 #include "SDF/Obj.h"
@@ -56,7 +55,7 @@ namespace {
 
 std::uint32_t GetFlags(const Obj& annot) {
   const Obj* const flags = annot.FindObj(SDF::e_F);
-  return flags ? static_cast<std::uint32_t>(Common::SaturatedInteger<std::int32_t>(flags->GetNumber())) : 0;
+  return flags ? static_cast<std::uint32_t>(SDF::GetInteger(flags)) : 0;
 }
 
 }  // namespace

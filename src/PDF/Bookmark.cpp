@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "Common/Exception.h"
-#include "Common/Numbers.h"
 #include "PDF/OutlineLoops.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Ownership.h"
@@ -29,10 +28,6 @@ void Check(bool holds, const char* condition, int line, const char* operation) {
 
 void Check(const Obj* item, int line, const char* operation) {
   Check(item != nullptr, "mp_obj", line, operation);
-}
-
-std::int32_t ToInteger(const Obj* number) {
-  return Common::SaturatedInteger<std::int32_t>(number->GetNumber());
 }
 
 const OutlineLoops* GetLoops(const Obj& item) {
@@ -57,7 +52,7 @@ void UpdateCount(Obj* item, std::int64_t amount) {
     const Obj* const number = node->FindObj(SDF::e_Count);
     if (!number) return;
     // Never past zero, since that would open or close the item.
-    const std::int64_t count = ToInteger(number);
+    const std::int64_t count = SDF::GetInteger(number);
     const std::int64_t size = std::max(std::abs(count) + amount, std::int64_t{0});
     node->PutNumber(SDF::e_Count, static_cast<double>(count >= 0 ? size : -size));
   }
@@ -66,7 +61,7 @@ void UpdateCount(Obj* item, std::int64_t amount) {
 // What an item adds to the counts above it.
 std::int32_t GetWeight(const Obj& item) {
   const Obj* const count = item.FindObj(SDF::e_Count);
-  return count && count->GetNumber() >= 0 ? ToInteger(count) : 1;
+  return count && count->GetNumber() >= 0 ? SDF::GetInteger(count) : 1;
 }
 
 // The lines are those of the check of the arguments and of the one for links.
@@ -83,6 +78,18 @@ void CheckLink(Obj*& mp_obj, Obj*& new_node, int line, int link_line, const char
   const std::vector<Obj*> ancestry = GetAncestry(mp_obj);
   Check(std::find(ancestry.begin(), ancestry.end(), new_node) == ancestry.end(),
         "new_node && mp_obj && mp_obj->IsIndirect()", line, operation);
+}
+
+// The neighbour, the parent or the like. Others will refer to it, so it becomes an indirect object if it
+// isn't one. Null for what is no item.
+Obj* FindLinked(Obj& item, SDF::StdName key) {
+  const Obj* const linked = item.FindObj(key);
+  return linked && linked->IsDict() ? SDF::MakeValueIndirect(item, key) : nullptr;
+}
+
+Obj* GetParent(Obj& item) {
+  item.Get(SDF::e_Parent);
+  return &SDF::Require(FindLinked(item, SDF::e_Parent));
 }
 
 void Link(Obj& previous, Obj& next) {
@@ -159,7 +166,7 @@ Obj* IMPL_FLX_BookmarkFind(Obj* mp_obj, const UString& title) {
 void IMPL_FLX_BookmarkAddChild(Obj* mp_obj, Obj* new_node) {
   CheckLink(mp_obj, new_node, 141, 144, "AddChild");
   new_node->Put(SDF::e_Parent, mp_obj);
-  if (Obj* const last = mp_obj->FindObj(SDF::e_Last)) {
+  if (Obj* const last = FindLinked(*mp_obj, SDF::e_Last)) {
     Link(*last, *new_node);
   } else {
     mp_obj->Put(SDF::e_First, new_node);
@@ -171,8 +178,8 @@ void IMPL_FLX_BookmarkAddChild(Obj* mp_obj, Obj* new_node) {
 
 void IMPL_FLX_BookmarkAddNext(Obj* mp_obj, Obj* new_node) {
   CheckLink(mp_obj, new_node, 190, 193, "AddNext");
-  Obj* const parent = mp_obj->Get(SDF::e_Parent).Value();
-  Obj* const next = mp_obj->FindObj(SDF::e_Next);
+  Obj* const parent = GetParent(*mp_obj);
+  Obj* const next = FindLinked(*mp_obj, SDF::e_Next);
   new_node->Put(SDF::e_Parent, parent);
   Link(*mp_obj, *new_node);
   if (next) {
@@ -185,8 +192,8 @@ void IMPL_FLX_BookmarkAddNext(Obj* mp_obj, Obj* new_node) {
 
 void IMPL_FLX_BookmarkAddPrev(Obj* mp_obj, Obj* new_node) {
   CheckLink(mp_obj, new_node, 238, 241, "AddPrev");
-  Obj* const parent = mp_obj->Get(SDF::e_Parent).Value();
-  Obj* const previous = mp_obj->FindObj(SDF::e_Prev);
+  Obj* const parent = GetParent(*mp_obj);
+  Obj* const previous = FindLinked(*mp_obj, SDF::e_Prev);
   new_node->Put(SDF::e_Parent, parent);
   Link(*new_node, *mp_obj);
   if (previous) {
@@ -200,9 +207,9 @@ void IMPL_FLX_BookmarkAddPrev(Obj* mp_obj, Obj* new_node) {
 void IMPL_FLX_BookmarkUnlink(Obj* mp_obj) {
   mp_obj = SDF::GetReference(mp_obj);
   Check(mp_obj != nullptr, "mp_obj && mp_obj->IsIndirect()", 285, "Unlink");
-  Obj* const parent = mp_obj->Get(SDF::e_Parent).Value();
-  Obj* const previous = mp_obj->FindObj(SDF::e_Prev);
-  Obj* const next = mp_obj->FindObj(SDF::e_Next);
+  Obj* const parent = GetParent(*mp_obj);
+  Obj* const previous = FindLinked(*mp_obj, SDF::e_Prev);
+  Obj* const next = FindLinked(*mp_obj, SDF::e_Next);
   if (previous && next) {
     Link(*previous, *next);
   } else if (next) {
@@ -239,7 +246,7 @@ void IMPL_FLX_BookmarkSetOpen(Obj* mp_obj, bool open) {
 std::int32_t IMPL_FLX_BookmarkGetOpenCount(const Obj* mp_obj) {
   Check(mp_obj, 424, "GetOpenCount");
   const Obj* const count = mp_obj->FindObj(SDF::e_Count);
-  return count ? ToInteger(count) : 0;
+  return count ? SDF::GetInteger(count) : 0;
 }
 
 // --- What an item shows and does
@@ -276,7 +283,7 @@ void IMPL_FLX_BookmarkRemoveAction(Obj* mp_obj) {
 std::int32_t IMPL_FLX_BookmarkGetFlags(const Obj* mp_obj) {
   Check(mp_obj, 496, "GetFlags");
   const Obj* const flags = mp_obj->FindObj(SDF::e_F);
-  return flags ? ToInteger(flags) : 0;
+  return flags ? SDF::GetInteger(flags) : 0;
 }
 
 void IMPL_FLX_BookmarkSetFlags(Obj* mp_obj, std::int32_t flags) {
@@ -322,7 +329,7 @@ void IMPL_FLX_PDFDocAddRootBookmark(SDF::SDFDoc& doc, Obj* item) {
     outlines = doc.CreateIndirectDict();
   }
   CheckLink(outlines, item, 141, 144, "AddChild");
-  if (Obj* const last = outlines->FindObj(SDF::e_Last)) {
+  if (Obj* const last = FindLinked(*outlines, SDF::e_Last)) {
     Link(*last, *item);
     if (outlines->FindObj(SDF::e_Count)) UpdateCount(outlines, 1);
   } else {

@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "Common/Exception.h"
-#include "Common/Numbers.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/NameTree.h"
 #include "SDF/Ownership.h"
@@ -86,7 +85,7 @@ Destination::FitType IMPL_FLX_DestinationGetFitType(Obj* obj) {
 Obj* IMPL_FLX_DestinationGetPage(Obj* obj) {
   Obj* const page = IMPL_FLX_DestinationGetExplicitDestObj(obj)->GetAt(0);
   if (!page->IsNumber() || !page->GetDoc()) return page;
-  const auto index = Common::SaturatedInteger<std::int32_t>(page->GetNumber());
+  const auto index = SDF::GetInteger(page);
   if (index < 0) return page;
   const PageIterator itr =
       IMPL_FLX_PDFDocGetPageIterator(*page->GetDoc(), static_cast<std::uint32_t>(index) + 1);

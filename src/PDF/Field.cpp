@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "Common/Exception.h"
-#include "Common/Numbers.h"
 #include "Common/SimpleEnumMapper.h"
 #include "Filters/Filter.h"
 #include "Filters/FilterReader.h"
@@ -84,7 +83,7 @@ Field::Type Field::GetType() const {
   if (type == "Btn") {
     constexpr std::int32_t s_radio = 0x8000, s_pushbutton = 0x10000;
     const Obj* const ff = FindInheritedAttribute(SDF::e_Ff);
-    const auto flags = ff ? Common::SaturatedInteger<std::int32_t>(ff->GetNumber()) : 0;
+    const auto flags = ff ? SDF::GetInteger(ff) : 0;
     if (flags & s_pushbutton) return e_button;
     return flags & s_radio ? e_radio : e_check;
   }
@@ -340,9 +339,7 @@ const FlagBit* FindFlagBit(Field::Flag flag) {
   return index < std::size(s_flag_bits) ? &s_flag_bits[index] : nullptr;
 }
 
-std::uint32_t GetFlagWord(const Obj& number) {
-  return static_cast<std::uint32_t>(Common::SaturatedInteger<std::int32_t>(number.GetNumber()));
-}
+std::uint32_t GetFlagWord(const Obj& number) { return static_cast<std::uint32_t>(SDF::GetInteger(&number)); }
 
 }  // namespace
 
@@ -374,8 +371,7 @@ void Field::SetOnFieldNode(const SDF::Name& key, double value) {
 
 Field::Justification Field::GetJustification() const {
   const Obj* const number = FindInheritedAttribute(SDF::e_Q);
-  const auto value =
-      number && number->IsNumber() ? Common::SaturatedInteger<std::int32_t>(number->GetNumber()) : 0;
+  const auto value = number && number->IsNumber() ? SDF::GetInteger(number) : 0;
   return value >= 0 && value <= e_right_justified ? static_cast<Justification>(value) : e_left_justified;
 }
 
@@ -386,7 +382,7 @@ void Field::SetJustification(Justification justification) {
 
 std::int32_t Field::GetMaxLen() const {
   const Obj* const number = FindInheritedAttribute(SDF::e_MaxLen);
-  return number && number->IsNumber() ? Common::SaturatedInteger<std::int32_t>(number->GetNumber()) : -1;
+  return number && number->IsNumber() ? SDF::GetInteger(number) : -1;
 }
 
 void Field::SetMaxLen(std::int32_t max_len) { SetOnFieldNode(SDF::e_MaxLen, max_len); }

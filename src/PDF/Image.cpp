@@ -29,10 +29,6 @@ Image::CompressionKind GetImageFilterKind(std::string_view filter_name) {
   return Image::e_other;
 }
 
-std::int32_t ToInteger(const SDF::Obj* number) {
-  return Common::SaturatedInteger<std::int32_t>(number->GetNumber());
-}
-
 bool GetFlag(const SDF::Obj* dict, SDF::StdName key) {
   const SDF::Obj* const flag = dict->FindObj(key);
   return flag && flag->IsBool() && flag->GetBool();
@@ -87,8 +83,8 @@ ColorSpace Image::GetImageColorSpace() const {
   FLX_CHECK(false, "Bad cs");
 }
 
-std::int32_t Image::GetImageWidth() const { return ToInteger(mp_obj->Get(SDF::e_Width).Value()); }
-std::int32_t Image::GetImageHeight() const { return ToInteger(mp_obj->Get(SDF::e_Height).Value()); }
+std::int32_t Image::GetImageWidth() const { return SDF::GetInteger(mp_obj->Get(SDF::e_Width).Value()); }
+std::int32_t Image::GetImageHeight() const { return SDF::GetInteger(mp_obj->Get(SDF::e_Height).Value()); }
 
 SDF::Obj* Image::GetDecodeArray() const {
   const bool is_ignored =
@@ -100,7 +96,7 @@ std::int32_t Image::GetBitsPerComponent() const {
   if (IsImageMask()) return 1;
   if (GetCompressionKind() == e_jpx) return 8;
   const SDF::Obj* const bits = mp_obj->FindObj(SDF::e_BitsPerComponent);
-  return bits ? ToInteger(bits) : 1;
+  return bits ? SDF::GetInteger(bits) : 1;
 }
 
 std::int32_t Image::GetComponentNum() const {

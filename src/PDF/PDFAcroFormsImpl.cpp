@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "Common/Exception.h"
-#include "Common/Numbers.h"
 #include "PDF/FieldTreeWalk.h"
 #include "PDF/Page.h"
 #include "PDF/ParentChain.h"
@@ -168,8 +167,7 @@ void PutButtonFlags(Obj& node, Field::Type type) {
   if (type != Field::e_button && type != Field::e_check && type != Field::e_radio) return;
   constexpr std::uint32_t s_radio = 0x8000, s_pushbutton = 0x10000;
   const Obj* const inherited = Field(&node).FindInheritedAttribute(SDF::e_Ff);
-  auto flags = static_cast<std::uint32_t>(
-      inherited ? Common::SaturatedInteger<std::int32_t>(inherited->GetNumber()) : 0);
+  auto flags = static_cast<std::uint32_t>(inherited ? SDF::GetInteger(inherited) : 0);
   flags &= ~(s_radio | s_pushbutton);
   if (type == Field::e_button) flags |= s_pushbutton;
   if (type == Field::e_radio) flags |= s_radio;

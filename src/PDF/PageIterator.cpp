@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "Common/Exception.h"
-#include "Common/Numbers.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Obj.h"

@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "Common/Exception.h"
-#include "Common/Numbers.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/NameTree.h"
 #include "SDF/Ownership.h"
@@ -21,10 +20,6 @@ namespace {
 
 constexpr const char* s_styles[] = {"D", "R", "r", "A", "a"};
 
-std::int32_t ToInteger(const Obj* number) {
-  return Common::SaturatedInteger<std::int32_t>(number->GetNumber());
-}
-
 // The label in force at a 0-based page index. Keys are such indexes too.
 struct Range {
   Obj* label = nullptr;
@@ -36,7 +31,7 @@ Range FindRangeInOrder(Obj* tree, std::int32_t page_index) {
   Range range;
   SDF::NumberTree labels(tree);
   for (SDF::NumberTreeIterator itr = labels.GetIterator(); itr.HasNext(); itr.Next()) {
-    const std::int32_t key = ToInteger(itr.Key());
+    const std::int32_t key = SDF::GetInteger(itr.Key());
     if (key > page_index) {
       range.next_key = key;
       break;
@@ -68,7 +63,7 @@ std::optional<Range> FindRangeByLimits(const Obj* node, std::int32_t page_index)
   for (int depth = 0; depth < s_max_depth; ++depth) {
     if (const Obj* const kids = node->FindObj(SDF::e_Kids)) {
       const auto get_first_key = [kids](std::size_t i) {
-        return ToInteger(kids->GetAt(i)->Get(SDF::e_Limits).Value()->GetAt(0));
+        return SDF::GetInteger(kids->GetAt(i)->Get(SDF::e_Limits).Value()->GetAt(0));
       };
       const std::size_t next = CountUpTo(kids->Size(), page_index, get_first_key);
       if (next == 0) return std::nullopt;
@@ -78,7 +73,7 @@ std::optional<Range> FindRangeByLimits(const Obj* node, std::int32_t page_index)
     }
     const Obj* const entries = node->FindObj(SDF::e_Nums);
     if (!entries || entries->Size() % 2 != 0) return std::nullopt;
-    const auto get_key = [entries](std::size_t i) { return ToInteger(entries->GetAt(2 * i)); };
+    const auto get_key = [entries](std::size_t i) { return SDF::GetInteger(entries->GetAt(2 * i)); };
     const std::size_t next = CountUpTo(entries->Size() / 2, page_index, get_key);
     if (next == 0) return std::nullopt;
     if (next < entries->Size() / 2) range.next_key = get_key(next);
@@ -143,7 +138,7 @@ void PageLabel::SetPrefix(const UString& prefix) {
 
 std::int32_t PageLabel::GetStart() const {
   const Obj* const start = IsValid() ? mp_label->FindObj(SDF::e_St) : nullptr;
-  return start && start->IsNumber() ? ToInteger(start) : 1;
+  return start && start->IsNumber() ? SDF::GetInteger(start) : 1;
 }
 
 void PageLabel::SetStart(std::int32_t start) {

@@ -5,7 +5,6 @@
 #include <iterator>
 #include <unordered_set>
 
-#include "Common/Numbers.h"
 #include "SDF/Array.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Ownership.h"

@@ -11,8 +11,12 @@ namespace flx::SDF {
 
 namespace {
 
-// The address sanitizer sees mistakes only in blocks of the general allocator.
-#if defined(__SANITIZE_ADDRESS__)
+// The address sanitizer sees mistakes only in blocks of the general allocator. Each compiler has its own way
+// to tell that it is there.
+#ifndef __has_feature
+#define __has_feature(feature) 0
+#endif
+#if defined(__SANITIZE_ADDRESS__) || __has_feature(address_sanitizer)
 constexpr std::size_t largest_block = 0;
 #else
 constexpr std::size_t largest_block = 128;

@@ -1,6 +1,7 @@
 #include "SDF/Values.h"
 
 #include "Common/Exception.h"
+#include "Common/Numbers.h"
 
 namespace flx::SDF {
 
@@ -12,6 +13,10 @@ Obj& Require(Obj* obj) {
 const Obj& Require(const Obj* obj) { return Require(const_cast<Obj*>(obj)); }
 
 bool IsNamed(const Obj* obj, std::string_view name) { return obj && obj->IsName() && obj->GetName() == name; }
+
+std::int32_t GetInteger(const Obj* number) {
+  return Common::SaturatedInteger<std::int32_t>(Require(number).GetNumber());
+}
 
 UString GetText(const Obj* obj) {
   UString text;

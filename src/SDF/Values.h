@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <string_view>
 
 #include "Common/UString.h"
@@ -13,6 +14,8 @@ inline bool Exists(const Obj* obj) { return obj && !(obj->IsIndirect() && obj->I
 Obj& Require(Obj* obj);
 const Obj& Require(const Obj* obj);
 bool IsNamed(const Obj* obj, std::string_view name);
+// The nearest integer towards 0, or the largest there is. Throws unless it is a number.
+std::int32_t GetInteger(const Obj* number);
 // Empty unless it is a string.
 UString GetText(const Obj* obj);
 

@@ -129,6 +129,26 @@ TEST(BookmarkHostile, EndsCircles) {
   }
 }
 
+// Neighbours should be indirect objects, as two items refer to each.
+TEST(BookmarkHostile, LinksDirectItems) {
+  const std::vector<std::string_view> objs = {
+      "<< /Type /Catalog /Pages << >> >>",
+      "<< /Title (b) /Parent << /Last 2 0 R >> /Prev << /Title (a) >> /Next << /Title (c) >> >>"};
+  const auto list_from_first = [](Bookmark item) {
+    while (item.GetPrev().IsValid()) item = item.GetPrev();
+    return List(item);
+  };
+  PDFDoc doc = MakeDoc(objs);
+  Bookmark item(doc.GetSDFDoc().GetObj(2));
+  item.AddPrev(Make(doc, u"x"));
+  item.AddNext(Make(doc, u"y"));
+  EXPECT_EQ(list_from_first(item), "axbyc");
+  item.Unlink();
+  EXPECT_EQ(List(item), "b");
+  PDFDoc other = MakeDoc(objs);
+  Bookmark(other.GetSDFDoc().GetObj(2)).Unlink();
+}
+
 TEST(BookmarkHostile, TakesVeryDeepOutlines) {
   PDFDoc doc;
   Bookmark top = Make(doc, u"0");
