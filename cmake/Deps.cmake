@@ -1,18 +1,30 @@
 # Every library that the kit calls, found once. scripts/setup installs them.
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
+find_package(OpenSSL REQUIRED COMPONENTS Crypto)
+
+# A program that finds and loads a dozen image libraries first takes twice as long to start.
+if(LUMORA_STATIC_LIBRARIES)
+  set(CMAKE_FIND_LIBRARY_SUFFIXES .a .so)
+endif()
 find_package(ZLIB REQUIRED)
 find_package(PNG REQUIRED)
 find_package(JPEG REQUIRED)
 find_package(TIFF REQUIRED)
 find_package(LibLZMA REQUIRED)
 find_package(EXPAT REQUIRED)
-find_package(OpenSSL REQUIRED COMPONENTS Crypto)
 find_package(GIF REQUIRED)
 pkg_check_modules(openjp2 REQUIRED IMPORTED_TARGET libopenjp2)
 pkg_check_modules(lcms2 REQUIRED IMPORTED_TARGET lcms2)
 pkg_check_modules(lept REQUIRED IMPORTED_TARGET lept)
 pkg_check_modules(jxr REQUIRED IMPORTED_TARGET libjxr)
+if(LUMORA_STATIC_LIBRARIES)
+  # A shared libtiff brings these along.
+  foreach(name webp zstd Lerc jbig deflate)
+    find_library(tiff_${name} ${name} REQUIRED)
+    target_link_libraries(TIFF::TIFF INTERFACE ${tiff_${name}})
+  endforeach()
+endif()
 
 if(LUMORA_TESTS)
   find_package(GTest REQUIRED)
