@@ -249,7 +249,7 @@ private:
   bool m_disk_caching = s_disk_caching;
   std::unique_ptr<TempFile> mp_temp_file;
   std::unique_ptr<Filters::Filter> mp_input;
-  XRefTable m_xref;
+  XRefTable m_xref{*this};
   std::unique_ptr<ObjParser> mp_obj_parser;
   // Where objects really are, once somebody missed one.
   std::optional<std::vector<std::uint64_t>> m_found_offsets;

@@ -9,7 +9,7 @@ namespace flx::SDF {
 ObjLoader::ObjLoader(XRefTable& table)
     : m_table(table), m_kept(table.Size()), m_failed_reads(Filters::BlockInputFilter::CountFailedReads()) {
   for (std::size_t i = 0; i < m_kept.size(); ++i) {
-    const Indirect* const entry = table.Find(i);
+    const Indirect* const entry = table.FindMade(i);
     m_kept[i] = entry && entry->IsLoaded();
   }
 }
@@ -17,7 +17,7 @@ ObjLoader::ObjLoader(XRefTable& table)
 ObjLoader::~ObjLoader() {
   // By position, since the objects may have other numbers now.
   for (std::size_t i = 1; i < m_kept.size() && i < m_table.Size(); ++i)
-    if (Indirect* const entry = m_kept[i] ? nullptr : m_table.Find(i); entry && entry->IsLoaded())
+    if (Indirect* const entry = m_kept[i] ? nullptr : m_table.FindMade(i); entry && entry->IsLoaded())
       entry->Unload();
 }
 

@@ -278,7 +278,7 @@ void ObjParser::EnterMembers(Indirect& stream) {
   for (std::size_t i = 0; i < members.GetCount(); ++i) {
     const UInt32 obj_num = members.GetObjNumAt(i);
     if (obj_num == 0 || obj_num >= obj_num_limit) continue;
-    std::unique_ptr<Indirect>& slot = table.Grow(obj_num);
+    XRefSlot& slot = table.Grow(obj_num);
     if (!slot)
       slot = std::make_unique<Indirect>(*mp_doc, nullptr, Indirect::s_unset_offset, obj_num, 0,
                                         Indirect::e_free, true);

@@ -33,7 +33,7 @@ Renumbering::~Renumbering() { Restore(); }
 void Renumbering::Restore() {
   for (const auto& [obj, generation] : m_generations) obj->SetField3(generation);
   for (std::size_t i = 0; i < m_table.Size(); ++i)
-    if (Indirect* const obj = m_table.Find(i)) obj->SetObjNum(static_cast<std::uint32_t>(i));
+    if (Indirect* const obj = m_table.FindMade(i)) obj->SetObjNum(static_cast<std::uint32_t>(i));
 }
 
 void Renumbering::Apply() {
@@ -55,12 +55,12 @@ void Renumbering::FreeRest(DocImpl& doc) {
   ExcludeVisitor visitor(in_use);
   for (const auto& obj : m_rest)
     if (obj && IsOnlyInMemory(m_table, *obj)) obj->GetTarget()->Accept(visitor);
-  for (std::unique_ptr<Indirect>& obj : m_rest) {
+  for (XRefSlot& obj : m_rest) {
     // Callers may hold on to whatever they got loaded.
     if (!obj || (!obj->IsLoaded() && !in_use.contains(obj.get()))) continue;
     const bool stays = IsOnlyInMemory(m_table, *obj);
     obj->SetObjNum(static_cast<std::uint32_t>(m_table.Size()));
-    Indirect* const kept = m_table.PushBack(std::move(obj));
+    Indirect* const kept = m_table.PushBack(obj.Take());
     if (stays) continue;
     doc.FreeObj(kept);
     kept->SetModified(false);

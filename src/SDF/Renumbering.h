@@ -1,13 +1,11 @@
 #pragma once
 #include <cstdint>
-#include <memory>
 #include <utility>
 #include <vector>
 
+#include "SDF/XRefTable.h"
+
 namespace flx::SDF {
-class DocImpl;
-class Indirect;
-class XRefTable;
 
 // Gives objects the numbers that they have in the file being written, so that references come out right. The
 // document has its old numbers back in the end, unless the save succeeds. Meanwhile no object can be loaded.
@@ -32,7 +30,7 @@ private:
   std::vector<Indirect*> m_objs;
   // Those that had another one than 0.
   std::vector<std::pair<Indirect*, std::uint32_t>> m_generations;
-  std::vector<std::unique_ptr<Indirect>> m_rest;
+  std::vector<XRefSlot> m_rest;
 };
 
 }  // namespace flx::SDF

@@ -303,7 +303,7 @@ void DocImpl::InstallSecurityHandler(std::unique_ptr<SecurityHandler> handler) {
 void DocImpl::DecipherLoadedObjs() {
   const Obj* const encrypt_dict = GetTrailer()->FindObj(e_Encrypt);
   for (std::size_t i = 1; i < m_xref.Size(); ++i) {
-    Indirect* const entry = m_xref.GetAt(i).get();
+    Indirect* const entry = m_xref.FindMade(i);
     if (entry && entry != encrypt_dict && IsFromFile(*entry) && entry->GetTarget()) {
       DecipherStrings(*entry->GetTarget(), *mp_file_security_handler, entry->GetObjNum(), entry->GetGenNum());
     }
@@ -357,7 +357,7 @@ Indirect* DocImpl::TakeFreeEntry() {
   Indirect& head = *GetObj(0);
   const std::uint64_t obj_num = head.GetOffset();
   if (obj_num == 0 || obj_num >= m_xref.Size()) return nullptr;
-  std::unique_ptr<Indirect>& slot = m_xref.GetAt(obj_num);
+  XRefSlot& slot = m_xref.GetAt(obj_num);
   if (!slot) {
     slot = std::make_unique<Indirect>(*this, nullptr, 0, static_cast<std::uint32_t>(obj_num), 0,
                                       Indirect::e_free, true);
@@ -465,7 +465,7 @@ void DocImpl::SwapXRefEntries(std::uint32_t first, std::uint32_t second) {
 void DocImpl::ClearMarks() {
   m_xref.Merge();
   for (std::size_t i = 0; i < m_xref.Size(); ++i) {
-    if (Indirect* const entry = m_xref.GetAt(i).get()) entry->SetMark(false);
+    if (Indirect* const entry = m_xref.FindMade(i)) entry->SetMark(false);
   }
 }
 

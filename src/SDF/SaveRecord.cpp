@@ -107,7 +107,7 @@ void SaveRecord::Apply(DocImpl& doc) const {
   for (std::size_t i = m_entries.size(); i-- > 0;) {
     const Entry& written = m_entries[i];
     if (!written.is_changed) continue;
-    std::unique_ptr<Indirect>& entry = table.GetAt(i);
+    XRefSlot& entry = table.GetAt(i);
     if (!entry)
       entry =
           std::make_unique<Indirect>(doc, nullptr, 0, static_cast<std::uint32_t>(i), 0, written.type, false);

@@ -44,7 +44,7 @@ std::string FormatByteRanges(const std::vector<SignatureRegistry::ByteRange>& ra
 
 // The full name of the field with this value, for messages.
 std::string FindFieldName(const Obj& signature_dict) {
-  XRefTable& xref = signature_dict.GetOwner()->GetDocImpl().GetXRefTable();
+  const XRefTable& xref = signature_dict.GetOwner()->GetDocImpl().GetXRefTable();
   const auto has_signature = [&](const Obj* target) {
     if (!target || !target->IsDict()) return false;
     const Obj* const value = target->FindObj(e_V);
@@ -52,7 +52,7 @@ std::string FindFieldName(const Obj& signature_dict) {
   };
   const Obj* field = nullptr;
   for (std::size_t i = 1; i < xref.Size() && !field; ++i) {
-    const Indirect* const entry = xref.GetAt(i).get();
+    const Indirect* const entry = xref.FindMade(i);
     if (entry && has_signature(entry->GetTarget())) field = entry;
   }
   std::string name;

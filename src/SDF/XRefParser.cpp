@@ -154,8 +154,7 @@ void XRefParser::Parse() {
     head.SetOffset(0);
   }
   for (std::size_t i = 0; i < m_table.Size(); ++i)
-    if (Indirect* const entry = m_table.GetAt(i).get();
-        entry && entry->GetOffset() == Indirect::s_unset_offset)
+    if (Indirect* const entry = m_table.FindMade(i); entry && entry->GetOffset() == Indirect::s_unset_offset)
       entry->SetOffset(0);
   if (GetPDFALevel() != 0) CheckPDFAFileIDs(*trailer1, *trailer);
 }
@@ -180,15 +179,15 @@ Obj* XRefParser::ParseXRef(std::uint64_t offset, bool first) {
 // cross-reference stream says where they are.
 void XRefParser::ParseHiddenSection(std::uint64_t offset) {
   const auto entries = std::move(m_new_free_entries);
-  for (const auto& [entry, next_free] : entries) entry->SetOffset(Indirect::s_unset_offset);
+  for (const auto& [obj_num, next_free] : entries) m_table.Find(obj_num)->SetOffset(Indirect::s_unset_offset);
   ParseXRef(offset, false);
-  for (const auto& [entry, next_free] : entries)
-    if (entry->GetOffset() == Indirect::s_unset_offset) entry->SetOffset(next_free);
+  for (const auto& [obj_num, next_free] : entries)
+    if (!m_table.IsListed(obj_num)) m_table.Find(obj_num)->SetOffset(next_free);
 }
 
 Obj* XRefParser::TakeTrailer(bool first) {
   OwnedValue trailer = TakeStack();
-  std::unique_ptr<Indirect>& head = m_table.Grow(0);
+  XRefSlot& head = m_table.Grow(0);
   if (!head)
     head = std::make_unique<Indirect>(*mp_doc, nullptr, Indirect::s_unset_offset, 0, 65535, Indirect::e_free,
                                       false);
@@ -207,20 +206,12 @@ Obj* XRefParser::TakeTrailer(bool first) {
   return m_trailers.emplace_back(std::move(trailer)).get();
 }
 
-Indirect* XRefParser::AddEntry(std::uint64_t obj_num, Indirect::EntryType type, std::uint64_t offset,
-                               std::uint32_t generation) {
-  std::unique_ptr<Indirect>& slot = m_table.Grow(obj_num);
-  if (slot && slot->GetOffset() != Indirect::s_unset_offset) return nullptr;
+bool XRefParser::AddEntry(std::uint64_t obj_num, Indirect::EntryType type, std::uint64_t offset,
+                          std::uint32_t generation) {
+  if (m_table.IsListed(obj_num)) return false;
   FLX_CHECK(type != Indirect::e_in_use || offset < m_file_size, "Bad xref");
-  if (!slot) {
-    slot = std::make_unique<Indirect>(*mp_doc, nullptr, offset, static_cast<std::uint32_t>(obj_num),
-                                      generation, type, false);
-  } else {
-    slot->SetField1(type);
-    slot->SetOffset(offset);
-    slot->SetField3(generation);
-  }
-  return slot.get();
+  m_table.List(obj_num, type, offset, generation);
+  return true;
 }
 
 // Puts the lines of one classic table into place. Some programs start the numbers of a whole table at 1 in
@@ -268,9 +259,9 @@ private:
     const bool in_use =
         line.in_use && (line.offset != 0 || obj_num == m_parser.mp_doc->GetFileStructure().first_obj_num);
     const std::uint64_t offset = in_use ? line.offset + m_parser.m_header_offset : line.offset;
-    Indirect* const entry =
-        m_parser.AddEntry(obj_num, in_use ? Indirect::e_in_use : Indirect::e_free, offset, line.generation);
-    if (entry && !in_use) m_parser.m_new_free_entries.emplace_back(entry, offset);
+    const Indirect::EntryType type = in_use ? Indirect::e_in_use : Indirect::e_free;
+    if (m_parser.AddEntry(obj_num, type, offset, line.generation) && !in_use)
+      m_parser.m_new_free_entries.emplace_back(obj_num, offset);
   }
 
   XRefParser& m_parser;
@@ -458,7 +449,7 @@ void XRefParser::ReadXRefStream(Filters::FilterReader& reader, const std::array<
     const auto generation = static_cast<std::uint32_t>(get_field(field1_sz + field2_sz, field3_sz));
     if (type > Indirect::e_compressed) {
       // A kind of entry from the future. It counts as null.
-      if (Indirect* const entry = AddEntry(obj_num, Indirect::e_in_use, 0, 0)) entry->SetModified(true);
+      if (AddEntry(obj_num, Indirect::e_in_use, 0, 0)) m_table.Find(obj_num)->SetModified(true);
     } else if (type != Indirect::e_in_use) {
       AddEntry(obj_num, static_cast<Indirect::EntryType>(type), offset, generation);
     } else if (offset == 0 && obj_num != mp_doc->GetFileStructure().first_obj_num) {
@@ -480,7 +471,7 @@ bool XRefParser::ContainerOperator(std::string_view) {
     return true;
   }
   FLX_CHECK(*obj_num <= XRefTable::s_max_obj_num, "Bad xref");
-  std::unique_ptr<Indirect>& slot = m_table.Grow(*obj_num);
+  XRefSlot& slot = m_table.Grow(*obj_num);
   if (!slot)
     slot = std::make_unique<Indirect>(*mp_doc, nullptr, Indirect::s_unset_offset, *obj_num,
                                       Common::SaturatedInteger<std::uint16_t>(generation), Indirect::e_free,

@@ -49,9 +49,9 @@ private:
   std::optional<std::uint64_t> ReadObjNumAt(std::uint64_t offset);
   void ReadXRefStream(Filters::FilterReader& reader, const std::array<std::size_t, 3>& widths,
                       std::uint64_t start, std::uint64_t count);
-  // Keeps what a newer section said about the number; null then.
-  Indirect* AddEntry(std::uint64_t obj_num, Indirect::EntryType type, std::uint64_t offset,
-                     std::uint32_t generation);
+  // Keeps what a newer section said about the number; false then.
+  bool AddEntry(std::uint64_t obj_num, Indirect::EntryType type, std::uint64_t offset,
+                std::uint32_t generation);
   Obj* TakeTrailer(bool first);
   std::optional<std::uint64_t> GetSectionOffset(const Obj& trailer, StdName key) const;
   void CheckPDFAFileIDs(const Obj& first_trailer, const Obj& last_trailer) const;
@@ -61,8 +61,8 @@ private:
   std::uint64_t m_header_offset = 0;
   // The chain of sections is still followed after later ones are read, so their trailers are kept here.
   std::vector<OwnedValue> m_trailers;
-  // The entries that the last classic table added as free, with their next free numbers.
-  std::vector<std::pair<Indirect*, std::uint64_t>> m_new_free_entries;
+  // The numbers that the last classic table added as free, with the next free ones.
+  std::vector<std::pair<std::uint64_t, std::uint64_t>> m_new_free_entries;
 };
 
 }  // namespace flx::SDF

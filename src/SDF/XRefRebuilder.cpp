@@ -27,7 +27,7 @@ bool HasType(const Obj& dict, StdName type) {
 void FillEmptySlots(DocImpl& doc) {
   XRefTable& table = doc.GetXRefTable();
   for (std::size_t obj_num = 0; obj_num < table.Size(); ++obj_num) {
-    std::unique_ptr<Indirect>& slot = table.GetAt(obj_num);
+    XRefSlot& slot = table.GetAt(obj_num);
     if (!slot)
       slot = std::make_unique<Indirect>(doc, nullptr, 0, static_cast<std::uint32_t>(obj_num), 1,
                                         Indirect::e_free, false);
@@ -296,7 +296,7 @@ bool XRefRebuilderImpl::ContainerOperator(std::string_view keyword) {
     return true;
   }
   // It may still be found in an object stream.
-  std::unique_ptr<Indirect>& slot = m_table.Grow(*obj_num);
+  XRefSlot& slot = m_table.Grow(*obj_num);
   if (!slot)
     slot =
         std::make_unique<Indirect>(*mp_doc, nullptr, 0, static_cast<std::uint32_t>(*obj_num),

@@ -5,7 +5,24 @@
 
 namespace flx::SDF {
 
-std::unique_ptr<Indirect>& XRefTable::GetOverflowAt(std::size_t obj_num) {
+bool XRefSlot::List(Indirect::EntryType type, std::uint64_t offset, std::uint32_t generation) {
+  if (offset >= std::uint64_t{1} << 45 || generation > 0xFFFF) return false;
+  m_value.store(offset << 19 | std::uint64_t{generation} << 3 | std::uint64_t{type} << 1 | 1,
+                std::memory_order_relaxed);
+  return true;
+}
+
+Indirect* XRefSlot::MakeListed(std::uint64_t value, DocImpl& doc, std::uint64_t obj_num) const {
+  auto made = std::make_unique<Indirect>(doc, nullptr, value >> 19, static_cast<std::uint32_t>(obj_num),
+                                         static_cast<std::uint32_t>(value >> 3 & 0xFFFF),
+                                         static_cast<Indirect::EntryType>(value >> 1 & 3), false);
+  // Another thread may have been quicker.
+  const bool is_first = m_value.compare_exchange_strong(value, reinterpret_cast<std::uintptr_t>(made.get()),
+                                                        std::memory_order_acq_rel, std::memory_order_acquire);
+  return is_first ? made.release() : ToIndirect(value);
+}
+
+XRefSlot& XRefTable::GetOverflowAt(std::size_t obj_num) {
   const std::lock_guard lock(m_mutex);
   return m_overflow[obj_num - m_entries.size()];
 }
@@ -34,19 +51,37 @@ void XRefTable::Reserve(std::size_t size) {
   m_entries.reserve(size);
 }
 
-std::unique_ptr<Indirect>& XRefTable::Grow(std::size_t obj_num) {
+XRefSlot& XRefTable::Grow(std::size_t obj_num) {
   if (obj_num >= m_entries.size()) {
     Merge();
     if (obj_num >= m_entries.capacity())
       m_entries.reserve(std::max(obj_num + 1024, m_entries.capacity() + m_entries.capacity() / 2));
     if (obj_num >= m_entries.size()) m_entries.resize(obj_num + 1);
   }
-  return m_entries[obj_num];
+  return GetAt(obj_num);
+}
+
+bool XRefTable::IsListed(std::size_t obj_num) const {
+  if (obj_num >= m_entries.size()) return false;
+  const XRefSlot& slot = m_entries[obj_num];
+  return slot.IsListed() || (slot && slot->GetOffset() != Indirect::s_unset_offset);
+}
+
+void XRefTable::List(std::size_t obj_num, Indirect::EntryType type, std::uint64_t offset,
+                     std::uint32_t generation) {
+  XRefSlot& slot = Grow(obj_num);
+  if (!slot && slot.List(type, offset, generation)) return;
+  if (!slot)
+    slot = std::make_unique<Indirect>(m_doc, nullptr, offset, static_cast<std::uint32_t>(obj_num), generation,
+                                      type, false);
+  slot->SetField1(type);
+  slot->SetOffset(offset);
+  slot->SetField3(generation);
 }
 
 Indirect* XRefTable::PushBack(std::unique_ptr<Indirect> entry) {
   Merge();
-  return m_entries.emplace_back(std::move(entry)).get();
+  return (m_entries.emplace_back() = std::move(entry)).get();
 }
 
 void XRefTable::Clear() {
