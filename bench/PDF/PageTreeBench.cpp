@@ -117,6 +117,22 @@ void ImportPages(benchmark::State& state) {
 }
 BENCHMARK(ImportPages)->Unit(benchmark::kMillisecond);
 
+// Every bookmark changes the document, but not the numbers of its pages.
+void BookmarkPages(benchmark::State& state) {
+  const int page_count = 20000;
+  PDFDoc doc;
+  for (int i = 0; i < page_count; ++i) doc.PagePushBack(doc.PageCreate());
+  for (auto _ : state) {
+    for (int i = 1; i <= page_count; ++i) {
+      Bookmark item = Bookmark::Create(doc.GetSDFDoc(), UString(u"Page"));
+      item.SetAction(IMPL_FLX_DestinationCreateFit(doc.GetPage(i).GetSDFObj()));
+      doc.AddRootBookmark(item);
+    }
+  }
+  state.SetItemsProcessed(state.iterations() * page_count);
+}
+BENCHMARK(BookmarkPages)->Unit(benchmark::kMillisecond);
+
 // Each item is looked at twice, as the first one also looks for circles.
 void WalkOutline(benchmark::State& state) {
   PDFDoc doc;
