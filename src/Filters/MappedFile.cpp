@@ -1,5 +1,6 @@
 #include "Filters/MappedFile.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 
@@ -72,7 +73,10 @@ std::unique_ptr<Filter> MappedFile::CreateInputIterator() {
 }
 
 std::uint64_t MappedFile::ReadBlock(std::uint64_t offset, std::span<std::uint8_t> buffer) {
-  return m_manager->GetBuffer(offset, buffer);
+  // Others may append to the file, which stays the one that was opened.
+  const auto size = static_cast<std::uint64_t>(m_entire_file_size);
+  const std::uint64_t rest = size - std::min(offset, size);
+  return m_manager->GetBuffer(offset, buffer.first(std::min<std::uint64_t>(rest, buffer.size())));
 }
 
 }  // namespace flx::Filters

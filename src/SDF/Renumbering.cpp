@@ -61,8 +61,7 @@ void Renumbering::FreeRest(DocImpl& doc) {
     const bool stays = IsOnlyInMemory(m_table, *obj);
     obj->SetObjNum(static_cast<std::uint32_t>(m_table.Size()));
     Indirect* const kept = m_table.PushBack(obj.Take());
-    if (stays) continue;
-    doc.FreeObj(kept);
+    if (!stays) doc.FreeObj(kept);
     kept->SetModified(false);
   }
   m_table.GetAt(0)->SetModified(false);

@@ -193,6 +193,20 @@ TEST_F(Saving, FailsWithoutLoss) {
   }
 }
 
+TEST_F(Saving, LetsDocumentsShareAFile) {
+  const Scratch scratch;
+  const UString path = Path(scratch.Write("source.pdf", Save(*MakeDoc())));
+  SDFDoc first(path), second(path);
+  const Values second_values{"other title", "2", "other data"};
+  SetValues(first, new_values);
+  first.Save(path, SaveIncremental, nullptr, header);
+  EXPECT_EQ(GetValues(second), old_values);
+  SetValues(second, second_values);
+  second.Save(path, SaveIncremental, nullptr, header);
+  EXPECT_EQ(GetValues(*Open(scratch.Read("source.pdf"))), second_values);
+  EXPECT_EQ(GetValues(first), new_values);
+}
+
 // A file without identifier, with the password "u". The security entries lack /Filter, /R, /P, /O and /U.
 std::string MakeEncryptedFile(const std::string& security, std::uint32_t revision) {
   PasswordEntries entries;

@@ -296,6 +296,7 @@ TEST(Linearization, LeavesADocumentToWorkOn) {
   new_page->Put(e_Contents, doc->CreateIndirectStream(std::vector<std::uint8_t>{'q'}));
 
   std::string file = Save(*doc);
+  EXPECT_FALSE(doc->IsModified());
   EXPECT_EQ(file.find("nobody"), std::string::npos);
   EXPECT_TRUE(unused->IsFree());
   EXPECT_EQ(page->GetObjNum(), 1u);
