@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-#include "SDF/Obj.h"
+#include "SDF/PoolAllocator.h"
 
 namespace flx::SDF {
 
@@ -37,7 +37,7 @@ public:
   void Clear();
 
 private:
-  std::vector<OwnedValue> m_elements;
+  std::vector<OwnedValue, PoolAllocator<OwnedValue>> m_elements;
 };
 
 }  // namespace flx::SDF

@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-#include "SDF/Obj.h"
+#include "SDF/PoolAllocator.h"
 
 namespace flx::SDF {
 
@@ -52,7 +52,7 @@ private:
   DictIterator InsertAt(std::size_t index, const Name& key);
   void EraseAndFlag(std::size_t index);
 
-  std::vector<std::unique_ptr<DictEntry>> m_entries;
+  std::vector<std::unique_ptr<DictEntry>, PoolAllocator<std::unique_ptr<DictEntry>>> m_entries;
 };
 
 }  // namespace flx::SDF

@@ -296,6 +296,7 @@ public:
   explicit Str(const char* text);
   // Encodes as a PDF text string.
   explicit Str(const UString& text);
+  ~Str() override { operator delete(mp_bytes, m_size); }
 
   Type GetType() const override { return e_string; }
   void Accept(ObjVisitor& visitor) override;
@@ -304,7 +305,7 @@ public:
   void Write(Filters::FilterWriter& writer) const override;
   std::size_t Size() const override { return m_size; }
   bool IsString() const override { return true; }
-  const std::uint8_t* GetBuffer() const override { return mp_bytes.get(); }
+  const std::uint8_t* GetBuffer() const override { return mp_bytes; }
   void GetAsPDFText(UString& text) const override;
   void SetString(const UString& text) override;
   void SetString(std::span<const std::uint8_t> bytes) override;
@@ -314,7 +315,8 @@ public:
 private:
   void Assign(std::span<const std::uint8_t> bytes);
 
-  std::unique_ptr<std::uint8_t[]> mp_bytes;
+  // From the pool of the objects.
+  std::uint8_t* mp_bytes = nullptr;
   std::size_t m_size = 0;
 };
 

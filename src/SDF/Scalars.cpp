@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <vector>
 
@@ -55,24 +56,40 @@ Obj* Name::Clone() const { return new Name(*this); }
 
 namespace {
 
-bool IsRegular(char c) { return c > ' ' && c < 0x7F && !std::strchr("#%()/<>[]{}", c); }
+using ByteSet = std::array<bool, 256>;
+
+// All visible ASCII characters but some.
+constexpr ByteSet MakePlainBytes(char first, std::string_view others) {
+  ByteSet set{};
+  for (char c = first; c < 0x7F; ++c)
+    set[static_cast<std::uint8_t>(c)] = others.find(c) == std::string_view::npos;
+  return set;
+}
+
+template <class WriteSpecial>
+void WriteText(Filters::FilterWriter& writer, std::span<const std::uint8_t> bytes, const ByteSet& plain,
+               WriteSpecial write_special) {
+  auto next = bytes.begin();
+  for (;;) {
+    const auto run_end = std::find_if(next, bytes.end(), [&](std::uint8_t byte) { return !plain[byte]; });
+    writer.WriteBuffer({next, run_end});
+    if (run_end == bytes.end()) return;
+    write_special(*run_end);
+    next = run_end + 1;
+  }
+}
 
 }  // namespace
 
 void Name::Write(Filters::FilterWriter& writer) const {
+  static constexpr ByteSet regular = MakePlainBytes('!', "#%()/<>[]{}");
   writer.WriteUChar('/');
   const std::string_view text = mp_text;
-  for (std::size_t start = 0; start < text.size();) {
-    const auto run_end = std::find_if_not(text.begin() + start, text.end(), IsRegular);
-    const std::size_t end = static_cast<std::size_t>(run_end - text.begin());
-    writer.WriteString(text.substr(start, end - start));
-    if (end < text.size()) {
-      writer.WriteUChar('#');
-      const std::uint8_t byte = static_cast<std::uint8_t>(text[end]);
-      writer.WriteHex({&byte, 1});
-    }
-    start = end + 1;
-  }
+  WriteText(writer, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}, regular,
+            [&](std::uint8_t byte) {
+              writer.WriteUChar('#');
+              writer.WriteHex({&byte, 1});
+            });
 }
 
 void Name::SetName(const char* text) {
@@ -97,23 +114,21 @@ Str::Str(const char* text) { Assign({reinterpret_cast<const std::uint8_t*>(text)
 Str::Str(const UString& text) { Assign(EncodeText(text)); }
 
 void Str::Assign(std::span<const std::uint8_t> bytes) {
-  std::unique_ptr<std::uint8_t[]> copy;
-  if (!bytes.empty()) {
-    copy.reset(new std::uint8_t[bytes.size()]);
-    std::copy(bytes.begin(), bytes.end(), copy.get());
-  }
-  mp_bytes = std::move(copy);
+  std::uint8_t* const copy = bytes.empty() ? nullptr : static_cast<std::uint8_t*>(operator new(bytes.size()));
+  std::copy(bytes.begin(), bytes.end(), copy);
+  operator delete(mp_bytes, m_size);
+  mp_bytes = copy;
   m_size = bytes.size();
 }
 
 void Str::Accept(ObjVisitor& visitor) { visitor.VisitStr(this); }
-Obj* Str::Clone() const { return new Str(std::span<const std::uint8_t>(mp_bytes.get(), m_size)); }
+Obj* Str::Clone() const { return new Str(std::span<const std::uint8_t>(mp_bytes, m_size)); }
 
 void Str::GetAsPDFText(UString& text) const {
   if (m_size == 0)
     text = UString();
   else
-    text = UString(mp_bytes.get(), static_cast<std::ptrdiff_t>(m_size), UString::e_pdftext);
+    text = UString(mp_bytes, static_cast<std::ptrdiff_t>(m_size), UString::e_pdftext);
 }
 
 namespace {
@@ -124,11 +139,10 @@ void WriteHexString(Filters::FilterWriter& writer, std::span<const std::uint8_t>
   writer.WriteUChar('>');
 }
 
-void WriteLiteralByte(Filters::FilterWriter& writer, std::uint8_t byte) {
+void WriteEscaped(Filters::FilterWriter& writer, std::uint8_t byte) {
   constexpr std::string_view escaped = "\b\t\n\f\r()\\";
   constexpr std::string_view letters = "btnfr()\\";
   const std::size_t index = escaped.find(static_cast<char>(byte));
-  if (index == std::string_view::npos && byte >= 0x20 && byte <= 0x7E) return writer.WriteUChar(byte);
   writer.WriteUChar('\\');
   if (index != std::string_view::npos) return writer.WriteUChar(static_cast<std::uint8_t>(letters[index]));
   for (const int shift : {6, 3, 0}) writer.WriteUChar(static_cast<std::uint8_t>('0' + (byte >> shift & 7)));
@@ -137,7 +151,7 @@ void WriteLiteralByte(Filters::FilterWriter& writer, std::uint8_t byte) {
 }  // namespace
 
 void Str::Write(Filters::FilterWriter& writer) const {
-  const std::span<const std::uint8_t> bytes(mp_bytes.get(), m_size);
+  const std::span<const std::uint8_t> bytes(mp_bytes, m_size);
   const SDFDoc* const doc = GetDoc();
   const DocImpl* const impl = doc ? &doc->GetImpl() : nullptr;
   if (impl && impl->EncryptsStrings() && impl->GetSecurityHandler()) {
@@ -146,8 +160,9 @@ void Str::Write(Filters::FilterWriter& writer) const {
     return WriteHexString(writer, copy);
   }
   if (impl && impl->WritesHexStrings()) return WriteHexString(writer, bytes);
+  static constexpr ByteSet unescaped = MakePlainBytes(' ', "()\\");
   writer.WriteUChar('(');
-  for (const std::uint8_t byte : bytes) WriteLiteralByte(writer, byte);
+  WriteText(writer, bytes, unescaped, [&](std::uint8_t byte) { WriteEscaped(writer, byte); });
   writer.WriteUChar(')');
 }
 

@@ -49,7 +49,7 @@ LinWriter::LinWriter(DocWriter& writer, LinInfo info)
       m_info(std::move(info)),
       m_main_objs{1, m_info.linearization_dict - 1},
       m_lengths(m_info.table_size),
-      m_made(m_info.table_size) {}
+      m_made({{m_info.hint_stream, {}}}) {}
 
 void LinWriter::Write(const char* header) {
   m_header_offset = m_writer.GetWriter().Tell();
@@ -85,8 +85,8 @@ void LinWriter::BuildObjStms() {
 
 void LinWriter::MeasureObjs() {
   for (std::uint32_t i = 1; i < m_info.table_size; ++i) {
-    if (!m_made[i].empty())
-      m_lengths[i] = m_made[i].size();
+    if (const auto made = m_made.find(i); made != m_made.end())
+      m_lengths[i] = made->second.size();
     else if (m_info.objs[i] && m_writer.GetRecord().GetAt(i).type != Indirect::e_compressed)
       m_lengths[i] = m_writer.MeasureIndirectObject(*m_info.objs[i]);
   }
@@ -142,7 +142,7 @@ void LinWriter::SetAllOffsets(std::uint64_t first_xref_room) {
 std::string LinWriter::MakeLinearizationDict() const {
   const auto entry = [](const char* key, std::uint64_t value) { return key + std::to_string(value); };
   return std::to_string(m_info.linearization_dict) + " 0 obj\r<<" + entry("/E ", m_first_page_end) +
-         entry("/H [", m_hint_offset) + entry(" ", m_made[m_info.hint_stream].size()) + "]" +
+         entry("/H [", m_hint_offset) + entry(" ", m_made.at(m_info.hint_stream).size()) + "]" +
          entry("/L ", m_file_size) + "/Linearized 1" + entry("/N ", m_info.page_sections.size()) +
          entry("/O ", m_info.page_sections[0].first) + entry("/T ", m_main_entries_offset - 1) +
          ">>\rendobj\r";
@@ -208,10 +208,10 @@ void LinWriter::WriteObjs(const ObjRange& objs) {
     const SaveRecord::Entry& entry = m_writer.GetRecord().GetAt(i);
     if (entry.type == Indirect::e_compressed) continue;
     FLX_CHECK(m_writer.GetWriter().Tell() == entry.offset, "XRef Estimate error occurred");
-    if (m_made[i].empty())
-      m_writer.WriteIndirectObject(*m_info.objs[i]);
+    if (const auto made = m_made.find(i); made != m_made.end())
+      m_writer.GetWriter().WriteBuffer(made->second);
     else
-      m_writer.GetWriter().WriteBuffer(m_made[i]);
+      m_writer.WriteIndirectObject(*m_info.objs[i]);
   }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "PDF/Linearization/LinInfo.h"
@@ -42,7 +43,7 @@ private:
   // Of each object, by number; 0 for members of object streams.
   std::vector<std::uint64_t> m_lengths;
   // Complete objects that are made for the file, by number.
-  std::vector<Bytes> m_made;
+  std::unordered_map<std::uint32_t, Bytes> m_made;
   Bytes m_first_xref, m_main_xref;
 
   // The header's own place in the output.
