@@ -1,0 +1,59 @@
+#include "SDF/XRefTable.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+#include "SDF/DocImpl.h"
+#include "SDF/SDFDoc.h"
+
+namespace flx::SDF {
+
+TEST(XRefTable, GivesListedEntriesBack) {
+  const struct {
+    Indirect::EntryType type;
+    std::uint64_t offset;
+    std::uint32_t generation;
+  } cases[] = {
+      {Indirect::e_free, 0, 65535},
+      {Indirect::e_in_use, 17, 3},
+      {Indirect::e_compressed, 8388607, 99},
+      {Indirect::e_in_use, 35184372088831, 65535},
+      // Free entries may hold any nonsense.
+      {Indirect::e_free, 35184372088832, 0},
+      {Indirect::e_compressed, 5, 65536},
+  };
+  const SDFDoc doc;
+  XRefTable table(doc.GetImpl());
+  for (std::size_t i = 0; i < std::size(cases); ++i)
+    table.List(i, cases[i].type, cases[i].offset, cases[i].generation);
+  for (std::size_t i = 0; i < std::size(cases); ++i) {
+    EXPECT_TRUE(table.IsListed(i)) << i;
+    const Indirect* const entry = table.Find(i);
+    ASSERT_TRUE(entry) << i;
+    EXPECT_EQ(entry->GetObjNum(), i);
+    EXPECT_EQ(entry->GetField1(), cases[i].type) << i;
+    EXPECT_EQ(entry->GetOffset(), cases[i].offset) << i;
+    EXPECT_EQ(entry->GetField3(), cases[i].generation) << i;
+    EXPECT_FALSE(entry->IsModified()) << i;
+  }
+}
+
+TEST(XRefTable, MakesOneObjectForAllThreads) {
+  constexpr std::size_t size = 5000;
+  const SDFDoc doc;
+  XRefTable table(doc.GetImpl());
+  for (std::size_t i = 0; i < size; ++i) table.List(i, Indirect::e_in_use, i + 1, 0);
+  std::vector<std::vector<const Indirect*>> found(4, std::vector<const Indirect*>(size));
+  std::vector<std::jthread> threads;
+  for (auto& objs : found)
+    threads.emplace_back([&] {
+      for (std::size_t i = 0; i < size; ++i) objs[i] = table.Find(i);
+    });
+  threads.clear();
+  EXPECT_EQ(found[0][size - 1]->GetOffset(), size);
+  for (const auto& objs : found) EXPECT_EQ(objs, found[0]);
+}
+
+}  // namespace flx::SDF
