@@ -42,6 +42,7 @@ MappedFile::MappedFile(const UString& path)
     : m_is_origin(true), m_manager(std::make_shared<MappingManager>()), m_path(path) {
   m_manager->Init(path);
   m_entire_file_size = static_cast<std::int64_t>(m_manager->Size());
+  m_last_bytes = ReadLastBytes();
 }
 
 MappedFile::MappedFile(MappedFile& origin)
@@ -59,6 +60,16 @@ bool MappedFile::IsAt(const UString& path) const {
   return m_manager->IsAt(path.ConvertToUtf8()) &&
          m_manager->Size() == static_cast<std::uint64_t>(m_entire_file_size);
 }
+
+std::vector<std::uint8_t> MappedFile::ReadLastBytes() const {
+  constexpr std::uint64_t most = 1024;
+  const auto size = static_cast<std::uint64_t>(m_entire_file_size);
+  std::vector<std::uint8_t> bytes(std::min(size, most));
+  bytes.resize(m_manager->GetBuffer(size - bytes.size(), bytes));
+  return bytes;
+}
+
+bool MappedFile::IsIntact() const { return ReadLastBytes() == m_last_bytes; }
 
 void MappedFile::Seek(std::int64_t offset, SeekOrigin origin) {
   const std::int64_t tmp_offset =

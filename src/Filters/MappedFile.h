@@ -1,4 +1,6 @@
 #pragma once
+#include <vector>
+
 #include "Common/UString.h"
 #include "Filters/BlockInputFilter.h"
 
@@ -19,6 +21,9 @@ public:
   void SetFilePath(const UString& path) { m_path = path; }
   // Whether the path leads to the very file that is open here, and nobody changed its size.
   bool IsAt(const UString& path) const;
+  // Whether the file still has what it had when it was opened; what others appended doesn't matter. Looks at
+  // the last bytes, which no program that writes a file anew leaves as they are.
+  bool IsIntact() const;
   void Seek(std::int64_t offset, SeekOrigin origin) override;
   std::unique_ptr<Filter> CreateInputIterator() override;
 
@@ -27,10 +32,12 @@ protected:
 
 private:
   MappedFile(MappedFile& origin);
+  std::vector<std::uint8_t> ReadLastBytes() const;
 
   bool m_is_origin;
   std::shared_ptr<MappingManager> m_manager;
   std::int64_t m_entire_file_size;
+  std::vector<std::uint8_t> m_last_bytes;
   UString m_path;
 };
 

@@ -83,9 +83,15 @@ bool ReplaceWithCopy(const File& source, const std::string& destination) {
   return file && CopyContents(source, *file) && replacement->Commit();
 }
 
+// The old contents go only once there is room for the new ones.
 bool OverwriteWithCopy(const File& source, const std::string& destination) {
-  const std::unique_ptr<File> file = File::Open(destination, File::e_write);
-  return file && CopyContents(source, *file);
+  std::unique_ptr<File> file = File::Open(destination, File::e_update);
+  if (!file) file = File::Open(destination, File::e_write);
+  if (!file) return false;
+  const std::uint64_t size = source.Size();
+  if (!file->Reserve(size)) return false;
+  if (file->Size() > size && !file->Truncate(size)) return false;
+  return CopyContents(source, *file);
 }
 
 }  // namespace
@@ -147,6 +153,17 @@ bool File::Truncate(std::uint64_t size) const {
   return ftruncate(m_descriptor, static_cast<off_t>(size)) == 0;
 }
 
+bool File::Reserve(std::uint64_t size) const {
+  const std::uint64_t old_size = Size();
+  if (size <= old_size) return true;
+  const int error = posix_fallocate(m_descriptor, 0, static_cast<off_t>(size));
+  // Devices and some file systems can't tell.
+  if (error != ENOSPC && error != EDQUOT && error != EFBIG) return true;
+  Truncate(old_size);
+  errno = error;
+  return false;
+}
+
 bool File::Sync() const {
   // Some files, such as devices, have nothing to sync.
   return fsync(m_descriptor) == 0 || errno == EINVAL || errno == ENOSYS || errno == ENOTSUP;
@@ -182,8 +199,17 @@ std::unique_ptr<FileReplacement> FileReplacement::Create(const std::string& path
       return nullptr;
     }
   }
-  const std::string new_path = NameBeside(replacement->m_path);
   // Private until it has the old version's permissions; a file without an old version gets the usual ones.
+  const int unnamed =
+      open(Folder(replacement->m_path).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, is_new ? 0666 : 0600);
+  if (unnamed >= 0) {
+    replacement->mp_unnamed.reset(new File(unnamed));
+    replacement->m_new_path = "/proc/self/fd/" + std::to_string(unnamed);
+    if (replacement->mp_unnamed->IsAt(replacement->m_new_path)) return replacement;
+    replacement->mp_unnamed.reset();
+    replacement->m_new_path.clear();
+  }
+  const std::string new_path = NameBeside(replacement->m_path);
   if (is_new) {
     const int descriptor = open(new_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (descriptor < 0) return nullptr;
@@ -196,7 +222,7 @@ std::unique_ptr<FileReplacement> FileReplacement::Create(const std::string& path
 }
 
 FileReplacement::~FileReplacement() {
-  if (!m_new_path.empty()) unlink(m_new_path.c_str());
+  if (!m_new_path.empty() && !mp_unnamed) unlink(m_new_path.c_str());
 }
 
 bool FileReplacement::Commit() {
@@ -209,6 +235,13 @@ bool FileReplacement::Commit() {
         fchown(file->m_descriptor, old.st_uid, old.st_gid) == 0 ||
         fchown(file->m_descriptor, static_cast<uid_t>(-1), old.st_gid) == 0;
     if (fchmod(file->m_descriptor, old.st_mode & 0777) != 0) return false;
+  }
+  if (mp_unnamed) {
+    // Only what has a name can take another file's place.
+    const std::string name = NameBeside(m_path);
+    if (linkat(AT_FDCWD, m_new_path.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0) return false;
+    m_new_path = name;
+    mp_unnamed.reset();
   }
   if (rename(m_new_path.c_str(), m_path.c_str()) != 0) return false;
   m_new_path.clear();

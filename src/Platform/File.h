@@ -32,6 +32,8 @@ public:
   std::uint64_t Size() const;
   // Cuts off what lies behind that many bytes.
   bool Truncate(std::uint64_t size) const;
+  // Makes the file at least that long. False when the disk is too full, and then nothing changes.
+  bool Reserve(std::uint64_t size) const;
   // Waits until the contents are on the disk.
   bool Sync() const;
 
@@ -73,6 +75,9 @@ private:
 
   std::string m_path;
   std::string m_new_path;
+  // The new version, where the system can keep it without a name until it is complete. A crash leaves nothing
+  // behind then.
+  std::unique_ptr<File> mp_unnamed;
 };
 
 // Replaces the destination with a copy of the source; writes in place only where nothing else is possible.

@@ -9,6 +9,7 @@
 #include "Filters/CountFilter.h"
 #include "Filters/ExtBufInputFilter.h"
 #include "Filters/FilterReader.h"
+#include "Filters/MappedFile.h"
 #include "PDF/PageIterator.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
@@ -273,16 +274,19 @@ void DocWriter::CopyInput(Filters::Filter& output) const {
 
 void DocWriter::WriteDocument(Filters::Filter& output, const char* header) {
   m_writer = Filters::FilterWriter(output);
-  if (m_is_copy) {
+  if (m_is_copy)
     CopyInput(output);
-    return m_writer.FlushAll();
-  }
-  if (m_linearized) {
+  else if (m_linearized)
     m_doc.GetOwner().WriteLinearized(*this, header);
-    m_writer.FlushAll();
-    return m_loader->CheckReads();
-  }
+  else
+    WriteObjects(header);
+  m_writer.FlushAll();
+  if (m_loader) m_loader->CheckReads();
+  const auto* const input = dynamic_cast<Filters::MappedFile*>(m_doc.GetInput());
+  FLX_CHECK(!input || input->IsIntact(), "Another program has changed the file");
+}
 
+void DocWriter::WriteObjects(const char* header) {
   if (m_flags & SaveRemoveUnused) RemoveUnused();
   std::vector<ObjStream> streams;
   if (m_incremental) {
@@ -303,8 +307,6 @@ void DocWriter::WriteDocument(Filters::Filter& output, const char* header) {
   for (std::size_t i = 0; i < m_record->Size() && !has_changes; ++i)
     has_changes = m_record->GetAt(i).is_changed;
   if (has_changes) WriteXRefAndTrailer();
-  m_writer.FlushAll();
-  m_loader->CheckReads();
 }
 
 void DocWriter::WriteHeader(const char* header) {

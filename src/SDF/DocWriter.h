@@ -80,6 +80,7 @@ private:
   void FindPages();
   Obj* FindCatalog() const;
 
+  void WriteObjects(const char* header);
   void RemoveUnused();
   void ReuseOldStreams();
   std::vector<ObjStream> AssembleObjectStreams();

@@ -14,8 +14,10 @@
 #include "Platform/File.h"
 #include "SDF/DocImpl.h"
 #include "SDF/DocWriter.h"
+#include "SDF/FileUpdate.h"
 #include "SDF/ObjParser.h"
 #include "SDF/SharedResource.h"
+#include "SDF/SignatureRegistry.h"
 #include "SDF/TempFile.h"
 
 namespace flx::SDF {
@@ -45,33 +47,18 @@ auto ReportFailures(const char* function, Function save) {
   }
 }
 
+void CompleteSignatures(DocWriter& writer, const UString& path, Filters::StdFile& output) {
+  Filters::MappedFile input(path);
+  writer.CompleteSignatures(input, output);
+  output.Flush();
+}
+
 // Returns the finished file, opened for the document.
 std::unique_ptr<Filters::MappedFile> WriteFile(DocWriter& writer, Filters::StdFile& output,
                                                const UString& path, const char* header) {
   writer.WriteDocument(output, header);
-  auto input = std::make_unique<Filters::MappedFile>(path);
-  writer.CompleteSignatures(*input->CreateInputIterator(), output);
-  output.Flush();
-  return input;
-}
-
-// Takes the update back when it can't be completed.
-void AppendUpdate(DocWriter& writer, const UString& path, const char* header) {
-  const std::shared_ptr<Platform::File> file =
-      Platform::File::Open(path.ConvertToUtf8(), Platform::File::e_update);
-  FLX_CHECK(file, "Unable to open the file");
-  const std::uint64_t old_size = file->Size();
-  std::unique_ptr<Filters::MappedFile> input;
-  try {
-    Filters::StdFile output(file, s_buffer_size);
-    output.Seek(0, Filters::Filter::e_end);
-    input = WriteFile(writer, output, path, header);
-    FLX_CHECK(file->Sync(), "Error writing to the file");
-  } catch (...) {
-    file->Truncate(old_size);
-    throw;
-  }
-  writer.Commit(std::move(input));
+  CompleteSignatures(writer, path, output);
+  return std::make_unique<Filters::MappedFile>(path);
 }
 
 std::unique_ptr<Filters::MemoryFilter> WriteToMemory(DocWriter& writer, std::uint64_t old_size,
@@ -115,7 +102,12 @@ void DocImpl::SaveToFile(const UString& path, std::uint32_t flags, ProgressMonit
   const auto* const present = dynamic_cast<Filters::MappedFile*>(mp_input.get());
   if ((flags & SaveIncremental) && present && present->IsAt(path)) {
     DocWriter writer(*this, flags, progress);
-    if (writer.IsIncremental()) return AppendUpdate(writer, path, header);
+    // Signatures are filled in when the file is complete, and a damaged file has no old end to keep.
+    if (writer.IsIncremental() && !mp_signatures->HasPending() && m_xref.GetLastXRefOffset() != 0) {
+      FileUpdate update(path, m_xref.GetLastXRefOffset() - m_structure.header_offset);
+      writer.WriteDocument(update, header);
+      return writer.Commit(update.Commit());
+    }
   }
   if (!SaveAsNewVersion(path, flags, progress, header)) SaveInPlace(path, flags, progress, header);
 }
@@ -135,8 +127,9 @@ bool DocImpl::SaveAsNewVersion(const UString& path, std::uint32_t flags, Progres
     input = WriteFile(writer, output, new_path, header);
   }
   if (!replacement->Commit()) {
-    // Files that are mounted by themselves are busy for ever.
-    FLX_CHECK(errno == EBUSY, "Error writing to the file");
+    // Files that are mounted by themselves are busy for ever, and some folders let only owners replace a
+    // file.
+    FLX_CHECK(errno == EBUSY || errno == EPERM, "Error writing to the file");
     return false;
   }
   input->SetFilePath(path);
@@ -156,9 +149,12 @@ void DocImpl::SaveInPlace(const UString& path, std::uint32_t flags, ProgressMoni
     if (writer.IsIncremental()) writer.CopyInput(*output);
     input = WriteFile(writer, *output, new_version.CreateName(), header);
   }
-  // The document reads on from the temporary file, which exists as long as it is open.
+  // Should the program end while it writes over the file, this is the only good copy.
+  const UString kept_path = new_version.Keep();
   const bool success = new_version.CopyTo(path);
-  const UString saved_path = success ? path : new_version.Keep();
+  // The document reads on from the temporary file, which exists as long as it is open.
+  if (success) new_version.Remove();
+  const UString& saved_path = success ? path : kept_path;
   input->SetFilePath(saved_path);
   writer.Commit(std::move(input));
   if (!success) m_last_save_flags = flags;
@@ -218,10 +214,8 @@ void DocImpl::Save2(std::unique_ptr<Filters::Filter> output, std::uint32_t flags
     }
     // The output itself may only be able to append.
     Filters::StdFile file(output->GetFilePath(), Filters::StdFile::e_update_mode);
-    auto input = std::make_unique<Filters::MappedFile>(output->GetFilePath());
-    writer.CompleteSignatures(*input->CreateInputIterator(), file);
-    file.Flush();
-    writer.Commit(std::move(input));
+    CompleteSignatures(writer, output->GetFilePath(), file);
+    writer.Commit(std::make_unique<Filters::MappedFile>(output->GetFilePath()));
   });
 }
 

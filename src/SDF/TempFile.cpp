@@ -5,7 +5,6 @@
 #include <chrono>
 #include <filesystem>
 #include <string>
-#include <utility>
 
 #include "Common/Exception.h"
 #include "Common/ProcessTag.h"
@@ -85,7 +84,9 @@ void RemoveUnlessOpen(const std::string& path) {
 
 TempFile::TempFile() = default;
 
-TempFile::~TempFile() { Remove(); }
+TempFile::~TempFile() {
+  if (!m_is_kept) Remove();
+}
 
 const UString& TempFile::CreateName() {
   if (m_path.IsEmpty()) {
@@ -141,8 +142,9 @@ UString TempFile::Keep() {
   const UString kept(InTempFolder("FlxSaved-" + MakeUuid() + ".pdf"), UString::e_utf8);
   fs::rename(m_path.ConvertToUtf8(), kept.ConvertToUtf8(), error);
   m_stream.reset();
-  const UString old_path = std::exchange(m_path, UString());
-  return error ? old_path : kept;
+  m_is_kept = true;
+  if (!error) m_path = kept;
+  return m_path;
 }
 
 void TempFile::RemoveStaleFiles(std::string_view prefix) {

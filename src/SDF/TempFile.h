@@ -36,7 +36,8 @@ public:
   // Puts a copy into the destination's place in one step. GetErrorMessage tells why it failed.
   bool CopyTo(const UString& destination);
   const UString& GetErrorMessage() const { return m_error; }
-  // Leaves the file to the user, under a name that no clean-up touches. Returns its path.
+  // Leaves the file to the user unless Remove is called, under a name that no clean-up touches. Returns its
+  // path.
   UString Keep();
 
   // Removes what crashed processes left in the temporary folder: files named prefix-number-number-anything
@@ -47,6 +48,7 @@ private:
   std::shared_ptr<Platform::File> m_stream;  // Locked, so that no clean-up takes the file away.
   UString m_path;
   std::uint32_t m_process_id = 0;  // Who made the path.
+  bool m_is_kept = false;
   UString m_error;
 };
 

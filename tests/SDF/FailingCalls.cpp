@@ -59,7 +59,7 @@ int open(const char* path, int flags, ...) {
   va_list arguments;
   va_start(arguments, flags);
   // NOLINTNEXTLINE(clang-analyzer-valist.Uninitialized): it doesn't know va_start here
-  const int mode = flags & O_CREAT ? va_arg(arguments, int) : 0;
+  const int mode = flags & O_CREAT || (flags & O_TMPFILE) == O_TMPFILE ? va_arg(arguments, int) : 0;
   va_end(arguments);
   return Fails() ? -1 : next(path, flags, mode);
 }

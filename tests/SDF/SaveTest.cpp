@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <set>
 #include <string>
+
+#include <unistd.h>
 
 #include "Common/Exception.h"
 #include "Common/UString.h"
@@ -205,6 +208,54 @@ TEST_F(Saving, LetsDocumentsShareAFile) {
   second.Save(path, SaveIncremental, nullptr, header);
   EXPECT_EQ(GetValues(*Open(scratch.Read("source.pdf"))), second_values);
   EXPECT_EQ(GetValues(first), new_values);
+}
+
+// Looks at the target after each object.
+struct Witness final : ProgressMonitor {
+  explicit Witness(const Scratch& folder) : scratch(folder) {}
+  void SetRange(std::size_t, std::size_t) override {}
+  void Start(int) override {}
+  void Step() override {
+    const std::string file = scratch.Read("source.pdf");
+    const std::unique_ptr<SDFDoc> doc = Open(file);
+    is_always_old &= GetValues(*doc) == old_values && !doc->GetImpl().GetFileStructure().repaired;
+    largest_size = std::max(largest_size, file.size());
+  }
+  const Scratch& scratch;
+  bool is_always_old = true;
+  std::size_t largest_size = 0;
+};
+
+// Whenever a program or the power fails.
+TEST_F(Saving, KeepsTheOldVersionUntilTheNewOneIsComplete) {
+  for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{SaveIncremental}}) {
+    const Scratch scratch;
+    const std::string old_file = Save(*MakeDoc());
+    SDFDoc doc(Path(scratch.Write("source.pdf", old_file)));
+    SetValues(doc, new_values);
+    for (int i = 0; i < 5; ++i) doc.CreateIndirectStream(Bytes(new_values.data));
+    Witness witness(scratch);
+    doc.Save(Path(scratch.Path("source.pdf")), flags, &witness, header);
+    EXPECT_TRUE(witness.is_always_old);
+    // An update is written into the file itself.
+    EXPECT_EQ(witness.largest_size > old_file.size(), flags == SaveIncremental);
+    EXPECT_EQ(GetValues(*Open(scratch.Read("source.pdf"))), new_values);
+  }
+}
+
+TEST_F(Saving, RefusesFilesThatOtherProgramsWroteAnew) {
+  const std::string source = Save(*MakeDoc());
+  for (const std::string& other : {std::string("short"), source + source}) {
+    for (const std::uint32_t flags : full_and_incremental) {
+      const Scratch scratch;
+      SDFDoc doc(Path(scratch.Write("source.pdf", source)));
+      doc.GetRoot()->PutBool("New", true);
+      scratch.Write("source.pdf", other.substr(1));
+      EXPECT_NE(GetMessage([&] { doc.Save(Path(scratch.Path("source.pdf")), flags, nullptr, header); }),
+                "no exception");
+      EXPECT_EQ(scratch.Read("source.pdf"), other.substr(1));
+    }
+  }
 }
 
 // A file without identifier, with the password "u". The security entries lack /Filter, /R, /P, /O and /U.
@@ -690,6 +741,47 @@ TEST_F(Saving, WritesToAnyOutput) {
       EXPECT_EQ(GetValues(*Open(file)), new_values);
     }
   }
+}
+
+// Makes a folder one whose files can be changed but not replaced, for everybody.
+class ProtectedFolder {
+public:
+  explicit ProtectedFolder(const std::string& path) : m_path(path) {
+    std::filesystem::permissions(path, std::filesystem::perms(0555));
+    // The superuser may do anything.
+    EXPECT_EQ(seteuid(m_user == 0 ? 65534 : m_user), 0);
+  }
+  ProtectedFolder(const ProtectedFolder&) = delete;
+  ProtectedFolder& operator=(const ProtectedFolder&) = delete;
+  ~ProtectedFolder() {
+    EXPECT_EQ(seteuid(m_user), 0);
+    std::filesystem::permissions(m_path, std::filesystem::perms(0755));
+  }
+
+private:
+  const std::string m_path;
+  const uid_t m_user = geteuid();
+};
+
+TEST_F(Saving, WritesInPlaceWhereItMust) {
+  const Scratch scratch, temp_folder;
+  std::filesystem::permissions(temp_folder.Path(""), std::filesystem::perms(0777));
+  Lumora::SetTempPath(Path(temp_folder.Path("")));
+  for (const Values& values : {new_values, old_values}) {
+    for (const std::uint32_t flags : full_and_incremental) {
+      const std::string path = scratch.Write("source.pdf", Save(*MakeDoc()));
+      std::filesystem::permissions(path, std::filesystem::perms(0666));
+      const ProtectedFolder folder(scratch.Path(""));
+      SDFDoc doc{Path(path)};
+      SetValues(doc, values);
+      doc.Save(Path(path), flags, nullptr, header);
+      EXPECT_EQ(GetValues(*Open(scratch.Read("source.pdf"))), values);
+      EXPECT_EQ(GetValues(doc), values);
+      EXPECT_NE(GetMessage([&] { doc.Save(Path(scratch.Path("new.pdf")), flags, nullptr, header); }),
+                "no exception");
+    }
+  }
+  EXPECT_EQ(temp_folder.Names().size(), 0u);
 }
 
 TEST_F(Saving, KeepsTheNewVersionThatCannotBeCopied) {
