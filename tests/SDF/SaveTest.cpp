@@ -614,11 +614,31 @@ TEST(SavingHostile, SavesWhatIsLeft) {
   }
 }
 
+TEST(SavingHostile, RepairsTheFreeList) {
+  const std::string file =
+      "%PDF-1.4\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+      "2 0 obj << /Type /Pages /Kids [] /Count 0 >> endobj\n"
+      "xref\n0 5\n0000000004 65535 f \n0000000009 00000 n \n0000000058 00000 n \n"
+      "0000000003 00000 f \n9999999999 65535 f \ntrailer << /Root 1 0 R /Size 5 >>\nstartxref\n110\n%%EOF\n";
+  for (const std::uint32_t flags : full_and_incremental) {
+    const std::unique_ptr<SDFDoc> doc = Open(file);
+    ASSERT_FALSE(doc->GetImpl().GetFileStructure().repaired);
+    for (int i = 0; i < 4; ++i) {
+      doc->GetRoot()->PutArray("New")->PushBack(doc->CreateIndirectNumber(i));
+      const std::unique_ptr<SDFDoc> opened = Open(Save(*doc, flags));
+      EXPECT_FALSE(opened->GetImpl().GetFileStructure().repaired);
+      EXPECT_EQ(opened->GetRoot()->FindObj("New")->GetAt(0)->GetNumber(), i);
+    }
+  }
+}
+
 TEST(SavingHostile, FollowsLongChains) {
   const std::unique_ptr<SDFDoc> doc = MakeDoc();
   Obj* last = doc->GetRoot();
   for (int i = 0; i < 200000; ++i) last = last->Put(e_Next, doc->CreateIndirectDict()).Value();
   doc->GetRoot()->Put(e_Outlines, doc->GetRoot()->FindObj(e_Next));
+  DirtCleaner cleaner;
+  doc->GetRoot()->Accept(cleaner);
   const std::size_t size = doc->GetImpl().GetXRefTable().Size();
   EXPECT_GT(Open(Save(*doc, SaveRemoveUnused))->GetImpl().GetXRefTable().Size(), size);
 }
@@ -685,6 +705,24 @@ TEST_F(Saving, WritesNewObjectsThatDoNotCountAsChanges) {
   const std::unique_ptr<SDFDoc> opened = Open(Save(*doc, SaveIncremental));
   EXPECT_EQ(opened->GetRoot()->FindObj("Number")->GetNumber(), 5);
   EXPECT_EQ(WriteText(*opened->GetRoot()->FindObj("Shown")->FindObj("Font")->GetDirect()), "/F");
+}
+
+// Only this process can use them.
+TEST_F(Saving, LeavesOutWorkingEntries) {
+  const std::string file = PDFFile()
+                               .Add(1, "<< /Type /Catalog /Pages 2 0 R /__lumora_private 3 0 R >>")
+                               .Add(2, "<< /Type /Pages /Kids [] /Count 0 /A 4 0 R >>")
+                               .Add(3, "<< /Font (none) /_Subst [4 0 R] >>")
+                               .Add(4, "(kept)")
+                               .AddXRef("/Root 1 0 R")
+                               .Text();
+  for (const std::uint32_t flags : full_and_incremental) {
+    const std::unique_ptr<SDFDoc> doc = Open(file);
+    doc->GetRoot()->PutBool("New", true);
+    const std::unique_ptr<SDFDoc> saved = Open(Save(*doc, flags));
+    EXPECT_FALSE(saved->GetRoot()->FindObj("__lumora_private"));
+    EXPECT_EQ(WriteText(*saved->GetObj(4)->GetDirect()), "(kept)");
+  }
 }
 
 // --- Outputs

@@ -29,6 +29,8 @@ protected:
     Obj* const dict = m_doc->CreateIndirectDict();
     dict->PutString("Reason", std::string_view("Testing"));
     m_doc->GetRoot()->Put(name, dict);
+    // What the page tree refers to goes into object streams, but for signatures.
+    m_doc->GetRoot()->FindObj(e_Pages)->Put(name, dict);
     m_doc->GetImpl().GetSignatureRegistry().AssignHandler(dict, m_handler_id);
   }
   static std::string Save(SDFDoc& doc, std::uint32_t flags) {
