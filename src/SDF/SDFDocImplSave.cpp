@@ -201,6 +201,9 @@ void DocImpl::Save2(std::unique_ptr<Filters::Filter> output, std::uint32_t flags
     const bool is_memory = dynamic_cast<Filters::MemoryFilter*>(output.get()) != nullptr;
     // Nothing else can be read back.
     if (!is_file && !is_memory) return SaveThroughMemory(*output, flags, progress, header);
+    // The document may still be reading from that file.
+    if (is_file && mp_input && Filters::StdFile::Equivalent(mp_input->GetFilePath(), output->GetFilePath()))
+      return SaveToFile(output->GetFilePath(), flags, progress, header);
 
     DocWriter writer(*this, flags, progress);
     if (writer.IsIncremental() && !(flags & SaveAppendOnly)) writer.CopyInput(*output);

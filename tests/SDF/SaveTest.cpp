@@ -781,6 +781,23 @@ TEST_F(Saving, WritesToAnyOutput) {
   }
 }
 
+TEST_F(Saving, WritesThroughAFilterOverItsSource) {
+  for (const std::uint32_t flags : full_and_incremental) {
+    const Scratch scratch;
+    const std::string source = Save(*MakeDoc());
+    const UString path = Path(scratch.Write("source.pdf", source));
+    SDFDoc doc(path);
+    SetValues(doc, new_values);
+    auto output = std::make_unique<Filters::StdFile>(path, Filters::StdFile::e_update_mode);
+    if (flags == SaveIncremental) output->Seek(0, Filters::Filter::e_end);
+    doc.Save(std::move(output), flags == SaveIncremental ? flags | SaveAppendOnly : flags, nullptr, header);
+    const std::string file = scratch.Read("source.pdf");
+    EXPECT_EQ(file.starts_with(source), flags == SaveIncremental);
+    EXPECT_EQ(GetValues(*Open(file)), new_values);
+    EXPECT_EQ(GetValues(doc), new_values);
+  }
+}
+
 // Makes a folder one whose files can be changed but not replaced, for everybody.
 class ProtectedFolder {
 public:
