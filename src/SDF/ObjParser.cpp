@@ -215,7 +215,7 @@ thread_local std::vector<const Indirect*> ObjParser::Unpacking::s_streams;
 void ObjParser::LoadFromStream(Indirect& indirect_obj) {
   const std::uint64_t cs_obj_num = indirect_obj.GetOffset();
   FLX_CHECK(cs_obj_num<mp_doc->m_xref.size(), "Bad obj stream");
-  Indirect* const ind_obj_stm = mp_doc->m_xref.GetAt(cs_obj_num).get();
+  Indirect* const ind_obj_stm = mp_doc->m_xref.Find(cs_obj_num);
   FLX_CHECK(ind_obj_stm && ind_obj_stm->GetField1()== 1 && ind_obj_stm->IsStream(), "Bad obj stream");
   if (GetPDFALevel() != 0 && GetPDFALevel() < 3) CheckPDFA(false, 14, *ind_obj_stm);
   const Unpacking unpacking(*this, *ind_obj_stm);
@@ -283,7 +283,7 @@ void ObjParser::EnterMembers(Indirect& stream) {
       slot = std::make_unique<Indirect>(*mp_doc, nullptr, Indirect::s_unset_offset, obj_num, 0,
                                         Indirect::e_free, true);
     const bool is_known = !slot->IsFree() && slot->GetOffset() != Indirect::s_unset_offset;
-    if (slot.get() == &stream || (is_known && get_place(*slot) > stream.GetOffset())) continue;
+    if (slot.Get() == &stream || (is_known && get_place(*slot) > stream.GetOffset())) continue;
     Obj* const old_target = slot->GetTarget();
     slot->SetTarget(nullptr, false);
     delete old_target;

@@ -12,8 +12,10 @@ struct PoolAllocator {
   template <class Other>
   explicit PoolAllocator(const PoolAllocator<Other>&) {}
 
+  // NOLINTBEGIN(readability-identifier-naming)
   T* allocate(std::size_t count) { return static_cast<T*>(Obj::operator new(count * sizeof(T))); }
   void deallocate(T* memory, std::size_t count) { Obj::operator delete(memory, count * sizeof(T)); }
+  // NOLINTEND(readability-identifier-naming)
   bool operator==(const PoolAllocator&) const { return true; }
 };
 

@@ -57,7 +57,7 @@ void Renumbering::FreeRest(DocImpl& doc) {
     if (obj && IsOnlyInMemory(m_table, *obj)) obj->GetTarget()->Accept(visitor);
   for (XRefSlot& obj : m_rest) {
     // Callers may hold on to whatever they got loaded.
-    if (!obj || (!obj->IsLoaded() && !in_use.contains(obj.get()))) continue;
+    if (!obj || (!obj->IsLoaded() && !in_use.contains(obj.Get()))) continue;
     const bool stays = IsOnlyInMemory(m_table, *obj);
     obj->SetObjNum(static_cast<std::uint32_t>(m_table.Size()));
     Indirect* const kept = m_table.PushBack(obj.Take());

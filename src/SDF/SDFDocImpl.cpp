@@ -369,7 +369,7 @@ Indirect* DocImpl::TakeFreeEntry() {
   slot->SetOffset(0);
   slot->SetField3((slot->GetField3() + 1) & 0xFFFF);
   slot->SetField1(Indirect::e_in_use);
-  return slot.get();
+  return slot.Get();
 }
 
 void DocImpl::FreeObj(Indirect* entry) {
@@ -450,12 +450,12 @@ void DocImpl::SwapXRefEntries(std::uint32_t first, std::uint32_t second) {
   m_xref.Merge();
   if (first == second) return;
   for (const std::uint32_t obj_num : {first, second}) {
-    Indirect* const entry = m_xref.GetAt(obj_num).get();
+    Indirect* const entry = m_xref.Find(obj_num);
     if (entry && !entry->IsFree()) entry->Resolve();
   }
   std::swap(m_xref.GetAt(first), m_xref.GetAt(second));
   for (const std::uint32_t obj_num : {first, second}) {
-    if (Indirect* const entry = m_xref.GetAt(obj_num).get()) {
+    if (Indirect* const entry = m_xref.Find(obj_num)) {
       entry->SetObjNum(obj_num);
       entry->SetModified(true);
     }

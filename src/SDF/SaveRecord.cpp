@@ -111,7 +111,7 @@ void SaveRecord::Apply(DocImpl& doc) const {
     if (!entry)
       entry =
           std::make_unique<Indirect>(doc, nullptr, 0, static_cast<std::uint32_t>(i), 0, written.type, false);
-    if (written.type == Indirect::e_free && !entry->IsFree()) doc.FreeObj(entry.get());
+    if (written.type == Indirect::e_free && !entry->IsFree()) doc.FreeObj(entry.Get());
     if (written.is_replaced) entry->Unload();
     entry->SetField1(written.type);
     entry->SetOffset(written.offset);

@@ -201,7 +201,7 @@ Obj* XRefParser::TakeTrailer(bool first) {
     return trailer.release();
   }
   // Streams find their document through an owner.
-  AssocIndirectVst owner_setter(head.get());
+  AssocIndirectVst owner_setter(head.Get());
   trailer->Accept(owner_setter);
   return m_trailers.emplace_back(std::move(trailer)).get();
 }
@@ -476,7 +476,7 @@ bool XRefParser::ContainerOperator(std::string_view) {
     slot = std::make_unique<Indirect>(*mp_doc, nullptr, Indirect::s_unset_offset, *obj_num,
                                       Common::SaturatedInteger<std::uint16_t>(generation), Indirect::e_free,
                                       false);
-  PushStack(OwnedValue(slot.get()));
+  PushStack(OwnedValue(slot.Get()));
   return true;
 }
 

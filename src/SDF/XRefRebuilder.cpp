@@ -301,7 +301,7 @@ bool XRefRebuilderImpl::ContainerOperator(std::string_view keyword) {
     slot =
         std::make_unique<Indirect>(*mp_doc, nullptr, 0, static_cast<std::uint32_t>(*obj_num),
                                    Common::SaturatedInteger<std::uint16_t>(gen_num), Indirect::e_free, false);
-  PushStack(OwnedValue(slot.get()));
+  PushStack(OwnedValue(slot.Get()));
   return true;
 }
 

@@ -30,7 +30,7 @@ XRefSlot& XRefTable::GetOverflowAt(std::size_t obj_num) {
 Indirect* XRefTable::FindInOverflow(std::uint64_t obj_num) const {
   const std::lock_guard lock(m_mutex);
   const std::uint64_t index = obj_num - m_entries.size();
-  return index < m_overflow.size() ? m_overflow[index].get() : nullptr;
+  return index < m_overflow.size() ? m_overflow[index].Get() : nullptr;
 }
 
 void XRefTable::Merge() {
@@ -81,7 +81,7 @@ void XRefTable::List(std::size_t obj_num, Indirect::EntryType type, std::uint64_
 
 Indirect* XRefTable::PushBack(std::unique_ptr<Indirect> entry) {
   Merge();
-  return (m_entries.emplace_back() = std::move(entry)).get();
+  return (m_entries.emplace_back() = std::move(entry)).Get();
 }
 
 void XRefTable::Clear() {
@@ -105,7 +105,7 @@ Indirect* XRefTable::GetShared(SharedObj which, DocImpl& doc, Indirect::EntryTyp
     const auto obj_num = static_cast<std::uint32_t>(m_entries.size() + m_overflow.size());
     auto& entry = m_overflow.emplace_back();
     entry = std::make_unique<Indirect>(doc, make().release(), 0, obj_num, 0, type, false);
-    mp_shared[which] = entry.get();
+    mp_shared[which] = entry.Get();
   }
   return mp_shared[which];
 }

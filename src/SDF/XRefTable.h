@@ -27,15 +27,15 @@ public:
   ~XRefSlot() { Reset(0); }
 
   // Null when the slot is empty or its object wasn't made yet.
-  Indirect* get() const {
+  Indirect* Get() const {
     const std::uint64_t value = m_value.load(std::memory_order_acquire);
     return IsListed(value) ? nullptr : ToIndirect(value);
   }
-  explicit operator bool() const { return get() != nullptr; }
-  Indirect* operator->() const { return get(); }
-  Indirect& operator*() const { return *get(); }
+  explicit operator bool() const { return Get() != nullptr; }
+  Indirect* operator->() const { return Get(); }
+  Indirect& operator*() const { return *Get(); }
   std::unique_ptr<Indirect> Take() {
-    return std::unique_ptr<Indirect>(get() ? ToIndirect(Exchange(0)) : nullptr);
+    return std::unique_ptr<Indirect>(Get() ? ToIndirect(Exchange(0)) : nullptr);
   }
 
   // An entry without object, as in the file.
@@ -50,7 +50,9 @@ public:
 
 private:
   static bool IsListed(std::uint64_t value) { return (value & 1) != 0; }
-  static Indirect* ToIndirect(std::uint64_t value) { return reinterpret_cast<Indirect*>(value); }
+  static Indirect* ToIndirect(std::uint64_t value) {
+    return reinterpret_cast<Indirect*>(value);  // NOLINT(performance-no-int-to-ptr)
+  }
   Indirect* MakeListed(std::uint64_t value, DocImpl& doc, std::uint64_t obj_num) const;
   // Only under the exclusive lock, like all that moves slots.
   std::uint64_t Exchange(std::uint64_t value) {
@@ -96,7 +98,7 @@ public:
   }
   // Also null when nobody asked for the object yet: it is neither loaded nor changed then.
   Indirect* FindMade(std::uint64_t obj_num) const {
-    return obj_num < m_entries.size() ? m_entries[obj_num].get() : FindInOverflow(obj_num);
+    return obj_num < m_entries.size() ? m_entries[obj_num].Get() : FindInOverflow(obj_num);
   }
 
   // These change the main part.

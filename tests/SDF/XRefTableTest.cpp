@@ -12,17 +12,17 @@ namespace flx::SDF {
 
 TEST(XRefTable, GivesListedEntriesBack) {
   const struct {
-    Indirect::EntryType type;
     std::uint64_t offset;
     std::uint32_t generation;
+    Indirect::EntryType type;
   } cases[] = {
-      {Indirect::e_free, 0, 65535},
-      {Indirect::e_in_use, 17, 3},
-      {Indirect::e_compressed, 8388607, 99},
-      {Indirect::e_in_use, 35184372088831, 65535},
+      {0, 65535, Indirect::e_free},
+      {17, 3, Indirect::e_in_use},
+      {8388607, 99, Indirect::e_compressed},
+      {35184372088831, 65535, Indirect::e_in_use},
       // Free entries may hold any nonsense.
-      {Indirect::e_free, 35184372088832, 0},
-      {Indirect::e_compressed, 5, 65536},
+      {35184372088832, 0, Indirect::e_free},
+      {5, 65536, Indirect::e_compressed},
   };
   const SDFDoc doc;
   XRefTable table(doc.GetImpl());
@@ -46,12 +46,12 @@ TEST(XRefTable, MakesOneObjectForAllThreads) {
   XRefTable table(doc.GetImpl());
   for (std::size_t i = 0; i < size; ++i) table.List(i, Indirect::e_in_use, i + 1, 0);
   std::vector<std::vector<const Indirect*>> found(4, std::vector<const Indirect*>(size));
-  std::vector<std::jthread> threads;
-  for (auto& objs : found)
-    threads.emplace_back([&] {
-      for (std::size_t i = 0; i < size; ++i) objs[i] = table.Find(i);
+  std::vector<std::thread> threads(found.size());
+  for (std::size_t thread = 0; thread < threads.size(); ++thread)
+    threads[thread] = std::thread([&, thread] {
+      for (std::size_t i = 0; i < size; ++i) found[thread][i] = table.Find(i);
     });
-  threads.clear();
+  for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(found[0][size - 1]->GetOffset(), size);
   for (const auto& objs : found) EXPECT_EQ(objs, found[0]);
 }
