@@ -316,6 +316,12 @@ void DocWriter::WriteHeader(const char* header) {
   m_writer.WriteString("\r%\xE2\xE3\xCF\xD3\r\n");
 }
 
+void DocWriter::StartSteps() {
+  if (!mp_progress) return;
+  mp_progress->SetRange(0, m_record->Size());
+  mp_progress->Start(1);
+}
+
 void DocWriter::Step() {
   if (mp_progress) mp_progress->Step();
 }
@@ -336,10 +342,7 @@ void DocWriter::WriteBody() {
   const bool has_changes = table.IsModified();
   bool needs_line_end = m_incremental && !m_record->GetAt(0).is_changed;
   const std::size_t size = m_record->Size();
-  if (mp_progress) {
-    mp_progress->SetRange(0, size);
-    mp_progress->Start(1);
-  }
+  StartSteps();
   for (std::size_t i = 0; i < size; ++i) {
     Step();
     Indirect* const entry = i == 0 || i >= table.Size() ? nullptr : table.Find(i);

@@ -63,7 +63,8 @@ public:
   const Indirect* GetEncryptDict() const { return mp_encrypt_dict; }
   // Keeps what is changed in the document before anything is written.
   SaveEdits& GetEdits() { return m_edits; }
-  // Reports an object as done.
+  // Begins to report objects as done, and reports the next one.
+  void StartSteps();
   void Step();
   // From now on every object is written under its new number; see Renumbering. All must be loaded, and the
   // record starts again.

@@ -63,6 +63,7 @@ void LinWriter::Write(const char* header) {
   m_writer.GetWriter().WriteUChar('\r');
   m_writer.GetWriter().WriteBuffer(m_first_xref);
   WritePadding(m_document_offset, '\r');
+  m_writer.StartSteps();
   WriteObjs(m_info.document);
   WriteObjs({m_info.hint_stream, 1});
   WriteObjs(m_info.page_sections[0]);

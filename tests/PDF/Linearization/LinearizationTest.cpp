@@ -363,5 +363,24 @@ TEST(LinearizationHostile, EndsWithDamagedDocuments) {
   EXPECT_TRUE(Open(Save(*Open(ring.Text())))->GetImpl().IsLinearized());
 }
 
+// --- Progress
+
+struct Counter final : ProgressMonitor {
+  void SetRange(std::size_t first, std::size_t last) override { size = last - first; }
+  void Start(int) override {}
+  void Step() override { ++done; }
+  std::size_t size = 0, done = 0;
+};
+
+TEST(Linearization, ReportsItsProgress) {
+  const std::string file = MakeFile({"plain", "", Repeat(50, ""), {}});
+  SDFLinarDoc doc(std::span(reinterpret_cast<const std::uint8_t*>(file.data()), file.size()), true);
+  Counter counter;
+  doc.Save(SaveLinearized, &counter, header);
+  // The cross-reference data and the entry for the dictionary in front are no steps.
+  EXPECT_GE(counter.done + 5, counter.size);
+  EXPECT_LE(counter.done, counter.size);
+}
+
 }  // namespace
 }  // namespace flx::SDF
