@@ -19,7 +19,7 @@ pkg_check_modules(lcms2 REQUIRED IMPORTED_TARGET lcms2)
 pkg_check_modules(lept REQUIRED IMPORTED_TARGET lept)
 pkg_check_modules(jxr REQUIRED IMPORTED_TARGET libjxr)
 if(LUMORA_STATIC_LIBRARIES)
-  # A shared libtiff brings these along.
+  # A shared libtiff brings these along. JBIG-KIT is under the GPL: mind that before you hand programs on.
   foreach(name webp zstd Lerc jbig deflate)
     find_library(tiff_${name} ${name} REQUIRED)
     target_link_libraries(TIFF::TIFF INTERFACE ${tiff_${name}})
