@@ -365,7 +365,7 @@ void DocWriter::WriteIndirectObject(Indirect& obj) {
   if (m_doc.mp_signatures->WriteSignatureDict(m_writer, obj)) return;
   const std::uint64_t offset = m_writer.Tell();
   WriteDefinition(m_writer, obj, false);
-  m_record->AddObj(&obj, Indirect::e_in_use, offset, obj.GetGenNum());
+  m_record->AddObj(obj, Indirect::e_in_use, offset, obj.GetGenNum());
   m_loader->Release(obj);
 }
 

@@ -468,10 +468,8 @@ void FileStream::Write(Filters::FilterWriter& writer) const {
   FLX_CHECK(writer.Tell() - offset == length, "Unexpected end of stream");
   writer.WriteString(end_keyword);
 
-  if (SaveRecord* const record = doc ? doc->GetImpl().GetSaveRecord() : nullptr) {
-    auto* const self = static_cast<FileStream*>(GetOwner()->GetDirect());
-    record->AddStream(self, offset, length, GetObjNum(), GetGenNum());
-  }
+  if (SaveRecord* const record = doc ? doc->GetImpl().GetSaveRecord() : nullptr)
+    record->AddStream(offset, length, GetObjNum(), GetGenNum());
 }
 
 // --- Decoding

@@ -53,7 +53,7 @@ ObjStream ObjStreamBuilder::Build(std::uint32_t obj_num, SaveRecord& record) {
   m_writer.ConsumeWindow();
   ObjStream stream{obj_num, m_members.size(), m_header.size(), Deflate(m_header, m_body.GetData())};
   for (std::uint32_t i = 0; i < m_members.size(); ++i)
-    record.AddObj(m_members[i], Indirect::e_compressed, obj_num, i);
+    record.AddObj(*m_members[i], Indirect::e_compressed, obj_num, i);
   return stream;
 }
 

@@ -75,10 +75,11 @@ DocImpl::DocImpl(SDFDoc& owner, std::unique_ptr<Filters::Filter> stream, bool ch
 
 DocImpl::DocImpl(SDFDoc& owner) : DocImpl(owner, 0) {
   m_xref.Reserve(256);
-  auto* const trailer = new Dict;
-  m_xref.PushBack(std::make_unique<Indirect>(*this, trailer, 0, 0, 65535, Indirect::e_free, true));
-  Obj* const info = AddObj(new Dict);
-  trailer->Put(e_Info, info);
+  auto trailer = std::make_unique<Dict>();
+  m_xref.PushBack(std::make_unique<Indirect>(*this, trailer.get(), 0, 0, 65535, Indirect::e_free, true));
+  trailer.release();
+  Obj* const info = owner.CreateIndirectDict();
+  GetTrailer()->Put(e_Info, info);
   info->PutString(e_Producer, "Folivex Lumora, V6.54369\n");
   PDF::Date now;
   now.SetCurrentTime();
@@ -116,8 +117,8 @@ bool DocImpl::ReadStructure(bool check_pages) {
     } catch (const Common::Exception&) {
       // Opens all the same: a password may follow, and so may another handler.
     }
-    // In a damaged file more is tolerated, and an older copy may do.
-    if (authorized) GetRoot()->IsDict();
+    // Throws when the catalog can't be read. A repair tolerates more, and may find an older copy.
+    if (authorized) GetRoot()->GetDirect();
     if (authorized && check_pages) {
       FLX_CHECK(GetRoot()->Find(e_Pages) != GetRoot()->DictEnd(), "Bad Root");
     }
@@ -294,6 +295,8 @@ void DocImpl::InstallSecurityHandler(std::unique_ptr<SecurityHandler> handler) {
   mp_file_security_handler = mp_security_handler->Clone();
   mp_file_security_handler->SetChanged(false);
   if (was_locked) {
+    // First, because a repair ends by flagging all objects as modified, and their strings count as plain
+    // then.
     DecipherLoadedObjs();
     if (m_structure.repaired) FinishRebuild();
   }

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <utility>
 
@@ -227,10 +226,7 @@ void DocImpl::ReOpen(std::unique_ptr<Filters::Filter> stream) {
             "The filter can't read or seek.");
   auto parser = stream ? std::make_unique<ObjParser>(this, *stream) : nullptr;
   if (stream && !stream->GetFilePath().IsEmpty()) SetFileName(stream->GetFilePath());
-  {
-    const std::lock_guard lock(GetResourceMutex());
-    mp_shared_resources->Clear();
-  }
+  mp_shared_resources->Clear();
   mp_obj_parser = std::move(parser);
   mp_input = std::move(stream);
 }

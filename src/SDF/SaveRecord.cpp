@@ -37,14 +37,14 @@ SaveRecord::SaveRecord(std::size_t size) : m_entries(size, {0, 0, Indirect::e_in
   m_entries[0] = {0, s_never_reused, Indirect::e_free, true};
 }
 
-void SaveRecord::AddObj(const Indirect* obj, std::uint8_t type, std::uint64_t offset,
+void SaveRecord::AddObj(const Indirect& obj, Indirect::EntryType type, std::uint64_t offset,
                         std::uint32_t generation) {
-  Entry& entry = m_entries[obj->GetObjNum()];
-  entry = {offset, generation, static_cast<Indirect::EntryType>(type), true, entry.is_replaced};
+  Entry& entry = m_entries[obj.GetObjNum()];
+  entry = {offset, generation, type, true, entry.is_replaced};
 }
 
-void SaveRecord::AddStream(const FileStream* /*stream*/, std::uint64_t data_offset, std::uint64_t length,
-                           std::uint32_t obj_num, std::uint16_t gen_num) {
+void SaveRecord::AddStream(std::uint64_t data_offset, std::uint64_t length, std::uint32_t obj_num,
+                           std::uint16_t gen_num) {
   m_streams.push_back({obj_num, gen_num, data_offset, length});
 }
 

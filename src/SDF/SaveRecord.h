@@ -7,7 +7,6 @@
 
 namespace flx::SDF {
 class DocImpl;
-class FileStream;
 class XRefTable;
 
 // What a save will change in the document, and the cross-reference table of the new file. The writers add to
@@ -36,11 +35,11 @@ public:
 
   // A written object. The fields are those of its entry: type, offset or object stream, and generation or
   // index.
-  void AddObj(const Indirect* obj, std::uint8_t type, std::uint64_t offset, std::uint32_t generation);
+  void AddObj(const Indirect& obj, Indirect::EntryType type, std::uint64_t offset, std::uint32_t generation);
   // The data of a written stream, and the numbers that they were enciphered with, which are those of its
   // object.
-  void AddStream(const FileStream* stream, std::uint64_t data_offset, std::uint64_t length,
-                 std::uint32_t obj_num, std::uint16_t gen_num);
+  void AddStream(std::uint64_t data_offset, std::uint64_t length, std::uint32_t obj_num,
+                 std::uint16_t gen_num);
   // A number for a stream that is made for the file and not for the document: an object stream or
   // cross-reference data. Takes those of such streams in the old file first.
   std::uint32_t AddFileStream();

@@ -160,7 +160,7 @@ bool SignatureRegistry::WriteSignatureDict(Filters::FilterWriter& writer, Indire
   writer.Flush();
 
   if (SaveRecord* const record = obj.GetDocImpl().GetSaveRecord())
-    record->AddObj(&obj, Indirect::e_in_use, offset, obj.GetGenNum());
+    record->AddObj(obj, Indirect::e_in_use, offset, obj.GetGenNum());
   return true;
 }
 

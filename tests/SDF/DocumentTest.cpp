@@ -202,7 +202,7 @@ TEST(DocumentHostile, ReadsEncryptedObjectStreamsOnceThePasswordComes) {
                               std::to_string(security.permissions) + "/O<" + security.owner + ">/U<" +
                               security.user + ">>>";
   PDFFile file;
-  file.Add(2, "<</Type/Pages/Kids[]/Count 0/A 5 0 R>>");
+  file.Add(2, "<</Type/Pages/Kids[]/Count 0/A 5 0 R/S<00000000>>>");
   file.AddObjStream(3, {{1, "<</Type/Catalog/Pages 2 0 R>>"}, {5, "(plain)"}}).AddXRefStream(6, entries);
   const SDFDoc key_doc(file.Bytes(), true);
   ASSERT_TRUE(key_doc.GetImpl().InitStdSecurityHandler(Bytes(security.user_password)));
@@ -213,6 +213,14 @@ TEST(DocumentHostile, ReadsEncryptedObjectStreamsOnceThePasswordComes) {
       key_doc.GetSecurityHandler()->CreateEncryptFilter(MakeInput(text.substr(begin, size)), 3, 0);
   // This cipher keeps the length.
   Filters::FilterReader(*enciphered).Read({reinterpret_cast<std::uint8_t*>(text.data()) + begin, size});
+
+  std::vector<std::uint8_t> string = {'t', 'e', 'x', 't'};
+  key_doc.GetSecurityHandler()->EncryptString(string, 2, 0);
+  std::size_t digits = text.find("<00000000>") + 1;
+  for (const std::uint8_t byte : string) {
+    text[digits++] = "0123456789ABCDEF"[byte >> 4];
+    text[digits++] = "0123456789ABCDEF"[byte & 15];
+  }
 
   for (const bool damaged : {false, true}) {
     if (damaged) text += "startxref\n1\n%%EOF";
@@ -230,6 +238,7 @@ TEST(DocumentHostile, ReadsEncryptedObjectStreamsOnceThePasswordComes) {
     EXPECT_EQ(impl.IsModified(), damaged);
     EXPECT_EQ(WriteText(*doc.GetRoot()->GetDirect()), "<</Pages 2 0 R/Type/Catalog>>");
     EXPECT_EQ(WriteText(*pages->FindObj(e_A)->GetDirect()), "(plain)");
+    EXPECT_EQ(WriteText(*pages->FindObj(e_S)), "(text)");
   }
 }
 

@@ -388,8 +388,8 @@ TEST(SaveRecord, MovesStreamsToTheNewFile) {
   stream->SetStreamData(Bytes("xref\n0 3"), nullptr);
   // The new data are at hand in the file already.
   SaveRecord record(doc.GetImpl().GetXRefTable());
-  record.AddStream(static_cast<FileStream*>(stream->GetDirect()), file.find("xref\n"), 8, 1, 0);
-  record.AddObj(static_cast<Indirect*>(stream), Indirect::e_in_use, 77, 0);
+  record.AddStream(file.find("xref\n"), 8, 1, 0);
+  record.AddObj(*static_cast<Indirect*>(stream), Indirect::e_in_use, 77, 0);
   EXPECT_TRUE(stream->IsModified() && stream->IsNewStream());
   record.Apply(doc.GetImpl());
   EXPECT_FALSE(stream->IsModified() || stream->IsNewStream());
