@@ -1,29 +1,54 @@
 # flx_area(PDF/Color LINK PkgConfig::lcms2)
 #
-# Compiles the folder's sources into `lumora_core`. Files under tests/PDF/Color and bench/PDF/Color become the
-# programs PDF_Color_tests and PDF_Color_bench. An area without files is skipped.
-function(flx_area area)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "LINK")
+# Declares an area: a folder with all its sub-folders that are no areas themselves. flx_build_areas() then compiles
+# each area's sources into `lumora_core`, and the files under tests/PDF/Color and bench/PDF/Color into the programs
+# PDF_Color_tests and PDF_Color_bench. An area without files is skipped.
+macro(flx_area area)
+  list(APPEND flx_areas ${area})
+  cmake_parse_arguments(flx_area_${area} "" "" "LINK" ${ARGN})
+endmacro()
+
+function(flx_build_areas)
+  foreach(area ${flx_areas})
+    flx_build_area(${area} ${flx_area_${area}_LINK})
+  endforeach()
+endfunction()
+
+# Folders named `generators` hold programs that the build runs; each has a main function of its own.
+function(flx_area_files result tree area)
+  file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR}/${tree}
+    ${PROJECT_SOURCE_DIR}/${tree}/${area}/*.cpp)
+  list(FILTER files EXCLUDE REGEX "/generators/")
+  foreach(other ${flx_areas})
+    if(other MATCHES "^${area}/")
+      list(FILTER files EXCLUDE REGEX "^${other}/")
+    endif()
+  endforeach()
+  list(TRANSFORM files PREPEND ${PROJECT_SOURCE_DIR}/${tree}/)
+  set(${result} ${files} PARENT_SCOPE)
+endfunction()
+
+function(flx_build_area area)
   string(REPLACE "/" "_" name ${area})
 
-  file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${area}/*.cpp)
+  flx_area_files(sources src ${area})
   if(sources)
     add_library(${name}_objects OBJECT ${sources})
     target_include_directories(${name}_objects PUBLIC ${PROJECT_SOURCE_DIR}/src)
-    target_link_libraries(${name}_objects PRIVATE flx_flags ${arg_LINK})
+    target_link_libraries(${name}_objects PRIVATE flx_flags ${ARGN})
     target_sources(lumora_core INTERFACE $<TARGET_OBJECTS:${name}_objects>)
-    target_link_libraries(lumora_core INTERFACE ${arg_LINK})
+    target_link_libraries(lumora_core INTERFACE ${ARGN})
   endif()
 
-  file(GLOB tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${area}/*.cpp)
+  flx_area_files(tests tests ${area})
   if(tests AND LUMORA_TESTS)
     add_executable(${name}_tests ${tests})
     target_include_directories(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-    target_link_libraries(${name}_tests PRIVATE flx_flags lumora::core GTest::gmock GTest::gtest_main)
+    target_link_libraries(${name}_tests PRIVATE flx_flags lumora::core flx_test_main GTest::gmock)
     add_test(NAME ${area} COMMAND ${name}_tests)
   endif()
 
-  file(GLOB benchmarks CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/bench/${area}/*.cpp)
+  flx_area_files(benchmarks bench ${area})
   if(benchmarks AND LUMORA_BENCHMARKS)
     add_executable(${name}_bench ${benchmarks})
     target_link_libraries(${name}_bench PRIVATE flx_flags lumora::core benchmark::benchmark_main)

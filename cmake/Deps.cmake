@@ -2,6 +2,18 @@
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(OpenSSL REQUIRED COMPONENTS Crypto)
+find_package(Freetype REQUIRED)
+find_package(Fontconfig REQUIRED)
+
+# These are loaded at first use, since each would slow every start; the build needs only their headers.
+function(flx_headers_of name package)
+  pkg_check_modules(${name} REQUIRED ${package})
+  add_library(${name}_headers INTERFACE)
+  target_include_directories(${name}_headers SYSTEM INTERFACE ${${name}_INCLUDE_DIRS})
+endfunction()
+flx_headers_of(harfbuzz harfbuzz)
+flx_headers_of(fribidi fribidi)
+flx_headers_of(curl libcurl)
 
 # A program that finds and loads a dozen image libraries first takes twice as long to start.
 if(LUMORA_STATIC_LIBRARIES)
@@ -18,6 +30,11 @@ pkg_check_modules(openjp2 REQUIRED IMPORTED_TARGET libopenjp2)
 pkg_check_modules(lcms2 REQUIRED IMPORTED_TARGET lcms2)
 pkg_check_modules(lept REQUIRED IMPORTED_TARGET lept)
 pkg_check_modules(jxr REQUIRED IMPORTED_TARGET libjxr)
+pkg_check_modules(agg REQUIRED IMPORTED_TARGET libagg)
+pkg_check_modules(polyclipping REQUIRED IMPORTED_TARGET polyclipping)
+pkg_check_modules(pcre2 REQUIRED IMPORTED_TARGET libpcre2-16)
+pkg_check_modules(lmdb REQUIRED IMPORTED_TARGET lmdb)
+pkg_check_modules(lz4 REQUIRED IMPORTED_TARGET liblz4)
 if(LUMORA_STATIC_LIBRARIES)
   # A shared libtiff brings these along. JBIG-KIT is under the GPL: mind that before you hand programs on.
   foreach(name webp zstd Lerc jbig deflate)

@@ -6,7 +6,7 @@ target_compile_options(flx_flags INTERFACE
   -fvisibility=hidden -fvisibility-inlines-hidden
   -ffile-prefix-map=${PROJECT_SOURCE_DIR}/=)
 # Programs hold only what they reach, so a test of one area links while others are still being built.
-target_link_options(flx_flags INTERFACE -fuse-ld=lld -Wl,--gc-sections)
+target_link_options(flx_flags INTERFACE -fuse-ld=lld -Wl,--gc-sections -Wl,--as-needed)
 
 if(LUMORA_SANITIZERS)
   # GCC takes initialized variables for uninitialized ones in instrumented code, <regex> above all.

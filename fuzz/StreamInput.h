@@ -4,9 +4,9 @@
 #include <span>
 
 #include "Common/Exception.h"
-#include "Filters/ExtBufInputFilter.h"
+#include "Filters/IO/ExtBufInputFilter.h"
 #include "SDF/DocImpl.h"
-#include "SDF/Parser.h"
+#include "SDF/Read/Parser.h"
 #include "SDF/SDFDoc.h"
 
 namespace flx {

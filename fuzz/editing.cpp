@@ -3,16 +3,16 @@
 #include <cstring>
 #include <iterator>
 
-#include "PDF/Action.h"
-#include "PDF/Annot.h"
-#include "PDF/Destination.h"
-#include "PDF/FileSpec.h"
+#include "PDF/Annots/Annot.h"
+#include "PDF/Base/FileSpec.h"
+#include "PDF/Navigation/Action.h"
+#include "PDF/Navigation/Destination.h"
 #include "PDF/OCG/Config.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/OCG/Group.h"
 #include "PDF/OCG/OCMD.h"
 #include "PDF/PDFDoc.h"
-#include "SDF/NameTree.h"
+#include "SDF/Document/NameTree.h"
 #include "StreamInput.h"
 
 using namespace flx::PDF;

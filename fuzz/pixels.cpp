@@ -1,6 +1,6 @@
 // Converts the pixels of an image object to all colours: the first line of the input is its dictionary.
 #include "CMS/CMSBase.h"
-#include "PDF/Image.h"
+#include "PDF/Image/Image.h"
 #include "PDF/Image/Image2CMYK.h"
 #include "PDF/Image/Image2CMYKA.h"
 #include "PDF/Image/Image2DeviceN.h"

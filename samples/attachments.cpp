@@ -3,9 +3,9 @@
 #include <stdexcept>
 
 #include "Commands.h"
-#include "PDF/Annot.h"
-#include "PDF/FileSpec.h"
-#include "SDF/NameTree.h"
+#include "PDF/Annots/Annot.h"
+#include "PDF/Base/FileSpec.h"
+#include "SDF/Document/NameTree.h"
 #include "SDF/SDFDoc.h"
 
 namespace fs = std::filesystem;

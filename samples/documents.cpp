@@ -11,9 +11,9 @@
 
 #include "Commands.h"
 #include "Common/Uni.h"
-#include "Filters/ExtBufInputFilter.h"
 #include "Filters/FilterReader.h"
-#include "Filters/StdFile.h"
+#include "Filters/IO/ExtBufInputFilter.h"
+#include "Filters/IO/StdFile.h"
 #include "Platform/File.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"

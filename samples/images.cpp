@@ -2,12 +2,12 @@
 #include <stdexcept>
 
 #include "Commands.h"
-#include "Filters/ExtBufInputFilter.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
-#include "Filters/MemoryFilter.h"
-#include "Filters/PNGCompress.h"
-#include "Filters/StdFile.h"
+#include "Filters/IO/ExtBufInputFilter.h"
+#include "Filters/IO/MemoryFilter.h"
+#include "Filters/IO/StdFile.h"
+#include "Filters/Raster/PNGCompress.h"
 #include "Image/Image.h"
 #include "Image/ImageImportUtils.h"
 #include "PDF/Color/ColorSpace.h"

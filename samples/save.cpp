@@ -4,12 +4,12 @@
 #include <stdexcept>
 
 #include "Commands.h"
-#include "PDF/Annot.h"
-#include "PDF/Date.h"
-#include "SDF/DefaultSecurityHandler.h"
+#include "PDF/Annots/Annot.h"
+#include "SDF/Date.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
-#include "SDF/StdSignatureHandler.h"
+#include "SDF/Security/DefaultSecurityHandler.h"
+#include "SDF/Security/StdSignatureHandler.h"
 
 using flx::UString;
 using flx::PDF::Field;

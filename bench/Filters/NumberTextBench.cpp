@@ -3,7 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "Filters/FilterWriter.h"
-#include "Filters/MemoryFilter.h"
+#include "Filters/IO/MemoryFilter.h"
 #include "Filters/NumberText.h"
 
 namespace flx::Filters {

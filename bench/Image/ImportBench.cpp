@@ -9,11 +9,11 @@
 #include <benchmark/benchmark.h>
 #include <tiffio.h>
 
-#include "Filters/ExtBufInputFilter.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
-#include "Filters/MemoryFilter.h"
-#include "Filters/PNGCompress.h"
+#include "Filters/IO/ExtBufInputFilter.h"
+#include "Filters/IO/MemoryFilter.h"
+#include "Filters/Raster/PNGCompress.h"
 #include "Image/Image.h"
 
 namespace flx::Img {

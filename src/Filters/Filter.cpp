@@ -6,7 +6,7 @@
 #include "Common/UString.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
-#include "Filters/StdFile.h"
+#include "Filters/IO/StdFile.h"
 #include "Platform/File.h"
 
 namespace flx::Filters {

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "Common/Exception.h"
-#include "Filters/JPXDecode.h"
+#include "Filters/Raster/JPXDecode.h"
 
 namespace flx::Img {
 

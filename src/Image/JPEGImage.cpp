@@ -9,8 +9,8 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "Filters/DCTDecode.h"
-#include "Filters/JPEGErrors.h"
+#include "Filters/Raster/DCTDecode.h"
+#include "Filters/Raster/JPEGErrors.h"
 
 namespace flx::Img {
 

@@ -3,7 +3,7 @@
 #include <memory>
 #include <span>
 
-#include "Filters/ExtBufInputFilter.h"
+#include "Filters/IO/ExtBufInputFilter.h"
 
 namespace flx::Img {
 

@@ -6,7 +6,7 @@
 
 #include "CMS/CMSBase.h"
 #include "Common/Exception.h"
-#include "Filters/StdFile.h"
+#include "Filters/IO/StdFile.h"
 #include "SDF/TempFile.h"
 
 namespace flx {

@@ -3,15 +3,15 @@
 #include <memory>
 #include <span>
 
-#include "PDF/Bookmark.h"
-#include "PDF/FieldIterator.h"
+#include "PDF/Base/Rect.h"
+#include "PDF/Forms/FieldIterator.h"
+#include "PDF/Navigation/Bookmark.h"
 #include "PDF/PDFDocInfo.h"
 #include "PDF/PDFDocViewPrefs.h"
-#include "PDF/Page.h"
-#include "PDF/PageIterator.h"
-#include "PDF/PageLabel.h"
-#include "PDF/PageSet.h"
-#include "PDF/Rect.h"
+#include "PDF/Pages/Page.h"
+#include "PDF/Pages/PageIterator.h"
+#include "PDF/Pages/PageLabel.h"
+#include "PDF/Pages/PageSet.h"
 #include "SDF/SDFDoc.h"
 
 namespace flx::PDF {

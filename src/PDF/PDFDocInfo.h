@@ -1,6 +1,6 @@
 #pragma once
 #include "Common/UString.h"
-#include "PDF/Date.h"
+#include "SDF/Date.h"
 
 namespace flx::SDF {
 class Name;

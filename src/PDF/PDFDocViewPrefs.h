@@ -1,7 +1,7 @@
 #pragma once
 #include <cstdint>
 
-#include "PDF/Page.h"
+#include "PDF/Pages/Page.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {

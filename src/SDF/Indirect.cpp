@@ -10,7 +10,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/Visitor.h"
-#include "SDF/XRefWriter.h"
+#include "SDF/Write/XRefWriter.h"
 
 namespace flx::SDF {
 

@@ -4,7 +4,7 @@
 
 #include "Common/Exception.h"
 #include "SDF/DocImpl.h"
-#include "SDF/FileStream.h"
+#include "SDF/Read/FileStream.h"
 #include "SDF/XRefTable.h"
 
 namespace flx::SDF {

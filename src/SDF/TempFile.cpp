@@ -8,8 +8,8 @@
 
 #include "Common/Exception.h"
 #include "Common/ProcessTag.h"
-#include "Filters/MappedFile.h"
-#include "Filters/StdFile.h"
+#include "Filters/IO/MappedFile.h"
+#include "Filters/IO/StdFile.h"
 #include "PDF/Lumora.h"
 #include "Platform/File.h"
 #include "Platform/Random.h"

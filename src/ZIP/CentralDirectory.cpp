@@ -6,7 +6,7 @@
 
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
-#include "Filters/StdFile.h"
+#include "Filters/IO/StdFile.h"
 #include "ZIP/FileEntry.h"
 
 namespace flx::Filters::zip {

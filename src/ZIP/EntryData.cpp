@@ -5,8 +5,8 @@
 
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
+#include "Filters/IO/StdFile.h"
 #include "Filters/SeekTarget.h"
-#include "Filters/StdFile.h"
 
 namespace flx::Filters::zip {
 

@@ -1,7 +1,7 @@
 #pragma once
 #include <memory>
 
-#include "Filters/BlockInputFilter.h"
+#include "Filters/IO/BlockInputFilter.h"
 
 namespace flx::Filters::zip {
 

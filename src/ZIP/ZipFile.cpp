@@ -4,9 +4,9 @@
 
 #include "Common/Exception.h"
 #include "Common/UString.h"
+#include "Filters/Codecs/Flate.h"
 #include "Filters/FilterReader.h"
-#include "Filters/Flate.h"
-#include "Filters/StdFile.h"
+#include "Filters/IO/StdFile.h"
 #include "ZIP/CentralDirectory.h"
 #include "ZIP/EntryData.h"
 #include "ZIP/FileEntry.h"

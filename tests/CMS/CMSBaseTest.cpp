@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "CMS/BuiltInProfiles.h"
-#include "Filters/MemoryFilter.h"
+#include "Filters/IO/MemoryFilter.h"
 
 namespace flx::CMS {
 namespace {

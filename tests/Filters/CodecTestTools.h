@@ -6,7 +6,7 @@
 
 #include "Filters/Bytes.h"
 #include "Filters/FilterWriter.h"
-#include "Filters/MemoryFilter.h"
+#include "Filters/IO/MemoryFilter.h"
 
 namespace flx::Filters {
 

@@ -4,9 +4,9 @@
 
 #include "Common/Exception.h"
 #include "Filters/Bytes.h"
-#include "Filters/ExtBufInputFilter.h"
 #include "Filters/FilterWriter.h"
-#include "Filters/MemoryFilter.h"
+#include "Filters/IO/ExtBufInputFilter.h"
+#include "Filters/IO/MemoryFilter.h"
 
 namespace flx::Filters {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "Filters/JPXEncode.h"
+#include "Filters/Raster/JPXEncode.h"
 #include "Image/ImageTools.h"
 
 namespace flx::Img {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "Filters/JPEGCompress.h"
+#include "Filters/Raster/JPEGCompress.h"
 #include "Image/ImageTools.h"
 
 namespace flx::Img {

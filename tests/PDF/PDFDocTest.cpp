@@ -6,8 +6,8 @@
 
 #include "Common/Exception.h"
 #include "Common/UString.h"
-#include "Filters/MemoryFilter.h"
-#include "PDF/FileSpec.h"
+#include "Filters/IO/MemoryFilter.h"
+#include "PDF/Base/FileSpec.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/OCG/Group.h"
 #include "PDF/TestDoc.h"

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "Common/HexBytes.h"
-#include "SDF/PasswordKeys.h"
+#include "SDF/Security/PasswordKeys.h"
 
 namespace flx::SDF {
 

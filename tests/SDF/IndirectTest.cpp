@@ -4,7 +4,7 @@
 
 #include "Common/Exception.h"
 #include "Filters/FilterWriter.h"
-#include "Filters/MemoryFilter.h"
+#include "Filters/IO/MemoryFilter.h"
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"

@@ -9,7 +9,7 @@
 #include "Common/UString.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
-#include "Filters/MemoryFilter.h"
+#include "Filters/IO/MemoryFilter.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SignatureHandler.h"

@@ -2,7 +2,7 @@
 #include <string>
 
 #include "Filters/FilterWriter.h"
-#include "Filters/MemoryFilter.h"
+#include "Filters/IO/MemoryFilter.h"
 #include "SDF/Obj.h"
 
 namespace flx::SDF {

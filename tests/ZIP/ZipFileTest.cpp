@@ -5,7 +5,7 @@
 
 #include "Common/Exception.h"
 #include "Filters/CodecTestTools.h"
-#include "Filters/ExtBufInputFilter.h"
+#include "Filters/IO/ExtBufInputFilter.h"
 #include "ZIP/FileEntry.h"
 #include "ZIP/PartsMergerFilter.h"
 

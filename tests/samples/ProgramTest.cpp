@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
-#include "Filters/JPEGCompress.h"
-#include "Filters/PNGCompress.h"
+#include "Filters/Raster/JPEGCompress.h"
+#include "Filters/Raster/PNGCompress.h"
 #include "Image/ImageTools.h"
 #include "Platform/Scratch.h"
 #include "SDF/PDFFile.h"

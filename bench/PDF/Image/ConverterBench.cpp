@@ -4,7 +4,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include "Filters/ExtBufInputFilter.h"
+#include "Filters/IO/ExtBufInputFilter.h"
 #include "PDF/Image/Image2RGB.h"
 #include "PDF/Image/Image2RGBA.h"
 #include "SDF/Obj.h"

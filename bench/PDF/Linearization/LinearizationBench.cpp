@@ -4,8 +4,8 @@
 #include <string>
 
 #include "Filters/Filter.h"
+#include "PDF/Base/Rect.h"
 #include "PDF/PDFDoc.h"
-#include "PDF/Rect.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 

@@ -4,7 +4,7 @@
 
 #include "CMS/CMSBase.h"
 #include "Common/Numbers.h"
-#include "PDF/ColorPt.h"
+#include "PDF/Base/ColorPt.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF::Color {

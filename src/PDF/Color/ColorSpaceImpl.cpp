@@ -5,6 +5,7 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "Common/SimpleEnumMapper.h"
+#include "PDF/Base/ColorPt.h"
 #include "PDF/Color/CalSpaces.h"
 #include "PDF/Color/DeviceN.h"
 #include "PDF/Color/DeviceSpaces.h"
@@ -14,7 +15,6 @@
 #include "PDF/Color/Pattern.h"
 #include "PDF/Color/PixelCache.h"
 #include "PDF/Color/Separation.h"
-#include "PDF/ColorPt.h"
 #include "PDF/Function/Function.h"
 #include "SDF/Obj.h"
 

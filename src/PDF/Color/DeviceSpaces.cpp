@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "CMS/CMSBase.h"
+#include "CMS/InkCorners.h"
 #include "Common/Numbers.h"
-#include "PDF/Color/InkCorners.h"
-#include "PDF/ColorPt.h"
+#include "PDF/Base/ColorPt.h"
 
 namespace flx::PDF::Color {
 

@@ -5,11 +5,11 @@
 #include "CMS/CMSBase.h"
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "Filters/ExtBufInputFilter.h"
-#include "PDF/ColorPt.h"
-#include "PDF/PDFA/PDFAComplianceImpl.h"
+#include "Filters/IO/ExtBufInputFilter.h"
+#include "PDF/Base/ColorPt.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Obj.h"
+#include "SDF/PDFAComplianceImpl.h"
 
 namespace flx::PDF {
 

@@ -5,7 +5,7 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "Filters/FilterReader.h"
-#include "PDF/ColorPt.h"
+#include "PDF/Base/ColorPt.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF::Color {

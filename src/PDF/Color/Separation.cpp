@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "PDF/ColorPt.h"
+#include "PDF/Base/ColorPt.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF::Color {

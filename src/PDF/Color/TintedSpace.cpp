@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "PDF/ColorPt.h"
+#include "PDF/Base/ColorPt.h"
 #include "PDF/Function/FunctionImpl.h"
 #include "SDF/Obj.h"
 

@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "PDF/Function/PostScript.h"
-#include "SDF/Parser.h"
+#include "SDF/Read/Parser.h"
 
 namespace flx::PDF::Funct {
 

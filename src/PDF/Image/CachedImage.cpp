@@ -5,9 +5,9 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "PDF/ColorPt.h"
-#include "PDF/Image.h"
+#include "PDF/Base/ColorPt.h"
 #include "PDF/Image/BitExpansion.h"
+#include "PDF/Image/Image.h"
 #include "PDF/Image/Image2CMYK.h"
 #include "PDF/Image/Image2CMYKA.h"
 #include "PDF/Image/Image2DeviceN.h"

@@ -9,7 +9,7 @@
 #include "Common/AlignedBuffer.h"
 #include "Common/Geometry.h"
 #include "Common/Matrix2D.h"
-#include "PDF/ImageBase.h"
+#include "PDF/Image/ImageBase.h"
 
 namespace flx::PDF {
 class CachedImageHandle;

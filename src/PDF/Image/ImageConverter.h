@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "Filters/Filter.h"
+#include "PDF/Base/ColorPt.h"
 #include "PDF/Color/PixelCache.h"
-#include "PDF/ColorPt.h"
 #include "PDF/Image/ImageSource.h"
 
 namespace flx::PDF {

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "PDF/Image.h"
+#include "PDF/Image/Image.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {

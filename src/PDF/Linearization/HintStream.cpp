@@ -6,12 +6,12 @@
 #include <numeric>
 
 #include "Filters/BitStreamWriter.h"
+#include "Filters/Codecs/Flate.h"
 #include "Filters/FilterWriter.h"
-#include "Filters/Flate.h"
-#include "Filters/MemoryFilter.h"
+#include "Filters/IO/MemoryFilter.h"
 #include "PDF/Linearization/LinInfo.h"
 #include "SDF/Dict.h"
-#include "SDF/DocWriter.h"
+#include "SDF/Write/DocWriter.h"
 
 namespace flx::SDF::lindetail {
 

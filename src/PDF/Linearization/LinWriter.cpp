@@ -5,11 +5,11 @@
 
 #include "Common/Exception.h"
 #include "Filters/FilterWriter.h"
-#include "Filters/MemoryFilter.h"
+#include "Filters/IO/MemoryFilter.h"
 #include "PDF/Linearization/HintStream.h"
 #include "SDF/DocImpl.h"
-#include "SDF/DocWriter.h"
-#include "SDF/XRefWriter.h"
+#include "SDF/Write/DocWriter.h"
+#include "SDF/Write/XRefWriter.h"
 
 namespace flx::SDF::lindetail {
 

@@ -5,9 +5,9 @@
 
 #include "SDF/Array.h"
 #include "SDF/Indirect.h"
-#include "SDF/ObjLoader.h"
-#include "SDF/ObjParser.h"
+#include "SDF/Read/ObjParser.h"
 #include "SDF/Stream.h"
+#include "SDF/Write/ObjLoader.h"
 #include "SDF/XRefTable.h"
 
 namespace flx::SDF::lindetail {

@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "SDF/DocImpl.h"
-#include "SDF/DocWriter.h"
-#include "SDF/ObjParser.h"
+#include "SDF/Read/ObjParser.h"
 #include "SDF/SignatureRegistry.h"
+#include "SDF/Write/DocWriter.h"
 
 namespace flx::SDF::lindetail {
 

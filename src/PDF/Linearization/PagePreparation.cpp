@@ -4,15 +4,15 @@
 #include <unordered_set>
 
 #include "Common/Exception.h"
+#include "PDF/Base/ParentChain.h"
 #include "PDF/Linearization/ThumbVisitor.h"
-#include "PDF/Page.h"
-#include "PDF/PageIterator.h"
-#include "PDF/PageTreeEdit.h"
-#include "PDF/ParentChain.h"
+#include "PDF/Pages/Page.h"
+#include "PDF/Pages/PageIterator.h"
+#include "PDF/Pages/PageTreeEdit.h"
 #include "SDF/DocImpl.h"
-#include "SDF/DocWriter.h"
 #include "SDF/Ownership.h"
 #include "SDF/Stream.h"
+#include "SDF/Write/DocWriter.h"
 
 namespace flx::SDF::lindetail {
 

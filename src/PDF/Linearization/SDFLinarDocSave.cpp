@@ -3,8 +3,8 @@
 #include "PDF/Linearization/LinWriter.h"
 #include "PDF/Linearization/ObjOrder.h"
 #include "PDF/Linearization/PagePreparation.h"
-#include "SDF/DocWriter.h"
-#include "SDF/SDFLinarDoc.h"
+#include "PDF/Linearization/SDFLinarDoc.h"
+#include "SDF/Write/DocWriter.h"
 
 namespace flx::SDF {
 

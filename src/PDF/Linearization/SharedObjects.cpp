@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "SDF/Indirect.h"
-#include "SDF/ObjParser.h"
+#include "SDF/Read/ObjParser.h"
 
 namespace flx::SDF::lindetail {
 

@@ -6,7 +6,7 @@
 
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
-#include "SDF/SaveEdits.h"
+#include "SDF/Write/SaveEdits.h"
 
 namespace flx::SDF::lindetail {
 

@@ -2,8 +2,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "PDF/Base/ColorPt.h"
 #include "PDF/Color/ColorSpace.h"
-#include "PDF/ColorPt.h"
 
 namespace flx::PDF {
 

@@ -6,12 +6,12 @@
 #include "CMS/BuiltInProfiles.h"
 #include "CMS/CMSBase.h"
 #include "Common/Exception.h"
-#include "Filters/MemoryFilter.h"
+#include "Filters/IO/MemoryFilter.h"
 #include "PDF/Color/Conversions.h"
-#include "PDF/PDFA/PDFAComplianceImpl.h"
 #include "PDF/SmallDoc.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Obj.h"
+#include "SDF/PDFAComplianceImpl.h"
 
 namespace flx::PDF {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "PDF/Image.h"
+#include "PDF/Image/Image.h"
 #include "PDF/Image/SliceRows.h"
 #include "PDF/Image/SmallImage.h"
 

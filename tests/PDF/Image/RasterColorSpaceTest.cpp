@@ -5,8 +5,8 @@
 #include <string>
 
 #include "CMS/BuiltInProfiles.h"
-#include "Filters/ExtBufInputFilter.h"
 #include "Filters/FilterReader.h"
+#include "Filters/IO/ExtBufInputFilter.h"
 #include "Image/Image.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"

@@ -4,16 +4,16 @@
 #include <fstream>
 
 #include "Common/Exception.h"
-#include "Filters/MemoryFilter.h"
+#include "Filters/IO/MemoryFilter.h"
+#include "PDF/Base/Rect.h"
 #include "PDF/Linearization/LinearizedFile.h"
+#include "PDF/Linearization/SDFLinarDoc.h"
 #include "PDF/PDFDoc.h"
-#include "PDF/Page.h"
-#include "PDF/PageIterator.h"
-#include "PDF/Rect.h"
-#include "SDF/DefaultSecurityHandler.h"
+#include "PDF/Pages/Page.h"
+#include "PDF/Pages/PageIterator.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFFile.h"
-#include "SDF/SDFLinarDoc.h"
+#include "SDF/Security/DefaultSecurityHandler.h"
 
 namespace flx::SDF {
 namespace {

@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "Filters/BitStreamReader.h"
-#include "Filters/ExtBufInputFilter.h"
 #include "Filters/FilterReader.h"
-#include "PDF/PageIterator.h"
+#include "Filters/IO/ExtBufInputFilter.h"
+#include "PDF/Pages/PageIterator.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
 #include "SDF/Visitor.h"

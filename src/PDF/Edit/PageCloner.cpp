@@ -1,0 +1,146 @@
+#include "PDF/Edit/PageCloner.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+
+#include "PDF/Annots/Annot.h"
+#include "PDF/Forms/Field.h"
+#include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "PDF/Navigation/Action.h"
+#include "PDF/Pages/PageTree.h"
+#include "SDF/Values.h"
+
+namespace flx::PDF {
+
+using SDF::Obj;
+
+namespace {
+
+constexpr std::string_view s_page_keys[] = {
+    "Type",      "Contents",     "Resources",    "MediaBox", "CropBox", "Rotate",
+    "Thumb",     "BleedBox",     "TrimBox",      "ArtBox",   "Group",   "Annots",
+    "PZ",        "LastModified", "BoxColorInfo", "Dur",      "Trans",   "Metadata",
+    "PieceInfo", "Tabs",         "UserUnit",     "VP",       "AA",      "TemplateInstantiated"};
+
+bool IsUnwantedInPage(const SDF::Name& key) {
+  return std::find(std::begin(s_page_keys), std::end(s_page_keys), key.GetName()) == std::end(s_page_keys);
+}
+
+// Actions that the import makes anew, where they lead to pages that are copied too.
+bool IsUnwantedAction(const Obj& action) {
+  if (!SDF::Exists(&action)) return false;
+  const Action::Type type = IMPL_FLX_ActionGetType(&action);
+  return type == Action::e_GoTo || type == Action::e_Rendition;
+}
+
+bool IsUnwantedInAnnot(const Obj& page, Annot::Type type, const SDF::Name& key, const Obj& value) {
+  const std::string_view name = key.GetName();
+  if (name == "P") return value.IsIndirect() && !value.IsEqual(&page);
+  if (type == Annot::e_Widget && name == "Parent") return value.IsIndirect();
+  if (type == Annot::e_Widget && name == "Kids") return true;
+  if (type == Annot::e_Link && name == "Dest") return true;
+  const bool has_action = type == Annot::e_Widget || type == Annot::e_Link || type == Annot::e_Screen;
+  return has_action && name == "A" && IsUnwantedAction(value);
+}
+
+template <class IsUnwanted>
+void EraseEntries(Obj& dict, const IsUnwanted& is_unwanted) {
+  std::vector<SDF::Name> keys;
+  for (SDF::DictIterator entry = dict.DictBegin(); entry != dict.DictEnd(); ++entry) {
+    if (is_unwanted(entry.Key())) keys.push_back(entry.Key());
+  }
+  for (const SDF::Name& key : keys) dict.Erase(key);
+}
+
+// Many files leave out /Type.
+bool IsInPageTree(const Obj& dict) {
+  if (const Obj* const type = dict.FindObj(SDF::e_Type))
+    return SDF::IsNamed(type, "Page") || SDF::IsNamed(type, "Pages");
+  if (dict.FindObj(SDF::e_Kids)) return dict.FindObj(SDF::e_Count) != nullptr;
+  const Obj* const parent = IsPageLeaf(dict) ? dict.FindObj(SDF::e_Parent) : nullptr;
+  return parent && parent->IsDict() && parent->FindObj(SDF::e_Kids) && parent->FindObj(SDF::e_Count);
+}
+
+bool IsInForm(const Obj& dict) {
+  if (SDF::IsNamed(dict.FindObj(SDF::e_Subtype), "Widget") || dict.FindObj(SDF::e_FT)) return true;
+  Obj* node = const_cast<Obj*>(&dict);
+  return dict.FindObj(SDF::e_Parent) && acroforms::FindInheritableAttribute(node, SDF::e_FT);
+}
+
+}  // namespace
+
+PageCloner::PageCloner(SDF::DocImpl& target, const std::vector<Page>& pages) : ImportObjClonerBase(target) {
+  for (const Page& page : pages) m_pages.insert(page.GetSDFObj()->GetDirect());
+  for (const Page& page : pages) AddPage(*page.GetSDFObj());
+}
+
+void PageCloner::AddPage(const Obj& page) {
+  Exclude(&page, [](const SDF::Name& key, const Obj&) { return IsUnwantedInPage(key); });
+  const IsUnwanted is_unwanted_action = [](const SDF::Name&, const Obj& value) {
+    return IsUnwantedAction(value);
+  };
+  Exclude(page.FindObj(SDF::e_AA), is_unwanted_action);
+  const Obj* const annots = page.FindObj(SDF::e_Annots);
+  if (!annots || !annots->IsArray()) return;
+  m_annot_arrays.insert(annots->GetDirect());
+  for (std::size_t i = 0; i < annots->Size(); ++i) {
+    const Obj* const annot = annots->GetAt(i);
+    if (!Annot(const_cast<Obj*>(annot)).IsValid() || IsInPageTree(*annot)) continue;
+    m_annots.insert(annot->GetDirect());
+    const Annot::Type type = Annot(const_cast<Obj*>(annot)).GetType();
+    Exclude(annot, [&page, type](const SDF::Name& key, const Obj& value) {
+      return IsUnwantedInAnnot(page, type, key, value);
+    });
+    if (type == Annot::e_Widget || type == Annot::e_Screen)
+      Exclude(annot->FindObj(SDF::e_AA), is_unwanted_action);
+  }
+}
+
+void PageCloner::Exclude(const Obj* dict, const IsUnwanted& is_unwanted) {
+  if (!dict || !dict->IsDict()) return;
+  std::unordered_set<const Obj*>& excluded = m_excluded[dict->GetDirect()];
+  std::vector<const Obj*> wanted;
+  for (SDF::DictIterator entry = dict->DictBegin(); entry != dict->DictEnd(); ++entry) {
+    if (is_unwanted(entry.Key(), *entry.Value())) {
+      excluded.insert(entry.Value());
+    } else {
+      wanted.push_back(entry.Value());
+    }
+  }
+  // Two keys may refer to the same object.
+  for (const Obj* const value : wanted) excluded.erase(value);
+}
+
+void PageCloner::EraseUnwanted(Obj& copy) { EraseEntries(copy, IsUnwantedInPage); }
+
+void PageCloner::EraseUnwantedOfAnnot(const Obj& page, const Obj& annot, Obj& copy) {
+  const Annot::Type type = Annot(const_cast<Obj*>(&annot)).GetType();
+  EraseEntries(copy, [&](const SDF::Name& key) {
+    const Obj* const value = annot.FindObj(key);
+    return value && IsUnwantedInAnnot(page, type, key, *value);
+  });
+}
+
+bool PageCloner::IsSkipped(const Obj* container, const Obj* obj) const {
+  const auto excluded = m_excluded.find(container);
+  if (excluded != m_excluded.end() && excluded->second.contains(obj)) return true;
+  if (!obj->IsDict()) return false;
+  const Obj* const dict = obj->GetDirect();
+  if (m_pages.contains(dict) || m_annots.contains(dict)) return false;
+  return IsInPageTree(*dict) || IsInForm(*dict);
+}
+
+std::unique_ptr<Obj> PageCloner::MakeSubstitute(const Obj* container, const Obj* obj) const {
+  if (!container) return nullptr;
+  // The annotations of copies are found by their place.
+  if (m_annot_arrays.contains(container)) return std::make_unique<SDF::Null>();
+  // Actions know fields by their names too.
+  const bool is_target = container->IsArray() || (SDF::IsNamed(container->FindObj(SDF::e_S), "Hide") &&
+                                                  obj->IsEqual(container->FindObj(SDF::e_T)));
+  if (!is_target || !obj->IsDict() || IsInPageTree(*obj)) return nullptr;
+  const UString name = Field(const_cast<Obj*>(obj)).GetName();
+  return name.IsEmpty() ? nullptr : std::make_unique<SDF::Str>(name);
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,38 @@
+#pragma once
+#include <functional>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "PDF/Pages/Page.h"
+#include "SDF/Document/ImportObjCloner.h"
+
+namespace flx::PDF {
+
+// Copies pages into another document, and leaves out whatever leads from them to the rest of theirs.
+// Otherwise one button that resets the form would take all pages along.
+class PageCloner final : public SDF::ImportObjClonerBase {
+public:
+  PageCloner(SDF::DocImpl& target, const std::vector<Page>& pages);
+
+  // Remove what copies of a page and its annotations may hold only because another entry needed it.
+  static void EraseUnwanted(SDF::Obj& copy);
+  static void EraseUnwantedOfAnnot(const SDF::Obj& page, const SDF::Obj& annot, SDF::Obj& copy);
+
+  bool IsSkipped(const SDF::Obj* container, const SDF::Obj* obj) const override;
+  std::unique_ptr<SDF::Obj> MakeSubstitute(const SDF::Obj* container, const SDF::Obj* obj) const override;
+
+private:
+  using IsUnwanted = std::function<bool(const SDF::Name& key, const SDF::Obj& value)>;
+  void AddPage(const SDF::Obj& page);
+  void Exclude(const SDF::Obj* dict, const IsUnwanted& is_unwanted);
+
+  // All by their direct objects.
+  std::unordered_set<const SDF::Obj*> m_pages;
+  std::unordered_set<const SDF::Obj*> m_annots;
+  std::unordered_set<const SDF::Obj*> m_annot_arrays;
+  // What is left out of each dictionary.
+  std::unordered_map<const SDF::Obj*, std::unordered_set<const SDF::Obj*>> m_excluded;
+};
+
+}  // namespace flx::PDF

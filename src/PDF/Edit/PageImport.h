@@ -1,0 +1,36 @@
+#pragma once
+#include <unordered_map>
+#include <vector>
+
+#include "PDF/Pages/Page.h"
+
+namespace flx::SDF {
+class Obj;
+class SDFDoc;
+}  // namespace flx::SDF
+
+namespace flx::PDF {
+
+// By the direct dictionary of each source page, its copy.
+using PageMap = std::unordered_map<const SDF::Obj*, SDF::Obj*>;
+
+// Marks imported pages until they are inserted.
+inline constexpr char s_imported_page_key[] = "__folivex_tag";
+
+// Copies pages of one other document, in one go so that they go on sharing their fonts and images. Nothing
+// comes along that leads to pages not listed. Links between the pages lead to the copies, and their fields
+// become fields of this document. With import_bookmarks, the outline items that lead to the pages are copied
+// as well.
+//
+// The copies still have to be inserted into the page tree.
+std::vector<Page> IMPL_FLX_PDFDocImportPages(SDF::SDFDoc& doc, const std::vector<Page>& pages,
+                                             bool import_bookmarks);
+
+// Mends the annotations of a page that was copied within its document: the widgets become further widgets of
+// their fields. Those that can't be mended stay as they are.
+void FixCopiedPageAnnots(SDF::SDFDoc& doc, SDF::Obj& copy, const SDF::Obj& source);
+
+// The destination as an array of this document that shows the given page in the same way.
+SDF::Obj* CreateDestForPage(SDF::Obj* dest, SDF::Obj& page, SDF::SDFDoc& doc);
+
+}  // namespace flx::PDF

@@ -1,0 +1,464 @@
+#include "PDF/Forms/Field.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+
+#include "Common/Exception.h"
+#include "Common/SimpleEnumMapper.h"
+#include "Filters/Filter.h"
+#include "Filters/FilterReader.h"
+#include "PDF/Base/ParentChain.h"
+#include "PDF/Base/Rect.h"
+#include "PDF/Forms/FieldTreeWalk.h"
+#include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "SDF/DocImpl.h"
+#include "SDF/Ownership.h"
+#include "SDF/SignatureHandler.h"
+#include "SDF/SignatureRegistry.h"
+#include "SDF/Values.h"
+
+namespace flx {
+
+template <>
+std::span<const EnumName> EnumNames<PDF::Field::Type>() {
+  using PDF::Field;
+  static constexpr EnumName names[] = {
+      {Field::e_button, "Button"},   {Field::e_check, "CheckBox"}, {Field::e_radio, "RadioButton"},
+      {Field::e_text, "TextField"},  {Field::e_choice, "Choice"},  {Field::e_signature, "Signature"},
+      {Field::e_unknown, "Unknown"},
+  };
+  return names;
+}
+
+}  // namespace flx
+
+namespace flx::PDF {
+
+using acroforms::FieldTreeWalk;
+using acroforms::FindInheritableAttribute;
+using acroforms::GetFieldNode;
+using SDF::Obj;
+
+namespace {
+
+std::string_view GetBytes(const Obj& string) {
+  return {reinterpret_cast<const char*>(string.GetBuffer()), string.Size()};
+}
+
+std::vector<std::uint8_t> ToPDFText(const UString& text) {
+  std::vector<std::uint8_t> bytes(text.ConvertToPDFText(nullptr, 0));
+  text.ConvertToPDFText(bytes.data(), bytes.size());
+  return bytes;
+}
+
+bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
+  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; };
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                    [lower](char x, char y) { return lower(x) == lower(y); });
+}
+
+bool IsOff(const Obj& name) { return EqualsIgnoringCase(name.GetName(), "Off"); }
+
+// Unnamed nodes from the leaf up to its field, which is left out.
+template <class Action>
+void ForEachUnnamedNode(Obj* leaf, const Obj* field, const Action& action) {
+  for (; leaf != field; leaf = leaf->Get(SDF::e_Parent).Value()) action(*leaf);
+}
+
+}  // namespace
+
+Obj* Field::FindInheritedAttribute(const SDF::Name& key) const {
+  Obj* node = mp_leaf_node;
+  return FindInheritableAttribute(node, key);
+}
+
+bool Field::IsValid() const { return SDF::Exists(mp_leaf_node) && FindInheritedAttribute(SDF::e_FT); }
+
+Field::Type Field::GetType() const {
+  const Obj* const o = FindInheritedAttribute(SDF::e_FT);
+  // NOLINTNEXTLINE(modernize-use-nullptr): apps see the text
+  FLX_CHECK(o != NULL, "Required field attribute (/FT) not found");
+  const std::string_view type = o->GetName();
+  if (type == "Btn") {
+    constexpr std::int32_t s_radio = 0x8000, s_pushbutton = 0x10000;
+    const Obj* const ff = FindInheritedAttribute(SDF::e_Ff);
+    const auto flags = ff ? SDF::GetInteger(ff) : 0;
+    if (flags & s_pushbutton) return e_button;
+    return flags & s_radio ? e_radio : e_check;
+  }
+  if (type == "Tx") return e_text;
+  if (type == "Ch") return e_choice;
+  if (type == "Sig") return e_signature;
+  return e_unknown;
+}
+
+UString Field::GetName() const {
+  if (!FindInheritedAttribute(SDF::e_T)) return {};
+  std::vector<UString> parts;
+  for (ParentChain chain(mp_leaf_node); chain.GetNode(); chain.MoveUp()) {
+    if (const Obj* const part = chain.GetNode()->FindObj(SDF::e_T)) parts.push_back(SDF::GetText(part));
+  }
+  std::u16string name;
+  for (auto part = parts.rbegin(); part != parts.rend(); ++part) {
+    if (part != parts.rbegin()) name += u'.';
+    name += part->Units();
+  }
+  return UString(std::move(name));
+}
+
+UString Field::GetPartialName() const { return SDF::GetText(FindInheritedAttribute(SDF::e_T)); }
+
+// --- Widgets
+
+bool Field::IsMergedWithWidget() const {
+  return SDF::IsNamed(SDF::Require(mp_leaf_node).FindObj(SDF::e_Subtype), "Widget");
+}
+
+std::set<Obj*> Field::CollectWidgets() const {
+  if (!IsValid()) return {};
+  std::set<Obj*> widgets = {mp_leaf_node};
+  if (mp_leaf_node->FindObj(SDF::e_T)) return widgets;
+  const Obj* const kids = FindInheritedAttribute(SDF::e_Kids);
+  if (!kids || !kids->IsArray()) return widgets;
+  const auto get_name = [](const Field& field) {
+    UString name = field.GetName();
+    name.ToLower();
+    return name;
+  };
+  const UString name = get_name(*this);
+  for (std::size_t i = 0; i < kids->Size(); ++i) {
+    Obj* const kid = kids->GetAt(i);
+    if (kid->IsDict() && !kid->IsEqual(mp_leaf_node) && get_name(Field(kid)) == name) widgets.insert(kid);
+  }
+  return widgets;
+}
+
+void Field::EraseAppearance() {
+  for (Obj* const widget : CollectWidgets()) widget->Erase(SDF::e_AP);
+}
+
+Rect Field::GetUpdateRect() const {
+  const auto get_rect = [](const Obj& widget) {
+    Rect rect(widget.FindObj(SDF::e_Rect));
+    rect.Normalize();
+    return rect;
+  };
+  const Rect own = get_rect(SDF::Require(mp_leaf_node));
+  Rect all(own.x1, own.y1, own.x2, own.y2);
+  FieldTreeWalk walk(GetFieldNode(mp_leaf_node)->FindObj(SDF::e_Kids));
+  while (const Obj* const node = walk.Next()) {
+    if (!walk.Enter()) all.Unite(get_rect(*node));
+  }
+  return all;
+}
+
+// --- Value
+
+Obj* Field::GetValue() const {
+  Obj* const value = FindInheritedAttribute(SDF::e_V);
+  return value ? value : FindInheritedAttribute(SDF::e_DV);
+}
+
+UString Field::GetValueAsString() const { return ValueAsString(GetValue()); }
+UString Field::GetDefaultValueAsString() const { return ValueAsString(FindInheritedAttribute(SDF::e_DV)); }
+
+UString Field::ValueAsString(const Obj* value) const {
+  const Type type = GetType();
+  if (!value) return {};
+  if (type == e_check || type == e_radio)
+    return UString(value->IsName() ? value->GetName() : "Off", -1, UString::e_bytes);
+  if (type == e_text) {
+    if (!value->IsStream()) return SDF::GetText(value);
+    const std::unique_ptr<Filters::Filter> data = value->GetDecodedStream();
+    std::vector<std::uint8_t> bytes;
+    Filters::FilterReader(*data).ReadAll(bytes);
+    return {bytes.data(), static_cast<std::ptrdiff_t>(bytes.size()), UString::e_pdftext};
+  }
+  if (type != e_choice) return {};
+  const Obj* const options = mp_leaf_node->FindObj(SDF::e_Opt);
+  if (!value->IsArray()) return GetOptDisplayText(value, options);
+  std::u16string text;
+  for (std::size_t i = 0; i < value->Size(); ++i) {
+    if (i > 0) text += u'\n';
+    text += GetOptDisplayText(value->GetAt(i), options).Units();
+  }
+  return UString(std::move(text));
+}
+
+bool Field::GetValueAsBool() const {
+  const Type type = GetType();
+  const bool has_states = type == e_check || type == e_radio;
+  const Obj* const state = has_states ? mp_leaf_node->FindObj(SDF::e_AS) : nullptr;
+  const Obj* const value = state ? state : GetValue();
+  if (!value) return false;
+  if (has_states) return value->IsName() && !IsOff(*value);
+  if (value->IsName()) return !IsOff(*value) && !EqualsIgnoringCase(value->GetName(), "False");
+  if (!value->IsString()) return true;
+  const std::string_view text = GetBytes(*value);
+  // Also "F" and the like.
+  const auto begins = [text](std::string_view word) {
+    return EqualsIgnoringCase(word.substr(0, text.size()), text);
+  };
+  return !begins("False") && !begins("Off");
+}
+
+// What the text stands for in a field of this type. Null for those that take no text.
+std::unique_ptr<Obj> Field::MakeValue(std::span<const std::uint8_t> bytes) const {
+  const Type type = GetType();
+  if (type == e_text || type == e_choice) return std::make_unique<SDF::Str>(bytes);
+  if (type != e_check && type != e_radio) return nullptr;
+  std::string_view state(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  if (EqualsIgnoringCase(state, "True") || EqualsIgnoringCase(state, "Yes") ||
+      EqualsIgnoringCase(state, "On")) {
+    state = GetOnStateName(mp_leaf_node);
+  } else if (EqualsIgnoringCase(state, "Off")) {
+    state = "Off";
+  }
+  return std::make_unique<SDF::Name>(state);
+}
+
+void Field::SetValue(const UString& text) { SetValue(std::span<const std::uint8_t>(ToPDFText(text))); }
+
+void Field::SetValue(std::span<const std::uint8_t> bytes) {
+  if (const std::unique_ptr<Obj> value = MakeValue(bytes)) SetValue(value.get());
+}
+
+void Field::SetDefaultValue(const UString& text) {
+  const std::unique_ptr<Obj> value = MakeValue(ToPDFText(text));
+  if (value) SetDefaultValue(value.get());
+}
+
+void Field::SetDefaultValue(const Obj* value) { GetFieldNode(mp_leaf_node)->PutClone(SDF::e_DV, value); }
+
+namespace {
+
+// So that each widget shows whether it stands for the value.
+void SetWidgetStates(Obj& field, const SDF::Name& state) {
+  const auto set_state = [&state](Obj& widget) {
+    const bool is_on = state.GetName() == std::string_view(Field::GetOnStateName(&widget));
+    widget.PutName(SDF::e_AS, is_on ? state : SDF::Name(SDF::e_Off));
+  };
+  FieldTreeWalk walk(field.FindObj(SDF::e_Kids));
+  bool has_widgets = false;
+  while (Obj* const node = walk.Next()) {
+    has_widgets = true;
+    if (walk.Enter()) {
+      node->Erase(SDF::e_AS);
+    } else {
+      set_state(*node);
+    }
+  }
+  has_widgets ? field.Erase(SDF::e_AS) : set_state(field);
+}
+
+}  // namespace
+
+void Field::SetValue(const Obj* value) {
+  const Type type = GetType();
+  Obj* const field = GetFieldNode(mp_leaf_node);
+  SDF::SignatureRegistry& signatures = field->GetDoc()->GetImpl().GetSignatureRegistry();
+  const auto forget_signature = [&](const Obj* old_value) {
+    if (type == e_signature && old_value && !old_value->IsEqual(value))
+      signatures.RemoveSignatureDict(old_value);
+  };
+  // First, since the new value may be refused, or be one of those that go.
+  const Obj* const old_value = SDF::GetReference(field->FindObj(SDF::e_V));
+  if (value) {
+    value = field->PutClone(SDF::e_V, value);
+  } else {
+    field->Erase(SDF::e_V);
+  }
+  forget_signature(old_value);
+  ForEachUnnamedNode(mp_leaf_node, field, [&](Obj& node) {
+    forget_signature(node.FindObj(SDF::e_V));
+    node.Erase(SDF::e_V);
+  });
+  if (!value) return;
+
+  if ((type == e_check || type == e_radio) && (value->IsName() || value->IsString()))
+    SetWidgetStates(*field, value->IsName() ? SDF::Name(value->GetName()) : SDF::Name(GetBytes(*value)));
+  if (type == e_choice) SetSelectedOptions(*value);
+}
+
+void Field::SetSelectedOptions(const Obj& value) {
+  mp_leaf_node->Erase(SDF::e_I);
+  const Obj* const options = mp_leaf_node->FindObj(SDF::e_Opt);
+  if (!options || !(value.IsString() || value.IsArray())) return;
+  std::set<std::int32_t> selected;
+  if (value.IsString()) {
+    selected.insert(FindOptIndex(&value, options));
+  } else {
+    for (std::size_t i = 0; i < value.Size(); ++i) selected.insert(FindOptIndex(value.GetAt(i), options));
+  }
+  selected.erase(-1);
+  if (value.IsString() && selected.empty()) return;
+  Obj* const indices = mp_leaf_node->PutArray(SDF::e_I);
+  for (const std::int32_t index : selected) indices->PushBackNumber(index);
+}
+
+Obj* Field::UseSignatureHandler(std::uint64_t handler_id) {
+  FLX_CHECK(GetType() == e_signature, "Cannot assign a siganture handler to a non-signature type Field.");
+  SDF::SDFDoc& doc = *mp_leaf_node->GetDoc();
+  SDF::SignatureRegistry& registry = doc.GetImpl().GetSignatureRegistry();
+  const SDF::SignatureHandler* const handler = registry.GetSignatureHandler(handler_id);
+  if (!handler) return nullptr;
+  Obj* signature = mp_leaf_node->FindObj(SDF::e_V);
+  if (!signature) {
+    signature = doc.CreateIndirectDict();
+    signature->PutName(SDF::e_Type, SDF::e_Sig);
+    signature->PutName(SDF::e_Filter, handler->GetName().ConvertToAscii());
+    signature->PutArray(SDF::e_ByteRange);
+    signature->PutString(SDF::e_Contents, "0000");
+    if (handler->GetSubFilterType() == SDF::SignatureHandler::s_pkcs7_detached)
+      signature->PutName(SDF::e_SubFilter, "adbe.pkcs7.detached");
+    SetValue(signature);
+  }
+  registry.AssignHandler(signature, handler_id);
+  return signature;
+}
+
+// --- Behaviour and looks
+
+namespace {
+
+struct FlagBit {
+  std::uint32_t mask;
+  bool is_inverted;
+};
+
+constexpr FlagBit s_flag_bits[] = {
+    {0x1, false},      {0x2, false},       {0x4, false},       {0x10000, false},   {0x8000, false},
+    {0x4000, true},    {0x2000000, false}, {0x1000, false},    {0x2000, false},    {0x100000, false},
+    {0x400000, false}, {0x800000, false},  {0x1000000, false}, {0x2000000, false}, {0x20000, false},
+    {0x40000, false},  {0x80000, false},   {0x200000, false},  {0x4000000, false},
+};
+
+const FlagBit* FindFlagBit(Field::Flag flag) {
+  const auto index = static_cast<std::size_t>(flag);
+  return index < std::size(s_flag_bits) ? &s_flag_bits[index] : nullptr;
+}
+
+std::uint32_t GetFlagWord(const Obj& number) { return static_cast<std::uint32_t>(SDF::GetInteger(&number)); }
+
+}  // namespace
+
+bool Field::GetFlag(Flag flag) const {
+  const Obj* const word = FindInheritedAttribute(SDF::e_Ff);
+  const FlagBit* const bit = FindFlagBit(flag);
+  return word && bit && ((GetFlagWord(*word) & bit->mask) != 0) != bit->is_inverted;
+}
+
+void Field::SetFlag(Flag flag, bool value) {
+  Obj* const word = FindInheritedAttribute(SDF::e_Ff);
+  const FlagBit* const bit = FindFlagBit(flag);
+  if (!bit) return;
+  const std::uint32_t old_flags = word ? GetFlagWord(*word) : 0;
+  const std::uint32_t flags = value != bit->is_inverted ? old_flags | bit->mask : old_flags & ~bit->mask;
+  const double number = static_cast<std::int32_t>(flags);
+  if (word) {
+    word->SetNumber(number);
+  } else {
+    GetFieldNode(mp_leaf_node)->PutNumber(SDF::e_Ff, number);
+  }
+}
+
+void Field::SetOnFieldNode(const SDF::Name& key, double value) {
+  Obj* const field = GetFieldNode(mp_leaf_node);
+  ForEachUnnamedNode(mp_leaf_node, field, [&key](Obj& node) { node.Erase(key); });
+  field->PutNumber(key, value);
+}
+
+Field::Justification Field::GetJustification() const {
+  const Obj* const number = FindInheritedAttribute(SDF::e_Q);
+  const auto value = number && number->IsNumber() ? SDF::GetInteger(number) : 0;
+  return value >= 0 && value <= e_right_justified ? static_cast<Justification>(value) : e_left_justified;
+}
+
+void Field::SetJustification(Justification justification) {
+  const bool is_known = justification == e_left_justified || justification == e_centered;
+  SetOnFieldNode(SDF::e_Q, is_known ? justification : e_right_justified);
+}
+
+std::int32_t Field::GetMaxLen() const {
+  const Obj* const number = FindInheritedAttribute(SDF::e_MaxLen);
+  return number && number->IsNumber() ? SDF::GetInteger(number) : -1;
+}
+
+void Field::SetMaxLen(std::int32_t max_len) { SetOnFieldNode(SDF::e_MaxLen, max_len); }
+
+// --- Options
+
+namespace {
+
+// The string that an option displays, or null.
+const Obj* GetDisplayString(const Obj& option) {
+  const Obj* const text = option.IsArray() && option.Size() > 1 ? option.GetAt(1) : &option;
+  return text->IsString() ? text : nullptr;
+}
+
+}  // namespace
+
+Obj* Field::GetOptArray() const {
+  Obj* const options = GetFieldNode(mp_leaf_node)->FindObj(SDF::e_Opt);
+  return options && options->IsArray() ? options : nullptr;
+}
+
+UString Field::GetOpt(std::int32_t index) const {
+  const Obj* const options = GetOptArray();
+  if (!options || index < 0 || static_cast<std::size_t>(index) >= options->Size()) return {};
+  return SDF::GetText(GetDisplayString(*options->GetAt(index)));
+}
+
+std::vector<UString> Field::GetOptTexts() const {
+  std::vector<UString> texts;
+  const Obj* const options = GetOptArray();
+  for (std::size_t i = 0; options && i < options->Size(); ++i) {
+    if (const Obj* const text = GetDisplayString(*options->GetAt(i))) texts.push_back(SDF::GetText(text));
+  }
+  return texts;
+}
+
+UString Field::GetOptExportValue(const UString& text) const {
+  const Obj* const options = GetOptArray();
+  for (std::size_t i = 0; options && i < options->Size(); ++i) {
+    const Obj& option = *options->GetAt(i);
+    const Obj* const display = GetDisplayString(option);
+    if (display && SDF::GetText(display) == text)
+      return option.IsArray() ? SDF::GetText(option.GetAt(0)) : UString();
+  }
+  return {};
+}
+
+std::int32_t Field::FindOptIndex(const Obj* value, const Obj* options) {
+  if (!value || !value->IsString() || !options || !options->IsArray()) return -1;
+  for (std::size_t i = 0; i < options->Size(); ++i) {
+    const Obj* const text = GetDisplayString(*options->GetAt(i));
+    if (text && GetBytes(*text) == GetBytes(*value)) return static_cast<std::int32_t>(i);
+  }
+  return -1;
+}
+
+UString Field::GetOptDisplayText(const Obj* value, const Obj* options) {
+  if (!value || !value->IsString()) return {};
+  for (std::size_t i = 0; options && options->IsArray() && i < options->Size(); ++i) {
+    const Obj& option = *options->GetAt(i);
+    if (!option.IsArray() || option.Size() < 2 || !option.GetAt(0)->IsString() ||
+        !option.GetAt(1)->IsString())
+      continue;
+    if (GetBytes(*option.GetAt(0)) == GetBytes(*value)) return SDF::GetText(option.GetAt(1));
+  }
+  return SDF::GetText(value);
+}
+
+const char* Field::GetOnStateName(const Obj* widget) {
+  const Obj* const appearance = widget ? widget->FindObj(SDF::e_AP) : nullptr;
+  const Obj* const states = appearance && appearance->IsDict() ? appearance->FindObj(SDF::e_N) : nullptr;
+  if (!states || !states->IsDict()) return "Yes";
+  for (SDF::DictIterator state = states->DictBegin(); state != states->DictEnd(); ++state) {
+    if (!IsOff(state.Key())) return state.Key().GetName();
+  }
+  return "Yes";
+}
+
+}  // namespace flx::PDF

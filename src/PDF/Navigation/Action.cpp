@@ -1,0 +1,167 @@
+#include "PDF/Navigation/Action.h"
+
+#include <unordered_map>
+#include <vector>
+
+#include "Common/Exception.h"
+#include "Common/SimpleEnumMapper.h"
+#include "PDF/Annots/Annot.h"
+#include "PDF/Forms/FieldIterator.h"
+#include "PDF/Navigation/Destination.h"
+#include "PDF/OCG/Context.h"
+#include "SDF/Document/NameTree.h"
+#include "SDF/Ownership.h"
+#include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
+
+namespace flx {
+
+template <>
+std::span<const EnumName> EnumNames<PDF::Action::Type>() {
+  using PDF::Action;
+  static constexpr EnumName names[] = {
+      {Action::e_GoTo, "GoTo"},
+      {Action::e_GoToR, "GoToR"},
+      {Action::e_GoToE, "GoToE"},
+      {Action::e_Launch, "Launch"},
+      {Action::e_Thread, "Thread"},
+      {Action::e_URI, "URI"},
+      {Action::e_Sound, "Sound"},
+      {Action::e_Movie, "Movie"},
+      {Action::e_Hide, "Hide"},
+      {Action::e_Named, "Named"},
+      {Action::e_SubmitForm, "SubmitForm"},
+      {Action::e_ResetForm, "ResetForm"},
+      {Action::e_ImportData, "ImportData"},
+      {Action::e_JavaScript, "JavaScript"},
+      {Action::e_SetOCGState, "SetOCGState"},
+      {Action::e_Rendition, "Rendition"},
+      {Action::e_Trans, "Trans"},
+      {Action::e_GoTo3DView, "GoTo3DView"},
+      {Action::e_RichMediaExecute, "RichMediaExecute"},
+      {Action::e_Unknown, "Unknown"},
+  };
+  return names;
+}
+
+}  // namespace flx
+
+namespace flx::PDF {
+
+using SDF::Obj;
+
+namespace {
+
+Obj* Create(SDF::SDFDoc& doc, SDF::StdName type) {
+  Obj* const action = doc.CreateIndirectDict();
+  action->PutName(SDF::e_S, type);
+  return action;
+}
+
+// The leaves of all fields, by their full names.
+std::unordered_map<std::u16string, std::vector<Obj*>> GetFieldLeaves(const SDF::SDFDoc& doc) {
+  std::unordered_map<std::u16string, std::vector<Obj*>> leaves;
+  for (FieldIterator itr(doc); itr != FieldIterator(); ++itr)
+    leaves[itr->GetName().Units()].push_back(itr->GetSDFObj());
+  return leaves;
+}
+
+void Hide(const Obj& action) {
+  Obj* const listed = action.FindObj(SDF::e_T);
+  if (!listed) return;
+  const Obj* const hide = action.FindObj(SDF::e_H);
+  const bool is_hidden = !hide || !hide->IsBool() || hide->GetBool();
+  std::vector<Obj*> targets = {listed};
+  if (listed->IsArray()) {
+    targets.clear();
+    for (std::size_t i = 0; i < listed->Size(); ++i) targets.push_back(listed->GetAt(i));
+  }
+  std::unordered_map<std::u16string, std::vector<Obj*>> fields;
+  for (Obj* const target : targets) {
+    if (target->IsDict()) Annot(target).SetFlag(Annot::e_hidden, is_hidden);
+    if (!target->IsString()) continue;
+    if (fields.empty()) fields = GetFieldLeaves(*action.GetDoc());
+    const auto field = fields.find(SDF::GetText(target).Units());
+    if (field == fields.end()) return;
+    for (Obj* const leaf : field->second) {
+      if (Annot(leaf).GetType() != Annot::e_Unknown) Annot(leaf).SetFlag(Annot::e_hidden, is_hidden);
+    }
+  }
+}
+
+}  // namespace
+
+Action Action::CreateGoto(const Destination& dest) {
+  Obj* const target = dest.GetExplicitDestObj();
+  Obj* const action = Create(*target->GetDoc(), SDF::e_GoTo);
+  SDF::PutValue(*action, SDF::e_D, target);
+  return Action(action);
+}
+
+bool Action::IsValid() const { return IMPL_FLX_ActionIsValid(mp_obj); }
+Action::Type Action::GetType() const { return IMPL_FLX_ActionGetType(mp_obj); }
+Destination Action::GetDest() const { return Destination(IMPL_FLX_ActionGetDest(mp_obj)); }
+Obj* Action::GetNext() const { return IMPL_FLX_ActionGetNext(mp_obj); }
+void Action::Execute(OCG::Context* context) const { IMPL_FLX_ActionExecute(mp_obj, context); }
+
+bool IMPL_FLX_ActionIsValid(const Obj* mp_obj) { return SDF::Exists(mp_obj); }
+
+Action::Type IMPL_FLX_ActionGetType(const Obj* mp_obj) {
+  if (!mp_obj) {
+    // Apps know this failure by its line too.
+    throw Common::Exception("mp_obj", 166, __FILE__, "flx::PDF::IMPL_FLX_ActionGetType", "Invalid Action");
+  }
+  if (!mp_obj->IsDict()) return Action::e_GoTo;
+  const Obj* const type = mp_obj->FindObj(SDF::e_S);
+  return type ? SimpleEnumMapper<Action::Type>::GetType(type->GetName()) : Action::e_Unknown;
+}
+
+Obj* IMPL_FLX_ActionGetDest(Obj* mp_obj) {
+  if (!mp_obj || !mp_obj->IsDict()) return mp_obj;
+  if (IMPL_FLX_ActionGetType(mp_obj) != Action::e_GoTo) return nullptr;
+  return IMPL_FLX_DestinationResolveNamed(mp_obj->FindObj(SDF::e_D));
+}
+
+Obj* IMPL_FLX_ActionGetNext(const Obj* mp_obj) {
+  return mp_obj && mp_obj->IsDict() ? mp_obj->FindObj(SDF::e_Next) : nullptr;
+}
+
+void IMPL_FLX_ActionExecute(Obj* mp_obj, OCG::Context* context) {
+  const Action::Type type = IMPL_FLX_ActionGetType(mp_obj);
+  if (!mp_obj->GetDoc()) return;
+  if (type == Action::e_Hide) Hide(*mp_obj);
+  const Obj* const states = type == Action::e_SetOCGState ? mp_obj->FindObj(SDF::e_State) : nullptr;
+  if (states && states->IsArray() && context) context->ChangeStates(*states);
+}
+
+Obj* IMPL_FLX_ActionCreateGoto(std::span<const std::uint8_t> key, Obj* dest) {
+  Obj* target = IMPL_FLX_DestinationGetExplicitDestObj(dest);
+  SDF::SDFDoc& doc = *target->GetDoc();
+  SDF::NameTree dests = SDF::NameTree::Create(doc, SDF::e_Dests);
+  if (!dests.IsValid()) {
+    throw Common::Exception("dests.IsValid()", 58, __FILE__, "flx::PDF::IMPL_FLX_ActionCreateGoto",
+                            "Corrupt NameTree");
+  }
+  Obj* const reference = SDF::GetReference(target);
+  dests.Put(key, reference ? reference : doc.AddObj(target->Clone()));
+  Obj* const action = Create(doc, SDF::e_GoTo);
+  action->PutString(SDF::e_D, key);
+  return action;
+}
+
+Obj* IMPL_FLX_ActionCreateGotoRemote(Obj* file_spec, std::int32_t page_number) {
+  Obj* const action = Create(*file_spec->GetDoc(), SDF::e_GoToR);
+  SDF::PutValue(*action, SDF::e_F, file_spec);
+  Obj* const dest = action->PutArray(SDF::e_D);
+  dest->PushBackNumber(page_number);
+  dest->PushBackName("Fit");
+  return action;
+}
+
+Obj* IMPL_FLX_ActionCreateURI(SDF::SDFDoc& doc, const std::string& uri) {
+  Obj* const action = Create(doc, SDF::e_URI);
+  action->PutString(SDF::e_URI, uri);
+  return action;
+}
+
+}  // namespace flx::PDF

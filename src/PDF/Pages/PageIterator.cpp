@@ -1,0 +1,175 @@
+#include "PDF/Pages/PageIterator.h"
+
+#include <algorithm>
+
+#include "Common/Exception.h"
+#include "PDF/PDFDoc.h"
+#include "SDF/DocImpl.h"
+#include "SDF/Obj.h"
+
+namespace flx::PDF {
+
+using SDF::Obj;
+
+namespace {
+
+// No sound tree has so many empty nodes in a row. A damaged one may lead through the same few for ever.
+constexpr int s_max_barren_nodes = 100000;
+constexpr std::size_t s_max_depth = 10000;
+
+// What is neither a page nor has kids counts as an empty node, as it does when pages are looked up.
+int CountKids(const Obj& node) {
+  const Obj* const kids = node.FindObj(SDF::e_Kids);
+  return kids && kids->IsArray() ? static_cast<int>(kids->Size()) : 0;
+}
+
+Obj* GetKid(const KidsIndexEntry& entry) {
+  return GetPageTreeKid(entry.kids_index, *entry.node, *entry.node->Get(SDF::e_Kids).Value());
+}
+
+}  // namespace
+
+PageIterator::PageIterator(Obj* root, std::uint32_t page_number) : m_root(root), m_page_number(page_number) {
+  m_page_pos.reserve(4);
+  if (root) m_page.mp_leaf_node = Find(page_number);
+  if (!m_page.mp_leaf_node) MoveToEnd();
+}
+
+void PageIterator::MoveToEnd() {
+  m_page_number = 0;
+  m_page.mp_leaf_node = m_root;
+}
+
+Obj* PageIterator::Find(std::uint32_t page_number) {
+  m_page_pos.clear();
+  if (page_number == 0) return nullptr;
+  if (!m_root->FindObj(SDF::e_Kids)) {
+    const Obj* const type = m_root->FindObj(SDF::e_Type);
+    if (page_number == 1 && type && type->GetName() == std::string_view("Page")) return m_root;
+    FLX_CHECK(false, "Page root is not valid.");
+  }
+  SDF::SDFDoc* const doc = m_root->GetDoc();
+  PageTreeCache* const cache = doc ? &doc->GetImpl().GetPageTreeCache() : nullptr;
+  if (const auto index = cache ? cache->GetIndex(*m_root, 0) : nullptr)
+    return index->Find(page_number, m_page_pos);
+  std::size_t visited_kids = 0;
+  Obj* const page = FindByCounts(page_number, visited_kids);
+  if (cache) cache->GetIndex(*m_root, visited_kids);
+  return page;
+}
+
+// Skips whole subtrees by their /Count.
+Obj* PageIterator::FindByCounts(std::uint32_t page_number, std::size_t& visited_kids) {
+  std::uint64_t pages_before = 0;
+  Obj* node = m_root;
+  const Obj* kids = node->FindObj(SDF::e_Kids);
+  for (std::size_t i = 0; i < kids->Size(); ++i) {
+    ++visited_kids;
+    Obj* const kid = GetPageTreeKid(i, *node, *kids);
+    if (IsPageLeaf(*kid)) {
+      if (++pages_before < page_number) continue;
+      m_page_pos.push_back({static_cast<int>(i), node});
+      return kid;
+    }
+    const std::optional<std::uint32_t> count = GetPageTreeCount(*kid);
+    if (!count || IsOnPath(kid) || kid == node) continue;
+    const std::uint64_t pages_with_kid = pages_before + *count;
+    if (page_number > pages_with_kid) {
+      pages_before = pages_with_kid;
+      continue;
+    }
+    m_page_pos.push_back({static_cast<int>(i), node});
+    node = kid;
+    kids = kid->FindObj(SDF::e_Kids);
+    i = static_cast<std::size_t>(-1);
+  }
+  return nullptr;
+}
+
+// A node on its own path closes a ring, which holds no further pages.
+bool PageIterator::IsOnPath(const Obj* node) const {
+  return m_page_pos.size() >= s_max_depth ||
+         std::any_of(m_page_pos.begin(), m_page_pos.end(),
+                     [node](const auto& entry) { return entry.node == node; });
+}
+
+Obj* PageIterator::NextLeaf() {
+  for (int barren_nodes = 0; barren_nodes < s_max_barren_nodes; ++barren_nodes) {
+    while (m_page_pos.back().kids_index + 1 >= CountKids(*m_page_pos.back().node)) {
+      if (m_page_pos.size() < 2) return nullptr;
+      m_page_pos.pop_back();
+    }
+    ++m_page_pos.back().kids_index;
+    Obj* kid = GetKid(m_page_pos.back());
+    while (!IsPageLeaf(*kid) && !IsOnPath(kid) && CountKids(*kid) > 0) {
+      m_page_pos.push_back({0, kid});
+      kid = GetKid(m_page_pos.back());
+    }
+    if (IsPageLeaf(*kid)) return kid;
+  }
+  return nullptr;
+}
+
+Obj* PageIterator::PrevLeaf() {
+  for (int barren_nodes = 0; barren_nodes < s_max_barren_nodes; ++barren_nodes) {
+    while (m_page_pos.back().kids_index == 0) {
+      if (m_page_pos.size() < 2) return nullptr;
+      m_page_pos.pop_back();
+    }
+    --m_page_pos.back().kids_index;
+    Obj* kid = GetKid(m_page_pos.back());
+    while (!IsPageLeaf(*kid) && !IsOnPath(kid) && CountKids(*kid) > 0) {
+      m_page_pos.push_back({CountKids(*kid) - 1, kid});
+      kid = GetKid(m_page_pos.back());
+    }
+    if (IsPageLeaf(*kid)) return kid;
+  }
+  return nullptr;
+}
+
+void PageIterator::increment() {
+  // NOLINTNEXTLINE(modernize-use-nullptr): apps see the text
+  FLX_CHECK(m_page.mp_leaf_node != 0 && m_page_number>0, "Invalid increment operation");
+  Obj* const next = m_page_pos.empty() ? nullptr : NextLeaf();
+  if (next && m_page_number < IMPL_FLX_PDFDocGetPageCount(*next->GetDoc())) {
+    ++m_page_number;
+    m_page.mp_leaf_node = next;
+  } else {
+    MoveToEnd();
+  }
+}
+
+void PageIterator::decrement() {
+  // NOLINTNEXTLINE(modernize-use-nullptr): apps see the text
+  FLX_CHECK(m_page.mp_leaf_node != 0, "Invalid decrement operation");
+  if (m_page_number == 0) {
+    m_page_number = IMPL_FLX_PDFDocGetPageCount(*m_root->GetDoc());
+    m_page.mp_leaf_node = Find(m_page_number);
+    return;
+  }
+  m_page.mp_leaf_node = m_page_pos.empty() ? nullptr : PrevLeaf();
+  if (!m_page.mp_leaf_node) FLX_CHECK(false, "Invalid decrement operation");
+  --m_page_number;
+}
+
+bool PageIterator::IsPathValid() const {
+  const Obj* next = IMPL_FLX_PDFDocGetPageTreeRoot(*m_root->GetDoc());
+  for (const auto& [kids_index, node] : m_page_pos) {
+    const Obj* const kids = node->IsEqual(next) ? node->FindObj(SDF::e_Kids) : nullptr;
+    if (!kids) return false;
+    next = GetPageTreeKid(kids_index, *node, *kids);
+  }
+  return next->IsEqual(m_page.mp_leaf_node);
+}
+
+int PageIterator::GetLastKidsIndex() const {
+  FLX_CHECK(m_page_pos.size()>0, "Kids stack is empty.");
+  return m_page_pos.back().kids_index;
+}
+
+int PageIterator::GetKidsIndex(int stack_idx) const {
+  FLX_CHECK(stack_idx>=0 && stack_idx<int(m_page_pos.size()), "Invalid index in Kids index stack.");
+  return m_page_pos[stack_idx].kids_index;
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,223 @@
+#include "PDF/Pages/PageLabel.h"
+
+#include <algorithm>
+#include <iterator>
+#include <optional>
+#include <string_view>
+
+#include "Common/Exception.h"
+#include "PDF/PDFDoc.h"
+#include "SDF/Document/NameTree.h"
+#include "SDF/Ownership.h"
+#include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
+
+namespace flx::PDF {
+
+using SDF::Obj;
+
+namespace {
+
+constexpr const char* s_styles[] = {"D", "R", "r", "A", "a"};
+
+// The label in force at a 0-based page index. Keys are such indexes too.
+struct Range {
+  Obj* label = nullptr;
+  std::int32_t first_key = -1;
+  std::optional<std::int32_t> next_key;
+};
+
+Range FindRangeInOrder(Obj* tree, std::int32_t page_index) {
+  Range range;
+  SDF::NumberTree labels(tree);
+  for (SDF::NumberTreeIterator itr = labels.GetIterator(); itr.HasNext(); itr.Next()) {
+    const std::int32_t key = SDF::GetInteger(itr.Key());
+    if (key > page_index) {
+      range.next_key = key;
+      break;
+    }
+    range = {itr.Value(), key, {}};
+  }
+  return range;
+}
+
+// How many entries from the start on have a key up to the page.
+template <class GetKey>
+std::size_t CountUpTo(std::size_t size, std::int32_t page_index, const GetKey& get_key) {
+  std::size_t first = 0;
+  while (first < size) {
+    const std::size_t middle = first + (size - first) / 2;
+    if (get_key(middle) <= page_index) {
+      first = middle + 1;
+    } else {
+      size = middle;
+    }
+  }
+  return first;
+}
+
+// Some files label each page on its own, so this goes down by the limits. None where the tree is odd.
+std::optional<Range> FindRangeByLimits(const Obj* node, std::int32_t page_index) {
+  constexpr int s_max_depth = 32;
+  Range range;
+  for (int depth = 0; depth < s_max_depth; ++depth) {
+    if (const Obj* const kids = node->FindObj(SDF::e_Kids)) {
+      const auto get_first_key = [kids](std::size_t i) {
+        return SDF::GetInteger(kids->GetAt(i)->Get(SDF::e_Limits).Value()->GetAt(0));
+      };
+      const std::size_t next = CountUpTo(kids->Size(), page_index, get_first_key);
+      if (next == 0) return std::nullopt;
+      if (next < kids->Size()) range.next_key = get_first_key(next);
+      node = kids->GetAt(next - 1);
+      continue;
+    }
+    const Obj* const entries = node->FindObj(SDF::e_Nums);
+    if (!entries || entries->Size() % 2 != 0) return std::nullopt;
+    const auto get_key = [entries](std::size_t i) { return SDF::GetInteger(entries->GetAt(2 * i)); };
+    const std::size_t next = CountUpTo(entries->Size() / 2, page_index, get_key);
+    if (next == 0) return std::nullopt;
+    if (next < entries->Size() / 2) range.next_key = get_key(next);
+    range.first_key = get_key(next - 1);
+    range.label = entries->GetAt(2 * next - 1);
+    return range.label->IsDict() ? std::optional(range) : std::nullopt;
+  }
+  return std::nullopt;
+}
+
+Range FindRange(Obj* tree, std::int32_t page_index) {
+  try {
+    if (const std::optional<Range> range = FindRangeByLimits(tree, page_index)) return *range;
+  } catch (const Common::Exception&) {
+    // Limits may be missing where keys aren't.
+  }
+  return FindRangeInOrder(tree, page_index);
+}
+
+bool HasPage(const SDF::SDFDoc& doc, std::int32_t page_number) {
+  return page_number >= 1 && static_cast<std::uint32_t>(page_number) <= IMPL_FLX_PDFDocGetPageCount(doc);
+}
+
+}  // namespace
+
+PageLabel PageLabel::Create(SDF::SDFDoc& doc, Style style, const UString& prefix, std::int32_t start) {
+  PageLabel label(doc.CreateIndirectDict(), -1, -1);
+  label.SetStyle(style);
+  label.SetPrefix(prefix);
+  label.SetStart(start);
+  return label;
+}
+
+bool PageLabel::IsValid() const { return SDF::Exists(mp_label) && mp_label->IsDict(); }
+
+PageLabel::Style PageLabel::GetStyle() const {
+  const Obj* const style = IsValid() ? mp_label->FindObj(SDF::e_S) : nullptr;
+  if (!style || !style->IsName()) return e_none;
+  const auto found = std::find(std::begin(s_styles), std::end(s_styles), std::string_view(style->GetName()));
+  return static_cast<Style>(found - std::begin(s_styles));
+}
+
+void PageLabel::SetStyle(Style style) {
+  if (style < e_none) {
+    SDF::Require(mp_label).PutName(SDF::e_S, s_styles[style]);
+  } else {
+    SDF::Require(mp_label).Erase(SDF::e_S);
+  }
+}
+
+UString PageLabel::GetPrefix() const {
+  return SDF::GetText(IsValid() ? mp_label->FindObj(SDF::e_P) : nullptr);
+}
+
+void PageLabel::SetPrefix(const UString& prefix) {
+  if (prefix.IsEmpty()) {
+    SDF::Require(mp_label).Erase(SDF::e_P);
+  } else {
+    SDF::Require(mp_label).PutText(SDF::e_P, prefix);
+  }
+}
+
+std::int32_t PageLabel::GetStart() const {
+  const Obj* const start = IsValid() ? mp_label->FindObj(SDF::e_St) : nullptr;
+  return start && start->IsNumber() ? SDF::GetInteger(start) : 1;
+}
+
+void PageLabel::SetStart(std::int32_t start) {
+  if (start < 2) {
+    SDF::Require(mp_label).Erase(SDF::e_St);
+  } else {
+    SDF::Require(mp_label).PutNumber(SDF::e_St, start);
+  }
+}
+
+std::string PageLabel::ToRoman(std::int64_t number) {
+  constexpr struct {
+    int value;
+    const char* digits;
+  } s_digits[] = {{1000, "M"}, {900, "CM"}, {500, "D"}, {400, "CD"}, {100, "C"}, {90, "XC"}, {50, "L"},
+                  {40, "XL"},  {10, "X"},   {9, "IX"},  {5, "V"},    {4, "IV"},  {1, "I"}};
+  std::string roman;
+  for (const auto& digit : s_digits) {
+    for (; number >= digit.value; number -= digit.value) roman += digit.digits;
+  }
+  return roman;
+}
+
+std::string PageLabel::ToLetters(std::int64_t number) {
+  if (number < 1) return {};
+  return std::string(static_cast<std::size_t>((number - 1) / 26 + 1),
+                     static_cast<char>('A' + (number - 1) % 26));
+}
+
+UString PageLabel::GetLabelTitle(std::int32_t page_number) const {
+  if (!IsValid() || m_first_page < 1) return {};
+  // Longer ones would fill the memory rather than a page.
+  constexpr std::int64_t s_max_spelt_number = 1000000;
+  const std::int64_t number = std::int64_t{GetStart()} + page_number - m_first_page;
+  const Style style = GetStyle();
+  std::string text;
+  if (style == e_decimal || (style != e_none && number > s_max_spelt_number)) {
+    text = std::to_string(number);
+  } else if (style != e_none) {
+    const bool is_roman = style == e_roman_uppercase || style == e_roman_lowercase;
+    text = is_roman ? ToRoman(number) : ToLetters(number);
+  }
+  UString numeral(text, UString::e_bytes);
+  if (style == e_roman_lowercase || style == e_alphabetic_lowercase) numeral.ToLower();
+  return GetPrefix() + numeral;
+}
+
+PageLabel IMPL_FLX_PDFDocGetPageLabel(const SDF::SDFDoc& doc, std::int32_t page_number) {
+  Obj* const labels = doc.GetRoot()->FindObj(SDF::e_PageLabels);
+  if (!labels || !HasPage(doc, page_number)) return {};
+  const Range range = FindRange(labels, page_number - 1);
+  return {range.label, range.label ? range.first_key + 1 : 0, range.next_key.value_or(-1)};
+}
+
+void IMPL_FLX_PDFDocSetPageLabel(SDF::SDFDoc& doc, std::int32_t page_number, Obj* label) {
+  if (!HasPage(doc, page_number) || !SDF::Exists(label)) return;
+  // The label may stand in this very tree already.
+  Obj* reference = SDF::GetReference(label);
+  if (!reference) reference = doc.AddObj(label->GetOwner() ? label->Clone() : label);
+  Obj* labels = doc.GetRoot()->FindObj(SDF::e_PageLabels);
+  if (!labels) {
+    labels = doc.CreateIndirectDict();
+    doc.GetRoot()->Put(SDF::e_PageLabels, labels);
+    if (page_number > 1) {
+      Obj* const default_label = doc.CreateIndirectDict();
+      default_label->PutName(SDF::e_S, "D");
+      SDF::NumberTree(labels).Put(0, default_label);
+    }
+  }
+  SDF::NumberTree(labels).Put(page_number - 1, reference);
+}
+
+void IMPL_FLX_PDFDocRemovePageLabel(SDF::SDFDoc& doc, std::int32_t page_number) {
+  const PageLabel label = IMPL_FLX_PDFDocGetPageLabel(doc, page_number);
+  if (!label.IsValid() || label.GetFirstPage() < 1) return;
+  SDF::NumberTree labels(doc.GetRoot()->FindObj(SDF::e_PageLabels));
+  SDF::NumberTreeIterator itr = labels.Find(label.GetFirstPage() - 1);
+  labels.Erase(itr);
+  if (!labels.GetIterator().HasNext()) doc.GetRoot()->Erase(SDF::e_PageLabels);
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,234 @@
+#include <algorithm>
+#include <cerrno>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "Common/Exception.h"
+#include "Filters/FilterWriter.h"
+#include "Filters/IO/ExtBufInputFilter.h"
+#include "Filters/IO/MappedFile.h"
+#include "Filters/IO/MemoryFilter.h"
+#include "Filters/IO/StdFile.h"
+#include "Platform/File.h"
+#include "SDF/DocImpl.h"
+#include "SDF/Read/ObjParser.h"
+#include "SDF/SharedResource.h"
+#include "SDF/SignatureRegistry.h"
+#include "SDF/TempFile.h"
+#include "SDF/Write/DocWriter.h"
+#include "SDF/Write/FileUpdate.h"
+
+namespace flx::SDF {
+
+namespace {
+
+constexpr std::uint64_t s_buffer_size = 1 << 18;
+
+[[noreturn]] void Fail(const char* function, const std::string& message) {
+  throw Common::Exception("false", __LINE__, __FILE__, function, message.c_str());
+}
+
+// Users see one kind of failure, whatever went wrong.
+template <class Function>
+auto ReportFailures(const char* function, Function save) {
+  const std::string message =
+      "An error occurred while trying to save the file.\n\tThe file might be locked, corrupt, or "
+      "unavailable.\nDetailed error:\n\t";
+  try {
+    return save();
+  } catch (const Common::Exception& e) {
+    Fail(function, message + e.GetMessage());
+  } catch (const std::exception& e) {
+    Fail(function, message + e.what());
+  } catch (...) {
+    Fail(function, "An unknown exception encountered during the file save.");
+  }
+}
+
+void CompleteSignatures(DocWriter& writer, const UString& path, Filters::StdFile& output) {
+  Filters::MappedFile input(path);
+  writer.CompleteSignatures(input, output);
+  output.Flush();
+}
+
+// Returns the finished file, opened for the document.
+std::unique_ptr<Filters::MappedFile> WriteFile(DocWriter& writer, Filters::StdFile& output,
+                                               const UString& path, const char* header) {
+  writer.WriteDocument(output, header);
+  CompleteSignatures(writer, path, output);
+  return std::make_unique<Filters::MappedFile>(path);
+}
+
+std::unique_ptr<Filters::MemoryFilter> WriteToMemory(DocWriter& writer, std::uint64_t old_size,
+                                                     const char* header) {
+  constexpr std::uint64_t smallest = 65536;
+  auto output = std::make_unique<Filters::MemoryFilter>(old_size + smallest, false);
+  if (writer.IsIncremental()) writer.CopyInput(*output);
+  writer.WriteDocument(*output, header);
+  Filters::ExtBufInputFilter input(output->GetData());
+  writer.CompleteSignatures(input, *output);
+  output->SetAsInputFilter();
+  return output;
+}
+
+std::span<const std::uint8_t> GetSavedBytes(const Filters::MemoryFilter& file, const DocWriter& writer,
+                                            std::uint64_t old_size, std::uint32_t flags) {
+  const bool only_update = writer.IsIncremental() && (flags & SaveAppendOnly);
+  return file.GetData().subspan(only_update ? old_size : 0);
+}
+
+}  // namespace
+
+bool DocImpl::CanSaveIncrementally() const { return mp_input && !IsSecurityChanged(); }
+
+void DocImpl::FinalizeLibraryFonts() {
+  Obj* const root = GetTrailer()->FindObj(e_Root);
+  if (!root || !FindUnloaded(*root, s_private_key)) return;
+  const bool was_modified = root->IsModified();
+  root->Erase(s_private_key);
+  root->SetModified(was_modified);
+}
+
+// --- Files
+
+void DocImpl::Save(const UString& path, std::uint32_t flags, ProgressMonitor* progress, const char* header) {
+  ReportFailures("flx::SDF::DocImpl::Save", [&] { SaveToFile(path, flags, progress, header); });
+}
+
+void DocImpl::SaveToFile(const UString& path, std::uint32_t flags, ProgressMonitor* progress,
+                         const char* header) {
+  const auto* const present = dynamic_cast<Filters::MappedFile*>(mp_input.get());
+  if ((flags & SaveIncremental) && present && present->IsAt(path)) {
+    DocWriter writer(*this, flags, progress);
+    // Signatures are filled in when the file is complete, and a damaged file has no old end to keep.
+    if (writer.IsIncremental() && !mp_signatures->HasPending() && m_xref.GetLastXRefOffset() != 0) {
+      FileUpdate update(path, m_xref.GetLastXRefOffset() - m_structure.header_offset);
+      writer.WriteDocument(update, header);
+      return writer.Commit(update.Commit());
+    }
+  }
+  if (!SaveAsNewVersion(path, flags, progress, header)) SaveInPlace(path, flags, progress, header);
+}
+
+// False when the file can't be replaced but perhaps be written to.
+bool DocImpl::SaveAsNewVersion(const UString& path, std::uint32_t flags, ProgressMonitor* progress,
+                               const char* header) {
+  DocWriter writer(*this, flags, progress);
+  const std::unique_ptr<Platform::FileReplacement> replacement =
+      Platform::FileReplacement::Create(path.ConvertToUtf8());
+  if (!replacement) return false;
+  const UString new_path(replacement->GetPath(), UString::e_utf8);
+  std::unique_ptr<Filters::MappedFile> input;
+  {
+    Filters::StdFile output(new_path, Filters::StdFile::e_update_mode, s_buffer_size);
+    if (writer.IsIncremental()) writer.CopyInput(output);
+    input = WriteFile(writer, output, new_path, header);
+  }
+  if (!replacement->Commit()) {
+    // Files that are mounted by themselves are busy for ever, and some folders let only owners replace a
+    // file.
+    FLX_CHECK(errno == EBUSY || errno == EPERM, "Error writing to the file");
+    return false;
+  }
+  input->SetFilePath(path);
+  writer.Commit(std::move(input));
+  return true;
+}
+
+// The new version is complete elsewhere before the old one is touched.
+void DocImpl::SaveInPlace(const UString& path, std::uint32_t flags, ProgressMonitor* progress,
+                          const char* header) {
+  FLX_CHECK(Platform::File::Open(path.ConvertToUtf8(), Platform::File::e_update), "Unable to open the file");
+  DocWriter writer(*this, flags, progress);
+  TempFile new_version;
+  std::unique_ptr<Filters::MappedFile> input;
+  {
+    const std::unique_ptr<Filters::StdFile> output = new_version.OpenStdFile();
+    if (writer.IsIncremental()) writer.CopyInput(*output);
+    input = WriteFile(writer, *output, new_version.CreateName(), header);
+  }
+  // Should the program end while it writes over the file, this is the only good copy.
+  const UString kept_path = new_version.Keep();
+  const bool success = new_version.CopyTo(path);
+  // The document reads on from the temporary file, which exists as long as it is open.
+  if (success) new_version.Remove();
+  const UString& saved_path = success ? path : kept_path;
+  input->SetFilePath(saved_path);
+  writer.Commit(std::move(input));
+  if (!success) m_last_save_flags = flags;
+  FLX_CHECK(success, saved_path.ConvertToAscii());
+}
+
+// --- Memory and filters
+
+std::span<const std::uint8_t> DocImpl::Save(std::uint32_t flags, ProgressMonitor* progress,
+                                            const char* header) {
+  return ReportFailures("flx::SDF::DocImpl::Save", [&] { return SaveToMemory(flags, progress, header); });
+}
+
+std::span<const std::uint8_t> DocImpl::SaveToMemory(std::uint32_t flags, ProgressMonitor* progress,
+                                                    const char* header) {
+  DocWriter writer(*this, flags, progress);
+  const std::uint64_t old_size = GetFileSize();
+  std::unique_ptr<Filters::MemoryFilter> file = WriteToMemory(writer, old_size, header);
+  const std::span<const std::uint8_t> bytes = GetSavedBytes(*file, writer, old_size, flags);
+  writer.Commit(std::move(file));
+  return bytes;
+}
+
+void DocImpl::Save(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress,
+                   const char* header) {
+  ReportFailures("flx::SDF::DocImpl::Save", [&] { SaveThroughMemory(output, flags, progress, header); });
+}
+
+void DocImpl::SaveThroughMemory(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress,
+                                const char* header) {
+  DocWriter writer(*this, flags, progress);
+  const std::uint64_t old_size = GetFileSize();
+  std::unique_ptr<Filters::MemoryFilter> file = WriteToMemory(writer, old_size, header);
+  Filters::FilterWriter output_writer(output);
+  output_writer.WriteBuffer(GetSavedBytes(*file, writer, old_size, flags));
+  output_writer.FlushAll();
+  writer.Commit(std::move(file));
+}
+
+void DocImpl::Save2(std::unique_ptr<Filters::Filter> output, std::uint32_t flags, ProgressMonitor* progress,
+                    const char* header) {
+  ReportFailures("flx::SDF::DocImpl::Save2", [&] {
+    const bool is_file = dynamic_cast<Filters::StdFile*>(output.get()) && !output->GetFilePath().IsEmpty();
+    const bool is_memory = dynamic_cast<Filters::MemoryFilter*>(output.get()) != nullptr;
+    // Nothing else can be read back.
+    if (!is_file && !is_memory) return SaveThroughMemory(*output, flags, progress, header);
+    // The document may still be reading from that file.
+    if (is_file && mp_input && Filters::StdFile::Equivalent(mp_input->GetFilePath(), output->GetFilePath()))
+      return SaveToFile(output->GetFilePath(), flags, progress, header);
+
+    DocWriter writer(*this, flags, progress);
+    if (writer.IsIncremental() && !(flags & SaveAppendOnly)) writer.CopyInput(*output);
+    writer.WriteDocument(*output, header);
+    if (is_memory) {
+      auto& memory = static_cast<Filters::MemoryFilter&>(*output);
+      Filters::ExtBufInputFilter input(memory.GetData());
+      writer.CompleteSignatures(input, memory);
+      memory.SetAsInputFilter();
+      return writer.Commit(std::move(output));
+    }
+    // The output itself may only be able to append.
+    Filters::StdFile file(output->GetFilePath(), Filters::StdFile::e_update_mode);
+    CompleteSignatures(writer, output->GetFilePath(), file);
+    writer.Commit(std::make_unique<Filters::MappedFile>(output->GetFilePath()));
+  });
+}
+
+void DocImpl::ReOpen(std::unique_ptr<Filters::Filter> stream) {
+  FLX_CHECK((stream.get() == NULL || (stream->CanSeek() && stream->IsInputFilter())),
+            "The filter can't read or seek.");
+  auto parser = stream ? std::make_unique<ObjParser>(this, *stream) : nullptr;
+  if (stream && !stream->GetFilePath().IsEmpty()) SetFileName(stream->GetFilePath());
+  mp_shared_resources->Clear();
+  mp_obj_parser = std::move(parser);
+  mp_input = std::move(stream);
+}
+
+}  // namespace flx::SDF

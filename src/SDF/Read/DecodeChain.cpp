@@ -1,0 +1,134 @@
+#include <algorithm>
+#include <cstring>
+
+#include "Common/Exception.h"
+#include "Common/Numbers.h"
+#include "Filters/Bilevel/CCITTFaxDecode.h"
+#include "Filters/Bilevel/JBIG2Decode.h"
+#include "Filters/Codecs/ASCIIDecode.h"
+#include "Filters/Codecs/Flate.h"
+#include "Filters/Codecs/LZWDecode.h"
+#include "Filters/Codecs/Predictors.h"
+#include "Filters/Codecs/RunLengthDecode.h"
+#include "Filters/FilterReader.h"
+#include "Filters/Raster/DCTDecode.h"
+#include "Filters/Raster/JPXDecode.h"
+#include "Image/PNGImage.h"
+#include "PDF/Image/Image.h"
+#include "SDF/Read/FileStream.h"
+
+namespace flx::SDF {
+
+using Filters::Filter;
+
+namespace {
+
+int GetInteger(const Obj* dict, StdName key, int default_value) {
+  const Obj* const value = dict ? dict->FindObj(key) : nullptr;
+  return value && value->IsNumber() ? Common::SaturatedInteger<int>(value->GetNumber()) : default_value;
+}
+
+bool GetFlag(const Obj* dict, StdName key, bool default_value) {
+  const Obj* const value = dict ? dict->FindObj(key) : nullptr;
+  return value && value->IsBool() ? value->GetBool() : default_value;
+}
+
+std::unique_ptr<Filter> CreateFaxDecoder(const Obj* params, std::unique_ptr<Filter> input,
+                                         const Obj* stream) {
+  int rows = GetInteger(params, e_Rows, 0);
+  // Some writers give fewer rows than the image has.
+  if (rows != 0 && stream) rows = std::max(rows, GetInteger(stream, e_Height, 0));
+  return std::make_unique<Filters::CCITTFaxDecode>(
+      std::move(input), GetInteger(params, e_K, 0), GetFlag(params, e_EndOfLine, false),
+      GetFlag(params, e_EncodedByteAlign, false), GetInteger(params, e_Columns, 1728), rows,
+      GetFlag(params, e_EndOfBlock, true), GetFlag(params, e_BlackIs1, false),
+      GetInteger(params, e_DamagedRowsBeforeError, 0));
+}
+
+std::unique_ptr<Filter> CreateJBIG2Decoder(const Obj* params, std::unique_ptr<Filter> input,
+                                           const Obj* stream) {
+  const Obj* const globals = params ? params->FindObj(e_JBIG2Globals) : nullptr;
+  const auto get_size = [&](StdName key) {
+    return static_cast<std::uint32_t>(std::max(GetInteger(stream, key, 0), 0));
+  };
+  return std::make_unique<Filters::JBIG2Decode>(
+      std::move(input), globals && globals->IsStream() ? globals->GetDecodedStream() : nullptr,
+      get_size(e_Width), get_size(e_Height));
+}
+
+std::unique_ptr<Filter> CreateJPXDecoder(std::unique_ptr<Filter> input, const Obj* stream) {
+  int component_count = -1;
+  int bits = 8;
+  if (stream) {
+    try {
+      // The data may not tell that their four colours are CMYK, and the image calls what is delivered RGB.
+      Obj* const own_space = stream->FindObj(e_ColorSpace);
+      const PDF::ColorSpace color_space =
+          own_space ? PDF::ColorSpace(own_space) : PDF::Image(const_cast<Obj*>(stream)).GetImageColorSpace();
+      component_count = color_space.GetComponentNum();
+      // The numbers of palette entries, whatever /BitsPerComponent says.
+      if (color_space.GetType() == PDF::ColorSpace::e_indexed) bits = 0;
+    } catch (const Common::Exception&) {
+      // The image names its colours itself too.
+    }
+  }
+  const bool has_decode_array = stream && stream->FindObj(e_Decode);
+  const bool is_premultiplied = GetInteger(stream, e_SMaskInData, 0) == 2;
+  return std::make_unique<Filters::JPXDecode>(std::move(input), component_count, false, bits,
+                                              has_decode_array, is_premultiplied);
+}
+
+}  // namespace
+
+std::unique_ptr<Filter> StreamCreatePredictorFilter(const Obj& params, std::unique_ptr<Filter> input) {
+  const int predictor = GetInteger(&params, e_Predictor, 1);
+  if (predictor <= 1) return input;
+  const int columns = std::max(GetInteger(&params, e_Columns, 1), 1);
+  const int colors = std::max(GetInteger(&params, e_Colors, 1), 1);
+  const int bits = std::clamp(GetInteger(&params, e_BitsPerComponent, 8), 1, 32);
+  // Damaged files name sizes that would take all memory.
+  constexpr double largest_row = 64 * 1024 * 1024;
+  const bool fits = static_cast<double>(columns) * colors * bits <= largest_row * 8;
+  if (fits && predictor == 2)
+    return std::make_unique<Filters::TIFFPredictorDecode>(std::move(input), columns, colors, bits);
+  if (fits && predictor >= 10 && predictor <= 15)
+    return std::make_unique<Filters::PNGPredictorDecode>(std::move(input), columns, colors, bits);
+  FLX_CHECK(false, "Unknown predictor function.");
+}
+
+std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* params,
+                                                 std::unique_ptr<Filter> input, const Obj* stream) {
+  const std::string_view filter_name = name->GetName();
+  const auto is = [&](std::string_view full, std::string_view abbreviation) {
+    return filter_name == full || filter_name == abbreviation;
+  };
+  const Obj* const dict = params && params->IsDict() ? params : nullptr;
+  if (is("FlateDecode", "Fl") || is("LZWDecode", "LZW")) {
+    std::unique_ptr<Filter> decoder;
+    if (filter_name.starts_with('F'))
+      decoder = std::make_unique<Filters::FlateDecode>(std::move(input));
+    else
+      decoder = std::make_unique<Filters::LZWDecode>(std::move(input), GetInteger(dict, e_EarlyChange, 1));
+    return dict ? StreamCreatePredictorFilter(*dict, std::move(decoder)) : std::move(decoder);
+  }
+  if (is("ASCII85Decode", "A85")) return std::make_unique<Filters::ASCII85Decode>(std::move(input));
+  if (is("ASCIIHexDecode", "AHx")) return std::make_unique<Filters::ASCIIHexDecode>(std::move(input));
+  if (is("RunLengthDecode", "RL")) return std::make_unique<Filters::RunLengthDecode>(std::move(input));
+  if (is("DCTDecode", "DCT"))
+    return std::make_unique<Filters::DCTDecode>(std::move(input), GetInteger(dict, e_ColorTransform, -1));
+  if (is("CCITTFaxDecode", "CCF")) return CreateFaxDecoder(dict, std::move(input), stream);
+  if (filter_name == "JBIG2Decode") return CreateJBIG2Decoder(dict, std::move(input), stream);
+  if (filter_name == "JPXDecode") return CreateJPXDecoder(std::move(input), stream);
+  // Our own: whole PNG files, kept while a document is being made.
+  if (filter_name == "PNGCompress") {
+    Filters::FilterReader reader(*input);
+    const Img::PNGImage image(Img::ReadFilterToBuffer(reader));
+    FLX_CHECK(image.IsValid(), "Failed to embed PNG image");
+    return image.GetImageData();
+  }
+  // The stream has chosen the cipher already, when it opened its data.
+  if (filter_name == "Crypt") return input;
+  FLX_CHECK(false, "Unknown filter");
+}
+
+}  // namespace flx::SDF

@@ -1,0 +1,491 @@
+#include "SDF/Read/FileStream.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "Common/Exception.h"
+#include "Common/Numbers.h"
+#include "Filters/CountFilter.h"
+#include "Filters/FilterReader.h"
+#include "Filters/FilterWriter.h"
+#include "Filters/IO/ExtBufInputFilter.h"
+#include "Filters/IO/MappedFile.h"
+#include "Filters/IO/MemoryFilter.h"
+#include "Filters/IO/StdFile.h"
+#include "SDF/DocImpl.h"
+#include "SDF/Indirect.h"
+#include "SDF/Read/ObjParser.h"
+#include "SDF/SaveRecord.h"
+#include "SDF/Security/StdSecurityHandler.h"
+#include "SDF/TempFile.h"
+
+namespace flx::SDF {
+
+using Filters::Filter;
+
+namespace {
+
+constexpr std::size_t max_filters = 64;
+constexpr std::string_view end_keyword = "\nendstream";
+
+// Decoding may need other objects, whose streams may need this one again.
+class NestingGuard {
+public:
+  NestingGuard() {
+    FLX_CHECK(s_depth < 16, "Streams need each other to be decoded");
+    ++s_depth;
+  }
+  ~NestingGuard() { --s_depth; }
+  NestingGuard(const NestingGuard&) = delete;
+  NestingGuard& operator=(const NestingGuard&) = delete;
+
+private:
+  static thread_local int s_depth;
+};
+thread_local int NestingGuard::s_depth = 0;
+
+bool HasName(const Obj* obj, StdName name) {
+  return obj && obj->IsName() && std::strcmp(obj->GetName(), StdNameTable::GetText(name)) == 0;
+}
+
+std::size_t CountFilters(const Obj* filters) {
+  if (!filters) return 0;
+  return filters->IsArray() ? filters->Size() : 1;
+}
+
+const Obj* GetFilterName(const Obj* filters, std::size_t index) {
+  return filters->IsArray() ? filters->GetAt(index) : filters;
+}
+
+// The parameters of one filter. With a single filter some writers leave out the array in one place only.
+const Obj* GetParams(const Obj* filters, const Obj* params, std::size_t index) {
+  if (!params || !params->IsArray()) return CountFilters(filters) == 1 ? params : nullptr;
+  return index < params->Size() ? params->GetAt(index) : nullptr;
+}
+
+std::uint64_t CountBytes(Filter& source) {
+  std::uint64_t total = 0;
+  for (std::uint64_t size = source.Size(); size > 0; size = source.Size()) {
+    total += size;
+    source.Consume(size);
+  }
+  return total;
+}
+
+bool HasPredictor(const Obj* params) {
+  if (!params) return false;
+  if (params->IsDict()) return params->FindObj(e_Predictor);
+  for (std::size_t i = 0; params->IsArray() && i < params->Size(); ++i)
+    if (params->GetAt(i)->IsDict() && params->GetAt(i)->FindObj(e_Predictor)) return true;
+  return false;
+}
+
+// Keeps the bytes as long as they are read: the stream may get new data or be saved meanwhile.
+class DataFilter final : public Filters::ExtBufInputFilter {
+public:
+  explicit DataFilter(std::shared_ptr<const std::vector<std::uint8_t>> data)
+      : ExtBufInputFilter(*data), m_data(std::move(data)) {}
+
+private:
+  std::shared_ptr<const std::vector<std::uint8_t>> m_data;
+};
+
+// Null when there is no folder for temporary files, or no room: the memory may have some.
+std::unique_ptr<Filter> OpenTempFile(DocImpl& doc) {
+  try {
+    return doc.GetTempFile().OpenStdFile();
+  } catch (const Common::Exception&) {
+    return nullptr;
+  }
+}
+
+bool IsSpace(int byte) {
+  return byte == ' ' || byte == '\n' || byte == '\r' || byte == '\t' || byte == '\f' || byte == 0;
+}
+
+void SkipSpaceAndComments(Filters::FilterReader& reader) {
+  for (int byte = reader.Peek(); IsSpace(byte) || byte == '%'; byte = reader.Peek()) {
+    if (byte == '%')
+      while (byte != '\r' && byte != '\n' && byte != EOF) byte = reader.Get();
+    else
+      reader.Get();
+  }
+}
+
+std::string_view ReadText(Filters::FilterReader& reader, std::span<std::uint8_t> buffer) {
+  const std::size_t size = reader.Read(buffer);
+  return {reinterpret_cast<const char*>(buffer.data()), size};
+}
+
+// Cuts a number and the space behind it off the text.
+bool SkipNumber(std::string_view& text) {
+  const std::size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
+  const std::size_t space = std::min(text.find_first_not_of(" \r\n\t\f", digits), text.size()) - digits;
+  text.remove_prefix(digits + space);
+  return digits > 0 && space > 0;
+}
+
+// Whether what follows "endstream" shows that it ended the data: "endobj", or what comes after an object
+// whose "endobj" is missing.
+bool IsAtEndOfObject(Filters::FilterReader& reader) {
+  std::uint8_t buffer[40];
+  std::string_view text = ReadText(reader, buffer);
+  if (text.empty()) return true;
+  for (const char* const keyword : {"endobj", "xref", "startxref", "trailer"})
+    if (text.starts_with(keyword)) return true;
+  return SkipNumber(text) && SkipNumber(text) && text.starts_with("obj");
+}
+
+// How many bytes before the end are a line end that only sets "endstream" apart.
+std::uint64_t GetLineEndBefore(Filters::FilterReader& reader, std::uint64_t start, std::uint64_t end) {
+  std::uint8_t buffer[2];
+  const std::size_t size = std::min<std::uint64_t>(end - start, sizeof buffer);
+  reader.Seek(static_cast<std::int64_t>(end - size), Filter::e_begin);
+  const std::string_view text = ReadText(reader, std::span(buffer, size));
+  if (text == "\r\n") return 2;
+  return text.ends_with('\n') || text.ends_with('\r') ? 1 : 0;
+}
+
+}  // namespace
+
+FileStream::FileStream(std::unique_ptr<Dict> dict, std::uint64_t offset, std::uint32_t obj_num,
+                       std::uint16_t gen_num)
+    : Stream(std::move(dict)), m_offset(offset), m_obj_num(obj_num), m_gen_num(gen_num) {}
+
+FileStream::~FileStream() = default;
+
+Obj* FileStream::Clone() const {
+  FLX_CHECK(GetOwner(), "Stm -> NULL doc");
+  return GetOwner();
+}
+
+// --- New data
+
+Obj* FileStream::CreateIndirectStream(DocImpl& doc, std::span<const std::uint8_t> bytes,
+                                      std::unique_ptr<Filter> encoder) {
+  Filters::ExtBufInputFilter source(bytes);
+  Filters::FilterReader reader(source);
+  return CreateIndirectStream(doc, reader, std::move(encoder));
+}
+
+Obj* FileStream::CreateIndirectStream(DocImpl& doc, Filters::FilterReader& reader,
+                                      std::unique_ptr<Filter> encoder) {
+  return CreateIndirectHelper(&doc, reader, std::move(encoder), std::make_unique<Dict>(), nullptr);
+}
+
+void FileStream::SetStreamData(std::span<const std::uint8_t> bytes, std::unique_ptr<Filter> encoder) {
+  Filters::ExtBufInputFilter source(bytes);
+  Filters::FilterReader reader(source);
+  Obj* const holder = GetOwner() ? static_cast<Obj*>(GetOwner()) : this;
+  CreateIndirectHelper(nullptr, reader, std::move(encoder), nullptr, holder);
+}
+
+Obj* FileStream::CreateIndirectHelper(DocImpl* doc, Filters::FilterReader& reader,
+                                      std::unique_ptr<Filter> encoder, std::unique_ptr<Dict> dict,
+                                      Obj* obj_to_update) {
+  if (obj_to_update) {
+    FLX_CHECK(obj_to_update->IsStream() && obj_to_update->IsIndirect (), "Wrong object type");
+    Obj* const stm_obj = obj_to_update->GetDirect();
+    FileStream* const fstm_obj = dynamic_cast<FileStream*>(stm_obj);
+    FLX_CHECK(fstm_obj && stm_obj, "Wrong object type");
+    fstm_obj->SetData(obj_to_update->GetDoc()->GetImpl(), reader, std::move(encoder));
+    return obj_to_update;
+  }
+  auto stream = std::make_unique<FileStream>(std::move(dict), 0, 0, 0);
+  stream->m_place = Place::memory;
+  stream->SetData(*doc, reader, std::move(encoder));
+  Obj* const added = doc->AddObj(stream.get());
+  static_cast<void>(stream.release());
+  return added;
+}
+
+struct FileStream::StoredData {
+  Place place;
+  std::uint64_t offset;
+  std::uint64_t length;
+  std::shared_ptr<const std::vector<std::uint8_t>> bytes;
+};
+
+FileStream::StoredData FileStream::Store(DocImpl& doc, Filters::FilterReader& reader,
+                                         std::unique_ptr<Filter> encoder) {
+  std::unique_ptr<Filter> new_store = doc.IsDiskCachingEnabled() ? OpenTempFile(doc) : nullptr;
+  const bool on_disk = new_store != nullptr;
+  if (!on_disk) new_store = std::make_unique<Filters::MemoryFilter>(1024, false);
+  Filter& store = *new_store;
+  Filters::FilterWriter store_writer(store);
+  if (on_disk) {
+    store_writer.Seek(0, Filter::e_end);
+    store_writer.WriteString("stream\r");
+    store_writer.Flush();
+  }
+  StoredData data{on_disk ? Place::temp_file : Place::memory, store.Tell(), 0, nullptr};
+
+  Filter* last = encoder.get();
+  while (last && last->GetAttachedFilter()) last = last->GetAttachedFilter();
+  if (last)
+    last->AttachFilter(std::move(new_store));
+  else
+    encoder = std::move(new_store);
+  Filters::FilterWriter writer(*encoder);
+  writer.WriteFilter(reader);
+  writer.FlushAll();
+  data.length = store.Tell() - data.offset;
+  if (on_disk) {
+    store_writer.WriteString("\rendstream\r");
+    store_writer.Flush();
+  } else {
+    const std::span<const std::uint8_t> bytes = static_cast<Filters::MemoryFilter&>(store).GetData();
+    data.bytes = std::make_shared<std::vector<std::uint8_t>>(bytes.begin(), bytes.end());
+  }
+  return data;
+}
+
+void FileStream::SetData(DocImpl& doc, Filters::FilterReader& reader, std::unique_ptr<Filter> encoder) {
+  std::vector<std::string> filter_names;
+  bool has_predictor = false;
+  for (const Filter* filter = encoder.get(); filter; filter = filter->GetAttachedFilter()) {
+    // To PDF a predictor isn't a filter but a parameter of one, which the caller sets.
+    if (std::strcmp(filter->GetName(), "PNGPredictorEncode") == 0)
+      has_predictor = true;
+    else
+      filter_names.insert(filter_names.begin(), filter->GetDecodeName());
+  }
+  StoredData data = Store(doc, reader, std::move(encoder));
+
+  // Everything is encoded: from here on the stream changes as a whole.
+  const bool comes_from_file = m_place == Place::input_file;
+  m_place = data.place;
+  m_offset = data.offset;
+  m_length = static_cast<std::int64_t>(data.length);
+  m_data = std::move(data.bytes);
+  SetLength(data.length);
+  SetFilters(filter_names);
+  // It belonged to the old data.
+  if (comes_from_file && !has_predictor && HasPredictor(FindObj(e_DecodeParms))) Erase(e_DecodeParms);
+  SetModified(true);
+}
+
+void FileStream::SetFilters(const std::vector<std::string>& names) {
+  if (names.empty()) return Erase(e_Filter);
+  if (names.size() == 1) {
+    PutName(e_Filter, names[0]);
+    return;
+  }
+  Obj* const filters = PutArray(e_Filter);
+  for (const std::string& name : names) filters->PushBackName(name);
+}
+
+// A /Length that is a reference may serve other streams too, so it is replaced and not changed.
+void FileStream::SetLength(std::uint64_t length) {
+  const double number = static_cast<double>(length);
+  // Nothing is loaded here: the document may be moving to another file.
+  const Obj* const present = FindUnloaded(*this, e_Length);
+  const bool is_right =
+      present && !present->IsIndirect() && present->IsNumber() && present->GetNumber() == number;
+  if (!is_right) PutNumber(e_Length, number);
+}
+
+void FileStream::SetSaved(std::uint64_t offset, std::uint64_t length, std::uint32_t obj_num,
+                          std::uint16_t gen_num) {
+  m_place = Place::input_file;
+  m_offset = offset;
+  m_obj_num = obj_num;
+  m_gen_num = gen_num;
+  m_data = nullptr;
+  m_length = static_cast<std::int64_t>(length);
+  SetLength(length);
+}
+
+// --- Reading
+
+std::unique_ptr<Filter> FileStream::OpenSource() const {
+  if (m_place == Place::memory) return std::make_unique<DataFilter>(m_data);
+  DocImpl& doc = GetDoc()->GetImpl();
+  if (m_place == Place::temp_file) return doc.GetTempFile().OpenMappedFile();
+  std::unique_ptr<Filter> source = doc.CreateInputIterator();
+  FLX_CHECK(source, "The document has no file to read from");
+  return source;
+}
+
+std::uint64_t FileStream::GetRawStreamLength() const {
+  if (m_length < 0) GetRawStream(false);
+  return static_cast<std::uint64_t>(m_length.load());
+}
+
+std::unique_ptr<Filter> FileStream::GetRawStream(bool decrypt) const {
+  if (m_place == Place::memory) return OpenSource();
+  const SDFDoc* const d = GetDoc();
+  FLX_CHECK(d, "Stm -> NULL doc");
+  std::unique_ptr<Filter> source = OpenSource();
+  if (m_length < 0) m_length = static_cast<std::int64_t>(FindLength(*source));
+  source->Seek(static_cast<std::int64_t>(m_offset), Filter::e_begin);
+  source->SetStreamLength(GetRawStreamLength());
+  const bool is_enciphered = decrypt && m_place == Place::input_file;
+  SecurityHandler* const cipher = is_enciphered ? FindCipher(d->GetImpl().GetFileSecurityHandler()) : nullptr;
+  return cipher ? cipher->CreateDecryptFilter(std::move(source), m_obj_num, m_gen_num) : std::move(source);
+}
+
+std::optional<std::uint64_t> FileStream::GetLengthEntry() const {
+  // The number may be out of reach in a damaged file, or lie in the very stream that needs it.
+  try {
+    const Obj* const length = FindObj(e_Length);
+    if (length && length->IsNumber() && length->GetNumber() >= 0)
+      return Common::SaturatedInteger<std::uint64_t>(length->GetNumber());
+  } catch (const Common::Exception&) {
+  }
+  return std::nullopt;
+}
+
+std::uint64_t FileStream::FindLength(Filter& source) const {
+  source.Seek(0, Filter::e_end);
+  const std::uint64_t source_size = source.Tell();
+  const std::uint64_t available = source_size > m_offset ? source_size - m_offset : 0;
+  const std::optional<std::uint64_t> entry = GetLengthEntry();
+  Filters::FilterReader reader(source);
+  if (entry && *entry <= available) {
+    // In a damaged file even a length that fits may be wrong, and an unreadable number counts as 0.
+    if (*entry != 0 && !GetDoc()->GetImpl().GetFileStructure().repaired) return *entry;
+    if (IsEndOfData(reader, m_offset + *entry)) return *entry;
+  }
+  reader.Seek(static_cast<std::int64_t>(m_offset), Filter::e_begin);
+  try {
+    return CalcStmLength(reader);
+  } catch (const Common::Exception&) {
+    // A file that was cut off still holds the beginning of the data.
+    if (entry) return std::min(*entry, available);
+    throw;
+  }
+}
+
+bool FileStream::IsEndOfData(Filters::FilterReader& reader, std::uint64_t offset) {
+  std::uint8_t buffer[11];
+  reader.Seek(static_cast<std::int64_t>(offset), Filter::e_begin);
+  std::string_view text = ReadText(reader, buffer);
+  if (text.starts_with('\r')) text.remove_prefix(1);
+  if (text.starts_with('\n')) text.remove_prefix(1);
+  return text.starts_with("endstream") || text.starts_with("endobj");
+}
+
+std::uint64_t FileStream::CalcStmLength(Filters::FilterReader& reader) {
+  constexpr std::string_view keyword = "endstream";
+  const std::uint64_t start = reader.Tell();
+  std::size_t matched = 0;
+  for (;;) {
+    while (matched < keyword.size()) {
+      const int byte = reader.Get();
+      FLX_CHECK(byte != EOF, "Unexpected end of stream");
+      if (byte == keyword[matched])
+        ++matched;
+      else if (matched == 7 && byte == 'n')
+        matched = 2;  // "endstrendstream"
+      else
+        matched = byte == 'e' ? 1 : 0;
+    }
+    matched = 0;
+    const std::uint64_t end = reader.Tell() - keyword.size();
+    SkipSpaceAndComments(reader);
+    const std::uint64_t next = reader.Tell();
+    if (IsAtEndOfObject(reader)) return end - start - GetLineEndBefore(reader, start, end);
+    reader.Seek(static_cast<std::int64_t>(next), Filter::e_begin);
+  }
+}
+
+SecurityHandler* FileStream::FindCipher(SecurityHandler* handler) const {
+  if (!handler || HasName(FindObj(e_Type), e_XRef)) return nullptr;
+  const auto* const std_handler = dynamic_cast<const StdSecurityHandler*>(handler);
+  const Obj* const filters = FindObj(e_Filter);
+  for (std::size_t i = 0; i < CountFilters(filters); ++i) {
+    if (!HasName(GetFilterName(filters, i), e_Crypt)) continue;
+    const Obj* const params = GetParams(filters, FindObj(e_DecodeParms), i);
+    const Obj* const name = params && params->IsDict() ? params->FindObj(e_Name) : nullptr;
+    if (!name || HasName(name, e_Identity)) return nullptr;
+    return std_handler && name->IsName() ? std_handler->FindCryptHandler(name->GetName()) : handler;
+  }
+  const bool is_plain =
+      std_handler && std_handler->LeavesMetadataPlain() && HasName(FindObj(e_Type), e_Metadata);
+  return is_plain ? nullptr : handler;
+}
+
+// --- Writing
+
+// The standard ciphers keep the length or work in blocks of 16 bytes, each needing only the one before. So
+// the end of the data tells how long they become.
+std::uint64_t FileStream::MeasurePlainData() const {
+  const std::uint64_t length = GetRawStreamLength();
+  const SDFDoc* const doc = GetDoc();
+  if (m_place != Place::input_file || !doc) return length;
+  SecurityHandler* const handler = doc->GetImpl().GetFileSecurityHandler();
+  SecurityHandler* const cipher = FindCipher(handler);
+  if (!cipher) return length;
+  if (!dynamic_cast<StdSecurityHandler*>(handler)) return CountBytes(*GetRawStream(true));
+  const std::uint64_t skipped = length < 48 ? 0 : (length / 16 - 2) * 16;
+  std::unique_ptr<Filter> source = OpenSource();
+  source->Seek(static_cast<std::int64_t>(m_offset + skipped), Filter::e_begin);
+  source->SetStreamLength(length - skipped);
+  return skipped + CountBytes(*cipher->CreateDecryptFilter(std::move(source), m_obj_num, m_gen_num));
+}
+
+std::uint64_t FileStream::MeasureWrittenData(SecurityHandler* handler) const {
+  const std::uint64_t length = MeasurePlainData();
+  SecurityHandler* const cipher = FindCipher(handler);
+  if (!cipher) return length;
+  if (!dynamic_cast<StdSecurityHandler*>(handler))
+    return CountBytes(*cipher->CreateEncryptFilter(GetRawStream(true), GetObjNum(), GetGenNum()));
+  const std::vector<std::uint8_t> rest(length % 16);
+  auto source = std::make_unique<Filters::ExtBufInputFilter>(rest);
+  return length - rest.size() +
+         CountBytes(*cipher->CreateEncryptFilter(std::move(source), GetObjNum(), GetGenNum()));
+}
+
+void FileStream::WriteHead(Filters::FilterWriter& writer, std::uint64_t length) const {
+  GetDict().WriteWith(writer, e_Length, Number(static_cast<double>(length)));
+  writer.WriteString("\rstream\n");
+}
+
+std::uint64_t FileStream::GetWrittenSize() const {
+  const SDFDoc* const doc = GetDoc();
+  const std::uint64_t length = MeasureWrittenData(doc ? doc->GetImpl().GetSecurityHandler() : nullptr);
+  Filters::CountFilter counter;
+  Filters::FilterWriter writer(counter);
+  WriteHead(writer, length);
+  writer.WriteString(end_keyword);
+  return writer.Count() + length;
+}
+
+void FileStream::Write(Filters::FilterWriter& writer) const {
+  const SDFDoc* const doc = GetDoc();
+  SecurityHandler* const handler = doc ? doc->GetImpl().GetSecurityHandler() : nullptr;
+  const std::uint64_t length = MeasureWrittenData(handler);
+  WriteHead(writer, length);
+  const std::uint64_t offset = writer.Tell();
+
+  std::unique_ptr<Filter> source = GetRawStream(true);
+  if (SecurityHandler* const cipher = FindCipher(handler))
+    source = cipher->CreateEncryptFilter(std::move(source), GetObjNum(), GetGenNum());
+  Filters::FilterReader reader(*source);
+  writer.WriteFilter(reader);
+  FLX_CHECK(writer.Tell() - offset == length, "Unexpected end of stream");
+  writer.WriteString(end_keyword);
+
+  if (SaveRecord* const record = doc ? doc->GetImpl().GetSaveRecord() : nullptr)
+    record->AddStream(offset, length, GetObjNum(), GetGenNum());
+}
+
+// --- Decoding
+
+std::unique_ptr<Filter> FileStream::GetDecodedStream(bool leave_last) const {
+  const NestingGuard guard;
+  std::unique_ptr<Filter> chain = GetRawStream(true);
+  const Obj* const filters = FindObj(e_Filter);
+  const Obj* const params = FindObj(e_DecodeParms);
+  std::size_t count = CountFilters(filters);
+  FLX_CHECK(count <= max_filters, "Unknown filter");
+  if (leave_last && count > 0) --count;
+  for (std::size_t i = 0; i < count; ++i)
+    chain = StreamCreateDecodeFilter(GetFilterName(filters, i), GetParams(filters, params, i),
+                                     std::move(chain), this);
+  return chain;
+}
+
+}  // namespace flx::SDF

@@ -1,0 +1,346 @@
+#include "SDF/Read/ObjParser.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "Common/Exception.h"
+#include "Common/Numbers.h"
+#include "Filters/IO/ExtBufInputFilter.h"
+#include "SDF/DocImpl.h"
+#include "SDF/PDFAComplianceImpl.h"
+#include "SDF/Read/FileStream.h"
+#include "SDF/Read/XRefRebuilder.h"
+#include "SDF/Security/StringCipher.h"
+
+namespace flx::SDF {
+
+using UInt32 = std::uint32_t;
+
+namespace {
+
+// The object that an "R" in the table's document means; a new null object when there is none.
+OwnedValue MakeReference(DocImpl& doc, const Obj& obj_num) {
+  const auto number = Common::CheckedInteger<UInt32>(obj_num.GetNumber());
+  Indirect* const entry = number && *number != 0 ? doc.GetXRefTable().Find(*number) : nullptr;
+  return OwnedValue(entry ? static_cast<Obj*>(entry) : new Null);
+}
+
+// Trusts an offset of 0 only for what may really stand at the start of the file. All others are entries that
+// never got an object.
+bool IsInFile(const Indirect& entry) {
+  const FileStructure& structure = entry.GetDocImpl().GetFileStructure();
+  return entry.GetOffset() != 0 ||
+         (entry.GetObjNum() == structure.first_obj_num && (structure.repaired || !entry.IsModified()));
+}
+
+// The Encrypt dictionary itself is never enciphered.
+SecurityHandler* FindCipher(const Indirect& entry) {
+  DocImpl& doc = entry.GetDocImpl();
+  SecurityHandler* const handler = doc.GetFileSecurityHandler();
+  const Indirect* const head = handler ? doc.GetXRefTable().Find(0) : nullptr;
+  const Obj* const trailer = head ? head->GetTarget() : nullptr;
+  return trailer && FindUnloaded(*trailer, e_Encrypt) == &entry ? nullptr : handler;
+}
+
+}  // namespace
+
+const Obj* FindUnloaded(const Obj& dict, const Name& key) {
+  for (DictIterator entry = dict.DictBegin(); entry != dict.DictEnd(); ++entry)
+    if (entry.Key().Compare(key) == 0) return entry.Value();
+  return nullptr;
+}
+
+void CheckStructureFilters(const Obj& stream) {
+  constexpr StdName allowed[] = {e_FlateDecode,    e_Fl,  e_LZWDecode,       e_LZW, e_ASCII85Decode, e_A85,
+                                 e_ASCIIHexDecode, e_AHx, e_RunLengthDecode, e_RL,  e_Crypt};
+  const Obj* const filters = stream.FindObj(e_Filter);
+  const std::size_t count = !filters ? 0 : filters->IsArray() ? filters->Size() : 1;
+  for (std::size_t i = 0; i < count; ++i) {
+    const Obj* const filter = filters->IsArray() ? filters->GetAt(i) : filters;
+    const bool is_allowed =
+        filter->IsName() && std::any_of(std::begin(allowed), std::end(allowed), [&](StdName name) {
+          return std::string_view(filter->GetName()) == StdNameTable::GetText(name);
+        });
+    FLX_CHECK(is_allowed, "Bad obj stream");
+  }
+}
+
+// --- Objects of their own
+
+void ObjParser::CheckPDFA(bool is_met, int error, const Indirect& entry) const {
+  if (!is_met) mp_doc->GetPDFAErrors().AddError(error, &entry);
+}
+
+// Whether the object's own header stands where the table says.
+bool ObjParser::IsInPlace(const Indirect& entry) {
+  try {
+    ReadHeader(entry);
+  } catch (const Common::Exception&) {
+    return false;
+  }
+  return GetToken().starts_with("obj") && m_operand_stack.size() == 2 && m_operand_stack[0]->IsNumber() &&
+         m_operand_stack[0]->GetNumber() == entry.GetObjNum();
+}
+
+void ObjParser::ReadHeader(const Indirect& entry) {
+  m_stream.Seek(static_cast<std::int64_t>(entry.GetOffset()), Filters::Filter::e_begin);
+  ClearStack();
+  while (GetObj()) {
+  }
+}
+
+// PDF/A wants single spaces and line ends around the header.
+void ObjParser::ReadPDFAHeader(const Indirect& entry) {
+  const std::uint64_t offset = entry.GetOffset();
+  m_stream.Seek(static_cast<std::int64_t>(offset > 0 ? offset - 1 : 0), Filters::Filter::e_begin);
+  const int before = m_stream.Peek();
+  CheckPDFA(before == '\r' || before == '\n', 183, entry);
+  ClearStack();
+  if (!GetObj()) FLX_CHECK(false, "Object header not found");
+  CheckPDFA(m_stream.Get() == ' ' && m_stream.Peek() >= '0' && m_stream.Peek() <= '9', 181, entry);
+  if (!GetObj()) FLX_CHECK(false, "Object header not found");
+  CheckPDFA(m_stream.Get() == ' ' && m_stream.Peek() == 'o', 182, entry);
+  while (GetObj()) {
+  }
+  CheckPDFA(m_stream.Peek() == '\r' || m_stream.Peek() == '\n', 185, entry);
+}
+
+void ObjParser::GetObj(Indirect& entry) {
+  if (entry.GetField1() == Indirect::e_compressed) return LoadFromStream(entry);
+  if (!IsInFile(entry)) return entry.SetTarget(new Null, true);
+  // What damaged objects leave behind refers to entries that may go before the parser does.
+  struct StackScope {
+    ~StackScope() { m_parser.ClearStack(); }
+    ObjParser& m_parser;
+  } const stack_scope{*this};
+
+  struct Scope {
+    // What damaged objects leave on the stack may refer to others, and would outlive them.
+    ~Scope() {
+      m_parser.ClearStack();
+      m_parser.mp_owner = nullptr;
+    }
+    ObjParser& m_parser;
+  } const scope{*this};
+  const bool checks_pdfa = GetPDFALevel() != 0;
+  const bool is_in_place = IsInPlace(entry);
+  if (!is_in_place) mp_doc->FindLostObj(entry);
+  if (checks_pdfa)
+    ReadPDFAHeader(entry);
+  else if (!is_in_place)
+    ReadHeader(entry);
+  if (!GetToken().starts_with("obj")) FLX_CHECK(false, "Object header not found");
+  FLX_CHECK(m_operand_stack.size() == 2, "Operator obj expects two arguments");
+  const auto obj_num = Common::CheckedInteger<UInt32>(m_operand_stack[0]->GetNumber());
+  const auto gen_num = Common::CheckedInteger<std::uint16_t>(m_operand_stack[1]->GetNumber());
+  if (!obj_num || !gen_num) FLX_CHECK(false, "Object header not found");
+
+  mp_owner = &entry;
+  ClearStack();
+  bool is_after_eol = false;
+  while (GetObj()) {
+    if (!checks_pdfa) continue;
+    while (m_stream.Peek() == ' ' || m_stream.Peek() == '\t') m_stream.Get();
+    is_after_eol = m_stream.Peek() == '\r' || m_stream.Peek() == '\n';
+  }
+
+  if (GetToken() == "stream") {
+    if (checks_pdfa) CheckPDFA(m_stream.Peek() == '\r' || m_stream.Peek() == '\n', 171, entry);
+    SkipStreamEOL();
+    FLX_CHECK(m_operand_stack.size() == 1 && m_operand_stack.back()->IsDict(),
+              "Stream expects a dictionary as an argument");
+    std::unique_ptr<Dict> dict(static_cast<Dict*>(TakeStack().release()));
+    PushStack(OwnedValue(new FileStream(std::move(dict), m_stream.Tell(), *obj_num, *gen_num)));
+    m_operand_stack[0]->SetOwner(&entry);
+  } else {
+    FLX_CHECK(m_operand_stack.size() >= 1, "Operator endobj expects a single argument");
+    if (checks_pdfa) {
+      CheckPDFA(is_after_eol || !GetToken().starts_with('e'), 184, entry);
+      CheckPDFA(m_stream.Peek() == '\r' || m_stream.Peek() == '\n', 186, entry);
+    }
+  }
+  OwnedValue& obj = m_operand_stack.front();
+  if (SecurityHandler* const cipher = FindCipher(entry)) DecipherStrings(*obj, *cipher, *obj_num, *gen_num);
+  entry.SetTarget(obj.get(), true);
+  static_cast<void>(obj.release());
+}
+
+bool ObjParser::ContainerOperator(std::string_view keyword) {
+  if (keyword != "R") return false;
+  const std::size_t stack_size = GetContainerSize();
+  FLX_CHECK(stack_size>=2, "Reference expects two arguments");
+  PopStack();
+  const OwnedValue obj_num = TakeStack();
+  PushStack(MakeReference(*mp_doc, *obj_num));
+  return true;
+}
+
+// --- Objects in object streams
+
+// Marks an object stream as being unpacked by this thread. Its dictionary may need other objects, which may
+// be in streams again, or even in this one.
+class ObjParser::Unpacking {
+public:
+  Unpacking(ObjParser& parser, const Indirect& stream) : m_parser(parser), mp_stream(&stream) {
+    constexpr std::size_t max_nested = 16;
+    const bool is_nested_in_itself =
+        std::find(s_streams.begin(), s_streams.end(), &stream) != s_streams.end();
+    FLX_CHECK(!is_nested_in_itself && s_streams.size() < max_nested, "Bad obj stream");
+    std::unique_lock lock(parser.m_unpacking_mutex);
+    // Let another thread finish the same work, but not for ever: it may need what this one holds.
+    if (s_streams.empty())
+      parser.m_unpacked.wait_for(lock, std::chrono::milliseconds(10),
+                                 [&] { return !parser.m_unpacking.contains(mp_stream); });
+    parser.m_unpacking.insert(mp_stream);
+    s_streams.push_back(mp_stream);
+  }
+  ~Unpacking() {
+    s_streams.pop_back();
+    {
+      const std::lock_guard lock(m_parser.m_unpacking_mutex);
+      m_parser.m_unpacking.erase(m_parser.m_unpacking.find(mp_stream));
+    }
+    m_parser.m_unpacked.notify_all();
+  }
+  Unpacking(const Unpacking&) = delete;
+  Unpacking& operator=(const Unpacking&) = delete;
+
+private:
+  static thread_local std::vector<const Indirect*> s_streams;
+  ObjParser& m_parser;
+  const Indirect* const mp_stream;
+};
+thread_local std::vector<const Indirect*> ObjParser::Unpacking::s_streams;
+
+void ObjParser::LoadFromStream(Indirect& indirect_obj) {
+  const std::uint64_t cs_obj_num = indirect_obj.GetOffset();
+  FLX_CHECK(cs_obj_num<mp_doc->m_xref.size(), "Bad obj stream");
+  Indirect* const ind_obj_stm = mp_doc->m_xref.Find(cs_obj_num);
+  FLX_CHECK(ind_obj_stm && ind_obj_stm->GetField1()== 1 && ind_obj_stm->IsStream(), "Bad obj stream");
+  if (GetPDFALevel() != 0 && GetPDFALevel() < 3) CheckPDFA(false, 14, *ind_obj_stm);
+  const Unpacking unpacking(*this, *ind_obj_stm);
+  if (!indirect_obj.IsLoaded()) LoadMembers(*ind_obj_stm, &indirect_obj);
+  FLX_CHECK(indirect_obj.IsLoaded(), "Bad obj stream");
+}
+
+void ObjParser::LoadCompressedObjects(Indirect& stream, bool rebuild) {
+  const Unpacking unpacking(*this, stream);
+  if (rebuild)
+    EnterMembers(stream);
+  else
+    LoadMembers(stream, nullptr);
+}
+
+void ObjParser::LoadMembers(Indirect& stream, Indirect* wanted) {
+  ObjStmParser members(stream, *mp_doc, mp_doc->m_xref.size());
+  std::vector<std::pair<Indirect*, std::unique_ptr<Obj>>> loaded;
+  loaded.reserve(members.GetCount());
+  const auto load = [&](std::size_t index, Indirect& entry) {
+    try {
+      loaded.emplace_back(&entry, members.GetObjAt(index, entry));
+    } catch (const Common::Exception&) {
+      // The others may be fine.
+      if (&entry == wanted) throw;
+    }
+  };
+
+  bool is_wanted_listed = false;
+  for (std::size_t i = 0; i < members.GetCount(); ++i) {
+    Indirect* const entry = mp_doc->m_xref.Find(members.GetObjNumAt(i));
+    if (!entry || entry->GetField1() != Indirect::e_compressed || entry->GetOffset() != stream.GetObjNum())
+      continue;
+    // Files may have the index wrong. But after objects were exchanged it alone tells what the entry means.
+    if (entry->IsModified() && entry->GetField3() != i) continue;
+    if (entry == wanted) is_wanted_listed = true;
+    if (!entry->IsLoaded()) load(i, *entry);
+  }
+  // After objects were exchanged, the stream knows this one by the other's number.
+  if (wanted && !is_wanted_listed && wanted->GetField3() < members.GetCount())
+    load(wanted->GetField3(), *wanted);
+
+  const std::lock_guard lock(mp_doc->GetObjectMutex());
+  for (auto& [entry, obj] : loaded) {
+    if (entry->IsLoaded()) continue;
+    entry->SetTarget(obj.get(), true);
+    static_cast<void>(obj.release());
+  }
+}
+
+void ObjParser::EnterMembers(Indirect& stream) {
+  XRefTable& table = mp_doc->m_xref;
+  const std::uint64_t obj_num_limit = XRefRebuilder::GetObjNumLimit(mp_doc->GetFileSize());
+  const ObjStmParser members(stream, *mp_doc, obj_num_limit);
+  const auto get_place = [&](const Indirect& entry) {
+    if (entry.GetField1() != Indirect::e_compressed) return entry.GetOffset();
+    const Indirect* const holder = table.Find(entry.GetOffset());
+    return holder ? holder->GetOffset() : 0;
+  };
+  for (std::size_t i = 0; i < members.GetCount(); ++i) {
+    const UInt32 obj_num = members.GetObjNumAt(i);
+    if (obj_num == 0 || obj_num >= obj_num_limit) continue;
+    XRefSlot& slot = table.Grow(obj_num);
+    if (!slot)
+      slot = std::make_unique<Indirect>(*mp_doc, nullptr, Indirect::s_unset_offset, obj_num, 0,
+                                        Indirect::e_free, true);
+    const bool is_known = !slot->IsFree() && slot->GetOffset() != Indirect::s_unset_offset;
+    if (slot.Get() == &stream || (is_known && get_place(*slot) > stream.GetOffset())) continue;
+    Obj* const old_target = slot->GetTarget();
+    slot->SetTarget(nullptr, false);
+    delete old_target;
+    slot->SetField1(Indirect::e_compressed);
+    slot->SetOffset(stream.GetObjNum());
+    slot->SetField3(static_cast<UInt32>(i));
+  }
+}
+
+ObjStmParser::ObjStmParser(Indirect& stream, DocImpl& doc, std::size_t max_count) : Parser(&doc) {
+  CheckStructureFilters(stream);
+  const auto count = Common::CheckedInteger<std::size_t>(stream.Get(e_N).Value()->GetNumber());
+  const auto first = Common::CheckedInteger<std::uint32_t>(stream.Get(e_First).Value()->GetNumber());
+  FLX_CHECK(count && first && *count <= max_count, "Bad obj stream");
+  m_first = *first;
+  {
+    const std::unique_ptr<Filters::Filter> decoded = stream.GetDecodedStream();
+    Filters::FilterReader reader(*decoded);
+    reader.ReadAll(m_data, stream.GetRawStreamLength() * 4);
+  }
+  mp_input = std::make_unique<Filters::ExtBufInputFilter>(m_data);
+  m_stream = WindowReader(*mp_input);
+
+  // The shortest pair is "1 0 ".
+  m_pairs.reserve(std::min(*count, m_data.size() / 4 + 1));
+  for (std::size_t i = 0; i < *count; ++i) {
+    for (int k = 0; k < 2; ++k) FLX_CHECK(GetObj(), "Compressed object is corrupt");
+    FLX_CHECK(m_operand_stack.size()==2, "Compressed object is corrupt");
+    const auto obj_num = Common::CheckedInteger<UInt32>(m_operand_stack[0]->GetNumber());
+    const auto offset = Common::CheckedInteger<UInt32>(m_operand_stack[1]->GetNumber());
+    // Nobody asks for object 0.
+    m_pairs.emplace_back(offset ? obj_num.value_or(0) : 0, offset.value_or(0));
+    ClearStack();
+  }
+}
+
+ObjStmParser::~ObjStmParser() = default;
+
+std::unique_ptr<Obj> ObjStmParser::GetObjAt(std::size_t index, Indirect& owner) {
+  const std::uint64_t position = m_first + m_pairs[index].second;
+  FLX_CHECK(position < m_data.size(), "Compressed object is corrupt");
+  m_stream.Seek(static_cast<std::int64_t>(position), Filters::Filter::e_begin);
+  ClearStack();
+  mp_owner = &owner;
+  FLX_CHECK(GetObj(), "Compressed object is corrupt");
+  FLX_CHECK(m_operand_stack.size()==1, "Compressed object is corrupt");
+  return std::unique_ptr<Obj>(TakeStack().release());
+}
+
+bool ObjStmParser::ContainerOperator(std::string_view keyword) {
+  if (keyword != "R" || GetContainerSize() < 2) return false;
+  const std::size_t top = m_operand_stack.size() - 1;
+  if (m_operand_stack[top]->IsIndirect() || m_operand_stack[top - 1]->IsIndirect()) return false;
+  PopStack();
+  const OwnedValue obj_num = TakeStack();
+  PushStack(MakeReference(*mp_doc, *obj_num));
+  return true;
+}
+
+}  // namespace flx::SDF

@@ -1,0 +1,75 @@
+#pragma once
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "SDF/Read/Parser.h"
+
+namespace flx::SDF {
+
+// Loads indirect objects of a document from its file.
+class ObjParser final : public Parser {
+public:
+  ObjParser(DocImpl* doc, Filters::Filter& input) : Parser(doc, input) {}
+
+  using Parser::GetObj;
+  // Sets the entry's target. Callers hold the document's object mutex, unless the object is compressed: then
+  // all objects of its stream are loaded, and others may load theirs meanwhile.
+  void GetObj(Indirect& entry);
+  // Loads the members of an object stream that the table assigns to it. While the table is rebuilt they are
+  // only entered there, each unless a copy further on in the file is known.
+  void LoadCompressedObjects(Indirect& stream, bool rebuild);
+
+protected:
+  bool ContainerOperator(std::string_view keyword) override;
+
+private:
+  class Unpacking;
+  void LoadFromStream(Indirect& entry);
+  void LoadMembers(Indirect& stream, Indirect* wanted);
+  void EnterMembers(Indirect& stream);
+  bool IsInPlace(const Indirect& entry);
+  void ReadHeader(const Indirect& entry);
+  void ReadPDFAHeader(const Indirect& entry);
+  void CheckPDFA(bool is_met, int error, const Indirect& entry) const;
+
+  // Guards the set of object streams that some thread is unpacking.
+  std::mutex m_unpacking_mutex;
+  std::condition_variable m_unpacked;
+  std::multiset<const Indirect*> m_unpacking;
+};
+
+// Reads the objects of one object stream.
+class ObjStmParser final : public Parser {
+public:
+  // Decodes the whole stream, which has at most max_count objects.
+  ObjStmParser(Indirect& stream, DocImpl& doc, std::size_t max_count);
+  ~ObjStmParser() override;
+
+  std::size_t GetCount() const { return m_pairs.size(); }
+  std::uint32_t GetObjNumAt(std::size_t index) const { return m_pairs[index].first; }
+  // The object gets this owner.
+  std::unique_ptr<Obj> GetObjAt(std::size_t index, Indirect& owner);
+
+protected:
+  bool ContainerOperator(std::string_view keyword) override;
+
+private:
+  std::vector<std::uint8_t> m_data;
+  std::unique_ptr<Filters::Filter> mp_input;
+  std::uint64_t m_first = 0;
+  // Object numbers, and offsets from the first object on.
+  std::vector<std::pair<std::uint32_t, std::uint32_t>> m_pairs;
+};
+
+// Cross-reference and object streams are decoded while documents are opened and objects loaded. Throws when
+// one names a filter for images, whose decoder may need objects and locks itself.
+void CheckStructureFilters(const Obj& stream);
+// The value as it stands in a dictionary, or null. FindObj would load a reference to see whether it is null.
+const Obj* FindUnloaded(const Obj& dict, const Name& key);
+
+}  // namespace flx::SDF

@@ -1,0 +1,465 @@
+#include "SDF/Read/Parser.h"
+
+#include <array>
+#include <cmath>
+#include <cstring>
+
+#include "Common/Exception.h"
+#include "Common/UString.h"
+#include "Filters/NumberText.h"
+#include "SDF/Array.h"
+#include "SDF/Dict.h"
+#include "SDF/DocImpl.h"
+#include "SDF/PDFAComplianceImpl.h"
+
+namespace flx::SDF {
+
+namespace {
+
+constexpr int gl_max_levels = 1000;
+
+enum : std::uint8_t {
+  e_white = 1,
+  e_delimiter = 2,
+  e_token_end = 4,
+  e_digit = 8,
+  e_letter = 16,
+  e_sign = 32
+};
+
+constexpr auto g_classes = [] {
+  std::array<std::uint8_t, 256> classes{};
+  for (const char c : {'\0', '\t', '\n', '\f', '\r', ' '})
+    classes[static_cast<std::uint8_t>(c)] = e_white | e_token_end;
+  for (const char c : {'(', ')', '<', '>', '[', ']', '{', '}', '/'})
+    classes[static_cast<std::uint8_t>(c)] = e_delimiter | e_token_end;
+  classes['%'] = e_token_end;
+  classes['+'] = classes['-'] = classes['.'] = e_sign;
+  for (int c = '0'; c <= '9'; ++c) classes[c] = e_digit;
+  for (int c = 'A'; c <= 'Z'; ++c) classes[c] = classes[c + 'a' - 'A'] = e_letter;
+  return classes;
+}();
+
+// The end of the data, -1, has no class.
+bool Is(int byte, std::uint8_t character_class) { return byte >= 0 && (g_classes[byte] & character_class); }
+
+int HexDigit(int byte) {
+  if (byte >= '0' && byte <= '9') return byte - '0';
+  if (byte >= 'A' && byte <= 'F') return byte - 'A' + 10;
+  if (byte >= 'a' && byte <= 'f') return byte - 'a' + 10;
+  return -1;
+}
+
+std::string_view ToText(const std::uint8_t* begin, const std::uint8_t* end) {
+  return {reinterpret_cast<const char*>(begin), static_cast<std::size_t>(end - begin)};
+}
+
+}  // namespace
+
+// An open array or dictionary.
+class Parser::ContainerScope {
+public:
+  explicit ContainerScope(Parser& parser) : m_parser(parser), m_outer_base(parser.m_container_base) {
+    parser.m_container_base = parser.m_operand_stack.size();
+  }
+  ~ContainerScope() {
+    m_parser.m_container_base = m_outer_base;
+    --m_parser.m_max_nesting;
+  }
+  ContainerScope(const ContainerScope&) = delete;
+  ContainerScope& operator=(const ContainerScope&) = delete;
+
+private:
+  Parser& m_parser;
+  const std::size_t m_outer_base;
+};
+
+Parser::Parser(DocImpl* doc) : mp_doc(doc) {
+  m_token.reserve(1024);
+  m_operand_stack.reserve(256);
+}
+
+Parser::Parser(DocImpl* doc, Filters::Filter& input) : Parser(doc) { m_stream = WindowReader(input); }
+
+Parser::~Parser() = default;
+
+bool Parser::ContainerOperator(std::string_view) { return false; }
+void Parser::ProcessString(std::vector<std::uint8_t>&) {}
+
+unsigned Parser::GetPDFALevel() const { return mp_doc ? mp_doc->GetPDFALevel() : 0; }
+void Parser::ReportPDFA(int error) const { mp_doc->GetPDFAErrors().AddError(error); }
+
+template <class Kind, class... Args>
+void Parser::Push(Args&&... args) {
+  OwnedValue& obj = m_operand_stack.emplace_back(new Kind(std::forward<Args>(args)...));
+  obj->SetOwner(mp_owner);
+}
+
+void Parser::PushStack(OwnedValue obj) { m_operand_stack.push_back(std::move(obj)); }
+void Parser::PushNumber(double value) { Push<Number>(value); }
+
+OwnedValue Parser::TakeStack() {
+  OwnedValue top = std::move(m_operand_stack.back());
+  m_operand_stack.pop_back();
+  return top;
+}
+
+void Parser::PopStack() {
+  if (!m_operand_stack.empty()) m_operand_stack.pop_back();
+}
+
+void Parser::ReserveStack(std::size_t size) { m_operand_stack.reserve(size); }
+
+void Parser::Reset() {
+  m_token.clear();
+  ClearStack();
+  m_stream.Flush();
+}
+
+void Parser::SkipSpaceAndComments() {
+  for (;;) {
+    int next = m_stream.Peek();
+    while (Is(next, e_white)) {
+      m_stream.Get();
+      next = m_stream.Peek();
+    }
+    if (next != '%') return;
+    do next = m_stream.Get();
+    while (next != '\r' && next != '\n' && next != -1);
+  }
+}
+
+int Parser::SkipEOLPeek() {
+  const int first = m_stream.Peek();
+  if (first != '\r' && first != '\n') return first;
+  m_stream.Get();
+  if (first == '\r' && m_stream.Peek() == '\n') m_stream.Get();
+  return m_stream.Peek();
+}
+
+int Parser::SkipEOLGet() {
+  SkipEOLPeek();
+  return m_stream.Get();
+}
+
+void Parser::SkipStreamEOL() {
+  int next = m_stream.Peek();
+  while (next > 0 && next != '\r' && next != '\n') {
+    m_stream.Get();
+    next = m_stream.Peek();
+  }
+  SkipEOLPeek();
+}
+
+void Parser::NextToken() {
+  m_token.clear();
+  SkipSpaceAndComments();
+  int next = m_stream.Peek();
+  if (Is(next, e_delimiter)) {
+    m_token.push_back(static_cast<std::uint8_t>(m_stream.Get()));
+  } else {
+    for (; next != -1 && !Is(next, e_token_end); next = m_stream.Peek())
+      m_token.push_back(static_cast<std::uint8_t>(m_stream.Get()));
+  }
+  m_token.push_back(0);
+}
+
+bool Parser::GetObj() {
+  SkipSpaceAndComments();
+  const int next = m_stream.Peek();
+  if (Is(next, e_digit | e_sign)) {
+    if (!LexPlainNumber()) LexNumber();
+    return true;
+  }
+  switch (next) {
+    case '/':
+      m_stream.Get();
+      if (!LexPlainName()) LexName();
+      return true;
+    case '(':
+      m_stream.Get();
+      LexLiteralString();
+      return true;
+    case ')':
+      m_stream.Get();
+      FLX_CHECK(false, "')' is not matched");
+      return false;
+    case '[':
+      m_stream.Get();
+      return LexArray();
+    case '<':
+      m_stream.Get();
+      if (m_stream.Peek() == '<') {
+        LexDict();
+      } else {
+        LexHexString();
+      }
+      return true;
+    default:
+      break;
+  }
+  NextToken();
+  const std::string_view token = GetToken();
+  if (token == "true" || token == "false") {
+    Push<Bool>(token == "true");
+  } else if (token == "null") {
+    Push<Null>();
+  } else {
+    return false;
+  }
+  return true;
+}
+
+// False when a keyword ended the container instead of the terminator.
+bool Parser::LexElements(char terminator) {
+  for (;;) {
+    while (GetObj()) {
+    }
+    const std::string_view token = GetToken();
+    if (token.size() == 1 && token[0] == terminator) return true;
+    if (ContainerOperator(token)) continue;
+    if (GetPDFALevel() != 0) ReportPDFA(11);
+    return false;
+  }
+}
+
+bool Parser::LexDict() {
+  const ContainerScope scope(*this);
+  FLX_CHECK(++m_max_nesting < gl_max_levels, "Exceeds maximum nesting level");
+  m_stream.Get();
+  const bool is_complete = LexElements('>');
+  if (is_complete) FLX_CHECK(m_stream.Get() == '>', "'<<' is not matched");
+
+  // A damaged file may lack the last value.
+  const bool lacks_value = (m_operand_stack.size() - m_container_base) % 2 != 0;
+  if (lacks_value && mp_doc && mp_doc->GetFileStructure().repaired) Push<Null>();
+
+  const auto base = static_cast<std::ptrdiff_t>(m_container_base);
+  const std::ptrdiff_t num_elements = static_cast<std::ptrdiff_t>(m_operand_stack.size()) - base;
+  FLX_CHECK(num_elements>=0 && (num_elements % 2 == 0), "the number of key-value elements should be even");
+  for (std::ptrdiff_t i = base + num_elements - 1; i > base; i -= 2)
+    FLX_CHECK(!m_operand_stack[i-1]->IsIndirect() && m_operand_stack[i-1]->IsName(), "Bad key");
+
+  const std::span<OwnedValue> pairs = std::span(m_operand_stack).subspan(m_container_base);
+  OwnedValue dict(new Dict(pairs, mp_owner));
+  if (GetPDFALevel() != 0 && dict->Size() > 4095) ReportPDFA(1122);
+  m_operand_stack.resize(m_container_base);
+  PushStack(std::move(dict));
+  return is_complete;
+}
+
+bool Parser::LexArray() {
+  const ContainerScope scope(*this);
+  FLX_CHECK(++m_max_nesting < gl_max_levels, "Exceeds maximum nesting level");
+  const bool is_complete = LexElements(']');
+  FLX_CHECK(m_operand_stack.size() >= m_container_base, "the number of elements should be positive");
+  OwnedValue array(new Array(std::span(m_operand_stack).subspan(m_container_base), mp_owner));
+  if (GetPDFALevel() != 0 && array->Size() > 8191) ReportPDFA(1121);
+  m_operand_stack.resize(m_container_base);
+  PushStack(std::move(array));
+  return is_complete;
+}
+
+// Nearly all numbers are a few digits that lie in the window, with their end.
+bool Parser::LexPlainNumber() {
+  const std::uint8_t* const end = m_stream.WindowEnd();
+  const std::uint8_t* next = m_stream.WindowBegin();
+  const bool is_negative = *next == '-';
+  if (is_negative) ++next;
+
+  const std::uint8_t* const digits = next;
+  std::uint64_t whole = 0;
+  for (; next != end && Is(*next, e_digit); ++next) whole = whole * 10 + (*next - '0');
+  // From here on the general conversion rounds, and this one would overflow.
+  if (next - digits > 15) return false;
+  auto value = static_cast<double>(whole);
+  if (next != end && *next == '.') {
+    double place = 0.1;
+    for (++next; next != end && Is(*next, e_digit); ++next, place *= 0.1) value += (*next - '0') * place;
+  }
+  if (next == end || !Is(*next, e_token_end)) return false;
+  if (GetPDFALevel() != 0 && value > 2147483647.0) return false;
+  m_stream.MoveTo(next);
+  PushNumber(is_negative ? -value : value);
+  return true;
+}
+
+void Parser::LexNumber() {
+  NextToken();
+  double value;
+  const bool is_number = Filters::TextToNumber(reinterpret_cast<const char*>(m_token.data()), value);
+  if (!is_number) value = 0;
+  const bool is_integer_in_range =
+      value != std::floor(value) || (value <= 2147483647.0 && value >= -2147483648.0);
+  if (GetPDFALevel() != 0 && !(is_number && is_integer_in_range)) ReportPDFA(1124);
+  PushNumber(value);
+}
+
+// Nearly all names lie in the window and have no escapes.
+bool Parser::LexPlainName() {
+  if (GetPDFALevel() != 0) return false;
+  const std::uint8_t* const begin = m_stream.WindowBegin();
+  const std::uint8_t* const end = m_stream.WindowEnd();
+  const std::uint8_t* next = begin;
+  while (next != end && !Is(*next, e_token_end) && *next != '#') ++next;
+  if (next == end || *next == '#') return false;
+  m_stream.MoveTo(next);
+  Push<Name>(ToText(begin, next));
+  return true;
+}
+
+void Parser::LexName() {
+  m_token.clear();
+  for (int next = m_stream.Peek(); next != -1 && !Is(next, e_token_end); next = m_stream.Peek()) {
+    m_token.push_back(static_cast<std::uint8_t>(m_stream.Get()));
+    if (next != '#') continue;
+    const int first = m_stream.Peek();
+    if (HexDigit(first) < 0) continue;
+    m_token.push_back(static_cast<std::uint8_t>(m_stream.Get()));
+    const int second = m_stream.Peek();
+    if (HexDigit(second) < 0) continue;
+    m_stream.Get();
+    m_token.pop_back();
+    m_token.back() = static_cast<std::uint8_t>(HexDigit(first) * 16 + HexDigit(second));
+  }
+  const std::string_view text = ToText(m_token.data(), m_token.data() + m_token.size());
+  if (GetPDFALevel() != 0 && text.size() > 127) ReportPDFA(1123);
+  if (GetPDFALevel() >= 3) {
+    try {
+      const UString check(text.data(), static_cast<int>(text.size()), UString::e_utf8);
+    } catch (const Common::Exception&) {
+      ReportPDFA(187);
+    }
+  }
+  Push<Name>(text);
+}
+
+// The value of the next digit of a hexadecimal string; -1 for its end.
+int Parser::GetHexDigit() {
+  SkipSpaceAndComments();
+  const int byte = m_stream.Get();
+  if (byte == '>') return -1;
+  const int digit = HexDigit(byte);
+  if (digit < 0) FLX_CHECK(false, "Bad String");
+  return digit;
+}
+
+void Parser::LexHexString() {
+  m_token.clear();
+  for (;;) {
+    const int first = GetHexDigit();
+    if (first < 0) break;
+    const int second = GetHexDigit();
+    m_token.push_back(static_cast<std::uint8_t>(first * 16 + (second < 0 ? 0 : second)));
+    if (second >= 0) continue;
+    if (GetPDFALevel() != 0) ReportPDFA(161);
+    break;
+  }
+  ProcessString(m_token);
+  Push<Str>(std::span<const std::uint8_t>(m_token));
+}
+
+// Appends what a backslash stands for together with what follows it.
+static void LexEscape(Filters::FilterReader& stream, std::vector<std::uint8_t>& bytes) {
+  int next = stream.Get();
+  switch (next) {
+    case -1:
+      return;
+    case 'n':
+      next = '\n';
+      break;
+    case 'r':
+      next = '\r';
+      break;
+    case 't':
+      next = '\t';
+      break;
+    case 'b':
+      next = '\b';
+      break;
+    case 'f':
+      next = '\f';
+      break;
+    case '\n':
+      return;
+    case '\r':
+      if (stream.Peek() == '\n') stream.Get();
+      return;
+    default:
+      if (next < '0' || next > '7') break;
+      next -= '0';
+      for (int i = 0; i < 2 && stream.Peek() >= '0' && stream.Peek() <= '7'; ++i)
+        next = next * 8 + stream.Get() - '0';
+      break;
+  }
+  bytes.push_back(static_cast<std::uint8_t>(next));
+}
+
+void Parser::LexLiteralString() {
+  m_token.clear();
+  for (int depth = 1; depth > 0;) {
+    const int next = m_stream.Get();
+    switch (next) {
+      case -1:
+        FLX_CHECK(false, "Corrupt string");
+        break;
+      case '\\':
+        LexEscape(m_stream, m_token);
+        continue;
+      case '\r':
+        if (m_stream.Peek() == '\n') m_stream.Get();
+        m_token.push_back('\n');
+        continue;
+      case '(':
+        ++depth;
+        break;
+      case ')':
+        --depth;
+        break;
+      default:
+        break;
+    }
+    m_token.push_back(static_cast<std::uint8_t>(next));
+  }
+  m_token.pop_back();
+  ProcessString(m_token);
+  Push<Str>(std::span<const std::uint8_t>(m_token));
+}
+
+std::optional<std::pair<std::size_t, std::size_t>> Parser::FindHeaderText(std::span<const std::uint8_t> bytes,
+                                                                          std::size_t max_length) {
+  std::size_t next = 0;
+  const auto is_next = [&](std::uint8_t character_class) {
+    return next < bytes.size() && Is(bytes[next], character_class);
+  };
+  const auto skip_all = [&](std::uint8_t character_class) {
+    if (!is_next(character_class)) return false;
+    while (is_next(character_class)) ++next;
+    return true;
+  };
+  const auto skip_char = [&](std::uint8_t c) { return next < bytes.size() && bytes[next] == c && ++next; };
+
+  while (next < bytes.size()) {
+    const std::size_t start = next;
+    if (!skip_char('%') || !is_next(e_letter)) {
+      ++next;
+    } else if (skip_all(e_letter) && skip_char('-') && skip_all(e_digit) && skip_char('.') &&
+               skip_all(e_digit)) {
+      if (next == bytes.size() || next - start > max_length) return std::nullopt;
+      return std::pair(start, next);
+    }
+  }
+  return std::nullopt;
+}
+
+void Parser::SkipHeader() {
+  std::array<std::uint8_t, 4096> window;
+  const std::span<const std::uint8_t> bytes = std::span(window).first(m_stream.Read(window));
+  const auto header = FindHeaderText(bytes, 20);
+  if (!header) FLX_CHECK(false, "Header not found");
+  const auto [begin, end] = *header;
+  if (mp_doc) mp_doc->GetFileStructure().header = ToText(bytes.data() + begin, bytes.data() + end);
+  m_stream.Seek(static_cast<std::int64_t>(end), Filters::Filter::e_begin);
+}
+
+}  // namespace flx::SDF

@@ -1,0 +1,483 @@
+#include "SDF/Read/XRefParser.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <set>
+
+#include "Common/Exception.h"
+#include "Common/Numbers.h"
+#include "SDF/DocImpl.h"
+#include "SDF/PDFAComplianceImpl.h"
+#include "SDF/Read/FileStream.h"
+#include "SDF/Read/ObjParser.h"
+#include "SDF/Visitor.h"
+
+namespace flx::SDF {
+
+namespace {
+
+bool IsDigit(int byte) { return byte >= '0' && byte <= '9'; }
+bool IsSpace(int byte) {
+  return byte == ' ' || byte == '\n' || byte == '\r' || byte == '\t' || byte == '\f' || byte == '\0';
+}
+bool IsDelimiter(int byte) { return byte > 0 && std::strchr("()<>[]{}/", byte); }
+
+std::string_view ToText(std::span<const std::uint8_t> bytes) {
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+// "%PDF-1.", a digit from 0 to 7, a line end and a comment.
+bool IsPDFAHeader(std::string_view text) {
+  return text.size() >= 13 && text.starts_with("%PDF-1.") && text[7] >= '0' && text[7] <= '7' &&
+         (text[8] == '\r' || text[8] == '\n') && (text[9] == '%' || text[10] == '%');
+}
+
+// The comment that marks a file as binary.
+bool IsBinaryComment(std::string_view text) {
+  return text.size() >= 5 && text[0] == '%' &&
+         std::all_of(text.begin() + 1, text.begin() + 5, [](char c) { return (c & 0x80) != 0; });
+}
+
+const Obj* FindFileID(const Obj& trailer) {
+  const Obj* const id = FindUnloaded(trailer, e_ID);
+  if (!id || id->IsIndirect() || !id->IsArray() || id->Size() != 2) return nullptr;
+  const bool has_strings = !id->GetAt(0)->IsIndirect() && id->GetAt(0)->IsString() &&
+                           !id->GetAt(1)->IsIndirect() && id->GetAt(1)->IsString();
+  return has_strings ? id : nullptr;
+}
+
+}  // namespace
+
+XRefParser::XRefParser(DocImpl* doc, Filters::Filter& input)
+    : Parser(doc, input), m_table(doc->GetXRefTable()), m_file_size(m_stream.TotalFilterSize()) {}
+
+XRefParser::~XRefParser() = default;
+
+std::uint64_t XRefParser::FindHeader() {
+  std::array<std::uint8_t, 1024> window;
+  m_stream.Seek(0, Filters::Filter::e_begin);
+  const std::span<const std::uint8_t> bytes = std::span(window).first(m_stream.Read(window));
+  const std::string_view text = ToText(bytes);
+  const bool checks_pdfa = GetPDFALevel() != 0;
+  if (GetPDFALevel() >= 3 && !IsPDFAHeader(text)) ReportPDFA(123);
+
+  const auto header = FindHeaderText(bytes, 30);
+  if (checks_pdfa && (!header || header->first != 0)) ReportPDFA(121);
+  if (!header) return 0;
+  const auto [begin, end] = *header;
+  FileStructure& structure = mp_doc->GetFileStructure();
+  structure.header = text.substr(begin, end - begin);
+
+  std::string_view rest = text.substr(end);
+  if (checks_pdfa && begin == 0) {
+    while (!rest.empty() && IsSpace(rest.front())) rest.remove_prefix(1);
+    if (!IsBinaryComment(rest)) ReportPDFA(122);
+  }
+  while (!rest.empty() && !IsDigit(rest.front())) rest.remove_prefix(1);
+  structure.first_obj_num = 0;
+  std::from_chars(rest.data(), rest.data() + rest.size(), structure.first_obj_num);
+  return begin;
+}
+
+std::uint64_t XRefParser::FindXRefOffset() {
+  std::array<std::uint8_t, 1028> window;
+  const std::uint64_t tail_size = std::min<std::uint64_t>(window.size(), m_file_size);
+  m_stream.Seek(-static_cast<std::int64_t>(tail_size), Filters::Filter::e_end);
+  const std::string_view tail = ToText(std::span(window).first(m_stream.Read(window)));
+
+  constexpr std::string_view keyword = "startxref";
+  std::size_t found = tail.rfind(keyword);
+  while (found != std::string_view::npos && found > 0 &&
+         !IsSpace(static_cast<std::uint8_t>(tail[found - 1])) && !IsDelimiter(tail[found - 1]))
+    found = tail.rfind(keyword, found - 1);
+  if (found == std::string_view::npos || found == 0)
+    FLX_CHECK(false, "PDF startxref not found. The file is not a valid PDF document.");
+
+  m_stream.Seek(static_cast<std::int64_t>(m_file_size - tail.size() + found + keyword.size()),
+                Filters::Filter::e_begin);
+  ClearStack();
+  GetObj();
+  FLX_CHECK(m_operand_stack.size() == 1, "startxref expects a single argument");
+  const auto offset = Common::CheckedInteger<std::int64_t>(m_operand_stack[0]->GetNumber());
+  FLX_CHECK(offset && *offset >= 0, "startxref expects a single argument");
+
+  if (GetPDFALevel() != 0) {
+    const int line_end = m_stream.Peek();
+    bool is_end = (line_end == '\r' || line_end == '\n') && SkipEOLPeek() == '%';
+    for (const char c : std::string_view("%%EOF")) is_end = is_end && m_stream.Get() == c;
+    if (!is_end || SkipEOLGet() != -1) ReportPDFA(133);
+  }
+  return static_cast<std::uint64_t>(*offset);
+}
+
+std::optional<std::uint64_t> XRefParser::GetSectionOffset(const Obj& trailer, StdName key) const {
+  const Obj* const value = trailer.FindObj(key);
+  if (!value) return std::nullopt;
+  const auto offset = Common::CheckedInteger<std::int64_t>(value->GetNumber());
+  FLX_CHECK(offset && *offset >= 0, "Could not read the trailer.");
+  // Some programs write 0 for "none". Sections never start there.
+  if (*offset == 0) return std::nullopt;
+  return static_cast<std::uint64_t>(*offset) + m_header_offset;
+}
+
+void XRefParser::Parse() {
+  m_header_offset = FindHeader();
+  mp_doc->GetFileStructure().header_offset = m_header_offset;
+  const std::uint64_t start = FindXRefOffset() + m_header_offset;
+  m_table.SetLastXRefOffset(start);
+
+  const Obj* const trailer1 = ParseXRef(start, true);
+  FLX_CHECK(trailer1, "Could not read the trailer.");
+  if (const Obj* const size = trailer1->FindObj(e_Size); size && size->IsNumber()) {
+    const auto count = Common::CheckedInteger<std::uint64_t>(size->GetNumber());
+    FLX_CHECK(count && *count <= XRefTable::s_max_obj_num + 1, "Bad xref");
+    if (*count > 0) m_table.Grow(*count - 1);
+  }
+
+  // Entries are only filled while unset, so what newer sections say holds.
+  const Obj* trailer = trailer1;
+  std::set<std::uint64_t> offsets_read = {start};
+  for (;;) {
+    const auto hidden = GetSectionOffset(*trailer, e_XRefStm);
+    if (hidden && offsets_read.insert(*hidden).second) ParseHiddenSection(*hidden);
+    const auto previous = GetSectionOffset(*trailer, e_Prev);
+    if (!previous || !offsets_read.insert(*previous).second) break;
+    trailer = ParseXRef(*previous, false);
+    FLX_CHECK(trailer, "Could not read the trailer.");
+  }
+
+  // Entry 0 heads the list of free numbers. References to numbers that no section lists made entries too.
+  Indirect& head = *m_table.GetAt(0);
+  if (!head.IsFree()) {
+    head.SetField1(Indirect::e_free);
+    head.SetOffset(0);
+  }
+  for (std::size_t i = 0; i < m_table.Size(); ++i)
+    if (Indirect* const entry = m_table.FindMade(i); entry && entry->GetOffset() == Indirect::s_unset_offset)
+      entry->SetOffset(0);
+  if (GetPDFALevel() != 0) CheckPDFAFileIDs(*trailer1, *trailer);
+}
+
+void XRefParser::CheckPDFAFileIDs(const Obj& first_trailer, const Obj& last_trailer) const {
+  if (GetPDFALevel() < 3 && mp_doc->GetFileStructure().uses_xref_streams) ReportPDFA(15);
+  const Obj* const first_id = FindFileID(first_trailer);
+  if (!first_id) return ReportPDFA(131);
+  if (&first_trailer == &last_trailer) return;
+  const Obj* const last_id = FindFileID(last_trailer);
+  if (!last_id || !first_id->IsValueEqual(last_id)) ReportPDFA(134);
+}
+
+Obj* XRefParser::ParseXRef(std::uint64_t offset, bool first) {
+  if (offset >= m_file_size) return nullptr;
+  m_stream.Seek(static_cast<std::int64_t>(offset), Filters::Filter::e_begin);
+  SkipSpaceAndComments();
+  return m_stream.Peek() == 'x' ? ParseClassicSection(first) : ParseStreamSection(first);
+}
+
+// A file may hide objects from readers that know classic tables only: its table lists them as free, and a
+// cross-reference stream says where they are.
+void XRefParser::ParseHiddenSection(std::uint64_t offset) {
+  const auto entries = std::move(m_new_free_entries);
+  for (const auto& [obj_num, next_free] : entries) m_table.Find(obj_num)->SetOffset(Indirect::s_unset_offset);
+  ParseXRef(offset, false);
+  for (const auto& [obj_num, next_free] : entries)
+    if (!m_table.IsListed(obj_num)) m_table.Find(obj_num)->SetOffset(next_free);
+}
+
+Obj* XRefParser::TakeTrailer(bool first) {
+  OwnedValue trailer = TakeStack();
+  XRefSlot& head = m_table.Grow(0);
+  if (!head)
+    head = std::make_unique<Indirect>(*mp_doc, nullptr, Indirect::s_unset_offset, 0, 65535, Indirect::e_free,
+                                      false);
+  if (first) {
+    if (!head->IsFree()) {
+      head->SetField1(Indirect::e_free);
+      head->SetOffset(0);
+      if (GetPDFALevel() != 0) ReportPDFA(11);
+    }
+    head->SetTarget(trailer.get(), true);
+    return trailer.release();
+  }
+  // Streams find their document through an owner.
+  AssocIndirectVst owner_setter(head.Get());
+  trailer->Accept(owner_setter);
+  return m_trailers.emplace_back(std::move(trailer)).get();
+}
+
+bool XRefParser::AddEntry(std::uint64_t obj_num, Indirect::EntryType type, std::uint64_t offset,
+                          std::uint32_t generation) {
+  if (m_table.IsListed(obj_num)) return false;
+  FLX_CHECK(type != Indirect::e_in_use || offset < m_file_size, "Bad xref");
+  m_table.List(obj_num, type, offset, generation);
+  return true;
+}
+
+// Puts the lines of one classic table into place. Some programs start the numbers of a whole table at 1 in
+// place of 0. The first object that the table locates tells.
+class XRefParser::ClassicTable {
+public:
+  explicit ClassicTable(XRefParser& parser) : m_parser(parser) { parser.m_new_free_entries.clear(); }
+
+  void SetFirstNumber(std::uint64_t first_number) {
+    if (m_has_first_number) return;
+    m_has_first_number = true;
+    m_first_number = first_number;
+    m_is_shift_known = first_number == 0;
+  }
+
+  void Add(std::uint64_t obj_num, const Line& line) {
+    if (!m_is_shift_known) {
+      m_waiting.emplace_back(obj_num, line);
+      if (line.in_use && line.offset != 0) FindShift(obj_num, line.offset);
+      return;
+    }
+    FLX_CHECK(obj_num >= m_shift, "Bad xref");
+    Put(obj_num - m_shift, line);
+  }
+
+  void Finish() {
+    m_is_shift_known = true;
+    for (const auto& [obj_num, line] : m_waiting) Add(obj_num, line);
+    m_waiting.clear();
+  }
+
+private:
+  void FindShift(std::uint64_t listed, std::uint64_t offset) {
+    const std::uint64_t position = m_parser.m_stream.Tell();
+    const auto found = m_parser.ReadObjNumAt(offset + m_parser.m_header_offset);
+    m_parser.m_stream.Seek(static_cast<std::int64_t>(position), Filters::Filter::e_begin);
+    FLX_CHECK(found && (*found == listed || *found + m_first_number == listed), "Bad xref");
+    m_shift = listed - *found;
+    if (m_shift != 0 && m_parser.GetPDFALevel() != 0) m_parser.ReportPDFA(11);
+    Finish();
+  }
+
+  void Put(std::uint64_t obj_num, const Line& line) {
+    // A linearization dictionary may be the first thing in a file that has no header.
+    const bool in_use =
+        line.in_use && (line.offset != 0 || obj_num == m_parser.mp_doc->GetFileStructure().first_obj_num);
+    const std::uint64_t offset = in_use ? line.offset + m_parser.m_header_offset : line.offset;
+    const Indirect::EntryType type = in_use ? Indirect::e_in_use : Indirect::e_free;
+    if (m_parser.AddEntry(obj_num, type, offset, line.generation) && !in_use)
+      m_parser.m_new_free_entries.emplace_back(obj_num, offset);
+  }
+
+  XRefParser& m_parser;
+  bool m_has_first_number = false;
+  std::uint64_t m_first_number = 0;
+  bool m_is_shift_known = false;
+  std::uint64_t m_shift = 0;
+  std::vector<std::pair<std::uint64_t, Line>> m_waiting;
+};
+
+std::optional<std::uint64_t> XRefParser::ReadObjNumAt(std::uint64_t offset) {
+  if (offset >= m_file_size) return std::nullopt;
+  m_stream.Seek(static_cast<std::int64_t>(offset), Filters::Filter::e_begin);
+  NextToken();
+  const std::string_view token = GetToken();
+  std::uint32_t obj_num = 0;
+  const char* const end = token.data() + token.size();
+  if (token.empty() || std::from_chars(token.data(), end, obj_num).ptr != end) return std::nullopt;
+  NextToken();
+  NextToken();
+  if (!GetToken().starts_with("obj")) return std::nullopt;
+  return obj_num;
+}
+
+// Reads a line such as "0000000017 00000 n" if it lies in the window, and nothing otherwise.
+std::optional<XRefParser::Line> XRefParser::ReadPlainLine() {
+  const std::uint8_t* const end = m_stream.WindowEnd();
+  const std::uint8_t* next = m_stream.WindowBegin();
+  const auto read_number = [&]() -> std::optional<std::uint64_t> {
+    while (next != end && IsSpace(*next)) ++next;
+    const std::uint8_t* const digits = next;
+    std::uint64_t value = 0;
+    for (; next != end && IsDigit(*next); ++next) value = value * 10 + (*next - '0');
+    if (next == digits || next - digits > 15) return std::nullopt;
+    return value;
+  };
+  const auto offset = read_number();
+  const auto generation = offset ? read_number() : std::nullopt;
+  if (!generation) return std::nullopt;
+  while (next != end && *next == ' ') ++next;
+  if (end - next < 2 || (*next != 'n' && *next != 'f') || !IsSpace(next[1])) return std::nullopt;
+  m_stream.MoveTo(next + 1);
+  return Line{*offset, static_cast<std::uint16_t>(*generation), *next == 'n'};
+}
+
+XRefParser::Line XRefParser::ToLine(std::size_t first_operand) const {
+  const std::string_view keyword = GetToken();
+  const char* const opr_str = keyword.data();
+  FLX_CHECK((opr_str[0] == 'f' || opr_str[0] == 'n') && opr_str[1] == '\0', "Cross reference table is corrupt.");
+  const auto get_number = [&](std::size_t index) {
+    const Obj& operand = *m_operand_stack[index];
+    const auto value =
+        operand.IsNumber() ? Common::CheckedInteger<std::int64_t>(operand.GetNumber()) : std::nullopt;
+    FLX_CHECK(value && *value >= 0, "Cross reference table is corrupt.");
+    return static_cast<std::uint64_t>(*value);
+  };
+  return {get_number(first_operand), static_cast<std::uint16_t>(get_number(first_operand + 1)),
+          opr_str[0] == 'n'};
+}
+
+void XRefParser::ReadSubsections() {
+  ClassicTable table(*this);
+  for (ClearStack(); GetObj(); ClearStack()) {
+    if (GetPDFALevel() != 0 && (m_stream.Get() != ' ' || !IsDigit(m_stream.Peek()))) ReportPDFA(141);
+    const bool has_count = GetObj();
+    std::optional<Line> line;
+    if (has_count && m_operand_stack[1]->IsNumber() && m_operand_stack[1]->GetNumber() > 0)
+      line = ReadPlainLine();
+    if (!line) {
+      while (has_count && GetObj()) {
+      }
+      const std::string_view keyword = GetToken();
+      if (keyword.empty() || keyword[0] == 't') break;
+      FLX_CHECK(m_operand_stack.size() == 4, "Bad xref");
+      line = ToLine(2);
+    }
+
+    const auto start = Common::CheckedInteger<std::int32_t>(m_operand_stack[0]->GetNumber());
+    const auto count = Common::CheckedInteger<std::int32_t>(m_operand_stack[1]->GetNumber());
+    FLX_CHECK(start && count && *start >= 0, "Bad xref");
+    const std::int64_t sect_start = *start;
+    const std::int64_t sect_end = sect_start + *count;
+    FLX_CHECK(sect_start <= sect_end, "Bad xref");
+    FLX_CHECK(sect_end <= static_cast<std::int64_t>(XRefTable::s_max_obj_num) + 1, "Bad xref");
+    // Not even the shortest lines would fit.
+    constexpr std::uint64_t shortest_line = 6;
+    FLX_CHECK((*count - 1) * static_cast<std::int64_t>(shortest_line) <=
+                  static_cast<std::int64_t>(m_file_size - m_stream.Tell()),
+              "Bad xref");
+    table.SetFirstNumber(static_cast<std::uint64_t>(sect_start));
+    if (sect_end > 0) m_table.Grow(static_cast<std::size_t>(sect_end - 1));
+
+    for (std::int64_t i = sect_start; i < sect_end; ++i) {
+      if (i > sect_start) line = ReadPlainLine();
+      if (!line) {
+        ClearStack();
+        while (GetObj()) {
+        }
+        FLX_CHECK(m_operand_stack.size() == 2, "Cross reference table is corrupt.");
+        line = ToLine(0);
+      }
+      table.Add(static_cast<std::uint64_t>(i), *line);
+    }
+  }
+  table.Finish();
+}
+
+Obj* XRefParser::ParseClassicSection(bool first) {
+  FLX_CHECK(m_stream.Get() == 'x' && m_stream.Get() == 'r' && m_stream.Get() == 'e' && m_stream.Get() == 'f',
+            "xref table not found");
+  if (GetPDFALevel() != 0 && !IsDigit(SkipEOLPeek())) ReportPDFA(142);
+  ReadSubsections();
+  if (GetToken() != "trailer") FLX_CHECK(false, "Missing trailer.");
+  ClearStack();
+  GetObj();
+  FLX_CHECK(m_operand_stack.size() == 1 && m_operand_stack[0]->IsDict(),
+            "Operator trailer expects a single dictionary");
+  return TakeTrailer(first);
+}
+
+Obj* XRefParser::ParseStreamSection(bool first) {
+  ClearStack();
+  while (GetObj()) {
+  }
+  if (!GetToken().starts_with("obj")) FLX_CHECK(false, "Object header not found");
+  FLX_CHECK(m_operand_stack.size() == 2, "Operator obj expects two arguments");
+  const auto obj_num = Common::CheckedInteger<std::uint32_t>(m_operand_stack[0]->GetNumber());
+  const auto gen_num = Common::CheckedInteger<std::uint16_t>(m_operand_stack[1]->GetNumber());
+  if (!obj_num || !gen_num) FLX_CHECK(false, "Object header not found");
+
+  ClearStack();
+  while (GetObj()) {
+  }
+  const char* const opr_str = GetToken().data();
+  FLX_CHECK(strcmp(opr_str, "stream") == 0, "PDF 1.5 XRef table is not a stream object");
+  SkipStreamEOL();
+  const Obj* const dict = m_operand_stack.empty() ? nullptr : m_operand_stack[0].get();
+  FLX_CHECK(m_operand_stack.size() == 1 && dict->IsDict(), "Stream expects a dictionary as an argument");
+  std::unique_ptr<Dict> stream_dict(static_cast<Dict*>(TakeStack().release()));
+  PushStack(OwnedValue(new FileStream(std::move(stream_dict), m_stream.Tell(), *obj_num, *gen_num)));
+
+  Obj* const stream = TakeTrailer(first);
+  if (first) mp_doc->GetFileStructure().uses_xref_streams = true;
+  CheckStructureFilters(*stream);
+  const auto size = Common::CheckedInteger<std::uint64_t>(stream->Get(e_Size).Value()->GetNumber());
+  FLX_CHECK(size && *size <= XRefTable::s_max_obj_num + 1, "Bad xref");
+  if (*size > 0) m_table.Grow(*size - 1);
+
+  const Obj& field_widths = *stream->Get(e_W).Value();
+  std::array<std::size_t, 3> widths;
+  for (std::size_t i = 0; i < widths.size(); ++i)
+    widths[i] = Common::SaturatedInteger<std::size_t>(field_widths.GetAt(i)->GetNumber());
+
+  const std::unique_ptr<Filters::Filter> data = stream->GetDecodedStream();
+  Filters::FilterReader reader(*data);
+  const Obj* const index = stream->FindObj(e_Index);
+  if (!index) ReadXRefStream(reader, widths, 0, *size);
+  for (std::size_t i = 0; index && i < index->Size(); i += 2) {
+    const auto start = Common::CheckedInteger<std::uint32_t>(index->GetAt(i)->GetNumber());
+    const auto count = Common::CheckedInteger<std::uint32_t>(index->GetAt(i + 1)->GetNumber());
+    FLX_CHECK(start && count, "Bad xref");
+    ReadXRefStream(reader, widths, *start, *count);
+  }
+  return stream;
+}
+
+void XRefParser::ReadXRefStream(Filters::FilterReader& reader, const std::array<std::size_t, 3>& widths,
+                                std::uint64_t start, std::uint64_t count) {
+  const auto [field1_sz, field2_sz, field3_sz] = widths;
+  FLX_CHECK(field1_sz<64 && field2_sz<64 && field3_sz<64, "Bad xref");
+  FLX_CHECK(field1_sz + field2_sz + field3_sz > 0, "Bad xref");
+  FLX_CHECK(start + count <= XRefTable::s_max_obj_num + 1, "Bad xref");
+
+  std::array<std::uint8_t, 189> buffer;
+  const std::span<std::uint8_t> row = std::span(buffer).first(field1_sz + field2_sz + field3_sz);
+  const auto get_field = [&](std::size_t first, std::size_t size) {
+    std::uint64_t value = 0;
+    for (const std::uint8_t byte : row.subspan(first, size)) value = value << 8 | byte;
+    return value;
+  };
+  for (std::uint64_t obj_num = start; obj_num < start + count; ++obj_num) {
+    if (reader.Read(row) < row.size()) return;
+    const std::uint8_t type = field1_sz == 0 ? 1 : row[field1_sz - 1];
+    const std::uint64_t offset = get_field(field1_sz, field2_sz);
+    const auto generation = static_cast<std::uint32_t>(get_field(field1_sz + field2_sz, field3_sz));
+    if (type > Indirect::e_compressed) {
+      // A kind of entry from the future. It counts as null.
+      if (AddEntry(obj_num, Indirect::e_in_use, 0, 0)) m_table.Find(obj_num)->SetModified(true);
+    } else if (type != Indirect::e_in_use) {
+      AddEntry(obj_num, static_cast<Indirect::EntryType>(type), offset, generation);
+    } else if (offset == 0 && obj_num != mp_doc->GetFileStructure().first_obj_num) {
+      AddEntry(obj_num, Indirect::e_free, 0, generation);
+    } else {
+      AddEntry(obj_num, Indirect::e_in_use, offset + m_header_offset, generation);
+    }
+  }
+}
+
+// Trailers hold no keywords but R.
+bool XRefParser::ContainerOperator(std::string_view) {
+  const std::size_t stack_size = GetContainerSize();
+  FLX_CHECK(stack_size>=2, "R takes 2 args");
+  const double generation = TakeStack()->GetNumber();
+  const auto obj_num = Common::CheckedInteger<std::uint32_t>(TakeStack()->GetNumber());
+  if (!obj_num || *obj_num == 0) {
+    PushStack(OwnedValue(new Null));
+    return true;
+  }
+  FLX_CHECK(*obj_num <= XRefTable::s_max_obj_num, "Bad xref");
+  XRefSlot& slot = m_table.Grow(*obj_num);
+  if (!slot)
+    slot = std::make_unique<Indirect>(*mp_doc, nullptr, Indirect::s_unset_offset, *obj_num,
+                                      Common::SaturatedInteger<std::uint16_t>(generation), Indirect::e_free,
+                                      false);
+  PushStack(OwnedValue(slot.Get()));
+  return true;
+}
+
+}  // namespace flx::SDF

@@ -1,0 +1,114 @@
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "SDF/Security/PasswordKeys.h"
+#include "SDF/SecurityHandler.h"
+
+namespace flx::SDF {
+class CryptHandler;
+
+// Security by passwords, the /Standard filter: RC4, AES-128 and AES-256.
+class StdSecurityHandler : public SecurityHandler {
+public:
+  // Throws when the algorithm (/V) can't use a key of that length.
+  StdSecurityHandler(int key_bits, std::uint32_t algorithm_version, const char* name);
+  ~StdSecurityHandler() override;
+
+  bool Authorize(Permission permission) override;
+  bool RequestAuthorization(Permission) override { return false; }
+  bool RequestSecurityEdit(SDFDoc&) override { return false; }
+  Obj* FillEncryptDict(SDFDoc& doc) override;
+  void Initialize(SDFDoc& doc, Obj* encrypt_dict, void* custom_data) override;
+  std::unique_ptr<Filters::Filter> CreateEncryptFilter(std::unique_ptr<Filters::Filter> input,
+                                                       std::uint32_t obj_num, std::uint16_t gen_num) override;
+  std::unique_ptr<Filters::Filter> CreateDecryptFilter(std::unique_ptr<Filters::Filter> input,
+                                                       std::uint32_t obj_num, std::uint16_t gen_num) override;
+  void EncryptString(std::vector<std::uint8_t>& bytes, std::uint32_t obj_num, std::uint16_t gen_num) override;
+  void DecryptString(std::vector<std::uint8_t>& bytes, std::uint32_t obj_num, std::uint16_t gen_num) override;
+  // The copy counts as changed, and encrypts metadata whatever this one does.
+  std::unique_ptr<SecurityHandler> Clone() const override;
+
+  // For one password that may be either; null changes nothing.
+  void SetBothPasswords(const std::uint8_t* password, std::size_t length);
+  // Passwords for the next save, and for opening. The other settings mark the handler changed.
+  void SetUserPassword(ByteVector password);
+  void SetOwnerPassword(ByteVector password);
+  const ByteVector& GetUserPassword() const { return m_user_password; }
+  const ByteVector& GetOwnerPassword() const { return m_owner_password; }
+  // Grants or refuses e_modify_contents to e_assemble; ignores the others.
+  void SetPermission(Permission permission, bool granted);
+  // The revision (/R) decides the algorithm and the key length too.
+  void SetRevision(std::uint32_t revision);
+  std::uint32_t GetRevision() const { return m_rev_num; }
+  void SetEncryptMetadata(bool encrypt);
+  bool GetEncryptMetadata() const { return m_encrypt_metadata; }
+  // False when the owner password that opened the document is the user password too.
+  bool HasDistinctOwnerPassword() const { return m_distinct_owner_password; }
+
+  bool UsesAESForStreams() const;
+  // Whether streams of /Type /Metadata are left alone, both in the file read and in the one being written.
+  // Clones keep the answer.
+  bool LeavesMetadataPlain() const;
+  // The cipher of a crypt filter, for streams that name their own; null for "Identity" and unknown names.
+  // Throws when it still needs a password.
+  SecurityHandler* FindCryptHandler(const std::string& crypt_filter_name) const;
+  // False when the document opened without the password that some of its attachments need.
+  bool HasAllKeys() const;
+  // What strings and streams use; null when they aren't enciphered.
+  SecurityHandler* GetStringCryptHandler() const;
+  SecurityHandler* GetStreamCryptHandler() const;
+  void ClearCryptHandlers();
+
+protected:
+  // For subclasses that clone themselves. The crypt handlers of the copy answer to the copy.
+  StdSecurityHandler(const StdSecurityHandler& other);
+
+private:
+  friend class CryptHandler;
+  // The outcome of the present passwords with one kind of key.
+  struct Attempt {
+    std::uint32_t revision;
+    int key_len;
+    bool authenticated;
+    bool is_owner;
+    FileKey key;
+  };
+
+  // Finds the file key with the passwords. On success only, the owner flag tells which of them was right.
+  bool FindFileKey(std::uint32_t revision, int key_len, FileKey& key);
+  Attempt TryPasswords(std::uint32_t revision, int key_len);
+  bool AuthorizeOpening();
+  void ReadCryptFilters(SDFDoc& doc);
+  PasswordEntries MakeEntries(const SDFDoc& doc, FileKey& key) const;
+  void WriteEntries(Obj& dict) const;
+  bool HasCryptFilters() const { return m_algorithm_version == 4 || m_algorithm_version == 5; }
+
+  // Owned by the document. Null until one was read or built.
+  Obj* mp_encrypt_dict = nullptr;
+  // As the Encrypt dictionary has them. The settings below are for the next one.
+  PasswordEntries m_entries;
+  std::uint32_t m_rev_num = 3;
+  std::int32_t m_permissions = -4;
+  bool m_encrypt_metadata = true;
+  ByteVector m_user_password;
+  ByteVector m_owner_password;
+  // The passwords are one, given to open a document with. Which of the two it is shows then.
+  bool m_one_password = false;
+  bool m_distinct_owner_password = false;
+  // Whether /P was compared with its protected copy.
+  bool m_permissions_verified = false;
+  FileKey m_key{};
+  // Passwords of revision 6 cost milliseconds each, and several crypt filters mostly share their key.
+  std::vector<Attempt> m_attempts;
+
+  std::map<std::string, std::unique_ptr<CryptHandler>> m_crypt_handlers;
+  CryptHandler* mp_string_handler = nullptr;
+  CryptHandler* mp_stream_handler = nullptr;
+};
+
+}  // namespace flx::SDF

@@ -1,0 +1,175 @@
+#include "SDF/Security/StdSignatureHandler.h"
+
+#include <cstdio>
+#include <limits>
+#include <utility>
+
+#include <openssl/err.h>
+#include <openssl/evp.h>
+#include <openssl/pkcs12.h>
+#include <openssl/pkcs7.h>
+#include <openssl/provider.h>
+
+#include "Common/Exception.h"
+
+namespace flx::SDF {
+
+namespace {
+
+template <auto Free>
+struct Deleter {
+  template <class T>
+  void operator()(T* object) const {
+    Free(object);
+  }
+};
+template <class T, auto Free>
+using Owned = std::unique_ptr<T, Deleter<Free>>;
+
+void FreeCertificates(STACK_OF(X509) * certificates) { sk_X509_pop_free(certificates, X509_free); }
+
+// The host may use OpenSSL too, and would take errors left on this thread for its own.
+class ErrorScope {
+public:
+  ErrorScope() { ERR_set_mark(); }
+  ~ErrorScope() { ERR_pop_to_mark(); }
+  ErrorScope(const ErrorScope&) = delete;
+  ErrorScope& operator=(const ErrorScope&) = delete;
+};
+
+// Older key files are enciphered with RC2, which only the legacy provider knows. In the default context it
+// would change what the host program gets from OpenSSL, so the kit has a context of its own.
+OSSL_LIB_CTX* GetContext() {
+  static OSSL_LIB_CTX* const context = [] {
+    OSSL_LIB_CTX* const made = OSSL_LIB_CTX_new();
+    FLX_CHECK(made, "OpenSSL could not be started");
+    OSSL_PROVIDER_load(made, "default");
+    OSSL_PROVIDER_load(made, "legacy");
+    return made;
+  }();
+  return context;
+}
+
+void Require(bool done) { FLX_CHECK(done, "The signature could not be made"); }
+
+using KeyFile = Owned<PKCS12, PKCS12_free>;
+
+KeyFile ReadKeyFile(BIO* data) {
+  const ErrorScope errors;
+  PKCS12* key_file = PKCS12_init_ex(NID_pkcs7_data, GetContext(), nullptr);
+  const bool is_read = d2i_PKCS12_bio(data, &key_file) != nullptr;
+  // Left as it was when the data end early.
+  KeyFile owned(key_file);
+  return is_read ? std::move(owned) : nullptr;
+}
+
+}  // namespace
+
+class StdSignatureHandler::Signer {
+public:
+  Signer() { Require(m_hash && m_digest_context); }
+
+  // False when the password is wrong, or when the key or its certificate is missing.
+  bool Load(PKCS12& key_file, const UString& password) {
+    const ErrorScope errors;
+    EVP_PKEY* key = nullptr;
+    X509* certificate = nullptr;
+    STACK_OF(X509)* further_certificates = nullptr;
+    const int result =
+        PKCS12_parse(&key_file, password.ConvertToUtf8().c_str(), &key, &certificate, &further_certificates);
+    m_key.reset(key);
+    m_certificate.reset(certificate);
+    m_further_certificates.reset(further_certificates);
+    return result == 1 && key && certificate;
+  }
+
+  bool StartDigest() { return EVP_DigestInit_ex(m_digest_context.get(), m_hash.get(), nullptr) == 1; }
+  bool Update(std::span<const std::uint8_t> data) {
+    return EVP_DigestUpdate(m_digest_context.get(), data.data(), data.size()) == 1;
+  }
+  std::vector<std::uint8_t> FinishDigest() {
+    std::vector<std::uint8_t> digest(static_cast<std::size_t>(EVP_MD_get_size(m_hash.get())));
+    Require(EVP_DigestFinal_ex(m_digest_context.get(), digest.data(), nullptr) == 1);
+    return digest;
+  }
+
+  std::vector<std::uint8_t> Sign(const std::vector<std::uint8_t>& digest) const {
+    const ErrorScope errors;
+    const Owned<PKCS7, PKCS7_free> pkcs7(PKCS7_new_ex(GetContext(), nullptr));
+    Require(pkcs7 && PKCS7_set_type(pkcs7.get(), NID_pkcs7_signed));
+    PKCS7_SIGNER_INFO* const signer =
+        PKCS7_add_signature(pkcs7.get(), m_certificate.get(), m_key.get(), m_hash.get());
+    Require(signer != nullptr);
+    Require(PKCS7_add_signed_attribute(signer, NID_pkcs9_contentType, V_ASN1_OBJECT,
+                                       OBJ_nid2obj(NID_pkcs7_data)));
+    Require(PKCS7_add0_attrib_signing_time(signer, nullptr));
+    Require(PKCS7_add1_attrib_digest(signer, digest.data(), static_cast<int>(digest.size())));
+    Require(PKCS7_add_certificate(pkcs7.get(), m_certificate.get()));
+    for (int i = 0; i < sk_X509_num(m_further_certificates.get()); ++i)
+      Require(PKCS7_add_certificate(pkcs7.get(), sk_X509_value(m_further_certificates.get(), i)));
+    // Only detaching removes the content again.
+    Require(PKCS7_content_new(pkcs7.get(), NID_pkcs7_data));
+    Require(PKCS7_set_detached(pkcs7.get(), 1));
+    Require(PKCS7_SIGNER_INFO_sign(signer));
+
+    const int size = i2d_PKCS7(pkcs7.get(), nullptr);
+    Require(size > 0);
+    std::vector<std::uint8_t> signature(static_cast<std::size_t>(size));
+    unsigned char* end = signature.data();
+    Require(i2d_PKCS7(pkcs7.get(), &end) == size);
+    return signature;
+  }
+
+private:
+  Owned<EVP_PKEY, EVP_PKEY_free> m_key;
+  Owned<X509, X509_free> m_certificate;
+  Owned<STACK_OF(X509), FreeCertificates> m_further_certificates;
+  Owned<EVP_MD, EVP_MD_free> m_hash{EVP_MD_fetch(GetContext(), "SHA2-256", nullptr)};
+  Owned<EVP_MD_CTX, EVP_MD_CTX_free> m_digest_context{EVP_MD_CTX_new()};
+};
+
+StdSignatureHandler::StdSignatureHandler(const UString& path, const UString& password) {
+  const Owned<std::FILE, std::fclose> file(std::fopen(path.ConvertToUtf8().c_str(), "rb"));
+  const std::FILE* const fp = file.get();
+  FLX_CHECK(fp != NULL, "Failed opening private key file!");
+  const Owned<BIO, BIO_free> data(BIO_new_fp(file.get(), BIO_NOCLOSE));
+  const KeyFile p12 = ReadKeyFile(data.get());
+  FLX_CHECK(p12 != NULL, "Failed to parse private key file!");
+  mp_signer = std::make_unique<Signer>();
+  const bool parseResult = mp_signer->Load(*p12, password);
+  FLX_CHECK(parseResult != 0, "Failed to parse private key file!");
+  Reset();
+}
+
+StdSignatureHandler::StdSignatureHandler(std::span<const std::uint8_t> pkcs12, const UString& password) {
+  const std::uint8_t* const in_pkcs12Buffer = pkcs12.data();
+  const std::size_t in_pkcs12BuffSize = pkcs12.size();
+  FLX_CHECK(in_pkcs12Buffer != NULL, "Failed opening private key file!");
+  FLX_CHECK(in_pkcs12BuffSize != 0, "Failed opening private key file!");
+  FLX_CHECK(in_pkcs12BuffSize <= std::numeric_limits<int>::max(), "Failed to parse private key file!");
+  const Owned<BIO, BIO_free> data(BIO_new_mem_buf(in_pkcs12Buffer, static_cast<int>(in_pkcs12BuffSize)));
+  const KeyFile p12 = ReadKeyFile(data.get());
+  FLX_CHECK(p12 != NULL, "Failed to parse private key file!");
+  mp_signer = std::make_unique<Signer>();
+  const bool parseResult = mp_signer->Load(*p12, password);
+  FLX_CHECK(parseResult != 0, "Failed to parse private key file!");
+  Reset();
+}
+
+StdSignatureHandler::~StdSignatureHandler() = default;
+
+UString StdSignatureHandler::GetName() const { return UString(u"Adobe.PPKLite"); }
+
+bool StdSignatureHandler::AppendData(std::span<const std::uint8_t> data) { return mp_signer->Update(data); }
+
+bool StdSignatureHandler::Reset() {
+  m_digest.clear();
+  return mp_signer->StartDigest();
+}
+
+std::vector<std::uint8_t> StdSignatureHandler::CreateSignature() {
+  if (m_digest.empty()) m_digest = mp_signer->FinishDigest();
+  return mp_signer->Sign(m_digest);
+}
+
+}  // namespace flx::SDF
