@@ -72,6 +72,10 @@ SharedResourcePtr SharedResourcePtr::MakeUnmanaged(SharedResource& impl) {
   return SharedResourcePtr(std::make_shared<Holder>(impl));
 }
 
+SharedResourcePtr SharedResourcePtr::MakeUnregistered(std::unique_ptr<SharedResource> impl) {
+  return SharedResourcePtr(std::make_shared<Holder>(std::move(impl)));
+}
+
 SharedResourcePtr SharedResourceRegistry::Find(const Obj& obj) {
   const auto found = m_entries.find(obj.GetDirect(false));
   if (found == m_entries.end()) return {};

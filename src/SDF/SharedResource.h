@@ -35,6 +35,8 @@ public:
   explicit SharedResourcePtr(std::unique_ptr<SharedResource> impl);
   // For resources that live as long as the process.
   static SharedResourcePtr MakeUnmanaged(SharedResource& impl);
+  // For a variant of what the document has for the object. It belongs to its handles alone.
+  static SharedResourcePtr MakeUnregistered(std::unique_ptr<SharedResource> impl);
 
   SharedResource* Get() const { return m_holder ? m_holder->impl : nullptr; }
   explicit operator bool() const { return Get() != nullptr; }

@@ -54,6 +54,20 @@ const ColorSpace& ColorSpace::CreatePattern() {
   return space;
 }
 
+const ColorSpace* ColorSpace::FindDeviceSpace(std::string_view name) {
+  if (name == "DeviceRGB") return &CreateDeviceRGB();
+  if (name == "DeviceGray") return &CreateDeviceGray();
+  if (name == "DeviceCMYK") return &CreateDeviceCMYK();
+  return name == "Pattern" ? &CreatePattern() : nullptr;
+}
+
+ColorSpace ColorSpace::Adopt(std::shared_ptr<SDF::Obj> obj) {
+  if (!obj) return {};
+  if (const ColorSpace* const shared = obj->IsName() ? FindDeviceSpace(obj->GetName()) : nullptr)
+    return *shared;
+  return ColorSpace(MakeUnregistered(Color::ColorSpaceImpl::CreateOwning(std::move(obj))));
+}
+
 const Color::ColorSpaceImpl& ColorSpace::Impl(const char* method, int line) const {
   const auto* const impl = static_cast<const Color::ColorSpaceImpl*>(Get());
   if (impl) return *impl;
@@ -97,6 +111,13 @@ void ColorSpace::SetAlternateColorSpace(const ColorSpace& alternate) const {
 ColorSpace ColorSpace::GetBaseColorSpace() const { return Impl().GetBaseColorSpace(); }
 void ColorSpace::SetBaseColorSpace(const ColorSpace& base) const {
   const_cast<Color::ColorSpaceImpl&>(Impl()).SetBaseColorSpace(base);
+}
+
+ColorSpace ColorSpace::CopyWithUnderlyingSpace(const ColorSpace& underlying) const {
+  std::unique_ptr<Color::ColorSpaceImpl> copy = Impl().Rebuild();
+  copy->SetBaseColorSpace(underlying);
+  copy->SetAlternateColorSpace(underlying);
+  return ColorSpace(MakeUnregistered(std::move(copy)));
 }
 
 int ColorSpace::GetHighVal() const { return Impl().GetHighVal(); }

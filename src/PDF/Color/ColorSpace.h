@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <span>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -50,6 +52,10 @@ public:
   static const ColorSpace& CreateDeviceCMYK();
   // Without a base: for coloured patterns.
   static const ColorSpace& CreatePattern();
+  // One of the four above, by the name that content streams use; null for any other name.
+  static const ColorSpace* FindDeviceSpace(std::string_view name);
+  // For an object that belongs to no document, such as an operand: it lives as long as the colour space.
+  static ColorSpace Adopt(std::shared_ptr<SDF::Obj> obj);
   // Adds the ICC profile to the document, with a colour space array that uses it.
   static ColorSpace CreateICC(SDF::SDFDoc& doc, std::span<const std::uint8_t> profile);
 
@@ -78,6 +84,8 @@ public:
   // Of Indexed and Pattern; empty for the others.
   ColorSpace GetBaseColorSpace() const;
   void SetBaseColorSpace(const ColorSpace& base) const;
+  // The same colour space with another base or alternate. Unlike the setters, it affects no other handle.
+  ColorSpace CopyWithUnderlyingSpace(const ColorSpace& underlying) const;
 
   // Indexed only; the others throw.
   int GetHighVal() const;

@@ -91,6 +91,16 @@ std::unique_ptr<ColorSpaceImpl> ColorSpaceImpl::Create(SDF::Obj* obj) {
   FLX_CHECK(false, "Unknown color space.");
 }
 
+std::unique_ptr<ColorSpaceImpl> ColorSpaceImpl::CreateOwning(std::shared_ptr<SDF::Obj> obj) {
+  std::unique_ptr<ColorSpaceImpl> impl = Create(obj.get());
+  impl->mp_owned_obj = std::move(obj);
+  return impl;
+}
+
+std::unique_ptr<ColorSpaceImpl> ColorSpaceImpl::Rebuild() const {
+  return mp_owned_obj ? CreateOwning(mp_owned_obj) : Create(mp_obj);
+}
+
 int ColorSpaceImpl::GetComponentNum(ColorSpace::Type type, const SDF::Obj* obj) {
   switch (type) {
     case ColorSpace::e_device_gray:

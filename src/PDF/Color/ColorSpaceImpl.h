@@ -15,6 +15,9 @@ public:
   // e_null for a name that is no colour space. Throws when the object can't name one at all.
   static ColorSpace::Type GetTypeOfObj(const SDF::Obj* obj);
   static std::unique_ptr<ColorSpaceImpl> Create(SDF::Obj* obj);
+  // Another of the same object, as that describes it.
+  std::unique_ptr<ColorSpaceImpl> Rebuild() const;
+  static std::unique_ptr<ColorSpaceImpl> CreateOwning(std::shared_ptr<SDF::Obj> obj);
   // Without building the colour space. A pattern has as many components as its base.
   static int GetComponentNum(ColorSpace::Type type, const SDF::Obj* obj);
 
@@ -59,6 +62,8 @@ protected:
 
 private:
   SDF::Obj* mp_obj;
+  // The same, unless a document owns it.
+  std::shared_ptr<SDF::Obj> mp_owned_obj;
 };
 
 }  // namespace flx::PDF::Color
