@@ -1,6 +1,7 @@
 #include "SDF/SharedResource.h"
 
 #include <algorithm>
+#include <forward_list>
 #include <vector>
 
 #include "SDF/DocImpl.h"
@@ -69,7 +70,11 @@ SharedResourcePtr::SharedResourcePtr(std::unique_ptr<SharedResource> impl) {
 }
 
 SharedResourcePtr SharedResourcePtr::MakeUnmanaged(SharedResource& impl) {
-  return SharedResourcePtr(std::make_shared<Holder>(impl));
+  static std::mutex mutex;
+  static auto& holders = *new std::forward_list<Holder>;
+  const std::lock_guard lock(mutex);
+  // With no owner there is no count, for which all threads would contend at each copy.
+  return SharedResourcePtr(std::shared_ptr<Holder>(std::shared_ptr<void>(), &holders.emplace_front(impl)));
 }
 
 SharedResourcePtr SharedResourcePtr::MakeUnregistered(std::unique_ptr<SharedResource> impl) {

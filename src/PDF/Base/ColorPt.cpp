@@ -12,11 +12,9 @@ ColorPt::ColorPt(const ColorPt& other) {
 
 ColorPt::ColorPt(ColorPt&& other) noexcept { TakeFrom(other); }
 
-ColorPt& ColorPt::operator=(const ColorPt& other) {
-  if (this == &other) return *this;
+void ColorPt::AssignLong(const ColorPt& other) {
   SetColorantNum(other.Count());
   std::copy_n(other.mp_components, other.Count(), mp_components);
-  return *this;
 }
 
 ColorPt& ColorPt::operator=(ColorPt&& other) noexcept {

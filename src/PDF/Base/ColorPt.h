@@ -10,10 +10,19 @@ public:
   explicit ColorPt(double c0, double c1 = 0, double c2 = 0, double c3 = 0) : m_inline{c0, c1, c2, c3} {}
   ColorPt(const ColorPt& other);
   ColorPt(ColorPt&& other) noexcept;
-  ColorPt& operator=(const ColorPt& other);
+  ColorPt& operator=(const ColorPt& other) {
+    if (IsInline() && other.IsInline()) {
+      for (int i = 0; i < 4; ++i) m_inline[i] = other.m_inline[i];
+    } else if (this != &other) {
+      AssignLong(other);
+    }
+    return *this;
+  }
   ColorPt& operator=(ColorPt&& other) noexcept;
   ~ColorPt() { FreeHeap(); }
 
+  // Four for all colours that never had more.
+  int Count() const { return IsInline() ? 4 : HeapCount(); }
   // Makes room for `count` components and keeps the values.
   void SetColorantNum(int count);
 
@@ -29,11 +38,11 @@ public:
 private:
   bool IsInline() const { return mp_components == m_inline; }
   int HeapCount() const { return static_cast<int>(m_inline[0]); }
-  int Count() const { return IsInline() ? 4 : HeapCount(); }
   int HeapCapacity() const { return static_cast<int>(m_inline[1]); }
   void FreeHeap() {
     if (!IsInline()) delete[] mp_components;
   }
+  void AssignLong(const ColorPt& other);
   void AllocateHeap(int count);
   void TakeFrom(ColorPt& other) noexcept;
 

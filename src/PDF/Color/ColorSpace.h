@@ -8,6 +8,12 @@
 
 #include "SDF/SharedResource.h"
 
+namespace flx {
+class UString;
+}
+namespace flx::Filters {
+class Filter;
+}
 namespace flx::SDF {
 class Obj;
 class SDFDoc;
@@ -58,6 +64,8 @@ public:
   static ColorSpace Adopt(std::shared_ptr<SDF::Obj> obj);
   // Adds the ICC profile to the document, with a colour space array that uses it.
   static ColorSpace CreateICC(SDF::SDFDoc& doc, std::span<const std::uint8_t> profile);
+  static ColorSpace CreateICC(SDF::SDFDoc& doc, std::unique_ptr<Filters::Filter> profile);
+  static ColorSpace CreateICC(SDF::SDFDoc& doc, const UString& profile_path);
 
   // Null for an empty handle, and for the colour spaces above that stand for no object.
   SDF::Obj* GetSDFObj() const;

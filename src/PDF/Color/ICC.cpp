@@ -5,7 +5,9 @@
 #include "CMS/CMSBase.h"
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "Filters/FilterReader.h"
 #include "Filters/IO/ExtBufInputFilter.h"
+#include "Filters/IO/StdFile.h"
 #include "PDF/Base/ColorPt.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Obj.h"
@@ -55,6 +57,17 @@ ColorSpace ColorSpace::CreateICC(SDF::SDFDoc& doc, std::span<const std::uint8_t>
   array->PushBackName(SDF::e_ICCBased);
   array->PushBack(stream);
   return ColorSpace(array);
+}
+
+ColorSpace ColorSpace::CreateICC(SDF::SDFDoc& doc, std::unique_ptr<Filters::Filter> profile) {
+  FLX_CHECK(profile, "Bad ICC profile");
+  std::vector<std::uint8_t> bytes;
+  Filters::FilterReader(*profile).ReadAll(bytes);
+  return CreateICC(doc, bytes);
+}
+
+ColorSpace ColorSpace::CreateICC(SDF::SDFDoc& doc, const UString& profile_path) {
+  return CreateICC(doc, std::make_unique<Filters::StdFile>(profile_path, Filters::StdFile::e_read_mode));
 }
 
 namespace Color {

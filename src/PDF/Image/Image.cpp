@@ -7,6 +7,7 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "Filters/Raster/JPXDecode.h"
+#include "PDF/Color/RenderingIntent.h"
 #include "SDF/Obj.h"
 #include "SDF/Values.h"
 
@@ -111,12 +112,7 @@ SDF::Obj* Image::GetSoftMask() const { return mp_obj->FindObj(SDF::e_SMask); }
 
 std::int32_t Image::GetImageRenderingIntent() const {
   const SDF::Obj* const intent = mp_obj->FindObj(SDF::e_Intent);
-  if (!intent) return 1;
-  constexpr std::string_view names[] = {"AbsoluteColorimetric", "RelativeColorimetric", "Saturation",
-                                        "Perceptual"};
-  std::int32_t number = 0;
-  while (number < 4 && names[number] != intent->GetName()) ++number;
-  return number;
+  return intent ? RenderingIntentFromName(intent->GetName()) : e_relative_colorimetric;
 }
 
 }  // namespace flx::PDF
