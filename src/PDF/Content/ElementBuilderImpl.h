@@ -179,8 +179,8 @@ private:
   // The numbers at the end of a TJ array, with what they meant there. They wait for the next string, so that
   // some element carries them.
   struct PendingAdjustment {
-    double amount = 0, scale = 0;
-    bool is_horizontal = true;
+    double amount = 0;
+    Common::Point scale;
   };
   // The points are in the space of the matrix.
   struct TextState {
@@ -202,17 +202,17 @@ private:
   bool IsTextType() const { return m_element_type >= e_text_begin && m_element_type <= e_text_end; }
   void ApplyDefaultColorSpaces();
   void SetDeviceColor(GState::Side side, ColorSpace::Type type, const ColorPt& color);
-  const ColorPt& MakeColor(std::span<const double> components);
   Shading ResolveShading(const Shading& shading) const;
 
   void EnsureMoveTo(double x, double y);
   void AddSegment(PathSegmentType type, std::initializer_list<double> coordinates);
   void PaintPath(bool stroke, bool fill);
 
+  void StartLine(Common::Point start);
   void TakeTextArray(TextArray& array);
   void TakeTextString(std::span<const std::uint8_t> text);
   void NextArrayRun();
-  void AddPosAdjustment(double amount);
+  double TakePendingAdjustment();
 
   const ImageBase& GetImage() const;
 
@@ -242,7 +242,7 @@ private:
 
   DefaultColorSpaces m_default_spaces;
   // Keeps the memory of colours with many components.
-  ColorPt m_scratch_color;
+  ColorPt m_large_color;
   MarkedContentStack m_marked_content;
   SDF::Obj* mp_container = nullptr;
   mutable std::optional<SDF::Obj*> m_struct_parents;

@@ -10,9 +10,15 @@
 // overlay holds take part.
 namespace flx::PDF {
 class Element;
+class GState;
 
 // Where the characters of a string go, in the space of the text matrix.
 struct TextLayout {
+  void Clear() {
+    positions.clear();
+    code_lengths.clear();
+    length = 0;
+  }
   CharIterator GetCharIterator(std::span<const std::uint8_t> text) const {
     return {positions, code_lengths.empty() ? nullptr : code_lengths.data(), text};
   }
@@ -31,10 +37,11 @@ struct TextLayout {
 // used again. Throws "Bad font" without a font.
 void LayoutTextRun(const Element& element, Common::Point start, TextLayout& layout);
 
-// Moves a text position by a number of a TJ array. The scale is the font size, in horizontal writing times
-// the horizontal scale as a fraction.
-inline void ApplyPosAdjustment(Common::Point& position, double adjustment, double scale, bool is_horizontal) {
-  (is_horizontal ? position.x : position.y) -= adjustment * scale * 0.001;
+// How far a 1 in a TJ array moves the text position back: along x or along y, by the font's writing mode.
+Common::Point GetAdjustmentScale(const GState& state);
+inline void ApplyPosAdjustment(Common::Point& position, double adjustment, Common::Point scale) {
+  position.x -= adjustment * scale.x;
+  position.y -= adjustment * scale.y;
 }
 
 // Each unit as a code of two bytes, the high one first.

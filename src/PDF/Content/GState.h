@@ -235,6 +235,19 @@ std::optional<GState::BlendMode> BlendModeFromName(std::string_view name);
 // An unknown mode is "Normal".
 const char* GetBlendModeName(GState::BlendMode mode);
 
+// What text in a rendering mode does. In an unknown mode it does nothing.
+constexpr bool IsFillingMode(GState::TextRenderingMode mode) {
+  return mode == GState::e_fill_text || mode == GState::e_fill_stroke_text ||
+         mode == GState::e_fill_clip_text || mode == GState::e_fill_stroke_clip_text;
+}
+constexpr bool IsStrokingMode(GState::TextRenderingMode mode) {
+  return mode == GState::e_stroke_text || mode == GState::e_fill_stroke_text ||
+         mode == GState::e_stroke_clip_text || mode == GState::e_fill_stroke_clip_text;
+}
+constexpr bool IsClippingMode(GState::TextRenderingMode mode) {
+  return mode >= GState::e_fill_clip_text && mode <= GState::e_clip_text;
+}
+
 // How many numbers a colour in this space has: for a pattern space as many as in its base, or none.
 int CountColorComponents(const ColorSpace& space);
 
