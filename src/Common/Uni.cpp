@@ -77,6 +77,16 @@ std::size_t CodePoint_to_UTF16Swp_Surrogate(char32_t cpIn, char16_t* output, std
   return 2;
 }
 
+std::optional<char32_t> TakeUTF8(std::string_view& text) {
+  if (text.empty()) return std::nullopt;
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(text.data());
+  char32_t cp = bytes[0];
+  const std::size_t length = cp < 0x80 ? 1 : CodePoint_from_UTF8_Multi(bytes, text.size(), cp);
+  if (length == 0) return std::nullopt;
+  text.remove_prefix(length);
+  return cp;
+}
+
 std::size_t CodePoint_to_UTF16Nat(char32_t cpIn, char16_t* output, std::size_t capacity) {
   if (IsSurrogate(cpIn)) FLX_CHECK(false, "Bad UTF32 - surrogate code point");
   if (cpIn > 0xFFFF) return CodePoint_to_UTF16Nat_Surrogate(cpIn, output, capacity);

@@ -2,6 +2,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -26,6 +27,9 @@ std::size_t CodePoint_to_UTF16Nat_Surrogate(char32_t cpIn, char16_t* output, std
 std::size_t CodePoint_to_UTF16Swp_Surrogate(char32_t cpIn, char16_t* output, std::size_t capacity);
 std::size_t CodePoint_from_UTF16Nat_Surrogate(const char16_t* input, std::size_t count, char32_t& cp);
 std::size_t CodePoint_from_UTF16Swp_Surrogate(const char16_t* input, std::size_t count, char32_t& cp);
+
+// Takes the first character off a UTF-8 text. None at its end, and where the end cuts a character short.
+std::optional<char32_t> TakeUTF8(std::string_view& text);
 
 // How far a conversion came, in the units of either side.
 struct Progress {

@@ -7,6 +7,7 @@
 #include "CMS/CMSBase.h"
 #include "Common/Exception.h"
 #include "Filters/IO/StdFile.h"
+#include "PDF/Font/RegisteredFonts.h"
 #include "SDF/TempFile.h"
 
 namespace flx {
@@ -39,6 +40,12 @@ std::unique_ptr<CMS::ColorProfile> ReadProfile(CMS::CMSBase& engine, const UStri
   auto file = std::make_unique<Filters::StdFile>(path, Filters::StdFile::e_read_mode);
   const auto size = static_cast<std::size_t>(Filters::SeekableFilterLength(*file));
   return engine.CreateProfile(std::move(file), size);
+}
+
+// Throws when the file can't be opened.
+std::string GetReadablePath(const UString& path) {
+  const Filters::StdFile file(path, Filters::StdFile::e_read_mode);
+  return path.ConvertToUtf8();
 }
 
 }  // namespace
@@ -86,6 +93,17 @@ bool Lumora::SetResourcesPath(const UString& path) {
 UString Lumora::GetResourcesPath() {
   UString path = GetSetting(&Settings::resources_path);
   return path.IsEmpty() ? UString(u"./") : path;
+}
+
+bool Lumora::RegisterFontFile(const char* font_name, const UString& path) {
+  FLX_CHECK(font_name, "The font needs a name");
+  return PDF::Fnt::RegisterFontFile(font_name, GetReadablePath(path));
+}
+
+bool Lumora::SetOrderingFontFile(int ordering, const UString& path) {
+  FLX_CHECK(ordering >= 0 && ordering < PDF::Fnt::e_ordering_count, "Unknown character collection");
+  PDF::Fnt::SetOrderingFontFile(static_cast<PDF::Fnt::FontOrdering>(ordering), GetReadablePath(path));
+  return true;
 }
 
 void Lumora::SetDefaultDeviceRGBProfile(const UString& path) {

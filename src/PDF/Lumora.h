@@ -23,6 +23,14 @@ public:
   static bool SetResourcesPath(const UString& path);
   static UString GetResourcesPath();
 
+  // Font files for the fonts that documents don't embed; they hold for fonts not yet in use. Both throw when
+  // the file can't be opened.
+  //
+  // For a font name, and for the families in the file. False when it holds no font.
+  static bool RegisterFontFile(const char* font_name, const UString& path);
+  // For all other fonts of a character collection: 1 Japan1, 2 Japan2, 3 GB1, 4 CNS1, 5 Korea1, 0 the rest.
+  static bool SetOrderingFontFile(int ordering, const UString& path);
+
   // ICC files for colours that bring no profile. Ignored while colour management is off.
   static void SetDefaultDeviceRGBProfile(const UString& path);
   static void SetDefaultDeviceCMYKProfile(const UString& path);

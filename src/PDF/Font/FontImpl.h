@@ -24,6 +24,16 @@ class FontSubst;
 // and are read without a lock from then on.
 class FontImpl : public SDF::SharedResource {
 public:
+  enum DescriptorFlag : std::uint32_t {
+    e_fixed_pitch = 1,
+    e_serif = 2,
+    e_symbolic = 4,
+    e_nonsymbolic = 0x20,
+    e_italic = 0x40,
+    e_all_cap = 0x10000,
+    e_force_bold = 0x40000
+  };
+
   static std::unique_ptr<FontImpl> Create(SDF::Obj* font_dict);
   static std::unique_ptr<FontImpl> Create(SDF::SDFDoc& doc, Font::StandardType1Font type, bool embed);
   static Font::Type GetTypeFromSubtype(const SDF::Obj* font_dict);
@@ -103,16 +113,6 @@ public:
   double GetSubstGlyphWidth(std::uint32_t code) const;
 
 protected:
-  enum DescriptorFlag : std::uint32_t {
-    e_fixed_pitch = 1,
-    e_serif = 2,
-    e_symbolic = 4,
-    e_nonsymbolic = 0x20,
-    e_italic = 0x40,
-    e_all_cap = 0x10000,
-    e_force_bold = 0x40000
-  };
-
   explicit FontImpl(SDF::Obj* font_dict);
   // The font that has the descriptor and the glyphs: this one, or the descendant of a Type 0 font.
   virtual const FontImpl& GetGlyphSource() const { return *this; }

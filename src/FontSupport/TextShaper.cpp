@@ -1,0 +1,147 @@
+#include "FontSupport/TextShaper.h"
+
+#include <array>
+#include <iterator>
+
+#include <freetype/freetype.h>
+#include <harfbuzz/hb-ft.h>
+
+#include "Common/Exception.h"
+#include "Common/Numbers.h"
+#include "Common/Uni.h"
+#include "FontSupport/FreeTypeFace.h"
+#include "Platform/SharedLibrary.h"
+
+namespace flx {
+
+namespace {
+
+struct HarfBuzz {
+  Platform::SharedLibrary library{"libharfbuzz.so.0"};
+  FLX_LIBRARY_FUNCTION(library, hb_buffer_add_utf8);
+  FLX_LIBRARY_FUNCTION(library, hb_buffer_clear_contents);
+  FLX_LIBRARY_FUNCTION(library, hb_buffer_create);
+  FLX_LIBRARY_FUNCTION(library, hb_buffer_destroy);
+  FLX_LIBRARY_FUNCTION(library, hb_buffer_get_glyph_infos);
+  FLX_LIBRARY_FUNCTION(library, hb_buffer_get_glyph_positions);
+  FLX_LIBRARY_FUNCTION(library, hb_buffer_set_direction);
+  FLX_LIBRARY_FUNCTION(library, hb_buffer_set_script);
+  FLX_LIBRARY_FUNCTION(library, hb_font_destroy);
+  FLX_LIBRARY_FUNCTION(library, hb_ft_font_create);
+  FLX_LIBRARY_FUNCTION(library, hb_shape);
+};
+
+const HarfBuzz& GetHarfBuzz() {
+  static const HarfBuzz harfbuzz;
+  return harfbuzz;
+}
+
+// In the order of TextShaper::Feature.
+constexpr char g_feature_tags[][5] = {"liga", "rlig", "dlig", "smcp", "sups", "subs", "falt",
+                                      "hist", "init", "hlig", "ccmp", "locl", "mark", "mkmk",
+                                      "rclt", "curs", "kern", "calt", "clig"};
+
+void ShapeBuffer(hb_font_t* font, hb_buffer_t* buffer, std::uint64_t masks) {
+  std::array<hb_feature_t, std::size(g_feature_tags)> features;
+  unsigned count = 0;
+  for (std::size_t bit = 0; bit < features.size(); ++bit) {
+    const bool on = masks >> bit & 1, off = masks >> (32 + bit) & 1;
+    if (!on && !off) continue;
+    const char* const tag = g_feature_tags[bit];
+    features[count++] = {HB_TAG(tag[0], tag[1], tag[2], tag[3]), !off, HB_FEATURE_GLOBAL_START,
+                         HB_FEATURE_GLOBAL_END};
+  }
+  const HarfBuzz& hb = GetHarfBuzz();
+  hb.hb_buffer_set_direction(buffer, HB_DIRECTION_LTR);
+  hb.hb_buffer_set_script(buffer, HB_SCRIPT_LATIN);
+  hb.hb_shape(font, buffer, features.data(), count);
+}
+
+bool IsSymbolRun(FT_Face face, std::string_view text) {
+  const auto first = static_cast<std::uint8_t>(text.front());
+  return face->charmap->encoding == FT_ENCODING_MS_SYMBOL && first >= 1 && first <= 127;
+}
+
+void PlaceSymbols(std::vector<ShapedGlyph>& glyphs, double scale, TextShaper::Offset origin, double spacing) {
+  double pen = 0;
+  for (ShapedGlyph& glyph : glyphs) {
+    glyph.x = Common::Round(std::round(pen * scale) + origin.x);
+    glyph.y = origin.y;
+    pen += glyph.advance + spacing;
+    glyph.advance = Common::Round(glyph.advance * scale + spacing);
+  }
+}
+
+// Appends the glyph, and a record for each character of its cluster after the first.
+void AppendCluster(ShapedGlyph glyph, std::string_view cluster, std::vector<ShapedGlyph>& glyphs) {
+  glyph.byte_count = static_cast<std::uint32_t>(cluster.size());
+  glyph.code_point = Uni::TakeUTF8(cluster).value_or(0);
+  glyphs.push_back(glyph);
+  glyph.glyph_index = glyph.byte_count = 0;
+  while (const auto code_point = Uni::TakeUTF8(cluster)) {
+    glyph.code_point = *code_point;
+    glyphs.push_back(glyph);
+  }
+}
+
+// The clusters are offsets in the text, which ends where the run does.
+void PlaceGlyphs(hb_buffer_t* buffer, std::string_view text, double scale, TextShaper::Offset origin,
+                 TextShaper::Offset spacing, std::vector<ShapedGlyph>& glyphs) {
+  unsigned count = 0;
+  const hb_glyph_info_t* const infos = GetHarfBuzz().hb_buffer_get_glyph_infos(buffer, &count);
+  const hb_glyph_position_t* const positions = GetHarfBuzz().hb_buffer_get_glyph_positions(buffer, nullptr);
+  double pen_x = 0, pen_y = 0;
+  for (unsigned i = 0; i < count; ++i) {
+    const hb_glyph_position_t& position = positions[i];
+    const std::size_t cluster_end = i + 1 < count ? infos[i + 1].cluster : text.size();
+    const ShapedGlyph glyph = {.x = Common::Round(std::round(position.x_offset * scale + pen_x) + origin.x),
+                               .y = Common::Round(std::round(position.y_offset * scale + pen_y) + origin.y),
+                               .glyph_index = infos[i].codepoint,
+                               .advance = Common::Round(position.x_advance * scale + spacing.x)};
+    AppendCluster(glyph, text.substr(infos[i].cluster, cluster_end - infos[i].cluster), glyphs);
+    pen_x += position.x_advance * scale + spacing.x;
+    pen_y += position.y_advance * scale + spacing.y;
+  }
+}
+
+}  // namespace
+
+void ShaperFont::Deleter::operator()(hb_buffer_t* buffer) const { GetHarfBuzz().hb_buffer_destroy(buffer); }
+
+void ShaperFont::Deleter::operator()(hb_font_t* font) const { GetHarfBuzz().hb_font_destroy(font); }
+
+ShaperFont::ShaperFont(FT::FreeTypeFace& face) : m_face(face), m_buffer(GetHarfBuzz().hb_buffer_create()) {
+  CreateImpl();
+}
+
+void ShaperFont::CreateImpl() {
+  m_font.reset(GetHarfBuzz().hb_ft_font_create(m_face.Get(), nullptr));
+  FLX_CHECK(m_font, "Failed to Create hb_font object");
+}
+
+void TextShaper::Shape(std::string_view& text, std::vector<ShapedGlyph>& glyphs, ShaperFont& font,
+                       double scale, Offset origin, Offset spacing, std::uint64_t features) const {
+  glyphs.clear();
+  if (text.empty()) return;
+  if (IsSymbolRun(font.m_face.Get(), text)) {
+    glyphs = font.m_face.GetSymbolGlyphRun(text);
+    PlaceSymbols(glyphs, scale, origin, spacing.x);
+    return;
+  }
+
+  const std::string_view context = m_context.empty() ? text : m_context;
+  const std::size_t start =
+      reinterpret_cast<std::uintptr_t>(text.data()) - reinterpret_cast<std::uintptr_t>(context.data());
+  if (start > context.size()) return;
+  text = context.substr(start, text.size());
+
+  hb_buffer_t* const buffer = font.m_buffer.get();
+  GetHarfBuzz().hb_buffer_clear_contents(buffer);
+  GetHarfBuzz().hb_buffer_add_utf8(buffer, context.data(), static_cast<int>(context.size()),
+                                   static_cast<unsigned>(start), static_cast<int>(text.size()));
+  ShapeBuffer(font.m_font.get(), buffer, features);
+  glyphs.reserve(text.size());
+  PlaceGlyphs(buffer, context.substr(0, start + text.size()), scale, origin, spacing, glyphs);
+}
+
+}  // namespace flx

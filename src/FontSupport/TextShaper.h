@@ -1,0 +1,90 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+struct hb_buffer_t;
+struct hb_font_t;
+
+namespace flx {
+namespace FT {
+class FreeTypeFace;
+}
+
+// A glyph at its place, with the first character that it shows. Each further character of a ligature follows
+// as a copy with glyph index and byte count 0.
+struct ShapedGlyph {
+  std::int32_t x = 0;
+  std::int32_t y = 0;
+  std::uint32_t glyph_index = 0;
+  std::int32_t advance = 0;
+  char32_t code_point = 0;
+  // Of all the characters that the glyph shows.
+  std::uint32_t byte_count = 0;
+
+  bool operator==(const ShapedGlyph&) const = default;
+};
+
+// What HarfBuzz keeps of a face at its present size.
+class ShaperFont {
+public:
+  explicit ShaperFont(FT::FreeTypeFace& face);
+
+private:
+  friend class TextShaper;
+  struct Deleter {
+    void operator()(hb_buffer_t* buffer) const;
+    void operator()(hb_font_t* font) const;
+  };
+  void CreateImpl();
+
+  FT::FreeTypeFace& m_face;
+  std::unique_ptr<hb_buffer_t, Deleter> m_buffer;
+  std::unique_ptr<hb_font_t, Deleter> m_font;
+};
+
+// Turns runs of UTF-8 text into glyphs, as Latin script from left to right.
+class TextShaper {
+public:
+  // OpenType features. Their bits switch them on; 32 bits higher they switch them off, which goes first.
+  enum Feature : std::uint64_t {
+    e_liga = 1 << 0,
+    e_rlig = 1 << 1,
+    e_dlig = 1 << 2,
+    e_smcp = 1 << 3,
+    e_sups = 1 << 4,
+    e_subs = 1 << 5,
+    e_falt = 1 << 6,
+    e_hist = 1 << 7,
+    e_init = 1 << 8,
+    e_hlig = 1 << 9,
+    e_ccmp = 1 << 10,
+    e_locl = 1 << 11,
+    e_mark = 1 << 12,
+    e_mkmk = 1 << 13,
+    e_rclt = 1 << 14,
+    e_curs = 1 << 15,
+    e_kern = 1 << 16,
+    e_calt = 1 << 17,
+    e_clig = 1 << 18
+  };
+  struct Offset {
+    std::int32_t x = 0;
+    std::int32_t y = 0;
+  };
+
+  // The whole text that the following runs are views of, so that shaping sees what stands around them. An
+  // empty view means none.
+  void SetContext(std::string_view text) { m_context = text; }
+
+  // Replaces the glyphs. `scale` turns 64ths of a pixel into the caller's units, and `spacing` is added after
+  // each glyph. A run that reaches beyond the context is cut at its end.
+  void Shape(std::string_view& text, std::vector<ShapedGlyph>& glyphs, ShaperFont& font, double scale,
+             Offset origin, Offset spacing, std::uint64_t features) const;
+
+private:
+  std::string_view m_context;
+};
+
+}  // namespace flx
