@@ -1,7 +1,6 @@
 #include "SDF/SDFDoc.h"
 
 #include <algorithm>
-#include <mutex>
 #include <utility>
 
 #include "Common/Exception.h"
@@ -16,7 +15,6 @@
 #include "SDF/DocImpl.h"
 #include "SDF/Read/FileStream.h"
 #include "SDF/SecurityHandler.h"
-#include "SDF/SharedResource.h"
 #include "SDF/SignatureHandler.h"
 #include "SDF/SignatureRegistry.h"
 
@@ -39,9 +37,6 @@ std::unique_ptr<Filters::Filter> CopyToMemory(std::span<const std::uint8_t> file
   std::copy(file.begin(), file.end(), memory->Begin());
   return memory;
 }
-
-// Never destroyed, since static objects may use it until the process ends.
-std::unique_ptr<SDFDoc>& s_resource_doc = *new std::unique_ptr<SDFDoc>;
 
 }  // namespace
 
@@ -153,22 +148,5 @@ Obj* SDFDoc::GetPrivateFonts() {
 
 Obj* SDFDoc::GetPrivateFont(const char* name) { return GetPrivateFonts()->FindObj(name); }
 void SDFDoc::PutPrivateFont(const char* name, Obj* font) { GetPrivateFonts()->Put(name, font); }
-
-// --- The resource document
-
-SDFDoc* SDFDoc::GetResourceDoc() {
-  const std::lock_guard lock(GetResourceMutex());
-  if (!s_resource_doc) CreateResourceDoc();
-  return s_resource_doc.get();
-}
-
-// Maps the names of predefined CMaps (/C) and standard fonts (/F) to their objects. Both are empty: the fonts
-// bring theirs.
-void SDFDoc::CreateResourceDoc() {
-  auto doc = std::make_unique<SDFDoc>();
-  doc->GetTrailer()->PutDict(e_C);
-  doc->GetTrailer()->PutDict(e_F);
-  s_resource_doc = std::move(doc);
-}
 
 }  // namespace flx::SDF

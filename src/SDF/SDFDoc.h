@@ -121,7 +121,8 @@ public:
   Obj* GetPrivateFont(const char* name);
   void PutPrivateFont(const char* name, Obj* font);
 
-  // The predefined CMaps and standard fonts, shared by the process; null when there are none.
+  // The predefined CMaps (/C of its trailer) and standard fonts (/F), shared by the process and never
+  // changed. Null when it fails to open. PDF/Font defines these two.
   static SDFDoc* GetResourceDoc();
   static void CreateResourceDoc();
 

@@ -32,7 +32,7 @@ public:
   virtual std::uint32_t Lookup(std::uint32_t code) const = 0;
   // Reads the code that the bytes start with, and returns its length. That may exceed `size` when the string
   // ends inside a code. A code that isn't mapped has the value 0.
-  virtual int Decode(const std::uint8_t* data, int size, std::uint32_t& code, std::uint32_t& value) const = 0;
+  int Decode(const std::uint8_t* data, int size, std::uint32_t& code, std::uint32_t& value) const;
   // Stores at most `capacity` UTF-16 units. False, with U+FFFD, when the code isn't mapped.
   virtual bool GetUnicode(std::uint32_t code, char16_t* text, int capacity, int& count) const = 0;
 
@@ -40,10 +40,25 @@ public:
   virtual SDF::Obj* GetSDFObj() const = 0;
   // Empty for a CMap from a stream.
   virtual std::string GetName() const = 0;
+  // About how much memory it keeps alive, for caches.
+  virtual std::size_t GetByteSize() const = 0;
   bool IsHorizontal() const { return m_horizontal; }
+  // What the program says, although the /WMode of its stream may overrule it.
+  bool IsProgramHorizontal() const { return m_program_horizontal; }
 
 protected:
-  bool m_horizontal = true;
+  explicit CMap(bool horizontal = true) : m_horizontal(horizontal), m_program_horizontal(horizontal) {}
+
+private:
+  friend class CMapStm;
+  // As `Decode`, but 0 when the bytes start with no mapped code.
+  virtual int DecodeMapped(const std::uint8_t* data, int size, std::uint32_t& code,
+                           std::uint32_t& value) const = 0;
+  // What the codespace ranges make of bytes that start with no mapped code.
+  virtual int GetCodeLength(const std::uint8_t* data, int size) const = 0;
+
+  bool m_horizontal;
+  bool m_program_horizontal;
 };
 
 }  // namespace flx::PDF::Fnt

@@ -76,8 +76,8 @@ public:
   virtual bool GetGlyphPath(std::uint32_t code, GlyphOutline& outline, bool conics_to_cubics,
                             bool code_is_glyph_index, std::uint32_t* out_glyph_index) const;
   // `advance` gets the glyph's, in the units of the outline.
-  bool GetNamedGlyphPath(const char* glyph_name, GlyphOutline& outline, bool conics_to_cubics,
-                         double* advance = nullptr) const;
+  bool GetGlyphPath(const char* glyph_name, GlyphOutline& outline, bool conics_to_cubics,
+                    double* advance = nullptr) const;
   bool IsVisible(std::uint32_t code) const;
 
   virtual SDF::Obj* GetType3GlyphStream(std::uint32_t /*code*/) const { return nullptr; }

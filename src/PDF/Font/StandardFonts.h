@@ -1,6 +1,5 @@
 #pragma once
 #include <cstdint>
-#include <vector>
 
 #include "PDF/Font/Encodings.h"
 #include "PDF/Font/Font.h"
@@ -37,10 +36,9 @@ private:
 };
 
 std::uint16_t GetStdFontUnitsPerEm(Font::StandardType1Font type);
-// As `FontImpl::GetGlyphPath`. A null name and "space" succeed, and leave the vectors alone.
-bool GetStdFontGlyphPath(Font::StandardType1Font type, const char* glyph_name,
-                         std::vector<std::uint8_t>& operators, std::vector<double>& points,
-                         bool conics_to_cubics, const Common::Matrix2D* transform);
+// As `FontImpl::GetGlyphPath` by name. A null name and "space" succeed, and leave the outline alone.
+bool GetStdFontGlyphPath(Font::StandardType1Font type, const char* glyph_name, GlyphOutline& outline,
+                         bool conics_to_cubics, const Common::Matrix2D* transform = nullptr);
 
 // A new dictionary of the font in the document, for `FontImpl::Create`. With `embed` it brings the program.
 SDF::Obj* CreateStdFontDict(SDF::SDFDoc& doc, Font::StandardType1Font type, bool embed);
