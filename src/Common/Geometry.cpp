@@ -4,17 +4,12 @@
 #include <utility>
 
 #include "Common/Matrix2D.h"
+#include "Common/PointMath.h"
 
 namespace flx::Common {
 namespace {
 
 using Points = std::vector<Point>;
-
-Point operator+(Point p, Point q) { return {p.x + q.x, p.y + q.y}; }
-Point operator-(Point p, Point q) { return {p.x - q.x, p.y - q.y}; }
-Point operator*(Point p, double factor) { return {p.x * factor, p.y * factor}; }
-double Dot(Point p, Point q) { return p.x * q.x + p.y * q.y; }
-double Length(Point p) { return std::hypot(p.x, p.y); }
 
 // Without a length there is no direction either, so zero stays zero.
 Point Normalized(Point p) {

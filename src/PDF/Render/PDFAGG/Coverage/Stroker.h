@@ -1,0 +1,63 @@
+#pragma once
+#include <cstddef>
+#include <span>
+#include <vector>
+
+#include "Common/Geometry.h"
+#include "Common/Matrix2D.h"
+
+namespace flx::PDF {
+class Rasterizer;
+
+// The numbers are those of the graphics state.
+enum class LineCap { e_butt, e_round, e_square };
+enum class LineJoin { e_miter, e_round, e_bevel };
+
+struct Pen {
+  double width = 1;
+  bool is_device_width = false;  // the pen is round in device space, and as wide in pixels
+  LineCap cap = LineCap::e_butt;
+  LineJoin join = LineJoin::e_miter;
+  double miter_limit = 10;
+};
+
+// Outlines polylines with a pen. The outlines overlap themselves: fill them by the non-zero rule.
+class Stroker {
+public:
+  // The more corners and ends there are to come, the fewer points a round one may take.
+  void Reset(const Pen& pen, const Common::Matrix2D& to_device, std::size_t corner_count, Rasterizer& target);
+  void Add(std::span<const Common::Point> points, bool closed);
+
+private:
+  // In the space where the pen is round.
+  struct Segment {
+    Segment Reversed() const { return {to, from, {-direction.x, -direction.y}, length}; }
+
+    Common::Point from, to, direction;
+    double length;
+  };
+
+  void CollectSegments(std::span<const Common::Point> points, bool closed);
+  void AddOpenOutline();
+  void AddClosedOutline();
+  void AddDisc(Common::Point center);
+  void AddJoin(const Segment& in, const Segment& out, bool closed);
+  void AddCap(const Segment& last);
+  void AddArc(Common::Point center, Common::Point from, Common::Point to);
+  Common::Point SideOffset(Common::Point direction) const {
+    return {direction.y * m_radius, -direction.x * m_radius};
+  }
+  void AddVertex(Common::Point point);
+
+  Pen m_pen;
+  Common::Matrix2D m_to_device;
+  Rasterizer* mp_target = nullptr;
+  double m_radius = 0;
+  double m_min_length = 0;   // a shorter segment has no direction to speak of
+  double m_flat_cosine = 1;  // a corner that turns less looks the same with any join
+  Common::Point m_arc_step;  // the cosine and sine of its angle
+  bool m_begins_contour = true;
+  std::vector<Segment> m_segments;
+};
+
+}  // namespace flx::PDF
