@@ -11,6 +11,7 @@
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
+#include "SDF/Read/Syntax.h"
 
 namespace flx::SDF {
 
@@ -18,30 +19,8 @@ namespace {
 
 constexpr int gl_max_levels = 1000;
 
-enum : std::uint8_t {
-  e_white = 1,
-  e_delimiter = 2,
-  e_token_end = 4,
-  e_digit = 8,
-  e_letter = 16,
-  e_sign = 32
-};
-
-constexpr auto g_classes = [] {
-  std::array<std::uint8_t, 256> classes{};
-  for (const char c : {'\0', '\t', '\n', '\f', '\r', ' '})
-    classes[static_cast<std::uint8_t>(c)] = e_white | e_token_end;
-  for (const char c : {'(', ')', '<', '>', '[', ']', '{', '}', '/'})
-    classes[static_cast<std::uint8_t>(c)] = e_delimiter | e_token_end;
-  classes['%'] = e_token_end;
-  classes['+'] = classes['-'] = classes['.'] = e_sign;
-  for (int c = '0'; c <= '9'; ++c) classes[c] = e_digit;
-  for (int c = 'A'; c <= 'Z'; ++c) classes[c] = classes[c + 'a' - 'A'] = e_letter;
-  return classes;
-}();
-
-// The end of the data, -1, has no class.
-bool Is(int byte, std::uint8_t character_class) { return byte >= 0 && (g_classes[byte] & character_class); }
+using Syntax::Is;
+using enum Syntax::CharClass;
 
 int HexDigit(int byte) {
   if (byte >= '0' && byte <= '9') return byte - '0';
@@ -213,8 +192,7 @@ bool Parser::GetObj() {
 // False when a keyword ended the container instead of the terminator.
 bool Parser::LexElements(char terminator) {
   for (;;) {
-    while (GetObj()) {
-    }
+    while (GetObj()) FLX_CHECK(m_items_left-- != 0, "Exceeds maximum nesting level");
     const std::string_view token = GetToken();
     if (token.size() == 1 && token[0] == terminator) return true;
     if (ContainerOperator(token)) continue;
@@ -262,25 +240,12 @@ bool Parser::LexArray() {
 
 // Nearly all numbers are a few digits that lie in the window, with their end.
 bool Parser::LexPlainNumber() {
-  const std::uint8_t* const end = m_stream.WindowEnd();
   const std::uint8_t* next = m_stream.WindowBegin();
-  const bool is_negative = *next == '-';
-  if (is_negative) ++next;
-
-  const std::uint8_t* const digits = next;
-  std::uint64_t whole = 0;
-  for (; next != end && Is(*next, e_digit); ++next) whole = whole * 10 + (*next - '0');
-  // From here on the general conversion rounds, and this one would overflow.
-  if (next - digits > 15) return false;
-  auto value = static_cast<double>(whole);
-  if (next != end && *next == '.') {
-    double place = 0.1;
-    for (++next; next != end && Is(*next, e_digit); ++next, place *= 0.1) value += (*next - '0') * place;
-  }
-  if (next == end || !Is(*next, e_token_end)) return false;
-  if (GetPDFALevel() != 0 && value > 2147483647.0) return false;
+  double value;
+  if (!Syntax::ScanPlainNumber(next, m_stream.WindowEnd(), value)) return false;
+  if (GetPDFALevel() != 0 && std::fabs(value) > 2147483647.0) return false;
   m_stream.MoveTo(next);
-  PushNumber(is_negative ? -value : value);
+  PushNumber(value);
   return true;
 }
 

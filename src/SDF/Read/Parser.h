@@ -78,7 +78,9 @@ protected:
 
   std::vector<OwnedValue> m_operand_stack;
   WindowReader m_stream;
-  DocImpl* const mp_doc;
+  DocImpl* mp_doc;
+  // How many more objects the arrays and dictionaries may take.
+  std::size_t m_items_left = SIZE_MAX;
   // Given to every object read from now on. May be null.
   Indirect* mp_owner = nullptr;
 
