@@ -9,6 +9,20 @@ void* MapMemory(std::uint64_t num_bytes) noexcept {
   return address == MAP_FAILED ? nullptr : address;
 }
 
+void* MapDenseMemory(std::uint64_t num_bytes) noexcept {
+  constexpr std::uint64_t kLargePage = 2 << 20, kPage = 4096;
+  if (num_bytes < kLargePage) return MapMemory(num_bytes);
+  // Large pages must be aligned: map too much, and give both ends back.
+  const std::uint64_t size = (num_bytes + kPage - 1) / kPage * kPage;
+  auto* const mapped = static_cast<std::uint8_t*>(MapMemory(size + kLargePage));
+  if (!mapped) return nullptr;
+  const std::uint64_t head = -reinterpret_cast<std::uintptr_t>(mapped) % kLargePage;
+  if (head > 0) munmap(mapped, head);
+  munmap(mapped + head + size, kLargePage - head);
+  madvise(mapped + head, size, MADV_HUGEPAGE);
+  return mapped + head;
+}
+
 void UnmapMemory(void* address, std::uint64_t num_bytes) noexcept { munmap(address, num_bytes); }
 
 }  // namespace flx::Platform

@@ -5,6 +5,8 @@ namespace flx::Platform {
 
 // Zeroed pages straight from the system, which get memory as they are first written. Null when refused.
 void* MapMemory(std::uint64_t num_bytes) noexcept;
+// The same for memory that is about to be written whole: in large pages where the system has them.
+void* MapDenseMemory(std::uint64_t num_bytes) noexcept;
 void UnmapMemory(void* address, std::uint64_t num_bytes) noexcept;
 
 }  // namespace flx::Platform

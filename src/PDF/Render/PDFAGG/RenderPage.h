@@ -1,0 +1,190 @@
+#pragma once
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <span>
+
+#include "Common/Geometry.h"
+#include "PDF/Content/GState.h"
+#include "PDF/Content/IElementReader.h"
+#include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
+#include "PDF/Render/PDFAGG/Coverage/Rasterizer.h"
+#include "PDF/Render/PDFAGG/Painter.h"
+#include "PDF/Render/PDFAGG/Pixels/PixFmt.h"
+#include "PDF/Render/PDFAGG/RenderOptions.h"
+#include "PDF/Render/PDFAGG/RenderRequest.h"
+
+namespace flx::PDF {
+class Element;
+class FlattenTracker;
+class FormXObj;
+class PathHinter;
+
+// The engine: draws the elements that a reader delivers. It runs one job at a time, on one thread; only
+// UpdateOutput, Lock and Unlock may come from another.
+//
+// Groups, soft masks and pattern cells are drawn by a child engine into a buffer of their own. Each engine
+// keeps one child, so that all scratch memory is there again for the next use.
+class RenderPage {
+public:
+  RenderPage();
+  ~RenderPage();
+
+  // Between jobs.
+  void SetOptions(const RenderOptions& options);
+  void ClearCaches();
+
+  // --- Jobs (RenderOutput.cpp)
+
+  // Draws all that the reader's innermost level still holds. What is damaged is reported and costs only
+  // itself; it throws when memory runs out, and for any failure while flattening. The job is ended either
+  // way.
+  void Render(IElementReader& reader, const RenderRequest& request);
+  // The same in steps. False when there is nothing to draw; the job needs no EndRender then.
+  bool BeginRender(IElementReader& reader, const RenderRequest& request);
+  // One element; false after the last.
+  bool RenderNext();
+  void EndRender();
+
+  // Shows in the output what a composited job has drawn so far. False when that changed nothing.
+  bool UpdateOutput(bool composite);
+  // Keeps UpdateOutput and the end of a job from writing to the output.
+  void Lock();
+  void Unlock();
+
+  // Of the last job; null unless it was flattening.
+  const FlattenTracker* GetFlattenTracker() const { return mp_flatten_tracker.get(); }
+  // The id of the last element that the job met, from 0.
+  std::int32_t GetLastZId() const { return m_z_id; }
+
+  // --- Decorations of annotations, each a direct job without a reader (RenderPath.cpp)
+
+  struct RectBorder {
+    double width = 1;
+    bool is_underline = false;
+    std::span<const double> dashes;
+  };
+  // The colours are red, green, blue and opacity.
+  void DrawRectBorder(const Rect& rect, const RenderRequest& request, const ColorPt& color,
+                      const RectBorder& border);
+  // Multiplies.
+  void FillRect(const Rect& rect, const RenderRequest& request, const ColorPt& color);
+
+private:
+  using Quad = std::array<Common::Point, 4>;
+  class ClipScope;
+  class ContentScope;
+  class DirectJob;
+  class GroupBuffers;
+  struct Output;
+  struct Offscreen;
+  struct Shared;
+
+  explicit RenderPage(RenderPage& parent);
+
+  // --- Elements (RenderPage.cpp)
+  // `device` maps the space of the elements' CTM to the surface. `nested` content, such as a glyph's, gets no
+  // z-ids of its own.
+
+  // The next element of the reader's level that isn't damaged; null at the end, and once cancelled.
+  Element* NextElement(bool nested);
+  void ProcessElements(const Common::Matrix2D& device, bool nested);
+  // Reports what goes wrong with the element, and returns.
+  void ProcessElement(Element& element, const Common::Matrix2D& device, bool nested);
+  void DispatchElement(Element& element, const Common::Matrix2D& device, bool nested);
+  bool IsCulled(const Rect& device_box) const;
+  void SkipClippedLevel(bool nested);
+  void SkipForm(const FormXObj& form);
+  void DrawForm(Element& element, const Common::Matrix2D& device, bool nested);
+
+  // Sets the blend mode and the soft mask of the element's state, for a paint within `device_box`. False when
+  // the mask failed: nothing may be painted then. Call it before the rasterizer holds the shape.
+  bool PreparePaint(const GState& gs, const Common::Matrix2D& device, const IntBox& device_box);
+  void SetBlendMode(GState::BlendMode mode);
+
+  void PushClip();
+  void PopClip();
+  // Narrows the clip to the rectangle, snapped to pixels. False when nothing stays visible.
+  bool ClipToRect(const Rect& rect, const Common::Matrix2D& to_device);
+
+  bool IsCancelled() const { return mp_cancel && mp_cancel->load(std::memory_order_relaxed); }
+  void ReportError(const char* text) const;
+  // For a handler: reports the exception, or throws it on when it must end the job.
+  void ReportOrRethrow(const Common::Exception& error) const;
+  void IncrementZId();
+
+  // --- Setting up a surface (RenderOutput.cpp)
+
+  bool SetOutputBuffer(const RenderRequest& request);
+  void ResetJobState();
+  bool ReuseOutput(const RenderRequest& request);
+  bool ConvertOutput(bool composite, bool is_final);
+  std::unique_lock<std::mutex> LockOutput();
+  // Draws the level that the reader has just entered with the child engine, and leaves that level.
+  void DrawOffscreen(const Offscreen& target, const Common::Matrix2D& device, const Rect* area);
+
+  // --- Paths (RenderPath.cpp)
+
+  // Fills, strokes and clips as the element says; with `suppress_paint` it only clips.
+  void DrawPath(const Common::Matrix2D& device, Element& element, bool suppress_paint);
+
+  // --- Text (RenderText.cpp)
+
+  // One text element. It has not been culled, has had no PreparePaint, and may be hidden by optional content.
+  void DrawText(const Common::Matrix2D& device, Element& element, bool nested);
+  // At the end of a text object: clips to the glyphs that were collected for that, if there was clipping
+  // text.
+  void EndText(const Common::Matrix2D& device);
+
+  // --- Images (RenderImage.cpp)
+
+  // After PreparePaint. With edge strips it is called for each strip, with the clip narrowed to it.
+  void DrawImage(const Common::Matrix2D& device, Element& element);
+
+  // --- Shadings (RenderShading.cpp)
+
+  // Paints the shape, or the whole clip when there is none. The constant alpha has been set. The background
+  // is a colour of the shading's space, and may be null.
+  void RenderShading(const Shading& shading, const Common::Matrix2D& to_device, const ColorPt* background,
+                     const Overprint& overprint, ICoverage* shape);
+
+  // --- Patterns (RenderPattern.cpp)
+
+  // Paints the shape with the pattern of that side. The constant alpha has been set.
+  void FillWithPattern(const GState& gs, GState::Side side, const Common::Matrix2D& device, ICoverage& shape);
+
+  // --- Transparency (RenderGroup.cpp, RenderSoftMask.cpp)
+
+  void DrawTransparencyGroup(Element& element, bool isolated, bool knockout, const Common::Matrix2D& device);
+  bool RenderSoftMask(const GState& gs, const Common::Matrix2D& device, const IntBox& needed);
+
+  RenderOptions m_options;
+  IElementReader* mp_reader = nullptr;
+  const std::atomic<bool>* mp_cancel = nullptr;
+
+  PixFmt m_pixfmt;
+  ClipStack m_clip_stack;
+  Rasterizer m_ras;
+  Painter m_painter{m_pixfmt, m_clip_stack};
+  // The root engine's, shared with its children.
+  PathHinter* mp_hinter;
+  bool m_in_text_object = false;
+
+  // The root engine has these; its children only point to what they share.
+  std::unique_ptr<Output> mp_output;
+  std::unique_ptr<Shared> mp_own_shared;
+  Shared* mp_shared;
+  std::unique_ptr<RenderPage> mp_child;
+  // How many forms, glyphs, masks and cells are open around the element being drawn.
+  int m_depth = 0;
+
+  // Set while flattening, in the root engine only.
+  std::unique_ptr<FlattenTracker> mp_flatten_tracker;
+  std::int32_t m_z_id = -1;
+  // The page on the device, whatever of it the output shows.
+  Rect m_z_page_box;
+};
+
+}  // namespace flx::PDF
