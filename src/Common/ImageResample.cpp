@@ -3,17 +3,12 @@
 #include <leptonica/allheaders.h>
 
 #include <algorithm>
-#include <memory>
 
 #include "Common/Exception.h"
+#include "Common/PixPtr.h"
 
 namespace flx::Common {
 namespace {
-
-struct PixDeleter {
-  void operator()(PIX* pix) const { pixDestroy(&pix); }
-};
-using PixPtr = std::unique_ptr<PIX, PixDeleter>;
 
 struct Raster {
   std::uint64_t GetRowSize() const { return (std::uint64_t{width} * components * bpc + 7) / 8; }

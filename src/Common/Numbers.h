@@ -40,6 +40,11 @@ inline double Clip(double value, double low, double high) {
 // A colour value from 0 to 1 as a byte, truncated; values outside are cut.
 inline std::uint8_t ToByte(double value) { return SaturatedInteger<std::uint8_t>(value * 255.0); }
 
+// The same, rounded.
+inline std::uint8_t ToRoundedByte(double value) {
+  return static_cast<std::uint8_t>(Clip(value, 0, 1) * 255 + 0.5);
+}
+
 // The nearest integer, halves away from zero, cut to the range.
 inline std::int32_t Round(double value) { return SaturatedInteger<std::int32_t>(std::round(value)); }
 

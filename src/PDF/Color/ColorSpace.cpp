@@ -128,6 +128,7 @@ int ColorSpace::GetBaseCompNum() const { return Impl().GetBaseCompNum(); }
 Function ColorSpace::GetTintFunction() const { return Impl().GetTintFunction(); }
 bool ColorSpace::IsAll() const { return Impl().IsAll(); }
 bool ColorSpace::IsNone() const { return Impl().IsNone(); }
+std::vector<std::string> ColorSpace::GetColorantNames() const { return Impl().GetColorantNames(); }
 const std::int32_t* ColorSpace::GetCmykChannelMap() const { return Impl().GetCmykChannelMap(); }
 const std::int32_t* ColorSpace::GetChannelCmykMap() const { return Impl().GetChannelCmykMap(); }
 

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -105,6 +106,7 @@ public:
   Function GetTintFunction() const;
   bool IsAll() const;
   bool IsNone() const;
+  std::vector<std::string> GetColorantNames() const;
   // Null when none of the colorants is a process colour.
   // The colorant number, from 1, of cyan, magenta, yellow and black; 0 for those that aren't there.
   const std::int32_t* GetCmykChannelMap() const;

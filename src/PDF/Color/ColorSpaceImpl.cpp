@@ -193,5 +193,8 @@ bool ColorSpaceImpl::IsAll() const {
 bool ColorSpaceImpl::IsNone() const {
   FLX_CHECK(false, "IsNone() can't be applied to this type of color space.");
 }
+std::vector<std::string> ColorSpaceImpl::GetColorantNames() const {
+  FLX_CHECK(false, "GetColorantNames() can't be applied to this type of color space.");
+}
 
 }  // namespace flx::PDF::Color

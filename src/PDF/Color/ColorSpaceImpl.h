@@ -45,6 +45,7 @@ public:
   virtual Function GetTintFunction() const;
   virtual bool IsAll() const;
   virtual bool IsNone() const;
+  virtual std::vector<std::string> GetColorantNames() const;
   virtual const std::int32_t* GetCmykChannelMap() const { return nullptr; }
   virtual const std::int32_t* GetChannelCmykMap() const { return nullptr; }
 

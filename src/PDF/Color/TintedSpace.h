@@ -27,8 +27,6 @@ public:
 protected:
   explicit TintedSpace(SDF::Obj* obj);
   const Function& GetFunction() const { return m_function; }
-  // Called once.
-  virtual std::vector<std::string> GetColorantNames() const = 0;
 
 private:
   class Tinter;
