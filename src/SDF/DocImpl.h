@@ -28,6 +28,7 @@ class PDFAComplianceImpl;
 
 namespace flx::SDF {
 class CacheInvalidator;
+class DecodedStreamCache;
 class Dict;
 class ImportObjClonerBase;
 class Indirect;
@@ -200,6 +201,7 @@ public:
   PDF::PageTreeCache& GetPageTreeCache() { return *mp_page_tree_cache; }
   PDF::OutlineLoops& GetOutlineLoops() { return *mp_outline_loops; }
   SharedResourceRegistry& GetSharedResources() { return *mp_shared_resources; }
+  DecodedStreamCache& GetDecodedStreams() { return *mp_decoded_streams; }
   // 0 when PDF/A doesn't matter.
   std::uint32_t GetPDFALevel() const { return m_pdfa_level; }
   PDF::PDFA::PDFAComplianceImpl& GetPDFAErrors() { return *mp_pdfa_errors; }
@@ -256,6 +258,7 @@ private:
   // Found by a repair, and unreadable until a password comes.
   std::vector<std::uint32_t> m_unread_obj_streams;
   std::unique_ptr<SharedResourceRegistry> mp_shared_resources;
+  std::unique_ptr<DecodedStreamCache> mp_decoded_streams;
   std::unique_ptr<SignatureRegistry> mp_signatures;
   std::unique_ptr<PDF::PageTreeCache> mp_page_tree_cache;
   std::unique_ptr<PDF::OutlineLoops> mp_outline_loops;

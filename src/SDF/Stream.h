@@ -1,4 +1,6 @@
 #pragma once
+#include <atomic>
+#include <cstdint>
 #include <memory>
 
 #include "SDF/Dict.h"
@@ -36,12 +38,18 @@ public:
   std::unique_ptr<Filters::Filter> GetDecodedStream(bool leave_last) const override = 0;
 
   Dict& GetDict() const { return *mp_dict; }
+  // A key for caches: no other data of any stream ever have this number.
+  std::uint64_t GetDataSerial() const { return m_data_serial; }
 
 protected:
   explicit Stream(std::unique_ptr<Dict> dict) : mp_dict(std::move(dict)) {}
+  void RenewDataSerial() { m_data_serial = ++s_last_data_serial; }
 
 private:
+  static inline std::atomic<std::uint64_t> s_last_data_serial = 0;
+
   const std::unique_ptr<Dict> mp_dict;
+  std::uint64_t m_data_serial = ++s_last_data_serial;
 };
 
 }  // namespace flx::SDF

@@ -5,6 +5,15 @@
 
 namespace flx::SDF {
 
+namespace {
+
+Obj* FindOfType(const Obj* dict, const Name& key, Obj::Type type) {
+  Obj* const value = dict && (dict->IsDict() || dict->IsStream()) ? dict->FindObj(key) : nullptr;
+  return value && value->GetType() == type ? value : nullptr;
+}
+
+}  // namespace
+
 Obj& Require(Obj* obj) {
   FLX_CHECK(obj, "Operation on invalid object");
   return *obj;
@@ -23,5 +32,14 @@ UString GetText(const Obj* obj) {
   if (obj && obj->IsString()) obj->GetAsPDFText(text);
   return text;
 }
+
+std::optional<double> AsNumber(const Obj* obj) {
+  if (!obj || !obj->IsNumber()) return std::nullopt;
+  return obj->GetNumber();
+}
+
+Obj* FindDict(const Obj* dict, const Name& key) { return FindOfType(dict, key, Obj::e_dict); }
+Obj* FindArray(const Obj* dict, const Name& key) { return FindOfType(dict, key, Obj::e_array); }
+Obj* FindStream(const Obj* dict, const Name& key) { return FindOfType(dict, key, Obj::e_stream); }
 
 }  // namespace flx::SDF

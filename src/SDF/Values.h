@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 #include "Common/UString.h"
@@ -18,5 +19,11 @@ bool IsNamed(const Obj* obj, std::string_view name);
 std::int32_t GetInteger(const Obj* number);
 // Empty unless it is a string.
 UString GetText(const Obj* obj);
+// None unless it is a number.
+std::optional<double> AsNumber(const Obj* obj);
+// The entry of a dictionary or stream; null unless it is of that kind.
+Obj* FindDict(const Obj* dict, const Name& key);
+Obj* FindArray(const Obj* dict, const Name& key);
+Obj* FindStream(const Obj* dict, const Name& key);
 
 }  // namespace flx::SDF

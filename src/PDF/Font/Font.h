@@ -1,7 +1,10 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <mutex>
+#include <optional>
+#include <utility>
 
 #include "PDF/Font/GlyphOutline.h"
 #include "SDF/SharedResource.h"
@@ -174,15 +177,17 @@ class FontCharCodeIterator {
 public:
   // The end.
   FontCharCodeIterator() = default;
-  // The first code of the font.
-  explicit FontCharCodeIterator(Font font);
 
   std::uint32_t operator*() const { return m_code; }
   FontCharCodeIterator& operator++();
   bool operator==(const FontCharCodeIterator& other) const { return m_code == other.m_code; }
 
 private:
+  friend class Font;
   static constexpr std::uint32_t s_end = 0xFFFFFFFF;
+
+  FontCharCodeIterator(Font font, std::optional<std::uint32_t> code)
+      : m_font(std::move(font)), m_code(code.value_or(s_end)) {}
 
   Font m_font;
   std::uint32_t m_code = s_end;

@@ -72,7 +72,7 @@ public:
   virtual const Fnt::GlyphNameTable& GetEncoding() const = 0;
 
   virtual std::uint16_t GetUnitsPerEm() const;
-  // These two leave transforming to the caller.
+  // These two leave transforming to the caller. The first takes an empty outline.
   virtual bool GetGlyphPath(std::uint32_t code, GlyphOutline& outline, bool conics_to_cubics,
                             bool code_is_glyph_index, std::uint32_t* out_glyph_index) const;
   // `advance` gets the glyph's, in the units of the outline.
@@ -113,16 +113,28 @@ public:
   double GetSubstGlyphWidth(std::uint32_t code) const;
 
 protected:
+  static constexpr char16_t s_private_use_area = 0xE000;
+
   explicit FontImpl(SDF::Obj* font_dict);
   // The font that has the descriptor and the glyphs: this one, or the descendant of a Type 0 font.
   virtual const FontImpl& GetGlyphSource() const { return *this; }
   // The index of the program's character map that the font goes by; -1 for none.
   virtual int GetCharMap(const Fnt::FontProgram& program) const;
   bool HasFlag(DescriptorFlag flag) const { return (GetGlyphSource().m_flags & flag) != 0; }
-  // Whether flaws in the dictionary are errors: only while the document is checked for PDF/A.
-  bool IsStrict() const;
+  // Whether flaws in the dictionary are errors: only while the document is checked for PDF/A. Constructors
+  // then read at once what they would leave for later.
+  bool IsStrict() const { return m_is_strict; }
+  // `CMap::Create`, once for each stream of a document.
+  static std::shared_ptr<const Fnt::CMap> LoadCMap(SDF::Obj* obj);
+  // Empty unless it is an array; what isn't a number in it counts as 0.
+  Rect ReadBBox(const SDF::Obj* array) const;
+  // None when the array has no number there, unless that is an error.
+  std::optional<double> ReadNumberAt(const SDF::Obj& array, std::size_t index) const;
   // Null when the font has no /ToUnicode that can be read.
   const Fnt::CMap* LoadToUnicode() const;
+  // The two ends of `MapToUnicode`. The second is always false.
+  static bool MapThrough(const Fnt::CMap& cmap, std::uint32_t code, char16_t* text, int capacity, int& count);
+  static bool MapToStandIn(std::uint32_t stand_in, char16_t* text, int& count);
 
   SDF::Obj* const mp_font_dict;
   SDF::Obj* mp_font_descriptor = nullptr;
@@ -130,12 +142,19 @@ protected:
   Rect m_bbox;
 
 private:
+  void ReportPDFAError(std::int32_t id) const;
+  std::shared_ptr<const Fnt::FontProgram> OpenProgram() const;
+  // Null unless the program is open already.
+  const Fnt::FontProgram* PeekProgram() const;
+
   const std::uint64_t m_serial;
+  const bool m_is_strict;
   std::uint32_t m_flags = 0;
   bool m_embedded = false;
   mutable std::recursive_mutex m_font_mutex;
   Common::Lazy<std::string> m_name, m_family_name;
   Common::Lazy<std::shared_ptr<const Fnt::FontProgram>> m_program;
+  Common::Lazy<bool> m_tricky;
   Common::Lazy<std::shared_ptr<const Fnt::CMap>> m_to_unicode;
   Common::Lazy<std::unique_ptr<Fnt::FontSubst>> m_substitute;
 };

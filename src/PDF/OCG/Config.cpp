@@ -9,15 +9,6 @@ namespace flx::PDF::OCG {
 
 using SDF::Obj;
 
-namespace {
-
-Obj* FindArray(const Obj& dict, SDF::StdName key) {
-  Obj* const array = dict.FindObj(key);
-  return array && array->IsArray() ? array : nullptr;
-}
-
-}  // namespace
-
 Config Config::Create(SDF::SDFDoc& doc, bool is_default) {
   Obj* const config = doc.CreateIndirectDict();
   if (is_default) {
@@ -37,8 +28,8 @@ const char* Config::GetInitBaseState() const {
   const Obj* const state = SDF::Require(mp_obj).FindObj(SDF::e_BaseState);
   return state && state->IsName() ? state->GetName() : "ON";
 }
-Obj* Config::GetInitOnStates() const { return FindArray(SDF::Require(mp_obj), SDF::e_ON); }
-Obj* Config::GetInitOffStates() const { return FindArray(SDF::Require(mp_obj), SDF::e_OFF); }
+Obj* Config::GetInitOnStates() const { return SDF::FindArray(&SDF::Require(mp_obj), SDF::e_ON); }
+Obj* Config::GetInitOffStates() const { return SDF::FindArray(&SDF::Require(mp_obj), SDF::e_OFF); }
 
 Obj* Config::GetIntent() const { return SDF::Require(mp_obj).FindObj(SDF::e_Intent); }
 void Config::SetIntent(Obj* intent) { SDF::PutValue(SDF::Require(mp_obj), SDF::e_Intent, intent); }

@@ -9,6 +9,7 @@
 #include "PDF/Pages/PageTree.h"
 #include "SDF/CacheInvalidator.h"
 #include "SDF/Date.h"
+#include "SDF/DecodedStreamCache.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
@@ -95,6 +96,7 @@ DocImpl::DocImpl(SDFDoc& owner, std::uint32_t pdfa_level)
       mp_cache_invalidator(std::make_unique<CacheInvalidator>()),
       mp_temp_file(std::make_unique<TempFile>()),
       mp_shared_resources(std::make_unique<SharedResourceRegistry>()),
+      mp_decoded_streams(std::make_unique<DecodedStreamCache>()),
       mp_signatures(std::make_unique<SignatureRegistry>()),
       mp_page_tree_cache(std::make_unique<PDF::PageTreeCache>(*this)),
       mp_outline_loops(std::make_unique<PDF::OutlineLoops>(*this)) {

@@ -259,6 +259,7 @@ void FileStream::SetData(DocImpl& doc, Filters::FilterReader& reader, std::uniqu
   m_offset = data.offset;
   m_length = static_cast<std::int64_t>(data.length);
   m_data = std::move(data.bytes);
+  RenewDataSerial();
   SetLength(data.length);
   SetFilters(filter_names);
   // It belonged to the old data.

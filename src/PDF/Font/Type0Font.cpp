@@ -1,0 +1,102 @@
+#include "PDF/Font/Type0Font.h"
+
+#include "Common/Exception.h"
+#include "Common/Uni.h"
+#include "PDF/Font/CIDFont.h"
+#include "PDF/Font/CMap.h"
+#include "PDF/Font/FontSubst.h"
+#include "SDF/Values.h"
+
+namespace flx::PDF::Fnt {
+using SDF::Obj;
+
+namespace {
+
+// The codes from here on have no room in the private use area.
+constexpr std::uint32_t s_private_use_size = 6399;
+
+char32_t GetFirstCharacter(const char16_t (&text)[2]) {
+  char32_t character = text[0];
+  if ((text[0] & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00)
+    Uni::CodePoint_from_UTF16Nat(text, 2, character);
+  return character;
+}
+
+}  // namespace
+
+Type0Font::Type0Font(Obj* font_dict) : FontImpl(font_dict) {
+  Obj* const encoding =
+      IsStrict() ? font_dict->Get(SDF::e_Encoding).Value() : font_dict->FindObj(SDF::e_Encoding);
+  mp_cmap = encoding ? LoadCMap(encoding) : CMap::CreateFromName("Identity-H");
+
+  Obj* const descendants = font_dict->Get(SDF::e_DescendantFonts).Value();
+  Obj* const descendant = descendants->IsDict() && !IsStrict() ? descendants : descendants->GetAt(0);
+  m_descendant = Font(descendant);
+  m_descendant.SetHMode(IsHorizontalMode());
+  if (IsStrict()) {
+    const Obj& info = *descendant->Get(SDF::e_CIDSystemInfo).Value();
+    for (const SDF::StdName key : {SDF::e_Registry, SDF::e_Ordering}) info.Get(key).Value()->GetBuffer();
+  }
+  m_ordering = GetOrdering(descendant);
+}
+
+std::string Type0Font::GetOrdering(const Obj* descendant_dict) {
+  const CIDSystemInfo info = ReadCIDSystemInfo(descendant_dict);
+  return info.registry && info.ordering ? *info.registry + "-" + *info.ordering : "";
+}
+
+const FontImpl& Type0Font::GetGlyphSource() const {
+  const FontImpl* const mp_impl = m_descendant.GetImpl();
+  FLX_CHECK(mp_impl, "Bad font");
+  return *mp_impl;
+}
+
+bool Type0Font::IsHorizontalMode() const { return !mp_cmap || mp_cmap->IsHorizontal(); }
+
+int Type0Font::MapToCID(const std::uint8_t* data, int size, std::uint32_t& code, std::uint32_t& cid) const {
+  if (mp_cmap) return mp_cmap->Decode(data, size, code, cid);
+  code = cid = 0;
+  return 1;
+}
+
+std::uint32_t Type0Font::MapToCID(std::uint32_t code) const { return mp_cmap ? mp_cmap->Lookup(code) : 0; }
+
+const GlyphNameTable& Type0Font::GetEncoding() const {
+  FLX_CHECK(false, "GetEncoding() can't be applied to Type0 font.");
+}
+
+const CMap* Type0Font::GetCollectionText() const {
+  const auto load = [this]() -> std::shared_ptr<const CMap> {
+    for (const char* const collection : {"Adobe-GB1", "Adobe-CNS1", "Adobe-Japan1", "Adobe-Korea1"})
+      if (m_ordering == collection) return CMap::CreateFromName(m_ordering + "-UCS2");
+    return nullptr;
+  };
+  return m_ucs2_cmap.Get(load).get();
+}
+
+bool Type0Font::MapToUnicode(std::uint32_t code, char16_t* text, int capacity, int& count, bool) const {
+  if (capacity < 1) return false;
+  const CMap* const to_unicode = LoadToUnicode();
+  if (to_unicode && MapThrough(*to_unicode, code, text, capacity, count)) return true;
+  const CMap* const collection = GetCollectionText();
+  if (collection && MapThrough(*collection, MapToCID(code), text, capacity, count)) return true;
+  return MapToStandIn(code < s_private_use_size ? s_private_use_area + code : u'\uFFFD', text, count);
+}
+
+bool Type0Font::GetGlyphPath(std::uint32_t code, GlyphOutline& outline, bool conics_to_cubics,
+                             bool code_is_glyph_index, std::uint32_t* out_glyph_index) const {
+  const FontImpl& descendant = GetGlyphSource();
+  const std::uint32_t cid = MapToCID(code);
+  if (descendant.LoadFontFace())
+    return descendant.GetGlyphPath(cid, outline, conics_to_cubics, code_is_glyph_index, out_glyph_index);
+
+  // A substitute knows characters, not CIDs. Without one, the CID may be the glyph index in the very same
+  // font.
+  char16_t text[2] = {};
+  int count = 0;
+  const bool is_known = MapToUnicode(code, text, 2, count, true) && count > 0;
+  return descendant.LoadSubstFace().GetGlyphPath(is_known ? GetFirstCharacter(text) : cid, cid, !is_known,
+                                                 outline, conics_to_cubics);
+}
+
+}  // namespace flx::PDF::Fnt
