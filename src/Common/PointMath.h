@@ -1,5 +1,6 @@
 #pragma once
 #include <cmath>
+#include <numbers>
 
 #include "Common/Geometry.h"
 #include "Common/Matrix2D.h"
@@ -26,6 +27,11 @@ inline Point operator*(const Matrix2D& matrix, Point point) {
 // The most by which the matrix lengthens a line.
 inline double LargestStretch(const Matrix2D& m) {
   return (Length({m.m_a + m.m_d, m.m_b - m.m_c}) + Length({m.m_a - m.m_d, m.m_b + m.m_c})) / 2;
+}
+
+// One figure for how far a page is zoomed.
+inline double MeanStretch(const Matrix2D& m) {
+  return Length({m.m_a + m.m_b, m.m_c + m.m_d}) / std::numbers::sqrt2;
 }
 
 }  // namespace flx::Common

@@ -38,7 +38,8 @@ public:
   bool HintFill(PathView path, const Common::Matrix2D& to_device, FillRule rule);
   // Also narrows the hinter's clip box.
   bool HintClip(PathView path, const Common::Matrix2D& to_device, FillRule rule);
-  // The width is in pixels, and becomes the one to stroke the hinted path with.
+  // The width is in pixels, and becomes the one to stroke the hinted path with. Without a hinted path, the
+  // output is the path as it lies on the device.
   bool HintStroke(PathView path, const Common::Matrix2D& to_device, double& width);
   // HintClip for four corners in device space, in place.
   void HintRect(std::array<Common::Point, 4>& corners);

@@ -29,14 +29,15 @@ void CutToLimits(double from, double to, double low, double high, double& enter,
 
 }  // namespace
 
-void Dasher::Reset(std::span<const double> lengths, double phase, double dot_length, const CurveView& view) {
+void Dasher::Reset(std::span<const double> lengths, double phase, double scale, double dot_length,
+                   const CurveView& view) {
   m_view = view;
-  m_phase = phase;
+  m_phase = phase * scale;
   m_ends.clear();
   const std::size_t count = lengths.size();
   double start = 0;
   for (std::size_t i = 0; i < (count % 2 == 0 ? count : 2 * count); i += 2) {
-    const double dash = lengths[i % count], gap = lengths[(i + 1) % count];
+    const double dash = lengths[i % count] * scale, gap = lengths[(i + 1) % count] * scale;
     m_ends.push_back(start + (dash > 0 ? dash : std::min(dot_length, gap)));
     start += dash + gap;
     m_ends.push_back(start);

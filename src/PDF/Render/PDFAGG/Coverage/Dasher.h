@@ -14,7 +14,8 @@ class Dasher {
 public:
   // The lengths aren't negative. A dash of length 0 becomes one of `dot_length`, so that its caps have a
   // direction.
-  void Reset(std::span<const double> lengths, double phase, double dot_length, const CurveView& view);
+  void Reset(std::span<const double> lengths, double phase, double scale, double dot_length,
+             const CurveView& view);
   double period() const { return m_ends.back(); }
   // The share of the pattern that is drawn, when the caps lengthen each dash by so much.
   double GetInkShare(double cap_length) const;

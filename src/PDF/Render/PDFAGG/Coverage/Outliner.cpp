@@ -12,7 +12,6 @@ namespace flx::PDF {
 namespace {
 using Common::Point;
 
-constexpr double g_min_dash_period = 0.1;  // pixels
 constexpr double g_max_dashes = 1e6;
 // A wide dash takes as long as several narrow ones, up to about the size of a page.
 constexpr double g_narrow_radius = 4, g_max_dash_weight = 500;
@@ -66,13 +65,13 @@ void Outliner::AddSolid(const Pen& pen, const CurveView& view, Rasterizer& targe
 
 void Outliner::AddDashed(const StrokeStyle& style, const CurveView& view, Rasterizer& target) {
   const double scale = LargestStretch(view.to_device), width = 2 * view.pen_radius / scale;
-  m_dasher.Reset(style.dashes, style.dash_phase, width * style.dot_share, view);
+  m_dasher.Reset(style.dashes, style.dash_phase, style.dash_scale, width * style.dot_share, view);
   if (m_dasher.period() == 0) return;
 
   const double count = m_dasher.CountDashes(m_lines);
   const double weight = Common::Clip(view.pen_radius / g_narrow_radius, 1, g_max_dash_weight);
   const bool has_gaps = m_dasher.GetInkShare(0) < 1;
-  if (!(has_gaps && m_dasher.period() * scale >= g_min_dash_period && count * weight <= g_max_dashes)) {
+  if (!(has_gaps && m_dasher.period() * scale >= style.min_dash_period && count * weight <= g_max_dashes)) {
     target.SetDensity(m_dasher.GetInkShare(style.pen.cap == LineCap::e_butt ? 0 : width));
     return AddSolid(style.pen, view, target);
   }

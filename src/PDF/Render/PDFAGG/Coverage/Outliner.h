@@ -11,10 +11,12 @@ namespace flx::PDF {
 class Rasterizer;
 
 struct StrokeStyle {
-  Pen pen;
+  Pen pen{};
   // In the path's space, whatever the pen's. All zero strokes nothing; a negative one makes the line solid.
-  std::span<const double> dashes;
+  std::span<const double> dashes{};
   double dash_phase = 0;
+  double dash_scale = 1;         // multiplies both
+  double min_dash_period = 0.1;  // in pixels; a finer pattern is drawn solid
   double dot_share = 0.01;  // of the width: the length that a dash of 0 gets
 };
 

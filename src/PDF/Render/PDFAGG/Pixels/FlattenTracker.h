@@ -22,6 +22,8 @@ public:
     e_clipped = -2,
     e_blended = -3,
     e_soft_masked = -4,
+    e_decorated_text = -5,  // stroked, or painted with a pattern
+    e_type3_text = -6,
     e_in_flattened_group = -7
   };
   // How much of a candidate later elements may cover: a number of pixels, and a share of its own.

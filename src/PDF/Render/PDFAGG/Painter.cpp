@@ -1,0 +1,78 @@
+#include "PDF/Render/PDFAGG/Painter.h"
+
+#include <algorithm>
+
+#include "PDF/Render/PDFAGG/Coverage/ClipRegion.h"
+#include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
+#include "PDF/Render/PDFAGG/Pixels/PixFmt.h"
+#include "PDF/Render/PDFAGG/Spans/ISpanGenerator.h"
+
+namespace flx::PDF {
+namespace {
+
+// The length is 0 or less when nothing is left.
+Span CutToColumns(const Span& span, const IntBox& box) {
+  const int x = std::max(span.x, box.x1), len = std::min(span.x + span.len, box.x2) - x;
+  return {x, len, span.covers && len > 0 ? span.covers + (x - span.x) : nullptr, span.cover};
+}
+
+}  // namespace
+
+void Painter::Fill(ICoverage& shape, const SpanColor& color) {
+  FillClipped(shape, [&](int y, const Span& span) {
+    if (span.covers) {
+      m_pixels.blend_solid_hspan(span.x, y, span.len, color, span.covers);
+    } else {
+      m_pixels.blend_hline(span.x, y, span.len, color, span.cover);
+    }
+  });
+}
+
+void Painter::Fill(ICoverage& shape, ISpanGenerator& source) {
+  const std::size_t row_size = std::size_t{1} * m_pixels.GetSurface().width * m_pixels.GetSourcePixBytes();
+  if (m_source_pixels.size() < row_size) m_source_pixels.resize(row_size);
+  FillClipped(shape, [&](int y, const Span& span) {
+    source.generate(m_source_pixels.data(), span.x, y, span.len);
+    m_pixels.blend_color_hspan(span.x, y, span.len, m_source_pixels.data(), span.covers, span.cover);
+  });
+}
+
+template <class Blend>
+void Painter::FillClipped(ICoverage& shape, Blend blend) {
+  if (!m_clip.region()) return FillRows(shape, blend);
+  RegionReader region(*m_clip.region());
+  m_clipped_shape.Reset(sbool_and, region, shape);
+  FillRows(m_clipped_shape, blend);
+}
+
+template <class Blend>
+void Painter::FillRows(ICoverage& shape, Blend blend) {
+  const IntBox visible = Intersection(m_clip.pixel_box(), m_pixels.GetSurface().Box());
+  const IntBox box = Intersection(shape.Rewind(), visible);
+  if (box.IsEmpty()) return;
+  m_pixels.BeginPaint(box);
+
+  const auto blend_within = [&](const CoverRow& row, const IntBox& area) {
+    for (const Span& whole : row.spans) {
+      const Span span = CutToColumns(whole, area);
+      if (span.len > 0) blend(row.y, m_anti_aliasing ? span : WithoutAntiAliasing(span));
+    }
+  };
+  for (CoverRow row; shape.NextRow(box.y1, row) && row.y < box.y2;) {
+    if (m_strips.empty()) blend_within(row, box);
+    for (const IntBox& strip : m_strips) {
+      if (row.y >= strip.y1 && row.y < strip.y2) blend_within(row, Intersection(box, strip));
+    }
+    if (mp_cancel && mp_cancel->load(std::memory_order_relaxed)) return;
+  }
+}
+
+Span Painter::WithoutAntiAliasing(const Span& span) {
+  const auto all_or_nothing = [](std::uint8_t cover) -> std::uint8_t { return cover != 0 ? 255 : 0; };
+  if (!span.covers) return {span.x, span.len, nullptr, all_or_nothing(span.cover)};
+  m_covers.resize(span.len);
+  std::transform(span.covers, span.covers + span.len, m_covers.begin(), all_or_nothing);
+  return {span.x, span.len, m_covers.data(), 0};
+}
+
+}  // namespace flx::PDF
