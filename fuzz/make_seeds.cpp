@@ -14,6 +14,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Stream.h"
+#include "SDF/Values.h"
 
 namespace {
 
@@ -44,12 +45,40 @@ bool IsImageFile(const SDF::Obj* filter) {
   return name == "DCTDecode" || name == "JPXDecode";
 }
 
+// One seed for each stream of the font, with the entries of its descendant and descriptor beside its own.
+void WriteFontSeeds(const SDF::Obj& font, const std::string& path) {
+  const SDF::Obj* const descendants = SDF::FindArray(&font, "DescendantFonts");
+  const SDF::Obj* const descendant = descendants ? descendants->GetAt(0) : &font;
+  const SDF::Obj* const parts[] = {&font, descendant, SDF::FindDict(descendant, "FontDescriptor")};
+  SDF::Dict entries;
+  for (const SDF::Obj* const part : parts) {
+    for (const char* const key :
+         {"Subtype", "BaseFont", "Flags", "Encoding", "Widths", "W", "W2", "CIDSystemInfo"}) {
+      const SDF::Obj* const value = part ? part->FindObj(key) : nullptr;
+      if (value && !value->IsStream()) entries.PutClone(key, value->GetDirect());
+    }
+  }
+  for (const SDF::Obj* const part : parts) {
+    for (const char* const role :
+         {"FontFile", "FontFile2", "FontFile3", "ToUnicode", "Encoding", "CIDToGIDMap"}) {
+      const SDF::Obj* const stream = SDF::FindStream(part, role);
+      if (!stream || stream->GetRawStreamLength() > largest_seed) continue;
+      std::vector<std::uint8_t> data;
+      Filters::FilterReader(*stream->GetDecodedStream()).ReadAll(data);
+      entries.PutName("Role", role);
+      WriteSeed(path + "-" + role, Join(entries, data));
+    }
+  }
+}
+
 void TakeApart(const std::string& path, const std::string& name, const std::filesystem::path& folder) {
   const SDF::SDFDoc doc(flx::UString(path, flx::UString::e_utf8));
   for (std::uint32_t i = 1; i < doc.GetImpl().GetXRefTable().Size() && i < 3000; ++i) {
     try {
       const SDF::Obj* const object = doc.GetObj(i)->GetDirect();
       if (!object->IsDict() && !object->IsStream()) continue;
+      const std::string seed = name + "-" + std::to_string(i);
+      if (SDF::IsNamed(object->FindObj("Type"), "Font")) WriteFontSeeds(*object, folder / "fonts" / seed);
       const bool is_function = object->FindObj("FunctionType") != nullptr;
       std::vector<std::uint8_t> data;
       const SDF::Obj* dict = object;
@@ -61,7 +90,6 @@ void TakeApart(const std::string& path, const std::string& name, const std::file
       } else if (!is_function) {
         continue;
       }
-      const std::string seed = name + "-" + std::to_string(i);
       WriteSeed(folder / (is_function ? "functions" : "filters") / seed, Join(*dict, data));
       if (dict->FindObj("ColorSpace")) WriteSeed(folder / "pixels" / seed, Join(*dict, data));
       if (IsImageFile(dict->FindObj("Filter"))) WriteSeed(folder / "images" / seed, data);
