@@ -10,7 +10,9 @@
 #include "PDF/Content/GState.h"
 #include "PDF/Content/IElementReader.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
+#include "PDF/Render/PDFAGG/Coverage/Outliner.h"
 #include "PDF/Render/PDFAGG/Coverage/Rasterizer.h"
+#include "PDF/Render/PDFAGG/GlyphCache.h"
 #include "PDF/Render/PDFAGG/Painter.h"
 #include "PDF/Render/PDFAGG/Pixels/PixFmt.h"
 #include "PDF/Render/PDFAGG/RenderOptions.h"
@@ -130,6 +132,35 @@ private:
   // Fills, strokes and clips as the element says; with `suppress_paint` it only clips.
   void DrawPath(const Common::Matrix2D& device, Element& element, bool suppress_paint);
 
+  struct PathPaint {
+    PathView path;
+    Common::Matrix2D to_device;
+    bool fills = false, strokes = false;
+    FillRule rule = FillRule::e_non_zero;
+    bool clips = false;  // so it is hinted as a clip
+    bool hints = false, is_glyph = false;
+  };
+  void PaintPath(const PathPaint& paint, const GState& gs, const Common::Matrix2D& device);
+  void PaintFill(const PathPaint& paint, const GState& gs, const Common::Matrix2D& device);
+  void PaintWithKnockout(const PathPaint& paint, const GState& gs, const Common::Matrix2D& device);
+  void RasterizeStroke(const PathPaint& paint, const GState& gs, Rasterizer& target);
+  void PaintShape(ICoverage& shape, const GState& gs, GState::Side side, const Common::Matrix2D& device);
+  // Sets opacity and overprint, and returns the colour for FillPath. Not for a pattern.
+  const SpanColor& PrepareSolidPaint(const GState& gs, GState::Side side);
+  void FillPath(ICoverage& shape, const SpanColor& color);
+  void FillDecoration(const ColorPt& color, BlendCode blend_mode);
+  void ClipToPath(PathView path, const Common::Matrix2D& to_device, FillRule rule, bool hints);
+  // An element of which the clip hides much has to be flattened.
+  bool IsFlattenCandidate() const;
+  void CheckClipCoverage(const PathPaint& paint, const GState& gs);
+  void MarkIfClipped(ICoverage& shape, ICoverage& clip);
+
+  Outliner m_outliner;
+  Rasterizer m_stroke_ras;
+  Combination m_fill_less_stroke;
+  // Of the root engine's job: pixels for a point.
+  double m_device_scale = 1;
+
   // --- Text (RenderText.cpp)
 
   // One text element. It has not been culled, has had no PreparePaint, and may be hidden by optional content.
@@ -137,6 +168,20 @@ private:
   // At the end of a text object: clips to the glyphs that were collected for that, if there was clipping
   // text.
   void EndText(const Common::Matrix2D& device);
+
+  void DrawType3Text(const Common::Matrix2D& device, Element& text);
+  void AddToTextClip(const Common::Matrix2D& device, const Element& text);
+  void ClassifyText(const GState& gs);
+  void PaintGlyphs(const Common::Matrix2D& device, const Element& text);
+  bool SuitsKeptOutline(const Rect& device_box) const;
+  void PaintGlyphAsPath(const Common::Matrix2D& device, const Element& text, const CharData& character,
+                        PathView outline);
+
+  std::shared_ptr<GlyphCache> mp_glyphs = std::make_shared<GlyphCache>();
+  PlacedOutline m_placed_glyph;
+  GlyphOutline m_glyph_path;
+  // In device space. There from the first clipping text of a text object on, also when that has no outlines.
+  std::optional<GlyphOutline> m_text_clip;
 
   // --- Images (RenderImage.cpp)
 

@@ -1,0 +1,159 @@
+#include <utility>
+
+#include "Common/PointMath.h"
+#include "PDF/Content/Element.h"
+#include "PDF/Content/PathWalker.h"
+#include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
+#include "PDF/Render/PDFAGG/RenderPage.h"
+#include "PDF/Render/PDFAGG/RenderScopes.h"
+
+namespace flx::PDF {
+namespace {
+using Common::Matrix2D;
+
+// In pixels. Beyond it, the rasterizer is faster: it doesn't look at the inside of a shape.
+constexpr double g_max_kept_glyph_size = 96;
+
+// Places the glyphs of a text element in some space.
+class GlyphPlacer {
+public:
+  // The matrix leads there from the space of the element's CTM.
+  GlyphPlacer(const Element& text, const Matrix2D& to_target)
+      : m_from_text(to_target * text.GetTextMatrix()) {
+    const GState& gs = *text.GetGState();
+    const int units_per_em = gs.GetFont().GetUnitsPerEm();
+    const double scale = gs.GetFontSize() / (units_per_em != 0 ? units_per_em : 1000);
+    m_from_glyph = m_from_text * Matrix2D(scale * gs.GetHorizontalScale() / 100, 0, 0, -scale, 0, 0);
+  }
+
+  // From the font's units.
+  Matrix2D GetMatrix(const CharData& character) const {
+    const Common::Point origin = m_from_text * Common::Point{character.x, character.y};
+    return {m_from_glyph.m_a, m_from_glyph.m_b, m_from_glyph.m_c, m_from_glyph.m_d, origin.x, origin.y};
+  }
+
+private:
+  Matrix2D m_from_text, m_from_glyph;
+};
+
+void AppendMapped(PathView path, const Matrix2D& matrix, GlyphOutline& outline) {
+  outline.operators.insert(outline.operators.end(), path.types.begin(), path.types.end());
+  for (std::size_t i = 0; i + 1 < path.points.size(); i += 2) {
+    const Common::Point point = matrix * Common::Point{path.points[i], path.points[i + 1]};
+    outline.points.insert(outline.points.end(), {point.x, point.y});
+  }
+}
+
+bool IsPattern(const ColorSpace& space) { return space.GetType() == ColorSpace::e_pattern; }
+
+}  // namespace
+
+void RenderPage::DrawText(const Matrix2D& device, Element& element, bool nested) {
+  if (mp_flatten_tracker && !nested) mp_flatten_tracker->SetClass(m_z_id, FlattenTracker::e_candidate);
+  const GState& gs = *element.GetGState();
+  const GState::TextRenderingMode mode = gs.GetTextRenderMode();
+  if (element.GetTextBytes().empty() || mode == GState::e_invisible_text) return;
+  const bool is_visible = element.IsOCVisible();
+  if (gs.GetFont().GetType() == Font::e_Type3) {
+    if (is_visible) DrawType3Text(device, element);
+    return;
+  }
+
+  if (IsClippingMode(mode)) AddToTextClip(device, element);
+  if (mp_flatten_tracker && is_visible) ClassifyText(gs);
+  if (!is_visible || !(IsFillingMode(mode) || IsStrokingMode(mode))) return;
+  if (PreparePaint(gs, device, m_clip_stack.pixel_box())) PaintGlyphs(device, element);
+}
+
+void RenderPage::EndText(const Matrix2D&) {
+  if (const std::optional<GlyphOutline> glyphs = std::exchange(m_text_clip, std::nullopt))
+    ClipToPath({glyphs->operators, glyphs->points}, {}, FillRule::e_non_zero, false);
+}
+
+void RenderPage::DrawType3Text(const Matrix2D& device, Element& text) {
+  const GState& gs = *text.GetGState();
+  for (CharIterator it = text.GetCharIterator(); it.HasNext() && !IsCancelled(); ++it) {
+    if (!gs.GetFont().GetType3GlyphStream(it->char_code)) continue;
+    mp_reader->Type3FontBegin(&*it);
+    const ContentScope glyph(*this);
+    ProcessElements(device, true);
+  }
+  if (!mp_flatten_tracker) return;
+  if (m_options.flatten_type3_text) {
+    mp_flatten_tracker->SetClass(m_z_id, FlattenTracker::e_type3_text);
+  } else if (!gs.GetSoftMask()) {
+    mp_flatten_tracker->SetClass(m_z_id, FlattenTracker::e_candidate);
+  }
+}
+
+void RenderPage::AddToTextClip(const Matrix2D& device, const Element& text) {
+  if (!m_text_clip) m_text_clip.emplace();
+  const GlyphPlacer placer(text, device * text.GetCTM());
+  for (CharIterator it = text.GetCharIterator(); it.HasNext(); ++it) {
+    const PathView path = mp_glyphs->GetCachedGlyph(text.GetGState()->GetFont(), it->char_code).path();
+    AppendMapped(path, placer.GetMatrix(*it), *m_text_clip);
+  }
+}
+
+void RenderPage::ClassifyText(const GState& gs) {
+  const bool fills = IsFillingMode(gs.GetTextRenderMode()), strokes = IsStrokingMode(gs.GetTextRenderMode());
+  const bool has_pattern =
+      (fills && IsPattern(gs.GetFillColorSpace())) || (strokes && IsPattern(gs.GetStrokeColorSpace()));
+  if (IsClippingMode(gs.GetTextRenderMode())) {
+    mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_clipped);
+  } else if ((m_options.flatten_pattern_text && has_pattern) || (m_options.flatten_stroked_text && strokes)) {
+    mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_decorated_text);
+  }
+}
+
+void RenderPage::PaintGlyphs(const Matrix2D& device, const Element& text) {
+  const GState& gs = *text.GetGState();
+  const Font& font = gs.GetFont();
+  const bool strokes = IsStrokingMode(gs.GetTextRenderMode());
+  const bool is_plain = !strokes && !mp_flatten_tracker && !IsPattern(gs.GetFillColorSpace());
+  const SpanColor color = is_plain ? PrepareSolidPaint(gs, GState::e_fill) : SpanColor();
+  const GlyphPlacer placer(text, device * text.GetCTM());
+
+  for (CharIterator it = text.GetCharIterator(); it.HasNext(); ++it) {
+    GlyphCache::Glyph& glyph = mp_glyphs->GetCachedGlyph(font, it->char_code);
+    if (glyph.path().points.empty()) continue;
+    const Matrix2D to_device = placer.GetMatrix(*it);
+    const Rect box = TransformRectBBox(to_device, glyph.bounds());
+    if (!strokes && IsCulled(box)) {
+      if (mp_flatten_tracker && Rect().IntersectRect(box, m_z_page_box))
+        mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_clipped);
+    } else if (is_plain && SuitsKeptOutline(box)) {
+      m_placed_glyph.Place(mp_glyphs->GetKeptOutline(glyph, to_device), {to_device.m_h, to_device.m_v},
+                           m_ras.gamma());
+      m_painter.Fill(m_placed_glyph, color);
+    } else {
+      PaintGlyphAsPath(device, text, *it, glyph.path());
+    }
+  }
+}
+
+// The painter cuts a shape only between whole pixels.
+bool RenderPage::SuitsKeptOutline(const Rect& box) const {
+  const Rect& clip = m_clip_stack.box();
+  const IntBox& pixels = m_clip_stack.pixel_box();
+  return box.x2 - box.x1 <= g_max_kept_glyph_size && box.y2 - box.y1 <= g_max_kept_glyph_size &&
+         (box.x1 >= clip.x1 || clip.x1 == pixels.x1) && (box.y1 >= clip.y1 || clip.y1 == pixels.y1) &&
+         (box.x2 <= clip.x2 || clip.x2 == pixels.x2) && (box.y2 <= clip.y2 || clip.y2 == pixels.y2);
+}
+
+void RenderPage::PaintGlyphAsPath(const Matrix2D& device, const Element& text, const CharData& character,
+                                  PathView outline) {
+  // The pen is round in the space of the CTM. And the cached outline may be gone once a pattern has been
+  // drawn.
+  m_glyph_path.Clear();
+  AppendMapped(outline, GlyphPlacer(text, {}).GetMatrix(character), m_glyph_path);
+  const GState& gs = *text.GetGState();
+  PaintPath({.path = {m_glyph_path.operators, m_glyph_path.points},
+             .to_device = device * text.GetCTM(),
+             .fills = IsFillingMode(gs.GetTextRenderMode()),
+             .strokes = IsStrokingMode(gs.GetTextRenderMode()),
+             .is_glyph = true},
+            gs, device);
+}
+
+}  // namespace flx::PDF
