@@ -34,6 +34,7 @@ class ImportObjClonerBase;
 class Indirect;
 class Obj;
 class ObjParser;
+class SaveEdits;
 class SaveRecord;
 class SharedResourceRegistry;
 class SignatureRegistry;
@@ -187,10 +188,13 @@ public:
              const char* header);
   // Whether an update can be appended to the present file.
   bool CanSaveIncrementally() const;
-  // Drops the working entries of fonts that the kit made for this document.
+  // The fonts that the kit made for this document, by their keys. The catalog has them while the document is
+  // open, and no file does. Without `create` null when there are none.
+  Obj* GetLibraryFonts(bool create);
+  // Cuts them down to the codes in use, and drops their working entries. A save passes its edits, so that it
+  // can take this back.
   void FinalizeLibraryFonts();
-  // The catalog has these while the document is open, and no file does.
-  static constexpr const char* s_private_key = "__lumora_private";
+  void FinalizeLibraryFonts(Obj& catalog, SaveEdits& edits);
   // The save under way collects its changes here; null otherwise.
   SaveRecord* GetSaveRecord() const { return mp_save_record; }
 
@@ -224,6 +228,8 @@ private:
   std::list<Obj*> ImportObjHelper(const std::list<Obj*>& objs, ImportObjClonerBase& cloner,
                                   const SDFDoc* src_doc);
   bool IsSecurityChanged() const;
+  // Defined with the fonts.
+  static void CompleteLibraryFonts(const Obj& fonts, SaveEdits& edits);
   void SaveToFile(const UString& path, std::uint32_t flags, ProgressMonitor* progress, const char* header);
   bool SaveAsNewVersion(const UString& path, std::uint32_t flags, ProgressMonitor* progress,
                         const char* header);
@@ -268,6 +274,8 @@ private:
   bool m_locked = false;
   bool m_encrypt_strings = false;
   bool m_hex_strings = false;
+  // A private dictionary that came with the file may hold anything.
+  bool m_made_private_dict = false;
   SaveRecord* mp_save_record = nullptr;
   // Of the save that the present file comes from, if its copy to the user's file failed; otherwise 0.
   std::uint32_t m_last_save_flags = 0;

@@ -17,6 +17,7 @@
 #include "SDF/SecurityHandler.h"
 #include "SDF/SignatureHandler.h"
 #include "SDF/SignatureRegistry.h"
+#include "SDF/Values.h"
 
 namespace flx::SDF {
 
@@ -138,15 +139,13 @@ void SDFDoc::GenerateFileID(std::span<std::uint8_t, 16> id) const { Platform::Fi
 
 // --- Private fonts
 
-Obj* SDFDoc::GetPrivateFonts() {
-  const auto find_or_put = [](Obj* dict, const Name& key) {
-    Obj* const found = dict->FindObj(key);
-    return found ? found : dict->PutDict(key);
-  };
-  return find_or_put(find_or_put(GetRoot(), DocImpl::s_private_key), e_Font);
-}
+Obj* SDFDoc::GetPrivateFont(const char* name) { return FindDict(mp_doc->GetLibraryFonts(false), name); }
 
-Obj* SDFDoc::GetPrivateFont(const char* name) { return GetPrivateFonts()->FindObj(name); }
-void SDFDoc::PutPrivateFont(const char* name, Obj* font) { GetPrivateFonts()->Put(name, font); }
+void SDFDoc::PutPrivateFont(const char* name, Obj* font) {
+  // No file gets the entry, so it is no change of the catalog.
+  const bool was_modified = GetRoot()->IsModified();
+  mp_doc->GetLibraryFonts(true)->Put(name, font);
+  GetRoot()->SetModified(was_modified);
+}
 
 }  // namespace flx::SDF

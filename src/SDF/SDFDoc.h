@@ -129,7 +129,6 @@ public:
 private:
   friend class DocImpl;
   Obj* AddNewObj(std::unique_ptr<Obj> obj);
-  Obj* GetPrivateFonts();
 
   // Set before the implementation is complete, since parsing a file asks its objects for their document. So
   // it must come first.

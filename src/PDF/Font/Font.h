@@ -4,11 +4,19 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "PDF/Font/GlyphOutline.h"
 #include "SDF/SharedResource.h"
 
+namespace flx {
+class UString;
+}
+namespace flx::Filters {
+class Filter;
+class FilterWriter;
+}  // namespace flx::Filters
 namespace flx::SDF {
 class SDFDoc;
 }
@@ -44,6 +52,8 @@ public:
     e_zapf_dingbats,
     e_null
   };
+  // What the codes of a new Type 0 font are: UTF-16 units, or the glyph indices of its program.
+  enum Encoding : int { e_IdentityH, e_Indices };
   // What `GetCmapInfo` reports.
   enum CmapFlags : std::uint32_t {
     e_windows_unicode_cmap = 1,
@@ -54,8 +64,35 @@ public:
   Font() = default;
   // Empty when there is no dictionary. Flaws in it are passed over, unless the document is checked for PDF/A.
   explicit Font(SDF::Obj* font_dict);
-  // Adds a dictionary for the font to the document.
+
+  // --- New fonts in a document, whose exclusive lock the caller holds
+
   static Font CreateStandardType1Font(SDF::SDFDoc& doc, StandardType1Font type, bool embed = false);
+
+  // Until the next save, asking again for the same program gives the same font, whatever the flags. The save,
+  // or an import of the document's pages into another, cuts a font with `subset` down to the codes that were
+  // written with it: make the font anew for further text. Fonts that aren't TrueType are always cut down.
+  //
+  // One byte for each character: in the program's own encoding, and for TrueType mostly in WinAnsiEncoding.
+  static Font CreateType1Font(SDF::SDFDoc& doc, const UString& path, bool embed = true);
+  static Font CreateTrueTypeFont(SDF::SDFDoc& doc, const UString& path, bool embed = true,
+                                 bool subset = true);
+  static Font CreateTrueTypeFont(SDF::SDFDoc& doc, Filters::Filter& input, bool embed = true,
+                                 bool subset = true);
+  static Font CreateTrueTypeFont(SDF::SDFDoc& doc, std::span<const std::uint8_t> bytes, bool embed = true,
+                                 bool subset = true);
+  // Two bytes for each character, the high one first.
+  static Font CreateCIDTrueTypeFont(SDF::SDFDoc& doc, const UString& path, bool embed = true,
+                                    bool subset = true, Encoding encoding = e_IdentityH,
+                                    std::uint32_t collection_index = 0);
+  // With `e_Indices` and embedded: as a subset from bytes, whole from a filter.
+  static Font CreateCIDTrueTypeFont(SDF::SDFDoc& doc, std::span<const std::uint8_t> bytes);
+  static Font CreateCIDTrueTypeFont(SDF::SDFDoc& doc, Filters::Filter& input,
+                                    std::uint32_t collection_index = 0);
+  // With `e_IdentityH`, for any text: each character comes from the installed font that has it and is most
+  // like the one named. The save embeds the glyphs that were used.
+  static Font CreateFromName(SDF::SDFDoc& doc, const char* name, const UString* sample_text = nullptr);
+  static Font CreateFromFont(SDF::SDFDoc& doc, const Font& model, const UString* sample_text = nullptr);
 
   // --- What the font is
 
@@ -158,6 +195,8 @@ public:
   double GetGIDHorzAdvance(std::uint32_t glyph_index) const;
   double GetGIDVertAdvance(std::uint32_t glyph_index) const;
   double GetGIDDescender(std::uint32_t glyph_index) const;
+  // Writes a /CIDToGIDMap for CIDs that are UTF-16 units, and flushes. All zeros without a program.
+  void WriteFontEncodingSimple(Filters::FilterWriter& writer) const;
 
   // --- The substitute for a missing program
 

@@ -16,6 +16,7 @@
 #include "SDF/SharedResource.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/TempFile.h"
+#include "SDF/Values.h"
 #include "SDF/Write/DocWriter.h"
 #include "SDF/Write/FileUpdate.h"
 
@@ -24,6 +25,7 @@ namespace flx::SDF {
 namespace {
 
 constexpr std::uint64_t s_buffer_size = 1 << 18;
+constexpr const char* s_private_key = "__lumora_private";
 
 [[noreturn]] void Fail(const char* function, const std::string& message) {
   throw Common::Exception("false", __LINE__, __FILE__, function, message.c_str());
@@ -82,12 +84,31 @@ std::span<const std::uint8_t> GetSavedBytes(const Filters::MemoryFilter& file, c
 
 bool DocImpl::CanSaveIncrementally() const { return mp_input && !IsSecurityChanged(); }
 
+// --- The fonts of the kit
+
+Obj* DocImpl::GetLibraryFonts(bool create) {
+  if (!m_made_private_dict && !create) return nullptr;
+  Obj& catalog = *GetRoot();
+  Obj* fonts = m_made_private_dict ? FindDict(FindDict(&catalog, s_private_key), e_Font) : nullptr;
+  if (fonts || !create) return fonts;
+  m_made_private_dict = true;
+  return catalog.PutDict(s_private_key)->PutDict(e_Font);
+}
+
 void DocImpl::FinalizeLibraryFonts() {
-  Obj* const root = GetTrailer()->FindObj(e_Root);
-  if (!root || !FindUnloaded(*root, s_private_key)) return;
-  const bool was_modified = root->IsModified();
-  root->Erase(s_private_key);
-  root->SetModified(was_modified);
+  Obj* const catalog = GetTrailer()->FindObj(e_Root);
+  if (!catalog) return;
+  SaveEdits edits(*this);
+  FinalizeLibraryFonts(*catalog, edits);
+  edits.Keep();
+}
+
+void DocImpl::FinalizeLibraryFonts(Obj& catalog, SaveEdits& edits) {
+  if (!FindUnloaded(catalog, s_private_key)) return;
+  if (const Obj* const fonts = GetLibraryFonts(false)) CompleteLibraryFonts(*fonts, edits);
+  const bool was_modified = catalog.IsModified();
+  edits.Erase(catalog, s_private_key);
+  catalog.SetModified(was_modified);
 }
 
 // --- Files

@@ -135,10 +135,7 @@ void DocWriter::PrepareTrailerForSave() {
 }
 
 void DocWriter::PrepareCatalog(Obj& catalog) {
-  if (FindUnloaded(catalog, DocImpl::s_private_key)) {
-    m_edits.Remember(catalog, DocImpl::s_private_key);
-    m_doc.FinalizeLibraryFonts();
-  }
+  m_doc.FinalizeLibraryFonts(catalog, m_edits);
   // They grant rights for a file that nobody changed.
   if (Obj* const preferences = FindDict(catalog, e_ViewerPreferences)) m_edits.Erase(*preferences, e_Rights);
   if (Obj* const permissions = FindDict(catalog, e_Perms)) m_edits.Erase(*permissions, e_UR3);
@@ -350,7 +347,7 @@ void DocWriter::WriteBody() {
     if (!entry || written.is_changed || written.type == Indirect::e_free) continue;
     const bool is_new = has_changes && entry->IsNew();
     if (!m_writes_all && !entry->IsModified() && !is_new && !m_doc.mp_signatures->IsPending(*entry)) continue;
-    if (entry == mp_old_encrypt_dict) {
+    if (entry == mp_old_encrypt_dict || m_edits.IsRetired(entry)) {
       m_record->Free(static_cast<std::uint32_t>(i));
       continue;
     }

@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 #include <memory>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "SDF/Obj.h"
@@ -23,6 +25,10 @@ public:
   void Erase(Obj& dict, const Name& key);
   // An object that the save added.
   void RememberAdded(Indirect& obj) { m_added.push_back(&obj); }
+  // Gives an object the contents of one that the save made for it. What only the old contents lead to and no
+  // file has is retired: it stays out of the file, and is freed in the end.
+  void Replace(Indirect& obj, Indirect& replacement);
+  bool IsRetired(Indirect* obj) const { return m_retired.contains(obj); }
   void Keep();
 
 private:
@@ -37,6 +43,8 @@ private:
   DocImpl& m_doc;
   std::vector<Edit> m_edits;
   std::vector<Indirect*> m_added;
+  std::vector<std::pair<Indirect*, Indirect*>> m_swapped;
+  std::set<Indirect*> m_retired;
 };
 
 }  // namespace flx::SDF
