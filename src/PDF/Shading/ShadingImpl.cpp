@@ -5,6 +5,8 @@
 #include "PDF/Base/ColorPt.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Shading/FunctionShadings.h"
+#include "PDF/Shading/GouraudShading.h"
+#include "PDF/Shading/PatchShading.h"
 #include "SDF/Obj.h"
 
 #define REFUSE(operation) FLX_CHECK(false, operation "() can't be applied to this shading type")
@@ -24,6 +26,14 @@ std::unique_ptr<ShadingImpl> ShadingImpl::Create(SDF::Obj* obj) {
       return std::make_unique<AxialShading>(obj);
     case Shading::e_radial_shading:
       return std::make_unique<RadialShading>(obj);
+    case Shading::e_free_gouraud_shading:
+      return std::make_unique<GouraudShading>(obj, false);
+    case Shading::e_lattice_gouraud_shading:
+      return std::make_unique<GouraudShading>(obj, true);
+    case Shading::e_coons_shading:
+      return std::make_unique<CoonsShading>(obj);
+    case Shading::e_tensor_shading:
+      return std::make_unique<TensorShading>(obj);
     default:
       FLX_CHECK(false, "Unknown shading type.");
   }
@@ -65,5 +75,10 @@ void ShadingImpl::GetCoords(double&, double&, double&, double&, double&, double&
 void ShadingImpl::GetCoords(double&, double&, double&, double&) const { REFUSE("GetCoords"); }
 void ShadingImpl::GetDomain(double&, double&, double&, double&) const { REFUSE("GetDomain"); }
 Common::Matrix2D ShadingImpl::GetMatrix() const { REFUSE("GetMatrix"); }
+GouraudMeshPtr ShadingImpl::GetGouraudMesh() const { REFUSE("GetGouraudMesh"); }
+std::vector<GouraudMeshPtr> ShadingImpl::GetGouraudMeshes(const Common::Matrix2D&, const Rect&, double,
+                                                          bool) const {
+  REFUSE("GetGouraudMeshes");
+}
 
 }  // namespace flx::PDF::Shd

@@ -1,9 +1,11 @@
 #pragma once
 #include <memory>
+#include <vector>
 
 #include "PDF/Shading/Shading.h"
 
 namespace flx::PDF::Shd {
+struct GouraudMesh;
 
 // What the seven types of shadings have in common. `Shading` describes the operations; here, those of single
 // types throw.
@@ -32,6 +34,15 @@ public:
   virtual void GetCoords(double& x0, double& y0, double& x1, double& y1) const;
   virtual void GetDomain(double& x0, double& x1, double& y0, double& y1) const;
   virtual Common::Matrix2D GetMatrix() const;
+
+  // Triangle meshes. The stream is decoded at the first call.
+  virtual std::shared_ptr<const GouraudMesh> GetGouraudMesh() const;
+  // Patch meshes: triangles for each patch that meets the device box `clip`. Their corners lie within
+  // `tolerance` pixels of where they belong. With `fold`, a patch that lies on itself has the right part on
+  // top.
+  virtual std::vector<std::shared_ptr<const GouraudMesh>> GetGouraudMeshes(const Common::Matrix2D& to_device,
+                                                                           const Rect& clip, double tolerance,
+                                                                           bool fold) const;
 
 protected:
   explicit ShadingImpl(SDF::Obj* obj);

@@ -17,12 +17,14 @@
 #include "PDF/Render/PDFAGG/Pixels/PixFmt.h"
 #include "PDF/Render/PDFAGG/RenderOptions.h"
 #include "PDF/Render/PDFAGG/RenderRequest.h"
+#include "PDF/Render/PDFAGG/Spans/ShadingColorCache.h"
 
 namespace flx::PDF {
 class Element;
 class FlattenTracker;
 class FormXObj;
 class PathHinter;
+struct ShadingPaint;
 
 // The engine: draws the elements that a reader delivers. It runs one job at a time, on one thread; only
 // UpdateOutput, Lock and Unlock may come from another.
@@ -194,6 +196,10 @@ private:
   // is a colour of the shading's space, and may be null.
   void RenderShading(const Shading& shading, const Common::Matrix2D& to_device, const ColorPt* background,
                      const Overprint& overprint, ICoverage* shape);
+  void RenderMeshes(const ShadingPaint& paint, ICoverage& coverage, const IntBox& box);
+
+  Rasterizer m_shading_outline;
+  ShadingColorCache m_shading_colors;
 
   // --- Patterns (RenderPattern.cpp)
 
