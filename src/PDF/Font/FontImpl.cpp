@@ -313,8 +313,8 @@ void FontImpl::GetCmapInfo(std::uint32_t& count, std::uint32_t& flags) const {
   count = flags = 0;
   const FontProgram* const program = PeekProgram();
   if (!program) return;
-  count = program->GetInfo().num_charmaps;
-  for (const FT_CharMap map : std::span(program->GetInfo().charmaps, count)) {
+  for (const FT_CharMap map : program->GetOwnCharMaps()) {
+    ++count;
     const bool is_windows = map->platform_id == TT_PLATFORM_MICROSOFT;
     if (is_windows && map->encoding_id == TT_MS_ID_UNICODE_CS) flags |= Font::e_windows_unicode_cmap;
     if (is_windows && map->encoding_id == TT_MS_ID_SYMBOL_CS) flags |= Font::e_windows_symbol_cmap;

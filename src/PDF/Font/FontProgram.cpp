@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include FT_TRUETYPE_TABLES_H
+
 #include "Filters/FilterReader.h"
 #include "SDF/DecodedStreamCache.h"
 #include "SDF/Obj.h"
@@ -86,6 +88,12 @@ bool FontProgram::OpenAnotherFace(std::size_t index) const {
   slot.face = FT::GetGlobalFreeTypeLibrary().OpenMemoryFace(m_bytes);
   if (slot.face) m_face_count.store(index + 1, std::memory_order_release);
   return slot.face != nullptr;
+}
+
+std::vector<FT_CharMap> FontProgram::GetOwnCharMaps() const {
+  std::vector<FT_CharMap> maps(GetInfo().charmaps, GetInfo().charmaps + GetInfo().num_charmaps);
+  if (FT_IS_SFNT(&GetInfo())) std::erase_if(maps, [](FT_CharMap map) { return FT_Get_CMap_Format(map) < 0; });
+  return maps;
 }
 
 std::size_t FontProgram::GetByteSize() const { return m_bytes.capacity() + s_face_size; }

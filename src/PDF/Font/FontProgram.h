@@ -55,6 +55,9 @@ public:
   bool HasGlyph(std::uint32_t glyph_index) const { return glyph_index < GetInfo().num_glyphs; }
   // The index of the character map that FreeType takes for Unicode; -1 for none.
   int GetUnicodeCharMap() const { return m_unicode_char_map; }
+  // Without the one that FreeType makes up from the glyph names of a TrueType program that has none for
+  // Unicode.
+  std::vector<FT_CharMap> GetOwnCharMaps() const;
   std::size_t GetByteSize() const;
 
 private:

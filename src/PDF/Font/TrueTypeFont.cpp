@@ -7,6 +7,7 @@
 #include "Common/Exception.h"
 #include "FontSupport/FontCommon.h"
 #include "PDF/Font/FontProgram.h"
+#include "PDF/Font/GlyphNames.h"
 
 namespace flx::PDF::Fnt {
 
@@ -25,12 +26,12 @@ struct CharMaps {
 };
 
 // Of several maps of one kind, the last counts.
-CharMaps ClassifyCharMaps(const FT_FaceRec& face) {
+CharMaps ClassifyCharMaps(const FontProgram& program) {
   constexpr FT_Long variation_selectors_format = 14;
   CharMaps maps;
-  for (int i = 0; i < face.num_charmaps; ++i) {
-    const FT_CharMap map = face.charmaps[i];
+  for (const FT_CharMap map : program.GetOwnCharMaps()) {
     if (FT_Get_CMap_Format(map) == variation_selectors_format) continue;
+    const int i = FT_Get_Charmap_Index(map);
     if (maps.first.index < 0) maps.first.index = i;
     const bool is_windows = map->platform_id == TT_PLATFORM_MICROSOFT;
     if (map->platform_id == TT_PLATFORM_APPLE_UNICODE ||
@@ -50,8 +51,8 @@ CharMap FirstPresent(std::initializer_list<CharMap> maps) {
   return {};
 }
 
-CharMap ChooseCharMap(const FT_FaceRec& face, bool goes_by_names, EncodingKind base) {
-  const auto [unicode, mac, symbol, first] = ClassifyCharMaps(face);
+CharMap ChooseCharMap(const FontProgram& program, bool goes_by_names, EncodingKind base) {
+  const auto [unicode, mac, symbol, first] = ClassifyCharMaps(program);
   if (!goes_by_names) return FirstPresent({symbol, unicode, mac, first});
   if (base == e_mac_roman_encoding) return FirstPresent({mac, unicode, symbol, first});
   return FirstPresent({unicode, mac, symbol, first});
@@ -60,8 +61,13 @@ CharMap ChooseCharMap(const FT_FaceRec& face, bool goes_by_names, EncodingKind b
 // The glyph that a code's name, which may be null, or its character leads to in the selected map.
 std::uint32_t FindNamedGlyph(FT_Face face, MapKey key, const char* name, char32_t character) {
   if (!name) return 0;
-  if (key == MapKey::unicode)
-    return character ? LookupTrueTypeGlyph(face, character) : FT_Get_Name_Index(face, name);
+  if (key == MapKey::unicode) {
+    // A name such as "a.sc" or "Asmall" has the text of another glyph, which serves only for want of its own.
+    const std::u16string_view listed = GlyphNameToUnicode(name);
+    const bool is_plain = !listed.empty() && listed[0] == character;
+    const std::uint32_t glyph = is_plain ? 0 : FT_Get_Name_Index(face, name);
+    return glyph == 0 && character != 0 ? LookupTrueTypeGlyph(face, character) : glyph;
+  }
   const std::optional<std::uint8_t> mac_code =
       key == MapKey::mac_roman_code ? FindMacRomanCode(name) : std::nullopt;
   return mac_code ? LookupTrueTypeGlyph(face, *mac_code) : 0;
@@ -109,7 +115,7 @@ TrueTypeFont::CodeMap TrueTypeFont::BuildCodeMap() const {
 void TrueTypeFont::FindGlyphs(const FontProgram& program, bool has_encoding, CodeMap& map) const {
   const GlyphNameTable& names = map.encoding.GetNames();
   const CharMap char_map =
-      ChooseCharMap(program.GetInfo(), has_encoding && !HasFlag(e_symbolic), map.encoding.GetBase());
+      ChooseCharMap(program, has_encoding && !HasFlag(e_symbolic), map.encoding.GetBase());
   map.char_map = char_map.index;
   const GlyphNameText text = BuildUnicodeMap(map.encoding);
   if (const FontProgram::Face face = program.Borrow(); face.SelectCharMap(char_map.index)) {

@@ -15,6 +15,19 @@ namespace {
 // The codes from here on have no room in the private use area.
 constexpr std::uint32_t s_private_use_size = 6399;
 
+// Makes a CID font of whatever is there, if need be of the Type 0 font's own entries.
+Font MakeDescendant(Obj* font_dict) {
+  Obj* dict = font_dict->FindObj(SDF::e_DescendantFonts);
+  if (dict && dict->IsArray() && dict->Size() > 0) dict = dict->GetAt(0);
+  if (!dict || !dict->IsDict()) dict = font_dict;
+  const Font::Type type = FontImpl::GetTypeFromSubtype(dict);
+  if (type == Font::e_CIDType0 || type == Font::e_CIDType2) return Font(dict);
+  Font font;
+  static_cast<SDF::SharedResourcePtr&>(font) =
+      SDF::SharedResourcePtr::MakeUnregistered(std::make_unique<CIDType2Font>(dict));
+  return font;
+}
+
 char32_t GetFirstCharacter(const char16_t (&text)[2]) {
   char32_t character = text[0];
   if ((text[0] & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00)
@@ -29,10 +42,10 @@ Type0Font::Type0Font(Obj* font_dict) : FontImpl(font_dict) {
       IsStrict() ? font_dict->Get(SDF::e_Encoding).Value() : font_dict->FindObj(SDF::e_Encoding);
   mp_cmap = encoding ? LoadCMap(encoding) : CMap::CreateFromName("Identity-H");
 
-  Obj* const descendants = font_dict->Get(SDF::e_DescendantFonts).Value();
-  Obj* const descendant = descendants->IsDict() && !IsStrict() ? descendants : descendants->GetAt(0);
-  m_descendant = Font(descendant);
+  m_descendant =
+      IsStrict() ? Font(font_dict->Get(SDF::e_DescendantFonts).Value()->GetAt(0)) : MakeDescendant(font_dict);
   m_descendant.SetHMode(IsHorizontalMode());
+  const Obj* const descendant = m_descendant.GetSDFObj();
   if (IsStrict()) {
     const Obj& info = *descendant->Get(SDF::e_CIDSystemInfo).Value();
     for (const SDF::StdName key : {SDF::e_Registry, SDF::e_Ordering}) info.Get(key).Value()->GetBuffer();

@@ -172,6 +172,9 @@ TEST(TrueTypeFont, FindsGlyphs) {
        plain,
        {.char_maps = {unicode}, .names = {"x", "y", "weird"}},
        3},
+      {"variant", differences("florin.alt"), plain, {.char_maps = {unicode}, .names = {"florin.alt"}}, 1},
+      {"missing variant", differences("florin.alt"), plain, {.char_maps = {unicode}}, 3},
+      {"by code, whatever the names", "", symbolic, {.char_maps = {mac}, .names = {"Adieresis"}}, 5},
       {"no map", "", plain, {.names = {"x", "y", "z", "Adieresis"}}, 4},
       {"last of a name", differences("far"), plain, {301, {{1, 0, {}}}, many_names}, 300},
   };

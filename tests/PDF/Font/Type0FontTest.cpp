@@ -166,8 +166,12 @@ TEST(CIDFontHostile, EndsOnWidthsThatRepeatWithoutEnd) {
   EXPECT_EQ(doc.Add(3, "[" + list + "]").GetFont().GetWidth(60000), 9);
 }
 
-TEST(Type0FontHostile, IsNotItsOwnDescendant) {
-  EXPECT_EQ(GetFailure([] { FontDoc("/Subtype /Type0 /DescendantFonts [2 0 R]").GetFont(); }), "Bad font");
+TEST(Type0FontHostile, AlwaysHasACIDFontBelowIt) {
+  for (const std::string descendants : {"[2 0 R]", "[null]", "[]", "null", "[<< /Subtype /Type1 >>]"})
+    EXPECT_EQ(FontDoc("/Subtype /Type0 /DescendantFonts " + descendants).GetFont().GetWidth(300), 1000)
+        << descendants;
+  const std::string own_descendant = "/Subtype /Type0 /Encoding /Identity-H /DescendantFonts [2 0 R]";
+  EXPECT_EQ(GetFailure([&] { FontDoc(own_descendant, 1).GetFont(); }), "Bad font");
 }
 
 }  // namespace
