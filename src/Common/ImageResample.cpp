@@ -6,6 +6,7 @@
 
 #include "Common/Exception.h"
 #include "Common/PixPtr.h"
+#include "Common/Samples.h"
 
 namespace flx::Common {
 namespace {
@@ -32,32 +33,6 @@ bool IsReadable(const Raster& image, std::span<const std::uint8_t> src, std::uin
 double GetFactor(std::uint32_t length, double scale) {
   constexpr double min_length = 5;
   return length * scale >= min_length ? scale : std::min(min_length / length, 1.0);
-}
-
-// Where a sample of up to 8 bits stands in a row.
-struct BitPlace {
-  BitPlace(std::uint64_t index, std::uint32_t bpc)
-      : byte(index * bpc / 8), shift(static_cast<unsigned>(8 - bpc - index * bpc % 8)) {}
-
-  std::uint64_t byte;
-  unsigned shift;
-};
-
-std::uint32_t ReadSample(const std::uint8_t* row, std::uint64_t index, std::uint32_t bpc) {
-  if (bpc == 16) return std::uint32_t{row[2 * index]} << 8 | row[2 * index + 1];
-  const BitPlace place(index, bpc);
-  return row[place.byte] >> place.shift & ((1U << bpc) - 1);
-}
-
-// Into zeros.
-void WriteSample(std::uint8_t* row, std::uint64_t index, std::uint32_t bpc, std::uint32_t sample) {
-  if (bpc == 16) {
-    row[2 * index] = static_cast<std::uint8_t>(sample >> 8);
-    row[2 * index + 1] = static_cast<std::uint8_t>(sample);
-  } else {
-    const BitPlace place(index, bpc);
-    row[place.byte] |= static_cast<std::uint8_t>(sample << place.shift);
-  }
 }
 
 // A plane's words hold their first pixel in the highest bits.

@@ -17,8 +17,6 @@ namespace flx::Img {
 
 namespace {
 
-using namespace std::string_view_literals;
-
 template <class Importer, class... Arguments>
 std::unique_ptr<Image> Import(const char* message, const FileBytes& file, Arguments... arguments) {
   std::unique_ptr<Image> result = std::make_unique<Importer>(file, arguments...);
@@ -50,8 +48,7 @@ std::unique_ptr<Image> Image::Create(std::unique_ptr<Filters::Filter> input, Fil
   if (text.starts_with("GIF")) return Import<GIFImage>("Failed to embed GIF image\n", read_file());
   if (text.starts_with("II\xBC"))
     return Import<HDPhotoImage>("Failed to embed HDPhoto image\n", read_file(), icc_profile);
-  if (text.starts_with("MM\0*"sv) || text.starts_with("II*\0"sv))
-    return Import<TIFFImage>("Failed to embed TIFF image\n", read_file());
+  if (TIFFImage::IsSignature(text)) return Import<TIFFImage>("Failed to embed TIFF image\n", read_file());
   if (text.starts_with("BM")) return Import<BMPImage>("Failed to embed BMP image\n", read_file());
   return nullptr;
 }

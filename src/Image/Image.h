@@ -50,7 +50,7 @@ public:
   // With the alpha. 0 for JPEG 2000.
   std::uint16_t m_comp_num = 0;
   Color m_color = e_unknown;
-  // Red, green and blue of each entry, and its alpha when there is one.
+  // Red, green and blue of each entry, and its alpha when there is one and it is no sample.
   std::vector<std::uint8_t> m_palette;
   // The samples of the transparent colour.
   std::vector<std::uint16_t> m_color_key;

@@ -1,11 +1,57 @@
 #include "Image/JPEG2000Image.h"
 
+#include <algorithm>
+#include <string_view>
 #include <utility>
 
 #include "Common/Exception.h"
 #include "Filters/Raster/JPXDecode.h"
 
 namespace flx::Img {
+
+namespace {
+
+using Bytes = std::span<const std::uint8_t>;
+
+// 0 beyond the end.
+std::uint32_t ReadNumber(Bytes bytes, std::size_t offset, std::size_t size) {
+  std::uint32_t number = 0;
+  for (std::size_t i = offset; i < offset + size; ++i)
+    number = number << 8 | (i < bytes.size() ? bytes[i] : 0);
+  return number;
+}
+
+// The contents of the first box of this type; empty when there is none.
+Bytes FindBox(Bytes boxes, std::string_view type) {
+  for (std::size_t size; (size = ReadNumber(boxes, 0, 4)) >= 8 && size <= boxes.size();
+       boxes = boxes.subspan(size)) {
+    if (std::equal(type.begin(), type.end(), boxes.begin() + 4)) return boxes.subspan(8, size - 8);
+  }
+  return {};
+}
+
+bool HasOpacityChannel(Bytes definitions) {
+  constexpr std::uint32_t opacity = 1, premultiplied_opacity = 2;
+  for (std::size_t entry = 2; entry + 6 <= definitions.size(); entry += 6) {
+    const std::uint32_t type = ReadNumber(definitions, entry + 2, 2);
+    if (type == opacity || type == premultiplied_opacity) return true;
+  }
+  return false;
+}
+
+// Four components may be CMYK, or RGB with alpha.
+std::uint32_t CountColors(Bytes file, std::uint32_t component_count) {
+  constexpr std::uint32_t enumerated = 1, srgb = 16, gray = 17, sycc = 18;
+  const Bytes header = FindBox(file, "jp2h");
+  if (!FindBox(header, "pclr").empty()) return component_count;
+  const Bytes color = FindBox(header, "colr");
+  const std::uint32_t space = ReadNumber(color, 0, 1) == enumerated ? ReadNumber(color, 3, 4) : 0;
+  if ((space == srgb || space == sycc) && component_count == 4) return 3;
+  if (space == gray && component_count == 2) return 1;
+  return component_count - (HasOpacityChannel(FindBox(header, "cdef")) ? 1 : 0);
+}
+
+}  // namespace
 
 JPEG2000Image::JPEG2000Image(FileBytes file) {
   m_file = std::move(file);
@@ -14,11 +60,13 @@ JPEG2000Image::JPEG2000Image(FileBytes file) {
   const bool ok = Filters::JPXGetImageInfo(input, m_width, m_height, component_count, bit_depth);
   FLX_CHECK(ok, "JPEG2000: failed to get image parameters");
   m_bits_per_comp = static_cast<std::uint16_t>(bit_depth);
-  if (component_count == 1) {
+  const std::uint32_t color_count = CountColors(*m_file, component_count);
+  m_has_alpha = color_count < component_count;
+  if (color_count == 1) {
     m_color = e_gray;
-  } else if (component_count == 3) {
+  } else if (color_count == 3) {
     m_color = e_rgb;
-  } else if (component_count == 4) {
+  } else if (color_count == 4) {
     m_color = e_cmyk;
   }
 }

@@ -188,11 +188,32 @@ void ConvertPaletteImage(TIFF* image, PixelBuffer& pixels) {
 
 }  // namespace
 
+bool TIFFImage::IsSignature(std::string_view start) {
+  using namespace std::string_view_literals;
+  return start.starts_with("MM\0*"sv) || start.starts_with("II*\0"sv);
+}
+
 TIFFImage::TIFFImage(FileBytes file) {
   m_file = std::move(file);
   TiffMemorySource source{m_file->data(), 0, m_file->size(), nullptr};
   const TIFFHandle image = OpenTIFF(source);
   TIFF2Image(image.get());
+}
+
+void TIFFImage::ForEachPage(const FileBytes& file, const std::function<void(const Image& page)>& visit) {
+  TiffMemorySource source{file->data(), 0, file->size(), nullptr};
+  const TIFFHandle image = OpenTIFF(source);
+  while (true) {
+    std::uint16_t photometric = 0;
+    if (!TIFFGetField(image.get(), TIFFTAG_PHOTOMETRIC, &photometric))
+      FLX_CHECK(false, "Failed to get photometric interpretation\n");
+    TIFFImage page;
+    page.TIFF2Image(image.get());
+    visit(page);
+    if (TIFFLastDirectory(image.get())) return;
+    // A file that was cut off has lost pages, which the user must learn.
+    if (!TIFFReadDirectory(image.get())) FLX_CHECK(false, "Corrupt TIFF image\n");
+  }
 }
 
 void TIFFImage::TIFF2Image(TIFF* image) {

@@ -53,6 +53,15 @@ struct FileStructure {
   bool repaired = false;
 };
 
+// Images that wait for the save to be compressed; see PDF/Image/ImageQueue.h.
+class IImageQueue {
+public:
+  virtual ~IImageQueue() = default;
+  virtual void Compress() = 0;
+  // The target of an indirect object goes away.
+  virtual void Forget(const Obj& obj) = 0;
+};
+
 // The state behind a document.
 //
 // Locks are taken in this order: document lock, global resource mutex, object mutex, table mutex.
@@ -195,6 +204,14 @@ public:
   // can take this back.
   void FinalizeLibraryFonts();
   void FinalizeLibraryFonts(Obj& catalog, SaveEdits& edits);
+  // Null until an image is queued.
+  std::unique_ptr<IImageQueue>& GetImageQueue() { return mp_image_queue; }
+  // Gives the queued images their final form, which stays also when the save fails.
+  void CompressJBIG2Images() {
+    if (mp_image_queue) mp_image_queue->Compress();
+  }
+  // The catalog has these while the document is open, and no file does.
+  static constexpr const char* s_private_key = "__lumora_private";
   // The save under way collects its changes here; null otherwise.
   SaveRecord* GetSaveRecord() const { return mp_save_record; }
 
@@ -266,6 +283,7 @@ private:
   std::unique_ptr<SharedResourceRegistry> mp_shared_resources;
   std::unique_ptr<DecodedStreamCache> mp_decoded_streams;
   std::unique_ptr<SignatureRegistry> mp_signatures;
+  std::unique_ptr<IImageQueue> mp_image_queue;
   std::unique_ptr<PDF::PageTreeCache> mp_page_tree_cache;
   std::unique_ptr<PDF::OutlineLoops> mp_outline_loops;
 

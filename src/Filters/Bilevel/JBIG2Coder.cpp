@@ -213,19 +213,15 @@ std::optional<std::int64_t> Coder::ReadArithmetic(std::array<std::uint8_t, 512>&
   std::uint32_t before = 1;
   const auto read = [&] {
     const std::uint32_t bit = m_arithmetic.Decode(contexts[before]);
-    before = before < 256 ? before << 1 | bit : ((before << 1 | bit) & 511) | 256;
+    before = GetNextNumberContext(before, bit);
     return bit;
   };
-  constexpr struct {
-    int bits;
-    std::int64_t first;
-  } ranges[] = {{2, 0}, {4, 4}, {6, 20}, {8, 84}, {12, 340}, {32, 4436}};
   const bool negative = read() != 0;
   int range = 0;
   while (range < 5 && read() != 0) ++range;
   std::int64_t value = 0;
-  for (int i = 0; i < ranges[range].bits; ++i) value = value << 1 | read();
-  value += ranges[range].first;
+  for (int i = 0; i < number_ranges[range].bits; ++i) value = value << 1 | read();
+  value += number_ranges[range].first;
   if (!negative) return value;
   if (value == 0) return std::nullopt;
   return -value;

@@ -83,6 +83,18 @@ private:
   std::uint8_t m_last = 0;
 };
 
+// How numbers are coded arithmetically (T.88, A.2): a sign, a 1 for each range that is passed over, and the
+// offset in the range. The bits so far, from a 1 on, are the context of the next.
+struct NumberRange {
+  int bits;
+  std::int64_t first;
+};
+inline constexpr std::array<NumberRange, 6> number_ranges = {
+    {{2, 0}, {4, 4}, {6, 20}, {8, 84}, {12, 340}, {32, 4436}}};
+constexpr std::uint32_t GetNextNumberContext(std::uint32_t before, std::uint32_t bit) {
+  return before < 256 ? before << 1 | bit : ((before << 1 | bit) & 511) | 256;
+}
+
 // A prefix code for numbers (T.88, Annex B).
 class HuffmanTable {
 public:

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "Common/Exception.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
@@ -108,6 +109,19 @@ void ElementBuilderImpl::GetStartPoint(double& x, double& y) const {
   const Common::Point point = IsTextType() ? m_text.run_start : m_subpath_start;
   x = point.x;
   y = point.y;
+}
+
+bool ElementBuilderImpl::SetXObject(SDF::Obj* xobject) {
+  FLX_CHECK(xobject && (m_element_type == e_image || m_element_type == e_form), "Bad xobj");
+  m_element_type = e_null;
+  m_ready = false;
+  mp_xobject = nullptr;
+  return InitXObjectElement(xobject, true);
+}
+
+const FormXObj* ElementBuilderImpl::GetFormXObj() const {
+  FLX_CHECK(m_element_type == e_form, "Not an e_form");
+  return &m_form;
 }
 
 void ElementBuilderImpl::BeginMarkedContent(SDF::OwnedValue tag, SDF::OwnedValue properties,

@@ -44,19 +44,6 @@ bool ElementBuilderImpl::InitXObjectElement(SDF::Obj* xobject, bool repair) {
   return false;
 }
 
-bool ElementBuilderImpl::SetXObject(SDF::Obj* xobject) {
-  FLX_CHECK(xobject && (m_element_type == e_image || m_element_type == e_form), "Bad xobj");
-  m_element_type = e_null;
-  m_ready = false;
-  mp_xobject = nullptr;
-  return InitXObjectElement(xobject, true);
-}
-
-const FormXObj* ElementBuilderImpl::GetFormXObj() const {
-  FLX_CHECK(m_element_type == e_form, "Not an e_form");
-  return &m_form;
-}
-
 void ElementBuilderImpl::InitShadingElement(SDF::Obj* shading) {
   FLX_CHECK(shading, "Bad xobj");
   mp_xobject = shading;

@@ -349,6 +349,7 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
   const SDFDoc* const src_doc = pages.front().GetSDFObj()->GetDoc();
   const SDFDoc* const mp_sdf_doc = &doc;
   FLX_CHECK(mp_sdf_doc != src_doc, "Same doc");
+  src_doc->GetImpl().CompressJBIG2Images();
   src_doc->GetImpl().FinalizeLibraryFonts();
 
   // Pages first, then the resources that they inherit.

@@ -1,14 +1,28 @@
 #include "PDF/Image/Image.h"
 
+#include <algorithm>
 #include <cmath>
 #include <string_view>
 #include <utility>
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "Common/PixPtr.h"
+#include "Filters/FilterReader.h"
+#include "Filters/IO/ExtBufInputFilter.h"
+#include "Filters/IO/StdFile.h"
 #include "Filters/Raster/JPXDecode.h"
+#include "Filters/RowMaker.h"
+#include "Image/TIFFImage.h"
+#include "PDF/Color/ColorSpaceImpl.h"
 #include "PDF/Color/RenderingIntent.h"
+#include "PDF/Image/ExportRaster.h"
+#include "PDF/Image/ImageEncoding.h"
+#include "PDF/Image/ImageImport.h"
 #include "SDF/Obj.h"
+#include "SDF/Ownership.h"
+#include "SDF/Read/FileStream.h"
+#include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {
@@ -35,7 +49,181 @@ bool GetFlag(const SDF::Obj* dict, SDF::StdName key) {
   return flag && flag->IsBool() && flag->GetBool();
 }
 
+void PutImageColorSpace(SDF::SDFDoc& doc, const ColorSpace& cs, SDF::Obj& dict) {
+  // Unlike the handle, the implementation has an object for the device spaces too: their name.
+  SDF::Obj* const obj = cs.Impl().GetSDFObj();
+  if (!obj->GetDoc()) {
+    dict.PutClone(SDF::e_ColorSpace, obj);
+  } else {
+    SDF::PutValue(dict, SDF::e_ColorSpace, obj->GetDoc() == &doc ? obj : doc.ImportObj(obj, true));
+  }
+}
+
+void PutImageEntries(SDF::SDFDoc& doc, const ImageFormat& format, SDF::Obj& stream) {
+  stream.PutName(SDF::e_Type, SDF::e_XObject);
+  stream.PutName(SDF::e_Subtype, SDF::e_Image);
+  stream.PutNumber(SDF::e_Width, format.width);
+  stream.PutNumber(SDF::e_Height, format.height);
+  stream.PutNumber(SDF::e_BitsPerComponent, format.bits_per_component);
+  PutImageColorSpace(doc, format.color_space, stream);
+}
+
+void PutInputFilter(ImageInputFilter filter, const ImageFormat& format, SDF::Obj& stream) {
+  constexpr const char* names[] = {nullptr,          "DCTDecode",      "JPXDecode",     "FlateDecode",
+                                   "CCITTFaxDecode", "CCITTFaxDecode", "ASCIIHexDecode"};
+  const auto index = static_cast<std::size_t>(filter);
+  if (index == 0 || index >= std::size(names)) return;
+  stream.PutName(SDF::e_Filter, names[index]);
+  if (filter != ImageInputFilter::e_ccitt_g3 && filter != ImageInputFilter::e_ccitt_g4) return;
+  SDF::Obj* const parameters = stream.PutDict(SDF::e_DecodeParms);
+  parameters->PutNumber("K", filter == ImageInputFilter::e_ccitt_g3 ? 0 : -1);
+  parameters->PutNumber("Columns", format.width);
+  parameters->PutNumber("Rows", format.height);
+  parameters->PutBool("EndOfBlock", false);
+}
+
+// A reader of the caller's bytes.
+class BytesReader : public Filters::FilterReader {
+public:
+  explicit BytesReader(std::span<const std::uint8_t> bytes) : m_filter(bytes) { mp_filter = &m_filter; }
+
+private:
+  Filters::ExtBufInputFilter m_filter;
+};
+
+std::unique_ptr<Filters::Filter> OpenFile(const UString& path) {
+  return std::make_unique<Filters::StdFile>(path, Filters::StdFile::e_read_mode);
+}
+
 }  // namespace
+
+SDF::Obj* IMPL_FLX_ImageCreate(SDF::SDFDoc& doc, Filters::FilterReader& samples, int width, int height,
+                               int bpc, const ColorSpace& cs, const SDF::Obj* hints) {
+  FLX_CHECK(width>0 && bpc>0, "Invalid Arguments");
+  FLX_CHECK(height >= 0, "Invalid Arguments");
+  const ImageFormat format{width, height, bpc, cs};
+  SDF::Obj* const stream = EncodeImageSamples(doc, samples, format, hints);
+  PutImageEntries(doc, format, *stream);
+  return stream;
+}
+
+Image Image::Create(SDF::SDFDoc& doc, Filters::FilterReader& samples, int width, int height, int bpc,
+                    const ColorSpace& cs, const SDF::Obj* hints) {
+  return Image(IMPL_FLX_ImageCreate(doc, samples, width, height, bpc, cs, hints));
+}
+
+Image Image::Create(SDF::SDFDoc& doc, std::span<const std::uint8_t> samples, int width, int height, int bpc,
+                    const ColorSpace& cs, const SDF::Obj* hints) {
+  BytesReader reader(samples);
+  return Create(doc, reader, width, height, bpc, cs, hints);
+}
+
+Image Image::Create(SDF::SDFDoc& doc, std::span<const std::uint8_t> samples, int width, int height,
+                    int stride, int bpc, const ColorSpace& cs, const SDF::Obj* hints) {
+  const double row_size = std::ceil(1.0 * width * cs.GetComponentNum() * bpc / 8);
+  const bool has_rows =
+      height <= 0 || (height - 1.0) * stride + row_size <= static_cast<double>(samples.size());
+  FLX_CHECK(row_size > 0 && stride >= row_size && has_rows, "Invalid Arguments");
+  const auto rows = Filters::MakeRows("StrideFilter", static_cast<std::uint64_t>(row_size),
+                                      std::max(height, 0), [=](std::uint64_t y, std::span<std::uint8_t> row) {
+                                        std::copy_n(&samples[y * stride], row.size(), row.begin());
+                                      });
+  Filters::FilterReader reader(*rows);
+  return Create(doc, reader, width, height, bpc, cs, hints);
+}
+
+Image Image::CreateGrayImage(SDF::SDFDoc& doc, std::span<const std::uint8_t> samples, int width, int height,
+                             int bpc, const SDF::Obj* hints) {
+  return Create(doc, samples, width, height, bpc, ColorSpace::CreateDeviceGray(), hints);
+}
+
+Image Image::CreateImageMask(SDF::SDFDoc& doc, Filters::FilterReader& samples, int width, int height,
+                             const SDF::Obj* hints) {
+  Image mask = Create(doc, samples, width, height, 1, ColorSpace::CreateDeviceGray(), hints);
+  mask.mp_obj->PutBool(SDF::e_ImageMask, true);
+  mask.mp_obj->Erase(SDF::e_ColorSpace);
+  return mask;
+}
+
+Image Image::CreateImageMask(SDF::SDFDoc& doc, std::span<const std::uint8_t> samples, int width, int height,
+                             const SDF::Obj* hints) {
+  BytesReader reader(samples);
+  return CreateImageMask(doc, reader, width, height, hints);
+}
+
+Image Image::Create(SDF::SDFDoc& doc, Filters::FilterReader& data, int width, int height, int bpc,
+                    const ColorSpace& cs, ImageInputFilter filter) {
+  // An empty handle throws, before anything is written.
+  cs.GetType();
+  const ImageFormat format{width, height, bpc, cs};
+  SDF::Obj* const stream = SDF::FileStream::CreateIndirectStream(doc.GetImpl(), data, nullptr);
+  PutInputFilter(filter, format, *stream);
+  PutImageEntries(doc, format, *stream);
+  return Image(stream);
+}
+
+Image Image::Create(SDF::SDFDoc& doc, std::span<const std::uint8_t> data, int width, int height, int bpc,
+                    const ColorSpace& cs, ImageInputFilter filter) {
+  BytesReader reader(data);
+  return Create(doc, reader, width, height, bpc, cs, filter);
+}
+
+Image Image::Create(SDF::SDFDoc& doc, const UString& path, const SDF::Obj* hints) {
+  return Create(doc, OpenFile(path), hints);
+}
+
+Image Image::Create(SDF::SDFDoc& doc, std::span<const std::uint8_t> file, const SDF::Obj* hints) {
+  return Create(doc, std::make_unique<Filters::ExtBufInputFilter>(file), hints);
+}
+
+Image Image::Create(SDF::SDFDoc& doc, std::unique_ptr<Filters::Filter> flt, const SDF::Obj* hints) {
+  FLX_CHECK(flt, "Invalid Arguments");
+  FLX_CHECK(flt->Size(), "Corrupt Image: Input file is 0 bytes.");
+  if (const std::unique_ptr<Img::Image> raster = Img::Image::Create(std::move(flt)))
+    return CreateFromRasterImage(doc, *raster, hints);
+  FLX_CHECK(false, "The image format is not directly supported on this platform.");
+}
+
+Image Image::CreateFromFilter(SDF::SDFDoc& doc, std::unique_ptr<Filters::Filter> file,
+                              const SDF::Obj* hints) {
+  return Create(doc, std::move(file), hints);
+}
+
+std::vector<Image> Image::CreateImagesFromMultipageTIFF(SDF::SDFDoc& doc, const UString& path,
+                                                        const SDF::Obj* hints) {
+  std::unique_ptr<Filters::Filter> flt = OpenFile(path);
+  FLX_CHECK(flt->Size() > 8, "filter does not contain enough image data");
+  if (!Img::TIFFImage::IsSignature({reinterpret_cast<const char*>(flt->Begin()), 4})) return {};
+  return ImportMultipageTIFF(doc, std::move(flt), hints);
+}
+
+void Image::SetMask(const Image& image_mask) {
+  FLX_CHECK(!IsImageMask() && image_mask.IsImageMask(), "Bad params");
+  SDF::PutValue(*mp_obj, SDF::e_Mask, image_mask.mp_obj);
+}
+
+void Image::SetMask(const SDF::Obj* mask) {
+  FLX_CHECK(mask, "Bad params");
+  FLX_CHECK(!IsImageMask() && mask->IsArray(), "Bad params");
+  mp_obj->PutClone(SDF::e_Mask, mask);
+}
+
+void Image::SetSoftMask(const Image& soft_mask) {
+  FLX_CHECK(!IsImageMask(), "Bad params");
+  SDF::PutValue(*mp_obj, SDF::e_SMask, &SDF::Require(soft_mask.mp_obj));
+}
+
+void Image::ConvertSoftMaskToMask(SDF::Obj* soft_mask) {
+  const ExportRaster raster = ExportRaster::FromMask(&SDF::Require(soft_mask));
+  Img::PixelBuffer alphas;
+  const bool has_memory = alphas.Allocate(std::int64_t{raster.width} * raster.height);
+  FLX_CHECK(has_memory, "Invalid Arguments");
+  Filters::FilterReader(*raster.data).Read(alphas.Bytes());
+  const std::vector<std::uint8_t> bits = Common::DitherToBits(alphas.Bytes(), raster.width, raster.height);
+  const Image mask = CreateImageMask(*mp_obj->GetDoc(), bits, raster.width, raster.height);
+  mp_obj->Erase(SDF::e_SMask);
+  mp_obj->Put(SDF::e_Mask, mask.mp_obj);
+}
 
 bool Image::IsValid() const {
   if (!SDF::Exists(mp_obj) || !mp_obj->IsStream()) return false;

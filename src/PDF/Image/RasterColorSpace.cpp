@@ -83,7 +83,8 @@ ColorSpace CreateRasterColorSpace(SDF::SDFDoc& doc, const Img::Image& image) {
     case Img::Image::e_cmyk:
       return ColorSpace::CreateDeviceCMYK();
     case Img::Image::e_indexed:
-      return CreateIndexed(doc, image.m_palette, image.m_has_alpha);
+      // A second sample is the alpha, and the palette has none then.
+      return CreateIndexed(doc, image.m_palette, image.m_has_alpha && image.m_comp_num != 2);
     case separate_colorants:
       return CreateDeviceN(doc, component_count);
     case Img::Image::e_icc:

@@ -71,4 +71,16 @@ void BGRAToRGBRows(std::uint8_t* pixels, std::size_t width, std::size_t height) 
   }
 }
 
+void UnpremultiplyBGRAToRGBA(std::uint8_t* pixels, std::size_t height, std::size_t row_size) {
+  for (std::size_t y = 0; y < height; ++y) {
+    for (std::size_t x = 0; x < row_size / 4; ++x) {
+      std::uint8_t* const pixel = pixels + y * row_size + 4 * x;
+      const int alpha = pixel[3];
+      std::swap(pixel[0], pixel[2]);
+      if (alpha == 255) continue;
+      for (int i = 0; i < 3; ++i) pixel[i] = alpha == 0 ? 0 : std::min(255, pixel[i] * 255 / alpha);
+    }
+  }
+}
+
 }  // namespace flx::PDF

@@ -19,4 +19,7 @@ void LuminosityToRGBAlphaRows(std::vector<std::uint8_t>& pixels, std::size_t wid
 // Red, green and blue bytes, in rows of a multiple of 4 bytes.
 void BGRAToRGBRows(std::uint8_t* pixels, std::size_t width, std::size_t height);
 
+// Red, green, blue and alpha bytes, with the colours no longer multiplied by the alpha.
+void UnpremultiplyBGRAToRGBA(std::uint8_t* pixels, std::size_t height, std::size_t row_size);
+
 }  // namespace flx::PDF

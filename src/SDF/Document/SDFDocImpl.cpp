@@ -400,7 +400,10 @@ void DocImpl::FreeObj(Indirect* entry) {
 
 void DocImpl::ForgetObj(Indirect* entry) {
   m_xref.ForgetShared(entry);
-  if (Obj* const target = entry->GetTarget()) mp_signatures->RemoveSignatureDict(target);
+  Obj* const target = entry->GetTarget();
+  if (!target) return;
+  mp_signatures->RemoveSignatureDict(target);
+  if (mp_image_queue) mp_image_queue->Forget(*target);
 }
 
 void DocImpl::LoadObj(Indirect& obj) {

@@ -3,6 +3,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "Common/Samples.h"
 #include "Filters/Bilevel/CCITTFaxDecode.h"
 #include "Filters/Bilevel/JBIG2Decode.h"
 #include "Filters/Codecs/ASCIIDecode.h"
@@ -13,6 +14,7 @@
 #include "Filters/FilterReader.h"
 #include "Filters/Raster/DCTDecode.h"
 #include "Filters/Raster/JPXDecode.h"
+#include "Filters/RowMaker.h"
 #include "Image/PNGImage.h"
 #include "PDF/Image/Image.h"
 #include "SDF/Read/FileStream.h"
@@ -78,6 +80,27 @@ std::unique_ptr<Filter> CreateJPXDecoder(std::unique_ptr<Filter> input, const Ob
                                               has_decode_array, is_premultiplied);
 }
 
+// A palette only makes the file smaller: the image's samples are RGB.
+std::unique_ptr<Filter> CreatePNGDecoder(Filter& input) {
+  Filters::FilterReader file_reader(input);
+  const auto image = std::make_shared<const Img::PNGImage>(Img::ReadFilterToBuffer(file_reader));
+  FLX_CHECK(image->IsValid(), "Failed to embed PNG image");
+  if (image->m_color != Img::Image::e_indexed) return image->GetImageData();
+
+  std::vector<std::uint8_t> indexes;
+  Filters::FilterReader(*image->GetImageData()).ReadAll(indexes);
+  auto look_up = [image, indexes = std::move(indexes)](std::uint64_t y, std::span<std::uint8_t> row) {
+    const std::uint8_t* const in = &indexes[indexes.size() / image->m_height * y];
+    const std::size_t entry_size = image->m_has_alpha ? 4 : 3;
+    for (std::size_t x = 0; x < image->m_width; ++x) {
+      const std::size_t entry = Common::ReadSample(in, x, image->m_bits_per_comp) * entry_size;
+      if (entry < image->m_palette.size()) std::copy_n(&image->m_palette[entry], 3, &row[3 * x]);
+    }
+  };
+  return Filters::MakeRows("PNGDecode", std::uint64_t{3} * image->m_width, image->m_height,
+                           std::move(look_up));
+}
+
 }  // namespace
 
 std::unique_ptr<Filter> StreamCreatePredictorFilter(const Obj& params, std::unique_ptr<Filter> input) {
@@ -120,12 +143,7 @@ std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* par
   if (filter_name == "JBIG2Decode") return CreateJBIG2Decoder(dict, std::move(input), stream);
   if (filter_name == "JPXDecode") return CreateJPXDecoder(std::move(input), stream);
   // Our own: whole PNG files, kept while a document is being made.
-  if (filter_name == "PNGCompress") {
-    Filters::FilterReader reader(*input);
-    const Img::PNGImage image(Img::ReadFilterToBuffer(reader));
-    FLX_CHECK(image.IsValid(), "Failed to embed PNG image");
-    return image.GetImageData();
-  }
+  if (filter_name == "PNGCompress") return CreatePNGDecoder(*input);
   // The stream has chosen the cipher already, when it opened its data.
   if (filter_name == "Crypt") return input;
   FLX_CHECK(false, "Unknown filter");

@@ -94,6 +94,7 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
   FLX_CHECK(m_is_copy || m_incremental || !wants_update, "The changes can't be appended to the present file");
   doc.m_xref.Merge();
   if (m_is_copy) return;
+  doc.CompressJBIG2Images();
   doc.m_hex_strings = (flags & SaveHexStrings) != 0;
   doc.mp_signatures->BeginSave(m_incremental);
   PrepareTrailerForSave();

@@ -1,0 +1,20 @@
+#pragma once
+#include "PDF/Color/ColorSpace.h"
+
+namespace flx::Filters {
+class FilterReader;
+}
+
+namespace flx::PDF {
+
+struct ImageFormat {
+  int width, height, bits_per_component;
+  const ColorSpace& color_space;
+};
+
+// Adds a stream of the samples to the document, compressed as the hints say (see Image). Of its dictionary
+// only what describes the data is there.
+SDF::Obj* EncodeImageSamples(SDF::SDFDoc& doc, Filters::FilterReader& samples, const ImageFormat& format,
+                             const SDF::Obj* hints);
+
+}  // namespace flx::PDF

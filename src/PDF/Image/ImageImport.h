@@ -1,0 +1,21 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "PDF/Image/Image.h"
+
+namespace flx::Img {
+class Image;
+}
+
+namespace flx::PDF {
+
+// Adds an image file that was read to the document: its transparency as a soft mask, its resolution as /HRes
+// and /VRes. Without hints, decoded samples are compressed without loss.
+Image CreateFromRasterImage(SDF::SDFDoc& doc, const Img::Image& raster, const SDF::Obj* hints);
+
+// The same for each page of a TIFF file. When a page throws, those before it stay in the document.
+std::vector<Image> ImportMultipageTIFF(SDF::SDFDoc& doc, std::unique_ptr<Filters::Filter> file,
+                                       const SDF::Obj* hints = nullptr);
+
+}  // namespace flx::PDF
