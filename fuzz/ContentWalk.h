@@ -1,0 +1,63 @@
+#pragma once
+#include <cstddef>
+
+#include "Common/Exception.h"
+#include "PDF/Content/Element.h"
+#include "PDF/Content/IElementReader.h"
+
+namespace flx::PDF {
+
+// Reads content with every form, soft mask, pattern and glyph in it.
+class ContentWalk {
+public:
+  // Nested content multiplies, so the walk ends after this many elements.
+  ContentWalk(IElementReader& reader, std::size_t max_elements, ContentErrorHandler on_error)
+      : m_reader(reader), m_elements_left(max_elements), m_on_error(std::move(on_error)) {}
+
+  // Reads the rest of the reader's level, and ends it.
+  void ReadLevel() {
+    while (m_elements_left > 0) {
+      Element* const element = NextSkippingErrors(m_reader, m_on_error);
+      if (!element) break;
+      --m_elements_left;
+      try {
+        Visit(*element);
+      } catch (const Common::Exception& error) {
+        m_on_error(error);
+      }
+    }
+    m_reader.End();
+  }
+
+private:
+  void Visit(Element& element) {
+    Rect box;
+    if (!element.GetBBox(box) && element.GetType() != Element::e_form) return;
+    const GState& gs = *element.GetGState();
+    if (gs.GetSoftMask()) {
+      m_reader.SoftMaskBegin();
+      ReadLevel();
+    }
+    for (const GState::Side side : {GState::e_fill, GState::e_stroke}) {
+      if (gs.GetColorSpace(side).GetType() != ColorSpace::e_pattern || !gs.GetPattern(side).IsTiling())
+        continue;
+      m_reader.PatternBegin(&gs, side == GState::e_fill);
+      ReadLevel();
+    }
+    if (element.GetType() == Element::e_form) {
+      m_reader.FormBegin();
+      ReadLevel();
+    } else if (element.GetType() == Element::e_text && gs.GetFont().GetType() == Font::e_Type3) {
+      for (CharIterator glyph = element.GetCharIterator(); glyph.HasNext(); ++glyph) {
+        m_reader.Type3FontBegin(&*glyph);
+        ReadLevel();
+      }
+    }
+  }
+
+  IElementReader& m_reader;
+  std::size_t m_elements_left;
+  ContentErrorHandler m_on_error;
+};
+
+}  // namespace flx::PDF
