@@ -27,7 +27,8 @@ public:
   // A face, for its holder alone. Whoever needs a character map selects it.
   class Face {
   public:
-    Face(FT_Face face, std::unique_lock<std::mutex> lock) : mp_face(face), m_lock(std::move(lock)) {}
+    Face(FT_Face face, bool is_true_type, std::unique_lock<std::mutex> lock)
+        : mp_face(face), m_is_true_type(is_true_type), m_lock(std::move(lock)) {}
     FT_Face Get() const { return mp_face; }
     FT_Face operator->() const { return mp_face; }
     // False when there is no such map.
@@ -38,6 +39,7 @@ public:
 
   private:
     FT_Face mp_face;
+    bool m_is_true_type;
     std::unique_lock<std::mutex> m_lock;
   };
 
@@ -72,6 +74,7 @@ private:
   bool OpenAnotherFace(std::size_t index) const;
 
   const std::vector<std::uint8_t> m_bytes;
+  bool m_is_true_type = false;
   int m_unicode_char_map = -1;
   // The slots below this number have a face.
   mutable std::atomic<std::size_t> m_face_count = 0;

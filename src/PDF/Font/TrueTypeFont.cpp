@@ -58,16 +58,19 @@ CharMap ChooseCharMap(const FontProgram& program, bool goes_by_names, EncodingKi
   return FirstPresent({unicode, mac, symbol, first});
 }
 
+// A name such as "a.sc" or "Asmall" has the text of another glyph, which serves only for want of its own.
+GlyphNameTable SelectUnlistedNames(GlyphNameTable names, const GlyphNameText& text) {
+  for (int code = 0; code < 256; ++code) {
+    const std::u16string_view listed = names[code] ? GlyphNameToUnicode(names[code]) : u"";
+    if (!listed.empty() && listed[0] == text.GetCharacter(code)) names[code] = nullptr;
+  }
+  return names;
+}
+
 // The glyph that a code's name, which may be null, or its character leads to in the selected map.
 std::uint32_t FindNamedGlyph(FT_Face face, MapKey key, const char* name, char32_t character) {
   if (!name) return 0;
-  if (key == MapKey::unicode) {
-    // A name such as "a.sc" or "Asmall" has the text of another glyph, which serves only for want of its own.
-    const std::u16string_view listed = GlyphNameToUnicode(name);
-    const bool is_plain = !listed.empty() && listed[0] == character;
-    const std::uint32_t glyph = is_plain ? 0 : FT_Get_Name_Index(face, name);
-    return glyph == 0 && character != 0 ? LookupTrueTypeGlyph(face, character) : glyph;
-  }
+  if (key == MapKey::unicode) return character ? LookupTrueTypeGlyph(face, character) : 0;
   const std::optional<std::uint8_t> mac_code =
       key == MapKey::mac_roman_code ? FindMacRomanCode(name) : std::nullopt;
   return mac_code ? LookupTrueTypeGlyph(face, *mac_code) : 0;
@@ -118,10 +121,12 @@ void TrueTypeFont::FindGlyphs(const FontProgram& program, bool has_encoding, Cod
       ChooseCharMap(program, has_encoding && !HasFlag(e_symbolic), map.encoding.GetBase());
   map.char_map = char_map.index;
   const GlyphNameText text = BuildUnicodeMap(map.encoding);
+  if (char_map.key == MapKey::unicode)
+    FindGlyphsByName(program, SelectUnlistedNames(names, text), Namesake::first, map.glyphs);
   if (const FontProgram::Face face = program.Borrow(); face.SelectCharMap(char_map.index)) {
     for (int code = 0; code < 256; ++code) {
       std::uint32_t& glyph = map.glyphs[code];
-      glyph = FindNamedGlyph(face.Get(), char_map.key, names[code], text.GetCharacter(code));
+      if (glyph == 0) glyph = FindNamedGlyph(face.Get(), char_map.key, names[code], text.GetCharacter(code));
       if (glyph != 0) continue;
       glyph = char_map.key == MapKey::code ? FT_Get_Char_Index(face.Get(), code)
                                            : LookupTrueTypeGlyph(face.Get(), code);

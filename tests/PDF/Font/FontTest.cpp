@@ -242,6 +242,16 @@ TEST(FontHostile, GivesUpOnAProgramWithoutEnd) {
   EXPECT_FALSE(doc.GetFont().IsEmbedded());
 }
 
+TEST(FontHostile, RefusesAGlyphOfCountlessParts) {
+  const std::string program = SmallTrueType{.glyph_count = 40, .copies = 10}.Build();
+  for (const char* const name : {"/BaseFont /Plain", "/BaseFont /MingLiU"}) {
+    FontDoc doc(s_true_type + name, 32, program);
+    GlyphOutline outline;
+    EXPECT_TRUE(doc.GetFont().GetGlyphPath(3, outline, true, nullptr, true));
+    EXPECT_FALSE(doc.GetFont().GetGlyphPath(39, outline, true, nullptr, true));
+  }
+}
+
 TEST(FontHostile, SurvivesEachDamagedByteOfAProgram) {
   const std::string intact =
       SmallTrueType{.glyph_count = 4, .char_maps = s_program.char_maps, .names = {"A"}}.Build();

@@ -36,6 +36,8 @@ struct SmallTrueType {
   std::vector<std::string> names{};
   // Each glyph's instructions.
   std::string hints{};
+  // If set, each glyph from 2 on is made of so many copies of the one before it instead.
+  std::size_t copies = 0;
   // If set, the outlines come from this program instead.
   std::string cff{};
 
@@ -67,6 +69,11 @@ private:
     for (std::size_t glyph = 0; glyph <= glyph_count; ++glyph) {
       offsets += Words({0, outlines.size()});
       if (glyph == 1 || glyph == glyph_count) continue;
+      if (glyph > 1 && copies > 0) {
+        outlines += Words({0xFFFF, 0, 0, 90, 60});
+        for (std::size_t i = 1; i <= copies; ++i) outlines += Words({i < copies ? 0x22u : 2, glyph - 1, 0});
+        continue;
+      }
       outlines += Words({1, 0, 0, 90, 60, 2, hints.size()}) + hints + std::string("\1\0\1", 3) +
                   Words({0, 30, 60, 0, 60, 0x10000 - 60});
     }
