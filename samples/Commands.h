@@ -1,4 +1,5 @@
 #pragma once
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <span>
@@ -26,6 +27,7 @@ void ShowInfo(const Arguments& arguments);
 void ShowObject(const Arguments& arguments);
 void ShowStream(const Arguments& arguments);
 void ShowOutline(const Arguments& arguments);
+void Render(const Arguments& arguments);
 void Save(const Arguments& arguments);
 void CopyPages(const Arguments& arguments);
 void Attach(const Arguments& arguments);
@@ -39,6 +41,10 @@ flx::UString ToPath(const std::string& utf8_path);
 // Text of a document for the terminal, in UTF-8 and without control characters.
 std::string ToLine(const flx::UString& text);
 std::uint32_t ToNumber(const std::string& text);
+// Pages of the document, as in "3,1,5-7".
+flx::PDF::PageSet ToPages(const std::string& text, const flx::PDF::PDFDoc& doc);
+// The numbers of the pages that --pages names, or else of all.
+std::vector<std::uint32_t> ChoosePages(const Arguments& arguments, const flx::PDF::PDFDoc& doc);
 // The first line of a file, where users keep passwords.
 std::string ReadFirstLine(const std::string& path);
 // AES-256 takes passwords in UTF-8, older encryption in PDFDocEncoding.
@@ -49,3 +55,19 @@ void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes);
 flx::PDF::PDFDoc Open(const std::string& path, const Arguments& arguments);
 // Shows the progress of a long save on a terminal.
 void SaveTo(const std::string& path, flx::PDF::PDFDoc& doc, std::uint32_t flags);
+
+// Says on a terminal how far something has come, once it lasts long enough for users to wonder.
+class ProgressLine : public flx::SDF::ProgressMonitor {
+public:
+  explicit ProgressLine(const char* activity) : mp_activity(activity) {}
+  ~ProgressLine() override;
+  void SetRange(std::size_t first, std::size_t last) override;
+  void Start(int step) override { m_step = static_cast<std::size_t>(step); }
+  void Step() override;
+
+private:
+  const char* mp_activity;
+  const std::chrono::steady_clock::time_point m_start = std::chrono::steady_clock::now();
+  std::size_t m_position = 0, m_last = 0, m_step = 1, m_percent = 0;
+  bool m_is_shown = false;
+};

@@ -1,10 +1,9 @@
 // What all commands share: opening documents, and saving them.
-#include <cerrno>
 #include <charconv>
 #include <chrono>
 #include <cstdio>
-#include <cstring>
 #include <memory>
+#include <sstream>
 #include <stdexcept>
 
 #include <unistd.h>
@@ -12,14 +11,32 @@
 #include "Commands.h"
 #include "Common/Uni.h"
 #include "Filters/FilterReader.h"
-#include "Filters/IO/ExtBufInputFilter.h"
+#include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"
-#include "Platform/File.h"
+#include "Filters/IO/WholeFile.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
 
 using flx::UString;
 using flx::PDF::PDFDoc;
+
+namespace {
+
+std::vector<std::uint32_t> ToPageNumbers(const std::string& text, const PDFDoc& doc) {
+  std::vector<std::uint32_t> numbers;
+  std::istringstream ranges(text);
+  for (std::string range; std::getline(ranges, range, ',');) {
+    const std::size_t dash = range.find('-');
+    const std::uint32_t first = ToNumber(range.substr(0, dash));
+    const std::uint32_t last = dash == std::string::npos ? first : ToNumber(range.substr(dash + 1));
+    if (first == 0 || last < first) throw WrongUsage();
+    if (last > doc.GetPageCount()) throw std::runtime_error("There is no page " + std::to_string(last));
+    for (std::uint64_t number = first; number <= last; ++number) numbers.push_back(number);
+  }
+  return numbers;
+}
+
+}  // namespace
 
 UString ToPath(const std::string& utf8_path) { return UString(utf8_path, UString::e_utf8); }
 
@@ -42,6 +59,19 @@ std::uint32_t ToNumber(const std::string& text) {
   return number;
 }
 
+flx::PDF::PageSet ToPages(const std::string& text, const PDFDoc& doc) {
+  flx::PDF::PageSet pages;
+  for (const std::uint32_t number : ToPageNumbers(text, doc)) pages.AddPage(number);
+  return pages;
+}
+
+std::vector<std::uint32_t> ChoosePages(const Arguments& arguments, const PDFDoc& doc) {
+  if (arguments.Has("--pages")) return ToPageNumbers(arguments.options.at("--pages")[0], doc);
+  std::vector<std::uint32_t> numbers;
+  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) numbers.push_back(numbers.size() + 1);
+  return numbers;
+}
+
 std::string ReadFirstLine(const std::string& path) {
   flx::Filters::StdFile file(ToPath(path), flx::Filters::StdFile::e_read_mode);
   flx::Filters::FilterReader reader(file);
@@ -52,12 +82,7 @@ std::string ReadFirstLine(const std::string& path) {
 }
 
 void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes) {
-  // Devices have no new version, and are written at once.
-  const auto new_version = flx::Platform::FileReplacement::Create(path);
-  flx::Filters::ExtBufInputFilter(bytes).WriteToFile(ToPath(new_version ? new_version->GetPath() : path),
-                                                     false);
-  if (new_version && !new_version->Commit())
-    throw std::runtime_error("The file can't be written: " + std::string(std::strerror(errno)));
+  flx::Filters::WriteWholeFile(ToPath(path), [&](flx::Filters::FilterWriter& out) { out.WriteBuffer(bytes); });
 }
 
 std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8) {
@@ -83,38 +108,26 @@ PDFDoc Open(const std::string& path, const Arguments& arguments) {
   return doc;
 }
 
-namespace {
+ProgressLine::~ProgressLine() {
+  if (m_is_shown) std::fputs("\r\033[K", stderr);
+}
 
-// Says how far a save has come, once it lasts long enough for users to wonder.
-class ProgressLine : public flx::SDF::ProgressMonitor {
-public:
-  ~ProgressLine() override {
-    if (m_is_shown) std::fputs("\r            \r", stderr);
-  }
-  void SetRange(std::size_t first, std::size_t last) override {
-    m_position = first;
-    m_last = last;
-  }
-  void Start(int step) override { m_step = static_cast<std::size_t>(step); }
-  void Step() override {
-    m_position += m_step;
-    const std::size_t percent = m_last > 0 ? m_position * 100 / m_last : 0;
-    if (percent == m_percent || std::chrono::steady_clock::now() - m_start < std::chrono::seconds(1)) return;
-    m_percent = percent;
-    m_is_shown = true;
-    std::fprintf(stderr, "\rSaving %3zu%%", percent);
-  }
+void ProgressLine::SetRange(std::size_t first, std::size_t last) {
+  m_position = first;
+  m_last = last;
+}
 
-private:
-  const std::chrono::steady_clock::time_point m_start = std::chrono::steady_clock::now();
-  std::size_t m_position = 0, m_last = 0, m_step = 1, m_percent = 0;
-  bool m_is_shown = false;
-};
-
-}  // namespace
+void ProgressLine::Step() {
+  m_position += m_step;
+  const std::size_t percent = m_last > 0 ? m_position * 100 / m_last : 0;
+  if (percent == m_percent || std::chrono::steady_clock::now() - m_start < std::chrono::seconds(1)) return;
+  m_percent = percent;
+  m_is_shown = isatty(STDERR_FILENO);
+  if (m_is_shown) std::fprintf(stderr, "\r%s %3zu%%", mp_activity, percent);
+}
 
 void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags) {
-  ProgressLine progress;
+  ProgressLine progress("Saving");
   const bool is_pdf_2 = doc.GetSDFDoc().GetImpl().GetFileStructure().header.starts_with("%PDF-2.");
   doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr,
                        is_pdf_2 ? "%PDF-2.0" : "%PDF-1.7");

@@ -1,7 +1,5 @@
 // Commands that write documents: save, pages and sign.
 #include <memory>
-#include <sstream>
-#include <stdexcept>
 
 #include "Commands.h"
 #include "PDF/Annots/Annot.h"
@@ -13,7 +11,6 @@
 
 using flx::UString;
 using flx::PDF::Field;
-using flx::PDF::PageSet;
 using flx::PDF::PDFDoc;
 using flx::SDF::Obj;
 
@@ -28,21 +25,6 @@ void Encrypt(PDFDoc& doc, const std::vector<std::string>& settings) {
   handler->SetUserPassword(EncodePassword(settings[0], revision == 6));
   handler->SetOwnerPassword(EncodePassword(settings[1], revision == 6));
   doc.SetSecurityHandler(std::move(handler));
-}
-
-// Pages of the document, as in "3,1,5-7".
-PageSet ToPages(const std::string& text, const PDFDoc& doc) {
-  PageSet pages;
-  std::istringstream ranges(text);
-  for (std::string range; std::getline(ranges, range, ',');) {
-    const std::size_t dash = range.find('-');
-    const std::uint32_t first = ToNumber(range.substr(0, dash));
-    const std::uint32_t last = dash == std::string::npos ? first : ToNumber(range.substr(dash + 1));
-    if (first == 0 || last < first) throw WrongUsage();
-    if (last > doc.GetPageCount()) throw std::runtime_error("There is no page " + std::to_string(last));
-    pages.AddRange(first, last);
-  }
-  return pages;
 }
 
 UString FindFreeFieldName(const PDFDoc& doc) {

@@ -15,6 +15,8 @@ public:
   // A * B maps by B first, then by A.
   Matrix2D operator*(const Matrix2D& other) const;
   Matrix2D& operator*=(const Matrix2D& other);
+  // Exact.
+  bool operator==(const Matrix2D& other) const = default;
   // Maps the point in place.
   void Map(double& x, double& y) const {
     const double old_x = x;

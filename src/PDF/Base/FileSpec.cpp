@@ -6,7 +6,10 @@
 #include "Common/Exception.h"
 #include "Filters/Codecs/Flate.h"
 #include "Filters/FilterReader.h"
+#include "Filters/FilterReader.h"
+#include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"
+#include "Filters/IO/WholeFile.h"
 #include "Platform/File.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Read/FileStream.h"
@@ -62,12 +65,9 @@ std::unique_ptr<Filter> OpenBesideDocument(const Obj& spec) {
   return std::make_unique<StdFile>(UString(file.string(), UString::e_utf8), StdFile::e_read_mode);
 }
 
-// An older file stays whole unless all data could be written.
 void WriteNewVersion(Filter& data, const UString& path) {
-  const auto replacement = Platform::FileReplacement::Create(path.ConvertToUtf8());
-  if (!replacement) return data.WriteToFile(path, false);
-  data.WriteToFile(UString(replacement->GetPath(), UString::e_utf8), false);
-  FLX_CHECK(replacement->Commit(), "Error writing to the file");
+  Filters::FilterReader reader(data);
+  Filters::WriteWholeFile(path, [&](Filters::FilterWriter& writer) { writer.WriteFilter(reader); });
 }
 
 }  // namespace

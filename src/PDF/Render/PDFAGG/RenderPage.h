@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <span>
+#include <optional>
 
 #include "Common/Geometry.h"
 #include "PDF/Content/GState.h"
@@ -18,13 +18,17 @@
 #include "PDF/Render/PDFAGG/RenderOptions.h"
 #include "PDF/Render/PDFAGG/RenderRequest.h"
 #include "PDF/Render/PDFAGG/Spans/ShadingColorCache.h"
+#include "PDF/Render/PDFAGG/SurfaceBuffer.h"
 
 namespace flx::PDF {
 class Element;
 class FlattenTracker;
 class FormXObj;
+class GroupBuffers;
 class PathHinter;
 struct ShadingPaint;
+class TileCache;
+struct SoftMaskCache;
 
 // The engine: draws the elements that a reader delivers. It runs one job at a time, on one thread; only
 // UpdateOutput, Lock and Unlock may come from another.
@@ -65,11 +69,6 @@ public:
 
   // --- Decorations of annotations, each a direct job without a reader (RenderPath.cpp)
 
-  struct RectBorder {
-    double width = 1;
-    bool is_underline = false;
-    std::span<const double> dashes;
-  };
   // The colours are red, green, blue and opacity.
   void DrawRectBorder(const Rect& rect, const RenderRequest& request, const ColorPt& color,
                       const RectBorder& border);
@@ -81,10 +80,10 @@ private:
   class ClipScope;
   class ContentScope;
   class DirectJob;
-  class GroupBuffers;
   struct Output;
   struct Offscreen;
   struct Shared;
+  struct Tiling;
 
   explicit RenderPage(RenderPage& parent);
 
@@ -98,10 +97,17 @@ private:
   // Reports what goes wrong with the element, and returns.
   void ProcessElement(Element& element, const Common::Matrix2D& device, bool nested);
   void DispatchElement(Element& element, const Common::Matrix2D& device, bool nested);
-  bool IsCulled(const Rect& device_box) const;
+  void ProcessPath(Element& path, const Common::Matrix2D& device, bool nested);
+  void ProcessImage(Element& image, const Common::Matrix2D& device);
+  void ProcessShading(Element& element, const Common::Matrix2D& device);
+  void ProcessForm(Element& element, const Common::Matrix2D& device, bool nested);
   void SkipClippedLevel(bool nested);
   void SkipForm(const FormXObj& form);
-  void DrawForm(Element& element, const Common::Matrix2D& device, bool nested);
+  bool AffordNesting();
+  // The box is normalised.
+  bool IsCulled(const Rect& device_box) const;
+  // PreparePaint for an element that is neither hidden nor culled; false for the others.
+  bool PrepareElement(const Element& element, const std::optional<Rect>& box, const Common::Matrix2D& device);
 
   // Sets the blend mode and the soft mask of the element's state, for a paint within `device_box`. False when
   // the mask failed: nothing may be painted then. Call it before the rasterizer holds the shape.
@@ -122,10 +128,16 @@ private:
   // --- Setting up a surface (RenderOutput.cpp)
 
   bool SetOutputBuffer(const RenderRequest& request);
+  bool SetPageClip(const RenderRequest& request);
+  Surface OpenOutput(const RenderRequest& request);
   void ResetJobState();
   bool ReuseOutput(const RenderRequest& request);
   bool ConvertOutput(bool composite, bool is_final);
   std::unique_lock<std::mutex> LockOutput();
+  // Throws when the offscreen buffers of all engines together would be too large.
+  std::uint8_t* ReserveOffscreen(SurfaceBuffer& buffer, std::uint64_t num_bytes);
+  Surface MakeOffscreen(SurfaceBuffer& buffer, const IntBox& box, int pix_bytes);
+  void ReleaseOffscreenMemory();
   // Draws the level that the reader has just entered with the child engine, and leaves that level.
   void DrawOffscreen(const Offscreen& target, const Common::Matrix2D& device, const Rect* area);
 
@@ -205,11 +217,17 @@ private:
 
   // Paints the shape with the pattern of that side. The constant alpha has been set.
   void FillWithPattern(const GState& gs, GState::Side side, const Common::Matrix2D& device, ICoverage& shape);
+  Surface GetTile(const Tiling& tiling, int width, int height, const Common::Matrix2D& to_tile);
+  void GenerateTilingPattern(const Tiling& tiling, const Common::Matrix2D& to_pixels, const Surface& bitmap,
+                             const IntBox& box);
 
   // --- Transparency (RenderGroup.cpp, RenderSoftMask.cpp)
 
   void DrawTransparencyGroup(Element& element, bool isolated, bool knockout, const Common::Matrix2D& device);
-  bool RenderSoftMask(const GState& gs, const Common::Matrix2D& device, const IntBox& needed);
+  void CompositeGroup(GroupBuffers& buffers, const GState& gs, const Common::Matrix2D& device);
+  // Makes the state's mask that of the next paint, right at least within the box.
+  void RenderSoftMask(const GState& gs, const Common::Matrix2D& device, const IntBox& needed);
+  SoftMaskBitmap DrawSoftMask(const SoftMask& mask, const Common::Matrix2D& to_device, IntBox box, SurfaceBuffer& memory);
 
   RenderOptions m_options;
   IElementReader* mp_reader = nullptr;
@@ -230,6 +248,10 @@ private:
   std::unique_ptr<RenderPage> mp_child;
   // How many forms, glyphs, masks and cells are open around the element being drawn.
   int m_depth = 0;
+  // For one group, or the cells of one pattern fill; what is nested in them uses the child's.
+  SurfaceBuffer m_offscreen_memory{SurfaceBuffer::e_filled_sparsely};
+  std::unique_ptr<SoftMaskCache> mp_soft_masks;
+  std::unique_ptr<TileCache> mp_tiles;
 
   // Set while flattening, in the root engine only.
   std::unique_ptr<FlattenTracker> mp_flatten_tracker;

@@ -1,6 +1,7 @@
 #pragma once
 #include <atomic>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "Common/Matrix2D.h"
@@ -15,6 +16,13 @@ struct EdgeStrips {
 
   // They don't overlap.
   std::vector<IntBox> GetBoxes(int width, int height) const;
+};
+
+// How the border of a link is drawn, in the units of the page.
+struct RectBorder {
+  double width = 1;
+  bool is_underline = false;
+  std::span<const double> dashes;
 };
 
 enum class OutputMode {
@@ -34,11 +42,11 @@ struct RenderRequest {
   // Of the engine's own buffer: 4 or 5.
   int internal_pix_bytes = 4;
   // From the content's space to pixels.
-  Common::Matrix2D device_matrix;
+  Common::Matrix2D device_matrix = {};
   // In the content's space.
-  Rect area;
-  std::optional<EdgeStrips> strips;
-  std::optional<IntBox> pixel_clip;
+  Rect area = {};
+  std::optional<EdgeStrips> strips = {};
+  std::optional<IntBox> pixel_clip = {};
   // Any thread may set it. May be null.
   const std::atomic<bool>* cancel = nullptr;
   // The last job's picture will do, if it was composited, finished, and went to the same output.

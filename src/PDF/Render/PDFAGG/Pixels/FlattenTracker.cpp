@@ -30,6 +30,12 @@ std::int8_t FlattenTracker::GetClass(std::int32_t id) const {
   return IsInRange(id) ? m_classes[id] : std::int8_t{e_not_candidate};
 }
 
+std::int32_t FlattenTracker::GetElementId(int x, int y) const {
+  if (x < 0 || y < 0 || static_cast<std::size_t>(x) >= m_width) return -1;
+  const std::size_t index = y * m_width + x;
+  return index < m_ids.size() ? m_ids[index] : -1;
+}
+
 void FlattenTracker::SetClass(std::int32_t id, std::int8_t element_class) {
   if (IsInRange(id)) m_classes[id] = element_class;
 }

@@ -53,6 +53,8 @@ public:
   std::span<const std::int8_t> GetClasses() const { return {m_classes.get(), s_max_elements}; }
   // By pixel, rows without padding: the last element that painted it, or -1.
   std::span<const std::int32_t> GetElementIds() const { return m_ids; }
+  // -1 outside too.
+  std::int32_t GetElementId(int x, int y) const;
   // By pixel: 1 when a candidate painted it, 255 when in a way that must be flattened, else 0.
   std::span<const std::uint8_t> GetMarks() const { return m_marks; }
 

@@ -52,7 +52,7 @@ struct PaintState {
   bool opacity_in_color = true;
   // Mask and opacity count as shape. Set only while there is a group shape.
   bool alpha_is_shape = false;
-  SoftMaskBitmap soft_mask;
+  SoftMaskBitmap soft_mask = {};
 
   // The buffers of the transparency group being painted, each as large as the surface.
   // With a knockout buffer, which has the surface's layout and stride, the surface holds the group's initial
@@ -61,7 +61,7 @@ struct PaintState {
   // One byte a pixel, rows without padding.
   std::uint8_t* group_alpha = nullptr;
   std::uint8_t* group_shape = nullptr;
-  ShapeWindow source_shape;
+  ShapeWindow source_shape = {};
   IPaintListener* listener = nullptr;
 
   bool overprint_sim = false;

@@ -1,0 +1,152 @@
+// The command render: pages as image files, on as many threads as are asked for.
+#include <atomic>
+#include <condition_variable>
+#include <cstdio>
+#include <functional>
+#include <future>
+#include <mutex>
+#include <set>
+#include <stdexcept>
+#include <string_view>
+
+#include "Commands.h"
+#include "Filters/FilterWriter.h"
+#include "PDF/Render/PDFDraw.h"
+
+using flx::PDF::PDFDoc;
+using flx::PDF::PDFDraw;
+
+namespace {
+
+std::string ChooseFormat(const Arguments& arguments) {
+  if (arguments.Has("--format")) return arguments.options.at("--format")[0];
+  const std::string& out = arguments.operands[1];
+  return out == "-" ? "png" : out.substr(out.rfind('.') + 1);
+}
+
+// What couldn't be drawn on a page, each reason once.
+struct Warnings {
+  static void Add(const char* report, void* warnings) {
+    constexpr std::string_view kLabel = "Message: ";
+    std::string_view text = report;
+    if (const std::size_t start = text.find(kLabel); start != text.npos) text.remove_prefix(start + kLabel.size());
+    static_cast<Warnings*>(warnings)->messages.emplace(text.substr(0, text.find('\n')));
+  }
+  void Print(std::uint32_t page_number) {
+    for (const std::string& message : std::exchange(messages, {}))
+      std::fprintf(stderr, "Page %u: %s\n", page_number, ToLine(flx::UString(message, flx::UString::e_utf8)).c_str());
+  }
+
+  std::set<std::string> messages;
+};
+
+// Standard output for one picture. It keeps the bytes back while earlier pictures are still being written.
+class PictureOutput : public flx::Filters::BufFilter {
+public:
+  explicit PictureOutput(std::function<bool()> has_turn)
+      : BufFilter(nullptr, 1 << 16, false), m_has_turn(std::move(has_turn)) {}
+
+  const char* GetName() const override { return "PictureOutput"; }
+  std::uint64_t Process() override {
+    m_waiting.insert(m_waiting.end(), mp_buf_begin, mp_position);
+    if (m_has_turn()) {
+      std::fwrite(m_waiting.data(), 1, m_waiting.size(), stdout);
+      m_waiting.clear();
+    }
+    mp_position = mp_buf_begin;
+    return m_available = BufSize();
+  }
+  void Flush() override { Process(); }
+
+private:
+  std::function<bool()> m_has_turn;
+  std::vector<std::uint8_t> m_waiting;
+};
+
+class RenderJob {
+public:
+  RenderJob(const Arguments& arguments, const PDFDoc& doc)
+      : m_doc(doc),
+        m_pages(ChoosePages(arguments, doc)),
+        m_out(arguments.operands[1]),
+        m_format(ChooseFormat(arguments)),
+        m_dpi(arguments.Has("--dpi") ? ToNumber(arguments.options.at("--dpi")[0]) : 150) {
+    if (m_pages.size() > 1 && m_out != "-" && m_out.find("%d") == m_out.npos)
+      throw std::runtime_error("Several pages need %d in the name of the output, for the page number");
+    m_progress.SetRange(0, m_pages.size());
+  }
+
+  // Each thread runs this, with a PDFDraw of its own. The first failure stops all.
+  void Work() {
+    try {
+      DrawPages();
+    } catch (...) {
+      const std::lock_guard lock(m_mutex);
+      m_failed = true;
+      m_turn_changed.notify_all();
+      throw;
+    }
+  }
+
+private:
+  void DrawPages() {
+    PDFDraw draw(m_dpi);
+    Warnings warnings;
+    draw.SetCancelFlag(&m_failed);
+    draw.GetRasterizer().SetErrorCallback(Warnings::Add, &warnings);
+    for (std::size_t index; (index = m_next++) < m_pages.size() && !m_failed;) {
+      const std::uint32_t number = m_pages[index];
+      if (m_out == "-") {
+        ExportInTurn(draw, index);
+      } else {
+        draw.Export(m_doc.GetPage(number), ToPath(GetFileName(number)), m_format);
+      }
+      const std::lock_guard lock(m_mutex);
+      warnings.Print(number);
+      m_progress.Step();
+    }
+  }
+
+  std::string GetFileName(std::uint32_t page_number) const {
+    const std::size_t place = m_out.find("%d");
+    return place == m_out.npos ? m_out : std::string(m_out).replace(place, 2, std::to_string(page_number));
+  }
+
+  // Standard output gets the pictures in the order of the pages, whichever is drawn first.
+  void ExportInTurn(PDFDraw& draw, std::size_t index) {
+    PictureOutput output([&] { return m_turn == index; });
+    flx::Filters::FilterWriter writer(output);
+    draw.Export(m_doc.GetPage(m_pages[index]), writer, m_format);
+    std::unique_lock lock(m_mutex);
+    m_turn_changed.wait(lock, [&] { return m_turn == index || m_failed; });
+    output.Flush();
+    ++m_turn;
+    m_turn_changed.notify_all();
+  }
+
+  const PDFDoc& m_doc;
+  const std::vector<std::uint32_t> m_pages;
+  const std::string m_out, m_format;
+  const double m_dpi;
+  std::atomic<std::size_t> m_next = 0;
+  std::atomic<bool> m_failed = false;
+
+  std::mutex m_mutex;
+  ProgressLine m_progress{"Drawing"};
+  std::atomic<std::size_t> m_turn = 0;
+  std::condition_variable m_turn_changed;
+};
+
+}  // namespace
+
+void Render(const Arguments& arguments) {
+  const std::uint32_t thread_count = arguments.Has("--threads") ? ToNumber(arguments.options.at("--threads")[0]) : 1;
+  if (thread_count == 0 || thread_count > 1024) throw WrongUsage();
+  // Threads that only read a document need no lock among themselves.
+  const PDFDoc doc = Open(arguments.operands[0], arguments);
+  RenderJob job(arguments, doc);
+  std::vector<std::future<void>> others;
+  for (std::uint32_t i = 1; i < thread_count; ++i) others.push_back(std::async(std::launch::async, &RenderJob::Work, &job));
+  job.Work();
+  for (std::future<void>& other : others) other.get();
+}
