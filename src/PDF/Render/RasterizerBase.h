@@ -31,7 +31,7 @@ struct RasterRequest {
   // Divides the colours by their alpha at the end.
   bool demultiply = false;
   // From the page's space to pixels.
-  Common::Matrix2D device_matrix;
+  Common::Matrix2D device_matrix = {};
   // In the page's space.
   std::optional<Rect> clip = {};
   std::optional<EdgeStrips> strips = {};
@@ -146,9 +146,11 @@ private:
     std::array<bool, 3> aux_flags = {true, false, false};
   };
 
-  std::optional<RenderRequest> RastBegin(IPDFElementReader& reader, const Page& page, const RasterRequest& request);
+  std::optional<RenderRequest> RastBegin(IPDFElementReader& reader, const Page& page,
+                                         const RasterRequest& request);
   void RenderContent(IElementReader& reader, RenderRequest job, bool is_blank);
-  void RastFinish(IPDFElementReader& reader, const Page& page, const RenderRequest& job, const RasterRequest& request);
+  void RastFinish(IPDFElementReader& reader, const Page& page, const RenderRequest& job,
+                  const RasterRequest& request);
   void ChooseContext(const Page& page);
   bool IsOverprintActive(const Page& page) const;
   void FillWithPageColor(const Surface& output) const;

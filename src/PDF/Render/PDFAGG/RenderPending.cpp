@@ -8,9 +8,4 @@ namespace flx::PDF {
   FLX_CHECK(false, "Images aren't drawn yet");
 }
 
-[[gnu::weak]] void RenderPage::RenderShading(const Shading&, const Common::Matrix2D&, const ColorPt*,
-                                             const Overprint&, ICoverage*) {
-  FLX_CHECK(false, "Shadings aren't drawn yet");
-}
-
 }  // namespace flx::PDF
