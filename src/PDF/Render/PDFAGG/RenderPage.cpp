@@ -91,6 +91,7 @@ void RenderPage::ReleaseOffscreenMemory() {
 void RenderPage::ResetJobState() {
   if (mp_soft_masks) mp_soft_masks->Forget();
   mp_tiles.reset();
+  m_shading_colors.Clear();
   if (mp_child) mp_child->ResetJobState();
 }
 
