@@ -72,33 +72,37 @@ void PlaceSymbols(std::vector<ShapedGlyph>& glyphs, double scale, TextShaper::Of
   }
 }
 
-// Appends the glyph, and a record for each character of its cluster after the first.
-void AppendCluster(ShapedGlyph glyph, std::string_view cluster, std::vector<ShapedGlyph>& glyphs) {
-  glyph.byte_count = static_cast<std::uint32_t>(cluster.size());
-  glyph.code_point = Uni::TakeUTF8(cluster).value_or(0);
+// Appends the glyph, and a record for each character of its cluster after the first. Takes them off the text.
+void AppendCluster(ShapedGlyph glyph, std::string_view& text, std::vector<ShapedGlyph>& glyphs) {
+  const char* const cluster_end = text.data() + glyph.byte_count;
+  if (glyph.byte_count > 0) glyph.code_point = Uni::TakeUTF8(text).value_or(0);
   glyphs.push_back(glyph);
   glyph.glyph_index = glyph.byte_count = 0;
-  while (const auto code_point = Uni::TakeUTF8(cluster)) {
+  while (text.data() < cluster_end) {
+    const std::optional<char32_t> code_point = Uni::TakeUTF8(text);
+    if (!code_point) break;
     glyph.code_point = *code_point;
     glyphs.push_back(glyph);
   }
 }
 
-// The clusters are offsets in the text, which ends where the run does.
-void PlaceGlyphs(hb_buffer_t* buffer, std::string_view text, double scale, TextShaper::Offset origin,
-                 TextShaper::Offset spacing, std::vector<ShapedGlyph>& glyphs) {
+// The clusters are offsets in the context, where the run has this start.
+void PlaceGlyphs(hb_buffer_t* buffer, std::string_view run, std::size_t start, double scale,
+                 TextShaper::Offset origin, TextShaper::Offset spacing, std::vector<ShapedGlyph>& glyphs) {
   unsigned count = 0;
   const hb_glyph_info_t* const infos = GetHarfBuzz().hb_buffer_get_glyph_infos(buffer, &count);
   const hb_glyph_position_t* const positions = GetHarfBuzz().hb_buffer_get_glyph_positions(buffer, nullptr);
+  const auto run_end = static_cast<std::uint32_t>(start + run.size());
   double pen_x = 0, pen_y = 0;
   for (unsigned i = 0; i < count; ++i) {
     const hb_glyph_position_t& position = positions[i];
-    const std::size_t cluster_end = i + 1 < count ? infos[i + 1].cluster : text.size();
+    const std::uint32_t cluster_end = i + 1 < count ? infos[i + 1].cluster : run_end;
     const ShapedGlyph glyph = {.x = Common::Round(std::round(position.x_offset * scale + pen_x) + origin.x),
                                .y = Common::Round(std::round(position.y_offset * scale + pen_y) + origin.y),
                                .glyph_index = infos[i].codepoint,
-                               .advance = Common::Round(position.x_advance * scale + spacing.x)};
-    AppendCluster(glyph, text.substr(infos[i].cluster, cluster_end - infos[i].cluster), glyphs);
+                               .advance = Common::Round(position.x_advance * scale + spacing.x),
+                               .byte_count = cluster_end - infos[i].cluster};
+    AppendCluster(glyph, run, glyphs);
     pen_x += position.x_advance * scale + spacing.x;
     pen_y += position.y_advance * scale + spacing.y;
   }
@@ -141,7 +145,7 @@ void TextShaper::Shape(std::string_view& text, std::vector<ShapedGlyph>& glyphs,
                                    static_cast<unsigned>(start), static_cast<int>(text.size()));
   ShapeBuffer(font.m_font.get(), buffer, features);
   glyphs.reserve(text.size());
-  PlaceGlyphs(buffer, context.substr(0, start + text.size()), scale, origin, spacing, glyphs);
+  PlaceGlyphs(buffer, text, start, scale, origin, spacing, glyphs);
 }
 
 }  // namespace flx

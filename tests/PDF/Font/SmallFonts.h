@@ -83,7 +83,8 @@ private:
     for (const CharMap& map : char_maps) {
       records += Words({map.platform, map.encoding, 0, 4 + 8 * char_maps.size() + data.size()});
       data += Words({12, 0, 0, 16 + 12 * map.glyphs.size(), 0, 0, 0, map.glyphs.size()});
-      for (const auto& [code, glyph] : map.glyphs) data += Words({0, code, 0, code, 0, glyph});
+      for (const auto& [code, glyph] : map.glyphs)
+        data += Words({code >> 16, code, code >> 16, code, 0, glyph});
     }
     return records + data;
   }

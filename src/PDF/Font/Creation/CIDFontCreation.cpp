@@ -209,6 +209,7 @@ Font Font::CreateCIDTrueTypeFont(SDFDoc& doc, Filters::Filter& input, std::uint3
 void Font::WriteFontEncodingSimple(Filters::FilterWriter& writer) const {
   const FontImpl* const mp_impl = GetImpl();
   FLX_CHECK(mp_impl, "Bad font");
+  if (GetType() == e_Type0) return GetDescendant().WriteFontEncodingSimple(writer);
   const Fnt::FontProgram* const program = mp_impl->LoadFontFace();
   writer.WriteBuffer(ToBigEndian(program ? MapUnitsToGlyphs(program->Borrow().Get())
                                          : std::vector<std::uint16_t>(g_cid_count)));
