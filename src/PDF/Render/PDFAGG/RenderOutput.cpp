@@ -1,5 +1,6 @@
 // The engine's jobs: setting up the surface that they draw into, and handing the picture over.
 #include "Common/Exception.h"
+#include "Common/PointMath.h"
 #include "Common/ScopeExit.h"
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
 #include "PDF/Render/PDFAGG/Pixels/OutputConverter.h"
@@ -59,6 +60,7 @@ void RenderPage::EndRender() {
     out.planes.CompositeSpotPlanes(out.request.output);
     if (DrawsIntoInk(out.request)) ComplementColors(out.request.output, out.box);
   }
+  if (!m_options.caching) mp_shared->glyphs.Clear();
   mp_reader = nullptr;
   mp_cancel = nullptr;
 }
@@ -113,7 +115,8 @@ bool RenderPage::SetOutputBuffer(const RenderRequest& request) {
   mp_shared->nesting_cost = 0;
   mp_shared->may_blend = request.may_blend && !m_options.no_blend_modes;
   mp_cancel = request.cancel;
-  m_in_text_object = false;
+  mp_shared->device_scale = Common::MeanStretch(request.device_matrix);
+  m_text = {};
   m_z_id = -1;
   m_painter.SetCancelFlag(mp_cancel);
   m_painter.SetStrips(request.strips ? request.strips->GetBoxes(output.width, output.height) : std::vector<IntBox>());
@@ -193,7 +196,7 @@ void RenderPage::DrawOffscreen(const Offscreen& target, const Common::Matrix2D& 
   child.mp_cancel = mp_cancel;
   child.m_painter.SetCancelFlag(mp_cancel);
   child.m_depth = m_depth + 1;
-  child.m_in_text_object = false;
+  child.m_text = {};
   child.m_pixfmt.State() = target.paint;
   child.m_pixfmt.ResetColorData();
   child.m_clip_stack.Reset(ToRect(target.paint.surface.Box()));

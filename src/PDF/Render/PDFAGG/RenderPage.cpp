@@ -73,6 +73,7 @@ void RenderPage::SetOptions(const RenderOptions& options) {
 }
 
 void RenderPage::ClearCaches() {
+  mp_shared->glyphs.Clear();
   ReleaseOffscreenMemory();
   const auto lock = LockOutput();
   mp_output->internal = {};
@@ -99,14 +100,14 @@ RenderPage::ContentScope::ContentScope(RenderPage& engine)
     : m_engine(engine),
       m_clip(engine),
       m_paint(engine.m_pixfmt),
-      m_was_in_text_object(std::exchange(engine.m_in_text_object, false)) {
+      m_outer_text(std::exchange(engine.m_text, {})) {
   engine.mp_hinter->PushOffset(0, 0);
   ++engine.m_depth;
 }
 
 RenderPage::ContentScope::~ContentScope() {
   --m_engine.m_depth;
-  m_engine.m_in_text_object = m_was_in_text_object;
+  m_engine.m_text = std::move(m_outer_text);
   m_engine.mp_hinter->PopOffset();
   m_engine.mp_reader->End();
 }
@@ -164,14 +165,14 @@ void RenderPage::DispatchElement(Element& element, const Matrix2D& device, bool 
     case Element::e_path:
       return ProcessPath(element, device, nested);
     case Element::e_text_begin:
-      if (std::exchange(m_in_text_object, true)) EndText(device);
+      if (std::exchange(m_text.is_open, true)) EndText();
       return;
     case Element::e_text:
-      if (!m_in_text_object) ReportError("Bad text block");
+      if (!m_text.is_open) ReportError("Bad text block");
       return DrawText(device, element, nested);
     case Element::e_text_end:
-      if (!std::exchange(m_in_text_object, false)) ReportError("Bad text block");
-      return EndText(device);
+      if (!std::exchange(m_text.is_open, false)) ReportError("Bad text block");
+      return EndText();
     case Element::e_image:
     case Element::e_inline_image:
       return ProcessImage(element, device);
@@ -254,7 +255,8 @@ void RenderPage::SkipClippedLevel(bool nested) {
   const bool counts = mp_flatten_tracker && !nested;
   for (int depth = 1; Element* const element = NextElement(nested);) {
     const Element::Type type = element->GetType();
-    if (type == Element::e_text_begin || type == Element::e_text_end) m_in_text_object = type == Element::e_text_begin;
+    if (type == Element::e_text_begin || type == Element::e_text_end)
+      m_text.is_open = type == Element::e_text_begin;
     if (counts && type == Element::e_text) mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_clipped);
     if (counts && type == Element::e_form) SkipForm(*element->GetFormXObj());
     if (type == Element::e_group_begin) ++depth;

@@ -10,9 +10,9 @@
 #include "PDF/Content/GState.h"
 #include "PDF/Content/IElementReader.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
+#include "PDF/Render/PDFAGG/Coverage/KeptOutline.h"
 #include "PDF/Render/PDFAGG/Coverage/Outliner.h"
 #include "PDF/Render/PDFAGG/Coverage/Rasterizer.h"
-#include "PDF/Render/PDFAGG/GlyphCache.h"
 #include "PDF/Render/PDFAGG/Painter.h"
 #include "PDF/Render/PDFAGG/Pixels/PixFmt.h"
 #include "PDF/Render/PDFAGG/RenderOptions.h"
@@ -172,8 +172,6 @@ private:
   Outliner m_outliner;
   Rasterizer m_stroke_ras;
   Combination m_fill_less_stroke;
-  // Of the root engine's job: pixels for a point.
-  double m_device_scale = 1;
 
   // --- Text (RenderText.cpp)
 
@@ -181,7 +179,7 @@ private:
   void DrawText(const Common::Matrix2D& device, Element& element, bool nested);
   // At the end of a text object: clips to the glyphs that were collected for that, if there was clipping
   // text.
-  void EndText(const Common::Matrix2D& device);
+  void EndText();
 
   void DrawType3Text(const Common::Matrix2D& device, Element& text);
   void AddToTextClip(const Common::Matrix2D& device, const Element& text);
@@ -191,11 +189,14 @@ private:
   void PaintGlyphAsPath(const Common::Matrix2D& device, const Element& text, const CharData& character,
                         PathView outline);
 
-  std::shared_ptr<GlyphCache> mp_glyphs = std::make_shared<GlyphCache>();
   PlacedOutline m_placed_glyph;
   GlyphOutline m_glyph_path;
-  // In device space. There from the first clipping text of a text object on, also when that has no outlines.
-  std::optional<GlyphOutline> m_text_clip;
+  struct TextObject {
+    bool is_open = false;
+    // In device space. There from the first clipping text on, also when that has no outlines.
+    std::optional<GlyphOutline> clip;
+  };
+  TextObject m_text;
 
   // --- Images (RenderImage.cpp)
 
@@ -239,7 +240,6 @@ private:
   Painter m_painter{m_pixfmt, m_clip_stack};
   // The root engine's, shared with its children.
   PathHinter* mp_hinter;
-  bool m_in_text_object = false;
 
   // The root engine has these; its children only point to what they share.
   std::unique_ptr<Output> mp_output;

@@ -8,10 +8,10 @@
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Render/PDFAGG/Coverage/BoxCoverage.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipRegion.h"
-#include "PDF/Render/PDFAGG/PathHinter.h"
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
 #include "PDF/Render/PDFAGG/RenderPage.h"
 #include "PDF/Render/PDFAGG/RenderScopes.h"
+#include "PDF/Render/PDFAGG/RenderState.h"
 
 namespace flx::PDF {
 namespace {
@@ -132,7 +132,7 @@ void RenderPage::RasterizeStroke(const PathPaint& paint, const GState& gs, Raste
   StrokeStyle style = StrokeStyleOf(gs);
   const bool fits_grid = paint.hints && m_options.grid_fit;
   // Thin lines weigh less on a page that is drawn small.
-  const double weight = std::sqrt(std::min(m_device_scale, 1.0));
+  const double weight = std::sqrt(std::min(mp_shared->device_scale, 1.0));
   double min_width = m_options.thin_stroke && !paint.is_glyph ? weight : 0;
   if (style.pen.width == 0) min_width = (fits_grid ? g_grid_fit_hairline_width : g_hairline_width) * weight;
 

@@ -32,7 +32,7 @@ private:
   RenderPage& m_engine;
   ClipScope m_clip;
   PaintStateGuard m_paint;
-  bool m_was_in_text_object;
+  TextObject m_outer_text;
 };
 
 // A job without a reader: while it lasts, the engine paints into the request's output, clipped like a page.

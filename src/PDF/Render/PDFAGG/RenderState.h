@@ -2,6 +2,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "PDF/Render/PDFAGG/GlyphCache.h"
 #include "PDF/Render/PDFAGG/PathHinter.h"
 #include "PDF/Render/PDFAGG/Pixels/SeparationPlane.h"
 #include "PDF/Render/PDFAGG/RenderPage.h"
@@ -31,6 +32,9 @@ struct RenderPage::Output {
 // What a root engine and its children have in common.
 struct RenderPage::Shared {
   PathHinter hinter;
+  GlyphCache glyphs;
+  // Pixels for a unit of the job's content.
+  double device_scale = 1;
   // Of all offscreen buffers.
   std::uint64_t offscreen_bytes = 0, max_offscreen_bytes = 0;
   // The sum of the depths of all content that the job has entered.

@@ -6,6 +6,7 @@
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
 #include "PDF/Render/PDFAGG/RenderPage.h"
 #include "PDF/Render/PDFAGG/RenderScopes.h"
+#include "PDF/Render/PDFAGG/RenderState.h"
 
 namespace flx::PDF {
 namespace {
@@ -65,8 +66,8 @@ void RenderPage::DrawText(const Matrix2D& device, Element& element, bool nested)
   if (PreparePaint(gs, device, m_clip_stack.pixel_box())) PaintGlyphs(device, element);
 }
 
-void RenderPage::EndText(const Matrix2D&) {
-  if (const std::optional<GlyphOutline> glyphs = std::exchange(m_text_clip, std::nullopt))
+void RenderPage::EndText() {
+  if (const std::optional<GlyphOutline> glyphs = std::exchange(m_text.clip, std::nullopt))
     ClipToPath({glyphs->operators, glyphs->points}, {}, FillRule::e_non_zero, false);
 }
 
@@ -87,11 +88,11 @@ void RenderPage::DrawType3Text(const Matrix2D& device, Element& text) {
 }
 
 void RenderPage::AddToTextClip(const Matrix2D& device, const Element& text) {
-  if (!m_text_clip) m_text_clip.emplace();
+  if (!m_text.clip) m_text.clip.emplace();
   const GlyphPlacer placer(text, device * text.GetCTM());
   for (CharIterator it = text.GetCharIterator(); it.HasNext(); ++it) {
-    const PathView path = mp_glyphs->GetCachedGlyph(text.GetGState()->GetFont(), it->char_code).path();
-    AppendMapped(path, placer.GetMatrix(*it), *m_text_clip);
+    const PathView path = mp_shared->glyphs.GetCachedGlyph(text.GetGState()->GetFont(), it->char_code).path();
+    AppendMapped(path, placer.GetMatrix(*it), *m_text.clip);
   }
 }
 
@@ -115,7 +116,7 @@ void RenderPage::PaintGlyphs(const Matrix2D& device, const Element& text) {
   const GlyphPlacer placer(text, device * text.GetCTM());
 
   for (CharIterator it = text.GetCharIterator(); it.HasNext(); ++it) {
-    GlyphCache::Glyph& glyph = mp_glyphs->GetCachedGlyph(font, it->char_code);
+    GlyphCache::Glyph& glyph = mp_shared->glyphs.GetCachedGlyph(font, it->char_code);
     if (glyph.path().points.empty()) continue;
     const Matrix2D to_device = placer.GetMatrix(*it);
     const Rect box = TransformRectBBox(to_device, glyph.bounds());
@@ -123,7 +124,7 @@ void RenderPage::PaintGlyphs(const Matrix2D& device, const Element& text) {
       if (mp_flatten_tracker && Rect().IntersectRect(box, m_z_page_box))
         mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_clipped);
     } else if (is_plain && SuitsKeptOutline(box)) {
-      m_placed_glyph.Place(mp_glyphs->GetKeptOutline(glyph, to_device), {to_device.m_h, to_device.m_v},
+      m_placed_glyph.Place(mp_shared->glyphs.GetKeptOutline(glyph, to_device), {to_device.m_h, to_device.m_v},
                            m_ras.gamma());
       m_painter.Fill(m_placed_glyph, color);
     } else {

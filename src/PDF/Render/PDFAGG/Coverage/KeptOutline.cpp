@@ -91,11 +91,12 @@ void KeptOutline::AddSide(Point from, Point to) {
 void PlacedOutline::Place(const KeptOutline& outline, Point origin, const CoverTable& gamma) {
   const Point corner = origin + outline.m_corner, pixel{std::floor(corner.x), std::floor(corner.y)};
   const Point shift = corner - pixel, size = shift + outline.m_size;
-  const int width = static_cast<int>(size.x) + 1, height = static_cast<int>(size.y) + 1;
+  // Rows are blended four pixels at a time.
+  const int width = (static_cast<int>(size.x) + 4) / 4 * 4, height = static_cast<int>(size.y) + 1;
   m_bounds = IntBox{0, 0, width, height}.Shifted(static_cast<int>(pixel.x), static_cast<int>(pixel.y));
 
   // A piece writes to two more cells and one more row, and rounding can move it by one of each.
-  m_stride = (width + 3 + 3) / 4 * 4;
+  m_stride = width + 4;
   const std::size_t cell_count = std::size_t{1} * m_stride * (height + 2);
   if (m_cells.size() < cell_count) {
     m_covers.resize(cell_count);
