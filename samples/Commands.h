@@ -30,6 +30,7 @@ void ShowOutline(const Arguments& arguments);
 void Render(const Arguments& arguments);
 void Save(const Arguments& arguments);
 void CopyPages(const Arguments& arguments);
+void Rewrite(const Arguments& arguments);
 void Attach(const Arguments& arguments);
 void Extract(const Arguments& arguments);
 void Sign(const Arguments& arguments);

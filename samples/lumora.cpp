@@ -30,6 +30,7 @@ const Command commands[] = {
       "--encrypt USER OWNER rc4-128|aes-128|aes-256", "--decrypt"},
      Save},
     {"pages", "IN OUT 3,1,5-7", {}, CopyPages},
+    {"rewrite", "IN OUT", {}, Rewrite},
     {"outline", "FILE", {}, ShowOutline},
     {"attach", "IN OUT FILE...", {}, Attach},
     {"extract", "IN FOLDER", {}, Extract},

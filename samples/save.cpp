@@ -3,6 +3,7 @@
 
 #include "Commands.h"
 #include "PDF/Annots/Annot.h"
+#include "PDF/Content/UnusedResourceRemover.h"
 #include "SDF/Date.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
@@ -75,7 +76,9 @@ void CopyPages(const Arguments& arguments) {
   const PDFDoc source = Open(arguments.operands[0], arguments);
   PDFDoc doc;
   doc.InsertPages(1, source, ToPages(arguments.operands[2], source), flx::PDF::e_insert_none);
-  SaveTo(arguments.operands[1], doc, 0);
+  // Pages often share their resources, and the pictures of the others must not travel along.
+  flx::PDF::RemoveUnusedResources(doc);
+  SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
 }
 
 void Sign(const Arguments& arguments) {

@@ -303,6 +303,8 @@ public:
   Obj* Clone() const override;
   // Enciphers while the document saves an enciphered object.
   void Write(Filters::FilterWriter& writer) const override;
+  // Any bytes in parentheses, with the escapes they need.
+  static void WriteLiteral(Filters::FilterWriter& writer, std::span<const std::uint8_t> bytes);
   std::size_t Size() const override { return m_size; }
   bool IsString() const override { return true; }
   const std::uint8_t* GetBuffer() const override { return mp_bytes; }

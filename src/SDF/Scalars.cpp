@@ -160,6 +160,10 @@ void Str::Write(Filters::FilterWriter& writer) const {
     return WriteHexString(writer, copy);
   }
   if (impl && impl->WritesHexStrings()) return WriteHexString(writer, bytes);
+  WriteLiteral(writer, bytes);
+}
+
+void Str::WriteLiteral(Filters::FilterWriter& writer, std::span<const std::uint8_t> bytes) {
   static constexpr ByteSet unescaped = MakePlainBytes(' ', "()\\");
   writer.WriteUChar('(');
   WriteText(writer, bytes, unescaped, [&](std::uint8_t byte) { WriteEscaped(writer, byte); });

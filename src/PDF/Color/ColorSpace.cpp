@@ -83,6 +83,13 @@ SDF::Obj* ColorSpace::GetSDFObj() const {
   return Get() ? Get()->GetSDFObj() : nullptr;
 }
 
+const char* ColorSpace::GetDeviceName() const {
+  constexpr const char* names[] = {"DeviceGray", "DeviceRGB", "DeviceCMYK"};
+  const Type type = GetType();
+  if (type <= e_device_cmyk) return names[type];
+  return type == e_pattern && !GetBaseColorSpace() ? "Pattern" : nullptr;
+}
+
 ColorSpace::Type ColorSpace::GetType() const { return Impl().GetType(); }
 int ColorSpace::GetComponentNum() const { return Impl().GetComponentNum(); }
 void ColorSpace::InitColor(ColorPt& color) const { Impl().InitColor(color); }

@@ -70,6 +70,8 @@ public:
 
   // Null for an empty handle, and for the colour spaces above that stand for no object.
   SDF::Obj* GetSDFObj() const;
+  // The name that stands for a device space, or for a pattern space without base. Null for the others.
+  const char* GetDeviceName() const;
   Type GetType() const;
   // 0 for a pattern without base.
   int GetComponentNum() const;

@@ -19,6 +19,7 @@ public:
   void Pop() { m_levels.pop_back(); }
   void Clear() { m_levels.clear(); }
   std::size_t Size() const { return m_levels.size(); }
+  SDF::Obj* GetLevel(int level) const { return m_levels[level]; }
 
   // The category is a key of resource dictionaries, such as SDF::e_XObject. Null when no level has the name.
   // `level` receives where it was found, from 0 for the outermost, or -1.

@@ -34,8 +34,8 @@ public:
   void Begin(SDF::SDFDoc& doc, bool compress = true);
   // Replaces the data and the /Resources of a stream; its other entries stay.
   void Begin(SDF::Obj* stream, bool compress = true);
-  // Returns the stream that was written. Unless it is a page's, it has /Resources: a direct dictionary with
-  // direct categories.
+  // Returns the stream that was written. New /Resources are one indirect dictionary, whose categories are
+  // direct.
   SDF::Obj* End();
 
   // The element's transform stays in force for what follows. Write a read element before ClearChangeList.

@@ -1,0 +1,57 @@
+#pragma once
+#include "PDF/Base/PathData.h"
+#include "PDF/Content/ContentOutput.h"
+#include "PDF/Content/ElementWriter.h"
+#include "PDF/Content/GStateWriter.h"
+#include "PDF/Content/ResourceNamer.h"
+#include "PDF/Content/UsedCodeRecorder.h"
+
+namespace flx::PDF {
+
+// ElementWriter describes the operations.
+class ElementWriterImpl {
+public:
+  void Begin(const Page& page, ElementWriter::ContentPlacement placement, bool page_coordinates, bool compress,
+             SDF::Obj* resources);
+  // The stream is null for a new one.
+  void Begin(SDF::SDFDoc& doc, SDF::Obj* stream, bool compress);
+  SDF::Obj* End();
+
+  void WriteElement(Element* element);
+  void WritePlacedElement(Element* element);
+  void WriteGStateChanges(Element* element);
+  ContentOutput& GetOutput() { return m_output; }
+
+private:
+  void Reset();
+  void ChoosePageResources(SDF::Obj* given);
+  SDF::Obj* EndPage();
+  SDF::Obj* EndStream();
+  std::unique_ptr<Filters::Filter> CreateEncoder() const;
+
+  void StartElement(const Element* element);
+  void WriteOperators(const Element& element);
+  void WritePath(const Element& element);
+  void WriteSegments(PathView path);
+  void WriteTextRun(const Element& element);
+  void WriteNewLine(const Element& element);
+  void WriteXObject(const Element& element, SDF::StdName category, const char* prefix, const char* keyword);
+  void WriteInlineImage(const Element& element);
+  void WriteInlineImageRows(const Element& element, std::int32_t rows);
+  void WriteMarkedContent(const Element& element, const char* plain_keyword, const char* keyword_with_properties);
+
+  // Null unless the target is a page.
+  SDF::Obj* m_page = nullptr;
+  SDF::Obj* mp_existing_stream = nullptr;
+  // Null while there is no target.
+  SDF::Obj* mp_resources = nullptr;
+  ElementWriter::ContentPlacement m_placement = ElementWriter::e_over;
+  bool m_compress = true;
+
+  ContentOutput m_output;
+  ResourceNamer m_namer;
+  GStateWriter m_state{m_output, m_namer};
+  UsedCodeRecorder m_used_codes;
+};
+
+}  // namespace flx::PDF
