@@ -62,7 +62,8 @@ void Rewrite(const Arguments& arguments) {
     try {
       rewriter.RewritePage(*page);
     } catch (const flx::Common::Exception& error) {
-      throw std::runtime_error("Page " + std::to_string(page.GetPageNumber()) + " can't be rewritten: " + error.GetMessage());
+      throw std::runtime_error("Page " + std::to_string(page.GetPageNumber()) +
+                               " can't be rewritten: " + error.GetMessage());
     }
   }
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);

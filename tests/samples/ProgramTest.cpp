@@ -7,6 +7,7 @@
 #include "Filters/Raster/JPEGCompress.h"
 #include "Filters/Raster/PNGCompress.h"
 #include "Image/ImageTools.h"
+#include "PDF/Content/PagesDoc.h"
 #include "Platform/Scratch.h"
 #include "SDF/PDFFile.h"
 #include "SDF/TestKeys.h"
@@ -163,6 +164,32 @@ TEST_F(Program, CopiesPagesInOrder) {
   EXPECT_THAT(Get("info out.pdf"), StartsWith("pages: 4\n"));
   Get("pages out.pdf out.pdf 2");
   EXPECT_THAT(Get("info out.pdf"), StartsWith("pages: 1\n"));
+}
+
+TEST_F(Program, CopiesNoPictureOfOtherPages) {
+  m_files.Write("in.pdf", flx::PDF::PagesDoc()
+                              .AddPage("/Mine Do")
+                              .AddPage("/Other Do")
+                              .AddForm(100, "% mine")
+                              .AddForm(101, "% other")
+                              .Finish("/Resources << /XObject << /Mine 100 0 R /Other 101 0 R >> >>")
+                              .Text());
+  Get("pages in.pdf out.pdf 1");
+  EXPECT_THAT(m_files.Read("out.pdf"), AllOf(HasSubstr("% mine"), Not(HasSubstr("% other"))));
+}
+
+TEST_F(Program, RewritesOnlyWhatItCanReadWhole) {
+  m_files.Write("in.pdf",
+                flx::PDF::PagesDoc().AddPage("0 0 1 1 re f").AddPage("/Missing Do").Finish().Text());
+  const Result result = Run("rewrite in.pdf out.pdf");
+  EXPECT_EQ(result.status, 1);
+  EXPECT_THAT(result.errors, HasSubstr("Page 2 can't be rewritten: Missing resource"));
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf"));
+
+  Get("pages in.pdf in.pdf 1");
+  Get("rewrite in.pdf out.pdf");
+  const flx::PDF::PDFDoc doc(flx::SDF::AsBytes(m_files.Read("out.pdf")));
+  EXPECT_EQ(flx::PDF::GetContentText(doc.GetPage(1).GetContents()), "0 0 1 1  re|f|");
 }
 
 TEST_F(Program, ShowsTheOutline) {

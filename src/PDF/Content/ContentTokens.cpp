@@ -10,7 +10,9 @@ namespace {
 // A decoder may throw for ever.
 constexpr int s_max_failures_in_a_row = 1000;
 
-bool IsWhiteSpace(int byte) { return byte == ' ' || byte == '\n' || byte == '\r' || byte == '\t' || byte == '\f' || byte == 0; }
+bool IsWhiteSpace(int byte) {
+  return byte == ' ' || byte == '\n' || byte == '\r' || byte == '\t' || byte == '\f' || byte == 0;
+}
 
 void SkipInlineSamples(Filters::FilterReader& reader) {
   for (int byte = reader.Get(); byte != -1; byte = reader.Get()) {

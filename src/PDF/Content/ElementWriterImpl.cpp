@@ -22,14 +22,15 @@ using SDF::Obj;
 
 // --- Targets
 
-void ElementWriterImpl::Begin(const Page& page, ElementWriter::ContentPlacement placement, bool page_coordinates,
-                              bool compress, Obj* resources) {
+void ElementWriterImpl::Begin(const Page& page, ElementWriter::ContentPlacement placement,
+                              bool page_coordinates, bool compress, Obj* resources) {
   Reset();
   m_page = page.GetSDFObj();
   FLX_CHECK(m_page, "");
   FLX_CHECK(m_page->GetDoc(), "The page is not valid");
   const Common::Matrix2D to_page =
-      page_coordinates ? IMPL_FLX_PageGetDefaultMatrixForBox(m_page, false, Page::e_crop, Page::e_0).Inverse() : Common::Matrix2D();
+      page_coordinates ? IMPL_FLX_PageGetDefaultMatrixForBox(m_page, false, Page::e_crop, Page::e_0).Inverse()
+                       : Common::Matrix2D();
   m_placement = placement;
   m_compress = compress;
   ChoosePageResources(resources);
@@ -46,7 +47,8 @@ void ElementWriterImpl::ChoosePageResources(Obj* given) {
   Obj* resources = given ? given : FindResources(*m_page);
   // Putting the page's own dictionary again would replace it by a copy.
   if (given ? given != m_page->FindObj(SDF::e_Resources) : !resources)
-    resources = SDF::PutValue(*m_page, SDF::e_Resources, given ? given : m_page->GetDoc()->CreateIndirectDict());
+    resources =
+        SDF::PutValue(*m_page, SDF::e_Resources, given ? given : m_page->GetDoc()->CreateIndirectDict());
   mp_resources = resources;
   m_namer.Begin(*mp_resources, nullptr);
 }
@@ -80,7 +82,8 @@ Obj* ElementWriterImpl::EndPage() {
     m_namer.SetSource(nullptr);
     ForEachAppearance(*m_page, [&](Obj& stream) { m_namer.MakeSelfContained(stream); });
     Obj* const stream = ReplacePageContent(*m_page, m_output.GetData(), CreateEncoder());
-    if (m_page->FindObj(SDF::e_Resources) != mp_resources) SDF::PutValue(*m_page, SDF::e_Resources, mp_resources);
+    if (m_page->FindObj(SDF::e_Resources) != mp_resources)
+      SDF::PutValue(*m_page, SDF::e_Resources, mp_resources);
     return stream;
   }
   // The matrix and the clip of an open group would hold for the content that follows.
@@ -200,7 +203,8 @@ void ElementWriterImpl::WriteSegments(PathView path) {
     if (type == e_conicto) {
       // Content has no quadratic curves, but each equals a cubic one.
       const auto control = [](double end, double middle) { return end + (middle - end) * 2 / 3; };
-      m_output.WriteOperands({{control(current.x, p[0]), control(current.y, p[1]), control(p[2], p[0]), control(p[3], p[1]), p[2], p[3]}});
+      m_output.WriteOperands({{control(current.x, p[0]), control(current.y, p[1]), control(p[2], p[0]),
+                               control(p[3], p[1]), p[2], p[3]}});
     } else {
       m_output.WriteOperands({p, count});
     }
@@ -226,7 +230,8 @@ void ElementWriterImpl::WriteNewLine(const Element& element) {
   m_output.WriteOperator({dx, dy}, "Td");
 }
 
-void ElementWriterImpl::WriteXObject(const Element& element, SDF::StdName category, const char* prefix, const char* keyword) {
+void ElementWriterImpl::WriteXObject(const Element& element, SDF::StdName category, const char* prefix,
+                                     const char* keyword) {
   Obj* const xobject = element.GetXObject();
   FLX_CHECK(xobject, "Bad xobj");
   m_output.WriteOperator(m_namer.GetResourceName(category, prefix, *xobject), keyword);
@@ -235,11 +240,14 @@ void ElementWriterImpl::WriteXObject(const Element& element, SDF::StdName catego
 void ElementWriterImpl::WriteInlineImage(const Element& element) {
   const std::int32_t height = element.GetImageHeight();
   const std::int64_t row_size =
-      (std::int64_t{element.GetImageWidth()} * element.GetComponentNum() * element.GetBitsPerComponent() + 7) / 8;
+      (std::int64_t{element.GetImageWidth()} * element.GetComponentNum() * element.GetBitsPerComponent() +
+       7) /
+      8;
   const std::int64_t rows = row_size > 0 ? element.GetImageDataSize() / row_size : height;
   if (rows >= height) return WriteInlineImageRows(element, height);
   if (rows == 0) return;
-  // Readers would take what follows for the missing samples. So the image ends with its last row, in its place.
+  // Readers would take what follows for the missing samples. So the image ends with its last row, in its
+  // place.
   const double part = static_cast<double>(rows) / height;
   m_output.WriteOperator("q");
   m_output.WriteOperator(Common::Matrix2D(1, 0, 0, part, 0, 1 - part), "cm");
@@ -251,7 +259,8 @@ void ElementWriterImpl::WriteInlineImageRows(const Element& element, std::int32_
   const ColorSpace space = element.IsImageMask() ? ColorSpace() : element.GetImageColorSpace();
   const Obj* space_obj = space.GetSDFObj();
   std::optional<SDF::Name> space_name;
-  if (space && (!space_obj || space_obj->GetDoc())) space_obj = &space_name.emplace(m_namer.GetColorSpaceName(space));
+  if (space && (!space_obj || space_obj->GetDoc()))
+    space_obj = &space_name.emplace(m_namer.GetColorSpaceName(space));
   const std::unique_ptr<Filters::Filter> samples = element.GetImageData();
 
   Filters::FilterWriter& writer = m_output.GetWriter();
@@ -260,14 +269,15 @@ void ElementWriterImpl::WriteInlineImageRows(const Element& element, std::int32_
     value.Write(writer);
     writer.WriteUChar('\r');
   };
-  writer.WriteString("BI\r/W " + std::to_string(element.GetImageWidth()) + "/H " + std::to_string(rows) + "/BPC " +
-                     std::to_string(element.GetBitsPerComponent()));
+  writer.WriteString("BI\r/W " + std::to_string(element.GetImageWidth()) + "/H " + std::to_string(rows) +
+                     "/BPC " + std::to_string(element.GetBitsPerComponent()));
   if (space_obj) write_entry("/CS ", *space_obj);
   if (const Obj* const decode = element.GetDecodeArray()) write_entry("/D ", *decode);
   if (element.IsImageMask()) writer.WriteLine("/IM true");
   if (element.IsImageInterpolate()) writer.WriteLine("/I true");
   const auto intent = static_cast<RenderingIntent>(element.GetImageRenderingIntent());
-  if (intent >= 0 && intent < e_unknown_intent) write_entry("/Intent ", SDF::Name(GetRenderingIntentName(intent)));
+  if (intent >= 0 && intent < e_unknown_intent)
+    write_entry("/Intent ", SDF::Name(GetRenderingIntentName(intent)));
   // Behind a carriage return, some readers would take a first sample of 10 for the rest of the line end.
   writer.WriteString("ID ");
   Filters::FilterReader reader(*samples);
@@ -275,13 +285,15 @@ void ElementWriterImpl::WriteInlineImageRows(const Element& element, std::int32_
   writer.WriteString("\rEI\r");
 }
 
-void ElementWriterImpl::WriteMarkedContent(const Element& element, const char* plain_keyword, const char* keyword_with_properties) {
+void ElementWriterImpl::WriteMarkedContent(const Element& element, const char* plain_keyword,
+                                           const char* keyword_with_properties) {
   const Obj& no_tag = SDF::Name("null");
   const Obj& tag = element.GetMCTag() ? *element.GetMCTag() : no_tag;
   Obj* properties = element.GetMCPropertyDict();
   if (!properties) return m_output.WriteOperator(tag, plain_keyword);
   std::optional<SDF::Name> name;
-  if (properties->GetDoc()) properties = &name.emplace(m_namer.GetResourceName(SDF::e_Properties, "Pr", *properties));
+  if (properties->GetDoc())
+    properties = &name.emplace(m_namer.GetResourceName(SDF::e_Properties, "Pr", *properties));
   m_output.WriteOperand(tag);
   m_output.WriteOperator(*properties, keyword_with_properties);
 }

@@ -11,8 +11,8 @@ namespace flx::PDF {
 // ElementWriter describes the operations.
 class ElementWriterImpl {
 public:
-  void Begin(const Page& page, ElementWriter::ContentPlacement placement, bool page_coordinates, bool compress,
-             SDF::Obj* resources);
+  void Begin(const Page& page, ElementWriter::ContentPlacement placement, bool page_coordinates,
+             bool compress, SDF::Obj* resources);
   // The stream is null for a new one.
   void Begin(SDF::SDFDoc& doc, SDF::Obj* stream, bool compress);
   SDF::Obj* End();
@@ -38,7 +38,8 @@ private:
   void WriteXObject(const Element& element, SDF::StdName category, const char* prefix, const char* keyword);
   void WriteInlineImage(const Element& element);
   void WriteInlineImageRows(const Element& element, std::int32_t rows);
-  void WriteMarkedContent(const Element& element, const char* plain_keyword, const char* keyword_with_properties);
+  void WriteMarkedContent(const Element& element, const char* plain_keyword,
+                          const char* keyword_with_properties);
 
   // Null unless the target is a page.
   SDF::Obj* m_page = nullptr;

@@ -21,7 +21,8 @@ bool IsInvertible(const Matrix2D& m) { return m.m_a * m.m_d - m.m_b * m.m_c != 0
 // What is left of a matrix times its inverse.
 bool IsNearlyIdentity(const Matrix2D& matrix) {
   const std::array<double, 6> numbers = ToArray(matrix), identity = ToArray({});
-  return std::equal(numbers.begin(), numbers.end(), identity.begin(), [](double a, double b) { return std::fabs(a - b) < 1e-9; });
+  return std::equal(numbers.begin(), numbers.end(), identity.begin(),
+                    [](double a, double b) { return std::fabs(a - b) < 1e-9; });
 }
 
 bool IsSameObj(const SDF::Obj* one, const SDF::Obj* other) {
@@ -34,7 +35,9 @@ void PutOrName(SDF::Dict& parameters, SDF::StdName key, SDF::Obj* value, SDF::St
 }
 
 // The stroking and the filling form of an operator.
-const char* Choose(GState::Side side, const char* stroke, const char* fill) { return side == GState::e_fill ? fill : stroke; }
+const char* Choose(GState::Side side, const char* stroke, const char* fill) {
+  return side == GState::e_fill ? fill : stroke;
+}
 
 // Null for the spaces that have no operator of their own.
 const char* FindDeviceOperator(GState::Side side, ColorSpace::Type type) {
@@ -79,7 +82,8 @@ void GStateWriter::WriteChanges(const Element& element) {
   if (parameters.Size() > 0) WriteExtGState(parameters);
   if (!AreEqual(transform, {})) m_output.WriteOperator(transform, "cm");
 
-  if (const auto intent = Take(GState::e_rendering_intent, &GState::GetRenderingIntent, &GState::SetRenderingIntent))
+  if (const auto intent =
+          Take(GState::e_rendering_intent, &GState::GetRenderingIntent, &GState::SetRenderingIntent))
     m_output.WriteOperator(SDF::Name(GetRenderingIntentName(*intent)), "ri");
   WritePaint(GState::e_stroke);
   WritePaint(GState::e_fill);
@@ -98,7 +102,8 @@ bool GStateWriter::MustWrite(GState::Attribute attribute, bool differs) const {
 }
 
 template <class Value>
-std::optional<Value> GStateWriter::Take(GState::Attribute attribute, Value (GState::*get)() const, void (GState::*set)(Value)) {
+std::optional<Value> GStateWriter::Take(GState::Attribute attribute, Value (GState::*get)() const,
+                                        void (GState::*set)(Value)) {
   GState& written = m_written.Current();
   const Value value = (mp_wanted->*get)();
   if (!MustWrite(attribute, value != (written.*get)())) return std::nullopt;
@@ -107,8 +112,10 @@ std::optional<Value> GStateWriter::Take(GState::Attribute attribute, Value (GSta
 }
 
 template <class Value>
-void GStateWriter::WriteNumber(GState::Attribute attribute, Value (GState::*get)() const, void (GState::*set)(Value), const char* keyword) {
-  if (const std::optional<Value> value = Take(attribute, get, set)) m_output.WriteOperator({static_cast<double>(*value)}, keyword);
+void GStateWriter::WriteNumber(GState::Attribute attribute, Value (GState::*get)() const,
+                               void (GState::*set)(Value), const char* keyword) {
+  if (const std::optional<Value> value = Take(attribute, get, set))
+    m_output.WriteOperator({static_cast<double>(*value)}, keyword);
 }
 
 // --- What only a parameter dictionary can set
@@ -118,7 +125,8 @@ void GStateWriter::CollectTransparency(SDF::Dict& parameters) {
     parameters.PutName(SDF::e_BM, GetBlendModeName(*mode));
   if (const auto opacity = Take(GState::e_opacity_fill, &GState::GetFillOpacity, &GState::SetFillOpacity))
     parameters.PutNumber(SDF::e_ca, *opacity);
-  if (const auto opacity = Take(GState::e_opacity_stroke, &GState::GetStrokeOpacity, &GState::SetStrokeOpacity))
+  if (const auto opacity =
+          Take(GState::e_opacity_stroke, &GState::GetStrokeOpacity, &GState::SetStrokeOpacity))
     parameters.PutNumber(SDF::e_CA, *opacity);
   if (const auto is_shape = Take(GState::e_alpha_is_shape, &GState::GetAISFlag, &GState::SetAISFlag))
     parameters.PutBool(SDF::e_AIS, *is_shape);
@@ -131,9 +139,10 @@ bool GStateWriter::CollectSoftMask(SDF::Dict& parameters) {
   GStateImpl& written = m_written.Current();
   const SoftMask* const mask = mp_wanted->GetSoftMask();
   const SoftMask* const old = written.GetSoftMask();
-  const bool differs = mask && old ? !IsSameObj(mask->GetSDFObj(), old->GetSDFObj()) ||
-                                         !AreEqual(mp_wanted->GetSoftMaskTransform(), written.GetSoftMaskTransform())
-                                   : mask != old;
+  const bool differs = mask && old
+                           ? !IsSameObj(mask->GetSDFObj(), old->GetSDFObj()) ||
+                                 !AreEqual(mp_wanted->GetSoftMaskTransform(), written.GetSoftMaskTransform())
+                           : mask != old;
   if (!MustWrite(GState::e_soft_mask, differs)) return false;
   written.SetSoftMask(mask);
   written.SetSoftMaskTransform(mp_wanted->GetSoftMaskTransform());
@@ -142,7 +151,8 @@ bool GStateWriter::CollectSoftMask(SDF::Dict& parameters) {
 }
 
 void GStateWriter::CollectDeviceControls(SDF::Dict& parameters) {
-  const auto stroke = Take(GState::e_stroke_overprint, &GState::GetStrokeOverprint, &GState::SetStrokeOverprint);
+  const auto stroke =
+      Take(GState::e_stroke_overprint, &GState::GetStrokeOverprint, &GState::SetStrokeOverprint);
   const auto fill = Take(GState::e_fill_overprint, &GState::GetFillOverprint, &GState::SetFillOverprint);
   // /OP alone would stand for both.
   if (stroke || fill) {
@@ -153,11 +163,14 @@ void GStateWriter::CollectDeviceControls(SDF::Dict& parameters) {
     parameters.PutNumber(SDF::e_OPM, *mode);
   if (const auto adjust = Take(GState::e_stroke_adjust, &GState::GetStrokeAdjust, &GState::SetStrokeAdjust))
     parameters.PutBool(SDF::e_SA, *adjust);
-  if (const auto tolerance = Take(GState::e_smoothness, &GState::GetSmoothnessTolerance, &GState::SetSmoothnessTolerance))
+  if (const auto tolerance =
+          Take(GState::e_smoothness, &GState::GetSmoothnessTolerance, &GState::SetSmoothnessTolerance))
     parameters.PutNumber(SDF::e_SM, *tolerance);
-  if (const auto function = Take(GState::e_transfer_funct, &GState::GetTransferFunct, &GState::SetTransferFunct))
+  if (const auto function =
+          Take(GState::e_transfer_funct, &GState::GetTransferFunct, &GState::SetTransferFunct))
     PutOrName(parameters, SDF::e_TR2, *function, SDF::e_Default);
-  if (const auto function = Take(GState::e_black_gen_funct, &GState::GetBlackGenFunct, &GState::SetBlackGenFunct))
+  if (const auto function =
+          Take(GState::e_black_gen_funct, &GState::GetBlackGenFunct, &GState::SetBlackGenFunct))
     PutOrName(parameters, SDF::e_BG2, *function, SDF::e_Default);
   if (const auto function = Take(GState::e_ucr_funct, &GState::GetUCRFunct, &GState::SetUCRFunct))
     PutOrName(parameters, SDF::e_UCR2, *function, SDF::e_Default);
@@ -193,7 +206,8 @@ void GStateWriter::WritePaint(GState::Side side) {
   const ColorSpace::Type type = space.GetType();
   const int count = space.GetComponentNum();
   const double* const color = mp_wanted->GetColor(side).Data();
-  const bool color_differs = space_differs || !std::equal(color, color + count, written.GetColor(side).Data());
+  const bool color_differs =
+      space_differs || !std::equal(color, color + count, written.GetColor(side).Data());
 
   const bool needs_color = MustWrite(GState::ColorAttribute(side), color_differs);
   // Numbers alone would be taken in the space of whoever draws the content.
@@ -222,7 +236,8 @@ void GStateWriter::WritePattern(GState::Side side, bool is_new_space) {
   GStateImpl& written = m_written.Current();
   const PatternColor& pattern = mp_wanted->GetPattern(side);
   const bool is_uncolored = pattern.GetType() == PatternColor::e_uncolored_tiling_pattern;
-  const bool differs = is_new_space || is_uncolored || !IsSameObj(pattern.GetSDFObj(), written.GetPattern(side).GetSDFObj());
+  const bool differs =
+      is_new_space || is_uncolored || !IsSameObj(pattern.GetSDFObj(), written.GetPattern(side).GetSDFObj());
   if (!pattern.IsValid() || !MustWrite(GState::ColorAttribute(side), differs)) return;
   const SDF::Name name = m_namer.GetResourceName(SDF::e_Pattern, "PT", *pattern.GetSDFObj());
   if (is_uncolored) WriteComponents(side, CountColorComponents(mp_wanted->GetColorSpace(side)));
@@ -248,7 +263,8 @@ void GStateWriter::WriteLineStyle() {
   GStateImpl& written = m_written.Current();
   const std::span<const double> dashes = mp_wanted->GetDashes(), old = written.GetDashes();
   const double phase = mp_wanted->GetPhase();
-  const bool differs = phase != written.GetPhase() || !std::equal(dashes.begin(), dashes.end(), old.begin(), old.end());
+  const bool differs =
+      phase != written.GetPhase() || !std::equal(dashes.begin(), dashes.end(), old.begin(), old.end());
   if (!MustWrite(GState::e_dash_pattern, differs)) return;
   m_output.GetWriter().WriteUChar('[');
   m_output.WriteOperands(dashes);
@@ -266,7 +282,8 @@ void GStateWriter::WriteTextState() {
   GStateImpl& written = m_written.Current();
   const Font& font = mp_wanted->GetFont();
   const double size = mp_wanted->GetFontSize();
-  if (font && MustWrite(GState::e_font, font.Get() != written.GetFont().Get() || size != written.GetFontSize())) {
+  if (font &&
+      MustWrite(GState::e_font, font.Get() != written.GetFont().Get() || size != written.GetFontSize())) {
     m_output.WriteOperand(m_namer.GetResourceName(SDF::e_Font, "F", *font.GetSDFObj(), font));
     m_output.WriteOperator({size}, "Tf");
     written.SetFont(font, size);

@@ -12,8 +12,8 @@ namespace flx::PDF {
 class Element;
 class ResourceNamer;
 
-// Knows the graphics state that the content written so far leaves, and writes the operators that lead from there
-// to the state of an element.
+// Knows the graphics state that the content written so far leaves, and writes the operators that lead from
+// there to the state of an element.
 class GStateWriter {
 public:
   GStateWriter(ContentOutput& output, ResourceNamer& namer) : m_output(output), m_namer(namer) {}
@@ -25,7 +25,9 @@ public:
 
   void WriteChanges(const Element& element);
   // Otherwise it is up to whoever draws the content.
-  bool IsKnown(GState::Attribute attribute) const { return !m_inherits_state || m_written.Current().IsSet(attribute); }
+  bool IsKnown(GState::Attribute attribute) const {
+    return !m_inherits_state || m_written.Current().IsSet(attribute);
+  }
   // "q" and "Q". A "Q" too many is written too.
   void Save();
   void Restore();
@@ -35,9 +37,11 @@ private:
   bool MustWrite(GState::Attribute attribute, bool differs) const;
   // The element's value if it must be written; from then on it counts as written.
   template <class Value>
-  std::optional<Value> Take(GState::Attribute attribute, Value (GState::*get)() const, void (GState::*set)(Value));
+  std::optional<Value> Take(GState::Attribute attribute, Value (GState::*get)() const,
+                            void (GState::*set)(Value));
   template <class Value>
-  void WriteNumber(GState::Attribute attribute, Value (GState::*get)() const, void (GState::*set)(Value), const char* keyword);
+  void WriteNumber(GState::Attribute attribute, Value (GState::*get)() const, void (GState::*set)(Value),
+                   const char* keyword);
 
   void CollectTransparency(SDF::Dict& parameters);
   bool CollectSoftMask(SDF::Dict& parameters);

@@ -41,7 +41,8 @@ void SetContentStreams(Obj& page, const Streams& streams) {
 }
 
 bool IsWrapped(const Streams& streams) {
-  return streams.size() >= 4 && streams.front()->FindObj(s_save_key) && streams.back()->FindObj(s_overlay_key);
+  return streams.size() >= 4 && streams.front()->FindObj(s_save_key) &&
+         streams.back()->FindObj(s_overlay_key);
 }
 
 struct Imbalance {
@@ -76,27 +77,31 @@ Obj* Mark(Obj* stream, const char* key) {
 // Returns how many states are still saved behind the streams.
 std::size_t Wrap(SDF::SDFDoc& doc, Streams& streams) {
   const Imbalance imbalance = CountImbalance(streams);
-  streams.insert(streams.begin(), Mark(doc.CreateIndirectStream(Repeat(" q ", imbalance.surplus_restores + 1)), s_save_key));
+  streams.insert(streams.begin(),
+                 Mark(doc.CreateIndirectStream(Repeat(" q ", imbalance.surplus_restores + 1)), s_save_key));
   streams.push_back(Mark(doc.CreateIndirectStream(Repeat(" Q ", 1)), s_restore_key));
   return imbalance.open_saves;
 }
 
 }  // namespace
 
-Obj* ReplacePageContent(Obj& page, std::span<const std::uint8_t> content, std::unique_ptr<Filters::Filter> encoder) {
+Obj* ReplacePageContent(Obj& page, std::span<const std::uint8_t> content,
+                        std::unique_ptr<Filters::Filter> encoder) {
   Obj* const stream = page.GetDoc()->CreateIndirectStream(content, std::move(encoder));
   SetContentStreams(page, {stream});
   return stream;
 }
 
-Obj* AddPageContentBehind(Obj& page, std::span<const std::uint8_t> content, std::unique_ptr<Filters::Filter> encoder) {
+Obj* AddPageContentBehind(Obj& page, std::span<const std::uint8_t> content,
+                          std::unique_ptr<Filters::Filter> encoder) {
   Streams streams = GetContentStreams(page);
   streams.insert(streams.begin(), page.GetDoc()->CreateIndirectStream(content, std::move(encoder)));
   SetContentStreams(page, streams);
   return streams.front();
 }
 
-Obj* AddPageContentOver(Obj& page, std::span<const std::uint8_t> content, std::unique_ptr<Filters::Filter> encoder) {
+Obj* AddPageContentOver(Obj& page, std::span<const std::uint8_t> content,
+                        std::unique_ptr<Filters::Filter> encoder) {
   Streams streams = GetContentStreams(page);
   if (streams.empty()) return ReplacePageContent(page, content, std::move(encoder));
   SDF::SDFDoc& doc = *page.GetDoc();

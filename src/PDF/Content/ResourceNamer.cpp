@@ -52,7 +52,8 @@ void CopyNamedResources(Obj& holder, const ContentResources& outer, std::vector<
       if (!resource || GetCategory(own, category).FindObj(name)) continue;
       if (Obj* const inner = FindContentHolder(category, *resource)) {
         // A copy of a direct font would miss the resources that the font is about to get.
-        if (!SDF::GetReference(inner)) resource = SDF::MakeValueIndirect(*FindResourceCategory(outer.GetLevel(level), category), name);
+        if (!SDF::GetReference(inner))
+          resource = SDF::MakeValueIndirect(*FindResourceCategory(outer.GetLevel(level), category), name);
         waiting.push_back(inner);
       }
       PutReferenceOrCopy(GetCategory(own, category), name, *resource);
@@ -81,7 +82,8 @@ SDF::Name ResourceNamer::GetResourceName(SDF::StdName category, const char* pref
   Entry& entry = GetEntries(category)[GetIdentity(obj)];
   if (handle && entry.handle.Get() == handle.Get()) return entry.name;
   // The address of a direct object may be another's by now.
-  const Obj* const named = entry.name.empty() ? nullptr : GetCategory(*mp_resources, category).FindObj(entry.name);
+  const Obj* const named =
+      entry.name.empty() ? nullptr : GetCategory(*mp_resources, category).FindObj(entry.name);
   if (!named || !named->IsValueEqual(&obj)) entry.name = AddResource(category, prefix, obj).GetName();
   entry.handle = handle;
   return entry.name;
@@ -140,7 +142,8 @@ void ResourceNamer::CopyDefaultColorSpaces() {
   const Obj* const spaces = FindResourceCategory(FindResources(*mp_replaced), SDF::e_ColorSpace);
   if (!spaces) return;
   for (const SDF::StdName name : s_default_spaces) {
-    if (Obj* const space = spaces->FindObj(name)) PutReferenceOrCopy(GetCategory(*mp_resources, SDF::e_ColorSpace), name, *space);
+    if (Obj* const space = spaces->FindObj(name))
+      PutReferenceOrCopy(GetCategory(*mp_resources, SDF::e_ColorSpace), name, *space);
   }
 }
 

@@ -21,16 +21,16 @@ public:
   // The page or stream that the next objects were read from; null when they were built.
   void SetSource(SDF::Obj* container) { mp_source = container; }
 
-  // An object that has a name keeps it. The handle, if one was built from the object, saves comparing a direct
-  // object with its copy.
+  // An object that has a name keeps it. The handle, if one was built from the object, saves comparing a
+  // direct object with its copy.
   SDF::Name GetResourceName(SDF::StdName category, const char* prefix, SDF::Obj& obj,
                             const SDF::SharedResourcePtr& handle = {});
   // Device spaces need no resource.
   SDF::Name GetColorSpaceName(const ColorSpace& space);
   // Always a new name.
   SDF::Name AddResource(SDF::StdName category, const char* prefix, SDF::Obj& obj);
-  // Content without /Resources finds its names in those around it, where they will be gone or different. So it
-  // gets its own, with just what it names.
+  // Content without /Resources finds its names in those around it, where they will be gone or different. So
+  // it gets its own, with just what it names.
   void MakeSelfContained(SDF::Obj& holder);
 
 private:

@@ -28,7 +28,8 @@ void ForEachState(Obj& appearance, const std::function<void(Obj&)>& visit) {
 Obj* FindContentHolder(SDF::StdName category, Obj& resource) {
   switch (category) {
     case SDF::e_XObject:
-      return resource.IsStream() && !SDF::IsNamed(resource.FindObj(SDF::e_Subtype), "Image") ? &resource : nullptr;
+      return resource.IsStream() && !SDF::IsNamed(resource.FindObj(SDF::e_Subtype), "Image") ? &resource
+                                                                                             : nullptr;
     case SDF::e_Pattern:
       return resource.IsStream() ? &resource : nullptr;
     case SDF::e_Font:
@@ -70,7 +71,8 @@ void ResourceWalk::AddResources(const Obj* resources) {
       for (auto entry = names->DictBegin(); entry != names->DictEnd(); ++entry) {
         if (entry.Value()->IsNull()) continue;
         m_reached.insert(entry.Value()->GetDirect());
-        if (const Obj* const holder = FindContentHolder(category, *entry.Value())) waiting.push_back(FindResources(*holder));
+        if (const Obj* const holder = FindContentHolder(category, *entry.Value()))
+          waiting.push_back(FindResources(*holder));
       }
     }
   }

@@ -7,8 +7,9 @@
 namespace flx::PDF {
 
 // The keys of a resource dictionary under which content finds names.
-inline constexpr SDF::StdName g_resource_categories[] = {SDF::e_ColorSpace, SDF::e_ExtGState, SDF::e_Font, SDF::e_Pattern,
-                                                         SDF::e_Properties, SDF::e_Shading, SDF::e_XObject};
+inline constexpr SDF::StdName g_resource_categories[] = {SDF::e_ColorSpace, SDF::e_ExtGState,  SDF::e_Font,
+                                                         SDF::e_Pattern,    SDF::e_Properties, SDF::e_Shading,
+                                                         SDF::e_XObject};
 
 // What has content, and may have /Resources for it, behind a resource of this category: a form, a tiling
 // pattern, a Type 3 font, or the group of a graphics state's soft mask. Null for any other resource.
@@ -20,8 +21,8 @@ SDF::Obj* FindResources(const SDF::Obj& holder);
 // The streams of all annotations of the page, for all their states.
 void ForEachAppearance(const SDF::Obj& page, const std::function<void(SDF::Obj& stream)>& visit);
 
-// Collects what can be reached through resource dictionaries, at any depth, whether content uses it or not. It
-// reads no content.
+// Collects what can be reached through resource dictionaries, at any depth, whether content uses it or not.
+// It reads no content.
 class ResourceWalk {
 public:
   // Takes null, and objects of a wrong kind.

@@ -27,14 +27,16 @@ bool MakesElement(SDF::StdName category, const Obj& resource) {
   if (!resource.IsStream()) return false;
   const Obj* const subtype = resource.FindObj(SDF::e_Subtype);
   if (SDF::IsNamed(subtype, "Image")) return true;
-  return (!subtype || SDF::IsNamed(subtype, "Form")) && !SDF::IsNamed(resource.FindObj(SDF::e_Subtype2), "PS");
+  return (!subtype || SDF::IsNamed(subtype, "Form")) &&
+         !SDF::IsNamed(resource.FindObj(SDF::e_Subtype2), "PS");
 }
 
 std::pair<int, int> GetCodeRange(const Obj& type3_font) {
   const auto first = SDF::AsNumber(type3_font.FindObj(SDF::e_FirstChar));
   const auto last = SDF::AsNumber(type3_font.FindObj(SDF::e_LastChar));
   if (!first || !last) return {0, 255};
-  return {std::max(Common::SaturatedInteger<int>(*first), 0), std::min(Common::SaturatedInteger<int>(*last), 255)};
+  return {std::max(Common::SaturatedInteger<int>(*first), 0),
+          std::min(Common::SaturatedInteger<int>(*last), 255)};
 }
 
 class UnusedResourceRemover {
@@ -119,7 +121,8 @@ void UnusedResourceRemover::ProcessElements(Scope& scope) {
     ProcessState(state, scope);
     const Element::Type type = element->GetType();
     if (type == Element::e_text && state.GetFont().GetType() == Font::e_Type3) {
-      Enter(*state.GetFont().GetSDFObj(), scope, [&](Scope& inner) { ProcessGlyphs(state.GetFont(), inner); });
+      Enter(*state.GetFont().GetSDFObj(), scope,
+            [&](Scope& inner) { ProcessGlyphs(state.GetFont(), inner); });
     }
     const Obj* const xobject = element->GetXObject();
     if (xobject) MarkUsed(*xobject, type == Element::e_shading ? SDF::e_Shading : SDF::e_XObject, scope);
@@ -185,7 +188,9 @@ void UnusedResourceRemover::MarkUsed(const Obj& resource, SDF::StdName category,
   const Obj* const names = FindResourceCategory(scope.resources, category);
   const std::vector<Offer>& offers = m_offers[resource.GetDirect()];
   // From the back, where the latest scope's offer is.
-  scope.uses_outer_names |= !names || std::none_of(offers.rbegin(), offers.rend(), [&](const Offer& offer) { return offer.names == names->GetDirect(); });
+  scope.uses_outer_names |= !names || std::none_of(offers.rbegin(), offers.rend(), [&](const Offer& offer) {
+    return offer.names == names->GetDirect();
+  });
 }
 
 void UnusedResourceRemover::EraseUnused() {

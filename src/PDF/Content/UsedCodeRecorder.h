@@ -8,8 +8,8 @@ namespace flx::PDF {
 class Font;
 
 // The fonts that the kit makes get their glyphs when the document is saved: those of the codes in their
-// "_Subst" array. That holds a key for each, in ascending order: the code's length times 2^32, plus its bytes from
-// the top of 32 bits.
+// "_Subst" array. That holds a key for each, in ascending order: the code's length times 2^32, plus its bytes
+// from the top of 32 bits.
 class UsedCodeRecorder {
 public:
   // Does nothing for a font without such an array.
