@@ -21,7 +21,10 @@ struct Command {
 
 const Command commands[] = {
     {"info", "[FILE]", {}, ShowInfo},
-    {"render", "IN OUT", {"--pages 3,1,5-7", "--dpi N", "--format png|png8|jpeg|tiff|tiff8|bmp|raw", "--threads N"}, Render},
+    {"render",
+     "IN OUT",
+     {"--pages 3,1,5-7", "--dpi N", "--format png|png8|jpeg|tiff|tiff8|bmp|raw", "--threads N"},
+     Render},
     {"object", "FILE N|trailer", {}, ShowObject},
     {"stream", "FILE N", {"--raw"}, ShowStream},
     {"save",

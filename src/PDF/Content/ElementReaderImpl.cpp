@@ -64,7 +64,9 @@ void ElementReaderImpl::Begin(const Page& page, OCG::Context* context) {
   if (!mp_contents) return;
   if (!mp_contents->IsStream()) FLX_CHECK(mp_contents->IsArray() == true, "Bad page");
   // Next opens the streams, so that one that can't be decoded costs only itself.
-  PushLevel({Kind::form, page.GetSDFObj(), mp_contents, page.GetResourceDict()}, nullptr);
+  PushLevel({Kind::form, page.GetSDFObj(), mp_contents,
+             IMPL_FLX_PageFindInheritedAttribute(page.GetSDFObj(), SDF::e_Resources)},
+            nullptr);
 }
 
 void ElementReaderImpl::Begin(SDF::Obj* content_stream, SDF::Obj* resources, OCG::Context* context,
