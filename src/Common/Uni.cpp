@@ -77,6 +77,13 @@ std::size_t CodePoint_to_UTF16Swp_Surrogate(char32_t cpIn, char16_t* output, std
   return 2;
 }
 
+char32_t GetFirstCharacter(std::u16string_view text) {
+  char32_t cp = text[0];
+  if (text.size() > 1 && (text[0] & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00)
+    CodePoint_from_UTF16Nat(text.data(), text.size(), cp);
+  return cp;
+}
+
 std::optional<char32_t> TakeUTF8(std::string_view& text) {
   if (text.empty()) return std::nullopt;
   const auto* const bytes = reinterpret_cast<const std::uint8_t*>(text.data());

@@ -28,6 +28,8 @@ std::size_t CodePoint_to_UTF16Swp_Surrogate(char32_t cpIn, char16_t* output, std
 std::size_t CodePoint_from_UTF16Nat_Surrogate(const char16_t* input, std::size_t count, char32_t& cp);
 std::size_t CodePoint_from_UTF16Swp_Surrogate(const char16_t* input, std::size_t count, char32_t& cp);
 
+// The first character of a UTF-16 text that isn't empty. Half a surrogate pair stands for itself.
+char32_t GetFirstCharacter(std::u16string_view text);
 // Takes the first character off a UTF-8 text. None at its end, and where the end cuts a character short.
 std::optional<char32_t> TakeUTF8(std::string_view& text);
 

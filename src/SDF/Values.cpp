@@ -33,6 +33,10 @@ UString GetText(const Obj* obj) {
   return text;
 }
 
+std::string GetNameOrText(const Obj* obj) {
+  return obj && obj->IsName() ? obj->GetName() : GetText(obj).ConvertToAscii();
+}
+
 std::optional<double> AsNumber(const Obj* obj) {
   if (!obj || !obj->IsNumber()) return std::nullopt;
   return obj->GetNumber();

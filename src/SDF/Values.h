@@ -19,6 +19,8 @@ bool IsNamed(const Obj* obj, std::string_view name);
 std::int32_t GetInteger(const Obj* number);
 // Empty unless it is a string.
 UString GetText(const Obj* obj);
+// A name, or in ASCII the string that some programs write in its place. Otherwise empty.
+std::string GetNameOrText(const Obj* obj);
 // None unless it is a number.
 std::optional<double> AsNumber(const Obj* obj);
 // The entry of a dictionary or stream; null unless it is of that kind.

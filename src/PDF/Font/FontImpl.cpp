@@ -60,11 +60,6 @@ bool ProgramSuits(const Obj& descriptor, Font::Type type) {
   return kind == "CIDFontType0C" && type == Font::e_CIDType0;
 }
 
-// Some programs write a string where a name belongs.
-std::string ReadName(const Obj* obj) {
-  return obj && obj->IsName() ? obj->GetName() : SDF::GetText(obj).ConvertToAscii();
-}
-
 struct LineExtent {
   double ascender, descender;
 };
@@ -113,7 +108,7 @@ Font::Type FontImpl::GetTypeFromSubtype(const Obj* font_dict) {
   };
   const Obj& dict = SDF::Require(font_dict);
   const std::string subtype = IsCheckedForPDFA(dict) ? dict.Get(SDF::e_Subtype).Value()->GetName()
-                                                     : ReadName(dict.FindObj(SDF::e_Subtype));
+                                                     : SDF::GetNameOrText(dict.FindObj(SDF::e_Subtype));
   for (const auto& [name, type] : types)
     if (subtype == name) return type;
   return Font::e_Type1;
@@ -158,14 +153,14 @@ std::optional<double> FontImpl::ReadNumberAt(const Obj& array, std::size_t index
 }
 
 const char* FontImpl::GetName() const {
-  return m_name.Get([this] { return ReadName(mp_font_dict->FindObj(SDF::e_BaseFont)); }).c_str();
+  return m_name.Get([this] { return SDF::GetNameOrText(mp_font_dict->FindObj(SDF::e_BaseFont)); }).c_str();
 }
 
 const char* FontImpl::GetFamilyName() const {
   const auto read = [this]() -> std::string {
     const FontProgram* const program = GetGlyphSource().LoadFontFace();
     if (program && program->GetInfo().family_name) return program->GetInfo().family_name;
-    return GetDescriptor() ? ReadName(GetDescriptor()->FindObj(SDF::e_FontFamily)) : "unknown";
+    return GetDescriptor() ? SDF::GetNameOrText(GetDescriptor()->FindObj(SDF::e_FontFamily)) : "unknown";
   };
   return m_family_name.Get(read).c_str();
 }

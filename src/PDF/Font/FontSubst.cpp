@@ -33,7 +33,8 @@ bool NamesOnlyStandardGlyphs(const SDF::Obj* font_dict) {
       SDF::FindArray(SDF::FindDict(font_dict, SDF::e_Encoding), SDF::e_Differences);
   for (std::size_t i = 0; differences && i < differences->Size(); ++i) {
     const SDF::Obj* const element = differences->GetAt(i);
-    if (element->IsName() && !IsStandardGlyphName(element->GetName())) return false;
+    if (!element->IsName() || SDF::IsNamed(element, ".notdef")) continue;
+    if (!IsStandardGlyphName(element->GetName())) return false;
   }
   return true;
 }
@@ -64,12 +65,9 @@ std::uint32_t GetStandardFontFlags(Font::StandardType1Font type) {
   }
 }
 
-char32_t GetFirstCharacter(std::u16string_view text) {
-  if (const char16_t ligature = text.size() > 1 ? Uni::ComposeLigature(text) : 0) return ligature;
-  const bool is_pair = text.size() > 1 && (text[0] & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00;
-  char32_t character = text[0];
-  if (is_pair) Uni::CodePoint_from_UTF16Nat(text.data(), text.size(), character);
-  return character;
+char32_t ToOneCharacter(std::u16string_view text) {
+  const char16_t ligature = text.size() > 1 ? Uni::ComposeLigature(text) : 0;
+  return ligature != 0 ? ligature : Uni::GetFirstCharacter(text);
 }
 
 // What the code of a simple font shows. The glyph's name decides; /ToUnicode helps where that says nothing.
@@ -78,7 +76,7 @@ std::optional<char32_t> FindCharacter(const FontImpl& font, std::uint32_t code) 
     char16_t text[5];
     int count = 0;
     if (font.MapToUnicode(code, text, std::size(text), count, use_to_unicode) && count > 0)
-      return GetFirstCharacter({text, static_cast<std::size_t>(count)});
+      return ToOneCharacter({text, static_cast<std::size_t>(count)});
   }
   constexpr std::uint32_t first_printed_code = 30;
   if (code < first_printed_code && !font.IsSymbolic()) return std::nullopt;
@@ -184,7 +182,7 @@ bool FontSubst::GetOwnStandardGlyphPath(std::uint32_t code, GlyphOutline& outlin
   if (code > 0xFF) return false;
   const char* const name = m_font.GetEncoding()[code];
   if (GetStdFontGlyphPath(m_standard_font, name, outline, conics_to_cubics)) return true;
-  // The built-in programs lack a few signs of the standard encodings, such as "notequal".
+  // The built-in programs lack a few signs of the standard encodings, such as "apple".
   outline.Clear();
   const std::u16string_view text = GlyphNameToUnicode(name);
   return !text.empty() &&

@@ -13,10 +13,8 @@ namespace {
 
 constexpr int g_regular = 400, g_bold = 700, g_black = 900;
 
-// Of a string or a name.
 std::string FindText(const SDF::Obj* dict, const SDF::Name& key) {
-  const SDF::Obj* const value = dict ? dict->FindObj(key) : nullptr;
-  return value && value->IsName() ? value->GetName() : SDF::GetText(value).ConvertToAscii();
+  return SDF::GetNameOrText(dict ? dict->FindObj(key) : nullptr);
 }
 
 int GetWeight(const FontImpl& font, bool name_says_bold) {
@@ -51,7 +49,8 @@ bool IsSerif(const FontImpl& font, std::string_view name) {
     return false;
   return font.IsSerif() ||
          ContainsNoCase(name, {"Serif", "Times", "Garamond", "Georgia", "Palatino", "Antiqua", "Bookman",
-                               "Century", "Minion", "Mincho", "Ming", "Song", "SimSun", "Batang"});
+                               "Century", "Minion", "Mincho", "KozMin", "HeiseiMin", "Ryumin", "Myeong",
+                               "Ming", "Song", "SimSun", "Batang"});
 }
 
 const char* GetLanguage(FontOrdering ordering) {

@@ -28,13 +28,6 @@ Font MakeDescendant(Obj* font_dict) {
   return font;
 }
 
-char32_t GetFirstCharacter(const char16_t (&text)[2]) {
-  char32_t character = text[0];
-  if ((text[0] & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00)
-    Uni::CodePoint_from_UTF16Nat(text, 2, character);
-  return character;
-}
-
 }  // namespace
 
 Type0Font::Type0Font(Obj* font_dict) : FontImpl(font_dict) {
@@ -108,8 +101,8 @@ bool Type0Font::GetGlyphPath(std::uint32_t code, GlyphOutline& outline, bool con
   char16_t text[2] = {};
   int count = 0;
   const bool is_known = MapToUnicode(code, text, 2, count, true) && count > 0;
-  return descendant.LoadSubstFace().GetGlyphPath(is_known ? GetFirstCharacter(text) : cid, cid, !is_known,
-                                                 outline, conics_to_cubics);
+  return descendant.LoadSubstFace().GetGlyphPath(is_known ? Uni::GetFirstCharacter({text, 2}) : cid, cid,
+                                                 !is_known, outline, conics_to_cubics);
 }
 
 }  // namespace flx::PDF::Fnt

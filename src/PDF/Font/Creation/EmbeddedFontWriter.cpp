@@ -120,7 +120,8 @@ void PutEncoding(const Font& font, Obj& type0_font, Obj& descendant) {
 
 // Null where there is nothing to do. The old font stays as it is.
 SDF::Indirect* CreateEmbeddedFont(Obj& font_dict, const CodeSet& codes, const std::string& name_suffix) {
-  if (!font_dict.IsIndirect()) return nullptr;
+  // The font that stands in for missing ones is a free object.
+  if (!font_dict.IsIndirect() || font_dict.IsFree()) return nullptr;
   const Font font(&font_dict);
   const bool has_cids =
       font.GetType() == Font::e_Type0 && font_dict.FindObj(SDF::e_Encoding) && font.GetDescendant();

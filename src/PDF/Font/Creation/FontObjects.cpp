@@ -72,14 +72,12 @@ std::vector<std::string> ListCodeRanges(const TextsByCode& texts) {
   return entries;
 }
 
-Obj* CreateCMap(SDFDoc& doc, const std::string& registry, const std::string& name, const std::string& body) {
-  const std::string text =
-      "/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n/CIDSystemInfo 3 dict dup begin\n"
-      "/Registry (" +
-      registry +
-      ") def\n/Ordering (Identity) def\n/Supplement 0 def\nend def\n"
-      "/CMapName /" +
-      name + " def\n" + body + "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n";
+Obj* CreateCMap(SDFDoc& doc, const std::string& registry, const std::string& name, const std::string& body,
+                std::string text = "") {
+  text += "/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n/CIDSystemInfo 3 dict dup begin\n";
+  text += "/Registry (" + registry + ") def\n/Ordering (Identity) def\n/Supplement 0 def\nend def\n";
+  text += "/CMapName /" + name + " def\n" + body;
+  text += "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n%%EndResource\n%%EOF\n";
   return CreateFlateStream(doc, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
 }
 
@@ -137,10 +135,14 @@ Obj* CreateIdentityToUnicodeCMap(SDFDoc& doc) {
 }
 
 Obj* CreateOneByteCMap(SDFDoc& doc, Obj* system_info) {
-  Obj* const cmap = CreateCMap(doc, "Folivex", "Generic",
-                               "/CMapVersion 1.0 def\n/CMapType 1 def\n/WMode 0 def\n"
-                               "1 begincodespacerange\n<00> <FF>\nendcodespacerange\n"
-                               "1 begincidrange\n<00> <FF> 0\nendcidrange\n");
+  const char* const comments =
+      "%!PS-Adobe-3.0 Resource-CMap\n%%DocumentNeededResources: ProcSet (CIDInit)\n"
+      "%%IncludeResource: ProcSet (CIDInit)\n%%BeginResource: CMap (Identity)\n"
+      "%%Title: (Identity-H Folivex Identity 0)\n%%Version: 1.0\n%%EndComments\n";
+  const char* const body =
+      "/CMapVersion 1.0 def\n/CMapType 1 def\n/XUID [1 10 25404 9999] def\n/WMode 0 def\n"
+      "1 begincodespacerange\n<00> <FF>\nendcodespacerange\n1 begincidrange\n<00> <FF> 0\nendcidrange\n";
+  Obj* const cmap = CreateCMap(doc, "Folivex", "Identity", body, comments);
   cmap->PutName(SDF::e_Type, "CMap");
   cmap->PutName("CMapName", "Generic");
   cmap->PutNumber("WMode", 0);

@@ -4,6 +4,8 @@
 
 #include "Filters/FilterReader.h"
 #include "FontSupport/TestFonts.h"
+#include "PDF/Content/ElementBuilder.h"
+#include "PDF/Content/ElementWriter.h"
 #include "PDF/Font/Creation/CFFWriter.h"
 #include "PDF/Font/Creation/EmbeddedFontWriter.h"
 #include "PDF/Font/Creation/SmallType1.h"
@@ -62,17 +64,24 @@ protected:
     return {m_scratch.Write(std::to_string(m_scratch.Names().size()), data), UString::e_utf8};
   }
 
-  // Makes it the font of the page, and notes the codes as the writer of contents does.
+  // Writes the codes on the page, and gives the font a name to find it by.
   void Use(const Font& font, std::u16string_view codes) {
-    m_pdf.GetPage(1).GetSDFObj()->PutDict("Resources")->PutDict("Font")->Put("F", font.GetSDFObj());
-    Obj* const used = font.GetSDFObj()->FindObj("_Subst");
+    std::string text;
     for (const char16_t code : codes) {
-      if (used) used->PushBackNumber(font.IsSimple() ? 0x1p32 + code * 0x1p24 : 0x2p32 + code * 0x1p16);
+      text += Words({code}).substr(font.IsSimple() ? 1 : 0);
       m_shown.emplace(code, Shown(font, code));
     }
+    ElementBuilder builder;
+    ElementWriter writer;
+    writer.Begin(m_pdf.GetPage(1));
+    writer.WriteElement(builder.CreateTextBegin(font, 10));
+    writer.WriteElement(builder.CreateTextRun(text));
+    writer.WriteElement(builder.CreateTextEnd());
+    writer.End();
+    m_pdf.GetPage(1).GetSDFObj()->FindObj("Resources")->Put("Last", font.GetSDFObj());
   }
   static Font GetFontOfPage(const PDFDoc& pdf) {
-    return Font(pdf.GetPage(1).GetSDFObj()->FindObj("Resources")->FindObj("Font")->FindObj("F"));
+    return Font(pdf.GetPage(1).GetSDFObj()->FindObj("Resources")->FindObj("Last"));
   }
   // Answers the file.
   std::string SaveAndCheck(std::uint32_t flags = SDF::SaveNoObjectStreams) {
