@@ -5,6 +5,7 @@
 #include "PDF/Content/FormXObj.h"
 #include "PDF/Content/IElementReader.h"
 #include "PDF/OCG/Context.h"
+#include "PDF/Render/AnnotationPass.h"
 #include "PDF/Render/BitInverter.h"
 #include "PDF/Render/GraphicsStateVisitor.h"
 #include "PDF/Render/PDFAGG/Pixels/OutputConverter.h"
@@ -20,7 +21,8 @@ namespace flx::PDF {
 namespace {
 
 Surface ToSurface(const RasterRequest& request) {
-  const std::ptrdiff_t stride = request.stride ? request.stride : std::ptrdiff_t{request.width} * request.num_comps;
+  const std::ptrdiff_t stride =
+      request.stride ? request.stride : std::ptrdiff_t{request.width} * request.num_comps;
   std::uint8_t* const row0 = stride < 0 ? request.buffer - (request.height - 1) * stride : request.buffer;
   return {row0, stride, request.width, request.height, request.num_comps};
 }
@@ -54,8 +56,12 @@ void RasterizerBase::RunStep(Step step) {
     step();
   } catch (const Common::Exception& error) {
     if (!m_failure) m_failure = std::current_exception();
-    if (m_options.error_proc) m_options.error_proc(error.ToString().c_str(), m_options.error_data);
+    ReportError(error);
   }
+}
+
+void RasterizerBase::ReportError(const Common::Exception& error) const {
+  if (m_options.error_proc) m_options.error_proc(error.ToString().c_str(), m_options.error_data);
 }
 
 void RasterizerBase::Rasterize(IPDFElementReader& reader, const Page& page, const RasterRequest& request) {
@@ -85,9 +91,10 @@ std::optional<RenderRequest> RasterizerBase::RastBegin(IPDFElementReader& reader
   FLX_CHECK(m_post_process_mode == PDFRasterizer::e_postprocess_none || num_comps == 4,
             "Rasterizer post process modes only supported for BGRA format");
   FLX_CHECK(num_comps == 4 || num_comps == 5, "The rasterizer supports only BGRA and CMYKA format.");
-  FLX_CHECK_WITH_TEXT(Common::Exception, !in_out_image_buffer || (width > 0 && height > 0),
-                      "!in_out_image_buffer || width > 0 && height > 0",
-                      "Both the width and the height of the rasterizer's output image have to be greater than zero.");
+  FLX_CHECK_WITH_TEXT(
+      Common::Exception, !in_out_image_buffer || (width > 0 && height > 0),
+      "!in_out_image_buffer || width > 0 && height > 0",
+      "Both the width and the height of the rasterizer's output image have to be greater than zero.");
   if (!in_out_image_buffer) return std::nullopt;
   RenderRequest job = {.output = ToSurface(request),
                        .device_matrix = request.device_matrix,
@@ -107,8 +114,10 @@ std::optional<RenderRequest> RasterizerBase::RastBegin(IPDFElementReader& reader
   ChooseContext(page);
   m_options.overprint_active = IsOverprintActive(page);
   job.internal_pix_bytes = GetInternalPixBytes(page, m_options.overprint_active ? 5 : num_comps);
-  job.may_blend = GraphicsStateVisitor::MayBlend(IMPL_FLX_PageFindInheritedAttribute(page.GetSDFObj(), SDF::e_Resources));
-  if (m_options.overprint_active || request.demultiply || job.may_blend || job.internal_pix_bytes != num_comps)
+  job.may_blend =
+      GraphicsStateVisitor::MayBlend(IMPL_FLX_PageFindInheritedAttribute(page.GetSDFObj(), SDF::e_Resources));
+  if (m_options.overprint_active || request.demultiply || job.may_blend ||
+      job.internal_pix_bytes != num_comps)
     job.mode = OutputMode::e_composited;
 
   reader.SetInterruptFlag(request.cancel);
@@ -117,8 +126,9 @@ std::optional<RenderRequest> RasterizerBase::RastBegin(IPDFElementReader& reader
 }
 
 void RasterizerBase::RenderContent(IElementReader& reader, RenderRequest job, bool is_blank) {
-  const bool composites_in_place = is_blank && job.mode == OutputMode::e_composited && job.internal_pix_bytes == 4 &&
-                                   !m_options.overprint_active && !m_options.transparency_grid;
+  const bool composites_in_place = is_blank && job.mode == OutputMode::e_composited &&
+                                   job.internal_pix_bytes == 4 && !m_options.overprint_active &&
+                                   !m_options.transparency_grid;
   if (!composites_in_place) {
     if (is_blank) FillWithPageColor(job.output);
     return Render(reader, job);
@@ -129,8 +139,11 @@ void RasterizerBase::RenderContent(IElementReader& reader, RenderRequest job, bo
   Render(reader, job);
 }
 
-void RasterizerBase::RastFinish(IPDFElementReader&, const Page&, const RenderRequest& job,
+void RasterizerBase::RastFinish(IPDFElementReader& reader, const Page& page, const RenderRequest& job,
                                 const RasterRequest& request) {
+  // They aren't numbered, and a job of theirs would replace the flattener's tables.
+  if (m_page_options.draw_annotations && !m_options.flattening)
+    AnnotationPass(*this, reader, page, job).Run();
   if (IsSet(request.cancel)) return;
   if (request.demultiply) Unpremultiply(job.output);
   if (m_page_options.post_process_mode != e_postprocess_invert) return;
@@ -193,7 +206,8 @@ void RasterizerBase::SetOverprint(OverprintMode mode) {
   if (mode <= e_op_pdfx_on) m_page_options.overprint = mode;
 }
 
-void RasterizerBase::SetPageColor(std::uint8_t red, std::uint8_t green, std::uint8_t blue, std::uint8_t alpha) {
+void RasterizerBase::SetPageColor(std::uint8_t red, std::uint8_t green, std::uint8_t blue,
+                                  std::uint8_t alpha) {
   m_options.page_color = {red, green, blue, alpha};
 }
 

@@ -11,6 +11,10 @@
 #include "PDF/Render/PDFAGG/RenderOptions.h"
 #include "PDF/Render/PDFAGG/RenderRequest.h"
 
+namespace flx::Common {
+class Exception;
+}
+
 namespace flx::PDF {
 class ColorPt;
 class IElementReader;
@@ -156,6 +160,7 @@ private:
   void FillWithPageColor(const Surface& output) const;
   template <class Step>
   void RunStep(Step step);
+  void ReportError(const Common::Exception& error) const;
 
   PageOptions m_page_options;
   // Of the page being drawn: the caller's, the default one, or null.

@@ -1,0 +1,41 @@
+#include "PDF/Annots/AnnotFactory.h"
+
+#include "PDF/Annots/FileAttachment.h"
+#include "PDF/Annots/Movie.h"
+#include "PDF/Annots/Popup.h"
+#include "PDF/Annots/Screen.h"
+#include "PDF/Annots/Sound.h"
+#include "PDF/Annots/Text.h"
+#include "PDF/Annots/Watermark.h"
+#include "PDF/Annots/Widget.h"
+
+namespace flx::PDF::Annots {
+
+std::unique_ptr<Annot> CreateAnnotByType(Annot::Type type, SDF::Obj* dict) {
+  switch (type) {
+    case Annot::e_Text:
+      return std::make_unique<Text>(dict);
+    case Annot::e_Popup:
+      return std::make_unique<Popup>(dict);
+    case Annot::e_FileAttachment:
+      return std::make_unique<FileAttachment>(dict);
+    case Annot::e_Sound:
+      return std::make_unique<Sound>(dict);
+    case Annot::e_Movie:
+      return std::make_unique<Movie>(dict);
+    case Annot::e_Widget:
+      return std::make_unique<Widget>(dict);
+    case Annot::e_Screen:
+      return std::make_unique<Screen>(dict);
+    case Annot::e_Watermark:
+      return std::make_unique<Watermark>(dict);
+    default:
+      return std::make_unique<Annot>(dict);
+  }
+}
+
+std::unique_ptr<Annot> CreateAnnotByName(const char* subtype, SDF::Obj* dict) {
+  return CreateAnnotByType(SimpleEnumMapper<Annot::Type>::GetType(subtype), dict);
+}
+
+}  // namespace flx::PDF::Annots

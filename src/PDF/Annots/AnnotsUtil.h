@@ -1,0 +1,23 @@
+#pragma once
+#include <optional>
+
+#include "PDF/Annots/Annot.h"
+
+namespace flx::PDF::Annots {
+
+// Takes the points of an annotation from one normalised rectangle to another. An axis without extent is only
+// shifted.
+Common::Matrix2D GetResizeMatrix(const Rect& from, const Rect& to);
+
+// Where an appearance is drawn: the matrix that, after the stream's own /Matrix, brings its box onto the
+// normalised rectangle. None when the box has no area.
+std::optional<Common::Matrix2D> GetAppearancePlacement(const SDF::Obj& appearance, const Rect& rect);
+
+// The dashes that a border is drawn with; none for a solid one.
+std::vector<double> GetDrawnDashes(const Annot& annot);
+
+// A copy in another document, with just what drawing an appearance needs, so that readers of a document can
+// do that without changing it. The page, if given, says which way is up in place of the annotation's own.
+Annot CreateTempAnnot(SDF::SDFDoc* tmpdoc, const Annot& annot, const Page& page = Page());
+
+}  // namespace flx::PDF::Annots

@@ -1,0 +1,38 @@
+#pragma once
+#include <memory>
+
+#include "PDF/Annots/Annot.h"
+#include "PDF/Render/PDFAGG/RenderRequest.h"
+
+namespace flx::PDF {
+class IPDFElementReader;
+class RasterizerBase;
+
+// Draws the annotations of a page over its content. Those without an appearance get one in a temporary
+// document, so the page's own stays unchanged.
+class AnnotationPass {
+public:
+  // The job is that of the page's content.
+  AnnotationPass(RasterizerBase& rasterizer, IPDFElementReader& reader, const Page& page,
+                 const RenderRequest& job);
+  ~AnnotationPass();
+
+  void Run();
+
+private:
+  void Draw(const Annot& annot);
+  bool IsShown(const Annot& annot) const;
+  bool IsInSight(const Rect& rect) const;
+  void DrawWithoutAppearance(const Annot& annot);
+  void DrawAppearance(SDF::Obj& appearance, const Rect& rect);
+  void DrawLinkBorder(const Annot& link);
+  void HighlightField(const Annot& widget);
+
+  RasterizerBase& m_rasterizer;
+  IPDFElementReader& m_reader;
+  const Page m_page;
+  RenderRequest m_job;
+  std::unique_ptr<SDF::SDFDoc> mp_temp_doc;
+};
+
+}  // namespace flx::PDF

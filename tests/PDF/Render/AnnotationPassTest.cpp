@@ -1,0 +1,64 @@
+#include <gtest/gtest.h>
+
+#include "PDF/Render/DrawnPage.h"
+
+namespace flx::PDF {
+namespace {
+
+std::string Annots(const std::string& entries) {
+  return "/Annots [<< /AP 7 >> << /Rect [10 10 30 20] " + entries + " >>]";
+}
+
+TEST(AnnotationPass, DrawsWhatIsToBeSeen) {
+  const std::string square = "/Subtype /Square /AP << /N 5 0 R >> ";
+  const struct {
+    std::string entries;
+    bool print_mode;
+    double ink;
+  } cases[] = {
+      {square, false, 200},
+      {square + "/F 2", false, 0},
+      {square + "/F 36", false, 0},
+      {square + "/F 36", true, 200},
+      {square, true, 0},
+      {square + "/removed true", false, 0},
+      {square + "/OC 6 0 R", false, 0},
+      {square + "/Rect [35 35 55 45]", false, 25},
+      {"/Subtype /Popup", false, 0},
+      {"/Subtype /Link /Border [0 0 2]", false, 18 * 8 - 14 * 4},
+      {"/Subtype /Link /Border [0 0 2] /C []", false, 0},
+      {"/Subtype /Link /Border [0 0 2] /OC 6 0 R", false, 0},
+  };
+  for (const auto& c : cases) {
+    DrawnPage page("", "", Annots(c.entries), "/OCProperties << /OCGs [6 0 R] /D << /OFF [6 0 R] >> >>");
+    page.AddStream(5, "/BBox [0 0 1 1]", "-5 -5 10 10 re f").Add(6, "<< /Type /OCG /Name (L) >>");
+    page.draw.GetRasterizer().SetPrintMode(c.print_mode);
+    EXPECT_NEAR(page.GetInk(), c.ink, 0.5) << c.entries;
+  }
+}
+
+TEST(AnnotationPass, BringsTheTurnedBoxOntoTheRectangle) {
+  DrawnPage page("", "", Annots("/AP << /N 5 0 R >>"));
+  page.AddStream(5, "/BBox [100 0 105 20] /Matrix [0 1 -1 0 7 7]", "100 0 1 5 re f");
+  EXPECT_EQ(page.GetInk(), 10);
+  EXPECT_EQ(page.At(27, 11), black);
+}
+
+TEST(AnnotationPass, MakesMissingAppearancesWithoutChangingTheDocument) {
+  DrawnPage page("", "", Annots("/Subtype /Text /Name /Insert /C [1 0 0] /Rect [0 0 40 40]"), "");
+  EXPECT_EQ(page.At(20, 10), red);
+  EXPECT_FALSE(page.GetDoc().IsModified());
+}
+
+TEST(AnnotationPass, HighlightsFieldsButNotSignatures) {
+  for (const bool is_signed : {false, true}) {
+    DrawnPage page(
+        "", "",
+        Annots(std::string("/Subtype /Widget /FT /Sig ") + (is_signed ? "/V << /Contents () >>" : "")));
+    page.draw.GetRasterizer().SetHighlightFields(true);
+    EXPECT_EQ(page.At(20, 15), (is_signed ? white : RGB{222, 228, 255}));
+  }
+}
+
+}  // namespace
+}  // namespace flx::PDF
