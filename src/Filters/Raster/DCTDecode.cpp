@@ -14,6 +14,8 @@ namespace {
 constexpr long max_memory = std::numeric_limits<std::int32_t>::max();
 constexpr int max_scans = 100;
 
+constexpr const char* initialize = "flx::Filters::DCTDecode::Initialize";
+
 constexpr JOCTET end_of_image[] = {0xFF, JPEG_EOI};
 
 }  // namespace
@@ -109,8 +111,8 @@ DCTDecode::DCTDecode(std::unique_ptr<Filter> attached, int color_transform)
 
 DCTDecode::~DCTDecode() { jpeg_destroy_decompress(&mp_decoder->jpeg); }
 
-void DCTDecode::Initialize() {
-  constexpr const char* function = "flx::Filters::DCTDecode::Initialize";
+void DCTDecode::ReadHeader() {
+  if (std::exchange(m_has_header, true)) return;
   if (Filter* const input = GetAttachedFilter()) {
     // Some streams have a few bytes before the image.
     constexpr std::uint8_t start_of_image[] = {0xFF, 0xD8};
@@ -122,14 +124,34 @@ void DCTDecode::Initialize() {
   }
 
   jpeg_decompress_struct& jpeg = mp_decoder->jpeg;
-  Run(function, [&jpeg] { jpeg_read_header(&jpeg, TRUE); });
+  Run(initialize, [&jpeg] { jpeg_read_header(&jpeg, TRUE); });
   if (!jpeg.saw_Adobe_marker) {
     const bool is_transformed = m_color_transform < 0 ? jpeg.num_components == 3 : m_color_transform != 0;
     if (jpeg.num_components == 3) jpeg.jpeg_color_space = is_transformed ? JCS_YCbCr : JCS_RGB;
     if (jpeg.num_components == 4) jpeg.jpeg_color_space = is_transformed ? JCS_YCCK : JCS_CMYK;
   }
   jpeg.do_fancy_upsampling = FALSE;
-  Run(function, [&jpeg] { jpeg_start_decompress(&jpeg); });
+}
+
+IRasterDecoder::Layout DCTDecode::GetLayout() {
+  ReadHeader();
+  const jpeg_decompress_struct& jpeg = mp_decoder->jpeg;
+  return {jpeg.image_width, jpeg.image_height, static_cast<std::uint32_t>(jpeg.num_components)};
+}
+
+int DCTDecode::Reduce(int halvings) {
+  ReadHeader();
+  // A block of 8 by 8 can become one pixel.
+  halvings = std::clamp(halvings, 0, 3);
+  mp_decoder->jpeg.scale_num = 1;
+  mp_decoder->jpeg.scale_denom = 1U << halvings;
+  return halvings;
+}
+
+void DCTDecode::Initialize() {
+  ReadHeader();
+  jpeg_decompress_struct& jpeg = mp_decoder->jpeg;
+  Run(initialize, [&jpeg] { jpeg_start_decompress(&jpeg); });
   AllocateBuffer(std::uint64_t{jpeg.output_width} * static_cast<unsigned>(jpeg.output_components));
   ResetBuffer();
   m_initialized = true;

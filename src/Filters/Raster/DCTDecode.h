@@ -2,12 +2,13 @@
 #include <memory>
 
 #include "Filters/Filter.h"
+#include "Filters/Raster/IRasterDecoder.h"
 
 namespace flx::Filters {
 
 // Decodes a JPEG image row by row. Throws when the data are no such image; where they end early, the missing
 // part of the picture is gray.
-class DCTDecode final : public BufFilter {
+class DCTDecode final : public BufFilter, public IRasterDecoder {
 public:
   // The transform tells whether an image without an Adobe marker holds YCbCr or YCCK (1) or RGB or CMYK (0);
   // negative when unknown. What is delivered is gray, RGB or CMYK.
@@ -17,16 +18,20 @@ public:
   const char* GetName() const override { return "DCTDecode"; }
   std::uint64_t Process() override;
   void Flush() override {}
+  Layout GetLayout() override;
+  int Reduce(int halvings) override;
 
 private:
   struct Decoder;
 
+  void ReadHeader();
   void Initialize();
   template <class Call>
   void Run(const char* function, Call&& call);
 
   std::unique_ptr<Decoder> mp_decoder;
   int m_color_transform;
+  bool m_has_header = false;
   bool m_initialized = false;
   bool m_finished = false;
 };

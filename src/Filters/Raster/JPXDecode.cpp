@@ -34,11 +34,13 @@ struct OpenImage {
 
 // Reads the header. The samples may be those of the codestream, or what the file's palette and channel
 // definitions make of them.
-OpenImage ReadHeader(opj_stream_t* stream, bool is_file, bool raw_samples, int thread_count) {
+OpenImage ReadHeader(opj_stream_t* stream, bool is_file, bool raw_samples, int thread_count,
+                     int dropped_levels = 0) {
   OpenImage open;
   open.codec.reset(opj_create_decompress(is_file ? OPJ_CODEC_JP2 : OPJ_CODEC_J2K));
   opj_dparameters_t parameters;
   opj_set_default_decoder_parameters(&parameters);
+  parameters.cp_reduce = static_cast<OPJ_UINT32>(dropped_levels);
   if (raw_samples) parameters.flags |= OPJ_DPARAMETERS_IGNORE_PCLR_CMAP_CDEF_FLAG;
   opj_image_t* image = nullptr;
   const bool ok = open.codec && opj_setup_decoder(open.codec.get(), &parameters) &&
@@ -94,6 +96,13 @@ public:
         std::clamp<std::int64_t>((sample + m_offset) >> m_shift, 0, m_max))];
   }
 
+  void Convert(std::span<const std::int32_t> samples, std::uint8_t* __restrict out, std::size_t step) const {
+    for (const std::int32_t sample : samples) {
+      *out = (*this)(sample);
+      out += step;
+    }
+  }
+
 private:
   static constexpr int max_table_bits = 16;
   int m_depth = 0;
@@ -119,8 +128,8 @@ public:
     const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
     m_is_file = text.substr(0, 12).find("jP  ") == 4;
     const std::string_view boxes = text.substr(0, text.find("jp2c"));
-    m_defines_channels = m_is_file && (boxes.find("pclr") != std::string_view::npos ||
-                                       boxes.find("cdef") != std::string_view::npos);
+    m_has_palette = m_is_file && boxes.find("pclr") != std::string_view::npos;
+    m_defines_channels = m_has_palette || (m_is_file && boxes.find("cdef") != std::string_view::npos);
     Open();
     const opj_image_t& image = *m_open.image;
     m_x0 = image.x0, m_y0 = image.y0, m_x1 = image.x1, m_y1 = image.y1;
@@ -133,16 +142,27 @@ public:
     ReadTiles();
   }
 
-  std::int64_t Width() const { return m_width; }
-  std::int64_t Height() const { return m_height; }
+  // Rows and columns are those of the reduced image.
+  int Reduce(int halvings) {
+    // The mean of two palette indexes means nothing.
+    m_halvings = m_dropped_levels = m_has_palette ? 0 : std::clamp(halvings, 0, m_wavelet_levels);
+    m_used = m_used || m_halvings > 0;
+    return m_halvings;
+  }
+  std::int64_t Width() const { return DivideUp(m_width, std::int64_t{1} << m_halvings); }
+  std::int64_t Height() const { return DivideUp(m_height, std::int64_t{1} << m_halvings); }
   // Of the codestream.
   std::uint32_t ComponentCount() const { return m_component_count; }
   void ApplyPalette() { m_raw_samples = false, m_used = true; }
 
   // The decoded part of the image that holds this row.
   const opj_image_t& GetBand(std::int64_t y) {
-    const std::int64_t grid_y = std::max((m_top + y) * m_dy, m_y0);
-    if (grid_y >= m_band_end || grid_y < m_band_begin) DecodeBand(grid_y);
+    const std::int64_t grid_y = GridY(y);
+    if (grid_y >= m_band_begin && grid_y < m_band_end) return *m_open.image;
+    // A tile may have fewer levels than the header says. Its samples are then picked from all.
+    bool ok = DecodeBand(grid_y);
+    if (!ok && std::exchange(m_dropped_levels, 0) > 0) ok = DecodeBand(grid_y);
+    if (!ok) FailToDecode();
     return *m_open.image;
   }
 
@@ -152,23 +172,41 @@ public:
     if (m_scales.size() <= component) m_scales.resize(component + 1);
     SampleScale& scale = m_scales[component];
     scale.Prepare(samples, bits == 0 ? std::clamp(static_cast<int>(samples.prec), 1, 8) : bits);
-    const std::int64_t dx = samples.dx;
+    // Distances between samples and between pixels, on the grid.
+    const std::int64_t dx = std::int64_t{samples.dx} << m_dropped_levels, pixel_dx = m_dx << m_halvings;
+    const std::int64_t dy = std::int64_t{samples.dy} << m_dropped_levels;
+    const std::int64_t level_scale = std::int64_t{1} << m_dropped_levels;
     const std::int64_t row =
-        std::clamp<std::int64_t>((m_top + y) * m_dy / samples.dy - samples.y0, 0, samples.h - 1);
+        std::clamp<std::int64_t>(GridY(y) / dy - DivideUp(samples.y0, level_scale), 0, samples.h - 1);
     const std::int32_t* const data = samples.data + row * samples.w;
-    std::int64_t column = m_left * m_dx / dx;
-    std::int64_t past = m_left * m_dx % dx;  // How far the pixel is past that column's start, on the grid.
-    for (std::int64_t x = 0; x < m_width; ++x, out += step) {
-      *out = scale(data[std::clamp<std::int64_t>(column - samples.x0, 0, samples.w - 1)]);
-      for (past += m_dx; past >= dx; past -= dx) ++column;
+    const std::int64_t grid_x = RoundUp(m_left, m_halvings) * m_dx, last = samples.w - 1, width = Width();
+    std::int64_t column = grid_x / dx - DivideUp(samples.x0, level_scale);
+    if (dx == pixel_dx && column == 0 && width <= samples.w)
+      return scale.Convert({data, data + width}, out, step);
+    std::int64_t past = grid_x % dx;  // How far the pixel is past that column's start, on the grid.
+    for (std::int64_t x = 0; x < width; ++x, out += step) {
+      *out = scale(data[std::clamp<std::int64_t>(column, 0, last)]);
+      for (past += pixel_dx; past >= dx; past -= dx) ++column;
     }
   }
 
 private:
   static constexpr std::uint64_t first_size = 32768;
+  static constexpr int max_halvings = 8;
   static constexpr std::int64_t max_band_samples = (std::int64_t{1} << 30) / sizeof(OPJ_INT32);
 
   static std::int64_t DivideUp(std::int64_t a, std::int64_t b) { return (a + b - 1) / b; }
+
+  static std::int64_t RoundUp(std::int64_t a, int bits) {
+    return DivideUp(a, std::int64_t{1} << bits) << bits;
+  }
+
+  std::int64_t GridY(std::int64_t y) const {
+    const std::int64_t row = RoundUp(m_top, m_halvings) + (y << m_halvings);
+    // An image that doesn't start at the origin may have a reduced row less than it delivers.
+    const std::int64_t last_row = (m_top + m_height - 1) >> m_halvings << m_halvings;
+    return std::max(std::min(row, last_row) * m_dy, m_y0);
+  }
 
   void Open() {
     constexpr std::size_t worth_threads = 1 << 16;
@@ -178,7 +216,7 @@ private:
     m_data.Seek(0, Filter::e_begin);
     m_open = {};
     m_stream.emplace(m_data, m_data.GetData().size());
-    m_open = ReadHeader(m_stream->GetStream(), m_is_file, m_raw_samples, thread_count);
+    m_open = ReadHeader(m_stream->GetStream(), m_is_file, m_raw_samples, thread_count, m_dropped_levels);
     m_used = false;
   }
 
@@ -188,15 +226,19 @@ private:
     m_tile_top = info->ty0;
     m_tile_height = std::max<std::int64_t>(info->tdy, 1);
     m_is_one_tile = info->tw == 1 && info->th == 1;
+    const opj_tccp_info_t* const components = info->m_default_tile_info.tccp_info;
+    m_wavelet_levels = components ? max_halvings : 0;
+    for (std::uint32_t i = 0; components && i < info->nbcomps; ++i)
+      m_wavelet_levels = std::clamp(static_cast<int>(components[i].numresolutions) - 1, 0, m_wavelet_levels);
     opj_destroy_cstr_info(&info);
   }
 
-  void DecodeBand(std::int64_t grid_y) {
-    const std::int64_t row_samples = (m_x1 - m_x0) * m_component_count;
+  bool DecodeBand(std::int64_t grid_y) {
+    const std::int64_t row_samples = (m_x1 - m_x0) * m_component_count >> 2 * m_dropped_levels;
     const std::int64_t end = FindBandEnd(grid_y, row_samples);
     if (row_samples * (end - grid_y) > max_band_samples) FailToDecode();
 
-    if (m_used && !CanContinue()) Open();
+    if (m_used && !(m_band_end > 0 && CanContinue())) Open();
     m_used = true;
     m_band_begin = m_band_end = 0;
     const auto at = [](std::int64_t position) { return static_cast<OPJ_INT32>(position); };
@@ -207,14 +249,15 @@ private:
                                                [](const opj_image_comp_t& component) {
                                                  return component.data && component.w > 0 && component.h > 0;
                                                });
-    if (!has_samples) FailToDecode();
+    if (!has_samples) return false;
     m_band_begin = grid_y;
     m_band_end = end;
+    return true;
   }
 
   // Bands end where tiles do, unless these are huge: tiles are decoded again for each band.
   std::int64_t FindBandEnd(std::int64_t grid_y, std::int64_t row_samples) const {
-    constexpr std::int64_t band_height = 512;
+    const std::int64_t band_height = std::int64_t{512} << m_dropped_levels;
     constexpr std::int64_t small_image = 1 << 22;
     constexpr std::int64_t large_tiles = 1 << 26;
     if (row_samples * (m_y1 - m_y0) <= small_image) return m_y1;
@@ -231,7 +274,7 @@ private:
   bool m_raw_samples;
   MemoryFilter m_data;
   bool m_is_file = false;
-  bool m_defines_channels = false;
+  bool m_has_palette = false, m_defines_channels = false;
   std::optional<LumoraJP2InputFilter> m_stream;
   OpenImage m_open;
   bool m_used = false;
@@ -245,119 +288,145 @@ private:
   // In pixels of the first component.
   std::int64_t m_left = 0, m_top = 0, m_width = 0, m_height = 0;
   std::uint32_t m_component_count = 0;
+  // How often the image is halved: at most, in the rows delivered, and by the library.
+  int m_wavelet_levels = 0, m_halvings = 0, m_dropped_levels = 0;
   std::vector<SampleScale> m_scales;
 };
 
 }  // namespace
 
+// What decodes an image for JPXDecode.
+class JP2Impl {
+public:
+  virtual ~JP2Impl() = default;
+  // Fills a row. Returns false when there is none left.
+  bool Process(std::uint8_t* row) {
+    if (m_row >= m_image->Height()) return false;
+    FillRow(m_row++, row);
+    return true;
+  }
+
+  BandedImage& GetImage() { return *m_image; }
+  std::uint64_t RowSize() const { return static_cast<std::uint64_t>(m_image->Width()) * PixelSize(); }
+  std::uint64_t PixelSize() const {
+    return m_channels == JPXDecode::Channels::e_opacity ? 1 : m_bytes_per_pixel;
+  }
+  void SelectChannels(JPXDecode::Channels channels) { m_channels = channels; }
+
+protected:
+  virtual void FillRow(std::int64_t y, std::uint8_t* row) = 0;
+  // Of the component, if the image has it.
+  void CopyOpacity(std::uint32_t component, std::int64_t y, std::uint8_t* row) {
+    if (component < m_image->GetBand(y).numcomps) return m_image->CopySamples(component, y, 8, row, 1);
+    std::fill_n(row, m_image->Width(), std::uint8_t{255});
+  }
+
+  std::optional<BandedImage> m_image;
+  std::uint64_t m_bytes_per_pixel = 0;
+  JPXDecode::Channels m_channels = JPXDecode::Channels::e_on_white;
+
+private:
+  std::int64_t m_row = 0;
+};
+
 // Delivers the samples as they are.
 class JP2StripeImpl : public JP2Impl {
 public:
   JP2StripeImpl(Filter* stm, int component_count, int bits_per_component);
-  bool Process(std::uint8_t* row) override;
 
 private:
-  std::optional<BandedImage> m_image;
+  void FillRow(std::int64_t y, std::uint8_t* row) override;
+
   int m_bits;
-  std::uint64_t m_row = 0;
 };
 
 JP2StripeImpl::JP2StripeImpl(Filter* stm, int component_count, int bits_per_component)
     : m_bits(std::clamp(bits_per_component, 0, 8)) {
   FLX_CHECK(stm, "NULL stream");
   m_image.emplace(*stm, true);
-  m_width = static_cast<std::uint64_t>(m_image->Width());
-  m_height = static_cast<std::uint64_t>(m_image->Height());
   m_bytes_per_pixel =
       component_count > 0 ? static_cast<std::uint64_t>(component_count) : m_image->ComponentCount();
   // More colours than components: a palette makes them.
   if (m_bytes_per_pixel > m_image->ComponentCount()) m_image->ApplyPalette();
 }
 
-bool JP2StripeImpl::Process(std::uint8_t* row) {
-  if (m_row >= m_height) return false;
-  const auto y = static_cast<std::int64_t>(m_row);
+void JP2StripeImpl::FillRow(std::int64_t y, std::uint8_t* row) {
+  if (m_channels == JPXDecode::Channels::e_opacity) return CopyOpacity(m_bytes_per_pixel, y, row);
   const opj_image_t& band = m_image->GetBand(y);
   const std::uint64_t component_count = std::min<std::uint64_t>(band.numcomps, m_bytes_per_pixel);
   for (std::uint32_t i = 0; i < component_count; ++i)
     m_image->CopySamples(i, y, m_bits, row + i, m_bytes_per_pixel);
-  ++m_row;
-  return true;
 }
 
 // Renders the image as RGB on white.
 class JP2CompImpl : public JP2Impl {
 public:
   JP2CompImpl(Filter* stm, bool four_byte_pixels, int component_count, bool is_premultiplied);
-  bool Process(std::uint8_t* row) override;
 
 private:
   enum class Model { e_gray, e_rgb, e_ycc, e_cmyk };
 
+  void FillRow(std::int64_t y, std::uint8_t* row) override;
   void FindChannels(const opj_image_t& image);
   void ConvertPixel(const std::uint8_t* samples, std::uint8_t* pixel) const;
 
-  std::optional<BandedImage> m_image;
   const bool m_expects_cmyk;
   Model m_model = Model::e_gray;
-  std::vector<std::uint32_t> m_channels;  // Components; the opacity is the last one.
+  std::vector<std::uint32_t> m_components;  // Components; the opacity is the last one.
   bool m_has_opacity = false;
   bool m_is_premultiplied;
   std::vector<std::uint8_t> m_samples;
-  std::uint64_t m_row = 0;
 };
 
 JP2CompImpl::JP2CompImpl(Filter* stm, bool four_byte_pixels, int component_count, bool is_premultiplied)
     : m_expects_cmyk(component_count == 4), m_is_premultiplied(is_premultiplied) {
   FLX_CHECK(stm, "NULL stream");
   m_image.emplace(*stm, false);
-  m_width = static_cast<std::uint64_t>(m_image->Width());
-  m_height = static_cast<std::uint64_t>(m_image->Height());
   m_bytes_per_pixel = four_byte_pixels ? 4 : 3;
 }
 
-bool JP2CompImpl::Process(std::uint8_t* row) {
-  if (m_row >= m_height) return false;
-  const auto y = static_cast<std::int64_t>(m_row);
+void JP2CompImpl::FillRow(std::int64_t y, std::uint8_t* row) {
   const opj_image_t& band = m_image->GetBand(y);
-  if (m_channels.empty()) FindChannels(band);
-  const std::size_t channel_count = m_channels.size();
-  for (std::size_t i = 0; i < channel_count; ++i)
-    m_image->CopySamples(m_channels[i], y, 8, &m_samples[i], channel_count);
-  for (std::uint64_t x = 0; x < m_width; ++x)
-    ConvertPixel(&m_samples[x * channel_count], row + x * m_bytes_per_pixel);
-  ++m_row;
-  return true;
+  if (m_components.empty()) FindChannels(band);
+  if (m_channels == JPXDecode::Channels::e_opacity)
+    return CopyOpacity(m_has_opacity ? m_components.back() : band.numcomps, y, row);
+  const std::size_t count = m_components.size();
+  const bool is_plain_rgb = m_model == Model::e_rgb && !m_has_opacity && m_bytes_per_pixel == 3;
+  std::uint8_t* const samples = is_plain_rgb ? row : m_samples.data();
+  for (std::size_t i = 0; i < count; ++i) m_image->CopySamples(m_components[i], y, 8, samples + i, count);
+  if (is_plain_rgb) return;
+  for (std::size_t i = 0; i < m_samples.size(); i += count, row += m_bytes_per_pixel)
+    ConvertPixel(samples + i, row);
 }
 
 void JP2CompImpl::FindChannels(const opj_image_t& image) {
   std::optional<std::uint32_t> opacity;
   for (std::uint32_t i = 0; i < image.numcomps; ++i) {
     if (image.comps[i].alpha == 0) {
-      m_channels.push_back(i);
+      m_components.push_back(i);
     } else if (!opacity) {
       opacity = i;
       m_is_premultiplied |= image.comps[i].alpha == 2;
     }
   }
-  const std::size_t color_count = m_channels.size();
+  const std::size_t color_count = m_components.size();
   const bool has_cmyk_profile = image.icc_profile_buf && image.icc_profile_len >= 20 &&
                                 std::memcmp(image.icc_profile_buf + 16, "CMYK", 4) == 0;
   if (color_count >= 4 && (image.color_space == OPJ_CLRSPC_CMYK || has_cmyk_profile || m_expects_cmyk)) {
     m_model = Model::e_cmyk;
   } else if (color_count >= 3) {
     // Only YCC has use for colours with fewer samples, so bare codestreams need no other sign of it.
-    const bool has_less_color = image.comps[m_channels[1]].dx > image.comps[m_channels[0]].dx;
+    const bool has_less_color = image.comps[m_components[1]].dx > image.comps[m_components[0]].dx;
     const bool is_ycc = image.color_space == OPJ_CLRSPC_SYCC || image.color_space == OPJ_CLRSPC_EYCC ||
                         (has_less_color && image.color_space != OPJ_CLRSPC_SRGB);
     m_model = is_ycc ? Model::e_ycc : Model::e_rgb;
   }
-  m_channels.resize(m_model == Model::e_cmyk   ? 4
-                    : m_model == Model::e_gray ? std::min<std::size_t>(color_count, 1)
-                                               : 3);
-  m_has_opacity = opacity && !m_channels.empty();
-  if (opacity) m_channels.push_back(*opacity);
-  m_samples.resize(m_width * m_channels.size());
+  m_components.resize(m_model == Model::e_cmyk   ? 4
+                      : m_model == Model::e_gray ? std::min<std::size_t>(color_count, 1)
+                                                 : 3);
+  m_has_opacity = opacity && !m_components.empty();
+  if (opacity) m_components.push_back(*opacity);
+  m_samples.resize(m_image->Width() * m_components.size());
 }
 
 void JP2CompImpl::ConvertPixel(const std::uint8_t* samples, std::uint8_t* pixel) const {
@@ -388,9 +457,12 @@ void JP2CompImpl::ConvertPixel(const std::uint8_t* samples, std::uint8_t* pixel)
       break;
     }
   }
-  const int opacity = m_has_opacity ? samples[m_channels.size() - 1] : 255;
+  const int opacity = m_has_opacity ? samples[m_components.size() - 1] : 255;
   if (m_bytes_per_pixel == 4) {
     pixel[3] = static_cast<std::uint8_t>(opacity);
+  } else if (m_channels == JPXDecode::Channels::e_colors) {
+    for (int i = 0; i < 3 && m_is_premultiplied && opacity > 0; ++i)
+      pixel[i] = static_cast<std::uint8_t>(std::min(pixel[i] * 255 / opacity, 255));
   } else if (opacity != 255) {
     for (int i = 0; i < 3; ++i) {
       const int color = m_is_premultiplied ? pixel[i] : (pixel[i] * opacity + 127) / 255;
@@ -409,15 +481,26 @@ JPXDecode::JPXDecode(std::unique_ptr<Filter> attached, int component_count, bool
                                             is_premultiplied);
   }
   if (mp_impl->RowSize() > max_row_size) FailToDecode();
-  AllocateBuffer(mp_impl->RowSize());
-  std::fill(mp_buf_begin, mp_buf_end, 0);
-  ResetBuffer();
 }
 
 JPXDecode::~JPXDecode() = default;
 
+IRasterDecoder::Layout JPXDecode::GetLayout() {
+  const BandedImage& image = mp_impl->GetImage();
+  return {static_cast<std::uint32_t>(image.Width()), static_cast<std::uint32_t>(image.Height()),
+          static_cast<std::uint32_t>(mp_impl->PixelSize())};
+}
+
+int JPXDecode::Reduce(int halvings) { return mp_impl->GetImage().Reduce(halvings); }
+
+void JPXDecode::SelectChannels(Channels channels) { mp_impl->SelectChannels(channels); }
+
 std::uint64_t JPXDecode::Process() {
   if (m_done) return 0;
+  if (BufSize() == 0) {
+    AllocateBuffer(mp_impl->RowSize());
+    std::fill(mp_buf_begin, mp_buf_end, 0);
+  }
   try {
     if (mp_impl->Process(mp_buf_begin)) return BufSize();
   } catch (const std::exception&) {

@@ -3,28 +3,18 @@
 #include <memory>
 
 #include "Filters/Filter.h"
+#include "Filters/Raster/IRasterDecoder.h"
 
 namespace flx::Filters {
-
-// What decodes an image for JPXDecode.
-class JP2Impl {
-public:
-  virtual ~JP2Impl() = default;
-  // Fills a row. Returns false when there is none left.
-  virtual bool Process(std::uint8_t* row) = 0;
-
-  std::uint64_t RowSize() const { return m_width * m_bytes_per_pixel; }
-
-protected:
-  std::uint64_t m_width = 0;
-  std::uint64_t m_height = 0;
-  std::uint64_t m_bytes_per_pixel = 0;
-};
+class JP2Impl;
 
 // Decodes JPEG 2000 images row by row. The constructor throws when the data are no such image; where they end
 // early, so do the rows, or they lack detail.
-class JPXDecode : public BufFilter {
+class JPXDecode : public BufFilter, public IRasterDecoder {
 public:
+  // What to deliver of an image with opacity: how it looks on white, only its colours, or only the opacity.
+  enum class Channels { e_on_white, e_colors, e_opacity };
+
   // The component count is that of the image's colour space, or 0 or less when there is none. Images of one
   // or two components, and those with a /Decode array, deliver their samples scaled to this many bits, one in
   // each byte; 0 bits keep their value. All others deliver RGB; with four bytes a pixel, the last one is the
@@ -36,6 +26,10 @@ public:
   const char* GetName() const override { return "JPXDecode"; }
   void Flush() override {}
   std::uint64_t Process() override;
+  Layout GetLayout() override;
+  int Reduce(int halvings) override;
+  // Before all else.
+  void SelectChannels(Channels channels);
 
 private:
   std::unique_ptr<JP2Impl> mp_impl;

@@ -5,6 +5,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "Filters/Raster/JPXDecode.h"
 #include "PDF/Base/ColorPt.h"
 #include "PDF/Image/BitExpansion.h"
 #include "PDF/Image/Image.h"
@@ -15,6 +16,7 @@
 #include "PDF/Image/Image2RGBA.h"
 #include "PDF/Image/SliceRows.h"
 #include "SDF/Obj.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -32,8 +34,21 @@ public:
       : OpaqueConverter("Image2RGB", std::move(source), PixelColor::bgr, true) {}
 };
 
-bool BitDepthIsOk(std::uint32_t bits) {
-  return bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 16;
+bool BitDepthIsOk(std::uint32_t bits) { return ToBitsPerComponent(static_cast<int>(bits)) > 0; }
+
+// Some files say /None.
+SDF::Obj* FindMaskStream(const ImageBase& source) {
+  for (SDF::Obj* const mask : {source.GetSoftMask(), source.GetMask()}) {
+    if (mask && mask->IsStream()) return mask;
+  }
+  return nullptr;
+}
+
+bool HasOpacityInData(const ImageBase& source) {
+  SDF::Obj* const stream = source.GetSDFObj();
+  if (!stream || !stream->IsStream() || FindMaskStream(source)) return false;
+  return SDF::AsNumber(stream->FindObj(SDF::e_SMaskInData)).value_or(0) > 0 &&
+         Image(stream).GetCompressionKind() == Image::e_jpx;
 }
 
 std::uint32_t ToUnsigned(std::int32_t value) { return static_cast<std::uint32_t>(std::max(value, 0)); }
@@ -62,43 +77,75 @@ CachedImage::CachedImage(const ImageBase& source, std::uint32_t out_comp_num, bo
 
       m_mutex(std::make_shared<std::mutex>()) {
   if (keep_spots) m_flags |= e_keep_spots;
-  if (!is_child_mask) {
+  if (HasOpacityInData(source))
+    m_flags |= e_opacity_in_data | (is_child_mask ? e_soft_mask : e_has_soft_mask);
+  if (!is_child_mask || HasFlag(e_opacity_in_data)) {
     if (source.IsImageMask()) m_flags |= e_image_mask;
     Init(source);
     return;
   }
-  m_image_obj = source.GetSoftMask() ? source.GetSoftMask() : source.GetMask();
-  FLX_CHECK(m_image_obj && m_image_obj->IsStream(), "The image has no mask");
+  m_image_obj = FindMaskStream(source);
+  FLX_CHECK(m_image_obj, "The image has no mask");
   const Image mask(m_image_obj);
   m_flags |= source.IsImageMask() || mask.IsImageMask() ? e_image_mask : e_soft_mask;
   Init(mask);
 }
 
+bool CachedImage::HasChildMask(const ImageBase& source) {
+  return FindMaskStream(source) || HasOpacityInData(source);
+}
+
 void CachedImage::Init(const ImageBase& source) {
   if (HasFlag(e_image_mask | e_soft_mask)) m_cs = ColorSpace::CreateDeviceGray();
-  m_cs_type = m_cs.GetType();
   if (source.IsImageInterpolate()) m_flags |= e_interpolate;
   m_width = ToUnsigned(source.GetImageWidth());
   m_height = ToUnsigned(source.GetImageHeight());
-  SetColorFlags(source);
-  SetMaskFlags(source);
   m_comp_num = ToUnsigned(m_cs.GetComponentNum());
+  m_raw_bits_per_comp = ToUnsigned(source.GetBitsPerComponent());
+  if (!HasFlag(e_opacity_in_data) || !HasFlag(e_soft_mask)) m_decode = source.GetDecodeArray();
+  m_data = OpenData(source);
+  AdoptDecoderLayout();
+  FLX_CHECK(BitDepthIsOk(m_raw_bits_per_comp), "Disallowed bit depth");
+  m_cs_type = m_cs.GetType();
+  if (m_decode && (!m_decode->IsArray() || m_decode->Size() < 2 * ToUnsigned(m_cs.GetComponentNum())))
+    m_decode = nullptr;
+  SetColorFlags();
+  if (!HasFlag(e_image_mask | e_soft_mask)) SetMaskFlags(source);
   m_spot_num = GetSpotColorantCount();
   m_channels = CountChannels();
-  m_raw_bits_per_comp = ToUnsigned(source.GetBitsPerComponent());
-  FLX_CHECK(BitDepthIsOk(m_raw_bits_per_comp), "Disallowed bit depth");
-  m_data = source.GetImageData();
-  m_decode = source.GetDecodeArray();
 }
 
-void CachedImage::SetColorFlags(const ImageBase& source) {
-  m_flags &= ~(e_gray | e_one_bit | e_paints_nothing);
-  if (source.IsImageMask()) {
+std::unique_ptr<Filters::Filter> CachedImage::OpenData(const ImageBase& source) const {
+  using Filters::JPXDecode;
+  std::unique_ptr<Filters::Filter> data = source.GetImageData();
+  if (auto* const jpx = HasFlag(e_opacity_in_data) ? dynamic_cast<JPXDecode*>(data.get()) : nullptr)
+    jpx->SelectChannels(HasFlag(e_soft_mask) ? JPXDecode::Channels::e_opacity
+                                             : JPXDecode::Channels::e_colors);
+  return data;
+}
+
+// What JPEG and JPEG 2000 data say of themselves holds over the dictionary.
+void CachedImage::AdoptDecoderLayout() {
+  auto* const decoder = dynamic_cast<Filters::IRasterDecoder*>(m_data.get());
+  if (!decoder) return;
+  const auto [width, height, components] = decoder->GetLayout();
+  // A scanner's JPEG may claim more rows than it has.
+  m_height = m_width == width ? std::min(m_height, height) : height;
+  m_width = width;
+  m_raw_bits_per_comp = 8;
+  if (std::exchange(m_comp_num, components) == components || HasFlag(e_image_mask | e_soft_mask)) return;
+  FLX_CHECK(components == 1 || components == 3 || components == 4, "Bad cs");
+  m_cs = components == 1   ? ColorSpace::CreateDeviceGray()
+         : components == 3 ? ColorSpace::CreateDeviceRGB()
+                           : ColorSpace::CreateDeviceCMYK();
+  m_decode = nullptr;
+}
+
+void CachedImage::SetColorFlags() {
+  if (HasFlag(e_image_mask) && m_raw_bits_per_comp == 1) {
     m_flags |= e_one_bit;
     return;
   }
-  const std::uint32_t bpc = ToUnsigned(source.GetBitsPerComponent());
-  FLX_CHECK(BitDepthIsOk(bpc), "Disallowed bit depth");
   ColorSpace space = m_cs;
   if (space.GetType() == ColorSpace::e_indexed) {
     m_flags |= e_indexed;
@@ -107,21 +154,19 @@ void CachedImage::SetColorFlags(const ImageBase& source) {
   const ColorSpace::Type type = space.GetType();
   if (type == ColorSpace::e_device_gray || type == ColorSpace::e_cal_gray) {
     m_flags |= e_gray;
-    if (bpc == 1) m_flags |= e_one_bit;
+    if (m_raw_bits_per_comp == 1) m_flags |= e_one_bit;
   }
   if ((type == ColorSpace::e_separation || type == ColorSpace::e_device_n) && space.IsNone())
     m_flags |= e_paints_nothing;
 }
 
 void CachedImage::SetMaskFlags(const ImageBase& source) {
-  m_flags &= ~(e_color_key | e_has_mask | e_has_soft_mask);
-  if (const SDF::Obj* const soft_mask = source.GetSoftMask()) {
-    if (soft_mask->IsStream()) m_flags |= e_has_soft_mask;
+  if (const SDF::Obj* const stream = FindMaskStream(source)) {
+    m_flags |= stream == source.GetSoftMask() ? e_has_soft_mask : e_has_mask;
     return;
   }
-  SDF::Obj* const mask = source.IsImageMask() ? nullptr : source.GetMask();
-  if (mask && mask->IsStream()) m_flags |= e_has_mask;
-  if (mask && mask->IsArray()) {
+  SDF::Obj* const mask = source.GetMask();
+  if (mask && mask->IsArray() && mask->Size() == std::size_t{2} * m_comp_num) {
     m_color_key = mask;
     m_flags = (m_flags | e_color_key) & ~e_one_bit;
   }
@@ -159,9 +204,19 @@ std::unique_ptr<Filters::Filter> CachedImage::CreateConverter(PixelFormat format
                                                               std::unique_ptr<Filters::Filter> data,
                                                               std::uint32_t bits_per_comp) const {
   const auto to_int = [](std::uint32_t value) { return static_cast<int>(std::min(value, 0x7FFFFFFFU)); };
-  ImageSource source(to_int(m_width), to_int(m_height),
-                     to_int(bits_per_comp == 0 ? m_raw_bits_per_comp : bits_per_comp), HasFlag(e_image_mask),
-                     m_cs, m_decode, std::move(data), m_color_key);
+  const int bits = to_int(bits_per_comp == 0 ? m_raw_bits_per_comp : bits_per_comp);
+  return CreateConverter(format, ImageSource(to_int(m_width), to_int(m_height), bits, HasFlag(e_image_mask),
+                                             m_cs, m_decode, std::move(data), m_color_key));
+}
+
+std::unique_ptr<Filters::Filter> CachedImage::CreateConverter(std::unique_ptr<Filters::Filter> data,
+                                                              int width, int height) const {
+  return CreateConverter(GetPixelFormat(),
+                         ImageSource(width, height, static_cast<int>(m_raw_bits_per_comp),
+                                     HasFlag(e_image_mask), m_cs, m_decode, std::move(data), m_color_key));
+}
+
+std::unique_ptr<Filters::Filter> CachedImage::CreateConverter(PixelFormat format, ImageSource source) const {
   switch (format) {
     case e_gray_bytes:
     case e_one_channel:
@@ -262,7 +317,7 @@ std::uint64_t CachedImage::GetTotalSize() const {
   return GetMipLevelsSize(m_last_level, 0) + GetLevelSize(m_last_level);
 }
 
-AlignedBuffer<64> CachedImage::GetMaskGrayLevels() const {
+std::array<std::uint8_t, 2> CachedImage::GetBitGrays() const {
   const auto get_gray = [this](std::size_t bit) {
     const double value = m_decode ? m_decode->GetAt(bit)->GetNumber() : static_cast<double>(bit);
     if (HasFlag(e_image_mask)) return Common::ToByte(1 - value);  // Painted samples cover.
@@ -276,8 +331,13 @@ AlignedBuffer<64> CachedImage::GetMaskGrayLevels() const {
     m_cs.Convert2Gray(ColorPt(value), gray);
     return Common::ToByte(gray[0]);
   };
+  return {get_gray(0), get_gray(1)};
+}
+
+AlignedBuffer<64> CachedImage::GetMaskGrayLevels() const {
+  const auto [gray_of_0, gray_of_1] = GetBitGrays();
   AlignedBuffer<64> table(4096);
-  MakeBitExpansionTable(table.Data(), get_gray(1), get_gray(0));
+  MakeBitExpansionTable(table.Data(), gray_of_1, gray_of_0);
   return table;
 }
 
@@ -288,7 +348,12 @@ double CachedImage::GetSampleDeviceSize(const Common::Matrix2D& matrix) const {
 }
 
 void CachedImage::ReopenImageData() {
-  if (m_image_obj && !HasFlag(e_complete)) m_data2 = Image(m_image_obj).GetImageData();
+  if (m_image_obj && !HasFlag(e_complete)) m_data2 = OpenData(Image(m_image_obj));
+}
+
+std::shared_ptr<Filters::Filter> CachedImage::TakeImageData() {
+  if (!m_data && !m_data2) ReopenImageData();
+  return std::exchange(m_data ? m_data : m_data2, nullptr);
 }
 
 void CachedImage::ReleaseSources() {
@@ -300,7 +365,8 @@ void CachedImage::ReleaseSources() {
 
 void CachedImage::RestoreColorSpace(const ImageBase& source) {
   if (!HasFlag(e_keep_spots | e_gray)) return;
-  m_cs = HasFlag(e_image_mask | e_soft_mask) ? ColorSpace::CreateDeviceGray() : source.GetImageColorSpace();
+  const bool is_gray = HasFlag(e_image_mask | e_soft_mask) || m_cs_type == ColorSpace::e_device_gray;
+  m_cs = is_gray ? ColorSpace::CreateDeviceGray() : source.GetImageColorSpace();
 }
 
 CachedImageHandle CachedImage::CreatePlaceholder(std::uint32_t out_comp_num) {
@@ -308,7 +374,7 @@ CachedImageHandle CachedImage::CreatePlaceholder(std::uint32_t out_comp_num) {
   auto image = std::make_unique<CachedImage>();
   image->m_cs = ColorSpace::CreateDeviceGray();
   image->m_pixels = row;
-  image->m_width = image->m_height = 1;
+  image->m_width = image->m_height = image->m_valid_rows = 1;
   image->m_comp_num = image->m_channels = 1;
   image->m_raw_bits_per_comp = 8;
   image->m_out_comp_num = out_comp_num;

@@ -13,6 +13,7 @@
 
 namespace flx::PDF {
 class CachedImageHandle;
+struct ImageSource;
 
 // What the renderer knows of an image: how its decoded pixels are laid out, and which of its mip levels are
 // kept. Level 0 is the whole image, each further level has half the width and height.
@@ -38,6 +39,8 @@ public:
     // All kept levels are there, and the source is gone.
     e_complete = 0x400,
     e_paints_nothing = 0x1000,
+    // The soft mask is a channel of the image's JPEG 2000 data.
+    e_opacity_in_data = 0x2000,
   };
   enum PixelFormat : int {
     e_unsupported = -128,
@@ -79,6 +82,8 @@ public:
   // The image itself, or its soft mask or stencil mask. The target has this many colour channels.
   CachedImage(const ImageBase& source, std::uint32_t out_comp_num, bool is_child_mask = false,
               bool keep_spots = false);
+  // Whether there is a soft mask or stencil mask for the constructor.
+  static bool HasChildMask(const ImageBase& source);
   // A black pixel that needs no source. The handle holds its lock.
   static CachedImageHandle CreatePlaceholder(std::uint32_t out_comp_num);
 
@@ -89,6 +94,9 @@ public:
                                                    std::uint32_t bits_per_comp = 0) const;
   std::unique_ptr<Filters::Filter> CreateConverter(PixelFormat format, std::unique_ptr<Filters::Filter> data,
                                                    std::uint32_t bits_per_comp = 0) const;
+  // For some columns of the image, or a reduction of it.
+  std::unique_ptr<Filters::Filter> CreateConverter(std::unique_ptr<Filters::Filter> data, int width,
+                                                   int height) const;
 
   // The levels worth keeping; those above the first would take more than 100 MiB.
   LevelRange ChooseMipLevels(const Common::Matrix2D& matrix) const;
@@ -102,16 +110,21 @@ public:
   std::uint64_t GetMipLevelsSize(std::uint32_t level, std::uint64_t row) const;
   std::uint64_t GetTotalSize() const;
 
+  // What the bits 0 and 1 of a one-bit image stand for; of a mask, how much they cover.
+  std::array<std::uint8_t, 2> GetBitGrays() const;
   // The bytes that each byte of a one-bit image expands to, twice.
   AlignedBuffer<64> GetMaskGrayLevels() const;
   // The length of a sample on the device.
   double GetSampleDeviceSize(const Common::Matrix2D& matrix) const;
 
+  // The decoded samples from their start, for one reading; null when they can't be had again.
+  std::shared_ptr<Filters::Filter> TakeImageData();
   // For a second reading, until the image is complete.
   void ReopenImageData();
   void ReleaseSources();
   // For records whose source was released.
   void RestoreColorSpace(const ImageBase& source);
+  bool HasFlag(std::uint32_t flags) const { return (m_flags & flags) != 0; }
   void SetErrorMessage(std::string message) { m_label = std::move(message); }
 
   ColorSpace m_cs;
@@ -124,6 +137,8 @@ public:
   std::uint32_t m_spot_num = 0;
   std::uint32_t m_raw_bits_per_comp = 0;
   std::uint32_t m_width = 0, m_height = 0;
+  // Of a complete record: the rows of level 0 that the data had. The levels hold nothing below them.
+  std::uint32_t m_valid_rows = 0;
   std::uint32_t m_flags = 0;
   std::string m_label;
   // In each pixel of the kept levels.
@@ -138,11 +153,13 @@ public:
 
 private:
   void Init(const ImageBase& source);
-  void SetColorFlags(const ImageBase& source);
+  std::unique_ptr<Filters::Filter> OpenData(const ImageBase& source) const;
+  void AdoptDecoderLayout();
+  void SetColorFlags();
   void SetMaskFlags(const ImageBase& source);
   std::uint32_t GetSpotColorantCount() const;
   std::uint32_t CountChannels() const;
-  bool HasFlag(std::uint32_t flags) const { return (m_flags & flags) != 0; }
+  std::unique_ptr<Filters::Filter> CreateConverter(PixelFormat format, ImageSource source) const;
   std::uint64_t GetRowSize(std::uint32_t level) const;
 };
 

@@ -2,6 +2,7 @@
 
 #include "Common/Exception.h"
 #include "PDF/Content/Element.h"
+#include "PDF/Render/PDFAGG/ImageRenderer.h"
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
 #include "PDF/Render/PDFAGG/RenderScopes.h"
 #include "PDF/Render/PDFAGG/RenderState.h"
@@ -32,7 +33,9 @@ Rect BoxAround(const std::array<Common::Point, 4>& quad) {
 }
 
 // Edges count, and so does a box without area.
-bool Meet(const Rect& a, const Rect& b) { return a.x1 <= b.x2 && b.x1 <= a.x2 && a.y1 <= b.y2 && b.y1 <= a.y2; }
+bool Meet(const Rect& a, const Rect& b) {
+  return a.x1 <= b.x2 && b.x1 <= a.x2 && a.y1 <= b.y2 && b.y1 <= a.y2;
+}
 
 // All that the element may paint; none when that isn't known.
 std::optional<Rect> FindDeviceBox(const Element& element, const Matrix2D& device) {
@@ -57,7 +60,9 @@ std::optional<Rect> FindDeviceBox(const Element& element, const Matrix2D& device
 }  // namespace
 
 RenderPage::RenderPage()
-    : mp_output(std::make_unique<Output>()), mp_own_shared(std::make_unique<Shared>()), mp_shared(mp_own_shared.get()) {
+    : mp_output(std::make_unique<Output>()),
+      mp_own_shared(std::make_unique<Shared>()),
+      mp_shared(mp_own_shared.get()) {
   mp_hinter = &mp_shared->hinter;
 }
 
@@ -74,6 +79,8 @@ void RenderPage::SetOptions(const RenderOptions& options) {
 
 void RenderPage::ClearCaches() {
   mp_shared->glyphs.Clear();
+  mp_shared->images.Clear();
+  mp_images.reset();
   ReleaseOffscreenMemory();
   const auto lock = LockOutput();
   mp_output->internal = {};
@@ -93,6 +100,8 @@ void RenderPage::ResetJobState() {
   if (mp_soft_masks) mp_soft_masks->Forget();
   mp_tiles.reset();
   m_shading_colors.Clear();
+  mp_shared->images.Clear();
+  if (mp_images) mp_images->ForgetColors();
   if (mp_child) mp_child->ResetJobState();
 }
 
@@ -193,11 +202,13 @@ bool RenderPage::IsCulled(const Rect& device_box) const {
   const std::vector<IntBox>& strips = m_painter.strips();
   if (strips.empty() && m_clip_stack.flattening()) return !Meet(device_box, m_clip_stack.flatten_box());
   if (m_clip_stack.pixel_box().IsEmpty() || !Meet(device_box, m_clip_stack.box())) return true;
-  return !strips.empty() && std::none_of(strips.begin(), strips.end(),
-                                         [&](const IntBox& strip) { return Meet(device_box, ToRect(strip)); });
+  return !strips.empty() && std::none_of(strips.begin(), strips.end(), [&](const IntBox& strip) {
+    return Meet(device_box, ToRect(strip));
+  });
 }
 
-bool RenderPage::PrepareElement(const Element& element, const std::optional<Rect>& box, const Matrix2D& device) {
+bool RenderPage::PrepareElement(const Element& element, const std::optional<Rect>& box,
+                                const Matrix2D& device) {
   if (!element.IsOCVisible() || (box && IsCulled(*box))) return false;
   const GState& gs = *element.GetGState();
   const IntBox& clip = m_clip_stack.pixel_box();
@@ -242,7 +253,8 @@ void RenderPage::ProcessForm(Element& element, const Matrix2D& device, bool nest
   bool isolated = false, knockout = false;
   if (form.IsTransparencyGroup(isolated, knockout)) {
     if (!mp_reader->IsFormEmpty())
-      DrawTransparencyGroup(element, isolated && !m_options.no_groups, knockout && !m_options.no_groups, device);
+      DrawTransparencyGroup(element, isolated && !m_options.no_groups, knockout && !m_options.no_groups,
+                            device);
     return;
   }
   mp_reader->FormBegin();
@@ -257,7 +269,8 @@ void RenderPage::SkipClippedLevel(bool nested) {
     const Element::Type type = element->GetType();
     if (type == Element::e_text_begin || type == Element::e_text_end)
       m_text.is_open = type == Element::e_text_begin;
-    if (counts && type == Element::e_text) mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_clipped);
+    if (counts && type == Element::e_text)
+      mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_clipped);
     if (counts && type == Element::e_form) SkipForm(*element->GetFormXObj());
     if (type == Element::e_group_begin) ++depth;
     if (type == Element::e_group_end && --depth == 0) return PopClip();
@@ -290,9 +303,10 @@ bool RenderPage::PreparePaint(const GState& gs, const Matrix2D& device, const In
 
 void RenderPage::SetBlendMode(GState::BlendMode mode) {
   using enum BlendCode;
-  static constexpr BlendCode codes[] = {e_normal,     e_normal,    e_multiply,   e_screen,  e_difference, e_darken,
-                                        e_lighten,    e_color_dodge, e_color_burn, e_exclusion, e_hard_light, e_overlay,
-                                        e_soft_light, e_luminosity, e_hue, e_saturation, e_color};
+  static constexpr BlendCode codes[] = {e_normal,     e_normal,  e_multiply,    e_screen,     e_difference,
+                                        e_darken,     e_lighten, e_color_dodge, e_color_burn, e_exclusion,
+                                        e_hard_light, e_overlay, e_soft_light,  e_luminosity, e_hue,
+                                        e_saturation, e_color};
   if (m_options.no_blend_modes) mode = GState::e_bl_normal;
   if (static_cast<unsigned>(mode) < std::size(codes)) m_pixfmt.SetBlendMode(codes[mode]);
 }

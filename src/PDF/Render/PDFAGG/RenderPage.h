@@ -25,6 +25,7 @@ class Element;
 class FlattenTracker;
 class FormXObj;
 class GroupBuffers;
+class ImageRenderer;
 class PathHinter;
 struct ShadingPaint;
 class TileCache;
@@ -228,7 +229,8 @@ private:
   void CompositeGroup(GroupBuffers& buffers, const GState& gs, const Common::Matrix2D& device);
   // Makes the state's mask that of the next paint, right at least within the box.
   void RenderSoftMask(const GState& gs, const Common::Matrix2D& device, const IntBox& needed);
-  SoftMaskBitmap DrawSoftMask(const SoftMask& mask, const Common::Matrix2D& to_device, IntBox box, SurfaceBuffer& memory);
+  SoftMaskBitmap DrawSoftMask(const SoftMask& mask, const Common::Matrix2D& to_device, IntBox box,
+                              SurfaceBuffer& memory);
 
   RenderOptions m_options;
   IElementReader* mp_reader = nullptr;
@@ -252,6 +254,7 @@ private:
   SurfaceBuffer m_offscreen_memory{SurfaceBuffer::e_filled_sparsely};
   std::unique_ptr<SoftMaskCache> mp_soft_masks;
   std::unique_ptr<TileCache> mp_tiles;
+  std::unique_ptr<ImageRenderer> mp_images;
 
   // Set while flattening, in the root engine only.
   std::unique_ptr<FlattenTracker> mp_flatten_tracker;

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "PDF/Render/PDFAGG/GlyphCache.h"
+#include "PDF/Render/PDFAGG/ImageStore.h"
 #include "PDF/Render/PDFAGG/PathHinter.h"
 #include "PDF/Render/PDFAGG/Pixels/SeparationPlane.h"
 #include "PDF/Render/PDFAGG/RenderPage.h"
@@ -33,6 +34,7 @@ struct RenderPage::Output {
 struct RenderPage::Shared {
   PathHinter hinter;
   GlyphCache glyphs;
+  ImageStore images;
   // Pixels for a unit of the job's content.
   double device_scale = 1;
   // Of all offscreen buffers.

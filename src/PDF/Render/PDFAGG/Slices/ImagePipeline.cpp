@@ -1,0 +1,145 @@
+#include "PDF/Render/PDFAGG/Slices/ImagePipeline.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "Common/LargeBuffer.h"
+#include "PDF/Image/CachedImage.h"
+#include "PDF/Render/PDFAGG/Slices/ImageSliceMipFilter.h"
+#include "PDF/Render/PDFAGG/Slices/ImageSliceRenderer.h"
+#include "PDF/Render/PDFAGG/Slices/LevelReader.h"
+
+namespace flx::PDF::parallel_pipeline {
+namespace {
+
+bool IsSet(const std::atomic<bool>* flag) { return flag && flag->load(std::memory_order_relaxed); }
+
+// A band of rows that moves down a level.
+class LevelWindow {
+public:
+  LevelWindow(const IntBox& area, int channels, int max_rows, Common::LargeBufferPool& pool) {
+    m_level.box = {area.x1, area.y1, area.x2, area.y1};
+    m_level.stride = (std::ptrdiff_t{area.Width()} * channels + 15) & ~15;
+    m_level.data = mp_rows = pool.Acquire(m_level.stride * std::min(max_rows, area.Height())).data();
+  }
+
+  const SliceLevel& Get() const { return m_level; }
+  int End() const { return m_level.box.y2; }
+  std::uint8_t* Append() { return mp_rows + (m_level.box.y2++ - m_level.box.y1) * m_level.stride; }
+
+  void DropRowsBefore(int y) {
+    if (y <= m_level.box.y1) return;
+    std::memmove(mp_rows, m_level.Row(y), (End() - y) * m_level.stride);
+    m_level.box.y1 = y;
+  }
+
+  // Adds the rows that the finer level has both halves of, and at its end the rest.
+  void Follow(const SliceLevel& finer, int channels, bool is_at_end) {
+    for (std::int64_t y = 2 * std::int64_t{End()}; y + (is_at_end ? 0 : 1) < finer.box.y2; y += 2) {
+      const auto upper = static_cast<int>(y), lower = std::min(upper + 1, finer.box.y2 - 1);
+      HalveRows(finer.Row(upper), finer.Row(lower), finer.box.Width(), channels, Append());
+    }
+  }
+
+private:
+  SliceLevel m_level;
+  std::uint8_t* mp_rows;
+};
+
+// What lies below the rows that are there stays unpainted.
+double FindBottom(int valid_rows, const SlicePlan& plan) {
+  return valid_rows >= plan.source.y2 ? SliceScratch::s_unbounded : std::ldexp(valid_rows, -plan.reduction.y);
+}
+
+// False unless the record holds the plan's levels just as the renderer reads them.
+bool RenderStoredLevels(const CachedImage& image, const SlicePlan& plan, ImageSliceRenderer& renderer) {
+  if (plan.reduction.x != plan.reduction.y) return false;
+  SliceScratch slice;
+  for (int i = 0; i < (plan.HasCoarserLevel() ? 2 : 1); ++i) {
+    const CachedImage::LevelView view = image.GetLevel(plan.reduction.x + i, 0, image.m_valid_rows, {});
+    if (!view.data || view.depth != 8) return false;
+    slice.levels[i] = {{0, 0, static_cast<int>(view.width), static_cast<int>(view.row_count)},
+                       view.data,
+                       static_cast<std::ptrdiff_t>(view.stride)};
+  }
+  slice.bottom = FindBottom(static_cast<int>(image.m_valid_rows), plan);
+  renderer.RenderSlice(slice);
+  return true;
+}
+
+void RenderThroughWindows(LevelReader& reader, int channels, const SlicePlan& plan,
+                          ImageSliceRenderer& renderer, Common::LargeBufferPool& pool) {
+  constexpr int overlap = 2 * SlicePlan::s_margin;
+  const IntBox area = plan.reduction.Apply(plan.source);
+  const int max_rows = plan.rows_per_slice + overlap;
+  LevelWindow window(area, channels, max_rows, pool);
+  std::optional<LevelWindow> coarser;
+  if (plan.HasCoarserLevel()) coarser.emplace(Reduction{1, 1}.Apply(area), channels, max_rows / 2 + 2, pool);
+
+  SliceScratch slice;
+  for (bool is_at_end = false; !is_at_end; slice.top = slice.bottom) {
+    for (int i = 0; i < plan.rows_per_slice && !is_at_end; ++i) {
+      const std::uint8_t* const row = reader.Next();
+      // A converter pads what it has of short data.
+      const bool is_valid = row && std::int64_t{window.End()} << plan.reduction.y < reader.GetValidRows();
+      if (is_valid) std::memcpy(window.Append(), row, reader.GetRowSize());
+      is_at_end = !is_valid || window.End() == area.y2;
+    }
+    if (window.Get().box.IsEmpty()) return;
+    slice.levels[0] = window.Get();
+    if (coarser) {
+      coarser->Follow(window.Get(), channels, is_at_end);
+      slice.levels[1] = coarser->Get();
+    }
+    slice.bottom = is_at_end ? FindBottom(reader.GetValidRows(), plan) : window.End() - SlicePlan::s_margin;
+    renderer.RenderSlice(slice);
+    window.DropRowsBefore(window.End() - overlap);
+    if (coarser) coarser->DropRowsBefore(window.Get().box.y1 / 2);
+  }
+}
+
+}  // namespace
+
+bool CanServe(const CachedImage& image, const SlicePlan& plan) {
+  return image.m_pixels && static_cast<int>(image.m_first_level) <= plan.reduction.Level();
+}
+
+void StoreLevels(CachedImage& image, const std::atomic<bool>* cancel) {
+  const auto first = static_cast<int>(image.m_first_level);
+  LevelReader::Request request{{0, 0, static_cast<int>(image.m_width), static_cast<int>(image.m_height)}};
+  for (int level = first; level <= static_cast<int>(image.m_last_level); ++level) {
+    const CachedImage::LevelView view = image.GetLevel(level, 0, image.m_height, {});
+    request.reduction = {level, level};
+    request.keeps_bits = view.depth == 1;
+    LevelReader reader(image, request, cancel);
+    for (std::uint32_t y = 0; y < view.row_count; ++y) {
+      const std::uint8_t* const row = reader.Next();
+      if (!row) break;
+      std::memcpy(view.data + y * view.stride, row, reader.GetRowSize());
+    }
+    if (IsSet(cancel)) return;
+    if (level == first) {
+      image.m_valid_rows = reader.GetValidRows();
+      image.SetErrorMessage(reader.GetError());
+    }
+    request.stored_level = level;
+  }
+  // The renderer still needs the colour space.
+  const ColorSpace space = image.m_cs;
+  image.ReleaseSources();
+  image.m_cs = space;
+}
+
+void RenderSlices(CachedImage& image, const SlicePlan& plan, ImageSliceRenderer& renderer,
+                  Common::LargeBufferPool& pool, const std::atomic<bool>* cancel) {
+  LevelReader::Request request{plan.source, plan.reduction};
+  if (image.HasFlag(CachedImage::e_complete)) {
+    if (RenderStoredLevels(image, plan, renderer)) return;
+    request.stored_level = std::min(plan.reduction.Level(), static_cast<int>(image.m_last_level));
+  }
+  LevelReader reader(image, request, cancel);
+  RenderThroughWindows(reader, static_cast<int>(image.m_channels), plan, renderer, pool);
+  if (!reader.GetError().empty()) image.SetErrorMessage(reader.GetError());
+}
+
+}  // namespace flx::PDF::parallel_pipeline
