@@ -92,6 +92,7 @@ void TakeApart(const std::string& path, const std::string& name, const std::file
       }
       WriteSeed(folder / (is_function ? "functions" : "filters") / seed, Join(*dict, data));
       if (dict->FindObj("ColorSpace")) WriteSeed(folder / "pixels" / seed, Join(*dict, data));
+      if (dict->FindObj("ShadingType")) WriteSeed(folder / "meshes" / seed, Join(*dict, data));
       if (IsImageFile(dict->FindObj("Filter"))) WriteSeed(folder / "images" / seed, data);
     } catch (const flx::Common::Exception&) {
       // The rest of the document may still do.

@@ -1,4 +1,5 @@
 #include "Common/Exception.h"
+#include "Common/ScopeExit.h"
 #include "PDF/Render/PDFAGG/Coverage/BoxCoverage.h"
 #include "PDF/Render/PDFAGG/RenderPage.h"
 #include "PDF/Render/PDFAGG/Spans/GouraudSpanGenerator.h"
@@ -15,20 +16,6 @@ const CoverTable& GetSeamlessGamma() {
   static const CoverTable gamma = CoverTable::Linear(0.35);
   return gamma;
 }
-
-class GammaScope {
-public:
-  GammaScope(Rasterizer& ras, const CoverTable& gamma) : m_ras(ras), m_saved(ras.gamma()) {
-    ras.SetGamma(gamma);
-  }
-  GammaScope(const GammaScope&) = delete;
-  GammaScope& operator=(const GammaScope&) = delete;
-  ~GammaScope() { m_ras.SetGamma(m_saved); }
-
-private:
-  Rasterizer& m_ras;
-  CoverTable m_saved;
-};
 
 std::array<Common::Point, 4> ToQuad(const Rect& rect, const Common::Matrix2D& matrix = {}) {
   std::array<Common::Point, 4> quad = {
@@ -69,8 +56,9 @@ void RenderPage::RenderShading(const Shading& shading, const Common::Matrix2D& t
   if (box.IsEmpty()) return;
 
   if (type == Shading::e_function_shading) {
-    const GammaScope gamma(m_ras, GetSeamlessGamma());
-    FunctionSpanGenerator source(paint);
+    const Common::ScopeExit restore_gamma([this, gamma = m_ras.gamma()] { m_ras.SetGamma(gamma); });
+    m_ras.SetGamma(GetSeamlessGamma());
+    FunctionSpanGenerator source(paint, box);
     m_painter.Fill(coverage, source);
   } else if (type == Shading::e_axial_shading) {
     AxialSpanGenerator source(paint, m_shading_colors);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
+#include <numbers>
 
 #include "Common/Numbers.h"
 #include "Common/PointMath.h"
@@ -55,9 +55,11 @@ void DilatePatch(const GouraudMesh& patch, std::vector<Point>& points) {
     const std::uint32_t vertex = patch.edges[i].a;
     const std::int32_t in_edge = patch.vertices[vertex].in_edge;
     if (in_edge < 0 || normals[i] == Point() || normals[in_edge] == Point()) continue;
+    // A corner goes further, up to that of a right angle, or the boundary would have a notch there.
     const Point direction = normals[i] + normals[in_edge];
     if (const double length = Length(direction); length > 0)
-      points[vertex] = points[vertex] + direction * (distance / length);
+      points[vertex] =
+          points[vertex] + direction * (distance * std::min(2 / length, std::numbers::sqrt2) / length);
   }
 }
 

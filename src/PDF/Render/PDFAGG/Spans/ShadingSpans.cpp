@@ -7,7 +7,6 @@
 #include "Common/Numbers.h"
 #include "Common/PointMath.h"
 #include "PDF/Render/PDFAGG/Spans/ShadingColorCache.h"
-#include "PDF/Shading/ShadingImpl.h"
 
 namespace flx::PDF {
 
@@ -138,26 +137,92 @@ RadialSpanGenerator::RadialSpanGenerator(const ShadingPaint& paint, ShadingColor
   });
 }
 
-FunctionSpanGenerator::FunctionSpanGenerator(const ShadingPaint& paint)
+FunctionSpanGenerator::FunctionSpanGenerator(const ShadingPaint& paint, const IntBox& box)
     : m_paint(paint),
       m_space(paint.shading.GetColorSpace()),
-      m_to_domain(Invert(paint.to_device * paint.shading.GetMatrix())) {
+      m_box(box),
+      m_pix_bytes(paint.pixfmt.GetSourcePixBytes()) {
+  const Matrix2D to_device = paint.to_device * paint.shading.GetMatrix();
+  m_to_domain = Invert(to_device);
   paint.shading.GetDomain(m_domain.x1, m_domain.x2, m_domain.y1, m_domain.y2);
   m_domain.Normalize();
+
+  // What is smaller than a cell may be missed.
+  constexpr int fewest_cells = 128, most_cell_bits = 3;
+  const double extent = std::min(Length(MapVector(to_device, {m_domain.x2 - m_domain.x1, 0})),
+                                 Length(MapVector(to_device, {0, m_domain.y2 - m_domain.y1})));
+  while (m_cell_bits < most_cell_bits && extent >= fewest_cells << (m_cell_bits + 1)) ++m_cell_bits;
 }
 
 void FunctionSpanGenerator::generate(std::uint8_t* pixels, int x, int y, int n) {
-  const Shd::ShadingImpl& shading = m_paint.shading.Impl();
-  ColorPt color;
-  SpanColor device_color;
-  WritePixels(pixels, n, m_paint.pixfmt.GetSourcePixBytes(), [&](int k) -> const std::uint8_t* {
-    const auto [u, v] = m_to_domain * Point{x + k + 0.5, y + 0.5};
-    const bool is_inside = u >= m_domain.x1 && u <= m_domain.x2 && v >= m_domain.y1 && v <= m_domain.y2;
-    if (!is_inside) return m_paint.outside.bytes;
-    shading.GetColor(u, v, color);
-    device_color = m_paint.pixfmt.ToDeviceColor(m_space, color, 1);
-    return device_color.bytes;
+  if (m_cell_bits == 0) return EvaluatePixels(pixels, x, y, n);
+  const int cell_size = 1 << m_cell_bits;
+  MoveToGridRow((y - m_box.y1) >> m_cell_bits);
+  for (const int end = x + n; x < end;) {
+    const int column = (x - m_box.x1) >> m_cell_bits, dx = (x - m_box.x1) & (cell_size - 1);
+    const int count = std::min(cell_size - dx, end - x);
+    if (IsCellSmooth(column)) {
+      Interpolate(pixels, column, dx, (y - m_box.y1) & (cell_size - 1), count);
+    } else {
+      EvaluatePixels(pixels, x, y, count);
+    }
+    x += count;
+    pixels += std::ptrdiff_t{count} * m_pix_bytes;
+  }
+}
+
+FunctionSpanGenerator::Sample FunctionSpanGenerator::Evaluate(int x, int y) {
+  const auto [u, v] = m_to_domain * Point{x + 0.5, y + 0.5};
+  const bool is_inside = u >= m_domain.x1 && u <= m_domain.x2 && v >= m_domain.y1 && v <= m_domain.y2;
+  if (!is_inside) return std::nullopt;
+  m_paint.shading.GetColor(u, v, m_color);
+  return m_paint.pixfmt.ToDeviceColor(m_space, m_color, 1);
+}
+
+void FunctionSpanGenerator::EvaluatePixels(std::uint8_t* pixels, int x, int y, int n) {
+  Sample sample;
+  WritePixels(pixels, n, m_pix_bytes, [&](int k) {
+    sample = Evaluate(x + k, y);
+    return sample ? sample->bytes : m_paint.outside.bytes;
   });
+}
+
+void FunctionSpanGenerator::MoveToGridRow(int row) {
+  if (row == m_grid_row) return;
+  const auto step_to = [this](int lower_row) {
+    m_upper.swap(m_lower);
+    m_lower.resize((m_box.Width() >> m_cell_bits) + 2);
+    for (int column = 0; column < std::ssize(m_lower); ++column)
+      m_lower[column] = Evaluate(m_box.x1 + (column << m_cell_bits), m_box.y1 + (lower_row << m_cell_bits));
+  };
+  if (row != m_grid_row + 1) step_to(row);
+  step_to(row + 1);
+  m_grid_row = row;
+}
+
+bool FunctionSpanGenerator::IsCellSmooth(int column) const {
+  constexpr int largest_difference = 6;
+  const Sample &a = m_upper[column], &b = m_upper[column + 1], &c = m_lower[column], &d = m_lower[column + 1];
+  if (!a || !b || !c || !d) return false;
+  for (int i = 0; i < m_pix_bytes; ++i) {
+    const auto [least, most] = std::minmax({a->bytes[i], b->bytes[i], c->bytes[i], d->bytes[i]});
+    if (most - least > largest_difference) return false;
+  }
+  return true;
+}
+
+// The first pixel lies at (dx, dy) in its cell.
+void FunctionSpanGenerator::Interpolate(std::uint8_t* pixels, int column, int dx, int dy, int n) const {
+  const int size = 1 << m_cell_bits, shift = 2 * m_cell_bits, pix_bytes = m_pix_bytes;
+  for (int i = 0; i < pix_bytes; ++i) {
+    const auto down = [&](int at) {
+      return m_upper[at]->bytes[i] * (size - dy) + m_lower[at]->bytes[i] * dy;
+    };
+    const int left = down(column), step = down(column + 1) - left;
+    int value = left * size + step * dx + size * size / 2;
+    for (int k = 0; k < n; ++k, value += step)
+      pixels[k * pix_bytes + i] = static_cast<std::uint8_t>(value >> shift);
+  }
 }
 
 }  // namespace flx::PDF

@@ -1,10 +1,12 @@
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "Common/Geometry.h"
 #include "Common/Matrix2D.h"
 #include "PDF/Base/Rect.h"
+#include "PDF/Render/PDFAGG/IntBox.h"
 #include "PDF/Render/PDFAGG/Pixels/PixFmt.h"
 #include "PDF/Render/PDFAGG/Spans/ISpanGenerator.h"
 #include "PDF/Shading/Shading.h"
@@ -82,16 +84,36 @@ private:
   bool m_is_empty;
 };
 
+// Functions are slow. Where a shading is large, the function is evaluated on a grid, and for each pixel only
+// in those cells whose corners differ.
 class FunctionSpanGenerator final : public ISpanGenerator {
 public:
-  explicit FunctionSpanGenerator(const ShadingPaint& paint);
+  // Only pixels in the box may be asked for.
+  FunctionSpanGenerator(const ShadingPaint& paint, const IntBox& box);
   void generate(std::uint8_t* pixels, int x, int y, int n) override;
 
 private:
+  // None outside the domain.
+  using Sample = std::optional<SpanColor>;
+
+  Sample Evaluate(int x, int y);
+  void EvaluatePixels(std::uint8_t* pixels, int x, int y, int n);
+  void MoveToGridRow(int row);
+  bool IsCellSmooth(int column) const;
+  void Interpolate(std::uint8_t* pixels, int column, int dx, int dy, int n) const;
+
   const ShadingPaint& m_paint;
   const ColorSpace m_space;
+  const IntBox m_box;
+  const int m_pix_bytes;
   Common::Matrix2D m_to_domain;
   Rect m_domain;
+  ColorPt m_color;
+
+  // A cell has 2^m_cell_bits pixels each way. The grid starts at the corner of the box.
+  int m_cell_bits = 0;
+  int m_grid_row = -2;
+  std::vector<Sample> m_upper, m_lower;
 };
 
 }  // namespace flx::PDF
