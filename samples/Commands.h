@@ -24,6 +24,7 @@ struct Arguments {
 struct WrongUsage {};
 
 void ShowInfo(const Arguments& arguments);
+void ShowText(const Arguments& arguments);
 void ShowObject(const Arguments& arguments);
 void ShowStream(const Arguments& arguments);
 void ShowOutline(const Arguments& arguments);

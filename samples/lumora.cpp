@@ -25,6 +25,7 @@ const Command commands[] = {
      "IN OUT",
      {"--pages 3,1,5-7", "--dpi N", "--format png|png8|jpeg|tiff|tiff8|bmp|raw", "--threads N"},
      Render},
+    {"text", "FILE", {"--pages 3,1,5-7", "--xml"}, ShowText},
     {"object", "FILE N|trailer", {}, ShowObject},
     {"stream", "FILE N", {"--raw"}, ShowStream},
     {"save",

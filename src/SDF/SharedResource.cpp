@@ -12,6 +12,7 @@ namespace flx::SDF {
 namespace {
 
 constexpr std::size_t s_max_idle_entries = 20;
+constexpr std::size_t s_notes_between_drops = 512;
 constexpr std::size_t s_max_nested_builds = 64;
 
 SharedResourceRegistry* GetRegistry(const Obj& obj) {
@@ -81,6 +82,16 @@ SharedResourcePtr SharedResourcePtr::MakeUnregistered(std::unique_ptr<SharedReso
   return SharedResourcePtr(std::make_shared<Holder>(std::move(impl)));
 }
 
+std::shared_ptr<void> SharedResourcePtr::GetNotes(std::shared_ptr<void> (*make)()) const {
+  const Obj& obj = *Get()->GetSDFObj()->GetDirect();
+  SharedResourceRegistry* const registry = GetRegistry(obj);
+  if (!registry || !obj.IsContainer()) return make();
+  const std::lock_guard lock(GetResourceMutex());
+  std::shared_ptr<void>& notes = registry->GetNotes(static_cast<const Container&>(obj));
+  if (!notes) notes = make();
+  return notes;
+}
+
 SharedResourcePtr SharedResourceRegistry::Find(const Obj& obj) {
   const auto found = m_entries.find(obj.GetDirect(false));
   if (found == m_entries.end()) return {};
@@ -109,10 +120,31 @@ void SharedResourceRegistry::EvictIdle() {
     if (idle == m_entries.end() || entry->second.usage < idle->second.usage) idle = entry;
   }
   if (idle == m_entries.end()) return;
-  static_cast<const Container*>(idle->first)->SetHasSharedResource(false);
+  const Obj* const obj = idle->first;
   // The resource may hold others whose release looks at the entries, so its own goes first.
   const SharedResourcePtr evicted = std::move(idle->second.handle);
   m_entries.erase(idle);
+  UpdateMark(obj);
+}
+
+std::shared_ptr<void>& SharedResourceRegistry::GetNotes(const Container& obj) {
+  if (!m_notes.contains(&obj) && (m_notes.size() + 1) % s_notes_between_drops == 0) DropIdleNotes();
+  obj.SetHasSharedResource(true);
+  return m_notes[&obj];
+}
+
+void SharedResourceRegistry::DropIdleNotes() {
+  for (auto next = m_notes.begin(); next != m_notes.end();) {
+    const auto notes = next++;
+    if (notes->second.use_count() > 1) continue;
+    const Obj* const obj = notes->first;
+    m_notes.erase(notes);
+    UpdateMark(obj);
+  }
+}
+
+void SharedResourceRegistry::UpdateMark(const Obj* obj) const {
+  static_cast<const Container*>(obj)->SetHasSharedResource(m_entries.contains(obj) || m_notes.contains(obj));
 }
 
 void SharedResourceRegistry::Detach(SharedResourcePtr& handle) {
@@ -124,12 +156,14 @@ void SharedResourceRegistry::Clear() {
   const std::lock_guard lock(GetResourceMutex());
   std::map<const Obj*, Entry> entries;
   entries.swap(m_entries);
-  for (auto& [obj, entry] : entries) static_cast<const Container*>(obj)->SetHasSharedResource(false);
+  for (auto& [obj, notes] : std::exchange(m_notes, {})) UpdateMark(obj);
+  for (auto& [obj, entry] : entries) UpdateMark(obj);
   for (auto& [obj, entry] : entries) Detach(entry.handle);
 }
 
 void SharedResourceRegistry::Forget(const Obj& obj) {
   const std::lock_guard lock(GetResourceMutex());
+  m_notes.erase(&obj);
   const auto found = m_entries.find(&obj);
   if (found == m_entries.end()) return;
   SharedResourcePtr handle = std::move(found->second.handle);

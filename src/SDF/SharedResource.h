@@ -5,6 +5,7 @@
 #include <mutex>
 
 namespace flx::SDF {
+class Container;
 class Obj;
 
 // What is built from a PDF object at some cost, and shared by all who use that object: colour spaces, fonts,
@@ -40,6 +41,9 @@ public:
 
   SharedResource* Get() const { return m_holder ? m_holder->impl : nullptr; }
   explicit operator bool() const { return Get() != nullptr; }
+  // What users have worked out about the resource, or else what `make` gives. The document keeps that longer
+  // than an idle resource, for as long as its object. Not for an empty handle.
+  std::shared_ptr<void> GetNotes(std::shared_ptr<void> (*make)()) const;
 
 private:
   friend class SharedResourceRegistry;
@@ -66,6 +70,8 @@ public:
   SharedResourcePtr Find(const Obj& obj);
   // Of the resources that nobody uses, the one longest out of use may have to go.
   SharedResourcePtr Register(std::unique_ptr<SharedResource> impl);
+  // Null at first. Once there are very many, those that nobody uses go.
+  std::shared_ptr<void>& GetNotes(const Container& obj);
   // Takes the resources away from all their handles. Nobody may be using them.
   void Clear();
   // The object goes away, and its address may soon be another's.
@@ -80,8 +86,12 @@ private:
   };
   static void Detach(SharedResourcePtr& handle);
   void EvictIdle();
+  void DropIdleNotes();
+  // Objects report their end only while something is kept for them.
+  void UpdateMark(const Obj* obj) const;
 
   std::map<const Obj*, Entry> m_entries;
+  std::map<const Obj*, std::shared_ptr<void>> m_notes;
 };
 
 }  // namespace flx::SDF

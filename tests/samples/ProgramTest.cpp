@@ -105,6 +105,27 @@ TEST_F(Program, ShowsObjects) {
   EXPECT_EQ(Get("stream --raw in.pdf 5"), "486921>");
 }
 
+TEST_F(Program, ShowsText) {
+  m_files.Write("text.pdf",
+                flx::SDF::PDFFile()
+                    .Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+                    .Add(2, "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 /MediaBox [0 0 99 99] >>")
+                    .Add(3,
+                         "<< /Type /Page /Parent 2 0 R /Contents 5 0 R /Resources << /Font << "
+                         "/F << /Subtype /Type1 /BaseFont /Courier /ToUnicode 6 0 R >> >> >> >>")
+                    .Add(4, "<< /Type /Page /Parent 2 0 R >>")
+                    .AddStream(5, "", "BT /F 9 Tf 9 9 Td (Gr1n 2) Tj ET")
+                    .AddStream(6, "", "2 beginbfchar <31> <00FC> <32> <000C> endbfchar")
+                    .AddXRef("/Root 1 0 R")
+                    .Text());
+  EXPECT_EQ(Get("text text.pdf"), "Grün \uFFFD\n\f\f");
+  EXPECT_EQ(Get("text text.pdf --pages 2,1"), "\fGrün \uFFFD\n\f");
+  const std::string xml = Get("text text.pdf --xml");
+  EXPECT_THAT(xml, HasSubstr(" ?>\n<Document>\n<Page num=\"1\""));
+  EXPECT_THAT(xml, HasSubstr(">Grün</Word>"));
+  EXPECT_THAT(xml, HasSubstr("</Page>\n<Page num=\"2\""));
+}
+
 TEST_F(Program, TellsTheLaterVersion) {
   const struct {
     const char *header, *entry, *version;

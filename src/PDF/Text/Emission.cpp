@@ -1,0 +1,99 @@
+#include "PDF/Text/Emission.h"
+
+#include "PDF/Text/CharClasses.h"
+#include "PDF/Text/Quads.h"
+#include "PDF/Text/TextExtractorData.h"
+#include "PDF/Text/TextFontState.h"
+
+namespace flx::PDF {
+
+namespace {
+
+class Emitter {
+public:
+  Emitter(const EmissionContext& context, TextExtractorData& store) : m_context(context), m_store(store) {}
+
+  void EmitBlock(const Block& block) {
+    const std::uint32_t paragraph = block.IsParagraph() ? ++m_paragraph_count : 0;
+    for (const TLine& line : block.lines) {
+      const bool is_upright = IsUpright(line);
+      const bool is_axis_aligned = is_upright || (block.IsParagraph() && line.runs.front().is_upright);
+      QuadPoint quad = is_upright ? GetUprightQuad(line) : GetTurnedQuad(line);
+      Common::TransformQuad(quad, m_context.to_store);
+      m_store.BeginLine(quad, is_axis_aligned, block.flow, paragraph);
+      for (const TRun& run : line.runs) {
+        EmitRun(run);
+        if (run.next && StartsWord(run, *run.next)) m_store.EndWord();
+      }
+      m_store.EndLine();
+    }
+  }
+
+private:
+  static bool IsUpright(const TLine& line) {
+    for (const TRun& run : line.runs)
+      if (!run.is_upright) return false;
+    return true;
+  }
+
+  // The layout frame of upright text is page space, or its mirror image.
+  QuadPoint GetUprightQuad(const TLine& line) const {
+    return ToQuad(line.box, {m_context.right_to_left ? -1.0 : 1.0, 0, 0, 1, 0, 0});
+  }
+
+  QuadPoint GetTurnedQuad(const TLine& line) {
+    m_run_quads.clear();
+    for (const TRun& run : line.runs) m_run_quads.push_back(ToQuad(run.extent, run.to_page));
+    MergeQuads(m_run_quads.front(), std::span(m_run_quads).subspan(1));
+    return m_run_quads.front();
+  }
+
+  bool StartsWord(const TRun& left, const TRun& right) const {
+    if (right.has_blank_before || (right.previous == &left && left.has_blank_after)) return true;
+    if (m_context.right_to_left && (IsUnicodeSpace(m_context.pool.GetGlyphs(left).back().unit) ||
+                                    IsUnicodeSpace(m_context.pool.GetGlyphs(right).front().unit)))
+      return true;
+    const double gap = right.box.x1 - left.box.x2;
+    const double min_widths = m_context.right_to_left ? 0.75 : 0.3;
+    return gap > 0.03 * right.size && gap > min_widths * (left.CharWidth() + right.CharWidth()) / 2;
+  }
+
+  bool IsHidden(const TRun& run) const {
+    const std::span<const Rect> later_images = m_context.opaque_images.subspan(run.image_count);
+    if (later_images.empty() || !m_context.budget.Spend(later_images.size())) return false;
+    const Rect box = GetQuadBBox(ToQuad(run.extent, run.to_page));
+    return std::any_of(later_images.begin(), later_images.end(),
+                       [&](const Rect& image) { return image.ContainsRect(box); });
+  }
+
+  void EmitRun(const TRun& run) {
+    if (IsHidden(run)) return m_store.EndWord();
+    m_store.SetStyle({run.font->dict, run.font_size, run.color});
+    const Common::Matrix2D to_store = m_context.to_store * run.to_page;
+    // All characters of a font are equally high, so that highlights have straight edges.
+    const double one = run.pen_y + run.font->low * run.height_scale,
+                 other = run.pen_y + run.font->high * run.height_scale;
+    const double bottom = std::min(one, other), top = std::max(one, other);
+    for (const GlyphRec& glyph : m_context.pool.GetGlyphs(run)) {
+      if (glyph.starts_word) m_store.EndWord();
+      m_store.AddChar(glyph.unit, glyph.content_offset,
+                      ToQuad(Rect(glyph.x1, bottom, glyph.x2, top), to_store));
+    }
+  }
+
+  const EmissionContext& m_context;
+  TextExtractorData& m_store;
+  std::uint32_t m_paragraph_count = 0;
+  std::vector<QuadPoint> m_run_quads;
+};
+
+}  // namespace
+
+void FillFromBlocks(std::span<const Block> blocks, const EmissionContext& context, TextExtractorData& store) {
+  // With room for a separator after every third glyph.
+  store.Reserve(context.pool.glyphs.size() * 4 / 3 + 1);
+  Emitter emitter(context, store);
+  for (const Block& block : blocks) emitter.EmitBlock(block);
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,16 @@
+#pragma once
+
+namespace flx::PDF {
+
+// See `TextExtractor::ProcessingFlags`.
+struct ExtractionOptions {
+  bool expand_ligatures = true;
+  bool remove_duplicates = true;
+  bool split_punctuation = false;
+  bool drop_hidden = false;
+  bool drop_invisible = false;
+  // Lays the page out as its mirror image, so that lines and columns are read from the right.
+  bool right_to_left = false;
+};
+
+}  // namespace flx::PDF
