@@ -62,6 +62,18 @@ TEST_F(Program, ShowsItsOwnDocumentFirst) {
                                       "title: Welcome to Lumora\n"));
 }
 
+TEST_F(Program, RendersPages) {
+  Get("render in.pdf page-%d.png --dpi 36");
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "page-1.png", "page-2.png"));
+  EXPECT_EQ(Run("render in.pdf one.png").status, 1);
+  EXPECT_EQ(Run("render in.pdf one.gif --pages 1").errors, "The specified file format is not supported.\n");
+
+  const std::string first = Get("render in.pdf - --format bmp --pages 1");
+  const std::string second = Get("render in.pdf - --format bmp --pages 2");
+  EXPECT_TRUE(Get("render in.pdf - --format bmp --pages 2,1,1-2 --threads 3") ==
+              second + first + first + second);
+}
+
 TEST_F(Program, HelpsWithWrongUsage) {
   for (const char* const arguments :
        {"", "fly in.pdf", "info in.pdf in.pdf", "info --raw in.pdf", "info in.pdf --password",
