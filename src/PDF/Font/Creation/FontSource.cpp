@@ -35,7 +35,8 @@ bool IsPlainTrueType(FT_Face face, std::span<const std::uint8_t> bytes) {
 
 FontSource::FontSource(const UString& path, std::uint32_t collection_index) : m_path(path.ConvertToAscii()) {
   Filters::StdFile file(path, Filters::StdFile::e_read_mode);
-  Filters::FilterReader(file).ReadAll(m_bytes, Filters::SeekableFilterLength(file));
+  m_bytes.reserve(Filters::SeekableFilterLength(file));
+  Filters::FilterReader(file).ReadAll(m_bytes);
   Open(collection_index);
 }
 
