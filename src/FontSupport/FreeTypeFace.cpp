@@ -57,7 +57,8 @@ FreeTypeFace::FreeTypeFace(FreeTypeLibrary& library, const FontData& font, std::
 
 FreeTypeFace::FreeTypeFace(FreeTypeLibrary& library, std::span<const std::uint8_t> font,
                            std::uint32_t char_size, std::uint32_t resolution)
-    : mp_face(OpenFace(library, font)),
+    : m_bytes(font),
+      mp_face(OpenFace(library, font)),
       m_resolution(resolution),
       m_is_box_font(DescribesItselfAsBoxFont(Get())) {
   SelectCharMap();

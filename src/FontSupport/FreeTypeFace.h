@@ -29,6 +29,7 @@ public:
   FreeTypeFace& operator=(const FreeTypeFace&) = delete;
 
   FT_FaceRec_* Get() const { return mp_face.get(); }
+  std::span<const std::uint8_t> GetBytes() const { return m_bytes; }
   // Into the face's glyph slot, without hinting.
   void LoadGlyph(std::uint32_t glyph_index);
   void SetCharSize(std::uint32_t width, std::uint32_t height);
@@ -51,6 +52,7 @@ private:
   void ApplyCharSize();
 
   FontData mp_data;
+  std::span<const std::uint8_t> m_bytes;
   FaceHandle mp_face;
   std::unique_ptr<ShaperFont> mp_shaper_font;
   std::uint32_t m_char_width = 0;

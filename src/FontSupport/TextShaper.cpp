@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include <freetype/freetype.h>
-#include <harfbuzz/hb-ft.h>
+#include <harfbuzz/hb.h>
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
@@ -18,6 +18,8 @@ namespace {
 
 struct HarfBuzz {
   Platform::SharedLibrary library{"libharfbuzz.so.0"};
+  FLX_LIBRARY_FUNCTION(library, hb_blob_create);
+  FLX_LIBRARY_FUNCTION(library, hb_blob_destroy);
   FLX_LIBRARY_FUNCTION(library, hb_buffer_add_utf8);
   FLX_LIBRARY_FUNCTION(library, hb_buffer_clear_contents);
   FLX_LIBRARY_FUNCTION(library, hb_buffer_create);
@@ -26,8 +28,11 @@ struct HarfBuzz {
   FLX_LIBRARY_FUNCTION(library, hb_buffer_get_glyph_positions);
   FLX_LIBRARY_FUNCTION(library, hb_buffer_set_direction);
   FLX_LIBRARY_FUNCTION(library, hb_buffer_set_script);
+  FLX_LIBRARY_FUNCTION(library, hb_face_create);
+  FLX_LIBRARY_FUNCTION(library, hb_face_destroy);
+  FLX_LIBRARY_FUNCTION(library, hb_font_create);
   FLX_LIBRARY_FUNCTION(library, hb_font_destroy);
-  FLX_LIBRARY_FUNCTION(library, hb_ft_font_create);
+  FLX_LIBRARY_FUNCTION(library, hb_font_set_scale);
   FLX_LIBRARY_FUNCTION(library, hb_shape);
 };
 
@@ -118,9 +123,21 @@ ShaperFont::ShaperFont(FT::FreeTypeFace& face) : m_face(face), m_buffer(GetHarfB
   CreateImpl();
 }
 
+// HarfBuzz gets the bytes and not the face: the FreeType that it brings along may be another than ours.
 void ShaperFont::CreateImpl() {
-  m_font.reset(GetHarfBuzz().hb_ft_font_create(m_face.Get(), nullptr));
+  const HarfBuzz& hb = GetHarfBuzz();
+  const std::span<const std::uint8_t> bytes = m_face.GetBytes();
+  hb_blob_t* const blob = hb.hb_blob_create(reinterpret_cast<const char*>(bytes.data()), bytes.size(),
+                                            HB_MEMORY_MODE_READONLY, nullptr, nullptr);
+  hb_face_t* const tables = hb.hb_face_create(blob, 0);
+  m_font.reset(hb.hb_font_create(tables));
+  hb.hb_face_destroy(tables);
+  hb.hb_blob_destroy(blob);
   FLX_CHECK(m_font, "Failed to Create hb_font object");
+  const FT_FaceRec& face = *m_face.Get();
+  hb.hb_font_set_scale(m_font.get(),
+                       static_cast<int>(FT_MulFix(face.units_per_EM, face.size->metrics.x_scale)),
+                       static_cast<int>(FT_MulFix(face.units_per_EM, face.size->metrics.y_scale)));
 }
 
 void TextShaper::Shape(std::string_view& text, std::vector<ShapedGlyph>& glyphs, ShaperFont& font,
