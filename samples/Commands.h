@@ -35,7 +35,8 @@ void Rewrite(const Arguments& arguments);
 void Attach(const Arguments& arguments);
 void Extract(const Arguments& arguments);
 void Sign(const Arguments& arguments);
-void ConvertImage(const Arguments& arguments);
+void Convert(const Arguments& arguments);
+void ExportImages(const Arguments& arguments);
 
 // What several commands need.
 
@@ -51,6 +52,8 @@ std::vector<std::uint32_t> ChoosePages(const Arguments& arguments, const flx::PD
 std::string ReadFirstLine(const std::string& path);
 // AES-256 takes passwords in UTF-8, older encryption in PDFDocEncoding.
 std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8);
+// A path in the folder with this name, or a like one when that is taken: files that are there already stay.
+std::string FindFreePath(const std::string& folder, const std::string& name);
 // Writes the whole file, or leaves what was there.
 void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes);
 // Opens the document with the password of the command line, and throws when it stays locked.

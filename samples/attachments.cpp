@@ -34,13 +34,6 @@ std::vector<FileSpec> FindAttachments(const PDFDoc& doc) {
   return files;
 }
 
-// Attachments may share a name, and files that are there already stay.
-fs::path FindFreePath(const fs::path& folder, const std::string& name) {
-  fs::path path = folder / name;
-  for (int i = 2; fs::exists(fs::symlink_status(path)); ++i) path = folder / (std::to_string(i) + "-" + name);
-  return path;
-}
-
 }  // namespace
 
 void Attach(const Arguments& arguments) {

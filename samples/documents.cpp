@@ -2,6 +2,7 @@
 #include <charconv>
 #include <chrono>
 #include <cstdio>
+#include <filesystem>
 #include <memory>
 #include <sstream>
 #include <stdexcept>
@@ -79,6 +80,14 @@ std::string ReadFirstLine(const std::string& path) {
   for (int byte = reader.Get(); byte != -1 && byte != '\r' && byte != '\n'; byte = reader.Get())
     line += static_cast<char>(byte);
   return line;
+}
+
+std::string FindFreePath(const std::string& folder, const std::string& name) {
+  namespace fs = std::filesystem;
+  fs::path path = fs::path(folder) / name;
+  for (int i = 2; fs::exists(fs::symlink_status(path)); ++i)
+    path = fs::path(folder) / (std::to_string(i) + "-" + name);
+  return path;
 }
 
 void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes) {

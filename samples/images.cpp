@@ -1,99 +1,161 @@
-// The command that reads image files: image.
+// Commands that bring pictures into documents and out of them: convert and images.
+#include <filesystem>
+#include <set>
 #include <stdexcept>
 
+#include <strings.h>
+
 #include "Commands.h"
+#include "Common/Exception.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
-#include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/MemoryFilter.h"
-#include "Filters/IO/StdFile.h"
-#include "Filters/Raster/PNGCompress.h"
-#include "Image/Image.h"
-#include "Image/ImageImportUtils.h"
-#include "PDF/Color/ColorSpace.h"
+#include "PDF/Content/ElementBuilder.h"
+#include "PDF/Content/ElementReader.h"
+#include "PDF/Content/ElementWriter.h"
+#include "PDF/Image/Image.h"
+#include "PDF/Image/ImageExport.h"
+#include "SDF/Array.h"
+#include "SDF/SDFDoc.h"
 
-using flx::Img::Image;
+namespace fs = std::filesystem;
+using flx::PDF::Element;
+using flx::PDF::GState;
+using flx::PDF::Image;
+using flx::PDF::PDFDoc;
 
 namespace {
 
-// Samples as Image delivers them, turned into those that PNG files can hold.
-struct Picture {
-  explicit Picture(const Image& image)
-      : layout{image.m_width, image.m_height, image.m_bits_per_comp, image.m_comp_num} {
-    // Decoded for the screen, whatever the file has.
-    if (image.GetImageType() == Image::e_jpeg2000)
-      layout = {image.m_width, image.m_height, 8, image.m_color == Image::e_gray ? 1U : 3U};
-    flx::Filters::FilterReader(*image.GetImageData()).ReadAll(samples);
-    // What a damaged file lacks is black.
-    samples.resize(layout.RowSize() * layout.height);
+std::vector<Image> ReadImages(PDFDoc& doc, const std::string& path) {
+  // The best level takes many times as long for a few percent.
+  flx::SDF::Array hints;
+  hints.PushBackName("Flate");
+  hints.PushBackName("Level");
+  hints.PushBackNumber(6);
+  try {
+    std::vector<Image> images = Image::CreateImagesFromMultipageTIFF(doc.GetSDFDoc(), ToPath(path), &hints);
+    if (images.empty()) images.push_back(Image::Create(doc.GetSDFDoc(), ToPath(path), &hints));
+    return images;
+  } catch (const flx::Common::Exception& e) {
+    throw std::runtime_error(path + ": " + e.GetMessage().substr(0, e.GetMessage().find('\n')));
   }
-
-  void KeepSamples(unsigned count) {
-    if (layout.samples_per_pixel <= count) return;
-    const unsigned extra_count = layout.samples_per_pixel - count;
-    samples.resize(flx::Img::SeparateES(nullptr, samples, layout, extra_count, false));
-    layout.samples_per_pixel = count;
-  }
-  void ExpandTo8Bits() {
-    if (layout.bits_per_sample == 8) return;
-    std::vector<std::uint8_t> bytes(layout.width * layout.samples_per_pixel * layout.height);
-    flx::Img::ExpandSamplesTo8Bits(samples, layout, bytes.data());
-    samples = std::move(bytes);
-    layout.bits_per_sample = 8;
-  }
-  void ConvertCMYKToRGB() {
-    std::vector<std::uint8_t> rgb(samples.size() / 4 * 3);
-    flx::PDF::ColorSpace::CreateDeviceCMYK().Convert2RGB(samples, rgb.data());
-    samples = std::move(rgb);
-    layout.samples_per_pixel = 3;
-  }
-
-  flx::Img::SampleLayout layout;
-  std::vector<std::uint8_t> samples;
-};
-
-// Takes red, green, blue and perhaps an alpha of each entry apart.
-void SplitPalette(const Image& image, std::vector<std::uint8_t>& colors, std::vector<std::uint8_t>& alphas) {
-  const std::size_t entry_size = image.m_has_alpha ? 4 : 3;
-  for (std::size_t i = 0; i < image.m_palette.size(); ++i)
-    (i % entry_size == 3 ? alphas : colors).push_back(image.m_palette[i]);
 }
+
+void AddPage(PDFDoc& doc, const Image& image) {
+  const double width = image.GetImageWidth() * 72.0 / image.GetHRes();
+  const double height = image.GetImageHeight() * 72.0 / image.GetVRes();
+  const flx::PDF::Page page = doc.PageCreate({0, 0, width, height});
+  flx::PDF::ElementBuilder builder;
+  flx::PDF::ElementWriter writer;
+  writer.Begin(page);
+  writer.WritePlacedElement(builder.CreateImage(image, 0, 0, width, height));
+  writer.End();
+  doc.PagePushBack(page);
+}
+
+// In a format that loses nothing. Returns its extension.
+const char* Export(const Element& image, flx::Filters::FilterWriter& writer) {
+  const bool has_masks = image.GetMask() || image.GetSoftMask();
+  if (!has_masks && IsStoredAsImageFile(image)) {
+    const auto data = image.GetXObject()->GetDecodedStream(true);
+    flx::Filters::FilterReader reader(*data);
+    writer.WriteFilter(reader);
+    writer.FlushAll();
+    return Image(image.GetXObject()).GetCompressionKind() == Image::e_dct ? ".jpg" : ".jp2";
+  }
+  if (!has_masks && image.GetComponentNum() == 4) {
+    ExportImageAsTIFF(image, writer);
+    return ".tif";
+  }
+  flx::PDF::PNGExportOptions options;
+  options.with_masks = true;
+  ExportImageAsPNG(image, writer, options);
+  return ".png";
+}
+
+// Writes each image once, under the number of the first page that draws it.
+class ImageCollector {
+public:
+  explicit ImageCollector(fs::path folder) : m_folder(std::move(folder)) {}
+  const std::string& GetFailures() const { return m_failures; }
+
+  void VisitPage(const flx::PDF::Page& page, int page_number) {
+    m_page_name = "page" + std::to_string(page_number);
+    m_image_count = 0;
+    m_reader.Begin(page);
+    VisitContent();
+  }
+
+private:
+  void VisitContent() {
+    while (const Element* const element = NextSkippingErrors(m_reader)) {
+      try {
+        Visit(*element);
+      } catch (const flx::Common::Exception& e) {
+        m_failures += "\n" + m_page_name + ": " + e.GetMessage();
+      }
+    }
+    m_reader.End();
+  }
+
+  void Visit(const Element& element) {
+    const Element::Type type = element.GetType();
+    if (type == Element::e_inline_image || (type == Element::e_image && IsNew(element.GetXObject())))
+      Write(element);
+    if (type == Element::e_form && IsNew(element.GetXObject())) {
+      m_reader.FormBegin();
+      VisitContent();
+    }
+    if (element.IsFilled()) VisitPattern(*element.GetGState(), GState::e_fill);
+    if (element.IsStroked()) VisitPattern(*element.GetGState(), GState::e_stroke);
+  }
+
+  void VisitPattern(const GState& state, GState::Side side) {
+    const bool is_pattern = state.GetColorSpace(side).GetType() == flx::PDF::ColorSpace::e_pattern;
+    if (!is_pattern || !state.GetPattern(side).IsTiling() || !IsNew(state.GetPattern(side).GetSDFObj()))
+      return;
+    m_reader.PatternBegin(&state, side == GState::e_fill);
+    VisitContent();
+  }
+
+  void Write(const Element& image) {
+    flx::Filters::MemoryFilter file(65536, false);
+    flx::Filters::FilterWriter writer(file);
+    const std::string name = m_page_name + "-" + std::to_string(++m_image_count) + Export(image, writer);
+    WriteFile(FindFreePath(m_folder, name), file.GetData());
+  }
+
+  bool IsNew(const flx::SDF::Obj* obj) { return m_seen.insert(obj->GetDirect()).second; }
+
+  const fs::path m_folder;
+  flx::PDF::ElementReader m_reader;
+  std::set<const flx::SDF::Obj*> m_seen;
+  std::string m_page_name, m_failures;
+  int m_image_count = 0;
+};
 
 }  // namespace
 
-void ConvertImage(const Arguments& arguments) {
-  const auto image = Image::Create(std::make_unique<flx::Filters::StdFile>(
-      ToPath(arguments.operands[0]), flx::Filters::StdFile::e_read_mode));
-  if (!image || !image->IsValid()) throw std::runtime_error("This is no image that can be read");
-
-  Picture picture(*image);
-  std::vector<std::uint8_t> palette, transparency;
-  if (image->m_color == Image::e_indexed) {
-    picture.KeepSamples(1);
-    SplitPalette(*image, palette, transparency);
-  } else if (picture.layout.samples_per_pixel > 1 && picture.layout.bits_per_sample < 8) {
-    picture.ExpandTo8Bits();
+void Convert(const Arguments& arguments) {
+  const fs::path output = arguments.operands.back();
+  // Or "convert *.png" would overwrite the last picture.
+  if (fs::is_regular_file(output) && strcasecmp(output.extension().c_str(), ".pdf") != 0)
+    throw std::runtime_error(output.string() +
+                             " exists and is no PDF file. The last name is that of the output");
+  PDFDoc doc;
+  for (const std::string& path : std::span(arguments.operands).first(arguments.operands.size() - 1)) {
+    for (const Image& image : ReadImages(doc, path)) AddPage(doc, image);
   }
-  // CMYK, with or without a profile.
-  if (image->m_comp_num - (image->m_has_alpha ? 1 : 0) == 4) {
-    picture.KeepSamples(4);
-    picture.ExpandTo8Bits();
-    // The programs that write such JPEG files agree on this.
-    if (image->GetImageType() == Image::e_jpeg)
-      flx::Img::InvertSamples(picture.samples, picture.layout, false);
-    picture.ConvertCMYKToRGB();
-  }
+  SaveTo(output, doc, 0);
+}
 
-  flx::Filters::MemoryFilter file(picture.samples.size() / 2 + 1024, false);
-  flx::Filters::FilterWriter writer(file);
-  // Gray, gray with alpha, RGB, RGB with alpha.
-  const int color_mode = palette.empty() ? static_cast<int>(picture.layout.samples_per_pixel) - 1 : 4;
-  flx::Filters::ExtBufInputFilter rows(picture.samples);
-  flx::Filters::FilterReader reader(rows);
-  flx::Filters::PNG::PNGCompress(
-      writer, reader, static_cast<int>(picture.layout.height), static_cast<int>(picture.layout.width),
-      static_cast<int>(picture.layout.RowSize()), color_mode,
-      static_cast<int>(picture.layout.bits_per_sample), palette, image->m_xres, transparency);
-  writer.FlushAll();
-  WriteFile(arguments.operands[1], file.GetData());
+void ExportImages(const Arguments& arguments) {
+  const PDFDoc doc = Open(arguments.operands[0], arguments);
+  fs::create_directories(arguments.operands[1]);
+  ImageCollector collector(arguments.operands[1]);
+  int page_number = 0;
+  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
+    collector.VisitPage(*page, ++page_number);
+  if (!collector.GetFailures().empty())
+    throw std::runtime_error("Some images can't be exported:" + collector.GetFailures());
 }

@@ -38,7 +38,8 @@ const Command commands[] = {
     {"outline", "FILE", {}, ShowOutline},
     {"attach", "IN OUT FILE...", {}, Attach},
     {"extract", "IN FOLDER", {}, Extract},
-    {"image", "FILE OUT.png", {}, ConvertImage},
+    {"convert", "FILE... OUT.pdf", {}, Convert},
+    {"images", "IN FOLDER", {}, ExportImages},
     {"sign", "IN OUT KEY.p12", {"--key-password-file FILE"}, Sign},
 };
 const std::vector<const char*> common_options = {"--password TEXT", "--password-file FILE"};
@@ -86,9 +87,9 @@ std::size_t CountValues(const std::string& option, const Command& command) {
 void CheckOperandCount(std::size_t count, const Command& command) {
   const std::vector<std::string> expected = SplitWords(command.operands);
   const bool is_last_optional = expected.back().front() == '[';
-  const bool is_last_repeated = expected.back().ends_with("...");
+  const bool is_one_repeated = std::strstr(command.operands, "...") != nullptr;
   if (count < expected.size() - (is_last_optional ? 1 : 0)) throw WrongUsage();
-  if (count > expected.size() && !is_last_repeated) throw WrongUsage();
+  if (count > expected.size() && !is_one_repeated) throw WrongUsage();
 }
 
 Arguments Parse(const std::vector<std::string>& words, const Command& command) {

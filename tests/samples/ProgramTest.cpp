@@ -8,6 +8,7 @@
 #include "Filters/Raster/PNGCompress.h"
 #include "Image/ImageTools.h"
 #include "PDF/Content/PagesDoc.h"
+#include "PDF/PDFDoc.h"
 #include "Platform/Scratch.h"
 #include "SDF/PDFFile.h"
 #include "SDF/TestKeys.h"
@@ -98,7 +99,7 @@ TEST_F(Program, LeavesNothingBehindWhenItFails) {
         "info locked.pdf --password-file missing", "stream in.pdf 1", "save missing.pdf out.pdf",
         "save no.pdf old.pdf", "save locked.pdf old.pdf", "save in.pdf missing/out.pdf",
         "pages in.pdf old.pdf 1,3", "pages locked.pdf out.pdf 1", "sign in.pdf old.pdf no.pdf",
-        "sign in.pdf out.pdf missing.p12", "image in.pdf out.png", "info in.pdf >/dev/full"}) {
+        "sign in.pdf out.pdf missing.p12", "convert in.pdf out.pdf", "info in.pdf >/dev/full"}) {
     const Result result = Run(arguments);
     EXPECT_EQ(result.status, 1) << arguments;
     EXPECT_THAT(result.output, IsEmpty()) << arguments;
@@ -270,49 +271,40 @@ TEST_F(Program, ExtractsNothingOutsideTheFolder) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(m_files.Path("new")), {}), 6);
 }
 
-TEST_F(Program, ConvertsImages) {
-  using flx::Filters::ByteVector, flx::Filters::ExtBufInputFilter, flx::Filters::MemoryFilter;
-  const auto convert = [&](const MemoryFilter& file) {
-    m_files.Write("image", {reinterpret_cast<const char*>(file.GetData().data()), file.GetData().size()});
-    Get("image image out.png");
-    const std::string png = m_files.Read("out.png");
-    return flx::Img::Import({png.begin(), png.end()});
-  };
+TEST_F(Program, ConvertsImagesAndExportsThemAgain) {
+  using flx::Filters::ByteVector;
   // Four pixels in two rows.
   const ByteVector samples = {0x12, 0x34, 0x56, 0x78, 0x9A, 0xBC, 0xDE, 0xF0,
                               0x01, 0x23, 0x45, 0x67, 0x89, 0xAB, 0xCD, 0xEF};
-  const struct {
-    const char* name;
-    int color_mode, bits, row_size;
-  } cases[] = {{"gray", 0, 4, 1},
-               {"gray with alpha", 1, 16, 8},
-               {"RGB", 2, 8, 6},
-               {"RGB with alpha", 3, 8, 8},
-               {"palette", 4, 8, 2}};
-  for (const auto& c : cases) {
-    const ByteVector palette(c.color_mode == 4 ? 3 * 256 : 0, 7);
-    const ByteVector alphas(c.color_mode == 4 ? 256 : 0, 9);
-    MemoryFilter file(0, false);
-    flx::Filters::FilterWriter writer(file);
-    ExtBufInputFilter input(samples);
+  const auto write = [&](const char* name, auto compress) {
+    flx::Filters::MemoryFilter file(0, false);
+    flx::Filters::ExtBufInputFilter input(samples);
     flx::Filters::FilterReader reader(input);
-    flx::Filters::PNG::PNGCompress(writer, reader, 2, 2, c.row_size, c.color_mode, c.bits, palette, 0,
-                                   alphas);
-    writer.FlushAll();
-    const auto image = convert(file);
-    EXPECT_EQ(flx::Img::Samples(*image),
-              ByteVector(samples.begin(), samples.begin() + std::ptrdiff_t{2} * c.row_size))
-        << c.name;
-    EXPECT_EQ(image->m_palette.size(), c.color_mode == 4 ? 4 * 256U : 0U) << c.name;
-  }
+    compress(file, reader);
+    m_files.Write(name, {reinterpret_cast<const char*>(file.GetData().data()), file.GetData().size()});
+  };
+  write("a.png", [](auto& file, auto& reader) {
+    flx::Filters::FilterWriter writer(file);
+    flx::Filters::PNG::PNGCompress(writer, reader, 2, 2, 8, 3, 8, {}, 36);
+  });
+  write("b.jpg",
+        [](auto& file, auto& reader) { flx::Filters::JPEG::JPEGCompress(file, reader, 2, 2, 6, 1); });
 
-  // Such files have 255 for no ink.
-  MemoryFilter file(0, false);
-  const ByteVector no_ink(4, 255);
-  ExtBufInputFilter input(no_ink);
-  flx::Filters::FilterReader reader(input);
-  flx::Filters::JPEG::JPEGCompress(file, reader, 1, 1, 4, 2);
-  EXPECT_EQ(flx::Img::Samples(*convert(file)), ByteVector(3, 255));
+  Get("convert a.png b.jpg out.pdf");
+  EXPECT_THAT(Get("info out.pdf"), StartsWith("pages: 2\n"));
+  EXPECT_EQ(flx::PDF::PDFDoc(flx::UString(m_files.Path("out.pdf"), flx::UString::e_utf8))
+                .GetPage(1)
+                .GetBox(flx::PDF::Page::e_media)
+                .x2,
+            4);
+  Get("images out.pdf new");
+  const std::string png = m_files.Read("new/page1-1.png"), jpeg = m_files.Read("b.jpg");
+  EXPECT_EQ(flx::Img::Samples(*flx::Img::Import({png.begin(), png.end()})), samples);
+  EXPECT_EQ(m_files.Read("new/page2-1.jpg"), jpeg);
+
+  // The output was forgotten.
+  EXPECT_EQ(Run("convert a.png b.jpg").status, 1);
+  EXPECT_EQ(m_files.Read("b.jpg"), jpeg);
 }
 
 TEST_F(Program, AddsSignaturesThatHold) {

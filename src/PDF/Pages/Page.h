@@ -77,6 +77,10 @@ Rect IMPL_FLX_PageGetMediaBox(const SDF::Obj* page);
 // wholly outside, which are all zero.
 Rect IMPL_FLX_PageGetBox(const SDF::Obj* page, Page::Box type);
 Rect IMPL_FLX_PageGetCropBox(const SDF::Obj* page);
+// Around all that the page's content paints and doesn't clip away, within the crop box, and with the layers
+// that are on by default. All zero when there is nothing. Reads the whole content; throws for what is no
+// page.
+Rect IMPL_FLX_PageGetVisibleContentBox(SDF::Obj* page);
 void IMPL_FLX_PageSetBox(SDF::Obj* page, Page::Box type, const Rect& box);
 Page::Rotate IMPL_FLX_PageGetRotation(const SDF::Obj* page);
 // The size as displayed, that is rotated.
