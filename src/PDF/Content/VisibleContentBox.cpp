@@ -2,9 +2,8 @@
 
 #include <optional>
 #include <utility>
-#include <vector>
 
-#include "Common/Exception.h"
+#include "PDF/Content/ContentWalker.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/ElementLayout.h"
 #include "PDF/Content/ElementReader.h"
@@ -17,6 +16,8 @@ namespace flx::PDF {
 
 namespace {
 
+constexpr std::uint64_t s_max_form_elements = 50'000'000;
+
 void Unite(std::optional<Rect>& sum, const Rect& box) {
   if (sum) {
     sum->Unite(box);
@@ -25,59 +26,38 @@ void Unite(std::optional<Rect>& sum, const Rect& box) {
   }
 }
 
-// Of a clip it knows only the box.
-class ContentMeasurer {
+class ContentMeasurer final : private ContentWalker {
 public:
-  explicit ContentMeasurer(IElementReader& reader) : m_reader(reader) {}
-  Rect GetResult() const { return m_result.value_or(Rect()); }
-
-  // Reads one level of content to its end.
-  void AccumulateVisibleContent(const Rect& outer_clip) {
-    std::vector<Rect> clips = {outer_clip};
-    while (const Element* const element = NextSkippingErrors(m_reader)) {
-      if (element->GetType() == Element::e_group_begin) {
-        clips.push_back(clips.back());
-      } else if (element->GetType() == Element::e_group_end) {
-        if (clips.size() > 1) clips.pop_back();
-      } else if (element->IsOCVisible() && clips.back().x1 < clips.back().x2) {
-        try {
-          Add(*element, clips.back());
-        } catch (const Common::Exception&) {
-          // What is too damaged to be measured isn't drawn either.
-        }
-      }
-    }
+  // Of content that is too much to read, anything may show.
+  Rect AccumulateVisibleContent(IElementReader& reader, const Rect& clip) {
+    return Walk(reader, clip, s_max_form_elements) ? m_result.value_or(Rect()) : clip;
   }
 
 private:
-  void Add(const Element& element, Rect& clip) {
+  bool CanShow(const Element& element) const { return element.IsOCVisible() && GetClip().x1 < GetClip().x2; }
+
+  void VisitForm(const Element& form) override {
+    if (CanShow(form)) WalkForm(form);
+  }
+
+  void Visit(const Element& element) override {
     const Element::Type type = element.GetType();
-    if (type == Element::e_text_end && m_text_clip) clip = *std::exchange(m_text_clip, std::nullopt);
+    if (type == Element::e_text_end && m_text_clip) NarrowClip(*std::exchange(m_text_clip, std::nullopt));
+    if (!CanShow(element)) return;
     Rect box;
     if (!(type == Element::e_text ? GetTextBBox(element, box) : element.GetBBox(box))) {
-      if (type != Element::e_shading && type != Element::e_form) return;
-      box = clip;
+      if (type != Element::e_shading) return;
+      box = GetClip();
     }
-    const bool shows = box.IntersectRect(box, clip);
-    if (type == Element::e_form) return shows ? AddForm(element, box) : void();
-    if (shows && IsPaintingElement(element)) Unite(m_result, box);
+    if (Rect part; IsPaintingElement(element) && part.IntersectRect(box, GetClip())) Unite(m_result, part);
     if (!IsClippingElement(element)) return;
-    if (type == Element::e_path) clip = box;
-    if (type == Element::e_text && shows) Unite(m_text_clip, box);
-  }
-
-  void AddForm(const Element& form, const Rect& clip) {
-    bool isolated = false, knockout = false;
-    if (form.GetFormXObj()->IsTransparencyGroup(isolated, knockout)) {
-      m_reader.GroupFormBegin();
+    if (type == Element::e_text) {
+      Unite(m_text_clip, box);
     } else {
-      m_reader.FormBegin();
+      NarrowClip(box);
     }
-    AccumulateVisibleContent(clip);
-    m_reader.End();
   }
 
-  IElementReader& m_reader;
   std::optional<Rect> m_result;
   // Takes effect at the end of the text object.
   std::optional<Rect> m_text_clip;
@@ -92,11 +72,11 @@ Rect GetVisibleContentBox(const Page& page, IPDFElementReader& reader) {
   reader.Begin(page, context ? &*context : nullptr);
   Rect crop_box = page.GetBox(Page::e_crop);
   crop_box.Normalize();
-  ContentMeasurer measurer(reader);
   // A new rectangle, which is bound to no array of the page.
-  measurer.AccumulateVisibleContent({crop_box.x1, crop_box.y1, crop_box.x2, crop_box.y2});
+  const Rect clip(crop_box.x1, crop_box.y1, crop_box.x2, crop_box.y2);
+  const Rect box = ContentMeasurer().AccumulateVisibleContent(reader, clip);
   reader.End();
-  return measurer.GetResult();
+  return box;
 }
 
 Rect IMPL_FLX_PageGetVisibleContentBox(SDF::Obj* page) {

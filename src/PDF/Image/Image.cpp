@@ -14,7 +14,6 @@
 #include "Filters/Raster/JPXDecode.h"
 #include "Filters/RowMaker.h"
 #include "Image/TIFFImage.h"
-#include "PDF/Color/ColorSpaceImpl.h"
 #include "PDF/Color/RenderingIntent.h"
 #include "PDF/Image/ExportRaster.h"
 #include "PDF/Image/ImageEncoding.h"
@@ -50,9 +49,10 @@ bool GetFlag(const SDF::Obj* dict, SDF::StdName key) {
 }
 
 void PutImageColorSpace(SDF::SDFDoc& doc, const ColorSpace& cs, SDF::Obj& dict) {
-  // Unlike the handle, the implementation has an object for the device spaces too: their name.
-  SDF::Obj* const obj = cs.Impl().GetSDFObj();
-  if (!obj->GetDoc()) {
+  SDF::Obj* const obj = cs.GetSDFObj();
+  if (!obj) {
+    dict.PutName(SDF::e_ColorSpace, cs.GetDeviceName());
+  } else if (!obj->GetDoc()) {
     dict.PutClone(SDF::e_ColorSpace, obj);
   } else {
     SDF::PutValue(dict, SDF::e_ColorSpace, obj->GetDoc() == &doc ? obj : doc.ImportObj(obj, true));
