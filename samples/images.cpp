@@ -122,7 +122,8 @@ private:
     flx::Filters::MemoryFilter file(65536, false);
     flx::Filters::FilterWriter writer(file);
     const std::string name = m_page_name + "-" + std::to_string(++m_image_count) + Export(image, writer);
-    WriteFile(FindFreePath(m_folder, name), file.GetData());
+    file.SetAsInputFilter();
+    file.WriteToFile(ToPath(FindFreePath(m_folder, name)), false);
   }
 
   bool IsNew(const flx::SDF::Obj* obj) { return m_seen.insert(obj->GetDirect()).second; }

@@ -23,6 +23,8 @@ using NumberContexts = std::array<std::uint8_t, 512>;
 constexpr const char* s_failure = "An error occurred while encoding JBIG2 stream";
 // What the classifier adds around its symbols.
 constexpr int s_symbol_border = 6;
+// It misplaces marks whose border sticks out of the page, so pages get a wider one.
+constexpr int s_page_border = 8;
 
 // Annexes E and A.
 class ArithmeticEncoder {
@@ -208,8 +210,8 @@ std::vector<Mark> GetMarks(const JbClasser& classer, const std::vector<Symbol>& 
         numaGetIValue(classer.naclass, i, &class_number) == 0 && ptaGetPt(classer.ptaul, i, &x, &y) == 0;
     FLX_CHECK(is_known, s_failure);
     const std::size_t number = numbers[class_number];
-    marks.push_back(
-        {Common::Round(y) + symbols[number].height - 1, Common::Round(x), symbols[number].width, number});
+    marks.push_back({Common::Round(y) - s_page_border + symbols[number].height - 1,
+                     Common::Round(x) - s_page_border, symbols[number].width, number});
   }
   return marks;
 }
@@ -267,10 +269,10 @@ JBIG2Encoder::JBIG2Encoder(int max_width, int max_height, float threshold)
 void JBIG2Encoder::AddPage(std::span<const std::uint8_t> rows, int width, int height) {
   Bytes inverted(rows.size());
   std::transform(rows.begin(), rows.end(), inverted.begin(), std::bit_not<std::uint8_t>());
-  const Common::PixPtr pix = Common::CreatePix(inverted, width, height, 1);
-  pixSetPadBits(pix.get(), 0);
+  const Common::PixPtr pix(
+      pixAddBorder(Common::CreatePix(inverted, width, height, 1).get(), s_page_border, 0));
   const int first_mark = numaGetCount(mp_classer->naclass);
-  const bool is_added = jbAddPage(mp_classer.get(), pix.get()) == 0;
+  const bool is_added = pix && jbAddPage(mp_classer.get(), pix.get()) == 0;
   FLX_CHECK(is_added, s_failure);
   m_pages.push_back({width, height, first_mark, numaGetCount(mp_classer->naclass)});
 }

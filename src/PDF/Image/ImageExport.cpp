@@ -7,8 +7,7 @@
 #include "Common/Numbers.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
-#include "Filters/IO/MappedFile.h"
-#include "Filters/IO/StdFile.h"
+#include "Filters/IO/MemoryFilter.h"
 #include "Filters/Raster/JPEGCompress.h"
 #include "Filters/Raster/PNGCompress.h"
 #include "Filters/Raster/TIFFCompress.h"
@@ -17,7 +16,6 @@
 #include "PDF/Image/ExportRaster.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Image/Image2RGB.h"
-#include "SDF/TempFile.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {
@@ -64,14 +62,11 @@ bool IsPNGCompressFilter(const ImageBase& image) {
   return SDF::IsNamed(FindEntry(image, SDF::e_Filter), "PNGCompress");
 }
 
-void Copy(Filters::Filter& input, Filters::FilterWriter& writer) {
-  Filters::FilterReader reader(input);
+void CopyStoredFile(const ImageBase& image, Filters::FilterWriter& writer) {
+  const std::unique_ptr<Filters::Filter> file = image.GetSDFObj()->GetRawStream(true);
+  Filters::FilterReader reader(*file);
   writer.WriteFilter(reader);
   writer.FlushAll();
-}
-
-void CopyStoredFile(const ImageBase& image, Filters::FilterWriter& writer) {
-  Copy(*image.GetSDFObj()->GetRawStream(true), writer);
 }
 
 }  // namespace
@@ -197,13 +192,11 @@ void ExportImageAsTIFF(const ImageBase& image, Filters::FilterWriter& writer, do
 
   // The format's offsets count from the start of the output.
   if (writer.GetFilter()->CanSeek() && writer.Tell() == 0) return WriteTIFF(raster, writer, dpi);
-  SDF::TempFile temp_file;
-  {
-    const std::unique_ptr<Filters::Filter> file = temp_file.OpenStdFile();
-    Filters::FilterWriter file_writer(*file);
-    WriteTIFF(raster, file_writer, dpi);
-  }
-  Copy(*temp_file.OpenMappedFile(), writer);
+  Filters::MemoryFilter file(65536, false);
+  Filters::FilterWriter file_writer(file);
+  WriteTIFF(raster, file_writer, dpi);
+  writer.WriteBuffer(file.GetData());
+  writer.FlushAll();
 }
 
 // --- JPEG, and the choice among the three
