@@ -62,7 +62,7 @@ private:
   bool HasFlag(FcPattern* font, const char* property) const;
   bool HasName(FcPattern* font, const std::string& reduced_name) const;
 
-  const Fontconfig m_fc;
+  const Fontconfig m_fc{};
   // Owns the patterns of all fonts.
   FcConfig* const mp_config = m_fc.FcInitLoadConfigAndFonts();
   std::mutex m_mutex;

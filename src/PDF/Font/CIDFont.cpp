@@ -34,20 +34,20 @@ std::vector<std::uint8_t> ReadStart(const Obj* stream, std::size_t max_size) {
   return bytes;
 }
 
-std::vector<std::uint16_t> ReadCIDToGIDMap(const Obj* stream) {
-  const std::vector<std::uint8_t> bytes = ReadStart(stream, 2 * s_cid_count);
+std::vector<std::uint16_t> ReadCIDToGIDMap(const Obj& font_dict) {
+  const std::vector<std::uint8_t> bytes =
+      ReadStart(SDF::FindStream(&font_dict, SDF::e_CIDToGIDMap), 2 * s_cid_count);
   std::vector<std::uint16_t> glyphs(bytes.size() / 2);
   for (std::size_t cid = 0; cid < glyphs.size(); ++cid)
     glyphs[cid] = bytes[2 * cid] << 8 | bytes[2 * cid + 1];
   return glyphs;
 }
 
-// FreeType goes by CID in a bare CFF program, but by glyph index in one that is inside an OpenType file.
+// Empty for a program that has no CIDs.
 std::vector<std::uint16_t> InvertCharset(const FontProgram& program) {
   const FontProgram::Face face = program.Borrow();
   FT_Bool is_cid_keyed = false;
-  if (!FT_IS_SFNT(face) || FT_Get_CID_Is_Internally_CID_Keyed(face.Get(), &is_cid_keyed) || !is_cid_keyed)
-    return {};
+  if (FT_Get_CID_Is_Internally_CID_Keyed(face.Get(), &is_cid_keyed) || !is_cid_keyed) return {};
   std::vector<std::uint16_t> glyphs;
   for (std::uint32_t glyph = 0; program.HasGlyph(glyph); ++glyph) {
     FT_UInt cid = 0;
@@ -197,12 +197,19 @@ const GlyphNameTable& CIDFont::GetEncoding() const {
 bool CIDType0Font::GetGlyphIndex(std::uint32_t cid, std::uint32_t& glyph_index) const {
   glyph_index = 0;
   const FontProgram* const program = LoadFontFace();
-  return program && MapCID(m_glyphs.Get([program] { return InvertCharset(*program); }), cid, glyph_index);
+  return program && MapCID(m_glyphs.Get([&] { return FindGlyphs(*program); }), cid, glyph_index);
+}
+
+std::vector<std::uint16_t> CIDType0Font::FindGlyphs(const FontProgram& program) const {
+  // FreeType goes by CID in a bare CFF program, but by glyph index in an OpenType file.
+  if (!FT_IS_SFNT(&program.GetInfo())) return {};
+  std::vector<std::uint16_t> glyphs = InvertCharset(program);
+  // The entry belongs to the other kind of CID font, but some programs write it for any OpenType file.
+  return glyphs.empty() ? ReadCIDToGIDMap(*mp_font_dict) : glyphs;
 }
 
 const std::vector<std::uint16_t>& CIDType2Font::GetCIDToGIDMap() const {
-  return m_cid_to_gid.Get(
-      [this] { return ReadCIDToGIDMap(SDF::FindStream(mp_font_dict, SDF::e_CIDToGIDMap)); });
+  return m_cid_to_gid.Get([this] { return ReadCIDToGIDMap(*mp_font_dict); });
 }
 
 bool CIDType2Font::GetGlyphIndex(std::uint32_t cid, std::uint32_t& glyph_index) const {

@@ -65,6 +65,8 @@ public:
 
 private:
   // By CID; empty when FreeType takes the CID itself.
+  std::vector<std::uint16_t> FindGlyphs(const FontProgram& program) const;
+
   Common::Lazy<std::vector<std::uint16_t>> m_glyphs;
 };
 

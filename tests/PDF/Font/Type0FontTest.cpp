@@ -130,6 +130,12 @@ TEST(CIDFont, MapsCIDsToGlyphsThroughTheStream) {
   EXPECT_THAT(descendant.GetPresentGlyphs(font, true), ElementsAre(1));
 }
 
+TEST(CIDFont, FollowsTheStreamInAnOpenTypeFileWithoutCIDs) {
+  FontDoc doc(Composite(s_identity, "/FontDescriptor 3 0 R /CIDToGIDMap 5 0 R", "CIDFontType0"), 4,
+              SmallTrueType().Build());
+  EXPECT_EQ(GetGlyph(doc.AddStream(5, Words({0, 5})).GetFont(), 1), 5);
+}
+
 TEST(CIDFont, FindsTheGlyphOfACIDInAnyCFFProgram) {
   // Three glyphs for the CIDs 0, 7 and 9. Only that of CID 9 isn't blank.
   const std::vector<std::uint8_t> bytes = HexBytes(
