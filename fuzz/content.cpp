@@ -1,5 +1,5 @@
-// Reads the input as content. Form feeds cut it into streams: two for the page, then one for a form that is
-// also a soft mask, one for a pattern and one for a glyph.
+// Reads the input as content, and extracts its text. Form feeds cut it into streams: two for the page, then
+// one for a form that is also a soft mask, one for a pattern and one for a glyph.
 #include <algorithm>
 #include <string_view>
 
@@ -7,6 +7,7 @@
 #include "PDF/Content/ElementReader.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/PDFDoc.h"
+#include "PDF/Text/TextExtractor.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
 
@@ -54,5 +55,16 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* input, std::size_t siz
   OCG::Context context{OCG::Config(IMPL_FLX_PDFDocGetOCGConfig(objects))};
   reader.Begin(doc.GetPage(1), &context);
   ContentWalk(reader, 5000, [](const flx::Common::Exception&) {}).ReadLevel();
+
+  TextExtractor extractor;
+  extractor.SetRightToLeft(size % 3 == 0);
+  try {
+    extractor.Begin(doc.GetPage(1), nullptr, size % 32);
+  } catch (const flx::Common::Exception&) {
+    return 0;
+  }
+  flx::UString text;
+  extractor.GetAsText(text);
+  extractor.GetAsXML(text, size % 16);
   return 0;
 }

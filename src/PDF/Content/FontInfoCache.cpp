@@ -117,6 +117,7 @@ GlyphInfo MeasureGlyph(const Font& font, std::uint32_t code) {
     const double advance = GetAdvance(font, code);
     glyph.cell =
         Rect(std::min(advance, 0.0), glyph.ink.y1, std::max({advance, glyph.ink.x2, 0.0}), glyph.ink.y2);
+    if (advance > 0) glyph.overhang = glyph.cell.x2 - advance;
   } else {
     const VerticalMetrics metrics(font, code);
     glyph.cell = Rect(glyph.ink.x1, std::min(metrics.bottom, glyph.ink.y1), glyph.ink.x2, metrics.top);

@@ -29,6 +29,8 @@ struct GlyphInfo {
   // The room that the glyph takes in its line: along it the advance, and the ink beyond that; across it the
   // ink. Without an outline, the box by the font's metrics.
   Rect cell;
+  // In horizontal writing, how far the ink reaches beyond the advance, as in slanted letters.
+  double overhang = 0;
   // In vertical writing, where the pen runs through the glyph.
   double pen_x = 0;
 };

@@ -33,6 +33,8 @@ struct TRun {
 
   Rect box;
   double size, baseline;
+  // Where the pen starts and ends on the baseline. The box of slanted text reaches further.
+  double start_x, end_x;
   TRun* next;
   // In the order of the content.
   const TRun* previous;

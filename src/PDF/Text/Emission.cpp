@@ -53,9 +53,11 @@ private:
     if (m_context.right_to_left && (IsUnicodeSpace(m_context.pool.GetGlyphs(left).back().unit) ||
                                     IsUnicodeSpace(m_context.pool.GetGlyphs(right).front().unit)))
       return true;
-    const double gap = right.box.x1 - left.box.x2;
-    const double min_widths = m_context.right_to_left ? 0.75 : 0.3;
-    return gap > 0.03 * right.size && gap > min_widths * (left.CharWidth() + right.CharWidth()) / 2;
+    const double gap = right.start_x - left.end_x;
+    const double char_width = (left.CharWidth() + right.CharWidth()) / 2;
+    if (m_context.right_to_left) return gap > 0.75 * char_width;
+    // Wide letters, such as capitals, don't have wider spaces between their words.
+    return gap > std::min(0.3 * char_width, 0.15 * std::max(left.size, right.size));
   }
 
   bool IsHidden(const TRun& run) const {

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Common/Exception.h"
+#include "Common/PointMath.h"
 #include "Common/Uni.h"
 #include "PDF/Content/ElementReader.h"
 #include "PDF/Pages/Page.h"
@@ -37,12 +38,25 @@ bool IsOpaque(const Element& image) {
   return !mask || !(mask->IsStream() || mask->IsArray());
 }
 
-// PostScript converters set the space between two words as the spacing of their last and first letters.
-bool IsSpacedPair(const Element& text) {
+// Whether the character spacing parts words. PostScript converters set a space as that of the two letters
+// around it, and the distance between a table's columns as that of their digits.
+bool SpacingPartsWords(const Element& text, const PageFont& font) {
   const GState& state = *text.GetGState();
-  if (state.GetCharSpacing() <= 0.15 * std::fabs(state.GetFontSize())) return false;
+  if (state.GetCharSpacing() == 0) return false;
+  const double spacing =
+      state.GetCharSpacing() / (state.GetFontSize() * font.size_factor) * (font.is_horizontal ? 1 : -1);
+  if (spacing <= 0.15) return false;
+  // Inside words, they take it back before each letter.
+  if (spacing > 1 || text.GetPosAdjustment() / 1000 > 0.75 * spacing) return true;
   CharIterator character = text.GetCharIterator();
   return (++character).HasNext() && !(++character).HasNext();
+}
+
+// A page without an area is shown at some default size, so nothing is outside it.
+Rect GetTextArea(const Page& page) {
+  Rect area = IMPL_FLX_PageGetCropBox(page.GetSDFObj());
+  area.Normalize();
+  return area.x1 < area.x2 && area.y1 < area.y2 ? area : Rect(-1e9, -1e9, 1e9, 1e9);
 }
 
 void ReverseKeepingPairs(std::span<GlyphRec> glyphs) {
@@ -71,8 +85,7 @@ Common::Matrix2D TextExtractorImpl::GetMirror(const Page& page) {
 // --- The content
 
 void TextExtractorImpl::ProcessPage(const Page& page, const Rect* clip) {
-  Rect area = IMPL_FLX_PageGetCropBox(page.GetSDFObj());
-  area.Normalize();
+  Rect area = GetTextArea(page);
   if (clip && !area.IntersectRect(area, *clip)) return;
   const SDF::Obj* const contents = page.GetContents();
   if (!contents || !(contents->IsStream() || contents->IsArray())) return;
@@ -116,7 +129,7 @@ void TextExtractorImpl::CollectText(const Element& text, const Rect& clip) {
   const bool is_invisible = text.GetGState()->GetTextRenderMode() == GState::e_invisible_text;
   if (is_invisible && m_options.drop_invisible && !m_state.GetFont().is_type3) return;
 
-  const bool is_spaced_pair = IsSpacedPair(text);
+  const bool is_spaced = SpacingPartsWords(text, m_state.GetFont());
   m_adjustment = text.GetPosAdjustment();
   // A failure may have left one open.
   mp_run = nullptr;
@@ -131,7 +144,7 @@ void TextExtractorImpl::CollectText(const Element& text, const Rect& clip) {
     } else {
       AddGlyph(*character, glyph, box, offset);
     }
-    if (is_spaced_pair) FinishRun();
+    if (is_spaced) FinishRun();
   }
   FinishRun();
 }
@@ -172,6 +185,7 @@ inline void TextExtractorImpl::AddGlyph(const CharData& character, const GlyphIn
                 std::max(extent.y2, box.y2));
   mp_run->has_blank_after = m_is_after_blank = false;
   m_state.GetFont().NoteGlyph(glyph);
+  m_overhang = glyph.overhang;
 
   std::vector<GlyphRec>& glyphs = m_pool.glyphs;
   const std::size_t first = glyphs.size();
@@ -203,7 +217,13 @@ void TextExtractorImpl::FinishRun() {
   TRun& run = *std::exchange(mp_run, nullptr);
   const Common::Matrix2D& to_layout = m_state.GetRunToLayout();
   run.box = GetQuadBBox(ToQuad(run.extent, to_layout));
-  run.baseline = run.pen_y * to_layout.m_d + to_layout.m_v;
+  const Common::Point start = to_layout * Common::Point{run.extent.x1, run.pen_y};
+  run.baseline = start.y;
+  run.start_x = start.x;
+  // More than this is no slant, but a font whose widths are too small.
+  const double overhang = m_overhang * run.font_size <= 0.25 * run.size ? m_overhang * run.font_size : 0;
+  run.end_x =
+      start.x + (run.extent.x2 - run.extent.x1) * to_layout.m_a - (m_options.right_to_left ? 0 : overhang);
   if (!std::isfinite(run.box.x1 + run.box.y1 + run.box.x2 + run.box.y2 + run.baseline + run.size)) return;
   run.glyph_count = static_cast<std::uint32_t>(m_pool.glyphs.size()) - run.first_glyph;
   if (m_options.right_to_left) ReverseKeepingPairs(m_pool.GetGlyphs(run));

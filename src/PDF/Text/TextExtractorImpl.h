@@ -59,6 +59,8 @@ private:
   // Null between strings, and before a string's first glyph.
   TRun* mp_run = nullptr;
   double m_adjustment = 0;
+  // Of the last glyph.
+  double m_overhang = 0;
   bool m_is_after_blank = false;
 };
 

@@ -44,6 +44,11 @@ TEST(TextExtractor, FindsWordsAndLines) {
       {"kerning and a gap", "BT 9 700 Td [(k) 30 (er) -100 (n) -300 (gap)] TJ ET", "kern gap\n"},
       {"blank without a gap", "BT 9 700 Td [(a ) 600 (b)] TJ ET", "a b\n"},
       {"spaced pair", "BT 9 700 Td (invoke) Tj 4 Tc (da) Tj 0 Tc -4 0 Td 56 0 Td (s) Tj ET", "invoked as\n"},
+      {"tight space", "BT 9 700 Td [(VM) -170 (WOULD)] TJ ET", "VM WOULD\n"},
+      {"slanted by the matrix", "BT 1 0 0.3 1 9 700 Tm [(of) -200 (the)] TJ ET", "of the\n"},
+      {"spacing taken back", "BT 3 Tc 9 700 Td [(o) 300 (n7R) 300 (e)] TJ ET", "on 7 Re\n"},
+      {"spaced letters", "3 Tc " + At(9, 700, "TITLE"), "TITLE\n"},
+      {"spaced columns", "12 Tc " + At(9, 700, "123"), "1 2 3\n"},
       {"drawn backwards", At(40, 700, "two") + At(16, 700, "one"), "one two\n"},
       {"lines out of order", At(9, 600, "c") + At(9, 700, "a") + At(9, 650, "b"), "a\nb\nc\n"},
       {"word drawn into a gap",
@@ -70,6 +75,11 @@ TEST(TextExtractor, FindsWordsAndLines) {
       {"outside a text object", "9 700 Td (stray) Tj", "stray\n"},
   };
   for (const auto& c : cases) EXPECT_EQ(TextPage(c.content).Extract(c.flags), c.text) << c.name;
+}
+
+TEST(TextExtractor, MeasuresSpacesFromTheAdvanceOfSlantedLetters) {
+  TextPage page("BT /F 10 Tf 9 700 Td [(of) -200 (the)] TJ ET");
+  EXPECT_EQ(page.Add(5, "<< /Subtype /Type1 /BaseFont /Times-Italic >>").Extract(), "of the\n");
 }
 
 TEST(TextExtractor, ReadsColumnByColumn) {
@@ -203,6 +213,7 @@ TEST(TextExtractor, KeepsToTheCropBoxAndTheClip) {
     page.extractor.Begin(page.GetPage(), &clip);
     EXPECT_EQ(page.extractor.CountWords(), count);
   }
+  EXPECT_EQ(TextPage(At(9, 700, "a"), "/MediaBox [0 0 0 0]").Extract(), "a\n");
 }
 
 TEST(TextExtractor, TellsStyles) {
