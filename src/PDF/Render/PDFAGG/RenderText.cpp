@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "Common/Exception.h"
 #include "Common/PointMath.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/PathWalker.h"
@@ -14,6 +15,8 @@ using Common::Matrix2D;
 
 // In pixels. Beyond it, the rasterizer is faster: it doesn't look at the inside of a shape.
 constexpr double g_max_kept_glyph_size = 96;
+// Enough for some 100,000 glyphs.
+constexpr std::size_t g_max_clip_numbers = 1 << 23;
 
 // Places the glyphs of a text element in some space.
 class GlyphPlacer {
@@ -91,6 +94,7 @@ void RenderPage::AddToTextClip(const Matrix2D& device, const Element& text) {
   if (!m_text.clip) m_text.clip.emplace();
   const GlyphPlacer placer(text, device * text.GetCTM());
   for (CharIterator it = text.GetCharIterator(); it.HasNext(); ++it) {
+    FLX_CHECK(m_text.clip->points.size() < g_max_clip_numbers, "Too much clipping text");
     const PathView path = mp_shared->glyphs.GetCachedGlyph(text.GetGState()->GetFont(), it->char_code).path();
     AppendMapped(path, placer.GetMatrix(*it), *m_text.clip);
   }

@@ -22,6 +22,7 @@ public:
   CoverRow FindRow(int y) const;
   // What the runs would take when written out: 12 bytes a row, 8 a span, and the covers.
   std::size_t byte_size() const;
+  std::size_t GetMemorySize() const { return m_spans.size() * sizeof(Span) + m_covers.size(); }
 
 private:
   void AddRow(const CoverRow& row);

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipRegion.h"
 #include "PDF/Render/PDFAGG/Coverage/Combination.h"
@@ -11,6 +12,7 @@ namespace {
 
 // Widths and heights still fit an int.
 constexpr double g_max_pixel = (1 << 30) - 1;
+constexpr std::size_t g_max_region_bytes = 128 << 20;
 
 int ToPixel(double value) { return static_cast<int>(Common::Clip(value, -g_max_pixel, g_max_pixel)); }
 
@@ -47,6 +49,11 @@ bool ClipStack::IntersectClipBox(const Rect& box) { return Narrow(box, box); }
 
 bool ClipStack::IntersectClipPath(ICoverage& shape, const Rect& shape_box) {
   std::shared_ptr<const ClipRegion>& region = m_levels.back().region;
+  std::size_t& outer_bytes = m_levels.back().outer_bytes;
+  if (outer_bytes > g_max_region_bytes) Narrow(ToRect(shape.Rewind()), shape_box);
+  FLX_CHECK(outer_bytes <= g_max_region_bytes, "Too many nested clips");
+  if (region.use_count() > 1) outer_bytes += region->GetMemorySize();
+
   region = IntersectRegion(region.get(), shape);
   const IntBox bounds = region->bounds();
   if (region->IsRectangle()) region.reset();

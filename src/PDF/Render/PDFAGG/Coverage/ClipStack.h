@@ -36,6 +36,7 @@ public:
   // Both narrow the current level, and return false when nothing stays visible.
   bool IntersectClipBox(const Rect& box);
   // `shape_box` is the device box of the shape before any cut; only flattening reads it.
+  // Throws when the levels hold too much memory already; only the shape's bounds clip then.
   bool IntersectClipPath(ICoverage& shape, const Rect& shape_box);
 
   // All zero when nothing is visible.
@@ -50,6 +51,7 @@ private:
     Rect box, flatten_box;
     IntBox pixel_box;
     std::shared_ptr<const ClipRegion> region;
+    std::size_t outer_bytes = 0;  // of the regions that only the levels around it have
   };
 
   bool Narrow(const Rect& box, const Rect& flatten_box);

@@ -15,6 +15,21 @@ using Common::Point;
 // Lower pieces cover nothing that shows, and their slopes would be too rough.
 constexpr double g_min_height = 1e-5;
 
+struct Piece {
+  Point top, step;
+  bool is_downwards;
+};
+
+void CutSide(Point from, Point to, std::vector<Piece>& pieces) {
+  const bool is_downwards = from.y < to.y;
+  if (!is_downwards) std::swap(from, to);
+  const Point side = to - from;
+  if (side.y < g_min_height) return;
+  const int count = static_cast<int>(std::ceil(std::max(std::fabs(side.x), side.y)));
+  const Point step = side * (1.0 / count);
+  for (int i = 0; i < count; ++i) pieces.push_back({from + step * i, step, is_downwards});
+}
+
 // Of numbers that aren't negative.
 __m128 Floor(__m128 values) { return _mm_cvtepi32_ps(_mm_cvttps_epi32(values)); }
 
@@ -56,36 +71,32 @@ KeptOutline::KeptOutline(const Polylines& lines, const Common::Matrix2D& matrix)
   if (low.x > high.x) return;
   m_corner = low;
   m_size = high - low;
+
+  std::vector<Piece> pieces;
   lines.ForEach([&](std::span<const Point> points, bool) {
     Point from = matrix * points.back() - m_corner;
     for (const Point& point : points) {
       const Point to = matrix * point - m_corner;
-      AddSide(from, to);
+      CutSide(from, to, pieces);
       from = to;
     }
   });
-  m_batches.shrink_to_fit();
+  // Neighbours add to the same cells and would wait for each other, so they go into different batches.
+  m_batches.resize((pieces.size() + 3) / 4);
+  for (std::size_t i = 0; i < pieces.size(); ++i) {
+    m_batches[i % m_batches.size()].Set(i / m_batches.size(), pieces[i].top, pieces[i].step,
+                                        pieces[i].is_downwards);
+  }
 }
 
-void KeptOutline::AddSide(Point from, Point to) {
-  const float direction = from.y < to.y ? 1 : -1;
-  if (direction < 0) std::swap(from, to);
-  const Point side = to - from;
-  if (side.y < g_min_height) return;
-  const int count = static_cast<int>(std::ceil(std::max(std::fabs(side.x), side.y)));
-  const Point step = side * (1.0 / count);
-  for (int piece = 0; piece < count; ++piece) {
-    const std::size_t i = m_piece_count++ % 4;
-    Batch& batch = i == 0 ? m_batches.emplace_back() : m_batches.back();
-    const Point top = from + step * piece;
-    batch.x[i] = static_cast<float>(top.x);
-    batch.y[i] = static_cast<float>(top.y);
-    batch.left[i] = static_cast<float>(std::max(top.x + std::min(step.x, 0.0), 0.0));
-    batch.height[i] = static_cast<float>(step.y);
-    batch.x_per_y[i] = static_cast<float>(side.x / side.y);
-    batch.abs_y_per_x[i] = static_cast<float>(side.y / std::max(std::fabs(side.x), side.y * g_min_height));
-    batch.direction[i] = direction;
-  }
+void KeptOutline::Batch::Set(std::size_t i, Point top, Point step, bool is_downwards) {
+  x[i] = static_cast<float>(top.x);
+  y[i] = static_cast<float>(top.y);
+  left[i] = static_cast<float>(std::max(top.x + std::min(step.x, 0.0), 0.0));
+  height[i] = static_cast<float>(step.y);
+  x_per_y[i] = static_cast<float>(step.x / step.y);
+  abs_y_per_x[i] = static_cast<float>(step.y / std::max(std::fabs(step.x), step.y * g_min_height));
+  direction[i] = is_downwards ? 1 : -1;
 }
 
 void PlacedOutline::Place(const KeptOutline& outline, Point origin, const CoverTable& gamma) {

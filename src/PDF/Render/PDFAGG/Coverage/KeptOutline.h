@@ -26,15 +26,14 @@ private:
 
   // Four pieces, each from its upper end, which is counted from m_corner.
   struct alignas(16) Batch {
+    void Set(std::size_t i, Common::Point top, Common::Point step, bool is_downwards);
+
     float x[4], y[4], left[4], height[4];
     float x_per_y[4], abs_y_per_x[4], direction[4];
   };
 
-  void AddSide(Common::Point from, Common::Point to);
-
   Common::Point m_corner, m_size;
   std::vector<Batch> m_batches;
-  std::size_t m_piece_count = 0;
 };
 
 // The coverage of a kept outline at an exact position, by the non-zero rule. Keeps its memory.

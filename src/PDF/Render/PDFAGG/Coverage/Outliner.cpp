@@ -13,6 +13,8 @@ namespace {
 using Common::Point;
 
 constexpr double g_max_dashes = 1e6;
+// Several to a pixel, they look like a lighter line anyway.
+constexpr double g_max_blurred_dashes = 1e4;
 // A wide dash takes as long as several narrow ones, up to about the size of a page.
 constexpr double g_narrow_radius = 4, g_max_dash_weight = 500;
 // Nobody misses the tip of a longer miter whose corner lies outside the view.
@@ -30,6 +32,13 @@ CurveView ViewOfStroke(const Pen& pen, const Common::Matrix2D& to_device, const 
 bool IsDashed(const StrokeStyle& style) {
   const auto is_length = [](double length) { return length >= 0 && std::isfinite(length); };
   return !style.dashes.empty() && std::all_of(style.dashes.begin(), style.dashes.end(), is_length);
+}
+
+// The period and the radius are in pixels.
+bool CanAffordDashes(double count, double period, double radius, const StrokeStyle& style) {
+  const double weight = Common::Clip(radius / g_narrow_radius, 1, g_max_dash_weight);
+  return period >= style.min_dash_period &&
+         count * weight <= (period < 1 ? g_max_blurred_dashes : g_max_dashes);
 }
 
 }  // namespace
@@ -69,9 +78,8 @@ void Outliner::AddDashed(const StrokeStyle& style, const CurveView& view, Raster
   if (m_dasher.period() == 0) return;
 
   const double count = m_dasher.CountDashes(m_lines);
-  const double weight = Common::Clip(view.pen_radius / g_narrow_radius, 1, g_max_dash_weight);
   const bool has_gaps = m_dasher.GetInkShare(0) < 1;
-  if (!(has_gaps && m_dasher.period() * scale >= style.min_dash_period && count * weight <= g_max_dashes)) {
+  if (!has_gaps || !CanAffordDashes(count, m_dasher.period() * scale, view.pen_radius, style)) {
     target.SetDensity(m_dasher.GetInkShare(style.pen.cap == LineCap::e_butt ? 0 : width));
     return AddSolid(style.pen, view, target);
   }

@@ -13,7 +13,7 @@ using Common::BezierSegment;
 using Common::Point;
 
 constexpr double g_tolerance = 0.05;        // pixels between a curve and its pieces
-constexpr double g_max_curve_size = 65536;  // pixels; larger curves are halved first
+constexpr double g_max_curve_size = 65536;  // pixels beyond the view's size; larger curves are halved first
 constexpr int g_max_splits = 256;           // of one curve
 constexpr int g_max_steps = 1024;
 // A few bytes of content make hundreds of points, so beyond this many, curves get next to none.
@@ -30,6 +30,8 @@ Rect HullOf(const BezierSegment& c) {
   const auto [y1, y2] = std::minmax({c[0].y, c[1].y, c[2].y, c[3].y});
   return {x1, y1, x2, y2};
 }
+
+double LongerSide(const Rect& box) { return std::max(box.x2 - box.x1, box.y2 - box.y1); }
 
 bool Meet(const Rect& a, const Rect& b) {
   return a.x1 <= b.x2 && b.x1 <= a.x2 && a.y1 <= b.y2 && b.y1 <= a.y2;
@@ -104,7 +106,7 @@ void Polylines::AddCurve(const BezierSegment& curve, const CurveView& view, int&
   BezierSegment device = curve;
   for (Point& point : device) point = view.to_device * point;
   const Rect hull = HullOf(device);
-  const bool is_huge = std::max(hull.x2 - hull.x1, hull.y2 - hull.y1) > g_max_curve_size;
+  const bool is_huge = LongerSide(hull) > g_max_curve_size + LongerSide(view.box);
   if ((is_huge || splits_left < g_max_splits) && !Meet(hull, view.box)) return m_points.push_back(curve[3]);
 
   const bool has_room = m_points.size() < g_max_fine_points;

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "Common/Exception.h"
 #include "PDF/Render/PDFAGG/Coverage/BoxCoverage.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipRegion.h"
 #include "PDF/Render/PDFAGG/Coverage/Combination.h"
@@ -108,6 +109,22 @@ TEST(ClipStack, FlatteningSeesBeyondTheWindow) {
   EXPECT_TRUE(clip.flatten_box().IsEqual({100, 100, 500, 200}));
   clip.Pop();
   EXPECT_TRUE(clip.flatten_box().IsEqual({0, 0, 500, 500}));
+}
+
+TEST(ClipStackHostile, NestedRegionsTakeBoundedMemory) {
+  ClipStack clip({0, 0, 10, 200'000});
+  BoxCoverage left({0, 0, 2, 200'000}), right({8, 0, 10, 200'000});
+  Combination bars(sbool_or, left, right);
+  const auto nest = [&] {
+    for (int depth = 0; depth < 30; ++depth) {
+      clip.Push();
+      clip.IntersectClipPath(bars, {});
+    }
+  };
+  EXPECT_THROW(nest(), Common::Exception);
+  clip.Pop();
+  clip.Pop();
+  EXPECT_TRUE(clip.IntersectClipPath(bars, {}));
 }
 
 TEST(ClipRegion, CountsItsBytes) {
