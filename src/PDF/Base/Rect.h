@@ -20,6 +20,10 @@ public:
   // Edges count as inside.
   bool Contains(double x, double y) const;
   bool ContainsRect(const Rect& other) const;
+  // Both have to be normalised. Edges count, and so does a rectangle without area.
+  bool Meets(const Rect& other) const {
+    return x1 <= other.x2 && other.x1 <= x2 && y1 <= other.y2 && other.y1 <= y2;
+  }
   // Becomes the overlap of both. False, and all zero, when they don't meet or only touch.
   bool IntersectRect(const Rect& first, const Rect& second);
   // Both have to be normalised.

@@ -32,11 +32,6 @@ Rect BoxAround(const std::array<Common::Point, 4>& quad) {
   return box;
 }
 
-// Edges count, and so does a box without area.
-bool Meet(const Rect& a, const Rect& b) {
-  return a.x1 <= b.x2 && b.x1 <= a.x2 && a.y1 <= b.y2 && b.y1 <= a.y2;
-}
-
 // All that the element may paint; none when that isn't known.
 std::optional<Rect> FindDeviceBox(const Element& element, const Matrix2D& device) {
   Rect box;
@@ -200,10 +195,10 @@ void RenderPage::DispatchElement(Element& element, const Matrix2D& device, bool 
 
 bool RenderPage::IsCulled(const Rect& device_box) const {
   const std::vector<IntBox>& strips = m_painter.strips();
-  if (strips.empty() && m_clip_stack.flattening()) return !Meet(device_box, m_clip_stack.flatten_box());
-  if (m_clip_stack.pixel_box().IsEmpty() || !Meet(device_box, m_clip_stack.box())) return true;
+  if (strips.empty() && m_clip_stack.flattening()) return !device_box.Meets(m_clip_stack.flatten_box());
+  if (m_clip_stack.pixel_box().IsEmpty() || !device_box.Meets(m_clip_stack.box())) return true;
   return !strips.empty() && std::none_of(strips.begin(), strips.end(), [&](const IntBox& strip) {
-    return Meet(device_box, ToRect(strip));
+    return device_box.Meets(ToRect(strip));
   });
 }
 

@@ -10,6 +10,8 @@ namespace flx::PDF {
 namespace {
 using Common::Point;
 
+constexpr double g_short_pattern_pairs = 64;
+
 template <class Visitor>
 void ForEachLine(std::span<const Point> points, bool closed, Visitor visit) {
   for (std::size_t i = 1; i < points.size(); ++i) visit(points[i - 1], points[i]);
@@ -57,7 +59,10 @@ double Dasher::CountDashes(const Polylines& lines) const {
     ForEachLine(points, closed,
                 [&](Point from, Point to) { length += CutToView(from, to) ? Length(to - from) : 0; });
   });
-  return length / period() * static_cast<double>(m_ends.size()) / 2;
+  // Most of a long pattern can be crowded into the bit of it that each line meets.
+  const double pairs = static_cast<double>(m_ends.size()) / 2;
+  return length / period() * pairs +
+         std::max(pairs - g_short_pattern_pairs, 0.0) * static_cast<double>(lines.point_count());
 }
 
 void Dasher::Add(std::span<const Point> points, bool closed, Stroker& stroker) {

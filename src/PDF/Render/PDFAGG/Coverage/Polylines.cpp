@@ -33,10 +33,6 @@ Rect HullOf(const BezierSegment& c) {
 
 double LongerSide(const Rect& box) { return std::max(box.x2 - box.x1, box.y2 - box.y1); }
 
-bool Meet(const Rect& a, const Rect& b) {
-  return a.x1 <= b.x2 && b.x1 <= a.x2 && a.y1 <= b.y2 && b.y1 <= a.y2;
-}
-
 // For a curve in device space.
 double CountSteps(const BezierSegment& c, double pen_radius) {
   const Point first = c[1] - c[0], second = c[2] - c[1], third = c[3] - c[2];
@@ -107,7 +103,7 @@ void Polylines::AddCurve(const BezierSegment& curve, const CurveView& view, int&
   for (Point& point : device) point = view.to_device * point;
   const Rect hull = HullOf(device);
   const bool is_huge = LongerSide(hull) > g_max_curve_size + LongerSide(view.box);
-  if ((is_huge || splits_left < g_max_splits) && !Meet(hull, view.box)) return m_points.push_back(curve[3]);
+  if ((is_huge || splits_left < g_max_splits) && !hull.Meets(view.box)) return m_points.push_back(curve[3]);
 
   const bool has_room = m_points.size() < g_max_fine_points;
   if (is_huge && has_room && splits_left > 0) {
