@@ -117,6 +117,13 @@ const char* NumberToText(double x, char* buffer, int length) {
   return buffer;
 }
 
+std::string NumberToText(double x) {
+  // Room for all digits of the largest and the smallest double.
+  char buffer[400];
+  const char* const text = NumberToText(x, buffer, sizeof buffer);
+  return text ? text : "0";
+}
+
 bool TextToNumber(const char* text, double& value) {
   const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
   const bool negative = *text == '-';

@@ -1,11 +1,17 @@
 #include "PDF/Annots/AnnotFactory.h"
 
 #include "PDF/Annots/FileAttachment.h"
+#include "PDF/Annots/FreeText.h"
+#include "PDF/Annots/Ink.h"
+#include "PDF/Annots/Link.h"
 #include "PDF/Annots/Movie.h"
+#include "PDF/Annots/PolyLine.h"
 #include "PDF/Annots/Popup.h"
+#include "PDF/Annots/Redaction.h"
 #include "PDF/Annots/Screen.h"
 #include "PDF/Annots/Sound.h"
 #include "PDF/Annots/Text.h"
+#include "PDF/Annots/TextMarkup.h"
 #include "PDF/Annots/Watermark.h"
 #include "PDF/Annots/Widget.h"
 
@@ -15,6 +21,28 @@ std::unique_ptr<Annot> CreateAnnotByType(Annot::Type type, SDF::Obj* dict) {
   switch (type) {
     case Annot::e_Text:
       return std::make_unique<Text>(dict);
+    case Annot::e_Link:
+      return std::make_unique<Link>(dict);
+    case Annot::e_FreeText:
+      return std::make_unique<FreeText>(dict);
+    case Annot::e_Line:
+      return std::make_unique<Line>(dict);
+    case Annot::e_Polygon:
+      return std::make_unique<Polygon>(dict);
+    case Annot::e_Polyline:
+      return std::make_unique<PolyLine>(dict);
+    case Annot::e_Highlight:
+      return std::make_unique<Highlight>(dict);
+    case Annot::e_Underline:
+      return std::make_unique<Underline>(dict);
+    case Annot::e_Squiggly:
+      return std::make_unique<Squiggly>(dict);
+    case Annot::e_StrikeOut:
+      return std::make_unique<StrikeOut>(dict);
+    case Annot::e_Ink:
+      return std::make_unique<Ink>(dict);
+    case Annot::e_Redact:
+      return std::make_unique<Redaction>(dict);
     case Annot::e_Popup:
       return std::make_unique<Popup>(dict);
     case Annot::e_FileAttachment:

@@ -38,6 +38,11 @@ Obj& FindOrPutDict(Obj& dict, const Name& key) {
   return value && value->IsDict() ? *value : *dict.PutDict(key);
 }
 
+Obj& FindOrPutArray(Obj& dict, const Name& key) {
+  Obj* const value = SDF::FindArray(&dict, key);
+  return value ? *value : *dict.PutArray(key);
+}
+
 void PutOrErase(Obj& dict, const Name& key, Obj* value) {
   if (!value) return dict.Erase(key);
   SDF::PutValue(dict, key, value);
@@ -67,6 +72,11 @@ std::vector<double> ReadNumberArray(const Obj* array) {
 
 void AppendNumbers(Obj& array, std::span<const double> numbers) {
   for (const double number : numbers) array.PushBackNumber(number);
+}
+
+void SetNumberAt(Obj& array, std::size_t index, double number) {
+  while (array.Size() <= index) array.PushBackNumber(0);
+  array.GetAt(index)->SetNumber(number);
 }
 
 int GetColorCompNum(const Obj* dict, const Name& key) {

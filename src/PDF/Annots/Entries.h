@@ -23,8 +23,9 @@ int GetIntegerOr(const SDF::Obj* dict, const SDF::Name& key, int absent);
 bool GetBoolOr(const SDF::Obj* dict, const SDF::Name& key, bool absent);
 const char* GetNameOr(const SDF::Obj* dict, const SDF::Name& key, const char* absent);
 
-// Replaces a value of another kind.
+// Both replace a value of another kind.
 SDF::Obj& FindOrPutDict(SDF::Obj& dict, const SDF::Name& key);
+SDF::Obj& FindOrPutArray(SDF::Obj& dict, const SDF::Name& key);
 // Null erases the key. A reference needs an indirect object.
 void PutOrErase(SDF::Obj& dict, const SDF::Name& key, SDF::Obj* value);
 void PutReference(SDF::Obj& dict, const SDF::Name& key, SDF::Obj* target);
@@ -35,6 +36,8 @@ Rect Normalized(Rect rect);
 // Empty for null.
 std::vector<double> ReadNumberArray(const SDF::Obj* array);
 void AppendNumbers(SDF::Obj& array, std::span<const double> numbers);
+// Numbers before it that are missing become 0.
+void SetNumberAt(SDF::Obj& array, std::size_t index, double number);
 
 // An array that is missing or empty has no components.
 int GetColorCompNum(const SDF::Obj* dict, const SDF::Name& key);

@@ -16,10 +16,7 @@ namespace {
 std::string GetFillOperator(const Annot& annot) {
   const ColorPt color = annot.GetColorCompNum() > 0 ? annot.GetColorAsRGB() : ColorPt(1, 1, 1);
   std::string text;
-  for (int i = 0; i < 3; ++i) {
-    char digits[400];
-    text.append(Filters::NumberToText(Common::Clip(color[i], 0, 1), digits, sizeof digits)).push_back(' ');
-  }
+  for (int i = 0; i < 3; ++i) text += Filters::NumberToText(Common::Clip(color[i], 0, 1)) + ' ';
   return text + "rg ";
 }
 

@@ -2,6 +2,7 @@
 
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Entries.h"
+#include "PDF/Annots/Points.h"
 
 namespace flx::PDF::Annots {
 
@@ -65,6 +66,18 @@ void Markup::ChangeRectImpl(const Rect& rect) {
   const Rect content = GetContentRect().Transform(GetResizeMatrix(GetRect(), Normalized(rect)));
   SetRect(rect);
   if (mp_obj->FindObj(SDF::e_RD)) SetContentRect(content);
+}
+
+void Markup::ResizeWithPoints(SDF::Obj* points, const Rect& rect) {
+  const Common::Matrix2D matrix = GetResizeMatrix(GetRect(), Normalized(rect));
+  Markup::ChangeRectImpl(rect);
+  MapPoints(points, matrix, *this);
+}
+
+Common::Matrix2D Markup::ResizeStroke(const Rect& rect) {
+  const Rect old_rect = GetRect();
+  Markup::ChangeRectImpl(rect);
+  return FitStrokeToResize(*this, old_rect, Normalized(rect));
 }
 
 void Markup::ExpandRect(const Rect& rect) {

@@ -43,6 +43,12 @@ public:
   // The content rectangle is scaled along by the first, and stays where it is in the second.
   void ChangeRectImpl(const Rect& rect) override;
   void ExpandRect(const Rect& rect) override;
+
+protected:
+  // Markup's ChangeRectImpl that also takes an array of points along, which may be null.
+  void ResizeWithPoints(SDF::Obj* points, const Rect& rect);
+  // The same for points that are stroked; returns the matrix for them.
+  Common::Matrix2D ResizeStroke(const Rect& rect);
 };
 
 }  // namespace flx::PDF::Annots

@@ -1,0 +1,79 @@
+#include "PDF/Annots/Ink.h"
+
+#include "PDF/Annots/Entries.h"
+#include "PDF/Annots/Eraser.h"
+#include "PDF/Annots/Points.h"
+
+namespace flx::PDF::Annots {
+
+namespace {
+
+constexpr const char* kSmoothingKey = "__smooth_with_bezier_curve";
+
+SDF::Obj* FindPath(const SDF::Obj& annot, std::size_t index) {
+  const SDF::Obj* const paths = SDF::FindArray(&annot, SDF::e_InkList);
+  return paths && index < paths->Size() && paths->GetAt(index)->IsArray() ? paths->GetAt(index) : nullptr;
+}
+
+}  // namespace
+
+Ink Ink::Create(SDF::SDFDoc& doc, const Rect& rect) {
+  Ink annot(Annot::Create(doc, e_Ink, rect).GetSDFObj());
+  annot.SetColor(ColorPt(1, 0, 0));
+  annot.mp_obj->PutArray(SDF::e_InkList);
+  return annot;
+}
+
+int Ink::GetPathCount() const {
+  const SDF::Obj* const paths = SDF::FindArray(&ANNOT_DICT, SDF::e_InkList);
+  return paths ? static_cast<int>(paths->Size()) : 0;
+}
+
+int Ink::GetPointCount(std::uint32_t path) const { return CountPoints(FindPath(ANNOT_DICT, path)); }
+
+Point Ink::GetPoint(std::uint32_t path, std::uint32_t index) const {
+  const SDF::Obj* const points = FindPath(ANNOT_DICT, path);
+  return points && std::size_t{2} * index < points->Size() ? GetPointAt(*points, index) : Point();
+}
+
+void Ink::SetPoint(std::uint32_t path, std::uint32_t index, const Point& point) {
+  SDF::Obj& annot = ANNOT_DICT;
+  CheckIndex(std::max(path, index));
+  SDF::Obj& paths = FindOrPutArray(annot, SDF::e_InkList);
+  while (paths.Size() <= path) paths.PushBackArray();
+  SetPointAt(paths.GetAt(path)->IsArray() ? *paths.GetAt(path) : *paths.InsertArray(path), index, point);
+  ExpandRectToPoint(point);
+}
+
+bool Ink::GetSmoothing() const {
+  const SDF::Obj* const looks = SDF::FindDict(&ANNOT_DICT, SDF::e_MK);
+  const SDF::Obj* const smooths = looks ? looks->FindObj(kSmoothingKey) : nullptr;
+  return !smooths || !smooths->IsBool() || smooths->GetBool();
+}
+
+void Ink::SetSmoothing(bool smooths) { FindOrPutDict(ANNOT_DICT, SDF::e_MK).PutBool(kSmoothingKey, smooths); }
+
+bool Ink::Erase(const Point& from, const Point& to, double half_width) {
+  SDF::Obj* const paths = SDF::FindArray(&ANNOT_DICT, SDF::e_InkList);
+  const Eraser eraser(from, to, half_width);
+  if (!eraser.MayTouch(GetRect())) return false;
+  for (std::size_t i = paths ? paths->Size() : 0; i-- > 0;) {
+    const std::vector<Point> points = ReadPoints(FindPath(*mp_obj, i));
+    const std::optional<Eraser::Pieces> pieces = eraser.Cut(points);
+    if (!pieces) continue;
+    paths->EraseAt(i);
+    for (const std::vector<Point>& piece : *pieces)
+      AppendPoints(&piece == &pieces->front() ? *paths->InsertArray(i) : *paths->PushBackArray(), piece);
+    // A refresh leaves the appearance of an annotation without any path as it is.
+    if (pieces->empty() && (points.size() > 1 || paths->Size() == 0)) paths->InsertArray(i);
+  }
+  return true;
+}
+
+void Ink::ChangeRectImpl(const Rect& rect) {
+  if (!IsValid()) return;
+  const Common::Matrix2D matrix = ResizeStroke(rect);
+  for (int path = 0; path < GetPathCount(); ++path) MapPoints(FindPath(*mp_obj, path), matrix, *this);
+}
+
+}  // namespace flx::PDF::Annots

@@ -1,0 +1,109 @@
+#include "PDF/Annots/Points.h"
+
+#include <cmath>
+
+#include "Common/Exception.h"
+#include "Common/PointMath.h"
+#include "PDF/Annots/AnnotsUtil.h"
+#include "PDF/Annots/Entries.h"
+
+namespace flx::PDF::Annots {
+
+using SDF::Obj;
+
+namespace {
+
+constexpr std::int64_t kMaxIndex = 1 << 24;
+
+bool SeparatesEnds(const Point& from, const Point& to, const Point& a, const Point& b) {
+  return (Cross(to - from, a - from) > 0) != (Cross(to - from, b - from) > 0);
+}
+
+}  // namespace
+
+void CheckIndex(std::int64_t index) {
+  if (index < 0 || index > kMaxIndex) FLX_CHECK(false, "index out of bounds.");
+}
+
+int CountPoints(const Obj* array) {
+  return array && array->IsArray() ? static_cast<int>(array->Size() / 2) : 0;
+}
+
+Point GetPointAt(const Obj& array, std::size_t index) {
+  return {array.GetAt(2 * index)->GetNumber(), array.GetAt(2 * index + 1)->GetNumber()};
+}
+
+std::vector<Point> ReadPoints(const Obj* array) {
+  std::vector<Point> points(CountPoints(array));
+  for (std::size_t i = 0; i < points.size(); ++i) points[i] = GetPointAt(*array, i);
+  return points;
+}
+
+void AppendPoints(Obj& array, std::span<const Point> points) {
+  for (const Point& point : points) AppendNumbers(array, {{point.x, point.y}});
+}
+
+void SetPointAt(Obj& array, std::size_t index, const Point& point) {
+  SetNumberAt(array, 2 * index, point.x);
+  SetNumberAt(array, 2 * index + 1, point.y);
+}
+
+void MapPoints(Obj* array, const Common::Matrix2D& matrix, Annot& annot) {
+  const std::vector<Point> points = ReadPoints(array);
+  Rect box = annot.GetRect();
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    const Point mapped = matrix * points[i];
+    if (!std::isfinite(mapped.x) || !std::isfinite(mapped.y)) continue;
+    SetPointAt(*array, i, mapped);
+    box.ExpandToPoint(mapped.x, mapped.y);
+  }
+  annot.Annot::ExpandRect(box);
+}
+
+Common::Matrix2D FitStrokeToResize(Annot& annot, const Rect& from, const Rect& to) {
+  Annot::BorderStyle border = annot.GetBorderStyle();
+  const Point old_size = {from.x2 - from.x1, from.y2 - from.y1}, size = {to.x2 - to.x1, to.y2 - to.y1};
+  const auto is_squeezed = [&](double old_extent, double extent) {
+    return old_extent > border.width && extent <= border.width && old_extent - extent > 1e-9;
+  };
+  if (is_squeezed(old_size.x, size.x) || is_squeezed(old_size.y, size.y)) {
+    border.width = 0;
+    annot.SetBorderStyle(border);
+  }
+  const auto inset = [&](double old_extent) {
+    return old_extent - border.width > 1e-9 ? border.width / 2 : 0;
+  };
+  Rect inner_from = from, inner_to = to;
+  for (Rect* rect : {&inner_from, &inner_to}) rect->Inflate(-inset(old_size.x), -inset(old_size.y));
+  return GetResizeMatrix(inner_from, inner_to);
+}
+
+int CountQuads(const Obj& annot) {
+  const Obj* const array = SDF::FindArray(&annot, SDF::e_QuadPoints);
+  return array ? CountPoints(array) / 4 : 1;
+}
+
+std::optional<QuadPoint> FindQuad(const Obj& annot, int index) {
+  const Obj* const array = SDF::FindArray(&annot, SDF::e_QuadPoints);
+  const int count = CountPoints(array) / 4;
+  if (count == 0) return std::nullopt;
+  if (index < 0 || index >= count) FLX_CHECK(false, "index out of bounds.");
+  QuadPoint quad;
+  for (std::size_t corner = 0; corner < 4; ++corner)
+    quad[corner] = GetPointAt(*array, std::size_t{4} * index + corner);
+  return quad;
+}
+
+void PutQuad(Obj& annot, int index, const QuadPoint& quad) {
+  CheckIndex(std::int64_t{4} * index);
+  Obj& array = FindOrPutArray(annot, SDF::e_QuadPoints);
+  for (std::size_t corner = 0; corner < 4; ++corner)
+    SetPointAt(array, std::size_t{4} * index + corner, quad[corner]);
+}
+
+QuadPoint InOrderAround(const QuadPoint& q) {
+  const bool zigzags = SeparatesEnds(q[1], q[2], q[3], q[0]) && SeparatesEnds(q[3], q[0], q[1], q[2]);
+  return zigzags ? QuadPoint{q[2], q[3], q[1], q[0]} : q;
+}
+
+}  // namespace flx::PDF::Annots

@@ -1,0 +1,61 @@
+#include "PDF/Annots/PolyLine.h"
+
+#include "Common/Exception.h"
+#include "PDF/Annots/Entries.h"
+#include "PDF/Annots/Points.h"
+
+template <>
+std::span<const flx::EnumName> flx::EnumNames<flx::PDF::Annots::PolyLine::IntentName>() {
+  using enum PDF::Annots::PolyLine::IntentName;
+  static constexpr EnumName names[] = {{int(e_polygon_cloud), "PolygonCloud"},
+                                       {int(e_polyline_dimension), "PolyLineDimension"},
+                                       {int(e_polygon_dimension), "PolygonDimension"},
+                                       {int(e_unknown), "Unknown"}};
+  return names;
+}
+
+namespace flx::PDF::Annots {
+
+PolyLine PolyLine::Create(SDF::SDFDoc& doc, const Rect& rect) {
+  PolyLine annot(Annot::Create(doc, e_Polyline, rect).GetSDFObj());
+  annot.SetVertex(0, {rect.x1, rect.y1});
+  annot.SetColor(ColorPt(1, 0, 0));
+  return annot;
+}
+
+Polygon Polygon::Create(SDF::SDFDoc& doc, const Rect& rect) {
+  Polygon annot(Annot::Create(doc, e_Polygon, rect).GetSDFObj());
+  annot.SetVertex(0, {(rect.x1 + rect.x2) / 2, (rect.y1 + rect.y2) / 2});
+  annot.SetColor(ColorPt(1, 0, 0));
+  return annot;
+}
+
+int PolyLine::GetVertexCount() const { return CountPoints(ANNOT_DICT.FindObj("Vertices")); }
+
+Point PolyLine::GetVertex(int index) const {
+  const SDF::Obj* const vertices = ANNOT_DICT.FindObj("Vertices");
+  if (index < 0 || index >= CountPoints(vertices))
+    FLX_CHECK(false, "PolyLine::GetVertex(): vertex index out of bounds.");
+  return GetPointAt(*vertices, index);
+}
+
+void PolyLine::SetVertex(int index, const Point& point) {
+  SDF::Obj& annot = ANNOT_DICT;
+  CheckIndex(index);
+  SetPointAt(FindOrPutArray(annot, "Vertices"), index, point);
+  ExpandRectToPoint(point);
+}
+
+PolyLine::IntentName PolyLine::GetIntentName() const {
+  return SimpleEnumMapper<IntentName>::GetType(GetNameOr(&ANNOT_DICT, SDF::e_IT, ""));
+}
+void PolyLine::SetIntentName(IntentName intent) {
+  ANNOT_DICT.PutName(SDF::e_IT, SimpleEnumMapper<IntentName>::GetName(intent));
+}
+
+void PolyLine::ChangeRectImpl(const Rect& rect) {
+  SDF::Obj* const vertices = ANNOT_DICT.FindObj("Vertices");
+  if (CountPoints(vertices) > 0) MapPoints(vertices, ResizeStroke(rect), *this);
+}
+
+}  // namespace flx::PDF::Annots
