@@ -26,10 +26,28 @@ struct GlyphRec {
   bool starts_word;
 };
 
+// How a run is set. The strings of one line mostly share it.
+struct RunSetting {
+  bool operator==(const RunSetting&) const = default;
+
+  // From run space.
+  Common::Matrix2D to_page;
+  // In run space: the y of the pen, and what the font's reach to its sides is multiplied with.
+  double pen_y, height_scale;
+  const PageFont* font;
+  // On the page, as stated; the size of the run is what a Type 3 font makes of it.
+  double font_size;
+  // How many opaque images were drawn before.
+  std::size_t image_count;
+  std::array<std::uint8_t, 3> color;
+  bool is_upright;
+};
+
 // Glyphs of one string that no wide gap parts.
 struct TRun {
   // The mean width of its glyphs, but no less than a narrow letter's.
   double CharWidth() const { return std::max(0.3 * size, (box.x2 - box.x1) / glyph_count); }
+  QuadPoint GetPageQuad() const { return ToQuad(extent, setting->to_page); }
 
   Rect box;
   double size, baseline;
@@ -42,19 +60,9 @@ struct TRun {
   std::uint32_t first_glyph, glyph_count;
   bool has_blank_before, has_blank_after;
   bool is_duplicate;
-  bool is_upright;
-
-  std::array<std::uint8_t, 3> color;
-  const PageFont* font;
-  // On the page, as stated; `size` is what a Type 3 font makes of it.
-  double font_size;
-  // How many opaque images were drawn before it.
-  std::size_t image_count;
-
-  // In run space.
+  const RunSetting* setting;
+  // The box in run space.
   Rect extent;
-  double pen_y, height_scale;
-  Common::Matrix2D to_page;
 };
 
 // Runs side by side.

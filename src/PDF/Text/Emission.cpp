@@ -17,7 +17,8 @@ public:
     const std::uint32_t paragraph = block.IsParagraph() ? ++m_paragraph_count : 0;
     for (const TLine& line : block.lines) {
       const bool is_upright = IsUpright(line);
-      const bool is_axis_aligned = is_upright || (block.IsParagraph() && line.runs.front().is_upright);
+      const bool is_axis_aligned =
+          is_upright || (block.IsParagraph() && line.runs.front().setting->is_upright);
       QuadPoint quad = is_upright ? GetUprightQuad(line) : GetTurnedQuad(line);
       Common::TransformQuad(quad, m_context.to_store);
       m_store.BeginLine(quad, is_axis_aligned, block.flow, paragraph);
@@ -32,7 +33,7 @@ public:
 private:
   static bool IsUpright(const TLine& line) {
     for (const TRun& run : line.runs)
-      if (!run.is_upright) return false;
+      if (!run.setting->is_upright) return false;
     return true;
   }
 
@@ -43,7 +44,7 @@ private:
 
   QuadPoint GetTurnedQuad(const TLine& line) {
     m_run_quads.clear();
-    for (const TRun& run : line.runs) m_run_quads.push_back(ToQuad(run.extent, run.to_page));
+    for (const TRun& run : line.runs) m_run_quads.push_back(run.GetPageQuad());
     MergeQuads(m_run_quads.front(), std::span(m_run_quads).subspan(1));
     return m_run_quads.front();
   }
@@ -61,30 +62,34 @@ private:
   }
 
   bool IsHidden(const TRun& run) const {
-    const std::span<const Rect> later_images = m_context.opaque_images.subspan(run.image_count);
+    const std::span<const Rect> later_images = m_context.opaque_images.subspan(run.setting->image_count);
     if (later_images.empty() || !m_context.budget.Spend(later_images.size())) return false;
-    const Rect box = GetQuadBBox(ToQuad(run.extent, run.to_page));
+    const Rect box = GetQuadBBox(run.GetPageQuad());
     return std::any_of(later_images.begin(), later_images.end(),
                        [&](const Rect& image) { return image.ContainsRect(box); });
   }
 
   void EmitRun(const TRun& run) {
     if (IsHidden(run)) return m_store.EndWord();
-    m_store.SetStyle({run.font->dict, run.font_size, run.color});
-    const Common::Matrix2D to_store = m_context.to_store * run.to_page;
-    // All characters of a font are equally high, so that highlights have straight edges.
-    const double one = run.pen_y + run.font->low * run.height_scale,
-                 other = run.pen_y + run.font->high * run.height_scale;
-    const double bottom = std::min(one, other), top = std::max(one, other);
+    if (run.setting != mp_setting) ApplySetting(*run.setting);
     for (const GlyphRec& glyph : m_context.pool.GetGlyphs(run)) {
       if (glyph.starts_word) m_store.EndWord();
-      m_store.AddChar(glyph.unit, glyph.content_offset,
-                      ToQuad(Rect(glyph.x1, bottom, glyph.x2, top), to_store));
+      m_store.AddChar(glyph.unit, glyph.content_offset, {glyph.x1, glyph.x2});
     }
+  }
+
+  void ApplySetting(const RunSetting& setting) {
+    mp_setting = &setting;
+    m_store.SetStyle({setting.font->dict, setting.font_size, setting.color});
+    // All characters of a font are equally high, so that highlights have straight edges.
+    const double one = setting.pen_y + setting.font->low * setting.height_scale;
+    const double other = setting.pen_y + setting.font->high * setting.height_scale;
+    m_store.SetTrack({std::min(one, other), std::max(one, other), m_context.to_store * setting.to_page});
   }
 
   const EmissionContext& m_context;
   TextExtractorData& m_store;
+  const RunSetting* mp_setting = nullptr;
   std::uint32_t m_paragraph_count = 0;
   std::vector<QuadPoint> m_run_quads;
 };

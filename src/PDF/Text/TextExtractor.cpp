@@ -145,15 +145,19 @@ std::u16string_view Word::GetGlyphText(int glyph) const {
   return glyph + 1 < CountGlyphs() ? rest.substr(0, GetGlyphStart(glyph + 1) - start) : rest;
 }
 
-Rect Word::GetBBox() const { return GetQuadBBox(GetRecord().quad); }
-QuadPoint Word::GetQuad() const { return GetRecord().quad; }
+Rect Word::GetBBox() const { return GetQuadBBox(GetQuad()); }
+
+QuadPoint Word::GetQuad() const {
+  const TextExtractorData::WordRec& word = GetRecord();
+  return mp_data->GetWordQuad(*mp_line, word);
+}
 
 QuadPoint Word::GetGlyphQuad(int glyph) const {
   const std::uint32_t start = GetGlyphStart(glyph);
-  const QuadPoint& quad = mp_data->GetCharQuads()[start];
+  const QuadPoint quad = mp_data->GetCharQuad(start);
   if (!mp_line->is_axis_aligned) return quad;
-  const auto [left, right] = std::minmax(quad[0].x, quad[1].x);
-  return ToQuad(Rect(left, mp_line->bbox.y1, right, mp_line->bbox.y2));
+  const Rect box = GetQuadBBox(quad);
+  return ToQuad(Rect(box.x1, mp_line->bbox.y1, box.x2, mp_line->bbox.y2));
 }
 
 Style Word::StyleOfChar(int character) const {

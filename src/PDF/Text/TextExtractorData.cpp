@@ -33,13 +33,40 @@ std::uint32_t Count(const Container& items) {
   return static_cast<std::uint32_t>(items.size());
 }
 
+// The first run starts with the first character.
+template <class Runs>
+const auto& FindRunValue(const Runs& runs, std::size_t char_index) {
+  const auto starts_before = [&](const auto& run) { return run.first_char <= char_index; };
+  return std::prev(std::partition_point(runs.begin(), runs.end(), starts_before))->value;
+}
+
 }  // namespace
 
+QuadPoint TextExtractorData::GetCharQuad(std::size_t char_index) const {
+  const Extent& extent = m_extents.at(char_index);
+  const Track& track = FindRunValue(m_tracks, char_index);
+  return ToQuad(Rect(extent.x1, track.bottom, extent.x2, track.top), track.to_page);
+}
+
+QuadPoint TextExtractorData::GetWordQuad(const LineRec& line, const WordRec& word) const {
+  const QuadPoint first = GetCharQuad(word.first_char);
+  const std::span<const std::uint32_t> rest =
+      GetGlyphStarts().subspan(word.first_glyph + 1, word.glyph_count - 1);
+  if (line.is_axis_aligned) {
+    Rect box = GetQuadBBox(first);
+    for (const std::uint32_t start : rest) box.Unite(GetQuadBBox(GetCharQuad(start)));
+    return ToQuad(Rect(box.x1, line.bbox.y1, box.x2, line.bbox.y2));
+  }
+  std::vector<QuadPoint> others;
+  others.reserve(rest.size());
+  for (const std::uint32_t start : rest) others.push_back(GetCharQuad(start));
+  QuadPoint quad = first;
+  MergeQuads(quad, others);
+  return quad;
+}
+
 const TextExtractorData::StyleRec* TextExtractorData::FindStyle(std::size_t char_index) const {
-  if (char_index >= m_text.size()) return nullptr;
-  const auto next = std::partition_point(m_style_runs.begin(), m_style_runs.end(),
-                                         [&](const StyleRun& run) { return run.first_char <= char_index; });
-  return next == m_style_runs.begin() ? nullptr : &m_styles[std::prev(next)->style];
+  return char_index < m_text.size() ? &m_styles[FindRunValue(m_style_runs, char_index)] : nullptr;
 }
 
 void TextExtractorData::ExportTransformed(std::vector<double>& out, const Common::Matrix2D& matrix) const {
@@ -59,10 +86,11 @@ void TextExtractorData::ExportTransformed(std::vector<double>& out, const Common
     append_points(is_short ? std::span<const Common::Point>(corners) : line.quad);
     for (const WordRec& word : GetWords().subspan(line.first_word, line.word_count)) {
       out.insert(out.end(), {word.glyph_count * 1.0, word.first_char * 1.0, word.char_count * 1.0});
+      const QuadPoint quad = GetWordQuad(line, word);
       if (is_short) {
-        out.insert(out.end(), {(matrix * word.quad[0]).x, (matrix * word.quad[1]).x});
+        out.insert(out.end(), {(matrix * quad[0]).x, (matrix * quad[1]).x});
       } else {
-        append_points(word.quad);
+        append_points(quad);
       }
     }
     out[start + 1] = static_cast<double>(out.size() - start);
@@ -73,7 +101,8 @@ void TextExtractorData::Reset(const ExtractionOptions& options) {
   m_options = options;
   m_text.clear();
   m_content_offsets.clear();
-  m_char_quads.clear();
+  m_extents.clear();
+  m_tracks.clear();
   m_glyph_starts.clear();
   m_words.clear();
   m_lines.clear();
@@ -85,7 +114,7 @@ void TextExtractorData::Reset(const ExtractionOptions& options) {
 
 void TextExtractorData::Reserve(std::size_t char_count) {
   m_content_offsets.reserve(char_count);
-  m_char_quads.reserve(char_count);
+  m_extents.reserve(char_count);
   m_glyph_starts.reserve(char_count);
 }
 
@@ -95,8 +124,12 @@ void TextExtractorData::BeginLine(const QuadPoint& quad, bool is_axis_aligned, s
 }
 
 void TextExtractorData::SetStyle(const StyleRec& style) {
-  if (m_style_runs.empty() || !IsSameStyle(m_styles[m_style_runs.back().style], style))
+  if (m_style_runs.empty() || !IsSameStyle(m_styles[m_style_runs.back().value], style))
     m_style_runs.push_back({Count(m_text), FindOrAddStyle(style)});
+}
+
+void TextExtractorData::SetTrack(const Track& track) {
+  if (m_tracks.empty() || m_tracks.back().value != track) m_tracks.push_back({Count(m_text), track});
 }
 
 std::uint32_t TextExtractorData::FindOrAddStyle(const StyleRec& style) {
@@ -107,48 +140,31 @@ std::uint32_t TextExtractorData::FindOrAddStyle(const StyleRec& style) {
   return Count(m_styles) - 1;
 }
 
-void TextExtractorData::AddChar(char16_t unit, std::uint32_t content_offset, const QuadPoint& quad) {
+void TextExtractorData::AddChar(char16_t unit, std::uint32_t content_offset, Extent extent) {
   const bool stands_alone = m_options.split_punctuation && IsPunctuation(unit);
   if (stands_alone) EndWord();
   m_glyph_starts.push_back(Count(m_text));
   if (unit >= 0xFB00 && m_options.expand_ligatures) {
-    for (const char16_t letter : Uni::DecomposeLigature(&unit)) AppendChar(letter, content_offset, quad);
+    for (const char16_t letter : Uni::DecomposeLigature(&unit)) AppendChar(letter, content_offset, extent);
   } else {
-    AppendChar(unit, content_offset, quad);
+    AppendChar(unit, content_offset, extent);
   }
   if (stands_alone) EndWord();
 }
 
-inline void TextExtractorData::AppendChar(char16_t unit, std::uint32_t content_offset,
-                                          const QuadPoint& quad) {
+inline void TextExtractorData::AppendChar(char16_t unit, std::uint32_t content_offset, Extent extent) {
   m_text.push_back(unit);
   m_content_offsets.push_back(content_offset);
-  m_char_quads.push_back(quad);
-}
-
-QuadPoint TextExtractorData::GetOpenWordQuad() const {
-  const std::span<const QuadPoint> quads = GetCharQuads().subspan(m_glyph_starts[m_open_glyph]);
-  const LineRec& line = m_lines.back();
-  if (!line.is_axis_aligned) {
-    QuadPoint quad = quads.front();
-    MergeQuads(quad, quads.subspan(1));
-    return quad;
-  }
-  Rect box(quads[0][0].x, line.bbox.y1, quads[0][0].x, line.bbox.y2);
-  for (const QuadPoint& quad : quads) {
-    box.x1 = std::min(box.x1, std::min(quad[0].x, quad[1].x));
-    box.x2 = std::max(box.x2, std::max(quad[0].x, quad[1].x));
-  }
-  return ToQuad(box);
+  m_extents.push_back(extent);
 }
 
 void TextExtractorData::EndWord() {
   if (m_open_glyph == m_glyph_starts.size()) return;
   const std::uint32_t first_char = m_glyph_starts[m_open_glyph];
-  m_words.push_back({first_char, Count(m_text) - first_char, m_open_glyph,
-                     Count(m_glyph_starts) - m_open_glyph, GetOpenWordQuad()});
+  m_words.push_back(
+      {first_char, Count(m_text) - first_char, m_open_glyph, Count(m_glyph_starts) - m_open_glyph});
   m_open_glyph = Count(m_glyph_starts);
-  AppendChar(u' ', s_inserted_space, m_char_quads.back());
+  AppendChar(u' ', s_inserted_space, m_extents.back());
 }
 
 void TextExtractorData::EndLine() {

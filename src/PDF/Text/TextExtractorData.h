@@ -33,8 +33,6 @@ public:
     // Without the separator that follows.
     std::uint32_t first_char, char_count;
     std::uint32_t first_glyph, glyph_count;
-    // On an axis-aligned line it has the line's height, and starts at the lower left.
-    QuadPoint quad;
   };
   struct LineRec {
     // No words when images hide them all.
@@ -52,12 +50,14 @@ public:
   const std::u16string& GetText() const { return m_text; }
   // For each character, the `ContentPosition` of its code.
   std::span<const std::uint32_t> GetContentOffsets() const { return m_content_offsets; }
-  // For each character, as high as the font's glyphs on this page. Separators repeat the quad before.
-  std::span<const QuadPoint> GetCharQuads() const { return m_char_quads; }
+  // As high as the font's glyphs on this page. A separator repeats the quad before it.
+  QuadPoint GetCharQuad(std::size_t char_index) const;
   // For each glyph, the index of its first character.
   std::span<const std::uint32_t> GetGlyphStarts() const { return m_glyph_starts; }
   std::span<const WordRec> GetWords() const { return m_words; }
   std::span<const LineRec> GetLines() const { return m_lines; }
+  // On an axis-aligned line it has the line's height, and starts at the lower left.
+  QuadPoint GetWordQuad(const LineRec& line, const WordRec& word) const;
   // Equal styles are one record. Null beyond the text.
   const StyleRec* FindStyle(std::size_t char_index) const;
 
@@ -66,35 +66,50 @@ public:
 
   // --- Filling
 
+  // A strip that glyphs stand in, side by side along x, and the map from its space to the page.
+  struct Track {
+    bool operator==(const Track&) const = default;
+    double bottom, top;
+    Common::Matrix2D to_page;
+  };
+  struct Extent {
+    double x1, x2;
+  };
+
   // Keeps the memory.
   void Reset(const ExtractionOptions& options);
   void Reserve(std::size_t char_count);
   void BeginLine(const QuadPoint& quad, bool is_axis_aligned, std::uint32_t flow, std::uint32_t paragraph);
   // For the glyphs that follow.
   void SetStyle(const StyleRec& style);
+  void SetTrack(const Track& track);
   // Adds a glyph to the open word, or opens one.
-  void AddChar(char16_t unit, std::uint32_t content_offset, const QuadPoint& quad);
+  void AddChar(char16_t unit, std::uint32_t content_offset, Extent extent);
   // Does nothing when no word is open.
   void EndWord();
   void EndLine();
 
 private:
-  struct StyleRun {
-    std::uint32_t first_char, style;
+  // A value for the characters from this one on.
+  template <class Value>
+  struct Run {
+    std::uint32_t first_char;
+    Value value;
   };
-  void AppendChar(char16_t unit, std::uint32_t content_offset, const QuadPoint& quad);
-  QuadPoint GetOpenWordQuad() const;
+  void AppendChar(char16_t unit, std::uint32_t content_offset, Extent extent);
   std::uint32_t FindOrAddStyle(const StyleRec& style);
 
   ExtractionOptions m_options;
   std::u16string m_text;
   std::vector<std::uint32_t> m_content_offsets;
-  std::vector<QuadPoint> m_char_quads;
+  // Quads would take four times the memory, and most callers need few of them.
+  std::vector<Extent> m_extents;
+  std::vector<Run<Track>> m_tracks;
   std::vector<std::uint32_t> m_glyph_starts;
   std::vector<WordRec> m_words;
   std::vector<LineRec> m_lines;
   std::vector<StyleRec> m_styles;
-  std::vector<StyleRun> m_style_runs;
+  std::vector<Run<std::uint32_t>> m_style_runs;
   std::map<std::tuple<SDF::Obj*, std::array<std::uint8_t, 3>, double>, std::uint32_t> m_style_index;
   // The first glyph that no word has yet.
   std::uint32_t m_open_glyph = 0;

@@ -197,19 +197,21 @@ inline void TextExtractorImpl::AddGlyph(const CharData& character, const GlyphIn
 }
 
 void TextExtractorImpl::StartRun(const CharData& character, const GlyphInfo& glyph, const Rect& box) {
-  TRun& run = *(mp_run = &m_pool.Make<TRun>());
-  run.first_glyph = static_cast<std::uint32_t>(m_pool.glyphs.size());
-  run.has_blank_before = m_is_after_blank;
-  run.is_upright = m_state.IsUpright();
-  run.color = m_state.GetColor();
-  run.font = &m_state.GetFont();
-  run.font_size = m_state.GetEffectiveSize();
-  run.size = run.font_size * run.font->size_factor;
-  run.image_count = m_images.size();
-  run.extent = box;
-  run.pen_y = m_state.GetPenY(character, glyph);
-  run.height_scale = m_state.GetHeightScale();
-  run.to_page = m_state.GetRunToPage();
+  const RunSetting setting{.to_page = m_state.GetRunToPage(),
+                           .pen_y = m_state.GetPenY(character, glyph),
+                           .height_scale = m_state.GetHeightScale(),
+                           .font = &m_state.GetFont(),
+                           .font_size = m_state.GetEffectiveSize(),
+                           .image_count = m_images.size(),
+                           .color = m_state.GetColor(),
+                           .is_upright = m_state.IsUpright()};
+  if (!mp_setting || setting != *mp_setting) mp_setting = &m_pool.Make<RunSetting>(setting);
+  mp_run = &m_pool.Make<TRun>();
+  mp_run->setting = mp_setting;
+  mp_run->size = setting.font_size * setting.font->size_factor;
+  mp_run->first_glyph = static_cast<std::uint32_t>(m_pool.glyphs.size());
+  mp_run->has_blank_before = m_is_after_blank;
+  mp_run->extent = box;
 }
 
 void TextExtractorImpl::FinishRun() {
@@ -217,13 +219,13 @@ void TextExtractorImpl::FinishRun() {
   TRun& run = *std::exchange(mp_run, nullptr);
   const Common::Matrix2D& to_layout = m_state.GetRunToLayout();
   run.box = GetQuadBBox(ToQuad(run.extent, to_layout));
-  const Common::Point start = to_layout * Common::Point{run.extent.x1, run.pen_y};
+  const Common::Point start = to_layout * Common::Point{run.extent.x1, run.setting->pen_y};
   run.baseline = start.y;
   run.start_x = start.x;
+  run.end_x = start.x + (run.extent.x2 - run.extent.x1) * to_layout.m_a;
   // More than this is no slant, but a font whose widths are too small.
-  const double overhang = m_overhang * run.font_size <= 0.25 * run.size ? m_overhang * run.font_size : 0;
-  run.end_x =
-      start.x + (run.extent.x2 - run.extent.x1) * to_layout.m_a - (m_options.right_to_left ? 0 : overhang);
+  const double overhang = m_overhang * run.setting->font_size;
+  if (overhang <= 0.25 * run.size && !m_options.right_to_left) run.end_x -= overhang;
   if (!std::isfinite(run.box.x1 + run.box.y1 + run.box.x2 + run.box.y2 + run.baseline + run.size)) return;
   run.glyph_count = static_cast<std::uint32_t>(m_pool.glyphs.size()) - run.first_glyph;
   if (m_options.right_to_left) ReverseKeepingPairs(m_pool.GetGlyphs(run));

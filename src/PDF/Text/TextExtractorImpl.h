@@ -58,6 +58,8 @@ private:
 
   // Null between strings, and before a string's first glyph.
   TRun* mp_run = nullptr;
+  // Of the last run.
+  const RunSetting* mp_setting = nullptr;
   double m_adjustment = 0;
   // Of the last glyph.
   double m_overhang = 0;
