@@ -8,15 +8,6 @@
 #include "PDF/Render/PDFAGG/Spans/ISpanGenerator.h"
 
 namespace flx::PDF {
-namespace {
-
-// The length is 0 or less when nothing is left.
-Span CutToColumns(const Span& span, const IntBox& box) {
-  const int x = std::max(span.x, box.x1), len = std::min(span.x + span.len, box.x2) - x;
-  return {x, len, span.covers && len > 0 ? span.covers + (x - span.x) : nullptr, span.cover};
-}
-
-}  // namespace
 
 void Painter::Fill(ICoverage& shape, const SpanColor& color) {
   FillClipped(shape, [&](int y, const Span& span) {

@@ -13,6 +13,12 @@ struct Span {
   std::uint8_t cover;
 };
 
+// The length is 0 or less when nothing is left.
+inline Span CutToColumns(const Span& span, const IntBox& box) {
+  const int x = std::max(span.x, box.x1), len = std::min(span.x + span.len, box.x2) - x;
+  return {x, len, span.covers && len > 0 ? span.covers + (x - span.x) : nullptr, span.cover};
+}
+
 // The spans of one row, from left to right. They stay valid until the next row is asked for.
 struct CoverRow {
   int y = 0;

@@ -134,7 +134,7 @@ void PixFmt::RecordShapes(int x, int y, int n, SpanSource source, const std::uin
   std::uint8_t* const row = m_state.group_shape + PixelIndex(x, y);
   const int alpha_index = GetColors();
   for (int i = 0; i < n; ++i) {
-    if (source.From(i).pixels[alpha_index] != 0) row[i] = UnionAlpha(row[i], shapes[i]);
+    if (HasShape(source.From(i).pixels[alpha_index])) row[i] = UnionAlpha(row[i], shapes[i]);
   }
 }
 
@@ -152,7 +152,7 @@ void PixFmt::RecordAlphas(int x, int y, int n, SpanSource source, const std::uin
 void PixFmt::BlendPixel(int x, int y, const std::uint8_t* source, std::uint8_t cover) {
   const int size = GetSourcePixBytes();
   const std::uint8_t alpha = source[size - 1];
-  if (cover == 0 || alpha == 0 || m_all_none) return;
+  if (cover == 0 || !HasShape(alpha) || m_all_none) return;
   const std::uint8_t mask = m_state.soft_mask.is_present ? m_state.soft_mask.Value(x, y) : 255;
   const bool was_empty = m_state.surface.Pixel(x, y)[GetColors()] == 0;
 
@@ -165,11 +165,17 @@ void PixFmt::BlendPixel(int x, int y, const std::uint8_t* source, std::uint8_t c
     BlendOverBackdrop(x, y, color, cover, mask);
   }
 
-  if (!m_state.flatten_tracker) return;
+  if (!m_state.flatten_tracker || alpha == 0) return;
   const bool is_overprinted =
       m_spot_count > 0 || (m_overprint.is_on && m_color_kind == ColorKind::e_direct_cmyk);
   m_state.flatten_tracker->TrackFlattenPixel(
       x, y, {alpha, cover, mask, was_empty, is_overprinted, m_state.blend_mode == BlendCode::e_normal});
+}
+
+// A transparent pixel is mostly no part of the element. But one that only its opacity hides still knocks out.
+bool PixFmt::HasShape(std::uint8_t source_alpha) const {
+  return source_alpha != 0 || (m_state.opacity_in_color && m_state.opacity == 0) ||
+         (m_state.knockout && m_state.source_shape.data);
 }
 
 std::uint8_t PixFmt::ShapeOf(std::uint8_t cover, std::uint8_t mask) const {
@@ -211,7 +217,6 @@ void PixFmt::BlendKnockout(int x, int y, SpanColor& source, std::uint8_t cover, 
     DivideBytes(source, size, m_state.opacity);
   }
   const std::uint8_t alpha = source.bytes[colors];
-  if (alpha == 0) return;
 
   const std::uint8_t* const backdrop = m_state.surface.Pixel(x, y);
   std::uint8_t result[5];

@@ -102,6 +102,7 @@ private:
   void RecordShape(int x, int y, std::uint8_t shape);
   void BlendOverBackdrop(int x, int y, SpanColor& source, std::uint8_t cover, std::uint8_t mask);
   void BlendKnockout(int x, int y, SpanColor& source, std::uint8_t cover, std::uint8_t mask);
+  bool HasShape(std::uint8_t source_alpha) const;
   std::uint8_t ShapeOf(std::uint8_t cover, std::uint8_t mask) const;
   std::size_t PixelIndex(int x, int y) const;
   bool HasPlanes() const;

@@ -131,10 +131,9 @@ bool GenericAGGRenderer::NextRow(int min_y, CoverRow& row) {
     row.y = m_next_row++;
     const auto [first, end] =
         mp_slice->FindPixels(m.m_v + m.m_d * (row.y + 0.5), m.m_b, m_slice_box.x1, m_slice_box.x2);
-    for (const Span& span : m_outline.FindRow(row.y).spans) {
-      const int x = std::max(span.x, first), len = std::min(span.x + span.len, end) - x;
-      if (len > 0)
-        m_spans.push_back({x, len, span.covers ? span.covers + (x - span.x) : nullptr, span.cover});
+    for (const Span& whole : m_outline.FindRow(row.y).spans) {
+      const Span span = CutToColumns(whole, {first, row.y, end, m_next_row});
+      if (span.len > 0) m_spans.push_back(span);
     }
   }
   row.spans = m_spans;

@@ -80,10 +80,8 @@ void RenderThroughWindows(LevelReader& reader, int channels, const SlicePlan& pl
   for (bool is_at_end = false; !is_at_end; slice.top = slice.bottom) {
     for (int i = 0; i < plan.rows_per_slice && !is_at_end; ++i) {
       const std::uint8_t* const row = reader.Next();
-      // A converter pads what it has of short data.
-      const bool is_valid = row && std::int64_t{window.End()} << plan.reduction.y < reader.GetValidRows();
-      if (is_valid) std::memcpy(window.Append(), row, reader.GetRowSize());
-      is_at_end = !is_valid || window.End() == area.y2;
+      if (row) std::memcpy(window.Append(), row, reader.GetRowSize());
+      is_at_end = !row || window.End() == area.y2;
     }
     if (window.Get().box.IsEmpty()) return;
     slice.levels[0] = window.Get();

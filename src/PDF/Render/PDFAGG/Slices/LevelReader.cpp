@@ -51,6 +51,31 @@ private:
   Function m_function;
 };
 
+// A converter pads short data to the end of its buffer. This passes on only the rows that had a source.
+class ValidRowsFilter final : public Filters::BufFilter {
+public:
+  ValidRowsFilter(std::unique_ptr<Filter> converter, std::uint64_t row_size, const Filter& source,
+                  std::uint64_t source_row_size)
+      : BufFilter(std::move(converter), 0, true),
+        m_rows(*GetAttachedFilter(), row_size),
+        m_source(source),
+        m_source_row_size(source_row_size) {}
+
+  const char* GetName() const override { return "ValidRowsFilter"; }
+  void Flush() override {}
+  std::uint64_t Process() override {
+    const std::uint8_t* const row = m_rows.Next();
+    if (!row || m_rows_passed++ * m_source_row_size >= m_source.Count()) return 0;
+    UseBuffer(const_cast<std::uint8_t*>(row), m_rows.GetRowSize());
+    return BufSize();
+  }
+
+private:
+  WholeRowReader m_rows;
+  const Filter& m_source;
+  std::uint64_t m_source_row_size, m_rows_passed = 0;
+};
+
 bool IsMask(const CachedImage& image) {
   return image.HasFlag(CachedImage::e_image_mask | CachedImage::e_soft_mask);
 }
@@ -202,9 +227,12 @@ void LevelReader::Convert(int level, bool can_reduce_samples) {
   if (m_image.HasFlag(CachedImage::e_image_mask)) return MixPixels(GetBitPixels());
   if (can_reduce_samples && m_image.m_channels == 1 && !m_image.m_decode) return;
   const IntBox box = m_reduction.Apply(m_box);
+  const Filter& source = *m_chain;
+  const std::uint64_t source_row_size = CountRowBytes();
   m_chain = m_image.CreateConverter(std::move(m_chain), box.Width(), box.Height());
   m_channels = static_cast<int>(m_image.m_channels);
   m_bits = 8;
+  m_chain = std::make_unique<ValidRowsFilter>(std::move(m_chain), CountRowBytes(), source, source_row_size);
   if (m_image.HasFlag(CachedImage::e_color_key)) ClearTransparentPixels();
 }
 

@@ -143,11 +143,13 @@ TEST(PixFmt, KnocksOutEarlierElementsOfTheGroup) {
     bool alpha_is_shape, opacity_in_color;
     Bytes source, result;
     int alpha;
+    double opacity = 0.5;
   } cases[] = {
       {"half red on the white backdrop", false, true, {0, 0, 127, 127}, {128, 128, 255, 255}, 127},
       {"opacity of an image", false, false, {0, 0, 255, 255}, {128, 128, 255, 255}, 127},
       {"half red on the blue element", true, true, {0, 0, 127, 127}, {128, 0, 127, 255}, 255},
       {"the same of an image", true, false, {0, 0, 255, 255}, {128, 0, 127, 255}, 255},
+      {"an invisible element", false, true, {0, 0, 0, 0}, {255, 255, 255, 255}, 0, 0},
   };
   for (const auto& c : cases) {
     TestSurface backdrop(1, 1, {255, 255, 255, 255}), result = backdrop;
@@ -158,7 +160,7 @@ TEST(PixFmt, KnocksOutEarlierElementsOfTheGroup) {
     pixfmt.State().group_alpha = &alpha;
     pixfmt.State().group_shape = &shape;
     Paint(pixfmt, 0, 1, {255, 0, 0, 255});
-    pixfmt.SetConstantAlpha(c.alpha_is_shape, 0.5, c.opacity_in_color);
+    pixfmt.SetConstantAlpha(c.alpha_is_shape, c.opacity, c.opacity_in_color);
     Paint(pixfmt, 0, 1, c.source);
     EXPECT_EQ(result.bytes, c.result) << c.name;
     EXPECT_EQ(alpha, c.alpha) << c.name;
