@@ -89,6 +89,26 @@ const Component quarter{.dx = 2, .dy = 2};
 
 }  // namespace
 
+TEST(JPXDecode, ReducesWhereverTheImageLiesOnTheGrid) {
+  const Layout layouts[] = {
+      {.width = 201, .height = 150, .components = {{}}},
+      {.width = 201, .height = 153, .components = {{}}, .x0 = 3, .y0 = 5, .tile_size = 64},
+      {.width = 101, .height = 100, .components = {{.dx = 2, .dy = 2}}},
+  };
+  for (const Layout& layout : layouts) {
+    const ByteVector file = Encode(layout, [](int, int x, int y) { return (x + y) / 2; });
+    JPXDecode decoder(std::make_unique<ExtBufInputFilter>(file), 1, false, 8, false);
+    const auto [full_width, full_height, components] = decoder.GetLayout();
+    ASSERT_EQ(decoder.Reduce(2), 2);
+    ByteVector samples;
+    FilterReader(decoder).ReadAll(samples);
+    const std::size_t width = (full_width + 3) / 4, height = (full_height + 3) / 4;
+    ASSERT_EQ(samples.size(), width * height);
+    for (std::size_t i = 0; i < samples.size(); ++i)
+      ASSERT_NEAR(samples[i], 2 * (i % width + i / width), 5) << i;
+  }
+}
+
 TEST(JPXDecode, RendersColors) {
   const Component alpha{.alpha = 1};
   const struct {

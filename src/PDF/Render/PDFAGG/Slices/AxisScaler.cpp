@@ -57,6 +57,8 @@ void AxisScaler::MixRows(const SliceLevel& level, const Taps& taps) {
     }
     for (std::size_t x = 0; x < size; ++x) mixed[x] = sums[x] >> 8;
   }
+  // The padding of a level was never written.
+  std::fill(mixed + m_row_size, mixed + size, 0);
 }
 
 template <class Group, int known_count>
