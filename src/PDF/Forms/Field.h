@@ -63,6 +63,8 @@ public:
   bool IsMergedWithWidget() const;
   // All dictionaries that show this field.
   std::set<SDF::Obj*> CollectWidgets() const;
+  // Draws them all anew for the present value. Buttons lose the artwork that they came with.
+  void RefreshAppearance();
   void EraseAppearance();
   // What the widgets cover.
   Rect GetUpdateRect() const;
@@ -80,6 +82,9 @@ public:
   void SetValue(std::span<const std::uint8_t> bytes);
   // Stores a copy. Null removes the value.
   void SetValue(const SDF::Obj* value);
+  // For values that come in bulk: sets the value, and redraws the widgets that don't show it. Check boxes and
+  // radio buttons keep the artwork of their states.
+  void SetValueAndRefresh(const SDF::Obj* value);
   // What a reset returns to.
   void SetDefaultValue(const UString& text);
   void SetDefaultValue(const SDF::Obj* value);
