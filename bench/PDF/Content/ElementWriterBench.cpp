@@ -18,7 +18,8 @@ PDFDoc MakeDoc(int page_count, const std::string& content) {
   SDF::SDFDoc& objects = doc.GetSDFDoc();
   SDF::Obj* const fonts = IMPL_FLX_PDFDocGetPageTreeRoot(objects)->PutDict("Resources")->PutDict("Font");
   fonts->Put("F", Font::CreateStandardType1Font(objects, Font::e_times_roman).GetSDFObj());
-  SDF::Obj* const stream = objects.CreateIndirectStream({reinterpret_cast<const std::uint8_t*>(content.data()), content.size()});
+  SDF::Obj* const stream =
+      objects.CreateIndirectStream({reinterpret_cast<const std::uint8_t*>(content.data()), content.size()});
   for (int i = 0; i < page_count; ++i) {
     const Page page = doc.PageCreate();
     page.GetSDFObj()->Put("Contents", stream);
@@ -47,7 +48,8 @@ std::string MakePaths() {
   std::mt19937 random;
   std::string content;
   for (int segment = 0; segment < 1'000'000; ++segment) {
-    for (int i = 0; i < 2; ++i) content += std::to_string(random() % 600) + "." + std::to_string(random() % 100) + " ";
+    for (int i = 0; i < 2; ++i)
+      content += std::to_string(random() % 600) + "." + std::to_string(random() % 100) + " ";
     content += segment % 5 == 0 ? "m\n" : segment % 5 == 4 ? "l S\n" : "l\n";
   }
   return content;

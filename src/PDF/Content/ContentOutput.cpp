@@ -8,6 +8,19 @@
 
 namespace flx::PDF {
 
+namespace {
+
+// Below it a double holds a number's thousandths exactly.
+constexpr double s_max_plain_number = 1e12;
+
+// Nearly all numbers of content have at most three decimals, and need no search for their first digit.
+bool FitsSixDigits(double size, std::uint64_t thousandths) {
+  return thousandths > 0 && std::fabs(size * 1000 - static_cast<double>(thousandths)) < 1e-7 &&
+         (size < 1000 || thousandths % 10 == 0);
+}
+
+}  // namespace
+
 void ContentOutput::WriteOperand(double number) {
   FlushText();
   WriteNumber(number);
@@ -23,7 +36,11 @@ void ContentOutput::WriteOperands(std::span<const double> numbers) {
   for (const double number : numbers) WriteOperand(number);
 }
 
-void ContentOutput::WriteOperator(std::string_view keyword) { GetWriter().WriteLine(keyword); }
+void ContentOutput::WriteOperator(std::string_view keyword) {
+  FlushText();
+  WriteShort(keyword);
+  m_writer.WriteUChar('\r');
+}
 
 void ContentOutput::WriteOperator(std::initializer_list<double> operands, std::string_view keyword) {
   WriteOperands(operands);
@@ -45,8 +62,7 @@ void ContentOutput::ShowText(std::span<const std::uint8_t> codes, double adjustm
   m_strings.back().end = m_codes.size();
 }
 
-void ContentOutput::FlushText() {
-  if (m_strings.empty()) return;
+void ContentOutput::WriteStrings() {
   const bool is_array = m_strings.back().adjustment != 0;
   if (is_array) m_writer.WriteUChar('[');
   std::size_t start = 0;
@@ -73,14 +89,23 @@ void ContentOutput::Clear() {
 }
 
 void ContentOutput::WriteNumber(double number) {
+  const double size = std::fabs(number);
+  if (!(size < s_max_plain_number)) return m_writer.WriteDouble(number);
+  const auto thousandths = static_cast<std::uint64_t>(size * 1000 + 0.5);
+  const bool is_integer = size == static_cast<double>(thousandths / 1000);
   // Maps and drawings shift by large amounts, of which six digits would lose the fraction.
-  const bool is_large_fraction = std::fabs(number) >= 10000 && number != std::floor(number);
-  if (!is_large_fraction) return m_writer.WriteDouble(number);
-  // No double of more than 16 digits has a fraction.
+  if (!is_integer && size < 10000 && !FitsSixDigits(size, thousandths)) return m_writer.WriteDouble(number);
+
   char text[24];
-  const char* end = std::to_chars(text, text + sizeof text, number, std::chars_format::fixed, 3).ptr;
-  while (end[-1] == '0' && end[-2] != '.') --end;
-  m_writer.WriteString({text, end});
+  char* end = text;
+  if (number < 0) *end++ = '-';
+  end = std::to_chars(end, std::end(text) - 4, thousandths / 1000).ptr;
+  if (!is_integer) {
+    *end++ = '.';
+    for (const unsigned place : {100, 10, 1}) *end++ = static_cast<char>('0' + thousandths / place % 10);
+    while (end[-1] == '0' && end[-2] != '.') --end;
+  }
+  WriteShort({text, end});
 }
 
 }  // namespace flx::PDF

@@ -36,13 +36,15 @@ public:
   void WriteOperator(const Common::Matrix2D& operand, std::string_view keyword);
   // For what has a form of its own. The strings that wait come first.
   Filters::FilterWriter& GetWriter() {
-    if (!m_strings.empty()) FlushText();
+    FlushText();
     return m_writer;
   }
 
   // The adjustment is the number before the string in a "TJ" array, or 0.
   void ShowText(std::span<const std::uint8_t> codes, double adjustment);
-  void FlushText();
+  void FlushText() {
+    if (!m_strings.empty()) WriteStrings();
+  }
   // Goes before the strings that wait.
   void WriteRaw(std::span<const std::uint8_t> bytes) { m_writer.WriteBuffer(bytes); }
 
@@ -58,7 +60,12 @@ private:
     std::size_t end;
   };
 
+  void WriteStrings();
   void WriteNumber(double number);
+  // For a few bytes, which aren't worth a call.
+  void WriteShort(std::string_view text) {
+    for (const char byte : text) m_writer.WriteUChar(static_cast<std::uint8_t>(byte));
+  }
 
   Filters::MemoryFilter m_buffer{8192, false};
   Filters::FilterWriter m_writer{m_buffer};

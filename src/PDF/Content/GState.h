@@ -13,6 +13,7 @@
 #include "PDF/Font/Font.h"
 
 namespace flx::PDF {
+class GStateImpl;
 
 // The graphics state that an element is drawn in. What a getter refers to stays valid while the state is
 // unchanged. No setter checks the range of its value.
@@ -157,6 +158,9 @@ public:
   // Whether the page, form, pattern or glyph that is being read has set the attribute itself. If not, the
   // value is the default or comes from whoever draws that content.
   virtual bool IsSet(Attribute attribute) const = 0;
+  // The state that holds all these values, to compare them at once. Null for an overlay with values of its
+  // own.
+  virtual const GStateImpl* GetImpl() const = 0;
 
   // Takes the place of the transform, also within the CTM.
   virtual void SetTransform(const Common::Matrix2D& matrix) = 0;

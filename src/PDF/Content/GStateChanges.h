@@ -33,6 +33,8 @@ public:
   bool Contains(GState::Attribute attribute) const {
     return attribute >= 0 && attribute < GState::e_attribute_count && (m_bits >> attribute & 1) != 0;
   }
+  bool ContainsAll(const AttributeSet& other) const { return (other.m_bits & ~m_bits) == 0; }
+  bool IsEmpty() const { return m_bits == 0; }
   void Add(GState::Attribute attribute) { m_bits |= std::uint64_t{1} << attribute; }
   void Remove(GState::Attribute attribute) { m_bits &= ~(std::uint64_t{1} << attribute); }
   void Clear() { m_bits = 0; }

@@ -47,7 +47,7 @@ void GStateImpl::SetPattern(Side side, const PatternColor& pattern) {
 }
 
 void GStateImpl::SetDashPattern(std::span<const double> dashes, double phase) {
-  Set(e_dash_pattern, m_phase, phase);
+  Set(e_dash_pattern, m_settings.phase, phase);
   const std::span<const double> old = GetDashes();
   if (std::equal(dashes.begin(), dashes.end(), old.begin(), old.end())) return;
   mp_dashes =
@@ -56,12 +56,26 @@ void GStateImpl::SetDashPattern(std::span<const double> dashes, double phase) {
 
 void GStateImpl::SetFont(const Font& font, double size) {
   Set(e_font, m_font, font);
-  m_font_size = size;
+  m_settings.font_size = size;
 }
 
 void GStateImpl::SetSoftMask(const SoftMask* mask) {
   Set(e_soft_mask, m_soft_mask, mask ? *mask : SoftMask());
   m_soft_mask_transform = {0, 0, 0, 0, 0, 0};
+}
+
+bool GStateImpl::Paint::operator==(const Paint& other) const {
+  return space.Get() == other.space.Get() && component_count == other.component_count &&
+         pattern.GetSDFObj() == other.pattern.GetSDFObj() &&
+         std::equal(color.Data(), color.Data() + component_count, other.color.Data());
+}
+
+bool GStateImpl::HasSameValues(const GStateImpl& other) const {
+  return m_paints[e_fill] == other.m_paints[e_fill] && m_paints[e_stroke] == other.m_paints[e_stroke] &&
+         m_font.Get() == other.m_font.Get() && m_settings == other.m_settings &&
+         (mp_dashes && other.mp_dashes ? *mp_dashes == *other.mp_dashes : mp_dashes == other.mp_dashes) &&
+         m_soft_mask.GetSDFObj() == other.m_soft_mask.GetSDFObj() &&
+         (!m_soft_mask.IsValid() || m_soft_mask_transform == other.m_soft_mask_transform);
 }
 
 void GStateImpl::ReleaseResources() {

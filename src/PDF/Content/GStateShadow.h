@@ -58,6 +58,7 @@ public:
   bool IsSet(Attribute attribute) const override {
     return m_held.Contains(attribute) || mp_source->IsSet(attribute);
   }
+  const GStateImpl* GetImpl() const override { return m_held.IsEmpty() ? mp_source->GetImpl() : nullptr; }
 
   void SetTransform(const Common::Matrix2D& matrix) override { HoldMatrices().SetTransform(matrix); }
   // The transform is the source's again.

@@ -15,7 +15,6 @@ using Common::Matrix2D;
 namespace {
 
 std::array<double, 6> ToArray(const Matrix2D& m) { return {m.m_a, m.m_b, m.m_c, m.m_d, m.m_h, m.m_v}; }
-bool AreEqual(const Matrix2D& one, const Matrix2D& other) { return ToArray(one) == ToArray(other); }
 bool IsInvertible(const Matrix2D& m) { return m.m_a * m.m_d - m.m_b * m.m_c != 0; }
 
 // What is left of a matrix times its inverse.
@@ -27,6 +26,10 @@ bool IsNearlyIdentity(const Matrix2D& matrix) {
 
 bool IsSameObj(const SDF::Obj* one, const SDF::Obj* other) {
   return one == other || (one && one->IsEqual(other));
+}
+
+bool IsUncolored(const PatternColor& pattern) {
+  return pattern.GetType() == PatternColor::e_uncolored_tiling_pattern;
 }
 
 void PutOrName(SDF::Dict& parameters, SDF::StdName key, SDF::Obj* value, SDF::StdName name_for_null) {
@@ -53,6 +56,9 @@ void GStateWriter::Begin(bool inherits_state, const SDF::Obj* existing_stream) {
   m_inherits_state = inherits_state;
   mp_existing_stream = existing_stream;
   m_written.Push(GStateImpl());
+  // These belong to single elements, so nothing of them is inherited.
+  m_written.Current().RecordChange(GState::e_transform);
+  m_written.Current().RecordChange(GState::e_text_pos_offset);
 }
 
 void GStateWriter::Clear() {
@@ -72,6 +78,11 @@ void GStateWriter::Restore() {
 
 void GStateWriter::WriteChanges(const Element& element) {
   mp_wanted = element.GetGState();
+  // So it is for most elements.
+  if (IsAllWritten()) {
+    WriteTransform(mp_wanted->GetTransform());
+    return WriteTextMatrix(element);
+  }
   m_is_written_in_place = mp_existing_stream && IsSameObj(mp_existing_stream, element.GetContainerObj());
 
   Matrix2D transform = mp_wanted->GetTransform();
@@ -80,7 +91,7 @@ void GStateWriter::WriteChanges(const Element& element) {
   if (CollectSoftMask(parameters)) transform = MoveToSoftMaskSpace(transform, element.GetCTM());
   CollectDeviceControls(parameters);
   if (parameters.Size() > 0) WriteExtGState(parameters);
-  if (!AreEqual(transform, {})) m_output.WriteOperator(transform, "cm");
+  WriteTransform(transform);
 
   if (const auto intent =
           Take(GState::e_rendering_intent, &GState::GetRenderingIntent, &GState::SetRenderingIntent))
@@ -88,9 +99,25 @@ void GStateWriter::WriteChanges(const Element& element) {
   WritePaint(GState::e_stroke);
   WritePaint(GState::e_fill);
   WriteLineStyle();
+  WriteTextMatrix(element);
+  WriteTextState();
+}
+
+bool GStateWriter::IsAllWritten() const {
+  const GStateImpl* const wanted = mp_wanted->GetImpl();
+  const GStateImpl& written = m_written.Current();
+  return wanted && wanted->HasSameValues(written) && !IsUncolored(wanted->GetFillPattern()) &&
+         !IsUncolored(wanted->GetStrokePattern()) &&
+         (!m_inherits_state || written.GetSetAttributes().ContainsAll(wanted->GetSetAttributes()));
+}
+
+void GStateWriter::WriteTransform(const Matrix2D& transform) {
+  if (transform != Matrix2D()) m_output.WriteOperator(transform, "cm");
+}
+
+void GStateWriter::WriteTextMatrix(const Element& element) {
   const bool is_text = element.GetType() == Element::e_text || element.GetType() == Element::e_text_new_line;
   if (is_text && element.HasTextMatrix()) m_output.WriteOperator(element.GetTextMatrix(), "Tm");
-  WriteTextState();
 }
 
 bool GStateWriter::MustWrite(GState::Attribute attribute, bool differs) const {
@@ -139,10 +166,9 @@ bool GStateWriter::CollectSoftMask(SDF::Dict& parameters) {
   GStateImpl& written = m_written.Current();
   const SoftMask* const mask = mp_wanted->GetSoftMask();
   const SoftMask* const old = written.GetSoftMask();
-  const bool differs = mask && old
-                           ? !IsSameObj(mask->GetSDFObj(), old->GetSDFObj()) ||
-                                 !AreEqual(mp_wanted->GetSoftMaskTransform(), written.GetSoftMaskTransform())
-                           : mask != old;
+  const bool differs = mask && old ? !IsSameObj(mask->GetSDFObj(), old->GetSDFObj()) ||
+                                         mp_wanted->GetSoftMaskTransform() != written.GetSoftMaskTransform()
+                                   : mask != old;
   if (!MustWrite(GState::e_soft_mask, differs)) return false;
   written.SetSoftMask(mask);
   written.SetSoftMaskTransform(mp_wanted->GetSoftMaskTransform());
@@ -235,7 +261,7 @@ void GStateWriter::WriteColorSpace(GState::Side side) {
 void GStateWriter::WritePattern(GState::Side side, bool is_new_space) {
   GStateImpl& written = m_written.Current();
   const PatternColor& pattern = mp_wanted->GetPattern(side);
-  const bool is_uncolored = pattern.GetType() == PatternColor::e_uncolored_tiling_pattern;
+  const bool is_uncolored = IsUncolored(pattern);
   const bool differs =
       is_new_space || is_uncolored || !IsSameObj(pattern.GetSDFObj(), written.GetPattern(side).GetSDFObj());
   if (!pattern.IsValid() || !MustWrite(GState::ColorAttribute(side), differs)) return;

@@ -34,6 +34,9 @@ public:
   std::size_t GetSavedCount() const { return m_written.Size() - 1; }
 
 private:
+  bool IsAllWritten() const;
+  void WriteTransform(const Common::Matrix2D& transform);
+  void WriteTextMatrix(const Element& element);
   bool MustWrite(GState::Attribute attribute, bool differs) const;
   // The element's value if it must be written; from then on it counts as written.
   template <class Value>
