@@ -5,6 +5,8 @@
 
 #include "ContentWalk.h"
 #include "PDF/Content/ElementReader.h"
+#include "PDF/Content/ElementWriter.h"
+#include "PDF/Content/UnusedResourceRemover.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Text/TextExtractor.h"
@@ -39,6 +41,20 @@ endstream endobj
 trailer << /Root 1 0 R >>
 )";
 
+void Rewrite(ElementReader& reader, const Page& page, ElementWriter::ContentPlacement placement) {
+  ElementWriter writer;
+  writer.Begin(page, placement, false, false);
+  reader.Begin(page);
+  while (Element* const element = NextSkippingErrors(reader)) {
+    try {
+      writer.WriteElement(element);
+    } catch (const flx::Common::Exception&) {
+    }
+  }
+  reader.End();
+  writer.End();
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* input, std::size_t size) {
@@ -66,5 +82,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* input, std::size_t siz
   flx::UString text;
   extractor.GetAsText(text);
   extractor.GetAsXML(text, size % 16);
+  RemoveUnusedResources(doc);
+  Rewrite(reader, doc.GetPage(1), size % 2 == 0 ? ElementWriter::e_replace : ElementWriter::e_over);
   return 0;
 }

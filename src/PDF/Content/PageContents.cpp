@@ -15,9 +15,9 @@ using SDF::Obj;
 namespace {
 
 // The keys of the streams that save and restore the state around a page's own content, and of those over it.
-constexpr const char* s_save_key = "_q";
-constexpr const char* s_restore_key = "_Q";
-constexpr const char* s_overlay_key = "_qQ";
+constexpr SDF::StdName s_save_key = SDF::e_private_q;
+constexpr SDF::StdName s_restore_key = SDF::e_private_Q;
+constexpr SDF::StdName s_overlay_key = SDF::e_private_qQ;
 
 using Streams = std::vector<Obj*>;
 
@@ -57,7 +57,12 @@ Imbalance CountImbalance(const Streams& streams) {
   for (const Obj* const stream : streams) {
     ForEachKeyword(*stream, [&](std::string_view keyword) {
       if (keyword == "q") ++count.open_saves;
-      if (keyword == "Q") count.open_saves > 0 ? --count.open_saves : ++count.surplus_restores;
+      if (keyword != "Q") return;
+      if (count.open_saves > 0) {
+        --count.open_saves;
+      } else {
+        ++count.surplus_restores;
+      }
     });
   }
   return count;
@@ -69,7 +74,7 @@ std::vector<std::uint8_t> Repeat(std::string_view text, std::size_t count) {
   return bytes;
 }
 
-Obj* Mark(Obj* stream, const char* key) {
+Obj* Mark(Obj* stream, SDF::StdName key) {
   stream->PutBool(key, true);
   return stream;
 }

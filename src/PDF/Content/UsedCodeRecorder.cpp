@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::size_t s_max_code_length = 4;
 
-SDF::Obj* FindKeys(const Font& font) { return SDF::FindArray(font.GetSDFObj(), "_Subst"); }
+SDF::Obj* FindKeys(const Font& font) { return SDF::FindArray(font.GetSDFObj(), SDF::e_private_Subst); }
 
 bool IsArrayOfNumbers(const SDF::Obj* array) {
   for (std::size_t i = 0; array && i < array->Size(); ++i) {
@@ -39,7 +39,11 @@ void InsertSorted(SDF::Obj& keys, double key) {
     const std::size_t middle = low + (high - low) / 2;
     const double found = keys.GetAt(middle)->GetNumber();
     if (found == key) return;
-    found < key ? low = middle + 1 : high = middle;
+    if (found < key) {
+      low = middle + 1;
+    } else {
+      high = middle;
+    }
   }
   keys.InsertNumber(low, key);
 }
