@@ -51,20 +51,20 @@ std::vector<std::string> SplitWords(const char* text) {
   return words;
 }
 
-void PrintHelp() {
+void PrintHelp(std::FILE* out, std::span<const Command> shown) {
   const char* start = "usage:";
-  for (const Command& command : commands) {
-    int column = std::fprintf(stderr, "%-6s lumora %s %s", start, command.name, command.operands);
+  for (const Command& command : shown) {
+    int column = std::fprintf(out, "%-6s lumora %s %s", start, command.name, command.operands);
     for (const char* option : command.options) {
-      if (column + std::strlen(option) > 100) column = std::fprintf(stderr, "\n%18s", "");
-      column += std::fprintf(stderr, " [%s]", option);
+      if (column + std::strlen(option) > 100) column = std::fprintf(out, "\n%18s", "");
+      column += std::fprintf(out, " [%s]", option);
     }
-    std::fputc('\n', stderr);
+    std::fputc('\n', out);
     start = "";
   }
-  std::fputs("Each also takes", stderr);
-  for (const char* option : common_options) std::fprintf(stderr, " [%s]", option);
-  std::fputs(". Operands that begin with -- go behind a lone --.\n", stderr);
+  std::fputs(shown.size() > 1 ? "Each also takes" : "It also takes", out);
+  for (const char* option : common_options) std::fprintf(out, " [%s]", option);
+  std::fputs(". Operands that begin with -- go behind a lone --.\n", out);
 }
 
 const Command& FindCommand(const std::string& name) {
@@ -113,19 +113,25 @@ Arguments Parse(const std::vector<std::string>& words, const Command& command) {
   return arguments;
 }
 
+void Run(const std::vector<std::string>& words) {
+  if (words.empty()) throw WrongUsage();
+  if (words[0] == "--help") return PrintHelp(stdout, commands);
+  const Command& command = FindCommand(words[0]);
+  if (words.size() > 1 && words[1] == "--help") return PrintHelp(stdout, {&command, 1});
+  command.run(Parse({words.begin() + 1, words.end()}, command));
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   try {
-    if (argc < 2) throw WrongUsage();
-    const Command& command = FindCommand(argv[1]);
-    command.run(Parse({argv + 2, argv + argc}, command));
+    Run({argv + 1, argv + argc});
     // Also reports what went wrong with earlier output.
     if (std::fflush(stdout) != 0 || std::ferror(stdout))
       throw std::runtime_error(std::string("Standard output can't be written: ") + std::strerror(errno));
     return 0;
   } catch (const WrongUsage&) {
-    PrintHelp();
+    PrintHelp(stderr, commands);
     return 2;
   } catch (const std::exception& e) {
     std::fprintf(stderr, "%s\n", e.what());

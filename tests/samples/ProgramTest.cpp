@@ -75,6 +75,11 @@ TEST_F(Program, RendersPages) {
               second + first + first + second);
 }
 
+TEST_F(Program, HelpsWhenAsked) {
+  EXPECT_THAT(Get("--help"), HasSubstr("lumora sign IN OUT"));
+  EXPECT_THAT(Get("stream --help"), StartsWith("usage: lumora stream FILE N [--raw]\nIt also takes"));
+}
+
 TEST_F(Program, HelpsWithWrongUsage) {
   for (const char* const arguments :
        {"", "fly in.pdf", "info in.pdf in.pdf", "info --raw in.pdf", "info in.pdf --password",
