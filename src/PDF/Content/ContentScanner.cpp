@@ -73,6 +73,7 @@ inline bool ContentScanner::ScanWindow() {
       if (!Syntax::Is(*next, Syntax::e_digit | Syntax::e_sign) || !Syntax::ScanPlainNumber(next, end, number))
         break;
       m_operands.Push(number);
+      next += *next == ' ';
     }
   }
   m_stream.MoveTo(next);

@@ -1,5 +1,7 @@
 #include "PDF/Shading/GouraudShading.h"
 
+#include <algorithm>
+
 #include "SDF/Values.h"
 
 namespace flx::PDF::Shd {
@@ -9,6 +11,9 @@ namespace {
 // A flag of 1 or 2 on the vertex behind a triangle makes the next one of it and an edge of that triangle.
 void ConnectFreeForm(const std::vector<std::uint8_t>& flags, GouraudMesh& mesh) {
   std::vector<MeshEdge>& edges = mesh.edges;
+  const std::size_t continued = flags.size() - std::count(flags.begin(), flags.end(), 0);
+  mesh.triangles.reserve(flags.size() / 3 + continued);
+  edges.reserve(flags.size() + continued);
   for (std::uint32_t next = 0; next < flags.size();) {
     const auto tri = static_cast<std::int32_t>(mesh.triangles.size());
     if (tri == 0 || flags[next] == 0) {
@@ -35,6 +40,8 @@ void ConnectFreeForm(const std::vector<std::uint8_t>& flags, GouraudMesh& mesh) 
 
 void ConnectLattice(std::uint32_t width, GouraudMesh& mesh) {
   const std::size_t height = mesh.vertices.size() / width;
+  mesh.triangles.reserve(2 * mesh.vertices.size());
+  mesh.edges.reserve(3 * mesh.vertices.size());
   for (std::uint32_t row = 0; row + 1 < height; ++row) {
     for (std::uint32_t column = 0; column + 1 < width; ++column) {
       const std::uint32_t i0 = row * width + column, i1 = i0 + 1, i2 = i0 + width, i3 = i2 + 1;
@@ -63,7 +70,7 @@ GouraudMeshPtr GouraudShading::Parse() const {
     FLX_CHECK(vertices_per_row>=2, "VerticesPerRow must be greater than 2");
   }
   MeshReader reader(*this);
-  // Each vertex may bring two triangles and three edges, in vectors that double their size.
+  // Each vertex may bring two triangles and three edges, and a fill needs as much again.
   const std::size_t memory_size =
       sizeof(MeshVertex) + reader.GetColorHeapSize() + 2 * (2 * sizeof(MeshTriangle) + 3 * sizeof(MeshEdge));
   const auto mesh = std::make_shared<GouraudMesh>();

@@ -132,6 +132,14 @@ GouraudSpanGenerator::GouraudSpanGenerator(const ShadingPaint& paint,
       m_table.insert(m_table.end(), device_color.bytes, device_color.bytes + m_pix_bytes);
     }
   }
+  std::size_t vertex_count = 0, triangle_count = 0;
+  for (const Shd::GouraudMeshPtr& mesh : meshes) {
+    vertex_count += mesh->vertices.size();
+    triangle_count += mesh->triangles.size();
+  }
+  m_points.reserve(vertex_count);
+  m_values.reserve(vertex_count * m_channels);
+  m_triangles.reserve(triangle_count);
   const bool has_patches = paint.shading.GetType() >= Shading::e_coons_shading;
   for (const Shd::GouraudMeshPtr& mesh : meshes) AddMesh(*mesh, has_patches);
   if (!HasBackground()) m_box = m_bounds;
@@ -139,6 +147,7 @@ GouraudSpanGenerator::GouraudSpanGenerator(const ShadingPaint& paint,
 
 void GouraudSpanGenerator::AddMesh(const GouraudMesh& mesh, bool is_patch) {
   m_mesh_points.clear();
+  m_mesh_points.reserve(mesh.vertices.size());
   for (const Shd::MeshVertex& vertex : mesh.vertices)
     m_mesh_points.push_back(m_paint.to_device * vertex.point);
   if (is_patch) DilatePatch(mesh, m_mesh_points);
