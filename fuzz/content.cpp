@@ -58,7 +58,7 @@ void Rewrite(ElementReader& reader, const Page& page, ElementWriter::ContentPlac
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* input, std::size_t size) {
-  static ElementReader reader;
+  ElementReader reader;
   PDFDoc doc(std::span(reinterpret_cast<const std::uint8_t*>(document.data()), document.size()));
   flx::SDF::SDFDoc& objects = doc.GetSDFDoc();
   objects.GetImpl().EnableDiskCaching(false);
@@ -70,7 +70,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* input, std::size_t siz
   }
   OCG::Context context{OCG::Config(IMPL_FLX_PDFDocGetOCGConfig(objects))};
   reader.Begin(doc.GetPage(1), &context);
-  ContentWalk(reader, 5000, [](const flx::Common::Exception&) {}).ReadLevel();
+  ContentWalk(reader, 500, [](const flx::Common::Exception&) {}).ReadLevel();
 
   TextExtractor extractor;
   extractor.SetRightToLeft(size % 3 == 0);

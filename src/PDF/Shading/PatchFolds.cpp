@@ -22,7 +22,7 @@ bool Overlap(const Rect& a, const Rect& b) {
 }
 
 // No wider than a pixel.
-bool isCellThin(const std::array<Point, 4>& quad) {
+bool isCellThin(const QuadPoint& quad) {
   std::array<double, 4> sides;
   for (int k = 0; k < 4; ++k) sides[k] = Length(quad[(k + 1) % 4] - quad[k]);
   if (std::count_if(sides.begin(), sides.end(), [](double side) { return side < 1; }) >= 2) return true;
@@ -34,10 +34,10 @@ bool isCellThin(const std::array<Point, 4>& quad) {
 }
 
 // Whether a side of `a` runs between the two. A slight overlap doesn't count.
-bool HasSeparatingSide(const std::array<Point, 4>& a, const std::array<Point, 4>& b) {
+bool HasSeparatingSide(const QuadPoint& a, const QuadPoint& b) {
   for (int k = 0; k < 4; ++k) {
     const Point side = a[(k + 1) % 4] - a[k];
-    const auto project = [side](const std::array<Point, 4>& quad) {
+    const auto project = [side](const QuadPoint& quad) {
       return std::minmax(
           {Cross(quad[0], side), Cross(quad[1], side), Cross(quad[2], side), Cross(quad[3], side)});
     };
@@ -57,7 +57,7 @@ struct PatchMesher::FoldCell {
   // The v and u of its first corner and of its last, which is the order of painting.
   std::pair<double, double> first, last;
   Rect box;
-  Quad quad;
+  QuadPoint quad;
   std::size_t index;
   bool has_conflict = false;
 };
@@ -68,7 +68,7 @@ bool PatchMesher::Folds() const {
   constexpr double least_area = 0.01;
   bool has_front = false, has_back = false;
   for (const PatchCell& cell : m_cells) {
-    const Quad quad = GetDeviceQuad(cell);
+    const QuadPoint quad = GetDeviceQuad(cell);
     const double area = Cross(quad[2] - quad[0], quad[3] - quad[1]) / 2;
     has_front |= area > least_area;
     has_back |= area < -least_area;
@@ -99,9 +99,9 @@ bool PatchMesher::splitFoldedCells() {
   for (std::size_t next = 0; next < m_cells.size();) {
     for (cells.clear(); next < m_cells.size(); ++next) {
       const PatchCell& cell = m_cells[next];
-      const Quad quad = GetDeviceQuad(cell);
+      const QuadPoint quad = GetDeviceQuad(cell);
       if (isCellThin(quad)) continue;
-      const Rect box = GetBox(quad);
+      const Rect box = GetQuadBBox(quad);
       if (Overlap(box, m_view.clip)) {
         cells.push_back({{cell.v0, cell.u0}, {cell.v1, cell.u1}, box, quad, next});
       } else {

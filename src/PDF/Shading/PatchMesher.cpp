@@ -21,8 +21,8 @@ constexpr double g_line_tolerance = 0.5;
 constexpr int g_max_color_depth = 6;
 
 // Whether the points lie within one pixel of each other.
-bool IsCollapsed(const std::array<Point, 4>& points) {
-  const Rect box = GetBox(points);
+bool IsCollapsed(const QuadPoint& points) {
+  const Rect box = GetQuadBBox(points);
   return box.x2 - box.x1 <= 1 && box.y2 - box.y1 <= 1;
 }
 
@@ -119,7 +119,7 @@ void PatchMesher::SplitCollapsedEdge(Axis axis, double other, double extent) {
 // The two triangles of a cell that is far from a parallelogram show a kink.
 bool PatchMesher::IsGridTwisted() const {
   return std::any_of(m_cells.begin(), m_cells.end(), [&](const PatchCell& cell) {
-    const Quad quad = GetDeviceQuad(cell);
+    const QuadPoint quad = GetDeviceQuad(cell);
     const Point twist = (quad[0] + quad[2] - quad[1] - quad[3]) * 0.25;
     return Dot(twist, twist) > 1;
   });
@@ -260,8 +260,8 @@ std::uint32_t PatchMesher::AddVertex(Point point, double u, double v) {
   return static_cast<std::uint32_t>(m_vertices.size() - 1);
 }
 
-PatchMesher::Quad PatchMesher::GetDeviceQuad(const PatchCell& cell) const {
-  Quad quad;
+QuadPoint PatchMesher::GetDeviceQuad(const PatchCell& cell) const {
+  QuadPoint quad;
   for (int k = 0; k < 4; ++k) quad[k] = m_view.to_device * m_vertices[cell.corner[k]].point;
   return quad;
 }

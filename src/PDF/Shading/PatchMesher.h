@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <vector>
 
+#include "PDF/Base/QuadPoint.h"
 #include "PDF/Color/ColorSpace.h"
 #include "PDF/Shading/GouraudMesh.h"
 #include "PDF/Shading/ShadingPatch.h"
@@ -52,7 +53,6 @@ private:
     int depth = 0;
     bool split = false;
   };
-  using Quad = std::array<Common::Point, 4>;
 
   template <class NeedsSplit>
   static void Halve(Splits& splits, std::size_t max_count, NeedsSplit needs_split);
@@ -69,7 +69,7 @@ private:
   GouraudMeshPtr buildMesh();
   void EvalColor(double u, double v, MeshVertex& vertex) const;
   std::uint32_t AddVertex(Common::Point point, double u, double v);
-  Quad GetDeviceQuad(const PatchCell& cell) const;
+  QuadPoint GetDeviceQuad(const PatchCell& cell) const;
 
   // In PatchFolds.cpp.
   struct FoldCell;

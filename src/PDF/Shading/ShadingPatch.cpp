@@ -57,12 +57,6 @@ Point EvalBezier(const BezierSegment& curve, double t) {
          curve[3] * (t * t * t);
 }
 
-Rect GetBox(const std::array<Point, 4>& points) {
-  const auto [left, right] = std::minmax({points[0].x, points[1].x, points[2].x, points[3].x});
-  const auto [bottom, top] = std::minmax({points[0].y, points[1].y, points[2].y, points[3].y});
-  return {left, bottom, right, top};
-}
-
 Point& ShadingPatch::PointAt(int index) {
   constexpr int u_indices[point_count] = {0, 0, 0, 0, 1, 2, 3, 3, 3, 3, 2, 1, 1, 1, 2, 2};
   constexpr int v_indices[point_count] = {0, 1, 2, 3, 3, 3, 3, 2, 1, 0, 0, 0, 1, 2, 2, 1};

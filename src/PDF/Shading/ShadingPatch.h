@@ -8,7 +8,6 @@
 namespace flx::PDF::Shd {
 
 Common::Point EvalBezier(const Common::BezierSegment& curve, double t);
-Rect GetBox(const std::array<Common::Point, 4>& points);
 
 // A bicubic surface over u and v from 0 to 1, with a colour at each corner. A Coons patch is the one whose
 // inner points follow from its boundary.

@@ -158,6 +158,12 @@ TEST(RenderShading, TranslucentMeshesShowNoEdges) {
   EXPECT_NEAR(page.GetInk(), 25 * 25 * 0.5, 1.5);
 }
 
+TEST(RenderShadingHostile, OfAPileOfTrianglesOnlyTheTopIsDrawn) {
+  std::string data = MeshBytes({0, 0, 0, 0, 0, 99, 0, 0, 0, 0, 99, 0});
+  for (int i = 0; i < 10'000; ++i) data += MeshBytes({0, 0, 0, 51, 0, 40, 0, 51, 0, 0, 40, 51});
+  ExpectPixels({{"pile", sh, MeshDict(4), data, {{5, 5, Gray(51)}, {35, 35, green}}}});
+}
+
 TEST(RenderShadingHostile, ABadMeshCostsOnlyItself) {
   DrawnPage page("/S sh 0 0 40 40 re f", resources);
   page.AddStream(5, MeshDict(4, "/BBox [0 0 9 9]"), "x");

@@ -1,5 +1,6 @@
 #include "Common/Exception.h"
 #include "Common/ScopeExit.h"
+#include "PDF/Base/QuadPoint.h"
 #include "PDF/Render/PDFAGG/Coverage/BoxCoverage.h"
 #include "PDF/Render/PDFAGG/RenderPage.h"
 #include "PDF/Render/PDFAGG/Spans/GouraudSpanGenerator.h"
@@ -15,13 +16,6 @@ namespace {
 const CoverTable& GetSeamlessGamma() {
   static const CoverTable gamma = CoverTable::Linear(0.35);
   return gamma;
-}
-
-std::array<Common::Point, 4> ToQuad(const Rect& rect, const Common::Matrix2D& matrix = {}) {
-  std::array<Common::Point, 4> quad = {
-      {{rect.x1, rect.y1}, {rect.x2, rect.y1}, {rect.x2, rect.y2}, {rect.x1, rect.y2}}};
-  Common::TransformQuad(quad, matrix);
-  return quad;
 }
 
 std::vector<Shd::GouraudMeshPtr> GetMeshes(const ShadingPaint& paint, const IntBox& box) {
