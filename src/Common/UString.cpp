@@ -248,6 +248,13 @@ std::ostream& operator<<(std::ostream& stream, const UString& text) {
   return stream << text.ConvertToAscii();
 }
 
+int Uni::ToWinAnsiByte(char16_t unit) {
+  if (unit <= 0xFF) return winansi[unit] == unit ? unit : -1;
+  const auto first = winansi.begin() + 0x80, last = first + 0x20;
+  const auto found = unit == 0xFFFD ? last : std::find(first, last, unit);
+  return found == last ? -1 : static_cast<int>(found - winansi.begin());
+}
+
 int Uni::ToPDFDocEncodingByte(char16_t unit) {
   if (unit >= 0x20 && unit < 0x7F) return unit;
   if (unit <= 0xFF) return unit != 0 && unit != 0x80 && pdfdoc[unit] == unit ? unit : -1;

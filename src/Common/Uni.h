@@ -89,6 +89,9 @@ std::u16string_view DecomposeLigature(const char16_t* unit);
 // The ligature of exactly these letters, or 0.
 char16_t ComposeLigature(std::u16string_view letters);
 
+// The byte that stands for the unit in WinAnsiEncoding, or -1.
+int ToWinAnsiByte(char16_t unit);
+
 // The character sets by their numbers in Windows fonts.
 enum CharSet : std::uint32_t {
   e_ansi_charset = 0,

@@ -5,6 +5,7 @@
 #include "Common/Exception.h"
 #include "PDF/Annots/AnnotFactory.h"
 #include "PDF/Annots/Entries.h"
+#include "PDF/Annots/Flatten.h"
 #include "PDF/Annots/Markup.h"
 #include "SDF/SDFDoc.h"
 
@@ -265,6 +266,11 @@ void Annot::RefreshAppearance(bool prepare) {
   const std::unique_ptr<Annot> subtype = CreateSubtype(*mp_obj);
   if (prepare) subtype->PrepareRefresh();
   subtype->RefreshAppearanceImpl();
+}
+
+void Annot::Flatten(const Page& page) {
+  ANNOT_DICT;
+  Annots::FlattenAnnotation(page, *this);
 }
 
 Obj* Annot::AddDefaultApp(Obj* appini, const Rect& box) {

@@ -143,6 +143,9 @@ public:
   // Draws the normal appearance anew from the entries. With `prepare`, a button draws only its active state.
   // Does nothing on a handle that isn't valid, or for a subtype that the kit can't draw.
   void RefreshAppearance(bool prepare = false);
+  // Makes the normal appearance part of the page's content, and takes the annotation off the page. Does
+  // nothing unless it is on that page. For many at once, Annots::FlattenAnnotations is much quicker.
+  void Flatten(const Page& page);
   // Makes the stream a form with this box, and returns it.
   static SDF::Obj* AddDefaultApp(SDF::Obj* appini, const Rect& box);
 

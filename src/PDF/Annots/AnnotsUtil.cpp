@@ -94,11 +94,7 @@ void CopyFieldAttributes(const Field& field, const Obj* form, ShallowCopier& cop
 std::string GetFontName(const Obj& da) {
   DAParser parser;
   ElementBuilderImpl element;
-  try {
-    parser.Parse(element, da, nullptr, nullptr);
-  } catch (const Common::Exception&) {
-    // What came before the damage counts.
-  }
+  parser.ParseLeniently(element, da, nullptr, nullptr);
   return parser.GetFontName();
 }
 
@@ -138,6 +134,12 @@ std::optional<Common::Matrix2D> GetAppearancePlacement(const Obj& appearance, co
       Normalized(bbox ? Rect(bbox) : rect).Transform(ReadMatrixFromArray(appearance.FindObj(SDF::e_Matrix)));
   if (box.x1 == box.x2 || box.y1 == box.y2) return std::nullopt;
   return GetResizeMatrix(box, rect);
+}
+
+SDF::SDFDoc& GetDocOf(const Annot& annot) {
+  SDF::SDFDoc* const doc = annot.IsValid() ? annot.GetSDFObj()->GetDoc() : nullptr;
+  FLX_CHECK(doc, "Operation on invalid object");
+  return *doc;
 }
 
 std::vector<double> GetDrawnDashes(const Annot& annot) {

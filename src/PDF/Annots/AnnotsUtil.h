@@ -13,6 +13,9 @@ Common::Matrix2D GetResizeMatrix(const Rect& from, const Rect& to);
 // normalised rectangle. None when the box has no area.
 std::optional<Common::Matrix2D> GetAppearancePlacement(const SDF::Obj& appearance, const Rect& rect);
 
+// Throws for an annotation that belongs to no document.
+SDF::SDFDoc& GetDocOf(const Annot& annot);
+
 // The dashes that a border is drawn with; none for a solid one.
 std::vector<double> GetDrawnDashes(const Annot& annot);
 

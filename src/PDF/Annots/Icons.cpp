@@ -2,10 +2,10 @@
 
 #include <string>
 
-#include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "Filters/Filter.h"
 #include "Filters/NumberText.h"
+#include "PDF/Annots/AnnotsUtil.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 
@@ -33,9 +33,7 @@ void WriteIconAppearance(Annot& annot, const IconArt& art, Page::Rotate page_rot
     stream->SetStreamData(bytes, nullptr);
     stream->Erase(SDF::e_Matrix);
   } else {
-    SDF::SDFDoc* const doc = annot.GetSDFObj()->GetDoc();
-    FLX_CHECK(doc, "Operation on invalid object");
-    stream = doc->CreateIndirectStream(bytes);
+    stream = GetDocOf(annot).CreateIndirectStream(bytes);
   }
   annot.SetAppearance(Annot::AddDefaultApp(stream, Rect(0, 0, 20, 20)));
 }

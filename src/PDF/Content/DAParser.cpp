@@ -122,4 +122,13 @@ void DAParser::Parse(ElementBuilderImpl& builder, const SDF::Obj& da, SDF::Obj* 
   }
 }
 
+void DAParser::ParseLeniently(ElementBuilderImpl& builder, const SDF::Obj& da, SDF::Obj* default_resources,
+                              SDF::Obj* resources) {
+  try {
+    Parse(builder, da, default_resources, resources);
+  } catch (const Common::Exception&) {
+    // What came before the damage counts.
+  }
+}
+
 }  // namespace flx::PDF

@@ -16,6 +16,9 @@ public:
   // throw, and what came before them stays applied.
   void Parse(ElementBuilderImpl& builder, const SDF::Obj& da, SDF::Obj* default_resources,
              SDF::Obj* resources);
+  // The same for files: goes as far as the string can be read, and doesn't throw.
+  void ParseLeniently(ElementBuilderImpl& builder, const SDF::Obj& da, SDF::Obj* default_resources,
+                      SDF::Obj* resources);
 
   // The operands of the last Tf, also when no resources have that font. Empty and 0 without one.
   const std::string& GetFontName() const { return m_font_name; }

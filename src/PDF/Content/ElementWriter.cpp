@@ -20,6 +20,10 @@ void ElementWriter::Begin(SDF::Obj* stream, bool compress) {
   mp_impl->Begin(*stream->GetDoc(), stream, compress);
 }
 
+void ElementWriter::BeginAppearance(SDF::SDFDoc& doc, SDF::Obj* stream) {
+  mp_impl->BeginAppearance(doc, stream);
+}
+
 SDF::Obj* ElementWriter::End() { return mp_impl->End(); }
 
 void ElementWriter::WriteElement(Element* element) { mp_impl->WriteElement(element); }

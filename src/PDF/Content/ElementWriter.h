@@ -34,8 +34,11 @@ public:
   void Begin(SDF::SDFDoc& doc, bool compress = true);
   // Replaces the data and the /Resources of a stream; its other entries stay.
   void Begin(SDF::Obj* stream, bool compress = true);
-  // Returns the stream that was written. New /Resources are one indirect dictionary, whose categories are
-  // direct.
+  // Either of the two, by whether the stream is null, with direct /Resources: writing a stream again and
+  // again then leaves no objects behind.
+  void BeginAppearance(SDF::SDFDoc& doc, SDF::Obj* stream);
+  // Returns the stream that was written. Other new /Resources are one indirect dictionary, whose categories
+  // are direct.
   SDF::Obj* End();
 
   // The element's transform stays in force for what follows. Write a read element before ClearChangeList.

@@ -42,7 +42,7 @@ void ElementWriterImpl::Begin(const Page& page, ElementWriter::ContentPlacement 
 void ElementWriterImpl::ChoosePageResources(Obj* given) {
   if (!given && m_placement == ElementWriter::e_replace) {
     mp_resources = m_page->GetDoc()->CreateIndirectDict();
-    return m_namer.Begin(*mp_resources, m_page);
+    return m_namer.Begin(*m_page->GetDoc(), *mp_resources, m_page);
   }
   Obj* resources = given ? given : FindResources(*m_page);
   // Putting the page's own dictionary again would replace it by a copy.
@@ -50,15 +50,26 @@ void ElementWriterImpl::ChoosePageResources(Obj* given) {
     resources =
         SDF::PutValue(*m_page, SDF::e_Resources, given ? given : m_page->GetDoc()->CreateIndirectDict());
   mp_resources = resources;
-  m_namer.Begin(*mp_resources, nullptr);
+  m_namer.Begin(*m_page->GetDoc(), *mp_resources, nullptr);
 }
 
 void ElementWriterImpl::Begin(SDF::SDFDoc& doc, Obj* stream, bool compress) {
   Reset();
+  BeginStream(doc, stream, *doc.CreateIndirectDict(), compress);
+}
+
+void ElementWriterImpl::BeginAppearance(SDF::SDFDoc& doc, Obj* stream) {
+  Reset();
+  mp_direct_resources = std::make_unique<SDF::Dict>();
+  BeginStream(doc, stream, *mp_direct_resources, true);
+}
+
+void ElementWriterImpl::BeginStream(SDF::SDFDoc& doc, Obj* stream, Obj& resources, bool compress) {
+  mp_doc = &doc;
   mp_existing_stream = stream;
   m_compress = compress;
-  mp_resources = doc.CreateIndirectDict();
-  m_namer.Begin(*mp_resources, stream);
+  mp_resources = &resources;
+  m_namer.Begin(doc, resources, stream);
   m_state.Begin(true, stream);
 }
 
@@ -71,6 +82,8 @@ Obj* ElementWriterImpl::End() {
 
 void ElementWriterImpl::Reset() {
   m_page = mp_existing_stream = mp_resources = nullptr;
+  mp_doc = nullptr;
+  mp_direct_resources.reset();
   m_output.Clear();
   m_namer.Clear();
   m_state.Clear();
@@ -98,9 +111,9 @@ Obj* ElementWriterImpl::EndStream() {
   if (stream) {
     stream->SetStreamData(m_output.GetData(), CreateEncoder());
   } else {
-    stream = mp_resources->GetDoc()->CreateIndirectStream(m_output.GetData(), CreateEncoder());
+    stream = mp_doc->CreateIndirectStream(m_output.GetData(), CreateEncoder());
   }
-  stream->Put(SDF::e_Resources, mp_resources);
+  stream->Put(SDF::e_Resources, mp_direct_resources ? mp_direct_resources.release() : mp_resources);
   return stream;
 }
 

@@ -15,6 +15,7 @@ public:
              bool compress, SDF::Obj* resources);
   // The stream is null for a new one.
   void Begin(SDF::SDFDoc& doc, SDF::Obj* stream, bool compress);
+  void BeginAppearance(SDF::SDFDoc& doc, SDF::Obj* stream);
   SDF::Obj* End();
 
   void WriteElement(Element* element);
@@ -25,6 +26,7 @@ public:
 private:
   void Reset();
   void ChoosePageResources(SDF::Obj* given);
+  void BeginStream(SDF::SDFDoc& doc, SDF::Obj* stream, SDF::Obj& resources, bool compress);
   SDF::Obj* EndPage();
   SDF::Obj* EndStream();
   std::unique_ptr<Filters::Filter> CreateEncoder() const;
@@ -41,11 +43,15 @@ private:
   void WriteMarkedContent(const Element& element, const char* plain_keyword,
                           const char* keyword_with_properties);
 
+  // Null unless the target is a stream.
+  SDF::SDFDoc* mp_doc = nullptr;
   // Null unless the target is a page.
   SDF::Obj* m_page = nullptr;
   SDF::Obj* mp_existing_stream = nullptr;
   // Null while there is no target.
   SDF::Obj* mp_resources = nullptr;
+  // Those, if they are direct, until a stream owns them.
+  std::unique_ptr<SDF::Obj> mp_direct_resources;
   ElementWriter::ContentPlacement m_placement = ElementWriter::e_over;
   bool m_compress = true;
 

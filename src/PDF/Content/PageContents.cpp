@@ -45,13 +45,6 @@ bool IsWrapped(const Streams& streams) {
          streams.back()->FindObj(s_overlay_key);
 }
 
-struct Imbalance {
-  // How many more states the content restores than it has saved, at the worst place.
-  std::size_t surplus_restores = 0;
-  // How many it leaves saved, once those are made up for.
-  std::size_t open_saves = 0;
-};
-
 Imbalance CountImbalance(const Streams& streams) {
   Imbalance count;
   for (const Obj* const stream : streams) {
@@ -89,6 +82,8 @@ std::size_t Wrap(SDF::SDFDoc& doc, Streams& streams) {
 }
 
 }  // namespace
+
+Imbalance CountPageImbalance(const Obj& page) { return CountImbalance(GetContentStreams(page)); }
 
 Obj* ReplacePageContent(Obj& page, std::span<const std::uint8_t> content,
                         std::unique_ptr<Filters::Filter> encoder) {

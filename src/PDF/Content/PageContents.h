@@ -10,10 +10,18 @@ namespace flx::SDF {
 class Obj;
 }
 
-// Gives a page a new content stream, which these return. The encoder may be null. Other pages that shared the
-// old /Contents stay as they are.
 namespace flx::PDF {
 
+struct Imbalance {
+  // How many more states the content restores than it has saved, at the worst place.
+  std::size_t surplus_restores = 0;
+  // How many it leaves saved, once those are made up for.
+  std::size_t open_saves = 0;
+};
+Imbalance CountPageImbalance(const SDF::Obj& page);
+
+// These give a page a new content stream, which they return. The encoder may be null. Other pages that shared
+// the old /Contents stay as they are.
 SDF::Obj* ReplacePageContent(SDF::Obj& page, std::span<const std::uint8_t> content,
                              std::unique_ptr<Filters::Filter> encoder);
 // Content that is added must leave the graphics state as it found it.

@@ -65,8 +65,9 @@ void CopyNamedResources(Obj& holder, const ContentResources& outer, std::vector<
 
 }  // namespace
 
-void ResourceNamer::Begin(Obj& resources, Obj* replaced) {
+void ResourceNamer::Begin(const SDF::SDFDoc& doc, Obj& resources, Obj* replaced) {
   Clear();
+  mp_doc = &doc;
   mp_resources = &resources;
   mp_replaced = replaced;
   if (replaced) CopyDefaultColorSpaces();
@@ -95,7 +96,7 @@ SDF::Name ResourceNamer::GetColorSpaceName(const ColorSpace& space) {
 }
 
 SDF::Name ResourceNamer::AddResource(SDF::StdName category, const char* prefix, Obj& obj) {
-  const SDF::SDFDoc* const this_doc = mp_resources->GetDoc();
+  const SDF::SDFDoc* const this_doc = mp_doc;
   const SDF::SDFDoc* const value_doc = obj.GetDoc() ? obj.GetDoc() : this_doc;
   FLX_CHECK(this_doc == value_doc, "Objects cannot belong to different documents");
   if (Obj* const holder = FindContentHolder(category, obj)) MakeSelfContained(*holder);

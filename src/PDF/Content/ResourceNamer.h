@@ -13,9 +13,9 @@ class ColorSpace;
 // document are refused.
 class ResourceNamer {
 public:
-  // The resources belong to a document. When they will take the place of those of a page or a stream, that is
-  // `replaced`; else null.
-  void Begin(SDF::Obj& resources, SDF::Obj* replaced);
+  // The resources belong to the document, or will. When they will take the place of those of a page or a
+  // stream, that is `replaced`; else null.
+  void Begin(const SDF::SDFDoc& doc, SDF::Obj& resources, SDF::Obj* replaced);
   // Lets go of all that was named.
   void Clear();
   // The page or stream that the next objects were read from; null when they were built.
@@ -45,6 +45,7 @@ private:
   std::string MakeName(const SDF::Obj& names, const char* prefix);
   void CopyDefaultColorSpaces();
 
+  const SDF::SDFDoc* mp_doc = nullptr;
   SDF::Obj* mp_resources = nullptr;
   SDF::Obj* mp_replaced = nullptr;
   SDF::Obj* mp_source = nullptr;
