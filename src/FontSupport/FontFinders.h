@@ -15,7 +15,7 @@ class FontRequest;
 
 // A source of faces. Callers ask one provider after another until the answer isn't null. The faces belong to
 // the provider's library.
-class iFontProvider {
+class iFontProvider {  // NOLINT(readability-identifier-naming)
 public:
   virtual ~iFontProvider() = default;
   // Throws for a file that is there but is no usable font.

@@ -163,12 +163,11 @@ void SharedResourceRegistry::Clear() {
 
 void SharedResourceRegistry::Forget(const Obj& obj) {
   const std::lock_guard lock(GetResourceMutex());
-  m_notes.erase(&obj);
-  const auto found = m_entries.find(&obj);
-  if (found == m_entries.end()) return;
-  SharedResourcePtr handle = std::move(found->second.handle);
-  m_entries.erase(found);
-  Detach(handle);
+  const bool had_notes = m_notes.erase(&obj) > 0;
+  auto entry = m_entries.extract(&obj);
+  // The object may live on, and must not report its end to a registry that is gone by then.
+  if (had_notes || entry) UpdateMark(&obj);
+  if (entry) Detach(entry.mapped().handle);
 }
 
 }  // namespace flx::SDF
