@@ -20,14 +20,19 @@ void GlyphCache::Clear() {
 }
 
 GlyphCache::Glyph& GlyphCache::GetCachedGlyph(const Font& font, std::uint32_t code) {
+  return GetCachedGlyph(font.GetSerial(), code,
+                        [&](GlyphOutline& outline) { return font.GetGlyphPath(code, outline, true); });
+}
+
+std::pair<GlyphCache::Glyph*, bool> GlyphCache::FindOrAdd(std::uint64_t font_serial, std::uint32_t code) {
   if (m_bytes > m_max_bytes) DropOldFonts();
-  FontGlyphs& table = GetFontGlyphTable(font.GetSerial());
+  FontGlyphs& table = GetFontGlyphTable(font_serial);
   const bool is_low = code < table.low_codes.size();
-  if (is_low && table.low_codes[code]) return *table.low_codes[code];
+  if (is_low && table.low_codes[code]) return {table.low_codes[code], false};
   const auto [entry, is_new] = table.glyphs.try_emplace(code);
   if (is_low) table.low_codes[code] = &entry->second;
-  if (is_new) Load(font, code, entry->second);
-  return entry->second;
+  if (is_new) AddBytes(sizeof(Glyph));
+  return {&entry->second, is_new};
 }
 
 GlyphCache::FontGlyphs& GlyphCache::GetFontGlyphTable(std::uint64_t serial) {
@@ -39,9 +44,8 @@ GlyphCache::FontGlyphs& GlyphCache::GetFontGlyphTable(std::uint64_t serial) {
   return *mp_current;
 }
 
-void GlyphCache::Load(const Font& font, std::uint32_t code, Glyph& glyph) {
-  AddBytes(sizeof(Glyph));
-  if (!font.GetGlyphPath(code, m_loaded, true)) return;
+void GlyphCache::KeepLoaded(Glyph& glyph) {
+  glyph.m_is_valid = true;
   if (!GetPathBBox({m_loaded.operators, m_loaded.points}, glyph.m_bounds)) return;
   glyph.m_outline = m_loaded;
   AddBytes(m_loaded.operators.size() + m_loaded.points.size() * sizeof(double));

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "PDF/Base/PathData.h"
@@ -23,6 +24,8 @@ public:
     // In the font's units; without points for a glyph that is blank or missing.
     PathView path() const { return {m_outline.operators, m_outline.points}; }
     const Rect& bounds() const { return m_bounds; }
+    // False when the loader had no outline to give, not even a blank one.
+    bool is_valid() const { return m_is_valid; }
 
   private:
     friend class GlyphCache;
@@ -33,6 +36,7 @@ public:
 
     GlyphOutline m_outline;
     Rect m_bounds;
+    bool m_is_valid = false;
     std::vector<Size> m_sizes;  // the latest last
   };
 
@@ -42,6 +46,13 @@ public:
 
   // Valid until the next call.
   Glyph& GetCachedGlyph(const Font& font, std::uint32_t code);
+  // A new glyph comes from `bool load(GlyphOutline&)`, which doesn't use the cache.
+  template <class Loader>
+  Glyph& GetCachedGlyph(std::uint64_t font_serial, std::uint32_t code, Loader&& load) {
+    const auto [glyph, is_new] = FindOrAdd(font_serial, code);
+    if (is_new && load(m_loaded)) KeepLoaded(*glyph);
+    return *glyph;
+  }
   // Of the glyph just asked for. The matrix leads from the font's units to pixels; its translation isn't
   // used.
   const KeptOutline& GetKeptOutline(Glyph& glyph, const Common::Matrix2D& matrix);
@@ -55,7 +66,8 @@ private:
   };
 
   FontGlyphs& GetFontGlyphTable(std::uint64_t serial);
-  void Load(const Font& font, std::uint32_t code, Glyph& glyph);
+  std::pair<Glyph*, bool> FindOrAdd(std::uint64_t font_serial, std::uint32_t code);
+  void KeepLoaded(Glyph& glyph);
   void AddBytes(std::ptrdiff_t bytes);
   void DropOldFonts();
 

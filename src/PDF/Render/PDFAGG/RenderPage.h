@@ -183,9 +183,12 @@ private:
   void EndText();
 
   void DrawType3Text(const Common::Matrix2D& device, Element& text);
+  bool PaintType3Outline(const Common::Matrix2D& device, const GState& gs, const CharData& character,
+                         const Common::Matrix2D& placement);
   void AddToTextClip(const Common::Matrix2D& device, const Element& text);
   void ClassifyText(const GState& gs);
   void PaintGlyphs(const Common::Matrix2D& device, const Element& text);
+  void FillKeptOutline(const KeptOutline& outline, const Common::Matrix2D& to_device, const SpanColor& color);
   bool SuitsKeptOutline(const Rect& device_box) const;
   void PaintGlyphAsPath(const Common::Matrix2D& device, const Element& text, const CharData& character,
                         PathView outline);

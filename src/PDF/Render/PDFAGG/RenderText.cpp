@@ -1,3 +1,4 @@
+#include <cmath>
 #include <utility>
 
 #include "Common/Exception.h"
@@ -8,6 +9,7 @@
 #include "PDF/Render/PDFAGG/RenderPage.h"
 #include "PDF/Render/PDFAGG/RenderScopes.h"
 #include "PDF/Render/PDFAGG/RenderState.h"
+#include "PDF/Render/PDFAGG/Type3Outline.h"
 
 namespace flx::PDF {
 namespace {
@@ -25,7 +27,7 @@ public:
   GlyphPlacer(const Element& text, const Matrix2D& to_target)
       : m_from_text(to_target * text.GetTextMatrix()) {
     const GState& gs = *text.GetGState();
-    const int units_per_em = gs.GetFont().GetUnitsPerEm();
+    const int units_per_em = gs.GetFont().GetType() == Font::e_Type3 ? 1 : gs.GetFont().GetUnitsPerEm();
     const double scale = gs.GetFontSize() / (units_per_em != 0 ? units_per_em : 1000);
     m_from_glyph = m_from_text * Matrix2D(scale * gs.GetHorizontalScale() / 100, 0, 0, -scale, 0, 0);
   }
@@ -46,6 +48,13 @@ void AppendMapped(PathView path, const Matrix2D& matrix, GlyphOutline& outline) 
     const Common::Point point = matrix * Common::Point{path.points[i], path.points[i + 1]};
     outline.points.insert(outline.points.end(), {point.x, point.y});
   }
+}
+
+// Whether its inverse gives points back with enough of their digits.
+bool CanBeUndone(const Matrix2D& m) {
+  const double stretch = LargestStretch(m),
+               least_stretch = std::fabs(m.m_a * m.m_d - m.m_b * m.m_c) / stretch;
+  return least_stretch > 1e-6 * (stretch + Common::Length({m.m_h, m.m_v}));
 }
 
 bool IsPattern(const ColorSpace& space) { return space.GetType() == ColorSpace::e_pattern; }
@@ -76,8 +85,12 @@ void RenderPage::EndText() {
 
 void RenderPage::DrawType3Text(const Matrix2D& device, Element& text) {
   const GState& gs = *text.GetGState();
+  const bool is_plain = m_options.antialias && !mp_flatten_tracker && !IsPattern(gs.GetFillColorSpace()) &&
+                        !gs.GetSoftMask() && PreparePaint(gs, device, {});
+  const GlyphPlacer placer(text, text.GetCTM());
   for (CharIterator it = text.GetCharIterator(); it.HasNext() && !IsCancelled(); ++it) {
     if (!gs.GetFont().GetType3GlyphStream(it->char_code)) continue;
+    if (is_plain && PaintType3Outline(device, gs, *it, placer.GetMatrix(*it))) continue;
     mp_reader->Type3FontBegin(&*it);
     const ContentScope glyph(*this);
     ProcessElements(device, true);
@@ -88,6 +101,28 @@ void RenderPage::DrawType3Text(const Matrix2D& device, Element& text) {
   } else if (!gs.GetSoftMask()) {
     mp_flatten_tracker->SetClass(m_z_id, FlattenTracker::e_candidate);
   }
+}
+
+// False when the glyph's procedure has to be run.
+bool RenderPage::PaintType3Outline(const Matrix2D& device, const GState& gs, const CharData& character,
+                                   const Matrix2D& placement) {
+  if (!CanBeUndone(placement)) return false;
+  GlyphCache::Glyph& glyph = mp_shared->glyphs.GetCachedGlyph(
+      gs.GetFont().GetSerial(), character.char_code, [&](GlyphOutline& outline) {
+        mp_reader->Type3FontBegin(&character);
+        const ContentScope procedure(*this);
+        // A reader that was interrupted ends early.
+        return TraceType3Outline(*mp_reader, placement.Inverse(), outline) && !IsCancelled();
+      });
+  if (!glyph.is_valid()) return false;
+
+  const Matrix2D to_device = device * placement;
+  const Rect box = TransformRectBBox(to_device, glyph.bounds());
+  if (IsCulled(box)) return true;
+  if (!SuitsKeptOutline(box)) return false;
+  FillKeptOutline(mp_shared->glyphs.GetKeptOutline(glyph, to_device), to_device,
+                  PrepareSolidPaint(gs, GState::e_fill));
+  return true;
 }
 
 void RenderPage::AddToTextClip(const Matrix2D& device, const Element& text) {
@@ -128,13 +163,17 @@ void RenderPage::PaintGlyphs(const Matrix2D& device, const Element& text) {
       if (mp_flatten_tracker && Rect().IntersectRect(box, m_z_page_box))
         mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_clipped);
     } else if (is_plain && SuitsKeptOutline(box)) {
-      m_placed_glyph.Place(mp_shared->glyphs.GetKeptOutline(glyph, to_device), {to_device.m_h, to_device.m_v},
-                           m_ras.gamma());
-      m_painter.Fill(m_placed_glyph, color);
+      FillKeptOutline(mp_shared->glyphs.GetKeptOutline(glyph, to_device), to_device, color);
     } else {
       PaintGlyphAsPath(device, text, *it, glyph.path());
     }
   }
+}
+
+void RenderPage::FillKeptOutline(const KeptOutline& outline, const Matrix2D& to_device,
+                                 const SpanColor& color) {
+  m_placed_glyph.Place(outline, {to_device.m_h, to_device.m_v}, m_ras.gamma());
+  m_painter.Fill(m_placed_glyph, color);
 }
 
 // The painter cuts a shape only between whole pixels.

@@ -10,14 +10,15 @@ namespace {
 
 // In /F, "n" is a black square. In /T, "a" is one of half the size that leaves a clip behind.
 struct TextPage : DrawnPage {
-  explicit TextPage(const std::string& content)
+  explicit TextPage(const std::string& content,
+                    const std::string& procedure = "10 0 0 0 5 5 d1 0 0 5 5 re W f BT ET")
       : DrawnPage("1 0 0 rg 0 0 1 RG " + content,
                   "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >> /T 5 0 R >> "
                   "/Pattern << /P 7 0 R >> /ExtGState << /Hide << /SMask << /S /Alpha /G 8 0 R >> >> >>") {
     Add(5,
         "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 5 5] /FontMatrix [0.1 0 0 0.1 0 0] /FirstChar 97 "
         "/LastChar 98 /Widths [10 10] /Encoding << /Differences [97 /a /b] >> /CharProcs << /a 6 0 R >> >>");
-    AddStream(6, "", "10 0 0 0 5 5 d1 0 0 5 5 re W f BT ET");
+    AddStream(6, "", procedure);
     AddStream(7,
               "/PatternType 1 /TilingType 1 /PaintType 1 /BBox [0 0 9 9] /XStep 9 /YStep 9 /Resources << >>",
               "0 1 0 rg 0 0 9 9 re f");
@@ -75,6 +76,29 @@ TEST(RenderText, GlyphsLieAtTheirExactPositions) {
     return TextPage("BT /F 20 Tf " + x + " 0 Td (n) Tj ET").At(0, 5).green;
   };
   EXPECT_NEAR(edge("-0.3") - edge("-0.4"), 25.5, 1.5);
+}
+
+TEST(RenderText, SimpleType3GlyphsPaintWhatTheirProceduresSay) {
+  const std::string stencil = "10 0 0 0 5 5 d1 q 5 0 0 5 0 0 cm BI /IM true /W 2 /H 2 /F /AHx ";
+  const struct {
+    std::string procedure;
+    RGB lower_left, upper_right;
+  } cases[] = {
+      {stencil + "ID C0 40> EI Q", red, white},
+      {stencil + "/D [1 0] ID 40 00> EI Q", white, red},
+      {"10 0 0 0 5 5 d1 0 0 2.5 2.5 re f", red, white},
+      {"10 0 0 0 5 5 d1 0 0 2.5 2.5 re f 2.5 2.5 2.5 2.5 re f", red, red},
+      {"10 0 0 0 5 5 d1 0 0 5 5 re 0 0 2.5 2.5 re f*", white, red},
+      {"10 0 d0 0 1 0 rg 0 0 5 5 re f", green, green},
+      {"10 0 d0", white, white},
+  };
+  for (const auto& c : cases) {
+    // The second glyph comes from the cache, and the first is of another size and colour.
+    TextPage page("0 g BT /T 7 Tf 0 1 -1 0 9 30 Tm (a) Tj ET 1 0 0 rg BT /T 20 Tf 20 0 Td (a) Tj ET",
+                  c.procedure);
+    EXPECT_EQ(page.At(22, 2), c.lower_left) << c.procedure;
+    EXPECT_EQ(page.At(27, 7), c.upper_right) << c.procedure;
+  }
 }
 
 TEST(GlyphCache, KeepsToItsBudget) {

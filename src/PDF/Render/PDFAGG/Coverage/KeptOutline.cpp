@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Common/Numbers.h"
 #include "Common/PointMath.h"
 #include "PDF/Render/PDFAGG/Coverage/Polylines.h"
 
@@ -14,6 +15,8 @@ using Common::Point;
 
 // Lower pieces cover nothing that shows, and their slopes would be too rough.
 constexpr double g_min_height = 1e-5;
+// Rounding errors of huge coordinates can make a shape of any size out of one that seemed small.
+constexpr double g_max_diagonal = 1000, g_max_position = 1e9;
 
 struct Piece {
   Point top, step;
@@ -68,7 +71,7 @@ KeptOutline::KeptOutline(const Polylines& lines, const Common::Matrix2D& matrix)
       high = {std::max(high.x, point.x), std::max(high.y, point.y)};
     }
   });
-  if (low.x > high.x) return;
+  if (!(Length(high - low) <= g_max_diagonal)) return;
   m_corner = low;
   m_size = high - low;
 
@@ -100,7 +103,9 @@ void KeptOutline::Batch::Set(std::size_t i, Point top, Point step, bool is_downw
 }
 
 void PlacedOutline::Place(const KeptOutline& outline, Point origin, const CoverTable& gamma) {
-  const Point corner = origin + outline.m_corner, pixel{std::floor(corner.x), std::floor(corner.y)};
+  const auto limited = [](double value) { return Common::Clip(value, -g_max_position, g_max_position); };
+  const Point corner{limited(origin.x + outline.m_corner.x), limited(origin.y + outline.m_corner.y)};
+  const Point pixel{std::floor(corner.x), std::floor(corner.y)};
   const Point shift = corner - pixel, size = shift + outline.m_size;
   // Rows are blended four pixels at a time.
   const int width = (static_cast<int>(size.x) + 4) / 4 * 4, height = static_cast<int>(size.y) + 1;

@@ -16,7 +16,8 @@ class Polylines;
 // cells at most, and so four of them are computed at once, without a branch.
 class KeptOutline {
 public:
-  // The matrix gives pixels. The time for each use grows with the shape's area.
+  // The matrix gives pixels. The time for each use grows with the shape's area, and a shape of
+  // more than a thousand pixels across stays empty.
   KeptOutline(const Polylines& lines, const Common::Matrix2D& matrix);
 
   std::size_t byte_size() const { return sizeof(*this) + m_batches.size() * sizeof(Batch); }
@@ -39,7 +40,7 @@ private:
 // The coverage of a kept outline at an exact position, by the non-zero rule. Keeps its memory.
 class PlacedOutline final : public ICoverage {
 public:
-  // The origin has to lie within a billion pixels of the page. Nothing is clipped.
+  // Nothing is clipped.
   void Place(const KeptOutline& outline, Common::Point origin, const CoverTable& gamma);
 
   IntBox Rewind() override;
