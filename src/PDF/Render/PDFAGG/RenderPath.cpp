@@ -133,7 +133,7 @@ void RenderPage::RasterizeStroke(const PathPaint& paint, const GState& gs, Raste
   const bool fits_grid = paint.hints && m_options.grid_fit;
   // Thin lines weigh less on a page that is drawn small.
   const double weight = std::sqrt(std::min(mp_shared->device_scale, 1.0));
-  double min_width = m_options.thin_stroke && !paint.is_glyph ? weight : 0;
+  double min_width = m_options.thin_stroke && !paint.is_glyph && gs.GetLineWidth() > 0 ? weight : 0;
   if (style.pen.width == 0) min_width = (fits_grid ? g_grid_fit_hairline_width : g_hairline_width) * weight;
 
   double width = style.pen.width * LargestStretch(paint.to_device);

@@ -20,6 +20,7 @@ TEST(RenderPath, PutsInkOnThePage) {
       {"hairline", "0 w 0 20.5 m 40 20.5 l S", 14},
       {"hairline, stretched", "100 0 0 1 0 0 cm 0 w 0 20.5 m 1 20.5 l S", 14},
       {"thin line", "0.5 w 0 20.3 m 40 20.3 l S", 40},
+      {"a negative width is not widened", "-0.5 w 0 20.5 m 40 20.5 l S", 20},
       {"dashes scale", "2 0 0 2 0 0 cm 0.1 w [1 4] 0 d 0 10 m 20 10 l S", 8},
       {"no scale", "0 0 0 0 20 20 cm 1 J 0 0 m 9 9 l S", 0},
       {"even-odd clip", "0 0 20 20 re 5 5 10 10 re W* n 0 0 40 40 re f", 300},
