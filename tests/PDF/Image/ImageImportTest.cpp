@@ -172,7 +172,7 @@ TEST(ImageImport, ReadsAllPagesOfATIFFFileOrNone) {
   for (const Image& image : import(file)) pixels.push_back(GetSamples(image.GetSDFObj()).at(0));
   EXPECT_EQ(pixels, (ByteVector{1, 2, 3}));
 
-  file.resize(file.size() - 50);
+  file.erase(file.end() - 50, file.end());
   EXPECT_THAT([&] { import(file); }, ThrowsMessage<Common::Exception>(StrEq("Corrupt TIFF image\n")));
   EXPECT_THAT([&] { import(MakeTIFF(1, false)); },
               ThrowsMessage<Common::Exception>(StrEq("Failed to get photometric interpretation\n")));
