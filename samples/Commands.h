@@ -29,6 +29,7 @@ void ShowObject(const Arguments& arguments);
 void ShowStream(const Arguments& arguments);
 void ShowOutline(const Arguments& arguments);
 void Render(const Arguments& arguments);
+void Search(const Arguments& arguments);
 void Save(const Arguments& arguments);
 void CopyPages(const Arguments& arguments);
 void Rewrite(const Arguments& arguments);

@@ -26,6 +26,7 @@ const Command commands[] = {
      {"--pages 3,1,5-7", "--dpi N", "--format png|png8|jpeg|tiff|tiff8|bmp|raw", "--threads N"},
      Render},
     {"text", "FILE", {"--pages 3,1,5-7", "--xml"}, ShowText},
+    {"search", "FILE TEXT", {"--regex", "--ignore-case", "--highlight OUT"}, Search},
     {"object", "FILE N|trailer", {}, ShowObject},
     {"stream", "FILE N", {"--raw"}, ShowStream},
     {"save",

@@ -1,12 +1,16 @@
-// The command text: what the pages say.
+// The commands text and search: what the pages say.
 #include <algorithm>
 #include <cstdio>
+#include <stdexcept>
 
 #include "Commands.h"
+#include "PDF/Text/HighlightAnnots.h"
 #include "PDF/Text/TextExtractor.h"
+#include "PDF/Text/TextSearch.h"
 
 using flx::UString;
 using flx::PDF::TextExtractor;
+using flx::PDF::TextSearch;
 
 namespace {
 
@@ -42,4 +46,26 @@ void ShowText(const Arguments& arguments) {
     }
   }
   if (as_xml) Print("</Document>\n");
+}
+
+void Search(const Arguments& arguments) {
+  flx::PDF::PDFDoc doc = Open(arguments.operands[0], arguments);
+  std::uint32_t mode = TextSearch::Context | TextSearch::CollectHighlights;
+  if (arguments.Has("--regex")) mode |= TextSearch::RegularExpression;
+  if (!arguments.Has("--ignore-case")) mode |= TextSearch::CaseSensitive;
+  TextSearch search;
+  if (!search.Begin(doc, UString(arguments.operands[1], UString::e_utf8), mode))
+    throw std::runtime_error(doc.GetPageCount() > 0 ? "The text is empty, or no regular expression"
+                                                    : "There are no pages");
+
+  int page = 0;
+  UString hit, context;
+  flx::PDF::Highlights place, all_places;
+  while (search.Run(page, hit, context, place) == TextSearch::Found) {
+    std::printf("%d\t%s\n", page, ToLine(context).c_str());
+    all_places.Add(place);
+  }
+  if (!arguments.Has("--highlight")) return;
+  AddHighlightAnnotations(doc, all_places);
+  SaveTo(arguments.options.at("--highlight")[0], doc, 0);
 }

@@ -75,6 +75,16 @@ TEST_F(Program, RendersPages) {
               second + first + first + second);
 }
 
+TEST_F(Program, SearchesAndMarks) {
+  m_files.Write("welcome.pdf",
+                flx::PDF::PagesDoc().AddPage("BT /F 9 Tf 9 9 Td (Lumora) Tj ET").Finish().Text());
+  EXPECT_THAT(Get("search welcome.pdf l.mora --regex --ignore-case --highlight marked.pdf"),
+              StartsWith("1\t"));
+  EXPECT_THAT(Get("object marked.pdf 10"), HasSubstr("/Annots"));
+  EXPECT_THAT(Get("search welcome.pdf l.mora"), IsEmpty());
+  EXPECT_EQ(Run("search welcome.pdf '(' --regex").status, 1);
+}
+
 TEST_F(Program, HelpsWhenAsked) {
   EXPECT_THAT(Get("--help"), HasSubstr("lumora sign IN OUT"));
   EXPECT_THAT(Get("stream --help"), StartsWith("usage: lumora stream FILE N [--raw]\nIt also takes"));
