@@ -1,5 +1,5 @@
-// Reads the input as content, and extracts its text. Form feeds cut it into streams: two for the page, then
-// one for a form that is also a soft mask, one for a pattern and one for a glyph.
+// Reads the input as content, extracts its text, and writes it back. Form feeds cut it into streams: two for
+// the page, then one for a form that is also a soft mask, one for a pattern and one for a glyph.
 #include <algorithm>
 #include <string_view>
 
