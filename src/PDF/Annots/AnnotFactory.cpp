@@ -1,5 +1,6 @@
 #include "PDF/Annots/AnnotFactory.h"
 
+#include "PDF/Annots/Caret.h"
 #include "PDF/Annots/FileAttachment.h"
 #include "PDF/Annots/FreeText.h"
 #include "PDF/Annots/Ink.h"
@@ -8,7 +9,9 @@
 #include "PDF/Annots/PolyLine.h"
 #include "PDF/Annots/Popup.h"
 #include "PDF/Annots/Redaction.h"
+#include "PDF/Annots/RubberStamp.h"
 #include "PDF/Annots/Screen.h"
+#include "PDF/Annots/Shapes.h"
 #include "PDF/Annots/Sound.h"
 #include "PDF/Annots/Text.h"
 #include "PDF/Annots/TextMarkup.h"
@@ -27,6 +30,10 @@ std::unique_ptr<Annot> CreateAnnotByType(Annot::Type type, SDF::Obj* dict) {
       return std::make_unique<FreeText>(dict);
     case Annot::e_Line:
       return std::make_unique<Line>(dict);
+    case Annot::e_Square:
+      return std::make_unique<Square>(dict);
+    case Annot::e_Circle:
+      return std::make_unique<Circle>(dict);
     case Annot::e_Polygon:
       return std::make_unique<Polygon>(dict);
     case Annot::e_Polyline:
@@ -39,6 +46,10 @@ std::unique_ptr<Annot> CreateAnnotByType(Annot::Type type, SDF::Obj* dict) {
       return std::make_unique<Squiggly>(dict);
     case Annot::e_StrikeOut:
       return std::make_unique<StrikeOut>(dict);
+    case Annot::e_Stamp:
+      return std::make_unique<RubberStamp>(dict);
+    case Annot::e_Caret:
+      return std::make_unique<Caret>(dict);
     case Annot::e_Ink:
       return std::make_unique<Ink>(dict);
     case Annot::e_Redact:

@@ -7,6 +7,7 @@
 #include "Common/Exception.h"
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Entries.h"
+#include "PDF/Annots/Markup.h"
 #include "PDF/Annots/TextInBox.h"
 #include "PDF/Content/ElementBuilderImpl.h"
 
@@ -41,6 +42,12 @@ double Appearance::UseBorderStyle() {
 double Appearance::UsePen() {
   SetColor(GState::e_stroke, m_annot.GetColor(), m_annot.GetColorCompNum());
   return UseBorderStyle();
+}
+
+bool Appearance::UseInteriorColor(const Markup& annot) {
+  const int comp_num = annot.GetInteriorColorCompNum();
+  if (comp_num > 0) SetColor(GState::e_fill, annot.GetInteriorColor(), comp_num);
+  return comp_num > 0;
 }
 
 void Appearance::UseWindingRule() { m_builder.GetImpl().SetWindingFill(true); }
@@ -102,6 +109,15 @@ Rect Appearance::Paint(bool stroke, bool fill) {
   Rect box;
   path->GetBBox(box);
   return box;
+}
+
+void Appearance::PaintTinted(const ColorPt& outline, const ColorPt& tint, double opacity) {
+  GetState().SetLineWidth(1);
+  SetColor(GState::e_stroke, outline);
+  SetColor(GState::e_fill, tint);
+  GetState().SetStrokeOpacity(opacity);
+  GetState().SetFillOpacity(std::min(opacity, 0.5));
+  Paint(true, true);
 }
 
 // --- Text

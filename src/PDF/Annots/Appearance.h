@@ -7,6 +7,7 @@
 #include "PDF/Content/ElementWriter.h"
 
 namespace flx::PDF::Annots {
+class Markup;
 class TextEncoder;
 
 // The normal appearance of an annotation while it is drawn, in the page's coordinates. The annotation changes
@@ -32,6 +33,8 @@ public:
   double UseBorderStyle();
   // That, and the annotation's colour for strokes.
   double UsePen();
+  // For fills. False when it has none.
+  bool UseInteriorColor(const Markup& annot);
   // In place of the even-odd rule.
   void UseWindingRule();
 
@@ -53,6 +56,8 @@ public:
   Rect Paint(bool stroke, bool fill);
   Rect Stroke() { return Paint(true, false); }
   Rect Fill() { return Paint(false, true); }
+  // With a thin outline, and a fill through which the page shows at least half. Both are RGB.
+  void PaintTinted(const ColorPt& outline, const ColorPt& tint, double opacity);
 
   // A text object in the fill colour. The matrix places the start of the first line; the others follow below.
   Rect DrawText(const TextEncoder& encoder, double size, const UString& text, const Common::Matrix2D& matrix);
@@ -61,7 +66,7 @@ public:
 
   // Install lets the annotation's rectangle grow around this normalised box, unless it isn't finite.
   void Cover(const Rect& box);
-  // Whether it will have to.
+  const std::optional<Rect>& GetCovered() const { return m_covered; }
   bool OutgrowsRect() const;
   // Makes the drawing the normal appearance, or that of a named state, with the rectangle as its box.
   void Install(const char* state_name = nullptr);

@@ -64,6 +64,10 @@ Rect Normalized(Rect rect) {
   return rect;
 }
 
+SDF::Str ToString(std::string_view bytes) {
+  return SDF::Str({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
+}
+
 std::vector<double> ReadNumberArray(const Obj* array) {
   std::vector<double> numbers(array ? array->Size() : 0);
   for (std::size_t i = 0; i < numbers.size(); ++i) numbers[i] = array->GetAt(i)->GetNumber();

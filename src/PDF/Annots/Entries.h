@@ -32,6 +32,7 @@ void PutReference(SDF::Obj& dict, const SDF::Name& key, SDF::Obj* target);
 void PutDate(SDF::Obj& dict, const SDF::Name& key, Date date);
 void PutRect(SDF::Obj& dict, const SDF::Name& key, const Rect& rect);
 Rect Normalized(Rect rect);
+SDF::Str ToString(std::string_view bytes);
 
 // Empty for null.
 std::vector<double> ReadNumberArray(const SDF::Obj* array);

@@ -20,16 +20,6 @@ namespace flx::PDF::Annots {
 
 namespace {
 
-std::string_view GetOperators(const SDF::Obj& annot) {
-  const SDF::Obj* const da = annot.FindObj(SDF::e_DA);
-  if (!da) return " 1 0 0 RG 0 0 1 rg /Helv 12 Tf ";
-  return {reinterpret_cast<const char*>(da->GetBuffer()), da->Size()};
-}
-
-SDF::Str ToString(std::string_view operators) {
-  return SDF::Str({reinterpret_cast<const std::uint8_t*>(operators.data()), operators.size()});
-}
-
 void ReadColor(const SDF::Obj& annot, const SDF::Name& key, ColorPt& color, int& comp_num) {
   comp_num = GetColorCompNum(&annot, key);
   color = GetColor(&annot, key, color);
@@ -41,6 +31,12 @@ FreeText FreeText::Create(SDF::SDFDoc& doc, const Rect& rect) {
   FreeText annot(Annot::Create(doc, Annot::e_FreeText, rect).GetSDFObj());
   annot.SetDefaultAppearance(" 1 0 0 RG 0 0 1 rg  /Helv 12 Tf ");
   return annot;
+}
+
+std::string_view FreeText::GetOperators(const SDF::Obj& annot) {
+  const SDF::Obj* const da = annot.FindObj(SDF::e_DA);
+  if (!da) return " 1 0 0 RG 0 0 1 rg /Helv 12 Tf ";
+  return {reinterpret_cast<const char*>(da->GetBuffer()), da->Size()};
 }
 
 UString FreeText::GetDefaultAppearance() const {

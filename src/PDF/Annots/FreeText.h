@@ -41,9 +41,12 @@ public:
   void SetEndingStyle(Line::EndingStyle style);
   void SetEndingStyle(const char* name);
 
+  void RefreshAppearanceImpl() override;
   void ChangeRectImpl(const Rect& rect) override;
 
 private:
+  // The bytes of the default appearance.
+  static std::string_view GetOperators(const SDF::Obj& annot);
   void SetCallout(std::span<const Point> points);
 };
 

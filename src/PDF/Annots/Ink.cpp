@@ -1,5 +1,6 @@
 #include "PDF/Annots/Ink.h"
 
+#include "PDF/Annots/Appearance.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Eraser.h"
 #include "PDF/Annots/Points.h"
@@ -9,10 +10,37 @@ namespace flx::PDF::Annots {
 namespace {
 
 constexpr const char* kSmoothingKey = "__smooth_with_bezier_curve";
+// The square of the distance by which a curve may miss a point.
+constexpr double kSmoothingError = 4;
 
 SDF::Obj* FindPath(const SDF::Obj& annot, std::size_t index) {
   const SDF::Obj* const paths = SDF::FindArray(&annot, SDF::e_InkList);
   return paths && index < paths->Size() && paths->GetAt(index)->IsArray() ? paths->GetAt(index) : nullptr;
+}
+
+// These two return the box around the points that shape the path.
+Rect AddSmoothStroke(Appearance& appearance, const std::vector<Point>& points) {
+  std::vector<Common::BezierSegment> curves;
+  Common::FitBezierCurves(points, kSmoothingError, curves);
+  Rect box = GetBoxAround({points.data(), 1}, 0);
+  appearance.MoveTo(points[0]);
+  for (const Common::BezierSegment& curve : curves) {
+    appearance.CurveTo(curve[1], curve[2], curve[3]);
+    box.Unite(GetBoxAround(curve, 0));
+  }
+  return box;
+}
+
+Rect AddStroke(Appearance& appearance, const std::vector<Point>& points, bool is_smooth) {
+  if (points.size() == 1) {
+    // The round pen makes a dot of it.
+    appearance.AddEllipse(GetBoxAround(points, 0.01));
+  } else if (is_smooth) {
+    return AddSmoothStroke(appearance, points);
+  } else {
+    appearance.AddPolyline(points);
+  }
+  return GetBoxAround(points, 0);
 }
 
 }  // namespace
@@ -68,6 +96,26 @@ bool Ink::Erase(const Point& from, const Point& to, double half_width) {
     if (pieces->empty() && (points.size() > 1 || paths->Size() == 0)) paths->InsertArray(i);
   }
   return true;
+}
+
+void Ink::RefreshAppearanceImpl() {
+  if (!IsValid() || GetPathCount() == 0) return;
+  const bool is_smooth = GetSmoothing();
+  Appearance appearance(*this);
+  const double margin = appearance.UsePen() / 2 + (is_smooth ? 0.5 : 0);
+  appearance.SetOpacity(GetOpacity());
+  appearance.GetState().SetLineCap(GState::e_round_cap);
+  appearance.GetState().SetLineJoin(GState::e_round_join);
+  for (int path = 0; path < GetPathCount(); ++path) {
+    const std::vector<Point> points = ReadPoints(FindPath(*mp_obj, path));
+    if (points.empty()) continue;
+    Rect box = AddStroke(appearance, points, is_smooth);
+    box.Inflate(margin);
+    appearance.Cover(box);
+    appearance.Paint(GetColorCompNum() > 0, false);
+  }
+  if (is_smooth) SetRect(appearance.GetCovered().value_or(Rect()));
+  appearance.Install();
 }
 
 void Ink::ChangeRectImpl(const Rect& rect) {

@@ -24,6 +24,8 @@ public:
   // appended. False when the eraser is beside the rectangle.
   bool Erase(const Point& from, const Point& to, double half_width);
 
+  // With smoothing the rectangle becomes that of the ink; without, it only grows.
+  void RefreshAppearanceImpl() override;
   void ChangeRectImpl(const Rect& rect) override;
 };
 

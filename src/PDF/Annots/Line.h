@@ -2,6 +2,7 @@
 #include "PDF/Annots/Markup.h"
 
 namespace flx::PDF::Annots {
+class Appearance;
 
 // A straight line, which may have arrows, a caption, and leaders to the points that it measures.
 class Line : public Markup {
@@ -58,7 +59,14 @@ public:
   double GetTextVOffset() const;
   void SetTextVOffset(double offset);
 
+  // Draws nothing without a colour or a length.
+  void RefreshAppearanceImpl() override;
   void ChangeRectImpl(const Rect& rect) override;
+
+  // Strokes a line with the ending at `to`, sized by the line width, and returns the box around both. `fill`
+  // is for the endings that enclose an area.
+  static Rect DrawLineEnding(Appearance& appearance, const Point& from, const Point& to, EndingStyle style,
+                             bool fill);
 };
 
 }  // namespace flx::PDF::Annots

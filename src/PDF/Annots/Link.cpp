@@ -1,5 +1,8 @@
 #include "PDF/Annots/Link.h"
 
+#include <algorithm>
+
+#include "PDF/Annots/Appearance.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Points.h"
 
@@ -57,6 +60,23 @@ QuadPoint Link::GetQuadPoint(int index) const {
 }
 
 void Link::SetQuadPoint(int index, const QuadPoint& quad) { PutQuad(ANNOT_DICT, index, quad); }
+
+void Link::RefreshAppearanceImpl() {
+  const bool is_transparent = SDF::FindArray(&ANNOT_DICT, SDF::e_C) && GetColorCompNum() == 0;
+  const BorderStyle border = GetBorderStyle();
+  if (border.width <= 0 || is_transparent) return;
+  const bool is_underlined = border.style == BorderStyle::e_underline, has_quads = !!FindQuad(*mp_obj, 0);
+  Appearance appearance(*this);
+  appearance.UsePen();
+  for (int i = 0; i < GetQuadPointCount(); ++i) {
+    const QuadPoint quad = InOrderAround(GetQuadPoint(i));
+    const std::span<const Point> corners(quad.data(), is_underlined ? 2 : 4);
+    is_underlined ? appearance.AddPolyline(corners) : appearance.AddPolygon(corners);
+    appearance.Stroke();
+    if (has_quads) appearance.Cover(GetBoxAround(corners, std::max(border.width / 2, 0.5)));
+  }
+  appearance.Install();
+}
 
 void Link::ChangeRectImpl(const Rect& rect) {
   SDF::Obj* const quads = SDF::FindArray(&ANNOT_DICT, SDF::e_QuadPoints);

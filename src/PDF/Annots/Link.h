@@ -27,6 +27,7 @@ public:
   QuadPoint GetQuadPoint(int index) const;
   void SetQuadPoint(int index, const QuadPoint& quad);
 
+  void RefreshAppearanceImpl() override;
   void ChangeRectImpl(const Rect& rect) override;
 };
 

@@ -48,6 +48,13 @@ void SetPointAt(Obj& array, std::size_t index, const Point& point) {
   SetNumberAt(array, 2 * index + 1, point.y);
 }
 
+Rect GetBoxAround(std::span<const Point> points, double margin) {
+  Rect box(points[0].x, points[0].y, points[0].x, points[0].y);
+  for (const Point& point : points) box.ExpandToPoint(point.x, point.y);
+  box.Inflate(margin);
+  return box;
+}
+
 void MapPoints(Obj* array, const Common::Matrix2D& matrix, Annot& annot) {
   const std::vector<Point> points = ReadPoints(array);
   Rect box = annot.GetRect();

@@ -19,6 +19,8 @@ std::vector<Point> ReadPoints(const SDF::Obj* array);
 void AppendPoints(SDF::Obj& array, std::span<const Point> points);
 // Points before it that are missing become (0, 0).
 void SetPointAt(SDF::Obj& array, std::size_t index, const Point& point);
+// At this distance from the points, of which there is at least one.
+Rect GetBoxAround(std::span<const Point> points, double margin);
 // Maps the points where they stand, and lets the annotation's rectangle grow around them.
 void MapPoints(SDF::Obj* array, const Common::Matrix2D& matrix, Annot& annot);
 

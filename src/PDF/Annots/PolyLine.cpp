@@ -1,6 +1,8 @@
 #include "PDF/Annots/PolyLine.h"
 
 #include "Common/Exception.h"
+#include "Common/PointMath.h"
+#include "PDF/Annots/Appearance.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Points.h"
 
@@ -51,6 +53,40 @@ PolyLine::IntentName PolyLine::GetIntentName() const {
 }
 void PolyLine::SetIntentName(IntentName intent) {
   ANNOT_DICT.PutName(SDF::e_IT, SimpleEnumMapper<IntentName>::GetName(intent));
+}
+
+void PolyLine::RefreshAppearanceImpl() {
+  if (!IsValid() || GetVertexCount() < 2) return;
+  const std::vector<Point> vertices = ReadPoints(mp_obj->FindObj("Vertices"));
+  // Each ending needs a segment of its own.
+  const Point middle = Lerp(vertices.front(), vertices.back(), 0.5);
+  const std::span<const Point> inner =
+      vertices.size() == 2 ? std::span(&middle, 1) : std::span(vertices).subspan(1, vertices.size() - 2);
+
+  Appearance appearance(*this);
+  appearance.UsePen();
+  appearance.SetOpacity(GetOpacity());
+  appearance.UseWindingRule();
+  const bool is_filled = appearance.UseInteriorColor(*this);
+  appearance.Cover(DrawLineEnding(appearance, inner.front(), vertices.front(), GetStartStyle(), is_filled));
+  appearance.Cover(DrawLineEnding(appearance, inner.back(), vertices.back(), GetEndStyle(), is_filled));
+  if (inner.size() > 1) {
+    appearance.AddPolyline(inner);
+    appearance.Cover(appearance.Stroke());
+  }
+  appearance.Install();
+}
+
+void Polygon::RefreshAppearanceImpl() {
+  if (!IsValid() || GetVertexCount() < 2) return;
+  Appearance appearance(*this, Appearance::e_new_stream);
+  const bool is_stroked = appearance.UsePen() > 0 && GetColorCompNum() > 0;
+  const bool is_filled = appearance.UseInteriorColor(*this);
+  appearance.SetOpacity(GetOpacity());
+  appearance.UseWindingRule();
+  appearance.AddPolygon(ReadPoints(mp_obj->FindObj("Vertices")));
+  appearance.Cover(appearance.Paint(is_stroked, is_filled));
+  appearance.Install();
 }
 
 void PolyLine::ChangeRectImpl(const Rect& rect) {

@@ -19,6 +19,7 @@ public:
   IntentName GetIntentName() const;
   void SetIntentName(IntentName intent);
 
+  void RefreshAppearanceImpl() override;
   void ChangeRectImpl(const Rect& rect) override;
 };
 
@@ -28,6 +29,8 @@ public:
   using PolyLine::PolyLine;
   // Red, with the centre as its only vertex.
   static Polygon Create(SDF::SDFDoc& doc, const Rect& rect);
+
+  void RefreshAppearanceImpl() override;
 };
 
 }  // namespace flx::PDF::Annots

@@ -1,5 +1,6 @@
 #include "PDF/Annots/Redaction.h"
 
+#include "PDF/Annots/Appearance.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Points.h"
 
@@ -48,6 +49,17 @@ Redaction::QuadForm Redaction::GetQuadForm() const {
 void Redaction::SetQuadForm(QuadForm alignment) {
   if (alignment < 0 || alignment >= e_None) return ANNOT_DICT.Erase(SDF::e_Q);
   ANNOT_DICT.PutNumber(SDF::e_Q, alignment);
+}
+
+void Redaction::RefreshAppearanceImpl() {
+  if (!IsValid()) return;
+  Rect box = GetRect();
+  box.Inflate(-0.5);
+  Appearance appearance(*this);
+  appearance.AddRect(Normalized(box));
+  appearance.PaintTinted(GetColorCompNum() > 0 ? GetColorAsRGB() : ColorPt(1, 0, 0), ColorPt(0, 0, 0),
+                         GetOpacity());
+  appearance.Install();
 }
 
 void Redaction::ChangeRectImpl(const Rect& rect) {

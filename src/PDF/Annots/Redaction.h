@@ -31,6 +31,7 @@ public:
   QuadForm GetQuadForm() const;
   void SetQuadForm(QuadForm alignment = e_LeftJustified);
 
+  void RefreshAppearanceImpl() override;
   void ChangeRectImpl(const Rect& rect) override;
 };
 

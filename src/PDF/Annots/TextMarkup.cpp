@@ -1,5 +1,6 @@
 #include "PDF/Annots/TextMarkup.h"
 
+#include "PDF/Annots/Appearance.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Points.h"
 
@@ -21,26 +22,22 @@ void TextMarkup::ChangeRectImpl(const Rect& rect) {
   ResizeWithPoints(SDF::FindArray(&ANNOT_DICT, SDF::e_QuadPoints), rect);
 }
 
-Highlight Highlight::Create(SDF::SDFDoc& doc, const Rect& rect) {
-  Highlight annot(Annot::Create(doc, e_Highlight, rect).GetSDFObj());
-  // The order that other programs expect.
-  const QuadPoint corners = ToQuad(annot.GetRect());
-  annot.SetQuadPoint(0, {corners[3], corners[2], corners[0], corners[1]});
-  return annot;
-}
-
-Underline Underline::Create(SDF::SDFDoc& doc, const Rect& rect) {
-  Underline annot(Annot::Create(doc, e_Underline, rect).GetSDFObj());
-  annot.SetColor(ColorPt(1, 0, 0));
-  return annot;
-}
-
-Squiggly Squiggly::Create(SDF::SDFDoc& doc, const Rect& rect) {
-  return Squiggly(Annot::Create(doc, e_Squiggly, rect).GetSDFObj());
-}
-
-StrikeOut StrikeOut::Create(SDF::SDFDoc& doc, const Rect& rect) {
-  return StrikeOut(Annot::Create(doc, e_StrikeOut, rect).GetSDFObj());
+void TextMarkup::StrokeFeet(double depth, const std::function<void(Appearance&, const QuadPoint&)>& trace) {
+  Appearance appearance(*this);
+  const double width = appearance.UsePen();
+  appearance.SetOpacity(GetOpacity());
+  if (FindQuad(*mp_obj, 0)) {
+    for (int i = 0; i < GetQuadPointCount(); ++i) {
+      trace(appearance, GetQuadPoint(i));
+      appearance.Cover(appearance.Stroke());
+    }
+  } else {
+    // A rectangle that stands for the text must not grow, or the line would sink with each refresh.
+    const Rect rect = GetRect();
+    trace(appearance, ToQuad(rect, {1, 0, 0, 1, 0, width / 2 + depth * (rect.y2 - rect.y1)}));
+    appearance.Stroke();
+  }
+  appearance.Install();
 }
 
 }  // namespace flx::PDF::Annots

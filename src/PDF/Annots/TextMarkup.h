@@ -1,8 +1,11 @@
 #pragma once
+#include <functional>
+
 #include "PDF/Annots/Markup.h"
 #include "PDF/Base/QuadPoint.h"
 
 namespace flx::PDF::Annots {
+class Appearance;
 
 // What marks runs of text, each with a quadrilateral.
 class TextMarkup : public Markup {
@@ -17,30 +20,43 @@ public:
   void SetQuadPoint(int index, const QuadPoint& quad);
 
   void ChangeRectImpl(const Rect& rect) override;
+
+protected:
+  // Makes the appearance of a line along the foot of each quadrilateral. `trace` adds its path, which reaches
+  // below the foot by `depth` times the height.
+  void StrokeFeet(double depth, const std::function<void(Appearance&, const QuadPoint&)>& trace);
 };
 
 class Highlight : public TextMarkup {
 public:
   using TextMarkup::TextMarkup;
   static Highlight Create(SDF::SDFDoc& doc, const Rect& rect);
+
+  void RefreshAppearanceImpl() override;
 };
 
 class Underline : public TextMarkup {
 public:
   using TextMarkup::TextMarkup;
   static Underline Create(SDF::SDFDoc& doc, const Rect& rect);
+
+  void RefreshAppearanceImpl() override;
 };
 
 class Squiggly : public TextMarkup {
 public:
   using TextMarkup::TextMarkup;
   static Squiggly Create(SDF::SDFDoc& doc, const Rect& rect);
+
+  void RefreshAppearanceImpl() override;
 };
 
 class StrikeOut : public TextMarkup {
 public:
   using TextMarkup::TextMarkup;
   static StrikeOut Create(SDF::SDFDoc& doc, const Rect& rect);
+
+  void RefreshAppearanceImpl() override;
 };
 
 }  // namespace flx::PDF::Annots

@@ -1,0 +1,18 @@
+#pragma once
+#include "PDF/Annots/Markup.h"
+
+namespace flx::PDF::Annots {
+
+// Marks where text is to be inserted.
+class Caret : public Markup {
+public:
+  explicit Caret(SDF::Obj* obj = nullptr) : Markup(obj) {}
+
+  // "P" for a paragraph sign beside the caret, which makes the rectangle grow; else "None".
+  const char* GetSymbol() const;
+  void SetSymbol(const char* symbol);
+
+  void RefreshAppearanceImpl() override;
+};
+
+}  // namespace flx::PDF::Annots

@@ -1,0 +1,25 @@
+#include "Common/PointMath.h"
+#include "PDF/Annots/Appearance.h"
+#include "PDF/Annots/TextMarkup.h"
+
+namespace flx::PDF::Annots {
+
+StrikeOut StrikeOut::Create(SDF::SDFDoc& doc, const Rect& rect) {
+  return StrikeOut(Annot::Create(doc, e_StrikeOut, rect).GetSDFObj());
+}
+
+void StrikeOut::RefreshAppearanceImpl() {
+  if (!IsValid()) return;
+  Appearance appearance(*this);
+  appearance.UsePen();
+  appearance.SetOpacity(GetOpacity());
+  for (int i = 0; i < GetQuadPointCount(); ++i) {
+    const QuadPoint quad = GetQuadPoint(i);
+    appearance.MoveTo(Lerp(quad[0], quad[3], 0.5));
+    appearance.LineTo(Lerp(quad[1], quad[2], 0.5));
+    appearance.Stroke();
+  }
+  appearance.Install();
+}
+
+}  // namespace flx::PDF::Annots
