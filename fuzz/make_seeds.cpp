@@ -107,7 +107,7 @@ int main(int argc, char** argv) {
     const std::filesystem::path path = argv[i], folder = argv[1];
     const std::string name = std::to_string(i);
     if (std::filesystem::file_size(path) <= 5 * largest_seed) {
-      for (const char* const target : {"documents", "saving", "editing", "rendering"}) {
+      for (const char* const target : {"documents", "saving", "editing", "rendering", "annotations"}) {
         std::filesystem::create_directories(folder / target);
         std::filesystem::copy_file(path, folder / target / name,
                                    std::filesystem::copy_options::overwrite_existing);

@@ -28,6 +28,7 @@ void ShowText(const Arguments& arguments);
 void ShowObject(const Arguments& arguments);
 void ShowStream(const Arguments& arguments);
 void ShowOutline(const Arguments& arguments);
+void ShowAnnotations(const Arguments& arguments);
 void Render(const Arguments& arguments);
 void Search(const Arguments& arguments);
 void Save(const Arguments& arguments);

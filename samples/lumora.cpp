@@ -37,6 +37,7 @@ const Command commands[] = {
     {"pages", "IN OUT 3,1,5-7", {}, CopyPages},
     {"rewrite", "IN OUT", {}, Rewrite},
     {"outline", "FILE", {}, ShowOutline},
+    {"annotations", "FILE", {}, ShowAnnotations},
     {"attach", "IN OUT FILE...", {}, Attach},
     {"extract", "IN FOLDER", {}, Extract},
     {"convert", "FILE... OUT.pdf", {}, Convert},

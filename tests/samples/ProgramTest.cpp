@@ -257,6 +257,18 @@ TEST_F(Program, ShowsTheOutline) {
   EXPECT_EQ(Get("outline in.pdf"), "One\n  Below\t1\nTwo\n");
 }
 
+TEST_F(Program, ListsAnnotations) {
+  m_files.Write("in.pdf", flx::SDF::PDFFile()
+                              .Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+                              .Add(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
+                              .Add(3, "<< /Type /Page /Parent 2 0 R /Annots [4 0 R null 5 0 R] >>")
+                              .Add(4, "<< /Subtype /Text /T (Ann) /Contents (Too long) >>")
+                              .Add(5, "<< /Subtype /Widget /T (field) >>")
+                              .AddXRef("/Root 1 0 R")
+                              .Text());
+  EXPECT_EQ(Get("annotations in.pdf"), "1\tText\tAnn\tToo long\n1\tWidget\t\t\n");
+}
+
 TEST_F(Program, CarriesFilesAlong) {
   m_files.Write("a b.txt", "first");
   m_files.Write("ü.bin", std::string("\0\xFF", 2));

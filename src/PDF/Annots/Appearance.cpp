@@ -28,8 +28,9 @@ void Appearance::SetColor(GState::Side side, const ColorPt& color, int comp_num)
 }
 
 void Appearance::SetOpacity(double opacity) {
-  GetState().SetStrokeOpacity(opacity);
-  GetState().SetFillOpacity(opacity);
+  // Setting even the default would cost each appearance a resource.
+  if (opacity != GetState().GetStrokeOpacity()) GetState().SetStrokeOpacity(opacity);
+  if (opacity != GetState().GetFillOpacity()) GetState().SetFillOpacity(opacity);
 }
 
 double Appearance::UseBorderStyle() {
