@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
-#include <set>
+#include <vector>
 
 namespace flx::SDF {
 class Obj;
@@ -15,21 +15,30 @@ namespace flx::PDF::PDFA {
 // Safe to call from any thread.
 class PDFAComplianceImpl {
 public:
-  void AddError(std::int32_t id);
-  // The object may be null; otherwise it must be an indirect one or lie in one.
-  void AddError(std::int32_t id, const SDF::Obj* obj);
+  // How many object numbers are kept for each error, also for those reported so far. Negative for all.
+  void SetMaxRefs(std::int32_t max_refs);
+
+  // A direct object is recorded by the number of the one that holds it, if any does.
+  void AddError(std::int32_t id, const SDF::Obj* obj = nullptr);
+  void RemoveError(std::int32_t id);
 
   // Whether the error was reported since the last ClearRecent.
   bool IsRecent(std::int32_t id) const;
   bool AnyRecent() const;
   void ClearRecent();
+  void ClearRecent(std::int32_t id);
   bool HasError(std::int32_t id) const;
-  // Throws when the error was never reported.
-  std::set<std::uint64_t> GetRefs(std::int32_t id) const;
+
+  // Errors and object numbers stand in ascending order.
+  std::size_t ErrorCount() const;
+  std::int32_t ErrorAt(std::size_t index) const;
+  // Good until the next report. Throws when the error was never reported.
+  const std::vector<std::uint64_t>& GetRefs(std::int32_t id) const;
 
 private:
   struct ErrorRecord {
-    std::set<std::uint64_t> refs;
+    // Sorted.
+    std::vector<std::uint64_t> refs;
     bool is_recent = false;
   };
 

@@ -1,0 +1,40 @@
+#include "PDF/PDFA/PDFACheckContext.h"
+
+#include "SDF/DocImpl.h"
+#include "SDF/PDFAComplianceImpl.h"
+
+namespace flx::PDF::PDFA {
+using SDF::Obj;
+
+ContentUse& ContentUse::operator|=(const ContentUse& other) {
+  gray |= other.gray;
+  rgb |= other.rgb;
+  cmyk |= other.cmyk;
+  transparency |= other.transparency;
+  return *this;
+}
+
+PDFACheckContext::PDFACheckContext(SDF::SDFDoc& doc, const Options& options)
+    : m_doc(doc), m_sink(doc.GetImpl().GetPDFAErrors()), m_options(options) {}
+
+bool PDFACheckContext::Report(ErrorCode id, const Obj* obj) const {
+  m_sink.AddError(id, obj);
+  return IsConverting();
+}
+
+bool PDFACheckContext::ForbidKey(Obj& dict, const SDF::Name& key, ErrorCode id) const {
+  if (!dict.FindObj(key)) return false;
+  if (Report(id, &dict)) dict.Erase(key);
+  return true;
+}
+
+void PDFACheckContext::EraseLater(Obj& dict, const SDF::Name& key) {
+  m_pending_key_removals.emplace_back(&dict, key.GetName());
+}
+
+void PDFACheckContext::ApplyPendingKeyRemovals() {
+  for (const auto& [dict, key] : m_pending_key_removals) dict->Erase(key);
+  m_pending_key_removals.clear();
+}
+
+}  // namespace flx::PDF::PDFA
