@@ -11,6 +11,7 @@
 #include "PDF/Text/TextExtractorData.h"
 
 namespace flx::PDF {
+class Annot;
 
 // Finds the words, lines and paragraphs of a page, and puts them in reading order:
 //
@@ -69,6 +70,8 @@ public:
   void GetAsText(UString& text, bool dehyphen = true) const;
   // Flows, paragraphs, lines and words. Throws unless the last `Begin` had a valid page.
   void GetAsXML(UString& xml, std::uint32_t flags = 0) const;
+  // The words that an annotation of the page lies on, each with a space behind it.
+  UString GetAnnotationText(const Annot& annot) const;
 
 private:
   std::shared_ptr<TextExtractorData> mp_data;
