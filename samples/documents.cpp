@@ -69,7 +69,8 @@ flx::PDF::PageSet ToPages(const std::string& text, const PDFDoc& doc) {
 std::vector<std::uint32_t> ChoosePages(const Arguments& arguments, const PDFDoc& doc) {
   if (arguments.Has("--pages")) return ToPageNumbers(arguments.options.at("--pages")[0], doc);
   std::vector<std::uint32_t> numbers;
-  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) numbers.push_back(numbers.size() + 1);
+  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
+    numbers.push_back(numbers.size() + 1);
   return numbers;
 }
 
@@ -91,7 +92,8 @@ std::string FindFreePath(const std::string& folder, const std::string& name) {
 }
 
 void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes) {
-  flx::Filters::WriteWholeFile(ToPath(path), [&](flx::Filters::FilterWriter& out) { out.WriteBuffer(bytes); });
+  flx::Filters::WriteWholeFile(ToPath(path),
+                               [&](flx::Filters::FilterWriter& out) { out.WriteBuffer(bytes); });
 }
 
 std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8) {

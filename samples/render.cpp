@@ -29,12 +29,14 @@ struct Warnings {
   static void Add(const char* report, void* warnings) {
     constexpr std::string_view kLabel = "Message: ";
     std::string_view text = report;
-    if (const std::size_t start = text.find(kLabel); start != text.npos) text.remove_prefix(start + kLabel.size());
+    if (const std::size_t start = text.find(kLabel); start != text.npos)
+      text.remove_prefix(start + kLabel.size());
     static_cast<Warnings*>(warnings)->messages.emplace(text.substr(0, text.find('\n')));
   }
   void Print(std::uint32_t page_number) {
     for (const std::string& message : std::exchange(messages, {}))
-      std::fprintf(stderr, "Page %u: %s\n", page_number, ToLine(flx::UString(message, flx::UString::e_utf8)).c_str());
+      std::fprintf(stderr, "Page %u: %s\n", page_number,
+                   ToLine(flx::UString(message, flx::UString::e_utf8)).c_str());
   }
 
   std::set<std::string> messages;
@@ -140,13 +142,15 @@ private:
 }  // namespace
 
 void Render(const Arguments& arguments) {
-  const std::uint32_t thread_count = arguments.Has("--threads") ? ToNumber(arguments.options.at("--threads")[0]) : 1;
+  const std::uint32_t thread_count =
+      arguments.Has("--threads") ? ToNumber(arguments.options.at("--threads")[0]) : 1;
   if (thread_count == 0 || thread_count > 1024) throw WrongUsage();
   // Threads that only read a document need no lock among themselves.
   const PDFDoc doc = Open(arguments.operands[0], arguments);
   RenderJob job(arguments, doc);
   std::vector<std::future<void>> others;
-  for (std::uint32_t i = 1; i < thread_count; ++i) others.push_back(std::async(std::launch::async, &RenderJob::Work, &job));
+  for (std::uint32_t i = 1; i < thread_count; ++i)
+    others.push_back(std::async(std::launch::async, &RenderJob::Work, &job));
   job.Work();
   for (std::future<void>& other : others) other.get();
 }

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 // Fontconfig keeps its configuration in a way that the leak checker can't follow.
-extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
+extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
+  return "leak:libfontconfig";
+}
 
 int main(int argc, char** argv) {
   testing::InitGoogleMock(&argc, argv);

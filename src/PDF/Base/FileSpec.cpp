@@ -6,7 +6,6 @@
 #include "Common/Exception.h"
 #include "Filters/Codecs/Flate.h"
 #include "Filters/FilterReader.h"
-#include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"
 #include "Filters/IO/WholeFile.h"

@@ -48,7 +48,8 @@ std::span<const std::int8_t> BuiltInRasterizer::GetZIdTable() const {
   return tracker->GetClasses().first(std::min(mp_engine->GetLastZId() + 1, FlattenTracker::s_max_elements));
 }
 
-void BuiltInRasterizer::SetFlattenerThresholds(double clip_ratio, double overlap_ratio, double overlap_count) {
+void BuiltInRasterizer::SetFlattenerThresholds(double clip_ratio, double overlap_ratio,
+                                               double overlap_count) {
   m_options.flatten_clip_ratio = clip_ratio;
   m_options.flatten_overlap_ratio = overlap_ratio;
   m_options.flatten_overlap_count = overlap_count;

@@ -24,8 +24,8 @@ public:
 
   std::uint32_t GetZId(int x, int y) const override;
   std::span<const std::int8_t> GetZIdTable() const override;
-  // How much of an element may be clipped, and how much of it covered, as a share and in pixels, before it has
-  // to be flattened.
+  // How much of an element may be clipped, and how much of it covered, as a share and in pixels, before it
+  // has to be flattened.
   void SetFlattenerThresholds(double clip_ratio, double overlap_ratio, double overlap_count);
   // Which kinds of text are always flattened.
   void SetTextFlatteningFlags(bool pattern_text, bool type3_text, bool stroked_text);

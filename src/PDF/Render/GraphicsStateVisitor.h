@@ -19,7 +19,8 @@ private:
   bool VisitState(const SDF::Obj* state);
   // Of a form, pattern or font.
   bool VisitContent(const SDF::Obj* content);
-  bool VisitAll(const SDF::Obj* resources, const SDF::Name& kind, bool (GraphicsStateVisitor::*visit)(const SDF::Obj*));
+  bool VisitAll(const SDF::Obj* resources, const SDF::Name& kind,
+                bool (GraphicsStateVisitor::*visit)(const SDF::Obj*));
   bool IsNew(const SDF::Obj* obj);
 
   std::unordered_set<const SDF::Obj*> m_visited;

@@ -41,7 +41,8 @@ Matrix2D PDFDraw::CalcDevMtx(const Page& page) {
   double pg_w = IMPL_FLX_PageGetPageWidth(page.GetSDFObj(), m_page_box);
   double pg_h = IMPL_FLX_PageGetPageHeight(page.GetSDFObj(), m_page_box);
   if (m_rotation == Page::e_90 || m_rotation == Page::e_270) std::swap(pg_w, pg_h);
-  const Matrix2D base = IMPL_FLX_PageGetDefaultMatrixForBox(page.GetSDFObj(), m_flip_y, m_page_box, m_rotation);
+  const Matrix2D base =
+      IMPL_FLX_PageGetDefaultMatrixForBox(page.GetSDFObj(), m_flip_y, m_page_box, m_rotation);
 
   int &_width = m_bitmap.width, &_height = m_bitmap.height;
   if (m_dpi < 0) {

@@ -21,9 +21,9 @@ namespace flx::PDF {
 //   PDFDraw draw(150);
 //   draw.Export(doc.GetPage(1), UString(u"page.png"), "png");
 //
-// It serves one thread at a time; several may draw one document at once. The caller holds the document's lock.
-// What is damaged on a page is left out and told to the rasterizer's error callback; only a page that can't be
-// drawn at all throws.
+// It serves one thread at a time; several may draw one document at once. The caller holds the document's
+// lock. What is damaged on a page is left out and told to the rasterizer's error callback; only a page that
+// can't be drawn at all throws.
 class PDFDraw {
 public:
   // The bytes of a pixel in the order of memory.
@@ -67,16 +67,18 @@ public:
   // `opaque` overrules SetPageTransparent.
   Bitmap DrawToBuffer(const Page& page, PixelFormat format, bool demultiply, bool opaque);
 
-  // The formats are "png", "png8", "jpeg" or "jpg", "tiff" or "tif", "tiff8" or "tif8", "bmp" and "raw", also in
-  // capitals. The hints are a dictionary, or null:
+  // The formats are "png", "png8", "jpeg" or "jpg", "tiff" or "tif", "tiff8" or "tif8", "bmp" and "raw", also
+  // in capitals. The hints are a dictionary, or null:
   //   /ColorSpace  /Gray; or /CMYK, for "tiff"
   //   /BPC         1 for black and white PNG and TIFF files; others become gray
   //   /Dither      true, for that and for "tiff8"
   //   /Quality     of JPEG files, from 10 to 100; 60 when absent
   // False when cancelled; nothing is written then.
-  bool Export(const Page& page, Filters::FilterWriter& out, std::string_view format, const SDF::Obj* hints = nullptr);
+  bool Export(const Page& page, Filters::FilterWriter& out, std::string_view format,
+              const SDF::Obj* hints = nullptr);
   // A file that exists stays as it is unless the new one is complete.
-  bool Export(const Page& page, const UString& path, std::string_view format, const SDF::Obj* hints = nullptr);
+  bool Export(const Page& page, const UString& path, std::string_view format,
+              const SDF::Obj* hints = nullptr);
 
 private:
   Common::Matrix2D ScaleToSize(double pg_w, double pg_h);

@@ -35,9 +35,10 @@ FileFormat GetFormatCode(std::string_view name) {
   static constexpr struct {
     std::string_view lower, upper;
     FileFormat format;
-  } names[] = {{"png8", "PNG8", e_png8},    {"png", "PNG", e_png},     {"jpeg", "JPEG", e_jpeg}, {"jpg", "JPG", e_jpeg},
-               {"tiff8", "TIFF8", e_tiff8}, {"tif8", "TIF8", e_tiff8}, {"tiff", "TIFF", e_tiff}, {"tif", "TIF", e_tiff},
-               {"bmp", "BMP", e_bmp},       {"raw", "RAW", e_raw}};
+  } names[] = {{"png8", "PNG8", e_png8}, {"png", "PNG", e_png},       {"jpeg", "JPEG", e_jpeg},
+               {"jpg", "JPG", e_jpeg},   {"tiff8", "TIFF8", e_tiff8}, {"tif8", "TIF8", e_tiff8},
+               {"tiff", "TIFF", e_tiff}, {"tif", "TIF", e_tiff},      {"bmp", "BMP", e_bmp},
+               {"raw", "RAW", e_raw}};
   for (const auto& known : names) {
     if (name == known.lower || name == known.upper) return known.format;
   }
@@ -52,7 +53,8 @@ int GetJPEGQuality(const SDF::Obj* hints) {
 
 // What the name of a format and the hints come to.
 struct ExportPlan {
-  ExportPlan(std::string_view name, const SDF::Obj* hints, bool page_transparent) : file(GetFormatCode(name)) {
+  ExportPlan(std::string_view name, const SDF::Obj* hints, bool page_transparent)
+      : file(GetFormatCode(name)) {
     using enum FileFormat;
     if (hints && !hints->IsDict()) hints = nullptr;
     const auto find = [hints](const char* key) { return hints ? hints->FindObj(key) : nullptr; };
@@ -103,22 +105,24 @@ int GetColorKind(const Samples& samples, int palette_kind) {
 }
 
 void WritePNG(FilterWriter& out, Filters::FilterReader& in, const Samples& s) {
-  Filters::PNG::PNGCompress(out, in, s.height, s.width, s.stride, GetColorKind(s, 4), s.bits, s.palette, s.dpi);
+  Filters::PNG::PNGCompress(out, in, s.height, s.width, s.stride, GetColorKind(s, 4), s.bits, s.palette,
+                            s.dpi);
 }
 
 // TIFF files point backwards, and not every output can seek.
 void WriteTIFF(FilterWriter& out, Filters::FilterReader& in, const Samples& s) {
   Filters::MemoryFilter file(1 << 16, false);
   FilterWriter writer(file);
-  Filters::TIF::TIFFCompress(writer, in, s.height, s.width, s.stride, GetColorKind(s, 5), s.bits, s.palette, s.dpi);
+  Filters::TIF::TIFFCompress(writer, in, s.height, s.width, s.stride, GetColorKind(s, 5), s.bits, s.palette,
+                             s.dpi);
   writer.FlushAll();
   out.WriteBuffer(file.GetData());
 }
 
 void WriteJPEG(FilterWriter& out, Filters::FilterReader& in, const Samples& s, int quality) {
   out.Flush();
-  Filters::JPEG::JPEGCompress(*out.GetFilter(), in, s.height, s.width, s.stride, s.format == PDFDraw::e_gray ? 0 : 1,
-                              quality, s.dpi);
+  Filters::JPEG::JPEGCompress(*out.GetFilter(), in, s.height, s.width, s.stride,
+                              s.format == PDFDraw::e_gray ? 0 : 1, quality, s.dpi);
 }
 
 void WriteBMP(FilterWriter& out, const Samples& s) {
@@ -126,7 +130,8 @@ void WriteBMP(FilterWriter& out, const Samples& s) {
   constexpr std::uint32_t kHeaderSize = 54, kPlanesAndBits = 1 | 24 << 16;
   const std::uint32_t width = s.width, height = s.height, file_size = kHeaderSize + row.size() * height;
   out.WriteString("BM");
-  for (const std::uint32_t field : {file_size, 0u, kHeaderSize, 40u, width, height, kPlanesAndBits, 0u, 0u, 0u, 0u, 0u, 0u})
+  for (const std::uint32_t field :
+       {file_size, 0u, kHeaderSize, 40u, width, height, kPlanesAndBits, 0u, 0u, 0u, 0u, 0u, 0u})
     out.WriteUInt32LE(field);
   const bool is_gray = s.format == PDFDraw::e_gray;
   for (std::ptrdiff_t y = s.height - 1; y >= 0; --y) {
@@ -202,7 +207,8 @@ void WriteImageFile(FilterWriter& out, const PDFDraw::Bitmap& b, const ExportPla
 
 // Of the formats with alpha, only PNG wants colours that aren't premultiplied.
 PDFDraw::Bitmap DrawFor(const ExportPlan& plan, PDFDraw& draw, const Page& page) {
-  return draw.DrawToBuffer(page, plan.pixels, plan.transparent && plan.file == FileFormat::e_png, !plan.transparent);
+  return draw.DrawToBuffer(page, plan.pixels, plan.transparent && plan.file == FileFormat::e_png,
+                           !plan.transparent);
 }
 
 }  // namespace

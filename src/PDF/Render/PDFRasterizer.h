@@ -8,7 +8,8 @@ namespace flx::PDF {
 // Draws pages into buffers of the caller's, through any matrix: for tiles, bands and viewers. PDFDraw is the
 // simpler way to a whole page.
 //
-// It serves one thread at a time; several may draw one document at once. The caller holds the document's lock.
+// It serves one thread at a time; several may draw one document at once. The caller holds the document's
+// lock.
 class PDFRasterizer {
 public:
   enum Type : int { e_BuiltIn, e_GDIPlus };

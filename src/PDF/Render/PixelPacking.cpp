@@ -29,7 +29,8 @@ template <int... order>
 template <int... order>
 void PickBytes(const std::uint8_t* in, std::uint8_t* out, int n) {
   constexpr std::ptrdiff_t size = sizeof...(order);
-  for (std::ptrdiff_t x = __builtin_cpu_supports("ssse3") ? ShuffleFours<order...>(in, out, n) : 0; x < n; ++x) {
+  for (std::ptrdiff_t x = __builtin_cpu_supports("ssse3") ? ShuffleFours<order...>(in, out, n) : 0; x < n;
+       ++x) {
     const std::uint8_t pixel[] = {in[4 * x + order]...};
     std::memcpy(out + size * x, pixel, size);
   }
@@ -51,8 +52,9 @@ void DropFifthByte(const std::uint8_t* in, std::uint8_t* out, int n) {
 const struct {
   int pixel_size;
   void (*pack_row)(const std::uint8_t* in, std::uint8_t* out, int n);
-} formats[] = {{4, PickBytes<2, 1, 0, 3>}, {4, nullptr},      {3, PickBytes<2, 1, 0>}, {3, PickBytes<0, 1, 2>},
-               {1, ToGray<false>},         {2, ToGray<true>}, {4, DropFifthByte}};
+} formats[] = {{4, PickBytes<2, 1, 0, 3>}, {4, nullptr},       {3, PickBytes<2, 1, 0>},
+               {3, PickBytes<0, 1, 2>},    {1, ToGray<false>}, {2, ToGray<true>},
+               {4, DropFifthByte}};
 
 }  // namespace
 

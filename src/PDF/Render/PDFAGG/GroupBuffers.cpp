@@ -27,8 +27,8 @@ struct Sizes {
 };
 
 // What the page contributed to a pixel is what the group's alpha lets through of it.
-void RemoveBackdropFromRow(std::uint8_t* pixel, const std::uint8_t* backdrop, const std::uint8_t* alphas, int n,
-                           int pix_bytes) {
+void RemoveBackdropFromRow(std::uint8_t* pixel, const std::uint8_t* backdrop, const std::uint8_t* alphas,
+                           int n, int pix_bytes) {
   const int colors = pix_bytes - 1;
   for (int i = 0; i < n; ++i, pixel += pix_bytes, backdrop += pix_bytes) {
     const int alpha = alphas[i];
@@ -36,7 +36,8 @@ void RemoveBackdropFromRow(std::uint8_t* pixel, const std::uint8_t* backdrop, co
       std::fill_n(pixel, pix_bytes, 0);
     } else if (alpha < 255 && backdrop[colors] != 0) {
       for (int c = 0; c < colors; ++c)
-        pixel[c] = static_cast<std::uint8_t>(std::clamp(pixel[c] - MulBytes(backdrop[c], 255 - alpha), 0, alpha));
+        pixel[c] =
+            static_cast<std::uint8_t>(std::clamp(pixel[c] - MulBytes(backdrop[c], 255 - alpha), 0, alpha));
       pixel[colors] = static_cast<std::uint8_t>(alpha);
     }
   }
@@ -52,9 +53,12 @@ std::uint64_t GroupBuffers::SizeOf(const Layout& layout, const PaintState& page)
 GroupBuffers::GroupBuffers(const Layout& layout, const PaintState& page, std::uint8_t* memory)
     : m_box(layout.box), m_isolated(layout.isolated), m_page(page.surface), mp_page_listener(page.listener) {
   const Sizes sizes(layout, page);
-  const auto take = [&memory](std::uint64_t size) { return size ? std::exchange(memory, memory + size) : nullptr; };
+  const auto take = [&memory](std::uint64_t size) {
+    return size ? std::exchange(memory, memory + size) : nullptr;
+  };
   const auto surface = [this](std::uint8_t* bytes, int pix_bytes) {
-    return Surface{bytes, SurfaceBuffer::StrideOf(m_box.Width(), pix_bytes), m_box.Width(), m_box.Height(), pix_bytes};
+    return Surface{bytes, SurfaceBuffer::StrideOf(m_box.Width(), pix_bytes), m_box.Width(), m_box.Height(),
+                   pix_bytes};
   };
   m_paint.surface = surface(take(sizes.colors), layout.pix_bytes);
   m_paint.knockout = take(sizes.knockout);

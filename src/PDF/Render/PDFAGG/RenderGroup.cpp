@@ -29,7 +29,8 @@ void RenderPage::DrawTransparencyGroup(Element& element, bool isolated, bool kno
 
   // Many files wrap every object in a group as large as the page, to no effect.
   const bool has_effect = !IsPlainPaint(*element.GetGState()) || knockout || (isolated && sees_backdrop) ||
-                          group_bytes != page_bytes || page.group_shape || page.overprint_sim || page.flatten_tracker;
+                          group_bytes != page_bytes || page.group_shape || page.overprint_sim ||
+                          page.flatten_tracker;
   if (!has_effect) {
     mp_reader->GroupFormBegin();
     const ContentScope content(*this);
@@ -41,7 +42,8 @@ void RenderPage::DrawTransparencyGroup(Element& element, bool isolated, bool kno
                                        .isolated = isolated || !sees_backdrop,
                                        .knockout = knockout};
   if (!layout.box.IsEmpty()) {
-    GroupBuffers buffers(layout, page, ReserveOffscreen(m_offscreen_memory, GroupBuffers::SizeOf(layout, page)));
+    GroupBuffers buffers(layout, page,
+                         ReserveOffscreen(m_offscreen_memory, GroupBuffers::SizeOf(layout, page)));
     mp_reader->GroupFormBegin();
     DrawOffscreen({buffers.GetPaintState(), layout.box.x1, layout.box.y1, true}, device, nullptr);
     CompositeGroup(buffers, *element.GetGState(), device);

@@ -69,7 +69,8 @@ bool RenderPage::ReuseOutput(const RenderRequest& request) {
   if (!request.reuse || request.mode != OutputMode::e_composited) return false;
   Output& out = *mp_output;
   const auto lock = LockOutput();
-  if (!out.is_finished || !out.internal.row0 || !IsSameSurface(request.output, out.request.output)) return false;
+  if (!out.is_finished || !out.internal.row0 || !IsSameSurface(request.output, out.request.output))
+    return false;
   out.request.cancel = request.cancel;
   ConvertOutput(true, true);
   return true;
@@ -119,7 +120,8 @@ bool RenderPage::SetOutputBuffer(const RenderRequest& request) {
   m_text = {};
   m_z_id = -1;
   m_painter.SetCancelFlag(mp_cancel);
-  m_painter.SetStrips(request.strips ? request.strips->GetBoxes(output.width, output.height) : std::vector<IntBox>());
+  m_painter.SetStrips(request.strips ? request.strips->GetBoxes(output.width, output.height)
+                                     : std::vector<IntBox>());
   const bool has_no_strip = request.strips && m_painter.strips().empty();
   if (!SetPageClip(request) || has_no_strip) return false;
 
@@ -157,8 +159,8 @@ Surface RenderPage::OpenOutput(const RenderRequest& request) {
   out.internal = {};
   out.is_finished = false;
   if (request.mode == OutputMode::e_composited) {
-    out.internal =
-        out.internal_memory.MakeSurface(request.output.width, request.output.height, request.internal_pix_bytes);
+    out.internal = out.internal_memory.MakeSurface(request.output.width, request.output.height,
+                                                   request.internal_pix_bytes);
     ClearPixels(out.internal, out.box);
   }
   if (DrawsIntoInk(request)) ComplementColors(request.output, out.box);

@@ -1,5 +1,5 @@
-// Fills with patterns. A tiling pattern is drawn once into a tile of one period, which repeats; where a period is
-// larger than the surface, its cells are drawn in place.
+// Fills with patterns. A tiling pattern is drawn once into a tile of one period, which repeats; where a
+// period is larger than the surface, its cells are drawn in place.
 #include <cmath>
 #include <optional>
 
@@ -29,13 +29,15 @@ struct TileSize {
   int width, height;
 };
 
-// At least as many pixels as a period has on the device. None when the matrix can't be split, or when the tile
-// would be larger than the surface.
-std::optional<TileSize> FindTileSize(const Matrix2D& to_device, double x_step, double y_step, const Surface& surface) {
+// At least as many pixels as a period has on the device. None when the matrix can't be split, or when the
+// tile would be larger than the surface.
+std::optional<TileSize> FindTileSize(const Matrix2D& to_device, double x_step, double y_step,
+                                     const Surface& surface) {
   Matrix2D scale, shear, rotation, translation;
   if (!to_device.Decompose(scale, shear, rotation, translation)) return std::nullopt;
   double x_scale = std::abs(scale.m_a), y_scale = std::abs(scale.m_d);
-  if (std::abs(shear.m_b) > 0.001 || std::abs(shear.m_c) > 0.001) x_scale = y_scale = std::max(x_scale, y_scale);
+  if (std::abs(shear.m_b) > 0.001 || std::abs(shear.m_c) > 0.001)
+    x_scale = y_scale = std::max(x_scale, y_scale);
   // A period of whole pixels mustn't gain one from rounding.
   const double width = std::ceil(x_step * x_scale - 1e-6), height = std::ceil(y_step * y_scale - 1e-6);
   if (!(width <= surface.width && height <= surface.height)) return std::nullopt;
@@ -54,7 +56,8 @@ std::optional<ColorPt> FindBackground(const Shading& shading) {
 
 }  // namespace
 
-void RenderPage::FillWithPattern(const GState& gs, GState::Side side, const Matrix2D& device, ICoverage& shape) {
+void RenderPage::FillWithPattern(const GState& gs, GState::Side side, const Matrix2D& device,
+                                 ICoverage& shape) {
   const PatternColor& pattern = gs.GetPattern(side);
   if (pattern.GetType() == PatternColor::e_null) return;
   const bool fill = side == GState::e_fill;
@@ -62,11 +65,13 @@ void RenderPage::FillWithPattern(const GState& gs, GState::Side side, const Matr
   if (pattern.GetType() == PatternColor::e_shading) {
     const Shading shading = pattern.GetShading();
     const std::optional<ColorPt> background = FindBackground(shading);
-    const Overprint overprint = {fill ? gs.GetFillOverprint() : gs.GetStrokeOverprint(), gs.GetOverprintMode()};
+    const Overprint overprint = {fill ? gs.GetFillOverprint() : gs.GetStrokeOverprint(),
+                                 gs.GetOverprintMode()};
     return RenderShading(shading, to_device, background ? &*background : nullptr, overprint, &shape);
   }
 
-  Tiling tiling = {gs, side, pattern.GetBBox(), std::abs(pattern.GetXStep()), std::abs(pattern.GetYStep()), to_device};
+  Tiling tiling = {
+      gs, side, pattern.GetBBox(), std::abs(pattern.GetXStep()), std::abs(pattern.GetYStep()), to_device};
   tiling.cell.Normalize();
   if (tiling.cell.x1 == tiling.cell.x2 || tiling.cell.y1 == tiling.cell.y2) return;
   if (tiling.x_step == 0 || tiling.y_step == 0) return;
@@ -76,7 +81,8 @@ void RenderPage::FillWithPattern(const GState& gs, GState::Side side, const Matr
   m_pixfmt.ResetColorData();
   if (const auto size = FindTileSize(to_device, tiling.x_step, tiling.y_step, m_pixfmt.GetSurface())) {
     const Matrix2D to_tile(size->width / tiling.x_step, 0, 0, size->height / tiling.y_step, 0, 0);
-    PatternSpanGenerator source(GetTile(tiling, size->width, size->height, to_tile), to_tile * to_device.Inverse());
+    PatternSpanGenerator source(GetTile(tiling, size->width, size->height, to_tile),
+                                to_tile * to_device.Inverse());
     return m_painter.Fill(shape, source);
   }
   const Surface cells = MakeOffscreen(m_offscreen_memory, box, m_pixfmt.GetSurface().pix_bytes);
@@ -93,7 +99,8 @@ Surface RenderPage::GetTile(const Tiling& tiling, int width, int height, const M
     key.space = tiling.gs.GetColorSpace(tiling.side);
     key.color = tiling.gs.GetColor(tiling.side);
   }
-  if (pattern.GetContainerLevel() > 0) key.form_space = mp_reader->GetPatternMatrix(&tiling.gs, tiling.side == GState::e_fill);
+  if (pattern.GetContainerLevel() > 0)
+    key.form_space = mp_reader->GetPatternMatrix(&tiling.gs, tiling.side == GState::e_fill);
   if (!mp_tiles) mp_tiles = std::make_unique<TileCache>();
   if (TileCache::Tile* const known = mp_tiles->Find(key)) return known->GetSurface();
 
@@ -102,7 +109,8 @@ Surface RenderPage::GetTile(const Tiling& tiling, int width, int height, const M
   return mp_tiles->Add(std::move(tile)).GetSurface();
 }
 
-// Draws all cells that reach into the box, which is where the bitmap lies in the space that `to_pixels` maps to.
+// Draws all cells that reach into the box, which is where the bitmap lies in the space that `to_pixels` maps
+// to.
 void RenderPage::GenerateTilingPattern(const Tiling& tiling, const Matrix2D& to_pixels, const Surface& bitmap,
                                        const IntBox& box) {
   const Rect area = ToRect(box).Transform(to_pixels.Inverse());

@@ -124,7 +124,8 @@ SoftMaskBitmap RenderPage::DrawSoftMask(const SoftMask& mask, const Common::Matr
   // The mask takes the place of the pixels, which are read before they are overwritten.
   for (std::ptrdiff_t y = 0; y < pixels.height; ++y)
     reducer.ReduceRow(pixels.Row(y), pixels.row0 + y * pixels.width, pixels.width);
-  return {true, pixels.row0, -box.x1, -box.y1, pixels.width, pixels.height, pixels.width, reducer.GetOutside()};
+  return {true,         pixels.row0,   -box.x1,      -box.y1,
+          pixels.width, pixels.height, pixels.width, reducer.GetOutside()};
 }
 
 }  // namespace flx::PDF

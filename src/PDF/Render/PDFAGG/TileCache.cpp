@@ -15,19 +15,21 @@ constexpr std::uint64_t kMaxBytes = 8 << 20;
 
 bool TileCache::Key::operator==(const Key& other) const {
   return pattern == other.pattern && width == other.width && height == other.height &&
-         pix_bytes == other.pix_bytes && space.Get() == other.space.Get() &&
-         color == other.color && form_space == other.form_space;
+         pix_bytes == other.pix_bytes && space.Get() == other.space.Get() && color == other.color &&
+         form_space == other.form_space;
 }
 
 TileCache::Tile::Tile(const Key& tile_key)
     : key(tile_key), pixels(SurfaceBuffer::StrideOf(key.width, key.pix_bytes) * key.height) {}
 
 Surface TileCache::Tile::GetSurface() {
-  return {pixels.data(), SurfaceBuffer::StrideOf(key.width, key.pix_bytes), key.width, key.height, key.pix_bytes};
+  return {pixels.data(), SurfaceBuffer::StrideOf(key.width, key.pix_bytes), key.width, key.height,
+          key.pix_bytes};
 }
 
 TileCache::Tile* TileCache::Find(const Key& key) {
-  const auto found = std::find_if(m_tiles.begin(), m_tiles.end(), [&](const Tile& tile) { return tile.key == key; });
+  const auto found =
+      std::find_if(m_tiles.begin(), m_tiles.end(), [&](const Tile& tile) { return tile.key == key; });
   if (found == m_tiles.end()) return nullptr;
   m_tiles.splice(m_tiles.begin(), m_tiles, found);
   return &*found;

@@ -17,7 +17,7 @@ struct StrokeStyle {
   double dash_phase = 0;
   double dash_scale = 1;         // multiplies both
   double min_dash_period = 0.1;  // in pixels; a finer pattern is drawn solid
-  double dot_share = 0.01;  // of the width: the length that a dash of 0 gets
+  double dot_share = 0.01;       // of the width: the length that a dash of 0 gets
 };
 
 // Adds the shapes of paths to a rasterizer that has been reset. Time and memory stay in proportion to the

@@ -9,8 +9,8 @@ namespace flx::PDF {
 
 namespace {
 
-// A position along one axis of a tile, which wraps around. It has 32 bits of fraction, so that no error adds up
-// along a span.
+// A position along one axis of a tile, which wraps around. It has 32 bits of fraction, so that no error adds
+// up along a span.
 class TileAxis {
 public:
   TileAxis(double start, double step, int size)
@@ -51,7 +51,8 @@ void MixChannels(const std::uint8_t* const (&corners)[4], int offset, unsigned r
   std::uint32_t words[4] = {};
   for (int i = 0; i < 4; ++i) std::memcpy(&words[i], corners[i] + offset, count);
   const bool is_flat = words[0] == words[1] && words[0] == words[2] && words[0] == words[3];
-  const std::uint32_t mixed = is_flat ? words[0] : Mix(Mix(words[0], words[1], right), Mix(words[2], words[3], right), down);
+  const std::uint32_t mixed =
+      is_flat ? words[0] : Mix(Mix(words[0], words[1], right), Mix(words[2], words[3], right), down);
   std::memcpy(pixel + offset, &mixed, count);
 }
 
@@ -82,7 +83,8 @@ void PatternSpanGenerator::Sample(std::uint8_t* pixels, int x, int y, int n) con
   TileAxis v(start_y - kShift, m_device_to_tile.m_b, m_tile.height);
   for (int i = 0; i < n; ++i, pixels += pix_bytes, u.Advance(), v.Advance()) {
     const std::uint8_t *const upper = m_tile.Row(v.Index()), *const lower = m_tile.Row(v.NextIndex());
-    const std::ptrdiff_t left = std::ptrdiff_t{u.Index()} * pix_bytes, right = std::ptrdiff_t{u.NextIndex()} * pix_bytes;
+    const std::ptrdiff_t left = std::ptrdiff_t{u.Index()} * pix_bytes,
+                         right = std::ptrdiff_t{u.NextIndex()} * pix_bytes;
     const std::uint8_t* const corners[4] = {upper + left, upper + right, lower + left, lower + right};
     MixChannels<std::min(pix_bytes, 4)>(corners, 0, u.Weight(), v.Weight(), pixels);
     if constexpr (pix_bytes > 4) MixChannels<pix_bytes - 4>(corners, 4, u.Weight(), v.Weight(), pixels);
