@@ -7,6 +7,7 @@
 #include "Common/UString.h"
 #include "Filters/Filter.h"
 #include "PDF/Edit/PageImport.h"
+#include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/Linearization/SDFLinarDoc.h"
 #include "PDF/Pages/PageTreeEdit.h"
@@ -283,15 +284,19 @@ bool PDFDoc::IsModified() const { return IMPL_FLX_PDFDocIsModified(*mp_doc); }
 
 bool PDFDoc::InitStdSecurityHandler(std::span<const std::uint8_t> password) {
   try {
-    return mp_doc->GetImpl().InitStdSecurityHandler(password);
+    if (!mp_doc->GetImpl().InitStdSecurityHandler(password)) return false;
   } catch (const Common::Exception& e) {
     if (e.GetMessage() != "Document authorization failed.") throw;
     return false;
   }
+  IMPL_FLX_PDFDocCheckNeedAppearances(*mp_doc);
+  return true;
 }
 
 bool PDFDoc::InitSecurityHandler(void* custom_data) {
-  return mp_doc->GetImpl().InitSecurityHandler(custom_data, false);
+  if (!mp_doc->GetImpl().InitSecurityHandler(custom_data, false)) return false;
+  IMPL_FLX_PDFDocCheckNeedAppearances(*mp_doc);
+  return true;
 }
 
 void PDFDoc::SetSecurityHandler(std::unique_ptr<SDF::SecurityHandler> handler) {
@@ -350,9 +355,7 @@ bool PDFDoc::HasSignatureOrPermissions() const {
   for (FieldIterator itr = GetFieldIterator(); itr != FieldEnd(); ++itr) {
     if (SDF::IsNamed(itr->FindInheritedAttribute(SDF::e_FT), "Sig")) return true;
   }
-  const Obj* const permissions = FindInCatalog(*mp_doc, SDF::e_Perms);
-  return permissions && permissions->IsDict() &&
-         (permissions->FindObj(SDF::e_DocMDP) || permissions->FindObj(SDF::e_UR3));
+  return acroforms::HasPermissionSignature(*mp_doc);
 }
 
 Bookmark PDFDoc::GetFirstBookmark() const { return Bookmark(IMPL_FLX_PDFDocGetFirstBookmark(*mp_doc)); }

@@ -74,6 +74,7 @@ public:
   void SetIconFitToBounds(bool fits);
 
   void PrepareRefresh() override { m_current_state_only = true; }
+  void RefreshAppearanceImpl() override;
 
 private:
   bool m_current_state_only = false;

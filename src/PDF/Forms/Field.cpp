@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <iterator>
 #include <string_view>
+#include <unordered_map>
 
 #include "Common/Exception.h"
-#include "Common/SimpleEnumMapper.h"
-#include "Filters/Filter.h"
-#include "Filters/FilterReader.h"
 #include "PDF/Base/ParentChain.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Forms/FieldTreeWalk.h"
@@ -42,10 +40,6 @@ using SDF::Obj;
 
 namespace {
 
-std::string_view GetBytes(const Obj& string) {
-  return {reinterpret_cast<const char*>(string.GetBuffer()), string.Size()};
-}
-
 std::vector<std::uint8_t> ToPDFText(const UString& text) {
   std::vector<std::uint8_t> bytes(text.ConvertToPDFText(nullptr, 0));
   text.ConvertToPDFText(bytes.data(), bytes.size());
@@ -58,13 +52,56 @@ bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
                     [lower](char x, char y) { return lower(x) == lower(y); });
 }
 
-bool IsOff(const Obj& name) { return EqualsIgnoringCase(name.GetName(), "Off"); }
+bool IsOff(const Obj& name) { return acroforms::IsOffStateName(name.GetName()); }
 
-// Unnamed nodes from the leaf up to its field, which is left out.
+// The unnamed nodes below the field, and those on the way up from a leaf that it may fail to list.
 template <class Action>
 void ForEachUnnamedNode(Obj* leaf, const Obj* field, const Action& action) {
   for (; leaf != field; leaf = leaf->Get(SDF::e_Parent).Value()) action(*leaf);
+  FieldTreeWalk walk(field->FindObj(SDF::e_Kids));
+  while (Obj* const node = walk.Next()) {
+    if (node->FindObj(SDF::e_T) || node->IsEqual(field)) continue;
+    action(*node);
+    walk.Enter();
+  }
 }
+
+// An option is a string, or a pair of the string it exports and the one it displays. Null for other objects.
+const Obj* GetOptionString(const Obj& option, std::size_t index) {
+  const Obj* const text = option.IsArray() && option.Size() > 1 ? option.GetAt(index) : &option;
+  return text->IsString() ? text : nullptr;
+}
+const Obj* GetExportString(const Obj& option) { return GetOptionString(option, 0); }
+const Obj* GetDisplayString(const Obj& option) { return GetOptionString(option, 1); }
+
+// Finds the options that values stand for.
+class OptionIndex {
+public:
+  explicit OptionIndex(const Obj* options) : mp_options(options) {
+    if (!options || !options->IsArray()) return;
+    for (const auto get_string : {GetExportString, GetDisplayString}) {
+      for (std::size_t i = 0; i < options->Size(); ++i) {
+        if (const Obj* const text = get_string(*options->GetAt(i)))
+          m_indices.try_emplace(SDF::GetText(text).Units(), static_cast<std::int32_t>(i));
+      }
+    }
+  }
+
+  std::int32_t Find(const Obj* value) const {
+    if (!value || !value->IsString()) return -1;
+    const auto found = m_indices.find(SDF::GetText(value).Units());
+    return found == m_indices.end() ? -1 : found->second;
+  }
+  UString GetDisplayText(const Obj* value) const {
+    const std::int32_t index = Find(value);
+    const Obj* const text = index < 0 ? nullptr : GetDisplayString(*mp_options->GetAt(index));
+    return SDF::GetText(text ? text : value);
+  }
+
+private:
+  const Obj* mp_options;
+  std::unordered_map<std::u16string, std::int32_t> m_indices;
+};
 
 }  // namespace
 
@@ -117,21 +154,8 @@ bool Field::IsMergedWithWidget() const {
 
 std::set<Obj*> Field::CollectWidgets() const {
   if (!IsValid()) return {};
-  std::set<Obj*> widgets = {mp_leaf_node};
-  if (mp_leaf_node->FindObj(SDF::e_T)) return widgets;
-  const Obj* const kids = FindInheritedAttribute(SDF::e_Kids);
-  if (!kids || !kids->IsArray()) return widgets;
-  const auto get_name = [](const Field& field) {
-    UString name = field.GetName();
-    name.ToLower();
-    return name;
-  };
-  const UString name = get_name(*this);
-  for (std::size_t i = 0; i < kids->Size(); ++i) {
-    Obj* const kid = kids->GetAt(i);
-    if (kid->IsDict() && !kid->IsEqual(mp_leaf_node) && get_name(Field(kid)) == name) widgets.insert(kid);
-  }
-  return widgets;
+  const std::vector<Obj*> widgets = acroforms::FindWidgets(mp_leaf_node);
+  return {widgets.begin(), widgets.end()};
 }
 
 void Field::EraseAppearance() {
@@ -168,20 +192,14 @@ UString Field::ValueAsString(const Obj* value) const {
   if (!value) return {};
   if (type == e_check || type == e_radio)
     return UString(value->IsName() ? value->GetName() : "Off", -1, UString::e_bytes);
-  if (type == e_text) {
-    if (!value->IsStream()) return SDF::GetText(value);
-    const std::unique_ptr<Filters::Filter> data = value->GetDecodedStream();
-    std::vector<std::uint8_t> bytes;
-    Filters::FilterReader(*data).ReadAll(bytes);
-    return {bytes.data(), static_cast<std::ptrdiff_t>(bytes.size()), UString::e_pdftext};
-  }
+  if (type == e_text) return acroforms::GetValueText(value);
   if (type != e_choice) return {};
-  const Obj* const options = mp_leaf_node->FindObj(SDF::e_Opt);
-  if (!value->IsArray()) return GetOptDisplayText(value, options);
+  const OptionIndex options(GetOptArray());
+  if (!value->IsArray()) return options.GetDisplayText(value);
   std::u16string text;
   for (std::size_t i = 0; i < value->Size(); ++i) {
     if (i > 0) text += u'\n';
-    text += GetOptDisplayText(value->GetAt(i), options).Units();
+    text += options.GetDisplayText(value->GetAt(i)).Units();
   }
   return UString(std::move(text));
 }
@@ -195,7 +213,7 @@ bool Field::GetValueAsBool() const {
   if (has_states) return value->IsName() && !IsOff(*value);
   if (value->IsName()) return !IsOff(*value) && !EqualsIgnoringCase(value->GetName(), "False");
   if (!value->IsString()) return true;
-  const std::string_view text = GetBytes(*value);
+  const std::string_view text = acroforms::GetStateName(value);
   // Also "F" and the like.
   const auto begins = [text](std::string_view word) {
     return EqualsIgnoringCase(word.substr(0, text.size()), text);
@@ -203,19 +221,32 @@ bool Field::GetValueAsBool() const {
   return !begins("False") && !begins("Off");
 }
 
+namespace {
+
+// The state of a check box or radio button that a text string stands for.
+std::string ChooseState(Obj* leaf, std::span<const std::uint8_t> bytes) {
+  const std::string text(bytes.begin(), bytes.end());
+  // Names are mostly in UTF-8.
+  const std::string utf8 = UString(bytes.data(), std::ssize(bytes), UString::e_pdftext).ConvertToUtf8();
+  const std::vector<Obj*> widgets = acroforms::FindWidgets(leaf);
+  for (const Obj* const widget : widgets) {
+    const char* const state = acroforms::FindOnStateName(widget);
+    if (state && (state == text || state == utf8)) return state;
+  }
+  for (const char* const word : {"True", "Yes", "On"}) {
+    if (EqualsIgnoringCase(text, word)) return Field::GetOnStateName(leaf->FindObj(SDF::e_Kids) ? widgets[0] : leaf);
+  }
+  return text.empty() || acroforms::IsOffStateName(text.c_str()) ? "Off" : text;
+}
+
+}  // namespace
+
 // What the text stands for in a field of this type. Null for those that take no text.
 std::unique_ptr<Obj> Field::MakeValue(std::span<const std::uint8_t> bytes) const {
   const Type type = GetType();
   if (type == e_text || type == e_choice) return std::make_unique<SDF::Str>(bytes);
   if (type != e_check && type != e_radio) return nullptr;
-  std::string_view state(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-  if (EqualsIgnoringCase(state, "True") || EqualsIgnoringCase(state, "Yes") ||
-      EqualsIgnoringCase(state, "On")) {
-    state = GetOnStateName(mp_leaf_node);
-  } else if (EqualsIgnoringCase(state, "Off")) {
-    state = "Off";
-  }
-  return std::make_unique<SDF::Name>(state);
+  return std::make_unique<SDF::Name>(ChooseState(mp_leaf_node, bytes));
 }
 
 void Field::SetValue(const UString& text) { SetValue(std::span<const std::uint8_t>(ToPDFText(text))); }
@@ -234,10 +265,10 @@ void Field::SetDefaultValue(const Obj* value) { GetFieldNode(mp_leaf_node)->PutC
 namespace {
 
 // So that each widget shows whether it stands for the value.
-void SetWidgetStates(Obj& field, const SDF::Name& state) {
+void SetWidgetStates(Obj& field, std::string_view state) {
   const auto set_state = [&state](Obj& widget) {
-    const bool is_on = state.GetName() == std::string_view(Field::GetOnStateName(&widget));
-    widget.PutName(SDF::e_AS, is_on ? state : SDF::Name(SDF::e_Off));
+    const char* const on_state = Field::GetOnStateName(&widget);
+    widget.PutName(SDF::e_AS, state == on_state ? on_state : "Off");
   };
   FieldTreeWalk walk(field.FindObj(SDF::e_Kids));
   bool has_widgets = false;
@@ -274,26 +305,19 @@ void Field::SetValue(const Obj* value) {
     forget_signature(node.FindObj(SDF::e_V));
     node.Erase(SDF::e_V);
   });
-  if (!value) return;
 
-  if ((type == e_check || type == e_radio) && (value->IsName() || value->IsString()))
-    SetWidgetStates(*field, value->IsName() ? SDF::Name(value->GetName()) : SDF::Name(GetBytes(*value)));
-  if (type == e_choice) SetSelectedOptions(*value);
+  if (type == e_check || type == e_radio) SetWidgetStates(*field, acroforms::GetStateName(GetValue()));
+  if (type == e_choice) StoreSelection(*field);
 }
 
-void Field::SetSelectedOptions(const Obj& value) {
-  mp_leaf_node->Erase(SDF::e_I);
-  const Obj* const options = mp_leaf_node->FindObj(SDF::e_Opt);
-  if (!options || !(value.IsString() || value.IsArray())) return;
-  std::set<std::int32_t> selected;
-  if (value.IsString()) {
-    selected.insert(FindOptIndex(&value, options));
-  } else {
-    for (std::size_t i = 0; i < value.Size(); ++i) selected.insert(FindOptIndex(value.GetAt(i), options));
-  }
+void Field::StoreSelection(Obj& field) const {
+  ForEachUnnamedNode(mp_leaf_node, &field, [](Obj& node) { node.Erase(SDF::e_I); });
+  field.Erase(SDF::e_I);
+  const std::vector<std::int32_t> found = GetSelectedOptionIndices();
+  std::set<std::int32_t> selected(found.begin(), found.end());
   selected.erase(-1);
-  if (value.IsString() && selected.empty()) return;
-  Obj* const indices = mp_leaf_node->PutArray(SDF::e_I);
+  if (selected.empty()) return;
+  Obj* const indices = field.PutArray(SDF::e_I);
   for (const std::int32_t index : selected) indices->PushBackNumber(index);
 }
 
@@ -389,18 +413,10 @@ void Field::SetMaxLen(std::int32_t max_len) { SetOnFieldNode(SDF::e_MaxLen, max_
 
 // --- Options
 
-namespace {
-
-// The string that an option displays, or null.
-const Obj* GetDisplayString(const Obj& option) {
-  const Obj* const text = option.IsArray() && option.Size() > 1 ? option.GetAt(1) : &option;
-  return text->IsString() ? text : nullptr;
-}
-
-}  // namespace
-
 Obj* Field::GetOptArray() const {
-  Obj* const options = GetFieldNode(mp_leaf_node)->FindObj(SDF::e_Opt);
+  Obj* options = SDF::FindArray(acroforms::FindFieldNode(mp_leaf_node), SDF::e_Opt);
+  // Some programs put them into the widget.
+  if (!options) options = FindInheritedAttribute(SDF::e_Opt);
   return options && options->IsArray() ? options : nullptr;
 }
 
@@ -430,35 +446,26 @@ UString Field::GetOptExportValue(const UString& text) const {
   return {};
 }
 
-std::int32_t Field::FindOptIndex(const Obj* value, const Obj* options) {
-  if (!value || !value->IsString() || !options || !options->IsArray()) return -1;
-  for (std::size_t i = 0; i < options->Size(); ++i) {
-    const Obj* const text = GetDisplayString(*options->GetAt(i));
-    if (text && GetBytes(*text) == GetBytes(*value)) return static_cast<std::int32_t>(i);
-  }
-  return -1;
+std::vector<std::int32_t> Field::GetSelectedOptionIndices() const {
+  const Obj* const value = IsValid() ? GetValue() : nullptr;
+  if (!value || !GetOptArray()) return {};
+  const OptionIndex options(GetOptArray());
+  if (value->IsString()) return {options.Find(value)};
+  std::vector<std::int32_t> indices;
+  for (std::size_t i = 0; value->IsArray() && i < value->Size(); ++i)
+    indices.push_back(options.Find(value->GetAt(i)));
+  return indices;
 }
 
+std::int32_t Field::FindOptIndex(const Obj* value, const Obj* options) { return OptionIndex(options).Find(value); }
+
 UString Field::GetOptDisplayText(const Obj* value, const Obj* options) {
-  if (!value || !value->IsString()) return {};
-  for (std::size_t i = 0; options && options->IsArray() && i < options->Size(); ++i) {
-    const Obj& option = *options->GetAt(i);
-    if (!option.IsArray() || option.Size() < 2 || !option.GetAt(0)->IsString() ||
-        !option.GetAt(1)->IsString())
-      continue;
-    if (GetBytes(*option.GetAt(0)) == GetBytes(*value)) return SDF::GetText(option.GetAt(1));
-  }
-  return SDF::GetText(value);
+  return OptionIndex(options).GetDisplayText(value);
 }
 
 const char* Field::GetOnStateName(const Obj* widget) {
-  const Obj* const appearance = widget ? widget->FindObj(SDF::e_AP) : nullptr;
-  const Obj* const states = appearance && appearance->IsDict() ? appearance->FindObj(SDF::e_N) : nullptr;
-  if (!states || !states->IsDict()) return "Yes";
-  for (SDF::DictIterator state = states->DictBegin(); state != states->DictEnd(); ++state) {
-    if (!IsOff(state.Key())) return state.Key().GetName();
-  }
-  return "Yes";
+  const char* const state = acroforms::FindOnStateName(widget);
+  return state ? state : "Yes";
 }
 
 }  // namespace flx::PDF

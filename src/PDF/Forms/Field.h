@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "Common/SimpleEnumMapper.h"
 #include "Common/UString.h"
 
 namespace flx::SDF {
@@ -14,6 +15,8 @@ class Obj;
 }  // namespace flx::SDF
 
 namespace flx::PDF {
+class ElementBuilder;
+class GState;
 class Rect;
 
 // A field of a document's interactive form: a handle that owns nothing. The document must outlive it.
@@ -55,6 +58,9 @@ public:
   // The names of all fields from the top down to this one, with dots between them.
   UString GetName() const;
   UString GetPartialName() const;
+  // Moves the dictionary to the place in the tree that the full name stands for; one of several widgets moves
+  // alone. If a field of the same type has that name, it gets the widgets, and keeps its value if it has one.
+  void Rename(const UString& name);
   // Null when there is none.
   SDF::Obj* FindInheritedAttribute(const SDF::Name& key) const;
 
@@ -80,11 +86,8 @@ public:
   // Turns widgets of check boxes and radio buttons on or off. Other appearances stay as they are.
   void SetValue(const UString& text);
   void SetValue(std::span<const std::uint8_t> bytes);
-  // Stores a copy. Null removes the value.
+  // Stores a copy. Null removes the value, so that the default one holds.
   void SetValue(const SDF::Obj* value);
-  // For values that come in bulk: sets the value, and redraws the widgets that don't show it. Check boxes and
-  // radio buttons keep the artwork of their states.
-  void SetValueAndRefresh(const SDF::Obj* value);
   // What a reset returns to.
   void SetDefaultValue(const UString& text);
   void SetDefaultValue(const SDF::Obj* value);
@@ -99,6 +102,8 @@ public:
   void SetFlag(Flag flag, bool value);
   Justification GetJustification() const;
   void SetJustification(Justification justification);
+  // The font and the colours of the text, read at the first call. The handle and its copies own the state.
+  GState* GetDefaultAppearance();
   // -1 for no limit.
   std::int32_t GetMaxLen() const;
   void SetMaxLen(std::int32_t max_len);
@@ -112,7 +117,9 @@ public:
   std::vector<UString> GetOptTexts() const;
   // Empty when the displayed text is the value.
   UString GetOptExportValue(const UString& text) const;
-  // The option that displays this string, or -1.
+  // One for each string of the value, in its order; -1 for one that is no option.
+  std::vector<std::int32_t> GetSelectedOptionIndices() const;
+  // The option that exports this string, or else displays it, or -1.
   static std::int32_t FindOptIndex(const SDF::Obj* value, const SDF::Obj* options);
   // What is displayed for this export value.
   static UString GetOptDisplayText(const SDF::Obj* value, const SDF::Obj* options);
@@ -123,9 +130,13 @@ public:
 private:
   std::unique_ptr<SDF::Obj> MakeValue(std::span<const std::uint8_t> bytes) const;
   void SetOnFieldNode(const SDF::Name& key, double value);
-  void SetSelectedOptions(const SDF::Obj& value);
+  void StoreSelection(SDF::Obj& field) const;
 
   SDF::Obj* mp_leaf_node;
+  std::shared_ptr<ElementBuilder> mp_default_appearance;
 };
 
 }  // namespace flx::PDF
+
+template <>
+std::span<const flx::EnumName> flx::EnumNames<flx::PDF::Field::Type>();

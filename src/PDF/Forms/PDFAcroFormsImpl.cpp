@@ -1,8 +1,12 @@
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 
+#include <strings.h>
+
 #include <algorithm>
 
 #include "Common/Exception.h"
+#include "Filters/Filter.h"
+#include "Filters/FilterReader.h"
 #include "PDF/Base/ParentChain.h"
 #include "PDF/Forms/FieldTreeWalk.h"
 #include "PDF/Pages/Page.h"
@@ -20,14 +24,21 @@ Obj* GetAcroForm(const SDFDoc& doc) {
   return form && form->IsDict() ? form : nullptr;
 }
 
+Obj* FindInForm(const Field& field, const SDF::Name& key) {
+  const SDFDoc* const doc = SDF::Require(field.GetSDFObj()).GetDoc();
+  const Obj* const form = doc ? GetAcroForm(*doc) : nullptr;
+  return form ? form->FindObj(key) : nullptr;
+}
+
 Obj* FindInheritableAttribute(Obj*& node, const SDF::Name& key) {
   FLX_CHECK(node, "Field is not valid.");
   return FindInheritedAttributeHolder(node, key, node);
 }
 
+Obj* FindFieldNode(Obj* node) { return FindInheritableAttribute(node, SDF::e_T) ? node : nullptr; }
+
 Obj* GetFieldNode(Obj* node) {
-  Obj* field = node;
-  if (FindInheritableAttribute(field, SDF::e_T)) return field;
+  if (Obj* const field = FindFieldNode(node)) return field;
   for (ParentChain chain(node); chain.GetNode(); chain.MoveUp()) node = chain.GetNode();
   // Throws for the key that is missing; where the way leads in a circle, that is the name.
   node->Get(SDF::e_Parent);
@@ -43,6 +54,45 @@ bool IsTerminalFieldNode(const Obj* node) {
     walk.Enter();
   }
   return true;
+}
+
+std::vector<Obj*> FindWidgets(Obj* node) {
+  const Obj* const field = FindFieldNode(node);
+  std::vector<Obj*> widgets;
+  FieldTreeWalk walk((field ? field : node)->FindObj(SDF::e_Kids));
+  while (Obj* const below = walk.Next()) {
+    if (!below->FindObj(SDF::e_T) && !walk.Enter()) widgets.push_back(below);
+  }
+  // In damaged files a widget may be missing from the list of its parent.
+  const bool is_unlisted = !node->FindObj(SDF::e_Kids) && std::count(widgets.begin(), widgets.end(), node) == 0;
+  if (widgets.empty() || is_unlisted) widgets.push_back(node);
+  return widgets;
+}
+
+// --- Values and states
+
+UString GetValueText(const Obj* value) {
+  if (!value || !value->IsStream()) return SDF::GetText(value);
+  const std::unique_ptr<Filters::Filter> data = value->GetDecodedStream();
+  std::vector<std::uint8_t> bytes;
+  Filters::FilterReader(*data).ReadAll(bytes);
+  return {bytes.data(), static_cast<std::ptrdiff_t>(bytes.size()), UString::e_pdftext};
+}
+
+std::string_view GetStateName(const Obj* value) {
+  if (value && value->IsString()) return {reinterpret_cast<const char*>(value->GetBuffer()), value->Size()};
+  return value && value->IsName() ? value->GetName() : "";
+}
+
+bool IsOffStateName(const char* name) { return name && strcasecmp(name, "Off") == 0; }
+
+const char* FindOnStateName(const Obj* widget) {
+  const Obj* const states = SDF::FindDict(SDF::FindDict(widget, SDF::e_AP), SDF::e_N);
+  if (!states) return nullptr;
+  for (SDF::DictIterator state = states->DictBegin(); state != states->DictEnd(); ++state) {
+    if (!IsOffStateName(state.Key().GetName())) return state.Key().GetName();
+  }
+  return nullptr;
 }
 
 // --- Finding fields by name
@@ -220,8 +270,7 @@ Obj* SplitMergedFieldNode(Obj& merged, Obj& container) {
   field->PutArray(SDF::e_Kids)->PushBack(widget);
   widget->Put(SDF::e_Parent, field);
   // The value too, or the field would lose it to one of its widgets.
-  for (const char* const key : {"T", "FT", "TU", "TM", "Ff", "AA", "DA", "Q", "DS", "RV", "Opt", "MaxLen",
-                                "TI", "I", "Lock", "SV", "V", "DV"}) {
+  for (const char* const key : g_field_keys) {
     if (const Obj* const value = widget->FindObj(key)) field->PutClone(key, value);
     widget->Erase(key);
   }

@@ -1,7 +1,9 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "PDF/Forms/Field.h"
 
@@ -20,16 +22,36 @@ namespace flx::PDF::acroforms {
 
 // Null when the document has no form.
 SDF::Obj* GetAcroForm(const SDF::SDFDoc& doc);
+// What the form of the field's document gives all its fields, or null.
+SDF::Obj* FindInForm(const Field& field, const SDF::Name& key);
 
 // The value in the node or the nearest one above that has it, to which the pointer then moves. Null, with the
 // pointer left alone, when there is none.
 SDF::Obj* FindInheritableAttribute(SDF::Obj*& node, const SDF::Name& key);
-// The nearest node from this one up that has a name. Throws when there is none.
+// The nearest node from this one up that has a name. When there is none, the first gives null and the second
+// throws.
+SDF::Obj* FindFieldNode(SDF::Obj* node);
 SDF::Obj* GetFieldNode(SDF::Obj* node);
 // Whether the node or any below it has a name.
 bool HasNamedNode(const SDF::Obj* node);
 // Whether only widgets are below the node, if anything.
 bool IsTerminalFieldNode(const SDF::Obj* node);
+
+// The leaves of the node's field, in the order of the tree. A field without any is its own.
+std::vector<SDF::Obj*> FindWidgets(SDF::Obj* node);
+
+// What belongs to the field in a dictionary that is its widget too.
+inline constexpr const char* g_field_keys[] = {"T",  "FT",  "TU",     "TM", "Ff", "AA",   "DA", "Q", "DS",
+                                               "RV", "Opt", "MaxLen", "TI", "I",  "Lock", "SV", "V", "DV"};
+
+// The text of a string or of a stream. Empty for all else.
+UString GetValueText(const SDF::Obj* value);
+// The bytes of a name, or of the string that some programs write in its place. Empty for all else.
+std::string_view GetStateName(const SDF::Obj* value);
+// In any letter case. False for null.
+bool IsOffStateName(const char* name);
+// The first state of the widget's normal appearance that isn't off. Null when there is none.
+const char* FindOnStateName(const SDF::Obj* widget);
 
 // All fields of a document by their full names, for those who create many.
 class FieldNames {

@@ -7,6 +7,7 @@
 #include "Common/SimpleEnumMapper.h"
 #include "PDF/Annots/Annot.h"
 #include "PDF/Forms/FieldIterator.h"
+#include "PDF/Forms/FormOperations.h"
 #include "PDF/Navigation/Destination.h"
 #include "PDF/OCG/Context.h"
 #include "SDF/Document/NameTree.h"
@@ -130,6 +131,7 @@ void IMPL_FLX_ActionExecute(Obj* mp_obj, OCG::Context* context) {
   const Action::Type type = IMPL_FLX_ActionGetType(mp_obj);
   if (!mp_obj->GetDoc()) return;
   if (type == Action::e_Hide) Hide(*mp_obj);
+  if (type == Action::e_ResetForm) acroforms::ResetForm(*mp_obj);
   const Obj* const states = type == Action::e_SetOCGState ? mp_obj->FindObj(SDF::e_State) : nullptr;
   if (states && states->IsArray() && context) context->ChangeStates(*states);
 }

@@ -1,0 +1,89 @@
+#include "FontSupport/Bidi.h"
+
+#include <algorithm>
+#include <vector>
+
+#include <fribidi.h>
+
+#include "Common/Exception.h"
+#include "Common/Uni.h"
+#include "Platform/SharedLibrary.h"
+
+namespace flx::FontSupport {
+
+namespace {
+
+struct FriBidi {
+  Platform::SharedLibrary library{"libfribidi.so.0"};
+  FLX_LIBRARY_FUNCTION(library, fribidi_get_bidi_types);
+  FLX_LIBRARY_FUNCTION(library, fribidi_get_joining_types);
+  FLX_LIBRARY_FUNCTION(library, fribidi_join_arabic);
+  FLX_LIBRARY_FUNCTION(library, fribidi_log2vis);
+  FLX_LIBRARY_FUNCTION(library, fribidi_remove_bidi_marks);
+  FLX_LIBRARY_FUNCTION(library, fribidi_shape_arabic);
+};
+
+const FriBidi& GetFriBidi() {
+  static const FriBidi fribidi;
+  return fribidi;
+}
+
+using Characters = std::vector<FriBidiChar>;
+
+bool HasRightToLeftChar(std::u16string_view text) {
+  return std::any_of(text.begin(), text.end(), Common::IsRightToLeftChar);
+}
+
+Characters ToCharacters(std::u16string_view text) {
+  Characters characters;
+  while (!text.empty()) {
+    characters.push_back(Uni::GetFirstCharacter(text));
+    text.remove_prefix(characters.back() > 0xFFFF ? 2 : 1);
+  }
+  return characters;
+}
+
+std::u16string ToUnits(const Characters& characters) {
+  std::u16string text;
+  for (const FriBidiChar character : characters) {
+    char16_t units[2] = {static_cast<char16_t>(character)};
+    text.append(units, character > 0xFFFF ? Uni::CodePoint_to_UTF16Nat(character, units, 2) : 1);
+  }
+  return text;
+}
+
+}  // namespace
+
+std::u16string JoinArabicLetters(std::u16string_view text) {
+  if (!HasRightToLeftChar(text)) return std::u16string(text);
+  const FriBidi& fribidi = GetFriBidi();
+  Characters characters = ToCharacters(text);
+  const auto count = static_cast<FriBidiStrIndex>(characters.size());
+  std::vector<FriBidiCharType> types(count);
+  std::vector<FriBidiArabicProp> joining(count);
+  // Letters that join run from right to left, whatever stands around them.
+  const std::vector<FriBidiLevel> levels(count, 1);
+  fribidi.fribidi_get_bidi_types(characters.data(), count, types.data());
+  fribidi.fribidi_get_joining_types(characters.data(), count, joining.data());
+  fribidi.fribidi_join_arabic(types.data(), count, levels.data(), joining.data());
+  fribidi.fribidi_shape_arabic(FRIBIDI_FLAGS_ARABIC, levels.data(), count, joining.data(), characters.data());
+  // What is left where two letters became one.
+  std::erase(characters, FRIBIDI_CHAR_FILL);
+  return ToUnits(characters);
+}
+
+std::u16string ToVisualOrder(std::u16string_view line, bool is_right_to_left) {
+  if (!HasRightToLeftChar(line)) return std::u16string(line);
+  const FriBidi& fribidi = GetFriBidi();
+  const Characters logical = ToCharacters(line);
+  const auto count = static_cast<FriBidiStrIndex>(logical.size());
+  Characters visual(count);
+  FriBidiParType direction = is_right_to_left ? FRIBIDI_PAR_RTL : FRIBIDI_PAR_LTR;
+  const FriBidiLevel levels =
+      fribidi.fribidi_log2vis(logical.data(), count, &direction, visual.data(), nullptr, nullptr, nullptr);
+  FLX_CHECK(levels > 0, "Text can't be put in order");
+  visual.resize(std::max(fribidi.fribidi_remove_bidi_marks(visual.data(), count, nullptr, nullptr, nullptr), 0));
+  return ToUnits(visual);
+}
+
+}  // namespace flx::FontSupport

@@ -1,0 +1,143 @@
+#include "PDF/Forms/FormOperations.h"
+
+#include <exception>
+#include <set>
+#include <string>
+#include <unordered_set>
+
+#include "Common/Exception.h"
+#include "PDF/Annots/Flatten.h"
+#include "PDF/Forms/FieldAppearance.h"
+#include "PDF/Forms/FieldIterator.h"
+#include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "PDF/Pages/PageIterator.h"
+#include "SDF/DocImpl.h"
+#include "SDF/Ownership.h"
+#include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
+
+namespace flx::PDF {
+
+using acroforms::FieldRefresher;
+using SDF::Obj;
+using SDF::SDFDoc;
+
+namespace {
+
+void RefreshAllWidgets(const SDFDoc& doc, FieldRefresher& refresher) {
+  std::exception_ptr first_failure;
+  for (FieldIterator leaf(doc); leaf != FieldIterator(); ++leaf) {
+    try {
+      refresher.RefreshWidget(*leaf);
+    } catch (const Common::Exception&) {
+      if (!first_failure) first_failure = std::current_exception();
+    }
+  }
+  if (first_failure) std::rethrow_exception(first_failure);
+}
+
+bool NeedsAppearances(const SDFDoc& doc) {
+  const Obj* const form = acroforms::GetAcroForm(doc);
+  const Obj* const flag = form ? form->FindObj(SDF::e_NeedAppearances) : nullptr;
+  return flag && flag->IsBool() && flag->GetBool();
+}
+
+bool IsSigned(const SDFDoc& doc) {
+  for (FieldIterator leaf(doc); leaf != FieldIterator(); ++leaf) {
+    if (SDF::IsNamed(leaf->FindInheritedAttribute(SDF::e_FT), "Sig") && leaf->FindInheritedAttribute(SDF::e_V))
+      return true;
+  }
+  return acroforms::HasPermissionSignature(doc);
+}
+
+// Before flattening: a value that no appearance shows would be lost.
+void DrawValues(const Page& page, bool draws_all, FieldRefresher& refresher) {
+  const Obj* const annots = SDF::FindArray(page.GetSDFObj(), SDF::e_Annots);
+  for (std::size_t i = 0; annots && i < annots->Size(); ++i) {
+    Annot annot(annots->GetAt(i));
+    if (!annot.IsValid() || annot.GetType() != Annot::e_Widget || annot.GetFlag(Annot::e_hidden)) continue;
+    // Text must stand upright on this page.
+    if (SDF::GetReference(page.GetSDFObj())) annot.SetPage(page);
+    const Field widget(annot.GetSDFObj());
+    draws_all ? refresher.RefreshWidget(widget) : refresher.DrawIfMissing(widget);
+  }
+}
+
+// The fields that an action lists, with all below them.
+class ListedFields {
+public:
+  explicit ListedFields(const Obj* list) {
+    for (std::size_t i = 0; list && i < list->Size(); ++i) {
+      Obj* const entry = list->GetAt(i);
+      if (entry->IsString()) m_names.insert(SDF::GetText(entry).Units());
+      if (entry->IsDict()) m_names.insert(Field(entry).GetName().Units());
+    }
+  }
+
+  bool IsEmpty() const { return m_names.empty(); }
+  bool Contains(const Field& field) const {
+    const UString full_name = field.GetName();
+    for (std::u16string_view name = full_name.Units(); !m_names.contains(name);) {
+      const std::size_t dot = name.rfind(u'.');
+      if (dot == name.npos) return false;
+      name = name.substr(0, dot);
+    }
+    return true;
+  }
+
+private:
+  std::set<std::u16string, std::less<>> m_names;
+};
+
+}  // namespace
+
+void IMPL_FLX_PDFDocRefreshFieldAppearances(SDFDoc& doc) {
+  FieldRefresher refresher;
+  RefreshAllWidgets(doc, refresher);
+}
+
+void IMPL_FLX_PDFDocCheckNeedAppearances(SDFDoc& doc) {
+  try {
+    if (doc.GetImpl().GetPDFALevel() != 0 || !NeedsAppearances(doc) || IsSigned(doc)) return;
+    FieldRefresher refresher;
+    refresher.KeepXFA();
+    RefreshAllWidgets(doc, refresher);
+    acroforms::GetAcroForm(doc)->PutBool(SDF::e_NeedAppearances, false);
+  } catch (const Common::Exception&) {
+    // The form goes on asking, so other viewers will try.
+  }
+}
+
+void IMPL_FLX_PDFDocFlattenAnnotations(SDFDoc& doc, bool widgets_only) {
+  const bool needs_appearances = NeedsAppearances(doc);
+  FieldRefresher refresher;
+  const auto is_chosen = [widgets_only](const Annot& annot) {
+    return !widgets_only || annot.GetType() == Annot::e_Widget || annot.GetFlag(Annot::e_hidden);
+  };
+  for (PageIterator page(SDF::FindDict(doc.GetRoot(), SDF::e_Pages), 1); page.GetPageNumber() != 0; ++page) {
+    DrawValues(*page, needs_appearances, refresher);
+    Annots::FlattenAnnotations(*page, is_chosen);
+  }
+  doc.GetRoot()->Erase(SDF::e_AcroForm);
+}
+
+void acroforms::ResetForm(const Obj& action) {
+  const ListedFields listed(SDF::FindArray(&action, SDF::e_Fields));
+  const Obj* const flags = action.FindObj(SDF::e_Flags);
+  const bool excludes = flags && flags->IsNumber() && (SDF::GetInteger(flags) & 1) != 0;
+  FieldRefresher refresher;
+  std::unordered_set<const Obj*> seen;
+  for (FieldIterator leaf(*action.GetDoc()); leaf != FieldIterator(); ++leaf) {
+    const Obj* const field = FindFieldNode(leaf->GetSDFObj());
+    if (!field || !seen.insert(field).second) continue;
+    if (listed.IsEmpty() || listed.Contains(*leaf) != excludes)
+      refresher.SetValue(*leaf, leaf->FindInheritedAttribute(SDF::e_DV));
+  }
+}
+
+bool acroforms::HasPermissionSignature(const SDFDoc& doc) {
+  const Obj* const permissions = SDF::FindDict(doc.GetRoot(), SDF::e_Perms);
+  return permissions && (permissions->FindObj(SDF::e_DocMDP) || permissions->FindObj(SDF::e_UR3));
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,28 @@
+#pragma once
+
+namespace flx::SDF {
+class Obj;
+class SDFDoc;
+}  // namespace flx::SDF
+
+// What is done to all fields of a document at once. The caller holds its exclusive lock.
+namespace flx::PDF {
+
+// Draws all widgets anew. One that fails keeps its appearance; when the others are done, that failure is thrown.
+void IMPL_FLX_PDFDocRefreshFieldAppearances(SDF::SDFDoc& doc);
+// Does that once if the form asks for it, and never fails. Documents that are signed, or being checked for
+// PDF/A, stay as they are.
+void IMPL_FLX_PDFDocCheckNeedAppearances(SDF::SDFDoc& doc);
+// Makes the widgets, and the other annotations too if asked, part of the pages, and removes the form. Hidden
+// annotations go without a trace.
+void IMPL_FLX_PDFDocFlattenAnnotations(SDF::SDFDoc& doc, bool widgets_only);
+
+namespace acroforms {
+
+// Carries out such an action. Signatures stay.
+void ResetForm(const SDF::Obj& action);
+// Whether a signature certifies the document, or grants rights for it.
+bool HasPermissionSignature(const SDF::SDFDoc& doc);
+
+}  // namespace acroforms
+}  // namespace flx::PDF
