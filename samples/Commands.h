@@ -29,6 +29,8 @@ void ShowObject(const Arguments& arguments);
 void ShowStream(const Arguments& arguments);
 void ShowOutline(const Arguments& arguments);
 void ShowAnnotations(const Arguments& arguments);
+void ShowFields(const Arguments& arguments);
+void Flatten(const Arguments& arguments);
 void Render(const Arguments& arguments);
 void Search(const Arguments& arguments);
 void Save(const Arguments& arguments);

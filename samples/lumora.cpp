@@ -38,6 +38,8 @@ const Command commands[] = {
     {"rewrite", "IN OUT", {}, Rewrite},
     {"outline", "FILE", {}, ShowOutline},
     {"annotations", "FILE", {}, ShowAnnotations},
+    {"fields", "FILE", {}, ShowFields},
+    {"flatten", "IN OUT", {"--fields-only"}, Flatten},
     {"attach", "IN OUT FILE...", {}, Attach},
     {"extract", "IN FOLDER", {}, Extract},
     {"convert", "FILE... OUT.pdf", {}, Convert},

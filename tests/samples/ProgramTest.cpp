@@ -63,6 +63,21 @@ TEST_F(Program, ShowsItsOwnDocumentFirst) {
                                       "title: Welcome to Lumora\n"));
 }
 
+TEST_F(Program, ListsAndFlattensFields) {
+  m_files.Write("form.pdf",
+                flx::SDF::PDFFile()
+                    .Add(1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>")
+                    .Add(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
+                    .Add(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 100 100] /Annots [4 0 R] >>")
+                    .Add(4, "<< /Subtype /Widget /Rect [0 0 99 20] /FT /Tx /T (name) /V (Zo\\353) >>")
+                    .AddXRef("/Root 1 0 R")
+                    .Text());
+  EXPECT_EQ(Get("fields form.pdf"), "name\tTextField\tZo\u00EB\n");
+  Get("flatten form.pdf flat.pdf");
+  EXPECT_EQ(Get("fields flat.pdf"), "");
+  EXPECT_THAT(Get("text flat.pdf"), StartsWith("Zo\u00EB"));
+}
+
 TEST_F(Program, RendersPages) {
   Get("render in.pdf page-%d.png --dpi 36");
   EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "page-1.png", "page-2.png"));

@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 
+#include "Common/PointMath.h"
 #include "FontSupport/Bidi.h"
 #include "PDF/Annots/Appearance.h"
 #include "PDF/Annots/AnnotsUtil.h"
@@ -77,7 +78,7 @@ void WriteCaption(Appearance& canvas, const Widget& widget, const GState& style)
   const double size = ShrinkFontSize(encoder, caption, 0.99 * (inner.y2 - inner.y1), box);
   if (size == 0) return;
 
-  canvas.SetColor(GState::e_fill, {0, 0, 0});
+  canvas.SetColor(GState::e_fill, ColorPt(0, 0, 0));
   if (style.GetFillColorSpace().GetDeviceName() && style.GetFillColorSpace().GetType() != ColorSpace::e_pattern)
     canvas.SetColor(GState::e_fill, style.GetFillColor(), style.GetFillColorSpace().GetComponentNum());
   const Rect block = MeasureTextBlock(encoder, size, caption);
@@ -126,13 +127,9 @@ Rect GetSquare(const Widget& widget, double share) {
 void WriteMark(Appearance& canvas, const Widget& widget, const Mark& mark) {
   const UprightBox square(GetSquare(widget, 1), GetMKRotation(*widget.GetSDFObj()));
   std::vector<Point> points;
-  for (Point point : mark.points) {
-    point = {point.x * square.width, point.y * square.width};
-    square.to_page.Mult(point.x, point.y);
-    points.push_back(point);
-  }
+  for (const Point& point : mark.points) points.push_back(square.to_page * (point * square.width));
   const bool is_stroked = mark.stroke_length > 0;
-  canvas.SetColor(is_stroked ? GState::e_stroke : GState::e_fill, {0, 0, 0});
+  canvas.SetColor(is_stroked ? GState::e_stroke : GState::e_fill, ColorPt(0, 0, 0));
   if (is_stroked) {
     canvas.GetState().SetLineWidth(square.width / 8);
     for (std::size_t i = 0; i < points.size(); i += mark.stroke_length)

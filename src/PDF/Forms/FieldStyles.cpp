@@ -1,6 +1,5 @@
 #include "PDF/Forms/FieldStyles.h"
 
-#include "Common/Exception.h"
 #include "Common/Uni.h"
 #include "PDF/Content/DAParser.h"
 #include "PDF/Content/ElementBuilder.h"
@@ -19,11 +18,7 @@ GState* Field::GetDefaultAppearance() {
   mp_default_appearance = std::make_shared<ElementBuilder>();
   ElementBuilderImpl& builder = mp_default_appearance->GetImpl();
   DAParser parser;
-  try {
-    if (da) parser.Parse(builder, *da, acroforms::FindInForm(*this, SDF::e_DR), FindInheritedAttribute(SDF::e_DR));
-  } catch (const Common::Exception&) {
-    // What came before the damage counts.
-  }
+  if (da) parser.ParseLeniently(builder, *da, acroforms::FindInForm(*this, SDF::e_DR), FindInheritedAttribute(SDF::e_DR));
   GState& state = builder.GetState();
   // The size holds also when the resources lack the font.
   if (!state.GetFont()) state.SetFont(Font(), parser.GetFontSize());

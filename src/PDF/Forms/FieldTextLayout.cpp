@@ -106,7 +106,7 @@ public:
   void Begin(const Common::Matrix2D& transform);
   void FillRect(double x, double y, double width, double height, const ColorPt& rgb);
   void BeginText(double size);
-  void UseBlack() { SetFillColor({0, 0, 0}); }
+  void UseBlack() { SetFillColor(ColorPt(0, 0, 0)); }
   void WriteLine(u16string_view line, bool is_right_to_left, double x, double y);
   void End();
 
@@ -352,7 +352,7 @@ void WriteOptions(Typesetter& setter, std::span<const Option> options, std::vect
   const auto get_baseline = [&](const Option& option) { return top - step * (&option - options.data()); };
   for (const Option& option : options) {
     if (is_selected(option))
-      setter.FillRect(box.border, get_baseline(option) - setter.GetDepth(size), width, step, {0.6, 0.75, 0.85});
+      setter.FillRect(box.border, get_baseline(option) - setter.GetDepth(size), width, step, ColorPt(0.6, 0.75, 0.85));
   }
   setter.BeginText(size);
   for (const Option& option : options) {

@@ -117,6 +117,7 @@ TEST(Field, SwitchesRadioButtons) {
       {u"y", "/y", "/Off", "/y"},
       {u"yes", "/x", "/x", "/Off"},
       {u"OFF", "/Off", "/Off", "/Off"},
+      {u"", "/Off", "/Off", "/Off"},
   };
   const PDFDoc doc = MakeForm("[3 0 R]", {"<< /T (a) /FT /Btn /Ff 32768 /Kids [4 0 R 5 0 R] >>",
                                           "<< /Parent 3 0 R /AP << /N << /OFF 1 /x 1 >> >> /V /old >>",
@@ -135,6 +136,19 @@ TEST(Field, SwitchesRadioButtons) {
   }
 }
 
+TEST(Field, PrefersAStateOfTheSameNameAndFallsBackToItsDefault) {
+  const PDFDoc doc = MakeForm("[3 0 R]", {"<< /T (a) /FT /Btn /Ff 32768 /DV /No /Kids [4 0 R 5 0 R] >>",
+                                          "<< /Parent 3 0 R /AP << /N << /No 1 >> >> >>",
+                                          "<< /Parent 3 0 R /AP << /N << /Yes 1 >> >> /V /old >>"});
+  Field no = *doc.GetFieldIterator(), yes(doc.GetSDFDoc().GetObj(5));
+  EXPECT_EQ(Field(doc.GetSDFDoc().GetObj(3)).CollectWidgets(), no.CollectWidgets());
+  no.SetValue(UString(u"Yes"));
+  EXPECT_EQ(yes.GetValueAsString(), UString(u"Yes"));
+  EXPECT_TRUE(yes.GetValueAsBool() && !no.GetValueAsBool());
+  no.SetValue(nullptr);
+  EXPECT_TRUE(no.GetValueAsBool() && !yes.GetValueAsBool());
+}
+
 TEST(Field, KeepsTheSelectionInStep) {
   const PDFDoc doc = MakeForm("[3 0 R]", {"<< /T (a) /FT /Ch /Opt [(a) (b) [(x) (c)]] >>"});
   Field field = *doc.GetFieldIterator();
@@ -151,8 +165,10 @@ TEST(Field, KeepsTheSelectionInStep) {
   field.SetValue(&several);
   EXPECT_EQ(selection(), "[0 2]");
   EXPECT_EQ(field.GetValueAsString(), UString(u"c\na\na"));
+  EXPECT_EQ(field.GetSelectedOptionIndices(), (std::vector<std::int32_t>{2, 0, 0}));
   field.SetValue(nullptr);
   EXPECT_EQ(field.GetValue(), nullptr);
+  EXPECT_EQ(selection(), "none");
 }
 
 TEST(Field, StoresCopiesOfItsOwnValues) {
@@ -266,7 +282,7 @@ TEST(Field, HasOptions) {
   EXPECT_EQ(field.GetOptExportValue(UString(u"Yes")), UString(u"x"));
   EXPECT_TRUE(field.GetOptExportValue(UString(u"a")).IsEmpty());
   const SDF::Str exported("x"), shown("Yes");
-  EXPECT_EQ(Field::FindOptIndex(&exported, field.GetOptArray()), -1);
+  EXPECT_EQ(Field::FindOptIndex(&exported, field.GetOptArray()), 1);
   EXPECT_EQ(Field::FindOptIndex(&shown, field.GetOptArray()), 1);
   EXPECT_EQ(Field::GetOptDisplayText(&exported, field.GetOptArray()), UString(u"Yes"));
   EXPECT_EQ(Field::GetOptDisplayText(&shown, nullptr), UString(u"Yes"));
@@ -341,6 +357,48 @@ TEST(FieldCreate, AddsWidgetsToFields) {
   // Fields that aren't indirect objects become some.
   EXPECT_EQ(create(u"g.i", Field::e_text).GetName(), UString(u"g.i"));
   EXPECT_EQ(create(u"g.h", Field::e_text).GetName(), UString(u"g.h"));
+}
+
+// --- Renaming
+
+PDFDoc MakeFormToRename() {
+  return MakeForm("[3 0 R 5 0 R 6 0 R]",
+                  {"<< /T (a) /FT /Tx /V (hello) /Q 1 /Kids [4 0 R] >>", "<< /T (b) /Parent 3 0 R /Subtype /Widget >>",
+                   "<< /T (x) /FT /Tx /V (own) /Subtype /Widget >>", "<< /T (two) /FT /Tx /V (both) /Kids [7 0 R 8 0 R] >>",
+                   "<< /Parent 6 0 R /Subtype /Widget >>", "<< /Parent 6 0 R /Subtype /Widget >>"});
+}
+
+TEST(FieldRename, MovesTheDictionary) {
+  const struct {
+    std::uint32_t obj_num;
+    const char *name, *leaves, *value;
+  } cases[] = {
+      {4, "a.b", "4:a.b 5:x 7:two 8:two ", "hello"},
+      {4, "a.c", "4:a.c 5:x 7:two 8:two ", "hello"},
+      {4, "y.z", "5:x 7:two 8:two 4:y.z ", "hello"},
+      {3, "n", "5:x 7:two 8:two 4:n.b ", "hello"},
+      {7, "one", "4:a.b 5:x 8:two 7:one ", "both"},
+      {4, "x", "5:x 4:x 7:two 8:two ", "own"},
+      {5, "two", "4:a.b 7:two 8:two 5:two ", "both"},
+      {6, "x", "4:a.b 5:x 7:x 8:x ", "own"},
+  };
+  for (const auto& c : cases) {
+    const PDFDoc doc = MakeFormToRename();
+    Field field(doc.GetSDFDoc().GetObj(c.obj_num));
+    field.Rename(UString(c.name));
+    EXPECT_EQ(Leaves(doc), c.leaves);
+    EXPECT_EQ(field.GetName().ConvertToUtf8(), c.name);
+    EXPECT_EQ(field.GetValueAsString().ConvertToUtf8(), c.value) << c.leaves;
+  }
+}
+
+TEST(FieldRename, RefusesWithoutAChange) {
+  const std::pair<std::uint32_t, const char*> cases[] = {{4, "x.y"}, {4, "a"}, {3, "a.new"}, {3, "x"}, {4, ""}};
+  for (const auto& [obj_num, name] : cases) {
+    const PDFDoc doc = MakeFormToRename();
+    EXPECT_THROW(Field(doc.GetSDFDoc().GetObj(obj_num)).Rename(UString(name)), Common::Exception) << name;
+    EXPECT_FALSE(doc.IsModified()) << name;
+  }
 }
 
 }  // namespace

@@ -1,0 +1,139 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "PDF/Forms/FormPage.h"
+#include "PDF/Text/TextExtractor.h"
+#include "PDF/Forms/FormOperations.h"
+
+namespace flx::PDF {
+namespace {
+
+using testing::StartsWith;
+
+const std::string kText = "/FT /Tx /Rect [0 0 100 20] ", kLines = "/FT /Tx /Ff 4096 /Rect [0 0 40 50] ";
+const std::string kComb = kText + "/Ff 16777216 /MaxLen 5 ", kCombo = "/FT /Ch /Ff 131072 /Rect [0 0 100 20] ";
+const std::string kList = "/FT /Ch /Rect [0 0 100 44] /Opt [(a) (b) [(x) (c)] (d) (e)] ";
+
+TEST(FieldText, IsLaidOut) {
+  const struct {
+    std::string entries;
+    const char* runs;
+  } cases[] = {
+      {kText + "/V (abc)", "abc@1,6.5"},
+      {kText + "/DV (abc) /Q 1", "abc@41,6.5"},
+      {kText + "/V (abc) /Q 2 /BS << /S /B /W 2 >>", "abc@78,6.5"},
+      {kText + "/V (a b) /Q 2 /DA (/C 10 Tf 2 Tc 50 Tz)", "a b@87,6.5"},
+      {kText + "/V (abc) /DA (/Missing 10 Tf 1 0 0 1 50 50 Tm rg)", "abc@1,6.5"},
+      {kText + "/V (a\\r\\nb)", "a b@1,6.5"},
+      {kText + "/V (abc) /Ff 8192", "***@1,6.5"},
+      {kText + "/V /Name", ""},
+      {kComb + "/V (12)", "1@7,6.5 2@27,6.5"},
+      {kComb + "/V (12) /Q 1", "1@67,6.5 2@87,6.5"},
+      {kComb + "/V (123) /MaxLen 2", "1@22,6.5 2@72,6.5"},
+      {kComb + "/V (12) /MaxLen 0", "12@1,6.5"},
+      {kLines + "/V (ab)", "ab@3,36.5"},
+      {kLines + "/V (a\\r\\nb\\r\\rc)", "a@3,42 b@3,30 c@3,6"},
+      {kLines + "/V (ab cd efghijklm) /Rect [0 0 41 50]", "ab cd @3,42 efghij@3,30 klm@3,18"},
+      {kLines + "/V (a\\nb) /Q 2 /DA (/C 10 Tf 20 TL)", "a@31,42 b@31,22"},
+      {kLines + "/V (a\\nb) /MK << /BC [0] >>", "a@3,41 b@3,29"},
+      {kLines + "/V (abcdefgh) /Rect [0 0 2 20]", "a@3,12 b@3,0"},
+      {kCombo + "/Opt [(a) [(x) (Yes)]] /V (x)", "Yes@1,6.5"},
+      {kCombo + "/Opt [(a) (b)] /V [(b) (a)]", "b@1,6.5"},
+      {kCombo + "/Opt [(a) (b)] /V ()", ""},
+      {kList + "/V (nothing)", "a@3,30.5 b@3,18.5 c@3,6.5 d@3,-5.5"},
+      {kList + "/V [(d) (b)]", "b@3,30.5 c@3,18.5 d@3,6.5 e@3,-5.5"},
+      {kList + "/V (e)", "c@3,30.5 d@3,18.5 e@3,6.5"},
+      {"/FT /Ch /V (a)", ""},
+  };
+  for (const auto& c : cases) EXPECT_EQ(FormPage(c.entries).Refresh().GetRuns(), c.runs) << c.entries;
+  EXPECT_EQ(FormPage(kText + "/V (abc)", "/Q 1").Refresh().GetRuns(), "abc@41,6.5");
+}
+
+TEST(FieldText, GetsASizeThatFits) {
+  const struct {
+    std::string entries;
+    double size;
+  } cases[] = {
+      {kText + "/V (abc)", 17},
+      {kText + "/V (0123456789)", 17 * 0.95 * 0.95},
+      {kLines + "/V (a)", 12},
+      {kLines + "/V (" + std::string(1000, 'a') + ")", 4},
+      {kList, 12},
+      {kList + "/Opt [[(x) (" + std::string(20, 'a') + ")]]", 8},
+      {kList + "/Opt [(" + std::string(999, 'a') + ")]", 4},
+  };
+  for (const auto& c : cases) {
+    FormPage page(c.entries + " /DA (/C 0 Tf)");
+    page.Refresh().GetRuns();
+    EXPECT_NEAR(page.size, c.size, 0.001) << c.entries;
+  }
+}
+
+TEST(FieldText, HighlightsTheSelection) {
+  FormPage page("/FT /Ch /Opt [[(x) (a)] (b) (c)] /V [(c) (none) (x)]");
+  page.Refresh();
+  constexpr RGB highlight = {153, 191, 217};
+  EXPECT_EQ(page.At(30, 30), highlight);
+  EXPECT_EQ(page.At(30, 18), white);
+  EXPECT_EQ(page.At(30, 6), highlight);
+}
+
+TEST(FieldText, RunsFromRightToLeft) {
+  const struct {
+    const char16_t* value;
+    const char* shown;
+  } cases[] = {
+      {u"\u05D0\u05D1\u05D2\u05D3\u05D4 120", "120 \u05D4\u05D3\u05D2\u05D1\u05D0@"},
+      {u"abcd \u05D0\u05D1", "abcd \u05D1\u05D0@"},
+      {u"\u05D0\u05D1(\u05D2", "\u05D2)\u05D1\u05D0@"},
+      // An initial seen, lam with alef, and a lone meem.
+      {u"\u0633\u0644\u0627\u0645", "\uFEE1\uFEFC\uFEB3@"},
+      {u"\u05D0\u05D1\n\u05D2\u05D3", "\u05D1\u05D0@3,42 \u05D3\u05D2@3,30"},
+  };
+  for (const auto& c : cases) {
+    FormPage page(kLines + "/Rect [0 0 200 50]");
+    page.GetField().SetValue(UString(c.value));
+    EXPECT_THAT(page.Refresh().GetRuns(), StartsWith(c.shown));
+  }
+}
+
+TEST(FieldText, UsesAnEmbeddedFontOnlyIfItHasAllCharacters) {
+  // The save embeds the glyphs of the first value.
+  FormPage first(kText + "/V (abc)");
+  first.Refresh().GetRuns();
+  SDF::Obj* const font = first.font.GetSDFObj();
+  first.GetObj(5)->PutDict(SDF::e_DR)->PutDict(SDF::e_Font)->Put("C", font);
+  const std::span<const std::uint8_t> file = first.GetDoc().GetSDFDoc().Save(0, nullptr, nullptr);
+
+  for (const auto& [value, is_embedded] : {std::pair{"cab", true}, {"cad", false}}) {
+    PDFDoc doc(file);
+    Field field = *doc.GetFieldIterator();
+    field.SetValue(UString(value));
+    field.RefreshAppearance();
+    const SDF::Obj* const resources = Annot(field.GetSDFObj()).GetAppearance()->FindObj(SDF::e_Resources);
+    EXPECT_EQ(resources->FindObj(SDF::e_Font)->DictBegin().Value()->GetObjNum() == font->GetObjNum(), is_embedded);
+
+    IMPL_FLX_PDFDocFlattenAnnotations(doc.GetSDFDoc(), true);
+    PDFDoc saved(doc.GetSDFDoc().Save(SDF::SaveIncremental, nullptr, nullptr));
+    TextExtractor extractor;
+    extractor.Begin(saved.GetPage(1));
+    UString text;
+    extractor.GetAsText(text, false);
+    EXPECT_THAT(text.ConvertToUtf8(), StartsWith(value));
+  }
+}
+
+TEST(FieldTextHostile, EndsWithAnyMeasures) {
+  const std::string huge(300, '9'), value = "/V (" + std::string(200000, 'a') + ") ";
+  for (const std::string& kind : {kText, kLines, kComb + "/MaxLen 2000000000 ", kList}) {
+    for (const std::string& measures :
+         {std::string("/Rect [0 0 0 0]"), "/Rect [0 0 " + huge + " " + huge + "]", "/BS << /W " + huge + " >>",
+          std::string("/DA (/C -0.000001 Tf -5 TL 0 Tz)")}) {
+      FormPage page(kind + value + "/DA (/C 0 Tf) " + measures);
+      EXPECT_NE(page.Refresh().GetAppearance(), nullptr);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace flx::PDF
