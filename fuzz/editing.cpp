@@ -170,6 +170,9 @@ private:
     field.SetFlag(Field::e_read_only, true);
     field.GetUpdateRect();
     field.GetValueAsString();
+    field.RefreshAppearance();
+    if (Choose(2) == 0 && other.IsValid())
+      field.Rename(UString(other.GetName().Units() + (Choose(2) ? u".a" : u"")));
   }
   void Attach() {
     const FileSpec file = FileSpec::CreateURL(m_doc.GetSDFDoc(), "a");

@@ -15,13 +15,15 @@ void ShowFields(const Arguments& arguments) {
   for (auto field = doc.GetFieldIterator(); field != doc.FieldEnd(); ++field) {
     const flx::UString name = field->GetName();
     if (!field->IsValid() || !names.insert(name.Units()).second) continue;
-    std::printf("%s\t%s\t%s\n", ToLine(name).c_str(), flx::SimpleEnumMapper<Field::Type>::GetName(field->GetType()),
+    std::printf("%s\t%s\t%s\n", ToLine(name).c_str(),
+                flx::SimpleEnumMapper<Field::Type>::GetName(field->GetType()),
                 ToLine(field->GetValueAsString()).c_str());
   }
 }
 
 void Flatten(const Arguments& arguments) {
   PDFDoc doc = Open(arguments.operands[0], arguments);
-  flx::PDF::IMPL_FLX_PDFDocFlattenAnnotations(doc.GetSDFDoc(), /*widgets_only=*/arguments.Has("--fields-only"));
+  flx::PDF::IMPL_FLX_PDFDocFlattenAnnotations(doc.GetSDFDoc(),
+                                              /*widgets_only=*/arguments.Has("--fields-only"));
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
 }

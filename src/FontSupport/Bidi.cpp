@@ -82,7 +82,8 @@ std::u16string ToVisualOrder(std::u16string_view line, bool is_right_to_left) {
   const FriBidiLevel levels =
       fribidi.fribidi_log2vis(logical.data(), count, &direction, visual.data(), nullptr, nullptr, nullptr);
   FLX_CHECK(levels > 0, "Text can't be put in order");
-  visual.resize(std::max(fribidi.fribidi_remove_bidi_marks(visual.data(), count, nullptr, nullptr, nullptr), 0));
+  visual.resize(
+      std::max(fribidi.fribidi_remove_bidi_marks(visual.data(), count, nullptr, nullptr, nullptr), 0));
   return ToUnits(visual);
 }
 

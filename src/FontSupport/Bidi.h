@@ -6,8 +6,8 @@
 // without either comes back as it is, and at no cost.
 namespace flx::FontSupport {
 
-// Arabic letters become the forms that they have beside their neighbours. The order stays, so the result can be
-// measured and broken into lines.
+// Arabic letters become the forms that they have beside their neighbours. The order stays, so the result can
+// be measured and broken into lines.
 std::u16string JoinArabicLetters(std::u16string_view text);
 // The characters of one line as they stand from left to right, with brackets mirrored where need be.
 std::u16string ToVisualOrder(std::u16string_view line, bool is_right_to_left);

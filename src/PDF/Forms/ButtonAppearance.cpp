@@ -7,8 +7,8 @@
 
 #include "Common/PointMath.h"
 #include "FontSupport/Bidi.h"
-#include "PDF/Annots/Appearance.h"
 #include "PDF/Annots/AnnotsUtil.h"
+#include "PDF/Annots/Appearance.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/TextInBox.h"
 #include "PDF/Annots/Widget.h"
@@ -47,7 +47,8 @@ void WriteFace(Appearance& canvas, const Widget& widget, Shape shape, const Rect
     canvas.GetState().SetLineWidth(border.width);
     canvas.SetColor(GState::e_stroke, widget.GetBorderColor(), widget.GetBorderColorCompNum());
   }
-  if (is_filled) canvas.SetColor(GState::e_fill, widget.GetBackgroundColor(), widget.GetBackgroundColorCompNum());
+  if (is_filled)
+    canvas.SetColor(GState::e_fill, widget.GetBackgroundColor(), widget.GetBackgroundColorCompNum());
   if (!is_stroked && !is_filled) return;
   shape == Shape::circle ? canvas.AddEllipse(box) : canvas.AddRect(box, border.hr, border.vr);
   canvas.Paint(is_stroked, is_filled);
@@ -72,14 +73,16 @@ void WriteCaption(Appearance& canvas, const Widget& widget, const GState& style)
   // In font sizes, from the foot of a line to the baseline at which capitals stand in its middle.
   constexpr double kRise = 0.24;
   const UString caption = ToShownCaption(widget.GetNormalCaption());
-  const auto encoder = Annots::TextEncoder::ForCaption(Annots::GetDocOf(widget), Font::e_helvetica_bold, caption);
+  const auto encoder =
+      Annots::TextEncoder::ForCaption(Annots::GetDocOf(widget), Font::e_helvetica_bold, caption);
   const Rect inner = GetInnerRect(widget);
   const UprightBox box(inner, GetMKRotation(*widget.GetSDFObj()));
   const double size = ShrinkFontSize(encoder, caption, 0.99 * (inner.y2 - inner.y1), box);
   if (size == 0) return;
 
   canvas.SetColor(GState::e_fill, ColorPt(0, 0, 0));
-  if (style.GetFillColorSpace().GetDeviceName() && style.GetFillColorSpace().GetType() != ColorSpace::e_pattern)
+  if (style.GetFillColorSpace().GetDeviceName() &&
+      style.GetFillColorSpace().GetType() != ColorSpace::e_pattern)
     canvas.SetColor(GState::e_fill, style.GetFillColor(), style.GetFillColorSpace().GetComponentNum());
   const Rect block = MeasureTextBlock(encoder, size, caption);
   const double baseline = (box.height + block.y2) / 2 - (g_line_spacing - kRise) * size;
@@ -162,7 +165,9 @@ std::string ChooseOnState(const Field& field) {
   if (const char* const state = FindOnStateName(field.GetSDFObj())) return state;
   const char* const active = FindActiveState(*field.GetSDFObj());
   // The value of a group doesn't say which of its buttons is meant.
-  const std::string state(active ? active : field.GetType() == Field::e_check ? GetStateName(field.GetValue()) : "");
+  const std::string state(active                              ? active
+                          : field.GetType() == Field::e_check ? GetStateName(field.GetValue())
+                                                              : "");
   return state.empty() || IsOffStateName(state.c_str()) ? "Yes" : state;
 }
 
@@ -186,8 +191,10 @@ void RefreshCheckAppearance(const Field& field, bool active_state_only) {
   const char* const active = FindActiveState(dict);
   const bool is_on = active ? !IsOffStateName(active) : GetStateName(field.GetValue()) == on_state;
   std::optional<Appearance> off, on;
-  if (!active_state_only || !is_on) WriteCheckState(off.emplace(widget, Appearance::e_new_stream), widget, false);
-  if (!active_state_only || is_on) WriteCheckState(on.emplace(widget, Appearance::e_new_stream), widget, true);
+  if (!active_state_only || !is_on)
+    WriteCheckState(off.emplace(widget, Appearance::e_new_stream), widget, false);
+  if (!active_state_only || is_on)
+    WriteCheckState(on.emplace(widget, Appearance::e_new_stream), widget, true);
 
   UnshareAppearances(dict);
   Annots::FindOrPutDict(Annots::FindOrPutDict(dict, SDF::e_AP), SDF::e_N);

@@ -227,14 +227,15 @@ namespace {
 std::string ChooseState(Obj* leaf, std::span<const std::uint8_t> bytes) {
   const std::string text(bytes.begin(), bytes.end());
   // Names are mostly in UTF-8.
-  const std::string utf8 = UString(bytes.data(), std::ssize(bytes), UString::e_pdftext).ConvertToUtf8();
+  const std::string utf8 = UString(text, UString::e_pdftext).ConvertToUtf8();
   const std::vector<Obj*> widgets = acroforms::FindWidgets(leaf);
   for (const Obj* const widget : widgets) {
     const char* const state = acroforms::FindOnStateName(widget);
     if (state && (state == text || state == utf8)) return state;
   }
   for (const char* const word : {"True", "Yes", "On"}) {
-    if (EqualsIgnoringCase(text, word)) return Field::GetOnStateName(leaf->FindObj(SDF::e_Kids) ? widgets[0] : leaf);
+    if (EqualsIgnoringCase(text, word))
+      return Field::GetOnStateName(leaf->FindObj(SDF::e_Kids) ? widgets[0] : leaf);
   }
   return text.empty() || acroforms::IsOffStateName(text.c_str()) ? "Off" : text;
 }
@@ -457,7 +458,9 @@ std::vector<std::int32_t> Field::GetSelectedOptionIndices() const {
   return indices;
 }
 
-std::int32_t Field::FindOptIndex(const Obj* value, const Obj* options) { return OptionIndex(options).Find(value); }
+std::int32_t Field::FindOptIndex(const Obj* value, const Obj* options) {
+  return OptionIndex(options).Find(value);
+}
 
 UString Field::GetOptDisplayText(const Obj* value, const Obj* options) {
   return OptionIndex(options).GetDisplayText(value);

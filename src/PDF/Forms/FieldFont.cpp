@@ -30,7 +30,9 @@ std::string ToBytes(const Font& font, std::uint16_t code) {
 }  // namespace
 
 FieldFont::FieldFont(const Font& font, Origin origin)
-    : m_encoder(font, true), m_origin(origin), m_depth(std::min(std::fabs(font.GetDescent()) / 1000, kMaxDepth)) {
+    : m_encoder(font, true),
+      m_origin(origin),
+      m_depth(std::min(std::fabs(font.GetDescent()) / 1000, kMaxDepth)) {
   if (origin == e_embedded) ReadCodes();
 }
 

@@ -47,7 +47,8 @@ void BecomeField(const Field& field, const UString& name) {
   }
   if (const Obj* const kids = node.FindObj(SDF::e_Kids)) kept.PutClone(SDF::e_Kids, kids);
   Attach(node, name, field.GetType());
-  for (auto entry = kept.DictBegin(); entry != kept.DictEnd(); ++entry) node.PutClone(entry.Key(), entry.Value());
+  for (auto entry = kept.DictBegin(); entry != kept.DictEnd(); ++entry)
+    node.PutClone(entry.Key(), entry.Value());
 }
 
 // Returns the first widget that has moved.

@@ -18,7 +18,9 @@ GState* Field::GetDefaultAppearance() {
   mp_default_appearance = std::make_shared<ElementBuilder>();
   ElementBuilderImpl& builder = mp_default_appearance->GetImpl();
   DAParser parser;
-  if (da) parser.ParseLeniently(builder, *da, acroforms::FindInForm(*this, SDF::e_DR), FindInheritedAttribute(SDF::e_DR));
+  if (da)
+    parser.ParseLeniently(builder, *da, acroforms::FindInForm(*this, SDF::e_DR),
+                          FindInheritedAttribute(SDF::e_DR));
   GState& state = builder.GetState();
   // The size holds also when the resources lack the font.
   if (!state.GetFont()) state.SetFont(Font(), parser.GetFontSize());

@@ -52,7 +52,8 @@ std::u16string GetShownValue(const Field& field) {
 // Line breaks become blanks.
 std::u16string ToSingleLine(u16string_view text) {
   std::u16string joined;
-  for (const u16string_view line : SplitTextLines(text.substr(0, kMaxLineLength))) joined.append(line) += u' ';
+  for (const u16string_view line : SplitTextLines(text.substr(0, kMaxLineLength)))
+    joined.append(line) += u' ';
   joined.pop_back();
   return joined;
 }
@@ -98,7 +99,8 @@ public:
   double GetGivenLeading() const { return m_style.GetLeading(); }
   double GetDepth(double size) const { return m_font.GetDepth() * size; }
   double MeasureFirst(u16string_view text, double size) const {
-    return (m_font.GetFirstWidth(text) * size + m_char_spacing + (text[0] == u' ' ? m_word_spacing : 0)) * m_scale;
+    return (m_font.GetFirstWidth(text) * size + m_char_spacing + (text[0] == u' ' ? m_word_spacing : 0)) *
+           m_scale;
   }
   double Measure(u16string_view text, double size) const;
 
@@ -294,8 +296,8 @@ void WriteLines(Typesetter& setter, u16string_view text, Field::Justification ju
   if (paragraphs.back().empty()) paragraphs.pop_back();
   const double width = box.width - 2 * box.border - kIndent;
   const bool is_automatic = setter.GetGivenSize() == 0;
-  const double size =
-      is_automatic ? FitSizeToLines(setter, paragraphs, width, kShareOfHeight * box.height) : setter.GetGivenSize();
+  const double size = is_automatic ? FitSizeToLines(setter, paragraphs, width, kShareOfHeight * box.height)
+                                   : setter.GetGivenSize();
   const double step =
       !is_automatic && setter.GetGivenLeading() > 0 ? setter.GetGivenLeading() : g_line_spacing * size;
   const std::vector<u16string_view> lines = WrapText(setter, paragraphs, size, step, width, box.height);
@@ -318,8 +320,8 @@ double FitSizeToOptions(const Typesetter& setter, std::span<const Option> option
   return widest > width ? std::max(std::trunc(width * kLargestSize / widest), kSmallestSize) : kLargestSize;
 }
 
-// The options from the first selected one on, or the last ones if those don't fill the box. Moves the baseline
-// when the lines would nearly fit.
+// The options from the first selected one on, or the last ones if those don't fill the box. Moves the
+// baseline when the lines would nearly fit.
 std::span<const Option> ScrollTo(std::span<const Option> options, std::span<const std::int32_t> selection,
                                  double room_in_lines, double step, double& baseline) {
   auto visible = Common::SaturatedInteger<std::size_t>(std::ceil(room_in_lines));
@@ -344,7 +346,8 @@ void WriteOptions(Typesetter& setter, std::span<const Option> options, std::vect
     return std::binary_search(selection.begin(), selection.end(), option.index);
   };
   const double width = box.width - 2 * box.border;
-  const double size = setter.GetGivenSize() != 0 ? setter.GetGivenSize() : FitSizeToOptions(setter, options, width);
+  const double size =
+      setter.GetGivenSize() != 0 ? setter.GetGivenSize() : FitSizeToOptions(setter, options, width);
   const double step = g_line_spacing * size;
   double top = box.height - std::min(step, box.height) - kClearance;
   options = ScrollTo(options, selection, (box.height - 2 * box.border) / step, step, top);
@@ -352,12 +355,14 @@ void WriteOptions(Typesetter& setter, std::span<const Option> options, std::vect
   const auto get_baseline = [&](const Option& option) { return top - step * (&option - options.data()); };
   for (const Option& option : options) {
     if (is_selected(option))
-      setter.FillRect(box.border, get_baseline(option) - setter.GetDepth(size), width, step, ColorPt(0.6, 0.75, 0.85));
+      setter.FillRect(box.border, get_baseline(option) - setter.GetDepth(size), width, step,
+                      ColorPt(0.6, 0.75, 0.85));
   }
   setter.BeginText(size);
   for (const Option& option : options) {
     if (is_selected(option)) setter.UseBlack();
-    setter.WriteLine(option.text, IsMostlyRightToLeft(option.text), box.border + kIndent, get_baseline(option));
+    setter.WriteLine(option.text, IsMostlyRightToLeft(option.text), box.border + kIndent,
+                     get_baseline(option));
   }
 }
 

@@ -44,7 +44,8 @@ bool NeedsAppearances(const SDFDoc& doc) {
 
 bool IsSigned(const SDFDoc& doc) {
   for (FieldIterator leaf(doc); leaf != FieldIterator(); ++leaf) {
-    if (SDF::IsNamed(leaf->FindInheritedAttribute(SDF::e_FT), "Sig") && leaf->FindInheritedAttribute(SDF::e_V))
+    if (SDF::IsNamed(leaf->FindInheritedAttribute(SDF::e_FT), "Sig") &&
+        leaf->FindInheritedAttribute(SDF::e_V))
       return true;
   }
   return acroforms::HasPermissionSignature(doc);

@@ -8,7 +8,8 @@ class SDFDoc;
 // What is done to all fields of a document at once. The caller holds its exclusive lock.
 namespace flx::PDF {
 
-// Draws all widgets anew. One that fails keeps its appearance; when the others are done, that failure is thrown.
+// Draws all widgets anew. One that fails keeps its appearance; when the others are done, that failure is
+// thrown.
 void IMPL_FLX_PDFDocRefreshFieldAppearances(SDF::SDFDoc& doc);
 // Does that once if the form asks for it, and never fails. Documents that are signed, or being checked for
 // PDF/A, stay as they are.

@@ -64,7 +64,8 @@ std::vector<Obj*> FindWidgets(Obj* node) {
     if (!below->FindObj(SDF::e_T) && !walk.Enter()) widgets.push_back(below);
   }
   // In damaged files a widget may be missing from the list of its parent.
-  const bool is_unlisted = !node->FindObj(SDF::e_Kids) && std::count(widgets.begin(), widgets.end(), node) == 0;
+  const bool is_unlisted =
+      !node->FindObj(SDF::e_Kids) && std::count(widgets.begin(), widgets.end(), node) == 0;
   if (widgets.empty() || is_unlisted) widgets.push_back(node);
   return widgets;
 }
@@ -76,7 +77,7 @@ UString GetValueText(const Obj* value) {
   const std::unique_ptr<Filters::Filter> data = value->GetDecodedStream();
   std::vector<std::uint8_t> bytes;
   Filters::FilterReader(*data).ReadAll(bytes);
-  return {bytes.data(), static_cast<std::ptrdiff_t>(bytes.size()), UString::e_pdftext};
+  return bytes.empty() ? UString() : UString(bytes.data(), std::ssize(bytes), UString::e_pdftext);
 }
 
 std::string_view GetStateName(const Obj* value) {

@@ -100,7 +100,8 @@ void WriteBackgroundAndBorder(Appearance& canvas, const Frame& frame) {
   if (frame.HasRelief()) WriteRelief(canvas, frame);
   if (frame.GetPaintedInset() == 0) return;
   const Rect inside = frame.Shrink(frame.GetPaintedInset());
-  Element* const clip = canvas.GetBuilder().CreateRect(inside.x1, inside.y1, inside.x2 - inside.x1, inside.y2 - inside.y1);
+  Element* const clip =
+      canvas.GetBuilder().CreateRect(inside.x1, inside.y1, inside.x2 - inside.x1, inside.y2 - inside.y1);
   clip->SetPathStroke(false);
   clip->SetPathFill(false);
   clip->SetPathClip(true);
@@ -113,8 +114,8 @@ bool NeedsNewAppearanceForm(const Obj* old, const Frame& frame) {
   Obj* const array = SDF::FindArray(old, SDF::e_BBox);
   if (!array || array->Size() != 4) return true;
   const Rect box = Annots::Normalized(Rect(array));
-  const double distance =
-      std::max({std::fabs(box.x1), std::fabs(box.y1), std::fabs(box.x2 - frame.box.x2), std::fabs(box.y2 - frame.box.y2)});
+  const double distance = std::max({std::fabs(box.x1), std::fabs(box.y1), std::fabs(box.x2 - frame.box.x2),
+                                    std::fabs(box.y2 - frame.box.y2)});
   return distance > 0.01;
 }
 
@@ -140,7 +141,9 @@ private:
   static bool IsMarker(const Element& element) {
     return element.GetType() == Element::e_marked_content_begin && SDF::IsNamed(element.GetMCTag(), "Tx");
   }
-  static bool IsText(Element::Type type) { return type >= Element::e_text_begin && type <= Element::e_text_end; }
+  static bool IsText(Element::Type type) {
+    return type >= Element::e_text_begin && type <= Element::e_text_end;
+  }
   static int GetNesting(const Element& element, Element::Type begin, Element::Type end) {
     return (element.GetType() == begin) - (element.GetType() == end);
   }
@@ -185,7 +188,8 @@ bool DecorationCopier::ReplaceMarkedText(Element& marker) {
   if (!std::exchange(m_has_written_text, true)) m_write_text(ctm.Inverse());
 
   Element* end = &marker;
-  for (int depth = 1; depth > 0; depth += GetNesting(*end, Element::e_marked_content_begin, Element::e_marked_content_end)) {
+  for (int depth = 1; depth > 0;
+       depth += GetNesting(*end, Element::e_marked_content_begin, Element::e_marked_content_end)) {
     end = Next();
     if (!end || m_open_groups < open_groups) return false;
   }
@@ -251,7 +255,9 @@ void TextAppearance::Refresh() {
 Obj* TextAppearance::Rewrite(Obj& old, DecorationCopier::Mode mode) {
   Appearance canvas(m_widget, Appearance::e_new_stream);
   try {
-    const DecorationCopier::TextWriter write_text = [&](const Matrix2D& to_form) { WriteText(canvas, to_form); };
+    const DecorationCopier::TextWriter write_text = [&](const Matrix2D& to_form) {
+      WriteText(canvas, to_form);
+    };
     if (!DecorationCopier(m_field, old, canvas, write_text).Copy(mode)) return nullptr;
   } catch (const Common::Exception&) {
     // The old content is damaged; or the text is to blame, and fails again in the blank appearance.
@@ -290,7 +296,9 @@ void TextAppearance::SetupFormXObject(Obj& stream) const {
 
 }  // namespace
 
-Obj* FindTextAppearance(const Obj& widget) { return SDF::FindStream(SDF::FindDict(&widget, SDF::e_AP), SDF::e_N); }
+Obj* FindTextAppearance(const Obj& widget) {
+  return SDF::FindStream(SDF::FindDict(&widget, SDF::e_AP), SDF::e_N);
+}
 
 void RefreshTextAppearance(const Field& field, FieldStyles& styles) {
   const Obj* const rect = SDF::FindArray(field.GetSDFObj(), SDF::e_Rect);

@@ -113,11 +113,8 @@ TEST(Field, SwitchesRadioButtons) {
     const char16_t* text;
     const char *value, *first, *second;
   } cases[] = {
-      {u"x", "/x", "/x", "/Off"},
-      {u"y", "/y", "/Off", "/y"},
-      {u"yes", "/x", "/x", "/Off"},
-      {u"OFF", "/Off", "/Off", "/Off"},
-      {u"", "/Off", "/Off", "/Off"},
+      {u"x", "/x", "/x", "/Off"},       {u"y", "/y", "/Off", "/y"},    {u"yes", "/x", "/x", "/Off"},
+      {u"OFF", "/Off", "/Off", "/Off"}, {u"", "/Off", "/Off", "/Off"},
   };
   const PDFDoc doc = MakeForm("[3 0 R]", {"<< /T (a) /FT /Btn /Ff 32768 /Kids [4 0 R 5 0 R] >>",
                                           "<< /Parent 3 0 R /AP << /N << /OFF 1 /x 1 >> >> /V /old >>",
@@ -362,10 +359,12 @@ TEST(FieldCreate, AddsWidgetsToFields) {
 // --- Renaming
 
 PDFDoc MakeFormToRename() {
-  return MakeForm("[3 0 R 5 0 R 6 0 R]",
-                  {"<< /T (a) /FT /Tx /V (hello) /Q 1 /Kids [4 0 R] >>", "<< /T (b) /Parent 3 0 R /Subtype /Widget >>",
-                   "<< /T (x) /FT /Tx /V (own) /Subtype /Widget >>", "<< /T (two) /FT /Tx /V (both) /Kids [7 0 R 8 0 R] >>",
-                   "<< /Parent 6 0 R /Subtype /Widget >>", "<< /Parent 6 0 R /Subtype /Widget >>"});
+  return MakeForm(
+      "[3 0 R 5 0 R 6 0 R]",
+      {"<< /T (a) /FT /Tx /V (hello) /Q 1 /Kids [4 0 R] >>", "<< /T (b) /Parent 3 0 R /Subtype /Widget >>",
+       "<< /T (x) /FT /Tx /V (own) /Subtype /Widget >>",
+       "<< /T (two) /FT /Tx /V (both) /Kids [7 0 R 8 0 R] >>", "<< /Parent 6 0 R /Subtype /Widget >>",
+       "<< /Parent 6 0 R /Subtype /Widget >>"});
 }
 
 TEST(FieldRename, MovesTheDictionary) {
@@ -373,19 +372,15 @@ TEST(FieldRename, MovesTheDictionary) {
     std::uint32_t obj_num;
     const char *name, *leaves, *value;
   } cases[] = {
-      {4, "a.b", "4:a.b 5:x 7:two 8:two ", "hello"},
-      {4, "a.c", "4:a.c 5:x 7:two 8:two ", "hello"},
-      {4, "y.z", "5:x 7:two 8:two 4:y.z ", "hello"},
-      {3, "n", "5:x 7:two 8:two 4:n.b ", "hello"},
-      {7, "one", "4:a.b 5:x 8:two 7:one ", "both"},
-      {4, "x", "5:x 4:x 7:two 8:two ", "own"},
-      {5, "two", "4:a.b 7:two 8:two 5:two ", "both"},
-      {6, "x", "4:a.b 5:x 7:x 8:x ", "own"},
+      {4, "a.b", "4:a.b 5:x 7:two 8:two ", "hello"},  {4, "a.c", "4:a.c 5:x 7:two 8:two ", "hello"},
+      {4, "y.z", "5:x 7:two 8:two 4:y.z ", "hello"},  {3, "n", "5:x 7:two 8:two 4:n.b ", "hello"},
+      {7, "one", "4:a.b 5:x 8:two 7:one ", "both"},   {4, "x", "5:x 4:x 7:two 8:two ", "own"},
+      {5, "two", "4:a.b 7:two 8:two 5:two ", "both"}, {6, "x", "4:a.b 5:x 7:x 8:x ", "own"},
   };
   for (const auto& c : cases) {
     const PDFDoc doc = MakeFormToRename();
     Field field(doc.GetSDFDoc().GetObj(c.obj_num));
-    field.Rename(UString(c.name));
+    field.Rename(UString(c.name, UString::e_bytes));
     EXPECT_EQ(Leaves(doc), c.leaves);
     EXPECT_EQ(field.GetName().ConvertToUtf8(), c.name);
     EXPECT_EQ(field.GetValueAsString().ConvertToUtf8(), c.value) << c.leaves;
@@ -393,10 +388,13 @@ TEST(FieldRename, MovesTheDictionary) {
 }
 
 TEST(FieldRename, RefusesWithoutAChange) {
-  const std::pair<std::uint32_t, const char*> cases[] = {{4, "x.y"}, {4, "a"}, {3, "a.new"}, {3, "x"}, {4, ""}};
+  const std::pair<std::uint32_t, const char*> cases[] = {
+      {4, "x.y"}, {4, "a"}, {3, "a.new"}, {3, "x"}, {4, ""}};
   for (const auto& [obj_num, name] : cases) {
     const PDFDoc doc = MakeFormToRename();
-    EXPECT_THROW(Field(doc.GetSDFDoc().GetObj(obj_num)).Rename(UString(name)), Common::Exception) << name;
+    EXPECT_THROW(Field(doc.GetSDFDoc().GetObj(obj_num)).Rename(UString(name, UString::e_bytes)),
+                 Common::Exception)
+        << name;
     EXPECT_FALSE(doc.IsModified()) << name;
   }
 }

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/FormPage.h"
 #include "PDF/Text/TextExtractor.h"
-#include "PDF/Forms/FormOperations.h"
 
 namespace flx::PDF {
 namespace {
@@ -11,7 +11,8 @@ namespace {
 using testing::StartsWith;
 
 const std::string kText = "/FT /Tx /Rect [0 0 100 20] ", kLines = "/FT /Tx /Ff 4096 /Rect [0 0 40 50] ";
-const std::string kComb = kText + "/Ff 16777216 /MaxLen 5 ", kCombo = "/FT /Ch /Ff 131072 /Rect [0 0 100 20] ";
+const std::string kComb = kText + "/Ff 16777216 /MaxLen 5 ",
+                  kCombo = "/FT /Ch /Ff 131072 /Rect [0 0 100 20] ";
 const std::string kList = "/FT /Ch /Rect [0 0 100 44] /Opt [(a) (b) [(x) (c)] (d) (e)] ";
 
 TEST(FieldText, IsLaidOut) {
@@ -103,18 +104,19 @@ TEST(FieldText, UsesAnEmbeddedFontOnlyIfItHasAllCharacters) {
   first.Refresh().GetRuns();
   SDF::Obj* const font = first.font.GetSDFObj();
   first.GetObj(5)->PutDict(SDF::e_DR)->PutDict(SDF::e_Font)->Put("C", font);
-  const std::span<const std::uint8_t> file = first.GetDoc().GetSDFDoc().Save(0, nullptr, nullptr);
+  const std::span<const std::uint8_t> file = first.GetDoc().GetSDFDoc().Save(0, nullptr, "%PDF-1.7");
 
   for (const auto& [value, is_embedded] : {std::pair{"cab", true}, {"cad", false}}) {
     PDFDoc doc(file);
     Field field = *doc.GetFieldIterator();
-    field.SetValue(UString(value));
+    field.SetValue(UString(value, UString::e_bytes));
     field.RefreshAppearance();
     const SDF::Obj* const resources = Annot(field.GetSDFObj()).GetAppearance()->FindObj(SDF::e_Resources);
-    EXPECT_EQ(resources->FindObj(SDF::e_Font)->DictBegin().Value()->GetObjNum() == font->GetObjNum(), is_embedded);
+    EXPECT_EQ(resources->FindObj(SDF::e_Font)->DictBegin().Value()->GetObjNum() == font->GetObjNum(),
+              is_embedded);
 
     IMPL_FLX_PDFDocFlattenAnnotations(doc.GetSDFDoc(), true);
-    PDFDoc saved(doc.GetSDFDoc().Save(SDF::SaveIncremental, nullptr, nullptr));
+    PDFDoc saved(doc.GetSDFDoc().Save(SDF::SaveIncremental, nullptr, "%PDF-1.7"));
     TextExtractor extractor;
     extractor.Begin(saved.GetPage(1));
     UString text;
@@ -127,8 +129,8 @@ TEST(FieldTextHostile, EndsWithAnyMeasures) {
   const std::string huge(300, '9'), value = "/V (" + std::string(200000, 'a') + ") ";
   for (const std::string& kind : {kText, kLines, kComb + "/MaxLen 2000000000 ", kList}) {
     for (const std::string& measures :
-         {std::string("/Rect [0 0 0 0]"), "/Rect [0 0 " + huge + " " + huge + "]", "/BS << /W " + huge + " >>",
-          std::string("/DA (/C -0.000001 Tf -5 TL 0 Tz)")}) {
+         {std::string("/Rect [0 0 0 0]"), "/Rect [0 0 " + huge + " " + huge + "]",
+          "/BS << /W " + huge + " >>", std::string("/DA (/C -0.000001 Tf -5 TL 0 Tz)")}) {
       FormPage page(kind + value + "/DA (/C 0 Tf) " + measures);
       EXPECT_NE(page.Refresh().GetAppearance(), nullptr);
     }

@@ -10,8 +10,8 @@
 
 namespace flx::PDF {
 
-// A page of 40 by 40 units whose widget is object 5, and unless told otherwise the form's only field. The font
-// /C is Courier: every glyph is 0.6 of the size wide.
+// A page of 40 by 40 units whose widget is object 5, and unless told otherwise the form's only field. The
+// font /C is Courier: every glyph is 0.6 of the size wide.
 class FormPage : public DrawnPage {
 public:
   explicit FormPage(const std::string& widget_entries, const std::string& form_entries = "",
@@ -36,7 +36,8 @@ public:
     return *this;
   }
 
-  // The strings of an appearance with the places where they start, as "a@1,2 b@3,4", and the size of the last.
+  // The strings of an appearance with the places where they start, as "a@1,2 b@3,4", and the size of the
+  // last.
   std::string GetRuns(int obj_num = 5) {
     std::ostringstream runs;
     runs.precision(4);
@@ -45,8 +46,8 @@ public:
     while (const Element* const element = reader.Next()) {
       if (element->GetType() != Element::e_text) continue;
       const Common::Matrix2D place = element->GetCTM() * element->GetTextMatrix();
-      runs << (runs.tellp() > 0 ? " " : "") << element->GetTextString().ConvertToUtf8() << '@' << place.m_h << ','
-           << place.m_v;
+      runs << (runs.tellp() > 0 ? " " : "") << element->GetTextString().ConvertToUtf8() << '@' << place.m_h
+           << ',' << place.m_v;
       size = element->GetGState()->GetFontSize();
       font = element->GetGState()->GetFont();
     }
