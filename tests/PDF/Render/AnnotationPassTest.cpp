@@ -26,6 +26,7 @@ TEST(AnnotationPass, DrawsWhatIsToBeSeen) {
       {square + "/Rect [35 35 55 45]", false, 25},
       {"/Subtype /Popup", false, 0},
       {"/Subtype /Link /Border [0 0 2]", false, 18 * 8 - 14 * 4},
+      {"/Subtype /Link /Border [0 0 112]", false, 0},
       {"/Subtype /Link /Border [0 0 2] /C []", false, 0},
       {"/Subtype /Link /Border [0 0 2] /OC 6 0 R", false, 0},
   };

@@ -320,7 +320,8 @@ void RenderPage::PopClip() {
 bool RenderPage::ClipToRect(const Rect& rect, const Matrix2D& to_device) {
   Quad quad = {{{rect.x1, rect.y1}, {rect.x2, rect.y1}, {rect.x2, rect.y2}, {rect.x1, rect.y2}}};
   Common::TransformQuad(quad, to_device);
-  mp_hinter->HintRect(quad);
+  // Snapping would give a pixel to what has no area.
+  if (rect.x1 != rect.x2 && rect.y1 != rect.y2) mp_hinter->HintRect(quad);
   if (IsRectilinearQuad(quad)) return m_clip_stack.IntersectClipBox(BoxAround(quad));
   m_ras.Reset(m_clip_stack.box());
   m_ras.AddPolygon(quad);

@@ -49,6 +49,12 @@ TEST(RenderPage, Clips) {
   }
 }
 
+TEST(RenderPage, AFormWithoutAreaShowsNothing) {
+  DrawnPage page("/A Do", resources);
+  page.AddStream(5, "/Subtype /Form /BBox [5 5 5 5]", "0 0 40 40 re f");
+  EXPECT_EQ(page.GetInk(), 0);
+}
+
 TEST(RenderPage, HiddenContentStillClips) {
   DrawnPage page("/OC /L BDC 0 0 10 10 re W f 1 0 0 rg EMC 5 5 30 30 re f", "/Properties << /L 5 0 R >>", "",
                  "/OCProperties << /OCGs [5 0 R] /D << /OFF [5 0 R] >> >>");
