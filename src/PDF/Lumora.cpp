@@ -67,6 +67,8 @@ UString Lumora::GetSystemTempPath() {
   return path;
 }
 
+bool Lumora::HasTempPath() { return !GetSetting(&Settings::temp_path).IsEmpty(); }
+
 void Lumora::SetTempPath(const UString& path) {
   SetSetting(&Settings::temp_path, path);
   if (!path.IsEmpty()) RemoveStaleFiles();

@@ -12,6 +12,7 @@ public:
 
   // Throws when none was set: the system's own folder is never used unasked.
   static UString GetSystemTempPath();
+  static bool HasTempPath();
   // Also removes what crashed processes left there.
   static void SetTempPath(const UString& path);
 

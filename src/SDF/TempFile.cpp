@@ -88,6 +88,8 @@ TempFile::~TempFile() {
   if (!m_is_kept) Remove();
 }
 
+bool TempFile::HasFolder() const { return !m_path.IsEmpty() || Lumora::HasTempPath(); }
+
 const UString& TempFile::CreateName() {
   if (m_path.IsEmpty()) {
     const Common::ProcessTag& process = Common::ProcessTag::Get();

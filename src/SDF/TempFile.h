@@ -24,6 +24,8 @@ public:
   TempFile& operator=(const TempFile&) = delete;
   ~TempFile();
 
+  // False while there is no folder for it, so that opening would throw.
+  bool HasFolder() const;
   // Makes the path once, and returns it. Others may create the file there before it is opened here.
   const UString& CreateName();
   void OpenTempFile();

@@ -34,6 +34,8 @@ constexpr double kSmallestSize = 4, kLargestSize = 12, kShareOfHeight = 0.85;
 constexpr int kMaxReductions = 200, kMaxSearchSteps = 100;
 // In UTF-16 units. Strings in content may have 32,767 bytes, and no box shows so much in a line.
 constexpr std::size_t kMaxLineLength = 16000;
+// In bytes. A stream may unpack to far more than any box can show.
+constexpr std::size_t kMaxValueSize = 1 << 20;
 
 // --- What is shown
 
@@ -44,7 +46,7 @@ std::u16string GetShownValue(const Field& field) {
   if (is_choice && value && value->IsArray() && value->Size() > 0) value = value->GetAt(0);
   const UString text = is_choice && value && value->IsString()
                            ? Field::GetOptDisplayText(value, field.GetOptArray())
-                           : GetValueText(value);
+                           : GetValueText(value, kMaxValueSize);
   if (field.GetFlag(Field::e_password)) return std::u16string(text.Units().size(), u'*');
   return FontSupport::JoinArabicLetters(text.Units());
 }
@@ -197,9 +199,11 @@ double FitSizeToLine(double fixed_width, double unit_width, const FieldBox& box)
 }
 
 double GetBaseline(const Typesetter& setter, double size, const FieldBox& box) {
-  const double centered = (box.height - size) / 2 + kClearance, depth = setter.GetDepth(size);
-  if (size > box.height) return centered + depth;
-  return size <= box.height - 2 * box.border ? std::max(centered, box.border + depth) : centered;
+  const double foot = (box.height - size) / 2, depth = setter.GetDepth(size);
+  // Letters that are too tall lose as little at the top as at the bottom.
+  if (size > box.height) return foot + depth;
+  const bool fits_inside_border = size <= box.height - 2 * box.border;
+  return fits_inside_border ? std::max(foot + kClearance, box.border + depth) : foot + kClearance;
 }
 
 void WriteSingleLine(Typesetter& setter, u16string_view text, Field::Justification justification,

@@ -72,12 +72,13 @@ std::vector<Obj*> FindWidgets(Obj* node) {
 
 // --- Values and states
 
-UString GetValueText(const Obj* value) {
+UString GetValueText(const Obj* value, std::size_t max_size) {
   if (!value || !value->IsStream()) return SDF::GetText(value);
   const std::unique_ptr<Filters::Filter> data = value->GetDecodedStream();
-  std::vector<std::uint8_t> bytes;
-  Filters::FilterReader(*data).ReadAll(bytes);
-  return bytes.empty() ? UString() : UString(bytes.data(), std::ssize(bytes), UString::e_pdftext);
+  Filters::FilterReader reader(*data);
+  std::string bytes;
+  while (bytes.size() < max_size && reader.Peek() >= 0) bytes += static_cast<char>(reader.Get());
+  return {bytes, UString::e_pdftext};
 }
 
 std::string_view GetStateName(const Obj* value) {

@@ -44,8 +44,8 @@ std::vector<SDF::Obj*> FindWidgets(SDF::Obj* node);
 inline constexpr const char* g_field_keys[] = {"T",  "FT",  "TU",     "TM", "Ff", "AA",   "DA", "Q", "DS",
                                                "RV", "Opt", "MaxLen", "TI", "I",  "Lock", "SV", "V", "DV"};
 
-// The text of a string or of a stream. Empty for all else.
-UString GetValueText(const SDF::Obj* value);
+// The text of a string, or of so many bytes of a stream. Empty for all else.
+UString GetValueText(const SDF::Obj* value, std::size_t max_size = SIZE_MAX);
 // The bytes of a name, or of the string that some programs write in its place. Empty for all else.
 std::string_view GetStateName(const SDF::Obj* value);
 // In any letter case. False for null.

@@ -193,10 +193,13 @@ bool DecorationCopier::ReplaceMarkedText(Element& marker) {
     end = Next();
     if (!end || m_open_groups < open_groups) return false;
   }
-  // A transform in the old text may hold for what follows.
+  // Groups and transforms that begin in the old text may hold for what follows.
+  m_canvas.GetBuilder().Reset();
+  for (int i = open_groups; i < m_open_groups; ++i)
+    m_canvas.GetWriter().WriteElement(m_canvas.GetBuilder().CreateGroupBegin());
   end->GetGState()->SetTransform(ctm.Inverse() * end->GetCTM());
   m_canvas.GetWriter().WriteElement(end);
-  return m_open_groups == open_groups && m_open_texts == 0;
+  return m_open_texts == 0;
 }
 
 // The old drawing goes into a group, so that its transforms and clips end with it.

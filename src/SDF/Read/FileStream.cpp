@@ -93,6 +93,7 @@ private:
 
 // Null when there is no folder for temporary files, or no room: the memory may have some.
 std::unique_ptr<Filter> OpenTempFile(DocImpl& doc) {
+  if (!doc.GetTempFile().HasFolder()) return nullptr;
   try {
     return doc.GetTempFile().OpenStdFile();
   } catch (const Common::Exception&) {

@@ -46,6 +46,7 @@ TEST(TextAppearance, ReplacesOnlyTheOldText) {
       {"1 0 0 1 5 5 cm " + box + "/Tx BMC EMC /Tx BMC " + old + "EMC", red},
       {box + "/Tx BMC EMC " + old, red, "new@1,16.5 old@0,0"},
       {box + "2 0 0 2 0 0 cm " + old, red},
+      {"/Tx BMC q 2 0 0 2 0 0 cm " + old + "EMC Q " + box, red},
       {box + "/X Do", blue},
       {box + "/Tx BMC " + old, blue},
       {box + "/Tx BMC EMC /Missing Do", blue},

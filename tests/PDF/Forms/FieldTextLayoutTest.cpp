@@ -50,6 +50,20 @@ TEST(FieldText, IsLaidOut) {
   EXPECT_EQ(FormPage(kText + "/V (abc)", "/Q 1").Refresh().GetRuns(), "abc@41,6.5");
 }
 
+TEST(FieldText, ComesFromAStream) {
+  for (const std::string text : {"", "abc"}) {
+    FormPage page(kText + "/V 6 0 R");
+    page.AddStream(6, "", text);
+    EXPECT_EQ(page.Refresh().GetRuns(), text.empty() ? "" : "abc@1,6.5");
+  }
+}
+
+TEST(FieldText, KeepsItsCapitalsInALowBox) {
+  FormPage page("/FT /Tx /Rect [0 0 40 27] /V (T) /DA (/Missing 30 Tf)");
+  FormPage tall("/FT /Tx /V (T) /DA (/Missing 30 Tf)");
+  EXPECT_NEAR(page.Refresh().GetInk(), tall.Refresh().GetInk(), 2);
+}
+
 TEST(FieldText, GetsASizeThatFits) {
   const struct {
     std::string entries;
