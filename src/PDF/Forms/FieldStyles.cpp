@@ -40,7 +40,8 @@ FieldStyles::FieldStyles() = default;
 FieldStyles::~FieldStyles() = default;
 
 const GState& FieldStyles::GetDefaultAppearance(const Field& field) {
-  const std::pair key(std::string(GetStateName(FindDefaultAppearance(field))),
+  const Obj* const da = FindDefaultAppearance(field);
+  const std::pair key(da ? std::string(da->GetBuffer(), da->GetBuffer() + da->Size()) : "",
                       field.FindInheritedAttribute(SDF::e_DR));
   return *m_appearances.try_emplace(key, field.GetSDFObj()).first->second.GetDefaultAppearance();
 }

@@ -76,8 +76,10 @@ std::vector<Option> GetShownOptions(const Field& field) {
 }
 
 Field::Justification GetJustification(const Field& field) {
-  Obj* const form = FindInForm(field, SDF::e_Q) ? GetAcroForm(*field.GetSDFObj()->GetDoc()) : nullptr;
-  return (form && !field.FindInheritedAttribute(SDF::e_Q) ? Field(form) : field).GetJustification();
+  if (field.FindInheritedAttribute(SDF::e_Q)) return field.GetJustification();
+  // The form says it in the same way, for all its fields.
+  Obj* const form = GetAcroForm(*field.GetSDFObj()->GetDoc());
+  return form ? Field(form).GetJustification() : Field::e_left_justified;
 }
 
 // --- Measuring and writing
@@ -190,7 +192,7 @@ double Align(double room, Field::Justification justification) {
 
 // --- One line
 
-// The width is that of the text at size 0 and at size 1.
+// The widths are those of the text at size 0, where only its spacing counts, and at size 1.
 double FitSizeToLine(double fixed_width, double unit_width, const FieldBox& box) {
   double size = kShareOfHeight * box.height;
   const auto is_too_wide = [&] { return fixed_width + (unit_width - fixed_width) * size > 0.95 * box.width; };

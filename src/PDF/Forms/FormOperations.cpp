@@ -104,7 +104,7 @@ void IMPL_FLX_PDFDocCheckNeedAppearances(SDFDoc& doc) {
     refresher.KeepXFA();
     RefreshAllWidgets(doc, refresher);
     acroforms::GetAcroForm(doc)->PutBool(SDF::e_NeedAppearances, false);
-  } catch (const Common::Exception&) {
+  } catch (const std::exception&) {
     // The form goes on asking, so other viewers will try.
   }
 }
