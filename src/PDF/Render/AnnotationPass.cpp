@@ -86,7 +86,8 @@ bool AnnotationPass::IsInSight(const Rect& rect) const {
 void AnnotationPass::DrawWithoutAppearance(const Annot& annot) {
   if (annot.GetType() == Annot::e_Link) return DrawLinkBorder(annot);
   if (!annot.GetSDFObj()->FindObj(SDF::e_Subtype)) return;
-  if (!mp_temp_doc) {
+  // A new one now and then bounds the memory; the copies in one share their fonts.
+  if (m_temp_count++ % 1000 == 0) {
     mp_temp_doc = std::make_unique<SDF::SDFDoc>();
     mp_temp_doc->GetTrailer()->Put(SDF::e_Root, mp_temp_doc->CreateIndirectDict());
   }

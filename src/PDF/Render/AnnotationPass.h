@@ -33,6 +33,7 @@ private:
   const Page m_page;
   RenderRequest m_job;
   std::unique_ptr<SDF::SDFDoc> mp_temp_doc;
+  std::size_t m_temp_count = 0;
 };
 
 }  // namespace flx::PDF

@@ -46,7 +46,9 @@ void Painter::FillRows(ICoverage& shape, Blend blend) {
   const auto blend_within = [&](const CoverRow& row, const IntBox& area) {
     for (const Span& whole : row.spans) {
       const Span span = CutToColumns(whole, area);
-      if (span.len > 0) blend(row.y, m_anti_aliasing ? span : WithoutAntiAliasing(span));
+      if (span.len <= 0) continue;
+      m_painted_pixels += span.len;
+      blend(row.y, m_anti_aliasing ? span : WithoutAntiAliasing(span));
     }
   };
   for (CoverRow row; shape.NextRow(box.y1, row) && row.y < box.y2;) {

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "PDF/Render/PDFAGG/Coverage/Combination.h"
@@ -30,6 +31,12 @@ public:
   // The source is asked only for pixels within the clip.
   void Fill(ICoverage& shape, ISpanGenerator& source);
 
+  // A measure of the work since the last call, with what was drawn in other ways.
+  std::uint64_t TakePaintedPixels() { return std::exchange(m_painted_pixels, 0); }
+  void CountAsPainted(const IntBox& box) {
+    m_painted_pixels += std::uint64_t{1} * box.Width() * box.Height();
+  }
+
 private:
   template <class Blend>
   void FillClipped(ICoverage& shape, Blend blend);
@@ -42,6 +49,7 @@ private:
   bool m_anti_aliasing = true;
   const std::atomic<bool>* mp_cancel = nullptr;
   std::vector<IntBox> m_strips;
+  std::uint64_t m_painted_pixels = 0;
 
   Combination m_clipped_shape;
   std::vector<std::uint8_t> m_covers, m_source_pixels;

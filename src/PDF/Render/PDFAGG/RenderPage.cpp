@@ -15,10 +15,6 @@ using Common::Matrix2D;
 
 namespace {
 
-// Ten forms that each draw the next ten times are ten billion. Honest pages use their millions of symbols at
-// a depth of one or two.
-constexpr std::uint64_t kMaxNestingCost = 4'000'000;
-
 constexpr std::int32_t MaxZElements() { return FlattenTracker::s_max_elements; }
 
 bool IsRectilinearQuad(const std::array<Common::Point, 4>& q) {
@@ -144,16 +140,16 @@ Element* RenderPage::NextElement(bool nested) {
 }
 
 void RenderPage::ProcessElements(const Matrix2D& device, bool nested) {
-  if (m_depth > 1 && !AffordNesting()) return;
-  while (Element* const element = NextElement(nested)) ProcessElement(*element, device, nested);
-}
-
-bool RenderPage::AffordNesting() {
-  const bool was_affordable = mp_shared->nesting_cost <= kMaxNestingCost;
-  mp_shared->nesting_cost += m_depth;
-  if (mp_shared->nesting_cost <= kMaxNestingCost) return true;
-  if (was_affordable) ReportError("Too much nested content");
-  return false;
+  NestingBudget& budget = mp_shared->nesting;
+  Element* element = NextElement(nested);
+  const bool counts = element && budget.Counts(element->GetContainerObj(), m_depth);
+  for (; element && !(counts && budget.IsSpent()); element = NextElement(nested)) {
+    m_painter.TakePaintedPixels();
+    ProcessElement(*element, device, nested);
+    if (!counts || budget.IsSpent()) continue;
+    budget.Spend(m_depth, m_painter.TakePaintedPixels());
+    if (budget.IsSpent()) ReportError("Too much nested content");
+  }
 }
 
 void RenderPage::ProcessElement(Element& element, const Matrix2D& device, bool nested) {
@@ -220,7 +216,9 @@ void RenderPage::ProcessPath(Element& path, const Matrix2D& device, bool nested)
 }
 
 void RenderPage::ProcessImage(Element& image, const Matrix2D& device) {
-  if (!PrepareElement(image, FindDeviceBox(image, device), device)) return;
+  const std::optional<Rect> box = FindDeviceBox(image, device);
+  if (!PrepareElement(image, box, device)) return;
+  if (box) m_painter.CountAsPainted(Intersection(TouchedPixels(*box), m_clip_stack.pixel_box()));
   if (m_painter.strips().empty()) return DrawImage(device, image);
   for (const IntBox& strip : m_painter.strips()) {
     const ClipScope clip(*this);

@@ -104,7 +104,6 @@ private:
   void ProcessForm(Element& element, const Common::Matrix2D& device, bool nested);
   void SkipClippedLevel(bool nested);
   void SkipForm(const FormXObj& form);
-  bool AffordNesting();
   // The box is normalised.
   bool IsCulled(const Rect& device_box) const;
   // PreparePaint for an element that is neither hidden nor culled; false for the others.

@@ -117,6 +117,7 @@ SoftMaskBitmap RenderPage::DrawSoftMask(const SoftMask& mask, const Common::Matr
 
   const Surface pixels = MakeOffscreen(memory, box, reducer.GetPixBytes());
   FillPixels(pixels, pixels.Box(), reducer.GetBackdrop());
+  m_painter.CountAsPainted(box);
   mp_reader->SoftMaskBegin(true);
   DrawOffscreen({{.surface = pixels, .softmask_render = true}, box.x1, box.y1}, to_device,
                 has_box ? &form_box : nullptr);

@@ -4,6 +4,7 @@
 
 #include "PDF/Render/PDFAGG/GlyphCache.h"
 #include "PDF/Render/PDFAGG/ImageStore.h"
+#include "PDF/Render/PDFAGG/NestingBudget.h"
 #include "PDF/Render/PDFAGG/PathHinter.h"
 #include "PDF/Render/PDFAGG/Pixels/SeparationPlane.h"
 #include "PDF/Render/PDFAGG/RenderPage.h"
@@ -39,8 +40,7 @@ struct RenderPage::Shared {
   double device_scale = 1;
   // Of all offscreen buffers.
   std::uint64_t offscreen_bytes = 0, max_offscreen_bytes = 0;
-  // The sum of the depths of all content that the job has entered.
-  std::uint64_t nesting_cost = 0;
+  NestingBudget nesting;
   bool may_blend = true;
 };
 
