@@ -35,7 +35,7 @@ std::vector<std::uint8_t> MakeFileOfSquares(std::int64_t pages, std::int64_t squ
       page.AnnotPushBack(square);
     }
   }
-  const std::span<const std::uint8_t> file = doc.GetSDFDoc().Save(0, nullptr, nullptr);
+  const std::span<const std::uint8_t> file = doc.GetSDFDoc().Save(0, nullptr, "%PDF-1.7");
   return {file.begin(), file.end()};
 }
 
@@ -45,7 +45,7 @@ void FlattenAndSave(benchmark::State& state) {
     PDFDoc doc(file);
     for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
       FlattenAnnotations(*page, [](const Annot&) { return true; });
-    benchmark::DoNotOptimize(doc.GetSDFDoc().Save(SDF::SaveRemoveUnused, nullptr, nullptr));
+    benchmark::DoNotOptimize(doc.GetSDFDoc().Save(SDF::SaveRemoveUnused, nullptr, "%PDF-1.7"));
   }
   state.SetItemsProcessed(state.iterations() * state.range(0) * state.range(1));
 }

@@ -6,9 +6,7 @@ namespace flx::PDF::Annots {
 
 Highlight Highlight::Create(SDF::SDFDoc& doc, const Rect& rect) {
   Highlight annot(Annot::Create(doc, e_Highlight, rect).GetSDFObj());
-  // The order that other programs expect.
-  const QuadPoint corners = ToQuad(annot.GetRect());
-  annot.SetQuadPoint(0, {corners[3], corners[2], corners[0], corners[1]});
+  annot.EnsureQuadPoints();
   return annot;
 }
 
@@ -19,6 +17,7 @@ void Highlight::RefreshAppearanceImpl() {
                       comp_num > 0 ? comp_num : 3);
   appearance.SetOpacity(GetOpacity());
   appearance.GetState().SetBlendMode(GState::e_bl_multiply);
+  EnsureQuadPoints();
   for (int i = 0; i < GetQuadPointCount(); ++i) {
     appearance.AddPolygon(GetQuadPoint(i));
     appearance.Fill();

@@ -37,13 +37,14 @@ Squiggly Squiggly::Create(SDF::SDFDoc& doc, const Rect& rect) {
 void Squiggly::RefreshAppearanceImpl() {
   ANNOT_DICT;
   int arcs_left = kMaxArcsPerAnnot;
-  StrokeFeet(kBulge / kArcsPerHeight, [&](Appearance& appearance, const QuadPoint& quad) {
+  const auto trace = [&](Appearance& appearance, const QuadPoint& quad) {
     const double wanted = std::ceil(Length(quad[1] - quad[0]) / (Length(quad[2] - quad[1]) / kArcsPerHeight));
     if (!(wanted <= std::min(kMaxArcsPerQuad, arcs_left))) return appearance.AddPolyline({quad.data(), 2});
     const int arc_count = std::max(static_cast<int>(wanted), 2);
     arcs_left -= arc_count;
     AddWave(appearance, quad[0], quad[1], arc_count);
-  });
+  };
+  StrokeQuads(trace, /*grows=*/true);
 }
 
 }  // namespace flx::PDF::Annots

@@ -9,17 +9,11 @@ StrikeOut StrikeOut::Create(SDF::SDFDoc& doc, const Rect& rect) {
 }
 
 void StrikeOut::RefreshAppearanceImpl() {
-  if (!IsValid()) return;
-  Appearance appearance(*this);
-  appearance.UsePen();
-  appearance.SetOpacity(GetOpacity());
-  for (int i = 0; i < GetQuadPointCount(); ++i) {
-    const QuadPoint quad = GetQuadPoint(i);
+  const auto trace = [](Appearance& appearance, const QuadPoint& quad) {
     appearance.MoveTo(Lerp(quad[0], quad[3], 0.5));
     appearance.LineTo(Lerp(quad[1], quad[2], 0.5));
-    appearance.Stroke();
-  }
-  appearance.Install();
+  };
+  if (IsValid()) StrokeQuads(trace, /*grows=*/false);
 }
 
 }  // namespace flx::PDF::Annots

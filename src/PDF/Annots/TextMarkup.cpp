@@ -22,20 +22,22 @@ void TextMarkup::ChangeRectImpl(const Rect& rect) {
   ResizeWithPoints(SDF::FindArray(&ANNOT_DICT, SDF::e_QuadPoints), rect);
 }
 
-void TextMarkup::StrokeFeet(double depth, const std::function<void(Appearance&, const QuadPoint&)>& trace) {
+// The corners stand in the order that other programs expect.
+void TextMarkup::EnsureQuadPoints() {
+  if (FindQuad(*mp_obj, 0)) return;
+  const QuadPoint corners = ToQuad(GetRect());
+  PutQuad(*mp_obj, 0, {corners[3], corners[2], corners[0], corners[1]});
+}
+
+void TextMarkup::StrokeQuads(const std::function<void(Appearance&, const QuadPoint&)>& trace, bool grows) {
   Appearance appearance(*this);
-  const double width = appearance.UsePen();
+  appearance.UsePen();
   appearance.SetOpacity(GetOpacity());
-  if (FindQuad(*mp_obj, 0)) {
-    for (int i = 0; i < GetQuadPointCount(); ++i) {
-      trace(appearance, GetQuadPoint(i));
-      appearance.Cover(appearance.Stroke());
-    }
-  } else {
-    // A rectangle that stands for the text must not grow, or the line would sink with each refresh.
-    const Rect rect = GetRect();
-    trace(appearance, ToQuad(rect, {1, 0, 0, 1, 0, width / 2 + depth * (rect.y2 - rect.y1)}));
-    appearance.Stroke();
+  EnsureQuadPoints();
+  for (int i = 0; i < GetQuadPointCount(); ++i) {
+    trace(appearance, GetQuadPoint(i));
+    const Rect drawn = appearance.Stroke();
+    if (grows) appearance.Cover(drawn);
   }
   appearance.Install();
 }

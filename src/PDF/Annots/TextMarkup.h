@@ -12,7 +12,7 @@ class TextMarkup : public Markup {
 public:
   explicit TextMarkup(SDF::Obj* obj = nullptr) : Markup(obj) {}
 
-  // Without any, the rectangle stands for one.
+  // Without any, the rectangle stands for one, which a refresh stores.
   int GetQuadPointCount() const;
   // The corners run around it, in whichever order the file has them.
   QuadPoint GetQuadPoint(int index) const;
@@ -22,9 +22,11 @@ public:
   void ChangeRectImpl(const Rect& rect) override;
 
 protected:
-  // Makes the appearance of a line along the foot of each quadrilateral. `trace` adds its path, which reaches
-  // below the foot by `depth` times the height.
-  void StrokeFeet(double depth, const std::function<void(Appearance&, const QuadPoint&)>& trace);
+  // Stores the rectangle as a quadrilateral if there is none. Some viewers show nothing without one, and a
+  // rectangle that grows around the drawing no longer says where the text is.
+  void EnsureQuadPoints();
+  // Makes an appearance of the paths that `trace` adds. With `grows`, the rectangle grows to hold them.
+  void StrokeQuads(const std::function<void(Appearance&, const QuadPoint&)>& trace, bool grows);
 };
 
 class Highlight : public TextMarkup {

@@ -12,9 +12,10 @@ Underline Underline::Create(SDF::SDFDoc& doc, const Rect& rect) {
 
 void Underline::RefreshAppearanceImpl() {
   ANNOT_DICT;
-  StrokeFeet(0, [](Appearance& appearance, const QuadPoint& quad) {
+  const auto trace = [](Appearance& appearance, const QuadPoint& quad) {
     appearance.AddPolyline({quad.data(), 2});
-  });
+  };
+  StrokeQuads(trace, /*grows=*/true);
 }
 
 }  // namespace flx::PDF::Annots
