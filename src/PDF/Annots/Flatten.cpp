@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "PDF/Annots/AnnotsUtil.h"
+#include "PDF/Annots/Entries.h"
 #include "PDF/Content/ElementBuilder.h"
 #include "PDF/Content/ElementBuilderImpl.h"
 #include "PDF/Content/ElementWriter.h"
@@ -16,12 +17,18 @@ using SDF::Obj;
 
 namespace {
 
+bool HasArea(const Rect& rect) { return rect.x1 < rect.x2 && rect.y1 < rect.y2; }
+
+bool HasPoints(const Obj& annot) {
+  const auto has = [&](const char* key) { return SDF::FindArray(&annot, key) != nullptr; };
+  return has("L") || has("Vertices") || has("InkList") || has("QuadPoints");
+}
+
 bool IsEverShown(const Annot& annot) {
   if (annot.GetFlag(Annot::e_hidden)) return false;
   if (annot.GetFlag(Annot::e_no_view) && !annot.GetFlag(Annot::e_print)) return false;
-  // A level line has no height until it is drawn.
-  const Rect rect = annot.GetRect();
-  return rect.x1 < rect.x2 || rect.y1 < rect.y2;
+  // A refresh lets the rectangle grow around the points.
+  return HasArea(annot.GetRect()) || HasPoints(*annot.GetSDFObj());
 }
 
 Obj* FindOrMakeAppearance(Annot& annot, const Page& page) {
@@ -67,8 +74,10 @@ std::optional<PlacedAppearance> PlaceAppearance(Annot annot, const Page& page) {
   if (!form || !form->IsStream()) return std::nullopt;
   const Rect rect = annot.GetRect();
   const std::optional<Common::Matrix2D> matrix = GetAppearancePlacement(*form, rect);
-  if (!matrix || rect.x1 == rect.x2 || rect.y1 == rect.y2) return std::nullopt;
+  if (!matrix || !HasArea(rect)) return std::nullopt;
   if (!SDF::IsNamed(form->FindObj(SDF::e_Subtype), "Form")) form->PutName(SDF::e_Subtype, SDF::e_Form);
+  // Or nothing would keep the drawing inside the rectangle.
+  if (!form->FindObj(SDF::e_BBox)) PutRect(*form, SDF::e_BBox, rect);
   return PlacedAppearance{form, *matrix, SDF::FindDict(annot.GetSDFObj(), SDF::e_OC)};
 }
 

@@ -44,13 +44,14 @@ TEST(Flatten, DropsWhatIsNeverShown) {
       {MakeSquare("/F 32"), false},
       {MakeSquare("/F 36"), true},
       {MakeSquare("/AP << /N 6 0 R >>"), false},
+      {MakeSquare("/AP << /N 7 0 R >>"), false},
       {"<< /Subtype /Popup /Rect [0 0 9 9] >>", false},
       {"<< /Subtype /Stamp >>", false},
-      {"<< /Subtype /Line /C [0] /Rect [0 5 9 5] /L [0 5 9 5] >>", true},
+      {"<< /Subtype /Line /C [0] /Rect [0 0 0 0] /L [0 5 9 5] >>", true},
   };
   for (const auto& [entries, is_drawn] : cases) {
     DrawnPage page("", "", "/Annots [5 0 R]");
-    page.Add(5, entries).AddStream(6, "/BBox [0 0 0 9]", "0 0 9 9 re f");
+    page.Add(5, entries).AddStream(6, "/BBox [0 0 0 9]", "0 0 9 9 re f").AddStream(7, "", "0 0 9 9 re f");
     Annot(page.GetPage().GetAnnot(0)).Flatten(page.GetPage());
     EXPECT_EQ(page.GetPage().GetNumAnnots(), 0) << entries;
     EXPECT_EQ(page.GetInk() > 0, is_drawn) << entries;
