@@ -142,6 +142,13 @@ SDF::SDFDoc& GetDocOf(const Annot& annot) {
   return *doc;
 }
 
+bool ShowsLinkBorder(const Annot& link) {
+  const bool is_transparent = SDF::FindArray(link.GetSDFObj(), SDF::e_C) && link.GetColorCompNum() == 0;
+  const double width = link.GetBorderStyle().width;
+  const Rect rect = link.GetRect();
+  return !is_transparent && width > 0 && 2 * width <= std::min(rect.x2 - rect.x1, rect.y2 - rect.y1);
+}
+
 std::vector<double> GetDrawnDashes(const Annot& annot) {
   Annot::BorderStyle style = annot.GetBorderStyle();
   // Files leave dashes in the style of a solid border; SetBorderStyle repeats its own in /Border.

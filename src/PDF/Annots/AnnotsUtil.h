@@ -16,6 +16,9 @@ std::optional<Common::Matrix2D> GetAppearancePlacement(const SDF::Obj& appearanc
 // Throws for an annotation that belongs to no document.
 SDF::SDFDoc& GetDocOf(const Annot& annot);
 
+// False for a link without a border, with a transparent one, or with one so wide that it would cover the
+// text.
+bool ShowsLinkBorder(const Annot& link);
 // The dashes that a border is drawn with; none for a solid one.
 std::vector<double> GetDrawnDashes(const Annot& annot);
 

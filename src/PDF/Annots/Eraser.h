@@ -16,6 +16,7 @@ public:
 
   Eraser(Point from, Point to, double half_width);
 
+  const Rect& GetBox() const { return m_box; }
   // The box is normalised.
   bool MayTouch(const Rect& box) const;
   // What is left of a path; none when the eraser misses it.

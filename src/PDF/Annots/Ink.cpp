@@ -33,8 +33,10 @@ Rect AddSmoothStroke(Appearance& appearance, const std::vector<Point>& points) {
 
 Rect AddStroke(Appearance& appearance, const std::vector<Point>& points, bool is_smooth) {
   if (points.size() == 1) {
-    // The round pen makes a dot of it.
-    appearance.AddEllipse(GetBoxAround(points, 0.01));
+    // The round pen makes a dot of it. Some viewers would draw only a sliver if the circle were closed.
+    const Rect circle = GetBoxAround(points, 0.01);
+    appearance.MoveTo({circle.x2, points[0].y});
+    appearance.ArcTo(circle, 0, 360);
   } else if (is_smooth) {
     return AddSmoothStroke(appearance, points);
   } else {
@@ -86,7 +88,9 @@ bool Ink::Erase(const Point& from, const Point& to, double half_width) {
   const Eraser eraser(from, to, half_width);
   if (!eraser.MayTouch(GetRect())) return false;
   for (std::size_t i = paths ? paths->Size() : 0; i-- > 0;) {
-    const std::vector<Point> points = ReadPoints(FindPath(*mp_obj, i));
+    const SDF::Obj* const path = paths->GetAt(i);
+    if (!MayMeet(path, eraser.GetBox())) continue;
+    const std::vector<Point> points = ReadPoints(path);
     const std::optional<Eraser::Pieces> pieces = eraser.Cut(points);
     if (!pieces) continue;
     paths->EraseAt(i);

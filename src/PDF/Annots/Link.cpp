@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Appearance.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Points.h"
@@ -62,10 +63,10 @@ QuadPoint Link::GetQuadPoint(int index) const {
 void Link::SetQuadPoint(int index, const QuadPoint& quad) { PutQuad(ANNOT_DICT, index, quad); }
 
 void Link::RefreshAppearanceImpl() {
-  const bool is_transparent = SDF::FindArray(&ANNOT_DICT, SDF::e_C) && GetColorCompNum() == 0;
+  const bool has_quads = FindQuad(ANNOT_DICT, 0).has_value();
+  if (!ShowsLinkBorder(*this)) return;
   const BorderStyle border = GetBorderStyle();
-  if (border.width <= 0 || is_transparent) return;
-  const bool is_underlined = border.style == BorderStyle::e_underline, has_quads = !!FindQuad(*mp_obj, 0);
+  const bool is_underlined = border.style == BorderStyle::e_underline;
   Appearance appearance(*this);
   appearance.UsePen();
   for (int i = 0; i < GetQuadPointCount(); ++i) {

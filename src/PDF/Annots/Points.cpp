@@ -19,6 +19,19 @@ bool SeparatesEnds(const Point& from, const Point& to, const Point& a, const Poi
   return (Cross(to - from, a - from) > 0) != (Cross(to - from, b - from) > 0);
 }
 
+// Whether the coordinates along one axis, 0 or 1, aren't all on one side of the range.
+bool SpansRange(const Obj& array, std::size_t axis, double low, double high) {
+  const auto get = [&](std::size_t index) { return array.GetAt(2 * index + axis)->GetNumber(); };
+  // The two ends of a stroke are the likeliest to lie on different sides.
+  const std::size_t last = array.Size() / 2 - 1;
+  const double end = get(last);
+  if (end >= low && end <= high) return true;
+  for (std::size_t i = 0; i < last; ++i) {
+    if (end < low ? get(i) >= low : get(i) <= high) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 void CheckIndex(std::int64_t index) {
@@ -53,6 +66,11 @@ Rect GetBoxAround(std::span<const Point> points, double margin) {
   for (const Point& point : points) box.ExpandToPoint(point.x, point.y);
   box.Inflate(margin);
   return box;
+}
+
+bool MayMeet(const Obj* array, const Rect& box) {
+  return CountPoints(array) > 0 && SpansRange(*array, 0, box.x1, box.x2) &&
+         SpansRange(*array, 1, box.y1, box.y2);
 }
 
 void MapPoints(Obj* array, const Common::Matrix2D& matrix, Annot& annot) {

@@ -21,6 +21,8 @@ void AppendPoints(SDF::Obj& array, std::span<const Point> points);
 void SetPointAt(SDF::Obj& array, std::size_t index, const Point& point);
 // At this distance from the points, of which there is at least one.
 Rect GetBoxAround(std::span<const Point> points, double margin);
+// Whether the box around the points meets this normalised one. Reads no more numbers than it takes to know.
+bool MayMeet(const SDF::Obj* array, const Rect& box);
 // Maps the points where they stand, and lets the annotation's rectangle grow around them.
 void MapPoints(SDF::Obj* array, const Common::Matrix2D& matrix, Annot& annot);
 

@@ -109,9 +109,10 @@ private:
 };
 
 std::vector<TextFlow::Token> TextFlow::Measure(bool character_mode) const {
+  const std::vector<u16string_view> texts = SplitTextIntoTokens(m_text, character_mode);
   std::vector<Token> tokens;
-  for (const u16string_view token : SplitTextIntoTokens(m_text, character_mode))
-    tokens.push_back({token, m_encoder.GetWidth(WithoutBreak(token))});
+  tokens.reserve(texts.size());
+  for (const u16string_view text : texts) tokens.push_back({text, m_encoder.GetWidth(WithoutBreak(text))});
   return tokens;
 }
 
@@ -195,6 +196,7 @@ std::vector<u16string_view> SplitTextLines(u16string_view text) {
 
 std::vector<u16string_view> SplitTextIntoTokens(u16string_view text, bool character_mode) {
   std::vector<u16string_view> tokens;
+  if (character_mode) tokens.reserve(text.size());
   while (!text.empty()) {
     std::size_t length = 0;
     if (!IsBreak(text[0]))

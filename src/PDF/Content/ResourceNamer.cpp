@@ -20,6 +20,8 @@ namespace {
 // No operator names them, yet they say what the device colours of images and forms mean.
 constexpr SDF::StdName s_default_spaces[] = {SDF::e_DefaultGray, SDF::e_DefaultRGB, SDF::e_DefaultCMYK};
 
+constexpr std::size_t s_max_known_names = 1000;
+
 Obj& GetCategory(Obj& resources, SDF::StdName category) {
   Obj* const names = FindResourceCategory(&resources, category);
   return names ? *names : *resources.PutDict(category);
@@ -124,7 +126,9 @@ ResourceNamer::Entries& ResourceNamer::GetEntries(SDF::StdName category) {
   const auto [entries, is_new] = m_entries.try_emplace(category);
   const Obj* const names = is_new ? FindResourceCategory(mp_resources, category) : nullptr;
   if (names) {
-    for (auto entry = names->DictBegin(); entry != names->DictEnd(); ++entry)
+    // Thousands of pages may share the dictionary and add to it. A second name for an object does no harm.
+    std::size_t left = s_max_known_names;
+    for (auto entry = names->DictBegin(); entry != names->DictEnd() && left > 0; ++entry, --left)
       entries->second.try_emplace(entry.Value(), Entry{entry.Key().GetName(), {}});
   }
   return entries->second;

@@ -113,16 +113,12 @@ void AnnotationPass::DrawAppearance(SDF::Obj& appearance, const Rect& rect) {
 }
 
 void AnnotationPass::DrawLinkBorder(const Annot& link) {
+  if (!Annots::ShowsLinkBorder(link)) return;
   const Annot::BorderStyle style = link.GetBorderStyle();
-  const bool is_transparent = SDF::FindArray(link.GetSDFObj(), SDF::e_C) && link.GetColorCompNum() == 0;
-  const Rect rect = link.GetRect();
-  // A border too wide for its link would cover the text all around it.
-  const bool fits = 2 * style.width <= std::min(rect.x2 - rect.x1, rect.y2 - rect.y1);
-  if (style.width <= 0 || !fits || is_transparent) return;
   ColorPt color = link.GetColorAsRGB();
   color[3] = 1;
   const std::vector<double> dashes = Annots::GetDrawnDashes(link);
-  m_rasterizer.DrawRectBorder(Shrunk(rect, style.width), m_job, color,
+  m_rasterizer.DrawRectBorder(Shrunk(link.GetRect(), style.width), m_job, color,
                               {style.width, style.style == Annot::BorderStyle::e_underline, dashes});
 }
 

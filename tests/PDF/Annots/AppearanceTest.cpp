@@ -143,8 +143,8 @@ TEST(Appearance, SetsOpacityAndBlending) {
 TEST(Appearance, StaysWhenThereIsNothingToDraw) {
   for (const char* const entries :
        {"/Subtype /Stamp", "/Subtype /Stamp /Name /Mine", "/Subtype /Link /Border [0 0 0]",
-        "/Subtype /Link /C []", "/Subtype /Line /L [0 0 9 9]", "/Subtype /Line /C [0]",
-        "/Subtype /Line /C [0] /L [1 1 1 1]", "/Subtype /Polygon /Vertices [1 1]",
+        "/Subtype /Link /C []", "/Subtype /Link /Border [0 0 26]", "/Subtype /Line /L [0 0 9 9]",
+        "/Subtype /Line /C [0]", "/Subtype /Line /C [0] /L [1 1 1 1]", "/Subtype /Polygon /Vertices [1 1]",
         "/Subtype /Ink /InkList []", "/Subtype /FreeText /BS << /W 51 >>"})
     EXPECT_EQ(Refreshed(entries + std::string(" /AP << /N 3 0 R >>")).GetContent(), "artwork") << entries;
 }
