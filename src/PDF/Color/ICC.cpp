@@ -1,6 +1,8 @@
 #include "PDF/Color/ICC.h"
 
 #include <algorithm>
+#include <cstring>
+#include <optional>
 
 #include "CMS/CMSBase.h"
 #include "Common/Exception.h"
@@ -27,6 +29,33 @@ bool IsUsable(const CMS::ColorProfile& profile) {
   return profile.IsValid() && profile.GetColorSpaceType() != ColorProfile::e_other_space &&
          (device_class == ColorProfile::e_input || device_class == ColorProfile::e_display ||
           device_class == ColorProfile::e_output || device_class == ColorProfile::e_color_space);
+}
+
+struct ProfileHeader {
+  int major_version;
+  int component_num;
+};
+
+// None unless it is the header of a profile that colours of a document may be given in.
+std::optional<ProfileHeader> ReadUsableHeader(const SDF::Obj& stream) {
+  std::uint8_t bytes[128];
+  try {
+    const auto data = stream.GetDecodedStream();
+    if (Filters::FilterReader(*data).Read(bytes) < sizeof bytes) return std::nullopt;
+  } catch (const Common::Exception&) {
+    return std::nullopt;
+  }
+  const auto is_one_of = [&](std::size_t offset, std::initializer_list<const char*> signatures) {
+    return std::any_of(signatures.begin(), signatures.end(),
+                       [&](const char* signature) { return std::memcmp(bytes + offset, signature, 4) == 0; });
+  };
+  constexpr std::size_t version = 8, device_class = 12, space = 16, magic = 36;
+  if (!is_one_of(magic, {"acsp"}) || !is_one_of(device_class, {"scnr", "mntr", "prtr", "spac"}))
+    return std::nullopt;
+  if (is_one_of(space, {"GRAY"})) return ProfileHeader{bytes[version], 1};
+  if (is_one_of(space, {"RGB ", "Lab "})) return ProfileHeader{bytes[version], 3};
+  if (is_one_of(space, {"CMYK"})) return ProfileHeader{bytes[version], 4};
+  return std::nullopt;
 }
 
 const ColorSpace* FindDeviceSpace(int component_num) {
@@ -84,8 +113,7 @@ ICC::ICC(SDF::Obj* obj)
     }
   }
   const SDF::SDFDoc* const doc = obj->GetDoc();
-  CMS::CMSBase* const engine = CMS::g_cms_engine;
-  if (engine && doc && doc->GetImpl().GetPDFALevel() != 0) LoadProfile(*engine);
+  if (doc && doc->GetImpl().GetPDFALevel() != 0) CheckForPDFA(doc->GetImpl());
 }
 
 ICC::~ICC() = default;
@@ -119,9 +147,15 @@ void ICC::InitComponentRanges(std::vector<double>& low, std::vector<double>& ran
   }
 }
 
-void ICC::ReportPDFA(int error) const {
-  const SDF::SDFDoc* const doc = GetSDFObj()->GetDoc();
-  if (doc && doc->GetImpl().GetPDFALevel() != 0) doc->GetImpl().GetPDFAErrors().AddError(error, GetSDFObj());
+// The header tells enough, so this works without colour management.
+void ICC::CheckForPDFA(SDF::DocImpl& doc) const {
+  if (!GetProfileStream().IsStream()) return;
+  const std::optional<ProfileHeader> header = ReadUsableHeader(GetProfileStream());
+  const bool is_part_1 = doc.GetPDFALevel() < 3;
+  if (!header || (is_part_1 && header->major_version > 2))
+    doc.GetPDFAErrors().AddError(s_invalid_profile, GetSDFObj());
+  if (header && header->component_num != m_component_num)
+    doc.GetPDFAErrors().AddError(s_wrong_component_count, GetSDFObj());
 }
 
 std::unique_ptr<CMS::ColorProfile> ICC::OpenProfile(CMS::CMSBase& engine) const {
@@ -138,16 +172,7 @@ const CMS::ColorProfile* ICC::LoadProfile(CMS::CMSBase& engine) const {
   if (!mp_profile) {
     if (!GetProfileStream().IsStream()) return nullptr;
     auto profile = OpenProfile(engine);
-    if (!profile || !IsUsable(*profile)) {
-      ReportPDFA(s_invalid_profile);
-      return nullptr;
-    }
-    if (profile->GetComponentNum() != m_component_num) ReportPDFA(s_wrong_component_count);
-    const SDF::SDFDoc* const doc = GetSDFObj()->GetDoc();
-    std::uint8_t major = 0, minor = 0;
-    if (profile->GetVersion(major, minor) > 2 && doc && doc->GetImpl().GetPDFALevel() < 3) {
-      ReportPDFA(s_invalid_profile);
-    }
+    if (!profile || !IsUsable(*profile)) return nullptr;
     m_is_lab = profile->GetColorSpaceType() == CMS::ColorProfile::e_lab;
     mp_profile = std::move(profile);
   }

@@ -1,6 +1,10 @@
 #pragma once
 #include "PDF/Color/ProfiledSpace.h"
 
+namespace flx::SDF {
+class DocImpl;
+}
+
 namespace flx::PDF::Color {
 
 // A colour space with an embedded ICC profile. Without colour management, or when the profile is unusable,
@@ -29,7 +33,7 @@ private:
   SDF::Obj& GetProfileStream() const;
   ColorSpace ReadAlternate() const;
   std::unique_ptr<CMS::ColorProfile> OpenProfile(CMS::CMSBase& engine) const;
-  void ReportPDFA(int error) const;
+  void CheckForPDFA(SDF::DocImpl& doc) const;
   bool Transform(Target target, const ColorPt& in, ColorPt& out) const;
   // The colour with the component count of the alternate.
   ColorPt GetAlternateColor(const ColorPt& in) const;

@@ -1,5 +1,7 @@
 #include "PDF/PDFA/PDFACheckContext.h"
 
+#include "Common/Exception.h"
+#include "PDF/PDFA/SpotColorCheck.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 
@@ -15,7 +17,12 @@ ContentUse& ContentUse::operator|=(const ContentUse& other) {
 }
 
 PDFACheckContext::PDFACheckContext(SDF::SDFDoc& doc, const Options& options)
-    : m_doc(doc), m_sink(doc.GetImpl().GetPDFAErrors()), m_options(options) {}
+    : m_doc(doc),
+      m_sink(doc.GetImpl().GetPDFAErrors()),
+      m_options(options),
+      mp_spot_colors(std::make_unique<SpotColorCheck>(*this)) {}
+
+PDFACheckContext::~PDFACheckContext() = default;
 
 bool PDFACheckContext::Report(ErrorCode id, const Obj* obj) const {
   m_sink.AddError(id, obj);
@@ -26,6 +33,15 @@ bool PDFACheckContext::ForbidKey(Obj& dict, const SDF::Name& key, ErrorCode id) 
   if (!dict.FindObj(key)) return false;
   if (Report(id, &dict)) dict.Erase(key);
   return true;
+}
+
+void PDFACheckContext::Guard(const Obj* obj, const std::function<void()>& check) const {
+  try {
+    check();
+  } catch (const Common::Exception&) {
+    if (IsConverting()) throw;
+    Report(e_corrupt_document, obj);
+  }
 }
 
 void PDFACheckContext::EraseLater(Obj& dict, const SDF::Name& key) {

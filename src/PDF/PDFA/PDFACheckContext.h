@@ -1,6 +1,7 @@
 #pragma once
+#include <functional>
+#include <memory>
 #include <string>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -15,6 +16,7 @@ class Page;
 
 namespace flx::PDF::PDFA {
 class PDFAComplianceImpl;
+class SpotColorCheck;
 
 // What a piece of content uses, the forms, patterns and glyphs that it draws included.
 struct ContentUse {
@@ -39,6 +41,7 @@ public:
   };
 
   PDFACheckContext(SDF::SDFDoc& doc, const Options& options);
+  ~PDFACheckContext();
 
   SDF::SDFDoc& GetDoc() const { return m_doc; }
   PDFAComplianceImpl& GetSink() const { return m_sink; }
@@ -55,6 +58,9 @@ public:
   bool Report(ErrorCode id, const SDF::Obj* obj = nullptr) const;
   // When the dictionary has the key, reports the dictionary; a conversion erases the key. True if it had.
   bool ForbidKey(SDF::Obj& dict, const SDF::Name& key, ErrorCode id) const;
+  // One flaw must not cost the verdict: when validating, a check that throws is reported as damage of the
+  // object, which may be null. A conversion fails instead, since it would lose what wasn't checked.
+  void Guard(const SDF::Obj* obj, const std::function<void()>& check) const;
   // For what the reader may still need: erases the key once all pages are checked.
   void EraseLater(SDF::Obj& dict, const SDF::Name& key);
   void ApplyPendingKeyRemovals();
@@ -83,13 +89,18 @@ public:
   SDF::Obj* GetDefaultCMYK();
 
 private:
+  bool CheckOutputIntent(SDF::Obj& intent);
+  // A stream with the built-in profile of 3 or of 4 components.
+  SDF::Obj* CreateProfile(int component_num) const;
+  SDF::Obj* CreateICCSpace(int component_num) const;
+  bool CoversDeviceColor(int component_num) const;
+
   SDF::SDFDoc& m_doc;
   PDFAComplianceImpl& m_sink;
   Options m_options;
   int m_output_intent_components = 0;
   SDF::Obj *mp_default_gray = nullptr, *mp_default_rgb = nullptr, *mp_default_cmyk = nullptr;
-  // The Separation space first met for each colorant.
-  std::unordered_map<std::string, SDF::Obj*> m_separations;
+  std::unique_ptr<SpotColorCheck> mp_spot_colors;
   std::vector<std::pair<SDF::Obj*, std::string>> m_pending_key_removals;
 };
 

@@ -119,6 +119,14 @@ std::string_view ReadText(Filters::FilterReader& reader, std::span<std::uint8_t>
   return {reinterpret_cast<const char*>(buffer.data()), size};
 }
 
+// Cuts a line end off the text.
+bool SkipLineEnd(std::string_view& text) {
+  const std::size_t size = text.size();
+  if (text.starts_with('\r')) text.remove_prefix(1);
+  if (text.starts_with('\n')) text.remove_prefix(1);
+  return text.size() < size;
+}
+
 // Cuts a number and the space behind it off the text.
 bool SkipNumber(std::string_view& text) {
   const std::size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
@@ -364,9 +372,26 @@ bool FileStream::IsEndOfData(Filters::FilterReader& reader, std::uint64_t offset
   std::uint8_t buffer[11];
   reader.Seek(static_cast<std::int64_t>(offset), Filter::e_begin);
   std::string_view text = ReadText(reader, buffer);
-  if (text.starts_with('\r')) text.remove_prefix(1);
-  if (text.starts_with('\n')) text.remove_prefix(1);
+  SkipLineEnd(text);
   return text.starts_with("endstream") || text.starts_with("endobj");
+}
+
+FileStream::Ending FileStream::GetEnding() const {
+  if (IsNewStream()) return Ending::sound;
+  const std::optional<std::uint64_t> length = GetLengthEntry();
+  const std::unique_ptr<Filter> source = OpenSource();
+  Filters::FilterReader reader(*source);
+  const std::uint64_t file_size = reader.TotalFilterSize();
+  if (!length || m_offset > file_size || *length > file_size - m_offset) return Ending::no_line_end;
+
+  std::uint8_t buffer[21];
+  reader.Seek(static_cast<std::int64_t>(m_offset + *length), Filter::e_begin);
+  std::string_view text = ReadText(reader, buffer);
+  constexpr std::string_view keyword = "endstream";
+  if (!SkipLineEnd(text)) return Ending::no_line_end;
+  if (!text.starts_with(keyword)) return Ending::no_endstream;
+  text.remove_prefix(keyword.size());
+  return SkipLineEnd(text) && text.starts_with("endobj") ? Ending::sound : Ending::no_endobj;
 }
 
 std::uint64_t FileStream::CalcStmLength(Filters::FilterReader& reader) {

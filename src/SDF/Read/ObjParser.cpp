@@ -18,6 +18,16 @@ using UInt32 = std::uint32_t;
 
 namespace {
 
+// With or without a carriage return before it.
+bool IsAtLineFeed(Filters::FilterReader& reader) {
+  if (reader.Peek() != '\r') return reader.Peek() == '\n';
+  const std::uint64_t start = reader.Tell();
+  reader.Get();
+  const bool is_line_feed = reader.Peek() == '\n';
+  reader.Seek(static_cast<std::int64_t>(start), Filters::Filter::e_begin);
+  return is_line_feed;
+}
+
 // The object that an "R" in the table's document means; a new null object when there is none.
 OwnedValue MakeReference(DocImpl& doc, const Obj& obj_num) {
   const auto number = Common::CheckedInteger<UInt32>(obj_num.GetNumber());
@@ -93,7 +103,9 @@ void ObjParser::ReadHeader(const Indirect& entry) {
 void ObjParser::ReadPDFAHeader(const Indirect& entry) {
   const std::uint64_t offset = entry.GetOffset();
   m_stream.Seek(static_cast<std::int64_t>(offset > 0 ? offset - 1 : 0), Filters::Filter::e_begin);
-  const int before = m_stream.Peek();
+  int before = offset > 0 ? m_stream.Get() : EOF;
+  // Some tables point at the line end before the header.
+  while (m_stream.Peek() == '\r' || m_stream.Peek() == '\n') before = m_stream.Get();
   CheckPDFA(before == '\r' || before == '\n', 183, entry);
   ClearStack();
   if (!GetObj()) FLX_CHECK(false, "Object header not found");
@@ -124,7 +136,7 @@ void ObjParser::GetObj(Indirect& entry) {
   } const scope{*this};
   const bool checks_pdfa = GetPDFALevel() != 0;
   const bool is_in_place = IsInPlace(entry);
-  if (!is_in_place) mp_doc->FindLostObj(entry);
+  if (!is_in_place && mp_doc->FindLostObj(entry) && checks_pdfa) CheckPDFA(false, 11, entry);
   if (checks_pdfa)
     ReadPDFAHeader(entry);
   else if (!is_in_place)
@@ -145,7 +157,7 @@ void ObjParser::GetObj(Indirect& entry) {
   }
 
   if (GetToken() == "stream") {
-    if (checks_pdfa) CheckPDFA(m_stream.Peek() == '\r' || m_stream.Peek() == '\n', 171, entry);
+    if (checks_pdfa) CheckPDFA(IsAtLineFeed(m_stream), 171, entry);
     SkipStreamEOL();
     FLX_CHECK(m_operand_stack.size() == 1 && m_operand_stack.back()->IsDict(),
               "Stream expects a dictionary as an argument");

@@ -165,7 +165,8 @@ void XRefParser::CheckPDFAFileIDs(const Obj& first_trailer, const Obj& last_trai
   if (!first_id) return ReportPDFA(131);
   if (&first_trailer == &last_trailer) return;
   const Obj* const last_id = FindFileID(last_trailer);
-  if (!last_id || !first_id->IsValueEqual(last_id)) ReportPDFA(134);
+  // The last trailer of a linearized file may do without one.
+  if (last_id && !first_id->IsValueEqual(last_id)) ReportPDFA(134);
 }
 
 Obj* XRefParser::ParseXRef(std::uint64_t offset, bool first) {

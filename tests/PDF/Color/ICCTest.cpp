@@ -84,9 +84,7 @@ TEST(ICC, ReportsProfilesThatPDFAForbids) {
   auto input = std::make_unique<Filters::MemoryFilter>(file.Size(), true);
   std::copy(file.Bytes().begin(), file.Bytes().end(), input->Begin());
   SDF::SDFDoc doc(std::move(input), false, 1);
-  CMS::CMSBase::Install(CMS::CMSBase::Create());
   const ColorSpace invalid(doc.GetObj(2)), wrong_count(doc.GetObj(3));
-  CMS::CMSBase::Install(nullptr);
   const auto& errors = doc.GetImpl().GetPDFAErrors();
   EXPECT_EQ(errors.GetRefs(232).size(), 1U);
   EXPECT_EQ(errors.GetRefs(233).size(), 1U);

@@ -211,6 +211,8 @@ TEST(ObjParser, ReportsWhatPDFAForbids) {
       {"\n5 0 obj\n(a) endobj\n", {184}},
       {"\n5 0 obj\n(a)\nendobj 6", {186}},
       {"\n5 0 obj\n<</Length 1>>\nstream x\nendstream\nendobj\n", {171}},
+      {"\n5 0 obj\n<</Length 1>>\nstream\rx\nendstream\nendobj\n", {171}},
+      {"\n5 0 obj\n<</Length 1>>\nstream\r\nx\nendstream\nendobj\n", {}},
       {"\n5 0 obj\n<901>\nendobj\n", {161}},
       {"\n5 0 obj\n2147483648\nendobj\n", {1124}},
   };
