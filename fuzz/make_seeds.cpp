@@ -79,6 +79,11 @@ void TakeApart(const std::string& path, const std::string& name, const std::file
       if (!object->IsDict() && !object->IsStream()) continue;
       const std::string seed = name + "-" + std::to_string(i);
       if (SDF::IsNamed(object->FindObj("Type"), "Font")) WriteFontSeeds(*object, folder / "fonts" / seed);
+      if (const SDF::Obj* const packet = SDF::FindStream(object, "Metadata")) {
+        std::vector<std::uint8_t> text;
+        Filters::FilterReader(*packet->GetDecodedStream()).ReadAll(text);
+        if (text.size() <= largest_seed) WriteSeed(folder / "metadata" / seed, text);
+      }
       const bool is_function = object->FindObj("FunctionType") != nullptr;
       std::vector<std::uint8_t> data;
       const SDF::Obj* dict = object;

@@ -39,6 +39,12 @@ struct XMLParser::Handlers {
   static void NamespaceEnd(void* data, const char* prefix) {
     Run(data, [=](XMLParser& parser) { parser.EndNamespace(prefix); });
   }
+  static void Instruction(void* data, const char* target, const char* text) {
+    Run(data, [=](XMLParser& parser) { parser.ProcessingInstruction(target, text); });
+  }
+  static void DocumentType(void* data, const char*, const char*, const char*, int) {
+    Run(data, [](XMLParser& parser) { parser.StartDocumentType(); });
+  }
 };
 
 void XMLParser::ParserDeleter::operator()(XML_ParserStruct* parser) const { XML_ParserFree(parser); }
@@ -50,6 +56,8 @@ XMLParser::XMLParser(Filters::FilterReader* reader)
   XML_SetElementHandler(m_parser.get(), Handlers::Start, Handlers::End);
   XML_SetCharacterDataHandler(m_parser.get(), Handlers::Text);
   XML_SetNamespaceDeclHandler(m_parser.get(), Handlers::NamespaceStart, Handlers::NamespaceEnd);
+  XML_SetProcessingInstructionHandler(m_parser.get(), Handlers::Instruction);
+  XML_SetStartDoctypeDeclHandler(m_parser.get(), Handlers::DocumentType);
 }
 
 XMLParser::XMLParser(Filters::Filter& filter, std::string part_name) : XMLParser(&m_own_reader) {
@@ -112,6 +120,8 @@ void XMLParser::EndElement(const char* /*name*/) {
 void XMLParser::CharacterData(std::string_view /*text*/) {}
 void XMLParser::StartNamespace(const char* /*prefix*/, const char* /*uri*/) {}
 void XMLParser::EndNamespace(const char* /*prefix*/) {}
+void XMLParser::ProcessingInstruction(std::string_view /*target*/, std::string_view /*data*/) {}
+void XMLParser::StartDocumentType() {}
 
 // Expat may reuse its own copies as soon as the handler returns.
 void XMLParser::KeepElement(const char* name, const char** attributes) {

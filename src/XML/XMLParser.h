@@ -55,6 +55,9 @@ protected:
   // The prefix is null for the default namespace.
   virtual void StartNamespace(const char* prefix, const char* uri);
   virtual void EndNamespace(const char* prefix);
+  virtual void ProcessingInstruction(std::string_view target, std::string_view data);
+  // Comes before any entity that it declares.
+  virtual void StartDocumentType();
 
 private:
   struct Handlers;

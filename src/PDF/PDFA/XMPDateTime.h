@@ -1,5 +1,8 @@
 #pragma once
+#include <compare>
 #include <cstdint>
+#include <string>
+#include <string_view>
 
 namespace flx::PDF {
 class Date;
@@ -21,5 +24,15 @@ struct XMPDateTime {
 
 // A date without an offset counts as universal time.
 XMPDateTime ConvertDateToXMP(const Date& date);
+// Drops the nanoseconds.
+Date ConvertXMPToDate(const XMPDateTime& date);
+
+// As in "2024-02-29T13:05:00.25+01:00", which may end after any of its fields but the hour. Throws for other
+// text. Without an offset it counts as universal time.
+XMPDateTime ParseXMPDate(std::string_view text);
+// To the second.
+std::string FormatXMPDate(const XMPDateTime& date);
+// Which of two instants is the earlier, whatever their offsets.
+std::strong_ordering CompareInstants(const XMPDateTime& left, const XMPDateTime& right);
 
 }  // namespace flx::PDF::PDFA

@@ -1,0 +1,43 @@
+#pragma once
+#include <array>
+#include <iterator>
+#include <string_view>
+
+#include "Common/UString.h"
+#include "PDF/PDFA/ErrorTable.h"
+#include "PDF/PDFA/XMPPacket.h"
+#include "SDF/Date.h"
+
+namespace flx::PDF::PDFA {
+
+// An entry of the Info dictionary, and the XMP property that must say the same.
+struct SynchronizedEntry {
+  enum class Shape { simple, alt_text, sequence };
+
+  const char* key;
+  std::string_view space, prefix, name;
+  ErrorCode when_different;
+  Shape shape = Shape::simple;
+};
+
+inline constexpr SynchronizedEntry g_date_entries[] = {
+    {"CreationDate", g_xmp_namespace, "xmp", "CreateDate", e_creation_date_differs},
+    {"ModDate", g_xmp_namespace, "xmp", "ModifyDate", e_mod_date_differs},
+};
+
+inline constexpr SynchronizedEntry g_text_entries[] = {
+    {"Title", g_dc_namespace, "dc", "title", e_title_differs, SynchronizedEntry::Shape::alt_text},
+    {"Author", g_dc_namespace, "dc", "creator", e_author_differs, SynchronizedEntry::Shape::sequence},
+    {"Subject", g_dc_namespace, "dc", "description", e_subject_differs, SynchronizedEntry::Shape::alt_text},
+    {"Keywords", g_pdf_namespace, "pdf", "Keywords", e_keywords_differ},
+    {"Creator", g_xmp_namespace, "xmp", "CreatorTool", e_creator_differs},
+    {"Producer", g_pdf_namespace, "pdf", "Producer", e_producer_differs},
+};
+
+// The values of those entries, in their order. The year of a date that isn't known is 0.
+struct DocumentFacts {
+  std::array<Date, std::size(g_date_entries)> dates;
+  std::array<UString, std::size(g_text_entries)> texts;
+};
+
+}  // namespace flx::PDF::PDFA
