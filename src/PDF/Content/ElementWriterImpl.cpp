@@ -64,6 +64,11 @@ void ElementWriterImpl::BeginAppearance(SDF::SDFDoc& doc, Obj* stream) {
   BeginStream(doc, stream, *mp_direct_resources, true);
 }
 
+void ElementWriterImpl::BeginGlyph(Obj& procedure, Obj& font_resources) {
+  Reset();
+  BeginStream(*procedure.GetDoc(), &procedure, font_resources, true);
+}
+
 void ElementWriterImpl::BeginStream(SDF::SDFDoc& doc, Obj* stream, Obj& resources, bool compress) {
   mp_doc = &doc;
   mp_existing_stream = stream;

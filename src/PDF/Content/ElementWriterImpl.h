@@ -16,6 +16,8 @@ public:
   // The stream is null for a new one.
   void Begin(SDF::SDFDoc& doc, SDF::Obj* stream, bool compress);
   void BeginAppearance(SDF::SDFDoc& doc, SDF::Obj* stream);
+  // Adds the names to the resources of the glyph's font, which must be indirect.
+  void BeginGlyph(SDF::Obj& procedure, SDF::Obj& font_resources);
   SDF::Obj* End();
 
   void WriteElement(Element* element);
