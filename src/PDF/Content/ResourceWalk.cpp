@@ -47,14 +47,16 @@ Obj* FindResources(const Obj& holder) {
   return resources && (resources->IsDict() || resources->IsStream()) ? resources : nullptr;
 }
 
+void ForEachAnnotAppearance(const Obj& annot, const std::function<void(Obj&)>& visit) {
+  const Obj* const appearances = SDF::FindDict(&annot, SDF::e_AP);
+  if (!appearances) return;
+  for (auto entry = appearances->DictBegin(); entry != appearances->DictEnd(); ++entry)
+    ForEachState(*entry.Value(), visit);
+}
+
 void ForEachAppearance(const Obj& page, const std::function<void(Obj&)>& visit) {
   const Obj* const annots = SDF::FindArray(&page, SDF::e_Annots);
-  for (std::size_t i = 0; annots && i < annots->Size(); ++i) {
-    const Obj* const appearances = SDF::FindDict(annots->GetAt(i), SDF::e_AP);
-    if (!appearances) continue;
-    for (auto entry = appearances->DictBegin(); entry != appearances->DictEnd(); ++entry)
-      ForEachState(*entry.Value(), visit);
-  }
+  for (std::size_t i = 0; annots && i < annots->Size(); ++i) ForEachAnnotAppearance(*annots->GetAt(i), visit);
 }
 
 void ResourceWalk::AddResources(const Obj* resources) {

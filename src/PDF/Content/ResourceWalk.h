@@ -18,7 +18,8 @@ SDF::Obj* FindContentHolder(SDF::StdName category, SDF::Obj& resource);
 // The /Resources of such a holder, or of a page, which may inherit them. Null when there are none.
 SDF::Obj* FindResources(const SDF::Obj& holder);
 
-// The streams of all annotations of the page, for all their states.
+// The streams of an annotation for all its states, and those of all annotations of a page.
+void ForEachAnnotAppearance(const SDF::Obj& annot, const std::function<void(SDF::Obj& stream)>& visit);
 void ForEachAppearance(const SDF::Obj& page, const std::function<void(SDF::Obj& stream)>& visit);
 
 // Collects what can be reached through resource dictionaries, at any depth, whether content uses it or not.
@@ -34,6 +35,7 @@ public:
 
   // For category dictionaries, and the resources in them.
   bool Reaches(const SDF::Obj& obj) const { return m_reached.contains(obj.GetDirect()); }
+  const std::unordered_set<const SDF::Obj*>& GetReached() const { return m_reached; }
 
 private:
   std::unordered_set<const SDF::Obj*> m_reached;
