@@ -36,6 +36,8 @@ void Search(const Arguments& arguments);
 void Save(const Arguments& arguments);
 void CopyPages(const Arguments& arguments);
 void Rewrite(const Arguments& arguments);
+void Optimize(const Arguments& arguments);
+void Stamp(const Arguments& arguments);
 void Attach(const Arguments& arguments);
 void Extract(const Arguments& arguments);
 void Sign(const Arguments& arguments);

@@ -36,6 +36,8 @@ const Command commands[] = {
      Save},
     {"pages", "IN OUT 3,1,5-7", {}, CopyPages},
     {"rewrite", "IN OUT", {}, Rewrite},
+    {"optimize", "IN OUT", {}, Optimize},
+    {"stamp", "IN OUT TEXT", {"--pages 3,1,5-7"}, Stamp},
     {"outline", "FILE", {}, ShowOutline},
     {"annotations", "FILE", {}, ShowAnnotations},
     {"fields", "FILE", {}, ShowFields},

@@ -256,6 +256,24 @@ TEST_F(Program, RewritesOnlyWhatItCanReadWhole) {
   EXPECT_EQ(flx::PDF::GetContentText(doc.GetPage(1).GetContents()), "0 0 1 1  re|f|");
 }
 
+TEST_F(Program, Optimizes) {
+  std::string content;
+  for (int i = 0; i < 1000; ++i) content += "0 0 1 1 re f ";
+  m_files.Write("in.pdf", flx::PDF::PagesDoc().AddPage(content).Finish().Text());
+  const std::string output = Get("optimize in.pdf out.pdf");
+  const std::size_t old_size = m_files.Read("in.pdf").size(), new_size = m_files.Read("out.pdf").size();
+  EXPECT_EQ(output, "before: " + std::to_string(old_size) + " bytes\nafter: " + std::to_string(new_size) +
+                        " bytes\n");
+  EXPECT_LT(new_size, old_size / 4);
+}
+
+TEST_F(Program, StampsTheChosenPages) {
+  m_files.Write("in.pdf", flx::PDF::PagesDoc().AddPage("").AddPage("").Finish().Text());
+  Get("stamp in.pdf out.pdf Draft --pages 2");
+  EXPECT_THAT(Get("text out.pdf --pages 1"), Not(HasSubstr("Draft")));
+  EXPECT_THAT(Get("text out.pdf --pages 2"), HasSubstr("Draft"));
+}
+
 TEST_F(Program, ShowsTheOutline) {
   EXPECT_THAT(Get("outline in.pdf"), IsEmpty());
   m_files.Write("in.pdf", flx::SDF::PDFFile()

@@ -21,16 +21,6 @@ constexpr SDF::StdName s_overlay_key = SDF::e_private_qQ;
 
 using Streams = std::vector<Obj*>;
 
-Streams GetContentStreams(const Obj& page) {
-  Obj* const contents = page.FindObj(SDF::e_Contents);
-  if (contents && contents->IsStream()) return {contents};
-  Streams streams;
-  for (std::size_t i = 0; contents && contents->IsArray() && i < contents->Size(); ++i) {
-    if (contents->GetAt(i)->IsStream()) streams.push_back(contents->GetAt(i));
-  }
-  return streams;
-}
-
 void SetContentStreams(Obj& page, const Streams& streams) {
   if (streams.size() == 1) {
     SDF::PutValue(page, SDF::e_Contents, streams[0]);
@@ -72,18 +62,32 @@ Obj* Mark(Obj* stream, SDF::StdName key) {
   return stream;
 }
 
+Obj* CreateRestores(SDF::SDFDoc& doc, std::size_t count) {
+  return Mark(doc.CreateIndirectStream(Repeat(" Q ", count)), s_restore_key);
+}
+
 // Returns how many states are still saved behind the streams.
 std::size_t Wrap(SDF::SDFDoc& doc, Streams& streams) {
   const Imbalance imbalance = CountImbalance(streams);
   streams.insert(streams.begin(),
                  Mark(doc.CreateIndirectStream(Repeat(" q ", imbalance.surplus_restores + 1)), s_save_key));
-  streams.push_back(Mark(doc.CreateIndirectStream(Repeat(" Q ", 1)), s_restore_key));
+  streams.push_back(CreateRestores(doc, 1));
   return imbalance.open_saves;
 }
 
 }  // namespace
 
-Imbalance CountPageImbalance(const Obj& page) { return CountImbalance(GetContentStreams(page)); }
+Streams GetPageContentStreams(const Obj& page) {
+  Obj* const contents = page.FindObj(SDF::e_Contents);
+  if (contents && contents->IsStream()) return {contents};
+  Streams streams;
+  for (std::size_t i = 0; contents && contents->IsArray() && i < contents->Size(); ++i) {
+    if (contents->GetAt(i)->IsStream()) streams.push_back(contents->GetAt(i));
+  }
+  return streams;
+}
+
+Imbalance CountPageImbalance(const Obj& page) { return CountImbalance(GetPageContentStreams(page)); }
 
 Obj* ReplacePageContent(Obj& page, std::span<const std::uint8_t> content,
                         std::unique_ptr<Filters::Filter> encoder) {
@@ -92,9 +96,26 @@ Obj* ReplacePageContent(Obj& page, std::span<const std::uint8_t> content,
   return stream;
 }
 
+void RemovePageContent(Obj& page, const std::function<bool(const Obj&)>& must_go) {
+  Streams streams = GetPageContentStreams(page);
+  std::erase_if(streams, [&](const Obj* stream) { return must_go(*stream); });
+  const auto overlay = std::find_if(streams.begin(), streams.end(),
+                                    [](const Obj* stream) { return stream->FindObj(s_overlay_key); });
+  if (overlay == streams.end()) {
+    std::erase_if(streams, [](const Obj* stream) {
+      return stream->FindObj(s_save_key) || stream->FindObj(s_restore_key);
+    });
+  } else if (const std::size_t open_saves = CountImbalance(streams).open_saves) {
+    // The overlay that restored them has gone.
+    streams.insert(overlay, CreateRestores(*page.GetDoc(), open_saves));
+  }
+  if (streams.empty()) return page.Erase(SDF::e_Contents);
+  SetContentStreams(page, streams);
+}
+
 Obj* AddPageContentBehind(Obj& page, std::span<const std::uint8_t> content,
                           std::unique_ptr<Filters::Filter> encoder) {
-  Streams streams = GetContentStreams(page);
+  Streams streams = GetPageContentStreams(page);
   streams.insert(streams.begin(), page.GetDoc()->CreateIndirectStream(content, std::move(encoder)));
   SetContentStreams(page, streams);
   return streams.front();
@@ -102,7 +123,7 @@ Obj* AddPageContentBehind(Obj& page, std::span<const std::uint8_t> content,
 
 Obj* AddPageContentOver(Obj& page, std::span<const std::uint8_t> content,
                         std::unique_ptr<Filters::Filter> encoder) {
-  Streams streams = GetContentStreams(page);
+  Streams streams = GetPageContentStreams(page);
   if (streams.empty()) return ReplacePageContent(page, content, std::move(encoder));
   SDF::SDFDoc& doc = *page.GetDoc();
   std::vector<std::uint8_t> overlay = Repeat(" Q\r", IsWrapped(streams) ? 0 : Wrap(doc, streams));

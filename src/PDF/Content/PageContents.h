@@ -1,7 +1,9 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
+#include <vector>
 
 namespace flx::Filters {
 class Filter;
@@ -11,6 +13,8 @@ class Obj;
 }
 
 namespace flx::PDF {
+
+std::vector<SDF::Obj*> GetPageContentStreams(const SDF::Obj& page);
 
 struct Imbalance {
   // How many more states the content restores than it has saved, at the worst place.
@@ -30,5 +34,7 @@ SDF::Obj* AddPageContentBehind(SDF::Obj& page, std::span<const std::uint8_t> con
 // It starts in the default state, whatever the old content leaves behind.
 SDF::Obj* AddPageContentOver(SDF::Obj& page, std::span<const std::uint8_t> content,
                              std::unique_ptr<Filters::Filter> encoder);
+// Takes added streams away again, and with the last overlay what protected it from the old content.
+void RemovePageContent(SDF::Obj& page, const std::function<bool(const SDF::Obj&)>& must_go);
 
 }  // namespace flx::PDF
