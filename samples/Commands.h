@@ -22,6 +22,8 @@ struct Arguments {
 
 // Thrown for arguments that make no sense. The user gets the help.
 struct WrongUsage {};
+// Thrown by a check that worked, once it has printed what is wrong with the document.
+struct FaultsFound {};
 
 void ShowInfo(const Arguments& arguments);
 void ShowText(const Arguments& arguments);
@@ -40,6 +42,7 @@ void Optimize(const Arguments& arguments);
 void Stamp(const Arguments& arguments);
 void Attach(const Arguments& arguments);
 void Extract(const Arguments& arguments);
+void CheckPDFA(const Arguments& arguments);
 void Sign(const Arguments& arguments);
 void Convert(const Arguments& arguments);
 void ExportImages(const Arguments& arguments);
@@ -56,6 +59,8 @@ flx::PDF::PageSet ToPages(const std::string& text, const flx::PDF::PDFDoc& doc);
 std::vector<std::uint32_t> ChoosePages(const Arguments& arguments, const flx::PDF::PDFDoc& doc);
 // The first line of a file, where users keep passwords.
 std::string ReadFirstLine(const std::string& path);
+// Of the command line; empty when it has none.
+std::string GetPassword(const Arguments& arguments);
 // AES-256 takes passwords in UTF-8, older encryption in PDFDocEncoding.
 std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8);
 // A path in the folder with this name, or a like one when that is taken: files that are there already stay.

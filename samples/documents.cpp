@@ -105,11 +105,14 @@ std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_ut
   return bytes;
 }
 
+std::string GetPassword(const Arguments& arguments) {
+  if (arguments.Has("--password-file")) return ReadFirstLine(arguments.options.at("--password-file")[0]);
+  return arguments.Has("--password") ? arguments.options.at("--password")[0] : "";
+}
+
 PDFDoc Open(const std::string& path, const Arguments& arguments) {
   PDFDoc doc(ToPath(path));
-  std::string password;
-  if (arguments.Has("--password")) password = arguments.options.at("--password")[0];
-  if (arguments.Has("--password-file")) password = ReadFirstLine(arguments.options.at("--password-file")[0]);
+  const std::string password = GetPassword(arguments);
   // Documents that need no password are open already.
   if (password.empty() && !doc.GetSDFDoc().GetImpl().IsLocked()) return doc;
   // The encryption decides about the encoding, but not all programs know.

@@ -46,6 +46,7 @@ const Command commands[] = {
     {"extract", "IN FOLDER", {}, Extract},
     {"convert", "FILE... OUT.pdf", {}, Convert},
     {"images", "IN FOLDER", {}, ExportImages},
+    {"pdfa", "FILE 1a|1b|2a|2b|2u|3a|3b|3u", {"--convert OUT"}, CheckPDFA},
     {"sign", "IN OUT KEY.p12", {"--key-password-file FILE"}, Sign},
 };
 const std::vector<const char*> common_options = {"--password TEXT", "--password-file FILE"};
@@ -139,6 +140,8 @@ int main(int argc, char** argv) {
   } catch (const WrongUsage&) {
     PrintHelp(stderr, commands);
     return 2;
+  } catch (const FaultsFound&) {
+    return 3;
   } catch (const std::exception& e) {
     std::fprintf(stderr, "%s\n", e.what());
     return 1;

@@ -78,6 +78,22 @@ TEST_F(Program, ListsAndFlattensFields) {
   EXPECT_THAT(Get("text flat.pdf"), StartsWith("Zo\u00EB"));
 }
 
+TEST_F(Program, ChecksAndConvertsPDFA) {
+  const Result check = Run("pdfa in.pdf 2b");
+  EXPECT_EQ(check.status, 3);
+  EXPECT_THAT(check.output, HasSubstr("131\tThe trailer dictionary does not contain ID\t\n"));
+  EXPECT_THAT(Get("pdfa in.pdf 2b --convert out.pdf"), IsEmpty());
+  EXPECT_THAT(Get("pdfa out.pdf 2b"), IsEmpty());
+  EXPECT_EQ(Run("pdfa out.pdf 4").status, 2);
+
+  std::string tiny = m_files.Read("in.pdf");
+  m_files.Write("tiny.pdf", tiny.replace(tiny.find("100 100"), 7, "001 001"));
+  const Result conversion = Run("pdfa tiny.pdf 2b --convert never.pdf");
+  EXPECT_EQ(conversion.status, 1);
+  EXPECT_THAT(conversion.output, StartsWith("1135\t"));
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.pdf", "tiny.pdf"));
+}
+
 TEST_F(Program, RendersPages) {
   Get("render in.pdf page-%d.png --dpi 36");
   EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "page-1.png", "page-2.png"));

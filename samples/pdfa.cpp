@@ -1,0 +1,67 @@
+// The command pdfa: checks a file against a level of PDF/A, or converts it to one.
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <stdexcept>
+
+#include "Commands.h"
+#include "Common/Exception.h"
+#include "PDF/Lumora.h"
+#include "PDF/PDFA/PDFACompliance.h"
+#include "SDF/TempFile.h"
+
+using flx::PDF::PDFA::Conformance;
+using flx::PDF::PDFA::PDFACompliance;
+
+namespace {
+
+Conformance ToLevel(const std::string& text) {
+  const char* const names[] = {"1a", "1b", "2a", "2b", "2u", "3a", "3b", "3u"};
+  const auto found = std::find(std::begin(names), std::end(names), text);
+  if (found == std::end(names)) throw WrongUsage();
+  return static_cast<Conformance>(flx::PDF::PDFA::e_Level1A + (found - names));
+}
+
+PDFACompliance Check(const Arguments& arguments, Conformance level, bool convert) {
+  const flx::UString path = ToPath(arguments.operands[0]);
+  const std::string password = GetPassword(arguments);
+  if (password.empty()) return {convert, path, nullptr, level};
+  try {
+    return {convert, path, password.c_str(), level};
+  } catch (const flx::Common::Exception& e) {
+    if (e.GetMessage() != "Document is password protected") throw;
+    // Older encryption takes another encoding.
+    const std::vector<std::uint8_t> bytes = EncodePassword(password, false);
+    return {convert, path, std::string(bytes.begin(), bytes.end()).c_str(), level};
+  }
+}
+
+// False when there are none.
+bool PrintErrors(const PDFACompliance& result) {
+  for (int i = 0; i < result.ErrorCount(); ++i) {
+    const int id = result.ErrorAt(i);
+    std::printf("%d\t%s\t", id, PDFACompliance::MessageFor(id));
+    for (int j = 0; j < result.RefCount(id); ++j) std::printf(j == 0 ? "%u" : " %u", result.RefAt(id, j));
+    std::putchar('\n');
+  }
+  return result.ErrorCount() > 0;
+}
+
+}  // namespace
+
+void CheckPDFA(const Arguments& arguments) {
+  const Conformance level = ToLevel(arguments.operands[1]);
+  const char* const temp_folder = std::getenv("TMPDIR");
+  flx::Lumora::SetTempPath(ToPath(temp_folder && *temp_folder ? temp_folder : "/tmp"));
+  if (!arguments.Has("--convert")) {
+    if (PrintErrors(Check(arguments, level, false))) throw FaultsFound();
+    return;
+  }
+  // A conversion doesn't say what it couldn't repair, and claims the level in any case. So check its result.
+  flx::SDF::TempFile converted;
+  Check(arguments, level, true).Save(converted.CreateName());
+  if (PrintErrors(PDFACompliance(false, converted.CreateName(), nullptr, level)))
+    throw std::runtime_error("These errors can't be repaired, so nothing was written");
+  if (!converted.CopyTo(ToPath(arguments.options.at("--convert")[0])))
+    throw std::runtime_error(converted.GetErrorMessage().ConvertToUtf8());
+}
