@@ -22,9 +22,7 @@ Eraser::Eraser(Point from, Point to, double half_width)
   if (!(half_width > 0)) m_box = Rect(HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL);
 }
 
-bool Eraser::MayTouch(const Rect& box) const {
-  return box.x1 <= m_box.x2 && m_box.x1 <= box.x2 && box.y1 <= m_box.y2 && m_box.y1 <= box.y2;
-}
+bool Eraser::MayTouch(const Rect& box) const { return box.Meets(m_box); }
 
 std::optional<Eraser::Stretch> Eraser::GetIntersectionPoints(const Point& from, const Point& to) const {
   const auto [x1, x2] = std::minmax(from.x, to.x);

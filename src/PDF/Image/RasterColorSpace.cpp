@@ -12,22 +12,6 @@ namespace flx::PDF {
 
 namespace {
 
-// The entries are red, green and blue, with or without alpha.
-ColorSpace CreateIndexed(SDF::SDFDoc& doc, const std::vector<std::uint8_t>& palette, bool has_alpha) {
-  const std::size_t entry_size = has_alpha ? 4 : 3;
-  std::vector<std::uint8_t> colors;
-  for (std::size_t i = 0; i + entry_size <= palette.size(); i += entry_size) {
-    colors.insert(colors.end(), &palette[i], &palette[i] + 3);
-  }
-  SDF::Obj* const array = doc.CreateIndirectArray();
-  array->PushBackName(SDF::e_Indexed);
-  array->PushBackName(SDF::e_DeviceRGB);
-  const std::size_t color_count = colors.size() / 3;
-  array->PushBackNumber(static_cast<double>(color_count) - 1);
-  array->PushBackString(colors);
-  return ColorSpace(array);
-}
-
 // Shows the first inks as those of the alternate and ignores the rest.
 SDF::Obj* CreateTintFunction(SDF::SDFDoc& doc, int input_count, int output_count) {
   std::string program = "{";
@@ -71,6 +55,21 @@ ColorSpace CreateICCBased(SDF::SDFDoc& doc, Filters::Filter& profile, int compon
 
 }  // namespace
 
+ColorSpace CreatePaletteCS(SDF::SDFDoc& doc, const std::vector<std::uint8_t>& palette, bool has_alpha) {
+  const std::size_t entry_size = has_alpha ? 4 : 3;
+  std::vector<std::uint8_t> colors;
+  for (std::size_t i = 0; i + entry_size <= palette.size(); i += entry_size) {
+    colors.insert(colors.end(), &palette[i], &palette[i] + 3);
+  }
+  SDF::Obj* const array = doc.CreateIndirectArray();
+  array->PushBackName(SDF::e_Indexed);
+  array->PushBackName(SDF::e_DeviceRGB);
+  const std::size_t color_count = colors.size() / 3;
+  array->PushBackNumber(static_cast<double>(color_count) - 1);
+  array->PushBackString(colors);
+  return ColorSpace(array);
+}
+
 ColorSpace CreateRasterColorSpace(SDF::SDFDoc& doc, const Img::Image& image) {
   // Inks that are more than those of CMYK. The importers don't tell them apart yet.
   constexpr int separate_colorants = 4;
@@ -84,7 +83,7 @@ ColorSpace CreateRasterColorSpace(SDF::SDFDoc& doc, const Img::Image& image) {
       return ColorSpace::CreateDeviceCMYK();
     case Img::Image::e_indexed:
       // A second sample is the alpha, and the palette has none then.
-      return CreateIndexed(doc, image.m_palette, image.m_has_alpha && image.m_comp_num != 2);
+      return CreatePaletteCS(doc, image.m_palette, image.m_has_alpha && image.m_comp_num != 2);
     case separate_colorants:
       return CreateDeviceN(doc, component_count);
     case Img::Image::e_icc:

@@ -44,7 +44,8 @@ void AnnotationPass::Run() {
   for (std::size_t i = 0; annots && i < annots->Size() && !(m_job.cancel && *m_job.cancel); ++i) {
     try {
       const Annot annot(annots->GetAt(i));
-      if (annot.IsValid() && IsShown(annot) && IsInSight(annot.GetRect())) Draw(annot);
+      // A level line has a rectangle without height until it gets an appearance, so edges count.
+      if (annot.IsValid() && IsShown(annot) && annot.GetRect().Meets(m_job.area)) Draw(annot);
     } catch (const Common::Exception& error) {
       m_rasterizer.ReportError(error);
     }
@@ -75,12 +76,6 @@ bool AnnotationPass::IsShown(const Annot& annot) const {
   if (!optional_content || !optional_content->IsDict()) return context->IsContentDrawn();
   context->PushMarkedContent(optional_content);
   return context->IsContentDrawn();
-}
-
-// A level line has a rectangle without height until it gets an appearance, so edges count.
-bool AnnotationPass::IsInSight(const Rect& rect) const {
-  const Rect& area = m_job.area;
-  return rect.x1 <= area.x2 && area.x1 <= rect.x2 && rect.y1 <= area.y2 && area.y1 <= rect.y2;
 }
 
 void AnnotationPass::DrawWithoutAppearance(const Annot& annot) {

@@ -22,7 +22,6 @@ public:
 private:
   void Draw(const Annot& annot);
   bool IsShown(const Annot& annot) const;
-  bool IsInSight(const Rect& rect) const;
   void DrawWithoutAppearance(const Annot& annot);
   void DrawAppearance(SDF::Obj& appearance, const Rect& rect);
   void DrawLinkBorder(const Annot& link);

@@ -60,4 +60,15 @@ PixPtr ColorToPalettePix(std::uint8_t* pixels, int width, int height, int stride
   });
 }
 
+std::vector<std::uint8_t> GetPalette(Pix& pix) {
+  std::vector<std::uint8_t> palette;
+  PIXCMAP* const colors = pixGetColormap(&pix);
+  for (int index = 0; colors && index < pixcmapGetCount(colors); ++index) {
+    l_int32 rgb[3] = {};
+    pixcmapGetColor(colors, index, &rgb[0], &rgb[1], &rgb[2]);
+    palette.insert(palette.end(), rgb, rgb + 3);
+  }
+  return palette;
+}
+
 }  // namespace flx::Img

@@ -15,5 +15,7 @@ Common::PixPtr GrayToBinaryPix(std::uint8_t* gray, int width, int height, int st
 Common::PixPtr GrayToBinaryPixPadded(std::vector<std::uint8_t>& gray, int width, int height, int stride);
 // From red, green, blue and a byte that is ignored, to 8 bits a pixel and a colour map.
 Common::PixPtr ColorToPalettePix(std::uint8_t* pixels, int width, int height, int stride, bool dither);
+// Red, green and blue of each entry of the colour map, if there is one.
+std::vector<std::uint8_t> GetPalette(Pix& pix);
 
 }  // namespace flx::Img

@@ -172,12 +172,7 @@ void TakeSamples(const Common::PixPtr& pix, Samples& samples) {
   samples.rows = reinterpret_cast<const std::uint8_t*>(pixGetData(pix.get()));
   samples.stride = pixGetWpl(pix.get()) * 4;
   samples.bits = pixGetDepth(pix.get());
-  PIXCMAP* const colors = pixGetColormap(pix.get());
-  for (int index = 0; colors && index < pixcmapGetCount(colors); ++index) {
-    l_int32 rgb[3] = {};
-    pixcmapGetColor(colors, index, &rgb[0], &rgb[1], &rgb[2]);
-    samples.palette.insert(samples.palette.end(), rgb, rgb + 3);
-  }
+  samples.palette = Img::GetPalette(*pix);
 }
 
 void TakeSamples(const PalettizedImage& image, Samples& samples) {

@@ -73,11 +73,6 @@ private:
   bool m_line_has_quad = false;
 };
 
-// Edges count.
-bool Meet(const Rect& a, const Rect& b) {
-  return a.x1 <= b.x2 && b.x1 <= a.x2 && a.y1 <= b.y2 && b.y1 <= a.y2;
-}
-
 double GetLength(const QuadPoint& quad) { return Length(quad[1] - quad[0]); }
 
 // The word's quadrilateral, cut along its baseline to the glyphs from `from` up to `to`.
@@ -134,11 +129,11 @@ void WriteWordOfRange(const SelectableText& page, const TextPosition& at, const 
 SelectedText WriteWordsInRect(const SelectableText& page, const Rect& rect, bool html, bool single_line) {
   SelectionWriter writer(page, html);
   for (Line line = page.GetLine(0); line.IsValid(); line = line.NextLine()) {
-    if (!Meet(line.GetBBox(), rect)) continue;
+    if (!line.GetBBox().Meets(rect)) continue;
     writer.BeginLine();
     const char16_t* separator = u"\r\n";
     for (Word word = line.FirstWord(); word.IsValid(); word = word.NextWord()) {
-      if (!single_line && !Meet(word.GetBBox(), rect)) continue;
+      if (!single_line && !word.GetBBox().Meets(rect)) continue;
       if (!writer.Text().empty()) writer.Text() += separator;
       separator = u" ";
       for (int i = 0; i < word.GetTextLength(); ++i)
