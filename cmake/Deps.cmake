@@ -36,8 +36,9 @@ pkg_check_modules(pcre2 REQUIRED IMPORTED_TARGET libpcre2-16)
 pkg_check_modules(lmdb REQUIRED IMPORTED_TARGET lmdb)
 pkg_check_modules(lz4 REQUIRED IMPORTED_TARGET liblz4)
 if(LUMORA_STATIC_LIBRARIES)
-  # A shared libtiff brings these along. JBIG-KIT is under the GPL: mind that before you hand programs on.
-  foreach(name webp zstd Lerc jbig deflate)
+  # A shared libtiff brings these along. JBIG-KIT is under the GPL and must stay out of this list, so that
+  # the link fails should anything come to need it; see src/Filters/Raster/TIFFWithoutJBIG.cpp.
+  foreach(name webp zstd Lerc deflate)
     find_library(tiff_${name} ${name} REQUIRED)
     target_link_libraries(TIFF::TIFF INTERFACE ${tiff_${name}})
   endforeach()
