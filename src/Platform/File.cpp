@@ -3,12 +3,16 @@
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
+#include <cstring>
+#include <string_view>
 #include <system_error>
 #include <vector>
 
 #include <fcntl.h>
+#include <linux/limits.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include "Common/Exception.h"
@@ -56,6 +60,26 @@ std::string NameBeside(const std::string& path) {
     name += "0123456789abcdef"[byte & 15];
   }
   return name;
+}
+
+// False when the access control list can't be carried over: without it, the permissions that are its mask
+// would go to the owning group. Others are kept where the system allows.
+bool CopyExtendedAttributes(const std::string& path, int descriptor) {
+  constexpr const char* access_list = "system.posix_acl_access";
+  // What the folder handed down to the new file.
+  fremovexattr(descriptor, access_list);
+  std::vector<char> names(XATTR_LIST_MAX), value(XATTR_SIZE_MAX);
+  const ssize_t names_size = listxattr(path.c_str(), names.data(), names.size());
+  for (ssize_t i = 0; i < names_size; i += static_cast<ssize_t>(std::strlen(&names[i])) + 1) {
+    const std::string_view name = &names[i];
+    // These vouch for the old contents.
+    if (name == "security.capability" || name == "security.ima" || name == "security.evm") continue;
+    const ssize_t size = getxattr(path.c_str(), name.data(), value.data(), value.size());
+    const bool is_copied =
+        size >= 0 && fsetxattr(descriptor, name.data(), value.data(), static_cast<std::size_t>(size), 0) == 0;
+    if (!is_copied && name == access_list) return false;
+  }
+  return true;
 }
 
 bool CopyContents(const File& source, const File& destination) {
@@ -234,6 +258,10 @@ bool FileReplacement::Commit() {
     [[maybe_unused]] const bool kept_group =
         fchown(file->m_descriptor, old.st_uid, old.st_gid) == 0 ||
         fchown(file->m_descriptor, static_cast<uid_t>(-1), old.st_gid) == 0;
+    if (!CopyExtendedAttributes(m_path, file->m_descriptor)) {
+      errno = EPERM;
+      return false;
+    }
     if (fchmod(file->m_descriptor, old.st_mode & 0777) != 0) return false;
   }
   if (mp_unnamed) {

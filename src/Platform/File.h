@@ -67,7 +67,8 @@ public:
 
   // Where to write the new version. The file exists and is empty.
   const std::string& GetPath() const { return m_new_path; }
-  // The new version takes over the permissions and, where possible, the owner of the old one.
+  // The new version takes over the permissions and, where possible, the owner and the extended attributes of
+  // the old one.
   bool Commit();
 
 private:

@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include <gtest/gtest.h>
+#include <sys/xattr.h>
 
 #include "Common/Exception.h"
 #include "Platform/Scratch.h"
@@ -93,6 +94,28 @@ TEST(File, LocksBetweenOpenings) {
   scratch.Write("file", "");
   EXPECT_FALSE(file->IsAt(path));
   EXPECT_TRUE(File::Open(path, File::e_update)->TryLockExclusive());
+}
+
+TEST(File, ReplacementKeepsExtendedAttributes) {
+  using namespace std::string_view_literals;
+  // The owner and user 12345 may read and write, the group and the others nothing.
+  constexpr std::string_view access_list =
+      "\2\0\0\0\1\0\6\0\xFF\xFF\xFF\xFF\2\0\6\0\x39\x30\0\0\4\0\0\0\xFF\xFF\xFF\xFF"
+      "\x10\0\6\0\xFF\xFF\xFF\xFF\x20\0\0\0\xFF\xFF\xFF\xFF"sv;
+  const std::pair<const char*, std::string_view> attributes[] = {{"user.origin", "scanner"},
+                                                                 {"system.posix_acl_access", access_list}};
+  const Scratch scratch;
+  const std::string file = scratch.Write("file", "old");
+  for (const auto& [name, value] : attributes) {
+    if (setxattr(file.c_str(), name, value.data(), value.size(), 0) != 0)
+      GTEST_SKIP() << "The file system has no " << name;
+  }
+  ASSERT_TRUE(FileReplacement::Create(file)->Commit());
+  for (const auto& [name, value] : attributes) {
+    std::string kept(value.size(), ' ');
+    getxattr(file.c_str(), name, kept.data(), kept.size());
+    EXPECT_EQ(kept, value) << name;
+  }
 }
 
 }  // namespace flx::Platform
