@@ -58,6 +58,10 @@ public:
     width = static_cast<std::uint32_t>(stored_width);
     height = static_cast<std::uint32_t>(std::abs(std::int64_t{stored_height}));
     m_is_top_down = stored_height < 0;
+    // Missing pixels are black, but a few bytes mustn't claim a gigabyte. Runs give 255 pixels for two.
+    constexpr std::uint64_t max_missing = 1 << 25, max_pixels_per_byte = 128;
+    if (std::uint64_t{width} * height > max_missing + m_file.size() * max_pixels_per_byte)
+      return BMP_DATA_ERROR;
     if (m_bits <= 8) ReadPalette(header_size, is_core);
     return BMP_OK;
   }
@@ -159,10 +163,9 @@ private:
       const std::uint8_t count = m_file[position], value = m_file[position + 1];
       position += 2;
       if (count > 0) {
-        if (y >= height || count > width - x) return BMP_DATA_ERROR;
+        if (y >= height) return BMP_DATA_ERROR;
         const std::uint8_t indexes[] = {value, value};
-        PutRun(Row(pixels, y) + std::size_t{x} * 3, indexes, count, 1);
-        x += count;
+        x = PutRun(Row(pixels, y), x, indexes, count, 1);
       } else if (value == e_end_of_row) {
         x = 0;
         ++y;
@@ -177,21 +180,25 @@ private:
       } else {
         const std::size_t size = (value * m_bits + 7) / 8;
         if (position + size > m_file.size()) return BMP_OK;
-        if (y >= height || value > width - x) return BMP_DATA_ERROR;
-        PutRun(Row(pixels, y) + std::size_t{x} * 3, &m_file[position], value, 255);
-        x += value;
+        if (y >= height) return BMP_DATA_ERROR;
+        x = PutRun(Row(pixels, y), x, &m_file[position], value, 255);
         position += (size + 1) / 2 * 2;
       }
     }
     return BMP_OK;
   }
 
-  // Takes the indexes from the first bytes over and over again.
-  void PutRun(std::uint8_t* out, const std::uint8_t* indexes, unsigned count, unsigned byte_count) const {
+  // Takes the indexes from the first bytes over and over again. Returns where the run ends.
+  std::uint32_t PutRun(std::uint8_t* row, std::uint32_t x, const std::uint8_t* indexes, unsigned count,
+                       unsigned byte_count) const {
+    // Some programs let runs cover the padding of the row too.
+    count = std::min(count, width - x);
+    std::uint8_t* out = row + std::size_t{x} * 3;
     for (unsigned i = 0; i < count; ++i) {
       const unsigned byte = indexes[(m_bits == 4 ? i / 2 : i) % byte_count];
       out = Put(out, m_palette[m_bits == 8 ? byte : i % 2 == 0 ? byte >> 4 : byte & 15]);
     }
+    return x + count;
   }
 
   const std::span<const std::uint8_t> m_file;
