@@ -41,13 +41,12 @@ public:
                                         OSSL_PROVIDER_load(nullptr, "legacy")};
     STACK_OF(X509)* const further = sk_X509_new_null();
     if (issuer) sk_X509_push(further, issuer->GetCertificate());
-    // As most programs wrote such files for decades.
+    // As programs wrote such files for decades.
     const bool is_old = contents == e_old_ciphers;
-    const int key_cipher = is_old ? NID_pbe_WithSHA1And3_Key_TripleDES_CBC : 0;
-    const int certificate_cipher = is_old ? NID_pbe_WithSHA1And40BitRC2_CBC : 0;
+    const int cipher = is_old ? NID_pbe_WithSHA1And40BitRC2_CBC : 0;
     PKCS12* const p12 =
         PKCS12_create(password, "test", contents == e_certificate_only ? nullptr : m_key.get(),
-                      m_certificate.get(), further, key_cipher, certificate_cipher, 0, 0, 0);
+                      m_certificate.get(), further, cipher, cipher, 0, 0, 0);
     for (OSSL_PROVIDER* const provider : providers) OSSL_PROVIDER_unload(provider);
     sk_X509_free(further);
     std::vector<std::uint8_t> bytes(static_cast<std::size_t>(i2d_PKCS12(p12, nullptr)));

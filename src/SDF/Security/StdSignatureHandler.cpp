@@ -75,8 +75,12 @@ public:
     EVP_PKEY* key = nullptr;
     X509* certificate = nullptr;
     STACK_OF(X509)* further_certificates = nullptr;
+    const std::string utf8_password = password.ConvertToUtf8();
+    // The key is deciphered in the default context of the thread, whatever that of the file is.
+    OSSL_LIB_CTX* const host_context = OSSL_LIB_CTX_set0_default(GetContext());
     const int result =
-        PKCS12_parse(&key_file, password.ConvertToUtf8().c_str(), &key, &certificate, &further_certificates);
+        PKCS12_parse(&key_file, utf8_password.c_str(), &key, &certificate, &further_certificates);
+    OSSL_LIB_CTX_set0_default(host_context);
     m_key.reset(key);
     m_certificate.reset(certificate);
     m_further_certificates.reset(further_certificates);
