@@ -2,6 +2,7 @@
 #include <charconv>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <memory>
 #include <sstream>
@@ -15,6 +16,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"
 #include "Filters/IO/WholeFile.h"
+#include "PDF/Lumora.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
 
@@ -141,6 +143,9 @@ void ProgressLine::Step() {
 }
 
 void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags) {
+  // A file in a read-only folder is first written there.
+  const char* const temp_folder = std::getenv("TMPDIR");
+  flx::Lumora::SetTempPath(ToPath(temp_folder && *temp_folder ? temp_folder : "/tmp"));
   ProgressLine progress("Saving");
   const bool is_pdf_2 = doc.GetSDFDoc().GetImpl().GetFileStructure().header.starts_with("%PDF-2.");
   doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr,

@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 #include "Commands.h"
+#include "SDF/DocImpl.h"
 
 namespace {
 
@@ -125,6 +126,8 @@ void Run(const std::vector<std::string>& words) {
   if (words[0] == "--help") return PrintHelp(stdout, commands);
   const Command& command = FindCommand(words[0]);
   if (words.size() > 1 && words[1] == "--help") return PrintHelp(stdout, {&command, 1});
+  // Commands are short-lived, so new streams can wait in memory.
+  flx::SDF::DocImpl::SetDiskCachingEnabledByDefault(false);
   command.run(Parse({words.begin() + 1, words.end()}, command));
 }
 

@@ -16,7 +16,7 @@ namespace {
 
 struct Settings {
   bool is_initialized = false;
-  UString temp_path, persistent_cache_path, resources_path;
+  UString persistent_cache_path, resources_path;
 };
 Settings g_settings;
 std::mutex g_settings_mutex;
@@ -58,19 +58,12 @@ void Lumora::Initialize() {
   RemoveStaleFiles();
 }
 
-UString Lumora::GetSystemTempPath() {
-  UString path = GetSetting(&Settings::temp_path);
-  if (path.IsEmpty()) {
-    throw Common::Exception("GetTempPathW(MAX_PATH, path_buf) != 0", __LINE__, __FILE__,
-                            "flx::Lumora::GetSystemTempPath", "Could not open TEMP path");
-  }
-  return path;
-}
+UString Lumora::GetSystemTempPath() { return SDF::TempFile::GetFolder(); }
 
 bool Lumora::HasTempPath() { return !GetSetting(&Settings::temp_path).IsEmpty(); }
 
 void Lumora::SetTempPath(const UString& path) {
-  SetSetting(&Settings::temp_path, path);
+  SDF::TempFile::SetFolder(path);
   if (!path.IsEmpty()) RemoveStaleFiles();
 }
 

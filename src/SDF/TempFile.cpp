@@ -4,13 +4,13 @@
 #include <cerrno>
 #include <chrono>
 #include <filesystem>
+#include <mutex>
 #include <string>
 
 #include "Common/Exception.h"
 #include "Common/ProcessTag.h"
 #include "Filters/IO/MappedFile.h"
 #include "Filters/IO/StdFile.h"
-#include "PDF/Lumora.h"
 #include "Platform/File.h"
 #include "Platform/Random.h"
 
@@ -19,6 +19,9 @@ namespace flx::SDF {
 namespace fs = std::filesystem;
 
 namespace {
+
+UString g_folder;
+std::mutex g_folder_mutex;
 
 // A random UUID (version 4).
 std::string MakeUuid() {
@@ -36,7 +39,7 @@ std::string MakeUuid() {
 }
 
 std::string InTempFolder(const std::string& name) {
-  std::string path = Lumora::GetSystemTempPath().ConvertToUtf8();
+  std::string path = TempFile::GetFolder().ConvertToUtf8();
   if (path.back() != '/') path += '/';
   return path + name;
 }
@@ -149,10 +152,24 @@ UString TempFile::Keep() {
   return m_path;
 }
 
+void TempFile::SetFolder(const UString& path) {
+  const std::lock_guard lock(g_folder_mutex);
+  g_folder = path;
+}
+
+UString TempFile::GetFolder() {
+  const std::lock_guard lock(g_folder_mutex);
+  if (g_folder.IsEmpty()) {
+    throw Common::Exception("GetTempPathW(MAX_PATH, path_buf) != 0", __LINE__, __FILE__,
+                            "flx::Lumora::GetSystemTempPath", "Could not open TEMP path");
+  }
+  return g_folder;
+}
+
 void TempFile::RemoveStaleFiles(std::string_view prefix) {
   const std::string own_start = std::string(prefix) + "-" + Common::ProcessTag::Get().text + "-";
   std::error_code error;
-  fs::directory_iterator entry(Lumora::GetSystemTempPath().ConvertToUtf8(), error);
+  fs::directory_iterator entry(GetFolder().ConvertToUtf8(), error);
   for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
     const std::string name = entry->path().filename().string();
     if (!IsTempFileName(name, prefix) || name.starts_with(own_start)) continue;

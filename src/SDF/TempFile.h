@@ -42,6 +42,9 @@ public:
   // path.
   UString Keep();
 
+  // Where the files are made. There is none until it is set, and asking for it throws then.
+  static void SetFolder(const UString& path);
+  static UString GetFolder();
   // Removes what crashed processes left in the temporary folder: files named prefix-number-number-anything
   // that nobody holds open.
   static void RemoveStaleFiles(std::string_view prefix);
