@@ -20,6 +20,7 @@ std::size_t FilterReader::Read(std::span<std::uint8_t> buffer) {
 }
 
 std::uint64_t FilterReader::ReadAll(std::vector<std::uint8_t>& bytes, std::uint64_t size_hint) {
+  FLX_CHECK(!mp_filter || mp_filter->IsInputFilter(), "Cannot read from an output filter.");
   // Hints come from files: a wrong one must not cost much memory.
   constexpr std::uint64_t smallest = 128, largest = 1 << 20;
   bytes.clear();

@@ -124,6 +124,16 @@ std::string NumberToText(double x) {
   return text ? text : "0";
 }
 
+std::string NumberToPreciseText(double x) {
+  // Further digits would show how reading rounded.
+  constexpr int digit_count = 15;
+  char buffer[400];
+  const int decimals = std::max(digit_count - 1 - DecimalExponent(std::fabs(x)), 1);
+  char* end = std::to_chars(buffer, buffer + sizeof buffer, x, std::chars_format::fixed, decimals).ptr;
+  while (end[-1] == '0' && end[-2] != '.') --end;
+  return {buffer, end};
+}
+
 bool TextToNumber(const char* text, double& value) {
   const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
   const bool negative = *text == '-';

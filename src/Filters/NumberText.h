@@ -8,6 +8,8 @@ namespace flx::Filters {
 // others have six significant digits.
 const char* NumberToText(double x, char* buffer, int length);
 std::string NumberToText(double x);
+// With 15 significant digits, which gives back the text that a number was read from, unless that had more.
+std::string NumberToPreciseText(double x);
 // Reads a number from the start of the text. Returns whether the whole text was one; if not, the value holds
 // what came before.
 bool TextToNumber(const char* text, double& value);

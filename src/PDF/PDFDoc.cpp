@@ -50,8 +50,6 @@ std::unique_ptr<SDFDoc> IMPL_FLX_PDFDocRepairRoot(std::unique_ptr<SDFDoc> doc) {
   return doc;
 }
 
-Obj* FindInCatalog(const SDFDoc& doc, SDF::StdName key) { return doc.GetRoot()->FindObj(key); }
-
 }  // namespace
 
 std::unique_ptr<SDFDoc> IMPL_FLX_PDFDocCreate() {
@@ -78,23 +76,6 @@ std::unique_ptr<SDFDoc> IMPL_FLX_PDFDocCreateFromFile(const UString& path) {
 
 std::unique_ptr<SDFDoc> IMPL_FLX_PDFDocCreateFromBuffer(std::span<const std::uint8_t> file) {
   return IMPL_FLX_PDFDocRepairRoot(std::make_unique<SDF::SDFLinarDoc>(file, true));
-}
-
-Obj* IMPL_FLX_PDFDocGetPageTreeRoot(const SDFDoc& doc) { return doc.GetRoot()->Get(SDF::e_Pages).Value(); }
-
-std::uint32_t IMPL_FLX_PDFDocGetPageCount(const SDFDoc& doc) {
-  const Obj* const count = IMPL_FLX_PDFDocGetPageTreeRoot(doc)->FindObj(SDF::e_Count);
-  return count ? Common::SaturatedInteger<std::uint32_t>(count->GetNumber()) : 1;
-}
-
-PageIterator IMPL_FLX_PDFDocPageBegin(const SDFDoc& doc) {
-  return IMPL_FLX_PDFDocGetPageIterator(doc, IMPL_FLX_PDFDocGetPageCount(doc) == 0 ? 0 : 1);
-}
-
-PageIterator IMPL_FLX_PDFDocPageEnd(const SDFDoc& doc) { return IMPL_FLX_PDFDocGetPageIterator(doc, 0); }
-
-PageIterator IMPL_FLX_PDFDocGetPageIterator(const SDFDoc& doc, std::uint32_t page_number) {
-  return {IMPL_FLX_PDFDocGetPageTreeRoot(doc), page_number};
 }
 
 Obj* IMPL_FLX_PDFDocPageCreate(SDFDoc& doc, const Rect& media_box) {
@@ -221,33 +202,6 @@ void IMPL_FLX_PDFDocMovePages(SDFDoc& doc, std::uint32_t insert_before, SDFDoc& 
     IMPL_FLX_PDFDocPageRemove(*page);
 }
 
-Obj* IMPL_FLX_PDFDocGetOpenAction(const SDFDoc& doc) { return FindInCatalog(doc, SDF::e_OpenAction); }
-
-bool IMPL_FLX_PDFDocIsTagged(const SDFDoc& doc) {
-  const Obj* const info = FindInCatalog(doc, SDF::e_MarkInfo);
-  const Obj* const marked = info && info->IsDict() ? info->FindObj(SDF::e_Marked) : nullptr;
-  return marked && marked->IsBool() && marked->GetBool();
-}
-
-Obj* IMPL_FLX_PDFDocGetStructTreeRoot(const SDFDoc& doc) { return FindInCatalog(doc, SDF::e_StructTreeRoot); }
-
-Obj* IMPL_FLX_PDFDocGetOCGs(const SDFDoc& doc) {
-  const Obj* const properties = FindInCatalog(doc, SDF::e_OCProperties);
-  Obj* const groups = properties && properties->IsDict() ? properties->FindObj(SDF::e_OCGs) : nullptr;
-  return groups && groups->IsArray() ? groups : nullptr;
-}
-
-Obj* IMPL_FLX_PDFDocGetOCGConfig(const SDFDoc& doc) {
-  const Obj* const properties = FindInCatalog(doc, SDF::e_OCProperties);
-  Obj* const config = properties && properties->IsDict() ? properties->FindObj(SDF::e_D) : nullptr;
-  return config && config->IsDict() ? config : nullptr;
-}
-
-bool IMPL_FLX_PDFDocHasOC(const SDFDoc& doc) {
-  const Obj* const groups = IMPL_FLX_PDFDocGetOCGs(doc);
-  return groups && groups->Size() > 0 && IMPL_FLX_PDFDocGetOCGConfig(doc);
-}
-
 bool IMPL_FLX_PDFDocIsModified(const SDFDoc& doc) { return doc.IsModified(); }
 
 FieldIterator IMPL_FLX_PDFDocFieldBegin(const SDFDoc& doc) { return FieldIterator(doc); }
@@ -283,12 +237,7 @@ PDFDoc::~PDFDoc() = default;
 bool PDFDoc::IsModified() const { return IMPL_FLX_PDFDocIsModified(*mp_doc); }
 
 bool PDFDoc::InitStdSecurityHandler(std::span<const std::uint8_t> password) {
-  try {
-    if (!mp_doc->GetImpl().InitStdSecurityHandler(password)) return false;
-  } catch (const Common::Exception& e) {
-    if (e.GetMessage() != "Document authorization failed.") throw;
-    return false;
-  }
+  if (!mp_doc->GetImpl().TryPassword(password)) return false;
   IMPL_FLX_PDFDocCheckNeedAppearances(*mp_doc);
   return true;
 }

@@ -8,6 +8,7 @@
 #include "PDF/Navigation/Bookmark.h"
 #include "PDF/PDFDocInfo.h"
 #include "PDF/PDFDocViewPrefs.h"
+#include "PDF/Pages/Catalog.h"
 #include "PDF/Pages/Page.h"
 #include "PDF/Pages/PageIterator.h"
 #include "PDF/Pages/PageLabel.h"
@@ -16,7 +17,7 @@
 
 namespace flx::PDF {
 
-// What a document's catalog says, for code that works on the SDF document.
+// For code that works on the SDF document; see also Catalog.h.
 
 // A catalog and a page tree without pages.
 std::unique_ptr<SDF::SDFDoc> IMPL_FLX_PDFDocCreate();
@@ -25,12 +26,6 @@ std::unique_ptr<SDF::SDFDoc> IMPL_FLX_PDFDocCreateFromFile(const UString& path);
 // Copies the bytes.
 std::unique_ptr<SDF::SDFDoc> IMPL_FLX_PDFDocCreateFromBuffer(std::span<const std::uint8_t> file);
 
-SDF::Obj* IMPL_FLX_PDFDocGetPageTreeRoot(const SDF::SDFDoc& doc);
-// What the root of the page tree says.
-std::uint32_t IMPL_FLX_PDFDocGetPageCount(const SDF::SDFDoc& doc);
-PageIterator IMPL_FLX_PDFDocPageBegin(const SDF::SDFDoc& doc);
-PageIterator IMPL_FLX_PDFDocPageEnd(const SDF::SDFDoc& doc);
-PageIterator IMPL_FLX_PDFDocGetPageIterator(const SDF::SDFDoc& doc, std::uint32_t page_number);
 // A blank page, which isn't in the page tree yet.
 SDF::Obj* IMPL_FLX_PDFDocPageCreate(SDF::SDFDoc& doc, const Rect& media_box);
 // Puts a page in front of the iterator's, or behind the last one. A page that is in the tree already is
@@ -51,13 +46,6 @@ void IMPL_FLX_PDFDocInsertPages(SDF::SDFDoc& doc, std::uint32_t insert_before, c
 void IMPL_FLX_PDFDocMovePages(SDF::SDFDoc& doc, std::uint32_t insert_before, SDF::SDFDoc& source,
                               const PageSet& pages, InsertFlag flag);
 
-// An action or a destination. Null when there is none, as with the following.
-SDF::Obj* IMPL_FLX_PDFDocGetOpenAction(const SDF::SDFDoc& doc);
-bool IMPL_FLX_PDFDocIsTagged(const SDF::SDFDoc& doc);
-SDF::Obj* IMPL_FLX_PDFDocGetStructTreeRoot(const SDF::SDFDoc& doc);
-SDF::Obj* IMPL_FLX_PDFDocGetOCGs(const SDF::SDFDoc& doc);
-SDF::Obj* IMPL_FLX_PDFDocGetOCGConfig(const SDF::SDFDoc& doc);
-bool IMPL_FLX_PDFDocHasOC(const SDF::SDFDoc& doc);
 bool IMPL_FLX_PDFDocIsModified(const SDF::SDFDoc& doc);
 
 // The interactive form. Fields go by their full, dotted names.

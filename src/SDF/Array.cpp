@@ -47,6 +47,7 @@ Obj* Array::Insert(std::size_t index, Obj* obj) {
   FLX_CHECK(obj, "Obj can't be NULL (0)");
   if (const SDFDoc* const this_doc = obj->IsIndirect() ? GetDoc() : nullptr)
     FLX_CHECK(this_doc == obj->GetDoc(), "Objects cannot belong to different documents");
+  CheckHasNoOwner(*obj);
   const std::size_t position = std::min(index, m_elements.size());
   // The object stays the caller's until there is room for it.
   const auto element = m_elements.emplace(m_elements.begin() + static_cast<std::ptrdiff_t>(position));
@@ -65,8 +66,11 @@ void Array::Replace(std::size_t pos, Obj* obj) {
   if (const SDFDoc* const this_doc = obj->IsIndirect() ? GetDoc() : nullptr)
     FLX_CHECK(this_doc == obj->GetDoc(), "Objects cannot belong to different documents");
   FLX_CHECK(pos < size(), "Array::Replace: Index is out of range");
-  Associate(obj);
-  if (m_elements[pos].get() != obj) m_elements[pos].reset(obj);
+  if (m_elements[pos].get() != obj) {
+    CheckHasNoOwner(*obj);
+    Associate(obj);
+    m_elements[pos].reset(obj);
+  }
   SetModified(true);
 }
 

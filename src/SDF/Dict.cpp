@@ -179,8 +179,9 @@ DictIterator Dict::Put(const Name& key, Obj* obj) {
     FLX_CHECK(this_doc == obj->GetDoc(), "Objects cannot belong to different documents");
   const std::size_t index = LowerBound(key);
   const bool is_known = index < m_entries.size() && m_entries[index]->key.Compare(key) == 0;
+  if (is_known && At(index).Value() == obj) return At(index);
+  CheckHasNoOwner(*obj);
   const DictIterator position = is_known ? At(index) : InsertAt(index, key);
-  if (position.Value() == obj) return position;
   Associate(obj);
   position.mp_entry->value.reset(obj);
   SetModified(true, obj);
@@ -192,6 +193,7 @@ void Dict::Replace(DictIterator position, Obj* obj) {
   if (const SDFDoc* const this_doc = obj->IsIndirect() ? GetDoc() : nullptr)
     FLX_CHECK(this_doc == obj->GetDoc(), "Objects can't belong to different documents");
   const bool is_new = position.Value() != obj;
+  if (is_new) CheckHasNoOwner(*obj);
   Associate(obj);
   if (is_new) position.mp_entry->value.reset(obj);
   SetModified(true, obj);

@@ -156,6 +156,8 @@ public:
   bool IsLocked() const { return m_locked; }
   // True, also when the document isn't encrypted; throws when the password is wrong.
   bool InitStdSecurityHandler(std::span<const std::uint8_t> password);
+  // False when it is wrong.
+  bool TryPassword(std::span<const std::uint8_t> password);
   // Tries the registered handler. Quietly, only the standard one, and a failure is a return value.
   bool InitSecurityHandler(void* custom_data, bool quiet);
   // What saving encrypts with, null for nothing.
@@ -233,9 +235,13 @@ private:
   friend class ObjParser;
 
   DocImpl(SDFDoc& owner, std::uint32_t pdfa_level);
+  // Defined with their classes.
+  std::shared_ptr<PDF::PageTreeCache> MakePageTreeCache();
+  std::shared_ptr<PDF::OutlineLoops> MakeOutlineLoops();
   // False when the file must be repaired.
   bool ReadStructure(bool check_pages);
   bool IsCatalogInPlace() const;
+  void EraseDanglingTrailerEntries();
   void Rebuild();
   // Once the file can be deciphered.
   void FinishRebuild();
@@ -284,8 +290,9 @@ private:
   std::unique_ptr<DecodedStreamCache> mp_decoded_streams;
   std::unique_ptr<SignatureRegistry> mp_signatures;
   std::unique_ptr<IImageQueue> mp_image_queue;
-  std::unique_ptr<PDF::PageTreeCache> mp_page_tree_cache;
-  std::unique_ptr<PDF::OutlineLoops> mp_outline_loops;
+  // These pointers delete what this layer doesn't know.
+  std::shared_ptr<PDF::PageTreeCache> mp_page_tree_cache;
+  std::shared_ptr<PDF::OutlineLoops> mp_outline_loops;
 
   std::unique_ptr<SecurityHandler> mp_file_security_handler;
   std::unique_ptr<SecurityHandler> mp_security_handler;

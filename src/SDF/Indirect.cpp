@@ -10,7 +10,6 @@
 #include "SDF/DocImpl.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/Visitor.h"
-#include "SDF/Write/XRefWriter.h"
 
 namespace flx::SDF {
 
@@ -74,10 +73,6 @@ void Indirect::SetTarget(Obj* obj, bool replace) {
 void Indirect::Unload() {
   const std::lock_guard lock(m_doc.GetObjectMutex());
   delete mp_target.exchange(nullptr, std::memory_order_acq_rel);
-}
-
-void Indirect::WriteXRefEntry(Filters::FilterWriter& writer) const {
-  SDF::WriteXRefEntry(writer, m_offset, GetGenNum(), IsFree());
 }
 
 SDFDoc* Indirect::GetDoc() const { return &m_doc.GetOwner(); }

@@ -74,6 +74,10 @@ public:
   // Whether no file has the object yet.
   bool IsNew() const { return m_new; }
   void SetNew(bool is_new) { m_new = is_new; }
+  // The lowest number beyond the file's table that the object refers to there; 0 for none. Such a reference
+  // is read as null.
+  std::uint32_t GetDanglingRef() const { return m_dangling_ref; }
+  void SetDanglingRef(std::uint32_t obj_num) { m_dangling_ref = obj_num; }
   // Writes the reference, as in "12 0 R".
   void Write(Filters::FilterWriter& writer) const override;
   // This very object.
@@ -140,6 +144,7 @@ private:
   std::uint64_t m_offset;
   std::uint32_t m_obj_num;
   std::uint32_t m_generation;
+  std::atomic<std::uint32_t> m_dangling_ref = 0;
   EntryType m_type;
   bool m_modified;
   bool m_new = false;

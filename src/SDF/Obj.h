@@ -236,15 +236,15 @@ private:
   bool m_value;
 };
 
-class Number final : public Obj {
+class Number : public Obj {
 public:
   explicit Number(double value) : m_value(value) {}
-  Type GetType() const override { return e_number; }
+  Type GetType() const final { return e_number; }
   void Accept(ObjVisitor& visitor) override;
   Obj* Clone() const override;
   void Write(Filters::FilterWriter& writer) const override;
-  bool IsNumber() const override { return true; }
-  double GetNumber() const override { return m_value; }
+  bool IsNumber() const final { return true; }
+  double GetNumber() const final { return m_value; }
   void SetNumber(double value) override;
 
 private:
@@ -332,6 +332,8 @@ public:
   void SetHasSharedResource(bool has) const { m_has_shared_resource = has; }
 
 protected:
+  // Throws for a direct object that stands elsewhere already: two owners would both delete it.
+  static void CheckHasNoOwner(const Obj& obj);
   // Gives a direct object and all below it the owner of this container.
   void Associate(Obj* obj) const;
 

@@ -13,7 +13,6 @@
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
-#include "SDF/Read/FileStream.h"
 #include "SDF/SecurityHandler.h"
 #include "SDF/SignatureHandler.h"
 #include "SDF/SignatureRegistry.h"
@@ -104,11 +103,6 @@ Obj* SDFDoc::CreateIndirectString(std::span<const std::uint8_t> bytes) {
   return AddNewObj(std::make_unique<Str>(bytes));
 }
 Obj* SDFDoc::CreateIndirectTextString(const UString& text) { return AddNewObj(std::make_unique<Str>(text)); }
-Obj* SDFDoc::CreateIndirectStream(std::span<const std::uint8_t> data,
-                                  std::unique_ptr<Filters::Filter> encoders) {
-  return FileStream::CreateIndirectStream(*mp_doc, data, std::move(encoders));
-}
-
 Obj* SDFDoc::ImportObj(const Obj* obj, bool deep) { return mp_doc->ImportObj(obj, deep); }
 
 std::list<Obj*> SDFDoc::ImportObjs(const std::list<Obj*>& objs, const std::set<Obj*>* skipped) {

@@ -1,10 +1,6 @@
 #include "SDF/SaveRecord.h"
 
-#include <memory>
-
 #include "Common/Exception.h"
-#include "SDF/DocImpl.h"
-#include "SDF/Read/FileStream.h"
 #include "SDF/XRefTable.h"
 
 namespace flx::SDF {
@@ -19,13 +15,15 @@ constexpr std::uint32_t s_never_reused = 65535;
 SaveRecord::SaveRecord(const XRefTable& table) {
   std::size_t size = table.Size();
   while (size > 1 && !table.Find(size - 1)) --size;
+  // With room for the streams of the file, so that a huge table isn't moved for them.
+  m_entries.reserve(size + size / 16 + 1);
   m_entries.resize(size);
   for (std::size_t i = 0; i < size; ++i) {
     const Indirect* const entry = table.Find(i);
     if (!entry) continue;
     m_entries[i] = {entry->GetOffset(), entry->GetField3(), entry->GetField1()};
     if (!entry->IsFree()) continue;
-    m_entries[i].is_changed = entry->IsModified();
+    m_entries[i].is_changed = entry->IsModified() || entry->IsNew();
     // Damaged tables lead anywhere.
     if (entry->GetOffset() >= size) m_entries[i].offset = 0;
     // An object that only this process needs keeps its number.
@@ -92,33 +90,6 @@ void SaveRecord::LinkFreeEntries() {
     if (is_linked) next_free = i;
   }
   m_entries[0].generation = s_never_reused;
-}
-
-void SaveRecord::Apply(DocImpl& doc) const {
-  XRefTable& table = doc.GetXRefTable();
-  for (const WrittenStream& written : m_streams) {
-    Obj* const target = table.Find(written.obj_num)->GetTarget();
-    if (target && target->IsStream())
-      static_cast<FileStream*>(target)->SetSaved(written.data_offset, written.length, written.obj_num,
-                                                 written.gen_num);
-  }
-  table.Resize(m_entries.size());
-  // From the end, since freeing an object changes entry 0. After the streams, whose new lengths flag them.
-  for (std::size_t i = m_entries.size(); i-- > 0;) {
-    const Entry& written = m_entries[i];
-    if (!written.is_changed) continue;
-    XRefSlot& entry = table.GetAt(i);
-    if (!entry)
-      entry =
-          std::make_unique<Indirect>(doc, nullptr, 0, static_cast<std::uint32_t>(i), 0, written.type, false);
-    if (written.type == Indirect::e_free && !entry->IsFree()) doc.FreeObj(entry.Get());
-    if (written.is_replaced) entry->Unload();
-    entry->SetField1(written.type);
-    entry->SetOffset(written.offset);
-    entry->SetField3(written.generation);
-    entry->SetModified(false);
-    entry->SetNew(false);
-  }
 }
 
 }  // namespace flx::SDF

@@ -3,6 +3,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "Common/Exception.h"
 #include "SDF/Array.h"
 #include "SDF/Indirect.h"
 #include "SDF/Stream.h"
@@ -100,6 +101,10 @@ void FindDirectObjVisitor::VisitObj(Obj* obj) {
 }
 
 void ExcludeVisitor::VisitIndirect(Indirect* ref) { m_refs.insert(ref); }
+
+void Container::CheckHasNoOwner(const Obj& obj) {
+  FLX_CHECK(obj.IsIndirect() || !obj.GetOwner(), "The object belongs to another one already. Use a clone.");
+}
 
 void Container::Associate(Obj* obj) const {
   // Whoever has the owner already has it throughout.

@@ -107,7 +107,7 @@ public:
   void Reserve(std::size_t size);
   // Makes sure that there is a slot for this number, and room for the next ones.
   XRefSlot& Grow(std::size_t obj_num);
-  // What a section of the file lists. Only for numbers that have no entry or one with an unset offset.
+  // What a section of the file lists. Only for numbers whose object wasn't made or has an unset offset.
   void List(std::size_t obj_num, Indirect::EntryType type, std::uint64_t offset, std::uint32_t generation);
   bool IsListed(std::size_t obj_num) const;
   Indirect* PushBack(std::unique_ptr<Indirect> entry);

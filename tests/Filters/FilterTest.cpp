@@ -111,6 +111,9 @@ TEST(FilterReader, ReadsAll) {
   EXPECT_EQ(bytes, Bytes(text));
   EXPECT_EQ(reader.ReadAll(bytes), 0u);
   EXPECT_TRUE(bytes.empty());
+
+  MemoryFilter output(16, false);
+  EXPECT_THROW(FilterReader(output).ReadAll(bytes), Common::Exception);
 }
 
 TEST(FilterReader, TellsTheSizeAndKeepsItsPlace) {

@@ -7,6 +7,7 @@
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Ownership.h"
+#include "SDF/SDFDoc.h"
 #include "SDF/Visitor.h"
 #include "SDF/WriteText.h"
 
@@ -170,6 +171,20 @@ TEST(ExcludeVisitor, CollectsDirectReferences) {
   ExcludeVisitor visitor(refs);
   dict.Accept(visitor);
   EXPECT_EQ(refs, (std::set<const Obj*>{first, second}));
+}
+
+TEST(Owner, ContainersRefuseWhatAnotherOwns) {
+  SDFDoc doc;
+  Obj& dict = *doc.CreateIndirectDict();
+  Obj& array = *dict.PutArray("Array");
+  Obj* const owned = dict.PutNumber("Owned", 1);
+  array.PushBackNull();
+  EXPECT_THROW(dict.Put("Again", owned), Common::Exception);
+  EXPECT_THROW(dict.Replace(dict.Find("Array"), owned), Common::Exception);
+  EXPECT_THROW(array.PushBack(owned), Common::Exception);
+  EXPECT_THROW(array.Replace(0, dict.GetDirect()), Common::Exception);
+  dict.Put("Owned", owned);
+  EXPECT_EQ(WriteText(*dict.GetDirect()), "<</Array[null]/Owned 1>>");
 }
 
 }  // namespace

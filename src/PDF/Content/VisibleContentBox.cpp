@@ -9,7 +9,7 @@
 #include "PDF/Content/ElementReader.h"
 #include "PDF/Content/FontInfoCache.h"
 #include "PDF/OCG/Context.h"
-#include "PDF/PDFDoc.h"
+#include "PDF/Pages/Catalog.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {

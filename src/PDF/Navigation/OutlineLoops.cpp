@@ -64,3 +64,7 @@ void OutlineLoops::CheckOutlineLoops(Obj& outlines, Obj& first_item) {
 }
 
 }  // namespace flx::PDF
+
+std::shared_ptr<flx::PDF::OutlineLoops> flx::SDF::DocImpl::MakeOutlineLoops() {
+  return std::make_shared<PDF::OutlineLoops>(*this);
+}

@@ -6,7 +6,7 @@
 
 #include "PDF/OCG/Group.h"
 #include "PDF/OCG/OCMD.h"
-#include "PDF/PDFDoc.h"
+#include "PDF/Pages/Catalog.h"
 #include "SDF/Obj.h"
 #include "SDF/Values.h"
 

@@ -6,7 +6,7 @@
 #include "Common/UString.h"
 #include "PDF/OCG/Config.h"
 #include "PDF/OCG/Context.h"
-#include "PDF/PDFDoc.h"
+#include "PDF/Pages/Catalog.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"

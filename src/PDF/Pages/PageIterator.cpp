@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "Common/Exception.h"
-#include "PDF/PDFDoc.h"
+#include "PDF/Pages/Catalog.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Obj.h"
+#include "SDF/Values.h"
+#include "SDF/Write/DocWriter.h"
 
 namespace flx::PDF {
 
@@ -173,3 +175,12 @@ int PageIterator::GetKidsIndex(int stack_idx) const {
 }
 
 }  // namespace flx::PDF
+
+void flx::SDF::DocWriter::FindPages() {
+  try {
+    for (PDF::PageIterator page(FindDict(FindCatalog(), e_Pages), 1); page.GetPageNumber() != 0; ++page)
+      m_pages.push_back(page->GetSDFObj());
+  } catch (const Common::Exception&) {
+    // The others are saved all the same, only in another order.
+  }
+}

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "Common/Exception.h"
-#include "PDF/PDFDoc.h"
+#include "PDF/Pages/Catalog.h"
 #include "SDF/Document/NameTree.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"

@@ -5,7 +5,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "PDF/PDFDoc.h"
+#include "PDF/Pages/Catalog.h"
 #include "PDF/Pages/PageIterator.h"
 #include "SDF/CacheIdentifier.h"
 #include "SDF/DocImpl.h"
@@ -161,3 +161,13 @@ std::shared_ptr<const PageIndex> PageTreeCache::GetIndex(Obj& root, std::size_t 
 }
 
 }  // namespace flx::PDF
+
+namespace flx::SDF {
+
+std::shared_ptr<PDF::PageTreeCache> DocImpl::MakePageTreeCache() {
+  return std::make_shared<PDF::PageTreeCache>(*this);
+}
+
+int DocImpl::GetPageNum(const Obj& page) { return mp_page_tree_cache->GetPageNum(page); }
+
+}  // namespace flx::SDF

@@ -68,7 +68,8 @@ void ImportObjClonerBase::Undo() {
 }
 
 Indirect* ImportObjClonerBase::Add(OwnedValue obj) {
-  m_added.reserve(m_added.size() + 1);
+  // Room first, so that Undo can't miss the object.
+  if (m_added.size() == m_added.capacity()) m_added.reserve(2 * m_added.size() + 1);
   Indirect* const added = m_target.AddObj(obj.get());
   static_cast<void>(obj.release());
   m_added.push_back(added);

@@ -5,8 +5,6 @@
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
-#include "PDF/Navigation/OutlineLoops.h"
-#include "PDF/Pages/PageTree.h"
 #include "SDF/CacheInvalidator.h"
 #include "SDF/Date.h"
 #include "SDF/DecodedStreamCache.h"
@@ -98,8 +96,8 @@ DocImpl::DocImpl(SDFDoc& owner, std::uint32_t pdfa_level)
       mp_shared_resources(std::make_unique<SharedResourceRegistry>()),
       mp_decoded_streams(std::make_unique<DecodedStreamCache>()),
       mp_signatures(std::make_unique<SignatureRegistry>()),
-      mp_page_tree_cache(std::make_unique<PDF::PageTreeCache>(*this)),
-      mp_outline_loops(std::make_unique<PDF::OutlineLoops>(*this)) {
+      mp_page_tree_cache(MakePageTreeCache()),
+      mp_outline_loops(MakeOutlineLoops()) {
   owner.mp_doc = this;
 }
 
@@ -112,6 +110,7 @@ bool DocImpl::ReadStructure(bool check_pages) {
   try {
     XRefParser(this, *mp_input).Parse();
     if (!IsCatalogInPlace()) return false;
+    EraseDanglingTrailerEntries();
     m_locked = IsEncrypted();
     bool authorized = false;
     try {
@@ -128,6 +127,17 @@ bool DocImpl::ReadStructure(bool check_pages) {
   } catch (const Common::Exception&) {
     return false;
   }
+}
+
+// They would lead to whatever takes their number.
+void DocImpl::EraseDanglingTrailerEntries() {
+  Obj& trailer = *GetTrailer();
+  for (DictIterator next = trailer.DictBegin(); next != trailer.DictEnd();) {
+    const DictIterator entry = next;
+    ++next;
+    if (entry.Value()->IsIndirect() && entry.Value()->IsFree()) trailer.Erase(entry);
+  }
+  trailer.SetModified(false);
 }
 
 void DocImpl::Rebuild() {
@@ -263,15 +273,24 @@ std::optional<DocImpl::SecurityInfo> DocImpl::GetDocSecHdlrInfo() const {
 }
 
 bool DocImpl::InitStdSecurityHandler(std::span<const std::uint8_t> password) {
+  if (TryPassword(password)) return true;
+  throw Common::Exception("sec_hdlr->GetPermission(SecurityHandler::e_doc_open)", __LINE__, __FILE__,
+                          "flx::SDF::DocImpl::InitStdSecurityHandler", "Document authorization failed.");
+}
+
+bool DocImpl::TryPassword(std::span<const std::uint8_t> password) {
   const std::optional<SecurityInfo> info = GetDocSecHdlrInfo();
   if (!info) return true;
   const std::string& filter = info->filter;
-  FLX_CHECK(filter == "Standard",
-            "Not a standard security handler. The custom filter needs to be registered.");
+  if (filter != "Standard") {
+    throw Common::Exception("filter == \"Standard\"", __LINE__, __FILE__,
+                            "flx::SDF::DocImpl::InitStdSecurityHandler",
+                            "Not a standard security handler. The custom filter needs to be registered.");
+  }
   auto sec_hdlr = std::make_unique<DefaultSecurityHandler>(info->key_length, info->version, filter.c_str(),
                                                            ByteVector(password.begin(), password.end()));
   sec_hdlr->Initialize(m_owner, info->encrypt_dict, nullptr);
-  FLX_CHECK(sec_hdlr->GetPermission(SecurityHandler::e_doc_open), "Document authorization failed.");
+  if (!sec_hdlr->GetPermission(SecurityHandler::e_doc_open)) return false;
   InstallSecurityHandler(std::move(sec_hdlr));
   return true;
 }
@@ -484,8 +503,6 @@ Indirect* DocImpl::GetDefaultFontObj() {
 Indirect* DocImpl::GetTempPageObj() {
   return m_xref.GetShared(XRefTable::e_placeholder_page, *this, Indirect::e_in_use, MakePlaceholderPage);
 }
-
-int DocImpl::GetPageNum(const Obj& page) { return mp_page_tree_cache->GetPageNum(page); }
 
 // --- Locks
 

@@ -16,8 +16,8 @@
 #include "Filters/Raster/JPXDecode.h"
 #include "Filters/RowMaker.h"
 #include "Image/PNGImage.h"
-#include "PDF/Image/Image.h"
 #include "SDF/Read/FileStream.h"
+#include "SDF/Read/ImageColors.h"
 
 namespace flx::SDF {
 
@@ -59,21 +59,11 @@ std::unique_ptr<Filter> CreateJBIG2Decoder(const Obj* params, std::unique_ptr<Fi
 }
 
 std::unique_ptr<Filter> CreateJPXDecoder(std::unique_ptr<Filter> input, const Obj* stream) {
-  int component_count = -1;
-  int bits = 8;
-  if (stream) {
-    try {
-      // The data may not tell that their four colours are CMYK, and the image calls what is delivered RGB.
-      Obj* const own_space = stream->FindObj(e_ColorSpace);
-      const PDF::ColorSpace color_space =
-          own_space ? PDF::ColorSpace(own_space) : PDF::Image(const_cast<Obj*>(stream)).GetImageColorSpace();
-      component_count = color_space.GetComponentNum();
-      // The numbers of palette entries, whatever /BitsPerComponent says.
-      if (color_space.GetType() == PDF::ColorSpace::e_indexed) bits = 0;
-    } catch (const Common::Exception&) {
-      // The image names its colours itself too.
-    }
-  }
+  // The data may not tell that their four colours are CMYK, and the image calls what is delivered RGB.
+  const std::optional<ImageColors> colors = stream ? FindImageColors(*stream) : std::nullopt;
+  const int component_count = colors ? colors->component_count : -1;
+  // The numbers of palette entries, whatever /BitsPerComponent says.
+  const int bits = colors && colors->is_indexed ? 0 : 8;
   const bool has_decode_array = stream && stream->FindObj(e_Decode);
   const bool is_premultiplied = GetInteger(stream, e_SMaskInData, 0) == 2;
   return std::make_unique<Filters::JPXDecode>(std::move(input), component_count, false, bits,

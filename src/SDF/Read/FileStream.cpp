@@ -6,6 +6,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "Common/ScopeExit.h"
 #include "Filters/CountFilter.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
@@ -125,6 +126,34 @@ bool SkipLineEnd(std::string_view& text) {
   if (text.starts_with('\r')) text.remove_prefix(1);
   if (text.starts_with('\n')) text.remove_prefix(1);
   return text.size() < size;
+}
+
+// Moves behind the next keyword that starts with "end". False when there is none before that offset.
+bool SkipPast(Filters::FilterReader& reader, std::string_view keyword, std::uint64_t last) {
+  std::size_t matched = 0;
+  for (std::uint64_t position = reader.Tell(); matched < keyword.size(); ++position) {
+    const int byte = position < last ? reader.Get() : EOF;
+    if (byte == EOF) return false;
+    if (byte == keyword[matched])
+      ++matched;
+    else if (matched > 0 && keyword[matched - 1] == 'e' && byte == 'n')
+      matched = 2;  // "endstrendstream"
+    else
+      matched = byte == 'e' ? 1 : 0;
+  }
+  return true;
+}
+
+// Whether the bytes between the end that /Length gives and the one that was found belong to the stream. They
+// may just be space, or the next objects where only the keyword is damaged.
+bool AreMoreData(Filters::FilterReader& reader, std::uint64_t begin, std::uint64_t end) {
+  reader.Seek(static_cast<std::int64_t>(begin), Filter::e_begin);
+  while (reader.Peek() != 0 && IsSpace(reader.Peek())) reader.Get();
+  return reader.Tell() < end && !SkipPast(reader, "endobj", end);
+}
+
+OverlapGuard& GetOverlapGuard(const Obj& stream) {
+  return stream.GetDoc()->GetImpl().GetObjParser()->GetOverlapGuard();
 }
 
 // Cuts a number and the space behind it off the text.
@@ -353,19 +382,24 @@ std::uint64_t FileStream::FindLength(Filter& source) const {
   const std::uint64_t available = source_size > m_offset ? source_size - m_offset : 0;
   const std::optional<std::uint64_t> entry = GetLengthEntry();
   Filters::FilterReader reader(source);
-  if (entry && *entry <= available) {
-    // In a damaged file even a length that fits may be wrong, and an unreadable number counts as 0.
-    if (*entry != 0 && !GetDoc()->GetImpl().GetFileStructure().repaired) return *entry;
-    if (IsEndOfData(reader, m_offset + *entry)) return *entry;
-  }
-  reader.Seek(static_cast<std::int64_t>(m_offset), Filter::e_begin);
+  const bool fits = entry && *entry <= available;
+  if (fits && IsEndOfData(reader, m_offset + *entry)) return *entry;
   try {
-    return CalcStmLength(reader);
+    const std::uint64_t length = SearchLength(reader);
+    if (!fits || *entry == 0 || length <= *entry) return length;
+    return AreMoreData(reader, m_offset + *entry, m_offset + length) ? length : *entry;
   } catch (const Common::Exception&) {
     // A file that was cut off still holds the beginning of the data.
-    if (entry) return std::min(*entry, available);
-    throw;
+    if (!entry || *entry > GetOverlapGuard(*this).GetReadLimit()) throw;
+    return std::min(*entry, available);
   }
+}
+
+std::uint64_t FileStream::SearchLength(Filters::FilterReader& reader) const {
+  OverlapGuard& guard = GetOverlapGuard(*this);
+  reader.Seek(static_cast<std::int64_t>(m_offset), Filter::e_begin);
+  const Common::ScopeExit note([&] { guard.Add(m_offset, reader.Tell()); });
+  return CalcStmLength(reader, guard.GetReadLimit());
 }
 
 bool FileStream::IsEndOfData(Filters::FilterReader& reader, std::uint64_t offset) {
@@ -394,22 +428,13 @@ FileStream::Ending FileStream::GetEnding() const {
   return SkipLineEnd(text) && text.starts_with("endobj") ? Ending::sound : Ending::no_endobj;
 }
 
-std::uint64_t FileStream::CalcStmLength(Filters::FilterReader& reader) {
+std::uint64_t FileStream::CalcStmLength(Filters::FilterReader& reader, std::uint64_t limit) {
   constexpr std::string_view keyword = "endstream";
   const std::uint64_t start = reader.Tell();
-  std::size_t matched = 0;
+  const std::uint64_t last = start + std::min(limit, UINT64_MAX - start);
   for (;;) {
-    while (matched < keyword.size()) {
-      const int byte = reader.Get();
-      FLX_CHECK(byte != EOF, "Unexpected end of stream");
-      if (byte == keyword[matched])
-        ++matched;
-      else if (matched == 7 && byte == 'n')
-        matched = 2;  // "endstrendstream"
-      else
-        matched = byte == 'e' ? 1 : 0;
-    }
-    matched = 0;
+    const int byte = SkipPast(reader, keyword, last) ? keyword.back() : EOF;
+    FLX_CHECK(byte != EOF, "Unexpected end of stream");
     const std::uint64_t end = reader.Tell() - keyword.size();
     SkipSpaceAndComments(reader);
     const std::uint64_t next = reader.Tell();
@@ -513,6 +538,13 @@ std::unique_ptr<Filter> FileStream::GetDecodedStream(bool leave_last) const {
     chain = StreamCreateDecodeFilter(GetFilterName(filters, i), GetParams(filters, params, i),
                                      std::move(chain), this);
   return chain;
+}
+
+// --- For documents
+
+Obj* SDFDoc::CreateIndirectStream(std::span<const std::uint8_t> data,
+                                  std::unique_ptr<Filters::Filter> encoders) {
+  return FileStream::CreateIndirectStream(*mp_doc, data, std::move(encoders));
 }
 
 }  // namespace flx::SDF

@@ -58,8 +58,8 @@ public:
   Ending GetEnding() const;
 
   // How many bytes of data begin at the reader's position, by a search for "endstream". Throws when there is
-  // none.
-  static std::uint64_t CalcStmLength(Filters::FilterReader& reader);
+  // none within the limit.
+  static std::uint64_t CalcStmLength(Filters::FilterReader& reader, std::uint64_t limit = UINT64_MAX);
   // Whether the data may end there: the stream does, or at least its object.
   static bool IsEndOfData(Filters::FilterReader& reader, std::uint64_t offset);
 
@@ -77,6 +77,7 @@ private:
   // What /Length says, if it says anything.
   std::optional<std::uint64_t> GetLengthEntry() const;
   std::uint64_t FindLength(Filters::Filter& source) const;
+  std::uint64_t SearchLength(Filters::FilterReader& reader) const;
   // The cipher that a handler uses for this stream; null when the data are plain.
   SecurityHandler* FindCipher(SecurityHandler* handler) const;
   std::uint64_t MeasurePlainData() const;

@@ -5,6 +5,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "Common/ScopeExit.h"
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
@@ -28,11 +29,33 @@ bool IsAtLineFeed(Filters::FilterReader& reader) {
   return is_line_feed;
 }
 
-// The object that an "R" in the table's document means; a new null object when there is none.
-OwnedValue MakeReference(DocImpl& doc, const Obj& obj_num) {
-  const auto number = Common::CheckedInteger<UInt32>(obj_num.GetNumber());
-  Indirect* const entry = number && *number != 0 ? doc.GetXRefTable().Find(*number) : nullptr;
-  return OwnedValue(entry ? static_cast<Obj*>(entry) : new Null);
+// Whether the entry's object is none that the file could mean by its number and this generation. Objects are
+// loaded late, so another may have taken the number meanwhile.
+bool IsAnotherObj(const Indirect& entry, const Obj& generation) {
+  const DocImpl& doc = entry.GetDocImpl();
+  const bool is_repaired = doc.GetFileStructure().repaired;
+  if (entry.IsFree()) {
+    const bool may_be_found =
+        entry.GetOffset() == Indirect::s_unset_offset || (is_repaired && doc.IsLocked());
+    return !may_be_found;
+  }
+  if (entry.IsNew() || (entry.GetOffset() == 0 && doc.GetXRefTable().IsShared(&entry))) return true;
+  // Some tables give the highest generation to objects in use.
+  return entry.GetGenNum() != 0 && entry.GetGenNum() != 0xFFFF && !is_repaired && generation.IsNumber() &&
+         generation.GetNumber() < entry.GetGenNum();
+}
+
+// The object that an "R" in the owner means; a new null object when there is none.
+OwnedValue MakeReference(DocImpl& doc, const Obj& obj_num, const Obj& generation, Indirect* owner) {
+  const UInt32 number = Common::CheckedInteger<UInt32>(obj_num.GetNumber()).value_or(0);
+  Indirect* const entry = number != 0 ? doc.GetXRefTable().Find(number) : nullptr;
+  if (entry && !IsAnotherObj(*entry, generation)) return OwnedValue(entry);
+  const bool is_beyond_table = number >= doc.GetXRefTable().Size() || (entry && entry->IsNew());
+  if (is_beyond_table && owner && (owner->GetDanglingRef() == 0 || number < owner->GetDanglingRef()))
+    owner->SetDanglingRef(number);
+  OwnedValue null(new Null);
+  null->SetOwner(owner);
+  return null;
 }
 
 // Trusts an offset of 0 only for what may really stand at the start of the file. All others are entries that
@@ -50,6 +73,20 @@ SecurityHandler* FindCipher(const Indirect& entry) {
   const Indirect* const head = handler ? doc.GetXRefTable().Find(0) : nullptr;
   const Obj* const trailer = head ? head->GetTarget() : nullptr;
   return trailer && FindUnloaded(*trailer, e_Encrypt) == &entry ? nullptr : handler;
+}
+
+// Objects take twenty times the room of their text, and a few bytes can be made to give a gigabyte of that.
+std::vector<std::uint8_t> DecodeObjStream(const Obj& stream) {
+  constexpr std::uint64_t always_allowed = 16 << 20, max_ratio = 100;
+  const std::uint64_t max_size = std::max(always_allowed, stream.GetRawStreamLength() * max_ratio);
+  const std::unique_ptr<Filters::Filter> decoded = stream.GetDecodedStream();
+  std::vector<std::uint8_t> data;
+  for (std::uint64_t size = decoded->Size(); size > 0; size = decoded->Size()) {
+    FLX_CHECK(data.size() + size <= max_size, "Bad obj stream");
+    data.insert(data.end(), decoded->Begin(), decoded->Begin() + size);
+    decoded->Consume(size);
+  }
+  return data;
 }
 
 }  // namespace
@@ -120,20 +157,13 @@ void ObjParser::ReadPDFAHeader(const Indirect& entry) {
 void ObjParser::GetObj(Indirect& entry) {
   if (entry.GetField1() == Indirect::e_compressed) return LoadFromStream(entry);
   if (!IsInFile(entry)) return entry.SetTarget(new Null, true);
-  // What damaged objects leave behind refers to entries that may go before the parser does.
-  struct StackScope {
-    ~StackScope() { m_parser.ClearStack(); }
-    ObjParser& m_parser;
-  } const stack_scope{*this};
-
-  struct Scope {
+  const Common::ScopeExit clean_up([&] {
     // What damaged objects leave on the stack may refer to others, and would outlive them.
-    ~Scope() {
-      m_parser.ClearStack();
-      m_parser.mp_owner = nullptr;
-    }
-    ObjParser& m_parser;
-  } const scope{*this};
+    ClearStack();
+    mp_owner = nullptr;
+    m_overlaps.Add(entry.GetOffset(), m_stream.Tell());
+  });
+  m_max_string_size = m_overlaps.GetReadLimit();
   const bool checks_pdfa = GetPDFALevel() != 0;
   const bool is_in_place = IsInPlace(entry);
   if (!is_in_place && mp_doc->FindLostObj(entry) && checks_pdfa) CheckPDFA(false, 11, entry);
@@ -181,9 +211,8 @@ bool ObjParser::ContainerOperator(std::string_view keyword) {
   if (keyword != "R") return false;
   const std::size_t stack_size = GetContainerSize();
   FLX_CHECK(stack_size>=2, "Reference expects two arguments");
-  PopStack();
-  const OwnedValue obj_num = TakeStack();
-  PushStack(MakeReference(*mp_doc, *obj_num));
+  const OwnedValue generation = TakeStack(), obj_num = TakeStack();
+  PushStack(MakeReference(*mp_doc, *obj_num, *generation, mp_owner));
   return true;
 }
 
@@ -311,11 +340,7 @@ ObjStmParser::ObjStmParser(Indirect& stream, DocImpl& doc, std::size_t max_count
   const auto first = Common::CheckedInteger<std::uint32_t>(stream.Get(e_First).Value()->GetNumber());
   FLX_CHECK(count && first && *count <= max_count, "Bad obj stream");
   m_first = *first;
-  {
-    const std::unique_ptr<Filters::Filter> decoded = stream.GetDecodedStream();
-    Filters::FilterReader reader(*decoded);
-    reader.ReadAll(m_data, stream.GetRawStreamLength() * 4);
-  }
+  m_data = DecodeObjStream(stream);
   mp_input = std::make_unique<Filters::ExtBufInputFilter>(m_data);
   m_stream = WindowReader(*mp_input);
 
@@ -349,9 +374,8 @@ bool ObjStmParser::ContainerOperator(std::string_view keyword) {
   if (keyword != "R" || GetContainerSize() < 2) return false;
   const std::size_t top = m_operand_stack.size() - 1;
   if (m_operand_stack[top]->IsIndirect() || m_operand_stack[top - 1]->IsIndirect()) return false;
-  PopStack();
-  const OwnedValue obj_num = TakeStack();
-  PushStack(MakeReference(*mp_doc, *obj_num));
+  const OwnedValue generation = TakeStack(), obj_num = TakeStack();
+  PushStack(MakeReference(*mp_doc, *obj_num, *generation, mp_owner));
   return true;
 }
 

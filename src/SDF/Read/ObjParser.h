@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "SDF/Read/OverlapGuard.h"
 #include "SDF/Read/Parser.h"
 
 namespace flx::SDF {
@@ -23,6 +24,7 @@ public:
   // Loads the members of an object stream that the table assigns to it. While the table is rebuilt they are
   // only entered there, each unless a copy further on in the file is known.
   void LoadCompressedObjects(Indirect& stream, bool rebuild);
+  OverlapGuard& GetOverlapGuard() { return m_overlaps; }
 
 protected:
   bool ContainerOperator(std::string_view keyword) override;
@@ -37,6 +39,7 @@ private:
   void ReadPDFAHeader(const Indirect& entry);
   void CheckPDFA(bool is_met, int error, const Indirect& entry) const;
 
+  OverlapGuard m_overlaps;
   // Guards the set of object streams that some thread is unpacking.
   std::mutex m_unpacking_mutex;
   std::condition_variable m_unpacked;

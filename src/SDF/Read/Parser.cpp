@@ -11,6 +11,7 @@
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
+#include "SDF/Read/ParsedReal.h"
 #include "SDF/Read/Syntax.h"
 
 namespace flx::SDF {
@@ -75,7 +76,14 @@ void Parser::Push(Args&&... args) {
 }
 
 void Parser::PushStack(OwnedValue obj) { m_operand_stack.push_back(std::move(obj)); }
-void Parser::PushNumber(double value) { Push<Number>(value); }
+
+void Parser::PushNumber(double value) {
+  // Plain numbers are smaller, and write these without loss.
+  constexpr double exact_limit = 1e15;
+  const bool is_integer = std::fabs(value) < exact_limit && value == static_cast<std::int64_t>(value);
+  if (is_integer) return Push<Number>(value);
+  Push<ParsedReal>(value);
+}
 
 OwnedValue Parser::TakeStack() {
   OwnedValue top = std::move(m_operand_stack.back());
@@ -363,7 +371,7 @@ static void LexEscape(Filters::FilterReader& stream, std::vector<std::uint8_t>& 
 void Parser::LexLiteralString() {
   m_token.clear();
   for (int depth = 1; depth > 0;) {
-    const int next = m_stream.Get();
+    const int next = m_token.size() <= m_max_string_size ? m_stream.Get() : -1;
     switch (next) {
       case -1:
         FLX_CHECK(false, "Corrupt string");

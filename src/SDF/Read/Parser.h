@@ -81,6 +81,7 @@ protected:
   DocImpl* mp_doc;
   // How many more objects the arrays and dictionaries may take.
   std::size_t m_items_left = SIZE_MAX;
+  std::size_t m_max_string_size = SIZE_MAX;
   // Given to every object read from now on. May be null.
   Indirect* mp_owner = nullptr;
 

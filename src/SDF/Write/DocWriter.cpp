@@ -10,7 +10,6 @@
 #include "Filters/FilterReader.h"
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/MappedFile.h"
-#include "PDF/Pages/PageIterator.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Read/FileStream.h"
@@ -85,6 +84,8 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
       m_writes_all(!m_incremental || doc.m_xref.GetLastXRefOffset() == 0),
       m_writes_xref_stream(m_incremental ? doc.m_structure.uses_xref_streams
                                          : !(flags & SaveNoObjectStreams)),
+      m_is_empty_update(!m_writes_all && !(flags & SaveRemoveUnused) && !doc.IsModified() &&
+                        !doc.mp_signatures->HasPending()),
       m_edits(doc) {
   FLX_CHECK(m_is_copy || !doc.IsLocked(), "Document authorization failed.");
   // Writing all objects means to decipher them first.
@@ -97,13 +98,15 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
   doc.CompressJBIG2Images();
   doc.m_hex_strings = (flags & SaveHexStrings) != 0;
   doc.mp_signatures->BeginSave(m_incremental);
-  PrepareTrailerForSave();
-  FindPages();
+  if (!m_is_empty_update) PrepareTrailerForSave();
+  if (!m_writes_all && !m_is_empty_update) FlagDanglingRefs();
+  if (!m_incremental && (m_writes_xref_stream || (flags & SaveLinearized))) FindPages();
   if (flags & SaveLinearized) m_linearized = doc.GetOwner().LinO(*this);
   // Looking for pages may have added objects.
   doc.m_xref.Merge();
   m_loader.emplace(doc.m_xref);
-  m_record.emplace(doc.m_xref);
+  // A linearized file gets a table of its own.
+  m_record = m_linearized ? SaveRecord(1) : SaveRecord(doc.m_xref);
   doc.mp_save_record = &*m_record;
 }
 
@@ -180,15 +183,21 @@ void DocWriter::CorrectKeyLength(Obj& encrypt_dict, int key_bits) {
   encrypt_dict.PutNumber(e_Length, key_bits);
 }
 
-void DocWriter::FindPages() {
-  if (m_incremental || !(m_writes_xref_stream || (m_flags & SaveLinearized))) return;
-  Obj* const catalog = FindCatalog();
-  Obj* const root = catalog ? FindDict(*catalog, e_Pages) : nullptr;
-  try {
-    for (PDF::PageIterator page(root, 1); page.GetPageNumber() != 0; ++page)
-      m_pages.push_back(page->GetSDFObj());
-  } catch (const Common::Exception&) {
-    // The others are saved all the same, only in another order.
+// An update leaves the old objects as they are, and a reference of theirs to a number that the file doesn't
+// have would catch the new object with that number. So those are written again, with null in its place.
+void DocWriter::FlagDanglingRefs() {
+  // Beyond this only what is loaded anyway is looked at: updates are chosen for being quick on large files.
+  constexpr std::size_t max_searched_objs = 20000;
+  XRefTable& table = m_doc.m_xref;
+  const Indirect* const last = table.FindMade(table.Size() - 1);
+  if (!last || !last->IsNew()) return;
+  const bool searches = table.Size() <= max_searched_objs;
+  const ObjLoader loader(table);
+  for (std::size_t i = 1; i < table.Size(); ++i) {
+    Indirect* const entry = searches ? table.Find(i) : table.FindMade(i);
+    if (!entry || entry->IsFree() || (searches && !loader.Load(*entry))) continue;
+    if (entry->GetDanglingRef() != 0 && entry->GetDanglingRef() <= table.Size()) entry->SetModified(true);
+    loader.Release(*entry);
   }
 }
 
@@ -290,6 +299,7 @@ void DocWriter::WriteObjects(const char* header) {
   if (m_incremental) {
     FLX_CHECK(m_writer.Tell() == m_doc.GetFileSize(), "An update must follow the bytes of the present file");
     m_header_offset = m_doc.m_structure.header_offset;
+    if (m_is_empty_update) return;
     m_writer.WriteUChar('\n');
   } else {
     if (m_writes_xref_stream) {
@@ -308,6 +318,7 @@ void DocWriter::WriteObjects(const char* header) {
 }
 
 void DocWriter::WriteHeader(const char* header) {
+  FLX_CHECK(header, "The header can't be NULL (0)");
   m_header = header;
   m_header_offset = m_writer.Tell();
   m_writer.WriteString(m_header);
@@ -479,7 +490,7 @@ void DocWriter::Commit(std::unique_ptr<Filters::Filter> input) {
       m_loader.reset();
       m_renumbering->Apply();
     }
-    m_record->Apply(m_doc);
+    if (!m_is_empty_update) m_record->Apply(m_doc);
     m_edits.Keep();
     if (m_renumbering) m_renumbering->FreeRest(m_doc);
     if (m_xref_offset != 0) m_doc.m_xref.SetLastXRefOffset(m_xref_offset);

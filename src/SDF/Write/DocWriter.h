@@ -78,7 +78,9 @@ private:
   void PrepareCatalog(Obj& catalog);
   void PrepareEncryption(Obj& trailer);
   void CorrectKeyLength(Obj& encrypt_dict, int key_bits);
+  // Defined with the pages.
   void FindPages();
+  void FlagDanglingRefs();
   Obj* FindCatalog() const;
 
   void WriteObjects(const char* header);
@@ -101,6 +103,8 @@ private:
   // are damaged.
   bool m_writes_all;
   bool m_writes_xref_stream;
+  // An update with nothing to say adds no byte, or signatures would no longer cover the whole file.
+  bool m_is_empty_update;
   bool m_linearized = false;
 
   SaveEdits m_edits;

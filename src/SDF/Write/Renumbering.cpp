@@ -63,6 +63,8 @@ void Renumbering::FreeRest(DocImpl& doc) {
     Indirect* const kept = m_table.PushBack(obj.Take());
     if (!stays) doc.FreeObj(kept);
     kept->SetModified(false);
+    // The next update must list the number, or its /Size would count one that no section has.
+    if (kept->IsFree()) kept->SetNew(true);
   }
   m_table.GetAt(0)->SetModified(false);
   m_rest.clear();

@@ -128,7 +128,6 @@ void WriteXRefStream(Filters::FilterWriter& writer, const SaveRecord& record, co
       index->PushBackNumber(static_cast<double>(first));
       index->PushBackNumber(static_cast<double>(count));
     }
-    rows.reserve(rows.size() + count * row_size);
     for (std::size_t i = first; i < first + count; ++i) {
       const SaveRecord::Entry& entry = record.GetAt(i);
       rows.push_back(entry.type);
@@ -179,6 +178,10 @@ void WriteTrailer(Filters::FilterWriter& writer, const SaveRecord& record, const
   writer.WriteLine("trailer");
   dict.Write(writer);
   writer.WriteUChar('\r');
+}
+
+void Indirect::WriteXRefEntry(Filters::FilterWriter& writer) const {
+  SDF::WriteXRefEntry(writer, m_offset, GetGenNum(), IsFree());
 }
 
 }  // namespace flx::SDF

@@ -261,10 +261,10 @@ TEST(FileStream, FindsTheLength) {
     const char* rest;
     const char* data;
   } cases[] = {
-      // A number that fits is right.
+      // A number is right when the keyword follows.
       {"/Length 4", "ABCD\nendstream\nendobj\n", "ABCD"},
-      {"/Length 2", "ABCD\nendstream\nendobj\n", "AB"},
-      {"/Length 6", "ABCD\nendstream\nendobj\n", "ABCD\ne"},
+      {"/Length 2", "ABCD\nendstream\nendobj\n", "ABCD"},
+      {"/Length 6", "ABCD\nendstream\nendobj\n", "ABCD"},
       {"/Length 2 0 R", "ABCD\nendstream\nendobj\n", "ABCD"},
       {"", "ABCD\nendstream\nendobj\n", "ABCD"},
       {"", "ABCD\r\nendstream\r\nendobj\r\n", "ABCD"},

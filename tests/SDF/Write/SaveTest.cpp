@@ -11,6 +11,7 @@
 
 #include "Common/Exception.h"
 #include "Common/UString.h"
+#include "Filters/Codecs/Flate.h"
 #include "Filters/FilterReader.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/StdFile.h"
@@ -304,8 +305,7 @@ TEST_F(Saving, KeepsTheOldBytesInAnUpdate) {
     ASSERT_EQ(updated.substr(0, file.size() + 1), file + '\n');
     ASSERT_EQ(GetValues(*Open(updated)), values);
     EXPECT_FALSE(Open(updated)->GetImpl().GetFileStructure().repaired);
-    // Nothing new: only a line end.
-    ASSERT_EQ(Save(*doc, SaveIncremental), updated + '\n');
+    ASSERT_EQ(Save(*doc, SaveIncremental), updated);
     file = updated;
   }
 }
@@ -852,6 +852,88 @@ TEST_F(Saving, KeepsTheNewVersionThatCannotBeCopied) {
   EXPECT_EQ(GetValues(doc), new_values);
   doc.Save(Path("/dev/null"), 0, nullptr, header);
   EXPECT_EQ(GetValues(doc), new_values);
+}
+
+TEST(Save, KeepsTheDigitsOfTheFile) {
+  const std::string numbers = "[-122.33207081 0.000000123456789 595.275590551181 0.1 1234567.5]";
+  const auto doc = Open(PDFFile().Add(1, "<</Pages<<>>/N" + numbers + ">>").AddXRef().Text());
+  Obj& array = *doc->GetRoot()->FindObj(e_N);
+  EXPECT_EQ(WriteText(*OwnedValue(array.Clone())), numbers);
+  array.GetAt(2)->SetNumber(1.23456789);
+  EXPECT_EQ(WriteText(*Open(Save(*doc))->GetRoot()->FindObj(e_N)),
+            "[-122.33207081 0.000000123456789 1.23457 0.1 1234567.5]");
+}
+
+TEST(Save, ReferencesToNothingStayNull) {
+  PDFFile file;
+  file.Add(1, "<< /Pages << >> /Holder 2 0 R >>").Add(2, "[3 0 R 5 0 R 6 0 R]").Add(4, "0");
+  // Number 3 is on the free list, and the table ends before 5.
+  file.AddTable("0 5\n" + PDFFile::Line(3, 65535, 'f') + PDFFile::Line(file.OffsetOf(1), 0, 'n') +
+                    PDFFile::Line(file.OffsetOf(2), 0, 'n') + PDFFile::Line(0, 1, 'f') +
+                    PDFFile::Line(file.OffsetOf(4), 0, 'n'),
+                "/Size 5 /Root 1 0 R /Info 3 0 R");
+  for (const std::uint32_t flags : full_and_incremental) {
+    const auto doc = Open(file.Text());
+    for (const char* const key : {"A", "B", "C"}) doc->GetRoot()->Put(key, doc->CreateIndirectName(key));
+    const auto saved = Open(Save(*doc, flags));
+    for (const SDFDoc* const checked : {doc.get(), saved.get()}) {
+      EXPECT_EQ(WriteText(*checked->GetObj(2)->GetDirect()), "[null null null]") << flags;
+      EXPECT_FALSE(checked->GetTrailer()->FindObj(e_Info)) << flags;
+      EXPECT_STREQ(checked->GetRoot()->FindObj("A")->GetName(), "A") << flags;
+    }
+  }
+}
+
+TEST(Save, FindsTheEndOfStreamsWhoseLengthIsWrong) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"<< /Length 3 >>stream\nabcdef\nendstream", "abcdef"},
+      {"<< /Length 30 >>stream\nabcdef\nendstream", "abcdef"},
+      {"<< /Length 3 >>stream\nabc  \nendstream", "abc"},
+      {"<< /Length 3 >>stream\nabc\nendstrm", "abc"},
+  };
+  for (const auto& [stream, data] : cases) {
+    PDFFile file;
+    const auto doc =
+        Open(file.Add(1, "<< /Pages << >> >>").Add(2, stream).AddStream(3, "", "other").AddXRef().Text());
+    EXPECT_EQ(ReadAll(Open(Save(*doc, SaveNoObjectStreams))->GetObj(2)->GetDecodedStream()), data) << stream;
+  }
+}
+
+TEST(Save, UpdateWithoutChangesAddsNothing) {
+  // Any other save would add an identifier and take the rights away.
+  const std::string file = PDFFile().Add(1, "<< /Pages << >> /Perms << /UR3 1 >> >>").AddXRef().Text();
+  EXPECT_EQ(Save(*Open(file), SaveIncremental), file);
+  EXPECT_EQ(Save(*Open(file), SaveIncremental | SaveAppendOnly), "");
+}
+
+TEST(Save, RefusesANullHeader) { EXPECT_THROW(SDFDoc().Save(0, nullptr, nullptr), Common::Exception); }
+
+TEST(SaveHostile, ObjectsWithoutEndCostLittle) {
+  for (const char* const start : {"((x", "<<>>stream\nx"}) {
+    PDFFile file;
+    file.Add(1, "<< /Pages << >> >>");
+    for (int i = 2; i < 3000; ++i) file.Add(i, start);
+    // Each would hold all that follow it.
+    file.AddText(std::string(6000, ')') + "\nendstream\nendobj\n").AddXRef();
+    EXPECT_LT(Save(*Open(file.Text()), SaveNoObjectStreams).size(), 60 * file.Size()) << start;
+  }
+}
+
+TEST(SaveHostile, ObjectStreamsThatSwellAreDamaged) {
+  // In runs of 128 spaces, whose codes are packed once more.
+  SDFDoc packer;
+  std::string runs =
+      "\x05"
+      "2 0 1 ";
+  for (int i = 0; i < 200000; ++i) runs += "\x81 ";
+  const Obj* const packed =
+      packer.CreateIndirectStream(Bytes(runs), std::make_unique<Filters::FlateEncode>(nullptr));
+  PDFFile file;
+  file.Add(1, "<< /Pages << >> >>");
+  file.AddStream(3, "/Type /ObjStm /N 1 /First 4 /Filter [/Fl /RL]", ReadAll(packed->GetRawStream(false)));
+  file.AddXRefStream(4, "/Size 4 /Root 1 0 R",
+                     {{0, 0, 0}, {1, file.OffsetOf(1), 0}, {2, 3, 0}, {1, file.OffsetOf(3), 0}});
+  EXPECT_EQ(GetMessage([&] { Open(file.Text())->GetObj(2)->GetDirect(); }), "Bad obj stream");
 }
 
 }  // namespace

@@ -1,0 +1,23 @@
+#pragma once
+#include <cstdint>
+
+#include "Common/Exception.h"
+#include "Filters/IO/BlockInputFilter.h"
+
+namespace flx::SDF {
+
+// Does work that a damaged document may cut short, and goes on then. A lack of memory and a file that can't
+// be read are no damage: those failures pass. The work must not write to files.
+template <class Function>
+void SkipDamage(const Function& work) {
+  const std::uint64_t failed_reads = Filters::BlockInputFilter::CountFailedReads();
+  try {
+    work();
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception&) {
+    if (Filters::BlockInputFilter::CountFailedReads() != failed_reads) throw;
+  }
+}
+
+}  // namespace flx::SDF
