@@ -28,7 +28,7 @@ ObjOrder::ObjOrder(DocWriter& writer)
       m_pages(ToIndirect(writer.GetPages())),
       m_graph(writer.GetLoader(), writer.GetDoc().GetXRefTable(), m_trailer),
       m_outlines_first(HasName(writer.GetLoader(), *m_catalog.GetTarget(), e_PageMode, "UseOutlines")),
-      m_shared_objects(m_graph, m_trailer, m_pages),
+      m_shared_objects(m_graph, m_trailer, m_pages, m_outlines_first),
       m_placer(m_graph),
       m_visitor(m_graph, m_shared_objects, m_placer),
       m_resource_visitor(m_graph, m_shared_objects, m_placer),

@@ -3,12 +3,12 @@
 #include <string_view>
 #include <unordered_set>
 
-#include "Common/Exception.h"
 #include "PDF/Base/ParentChain.h"
 #include "PDF/Linearization/ThumbVisitor.h"
 #include "PDF/Pages/Page.h"
 #include "PDF/Pages/PageIterator.h"
 #include "PDF/Pages/PageTreeEdit.h"
+#include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Ownership.h"
 #include "SDF/Stream.h"
@@ -19,17 +19,6 @@ namespace flx::SDF::lindetail {
 namespace {
 
 constexpr StdName s_inheritable_keys[] = {e_Resources, e_MediaBox, e_CropBox, e_Rotate};
-
-// What can't be read stays as it is: it will be null in the file.
-template <class Function>
-void SkipDamage(Function prepare) {
-  try {
-    prepare();
-  } catch (const Common::BadAllocException&) {
-    throw;
-  } catch (const Common::Exception&) {
-  }
-}
 
 // Where a page stands in the tree.
 struct PagePlace {
@@ -166,6 +155,7 @@ void PreparePages(DocWriter& writer) {
   }
   MakePagesIndirect(writer);
   GiveEachPlaceAPage(writer);
+  // What can't be read stays as it is: it will be null in the file.
   for (Obj* const page : pages) {
     SkipDamage([&] { PutType(writer, *page, "Page"); });
     for (const StdName key : s_inheritable_keys) SkipDamage([&] { PushDownAttribute(writer, *page, key); });

@@ -24,11 +24,11 @@ bool Contains(const Keys& keys, const Name& wanted) {
 }  // namespace
 
 void ObjUsers::Add(const ObjUsers& other) {
-  if (page == s_none)
-    page = other.page;
-  else if (other.page != s_none && other.page != page)
-    page = s_many;
-  if (thumbnail == s_none) thumbnail = other.thumbnail;
+  const auto join = [](std::uint32_t a, std::uint32_t b) {
+    return a == s_none ? b : b == s_none || b == a ? a : s_many;
+  };
+  page = join(page, other.page);
+  thumbnail = join(thumbnail, other.thumbnail);
   document |= other.document;
   first_page |= other.first_page;
   outlines |= other.outlines;
@@ -40,13 +40,18 @@ Section ObjUsers::GetSection() const {
   if (document) return Section::e_document;
   if (first_page) return Section::e_first_page;
   if (page == s_many) return Section::e_shared;
-  if (page != s_none && thumbnail == s_none && !rest) return Section::e_page;
+  // What a page shares with its own thumbnail only is still needed to show the page.
+  if (page != s_none && (thumbnail == s_none || thumbnail == page + 1) && !rest) return Section::e_page;
   if (thumbnail != s_none && !rest) return Section::e_thumbnail;
   return Section::e_rest;
 }
 
-SharedObjects::SharedObjects(const ObjGraph& graph, const Obj& trailer, const std::vector<Indirect*>& pages)
-    : GraphVisitor(graph), m_users(graph.GetTableSize()), m_page_objs(pages.size()) {
+SharedObjects::SharedObjects(const ObjGraph& graph, const Obj& trailer, const std::vector<Indirect*>& pages,
+                             bool outlines_first)
+    : GraphVisitor(graph),
+      m_outlines_first(outlines_first),
+      m_users(graph.GetTableSize()),
+      m_page_objs(pages.size()) {
   const Obj& catalog = *trailer.FindObj(e_Root)->GetDirect();
   // Whatever these lead to belongs to them, so the walks of the others end there. Thus they come first.
   SetUser({.document = true});
@@ -82,7 +87,9 @@ bool SharedObjects::OnFound(std::uint32_t obj_num) {
   ObjUsers& users = m_users[obj_num];
   const bool is_known_as_shared = users.page == ObjUsers::s_many;
   users.Add(m_user);
-  if (users.document || users.outlines) return m_user.document || m_user.outlines;
+  // Pages list all that they need from the first page's section.
+  const bool can_be_listed = users.outlines ? m_outlines_first : !users.document;
+  if (!can_be_listed) return m_user.document || m_user.outlines;
   if (m_user.page == ObjUsers::s_none) return true;
   m_page_objs[m_user.page].push_back(obj_num);
   return ++m_page_obj_count < s_max_page_objs || !is_known_as_shared;

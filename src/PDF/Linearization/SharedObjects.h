@@ -30,7 +30,7 @@ struct ObjUsers {
 
   // Pages count from 0. The first page isn't among them.
   std::uint32_t page = s_none;
-  // The first page whose thumbnail needs it, plus 1.
+  // The page whose thumbnail needs it, plus 1.
   std::uint32_t thumbnail = s_none;
   bool document = false;
   bool first_page = false;
@@ -42,8 +42,9 @@ struct ObjUsers {
 // Finds out who needs each object of a document.
 class SharedObjects final : public GraphVisitor {
 public:
-  // The pages in their order, each once.
-  SharedObjects(const ObjGraph& graph, const Obj& trailer, const std::vector<Indirect*>& pages);
+  // The pages in their order, each once. Outlines that come first are part of the first page's section.
+  SharedObjects(const ObjGraph& graph, const Obj& trailer, const std::vector<Indirect*>& pages,
+                bool outlines_first);
 
   const ObjUsers& GetUsers(std::uint32_t obj_num) const { return m_users[obj_num]; }
   // What a page leads to, by object number: nothing for the first one.
@@ -56,6 +57,7 @@ private:
   void SetUser(const ObjUsers& user);
   void VisitPage(const Obj& page, std::uint32_t page_index);
 
+  const bool m_outlines_first;
   std::vector<ObjUsers> m_users;
   std::vector<std::vector<std::uint32_t>> m_page_objs;
   std::size_t m_page_obj_count = 0;

@@ -382,5 +382,27 @@ TEST(Linearization, ReportsItsProgress) {
   EXPECT_LE(counter.done, counter.size);
 }
 
+TEST(Linearization, PagesListWhatTheyShareWithOutlinesAndThumbnails) {
+  const Shape shape = {
+      "",
+      "/Outlines 100 0 R /PageMode /UseOutlines",
+      {"", "/Annots [102 0 R] /Thumb 105 0 R /Resources << /ColorSpace << /C [/ICCBased 106 0 R] >> >>"},
+      {"<< /First 101 0 R >>", "<< /SE 103 0 R >>", "<< /A << /SD [103 0 R /Fit] >> >>", "<< /P 104 0 R >>",
+       "<< >>", "stream /ColorSpace [/ICCBased 106 0 R]", "stream /N 1"}};
+  const LinearizedFile file(Save(*Open(MakeFile(shape)), SaveLinearized | SaveNoObjectStreams));
+  EXPECT_EQ(file.CountOwnObjs(1), 3u) << "the page, its link and its profile";
+  EXPECT_EQ(file.CountSharedObjs(1), 2u) << "the structure elements";
+}
+
+TEST(Linearization, TheNextUpdateListsEveryNumberThatItCounts) {
+  const auto doc = Open(MakeFile({"", "", {""}, {"(unused)"}}));
+  doc->GetObj(100)->GetDirect();
+  Save(*doc, SaveLinearized | SaveNoObjectStreams);
+  doc->GetRoot()->PutBool("Changed", true);
+  const auto saved = Open(Save(*doc, SaveIncremental));
+  const auto size = static_cast<std::size_t>(saved->GetTrailer()->FindObj(e_Size)->GetNumber());
+  EXPECT_TRUE(saved->GetImpl().GetXRefTable().IsListed(size - 1));
+}
+
 }  // namespace
 }  // namespace flx::SDF

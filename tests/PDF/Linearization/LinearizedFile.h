@@ -21,6 +21,10 @@ public:
   const std::vector<std::uint32_t>& GetOrder() const { return m_order; }
   std::size_t GetHintedPageCount() const { return m_pages.size(); }
 
+  // What the hints say of a page: how many objects it has for itself, and how many it shares.
+  std::size_t CountOwnObjs(std::size_t page) const { return m_pages.at(page).count; }
+  std::size_t CountSharedObjs(std::size_t page) const { return m_pages.at(page).refs.size(); }
+
   struct Thumbnail {
     std::size_t page;
     std::uint32_t first, count;
