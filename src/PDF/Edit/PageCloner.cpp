@@ -68,6 +68,29 @@ bool IsInForm(const Obj& dict) {
   return dict.FindObj(SDF::e_Parent) && acroforms::FindInheritableAttribute(node, SDF::e_FT);
 }
 
+bool IsCatalog(const Obj& dict) {
+  const Obj* const pages = SDF::FindDict(&dict, SDF::e_Pages);
+  return pages && IsInPageTree(*pages);
+}
+
+// Each element leads to all others, with their texts.
+bool IsInStructureTree(const Obj& dict) {
+  const Obj* const type = dict.FindObj(SDF::e_Type);
+  if (SDF::IsNamed(type, "StructElem") || SDF::IsNamed(type, "StructTreeRoot")) return true;
+  const Obj* const role = dict.FindObj(SDF::e_S);
+  return role && role->IsName() && SDF::FindDict(&dict, SDF::e_P);
+}
+
+bool IsStructureDestination(const Obj& array) {
+  return array.Size() >= 2 && array.GetAt(0)->IsDict() && array.GetAt(1)->IsName() &&
+         IsInStructureTree(*array.GetAt(0));
+}
+
+bool IsAnnot(const Obj& dict) {
+  return SDF::IsNamed(dict.FindObj(SDF::e_Type), "Annot") ||
+         (dict.FindObj(SDF::e_Subtype) && dict.FindObj(SDF::e_Rect));
+}
+
 }  // namespace
 
 PageCloner::PageCloner(SDF::DocImpl& target, const std::vector<Page>& pages) : ImportObjClonerBase(target) {
@@ -99,17 +122,16 @@ void PageCloner::AddPage(const Obj& page) {
 
 void PageCloner::Exclude(const Obj* dict, const IsUnwanted& is_unwanted) {
   if (!dict || !dict->IsDict()) return;
-  std::unordered_set<const Obj*>& excluded = m_excluded[dict->GetDirect()];
-  std::vector<const Obj*> wanted;
+  dict = dict->GetDirect();
   for (SDF::DictIterator entry = dict->DictBegin(); entry != dict->DictEnd(); ++entry) {
-    if (is_unwanted(entry.Key(), *entry.Value())) {
-      excluded.insert(entry.Value());
-    } else {
-      wanted.push_back(entry.Value());
-    }
+    if (is_unwanted(entry.Key(), *entry.Value())) m_excluded[dict].insert(entry.Value());
   }
+  const auto excluded = m_excluded.find(dict);
+  if (excluded == m_excluded.end()) return;
   // Two keys may refer to the same object.
-  for (const Obj* const value : wanted) excluded.erase(value);
+  for (SDF::DictIterator entry = dict->DictBegin(); entry != dict->DictEnd(); ++entry) {
+    if (!is_unwanted(entry.Key(), *entry.Value())) excluded->second.erase(entry.Value());
+  }
 }
 
 void PageCloner::EraseUnwanted(Obj& copy) { EraseEntries(copy, IsUnwantedInPage); }
@@ -125,10 +147,18 @@ void PageCloner::EraseUnwantedOfAnnot(const Obj& page, const Obj& annot, Obj& co
 bool PageCloner::IsSkipped(const Obj* container, const Obj* obj) const {
   const auto excluded = m_excluded.find(container);
   if (excluded != m_excluded.end() && excluded->second.contains(obj)) return true;
+  if (obj->IsArray()) return IsStructureDestination(*obj);
   if (!obj->IsDict()) return false;
   const Obj* const dict = obj->GetDirect();
   if (m_pages.contains(dict) || m_annots.contains(dict)) return false;
-  return IsInPageTree(*dict) || IsInForm(*dict);
+  return IsInPageTree(*dict) || IsInForm(*dict) || IsCatalog(*dict) || IsInStructureTree(*dict) ||
+         (IsAnnot(*dict) && !IsPopupOfCopiedAnnot(*dict));
+}
+
+// Pages don't always list these.
+bool PageCloner::IsPopupOfCopiedAnnot(const Obj& annot) const {
+  const Obj* const parent = SDF::FindDict(&annot, SDF::e_Parent);
+  return parent && m_annots.contains(parent->GetDirect());
 }
 
 std::unique_ptr<Obj> PageCloner::MakeSubstitute(const Obj* container, const Obj* obj) const {
@@ -138,7 +168,7 @@ std::unique_ptr<Obj> PageCloner::MakeSubstitute(const Obj* container, const Obj*
   // Actions know fields by their names too.
   const bool is_target = container->IsArray() || (SDF::IsNamed(container->FindObj(SDF::e_S), "Hide") &&
                                                   obj->IsEqual(container->FindObj(SDF::e_T)));
-  if (!is_target || !obj->IsDict() || IsInPageTree(*obj)) return nullptr;
+  if (!is_target || !obj->IsDict() || !IsInForm(*obj)) return nullptr;
   const UString name = Field(const_cast<Obj*>(obj)).GetName();
   return name.IsEmpty() ? nullptr : std::make_unique<SDF::Str>(name);
 }

@@ -11,6 +11,9 @@ namespace flx::PDF {
 
 // Copies pages into another document, and leaves out whatever leads from them to the rest of theirs.
 // Otherwise one button that resets the form would take all pages along.
+//
+// Resources that a page shares with others come as a whole, with the pictures that only those others show.
+// RemoveUnusedResources takes them out of the copy.
 class PageCloner final : public SDF::ImportObjClonerBase {
 public:
   PageCloner(SDF::DocImpl& target, const std::vector<Page>& pages);
@@ -26,6 +29,7 @@ private:
   using IsUnwanted = std::function<bool(const SDF::Name& key, const SDF::Obj& value)>;
   void AddPage(const SDF::Obj& page);
   void Exclude(const SDF::Obj* dict, const IsUnwanted& is_unwanted);
+  bool IsPopupOfCopiedAnnot(const SDF::Obj& annot) const;
 
   // All by their direct objects.
   std::unordered_set<const SDF::Obj*> m_pages;

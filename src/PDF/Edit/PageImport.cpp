@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_set>
+#include <utility>
 
 #include "Common/Exception.h"
 #include "PDF/Annots/Annot.h"
@@ -17,9 +18,10 @@
 #include "PDF/Navigation/Destination.h"
 #include "PDF/OCG/Config.h"
 #include "PDF/OCG/Group.h"
-#include "PDF/PDFDoc.h"
+#include "PDF/Pages/Catalog.h"
 #include "PDF/Pages/PageTree.h"
 #include "SDF/Array.h"
+#include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Document/NameTree.h"
 #include "SDF/Ownership.h"
@@ -35,8 +37,7 @@ Obj* CreateDestForPage(Obj* dest, Obj& page, SDFDoc& doc) {
   const Obj* const explicit_dest = IMPL_FLX_DestinationGetExplicitDestObj(dest);
   for (std::size_t i = 1; i < explicit_dest->Size(); ++i) {
     const Obj& element = *explicit_dest->GetAt(i);
-    if (element.IsNumber()) copy->PushBackNumber(element.GetNumber());
-    if (element.IsName()) copy->PushBackName(element.GetName());
+    if (element.IsNumber() || element.IsName()) copy->PushBack(element.GetDirect()->Clone());
     if (element.IsNull()) copy->PushBackNull();
   }
   return copy;
@@ -67,21 +68,29 @@ public:
     for (std::size_t i = 0; i < std::min(annots->Size(), source_annots->Size()); ++i) {
       Obj* const annot = source_annots->GetAt(i);
       if (!Annot(annots->GetAt(i)).IsValid() || !Annot(annot).IsValid()) continue;
-      try {
+      // The others can still be mended.
+      SDF::SkipDamage([&] {
         if (mp_cloner) PageCloner::EraseUnwantedOfAnnot(source, *annot, *annots->GetAt(i));
         const Annot::Type type = Annot(annot).GetType();
         if (type == Annot::e_Widget) MergeWidget(copy, *annots, i, *annot);
         if (mp_pages && (type == Annot::e_Widget || type == Annot::e_Link || type == Annot::e_Screen))
           RemapLinks(*annot, *annots->GetAt(i), type);
-      } catch (const Common::Exception&) {
-        // The others can still be mended.
-      }
+      });
+      // Importing may write streams to a file, and such a failure must be reported.
+      for (const auto& [field, key, value] : std::exchange(m_values_to_import, {}))
+        field->Put(key, m_doc.GetImpl().ImportObjs({value}, *mp_cloner).front());
     }
   }
 
   bool HasMergedWidgets() const { return !m_merged.empty(); }
 
 private:
+  struct FieldValue {
+    Obj* field;
+    SDF::StdName key;
+    Obj* value;
+  };
+
   void MergeWidget(Obj& page, Obj& annots, std::size_t index, Obj& source);
   void PutFieldAttributes(Obj& widget, Obj& source, bool is_new_field);
   void RemapLinks(Obj& source, Obj& annot, Annot::Type type);
@@ -93,6 +102,7 @@ private:
   std::unique_ptr<acroforms::FieldNames> mp_names;
   // Pages may share a widget, but a widget has only one page.
   std::unordered_set<const Obj*> m_merged;
+  std::vector<FieldValue> m_values_to_import;
 };
 
 void AnnotFixer::MergeWidget(Obj& page, Obj& annots, std::size_t index, Obj& source) {
@@ -134,7 +144,7 @@ void AnnotFixer::PutFieldAttributes(Obj& widget, Obj& source, bool is_new_field)
     if (!value || (!is_new_field && field->FindObj(key))) continue;
     const bool needs_import = mp_cloner && value->GetDirect()->IsContainer();
     if (needs_import) {
-      field->Put(key, m_doc.GetImpl().ImportObjs({value}, *mp_cloner).front());
+      m_values_to_import.push_back({field, key, value});
     } else {
       field->PutClone(key, mp_cloner ? value->GetDirect() : value);
     }
@@ -323,11 +333,11 @@ Bookmark PageImport::CopyBookmarkForPages(const Bookmark& root) {
 // Boxes and rotations are a page's own, as it may change them.
 void PutNumbers(Obj& page, const SDF::Name& key, const Obj& value) {
   if (value.IsNumber()) {
-    page.PutNumber(key, value.GetNumber());
+    page.PutClone(key, value.GetDirect());
   } else if (value.IsArray()) {
     Obj* const array = page.PutArray(key);
     for (std::size_t i = 0; i < value.Size(); ++i) {
-      if (value.GetAt(i)->IsNumber()) array->PushBackNumber(value.GetAt(i)->GetNumber());
+      if (value.GetAt(i)->IsNumber()) array->PushBack(value.GetAt(i)->GetDirect()->Clone());
     }
   }
 }

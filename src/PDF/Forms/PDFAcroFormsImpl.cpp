@@ -116,6 +116,13 @@ Obj* FindAmong(Obj* kids, const UString& part) {
   return nullptr;
 }
 
+// Each part of a name becomes a level of the tree, and the work on a field grows with their square.
+void CheckPartCount(const UString& name) {
+  constexpr std::ptrdiff_t max_parts = 256;
+  FLX_CHECK(std::count(name.Units().begin(), name.Units().end(), u'.') < max_parts,
+            "The name of the field has too many parts");
+}
+
 // Cuts the part before the first dot off.
 UString TakePart(UString& name) {
   const std::u16string& units = name.Units();
@@ -162,6 +169,7 @@ FieldNames::FieldNames(const SDFDoc& doc) {
 }
 
 Obj* FieldNames::FindDeepest(const UString& name, UString& remainder) const {
+  CheckPartCount(name);
   const std::u16string& units = name.Units();
   constexpr std::size_t npos = std::u16string::npos;
   std::size_t end = units.size();
@@ -241,6 +249,7 @@ Obj* CreateFieldNodes(Obj& root, const UString& name, Field::Type type, Obj* wid
   if (name.IsEmpty()) return &root;
   const char* const ft = GetFieldTypeName(type);
   FLX_CHECK(ft, "Unknown field type");
+  CheckPartCount(name);
   Obj* node = root.IsArray() ? nullptr : &root;
   Obj* siblings = &root;
   UString rest = name;

@@ -1,10 +1,14 @@
 #include "PDF/Edit/PageImport.h"
 
 #include <gtest/gtest.h>
+#include <cstring>
+#include <ctime>
 
 #include "Common/Exception.h"
+#include "Filters/IO/StdFile.h"
 #include "PDF/Navigation/Destination.h"
 #include "PDF/TestDoc.h"
+#include "Platform/Scratch.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Document/NameTree.h"
 #include "SDF/WriteText.h"
@@ -331,6 +335,76 @@ TEST(PageImport, InsertsAndMovesSets) {
   IMPL_FLX_PDFDocGetPageTreeRoot(source.GetSDFDoc())->PutNumber(SDF::e_Count, 3);
   EXPECT_THROW(doc.InsertPages(1, source, PageSet(1, 3), e_insert_none), Common::Exception);
   EXPECT_EQ(GetNames(doc) + GetNames(source), "t1 s1 s2 ");
+}
+
+TEST(PageImport, LeavesTheSecretsOfTheRestBehind) {
+  for (const char* const entries : {
+           "/Subtype /Text /IRT 6 0 R",
+           "/Subtype /Link /A << /S /Hide /T 6 0 R >>",
+           "/Subtype /Link /A << /S /Hide /T [6 0 R] >>",
+           "/Subtype /Link /A << /S /URI /Next << /S /GoTo /SD [7 0 R /Fit] >> >>",
+           "/Subtype /Widget /FT /Sig /T (s) /V << /Reference [<< /Data 1 0 R >>] >>",
+       }) {
+    const PDFDoc source = MakeDoc({
+        "<< /Type /Catalog /Pages 2 0 R /StructTreeRoot 8 0 R /Lang (SECRET) >>",
+        "<< /Type /Pages /Count 2 /Kids [3 0 R 4 0 R] >>",
+        "<< /Type /Page /Parent 2 0 R /Annots [5 0 R] >>",
+        "<< /Type /Page /Parent 2 0 R /Annots [6 0 R] >>",
+        std::string("<< /Rect [0 0 9 9] /Popup 9 0 R ") + entries + " >>",
+        "<< /Subtype /Text /Rect [0 0 9 9] /T (SECRET) >>",
+        "<< /S /P /P 8 0 R /T (SECRET) >>",
+        "<< /Type /StructTreeRoot /K 7 0 R /Note (SECRET) >>",
+        "<< /Subtype /Popup /Rect [0 0 9 9] /Parent 5 0 R >>",
+    });
+    PDFDoc doc;
+    Import(doc, source, {1});
+    EXPECT_EQ(CountObjs(doc, "SECRET"), 0) << entries;
+    EXPECT_EQ(CountObjs(doc, "/Subtype/Popup"), std::strstr(entries, "Widget") ? 0 : 1) << entries;
+  }
+}
+
+// Can't read from one offset.
+class FailingFile final : public Filters::StdFile {
+public:
+  using StdFile::StdFile;
+  std::uint64_t m_bad_offset = 0;
+
+protected:
+  std::uint64_t ReadBlock(std::uint64_t offset, std::span<std::uint8_t> buffer) override {
+    FLX_CHECK(offset != m_bad_offset, "Error reading from the file");
+    return StdFile::ReadBlock(offset, buffer);
+  }
+};
+
+// The value of the field is read only when its widget is merged.
+TEST(PageImport, ReportsFailedReads) {
+  SDF::PDFFile file;
+  file.Add(1, "<< /Type /Catalog /Pages 2 0 R >>").Add(2, "<< /Type /Pages /Count 1 /Kids [3 0 R] >>");
+  file.Add(3, "<< /Type /Page /Parent 2 0 R /Annots [4 0 R] >>")
+      .Add(4, "<< /Subtype /Widget /Parent 5 0 R >>");
+  file.Add(5, "<< /FT /Tx /T (a) /V 6 0 R >>").AddText(std::string(200000, ' ')).Add(6, "(value)");
+  const Scratch scratch;
+  const std::string path = scratch.Write("in.pdf", file.AddText(std::string(200000, ' ')).AddXRef().Text());
+  auto input = std::make_unique<FailingFile>(UString(path, UString::e_utf8), Filters::StdFile::e_read_mode);
+  input->m_bad_offset = file.OffsetOf(6);
+  const PDFDoc source(std::move(input));
+  PDFDoc doc;
+  EXPECT_THROW(Import(doc, source, {1}), Common::Exception);
+}
+
+TEST(PageImportHostile, LongChainsAndNamesTakeLinearTime) {
+  std::string name;
+  for (int i = 0; i < 100000; ++i) name += "a.";
+  SDF::PDFFile file;
+  file.Add(1, "<< /Type /Catalog /Pages 2 0 R >>").Add(2, "<< /Type /Pages /Count 1 /Kids [3 0 R] >>");
+  file.Add(3, "<< /Type /Page /Parent 2 0 R /Annots [4 0 R] /PieceInfo 5 0 R >>");
+  file.Add(4, "<< /Subtype /Widget /FT /Tx /T (" + name + ") >>");
+  for (int i = 5; i < 300000; ++i) file.Add(i, "[" + std::to_string(i + 1) + " 0 R]");
+  const PDFDoc source(file.AddXRef().Bytes());
+  PDFDoc doc;
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(Import(doc, source, {1}).size(), 1u);
+  EXPECT_LT(std::clock() - start, 15 * CLOCKS_PER_SEC) << "quadratic time is a minute";
 }
 
 }  // namespace
