@@ -60,7 +60,7 @@ void Lumora::Initialize() {
 
 UString Lumora::GetSystemTempPath() { return SDF::TempFile::GetFolder(); }
 
-bool Lumora::HasTempPath() { return !GetSetting(&Settings::temp_path).IsEmpty(); }
+bool Lumora::HasTempPath() { return SDF::TempFile::IsFolderSet(); }
 
 void Lumora::SetTempPath(const UString& path) {
   SDF::TempFile::SetFolder(path);

@@ -91,7 +91,7 @@ TempFile::~TempFile() {
   if (!m_is_kept) Remove();
 }
 
-bool TempFile::HasFolder() const { return !m_path.IsEmpty() || Lumora::HasTempPath(); }
+bool TempFile::HasFolder() const { return !m_path.IsEmpty() || IsFolderSet(); }
 
 const UString& TempFile::CreateName() {
   if (m_path.IsEmpty()) {
@@ -155,6 +155,11 @@ UString TempFile::Keep() {
 void TempFile::SetFolder(const UString& path) {
   const std::lock_guard lock(g_folder_mutex);
   g_folder = path;
+}
+
+bool TempFile::IsFolderSet() {
+  const std::lock_guard lock(g_folder_mutex);
+  return !g_folder.IsEmpty();
 }
 
 UString TempFile::GetFolder() {

@@ -44,6 +44,7 @@ public:
 
   // Where the files are made. There is none until it is set, and asking for it throws then.
   static void SetFolder(const UString& path);
+  static bool IsFolderSet();
   static UString GetFolder();
   // Removes what crashed processes left in the temporary folder: files named prefix-number-number-anything
   // that nobody holds open.
