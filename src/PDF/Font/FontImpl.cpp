@@ -258,6 +258,11 @@ Obj* FontImpl::GetEmbeddedFont() const {
   return stm;
 }
 
+bool FontImpl::HasSuitableProgram() const {
+  const FontImpl& source = GetGlyphSource();
+  return source.LoadFontFace() && ProgramSuits(*source.mp_font_descriptor, source.GetType());
+}
+
 std::uint32_t FontImpl::GetEmbeddedFontBufSize() const {
   const Obj* const stream = GetEmbeddedFont();
   if (!stream) return 0;

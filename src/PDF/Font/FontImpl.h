@@ -92,6 +92,8 @@ public:
 
   virtual bool IsEmbedded() const;
   virtual SDF::Obj* GetEmbeddedFont() const;
+  // Whether there is one that can be read, and is of a kind that this type of font may have.
+  bool HasSuitableProgram() const;
   virtual std::uint32_t GetEmbeddedFontBufSize() const;
   virtual bool IsCFF() const { return false; }
   // The embedded program, opened at the first call. Null when there is none that can be read.

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "Common/ScopeExit.h"
@@ -70,11 +71,7 @@ public:
   void EmbedFonts() { m_text.EmbedFonts(); }
 
 private:
-  struct Rewrite {
-    ContentSource source;
-    ContentUse use;
-  };
-
+  const Summary& Read(const ContentSource& source);
   template <class Begin>
   const Summary& CheckOnce(const ContentSource& source, Scope* outer, Begin begin);
   template <class Begin>
@@ -104,7 +101,7 @@ private:
   // By page or stream. Each is entered before it is read, so that content that draws itself ends.
   std::unordered_map<const Obj*, Summary> m_summaries;
   // Inner content comes before that which draws it.
-  std::vector<Rewrite> m_rewrites;
+  std::vector<ContentSource> m_rewrites;
   Page m_page;
   // Counts on through forms, patterns and glyphs.
   int m_q_depth = 0;
@@ -114,14 +111,19 @@ private:
 
 ContentUse ContentCheckImpl::CheckOutermost(const ContentSource& source, const Page& page) {
   m_page = page;
-  m_q_depth = 0;
   m_rewrites.clear();
-  const Summary& summary = CheckOnce(source, nullptr, [&] {
-    if (source.kind == Kind::page) return m_reader.Begin(page);
+  const ContentUse use = Read(source).use;
+  RewritePendingContent();
+  return use;
+}
+
+// By itself, as if nothing drew it.
+const Summary& ContentCheckImpl::Read(const ContentSource& source) {
+  m_q_depth = 0;
+  return CheckOnce(source, nullptr, [&] {
+    if (source.kind == Kind::page) return m_reader.Begin(m_page);
     m_reader.Begin(source.content, source.outer_resources);
   });
-  RewritePendingContent();
-  return summary.use;
 }
 
 template <class Begin>
@@ -143,7 +145,7 @@ const Summary& ContentCheckImpl::CheckOnce(const ContentSource& source, Scope* o
   summary = scope.summary;
   if (m_context.IsConverting() && scope.resources)
     m_resources.Repair(*scope.resources, summary.use, scope.flaws);
-  if (TakeRewriteRequest() || scope.needs_rewrite) m_rewrites.push_back({source, summary.use});
+  if (TakeRewriteRequest() || scope.needs_rewrite) m_rewrites.push_back(source);
   return summary;
 }
 
@@ -201,8 +203,12 @@ void ContentCheckImpl::RewritePendingContent() {
   if (m_rewrites.empty()) return;
   // The writer would carry these entries over into graphics states of its own. No reader needs them now.
   m_context.ApplyPendingKeyRemovals();
-  for (const Rewrite& rewrite : m_rewrites)
-    m_resources.Repair(RewriteContent(rewrite.source), rewrite.use, 0);
+  for (const ContentSource& source : std::exchange(m_rewrites, {})) {
+    RewriteContent(source);
+    // The new resources may need repairs too, and hold fonts to embed.
+    m_summaries.erase(source.content->GetDirect());
+    Read(source);
+  }
 }
 
 // --- Elements
@@ -298,8 +304,7 @@ void ContentCheckImpl::CheckSoftMaskGroup(const SoftMask& mask, Scope& scope) {
 // --- Colour
 
 void ContentCheckImpl::CheckPaint(const GState& state, GState::Side side, Scope& scope) {
-  if (scope.outer && !state.IsSet(GState::ColorSpaceAttribute(side)) &&
-      !state.IsSet(GState::ColorAttribute(side)))
+  if (!state.IsSet(GState::ColorSpaceAttribute(side)) && !state.IsSet(GState::ColorAttribute(side)))
     scope.summary.inherits_color[side] = true;
   if (state.GetOverprintMode() == 1) CheckOverprint(state, side, scope);
 
@@ -343,6 +348,8 @@ void ContentCheckImpl::CheckOverprint(const GState& state, GState::Side side, Sc
 void ContentCheckImpl::CheckText(const Element& text, Scope& scope) {
   m_text.Check(text, scope.actual_text_depth > 0);
   const GState& state = *text.GetGState();
+  // The font that stands in for a missing one can be embedded only once the content names it.
+  if (m_context.IsConverting() && !SDF::Exists(state.GetFont().GetSDFObj())) scope.needs_rewrite = true;
   if (state.GetFont().GetType() == Font::e_Type3) return CheckType3Glyphs(text, scope);
   const GState::TextRenderingMode mode = state.GetTextRenderMode();
   if (IsFillingMode(mode)) CheckPaint(state, GState::e_fill, scope);

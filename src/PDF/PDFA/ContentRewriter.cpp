@@ -34,15 +34,9 @@ Obj& GetFontResources(const ContentSource& glyph) {
   return *SDF::MakeValueIndirect(font, SDF::e_Resources);
 }
 
-void CopyElements(ElementReader& reader, ElementWriterImpl& writer) {
-  while (Element* const element = reader.Next()) writer.WriteElement(element);
-  reader.End();
-  writer.End();
-}
-
 }  // namespace
 
-Obj& RewriteContent(const ContentSource& source) {
+void RewriteContent(const ContentSource& source) {
   Obj& content = *source.content;
   // The checks remember objects in them.
   if (content.FindObj(SDF::e_Resources)) SDF::MakeValueIndirect(content, SDF::e_Resources);
@@ -63,8 +57,9 @@ Obj& RewriteContent(const ContentSource& source) {
       writer.GetOutput().GetWriter().WriteString(ReadGlyphMetrics(content));
       break;
   }
-  CopyElements(reader, writer);
-  return *content.FindObj(SDF::e_Resources);
+  while (Element* const element = reader.Next()) writer.WriteElement(element);
+  reader.End();
+  writer.End();
 }
 
 }  // namespace flx::PDF::PDFA

@@ -20,7 +20,7 @@ struct ContentSource {
 };
 
 // Writes content again as it is read, and so without unknown operators and without the filters of its inline
-// images. No reader may have it open. The old resources stay in the document; the new ones are returned.
-SDF::Obj& RewriteContent(const ContentSource& source);
+// images. No reader may have it open. The old resources stay in the document.
+void RewriteContent(const ContentSource& source);
 
 }  // namespace flx::PDF::PDFA

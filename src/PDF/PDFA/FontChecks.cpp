@@ -233,9 +233,6 @@ bool CheckFont(const PDFACheckContext& context, const Font& font) {
   }
 }
 
-bool HasProgram(const Font& font) {
-  if (font.GetType() == Font::e_Type0) return HasProgram(font.GetDescendant());
-  return font.IsEmbedded() && font.GetImpl()->LoadFontFace();
-}
+bool HasProgram(const Font& font) { return font.GetImpl()->HasSuitableProgram(); }
 
 }  // namespace flx::PDF::PDFA

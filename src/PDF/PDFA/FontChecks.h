@@ -15,7 +15,7 @@ void CheckToUnicode(const PDFACheckContext& context, const Font& font);
 // it can in place. False when only embedding the font anew would help.
 bool CheckFont(const PDFACheckContext& context, const Font& font);
 
-// False also for a program that can't be read.
+// False also for a program that can't be read, or that doesn't suit the font.
 bool HasProgram(const Font& font);
 
 }  // namespace flx::PDF::PDFA

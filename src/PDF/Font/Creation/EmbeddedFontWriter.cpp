@@ -31,7 +31,8 @@ std::map<std::uint16_t, std::uint32_t> FindCodesByCID(const Font& font, const Co
   std::map<std::uint16_t, std::uint32_t> codes_by_cid;
   for (const CharCode& code : codes) {
     const std::uint32_t cid = font.IsSimple() ? code.value : font.MapToCID(code.value);
-    if (cid <= (font.IsSimple() ? 0xFF : 0xFFFF)) codes_by_cid.emplace(cid, code.value);
+    if (cid > (font.IsSimple() ? 0xFF : 0xFFFF)) continue;
+    codes_by_cid.emplace(font.IsSimple() && cid == 0 ? g_cid_of_code_0 : cid, code.value);
   }
   return codes_by_cid;
 }
@@ -104,14 +105,15 @@ Obj* CreateDescriptor(SDF::SDFDoc& doc, const Font& font, const std::string& nam
 }
 
 // The codes keep their CIDs, and these their vertical metrics.
-void PutEncoding(const Font& font, Obj& type0_font, Obj& descendant) {
+void PutEncoding(const Font& font, const Subset& subset, Obj& type0_font, Obj& descendant) {
   SDF::SDFDoc& doc = *type0_font.GetDoc();
   const Obj* const old_descendant = font.IsSimple() ? nullptr : font.GetDescendant().GetSDFObj();
   const Obj* const old_info = SDF::FindDict(old_descendant, SDF::e_CIDSystemInfo);
   Obj* const info = old_info ? old_info->GetDirect()->Clone() : CreateCIDSystemInfo(doc, "Folivex");
   descendant.Put(SDF::e_CIDSystemInfo, info);
   if (!old_descendant) {
-    type0_font.Put(SDF::e_Encoding, CreateOneByteCMap(doc, info));
+    type0_font.Put(SDF::e_Encoding,
+                   CreateOneByteCMap(doc, info, subset.widths_by_cid.contains(g_cid_of_code_0)));
     return;
   }
   CopyEntries(*font.GetSDFObj(), type0_font, {SDF::e_Encoding});
@@ -133,7 +135,7 @@ SDF::Indirect* CreateEmbeddedFont(Obj& font_dict, const CodeSet& codes, const st
   const std::string name = GetNameWithoutTag(font);
   Obj* const type0_font = CreateFontDict(doc, SDF::e_Type0, name);
   Obj* const descendant = CreateDescendantDict(*type0_font, SDF::e_CIDFontType0);
-  PutEncoding(font, *type0_font, *descendant);
+  PutEncoding(font, subset, *type0_font, *descendant);
   descendant->Put(SDF::e_FontDescriptor, CreateDescriptor(doc, font, name, subset));
   Obj* const widths = descendant->PutArray(SDF::e_W);
   for (const auto& [cid, width] : subset.widths_by_cid) {

@@ -134,14 +134,18 @@ Obj* CreateIdentityToUnicodeCMap(SDFDoc& doc) {
                     "1 beginbfrange\n<0000> <FFFF> <0000>\nendbfrange\n");
 }
 
-Obj* CreateOneByteCMap(SDFDoc& doc, Obj* system_info) {
+Obj* CreateOneByteCMap(SDFDoc& doc, Obj* system_info, bool shows_code_0) {
   const char* const comments =
       "%!PS-Adobe-3.0 Resource-CMap\n%%DocumentNeededResources: ProcSet (CIDInit)\n"
       "%%IncludeResource: ProcSet (CIDInit)\n%%BeginResource: CMap (Identity)\n"
       "%%Title: (Identity-H Folivex Identity 0)\n%%Version: 1.0\n%%EndComments\n";
-  const char* const body =
+  const std::string ranges =
+      shows_code_0 ? "2 begincidrange\n<00> <00> " + std::to_string(g_cid_of_code_0) + "\n<01> <FF> 1"
+                   : "1 begincidrange\n<00> <FF> 0";
+  const std::string body =
       "/CMapVersion 1.0 def\n/CMapType 1 def\n/XUID [1 10 25404 9999] def\n/WMode 0 def\n"
-      "1 begincodespacerange\n<00> <FF>\nendcodespacerange\n1 begincidrange\n<00> <FF> 0\nendcidrange\n";
+      "1 begincodespacerange\n<00> <FF>\nendcodespacerange\n" +
+      ranges + "\nendcidrange\n";
   Obj* const cmap = CreateCMap(doc, "Folivex", "Identity", body, comments);
   cmap->PutName(SDF::e_Type, "CMap");
   cmap->PutName("CMapName", "Generic");

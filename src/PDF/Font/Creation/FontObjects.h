@@ -32,7 +32,9 @@ using TextsByCode = std::map<CharCode, std::u16string>;
 SDF::Obj* CreateToUnicodeCMap(SDF::SDFDoc& doc, const TextsByCode& texts);
 // For codes of two bytes that are UTF-16 units.
 SDF::Obj* CreateIdentityToUnicodeCMap(SDF::SDFDoc& doc);
-// An encoding whose codes have one byte and are their own CIDs.
-SDF::Obj* CreateOneByteCMap(SDF::SDFDoc& doc, SDF::Obj* system_info);
+// An encoding whose codes have one byte and are their own CIDs. CID 0 means a missing glyph, so a font that
+// shows code 0 gives it another.
+SDF::Obj* CreateOneByteCMap(SDF::SDFDoc& doc, SDF::Obj* system_info, bool shows_code_0);
+inline constexpr std::uint16_t g_cid_of_code_0 = 256;
 
 }  // namespace flx::PDF::Fnt
