@@ -1,6 +1,7 @@
 #include "PDF/Edit/ImageOptimizer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string>
 #include <string_view>
 
@@ -8,6 +9,7 @@
 #include "Common/ImageResample.h"
 #include "Common/Numbers.h"
 #include "Filters/FilterReader.h"
+#include "Filters/Raster/IRasterDecoder.h"
 #include "Image/PixelBuffer.h"
 #include "PDF/Content/ElementBuilder.h"
 #include "PDF/Content/ElementWriter.h"
@@ -27,6 +29,11 @@ using Encoding = ImagePlan::Encoding;
 using SDF::Obj;
 
 namespace {
+
+// The resolution of an oblong image is judged a little low: halving a scan of 300 dpi is as good as asked
+// for.
+constexpr double s_scale_tolerance = 0.04;
+constexpr std::uint32_t s_min_side = 5;
 
 // Null leaves the choice to the encoder.
 std::unique_ptr<Obj> MakeHints(const ImagePlan& plan) {
@@ -82,6 +89,7 @@ private:
   }
 
   void Work();
+  std::optional<double> LetDecoderHalve(double scale);
   Img::PixelBuffer ExpandPalette(const Img::PixelBuffer& indexes);
   void Encode(std::span<const std::uint8_t> samples);
 
@@ -126,16 +134,37 @@ WorkBatch::Task ImageJob::MakeTask() {
 }
 
 void ImageJob::Work() {
+  const std::optional<double> scale = m_plan.scale ? LetDecoderHalve(*m_plan.scale) : std::nullopt;
   // The decoder's memory goes as soon as the samples are there.
   Img::PixelBuffer samples = ReadExactly(*std::exchange(mp_samples, nullptr), GetSize());
   if (m_plan.expands_palette) samples = ExpandPalette(samples);
-  if (!m_plan.scale) return Encode(samples.Bytes());
+  if (!scale) return Encode(samples.Bytes());
   std::vector<std::uint8_t> resampled;
   Common::ImageResample(samples.Bytes(), m_width, m_height,
                         Common::SaturatedInteger<std::uint32_t>(static_cast<double>(GetRowSize())),
-                        m_space.GetComponentNum(), m_bits, *m_plan.scale, resampled);
+                        m_space.GetComponentNum(), m_bits, *scale, resampled);
   samples = {};
   Encode(resampled);
+}
+
+// JPEG and JPEG 2000 decode at half the size in a fraction of the time. Returns the scale that remains.
+std::optional<double> ImageJob::LetDecoderHalve(double scale) {
+  auto* const decoder = dynamic_cast<Filters::IRasterDecoder*>(mp_samples.get());
+  if (!decoder || m_bits != 8 || m_plan.expands_palette) return scale;
+  const Filters::IRasterDecoder::Layout layout = decoder->GetLayout();
+  if (layout.width != m_width || layout.height != m_height) return scale;
+  int wanted = 0;
+  while (std::ldexp(scale, wanted + 1) < 1 + s_scale_tolerance &&
+         std::min(m_width, m_height) >> (wanted + 1) >= s_min_side)
+    ++wanted;
+  const int halvings = decoder->Reduce(wanted);
+  for (int i = 0; i < halvings; ++i) {
+    m_width = (m_width + 1) / 2;
+    m_height = (m_height + 1) / 2;
+    scale *= 2;
+  }
+  if (halvings > 0 && scale > 1 - s_scale_tolerance) return std::nullopt;
+  return scale;
 }
 
 Img::PixelBuffer ImageJob::ExpandPalette(const Img::PixelBuffer& indexes) {

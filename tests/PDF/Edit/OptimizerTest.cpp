@@ -112,6 +112,25 @@ TEST(Optimizer, EncodesImagesAsIsSafe) {
   }
 }
 
+TEST(Optimizer, DownsamplesJPEGByAnyScale) {
+  // 1080 dpi: black above white.
+  const std::string samples = std::string(600 * 300, '\0') + std::string(600 * 300, '\xFF');
+  for (const auto& [dpi, width] :
+       {std::pair{540.0, 300}, {270.0, 150}, {180.0, 100}, {720.0, 400}, {1.0, 5}}) {
+    DrawnPage page("40 0 0 40 0 0 cm /I Do", "/XObject << /I 5 0 R >>");
+    page.AddStream(5, "/Subtype /Image /Width 600 /Height 600 " + s_gray, samples);
+    const Settings to_jpeg = {.m_compression_mode = Settings::e_jpeg,
+                              .m_max_dpi = 2000,
+                              .m_force_recompression = true,
+                              .m_force_changes = true};
+    Optimizer().Optimize(page.GetDoc(), {}, to_jpeg);
+    Optimizer().Optimize(page.GetDoc(), {}, {.m_resample_dpi = dpi});
+    EXPECT_EQ(Image(Get(page.GetDoc(), 5)).GetCompressionKind(), Image::e_dct);
+    EXPECT_EQ(GetWidth(page.GetDoc(), 5), width);
+    EXPECT_NEAR(page.GetInk(), 800, 40) << dpi;
+  }
+}
+
 TEST(Optimizer, MakesBitonalImagesJBIG2AtTheSave) {
   std::string rows;
   for (int y = 0; y < 800; ++y) rows += std::string(100, y / 40 % 2 ? '\x0F' : '\xFF');
