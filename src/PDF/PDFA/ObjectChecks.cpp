@@ -75,7 +75,7 @@ public:
 
   void Run() {
     const std::size_t count = m_doc.GetXRefTable().Size();
-    for (std::uint32_t number = 1; number < count; ++number) {
+    for (std::uint32_t number = 1; number < count && !IsHopeless(); ++number) {
       SDF::Indirect& obj = *m_doc.GetObj(number);
       if (!obj.IsFree() && Load(obj)) Try(obj, [&] { CheckObject(obj); });
     }
@@ -101,11 +101,17 @@ private:
     }
   }
 
+  // An object that doesn't end is read to the end of the file, and a hostile file may hold nothing else.
+  bool IsHopeless() const { return m_unloadable_count > 100 && !m_context.IsConverting(); }
+
   bool Load(SDF::Indirect& obj) {
     try {
       obj.Resolve();
       return true;
+    } catch (const Common::BadAllocException&) {
+      throw;
     } catch (const Common::Exception&) {
+      ++m_unloadable_count;
       if (m_context.Report(e_corrupt_document, &obj)) {
         obj.SetTarget(new SDF::Null, true);
         obj.SetModified(true);
@@ -244,6 +250,7 @@ private:
 
   PDFACheckContext& m_context;
   SDF::DocImpl& m_doc;
+  int m_unloadable_count = 0;
   // All of these hold indirect objects.
   std::vector<Obj*> m_images_to_convert, m_embedded_files;
   std::unordered_set<const Obj*> m_soft_masks, m_associated_files;

@@ -117,6 +117,8 @@ void WriteInfo(SDF::Obj& trailer, DocumentFacts& facts) {
     info.FindOrCreateEntry(g_text_entries[i].key)->SetString(facts.texts[i]);
   for (std::size_t i = 0; i < facts.dates.size(); ++i) {
     if (facts.dates[i].m_year != 0) {
+      // Gives a plain "Z": some validators take "Z00'00'" for a date without an offset.
+      if (facts.dates[i].m_UT == 'Z') facts.dates[i].m_UT = 0;
       facts.dates[i].Update(info.FindOrCreateEntry(g_date_entries[i].key));
     } else {
       // An entry that is no date could agree with no packet.

@@ -396,6 +396,12 @@ TEST(PDFAHostile, AttachmentsAreFollowedOnlySoDeep) {
   }
 }
 
+TEST(PDFAHostile, StringsThatNeverEndTakeLittleTime) {
+  ArchiveFile file;
+  for (int number = 10; number < 30'000; ++number) file.objects[number] = "((x";
+  EXPECT_EQ(file.Validate(), Errors{11});
+}
+
 TEST(PDFAHostile, AnObjectThatCannotBeLoadedCostsNoVerdict) {
   const ArchiveFile file{.page = "/Annots[<</Subtype/Link>> 10 0 R]", .objects = {{10, ""}}};
   Check({{"empty object", file, {11, 5321}}});

@@ -146,9 +146,11 @@ Obj* CreateOneByteCMap(SDFDoc& doc, Obj* system_info, bool shows_code_0) {
       "/CMapVersion 1.0 def\n/CMapType 1 def\n/XUID [1 10 25404 9999] def\n/WMode 0 def\n"
       "1 begincodespacerange\n<00> <FF>\nendcodespacerange\n" +
       ranges + "\nendcidrange\n";
-  Obj* const cmap = CreateCMap(doc, "Folivex", "Identity", body, comments);
+  // The dictionary must repeat the program's name, or validators of PDF/A refuse the font.
+  const char* const name = "Identity";
+  Obj* const cmap = CreateCMap(doc, "Folivex", name, body, comments);
   cmap->PutName(SDF::e_Type, "CMap");
-  cmap->PutName("CMapName", "Generic");
+  cmap->PutName("CMapName", name);
   cmap->PutNumber("WMode", 0);
   cmap->Put(SDF::e_CIDSystemInfo, system_info);
   return cmap;
