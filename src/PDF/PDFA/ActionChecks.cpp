@@ -1,10 +1,10 @@
 #include <unordered_set>
 
-#include "Common/Exception.h"
 #include "PDF/Navigation/Action.h"
 #include "PDF/Navigation/Destination.h"
 #include "PDF/PDFA/Checks.h"
 #include "PDF/Pages/Page.h"
+#include "SDF/Damage.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
@@ -50,11 +50,7 @@ public:
     while (!m_pending.empty() && (m_is_sound || !m_context.IsConverting())) {
       Obj* const action = m_pending.back();
       m_pending.pop_back();
-      try {
-        Check(Action(action));
-      } catch (const Common::Exception&) {
-        Refuse(e_corrupt_document, action);
-      }
+      if (!SDF::SkipDamage([&] { Check(Action(action)); })) Refuse(e_corrupt_document, action);
     }
     return m_is_sound;
   }

@@ -8,7 +8,8 @@
 #include "PDF/Image/Image.h"
 #include "PDF/PDFA/Checks.h"
 #include "PDF/PDFA/ContentCheck.h"
-#include "PDF/PDFDoc.h"
+#include "PDF/Pages/Catalog.h"
+#include "SDF/Damage.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
@@ -59,15 +60,15 @@ void CheckThumbnail(PDFACheckContext& context, const Page& page) {
   Obj* const thumbnail = dict.FindObj(SDF::e_Thumb);
   if (!thumbnail) return;
   ContentUse use;
-  try {
+  const bool is_sound = SDF::SkipDamage([&] {
     const ColorSpace space = Image(thumbnail).GetImageColorSpace();
-    if (!context.IsConverting()) return;
-    context.CheckColorSpace(space, use, &dict);
-  } catch (const Common::Exception&) {
+    if (context.IsConverting()) context.CheckColorSpace(space, use, &dict);
+  });
+  if (!is_sound) {
     if (context.Report(e_corrupt_document, thumbnail)) dict.Erase(SDF::e_Thumb);
-    return;
+  } else if (context.IsConverting()) {
+    context.AddDefaultColorSpaces(use, *context.GetResources(dict, dict, page));
   }
-  context.AddDefaultColorSpaces(use, *context.GetResources(dict, dict, page));
 }
 
 void CheckPage(PDFACheckContext& context, ContentCheck& content, const Page& page) {

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "Common/Exception.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/ExtBufInputFilter.h"
@@ -9,6 +8,7 @@
 #include "PDF/Base/FileSpec.h"
 #include "PDF/Lumora.h"
 #include "PDF/PDFA/Checks.h"
+#include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/TempFile.h"
@@ -75,17 +75,15 @@ bool IsEmbeddedPDFA(const PDFACheckContext& context, Obj& file_spec) {
   const auto data = FileSpec(&file_spec).GetEmbeddedData();
   AttachedPDF file;
   if (!data || !file.Read(*data)) return false;
-  try {
-    // What passes another level of these two parts passes one of these.
-    for (const Conformance level : {e_Level1B, e_Level2B}) {
-      const auto doc = OpenAndProcess(file.Open(), nullptr,
-                                      {.level = level, .first_stop = true, .attachment_depth = depth}, 0);
-      if (doc->GetImpl().GetPDFAErrors().ErrorCount() == 0) return true;
-    }
-  } catch (const Common::Exception&) {
-    // Damaged beyond repair, or locked.
-  }
-  return false;
+  const auto conforms_to = [&](Conformance level) {
+    const auto doc = OpenAndProcess(file.Open(), nullptr,
+                                    {.level = level, .first_stop = true, .attachment_depth = depth}, 0);
+    return doc->GetImpl().GetPDFAErrors().ErrorCount() == 0;
+  };
+  // What passes another level of these two parts passes one of these. What doesn't open passes none.
+  bool conforms = false;
+  SDF::SkipDamage([&] { conforms = conforms_to(e_Level1B) || conforms_to(e_Level2B); });
+  return conforms;
 }
 
 void CheckFileNames(const PDFACheckContext& context, Obj& file_spec, Obj& streams) {

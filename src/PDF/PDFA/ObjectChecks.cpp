@@ -8,6 +8,7 @@
 #include "PDF/Color/ColorSpace.h"
 #include "PDF/Image/Image.h"
 #include "PDF/PDFA/Checks.h"
+#include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
 #include "SDF/Read/FileStream.h"
@@ -105,19 +106,13 @@ private:
   bool IsHopeless() const { return m_unloadable_count > 100 && !m_context.IsConverting(); }
 
   bool Load(SDF::Indirect& obj) {
-    try {
-      obj.Resolve();
-      return true;
-    } catch (const Common::BadAllocException&) {
-      throw;
-    } catch (const Common::Exception&) {
-      ++m_unloadable_count;
-      if (m_context.Report(e_corrupt_document, &obj)) {
-        obj.SetTarget(new SDF::Null, true);
-        obj.SetModified(true);
-      }
-      return false;
+    if (SDF::SkipDamage([&] { obj.Resolve(); })) return true;
+    ++m_unloadable_count;
+    if (m_context.Report(e_corrupt_document, &obj)) {
+      obj.SetTarget(new SDF::Null, true);
+      obj.SetModified(true);
     }
+    return false;
   }
 
   void CheckObject(Obj& obj) {

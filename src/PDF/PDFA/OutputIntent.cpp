@@ -1,10 +1,10 @@
 #include "CMS/BuiltInProfiles.h"
-#include "Common/Exception.h"
 #include "Filters/Codecs/Flate.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "PDF/Color/ColorSpace.h"
 #include "PDF/PDFA/PDFACheckContext.h"
+#include "SDF/Damage.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
@@ -45,7 +45,9 @@ void PDFACheckContext::CheckOutputIntents() {
   const Obj* first_profile = nullptr;
   for (std::size_t i = 0; intents->IsArray() && i < intents->Size();) {
     Obj& intent = *intents->GetAt(i);
-    if (!CheckOutputIntent(intent)) {
+    bool may_stay = false;
+    if (!SDF::SkipDamage([&] { may_stay = CheckOutputIntent(intent); })) Report(e_corrupt_document, &intent);
+    if (!may_stay) {
       if (IsConverting())
         intents->EraseAt(i);
       else
@@ -68,21 +70,16 @@ void PDFACheckContext::CheckOutputIntents() {
 
 // False for an intent that a conversion drops, whatever becomes of the others.
 bool PDFACheckContext::CheckOutputIntent(Obj& intent) {
-  try {
-    if (intent.FindObj("DestOutputProfileRef") && Report(e_dest_output_profile_ref, &intent)) return false;
-    const bool is_for_pdfa = std::string_view(intent.Get(SDF::e_S).Value()->GetName()) == "GTS_PDFA1";
-    if (!intent.FindObj("OutputConditionIdentifier") && Report(e_corrupt_document, &intent)) return false;
-    Obj* const profile = intent.FindObj("DestOutputProfile");
-    if (!is_for_pdfa || !profile) return true;
-    if (profile->IsStream())
-      m_output_intent_components = ColorSpace(profile).GetComponentNum();
-    else
-      Report(e_bad_icc_profile, profile);
-    return true;
-  } catch (const Common::Exception&) {
-    Report(e_corrupt_document, &intent);
-    return false;
-  }
+  if (intent.FindObj("DestOutputProfileRef") && Report(e_dest_output_profile_ref, &intent)) return false;
+  const bool is_for_pdfa = std::string_view(intent.Get(SDF::e_S).Value()->GetName()) == "GTS_PDFA1";
+  if (!intent.FindObj("OutputConditionIdentifier") && Report(e_corrupt_document, &intent)) return false;
+  Obj* const profile = intent.FindObj("DestOutputProfile");
+  if (!is_for_pdfa || !profile) return true;
+  if (profile->IsStream())
+    m_output_intent_components = ColorSpace(profile).GetComponentNum();
+  else
+    Report(e_bad_icc_profile, profile);
+  return true;
 }
 
 void PDFACheckContext::AddDefaultOutputIntent() {

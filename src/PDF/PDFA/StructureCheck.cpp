@@ -6,7 +6,7 @@
 #include "PDF/Annots/Entries.h"
 #include "PDF/Content/SElement.h"
 #include "PDF/PDFA/Checks.h"
-#include "PDF/PDFDoc.h"
+#include "PDF/Pages/Catalog.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
