@@ -1,6 +1,8 @@
 #include "PDF/PDFA/ContentCheck.h"
 
+#include <map>
 #include <optional>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -71,11 +73,14 @@ public:
   void EmbedFonts() { m_text.EmbedFonts(); }
 
 private:
+  using ContentKey = std::tuple<const Obj*, const Obj*, std::uint64_t>;
+
+  ContentKey MakeKey(const ContentSource& source) const;
   const Summary& Read(const ContentSource& source);
   template <class Begin>
   const Summary& CheckOnce(const ContentSource& source, Scope* outer, Begin begin);
   template <class Begin>
-  const Summary& CheckInner(Kind kind, Obj* content, Obj* owner, Scope& outer, Begin begin);
+  const Summary& CheckInner(ContentSource source, Scope& outer, Begin begin);
   Obj* FindResources(const ContentSource& source) const;
   void CheckElements(Scope& scope);
   void ReportDamage(const Common::Exception& error, const Scope& scope) const;
@@ -98,8 +103,8 @@ private:
   ResourceCheck m_resources;
   TextCheck m_text;
   ElementReader m_reader;
-  // By page or stream. Each is entered before it is read, so that content that draws itself ends.
-  std::unordered_map<const Obj*, Summary> m_summaries;
+  // Each is entered before it is read, so that content that draws itself ends.
+  std::map<ContentKey, Summary> m_summaries;
   // Inner content comes before that which draws it.
   std::vector<ContentSource> m_rewrites;
   Page m_page;
@@ -117,6 +122,13 @@ ContentUse ContentCheckImpl::CheckOutermost(const ContentSource& source, const P
   return use;
 }
 
+// A conversion reads a stream again when it may show other fonts, which would otherwise lose its glyphs.
+ContentCheckImpl::ContentKey ContentCheckImpl::MakeKey(const ContentSource& source) const {
+  if (!m_context.IsConverting()) return {source.content->GetDirect(), nullptr, 0};
+  const bool has_resources = SDF::FindDict(source.owner, SDF::e_Resources) != nullptr;
+  return {source.content->GetDirect(), has_resources ? nullptr : source.outer_resources, source.outer_font};
+}
+
 // By itself, as if nothing drew it.
 const Summary& ContentCheckImpl::Read(const ContentSource& source) {
   m_q_depth = 0;
@@ -128,7 +140,7 @@ const Summary& ContentCheckImpl::Read(const ContentSource& source) {
 
 template <class Begin>
 const Summary& ContentCheckImpl::CheckOnce(const ContentSource& source, Scope* outer, Begin begin) {
-  const auto [entry, is_new] = m_summaries.try_emplace(source.content->GetDirect());
+  const auto [entry, is_new] = m_summaries.try_emplace(MakeKey(source));
   Summary& summary = entry->second;
   if (!is_new) return summary;
 
@@ -150,8 +162,12 @@ const Summary& ContentCheckImpl::CheckOnce(const ContentSource& source, Scope* o
 }
 
 template <class Begin>
-const Summary& ContentCheckImpl::CheckInner(Kind kind, Obj* content, Obj* owner, Scope& outer, Begin begin) {
-  const Summary& summary = CheckOnce({kind, content, owner, outer.resources}, &outer, begin);
+const Summary& ContentCheckImpl::CheckInner(ContentSource source, Scope& outer, Begin begin) {
+  source.outer_resources = outer.resources;
+  const int q_depth = m_q_depth;
+  const Summary& summary = CheckOnce(source, &outer, begin);
+  // States that it leaves saved end with it.
+  m_q_depth = q_depth;
   outer.summary.use |= summary.use;
   return summary;
 }
@@ -206,7 +222,7 @@ void ContentCheckImpl::RewritePendingContent() {
   for (const ContentSource& source : std::exchange(m_rewrites, {})) {
     RewriteContent(source);
     // The new resources may need repairs too, and hold fonts to embed.
-    m_summaries.erase(source.content->GetDirect());
+    m_summaries.erase(MakeKey(source));
     Read(source);
   }
 }
@@ -298,7 +314,7 @@ void ContentCheckImpl::NoteTransparency(Scope& scope, ErrorCode id, ResourceChec
 
 void ContentCheckImpl::CheckSoftMaskGroup(const SoftMask& mask, Scope& scope) {
   Obj* const group = mask.GetGroupForm();
-  CheckInner(Kind::stream, group, group, scope, [&] { m_reader.SoftMaskBegin(); });
+  CheckInner({Kind::stream, group, group}, scope, [&] { m_reader.SoftMaskBegin(); });
 }
 
 // --- Colour
@@ -320,7 +336,8 @@ void ContentCheckImpl::CheckPaint(const GState& state, GState::Side side, Scope&
   if (pattern.GetType() == PatternColor::e_uncolored_tiling_pattern) {
     if (const ColorSpace base = space.GetBaseColorSpace()) CheckPaintSpace(base, scope);
   }
-  CheckInner(Kind::stream, cell, cell, scope, [&] { m_reader.PatternBegin(&state, side == GState::e_fill); });
+  CheckInner({Kind::stream, cell, cell}, scope,
+             [&] { m_reader.PatternBegin(&state, side == GState::e_fill); });
 }
 
 void ContentCheckImpl::CheckPaintSpace(const ColorSpace& space, Scope& scope) {
@@ -348,9 +365,10 @@ void ContentCheckImpl::CheckOverprint(const GState& state, GState::Side side, Sc
 void ContentCheckImpl::CheckText(const Element& text, Scope& scope) {
   m_text.Check(text, scope.actual_text_depth > 0);
   const GState& state = *text.GetGState();
+  const Font& font = state.GetFont();
   // The font that stands in for a missing one can be embedded only once the content names it.
-  if (m_context.IsConverting() && !SDF::Exists(state.GetFont().GetSDFObj())) scope.needs_rewrite = true;
-  if (state.GetFont().GetType() == Font::e_Type3) return CheckType3Glyphs(text, scope);
+  if (m_context.IsConverting() && !SDF::Exists(font.GetSDFObj())) scope.needs_rewrite = true;
+  if (font.GetType() == Font::e_Type3) return CheckType3Glyphs(text, scope);
   const GState::TextRenderingMode mode = state.GetTextRenderMode();
   if (IsFillingMode(mode)) CheckPaint(state, GState::e_fill, scope);
   if (IsStrokingMode(mode)) CheckPaint(state, GState::e_stroke, scope);
@@ -363,7 +381,7 @@ void ContentCheckImpl::CheckType3Glyphs(const Element& text, Scope& scope) {
     Obj* const procedure = font.GetType3GlyphStream(it->char_code);
     if (!procedure) continue;
     const Summary& glyph =
-        CheckInner(Kind::glyph, procedure, font.GetSDFObj(), scope, [&] { m_reader.Type3FontBegin(&*it); });
+        CheckInner({Kind::glyph, procedure, font.GetSDFObj()}, scope, [&] { m_reader.Type3FontBegin(&*it); });
     if (glyph.glyph_width) m_text.CheckType3Width(font, it->char_code, *glyph.glyph_width);
     takes_text_color |= glyph.inherits_color[GState::e_fill] || glyph.inherits_color[GState::e_stroke];
   }
@@ -388,7 +406,9 @@ void ContentCheckImpl::CheckImage(const Element& image, Scope& scope) {
 void ContentCheckImpl::CheckForm(const Element& form, Scope& scope) {
   Obj* const xobject = form.GetXObject();
   scope.summary.use.transparency |= CheckFormXObject(m_context, *xobject);
-  const Summary& summary = CheckInner(Kind::stream, xobject, xobject, scope, [&] { m_reader.FormBegin(); });
+  const Font& font = form.GetGState()->GetFont();
+  const ContentSource source{Kind::stream, xobject, xobject, nullptr, font ? font.GetSerial() : 0};
+  const Summary& summary = CheckInner(source, scope, [&] { m_reader.FormBegin(); });
   for (const GState::Side side : s_sides) {
     if (summary.inherits_color[side]) CheckPaint(*form.GetGState(), side, scope);
   }

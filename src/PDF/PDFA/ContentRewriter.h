@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 
 namespace flx::SDF {
 class Obj;
@@ -17,6 +18,8 @@ struct ContentSource {
   SDF::Obj* owner;
   // Those of the content around it. May be null.
   SDF::Obj* outer_resources = nullptr;
+  // The serial number of the font that a form starts with; 0 for none.
+  std::uint64_t outer_font = 0;
 };
 
 // Writes content again as it is read, and so without unknown operators and without the filters of its inline

@@ -130,6 +130,7 @@ TEST(ContentCheck, JudgesXObjects) {
       {"PostScript", WithXObject(e_Level2B, s_form + "/Subtype2/PS", "showpage"), {271}},
       {"28 levels", WithXObject(e_Level2B, s_form, "q Q", Repeat("q ", 27) + "/X Do"), {}},
       {"29 levels", WithXObject(e_Level2B, s_form, "q Q", Repeat("q ", 28) + "/X Do"), {1126}, {1126}},
+      {"open group of a form", WithXObject(e_Level2B, s_form, "q", "/X Do " + Repeat("q ", 28)), {}},
       {"colour of a later use", WithXObject(e_Level2B, s_form, s_fill, "/X Do" + s_cmyk + "/X Do"), {2332}},
       {"colour that isn't used", WithXObject(e_Level2B, s_form, "0 g" + s_fill, s_cmyk + "/X Do"), {}},
       {"tiling pattern",
@@ -227,6 +228,16 @@ TEST(ContentCheck, EmbedsTheCodesOfInvisibleTextToo) {
   EXPECT_EQ(font.GetWidth('W'), 944);
   EXPECT_EQ(GetText(font, 'W'), u"W");
   EXPECT_TRUE(font.IsVisible('i'));
+}
+
+TEST(ContentCheck, EmbedsWhatAFormShowsInEachFontThatItIsGiven) {
+  ArchiveFile file =
+      WithXObject(e_Level2B, s_form, "BT (W) Tj ET", "/F 9 Tf /X Do /G 9 Tf /X Do BT (i) Tj ET");
+  file.resources += "/Font<</F<<" + s_helvetica + ">>/G<</Subtype/Type1/BaseFont/Courier>>>>";
+  const ArchiveFile::Converted result = file.Convert();
+  EXPECT_EQ(result.errors, Errors());
+  const Obj* const fonts = result.doc.GetPage(1).GetSDFObj()->FindObj("Resources")->FindObj("Font");
+  EXPECT_TRUE(Font(fonts->FindObj("G")).IsVisible('W'));
 }
 
 TEST(ContentCheckHostile, GoesOnAfterDamageUnlessItConverts) {
