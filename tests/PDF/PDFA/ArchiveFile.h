@@ -3,6 +3,8 @@
 #include <set>
 #include <string>
 
+#include <gtest/gtest.h>
+
 #include "CMS/BuiltInProfiles.h"
 #include "PDF/PDFA/PDFACompliance.h"
 #include "PDF/PDFDoc.h"
@@ -77,5 +79,20 @@ private:
            "'/></rdf:RDF></x:xmpmeta><?xpacket end='w'?>";
   }
 };
+
+struct Case {
+  const char* name;
+  ArchiveFile file;
+  Errors found;
+  // After a conversion.
+  Errors left = {};
+};
+
+inline void Check(std::initializer_list<Case> cases) {
+  for (const Case& c : cases) {
+    EXPECT_EQ(c.file.Validate(), c.found) << c.name;
+    EXPECT_EQ(c.file.Convert().errors, c.left) << c.name;
+  }
+}
 
 }  // namespace flx::PDF::PDFA

@@ -14,21 +14,6 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
-struct Case {
-  const char* name;
-  ArchiveFile file;
-  Errors found;
-  // After a conversion.
-  Errors left = {};
-};
-
-void Check(std::initializer_list<Case> cases) {
-  for (const Case& c : cases) {
-    EXPECT_EQ(c.file.Validate(), c.found) << c.name;
-    EXPECT_EQ(c.file.Convert().errors, c.left) << c.name;
-  }
-}
-
 const std::string s_fill = " 0 0 9 9 re f ";
 const std::string s_form = "/Subtype/Form/BBox[0 0 9 9]";
 const std::string s_group = s_form + "/Group<</S/Transparency>>";

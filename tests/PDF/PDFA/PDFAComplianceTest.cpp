@@ -19,21 +19,6 @@ using SDF::AsBytes;
 using SDF::Obj;
 using testing::IsEmpty;
 
-struct Case {
-  const char* name;
-  ArchiveFile file;
-  Errors found;
-  // After a conversion.
-  Errors left = {};
-};
-
-void Check(std::initializer_list<Case> cases) {
-  for (const Case& c : cases) {
-    EXPECT_EQ(c.file.Validate(), c.found) << c.name;
-    EXPECT_EQ(c.file.Convert().errors, c.left) << c.name;
-  }
-}
-
 // Follows keys from the catalog; "0" is the first element of an array.
 Obj* Find(const ArchiveFile::Converted& result, std::initializer_list<const char*> keys) {
   Obj* obj = result.doc.GetSDFDoc().GetRoot();
