@@ -6,7 +6,9 @@
 #include <fstream>
 #include <string>
 
+#include "Common/Bytes.h"
 #include "Common/Exception.h"
+#include "FDF/FormData.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
@@ -71,6 +73,12 @@ void WriteFontSeeds(const SDF::Obj& font, const std::string& path) {
   }
 }
 
+void WriteXFDFSeed(const SDF::SDFDoc& doc, const std::filesystem::path& path) {
+  const std::string xfdf = flx::PDF::IMPL_FLX_PDFDocFDFExtract(doc, flx::PDF::e_both).SaveAsXFDF();
+  const bool has_data = xfdf.find("<fields>") != xfdf.npos || xfdf.find("<annots>") != xfdf.npos;
+  if (has_data && xfdf.size() <= largest_seed) WriteSeed(path, flx::Common::AsBytes(xfdf));
+}
+
 void TakeApart(const std::string& path, const std::string& name, const std::filesystem::path& folder) {
   const SDF::SDFDoc doc(flx::UString(path, flx::UString::e_utf8));
   for (std::uint32_t i = 1; i < doc.GetImpl().GetXRefTable().Size() && i < 3000; ++i) {
@@ -103,6 +111,7 @@ void TakeApart(const std::string& path, const std::string& name, const std::file
       // The rest of the document may still do.
     }
   }
+  WriteXFDFSeed(doc, folder / "xfdf" / name);
 }
 
 }  // namespace

@@ -43,6 +43,8 @@ void Stamp(const Arguments& arguments);
 void Attach(const Arguments& arguments);
 void Extract(const Arguments& arguments);
 void CheckPDFA(const Arguments& arguments);
+void FillForm(const Arguments& arguments);
+void ExportFormData(const Arguments& arguments);
 void Sign(const Arguments& arguments);
 void Convert(const Arguments& arguments);
 void ExportImages(const Arguments& arguments);

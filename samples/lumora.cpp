@@ -42,6 +42,8 @@ const Command commands[] = {
     {"outline", "FILE", {}, ShowOutline},
     {"annotations", "FILE", {}, ShowAnnotations},
     {"fields", "FILE", {}, ShowFields},
+    {"fill", "IN OUT DATA", {}, FillForm},
+    {"export", "IN OUT.fdf|OUT.xfdf", {}, ExportFormData},
     {"flatten", "IN OUT", {"--fields-only"}, Flatten},
     {"attach", "IN OUT FILE...", {}, Attach},
     {"extract", "IN FOLDER", {}, Extract},

@@ -3,10 +3,16 @@
 #include <algorithm>
 #include <cstddef>
 
+#include "Common/Exception.h"
+
 namespace flx::Common {
+namespace {
+
+constexpr std::string_view digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+
+}  // namespace
 
 std::string Base64Encode(std::span<const std::uint8_t> bytes) {
-  static constexpr char digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
   std::string text;
   text.reserve((bytes.size() + 2) / 3 * 4);
   for (; !bytes.empty(); bytes = bytes.subspan(std::min<std::size_t>(3, bytes.size()))) {
@@ -18,6 +24,23 @@ std::string Base64Encode(std::span<const std::uint8_t> bytes) {
     text += bytes.size() > 2 ? digits[group & 63] : '=';
   }
   return text;
+}
+
+std::vector<std::uint8_t> Base64Decode(std::string_view text) {
+  std::vector<std::uint8_t> bytes;
+  bytes.reserve(text.size() / 4 * 3);
+  unsigned bits = 0, bit_count = 0;
+  for (const char c : text) {
+    if (c == '=' || c == ' ' || (c >= '\t' && c <= '\r')) continue;
+    const std::size_t digit = digits.find(c);
+    FLX_CHECK(digit != digits.npos, "attempt to decode a value not in base64 char set");
+    bits = (bits << 6 | digit) & 0xFFFF;
+    bit_count += 6;
+    if (bit_count < 8) continue;
+    bit_count -= 8;
+    bytes.push_back(static_cast<std::uint8_t>(bits >> bit_count));
+  }
+  return bytes;
 }
 
 }  // namespace flx::Common

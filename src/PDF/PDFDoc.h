@@ -15,7 +15,12 @@
 #include "PDF/Pages/PageSet.h"
 #include "SDF/SDFDoc.h"
 
+namespace flx::FDF {
+class FDFDoc;
+}
+
 namespace flx::PDF {
+enum ExtractMode : std::uint32_t;
 
 // For code that works on the SDF document; see also Catalog.h.
 
@@ -105,6 +110,9 @@ public:
                     const SDF::Obj* default_value = nullptr);
   Field FieldCreate(const UString& name, Field::Type type, const UString& value,
                     const UString& default_value = UString());
+  // Values and annotations as a document of their own, and back; see FDF/FormData.h.
+  FDF::FDFDoc FDFExtract(ExtractMode mode) const;
+  void FDFMerge(const FDF::FDFDoc& data);
   // Whether a signature field is there, or a signature that restricts what may be done with the document.
   bool HasSignatureOrPermissions() const;
 

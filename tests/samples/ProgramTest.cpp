@@ -94,6 +94,29 @@ TEST_F(Program, ChecksAndConvertsPDFA) {
   EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.pdf", "tiny.pdf"));
 }
 
+TEST_F(Program, FillsAndExportsForms) {
+  m_files.Write("form.pdf", flx::PDF::PagesDoc()
+                                .AddPage("", "/Annots [100 0 R << /Subtype /Link /Rect [0 0 9 9] >>]")
+                                .Add(100, "<< /Subtype /Widget /FT /Tx /T (name) /Rect [0 0 90 20] >>")
+                                .Finish("", "/AcroForm << /Fields [100 0 R] >>")
+                                .Text());
+  m_files.Write("data",
+                "<xfdf><fields><field name='name'><value>Ann</value></field></fields>"
+                "<text page='0' rect='0,0,9,9'><contents>Hello</contents></text></xfdf>");
+  Get("fill form.pdf filled.pdf data");
+  EXPECT_THAT(m_files.Read("filled.pdf"), StartsWith(m_files.Read("form.pdf")));
+  for (const std::string name : {"out.fdf", "out.XFDF"}) {
+    Get("export filled.pdf " + name);
+    EXPECT_THAT(m_files.Read(name), StartsWith(name == "out.fdf" ? "%FDF-1.2" : "<?xml"));
+    Get("fill form.pdf again.pdf " + name);
+    EXPECT_THAT(Get("fields again.pdf"), HasSubstr("Ann"));
+    EXPECT_EQ(Get("annotations again.pdf"), Get("annotations filled.pdf"));
+  }
+  EXPECT_EQ(Run("export filled.pdf out.txt").status, 1);
+  EXPECT_EQ(Run("fill form.pdf bad.pdf in.pdf").errors,
+            "in.pdf can't be read as FDF or XFDF: XML Parsing error\n");
+}
+
 TEST_F(Program, RendersPages) {
   Get("render in.pdf page-%d.png --dpi 36");
   EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "page-1.png", "page-2.png"));

@@ -110,8 +110,10 @@ UString FileSpec::GetFileName() const {
 
 void FileSpec::SetDesc(const UString& description) { SDF::Require(mp_obj).PutText(SDF::e_Desc, description); }
 
+Obj* FileSpec::GetEmbeddedStream() const { return mp_obj ? FindEmbeddedStream(*mp_obj) : nullptr; }
+
 std::unique_ptr<Filter> FileSpec::GetEmbeddedData(bool raw) const {
-  const Obj* const stream = mp_obj ? FindEmbeddedStream(*mp_obj) : nullptr;
+  const Obj* const stream = GetEmbeddedStream();
   if (!stream) return nullptr;
   return raw ? stream->GetRawStream(true) : stream->GetDecodedStream();
 }

@@ -32,6 +32,8 @@ public:
   UString GetFileName() const;
   void SetDesc(const UString& description);
 
+  // Null unless the file is embedded.
+  SDF::Obj* GetEmbeddedStream() const;
   // The contents of an embedded file, or null. Raw ones are still encoded.
   std::unique_ptr<Filters::Filter> GetEmbeddedData(bool raw = false) const;
   // The same, or else the file beside the document that has the name. Use it only to carry out what the

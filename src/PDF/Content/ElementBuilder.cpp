@@ -3,6 +3,7 @@
 #include <numbers>
 #include <vector>
 
+#include "Common/Bytes.h"
 #include "Common/Exception.h"
 #include "Common/UString.h"
 #include "PDF/Content/BezierArc.h"
@@ -11,10 +12,6 @@
 namespace flx::PDF {
 
 namespace {
-
-std::span<const std::uint8_t> AsBytes(std::string_view text) {
-  return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
 
 double ToRadians(double degrees) { return degrees * std::numbers::pi / 180; }
 
@@ -67,10 +64,12 @@ Element* ElementBuilder::CreateTextRun(std::span<const std::uint8_t> codes, cons
   return CreateTextRun(codes);
 }
 
-Element* ElementBuilder::CreateTextRun(std::string_view codes) { return CreateTextRun(AsBytes(codes)); }
+Element* ElementBuilder::CreateTextRun(std::string_view codes) {
+  return CreateTextRun(Common::AsBytes(codes));
+}
 
 Element* ElementBuilder::CreateTextRun(std::string_view codes, const Font& font, double size) {
-  return CreateTextRun(AsBytes(codes), font, size);
+  return CreateTextRun(Common::AsBytes(codes), font, size);
 }
 
 Element* ElementBuilder::CreateTextRun(const UString& text, const Font& font) {

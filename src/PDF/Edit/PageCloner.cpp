@@ -5,10 +5,8 @@
 #include <string_view>
 
 #include "PDF/Annots/Annot.h"
-#include "PDF/Forms/Field.h"
-#include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "PDF/Base/CloneLimits.h"
 #include "PDF/Navigation/Action.h"
-#include "PDF/Pages/PageTree.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {
@@ -51,34 +49,6 @@ void EraseEntries(Obj& dict, const IsUnwanted& is_unwanted) {
     if (is_unwanted(entry.Key())) keys.push_back(entry.Key());
   }
   for (const SDF::Name& key : keys) dict.Erase(key);
-}
-
-// Many files leave out /Type.
-bool IsInPageTree(const Obj& dict) {
-  if (const Obj* const type = dict.FindObj(SDF::e_Type))
-    return SDF::IsNamed(type, "Page") || SDF::IsNamed(type, "Pages");
-  if (dict.FindObj(SDF::e_Kids)) return dict.FindObj(SDF::e_Count) != nullptr;
-  const Obj* const parent = IsPageLeaf(dict) ? dict.FindObj(SDF::e_Parent) : nullptr;
-  return parent && parent->IsDict() && parent->FindObj(SDF::e_Kids) && parent->FindObj(SDF::e_Count);
-}
-
-bool IsInForm(const Obj& dict) {
-  if (SDF::IsNamed(dict.FindObj(SDF::e_Subtype), "Widget") || dict.FindObj(SDF::e_FT)) return true;
-  Obj* node = const_cast<Obj*>(&dict);
-  return dict.FindObj(SDF::e_Parent) && acroforms::FindInheritableAttribute(node, SDF::e_FT);
-}
-
-bool IsCatalog(const Obj& dict) {
-  const Obj* const pages = SDF::FindDict(&dict, SDF::e_Pages);
-  return pages && IsInPageTree(*pages);
-}
-
-// Each element leads to all others, with their texts.
-bool IsInStructureTree(const Obj& dict) {
-  const Obj* const type = dict.FindObj(SDF::e_Type);
-  if (SDF::IsNamed(type, "StructElem") || SDF::IsNamed(type, "StructTreeRoot")) return true;
-  const Obj* const role = dict.FindObj(SDF::e_S);
-  return role && role->IsName() && SDF::FindDict(&dict, SDF::e_P);
 }
 
 bool IsStructureDestination(const Obj& array) {
@@ -165,12 +135,7 @@ std::unique_ptr<Obj> PageCloner::MakeSubstitute(const Obj* container, const Obj*
   if (!container) return nullptr;
   // The annotations of copies are found by their place.
   if (m_annot_arrays.contains(container)) return std::make_unique<SDF::Null>();
-  // Actions know fields by their names too.
-  const bool is_target = container->IsArray() || (SDF::IsNamed(container->FindObj(SDF::e_S), "Hide") &&
-                                                  obj->IsEqual(container->FindObj(SDF::e_T)));
-  if (!is_target || !obj->IsDict() || !IsInForm(*obj)) return nullptr;
-  const UString name = Field(const_cast<Obj*>(obj)).GetName();
-  return name.IsEmpty() ? nullptr : std::make_unique<SDF::Str>(name);
+  return MakeFieldNameFor(*container, *obj);
 }
 
 }  // namespace flx::PDF

@@ -88,6 +88,8 @@ public:
   void SetValue(std::span<const std::uint8_t> bytes);
   // Stores a copy. Null removes the value, so that the default one holds.
   void SetValue(const SDF::Obj* value);
+  // What the field would store for a text string: for a button the name of a state. Null if it takes no text.
+  std::unique_ptr<SDF::Obj> MakeValue(std::span<const std::uint8_t> bytes) const;
   // What a reset returns to.
   void SetDefaultValue(const UString& text);
   void SetDefaultValue(const SDF::Obj* value);
@@ -128,7 +130,6 @@ public:
   static const char* GetOnStateName(const SDF::Obj* widget);
 
 private:
-  std::unique_ptr<SDF::Obj> MakeValue(std::span<const std::uint8_t> bytes) const;
   void SetOnFieldNode(const SDF::Name& key, double value);
   void StoreSelection(SDF::Obj& field) const;
 

@@ -21,6 +21,8 @@ public:
   SDF::Obj* Next();
   // Goes on with what is below the last node. False for a leaf.
   bool Enter();
+  // Of the last node, until it is entered: 1 in the array that the walk began with, and 0 at the end.
+  std::size_t GetLevel() const { return m_open.size(); }
   // The last node as an indirect object, which it becomes if it isn't one.
   SDF::Obj* MakeIndirect() const;
 

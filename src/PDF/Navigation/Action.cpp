@@ -5,7 +5,9 @@
 
 #include "Common/Exception.h"
 #include "Common/SimpleEnumMapper.h"
+#include "FDF/FormData.h"
 #include "PDF/Annots/Annot.h"
+#include "PDF/Base/FileSpec.h"
 #include "PDF/Forms/FieldIterator.h"
 #include "PDF/Forms/FormOperations.h"
 #include "PDF/Navigation/Destination.h"
@@ -90,6 +92,12 @@ void Hide(const Obj& action) {
   }
 }
 
+void ImportData(const Obj& action) {
+  std::unique_ptr<Filters::Filter> file = IMPL_FLX_FileSpecGetFileData(action.FindObj(SDF::e_F), false);
+  FLX_CHECK(file, "The file with the form's data can't be opened");
+  IMPL_FLX_PDFDocFDFMerge(*action.GetDoc(), FDF::FDFDoc(std::move(file)));
+}
+
 }  // namespace
 
 Action Action::CreateGoto(const Destination& dest) {
@@ -132,6 +140,7 @@ void IMPL_FLX_ActionExecute(Obj* mp_obj, OCG::Context* context) {
   if (!mp_obj->GetDoc()) return;
   if (type == Action::e_Hide) Hide(*mp_obj);
   if (type == Action::e_ResetForm) acroforms::ResetForm(*mp_obj);
+  if (type == Action::e_ImportData) ImportData(*mp_obj);
   const Obj* const states = type == Action::e_SetOCGState ? mp_obj->FindObj(SDF::e_State) : nullptr;
   if (states && states->IsArray() && context) context->ChangeStates(*states);
 }

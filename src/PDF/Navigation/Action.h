@@ -63,8 +63,8 @@ SDF::Obj* IMPL_FLX_ActionGetDest(SDF::Obj* mp_obj);
 // An action or an array of them, or null.
 SDF::Obj* IMPL_FLX_ActionGetNext(const SDF::Obj* mp_obj);
 
-// Carries out what needs no viewer: hides or shows annotations, and changes the states of optional content in
-// the context, if there is one. Other actions do nothing.
+// Carries out what needs no viewer: hides or shows annotations, resets the form, imports its data from an FDF
+// file, and changes the states of optional content in the context, if there is one. Other actions do nothing.
 void IMPL_FLX_ActionExecute(SDF::Obj* mp_obj, OCG::Context* context = nullptr);
 
 // Makes the destination one of the document's named ones, and an action that goes there by name.

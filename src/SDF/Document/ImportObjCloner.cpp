@@ -63,6 +63,11 @@ Obj* ImportObjClonerBase::Import(Obj* obj) {
 
 std::unique_ptr<Obj> ImportObjClonerBase::MakeSubstitute(const Obj*, const Obj*) const { return nullptr; }
 
+Obj* ImportObjClonerBase::FindCopy(const Obj& obj) const {
+  const auto found = m_copies.find(&obj);
+  return found == m_copies.end() ? nullptr : found->second;
+}
+
 void ImportObjClonerBase::Undo() {
   for (; !m_added.empty(); m_added.pop_back()) m_target.FreeObj(m_added.back());
 }

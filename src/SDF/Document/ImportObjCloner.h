@@ -27,6 +27,8 @@ public:
 
   // Returns an indirect object of the target, with everything it refers to; null when the object is skipped.
   Obj* Import(Obj* obj);
+  // Null unless that indirect object has been copied.
+  Obj* FindCopy(const Obj& obj) const;
   // Frees all that was copied, but for what was kept before.
   void Undo();
   void Keep() { m_added.clear(); }

@@ -1,0 +1,69 @@
+// The commands export and fill: the values of a form and comments, in a file of their own.
+#include <stdexcept>
+
+#include "Commands.h"
+#include "Common/Bytes.h"
+#include "Common/Exception.h"
+#include "FDF/FormData.h"
+#include "Filters/FilterReader.h"
+#include "Filters/IO/MappedFile.h"
+#include "PDF/Annots/Annot.h"
+#include "SDF/Values.h"
+
+using flx::FDF::FDFDoc;
+using flx::PDF::Annot;
+using flx::PDF::PDFDoc;
+
+namespace {
+
+bool IsFDF(const std::string& path) {
+  flx::Filters::MappedFile file(ToPath(path));
+  std::uint8_t buffer[1024];
+  const std::string_view start = flx::Common::AsText({buffer, flx::Filters::FilterReader(file).Read(buffer)});
+  return start.find("%FDF-") < start.find('<');
+}
+
+FDFDoc ReadFormData(const std::string& path) {
+  const bool is_fdf = IsFDF(path);
+  try {
+    auto file = std::make_unique<flx::Filters::MappedFile>(ToPath(path));
+    FDFDoc data = is_fdf ? FDFDoc(std::move(file)) : FDFDoc::CreateFromXFDF(std::move(file));
+    if (data.FindFDF()) return data;
+    throw std::runtime_error(path + " holds no form data");
+  } catch (const flx::Common::Exception& error) {
+    throw std::runtime_error(path + " can't be read as FDF or XFDF: " + error.GetMessage());
+  }
+}
+
+// Links, widgets and the like are part of the document: another copy of it has them already.
+void KeepOnlyComments(const FDFDoc& data) {
+  flx::SDF::Obj* const annots = flx::SDF::FindArray(data.GetFDF(), "Annots");
+  for (std::size_t i = annots ? annots->Size() : 0; i-- > 0;) {
+    const Annot annot(annots->GetAt(i));
+    if (!annot.IsMarkup() && annot.GetType() != Annot::e_Popup) annots->EraseAt(i);
+  }
+}
+
+}  // namespace
+
+void ExportFormData(const Arguments& arguments) {
+  const std::string& path = arguments.operands[1];
+  flx::UString lower_path = ToPath(path);
+  lower_path.ToLower();
+  const bool as_xfdf = lower_path.Units().ends_with(u".xfdf");
+  if (!as_xfdf && !lower_path.Units().ends_with(u".fdf"))
+    throw std::runtime_error("The name of the output must end in .fdf or .xfdf");
+
+  const FDFDoc data = Open(arguments.operands[0], arguments).FDFExtract(flx::PDF::e_both);
+  KeepOnlyComments(data);
+  if (as_xfdf) return data.SaveAsXFDF(ToPath(path));
+  data.GetSDFDoc().Save(ToPath(path), flx::SDF::SaveRemoveUnused | flx::SDF::SaveNoObjectStreams, nullptr,
+                        FDFDoc::s_header);
+}
+
+void FillForm(const Arguments& arguments) {
+  PDFDoc doc = Open(arguments.operands[0], arguments);
+  doc.FDFMerge(ReadFormData(arguments.operands[2]));
+  // An update leaves signatures valid.
+  SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
+}

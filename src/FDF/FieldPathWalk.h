@@ -1,0 +1,33 @@
+#pragma once
+#include <cstddef>
+#include <vector>
+
+#include "Common/UString.h"
+#include "PDF/Forms/FieldTreeWalk.h"
+
+namespace flx::FDF {
+
+inline constexpr std::size_t g_max_field_levels = 256;
+
+// Goes over all dictionaries below a /Fields array, each before its kids. FDF fields don't know their
+// parents, so the walk keeps the way down.
+class FieldPathWalk {
+public:
+  // Null has no dictionaries.
+  explicit FieldPathWalk(SDF::Obj* fields) : m_walk(fields) {}
+
+  // Null at the end. Throws when the tree has too many levels.
+  SDF::Obj* Next();
+
+  // These are about the last dictionary. Those in the array itself are on level 1.
+  std::size_t GetLevel() const { return m_path.size(); }
+  bool IsLeaf() const { return m_is_leaf; }
+  UString GetName() const;
+
+private:
+  PDF::acroforms::FieldTreeWalk m_walk;
+  std::vector<const SDF::Obj*> m_path;
+  bool m_is_leaf = false;
+};
+
+}  // namespace flx::FDF

@@ -1,0 +1,28 @@
+#pragma once
+#include <cstdint>
+
+#include "FDF/FDFDoc.h"
+
+// Values and annotations on their way between a PDF and an FDF document.
+namespace flx::PDF {
+
+// What is extracted. All but the first also say how each page maps to pixels at 96 an inch.
+enum ExtractMode : std::uint32_t {
+  e_forms_only,
+  e_annots_only,
+  e_both,
+  e_links_only,
+  e_page_matrices_only,
+  e_annots_but_links
+};
+
+// The copies of annotations have the index of their page as /Page, counted from 0, while their destinations
+// count from 1. Widgets say what their fields are, and signatures have no value. The document is only read.
+FDF::FDFDoc IMPL_FLX_PDFDocFDFExtract(const SDF::SDFDoc& doc, ExtractMode mode);
+
+// Gives each field the value of the FDF field of its name, or none if that has none, and draws what changed.
+// Signatures stay. Annotations but widgets are added to their pages, also when they are there already. Data
+// that can't be read throw before anything changes.
+void IMPL_FLX_PDFDocFDFMerge(SDF::SDFDoc& doc, const FDF::FDFDoc& data);
+
+}  // namespace flx::PDF

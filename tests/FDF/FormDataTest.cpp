@@ -1,0 +1,197 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "FDF/FDFText.h"
+#include "PDF/Annots/Annot.h"
+#include "PDF/Content/PagesDoc.h"
+#include "PDF/Navigation/Action.h"
+#include "SDF/DocImpl.h"
+
+namespace flx::FDF {
+namespace {
+
+using PDF::PagesDoc;
+using PDF::PDFDoc;
+using SDF::Obj;
+using testing::HasSubstr;
+using testing::Not;
+
+PDFDoc MakeForm() {
+  const std::string widget = "<< /Subtype /Widget /Rect [0 0 90 20] ";
+  const auto radio = [&](const char* state) {
+    return widget + "/Parent 103 0 R /AP << /N << " + state + " 110 0 R /Off 110 0 R >> >> >>";
+  };
+  return PagesDoc()
+      .AddPage("", "/Annots [101 0 R 104 0 R 105 0 R 106 0 R 107 0 R 108 0 R]")
+      .Add(100, "<< /T (a) /FT /Tx /Kids [101 0 R] >>")
+      .Add(101, widget + "/Parent 100 0 R /T (text) /V 102 0 R /DV (default) >>")
+      .AddStream(102, "", "secret")
+      .Add(103, "<< /T (radio) /FT /Btn /Ff 32768 /V /S#C3#AD /Kids [104 0 R 105 0 R] >>")
+      .Add(104, radio("/No"))
+      .Add(105, radio("/S#C3#AD"))
+      .Add(106, widget + "/T (list) /FT /Ch /Ff 2097152 /Opt [(x) (y) (z)] /V [(x) (z)] >>")
+      .Add(107, widget + "/T (sig) /FT /Sig /V << /Reference [<< /Data 1 0 R >>] >> /AP << /N 110 0 R >> >>")
+      .Add(108, "<< /Subtype /Link /A << /S /ResetForm /Fields [100 0 R 104 0 R 106 0 R] >> >>")
+      .AddForm(110, "")
+      .Open("", "/AcroForm << /DA (/Helv 9 Tf) /Fields [100 0 R 103 0 R 106 0 R 107 0 R << /T (odd) >>] >>");
+}
+
+Obj* GetObj(const PDFDoc& doc, int obj_num) { return doc.GetSDFDoc().GetObj(obj_num); }
+Obj* GetAnnots(const PDFDoc& doc, int page) { return doc.GetPage(page).GetSDFObj()->FindObj("Annots"); }
+std::string ShowValues(const PDFDoc& doc) { return ShowFields(doc.FDFExtract(PDF::e_forms_only)); }
+
+std::string SaveAsText(const FDFDoc& doc) {
+  const auto bytes = doc.GetSDFDoc().Save(SDF::SaveOmitXRef, nullptr, FDFDoc::s_header);
+  return {bytes.begin(), bytes.end()};
+}
+
+void Execute(PDFDoc& doc, const char* type, Obj* file = nullptr) {
+  Obj* const action = doc.GetSDFDoc().CreateIndirectDict();
+  action->PutName("S", type);
+  if (file) action->PutDict("F")->PutDict("EF")->Put("F", file);
+  PDF::Action(action).Execute();
+}
+
+TEST(FormData, ValuesComeBackAfterAReset) {
+  const std::string values = "a.text=(secret) radio=/S#C3#AD list=[(x) (z)] sig=none";
+  for (const bool as_xfdf : {false, true}) {
+    PDFDoc doc = MakeForm();
+    FDFDoc data = doc.FDFExtract(PDF::e_forms_only);
+    EXPECT_FALSE(doc.IsModified());
+    EXPECT_THAT(ShowFields(data), testing::StrCaseEq(values));
+    if (as_xfdf) data = FDFDoc::CreateFromXFDF(U(data.SaveAsXFDF()));
+    Execute(doc, "ResetForm");
+    EXPECT_EQ(ShowValues(doc), "a.text=(default) radio=none list=none sig=none");
+
+    doc.FDFMerge(data);
+    EXPECT_THAT(ShowValues(doc), testing::StrCaseEq(values));
+    EXPECT_STREQ(GetObj(doc, 105)->FindObj("AS")->GetName(), "Sí");
+    EXPECT_NE(GetObj(doc, 101)->FindObj("AP"), nullptr);
+    EXPECT_NE(GetObj(doc, 107)->FindObj("V"), nullptr);
+  }
+}
+
+TEST(FormData, FitsValuesToTheFields) {
+  const struct {
+    const char* field;
+    int obj_num;
+    const char* value;
+  } cases[] = {
+      {"/T (a.text) /V 12.5", 101, "(12.5)"}, {"/T (a.text) /V /Name", 101, "(Name)"},
+      {"/T (a.text)", 101, "none"},           {"/T (list) /V << >>", 106, "[(x) (z)]"},
+      {"/T (list) /V [1]", 106, "[(x) (z)]"}, {"/T (radio) /V (No)", 103, "/No"},
+      {"/T (radio) /V ()", 103, "/Off"},      {"/T (other) /V (y)", 106, "[(x) (z)]"},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc = MakeForm();
+    doc.FDFMerge(MakeFDF(std::string("/Fields [<<") + c.field + ">>]"));
+    EXPECT_EQ(Show(GetObj(doc, c.obj_num)->FindObj("V")), c.value) << c.field;
+  }
+}
+
+TEST(FormData, ImportDataMergesItsFile) {
+  PDFDoc doc = MakeForm();
+  const std::string file = SaveAsText(MakeFDF("/Fields [<< /T (list) /V (y) >>]"));
+  Execute(doc, "ImportData", doc.GetSDFDoc().CreateIndirectStream(SDF::AsBytes(file)));
+  EXPECT_THAT(ShowValues(doc), HasSubstr("list=(y)"));
+  EXPECT_THROW(Execute(doc, "ImportData"), Common::Exception);
+}
+
+TEST(FormData, TakesNothingAlongThatWasNotAskedFor) {
+  const PDFDoc doc = MakeForm();
+  const FDFDoc links = doc.FDFExtract(PDF::e_links_only);
+  EXPECT_EQ(Show(links.GetFDF()->FindObj("Annots")),
+            "[<</A <</Fields [(a) (radio) (list)] /S /ResetForm>> /Page 0 /Subtype /Link>>]");
+  EXPECT_THAT(SaveAsText(links), Not(HasSubstr("secret")));
+
+  const FDFDoc all = doc.FDFExtract(PDF::e_both);
+  const Obj& annots = *all.GetFDF()->FindObj("Annots");
+  EXPECT_EQ(Show(annots.GetAt(0)),
+            "<</DV (default) /FT /Tx /Page 0 /Rect [0 0 90 20] /Subtype /Widget /T (text) /V (secret)>>");
+  EXPECT_THAT(Show(annots.GetAt(1)), testing::StartsWith("<</FT /Btn /Ff 32768 /N (No) /Page 0"));
+  EXPECT_NE(annots.GetAt(4)->FindObj("AP"), nullptr);
+  EXPECT_THAT(SaveAsText(all), testing::AllOf(Not(HasSubstr("Reference")), Not(HasSubstr("MediaBox"))));
+}
+
+TEST(FormData, DescribesThePages) {
+  const PDFDoc doc = PagesDoc().AddPage("").AddPage("").AddPage("", "/CropBox [0 0 3 3]").Open();
+  EXPECT_EQ(Show(doc.FDFExtract(PDF::e_page_matrices_only).GetFDF()),
+            "<</PageMatrix <</DefaultMatrix [1.33333 0 0 -1.33333 0 1056] /Exceptions <</2 [1.33333 0 0 "
+            "-1.33333 0 4]>>>>>>");
+}
+
+TEST(FormData, LinksLeadToTheSamePages) {
+  const PDFDoc source =
+      PagesDoc()
+          .AddPage("",
+                   "/Annots [100 0 R << /Subtype /Link /A 101 0 R >> << /Subtype /Link /A 101 0 R >> "
+                   "<< /Subtype /Link /Dest /Lost >> << /Subtype /Widget >>]")
+          .AddPage("", "/Annots [100 0 R]")
+          .Add(100, "<< /Subtype /Link /Dest /Two /StructParent 1 /P 10 0 R >>")
+          .Add(101, "<< /S /GoTo /D [10 0 R /FitH 5] /Next 101 0 R >>")
+          .Open("", "/Dests << /Two [12 0 R /Fit] >>");
+  const FDFDoc data = source.FDFExtract(PDF::e_annots_only);
+  const Obj& exported = *data.GetFDF()->FindObj("Annots");
+  EXPECT_EQ(Show(exported.GetAt(0)),
+            "<</A <</D [2 /Fit] /S /GoTo>> /Page 0 /StructParent 1 /Subtype /Link>>");
+  EXPECT_EQ(Show(exported.GetAt(2)->FindObj("A")->FindObj("D")), "[1 /FitH 5]");
+
+  PDFDoc doc = PagesDoc().AddPage("").AddPage("").Open();
+  doc.FDFMerge(data);
+  ASSERT_EQ(GetAnnots(doc, 1)->Size(), 4u);
+  const auto get_target = [&](int page, int index) {
+    return doc.GetSDFDoc().GetImpl().GetPageNum(
+        *GetAnnots(doc, page)->GetAt(index)->FindObj("A")->FindObj("D")->GetAt(0));
+  };
+  EXPECT_EQ(get_target(1, 0), 2);
+  EXPECT_EQ(get_target(1, 2), 1);
+  EXPECT_EQ(get_target(2, 0), 2);
+  EXPECT_EQ(Show(GetAnnots(doc, 1)->GetAt(3)), "<</Dest /Lost /Subtype /Link>>");
+  EXPECT_EQ(GetAnnots(doc, 2)->GetAt(0)->FindObj("StructParent"), nullptr);
+}
+
+TEST(FormData, PutsCommentsOnTheirPages) {
+  PDFDoc doc = PagesDoc().AddPage("").AddPage("").Open();
+  doc.FDFMerge(
+      FDFDoc::CreateFromXFDF(U("<annots><text page='1' name='é'><popup/></text><text page='1' "
+                               "inreplyto='é'/><text page='1' inreplyto='x'/>"
+                               "<text page='2'><popup page='0'/></text><text page='-1'/><text/></annots>")));
+  EXPECT_EQ(GetAnnots(doc, 1), nullptr);
+  const Obj& annots = *GetAnnots(doc, 2);
+  ASSERT_EQ(annots.Size(), 4u);
+  EXPECT_EQ(Show(annots.GetAt(1)), "<</NM (é) /Popup <</Subtype /Popup>> /Subtype /Text>>");
+  EXPECT_EQ(annots.GetAt(1)->FindObj("Popup"), annots.GetAt(0));
+  EXPECT_EQ(annots.GetAt(1)->FindObj("P"), GetObj(doc, 12));
+  EXPECT_EQ(annots.GetAt(2)->FindObj("IRT"), annots.GetAt(1));
+  EXPECT_EQ(Show(annots.GetAt(3)->FindObj("IRT")), "(x)");
+}
+
+TEST(FormData, FontsOfAppearancesAreCompletedInTheOtherDocument) {
+  PDFDoc source = PagesDoc()
+                      .AddPage("", "/Annots [100 0 R]")
+                      .Add(100, "<< /Subtype /FreeText /Rect [0 0 99 99] >>")
+                      .Open();
+  PDF::Annot text(GetObj(source, 100));
+  text.SetContents(U("Ελλάς"));
+  text.RefreshAppearance();
+  PDFDoc doc = PagesDoc().AddPage("").Open();
+  doc.FDFMerge(source.FDFExtract(PDF::e_annots_only));
+  const auto bytes =
+      doc.GetSDFDoc().Save(SDF::SaveRemoveUnused | SDF::SaveNoObjectStreams, nullptr, "%PDF-1.7");
+  EXPECT_THAT(std::string(bytes.begin(), bytes.end()),
+              testing::AllOf(HasSubstr("/FontFile"), Not(HasSubstr("_Subst"))));
+}
+
+TEST(FormDataHostile, UnreadableDataChangeNothing) {
+  PDFDoc doc = MakeForm();
+  const FDFDoc data = MakeFDF(
+      "/Annots [<< /Subtype /Text /Page 0 >>] /Fields [<< /T (list) /V (y) >> << /T (a.text) /V 2 0 R >>]",
+      {MakeStream("/Filter /Unknown", "x")});
+  EXPECT_THROW(doc.FDFMerge(data), Common::Exception);
+  data.GetSDFDoc().GetRoot()->Erase("FDF");
+  EXPECT_THROW(doc.FDFMerge(data), Common::Exception);
+  EXPECT_FALSE(doc.IsModified());
+}
+
+}  // namespace
+}  // namespace flx::FDF
