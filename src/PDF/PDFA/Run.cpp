@@ -5,6 +5,7 @@
 #include "PDF/Linearization/SDFLinarDoc.h"
 #include "PDF/PDFA/Checks.h"
 #include "PDF/PDFA/XMPMetadata.h"
+#include "PDF/Pages/RepairRoot.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/Values.h"
@@ -147,7 +148,9 @@ void Process(PDFACheckContext& context) {
 std::unique_ptr<SDF::SDFDoc> OpenAndProcess(std::unique_ptr<Filters::Filter> file, const char* password,
                                             const PDFACheckContext::Options& options, std::int32_t max_refs) {
   FLX_CHECK(options.level >= e_Level1A && options.level <= e_Level3U, "Bad PDF/A level");
-  auto doc = std::make_unique<SDF::SDFLinarDoc>(std::move(file), true, options.level);
+  // Only a file whose table was rebuilt can lack a catalog, and that has been reported.
+  auto doc =
+      IMPL_FLX_PDFDocRepairRoot(std::make_unique<SDF::SDFLinarDoc>(std::move(file), true, options.level));
   const bool security_ok = Unlock(doc->GetImpl(), password);
   FLX_CHECK(security_ok, "Document is password protected");
   PDFACheckContext context(*doc, options);

@@ -387,6 +387,11 @@ TEST(PDFAHostile, StringsThatNeverEndTakeLittleTime) {
   EXPECT_EQ(file.Validate(), Errors{11});
 }
 
+TEST(PDFAHostile, ALostCatalogIsReportedAndFound) {
+  const std::string file = Replace(ArchiveFile{.catalog = "/AA<<>>"}.Text(), "/Root", "/Lost");
+  EXPECT_THAT(Validate(file), testing::IsSupersetOf({11, 621}));
+}
+
 TEST(PDFAHostile, AnObjectThatCannotBeLoadedCostsNoVerdict) {
   const ArchiveFile file{.page = "/Annots[<</Subtype/Link>> 10 0 R]", .objects = {{10, ""}}};
   Check({{"empty object", file, {11, 5321}}});

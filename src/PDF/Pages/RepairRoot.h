@@ -1,0 +1,13 @@
+#pragma once
+#include <memory>
+
+namespace flx::SDF {
+class SDFDoc;
+}
+
+namespace flx::PDF {
+
+// Some damaged files keep their catalog but have no trailer that names it. Returns the same document.
+std::unique_ptr<SDF::SDFDoc> IMPL_FLX_PDFDocRepairRoot(std::unique_ptr<SDF::SDFDoc> doc);
+
+}  // namespace flx::PDF
