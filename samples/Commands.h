@@ -40,6 +40,7 @@ void CopyPages(const Arguments& arguments);
 void Rewrite(const Arguments& arguments);
 void Optimize(const Arguments& arguments);
 void Stamp(const Arguments& arguments);
+void Redact(const Arguments& arguments);
 void Attach(const Arguments& arguments);
 void Extract(const Arguments& arguments);
 void CheckPDFA(const Arguments& arguments);

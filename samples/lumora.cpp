@@ -39,6 +39,7 @@ const Command commands[] = {
     {"rewrite", "IN OUT", {}, Rewrite},
     {"optimize", "IN OUT", {}, Optimize},
     {"stamp", "IN OUT TEXT", {"--pages 3,1,5-7"}, Stamp},
+    {"redact", "IN OUT TEXT", {"--regex"}, Redact},
     {"outline", "FILE", {}, ShowOutline},
     {"annotations", "FILE", {}, ShowAnnotations},
     {"fields", "FILE", {}, ShowFields},

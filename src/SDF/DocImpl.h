@@ -199,6 +199,9 @@ public:
              const char* header);
   // Whether an update can be appended to the present file.
   bool CanSaveIncrementally() const;
+  // For content that was taken out and must not reach a file again: until a save succeeds, each is a full one
+  // that leaves out unused objects.
+  void RequirePurge() { m_must_purge = true; }
   // The fonts that the kit made for this document, by their keys. The catalog has them while the document is
   // open, and no file does. Without `create` null when there are none.
   Obj* GetLibraryFonts(bool create);
@@ -301,6 +304,7 @@ private:
   bool m_hex_strings = false;
   // A private dictionary that came with the file may hold anything.
   bool m_made_private_dict = false;
+  bool m_must_purge = false;
   SaveRecord* mp_save_record = nullptr;
   // Of the save that the present file comes from, if its copy to the user's file failed; otherwise 0.
   std::uint32_t m_last_save_flags = 0;

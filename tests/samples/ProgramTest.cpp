@@ -281,6 +281,20 @@ TEST_F(Program, CopiesNoPictureOfOtherPages) {
   EXPECT_THAT(m_files.Read("out.pdf"), AllOf(HasSubstr("% mine"), Not(HasSubstr("% other"))));
 }
 
+TEST_F(Program, RedactsAlsoWhatIsCroppedAway) {
+  m_files.Write("in.pdf",
+                flx::PDF::PagesDoc()
+                    .AddPage("BT /F 10 Tf 9 700 Td (pin 1234 is mine) Tj 0 200 Td (5678) Tj ET")
+                    .Finish("/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> >>")
+                    .Text());
+  const Result result = Run("redact in.pdf out.pdf '[0-9]+' --regex");
+  EXPECT_EQ(result.output, "2\n");
+  EXPECT_THAT(result.errors, HasSubstr("metadata, bookmarks and attachments"));
+  EXPECT_THAT(Get("text out.pdf"), testing::ContainsRegex("^pin.is mine"));
+  EXPECT_EQ(Run("redact out.pdf out.pdf '[0-9]' --regex").output, "0\n");
+  EXPECT_EQ(Run("redact in.pdf out.pdf '(' --regex").status, 1);
+}
+
 TEST_F(Program, RewritesOnlyWhatItCanReadWhole) {
   m_files.Write("in.pdf",
                 flx::PDF::PagesDoc().AddPage("0 0 1 1 re f").AddPage("/Missing Do").Finish().Text());

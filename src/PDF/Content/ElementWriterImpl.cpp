@@ -190,11 +190,11 @@ void ElementWriterImpl::WriteOperators(const Element& element) {
     case Element::e_group_end:
       return m_state.Restore();
     case Element::e_marked_content_begin:
-      return WriteMarkedContent(element, "BMC", "BDC");
+      return WriteMarkedContent(element.GetMCTag(), element.GetMCPropertyDict(), false);
     case Element::e_marked_content_end:
       return m_output.WriteOperator("EMC");
     case Element::e_marked_content_point:
-      return WriteMarkedContent(element, "MP", "DP");
+      return WriteMarkedContent(element.GetMCTag(), element.GetMCPropertyDict(), true);
   }
 }
 
@@ -306,17 +306,15 @@ void ElementWriterImpl::WriteInlineImageRows(const Element& element, std::int32_
   writer.WriteString("\rEI\r");
 }
 
-void ElementWriterImpl::WriteMarkedContent(const Element& element, const char* plain_keyword,
-                                           const char* keyword_with_properties) {
-  const Obj& no_tag = SDF::Name("null");
-  const Obj& tag = element.GetMCTag() ? *element.GetMCTag() : no_tag;
-  Obj* properties = element.GetMCPropertyDict();
-  if (!properties) return m_output.WriteOperator(tag, plain_keyword);
+void ElementWriterImpl::WriteMarkedContent(const Obj* tag, Obj* properties, bool is_point) {
+  const SDF::Name no_tag("null");
+  if (!tag) tag = &no_tag;
+  if (!properties) return m_output.WriteOperator(*tag, is_point ? "MP" : "BMC");
   std::optional<SDF::Name> name;
   if (properties->GetDoc())
     properties = &name.emplace(m_namer.GetResourceName(SDF::e_Properties, "Pr", *properties));
-  m_output.WriteOperand(tag);
-  m_output.WriteOperator(*properties, keyword_with_properties);
+  m_output.WriteOperand(*tag);
+  m_output.WriteOperator(*properties, is_point ? "DP" : "BDC");
 }
 
 }  // namespace flx::PDF

@@ -25,6 +25,11 @@ public:
   void WriteGStateChanges(Element* element);
   ContentOutput& GetOutput() { return m_output; }
 
+  // These write their operator alone, and leave the state to the next element. Both objects may be null.
+  void SaveState() { m_state.Save(); }
+  void RestoreState() { m_state.Restore(); }
+  void WriteMarkedContent(const SDF::Obj* tag, SDF::Obj* properties, bool is_point);
+
 private:
   void Reset();
   void ChoosePageResources(SDF::Obj* given);
@@ -42,8 +47,6 @@ private:
   void WriteXObject(const Element& element, SDF::StdName category, const char* prefix, const char* keyword);
   void WriteInlineImage(const Element& element);
   void WriteInlineImageRows(const Element& element, std::int32_t rows);
-  void WriteMarkedContent(const Element& element, const char* plain_keyword,
-                          const char* keyword_with_properties);
 
   // Null unless the target is a stream.
   SDF::SDFDoc* mp_doc = nullptr;

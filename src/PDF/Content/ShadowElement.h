@@ -31,7 +31,8 @@ public:
   bool IsImageInterpolate() const override { return mp_source->IsImageInterpolate(); }
   std::int32_t GetImageRenderingIntent() const override { return mp_source->GetImageRenderingIntent(); }
 
-  Type GetType() const override { return mp_source->GetType(); }
+  Type GetType() const override { return m_held.type.value_or(mp_source->GetType()); }
+  void SetType(Type type) { m_held.type = type; }
   GState* GetGState() override { return &m_state; }
   const Common::Matrix2D& GetCTM() const override { return m_state.GetCTM(); }
   Struct::SElement GetParentStructElement() const override { return mp_source->GetParentStructElement(); }
@@ -82,6 +83,7 @@ public:
 
 private:
   struct Held {
+    std::optional<Type> type;
     std::optional<bool> clip, stroke, fill, winding, clip_winding;
     std::optional<std::vector<double>> points;
     std::optional<std::vector<std::uint8_t>> types;

@@ -81,7 +81,7 @@ std::span<const std::uint8_t> GetSavedBytes(const Filters::MemoryFilter& file, c
 
 }  // namespace
 
-bool DocImpl::CanSaveIncrementally() const { return mp_input && !IsSecurityChanged(); }
+bool DocImpl::CanSaveIncrementally() const { return mp_input && !m_must_purge && !IsSecurityChanged(); }
 
 // --- The fonts of the kit
 

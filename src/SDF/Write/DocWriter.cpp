@@ -76,9 +76,9 @@ private:
 
 DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progress)
     : m_doc(doc),
-      m_flags(flags),
+      m_flags(doc.m_must_purge ? flags | SaveRemoveUnused : flags),
       mp_progress(progress),
-      m_is_copy(doc.mp_input && !doc.IsModified() && (flags == 0 || flags == doc.m_last_save_flags)),
+      m_is_copy(doc.mp_input && !doc.IsModified() && (m_flags == 0 || m_flags == doc.m_last_save_flags)),
       m_incremental(!m_is_copy && (flags & SaveIncremental) && !(flags & SaveLinearized) &&
                     doc.CanSaveIncrementally()),
       m_writes_all(!m_incremental || doc.m_xref.GetLastXRefOffset() == 0),
@@ -502,6 +502,7 @@ void DocWriter::Commit(std::unique_ptr<Filters::Filter> input) {
   }
   m_doc.ReOpen(std::move(input));
   m_doc.m_last_save_flags = 0;
+  m_doc.m_must_purge = false;
   if (m_is_copy) return;
   m_doc.mp_signatures->CommitSave();
   m_doc.CommitSecurityHandler();

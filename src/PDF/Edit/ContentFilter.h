@@ -1,0 +1,76 @@
+#pragma once
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "PDF/Content/ElementWriterImpl.h"
+#include "PDF/Content/ShadowElement.h"
+
+namespace flx::PDF {
+
+// Forms can draw each other over and over, so a page that enters more streams isn't rewritten.
+inline constexpr int g_max_entered_streams = 1'000'000;
+
+// Writes a page or a stream anew from some of its elements, and from pieces of them. Nothing remains of what
+// is left out: neither its state, nor the moves that led to it, nor the pairs of operators around it. So
+// transforms, "q", "BT" and the starts of marked content wait until something is written, and each run of
+// text that doesn't go on from the one before gets a matrix of its own.
+//
+// The target changes only at End, which comes after that of the reader's level.
+class ContentFilter {
+public:
+  explicit ContentFilter(const Page& page);
+  explicit ContentFilter(SDF::Obj& stream);
+  // Closes what is open.
+  void End();
+
+  // For each element in turn, from a reader that isn't in snapshot mode. The ends of pairs, "q", "BT" and new
+  // lines need nothing more. Any other element is left out unless one of the calls below follows.
+  void Take(Element& element);
+
+  void Keep();
+  // For the start of marked content, or a point. The properties may be null.
+  void KeepMarkedContent(SDF::Obj* properties);
+  // Neighbours among the characters of the run, moved along x of its text space.
+  void KeepCharacters(std::span<const CharData> characters, double offset = 0);
+
+  // An overlay of the element, to be changed and written. Valid until the next call.
+  ShadowElement& MakePiece();
+  // The same for a run that starts in the place of this character.
+  ShadowElement& MakeRun(const CharData& first, double offset = 0);
+  void Write(Element& piece);
+  // In the place of an inline image.
+  void WriteImage(SDF::Obj& image);
+
+private:
+  // One that has begun and not ended.
+  struct Pair {
+    Element::Type begin;
+    // For "q": what waited when it came.
+    Common::Matrix2D transform = {};
+    SDF::OwnedValue tag = {}, own_properties = {};
+    SDF::Obj* properties = nullptr;
+  };
+
+  void KeepText();
+  std::optional<std::size_t> FindPair(Element::Type begin) const;
+  void ClosePair(Element::Type begin);
+  void WriteWaitingPairs();
+  void WriteTransform(const Common::Matrix2D& transform);
+
+  ElementWriterImpl m_writer;
+  Element* mp_element = nullptr;
+  ShadowElement m_piece;
+  std::vector<Pair> m_pairs;
+  // The starts of the first so many are written.
+  std::size_t m_written_pairs = 0;
+  // Since the last element that was written, or the last "q".
+  Common::Matrix2D m_transform;
+  // Where the written text has left the pen, if that is where the read text left it.
+  std::optional<Common::Point> m_pen;
+};
+
+// The characters of a run, in place of those that the vector held.
+void GetCharacters(const Element& text, std::vector<CharData>& characters);
+
+}  // namespace flx::PDF
