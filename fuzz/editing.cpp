@@ -5,6 +5,8 @@
 
 #include "PDF/Annots/Annot.h"
 #include "PDF/Base/FileSpec.h"
+#include "PDF/Edit/ContentReplacer.h"
+#include "PDF/Edit/Redactor.h"
 #include "PDF/Navigation/Action.h"
 #include "PDF/Navigation/Destination.h"
 #include "PDF/OCG/Config.h"
@@ -47,11 +49,12 @@ public:
   }
 
   void Edit() {
-    constexpr void (Editor::*edits[])() = {
-        &Editor::RemovePage,   &Editor::MovePage,  &Editor::CopyPage,  &Editor::ImportPages,
-        &Editor::MovePagesIn,  &Editor::AddItem,   &Editor::MoveItem,  &Editor::LabelPage,
-        &Editor::ChangeLayers, &Editor::AddAnnot,  &Editor::MoveAnnot, &Editor::ScalePage,
-        &Editor::AddField,     &Editor::FillField, &Editor::Attach,    &Editor::FollowLink};
+    constexpr void (Editor::*edits[])() = {&Editor::RemovePage,  &Editor::MovePage,    &Editor::CopyPage,
+                                           &Editor::ImportPages, &Editor::MovePagesIn, &Editor::AddItem,
+                                           &Editor::MoveItem,    &Editor::LabelPage,   &Editor::ChangeLayers,
+                                           &Editor::AddAnnot,    &Editor::MoveAnnot,   &Editor::ScalePage,
+                                           &Editor::AddField,    &Editor::FillField,   &Editor::Attach,
+                                           &Editor::FollowLink,  &Editor::Redact,      &Editor::Replace};
     (this->*edits[Choose(std::size(edits))])();
   }
 
@@ -187,6 +190,18 @@ private:
     Action(action).Execute();
     const Destination dest = Action(action).GetDest();
     if (dest.IsValid()) ChooseItem().SetAction(Action::CreateGoto(dest).GetSDFObj());
+  }
+  Rect ChooseRegion() { return {3.0 * Choose(200), 4.0 * Choose(200), 3.0 * Choose(200), 4.0 * Choose(200)}; }
+  void Redact() {
+    const Redactor::Redaction region[] = {
+        {static_cast<std::int32_t>(ChoosePageNumber()), ChooseRegion(), Choose(4) == 0}};
+    Redactor::Redact(m_doc, region, {.m_mark_removed = true}, Choose(4) == 0, Choose(2) == 0);
+  }
+  void Replace() {
+    ContentReplacer replacer;
+    replacer.AddMarker(UString(u"1"), UString(u"one"));
+    replacer.AddTextRegion(ChooseRegion(), UString(u"text"));
+    replacer.Process(ChoosePage());
   }
 
   PDFDoc m_doc, m_source;

@@ -142,12 +142,15 @@ void ProgressLine::Step() {
   if (m_is_shown) std::fprintf(stderr, "\r%s %3zu%%", mp_activity, percent);
 }
 
+const char* ChooseHeader(const PDFDoc& doc) {
+  const bool is_pdf_2 = doc.GetSDFDoc().GetImpl().GetFileStructure().header.starts_with("%PDF-2.");
+  return is_pdf_2 ? "%PDF-2.0" : "%PDF-1.7";
+}
+
 void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags) {
   // A file in a read-only folder is first written there.
   const char* const temp_folder = std::getenv("TMPDIR");
   flx::Lumora::SetTempPath(ToPath(temp_folder && *temp_folder ? temp_folder : "/tmp"));
   ProgressLine progress("Saving");
-  const bool is_pdf_2 = doc.GetSDFDoc().GetImpl().GetFileStructure().header.starts_with("%PDF-2.");
-  doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr,
-                       is_pdf_2 ? "%PDF-2.0" : "%PDF-1.7");
+  doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr, ChooseHeader(doc));
 }

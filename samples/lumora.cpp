@@ -40,6 +40,7 @@ const Command commands[] = {
     {"optimize", "IN OUT", {}, Optimize},
     {"stamp", "IN OUT TEXT", {"--pages 3,1,5-7"}, Stamp},
     {"redact", "IN OUT TEXT", {"--regex"}, Redact},
+    {"replace", "IN OUT KEY TEXT", {}, Replace},
     {"outline", "FILE", {}, ShowOutline},
     {"annotations", "FILE", {}, ShowAnnotations},
     {"fields", "FILE", {}, ShowFields},

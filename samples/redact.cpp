@@ -4,8 +4,10 @@
 #include <stdexcept>
 
 #include "Commands.h"
+#include "PDF/Annots/Flatten.h"
 #include "PDF/Edit/Redactor.h"
 #include "PDF/Text/TextSearch.h"
+#include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 
 using flx::UString;
@@ -19,11 +21,11 @@ namespace {
 
 struct Hits {
   int count = 0;
-  // One for each line of a hit, in the order of the pages.
+  // One for each line of a hit.
   std::vector<Redactor::Redaction> regions;
 };
 
-Hits FindHits(const PDFDoc& doc, const Arguments& arguments) {
+void AddHits(const PDFDoc& doc, const Arguments& arguments, Hits& hits) {
   TextSearch search;
   const std::uint32_t mode =
       TextSearch::CollectHighlights | (arguments.Has("--regex") ? TextSearch::RegularExpression : 0U);
@@ -31,7 +33,6 @@ Hits FindHits(const PDFDoc& doc, const Arguments& arguments) {
     throw std::runtime_error("There is no searching for \"" + arguments.operands[2] + '"');
   search.SetStrict(true);
 
-  Hits hits;
   int page = 0;
   UString text, context;
   for (flx::PDF::Highlights lines; search.Run(page, text, context, lines) == TextSearch::Found;
@@ -44,21 +45,26 @@ Hits FindHits(const PDFDoc& doc, const Arguments& arguments) {
     if (hits.regions.size() == old_count)
       throw std::runtime_error("A hit on page " + std::to_string(page) + " has no place");
   }
-  return hits;
 }
 
-// A search sees only what the page shows, but cropped text is in the file too. So it runs over a copy with
-// wider pages.
-Hits FindAllHits(const Arguments& arguments) {
+// A search sees only the content within the crop box, but what is cropped away and what annotations show are
+// in the file too. The document is spoiled to get at them.
+Hits FindHitsAndSpoil(PDFDoc& doc, const Arguments& arguments) {
   constexpr double margin = 14400;
-  const PDFDoc doc = Open(arguments.operands[0], arguments);
+  Hits hits;
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) {
     Rect box = page->GetBox(Page::e_media);
     box.Inflate(margin);
     page->SetBox(Page::e_media, box);
     page->SetBox(Page::e_crop, box);
   }
-  return FindHits(doc, arguments);
+  AddHits(doc, arguments, hits);
+  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) {
+    page->GetSDFObj()->Erase("Contents");
+    flx::PDF::Annots::FlattenAnnotations(*page, [](const flx::PDF::Annot&) { return true; });
+  }
+  AddHits(doc, arguments, hits);
+  return hits;
 }
 
 // Hits in other places are new: the text around a gap makes them.
@@ -77,16 +83,21 @@ void CheckRemoved(const Hits& removed, const Hits& left) {
 }  // namespace
 
 void Redact(const Arguments& arguments) {
-  const Hits hits = FindAllHits(arguments);
   PDFDoc doc = Open(arguments.operands[0], arguments);
+  const Hits hits = FindHitsAndSpoil(doc, arguments);
+
+  doc = Open(arguments.operands[0], arguments);
   const Redactor::Appearance black_boxes{.m_positive_color = flx::PDF::ColorPt(0, 0, 0), .m_border = false};
   Redactor::Redact(doc, hits.regions, black_boxes, /*negative_all_pages=*/false, /*page_coordinates=*/false);
-  if (hits.count > 0) CheckRemoved(hits, FindHits(doc, arguments));
-  SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
+  // No file is written before what it would hold has been searched again.
+  const std::span<const std::uint8_t> file =
+      doc.GetSDFDoc().Save(flx::SDF::SaveRemoveUnused, nullptr, ChooseHeader(doc));
+  if (hits.count > 0) CheckRemoved(hits, FindHitsAndSpoil(doc, arguments));
+  WriteFile(arguments.operands[1], file);
+
   std::printf("%d\n", hits.count);
   std::fputs(
-      "Only the text of the pages was searched. Redaction doesn't reach metadata, bookmarks and "
-      "attachments,\n"
-      "nor comments, form fields and pictures of text that lie under no hit.\n",
+      "Only the text that pages and annotations show was searched. Redaction doesn't reach metadata, "
+      "bookmarks and attachments.\n",
       stderr);
 }

@@ -281,18 +281,30 @@ TEST_F(Program, CopiesNoPictureOfOtherPages) {
   EXPECT_THAT(m_files.Read("out.pdf"), AllOf(HasSubstr("% mine"), Not(HasSubstr("% other"))));
 }
 
-TEST_F(Program, RedactsAlsoWhatIsCroppedAway) {
-  m_files.Write("in.pdf",
-                flx::PDF::PagesDoc()
-                    .AddPage("BT /F 10 Tf 9 700 Td (pin 1234 is mine) Tj 0 200 Td (5678) Tj ET")
-                    .Finish("/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> >>")
-                    .Text());
+TEST_F(Program, RedactsAlsoCroppedTextAndAnnotations) {
+  m_files.Write(
+      "in.pdf",
+      flx::PDF::PagesDoc()
+          .AddPage("BT /F 10 Tf 9 700 Td (pin 1234 is mine) Tj 0 200 Td (5678) Tj ET",
+                   "/Annots [<< /Subtype /FreeText /Rect [9 9 99 39] /DA (/Helv 9 Tf) /Contents (42) >>]")
+          .Finish("/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> >>")
+          .Text());
   const Result result = Run("redact in.pdf out.pdf '[0-9]+' --regex");
-  EXPECT_EQ(result.output, "2\n");
+  EXPECT_EQ(result.output, "3\n");
   EXPECT_THAT(result.errors, HasSubstr("metadata, bookmarks and attachments"));
   EXPECT_THAT(Get("text out.pdf"), testing::ContainsRegex("^pin.is mine"));
   EXPECT_EQ(Run("redact out.pdf out.pdf '[0-9]' --regex").output, "0\n");
   EXPECT_EQ(Run("redact in.pdf out.pdf '(' --regex").status, 1);
+}
+
+TEST_F(Program, FillsAMarker) {
+  m_files.Write("in.pdf",
+                flx::PDF::PagesDoc()
+                    .AddPage("BT /F 10 Tf 9 700 Td (Dear [NAME], hello) Tj ET")
+                    .Finish("/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> >>")
+                    .Text());
+  Get("replace in.pdf out.pdf NAME Zoë");
+  EXPECT_THAT(Get("text out.pdf"), StartsWith("Dear Zoë, hello\n"));
 }
 
 TEST_F(Program, RewritesOnlyWhatItCanReadWhole) {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "Common/Exception.h"
@@ -46,7 +47,8 @@ struct PageWork {
   // For each image, what is to go of it: all its uses cost one decoding, and one loss of quality.
   std::map<Obj*, std::vector<QuadPoint>> image_areas = {};
   std::vector<Rect> removed_boxes = {};
-  int entered_count = 0;
+  std::set<const Obj*> open_streams = {};
+  int entered_count = 0, open_masks = 0;
 };
 
 // Where the glyphs of a run lie.
@@ -126,9 +128,11 @@ private:
   Coverage RedactPixels(const Element& image, const Rect& box);
   Coverage RedactForm(const Element& form, const Rect& box, Coverage coverage);
   std::optional<Rect> Measure(const Element& element);
+  bool IsFade(const Element& element) const;
   void NoteLoss(const Element& element, const Rect& box, Coverage coverage);
 
   bool RedactStream(Obj& stream, const RedactRegions& regions, const Rect& clip, bool must_rewrite);
+  void RedactPaints(const Element& element, const Rect& box, Coverage coverage);
   void RedactSoftMask(const GState& state);
   void RedactCell(const Element& element, GState::Side side, const Rect& box, double max_steps);
 
@@ -198,15 +202,24 @@ std::optional<Rect> LevelRedactor::Measure(const Element& element) {
   }
 }
 
+// A plain gradient in a soft mask tells nothing, and without it all that is masked would vanish.
+bool LevelRedactor::IsFade(const Element& element) const {
+  if (m_work.open_masks == 0 || element.GetType() != Element::e_shading) return false;
+  const Shading::Type type = element.GetShading().GetType();
+  return type == Shading::e_axial_shading || type == Shading::e_radial_shading;
+}
+
 void LevelRedactor::Redact(const Element& element) {
   const std::optional<Rect> box = Measure(element);
   if (!box) return;
   const Element::Type type = element.GetType();
   Coverage coverage = m_clips.back().is_removed ? Coverage::removed : m_regions.ClassifyRect(*box);
+  if (coverage != Coverage::kept && IsPaintingElement(element)) RedactPaints(element, *box, coverage);
   if (type == Element::e_form && coverage != Coverage::removed) {
     coverage = RedactForm(element, *box, coverage);
-  } else if (coverage == Coverage::kept) {
+  } else if (coverage == Coverage::kept || (coverage == Coverage::partial && IsFade(element))) {
     m_filter.Keep();
+    coverage = Coverage::kept;
   } else if (coverage == Coverage::partial && type == Element::e_text) {
     coverage = RedactText(element, *box);
   } else if (coverage == Coverage::partial && type != Element::e_shading && HasInverse(element.GetCTM())) {
@@ -234,11 +247,6 @@ void LevelRedactor::NoteLoss(const Element& element, const Rect& box, Coverage c
   if (is_removed && element.GetType() == Element::e_text &&
       element.GetGState()->GetTextRenderMode() != GState::e_invisible_text)
     m_work.removed_boxes.push_back(box);
-  // The element may have only shown what a mask or a pattern holds, and others may keep those in the file.
-  if (!IsPaintingElement(element)) return;
-  if (element.GetGState()->GetSoftMask()) RedactSoftMask(*element.GetGState());
-  for (const GState::Side side : {GState::e_stroke, GState::e_fill})
-    RedactCell(element, side, box, is_removed ? s_one_tile : s_two_tiles);
 }
 
 // --- Elements that are partly covered
@@ -253,10 +261,7 @@ Coverage LevelRedactor::RedactPath(const Element& path, const Rect& box) {
   if (!fill && !stroke && !clip) {
     if (!IsPaintingElement(path) && !path.IsClippingPath()) return Coverage::removed;
     m_filter.Keep();
-    // A wide line may still show its mask or pattern in a region.
-    return path.IsStroked() && (path.GetGState()->GetSoftMask() || FindPaintedPattern(path, GState::e_stroke))
-               ? Coverage::partial
-               : Coverage::kept;
+    return Coverage::kept;
   }
 
   Coverage coverage = Coverage::removed;
@@ -331,8 +336,12 @@ Coverage LevelRedactor::RedactForm(const Element& form, const Rect& box, Coverag
 bool LevelRedactor::RedactStream(Obj& stream, const RedactRegions& regions, const Rect& clip,
                                  bool must_rewrite) {
   FLX_CHECK(++m_work.entered_count <= g_max_entered_streams, "The page draws too many forms");
+  // One redaction would be written over the other.
+  const bool is_new = m_work.open_streams.insert(stream.GetDirect()).second;
+  FLX_CHECK(is_new, "A form is part of its own mask or pattern");
   ContentFilter filter(stream);
   const bool has_lost = LevelRedactor(m_work, regions, clip, filter).Run();
+  m_work.open_streams.erase(stream.GetDirect());
   if (has_lost || must_rewrite) {
     m_work.traces.PrepareRewrite(stream);
     filter.End();
@@ -340,12 +349,21 @@ bool LevelRedactor::RedactStream(Obj& stream, const RedactRegions& regions, cons
   return has_lost;
 }
 
+// The element may only show what a mask or a pattern holds. Where it goes, others may keep those in the file.
+void LevelRedactor::RedactPaints(const Element& element, const Rect& box, Coverage coverage) {
+  if (element.GetGState()->GetSoftMask()) RedactSoftMask(*element.GetGState());
+  for (const GState::Side side : {GState::e_stroke, GState::e_fill})
+    RedactCell(element, side, box, coverage == Coverage::removed ? s_one_tile : s_two_tiles);
+}
+
 void LevelRedactor::RedactSoftMask(const GState& state) {
   Obj& group = *state.GetSoftMask()->GetGroupForm();
   const std::pair<const Obj*, Matrix2D> use(&group, state.GetSoftMaskTransform());
   if (std::exchange(m_redacted_mask, use) == use) return;
   m_work.reader.SoftMaskBegin(false);
+  ++m_work.open_masks;
   RedactStream(group, m_regions, m_clips.front().box, false);
+  --m_work.open_masks;
 }
 
 // A cell that the element repeats shows elsewhere anyway.

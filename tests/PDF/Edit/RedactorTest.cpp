@@ -7,8 +7,8 @@
 
 #include "Common/Exception.h"
 #include "PDF/Content/PagesDoc.h"
+#include "PDF/Edit/PageText.h"
 #include "PDF/Render/DrawnPage.h"
-#include "PDF/Text/TextExtractor.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Values.h"
 
@@ -40,14 +40,6 @@ std::string SaveAndDecode(PDFDoc& doc, std::uint32_t flags = SDF::SaveIncrementa
     if (SDF::Exists(obj) && obj->IsStream()) all += GetContentText(obj);
   }
   return all;
-}
-
-std::string GetText(const Page& page) {
-  TextExtractor extractor;
-  extractor.Begin(page);
-  UString text;
-  extractor.GetAsText(text);
-  return text.ConvertToUtf8();
 }
 
 TEST(Redactor, LeavesNoSecretInTheFile) {
@@ -255,6 +247,25 @@ TEST(Redactor, CutsWhatIsPartlyCovered) {
     Redact(page.GetDoc(), c.regions);
     EXPECT_NEAR(page.GetInk(), c.ink, 3) << c.name;
   }
+}
+
+TEST(Redactor, KeepsTheFadeOfAMaskAndTheOpacityOfAnImage) {
+  DrawnPage page("q /G gs 0 0 40 20 re f Q 40 0 0 20 0 20 cm /X Do",
+                 "/ExtGState << /G << /SMask << /S /Alpha /G 5 0 R >> >> >> /XObject << /X 6 0 R >>");
+  page.AddStream(5,
+                 s_form +
+                     "/Group << /S /Transparency >> /Resources << /Shading << /S << /ShadingType 2 "
+                     "/ColorSpace /DeviceGray "
+                     "/Coords [0 0 40 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> >> >>",
+                 "/S sh");
+  // Black at half opacity, blended with white.
+  page.AddStream(6, s_gray_row + "/SMask 7 0 R", std::string(12, '\x7F'));
+  page.AddStream(7, s_gray_row + "/Matte [1] /Decode [1 0]", std::string(12, '\x7F'));
+  Redact(page.GetDoc(), {{1, s_left_half}});
+  EXPECT_EQ(page.At(10, 10), white);
+  EXPECT_EQ(page.At(30, 10), black);
+  EXPECT_EQ(page.At(10, 30), white);
+  EXPECT_EQ(page.At(30, 30), (RGB{127, 127, 127}));
 }
 
 TEST(Redactor, TakesRegionsAsThePageIsShown) {

@@ -7,6 +7,7 @@
 #include "PDF/Content/ElementBuilder.h"
 #include "PDF/Content/ElementWriter.h"
 #include "PDF/Edit/Optimizer.h"
+#include "PDF/Edit/Redactor.h"
 #include "PDF/Edit/Stamper.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Pages/PageSet.h"
@@ -92,6 +93,16 @@ void Stamp(PDFDoc& doc) {
   stamper.StampText(doc, UString(u"Draft"), PageSet(1, doc.GetPageCount()));
 }
 
+// Twenty words on each page.
+void Redact(PDFDoc& doc) {
+  std::vector<Redactor::Redaction> words;
+  for (std::int32_t page = 1; page <= static_cast<std::int32_t>(doc.GetPageCount()); ++page) {
+    for (int i = 0; i < 20; ++i)
+      words.push_back({page, Rect(80 + 13 * i, 767 - 28 * i, 110 + 13 * i, 779 - 28 * i)});
+  }
+  Redactor::Redact(doc, words, {}, false, false);
+}
+
 // With opening and saving. The argument is the count of pages.
 void Edit(benchmark::State& state, File (*make_file)(std::int64_t), void (*edit)(PDFDoc&)) {
   const File file = make_file(state.range(0));
@@ -112,6 +123,7 @@ BENCHMARK_CAPTURE(Edit, optimize_text, MakeLetters, Optimize)
     ->Arg(5000)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
+BENCHMARK_CAPTURE(Edit, redact, MakeLetters, Redact)->Arg(1000)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Edit, stamp, MakeLetters, Stamp)->Arg(500)->Arg(5000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -1,0 +1,15 @@
+// The command replace: fills a marker on all pages.
+#include "Commands.h"
+#include "PDF/Edit/ContentReplacer.h"
+#include "SDF/SDFDoc.h"
+
+using flx::UString;
+
+void Replace(const Arguments& arguments) {
+  flx::PDF::PDFDoc doc = Open(arguments.operands[0], arguments);
+  flx::PDF::ContentReplacer replacer;
+  replacer.AddMarker(UString(arguments.operands[2], UString::e_utf8),
+                     UString(arguments.operands[3], UString::e_utf8));
+  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) replacer.Process(*page);
+  SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
+}
