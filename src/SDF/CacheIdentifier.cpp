@@ -17,10 +17,11 @@ bool HasType(const Obj* obj, StdName type) {
   return value && value->IsName() && std::strcmp(value->GetName(), StdNameTable::GetText(type)) == 0;
 }
 
-// Whether the change put a new value under the key of a page, or changed the direct value there.
-bool IsPageEntry(const CacheInvalidator::Change& change, StdName key) {
+// Whether the change put a new value under the key of an object of that type, or changed the direct value
+// there.
+bool IsEntry(const CacheInvalidator::Change& change, StdName type, StdName key) {
   const auto [container, child] = change;
-  return child && container->IsLoaded() && container->IsDict() && HasType(container, e_Page) &&
+  return child && container->IsLoaded() && container->IsDict() && HasType(container, type) &&
          container->FindObj(key) == child;
 }
 
@@ -34,6 +35,7 @@ public:
 
   CacheIdentifier::ObjSet Collect(Indirect* root) {
     VisitIndirect(root);
+    AddInherited(root);
     while (!m_waiting.empty()) {
       Indirect* const next = m_waiting.back();
       m_waiting.pop_back();
@@ -57,6 +59,26 @@ public:
   }
 
 private:
+  // The nodes above a page count, but of what they refer to only that which the page inherits.
+  void AddInherited(Obj* page) {
+    std::vector<StdName> missing = m_identifier.GetInheritedKeys();
+    if (missing.empty()) return;
+    try {
+      CacheIdentifier::ObjSet nodes;
+      for (Obj* node = page; node && node->IsDict() && nodes.insert(node).second;
+           node = node->FindObj(e_Parent)) {
+        if (node->IsIndirect()) m_dependencies.insert(node);
+        std::erase_if(missing, [&](StdName key) {
+          Obj* const value = node->FindObj(key);
+          if (value) value->Accept(*this);
+          return value != nullptr;
+        });
+      }
+    } catch (const Common::Exception&) {
+      // Nothing is inherited through a damaged node.
+    }
+  }
+
   const CacheIdentifier& m_identifier;
   CacheIdentifier::ObjSet m_dependencies;
   CacheIdentifier::ObjSet m_exclusions;
@@ -93,7 +115,8 @@ const CacheIdentifier::ObjSet& CacheIdentifier::GetDependencies() {
 
 bool ThumbCacheIdentifier::IsChangeIgnored(const CacheInvalidator::Change& change) const {
   try {
-    return IsPageEntry(change, e_Annots);
+    return IsEntry(change, e_Page, e_Annots) || IsEntry(change, e_Pages, e_Kids) ||
+           IsEntry(change, e_Pages, e_Count);
   } catch (const Common::Exception&) {
     return false;
   }
@@ -112,9 +135,18 @@ void ThumbCacheIdentifier::AddExclusions(Obj* obj, ObjSet& exclusions) const {
   }
 }
 
+std::vector<StdName> ThumbCacheIdentifier::GetInheritedKeys() const {
+  return {e_Resources, e_MediaBox, e_CropBox, e_Rotate};
+}
+
+std::vector<StdName> DispCacheIdentifier::GetInheritedKeys() const {
+  return {e_Resources, e_MediaBox, e_CropBox};
+}
+
 bool DispCacheIdentifier::IsChangeIgnored(const CacheInvalidator::Change& change) const {
   try {
-    return ThumbCacheIdentifier::IsChangeIgnored(change) || IsPageEntry(change, e_Rotate);
+    return ThumbCacheIdentifier::IsChangeIgnored(change) || IsEntry(change, e_Page, e_Rotate) ||
+           IsEntry(change, e_Pages, e_Rotate);
   } catch (const Common::Exception&) {
     return false;
   }

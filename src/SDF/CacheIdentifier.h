@@ -2,8 +2,10 @@
 #include <atomic>
 #include <mutex>
 #include <set>
+#include <vector>
 
 #include "SDF/CacheInvalidator.h"
+#include "SDF/StdName.h"
 
 namespace flx::SDF {
 class DocImpl;
@@ -20,6 +22,8 @@ public:
   CacheIdentifier(const CacheIdentifier&) = delete;
   CacheIdentifier& operator=(const CacheIdentifier&) = delete;
 
+  // Null once the object is gone.
+  Indirect* GetRoot() const { return mp_root; }
   // Whether the result is out of date. Once it is, it stays so.
   bool IsInvalidated();
   // The indirect objects that the result depends on. Found on the first call, and the same from then on.
@@ -35,9 +39,10 @@ private:
   virtual bool IsChangeIgnored(const CacheInvalidator::Change&) const { return false; }
   // Adds the objects that a walk over the dependencies must not enter from the given one.
   virtual void AddExclusions(Obj*, ObjSet&) const {}
+  // The entries that matter and that the root may take from its parents.
+  virtual std::vector<StdName> GetInheritedKeys() const { return {}; }
 
   DocImpl* mp_doc;
-  // Null once the object is gone.
   std::atomic<Indirect*> mp_root;
   std::mutex m_dependencies_mutex;
   ObjSet m_dependencies;
@@ -51,6 +56,7 @@ public:
 protected:
   bool IsChangeIgnored(const CacheInvalidator::Change& change) const override;
   void AddExclusions(Obj* obj, ObjSet& exclusions) const override;
+  std::vector<StdName> GetInheritedKeys() const override;
 };
 
 // The display list of a page, which is made before the page is turned.
@@ -61,6 +67,7 @@ public:
 private:
   bool IsChangeIgnored(const CacheInvalidator::Change& change) const override;
   void AddExclusions(Obj* obj, ObjSet& exclusions) const override;
+  std::vector<StdName> GetInheritedKeys() const override;
 };
 
 // The order of pages, given the root of the page tree.
