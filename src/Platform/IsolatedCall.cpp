@@ -70,7 +70,6 @@ void GiveUpRights() {
   const rlimit no_core = {0, 0}, time = {seconds, seconds};
   setrlimit(RLIMIT_CORE, &no_core);
   setrlimit(RLIMIT_CPU, &time);
-  GiveUpRights();
   try {
     result = call() ? 1 : 0;
   } catch (...) {
@@ -89,6 +88,14 @@ std::shared_ptr<std::uint8_t[]> AllocateShared(std::uint64_t size) {
 }
 
 bool RunIsolated(const std::function<bool()>& call, unsigned seconds) {
+  const auto call_without_rights = [&] {
+    GiveUpRights();
+    return call();
+  };
+  return RunInChildProcess(call_without_rights, seconds);
+}
+
+bool RunInChildProcess(const std::function<bool()>& call, unsigned seconds) {
   const std::shared_ptr<std::uint8_t[]> result = AllocateShared(1);
   if (!result) return false;
   const pid_t child = fork();

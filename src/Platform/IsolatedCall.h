@@ -13,5 +13,7 @@ std::shared_ptr<std::uint8_t[]> AllocateShared(std::uint64_t size);
 // Returns what the call does; false when it crashes, throws or takes more processor time than given. It works
 // on a copy of all other memory, and must not wait for other threads.
 bool RunIsolated(const std::function<bool()>& call, unsigned seconds);
+// The same for a call that has to open files: its process keeps the rights of this one.
+bool RunInChildProcess(const std::function<bool()>& call, unsigned seconds);
 
 }  // namespace flx::Platform

@@ -10,7 +10,8 @@ UString SanitizeKey(const UString& key) {
   std::string name;
   bool is_in_run = false;
   for (const char c : UString(key.ToWString()).ConvertToUtf8()) {
-    const bool is_forbidden = forbidden.find(c) != forbidden.npos;
+    const bool is_control = static_cast<unsigned char>(c) < ' ' || c == 0x7F;
+    const bool is_forbidden = is_control || forbidden.find(c) != forbidden.npos;
     if (!is_forbidden || !is_in_run) name += is_forbidden ? '_' : c;
     is_in_run = is_forbidden;
   }

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "Common/BitmapCache/RecentlyUsedCache.h"
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "Filters/FilterReader.h"
@@ -15,6 +16,7 @@
 #include "SDF/Read/XRefParser.h"
 #include "SDF/Read/XRefRebuilder.h"
 #include "SDF/Security/DefaultSecurityHandler.h"
+#include "SDF/Security/Protection.h"
 #include "SDF/Security/SecurityManager.h"
 #include "SDF/Security/StringCipher.h"
 #include "SDF/SharedResource.h"
@@ -224,7 +226,17 @@ Obj* DocImpl::GetHintStream() {
   return stream && stream->IsStream() && stream->FindObj(e_S) ? stream : nullptr;
 }
 
-void DocImpl::SetFileName(const UString& path) { m_file_name = path; }
+void DocImpl::SetFileName(const UString& path) {
+  if (!m_file_name.IsEmpty()) {
+    if (IsProtected(*this)) {
+      // A picture from before the encryption would show what the file now hides.
+      Common::RecentlyUsedCache::RemoveEntry(path);
+    } else if (path != m_file_name) {
+      Common::RecentlyUsedCache::CopyDocumentEntries(m_file_name, path);
+    }
+  }
+  m_file_name = path;
+}
 
 std::uint64_t DocImpl::GetFileSize() const {
   const std::unique_ptr<Filters::Filter> input = CreateInputIterator();
