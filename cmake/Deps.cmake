@@ -1,7 +1,6 @@
 # Every library that the kit calls, found once. scripts/setup installs them.
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
-find_package(OpenSSL REQUIRED COMPONENTS Crypto)
 
 # These are loaded at first use, since each would slow every start; the build needs only their headers.
 function(flx_headers_of name package)
@@ -13,6 +12,7 @@ flx_headers_of(fontconfig fontconfig)
 flx_headers_of(harfbuzz harfbuzz)
 flx_headers_of(fribidi fribidi)
 flx_headers_of(curl libcurl)
+flx_headers_of(crypto libcrypto)
 
 # A program that finds and loads a dozen image libraries first takes twice as long to start.
 if(LUMORA_STATIC_LIBRARIES)
