@@ -28,6 +28,8 @@ using SDF::Obj;
 
 namespace {
 
+constexpr std::uint8_t s_darkest_white = 250;
+
 // Samples in memory: bytes of a device space, or single bits as they were stored.
 class Raster {
 public:
@@ -140,14 +142,17 @@ ImageSource Open(const ImageBase& image, bool is_gray,
   return source;
 }
 
-// For an image of single bits. In a stencil, the lighter value is the one that doesn't paint.
-bool IsOneLighter(const ImageSource& source) {
+// For an image of single bits. In a stencil it is the value that doesn't paint. None when neither is white.
+std::optional<bool> FindWhiteBit(const ImageSource& source) {
   static constexpr std::uint8_t zero_and_one[] = {0x40};
   Image2RGB converter({2, 1, 1, false, source.color_space, source.decode,
                        std::make_unique<Filters::ExtBufInputFilter>(zero_and_one)});
   std::array<std::uint8_t, 6> rgb{};
   Filters::FilterReader(converter).Read(rgb);
-  return rgb[3] + rgb[4] + rgb[5] >= rgb[0] + rgb[1] + rgb[2];
+  for (const int bit : {1, 0}) {
+    if (std::min({rgb[3 * bit], rgb[3 * bit + 1], rgb[3 * bit + 2]}) >= s_darkest_white) return bit == 1;
+  }
+  return std::nullopt;
 }
 
 template <class Converter>
@@ -160,10 +165,12 @@ Raster Convert(ImageSource& source, const ColorSpace& space, std::uint8_t white)
 // Blank is white, which in a soft mask is opaque. The stencil that masks an image is opaque where it paints.
 Raster Decode(ImageSource source, bool is_mask_of_image) {
   const ColorSpace& space = source.color_space;
-  if (source.bits_per_component == 1 && space.GetComponentNum() == 1) {
-    const bool blank = IsOneLighter(source) != (is_mask_of_image && source.is_mask);
+  const bool is_bitonal = source.bits_per_component == 1 && space.GetComponentNum() == 1;
+  if (const std::optional<bool> white = is_bitonal ? FindWhiteBit(source) : std::nullopt) {
+    const bool blank = *white != (is_mask_of_image && source.is_mask);
     return {source, 1, space, static_cast<std::uint8_t>(blank ? 0xFF : 0), *source.data};
   }
+  FLX_CHECK(!source.is_mask, "A stencil with this /Decode array can't be redacted");
   const ColorSpace base = space.GetType() == ColorSpace::e_indexed ? space.GetBaseColorSpace() : space;
   const bool is_ink = base.GetType() == ColorSpace::e_separation || base.GetType() == ColorSpace::e_device_n;
   if (base.GetComponentNum() == 4) return Convert<Image2CMYK>(source, ColorSpace::CreateDeviceCMYK(), 0);
