@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include "Filters/Raster/JPEGCompress.h"
 #include "Filters/Raster/PNGCompress.h"
@@ -115,6 +117,15 @@ TEST_F(Program, FillsAndExportsForms) {
   EXPECT_EQ(Run("export filled.pdf out.txt").status, 1);
   EXPECT_EQ(Run("fill form.pdf bad.pdf in.pdf").errors,
             "in.pdf can't be read as FDF or XFDF: XML Parsing error\n");
+}
+
+TEST_F(Program, SavesToAFileInAReadOnlyFolder) {
+  if (geteuid() == 0) GTEST_SKIP() << "No folder is read-only for the superuser";
+  m_files.Write("out.pdf", "old");
+  chmod(m_files.Path("").c_str(), 0500);
+  Get("save in.pdf out.pdf");
+  chmod(m_files.Path("").c_str(), 0700);
+  EXPECT_THAT(m_files.Read("out.pdf"), StartsWith("%PDF-"));
 }
 
 TEST_F(Program, RendersPages) {

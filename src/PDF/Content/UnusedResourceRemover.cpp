@@ -39,6 +39,25 @@ std::pair<int, int> GetCodeRange(const Obj& type3_font) {
           std::min(Common::SaturatedInteger<int>(*last), 255)};
 }
 
+// Whether content with these resources can draw anything that may be removed, or enter content that can.
+bool MayLeadToOffers(const Obj* resources) {
+  const auto has_any = [&](SDF::StdName category, const auto& matters) {
+    const Obj* const names = FindResourceCategory(resources, category);
+    if (!names) return false;
+    for (auto entry = names->DictBegin(); entry != names->DictEnd(); ++entry)
+      if (matters(entry.Value())) return true;
+    return false;
+  };
+  const auto always = [](const Obj*) { return true; };
+  const auto has_glyphs = [](const Obj* font) { return SDF::FindDict(font, SDF::e_CharProcs); };
+  const auto has_content = [](const Obj* state) {
+    return SDF::FindDict(state, SDF::e_SMask) || SDF::FindArray(state, SDF::e_Font);
+  };
+  return has_any(SDF::e_XObject, always) || has_any(SDF::e_Shading, always) ||
+         has_any(SDF::e_Pattern, always) || has_any(SDF::e_Font, has_glyphs) ||
+         has_any(SDF::e_ExtGState, has_content);
+}
+
 class UnusedResourceRemover {
 public:
   // Null selects all pages.
@@ -93,6 +112,7 @@ void UnusedResourceRemover::ProcessPages(PDFDoc& doc, const std::vector<bool>* s
 bool UnusedResourceRemover::TryProcessPage(const Page& page) {
   try {
     Scope scope{page.GetResourceDict()->GetDirect()};
+    if (!MayLeadToOffers(scope.resources)) return true;
     if (std::exchange(mp_page_resources, scope.resources) != scope.resources) m_entered.clear();
     CollectResources(scope.resources);
     m_reader.Begin(page);

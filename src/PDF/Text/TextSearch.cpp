@@ -6,10 +6,19 @@
 #include "PDF/PDFDoc.h"
 #include "PDF/Text/SearchedPage.h"
 #include "PDF/Text/TextExtractor.h"
+#include "SDF/DocImpl.h"
 
 namespace flx::PDF {
 
 namespace {
+
+// A damaged file may claim billions of pages, and the search would try each.
+std::uint32_t CountPages(const PDFDoc& doc) {
+  if (doc.GetPageCount() < doc.GetSDFDoc().GetImpl().GetXRefTable().Size()) return doc.GetPageCount();
+  std::uint32_t count = 0;
+  for (PageIterator page = doc.GetPageIterator(), end = doc.PageEnd(); page != end; ++page) ++count;
+  return count;
+}
 
 // What is looked for, prepared for a mode.
 class Matcher {
@@ -187,7 +196,7 @@ bool TextSearch::Begin(const PDFDoc& doc, const UString& pattern, std::uint32_t 
   TextSearchImpl& search = *mp_impl;
   search.doc = nullptr;
   search.mode = mode;
-  const std::int64_t page_count = std::min<std::int64_t>(doc.GetPageCount(), INT32_MAX - 1);
+  const std::int64_t page_count = std::min<std::int64_t>(CountPages(doc), INT32_MAX - 1);
   const bool takes_all = start_page <= 0 && end_page <= 0;
   search.first = takes_all ? 1 : start_page;
   search.last = takes_all ? static_cast<int>(page_count) : end_page;

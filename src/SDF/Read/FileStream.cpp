@@ -28,6 +28,7 @@ using Filters::Filter;
 namespace {
 
 constexpr std::size_t max_filters = 64;
+constexpr std::uint64_t short_length = 4000;
 constexpr std::string_view end_keyword = "\nendstream";
 
 // Decoding may need other objects, whose streams may need this one again.
@@ -381,8 +382,13 @@ std::uint64_t FileStream::FindLength(Filter& source) const {
   const std::uint64_t source_size = source.Tell();
   const std::uint64_t available = source_size > m_offset ? source_size - m_offset : 0;
   const std::optional<std::uint64_t> entry = GetLengthEntry();
-  Filters::FilterReader reader(source);
   const bool fits = entry && *entry <= available;
+  Filters::FilterReader reader(source);
+  // Most streams are short: one block of the file then holds both their data and the keyword behind them.
+  if (fits && *entry < short_length) {
+    reader.Seek(static_cast<std::int64_t>(m_offset), Filter::e_begin);
+    reader.Peek();
+  }
   if (fits && IsEndOfData(reader, m_offset + *entry)) return *entry;
   try {
     const std::uint64_t length = SearchLength(reader);

@@ -6,6 +6,7 @@
 #include "Common/Exception.h"
 #include "PDF/Annots/Link.h"
 #include "PDF/Content/PagesDoc.h"
+#include "PDF/TestDoc.h"
 #include "PDF/Text/HighlightAnnots.h"
 #include "PDF/Text/Linkifier.h"
 #include "PDF/Text/TextPage.h"
@@ -45,6 +46,15 @@ Texts FindAll(const PDFDoc& doc, const std::string& pattern, std::uint32_t mode)
   Texts steps;
   for (std::string step; (step = Step(search)) != "done";) steps.push_back(step);
   return steps;
+}
+
+TEST(TextSearchHostile, EndsWithThePagesThatAreThere) {
+  const PDFDoc doc = MakeDoc({"<< /Pages 2 0 R >>", "<< /Type /Pages /Count 2147483647 /Kids [3 0 R] >>",
+                              "<< /Type /Page /Parent 2 0 R >>"});
+  TextSearch search;
+  ASSERT_TRUE(search.Begin(doc, U("a"), PageStop));
+  EXPECT_EQ(Step(search), "1|");
+  EXPECT_EQ(Step(search), "done");
 }
 
 TEST(TextSearch, MatchesWhatIsPrinted) {
