@@ -26,6 +26,10 @@ void CheckDocument(PDFACheckContext& context);
 // Returns what their appearances use.
 ContentUse CheckAnnotations(PDFACheckContext& context, ContentCheck& content, const Page& page);
 
+// Makes UTF-8 of font names in other encodings, as East Asian documents have them. Only after embedding:
+// stand-ins are found by these names.
+void RepairFontNames(PDFACheckContext& context);
+
 // The action or destination under the key, with all actions that follow it. A conversion erases the key
 // unless all may stay.
 void CheckAction(PDFACheckContext& context, SDF::Obj& holder, const SDF::Name& key);

@@ -10,6 +10,7 @@
 #include "PDF/PDFA/ContentCheck.h"
 #include "PDF/Pages/Catalog.h"
 #include "SDF/Damage.h"
+#include "SDF/PDFAComplianceImpl.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
@@ -113,7 +114,10 @@ void CheckDocument(PDFACheckContext& context) {
   context.Guard(&catalog, [&] { CheckCatalog(context, catalog); });
   context.Guard(&catalog, [&] { CheckPages(context, content); });
   context.Guard(&catalog, [&] { CheckOutline(context); });
-  if (context.IsConverting()) content.EmbedFonts();
+  if (context.IsConverting()) {
+    content.EmbedFonts();
+    if (context.GetSink().HasError(e_bad_utf8)) RepairFontNames(context);
+  }
   context.ApplyPendingKeyRemovals();
   context.AddDefaultOutputIntent();
 }

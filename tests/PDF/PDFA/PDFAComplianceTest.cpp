@@ -154,6 +154,15 @@ TEST(PDFAObjects, ChecksFilters) {
   EXPECT_EQ(Find(result, {"Kept"})->GetRawStreamLength(), 10U);
 }
 
+TEST(PDFAObjects, MakesUTF8OfFontNames) {
+  const ArchiveFile file{.catalog = "/Kept[<</BaseFont/A+#CB#CE/FontName/#C3#A4>>]"};
+  EXPECT_EQ(file.Validate(), Errors{187});
+  const auto result = file.Convert();
+  EXPECT_EQ(result.errors, Errors{});
+  EXPECT_TRUE(SDF::IsNamed(Find(result, {"Kept", "0", "BaseFont"}), "A+CBCE"));
+  EXPECT_TRUE(SDF::IsNamed(Find(result, {"Kept", "0", "FontName"}), "\xC3\xA4"));
+}
+
 TEST(PDFAObjects, ChecksWhatFollowsTheData) {
   const std::string file = ArchiveFile{.streams = {{10, {"", "DATA"}}}}.Text();
   const auto with = [&](const char* ending) { return Validate(Replace(file, "DATA\nendstream\n", ending)); };
