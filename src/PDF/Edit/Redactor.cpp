@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "Common/BitmapCache/RecentlyUsedCache.h"
 #include "Common/Exception.h"
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Edit/RedactContent.h"
@@ -71,6 +72,8 @@ void Redactor::Redact(PDFDoc& doc, std::span<const Redaction> redactions, const 
   if (pages.empty() && !removes_pages) return;
 
   doc.GetSDFDoc().GetImpl().RequirePurge();
+  // A save would pass the picture of the first page on to the redacted file.
+  Common::RecentlyUsedCache::RemoveEntry(doc.GetSDFDoc().GetImpl().GetFileName());
   RedactTraces traces(doc);
   try {
     for (auto& [number, lists] : pages) RedactPage(doc.GetPage(number), lists, traces);

@@ -26,6 +26,8 @@ inline CachedBitmap MakeThumb(unsigned seed, std::uint32_t side = 8) {
 inline pid_t StartProcess(const std::function<void()>& work) {
   const pid_t child = fork();
   if (child != 0) return child;
+  // Damage can send LMDB into a loop.
+  alarm(60);
   work();
   std::fflush(stdout);
   _exit(testing::Test::HasFailure());

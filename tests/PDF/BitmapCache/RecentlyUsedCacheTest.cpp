@@ -7,6 +7,7 @@
 #include "PDF/BitmapCache/CacheTest.h"
 #include "PDF/BitmapCache/RecentlyUsedCacheImpl.h"
 #include "PDF/Content/PagesDoc.h"
+#include "PDF/Edit/Redactor.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Security/StdSecurityHandler.h"
 
@@ -120,6 +121,19 @@ TEST_F(RecentlyUsed, FollowsSavesUnlessTheyEncrypt) {
       doc.Save(target, 0, nullptr, "%PDF-1.7");
       EXPECT_TRUE(RecentlyUsedCache::GetBitmapPath(target).IsEmpty());
     }
+  });
+}
+
+TEST_F(RecentlyUsed, ForgetsARedactedDocument) {
+  const std::string path = scratch.Write("a.pdf", PDF::PagesDoc().AddPage("").Finish().Text());
+  Store({path});
+  InProcess([&] {
+    RecentlyUsedCacheImpl::GetInstance();
+    EXPECT_EQ(ListFiles().size(), 1u);
+    PDF::PDFDoc doc(Utf8(path));
+    const PDF::Redactor::Redaction redaction(1, PDF::Rect(0, 0, 10, 10), false, UString());
+    PDF::Redactor::Redact(doc, {&redaction, 1}, {}, false, true);
+    EXPECT_THAT(ListFiles(), ElementsAre());
   });
 }
 
