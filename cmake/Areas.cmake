@@ -2,10 +2,10 @@
 #
 # Declares an area: a folder with all its sub-folders that are no areas themselves. flx_build_areas() then compiles
 # each area's sources into `lumora_core`, and the files under tests/PDF/Color and bench/PDF/Color into the programs
-# PDF_Color_tests and PDF_Color_bench. An area without files is skipped.
+# PDF_Color_tests and PDF_Color_bench. An area without files is skipped. TEST_LINK names what only the tests need.
 macro(flx_area area)
   list(APPEND flx_areas ${area})
-  cmake_parse_arguments(flx_area_${area} "" "" "LINK" ${ARGN})
+  cmake_parse_arguments(flx_area_${area} "" "" "LINK;TEST_LINK" ${ARGN})
 endmacro()
 
 function(flx_build_areas)
@@ -44,7 +44,8 @@ function(flx_build_area area)
   if(tests AND LUMORA_TESTS)
     add_executable(${name}_tests ${tests})
     target_include_directories(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-    target_link_libraries(${name}_tests PRIVATE flx_flags lumora::core flx_test_main GTest::gmock)
+    target_link_libraries(${name}_tests PRIVATE flx_flags lumora::core flx_test_main GTest::gmock
+      ${flx_area_${area}_TEST_LINK})
     add_test(NAME ${area} COMMAND ${name}_tests)
   endif()
 

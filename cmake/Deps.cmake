@@ -51,6 +51,7 @@ endif()
 
 if(LUMORA_TESTS)
   find_package(GTest REQUIRED)
+  pkg_check_modules(httplib REQUIRED IMPORTED_TARGET cpp-httplib)
 endif()
 if(LUMORA_BENCHMARKS)
   find_package(benchmark REQUIRED)

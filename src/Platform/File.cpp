@@ -11,7 +11,9 @@
 #include <fcntl.h>
 #include <linux/limits.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -165,6 +167,16 @@ std::uint64_t File::WriteAt(std::uint64_t offset, std::span<const std::uint8_t> 
     done += static_cast<std::size_t>(count);
   }
   return done;
+}
+
+std::uint64_t File::GetFreeSpace() const {
+  struct statvfs disk;
+  return fstatvfs(m_descriptor, &disk) == 0 ? std::uint64_t{disk.f_bavail} * disk.f_frsize : 0;
+}
+
+void* File::Map(std::uint64_t size) const {
+  void* const address = mmap(nullptr, size, PROT_READ, MAP_SHARED, m_descriptor, 0);
+  return address == MAP_FAILED ? nullptr : address;
 }
 
 std::uint64_t File::Size() const {

@@ -36,6 +36,10 @@ public:
   bool Reserve(std::uint64_t size) const;
   // Waits until the contents are on the disk.
   bool Sync() const;
+  // What this user may still write to the file's disk.
+  std::uint64_t GetFreeSpace() const;
+  // The first bytes as read-only memory, which shows later writes. Null when refused. UnmapMemory ends it.
+  void* Map(std::uint64_t size) const;
 
   // Locks hold between processes and between two openings of a file; they end with the File. A shared one
   // waits for its turn.
