@@ -17,6 +17,7 @@
 #include "PDF/Base/Rect.h"
 #include "SDF/Array.h"
 #include "SDF/DocImpl.h"
+#include "SDF/IDownload.h"
 #include "SDF/Ownership.h"
 #include "SDF/Values.h"
 
@@ -57,7 +58,11 @@ Obj* IMPL_FLX_PageGetAnnots(const Obj* page) {
 }
 
 Obj* IMPL_FLX_PageGetThumb(const Obj* page) {
-  return IMPL_FLX_PageIsValid(page) ? page->FindObj(SDF::e_Thumb) : nullptr;
+  if (!IMPL_FLX_PageIsValid(page)) return nullptr;
+  if (Obj* const thumbnail = page->FindObj(SDF::e_Thumb)) return thumbnail;
+  SDF::DocImpl* const doc = page->GetDoc() ? &page->GetDoc()->GetImpl() : nullptr;
+  auto* const download = doc ? dynamic_cast<SDF::IDownload*>(doc->GetInput()) : nullptr;
+  return download ? download->GetPageThumbnail(static_cast<std::uint32_t>(doc->GetPageNum(*page))) : nullptr;
 }
 
 SDF::StdName BoxTypeToName(Page::Box type) {

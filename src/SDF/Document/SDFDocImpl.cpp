@@ -11,6 +11,7 @@
 #include "SDF/DecodedStreamCache.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
+#include "SDF/IDownload.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Read/XRefParser.h"
@@ -104,6 +105,7 @@ DocImpl::DocImpl(SDFDoc& owner, std::uint32_t pdfa_level)
 }
 
 DocImpl::~DocImpl() {
+  if (auto* const download = dynamic_cast<IDownload*>(mp_input.get())) download->Close();
   // Handles may outlive the document. They must find that their resources are gone before the objects go.
   mp_shared_resources->Clear();
 }

@@ -12,6 +12,7 @@
 #include "Filters/IO/MappedFile.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
+#include "SDF/IDownload.h"
 #include "SDF/Read/FileStream.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Security/StdSecurityHandler.h"
@@ -70,12 +71,18 @@ private:
   bool& m_flag;
 };
 
+// Comes before all else that a save does, which would see placeholders for pages.
+DocImpl& CompleteDownload(DocImpl& doc) {
+  if (auto* const download = dynamic_cast<IDownload*>(doc.GetInput())) download->CompleteDocument();
+  return doc;
+}
+
 }  // namespace
 
 // --- Preparation
 
 DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progress)
-    : m_doc(doc),
+    : m_doc(CompleteDownload(doc)),
       m_flags(doc.m_must_purge ? flags | SaveRemoveUnused : flags),
       mp_progress(progress),
       m_is_copy(doc.mp_input && !doc.IsModified() && (m_flags == 0 || m_flags == doc.m_last_save_flags)),
