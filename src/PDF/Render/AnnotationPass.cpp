@@ -2,6 +2,7 @@
 
 #include "Common/Exception.h"
 #include "Common/ScopeExit.h"
+#include "Filters/FilterReader.h"
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Content/IElementReader.h"
 #include "PDF/Forms/Field.h"
@@ -14,9 +15,19 @@ namespace flx::PDF {
 
 namespace {
 
+// For the appearances that are made up for one page. Annotations can share a few numbers that stand for
+// megabytes of waves or clouds.
+constexpr std::uint64_t kMaxMadeUpBytes = 32 << 20;
+
 Rect Shrunk(Rect rect, double amount) {
   rect.Inflate(-amount);
   return rect;
+}
+
+std::uint64_t GetDecodedSize(const SDF::Obj& stream) {
+  const std::unique_ptr<Filters::Filter> data = stream.GetDecodedStream();
+  std::vector<std::uint8_t> bytes;
+  return Filters::FilterReader(*data).ReadAll(bytes);
 }
 
 bool IsSigned(const Field& field) {
@@ -81,6 +92,7 @@ bool AnnotationPass::IsShown(const Annot& annot) const {
 void AnnotationPass::DrawWithoutAppearance(const Annot& annot) {
   if (annot.GetType() == Annot::e_Link) return DrawLinkBorder(annot);
   if (!annot.GetSDFObj()->FindObj(SDF::e_Subtype)) return;
+  FLX_CHECK(m_made_up_bytes <= kMaxMadeUpBytes, "Too many annotations without an appearance");
   // A new one now and then bounds the memory; the copies in one share their fonts.
   if (m_temp_count++ % 1000 == 0) {
     mp_temp_doc = std::make_unique<SDF::SDFDoc>();
@@ -89,7 +101,9 @@ void AnnotationPass::DrawWithoutAppearance(const Annot& annot) {
   Annot copy = Annots::CreateTempAnnot(mp_temp_doc.get(), annot, m_page);
   copy.RefreshAppearance(true);
   SDF::Obj* const appearance = copy.GetAppearance();
-  if (appearance && appearance->IsStream()) DrawAppearance(*appearance, copy.GetRect());
+  if (!appearance || !appearance->IsStream()) return;
+  m_made_up_bytes += GetDecodedSize(*appearance);
+  DrawAppearance(*appearance, copy.GetRect());
 }
 
 void AnnotationPass::DrawAppearance(SDF::Obj& appearance, const Rect& rect) {

@@ -33,6 +33,7 @@ private:
   RenderRequest m_job;
   std::unique_ptr<SDF::SDFDoc> mp_temp_doc;
   std::size_t m_temp_count = 0;
+  std::uint64_t m_made_up_bytes = 0;
 };
 
 }  // namespace flx::PDF

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "PDF/Render/DrawnPage.h"
 
@@ -59,6 +59,17 @@ TEST(AnnotationPass, HighlightsFieldsButNotSignatures) {
     page.draw.GetRasterizer().SetHighlightFields(true);
     EXPECT_EQ(page.At(20, 15), (is_signed ? white : RGB{222, 228, 255}));
   }
+}
+
+TEST(AnnotationPass, StopsMakingUpEndlessWaves) {
+  std::string references, quads;
+  for (int i = 0; i < 1000; ++i) references += "5 0 R ";
+  for (int i = 0; i < 40; ++i) quads += "0 11 990 11 0 10 990 10 ";
+  DrawnPage page("", "", "/Annots [" + references + "<< /Rect [0 30 40 40] /AP << /N 6 0 R >> >>]");
+  page.Add(5, "<< /Subtype /Squiggly /C [1 0 0] /Rect [0 9 990 12] /QuadPoints [" + quads + "] >>");
+  page.AddStream(6, "/BBox [0 0 1 1]", "0 0 1 1 re f");
+  EXPECT_THAT(page.GetErrors(), testing::Contains(testing::HasSubstr("Too many annotations")));
+  EXPECT_EQ(page.At(20, 35), black);
 }
 
 }  // namespace
