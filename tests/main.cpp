@@ -2,11 +2,6 @@
 // otherwise take this one's place and pass without running a test.
 #include <gmock/gmock.h>
 
-// Fontconfig keeps its configuration in a way that the leak checker can't follow.
-extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
-  return "leak:libfontconfig";
-}
-
 int main(int argc, char** argv) {
   testing::InitGoogleMock(&argc, argv);
   if (testing::UnitTest::GetInstance()->total_test_count() == 0) return 1;

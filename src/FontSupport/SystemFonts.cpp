@@ -5,6 +5,9 @@
 #include <string_view>
 
 #include <fontconfig/fontconfig.h>
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
 #include <freetype/freetype.h>
 
 #include "FontSupport/FontCommon.h"
@@ -42,6 +45,14 @@ std::string ReduceToLettersAndDigits(std::string_view name) {
   return reduced;
 }
 
+FcConfig* LoadConfig(const Fontconfig& fc) {
+#ifdef __SANITIZE_ADDRESS__
+  // Fontconfig keeps its configuration in a way that the leak checker can't follow.
+  const __lsan::ScopedDisabler unchecked;
+#endif
+  return fc.FcInitLoadConfigAndFonts();
+}
+
 // The installed fonts, and what was found out about them. It has a configuration of its own, so that the
 // app's use of fontconfig isn't disturbed.
 class FontCatalog {
@@ -64,7 +75,7 @@ private:
 
   const Fontconfig m_fc{};
   // Owns the patterns of all fonts.
-  FcConfig* const mp_config = m_fc.FcInitLoadConfigAndFonts();
+  FcConfig* const mp_config = LoadConfig(m_fc);
   std::mutex m_mutex;
   std::map<SystemFontQuery, std::shared_ptr<const SystemFonts>> m_answers;
   std::map<const FcPattern*, std::unique_ptr<SharedFace>> m_faces;
