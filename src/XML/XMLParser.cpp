@@ -60,8 +60,9 @@ XMLParser::XMLParser(Filters::FilterReader* reader)
   XML_SetStartDoctypeDeclHandler(m_parser.get(), Handlers::DocumentType);
 }
 
-XMLParser::XMLParser(Filters::Filter& filter, std::string part_name) : XMLParser(&m_own_reader) {
+XMLParser::XMLParser(Filters::Filter& filter, std::string part_name) : XMLParser(nullptr) {
   m_own_reader = Filters::FilterReader(filter);
+  m_reader = &m_own_reader;
   m_part_name = std::move(part_name);
 }
 
