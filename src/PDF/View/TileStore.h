@@ -1,0 +1,77 @@
+#pragma once
+#include <list>
+#include <map>
+#include <span>
+#include <vector>
+
+#include "PDF/View/TileGrid.h"
+
+namespace flx::PDF {
+
+// How the pages lie on a grid. Tiles of different canvases don't join.
+struct TileCanvas {
+  friend bool operator==(const TileCanvas&, const TileCanvas&) = default;
+
+  TileGrid grid;
+  double zoom = 1;
+  // Of the canvas in the pixels of the layout: below 0 where the view is larger and aligns the pages.
+  double origin_x = 0, origin_y = 0;
+};
+
+// The books on the tiles that the app holds; the pixels are the app's. It is told of each tile that goes.
+// Guarding the store is up to the view.
+class TileStore {
+public:
+  explicit TileStore(const TileCallbacks& callbacks) : m_callbacks(callbacks) {}
+
+  // Makes the grid when it is missing. One of another canvas loses its tiles.
+  void SetGridIfChanged(int key, const TileCanvas& canvas);
+  // The app got the tile. One that isn't ready is to be drawn again.
+  void MarkDelivered(int key, TileId id, bool is_ready);
+  // Of the held ones among them, the last is then the last to be evicted.
+  void Touch(int key, std::span<const TileId> ids);
+  // The tiles stay until they are drawn again.
+  void InvalidateGrid(int key);
+
+  std::int64_t HeldTileCount() const { return std::ssize(m_lru); }
+  std::vector<TileId> GetHeldTiles(int key) const;
+  bool IsHeld(int key, TileId id) const { return Find(key, id) != nullptr; }
+  bool IsReady(int key, TileId id) const;
+  // Those that aren't ready.
+  std::vector<TileId> FindMissing(int key, std::vector<TileId> ids) const;
+  // Every tile of the grid is ready.
+  bool IsComplete(int key) const;
+
+  void RemoveTile(int key, TileId id);
+  void RemoveGrid(int key);
+  void RemoveAll();
+  // Down to the limit, the least recently used first.
+  void EvictTiles(std::int64_t limit);
+  // Whole grids that lie farther from the current spread than the kept one, the farthest first. False when
+  // that doesn't reach the limit.
+  bool EvictFarSpreads(int current_key, int kept_key, std::int64_t limit);
+
+private:
+  struct TileName {
+    int key;
+    TileId id;
+  };
+  // The most recently used tile is at the front.
+  using TileLRU = std::list<TileName>;
+  struct TileInfo {
+    bool is_ready;
+    TileLRU::iterator place;
+  };
+  struct HeldGrid {
+    TileCanvas canvas;
+    std::map<TileId, TileInfo> tiles = {};
+  };
+
+  const TileInfo* Find(int key, TileId id) const;
+
+  const TileCallbacks& m_callbacks;
+  std::map<int, HeldGrid> m_grids;
+  TileLRU m_lru;
+};
+
+}  // namespace flx::PDF
