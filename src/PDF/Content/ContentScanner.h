@@ -46,6 +46,8 @@ public:
   // The keyword of an operator that is unknown.
   std::string_view GetUnknownKeyword() const { return GetToken(); }
 
+  // How much of the input's window has been read.
+  std::size_t GetWindowOffset() const { return m_stream.WindowOffset(); }
   // For the data of inline images.
   using Parser::GetReader;
 

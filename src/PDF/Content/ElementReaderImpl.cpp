@@ -35,12 +35,11 @@ Matrix2D GetGlyphMatrix(const ElementBuilderImpl& text, const CharData& glyph) {
 ElementReaderImpl::ElementReaderImpl() : m_scanner(this) {}
 ElementReaderImpl::~ElementReaderImpl() = default;
 
-// Lets go of the last read without touching its document or context, which may be gone.
 void ElementReaderImpl::ResetState(SDF::SDFDoc* doc, OCG::Context* context) {
   m_scanner.Abandon();
   m_scanner.SetDoc(doc ? &doc->GetImpl() : nullptr);
   for (const std::unique_ptr<Level>& level : m_levels) {
-    level->SetStream(nullptr);
+    level->input.SetStream(nullptr);
     level->element.Release();
   }
   m_resources.Clear();
@@ -51,8 +50,6 @@ void ElementReaderImpl::ResetState(SDF::SDFDoc* doc, OCG::Context* context) {
   mp_level = nullptr;
   mp_element = nullptr;
   m_content_end = true;
-  mp_contents = nullptr;
-  m_contents_index = 0;
 }
 
 void ElementReaderImpl::Begin(const Page& page, OCG::Context* context) {
@@ -60,13 +57,14 @@ void ElementReaderImpl::Begin(const Page& page, OCG::Context* context) {
   FLX_CHECK(doc, "The page is not valid");
   ResetState(doc, context);
   if (context) context->ResetMarkedContent();
-  mp_contents = page.GetContents();
+  SDF::Obj* const mp_contents = page.GetContents();
   if (!mp_contents) return;
   if (!mp_contents->IsStream()) FLX_CHECK(mp_contents->IsArray() == true, "Bad page");
+  const Source source = {Kind::form, page.GetSDFObj(), mp_contents,
+                         IMPL_FLX_PageFindInheritedAttribute(page.GetSDFObj(), SDF::e_Resources)};
+  Level& level = PushLevel(source, nullptr, OpenRecords(0, *source.container, source.resources));
   // Next opens the streams, so that one that can't be decoded costs only itself.
-  PushLevel({Kind::form, page.GetSDFObj(), mp_contents,
-             IMPL_FLX_PageFindInheritedAttribute(page.GetSDFObj(), SDF::e_Resources)},
-            nullptr);
+  if (!level.records) level.input.SetContents(*mp_contents);
 }
 
 void ElementReaderImpl::Begin(SDF::Obj* content_stream, SDF::Obj* resources, OCG::Context* context,
@@ -88,19 +86,24 @@ void ElementReaderImpl::Begin(SDF::Obj* content_stream, SDF::Obj* resources, OCG
 ElementReaderImpl::Level& ElementReaderImpl::OpenLevel(Source source, const GStateImpl* state) {
   FLX_CHECK(m_level_count < g_max_content_levels, "Exceeds maximum nesting level");
   if (!source.content || IsOpen(*source.container)) source = {.kind = source.kind};
-  std::unique_ptr<Filters::Filter> stream = source.content ? source.content->GetDecodedStream() : nullptr;
-  Level& level = PushLevel(source, state);
-  level.SetStream(std::move(stream));
+  IRecordedContent* const records =
+      source.content ? OpenRecords(m_level_count, *source.content, source.resources) : nullptr;
+  std::unique_ptr<Filters::Filter> stream =
+      source.content && !records ? source.content->GetDecodedStream() : nullptr;
+  Level& level = PushLevel(source, state, records);
+  level.input.SetStream(std::move(stream));
   return level;
 }
 
-ElementReaderImpl::Level& ElementReaderImpl::PushLevel(const Source& source, const GStateImpl* state) {
+ElementReaderImpl::Level& ElementReaderImpl::PushLevel(const Source& source, const GStateImpl* state,
+                                                       IRecordedContent* records) {
   if (m_level_count == std::ssize(m_levels)) m_levels.push_back(std::make_unique<Level>());
   const Level* const below = mp_level;
   Level& level = *m_levels[m_level_count];
   const bool is_form = source.kind != Kind::pattern && source.kind != Kind::glyph;
   const bool has_own_colors = source.kind == Kind::pattern || source.kind == Kind::soft_mask;
   level.source = source;
+  level.records = records;
   level.container_matrix = {};
   level.parent = m_level_count - 1;
   level.form_level = is_form || !below ? m_level_count : below->form_level;
@@ -112,7 +115,7 @@ ElementReaderImpl::Level& ElementReaderImpl::PushLevel(const Source& source, con
   level.element.SetContainerObj(source.kind == Kind::soft_mask ? source.content : source.container);
   if (below) level.element.InheritDefaultColorSpaces(below->element);
 
-  m_scanner.SetInput(&level.input);
+  m_scanner.SetInput(&level.input.GetFilter());
   m_resources.Push(source.resources);
   ++m_level_count;
   mp_level = &level;
@@ -152,12 +155,12 @@ bool ElementReaderImpl::End() {
     while (mp_level->open_sequences > 0) PopSequence();
   }
   if (m_level_count <= 1) {
-    ResetState(nullptr, nullptr);
+    ResetState();
     return true;
   }
   Level& outer = *m_levels[m_level_count - 2];
-  m_scanner.SetInput(&outer.input);
-  mp_level->SetStream(nullptr);
+  m_scanner.SetInput(&outer.input.GetFilter());
+  mp_level->input.SetStream(nullptr);
   m_resources.Pop();
   --m_level_count;
   mp_level = &outer;
@@ -173,6 +176,7 @@ Element* ElementReaderImpl::Next() {
     mp_element->SetOCVisible(mp_context->IsContentDrawn());
   }
   mp_element->FinishElement();
+  if (mp_level->records) ReadRecords();
   while (!mp_element->ElementReady() && !m_content_end) ReadOperator();
   if (mp_element->ElementReady()) return mp_element;
   if (m_level_count > 1) mp_element = nullptr;
@@ -181,6 +185,24 @@ Element* ElementReaderImpl::Next() {
 
 Element* ElementReaderImpl::Current() {
   return mp_element && mp_element->ElementReady() ? mp_element : nullptr;
+}
+
+// Until an element is ready or the records end.
+void ElementReaderImpl::ReadRecords() {
+  Operands& operands = m_scanner.GetOperands();
+  IRecordedContent& records = *mp_level->records;
+  while (!mp_element->ElementReady()) {
+    operands.Clear();
+    const OperatorInfo info = records.ReadOperator(operands);
+    if (info.op == Operator::unknown) return LeaveRecords();
+    ProcessOperator(info, operands);
+  }
+}
+
+void ElementReaderImpl::LeaveRecords() {
+  const std::optional<ContentPosition> rest = std::exchange(mp_level->records, nullptr)->GetRest();
+  m_content_end = !rest;
+  if (rest) mp_level->input.SetContents(*mp_level->source.content, *rest);
 }
 
 inline void ElementReaderImpl::ReadOperator() {
@@ -195,22 +217,10 @@ inline void ElementReaderImpl::ReadOperator() {
 // False, and the level has ended, unless it is a page with another stream.
 bool ElementReaderImpl::OpenNextStream() {
   m_scanner.GetReader().ConsumeWindow();
-  mp_level->SetStream(nullptr);
-  if (m_level_count == 1 && mp_contents) {
-    const bool is_array = mp_contents->IsArray();
-    while (m_contents_index < (is_array ? mp_contents->Size() : 1)) {
-      const std::size_t index = m_contents_index++;
-      const SDF::Obj* const stream = is_array ? mp_contents->GetAt(index) : mp_contents;
-      if (!stream->IsStream()) {
-        ReportCorruptContent();
-        continue;
-      }
-      mp_level->SetStream(stream->GetDecodedStream());
-      return true;
-    }
-  }
-  m_content_end = true;
-  return false;
+  const ContentInput::Step step = mp_level->input.OpenNextStream();
+  if (step == ContentInput::Step::skipped) ReportCorruptContent();
+  m_content_end = step == ContentInput::Step::ended;
+  return !m_content_end;
 }
 
 void ElementReaderImpl::ContinueOperand() {

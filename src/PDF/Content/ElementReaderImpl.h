@@ -3,11 +3,13 @@
 #include <memory>
 #include <vector>
 
+#include "PDF/Content/ContentInput.h"
 #include "PDF/Content/ContentResources.h"
 #include "PDF/Content/ContentScanner.h"
 #include "PDF/Content/ElementBuilderImpl.h"
 #include "PDF/Content/HandleCache.h"
 #include "PDF/Content/IElementReader.h"
+#include "PDF/Content/IRecordedContent.h"
 
 namespace flx::PDF {
 
@@ -40,6 +42,17 @@ public:
 
   const ContentResources& GetResources() const { return m_resources; }
 
+protected:
+  // A level, counted from 0, is about to read a page or a stream with these resources. It takes the records
+  // first if there are any, and they must last until it is closed.
+  virtual IRecordedContent* OpenRecords(int /*level*/, const SDF::Obj& /*content*/,
+                                        const SDF::Obj* /*resources*/) {
+    return nullptr;
+  }
+  // Lets go of the last read without touching its document or context, which may be gone.
+  void ResetState(SDF::SDFDoc* doc = nullptr, OCG::Context* context = nullptr);
+  int GetLevelCount() const { return m_level_count; }
+
 private:
   enum class Kind { pattern, soft_mask, group, form, glyph };
   enum PDFAError {
@@ -62,16 +75,11 @@ private:
 
   // The page or stream that Begin was given counts as a form.
   struct Level {
-    void SetStream(std::unique_ptr<Filters::Filter> decoded) {
-      stream = std::move(decoded);
-      input.SetSource(stream.get());
-    }
-
     ElementBuilderImpl element;
     Source source;
-    // The stream is read through the input, which ends it when it fails.
-    std::unique_ptr<Filters::Filter> stream;
-    BorrowedFilter input;
+    // The operators come from the records while there are any, and then from the input.
+    IRecordedContent* records = nullptr;
+    ContentInput input;
     // From the default space of the content to that of the page.
     Common::Matrix2D container_matrix;
     // The level that draws it; for a pattern the one in whose space it lies.
@@ -88,13 +96,14 @@ private:
   };
 
   // Levels, in ElementReaderImpl.cpp.
-  void ResetState(SDF::SDFDoc* doc, OCG::Context* context);
   Level& OpenLevel(Source source, const GStateImpl* state);
-  Level& PushLevel(const Source& source, const GStateImpl* state);
+  Level& PushLevel(const Source& source, const GStateImpl* state, IRecordedContent* records);
   void InstallDefaultColorSpaces(const SDF::Obj* resources);
   bool IsOpen(const SDF::Obj& container) const;
   const GStateImpl* FindPatternBaseState(int level) const;
   bool OpenNextStream();
+  void ReadRecords();
+  void LeaveRecords();
   void ReadOperator();
   void ContinueOperand() override;
   bool ContainerOperator(const OperatorInfo& info, Operands& operands) override;
@@ -124,13 +133,9 @@ private:
   void ReportCorruptContent() const { Report(e_corrupt_content); }
 
   // Inline images, in ElementReaderImplIImage.cpp.
-  struct InlineImageDict;
   void InlineImage(Operands& operands);
-  void ReadInlineImage(InlineImageDict dict);
-  ColorSpace GetInlineColorSpace(SDF::OwnedValue value);
-  std::unique_ptr<Filters::Filter> OpenInlineImageFilters(const SDF::Obj* inline_filter,
-                                                          const SDF::Obj* inline_filter_params);
-  void CheckInlineImageFilter(std::string_view name) const;
+  void ReadInlineImage(Operands& operands);
+  void CheckInlineImageFilters(const SDF::Obj* filters) const;
 
   ContentScanner m_scanner;
   ContentResources m_resources;
@@ -144,10 +149,6 @@ private:
   Level* mp_level = nullptr;
   ElementBuilderImpl* mp_element = nullptr;
   bool m_content_end = true;
-
-  // A page's stream or array of streams, and the index of the next one to read.
-  SDF::Obj* mp_contents = nullptr;
-  std::size_t m_contents_index = 0;
 
   HandleCache<Font> m_fonts;
   HandleCache<ColorSpace> m_color_spaces;

@@ -123,7 +123,7 @@ const ColorSpace& ElementReaderImpl::GetColorSpace(SDF::Obj& resource) {
 }
 
 void ElementReaderImpl::SetColorSpace(GState::Side side, Operands& operands) {
-  SDF::Obj& operand = operands.GetObj(0);
+  const SDF::Obj& operand = operands.GetObj(0);
   if (operand.IsArray()) return mp_element->SetColorSpace(side, ColorSpace::Adopt(operands.Take(0)));
   if (!operand.IsName()) return ReportCorruptContent();
   if (const ColorSpace* const device_space = ColorSpace::FindDeviceSpace(operand.GetName()))

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstddef>
+#include <utility>
 
 #include "SDF/Obj.h"
 
@@ -19,7 +20,7 @@ public:
   void KeepLast(std::size_t count) { m_begin = m_end - std::min(count, Size()); }
 
   double GetNumber(std::size_t index) const {
-    const SDF::Obj* const obj = m_objects[m_begin + index].get();
+    const SDF::Obj* const obj = m_objects[m_begin + index];
     return obj ? obj->GetNumber() : m_numbers[m_begin + index];
   }
   // The first N operands.
@@ -29,14 +30,18 @@ public:
     for (std::size_t i = 0; i < N; ++i) numbers[i] = GetNumber(i);
     return numbers;
   }
+  bool IsNumber(std::size_t index) const {
+    const SDF::Obj* const obj = m_objects[m_begin + index];
+    return !obj || obj->IsNumber();
+  }
   bool IsName(std::size_t index) const {
-    const SDF::Obj* const obj = m_objects[m_begin + index].get();
+    const SDF::Obj* const obj = m_objects[m_begin + index];
     return obj && obj->IsName();
   }
   const char* GetName(std::size_t index) { return GetObj(index).GetName(); }
-  SDF::Obj& GetObj(std::size_t index) { return *MakeObj(index); }
-  // The operand means nothing afterwards.
-  SDF::OwnedValue Take(std::size_t index) { return std::move(MakeObj(index)); }
+  const SDF::Obj& GetObj(std::size_t index);
+  // The operand means nothing afterwards. A borrowed one is copied.
+  SDF::OwnedValue Take(std::size_t index);
 
   void Push(double number) {
     if (m_end == capacity) [[unlikely]]
@@ -46,6 +51,12 @@ public:
       ++m_begin;
   }
   void Push(SDF::OwnedValue obj);
+  // The object must last for as long as the operand is used, and is never changed.
+  void PushBorrowed(const SDF::Obj& obj) {
+    Push(0.0);
+    m_objects[m_end - 1] = &obj;
+    m_has_objects = true;
+  }
   void Clear() {
     if (m_has_objects) DeleteObjects();
     m_begin = m_end = 0;
@@ -54,7 +65,6 @@ public:
 private:
   static constexpr std::size_t capacity = 2 * max_count;
 
-  SDF::OwnedValue& MakeObj(std::size_t index);
   void MoveToFront();
   void DeleteObjects();
 
@@ -62,7 +72,9 @@ private:
   bool m_has_objects = false;
   std::array<double, capacity> m_numbers{};
   // Null for a number, and from m_end on.
-  std::array<SDF::OwnedValue, capacity> m_objects;
+  std::array<const SDF::Obj*, capacity> m_objects{};
+  // Those of them that aren't borrowed.
+  std::array<SDF::OwnedValue, capacity> m_own_objects;
 };
 
 }  // namespace flx::PDF

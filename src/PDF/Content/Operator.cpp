@@ -87,19 +87,12 @@ constexpr struct Keyword {
     {"EX", Operator::compatibility_end, 0},
 };
 
-constexpr std::uint32_t Pack(std::string_view keyword) {
-  std::uint32_t code = 0;
-  for (std::size_t i = 0; i < keyword.size(); ++i)
-    code |= std::uint32_t{static_cast<std::uint8_t>(keyword[i])} << (8 * i);
-  return code;
-}
-
 }  // namespace
 
 constexpr std::array<OperatorInfo, 1 << g_operator_slot_bits> g_operator_slots = [] {
   std::array<OperatorInfo, 1 << g_operator_slot_bits> slots{};
   for (const Keyword& keyword : g_keywords) {
-    const std::uint32_t code = Pack(keyword.text);
+    const std::uint32_t code = PackKeyword(keyword.text);
     slots[GetOperatorSlot(code)] = {code, keyword.op, keyword.operand_count};
   }
   return slots;
@@ -111,7 +104,7 @@ static_assert(std::count_if(g_operator_slots.begin(), g_operator_slots.end(),
               "Two operators share a slot: GetOperatorSlot needs another factor");
 
 OperatorInfo FindOperator(std::string_view keyword) {
-  return keyword.size() <= 3 ? FindOperator(Pack(keyword)) : OperatorInfo();
+  return keyword.size() <= 3 ? FindOperator(PackKeyword(keyword)) : OperatorInfo();
 }
 
 bool IsMisspeltOperator(std::string_view keyword) {

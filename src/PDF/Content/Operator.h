@@ -48,6 +48,13 @@ struct OperatorInfo {
   std::uint8_t operand_count = 0;
 };
 
+constexpr std::uint32_t PackKeyword(std::string_view keyword) {
+  std::uint32_t code = 0;
+  for (std::size_t i = 0; i < keyword.size(); ++i)
+    code |= std::uint32_t{static_cast<std::uint8_t>(keyword[i])} << (8 * i);
+  return code;
+}
+
 // Each operator has a slot of its own.
 inline constexpr int g_operator_slot_bits = 9;
 constexpr std::size_t GetOperatorSlot(std::uint32_t code) {

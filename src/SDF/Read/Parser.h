@@ -18,6 +18,7 @@ public:
   using FilterReader::FilterReader;
   const std::uint8_t* WindowBegin() const { return mp_cursor; }
   const std::uint8_t* WindowEnd() const { return mp_window_end; }
+  std::size_t WindowOffset() const { return static_cast<std::size_t>(mp_cursor - mp_window_begin); }
   void MoveTo(const std::uint8_t* position) { mp_cursor += position - mp_cursor; }
 };
 

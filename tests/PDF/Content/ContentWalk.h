@@ -1,5 +1,6 @@
 #pragma once
 #include <cstddef>
+#include <functional>
 
 #include "Common/Exception.h"
 #include "PDF/Content/Element.h"
@@ -10,14 +11,22 @@ namespace flx::PDF {
 // Reads content with every form, soft mask, pattern and glyph in it.
 class ContentWalk {
 public:
+  // Gets null at the end of each level.
+  using ElementHandler = std::function<void(const Element*)>;
+
   // Nested content multiplies, so the walk ends after this many elements.
-  ContentWalk(IElementReader& reader, std::size_t max_elements, ContentErrorHandler on_error)
-      : m_reader(reader), m_elements_left(max_elements), m_on_error(std::move(on_error)) {}
+  ContentWalk(IElementReader& reader, std::size_t max_elements, ContentErrorHandler on_error,
+              ElementHandler on_element = {})
+      : m_reader(reader),
+        m_elements_left(max_elements),
+        m_on_error(std::move(on_error)),
+        m_on_element(std::move(on_element)) {}
 
   // Reads the rest of the reader's level, and ends it.
   void ReadLevel() {
     while (m_elements_left > 0) {
       Element* const element = NextSkippingErrors(m_reader, m_on_error);
+      if (m_on_element) m_on_element(element);
       if (!element) break;
       --m_elements_left;
       try {
@@ -58,6 +67,7 @@ private:
   IElementReader& m_reader;
   std::size_t m_elements_left;
   ContentErrorHandler m_on_error;
+  ElementHandler m_on_element;
 };
 
 }  // namespace flx::PDF
