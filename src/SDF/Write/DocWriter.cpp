@@ -401,6 +401,7 @@ void DocWriter::WriteDefinition(Filters::FilterWriter& writer, const Indirect& o
   writer.WriteUInt64(obj.GetGenNum());
   writer.WriteLine(" obj");
   if (!WriteTarget(writer, obj, only_measure)) {
+    FLX_CHECK(FindUnloaded(*m_doc.GetTrailer(), e_Root) != &obj, "The page tree can't be read");
     m_record->SetReplaced(obj.GetObjNum());
     writer.WriteString("null");
   }

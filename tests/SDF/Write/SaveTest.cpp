@@ -664,6 +664,11 @@ TEST(SavingHostile, RefusesToLoseEverything) {
   with_odd_pages->GetRoot()->SetModified(true);
   EXPECT_NE(GetMessage([&] { Save(*with_odd_pages); }).find("The page tree can't be read"),
             std::string::npos);
+
+  const std::unique_ptr<SDFDoc> with_odd_catalog =
+      Open("%PDF-1.4\n1 0 obj<<>>endobj 2 0 obj<</Pages 1 0 R>>stream\nwithout end\ntrailer<</Root 2 0 R>>");
+  EXPECT_NE(GetMessage([&] { Save(*with_odd_catalog); }).find("The page tree can't be read"),
+            std::string::npos);
 }
 
 // --- Progress
