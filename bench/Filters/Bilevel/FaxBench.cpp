@@ -117,7 +117,7 @@ private:
 ByteVector MakeJBIG2Page() {
   ByteVector fax = MakePage();
   const ByteVector rows = DecodePage(fax);
-  JBIG2::Budget budget;
+  JBIG2::Budget budget(0);
   JBIG2::Bitmap page(budget, page_width, page_height);
   for (int y = 0; y < page_height; ++y)
     page.SetRowBytes(y, std::span(rows).subspan(y * (page_width / 8), page_width / 8));

@@ -12,6 +12,10 @@ namespace flx::Filters::JBIG2 {
 namespace {
 
 constexpr std::uint64_t max_memory = std::uint64_t{1} << 30;
+// The symbols of a whole book may come with each of its pages.
+constexpr std::uint64_t symbol_memory = std::uint64_t{1} << 28;
+// Regions, their refinements and the planes of halftones can each be as large as the picture.
+constexpr std::uint64_t max_layers = 32;
 constexpr std::uint64_t max_work = std::uint64_t{1} << 32;
 // Wide enough for thousands of symbols side by side.
 constexpr std::int64_t max_width = 1 << 24;
@@ -47,9 +51,12 @@ std::uint64_t Combine(std::uint64_t below, std::uint64_t above, Operator op) {
 
 }  // namespace
 
+Budget::Budget(std::uint64_t picture_bytes)
+    : m_memory_left(std::min(symbol_memory + picture_bytes * max_layers, max_memory)) {}
+
 void Budget::SpendMemory(std::uint64_t bytes) {
-  FLX_CHECK(bytes <= max_memory - m_memory, "The JBIG2 page needs too much memory");
-  m_memory += bytes;
+  FLX_CHECK(bytes <= m_memory_left, "The JBIG2 page needs too much memory");
+  m_memory_left -= bytes;
 }
 
 void Budget::SpendWork(std::uint64_t words) {

@@ -10,12 +10,15 @@ namespace flx::Filters::JBIG2 {
 // Bounds what one page may cost, since all sizes come from the file.
 class Budget {
 public:
+  // A small picture gets less memory than a large one, whatever its data claim.
+  explicit Budget(std::uint64_t picture_bytes);
+
   void SpendMemory(std::uint64_t bytes);
   // For steps that a few bytes of data can repeat without end, such as painting a large symbol.
   void SpendWork(std::uint64_t words);
 
 private:
-  std::uint64_t m_memory = 0;
+  std::uint64_t m_memory_left;
   std::uint64_t m_work = 0;
 };
 

@@ -13,6 +13,8 @@ namespace flx::Filters::JBIG2 {
 // included.
 class PageDecoder {
 public:
+  explicit PageDecoder(std::uint64_t picture_bytes) : m_budget(picture_bytes) {}
+
   // Throws when the data are damaged. Null when they hold no page.
   const Bitmap* Decode(std::span<const std::uint8_t> data);
 

@@ -234,6 +234,7 @@ TEST(JBIG2DecodeHostile, RefusesBadPages) {
   EXPECT_TRUE(Fails({}));
   EXPECT_TRUE(Fails(Segment(1, 38, {}, region))) << "no page";
   EXPECT_TRUE(Fails(Page(0xFFFFFFFE, 0xFFFFFFFE)));
+  EXPECT_TRUE(Fails(Page(80000, 80000))) << "800 MB for a tiny picture";
   EXPECT_TRUE(Fails(
       Join({Page(8, 8), Segment(1, 38, {}, Join({Region(unknown, unknown, 0, 0, 0), half_black_row}))})));
   EXPECT_TRUE(Fails(Join({Page(8, unknown), Segment(1, 50, {}, Number(unknown))}))) << "endless stripes";
@@ -249,10 +250,10 @@ TEST(JBIG2DecodeHostile, RefusesBadPages) {
       << "millions of patterns";
 }
 
-// A few bytes of arithmetic code can stand for any number of white pixels, but not for a whole gigabyte.
+// A few bytes of arithmetic code can stand for any number of white pixels, but not for hundreds of megabytes.
 TEST(JBIG2DecodeHostile, StopsAfterTheData) {
   const ByteVector region =
-      Join({Region(60000, 60000, 0, 0, 0), {0, 3, 255, 253, 255, 2, 254, 254, 254}, {0, 0, 255, 172}});
+      Join({Region(40000, 40000, 0, 0, 0), {0, 3, 255, 253, 255, 2, 254, 254, 254}, {0, 0, 255, 172}});
   EXPECT_FALSE(Fails(Join({Page(8, 8), Segment(1, 38, {}, region)})));
 }
 
