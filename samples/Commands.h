@@ -68,6 +68,7 @@ std::string GetPassword(const Arguments& arguments);
 // AES-256 takes passwords in UTF-8, older encryption in PDFDocEncoding.
 std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8);
 // A path in the folder with this name, or a like one when that is taken: files that are there already stay.
+// Makes the folder, so that a command which fails before its first file leaves none behind.
 std::string FindFreePath(const std::string& folder, const std::string& name);
 // Writes the whole file, or leaves what was there.
 void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes);

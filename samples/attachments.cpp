@@ -58,7 +58,6 @@ void Attach(const Arguments& arguments) {
 void Extract(const Arguments& arguments) {
   const PDFDoc doc = Open(arguments.operands[0], arguments);
   const fs::path folder = arguments.operands[1];
-  fs::create_directories(folder);
   std::string failed;
   for (const FileSpec& file : FindAttachments(doc)) {
     // Some only name a file elsewhere.
@@ -68,4 +67,5 @@ void Extract(const Arguments& arguments) {
     if (!file.Export(ToPath(path))) failed += " " + path.string();
   }
   if (!failed.empty()) throw std::runtime_error("These attachments can't be extracted:" + failed);
+  fs::create_directories(folder);
 }

@@ -87,6 +87,7 @@ std::string ReadFirstLine(const std::string& path) {
 
 std::string FindFreePath(const std::string& folder, const std::string& name) {
   namespace fs = std::filesystem;
+  fs::create_directories(folder);
   fs::path path = fs::path(folder) / name;
   for (int i = 2; fs::exists(fs::symlink_status(path)); ++i)
     path = fs::path(folder) / (std::to_string(i) + "-" + name);

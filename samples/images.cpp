@@ -152,11 +152,11 @@ void Convert(const Arguments& arguments) {
 
 void ExportImages(const Arguments& arguments) {
   const PDFDoc doc = Open(arguments.operands[0], arguments);
-  fs::create_directories(arguments.operands[1]);
   ImageCollector collector(arguments.operands[1]);
   int page_number = 0;
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
     collector.VisitPage(*page, ++page_number);
   if (!collector.GetFailures().empty())
     throw std::runtime_error("Some images can't be exported:" + collector.GetFailures());
+  fs::create_directories(arguments.operands[1]);
 }

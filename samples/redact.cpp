@@ -30,7 +30,8 @@ void AddHits(const PDFDoc& doc, const Arguments& arguments, Hits& hits) {
   const std::uint32_t mode =
       TextSearch::CollectHighlights | (arguments.Has("--regex") ? TextSearch::RegularExpression : 0U);
   if (!search.Begin(doc, UString(arguments.operands[2], UString::e_utf8), mode))
-    throw std::runtime_error("There is no searching for \"" + arguments.operands[2] + '"');
+    throw std::runtime_error(doc.GetPageCount() == 0 ? "There are no pages"
+                                                     : "Can't search for \"" + arguments.operands[2] + '"');
   search.SetStrict(true);
 
   int page = 0;
