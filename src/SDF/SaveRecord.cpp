@@ -10,6 +10,18 @@ namespace {
 // The generation of free numbers that may not be used again.
 constexpr std::uint32_t s_never_reused = 65535;
 
+SaveRecord::Entry GetPresentEntry(const XRefTable& table, std::size_t obj_num) {
+  if (const auto listed = table.FindListing(obj_num)) return {listed->offset, listed->generation, listed->type};
+  const Indirect* const obj = table.FindMade(obj_num);
+  if (!obj) return {};
+  SaveRecord::Entry entry{obj->GetOffset(), obj->GetField3(), obj->GetField1()};
+  if (!obj->IsFree()) return entry;
+  entry.is_changed = obj->IsModified() || obj->IsNew();
+  // An object that only this process needs keeps its number.
+  if (obj_num != 0 && obj->IsLoaded()) entry.generation = s_never_reused;
+  return entry;
+}
+
 }  // namespace
 
 SaveRecord::SaveRecord(const XRefTable& table) {
@@ -19,15 +31,9 @@ SaveRecord::SaveRecord(const XRefTable& table) {
   m_entries.reserve(size + size / 16 + 1);
   m_entries.resize(size);
   for (std::size_t i = 0; i < size; ++i) {
-    const Indirect* const entry = table.Find(i);
-    if (!entry) continue;
-    m_entries[i] = {entry->GetOffset(), entry->GetField3(), entry->GetField1()};
-    if (!entry->IsFree()) continue;
-    m_entries[i].is_changed = entry->IsModified() || entry->IsNew();
+    m_entries[i] = GetPresentEntry(table, i);
     // Damaged tables lead anywhere.
-    if (entry->GetOffset() >= size) m_entries[i].offset = 0;
-    // An object that only this process needs keeps its number.
-    if (i != 0 && entry->IsLoaded()) m_entries[i].generation = s_never_reused;
+    if (m_entries[i].type == Indirect::e_free && m_entries[i].offset >= size) m_entries[i].offset = 0;
   }
 }
 

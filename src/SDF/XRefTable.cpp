@@ -13,9 +13,8 @@ bool XRefSlot::List(Indirect::EntryType type, std::uint64_t offset, std::uint32_
 }
 
 Indirect* XRefSlot::MakeListed(std::uint64_t value, DocImpl& doc, std::uint64_t obj_num) const {
-  auto made = std::make_unique<Indirect>(doc, nullptr, value >> 19, static_cast<std::uint32_t>(obj_num),
-                                         static_cast<std::uint32_t>(value >> 3 & 0xFFFF),
-                                         static_cast<Indirect::EntryType>(value >> 1 & 3), false);
+  const Listing listing = ToListing(value);
+  auto made = std::make_unique<Indirect>(doc, nullptr, listing.offset, static_cast<std::uint32_t>(obj_num), listing.generation, listing.type, false);
   // Another thread may have been quicker.
   const bool is_first = m_value.compare_exchange_strong(value, reinterpret_cast<std::uintptr_t>(made.get()),
                                                         std::memory_order_acq_rel, std::memory_order_acquire);
@@ -31,6 +30,12 @@ Indirect* XRefTable::FindInOverflow(std::uint64_t obj_num) const {
   const std::lock_guard lock(m_mutex);
   const std::uint64_t index = obj_num - m_entries.size();
   return index < m_overflow.size() ? m_overflow[index].Get() : nullptr;
+}
+
+Indirect* XRefTable::FindInUse(std::uint64_t obj_num) const {
+  if (const auto listing = FindListing(obj_num); listing && listing->type == Indirect::e_free) return nullptr;
+  Indirect* const entry = Find(obj_num);
+  return entry && !entry->IsFree() ? entry : nullptr;
 }
 
 void XRefTable::Merge() {

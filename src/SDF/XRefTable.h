@@ -4,6 +4,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "SDF/Indirect.h"
@@ -14,6 +15,12 @@ namespace flx::SDF {
 // Most objects of a large file are never asked for, so until then 8 bytes have to do.
 class XRefSlot {
 public:
+  struct Listing {
+    Indirect::EntryType type;
+    std::uint64_t offset;
+    std::uint32_t generation;
+  };
+
   XRefSlot() = default;
   XRefSlot(XRefSlot&& other) noexcept : m_value(other.Exchange(0)) {}
   XRefSlot& operator=(XRefSlot&& other) noexcept {
@@ -40,6 +47,10 @@ public:
 
   // An entry without object, as in the file.
   bool IsListed() const { return IsListed(m_value.load(std::memory_order_relaxed)); }
+  std::optional<Listing> GetListing() const {
+    const std::uint64_t value = m_value.load(std::memory_order_relaxed);
+    return IsListed(value) ? std::optional(ToListing(value)) : std::nullopt;
+  }
   // Puts one into an empty slot. False when the numbers are too large for it.
   bool List(Indirect::EntryType type, std::uint64_t offset, std::uint32_t generation);
   // The object, made when needed; null for an empty slot. Safe to call from several threads.
@@ -50,6 +61,10 @@ public:
 
 private:
   static bool IsListed(std::uint64_t value) { return (value & 1) != 0; }
+  static Listing ToListing(std::uint64_t value) {
+    return {static_cast<Indirect::EntryType>(value >> 1 & 3), value >> 19,
+            static_cast<std::uint32_t>(value >> 3 & 0xFFFF)};
+  }
   static Indirect* ToIndirect(std::uint64_t value) {
     return reinterpret_cast<Indirect*>(value);  // NOLINT(performance-no-int-to-ptr)
   }
@@ -99,6 +114,12 @@ public:
   // Also null when nobody asked for the object yet: it is neither loaded nor changed then.
   Indirect* FindMade(std::uint64_t obj_num) const {
     return obj_num < m_entries.size() ? m_entries[obj_num].Get() : FindInOverflow(obj_num);
+  }
+  // For walks over all numbers, of which millions may be free: null for those, and no object is made for them.
+  Indirect* FindInUse(std::uint64_t obj_num) const;
+  // What the file says of a number whose object nobody asked for yet.
+  std::optional<XRefSlot::Listing> FindListing(std::uint64_t obj_num) const {
+    return obj_num < m_entries.size() ? m_entries[obj_num].GetListing() : std::nullopt;
   }
 
   // These change the main part.

@@ -172,7 +172,7 @@ private:
   void ForEachObject(const Visit& visit) const {
     for (std::uint32_t obj_num = 1; obj_num < m_doc.GetImpl().GetXRefTable().Size(); ++obj_num) {
       try {
-        if (Obj* const obj = m_doc.GetObj(obj_num); SDF::Exists(obj)) visit(*obj);
+        if (Obj* const obj = m_doc.GetImpl().GetXRefTable().FindInUse(obj_num)) visit(*obj);
       } catch (const Common::Exception&) {
         // What can't be loaded keeps its references, which stay good.
       }

@@ -66,6 +66,7 @@ bool IsOrdinaryStream(const Obj& obj) {
 void ReencodeStreams(SDF::SDFDoc& doc) {
   WorkBatch batch;
   for (std::uint32_t obj_num = 1; obj_num < doc.GetImpl().GetXRefTable().Size(); ++obj_num) {
+    if (!doc.GetImpl().GetXRefTable().FindInUse(obj_num)) continue;
     try {
       Obj& stream = *doc.GetObj(obj_num);
       if (!IsOrdinaryStream(stream) || !IsWorthCompressing(stream)) continue;

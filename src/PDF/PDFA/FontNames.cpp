@@ -46,7 +46,7 @@ void RepairNamesIn(Obj& obj) {
 void RepairFontNames(PDFACheckContext& context) {
   const SDF::DocImpl& doc = context.GetDoc().GetImpl();
   for (std::uint32_t number = 1; number < doc.GetXRefTable().Size(); ++number) {
-    if (Obj* const obj = doc.GetObj(number); !obj->IsFree()) RepairNamesIn(*obj);
+    if (Obj* const obj = doc.GetXRefTable().FindInUse(number)) RepairNamesIn(*obj);
   }
 }
 

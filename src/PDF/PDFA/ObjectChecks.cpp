@@ -77,8 +77,8 @@ public:
   void Run() {
     const std::size_t count = m_doc.GetXRefTable().Size();
     for (std::uint32_t number = 1; number < count && !IsHopeless(); ++number) {
-      SDF::Indirect& obj = *m_doc.GetObj(number);
-      if (!obj.IsFree() && Load(obj)) Try(obj, [&] { CheckObject(obj); });
+      SDF::Indirect* const obj = m_doc.GetXRefTable().FindInUse(number);
+      if (obj && Load(*obj)) Try(*obj, [&] { CheckObject(*obj); });
     }
     // These depend on who refers to the object.
     for (Obj* const image : m_images_to_convert) Try(*image, [&] { ConvertImage(*image); });

@@ -27,8 +27,8 @@ std::unique_ptr<SDFDoc> IMPL_FLX_PDFDocRepairRoot(std::unique_ptr<SDFDoc> doc) {
   const std::size_t size = doc->GetImpl().GetXRefTable().Size();
   for (std::uint32_t obj_num = 1; obj_num < size; ++obj_num) {
     try {
-      Obj* const obj = doc->GetObj(obj_num);
-      if (obj->IsFree() || !IsCatalog(*obj)) continue;
+      Obj* const obj = doc->GetImpl().GetXRefTable().FindInUse(obj_num);
+      if (!obj || !IsCatalog(*obj)) continue;
       trailer->Put(SDF::e_Root, obj);
       break;
     } catch (const Common::Exception&) {

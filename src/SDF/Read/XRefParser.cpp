@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstring>
 #include <set>
+#include <utility>
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
@@ -179,8 +180,12 @@ Obj* XRefParser::ParseXRef(std::uint64_t offset, bool first) {
 // A file may hide objects from readers that know classic tables only: its table lists them as free, and a
 // cross-reference stream says where they are.
 void XRefParser::ParseHiddenSection(std::uint64_t offset) {
-  const auto entries = std::move(m_new_free_entries);
-  for (const auto& [obj_num, next_free] : entries) m_table.Find(obj_num)->SetOffset(Indirect::s_unset_offset);
+  std::vector<std::pair<std::uint64_t, std::uint64_t>> entries;
+  for (const std::uint32_t obj_num : std::exchange(m_new_free_numbers, {})) {
+    Indirect& entry = *m_table.Find(obj_num);
+    entries.emplace_back(obj_num, entry.GetOffset());
+    entry.SetOffset(Indirect::s_unset_offset);
+  }
   ParseXRef(offset, false);
   for (const auto& [obj_num, next_free] : entries)
     if (!m_table.IsListed(obj_num)) m_table.Find(obj_num)->SetOffset(next_free);
@@ -219,7 +224,7 @@ bool XRefParser::AddEntry(std::uint64_t obj_num, Indirect::EntryType type, std::
 // place of 0. The first object that the table locates tells.
 class XRefParser::ClassicTable {
 public:
-  explicit ClassicTable(XRefParser& parser) : m_parser(parser) { parser.m_new_free_entries.clear(); }
+  explicit ClassicTable(XRefParser& parser) : m_parser(parser) { parser.m_new_free_numbers.clear(); }
 
   void SetFirstNumber(std::uint64_t first_number) {
     if (m_has_first_number) return;
@@ -262,7 +267,7 @@ private:
     const std::uint64_t offset = in_use ? line.offset + m_parser.m_header_offset : line.offset;
     const Indirect::EntryType type = in_use ? Indirect::e_in_use : Indirect::e_free;
     if (m_parser.AddEntry(obj_num, type, offset, line.generation) && !in_use)
-      m_parser.m_new_free_entries.emplace_back(obj_num, offset);
+      m_parser.m_new_free_numbers.push_back(static_cast<std::uint32_t>(obj_num));
   }
 
   XRefParser& m_parser;

@@ -2,7 +2,6 @@
 #include <array>
 #include <cstdint>
 #include <optional>
-#include <utility>
 #include <vector>
 
 #include "SDF/Read/Parser.h"
@@ -61,8 +60,8 @@ private:
   std::uint64_t m_header_offset = 0;
   // The chain of sections is still followed after later ones are read, so their trailers are kept here.
   std::vector<OwnedValue> m_trailers;
-  // The numbers that the last classic table added as free, with the next free ones.
-  std::vector<std::pair<std::uint64_t, std::uint64_t>> m_new_free_entries;
+  // Those that the last classic table added as free.
+  std::vector<std::uint32_t> m_new_free_numbers;
 };
 
 }  // namespace flx::SDF

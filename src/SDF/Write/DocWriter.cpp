@@ -228,8 +228,8 @@ void DocWriter::RemoveUnused() {
 void DocWriter::ReuseOldStreams() {
   std::vector<bool> is_stream(m_record->Size());
   for (std::size_t i = 1; i < m_record->Size(); ++i) {
-    const Indirect* const entry = m_doc.m_xref.Find(i);
-    if (!entry || entry->IsFree()) continue;
+    const Indirect* const entry = m_doc.m_xref.FindInUse(i);
+    if (!entry) continue;
     if (entry->GetField1() == Indirect::e_compressed && entry->GetOffset() < is_stream.size())
       is_stream[entry->GetOffset()] = true;
     if (entry->GetField1() == Indirect::e_in_use && entry->GetOffset() == m_doc.m_xref.GetLastXRefOffset())
@@ -256,7 +256,7 @@ std::vector<ObjStream> DocWriter::AssembleObjectStreams() {
   if (mp_encrypt_dict) visitor.Mark(mp_encrypt_dict->GetObjNum());
   if (m_doc.mp_signatures->HasPending())
     for (std::uint32_t i = 1; i < m_record->Size(); ++i)
-      if (const Indirect* const entry = m_doc.m_xref.Find(i); entry && m_doc.mp_signatures->IsPending(*entry))
+      if (const Indirect* const entry = m_doc.m_xref.FindMade(i); entry && m_doc.mp_signatures->IsPending(*entry))
         visitor.Mark(i);
 
   for (const StdName key : {e_Outlines, e_StructTreeRoot, e_Names, e_Pages, e_PageLabels, e_Info}) {
@@ -361,9 +361,10 @@ void DocWriter::WriteBody() {
   StartSteps();
   for (std::size_t i = 0; i < size; ++i) {
     Step();
-    Indirect* const entry = i == 0 || i >= table.Size() ? nullptr : table.Find(i);
     const SaveRecord::Entry& written = m_record->GetAt(i);
-    if (!entry || written.is_changed || written.type == Indirect::e_free) continue;
+    if (i == 0 || i >= table.Size() || written.is_changed || written.type == Indirect::e_free) continue;
+    Indirect* const entry = m_writes_all ? table.Find(i) : table.FindMade(i);
+    if (!entry) continue;
     const bool is_new = has_changes && entry->IsNew();
     if (!m_writes_all && !entry->IsModified() && !is_new && !m_doc.mp_signatures->IsPending(*entry)) continue;
     if (entry == mp_old_encrypt_dict || m_edits.IsRetired(entry)) {
