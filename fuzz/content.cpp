@@ -3,7 +3,7 @@
 #include "PDF/Content/ContentWalk.h"
 #include "PDF/Content/ElementReader.h"
 #include "PDF/Content/ElementWriter.h"
-#include "PDF/Content/UnusedResourceRemover.h"
+#include "PDF/Edit/UnusedResourceRemover.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/Text/TextExtractor.h"
 

@@ -3,7 +3,7 @@
 
 #include "Commands.h"
 #include "PDF/Annots/Annot.h"
-#include "PDF/Content/UnusedResourceRemover.h"
+#include "PDF/Edit/UnusedResourceRemover.h"
 #include "SDF/Date.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"

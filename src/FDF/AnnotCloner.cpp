@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "PDF/Base/CloneLimits.h"
 #include "PDF/Forms/Field.h"
+#include "PDF/Import/CloneLimits.h"
 #include "PDF/Navigation/Destination.h"
 #include "PDF/Pages/PageIterator.h"
 #include "SDF/Array.h"

@@ -11,7 +11,8 @@ namespace {
 constexpr std::uint32_t s_never_reused = 65535;
 
 SaveRecord::Entry GetPresentEntry(const XRefTable& table, std::size_t obj_num) {
-  if (const auto listed = table.FindListing(obj_num)) return {listed->offset, listed->generation, listed->type};
+  if (const auto listed = table.FindListing(obj_num))
+    return {listed->offset, listed->generation, listed->type};
   const Indirect* const obj = table.FindMade(obj_num);
   if (!obj) return {};
   SaveRecord::Entry entry{obj->GetOffset(), obj->GetField3(), obj->GetField1()};

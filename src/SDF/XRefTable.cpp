@@ -14,7 +14,8 @@ bool XRefSlot::List(Indirect::EntryType type, std::uint64_t offset, std::uint32_
 
 Indirect* XRefSlot::MakeListed(std::uint64_t value, DocImpl& doc, std::uint64_t obj_num) const {
   const Listing listing = ToListing(value);
-  auto made = std::make_unique<Indirect>(doc, nullptr, listing.offset, static_cast<std::uint32_t>(obj_num), listing.generation, listing.type, false);
+  auto made = std::make_unique<Indirect>(doc, nullptr, listing.offset, static_cast<std::uint32_t>(obj_num),
+                                         listing.generation, listing.type, false);
   // Another thread may have been quicker.
   const bool is_first = m_value.compare_exchange_strong(value, reinterpret_cast<std::uintptr_t>(made.get()),
                                                         std::memory_order_acq_rel, std::memory_order_acquire);

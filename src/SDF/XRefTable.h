@@ -115,7 +115,8 @@ public:
   Indirect* FindMade(std::uint64_t obj_num) const {
     return obj_num < m_entries.size() ? m_entries[obj_num].Get() : FindInOverflow(obj_num);
   }
-  // For walks over all numbers, of which millions may be free: null for those, and no object is made for them.
+  // For walks over all numbers, of which millions may be free: null for those, and no object is made for
+  // them.
   Indirect* FindInUse(std::uint64_t obj_num) const;
   // What the file says of a number whose object nobody asked for yet.
   std::optional<XRefSlot::Listing> FindListing(std::uint64_t obj_num) const {

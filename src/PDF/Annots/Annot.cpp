@@ -166,6 +166,10 @@ void Annot::SetStructParent(int key) { ANNOT_DICT.PutNumber(SDF::e_StructParent,
 Obj* Annot::GetOptionalContent() const { return ANNOT_DICT.FindObj(SDF::e_OC); }
 void Annot::SetOptionalContent(Obj* content) { Annots::PutOrErase(ANNOT_DICT, SDF::e_OC, content); }
 
+void Page::AnnotPushBack(const Annot& annot) const {
+  IMPL_FLX_PageAnnotInsert(mp_leaf_node, GetNumAnnots(), annot.GetSDFObj());
+}
+
 bool Annot::HasPage() const {
   const Obj* const page = IsValid() ? mp_obj->FindObj(SDF::e_P) : nullptr;
   return page && page->IsDict();

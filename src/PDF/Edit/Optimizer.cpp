@@ -6,12 +6,12 @@
 
 #include "Common/Exception.h"
 #include "PDF/Annots/AnnotsUtil.h"
-#include "PDF/Content/UnusedResourceRemover.h"
 #include "PDF/Edit/ContentOptimizer.h"
 #include "PDF/Edit/DuplicateStreams.h"
 #include "PDF/Edit/ImageOptimizer.h"
 #include "PDF/Edit/PlainStreams.h"
 #include "PDF/Edit/StandardKeys.h"
+#include "PDF/Edit/UnusedResourceRemover.h"
 #include "PDF/Font/Creation/EmbeddedFontWriter.h"
 #include "PDF/Font/Font.h"
 #include "PDF/Font/FontImpl.h"

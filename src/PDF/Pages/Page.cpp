@@ -12,7 +12,6 @@
 #include "Common/Numbers.h"
 #include "Filters/Filter.h"
 #include "Filters/NumberText.h"
-#include "PDF/Annots/Annot.h"
 #include "PDF/Base/ParentChain.h"
 #include "PDF/Base/Rect.h"
 #include "SDF/Array.h"
@@ -190,8 +189,14 @@ Common::Matrix2D IMPL_FLX_PageGetDefaultMatrixForBox(const Obj* page, bool flip_
   return IMPL_FLX_PageGetDefaultMatrix(page, flip_y, box, extra_rotation);
 }
 
+namespace {
+
+bool IsAnnot(const Obj* obj) { return SDF::Exists(obj) && obj->IsDict(); }
+
+}  // namespace
+
 void IMPL_FLX_PageAnnotInsert(Obj* page, std::size_t position, Obj* annot) {
-  if (!Annot(annot).IsValid()) return;
+  if (!IsAnnot(annot)) return;
   Obj* annots = SDF::Require(page).FindObj(SDF::e_Annots);
   if (!annots) {
     annots = page->GetDoc()->CreateIndirectArray();
@@ -215,7 +220,7 @@ void IMPL_FLX_PageAnnotRemove(Obj* page, Obj* annot) {
     Obj* const other = annots->GetAt(i);
     if (other->IsEqual(annot)) {
       found = i;
-    } else if (popup && Annot(other).IsValid() && popup->IsEqual(other->FindObj(SDF::e_Popup))) {
+    } else if (popup && IsAnnot(other) && popup->IsEqual(other->FindObj(SDF::e_Popup))) {
       popup = nullptr;
     }
   }
@@ -278,17 +283,19 @@ void IMPL_FLX_PageScale(Obj* page, double scale) {
   std::vector<std::pair<Page::Box, Rect>> boxes;
   for (const Page::Box type : {Page::e_crop, Page::e_media, Page::e_bleed, Page::e_trim, Page::e_art})
     boxes.emplace_back(type, Scaled(IMPL_FLX_PageGetBox(page, type), scale));
-  std::vector<std::pair<Annot, Rect>> annots;
+  std::vector<std::pair<Obj*, Rect>> annots;
   for (std::size_t i = 0; i < Page(page).GetNumAnnots(); ++i) {
-    const Annot annot(Page(page).GetAnnot(i));
-    const Obj* const rect = annot.IsValid() ? annot.GetSDFObj()->FindObj(SDF::e_Rect) : nullptr;
-    if (rect && rect->IsArray() && rect->Size() == 4)
-      annots.emplace_back(annot, Scaled(annot.GetRect(), scale));
+    Obj* const annot = Page(page).GetAnnot(i);
+    Obj* const rect = IsAnnot(annot) ? SDF::FindArray(annot, SDF::e_Rect) : nullptr;
+    if (rect && rect->Size() == 4) annots.emplace_back(annot, Scaled(Rect(rect), scale));
   }
 
   ScaleContents(*page, *contents, scale);
   for (const auto& [type, box] : boxes) IMPL_FLX_PageSetBox(page, type, box);
-  for (auto& [annot, rect] : annots) annot.SetRect(rect);
+  for (auto& [annot, rect] : annots) {
+    rect.Normalize();
+    annot->PutRect(SDF::e_Rect, rect.x1, rect.y1, rect.x2, rect.y2);
+  }
 }
 
 bool Page::IsValid() const { return IMPL_FLX_PageIsValid(mp_leaf_node); }
@@ -317,10 +324,6 @@ std::size_t Page::GetNumAnnots() const {
 Obj* Page::GetAnnot(std::size_t index) const {
   const Obj* const annots = IMPL_FLX_PageGetAnnots(mp_leaf_node);
   return annots && index < annots->Size() ? annots->GetAt(index) : nullptr;
-}
-
-void Page::AnnotPushBack(const Annot& annot) const {
-  IMPL_FLX_PageAnnotInsert(mp_leaf_node, GetNumAnnots(), annot.GetSDFObj());
 }
 
 void Page::Scale(double scale) const { IMPL_FLX_PageScale(mp_leaf_node, scale); }

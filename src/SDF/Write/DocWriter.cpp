@@ -256,7 +256,8 @@ std::vector<ObjStream> DocWriter::AssembleObjectStreams() {
   if (mp_encrypt_dict) visitor.Mark(mp_encrypt_dict->GetObjNum());
   if (m_doc.mp_signatures->HasPending())
     for (std::uint32_t i = 1; i < m_record->Size(); ++i)
-      if (const Indirect* const entry = m_doc.m_xref.FindMade(i); entry && m_doc.mp_signatures->IsPending(*entry))
+      if (const Indirect* const entry = m_doc.m_xref.FindMade(i);
+          entry && m_doc.mp_signatures->IsPending(*entry))
         visitor.Mark(i);
 
   for (const StdName key : {e_Outlines, e_StructTreeRoot, e_Names, e_Pages, e_PageLabels, e_Info}) {

@@ -1,4 +1,4 @@
-#include "PDF/Edit/PageImport.h"
+#include "PDF/Import/PageImport.h"
 
 #include <gtest/gtest.h>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "PDF/Edit/PageImport.h"
+#include "PDF/Import/PageImport.h"
 
 #include <iterator>
 #include <list>
@@ -10,9 +10,9 @@
 
 #include "Common/Exception.h"
 #include "PDF/Annots/Annot.h"
-#include "PDF/Edit/PageCloner.h"
 #include "PDF/Forms/Field.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "PDF/Import/PageCloner.h"
 #include "PDF/Navigation/Action.h"
 #include "PDF/Navigation/Bookmark.h"
 #include "PDF/Navigation/Destination.h"

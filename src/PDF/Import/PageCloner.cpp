@@ -1,11 +1,11 @@
-#include "PDF/Edit/PageCloner.h"
+#include "PDF/Import/PageCloner.h"
 
 #include <algorithm>
 #include <iterator>
 #include <string_view>
 
 #include "PDF/Annots/Annot.h"
-#include "PDF/Base/CloneLimits.h"
+#include "PDF/Import/CloneLimits.h"
 #include "PDF/Navigation/Action.h"
 #include "SDF/Values.h"
 

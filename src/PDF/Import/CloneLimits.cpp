@@ -1,4 +1,4 @@
-#include "PDF/Base/CloneLimits.h"
+#include "PDF/Import/CloneLimits.h"
 
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/Pages/PageTree.h"

@@ -1,4 +1,4 @@
-#include "PDF/Content/UnusedResourceRemover.h"
+#include "PDF/Edit/UnusedResourceRemover.h"
 
 #include <algorithm>
 #include <set>
