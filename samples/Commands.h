@@ -56,6 +56,8 @@ void ExportImages(const Arguments& arguments);
 flx::UString ToPath(const std::string& utf8_path);
 // Text of a document for the terminal, in UTF-8 and without control characters.
 std::string ToLine(const flx::UString& text);
+// A separator at the very end starts no further piece.
+std::vector<std::string> Split(const std::string& text, char separator);
 std::uint32_t ToNumber(const std::string& text);
 // Pages of the document, as in "3,1,5-7".
 flx::PDF::PageSet ToPages(const std::string& text, const flx::PDF::PDFDoc& doc);

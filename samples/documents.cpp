@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <memory>
-#include <sstream>
 #include <stdexcept>
 
 #include <unistd.h>
@@ -27,8 +26,7 @@ namespace {
 
 std::vector<std::uint32_t> ToPageNumbers(const std::string& text, const PDFDoc& doc) {
   std::vector<std::uint32_t> numbers;
-  std::istringstream ranges(text);
-  for (std::string range; std::getline(ranges, range, ',');) {
+  for (const std::string& range : Split(text, ',')) {
     const std::size_t dash = range.find('-');
     const std::uint32_t first = ToNumber(range.substr(0, dash));
     const std::uint32_t last = dash == std::string::npos ? first : ToNumber(range.substr(dash + 1));
@@ -42,6 +40,13 @@ std::vector<std::uint32_t> ToPageNumbers(const std::string& text, const PDFDoc& 
 }  // namespace
 
 UString ToPath(const std::string& utf8_path) { return UString(utf8_path, UString::e_utf8); }
+
+std::vector<std::string> Split(const std::string& text, char separator) {
+  std::vector<std::string> pieces;
+  for (std::size_t start = 0; start < text.size(); start += pieces.back().size() + 1)
+    pieces.push_back(text.substr(start, text.find(separator, start) - start));
+  return pieces;
+}
 
 std::string ToLine(const UString& text) {
   std::u32string letters = text.ConvertToUtf32();

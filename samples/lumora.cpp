@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <cstring>
 #include <exception>
-#include <sstream>
 #include <stdexcept>
 
 #include "Commands.h"
@@ -56,13 +55,6 @@ const Command commands[] = {
 };
 const std::vector<const char*> common_options = {"--password TEXT", "--password-file FILE"};
 
-std::vector<std::string> SplitWords(const char* text) {
-  std::istringstream stream(text);
-  std::vector<std::string> words;
-  for (std::string word; stream >> word;) words.push_back(word);
-  return words;
-}
-
 void PrintHelp(std::FILE* out, std::span<const Command> shown) {
   const char* start = "usage:";
   for (const Command& command : shown) {
@@ -89,7 +81,7 @@ const Command& FindCommand(const std::string& name) {
 std::size_t CountValues(const std::string& option, const Command& command) {
   for (const auto* options : {&command.options, &common_options}) {
     for (const char* known : *options) {
-      const std::vector<std::string> words = SplitWords(known);
+      const std::vector<std::string> words = Split(known, ' ');
       if (words[0] == option) return words.size() - 1;
     }
   }
@@ -97,7 +89,7 @@ std::size_t CountValues(const std::string& option, const Command& command) {
 }
 
 void CheckOperandCount(std::size_t count, const Command& command) {
-  const std::vector<std::string> expected = SplitWords(command.operands);
+  const std::vector<std::string> expected = Split(command.operands, ' ');
   const bool is_last_optional = expected.back().front() == '[';
   const bool is_one_repeated = std::strstr(command.operands, "...") != nullptr;
   if (count < expected.size() - (is_last_optional ? 1 : 0)) throw WrongUsage();

@@ -2,11 +2,9 @@
 #include <cmath>
 #include <limits>
 
-#define CMS_NO_REGISTER_KEYWORD
-#include <lcms2.h>
-
 #include "CMS/BuiltInProfiles.h"
 #include "CMS/CMSBase.h"
+#include "CMS/LittleCMSLibrary.h"
 #include "Common/Numbers.h"
 #include "Filters/FilterReader.h"
 
@@ -17,14 +15,8 @@ namespace {
 constexpr std::size_t s_max_profile_size = 64 << 20;
 constexpr std::size_t s_max_chunk_size = 1 << 20;
 
-struct ProfileCloser {
-  void operator()(void* profile) const { cmsCloseProfile(profile); }
-};
-struct TransformDeleter {
-  void operator()(void* transform) const { cmsDeleteTransform(transform); }
-};
 struct ToneCurveDeleter {
-  void operator()(cmsToneCurve* curve) const { cmsFreeToneCurve(curve); }
+  void operator()(cmsToneCurve* curve) const { LCMS().cmsFreeToneCurve(curve); }
 };
 
 class LCMSColorProfile final : public ColorProfile {
@@ -38,16 +30,16 @@ public:
 
   bool IsValid() const override { return true; }
   int GetComponentNum() const override {
-    return static_cast<int>(cmsChannelsOf(cmsGetColorSpace(GetHandle())));
+    return static_cast<int>(LCMS().cmsChannelsOf(LCMS().cmsGetColorSpace(GetHandle())));
   }
   int GetVersion(std::uint8_t& major, std::uint8_t& minor) const override {
-    const cmsUInt32Number version = cmsGetEncodedICCversion(GetHandle());
+    const cmsUInt32Number version = LCMS().cmsGetEncodedICCversion(GetHandle());
     major = static_cast<std::uint8_t>(version >> 24);
     minor = static_cast<std::uint8_t>(version >> 16);
     return major;
   }
   DeviceClass GetDeviceClass() const override {
-    switch (cmsGetDeviceClass(GetHandle())) {
+    switch (LCMS().cmsGetDeviceClass(GetHandle())) {
       case cmsSigInputClass:
         return e_input;
       case cmsSigDisplayClass:
@@ -67,7 +59,7 @@ public:
     }
   }
   SpaceType GetColorSpaceType() const override {
-    switch (cmsGetColorSpace(GetHandle())) {
+    switch (LCMS().cmsGetColorSpace(GetHandle())) {
       case cmsSigGrayData:
         return e_gray;
       case cmsSigRgbData:
@@ -94,7 +86,7 @@ public:
   void Transform(const double* in, double* out) const override {
     std::uint8_t in_bytes[cmsMAXCHANNELS], out_bytes[cmsMAXCHANNELS];
     std::transform(in, in + m_in_channels, in_bytes, Common::ToByte);
-    cmsDoTransform(mp_transform.get(), in_bytes, out_bytes, 1);
+    LCMS().cmsDoTransform(mp_transform.get(), in_bytes, out_bytes, 1);
     for (std::size_t i = 0; i < m_out_channels; ++i) out[i] = out_bytes[i] / 255.0;
   }
   void TransformBuffer(std::span<const std::uint8_t> pixels, std::uint8_t* out) const override {
@@ -102,7 +94,7 @@ public:
     constexpr std::size_t max_count = 1 << 24;
     for (std::size_t left = pixels.size() / m_in_channels; left > 0;) {
       const std::size_t count = std::min(left, max_count);
-      cmsDoTransform(mp_transform.get(), pixels.data(), out, static_cast<cmsUInt32Number>(count));
+      LCMS().cmsDoTransform(mp_transform.get(), pixels.data(), out, static_cast<cmsUInt32Number>(count));
       pixels = pixels.subspan(count * m_in_channels);
       out += count * m_out_channels;
       left -= count;
@@ -137,18 +129,13 @@ std::vector<std::uint8_t> ReadProfile(Filters::Filter& data, std::size_t size_hi
 
 class LittleCMS final : public CMSBase {
 public:
-  // The library must not print what is wrong with a profile.
-  LittleCMS() {
-    cmsSetLogErrorHandler([](cmsContext, cmsUInt32Number, const char*) {});
-  }
-
   const ColorProfile* GetGrayProfile() override {
     const std::lock_guard lock(m_profile_mutex);
     if (!mp_gray_profile) {
       cmsCIExyY white;
-      cmsXYZ2xyY(&white, cmsD50_XYZ());
-      const std::unique_ptr<cmsToneCurve, ToneCurveDeleter> curve(cmsBuildGamma(nullptr, 2.2));
-      mp_gray_profile = LCMSColorProfile::Take(cmsCreateGrayProfile(&white, curve.get()));
+      LCMS().cmsXYZ2xyY(&white, LCMS().cmsD50_XYZ());
+      const std::unique_ptr<cmsToneCurve, ToneCurveDeleter> curve(LCMS().cmsBuildGamma(nullptr, 2.2));
+      mp_gray_profile = LCMSColorProfile::Take(LCMS().cmsCreateGrayProfile(&white, curve.get()));
     }
     return mp_gray_profile.get();
   }
@@ -161,10 +148,10 @@ public:
   std::unique_ptr<ColorTransform> CreateTransform(const ColorProfile* from, const ColorProfile* to) override {
     const cmsHPROFILE source = static_cast<const LCMSColorProfile*>(from)->GetHandle();
     const cmsHPROFILE destination = static_cast<const LCMSColorProfile*>(to)->GetHandle();
-    const cmsUInt32Number in_format = cmsFormatterForColorspaceOfProfile(source, 1, false);
-    const cmsUInt32Number out_format = cmsFormatterForColorspaceOfProfile(destination, 1, false);
+    const cmsUInt32Number in_format = LCMS().cmsFormatterForColorspaceOfProfile(source, 1, false);
+    const cmsUInt32Number out_format = LCMS().cmsFormatterForColorspaceOfProfile(destination, 1, false);
     const cmsHTRANSFORM transform =
-        cmsCreateTransform(source, in_format, destination, out_format, INTENT_PERCEPTUAL, 0);
+        LCMS().cmsCreateTransform(source, in_format, destination, out_format, INTENT_PERCEPTUAL, 0);
     if (!transform) return nullptr;
     return std::make_unique<LCMSTransform>(transform, T_CHANNELS(in_format), T_CHANNELS(out_format));
   }
@@ -172,12 +159,12 @@ public:
   std::unique_ptr<ColorProfile> CreateLabProfile(double x, double y, double z) override {
     const double sum = std::isfinite(x + y + z) && x + y + z > 0 ? x + y + z : 1;
     const cmsCIExyY white = {x / sum, y / sum, y};
-    return LCMSColorProfile::Take(cmsCreateLab2Profile(&white));
+    return LCMSColorProfile::Take(LCMS().cmsCreateLab2Profile(&white));
   }
 
 protected:
   std::unique_ptr<ColorProfile> CreateDefaultRGBProfile() override {
-    return LCMSColorProfile::Take(cmsCreate_sRGBProfile());
+    return LCMSColorProfile::Take(LCMS().cmsCreate_sRGBProfile());
   }
   std::unique_ptr<ColorProfile> CreateDefaultCMYKProfile() override {
     return OpenProfile(GetBuiltInCMYKProfile());
@@ -186,7 +173,7 @@ protected:
 private:
   static std::unique_ptr<ColorProfile> OpenProfile(std::span<const std::uint8_t> bytes) {
     return LCMSColorProfile::Take(
-        cmsOpenProfileFromMem(bytes.data(), static_cast<cmsUInt32Number>(bytes.size())));
+        LCMS().cmsOpenProfileFromMem(bytes.data(), static_cast<cmsUInt32Number>(bytes.size())));
   }
 
   std::unique_ptr<ColorProfile> mp_gray_profile;

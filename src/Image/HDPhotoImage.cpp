@@ -4,12 +4,12 @@
 #include <cstring>
 #include <utility>
 
-#include <lcms2.h>
-
+#include "CMS/LittleCMSLibrary.h"
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
 #include "Image/ImageImportUtils.h"
 #include "Platform/IsolatedCall.h"
+#include "Platform/SharedLibrary.h"
 
 // Last, since it defines macros for everything.
 #include <JXRGlue.h>
@@ -21,6 +21,20 @@ namespace flx::Img {
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
+using CMS::LCMS;
+
+struct JXRLibrary {
+  Platform::SharedLibrary library{"libjxrglue.so.0"};
+  FLX_LIBRARY_FUNCTION(library, CreateWS_Memory);
+  FLX_LIBRARY_FUNCTION(library, ImageStrDecGetInfo);
+  FLX_LIBRARY_FUNCTION(library, PKImageDecode_Create_WMP);
+  FLX_LIBRARY_FUNCTION(library, PixelFormatLookup);
+};
+
+const JXRLibrary& JXR() {
+  static const JXRLibrary jxr;
+  return jxr;
+}
 
 struct CodecDeleter {
   template <class Object>
@@ -117,16 +131,16 @@ class Decoder {
 public:
   explicit Decoder(CleanFile& file) : m_file(file) {
     WMPStream* stream = nullptr;
-    ERR err = CreateWS_Memory(&stream, file.bytes.data(), file.bytes.size());
+    ERR err = JXR().CreateWS_Memory(&stream, file.bytes.data(), file.bytes.size());
     m_stream.reset(stream);
     PKImageDecode* decoder = nullptr;
-    if (err == WMP_errSuccess) err = PKImageDecode_Create_WMP(&decoder);
+    if (err == WMP_errSuccess) err = JXR().PKImageDecode_Create_WMP(&decoder);
     m_decoder.reset(decoder);
     if (err == WMP_errSuccess)
       err = file.has_pixel_format ? decoder->Initialize(decoder, stream) : WMP_errFail;
     FLX_CHECK(err == WMP_errSuccess, "Failed to attach stream to decoder\n");
     format.pGUIDPixFmt = &decoder->guidPixFormat;
-    m_is_known = PixelFormatLookup(&format, LOOKUP_FORWARD) == WMP_errSuccess;
+    m_is_known = JXR().PixelFormatLookup(&format, LOOKUP_FORWARD) == WMP_errSuccess;
   }
 
   PKImageDecode* operator->() { return m_decoder.get(); }
@@ -175,7 +189,7 @@ private:
     CWMImageInfo alpha = {};
     const auto params = std::make_unique<CWMIStrCodecParam>();
     params->pWStream = m_stream.get();
-    const bool is_read = ImageStrDecGetInfo(&alpha, params.get()) == ICERR_OK;
+    const bool is_read = JXR().ImageStrDecGetInfo(&alpha, params.get()) == ICERR_OK;
     m_stream->SetPos(m_stream.get(), position);
     return is_read && alpha.cWidth == picture.wmiI.cWidth && alpha.cHeight == picture.wmiI.cHeight &&
            alpha.cfColorFormat == Y_ONLY && alpha.bdBitDepth == format.bdBitDepth &&
@@ -270,7 +284,7 @@ Image::Color GetColor(const PKPixelInfo& format, bool has_alpha, bool has_profil
   }
 }
 
-using ProfileHandle = std::unique_ptr<void, decltype(&cmsCloseProfile)>;
+using ProfileHandle = std::unique_ptr<void, CMS::ProfileCloser>;
 
 // Converts colours of any number of channels to sRGB bytes. An alpha stays.
 void ConvByProf(PixelBuffer& pixels, SampleLayout& layout, const Bytes& profile, bool has_alpha) {
@@ -285,19 +299,19 @@ void ConvByProf(PixelBuffer& pixels, SampleLayout& layout, const Bytes& profile,
   }
 
   const ProfileHandle hInProfile(
-      cmsOpenProfileFromMem(profile.data(), static_cast<cmsUInt32Number>(profile.size())), cmsCloseProfile);
+      LCMS().cmsOpenProfileFromMem(profile.data(), static_cast<cmsUInt32Number>(profile.size())));
   FLX_CHECK_WITH_TEXT(Common::Exception, hInProfile, "hInProfile != 0",
                       "Import HDPhoto: Cannot open input color profile");
-  const ProfileHandle hOutProfile(cmsCreate_sRGBProfile(), cmsCloseProfile);
+  const ProfileHandle hOutProfile(LCMS().cmsCreate_sRGBProfile());
   FLX_CHECK_WITH_TEXT(Common::Exception, hOutProfile, "hOutProfile != 0",
                       "Import HDPhoto: Cannot open output color profile");
-  const bool has_channels = cmsChannelsOf(cmsGetColorSpace(hInProfile.get())) == channel_count;
+  const bool has_channels = LCMS().cmsChannelsOf(LCMS().cmsGetColorSpace(hInProfile.get())) == channel_count;
   const cmsUInt32Number out_format = TYPE_RGB_8 | EXTRA_SH(has_alpha ? 1U : 0U);
-  const std::unique_ptr<void, decltype(&cmsDeleteTransform)> hTransform(
-      has_channels ? cmsCreateTransform(hInProfile.get(), CHANNELS_SH(channel_count) | BYTES_SH(1),
-                                        hOutProfile.get(), out_format, INTENT_PERCEPTUAL, cmsFLAGS_NOOPTIMIZE)
-                   : nullptr,
-      cmsDeleteTransform);
+  const std::unique_ptr<void, CMS::TransformDeleter> hTransform(
+      has_channels
+          ? LCMS().cmsCreateTransform(hInProfile.get(), CHANNELS_SH(channel_count) | BYTES_SH(1),
+                                      hOutProfile.get(), out_format, INTENT_PERCEPTUAL, cmsFLAGS_NOOPTIMIZE)
+          : nullptr);
   FLX_CHECK_WITH_TEXT(Common::Exception, hTransform, "hTransform != 0",
                       "Import HDPhoto: Cannot create transformation");
 
@@ -305,8 +319,8 @@ void ConvByProf(PixelBuffer& pixels, SampleLayout& layout, const Bytes& profile,
   layout.samples_per_pixel = has_alpha ? 4 : 3;
   FLX_CHECK(converted.Allocate(pixel_count * layout.samples_per_pixel), "Failed to embed HDPhoto image\n");
   const std::span<std::uint8_t> out = converted.Bytes();
-  cmsDoTransform(hTransform.get(), pixels.Bytes().data(), out.data(),
-                 static_cast<cmsUInt32Number>(pixel_count));
+  LCMS().cmsDoTransform(hTransform.get(), pixels.Bytes().data(), out.data(),
+                        static_cast<cmsUInt32Number>(pixel_count));
   for (std::size_t i = 0; i < alpha.size(); ++i) out[4 * i + 3] = alpha[i];
   pixels = std::move(converted);
 }

@@ -5,12 +5,11 @@
 #include <limits>
 #include <utility>
 
-#include <clipper.hpp>
-
 #include "Common/Exception.h"
 #include "Common/PointMath.h"
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Render/PDFAGG/Coverage/Polylines.h"
+#include "PDF/Render/PDFAGG/PolygonClipper.h"
 
 namespace flx::PDF {
 
@@ -80,16 +79,10 @@ ClipperLib::Paths ToPolygons(std::span<const Rect> rects) {
 
 ClipperLib::Paths Combine(ClipperLib::ClipType operation, const ClipperLib::Paths& subject, bool is_winding,
                           const ClipperLib::Paths& rects) {
-  ClipperLib::Clipper clipper;
-  ClipperLib::Paths result;
-  // The clipper takes it for a failure when nothing has an area.
-  if (!clipper.AddPaths(subject, ClipperLib::ptSubject, true)) return result;
-  clipper.AddPaths(rects, ClipperLib::ptClip, true);
-  const bool is_clipped =
-      clipper.Execute(operation, result, is_winding ? ClipperLib::pftNonZero : ClipperLib::pftEvenOdd,
-                      ClipperLib::pftNonZero);
-  FLX_CHECK(is_clipped, "A path can't be redacted");
-  return result;
+  std::optional<ClipperLib::Paths> result = CombinePolygons(
+      operation, subject, is_winding ? ClipperLib::pftNonZero : ClipperLib::pftEvenOdd, rects);
+  FLX_CHECK(result, "A path can't be redacted");
+  return std::move(*result);
 }
 
 ElementPath PolygonClipToElementPath(const ClipperLib::Paths& polygons, const Matrix2D& from_page) {
