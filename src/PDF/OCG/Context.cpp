@@ -67,6 +67,12 @@ void Context::SetState(const Obj* group, bool is_on) {
   if (known != m_states.end()) known->second = is_on;
 }
 
+void Context::CopyStates(const Context& source) {
+  for (auto& [group, is_on] : m_states) {
+    if (const auto known = source.m_states.find(group); known != source.m_states.end()) is_on = known->second;
+  }
+}
+
 void Context::ResetStates(bool is_on) {
   for (auto& [group, state] : m_states) state = is_on;
 }

@@ -22,6 +22,8 @@ public:
   bool GetState(const SDF::Obj* group) const;
   void SetState(const SDF::Obj* group, bool is_on);
   void ResetStates(bool is_on);
+  // Of the groups that both know.
+  void CopyStates(const Context& source);
   // What the /State array of a SetOCGState action asks for.
   void ChangeStates(const SDF::Obj& changes);
   // Follows the configuration's rules for viewing on a screen.

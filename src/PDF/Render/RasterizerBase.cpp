@@ -102,6 +102,7 @@ std::optional<RenderRequest> RasterizerBase::RastBegin(IPDFElementReader& reader
                        .strips = request.strips,
                        .pixel_clip = request.pixel_clip,
                        .cancel = request.cancel,
+                       .between_elements = request.between_elements,
                        .reuse = request.reuse};
   FLX_CHECK(std::abs(job.output.stride) >= std::int64_t{width} * num_comps,
             "The stride of the rasterizer's output image is less than the length of a row.");
@@ -142,7 +143,7 @@ void RasterizerBase::RenderContent(IElementReader& reader, RenderRequest job, bo
 void RasterizerBase::RastFinish(IPDFElementReader& reader, const Page& page, const RenderRequest& job,
                                 const RasterRequest& request) {
   // They aren't numbered, and a job of theirs would replace the flattener's tables.
-  if (m_page_options.draw_annotations && !m_options.flattening)
+  if (m_page_options.draw_annotations && !request.skips_annotations && !m_options.flattening)
     AnnotationPass(*this, reader, page, job).Run();
   if (IsSet(request.cancel)) return;
   if (request.demultiply) Unpremultiply(job.output);

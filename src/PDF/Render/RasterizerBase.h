@@ -42,6 +42,10 @@ struct RasterRequest {
   std::optional<IntBox> pixel_clip = {};
   // Any thread may set it. May be null.
   const std::atomic<bool>* cancel = nullptr;
+  // See RenderRequest.
+  const std::function<void()>* between_elements = nullptr;
+  // Whatever the options say.
+  bool skips_annotations = false;
   // The last picture will do if the engine still has it: for a new page colour, say.
   bool reuse = false;
   Page::Box page_box = Page::e_crop;

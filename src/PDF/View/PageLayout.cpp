@@ -65,18 +65,11 @@ void PageLayout::UpdatePage(const Page& page, int page_number) {
 
 // --- The grid
 
-bool PageLayout::IsContinuous() const {
-  return m_mode == e_single_continuous || m_mode == e_facing_continuous ||
-         m_mode == e_facing_continuous_cover;
-}
-
-bool PageLayout::HasCover() const { return m_mode == e_facing_cover || m_mode == e_facing_continuous_cover; }
-
 std::optional<PageLayout::CellPosition> PageLayout::FindCell(int page_number) const {
   const int columns = GetColumnCount();
   if (page_number < 1 || columns == 0) return std::nullopt;
-  const int index = HasCover() ? page_number : page_number - 1;
-  const int row = IsContinuous() ? index / columns : 0;
+  const int index = HasCover(m_mode) ? page_number : page_number - 1;
+  const int row = IsContinuous(m_mode) ? index / columns : 0;
   if (row >= GetRowCount()) return std::nullopt;
   return CellPosition{row, right_to_left ? columns - 1 - index % columns : index % columns};
 }
@@ -104,7 +97,7 @@ void PageLayout::SetPagePresentationMode(PagePresentationMode mode) {
   const std::uint32_t page_num = doc ? doc->GetPageCount() : 0;
   FLX_CHECK(page_num>0, "The document has no pages");
   m_total_width = m_total_height = 0;
-  if (!IsContinuous()) {
+  if (!IsContinuous(m_mode)) {
     std::fill(m_column_edges.begin(), m_column_edges.end(), 0);
     std::fill(m_row_edges.begin(), m_row_edges.end(), 0);
     std::fill(m_cells.begin(), m_cells.end(), MakeEmptyCell());
@@ -121,7 +114,7 @@ void PageLayout::SetPagePresentationMode(PagePresentationMode mode) {
 
 // The grid grows with the pages that are really there: a file may claim billions.
 void PageLayout::MeasureAllPages() {
-  m_cells.assign(HasCover() ? 1 : 0, MakeEmptyCell());
+  m_cells.assign(HasCover(m_mode) ? 1 : 0, MakeEmptyCell());
   PageIterator itr = doc->GetPageIterator();
   const PageIterator end = doc->PageEnd();
   FLX_CHECK(itr!=end, "The document has no pages");
@@ -141,7 +134,7 @@ void PageLayout::LayoutColumn() {
 void PageLayout::LayoutPairs() {
   if (m_cells.size() % 2 == 1) m_cells.push_back(MakeEmptyCell());
   // The gap beside a cover is as wide as the cover.
-  double first_width = HasCover() ? m_cells[1].width : 0, second_width = 0;
+  double first_width = HasCover(m_mode) ? m_cells[1].width : 0, second_width = 0;
   for (std::size_t i = 0; i < m_cells.size(); i += 2) {
     PagePlacement &first = m_cells[i], &second = m_cells[i + 1];
     first_width = std::max(first_width, first.width);
@@ -152,7 +145,7 @@ void PageLayout::LayoutPairs() {
   }
   SetColumnEdges({right_to_left ? second_width : first_width, first_width + second_width});
   for (std::size_t i = 0; i < m_cells.size(); i += 2)
-    PlacePair(m_cells[i], m_cells[i + 1], HasCover() && i == 0);
+    PlacePair(m_cells[i], m_cells[i + 1], HasCover(m_mode) && i == 0);
 }
 
 void PageLayout::PlacePair(PagePlacement& left, PagePlacement& right, bool is_cover) const {
@@ -171,7 +164,7 @@ void PageLayout::LayoutCurrentPage(PagePresentationMode mode, int page_number) {
   if (!doc) return;
   m_previous_total_height = m_total_height;
   const DocLock lock = LockForReading(doc);
-  if (IsContinuous()) return;
+  if (IsContinuous(m_mode)) return;
 
   m_column_edges.clear();
   m_row_edges.clear();
@@ -189,7 +182,7 @@ void PageLayout::LayoutCurrentPage(PagePresentationMode mode, int page_number) {
 }
 
 void PageLayout::LayoutCurrentPair(const PagePlacement& page) {
-  const bool is_first = (page.page_number % 2 == 0) == HasCover();
+  const bool is_first = (page.page_number % 2 == 0) == HasCover(m_mode);
   PagePlacement other = MakeEmptyCell();
   // A page without a partner leaves a gap as wide as itself.
   const bool has_partner = MeasurePage(other, page.page_number + (is_first ? 1 : -1));
@@ -224,6 +217,14 @@ PagePlacement PageLayoutView::GetPagePlacement(int page_number, bool with_margin
   return placement;
 }
 
+PagePlacement PageLayoutView::GetAlignedPlacement(int page_number, bool with_margin) const {
+  PagePlacement placement = GetPagePlacement(page_number, with_margin);
+  if (!layout.IsPageInGrid(page_number)) return placement;
+  const double shift = GetRowShift(layout.FindCell(page_number)->row);
+  placement.x += shift - std::exchange(placement.horizontal_shift, shift);
+  return placement;
+}
+
 int PageLayoutView::FindRow(double y) const {
   const std::span<const double> edges = layout.GetRowEdges();
   const auto ends_above = [&](const double& edge) {
@@ -242,23 +243,29 @@ double PageLayoutView::GetRowShift(int row) const {
 }
 
 // Both cells of a row are tested, since a packed page may lie outside its column.
-bool PageLayoutView::GetVisiblePages(const Rect& rect, std::vector<PagePlacement>& pages, bool store_shift) {
-  pages.clear();
+std::vector<PagePlacement> PageLayoutView::FindPages(const Rect& rect) const {
+  std::vector<PagePlacement> pages;
   const int columns = layout.GetColumnCount();
   const int last_row = std::min(FindRow(rect.y2), layout.GetRowCount() - 1);
   for (int row = FindRow(rect.y1); row <= last_row; ++row) {
-    const double shift = GetRowShift(row);
     for (int i = 0; i < columns; ++i) {
       const PageLayout::CellPosition position = {row, right_to_left ? columns - 1 - i : i};
-      PagePlacement& cell = layout.m_cells[layout.GetIndex(position)];
-      if (cell.page_number < 1) continue;
-      if (store_shift) cell.horizontal_shift = shift;
-      PagePlacement page = cell;
-      page.horizontal_shift = shift;
+      PagePlacement page = layout.m_cells[layout.GetIndex(position)];
+      if (page.page_number < 1) continue;
+      page.horizontal_shift = GetRowShift(row);
       AddSpacing(page, position, true);
-      if (Rect().IntersectRect(rect, Rect(page.x, page.y, page.x + page.width, page.y + page.height)))
-        pages.push_back(page);
+      if (Rect().IntersectRect(rect, page.GetRect())) pages.push_back(page);
     }
+  }
+  return pages;
+}
+
+bool PageLayoutView::GetVisiblePages(const Rect& rect, std::vector<PagePlacement>& pages, bool store_shift) {
+  pages = FindPages(rect);
+  for (const PagePlacement& page : pages) {
+    if (store_shift && layout.IsPageInGrid(page.page_number))
+      layout.m_cells[layout.GetIndex(*layout.FindCell(page.page_number))].horizontal_shift =
+          page.horizontal_shift;
   }
   return !pages.empty();
 }

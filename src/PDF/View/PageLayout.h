@@ -22,7 +22,19 @@ enum PagePresentationMode : int {
   e_facing_continuous_cover = 6,
 };
 
+constexpr bool IsContinuous(PagePresentationMode mode) {
+  return mode == e_single_continuous || mode == e_facing_continuous || mode == e_facing_continuous_cover;
+}
+constexpr bool IsFacing(PagePresentationMode mode) {
+  return mode >= e_facing && mode <= e_facing_continuous_cover;
+}
+constexpr bool HasCover(PagePresentationMode mode) {
+  return mode == e_facing_cover || mode == e_facing_continuous_cover;
+}
+
 struct PagePlacement {
+  Rect GetRect() const { return {x, y, x + width, y + height}; }
+
   // 0 in an empty cell; -1 for no page.
   int page_number = -1;
   // The top left corner.
@@ -85,8 +97,6 @@ private:
     int row, column;
   };
 
-  bool IsContinuous() const;
-  bool HasCover() const;
   std::optional<CellPosition> FindCell(int page_number) const;
   std::size_t GetIndex(CellPosition cell) const { return cell.row * m_column_edges.size() + cell.column; }
   void Measure(PagePlacement& placement, const Page& page, int page_number) const;
@@ -114,7 +124,11 @@ class PageLayoutView {
 public:
   // Also for a page outside the current pair, which stands where it would in its own.
   PagePlacement GetPagePlacement(int page_number, bool with_margin) const;
-  // The pages that overlap the rectangle, row by row in reading order. False when there are none.
+  // With the shift of its row, whether that was stored or not.
+  PagePlacement GetAlignedPlacement(int page_number, bool with_margin) const;
+  // The pages that overlap the rectangle, row by row in reading order.
+  std::vector<PagePlacement> FindPages(const Rect& rect) const;
+  // The same. False when there are none.
   bool GetVisiblePages(const Rect& rect, std::vector<PagePlacement>& pages, bool store_shift);
 
   PagePresentationMode mode = e_single_continuous;

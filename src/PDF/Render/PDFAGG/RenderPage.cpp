@@ -128,6 +128,7 @@ void RenderPage::IncrementZId() {
 }
 
 Element* RenderPage::NextElement(bool nested) {
+  if (mp_output && mp_output->request.between_elements) (*mp_output->request.between_elements)();
   if (IsCancelled()) return nullptr;
   // The flattener's ids count elements, so it can't go on without one.
   Element* const element = m_options.flattening

@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
@@ -49,6 +50,8 @@ struct RenderRequest {
   std::optional<IntBox> pixel_clip = {};
   // Any thread may set it. May be null.
   const std::atomic<bool>* cancel = nullptr;
+  // Called again and again on the drawing thread, at moments when the output can be read. May be null.
+  const std::function<void()>* between_elements = nullptr;
   // The last job's picture will do, if it was composited, finished, and went to the same output.
   bool reuse = false;
   // False promises that the content uses no blend mode, which spares most groups their buffers.

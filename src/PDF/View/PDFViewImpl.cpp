@@ -1,0 +1,206 @@
+#include "PDF/View/PDFViewImpl.h"
+
+#include "Common/Exception.h"
+#include "PDF/Annots/Annot.h"
+#include "PDF/Forms/Field.h"
+#include "PDF/PDFDoc.h"
+#include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
+#include "SDF/DocImpl.h"
+
+namespace flx::PDF {
+
+using Common::Point;
+
+namespace {
+
+SDF::SDFDoc* GetSDFDoc(const PDFDoc* doc) { return doc ? &doc->GetSDFDoc() : nullptr; }
+
+// The pixels of the view that a rectangle in canvas units may reach, with hairlines and snapped edges.
+IntBox ToViewPixels(const Rect& canvas_rect, double zoom, const IntBox& area) {
+  Rect pixels = canvas_rect.Transform(Common::Matrix2D(zoom, 0, 0, zoom, -area.x1, -area.y1));
+  pixels.Normalize();
+  pixels.Inflate(1);
+  return TouchedPixels(pixels);
+}
+
+}  // namespace
+
+PDFViewImpl::PDFViewImpl() = default;
+
+PDFViewImpl::~PDFViewImpl() { Shutdown(); }
+
+void PDFViewImpl::Shutdown() {
+  m_render_thread.Silence();
+  PDFViewImpl::CloseDoc();
+}
+
+// --- The document
+
+void PDFViewImpl::SetDoc(PDFDoc& doc) {
+  StopWork();
+  ForgetDoc();
+  m_viewport.SetDoc(doc);
+  UpdateOCGContext();
+}
+
+void PDFViewImpl::CloseDoc() {
+  StopWork();
+  ForgetDoc();
+  m_viewport.ClearDoc();
+}
+
+void PDFViewImpl::StopWork() { CancelRendering(); }
+
+void PDFViewImpl::ForgetDoc() {
+  m_render_thread.ForgetDoc();
+  m_layers.Clear();
+  m_buffer.Release();
+  m_reporter.ForgetPage();
+}
+
+DocLock PDFViewImpl::LockDoc() {
+  StopWork();
+  return {GetSDFDoc(GetDoc()), true};
+}
+
+void PDFViewImpl::LockDocExclusive(bool exclusive) {
+  if (!GetDoc()) return;
+  SDF::DocImpl& doc = GetDoc()->GetSDFDoc().GetImpl();
+  if (!exclusive) return doc.LockRead();
+  const DocLock first_level = LockDoc();
+  doc.Lock();
+}
+
+bool PDFViewImpl::TryLockDoc(int milliseconds) {
+  return GetDoc() && GetDoc()->GetSDFDoc().TryLock(std::max(milliseconds, 0));
+}
+
+void PDFViewImpl::UnlockDocRead() {
+  if (GetDoc()) GetDoc()->GetSDFDoc().GetImpl().UnlockRead();
+}
+
+void PDFViewImpl::UpdatePageLayout(int) {
+  DiscardPicture();
+  m_viewport.ReloadPages();
+}
+
+void PDFViewImpl::UpdateOCGContext() {
+  if (!GetDoc()) return;
+  const DocLock lock(GetSDFDoc(GetDoc()), false);
+  m_layers.Update(*GetDoc());
+}
+
+// --- Drawing
+
+void PDFViewImpl::OnSize(int width, int height, bool render) {
+  if (width <= 0 || height <= 0) return;
+  DiscardPicture();
+  m_viewport.SetSize(width, height);
+  if (render) RequestRender();
+}
+
+bool PDFViewImpl::IsFinishedRendering(bool) const { return !m_render_thread.IsBusy(); }
+
+void PDFViewImpl::Update(bool) { OnSize(GetViewWidth(), GetViewHeight()); }
+
+void PDFViewImpl::UpdateRect(const Rect& screen_rect, int) {
+  if (m_render_thread.IsBusy()) return Update();
+  const Point first = m_viewport.ScreenToCanvas({screen_rect.x1, screen_rect.y1});
+  const Point second = m_viewport.ScreenToCanvas({screen_rect.x2, screen_rect.y2});
+  RequestRender(Rect(first.x, first.y, second.x, second.y));
+}
+
+void PDFViewImpl::UpdateAnnot(const Annot& annot, int page) {
+  if (!GetDoc()) return;
+  DocLock lock(GetSDFDoc(GetDoc()), false);
+  const Rect on_screen = annot.GetRect().Transform(GetPageToScreenMatrix(page));
+  lock.Unlock();
+  UpdateRect(on_screen);
+}
+
+void PDFViewImpl::UpdateField(const Field& field) {
+  if (!GetDoc()) return;
+  const DocLock lock(GetSDFDoc(GetDoc()), false);
+  for (SDF::Obj* const dict : field.CollectWidgets()) {
+    const Annot widget(dict);
+    const Page page = widget.GetPage();
+    // A widget needn't name its page.
+    if (!page.IsValid()) return Update(true);
+    UpdateAnnot(widget, page.GetIndex());
+  }
+}
+
+void PDFViewImpl::DiscardPicture() {
+  CancelRendering();
+  m_buffer.Invalidate();
+}
+
+RenderJob PDFViewImpl::MakeJob(const Viewport& viewport, const IntBox& area) {
+  const DocLock lock(GetSDFDoc(GetDoc()), false);
+  UpdateOCGContext();
+  RenderJob job(viewport, area, m_style);
+  if (const OCG::Context* const context = GetOCGContext()) job.layers = *context;
+  return job;
+}
+
+void PDFViewImpl::RequestRender(const std::optional<Rect>& changed) {
+  if (!m_viewport.CanShow() || !m_callbacks.render_begin || !m_callbacks.render_finish) return;
+  CancelRendering();
+  if (!changed) m_viewport.UpdateCurrentPage();
+  RenderJob job = MakeJob(m_viewport, m_viewport.GetVisiblePixels());
+  AddCallbacks(job);
+  m_buffer.BeginPass(job,
+                     changed ? std::optional(ToViewPixels(*changed, GetZoom(), job.area)) : std::nullopt);
+  m_render_thread.Start(std::move(job));
+}
+
+void PDFViewImpl::AddCallbacks(RenderJob& job) {
+  job.on_start = [this, callbacks = m_callbacks, position = GetPosition()] {
+    m_reporter.Report(callbacks, position);
+  };
+  job.on_begin = [begin = m_callbacks.render_begin] { begin.proc(begin.data); };
+  job.on_end = [this, finish = m_callbacks.render_finish](bool cancelled) {
+    m_buffer.EndPass(cancelled);
+    finish.proc(finish.data, cancelled);
+  };
+}
+
+// --- What lies where
+
+Rect PDFViewImpl::GetVisibleCanvasRect() const {
+  const double x = GetHScrollPos(), y = GetVScrollPos();
+  return {x, y, x + GetViewWidth(), y + GetViewHeight()};
+}
+
+std::vector<int> PDFViewImpl::GetVisiblePages(const Rect& rect) const {
+  const PDFDoc* const _doc = GetDoc();
+  FLX_CHECK(_doc, "No doc");
+  Rect in_units(rect.x1 / GetZoom(), rect.y1 / GetZoom(), rect.x2 / GetZoom(), rect.y2 / GetZoom());
+  in_units.Normalize();
+  std::vector<int> pages;
+  for (const PagePlacement& placement : m_viewport.FindPages(in_units))
+    pages.push_back(placement.page_number);
+  return pages;
+}
+
+int PDFViewImpl::GetPageNumberFromScreenPt(double x, double y) const {
+  return m_viewport.FindPage(m_viewport.ScreenToCanvas({x, y}));
+}
+
+Point PDFViewImpl::ConvCanvasPtToPagePt(Point point, int page) const {
+  return m_viewport.CanvasToPage(point, page);
+}
+
+Point PDFViewImpl::ConvPagePtToCanvasPt(Point point, int page) const {
+  return m_viewport.PageToCanvas(point, page);
+}
+
+Point PDFViewImpl::ConvScreenPtToPagePt(Point point, int page) const {
+  return m_viewport.CanvasToPage(m_viewport.ScreenToCanvas(point), page);
+}
+
+Point PDFViewImpl::ConvPagePtToScreenPt(Point point, int page) const {
+  return m_viewport.CanvasToScreen(m_viewport.PageToCanvas(point, page));
+}
+
+}  // namespace flx::PDF

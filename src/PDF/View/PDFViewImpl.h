@@ -1,0 +1,247 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "PDF/Base/DocLock.h"
+#include "PDF/View/RenderThread.h"
+#include "PDF/View/ViewBuffer.h"
+#include "PDF/View/ViewCallbacks.h"
+#include "PDF/View/ViewLayers.h"
+#include "PDF/View/Viewport.h"
+
+namespace flx::PDF {
+class Annot;
+class Field;
+
+// The engine of a viewer: shows a document in a window of some size, and draws what is seen into a buffer on
+// a thread of its own. Viewport describes the spaces that coordinates are given in.
+//
+//   view.SetRenderBeginProc(OnBegin, this);  // nothing is drawn without these two
+//   view.SetRenderFinishProc(OnFinish, this);
+//   view.SetDoc(doc);
+//   view.OnSize(800, 1000);                  // OnFinish then shows GetBuffer()
+//
+// One thread drives a view. Callbacks come on the view's own threads: they may cancel and fetch the buffer,
+// and hand everything else over to the driving thread. Never destroy a view in one.
+//
+// Locks are taken in this order: the document's; the selection, tile, thumbnail and render mutexes; last the
+// leaves: selection display, link, token, downloader. No thread is waited for while a view's mutex is held,
+// and the view's threads lock the document through CancellableReadLock.
+class PDFViewImpl {
+public:
+  PDFViewImpl();
+  // Closes the document, without callbacks.
+  virtual ~PDFViewImpl();
+  PDFViewImpl(const PDFViewImpl&) = delete;
+  PDFViewImpl& operator=(const PDFViewImpl&) = delete;
+
+  // --- The document
+
+  // It must live until it is closed or replaced. Drawing begins with the next OnSize or Update. Throws for a
+  // document without pages, and has none then.
+  virtual void SetDoc(PDFDoc& doc);
+  // Afterwards no thread of the view uses the document.
+  virtual void CloseDoc();
+  PDFDoc* GetDoc() const { return m_viewport.GetDoc(); }
+
+  // For changing the document: stops the view's work on it, and locks it exclusively. Update draws again.
+  virtual DocLock LockDoc();
+  // These hold the lock until the document's Unlock, or UnlockDocRead for one that isn't exclusive.
+  void LockDocExclusive(bool exclusive);
+  bool TryLockDoc(int milliseconds);
+  void UnlockDocRead();
+
+  // After pages were added, removed, turned or resized. The number is that of the page, or -1 for all.
+  virtual void UpdatePageLayout(int page = -1);
+
+  // --- Drawing
+
+  // Ignored when a side isn't positive.
+  virtual void OnSize(int width, int height, bool render = true);
+  int GetViewWidth() const { return m_viewport.GetWidth(); }
+  int GetViewHeight() const { return m_viewport.GetHeight(); }
+  int GetViewStride() const { return 4 * GetViewWidth(); }
+  // Premultiplied BGRA, top row first; null before the first request. A running pass writes to it.
+  virtual const std::uint8_t* GetBuffer() const { return m_buffer.GetPixels(); }
+  // Asks a running pass to show in the buffer what it has of a page that is composited at its end.
+  virtual void UpdatePartialBuffer() { m_render_thread.RequestPartial(); }
+  virtual bool IsFinishedRendering(bool visible_only = false) const;
+  // Both return when no pass runs any more. Only the first may be called in a callback.
+  void CancelRendering() { m_render_thread.Cancel(); }
+  void WaitForRendering() const { m_render_thread.Wait(); }
+
+  // These draw again what has changed in the document.
+  virtual void Refresh() { Update(false); }
+  virtual void Update(bool rebuild = false);
+  virtual void UpdateRect(const Rect& screen_rect, int page = -1);
+  virtual void UpdateAnnot(const Annot& annot, int page);
+  void UpdateField(const Field& field);
+  virtual void UpdatePage(int /*page*/) {}
+
+  // --- Callbacks. They count from the next pass on.
+
+  // When a pass starts, and the page or the zoom isn't the one reported last.
+  void SetCurrentPageProc(CurrentPageProc proc, void* data) { m_callbacks.current_page = {proc, data}; }
+  void SetCurrentZoomProc(CurrentZoomProc proc, void* data) { m_callbacks.current_zoom = {proc, data}; }
+  // When a pass starts to draw pages, with the document locked for reading.
+  void SetRenderBeginProc(RenderBeginProc proc, void* data) { m_callbacks.render_begin = {proc, data}; }
+  // At the end of every pass.
+  void SetRenderFinishProc(RenderFinishProc proc, void* data) { m_callbacks.render_finish = {proc, data}; }
+  // Only stored.
+  void SetPartDownloadedProc(PartDownloadedProc proc, void* data) {
+    m_callbacks.part_downloaded = {proc, data};
+  }
+  void SetRenderErrorProc(ErrorReportProc proc, void* data);
+
+  // --- Layout (PDFViewImplNavigation.cpp)
+
+  const Viewport& GetViewport() const { return m_viewport; }
+  virtual void SetPageViewMode(PageViewMode mode, bool force = false);
+  PageViewMode GetPageViewMode() const { return m_viewport.GetViewMode(); }
+  virtual void SetPagePresentationMode(PagePresentationMode mode, bool force = false);
+  PagePresentationMode GetPagePresentationMode() const { return m_viewport.GetPresentationMode(); }
+  // The mode in which a tiled view shows each new spread.
+  virtual void SetPageRefViewMode(PageViewMode /*mode*/) {}
+  virtual PageViewMode GetPageRefViewMode() const { return e_fit_page; }
+  virtual void RotateClockwise() { Rotate(1); }
+  virtual void RotateCounterClockwise() { Rotate(-1); }
+  // In pixels.
+  double GetLayoutWidth() const { return m_viewport.GetLayoutSize(e_horizontal); }
+  double GetLayoutHeight() const { return m_viewport.GetLayoutSize(e_vertical); }
+
+  // These show with the next Update. See Viewport for their values.
+  virtual void SetPageSpacing(int column_spacing, int row_spacing, int horizontal_margin,
+                              int vertical_margin);
+  virtual void SetHorizontalAlign(int alignment);
+  int GetHorizontalAlign() const { return m_viewport.GetAlignment(e_horizontal); }
+  void SetVerticalAlign(int alignment) { m_viewport.SetAlignment(e_vertical, alignment); }
+  void SetRightToLeftLanguage(bool right_to_left);
+  void SetBarePage(bool is_bare);
+
+  // --- Scrolling and zooming, in pixels
+
+  // `update` is for the tiled form, here and below.
+  virtual void Scroll(int dx, int dy, bool update = true);
+  virtual double GetHScrollPos() const { return GetZoom() * m_viewport.GetScroll(e_horizontal); }
+  virtual double GetVScrollPos() const { return GetZoom() * m_viewport.GetScroll(e_vertical); }
+  void SetHScrollPos(double position) { SetScrollPos(e_horizontal, position); }
+  void SetVScrollPos(double position) { SetScrollPos(e_vertical, position); }
+
+  double GetZoom() const { return m_viewport.GetZoom(); }
+  // Around a point of the screen, or its centre. False when nothing changed.
+  bool SetZoom(int x, int y, double zoom, bool render = true);
+  bool SetZoom(double zoom, bool render = true);
+  // Fills the view with the paragraph under the point. False when there is none, or it does already.
+  bool SmartZoom(int x, int y);
+
+  // --- Going to pages. False when there is no such page.
+
+  int GetCurrentPage() const { return m_viewport.GetCurrentPage(); }
+  int GetPageCount() const { return m_viewport.GetPageCount(); }
+  virtual bool SetCurrentPage(int page);
+  bool GotoFirstPage() { return SetCurrentPage(1); }
+  bool GotoLastPage() { return SetCurrentPage(GetPageCount()); }
+  bool GotoNextPage() { return StepRows(1); }
+  bool GotoPreviousPage() { return StepRows(-1); }
+  // Brings a point of the page to the view's top left corner or its centre; (0, 0) stands for the page's top.
+  virtual bool ShowPagePoint(int page, double x, double y, bool center = false);
+  // Zooms so that a rectangle of the page fills the view.
+  virtual bool ShowRect(int page, const Rect& rect);
+
+  // --- What lies where. A page that doesn't exist stands for the current one.
+
+  // Both rectangles are in canvas pixels. Throws without a document.
+  virtual Rect GetVisibleCanvasRect() const;
+  virtual std::vector<int> GetVisiblePages(const Rect& rect) const;
+  std::vector<int> GetVisiblePages() const { return GetVisiblePages(GetVisibleCanvasRect()); }
+  // -1 for none.
+  int GetPageNumberFromScreenPt(double x, double y) const;
+  int GetFacingPage(int page) const { return m_viewport.GetFacingPage(page); }
+  // In canvas units, as are the points below.
+  Rect GetPageRectOnCanvas(int page) const { return m_viewport.GetPageRectOnCanvas(page); }
+  Common::Point ConvCanvasPtToPagePt(Common::Point point, int page = -1) const;
+  Common::Point ConvPagePtToCanvasPt(Common::Point point, int page = -1) const;
+  Common::Point ConvScreenPtToPagePt(Common::Point point, int page = -1) const;
+  Common::Point ConvPagePtToScreenPt(Common::Point point, int page = -1) const;
+  Common::Matrix2D GetPageToScreenMatrix(int page) const { return m_viewport.GetPageToScreenMatrix(page); }
+
+  // --- Options (PDFViewImplOptions.cpp). Each cancels a running pass, and shows with the next Update.
+  // RasterizerBase describes most.
+
+  void SetRasterizerType(PDFRasterizer::Type type);
+  void SetCaching(bool on);
+  void SetDrawAnnotations(bool on);
+  bool GetDrawAnnotations() const;
+  void SetHighlightFields(bool on);
+  void SetGamma(double gamma);
+  void SetOverprint(RasterizerBase::OverprintMode mode);
+  RasterizerBase::OverprintMode GetOverprint() const;
+  void SetAntiAliasing(bool on);
+  void SetThinLineMode(bool grid_fit, bool thin_stroke);
+  void SetPathHinting(bool on);
+  void SetImageSmoothing(bool smooth, bool high_quality = false);
+  virtual void SetPostProcessMode(RasterizerBase::ColorPostProcessMode mode);
+  void SetBackgroundColor(std::uint8_t red, std::uint8_t green, std::uint8_t blue, std::uint8_t alpha = 255);
+  void SetDefaultPageColor(std::uint8_t red, std::uint8_t green, std::uint8_t blue, std::uint8_t alpha = 255);
+  // A checkerboard in place of the paper.
+  void SetPageTransparency(bool on);
+  void SetDrawPageBorders(bool on);
+  // Only stored.
+  void SetViewIntOption(int value) { m_int_option = value; }
+
+  // Null when the document has no optional content. Change its states at any time, then call Update(true).
+  OCG::Context* GetOCGContext() { return m_layers.GetContext(); }
+  // Copies it; null goes back to the document's default.
+  void SetOCGContext(const OCG::Context* context);
+  // Follows changes of the document's optional content, as each request does.
+  void UpdateOCGContext();
+
+protected:
+  // Starts a pass for what isn't drawn yet, or for a rectangle in canvas units that has changed. The tiled
+  // form replaces it whole, and then there is no buffer.
+  virtual void RequestRender(const std::optional<Rect>& changed = {});
+  virtual bool DoSetZoom(int x, int y, double zoom, bool update);
+  // After an option has changed how pages look. No pass runs.
+  virtual void OnPictureChanged() {}
+
+  // Comes before each change but scrolling: cancels the pass, and forgets what the buffer shows.
+  void DiscardPicture();
+  // For a box of canvas pixels, with the view's colours and layers; target and hooks are up to the caller.
+  // Locks the document for reading.
+  RenderJob MakeJob(const Viewport& viewport, const IntBox& area);
+  // On the calling thread.
+  void NotifyPageAndZoom() { m_reporter.Report(m_callbacks, GetPosition()); }
+  // For destructors: closes the document without callbacks, and leaves the view's threads idle.
+  void Shutdown();
+
+  Viewport m_viewport;
+  CanvasStyle m_style;
+  ViewCallbacks m_callbacks;
+  RenderThread m_render_thread;
+
+private:
+  // Returns when none of the view's threads works on the document.
+  void StopWork();
+  // Drops all that refers to the document. The threads have stopped.
+  void ForgetDoc();
+  PositionReporter::Position GetPosition() const { return {GetCurrentPage(), GetPageCount(), GetZoom()}; }
+  void AddCallbacks(RenderJob& job);
+
+  void Rotate(int quarter_turns);
+  void SetScrollPos(Axis axis, double position);
+  bool StepRows(int rows);
+
+  // Lets the function change the rasterizer and the style while no pass runs.
+  void ChangeOption(const std::function<void(RasterizerBase&)>& change);
+  // The same, and calls OnPictureChanged.
+  void ChangePicture(const std::function<void(RasterizerBase&)>& change);
+
+  ViewBuffer m_buffer;
+  ViewLayers m_layers;
+  PositionReporter m_reporter;
+  int m_int_option = 1;
+};
+
+}  // namespace flx::PDF

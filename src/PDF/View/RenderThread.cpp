@@ -1,0 +1,160 @@
+#include "PDF/View/RenderThread.h"
+
+#include <algorithm>
+
+#include "PDF/Content/ElementReader.h"
+#include "PDF/PDFDoc.h"
+#include "PDF/View/CancellableReadLock.h"
+#include "PDF/View/CanvasPainter.h"
+
+namespace flx::PDF {
+
+namespace {
+
+// Nobody above this thread could be told, and a failed step must not cost the rest of the pass.
+template <class Step>
+void IgnoringFailure(Step step) {
+  try {
+    step();
+  } catch (...) {
+  }
+}
+
+bool MeetsAny(const IntBox& box, const std::vector<IntBox>& clips) {
+  return std::any_of(clips.begin(), clips.end(),
+                     [&](const IntBox& clip) { return !Intersection(box, clip).IsEmpty(); });
+}
+
+}  // namespace
+
+RenderThread::RenderThread() = default;
+
+RenderThread::~RenderThread() {
+  Silence();
+  Cancel();
+  {
+    const std::lock_guard lock(m_mutex);
+    m_must_end = true;
+  }
+  m_changed.notify_all();
+  if (m_thread.joinable()) m_thread.join();
+}
+
+// --- For the view
+
+void RenderThread::Start(RenderJob job) {
+  Cancel();
+  {
+    const std::lock_guard lock(m_mutex);
+    if (!m_thread.joinable()) m_thread = std::thread(&RenderThread::Run, this);
+    m_next_job = std::move(job);
+    m_is_busy = true;
+    m_wants_partial = false;
+  }
+  m_changed.notify_all();
+}
+
+void RenderThread::Cancel() {
+  std::unique_lock lock(m_mutex);
+  while (m_is_busy) {
+    m_cancel = true;
+    if (std::this_thread::get_id() == m_thread.get_id()) return;
+    m_changed.wait(lock);
+  }
+}
+
+bool RenderThread::IsBusy() const {
+  const std::lock_guard lock(m_mutex);
+  return m_is_busy;
+}
+
+void RenderThread::Wait() const {
+  std::unique_lock lock(m_mutex);
+  m_changed.wait(lock, [this] { return !m_is_busy; });
+}
+
+void RenderThread::ForgetDoc() {
+  mp_reader.reset();
+  m_rasterizer.GetRasterizer().ReleaseResources();
+}
+
+// --- On the thread
+
+void RenderThread::Run() {
+  std::unique_lock lock(m_mutex);
+  while (true) {
+    m_changed.wait(lock, [this] { return m_next_job || m_must_end; });
+    if (!m_next_job) return;
+    std::optional<RenderJob> job = std::exchange(m_next_job, std::nullopt);
+    lock.unlock();
+    RunPass(*job);
+    job.reset();
+    lock.lock();
+    m_cancel = false;
+    m_is_busy = m_next_job.has_value();
+    m_changed.notify_all();
+  }
+}
+
+template <class Hook, class... Arguments>
+void RenderThread::Call(const Hook& hook, Arguments... arguments) const {
+  if (hook && !m_is_silent) IgnoringFailure([&] { hook(arguments...); });
+}
+
+void RenderThread::RunPass(RenderJob& job) {
+  Call(job.on_start);
+  for (PassObserver* const observer : m_observers) IgnoringFailure([&] { observer->OnPassStart(job); });
+  bool is_complete = false;
+  IgnoringFailure([&] { is_complete = DrawPages(job); });
+  Call(job.on_end, !is_complete);
+}
+
+// False when it was cancelled.
+bool RenderThread::DrawPages(RenderJob& job) {
+  const CancellableReadLock lock(*job.doc, m_cancel);
+  if (!lock.IsHeld()) return false;
+  if (job.paints_backdrops) PaintPageBackdrops(job);
+  if (!job.pages.empty()) Call(job.on_begin);
+  for (PassObserver* const observer : m_observers) IgnoringFailure([&] { observer->OnDrawingBegin(job); });
+
+  RasterizerBase& rasterizer = m_rasterizer.GetRasterizer();
+  rasterizer.SetOCGContext(job.layers ? &*job.layers : nullptr);
+  rasterizer.SetCheckerboardOrigin(-job.area.x1, -job.area.y1);
+  if (!mp_reader) mp_reader = CreateElementReader();
+  const std::vector<IntBox> clips = job.GetClips();
+  for (const JobPage& page : job.pages) {
+    if (!m_cancel && MeetsAny(page.paper, clips)) IgnoringFailure([&] { DrawPage(job, page); });
+  }
+
+  const bool cancelled = m_cancel;
+  for (PassObserver* const observer : m_observers)
+    IgnoringFailure([&] { observer->OnDrawingEnd(job, cancelled); });
+  return !cancelled;
+}
+
+void RenderThread::DrawPage(const RenderJob& job, const JobPage& page) {
+  const PageIterator itr = job.doc->GetPageIterator(page.number);
+  if (itr == job.doc->PageEnd()) return;
+  const std::function<void()> poll = [&] { DeliverPartial(job); };
+  m_rasterizer.GetRasterizer().Rasterize(
+      *mp_reader, *itr,
+      {.buffer = job.target.row0,
+       .width = job.target.width,
+       .height = job.target.height,
+       .stride = static_cast<int>(job.target.stride),
+       .device_matrix = page.to_pixels,
+       .strips = job.strips,
+       .pixel_clip = Intersection(page.paper, job.clip.value_or(page.paper)),
+       .cancel = &m_cancel,
+       .between_elements = &poll,
+       .skips_annotations = job.is_bare_page});
+}
+
+void RenderThread::DeliverPartial(const RenderJob& job) {
+  if (!m_wants_partial.load(std::memory_order_relaxed)) return;
+  m_wants_partial = false;
+  m_rasterizer.GetRasterizer().UpdateBuffer(true);
+  Call(job.on_partial);
+}
+
+}  // namespace flx::PDF
