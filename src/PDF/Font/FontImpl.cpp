@@ -17,6 +17,7 @@
 #include "PDF/Font/FontProgram.h"
 #include "PDF/Font/FontSubst.h"
 #include "PDF/Font/FontUtil.h"
+#include "PDF/Font/GBKFont.h"
 #include "PDF/Font/GlyphNames.h"
 #include "PDF/Font/StandardFonts.h"
 #include "PDF/Font/TrueTypeFont.h"
@@ -80,6 +81,9 @@ std::unique_ptr<FontImpl> FontImpl::Create(Obj* font_dict) {
     case Font::e_Type1:
       break;
     case Font::e_TrueType:
+      // A check for PDF/A judges what the file says.
+      if (!IsCheckedForPDFA(*font_dict) && Fnt::IsGBKFont(*font_dict))
+        return Fnt::Type0Font::ForGBKFont(font_dict);
       return std::make_unique<Fnt::TrueTypeFont>(font_dict);
     case Font::e_MMType1:
       return std::make_unique<Fnt::MMType1Font>(font_dict);

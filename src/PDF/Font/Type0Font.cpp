@@ -5,6 +5,8 @@
 #include "PDF/Font/CIDFont.h"
 #include "PDF/Font/CMap.h"
 #include "PDF/Font/FontSubst.h"
+#include "PDF/Font/GBKFont.h"
+#include "SDF/Dict.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF::Fnt {
@@ -15,6 +17,14 @@ namespace {
 // The codes from here on have no room in the private use area.
 constexpr std::uint32_t s_private_use_size = 6399;
 
+template <class Impl>
+Font MakeUnregistered(Obj* dict) {
+  Font font;
+  static_cast<SDF::SharedResourcePtr&>(font) =
+      SDF::SharedResourcePtr::MakeUnregistered(std::make_unique<Impl>(dict));
+  return font;
+}
+
 // Makes a CID font of whatever is there, if need be of the Type 0 font's own entries.
 Font MakeDescendant(Obj* font_dict) {
   Obj* dict = font_dict->FindObj(SDF::e_DescendantFonts);
@@ -22,10 +32,7 @@ Font MakeDescendant(Obj* font_dict) {
   if (!dict || !dict->IsDict()) dict = font_dict;
   const Font::Type type = FontImpl::GetTypeFromSubtype(dict);
   if (type == Font::e_CIDType0 || type == Font::e_CIDType2) return Font(dict);
-  Font font;
-  static_cast<SDF::SharedResourcePtr&>(font) =
-      SDF::SharedResourcePtr::MakeUnregistered(std::make_unique<CIDType2Font>(dict));
-  return font;
+  return MakeUnregistered<CIDType2Font>(dict);
 }
 
 }  // namespace
@@ -44,6 +51,19 @@ Type0Font::Type0Font(Obj* font_dict) : FontImpl(font_dict) {
     for (const SDF::StdName key : {SDF::e_Registry, SDF::e_Ordering}) info.Get(key).Value()->GetBuffer();
   }
   m_ordering = GetOrdering(descendant);
+}
+
+Type0Font::Type0Font(Obj* font_dict, std::unique_ptr<Obj> entries)
+    : FontImpl(font_dict),
+      mp_entries(std::move(entries)),
+      mp_cmap(LoadCMap(mp_entries->FindObj(SDF::e_Encoding))),
+      m_descendant(MakeUnregistered<CIDType0Font>(mp_entries->FindObj(SDF::e_DescendantFonts)->GetAt(0))),
+      m_ordering(GetOrdering(m_descendant.GetSDFObj())) {}
+
+std::unique_ptr<Type0Font> Type0Font::ForGBKFont(Obj* font_dict) {
+  auto entries = std::make_unique<SDF::Dict>();
+  DescribeAsType0(*font_dict, *entries);
+  return std::unique_ptr<Type0Font>(new Type0Font(font_dict, std::move(entries)));
 }
 
 std::string Type0Font::GetOrdering(const Obj* descendant_dict) {

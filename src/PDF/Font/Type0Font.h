@@ -10,8 +10,13 @@ namespace flx::PDF::Fnt {
 class Type0Font final : public FontImpl {
 public:
   explicit Type0Font(SDF::Obj* font_dict);
+  // For a dictionary that `IsGBKFont` accepts, which stays as it is.
+  static std::unique_ptr<Type0Font> ForGBKFont(SDF::Obj* font_dict);
   // The character collection of a CID font, such as "Adobe-Japan1"; empty when it names none.
   static std::string GetOrdering(const SDF::Obj* descendant_dict);
+
+  // What describes it as a Type 0 font: mostly its own dictionary.
+  const SDF::Obj& GetEntries() const { return mp_entries ? *mp_entries : *mp_font_dict; }
 
   Font::Type GetType() const override { return Font::e_Type0; }
   Font GetDescendant() const override { return m_descendant; }
@@ -48,10 +53,14 @@ public:
   }
 
 private:
+  Type0Font(SDF::Obj* font_dict, std::unique_ptr<SDF::Obj> entries);
+
   const FontImpl& GetGlyphSource() const override;
   // From the CIDs of the character collection to their text; null for other collections than Adobe's four.
   const CMap* GetCollectionText() const;
 
+  // Null unless the dictionary is that of another kind of font.
+  std::unique_ptr<SDF::Obj> mp_entries;
   // Null when /Encoding is no CMap.
   std::shared_ptr<const CMap> mp_cmap;
   Font m_descendant;

@@ -6,6 +6,7 @@
 #include "Filters/FilterReader.h"
 #include "Filters/Raster/JPXDecode.h"
 #include "PDF/Color/ColorSpace.h"
+#include "PDF/Font/GBKFont.h"
 #include "PDF/Image/Image.h"
 #include "PDF/PDFA/Checks.h"
 #include "SDF/Damage.h"
@@ -76,7 +77,7 @@ public:
 
   void Run() {
     const std::size_t count = m_doc.GetXRefTable().Size();
-    for (std::uint32_t number = 1; number < count && !IsHopeless(); ++number) {
+    for (std::uint32_t number = 1; number < count; ++number) {
       SDF::Indirect* const obj = m_doc.GetXRefTable().FindInUse(number);
       if (obj && Load(*obj)) Try(*obj, [&] { CheckObject(*obj); });
     }
@@ -102,12 +103,8 @@ private:
     }
   }
 
-  // An object that doesn't end is read to the end of the file, and a hostile file may hold nothing else.
-  bool IsHopeless() const { return m_unloadable_count > 100 && !m_context.IsConverting(); }
-
   bool Load(SDF::Indirect& obj) {
     if (SDF::SkipDamage([&] { obj.Resolve(); })) return true;
-    ++m_unloadable_count;
     if (m_context.Report(e_corrupt_document, &obj)) {
       obj.SetTarget(new SDF::Null, true);
       obj.SetModified(true);
@@ -123,6 +120,8 @@ private:
       const Obj* const type = obj.FindObj(SDF::e_Type);
       if ((SDF::IsNamed(type, "Filespec") || SDF::IsNamed(type, "F")) && CheckFileSpec(m_context, obj))
         m_embedded_files.push_back(&obj);
+      // The glyphs that get embedded must be those that were meant.
+      if (m_context.IsConverting() && Fnt::IsGBKFont(obj)) Fnt::DescribeAsType0(obj, obj);
     } else {
       return;
     }
@@ -245,7 +244,6 @@ private:
 
   PDFACheckContext& m_context;
   SDF::DocImpl& m_doc;
-  int m_unloadable_count = 0;
   // All of these hold indirect objects.
   std::vector<Obj*> m_images_to_convert, m_embedded_files;
   std::unordered_set<const Obj*> m_soft_masks, m_associated_files;

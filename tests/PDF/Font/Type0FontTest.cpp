@@ -6,6 +6,7 @@
 
 #include "Common/HexBytes.h"
 #include "PDF/Font/CIDFont.h"
+#include "PDF/Font/Creation/EmbeddedFontWriter.h"
 #include "PDF/Font/SmallFonts.h"
 #include "SDF/Obj.h"
 
@@ -55,6 +56,36 @@ TEST(Type0Font, DrawsASubstituteByCharacterFromTheFirstGlyphOn) {
   doc.AddStream(5, "2 beginbfchar <0041> <0020> <0020> <0041> endbfchar");
   EXPECT_FALSE(doc.GetFont().IsVisible('A'));
   EXPECT_TRUE(doc.GetFont().IsVisible(' '));
+}
+
+const std::string s_song = "/Subtype /TrueType /Encoding /WinAnsiEncoding /BaseFont /#CB#CE#CC#E5";
+const std::string s_symbolic = "/FontDescriptor << /Flags 4 >>";
+
+TEST(Type0Font, StandsInForASimpleFontWithTextInGBK) {
+  FontDoc doc(s_song + s_symbolic + "/FirstChar 64 /Widths [0 450]");
+  const Font font = doc.GetFont();
+  EXPECT_EQ(GetText(font, 0xD6D0), u"\u4E2D");
+  EXPECT_EQ(font.GetWidth(0xD6D0), 900);
+  EXPECT_EQ(GetText(font, 'x'), u"x");
+  EXPECT_EQ(font.GetWidth('x'), 450);
+  EXPECT_EQ(font.GetWidth(' '), 450);
+  EXPECT_STREQ(font.GetSDFObj()->FindObj("Subtype")->GetName(), "TrueType");
+
+  WriteEmbeddedFont(*doc.GetDoc().GetObj(2), Fnt::CodeSet{{0xD6D0, 2}}, "0");
+  EXPECT_TRUE(doc.GetFont().IsEmbedded());
+  EXPECT_EQ(doc.GetFont().GetWidth(0xD6D0), 900);
+}
+
+TEST(Type0Font, StandsInForNoOtherSimpleFont) {
+  const std::string cases[] = {
+      s_song,
+      s_song + "/FontDescriptor << /Flags 32 >>",
+      s_song + "/FontDescriptor << /Flags 4 /FontFile2 1 0 R >>",
+      s_song + s_symbolic + "/ToUnicode 1 0 R",
+      s_song + s_symbolic + "/Encoding /MacRomanEncoding",
+      s_song + s_symbolic + "/BaseFont /SimSun",
+  };
+  for (const std::string& entries : cases) EXPECT_TRUE(FontDoc(entries).GetFont().IsSimple()) << entries;
 }
 
 TEST(CIDFont, GivesWidths) {

@@ -215,6 +215,17 @@ TEST(ContentCheck, EmbedsTheCodesOfInvisibleTextToo) {
   EXPECT_TRUE(font.IsVisible('i'));
 }
 
+TEST(ContentCheck, EmbedsTheCharactersOfAFontThatOnlyClaimsToBeSimple) {
+  ArchiveFile file{.resources = "/Font<</F 10 0 R>>", .content = "BT /F 9 Tf <41D6D0> Tj ET"};
+  file.objects[10] =
+      "<</Subtype/TrueType/BaseFont/#CB#CE#CC#E5/Encoding/WinAnsiEncoding/FontDescriptor<</Flags 4>>>>";
+  const ArchiveFile::Converted result = file.Convert();
+  EXPECT_EQ(result.errors, Errors());
+  const Font font(GetOnlyResource(*result.doc.GetPage(1).GetSDFObj(), "Font"));
+  EXPECT_TRUE(font.IsEmbedded());
+  EXPECT_EQ(GetText(font, 0xD6D0), u"\u4E2D");
+}
+
 TEST(ContentCheck, EmbedsWhatAFormShowsInEachFontThatItIsGiven) {
   ArchiveFile file =
       WithXObject(e_Level2B, s_form, "BT (W) Tj ET", "/F 9 Tf /X Do /G 9 Tf /X Do BT (i) Tj ET");

@@ -393,7 +393,7 @@ TEST(PDFAHostile, AttachmentsAreFollowedOnlySoDeep) {
 TEST(PDFAHostile, StringsThatNeverEndTakeLittleTime) {
   ArchiveFile file;
   for (int number = 10; number < 30'000; ++number) file.objects[number] = "((x";
-  EXPECT_EQ(file.Validate(), Errors{11});
+  Check({{"open strings", file, {11}}});
 }
 
 TEST(PDFAHostile, ALostCatalogIsReportedAndFound) {

@@ -7,7 +7,7 @@
 #include "PDF/Base/Rect.h"
 #include "PDF/Font/Creation/CFFWriter.h"
 #include "PDF/Font/Creation/FontObjects.h"
-#include "PDF/Font/Font.h"
+#include "PDF/Font/Type0Font.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
 #include "SDF/Values.h"
@@ -116,7 +116,7 @@ void PutEncoding(const Font& font, const Subset& subset, Obj& type0_font, Obj& d
                    CreateOneByteCMap(doc, info, subset.widths_by_cid.contains(g_cid_of_code_0)));
     return;
   }
-  CopyEntries(*font.GetSDFObj(), type0_font, {SDF::e_Encoding});
+  CopyEntries(static_cast<const Type0Font&>(*font.GetImpl()).GetEntries(), type0_font, {SDF::e_Encoding});
   CopyEntries(*old_descendant, descendant, {SDF::e_DW, SDF::e_W2, SDF::e_DW2});
 }
 
