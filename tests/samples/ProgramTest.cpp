@@ -13,6 +13,7 @@
 #include "PDF/PDFDoc.h"
 #include "Platform/Scratch.h"
 #include "SDF/PDFFile.h"
+#include "SDF/SDFDoc.h"
 #include "SDF/TestKeys.h"
 
 // The kit's program, as users run it: by the shell.
@@ -306,6 +307,31 @@ TEST_F(Program, RedactsAlsoCroppedTextAndAnnotations) {
   EXPECT_THAT(Get("text out.pdf"), testing::ContainsRegex("^pin.is mine"));
   EXPECT_EQ(Run("redact out.pdf out.pdf '[0-9]' --regex").output, "0\n");
   EXPECT_EQ(Run("redact in.pdf out.pdf '(' --regex").status, 1);
+}
+
+TEST_F(Program, RedactsCommentsAndValuesThatNothingShows) {
+  m_files.Write(
+      "in.pdf",
+      flx::SDF::PDFFile()
+          .Add(1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R 6 0 R] /XFA (secret) >> >>")
+          .Add(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
+          .Add(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] /Annots [5 0 R 7 0 R 8 0 R] >>")
+          .Add(4, "<< /T (no widget) /FT /Ch /V [(a) (Secret)] /DV (public default) >>")
+          .Add(
+              5,
+              "<< /Subtype /Widget /F 2 /Rect [9 9 99 39] /Parent << /T (unlisted) /FT /Tx /V (secret) >> >>")
+          .Add(6, "<< /T (other) /FT /Tx /V (public value) /DV (secret) >>")
+          .Add(7, "<< /Subtype /Text /Rect [9 9 29 29] /Contents (a secret) /RC (<p>a secret</p>) >>")
+          .Add(8, "<< /Subtype /Text /Rect [9 9 29 29] /Contents (public note) >>")
+          .AddXRef()
+          .Text());
+  EXPECT_EQ(Run("redact in.pdf out.pdf secret").output, "4\n");
+  const flx::PDF::PDFDoc doc(flx::SDF::AsBytes(m_files.Read("out.pdf")));
+  const auto bytes = doc.GetSDFDoc().Save(flx::SDF::SaveNoObjectStreams, nullptr, "%PDF-1.4");
+  const std::string file(bytes.begin(), bytes.end());
+  EXPECT_THAT(file, testing::Not(HasSubstr("ecret")));
+  for (const char* const kept : {"public default", "public value", "public note"})
+    EXPECT_THAT(file, HasSubstr(kept));
 }
 
 TEST_F(Program, FillsAMarker) {

@@ -39,6 +39,8 @@ public:
   }
   void ForgetPage() { m_page_matches.reset(); }
 
+  std::size_t Count(std::u16string_view text) const { return FindAll({text, {}, m_pattern.form}).size(); }
+
   // The first hit that begins at the index of the page's text or later; or, searching up, the last that ends
   // there or earlier.
   std::optional<TextRange> Find(SearchedPage& page, std::size_t shown_index, bool up) {
@@ -78,13 +80,15 @@ private:
     return candidate;
   }
 
+  std::vector<TextRange> FindAll(const SearchText& text) const {
+    std::vector<TextRange> hits;
+    for (auto hit = FindFirst(text, 0); hit; hit = FindFirst(text, hit->end)) hits.push_back(*hit);
+    return hits;
+  }
+
   // Expressions only run forwards, and so both directions find the same hits.
   std::optional<TextRange> FindLast(const SearchText& text, std::size_t end) {
-    if (!m_page_matches) {
-      std::vector<TextRange> matches;
-      for (auto hit = FindFirst(text, 0); hit; hit = FindFirst(text, hit->end)) matches.push_back(*hit);
-      m_page_matches = std::move(matches);
-    }
+    if (!m_page_matches) m_page_matches = FindAll(text);
     const auto after = std::partition_point(m_page_matches->begin(), m_page_matches->end(),
                                             [end](const TextRange& hit) { return hit.end <= end; });
     if (after == m_page_matches->begin()) return std::nullopt;
@@ -236,6 +240,11 @@ TextSearch::ResultCode TextSearch::Run(int& page, UString& result, UString& cont
     return Found;
   }
   return Cancelled;
+}
+
+std::size_t TextSearch::CountHits(const UString& text) const {
+  FLX_CHECK(mp_impl->doc && mp_impl->matcher->IsValid(), "The instance hasn't been initialized yet.");
+  return mp_impl->matcher->Count(text.Units());
 }
 
 bool TextSearch::SetPattern(const UString& pattern) { return mp_impl->Prepare(pattern.Units()); }

@@ -45,6 +45,9 @@ public:
   // next call goes on with the page after it.
   ResultCode Run(int& page, UString& result, UString& context, Highlights& highlights);
 
+  // How often the pattern of the search that has begun is in a text that stands on no page.
+  std::size_t CountHits(const UString& text) const;
+
   // These count from the last hit on.
   bool SetPattern(const UString& pattern);
   std::uint32_t GetMode() const;
