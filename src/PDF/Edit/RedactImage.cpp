@@ -16,6 +16,7 @@
 #include "PDF/Image/Image2CMYK.h"
 #include "PDF/Image/Image2RGB.h"
 #include "PDF/Image/Image2RGBA.h"
+#include "PDF/Image/StoredSamples.h"
 #include "PDF/Render/PDFAGG/RedactionGeometry.h"
 #include "SDF/Array.h"
 #include "SDF/SDFDoc.h"
@@ -103,26 +104,15 @@ private:
   Img::PixelBuffer m_samples;
 };
 
-bool HasOpacityInData(const ImageBase& image) {
-  Obj* const stream = image.GetSDFObj();
-  return stream && SDF::AsNumber(stream->FindObj(SDF::e_SMaskInData)).value_or(0) > 0 &&
-         !SDF::FindStream(stream, SDF::e_SMask) && Image(stream).GetCompressionKind() == Image::e_jpx;
-}
-
-// JPEG data have a size and components of their own, which count where the dictionary says otherwise.
 void AdoptDecoderLayout(ImageSource& source) {
-  auto* const decoder = dynamic_cast<Filters::IRasterDecoder*>(source.data.get());
-  if (!decoder) return;
+  const auto layout = GetStoredLayout(source.data.get(), source.width, source.height);
+  if (!layout) return;
   FLX_CHECK(!source.is_mask, "A stencil in JPEG data can't be redacted");
-  const auto [width, height, components] = decoder->GetLayout();
-  source.height = std::cmp_equal(source.width, width) ? std::min<int>(source.height, height) : height;
-  source.width = width;
+  source.width = static_cast<int>(layout->width);
+  source.height = static_cast<int>(layout->height);
   source.bits_per_component = 8;
-  if (std::cmp_equal(source.color_space.GetComponentNum(), components)) return;
-  FLX_CHECK(components == 1 || components == 3 || components == 4, "Bad cs");
-  source.color_space = components == 1   ? ColorSpace::CreateDeviceGray()
-                       : components == 3 ? ColorSpace::CreateDeviceRGB()
-                                         : ColorSpace::CreateDeviceCMYK();
+  if (std::cmp_equal(source.color_space.GetComponentNum(), layout->components)) return;
+  source.color_space = GetDeviceSpace(layout->components);
   source.decode = nullptr;
 }
 

@@ -15,6 +15,7 @@
 #include "PDF/Image/Image2RGB.h"
 #include "PDF/Image/Image2RGBA.h"
 #include "PDF/Image/SliceRows.h"
+#include "PDF/Image/StoredSamples.h"
 #include "SDF/Obj.h"
 #include "SDF/Values.h"
 
@@ -35,21 +36,6 @@ public:
 };
 
 bool BitDepthIsOk(std::uint32_t bits) { return ToBitsPerComponent(static_cast<int>(bits)) > 0; }
-
-// Some files say /None.
-SDF::Obj* FindMaskStream(const ImageBase& source) {
-  for (SDF::Obj* const mask : {source.GetSoftMask(), source.GetMask()}) {
-    if (mask && mask->IsStream()) return mask;
-  }
-  return nullptr;
-}
-
-bool HasOpacityInData(const ImageBase& source) {
-  SDF::Obj* const stream = source.GetSDFObj();
-  if (!stream || !stream->IsStream() || FindMaskStream(source)) return false;
-  return SDF::AsNumber(stream->FindObj(SDF::e_SMaskInData)).value_or(0) > 0 &&
-         Image(stream).GetCompressionKind() == Image::e_jpx;
-}
 
 std::uint32_t ToUnsigned(std::int32_t value) { return static_cast<std::uint32_t>(std::max(value, 0)); }
 
@@ -74,7 +60,6 @@ CachedImage::CachedImage(const ImageBase& source, std::uint32_t out_comp_num, bo
     : m_cs(source.GetImageColorSpace()),
       m_image_obj(source.GetSDFObj()),
       m_out_comp_num(out_comp_num),
-
       m_mutex(std::make_shared<std::mutex>()) {
   if (keep_spots) m_flags |= e_keep_spots;
   if (HasOpacityInData(source))
@@ -124,20 +109,16 @@ std::unique_ptr<Filters::Filter> CachedImage::OpenData(const ImageBase& source) 
   return data;
 }
 
-// What JPEG and JPEG 2000 data say of themselves holds over the dictionary.
 void CachedImage::AdoptDecoderLayout() {
-  auto* const decoder = dynamic_cast<Filters::IRasterDecoder*>(m_data.get());
-  if (!decoder) return;
-  const auto [width, height, components] = decoder->GetLayout();
-  // A scanner's JPEG may claim more rows than it has.
-  m_height = m_width == width ? std::min(m_height, height) : height;
-  m_width = width;
+  const auto layout = GetStoredLayout(m_data.get(), m_width, m_height);
+  if (!layout) return;
+  m_width = layout->width;
+  m_height = layout->height;
   m_raw_bits_per_comp = 8;
-  if (std::exchange(m_comp_num, components) == components || HasFlag(e_image_mask | e_soft_mask)) return;
-  FLX_CHECK(components == 1 || components == 3 || components == 4, "Bad cs");
-  m_cs = components == 1   ? ColorSpace::CreateDeviceGray()
-         : components == 3 ? ColorSpace::CreateDeviceRGB()
-                           : ColorSpace::CreateDeviceCMYK();
+  if (std::exchange(m_comp_num, layout->components) == layout->components ||
+      HasFlag(e_image_mask | e_soft_mask))
+    return;
+  m_cs = GetDeviceSpace(m_comp_num);
   m_decode = nullptr;
 }
 
