@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <string>
 #include <vector>
@@ -47,8 +48,8 @@ void Import(benchmark::State& state, const Bytes& file, std::uint32_t width) {
 // Text-like strokes on an A4 page of 300 dpi.
 Bytes MakeFax() {
   constexpr std::uint32_t width = 2480, height = 3508;
-  const char* const path = "/tmp/flx_import_bench.tif";
-  TIFF* const tiff = TIFFOpen(path, "w");
+  const std::string path = std::filesystem::temp_directory_path() / "lumora-bench-fax.tif";
+  TIFF* const tiff = TIFFOpen(path.c_str(), "w");
   TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, width);
   TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, height);
   TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 1);
@@ -64,7 +65,7 @@ Bytes MakeFax() {
   TIFFClose(tiff);
   std::ifstream file(path, std::ios::binary);
   Bytes bytes((std::istreambuf_iterator<char>(file)), {});
-  std::remove(path);
+  std::remove(path.c_str());
   return bytes;
 }
 

@@ -21,7 +21,15 @@ FileBytes ReadFilterToBuffer(Filters::FilterReader& reader, std::span<const std:
 class Image {
 public:
   enum Type : int { e_jpeg = 0, e_jpeg2000 = 1, e_png = 2, e_tiff = 3, e_hd_photo = 4, e_gif = 6, e_bmp = 7 };
-  enum Color : int { e_gray = 0, e_rgb = 1, e_cmyk = 2, e_indexed = 3, e_icc = 5, e_unknown = 6 };
+  enum Color : int {
+    e_gray = 0,
+    e_rgb = 1,
+    e_cmyk = 2,
+    e_indexed = 3,
+    e_colorants = 4,
+    e_icc = 5,
+    e_unknown = 6
+  };
 
   // Null when the first bytes are those of no known format. Throws when the file can't be used. The profile
   // is for HD Photo files, in place of their own.

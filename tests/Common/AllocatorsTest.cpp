@@ -18,8 +18,10 @@ void ExpectKeepsWhatFits(BasicAllocator& allocator, const char* name) {
   ASSERT_NE(block, nullptr) << name;
   EXPECT_EQ(std::memcmp(block, "abcdefgh", 8), 0) << name;
   std::memset(block + 8, 'x', 1992);
-  // Too large for any address space.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+  // Too large for any address space. The sanitizers end the program for that.
   EXPECT_EQ(allocator.Reallocate(block, 2000, SIZE_MAX / 2), nullptr) << name;
+#endif
   block = static_cast<char*>(allocator.Reallocate(block, 2000, 3));
   ASSERT_NE(block, nullptr) << name;
   EXPECT_EQ(std::memcmp(block, "abc", 3), 0) << name;

@@ -20,7 +20,6 @@ public:
   Function GetTintFunction() const override { return GetFunction(); }
   bool IsAll() const override { return m_name == "All"; }
   bool IsNone() const override { return m_name == "None"; }
-  const std::string& GetColorantName() const { return m_name; }
 
 protected:
   std::vector<std::string> GetColorantNames() const override { return {m_name}; }

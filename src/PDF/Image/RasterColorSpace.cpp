@@ -71,10 +71,8 @@ ColorSpace CreatePaletteCS(SDF::SDFDoc& doc, const std::vector<std::uint8_t>& pa
 }
 
 ColorSpace CreateRasterColorSpace(SDF::SDFDoc& doc, const Img::Image& image) {
-  // Inks that are more than those of CMYK. The importers don't tell them apart yet.
-  constexpr int separate_colorants = 4;
   const int component_count = image.m_comp_num - (image.m_has_alpha ? 1 : 0);
-  switch (static_cast<int>(image.m_color)) {
+  switch (image.m_color) {
     case Img::Image::e_gray:
       return ColorSpace::CreateDeviceGray();
     case Img::Image::e_rgb:
@@ -84,7 +82,7 @@ ColorSpace CreateRasterColorSpace(SDF::SDFDoc& doc, const Img::Image& image) {
     case Img::Image::e_indexed:
       // A second sample is the alpha, and the palette has none then.
       return CreatePaletteCS(doc, image.m_palette, image.m_has_alpha && image.m_comp_num != 2);
-    case separate_colorants:
+    case Img::Image::e_colorants:
       return CreateDeviceN(doc, component_count);
     case Img::Image::e_icc:
       return CreateICCBased(doc, *image.GetICCProfile(), component_count);
