@@ -79,30 +79,39 @@ void Linkifier::SetStopFlag(const std::atomic<bool>* stop) {
 bool Linkifier::LinkifyPage(const PDFDoc* doc, int page_number) {
   if ((mp_stop && *mp_stop) || !doc || m_processed.count(page_number)) return true;
   const SDF::Obj* const page = doc->GetPage(page_number).GetSDFObj()->GetDirect();
-  m_search.Begin(*doc, UString(kPattern), TextSearch::RegularExpression | TextSearch::CollectHighlights,
+  std::optional<std::vector<LinkInfo>> links = FindPageLinks(*doc, page_number);
+  if (!links) return false;
+  if (!links->empty()) m_links[page] = std::move(*links);
+  m_processed.insert(page_number);
+  return true;
+}
+
+std::optional<std::vector<Linkifier::LinkInfo>> Linkifier::FindPageLinks(const PDFDoc& doc, int page_number) {
+  m_search.Begin(doc, UString(kPattern), TextSearch::RegularExpression | TextSearch::CollectHighlights,
                  page_number, page_number);
   std::vector<LinkInfo> links;
   UString address, context;
   Highlights hit;
   TextSearch::ResultCode code;
   for (int hit_page = 0; (code = m_search.Run(hit_page, address, context, hit)) == TextSearch::Found;) {
-    for (hit.Begin(*doc); hit.HasCurrent(); hit.Next()) {
+    for (hit.Begin(doc); hit.HasCurrent(); hit.Next()) {
       for (const QuadPoint& quad : hit.GetCurrentQuads())
         links.push_back({GetQuadBBox(quad), address.ConvertToUtf8(), true});
     }
   }
-  if (code == TextSearch::Cancelled) return false;
-  if (!links.empty()) m_links[page] = std::move(links);
-  m_processed.insert(page_number);
-  return true;
+  if (code == TextSearch::Cancelled) return std::nullopt;
+  return links;
 }
 
 Linkifier::LinkInfo Linkifier::GetLinkAt(const SDF::Obj* page, int x, int y) const {
   const auto links = m_links.find(page ? page->GetDirect() : nullptr);
-  if (links == m_links.end()) return {};
-  const auto link = std::find_if(links->second.begin(), links->second.end(),
+  return links == m_links.end() ? LinkInfo() : FindLinkAt(links->second, x, y);
+}
+
+Linkifier::LinkInfo Linkifier::FindLinkAt(const std::vector<LinkInfo>& links, int x, int y) {
+  const auto link = std::find_if(links.begin(), links.end(),
                                  [&](const LinkInfo& info) { return info.rect.Contains(x, y); });
-  return link == links->second.end() ? LinkInfo() : *link;
+  return link == links.end() ? LinkInfo() : *link;
 }
 
 void Linkifier::CreateLinkAnnots() const {

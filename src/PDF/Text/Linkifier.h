@@ -1,6 +1,7 @@
 #pragma once
 #include <atomic>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -35,6 +36,10 @@ public:
   LinkInfo GetLinkAt(const SDF::Obj* page, int x, int y) const;
   // Adds a link to the document of the constructor for each address that has none yet.
   void CreateLinkAnnots() const;
+
+  // For callers that keep the links themselves. None when it was stopped.
+  std::optional<std::vector<LinkInfo>> FindPageLinks(const PDFDoc& doc, int page_number);
+  static LinkInfo FindLinkAt(const std::vector<LinkInfo>& links, int x, int y);
 
 private:
   const PDFDoc* mp_doc = nullptr;

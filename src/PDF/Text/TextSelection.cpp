@@ -108,6 +108,12 @@ void TextSelectionData::Clear() {
   m_pages.clear();
 }
 
+void TextSelectionData::ClearCache() {
+  for (const auto& [page_number, selection] : m_with_text) selection->ReleasePageText();
+  m_with_text.clear();
+  m_cache.clear();
+}
+
 TextSelectionData::PageSelection TextSelectionData::FindPage(int page_number) const {
   const auto entry = m_pages.find(page_number);
   return entry == m_pages.end() ? nullptr : entry->second;

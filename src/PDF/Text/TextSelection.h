@@ -34,7 +34,7 @@ public:
   // The text of the first page stays at hand: the next selection is likely to start there.
   void Clear();
   // For another document, or after edits.
-  void ClearCache() { m_cache.clear(); }
+  void ClearCache();
 
   // Null for a page that isn't selected; the getters answer 0 or nothing for it.
   PageSelection FindPage(int page_number) const;

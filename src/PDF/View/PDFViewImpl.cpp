@@ -25,7 +25,7 @@ IntBox ToViewPixels(const Rect& canvas_rect, double zoom, const IntBox& area) {
 
 }  // namespace
 
-PDFViewImpl::PDFViewImpl() = default;
+PDFViewImpl::PDFViewImpl() { m_render_thread.AddObserver(m_links); }
 
 PDFViewImpl::~PDFViewImpl() { Shutdown(); }
 
@@ -49,10 +49,20 @@ void PDFViewImpl::CloseDoc() {
   m_viewport.ClearDoc();
 }
 
-void PDFViewImpl::StopWork() { CancelRendering(); }
+void PDFViewImpl::StopWork() {
+  // First, since a pass that ends starts link detection.
+  CancelRendering();
+  m_search.Stop();
+  m_links.Stop();
+}
 
 void PDFViewImpl::ForgetDoc() {
   m_render_thread.ForgetDoc();
+  m_search.Forget();
+  m_links.Forget();
+  m_selection.Clear();
+  m_selection.ForgetPageTexts();
+  m_saved_states.clear();
   m_layers.Clear();
   m_buffer.Release();
   m_reporter.ForgetPage();
@@ -60,6 +70,7 @@ void PDFViewImpl::ForgetDoc() {
 
 DocLock PDFViewImpl::LockDoc() {
   StopWork();
+  m_selection.ForgetPageTexts();
   return {GetSDFDoc(GetDoc()), true};
 }
 
@@ -82,6 +93,9 @@ void PDFViewImpl::UnlockDocRead() {
 void PDFViewImpl::UpdatePageLayout(int) {
   DiscardPicture();
   m_viewport.ReloadPages();
+  for (SavedState& state : m_saved_states) state.viewport.ReloadPages();
+  m_search.Restart();
+  m_selection.ForgetPageTexts();
 }
 
 void PDFViewImpl::UpdateOCGContext() {
@@ -175,11 +189,13 @@ Rect PDFViewImpl::GetVisibleCanvasRect() const {
 std::vector<int> PDFViewImpl::GetVisiblePages(const Rect& rect) const {
   const PDFDoc* const _doc = GetDoc();
   FLX_CHECK(_doc, "No doc");
-  Rect in_units(rect.x1 / GetZoom(), rect.y1 / GetZoom(), rect.x2 / GetZoom(), rect.y2 / GetZoom());
-  in_units.Normalize();
+  return GetPagesInRect({rect.x1 / GetZoom(), rect.y1 / GetZoom(), rect.x2 / GetZoom(), rect.y2 / GetZoom()});
+}
+
+std::vector<int> PDFViewImpl::GetPagesInRect(Rect rect) const {
+  rect.Normalize();
   std::vector<int> pages;
-  for (const PagePlacement& placement : m_viewport.FindPages(in_units))
-    pages.push_back(placement.page_number);
+  for (const PagePlacement& placement : m_viewport.FindPages(rect)) pages.push_back(placement.page_number);
   return pages;
 }
 

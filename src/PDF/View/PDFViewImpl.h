@@ -2,18 +2,25 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "PDF/Base/DocLock.h"
+#include "PDF/View/LinkDetector.h"
 #include "PDF/View/RenderThread.h"
 #include "PDF/View/ViewBuffer.h"
 #include "PDF/View/ViewCallbacks.h"
 #include "PDF/View/ViewLayers.h"
+#include "PDF/View/ViewSearch.h"
+#include "PDF/View/ViewSelection.h"
 #include "PDF/View/Viewport.h"
 
 namespace flx::PDF {
 class Annot;
 class Field;
+
+// In reading order between two points, or the words in the rectangle that they span.
+enum TextSelectionMode : int { e_select_flow, e_select_rect };
 
 // The engine of a viewer: shows a document in a window of some size, and draws what is seen into a buffer on
 // a thread of its own. Viewport describes the spaces that coordinates are given in.
@@ -32,7 +39,7 @@ class Field;
 class PDFViewImpl {
 public:
   PDFViewImpl();
-  // Closes the document, without callbacks.
+  // Closes the document, without callbacks but for the reports of searches.
   virtual ~PDFViewImpl();
   PDFViewImpl(const PDFViewImpl&) = delete;
   PDFViewImpl& operator=(const PDFViewImpl&) = delete;
@@ -160,12 +167,76 @@ public:
   int GetPageNumberFromScreenPt(double x, double y) const;
   int GetFacingPage(int page) const { return m_viewport.GetFacingPage(page); }
   // In canvas units, as are the points below.
+  std::vector<int> GetPagesInRect(Rect rect) const;
   Rect GetPageRectOnCanvas(int page) const { return m_viewport.GetPageRectOnCanvas(page); }
   Common::Point ConvCanvasPtToPagePt(Common::Point point, int page = -1) const;
   Common::Point ConvPagePtToCanvasPt(Common::Point point, int page = -1) const;
   Common::Point ConvScreenPtToPagePt(Common::Point point, int page = -1) const;
   Common::Point ConvPagePtToScreenPt(Common::Point point, int page = -1) const;
   Common::Matrix2D GetPageToScreenMatrix(int page) const { return m_viewport.GetPageToScreenMatrix(page); }
+
+  // --- Selecting (PDFViewImplInteraction.cpp). A request replaces the selection, and answers whether that
+  // holds a page afterwards. The buffer shows it inverted; over tiles the app draws the quads itself.
+
+  // On the screen. A flow needs both points on pages and a rectangle must meet one, or else nothing changes
+  // and the answer is false. An end of a flow that snaps takes its word whole.
+  bool SelectByPoints(TextSelectionMode mode, double x1, double y1, double x2, double y2,
+                      bool snap_start = false, bool snap_end = false);
+  // Each point is in the space of its page. `all_pages` selects everything, whatever the rest says.
+  bool SelectByPagePoints(bool all_pages, TextSelectionMode mode, double x1, double y1, double x2, double y2,
+                          int page1, int page2);
+  // These two also bring it into sight.
+  bool SetSelection(const PageSelection& selection);
+  bool SelectByHighlights(const Highlights& highlights);
+  virtual void ClearSelection() { m_selection.Clear(); }
+  bool HasSelection(int page) const { return m_selection.Has(page); }
+  // A page below 1 stands for the first that is selected.
+  PageSelection GetSelection(int page) const { return m_selection.Get(page); }
+  // -1 without a selection.
+  int GetSelectionBeginPage() const { return m_selection.GetFirstPage(); }
+  int GetSelectionEndPage() const { return m_selection.GetLastPage(); }
+  // Whether selections come with HTML, as they do at first.
+  virtual void SetSelectionFlag(bool wants_html) { m_selection.SetHtml(wants_html); }
+  // Kept for the app, which passes it with its requests.
+  void SetTextSelectionMode(TextSelectionMode mode) { m_selection_mode = mode; }
+  TextSelectionMode GetTextSelectionMode() const { return m_selection_mode; }
+  // Turns to the page, and centres the quad unless it is in sight.
+  void EnsureQuadVisible(int page, const QuadPoint& quad);
+
+  // --- Searching
+
+  // Returns at once. Looks for the next match, from the current page on if the reader has turned to another,
+  // and around the end of the document. The callback then gets exactly one report, to pass to SetSelection.
+  // LockDoc, SetDoc, CloseDoc and the destructor end all searches, and wait for those reports.
+  void FindText(const UString& pattern, bool match_case, bool whole_words, bool search_up, bool is_regex);
+  // Ends the search that is reading pages, if one is.
+  void CancelFindText() { m_search.Cancel(); }
+  void SetFindTextProc(FindTextProc proc, void* data) { m_callbacks.find_text = {proc, data}; }
+
+  // --- Pointing, in pixels of the screen
+
+  // See HitTestAnnots. The caller holds the document's lock, for as long as it uses the result.
+  SDF::Obj* FindAnnotationAt(int x, int y, double tolerance, double min_line_width) const;
+  // Whether the text of pages that have been drawn is searched for addresses, from the next pass on.
+  void SetUrlExtraction(bool on) { m_links.SetEnabled(on); }
+  // Until the next pass.
+  void CancelLinkify() { m_links.Stop(); }
+  // Such an address; for link annotations there is FindAnnotationAt.
+  LinkDetector::LinkInfo GetLinkAt(int x, int y) const;
+
+  // --- Actions (PDFViewImplActions.cpp)
+
+  // Goes to destinations and named pages, and carries out what changes annotations, fields or layers. For
+  // those the caller must not hold the lock for reading. Other actions, and damaged ones, are ignored.
+  virtual void ExecuteAction(const Action& action);
+  // Sees each action first, on the calling thread, if `data` isn't null.
+  void SetActionProc(ActionProc proc, void* data) { m_callbacks.action = {proc, data}; }
+  // For URI actions. Throws: only the app can judge an address, and open it.
+  virtual void LaunchDefaultBrowser(const UString& url);
+
+  // Around a change of position, zoom, modes or page borders that is only tried out. Neither draws.
+  virtual void PushViewState();
+  virtual void PopViewState(bool restore);
 
   // --- Options (PDFViewImplOptions.cpp). Each cancels a running pass, and shows with the next Update.
   // RasterizerBase describes most.
@@ -222,6 +293,16 @@ protected:
   RenderThread m_render_thread;
 
 private:
+  struct PagePoint {
+    int page;
+    Common::Point point;
+  };
+  struct SavedState {
+    Viewport viewport;
+    bool has_frames;
+  };
+  struct Jump;
+
   // Returns when none of the view's threads works on the document.
   void StopWork();
   // Drops all that refers to the document. The threads have stopped.
@@ -233,6 +314,15 @@ private:
   void SetScrollPos(Axis axis, double position);
   bool StepRows(int rows);
 
+  // What lies at a point of the screen.
+  std::optional<PagePoint> FindPagePoint(double x, double y) const;
+  void ShowSelection();
+  void GoToNamedPage(std::string_view name);
+  void ExecuteChange(const Action& action);
+  void GoTo(const Jump& jump);
+  Common::Point FindCorner(const Jump& jump) const;
+  void ZoomFor(const Jump& jump);
+
   // Lets the function change the rasterizer and the style while no pass runs.
   void ChangeOption(const std::function<void(RasterizerBase&)>& change);
   // The same, and calls OnPictureChanged.
@@ -242,6 +332,12 @@ private:
   ViewLayers m_layers;
   PositionReporter m_reporter;
   int m_int_option = 1;
+
+  ViewSelection m_selection{m_viewport, m_buffer};
+  TextSelectionMode m_selection_mode = e_select_flow;
+  ViewSearch m_search;
+  LinkDetector m_links;
+  std::vector<SavedState> m_saved_states;
 };
 
 }  // namespace flx::PDF

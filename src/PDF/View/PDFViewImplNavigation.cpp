@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Common/Numbers.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Text/TextExtractor.h"
 #include "PDF/View/PDFViewImpl.h"
@@ -34,25 +33,9 @@ std::optional<Rect> FindParagraph(const Page& page, Point point, bool right_to_l
   return std::nullopt;
 }
 
-// A rectangle of the page, turned as it is shown.
-Rect ToLayout(const Rect& rect, const PagePlacement& placement) {
-  Rect turned = rect.Transform(placement.page_to_layout);
-  turned.Normalize();
-  return turned;
-}
-
 double GetZoomToFit(const Viewport& viewport, const Rect& rect, int page) {
-  const Rect turned = ToLayout(rect, viewport.GetPlacement(page));
+  const Rect turned = viewport.GetPlacement(page).Turn(rect);
   return viewport.GetZoomToFit(turned.x2 - turned.x1, turned.y2 - turned.y1);
-}
-
-// The corner of the rectangle that is shown at the top left, or the point of the page that is nearest to it.
-Point GetShownCorner(const Rect& rect, const PagePlacement& placement) {
-  const Rect turned = ToLayout(rect, placement);
-  Point corner = {turned.x1, turned.y1};
-  placement.layout_to_page.Map(corner.x, corner.y);
-  const Rect& box = placement.box;
-  return {Common::Clip(corner.x, box.x1, box.x2), Common::Clip(corner.y, box.y1, box.y2)};
 }
 
 }  // namespace
@@ -97,6 +80,7 @@ void PDFViewImpl::SetRightToLeftLanguage(bool right_to_left) {
   if (right_to_left == m_viewport.IsRightToLeft()) return;
   DiscardPicture();
   m_viewport.SetRightToLeft(right_to_left);
+  m_selection.Clear();
 }
 
 void PDFViewImpl::SetBarePage(bool is_bare) {
@@ -174,7 +158,7 @@ bool PDFViewImpl::ShowRect(int page, const Rect& rect) {
   DiscardPicture();
   m_viewport.SetViewMode(e_free_zoom);
   m_viewport.SetZoom(GetZoomToFit(m_viewport, rect, page));
-  const Point corner = GetShownCorner(rect, m_viewport.GetPlacement(page));
+  const Point corner = m_viewport.GetPlacement(page).GetShownCorner(rect);
   return ShowPagePoint(page, corner.x, corner.y);
 }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Common/Exception.h"
+#include "Common/Numbers.h"
 #include "PDF/Base/DocLock.h"
 #include "PDF/PDFDoc.h"
 
@@ -20,6 +21,23 @@ PagePlacement MakeEmptyCell() {
 DocLock LockForReading(const PDFDoc* doc) { return {doc ? &doc->GetSDFDoc() : nullptr, false}; }
 
 }  // namespace
+
+Rect PagePlacement::Turn(const Rect& rect) const {
+  Rect turned = rect.Transform(page_to_layout);
+  turned.Normalize();
+  return turned;
+}
+
+Common::Point PagePlacement::Clamp(Common::Point point) const {
+  return {Common::Clip(point.x, box.x1, box.x2), Common::Clip(point.y, box.y1, box.y2)};
+}
+
+Common::Point PagePlacement::GetShownCorner(const Rect& rect) const {
+  const Rect turned = Turn(rect);
+  Common::Point corner = {turned.x1, turned.y1};
+  layout_to_page.Map(corner.x, corner.y);
+  return Clamp(corner);
+}
 
 // --- Pages
 

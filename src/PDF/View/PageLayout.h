@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include "Common/Geometry.h"
 #include "Common/Matrix2D.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Pages/Page.h"
@@ -33,6 +34,12 @@ constexpr bool HasCover(PagePresentationMode mode) {
 }
 
 struct PagePlacement {
+  // These take the page's space. A rectangle turned as it is shown, and normalised.
+  Rect Turn(const Rect& rect) const;
+  // The nearest point of the page.
+  Common::Point Clamp(Common::Point point) const;
+  // The corner that is shown at the top left, clamped.
+  Common::Point GetShownCorner(const Rect& rect) const;
   Rect GetRect() const { return {x, y, x + width, y + height}; }
 
   // 0 in an empty cell; -1 for no page.

@@ -2,6 +2,8 @@
 #include <atomic>
 
 namespace flx::PDF {
+class Action;
+struct PageSelection;
 
 // A function of the app's, and the data that it gets back.
 template <class Proc>
@@ -17,6 +19,9 @@ using CurrentZoomProc = void (*)(double zoom, void* data);
 using RenderBeginProc = void (*)(void* data);
 using RenderFinishProc = void (*)(void* data, bool cancelled);
 using PartDownloadedProc = void (*)(int type, int page_number, void* data);
+using FindTextProc = void (*)(bool found, PageSelection match, void* data);
+// True when the app has dealt with the action.
+using ActionProc = bool (*)(const Action& action, void* data);
 
 struct ViewCallbacks {
   AppCallback<CurrentPageProc> current_page;
@@ -24,6 +29,8 @@ struct ViewCallbacks {
   AppCallback<RenderBeginProc> render_begin;
   AppCallback<RenderFinishProc> render_finish;
   AppCallback<PartDownloadedProc> part_downloaded;
+  AppCallback<FindTextProc> find_text;
+  AppCallback<ActionProc> action;
 };
 
 // Tells the app of each change of the current page and of the zoom once. Safe from any thread.
