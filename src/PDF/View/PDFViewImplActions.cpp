@@ -3,6 +3,7 @@
 #include <string>
 
 #include "Common/Exception.h"
+#include "Common/Numbers.h"
 #include "PDF/Navigation/Action.h"
 #include "PDF/Navigation/Destination.h"
 #include "PDF/PDFDoc.h"
@@ -28,7 +29,7 @@ struct PDFViewImpl::Jump {
 
 namespace {
 
-// Smaller ones, above all 0, stand for the zoom that the view has.
+// Up to here, and above all as 0, a destination's zoom stands for the view's own.
 constexpr double kLeastZoom = 0.001;
 
 DocLock LockToRead(const Action& action) { return {action.GetSDFObj()->GetDoc(), false}; }
@@ -159,7 +160,7 @@ Point PDFViewImpl::FindCorner(const Jump& jump) const {
   // A coordinate that is left open stays as it is on the page that the reader leaves.
   const std::optional<PagePoint> shown = FindPagePoint(0, 0);
   const Point kept = shown ? shown->point : start;
-  const std::optional<double>&first = jump.parameters[0], &second = jump.parameters[1];
+  const std::optional<double> first = jump.parameters[0], second = jump.parameters[1];
   switch (jump.fit) {
     case Destination::e_XYZ:
       // Many programs write this for the top of the page.
@@ -179,7 +180,8 @@ Point PDFViewImpl::FindCorner(const Jump& jump) const {
 // Draws nothing, as the view isn't in its place yet.
 void PDFViewImpl::ZoomFor(const Jump& jump) {
   if (jump.fit == Destination::e_XYZ) {
-    if (const std::optional<double> zoom = jump.parameters[2]; zoom > kLeastZoom) SetZoom(*zoom, false);
+    const double zoom = jump.parameters[2].value_or(0);
+    if (Common::DefinitelyLessThan(kLeastZoom, zoom)) SetZoom(zoom, false);
     return;
   }
   DiscardPicture();
