@@ -205,9 +205,9 @@ void LuminosityToAlpha(ExportRaster& raster, int components) {
   raster = MakeRaster(width, height, components, 8, std::move(fill));
 }
 
-ExportRaster ImageLuminosityToGrayAlpha(const ImageBase& image) {
+ExportRaster ImageLuminosityToGrayAlpha(const ImageBase& image, int components) {
   ExportRaster raster = ConvertRasterToRGB(image);
-  LuminosityToAlpha(raster, 2);
+  LuminosityToAlpha(raster, components);
   return raster;
 }
 

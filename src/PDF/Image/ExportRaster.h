@@ -50,7 +50,7 @@ Palette PalettizeRGBRaster(ExportRaster& raster);
 // RGB and alpha for 4.
 void LuminosityToAlpha(ExportRaster& raster, int components);
 // The same for any image.
-ExportRaster ImageLuminosityToGrayAlpha(const ImageBase& image);
+ExportRaster ImageLuminosityToGrayAlpha(const ImageBase& image, int components = 2);
 
 // The image as bytes of red, green, blue and alpha, by its soft mask or else its mask. Where the two differ
 // in size, the result has the larger width and the larger height.

@@ -151,9 +151,7 @@ void ExportPNG(const ImageBase& image, Filters::FilterWriter& writer, const PNGE
 
   if (is_stencil) return WriteStencilPNG(std::move(raster), writer, options);
   if (!options.luminosity_as_alpha) return WritePNG(std::move(raster), writer, options.dpi, palette);
-  raster = ConvertRasterToRGB(image);
-  LuminosityToAlpha(raster, alpha_components);
-  WritePNG(std::move(raster), writer, options.dpi);
+  WritePNG(ImageLuminosityToGrayAlpha(image, alpha_components), writer, options.dpi);
 }
 
 }  // namespace
