@@ -6,6 +6,7 @@
 
 #include "CMS/CMSBase.h"
 #include "Common/Exception.h"
+#include "Common/MessageOf.h"
 #include "PDF/Color/ColorSpaceImpl.h"
 #include "PDF/Color/Conversions.h"
 #include "PDF/Function/Function.h"
@@ -16,16 +17,6 @@ namespace flx::PDF {
 namespace {
 
 using Color::ColorSpaceImpl;
-
-template <class Call>
-std::string MessageOf(Call call) {
-  try {
-    call();
-    return "no exception";
-  } catch (const Common::Exception& e) {
-    return e.GetMessage();
-  }
-}
 
 TEST(ColorSpace, TellsTypeAndComponentCountWithoutBuilding) {
   const struct {

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "Common/Exception.h"
+#include "Common/MessageOf.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Linearization/LinearizedFile.h"
@@ -140,12 +141,7 @@ void SetPassword(SDFDoc& doc, std::uint32_t revision) {
 }
 
 std::string GetMessage(SDFDoc& doc) {
-  try {
-    Save(doc);
-  } catch (const Common::Exception& e) {
-    return e.GetMessage();
-  }
-  return "no exception";
+  return MessageOf([&] { Save(doc); });
 }
 
 TEST(Linearization, LetsAViewerFindEachPage) {

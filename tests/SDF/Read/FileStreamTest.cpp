@@ -6,6 +6,7 @@
 #include <string>
 
 #include "Common/Exception.h"
+#include "Common/MessageOf.h"
 #include "Filters/Codecs/Flate.h"
 #include "Filters/Codecs/Predictors.h"
 #include "Filters/FilterReader.h"
@@ -34,15 +35,6 @@ std::string ReadAll(std::unique_ptr<Filters::Filter> filter) {
 
 std::unique_ptr<Filters::Filter> Flate(std::unique_ptr<Filters::Filter> next = nullptr) {
   return std::make_unique<Filters::FlateEncode>(std::move(next));
-}
-
-std::string GetMessage(const std::function<void()>& call) {
-  try {
-    call();
-  } catch (const Common::Exception& e) {
-    return e.GetMessage();
-  }
-  return "no exception";
 }
 
 // A file whose object 1 is a stream: the entries of its dictionary, and all from the data to the next object.
@@ -112,7 +104,7 @@ TEST_P(NewStream, KeepsOldDataWhenEncodingFails) {
     std::uint64_t Process() override { return 0; }
   };
   Obj* const stream = FileStream::CreateIndirectStream(doc.GetImpl(), Bytes("old data"), Flate());
-  EXPECT_EQ(GetMessage([&] { stream->SetStreamData(Bytes("new data"), std::make_unique<Full>()); }),
+  EXPECT_EQ(MessageOf([&] { stream->SetStreamData(Bytes("new data"), std::make_unique<Full>()); }),
             "Output stream is corrupt");
   EXPECT_EQ(ReadAll(stream->GetDecodedStream()), "old data");
 }
@@ -122,9 +114,9 @@ TEST(FileStream, RefusesToUpdateOthers) {
   Filters::ExtBufInputFilter source(Bytes("data"));
   Filters::FilterReader reader(source);
   FileStream alone(std::make_unique<Dict>(), 0, 0, 0);
-  EXPECT_EQ(GetMessage([&] { alone.SetStreamData(Bytes("data"), nullptr); }), "Wrong object type");
-  EXPECT_EQ(GetMessage([&] { alone.GetRawStream(true); }), "Stm -> NULL doc");
-  EXPECT_EQ(GetMessage([&] {
+  EXPECT_EQ(MessageOf([&] { alone.SetStreamData(Bytes("data"), nullptr); }), "Wrong object type");
+  EXPECT_EQ(MessageOf([&] { alone.GetRawStream(true); }), "Stm -> NULL doc");
+  EXPECT_EQ(MessageOf([&] {
               FileStream::CreateIndirectHelper(nullptr, reader, nullptr, nullptr, doc.CreateIndirectDict());
             }),
             "Wrong object type");
@@ -169,7 +161,7 @@ TEST(DecodeChain, UsesFilterAndParameters) {
         "/Length " + std::to_string(data.size()) + "/Filter " + c.filter + "/DecodeParms " + c.params;
     const SDFDoc doc(Bytes(MakeFile(entries, data + "\nendstream\nendobj\n")), false);
     std::string decoded;
-    const std::string message = GetMessage([&] { decoded = ReadAll(doc.GetObj(1)->GetDecodedStream()); });
+    const std::string message = MessageOf([&] { decoded = ReadAll(doc.GetObj(1)->GetDecodedStream()); });
     const std::string expected = c.filter == std::string("[]") ? data : c.expected;
     EXPECT_EQ(message == "no exception" ? decoded : message, expected) << c.filter << " " << c.params;
   }
@@ -228,7 +220,7 @@ TEST(DecodeChain, ReadsWholePNGFiles) {
     return ReadAll(doc.GetObj(1)->GetDecodedStream());
   };
   EXPECT_EQ(decode(data), "\1\2\3\4");
-  EXPECT_EQ(GetMessage([&] { decode(data.substr(0, 20)); }), "Failed to embed PNG image");
+  EXPECT_EQ(MessageOf([&] { decode(data.substr(0, 20)); }), "Failed to embed PNG image");
 }
 
 // Samples of one component stay what they are, and others become RGB.
@@ -294,7 +286,7 @@ TEST(FileStreamHostile, LimitsFilters) {
   std::string filters = "/Filter[";
   for (int i = 0; i < 100000; ++i) filters += "/Fl ";
   const SDFDoc doc(Bytes(MakeFile(filters + "]/Length 4", "ABCD\nendstream\nendobj\n")), false);
-  EXPECT_EQ(GetMessage([&] { doc.GetObj(1)->GetDecodedStream(); }), "Unknown filter");
+  EXPECT_EQ(MessageOf([&] { doc.GetObj(1)->GetDecodedStream(); }), "Unknown filter");
 }
 
 // The globals of a JBIG2 image are a stream too, here the image itself.
@@ -302,7 +294,7 @@ TEST(FileStreamHostile, NeedsItselfToBeDecoded) {
   const SDFDoc doc(Bytes(MakeFile("/Filter/JBIG2Decode/DecodeParms<</JBIG2Globals 1 0 R>>/Length 4",
                                   "ABCD\nendstream\nendobj\n")),
                    false);
-  EXPECT_EQ(GetMessage([&] { doc.GetObj(1)->GetDecodedStream(); }), "Streams need each other to be decoded");
+  EXPECT_EQ(MessageOf([&] { doc.GetObj(1)->GetDecodedStream(); }), "Streams need each other to be decoded");
 }
 
 TEST(FileStream, WritesWithoutChangingTheDocument) {

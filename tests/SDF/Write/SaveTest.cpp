@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include "Common/Exception.h"
+#include "Common/MessageOf.h"
 #include "Common/UString.h"
 #include "Filters/Codecs/Flate.h"
 #include "Filters/FilterReader.h"
@@ -50,15 +51,6 @@ std::string ReadAll(std::unique_ptr<Filters::Filter> filter) {
 constexpr std::uint32_t full_and_incremental[] = {SaveNoObjectStreams, 0, SaveIncremental};
 
 std::string Save(SDFDoc& doc, std::uint32_t flags = 0) { return Text(doc.Save(flags, nullptr, header)); }
-
-std::string GetMessage(const std::function<void()>& call) {
-  try {
-    call();
-  } catch (const Common::Exception& e) {
-    return e.GetMessage();
-  }
-  return "no exception";
-}
 
 // The values that tests change: a title, a number in an object of its own, and a stream, all in the catalog.
 struct Values {
@@ -252,7 +244,7 @@ TEST_F(Saving, RefusesFilesThatOtherProgramsWroteAnew) {
       SDFDoc doc(Path(scratch.Write("source.pdf", source)));
       doc.GetRoot()->PutBool("New", true);
       scratch.Write("source.pdf", other.substr(1));
-      EXPECT_NE(GetMessage([&] { doc.Save(Path(scratch.Path("source.pdf")), flags, nullptr, header); }),
+      EXPECT_NE(MessageOf([&] { doc.Save(Path(scratch.Path("source.pdf")), flags, nullptr, header); }),
                 "no exception");
       EXPECT_EQ(scratch.Read("source.pdf"), other.substr(1));
     }
@@ -324,7 +316,7 @@ TEST_F(Saving, ChangesTheEncryption) {
       const std::unique_ptr<SDFDoc> locked = Open(encrypted);
       EXPECT_EQ(Save(*locked), encrypted);
       locked->GetTrailer()->PutNull(e_Info);
-      EXPECT_NE(GetMessage([&] { Save(*locked); }).find("Document authorization failed."), std::string::npos);
+      EXPECT_NE(MessageOf([&] { Save(*locked); }).find("Document authorization failed."), std::string::npos);
 
       // An update is enciphered like the rest.
       const std::unique_ptr<SDFDoc> opened = Open(encrypted, "u");
@@ -337,7 +329,7 @@ TEST_F(Saving, ChangesTheEncryption) {
 
       // The old text must not stay behind.
       opened->SetSecurityHandler(nullptr);
-      EXPECT_NE(GetMessage([&] { Save(*opened, SaveIncremental | SaveAppendOnly); }), "no exception");
+      EXPECT_NE(MessageOf([&] { Save(*opened, SaveIncremental | SaveAppendOnly); }), "no exception");
       const std::string plain = Save(*opened, SaveIncremental);
       EXPECT_EQ(plain.find("/Encrypt"), std::string::npos);
       EXPECT_EQ(plain.find("/Standard"), std::string::npos);
@@ -357,11 +349,11 @@ TEST_F(Saving, KeepsAttachmentsThatNeedAPassword) {
   const std::unique_ptr<SDFDoc> doc = Open(file);
   ASSERT_FALSE(doc->GetImpl().IsLocked());
   doc->GetRoot()->PutBool("New", true);
-  EXPECT_NE(GetMessage([&] { Save(*doc); }).find("Document authorization failed."), std::string::npos);
+  EXPECT_NE(MessageOf([&] { Save(*doc); }).find("Document authorization failed."), std::string::npos);
   EXPECT_EQ(Save(*doc, SaveIncremental).substr(0, file.size()), file);
   const std::unique_ptr<SDFDoc> opened = Open(file, "u");
   opened->GetRoot()->PutBool("New", true);
-  EXPECT_EQ(GetMessage([&] { Save(*opened); }), "no exception");
+  EXPECT_EQ(MessageOf([&] { Save(*opened); }), "no exception");
 }
 
 // --- The form of the file
@@ -648,12 +640,12 @@ TEST(SavingHostile, RefusesToLoseEverything) {
       PDFFile().AddObjStream(2, {{1, "<< /Type /Catalog >>"}}).AddXRefStream(3, "/Root 1 0 R").Text();
   const std::unique_ptr<SDFDoc> doc = Open(file);
   doc->GetObj(2)->PutName(e_Filter, "Unknown");
-  EXPECT_NE(GetMessage([&] { Save(*doc, SaveNoObjectStreams); }).find("Detailed error:\n\tBad obj stream"),
+  EXPECT_NE(MessageOf([&] { Save(*doc, SaveNoObjectStreams); }).find("Detailed error:\n\tBad obj stream"),
             std::string::npos);
 
   const std::unique_ptr<SDFDoc> without_pages = MakeDoc();
   without_pages->GetImpl().FreeObj(static_cast<Indirect*>(without_pages->GetRoot()->FindObj(e_Pages)));
-  EXPECT_NE(GetMessage([&] { Save(*without_pages); }), "no exception");
+  EXPECT_NE(MessageOf([&] { Save(*without_pages); }), "no exception");
 
   // Object streams don't come along, whoever refers to them.
   const std::unique_ptr<SDFDoc> with_odd_pages = Open(PDFFile()
@@ -662,12 +654,11 @@ TEST(SavingHostile, RefusesToLoseEverything) {
                                                           .AddXRef("/Root 1 0 R")
                                                           .Text());
   with_odd_pages->GetRoot()->SetModified(true);
-  EXPECT_NE(GetMessage([&] { Save(*with_odd_pages); }).find("The page tree can't be read"),
-            std::string::npos);
+  EXPECT_NE(MessageOf([&] { Save(*with_odd_pages); }).find("The page tree can't be read"), std::string::npos);
 
   const std::unique_ptr<SDFDoc> with_odd_catalog =
       Open("%PDF-1.4\n1 0 obj<<>>endobj 2 0 obj<</Pages 1 0 R>>stream\nwithout end\ntrailer<</Root 2 0 R>>");
-  EXPECT_NE(GetMessage([&] { Save(*with_odd_catalog); }).find("The page tree can't be read"),
+  EXPECT_NE(MessageOf([&] { Save(*with_odd_catalog); }).find("The page tree can't be read"),
             std::string::npos);
 }
 
@@ -837,7 +828,7 @@ TEST_F(Saving, WritesInPlaceWhereItMust) {
       doc.Save(Path(path), flags, nullptr, header);
       EXPECT_EQ(GetValues(*Open(scratch.Read("source.pdf"))), values);
       EXPECT_EQ(GetValues(doc), values);
-      EXPECT_NE(GetMessage([&] { doc.Save(Path(scratch.Path("new.pdf")), flags, nullptr, header); }),
+      EXPECT_NE(MessageOf([&] { doc.Save(Path(scratch.Path("new.pdf")), flags, nullptr, header); }),
                 "no exception");
     }
   }
@@ -849,7 +840,7 @@ TEST_F(Saving, KeepsTheNewVersionThatCannotBeCopied) {
   SetValues(doc, new_values);
   // Devices are written in place, and this one is always full.
   const std::string message =
-      GetMessage([&] { doc.Save(Path("/dev/full"), SaveRemoveUnused, nullptr, header); });
+      MessageOf([&] { doc.Save(Path("/dev/full"), SaveRemoveUnused, nullptr, header); });
   const std::string path = message.substr(message.rfind('\t') + 1);
   ASSERT_NE(path.find("FlxSaved-"), std::string::npos) << message;
   SDFDoc kept(Path(path));
@@ -938,7 +929,7 @@ TEST(SaveHostile, ObjectStreamsThatSwellAreDamaged) {
   file.AddStream(3, "/Type /ObjStm /N 1 /First 4 /Filter [/Fl /RL]", ReadAll(packed->GetRawStream(false)));
   file.AddXRefStream(4, "/Size 4 /Root 1 0 R",
                      {{0, 0, 0}, {1, file.OffsetOf(1), 0}, {2, 3, 0}, {1, file.OffsetOf(3), 0}});
-  EXPECT_EQ(GetMessage([&] { Open(file.Text())->GetObj(2)->GetDirect(); }), "Bad obj stream");
+  EXPECT_EQ(MessageOf([&] { Open(file.Text())->GetObj(2)->GetDirect(); }), "Bad obj stream");
 }
 
 }  // namespace
