@@ -129,7 +129,7 @@ void PDFViewImpl::UpdateAnnot(const Annot& annot, int page) {
   DocLock lock(GetSDFDoc(GetDoc()), false);
   const Rect on_screen = annot.GetRect().Transform(GetPageToScreenMatrix(page));
   lock.Unlock();
-  UpdateRect(on_screen);
+  UpdateRect(on_screen, page);
 }
 
 void PDFViewImpl::UpdateField(const Field& field) {

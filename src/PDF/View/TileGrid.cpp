@@ -59,11 +59,6 @@ std::optional<IntBox> TileGrid::FindGap(std::span<const TileId> ids) const {
   return gap;
 }
 
-double GetOverlapArea(const Rect& first, const Rect& second) {
-  Rect overlap;
-  return overlap.IntersectRect(first, second) ? (overlap.x2 - overlap.x1) * (overlap.y2 - overlap.y1) : 0;
-}
-
 TileBudget TileBudget::Compute(int view_width, int view_height, double bytes) {
   TileBudget budget;
   const int side = budget.tile_size = CountTiles(view_width, 2);

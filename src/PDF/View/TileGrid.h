@@ -28,8 +28,11 @@ struct TileGrid {
   int width = 1, height = 1, tile_size = 1;
 };
 
-inline Rect ToRect(const IntBox& box) { return Rect(box.x1, box.y1, box.x2, box.y2); }
-double GetOverlapArea(const Rect& first, const Rect& second);
+// Tiles overlap their neighbours to the right and below, so that no seam shows when an app scales them.
+inline constexpr int kTileBorder = 1;
+inline IntBox AddTileBorder(const IntBox& box) {
+  return {box.x1, box.y1, box.x2 + kTileBorder, box.y2 + kTileBorder};
+}
 
 // How many tiles a view of some size may hold.
 struct TileBudget {

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <set>
 
+#include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
+
 namespace flx::PDF {
 
 namespace {

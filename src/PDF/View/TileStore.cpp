@@ -7,8 +7,7 @@
 namespace flx::PDF {
 
 void TileStore::SetGridIfChanged(int key, const TileCanvas& canvas) {
-  const auto grid = m_grids.find(key);
-  if (grid != m_grids.end() && grid->second.canvas != canvas) RemoveGrid(key);
+  if (!HasGrid(key, canvas)) RemoveGrid(key);
   m_grids.try_emplace(key, HeldGrid{canvas});
 }
 
@@ -29,6 +28,11 @@ void TileStore::InvalidateGrid(int key) {
 }
 
 // --- What is held
+
+bool TileStore::HasGrid(int key, const TileCanvas& canvas) const {
+  const auto grid = m_grids.find(key);
+  return grid != m_grids.end() && grid->second.canvas == canvas;
+}
 
 const TileStore::TileInfo* TileStore::Find(int key, TileId id) const {
   const auto grid = m_grids.find(key);
@@ -77,7 +81,7 @@ void TileStore::RemoveGrid(int key) {
   const auto grid = m_grids.extract(key);
   if (!grid) return;
   for (const auto& [id, tile] : grid.mapped().tiles) m_lru.erase(tile.place);
-  m_callbacks.Remove(key, kAllTiles);
+  m_callbacks.Remove(key == 0 ? kAllGrids : key, kAllTiles);
 }
 
 void TileStore::RemoveAll() {

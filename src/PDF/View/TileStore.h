@@ -15,7 +15,7 @@ struct TileCanvas {
   TileGrid grid;
   double zoom = 1;
   // Of the canvas in the pixels of the layout: below 0 where the view is larger and aligns the pages.
-  double origin_x = 0, origin_y = 0;
+  int origin_x = 0, origin_y = 0;
 };
 
 // The books on the tiles that the app holds; the pixels are the app's. It is told of each tile that goes.
@@ -33,6 +33,7 @@ public:
   // The tiles stay until they are drawn again.
   void InvalidateGrid(int key);
 
+  bool HasGrid(int key, const TileCanvas& canvas) const;
   std::int64_t HeldTileCount() const { return std::ssize(m_lru); }
   std::vector<TileId> GetHeldTiles(int key) const;
   bool IsHeld(int key, TileId id) const { return Find(key, id) != nullptr; }
@@ -43,7 +44,9 @@ public:
   bool IsComplete(int key) const;
 
   void RemoveTile(int key, TileId id);
+  // The grid of the continuous modes, key 0, is reported as all.
   void RemoveGrid(int key);
+  void RemoveOtherGrids(int kept_key) { EvictFarSpreads(kept_key, kept_key, -1); }
   void RemoveAll();
   // Down to the limit, the least recently used first.
   void EvictTiles(std::int64_t limit);

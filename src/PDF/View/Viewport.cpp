@@ -26,12 +26,6 @@ constexpr int kFrameRoom = 4;
 // Positions in pixels come out of a division by the zoom, and may be off by this.
 constexpr double kPixelTolerance = 1e-5;
 
-double GetOverlapArea(const Rect& first, const Rect& second) {
-  Rect overlap;
-  overlap.IntersectRect(first, second);
-  return (overlap.x2 - overlap.x1) * (overlap.y2 - overlap.y1);
-}
-
 Matrix2D GetPageToCanvasMatrix(const PagePlacement& placement) {
   return Matrix2D(1, 0, 0, 1, placement.x, placement.y) * placement.page_to_layout;
 }
@@ -42,6 +36,12 @@ Point Map(const Matrix2D& matrix, Point point) {
 }
 
 }  // namespace
+
+double GetOverlapArea(const Rect& first, const Rect& second) {
+  Rect overlap;
+  overlap.IntersectRect(first, second);
+  return (overlap.x2 - overlap.x1) * (overlap.y2 - overlap.y1);
+}
 
 // --- The document and its layout
 

@@ -13,6 +13,8 @@ enum PageViewMode : int { e_fit_page, e_fit_width, e_fit_height, e_free_zoom };
 
 enum Axis : int { e_horizontal, e_vertical };
 
+double GetOverlapArea(const Rect& first, const Rect& second);
+
 // Which part of a document a view shows, and how large: layout, zoom, scroll position and current page. It
 // draws nothing and tells nobody. A copy shares only the document, so other states can be tried on one.
 //
