@@ -34,6 +34,7 @@ void ShowAnnotations(const Arguments& arguments);
 void ShowFields(const Arguments& arguments);
 void Flatten(const Arguments& arguments);
 void Render(const Arguments& arguments);
+void View(const Arguments& arguments);
 void Search(const Arguments& arguments);
 void Save(const Arguments& arguments);
 void CopyPages(const Arguments& arguments);

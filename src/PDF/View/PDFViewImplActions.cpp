@@ -179,14 +179,12 @@ Point PDFViewImpl::FindCorner(const Jump& jump) const {
 
 // Draws nothing, as the view isn't in its place yet.
 void PDFViewImpl::ZoomFor(const Jump& jump) {
-  if (jump.fit == Destination::e_XYZ) {
-    const double zoom = jump.parameters[2].value_or(0);
-    if (Common::DefinitelyLessThan(kLeastZoom, zoom)) SetZoom(zoom, false);
-    return;
-  }
+  const double zoom = jump.parameters[2].value_or(0);
+  if (jump.fit == Destination::e_XYZ && !Common::DefinitelyLessThan(kLeastZoom, zoom)) return;
   DiscardPicture();
-  // It is the current page that is fitted.
+  // It is the current page that is fitted, and a tiled view that turned to it later would fit it anew.
   m_viewport.GoToPage(jump.page);
+  if (jump.fit == Destination::e_XYZ) return static_cast<void>(SetZoom(zoom, false));
   if (jump.fit == Destination::e_Fit) return m_viewport.SetViewMode(e_fit_page);
   if (jump.fit == Destination::e_FitH) return m_viewport.SetViewMode(e_fit_width);
   if (jump.fit == Destination::e_FitV) return m_viewport.SetViewMode(e_fit_height);
