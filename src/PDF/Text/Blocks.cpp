@@ -144,4 +144,16 @@ bool DuplicateFinder::RunsMatch(const TRun& a, const TRun& b) {
                     });
 }
 
+void TextPool::Clear() {
+  glyphs.clear();
+  m_used_chunk_count = m_room = 0;
+}
+
+void TextPool::TakeNextChunk() {
+  if (m_used_chunk_count == m_chunks.size())
+    m_chunks.push_back(std::make_unique_for_overwrite<std::byte[]>(s_chunk_size));
+  mp_next = m_chunks[m_used_chunk_count++].get();
+  m_room = s_chunk_size;
+}
+
 }  // namespace flx::PDF

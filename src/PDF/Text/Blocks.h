@@ -3,9 +3,10 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <memory_resource>
+#include <memory>
 #include <span>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "PDF/Base/QuadPoint.h"
@@ -119,8 +120,11 @@ public:
   template <class Item, class... Args>
   Item& Make(Args&... args) {
     static_assert(std::is_trivially_destructible_v<Item>);
-    return *new (m_memory.allocate(sizeof(Item), alignof(Item))) Item(args...);
+    static_assert(sizeof(Item) % alignof(void*) == 0 && alignof(Item) <= alignof(void*));
+    return *new (Allocate(sizeof(Item))) Item(args...);
   }
+  // Ends all items, and keeps their memory for the next page.
+  void Clear();
   std::span<GlyphRec> GetGlyphs(const TRun& run) {
     return {glyphs.data() + run.first_glyph, run.glyph_count};
   }
@@ -128,7 +132,18 @@ public:
   std::vector<GlyphRec> glyphs;
 
 private:
-  std::pmr::monotonic_buffer_resource m_memory{32 << 10};
+  static constexpr std::size_t s_chunk_size = 32 << 10;
+  void* Allocate(std::size_t size) {
+    if (size > m_room) TakeNextChunk();
+    m_room -= size;
+    return std::exchange(mp_next, mp_next + size);
+  }
+  void TakeNextChunk();
+
+  std::vector<std::unique_ptr<std::byte[]>> m_chunks;
+  std::size_t m_used_chunk_count = 0;
+  std::byte* mp_next = nullptr;
+  std::size_t m_room = 0;
 };
 
 // Laying out compares pairs of pieces, and a hostile page has too many. When this is used up or the caller

@@ -90,7 +90,8 @@ SelectableText::SelectableText(const Page& page, bool right_to_left) : m_right_t
   m_data.Reset(options);
   if (!page.IsValid()) return;
   if (right_to_left) m_mirror = TextExtractorImpl::GetMirror(page);
-  TextExtractorImpl engine(options, nullptr);
+  TextPool pool;
+  TextExtractorImpl engine(options, pool, nullptr);
   engine.ProcessPage(page, nullptr);
   engine.FillStore(m_data, m_mirror);
   m_angle = DominantAngle(m_data);

@@ -48,7 +48,8 @@ void TextExtractor::Begin(const Page& page, const Rect* clip, std::uint32_t flag
   mp_data->Reset(options);
   m_page = Page();
   if (!page.IsValid()) return;
-  TextExtractorImpl engine(options, cancel);
+  if (mp_pool.use_count() != 1) mp_pool = std::make_shared<TextPool>();
+  TextExtractorImpl engine(options, *mp_pool, cancel);
   engine.ProcessPage(page, clip);
   engine.FillStore(*mp_data);
   m_page = page;

@@ -11,6 +11,7 @@
 #include "PDF/Text/TextExtractorData.h"
 
 namespace flx::PDF {
+class TextPool;
 class Annot;
 
 // Finds the words, lines and paragraphs of a page, and puts them in reading order:
@@ -75,6 +76,8 @@ public:
 
 private:
   std::shared_ptr<TextExtractorData> mp_data;
+  // Memory to work in, which would otherwise go back to the system after each page.
+  std::shared_ptr<TextPool> mp_pool;
   Page m_page;
   bool m_right_to_left = false;
 };

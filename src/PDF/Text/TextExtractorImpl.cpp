@@ -70,12 +70,16 @@ void ReverseKeepingPairs(std::span<GlyphRec> glyphs) {
 
 }  // namespace
 
-TextExtractorImpl::TextExtractorImpl(const ExtractionOptions& options, const std::atomic<bool>* cancel)
+TextExtractorImpl::TextExtractorImpl(const ExtractionOptions& options, TextPool& pool,
+                                     const std::atomic<bool>* cancel)
     : m_options(options),
+      m_pool(pool),
       m_budget(cancel),
       m_duplicates(m_pool, m_budget),
       m_builder(options, m_pool, m_duplicates),
-      m_state(options.right_to_left) {}
+      m_state(options.right_to_left) {
+  pool.Clear();
+}
 
 Common::Matrix2D TextExtractorImpl::GetMirror(const Page& page) {
   const Rect box = IMPL_FLX_PageGetCropBox(page.GetSDFObj());

@@ -15,8 +15,9 @@ class TextExtractorData;
 // The layout engine behind `TextExtractor`. It serves one page: give it the text, then let it fill a store.
 class TextExtractorImpl final : ContentWalker {
 public:
-  // Once the flag, which may be null, is set, it reads no more and leaves what it has in a simple order.
-  TextExtractorImpl(const ExtractionOptions& options, const std::atomic<bool>* cancel);
+  // Clears the pool and works in it. Once the flag, which may be null, is set, it reads no more and leaves
+  // what it has in a simple order.
+  TextExtractorImpl(const ExtractionOptions& options, TextPool& pool, const std::atomic<bool>* cancel);
 
   // Collects the text within the crop box and the clip. Throws only when the page holds too much.
   void ProcessPage(const Page& page, const Rect* clip);
@@ -43,7 +44,7 @@ private:
   void FinishRun();
 
   const ExtractionOptions m_options;
-  TextPool m_pool;
+  TextPool& m_pool;
   PairBudget m_budget;
   DuplicateFinder m_duplicates;
   LineBuilder m_builder;
