@@ -42,7 +42,8 @@ struct Warnings {
   std::set<std::string> messages;
 };
 
-// Standard output for one picture. It keeps the bytes back while earlier pictures are still being written.
+// Standard output for the pictures of one thread. It keeps the bytes back while earlier pictures are still
+// being written.
 class PictureOutput : public flx::Filters::BufFilter {
 public:
   explicit PictureOutput(std::function<bool()> has_turn)
@@ -50,10 +51,12 @@ public:
 
   const char* GetName() const override { return "PictureOutput"; }
   std::uint64_t Process() override {
-    m_waiting.insert(m_waiting.end(), mp_buf_begin, mp_position);
     if (m_has_turn()) {
-      std::fwrite(m_waiting.data(), 1, m_waiting.size(), stdout);
+      Print(m_waiting);
       m_waiting.clear();
+      Print({mp_buf_begin, mp_position});
+    } else {
+      m_waiting.insert(m_waiting.end(), mp_buf_begin, mp_position);
     }
     mp_position = mp_buf_begin;
     return m_available = BufSize();
@@ -61,6 +64,10 @@ public:
   void Flush() override { Process(); }
 
 private:
+  static void Print(std::span<const std::uint8_t> bytes) {
+    if (!bytes.empty()) std::fwrite(bytes.data(), 1, bytes.size(), stdout);
+  }
+
   std::function<bool()> m_has_turn;
   std::vector<std::uint8_t> m_waiting;
 };
@@ -96,10 +103,17 @@ private:
     Warnings warnings;
     draw.SetCancelFlag(&m_failed);
     draw.GetRasterizer().SetErrorCallback(Warnings::Add, &warnings);
-    for (std::size_t index; (index = m_next++) < m_pages.size() && !m_failed;) {
+    std::size_t index;
+    // Where nothing is compressed meanwhile, keeping the bytes back would only be one more copy.
+    const bool is_plain = m_format == "raw" || m_format == "bmp";
+    PictureOutput output([&] {
+      if (is_plain) AwaitTurn(index);
+      return m_turn == index;
+    });
+    while ((index = m_next++) < m_pages.size() && !m_failed) {
       const std::uint32_t number = m_pages[index];
       if (m_out == "-") {
-        ExportInTurn(draw, index);
+        ExportInTurn(draw, index, output);
       } else {
         draw.Export(m_doc.GetPage(number), ToPath(GetFileName(number)), m_format);
       }
@@ -115,15 +129,19 @@ private:
   }
 
   // Standard output gets the pictures in the order of the pages, whichever is drawn first.
-  void ExportInTurn(PDFDraw& draw, std::size_t index) {
-    PictureOutput output([&] { return m_turn == index; });
+  void ExportInTurn(PDFDraw& draw, std::size_t index, PictureOutput& output) {
     flx::Filters::FilterWriter writer(output);
     draw.Export(m_doc.GetPage(m_pages[index]), writer, m_format);
-    std::unique_lock lock(m_mutex);
-    m_turn_changed.wait(lock, [&] { return m_turn == index || m_failed; });
+    AwaitTurn(index);
     output.Flush();
+    const std::lock_guard lock(m_mutex);
     ++m_turn;
     m_turn_changed.notify_all();
+  }
+
+  void AwaitTurn(std::size_t index) {
+    std::unique_lock lock(m_mutex);
+    m_turn_changed.wait(lock, [&] { return m_turn == index || m_failed; });
   }
 
   const PDFDoc& m_doc;
