@@ -70,6 +70,7 @@ bool CopyExtendedAttributes(const std::string& path, int descriptor) {
   constexpr const char* access_list = "system.posix_acl_access";
   // What the folder handed down to the new file.
   fremovexattr(descriptor, access_list);
+  if (listxattr(path.c_str(), nullptr, 0) == 0) return true;
   std::vector<char> names(XATTR_LIST_MAX), value(XATTR_SIZE_MAX);
   const ssize_t names_size = listxattr(path.c_str(), names.data(), names.size());
   for (ssize_t i = 0; i < names_size; i += static_cast<ssize_t>(std::strlen(&names[i])) + 1) {

@@ -4,14 +4,21 @@
 
 namespace flx::Platform {
 
-void* MapMemory(std::uint64_t num_bytes) noexcept {
-  void* address = mmap(nullptr, num_bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+namespace {
+
+void* Map(std::uint64_t num_bytes, int flags) {
+  void* address =
+      mmap(nullptr, num_bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | flags, -1, 0);
   return address == MAP_FAILED ? nullptr : address;
 }
 
+}  // namespace
+
+void* MapMemory(std::uint64_t num_bytes) noexcept { return Map(num_bytes, 0); }
+
 void* MapDenseMemory(std::uint64_t num_bytes) noexcept {
   constexpr std::uint64_t kLargePage = 2 << 20, kPage = 4096;
-  if (num_bytes < kLargePage) return MapMemory(num_bytes);
+  if (num_bytes < kLargePage) return Map(num_bytes, MAP_POPULATE);
   // Large pages must be aligned: map too much, and give both ends back.
   const std::uint64_t size = (num_bytes + kPage - 1) / kPage * kPage;
   auto* const mapped = static_cast<std::uint8_t*>(MapMemory(size + kLargePage));

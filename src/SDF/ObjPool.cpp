@@ -1,8 +1,12 @@
+#include <algorithm>
 #include <array>
+#include <bit>
 #include <mutex>
 #include <new>
+#include <utility>
 #include <vector>
 
+#include "Platform/Memory.h"
 #include "SDF/Obj.h"
 
 // Small blocks in size classes of 8 bytes. Each thread serves itself from lists of its own and exchanges
@@ -31,6 +35,32 @@ struct FreeBlock {
 
 std::size_t GetClass(std::size_t size) { return (size + granule - 1) / granule; }
 
+// Memory that is never given back. Pages cost less when the system hands over many at once, so the slabs grow
+// with the pool.
+class Slabs {
+public:
+  std::byte* Take(std::size_t size) {
+    if (size > m_room) AddSlab();
+    m_room -= size;
+    return std::exchange(mp_next, mp_next + size);
+  }
+
+private:
+  void AddSlab() {
+    constexpr std::size_t smallest = 64 << 10, largest = 2 << 20;
+    static_assert(largest_block * blocks_per_list <= smallest);
+    const std::size_t size = std::clamp(std::bit_floor(m_total_size / 8), smallest, largest);
+    void* const slab = Platform::MapDenseMemory(size);
+    if (!slab) throw std::bad_alloc();
+    mp_next = static_cast<std::byte*>(slab);
+    m_room = size;
+    m_total_size += size;
+  }
+
+  std::byte* mp_next = nullptr;
+  std::size_t m_room = 0, m_total_size = 0;
+};
+
 // Full lists that no thread holds.
 class SharedLists {
 public:
@@ -40,27 +70,23 @@ public:
   }
 
   FreeBlock* Take(std::size_t size_class) {
-    {
-      const std::lock_guard lock(m_mutex);
-      std::vector<FreeBlock*>& lists = m_lists[size_class];
-      if (!lists.empty()) {
-        FreeBlock* const list = lists.back();
-        lists.pop_back();
-        return list;
-      }
+    std::unique_lock lock(m_mutex);
+    if (std::vector<FreeBlock*>& lists = m_lists[size_class]; !lists.empty()) {
+      FreeBlock* const list = lists.back();
+      lists.pop_back();
+      return list;
     }
-    return Carve(size_class * granule);
-  }
-
-private:
-  static FreeBlock* Carve(std::size_t block_size) {
-    auto* const memory = static_cast<std::byte*>(::operator new(block_size* blocks_per_list));
+    const std::size_t block_size = size_class * granule;
+    std::byte* const memory = m_slabs.Take(block_size * blocks_per_list);
+    lock.unlock();
     FreeBlock* list = nullptr;
     for (std::size_t i = blocks_per_list; i-- > 0;) list = ::new (memory + i * block_size) FreeBlock{list};
     return list;
   }
 
+private:
   std::mutex m_mutex;
+  Slabs m_slabs;
   std::array<std::vector<FreeBlock*>, class_count> m_lists;
 };
 

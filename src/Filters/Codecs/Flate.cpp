@@ -52,6 +52,14 @@ void FlateEncode::Flush() {
   GetAttachedFilter()->Flush();
 }
 
+void FlateEncode::Restart() {
+  deflateReset(mp_zlib.get());
+  m_finished = false;
+  mp_position = mp_buf_begin;
+  m_available = BufSize();
+  m_count = 0;
+}
+
 // Compresses the buffered bytes, and with Z_FINISH completes the data.
 void FlateEncode::Deflate(int flush) {
   // Should the output fail, nobody can tell how much of the buffer got through: accept no more.

@@ -24,6 +24,9 @@ public:
   const char* GetDecodeName() const override { return "FlateDecode"; }
   std::uint64_t Process() override;
   void Flush() override;
+  // Begins other data, for the same output. Short data take less time to compress than a new encoder to set
+  // up.
+  void Restart();
 
 private:
   void Deflate(int flush);

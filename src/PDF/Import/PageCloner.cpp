@@ -94,13 +94,12 @@ void PageCloner::Exclude(const Obj* dict, const IsUnwanted& is_unwanted) {
   if (!dict || !dict->IsDict()) return;
   dict = dict->GetDirect();
   for (SDF::DictIterator entry = dict->DictBegin(); entry != dict->DictEnd(); ++entry) {
-    if (is_unwanted(entry.Key(), *entry.Value())) m_excluded[dict].insert(entry.Value());
+    if (is_unwanted(entry.Key(), *entry.Value())) m_excluded.insert({dict, entry.Value()});
   }
-  const auto excluded = m_excluded.find(dict);
-  if (excluded == m_excluded.end()) return;
   // Two keys may refer to the same object.
   for (SDF::DictIterator entry = dict->DictBegin(); entry != dict->DictEnd(); ++entry) {
-    if (!is_unwanted(entry.Key(), *entry.Value())) excluded->second.erase(entry.Value());
+    if (entry.Value()->IsIndirect() && !is_unwanted(entry.Key(), *entry.Value()))
+      m_excluded.erase({dict, entry.Value()});
   }
 }
 
@@ -115,10 +114,10 @@ void PageCloner::EraseUnwantedOfAnnot(const Obj& page, const Obj& annot, Obj& co
 }
 
 bool PageCloner::IsSkipped(const Obj* container, const Obj* obj) const {
-  const auto excluded = m_excluded.find(container);
-  if (excluded != m_excluded.end() && excluded->second.contains(obj)) return true;
+  if (container && !container->IsArray() && m_excluded.contains({container, obj})) return true;
   if (obj->IsArray()) return IsStructureDestination(*obj);
-  if (!obj->IsDict()) return false;
+  // Fonts and the like come up again with each page.
+  if (!obj->IsDict() || (obj->IsIndirect() && FindCopy(*obj))) return false;
   const Obj* const dict = obj->GetDirect();
   if (m_pages.contains(dict) || m_annots.contains(dict)) return false;
   return IsInPageTree(*dict) || IsInForm(*dict) || IsCatalog(*dict) || IsInStructureTree(*dict) ||

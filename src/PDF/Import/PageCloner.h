@@ -1,6 +1,5 @@
 #pragma once
 #include <functional>
-#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -26,6 +25,16 @@ public:
   std::unique_ptr<SDF::Obj> MakeSubstitute(const SDF::Obj* container, const SDF::Obj* obj) const override;
 
 private:
+  struct Entry {
+    bool operator==(const Entry&) const = default;
+    const SDF::Obj *dict, *value;
+  };
+  struct EntryHash {
+    std::size_t operator()(const Entry& entry) const noexcept {
+      const std::hash<const SDF::Obj*> hash;
+      return 31 * hash(entry.dict) + hash(entry.value);
+    }
+  };
   using IsUnwanted = std::function<bool(const SDF::Name& key, const SDF::Obj& value)>;
   void AddPage(const SDF::Obj& page);
   void Exclude(const SDF::Obj* dict, const IsUnwanted& is_unwanted);
@@ -35,8 +44,8 @@ private:
   std::unordered_set<const SDF::Obj*> m_pages;
   std::unordered_set<const SDF::Obj*> m_annots;
   std::unordered_set<const SDF::Obj*> m_annot_arrays;
-  // What is left out of each dictionary.
-  std::unordered_map<const SDF::Obj*, std::unordered_set<const SDF::Obj*>> m_excluded;
+  // What is left out.
+  std::unordered_set<Entry, EntryHash> m_excluded;
 };
 
 }  // namespace flx::PDF

@@ -75,8 +75,8 @@ void LinWriter::Write(const char* header) {
 // --- The plan
 
 void LinWriter::BuildObjStms() {
+  ObjStreamBuilder builder;
   for (const ObjStmGroup& group : m_info.obj_streams) {
-    ObjStreamBuilder builder;
     for (const Indirect* const member : group.members) builder.Add(*member, *member->GetTarget());
     const ObjStream stream = builder.Build(group.obj_num, m_writer.GetRecord());
     m_made[group.obj_num] =

@@ -24,7 +24,7 @@ namespace flx::SDF {
 
 namespace {
 
-constexpr std::uint64_t s_buffer_size = 1 << 18;
+constexpr std::uint64_t s_buffer_size = 1 << 16;
 
 [[noreturn]] void Fail(const char* function, const std::string& message) {
   throw Common::Exception("false", __LINE__, __FILE__, function, message.c_str());

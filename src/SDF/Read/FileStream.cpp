@@ -250,6 +250,12 @@ FileStream::StoredData FileStream::Store(DocImpl& doc, Filters::FilterReader& re
                                          std::unique_ptr<Filter> encoder) {
   std::unique_ptr<Filter> new_store = doc.IsDiskCachingEnabled() ? OpenTempFile(doc) : nullptr;
   const bool on_disk = new_store != nullptr;
+  if (!on_disk && !encoder) {
+    auto bytes = std::make_shared<std::vector<std::uint8_t>>();
+    reader.ReadAll(*bytes);
+    bytes->shrink_to_fit();
+    return {Place::memory, 0, bytes->size(), bytes};
+  }
   if (!on_disk) new_store = std::make_unique<Filters::MemoryFilter>(1024, false);
   Filter& store = *new_store;
   Filters::FilterWriter store_writer(store);

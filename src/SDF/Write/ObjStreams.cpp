@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "Filters/Codecs/Flate.h"
 #include "SDF/Indirect.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/SaveRecord.h"
@@ -22,22 +21,14 @@ bool IsSignatureWidget(const Obj& obj) {
   return obj.IsDict() && NameStartsWith(obj, e_FT, "Sig") && NameStartsWith(obj, e_Subtype, "Widget");
 }
 
-std::vector<std::uint8_t> Deflate(std::string_view header, std::span<const std::uint8_t> body) {
-  auto memory = std::make_unique<Filters::MemoryFilter>(body.size() / 4, false);
-  const Filters::MemoryFilter& output = *memory;
-  Filters::FlateEncode encoder(std::move(memory));
-  Filters::FilterWriter writer(encoder);
-  writer.WriteString(header);
-  writer.WriteBuffer(body);
-  writer.FlushAll();
-  return {output.GetData().begin(), output.GetData().end()};
-}
-
 }  // namespace
 
 bool CanBePacked(const Obj& target) { return !target.IsStream() && !IsSignatureWidget(target); }
 
-ObjStreamBuilder::ObjStreamBuilder() : m_body(16384, false), m_writer(m_body) {}
+ObjStreamBuilder::ObjStreamBuilder()
+    : m_body(16384, false),
+      m_writer(m_body),
+      m_encoder(std::make_unique<Filters::MemoryFilter>(4096, false)) {}
 
 void ObjStreamBuilder::Add(const Indirect& obj, const Obj& target) {
   // Other kinds end by themselves.
@@ -51,21 +42,35 @@ void ObjStreamBuilder::Add(const Indirect& obj, const Obj& target) {
 
 ObjStream ObjStreamBuilder::Build(std::uint32_t obj_num, SaveRecord& record) {
   m_writer.ConsumeWindow();
-  ObjStream stream{obj_num, m_members.size(), m_header.size(), Deflate(m_header, m_body.GetData())};
+  ObjStream stream{obj_num, m_members.size(), m_header.size(), Compress()};
   for (std::uint32_t i = 0; i < m_members.size(); ++i)
     record.AddObj(*m_members[i], Indirect::e_compressed, obj_num, i);
+  m_members.clear();
+  m_header.clear();
+  m_body.ResetBuffer();
+  m_writer = Filters::FilterWriter(m_body);
+  m_ends_bare = false;
   return stream;
 }
 
+std::vector<std::uint8_t> ObjStreamBuilder::Compress() {
+  auto& output = static_cast<Filters::MemoryFilter&>(*m_encoder.GetAttachedFilter());
+  output.ResetBuffer();
+  m_encoder.Restart();
+  Filters::FilterWriter writer(m_encoder);
+  writer.WriteString(m_header);
+  writer.WriteBuffer(m_body.GetData());
+  writer.FlushAll();
+  return {output.GetData().begin(), output.GetData().end()};
+}
+
 void ObjStreamGroups::Add(const Indirect& obj, const Obj& target) {
-  if (mp_builder && mp_builder->GetCount() == ObjStreamBuilder::s_max_count) NewGroup();
-  if (!mp_builder) mp_builder = std::make_unique<ObjStreamBuilder>();
-  mp_builder->Add(obj, target);
+  if (m_builder.GetCount() == ObjStreamBuilder::s_max_count) NewGroup();
+  m_builder.Add(obj, target);
 }
 
 void ObjStreamGroups::NewGroup() {
-  if (mp_builder) m_streams.push_back(mp_builder->Build(m_record.AddFileStream(), m_record));
-  mp_builder.reset();
+  if (m_builder.GetCount() > 0) m_streams.push_back(m_builder.Build(m_record.AddFileStream(), m_record));
 }
 
 std::vector<ObjStream> ObjStreamGroups::Flush() {

@@ -1,10 +1,10 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <vector>
 
+#include "Filters/Codecs/Flate.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "SDF/Write/Reachability.h"
@@ -23,7 +23,7 @@ struct ObjStream {
 // Streams stand in the file itself, and so do signature fields, where readers look for them.
 bool CanBePacked(const Obj& target);
 
-// Packs objects into one object stream.
+// Packs objects into one object stream after the other.
 class ObjStreamBuilder {
 public:
   // More would make readers unpack too much for a single object.
@@ -33,14 +33,17 @@ public:
   std::size_t GetCount() const { return m_members.size(); }
   // The target must not be a stream, and the object's generation must be 0.
   void Add(const Indirect& obj, const Obj& target);
-  // Enters the objects into the record as members of the stream with this number.
+  // Enters the objects into the record as members of the stream with this number, and is empty again.
   ObjStream Build(std::uint32_t obj_num, SaveRecord& record);
 
 private:
+  std::vector<std::uint8_t> Compress();
+
   std::vector<const Indirect*> m_members;
   std::string m_header;
   Filters::MemoryFilter m_body;
   Filters::FilterWriter m_writer;
+  Filters::FlateEncode m_encoder;
   bool m_ends_bare = false;
 };
 
@@ -56,7 +59,7 @@ public:
 private:
   SaveRecord& m_record;
   std::vector<ObjStream> m_streams;
-  std::unique_ptr<ObjStreamBuilder> mp_builder;
+  ObjStreamBuilder m_builder;
 };
 
 // Packs the objects that it finds, in this order. Streams and signature fields stay outside.
