@@ -7,6 +7,7 @@
 
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/SaveRecord.h"
 
 namespace flx::SDF {
 
@@ -38,6 +39,22 @@ TEST(XRefTable, GivesListedEntriesBack) {
     EXPECT_EQ(entry->GetField3(), cases[i].generation) << i;
     EXPECT_FALSE(entry->IsModified()) << i;
   }
+}
+
+// One high number in a small file makes millions of free ones.
+TEST(XRefTable, WalksAndSavesMakeNoObjectsForFreeNumbers) {
+  const SDFDoc doc;
+  XRefTable table(doc.GetImpl());
+  table.List(1, Indirect::e_free, 2, 7);
+  table.List(3, Indirect::e_in_use, 17, 0);
+  EXPECT_EQ(table.FindInUse(1), nullptr);
+  EXPECT_EQ(table.FindInUse(2), nullptr);
+  ASSERT_NE(table.FindInUse(3), nullptr);
+
+  const SaveRecord record(table);
+  EXPECT_EQ(record.GetAt(1).offset, 2u);
+  EXPECT_EQ(record.GetAt(1).generation, 7u);
+  EXPECT_EQ(table.FindMade(1), nullptr);
 }
 
 TEST(XRefTable, MakesOneObjectForAllThreads) {

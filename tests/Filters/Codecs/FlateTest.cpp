@@ -5,6 +5,7 @@
 
 #include "Common/Exception.h"
 #include "Filters/CodecTestTools.h"
+#include "Filters/IO/MemoryFilter.h"
 
 namespace flx::Filters {
 namespace {
@@ -43,6 +44,19 @@ TEST(Flate, DecodesWhatZlibWrote) {
     for (const std::size_t chunk_size : {1, 7, 100000}) {
       EXPECT_EQ(FlateDecompress(ZlibCompress(plain), chunk_size), plain) << size << ", " << chunk_size;
     }
+  }
+}
+
+TEST(Flate, RestartsAsIfItWereNew) {
+  FlateEncode encoder(std::make_unique<MemoryFilter>(64, false));
+  auto& output = static_cast<MemoryFilter&>(*encoder.GetAttachedFilter());
+  for (const std::size_t size : {9000, 0, 100}) {
+    FilterWriter writer(encoder);
+    writer.WriteBuffer(Sample(size));
+    writer.FlushAll();
+    EXPECT_THAT(output.GetData(), testing::ElementsAreArray(ZlibCompress(Sample(size)))) << size;
+    output.ResetBuffer();
+    encoder.Restart();
   }
 }
 

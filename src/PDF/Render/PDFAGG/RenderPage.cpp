@@ -83,6 +83,7 @@ void RenderPage::ReleaseOffscreenMemory() {
   mp_soft_masks.reset();
   mp_tiles.reset();
   m_offscreen_memory.Release();
+  m_pattern_memory.Release();
   mp_shared->offscreen_bytes = 0;
 }
 

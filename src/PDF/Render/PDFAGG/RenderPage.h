@@ -254,6 +254,7 @@ private:
   int m_depth = 0;
   // For one group, or the cells of one pattern fill; what is nested in them uses the child's.
   SurfaceBuffer m_offscreen_memory{SurfaceBuffer::e_filled_sparsely};
+  SurfaceBuffer m_pattern_memory{SurfaceBuffer::e_filled_whole};
   std::unique_ptr<SoftMaskCache> mp_soft_masks;
   std::unique_ptr<TileCache> mp_tiles;
   std::unique_ptr<ImageRenderer> mp_images;

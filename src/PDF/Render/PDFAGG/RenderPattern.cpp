@@ -85,7 +85,7 @@ void RenderPage::FillWithPattern(const GState& gs, GState::Side side, const Matr
                                 to_tile * to_device.Inverse());
     return m_painter.Fill(shape, source);
   }
-  const Surface cells = MakeOffscreen(m_offscreen_memory, box, m_pixfmt.GetSurface().pix_bytes);
+  const Surface cells = MakeOffscreen(m_pattern_memory, box, m_pixfmt.GetSurface().pix_bytes);
   ClearPixels(cells, cells.Box());
   GenerateTilingPattern(tiling, to_device, cells, box);
   BufferCopySpanGenerator source(cells, box.x1, box.y1);
