@@ -1,4 +1,5 @@
 // What links and bookmarks ask of a view.
+#include <algorithm>
 #include <array>
 #include <string>
 
@@ -184,7 +185,7 @@ void PDFViewImpl::ZoomFor(const Jump& jump) {
   DiscardPicture();
   // It is the current page that is fitted, and a tiled view that turned to it later would fit it anew.
   m_viewport.GoToPage(jump.page);
-  if (jump.fit == Destination::e_XYZ) return static_cast<void>(SetZoom(zoom, false));
+  if (jump.fit == Destination::e_XYZ) return m_viewport.ZoomAt({}, std::max(zoom, Viewport::s_min_zoom));
   if (jump.fit == Destination::e_Fit) return m_viewport.SetViewMode(e_fit_page);
   if (jump.fit == Destination::e_FitH) return m_viewport.SetViewMode(e_fit_width);
   if (jump.fit == Destination::e_FitV) return m_viewport.SetViewMode(e_fit_height);

@@ -4,24 +4,25 @@
 
 #include <gtest/gtest.h>
 
-#include "PDF/View/ShownDoc.h"
 #include "PDF/View/TextPages.h"
+#include "PDF/View/TiledDoc.h"
 
 namespace flx::PDF {
 namespace {
 
+std::string GetLink(const PDFViewImpl& view, int page, int line) {
+  const Common::Point point = view.ConvPagePtToScreenPt(GlyphAt(line, 8), page);
+  return view.GetLinkAt(static_cast<int>(point.x), static_cast<int>(point.y)).uri;
+}
+
+// Nothing tells of a page that is done.
+std::string WaitForLink(const PDFViewImpl& view, int page, int line) {
+  while (GetLink(view, page, line).empty()) std::this_thread::yield();
+  return GetLink(view, page, line);
+}
+
 class LinkDetectorThreads : public testing::Test {
 protected:
-  std::string GetLink(int page, int line) const {
-    const Common::Point point = view.ConvPagePtToScreenPt(GlyphAt(line, 8), page);
-    return view.GetLinkAt(static_cast<int>(point.x), static_cast<int>(point.y)).uri;
-  }
-  // Nothing tells of a page that is done.
-  std::string WaitForLink(int page, int line) const {
-    while (GetLink(page, line).empty()) std::this_thread::yield();
-    return GetLink(page, line);
-  }
-
   ShownDoc shown{MakeTextPages({{"See www.one.org.", "no link in here"},
                                 {"to ann@two.org", "\\(at http://x.org/a\\(b\\)\\)"},
                                 {"See www.three.org"},
@@ -31,23 +32,31 @@ protected:
 
 TEST_F(LinkDetectorThreads, FindsTheAddressesOfAllPagesThatAreShown) {
   view.SetUrlExtraction(true);
-  EXPECT_EQ(GetLink(1, 0), "");
+  EXPECT_EQ(GetLink(view, 1, 0), "");
   view.Update();
-  EXPECT_EQ(WaitForLink(1, 0), "www.one.org");
-  EXPECT_EQ(GetLink(1, 1), "");
-  EXPECT_EQ(WaitForLink(2, 0), "ann@two.org");
-  EXPECT_EQ(GetLink(2, 1), "http://x.org/a(b)");
-  EXPECT_EQ(GetLink(4, 0), "");
+  EXPECT_EQ(WaitForLink(view, 1, 0), "www.one.org");
+  EXPECT_EQ(GetLink(view, 1, 1), "");
+  EXPECT_EQ(WaitForLink(view, 2, 0), "ann@two.org");
+  EXPECT_EQ(GetLink(view, 2, 1), "http://x.org/a(b)");
+  EXPECT_EQ(GetLink(view, 4, 0), "");
 
   view.SetPagePresentationMode(e_facing);
   view.RotateClockwise();
   view.SetCurrentPage(4);
-  EXPECT_EQ(WaitForLink(3, 0), "www.three.org");
-  EXPECT_EQ(WaitForLink(4, 0), "www.four.org");
+  EXPECT_EQ(WaitForLink(view, 3, 0), "www.three.org");
+  EXPECT_EQ(WaitForLink(view, 4, 0), "www.four.org");
   view.SetDoc(shown.doc);
   view.SetUrlExtraction(false);
   view.Update();
-  EXPECT_EQ(GetLink(1, 0), "");
+  EXPECT_EQ(GetLink(view, 1, 0), "");
+}
+
+TEST_F(LinkDetectorThreads, FollowsTheJobsOfATiledView) {
+  TiledDoc tiled(MakeTextPages({{"See www.one.org"}, {"See www.two.org"}}), e_facing, 407, 300);
+  tiled.view.SetUrlExtraction(true);
+  tiled.DrawAll();
+  EXPECT_EQ(WaitForLink(tiled.view, 1, 0), "www.one.org");
+  EXPECT_EQ(WaitForLink(tiled.view, 2, 0), "www.two.org");
 }
 
 TEST_F(LinkDetectorThreads, LosesNothingToInterruptions) {
@@ -60,23 +69,23 @@ TEST_F(LinkDetectorThreads, LosesNothingToInterruptions) {
       if (i % 2 == 0) view.LockDoc();
     }
     view.Update();
-    EXPECT_EQ(WaitForLink(1, 0), "www.one.org");
-    EXPECT_EQ(WaitForLink(2, 1), "http://x.org/a(b)");
+    EXPECT_EQ(WaitForLink(view, 1, 0), "www.one.org");
+    EXPECT_EQ(WaitForLink(view, 2, 1), "http://x.org/a(b)");
   }
 }
 
 TEST_F(LinkDetectorThreads, KeepsLinksWithTheirPage) {
   view.SetUrlExtraction(true);
   view.Update();
-  WaitForLink(1, 0);
+  WaitForLink(view, 1, 0);
   {
     const DocLock lock = view.LockDoc();
     shown.doc.PageRemove(shown.doc.GetPageIterator(1));
   }
   view.UpdatePageLayout();
   view.Update();
-  EXPECT_EQ(WaitForLink(1, 0), "ann@two.org");
-  EXPECT_EQ(WaitForLink(2, 0), "www.three.org");
+  EXPECT_EQ(WaitForLink(view, 1, 0), "ann@two.org");
+  EXPECT_EQ(WaitForLink(view, 2, 0), "www.three.org");
 }
 
 TEST_F(LinkDetectorThreads, StartsLikeTheSearchOnFirstUse) {

@@ -3,7 +3,7 @@
 #include "Common/Exception.h"
 #include "PDF/Content/PagesDoc.h"
 #include "PDF/Navigation/Action.h"
-#include "PDF/View/ShownDoc.h"
+#include "PDF/View/TiledDoc.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
@@ -37,18 +37,19 @@ struct ActionView : ShownDoc {
     const Point point = view.ConvPagePtToScreenPt(on_page_3, 3);
     return GetPicture().At(static_cast<int>(point.x), static_cast<int>(point.y));
   }
-  // Whether the point of page 3 is at the view's top left corner, or as near to it as the view can scroll.
-  testing::AssertionResult IsAtCorner(Point on_page_3) const {
-    if (!view.GetViewport().GetLayout().layout.IsPageInGrid(3))
-      return testing::AssertionFailure() << "not shown";
-    const auto [x, y] = view.ConvPagePtToScreenPt(on_page_3, 3);
-    const bool at_right = view.GetHScrollPos() + view.GetViewWidth() > view.GetLayoutWidth() - 0.01;
-    const bool at_foot = view.GetVScrollPos() + view.GetViewHeight() > view.GetLayoutHeight() - 0.01;
-    if (x > -0.01 && y > -0.01 && (x < 0.01 || at_right) && (y < 0.01 || at_foot))
-      return testing::AssertionSuccess();
-    return testing::AssertionFailure() << "at " << x << ", " << y;
-  }
 };
+
+// Whether the point of page 3 is at the view's top left corner, or as near to it as the view can scroll.
+testing::AssertionResult IsAtCorner(const PDFViewImpl& view, Point on_page_3) {
+  if (!view.GetViewport().GetLayout().layout.IsPageInGrid(3))
+    return testing::AssertionFailure() << "not shown";
+  const auto [x, y] = view.ConvPagePtToScreenPt(on_page_3, 3);
+  const bool at_right = view.GetHScrollPos() + view.GetViewWidth() > view.GetLayoutWidth() - 0.01;
+  const bool at_foot = view.GetVScrollPos() + view.GetViewHeight() > view.GetLayoutHeight() - 0.01;
+  if (x > -0.01 && y > -0.01 && (x < 0.01 || at_right) && (y < 0.01 || at_foot))
+    return testing::AssertionSuccess();
+  return testing::AssertionFailure() << "at " << x << ", " << y;
+}
 
 std::string GoTo(const std::string& dest) { return "<< /S /GoTo /D " + dest + " >>"; }
 
@@ -75,22 +76,29 @@ TEST(ViewActions, LandsOnEveryKindOfDestinationInEveryModeAndRotation) {
       {"/FitBV 200", e_free_zoom, {0.8, 1.6}, {{200, 500}, {200, 300}, {200, 300}, {200, 500}}},
   };
   for (const auto& c : cases) {
-    for (const int page_turns : {0, 1}) {
-      ActionView shown(GoTo("[14 0 R " + std::string(c.dest) + "]"), 90 * page_turns);
-      for (int step = 0; step < 24; ++step, shown.view.RotateClockwise()) {
+    const auto check = [&](PDFViewImpl& view, int page_turns) {
+      for (int step = 0; step < 24; ++step, view.RotateClockwise()) {
         const auto mode = static_cast<PagePresentationMode>(1 + step / 4);
         const int turns = (page_turns + step) % 4;
-        SCOPED_TRACE(testing::Message() << c.dest << ", mode " << mode << ", turns " << turns);
-        shown.view.SetPagePresentationMode(mode);
-        shown.view.SetZoom(1);
-        shown.view.SetCurrentPage(6);
-        shown.Execute();
-        EXPECT_TRUE(shown.IsAtCorner(c.corner[turns]));
-        EXPECT_EQ(shown.view.GetPageViewMode(), c.view_mode);
+        SCOPED_TRACE(testing::Message()
+                     << c.dest << ", mode " << mode << ", turns " << page_turns << '+' << step % 4);
+        view.SetPagePresentationMode(mode);
+        view.SetCurrentPage(6);
+        view.SetZoom(1);
+        view.ExecuteAction(Action(view.GetDoc()->GetSDFDoc().GetObj(100)));
+        EXPECT_TRUE(IsAtCorner(view, c.corner[turns]));
+        EXPECT_EQ(view.GetPageViewMode(), c.view_mode);
         if (c.view_mode == e_fit_width && IsFacing(mode)) continue;
-        EXPECT_NEAR(shown.view.GetZoom(), c.zoom[turns % 2], 1e-6);
+        EXPECT_NEAR(view.GetZoom(), c.zoom[turns % 2], 1e-6);
       }
-    }
+    };
+    const std::string action = GoTo("[14 0 R " + std::string(c.dest) + "]");
+    ActionView upright(action), turned(action, 90);
+    check(upright.view, 0);
+    check(turned.view, 1);
+    TiledDoc tiled(MakeActionDoc(action, 180), e_single_page, 124, 160);
+    tiled.view.SetPageSpacing(10, 10, 10, 10);
+    check(tiled.view, 2);
   }
 }
 
@@ -124,7 +132,7 @@ TEST(ViewActions, KeepsWhatADestinationLeavesOpen) {
     shown.view.SetZoom(3);
     shown.view.ShowPagePoint(1, 120, 650);
     shown.Execute();
-    EXPECT_TRUE(shown.IsAtCorner(c.corner)) << c.dest;
+    EXPECT_TRUE(IsAtCorner(shown.view, c.corner)) << c.dest;
     EXPECT_NEAR(shown.view.GetZoom(), c.zoom, 1e-6) << c.dest;
   }
 }
@@ -189,6 +197,18 @@ TEST(ViewActions, ShowsWhatAnActionChanges) {
     EXPECT_EQ(shown.GetColor(c.gone), (RGB{128, 128, 128})) << c.action;
     EXPECT_EQ(shown.GetColor(c.kept), (RGB{0, 0, 0})) << c.action;
   }
+}
+
+TEST(ViewActions, DropsTheTilesOutOfSightToo) {
+  TiledDoc tiled(MakeActionDoc("<< /S /Hide /T 102 0 R >>"), e_single_page);
+  tiled.view.SetMemoryBudget(1e8);
+  tiled.view.SetCurrentPage(3);
+  tiled.DrawAll();
+  tiled.view.SetCurrentPage(2);
+  tiled.view.ExecuteAction(Action(tiled.doc.GetSDFDoc().GetObj(100)));
+  tiled.view.SetCurrentPage(3);
+  tiled.DrawAll();
+  EXPECT_TRUE(tiled.LooksFresh());
 }
 
 TEST(ViewActions, DrawsAgainAfterAChangeThatFailed) {

@@ -4,8 +4,8 @@
 
 #include <gtest/gtest.h>
 
-#include "PDF/View/ShownDoc.h"
 #include "PDF/View/TextPages.h"
+#include "PDF/View/TiledDoc.h"
 
 namespace flx::PDF {
 namespace {
@@ -117,6 +117,19 @@ TEST_F(ViewSearchThreads, GoesOnWhenAMatchLeavesAnotherPageCurrent) {
     EXPECT_EQ(Find(u"cat"), match);
     view.SetSelection(reports.last);
   }
+}
+
+TEST_F(ViewSearchThreads, BringsAMatchIntoATiledView) {
+  TiledDoc tiled(MakeTextPages({{"a cat"}, {"no"}, {"the red", "fox"}}), e_single_page);
+  reports.Listen(tiled.view);
+  tiled.view.FindText(UString(u"fox"), false, false, false, false);
+  EXPECT_EQ(reports.Take(1), "3.1 ");
+  EXPECT_TRUE(tiled.view.SetSelection(reports.last));
+  EXPECT_EQ(tiled.view.GetCurrentPage(), 3);
+  EXPECT_EQ(tiled.view.GetSelection(3).text, u"fox");
+  // Tiles have no marks.
+  tiled.DrawAll();
+  EXPECT_TRUE(tiled.LooksFresh());
 }
 
 TEST_F(ViewSearchThreads, ReportsEachRequestOnceHoweverItEnds) {
