@@ -51,8 +51,8 @@ std::uint64_t Combine(std::uint64_t below, std::uint64_t above, Operator op) {
 
 }  // namespace
 
-Budget::Budget(std::uint64_t picture_bytes)
-    : m_memory_left(std::min(symbol_memory + picture_bytes * max_layers, max_memory)) {}
+Budget::Budget(std::uint64_t picture_bytes, const Cancellable& decoder)
+    : m_decoder(decoder), m_memory_left(std::min(symbol_memory + picture_bytes * max_layers, max_memory)) {}
 
 void Budget::SpendMemory(std::uint64_t bytes) {
   FLX_CHECK(bytes <= m_memory_left, "The JBIG2 page needs too much memory");
@@ -62,7 +62,10 @@ void Budget::SpendMemory(std::uint64_t bytes) {
 void Budget::SpendWork(std::uint64_t words) {
   FLX_CHECK(words <= max_work - m_work, "The JBIG2 page takes too long");
   m_work += words;
+  ThrowIfCancelled();
 }
+
+void Budget::ThrowIfCancelled() const { FLX_CHECK(!m_decoder.IsCancelled(), "Cancelled"); }
 
 Bitmap::Bitmap(Budget& budget, std::int64_t width, std::int64_t height, bool black)
     : m_width(width), m_height(0), m_stride((width + 63) / 64) {

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "Common/ZeroedArray.h"
+#include "Filters/Cancellable.h"
 
 namespace flx::Filters::JBIG2 {
 
@@ -11,13 +12,16 @@ namespace flx::Filters::JBIG2 {
 class Budget {
 public:
   // A small picture gets less memory than a large one, whatever its data claim.
-  explicit Budget(std::uint64_t picture_bytes);
+  Budget(std::uint64_t picture_bytes, const Cancellable& decoder);
 
   void SpendMemory(std::uint64_t bytes);
   // For steps that a few bytes of data can repeat without end, such as painting a large symbol.
   void SpendWork(std::uint64_t words);
+  // SpendWork calls it too.
+  void ThrowIfCancelled() const;
 
 private:
+  const Cancellable& m_decoder;
   std::uint64_t m_memory_left;
   std::uint64_t m_work = 0;
 };

@@ -3,12 +3,13 @@
 #include <memory>
 #include <span>
 
+#include "Filters/Cancellable.h"
 #include "Filters/Filter.h"
 
 namespace flx::Filters {
 
 // Decodes a page of ITU-T T.88 data as one block: rows of bytes in which black is 0.
-class JBIG2Decode : public BufFilter {
+class JBIG2Decode : public BufFilter, public Cancellable {
 public:
   // JBIG2Globals holds segments that pages share; it may be null. The size is the image's.
   JBIG2Decode(std::unique_ptr<Filter> attached, std::unique_ptr<Filter> JBIG2Globals, std::uint32_t width,

@@ -289,7 +289,7 @@ void PageDecoder::DecodePatternDictionary(const Segment& segment) {
         .adaptive = {{{static_cast<std::int16_t>(-width), 0}, {-3, -1}, {2, -2}, {-2, -2}}}};
     ArithmeticDecoder decoder(reader.Rest());
     Contexts contexts = MakeGenericContexts();
-    DecodeGeneric(all, decoder, contexts, coding);
+    DecodeGeneric(all, m_budget, decoder, contexts, coding);
   }
   Result& result = m_results[segment.number];
   result = {};
@@ -402,7 +402,7 @@ Bitmap PageDecoder::DecodeGenericRegion(Reader reader, const Region& region) {
   if (is_extended) coding.pattern = 4;
   ArithmeticDecoder decoder(reader.Rest());
   Contexts contexts = MakeGenericContexts();
-  DecodeGeneric(bitmap, decoder, contexts, coding);
+  DecodeGeneric(bitmap, m_budget, decoder, contexts, coding);
   return bitmap;
 }
 

@@ -13,7 +13,7 @@ namespace flx::Filters::JBIG2 {
 // included.
 class PageDecoder {
 public:
-  explicit PageDecoder(std::uint64_t picture_bytes) : m_budget(picture_bytes) {}
+  PageDecoder(std::uint64_t picture_bytes, const Cancellable& filter) : m_budget(picture_bytes, filter) {}
 
   // Throws when the data are damaged. Null when they hold no page.
   const Bitmap* Decode(std::span<const std::uint8_t> data);

@@ -109,13 +109,14 @@ void DecodeGenericRow(Bitmap& bitmap, std::int64_t y, ArithmeticDecoder& shared_
 Contexts MakeGenericContexts() { return Contexts(0x10000); }
 Contexts MakeRefinementContexts() { return Contexts(0x2000); }
 
-void DecodeGeneric(Bitmap& bitmap, ArithmeticDecoder& decoder, Contexts& contexts,
+void DecodeGeneric(Bitmap& bitmap, const Budget& budget, ArithmeticDecoder& decoder, Contexts& contexts,
                    const GenericCoding& coding) {
   const std::uint32_t mask = generic_patterns[coding.pattern].mask;
   const std::vector<MovedPixel> moved = FindMovedPixels(coding);
   const auto decode_row = moved.empty() && !coding.skipped ? DecodeGenericRow<false> : DecodeGenericRow<true>;
   bool copied = false;
   for (std::int64_t y = 0; y < bitmap.Height() && !decoder.IsPastEnd(); ++y) {
+    budget.ThrowIfCancelled();
     if (coding.typical_prediction && decoder.Decode(contexts[generic_copy_context & mask])) copied = !copied;
     if (!copied) {
       decode_row(bitmap, y, decoder, contexts, mask, moved, coding.skipped);
@@ -400,7 +401,7 @@ private:
   std::shared_ptr<const Bitmap> DecodeSymbol(std::int64_t width, std::int64_t height) {
     auto symbol = std::make_shared<Bitmap>(m_budget, width, height);
     if (!m_coding.refined) {
-      DecodeGeneric(*symbol, m_coder.Arithmetic(), m_generic_contexts, m_coding.generic);
+      DecodeGeneric(*symbol, m_budget, m_coder.Arithmetic(), m_generic_contexts, m_coding.generic);
       return symbol;
     }
     const std::int64_t instance_count = m_coder.Read(m_coding.instance_count);
@@ -546,7 +547,7 @@ void DecodeHalftone(Bitmap& bitmap, Budget& budget, std::span<const std::uint8_t
     if (coding.fax) {
       data = data.subspan(DecodeFax(plane, data));
     } else {
-      DecodeGeneric(plane, decoder, contexts, plane_coding);
+      DecodeGeneric(plane, budget, decoder, contexts, plane_coding);
     }
     if (!planes.empty()) plane.Paint(budget, planes.back(), 0, 0, Operator::e_xor);
     planes.push_back(std::move(plane));

@@ -24,7 +24,7 @@ struct GenericCoding {
 };
 Contexts MakeGenericContexts();
 // Fills a white bitmap. Data that end early leave the rest white.
-void DecodeGeneric(Bitmap& bitmap, ArithmeticDecoder& decoder, Contexts& contexts,
+void DecodeGeneric(Bitmap& bitmap, const Budget& budget, ArithmeticDecoder& decoder, Contexts& contexts,
                    const GenericCoding& coding);
 // The same from T.6 data. Returns their size.
 std::size_t DecodeFax(Bitmap& bitmap, std::span<const std::uint8_t> data);

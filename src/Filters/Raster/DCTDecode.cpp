@@ -30,7 +30,7 @@ struct DCTDecode::Decoder {
     source.skip_input_data = SkipInputData;
     source.resync_to_restart = jpeg_resync_to_restart;
     source.term_source = TermSource;
-    progress.progress_monitor = LimitScans;
+    progress.progress_monitor = WatchProgress;
   }
 
   static Decoder& Of(j_decompress_ptr jpeg) { return *static_cast<Decoder*>(jpeg->client_data); }
@@ -71,10 +71,10 @@ struct DCTDecode::Decoder {
     });
   }
 
-  static void LimitScans(j_common_ptr jpeg) {
-    if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > max_scans) {
-      JPEGErrors::Fail(jpeg, "Too many scans");
-    }
+  static void WatchProgress(j_common_ptr jpeg) {
+    const auto decompress = reinterpret_cast<j_decompress_ptr>(jpeg);
+    if (decompress->input_scan_number > max_scans) JPEGErrors::Fail(jpeg, "Too many scans");
+    if (Of(decompress).filter.IsCancelled()) JPEGErrors::Fail(jpeg, "Cancelled");
   }
 
   DCTDecode& filter;

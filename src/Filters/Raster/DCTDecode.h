@@ -1,6 +1,7 @@
 #pragma once
 #include <memory>
 
+#include "Filters/Cancellable.h"
 #include "Filters/Filter.h"
 #include "Filters/Raster/IRasterDecoder.h"
 
@@ -8,7 +9,7 @@ namespace flx::Filters {
 
 // Decodes a JPEG image row by row. Throws when the data are no such image; where they end early, the missing
 // part of the picture is gray.
-class DCTDecode final : public BufFilter, public IRasterDecoder {
+class DCTDecode final : public BufFilter, public IRasterDecoder, public Cancellable {
 public:
   // The transform tells whether an image without an Adobe marker holds YCbCr or YCCK (1) or RGB or CMYK (0);
   // negative when unknown. What is delivered is gray, RGB or CMYK.

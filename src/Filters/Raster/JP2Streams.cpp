@@ -23,16 +23,13 @@ bool Try(Call&& call) {
   }
 }
 
-OPJ_SIZE_T Read(void* buffer, OPJ_SIZE_T size, void* reader) {
+OPJ_SIZE_T Read(void* buffer, OPJ_SIZE_T size, FilterReader& reader) {
   std::size_t count = 0;
-  const bool ok = Try([&] {
-    count = static_cast<FilterReader*>(reader)->Read({static_cast<std::uint8_t*>(buffer), size});
-  });
+  const bool ok = Try([&] { count = reader.Read({static_cast<std::uint8_t*>(buffer), size}); });
   return ok && count > 0 ? count : failed_size;
 }
 
-OPJ_OFF_T SkipInput(OPJ_OFF_T size, void* data) {
-  auto& reader = *static_cast<FilterReader*>(data);
+OPJ_OFF_T SkipInput(OPJ_OFF_T size, FilterReader& reader) {
   const bool ok = size >= 0 && Try([&] {
                     if (reader.GetFilter()->CanSeek()) return reader.Seek(size, Filter::e_cur);
                     std::array<std::uint8_t, 4096> skipped;
@@ -45,20 +42,27 @@ OPJ_OFF_T SkipInput(OPJ_OFF_T size, void* data) {
   return ok ? size : -1;
 }
 
-OPJ_BOOL SeekInput(OPJ_OFF_T offset, void* data) {
-  auto& reader = *static_cast<FilterReader*>(data);
+OPJ_BOOL SeekInput(OPJ_OFF_T offset, FilterReader& reader) {
   return reader.GetFilter()->CanSeek() && Try([&] { reader.Seek(offset, Filter::e_begin); });
 }
 
 }  // namespace
 
-LumoraJP2InputFilter::LumoraJP2InputFilter(Filter& filter, std::uint64_t size)
-    : m_reader(filter), m_stream(opj_stream_create(1 << 16, OPJ_TRUE)) {
-  opj_stream_set_user_data(m_stream.get(), &m_reader, nullptr);
+LumoraJP2InputFilter::LumoraJP2InputFilter(Filter& filter, std::uint64_t size, const Cancellable* decoder)
+    : m_reader(filter), mp_decoder(decoder), m_stream(opj_stream_create(1 << 16, OPJ_TRUE)) {
+  opj_stream_set_user_data(m_stream.get(), this, nullptr);
   opj_stream_set_user_data_length(m_stream.get(), size);
-  opj_stream_set_read_function(m_stream.get(), Read);
-  opj_stream_set_skip_function(m_stream.get(), SkipInput);
-  opj_stream_set_seek_function(m_stream.get(), SeekInput);
+  opj_stream_set_read_function(m_stream.get(), [](void* buffer, OPJ_SIZE_T count, void* data) {
+    auto& input = *static_cast<LumoraJP2InputFilter*>(data);
+    return input.mp_decoder && input.mp_decoder->IsCancelled() ? failed_size
+                                                               : Read(buffer, count, input.m_reader);
+  });
+  opj_stream_set_skip_function(m_stream.get(), [](OPJ_OFF_T count, void* data) {
+    return SkipInput(count, static_cast<LumoraJP2InputFilter*>(data)->m_reader);
+  });
+  opj_stream_set_seek_function(m_stream.get(), [](OPJ_OFF_T offset, void* data) {
+    return SeekInput(offset, static_cast<LumoraJP2InputFilter*>(data)->m_reader);
+  });
 }
 
 template <class Call>

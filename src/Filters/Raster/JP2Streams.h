@@ -5,6 +5,7 @@
 #include <exception>
 #include <memory>
 
+#include "Filters/Cancellable.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 
@@ -27,8 +28,9 @@ using JP2Image = std::unique_ptr<opj_image_t, JP2ImageDeleter>;
 // forwards.
 class LumoraJP2InputFilter {
 public:
-  // The size may be more than there is.
-  LumoraJP2InputFilter(Filter& filter, std::uint64_t size);
+  // The size may be more than there is. The data end when the decoder is cancelled, which the library notices
+  // between tiles.
+  LumoraJP2InputFilter(Filter& filter, std::uint64_t size, const Cancellable* decoder = nullptr);
   LumoraJP2InputFilter(const LumoraJP2InputFilter&) = delete;
   LumoraJP2InputFilter& operator=(const LumoraJP2InputFilter&) = delete;
 
@@ -36,6 +38,7 @@ public:
 
 private:
   FilterReader m_reader;
+  const Cancellable* mp_decoder;
   JP2Stream m_stream;
 };
 

@@ -117,7 +117,8 @@ private:
 // the first component; the others may have fewer or more samples.
 class BandedImage {
 public:
-  BandedImage(Filter& input, bool raw_samples) : m_raw_samples(raw_samples), m_data(first_size, false) {
+  BandedImage(Filter& input, bool raw_samples, const Cancellable& decoder)
+      : m_decoder(decoder), m_raw_samples(raw_samples), m_data(first_size, false) {
     FilterWriter writer(m_data);
     FilterReader reader(input);
     writer.WriteFilter(reader);
@@ -215,7 +216,7 @@ private:
                                  : static_cast<int>(std::min(8u, std::thread::hardware_concurrency()));
     m_data.Seek(0, Filter::e_begin);
     m_open = {};
-    m_stream.emplace(m_data, m_data.GetData().size());
+    m_stream.emplace(m_data, m_data.GetData().size(), &m_decoder);
     m_open = ReadHeader(m_stream->GetStream(), m_is_file, m_raw_samples, thread_count, m_dropped_levels);
     m_used = false;
   }
@@ -271,6 +272,7 @@ private:
   // The library decodes further areas of the same tile, but forgets the file's channels after the first one.
   bool CanContinue() const { return m_is_one_tile && (m_raw_samples || !m_defines_channels); }
 
+  const Cancellable& m_decoder;
   bool m_raw_samples;
   MemoryFilter m_data;
   bool m_is_file = false;
@@ -332,7 +334,7 @@ private:
 // Delivers the samples as they are.
 class JP2StripeImpl : public JP2Impl {
 public:
-  JP2StripeImpl(Filter* stm, int component_count, int bits_per_component);
+  JP2StripeImpl(const Cancellable& decoder, Filter* stm, int component_count, int bits_per_component);
 
 private:
   void FillRow(std::int64_t y, std::uint8_t* row) override;
@@ -340,10 +342,11 @@ private:
   int m_bits;
 };
 
-JP2StripeImpl::JP2StripeImpl(Filter* stm, int component_count, int bits_per_component)
+JP2StripeImpl::JP2StripeImpl(const Cancellable& decoder, Filter* stm, int component_count,
+                             int bits_per_component)
     : m_bits(std::clamp(bits_per_component, 0, 8)) {
   FLX_CHECK(stm, "NULL stream");
-  m_image.emplace(*stm, true);
+  m_image.emplace(*stm, true, decoder);
   m_bytes_per_pixel =
       component_count > 0 ? static_cast<std::uint64_t>(component_count) : m_image->ComponentCount();
   // More colours than components: a palette makes them.
@@ -361,7 +364,8 @@ void JP2StripeImpl::FillRow(std::int64_t y, std::uint8_t* row) {
 // Renders the image as RGB on white.
 class JP2CompImpl : public JP2Impl {
 public:
-  JP2CompImpl(Filter* stm, bool four_byte_pixels, int component_count, bool is_premultiplied);
+  JP2CompImpl(const Cancellable& decoder, Filter* stm, bool four_byte_pixels, int component_count,
+              bool is_premultiplied);
 
 private:
   enum class Model { e_gray, e_rgb, e_ycc, e_cmyk };
@@ -378,10 +382,11 @@ private:
   std::vector<std::uint8_t> m_samples;
 };
 
-JP2CompImpl::JP2CompImpl(Filter* stm, bool four_byte_pixels, int component_count, bool is_premultiplied)
+JP2CompImpl::JP2CompImpl(const Cancellable& decoder, Filter* stm, bool four_byte_pixels, int component_count,
+                         bool is_premultiplied)
     : m_expects_cmyk(component_count == 4), m_is_premultiplied(is_premultiplied) {
   FLX_CHECK(stm, "NULL stream");
-  m_image.emplace(*stm, false);
+  m_image.emplace(*stm, false, decoder);
   m_bytes_per_pixel = four_byte_pixels ? 4 : 3;
 }
 
@@ -475,9 +480,10 @@ JPXDecode::JPXDecode(std::unique_ptr<Filter> attached, int component_count, bool
                      int bits_per_component, bool has_decode_array, bool is_premultiplied)
     : BufFilter(std::move(attached), 0, true) {
   if (has_decode_array || component_count == 1 || component_count == 2) {
-    mp_impl = std::make_unique<JP2StripeImpl>(GetAttachedFilter(), component_count, bits_per_component);
+    mp_impl =
+        std::make_unique<JP2StripeImpl>(*this, GetAttachedFilter(), component_count, bits_per_component);
   } else {
-    mp_impl = std::make_unique<JP2CompImpl>(GetAttachedFilter(), four_byte_pixels, component_count,
+    mp_impl = std::make_unique<JP2CompImpl>(*this, GetAttachedFilter(), four_byte_pixels, component_count,
                                             is_premultiplied);
   }
   if (mp_impl->RowSize() > max_row_size) FailToDecode();

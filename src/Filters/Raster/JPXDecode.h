@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "Filters/Cancellable.h"
 #include "Filters/Filter.h"
 #include "Filters/Raster/IRasterDecoder.h"
 
@@ -10,7 +11,7 @@ class JP2Impl;
 
 // Decodes JPEG 2000 images row by row. The constructor throws when the data are no such image; where they end
 // early, so do the rows, or they lack detail.
-class JPXDecode : public BufFilter, public IRasterDecoder {
+class JPXDecode : public BufFilter, public IRasterDecoder, public Cancellable {
 public:
   // What to deliver of an image with opacity: how it looks on white, only its colours, or only the opacity.
   enum class Channels { e_on_white, e_colors, e_opacity };

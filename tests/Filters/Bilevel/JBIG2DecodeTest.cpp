@@ -142,6 +142,13 @@ TEST(JBIG2Decode, DecodesStandardExamples) {
   EXPECT_EQ(Decode(Join({file_header, shared, FromHex(first_page)}), 64, 56), expected) << "a whole file";
 }
 
+TEST(JBIG2Decode, GivesUpWhenCancelled) {
+  JBIG2Decode decoder(Source(FromHex(third_page), 1000), nullptr, 37, 8);
+  const std::atomic<bool> cancel = true;
+  decoder.SetCancelFlag(&cancel);
+  EXPECT_THROW(decoder.Size(), Common::Exception);
+}
+
 // With its 12 adaptive pixels in their usual places, the extended pattern knows the same pixels as the plain
 // one.
 TEST(JBIG2Decode, KnowsTheExtendedPattern) {

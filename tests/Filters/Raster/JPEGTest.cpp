@@ -151,6 +151,14 @@ TEST(DCTDecode, SkipsWhatStandsBeforeTheImageAndKeepsWhatFollows) {
   EXPECT_EQ(ReadText(*decoder.GetAttachedFilter()), "end");
 }
 
+TEST(JPEG, GivesUpWhenCancelled) {
+  const Picture picture{40, 33, 1, 95, 0, true};
+  DCTDecode decoder(Source(Compress(picture, Shades(picture)), 1000), -1);
+  const std::atomic<bool> cancel = true;
+  decoder.SetCancelFlag(&cancel);
+  EXPECT_THROW(decoder.Size(), Common::Exception);
+}
+
 TEST(DCTDecodeHostile, ACutImageHasAllItsRows) {
   for (const bool progressive : {false, true}) {
     const Picture picture{300, 300, 1, 95, 0, progressive};

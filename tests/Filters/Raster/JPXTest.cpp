@@ -109,6 +109,16 @@ TEST(JPXDecode, ReducesWhereverTheImageLiesOnTheGrid) {
   }
 }
 
+TEST(JPXDecode, GivesUpWhenCancelled) {
+  const ByteVector file =
+      Encode({.width = 201, .height = 150, .components = {{}}}, [](int, int x, int) { return x; });
+  JPXDecode decoder(std::make_unique<ExtBufInputFilter>(file), 1, false, 8, false);
+  decoder.Reduce(1);
+  const std::atomic<bool> cancel = true;
+  decoder.SetCancelFlag(&cancel);
+  EXPECT_EQ(decoder.Size(), 0U);
+}
+
 TEST(JPXDecode, RendersColors) {
   const Component alpha{.alpha = 1};
   const struct {

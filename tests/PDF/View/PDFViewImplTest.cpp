@@ -81,6 +81,16 @@ TEST(View, AScrollDrawsOnlyWhatItUncovers) {
   EXPECT_EQ(shown.GetPicture().At(112, 60), white);
 }
 
+TEST(View, EdgesAreSnappedAlikeInEveryBand) {
+  // The first rectangle takes the edge at 10.4 to 11, where the second alone would take it to 10.
+  for (const char* first : {"10.4 370 1.2 20 re f", "q 0 360 90 40 re W n 10.4 370 1.2 20 re f Q"}) {
+    DrawnPage page(first + std::string(" 10.4 10 30 300 re f"), "", "/MediaBox [0 0 200 400]");
+    ShownDoc shown(std::move(page.GetDoc()), 224, 200);
+    shown.view.Scroll(0, 100);
+    EXPECT_TRUE(shown.LooksFresh()) << first;
+  }
+}
+
 TEST(View, UpdatesOnlyAnAnnotation) {
   DrawnPage page("0 0 9 9 re f", "", "/Annots [5 0 R]");
   page.Add(5, "<< /Subtype /Widget /FT /Btn /T (a) /P 3 0 R /F 2 /Rect [20 20 30 30] /AP << /N 6 0 R >> >>");

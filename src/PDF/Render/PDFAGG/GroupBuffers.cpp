@@ -50,8 +50,13 @@ std::uint64_t GroupBuffers::SizeOf(const Layout& layout, const PaintState& page)
   return sizes.colors + sizes.knockout + sizes.converted + sizes.alpha + sizes.shape;
 }
 
-GroupBuffers::GroupBuffers(const Layout& layout, const PaintState& page, std::uint8_t* memory)
-    : m_box(layout.box), m_isolated(layout.isolated), m_page(page.surface), mp_page_listener(page.listener) {
+GroupBuffers::GroupBuffers(const Layout& layout, const PaintState& page, std::uint8_t* memory,
+                           const std::atomic<bool>* cancel)
+    : m_box(layout.box),
+      m_isolated(layout.isolated),
+      m_page(page.surface),
+      mp_page_listener(page.listener),
+      mp_cancel(cancel) {
   const Sizes sizes(layout, page);
   const auto take = [&memory](std::uint64_t size) {
     return size ? std::exchange(memory, memory + size) : nullptr;
@@ -84,32 +89,38 @@ void GroupBuffers::WillPaint(const IntBox& box) {
   Prepare({all.x1, old.y2, all.x2, all.y2});
 }
 
+// Touching fresh memory is slow, and nested groups all do it for one paint.
 void GroupBuffers::Prepare(const IntBox& box) {
   if (box.IsEmpty()) return;
+  for (int y = box.y1; y < box.y2 && !(mp_cancel && *mp_cancel); ++y) PrepareRow({box.x1, y, box.x2, y + 1});
+}
+
+void GroupBuffers::PrepareRow(const IntBox& row) {
   const auto start_from_backdrop = [&](const Surface& surface) {
-    if (m_isolated) return ClearPixels(surface, box);
-    const std::size_t row_bytes = static_cast<std::size_t>(box.Width()) * surface.pix_bytes;
-    for (int y = box.y1; y < box.y2; ++y)
-      std::memcpy(surface.Pixel(box.x1, y), m_page.Pixel(m_box.x1 + box.x1, m_box.y1 + y), row_bytes);
+    if (m_isolated) return ClearPixels(surface, row);
+    std::memcpy(surface.Pixel(row.x1, row.y1), m_page.Pixel(m_box.x1 + row.x1, m_box.y1 + row.y1),
+                static_cast<std::size_t>(row.Width()) * surface.pix_bytes);
   };
   start_from_backdrop(m_paint.surface);
   if (m_paint.knockout) start_from_backdrop(GetResult());
-  if (m_paint.group_alpha) ClearPixels(GetPlane(m_paint.group_alpha), box);
-  if (m_paint.group_shape) ClearPixels(GetPlane(m_paint.group_shape), box);
+  if (m_paint.group_alpha) ClearPixels(GetPlane(m_paint.group_alpha), row);
+  if (m_paint.group_shape) ClearPixels(GetPlane(m_paint.group_shape), row);
 }
 
 BufferCopySpanGenerator GroupBuffers::Finish() {
   const Surface result = GetResult();
   m_planes.CompositeSpotPlanes(result);
   if (!m_isolated) RemoveBackdrop(result);
-  if (m_converted.row0) ConvertPixelBuffer(result, m_converted, m_painted, {.keep_complemented = true});
+  if (m_converted.row0)
+    ConvertPixelBuffer(result, m_converted, m_painted,
+                       {.keep_complemented = true, .stop_flags = {mp_cancel}});
   return {m_converted.row0 ? m_converted : result, m_box.x1, m_box.y1};
 }
 
 void GroupBuffers::RemoveBackdrop(const Surface& result) const {
   const Surface alphas = GetPlane(m_paint.group_alpha);
   const int x = m_painted.x1;
-  for (int y = m_painted.y1; y < m_painted.y2; ++y) {
+  for (int y = m_painted.y1; y < m_painted.y2 && !(mp_cancel && *mp_cancel); ++y) {
     RemoveBackdropFromRow(result.Pixel(x, y), m_page.Pixel(m_box.x1 + x, m_box.y1 + y), alphas.Pixel(x, y),
                           m_painted.Width(), result.pix_bytes);
   }

@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <cstdint>
 
 #include "PDF/Render/PDFAGG/Pixels/PaintState.h"
@@ -19,8 +20,9 @@ public:
   };
 
   static std::uint64_t SizeOf(const Layout& layout, const PaintState& page);
-  // The memory has that size, and may hold anything.
-  GroupBuffers(const Layout& layout, const PaintState& page, std::uint8_t* memory);
+  // The memory has that size, and may hold anything. So it may once the flag, which may be null, is set.
+  GroupBuffers(const Layout& layout, const PaintState& page, std::uint8_t* memory,
+               const std::atomic<bool>* cancel);
 
   // For drawing the group's content.
   const PaintState& GetPaintState() const { return m_paint; }
@@ -35,6 +37,7 @@ public:
 private:
   void WillPaint(const IntBox& box) override;
   void Prepare(const IntBox& box);
+  void PrepareRow(const IntBox& row);
   void RemoveBackdrop(const Surface& result) const;
   Surface GetPlane(std::uint8_t* bytes) const;
   Surface GetResult() const;
@@ -43,6 +46,7 @@ private:
   const bool m_isolated;
   const Surface m_page;
   IPaintListener* const mp_page_listener;
+  const std::atomic<bool>* const mp_cancel;
   PaintState m_paint;
   SeparationPlanes m_planes;
   // Only for a group whose pixels have another layout than the page's.

@@ -175,7 +175,7 @@ void ImageRenderer::Draw(const ImageRenderJob& job, CachedImage& image, const Im
     ImageSliceRenderers::GenericAGGRenderer renderer(plan, m_outline, colors, std::move(target));
     RenderSlices(image, plan, renderer, m_pool, job.cancel);
   }
-  if (!was_complete && !image.m_label.empty() && job.options.error_proc) {
+  if (!was_complete && !IsCancelled(job) && !image.m_label.empty() && job.options.error_proc) {
     job.options.error_proc(image.m_label.c_str(), job.options.error_data);
   }
 }

@@ -52,11 +52,11 @@ void Painter::FillRows(ICoverage& shape, Blend blend) {
     }
   };
   for (CoverRow row; shape.NextRow(box.y1, row) && row.y < box.y2;) {
+    if (mp_cancel && mp_cancel->load(std::memory_order_relaxed)) return;
     if (m_strips.empty()) blend_within(row, box);
     for (const IntBox& strip : m_strips) {
       if (row.y >= strip.y1 && row.y < strip.y2) blend_within(row, Intersection(box, strip));
     }
-    if (mp_cancel && mp_cancel->load(std::memory_order_relaxed)) return;
   }
 }
 

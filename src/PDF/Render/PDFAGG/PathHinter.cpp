@@ -23,9 +23,8 @@ constexpr std::int64_t g_min_snapped_polygon = 7680 * g_pixel;
 // Filled rectangles that are no further apart are meant to touch.
 constexpr std::int64_t g_max_gap = g_pixel / 16;
 
-std::int64_t RoundToPixel(std::int64_t value) {
-  return value < 0 ? -RoundToPixel(-value) : (value + g_pixel / 2) / g_pixel * g_pixel;
-}
+// Halves go the same way on both sides of 0, or a picture would depend on where its buffer begins.
+std::int64_t RoundToPixel(std::int64_t value) { return (value + g_pixel / 2) & -g_pixel; }
 
 // The axis on which a line that is upright or level, or very nearly, has one position.
 std::optional<int> FindCrossAxis(Point step) {
@@ -119,6 +118,16 @@ std::optional<Rect> PathHinter::GetRectangle() const {
   return Rect(std::min(a.x, c.x), std::min(a.y, c.y), std::max(a.x, c.x), std::max(a.y, c.y));
 }
 
+bool PathHinter::MeetsClip(const Rect& device_box) const {
+  const auto meets = [this](int axis, double low, double high) {
+    const Interval clip = m_clips.back()[axis];
+    const Fixed offset = m_offsets.back()[axis];
+    return clip.size() > 0 && low * g_pixel <= static_cast<double>(clip.high - offset) &&
+           high * g_pixel >= static_cast<double>(clip.low - offset);
+  };
+  return meets(0, device_box.x1, device_box.x2) && meets(1, device_box.y1, device_box.y2);
+}
+
 bool PathHinter::Hint(FillRule rule, bool clipping) {
   if (m_path.point_count() == 0 || !ToFixed()) return false;
   if (m_path.GetComplexity() >= g_max_complexity) {
@@ -161,7 +170,7 @@ bool PathHinter::ToFixed() {
     for (int axis : {0, 1}) {
       const double value = m_path.Coordinate(i, axis) * g_pixel;
       if (!(std::fabs(value) < g_max_fixed)) return false;
-      m_exact[i][axis] = static_cast<Fixed>(value + std::copysign(0.5, value)) + m_offsets.back()[axis];
+      m_exact[i][axis] = static_cast<Fixed>(std::floor(value + 0.5)) + m_offsets.back()[axis];
     }
   }
   m_snapped = m_exact;

@@ -44,6 +44,9 @@ public:
   // HintClip for four corners in device space, in place.
   void HintRect(std::array<Common::Point, 4>& corners);
 
+  // The box is normalised. The hinter's clip doesn't depend on which part of the page is drawn.
+  bool MeetsClip(const Rect& device_box) const;
+
   // In device space; valid until the next hint.
   PathView GetOutput() const { return m_path.View(); }
   // The output, when it is one upright rectangle.

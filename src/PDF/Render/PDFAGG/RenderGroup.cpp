@@ -43,7 +43,7 @@ void RenderPage::DrawTransparencyGroup(Element& element, bool isolated, bool kno
                                        .knockout = knockout};
   if (!layout.box.IsEmpty()) {
     GroupBuffers buffers(layout, page,
-                         ReserveOffscreen(m_offscreen_memory, GroupBuffers::SizeOf(layout, page)));
+                         ReserveOffscreen(m_offscreen_memory, GroupBuffers::SizeOf(layout, page)), mp_cancel);
     mp_reader->GroupFormBegin();
     DrawOffscreen({buffers.GetPaintState(), layout.box.x1, layout.box.y1, true}, device, nullptr);
     CompositeGroup(buffers, *element.GetGState(), device);
@@ -53,7 +53,7 @@ void RenderPage::DrawTransparencyGroup(Element& element, bool isolated, bool kno
 
 void RenderPage::CompositeGroup(GroupBuffers& buffers, const GState& gs, const Common::Matrix2D& device) {
   const IntBox painted = buffers.GetPaintedBox();
-  if (painted.IsEmpty()) return;
+  if (painted.IsEmpty() || IsCancelled()) return;
   const PaintStateGuard guard(m_pixfmt);
   if (!PreparePaint(gs, device, painted)) return;
   BufferCopySpanGenerator source = buffers.Finish();

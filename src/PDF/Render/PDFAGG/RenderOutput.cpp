@@ -161,7 +161,8 @@ Surface RenderPage::OpenOutput(const RenderRequest& request) {
   if (request.mode == OutputMode::e_composited) {
     out.internal = out.internal_memory.MakeSurface(request.output.width, request.output.height,
                                                    request.internal_pix_bytes);
-    ClearPixels(out.internal, out.box);
+    for (int y = out.box.y1; y < out.box.y2 && !IsCancelled(); ++y)
+      ClearPixels(out.internal, {out.box.x1, y, out.box.x2, y + 1});
   }
   if (DrawsIntoInk(request)) ComplementColors(request.output, out.box);
   out.is_open = true;

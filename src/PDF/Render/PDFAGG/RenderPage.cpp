@@ -211,7 +211,11 @@ bool RenderPage::PrepareElement(const Element& element, const std::optional<Rect
 void RenderPage::ProcessPath(Element& path, const Matrix2D& device, bool nested) {
   const std::optional<Rect> box = FindDeviceBox(path, device);
   const bool clips = path.IsClippingPath();
-  if (clips && box && IsCulled(*box)) return SkipClippedLevel(nested);
+  if (box && IsCulled(*box)) {
+    HintUnseenPath(path, *box, device);
+    if (clips) SkipClippedLevel(device, nested);
+    return;
+  }
   // The clip of a path holds even where its paint is hidden.
   const bool paints = (path.IsFilled() || path.IsStroked()) && PrepareElement(path, box, device);
   if (paints || clips) DrawPath(device, path, !paints);
@@ -258,17 +262,24 @@ void RenderPage::ProcessForm(Element& element, const Matrix2D& device, bool nest
 }
 
 // Nothing can be seen until the graphics state is restored, so it is enough to look for that.
-void RenderPage::SkipClippedLevel(bool nested) {
+void RenderPage::SkipClippedLevel(const Matrix2D& device, bool nested) {
   const bool counts = mp_flatten_tracker && !nested;
-  for (int depth = 1; Element* const element = NextElement(nested);) {
+  for (int inner_levels = 0; Element* const element = NextElement(nested);) {
     const Element::Type type = element->GetType();
     if (type == Element::e_text_begin || type == Element::e_text_end)
       m_text.is_open = type == Element::e_text_begin;
     if (counts && type == Element::e_text)
       mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_clipped);
     if (counts && type == Element::e_form) SkipForm(*element->GetFormXObj());
-    if (type == Element::e_group_begin) ++depth;
-    if (type == Element::e_group_end && --depth == 0) return PopClip();
+    if (const auto box = type == Element::e_path ? FindDeviceBox(*element, device) : std::nullopt)
+      HintUnseenPath(*element, *box, device);
+    if (type == Element::e_group_begin) {
+      PushClip();
+      ++inner_levels;
+    } else if (type == Element::e_group_end) {
+      PopClip();
+      if (inner_levels-- == 0) return;
+    }
   }
 }
 

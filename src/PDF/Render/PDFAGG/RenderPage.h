@@ -102,7 +102,7 @@ private:
   void ProcessImage(Element& image, const Common::Matrix2D& device);
   void ProcessShading(Element& element, const Common::Matrix2D& device);
   void ProcessForm(Element& element, const Common::Matrix2D& device, bool nested);
-  void SkipClippedLevel(bool nested);
+  void SkipClippedLevel(const Common::Matrix2D& device, bool nested);
   void SkipForm(const FormXObj& form);
   // The box is normalised.
   bool IsCulled(const Rect& device_box) const;
@@ -145,6 +145,7 @@ private:
 
   // Fills, strokes and clips as the element says; with `suppress_paint` it only clips.
   void DrawPath(const Common::Matrix2D& device, Element& element, bool suppress_paint);
+  void HintUnseenPath(const Element& path, const Rect& device_box, const Common::Matrix2D& device);
 
   struct PathPaint {
     PathView path;

@@ -87,6 +87,18 @@ void RenderPage::DrawPath(const Matrix2D& device, Element& element, bool suppres
   if (clips) ClipToPath(paint.path, paint.to_device, RuleOf(element.IsClipWindingFill()), m_options.hinting);
 }
 
+// Edges are snapped where earlier ones went. So that tiles and scrolled bands join, the hinter also learns
+// of the paths that lie beside them.
+void RenderPage::HintUnseenPath(const Element& path, const Rect& device_box, const Matrix2D& device) {
+  const bool fills = path.IsFilled() && !path.IsStroked() && path.IsOCVisible();
+  if (!m_options.hinting || !(fills || path.IsClippingPath())) return;
+  if (path.IsClippingPath()) {
+    mp_hinter->HintClip(path.GetPath(), device * path.GetCTM(), RuleOf(path.IsClipWindingFill()));
+  } else if (mp_hinter->MeetsClip(device_box)) {
+    mp_hinter->HintFill(path.GetPath(), device * path.GetCTM(), RuleOf(path.IsWindingFill()));
+  }
+}
+
 void RenderPage::PaintPath(const PathPaint& paint, const GState& gs, const Matrix2D& device) {
   if (IsFlattenCandidate()) CheckClipCoverage(paint, gs);
   if (paint.fills && paint.strokes && NeedsKnockoutGroup(gs)) return PaintWithKnockout(paint, gs, device);

@@ -116,14 +116,15 @@ SoftMaskBitmap RenderPage::DrawSoftMask(const SoftMask& mask, const Common::Matr
   if (box.IsEmpty()) return {.is_present = true, .outside = reducer.GetOutside()};
 
   const Surface pixels = MakeOffscreen(memory, box, reducer.GetPixBytes());
-  FillPixels(pixels, pixels.Box(), reducer.GetBackdrop());
+  for (int y = 0; y < pixels.height && !IsCancelled(); ++y)
+    FillPixels(pixels, {0, y, pixels.width, y + 1}, reducer.GetBackdrop());
   m_painter.CountAsPainted(box);
   mp_reader->SoftMaskBegin(true);
   DrawOffscreen({{.surface = pixels, .softmask_render = true}, box.x1, box.y1}, to_device,
                 has_box ? &form_box : nullptr);
 
   // The mask takes the place of the pixels, which are read before they are overwritten.
-  for (std::ptrdiff_t y = 0; y < pixels.height; ++y)
+  for (std::ptrdiff_t y = 0; y < pixels.height && !IsCancelled(); ++y)
     reducer.ReduceRow(pixels.Row(y), pixels.row0 + y * pixels.width, pixels.width);
   return {true,         pixels.row0,   -box.x1,      -box.y1,
           pixels.width, pixels.height, pixels.width, reducer.GetOutside()};

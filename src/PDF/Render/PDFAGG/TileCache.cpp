@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Common/Exception.h"
 #include "PDF/Render/PDFAGG/SurfaceBuffer.h"
 
 namespace flx::PDF {
@@ -20,10 +21,14 @@ bool TileCache::Key::operator==(const Key& other) const {
 }
 
 TileCache::Tile::Tile(const Key& tile_key)
-    : key(tile_key), pixels(SurfaceBuffer::StrideOf(key.width, key.pix_bytes) * key.height) {}
+    : key(tile_key),
+      size(SurfaceBuffer::StrideOf(key.width, key.pix_bytes) * key.height),
+      pixels(MakeZeroedArray<std::uint8_t>(size)) {
+  FLX_CHECK_AS(Common::BadAllocException, pixels, "Bad Allocation");
+}
 
 Surface TileCache::Tile::GetSurface() {
-  return {pixels.data(), SurfaceBuffer::StrideOf(key.width, key.pix_bytes), key.width, key.height,
+  return {pixels.get(), SurfaceBuffer::StrideOf(key.width, key.pix_bytes), key.width, key.height,
           key.pix_bytes};
 }
 
@@ -36,12 +41,12 @@ TileCache::Tile* TileCache::Find(const Key& key) {
 }
 
 TileCache::Tile& TileCache::Add(Tile tile) {
-  while (!m_tiles.empty() && (m_tiles.size() >= kMaxTiles || m_bytes + tile.pixels.size() > kMaxBytes)) {
-    m_bytes -= m_tiles.back().pixels.size();
+  while (!m_tiles.empty() && (m_tiles.size() >= kMaxTiles || m_bytes + tile.size > kMaxBytes)) {
+    m_bytes -= m_tiles.back().size;
     m_tiles.pop_back();
   }
   m_tiles.push_front(std::move(tile));
-  m_bytes += m_tiles.front().pixels.size();
+  m_bytes += m_tiles.front().size;
   return m_tiles.front();
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 #include <cstdint>
 #include <list>
-#include <vector>
 
 #include "Common/Matrix2D.h"
+#include "Common/ZeroedArray.h"
 #include "PDF/Base/ColorPt.h"
 #include "PDF/Color/ColorSpace.h"
 #include "PDF/Render/PDFAGG/Pixels/Surface.h"
@@ -30,7 +30,8 @@ public:
     Surface GetSurface();
 
     Key key;
-    std::vector<std::uint8_t> pixels;
+    std::uint64_t size;
+    ZeroedArray<std::uint8_t> pixels;
   };
 
   Tile* Find(const Key& key);

@@ -53,12 +53,11 @@ TEST_F(PainterTest, KeepsToTheStrips) {
   EXPECT_EQ(Row(1), (std::vector{128, 0, 255, 128}));
 }
 
-TEST_F(PainterTest, StopsAfterARowWhenCancelled) {
+TEST_F(PainterTest, PaintsNothingOnceCancelled) {
   const std::atomic<bool> cancel = true;
   painter.SetCancelFlag(&cancel);
   painter.Fill(Columns(0, 4), black);
-  EXPECT_EQ(Row(0)[0], 255);
-  EXPECT_EQ(Row(1)[0], 0);
+  EXPECT_EQ(Row(0)[0], 0);
 }
 
 TEST_F(PainterTest, AsksTheSourceOnlyForVisiblePixels) {

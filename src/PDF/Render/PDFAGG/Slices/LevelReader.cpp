@@ -4,6 +4,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "Filters/Cancellable.h"
 #include "Filters/FilterReader.h"
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/StridedExtBufFilter.h"
@@ -168,6 +169,7 @@ void LevelReader::Decode(int level, bool keeps_bits) {
       bits == 8 && !m_image.HasFlag(CachedImage::e_indexed | CachedImage::e_color_key);
 
   std::shared_ptr<Filter> data = m_image.TakeImageData();
+  if (auto* const slow = dynamic_cast<Filters::Cancellable*>(data.get())) slow->SetCancelFlag(mp_cancel);
   auto* const decoder = can_reduce_samples ? dynamic_cast<Filters::IRasterDecoder*>(data.get()) : nullptr;
   const int decoded_level = decoder ? decoder->Reduce(level) : 0;
   SetInput(std::move(data), decoded_level, static_cast<int>(m_image.m_comp_num), bits);
