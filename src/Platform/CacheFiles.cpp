@@ -13,13 +13,16 @@
 
 namespace flx::Platform {
 
-bool MakePrivateDirectory(const std::string& path) {
-  if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return false;
+bool IsPrivateDirectory(const std::string& path) {
   struct stat status;
   if (lstat(path.c_str(), &status) != 0) return false;
   if (S_ISDIR(status.st_mode) && status.st_uid == geteuid() && (status.st_mode & 077) == 0) return true;
   errno = EACCES;
   return false;
+}
+
+bool MakePrivateDirectory(const std::string& path) {
+  return (mkdir(path.c_str(), 0700) == 0 || errno == EEXIST) && IsPrivateDirectory(path);
 }
 
 std::uint64_t GetAvailableSpace(const std::string& path) {

@@ -6,8 +6,9 @@
 // For directories that the processes of one user share. Paths are UTF-8. Where a call fails, errno says why.
 namespace flx::Platform {
 
-// Makes the last level of the path unless it exists. True only for a directory that is no link, belongs to
-// this user and is closed to others.
+// True only for a directory that is no link, belongs to this user and is closed to others.
+bool IsPrivateDirectory(const std::string& path);
+// Makes the last level of the path unless it exists, and tells whether it is private.
 bool MakePrivateDirectory(const std::string& path);
 
 // The bytes that this user can still write to the volume that holds the path. Throws when it can't tell.

@@ -180,6 +180,12 @@ void* File::Map(std::uint64_t size) const {
   return address == MAP_FAILED ? nullptr : address;
 }
 
+void* File::MapWritable(std::uint64_t offset, std::uint64_t size) const {
+  void* const address =
+      mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, m_descriptor, static_cast<off_t>(offset));
+  return address == MAP_FAILED ? nullptr : address;
+}
+
 std::uint64_t File::Size() const {
   // Unlike fstat, this also works for disks.
   const off_t size = lseek(m_descriptor, 0, SEEK_END);

@@ -40,6 +40,8 @@ public:
   std::uint64_t GetFreeSpace() const;
   // The first bytes as read-only memory, which shows later writes. Null when refused. UnmapMemory ends it.
   void* Map(std::uint64_t size) const;
+  // The same for reading and writing, from the start of a page. The bytes must have been reserved.
+  void* MapWritable(std::uint64_t offset, std::uint64_t size) const;
 
   // Locks hold between processes and between two openings of a file; they end with the File. A shared one
   // waits for its turn.

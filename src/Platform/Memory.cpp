@@ -1,6 +1,7 @@
 #include "Platform/Memory.h"
 
 #include <sys/mman.h>
+#include <unistd.h>
 
 namespace flx::Platform {
 
@@ -13,6 +14,11 @@ void* Map(std::uint64_t num_bytes, int flags) {
 }
 
 }  // namespace
+
+std::uint64_t GetPageSize() noexcept {
+  static const auto size = static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));
+  return size;
+}
 
 void* MapMemory(std::uint64_t num_bytes) noexcept { return Map(num_bytes, 0); }
 

@@ -19,6 +19,7 @@
 #include "SDF/XRefTable.h"
 
 namespace flx::PDF {
+class DispCache;
 class OutlineLoops;
 class PageTreeCache;
 namespace PDFA {
@@ -30,6 +31,7 @@ namespace flx::SDF {
 class CacheInvalidator;
 class DecodedStreamCache;
 class Dict;
+class DocCacheSet;
 class ImportObjClonerBase;
 class Indirect;
 class Obj;
@@ -223,6 +225,9 @@ public:
   // --- Caches
 
   CacheInvalidator& GetCacheInvalidator() { return *mp_cache_invalidator; }
+  DocCacheSet& GetCacheSet() { return *mp_cache_set; }
+  // The display cache, which is made on the first call. Defined with its class.
+  PDF::DispCache& CreateTempCache();
   TreeOrder& GetTreeOrder() { return m_tree_order; }
   PDF::PageTreeCache& GetPageTreeCache() { return *mp_page_tree_cache; }
   PDF::OutlineLoops& GetOutlineLoops() { return *mp_outline_loops; }
@@ -291,6 +296,7 @@ private:
   std::vector<std::uint32_t> m_unread_obj_streams;
   std::unique_ptr<SharedResourceRegistry> mp_shared_resources;
   std::unique_ptr<DecodedStreamCache> mp_decoded_streams;
+  std::unique_ptr<DocCacheSet> mp_cache_set;
   std::unique_ptr<SignatureRegistry> mp_signatures;
   std::unique_ptr<IImageQueue> mp_image_queue;
   // These pointers delete what this layer doesn't know.

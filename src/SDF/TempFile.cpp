@@ -11,6 +11,7 @@
 #include "Common/ProcessTag.h"
 #include "Filters/IO/MappedFile.h"
 #include "Filters/IO/StdFile.h"
+#include "Platform/CacheFiles.h"
 #include "Platform/File.h"
 #include "Platform/Random.h"
 
@@ -43,6 +44,15 @@ std::string InTempFolder(const std::string& name) {
   if (path.back() != '/') path += '/';
   return path + name;
 }
+
+std::string MakeTempPath(const std::string& prefix) {
+  return InTempFolder(prefix + "-" + Common::ProcessTag::Get().text + "-" + MakeUuid());
+}
+
+std::string GetGuardPath(const std::string& directory) { return directory + "/in-use"; }
+
+// The documents of a forked process are copies, whose original still needs its files.
+bool IsThisProcess(std::uint32_t process_id) { return process_id == Common::ProcessTag::Get().process_id; }
 
 // Another process's clean-up may take the file away before it is locked; then it is made again.
 std::unique_ptr<Platform::File> OpenAndLock(const std::string& path) {
@@ -77,10 +87,11 @@ bool IsNew(const fs::directory_entry& entry) {
   return !error && age > std::chrono::minutes(-1) && age < std::chrono::minutes(1);
 }
 
-void RemoveUnlessOpen(const std::string& path) {
-  const std::unique_ptr<Platform::File> file = Platform::File::Open(path, Platform::File::e_update);
+// The guard is the file that its user keeps locked.
+void RemoveUnlessOpen(const std::string& path, const std::string& guard) {
+  const std::unique_ptr<Platform::File> file = Platform::File::Open(guard, Platform::File::e_update);
   std::error_code ignored;
-  if (file && file->TryLockExclusive() && file->IsAt(path)) fs::remove(path, ignored);
+  if (file && file->TryLockExclusive() && file->IsAt(guard)) fs::remove_all(path, ignored);
 }
 
 }  // namespace
@@ -95,10 +106,8 @@ bool TempFile::HasFolder() const { return !m_path.IsEmpty() || IsFolderSet(); }
 
 const UString& TempFile::CreateName() {
   if (m_path.IsEmpty()) {
-    const Common::ProcessTag& process = Common::ProcessTag::Get();
-    m_process_id = process.process_id;
-    const std::string name = "Flx-" + process.text + "-" + MakeUuid();
-    m_path = UString(InTempFolder(name), UString::e_utf8);
+    m_process_id = Common::ProcessTag::Get().process_id;
+    m_path = UString(MakeTempPath("Flx"), UString::e_utf8);
   }
   return m_path;
 }
@@ -124,9 +133,7 @@ std::unique_ptr<Filters::MappedFile> TempFile::OpenMappedFile() {
 
 bool TempFile::Remove() {
   std::error_code error;
-  // The documents of a forked process are copies, whose original still needs the file.
-  const bool is_own = m_process_id == Common::ProcessTag::Get().process_id;
-  if (!m_path.IsEmpty() && is_own) fs::remove(m_path.ConvertToUtf8(), error);
+  if (!m_path.IsEmpty() && IsThisProcess(m_process_id)) fs::remove(m_path.ConvertToUtf8(), error);
   m_stream.reset();
   return !error;
 }
@@ -177,11 +184,37 @@ void TempFile::RemoveStaleFiles(std::string_view prefix) {
   fs::directory_iterator entry(GetFolder().ConvertToUtf8(), error);
   for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
     const std::string name = entry->path().filename().string();
-    if (!IsTempFileName(name, prefix) || name.starts_with(own_start)) continue;
+    if (!IsTempFileName(name, prefix) || name.starts_with(own_start) || IsNew(*entry)) continue;
     std::error_code ignored;
-    if (fs::is_regular_file(entry->symlink_status(ignored)) && !IsNew(*entry))
-      RemoveUnlessOpen(entry->path());
+    const fs::file_status status = entry->symlink_status(ignored);
+    const std::string path = entry->path();
+    if (fs::is_regular_file(status)) RemoveUnlessOpen(path, path);
+    // In another user's directory, a link could take the place of a folder while that is being emptied.
+    if (Platform::IsPrivateDirectory(path)) RemoveUnlessOpen(path, GetGuardPath(path));
   }
+}
+
+TempDirectory::TempDirectory(std::string prefix) : m_prefix(std::move(prefix)) {}
+
+TempDirectory::~TempDirectory() {
+  std::error_code ignored;
+  if (IsThisProcess(m_process_id)) fs::remove_all(m_path, ignored);
+}
+
+bool TempDirectory::Create() {
+  std::call_once(m_creation, [this] {
+    if (!TempFile::IsFolderSet()) return;
+    m_path = MakeTempPath(m_prefix);
+    if (!Platform::MakePrivateDirectory(m_path)) return;
+    m_process_id = Common::ProcessTag::Get().process_id;
+    mp_guard = OpenAndLock(GetGuardPath(m_path));
+  });
+  return mp_guard != nullptr;
+}
+
+void TempDirectory::RemoveFile(const std::string& name) const {
+  std::error_code ignored;
+  if (IsThisProcess(m_process_id)) fs::remove(m_path + "/" + name, ignored);
 }
 
 }  // namespace flx::SDF

@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 #include <memory>
+#include <mutex>
+#include <string>
 #include <string_view>
 
 #include "Common/UString.h"
@@ -46,8 +48,8 @@ public:
   static void SetFolder(const UString& path);
   static bool IsFolderSet();
   static UString GetFolder();
-  // Removes what crashed processes left in the temporary folder: files named prefix-number-number-anything
-  // that nobody holds open.
+  // Removes what crashed processes left in the temporary folder: files and directories named
+  // prefix-number-number-anything that nobody holds open.
   static void RemoveStaleFiles(std::string_view prefix);
 
 private:
@@ -56,6 +58,29 @@ private:
   std::uint32_t m_process_id = 0;  // Who made the path.
   bool m_is_kept = false;
   UString m_error;
+};
+
+// A directory in the temporary folder, which only this user can enter. It goes with this object, or after a
+// crash with the next RemoveStaleFiles. Safe to call from any thread.
+class TempDirectory {
+public:
+  explicit TempDirectory(std::string prefix);
+  TempDirectory(const TempDirectory&) = delete;
+  TempDirectory& operator=(const TempDirectory&) = delete;
+  ~TempDirectory();
+
+  // Makes it on the first call. False when that failed, or there was no temporary folder.
+  bool Create();
+  // In UTF-8, once it is made.
+  const std::string& GetPath() const { return m_path; }
+  void RemoveFile(const std::string& name) const;
+
+private:
+  const std::string m_prefix;
+  std::once_flag m_creation;
+  std::string m_path;
+  std::uint32_t m_process_id = 0;            // Who made it.
+  std::unique_ptr<Platform::File> mp_guard;  // Locked, so that no clean-up takes the directory away.
 };
 
 }  // namespace flx::SDF

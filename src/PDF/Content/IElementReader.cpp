@@ -5,11 +5,11 @@
 
 namespace flx::PDF {
 
-CachedImageHandle IElementReader::GetCachedImage(const Common::Matrix2D&, Element&, std::uint32_t, bool) {
+CachedImageHandle IElementReader::GetCachedImage(Element&, const CachedImageRequest&) {
   FLX_CHECK(false, "Not Implemented");
 }
 
-CachedImageHandle IElementReader::GetCachedChildMask(const Common::Matrix2D&, Element&, std::uint32_t, bool) {
+CachedImageHandle IElementReader::GetCachedChildMask(Element&, const CachedImageRequest&) {
   FLX_CHECK(false, "Not Implemented");
 }
 

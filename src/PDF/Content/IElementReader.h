@@ -14,6 +14,7 @@ class Obj;
 
 namespace flx::PDF {
 class CachedImageHandle;
+struct CachedImageRequest;
 class Element;
 class GSChangesIterator;
 class GState;
@@ -60,10 +61,8 @@ public:
   virtual bool UseCachedImages() { return false; }
   virtual void ReservedOp1() {}
   virtual void ReservedOp2() {}
-  virtual CachedImageHandle GetCachedImage(const Common::Matrix2D& to_device, Element& image,
-                                           std::uint32_t out_comp_num, bool keep_spots);
-  virtual CachedImageHandle GetCachedChildMask(const Common::Matrix2D& to_device, Element& image,
-                                               std::uint32_t out_comp_num, bool keep_spots);
+  virtual CachedImageHandle GetCachedImage(Element& image, const CachedImageRequest& request);
+  virtual CachedImageHandle GetCachedChildMask(Element& image, const CachedImageRequest& request);
 
   // The default space of the content that selected the state's pattern; the pattern's /Matrix maps into it.
   virtual Common::Matrix2D GetPatternMatrix(const GState* gs, bool fill) = 0;

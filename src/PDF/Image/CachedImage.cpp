@@ -364,13 +364,10 @@ CachedImageHandle CachedImage::CreatePlaceholder(std::uint32_t out_comp_num) {
 }
 
 CachedImageHandle::CachedImageHandle(std::unique_ptr<CachedImage> image)
-    : m_own_image(std::move(image)),
-      mp_image(m_own_image.get()),
-      m_mutex(mp_image->m_mutex),
-      m_lock(*m_mutex) {}
+    : mp_image(image.get()), mp_owner(std::move(image)), m_mutex(mp_image->m_mutex), m_lock(*m_mutex) {}
 
-CachedImageHandle::CachedImageHandle(CachedImage& image)
-    : mp_image(&image), m_mutex(image.m_mutex), m_lock(*m_mutex) {}
+CachedImageHandle::CachedImageHandle(CachedImage& image, std::shared_ptr<const void> owner)
+    : mp_image(&image), mp_owner(std::move(owner)), m_mutex(image.m_mutex), m_lock(*m_mutex) {}
 
 void CachedImageHandle::Unlock() {
   if (m_lock.owns_lock()) m_lock.unlock();

@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -163,20 +164,30 @@ private:
   std::uint64_t GetRowSize(std::uint32_t level) const;
 };
 
+// What a drawing needs of a record that a cache keeps.
+struct CachedImageRequest {
+  // As for the constructor.
+  std::uint32_t out_comp_num;
+  bool keep_spots;
+  // The levels that the drawing reads, given a record that has pixels.
+  std::function<CachedImage::LevelRange(const CachedImage&)> choose_levels;
+};
+
 // A record and the lock on it. The record may be its own or somebody else's.
 class CachedImageHandle {
 public:
   CachedImageHandle() = default;
   explicit CachedImageHandle(std::unique_ptr<CachedImage> image);
-  explicit CachedImageHandle(CachedImage& image);
+  // The owner, if any, keeps the record and its levels alive.
+  explicit CachedImageHandle(CachedImage& image, std::shared_ptr<const void> owner = nullptr);
 
   CachedImage* Get() const { return mp_image; }
   CachedImage* operator->() const { return mp_image; }
   void Unlock();
 
 private:
-  std::unique_ptr<CachedImage> m_own_image;
   CachedImage* mp_image = nullptr;
+  std::shared_ptr<const void> mp_owner;
   std::shared_ptr<std::mutex> m_mutex;
   std::unique_lock<std::mutex> m_lock;
 };

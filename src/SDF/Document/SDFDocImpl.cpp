@@ -10,6 +10,7 @@
 #include "SDF/Date.h"
 #include "SDF/DecodedStreamCache.h"
 #include "SDF/Dict.h"
+#include "SDF/DocCacheSet.h"
 #include "SDF/DocImpl.h"
 #include "SDF/IDownload.h"
 #include "SDF/PDFAComplianceImpl.h"
@@ -98,6 +99,7 @@ DocImpl::DocImpl(SDFDoc& owner, std::uint32_t pdfa_level)
       mp_temp_file(std::make_unique<TempFile>()),
       mp_shared_resources(std::make_unique<SharedResourceRegistry>()),
       mp_decoded_streams(std::make_unique<DecodedStreamCache>()),
+      mp_cache_set(std::make_unique<DocCacheSet>(m_disk_caching)),
       mp_signatures(std::make_unique<SignatureRegistry>()),
       mp_page_tree_cache(MakePageTreeCache()),
       mp_outline_loops(MakeOutlineLoops()) {
@@ -106,6 +108,8 @@ DocImpl::DocImpl(SDFDoc& owner, std::uint32_t pdfa_level)
 
 DocImpl::~DocImpl() {
   if (auto* const download = dynamic_cast<IDownload*>(mp_input.get())) download->Close();
+  // Its workers still read the document.
+  mp_cache_set.reset();
   // Handles may outlive the document. They must find that their resources are gone before the objects go.
   mp_shared_resources->Clear();
 }

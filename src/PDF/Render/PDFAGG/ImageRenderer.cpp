@@ -138,21 +138,22 @@ CachedImageHandle ImageRenderer::GetImage(const ImageRenderJob& job, bool is_chi
   const auto can_serve = [&](const CachedImage* image) {
     return image && HasPixels(*image) && parallel_pipeline::CanServe(*image, MakePlan(job, *image));
   };
+  const auto choose_levels = [&](const CachedImage& image) {
+    const SlicePlan plan = MakePlan(job, image);
+    return CachedImage::LevelRange(plan.reduction.Level(), plan.reduction.Level() + plan.HasCoarserLevel());
+  };
   const ImageStore::Key key = {job.element.GetXObject(), is_child_mask, out_comp_num, keep_spots};
-  const bool reader_keeps = key.image && job.reader.UseCachedImages();
-  if (reader_keeps) {
+  if (CachedImage* const image = m_store.Find(key); can_serve(image)) return CachedImageHandle(*image);
+  if (key.image && job.reader.UseCachedImages()) {
     const auto get = is_child_mask ? &IElementReader::GetCachedChildMask : &IElementReader::GetCachedImage;
-    CachedImageHandle image = (job.reader.*get)(job.device, job.element, out_comp_num, keep_spots);
+    CachedImageHandle image =
+        (job.reader.*get)(job.element, {out_comp_num, keep_spots, std::ref(choose_levels)});
     if (can_serve(image.Get())) return image;
-  } else if (CachedImage* const image = m_store.Find(key); can_serve(image)) {
-    return CachedImageHandle(*image);
   }
 
   auto image = std::make_unique<CachedImage>(job.element, out_comp_num, is_child_mask, keep_spots);
-  if (key.image && !reader_keeps && HasPixels(*image) && m_store.IsRepeated(key)) {
-    const SlicePlan plan = MakePlan(job, *image);
-    image->m_first_level = plan.reduction.Level();
-    image->m_last_level = image->m_first_level + plan.HasCoarserLevel();
+  if (key.image && HasPixels(*image) && m_store.IsRepeated(key)) {
+    std::tie(image->m_first_level, image->m_last_level) = choose_levels(*image);
     if (CachedImage* const stored = m_store.Add(key, *image)) return CachedImageHandle(*stored);
   }
   return CachedImageHandle(std::move(image));

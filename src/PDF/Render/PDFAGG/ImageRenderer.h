@@ -22,8 +22,8 @@ struct ImageRenderJob {
   const RenderOptions& options;
   // May be null.
   const std::atomic<bool>* cancel;
-  // The first maps the space of the element's CTM to the surface, the second the unit square.
-  Common::Matrix2D device, matrix;
+  // Maps the unit square to the surface.
+  Common::Matrix2D matrix;
 };
 
 // A byte of coverage for each pixel of a box.

@@ -40,8 +40,7 @@ void RenderPage::DrawImage(const Matrix2D& device, Element& element) {
   if (m_options.legacy_images || m_options.no_parallel) return;
   if (!mp_images)
     mp_images = std::make_unique<ImageRenderer>(m_pixfmt, m_clip_stack, m_painter, mp_shared->images);
-  ImageRenderJob job = {element,   *mp_reader, m_options,
-                        mp_cancel, device,     Straighten(device * element.GetCTM())};
+  ImageRenderJob job = {element, *mp_reader, m_options, mp_cancel, Straighten(device * element.GetCTM())};
   {
     // Snapping narrows the hinter's clip.
     const ClipScope clip(*this);

@@ -1,0 +1,106 @@
+#include "PDF/DispCache/DispImages.h"
+
+#include <cmath>
+
+#include "PDF/DispCache/CacheException.h"
+#include "PDF/Image/CachedImage.h"
+#include "PDF/Image/StoredSamples.h"
+#include "SDF/Obj.h"
+
+namespace flx::PDF {
+namespace {
+
+// What decides a record's pixels, besides the stream.
+struct Conversion {
+  bool operator==(const Conversion&) const = default;
+
+  // The default colour spaces of the content that draws an image may replace its own.
+  ColorSpace::Type color_space;
+  std::uint32_t out_comp_num;
+  bool keep_spots;
+};
+
+Conversion GetConversion(const ImageBase& image, const CachedImageRequest& request, bool is_image) {
+  const ColorSpace space = is_image && !image.IsImageMask() ? image.GetImageColorSpace() : ColorSpace();
+  return {space ? space.GetType() : ColorSpace::e_device_gray, request.out_comp_num, request.keep_spots};
+}
+
+const SDF::Obj* FindStream(const ImageBase& image, bool is_image) {
+  const SDF::Obj* const stream =
+      is_image || HasOpacityInData(image) ? image.GetSDFObj() : FindMaskStream(image);
+  return stream ? stream->GetDirect() : nullptr;
+}
+
+CachedImage MakeRecord(const ImageBase& image, const CachedImageRequest& request, bool is_image) {
+  return {image, request.out_comp_num, !is_image, request.keep_spots};
+}
+
+// False for a record without pixels, or with more than can be counted.
+bool ChooseLevels(CachedImage& record, const CachedImageRequest& request) {
+  if (record.m_width == 0 || record.m_height == 0) return false;
+  std::tie(record.m_first_level, record.m_last_level) = request.choose_levels(record);
+  const int halvings = 2 * static_cast<int>(record.m_first_level);
+  return std::ldexp(static_cast<double>(record.m_width) * record.m_height, -halvings) < 0x1p40;
+}
+
+bool IsFineEnough(const CachedImage& record, const CachedImageRequest& request) {
+  return record.m_first_level <= request.choose_levels(record).first;
+}
+
+}  // namespace
+
+struct DispImages::Entry {
+  // Guarded by its own mutex.
+  CachedImage record;
+  Conversion conversion;
+  std::shared_ptr<CacheRegion> levels = nullptr;
+};
+
+CachedImageHandle DispImages::Get(const ImageBase& image, const CachedImageRequest& request, bool is_image) {
+  const Key key(FindStream(image, is_image), is_image);
+  const Conversion conversion = GetConversion(image, request, is_image);
+  try {
+    for (std::shared_ptr<Entry> entry = Find(key);
+         key.first && (!entry || entry->conversion == conversion);) {
+      if (entry) {
+        CachedImageHandle handle = Lock(entry);
+        if (IsFineEnough(*handle.Get(), request)) return handle;
+      }
+      auto finer = std::make_shared<Entry>(Entry{MakeRecord(image, request, is_image), conversion});
+      if (!ChooseLevels(finer->record, request)) break;
+      // Its drawing may never come, and an idle build must not hold a decoder's memory.
+      finer->record.m_data.reset();
+      entry = Replace(key, entry.get(), std::move(finer));
+    }
+  } catch (const CacheException&) {
+    // The image is decoded for this one drawing.
+  }
+  return CachedImageHandle(std::make_unique<CachedImage>(MakeRecord(image, request, is_image)));
+}
+
+std::shared_ptr<DispImages::Entry> DispImages::Find(const Key& key) {
+  const std::lock_guard lock(m_mutex);
+  const auto found = m_images.find(key);
+  return found == m_images.end() ? nullptr : found->second;
+}
+
+// Returns what the key stands for afterwards, which is another thread's entry where that came first.
+std::shared_ptr<DispImages::Entry> DispImages::Replace(const Key& key, const Entry* old,
+                                                       std::shared_ptr<Entry> entry) {
+  const std::lock_guard lock(m_mutex);
+  const auto found = m_images.find(key);
+  if (found != m_images.end() && found->second.get() != old) return found->second;
+  entry->levels = m_file.GetMipMapBuffer(entry->record.GetTotalSize());
+  if (!old) m_account.Resize(sizeof(Entry));
+  return m_images[key] = std::move(entry);
+}
+
+CachedImageHandle DispImages::Lock(const std::shared_ptr<Entry>& entry) {
+  const auto loan = std::make_shared<std::pair<std::shared_ptr<Entry>, CacheStorageView>>(
+      entry, entry->levels->CreateView());
+  CachedImageHandle handle(entry->record, loan);
+  handle->m_pixels = loan->second.get();
+  return handle;
+}
+
+}  // namespace flx::PDF

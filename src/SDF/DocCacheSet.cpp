@@ -1,0 +1,30 @@
+#include "SDF/DocCacheSet.h"
+
+namespace flx::SDF {
+namespace {
+
+std::mutex g_defaults_mutex;
+DocCacheSet::DispSettings g_defaults;
+
+}  // namespace
+
+void DocCacheSet::SetDefaultSettings(const DispSettings& settings) {
+  const std::lock_guard lock(g_defaults_mutex);
+  g_defaults = settings;
+}
+
+DocCacheSet::DispSettings DocCacheSet::GetDefaultSettings() {
+  const std::lock_guard lock(g_defaults_mutex);
+  return g_defaults;
+}
+
+bool DocCacheSet::IsDispCacheUsable() const {
+  return m_is_shown && m_settings.max_size != 0 && (m_may_use_disk || !m_settings.use_disk);
+}
+
+PDF::DispCache* DocCacheSet::GetDispCache() const {
+  const std::lock_guard lock(m_mutex);
+  return mp_disp_cache.get();
+}
+
+}  // namespace flx::SDF

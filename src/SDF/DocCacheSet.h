@@ -1,0 +1,50 @@
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+namespace flx::PDF {
+class DispCache;
+}
+
+namespace flx::SDF {
+
+// A document's display cache and what decides about it. Safe to call from any thread.
+class DocCacheSet {
+public:
+  struct DispSettings {
+    // In bytes, for files and memory together. 0 switches the cache off.
+    std::uint64_t max_size = 100 << 20;
+    bool use_disk = true;
+    // Display lists grow by this many bytes at a time.
+    std::uint64_t chunk_size = 256 << 10;
+  };
+
+  // False when the app has switched disk caching off.
+  explicit DocCacheSet(bool may_use_disk) : m_may_use_disk(may_use_disk) {}
+
+  // For the documents that are made from now on.
+  static void SetDefaultSettings(const DispSettings& settings);
+  static DispSettings GetDefaultSettings();
+
+  // Workers read the document behind the caller's back. That is safe only where all who change it take its
+  // lock, as they must once a view shows it.
+  void SetShownInView(bool is_shown) { m_is_shown = is_shown; }
+  // Whether readers should go through the display cache.
+  bool IsDispCacheUsable() const;
+  // Null until DocImpl::CreateTempCache; from then on it lasts as long as the document.
+  PDF::DispCache* GetDispCache() const;
+
+private:
+  friend class DocImpl;
+
+  const DispSettings m_settings = GetDefaultSettings();
+  const bool m_may_use_disk;
+  std::atomic<bool> m_is_shown = false;
+  mutable std::mutex m_mutex;
+  // This pointer deletes what this layer doesn't know.
+  std::shared_ptr<PDF::DispCache> mp_disp_cache;
+};
+
+}  // namespace flx::SDF
