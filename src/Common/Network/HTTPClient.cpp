@@ -189,6 +189,10 @@ class HTTPClient::Impl {
 public:
   explicit Impl(Options options) : m_options(std::move(options)) {}
 
+  std::uint64_t GetBodyLimit() const {
+    return m_options.body_limit.value_or(Platform::GetPhysicalMemory() / 2);
+  }
+
   // One request, without following its redirect.
   Reply Send(HTTPMethod method, const std::string& url, const HeaderList& headers, std::uint64_t body_limit,
              const std::stop_token& cancel) {
@@ -256,7 +260,7 @@ HTTPResponse HTTPClient::Request(const HTTPRequest& request, const std::stop_tok
   HTTPMethod method = request.method;
   const std::optional<Origin> first = FindOrigin(url);
   if (!first || !*HTTPRequest::MethodName(method)) Fail("SUCCEEDED(hr)", "XMLHttpRequest2::Open failed");
-  const std::uint64_t body_limit = request.body_limit.value_or(Platform::GetPhysicalMemory() / 2);
+  const std::uint64_t body_limit = request.body_limit.value_or(mp_impl->GetBodyLimit());
 
   Origin origin = *first;
   for (int redirects = 0; redirects <= s_max_redirects; ++redirects) {

@@ -15,7 +15,9 @@ public:
     // A request may take any time, but fails when no byte comes for so long.
     std::chrono::milliseconds max_silence = std::chrono::seconds(120);
     // The authorities to trust in place of the system's, as a PEM file.
-    std::string ca_file;
+    std::string ca_file = {};
+    // For requests without a limit of their own. None stands for half the machine's memory.
+    std::optional<std::uint64_t> body_limit = {};
   };
 
   HTTPClient() : HTTPClient(Options()) {}

@@ -42,7 +42,7 @@ struct HTTPRequest {
   std::string body;
   std::string password;
   std::string user_name;
-  // A longer answer fails. AddRange sets it to the range's length; none stands for half the machine's memory.
+  // A longer answer fails. AddRange sets it to the range's length; none stands for the client's limit.
   std::optional<std::uint64_t> body_limit;
 
 private:

@@ -12,6 +12,8 @@ namespace flx::PDF::Download {
 class DownloadReader : public Filters::MemoryFilter {
 public:
   DownloadContext& GetContext() const { return *mp_context; }
+  // For those who must halt a download that another thread may be destroying.
+  std::weak_ptr<DownloadContext> ShareContext() const { return mp_context; }
 
   std::uint64_t SetStreamLength(std::uint64_t length) override;
   // Asks for the chunk there, without waiting for it.

@@ -8,8 +8,12 @@ namespace flx::PDF::Download {
 using NetLib::HTTPResponse;
 
 HTTPRangeFetcher::HTTPRangeFetcher(std::string url, std::uint64_t file_length,
-                                   NetLib::HeaderList extra_headers, const HTTPResponse& probe)
-    : m_url(std::move(url)), m_file_length(file_length), m_extra_headers(std::move(extra_headers)) {
+                                   NetLib::HeaderList extra_headers, const HTTPResponse& probe,
+                                   NetLib::HTTPClient::Options transport)
+    : m_url(std::move(url)),
+      m_file_length(file_length),
+      m_extra_headers(std::move(extra_headers)),
+      m_transport(std::move(transport)) {
   m_probe.headers = probe.headers;
 }
 
@@ -23,7 +27,7 @@ std::string HTTPRangeFetcher::Fetch(ByteRange range, const std::stop_token& canc
 
 HTTPResponse HTTPRangeFetcher::Send(const NetLib::HTTPRequest& request, const std::stop_token& cancel) {
   std::unique_lock lock(m_mutex);
-  if (m_idle_clients.empty()) m_idle_clients.push_back(std::make_unique<NetLib::HTTPClient>());
+  if (m_idle_clients.empty()) m_idle_clients.push_back(std::make_unique<NetLib::HTTPClient>(m_transport));
   std::unique_ptr<NetLib::HTTPClient> client = std::move(m_idle_clients.back());
   m_idle_clients.pop_back();
   lock.unlock();

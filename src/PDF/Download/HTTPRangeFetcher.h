@@ -17,7 +17,7 @@ class HTTPRangeFetcher final : public IRangeFetcher {
 public:
   // The probe is an earlier answer about the file, which tells its version.
   HTTPRangeFetcher(std::string url, std::uint64_t file_length, NetLib::HeaderList extra_headers,
-                   const NetLib::HTTPResponse& probe);
+                   const NetLib::HTTPResponse& probe, NetLib::HTTPClient::Options transport = {});
 
   std::string Fetch(ByteRange range, const std::stop_token& cancel) override;
 
@@ -29,6 +29,7 @@ private:
   const std::string m_url;
   const std::uint64_t m_file_length;
   const NetLib::HeaderList m_extra_headers;
+  const NetLib::HTTPClient::Options m_transport;
   NetLib::HTTPResponse m_probe;
   std::mutex m_mutex;
   // Kept for their connections: a handshake costs more than a chunk.

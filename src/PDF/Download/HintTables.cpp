@@ -163,7 +163,7 @@ std::vector<HintTables::Section> HintTables::ReadThumbnails(Bytes data) const {
   table.Skip(16);
   FLX_CHECK(count <= m_params.page_count, s_bad_table);
 
-  // Some writers, ours among them, leave no padding between these columns.
+  // Some writers leave no padding between these columns.
   std::uint64_t padded_size = header_size;
   for (const unsigned width : {gap_width, obj_count_width, length_width})
     padded_size += (count * width + 7) / 8;

@@ -1,24 +1,12 @@
 #pragma once
-#include <cstdint>
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <string>
 #include <thread>
 
+#include "PDF/Download/DownloadEvent.h"
+
 namespace flx::PDF::Download {
-
-struct DownloadEvent {
-  // Apps see these numbers.
-  enum Type : std::int32_t { e_page, e_thumbnail, e_named_dests, e_outline, e_finished, e_failed };
-
-  Type type;
-  // Of a page or a thumbnail.
-  std::uint32_t page = 0;
-  std::uint32_t obj_num = 0;
-  // Of a failure.
-  std::string message = {};
-};
 
 // The thread of a download that may wait, for the document, for the file or for the app. It does its work
 // whenever it is woken, and delivers events in between. What either throws is dropped.

@@ -198,16 +198,9 @@ void HintTables::WriteThumbnails() {
   Write(count_deltas.width, 16);
   // Objects that several thumbnails share count for the first of them.
   for (int i = 0; i < 4; ++i) Write(0, 32);
-  // Unlike those for pages, these columns follow each other without a gap.
-  BitStreamFltWriter bits(m_writer, 1);
-  const auto write_column = [&](const Column& values, std::uint64_t least, unsigned width) {
-    for (const std::uint64_t value : values)
-      for (unsigned i = width; i-- > 0;) bits.WriteBits(static_cast<std::uint32_t>((value - least) >> i));
-  };
-  write_column(skipped_pages, 0, skipped_width);
-  write_column(counts, count_deltas.least, count_deltas.width);
-  write_column(lengths, length_deltas.least, length_deltas.width);
-  bits.Flush();
+  WriteColumn(skipped_pages, 0, skipped_width);
+  WriteColumn(counts, count_deltas.least, count_deltas.width);
+  WriteColumn(lengths, length_deltas.least, length_deltas.width);
 }
 
 void HintTables::WriteObjs(const ObjRange& objs) {

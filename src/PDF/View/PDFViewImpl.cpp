@@ -37,16 +37,22 @@ void PDFViewImpl::Shutdown() {
 // --- The document
 
 void PDFViewImpl::SetDoc(PDFDoc& doc) {
+  const bool ends_download = !m_download.HasOpened(&doc);
+  if (ends_download) m_download.Stop();
   StopWork();
   ForgetDoc();
+  if (ends_download) m_download.Close();
   m_viewport.SetDoc(doc);
   UpdateOCGContext();
 }
 
 void PDFViewImpl::CloseDoc() {
+  // First, since the view's threads may be waiting for the network.
+  m_download.Stop();
   StopWork();
   ForgetDoc();
   m_viewport.ClearDoc();
+  m_download.Close();
 }
 
 void PDFViewImpl::StopWork() {
@@ -152,6 +158,7 @@ void PDFViewImpl::DiscardPicture() {
 RenderJob PDFViewImpl::MakeJob(const Viewport& viewport, const IntBox& area) {
   const DocLock lock(GetSDFDoc(GetDoc()), false);
   UpdateOCGContext();
+  RequestVisiblePages();
   RenderJob job(viewport, area, m_style);
   if (const OCG::Context* const context = GetOCGContext()) job.layers = *context;
   return job;

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -10,6 +11,7 @@
 #include "PDF/View/RenderThread.h"
 #include "PDF/View/ViewBuffer.h"
 #include "PDF/View/ViewCallbacks.h"
+#include "PDF/View/ViewDownload.h"
 #include "PDF/View/ViewLayers.h"
 #include "PDF/View/ViewSearch.h"
 #include "PDF/View/ViewSelection.h"
@@ -62,6 +64,38 @@ public:
 
   // After pages were added, removed, turned or resized. The number is that of the page, or -1 for all.
   virtual void UpdatePageLayout(int page = -1);
+
+  // --- Documents from URLs (PDFViewImplDownload.cpp)
+  //
+  // Events come on any thread, and never after CloseDoc. The app passes three of them on to the driving
+  // thread: e_opened to AttachDownloadedDocument, e_page to OnPageDownloaded and e_finished to
+  // OnDownloadFinished. Until a page has arrived, a blank one stands in for it; edits to that go with it. A
+  // save waits for the whole file.
+
+  void SetDownloadEventCallback(DownloadEventProc proc, void* data) { m_download.SetCallback({proc, data}); }
+  // Both close the document first, and end with e_opened, or e_failed when the password, which may be null,
+  // is wrong. The file at the cache path keeps what has arrived for the next time. This one throws for other
+  // failures.
+  virtual void OpenURL(const char* url, const char* password = nullptr, bool hand_over = false,
+                       const UString& cache_path = {});
+  // Returns at once, and reports every failure. A null URL only closes.
+  virtual void OpenURLAsync(const char* url, const char* password = nullptr, bool hand_over = false,
+                            const UString& cache_path = {}, const HTTPRequestOptions* options = nullptr);
+
+  // The document of an event may be gone by now: these four only compare it, and ignore all but their own.
+  bool IsViewDocument(const PDFDoc* doc) const;
+  // Shows it. With `hand_over` the result owns it, and must live until it is closed; otherwise that is null,
+  // and closing destroys the document. Closing always ends the download. Throws as SetDoc does.
+  [[nodiscard]] std::unique_ptr<PDFDoc> AttachDownloadedDocument(PDFDoc* doc);
+  // True when the page has another size than was guessed, and with it the canvas. The current page stays put.
+  bool OnPageDownloaded(const PDFDoc* doc, int page, std::uint32_t obj_num);
+  void OnDownloadFinished(const PDFDoc* doc);
+
+  // As far as the last two have been told.
+  bool IsPageDownloaded(int page) const { return m_download.IsPageDownloaded(page); }
+  // Also true for the pages of a document that needs no download.
+  bool IsPageAvailable(int page) const { return !m_download.AwaitsPages() || IsPageDownloaded(page); }
+  bool IsDownloadIncomplete() const { return m_download.IsIncomplete(); }
 
   // --- Drawing
 
@@ -276,6 +310,12 @@ protected:
   virtual bool DoSetZoom(int x, int y, double zoom, bool update);
   // After an option has changed how pages look. No pass runs.
   virtual void OnPictureChanged() {}
+  // After a downloaded page has taken its place in the layout.
+  virtual void OnPageArrived(int page, bool have_pages_moved);
+  // Returns when none of the view's threads works on the document.
+  virtual void StopWork();
+  // Drops all that refers to the document. The threads have stopped.
+  virtual void ForgetDoc();
 
   // Comes before each change but scrolling: cancels the pass, and forgets what the buffer shows.
   void DiscardPicture();
@@ -291,6 +331,9 @@ protected:
   CanvasStyle m_style;
   ViewCallbacks m_callbacks;
   RenderThread m_render_thread;
+  ViewDownload m_download;
+  // Whether the pages' own thumbnails are downloaded before the pages.
+  bool m_uses_embedded_thumbs = false;
 
 private:
   struct PagePoint {
@@ -303,10 +346,8 @@ private:
   };
   struct Jump;
 
-  // Returns when none of the view's threads works on the document.
-  void StopWork();
-  // Drops all that refers to the document. The threads have stopped.
-  void ForgetDoc();
+  // The caller holds the document's lock.
+  void RequestVisiblePages();
   PositionReporter::Position GetPosition() const { return {GetCurrentPage(), GetPageCount(), GetZoom()}; }
   void AddCallbacks(RenderJob& job);
 

@@ -28,9 +28,13 @@ PDFViewImplTiled::PDFViewImplTiled() {
 }
 
 // The render thread uses this class's members.
-PDFViewImplTiled::~PDFViewImplTiled() { Shutdown(); }
+PDFViewImplTiled::~PDFViewImplTiled() {
+  m_thumbnails.Silence();
+  Shutdown();
+}
 
 void PDFViewImplTiled::SetTileCallbacks(const TileCallbacks& callbacks) {
+  m_thumbnails.SetCallbacks(callbacks);
   const std::lock_guard lock(m_tile_mutex);
   m_tile_callbacks = callbacks;
 }
@@ -92,6 +96,7 @@ void PDFViewImplTiled::RemoveSpread(int key) {
 }
 
 void PDFViewImplTiled::ShrinkToVisible() {
+  m_thumbnails.RemovePreviews();
   if (!m_viewport.CanShow()) return;
   DropMismatchedTiles();
   // Only a job for what is in sight goes on.
@@ -112,8 +117,9 @@ void PDFViewImplTiled::ShrinkToVisible() {
 // --- The document
 
 void PDFViewImplTiled::SetDoc(PDFDoc& doc) {
-  if (&doc != GetDoc()) CloseDoc();
+  if (!IsViewDocument(&doc)) CloseDoc();
   PDFViewImpl::SetDoc(doc);
+  m_thumbnails.SetDoc(doc);
   ResetTiles();
 }
 
@@ -126,6 +132,7 @@ void PDFViewImplTiled::CloseDoc() {
 }
 
 void PDFViewImplTiled::UpdatePageLayout(int page) {
+  m_thumbnails.ValidatePreviews();
   PDFViewImpl::UpdatePageLayout(page);
   if (m_viewport.HasPage(page)) {
     RemoveSpread(GetSpreadEndPage(page));
@@ -144,11 +151,13 @@ void PDFViewImplTiled::OnSize(int width, int height, bool render) {
 }
 
 void PDFViewImplTiled::Update(bool rebuild) {
-  if (rebuild) return OnSize(GetViewWidth(), GetViewHeight());
-  UpdateRect(Rect(0, 0, GetViewWidth(), GetViewHeight()));
+  if (!rebuild) return UpdateRect(Rect(0, 0, GetViewWidth(), GetViewHeight()));
+  m_thumbnails.ValidatePreviews();
+  OnSize(GetViewWidth(), GetViewHeight());
 }
 
 void PDFViewImplTiled::UpdateRect(const Rect& screen_rect, int page) {
+  m_thumbnails.ValidatePreviews();
   if (!m_viewport.CanShow()) return;
   const int key = GetSpreadEndPage(page);
   if (key != GetSpreadEndPage()) {

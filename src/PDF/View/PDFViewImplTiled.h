@@ -6,6 +6,7 @@
 #include "PDF/Render/PDFAGG/SurfaceBuffer.h"
 #include "PDF/View/PDFViewImpl.h"
 #include "PDF/View/TileStore.h"
+#include "PDF/View/ViewThumbnails.h"
 
 namespace flx::PDF {
 
@@ -23,11 +24,14 @@ namespace flx::PDF {
 // page and zoom are reported on the driving thread.
 class PDFViewImplTiled : public PDFViewImpl {
 public:
+  using ThumbViewMgr = PDF::ThumbViewMgr;
+
   PDFViewImplTiled();
   ~PDFViewImplTiled() override;
 
   // Tiles come on the render thread, removals on the driving one. Both come with the tile mutex held, so they
-  // must not call the view.
+  // must not call the view. Previews come and go in the same way, but beside them, under a mutex of their
+  // own.
   void SetTileCallbacks(const TileCallbacks& callbacks);
 
   // The bytes that the app may spend on tiles; see TileBudget. It counts from the next job on.
@@ -35,7 +39,7 @@ public:
   double GetMemoryBudget() const { return m_memory_budget; }
   // All 0 while the view has no size.
   TileBudget GetTileBudget() const;
-  // Drops every tile that is out of sight.
+  // Drops every tile that is out of sight, and the previews.
   void ShrinkToVisible();
 
   // While this is set the app may try layouts out, between PushViewState and PopViewState: the tiles stay,
@@ -48,6 +52,9 @@ public:
   void SetDoc(PDFDoc& doc) override;
   void CloseDoc() override;
   void UpdatePageLayout(int page = -1) override;
+  // Call Refresh after OnPageDownloaded.
+  void OpenURLAsync(const char* url, const char* password = nullptr, bool hand_over = false,
+                    const UString& cache_path = {}, const HTTPRequestOptions* options = nullptr) override;
 
   // --- Drawing
 
@@ -64,6 +71,21 @@ public:
   void UpdatePage(int page) override;
   // With `visible_only`: whether the app has the final tiles of all that is in sight.
   bool IsFinishedRendering(bool visible_only = false) const override;
+
+  // --- Thumbnails (PDFViewImplTiledThumbs.cpp). Each update also has previews made of the nearest pages.
+
+  // Whether a page's own thumbnail is used, whether others are drawn, and whether those are kept on disk. The
+  // size is that of the longer side in pixels, the fraction one of the free disk space; 0 leaves each as it
+  // is.
+  void SetupThumbnails(bool use_embedded, bool generate, bool use_disk_cache, int size = 0,
+                       std::uint64_t max_disk_bytes = 0, double max_disk_fraction = 0);
+  // From any thread; does nothing without a document. There is exactly one answer, unless the view is
+  // destroyed first. It may ask and cancel, but must not drive the view. LockDoc and CloseDoc cancel too.
+  void GetThumbAsync(int page, ThumbAsyncProc proc, void* data);
+  void CancelAllThumbRequests() { m_thumbnails.CancelAllRequests(); }
+  void ClearThumbCache() { m_thumbnails.ClearDiskCache(); }
+  // Costs the thumbnails, and leaves the tiles.
+  void SetPostProcessMode(RasterizerBase::ColorPostProcessMode mode) override;
 
   // --- Layout and position
 
@@ -98,6 +120,9 @@ protected:
   void RequestRender(const std::optional<Rect>& = {}) override { UpdateTiles(); }
   bool DoSetZoom(int x, int y, double zoom, bool update) override;
   void OnPictureChanged() override { ResetTiles(); }
+  void OnPageArrived(int page, bool have_pages_moved) override;
+  void StopWork() override;
+  void ForgetDoc() override;
 
 private:
   // What the tiles of all grids depend on.
@@ -135,6 +160,7 @@ private:
   void ResetTiles();
   void LeaveSpreadFor(int page);
   void RemoveSpread(int key);
+  void MakePreviews();
 
   // --- Jobs (PDFViewImplTiledJobs.cpp)
 
@@ -165,6 +191,9 @@ private:
   TileCallbacks m_tile_callbacks;
   TileStore m_store{m_tile_callbacks};
   std::optional<TileJob> m_job;
+
+  // Has mutexes of its own.
+  ViewThumbnails m_thumbnails;
 };
 
 }  // namespace flx::PDF

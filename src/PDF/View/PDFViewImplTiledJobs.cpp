@@ -36,6 +36,7 @@ std::vector<std::uint8_t> CopyPixels(const Surface& surface, const IntBox& box) 
 void PDFViewImplTiled::UpdateTiles() {
   if (!m_viewport.CanShow() || m_is_probing) return;
   m_viewport.UpdateCurrentPage();
+  MakePreviews();
   DropMismatchedTiles();
   if (!KeepJobForUpdate()) {
     CancelRendering();
@@ -138,7 +139,10 @@ std::optional<RenderJob> PDFViewImplTiled::PrepareRenderJob(const Viewport& view
   return job;
 }
 
-bool PDFViewImplTiled::ArePagesMissing(const RenderJob&) const { return false; }
+bool PDFViewImplTiled::ArePagesMissing(const RenderJob& job) const {
+  return std::any_of(job.pages.begin(), job.pages.end(),
+                     [this](const JobPage& page) { return !IsPageAvailable(page.number); });
+}
 
 // Far spreads go first. Only the current spread may take the room of single tiles, and always gets it.
 bool PDFViewImplTiled::MakeRoom(int key, std::span<const TileId> tiles) {
@@ -159,9 +163,10 @@ void PDFViewImplTiled::AddHooks(RenderJob& job) {
     lock.unlock();
     if (begin && !is_prefetch) begin.proc(begin.data);
   };
-  job.on_partial = [this] {
+  job.on_partial = [this, shows_thumbs = m_uses_embedded_thumbs] {
     const std::lock_guard lock(m_tile_mutex);
-    DeliverTiles(*m_job, false);
+    // Blank tiles would cover the thumbnails that the app shows meanwhile.
+    if (!m_job->is_provisional || !shows_thumbs) DeliverTiles(*m_job, false);
   };
   job.on_end = [this, finish = m_callbacks.render_finish](bool cancelled) {
     std::unique_lock lock(m_tile_mutex);

@@ -1,6 +1,7 @@
 #include "PDF/View/PageLayout.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "Common/Exception.h"
@@ -81,6 +82,18 @@ void PageLayout::UpdatePage(const Page& page, int page_number) {
   m_total_width = std::max(m_total_width, placement.width);
 }
 
+bool PageLayout::Remeasure(int page_number) {
+  if (!IsPageInGrid(page_number)) return true;
+  PagePlacement& cell = m_cells[GetIndex(*FindCell(page_number))];
+  PagePlacement measured = cell;
+  MeasurePage(measured, page_number);
+  constexpr double tolerance = 0.0001;
+  const bool fits = std::abs(measured.width - cell.width) <= tolerance &&
+                    std::abs(measured.height - cell.height) <= tolerance;
+  if (fits) cell = measured;
+  return fits;
+}
+
 // --- The grid
 
 std::optional<PageLayout::CellPosition> PageLayout::FindCell(int page_number) const {
@@ -121,9 +134,29 @@ void PageLayout::SetPagePresentationMode(PagePresentationMode mode) {
     std::fill(m_cells.begin(), m_cells.end(), MakeEmptyCell());
     return;
   }
-  m_row_edges.clear();
   MeasureAllPages();
-  if (mode == e_single_continuous) {
+  LayoutMeasuredPages();
+}
+
+void PageLayout::Rearrange(int page_number, const std::function<bool(int)>& is_placeholder) {
+  PagePlacement measured;
+  if (!MeasurePage(measured, page_number)) return;
+  for (PagePlacement& cell : m_cells) {
+    const int number = cell.page_number;
+    if (number != page_number && (number < 1 || !is_placeholder(number))) continue;
+    cell = measured;
+    cell.page_number = number;
+  }
+  // Back into the order of the pages.
+  for (std::size_t i = 0; right_to_left && IsFacing(m_mode) && i < m_cells.size(); i += 2)
+    std::swap(m_cells[i], m_cells[i + 1]);
+  LayoutMeasuredPages();
+}
+
+void PageLayout::LayoutMeasuredPages() {
+  m_row_edges.clear();
+  m_total_height = 0;
+  if (m_mode == e_single_continuous) {
     LayoutColumn();
   } else {
     LayoutPairs();

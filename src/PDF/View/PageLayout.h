@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
@@ -78,6 +79,10 @@ public:
   bool IsPageInGrid(int page_number) const;
   // Measures the page again. No cell moves.
   void UpdatePage(const Page& page, int page_number);
+  // The same, but false and nothing changes when the page no longer fits its cell.
+  bool Remeasure(int page_number);
+  // For the continuous modes: lays all pages out again, and reads only this one. Placeholders take its size.
+  void Rearrange(int page_number, const std::function<bool(int)>& is_placeholder);
 
   PagePresentationMode GetPagePresentationMode() const { return m_mode; }
   double GetTotalWidth() const { return m_total_width; }
@@ -108,6 +113,7 @@ private:
   std::size_t GetIndex(CellPosition cell) const { return cell.row * m_column_edges.size() + cell.column; }
   void Measure(PagePlacement& placement, const Page& page, int page_number) const;
   void MeasureAllPages();
+  void LayoutMeasuredPages();
   void LayoutColumn();
   void LayoutPairs();
   void PlacePair(PagePlacement& left, PagePlacement& right, bool is_cover) const;

@@ -6,19 +6,11 @@
 #include "PDF/PDFDoc.h"
 #include "PDF/View/CancellableReadLock.h"
 #include "PDF/View/CanvasPainter.h"
+#include "PDF/View/IgnoringFailure.h"
 
 namespace flx::PDF {
 
 namespace {
-
-// Nobody above this thread could be told, and a failed step must not cost the rest of the pass.
-template <class Step>
-void IgnoringFailure(Step step) {
-  try {
-    step();
-  } catch (...) {
-  }
-}
 
 bool MeetsAny(const IntBox& box, const std::vector<IntBox>& clips) {
   return std::any_of(clips.begin(), clips.end(),

@@ -74,6 +74,25 @@ void Viewport::ReloadPages() {
   SetPresentationMode(m_view.mode);
 }
 
+bool Viewport::RemeasurePage(int page, const std::function<bool(int)>& is_placeholder) {
+  if (m_view.layout.Remeasure(page)) return false;
+  KeepingPlace([&] {
+    if (!IsContinuous(m_view.mode)) return LayoutPages();
+    m_view.layout.Rearrange(page, is_placeholder);
+  });
+  return true;
+}
+
+void Viewport::KeepingPlace(const std::function<void()>& change) {
+  const Pair old_scroll = m_scroll, old_page_scroll = GetPageScroll(m_current_page);
+  change();
+  UpdateLayout(true);
+  const Pair page_scroll = GetPageScroll(m_current_page);
+  for (const Axis axis : kAxes)
+    m_scroll[axis] = std::max(old_scroll[axis], 0.0) + page_scroll[axis] - old_page_scroll[axis];
+  UpdateLayout(false);
+}
+
 void Viewport::LayoutPages() {
   if (IsContinuous(m_view.mode)) {
     m_view.layout.SetPagePresentationMode(m_view.mode);

@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <functional>
 #include <vector>
 
 #include "Common/Geometry.h"
@@ -33,10 +34,12 @@ public:
   int GetPageCount() const { return m_page_count; }
   // After the document's pages have changed.
   void ReloadPages();
+  // After a download has put the page in place of a placeholder. True when that moved others.
+  bool RemeasurePage(int page, const std::function<bool(int)>& is_placeholder);
+  // Lets the function move pages, and then scrolls so that the current one is where it was in the view.
+  void KeepingPlace(const std::function<void()>& change);
 
   const PageLayoutView& GetLayout() const { return m_view; }
-  // To measure single pages again. UpdateLayout follows when cells have moved.
-  PageLayout& EditLayout() { return m_view.layout; }
   PagePresentationMode GetPresentationMode() const { return m_view.mode; }
   void SetPresentationMode(PagePresentationMode mode);
   Page::Rotate GetRotation() const { return m_view.layout.view_rotation; }

@@ -200,7 +200,9 @@ std::vector<LinearizedFile::Thumbnail> LinearizedFile::GetThumbnails() {
   const std::uint32_t least_count = hints.Read(32), count_width = hints.Read(16);
   for (int i = 0; i < 4; ++i) EXPECT_EQ(hints.Read(32), 0u);
   const auto skipped = hints.ReadColumn(count, 0, skipped_width);
+  hints.EndColumn();
   const auto counts = hints.ReadColumn(count, least_count, count_width);
+  hints.EndColumn();
   const auto lengths = hints.ReadColumn(count, least_length, length_width);
   std::vector<Thumbnail> thumbnails;
   std::size_t page = 0;
