@@ -81,6 +81,8 @@ public:
   explicit Viewer(bool is_facing) {
     m_view.SetTileCallbacks({OnTileReady, OnRemoveTiles, this});
     m_view.SetFindTextProc(OnSearchEnd, this);
+    // No previews: only the final picture is wanted.
+    m_view.SetupThumbnails(false, false, false);
     m_view.SetPagePresentationMode(is_facing ? flx::PDF::e_facing : flx::PDF::e_single_page);
     m_view.SetPageViewMode(flx::PDF::e_fit_page);
   }
