@@ -1,9 +1,7 @@
 #include <sys/resource.h>
 
-#include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <string>
 #include <vector>
 
@@ -16,21 +14,13 @@
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/Raster/PNGCompress.h"
 #include "Image/Image.h"
+#include "Platform/PeakMemory.h"
 
 namespace flx::Img {
 
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
-
-// The most memory used since the last call, in MB.
-double GetPeakMemory() {
-  std::ifstream status("/proc/self/status");
-  double peak = 0;
-  for (std::string line; std::getline(status, line);) std::sscanf(line.c_str(), "VmHWM: %lf", &peak);
-  std::ofstream("/proc/self/clear_refs") << "5";
-  return peak / 1024;
-}
 
 void Import(benchmark::State& state, const Bytes& file, std::uint32_t width) {
   GetPeakMemory();

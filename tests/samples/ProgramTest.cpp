@@ -141,6 +141,43 @@ TEST_F(Program, RendersPages) {
               second + first + first + second);
 }
 
+TEST_F(Program, ShowsWhatAWindowShows) {
+  m_files.Write("two.pdf", flx::PDF::PagesDoc()
+                               .AddPage("1 0 0 rg 0 396 306 396 re f")
+                               .AddPage("0 0 1 rg 0 0 612 792 re f BT /F 400 Tf 90 300 Td (Hi) Tj ET")
+                               .Finish()
+                               .Text());
+  // A letter for the middle of each ninth of the window, row by row: red, blue, yellow, white or gray.
+  const auto look = [&](const std::string& options) {
+    Get("view two.pdf out.png " + options);
+    const std::map<std::string, char> letters = {{{'\xFF', 0, 0}, 'r'},
+                                                 {{0, 0, '\xFF'}, 'b'},
+                                                 {{'\xFF', '\xFF', 0}, 'y'},
+                                                 {"\xFF\xFF\xFF", 'w'},
+                                                 {"\xBE\xBE\xBE", '.'}};
+    Get("convert out.png out.pdf");
+    const std::string pixels = Get("render out.pdf - --format raw --dpi 96");
+    EXPECT_EQ(pixels.size(), 3u * 120 * 90);
+    std::string picture;
+    for (const int y : {10, 40, 80}) {
+      for (const int x : {10, 50, 110}) picture += letters.at(pixels.substr(3 * (120 * y + x), 3));
+      picture += ' ';
+    }
+    return picture;
+  };
+  EXPECT_EQ(look("--size 120x90"), ".r. .r. .w. ");
+  EXPECT_EQ(look("--size 120x90 --page 2"), ".b. .b. .b. ");
+  EXPECT_EQ(look("--size 120x90 --facing"), "rwb rwb wwb ");
+  EXPECT_EQ(look("--size 120x90 --zoom 0.2"), "rrw rrw www ");
+  EXPECT_EQ(look("--size 120x90 --find hi"), ".b. .y. .b. ");
+
+  EXPECT_EQ(Run("view two.pdf no.png --page 3").errors, "There is no page 3\n");
+  EXPECT_EQ(Run("view two.pdf no.png --find ho").errors, "The text was not found\n");
+  for (const std::string option : {"--size 80", "--size 0x9", "--size 99999x9", "--zoom nan", "--page -1"})
+    EXPECT_EQ(Run("view two.pdf no.png " + option).status, 2) << option;
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.pdf", "out.png", "two.pdf"));
+}
+
 TEST_F(Program, SearchesAndMarks) {
   m_files.Write("welcome.pdf",
                 flx::PDF::PagesDoc().AddPage("BT /F 9 Tf 9 9 Td (Lumora) Tj ET").Finish().Text());

@@ -6,7 +6,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "Common/Exception.h"
+#include "Common/MessageOf.h"
 #include "PDF/Annots/Annot.h"
 #include "PDF/Navigation/Action.h"
 #include "PDF/Navigation/Destination.h"
@@ -369,12 +369,7 @@ TEST(TiledView, DoesNothingWithoutADocument) {
   for (int step = 0; step < 200; ++step) ActAtRandom(view, random);
   view.CloseDoc();
   EXPECT_EQ(tiles.TakeRemovals(), "");
-  try {
-    view.GetVisiblePages();
-    ADD_FAILURE();
-  } catch (const Common::Exception& e) {
-    EXPECT_THAT(e.what(), testing::HasSubstr("No doc"));
-  }
+  EXPECT_EQ(MessageOf([&] { view.GetVisiblePages(); }), "No doc");
 }
 
 TEST(TiledViewHostile, DrawsTheFarEndOfTheLargestCanvas) {
