@@ -120,6 +120,8 @@ public:
   void SetPageColor(std::uint8_t red, std::uint8_t green, std::uint8_t blue, std::uint8_t alpha);
   void SetTransparencyGrid(bool on) { m_options.transparency_grid = on; }
   void SetCheckerboardOrigin(int x, int y);
+  // For outputs of any size that have to join into one picture.
+  void SetDrawsParts(bool on) { m_options.draws_parts = on; }
   // Off, groups are neither isolated nor knockout.
   void SetGroupSupport(bool on) { m_options.no_groups = !on; }
   void SetBlendModeSupport(bool on) { m_options.no_blend_modes = !on; }

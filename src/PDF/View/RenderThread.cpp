@@ -111,6 +111,7 @@ bool RenderThread::DrawPages(RenderJob& job) {
 
   RasterizerBase& rasterizer = m_rasterizer.GetRasterizer();
   rasterizer.SetOCGContext(job.layers ? &*job.layers : nullptr);
+  rasterizer.SetDrawsParts(true);
   rasterizer.SetCheckerboardOrigin(-job.area.x1, -job.area.y1);
   if (!mp_reader) mp_reader = CreateElementReader();
   const std::vector<IntBox> clips = job.GetClips();

@@ -8,6 +8,7 @@
 
 #include "Common/MessageOf.h"
 #include "PDF/Annots/Annot.h"
+#include "PDF/Content/PagesDoc.h"
 #include "PDF/Navigation/Action.h"
 #include "PDF/Navigation/Destination.h"
 #include "PDF/View/TiledDoc.h"
@@ -76,6 +77,29 @@ TEST(TiledView, TilesJoinIntoAFreshDrawingWhateverTheReaderDoes) {
       if (step % 3 == 0) continue;
       ASSERT_TRUE(shown.LooksFresh()) << "mode " << mode << ", step " << step;
       if (step % 3 == 1) shown.DrawAll();
+    }
+  }
+}
+
+TEST(TiledView, ImagesAndPatternsJoinToo) {
+  const struct {
+    const char *name, *content;
+  } cases[] = {
+      {"a period larger than a job", "/Pattern cs /P scn 0 0 612 792 re f"},
+      {"pixels on the edges of samples",
+       "610 0 0 778.05 1 3 cm BI /W 8 /H 6 /IM true ID \x55\xAA\x55\xAA\x55\xAA EI"},
+  };
+  for (const auto& c : cases) {
+    TiledDoc shown(
+        PagesDoc()
+            .AddPage(c.content, "/Resources << /Pattern << /P 100 0 R >> >>")
+            .AddTilingPattern(100, "0 0 m 1 0.3 l 0.2 1 l f", "/PaintType 1 /Matrix [400 0 0 400 0 0]")
+            .Open());
+    for (int step = 0; step < 20; ++step) {
+      shown.view.SetZoom(0.33 + step / 23.0);
+      shown.view.WaitForRendering();
+      shown.view.UpdateRect(Rect(150, 150, 150, 150));
+      ASSERT_TRUE(shown.LooksFresh()) << c.name << ", step " << step;
     }
   }
 }

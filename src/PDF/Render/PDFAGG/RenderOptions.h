@@ -19,6 +19,8 @@ struct RenderOptions {
   bool caching = true;
   bool overprint_active = false;
   bool no_groups = false, no_blend_modes = false;
+  // The output is a part of a larger picture, so its size must not matter.
+  bool draws_parts = false;
 
   // What lies under a page that is drawn on transparency first: red, green, blue and alpha, or a
   // checkerboard.

@@ -29,10 +29,13 @@ struct TileSize {
   int width, height;
 };
 
+// A tile is a little softer than cells that are drawn in place, so all parts of a picture must choose alike.
+constexpr TileSize kTileLimitForParts = {512, 512};
+
 // At least as many pixels as a period has on the device. None when the matrix can't be split, or when the
-// tile would be larger than the surface.
+// tile would be larger than the limit.
 std::optional<TileSize> FindTileSize(const Matrix2D& to_device, double x_step, double y_step,
-                                     const Surface& surface) {
+                                     const TileSize& limit) {
   Matrix2D scale, shear, rotation, translation;
   if (!to_device.Decompose(scale, shear, rotation, translation)) return std::nullopt;
   double x_scale = std::abs(scale.m_a), y_scale = std::abs(scale.m_d);
@@ -40,7 +43,7 @@ std::optional<TileSize> FindTileSize(const Matrix2D& to_device, double x_step, d
     x_scale = y_scale = std::max(x_scale, y_scale);
   // A period of whole pixels mustn't gain one from rounding.
   const double width = std::ceil(x_step * x_scale - 1e-6), height = std::ceil(y_step * y_scale - 1e-6);
-  if (!(width <= surface.width && height <= surface.height)) return std::nullopt;
+  if (!(width <= limit.width && height <= limit.height)) return std::nullopt;
   return TileSize{std::max(1, static_cast<int>(width)), std::max(1, static_cast<int>(height))};
 }
 
@@ -79,7 +82,9 @@ void RenderPage::FillWithPattern(const GState& gs, GState::Side side, const Matr
   if (box.IsEmpty()) return;
 
   m_pixfmt.ResetColorData();
-  if (const auto size = FindTileSize(to_device, tiling.x_step, tiling.y_step, m_pixfmt.GetSurface())) {
+  const Surface& surface = m_pixfmt.GetSurface();
+  const TileSize limit = m_options.draws_parts ? kTileLimitForParts : TileSize{surface.width, surface.height};
+  if (const auto size = FindTileSize(to_device, tiling.x_step, tiling.y_step, limit)) {
     const Matrix2D to_tile(size->width / tiling.x_step, 0, 0, size->height / tiling.y_step, 0, 0);
     PatternSpanGenerator source(GetTile(tiling, size->width, size->height, to_tile),
                                 to_tile * to_device.Inverse());

@@ -19,7 +19,8 @@ struct Taps {
   // ever.
   Taps(double centre, double footprint, int low, int high) {
     const double begin = centre - footprint / 2;
-    first = static_cast<int>(Common::Clip(begin, low, high - 1));
+    // On the edge between two samples it is the second, whatever rounding errors say.
+    first = static_cast<int>(Common::Clip(begin + 1e-7, low, high - 1));
     for (int sum = 0; sum < 256;) {
       const int end = first + count + 1;
       const bool is_last = end == high || footprint == 0 || count + 1 == s_max_count;
