@@ -33,6 +33,7 @@ public:
   void SetShownInView(bool is_shown) { m_is_shown = is_shown; }
   // Whether readers should go through the display cache.
   bool IsDispCacheUsable() const;
+  bool MayCacheImages() const { return m_settings.max_size != 0 && m_may_use_disk; }
   // Null until DocImpl::CreateTempCache; from then on it lasts as long as the document.
   PDF::DispCache* GetDispCache() const;
 

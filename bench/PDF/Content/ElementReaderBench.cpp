@@ -1,12 +1,11 @@
 #include <benchmark/benchmark.h>
 
-#include <cstdio>
-#include <random>
 #include <string>
 
 #include "Filters/Codecs/Flate.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/ElementReader.h"
+#include "PDF/Content/RandomPaths.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
 
@@ -57,19 +56,7 @@ void Read(benchmark::State& state, SDF::Obj* content) {
 }
 
 void ReadPaths(benchmark::State& state) {
-  std::mt19937 random;
-  std::string content;
-  const auto add = [&](int number_count, const char* keyword) {
-    for (char number[16]; number_count-- > 0; content += number)
-      std::snprintf(number, sizeof number, "%.2f ", static_cast<double>(random() % 60000) / 100);
-    content += keyword;
-  };
-  while (content.size() < 40'000'000) {
-    add(2, "m\n");
-    for (auto segments = 1 + random() % 8; segments > 0; --segments)
-      random() % 2 ? add(2, "l\n") : add(6, "c\n");
-    add(0, random() % 2 ? "S\n" : "h\nf\n");
-  }
+  const std::string content = MakeRandomPaths(40'000'000);
   SDF::SDFDoc doc;
   Read(state, AddStream(doc, content));
   state.SetBytesProcessed(state.iterations() * std::ssize(content));

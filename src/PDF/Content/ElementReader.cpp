@@ -85,6 +85,4 @@ SDF::Obj* ElementReader::GetExtGState(const char* name) const {
 
 std::unique_ptr<IPDFElementReader> CreateElementReader() { return std::make_unique<ElementReaderImpl>(); }
 
-std::unique_ptr<IPDFElementReader> CreateViewElementReader(PDFDoc& /*doc*/) { return CreateElementReader(); }
-
 }  // namespace flx::PDF

@@ -5,7 +5,6 @@
 
 namespace flx::PDF {
 class ElementReaderImpl;
-class PDFDoc;
 class ShadowElement;
 
 // Reads the content of a page or a stream:
@@ -60,7 +59,5 @@ private:
 
 // A reader that parses content streams.
 std::unique_ptr<IPDFElementReader> CreateElementReader();
-// The best reader for a document whose pages are drawn again and again.
-std::unique_ptr<IPDFElementReader> CreateViewElementReader(PDFDoc& doc);
 
 }  // namespace flx::PDF

@@ -35,6 +35,7 @@ Matrix2D GetGlyphMatrix(const ElementBuilderImpl& text, const CharData& glyph) {
 ElementReaderImpl::ElementReaderImpl() : m_scanner(this) {}
 ElementReaderImpl::~ElementReaderImpl() = default;
 
+// Lets go of the last read without touching its document or context, which may be gone.
 void ElementReaderImpl::ResetState(SDF::SDFDoc* doc, OCG::Context* context) {
   m_scanner.Abandon();
   m_scanner.SetDoc(doc ? &doc->GetImpl() : nullptr);
@@ -50,6 +51,7 @@ void ElementReaderImpl::ResetState(SDF::SDFDoc* doc, OCG::Context* context) {
   mp_level = nullptr;
   mp_element = nullptr;
   m_content_end = true;
+  CloseRecords();
 }
 
 void ElementReaderImpl::Begin(const Page& page, OCG::Context* context) {
@@ -155,7 +157,7 @@ bool ElementReaderImpl::End() {
     while (mp_level->open_sequences > 0) PopSequence();
   }
   if (m_level_count <= 1) {
-    ResetState();
+    ResetState(nullptr, nullptr);
     return true;
   }
   Level& outer = *m_levels[m_level_count - 2];

@@ -49,8 +49,8 @@ protected:
                                         const SDF::Obj* /*resources*/) {
     return nullptr;
   }
-  // Lets go of the last read without touching its document or context, which may be gone.
-  void ResetState(SDF::SDFDoc* doc = nullptr, OCG::Context* context = nullptr);
+  // No level is left.
+  virtual void CloseRecords() {}
   int GetLevelCount() const { return m_level_count; }
 
 private:
@@ -96,6 +96,7 @@ private:
   };
 
   // Levels, in ElementReaderImpl.cpp.
+  void ResetState(SDF::SDFDoc* doc, OCG::Context* context);
   Level& OpenLevel(Source source, const GStateImpl* state);
   Level& PushLevel(const Source& source, const GStateImpl* state, IRecordedContent* records);
   void InstallDefaultColorSpaces(const SDF::Obj* resources);

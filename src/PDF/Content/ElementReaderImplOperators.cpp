@@ -77,12 +77,12 @@ void ElementReaderImpl::ProcessReaderOperator(Operator op, Operands& operands) {
 // For one that lacks its operands.
 void ElementReaderImpl::SkipOperator(Operator op) {
   // Its EMC will come all the same.
-  if (op == Operator::marked_begin || op == Operator::marked_begin_props) PushSequence(nullptr);
+  if (BeginsMarkedContent(op)) PushSequence(nullptr);
   Report(op == Operator::intent ? e_illegal_operator : e_corrupt_content);
 }
 
 void ElementReaderImpl::SkipUnknownOperator(std::string_view keyword) {
-  if (keyword.starts_with("BM")) PushSequence(nullptr);
+  if (BeginsMarkedContent(keyword)) PushSequence(nullptr);
   if (!IsCheckingPDFA() || keyword == "endstream") return;
   Report(IsMisspeltOperator(keyword) && !keyword.starts_with('n') ? e_corrupt_content : e_illegal_operator);
 }

@@ -35,6 +35,14 @@ constexpr bool IsColorOperator(Operator op) {
   return op >= Operator::stroke_gray && op <= Operator::fill_color_n;
 }
 
+constexpr bool BeginsMarkedContent(Operator op) {
+  return op == Operator::marked_begin || op == Operator::marked_begin_props;
+}
+// Its EMC comes also when BMC is damaged.
+constexpr bool BeginsMarkedContent(std::string_view unknown_keyword) {
+  return unknown_keyword.starts_with("BM");
+}
+
 // Their count of operands is only the least.
 constexpr bool TakesAllOperands(Operator op) {
   return op == Operator::image_data || (op >= Operator::stroke_color && op <= Operator::fill_color_n);

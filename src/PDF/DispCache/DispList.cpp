@@ -34,6 +34,7 @@ constexpr std::array<RecordType, size> MakeTable(GetIndex get_index) {
   for (const Row& row : g_rows) {
     RecordType type = {PackKeyword(row.keyword), row.code};
     for (std::size_t i = 0; i < row.operands.size(); ++i) type.ref_bits |= (row.operands[i] == 'o') << i;
+    type.has_count = row.operands == "*";
     table[get_index(type)] = type;
   }
   return table;

@@ -30,6 +30,7 @@ struct RecordType {
   std::uint8_t code = 0;
   // One for each operand, the first one lowest.
   std::uint8_t ref_bits = 0;
+  bool has_count = false;
 };
 
 extern const std::array<RecordType, 256> g_types_by_code;

@@ -6,8 +6,8 @@
 #include <set>
 #include <unordered_set>
 
-#include "PDF/Content/ElementReader.h"
 #include "PDF/Content/ResourceWalk.h"
+#include "PDF/DispCache/HybridReader.h"
 #include "PDF/Edit/ImageUsage.h"
 #include "PDF/Pages/Page.h"
 
@@ -71,7 +71,7 @@ private:
 
   FontUsage& m_fonts;
   const bool m_rewrites, m_walks_annotations;
-  ElementReader m_reader;
+  HybridReader m_reader;
   ImageUsage m_images;
   ResourceWalk m_unseen;
 

@@ -9,8 +9,8 @@
 #include "Common/Numbers.h"
 #include "PDF/Content/ContentResources.h"
 #include "PDF/Content/Element.h"
-#include "PDF/Content/ElementReader.h"
 #include "PDF/Content/ResourceWalk.h"
+#include "PDF/DispCache/HybridReader.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/Ownership.h"
 #include "SDF/Values.h"
@@ -86,7 +86,7 @@ private:
   template <class Process>
   void Enter(const Obj& holder, Scope& outer, const Process& process);
 
-  ElementReader m_reader;
+  HybridReader m_reader;
   // All objects here are direct ones.
   std::unordered_map<const Obj*, std::vector<Offer>> m_offers;
   std::unordered_set<const Obj*> m_collected_categories;

@@ -41,7 +41,9 @@ public:
 private:
   void Visit(Element& element) {
     Rect box;
-    if (!element.GetBBox(box) && element.GetType() != Element::e_form) return;
+    const bool may_hold_content =
+        element.GetType() == Element::e_form || element.GetType() == Element::e_text;
+    if (!element.GetBBox(box) && !may_hold_content) return;
     const GState& gs = *element.GetGState();
     if (gs.GetSoftMask()) {
       m_reader.SoftMaskBegin();
