@@ -20,6 +20,24 @@ void Show(PDFViewImpl& view, PDFDoc& doc) {
   view.OnSize(1000, 800);
 }
 
+// With opening the file.
+void FillFirstBuffer(benchmark::State& state, PagePresentationMode mode) {
+  const SDF::PDFFile file = MakeNumberedFile(static_cast<int>(state.range(0)));
+  for (auto _ : state) {
+    PDFDoc doc(file.Bytes());
+    PDFViewImpl view;
+    view.SetPagePresentationMode(mode);
+    Show(view, doc);
+    view.WaitForRendering();
+  }
+}
+
+void TenAnd5000Pages(benchmark::internal::Benchmark* run) {
+  run->Arg(10)->Arg(5000)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
+}
+BENCHMARK_CAPTURE(FillFirstBuffer, single_page, e_single_page)->Apply(TenAnd5000Pages);
+BENCHMARK_CAPTURE(FillFirstBuffer, continuous, e_single_continuous)->Apply(TenAnd5000Pages);
+
 // Each step waits for its band.
 void ScrollBuffer(benchmark::State& state) {
   PDFDoc doc(MakeNumberedFile(static_cast<int>(state.range(0))).Bytes());
@@ -32,7 +50,7 @@ void ScrollBuffer(benchmark::State& state) {
     view.WaitForRendering();
   }
 }
-BENCHMARK(ScrollBuffer)->Arg(10)->Arg(5000)->MeasureProcessCPUTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(ScrollBuffer)->Apply(TenAnd5000Pages);
 
 // A page that draws one of its resources a thousand times.
 SDF::PDFFile MakeHeavyFile(const std::string& operators) {
