@@ -140,13 +140,18 @@ void PDFViewImpl::UpdateAnnot(const Annot& annot, int page) {
 
 void PDFViewImpl::UpdateField(const Field& field) {
   if (!GetDoc()) return;
-  const DocLock lock(GetSDFDoc(GetDoc()), false);
+  DocLock lock(GetSDFDoc(GetDoc()), false);
+  std::vector<std::pair<Annot, int>> widgets;
   for (SDF::Obj* const dict : field.CollectWidgets()) {
-    const Annot widget(dict);
-    const Page page = widget.GetPage();
+    const Page page = Annot(dict).GetPage();
+    widgets.emplace_back(dict, page.IsValid() ? page.GetIndex() : 0);
+  }
+  // An update waits for the running pass, whose last callback may want to change the document.
+  lock.Unlock();
+  for (const auto& [widget, page] : widgets) {
     // A widget needn't name its page.
-    if (!page.IsValid()) return Update(true);
-    UpdateAnnot(widget, page.GetIndex());
+    if (page < 1) return Update(true);
+    UpdateAnnot(widget, page);
   }
 }
 
