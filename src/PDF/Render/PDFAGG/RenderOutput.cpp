@@ -161,12 +161,16 @@ Surface RenderPage::OpenOutput(const RenderRequest& request) {
   if (request.mode == OutputMode::e_composited) {
     out.internal = out.internal_memory.MakeSurface(request.output.width, request.output.height,
                                                    request.internal_pix_bytes);
-    for (int y = out.box.y1; y < out.box.y2 && !IsCancelled(); ++y)
-      ClearPixels(out.internal, {out.box.x1, y, out.box.x2, y + 1});
+    ClearUnlessCancelled(out.internal, out.box);
   }
   if (DrawsIntoInk(request)) ComplementColors(request.output, out.box);
   out.is_open = true;
   return out.internal.row0 ? out.internal : request.output;
+}
+
+// Touching a screenful of fresh memory takes longer than a cancel may.
+void RenderPage::ClearUnlessCancelled(const Surface& surface, const IntBox& box) const {
+  for (int y = box.y1; y < box.y2 && !IsCancelled(); ++y) ClearPixels(surface, {box.x1, y, box.x2, y + 1});
 }
 
 std::uint8_t* RenderPage::ReserveOffscreen(SurfaceBuffer& buffer, std::uint64_t num_bytes) {

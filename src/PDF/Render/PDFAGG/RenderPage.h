@@ -138,6 +138,7 @@ private:
   std::uint8_t* ReserveOffscreen(SurfaceBuffer& buffer, std::uint64_t num_bytes);
   Surface MakeOffscreen(SurfaceBuffer& buffer, const IntBox& box, int pix_bytes);
   void ReleaseOffscreenMemory();
+  void ClearUnlessCancelled(const Surface& surface, const IntBox& box) const;
   // Draws the level that the reader has just entered with the child engine, and leaves that level.
   void DrawOffscreen(const Offscreen& target, const Common::Matrix2D& device, const Rect* area);
 

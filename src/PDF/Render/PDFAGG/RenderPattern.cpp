@@ -91,7 +91,7 @@ void RenderPage::FillWithPattern(const GState& gs, GState::Side side, const Matr
     return m_painter.Fill(shape, source);
   }
   const Surface cells = MakeOffscreen(m_pattern_memory, box, m_pixfmt.GetSurface().pix_bytes);
-  ClearPixels(cells, cells.Box());
+  ClearUnlessCancelled(cells, cells.Box());
   GenerateTilingPattern(tiling, to_device, cells, box);
   BufferCopySpanGenerator source(cells, box.x1, box.y1);
   m_painter.Fill(shape, source);
