@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 #include <stdexcept>
+#include <tuple>
 
 #include "Commands.h"
 #include "Filters/FilterReader.h"
@@ -18,9 +19,11 @@
 
 using flx::PDF::IntBox;
 using flx::PDF::PageSelection;
+using flx::PDF::PDFDoc;
 using flx::PDF::Surface;
 using flx::PDF::Tile;
 using flx::PDF::TileId;
+using flx::PDF::Download::DownloadEvent;
 
 namespace {
 
@@ -80,6 +83,7 @@ class Viewer {
 public:
   explicit Viewer(bool is_facing) {
     m_view.SetTileCallbacks({OnTileReady, OnRemoveTiles, this});
+    m_view.SetDownloadEventCallback(OnDownloadEvent, this);
     m_view.SetFindTextProc(OnSearchEnd, this);
     // No previews: only the final picture is wanted.
     m_view.SetupThumbnails(false, false, false);
@@ -91,13 +95,23 @@ public:
     m_view.SetDoc(m_doc.emplace(Open(path, arguments)));
   }
 
+  // Returns as soon as the document can be shown. Its pages follow, those in sight first.
+  void OpenURL(const std::string& url, const std::string& password) {
+    m_view.OpenURLAsync(url.c_str(), password.c_str());
+    m_loop.RunUntil([this] { return m_view.GetDoc() != nullptr; });
+  }
+
   void Show(int page, int width, int height, std::optional<double> zoom) {
+    // A window that doesn't scroll needs no previews.
+    m_view.SetupThumbnails(false, false, false);
     if (!m_view.SetCurrentPage(page)) throw std::runtime_error("There is no page " + std::to_string(page));
     m_view.OnSize(width, height, false);
     if (zoom) m_view.SetZoom(0, 0, *zoom, false);
   }
 
   void Find(const std::string& text) {
+    // Pages that haven't arrived have no text.
+    m_loop.RunUntil([this] { return m_doc || m_is_downloaded; });
     m_view.FindText(flx::UString(text, flx::UString::e_utf8), false, false, false, false);
     m_loop.RunUntil([this] { return m_match.has_value(); });
     if (!m_view.SetSelection(*m_match)) throw std::runtime_error("The text was not found");
@@ -120,14 +134,12 @@ public:
 private:
   static void OnTileReady(void* data, Tile tile) {
     Viewer& self = *static_cast<Viewer*>(data);
-    if (tile.preview_page > 0) return;
     self.m_loop.Post(
         [&self, tile = std::move(tile)]() mutable { self.m_grids[tile.key][tile.id] = std::move(tile); });
   }
 
-  static void OnRemoveTiles(void* data, int key, TileId id, int preview_page) {
+  static void OnRemoveTiles(void* data, int key, TileId id, int /*preview_page*/) {
     Viewer& self = *static_cast<Viewer*>(data);
-    if (preview_page > 0) return;
     self.m_loop.Post([&self, key, id] {
       if (key == flx::PDF::kAllGrids) return self.m_grids.clear();
       if (id == flx::PDF::kAllTiles) return self.m_grids[key].clear();
@@ -140,10 +152,33 @@ private:
     self.m_loop.Post([&self, match = std::move(match)] { self.m_match = match; });
   }
 
+  static void OnDownloadEvent(DownloadEvent::Type type, PDFDoc* doc, std::uint32_t page,
+                              std::uint32_t obj_num, const char* message, void* data) {
+    Viewer& self = *static_cast<Viewer*>(data);
+    const DownloadEvent event = {type, page, obj_num, message ? message : ""};
+    self.m_loop.Post([&self, doc, event] { self.FollowDownload(doc, event); });
+  }
+
+  void FollowDownload(PDFDoc* doc, const DownloadEvent& event) {
+    if (event.type == DownloadEvent::e_failed) throw std::runtime_error(event.message);
+    if (event.type == DownloadEvent::e_opened) {
+      // The view keeps the document, as it wasn't asked to hand it over.
+      std::ignore = m_view.AttachDownloadedDocument(doc);
+    } else if (event.type == DownloadEvent::e_page) {
+      m_view.OnPageDownloaded(doc, static_cast<int>(event.page), event.obj_num);
+      m_view.Refresh();
+    } else if (event.type == DownloadEvent::e_finished) {
+      m_view.OnDownloadFinished(doc);
+      m_is_downloaded = true;
+    }
+  }
+
   EventLoop m_loop;
   std::map<int, std::map<TileId, Tile>> m_grids;
   std::optional<PageSelection> m_match;
-  std::optional<flx::PDF::PDFDoc> m_doc;
+  bool m_is_downloaded = false;
+  // Of a file.
+  std::optional<PDFDoc> m_doc;
   // It goes first, and with it all callbacks.
   flx::PDF::PDFViewImplTiled m_view;
 };
@@ -174,7 +209,11 @@ void View(const Arguments& arguments) {
   if (arguments.Has("--zoom")) zoom = ToPositive(get("--zoom", ""), flx::PDF::Viewport::s_max_zoom);
 
   Viewer viewer(arguments.Has("--facing"));
-  viewer.OpenFile(arguments.operands[0], arguments);
+  if (const std::string& source = arguments.operands[0]; source.find("://") != source.npos) {
+    viewer.OpenURL(source, GetPassword(arguments));
+  } else {
+    viewer.OpenFile(source, arguments);
+  }
   viewer.Show(page, width, height, zoom);
   if (arguments.Has("--find")) viewer.Find(get("--find", ""));
   flx::PDF::SurfaceBuffer pixels(flx::PDF::SurfaceBuffer::e_filled_whole);

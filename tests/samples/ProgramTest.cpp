@@ -6,10 +6,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "Common/Network/TestServer.h"
 #include "Filters/Raster/JPEGCompress.h"
 #include "Filters/Raster/PNGCompress.h"
 #include "Image/ImageTools.h"
 #include "PDF/Content/PagesDoc.h"
+#include "PDF/Download/ServedFile.h"
 #include "PDF/PDFDoc.h"
 #include "Platform/Scratch.h"
 #include "SDF/PDFFile.h"
@@ -176,6 +178,36 @@ TEST_F(Program, ShowsWhatAWindowShows) {
   for (const std::string option : {"--size 80", "--size 0x9", "--size 99999x9", "--zoom nan", "--page -1"})
     EXPECT_EQ(Run("view two.pdf no.png " + option).status, 2) << option;
   EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.pdf", "out.png", "two.pdf"));
+}
+
+TEST_F(Program, ShowsAPageOfAURLWithoutWaitingForTheRest) {
+  using namespace flx::PDF::Download;
+  flx::PDF::PagesDoc pages;
+  for (int page = 1; page <= 12; ++page) {
+    pages.AddPage("BT /F 90 Tf 99 99 Td (Page " + std::to_string(page) + ") Tj ET %" +
+                  MakeNoise(g_chunk, page));
+  }
+  m_files.Write("plain.pdf", pages.Finish().Text());
+  Get("save plain.pdf linear.pdf --linearize");
+  ServedFile file(m_files.Read("linear.pdf"));
+  const flx::NetLib::TestServer server([&](const httplib::Request& request, httplib::Response& response) {
+    if (request.path == "/missing") return static_cast<void>(response.status = 404);
+    if (!request.ranges.empty()) file.Admit(request.ranges[0].first);
+    response.set_content(request.path == "/plain" ? m_files.Read("plain.pdf") : file.GetBytes(),
+                         "application/pdf");
+  });
+  const auto shows_the_same = [&](const std::string& path, const std::string& options) {
+    Get("view plain.pdf file.png --size 90x90 " + options);
+    Get("view " + server.GetURL(path) + " url.png --size 90x90 " + options);
+    return m_files.Read("file.png") == m_files.Read("url.png");
+  };
+  file.Release([](std::uint64_t chunk) { return chunk != 7; });
+  EXPECT_TRUE(shows_the_same("/linear", "--facing"));
+  EXPECT_TRUE(shows_the_same("/linear", "--page 11"));
+  file.ReleaseAll();
+  EXPECT_TRUE(shows_the_same("/linear", "--find 'page 8'"));
+  EXPECT_TRUE(shows_the_same("/plain", "--page 5"));
+  EXPECT_EQ(Run("view " + server.GetURL("/missing") + " no.png").status, 1);
 }
 
 TEST_F(Program, SearchesAndMarks) {

@@ -45,6 +45,7 @@ SDF::PDFFile MakeFile(int page_count) {
 struct Window {
   explicit Window(PagePresentationMode mode) {
     view.SetTileCallbacks({Add, Remove, this});
+    view.SetupThumbnails(false, false, false);
     view.SetMemoryBudget(96 << 20);
     view.SetPagePresentationMode(mode);
     view.OnSize(1000, 800);

@@ -36,16 +36,17 @@ Matrix2D SnapToPixels(const Matrix2D& matrix, PathHinter& hinter) {
 
 }  // namespace
 
+Matrix2D RenderPage::PlaceImage(const Matrix2D& device, const Element& element) {
+  // Snapping narrows the hinter's clip.
+  const ClipScope clip(*this);
+  return SnapToPixels(Straighten(device * element.GetCTM()), *mp_hinter);
+}
+
 void RenderPage::DrawImage(const Matrix2D& device, Element& element) {
   if (m_options.legacy_images || m_options.no_parallel) return;
   if (!mp_images)
     mp_images = std::make_unique<ImageRenderer>(m_pixfmt, m_clip_stack, m_painter, mp_shared->images);
-  ImageRenderJob job = {element, *mp_reader, m_options, mp_cancel, Straighten(device * element.GetCTM())};
-  {
-    // Snapping narrows the hinter's clip.
-    const ClipScope clip(*this);
-    job.matrix = SnapToPixels(job.matrix, *mp_hinter);
-  }
+  const ImageRenderJob job = {element, *mp_reader, m_options, mp_cancel, PlaceImage(device, element)};
   MaskBitmap stencil;
   try {
     if (!element.IsImageMask()) return mp_images->Render(job);

@@ -223,6 +223,8 @@ void RenderPage::ProcessPath(Element& path, const Matrix2D& device, bool nested)
 
 void RenderPage::ProcessImage(Element& image, const Matrix2D& device) {
   const std::optional<Rect> box = FindDeviceBox(image, device);
+  // As with unseen paths, later edges may follow its own.
+  if (m_options.draws_parts && box && IsCulled(*box) && image.IsOCVisible()) PlaceImage(device, image);
   if (!PrepareElement(image, box, device)) return;
   if (box) m_painter.CountAsPainted(Intersection(TouchedPixels(*box), m_clip_stack.pixel_box()));
   if (m_painter.strips().empty()) return DrawImage(device, image);

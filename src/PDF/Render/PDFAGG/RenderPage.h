@@ -205,6 +205,8 @@ private:
 
   // --- Images (RenderImage.cpp)
 
+  // From the unit square to whole pixels. The hinter remembers the edges.
+  Common::Matrix2D PlaceImage(const Common::Matrix2D& device, const Element& element);
   // After PreparePaint. With edge strips it is called for each strip, with the clip narrowed to it.
   void DrawImage(const Common::Matrix2D& device, Element& element);
 
