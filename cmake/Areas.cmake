@@ -2,7 +2,7 @@
 #
 # Declares an area: a folder with all its sub-folders that are no areas themselves. flx_build_areas() then compiles
 # each area's sources into `lumora_core`, and the files under tests/PDF/Color and bench/PDF/Color into the programs
-# PDF_Color_tests and PDF_Color_bench. An area without files is skipped. TEST_LINK names what only the tests need.
+# PDF_Color_tests and PDF_Color_bench. An area without files is skipped. TEST_LINK names what only these two need.
 macro(flx_area area)
   list(APPEND flx_areas ${area})
   cmake_parse_arguments(flx_area_${area} "" "" "LINK;TEST_LINK" ${ARGN})
@@ -53,6 +53,7 @@ function(flx_build_area area)
   if(benchmarks AND LUMORA_BENCHMARKS)
     add_executable(${name}_bench ${benchmarks})
     target_include_directories(${name}_bench PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-    target_link_libraries(${name}_bench PRIVATE flx_flags lumora::core benchmark::benchmark_main)
+    target_link_libraries(${name}_bench PRIVATE flx_flags lumora::core benchmark::benchmark_main
+      ${flx_area_${area}_TEST_LINK})
   endif()
 endfunction()

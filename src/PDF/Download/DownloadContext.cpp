@@ -147,6 +147,8 @@ void DownloadContext::Close() {
   std::call_once(m_closed, [&] {
     Halt();
     for (std::thread& worker : m_workers) worker.join();
+    // Its connections must not stay open for as long as the document lives.
+    mp_fetcher.reset();
     std::vector<std::uint64_t> present;
     for (std::uint64_t chunk = 0; chunk < m_chunks.size(); ++chunk)
       if (IsPresent(chunk)) present.push_back(chunk);

@@ -69,7 +69,8 @@ private:
   void RequestChunks(std::uint64_t first_byte, std::uint64_t last_byte);
 
   ChunkStore m_store;
-  const std::unique_ptr<IRangeFetcher> mp_fetcher;
+  // Null after Close.
+  std::unique_ptr<IRangeFetcher> mp_fetcher;
   const Observer m_observer;
   std::once_flag m_closed;
 

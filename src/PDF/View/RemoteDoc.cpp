@@ -60,7 +60,14 @@ std::span<const std::uint8_t> ToBytes(const std::string& text) {
 }
 
 bool Authorize(PDFDoc& doc, const std::optional<std::string>& password) {
-  return password ? doc.InitStdSecurityHandler(ToBytes(*password)) : doc.InitSecurityHandler();
+  if (password) return doc.InitStdSecurityHandler(ToBytes(*password));
+  try {
+    return doc.InitSecurityHandler();
+  } catch (const Common::Exception& failure) {
+    // No password would help with the others, such as an unknown handler.
+    if (failure.GetMessage() != "Document authorization failed.") throw;
+    return false;
+  }
 }
 
 }  // namespace
