@@ -52,6 +52,8 @@ endif()
 
 if(LUMORA_TESTS)
   find_package(GTest REQUIRED)
+endif()
+if(LUMORA_TESTS OR LUMORA_BENCHMARKS)
   pkg_check_modules(httplib REQUIRED IMPORTED_TARGET cpp-httplib)
 endif()
 if(LUMORA_BENCHMARKS)
