@@ -102,6 +102,9 @@ private:
 // The engine of the process; null while colour management is off.
 extern std::atomic<CMSBase*> g_cms_engine;
 
+// Another number after each change of the engine or of its profiles, for those who keep converted colours.
+std::uint64_t GetSettingsVersion();
+
 // A transform of that engine, as in FindTransform(&CMSBase::GetRGB2CMYKTransform). Null without an engine.
 const ColorTransform* FindTransform(const ColorTransform* (CMSBase::*getter)());
 

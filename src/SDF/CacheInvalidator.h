@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <mutex>
 #include <set>
 #include <utility>
@@ -22,9 +21,6 @@ public:
   // An indirect object, and what changed inside it; null when all of it did.
   using Change = std::pair<const Obj*, const Obj*>;
 
-  CacheInvalidator();
-  ~CacheInvalidator();
-
   void Register(CacheIdentifier& identifier);
   void Unregister(CacheIdentifier& identifier);
   void OnObjModified(const Obj* obj, const Obj* child);
@@ -35,19 +31,21 @@ public:
   std::uint64_t GetChangeCount() const { return m_change_count; }
 
 private:
-  // What changed since certain identifiers were last found valid.
-  struct InvalidationState;
   // Callers of these hold the mutex.
-  std::shared_ptr<InvalidationState> GetCurrentState();
+  void Log(const Change& change, std::uint64_t number);
+  void OnRegistryChanged();
 
   mutable std::mutex m_mutex;
   // Lets documents without identifiers, the usual case, pass without a lock.
   std::atomic<std::size_t> m_identifier_count = 0;
   std::atomic<std::uint64_t> m_change_count = 0;
-  std::map<CacheIdentifier*, std::shared_ptr<InvalidationState>> m_registry;
+  // With the number of the last change that is known not to matter.
+  std::map<CacheIdentifier*, std::uint64_t> m_registry;
   std::map<const Obj*, std::set<CacheIdentifier*>> m_roots;
-  std::set<InvalidationState*> m_live_states;
-  std::shared_ptr<InvalidationState> mp_current_state;
+  // Each change once, under the number of its last occurrence, and the other way round. Numbers start at 1.
+  std::map<std::uint64_t, Change> m_log;
+  std::map<Change, std::uint64_t> m_numbers;
+  std::uint64_t m_last_number = 0;
 };
 
 }  // namespace flx::SDF

@@ -8,6 +8,8 @@ class Obj;
 class IDownload {
 public:
   virtual ~IDownload() = default;
+  // Whether the whole file is there, and all its pages are in the document.
+  virtual bool IsFinished() const = 0;
   // Waits for the rest of the file, and puts the real pages in place of their placeholders. Throws when the
   // rest will never come.
   virtual void CompleteDocument() = 0;

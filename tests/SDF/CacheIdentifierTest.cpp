@@ -78,6 +78,21 @@ TEST_F(CacheIdentifierTest, NoticesWhatMatters) {
   }
 }
 
+TEST_F(CacheIdentifierTest, SeesOnlyWhatCameAfterIt) {
+  Obj* const contents = page->FindObj("Contents");
+  const auto edit = [&] { owner.GetImpl().GetCacheInvalidator().OnObjModified(contents, nullptr); };
+  ThumbCacheIdentifier first(page);
+  edit();
+  ThumbCacheIdentifier second(page);
+  group->PutNumber("A", 1);
+  EXPECT_FALSE(second.IsInvalidated());
+  edit();
+  ThumbCacheIdentifier third(page);
+  EXPECT_TRUE(first.IsInvalidated());
+  EXPECT_TRUE(second.IsInvalidated());
+  EXPECT_FALSE(third.IsInvalidated());
+}
+
 TEST_F(CacheIdentifierTest, OutlivesItsRoot) {
   ThumbCacheIdentifier thumb(page);
   DispCacheIdentifier other(other_page);

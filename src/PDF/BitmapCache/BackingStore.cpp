@@ -49,18 +49,6 @@ std::vector<EntryId> ParseLruList(std::string_view text) {
 
 }  // namespace
 
-// A new name in the temporary folder. What is made there goes with this object, for nobody would find it
-// again.
-class BackingStore::FallbackDirectory {
-public:
-  ~FallbackDirectory() {
-    std::error_code ignored;
-    std::filesystem::remove_all(path, ignored);
-  }
-
-  const std::string path = SDF::TempFile().CreateName().ConvertToUtf8();
-};
-
 void BackingStore::Transaction::Commit() {
   LMDBStore::Transaction::Commit();
   for (const EntryId id : m_removed)
@@ -103,8 +91,9 @@ std::string BackingStore::OpenDirectory() {
   try {
     Open(directory, std::exchange(s_is_wipe_pending, false));
   } catch (const LMDB_Exception&) {
-    mp_fallback = std::make_unique<FallbackDirectory>();
-    directory = mp_fallback->path;
+    mp_fallback = std::make_unique<SDF::TempDirectory>("Flx");
+    if (!mp_fallback->Create()) throw;
+    directory = mp_fallback->GetPath();
     Open(directory, false);
   }
   return directory;

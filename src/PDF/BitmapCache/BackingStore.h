@@ -10,6 +10,10 @@
 
 #include "Common/BitmapCache/LMDBStore.h"
 
+namespace flx::SDF {
+class TempDirectory;
+}
+
 namespace flx::Common {
 
 // The store of thumbnails, in "flx_thumb_cache" below the persistent cache path or else the temporary one.
@@ -76,8 +80,6 @@ public:
   void SaveTouches() noexcept;
 
 private:
-  class FallbackDirectory;
-
   std::string OpenDirectory();
   bool ClaimForThisVersion();
   void PutLruList(Transaction& transaction, std::span<const EntryId> ids);
@@ -85,7 +87,8 @@ private:
   std::uint64_t DeleteRecords(Transaction& transaction, EntryId id);
 
   // Null while the usual directory can be used.
-  std::unique_ptr<FallbackDirectory> mp_fallback;
+  // What is made there goes with the store, for nobody would find it again.
+  std::unique_ptr<SDF::TempDirectory> mp_fallback;
   std::map<void*, RemovalCallback> m_removal_callbacks;
   // Lookups that the stored list doesn't show yet, numbered from 1: it is too long to be written for each.
   std::unordered_map<EntryId, std::uint64_t> m_touches;

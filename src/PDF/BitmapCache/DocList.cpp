@@ -11,6 +11,7 @@
 #include "Common/BitmapCache/RecordText.h"
 #include "Platform/Random.h"
 #include "SDF/DocImpl.h"
+#include "SDF/IDownload.h"
 #include "SDF/Indirect.h"
 
 namespace flx::Common {
@@ -107,12 +108,15 @@ DocList::DocList(BackingStore& store, ThumbIndex& index) : m_store(store), m_ind
 
 const DocList::Binding& DocList::GetDocSlot(SDF::SDFDoc& doc) {
   SDF::DocImpl& impl = doc.GetImpl();
-  const DocVersion version = {impl.GetCacheInvalidator().GetChangeCount(), impl.GetInput()};
+  const auto* const download = dynamic_cast<const SDF::IDownload*>(impl.GetInput());
+  const DocVersion version = {impl.GetCacheInvalidator().GetChangeCount(), impl.GetInput(),
+                              download && !download->IsFinished()};
   const auto known = m_documents.find(&doc);
   if (known != m_documents.end() && known->second.version == version) return known->second.binding;
 
   Binding binding;
-  binding.is_modified = doc.IsModified() || !impl.GetInput();
+  // The identifier of a download would wait for the file.
+  binding.is_modified = doc.IsModified() || !version.input || version.is_downloading;
   if (!binding.is_modified) binding.identifier = ComputeDocIdentifier(doc);
   binding.token = DrawToken();
   if (known == m_documents.end()) {

@@ -66,6 +66,7 @@ private:
 
     std::uint64_t change_count;
     const void* input;
+    bool is_downloading;
   };
   struct BoundDoc {
     Binding binding;

@@ -3,6 +3,7 @@
 #include <string>
 #include <utility>
 
+#include "CMS/CMSBase.h"
 #include "PDF/DispCache/CacheException.h"
 #include "PDF/DispCache/DispCache.h"
 #include "PDF/Image/CachedImage.h"
@@ -47,6 +48,7 @@ Disp::Disp(DispCache& cache, SDF::Obj& obj, std::int32_t page, std::uint64_t gen
       m_generation(generation),
       m_use_disk(directory != nullptr),
       m_doc_change_count(m_doc.GetCacheInvalidator().GetChangeCount()),
+      m_color_version(CMS::GetSettingsVersion()),
       mp_identifier(std::make_unique<SDF::DispCacheIdentifier>(&obj)),
       m_content_file(*this, directory, MakeFileName("ContentStreams", obj, generation),
                      cache.m_settings.chunk_size),
@@ -105,6 +107,10 @@ void Disp::GiveBack(std::uint64_t size) { mp_cache->GiveBack(*this, size); }
 void Disp::CountHeapBytes(std::size_t size) {
   m_uncounted_size += size;
   if (m_uncounted_size >= s_count_step) Resize(std::exchange(m_uncounted_size, 0));
+}
+
+bool Disp::IsOutOfDate() const {
+  return m_color_version != CMS::GetSettingsVersion() || mp_identifier->IsInvalidated();
 }
 
 void Disp::Build(const Recorder& record) {

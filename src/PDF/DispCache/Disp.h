@@ -70,6 +70,7 @@ private:
   void GiveBack(std::uint64_t size) override;
   void CountHeapBytes(std::size_t size);
 
+  bool IsOutOfDate() const;
   void Build(const Recorder& record);
   bool TryRecord(const Recorder& record);
   void FinishBuild();
@@ -85,7 +86,7 @@ private:
   const std::int32_t m_page;
   const std::uint64_t m_generation;
   const bool m_use_disk;
-  const std::uint64_t m_doc_change_count;
+  const std::uint64_t m_doc_change_count, m_color_version;
   std::unique_ptr<SDF::DispCacheIdentifier> mp_identifier;
   std::atomic<bool> m_cancel = false;
 

@@ -54,9 +54,9 @@ DispCache::DispCache(SDF::DocImpl& doc, const Settings& settings)
       mp_directory(settings.use_disk ? std::make_shared<SDF::TempDirectory>("Folivex") : nullptr) {}
 
 DispCache::~DispCache() {
-  Clear();
+  StopWorkers();
   if (m_finished_worker.joinable()) m_finished_worker.join();
-  // These belong to readers that outlive the document.
+  // Readers may outlive the document.
   for (const auto& [address, disp] : m_builds) {
     disp->mp_cache = nullptr;
     disp->mp_identifier.reset();
@@ -69,7 +69,7 @@ DispHandle DispCache::GetDispView(SDF::Obj* page, const Disp::Recorder& record) 
   const bool may_use_disk = !SDF::IsProtected(m_doc);
   if (DispHandle handle = Acquire(page, may_use_disk)) {
     // The check may read much of the file, and so holds no mutex.
-    if (!handle->mp_identifier->IsInvalidated()) return handle;
+    if (!handle->IsOutOfDate()) return handle;
     Forget(*handle);
   }
   return CreateDisp(*page, record, may_use_disk);
@@ -100,11 +100,8 @@ void DispCache::RemoveDispView(const SDF::Obj* page) {
   m_dropped.push_back(held);
 }
 
-void DispCache::Clear() {
-  {
-    const Lock lock(*this);
-    RetireIf([](const Disp&) { return true; });
-  }
+void DispCache::StopWorkers() {
+  CancelUnfinished();
   WaitForWorkers();
 }
 

@@ -47,7 +47,7 @@ private:
 // is needed for another page; those farthest from that one go first.
 //
 // Safe to call from any thread. Its mutex comes after the document's lock and after that of a build's images.
-class DispCache {
+class DispCache : public std::enable_shared_from_this<DispCache> {
 public:
   using Settings = SDF::DocCacheSet::DispSettings;
   static constexpr std::size_t s_max_idle = 500;
@@ -65,8 +65,8 @@ public:
 
   // Returns when the page's worker and its readers on other threads are done.
   void RemoveDispView(const SDF::Obj* page);
-  // Removes all builds, and waits for their workers.
-  void Clear();
+  // Cancels the builds that aren't finished, and waits for their workers.
+  void StopWorkers();
   // Takes the document's lock for writing without waiting for whole pages to be recorded. The document may be
   // null, or have no cache.
   static DocLock CancelPendingViews(SDF::SDFDoc* doc);

@@ -56,6 +56,7 @@ public:
   // Ends requests, events and the waiting of readers, and returns at once. Safe from any thread.
   void Stop();
 
+  bool IsFinished() const override { return m_is_finished; }
   void CompleteDocument() override;
   SDF::Obj* GetPageThumbnail(std::uint32_t page) override;
   // Stops, and waits for the threads.

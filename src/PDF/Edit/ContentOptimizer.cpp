@@ -9,8 +9,10 @@
 #include "PDF/Annots/Annot.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/ElementWriter.h"
+#include "PDF/DispCache/DispCache.h"
 #include "PDF/Edit/Optimizer.h"
 #include "PDF/Edit/StandardKeys.h"
+#include "SDF/DocImpl.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF::optimizer {
@@ -63,7 +65,11 @@ void ContentOptimizer::WalkPage() {
   if (m_rewrites) writer.emplace().Begin(m_page, ElementWriter::e_replace, /*page_coordinates=*/false);
   m_reader.Begin(m_page);
   const Context context{.may_rewrite = m_rewrites, .to_paper = GetUnitScale(m_page)};
-  if (WalkContent(context, writer ? &*writer : nullptr) && writer) writer->End();
+  if (!WalkContent(context, writer ? &*writer : nullptr) || !writer) return;
+  writer->End();
+  Obj* const dict = m_page.GetSDFObj();
+  if (DispCache* const cache = dict->GetDoc()->GetImpl().GetCacheSet().GetDispCache())
+    cache->RemoveDispView(dict);
 }
 
 void ContentOptimizer::WalkAnnotation(Obj* dict) {

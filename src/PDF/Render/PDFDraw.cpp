@@ -6,11 +6,22 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "PDF/Color/ColorSpace.h"
+#include "PDF/DispCache/DispCache.h"
 #include "PDF/Render/PixelPacking.h"
+#include "SDF/DocImpl.h"
 
 namespace flx::PDF {
 
 using Common::Matrix2D;
+
+namespace {
+
+void RecordCurrentPage(SDF::Obj& page) {
+  SDF::DocImpl& doc = page.GetDoc()->GetImpl();
+  doc.CreateTempCache().SetCurrentPage(doc.GetPageNum(page));
+}
+
+}  // namespace
 
 namespace {
 
@@ -89,6 +100,7 @@ PDFDraw::Bitmap PDFDraw::GetBitmap(const Page& page, PixelFormat format) {
 
 PDFDraw::Bitmap PDFDraw::DrawToBuffer(const Page& page, PixelFormat format, bool demultiply, bool opaque) {
   const Matrix2D device_matrix = CalcDevMtx(page);
+  if (m_record_current_page) RecordCurrentPage(*page.GetSDFObj());
   if (format < e_rgba || format > e_cmyk) return {};
   const bool has_alpha = format == e_rgba || format == e_bgra || format == e_gray_alpha;
   const std::uint8_t alpha = has_alpha && m_page_transparent && !opaque ? m_page_color[3] : 255;

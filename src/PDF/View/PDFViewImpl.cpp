@@ -2,6 +2,7 @@
 
 #include "Common/Exception.h"
 #include "PDF/Annots/Annot.h"
+#include "PDF/DispCache/DispCache.h"
 #include "PDF/Forms/Field.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
@@ -42,6 +43,7 @@ void PDFViewImpl::SetDoc(PDFDoc& doc) {
   StopWork();
   ForgetDoc();
   if (ends_download) m_download.Close();
+  doc.GetSDFDoc().GetImpl().GetCacheSet().SetShownInView(true);
   m_viewport.SetDoc(doc);
   UpdateOCGContext();
 }
@@ -77,7 +79,7 @@ void PDFViewImpl::ForgetDoc() {
 DocLock PDFViewImpl::LockDoc() {
   StopWork();
   m_selection.ForgetPageTexts();
-  return {GetSDFDoc(GetDoc()), true};
+  return DispCache::CancelPendingViews(GetSDFDoc(GetDoc()));
 }
 
 void PDFViewImpl::LockDocExclusive(bool exclusive) {

@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "PDF/Content/ElementReader.h"
+#include "PDF/DispCache/DispCache.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/View/CancellableReadLock.h"
 #include "PDF/View/CanvasPainter.h"
 #include "PDF/View/IgnoringFailure.h"
+#include "SDF/DocImpl.h"
 
 namespace flx::PDF {
 
@@ -51,6 +53,7 @@ void RenderThread::Cancel() {
   while (m_is_busy) {
     m_cancel = true;
     if (std::this_thread::get_id() == m_thread.get_id()) return;
+    if (const auto cache = mp_cache.lock()) cache->WakeDispView(mp_drawn_page);
     m_changed.wait(lock);
   }
 }
@@ -67,6 +70,8 @@ void RenderThread::Wait() const {
 
 void RenderThread::ForgetDoc() {
   mp_reader.reset();
+  // Without a view, the app needn't lock the document to change it.
+  if (const auto cache = std::exchange(mp_cache, {}).lock()) cache->StopWorkers();
   m_rasterizer.GetRasterizer().ReleaseResources();
 }
 
@@ -113,7 +118,7 @@ bool RenderThread::DrawPages(RenderJob& job) {
   rasterizer.SetOCGContext(job.layers ? &*job.layers : nullptr);
   rasterizer.SetDrawsParts(true);
   rasterizer.SetCheckerboardOrigin(-job.area.x1, -job.area.y1);
-  if (!mp_reader) mp_reader = CreateElementReader();
+  PrepareReader(job);
   const std::vector<IntBox> clips = job.GetClips();
   for (const JobPage& page : job.pages) {
     if (!m_cancel && MeetsAny(page.paper, clips)) IgnoringFailure([&] { DrawPage(job, page); });
@@ -125,9 +130,20 @@ bool RenderThread::DrawPages(RenderJob& job) {
   return !cancelled;
 }
 
+void RenderThread::PrepareReader(const RenderJob& job) {
+  if (!mp_reader) mp_reader = CreateViewElementReader(*job.doc);
+  SDF::DocImpl& doc = job.doc->GetSDFDoc().GetImpl();
+  if (!doc.GetCacheSet().IsDispCacheUsable()) return;
+  DispCache& cache = doc.CreateTempCache();
+  if (!job.pages.empty()) cache.SetCurrentPage(job.pages[job.pages.size() / 2].number);
+  const std::lock_guard lock(m_mutex);
+  mp_cache = cache.weak_from_this();
+}
+
 void RenderThread::DrawPage(const RenderJob& job, const JobPage& page) {
   const PageIterator itr = job.doc->GetPageIterator(page.number);
   if (itr == job.doc->PageEnd()) return;
+  mp_drawn_page = itr->GetSDFObj();
   const std::function<void()> poll = [&] { DeliverPartial(job); };
   m_rasterizer.GetRasterizer().Rasterize(
       *mp_reader, *itr,

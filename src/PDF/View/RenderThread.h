@@ -11,6 +11,7 @@
 #include "PDF/View/RenderJob.h"
 
 namespace flx::PDF {
+class DispCache;
 
 // Takes part in every pass of a view, on the render thread and with no mutex held.
 class PassObserver {
@@ -59,6 +60,7 @@ private:
   void Run();
   void RunPass(RenderJob& job);
   bool DrawPages(RenderJob& job);
+  void PrepareReader(const RenderJob& job);
   void DrawPage(const RenderJob& job, const JobPage& page);
   void DeliverPartial(const RenderJob& job);
   template <class Hook, class... Arguments>
@@ -68,6 +70,7 @@ private:
   std::unique_ptr<IPDFElementReader> mp_reader;
   std::vector<PassObserver*> m_observers;
 
+  std::atomic<const SDF::Obj*> mp_drawn_page = nullptr;
   std::atomic<bool> m_cancel = false;
   std::atomic<bool> m_wants_partial = false;
   std::atomic<bool> m_is_silent = false;
@@ -76,6 +79,7 @@ private:
   mutable std::mutex m_mutex;
   mutable std::condition_variable m_changed;
   std::optional<RenderJob> m_next_job;
+  std::weak_ptr<DispCache> mp_cache;
   bool m_is_busy = false;
   bool m_must_end = false;
   std::thread m_thread;
