@@ -140,6 +140,26 @@ TEST_F(TempFileTest, CleansUpAfterCrashes) {
   EXPECT_EQ(m_scratch.Names(), expected);
 }
 
+TEST_F(TempFileTest, CleansUpDirectoriesThatNobodyUses) {
+  const auto age = [](const std::string& path) {
+    fs::last_write_time(path, fs::file_time_type::clock::now() - std::chrono::hours(1));
+  };
+  TempDirectory in_use("Folivex");
+  ASSERT_TRUE(in_use.Create());
+  // As if they were of other processes.
+  for (const char* const name : {"Folivex-1-2-stale", "Flx-1-2-stale", "Flx-1-2-shared"}) {
+    fs::copy(in_use.GetPath(), m_scratch.Path(name));
+    m_scratch.Write(name + std::string("/page"), "text");
+    age(m_scratch.Path(name));
+  }
+  fs::permissions(m_scratch.Path("Flx-1-2-shared"), fs::perms::all);
+  fs::rename(in_use.GetPath(), m_scratch.Path("Folivex-1-2-used"));
+  age(m_scratch.Path("Folivex-1-2-used"));
+
+  Lumora::SetTempPath(Path(m_scratch.Path("")));
+  EXPECT_EQ(m_scratch.Names(), (std::vector<std::string>{"Flx-1-2-shared", "Folivex-1-2-used"}));
+}
+
 TEST_F(TempFileTest, NeedsAFolder) {
   const auto failure = [] {
     try {
