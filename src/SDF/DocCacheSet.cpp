@@ -19,7 +19,8 @@ DocCacheSet::DispSettings DocCacheSet::GetDefaultSettings() {
 }
 
 bool DocCacheSet::IsDispCacheUsable() const {
-  return m_is_shown && m_settings.max_size != 0 && (m_may_use_disk || !m_settings.use_disk);
+  const bool is_shown = mp_shown_mark.use_count() > 1;
+  return is_shown && m_settings.max_size != 0 && (m_may_use_disk || !m_settings.use_disk);
 }
 
 PDF::DispCache* DocCacheSet::GetDispCache() const {

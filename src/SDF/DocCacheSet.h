@@ -1,5 +1,4 @@
 #pragma once
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -29,8 +28,9 @@ public:
   static DispSettings GetDefaultSettings();
 
   // Workers read the document behind the caller's back. That is safe only where all who change it take its
-  // lock, as they must once a view shows it.
-  void SetShownInView(bool is_shown) { m_is_shown = is_shown; }
+  // lock, as they must while a view shows it. It counts as shown while any of these marks is held, which may
+  // outlive it.
+  [[nodiscard]] std::shared_ptr<const void> MarkAsShown() const { return mp_shown_mark; }
   // Whether readers should go through the display cache.
   bool IsDispCacheUsable() const;
   bool MayCacheImages() const { return m_settings.max_size != 0 && m_may_use_disk; }
@@ -42,7 +42,7 @@ private:
 
   const DispSettings m_settings = GetDefaultSettings();
   const bool m_may_use_disk;
-  std::atomic<bool> m_is_shown = false;
+  const std::shared_ptr<const void> mp_shown_mark = std::make_shared<bool>();
   mutable std::mutex m_mutex;
   // This pointer deletes what this layer doesn't know.
   std::shared_ptr<PDF::DispCache> mp_disp_cache;

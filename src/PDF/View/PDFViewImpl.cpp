@@ -43,7 +43,7 @@ void PDFViewImpl::SetDoc(PDFDoc& doc) {
   StopWork();
   ForgetDoc();
   if (ends_download) m_download.Close();
-  doc.GetSDFDoc().GetImpl().GetCacheSet().SetShownInView(true);
+  mp_shown_mark = doc.GetSDFDoc().GetImpl().GetCacheSet().MarkAsShown();
   m_viewport.SetDoc(doc);
   UpdateOCGContext();
 }
@@ -65,6 +65,7 @@ void PDFViewImpl::StopWork() {
 }
 
 void PDFViewImpl::ForgetDoc() {
+  mp_shown_mark.reset();
   m_render_thread.ForgetDoc();
   m_search.Forget();
   m_links.Forget();

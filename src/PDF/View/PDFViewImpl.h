@@ -371,6 +371,8 @@ private:
 
   ViewBuffer m_buffer;
   ViewLayers m_layers;
+  // Lets readers of the document use its display cache.
+  std::shared_ptr<const void> mp_shown_mark;
   PositionReporter m_reporter;
   int m_int_option = 1;
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "PDF/Content/ElementReader.h"
 #include "PDF/DispCache/DispCache.h"
+#include "PDF/DispCache/HybridReader.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/View/CancellableReadLock.h"
 #include "PDF/View/CanvasPainter.h"

@@ -20,7 +20,7 @@ public:
     SDF::DocCacheSet::SetDefaultSettings(settings);
     doc.emplace(pages.Finish().Bytes());
     SDF::DocCacheSet::SetDefaultSettings({});
-    doc->GetSDFDoc().GetImpl().GetCacheSet().SetShownInView(true);
+    mp_shown_mark = GetSDFDoc()->GetImpl().GetCacheSet().MarkAsShown();
   }
   ~CachedDoc() { Lumora::SetTempPath({}); }
 
@@ -37,6 +37,9 @@ public:
 
   Scratch temp;
   std::optional<PDFDoc> doc;
+
+private:
+  std::shared_ptr<const void> mp_shown_mark;
 };
 
 }  // namespace flx::PDF

@@ -81,7 +81,8 @@ std::string Read(const DispView& view) {
 }
 
 struct Pages : CachedDoc {
-  explicit Pages(int count, const DispCache::Settings& settings = {}) : CachedDoc(MakePages(count), settings) {}
+  explicit Pages(int count, const DispCache::Settings& settings = {})
+      : CachedDoc(MakePages(count), settings) {}
 
   DispHandle Get(unsigned page, const Disp::Recorder& record) {
     return GetCache().GetDispView(GetPage(page), record);
@@ -194,15 +195,17 @@ TEST(DispCache, NoFailureLeavesAViewOpen) {
 TEST(DispCacheThreads, KeptObjectsStayWhereTheyAre) {
   constexpr std::uint32_t count = 3000;
   Pages pages(1);
-  const DispHandle handle = pages.Get(1, Recording([](Disp& disp) {
-                                        for (std::uint32_t i = 0; i < count; ++i) {
-                                          EXPECT_EQ(disp.KeepAlive(SDF::OwnedValue(new SDF::Number(i)), 100), i);
-                                          Write(disp, "k");
-                                        }
-                                      }));
+  const DispHandle handle =
+      pages.Get(1, Recording([](Disp& disp) {
+                  for (std::uint32_t i = 0; i < count; ++i) {
+                    EXPECT_EQ(disp.KeepAlive(SDF::OwnedValue(new SDF::Number(i)), 100), i);
+                    Write(disp, "k");
+                  }
+                }));
   DispView::Cursor cursor;
   for (std::uint32_t index = 0; index < count;) {
-    for (std::size_t left = handle->GetPageView().Next(cursor, nullptr).bytes.size(); left > 0; --left, ++index)
+    for (std::size_t left = handle->GetPageView().Next(cursor, nullptr).bytes.size(); left > 0;
+         --left, ++index)
       ASSERT_EQ(handle->GetKept(index)->GetNumber(), index);
   }
   pages.GetCache().WaitForWorkers();

@@ -6,6 +6,7 @@
 #include "PDF/Content/ElementReader.h"
 #include "PDF/DispCache/CachedDoc.h"
 #include "PDF/DispCache/DispListBuilder.h"
+#include "PDF/DispCache/HybridReader.h"
 #include "PDF/Image/CachedImage.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Render/PDFRasterizer.h"
@@ -143,10 +144,12 @@ TEST(DispImages, ReachAFileOnlyWhereTheyMay) {
     DispCache::Settings settings;
     bool is_protected;
     std::size_t file_count;
-  } cases[] = {{{}, false, 1}, {{}, true, 0}, {{.use_disk = false}, false, 0}, {{.max_size = 100000}, false, 0}};
+  } cases[] = {
+      {{}, false, 1}, {{}, true, 0}, {{.use_disk = false}, false, 0}, {{.max_size = 100000}, false, 0}};
   for (const auto& c : cases) {
     ImagePage page(MakePage(), c.settings);
-    if (c.is_protected) page.doc->SetSecurityHandler(std::make_unique<SDF::StdSecurityHandler>(128, 2, "Standard"));
+    if (c.is_protected)
+      page.doc->SetSecurityHandler(std::make_unique<SDF::StdSecurityHandler>(128, 2, "Standard"));
     for (int i = 0; i < 2; ++i) EXPECT_TRUE(page.DrawCached(1) == page.DrawFresh(1));
     EXPECT_EQ(page.ListFiles().size(), c.file_count);
   }
@@ -155,10 +158,11 @@ TEST(DispImages, ReachAFileOnlyWhereTheyMay) {
 TEST(DispImagesHostile, SizesThatNothingHoldsGetNoMemory) {
   for (const char* const side : {"0", "100000", "2147483647"}) {
     PagesDoc pages;
-    pages.AddPage("").AddStream(s_image,
-                                std::string("/Subtype /Image /BitsPerComponent 8 /ColorSpace /DeviceCMYK /Width ") +
-                                    side + " /Height " + side,
-                                "x");
+    pages.AddPage("").AddStream(
+        s_image,
+        std::string("/Subtype /Image /BitsPerComponent 8 /ColorSpace /DeviceCMYK /Width ") + side +
+            " /Height " + side,
+        "x");
     ImagePage page(pages);
     const auto all = [](const CachedImage&) { return CachedImage::LevelRange(0, 1); };
     const DispHandle build = page.GetBuild();

@@ -393,7 +393,7 @@ TEST(DispListReaderThreads, ReadersShareABuildThatIsCancelled) {
       DispListReader reader;
       for (int round = 0; round < 5; ++round) {
         EXPECT_EQ(Read(reader, doc), expected);
-        GetCache(doc).Clear();
+        GetCache(doc).StopWorkers();
       }
     });
   }
@@ -425,7 +425,7 @@ TEST(HybridReader, UsesTheCacheOnlyWhileAViewShowsTheDocument) {
     const CacheSettings settings(c.settings);
     PDFDoc doc = MakeDoc(g_every_operator);
     SDF::DocCacheSet& caches = doc.GetSDFDoc().GetImpl().GetCacheSet();
-    caches.SetShownInView(c.is_shown);
+    const auto mark = c.is_shown ? caches.MarkAsShown() : nullptr;
     EXPECT_EQ(dynamic_cast<HybridReader*>(CreateViewElementReader(doc).get()) != nullptr, c.uses_cache);
     HybridReader reader;
     EXPECT_EQ(Read(reader, doc), ReadStreams(doc));

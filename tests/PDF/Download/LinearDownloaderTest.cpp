@@ -7,6 +7,8 @@
 #include "Common/ScopeExit.h"
 #include "Filters/FilterReader.h"
 #include "PDF/Base/DocLock.h"
+#include "PDF/BitmapCache/CacheTest.h"
+#include "PDF/BitmapCache/ThumbDiskCache.h"
 #include "PDF/Download/HTTPRangeFetcher.h"
 #include "PDF/Download/ServedFile.h"
 #include "PDF/PDFDoc.h"
@@ -164,6 +166,23 @@ TEST(LinearDownloaderThreads, ShowsTheFirstPageWhileTheRestIsHeldBack) {
     }
     viewer.ExpectWholeDocument();
   }
+}
+
+using DownloadThumbnailsThreads = Common::CacheTest;
+
+TEST_F(DownloadThumbnailsThreads, AreKeptWithoutWaitingForTheFile) {
+  Viewer viewer(MakeFile(SDF::SaveLinearized, false));
+  viewer.ReleaseHeadAndTail();
+  viewer.Open();
+  viewer.Await(DownloadEvent::e_page, 1);
+  const DocLock lock(&viewer.doc->GetSDFDoc(), false);
+  Common::ThumbDiskCache cache;
+  cache.Configure(true, 16 << 20, 0.5, 250);
+  SDF::Obj* const page = viewer.doc->GetPage(1).GetSDFObj();
+  cache.PutThumb(page, Common::MakeThumb(1));
+  EXPECT_TRUE(cache.GetThumb(page).pixels);
+  cache.ReleaseDocuments();
+  Common::BackingStore::DestroyInstance();
 }
 
 TEST(LinearDownloaderThreads, FetchesAFarPageBeforeThoseBetween) {

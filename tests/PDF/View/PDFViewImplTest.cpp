@@ -5,7 +5,9 @@
 
 #include "Common/Exception.h"
 #include "PDF/Annots/Annot.h"
+#include "PDF/DispCache/DispCache.h"
 #include "PDF/View/ShownDoc.h"
+#include "SDF/DocImpl.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
@@ -328,6 +330,27 @@ TEST(ViewThread, SurvivesAWriterAndChangesOfOptions) {
   writer.wait();
   shown.view.Update();
   EXPECT_TRUE(shown.LooksFresh());
+}
+
+TEST(ViewThreads, UsesTheDisplayCacheWhileAnyViewShowsTheDocument) {
+  ShownDoc shown(3);
+  const SDF::DocCacheSet& caches = shown.doc.GetSDFDoc().GetImpl().GetCacheSet();
+  SDF::Obj* const page = shown.doc.GetPage(1).GetSDFObj();
+  ASSERT_TRUE(caches.GetDispCache());
+  EXPECT_TRUE(caches.GetDispCache()->IsCached(page));
+  EXPECT_NE(caches.GetDispCache()->GetCurrentPage(), 0);
+
+  // This would wait for a pass that didn't let go of its page.
+  shown.view.Update();
+  shown.view.CancelRendering();
+  caches.GetDispCache()->RemoveDispView(page);
+
+  PDFViewImpl other;
+  other.SetDoc(shown.doc);
+  shown.view.CloseDoc();
+  EXPECT_TRUE(caches.IsDispCacheUsable());
+  other.CloseDoc();
+  EXPECT_FALSE(caches.IsDispCacheUsable());
 }
 
 }  // namespace
