@@ -44,10 +44,10 @@ void Read(benchmark::State& state, OnePage& page, View view) {
     ReadPage(view == View::uncached ? content_reader : list_reader, page.doc);
     if (view != View::first) continue;
     state.PauseTiming();
-    cache.Clear();
+    cache.RemoveDispView(page.doc.GetPage(1).GetSDFObj());
     state.ResumeTiming();
   }
-  cache.Clear();
+  cache.RemoveDispView(page.doc.GetPage(1).GetSDFObj());
   state.SetBytesProcessed(state.iterations() * page.size);
 }
 
