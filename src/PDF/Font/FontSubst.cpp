@@ -28,9 +28,12 @@ namespace {
 // Of the standard fonts, and what the outlines of installed fonts are scaled to.
 constexpr int g_units_per_em = 1000;
 
+const SDF::Obj* FindDifferences(const SDF::Obj* font_dict) {
+  return SDF::FindArray(SDF::FindDict(font_dict, SDF::e_Encoding), SDF::e_Differences);
+}
+
 bool NamesOnlyStandardGlyphs(const SDF::Obj* font_dict) {
-  const SDF::Obj* const differences =
-      SDF::FindArray(SDF::FindDict(font_dict, SDF::e_Encoding), SDF::e_Differences);
+  const SDF::Obj* const differences = FindDifferences(font_dict);
   for (std::size_t i = 0; differences && i < differences->Size(); ++i) {
     const SDF::Obj* const element = differences->GetAt(i);
     if (!element->IsName() || SDF::IsNamed(element, ".notdef")) continue;
@@ -92,10 +95,14 @@ char32_t ToCapital(char32_t character) {
   return character;
 }
 
+bool HasSymbolCodes(FT_Face face) {
+  return face->charmap && face->charmap->encoding == FT_ENCODING_MS_SYMBOL;
+}
+
 // 0 when the face lacks it.
 std::uint32_t FindSystemGlyph(FT_Face face, char32_t character) {
-  const bool has_symbols = face->charmap && face->charmap->encoding == FT_ENCODING_MS_SYMBOL;
-  return has_symbols ? FontSupport::FindGlyphOrSymbol(face, character) : FT_Get_Char_Index(face, character);
+  return HasSymbolCodes(face) ? FontSupport::FindGlyphOrSymbol(face, character)
+                              : FT_Get_Char_Index(face, character);
 }
 
 int GetAdvance(SharedFace& face, char32_t character) {
@@ -125,6 +132,8 @@ FontSubst::FontSubst(const FontImpl& font) : m_font(font) {
     m_kind = e_standard_font_of_style;
     m_standard_font = GetStandardFontOfStyle(font);
   }
+  if (m_kind != e_font_file && !(mp_face && HasSymbolCodes(mp_face->handle.get())))
+    m_symbol_family = FindSymbolFamily(font.GetName());
 }
 
 FontSubst::~FontSubst() = default;
@@ -158,6 +167,8 @@ bool FontSubst::GetGlyphPath(std::uint32_t code, std::uint32_t width_code, bool 
                              GlyphOutline& outline, bool conics_to_cubics) const {
   outline.Clear();
   if (m_kind == e_own_standard_font) return GetOwnStandardGlyphPath(code, outline, conics_to_cubics);
+  if (const auto symbol_code = is_glyph_index ? std::nullopt : FindSymbolCode(code))
+    return GetSymbolGlyphPath(*symbol_code, m_font.GetWidth(width_code), outline, conics_to_cubics);
 
   const std::optional<char32_t> found = m_font.IsSimple() ? FindCharacter(m_font, code) : code;
   if (!found) return false;
@@ -187,6 +198,24 @@ bool FontSubst::GetOwnStandardGlyphPath(std::uint32_t code, GlyphOutline& outlin
   const std::u16string_view text = GlyphNameToUnicode(name);
   return !text.empty() &&
          GetSystemGlyphPath(text[0], false, m_font.GetWidth(code), outline, conics_to_cubics);
+}
+
+std::optional<std::uint8_t> FontSubst::FindSymbolCode(std::uint32_t code) const {
+  if (m_symbol_family == SymbolFamily::e_none) return std::nullopt;
+  if (m_font.IsSimple() && !FindDifferences(m_font.GetSDFObj())) return code;
+  const char32_t character = m_font.IsSimple() ? FindCharacter(m_font, code).value_or(0) : code;
+  // Windows gives the glyphs of symbol fonts these values for private use.
+  const bool is_private = character >> 8 == 0xF0;
+  const bool is_letter_for_picture = m_symbol_family == SymbolFamily::e_wingdings && character <= 0xFF;
+  return is_private || is_letter_for_picture ? std::optional<std::uint8_t>(character & 0xFF) : std::nullopt;
+}
+
+bool FontSubst::GetSymbolGlyphPath(std::uint8_t symbol_code, double width, GlyphOutline& outline,
+                                   bool conics_to_cubics) const {
+  if (m_symbol_family == SymbolFamily::e_symbol)
+    return GetStdFontGlyphPath(Font::e_symbol, GetEncodingTable(e_symbol_encoding)[symbol_code], outline,
+                               conics_to_cubics);
+  return GetSystemGlyphPath(WingdingsToUnicode(symbol_code), false, width, outline, conics_to_cubics);
 }
 
 // A character that no font has is blank.

@@ -1,9 +1,11 @@
 #pragma once
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "Common/Lazy.h"
 #include "PDF/Font/Font.h"
+#include "PDF/Font/SymbolFamily.h"
 
 namespace flx::FontSupport {
 struct SharedFace;
@@ -39,6 +41,10 @@ private:
   // Null when no installed font has it.
   FontSupport::SharedFace* FindSystemFaceWith(char32_t character) const;
   bool GetOwnStandardGlyphPath(std::uint32_t code, GlyphOutline& outline, bool conics_to_cubics) const;
+  // None where the code or character means what it says.
+  std::optional<std::uint8_t> FindSymbolCode(std::uint32_t code) const;
+  bool GetSymbolGlyphPath(std::uint8_t symbol_code, double width, GlyphOutline& outline,
+                          bool conics_to_cubics) const;
   void InitSystemFontDescriptor(SDF::Obj& descriptor) const;
   void InitStandardFontDescriptor(SDF::Obj& descriptor) const;
   bool GetSystemGlyphPath(std::uint32_t character, bool is_glyph_index, double width, GlyphOutline& outline,
@@ -52,6 +58,8 @@ private:
   // Also where the characters come from that the substitute lacks.
   Common::Lazy<std::shared_ptr<const FontSupport::SystemFonts>> m_system_fonts;
   Font::StandardType1Font m_standard_font = Font::e_null;
+  // Set when such a font is stood in for by one of letters.
+  SymbolFamily m_symbol_family = SymbolFamily::e_none;
 };
 
 }  // namespace flx::PDF::Fnt

@@ -35,6 +35,12 @@ Font MakeDescendant(Obj* font_dict) {
   return MakeUnregistered<CIDType2Font>(dict);
 }
 
+// These tell the text even where the font names no collection, or the wrong one.
+bool HasUnicodeCodes(const CMap& cmap) {
+  const std::string name = cmap.GetName();
+  return name.starts_with("Uni") && (name.find("-UCS2-") != name.npos || name.find("-UTF16-") != name.npos);
+}
+
 }  // namespace
 
 Type0Font::Type0Font(Obj* font_dict) : FontImpl(font_dict) {
@@ -106,6 +112,11 @@ bool Type0Font::MapToUnicode(std::uint32_t code, char16_t* text, int capacity, i
   if (to_unicode && MapThrough(*to_unicode, code, text, capacity, count)) return true;
   const CMap* const collection = GetCollectionText();
   if (collection && MapThrough(*collection, MapToCID(code), text, capacity, count)) return true;
+  if (mp_cmap && code <= 0xFFFF && HasUnicodeCodes(*mp_cmap)) {
+    text[0] = static_cast<char16_t>(code);
+    count = 1;
+    return true;
+  }
   return MapToStandIn(code < s_private_use_size ? s_private_use_area + code : u'\uFFFD', text, count);
 }
 

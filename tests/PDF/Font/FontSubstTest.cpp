@@ -113,6 +113,21 @@ TEST(FontSubst, ScalesAndSqueezesSystemGlyphs) {
   }
 }
 
+TEST(FontSubst, SymbolFontsShowNoLetters) {
+  const std::string no_widths = " /FirstChar 0 /LastChar 0 /Widths [0]";
+  FontDoc symbol("/Subtype /Type1 /BaseFont /Symbol"), symbol_mt(SimpleFont("SymbolMT", "/Flags 4"));
+  EXPECT_EQ(GetPoints(symbol_mt.GetFont(), 0xB7), GetPoints(symbol.GetFont(), 0xB7));
+
+  FontDoc by_text(Type0Font("Identity-H", CIDFont("SymbolMT", "Identity")) + " /ToUnicode 3 0 R");
+  by_text.AddStream(3, "1 beginbfchar <0078> <F0B7> endbfchar");
+  EXPECT_EQ(GetPoints(by_text.GetFont(), 0x78), GetPoints(symbol.GetFont(), 0xB7));
+
+  FontDoc wingdings(SimpleFont("Wingdings-Regular", "/Flags 4") + no_widths);
+  FontDoc named(SimpleFont("Unknown") + " /Encoding << /Differences [1 /uni25CF] >>" + no_widths);
+  ASSERT_THAT(GetPoints(named.GetFont(), 1), Not(IsEmpty()));
+  EXPECT_EQ(GetPoints(wingdings.GetFont(), 'l'), GetPoints(named.GetFont(), 1));
+}
+
 TEST(FontSubst, FindsTheCharacterOfACode) {
   FontDoc plain(
       SimpleFont("Unknown") +

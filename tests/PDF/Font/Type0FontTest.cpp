@@ -24,6 +24,11 @@ std::string Composite(const std::string& entries, const std::string& descendant_
 const std::string s_identity = "/Encoding /Identity-H";
 const std::string s_japanese = "/CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) >>";
 
+TEST(Type0Font, UnicodeCodesAreTextWithoutACollection) {
+  FontDoc doc(Composite("/Encoding /UniGB-UTF16-H", ""));
+  EXPECT_EQ(GetText(doc.GetFont(), 0x4E2D), u"\u4E2D");
+}
+
 TEST(Type0Font, GoesFromCodeToCIDToWidthAndText) {
   FontDoc doc(Composite("/Encoding /90ms-RKSJ-H", s_japanese + "/W [843 [700]] /DW 500"));
   const Font font = doc.GetFont();
