@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <limits>
 #include <utility>
+#include <vector>
 
 #include "Common/Exception.h"
+#include "Filters/FilterReader.h"
 #include "Filters/Raster/JPEGErrors.h"
 
 namespace flx::Filters {
@@ -17,6 +19,29 @@ constexpr int max_scans = 100;
 constexpr const char* initialize = "flx::Filters::DCTDecode::Initialize";
 
 constexpr JOCTET end_of_image[] = {0xFF, JPEG_EOI};
+
+bool IsUsableHeight(int height) { return height > 0 && height <= JPEG_MAX_DIMENSION; }
+
+// Appends the file's segments up to and including the height of the frame. False when it ends before that.
+bool ReadThroughHeight(FilterReader& reader, std::vector<JOCTET>& head) {
+  constexpr std::size_t max_size = 1 << 20;
+  constexpr JOCTET baseline_frame = 0xC0, progressive_frame = 0xC2, start_of_scan = 0xDA;
+  const auto read = [&](std::size_t count) {
+    const std::size_t size = head.size();
+    head.resize(size + count);
+    head.resize(size + reader.Read(std::span(head).subspan(size)));
+    return head.size() == size + count;
+  };
+  if (!read(2)) return false;
+  while (head.size() < max_size && read(4)) {
+    const JOCTET* const segment = &head[head.size() - 4];
+    const int marker = segment[1], length = segment[2] << 8 | segment[3];
+    if (segment[0] != 0xFF || marker == start_of_scan || length < 2) return false;
+    if (marker >= baseline_frame && marker <= progressive_frame) return read(3);
+    if (!read(length - 2)) return false;
+  }
+  return false;
+}
 
 }  // namespace
 
@@ -77,7 +102,24 @@ struct DCTDecode::Decoder {
     if (Of(decompress).filter.IsCancelled()) JPEGErrors::Fail(jpeg, "Cancelled");
   }
 
+  // A scanner writes the header before it knows the height, and leaves 0 or the largest number there. The
+  // library refuses both.
+  void SupplyHeight(Filter& input, int height) {
+    FilterReader reader(input);
+    if (ReadThroughHeight(reader, head)) {
+      JOCTET* const stated = &head[head.size() - 2];
+      if (!IsUsableHeight(stated[0] << 8 | stated[1])) {
+        stated[0] = static_cast<JOCTET>(height >> 8);
+        stated[1] = static_cast<JOCTET>(height);
+      }
+    }
+    reader.ConsumeWindow();
+    source.next_input_byte = head.data();
+    source.bytes_in_buffer = head.size();
+  }
+
   DCTDecode& filter;
+  std::vector<JOCTET> head;  // What the library gets before the rest of the attached filter's data.
   JPEGErrors errors;
   jpeg_decompress_struct jpeg{};
   jpeg_source_mgr source{};
@@ -96,10 +138,11 @@ void DCTDecode::Run(const char* function, Call&& call) {
   m_finished = was_finished;
 }
 
-DCTDecode::DCTDecode(std::unique_ptr<Filter> attached, int color_transform)
+DCTDecode::DCTDecode(std::unique_ptr<Filter> attached, int color_transform, int height)
     : BufFilter(std::move(attached), 0, true),
       mp_decoder(std::make_unique<Decoder>(*this)),
-      m_color_transform(color_transform) {
+      m_color_transform(color_transform),
+      m_height(height) {
   Run("flx::Filters::DCTDecode::DCTDecode", [this] {
     jpeg_decompress_struct& jpeg = mp_decoder->jpeg;
     jpeg_create_decompress(&jpeg);
@@ -121,6 +164,7 @@ void DCTDecode::ReadHeader() {
     const std::uint8_t* const end = begin + size;
     const std::uint8_t* const found = std::search(begin, end, start_of_image, start_of_image + 2);
     if (size > 0) input->Consume(static_cast<std::uint64_t>((found == end ? end - 1 : found) - begin));
+    if (IsUsableHeight(m_height)) mp_decoder->SupplyHeight(*input, m_height);
   }
 
   jpeg_decompress_struct& jpeg = mp_decoder->jpeg;

@@ -13,7 +13,8 @@ class DCTDecode final : public BufFilter, public IRasterDecoder, public Cancella
 public:
   // The transform tells whether an image without an Adobe marker holds YCbCr or YCCK (1) or RGB or CMYK (0);
   // negative when unknown. What is delivered is gray, RGB or CMYK.
-  explicit DCTDecode(std::unique_ptr<Filter> attached, int color_transform = -1);
+  // A height, if it is known, serves for an image whose header has none that can be used.
+  explicit DCTDecode(std::unique_ptr<Filter> attached, int color_transform = -1, int height = 0);
   ~DCTDecode() override;
 
   const char* GetName() const override { return "DCTDecode"; }
@@ -32,6 +33,7 @@ private:
 
   std::unique_ptr<Decoder> mp_decoder;
   int m_color_transform;
+  int m_height;
   bool m_has_header = false;
   bool m_initialized = false;
   bool m_finished = false;

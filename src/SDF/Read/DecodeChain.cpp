@@ -128,7 +128,8 @@ std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* par
   if (is("ASCIIHexDecode", "AHx")) return std::make_unique<Filters::ASCIIHexDecode>(std::move(input));
   if (is("RunLengthDecode", "RL")) return std::make_unique<Filters::RunLengthDecode>(std::move(input));
   if (is("DCTDecode", "DCT"))
-    return std::make_unique<Filters::DCTDecode>(std::move(input), GetInteger(dict, e_ColorTransform, -1));
+    return std::make_unique<Filters::DCTDecode>(std::move(input), GetInteger(dict, e_ColorTransform, -1),
+                                                GetInteger(stream, e_Height, 0));
   if (is("CCITTFaxDecode", "CCF")) return CreateFaxDecoder(dict, std::move(input), stream);
   if (filter_name == "JBIG2Decode") return CreateJBIG2Decoder(dict, std::move(input), stream);
   if (filter_name == "JPXDecode") return CreateJPXDecoder(std::move(input), stream);

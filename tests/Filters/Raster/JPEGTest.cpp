@@ -68,6 +68,20 @@ TEST(JPEG, ReadsWhatItWrites) {
   }
 }
 
+TEST(JPEG, TakesTheGivenHeightWhereTheHeaderHasNone) {
+  const Picture picture{40, 33, 1};
+  ByteVector file = Compress(picture, Shades(picture));
+  const ByteVector whole = Decode(file), frame = {0xFF, 0xC0};
+  const auto height = std::search(file.begin(), file.end(), frame.begin(), frame.end()) + 5;
+  const struct { int stated, given; } cases[] = {{40, 7}, {0, 40}, {0xFFFF, 40}};
+  for (const auto& c : cases) {
+    height[0] = static_cast<std::uint8_t>(c.stated >> 8);
+    height[1] = static_cast<std::uint8_t>(c.stated);
+    DCTDecode decoder(Source(file, 7), -1, c.given);
+    EXPECT_EQ(ReadAll(decoder), whole) << c.stated;
+  }
+}
+
 TEST(JPEG, QualityAndResolution) {
   const auto compress = [](int quality, double dpi = 0) {
     const Picture picture{16, 16, 1, quality, dpi};
