@@ -1,6 +1,10 @@
 #include "PDF/Content/ContentScanner.h"
 
+#include <algorithm>
+#include <string>
+
 #include "Common/Exception.h"
+#include "Filters/NumberText.h"
 #include "SDF/Read/Syntax.h"
 
 namespace flx::PDF {
@@ -80,8 +84,23 @@ inline bool ContentScanner::ScanWindow() {
   return false;
 }
 
+// Some writers leave out the space between a number and its operator.
+std::optional<ContentScanner::Result> ContentScanner::ScanOddNumber() {
+  NextToken();
+  std::string text(GetToken());
+  const std::size_t length = std::min(text.find_first_not_of("+-.0123456789"), text.size());
+  m_operator = FindOperator(std::string_view(text).substr(length));
+  const bool has_operator = length < text.size() && m_operator.op != Operator::unknown;
+  if (has_operator) text.resize(length);
+  double number;
+  m_operands.Push(Filters::TextToNumber(text.c_str(), number) ? number : 0);
+  return has_operator ? std::optional(Result::found) : std::nullopt;
+}
+
 // None when the token was an operand.
 std::optional<ContentScanner::Result> ContentScanner::ScanToken() {
+  SkipSpaceAndComments();
+  if (!m_checks_pdfa && Syntax::Is(m_stream.Peek(), Syntax::e_digit | Syntax::e_sign)) return ScanOddNumber();
   ClearStack();
   m_has_pending_keyword = false;
   bool is_operand;

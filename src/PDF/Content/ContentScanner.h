@@ -53,6 +53,7 @@ public:
 
 private:
   bool ScanWindow();
+  std::optional<Result> ScanOddNumber();
   std::optional<Result> ScanToken();
   bool ContainerOperator(std::string_view keyword) override;
   bool RunInContainer(const OperatorInfo& info);

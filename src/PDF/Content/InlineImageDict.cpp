@@ -146,7 +146,7 @@ void SkipInlineImageEnd(Filters::FilterReader& content) {
     const bool is_near = skipped <= longest_end_mark;
     if (byte == 'E' && (is_near || Is(before, e_white)) && content.Peek() == 'I') {
       content.Get();
-      if (content.Peek() == -1 || Is(content.Peek(), skipped == 0 ? e_token_end : e_white)) return;
+      if (skipped == 0 || content.Peek() == -1 || Is(content.Peek(), e_white)) return;
     }
     if (skipped != 0 || !Is(byte, e_white)) ++skipped;
   }
