@@ -80,7 +80,37 @@ public:
     for (const Edge& e : edges) Add({e.x1 - m_left, e.y1 - m_top, e.x2 - m_left, e.y2 - m_top});
   }
 
+  void AddAsSteps(std::span<const Edge> edges) const {
+    for (const Edge& e : edges) AddAsSteps({e.x1 - m_left, e.y1 - m_top, e.x2 - m_left, e.y2 - m_top});
+  }
+  void MarkAll(int width) const {
+    for (int row = 0; row < m_height >> Edge::e_shift; ++row) Mark(row, 0, width + 1);
+  }
+
 private:
+  void AddAsSteps(const Edge& edge) const {
+    const int top = std::max(std::min(edge.y1, edge.y2), 0);
+    const int bottom = std::min(std::max(edge.y1, edge.y2), m_height);
+    if (top >= bottom) return;
+    const int sign = edge.y1 < edge.y2 ? 1 : -1;
+    const double slope = 1.0 * (edge.x2 - edge.x1) / (edge.y2 - edge.y1);
+    const auto x_at = [&](int y) { return edge.x1 + slope * (y - edge.y1); };
+    const auto add_step = [&](int y, int x, int height) {
+      AddToCell(mp_cells + (y >> Edge::e_shift) * m_cells_per_row + (x >> Edge::e_shift),
+                2 * (x & g_fraction_mask), sign * height);
+    };
+    const auto add_part_of_row = [&](int from, int to) {
+      if (from < to) add_step(from, static_cast<int>(x_at((from + to) / 2)), to - from);
+    };
+    const int whole_top = std::min((top + g_fraction_mask) & ~g_fraction_mask, bottom);
+    const int whole_bottom = std::max(bottom & ~g_fraction_mask, whole_top);
+    add_part_of_row(top, whole_top);
+    double x = x_at(whole_top + Edge::e_one / 2);
+    for (int y = whole_top; y < whole_bottom; y += Edge::e_one, x += slope * int{Edge::e_one})
+      add_step(y, static_cast<int>(x), Edge::e_one);
+    add_part_of_row(whole_bottom, bottom);
+  }
+
   void Add(const Edge& edge) const {
     const int from_y = std::clamp(edge.y1, 0, m_height), to_y = std::clamp(edge.y2, 0, m_height);
     if (from_y == to_y) return;
@@ -198,6 +228,12 @@ void CellBand::Add(std::span<const Edge> edges) {
   } else {
     EdgeWalker<false>(*this).Add(edges);
   }
+}
+
+void CellBand::AddAsSteps(std::span<const Edge> edges) {
+  const EdgeWalker<false> walker(*this);
+  walker.AddAsSteps(edges);
+  if (m_marks_per_row > 0) walker.MarkAll(m_width);
 }
 
 std::span<const Span> CellBand::Sweep(int y) {

@@ -30,6 +30,8 @@ public:
 
   // Takes what lies within the band's rows.
   void Add(std::span<const Edge> edges);
+  // Several times as fast: within each row, an edge counts as upright where it crosses the row's middle.
+  void AddAsSteps(std::span<const Edge> edges);
   // The row's coverage. Rows are swept downwards, each once at most.
   std::span<const Span> Sweep(int y);
 

@@ -17,6 +17,9 @@ constexpr double g_max_pixel = (1 << 22) - 1;
 // Products of two coordinates stay finite.
 constexpr double g_max_coordinate = 1e150;
 
+// With more edges than both of these in a band, the slant of one within a pixel can't be seen.
+constexpr std::size_t g_max_exact_edges = 1 << 16, g_max_exact_edges_per_column = 32;
+
 int ToSubpixels(double value) {
   return static_cast<int>(value * int{Edge::e_one} + std::copysign(0.5, value));
 }
@@ -146,7 +149,11 @@ void Rasterizer::FillBand(int first_row) {
   if (m_bounds.Height() <= CellBand::e_rows) return m_band.Add(m_edges);
 
   const std::span active(m_sorted_edges.data() + m_finished_edges, m_sorted_edges.data() + m_band_ends[band]);
-  m_band.Add(active);
+  if (active.size() > g_max_exact_edges_per_column * m_bounds.Width() + g_max_exact_edges) {
+    m_band.AddAsSteps(active);
+  } else {
+    m_band.Add(active);
+  }
   const int bottom = m_band.bottom() * Edge::e_one;
   const auto is_finished = [bottom](const Edge& edge) { return std::max(edge.y1, edge.y2) <= bottom; };
   m_finished_edges += std::partition(active.begin(), active.end(), is_finished) - active.begin();

@@ -33,6 +33,21 @@ CoverMap DrawWithAGG(int width, int height, const Polygon& polygon, const Rect& 
   return map;
 }
 
+TEST(RasterizerHostile, ShapesKeepTheirAreaAmongCountlessEdges) {
+  for (const double width : {20.0, 100.0}) {
+    Rasterizer rasterizer;
+    rasterizer.Reset(Rect(0, 0, 100, 100));
+    rasterizer.AddPolygon(Polygon{{0, 0.5}, {width, 0.5}, {width, 40.25}, {0, 80.5}});
+    const CoverMap exact(100, 100, rasterizer);
+    // There and back again covers nothing.
+    for (int i = 0; i < 40'000; ++i) rasterizer.AddPolygon(Polygon{{0, 1 + i % 7 * 0.1}, {width, 80}});
+    const CoverMap stepped(100, 100, rasterizer);
+    EXPECT_NEAR(stepped.Area(), exact.Area(), 1);
+    EXPECT_GT(stepped.MaxDifference(exact), 0);
+    EXPECT_LT(stepped.MaxDifference(exact), 100);
+  }
+}
+
 TEST(Rasterizer, GivesThePixelsOfAGG) {
   std::mt19937 random(1);
   Rasterizer rasterizer;
