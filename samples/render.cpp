@@ -1,5 +1,6 @@
 // The command render: pages as image files, on as many threads as are asked for.
 #include <atomic>
+#include <cmath>
 #include <condition_variable>
 #include <cstdio>
 #include <functional>
@@ -13,6 +14,7 @@
 #include "Filters/FilterWriter.h"
 #include "PDF/Render/PDFDraw.h"
 
+using flx::PDF::Page;
 using flx::PDF::PDFDoc;
 using flx::PDF::PDFDraw;
 
@@ -22,6 +24,14 @@ std::string ChooseFormat(const Arguments& arguments) {
   if (arguments.Has("--format")) return arguments.options.at("--format")[0];
   const std::string& out = arguments.operands[1];
   return out == "-" ? "png" : out.substr(out.rfind('.') + 1);
+}
+
+// Viewers show a page whose boxes have no area in the size that a page without boxes has.
+void GiveArea(const Page& page) {
+  constexpr double kNone = 0.001;
+  const flx::PDF::Rect box = page.GetBox(Page::e_crop);
+  if (std::abs(box.x2 - box.x1) < kNone || std::abs(box.y2 - box.y1) < kNone)
+    page.SetBox(Page::e_media, {0, 0, 612, 792});
 }
 
 // What couldn't be drawn on a page, each reason once.
@@ -83,6 +93,7 @@ public:
     if (m_pages.size() > 1 && m_out != "-" && m_out.find("%d") == m_out.npos)
       throw std::runtime_error("Several pages need %d in the name of the output, for the page number");
     m_progress.SetRange(0, m_pages.size());
+    for (const std::uint32_t number : m_pages) GiveArea(doc.GetPage(number));
   }
 
   // Each thread runs this, with a PDFDraw of its own. The first failure stops all.

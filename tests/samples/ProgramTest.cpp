@@ -141,6 +141,11 @@ TEST_F(Program, RendersPages) {
   const std::string second = Get("render in.pdf - --format bmp --pages 2");
   EXPECT_TRUE(Get("render in.pdf - --format bmp --pages 2,1,1-2 --threads 3") ==
               second + first + first + second);
+
+  m_files.Write(
+      "flat.pdf",
+      flx::PDF::PagesDoc().AddPage("").AddPage("", "/CropBox [0 0 0 0] /MediaBox [0 0 0 0]").Finish().Text());
+  EXPECT_TRUE(Get("render flat.pdf - --dpi 9 --pages 2") == Get("render flat.pdf - --dpi 9 --pages 1"));
 }
 
 TEST_F(Program, ShowsWhatAWindowShows) {
