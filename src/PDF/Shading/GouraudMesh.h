@@ -56,6 +56,9 @@ struct GouraudMesh {
   std::shared_ptr<const MeshColorTable> color_table;
 };
 
+// More than these take megabytes.
+inline constexpr std::size_t g_many_vertices = 1 << 16;
+
 using GouraudMeshPtr = std::shared_ptr<const GouraudMesh>;
 
 }  // namespace flx::PDF::Shd

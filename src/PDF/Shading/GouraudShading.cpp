@@ -63,6 +63,10 @@ GouraudMeshPtr GouraudShading::GetGouraudMesh() const {
   return m_mesh.Get([this] { return Parse(); });
 }
 
+void GouraudShading::TrimMeshes() const {
+  m_mesh.ForgetIf([](const GouraudMesh& mesh) { return mesh.vertices.size() > g_many_vertices; });
+}
+
 GouraudMeshPtr GouraudShading::Parse() const {
   std::int32_t vertices_per_row = 0;
   if (m_lattice) {

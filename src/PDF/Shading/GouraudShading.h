@@ -12,12 +12,13 @@ public:
     return m_lattice ? Shading::e_lattice_gouraud_shading : Shading::e_free_gouraud_shading;
   }
   GouraudMeshPtr GetGouraudMesh() const override;
+  void TrimMeshes() const override;
 
 private:
   GouraudMeshPtr Parse() const;
 
   const bool m_lattice;
-  ParsedOnce<GouraudMeshPtr> m_mesh;
+  ParsedOnce<GouraudMesh> m_mesh;
 };
 
 }  // namespace flx::PDF::Shd

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::size_t g_max_component_pairs = 32;
 // A few kilobytes of compressed data can describe gigabytes of vertices.
-constexpr std::size_t g_max_memory = std::size_t{1} << 30;
+constexpr std::size_t g_max_memory = std::size_t{400} << 20;
 // Enough for 32 bits that start anywhere in the first.
 constexpr std::size_t g_bytes_per_read = 5;
 

@@ -1,12 +1,13 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "Common/Exception.h"
-#include "Common/Lazy.h"
 #include "PDF/Shading/GouraudMesh.h"
 #include "PDF/Shading/ShadingFunctions.h"
 #include "PDF/Shading/ShadingImpl.h"
@@ -73,28 +74,32 @@ private:
 template <class Value>
 class ParsedOnce {
 public:
+  using Pointer = std::shared_ptr<const Value>;
+
   template <class Parse>
-  const Value& Get(const Parse& parse) const {
-    const Outcome& outcome = m_outcome.Get([&]() -> Outcome {
-      try {
-        return {parse(), std::nullopt};
-      } catch (const Common::BadAllocException&) {
-        throw;
-      } catch (const Common::Exception& failure) {
-        return {Value(), failure};
-      }
-    });
-    if (outcome.failure) throw Common::Exception(*outcome.failure);
-    return outcome.value;
+  Pointer Get(const Parse& parse) const {
+    const std::lock_guard lock(m_mutex);
+    if (m_failure) throw Common::Exception(*m_failure);
+    try {
+      if (!mp_value) mp_value = parse();
+    } catch (const Common::BadAllocException&) {
+      throw;
+    } catch (const Common::Exception& failure) {
+      m_failure.emplace(failure);
+      throw;
+    }
+    return mp_value;
+  }
+  template <class Predicate>
+  void ForgetIf(const Predicate& predicate) const {
+    const std::lock_guard lock(m_mutex);
+    if (mp_value && predicate(*mp_value)) mp_value.reset();
   }
 
 private:
-  struct Outcome {
-    Value value;
-    std::optional<Common::Exception> failure;
-  };
-
-  Common::Lazy<Outcome> m_outcome;
+  mutable std::mutex m_mutex;
+  mutable Pointer mp_value;
+  mutable std::optional<Common::Exception> m_failure;
 };
 
 }  // namespace flx::PDF::Shd

@@ -36,7 +36,7 @@ public:
   Result Mesh(const ShadingPatch& patch, const Rect& box);
   // A few kilobytes can describe any number of large patches. Once the meshes of a view, those made earlier
   // included, have this many cells, each further patch is one cell.
-  static constexpr std::size_t max_view_cells = 2'000'000;
+  static constexpr std::size_t max_view_cells = 1'500'000;
   void CountCells(const GouraudMesh& mesh) { m_work += mesh.triangles.size() / 2; }
 
 private:

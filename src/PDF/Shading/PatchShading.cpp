@@ -36,9 +36,9 @@ PatchShading::Patches PatchShading::Parse() const {
   MeshReader reader(*this);
   const std::size_t whole_size = reader.GetRecordSize(point_count, 4);
   const std::size_t continued_size = reader.GetRecordSize(point_count - g_shared_points, 4 - g_shared_colors);
-  // With the smallest mesh, and what the allocator adds to its four blocks.
-  const std::size_t memory_size = sizeof(ShadingPatch) + sizeof(GouraudMesh) + 4 * sizeof(MeshVertex) + 256 +
-                                  8 * reader.GetColorHeapSize();
+  // With the smallest mesh, and what the allocator adds to its four blocks. Finer meshes take as much again.
+  const std::size_t memory_size = 2 * (sizeof(ShadingPatch) + sizeof(GouraudMesh) + 4 * sizeof(MeshVertex) +
+                                       256 + 8 * reader.GetColorHeapSize());
   std::vector<ShadingPatch> patches;
   patches.reserve(reader.Load(continued_size, memory_size));
 
@@ -62,7 +62,8 @@ PatchShading::Patches PatchShading::Parse() const {
 std::vector<GouraudMeshPtr> PatchShading::GetGouraudMeshes(const Common::Matrix2D& to_device,
                                                            const Rect& clip, double tolerance,
                                                            bool fold) const {
-  const auto& [patches, color_table] = m_patches.Get([this] { return Parse(); });
+  const auto parsed = m_patches.Get([this] { return std::make_shared<Patches>(Parse()); });
+  const auto& [patches, color_table] = *parsed;
   PatchView view{to_device, clip, tolerance, fold};
   view.clip.Normalize();
   PatchMesher mesher(view, GetVertexColorSpace(GetColorSpace()), color_table);
@@ -83,6 +84,17 @@ std::vector<GouraudMeshPtr> PatchShading::GetGouraudMeshes(const Common::Matrix2
     meshes.push_back(m_meshes[i].mesh);
   }
   return meshes;
+}
+
+void PatchShading::TrimMeshes() const {
+  m_patches.ForgetIf([](const Patches& parsed) {
+    return parsed.patches.size() * ShadingPatch::point_count > g_many_vertices;
+  });
+  const std::lock_guard lock(m_mutex);
+  std::size_t vertex_count = 0;
+  for (const PatchMesher::Result& result : m_meshes)
+    vertex_count += result.mesh ? result.mesh->vertices.size() : 1;
+  if (vertex_count > g_many_vertices) m_meshes = decltype(m_meshes)();
 }
 
 // Also those beyond what one view may take, which pile up as a view moves over the shading.

@@ -13,6 +13,7 @@ class PatchShading : public ShadingImpl {
 public:
   std::vector<GouraudMeshPtr> GetGouraudMeshes(const Common::Matrix2D& to_device, const Rect& clip,
                                                double tolerance, bool fold) const override;
+  void TrimMeshes() const override;
 
 protected:
   using ShadingImpl::ShadingImpl;

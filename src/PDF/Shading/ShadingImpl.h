@@ -43,6 +43,8 @@ public:
   virtual std::vector<std::shared_ptr<const GouraudMesh>> GetGouraudMeshes(const Common::Matrix2D& to_device,
                                                                            const Rect& clip, double tolerance,
                                                                            bool fold) const;
+  // Meshes are kept for the next fill. This lets go of them if they are large.
+  virtual void TrimMeshes() const {}
 
 protected:
   explicit ShadingImpl(SDF::Obj* obj);

@@ -190,7 +190,24 @@ TEST(MeshHostile, HugeTangledPatchesStayWithinTheLimits) {
   std::size_t triangles = 0;
   for (const GouraudMeshPtr& mesh : meshes) triangles += mesh->triangles.size();
   EXPECT_THAT(meshes, SizeIs(1000));
-  EXPECT_LT(triangles, 4'300'000U);
+  EXPECT_LT(triangles, 3'300'000U);
+}
+
+TEST(MeshHostile, OnlySmallMeshesOutlastTrimming) {
+  const struct {
+    int type;
+    int count;
+    bool is_kept;
+  } cases[] = {{4, 100, true}, {4, 100'000, false}, {6, 1, true}, {6, 20'000, false}};
+  for (const auto& c : cases) {
+    std::string data;
+    for (int i = 0; i < c.count; ++i) data += c.type == 4 ? MeshBytes({0, 7, 9, 51}) : square_patch + "aaaa";
+    const Mesh mesh(c.type, data);
+    const std::weak_ptr<const GouraudMesh> first = mesh.Get().at(0);
+    mesh.shading.Impl().TrimMeshes();
+    EXPECT_EQ(!first.expired(), c.is_kept) << c.count;
+    EXPECT_THAT(mesh.Get()[0]->vertices, testing::Not(IsEmpty()));
+  }
 }
 
 }  // namespace

@@ -42,12 +42,13 @@ void Painter::FillRows(ICoverage& shape, Blend blend) {
   const IntBox box = Intersection(shape.Rewind(), visible);
   if (box.IsEmpty()) return;
   m_pixels.BeginPaint(box);
+  const std::uint64_t cost_of_pixel = m_pixels.GetCostOfPixel();
 
   const auto blend_within = [&](const CoverRow& row, const IntBox& area) {
     for (const Span& whole : row.spans) {
       const Span span = CutToColumns(whole, area);
       if (span.len <= 0) continue;
-      m_painted_pixels += span.len;
+      m_painted_pixels += span.len * cost_of_pixel;
       blend(row.y, m_anti_aliasing ? span : WithoutAntiAliasing(span));
     }
   };

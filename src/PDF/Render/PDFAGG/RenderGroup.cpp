@@ -1,4 +1,5 @@
 // Transparency groups: drawn into buffers of their own, which are then composited as one paint.
+#include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Render/PDFAGG/Coverage/BoxCoverage.h"
@@ -17,13 +18,22 @@ bool IsPlainPaint(const GState& gs) {
          (gs.GetBlendMode() == GState::e_bl_normal || gs.GetBlendMode() == GState::e_bl_compatible);
 }
 
+// A damaged colour space shouldn't cost the group's content.
+int GetPixelSize(const FormXObj& group, int page_bytes) {
+  try {
+    return group.GetGroupColorSpaceType(page_bytes);
+  } catch (const Common::Exception&) {
+    return page_bytes;
+  }
+}
+
 }  // namespace
 
 void RenderPage::DrawTransparencyGroup(Element& element, bool isolated, bool knockout,
                                        const Common::Matrix2D& device) {
   const PaintState& page = m_pixfmt.State();
   const int page_bytes = page.surface.pix_bytes;
-  const int group_bytes = isolated ? element.GetFormXObj()->GetGroupColorSpaceType(page_bytes) : page_bytes;
+  const int group_bytes = isolated ? GetPixelSize(*element.GetFormXObj(), page_bytes) : page_bytes;
   // Only blend modes and overprint let the backdrop take part in a group.
   const bool sees_backdrop = mp_shared->may_blend || page.overprint_sim;
 

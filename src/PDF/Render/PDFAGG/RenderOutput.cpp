@@ -202,7 +202,7 @@ void RenderPage::DrawOffscreen(const Offscreen& target, const Common::Matrix2D& 
   child.mp_reader = mp_reader;
   child.mp_cancel = mp_cancel;
   child.m_painter.SetCancelFlag(mp_cancel);
-  child.m_depth = m_depth + 1;
+  child.m_depth = m_depth + target.levels;
   child.m_text = {};
   child.m_pixfmt.State() = target.paint;
   child.m_pixfmt.ResetColorData();

@@ -2,7 +2,7 @@
 #include "Common/ScopeExit.h"
 #include "PDF/Base/QuadPoint.h"
 #include "PDF/Render/PDFAGG/Coverage/BoxCoverage.h"
-#include "PDF/Render/PDFAGG/RenderPage.h"
+#include "PDF/Render/PDFAGG/RenderState.h"
 #include "PDF/Render/PDFAGG/Spans/GouraudSpanGenerator.h"
 #include "PDF/Render/PDFAGG/Spans/ShadingSpans.h"
 #include "PDF/Shading/ShadingImpl.h"
@@ -66,6 +66,8 @@ void RenderPage::RenderShading(const Shading& shading, const Common::Matrix2D& t
 }
 
 void RenderPage::RenderMeshes(const ShadingPaint& paint, ICoverage& coverage, const IntBox& box) {
+  const Shading before = std::exchange(mp_shared->last_mesh_shading, paint.shading);
+  if (before && &before.Impl() != &paint.shading.Impl()) before.Impl().TrimMeshes();
   try {
     GouraudSpanGenerator source(paint, GetMeshes(paint, box), box, mp_cancel);
     BoxCoverage painted_box(source.box());

@@ -1,6 +1,7 @@
 // Soft masks: their group is drawn by the child engine, and reduced to a byte for each pixel.
 #include <array>
 
+#include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "PDF/Function/Function.h"
 #include "PDF/Render/PDFAGG/Pixels/PixelMath.h"
@@ -16,11 +17,20 @@ std::uint8_t Luminosity(unsigned red, unsigned green, unsigned blue) {
   return static_cast<std::uint8_t>((19661 * red + 38666 * green + 7209 * blue + 32800) >> 16);
 }
 
+// Empty also when it is damaged, which shouldn't cost what is painted through the mask.
+ColorSpace FindColorSpace(const SoftMask& mask) {
+  try {
+    return mask.GetColorSpace();
+  } catch (const Common::Exception&) {
+    return {};
+  }
+}
+
 // How the pixels of a mask's group become the mask.
 class MaskReducer {
 public:
   explicit MaskReducer(const SoftMask& mask) : m_is_alpha(mask.IsAlpha()) {
-    const ColorSpace space = mask.GetColorSpace();
+    const ColorSpace space = FindColorSpace(mask);
     m_pix_bytes = space && space.GetComponentNum() == 4 ? 5 : 4;
     if (!m_is_alpha) SetBackdrop(mask, space);
     ReduceRow(m_backdrop.data(), &m_outside, 1);

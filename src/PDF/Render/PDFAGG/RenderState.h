@@ -9,6 +9,7 @@
 #include "PDF/Render/PDFAGG/Pixels/SeparationPlane.h"
 #include "PDF/Render/PDFAGG/RenderPage.h"
 #include "PDF/Render/PDFAGG/SurfaceBuffer.h"
+#include "PDF/Shading/Shading.h"
 
 // The parts of the engine that only its own files look into.
 namespace flx::PDF {
@@ -41,6 +42,8 @@ struct RenderPage::Shared {
   // Of all offscreen buffers.
   std::uint64_t offscreen_bytes = 0, max_offscreen_bytes = 0;
   NestingBudget nesting;
+  // The only one whose meshes are kept however large they are.
+  Shading last_mesh_shading;
   bool may_blend = true;
 };
 
@@ -51,6 +54,8 @@ struct RenderPage::Offscreen {
   int x = 0, y = 0;
   // A group is part of the page's picture; masks and cells are pictures of their own.
   bool is_group = false;
+  // How much deeper than the parent's the content counts for the nesting budget.
+  int levels = 1;
 };
 
 }  // namespace flx::PDF

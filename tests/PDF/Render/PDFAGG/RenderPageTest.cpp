@@ -197,6 +197,29 @@ TEST(RenderPageHostile, APatternOfEndlessCellsIsLeftOut) {
   EXPECT_THAT(page.GetErrors(), ElementsAre(HasSubstr("too many cells in pattern")));
 }
 
+TEST(RenderPage, ForgivesSlipsOfWriters) {
+  for (const char* const content : {"0 0 2 2re f", "2 0 0 2 0 0cm 0 0 1 1 re f", "/A Do",
+                                    "q BI /W 1 /H 1 /BPC 8 /CS /G ID \xFF EIQ 0 0 2 2 re f"}) {
+    DrawnPage page(content, resources);
+    page.AddStream(5, page_form + "/Group << /S /Transparency /I true /CS /Unknown >>", "0 0 2 2 re f");
+    EXPECT_EQ(page.GetInk(), 4) << content;
+  }
+}
+
+TEST(RenderPage, AMaskWithADamagedColorSpaceStillMasks) {
+  DrawnPage page("/M gs 0 0 40 40 re f", "/ExtGState << /M << /SMask << /S /Luminosity /G 5 0 R >> >> >>");
+  page.AddStream(5, page_form + "/Group << /S /Transparency /CS /Unknown >>", "1 g 0 0 2 2 re f");
+  EXPECT_EQ(page.GetInk(), 4);
+}
+
+TEST(RenderPageHostile, CellsThatLieOnEachOtherEnd) {
+  DrawnPage page("/Pattern cs /P scn 0 0 40 40 re f", resources);
+  std::string busy_cell;
+  for (int i = 0; i < 100; ++i) busy_cell += "q Q ";
+  page.AddStream(7, Tiling("/BBox [0 0 250 250] /XStep 1 /YStep 1"), busy_cell);
+  EXPECT_THAT(page.GetErrors(), ElementsAre("Too much nested content"));
+}
+
 TEST(RenderPageHostile, FormsThatMultiplyEnd) {
   DrawnPage page("/A Do 0 0 2 2 re f", resources);
   for (int number = 5; number < 60; ++number)
