@@ -7,6 +7,7 @@
 #include "PDF/Content/Element.h"
 #include "PDF/Content/RandomPaths.h"
 #include "PDF/DispCache/DispListReader.h"
+#include "PDF/Lumora.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
@@ -18,6 +19,7 @@ enum class View { uncached, first, second };
 
 struct OnePage {
   explicit OnePage(const std::string& content) : size(std::ssize(content)) {
+    Lumora::SetTempPath(UString(u"/tmp"));
     doc.PagePushBack(doc.PageCreate());
     doc.GetPage(1).GetSDFObj()->Put(
         "Contents", doc.GetSDFDoc().CreateIndirectStream(Common::AsBytes(content),
@@ -56,6 +58,13 @@ void ViewPaths(benchmark::State& state, View view) {
   Read(state, page, view);
 }
 
+void ViewPathsInMemory(benchmark::State& state, View view) {
+  SDF::DocCacheSet::SetDefaultSettings({.use_disk = false});
+  static OnePage page(MakeRandomPaths(40'000'000));
+  SDF::DocCacheSet::SetDefaultSettings({});
+  Read(state, page, view);
+}
+
 void ViewText(benchmark::State& state, View view) {
   static OnePage page([] {
     std::string content = "BT /F 9.96 Tf ";
@@ -75,6 +84,8 @@ void ViewText(benchmark::State& state, View view) {
 VIEW_BENCHMARK(ViewPaths, uncached);
 VIEW_BENCHMARK(ViewPaths, first);
 VIEW_BENCHMARK(ViewPaths, second);
+VIEW_BENCHMARK(ViewPathsInMemory, first);
+VIEW_BENCHMARK(ViewPathsInMemory, second);
 VIEW_BENCHMARK(ViewText, uncached);
 VIEW_BENCHMARK(ViewText, first);
 VIEW_BENCHMARK(ViewText, second);

@@ -10,14 +10,7 @@ namespace {
 
 constexpr std::uint64_t s_small_buffer_size = 512;
 constexpr std::uint32_t s_max_small_buffers = 5000;
-
-CacheStorageView MapChunk(CacheRegion& chunk, const char* function, const char* message) {
-  try {
-    return chunk.CreateView();
-  } catch (const CacheException&) {
-    throw CacheException("boost::interprocess exception", __LINE__, __FILE__, function, message);
-  }
-}
+constexpr std::uint64_t s_write_buffer_size = 64 << 10;
 
 }  // namespace
 
@@ -36,38 +29,58 @@ std::shared_ptr<CacheRegion> BasicCacheFile::Grow(std::uint64_t size) {
 std::span<std::uint8_t> ContentCacheFile::GetWriteBuffer(std::uint64_t min_size) {
   if (!mp_chunk || mp_chunk->GetSize() - m_written < std::max<std::uint64_t>(min_size, 1))
     AppendChunk(min_size);
-  return {m_write_view.get() + m_written, mp_chunk->GetSize() - m_written};
+  if (const std::uint64_t size = std::max(min_size, s_write_buffer_size); m_buffer_size < size) {
+    mp_buffer = std::make_unique_for_overwrite<std::uint8_t[]>(size);
+    m_buffer_size = size;
+  }
+  m_buffer_committed = 0;
+  return {mp_buffer.get(), std::min(m_buffer_size, mp_chunk->GetSize() - m_written)};
 }
 
 ContentCacheFile::Range ContentCacheFile::Commit(std::uint64_t size) {
   assert(mp_chunk && size <= mp_chunk->GetSize() - m_written);
+  try {
+    mp_chunk->Write(m_written, {mp_buffer.get() + m_buffer_committed, size});
+  } catch (const CacheException&) {
+    throw CacheException("boost::interprocess exception", __LINE__, __FILE__,
+                         "flx::PDF::ContentCacheFile::GetWriteBuffer", "Failed to create write mapping");
+  }
+  m_buffer_committed += size;
   m_written += size;
   return {mp_chunk, m_written - size, m_written};
 }
 
 void ContentCacheFile::EndWriting() {
+  EndChunk();
+  mp_buffer.reset();
+  m_buffer_size = 0;
+}
+
+void ContentCacheFile::EndChunk() {
   // Pages of memory that were never written don't exist.
   if (mp_chunk && !mp_chunk->IsOnDisk())
     m_account.GiveBack(mp_chunk->GetSize() - CacheStorage::RoundUp(m_written));
   mp_chunk.reset();
-  m_write_view.reset();
   m_written = 0;
 }
 
 CacheStorageView ContentCacheFile::GetReadBuffer(CacheRegion& chunk) {
-  return MapChunk(chunk, "flx::PDF::ContentCacheFile::GetReadBuffer", "Failed to create read mapping");
+  try {
+    return chunk.CreateView();
+  } catch (const CacheException&) {
+    throw CacheException("boost::interprocess exception", __LINE__, __FILE__,
+                         "flx::PDF::ContentCacheFile::GetReadBuffer", "Failed to create read mapping");
+  }
 }
 
 void ContentCacheFile::AppendChunk(std::uint64_t min_size) {
-  EndWriting();
+  EndChunk();
   const bool is_first = GetSize() == 0;
-  const std::uint64_t usual_size = is_first ? std::min(m_chunk_size, s_memory_size) : m_chunk_size;
+  std::uint64_t usual_size = is_first ? std::min(m_chunk_size, s_memory_size) : m_chunk_size;
+  if (GetSize() >= CacheStorage::s_large_page_size / 2) usual_size = CacheStorage::s_large_page_size;
   const std::uint64_t size = CacheStorage::RoundUp(std::max(min_size, usual_size));
   is_first ? m_account.Create(size) : m_account.Resize(size);
-  std::shared_ptr<CacheRegion> chunk = Grow(size);
-  m_write_view =
-      MapChunk(*chunk, "flx::PDF::ContentCacheFile::GetWriteBuffer", "Failed to create write mapping");
-  mp_chunk = std::move(chunk);
+  mp_chunk = Grow(size);
 }
 
 std::shared_ptr<CacheRegion> ImageCacheFile::GetMipMapBuffer(std::uint64_t total_size) {

@@ -56,9 +56,9 @@ public:
                    std::uint64_t chunk_size)
       : BasicCacheFile(account, std::move(directory), std::move(name)), m_chunk_size(chunk_size) {}
 
-  // The rest of the last chunk, or a new one where that is empty or too small.
+  // Stands for the next bytes of the last chunk, or of a new one where that is full or has too few.
   std::span<std::uint8_t> GetWriteBuffer(std::uint64_t min_size);
-  // That many bytes of the buffer are written.
+  // That many more bytes of the buffer are written, and go to the chunk.
   Range Commit(std::uint64_t size);
   void EndWriting();
 
@@ -67,11 +67,13 @@ public:
 
 private:
   void AppendChunk(std::uint64_t min_size);
+  void EndChunk();
 
   const std::uint64_t m_chunk_size;
   std::shared_ptr<CacheRegion> mp_chunk;
-  CacheStorageView m_write_view;
   std::uint64_t m_written = 0;
+  std::unique_ptr<std::uint8_t[]> mp_buffer;
+  std::uint64_t m_buffer_size = 0, m_buffer_committed = 0;
 };
 
 // The mip levels of a build's images.

@@ -35,6 +35,9 @@ public:
 
   bool IsOnDisk() const override { return false; }
   CacheStorageView CreateView() override { return m_memory; }
+  void Write(std::uint64_t offset, std::span<const std::uint8_t> bytes) override {
+    std::memcpy(m_memory.get() + offset, bytes.data(), bytes.size());
+  }
 
 private:
   const CacheStorageView m_memory;
@@ -50,7 +53,7 @@ std::uint64_t CacheStorage::RoundUp(std::uint64_t size) {
 std::shared_ptr<CacheRegion> MemStorage::Append(std::uint64_t size) {
   if (size < Platform::GetPageSize()) return std::make_shared<MemRegion>(AllocateFromHeap(size), size);
   // Such pages cost nothing until they are written, and go back to the system at once.
-  void* const address = Platform::MapMemory(size);
+  void* const address = size < s_large_page_size ? Platform::MapMemory(size) : Platform::MapDenseMemory(size);
   if (!address) ThrowNoRoom(false);
   return std::make_shared<MemRegion>(AdoptMapping(address, size), size);
 }
@@ -66,6 +69,11 @@ public:
     CacheStorageView view = m_view.lock();
     if (!view) m_view = view = m_storage.Map(m_offset, GetSize());
     return view;
+  }
+  void Write(std::uint64_t offset, std::span<const std::uint8_t> bytes) override {
+    const std::lock_guard lock(m_storage.m_mutex);
+    if (!m_storage.Open() || m_storage.mp_file->WriteAt(m_offset + offset, bytes) != bytes.size())
+      ThrowNoRoom(false);
   }
 
 private:

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
 
 namespace flx::Platform {
@@ -27,6 +28,9 @@ public:
   virtual bool IsOnDisk() const = 0;
   // Only while the storage exists. Throws CacheException.
   virtual CacheStorageView CreateView() = 0;
+  // Views see the bytes at once. For a file this is many times faster than writing through one, which takes a
+  // fault for each page. Throws CacheException.
+  virtual void Write(std::uint64_t offset, std::span<const std::uint8_t> bytes) = 0;
 
 private:
   const std::uint64_t m_size;
@@ -35,6 +39,9 @@ private:
 // Grows by regions, and never uses one again. Safe to call from any thread.
 class CacheStorage {
 public:
+  // Regions of this size come in large pages, which are much faster to fill.
+  static constexpr std::uint64_t s_large_page_size = 2 << 20;
+
   virtual ~CacheStorage() = default;
 
   // To whole pages of memory, as views must start on one.

@@ -12,8 +12,9 @@ using namespace DispList;
 
 namespace {
 
-// Each publication takes a lock and may wake readers.
-constexpr int g_records_per_publication = 252;
+// Each publication writes, takes a lock and may wake readers. Once they have something to do, they can wait
+// for whole windows.
+constexpr int g_first_publication_records = 252;
 
 // The parser has limited the depth.
 std::size_t EstimateSize(const SDF::Obj& obj) {
@@ -95,13 +96,12 @@ Ref ListWriter::Keep(SDF::OwnedValue value) {
 void ListWriter::EndRecord(ContentPosition position) {
   m_ended_size = static_cast<std::size_t>(mp_cursor - m_window.data());
   m_position = position;
-  if (++m_unpublished_count == g_records_per_publication) Publish();
+  if (++m_record_count == g_first_publication_records) Publish();
 }
 
 void ListWriter::Publish() {
   const std::size_t size = std::exchange(m_ended_size, 0);
   m_window = m_window.subspan(size);
-  m_unpublished_count = 0;
   m_disp.Publish(size, m_position);
 }
 

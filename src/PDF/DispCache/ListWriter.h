@@ -46,7 +46,7 @@ private:
   std::size_t m_ended_size = 0;
   std::uint8_t* mp_cursor = nullptr;
   ContentPosition m_position;
-  int m_unpublished_count = 0;
+  std::int64_t m_record_count = 0;
   // The texts are those of the kept objects.
   std::unordered_map<std::string_view, DispList::Ref> m_names;
 };
