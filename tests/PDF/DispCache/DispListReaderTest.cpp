@@ -12,8 +12,10 @@
 #include "PDF/DispCache/DispCache.h"
 #include "PDF/DispCache/HybridReader.h"
 #include "PDF/DispCache/Transcript.h"
+#include "PDF/Lumora.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/Render/BuiltInRasterizer.h"
+#include "Platform/Scratch.h"
 #include "SDF/DocImpl.h"
 
 namespace flx::PDF {
@@ -73,13 +75,20 @@ void ExpectSameAsStreams(PDFDoc& doc) {
 
 DispCache& GetCache(PDFDoc& doc) { return doc.GetSDFDoc().GetImpl().CreateTempCache(); }
 
-// For the documents that are opened while it lasts.
+// For the documents that are opened while it lasts. It also gives them a folder for their files.
 class CacheSettings {
 public:
   explicit CacheSettings(const DispCache::Settings& settings) {
+    Lumora::SetTempPath({m_temp.Path(""), UString::e_utf8});
     SDF::DocCacheSet::SetDefaultSettings(settings);
   }
-  ~CacheSettings() { SDF::DocCacheSet::SetDefaultSettings({}); }
+  ~CacheSettings() {
+    SDF::DocCacheSet::SetDefaultSettings({});
+    Lumora::SetTempPath({});
+  }
+
+private:
+  Scratch m_temp;
 };
 
 // Tells for each level where its operators came from: the list, the stream, or first one and then the other.
