@@ -149,7 +149,11 @@ struct Reply {
   }
 
   bool AddBody(std::string_view bytes) {
-    if (response.body.size() + bytes.size() > (is_success ? body_limit : s_error_page_bytes)) return false;
+    const std::uint64_t limit = is_success ? body_limit : s_error_page_bytes;
+    const std::uint64_t size = response.body.size() + bytes.size();
+    if (size > limit) return false;
+    // Growing copies the body. Done near the limit, that would take twice the memory that is allowed.
+    if (size > limit / 2) response.body.reserve(limit);
     response.body += bytes;
     return true;
   }

@@ -52,7 +52,7 @@ public:
   void SetDoc(PDFDoc& doc) override;
   void CloseDoc() override;
   void UpdatePageLayout(int page = -1) override;
-  // Call Refresh after OnPageDownloaded.
+  // OnPageDownloaded draws nothing here: call Refresh after it.
   void OpenURLAsync(const char* url, const char* password = nullptr, bool hand_over = false,
                     const UString& cache_path = {}, const HTTPRequestOptions* options = nullptr) override;
 

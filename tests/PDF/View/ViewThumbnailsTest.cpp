@@ -217,7 +217,7 @@ TEST_F(StoredThumbs, ServeLaterViews) {
 }
 
 TEST_F(StoredThumbs, OfTheFirstPageGoToTheRecentlyUsed) {
-  // That cache, once it is on, stays so for the process.
+  // That cache stays on for the rest of a process, and has written its pictures when that exits.
   for (const bool is_protected : {true, false}) {
     Common::InProcess([&] {
       Common::RecentlyUsedCacheImpl::GetInstance().TouchEntry(path);
@@ -225,8 +225,7 @@ TEST_F(StoredThumbs, OfTheFirstPageGoToTheRecentlyUsed) {
       if (is_protected) Protect(shown.doc);
       EXPECT_TRUE(shown.Get(1).found);
       shown.view.CloseDoc();
-      // Unlike the end of the call, this lets the cache write what it has.
-      std::exit(0);
+      std::exit(HasFailure());
     });
     EXPECT_EQ(Common::RecentlyUsedCacheImpl().GetBitmapPath(path).IsEmpty(), is_protected);
   }
