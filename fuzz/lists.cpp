@@ -1,5 +1,4 @@
 // Reads the input as content, from its streams and twice from display lists, and stops when these differ.
-#include <cstdio>
 #include <cstdlib>
 
 #include "ContentDoc.h"
@@ -19,10 +18,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* input, std::size_t siz
     return Transcript::Make(reader, doc.GetPage(1), &context, 500);
   };
   const Transcript::Lines expected = read(ElementReaderImpl());
-  for (int view = 1; view <= 2; ++view) {
-    if (read(DispListReader()) == expected) continue;
-    std::fprintf(stderr, "View %d differs from the streams\n", view);
-    std::abort();
-  }
+  // The first reader starts the worker.
+  const bool is_first_same = read(DispListReader()) == expected;
+  doc.GetSDFDoc().GetImpl().CreateTempCache().WaitForWorkers();
+  if (!is_first_same || read(DispListReader()) != expected) std::abort();
   return 0;
 }

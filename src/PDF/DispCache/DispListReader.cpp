@@ -6,8 +6,30 @@
 #include "PDF/Pages/Page.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
+
+namespace {
+
+// Whether scanning a page or stream takes less time than waiting for the worker to get to it.
+bool IsShort(const SDF::Obj& content) {
+  constexpr double max_stored_size = 32 << 10;
+  const auto get_size = [](const SDF::Obj* stream) {
+    return stream && stream->IsStream() ? SDF::AsNumber(stream->FindObj(SDF::e_Length)).value_or(0) : 0;
+  };
+  try {
+    const SDF::Obj* const contents = content.IsStream() ? &content : content.FindObj(SDF::e_Contents);
+    double size = get_size(contents);
+    for (std::size_t i = 0; contents && contents->IsArray() && i < contents->Size(); ++i)
+      size += get_size(contents->GetAt(i));
+    return size <= max_stored_size;
+  } catch (const Common::Exception&) {
+    return true;
+  }
+}
+
+}  // namespace
 
 DispListReader::~DispListReader() { Abandon(); }
 
@@ -37,7 +59,7 @@ void DispListReader::EndAll() {
 
 IRecordedContent* DispListReader::OpenRecords(int level, const SDF::Obj& content, const SDF::Obj* resources) {
   const DispView* const view = level == 0 ? AcquireBuild(content) : FindNestedView(content, resources);
-  if (!view) return nullptr;
+  if (!view || (!view->IsClosed() && IsShort(content))) return nullptr;
   while (level >= std::ssize(m_frames)) m_frames.push_back(std::make_unique<DispListFrame>(*m_disp));
   m_frames[level]->Open(*view, mp_interrupt);
   return m_frames[level].get();

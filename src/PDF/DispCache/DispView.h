@@ -51,6 +51,8 @@ public:
   DispView(SDF::Obj* obj, Monitor& monitor) : m_obj(obj), m_monitor(monitor) {}
 
   SDF::Obj* GetObj() const { return m_obj; }
+  // Next never waits then.
+  bool IsClosed() const { return m_state.load(std::memory_order_acquire) >= State::complete; }
   // The next bytes, as soon as there are any. None at the end of a complete view, and where it would have to
   // wait although the flag, which may be null, is set.
   //
@@ -75,7 +77,6 @@ private:
   void Stop() { Close(State::stopped); }
   void Close(State state);
 
-  bool IsClosed() const { return m_state.load(std::memory_order_acquire) >= State::complete; }
   // Null when the cursor has had all that there is.
   const Segment* FindUnread(Cursor& cursor) const;
   static Window Read(const Segment& segment, Cursor& cursor);

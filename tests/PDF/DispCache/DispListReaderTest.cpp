@@ -65,15 +65,16 @@ Transcript::Lines ReadStreams(PDFDoc& doc, int page = 1) {
   return Read(reader, doc, page);
 }
 
+DispCache& GetCache(PDFDoc& doc) { return doc.GetSDFDoc().GetImpl().CreateTempCache(); }
+
 // While the lists are being written, and afterwards.
 void ExpectSameAsStreams(PDFDoc& doc) {
   const Transcript::Lines expected = ReadStreams(doc);
   DispListReader reader;
   EXPECT_EQ(Read(reader, doc), expected);
+  GetCache(doc).WaitForWorkers();
   EXPECT_EQ(Read(reader, doc), expected);
 }
-
-DispCache& GetCache(PDFDoc& doc) { return doc.GetSDFDoc().GetImpl().CreateTempCache(); }
 
 // For the documents that are opened while it lasts. It also gives them a folder for their files.
 class CacheSettings {
@@ -308,6 +309,7 @@ TEST(DispListReader, BeginsAtContentOfTheLastPage) {
   EXPECT_EQ(MessageOf([&] { reader.Begin(form); }), "The object is not valid");
   EXPECT_EQ(MessageOf([&] { reader.Begin(Page()); }), "The page is not valid");
   Read(reader, doc);
+  GetCache(doc).WaitForWorkers();
   reader.sources.clear();
   for (SDF::Obj* const content : {form, doc.GetSDFDoc().GetObj(102)}) {
     reader.Begin(content);
@@ -370,6 +372,7 @@ TEST(DispListReaderHostile, ChecksTheList) {
     SCOPED_TRACE(c.name);
     PDFDoc doc = MakeDoc("");
     RecordBytes(doc, c.bytes);
+    GetCache(doc).WaitForWorkers();
     DispListReader reader;
     reader.Begin(doc.GetPage(1));
     EXPECT_EQ(reader.Next()->GetType(), Element::e_group_begin);
@@ -379,7 +382,7 @@ TEST(DispListReaderHostile, ChecksTheList) {
 }
 
 TEST(DispListReaderThreads, StopsWaitingWhenInterrupted) {
-  PDFDoc doc = MakeDoc("0 0 m 1 1 l S");
+  PDFDoc doc = MakeDoc(Repeat("0 0 m 1 1 l S ", 10'000));
   std::promise<void> finish;
   const DispHandle build = RecordBytes(doc, {15}, finish.get_future());
   std::atomic<bool> interrupt = false;
@@ -392,15 +395,25 @@ TEST(DispListReaderThreads, StopsWaitingWhenInterrupted) {
   finish.set_value();
 }
 
+TEST(DispListReaderThreads, ScansShortContentRatherThanWait) {
+  PDFDoc doc = MakeDoc("0 0 m 1 1 l S");
+  std::promise<void> finish;
+  const DispHandle build = RecordBytes(doc, {15}, finish.get_future());
+  DispListReader reader;
+  reader.Begin(doc.GetPage(1));
+  EXPECT_EQ(reader.Next()->GetType(), Element::e_path);
+  finish.set_value();
+}
+
 TEST(DispListReaderThreads, ReadersShareABuildThatIsCancelled) {
   const CacheSettings settings({.chunk_size = 4096});
-  PDFDoc doc = MakeDoc(Repeat(g_every_operator, 20));
+  PDFDoc doc = MakeDoc(Repeat(g_every_operator, 50));
   const Transcript::Lines expected = ReadStreams(doc);
   std::vector<std::jthread> threads;
   for (int i = 0; i < 3; ++i) {
     threads.emplace_back([&] {
       DispListReader reader;
-      for (int round = 0; round < 5; ++round) {
+      for (int round = 0; round < 3; ++round) {
         EXPECT_EQ(Read(reader, doc), expected);
         GetCache(doc).StopWorkers();
       }
@@ -422,6 +435,7 @@ TEST(DispListReader, DrawsTheSamePixels) {
   ASSERT_THAT(expected, testing::Contains('x'));
   DispListReader reader;
   EXPECT_EQ(Draw(reader, doc), expected);
+  GetCache(doc).WaitForWorkers();
   EXPECT_EQ(Draw(reader, doc), expected);
 }
 
