@@ -10,6 +10,7 @@
 #include "PDF/Image/CachedImage.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Render/PDFRasterizer.h"
+#include "SDF/Indirect.h"
 #include "SDF/Security/StdSecurityHandler.h"
 
 namespace flx::PDF {
@@ -52,7 +53,7 @@ struct ImagePage : CachedDoc {
   Pixels DrawCached(double scale) { return Draw(*CreateViewElementReader(*doc), scale); }
   Pixels DrawFresh(double scale) { return Draw(*CreateElementReader(), scale); }
 
-  SDF::Obj* GetObj(int obj_num) { return GetSDFDoc()->GetImpl().GetObj(obj_num); }
+  SDF::Indirect* GetObj(int obj_num) { return GetSDFDoc()->GetImpl().GetObj(obj_num); }
   DispHandle GetBuild() { return GetCache().GetDispView(GetPage(1), BuildDispList); }
   // For a drawing that any level would do for.
   CachedImageHandle Request(Disp& disp, int obj_num, std::uint32_t out_comp_num = 3, bool is_image = true) {
@@ -127,6 +128,8 @@ TEST(DispImages, ARecordThatWasNeverFilledIsFilledByTheNextDrawing) {
 TEST(DispImages, AreDecodedAgainAfterAnEditOrANewColorSetting) {
   const std::function<void(ImagePage&)> changes[] = {
       [](ImagePage& page) { page.GetObj(s_image)->PutBool("Interpolate", false); },
+      [](ImagePage& page) { page.GetSDFDoc()->GetImpl().Swap(s_image, s_gray_image); },
+      [](ImagePage& page) { page.GetSDFDoc()->GetImpl().FreeObj(page.GetObj(s_image)); },
       [](ImagePage&) { CMS::CMSBase::Install(nullptr); },
   };
   for (const auto& change : changes) {
@@ -137,6 +140,17 @@ TEST(DispImages, AreDecodedAgainAfterAnEditOrANewColorSetting) {
     change(page);
     EXPECT_TRUE(page.DrawCached(1) == page.DrawFresh(1));
   }
+}
+
+TEST(DispImages, AreRightAfterASaveThatRenumbers) {
+  ImagePage page(MakePage("/BitsPerComponent 1 /ColorSpace /DeviceGray /Decode [1 0] /SMask 101 0 R"));
+  const Pixels expected = page.DrawCached(1);
+  {
+    const DocLock lock = DispCache::CancelPendingViews(page.GetSDFDoc());
+    page.GetSDFDoc()->GetImpl().Save(SDF::SaveLinearized, nullptr, "%PDF-1.7");
+  }
+  EXPECT_TRUE(page.DrawCached(1) == expected);
+  EXPECT_TRUE(page.DrawCached(2) == page.DrawFresh(2));
 }
 
 TEST(DispImages, ReachAFileOnlyWhereTheyMay) {
