@@ -47,6 +47,16 @@ bool IsFineEnough(const CachedImage& record, const CachedImageRequest& request) 
   return record.m_first_level <= request.choose_levels(record).first;
 }
 
+bool TryWrite(const std::shared_ptr<CacheRegion>& levels, std::uint64_t offset,
+              std::span<const std::uint8_t> bytes) {
+  try {
+    levels->Write(offset, bytes);
+    return true;
+  } catch (const CacheException&) {
+    return false;
+  }
+}
+
 }  // namespace
 
 struct DispImages::Entry {
@@ -91,6 +101,7 @@ std::shared_ptr<DispImages::Entry> DispImages::Replace(const Key& key, const Ent
   const auto found = m_images.find(key);
   if (found != m_images.end() && found->second.get() != old) return found->second;
   entry->levels = m_file.GetMipMapBuffer(entry->record.GetTotalSize());
+  if (entry->levels->IsOnDisk()) entry->record.m_write_pixels = std::bind_front(TryWrite, entry->levels);
   if (!old) m_account.Resize(sizeof(Entry));
   return m_images[key] = std::move(entry);
 }

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -132,6 +133,9 @@ public:
   ColorSpace::Type m_cs_type = ColorSpace::e_device_gray;
   // The kept levels. Not owned.
   std::uint8_t* m_pixels = nullptr;
+  // Where it is set, they are filled through this: a mapped file would take a fault for each page. False
+  // when that fails.
+  std::function<bool(std::uint64_t offset, std::span<const std::uint8_t> bytes)> m_write_pixels;
   SDF::Obj* m_image_obj = nullptr;
   std::uint32_t m_comp_num = 0;
   std::uint32_t m_out_comp_num = 0;

@@ -125,6 +125,14 @@ TEST(DispImages, ARecordThatWasNeverFilledIsFilledByTheNextDrawing) {
   EXPECT_TRUE(page.DrawCached(1) == page.DrawFresh(1));
 }
 
+TEST(DispImagesHostile, LevelsThatCannotBeWrittenCostOnlyTheCache) {
+  ImagePage page(MakePage());
+  const auto finest = [](const CachedImage&) { return CachedImage::LevelRange(0, 0); };
+  page.GetBuild()->GetCachedImage(Image(page.GetObj(s_image)), {3, false, finest}, true)->m_write_pixels =
+      [](std::uint64_t, std::span<const std::uint8_t>) { return false; };
+  EXPECT_TRUE(page.DrawCached(1) == page.DrawFresh(1));
+}
+
 TEST(DispImages, AreDecodedAgainAfterAnEditOrANewColorSetting) {
   const std::function<void(ImagePage&)> changes[] = {
       [](ImagePage& page) { page.GetObj(s_image)->PutBool("Interpolate", false); },

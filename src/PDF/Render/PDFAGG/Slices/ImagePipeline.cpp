@@ -96,6 +96,35 @@ void RenderThroughWindows(LevelReader& reader, int channels, const SlicePlan& pl
   }
 }
 
+// Returns how many rows there were.
+std::uint32_t CopyRows(LevelReader& reader, std::uint8_t* rows, std::uint64_t stride, std::uint32_t count) {
+  for (std::uint32_t y = 0; y < count; ++y) {
+    const std::uint8_t* const row = reader.Next();
+    if (!row) return y;
+    std::memcpy(rows + y * stride, row, reader.GetRowSize());
+  }
+  return count;
+}
+
+bool StoreRows(LevelReader& reader, const CachedImage& image, const CachedImage::LevelView& view) {
+  if (!image.m_write_pixels) {
+    CopyRows(reader, view.data, view.stride, view.row_count);
+    return true;
+  }
+  constexpr std::uint64_t band_size = 120 << 10;
+  const auto band_rows =
+      static_cast<std::uint32_t>(std::min<std::uint64_t>(band_size / view.stride + 1, view.row_count));
+  std::vector<std::uint8_t> band(band_rows * view.stride);
+  for (std::uint32_t y = 0; y < view.row_count; y += band_rows) {
+    const std::uint32_t count =
+        CopyRows(reader, band.data(), view.stride, std::min(band_rows, view.row_count - y));
+    const std::uint64_t offset = view.data - image.m_pixels + y * view.stride;
+    if (!image.m_write_pixels(offset, {band.data(), count * view.stride})) return false;
+    if (count < band_rows) break;
+  }
+  return true;
+}
+
 }  // namespace
 
 bool CanServe(const CachedImage& image, const SlicePlan& plan) {
@@ -110,11 +139,7 @@ void StoreLevels(CachedImage& image, const std::atomic<bool>* cancel) {
     request.reduction = {level, level};
     request.keeps_bits = view.depth == 1;
     LevelReader reader(image, request, cancel);
-    for (std::uint32_t y = 0; y < view.row_count; ++y) {
-      const std::uint8_t* const row = reader.Next();
-      if (!row) break;
-      std::memcpy(view.data + y * view.stride, row, reader.GetRowSize());
-    }
+    if (!StoreRows(reader, image, view)) return;
     if (IsSet(cancel)) return;
     if (level == first) {
       image.m_valid_rows = reader.GetValidRows();

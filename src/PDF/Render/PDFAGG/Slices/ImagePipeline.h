@@ -17,7 +17,8 @@ namespace flx::PDF::parallel_pipeline {
 // Whether the record has memory for a level that is fine enough.
 bool CanServe(const CachedImage& image, const SlicePlan& plan);
 
-// Decodes the image into the memory of the record's levels, which makes it complete unless cancelled.
+// Decodes the image into the memory of the record's levels, which makes it complete unless it is cancelled
+// or they cannot be written.
 void StoreLevels(CachedImage& image, const std::atomic<bool>* cancel);
 
 // From the levels of a complete record, which can serve the plan. Any other image is decoded on the way, and
