@@ -6,16 +6,15 @@
 #include "Common/Exception.h"
 #include "PDF/Base/DocLock.h"
 #include "PDF/PDFDoc.h"
-#include "SDF/CacheIdentifier.h"
-#include "SDF/Indirect.h"
+#include "SDF/Obj.h"
 
 namespace flx::PDF {
 
 namespace {
 
-bool ShowsPage(SDF::ThumbCacheIdentifier& identifier, const PDFDoc& doc, int page) {
+bool ShowsPage(const PageStamp& stamp, const PDFDoc& doc, int page) {
   try {
-    return doc.GetPage(page).GetSDFObj() == identifier.GetRoot() && !identifier.IsInvalidated();
+    return stamp.Matches(doc.GetPage(page));
   } catch (const Common::Exception&) {
     // There is no such page any more.
     return false;
@@ -23,9 +22,6 @@ bool ShowsPage(SDF::ThumbCacheIdentifier& identifier, const PDFDoc& doc, int pag
 }
 
 }  // namespace
-
-HeldThumbs::HeldThumbs() = default;
-HeldThumbs::~HeldThumbs() = default;
 
 void HeldThumbs::SetCallbacks(const TileCallbacks& callbacks) {
   const std::lock_guard lock(m_mutex);
@@ -39,7 +35,7 @@ bool HeldThumbs::IsFull() const {
 
 std::vector<int> HeldThumbs::GetPages() const {
   std::vector<int> pages;
-  for (const auto& [page, identifier] : m_held) pages.push_back(page);
+  for (const auto& [page, stamp] : m_held) pages.push_back(page);
   pages.insert(pages.end(), m_stale.begin(), m_stale.end());
   return pages;
 }
@@ -84,7 +80,7 @@ void HeldThumbs::OnThumbRendered(int page, SDF::Obj* page_obj, const std::uint8_
   if (!page_obj->IsIndirect()) return OnThumbFailed(page);
   const std::lock_guard lock(m_mutex);
   if (CountExcess() > 0) return;
-  m_held[page] = std::make_unique<SDF::ThumbCacheIdentifier>(page_obj);
+  m_held.insert_or_assign(page, PageStamp(Page(page_obj)));
   m_stale.erase(page);
   m_callbacks.Deliver({.pixels = {pixels, pixels + std::size_t{4} * width * height},
                        .width = width,
@@ -108,7 +104,7 @@ void HeldThumbs::ValidateThumbs(const PDFDoc& doc) {
   const std::lock_guard lock(m_mutex);
   m_failed.clear();
   for (auto held = m_held.begin(); held != m_held.end();) {
-    if (ShowsPage(*held->second, doc, held->first)) {
+    if (ShowsPage(held->second, doc, held->first)) {
       ++held;
     } else {
       m_stale.insert(held->first);

@@ -1,16 +1,11 @@
 #pragma once
 #include <map>
-#include <memory>
 #include <mutex>
 #include <set>
 #include <vector>
 
+#include "PDF/View/PageStamp.h"
 #include "PDF/View/Tile.h"
-
-namespace flx::SDF {
-class Obj;
-class ThumbCacheIdentifier;
-}  // namespace flx::SDF
 
 namespace flx::PDF {
 class PDFDoc;
@@ -22,9 +17,6 @@ class PDFDoc;
 class HeldThumbs {
 public:
   static constexpr int s_limit = 10;
-
-  HeldThumbs();
-  ~HeldThumbs();
 
   void SetCallbacks(const TileCallbacks& callbacks);
   bool IsFull() const;
@@ -55,7 +47,7 @@ private:
 
   mutable std::mutex m_mutex;
   TileCallbacks m_callbacks;
-  std::map<int, std::unique_ptr<SDF::ThumbCacheIdentifier>> m_held;
+  std::map<int, PageStamp> m_held;
   std::set<int> m_stale, m_failed;
 };
 

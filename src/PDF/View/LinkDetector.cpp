@@ -73,8 +73,9 @@ void LinkDetector::Forget() {
 
 LinkDetector::LinkInfo LinkDetector::GetLinkAt(const Page& page, int x, int y) const {
   const std::lock_guard lock(m_mutex);
-  const auto links = m_links.find(page.GetSDFObj());
-  return links == m_links.end() ? LinkInfo() : Linkifier::FindLinkAt(links->second, x, y);
+  const auto found = m_links.find(page.GetSDFObj());
+  if (found == m_links.end() || !found->second.stamp.IsOf(page)) return {};
+  return Linkifier::FindLinkAt(found->second.links, x, y);
 }
 
 void LinkDetector::Serve() {
@@ -109,20 +110,26 @@ bool LinkDetector::SearchPage(const PDFDoc& doc, int page_number) {
     if (!doc_lock.IsHeld()) return false;
     const Page page = doc.GetPage(page_number);
     // An empty page isn't noted: it may stand in for one that is still being downloaded.
-    if (!page.IsValid() || !page.GetContents() || IsSearched(page)) return true;
+    if (!page.IsValid() || KeepLinks(page) || !page.GetContents()) return true;
     std::optional<std::vector<LinkInfo>> links = FindLinks(doc, page_number, m_interrupt);
     if (!links) return false;
+    PageLinks found{PageStamp(page), std::move(*links)};
     const std::lock_guard lock(m_mutex);
-    m_links[page.GetSDFObj()] = std::move(*links);
+    m_links.emplace(page.GetSDFObj(), std::move(found));
   } catch (const std::exception&) {
     // The page goes without links.
   }
   return true;
 }
 
-bool LinkDetector::IsSearched(const Page& page) const {
+bool LinkDetector::KeepLinks(const Page& page) {
+  // Nobody else changes the map while a page is under way, and the check may take long.
+  const auto found = m_links.find(page.GetSDFObj());
+  if (found == m_links.end()) return false;
+  if (found->second.stamp.Matches(page)) return true;
   const std::lock_guard lock(m_mutex);
-  return m_links.count(page.GetSDFObj()) > 0;
+  m_links.erase(found);
+  return false;
 }
 
 }  // namespace flx::PDF

@@ -7,13 +7,15 @@
 #include <vector>
 
 #include "PDF/Text/Linkifier.h"
+#include "PDF/View/PageStamp.h"
 #include "PDF/View/RenderThread.h"
 
 namespace flx::PDF {
 class Page;
 
-// Finds the web and e-mail addresses on the pages that a view has drawn, the latest first and each page once.
-// Its thread starts with the first work, and rests while the view draws. Safe to call from any thread.
+// Finds the web and e-mail addresses on the pages that a view has drawn, the latest first, and each page once
+// unless it changes. Its thread starts with the first work, and rests while the view draws. Safe to call from
+// any thread.
 class LinkDetector final : public PassObserver {
 public:
   using LinkInfo = Linkifier::LinkInfo;
@@ -27,20 +29,26 @@ public:
   // Stops, and drops all that belongs to the document.
   void Forget();
 
-  // The point is in the page's space.
+  // The point is in the page's space. The caller holds the document's lock.
   LinkInfo GetLinkAt(const Page& page, int x, int y) const;
 
-  void OnDrawingBegin(const RenderJob&) override { Pause(); }
+  void OnDrawingBegin() override { Pause(); }
   void OnDrawingEnd(const RenderJob& job, bool cancelled) override;
 
 private:
+  struct PageLinks {
+    PageStamp stamp;
+    std::vector<LinkInfo> links;
+  };
+
   // The page under way goes back to those that wait.
   void Pause();
   void Serve();
   void PutOnTop(int page_number);
   // False when it was interrupted.
   bool SearchPage(const PDFDoc& doc, int page_number);
-  bool IsSearched(const Page& page) const;
+  // Drops the links of a page that has changed.
+  bool KeepLinks(const Page& page);
 
   mutable std::mutex m_mutex;
   std::condition_variable m_changed;
@@ -48,7 +56,7 @@ private:
   // The last is next.
   std::vector<int> m_waiting_pages;
   // By the page's object, which unlike its number stays when pages are moved.
-  std::map<const SDF::Obj*, std::vector<LinkInfo>> m_links;
+  std::map<const SDF::Obj*, PageLinks> m_links;
   bool m_is_enabled = false;
   bool m_is_paused = true;
   bool m_is_busy = false;

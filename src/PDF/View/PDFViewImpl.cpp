@@ -26,7 +26,7 @@ IntBox ToViewPixels(const Rect& canvas_rect, double zoom, const IntBox& area) {
 
 }  // namespace
 
-PDFViewImpl::PDFViewImpl() { m_render_thread.AddObserver(m_links); }
+PDFViewImpl::PDFViewImpl() = default;
 
 PDFViewImpl::~PDFViewImpl() { Shutdown(); }
 
@@ -43,8 +43,9 @@ void PDFViewImpl::SetDoc(PDFDoc& doc) {
   StopWork();
   ForgetDoc();
   if (ends_download) m_download.Close();
-  mp_shown_mark = doc.GetSDFDoc().GetImpl().GetCacheSet().MarkAsShown();
   m_viewport.SetDoc(doc);
+  mp_shown_mark = doc.GetSDFDoc().GetImpl().GetCacheSet().MarkAsShown();
+  m_search.SetDoc(doc);
   UpdateOCGContext();
 }
 
@@ -101,10 +102,13 @@ void PDFViewImpl::UnlockDocRead() {
 
 void PDFViewImpl::UpdatePageLayout(int) {
   DiscardPicture();
+  OnDocChanged();
+  const int old_page_count = GetPageCount();
   m_viewport.ReloadPages();
   for (SavedState& state : m_saved_states) state.viewport.ReloadPages();
   m_search.Restart();
-  m_selection.ForgetPageTexts();
+  // It goes by page numbers, which now stand for other pages.
+  if (GetPageCount() != old_page_count) m_selection.Clear();
 }
 
 void PDFViewImpl::UpdateOCGContext() {
@@ -124,10 +128,14 @@ void PDFViewImpl::OnSize(int width, int height, bool render) {
 
 bool PDFViewImpl::IsFinishedRendering(bool) const { return !m_render_thread.IsBusy(); }
 
-void PDFViewImpl::Update(bool) { OnSize(GetViewWidth(), GetViewHeight()); }
+void PDFViewImpl::Update(bool) {
+  OnDocChanged();
+  OnSize(GetViewWidth(), GetViewHeight());
+}
 
 void PDFViewImpl::UpdateRect(const Rect& screen_rect, int) {
   if (m_render_thread.IsBusy()) return Update();
+  OnDocChanged();
   const Point first = m_viewport.ScreenToCanvas({screen_rect.x1, screen_rect.y1});
   const Point second = m_viewport.ScreenToCanvas({screen_rect.x2, screen_rect.y2});
   RequestRender(Rect(first.x, first.y, second.x, second.y));
@@ -166,7 +174,6 @@ void PDFViewImpl::DiscardPicture() {
 RenderJob PDFViewImpl::MakeJob(const Viewport& viewport, const IntBox& area) {
   const DocLock lock(GetSDFDoc(GetDoc()), false);
   UpdateOCGContext();
-  RequestVisiblePages();
   RenderJob job(viewport, area, m_style);
   if (const OCG::Context* const context = GetOCGContext()) job.layers = *context;
   return job;
@@ -176,6 +183,7 @@ void PDFViewImpl::RequestRender(const std::optional<Rect>& changed) {
   if (!m_viewport.CanShow() || !m_callbacks.render_begin || !m_callbacks.render_finish) return;
   CancelRendering();
   if (!changed) m_viewport.UpdateCurrentPage();
+  RequestVisiblePages();
   RenderJob job = MakeJob(m_viewport, m_viewport.GetVisiblePixels());
   AddCallbacks(job);
   m_buffer.BeginPass(job,

@@ -49,13 +49,14 @@ public:
   // --- The document
 
   // It must live until it is closed or replaced. Drawing begins with the next OnSize or Update. Throws for a
-  // document without pages, and has none then.
+  // document that can't be laid out, and has none then.
   virtual void SetDoc(PDFDoc& doc);
   // Afterwards no thread of the view uses the document.
   virtual void CloseDoc();
   PDFDoc* GetDoc() const { return m_viewport.GetDoc(); }
 
-  // For changing the document: stops the view's work on it, and locks it exclusively. Update draws again.
+  // For changing or saving the document: stops the view's work on it, and locks it exclusively. Another view
+  // of it finishes its pass first. Afterwards each view needs an Update.
   virtual DocLock LockDoc();
   // These hold the lock until the document's Unlock, or UnlockDocRead for one that isn't exclusive.
   void LockDocExclusive(bool exclusive);
@@ -148,6 +149,7 @@ public:
   virtual PageViewMode GetPageRefViewMode() const { return e_fit_page; }
   virtual void RotateClockwise() { Rotate(1); }
   virtual void RotateCounterClockwise() { Rotate(-1); }
+  Page::Rotate GetRotation() const { return m_viewport.GetRotation(); }
   // In pixels.
   double GetLayoutWidth() const { return m_viewport.GetLayoutSize(e_horizontal); }
   double GetLayoutHeight() const { return m_viewport.GetLayoutSize(e_vertical); }
@@ -239,6 +241,8 @@ public:
 
   // --- Searching
 
+  // These two are for any thread, once the callback is set.
+  //
   // Returns at once. Looks for the next match, from the current page on if the reader has turned to another,
   // and around the end of the document. The callback then gets exactly one report, to pass to SetSelection.
   // LockDoc, SetDoc, CloseDoc and the destructor end all searches, and wait for those reports.
@@ -286,8 +290,11 @@ public:
   void SetAntiAliasing(bool on);
   void SetThinLineMode(bool grid_fit, bool thin_stroke);
   void SetPathHinting(bool on);
+  // Its other name.
+  void SetRasterFlag(bool on) { SetPathHinting(on); }
   void SetImageSmoothing(bool smooth, bool high_quality = false);
   virtual void SetPostProcessMode(RasterizerBase::ColorPostProcessMode mode);
+  RasterizerBase::ColorPostProcessMode GetPostProcessMode() const;
   void SetBackgroundColor(std::uint8_t red, std::uint8_t green, std::uint8_t blue, std::uint8_t alpha = 255);
   void SetDefaultPageColor(std::uint8_t red, std::uint8_t green, std::uint8_t blue, std::uint8_t alpha = 255);
   // A checkerboard in place of the paper.
@@ -310,6 +317,8 @@ protected:
   virtual bool DoSetZoom(int x, int y, double zoom, bool update);
   // After an option has changed how pages look. No pass runs.
   virtual void OnPictureChanged() {}
+  // The app has told of changes to the document, which it may have made through another view.
+  virtual void OnDocChanged() { m_selection.ForgetPageTexts(); }
   // After a downloaded page has taken its place in the layout.
   virtual void OnPageArrived(int page, bool have_pages_moved);
   // Returns when none of the view's threads works on the document.
@@ -322,6 +331,8 @@ protected:
   // For a box of canvas pixels, with the view's colours and layers; target and hooks are up to the caller.
   // Locks the document for reading.
   RenderJob MakeJob(const Viewport& viewport, const IntBox& area);
+  // Has a download fetch them first. Locks the document for reading.
+  void RequestVisiblePages();
   // On the calling thread.
   void NotifyPageAndZoom() { m_reporter.Report(m_callbacks, GetPosition()); }
   // For destructors: closes the document without callbacks, and leaves the view's threads idle.
@@ -330,7 +341,8 @@ protected:
   Viewport m_viewport;
   CanvasStyle m_style;
   ViewCallbacks m_callbacks;
-  RenderThread m_render_thread;
+  LinkDetector m_links;
+  RenderThread m_render_thread{&m_links};
   ViewDownload m_download;
   // Whether the pages' own thumbnails are downloaded before the pages.
   bool m_uses_embedded_thumbs = false;
@@ -346,8 +358,6 @@ private:
   };
   struct Jump;
 
-  // The caller holds the document's lock.
-  void RequestVisiblePages();
   PositionReporter::Position GetPosition() const { return {GetCurrentPage(), GetPageCount(), GetZoom()}; }
   void AddCallbacks(RenderJob& job);
 
@@ -379,7 +389,6 @@ private:
   ViewSelection m_selection{m_viewport, m_buffer};
   TextSelectionMode m_selection_mode = e_select_flow;
   ViewSearch m_search;
-  LinkDetector m_links;
   std::vector<SavedState> m_saved_states;
 };
 

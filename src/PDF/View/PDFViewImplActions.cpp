@@ -204,9 +204,11 @@ void PDFViewImpl::PopViewState(bool restore) {
   if (restore) {
     DiscardPicture();
     const int width = GetViewWidth(), height = GetViewHeight();
+    const bool right_to_left = m_viewport.IsRightToLeft();
     m_viewport = std::move(m_saved_states.back().viewport);
     m_style.has_frames = m_saved_states.back().has_frames;
-    // The size is the window's, and no part of the state.
+    // These are the window's and the reader's, and no part of the state.
+    m_viewport.SetRightToLeft(right_to_left);
     if (width != GetViewWidth() || height != GetViewHeight()) m_viewport.SetSize(width, height);
   }
   m_saved_states.pop_back();

@@ -46,7 +46,6 @@ std::unique_ptr<PDFDoc> PDFViewImpl::AttachDownloadedDocument(PDFDoc* doc) {
 bool PDFViewImpl::OnPageDownloaded(const PDFDoc* doc, int page, std::uint32_t) {
   if (!doc || doc != GetDoc()) return false;
   m_download.SetPageDownloaded(page);
-  m_search.Restart();
   m_selection.ForgetPageTexts();
   UpdatePage(page);
   const bool have_pages_moved =
@@ -69,6 +68,7 @@ void PDFViewImpl::OnDownloadFinished(const PDFDoc* doc) {
 
 void PDFViewImpl::RequestVisiblePages() {
   if (!m_download.AwaitsPages()) return;
+  const DocLock lock(&GetDoc()->GetSDFDoc(), false);
   const std::vector<int> pages = GetPagesInRect(m_viewport.GetVisibleRect());
   m_download.RequestVisiblePages({pages.begin(), pages.end()}, GetCurrentPage(), m_uses_embedded_thumbs);
 }

@@ -86,7 +86,7 @@ void PDFViewImpl::FindText(const UString& pattern, bool match_case, bool whole_w
   const auto report = [callback = m_callbacks.find_text](bool found, PageSelection match) {
     if (callback) callback.proc(found, std::move(match), callback.data);
   };
-  m_search.Find({GetDoc(), pattern, mode, m_viewport.IsRightToLeft(), GetCurrentPage(), report});
+  m_search.Find({pattern, mode, GetCurrentPage(), report});
 }
 
 // --- Pointing

@@ -80,6 +80,7 @@ void PDFViewImpl::SetRightToLeftLanguage(bool right_to_left) {
   if (right_to_left == m_viewport.IsRightToLeft()) return;
   DiscardPicture();
   m_viewport.SetRightToLeft(right_to_left);
+  m_search.SetRightToLeft(right_to_left);
   m_selection.Clear();
 }
 

@@ -30,6 +30,10 @@ RasterizerBase::OverprintMode PDFViewImpl::GetOverprint() const {
   return m_render_thread.GetRasterizer().GetRasterizer().GetOverprint();
 }
 
+RasterizerBase::ColorPostProcessMode PDFViewImpl::GetPostProcessMode() const {
+  return m_render_thread.GetRasterizer().GetRasterizer().GetColorPostProcessMode();
+}
+
 void PDFViewImpl::SetRasterizerType(PDFRasterizer::Type type) {
   ChangePicture([&](RasterizerBase&) { m_render_thread.GetRasterizer().SetRasterizerType(type); });
 }
@@ -104,6 +108,7 @@ void PDFViewImpl::SetDrawPageBorders(bool on) {
 
 void PDFViewImpl::SetOCGContext(const OCG::Context* context) {
   ChangePicture([&](RasterizerBase&) { m_layers.SetContext(context); });
+  UpdateOCGContext();
 }
 
 }  // namespace flx::PDF

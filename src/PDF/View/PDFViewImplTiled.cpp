@@ -126,13 +126,13 @@ void PDFViewImplTiled::SetDoc(PDFDoc& doc) {
 void PDFViewImplTiled::CloseDoc() {
   const bool had_tiles = m_viewport.CanShow();
   PDFViewImpl::CloseDoc();
+  m_awaited_pages.clear();
   m_job_pixels.Release();
   const std::lock_guard lock(m_tile_mutex);
   if (had_tiles) m_store.RemoveAll();
 }
 
 void PDFViewImplTiled::UpdatePageLayout(int page) {
-  m_thumbnails.ValidatePreviews();
   PDFViewImpl::UpdatePageLayout(page);
   if (m_viewport.HasPage(page)) {
     RemoveSpread(GetSpreadEndPage(page));
@@ -152,12 +152,11 @@ void PDFViewImplTiled::OnSize(int width, int height, bool render) {
 
 void PDFViewImplTiled::Update(bool rebuild) {
   if (!rebuild) return UpdateRect(Rect(0, 0, GetViewWidth(), GetViewHeight()));
-  m_thumbnails.ValidatePreviews();
-  OnSize(GetViewWidth(), GetViewHeight());
+  PDFViewImpl::Update();
 }
 
 void PDFViewImplTiled::UpdateRect(const Rect& screen_rect, int page) {
-  m_thumbnails.ValidatePreviews();
+  OnDocChanged();
   if (!m_viewport.CanShow()) return;
   const int key = GetSpreadEndPage(page);
   if (key != GetSpreadEndPage()) {
@@ -182,14 +181,16 @@ void PDFViewImplTiled::UpdatePage(int page) {
   if (key == 0) return;
   const std::lock_guard lock(m_tile_mutex);
   m_store.InvalidateGrid(key);
-  if (m_job && m_job->key == key) m_job->is_provisional = true;
+  if (m_job && m_job->key == key) m_job->outcome = TileState::e_stale;
 }
 
 bool PDFViewImplTiled::IsFinishedRendering(bool visible_only) const {
   if (!visible_only || !m_viewport.CanShow()) return PDFViewImpl::IsFinishedRendering();
   if (!DoTilesMatch()) return false;
+  const std::vector<TileId> visible = GetVisibleTiles();
   const std::lock_guard lock(m_tile_mutex);
-  return FindMissingVisibleTiles().empty();
+  return std::all_of(visible.begin(), visible.end(),
+                     [&](TileId id) { return m_store.IsReady(GetSpreadEndPage(), id); });
 }
 
 // --- Layout and position

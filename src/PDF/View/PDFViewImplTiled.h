@@ -1,6 +1,7 @@
 #pragma once
 #include <mutex>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "PDF/Render/PDFAGG/SurfaceBuffer.h"
@@ -120,6 +121,7 @@ protected:
   void RequestRender(const std::optional<Rect>& = {}) override { UpdateTiles(); }
   bool DoSetZoom(int x, int y, double zoom, bool update) override;
   void OnPictureChanged() override { ResetTiles(); }
+  void OnDocChanged() override;
   void OnPageArrived(int page, bool have_pages_moved) override;
   void StopWork() override;
   void ForgetDoc() override;
@@ -144,8 +146,8 @@ private:
     // Ascending.
     std::vector<TileId> tiles;
     bool is_prefetch;
-    // They will have to be drawn again: some page hasn't arrived, or has changed since.
-    bool is_provisional;
+    // What they will be once they are finished.
+    TileState outcome;
     // The pixels show this part of the canvas.
     IntBox area;
     Surface pixels;
@@ -166,8 +168,9 @@ private:
 
   bool KeepJobForUpdate();
   bool KeepJobForScroll();
-  bool ArePagesMissing(const RenderJob& job) const;
+  std::vector<int> FindMissingPages(const RenderJob& job) const;
   void AddHooks(RenderJob& job);
+  std::vector<TileId> GetVisibleTiles() const;
   // The rest run with the tile mutex held.
   std::vector<TileId> FindMissingVisibleTiles() const;
   double GetReadyCoverage() const;
@@ -183,6 +186,8 @@ private:
   PageViewMode m_ref_view_mode = e_fit_page;
   bool m_is_probing = false;
   Arrangement m_arrangement;
+  // Those whose placeholders have gone into tiles.
+  std::set<int> m_awaited_pages;
   // The running job's, and kept for the next.
   SurfaceBuffer m_job_pixels{SurfaceBuffer::e_filled_whole};
 

@@ -36,6 +36,7 @@ std::vector<std::uint8_t> CopyPixels(const Surface& surface, const IntBox& box) 
 void PDFViewImplTiled::UpdateTiles() {
   if (!m_viewport.CanShow() || m_is_probing) return;
   m_viewport.UpdateCurrentPage();
+  RequestVisiblePages();
   MakePreviews();
   DropMismatchedTiles();
   if (!KeepJobForUpdate()) {
@@ -51,9 +52,12 @@ void PDFViewImplTiled::UpdateTiles() {
 
 // --- The running job
 
+std::vector<TileId> PDFViewImplTiled::GetVisibleTiles() const {
+  return GetTileCanvas(m_viewport).grid.GetTilesInRect(GetVisibleCanvasRect());
+}
+
 std::vector<TileId> PDFViewImplTiled::FindMissingVisibleTiles() const {
-  const TileGrid grid = GetTileCanvas(m_viewport).grid;
-  return m_store.FindMissing(GetSpreadEndPage(), grid.GetTilesInRect(GetVisibleCanvasRect()));
+  return m_store.FindMissing(GetSpreadEndPage(), GetVisibleTiles());
 }
 
 // An app that refreshes now and then must not make a slow page start over each time.
@@ -62,7 +66,7 @@ bool PDFViewImplTiled::KeepJobForUpdate() {
   if (!m_job) return false;
   const std::vector<TileId> missing = FindMissingVisibleTiles();
   if (missing.empty()) return true;
-  if (m_job->key != GetSpreadEndPage() || m_job->is_provisional ||
+  if (m_job->key != GetSpreadEndPage() || m_job->outcome == TileState::e_stale ||
       !std::includes(m_job->tiles.begin(), m_job->tiles.end(), missing.begin(), missing.end()))
     return false;
   m_job->is_prefetch = false;
@@ -129,19 +133,24 @@ std::optional<RenderJob> PDFViewImplTiled::PrepareRenderJob(const Viewport& view
   const TileCanvas canvas = GetTileCanvas(viewport);
   const IntBox area = AddTileBorder(canvas.grid.GetCover(tiles));
   RenderJob job = MakeJob(viewport, area.Shifted(canvas.origin_x, canvas.origin_y));
-  const bool is_provisional = ArePagesMissing(job);
-  if ((is_prefetch && is_provisional) || !MakeRoom(key, tiles)) return std::nullopt;
+  const std::vector<int> missing_pages = FindMissingPages(job);
+  if ((is_prefetch && !missing_pages.empty()) || !MakeRoom(key, tiles)) return std::nullopt;
 
+  m_awaited_pages.insert(missing_pages.begin(), missing_pages.end());
+  const TileState outcome = missing_pages.empty() ? TileState::e_ready : TileState::e_awaits_page;
   job.target = m_job_pixels.MakeSurface(area.Width(), area.Height(), 4);
   job.strips = GetStrips(canvas.grid, tiles);
   AddHooks(job);
-  m_job = TileJob{key, canvas.grid, std::move(tiles), is_prefetch, is_provisional, area, job.target};
+  m_job = TileJob{key, canvas.grid, std::move(tiles), is_prefetch, outcome, area, job.target};
   return job;
 }
 
-bool PDFViewImplTiled::ArePagesMissing(const RenderJob& job) const {
-  return std::any_of(job.pages.begin(), job.pages.end(),
-                     [this](const JobPage& page) { return !IsPageAvailable(page.number); });
+std::vector<int> PDFViewImplTiled::FindMissingPages(const RenderJob& job) const {
+  std::vector<int> missing;
+  for (const JobPage& page : job.pages) {
+    if (!IsPageAvailable(page.number)) missing.push_back(page.number);
+  }
+  return missing;
 }
 
 // Far spreads go first. Only the current spread may take the room of single tiles, and always gets it.
@@ -166,7 +175,7 @@ void PDFViewImplTiled::AddHooks(RenderJob& job) {
   job.on_partial = [this, shows_thumbs = m_uses_embedded_thumbs] {
     const std::lock_guard lock(m_tile_mutex);
     // Blank tiles would cover the thumbnails that the app shows meanwhile.
-    if (!m_job->is_provisional || !shows_thumbs) DeliverTiles(*m_job, false);
+    if (m_job->outcome == TileState::e_ready || !shows_thumbs) DeliverTiles(*m_job, false);
   };
   job.on_end = [this, finish = m_callbacks.render_finish](bool cancelled) {
     std::unique_lock lock(m_tile_mutex);
@@ -197,7 +206,7 @@ void PDFViewImplTiled::DeliverTiles(const TileJob& job, bool is_finished) {
                               .tile_size = job.grid.tile_size + kTileBorder,
                               .columns = job.grid.GetColumnCount(),
                               .rows = job.grid.GetRowCount()});
-    m_store.MarkDelivered(job.key, id, is_finished && !job.is_provisional);
+    m_store.MarkDelivered(job.key, id, is_finished ? job.outcome : TileState::e_stale);
   }
 }
 

@@ -33,6 +33,11 @@ void PDFViewImplTiled::MakePreviews() {
   m_thumbnails.MakePreviews(GetCurrentPage(), GetPageCount(), !draws_other_spread);
 }
 
+void PDFViewImplTiled::OnDocChanged() {
+  PDFViewImpl::OnDocChanged();
+  m_thumbnails.ValidatePreviews();
+}
+
 void PDFViewImplTiled::StopWork() {
   m_thumbnails.CancelAllRequests();
   PDFViewImpl::StopWork();
@@ -51,9 +56,14 @@ void PDFViewImplTiled::OpenURLAsync(const char* url, const char* password, bool 
   PDFViewImpl::OpenURLAsync(url, password, hand_over, cache_path, options);
 }
 
-// Tiles of the placeholder were never final, so the next update replaces them.
+// The next update replaces the tiles of the placeholder.
 void PDFViewImplTiled::OnPageArrived(int page, bool have_pages_moved) {
   if (have_pages_moved) RemoveSpread(GetSpreadEndPage(page));
+  if (!m_awaited_pages.contains(page)) return;
+  m_awaited_pages.clear();
+  const std::lock_guard lock(m_tile_mutex);
+  m_store.InvalidateAwaiting();
+  if (m_job && m_job->outcome == TileState::e_awaits_page) m_job->outcome = TileState::e_stale;
 }
 
 }  // namespace flx::PDF

@@ -21,7 +21,7 @@ bool MeetsAny(const IntBox& box, const std::vector<IntBox>& clips) {
 
 }  // namespace
 
-RenderThread::RenderThread() = default;
+RenderThread::RenderThread(PassObserver* observer) : mp_observer(observer) {}
 
 RenderThread::~RenderThread() {
   Silence();
@@ -100,7 +100,6 @@ void RenderThread::Call(const Hook& hook, Arguments... arguments) const {
 
 void RenderThread::RunPass(RenderJob& job) {
   Call(job.on_start);
-  for (PassObserver* const observer : m_observers) IgnoringFailure([&] { observer->OnPassStart(job); });
   bool is_complete = false;
   IgnoringFailure([&] { is_complete = DrawPages(job); });
   Call(job.on_end, !is_complete);
@@ -112,7 +111,7 @@ bool RenderThread::DrawPages(RenderJob& job) {
   if (!lock.IsHeld()) return false;
   if (job.paints_backdrops) PaintPageBackdrops(job);
   if (!job.pages.empty()) Call(job.on_begin);
-  for (PassObserver* const observer : m_observers) IgnoringFailure([&] { observer->OnDrawingBegin(job); });
+  if (mp_observer) mp_observer->OnDrawingBegin();
 
   RasterizerBase& rasterizer = m_rasterizer.GetRasterizer();
   rasterizer.SetOCGContext(job.layers ? &*job.layers : nullptr);
@@ -125,8 +124,7 @@ bool RenderThread::DrawPages(RenderJob& job) {
   }
 
   const bool cancelled = m_cancel;
-  for (PassObserver* const observer : m_observers)
-    IgnoringFailure([&] { observer->OnDrawingEnd(job, cancelled); });
+  if (mp_observer) IgnoringFailure([&] { mp_observer->OnDrawingEnd(job, cancelled); });
   return !cancelled;
 }
 

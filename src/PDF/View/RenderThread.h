@@ -5,7 +5,6 @@
 #include <mutex>
 #include <optional>
 #include <thread>
-#include <vector>
 
 #include "PDF/Render/PDFRasterizer.h"
 #include "PDF/View/RenderJob.h"
@@ -16,12 +15,10 @@ class DispCache;
 // Takes part in every pass of a view, on the render thread and with no mutex held.
 class PassObserver {
 public:
-  // The document isn't locked yet.
-  virtual void OnPassStart(const RenderJob&) {}
   // Before and after the pages, while the document is locked for reading. Both are left out when the pass is
   // cancelled before it has the lock.
-  virtual void OnDrawingBegin(const RenderJob&) {}
-  virtual void OnDrawingEnd(const RenderJob&, bool /*cancelled*/) {}
+  virtual void OnDrawingBegin() = 0;
+  virtual void OnDrawingEnd(const RenderJob& job, bool cancelled) = 0;
 
 protected:
   ~PassObserver() = default;
@@ -30,7 +27,8 @@ protected:
 // Draws a view's jobs, one at a time. The thread starts with the first.
 class RenderThread {
 public:
-  RenderThread();
+  // The observer may be null. It must live until the last pass has ended.
+  explicit RenderThread(PassObserver* observer = nullptr);
   // Cancels, and calls no more hooks.
   ~RenderThread();
 
@@ -51,8 +49,6 @@ public:
 
   PDFRasterizer& GetRasterizer() { return m_rasterizer; }
   const PDFRasterizer& GetRasterizer() const { return m_rasterizer; }
-  // It must live until the last pass has ended.
-  void AddObserver(PassObserver& observer) { m_observers.push_back(&observer); }
   // Drops all that was kept of the document of the last jobs.
   void ForgetDoc();
 
@@ -68,7 +64,7 @@ private:
 
   PDFRasterizer m_rasterizer;
   std::unique_ptr<IPDFElementReader> mp_reader;
-  std::vector<PassObserver*> m_observers;
+  PassObserver* const mp_observer;
 
   std::atomic<const SDF::Obj*> mp_drawn_page = nullptr;
   std::atomic<bool> m_cancel = false;

@@ -2,22 +2,18 @@
 
 #include <utility>
 
+#include "PDF/View/IgnoringFailure.h"
+
 namespace flx::PDF {
 
 // The view's books on its tiles must stay right whatever the app does.
 
 void TileCallbacks::Deliver(Tile tile) const noexcept {
-  try {
-    if (ready) ready(data, std::move(tile));
-  } catch (...) {
-  }
+  if (ready) IgnoringFailure([&] { ready(data, std::move(tile)); });
 }
 
 void TileCallbacks::Remove(int key, TileId id, int preview_page) const noexcept {
-  try {
-    if (remove) remove(data, key, id, preview_page);
-  } catch (...) {
-  }
+  if (remove) IgnoringFailure([&] { remove(data, key, id, preview_page); });
 }
 
 }  // namespace flx::PDF

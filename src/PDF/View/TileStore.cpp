@@ -11,10 +11,10 @@ void TileStore::SetGridIfChanged(int key, const TileCanvas& canvas) {
   m_grids.try_emplace(key, HeldGrid{canvas});
 }
 
-void TileStore::MarkDelivered(int key, TileId id, bool is_ready) {
+void TileStore::MarkDelivered(int key, TileId id, TileState state) {
   const auto [tile, is_new] = m_grids.at(key).tiles.try_emplace(id);
   if (is_new) tile->second.place = m_lru.insert(m_lru.begin(), {key, id});
-  tile->second.is_ready = is_ready;
+  tile->second.state = state;
 }
 
 void TileStore::Touch(int key, std::span<const TileId> ids) {
@@ -24,7 +24,15 @@ void TileStore::Touch(int key, std::span<const TileId> ids) {
 }
 
 void TileStore::InvalidateGrid(int key) {
-  for (const TileId id : GetHeldTiles(key)) MarkDelivered(key, id, false);
+  for (const TileId id : GetHeldTiles(key)) MarkDelivered(key, id, TileState::e_stale);
+}
+
+void TileStore::InvalidateAwaiting() {
+  for (auto& [key, grid] : m_grids) {
+    for (auto& [id, tile] : grid.tiles) {
+      if (tile.state == TileState::e_awaits_page) tile.state = TileState::e_stale;
+    }
+  }
 }
 
 // --- What is held
@@ -51,11 +59,14 @@ std::vector<TileId> TileStore::GetHeldTiles(int key) const {
 
 bool TileStore::IsReady(int key, TileId id) const {
   const TileInfo* tile = Find(key, id);
-  return tile && tile->is_ready;
+  return tile && tile->state == TileState::e_ready;
 }
 
 std::vector<TileId> TileStore::FindMissing(int key, std::vector<TileId> ids) const {
-  std::erase_if(ids, [&](TileId id) { return IsReady(key, id); });
+  std::erase_if(ids, [&](TileId id) {
+    const TileInfo* tile = Find(key, id);
+    return tile && tile->state != TileState::e_stale;
+  });
   return ids;
 }
 
@@ -64,7 +75,8 @@ bool TileStore::IsComplete(int key) const {
   if (grid == m_grids.end()) return false;
   const auto& [canvas, tiles] = grid->second;
   return std::ssize(tiles) == canvas.grid.GetTileCount() &&
-         std::all_of(tiles.begin(), tiles.end(), [](const auto& tile) { return tile.second.is_ready; });
+         std::all_of(tiles.begin(), tiles.end(),
+                     [](const auto& tile) { return tile.second.state == TileState::e_ready; });
 }
 
 // --- Removing

@@ -18,6 +18,14 @@ struct TileCanvas {
   int origin_x = 0, origin_y = 0;
 };
 
+enum class TileState {
+  // To be drawn again.
+  e_stale,
+  // It shows the placeholder of a page. Until that has arrived, drawing it again would bring nothing new.
+  e_awaits_page,
+  e_ready
+};
+
 // The books on the tiles that the app holds; the pixels are the app's. It is told of each tile that goes.
 // Guarding the store is up to the view.
 class TileStore {
@@ -26,19 +34,21 @@ public:
 
   // Makes the grid when it is missing. One of another canvas loses its tiles.
   void SetGridIfChanged(int key, const TileCanvas& canvas);
-  // The app got the tile. One that isn't ready is to be drawn again.
-  void MarkDelivered(int key, TileId id, bool is_ready);
+  // The app got the tile.
+  void MarkDelivered(int key, TileId id, TileState state);
   // Of the held ones among them, the last is then the last to be evicted.
   void Touch(int key, std::span<const TileId> ids);
   // The tiles stay until they are drawn again.
   void InvalidateGrid(int key);
+  // Those of all grids that await a page.
+  void InvalidateAwaiting();
 
   bool HasGrid(int key, const TileCanvas& canvas) const;
   std::int64_t HeldTileCount() const { return std::ssize(m_lru); }
   std::vector<TileId> GetHeldTiles(int key) const;
   bool IsHeld(int key, TileId id) const { return Find(key, id) != nullptr; }
   bool IsReady(int key, TileId id) const;
-  // Those that aren't ready.
+  // Those that are stale, or not held.
   std::vector<TileId> FindMissing(int key, std::vector<TileId> ids) const;
   // Every tile of the grid is ready.
   bool IsComplete(int key) const;
@@ -62,7 +72,7 @@ private:
   // The most recently used tile is at the front.
   using TileLRU = std::list<TileName>;
   struct TileInfo {
-    bool is_ready;
+    TileState state;
     TileLRU::iterator place;
   };
   struct HeldGrid {

@@ -14,7 +14,7 @@ void ViewLayers::SetContext(const OCG::Context* context) {
   if (context) {
     m_context = *context;
   } else {
-    m_context.reset();
+    Clear();
   }
 }
 

@@ -19,7 +19,7 @@ public:
 
   // Null when the document has no optional content, or a damaged configuration.
   OCG::Context* GetContext() { return m_context ? &*m_context : nullptr; }
-  // Copies it; null leaves the document's default.
+  // Copies it; after null, the next Update brings the document's default.
   void SetContext(const OCG::Context* context);
   // Follows changes of the document's optional content. Groups that were there keep their states. The caller
   // holds the document's lock.

@@ -5,6 +5,7 @@
 #include "PDF/PDFDoc.h"
 #include "PDF/Text/TextSearch.h"
 #include "PDF/View/CancellableReadLock.h"
+#include "PDF/View/IgnoringFailure.h"
 
 namespace flx::PDF {
 
@@ -34,12 +35,23 @@ ViewSearch::~ViewSearch() {
   if (m_thread.joinable()) m_thread.join();
 }
 
+void ViewSearch::SetDoc(const PDFDoc& doc) {
+  const std::lock_guard lock(m_mutex);
+  mp_doc = &doc;
+}
+
+void ViewSearch::SetRightToLeft(bool right_to_left) {
+  const std::lock_guard lock(m_mutex);
+  m_right_to_left = right_to_left;
+}
+
 void ViewSearch::Find(Request request) {
   const std::lock_guard lock(m_mutex);
   if (!m_thread.joinable()) m_thread = std::thread(&ViewSearch::Serve, this);
   request.mode |= TextSearch::CollectHighlights;
   const bool has_turned_page = std::exchange(m_known_page, request.current_page) != request.current_page;
-  m_jobs.push_back({std::move(request), has_turned_page, std::exchange(m_restarts, false)});
+  m_jobs.push_back(
+      {std::move(request), mp_doc, m_right_to_left, has_turned_page, std::exchange(m_restarts, false)});
   m_changed.notify_all();
 }
 
@@ -55,6 +67,10 @@ void ViewSearch::Cancel() {
 
 void ViewSearch::Stop() {
   std::unique_lock lock(m_mutex);
+  Stop(lock);
+}
+
+void ViewSearch::Stop(std::unique_lock<std::mutex>& lock) {
   // Anew after each report, which may have made another request.
   m_changed.wait(lock, [&] {
     m_cancel = true;
@@ -69,8 +85,11 @@ void ViewSearch::Restart() {
 }
 
 void ViewSearch::Forget() {
-  Stop();
+  std::unique_lock lock(m_mutex);
+  mp_doc = nullptr;
+  Stop(lock);
   mp_search.reset();
+  m_match_page.reset();
   m_last_end_page = -1;
 }
 
@@ -78,11 +97,8 @@ void ViewSearch::Serve() {
   while (const std::optional<Job> job = TakeJob()) {
     std::optional<PageSelection> match = Search(*job);
     SetState(State::e_reporting);
-    try {
-      job->report(match.has_value(), std::move(match).value_or(PageSelection{.page = 0}));
-    } catch (...) {
-      // The app's own failure must not cost the later requests their reports.
-    }
+    const bool found = match.has_value();
+    IgnoringFailure([&] { job->report(found, std::move(match).value_or(PageSelection{.page = 0})); });
   }
 }
 
@@ -121,16 +137,22 @@ std::optional<PageSelection> ViewSearch::Search(const Job& job) {
 
 std::optional<PageSelection> ViewSearch::FindNext(const Job& job) {
   try {
-    const bool is_ready = mp_search && !job.restarts ? Continue(job) : Begin(job);
+    const bool is_ready = CanContinue(job) ? Continue(job) : Begin(job);
     int page_number = 0;
     UString text, context;
     Highlights highlights;
-    if (is_ready && mp_search->Run(page_number, text, context, highlights) == TextSearch::Found)
+    if (is_ready && mp_search->Run(page_number, text, context, highlights) == TextSearch::Found) {
+      m_match_page.emplace(job.doc->GetPage(page_number));
       return DescribeMatch(*job.doc, text, highlights);
+    }
   } catch (const std::exception&) {
     // Such as an expression that takes too long. A report has no room for the reason.
   }
   return std::nullopt;
+}
+
+bool ViewSearch::CanContinue(const Job& job) const {
+  return mp_search && !job.restarts && m_match_page->Matches(job.doc->GetPage(mp_search->GetCurrentPage()));
 }
 
 bool ViewSearch::Begin(const Job& job) {

@@ -11,22 +11,21 @@
 
 #include "Common/UString.h"
 #include "PDF/View/PageSelection.h"
+#include "PDF/View/PageStamp.h"
 
 namespace flx::PDF {
 class PDFDoc;
 class TextSearch;
 
 // A view's text search. Requests are served in order, on a thread that starts with the first. Each goes on
-// after the match before it, around the end of the document, and is reported exactly once.
+// after the match before it, around the end of the document, and is reported exactly once. Safe to call
+// from any thread.
 class ViewSearch {
 public:
   struct Request {
-    // Null finds nothing.
-    const PDFDoc* doc = nullptr;
     UString pattern;
     // Of TextSearch.
     std::uint32_t mode = 0;
-    bool right_to_left = false;
     int current_page = 0;
     // Called on the search thread, which then holds no lock.
     std::function<void(bool found, PageSelection match)> report;
@@ -34,6 +33,10 @@ public:
 
   ViewSearch();
   ~ViewSearch();
+
+  // Both count for the requests to come. Without a document those find nothing.
+  void SetDoc(const PDFDoc& doc);
+  void SetRightToLeft(bool right_to_left);
 
   // Starts at the current page if the reader has turned to it since the last request or match.
   void Find(Request request);
@@ -52,24 +55,32 @@ public:
 private:
   enum class State { e_idle, e_locking, e_searching, e_reporting };
   struct Job : Request {
-    bool has_turned_page, restarts;
+    // Null once it is cancelled.
+    const PDFDoc* doc;
+    bool right_to_left, has_turned_page, restarts;
   };
 
+  void Stop(std::unique_lock<std::mutex>& lock);
   void Serve();
   std::optional<Job> TakeJob();
   void SetState(State state);
   std::optional<PageSelection> Search(const Job& job);
   std::optional<PageSelection> FindNext(const Job& job);
+  bool CanContinue(const Job& job) const;
   bool Begin(const Job& job);
   bool Continue(const Job& job);
 
   // The search thread's own. Null when the next request has nothing to go on from.
   std::unique_ptr<TextSearch> mp_search;
+  // Of the page whose text that holds.
+  std::optional<PageStamp> m_match_page;
   // Where the view was when a search last found nothing.
   int m_last_end_page = -1;
 
   std::mutex m_mutex;
   std::condition_variable m_changed;
+  const PDFDoc* mp_doc = nullptr;
+  bool m_right_to_left = false;
   std::deque<Job> m_jobs;
   State m_state = State::e_idle;
   int m_known_page = 0;

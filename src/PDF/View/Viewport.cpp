@@ -70,7 +70,7 @@ void Viewport::ReloadPages() {
   if (!mp_doc) return;
   const DocLock lock(&mp_doc->GetSDFDoc(), false);
   m_page_count = Common::SaturatedInteger<int>(mp_doc->GetPageCount());
-  m_current_page = std::max(std::min(m_current_page, m_page_count), 1);
+  m_current_page = std::max(std::min(GetCurrentPage(), m_page_count), 1);
   SetPresentationMode(m_view.mode);
 }
 
@@ -211,7 +211,7 @@ void Viewport::FitZoom() {
     const double row_height = edges[row] - (row > 0 ? edges[row - 1] : 0);
     return std::max(GetHeight() - 2 * m_view.vertical_margin, kMinRoom) / row_height;
   };
-  const std::size_t cell = HasCover(m_view.mode) ? m_current_page : m_current_page - 1;
+  const std::size_t cell = GetCurrentPage() - (HasCover(m_view.mode) ? 0 : 1);
   const std::size_t current_row = std::min(cell / m_view.layout.GetColumnCount(), edges.size() - 1);
 
   if (m_view_mode == e_fit_page) SetZoom(std::min(width_zoom, get_height_zoom(current_row)));
@@ -335,7 +335,7 @@ int Viewport::FindPage(Point canvas_point) const {
 }
 
 PagePlacement Viewport::GetPlacement(int page) const {
-  return m_view.GetAlignedPlacement(HasPage(page) ? page : m_current_page, true);
+  return m_view.GetAlignedPlacement(HasPage(page) ? page : GetCurrentPage(), true);
 }
 
 Rect Viewport::GetPageRectOnCanvas(int page) const {

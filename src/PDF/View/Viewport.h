@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <atomic>
 #include <functional>
 #include <vector>
 
@@ -87,7 +88,7 @@ public:
   bool ScrollBy(int dx, int dy);
   bool ScrollTo(Axis axis, double position);
 
-  // 0 without a document.
+  // 0 without a document. This alone may be asked on any thread.
   int GetCurrentPage() const { return m_current_page; }
   bool HasPage(int page) const { return page >= 1 && page <= m_page_count; }
   // The other page of its pair; -1 for none.
@@ -122,6 +123,16 @@ public:
 private:
   // One for each axis.
   using Pair = std::array<double, 2>;
+  // An atomic number that can be copied.
+  struct SharedNumber : std::atomic<int> {
+    using atomic::operator=;
+    SharedNumber() = default;
+    SharedNumber(const SharedNumber& other) : atomic(other.load()) {}
+    SharedNumber& operator=(const SharedNumber& other) {
+      store(other);
+      return *this;
+    }
+  };
 
   double GetContentSize(Axis axis) const;
   // Spacing and margins, in pixels.
@@ -141,7 +152,7 @@ private:
   PageLayoutView m_view;
   PageViewMode m_view_mode = e_fit_width;
   int m_page_count = 0;
-  int m_current_page = 0;
+  SharedNumber m_current_page;
   std::array<int, 2> m_size = {};
   std::array<int, 2> m_alignment = {};
   Pair m_scroll = {};

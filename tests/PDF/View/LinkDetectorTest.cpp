@@ -88,6 +88,19 @@ TEST_F(LinkDetectorThreads, KeepsLinksWithTheirPage) {
   EXPECT_EQ(WaitForLink(view, 2, 0), "www.three.org");
 }
 
+TEST_F(LinkDetectorThreads, ReadsAnEditedPageAgain) {
+  view.SetUrlExtraction(true);
+  view.Update();
+  WaitForLink(view, 1, 0);
+  {
+    const DocLock lock = view.LockDoc();
+    shown.doc.GetPage(1).GetSDFObj()->Put("Contents", shown.doc.GetPage(2).GetContents());
+  }
+  view.Update();
+  EXPECT_EQ(WaitForLink(view, 1, 1), "http://x.org/a(b)");
+  EXPECT_EQ(GetLink(view, 1, 0), "ann@two.org");
+}
+
 TEST_F(LinkDetectorThreads, StartsLikeTheSearchOnFirstUse) {
   const auto count_threads = [] {
     return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});

@@ -178,6 +178,8 @@ TEST(View, KeepsTheStatesOfLayers) {
   shown.view.SetOCGContext(nullptr);
   shown.view.Update();
   EXPECT_EQ(shown.At(5, 5), black);
+  // Or no link could switch a layer any more.
+  EXPECT_EQ(shown.view.GetOCGContext(), context);
 }
 
 TEST(View, FollowsChangesOfThePages) {
@@ -199,6 +201,7 @@ TEST(View, WorksWithoutADocument) {
   PDFViewImpl& view = shown.view;
   PDFDoc empty;
   EXPECT_THROW(view.SetDoc(empty), Common::Exception);
+  EXPECT_FALSE(empty.GetSDFDoc().GetImpl().GetCacheSet().IsDispCacheUsable());
   EXPECT_EQ(view.GetDoc(), nullptr);
   EXPECT_EQ(view.GetBuffer(), nullptr);
   EXPECT_THROW(view.GetVisiblePages(), Common::Exception);

@@ -118,7 +118,7 @@ class TileStoreTest : public testing::Test {
 protected:
   void Fill(int key, const Ids& ids) {
     store.SetGridIfChanged(key, canvas);
-    for (const TileId id : ids) store.MarkDelivered(key, id, true);
+    for (const TileId id : ids) store.MarkDelivered(key, id, TileState::e_ready);
   }
   static void Note(void* text, int key, TileId id, int) {
     *static_cast<std::string*>(text) += std::to_string(key) + ':' + std::to_string(id) + ' ';
@@ -149,7 +149,7 @@ TEST_F(TileStoreTest, EvictsFarSpreadsWhole) {
 
 TEST_F(TileStoreTest, IsCompleteOnlyWithEveryTileReady) {
   Fill(1, {0, 1, 2, 2});
-  store.MarkDelivered(1, 3, false);
+  store.MarkDelivered(1, 3, TileState::e_stale);
   EXPECT_FALSE(store.IsComplete(1));
   EXPECT_EQ(store.FindMissing(1, {2, 3}), Ids{3});
   Fill(1, {3});

@@ -142,6 +142,11 @@ TEST(URLOpenerThreads, DrawsTheTilesOfAPlaceholderAgain) {
   view.OnSize(204, 160);
   view.WaitForRendering();
   EXPECT_FALSE(view.IsFinishedRendering(true));
+  // An app refreshes after each batch, so this would go on for as long as the server is silent.
+  EXPECT_FALSE(tiles.TakeTiles().empty());
+  view.Refresh();
+  view.WaitForRendering();
+  for (const Tile& tile : tiles.TakeTiles()) EXPECT_TRUE(tile.is_prefetch);
 
   site.file.Release([](std::uint64_t chunk) { return chunk != 18; });
   for (const int page : {11, 12, 13}) ASSERT_EQ(viewer.RunUntil(e_page, page), "");

@@ -1,6 +1,7 @@
 #include "PDF/View/ViewSearch.h"
 
 #include <cmath>
+#include <future>
 
 #include <gtest/gtest.h>
 
@@ -116,6 +117,38 @@ TEST_F(ViewSearchThreads, GoesOnWhenAMatchLeavesAnotherPageCurrent) {
   for (const char* const match : {"1.0 ", "1.1 ", "3.1 ", "4.0 ", "1.0 "}) {
     EXPECT_EQ(Find(u"cat"), match);
     view.SetSelection(reports.last);
+  }
+}
+
+TEST_F(ViewSearchThreads, GoesOnAfterAnAnnotationButNotInTextThatIsGone) {
+  SDF::Obj* const page = shown.doc.GetPage(1).GetSDFObj();
+  EXPECT_EQ(Find(u"cat"), "1.0 ");
+  {
+    const DocLock lock = view.LockDoc();
+    page->PutArray("Annots");
+  }
+  EXPECT_EQ(Find(u"cat"), "1.1 ");
+  {
+    const DocLock lock = view.LockDoc();
+    page->Put("Contents", shown.doc.GetPage(2).GetContents());
+  }
+  EXPECT_EQ(Find(u"nap"), "- ");
+}
+
+TEST_F(ViewSearchThreads, TakesRequestsFromAnotherThread) {
+  auto asking = std::async(std::launch::async, [&] {
+    for (int i = 0; i < 200; ++i) {
+      const std::string report = Find(u"fox");
+      EXPECT_TRUE(report == "3.1 " || report == "- ") << report;
+    }
+  });
+  for (int i = 0; asking.wait_for(std::chrono::seconds(0)) != std::future_status::ready; ++i) {
+    view.PushViewState();
+    view.SetCurrentPage(1 + i % 4);
+    view.SetRightToLeftLanguage(i % 3 == 0);
+    view.PopViewState(i % 2 == 0);
+    if (i % 5 == 0) view.CloseDoc();
+    if (i % 5 < 2) view.SetDoc(shown.doc);
   }
 }
 

@@ -93,6 +93,7 @@ TEST_F(ViewSelectionTest, ReplacesWhatWasSelectedOutOfSight) {
 }
 
 TEST_F(ViewSelectionTest, ReadsAnEditedPageAgain) {
+  SDF::Obj* const first_contents = shown.doc.GetPage(1).GetContents();
   Drag(e_select_flow, 1, GlyphAt(0, -0.4), 1, GlyphAt(0, 2.4));
   {
     const DocLock lock = view.LockDoc();
@@ -100,6 +101,29 @@ TEST_F(ViewSelectionTest, ReadsAnEditedPageAgain) {
   }
   Drag(e_select_flow, 1, GlyphAt(0, -0.4), 1, GlyphAt(0, 2.4));
   EXPECT_EQ(Describe(), "1:six|");
+
+  // As another view of the document would do it.
+  {
+    const DocLock lock(&shown.doc.GetSDFDoc(), true);
+    shown.doc.GetPage(1).GetSDFObj()->Put("Contents", first_contents);
+  }
+  view.Update();
+  Drag(e_select_flow, 1, GlyphAt(0, -0.4), 1, GlyphAt(0, 2.4));
+  EXPECT_EQ(Describe(), "1:one|");
+}
+
+TEST_F(ViewSelectionTest, DoesNotPassToAnotherPage) {
+  Drag(e_select_flow, 1, GlyphAt(0, -0.4), 1, GlyphAt(0, 2.4));
+  view.UpdatePageLayout();
+  EXPECT_EQ(Describe(), "1:one|");
+  {
+    const DocLock lock = view.LockDoc();
+    shown.doc.PageRemove(shown.doc.GetPageIterator(1));
+  }
+  view.UpdatePageLayout();
+  view.Update();
+  EXPECT_EQ(Describe(), "");
+  EXPECT_TRUE(shown.LooksFresh());
 }
 
 TEST_F(ViewSelectionTest, MarksOnceAlsoWhileTheRenderThreadDraws) {
