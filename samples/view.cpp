@@ -102,8 +102,6 @@ public:
   }
 
   void Show(int page, int width, int height, std::optional<double> zoom) {
-    // A window that doesn't scroll needs no previews.
-    m_view.SetupThumbnails(false, false, false);
     if (!m_view.SetCurrentPage(page)) throw std::runtime_error("There is no page " + std::to_string(page));
     m_view.OnSize(width, height, false);
     if (zoom) m_view.SetZoom(0, 0, *zoom, false);

@@ -1,6 +1,6 @@
 #include "PDF/Download/LinearParser.h"
 
-#include <array>
+#include <algorithm>
 #include <atomic>
 
 #include "Common/Exception.h"
@@ -55,11 +55,11 @@ bool LinearParser::ContainerOperator(std::string_view keyword) {
   return false;
 }
 
-bool LinearParser::IsPackage() {
-  std::array<std::uint8_t, 4> start = {};
+bool LinearParser::StartsWith(std::string_view text) {
+  std::vector<std::uint8_t> start(text.size());
   m_stream.Seek(0, Filter::e_begin);
   m_stream.Read(start);
-  return start == std::array<std::uint8_t, 4>{'P', 'K', 3, 4};
+  return std::ranges::equal(start, text);
 }
 
 bool LinearParser::ReadUpTo(std::string_view keyword) {
@@ -76,15 +76,21 @@ std::optional<LinearParser::ObjectId> LinearParser::ReadObjectHeader() {
 }
 
 std::unique_ptr<LinearHandler> LinearParser::CreateHandler(std::uint64_t file_length) {
-  const bool is_package = IsPackage();
+  const bool is_package = StartsWith("PK\3\4");
   if (const PackageHandlerFactory factory = g_package_factory; is_package && factory)
     return factory(m_downloader);
   // A package may well hold a PDF file near its start.
   FLX_CHECK(!is_package, "Header not found");
 
-  m_stream.Seek(0, Filter::e_begin);
-  SkipHeader();
   auto handler = std::make_unique<PDFLinearHandler>(m_downloader);
+  try {
+    m_stream.Seek(0, Filter::e_begin);
+    SkipHeader();
+  } catch (const Common::Exception&) {
+    // With a damaged version it is repaired like a file on disk. What is no PDF at all isn't downloaded.
+    if (StartsWith("%PDF")) return handler;
+    throw;
+  }
   // With bytes before the header, all offsets in the file are off.
   if (m_stream.Tell() > std::string_view("%PDF-1.7").size()) return handler;
   try {

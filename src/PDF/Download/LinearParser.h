@@ -32,7 +32,7 @@ private:
   };
 
   bool ContainerOperator(std::string_view keyword) override;
-  bool IsPackage();
+  bool StartsWith(std::string_view text);
   // Puts objects on an empty stack up to a keyword. False when it is another one.
   bool ReadUpTo(std::string_view keyword);
   std::optional<ObjectId> ReadObjectHeader();

@@ -205,11 +205,9 @@ TEST(LinearDownloaderThreads, OpensOtherFilesWhenTheyAreComplete) {
     const char* name;
     std::string bytes;
   } cases[] = {
-      {"plain", MakeFile(SDF::SaveNoObjectStreams)},
-      {"compressed", MakeFile(0)},
-      {"another length", linearized + "\n"},
-      {"no shared objects", replace("/S ", "/X ")},
-      {"a free object for a page", replace("/O ", "/O 0 ")},
+      {"plain", MakeFile(SDF::SaveNoObjectStreams)}, {"compressed", MakeFile(0)},
+      {"another length", linearized + "\n"},         {"a damaged header", replace("%PDF-1.7", "%PDF-1. ")},
+      {"no shared objects", replace("/S ", "/X ")},  {"a free object for a page", replace("/O ", "/O 0 ")},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
