@@ -74,6 +74,8 @@ CachedImageHandle DispImages::Get(const ImageBase& image, const CachedImageReque
          key.first && (!entry || entry->conversion == conversion);) {
       if (entry) {
         CachedImageHandle handle = Lock(entry);
+        // A save takes the document's colour spaces away from their handles.
+        if (!handle->m_cs) handle->m_cs = image.GetImageColorSpace();
         if (IsFineEnough(*handle.Get(), request)) return handle;
       }
       auto finer = std::make_shared<Entry>(Entry{MakeRecord(image, request, is_image), conversion});

@@ -151,14 +151,19 @@ TEST(DispImages, AreDecodedAgainAfterAnEditOrANewColorSetting) {
 }
 
 TEST(DispImages, AreRightAfterASaveThatRenumbers) {
-  ImagePage page(MakePage("/BitsPerComponent 1 /ColorSpace /DeviceGray /Decode [1 0] /SMask 101 0 R"));
-  const Pixels expected = page.DrawCached(1);
-  {
-    const DocLock lock = DispCache::CancelPendingViews(page.GetSDFDoc());
-    page.GetSDFDoc()->GetImpl().Save(SDF::SaveLinearized, nullptr, "%PDF-1.7");
+  for (const char* const entries :
+       {"/BitsPerComponent 1 /ColorSpace /DeviceGray /Decode [1 0] /SMask 101 0 R",
+        "/BitsPerComponent 2 /ColorSpace [/Indexed /DeviceGray 3 <ff804000>]",
+        "/BitsPerComponent 1 /ColorSpace [/CalGray << /WhitePoint [1 1 1] /Gamma 2 >>]"}) {
+    ImagePage page(MakePage(entries));
+    const Pixels expected = page.DrawCached(1);
+    {
+      const DocLock lock = DispCache::CancelPendingViews(page.GetSDFDoc());
+      page.GetSDFDoc()->GetImpl().Save(SDF::SaveLinearized, nullptr, "%PDF-1.7");
+    }
+    EXPECT_TRUE(page.DrawCached(1) == expected) << entries;
+    EXPECT_TRUE(page.DrawCached(2) == page.DrawFresh(2)) << entries;
   }
-  EXPECT_TRUE(page.DrawCached(1) == expected);
-  EXPECT_TRUE(page.DrawCached(2) == page.DrawFresh(2));
 }
 
 TEST(DispImages, ReachAFileOnlyWhereTheyMay) {
