@@ -436,6 +436,8 @@ void DocImpl::FreeObj(Indirect* entry) {
 }
 
 void DocImpl::ForgetObj(Indirect* entry) {
+  // The blank page of a damaged tree is in the cache, which sees only the changes of the tree itself.
+  if (m_xref.IsShared(entry)) mp_page_tree_cache = MakePageTreeCache();
   m_xref.ForgetShared(entry);
   Obj* const target = entry->GetTarget();
   if (!target) return;

@@ -237,6 +237,14 @@ TEST(PageIterator, ServesSeveralReaders) {
   EXPECT_EQ(doc.GetPageCount(), 120u);
 }
 
+TEST(PageIteratorHostile, HasABlankPageAgainAfterASaveRemovedIt) {
+  const PDFDoc doc = MakeDoc({"<< /Type /Catalog /Pages 2 0 R >>", "<< /Count 1 /Kids [8 0 R] >>"});
+  for (const std::uint32_t flags : {SDF::SaveRemoveUnused, SDF::SaveLinearized}) {
+    for (int round = 0; round < 3; ++round) ASSERT_EQ(FindPages(doc), Pages{0});
+    doc.GetSDFDoc().Save(flags, nullptr, "%PDF-1.7");
+  }
+}
+
 TEST(PageIterator, SeesChangesOfTheTree) {
   const PDFDoc doc = MakeDoc({"<< /Type /Catalog /Pages 2 0 R >>", "<< /Count 2 /Kids [3 0 R 4 0 R] >>",
                               "<< /Type /Page >>", "<< /Type /Page >>"});
