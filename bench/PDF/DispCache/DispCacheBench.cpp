@@ -55,7 +55,9 @@ void DrawScan(benchmark::State& state, Drawing drawing) {
   };
   draw();
   for (auto _ : state) {
+    state.PauseTiming();
     if (drawing == Drawing::first) shown.GetCache().RemoveDispView(shown.GetPage(1));
+    state.ResumeTiming();
     draw();
   }
 }

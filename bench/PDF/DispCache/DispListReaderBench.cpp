@@ -6,7 +6,7 @@
 #include "Filters/Codecs/Flate.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/RandomPaths.h"
-#include "PDF/DispCache/DispListReader.h"
+#include "PDF/DispCache/HybridReader.h"
 #include "PDF/Lumora.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
@@ -15,7 +15,7 @@
 namespace flx::PDF {
 namespace {
 
-enum class View { uncached, first, second };
+enum class View { uncached, first, second, later };
 
 struct OnePage {
   explicit OnePage(const std::string& content) : size(std::ssize(content)) {
@@ -40,14 +40,14 @@ void ReadPage(IPDFElementReader& reader, PDFDoc& doc) {
 void Read(benchmark::State& state, OnePage& page, View view) {
   DispCache& cache = page.doc.GetSDFDoc().GetImpl().CreateTempCache();
   ElementReaderImpl content_reader;
-  DispListReader list_reader;
-  if (view == View::second) ReadPage(list_reader, page.doc);
+  HybridReader list_reader;
+  const auto mark = page.doc.GetSDFDoc().GetImpl().GetCacheSet().MarkAsShown();
   for (auto _ : state) {
-    ReadPage(view == View::uncached ? content_reader : list_reader, page.doc);
-    if (view != View::first) continue;
     state.PauseTiming();
-    cache.RemoveDispView(page.doc.GetPage(1).GetSDFObj());
+    if (view != View::later) cache.RemoveDispView(page.doc.GetPage(1).GetSDFObj());
+    if (view == View::second) ReadPage(list_reader, page.doc);
     state.ResumeTiming();
+    ReadPage(view == View::uncached ? content_reader : list_reader, page.doc);
   }
   cache.RemoveDispView(page.doc.GetPage(1).GetSDFObj());
   state.SetBytesProcessed(state.iterations() * page.size);
@@ -89,6 +89,7 @@ VIEW_BENCHMARK(ViewPathsInMemory, second);
 VIEW_BENCHMARK(ViewText, uncached);
 VIEW_BENCHMARK(ViewText, first);
 VIEW_BENCHMARK(ViewText, second);
+VIEW_BENCHMARK(ViewText, later);
 
 }  // namespace
 }  // namespace flx::PDF

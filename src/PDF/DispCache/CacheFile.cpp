@@ -10,7 +10,13 @@ namespace {
 
 constexpr std::uint64_t s_small_buffer_size = 512;
 constexpr std::uint32_t s_max_small_buffers = 5000;
-constexpr std::uint64_t s_write_buffer_size = 64 << 10;
+// Fewer bytes are read through a view, which serves all the glyphs around them too.
+constexpr std::uint64_t s_min_copied_size = 4 << 10;
+
+[[noreturn]] void ThrowUnreadable() {
+  throw CacheException("boost::interprocess exception", __LINE__, __FILE__,
+                       "flx::PDF::ContentCacheFile::GetReadBuffer", "Failed to create read mapping");
+}
 
 }  // namespace
 
@@ -29,7 +35,7 @@ std::shared_ptr<CacheRegion> BasicCacheFile::Grow(std::uint64_t size) {
 std::span<std::uint8_t> ContentCacheFile::GetWriteBuffer(std::uint64_t min_size) {
   if (!mp_chunk || mp_chunk->GetSize() - m_written < std::max<std::uint64_t>(min_size, 1))
     AppendChunk(min_size);
-  if (const std::uint64_t size = std::max(min_size, s_write_buffer_size); m_buffer_size < size) {
+  if (const std::uint64_t size = std::max(min_size, s_window_size); m_buffer_size < size) {
     mp_buffer = std::make_unique_for_overwrite<std::uint8_t[]>(size);
     m_buffer_size = size;
   }
@@ -39,9 +45,7 @@ std::span<std::uint8_t> ContentCacheFile::GetWriteBuffer(std::uint64_t min_size)
 
 ContentCacheFile::Range ContentCacheFile::Commit(std::uint64_t size) {
   assert(mp_chunk && size <= mp_chunk->GetSize() - m_written);
-  try {
-    mp_chunk->Write(m_written, {mp_buffer.get() + m_buffer_committed, size});
-  } catch (const CacheException&) {
+  if (!mp_chunk->Write(m_written, {mp_buffer.get() + m_buffer_committed, size})) {
     throw CacheException("boost::interprocess exception", __LINE__, __FILE__,
                          "flx::PDF::ContentCacheFile::GetWriteBuffer", "Failed to create write mapping");
   }
@@ -64,13 +68,23 @@ void ContentCacheFile::EndChunk() {
   m_written = 0;
 }
 
-CacheStorageView ContentCacheFile::GetReadBuffer(CacheRegion& chunk) {
-  try {
-    return chunk.CreateView();
-  } catch (const CacheException&) {
-    throw CacheException("boost::interprocess exception", __LINE__, __FILE__,
-                         "flx::PDF::ContentCacheFile::GetReadBuffer", "Failed to create read mapping");
+std::span<const std::uint8_t> ContentCacheFile::GetReadBuffer(const Range& range, ReadBuffer& buffer) {
+  const std::uint64_t size = range.end - range.begin;
+  if (range.chunk->IsOnDisk() && size >= s_min_copied_size) {
+    buffer.m_copy.resize(std::max(buffer.m_copy.size(), size));
+    const std::span bytes(buffer.m_copy.data(), size);
+    if (!range.chunk->Read(range.begin, bytes)) ThrowUnreadable();
+    return bytes;
   }
+  if (buffer.mp_chunk != range.chunk) {
+    try {
+      buffer.m_view = range.chunk->CreateView();
+    } catch (const CacheException&) {
+      ThrowUnreadable();
+    }
+    buffer.mp_chunk = range.chunk;
+  }
+  return {buffer.m_view.get() + range.begin, size};
 }
 
 void ContentCacheFile::AppendChunk(std::uint64_t min_size) {

@@ -3,6 +3,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "PDF/DispCache/CacheStorage.h"
 
@@ -47,9 +48,19 @@ private:
 // The records of a build's display lists, in chunks. The worker writes; readers get the chunks from it.
 class ContentCacheFile : public BasicCacheFile {
 public:
+  // How much is written or read at a time, unless a record is longer.
+  static constexpr std::uint64_t s_window_size = 64 << 10;
+
   struct Range {
     std::shared_ptr<CacheRegion> chunk;
     std::uint64_t begin = 0, end = 0;
+  };
+  // Holds the bytes that a reader got last.
+  class ReadBuffer {
+    friend class ContentCacheFile;
+    std::shared_ptr<CacheRegion> mp_chunk;
+    CacheStorageView m_view;
+    std::vector<std::uint8_t> m_copy;
   };
 
   ContentCacheFile(ICacheAccount& account, std::shared_ptr<SDF::TempDirectory> directory, std::string name,
@@ -63,7 +74,7 @@ public:
   void EndWriting();
 
   // Throws CacheException.
-  static CacheStorageView GetReadBuffer(CacheRegion& chunk);
+  static std::span<const std::uint8_t> GetReadBuffer(const Range& range, ReadBuffer& buffer);
 
 private:
   void AppendChunk(std::uint64_t min_size);

@@ -1,7 +1,7 @@
 #include "PDF/DispCache/CacheStorage.h"
 
+#include <algorithm>
 #include <cstring>
-#include <new>
 
 #include "Common/AlignedBuffer.h"
 #include "PDF/DispCache/CacheException.h"
@@ -35,8 +35,13 @@ public:
 
   bool IsOnDisk() const override { return false; }
   CacheStorageView CreateView() override { return m_memory; }
-  void Write(std::uint64_t offset, std::span<const std::uint8_t> bytes) override {
-    std::memcpy(m_memory.get() + offset, bytes.data(), bytes.size());
+  bool Write(std::uint64_t offset, std::span<const std::uint8_t> bytes) override {
+    std::copy(bytes.begin(), bytes.end(), m_memory.get() + offset);
+    return true;
+  }
+  bool Read(std::uint64_t offset, std::span<std::uint8_t> bytes) override {
+    std::copy_n(m_memory.get() + offset, bytes.size(), bytes.begin());
+    return true;
   }
 
 private:
@@ -70,10 +75,13 @@ public:
     if (!view) m_view = view = m_storage.Map(m_offset, GetSize());
     return view;
   }
-  void Write(std::uint64_t offset, std::span<const std::uint8_t> bytes) override {
-    const std::lock_guard lock(m_storage.m_mutex);
-    if (!m_storage.Open() || m_storage.mp_file->WriteAt(m_offset + offset, bytes) != bytes.size())
-      ThrowNoRoom(false);
+  bool Write(std::uint64_t offset, std::span<const std::uint8_t> bytes) override {
+    const auto file = m_storage.GetFile();
+    return file && file->WriteAt(m_offset + offset, bytes) == bytes.size();
+  }
+  bool Read(std::uint64_t offset, std::span<std::uint8_t> bytes) override {
+    const auto file = m_storage.GetFile();
+    return file && file->ReadAt(m_offset + offset, bytes) == std::ssize(bytes);
   }
 
 private:
@@ -104,6 +112,11 @@ void DiskStorage::Close() {
   const std::lock_guard lock(m_mutex);
   mp_file.reset();
   m_recent_views = {};
+}
+
+std::shared_ptr<const Platform::File> DiskStorage::GetFile() {
+  const std::lock_guard lock(m_mutex);
+  return Open() ? mp_file : nullptr;
 }
 
 bool DiskStorage::Open() {

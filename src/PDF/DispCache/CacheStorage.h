@@ -26,11 +26,12 @@ public:
 
   std::uint64_t GetSize() const { return m_size; }
   virtual bool IsOnDisk() const = 0;
-  // Only while the storage exists. Throws CacheException.
+  // The rest only while the storage exists. Throws CacheException.
   virtual CacheStorageView CreateView() = 0;
-  // Views see the bytes at once. For a file this is many times faster than writing through one, which takes a
-  // fault for each page. Throws CacheException.
-  virtual void Write(std::uint64_t offset, std::span<const std::uint8_t> bytes) = 0;
+  // For a file these are many times faster than a view, which takes a fault for each page. Views see what is
+  // written at once. Both are false when they fail.
+  [[nodiscard]] virtual bool Write(std::uint64_t offset, std::span<const std::uint8_t> bytes) = 0;
+  [[nodiscard]] virtual bool Read(std::uint64_t offset, std::span<std::uint8_t> bytes) = 0;
 
 private:
   const std::uint64_t m_size;
@@ -70,6 +71,8 @@ public:
 
 private:
   class Region;
+  // Null when it can't be opened. Readers and the writer use it without waiting for one another.
+  std::shared_ptr<const Platform::File> GetFile();
   // Callers of these hold the mutex.
   bool Open();
   CacheStorageView Map(std::uint64_t offset, std::uint64_t size);
@@ -79,8 +82,8 @@ private:
   std::mutex m_mutex;
   bool m_exists = false;
   std::uint64_t m_size = 0;
-  std::unique_ptr<Platform::File> mp_file;
-  // Glyphs and icons come again and again, and shouldn't be mapped each time.
+  std::shared_ptr<const Platform::File> mp_file;
+  // Glyphs come again and again, and shouldn't be mapped each time.
   std::array<CacheStorageView, 8> m_recent_views;
   std::size_t m_view_count = 0;
 };

@@ -15,9 +15,8 @@ namespace {
 // Counting takes the cache's mutex, so small things are counted together.
 constexpr std::size_t s_count_step = 16 << 10;
 
-std::string MakeFileName(const char* kind, const SDF::Obj& obj, std::uint64_t generation) {
-  return std::string("DispCache-") + kind + "#" + std::to_string(obj.GetObjNum()) + "_" +
-         std::to_string(generation) + ".flx";
+std::string MakeFileName(const char* prefix, const SDF::Obj& obj, std::uint64_t generation) {
+  return prefix + std::to_string(obj.GetObjNum()) + "_" + std::to_string(generation) + ".flx";
 }
 
 // Never waits: the writer might be waiting for a reader of this build.
@@ -45,14 +44,12 @@ Disp::Disp(DispCache& cache, SDF::Obj& obj, std::int32_t page, std::uint64_t gen
       m_obj(&obj),
       m_doc(cache.m_doc),
       m_page(page),
-      m_generation(generation),
       m_use_disk(directory != nullptr),
-      m_doc_change_count(m_doc.GetCacheInvalidator().GetChangeCount()),
       m_color_version(CMS::GetSettingsVersion()),
       mp_identifier(std::make_unique<SDF::DispCacheIdentifier>(&obj)),
-      m_content_file(*this, directory, MakeFileName("ContentStreams", obj, generation),
+      m_content_file(*this, directory, MakeFileName("DispCache-ContentStreams#", obj, generation),
                      cache.m_settings.chunk_size),
-      m_images(*this, directory, MakeFileName("Images", obj, generation)),
+      m_images(*this, directory, MakeFileName("DispCache-Images#", obj, generation)),
       m_page_view(m_views.try_emplace(&obj, &obj, m_monitor).first->second) {}
 
 DispView& Disp::RequestChildView(SDF::Obj* obj) {
@@ -113,18 +110,18 @@ bool Disp::IsOutOfDate() const {
   return m_color_version != CMS::GetSettingsVersion() || mp_identifier->IsInvalidated();
 }
 
-void Disp::Build(const Recorder& record) {
+void Disp::Build(const Recorder& record, std::uint64_t change_count) {
   // Before readers hear of it, so that their next try gets a new build.
-  if (!TryRecord(record)) mp_cache->Forget(*this);
+  if (!TryRecord(record, change_count)) mp_cache->Forget(*this);
   FinishBuild();
 }
 
 // False when another try may get further.
-bool Disp::TryRecord(const Recorder& record) {
+bool Disp::TryRecord(const Recorder& record, std::uint64_t change_count) {
   try {
     const TryReadLock lock(m_doc);
     // A writer may have come and gone before this thread ran, and taken the page with it.
-    if (!lock.IsHeld() || m_doc.GetCacheInvalidator().GetChangeCount() != m_doc_change_count) return false;
+    if (!lock.IsHeld() || m_doc.GetCacheInvalidator().GetChangeCount() != change_count) return false;
     record(*this, m_page_view);
     Resize(std::exchange(m_uncounted_size, 0));
     return true;
@@ -148,7 +145,7 @@ void Disp::FinishBuild() {
 }
 
 bool Disp::RequestCancel() {
-  if (m_page_view.IsClosed()) return false;
+  if (!m_started || m_page_view.IsClosed()) return false;
   m_cancel = true;
   return true;
 }

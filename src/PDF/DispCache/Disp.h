@@ -24,12 +24,10 @@ public:
   // reading. Whatever it throws stops the views that aren't complete.
   using Recorder = std::function<void(Disp& disp, DispView& page_view)>;
 
-  // Without a directory all stays in memory.
+  // The generation tells its files from those of other builds. Without a directory all stays in memory.
   Disp(DispCache& cache, SDF::Obj& obj, std::int32_t page, std::uint64_t generation,
        const std::shared_ptr<SDF::TempDirectory>& directory);
 
-  // Another for each build of a cache.
-  std::uint64_t GetGeneration() const { return m_generation; }
   const DispView& GetPageView() const { return m_page_view; }
 
   // --- For the worker. Those that need room throw CacheException.
@@ -57,7 +55,7 @@ public:
   const DispView* FindDispView(const SDF::Obj* obj) const;
   // Null for an unknown index. Nobody may change the object.
   SDF::Obj* GetKept(std::uint32_t index) const { return m_keep.Get(index); }
-  // The record of an image XObject, or else of its mask. It has memory for its levels unless the cache is
+  // The record of an image XObject, or else of its mask. It has room for its levels unless the cache is
   // full or holds the image for other settings. The handle must go before the reader leaves the build.
   CachedImageHandle GetCachedImage(const ImageBase& image, const CachedImageRequest& request, bool is_image);
 
@@ -71,10 +69,11 @@ private:
   void CountHeapBytes(std::size_t size);
 
   bool IsOutOfDate() const;
-  void Build(const Recorder& record);
-  bool TryRecord(const Recorder& record);
+  // The count is that of the document's changes when the page was asked for.
+  void Build(const Recorder& record, std::uint64_t change_count);
+  bool TryRecord(const Recorder& record, std::uint64_t change_count);
   void FinishBuild();
-  // False when the page's view has all that it will get.
+  // False when no worker is on its way through the page.
   bool RequestCancel();
   void WakeReaders();
   void CloseFiles();
@@ -84,9 +83,8 @@ private:
   SDF::Obj* const m_obj;
   SDF::DocImpl& m_doc;
   const std::int32_t m_page;
-  const std::uint64_t m_generation;
   const bool m_use_disk;
-  const std::uint64_t m_doc_change_count, m_color_version;
+  const std::uint64_t m_color_version;
   std::unique_ptr<SDF::DispCacheIdentifier> mp_identifier;
   std::atomic<bool> m_cancel = false;
 
@@ -106,6 +104,7 @@ private:
 
   // Guarded by the cache's mutex. The thread is joinable while the worker uses the build.
   std::thread m_thread;
+  bool m_started = false;
   std::vector<std::thread::id> m_readers;
   std::uint64_t m_size = 0;
 };

@@ -67,12 +67,15 @@ DispHandle DispCache::GetDispView(SDF::Obj* page, const Disp::Recorder& record) 
   if (!page || !page->IsIndirect()) return {};
   const DocLock doc_lock(&m_doc.GetOwner(), false);
   const bool may_use_disk = !SDF::IsProtected(m_doc);
-  if (DispHandle handle = Acquire(page, may_use_disk)) {
-    // The check may read much of the file, and so holds no mutex.
-    if (!handle->IsOutOfDate()) return handle;
+  DispHandle handle = Acquire(page, may_use_disk);
+  // The check may read much of the file, and so holds no mutex.
+  if (handle && handle->IsOutOfDate()) {
     Forget(*handle);
+    handle.Release();
   }
-  return CreateDisp(*page, record, may_use_disk);
+  if (!handle) handle = CreateDisp(*page, may_use_disk);
+  if (record && !StartWorker(*handle, record)) return {};
+  return handle;
 }
 
 bool DispCache::IsCached(const SDF::Obj* page) const {
@@ -130,28 +133,36 @@ DispHandle DispCache::Acquire(const SDF::Obj* page, bool may_use_disk) {
   return disp ? AddReader(*disp) : DispHandle();
 }
 
-DispHandle DispCache::CreateDisp(SDF::Obj& page, const Disp::Recorder& record, bool may_use_disk) {
+DispHandle DispCache::CreateDisp(SDF::Obj& page, bool may_use_disk) {
   const auto disp = std::make_shared<Disp>(*this, page, FindPageNumber(m_doc, page), m_generation++,
                                            may_use_disk ? mp_directory : nullptr);
   const Lock lock(*this);
   // Another reader was faster.
   if (Disp* const other = Find(&page)) return AddReader(*other);
-  disp->m_readers.reserve(1);
   m_builds.emplace(disp.get(), disp);
-  try {
-    m_disps.emplace(&page, disp.get());
-    disp->m_thread = std::thread([this, &build = *disp, record] { RunWorker(build, record); });
-  } catch (const std::exception&) {
-    Retire(*disp);
-    return {};
-  }
-  ++m_active_builds;
+  m_disps.emplace(&page, disp.get());
   Trim(disp->m_page);
   return AddReader(*disp);
 }
 
-void DispCache::RunWorker(Disp& disp, const Disp::Recorder& record) {
-  disp.Build(record);
+// False when the build has had no worker and will get none.
+bool DispCache::StartWorker(Disp& disp, const Disp::Recorder& record) {
+  const std::lock_guard lock(m_mutex);
+  if (disp.m_started) return true;
+  if (Find(disp.m_obj) != &disp) return false;
+  try {
+    disp.m_thread = std::thread(&DispCache::RunWorker, this, std::ref(disp), record,
+                                m_doc.GetCacheInvalidator().GetChangeCount());
+  } catch (const std::system_error&) {
+    return false;
+  }
+  ++m_active_builds;
+  disp.m_started = true;
+  return true;
+}
+
+void DispCache::RunWorker(Disp& disp, const Disp::Recorder& record, std::uint64_t change_count) {
+  disp.Build(record, change_count);
   std::thread earlier_worker;
   {
     const Lock lock(*this);

@@ -58,6 +58,7 @@ public:
   ~DispCache();
 
   // The build of the page as it is now; starts one where needed. Empty for a page that is no indirect object.
+  // Without a recorder, a new build only keeps images until a later call brings one; don't wait for its view.
   DispHandle GetDispView(SDF::Obj* page, const Disp::Recorder& record);
   bool IsCached(const SDF::Obj* page) const;
   // Has readers that wait for the page's build look at their cancel flags.
@@ -85,8 +86,9 @@ private:
   class Lock;
 
   DispHandle Acquire(const SDF::Obj* page, bool may_use_disk);
-  DispHandle CreateDisp(SDF::Obj& page, const Disp::Recorder& record, bool may_use_disk);
-  void RunWorker(Disp& disp, const Disp::Recorder& record);
+  DispHandle CreateDisp(SDF::Obj& page, bool may_use_disk);
+  bool StartWorker(Disp& disp, const Disp::Recorder& record);
+  void RunWorker(Disp& disp, const Disp::Recorder& record, std::uint64_t change_count);
   void ReleaseDispView(Disp& disp, std::thread::id reader, bool abandons);
   void Forget(Disp& disp);
   void CancelUnfinished();

@@ -4,25 +4,34 @@
 
 #include "PDF/DispCache/CacheException.h"
 #include "PDF/Image/CachedImage.h"
+#include "PDF/Image/ILevelFile.h"
 #include "PDF/Image/StoredSamples.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
 namespace {
 
+constexpr double s_max_icon_pixels = 128 * 128;
+
 // What decides a record's pixels, besides the stream.
 struct Conversion {
   bool operator==(const Conversion&) const = default;
 
-  // The default colour spaces of the content that draws an image may replace its own.
-  ColorSpace::Type color_space;
   std::uint32_t out_comp_num;
   bool keep_spots;
+  // The default colour spaces of the content that draws an image may replace its own, or the one under that.
+  ColorSpace::Type space_type = ColorSpace::e_device_gray;
+  std::array<const SDF::Obj*, 3> space_objs = {};
 };
 
 Conversion GetConversion(const ImageBase& image, const CachedImageRequest& request, bool is_image) {
   const ColorSpace space = is_image && !image.IsImageMask() ? image.GetImageColorSpace() : ColorSpace();
-  return {space ? space.GetType() : ColorSpace::e_device_gray, request.out_comp_num, request.keep_spots};
+  if (!space) return {request.out_comp_num, request.keep_spots};
+  return {
+      request.out_comp_num,
+      request.keep_spots,
+      space.GetType(),
+      {space.GetSDFObj(), space.GetBaseColorSpace().GetSDFObj(), space.GetAlternateColorSpace().GetSDFObj()}};
 }
 
 const SDF::Obj* FindStream(const ImageBase& image, bool is_image) {
@@ -40,30 +49,37 @@ bool ChooseLevels(CachedImage& record, const CachedImageRequest& request) {
   if (record.m_width == 0 || record.m_height == 0) return false;
   std::tie(record.m_first_level, record.m_last_level) = request.choose_levels(record);
   const int halvings = 2 * static_cast<int>(record.m_first_level);
-  return std::ldexp(static_cast<double>(record.m_width) * record.m_height, -halvings) < 0x1p40;
+  const double pixels = std::ldexp(static_cast<double>(record.m_width) * record.m_height, -halvings);
+  // A drawing makes the coarser level on its way in less time than it takes to store a large one.
+  if (pixels > s_max_icon_pixels) record.m_last_level = record.m_first_level;
+  return pixels < 0x1p40;
 }
 
 bool IsFineEnough(const CachedImage& record, const CachedImageRequest& request) {
   return record.m_first_level <= request.choose_levels(record).first;
 }
 
-bool TryWrite(const std::shared_ptr<CacheRegion>& levels, std::uint64_t offset,
-              std::span<const std::uint8_t> bytes) {
-  try {
-    levels->Write(offset, bytes);
-    return true;
-  } catch (const CacheException&) {
-    return false;
-  }
-}
-
 }  // namespace
 
-struct DispImages::Entry {
+struct DispImages::Entry final : ILevelFile {
+  Entry(CachedImage image, Conversion settings) : record(std::move(image)), conversion(settings) {}
+
+  bool Write(std::uint64_t offset, std::span<const std::uint8_t> bytes) override {
+    return levels->Write(offset, bytes);
+  }
+  bool Read(std::uint64_t offset, std::span<std::uint8_t> bytes) override {
+    return levels->Read(offset, bytes);
+  }
+  // Somebody may have cleaned up the temporary folder since the last drawing.
+  bool IsLost() {
+    std::uint8_t last_byte;
+    return !Read(levels->GetSize() - 1, {&last_byte, 1});
+  }
+
   // Guarded by its own mutex.
   CachedImage record;
-  Conversion conversion;
-  std::shared_ptr<CacheRegion> levels = nullptr;
+  const Conversion conversion;
+  std::shared_ptr<CacheRegion> levels;
 };
 
 CachedImageHandle DispImages::Get(const ImageBase& image, const CachedImageRequest& request, bool is_image) {
@@ -73,12 +89,13 @@ CachedImageHandle DispImages::Get(const ImageBase& image, const CachedImageReque
     for (std::shared_ptr<Entry> entry = Find(key);
          key.first && (!entry || entry->conversion == conversion);) {
       if (entry) {
-        CachedImageHandle handle = Lock(entry);
+        if (entry->IsLost()) break;
+        CachedImageHandle handle(entry->record, entry);
         // A save takes the document's colour spaces away from their handles.
         if (!handle->m_cs) handle->m_cs = image.GetImageColorSpace();
         if (IsFineEnough(*handle.Get(), request)) return handle;
       }
-      auto finer = std::make_shared<Entry>(Entry{MakeRecord(image, request, is_image), conversion});
+      auto finer = std::make_shared<Entry>(MakeRecord(image, request, is_image), conversion);
       if (!ChooseLevels(finer->record, request)) break;
       // Its drawing may never come, and an idle build must not hold a decoder's memory.
       finer->record.m_data.reset();
@@ -103,17 +120,13 @@ std::shared_ptr<DispImages::Entry> DispImages::Replace(const Key& key, const Ent
   const auto found = m_images.find(key);
   if (found != m_images.end() && found->second.get() != old) return found->second;
   entry->levels = m_file.GetMipMapBuffer(entry->record.GetTotalSize());
-  if (entry->levels->IsOnDisk()) entry->record.m_write_pixels = std::bind_front(TryWrite, entry->levels);
+  if (entry->levels->IsOnDisk()) {
+    entry->record.mp_level_file = entry.get();
+  } else {
+    entry->record.m_pixels = entry->levels->CreateView().get();
+  }
   if (!old) m_account.Resize(sizeof(Entry));
   return m_images[key] = std::move(entry);
-}
-
-CachedImageHandle DispImages::Lock(const std::shared_ptr<Entry>& entry) {
-  const auto loan = std::make_shared<std::pair<std::shared_ptr<Entry>, CacheStorageView>>(
-      entry, entry->levels->CreateView());
-  CachedImageHandle handle(entry->record, loan);
-  handle->m_pixels = loan->second.get();
-  return handle;
 }
 
 }  // namespace flx::PDF

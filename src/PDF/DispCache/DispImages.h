@@ -31,7 +31,6 @@ private:
 
   std::shared_ptr<Entry> Find(const Key& key);
   std::shared_ptr<Entry> Replace(const Key& key, const Entry* old, std::shared_ptr<Entry> entry);
-  static CachedImageHandle Lock(const std::shared_ptr<Entry>& entry);
 
   ICacheAccount& m_account;
   // Guards the rest. Nobody waits for a record while holding it.

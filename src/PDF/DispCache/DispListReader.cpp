@@ -58,8 +58,10 @@ void DispListReader::EndAll() {
 }
 
 IRecordedContent* DispListReader::OpenRecords(int level, const SDF::Obj& content, const SDF::Obj* resources) {
+  // The page was short, but what it draws is not.
+  if (level > 0 && m_is_deferred && !IsShort(content)) StartRecording();
   const DispView* const view = level == 0 ? AcquireBuild(content) : FindNestedView(content, resources);
-  if (!view || (!view->IsClosed() && IsShort(content))) return nullptr;
+  if (!view || (!view->IsClosed() && (m_is_deferred || IsShort(content)))) return nullptr;
   while (level >= std::ssize(m_frames)) m_frames.push_back(std::make_unique<DispListFrame>(*m_disp));
   m_frames[level]->Open(*view, mp_interrupt);
   return m_frames[level].get();
@@ -71,13 +73,20 @@ const DispView* DispListReader::AcquireBuild(const SDF::Obj& content) {
   SDF::DocImpl& doc = mp_page->GetDoc()->GetImpl();
   // Only scanning finds the violations.
   if (doc.GetPDFALevel() != 0) return nullptr;
-  m_disp = doc.CreateTempCache().GetDispView(mp_page, BuildDispList);
+  DispCache& cache = doc.CreateTempCache();
+  m_is_deferred = m_defers_short_pages && !cache.IsCached(mp_page) && IsShort(*mp_page);
+  m_disp = cache.GetDispView(mp_page, m_is_deferred ? nullptr : BuildDispList);
   if (!m_disp) return nullptr;
   m_caches_images = doc.GetCacheSet().MayCacheImages();
   const DispView* const view =
       &content == mp_page ? &m_disp->GetPageView() : m_disp->FindDispView(content.GetDirect());
   if (!view) Release();
   return view;
+}
+
+void DispListReader::StartRecording() {
+  m_is_deferred = false;
+  mp_page->GetDoc()->GetImpl().CreateTempCache().GetDispView(mp_page, BuildDispList);
 }
 
 const DispView* DispListReader::FindNestedView(const SDF::Obj& content, const SDF::Obj* resources) const {
@@ -90,11 +99,13 @@ const DispView* DispListReader::FindNestedView(const SDF::Obj& content, const SD
 
 void DispListReader::Release() {
   m_frames.clear();
+  m_is_deferred = false;
   m_disp.Release();
 }
 
 void DispListReader::Abandon() {
   m_frames.clear();
+  m_is_deferred = false;
   m_disp.Abandon();
 }
 

@@ -16,6 +16,7 @@ namespace flx::PDF {
 // must hold its lock.
 class DispListReader : public ElementReaderImpl {
 public:
+  DispListReader() = default;
   ~DispListReader() override;
 
   void Begin(const Page& page, OCG::Context* context = nullptr) override;
@@ -31,6 +32,10 @@ public:
   void SetInterruptFlag(const std::atomic<bool>* flag) override { mp_interrupt = flag; }
 
 protected:
+  // Starting a worker costs more than scanning a short page, and most are read only once. Deferred, their
+  // recording starts when they are read again.
+  explicit DispListReader(bool defers_short_pages) : m_defers_short_pages(defers_short_pages) {}
+
   // The begins of the content reader then read nothing but streams.
   void ForgetPage() { mp_page = nullptr; }
   IRecordedContent* OpenRecords(int level, const SDF::Obj& content, const SDF::Obj* resources) override;
@@ -38,15 +43,18 @@ protected:
 private:
   void CloseRecords() override { Abandon(); }
   const DispView* AcquireBuild(const SDF::Obj& content);
+  void StartRecording();
   const DispView* FindNestedView(const SDF::Obj& content, const SDF::Obj* resources) const;
   void Release();
   void Abandon();
 
+  const bool m_defers_short_pages = false;
   SDF::Obj* mp_page = nullptr;
   const std::atomic<bool>* mp_interrupt = nullptr;
   // Held while there are levels.
   DispHandle m_disp;
   bool m_caches_images = false;
+  bool m_is_deferred = false;
   // By level.
   std::vector<std::unique_ptr<DispListFrame>> m_frames;
 };

@@ -41,13 +41,9 @@ const DispView::Segment* DispView::FindUnread(Cursor& cursor) const {
 
 DispView::Window DispView::Read(const Segment& segment, Cursor& cursor) {
   const auto& [chunk, begin, end] = segment.range;
-  if (cursor.mp_chunk != chunk) {
-    cursor.m_chunk_view = ContentCacheFile::GetReadBuffer(*chunk);
-    cursor.mp_chunk = chunk;
-  }
-  const std::uint64_t first = begin + cursor.m_offset;
+  const auto bytes = ContentCacheFile::GetReadBuffer({chunk, begin + cursor.m_offset, end}, cursor.m_buffer);
   cursor.m_offset = end - begin;
-  return {{cursor.m_chunk_view.get() + first, end - first}, segment.end};
+  return {bytes, segment.end};
 }
 
 DispView::Window DispView::ReportEnd() const {
@@ -66,7 +62,8 @@ void DispView::SetAvailable(ContentCacheFile::Range range, ContentPosition end) 
   {
     const std::lock_guard lock(m_monitor.mutex);
     Segment* const last = m_segments.empty() ? nullptr : &m_segments.back();
-    if (last && last->range.chunk == range.chunk && last->range.end == range.begin) {
+    if (last && last->range.chunk == range.chunk && last->range.end == range.begin &&
+        range.end - last->range.begin <= ContentCacheFile::s_window_size) {
       last->range.end = range.end;
       last->end = end;
     } else {

@@ -38,8 +38,7 @@ public:
     friend class DispView;
     std::size_t m_segment = 0;
     std::uint64_t m_offset = 0;
-    std::shared_ptr<CacheRegion> mp_chunk;
-    CacheStorageView m_chunk_view;
+    ContentCacheFile::ReadBuffer m_buffer;
   };
 
   // One for all views of a build.

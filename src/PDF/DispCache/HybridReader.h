@@ -10,6 +10,8 @@ class PDFDoc;
 // stream, it is the content reader, and makes no cache, thread or file.
 class HybridReader : public DispListReader {
 public:
+  HybridReader() : DispListReader(/*defers_short_pages=*/true) {}
+
   void Begin(const Page& page, OCG::Context* context = nullptr) override;
   void Begin(SDF::Obj* content_stream, SDF::Obj* resources = nullptr, OCG::Context* context = nullptr,
              bool ignore_matrix = false) override;

@@ -4,7 +4,6 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <span>
 #include <string>
 #include <utility>
 
@@ -15,6 +14,7 @@
 
 namespace flx::PDF {
 class CachedImageHandle;
+class ILevelFile;
 struct ImageSource;
 
 // What the renderer knows of an image: how its decoded pixels are laid out, and which of its mip levels are
@@ -68,7 +68,7 @@ public:
     std::uint32_t channels = 0;
     std::int32_t depth = 8;
     std::uint64_t stride = 0;
-    // Null when the level isn't kept or there is no memory yet.
+    // Null when the level isn't kept or isn't in memory.
     std::uint8_t* data = nullptr;
     // Maps pixels of these rows.
     Common::Matrix2D matrix;
@@ -126,16 +126,15 @@ public:
   void ReleaseSources();
   // For records whose source was released.
   void RestoreColorSpace(const ImageBase& source);
+  bool HasStorage() const { return m_pixels || mp_level_file; }
   bool HasFlag(std::uint32_t flags) const { return (m_flags & flags) != 0; }
   void SetErrorMessage(std::string message) { m_label = std::move(message); }
 
   ColorSpace m_cs;
   ColorSpace::Type m_cs_type = ColorSpace::e_device_gray;
-  // The kept levels. Not owned.
+  // The kept levels are in one of these, or nowhere yet. Not owned.
   std::uint8_t* m_pixels = nullptr;
-  // Where it is set, they are filled through this: a mapped file would take a fault for each page. False
-  // when that fails.
-  std::function<bool(std::uint64_t offset, std::span<const std::uint8_t> bytes)> m_write_pixels;
+  ILevelFile* mp_level_file = nullptr;
   SDF::Obj* m_image_obj = nullptr;
   std::uint32_t m_comp_num = 0;
   std::uint32_t m_out_comp_num = 0;

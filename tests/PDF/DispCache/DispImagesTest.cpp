@@ -8,6 +8,7 @@
 #include "PDF/DispCache/DispListBuilder.h"
 #include "PDF/DispCache/HybridReader.h"
 #include "PDF/Image/CachedImage.h"
+#include "PDF/Image/ILevelFile.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Render/PDFRasterizer.h"
 #include "SDF/Indirect.h"
@@ -39,19 +40,23 @@ PagesDoc MakePage(const std::string& entries = "/BitsPerComponent 8 /ColorSpace 
 struct ImagePage : CachedDoc {
   using CachedDoc::CachedDoc;
 
-  Pixels Draw(IPDFElementReader& reader, double scale) {
-    const int side = static_cast<int>(200 * scale);
+  // The margin at the top and at the left is left out.
+  Pixels Draw(IPDFElementReader& reader, double scale, int margin) {
+    const int side = static_cast<int>(200 * scale) - margin;
     Pixels pixels(std::size_t{4} * side * side, 255);
     const DocLock lock(GetSDFDoc(), false);
-    PDFRasterizer().GetRasterizer().Rasterize(reader, doc->GetPage(1),
-                                              {.buffer = pixels.data(),
-                                               .width = side,
-                                               .height = side,
-                                               .device_matrix = {scale, 0, 0, -scale, 0, 1.0 * side}});
+    PDFRasterizer().GetRasterizer().Rasterize(
+        reader, doc->GetPage(1),
+        {.buffer = pixels.data(),
+         .width = side,
+         .height = side,
+         .device_matrix = {scale, 0, 0, -scale, -1.0 * margin, 1.0 * side}});
     return pixels;
   }
-  Pixels DrawCached(double scale) { return Draw(*CreateViewElementReader(*doc), scale); }
-  Pixels DrawFresh(double scale) { return Draw(*CreateElementReader(), scale); }
+  Pixels DrawCached(double scale, int margin = 0) {
+    return Draw(*CreateViewElementReader(*doc), scale, margin);
+  }
+  Pixels DrawFresh(double scale, int margin = 0) { return Draw(*CreateElementReader(), scale, margin); }
 
   SDF::Indirect* GetObj(int obj_num) { return GetSDFDoc()->GetImpl().GetObj(obj_num); }
   DispHandle GetBuild() { return GetCache().GetDispView(GetPage(1), BuildDispList); }
@@ -66,7 +71,12 @@ struct ImagePage : CachedDoc {
     const CachedImageHandle image = Request(*build, s_image, Image(GetObj(s_image)).IsImageMask() ? 1 : 3);
     ASSERT_TRUE(image->HasFlag(CachedImage::e_complete));
     EXPECT_FALSE(image->m_data || image->m_data2);
-    std::fill_n(image->m_pixels, image->GetTotalSize(), 0);
+    const Pixels zeros(image->GetTotalSize());
+    if (image->m_pixels) {
+      std::copy(zeros.begin(), zeros.end(), image->m_pixels);
+    } else {
+      EXPECT_TRUE(image->mp_level_file->Write(0, zeros));
+    }
   }
 };
 
@@ -97,6 +107,7 @@ TEST(DispImages, ASecondDrawingIsTheSameAndDecodesNothing) {
         EXPECT_TRUE(page.DrawCached(scale) == expected) << scale;
         EXPECT_TRUE(page.DrawCached(scale) == expected) << scale;
       }
+      EXPECT_TRUE(page.DrawCached(1.5, 130) == page.DrawFresh(1.5, 130));
       page.EraseLevels();
       for (const double scale : {1.5, 0.5}) EXPECT_FALSE(page.DrawCached(scale) == page.DrawFresh(scale));
     }
@@ -107,7 +118,7 @@ TEST(DispImages, OtherSettingsGetARecordOfTheirOwn) {
   ImagePage page(MakePage("/BitsPerComponent 8 /ColorSpace /DeviceRGB /SMask 101 0 R /Mask 102 0 R"));
   const DispHandle build = page.GetBuild();
   const CachedImage* const stored = page.Request(*build, s_image).Get();
-  EXPECT_EQ(page.Request(*build, s_image, 4)->m_pixels, nullptr);
+  EXPECT_FALSE(page.Request(*build, s_image, 4)->HasStorage());
   EXPECT_EQ(page.Request(*build, s_image).Get(), stored);
 
   // One stream as a mask and as an image.
@@ -118,6 +129,23 @@ TEST(DispImages, OtherSettingsGetARecordOfTheirOwn) {
   EXPECT_TRUE(image->m_pixels && !image->HasFlag(CachedImage::e_soft_mask));
 }
 
+TEST(DispImages, AreKeptForOneDefaultColorSpaceOnly) {
+  const auto resources = [](const std::string& gamma) {
+    return "/Resources << /XObject << /I 100 0 R >> /ColorSpace << /DefaultRGB [/CalRGB << /WhitePoint "
+           "[.95 1 1.09] /Matrix [.41 .21 .02 .36 .72 .12 .18 .07 .95] /Gamma [" +
+           gamma + "] >>] >> >>";
+  };
+  for (const std::string space : {"/DeviceRGB", "[/Indexed /DeviceRGB 1 <804020204080>]"}) {
+    PagesDoc pages;
+    pages.AddPage("90 0 0 90 0 0 cm /A Do 1 0 0 1 1 1 cm /B Do",
+                  "/Resources << /XObject << /A 101 0 R /B 102 0 R >> >>");
+    pages.AddStream(s_image, "/Subtype /Image /Width 9 /Height 9 /BitsPerComponent 8 /ColorSpace " + space,
+                    MakeSamples(243));
+    ImagePage page(pages.AddForm(101, "/I Do", resources("1 1 1")).AddForm(102, "/I Do", resources("3 3 3")));
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(page.DrawCached(1) == page.DrawFresh(1)) << space;
+  }
+}
+
 TEST(DispImages, ARecordThatWasNeverFilledIsFilledByTheNextDrawing) {
   ImagePage page(MakePage());
   const auto finest = [](const CachedImage&) { return CachedImage::LevelRange(0, 0); };
@@ -126,11 +154,29 @@ TEST(DispImages, ARecordThatWasNeverFilledIsFilledByTheNextDrawing) {
 }
 
 TEST(DispImagesHostile, LevelsThatCannotBeWrittenCostOnlyTheCache) {
+  struct : ILevelFile {
+    bool Write(std::uint64_t, std::span<const std::uint8_t>) override { return false; }
+    bool Read(std::uint64_t, std::span<std::uint8_t>) override { return false; }
+  } full_disk;
   ImagePage page(MakePage());
   const auto finest = [](const CachedImage&) { return CachedImage::LevelRange(0, 0); };
-  page.GetBuild()->GetCachedImage(Image(page.GetObj(s_image)), {3, false, finest}, true)->m_write_pixels =
-      [](std::uint64_t, std::span<const std::uint8_t>) { return false; };
+  page.GetBuild()->GetCachedImage(Image(page.GetObj(s_image)), {3, false, finest}, true)->mp_level_file =
+      &full_disk;
   EXPECT_TRUE(page.DrawCached(1) == page.DrawFresh(1));
+}
+
+TEST(DispImagesHostile, AFileThatWasCutOrRemovedCostsOnlyTheCache) {
+  for (const bool removes : {false, true}) {
+    ImagePage page(MakePage());
+    const Pixels expected = page.DrawCached(1);
+    // Keeps the file open.
+    const DispHandle build = removes ? DispHandle() : page.GetBuild();
+    EXPECT_TRUE(page.DrawCached(1) == expected);
+    page.GetCache().WaitForWorkers();
+    const std::string path = page.temp.Path(page.temp.Names().at(0)) + "/" + page.ListFiles().at(0);
+    removes ? void(std::filesystem::remove(path)) : std::filesystem::resize_file(path, 10);
+    EXPECT_TRUE(page.DrawCached(1) == expected);
+  }
 }
 
 TEST(DispImages, AreDecodedAgainAfterAnEditOrANewColorSetting) {
@@ -193,7 +239,7 @@ TEST(DispImagesHostile, SizesThatNothingHoldsGetNoMemory) {
     ImagePage page(pages);
     const auto all = [](const CachedImage&) { return CachedImage::LevelRange(0, 1); };
     const DispHandle build = page.GetBuild();
-    EXPECT_EQ(build->GetCachedImage(Image(page.GetObj(s_image)), {4, false, all}, true)->m_pixels, nullptr);
+    EXPECT_FALSE(build->GetCachedImage(Image(page.GetObj(s_image)), {4, false, all}, true)->HasStorage());
   }
 }
 

@@ -439,6 +439,34 @@ TEST(DispListReader, DrawsTheSamePixels) {
   EXPECT_EQ(Draw(reader, doc), expected);
 }
 
+TEST(HybridReader, RecordsAShortPageOnlyWhenItIsReadAgain) {
+  const std::string blanks(40000, ' ');
+  const struct {
+    const char* name;
+    std::string content, form;
+    bool is_recorded_at_once;
+  } cases[] = {
+      {"short", "/X Do", "q Q", false},
+      {"long", blanks + "/X Do", "q Q", true},
+      {"short with a long form", "/X Do", blanks + "q Q", true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    PDFDoc doc = MakeDoc(c.content, c.form);
+    const auto mark = doc.GetSDFDoc().GetImpl().GetCacheSet().MarkAsShown();
+    for (const bool is_recorded : {c.is_recorded_at_once, true}) {
+      HybridReader reader;
+      EXPECT_EQ(Read(reader, doc), ReadStreams(doc));
+      GetCache(doc).WaitForWorkers();
+      // There is nothing to cancel, and the build may hold images.
+      GetCache(doc).StopWorkers();
+      ASSERT_TRUE(GetCache(doc).IsCached(doc.GetPage(1).GetSDFObj()));
+      const DispHandle build = GetCache(doc).GetDispView(doc.GetPage(1).GetSDFObj(), nullptr);
+      EXPECT_EQ(build->GetPageView().IsClosed(), is_recorded);
+    }
+  }
+}
+
 TEST(HybridReader, UsesTheCacheOnlyWhileAViewShowsTheDocument) {
   const struct {
     DispCache::Settings settings;

@@ -105,6 +105,9 @@ TEST_F(LinkDetectorThreads, StartsLikeTheSearchOnFirstUse) {
   const auto count_threads = [] {
     return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
   };
+  // The second drawing starts the workers of the display cache.
+  view.Update();
+  view.WaitForRendering();
   const auto before = count_threads();
   view.Update();
   view.WaitForRendering();

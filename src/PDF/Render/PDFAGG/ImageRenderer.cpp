@@ -161,11 +161,8 @@ CachedImageHandle ImageRenderer::GetImage(const ImageRenderJob& job, bool is_chi
 
 void ImageRenderer::Draw(const ImageRenderJob& job, CachedImage& image, const ImageColors& colors,
                          ImageSliceRenderer::Target target) {
-  if (!HasPixels(image)) return;
+  if (!HasPixels(image) || IsCancelled(job)) return;
   const bool was_complete = image.HasFlag(CachedImage::e_complete);
-  if (image.m_pixels && !was_complete) parallel_pipeline::StoreLevels(image, job.cancel);
-  if (IsCancelled(job)) return;
-
   const SlicePlan plan = MakePlan(job, image);
   if (ImageSliceRenderers::SimpleScaledRenderer::CanDraw(job.matrix)) {
     m_upright_renderer.Reset(plan, colors, std::move(target));

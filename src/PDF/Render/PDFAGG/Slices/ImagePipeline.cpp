@@ -2,9 +2,11 @@
 
 #include <cmath>
 #include <cstring>
+#include <functional>
 
 #include "Common/LargeBuffer.h"
 #include "PDF/Image/CachedImage.h"
+#include "PDF/Image/ILevelFile.h"
 #include "PDF/Render/PDFAGG/Slices/ImageSliceMipFilter.h"
 #include "PDF/Render/PDFAGG/Slices/ImageSliceRenderer.h"
 #include "PDF/Render/PDFAGG/Slices/LevelReader.h"
@@ -13,6 +15,10 @@ namespace flx::PDF::parallel_pipeline {
 namespace {
 
 bool IsSet(const std::atomic<bool>* flag) { return flag && flag->load(std::memory_order_relaxed); }
+
+IntBox GetWholeBox(const CachedImage& image) {
+  return {0, 0, static_cast<int>(image.m_width), static_cast<int>(image.m_height)};
+}
 
 // A band of rows that moves down a level.
 class LevelWindow {
@@ -25,7 +31,12 @@ public:
 
   const SliceLevel& Get() const { return m_level; }
   int End() const { return m_level.box.y2; }
-  std::uint8_t* Append() { return mp_rows + (m_level.box.y2++ - m_level.box.y1) * m_level.stride; }
+  std::uint8_t* Append() {
+    std::uint8_t* const row = mp_rows + (m_level.box.y2++ - m_level.box.y1) * m_level.stride;
+    // The padding may go to a file, and the memory has held other images.
+    std::memset(row + m_level.stride - 16, 0, 16);
+    return row;
+  }
 
   void DropRowsBefore(int y) {
     if (y <= m_level.box.y1) return;
@@ -67,8 +78,12 @@ bool RenderStoredLevels(const CachedImage& image, const SlicePlan& plan, ImageSl
   return true;
 }
 
+// Gets the rows that are new in each slice, with their offset in the level.
+using RowsFunction = std::function<void(std::uint64_t offset, std::span<const std::uint8_t> rows)>;
+
 void RenderThroughWindows(LevelReader& reader, int channels, const SlicePlan& plan,
-                          ImageSliceRenderer& renderer, Common::LargeBufferPool& pool) {
+                          ImageSliceRenderer& renderer, Common::LargeBufferPool& pool,
+                          const RowsFunction& on_rows = nullptr) {
   constexpr int overlap = 2 * SlicePlan::s_margin;
   const IntBox area = plan.reduction.Apply(plan.source);
   const int max_rows = plan.rows_per_slice + overlap;
@@ -78,13 +93,15 @@ void RenderThroughWindows(LevelReader& reader, int channels, const SlicePlan& pl
 
   SliceScratch slice;
   for (bool is_at_end = false; !is_at_end; slice.top = slice.bottom) {
+    const int first_new = window.End();
     for (int i = 0; i < plan.rows_per_slice && !is_at_end; ++i) {
       const std::uint8_t* const row = reader.Next();
       if (row) std::memcpy(window.Append(), row, reader.GetRowSize());
       is_at_end = !row || window.End() == area.y2;
     }
     if (window.Get().box.IsEmpty()) return;
-    slice.levels[0] = window.Get();
+    const SliceLevel& level = slice.levels[0] = window.Get();
+    if (on_rows) on_rows(first_new * level.stride, {level.Row(first_new), level.Row(window.End())});
     if (coarser) {
       coarser->Follow(window.Get(), channels, is_at_end);
       slice.levels[1] = coarser->Get();
@@ -107,54 +124,86 @@ std::uint32_t CopyRows(LevelReader& reader, std::uint8_t* rows, std::uint64_t st
 }
 
 bool StoreRows(LevelReader& reader, const CachedImage& image, const CachedImage::LevelView& view) {
-  if (!image.m_write_pixels) {
+  if (!image.mp_level_file) {
     CopyRows(reader, view.data, view.stride, view.row_count);
     return true;
   }
-  constexpr std::uint64_t band_size = 120 << 10;
-  const auto band_rows =
-      static_cast<std::uint32_t>(std::min<std::uint64_t>(band_size / view.stride + 1, view.row_count));
+  const auto band_rows = static_cast<std::uint32_t>(
+      std::min<std::uint64_t>(ILevelFile::s_band_size / view.stride + 1, view.row_count));
   std::vector<std::uint8_t> band(band_rows * view.stride);
+  const std::uint64_t start = image.GetMipLevelsSize(view.level, 0);
   for (std::uint32_t y = 0; y < view.row_count; y += band_rows) {
     const std::uint32_t count =
         CopyRows(reader, band.data(), view.stride, std::min(band_rows, view.row_count - y));
-    const std::uint64_t offset = view.data - image.m_pixels + y * view.stride;
-    if (!image.m_write_pixels(offset, {band.data(), count * view.stride})) return false;
+    if (!image.mp_level_file->Write(start + y * view.stride, {band.data(), count * view.stride}))
+      return false;
     if (count < band_rows) break;
   }
   return true;
 }
 
-}  // namespace
-
-bool CanServe(const CachedImage& image, const SlicePlan& plan) {
-  return image.m_pixels && static_cast<int>(image.m_first_level) <= plan.reduction.Level();
+void NoteFirstLevel(CachedImage& image, const LevelReader& reader) {
+  image.m_valid_rows = reader.GetValidRows();
+  image.SetErrorMessage(reader.GetError());
 }
 
-void StoreLevels(CachedImage& image, const std::atomic<bool>* cancel) {
-  const auto first = static_cast<int>(image.m_first_level);
-  LevelReader::Request request{{0, 0, static_cast<int>(image.m_width), static_cast<int>(image.m_height)}};
-  for (int level = first; level <= static_cast<int>(image.m_last_level); ++level) {
-    const CachedImage::LevelView view = image.GetLevel(level, 0, image.m_height, {});
-    request.reduction = {level, level};
-    request.keeps_bits = view.depth == 1;
-    LevelReader reader(image, request, cancel);
-    if (!StoreRows(reader, image, view)) return;
-    if (IsSet(cancel)) return;
-    if (level == first) {
-      image.m_valid_rows = reader.GetValidRows();
-      image.SetErrorMessage(reader.GetError());
-    }
-    request.stored_level = level;
-  }
+void SetComplete(CachedImage& image) {
   // The renderer still needs the colour space.
   const ColorSpace space = image.m_cs;
   image.ReleaseSources();
   image.m_cs = space;
 }
 
+// Whether the rows that the plan reads are just those that the record's file is to hold.
+bool ReadsWholeFile(const CachedImage& image, const SlicePlan& plan) {
+  const auto level = static_cast<int>(image.m_first_level);
+  return image.mp_level_file && image.m_last_level == image.m_first_level && plan.reduction.x == level &&
+         plan.reduction.y == level && plan.source == GetWholeBox(image) &&
+         image.GetLevel(level, 0, 0, {}).depth == 8;
+}
+
+// One pass over the pixels serves the drawing and the file.
+void RenderAndStore(CachedImage& image, const SlicePlan& plan, ImageSliceRenderer& renderer,
+                    Common::LargeBufferPool& pool, const std::atomic<bool>* cancel) {
+  LevelReader reader(image, {plan.source, plan.reduction}, cancel);
+  bool is_stored = true;
+  RenderThroughWindows(reader, static_cast<int>(image.m_channels), plan, renderer, pool,
+                       [&](std::uint64_t offset, std::span<const std::uint8_t> rows) {
+                         is_stored = is_stored && image.mp_level_file->Write(offset, rows);
+                       });
+  NoteFirstLevel(image, reader);
+  if (is_stored && !IsSet(cancel)) SetComplete(image);
+}
+
+}  // namespace
+
+bool CanServe(const CachedImage& image, const SlicePlan& plan) {
+  return image.HasStorage() && static_cast<int>(image.m_first_level) <= plan.reduction.Level();
+}
+
+void StoreLevels(CachedImage& image, const std::atomic<bool>* cancel) {
+  const auto first = static_cast<int>(image.m_first_level);
+  LevelReader::Request request{GetWholeBox(image)};
+  for (int level = first; level <= static_cast<int>(image.m_last_level); ++level) {
+    const CachedImage::LevelView view = image.GetLevel(level, 0, image.m_height, {});
+    request.reduction = {level, level};
+    request.keeps_bits = view.depth == 1;
+    LevelReader reader(image, request, cancel);
+    if (!StoreRows(reader, image, view)) return;
+    if (IsSet(cancel) || (level > first && !reader.GetError().empty())) return;
+    if (level == first) NoteFirstLevel(image, reader);
+    request.stored_level = level;
+  }
+  SetComplete(image);
+}
+
 void RenderSlices(CachedImage& image, const SlicePlan& plan, ImageSliceRenderer& renderer,
                   Common::LargeBufferPool& pool, const std::atomic<bool>* cancel) {
+  if (image.HasStorage() && !image.HasFlag(CachedImage::e_complete)) {
+    if (ReadsWholeFile(image, plan)) return RenderAndStore(image, plan, renderer, pool, cancel);
+    StoreLevels(image, cancel);
+    if (IsSet(cancel)) return;
+  }
   LevelReader::Request request{plan.source, plan.reduction};
   if (image.HasFlag(CachedImage::e_complete)) {
     if (RenderStoredLevels(image, plan, renderer)) return;
@@ -162,7 +211,10 @@ void RenderSlices(CachedImage& image, const SlicePlan& plan, ImageSliceRenderer&
   }
   LevelReader reader(image, request, cancel);
   RenderThroughWindows(reader, static_cast<int>(image.m_channels), plan, renderer, pool);
-  if (!reader.GetError().empty()) image.SetErrorMessage(reader.GetError());
+  if (reader.GetError().empty()) return;
+  image.SetErrorMessage(reader.GetError());
+  // Levels that were lost are decoded again for the next drawing.
+  image.m_flags &= ~CachedImage::e_complete;
 }
 
 }  // namespace flx::PDF::parallel_pipeline

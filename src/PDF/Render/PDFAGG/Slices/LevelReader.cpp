@@ -11,6 +11,7 @@
 #include "Filters/Raster/IRasterDecoder.h"
 #include "PDF/Image/BitExpansion.h"
 #include "PDF/Image/CachedImage.h"
+#include "PDF/Image/ILevelFile.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Image/ImageConverter.h"
 #include "PDF/Render/PDFAGG/Pixels/ColorLookupCache.h"
@@ -75,6 +76,46 @@ private:
   WholeRowReader m_rows;
   const Filter& m_source;
   std::uint64_t m_source_row_size, m_rows_passed = 0;
+};
+
+// The rows of a level in a record's file. Those above the wanted ones come as anything, without being read.
+class LevelFileFilter final : public Filters::BufFilter {
+public:
+  LevelFileFilter(const CachedImage& image, const CachedImage::LevelView& view, std::uint64_t row_size,
+                  const IntBox& wanted)
+      : BufFilter(nullptr, 0, true),
+        m_file(*image.mp_level_file),
+        m_start(image.GetMipLevelsSize(view.level, 0)),
+        m_stride(view.stride),
+        m_row_size(row_size),
+        m_end_row(std::min<std::uint64_t>(wanted.y2, view.row_count)),
+        m_band_rows(std::min<std::uint64_t>(ILevelFile::s_band_size / m_stride + 1, wanted.Height())),
+        m_band(m_band_rows * m_stride),
+        m_band_begin(wanted.y1),
+        m_band_end(wanted.y1) {}
+
+  const char* GetName() const override { return "LevelFileFilter"; }
+  void Flush() override {}
+  std::uint64_t Process() override {
+    if (m_row == m_end_row) return 0;
+    if (m_row == m_band_end) ReadBand();
+    UseBuffer(&m_band[(std::max(m_row++, m_band_begin) - m_band_begin) * m_stride], m_row_size);
+    return BufSize();
+  }
+
+private:
+  void ReadBand() {
+    m_band_begin = m_row;
+    m_band_end = std::min(m_row + m_band_rows, m_end_row);
+    const bool is_read =
+        m_file.Read(m_start + m_row * m_stride, {m_band.data(), (m_band_end - m_row) * m_stride});
+    FLX_CHECK(is_read, "The cached image cannot be read");
+  }
+
+  ILevelFile& m_file;
+  const std::uint64_t m_start, m_stride, m_row_size, m_end_row, m_band_rows;
+  Bytes m_band;
+  std::uint64_t m_band_begin, m_band_end, m_row = 0;
 };
 
 bool IsMask(const CachedImage& image) {
@@ -156,8 +197,13 @@ void LevelReader::ReadStoredLevel(int level) {
   m_max_rows = static_cast<int>(m_image.m_valid_rows);
   const CachedImage::LevelView view = m_image.GetLevel(level, 0, m_max_rows, {});
   const std::uint64_t row_size = (std::uint64_t{view.width} * view.channels * view.depth + 7) / 8;
-  SetInput(std::make_shared<Filters::StridedExtBufFilter>(view.data, view.stride, row_size, view.row_count),
-           level, static_cast<int>(view.channels), view.depth);
+  std::shared_ptr<Filter> rows;
+  if (m_image.mp_level_file) {
+    rows = std::make_shared<LevelFileFilter>(m_image, view, row_size, Reduction{level, level}.Apply(m_box));
+  } else {
+    rows = std::make_shared<Filters::StridedExtBufFilter>(view.data, view.stride, row_size, view.row_count);
+  }
+  SetInput(std::move(rows), level, static_cast<int>(view.channels), view.depth);
 }
 
 void LevelReader::Decode(int level, bool keeps_bits) {

@@ -17,7 +17,7 @@ public:
     // Before reduction. It starts on whole bytes and whole reduced samples.
     IntBox box;
     Reduction reduction = {};
-    // A level in the record's memory that is no coarser; none to decode the image.
+    // A level that the record keeps and that is no coarser; none to decode the image.
     std::optional<int> stored_level = {};
     // Level 0 of a one-bit image stays as it is.
     bool keeps_bits = false;
