@@ -2,7 +2,8 @@
 add_library(flx_flags INTERFACE)
 target_compile_features(flx_flags INTERFACE cxx_std_20)
 target_compile_options(flx_flags INTERFACE
-  -Wall -Wextra -Werror
+  # A warning of an app's newer compiler mustn't stop its build.
+  -Wall -Wextra $<$<BOOL:${PROJECT_IS_TOP_LEVEL}>:-Werror>
   -fvisibility=hidden -fvisibility-inlines-hidden
   -ffile-prefix-map=${PROJECT_SOURCE_DIR}/=)
 # Programs hold only what they reach, so a test of one area links while others are still being built.
