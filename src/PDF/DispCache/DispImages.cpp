@@ -73,7 +73,7 @@ struct DispImages::Entry final : ILevelFile {
   // Somebody may have cleaned up the temporary folder since the last drawing.
   bool IsLost() {
     std::uint8_t last_byte;
-    return !Read(levels->GetSize() - 1, {&last_byte, 1});
+    return record.HasFlag(CachedImage::e_complete) && !Read(levels->GetSize() - 1, {&last_byte, 1});
   }
 
   // Guarded by its own mutex.
@@ -89,8 +89,8 @@ CachedImageHandle DispImages::Get(const ImageBase& image, const CachedImageReque
     for (std::shared_ptr<Entry> entry = Find(key);
          key.first && (!entry || entry->conversion == conversion);) {
       if (entry) {
-        if (entry->IsLost()) break;
         CachedImageHandle handle(entry->record, entry);
+        if (entry->IsLost()) break;
         // A save takes the document's colour spaces away from their handles.
         if (!handle->m_cs) handle->m_cs = image.GetImageColorSpace();
         if (IsFineEnough(*handle.Get(), request)) return handle;

@@ -114,6 +114,21 @@ TEST(DispImages, ASecondDrawingIsTheSameAndDecodesNothing) {
   }
 }
 
+TEST(DispImages, AnIconThatIsRepeatedIsNotDecodedAgainEither) {
+  const std::string start =
+      "/Subtype /Image /BitsPerComponent 8 /ColorSpace /DeviceRGB /Width 160 /Height 160";
+  PagesDoc pages;
+  pages.AddPage("150 0 0 150 0 0 cm /I Do 1 0 0 1 .1 .1 cm /I Do 1 0 0 1 .1 .1 cm /I Do",
+                "/Resources << /XObject << /I 100 0 R >> >>");
+  ImagePage page(pages.AddStream(s_image, start, MakeSamples(76800)));
+  EXPECT_TRUE(page.DrawCached(1) == page.DrawFresh(1));
+  ASSERT_EQ(page.ListFiles().size(), 1);
+  page.EraseLevels();
+  // Only the last of the three covers the pixel at the top of this diagonal.
+  EXPECT_EQ(page.DrawCached(1).at(4 * (200 * 25 + 175)), 0);
+  EXPECT_NE(page.DrawFresh(1).at(4 * (200 * 25 + 175)), 0);
+}
+
 TEST(DispImages, OtherSettingsGetARecordOfTheirOwn) {
   ImagePage page(MakePage("/BitsPerComponent 8 /ColorSpace /DeviceRGB /SMask 101 0 R /Mask 102 0 R"));
   const DispHandle build = page.GetBuild();

@@ -148,7 +148,10 @@ CachedImageHandle ImageRenderer::GetImage(const ImageRenderJob& job, bool is_chi
     const auto get = is_child_mask ? &IElementReader::GetCachedChildMask : &IElementReader::GetCachedImage;
     CachedImageHandle image =
         (job.reader.*get)(job.element, {out_comp_num, keep_spots, std::ref(choose_levels)});
-    if (can_serve(image.Get())) return image;
+    if (can_serve(image.Get())) {
+      if (m_store.IsRepeated(key)) m_store.Load(key, *image.Get());
+      return image;
+    }
   }
 
   auto image = std::make_unique<CachedImage>(job.element, out_comp_num, is_child_mask, keep_spots);

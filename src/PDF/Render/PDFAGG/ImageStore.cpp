@@ -1,9 +1,13 @@
 #include "PDF/Render/PDFAGG/ImageStore.h"
 
+#include "PDF/Image/ILevelFile.h"
+
 namespace flx::PDF {
 namespace {
 
 constexpr std::uint64_t s_budget = 48 << 20;
+// Drawing a larger one takes longer than reading it.
+constexpr std::uint64_t s_max_loaded_size = 128 << 10;
 
 }  // namespace
 
@@ -24,6 +28,16 @@ CachedImage* ImageStore::Add(const Key& key, const CachedImage& image) {
   m_size = m_size - place.levels.Size() + entry.levels.Size();
   place = std::move(entry);
   return place.image.get();
+}
+
+void ImageStore::Load(const Key& key, const CachedImage& image) {
+  if (!image.mp_level_file || !image.HasFlag(CachedImage::e_complete)) return;
+  if (image.GetTotalSize() > s_max_loaded_size) return;
+  CachedImage& copy = *Add(key, image);
+  copy.mp_level_file = nullptr;
+  copy.m_mutex = std::make_shared<std::mutex>();
+  if (!image.mp_level_file->Read(0, {copy.m_pixels, copy.GetTotalSize()}))
+    copy.m_flags &= ~CachedImage::e_complete;
 }
 
 void ImageStore::Clear() {

@@ -28,6 +28,8 @@ public:
   bool IsRepeated(const Key& key) { return !m_entries.try_emplace(key).second; }
   // Keeps a copy of the record, with memory for its levels. Null when they are too large.
   CachedImage* Add(const Key& key, const CachedImage& image);
+  // Keeps a copy of a small, complete record whose levels lie in a file, for the draws to come.
+  void Load(const Key& key, const CachedImage& image);
   void Clear();
 
 private:
