@@ -258,6 +258,40 @@ TEST(DispImagesHostile, SizesThatNothingHoldsGetNoMemory) {
   }
 }
 
+TEST(DispImagesHostileThreads, DrawingsStayRightBesideSavesAndEncryption) {
+  std::string content = "200 0 0 200 0 0 cm /I Do BT /T .1 Tf ";
+  for (int i = 0; i < 6000; ++i) content += "1 0 0 1 0 0 cm ";
+  PagesDoc pages;
+  pages.AddPage(content + "[(a) 9 (a)] TJ ET",
+                "/Resources << /XObject << /I 100 0 R >> /Font << /T 101 0 R >> >>");
+  pages.AddStream(s_image,
+                  "/Subtype /Image /Width 300 /Height 300 /BitsPerComponent 8 /ColorSpace [/Indexed "
+                  "/DeviceGray 1 <c040>]",
+                  MakeSamples(90000));
+  ImagePage page(pages.AddType3Font(101, "0 0 500 500 re f"));
+  const Pixels expected = page.DrawFresh(1);
+  std::atomic<int> drawings = 0;
+  const auto draw = [&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      EXPECT_TRUE(page.DrawCached(1) == expected);
+      ++drawings;
+      drawings.notify_all();
+    }
+  };
+  const auto await_drawings = [&] {
+    for (int seen = drawings, end = seen + 3; seen < end; seen = drawings) drawings.wait(seen);
+  };
+  std::jthread first(draw), second(draw);
+  for (int i = 0; i < 6; ++i) {
+    await_drawings();
+    const DocLock lock = DispCache::CancelPendingViews(page.GetSDFDoc());
+    if (i == 3) page.doc->SetSecurityHandler(std::make_unique<SDF::StdSecurityHandler>(128, 2, "Standard"));
+    page.GetSDFDoc()->GetImpl().Save(i % 2 ? SDF::SaveLinearized : SDF::SaveRemoveUnused, nullptr,
+                                     "%PDF-1.7");
+  }
+  await_drawings();
+}
+
 TEST(DispImagesThreads, DrawingsShareRecordsThatAreReplacedAndRemoved) {
   ImagePage page(MakePage("/BitsPerComponent 8 /ColorSpace /DeviceRGB /SMask 101 0 R"));
   const Pixels expected = page.DrawFresh(1);
