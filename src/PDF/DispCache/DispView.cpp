@@ -1,5 +1,6 @@
 #include "PDF/DispCache/DispView.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include "PDF/DispCache/CacheException.h"
@@ -9,6 +10,7 @@ namespace {
 
 // Not everybody who sets a reader's flag knows of the cache and wakes it.
 constexpr std::chrono::milliseconds s_cancel_poll(50);
+constexpr std::uint64_t s_max_unannounced_size = 2 << 20;
 
 }  // namespace
 
@@ -59,6 +61,7 @@ bool DispView::Begin() {
 }
 
 void DispView::SetAvailable(ContentCacheFile::Range range, ContentPosition end) {
+  m_size += range.end - range.begin;
   {
     const std::lock_guard lock(m_monitor.mutex);
     Segment* const last = m_segments.empty() ? nullptr : &m_segments.back();
@@ -70,6 +73,9 @@ void DispView::SetAvailable(ContentCacheFile::Range range, ContentPosition end) 
       m_segments.push_back({std::move(range), end});
     }
   }
+  // A reader that has caught up would sleep again after each window, and waking it holds the worker up.
+  if (m_size - m_announced_size < std::min(m_announced_size / 4, s_max_unannounced_size)) return;
+  m_announced_size = m_size;
   m_monitor.changed.notify_all();
 }
 

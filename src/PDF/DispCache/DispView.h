@@ -82,6 +82,8 @@ private:
   Window ReportEnd() const;
 
   SDF::Obj* const m_obj;
+  // The worker's own: the bytes so far, and when readers were last woken.
+  std::uint64_t m_size = 0, m_announced_size = 0;
   // Guards the rest until the view is closed; nothing changes then.
   Monitor& m_monitor;
   std::atomic<State> m_state = State::waiting;
