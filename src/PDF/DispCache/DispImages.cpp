@@ -5,6 +5,7 @@
 #include "PDF/DispCache/CacheException.h"
 #include "PDF/Image/CachedImage.h"
 #include "PDF/Image/ILevelFile.h"
+#include "PDF/Image/ImageConversion.h"
 #include "PDF/Image/StoredSamples.h"
 #include "SDF/Obj.h"
 
@@ -12,27 +13,6 @@ namespace flx::PDF {
 namespace {
 
 constexpr double s_max_icon_pixels = 128 * 128;
-
-// What decides a record's pixels, besides the stream.
-struct Conversion {
-  bool operator==(const Conversion&) const = default;
-
-  std::uint32_t out_comp_num;
-  bool keep_spots;
-  // The default colour spaces of the content that draws an image may replace its own, or the one under that.
-  ColorSpace::Type space_type = ColorSpace::e_device_gray;
-  std::array<const SDF::Obj*, 3> space_objs = {};
-};
-
-Conversion GetConversion(const ImageBase& image, const CachedImageRequest& request, bool is_image) {
-  const ColorSpace space = is_image && !image.IsImageMask() ? image.GetImageColorSpace() : ColorSpace();
-  if (!space) return {request.out_comp_num, request.keep_spots};
-  return {
-      request.out_comp_num,
-      request.keep_spots,
-      space.GetType(),
-      {space.GetSDFObj(), space.GetBaseColorSpace().GetSDFObj(), space.GetAlternateColorSpace().GetSDFObj()}};
-}
 
 const SDF::Obj* FindStream(const ImageBase& image, bool is_image) {
   const SDF::Obj* const stream =
@@ -62,7 +42,7 @@ bool IsFineEnough(const CachedImage& record, const CachedImageRequest& request) 
 }  // namespace
 
 struct DispImages::Entry final : ILevelFile {
-  Entry(CachedImage image, Conversion settings) : record(std::move(image)), conversion(settings) {}
+  Entry(CachedImage image, ImageConversion settings) : record(std::move(image)), conversion(settings) {}
 
   bool Write(std::uint64_t offset, std::span<const std::uint8_t> bytes) override {
     return levels->Write(offset, bytes);
@@ -78,13 +58,13 @@ struct DispImages::Entry final : ILevelFile {
 
   // Guarded by its own mutex.
   CachedImage record;
-  const Conversion conversion;
+  const ImageConversion conversion;
   std::shared_ptr<CacheRegion> levels;
 };
 
 CachedImageHandle DispImages::Get(const ImageBase& image, const CachedImageRequest& request, bool is_image) {
   const Key key(FindStream(image, is_image), is_image);
-  const Conversion conversion = GetConversion(image, request, is_image);
+  const ImageConversion conversion(image, request.out_comp_num, !is_image, request.keep_spots);
   try {
     for (std::shared_ptr<Entry> entry = Find(key);
          key.first && (!entry || entry->conversion == conversion);) {

@@ -142,7 +142,8 @@ CachedImageHandle ImageRenderer::GetImage(const ImageRenderJob& job, bool is_chi
     const SlicePlan plan = MakePlan(job, image);
     return CachedImage::LevelRange(plan.reduction.Level(), plan.reduction.Level() + plan.HasCoarserLevel());
   };
-  const ImageStore::Key key = {job.element.GetXObject(), is_child_mask, out_comp_num, keep_spots};
+  const ImageStore::Key key = {job.element.GetXObject(),
+                               {job.element, out_comp_num, is_child_mask, keep_spots}};
   if (CachedImage* const image = m_store.Find(key); can_serve(image)) return CachedImageHandle(*image);
   if (key.image && job.reader.UseCachedImages()) {
     const auto get = is_child_mask ? &IElementReader::GetCachedChildMask : &IElementReader::GetCachedImage;

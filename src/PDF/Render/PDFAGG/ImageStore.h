@@ -6,6 +6,7 @@
 
 #include "Common/AlignedBuffer.h"
 #include "PDF/Image/CachedImage.h"
+#include "PDF/Image/ImageConversion.h"
 
 namespace flx::PDF {
 
@@ -17,9 +18,7 @@ public:
     auto operator<=>(const Key&) const = default;
 
     const SDF::Obj* image;
-    bool is_child_mask;
-    std::uint32_t out_comp_num;
-    bool keep_spots;
+    ImageConversion conversion;
   };
 
   // Null when there is none. Records are valid until the next Add.

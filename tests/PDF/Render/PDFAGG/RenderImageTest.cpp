@@ -58,6 +58,27 @@ TEST(RenderImage, PlacesTheCorners) {
   }
 }
 
+TEST(RenderImage, ARepeatedImageFollowsTheDefaultColorSpaceOfEachForm) {
+  const auto draw = [](std::string_view content) {
+    DrawnPage page(content, "/XObject << /A 6 0 R /B 7 0 R >>");
+    page.AddStream(
+        5,
+        "/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace [/Indexed /DeviceRGB 0 <804020>]",
+        "a");
+    for (const int form : {6, 7}) {
+      page.AddStream(form,
+                     std::string("/Subtype /Form /BBox [0 0 40 40] /Resources << /XObject << /I 5 0 R >> "
+                                 "/ColorSpace << /DefaultRGB [/CalRGB << /WhitePoint [.95 1 1.09] /Matrix "
+                                 "[.41 .21 .02 .36 .72 .12 .18 .07 .95] /Gamma [") +
+                         (form == 6 ? "1 1 1" : "3 3 3") + "] >>] >> >>",
+                     "40 0 0 40 0 0 cm /I Do");
+    }
+    return page.At(20, 20);
+  };
+  EXPECT_NE(draw("/A Do"), draw("/B Do"));
+  EXPECT_EQ(draw("/A Do /A Do /B Do"), draw("/B Do"));
+}
+
 TEST(RenderImage, ConvertsAndMasksSamples) {
   const std::string palette = "/ColorSpace [/Indexed /DeviceRGB 1 <FF0000 0000FF>] ";
   const struct {
