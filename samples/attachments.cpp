@@ -58,6 +58,7 @@ void Attach(const Arguments& arguments) {
 void Extract(const Arguments& arguments) {
   const PDFDoc doc = Open(arguments.operands[0], arguments);
   const fs::path folder = arguments.operands[1];
+  const bool had_folder = fs::exists(folder);
   std::string failed;
   for (const FileSpec& file : FindAttachments(doc)) {
     // Some only name a file elsewhere.
@@ -66,6 +67,9 @@ void Extract(const Arguments& arguments) {
     const fs::path path = FindFreePath(folder, name.empty() ? "attachment" : name);
     if (!file.Export(ToPath(path))) failed += " " + path.string();
   }
-  if (!failed.empty()) throw std::runtime_error("These attachments can't be extracted:" + failed);
+  if (!failed.empty()) {
+    if (!had_folder && fs::is_empty(folder)) fs::remove(folder);
+    throw std::runtime_error("These attachments can't be extracted:" + failed);
+  }
   fs::create_directories(folder);
 }
