@@ -117,7 +117,9 @@ private:
 ByteVector MakeJBIG2Page() {
   ByteVector fax = MakePage();
   const ByteVector rows = DecodePage(fax);
-  JBIG2::Budget budget(0);
+  struct : Cancellable {
+  } never_cancelled;
+  JBIG2::Budget budget(rows.size(), never_cancelled);
   JBIG2::Bitmap page(budget, page_width, page_height);
   for (int y = 0; y < page_height; ++y)
     page.SetRowBytes(y, std::span(rows).subspan(y * (page_width / 8), page_width / 8));
