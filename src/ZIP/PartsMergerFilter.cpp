@@ -9,7 +9,7 @@ namespace flx::opc {
 
 PartsMergerFilter::PartsMergerFilter(Filters::AbstractPackage& package, std::string part_name)
     : m_package(package), m_part_name(std::move(part_name)) {
-  OpenPiece(0, ".piece");
+  if (!OpenPiece(0, ".piece")) m_is_last_piece = OpenPiece(0, ".last.piece");
 }
 
 bool PartsMergerFilter::OpenPiece(int index, const char* ending) {
