@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "Common/Exception.h"
+#include "Common/Text/NumberText.h"
 #include "PDF/Pages/Catalog.h"
 #include "SDF/Document/NameTree.h"
 #include "SDF/Ownership.h"
@@ -149,41 +150,21 @@ void PageLabel::SetStart(std::int32_t start) {
   }
 }
 
-std::string PageLabel::ToRoman(std::int64_t number) {
-  constexpr struct {
-    int value;
-    const char* digits;
-  } s_digits[] = {{1000, "M"}, {900, "CM"}, {500, "D"}, {400, "CD"}, {100, "C"}, {90, "XC"}, {50, "L"},
-                  {40, "XL"},  {10, "X"},   {9, "IX"},  {5, "V"},    {4, "IV"},  {1, "I"}};
-  std::string roman;
-  for (const auto& digit : s_digits) {
-    for (; number >= digit.value; number -= digit.value) roman += digit.digits;
-  }
-  return roman;
-}
-
-std::string PageLabel::ToLetters(std::int64_t number) {
-  if (number < 1) return {};
-  return std::string(static_cast<std::size_t>((number - 1) / 26 + 1),
-                     static_cast<char>('A' + (number - 1) % 26));
-}
-
 UString PageLabel::GetLabelTitle(std::int32_t page_number) const {
   if (!IsValid() || m_first_page < 1) return {};
-  // Longer ones would fill the memory rather than a page.
-  constexpr std::int64_t s_max_spelt_number = 1000000;
   const std::int64_t number = std::int64_t{GetStart()} + page_number - m_first_page;
   const Style style = GetStyle();
   std::string text;
-  if (style == e_decimal || (style != e_none && number > s_max_spelt_number)) {
+  if (style == e_decimal) {
     text = std::to_string(number);
-  } else if (style != e_none) {
-    const bool is_roman = style == e_roman_uppercase || style == e_roman_lowercase;
-    text = is_roman ? ToRoman(number) : ToLetters(number);
+  } else if (number > 0) {
+    const auto spelt_number = static_cast<std::uint32_t>(number);
+    if (style == e_roman_uppercase) text = Common::ToRomanUpper(spelt_number);
+    if (style == e_roman_lowercase) text = Common::ToRomanLower(spelt_number);
+    if (style == e_alphabetic_uppercase) text = Common::ToUpperLetters(spelt_number);
+    if (style == e_alphabetic_lowercase) text = Common::ToLowerLetters(spelt_number);
   }
-  UString numeral(text, UString::e_bytes);
-  if (style == e_roman_lowercase || style == e_alphabetic_lowercase) numeral.ToLower();
-  return GetPrefix() + numeral;
+  return GetPrefix() + UString(text, UString::e_bytes);
 }
 
 PageLabel IMPL_FLX_PDFDocGetPageLabel(const SDF::SDFDoc& doc, std::int32_t page_number) {

@@ -49,9 +49,6 @@ public:
   UString GetLabelTitle(std::int32_t page_number) const;
 
 private:
-  static std::string ToRoman(std::int64_t number);
-  static std::string ToLetters(std::int64_t number);
-
   SDF::Obj* mp_label = nullptr;
   std::int32_t m_first_page = -1;
   std::int32_t m_last_page = -1;
