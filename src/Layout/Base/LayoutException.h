@@ -26,7 +26,7 @@ public:
 
 }  // namespace flx::Layout
 
-// Throws unless the condition holds, which is then the message too, in parentheses. A check with words of its
-// own is FLX_CHECK_AS(LayoutAssertException, ...).
+// Throws unless the condition holds, which is then the message too. The recorded condition has parentheses. A
+// check with words of its own is FLX_CHECK_AS(LayoutAssertException, ...).
 #define FLX_LAYOUT_CHECK(condition) \
-  FLX_CHECK_WITH_TEXT(::flx::Layout::LayoutAssertException, condition, "(" #condition ")", "(" #condition ")")
+  FLX_CHECK_WITH_TEXT(::flx::Layout::LayoutAssertException, condition, "(" #condition ")", #condition)
