@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "Common/SlabAllocator.h"
 
@@ -84,14 +85,17 @@ public:
 
   // Null when there is none.
   const CT::Relationship* FindById(std::string_view id) const;
+  // Empty when the target lies outside the package.
+  static std::string ResolveTarget(std::string_view directory, const CT::Relationship& relationship);
 
-  // The name of the first part that is related in this way; the directory is that of the part whose
-  // relationships these are. Empty when there is none, or when the target lies outside the package.
+  // The name of the first part of the package that is related in this way, or empty. The directory is that of
+  // the part whose relationships these are.
   std::string FindTargetByType(std::string_view directory, std::string_view type_suffix) const;
   std::string FindTargetByTypeAndId(std::string_view directory, std::string_view type_suffix,
                                     std::string_view id) const;
 
 private:
+  std::vector<const CT::Relationship*> m_relationships;
   std::unordered_map<std::string_view, const CT::Relationship*> m_by_id;
 };
 
