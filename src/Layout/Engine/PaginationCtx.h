@@ -45,6 +45,9 @@ enum RequestFlag : std::uint32_t {
 };
 using RequestFlags = FlagSet<RequestFlag>;
 
+// Thrown from within a page, for SimplePagination alone.
+struct PaginationCancelled {};
+
 // What all layout of one pagination shares.
 class PaginationContextCore {
 public:
@@ -80,10 +83,14 @@ public:
   // Whether the document has any floating box. Without one, nothing about floats needs to be recorded.
   bool HasFloats() const { return m_has_floats; }
   void SetHasFloats(bool on) { m_has_floats = on; }
-  // Whether the last page took nothing from the document. Then the first content of this one is forced at
-  // every level, until something is taken.
-  bool IsStarved() const { return m_is_starved; }
-  void SetStarved(bool on) { m_is_starved = on; }
+  // How many pages in a row took nothing from the document. After one, the first content is forced at every
+  // level until something is taken. After two, an element that takes nothing even so is left out, with a
+  // message.
+  std::uint32_t GetStarvedPages() const { return m_starved_pages; }
+  void SetStarvedPages(std::uint32_t count) { m_starved_pages = count; }
+
+  // Ends the page, and with it the pagination, when the run was cancelled.
+  void CheckCancelled() const;
 
   // The rectangles on the page that floats and borders are placed against.
   const Rect& RefPosition(InternalRefPos ref_type) const;
@@ -110,7 +117,7 @@ private:
   Point m_page_size;
   bool m_is_compatible = false;
   bool m_has_floats = false;
-  bool m_is_starved = false;
+  std::uint32_t m_starved_pages = 0;
 };
 
 // A request to place something: where, in how much room, and under which conditions. Cheap to copy; whoever

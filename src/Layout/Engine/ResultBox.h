@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <utility>
 
 #include "Layout/Base/FlagSet.h"
 #include "Layout/Stream/PromiseSink.h"
@@ -101,6 +102,8 @@ public:
   // giving up.
   void CountTaken(std::uint64_t count) { m_taken += count; }
   std::uint64_t GetTaken() const { return m_taken; }
+  // Returns the count, which then starts anew.
+  std::uint64_t ResetTaken() { return std::exchange(m_taken, 0); }
 
   // Drawn around the final extents. Not owned; lives as long as the element.
   void SetDecoration(const iDrawableBox* decoration) { mp_decoration = decoration; }

@@ -1,0 +1,152 @@
+#include "Layout/Engine/MutableElement.h"
+
+#include "Common/Options/KeyValueSerializer.h"
+#include "Layout/Base/LayoutException.h"
+#include "Layout/Engine/ResultBox.h"
+
+namespace flx::Layout {
+
+iMutableElement::iMutableElement(PoolSlot& slot) : mp_slot(&slot) {
+  slot.mp_element = this;
+  slot.m_ref_count = 0;
+}
+
+iMutableElement::~iMutableElement() {
+  if (m_prev) m_prev->m_next = nullptr;
+  if (iMutableElement* const next = m_next ? m_next->TryMutable() : nullptr) next->m_prev = nullptr;
+}
+
+iMutableElement* iMutableElement::AsMutable(iMutableElement* prev, const PaginationCtx&) const {
+  FLX_LAYOUT_CHECK(m_prev == prev || prev == this || prev == 0);
+  return TryMutable();
+}
+
+const iConstElement* iMutableElement::SetSibling(const iConstElement* sibling) {
+  const std::int32_t m_ref_count = mp_slot->m_ref_count;
+  FLX_LAYOUT_CHECK(m_ref_count != -1);
+  FLX_LAYOUT_CHECK(sibling != this);
+  if (m_next == sibling) return sibling;
+  if (iMutableElement* const next = m_next ? m_next->TryMutable() : nullptr) {
+    FLX_LAYOUT_CHECK(next->m_prev == this);
+    next->m_prev = nullptr;
+  }
+  m_next = nullptr;
+  if (!sibling) return nullptr;
+  iMutableElement* const next = sibling->TryMutable();
+#ifndef NDEBUG
+  FLX_CHECK_WITH_TEXT(LayoutAssertException, !next || !next->FindInChain(this),
+                      "(!sibling->FindInChain(this))", "!sibling->FindInChain(this)");
+#endif
+  if (next) {
+    FLX_LAYOUT_CHECK(!next->m_prev);
+    next->m_prev = this;
+  }
+  return m_next = sibling;
+}
+
+void iMutableElement::BreakBonds() {
+  SetSibling(nullptr);
+  DetachFromPrev(this);
+}
+
+void iMutableElement::DetachFromPrev(const iConstElement* element) {
+  iMutableElement* const mut = element ? element->TryMutable() : nullptr;
+  if (!mut || !mut->m_prev) return;
+  mut->m_prev->m_next = nullptr;
+  mut->m_prev = nullptr;
+}
+
+bool iMutableElement::CheckChain(const iConstElement* element) {
+  const iMutableElement* current = element ? element->TryMutable() : nullptr;
+  if (!current) return false;
+  while (const iMutableElement* const next = current->m_next ? current->m_next->TryMutable() : nullptr) {
+    if (next->m_prev != current) return false;
+    current = next;
+  }
+  return true;
+}
+
+bool iMutableElement::FindInChain(const iConstElement* element) const {
+  for (const iMutableElement* current = this; current;
+       current = current->m_next ? current->m_next->TryMutable() : nullptr) {
+    if (current == element) return true;
+  }
+  return false;
+}
+
+const iConstElement* iMutableElement::CloneList(const iConstElement* element, const PaginationCtx& context) {
+  const iMutableElement* const mut_el = element ? element->TryMutable() : nullptr;
+  if (!mut_el) return element;
+  FLX_LAYOUT_CHECK(mut_el->ConstPrev() == 0);
+  return &mut_el->CloneMutablePart(context);
+}
+
+iMutableElement& iMutableElement::CloneMutablePart(const PaginationCtx& context) const {
+  const std::int32_t m_ref_count = mp_slot->m_ref_count;
+  FLX_LAYOUT_CHECK(m_ref_count != -1);
+  iMutableElement& first = Clone(context);
+  iMutableElement* last = &first;
+  const iConstElement* rest = m_next;
+  for (; rest && rest->TryMutable(); rest = rest->ConstNext()) {
+    iMutableElement& copy = rest->TryMutable()->Clone(context);
+    last->SetSibling(&copy);
+    last = &copy;
+  }
+  last->SetSibling(rest);
+  return first;
+}
+
+void iMutableElement::KeepChainAlive(const iConstElement* head) {
+  for (; head && head->TryMutable(); head = head->ConstNext()) KeepSingleAlive(head);
+}
+
+void iMutableElement::KeepSingleAlive(const iConstElement* element) {
+  iMutableElement* const head = element ? element->TryMutable() : nullptr;
+  if (!head) return;
+  FLX_LAYOUT_CHECK(head->IsValid());
+  if (head->mp_slot->m_ref_count > 0) return;  // with all that it points to
+  head->mp_slot->m_ref_count = 1;
+  head->KeepAlive();
+}
+
+void iMutableElement::DestroySelf() {
+  if (IsValid()) mp_slot->m_pool_of_tears->DestroyObject(*mp_slot);
+}
+
+void FlowIsolationElement::Serialize(KeyValueSerializerBase& serializer) const {
+  if (mp_inner) mp_inner->Serialize(serializer);
+}
+
+void FlowIsolationElement::PlaceContent(const PaginationCtx& request, ResultBox& result) {
+  if (mp_inner) {
+    iMutableElement* const inner = mp_inner->AsMutable(nullptr, request);
+    mp_inner = inner;
+    inner->PlaceContent(request, result);
+  }
+  result.SetPlaced(this, ConstNext());
+}
+
+FlowIsolationElement& FlowIsolationElement::Clone(const PaginationCtx& context) const {
+  return context.Make<FlowIsolationElement>(CloneList(mp_inner, context));
+}
+
+void NullElement::Serialize(KeyValueSerializerBase& serializer) const {
+  serializer.PutString("Type", "NullElement");
+}
+
+void NullElement::PlaceContent(const PaginationCtx&, ResultBox& result) {
+  result.SetPlaced(this, ConstNext());
+  result.Flags() = eInvisible;
+}
+
+NullElement& NullElement::Clone(const PaginationCtx& context) const { return context.Make<NullElement>(); }
+
+void MutableSignal::PlaceContent(const PaginationCtx&, ResultBox&) {
+  FLX_CHECK_AS(LayoutAssertException, false, "Signal cannot be placed!");
+}
+
+MutableSignal& MutableSignal::Clone(const PaginationCtx& context) const {
+  return context.Make<MutableSignal>(m_signal);
+}
+
+}  // namespace flx::Layout
