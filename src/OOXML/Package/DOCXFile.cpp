@@ -138,7 +138,7 @@ std::unique_ptr<Filters::Filter> DocxFile::OpenRelatedPart(const ParserRoot& roo
   return nullptr;
 }
 
-std::unique_ptr<const std::vector<std::uint8_t>> DocxFile::ReadRelatedPart(const ParserRoot& root,
+std::unique_ptr<std::vector<std::uint8_t>> DocxFile::ReadRelatedPart(const ParserRoot& root,
                                                                            std::string_view id) {
   const auto stream = OpenRelatedPart(root, id);
   if (!stream) return nullptr;

@@ -57,8 +57,7 @@ public:
   // stream must not outlive this file.
   std::unique_ptr<Filters::Filter> OpenRelatedPart(const ParserRoot& root, std::string_view id);
   // The same as a whole, or null. It counts towards what the package may take in memory.
-  std::unique_ptr<const std::vector<std::uint8_t>> ReadRelatedPart(const ParserRoot& root,
-                                                                   std::string_view id);
+  std::unique_ptr<std::vector<std::uint8_t>> ReadRelatedPart(const ParserRoot& root, std::string_view id);
 
 private:
   const ParserRoot* Load(const std::string& part_name, ParserRoot::FileType type);

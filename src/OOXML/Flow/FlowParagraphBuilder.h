@@ -1,0 +1,32 @@
+#pragma once
+#include "OOXML/Flow/FlowProperties.h"
+
+namespace flx::Layout {
+class SimpleParagraph;
+}
+
+namespace flx::OOXML {
+class Word2FlowConverter;
+
+// Builds one paragraph of the converter's current story.
+class FlowParagraphBuilder {
+public:
+  FlowParagraphBuilder(Word2FlowConverter& word2flow, const CT::P& paragraph);
+
+  // All layers together.
+  const FlowParagraphProperties& GetProperties() const { return m_properties; }
+  // False when there is nothing to build: neither content that shows, nor a paragraph mark that does.
+  bool IsVisible() const;
+  // Gives the paragraph its style and content.
+  void Build(Layout::SimpleParagraph& into);
+
+  // Gives the document's defaults to what all paragraphs start from.
+  static void ApplyDocumentDefaults(Word2FlowConverter& word2flow, const CT::DocDefaults& defaults);
+
+private:
+  Word2FlowConverter& m_word2flow;
+  const CT::P& m_paragraph;
+  FlowParagraphProperties m_properties;
+};
+
+}  // namespace flx::OOXML
