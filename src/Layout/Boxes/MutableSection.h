@@ -1,0 +1,65 @@
+#pragma once
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "Layout/Engine/SimplePagination.h"
+#include "Layout/Model/DocumentSection.h"
+
+namespace flx::Layout {
+
+// The working copy of a section: fills pages column by column, with header, footer and border.
+class MutableSection final : public iPageSection {
+public:
+  // Goes on after the previous section, if there is one. A continuous section begins on that one's last page.
+  MutableSection(PoolSlot& slot, const DocumentSection& section, const MutableSection* previous,
+                 const PaginationCtx& context);
+  // Goes on where another one stands.
+  MutableSection(PoolSlot& slot, const MutableSection& other, const PaginationCtx& context);
+
+  std::uint32_t ActualPageNum() const override { return m_first_actual_page + m_pages_done; }
+  std::uint32_t DisplayPageNum() const override { return m_first_displayed_page + m_pages_done; }
+  Point GetPageSize() const override { return m_page_size; }
+
+  ElementType GetType() const override { return eMutableSection; }
+  void Serialize(KeyValueSerializerBase& serializer) const override { m_section.Serialize(serializer); }
+  void PlaceContent(const PaginationCtx& request, ResultBox& result) override;
+  void KeepAlive() override { KeepChainAlive(mp_content); }
+  MutableSection& Clone(const PaginationCtx& context) const override;
+
+private:
+  struct TextColumn {
+    // From the left margin.
+    std::int32_t start, width;
+  };
+
+  void BuildColumns(std::span<const Column> columns);
+  // These return null when the page has none.
+  const DocumentSection* HeaderForPageNum() const;
+  const DocumentSection* FooterForPageNum() const;
+  void StartPage(const PaginationCtx& request, ResultBox& result);
+  void PlaceHeader(const DocumentSection& header, const PaginationCtx& request, ResultBox& result);
+  void PlaceFooter(const DocumentSection& footer, const PaginationCtx& request, ResultBox& result);
+  std::int32_t PlaceAll(const DocumentSection& content, PaginationCtx request, ResultBox& result) const;
+  PaginationCtx GetColumnRequest(const PaginationCtx& request, const TextColumn& column) const;
+  bool PlaceColumns(const PaginationCtx& request, ResultBox& result);
+  void DrawPageBorder(const PaginationCtx& request, ResultBox& result) const;
+
+  const DocumentSection& m_section;
+  const SimpleSectionDescription& m_description;
+  Point m_page_size;
+  PerSide<std::int32_t> m_margins;
+  std::vector<TextColumn> m_columns;
+  std::uint32_t m_first_actual_page = 1, m_first_displayed_page = 1;
+  std::uint32_t m_pages_done = 0;
+  // What is still to be placed.
+  iMutableElement* mp_content;
+
+  // Of the current page. Between top and bottom there is room for text, and `m_text_end` is how far it
+  // reaches.
+  bool m_has_started_page = false;
+  bool m_is_page_full = false;
+  std::int32_t m_top = 0, m_bottom = 0, m_text_end = 0;
+};
+
+}  // namespace flx::Layout

@@ -1,0 +1,97 @@
+#include "Layout/Tables/MutableTable.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Layout/Base/LayoutException.h"
+#include "Layout/Boxes/TempSimpleBox.h"
+#include "Layout/Model/SimpleTable.h"
+
+namespace flx::Layout {
+
+iMutableElement* SimpleTable::AsMutable(iMutableElement* prev, const PaginationCtx& context) const {
+  if (m_horizontal_alignment == AlignmentBegin) {
+    return &MakeWorkingCopy<MutableTable>(*this, prev, context, *this);
+  }
+  BoxProperties properties;
+  properties.justification.horizontal = m_horizontal_alignment;
+  properties.scalability = {BoxExpandToFill, BoxExpandToContents};
+  return &MakeWorkingCopy<TempSimpleBox>(*this, prev, context, properties, nullptr,
+                                         &context.Make<MutableTable>(*this));
+}
+
+iMutableElement* SimpleTableRow::AsMutable(iMutableElement*, const PaginationCtx&) const {
+  FLX_CHECK_AS(LayoutAssertException, false, "Only its table can place a row");
+}
+
+MutableTable::MutableTable(PoolSlot& slot, const MutableTable& other, const PaginationCtx& context)
+    : iMutableElement(slot),
+      m_table(other.m_table),
+      m_row(other.m_row.Clone(context)),
+      m_has_begun(other.m_has_begun) {}
+
+MutableTable& MutableTable::Clone(const PaginationCtx& context) const {
+  return context.Make<MutableTable>(*this, context);
+}
+
+void MutableTable::Serialize(KeyValueSerializerBase& serializer) const { m_table.Serialize(serializer); }
+
+void MutableTable::PlaceContent(const PaginationCtx& request, ResultBox& result) {
+  const std::int32_t spacing = m_row.GetCellSpacing();
+  Shape& shape = result.GetShape();
+  shape.margins.up = m_has_begun ? 0 : ToLayoutUnits(m_table.SpaceBefore());
+
+  PaginationCtx inner = request.GetNested();
+  for (const Direction d : {eRightDir, eDownDir}) inner.position[d] += BeginOffset(d, request.room, shape);
+  inner.room = {{0, 0, 0, RoomLeft(request.room, shape).y - spacing}, {}};
+
+  // The last row waits, since cells that reach beyond it can make it higher when the page ends there.
+  MutableTableRow::Placement last;
+  std::int32_t top = spacing;
+  bool has_rows = false, is_full = false;
+  m_row.BeginPage(top);
+  while (m_row.IsValid() && !is_full) {
+    request.core->CheckCancelled();
+    MutableTableRow::Placement row;
+    if (!m_row.PlaceContent(inner, top, result, row)) {
+      is_full = true;
+      break;
+    }
+    MutableTableRow::FinishRow(inner, result, last);
+    last = std::move(row);
+    has_rows = true;
+    is_full = last.is_split;
+    if (!is_full) result.CountTaken(1);
+    if (last.bottom > top) inner.flags_along.vertical.Clear(eForceFirst);
+    top = last.bottom + spacing;
+  }
+  if (is_full && !has_rows) {
+    result.SetCannotPlace({0, 1});
+    result.SetPlaced(this, this);
+    return;
+  }
+  if (is_full) m_row.PlaceOpenCells(inner, result, last);
+  MutableTableRow::FinishRow(inner, result, last);
+  m_has_begun = true;
+
+  shape.extents.right = m_row.GetRight() + spacing;
+  shape.extents.down = last.bottom + spacing;
+  if (spacing > 0) DrawOutline(result);
+  result.SetPlaced(this, ConstNext());
+  if (is_full) {
+    result.SetOverstackNext(*this);
+  } else {
+    shape.margins.down = ToLayoutUnits(m_table.SpaceAfter());
+  }
+}
+
+// Without room between the cells, those at the edges have the table's borders.
+void MutableTable::DrawOutline(ResultBox& result) const {
+  const SimpleBoxBorder* const borders = m_table.GetBorders();
+  if (!borders) return;
+  PerSide<std::int32_t> extents = result.GetShape().extents;
+  extents.left = m_row.GetCellSpacing() - m_row.GetLeft();
+  borders->Draw(extents, result.Block(), result.Block().GetBackground());
+}
+
+}  // namespace flx::Layout

@@ -1,0 +1,28 @@
+#pragma once
+#include "Layout/Engine/MutableElement.h"
+#include "Layout/Tables/MutableTableRow.h"
+
+namespace flx::Layout {
+
+// The working copy of a table. It places as many rows as fit, also a part of the last one.
+class MutableTable final : public iMutableElement {
+public:
+  MutableTable(PoolSlot& slot, const SimpleTable& table)
+      : iMutableElement(slot), m_table(table), m_row(table) {}
+  // Goes on where another one stands.
+  MutableTable(PoolSlot& slot, const MutableTable& other, const PaginationCtx& context);
+
+  void Serialize(KeyValueSerializerBase& serializer) const override;
+  void PlaceContent(const PaginationCtx& request, ResultBox& result) override;
+  void KeepAlive() override { m_row.KeepAlive(); }
+  MutableTable& Clone(const PaginationCtx& context) const override;
+
+private:
+  void DrawOutline(ResultBox& result) const;
+
+  const SimpleTable& m_table;
+  MutableTableRow m_row;
+  bool m_has_begun = false;
+};
+
+}  // namespace flx::Layout

@@ -1,0 +1,167 @@
+#include "Layout/Tables/MutableTableRow.h"
+
+#include <algorithm>
+
+#include "Layout/Boxes/TempSimpleBox.h"
+#include "Layout/Model/SimpleTable.h"
+
+namespace flx::Layout {
+
+MutableTableRow::MutableTableRow(const SimpleTable& table)
+    : m_table(table), m_cell_spacing(std::max(ToLayoutUnits(table.CellSpacing()), 0)) {
+  // Where the table is centred or stands at the end, its indent means nothing.
+  const bool is_indented = table.HorizontalAlignment() == AlignmentBegin;
+  std::int32_t start = m_cell_spacing + (is_indented ? ToLayoutUnits(table.LeftIndent()) : 0);
+  m_column_starts.reserve(table.NumColumns() + 1);
+  for (std::uint32_t column = 0; column < table.NumColumns(); ++column) {
+    m_column_starts.push_back(start);
+    start = CutLength(start + std::max(ToLayoutUnits(table.ColumnWidth(column)), 0) + m_cell_spacing);
+  }
+  m_column_starts.push_back(start);
+}
+
+bool MutableTableRow::ReachesBeyond(const Cell& cell, std::uint32_t row) {
+  return cell.cell->GetRow() + cell.cell->RowSpan() > row + 1;
+}
+
+bool MutableTableRow::IsValid() const { return m_current_row < m_table.NumRows(); }
+
+void MutableTableRow::BeginPage(std::int32_t top) {
+  for (Cell& cell : m_cells) cell.top = top;
+}
+
+void MutableTableRow::KeepAlive() const {
+  for (const Cell& cell : m_cells) iMutableElement::KeepSingleAlive(cell.box);
+}
+
+MutableTableRow MutableTableRow::Clone(const PaginationCtx& context) const {
+  MutableTableRow clone = *this;
+  for (Cell& cell : clone.m_cells) cell.box = &cell.box->Clone(context);
+  return clone;
+}
+
+void MutableTableRow::PrepareRow(const PaginationCtx& context, std::int32_t top) {
+  BoxProperties properties;
+  for (std::uint32_t column = 0; column < m_table.NumColumns(); ++column) {
+    const SimpleTableCell* const cell = m_table.Cell(column, m_current_row);
+    if (!cell) continue;
+    const std::uint32_t end = cell->GetColumn() + cell->ColumnSpan();
+    column = end - 1;
+    if (cell->GetRow() != m_current_row) continue;
+
+    // The grid gives the width, and the row the height.
+    properties = cell->GetProperties();
+    properties.size = {0, 0, m_column_starts[end] - m_cell_spacing - m_column_starts[cell->GetColumn()], 0};
+    properties.margins = {};
+    properties.scalability = {BoxSizeFixed, BoxExpandToNeighbours};
+    auto& box = context.Make<TempSimpleBox>(properties, cell->GetBorders(), cell->Children());
+    SetCellBorders(*cell, box.Borders());
+    m_cells.push_back({cell, &box, top});
+  }
+}
+
+// At the table's edges its own borders stand in for those that the cell doesn't have.
+void MutableTableRow::SetCellBorders(const SimpleTableCell& cell, SimpleBoxBorder& borders) const {
+  const SimpleBoxBorder* const table_borders = m_table.GetBorders();
+  if (!table_borders) return;
+  const PerSide<bool> is_at_edge = {cell.GetColumn() == 0, cell.GetRow() == 0,
+                                    cell.GetColumn() + cell.ColumnSpan() == m_table.NumColumns(),
+                                    cell.GetRow() + cell.RowSpan() == m_table.NumRows()};
+  for (const Direction side : s_all_sides) {
+    if (is_at_edge[side] && borders.GetThickness(side) == 0) {
+      borders.SetBorder(side, table_borders->GetBorder(side));
+    }
+  }
+}
+
+// What was asked for is the height of the whole row.
+std::int32_t MutableTableRow::GetMinimalHeight() const {
+  return m_is_split ? 0 : std::max(ToLayoutUnits(m_table.RowHeight(m_current_row)), 0);
+}
+
+MutableTableRow::Outcome MutableTableRow::PlaceCell(const Cell& cell, const PaginationCtx& request,
+                                                    ResultBox& result, Placement& row) const {
+  const std::int32_t left = m_column_starts[cell.cell->GetColumn()];
+  const std::int32_t width = cell.box->Properties().size.right;
+  PaginationCtx cell_request = request;
+  cell_request.position += {left, cell.top};
+  cell_request.room = {{0, 0, width, std::max(request.room.extents.down - cell.top, 0)}, {}};
+  cell_request.flags_along.vertical.Set(eSizeOpen);
+
+  ResultBox content = result.OpenChild();
+  cell.box->PlaceContent(cell_request, content);
+  const ResultFlags flags = content.Flags();
+  Outcome outcome = e_finished;
+  if (flags.Has(eCannotPlace) || content.HasOverstackNext()) {
+    outcome = flags.HasAny(ResultFlags(eCannotPlace) | eNoContent) ? e_nothing_fits : e_continues;
+    if (content.HasOverstackNext()) content.TakeOverstackNext();
+  } else {
+    cell.box->SetChild(nullptr);
+  }
+  // Its borders and background are drawn in any case.
+  content.Flags() = {};
+  row.bottom = std::max(row.bottom, cell.top + content.GetShape().Height());
+  row.cells.push_back({std::move(content), left, cell.top, width});
+  return outcome;
+}
+
+bool MutableTableRow::PlaceContent(const PaginationCtx& request, std::int32_t top, ResultBox& result,
+                                   Placement& row) {
+  const bool is_forced = request.flags_along.vertical.HasAny(RequestFlags(eForce) | eForceFirst);
+  const std::int32_t room = std::max(request.room.extents.down - top, 0);
+  const std::int32_t height = GetMinimalHeight();
+  if (!is_forced && height - room > height / 10) return false;
+  row.bottom = top + (is_forced ? std::min(height, room) : height);
+
+  // Cells that began on this page can begin anew on the next. The others can't, so they wait until it is
+  // clear that the row stays.
+  const std::size_t open_count = m_is_split ? 0 : m_cells.size();
+  if (!m_is_split) PrepareRow(request, top);
+  bool has_progress = false;
+  for (std::size_t i = open_count; i < m_cells.size(); ++i) {
+    if (ReachesBeyond(m_cells[i], m_current_row)) continue;
+    const bool had_content = m_cells[i].box->GetFirstChild() != nullptr;
+    const Outcome outcome = PlaceCell(m_cells[i], request, result, row);
+    has_progress |= had_content && outcome != e_nothing_fits;
+    row.is_split |= outcome != e_finished;
+    if (outcome == e_nothing_fits && !is_forced && !m_is_split) return GiveUp(row, open_count);
+  }
+  if (row.is_split && !has_progress) return GiveUp(row, open_count);
+  for (std::size_t i = 0; i < open_count; ++i) {
+    if (ReachesBeyond(m_cells[i], m_current_row)) continue;
+    row.is_split |= PlaceCell(m_cells[i], request, result, row) != e_finished;
+  }
+
+  m_is_split = row.is_split;
+  if (m_is_split) return true;
+  std::erase_if(m_cells, [&](const Cell& cell) { return !ReachesBeyond(cell, m_current_row); });
+  ++m_current_row;
+  return true;
+}
+
+bool MutableTableRow::GiveUp(Placement& row, std::size_t open_count) {
+  row = {};
+  if (!m_is_split) m_cells.resize(open_count);
+  return false;
+}
+
+void MutableTableRow::PlaceOpenCells(const PaginationCtx& request, ResultBox& result, Placement& row) {
+  for (const Cell& cell : m_cells) {
+    if (!m_is_split || ReachesBeyond(cell, m_current_row)) PlaceCell(cell, request, result, row);
+  }
+}
+
+void MutableTableRow::FinishRow(const PaginationCtx& request, ResultBox& result, Placement& row) {
+  for (Placement::Cell& cell : row.cells) {
+    PaginationCtx cell_request = request;
+    cell_request.position += {cell.left, cell.top};
+    cell_request.room = {{0, 0, cell.width, row.bottom - cell.top}, {}};
+    cell.content.DoPostResize(eDownDir, cell_request);
+    cell.content.PlaceAt(eRightDir, cell.left);
+    cell.content.PlaceAt(eDownDir, row.bottom);
+    result.AddChild(cell.content);
+  }
+  row.cells.clear();
+}
+
+}  // namespace flx::Layout
