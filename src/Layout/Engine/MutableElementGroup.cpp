@@ -125,6 +125,26 @@ void MutableElementGroup::KeepChild(PaginationCtx& child_request, ResultBox& res
   }
 }
 
+void MutableElementGroup::PositionBoxForDirection(Direction d, const PaginationCtx& child_request,
+                                                  ResultBox& child) {
+  // The group's own direction along the axis.
+  if (d != m_series.inline_direction && d != m_series.block_direction) d = Opposite(d);
+  const Shape& room = child_request.room;
+  const Shape& shape = child.GetShape();
+  switch (m_series.alignment[d]) {
+    case SeriesPlacementStart:
+      return child.PlaceAt(d, BeginOffset(d, room, shape));
+    case SeriesPlacementCentered:
+      return child.PlaceAt(d, CentredOffset(d, room, shape));
+    case SeriesPlacementEnd:
+      return child.PlaceAt(d, EndOffset(d, room, shape));
+    case SeriesPlacementBaseline:
+      return child.PlaceAt(d, 0);
+    default:
+      return;  // stands behind its neighbour already
+  }
+}
+
 void MutableElementGroup::EndPlacement(const PaginationCtx& request, ResultBox& result) {
   const Shape& shape = result.GetShape();
   const Point size = {shape.extents.left + shape.extents.right + shape.margins.left + shape.margins.right,

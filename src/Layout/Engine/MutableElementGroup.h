@@ -50,7 +50,6 @@ protected:
 
 private:
   bool IsRow() const;
-  void Align(Direction d, const Shape& room, ResultBox& child) const;
   const iConstElement* Postpone(const iConstElement* rest, const iConstElement* next);
 
   const Series m_series;

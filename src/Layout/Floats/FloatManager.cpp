@@ -31,8 +31,6 @@ void FloatManager::PlaceWithFloats(iMutableElement& element, const PaginationCtx
   if (text.HasOverstackNext()) result.SetOverstackNext(*text.TakeOverstackNext());
   result.GetShape() = text.GetShape();
 
-  // Only the body gets anywhere.
-  if (request.flags_along.vertical.Has(eRepeatFloats)) text.ResetTaken();
   FlushLayer(eBehindText, result.Block());
   result.AddChild(text);
   FlushLayer(eInFrontOfText, result.Block());
