@@ -113,6 +113,10 @@ std::vector<const Filters::zip::FileEntry*> FindPartEntries(const Filters::Abstr
   }
 }
 
+bool HasPart(const Filters::AbstractPackage& package, std::string_view part_name) {
+  return !FindStoredName(package, part_name).empty();
+}
+
 std::unique_ptr<Filters::Filter> OpenPart(Filters::AbstractPackage& package, std::string_view part_name) {
   const std::string name = FindStoredName(package, part_name);
   if (name.empty()) return nullptr;

@@ -33,6 +33,8 @@ std::string GetRelationshipsPartName(std::string_view part_name);
 std::vector<const Filters::zip::FileEntry*> FindPartEntries(const Filters::AbstractPackage& package,
                                                             std::string_view part_name);
 
+bool HasPart(const Filters::AbstractPackage& package, std::string_view part_name);
+
 // Null when there is no such part. The stream must not outlive the package.
 std::unique_ptr<Filters::Filter> OpenPart(Filters::AbstractPackage& package, std::string_view part_name);
 

@@ -119,6 +119,7 @@ public:
   explicit RunInfo(const RunInfo* outer) : mp_outer(outer) {}
 
   RunInfoSink& GetSink() { return m_sink; }
+  const RunInfoSink& GetSink() const { return m_sink; }
   TimeStats& GetTimeStats() { return m_time_stats; }
   // Adds the times to the sink's output.
   void WriteTimeStats();

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <typeindex>
+#include <utility>
 #include <vector>
 
 #include "OOXML/Flow/OOXMLElementGetter.h"
@@ -65,7 +66,7 @@ public:
   void BuildStory(Story& story, Layout::iContentNode& parent);
 
   // The pages of the section that is being built.
-  const Layout::SimpleSectionDescription& GetSectionDescription() const { return *m_cur_section_desc; }
+  const Layout::SimpleSectionDescription& GetSectionDescription() const;
   // Those of the section that is being built, and of the next one. Null when there is none.
   const CT::SectPr* GetSectionProperties() const;
   const CT::SectPr* GetNextSectionProperties() const;
@@ -117,13 +118,13 @@ private:
   std::unique_ptr<Layout::SimpleFlowDocument> mp_flow_document;
   std::unique_ptr<Layout::PaginationDescription> mp_pagination;
   std::unique_ptr<SectionBuilder> mp_sections;
-  const Layout::SimpleSectionDescription* m_cur_section_desc = nullptr;
 
   std::unique_ptr<Story> mp_body;
   Story* mp_story = nullptr;
   int m_nesting_depth = 0;
   ListCounters m_list_counters;
-  std::map<std::string, std::unique_ptr<const std::vector<std::uint8_t>>> m_related_parts;
+  std::map<std::pair<const DocxFile*, std::string>, std::unique_ptr<const std::vector<std::uint8_t>>>
+      m_related_parts;
   std::map<std::type_index, std::shared_ptr<void>> m_states;
   std::set<std::string, std::less<>> m_warnings;
 };

@@ -125,21 +125,25 @@ std::string_view DocxFile::GetRelationshipTarget(const ParserRoot& root, std::st
   return relationship ? relationship->Target.view() : std::string_view();
 }
 
-std::unique_ptr<Filters::Filter> DocxFile::OpenRelatedPart(const ParserRoot& root, std::string_view id) {
+std::string DocxFile::GetRelatedPartName(const ParserRoot& root, std::string_view id) {
   const RelsParserRoot* const relationships = GetRelationshipsOf(root);
   const CT::Relationship* const relationship = relationships ? relationships->FindById(id) : nullptr;
-  if (!relationship) return nullptr;
+  if (!relationship) return {};
   // Some programs write targets as if they counted from the package's root.
   for (const std::string_view directory : {opc::GetPartDirectory(root.GetPartName()), std::string_view()}) {
-    const std::string name = RelsParserRoot::ResolveTarget(directory, *relationship);
-    if (name.empty()) return nullptr;
-    if (auto stream = opc::OpenPart(*mp_package, name)) return stream;
+    std::string name = RelsParserRoot::ResolveTarget(directory, *relationship);
+    if (!name.empty() && opc::HasPart(*mp_package, name)) return name;
   }
-  return nullptr;
+  return {};
+}
+
+std::unique_ptr<Filters::Filter> DocxFile::OpenRelatedPart(const ParserRoot& root, std::string_view id) {
+  const std::string name = GetRelatedPartName(root, id);
+  return name.empty() ? nullptr : opc::OpenPart(*mp_package, name);
 }
 
 std::unique_ptr<std::vector<std::uint8_t>> DocxFile::ReadRelatedPart(const ParserRoot& root,
-                                                                           std::string_view id) {
+                                                                     std::string_view id) {
   const auto stream = OpenRelatedPart(root, id);
   if (!stream) return nullptr;
   auto bytes = std::make_unique<std::vector<std::uint8_t>>();

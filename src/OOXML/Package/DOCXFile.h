@@ -53,8 +53,10 @@ public:
   // As it is written, which may be an address on the network; empty when there is none.
   std::string_view GetRelationshipTarget(const ParserRoot& root, std::string_view id);
 
-  // A picture, font or other file that a part refers to. Nothing outside the package is ever opened. The
-  // stream must not outlive this file.
+  // The name of the picture, font or other file that a part refers to. Empty when it isn't in the package:
+  // nothing outside is ever opened.
+  std::string GetRelatedPartName(const ParserRoot& root, std::string_view id);
+  // Null when there is none. The stream must not outlive this file.
   std::unique_ptr<Filters::Filter> OpenRelatedPart(const ParserRoot& root, std::string_view id);
   // The same as a whole, or null. It counts towards what the package may take in memory.
   std::unique_ptr<std::vector<std::uint8_t>> ReadRelatedPart(const ParserRoot& root, std::string_view id);

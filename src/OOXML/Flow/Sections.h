@@ -1,0 +1,82 @@
+#pragma once
+#include <array>
+#include <cstddef>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "OOXML/Schema/SchemaIds.h"
+
+namespace flx::Layout {
+class DocumentSection;
+class SimpleSectionDescription;
+}  // namespace flx::Layout
+
+namespace flx::OOXML {
+class ParserRoot;
+class Story;
+class Word2FlowConverter;
+
+// The size of a page and its margins, in points. None is negative.
+struct PageShape {
+  double width, height;
+  double left, top, right, bottom;
+  // How far the header and the footer stand from the page's edges.
+  double header, footer;
+};
+
+// The sections of the body: their pages, columns and borders, with headers and footers.
+class SectionBuilder {
+public:
+  // The converter's parts are there already. What the document doesn't say about its pages, the default
+  // section does.
+  SectionBuilder(Word2FlowConverter& word2flow, const Story& body, const CT::Body& element,
+                 const CT::SectPr& default_properties);
+
+  // The section that the item at this position of the body belongs to becomes the flow document's current
+  // one. Returns whether another one has begun.
+  bool Enter(std::size_t position);
+
+  // Null behind the last section.
+  const CT::SectPr* GetProperties() const { return Properties(m_current); }
+  const CT::SectPr* GetNextProperties() const { return Properties(m_current + 1); }
+  const Layout::SimpleSectionDescription& GetDescription() const { return *mp_description; }
+  // Of one column, in points.
+  double GetColumnWidth() const { return m_column_width; }
+
+  // Gives the pages of the last section to the pagination's default description.
+  void SetDefaultPageShape();
+
+private:
+  struct Section {
+    const CT::SectPr* mp_properties;
+    std::size_t end;  // The position behind its last item.
+  };
+  // By the page's role, from 1 on.
+  using PartsByRole = std::array<const ParserRoot*, 4>;
+
+  const CT::SectPr* Properties(std::size_t index) const {
+    return index < m_sections.size() ? m_sections[index].mp_properties : nullptr;
+  }
+  void BuildSection(Layout::DocumentSection& section, const CT::SectPr& properties);
+  void RegisterHeadersAndFooters(const CT::SectPr& properties);
+  void BuildHeadersAndFooters(Layout::DocumentSection& section, bool has_title_page);
+  void BuildHeaderFooterContent(const ParserRoot& root, Layout::DocumentSection& container);
+  PageShape ReadPageShape(const CT::SectPr& properties) const;
+  void BuildColumns(Layout::DocumentSection& section, const CT::Columns* columns);
+
+  Word2FlowConverter& m_word2flow;
+  const CT::SectPr& m_default_properties;
+  const CT::SectPr* mp_last_properties;
+  bool m_has_even_pages;
+  std::vector<Section> m_sections;
+  static constexpr std::size_t s_none = static_cast<std::size_t>(-1);
+  std::size_t m_current = s_none;
+  // A section without a header of its own has that of the one before.
+  PartsByRole m_headers{}, m_footers{};
+  const Layout::SimpleSectionDescription* mp_description;
+  double m_column_width = 0;
+};
+
+}  // namespace flx::OOXML
