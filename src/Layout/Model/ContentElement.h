@@ -54,6 +54,8 @@ public:
   const T* As() const {
     return GetType() == T::s_type ? static_cast<const T*>(this) : nullptr;
   }
+  // The element if it has children of its own, or else null.
+  virtual const iContentNode* AsContentNode() const { return nullptr; }
   // What draws the element's borders and background; null when it has none.
   virtual const iDrawableBox* GetDrawableBox() const { return nullptr; }
 

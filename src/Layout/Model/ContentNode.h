@@ -25,6 +25,8 @@ public:
 
   ~iContentNode() override;
 
+  const iContentNode* AsContentNode() const override { return this; }
+
   // The first child, or null. The others follow it.
   const iContentElement* Children() const { return mp_first_child; }
   iContentElement* Children() { return mp_first_child; }

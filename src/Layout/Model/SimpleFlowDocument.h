@@ -100,6 +100,7 @@ private:
   SimpleGroup m_body;
   DocumentSection* mp_current_section;
   std::map<std::string, FontData, std::less<>> m_embedded_fonts;
+  std::vector<FontData> m_replaced_fonts;
   ChunkedFileContainer* mp_font_container = nullptr;
   std::span<const std::uint8_t> m_font_resource_data;
   bool m_is_compatible = false;

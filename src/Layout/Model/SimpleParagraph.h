@@ -30,6 +30,7 @@ public:
   void Serialize(KeyValueSerializerBase& serializer) const override;
 
 private:
+  SimpleTextStyle& NewTextStyle() const;
   bool ContainsTab() const;
 
   SimpleParagraphStyle& m_style;

@@ -40,6 +40,7 @@ public:
 
 private:
   friend class SimpleTable;
+  friend class SimpleTableRow;
   static constexpr std::uint32_t s_open_span = 0xFFFFFFFF;
 
   SimpleTable& m_table;

@@ -99,7 +99,6 @@ public:
 
   bool IsEqual(const SimpleTextStyle& other) const;
 
-  // The style's keys, after "Type".
   void Serialize(KeyValueSerializerBase& serializer) const;
 
 private:
