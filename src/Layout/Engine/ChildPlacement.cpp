@@ -16,10 +16,9 @@ bool MayOverflow(Direction d, std::int32_t shortfall, const PaginationCtx& reque
   return shortfall < size / 10;
 }
 
-// Whether there is no other way to go on than without the child.
+// Whether the child fits nowhere: not even a page of its own, on which everything is forced, has taken it.
 bool IsHopeless(const PaginationCtx& request, const ResultBox& child) {
-  return request.core->GetStarvedPages() > 1 && child.GetTaken() == 0 &&
-         (child.Flags().Has(eCannotPlace) || child.HasOverstackNext()) &&
+  return child.Flags().Has(eCannotPlace) && request.core->GetStarvedPages() > 0 &&
          request.flags_along.vertical.HasAny(RequestFlags(eForce) | eForceFirst);
 }
 
@@ -97,6 +96,7 @@ void ContainerElement::PlaceChildren(const PaginationCtx& request, ResultBox& re
     if (!child.HasOverstackNext()) child.CountTaken(1);
     next = child.Flags().Has(eContinues) ? HandleOOBContent(request, result, child) : child.Next();
     KeepChild(child_request, result, child);
+    FLX_LAYOUT_CHECK(next != &element);  // or the page would never end
   }
   EndPlacement(request, result);
 }

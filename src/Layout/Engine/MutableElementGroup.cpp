@@ -104,6 +104,9 @@ void MutableElementGroup::KeepChild(PaginationCtx& child_request, ResultBox& res
     const std::int32_t lead = BeginOffset(d, child_request.room, child_shape);
     child.PlaceAt(d, m_advance[d] + lead);
     if (child.Flags().Has(eInvisible)) continue;
+    // A series to the left or upwards begins at the far end.
+    std::int32_t& start = shape.extents[Opposite(d)];
+    start = std::max(start, child_request.room.extents[Opposite(d)]);
     const std::int32_t length = lead + child_request.AdvancePast(d, child_shape, lead);
     m_advance[d] += length;
     shape.extents[d] = m_advance[d];

@@ -83,9 +83,8 @@ public:
   // Whether the document has any floating box. Without one, nothing about floats needs to be recorded.
   bool HasFloats() const { return m_has_floats; }
   void SetHasFloats(bool on) { m_has_floats = on; }
-  // How many pages in a row took nothing from the document. After one, the first content is forced at every
-  // level until something is taken. After two, an element that takes nothing even so is left out, with a
-  // message.
+  // How many pages in a row took nothing from the document. After the first, content is forced at every level
+  // until something is taken, and an element that doesn't fit even so is left out, with a message.
   std::uint32_t GetStarvedPages() const { return m_starved_pages; }
   void SetStarvedPages(std::uint32_t count) { m_starved_pages = count; }
 
