@@ -1,6 +1,6 @@
 // Redraws, resizes and flattens the annotations of a document's first pages.
 #include "PDF/Annots/Flatten.h"
-#include "PDF/Content/ElementBuilder.h"
+#include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/PDFDoc.h"
 #include "StreamInput.h"
 

@@ -1,11 +1,11 @@
 // Reads the input as content, extracts its text, and writes it back.
 #include "ContentDoc.h"
 #include "PDF/Content/ContentWalk.h"
-#include "PDF/Content/ElementReader.h"
-#include "PDF/Content/ElementWriter.h"
+#include "PDF/Content/Read/ElementReader.h"
+#include "PDF/Content/Write/ElementWriter.h"
 #include "PDF/Edit/UnusedResourceRemover.h"
 #include "PDF/OCG/Context.h"
-#include "PDF/Text/TextExtractor.h"
+#include "PDF/Text/Extract/TextExtractor.h"
 
 using namespace flx::PDF;
 

@@ -5,8 +5,8 @@
 
 #include "PDF/Annots/Annot.h"
 #include "PDF/Base/FileSpec.h"
-#include "PDF/Edit/ContentReplacer.h"
-#include "PDF/Edit/Redactor.h"
+#include "PDF/Edit/Redact/Redactor.h"
+#include "PDF/Edit/Replace/ContentReplacer.h"
 #include "PDF/Navigation/Action.h"
 #include "PDF/Navigation/Destination.h"
 #include "PDF/OCG/Config.h"

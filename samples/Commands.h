@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "PDF/PDFDoc.h"
 
 // The commands of the program. Each prints only what was asked for, and throws when it fails.

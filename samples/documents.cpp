@@ -10,7 +10,7 @@
 #include <unistd.h>
 
 #include "Commands.h"
-#include "Common/Uni.h"
+#include "Common/Text/Uni.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"

@@ -2,7 +2,7 @@
 #include <cstdio>
 
 #include "Commands.h"
-#include "PDF/Edit/Optimizer.h"
+#include "PDF/Edit/Optimize/Optimizer.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
 

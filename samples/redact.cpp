@@ -7,10 +7,10 @@
 #include "Commands.h"
 #include "PDF/Annots/Flatten.h"
 #include "PDF/Base/ParentChain.h"
-#include "PDF/Edit/Redactor.h"
+#include "PDF/Edit/Redact/Redactor.h"
 #include "PDF/Forms/FieldTreeWalk.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
-#include "PDF/Text/TextSearch.h"
+#include "PDF/Text/Search/TextSearch.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 

@@ -1,6 +1,6 @@
 // The command replace: fills a marker on all pages.
 #include "Commands.h"
-#include "PDF/Edit/ContentReplacer.h"
+#include "PDF/Edit/Replace/ContentReplacer.h"
 #include "SDF/SDFDoc.h"
 
 using flx::UString;

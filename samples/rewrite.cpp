@@ -5,8 +5,8 @@
 #include "Commands.h"
 #include "Common/Exception.h"
 #include "PDF/Content/Element.h"
-#include "PDF/Content/ElementReader.h"
-#include "PDF/Content/ElementWriter.h"
+#include "PDF/Content/Read/ElementReader.h"
+#include "PDF/Content/Write/ElementWriter.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 

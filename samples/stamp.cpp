@@ -1,6 +1,6 @@
 // The command stamp: a translucent watermark across the pages.
 #include "Commands.h"
-#include "PDF/Edit/Stamper.h"
+#include "PDF/Edit/Stamp/Stamper.h"
 #include "PDF/Pages/PageSet.h"
 #include "SDF/SDFDoc.h"
 

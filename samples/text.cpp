@@ -4,9 +4,9 @@
 #include <stdexcept>
 
 #include "Commands.h"
-#include "PDF/Text/HighlightAnnots.h"
-#include "PDF/Text/TextExtractor.h"
-#include "PDF/Text/TextSearch.h"
+#include "PDF/Text/Extract/TextExtractor.h"
+#include "PDF/Text/Search/HighlightAnnots.h"
+#include "PDF/Text/Search/TextSearch.h"
 
 using flx::UString;
 using flx::PDF::TextExtractor;

@@ -14,7 +14,7 @@
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/WholeFile.h"
 #include "Filters/Raster/PNGCompress.h"
-#include "PDF/View/CanvasPainter.h"
+#include "PDF/View/Drawing/CanvasPainter.h"
 #include "PDF/View/PDFViewImplTiled.h"
 
 using flx::PDF::IntBox;

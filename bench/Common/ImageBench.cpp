@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "Common/ImageResample.h"
-#include "Common/PixelKernels.h"
+#include "Common/Pixels/ImageResample.h"
+#include "Common/Pixels/PixelKernels.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <numbers>
 #include <vector>
 
-#include "PDF/Content/ElementBuilder.h"
-#include "PDF/Content/ElementWriter.h"
+#include "PDF/Content/Build/ElementBuilder.h"
+#include "PDF/Content/Write/ElementWriter.h"
 #include "PDF/Image/Image.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/PDFDocInfo.h"

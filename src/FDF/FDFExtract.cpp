@@ -9,7 +9,7 @@
 #include "FDF/FormData.h"
 #include "FDF/XFDFValues.h"
 #include "PDF/Annots/Annot.h"
-#include "PDF/Content/GState.h"
+#include "PDF/Content/State/GState.h"
 #include "PDF/Font/Font.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/Import/CloneLimits.h"

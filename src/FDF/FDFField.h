@@ -1,5 +1,5 @@
 #pragma once
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 
 namespace flx::SDF {
 class Obj;

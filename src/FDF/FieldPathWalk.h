@@ -2,7 +2,7 @@
 #include <cstddef>
 #include <vector>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "PDF/Forms/FieldTreeWalk.h"
 
 namespace flx::FDF {

@@ -4,18 +4,18 @@
 #include <cmath>
 #include <map>
 
-#include "Common/Base64.h"
 #include "Common/Bytes.h"
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "Common/XMLEscape.h"
+#include "Common/Text/Base64.h"
+#include "Common/Text/XMLEscape.h"
 #include "FDF/XFDFValues.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "PDF/Annots/Annot.h"
 #include "PDF/Content/Element.h"
-#include "PDF/Content/ElementReader.h"
-#include "PDF/Content/GState.h"
+#include "PDF/Content/Read/ElementReader.h"
+#include "PDF/Content/State/GState.h"
 #include "PDF/Font/Font.h"
 #include "PDF/Image/Image.h"
 #include "PDF/PDFDoc.h"

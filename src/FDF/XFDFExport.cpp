@@ -1,6 +1,6 @@
 #include "FDF/XFDFExport.h"
 
-#include "Common/XMLEscape.h"
+#include "Common/Text/XMLEscape.h"
 #include "FDF/FDFDoc.h"
 #include "FDF/XFDFAnnotExport.h"
 #include "FDF/XFDFValues.h"

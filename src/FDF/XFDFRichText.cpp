@@ -2,7 +2,7 @@
 
 #include "Common/Bytes.h"
 #include "Common/Exception.h"
-#include "Common/XMLEscape.h"
+#include "Common/Text/XMLEscape.h"
 #include "FDF/XFDFValues.h"
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "XML/XMLParser.h"

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "FDF/XFDFFormat.h"
 
 namespace flx::SDF {

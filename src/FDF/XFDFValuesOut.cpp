@@ -6,7 +6,7 @@
 #include "Common/Bytes.h"
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "Common/XMLEscape.h"
+#include "Common/Text/XMLEscape.h"
 #include "FDF/XFDFValues.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Base/FileSpec.h"

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "Common/Exception.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 
 namespace flx::Filters {
 

@@ -6,7 +6,7 @@
 #include <fribidi.h>
 
 #include "Common/Exception.h"
-#include "Common/Uni.h"
+#include "Common/Text/Uni.h"
 #include "Platform/SharedLibrary.h"
 
 namespace flx::FontSupport {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
-#include "Common/StringSlice.h"
-#include "Common/Uni.h"
+#include "Common/Text/StringSlice.h"
+#include "Common/Text/Uni.h"
 
 namespace flx::FontSupport {
 

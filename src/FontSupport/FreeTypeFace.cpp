@@ -8,7 +8,7 @@
 #include <freetype/tttables.h>
 
 #include "Common/Numbers.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 
 namespace flx::FT {
 

@@ -8,7 +8,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "Common/Uni.h"
+#include "Common/Text/Uni.h"
 #include "FontSupport/FreeTypeFace.h"
 #include "Platform/SharedLibrary.h"
 

@@ -1,6 +1,6 @@
 #include "Image/PixelBuffer.h"
 
-#include "Common/ZeroedArray.h"
+#include "Common/Memory/ZeroedArray.h"
 #include "Platform/IsolatedCall.h"
 
 namespace flx::Img {

@@ -4,7 +4,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/Filter.h"
 #include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"

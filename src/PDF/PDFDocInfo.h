@@ -1,5 +1,5 @@
 #pragma once
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "SDF/Date.h"
 
 namespace flx::SDF {

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "Common/RecursiveSharedMutex.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/TreeOrder.h"
 #include "SDF/XRefTable.h"

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "Common/Exception.h"
-#include "Common/Matrix2D.h"
-#include "Common/UString.h"
+#include "Common/Geometry/Matrix2D.h"
+#include "Common/Text/UString.h"
 #include "Filters/Filter.h"
 #include "Filters/FilterReader.h"
 #include "SDF/Array.h"

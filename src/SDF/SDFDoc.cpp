@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "Common/Exception.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/IO/MappedFile.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/StdFile.h"

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <vector>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/FilterWriter.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Obj.h"

@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 
 namespace flx::SDF {
 

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "Common/Exception.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "SDF/DocImpl.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 
 namespace flx::Filters {
 class MappedFile;

@@ -3,7 +3,7 @@
 #include <optional>
 #include <string_view>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "SDF/Obj.h"
 
 // For objects that may be missing, or of another type than they should. All take null.

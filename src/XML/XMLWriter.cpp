@@ -2,7 +2,7 @@
 
 #include <cassert>
 
-#include "Common/XMLEscape.h"
+#include "Common/Text/XMLEscape.h"
 #include "Filters/FilterWriter.h"
 
 namespace flx::XML {

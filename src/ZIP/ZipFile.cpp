@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "Common/Exception.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/Codecs/Flate.h"
 #include "Filters/FilterReader.h"
 #include "Filters/IO/StdFile.h"

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "Common/BasicAllocator.h"
 #include "Common/Exception.h"
-#include "Common/LargeBuffer.h"
-#include "Common/SlabAllocator.h"
+#include "Common/Memory/BasicAllocator.h"
+#include "Common/Memory/LargeBuffer.h"
+#include "Common/Memory/SlabAllocator.h"
 
 namespace flx {
 namespace {

@@ -5,7 +5,7 @@
 #include <functional>
 
 #include "Common/Exception.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "PDF/Base/FileSpec.h"
 #include "PDF/OCG/Context.h"

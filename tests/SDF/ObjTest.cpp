@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "Common/Exception.h"
-#include "Common/Matrix2D.h"
-#include "Common/UString.h"
+#include "Common/Geometry/Matrix2D.h"
+#include "Common/Text/UString.h"
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
 #include "SDF/WriteText.h"

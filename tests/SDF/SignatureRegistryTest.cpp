@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "Common/Exception.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"

@@ -3,13 +3,13 @@
 #include <cmath>
 #include <random>
 
+#include "PDF/Annots/Drawing/TextInBox.h"
 #include "PDF/Annots/Flatten.h"
-#include "PDF/Annots/Ink.h"
-#include "PDF/Annots/Shapes.h"
-#include "PDF/Annots/TextInBox.h"
-#include "PDF/Annots/TextMarkup.h"
-#include "PDF/Content/ElementBuilder.h"
-#include "PDF/Content/ElementWriter.h"
+#include "PDF/Annots/Shapes/Ink.h"
+#include "PDF/Annots/Shapes/Shapes.h"
+#include "PDF/Annots/TextMarkup/TextMarkup.h"
+#include "PDF/Content/Build/ElementBuilder.h"
+#include "PDF/Content/Write/ElementWriter.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"

@@ -5,7 +5,7 @@
 
 #include <zlib.h>
 
-#include "PDF/Content/ElementReader.h"
+#include "PDF/Content/Read/ElementReader.h"
 #include "PDF/DispCache/CachedDoc.h"
 #include "PDF/DispCache/HybridReader.h"
 #include "PDF/Render/PDFRasterizer.h"

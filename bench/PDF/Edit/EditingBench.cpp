@@ -4,11 +4,11 @@
 #include <string>
 #include <vector>
 
-#include "PDF/Content/ElementBuilder.h"
-#include "PDF/Content/ElementWriter.h"
-#include "PDF/Edit/Optimizer.h"
-#include "PDF/Edit/Redactor.h"
-#include "PDF/Edit/Stamper.h"
+#include "PDF/Content/Build/ElementBuilder.h"
+#include "PDF/Content/Write/ElementWriter.h"
+#include "PDF/Edit/Optimize/Optimizer.h"
+#include "PDF/Edit/Redact/Redactor.h"
+#include "PDF/Edit/Stamp/Stamper.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Pages/PageSet.h"
 #include "SDF/SDFDoc.h"

@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "PDF/Content/ElementBuilder.h"
-#include "PDF/Content/ElementWriter.h"
+#include "PDF/Content/Build/ElementBuilder.h"
+#include "PDF/Content/Write/ElementWriter.h"
 #include "PDF/Font/Font.h"
 #include "PDF/PDFDoc.h"
 

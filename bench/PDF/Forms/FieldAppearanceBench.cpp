@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "PDF/Annots/Widget.h"
+#include "PDF/Annots/Interactive/Widget.h"
 #include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"

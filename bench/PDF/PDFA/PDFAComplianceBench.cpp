@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "PDF/Content/ElementReader.h"
+#include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Font/Font.h"
 #include "PDF/Lumora.h"
 #include "PDF/PDFA/PDFACompliance.h"

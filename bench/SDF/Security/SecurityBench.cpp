@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "Common/AES.h"
+#include "Common/Crypto/AES.h"
 #include "SDF/Security/PasswordKeys.h"
 
 namespace flx::SDF {

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/Codecs/Flate.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/Obj.h"

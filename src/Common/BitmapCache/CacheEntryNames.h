@@ -1,5 +1,5 @@
 #pragma once
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 
 // The files of cached pictures. Their names are safe on every file system, and the same in every process.
 namespace flx::Common {

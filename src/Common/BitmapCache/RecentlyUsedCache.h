@@ -1,6 +1,6 @@
 #pragma once
 #include "Common/BitmapCache/CachedBitmap.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 
 namespace flx::Common {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Common/Base64.h"
+#include "Common/Text/Base64.h"
 
 namespace flx::NetLib {
 

@@ -3,7 +3,7 @@
 #include <memory>
 #include <span>
 
-#include "Common/ZeroedArray.h"
+#include "Common/Memory/ZeroedArray.h"
 #include "Filters/Cancellable.h"
 
 namespace flx::Filters::JBIG2 {

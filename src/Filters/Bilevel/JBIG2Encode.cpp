@@ -10,7 +10,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "Common/PixPtr.h"
+#include "Common/Pixels/PixPtr.h"
 #include "Filters/Bilevel/JBIG2Coder.h"
 
 namespace flx::Filters {

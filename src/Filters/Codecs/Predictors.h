@@ -2,7 +2,7 @@
 #include <cstddef>
 #include <memory>
 
-#include "Common/ZeroedArray.h"
+#include "Common/Memory/ZeroedArray.h"
 #include "Filters/CodecFilter.h"
 
 // Predictors turn the samples of an image, or the columns of a table, into differences that compress better.

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "Common/Exception.h"
-#include "Common/Uni.h"
+#include "Common/Text/Uni.h"
 
 namespace flx::Filters {
 namespace {

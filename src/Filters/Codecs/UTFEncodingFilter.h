@@ -2,7 +2,7 @@
 #include <cstddef>
 #include <vector>
 
-#include "Common/TextEncoding.h"
+#include "Common/Text/TextEncoding.h"
 #include "Filters/FilterReader.h"
 
 namespace flx::Filters {

@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/IO/BlockInputFilter.h"
 
 namespace flx::Filters {

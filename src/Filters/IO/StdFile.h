@@ -2,7 +2,7 @@
 #include <string>
 #include <vector>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/IO/BlockInputFilter.h"
 
 namespace flx::Platform {

@@ -1,5 +1,5 @@
 #include "Common/Exception.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"

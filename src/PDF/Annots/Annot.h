@@ -3,9 +3,9 @@
 #include <span>
 #include <vector>
 
-#include "Common/Geometry.h"
+#include "Common/Geometry/Geometry.h"
 #include "Common/SimpleEnumMapper.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "PDF/Base/ColorPt.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Pages/Page.h"

@@ -6,8 +6,8 @@
 
 #include "Common/Exception.h"
 #include "PDF/Annots/Entries.h"
-#include "PDF/Content/DAParser.h"
-#include "PDF/Content/ElementBuilderImpl.h"
+#include "PDF/Content/Build/ElementBuilderImpl.h"
+#include "PDF/Content/Read/DAParser.h"
 #include "PDF/Forms/Field.h"
 #include "SDF/SDFDoc.h"
 

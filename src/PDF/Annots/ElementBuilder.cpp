@@ -1,5 +1,5 @@
 // The one operation of the builder that knows about annotations.
-#include "PDF/Content/ElementBuilder.h"
+#include "PDF/Content/Build/ElementBuilder.h"
 
 #include <algorithm>
 #include <vector>
@@ -9,11 +9,11 @@
 #include "Filters/FilterReader.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Flatten.h"
-#include "PDF/Content/ContentOutput.h"
-#include "PDF/Content/ContentResources.h"
-#include "PDF/Content/PageContents.h"
-#include "PDF/Content/ResourceNamer.h"
-#include "PDF/Content/ResourceWalk.h"
+#include "PDF/Content/Syntax/ContentResources.h"
+#include "PDF/Content/Write/ContentOutput.h"
+#include "PDF/Content/Write/PageContents.h"
+#include "PDF/Content/Write/ResourceNamer.h"
+#include "PDF/Content/Write/ResourceWalk.h"
 #include "SDF/Dict.h"
 #include "SDF/SDFDoc.h"
 

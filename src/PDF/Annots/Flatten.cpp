@@ -5,9 +5,9 @@
 
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Entries.h"
-#include "PDF/Content/ElementBuilder.h"
-#include "PDF/Content/ElementBuilderImpl.h"
-#include "PDF/Content/ElementWriter.h"
+#include "PDF/Content/Build/ElementBuilder.h"
+#include "PDF/Content/Build/ElementBuilderImpl.h"
+#include "PDF/Content/Write/ElementWriter.h"
 #include "SDF/Ownership.h"
 #include "SDF/Values.h"
 

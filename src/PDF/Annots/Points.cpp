@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "Common/Exception.h"
-#include "Common/PointMath.h"
+#include "Common/Geometry/PointMath.h"
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Entries.h"
 

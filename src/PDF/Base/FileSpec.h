@@ -2,7 +2,7 @@
 #include <memory>
 #include <string>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 
 namespace flx::Filters {
 class Filter;

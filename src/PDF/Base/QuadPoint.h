@@ -1,7 +1,7 @@
 #pragma once
 #include <array>
 
-#include "Common/Geometry.h"
+#include "Common/Geometry/Geometry.h"
 #include "PDF/Base/Rect.h"
 
 namespace flx::PDF {

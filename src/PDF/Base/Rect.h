@@ -1,7 +1,7 @@
 #pragma once
 #include <memory>
 
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Matrix2D.h"
 
 namespace flx::SDF {
 class Obj;

@@ -7,8 +7,8 @@
 
 #include <zlib.h>
 
-#include "Common/Base64.h"
 #include "Common/BitmapCache/RecordText.h"
+#include "Common/Text/Base64.h"
 #include "Platform/Random.h"
 #include "SDF/DocImpl.h"
 #include "SDF/IDownload.h"

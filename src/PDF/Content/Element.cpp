@@ -5,7 +5,7 @@
 #include <numbers>
 #include <optional>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "PDF/Content/ElementLayout.h"
 #include "PDF/Content/PathWalker.h"
 #include "SDF/Obj.h"

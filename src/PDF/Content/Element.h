@@ -5,8 +5,8 @@
 #include "PDF/Base/PathData.h"
 #include "PDF/Content/CharIterator.h"
 #include "PDF/Content/FormXObj.h"
-#include "PDF/Content/GState.h"
 #include "PDF/Content/SElement.h"
+#include "PDF/Content/State/GState.h"
 #include "PDF/Image/ImageBase.h"
 
 namespace flx::PDF {

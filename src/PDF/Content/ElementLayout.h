@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-#include "Common/Geometry.h"
+#include "Common/Geometry/Geometry.h"
 #include "PDF/Content/CharIterator.h"
 
 // What all implementations of Element share. It works through the interface alone, so the values that an

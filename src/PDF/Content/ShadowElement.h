@@ -4,7 +4,7 @@
 
 #include "PDF/Content/Element.h"
 #include "PDF/Content/ElementLayout.h"
-#include "PDF/Content/GStateShadow.h"
+#include "PDF/Content/State/GStateShadow.h"
 
 namespace flx::PDF {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "Common/AlignedBuffer.h"
+#include "Common/Memory/AlignedBuffer.h"
 #include "PDF/DispCache/CacheException.h"
 #include "Platform/File.h"
 #include "Platform/Memory.h"

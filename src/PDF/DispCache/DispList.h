@@ -2,7 +2,7 @@
 #include <array>
 #include <cstdint>
 
-#include "PDF/Content/Operator.h"
+#include "PDF/Content/Syntax/Operator.h"
 
 // A display list holds the operators of a page, form, pattern or glyph, so that reading them again needs
 // neither decoding nor scanning. It means something only to the build that wrote it.

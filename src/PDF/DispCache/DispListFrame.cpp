@@ -4,7 +4,7 @@
 #include <exception>
 
 #include "Common/Exception.h"
-#include "PDF/Content/Operands.h"
+#include "PDF/Content/Syntax/Operands.h"
 #include "PDF/DispCache/Disp.h"
 
 namespace flx::PDF {

@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "PDF/Content/IRecordedContent.h"
+#include "PDF/Content/Syntax/IRecordedContent.h"
 #include "PDF/DispCache/DispList.h"
 #include "PDF/DispCache/DispView.h"
 

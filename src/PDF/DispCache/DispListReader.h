@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "PDF/Content/ElementReaderImpl.h"
+#include "PDF/Content/Read/ElementReaderImpl.h"
 #include "PDF/DispCache/DispCache.h"
 #include "PDF/DispCache/DispListFrame.h"
 

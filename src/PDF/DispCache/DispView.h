@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "Common/Exception.h"
-#include "PDF/Content/ContentPosition.h"
+#include "PDF/Content/Syntax/ContentPosition.h"
 #include "PDF/DispCache/CacheFile.h"
 
 namespace flx::SDF {

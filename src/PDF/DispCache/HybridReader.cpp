@@ -1,6 +1,6 @@
 #include "PDF/DispCache/HybridReader.h"
 
-#include "PDF/Content/ElementReader.h"
+#include "PDF/Content/Read/ElementReader.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"

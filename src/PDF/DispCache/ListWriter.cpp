@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "PDF/Content/Operands.h"
+#include "PDF/Content/Syntax/Operands.h"
 #include "PDF/DispCache/Disp.h"
 
 namespace flx::PDF {

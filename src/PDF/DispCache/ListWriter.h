@@ -5,7 +5,7 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "PDF/Content/ContentPosition.h"
+#include "PDF/Content/Syntax/ContentPosition.h"
 #include "PDF/DispCache/DispList.h"
 #include "SDF/Obj.h"
 

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "Common/PointMath.h"
+#include "Common/Geometry/PointMath.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {

@@ -3,8 +3,8 @@
 #include <span>
 #include <vector>
 
-#include "PDF/Content/ElementWriterImpl.h"
 #include "PDF/Content/ShadowElement.h"
+#include "PDF/Content/Write/ElementWriterImpl.h"
 
 namespace flx::PDF {
 

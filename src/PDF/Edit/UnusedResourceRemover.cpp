@@ -7,9 +7,9 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "PDF/Content/ContentResources.h"
 #include "PDF/Content/Element.h"
-#include "PDF/Content/ResourceWalk.h"
+#include "PDF/Content/Syntax/ContentResources.h"
+#include "PDF/Content/Write/ResourceWalk.h"
 #include "PDF/DispCache/HybridReader.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/Ownership.h"

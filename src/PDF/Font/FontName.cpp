@@ -1,6 +1,6 @@
 #include "PDF/Font/FontName.h"
 
-#include "Common/StringSlice.h"
+#include "Common/Text/StringSlice.h"
 
 namespace flx::PDF {
 

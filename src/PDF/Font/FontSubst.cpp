@@ -5,7 +5,7 @@
 
 #include <freetype/freetype.h>
 
-#include "Common/Uni.h"
+#include "Common/Text/Uni.h"
 #include "FontSupport/FontCommon.h"
 #include "FontSupport/SystemFonts.h"
 #include "PDF/Base/UnicodeSpace.h"

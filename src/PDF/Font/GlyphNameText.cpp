@@ -4,7 +4,7 @@
 #include <charconv>
 #include <string_view>
 
-#include "Common/Uni.h"
+#include "Common/Text/Uni.h"
 #include "PDF/Font/GlyphNames.h"
 
 namespace flx::PDF::Fnt {

@@ -2,7 +2,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Matrix2D.h"
 
 namespace flx::PDF {
 

@@ -6,7 +6,7 @@
 
 #include <freetype/freetype.h>
 
-#include "Common/StringSlice.h"
+#include "Common/Text/StringSlice.h"
 #include "FontSupport/FreeTypeLibrary.h"
 #include "PDF/Font/FontName.h"
 

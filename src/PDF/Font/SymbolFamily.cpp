@@ -1,6 +1,6 @@
 #include "PDF/Font/SymbolFamily.h"
 
-#include "Common/StringSlice.h"
+#include "Common/Text/StringSlice.h"
 #include "PDF/Font/FontName.h"
 
 namespace flx::PDF::Fnt {

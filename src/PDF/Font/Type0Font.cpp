@@ -1,7 +1,7 @@
 #include "PDF/Font/Type0Font.h"
 
 #include "Common/Exception.h"
-#include "Common/Uni.h"
+#include "Common/Text/Uni.h"
 #include "PDF/Font/CIDFont.h"
 #include "PDF/Font/CMap.h"
 #include "PDF/Font/FontSubst.h"

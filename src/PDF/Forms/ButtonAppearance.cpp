@@ -5,13 +5,13 @@
 #include <span>
 #include <string>
 
-#include "Common/PointMath.h"
+#include "Common/Geometry/PointMath.h"
 #include "FontSupport/Bidi.h"
 #include "PDF/Annots/AnnotsUtil.h"
-#include "PDF/Annots/Appearance.h"
+#include "PDF/Annots/Drawing/Appearance.h"
+#include "PDF/Annots/Drawing/TextInBox.h"
 #include "PDF/Annots/Entries.h"
-#include "PDF/Annots/TextInBox.h"
-#include "PDF/Annots/Widget.h"
+#include "PDF/Annots/Interactive/Widget.h"
 #include "PDF/Forms/FieldStyles.h"
 #include "PDF/Forms/FieldTextLayout.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "Common/SimpleEnumMapper.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 
 namespace flx::SDF {
 class Name;

@@ -1,6 +1,6 @@
 #include "PDF/Forms/FieldAppearance.h"
 
-#include "PDF/Annots/Widget.h"
+#include "PDF/Annots/Interactive/Widget.h"
 #include "PDF/Forms/ButtonAppearance.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/Forms/TextAppearance.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Common/Uni.h"
+#include "Common/Text/Uni.h"
 #include "PDF/Base/UnicodeSpace.h"
 
 namespace flx::PDF::acroforms {

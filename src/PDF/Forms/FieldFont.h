@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "PDF/Annots/TextEncoder.h"
+#include "PDF/Annots/Drawing/TextEncoder.h"
 
 namespace flx::PDF::acroforms {
 

@@ -1,9 +1,9 @@
 #include "PDF/Forms/FieldStyles.h"
 
-#include "Common/Uni.h"
-#include "PDF/Content/DAParser.h"
-#include "PDF/Content/ElementBuilder.h"
-#include "PDF/Content/ElementBuilderImpl.h"
+#include "Common/Text/Uni.h"
+#include "PDF/Content/Build/ElementBuilder.h"
+#include "PDF/Content/Build/ElementBuilderImpl.h"
+#include "PDF/Content/Read/DAParser.h"
 #include "PDF/Forms/FieldFont.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "SDF/Values.h"

@@ -6,13 +6,13 @@
 #include <utility>
 
 #include "Common/Numbers.h"
-#include "Common/Uni.h"
+#include "Common/Text/Uni.h"
 #include "FontSupport/Bidi.h"
+#include "PDF/Annots/Drawing/TextInBox.h"
 #include "PDF/Annots/Entries.h"
-#include "PDF/Annots/TextInBox.h"
-#include "PDF/Content/ElementBuilder.h"
-#include "PDF/Content/ElementBuilderImpl.h"
-#include "PDF/Content/ElementWriter.h"
+#include "PDF/Content/Build/ElementBuilder.h"
+#include "PDF/Content/Build/ElementBuilderImpl.h"
+#include "PDF/Content/Write/ElementWriter.h"
 #include "PDF/Forms/FieldFont.h"
 #include "PDF/Forms/FieldStyles.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"

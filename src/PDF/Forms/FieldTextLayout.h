@@ -1,7 +1,7 @@
 #pragma once
 #include <string_view>
 
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Matrix2D.h"
 
 namespace flx::PDF {
 class ElementBuilder;

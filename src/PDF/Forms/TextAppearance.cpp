@@ -6,11 +6,11 @@
 #include <utility>
 
 #include "Common/Exception.h"
-#include "PDF/Annots/Appearance.h"
+#include "PDF/Annots/Drawing/Appearance.h"
+#include "PDF/Annots/Drawing/TextInBox.h"
 #include "PDF/Annots/Entries.h"
-#include "PDF/Annots/TextInBox.h"
-#include "PDF/Annots/Widget.h"
-#include "PDF/Content/ElementReader.h"
+#include "PDF/Annots/Interactive/Widget.h"
+#include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Forms/FieldTextLayout.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/Forms/WidgetLooks.h"

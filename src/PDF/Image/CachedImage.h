@@ -7,9 +7,9 @@
 #include <string>
 #include <utility>
 
-#include "Common/AlignedBuffer.h"
-#include "Common/Geometry.h"
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Geometry.h"
+#include "Common/Geometry/Matrix2D.h"
+#include "Common/Memory/AlignedBuffer.h"
 #include "PDF/Image/ImageBase.h"
 
 namespace flx::PDF {

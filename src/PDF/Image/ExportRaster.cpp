@@ -8,7 +8,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "Common/Samples.h"
+#include "Common/Pixels/Samples.h"
 #include "Filters/FilterReader.h"
 #include "Filters/Raster/PNGCompress.h"
 #include "Filters/RowMaker.h"

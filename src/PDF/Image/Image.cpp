@@ -7,7 +7,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "Common/PixPtr.h"
+#include "Common/Pixels/PixPtr.h"
 #include "Filters/FilterReader.h"
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/StdFile.h"

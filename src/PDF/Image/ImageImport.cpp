@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "Common/Numbers.h"
-#include "Common/Samples.h"
+#include "Common/Pixels/Samples.h"
 #include "Filters/FilterReader.h"
 #include "Filters/RowMaker.h"
 #include "Image/ImageImportUtils.h"

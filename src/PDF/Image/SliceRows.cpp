@@ -4,8 +4,8 @@
 #include <array>
 #include <cmath>
 
-#include "Common/Geometry.h"
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Geometry.h"
+#include "Common/Geometry/Matrix2D.h"
 
 namespace flx::PDF::parallel_pipeline {
 

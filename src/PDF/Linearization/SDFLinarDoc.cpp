@@ -3,7 +3,7 @@
 #include <string>
 
 #include "Common/Exception.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "SDF/DocImpl.h"
 
 namespace flx::SDF {

@@ -1,7 +1,7 @@
 #pragma once
 #include <cstdint>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 
 namespace flx::SDF {
 class Obj;

@@ -1,6 +1,6 @@
 #include "PDF/OCG/Config.h"
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"

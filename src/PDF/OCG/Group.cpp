@@ -3,7 +3,7 @@
 #include <string_view>
 
 #include "Common/Exception.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "PDF/OCG/Config.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/Pages/Catalog.h"

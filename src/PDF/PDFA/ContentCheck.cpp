@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "Common/ScopeExit.h"
-#include "PDF/Content/ElementBuilderImpl.h"
-#include "PDF/Content/ElementReader.h"
-#include "PDF/Content/GStateChanges.h"
+#include "PDF/Content/Build/ElementBuilderImpl.h"
+#include "PDF/Content/Read/ElementReader.h"
+#include "PDF/Content/State/GStateChanges.h"
 #include "PDF/Font/CMap.h"
 #include "PDF/PDFA/ContentRewriter.h"
 #include "PDF/PDFA/ResourceChecks.h"

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "Filters/FilterReader.h"
-#include "PDF/Content/ElementReader.h"
-#include "PDF/Content/ElementWriterImpl.h"
+#include "PDF/Content/Read/ElementReader.h"
+#include "PDF/Content/Write/ElementWriterImpl.h"
 #include "PDF/Pages/Page.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"

@@ -3,7 +3,7 @@
 #include <iterator>
 #include <string_view>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "PDF/PDFA/ErrorTable.h"
 #include "PDF/PDFA/XMPPacket.h"
 #include "SDF/Date.h"

@@ -1,6 +1,6 @@
 #include <cstdio>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "PDF/PDFA/Checks.h"
 #include "SDF/Damage.h"
 #include "SDF/DocImpl.h"

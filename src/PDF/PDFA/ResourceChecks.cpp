@@ -2,7 +2,7 @@
 
 #include "Filters/Filter.h"
 #include "PDF/Color/RenderingIntent.h"
-#include "PDF/Content/ContentResources.h"
+#include "PDF/Content/Syntax/ContentResources.h"
 #include "PDF/Image/Image.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Ownership.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "Common/XMLEscape.h"
+#include "Common/Text/XMLEscape.h"
 #include "Filters/Filter.h"
 #include "PDF/PDFA/XMPDateTime.h"
 #include "PDF/PDFDocInfo.h"

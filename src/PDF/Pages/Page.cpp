@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "Common/Exception.h"
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Matrix2D.h"
 #include "Common/Numbers.h"
 #include "Filters/Filter.h"
 #include "Filters/NumberText.h"

@@ -2,7 +2,7 @@
 #include <cstdint>
 #include <string>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 
 namespace flx::SDF {
 class Obj;

@@ -4,7 +4,7 @@
 #include "Common/ScopeExit.h"
 #include "Filters/FilterReader.h"
 #include "PDF/Annots/AnnotsUtil.h"
-#include "PDF/Content/IElementReader.h"
+#include "PDF/Content/Read/IElementReader.h"
 #include "PDF/Forms/Field.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/Render/RasterizerBase.h"

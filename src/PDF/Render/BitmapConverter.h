@@ -2,7 +2,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "Common/PixPtr.h"
+#include "Common/Pixels/PixPtr.h"
 
 // Reductions of depth through Leptonica. Rows of a result are whole 32-bit words, with their bytes in the
 // order of the pixels; it is null when the conversion fails. The input is changed meanwhile and put back.

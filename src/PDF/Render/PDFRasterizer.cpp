@@ -1,7 +1,7 @@
 #include "PDF/Render/PDFRasterizer.h"
 
 #include "Common/Exception.h"
-#include "PDF/Content/ElementReader.h"
+#include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Render/BuiltInRasterizer.h"
 
 namespace flx::PDF {

@@ -3,7 +3,7 @@
 #include "Common/Exception.h"
 #include "Common/ScopeExit.h"
 #include "PDF/Content/FormXObj.h"
-#include "PDF/Content/IElementReader.h"
+#include "PDF/Content/Read/IElementReader.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/Render/AnnotationPass.h"
 #include "PDF/Render/BitInverter.h"

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "Common/Geometry.h"
+#include "Common/Geometry/Geometry.h"
 #include "PDF/Base/ColorPt.h"
 
 namespace flx::PDF::Shd {

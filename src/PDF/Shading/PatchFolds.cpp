@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-#include "Common/PointMath.h"
+#include "Common/Geometry/PointMath.h"
 #include "PDF/Shading/PatchMesher.h"
 
 namespace flx::PDF::Shd {

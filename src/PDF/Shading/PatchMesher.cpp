@@ -4,8 +4,8 @@
 #include <cmath>
 #include <iterator>
 
+#include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
-#include "Common/PointMath.h"
 
 namespace flx::PDF::Shd {
 

@@ -7,15 +7,15 @@
 #include <vector>
 
 #include "PDF/Base/DocLock.h"
-#include "PDF/View/LinkDetector.h"
-#include "PDF/View/RenderThread.h"
-#include "PDF/View/ViewBuffer.h"
-#include "PDF/View/ViewCallbacks.h"
-#include "PDF/View/ViewDownload.h"
-#include "PDF/View/ViewLayers.h"
-#include "PDF/View/ViewSearch.h"
-#include "PDF/View/ViewSelection.h"
-#include "PDF/View/Viewport.h"
+#include "PDF/View/Drawing/RenderThread.h"
+#include "PDF/View/Drawing/ViewBuffer.h"
+#include "PDF/View/Drawing/ViewCallbacks.h"
+#include "PDF/View/Drawing/ViewLayers.h"
+#include "PDF/View/Interaction/LinkDetector.h"
+#include "PDF/View/Interaction/ViewSearch.h"
+#include "PDF/View/Interaction/ViewSelection.h"
+#include "PDF/View/Layout/Viewport.h"
+#include "PDF/View/Remote/ViewDownload.h"
 
 namespace flx::PDF {
 class Annot;

@@ -1,8 +1,8 @@
 // What a reader does with the pages that a view shows: selects, searches, and points at things.
 #include "Common/Numbers.h"
 #include "PDF/PDFDoc.h"
-#include "PDF/Text/TextSearch.h"
-#include "PDF/View/AnnotHitTest.h"
+#include "PDF/Text/Search/TextSearch.h"
+#include "PDF/View/Interaction/AnnotHitTest.h"
 #include "PDF/View/PDFViewImpl.h"
 
 namespace flx::PDF {

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "PDF/PDFDoc.h"
-#include "PDF/Text/TextExtractor.h"
+#include "PDF/Text/Extract/TextExtractor.h"
 #include "PDF/View/PDFViewImpl.h"
 
 namespace flx::PDF {

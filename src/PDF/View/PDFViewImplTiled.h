@@ -6,8 +6,8 @@
 
 #include "PDF/Render/PDFAGG/SurfaceBuffer.h"
 #include "PDF/View/PDFViewImpl.h"
-#include "PDF/View/TileStore.h"
-#include "PDF/View/ViewThumbnails.h"
+#include "PDF/View/Thumbnails/ViewThumbnails.h"
+#include "PDF/View/Tiles/TileStore.h"
 
 namespace flx::PDF {
 

@@ -4,7 +4,7 @@
 #include "PDF/PDFDoc.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
 #include "PDF/View/PDFViewImplTiled.h"
-#include "PDF/View/TilePrefetch.h"
+#include "PDF/View/Tiles/TilePrefetch.h"
 
 namespace flx::PDF {
 

@@ -3,7 +3,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
-#include "Common/Samples.h"
+#include "Common/Pixels/Samples.h"
 #include "Filters/Bilevel/CCITTFaxDecode.h"
 #include "Filters/Bilevel/JBIG2Decode.h"
 #include "Filters/Codecs/ASCIIDecode.h"

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "Common/Exception.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/NumberText.h"
 #include "SDF/Array.h"
 #include "SDF/Dict.h"

@@ -4,8 +4,8 @@
 #include <memory>
 #include <span>
 
-#include "Common/AES.h"
-#include "Common/RC4.h"
+#include "Common/Crypto/AES.h"
+#include "Common/Crypto/RC4.h"
 #include "Filters/Filter.h"
 
 // Input filters that encipher and decipher stream data on their way.

@@ -4,9 +4,9 @@
 #include <span>
 #include <utility>
 
-#include "Common/MD5.h"
+#include "Common/Crypto/MD5.h"
+#include "Common/Crypto/RC4.h"
 #include "Common/Numbers.h"
-#include "Common/RC4.h"
 #include "Platform/Random.h"
 #include "SDF/Obj.h"
 #include "SDF/Security/CipherFilters.h"

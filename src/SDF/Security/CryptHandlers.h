@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "Common/AES.h"
+#include "Common/Crypto/AES.h"
 #include "SDF/Security/PasswordKeys.h"
 #include "SDF/SecurityHandler.h"
 

@@ -4,10 +4,10 @@
 #include <cstring>
 #include <span>
 
-#include "Common/AES.h"
-#include "Common/MD5.h"
-#include "Common/RC4.h"
-#include "Common/SHA2.h"
+#include "Common/Crypto/AES.h"
+#include "Common/Crypto/MD5.h"
+#include "Common/Crypto/RC4.h"
+#include "Common/Crypto/SHA2.h"
 #include "Platform/Random.h"
 
 namespace flx::SDF {

@@ -3,7 +3,7 @@
 #include <memory>
 #include <span>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/Filter.h"
 
 namespace flx::Filters {

@@ -5,8 +5,8 @@
 
 #include "Common/Exception.h"
 #include "PDF/Annots/AnnotsUtil.h"
+#include "PDF/Annots/Interactive/Widget.h"
 #include "PDF/Annots/Markup.h"
-#include "PDF/Annots/Widget.h"
 #include "PDF/SmallDoc.h"
 #include "PDF/TestDoc.h"
 #include "SDF/Dict.h"

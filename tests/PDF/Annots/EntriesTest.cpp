@@ -3,17 +3,17 @@
 
 #include <gtest/gtest.h>
 
-#include "PDF/Annots/FileAttachment.h"
-#include "PDF/Annots/FreeText.h"
-#include "PDF/Annots/Link.h"
-#include "PDF/Annots/Movie.h"
-#include "PDF/Annots/PolyLine.h"
+#include "PDF/Annots/Interactive/Link.h"
+#include "PDF/Annots/Interactive/Movie.h"
+#include "PDF/Annots/Interactive/Screen.h"
+#include "PDF/Annots/Interactive/Widget.h"
+#include "PDF/Annots/Notes/FileAttachment.h"
+#include "PDF/Annots/Notes/FreeText.h"
+#include "PDF/Annots/Notes/Sound.h"
+#include "PDF/Annots/Notes/Text.h"
 #include "PDF/Annots/Popup.h"
-#include "PDF/Annots/Redaction.h"
-#include "PDF/Annots/Screen.h"
-#include "PDF/Annots/Sound.h"
-#include "PDF/Annots/Text.h"
-#include "PDF/Annots/Widget.h"
+#include "PDF/Annots/Shapes/PolyLine.h"
+#include "PDF/Annots/TextMarkup/Redaction.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/WriteText.h"
 

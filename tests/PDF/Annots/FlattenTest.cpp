@@ -5,7 +5,7 @@
 
 #include "Common/Exception.h"
 #include "PDF/Annots/Operators.h"
-#include "PDF/Content/ElementBuilder.h"
+#include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Render/DrawnPage.h"
 #include "SDF/WriteText.h"
 

@@ -4,13 +4,13 @@
 #include <random>
 
 #include "Common/Exception.h"
-#include "Common/PointMath.h"
-#include "PDF/Annots/FreeText.h"
-#include "PDF/Annots/Ink.h"
-#include "PDF/Annots/Link.h"
-#include "PDF/Annots/PolyLine.h"
-#include "PDF/Annots/Redaction.h"
-#include "PDF/Annots/TextMarkup.h"
+#include "Common/Geometry/PointMath.h"
+#include "PDF/Annots/Interactive/Link.h"
+#include "PDF/Annots/Notes/FreeText.h"
+#include "PDF/Annots/Shapes/Ink.h"
+#include "PDF/Annots/Shapes/PolyLine.h"
+#include "PDF/Annots/TextMarkup/Redaction.h"
+#include "PDF/Annots/TextMarkup/TextMarkup.h"
 #include "PDF/SmallDoc.h"
 #include "SDF/WriteText.h"
 

@@ -7,7 +7,7 @@
 #include "PDF/BitmapCache/CacheTest.h"
 #include "PDF/BitmapCache/RecentlyUsedCacheImpl.h"
 #include "PDF/Content/PagesDoc.h"
-#include "PDF/Edit/Redactor.h"
+#include "PDF/Edit/Redact/Redactor.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Security/StdSecurityHandler.h"
 

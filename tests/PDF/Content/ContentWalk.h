@@ -4,7 +4,7 @@
 
 #include "Common/Exception.h"
 #include "PDF/Content/Element.h"
-#include "PDF/Content/IElementReader.h"
+#include "PDF/Content/Read/IElementReader.h"
 
 namespace flx::PDF {
 

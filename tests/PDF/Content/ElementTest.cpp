@@ -6,11 +6,11 @@
 #include <sstream>
 
 #include "Common/Exception.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "PDF/Content/ElementLayout.h"
-#include "PDF/Content/ElementReader.h"
 #include "PDF/Content/PagesDoc.h"
+#include "PDF/Content/Read/ElementReader.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 

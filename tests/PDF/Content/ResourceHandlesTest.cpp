@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "Common/Exception.h"
-#include "PDF/Content/ContentResources.h"
 #include "PDF/Content/FormXObj.h"
-#include "PDF/Content/GState.h"
+#include "PDF/Content/State/GState.h"
+#include "PDF/Content/Syntax/ContentResources.h"
 #include "PDF/SmallDoc.h"
 
 namespace flx::PDF {

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "Common/UString.h"
-#include "PDF/Content/ElementBuilder.h"
+#include "Common/Text/UString.h"
+#include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/SmallDoc.h"
 
 namespace flx::PDF {

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "CMS/CMSBase.h"
-#include "PDF/Content/ElementReader.h"
+#include "PDF/Content/Read/ElementReader.h"
 #include "PDF/DispCache/CachedDoc.h"
 #include "PDF/DispCache/DispListBuilder.h"
 #include "PDF/DispCache/HybridReader.h"

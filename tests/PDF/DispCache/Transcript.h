@@ -7,8 +7,8 @@
 
 #include "Filters/FilterReader.h"
 #include "PDF/Content/ContentWalk.h"
-#include "PDF/Content/GStateChanges.h"
-#include "PDF/Content/SoftMask.h"
+#include "PDF/Content/State/GStateChanges.h"
+#include "PDF/Content/State/SoftMask.h"
 #include "PDF/Pages/Page.h"
 #include "SDF/Obj.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 #include <string>
 
-#include "PDF/Text/TextExtractor.h"
+#include "PDF/Text/Extract/TextExtractor.h"
 
 namespace flx::PDF {
 

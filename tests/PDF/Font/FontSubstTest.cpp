@@ -6,7 +6,7 @@
 #include <freetype/freetype.h>
 #include <gmock/gmock.h>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "FontSupport/TestFonts.h"
 #include "PDF/Font/FontImpl.h"
 #include "PDF/Font/FontName.h"

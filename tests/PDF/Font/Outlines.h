@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Matrix2D.h"
 #include "PDF/Font/Font.h"
 
 namespace flx::PDF {

@@ -3,7 +3,7 @@
 
 #include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/FormPage.h"
-#include "PDF/Text/TextExtractor.h"
+#include "PDF/Text/Extract/TextExtractor.h"
 
 namespace flx::PDF {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "PDF/Annots/Annot.h"
 #include "PDF/Content/Element.h"
-#include "PDF/Content/ElementReader.h"
+#include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Render/DrawnPage.h"
 #include "SDF/WriteText.h"
 

@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "Common/Exception.h"
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Matrix2D.h"
 #include "Filters/Filter.h"
 #include "Filters/FilterReader.h"
 #include "PDF/Annots/Annot.h"

@@ -5,7 +5,7 @@
 #include <random>
 
 #include "Common/Exception.h"
-#include "Common/PointMath.h"
+#include "Common/Geometry/PointMath.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Shading/GouraudMesh.h"
 #include "PDF/Shading/MeshData.h"

@@ -1,9 +1,9 @@
-#include "PDF/Content/FontInfoCache.h"
+#include "PDF/Content/Read/FontInfoCache.h"
 
 #include <gtest/gtest.h>
 
 #include "PDF/Content/Element.h"
-#include "PDF/Content/ElementReader.h"
+#include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Text/TextPage.h"
 
 namespace flx::PDF {

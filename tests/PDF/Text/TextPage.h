@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "PDF/PDFDoc.h"
-#include "PDF/Text/TextExtractor.h"
+#include "PDF/Text/Extract/TextExtractor.h"
 #include "SDF/PDFFile.h"
 
 namespace flx::PDF {

@@ -11,7 +11,7 @@
 
 #include "Common/Exception.h"
 #include "Common/MessageOf.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/Codecs/Flate.h"
 #include "Filters/FilterReader.h"
 #include "Filters/IO/MemoryFilter.h"

@@ -5,8 +5,8 @@
 #include <freetype/freetype.h>
 #include <freetype/ftadvanc.h>
 
-#include "Common/UString.h"
-#include "Common/Uni.h"
+#include "Common/Text/UString.h"
+#include "Common/Text/Uni.h"
 #include "Filters/FilterWriter.h"
 #include "FontSupport/FontCommon.h"
 #include "PDF/Font/Creation/FontObjects.h"

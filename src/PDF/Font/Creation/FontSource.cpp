@@ -6,7 +6,7 @@
 #include <freetype/ftfntfmt.h>
 #include <zlib.h>
 
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 #include "Filters/FilterReader.h"
 #include "Filters/IO/StdFile.h"
 #include "FontSupport/FontCommon.h"

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "PDF/Content/Element.h"
-#include "PDF/Content/IElementReader.h"
+#include "PDF/Content/Read/IElementReader.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
 #include "PDF/Render/PDFAGG/ImageStore.h"
 #include "PDF/Render/PDFAGG/Painter.h"

@@ -1,7 +1,7 @@
 #pragma once
 #include <atomic>
 
-#include "Common/LargeBuffer.h"
+#include "Common/Memory/LargeBuffer.h"
 #include "PDF/Render/PDFAGG/Coverage/Rasterizer.h"
 #include "PDF/Render/PDFAGG/Pixels/ColorLookupCache.h"
 #include "PDF/Render/PDFAGG/Slices/SimpleScaledRenderer.h"

@@ -4,7 +4,7 @@
 #include <map>
 #include <memory>
 
-#include "Common/AlignedBuffer.h"
+#include "Common/Memory/AlignedBuffer.h"
 #include "PDF/Image/CachedImage.h"
 #include "PDF/Image/ImageConversion.h"
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "Common/PointMath.h"
+#include "Common/Geometry/PointMath.h"
 #include "PDF/Render/PDFAGG/Coverage/CellBand.h"
 
 namespace flx::PDF {

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "Common/Exception.h"
-#include "Common/PointMath.h"
+#include "Common/Geometry/PointMath.h"
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Render/PDFAGG/Coverage/Polylines.h"
 #include "PDF/Render/PDFAGG/PolygonClipper.h"

@@ -1,7 +1,7 @@
 #include <cmath>
 
 #include "Common/Exception.h"
-#include "Common/PointMath.h"
+#include "Common/Geometry/PointMath.h"
 #include "Common/ScopeExit.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Render/PDFAGG/ImageRenderer.h"

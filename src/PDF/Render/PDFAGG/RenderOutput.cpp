@@ -1,6 +1,6 @@
 // The engine's jobs: setting up the surface that they draw into, and handing the picture over.
 #include "Common/Exception.h"
-#include "Common/PointMath.h"
+#include "Common/Geometry/PointMath.h"
 #include "Common/ScopeExit.h"
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
 #include "PDF/Render/PDFAGG/Pixels/OutputConverter.h"

@@ -6,9 +6,9 @@
 #include <mutex>
 #include <optional>
 
-#include "Common/Geometry.h"
-#include "PDF/Content/GState.h"
-#include "PDF/Content/IElementReader.h"
+#include "Common/Geometry/Geometry.h"
+#include "PDF/Content/Read/IElementReader.h"
+#include "PDF/Content/State/GState.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
 #include "PDF/Render/PDFAGG/Coverage/KeptOutline.h"
 #include "PDF/Render/PDFAGG/Coverage/Outliner.h"

@@ -2,8 +2,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
-#include "Common/PointMath.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Render/PDFAGG/Coverage/BoxCoverage.h"

@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Matrix2D.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Render/PDFAGG/Pixels/Surface.h"
 

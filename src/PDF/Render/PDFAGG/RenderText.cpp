@@ -2,7 +2,7 @@
 #include <utility>
 
 #include "Common/Exception.h"
-#include "Common/PointMath.h"
+#include "Common/Geometry/PointMath.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"

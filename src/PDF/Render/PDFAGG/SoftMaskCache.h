@@ -1,5 +1,5 @@
 #pragma once
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Matrix2D.h"
 #include "PDF/Render/PDFAGG/Pixels/PaintState.h"
 #include "PDF/Render/PDFAGG/SurfaceBuffer.h"
 

@@ -2,8 +2,8 @@
 #include <cstdint>
 #include <list>
 
-#include "Common/Matrix2D.h"
-#include "Common/ZeroedArray.h"
+#include "Common/Geometry/Matrix2D.h"
+#include "Common/Memory/ZeroedArray.h"
 #include "PDF/Base/ColorPt.h"
 #include "PDF/Color/ColorSpace.h"
 #include "PDF/Render/PDFAGG/Pixels/Surface.h"

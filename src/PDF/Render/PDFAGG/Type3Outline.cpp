@@ -7,8 +7,8 @@
 #include "Filters/Filter.h"
 #include "Filters/FilterReader.h"
 #include "PDF/Content/Element.h"
-#include "PDF/Content/IElementReader.h"
 #include "PDF/Content/PathWalker.h"
+#include "PDF/Content/Read/IElementReader.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {

@@ -1,5 +1,5 @@
 #pragma once
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Matrix2D.h"
 #include "PDF/Font/GlyphOutline.h"
 
 namespace flx::PDF {

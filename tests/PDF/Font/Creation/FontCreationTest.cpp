@@ -4,8 +4,8 @@
 
 #include "Filters/FilterReader.h"
 #include "FontSupport/TestFonts.h"
-#include "PDF/Content/ElementBuilder.h"
-#include "PDF/Content/ElementWriter.h"
+#include "PDF/Content/Build/ElementBuilder.h"
+#include "PDF/Content/Write/ElementWriter.h"
 #include "PDF/Font/Creation/CFFWriter.h"
 #include "PDF/Font/Creation/EmbeddedFontWriter.h"
 #include "PDF/Font/Creation/SmallType1.h"

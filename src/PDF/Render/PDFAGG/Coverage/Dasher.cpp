@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Common/PointMath.h"
+#include "Common/Geometry/PointMath.h"
 #include "PDF/Render/PDFAGG/Coverage/Stroker.h"
 
 namespace flx::PDF {

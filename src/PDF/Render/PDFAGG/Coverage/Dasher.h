@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-#include "Common/Geometry.h"
+#include "Common/Geometry/Geometry.h"
 #include "PDF/Render/PDFAGG/Coverage/Polylines.h"
 
 namespace flx::PDF {

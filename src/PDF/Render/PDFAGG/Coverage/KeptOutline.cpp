@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
-#include "Common/PointMath.h"
 #include "PDF/Render/PDFAGG/Coverage/Polylines.h"
 
 namespace flx::PDF {

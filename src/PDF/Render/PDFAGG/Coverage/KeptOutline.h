@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "Common/Geometry.h"
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Geometry.h"
+#include "Common/Geometry/Matrix2D.h"
 #include "PDF/Render/PDFAGG/Coverage/CoverTable.h"
 #include "PDF/Render/PDFAGG/Coverage/ICoverage.h"
 

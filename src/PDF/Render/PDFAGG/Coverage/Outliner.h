@@ -1,7 +1,7 @@
 #pragma once
 #include <span>
 
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Matrix2D.h"
 #include "PDF/Base/PathData.h"
 #include "PDF/Render/PDFAGG/Coverage/Dasher.h"
 #include "PDF/Render/PDFAGG/Coverage/Polylines.h"

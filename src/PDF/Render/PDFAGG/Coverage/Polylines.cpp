@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
-#include "Common/PointMath.h"
 #include "PDF/Content/PathWalker.h"
 
 namespace flx::PDF {

@@ -3,8 +3,8 @@
 #include <span>
 #include <vector>
 
-#include "Common/Geometry.h"
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Geometry.h"
+#include "Common/Geometry/Matrix2D.h"
 #include "PDF/Base/PathData.h"
 #include "PDF/Base/Rect.h"
 

@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-#include "Common/Geometry.h"
+#include "Common/Geometry/Geometry.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Render/PDFAGG/Coverage/CellBand.h"
 #include "PDF/Render/PDFAGG/Coverage/CoverTable.h"

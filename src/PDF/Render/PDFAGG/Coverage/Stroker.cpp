@@ -4,8 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
-#include "Common/PointMath.h"
 #include "PDF/Render/PDFAGG/Coverage/Rasterizer.h"
 
 namespace flx::PDF {

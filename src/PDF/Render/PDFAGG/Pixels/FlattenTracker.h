@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "Common/ZeroedArray.h"
+#include "Common/Memory/ZeroedArray.h"
 
 namespace flx::PDF {
 

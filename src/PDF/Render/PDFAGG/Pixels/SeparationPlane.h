@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "Common/ZeroedArray.h"
+#include "Common/Memory/ZeroedArray.h"
 #include "PDF/Color/ColorSpace.h"
 #include "PDF/Render/PDFAGG/Pixels/Surface.h"
 

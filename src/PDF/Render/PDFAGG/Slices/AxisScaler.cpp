@@ -1,6 +1,6 @@
 #include "PDF/Render/PDFAGG/Slices/AxisScaler.h"
 
-#include "Common/PixelKernels.h"
+#include "Common/Pixels/PixelKernels.h"
 
 namespace flx::PDF::ImageSliceRenderers {
 

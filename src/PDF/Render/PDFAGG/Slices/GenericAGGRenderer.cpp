@@ -1,7 +1,7 @@
 #include "PDF/Render/PDFAGG/Slices/GenericAGGRenderer.h"
 
-#include "Common/PixelKernels.h"
-#include "Common/PointMath.h"
+#include "Common/Geometry/PointMath.h"
+#include "Common/Pixels/PixelKernels.h"
 #include "PDF/Render/PDFAGG/Slices/Sampling.h"
 
 namespace flx::PDF::ImageSliceRenderers {

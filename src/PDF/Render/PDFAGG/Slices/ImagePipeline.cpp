@@ -4,7 +4,7 @@
 #include <cstring>
 #include <functional>
 
-#include "Common/LargeBuffer.h"
+#include "Common/Memory/LargeBuffer.h"
 #include "PDF/Image/CachedImage.h"
 #include "PDF/Image/ILevelFile.h"
 #include "PDF/Render/PDFAGG/Slices/ImageSliceMipFilter.h"

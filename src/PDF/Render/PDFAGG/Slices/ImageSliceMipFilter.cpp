@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "Common/PixelKernels.h"
+#include "Common/Pixels/PixelKernels.h"
 
 namespace flx::PDF::parallel_pipeline {
 namespace {

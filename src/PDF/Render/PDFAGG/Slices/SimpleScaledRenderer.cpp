@@ -1,6 +1,6 @@
 #include "PDF/Render/PDFAGG/Slices/SimpleScaledRenderer.h"
 
-#include "Common/PixelKernels.h"
+#include "Common/Pixels/PixelKernels.h"
 #include "PDF/Render/PDFAGG/Coverage/BoxCoverage.h"
 
 namespace flx::PDF::ImageSliceRenderers {

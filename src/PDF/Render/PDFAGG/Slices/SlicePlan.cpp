@@ -2,8 +2,8 @@
 
 #include <cmath>
 
+#include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
-#include "Common/PointMath.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Image/CachedImage.h"
 

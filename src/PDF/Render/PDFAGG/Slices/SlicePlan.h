@@ -1,7 +1,7 @@
 #pragma once
 #include <cstdint>
 
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Matrix2D.h"
 #include "PDF/Render/PDFAGG/IntBox.h"
 
 namespace flx::PDF {

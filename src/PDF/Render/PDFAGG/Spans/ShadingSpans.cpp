@@ -4,8 +4,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
-#include "Common/PointMath.h"
 #include "PDF/Render/PDFAGG/Spans/ShadingColorCache.h"
 
 namespace flx::PDF {

@@ -3,8 +3,8 @@
 #include <optional>
 #include <vector>
 
-#include "Common/Geometry.h"
-#include "Common/Matrix2D.h"
+#include "Common/Geometry/Geometry.h"
+#include "Common/Geometry/Matrix2D.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Render/PDFAGG/IntBox.h"
 #include "PDF/Render/PDFAGG/Pixels/PixFmt.h"

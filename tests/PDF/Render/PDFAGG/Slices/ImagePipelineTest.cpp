@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "Common/LargeBuffer.h"
+#include "Common/Memory/LargeBuffer.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
 #include "PDF/Render/PDFAGG/ImageRenderer.h"

@@ -1,0 +1,14 @@
+#include "PDF/Annots/Interactive/Screen.h"
+
+#include "PDF/Annots/Entries.h"
+
+namespace flx::PDF::Annots {
+
+UString Screen::GetTitle() const { return SDF::GetText(ANNOT_DICT.FindObj(SDF::e_T)); }
+void Screen::SetTitle(const UString& title) { ANNOT_DICT.PutText(SDF::e_T, title); }
+Action Screen::GetAction() const { return Action(ANNOT_DICT.FindObj(SDF::e_A)); }
+void Screen::SetAction(const Action& action) { PutOrErase(ANNOT_DICT, SDF::e_A, action.GetSDFObj()); }
+SDF::Obj* Screen::GetTriggerAction() const { return ANNOT_DICT.FindObj(SDF::e_AA); }
+void Screen::SetTriggerAction(SDF::Obj* actions) { PutOrErase(ANNOT_DICT, SDF::e_AA, actions); }
+
+}  // namespace flx::PDF::Annots

@@ -1,0 +1,155 @@
+#include "PDF/Content/Read/InlineImageDict.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "Common/Exception.h"
+#include "Common/Numbers.h"
+#include "Filters/FilterReader.h"
+#include "PDF/Content/State/GState.h"
+#include "PDF/Content/Syntax/BorrowedFilter.h"
+#include "PDF/Content/Syntax/Operands.h"
+#include "SDF/Read/FileStream.h"
+#include "SDF/Read/Syntax.h"
+
+namespace flx::PDF {
+
+using Filters::Filter;
+
+namespace {
+
+// Fax data may lack a mark at their end, and their decoder reads a few bytes ahead, which it can hand back
+// only within one window.
+bool IsFaxDecoder(const Filter& filter) { return std::string_view(filter.GetName()) == "CCITTFaxDecode"; }
+
+// More than fax data of that size take, but for noise.
+std::size_t GetFaxSizeLimit(double width, double height) {
+  return Common::SaturatedInteger<std::size_t>(std::min((width / 2 + 8) * height + 64, 1e6));
+}
+
+// Decoders stop at the image's last byte, before the end of their own data. This makes them read that too,
+// and hand back what they have read ahead.
+void DrainDecoders(std::unique_ptr<Filter> chain) {
+  constexpr std::uint64_t max_surplus = 1 << 20;
+  for (; chain->GetAttachedFilter(); chain = chain->ReleaseAttachedFilter()) {
+    if (IsFaxDecoder(*chain)) continue;
+    for (std::uint64_t surplus = 0; surplus < max_surplus && chain->Size() != 0;) {
+      surplus += chain->Size();
+      chain->Consume(chain->Size());
+    }
+  }
+}
+
+ColorSpace MakeColorSpace(SDF::OwnedValue value, const InlineImageDict::ColorSpaceFinder& find_color_space) {
+  if (value->IsArray()) return ColorSpace::Adopt(std::move(value));
+  const std::string_view name = value->GetName();
+  if (name == "G") return ColorSpace::CreateDeviceGray();
+  if (name == "RGB") return ColorSpace::CreateDeviceRGB();
+  if (name == "CMYK") return ColorSpace::CreateDeviceCMYK();
+  if (const ColorSpace* const device_space = ColorSpace::FindDeviceSpace(name)) return *device_space;
+  return find_color_space(value->GetName());
+}
+
+}  // namespace
+
+InlineImageDict::InlineImageDict(Operands& operands, std::int32_t state_intent) {
+  std::int32_t width = -1, height = -1, bpc = -1;
+  m_info.rendering_intent = state_intent;
+  const std::size_t sz = operands.Size();
+  for (std::size_t index = 0; index < sz; ++index) {
+    const std::string_view key = operands.GetName(index++);
+    FLX_CHECK(index != sz, "Invalid inline image dictionary.");
+    const auto integer = [&] { return Common::SaturatedInteger<std::int32_t>(operands.GetNumber(index)); };
+    if (key == "W" || key == "Width") {
+      width = integer();
+    } else if (key == "H" || key == "Height") {
+      height = integer();
+    } else if (key == "BPC" || key == "BitsPerComponent") {
+      bpc = integer();
+    } else if (key == "CS" || key == "ColorSpace") {
+      m_color_space = operands.Take(index);
+    } else if (key == "D" || key == "Decode") {
+      m_info.decode = operands.Take(index);
+    } else if (key == "DP" || key == "DecodeParms") {
+      m_filter_params = operands.Take(index);
+    } else if (key == "F" || key == "Filter") {
+      m_filter = operands.Take(index);
+    } else if (key == "IM" || key == "ImageMask") {
+      m_info.is_mask = operands.GetObj(index).GetBool();
+    } else if (key == "I" || key == "Interpolate") {
+      m_info.interpolate = operands.GetObj(index).GetBool();
+    } else if (key == "Intent") {
+      m_info.rendering_intent = RenderingIntentFromName(operands.GetName(index));
+    }
+  }
+  if (m_info.is_mask) bpc = 1;
+  FLX_CHECK(width>=0, "Inline image is missing W");
+  FLX_CHECK(height>=0, "Inline image is missing H");
+  FLX_CHECK(bpc>0, "Inline image is missing BPC");
+  m_info.width = width;
+  m_info.height = height;
+  m_info.bits_per_component = bpc;
+}
+
+InlineImageInfo InlineImageDict::TakeInfo(const ColorSpaceFinder& find_color_space) {
+  InlineImageInfo info = m_info;
+  if (m_color_space && !info.is_mask) {
+    info.color_space = MakeColorSpace(std::move(m_color_space), find_color_space);
+    info.component_num = info.color_space.GetComponentNum();
+  } else {
+    info.component_num = info.bits_per_component == 1 ? 1 : 3;
+  }
+  return info;
+}
+
+void InlineImageDict::DecodeSamples(BorrowedFilter& content, const SampleReader& read) const {
+  std::unique_ptr<Filter> chain = OpenFilters(content);
+  if (IsFaxDecoder(*chain)) content.Gather(GetFaxSizeLimit(m_info.width, m_info.height));
+  Filters::FilterReader samples(*chain);
+  read(samples);
+  samples.ConsumeWindow();
+  DrainDecoders(std::move(chain));
+}
+
+// The decoders, if there are any, over the content.
+std::unique_ptr<Filter> InlineImageDict::OpenFilters(BorrowedFilter& content) const {
+  const SDF::Obj* const inline_filter = m_filter.get();
+  const SDF::Obj* const inline_filter_params = m_filter_params.get();
+  std::unique_ptr<Filter> chain = std::make_unique<BorrowedFilter>(&content);
+  if (!inline_filter || !(inline_filter->IsName() || inline_filter->IsArray())) return chain;
+
+  const bool has_params_array = inline_filter_params && inline_filter_params->IsArray();
+  for (std::size_t i = 0; i < inline_filter->Size(); ++i) {
+    const SDF::Obj* const fname = inline_filter->IsName() ? inline_filter : inline_filter->GetAt(i);
+    using std::strcmp;
+    if (inline_filter->IsName())
+      FLX_CHECK(strcmp(inline_filter->GetName(), "JBIG2Decode"), "JBIG2 filter is not allowed for inline images.");
+    FLX_CHECK(strcmp(fname->GetName(), "JBIG2Decode"), "JBIG2 filter is not allowed for inline images.");
+
+    const SDF::Obj* params = inline_filter_params;
+    if (params && !params->IsNull() && (has_params_array || inline_filter->Size() > 1)) {
+      FLX_CHECK(inline_filter_params->Size() == inline_filter->Size(), "DP doesn't match filters");
+      params = inline_filter_params->GetAt(i);
+    }
+    chain = SDF::StreamCreateDecodeFilter(fname, params, std::move(chain), nullptr);
+  }
+  return chain;
+}
+
+// The decoder may have left the mark that ends its data. Further on there may be anything,
+// so there EI counts only between white space.
+void SkipInlineImageEnd(Filters::FilterReader& content) {
+  using namespace SDF::Syntax;
+  constexpr std::uint64_t longest_end_mark = 10;
+  std::uint64_t skipped = 0;
+  for (int before = 0, byte; (byte = content.Get()) != -1; before = byte) {
+    const bool is_near = skipped <= longest_end_mark;
+    if (byte == 'E' && (is_near || Is(before, e_white)) && content.Peek() == 'I') {
+      content.Get();
+      if (skipped == 0 || content.Peek() == -1 || Is(content.Peek(), e_white)) return;
+    }
+    if (skipped != 0 || !Is(byte, e_white)) ++skipped;
+  }
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,46 @@
+#include "PDF/Content/Syntax/ContentInput.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "SDF/Obj.h"
+
+namespace flx::PDF {
+
+void ContentInput::SetStream(std::unique_ptr<Filters::Filter> decoded) {
+  mp_contents = nullptr;
+  m_next_index = 0;
+  Attach(std::move(decoded));
+}
+
+void ContentInput::SetContents(const SDF::Obj& contents) {
+  SetStream(nullptr);
+  mp_contents = &contents;
+}
+
+void ContentInput::SetContents(const SDF::Obj& contents, ContentPosition start) {
+  SetContents(contents);
+  m_next_index = start.stream_index;
+  OpenNextStream();
+  while (m_filter.Count() < start.offset && m_filter.Size() != 0)
+    m_filter.Consume(std::min(m_filter.Size(), start.offset - m_filter.Count()));
+}
+
+ContentInput::Step ContentInput::OpenNextStream() {
+  Attach(nullptr);
+  if (!mp_contents) return Step::ended;
+  const bool is_array = mp_contents->IsArray();
+  if (m_next_index >= (is_array ? mp_contents->Size() : 1)) return Step::ended;
+  const std::uint32_t index = m_next_index++;
+  const SDF::Obj* const stream = is_array ? mp_contents->GetAt(index) : mp_contents;
+  if (!stream->IsStream()) return Step::skipped;
+  Attach(stream->GetDecodedStream());
+  return Step::opened;
+}
+
+void ContentInput::Attach(std::unique_ptr<Filters::Filter> decoded) {
+  mp_stream = std::move(decoded);
+  m_filter.SetSource(mp_stream.get());
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,420 @@
+#include "PDF/Edit/Redact/RedactContent.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <optional>
+#include <set>
+#include <utility>
+
+#include "Common/Exception.h"
+#include "Common/Geometry/PointMath.h"
+#include "PDF/Content/PathWalker.h"
+#include "PDF/Content/Read/ElementReader.h"
+#include "PDF/Content/Read/FontInfoCache.h"
+#include "PDF/Edit/ContentFilter.h"
+#include "PDF/Edit/Redact/RedactImage.h"
+#include "PDF/Edit/Redact/RedactTraces.h"
+#include "PDF/Edit/RedactRegions.h"
+#include "PDF/Image/Image.h"
+#include "PDF/Pages/Page.h"
+#include "PDF/Render/PDFAGG/RedactionGeometry.h"
+#include "SDF/Values.h"
+
+namespace flx::PDF {
+
+using Common::Matrix2D;
+using SDF::Obj;
+
+namespace {
+
+// In steps of a pattern: an element that is smaller has its cell redacted.
+constexpr double s_one_tile = 1.001, s_two_tiles = 2;
+
+bool HasInverse(const Matrix2D& m) { return std::isnormal(m.m_a * m.m_d - m.m_b * m.m_c); }
+
+Rect Intersect(const Rect& one, const Rect& other) {
+  Rect common;
+  common.IntersectRect(one, other);
+  return common;
+}
+
+// What the levels of one page share.
+struct PageWork {
+  const Page& page;
+  RedactTraces& traces;
+  ElementReader reader{};
+  // For each image, what is to go of it: all its uses cost one decoding, and one loss of quality.
+  std::map<Obj*, std::vector<QuadPoint>> image_areas = {};
+  std::vector<Rect> removed_boxes = {};
+  std::set<const Obj*> open_streams = {};
+  int entered_count = 0, open_masks = 0;
+};
+
+// Where the glyphs of a run lie.
+class GlyphBoxes {
+public:
+  void Measure(const Element& text, std::span<const CharData> characters) {
+    const GState& state = *text.GetGState();
+    if (state.GetFont().Get() != m_font.Get()) {
+      m_font = state.GetFont();
+      mp_cache = FontInfoCache::Get(m_font);
+    }
+    m_to_page = text.GetCTM() * text.GetTextMatrix();
+    const double size = state.GetFontSize();
+    m_glyphs.clear();
+    for (const CharData& character : characters) {
+      const Matrix2D place(size * state.GetHorizontalScale() / 100, 0, 0, size, character.x, character.y);
+      const GlyphInfo& glyph = mp_cache->GetGlyphMetrics(m_font, character.char_code);
+      const Rect nominal = TransformRectBBox(place, GetNominalGlyphBox(m_font, glyph));
+      m_glyphs.push_back({nominal, glyph.has_outline ? TransformRectBBox(place, glyph.ink) : nominal});
+    }
+  }
+
+  Rect GetRunBox() const {
+    Rect box = m_glyphs.front().nominal;
+    for (const Glyph& glyph : m_glyphs) {
+      box.Unite(glyph.nominal);
+      box.Unite(glyph.ink);
+    }
+    return TransformRectBBox(m_to_page, box);
+  }
+
+  // Fonts overstate their ascent and descent, so the outline counts as well.
+  bool IsRemoved(std::size_t index, const RedactRegions& regions) const {
+    const Rect nominal = TransformRectBBox(m_to_page, m_glyphs[index].nominal);
+    return regions.CoversGlyph(nominal) ||
+           regions.CoversGlyph(TransformRectBBox(m_to_page, m_glyphs[index].ink)) || !regions.Spares(nominal);
+  }
+
+private:
+  // In text space.
+  struct Glyph {
+    Rect nominal, ink;
+  };
+
+  Font m_font;
+  std::shared_ptr<FontInfoCache> mp_cache;
+  Matrix2D m_to_page;
+  std::vector<Glyph> m_glyphs;
+};
+
+// Redacts the reader's innermost level: the page, a form, the group of a soft mask or the cell of a pattern.
+class LevelRedactor {
+public:
+  LevelRedactor(PageWork& work, const RedactRegions& regions, const Rect& clip, ContentFilter& filter)
+      : m_work(work), m_regions(regions), m_filter(filter), m_clips{{clip}} {}
+
+  // Ends the level. True when it has lost something.
+  bool Run() {
+    while (Element* const element = m_work.reader.Next()) Process(*element);
+    m_work.reader.End();
+    return m_has_lost;
+  }
+
+private:
+  struct Clip {
+    Rect box;
+    // Without it, all that it hid would show. So the rest of its group goes too.
+    bool is_removed = false;
+  };
+  enum class TextClip { none, removed, kept };
+
+  void Process(Element& element);
+  void KeepMarkedContent(const Element& element);
+  void Redact(const Element& element);
+  Coverage RedactPath(const Element& path, const Rect& box);
+  Coverage RedactText(const Element& text, const Rect& box);
+  Coverage RedactPixels(const Element& image, const Rect& box);
+  Coverage RedactForm(const Element& form, const Rect& box, Coverage coverage);
+  std::optional<Rect> Measure(const Element& element);
+  bool IsFade(const Element& element) const;
+  void NoteLoss(const Element& element, const Rect& box, Coverage coverage);
+
+  bool RedactStream(Obj& stream, const RedactRegions& regions, const Rect& clip, bool must_rewrite);
+  void RedactPaints(const Element& element, const Rect& box, Coverage coverage);
+  void RedactSoftMask(const GState& state);
+  void RedactCell(const Element& element, GState::Side side, const Rect& box, double max_steps);
+
+  PageWork& m_work;
+  const RedactRegions& m_regions;
+  ContentFilter& m_filter;
+  // One for each "q", and one more.
+  std::vector<Clip> m_clips;
+  // What has become of the glyphs that the open text object clips with.
+  TextClip m_text_clip = TextClip::none;
+  bool m_has_lost = false;
+  std::vector<CharData> m_characters;
+  GlyphBoxes m_glyphs;
+  // The soft mask that was redacted last, and where.
+  std::pair<const Obj*, Matrix2D> m_redacted_mask;
+};
+
+void LevelRedactor::Process(Element& element) {
+  m_filter.Take(element);
+  switch (element.GetType()) {
+    case Element::e_group_begin:
+      return m_clips.push_back(m_clips.back());
+    case Element::e_group_end:
+      return m_clips.pop_back();
+    case Element::e_text_end:
+      if (std::exchange(m_text_clip, TextClip::none) == TextClip::removed) m_clips.back().is_removed = true;
+      return;
+    case Element::e_marked_content_begin:
+    case Element::e_marked_content_point:
+      return KeepMarkedContent(element);
+    default:
+      return Redact(element);
+  }
+}
+
+// Properties may repeat the text. Only those stay that tags and layers need.
+void LevelRedactor::KeepMarkedContent(const Element& element) {
+  m_work.traces.GetLeftOut().AddElement(m_work.reader, element);
+  Obj* const properties = element.GetMCPropertyDict();
+  if (properties && properties->GetDoc() && SDF::IsNamed(element.GetMCTag(), "OC"))
+    return m_filter.KeepMarkedContent(properties);
+  const std::optional<double> mcid = SDF::AsNumber(properties ? properties->FindObj(SDF::e_MCID) : nullptr);
+  SDF::Dict reduced;
+  if (mcid) reduced.PutNumber(SDF::e_MCID, *mcid);
+  m_filter.KeepMarkedContent(mcid ? &reduced : nullptr);
+}
+
+// None for what draws nothing.
+std::optional<Rect> LevelRedactor::Measure(const Element& element) {
+  Rect box;
+  switch (element.GetType()) {
+    case Element::e_text:
+      GetCharacters(element, m_characters);
+      if (m_characters.empty()) return std::nullopt;
+      m_glyphs.Measure(element, m_characters);
+      return m_glyphs.GetRunBox();
+    case Element::e_shading:
+      return element.GetBBox(box) ? Intersect(box, m_clips.back().box) : m_clips.back().box;
+    case Element::e_form:
+      return element.GetBBox(box) ? box : m_clips.back().box;
+    case Element::e_path:
+      // Even an empty path clips.
+      element.GetBBox(box);
+      return box;
+    default:
+      return element.GetBBox(box) ? std::optional(box) : std::nullopt;
+  }
+}
+
+// A plain gradient in a soft mask tells nothing, and without it all that is masked would vanish.
+bool LevelRedactor::IsFade(const Element& element) const {
+  if (m_work.open_masks == 0 || element.GetType() != Element::e_shading) return false;
+  const Shading::Type type = element.GetShading().GetType();
+  return type == Shading::e_axial_shading || type == Shading::e_radial_shading;
+}
+
+void LevelRedactor::Redact(const Element& element) {
+  const std::optional<Rect> box = Measure(element);
+  if (!box) return;
+  const Element::Type type = element.GetType();
+  Coverage coverage = m_clips.back().is_removed ? Coverage::removed : m_regions.ClassifyRect(*box);
+  if (coverage != Coverage::kept && IsPaintingElement(element)) RedactPaints(element, *box, coverage);
+  if (type == Element::e_form && coverage != Coverage::removed) {
+    coverage = RedactForm(element, *box, coverage);
+  } else if (coverage == Coverage::kept || (coverage == Coverage::partial && IsFade(element))) {
+    m_filter.Keep();
+    coverage = Coverage::kept;
+  } else if (coverage == Coverage::partial && type == Element::e_text) {
+    coverage = RedactText(element, *box);
+  } else if (coverage == Coverage::partial && type != Element::e_shading && HasInverse(element.GetCTM())) {
+    coverage = type == Element::e_path ? RedactPath(element, *box) : RedactPixels(element, *box);
+  } else {
+    coverage = Coverage::removed;
+  }
+  if (coverage != Coverage::kept) NoteLoss(element, *box, coverage);
+
+  if (!IsClippingElement(element)) return;
+  if (type == Element::e_text) {
+    m_text_clip = std::max(m_text_clip, coverage == Coverage::removed ? TextClip::removed : TextClip::kept);
+  } else {
+    m_clips.back().box = Intersect(m_clips.back().box, *box);
+    m_clips.back().is_removed |= coverage == Coverage::removed;
+  }
+}
+
+void LevelRedactor::NoteLoss(const Element& element, const Rect& box, Coverage coverage) {
+  m_has_lost = true;
+  if (element.GetStructMCID() >= 0) m_work.traces.NoteLoss(m_work.page, element.GetStructMCID());
+  if (Obj* const object = element.GetXObject()) m_work.traces.NoteLoss(*object);
+  const bool is_removed = coverage == Coverage::removed;
+  if (is_removed) m_work.traces.GetLeftOut().AddElement(m_work.reader, element);
+  if (is_removed && element.GetType() == Element::e_text &&
+      element.GetGState()->GetTextRenderMode() != GState::e_invisible_text)
+    m_work.removed_boxes.push_back(box);
+}
+
+// --- Elements that are partly covered
+
+Coverage LevelRedactor::RedactPath(const Element& path, const Rect& box) {
+  const std::vector<Rect> holes = m_regions.GetRemovedAreas(box);
+  const Matrix2D& ctm = path.GetCTM();
+  std::optional<ElementPath> fill, stroke, clip;
+  if (path.IsFilled()) fill = CutArea(path.GetPath(), path.IsWindingFill(), ctm, holes);
+  if (path.IsStroked()) stroke = CutLines(path.GetPath(), ctm, holes);
+  if (path.IsClippingPath()) clip = CutArea(path.GetPath(), path.IsClipWindingFill(), ctm, holes);
+  if (!fill && !stroke && !clip) {
+    if (!IsPaintingElement(path) && !path.IsClippingPath()) return Coverage::removed;
+    m_filter.Keep();
+    return Coverage::kept;
+  }
+
+  Coverage coverage = Coverage::removed;
+  const auto write = [&](const std::optional<ElementPath>& rest, void (Element::*set_use)(bool)) {
+    if (rest && rest->types.empty()) return;
+    Element& piece = m_filter.MakePiece();
+    if (rest) {
+      piece.SetPathTypes(rest->types);
+      piece.SetPathPoints(rest->points);
+    }
+    for (const auto set : {&Element::SetPathFill, &Element::SetPathStroke, &Element::SetPathClip})
+      (piece.*set)(set == set_use);
+    m_filter.Write(piece);
+    coverage = Coverage::partial;
+  };
+  if (path.IsFilled()) write(fill, &Element::SetPathFill);
+  if (path.IsStroked()) write(stroke, &Element::SetPathStroke);
+  if (path.IsClippingPath()) write(clip, &Element::SetPathClip);
+  if (clip && clip->types.empty()) m_clips.back().is_removed = true;
+  return coverage;
+}
+
+Coverage LevelRedactor::RedactText(const Element& text, const Rect& box) {
+  const std::span<const CharData> characters = m_characters;
+  std::size_t first_kept = 0, removed_count = 0;
+  bool are_spaces = true;
+  for (std::size_t i = 0; i < characters.size(); ++i) {
+    if (!m_glyphs.IsRemoved(i, m_regions)) continue;
+    m_filter.KeepCharacters(characters.subspan(first_kept, i - first_kept));
+    first_kept = i + 1;
+    ++removed_count;
+    are_spaces &= characters[i].char_code == ' ';
+  }
+  if (removed_count == characters.size()) return Coverage::removed;
+  if (removed_count == 0) {
+    m_filter.Keep();
+    return Coverage::kept;
+  }
+  m_filter.KeepCharacters(characters.subspan(first_kept));
+  if (!are_spaces && text.GetGState()->GetTextRenderMode() != GState::e_invisible_text)
+    m_work.removed_boxes.push_back(box);
+  return Coverage::partial;
+}
+
+Coverage LevelRedactor::RedactPixels(const Element& image, const Rect& box) {
+  std::vector<QuadPoint> areas;
+  for (const Rect& area : m_regions.GetRemovedAreas(box))
+    areas.push_back(ToQuad(area, image.GetCTM().Inverse()));
+  m_work.removed_boxes.push_back(box);
+  if (image.GetType() == Element::e_inline_image) {
+    m_filter.WriteImage(RedactImage(image, areas, *m_work.page.GetSDFObj()->GetDoc()));
+  } else {
+    std::vector<QuadPoint>& all = m_work.image_areas[GetIdentity(image.GetXObject())];
+    all.insert(all.end(), areas.begin(), areas.end());
+    m_filter.Keep();
+  }
+  return Coverage::partial;
+}
+
+// Also one whose box meets no region: a search finds the text that its box hides.
+Coverage LevelRedactor::RedactForm(const Element& form, const Rect& box, Coverage coverage) {
+  m_filter.Keep();
+  m_work.reader.FormBegin();
+  const bool has_lost = RedactStream(*form.GetXObject(), m_regions, Intersect(box, m_clips.back().box),
+                                     coverage == Coverage::partial);
+  return has_lost ? Coverage::partial : Coverage::kept;
+}
+
+// --- Inner levels
+
+// The reader has just entered the stream.
+bool LevelRedactor::RedactStream(Obj& stream, const RedactRegions& regions, const Rect& clip,
+                                 bool must_rewrite) {
+  FLX_CHECK(++m_work.entered_count <= g_max_entered_streams, "The page draws too many forms");
+  // One redaction would be written over the other.
+  const bool is_new = m_work.open_streams.insert(stream.GetDirect()).second;
+  FLX_CHECK(is_new, "A form is part of its own mask or pattern");
+  ContentFilter filter(stream);
+  const bool has_lost = LevelRedactor(m_work, regions, clip, filter).Run();
+  m_work.open_streams.erase(stream.GetDirect());
+  if (has_lost || must_rewrite) {
+    m_work.traces.PrepareRewrite(stream);
+    filter.End();
+  }
+  return has_lost;
+}
+
+// The element may only show what a mask or a pattern holds. Where it goes, others may keep those in the file.
+void LevelRedactor::RedactPaints(const Element& element, const Rect& box, Coverage coverage) {
+  if (element.GetGState()->GetSoftMask()) RedactSoftMask(*element.GetGState());
+  for (const GState::Side side : {GState::e_stroke, GState::e_fill})
+    RedactCell(element, side, box, coverage == Coverage::removed ? s_one_tile : s_two_tiles);
+}
+
+void LevelRedactor::RedactSoftMask(const GState& state) {
+  Obj& group = *state.GetSoftMask()->GetGroupForm();
+  const std::pair<const Obj*, Matrix2D> use(&group, state.GetSoftMaskTransform());
+  if (std::exchange(m_redacted_mask, use) == use) return;
+  m_work.reader.SoftMaskBegin(false);
+  ++m_work.open_masks;
+  RedactStream(group, m_regions, m_clips.front().box, false);
+  --m_work.open_masks;
+}
+
+// A cell that the element repeats shows elsewhere anyway.
+void LevelRedactor::RedactCell(const Element& element, GState::Side side, const Rect& element_box,
+                               double max_steps) {
+  const PatternColor* const pattern = FindPaintedPattern(element, side);
+  Rect box;
+  if (!pattern || !pattern->IsTiling() || !box.IntersectRect(element_box, m_clips.back().box)) return;
+  const bool is_fill = side == GState::e_fill;
+  const Matrix2D to_page =
+      m_work.reader.GetPatternMatrix(element.GetGState(), is_fill) * pattern->GetMatrix();
+  if (!HasInverse(to_page)) return;
+  Rect cell = pattern->GetBBox();
+  cell.Normalize();
+  const auto get_step = [](double stated, double extent) { return stated != 0 ? std::fabs(stated) : extent; };
+  const Common::Point step{get_step(pattern->GetXStep(), cell.x2 - cell.x1),
+                           get_step(pattern->GetYStep(), cell.y2 - cell.y1)};
+  const Rect shown = TransformRectBBox(to_page.Inverse(), box);
+  if (!(shown.x2 - shown.x1 < max_steps * step.x && shown.y2 - shown.y1 < max_steps * step.y)) return;
+
+  std::vector<Rect> holes = m_regions.GetRemovedAreas(box);
+  for (Rect& hole : holes) hole = Intersect(hole, box);
+  for (double i = std::floor((shown.x1 - cell.x2) / step.x) + 1; cell.x1 + i * step.x < shown.x2; ++i) {
+    for (double j = std::floor((shown.y1 - cell.y2) / step.y) + 1; cell.y1 + j * step.y < shown.y2; ++j) {
+      // The reader has the cell in its first place, so the regions move instead.
+      const Common::Point back = to_page * Common::Point{} - to_page * Common::Point{i * step.x, j * step.y};
+      std::vector<Rect> moved = holes;
+      for (Rect& hole : moved) hole = hole.Transform({1, 0, 0, 1, back.x, back.y});
+      const std::size_t box_count = m_work.removed_boxes.size();
+      m_work.reader.PatternBegin(element.GetGState(), is_fill);
+      RedactStream(*pattern->GetSDFObj(), RedactRegions(std::move(moved), {}),
+                   TransformRectBBox(to_page, cell), false);
+      m_work.removed_boxes.resize(box_count);
+    }
+  }
+}
+
+}  // namespace
+
+std::vector<Rect> RedactContent(const Page& page, const RedactRegions& regions, RedactTraces& traces) {
+  PageWork work{page, traces};
+  ContentFilter filter(page);
+  work.reader.Begin(page);
+  LevelRedactor(work, regions, page.GetBox(Page::e_crop), filter).Run();
+  for (const auto& [image, areas] : work.image_areas) {
+    traces.GetLeftOut().AddImageParts(*image);
+    ReplaceObject(*image, RedactImage(Image(image), areas, *image->GetDoc()));
+  }
+  traces.PrepareRewrite(*page.GetSDFObj());
+  filter.End();
+  return std::move(work.removed_boxes);
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,232 @@
+#include "PDF/Edit/Redact/RedactTraces.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "Common/Exception.h"
+#include "PDF/Content/Write/ResourceWalk.h"
+#include "PDF/Edit/RedactRegions.h"
+#include "PDF/PDFDoc.h"
+#include "SDF/DocImpl.h"
+#include "SDF/Indirect.h"
+#include "SDF/Ownership.h"
+#include "SDF/Values.h"
+
+namespace flx::PDF {
+
+using SDF::Obj;
+
+namespace {
+
+constexpr int s_max_field_depth = 256;
+
+// Calls visit for each item of an array, or for the one object that stands in its place. Takes null.
+template <class Visitor>
+void ForEachItem(Obj* items, Visitor visit) {
+  if (items && !items->IsArray()) return visit(*items);
+  for (std::size_t i = 0; items && i < items->Size(); ++i) visit(*items->GetAt(i));
+}
+
+std::optional<Rect> FindAnnotationRect(const Obj& annot) {
+  Obj* const array = SDF::FindArray(&annot, SDF::e_Rect);
+  for (std::size_t i = 0; i < 4; ++i) {
+    if (!array || i >= array->Size() || !array->GetAt(i)->IsNumber()) return std::nullopt;
+  }
+  Rect rect(array);
+  rect.Normalize();
+  return rect;
+}
+
+bool IsKept(const Obj& annot, const RedactRegions& regions) {
+  const std::optional<Rect> rect = FindAnnotationRect(annot);
+  return rect ? regions.ClassifyRect(*rect) == Coverage::kept : !regions.HasNegatives();
+}
+
+// Whatever still refers to the object finds null. A freed number would soon stand for something else.
+void Destroy(Obj& reference) {
+  if (SDF::Exists(&reference)) ReplaceObject(reference, *reference.GetDoc()->CreateIndirectNull());
+}
+
+void Empty(Obj& dict) {
+  while (dict.Size() > 0) dict.Erase(dict.DictBegin());
+}
+
+}  // namespace
+
+void ReplaceObject(Obj& reference, Obj& replacement) {
+  SDF::DocImpl& doc = reference.GetDoc()->GetImpl();
+  const std::uint32_t spare_number = replacement.GetObjNum();
+  doc.Swap(reference.GetObjNum(), spare_number);
+  doc.FreeObj(doc.GetObj(spare_number));
+}
+
+void RedactTraces::NoteLoss(const Page& page, int mcid) {
+  m_damaged_mcids.insert({{GetIdentity(page.GetSDFObj()), mcid}, {nullptr, mcid}});
+}
+
+void RedactTraces::PrepareRewrite(Obj& container) {
+  // Drawing programs keep their whole original in /PieceInfo.
+  for (const SDF::StdName key : {SDF::e_Thumb, SDF::e_PieceInfo, SDF::e_Metadata, SDF::e_OPI, SDF::e_Ref})
+    container.Erase(key);
+  // Direct objects among the old resources have to outlive them until Finish.
+  if (SDF::FindDict(&container, SDF::e_Resources)) SDF::MakeValueIndirect(container, SDF::e_Resources);
+  if (container.IsStream()) return;
+  ForEachItem(container.FindObj(SDF::e_Contents), [&](Obj& stream) {
+    if (stream.IsStream()) m_old_contents.insert(GetIdentity(&stream));
+  });
+}
+
+// --- Annotations and fields
+
+void RedactTraces::RemoveAnnotations(const Page& page, const RedactRegions* regions) {
+  Obj& page_dict = *page.GetSDFObj();
+  if (!SDF::FindArray(&page_dict, SDF::e_Annots)) return;
+  // Other pages may share the array.
+  Obj& annots = *SDF::MakeValueIndirect(page_dict, SDF::e_Annots);
+  for (std::size_t i = 0; i < annots.Size(); ++i) {
+    const Obj& annot = *annots.GetAt(i);
+    if (SDF::Exists(&annot) && annot.IsDict() && !(regions && IsKept(annot, *regions)))
+      RemoveAnnotation(*SDF::MakeElementIndirect(annots, i), page_dict);
+  }
+  Obj& kept = *page_dict.PutArray(SDF::e_Annots);
+  ForEachItem(&annots, [&](Obj& annot) {
+    if (!SDF::Exists(&annot) || !annot.IsDict() || m_removed.contains(&annot)) return;
+    const bool is_orphan = SDF::IsNamed(annot.FindObj(SDF::e_Subtype), "Popup") &&
+                           m_removed.contains(annot.FindObj(SDF::e_Parent));
+    if (is_orphan && annot.IsIndirect()) m_removed.insert(&annot);
+    if (!is_orphan) SDF::InsertValue(kept, kept.Size(), &annot);
+  });
+}
+
+void RedactTraces::RemoveAnnotation(Obj& annot, const Obj& page) {
+  m_removed.insert(&annot);
+  if (Obj* const popup = SDF::FindDict(&annot, SDF::e_Popup); popup && popup->IsIndirect()) {
+    if (SDF::IsNamed(popup->FindObj(SDF::e_Subtype), "Popup")) m_removed.insert(popup);
+  }
+  ForEachAnnotAppearance(annot, [&](Obj& stream) { m_left_out.AddAppearance(stream, page); });
+  if (!SDF::IsNamed(annot.FindObj(SDF::e_Subtype), "Widget")) return;
+  const bool has_parent = SDF::FindDict(&annot, SDF::e_Parent);
+  m_widget_parents.push_back(has_parent ? SDF::MakeValueIndirect(annot, SDF::e_Parent) : nullptr);
+}
+
+// Files are wrong about /Kids or about /Parent, so both are followed.
+void RedactTraces::RemoveFields() {
+  if (m_widget_parents.empty()) return;
+  for (Obj* field : m_widget_parents) {
+    for (int depth = 0; field && depth < s_max_field_depth; ++depth) {
+      PruneField(*field, 0);
+      field = SDF::FindDict(field, SDF::e_Parent);
+    }
+  }
+  Obj* const form = SDF::FindDict(m_doc.GetSDFDoc().GetRoot(), SDF::e_AcroForm);
+  if (!form) return;
+  PruneFields(*form, SDF::e_Fields, 0);
+  PruneFields(*form, SDF::e_CO, 0);
+  // It repeats all values.
+  form->Erase(SDF::e_XFA);
+}
+
+void RedactTraces::PruneFields(Obj& holder, const SDF::Name& key, int depth) {
+  FLX_CHECK(depth < s_max_field_depth, "Exceeds maximum nesting level");
+  Obj* const fields = SDF::FindArray(&holder, key);
+  for (std::size_t i = 0; fields && i < fields->Size(); ++i) {
+    if (fields->GetAt(i)->IsDict()) PruneField(*SDF::MakeElementIndirect(*fields, i), depth + 1);
+  }
+  for (std::size_t i = fields ? fields->Size() : 0; i-- > 0;) {
+    if (m_removed.contains(fields->GetAt(i))) fields->EraseAt(i);
+  }
+}
+
+void RedactTraces::PruneField(Obj& field, int depth) {
+  if (!field.IsIndirect() || !m_visited_fields.insert(&field).second) return;
+  const Obj* const kids = SDF::FindArray(&field, SDF::e_Kids);
+  const bool had_kids =
+      (kids && kids->Size() > 0) ||
+      std::find(m_widget_parents.begin(), m_widget_parents.end(), &field) != m_widget_parents.end();
+  PruneFields(field, SDF::e_Kids, depth);
+  bool has_kids = false;
+  ForEachItem(SDF::FindArray(&field, SDF::e_Kids), [&](const Obj& kid) { has_kids |= kid.IsDict(); });
+  if (had_kids && !has_kids) m_removed.insert(&field);
+}
+
+// --- The structure tree
+
+// It is walked from its root, since the way back from content, through the parent tree, is often broken.
+void RedactTraces::CleanStructure() {
+  struct Node {
+    Obj *dict, *page;
+    std::size_t parent;
+    bool has_lost = false;
+  };
+  Obj* const root = SDF::FindDict(m_doc.GetSDFDoc().GetRoot(), SDF::e_StructTreeRoot);
+  if (!root) return;
+  std::vector<Node> nodes = {{root, nullptr, 0}};
+  std::unordered_set<const Obj*> visited = {root->GetDirect()};
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    ForEachItem(nodes[i].dict->FindObj(SDF::e_K), [&](Obj& kid) {
+      Obj* const own_page = SDF::FindDict(&kid, SDF::e_Pg);
+      Obj* const page = own_page ? GetIdentity(own_page) : nodes[i].page;
+      nodes[i].has_lost |= HasLostContent(kid, page);
+      if (SDF::Exists(&kid) && kid.IsDict() && visited.insert(kid.GetDirect()).second)
+        nodes.push_back({&kid, page, i});
+    });
+  }
+  for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {
+    if (!node->has_lost) continue;
+    for (const SDF::StdName key : {SDF::e_ActualText, SDF::e_Alt, SDF::e_E, SDF::e_T}) node->dict->Erase(key);
+    nodes[node->parent].has_lost = true;
+  }
+}
+
+bool RedactTraces::HasLostContent(Obj& kid, Obj* page) const {
+  const Obj* mcid = &kid;
+  if (SDF::Exists(&kid) && kid.IsDict()) {
+    for (const SDF::StdName key : {SDF::e_Obj, SDF::e_Stm}) {
+      Obj* const object = GetIdentity(kid.FindObj(key));
+      if (m_damaged.contains(object) || m_removed.contains(object) || m_left_out.Get().contains(object))
+        return true;
+    }
+    mcid = kid.FindObj(SDF::e_MCID);
+  }
+  return SDF::AsNumber(mcid) &&
+         (m_damaged.contains(page) || m_damaged_mcids.contains({page, SDF::GetInteger(mcid)}));
+}
+
+// --- What nothing draws any more. Shared and inherited resources would keep it in the file.
+
+std::unordered_set<Obj*> RedactTraces::FindUndrawn() {
+  std::unordered_set<Obj*> undrawn = m_old_contents;
+  undrawn.insert(m_left_out.Get().begin(), m_left_out.Get().end());
+  DrawnObjects drawn;
+  const auto add_page = [&](Obj& page) {
+    ForEachItem(page.FindObj(SDF::e_Contents), [&](Obj& stream) { undrawn.erase(GetIdentity(&stream)); });
+    if (m_left_out.Get().empty()) return;
+    drawn.AddPage(Page(&page));
+    ForEachAppearance(page, [&](Obj& stream) { drawn.AddAppearance(stream, page); });
+  };
+  for (auto page = m_doc.GetPageIterator(); page != m_doc.PageEnd(); ++page) {
+    if (page->IsValid()) add_page(*page->GetSDFObj());
+  }
+  for (Obj* const object : drawn.Get()) undrawn.erase(object);
+  return undrawn;
+}
+
+void RedactTraces::Finish() {
+  m_doc.GetSDFDoc().GetRoot()->Erase(SDF::e_PieceInfo);
+  RemoveFields();
+  CleanStructure();
+  for (Obj* const reference : m_removed) Destroy(*reference);
+  // The direct ones first: they lie within the others.
+  const std::unordered_set<Obj*> undrawn = FindUndrawn();
+  std::vector<Obj*> references;
+  for (Obj* const object : undrawn) {
+    if (object->IsIndirect()) {
+      references.push_back(object);
+    } else if (object->IsDict()) {
+      Empty(*object);
+    }
+  }
+  for (Obj* const reference : references) Destroy(*reference);
+}
+
+}  // namespace flx::PDF

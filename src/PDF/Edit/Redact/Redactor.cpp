@@ -1,0 +1,91 @@
+#include "PDF/Edit/Redact/Redactor.h"
+
+#include <algorithm>
+#include <map>
+
+#include "Common/BitmapCache/RecentlyUsedCache.h"
+#include "Common/Exception.h"
+#include "PDF/Content/PathWalker.h"
+#include "PDF/Edit/Redact/RedactContent.h"
+#include "PDF/Edit/Redact/RedactOverlay.h"
+#include "PDF/Edit/Redact/RedactTraces.h"
+#include "PDF/Edit/RedactRegions.h"
+#include "PDF/PDFDoc.h"
+#include "SDF/DocImpl.h"
+
+namespace flx::PDF {
+
+namespace {
+
+using PageMap = std::map<std::uint32_t, PageRedactions>;
+
+PageMap SortByPage(const PDFDoc& doc, std::span<const Redactor::Redaction> redactions,
+                   bool page_coordinates) {
+  PageMap pages;
+  const std::uint32_t page_count = doc.GetPageCount();
+  for (Redactor::Redaction redaction : redactions) {
+    FLX_CHECK(IsFinite(redaction.m_bbox), "A region to redact isn't finite");
+    const auto number = static_cast<std::uint32_t>(redaction.m_page_num);
+    if (number < 1 || number > page_count) continue;
+    const Page page = doc.GetPage(number);
+    if (!page.IsValid()) continue;
+    const Common::Matrix2D to_shown = page_coordinates ? IMPL_FLX_PageGetDefaultMatrixForBox(
+                                                             page.GetSDFObj(), false, Page::e_crop, Page::e_0)
+                                                       : Common::Matrix2D();
+    redaction.m_bbox = TransformRectBBox(to_shown.Inverse(), redaction.m_bbox);
+    (redaction.m_negative ? pages[number].m_negatives : pages[number].m_positives).push_back(redaction);
+  }
+  return pages;
+}
+
+void RedactPage(const Page& page, PageRedactions& redactions, RedactTraces& traces) {
+  const RedactRegions regions(GetRects(redactions.m_positives), GetRects(redactions.m_negatives));
+  traces.GetLeftOut().StartPage();
+  traces.RemoveAnnotations(page, &regions);
+  redactions.m_removed = RedactContent(page, regions, traces);
+}
+
+void RemovePage(const Page& page, const Redactor::Appearance& appearance, RedactTraces& traces) {
+  traces.GetLeftOut().AddPage(page);
+  traces.RemoveAnnotations(page, nullptr);
+  traces.NoteLoss(*page.GetSDFObj());
+  traces.PrepareRewrite(*page.GetSDFObj());
+  DrawRemovedPage(page, appearance);
+}
+
+void RemoveOtherPages(PDFDoc& doc, const PageMap& kept, const Redactor::Appearance& appearance,
+                      RedactTraces& traces) {
+  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) {
+    if (page->IsValid() && !kept.contains(page.GetPageNumber())) RemovePage(*page, appearance, traces);
+  }
+}
+
+}  // namespace
+
+void Redactor::Redact(PDFDoc& doc, std::span<const Redaction> redactions, const Appearance& appearance,
+                      bool negative_all_pages, bool page_coordinates) {
+  PageMap pages = SortByPage(doc, redactions, page_coordinates);
+  const bool removes_pages =
+      negative_all_pages &&
+      std::any_of(redactions.begin(), redactions.end(), [](const Redaction& one) { return one.m_negative; });
+  if (removes_pages) std::erase_if(pages, [](const auto& page) { return page.second.m_negatives.empty(); });
+  if (pages.empty() && !removes_pages) return;
+
+  doc.GetSDFDoc().GetImpl().RequirePurge();
+  // A save would pass the picture of the first page on to the redacted file.
+  Common::RecentlyUsedCache::RemoveEntry(doc.GetSDFDoc().GetImpl().GetFileName());
+  RedactTraces traces(doc);
+  try {
+    for (auto& [number, lists] : pages) RedactPage(doc.GetPage(number), lists, traces);
+    if (removes_pages) RemoveOtherPages(doc, pages, appearance, traces);
+  } catch (...) {
+    // A second try would no longer find what this one has taken off the pages.
+    traces.Finish();
+    throw;
+  }
+  traces.Finish();
+  if (!appearance.m_overlay) return;
+  for (const auto& [number, lists] : pages) DrawOverlay(doc.GetPage(number), lists, appearance);
+}
+
+}  // namespace flx::PDF

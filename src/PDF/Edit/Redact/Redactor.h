@@ -1,0 +1,60 @@
+#pragma once
+#include <cstdint>
+#include <span>
+
+#include "Common/Text/UString.h"
+#include "PDF/Base/ColorPt.h"
+#include "PDF/Base/Rect.h"
+#include "PDF/Font/Font.h"
+
+namespace flx::PDF {
+class PDFDoc;
+
+// Removes what lies in regions of pages for good: text, paths, pixels, annotations and their field values.
+// The next save, whatever its flags, writes a whole new file without them.
+//
+// A shared form or image is redacted in place, so its other uses lose the same part. Redaction doesn't touch
+// bookmarks, document metadata, attachments, or the glyphs in embedded fonts and shared JBIG2 dictionaries.
+// The width of the gap shows.
+class Redactor {
+public:
+  struct Redaction {
+    // From 1. A page that doesn't exist is ignored.
+    std::int32_t m_page_num = 0;
+    Rect m_bbox;
+    // The region is kept, and what lies outside all such regions of its page is removed.
+    bool m_negative = false;
+    // For the overlay.
+    UString m_text = {};
+  };
+
+  // What is drawn in the place of the content. Colours are DeviceRGB.
+  struct Appearance {
+    bool m_overlay = true;
+    ColorPt m_positive_color{0, 1, 0};
+    // Outside negative regions, and on pages that are removed whole.
+    ColorPt m_negative_color{1, 0, 0};
+    bool m_border = true;
+    bool m_use_overlay_text = true;
+    // Empty for one that shows any text.
+    Font m_font = {};
+    double m_min_font_size = 2, m_max_font_size = 24;
+    ColorPt m_text_color{0, 0, 0};
+    // Negative for left or bottom, 0 for the centre, positive for right or top.
+    std::int32_t m_horiz_alignment = -1, m_vert_alignment = 1;
+    // Shows where text and images were, outside negative regions.
+    bool m_mark_removed = false;
+    ColorPt m_removed_color{0.3, 0.3, 0.3};
+  };
+
+  // A glyph goes when a region covers 30 % of its width and height; a shading that is partly covered goes
+  // whole. With `negative_all_pages` and any negative region, pages without one are removed whole. Page
+  // coordinates start at the lower left corner of the page as it is shown, cropped and turned.
+  //
+  // Throws for content that it can't read or redact. Some pages may be redacted by then, but none can be
+  // relied on. The caller holds the document's exclusive lock.
+  static void Redact(PDFDoc& doc, std::span<const Redaction> redactions, const Appearance& appearance,
+                     bool negative_all_pages, bool page_coordinates);
+};
+
+}  // namespace flx::PDF

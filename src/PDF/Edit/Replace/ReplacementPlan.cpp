@@ -1,0 +1,251 @@
+#include "PDF/Edit/Replace/ReplacementPlan.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+#include <utility>
+
+#include "Common/Exception.h"
+#include "Common/Geometry/PointMath.h"
+#include "PDF/Content/PathWalker.h"
+#include "PDF/Content/Read/ElementReader.h"
+#include "PDF/Edit/ContentFilter.h"
+#include "PDF/Edit/RedactRegions.h"
+#include "PDF/Edit/Replace/ContentReplacer.h"
+#include "PDF/Font/FontName.h"
+#include "PDF/Text/Extract/TextByteCounter.h"
+#include "PDF/Text/Extract/TextExtractor.h"
+#include "PDF/Text/Extract/TextFontState.h"
+#include "PDF/Text/Search/ContentIndex.h"
+#include "PDF/Text/Search/Highlights.h"
+#include "PDF/Text/Search/SearchedPage.h"
+#include "SDF/Obj.h"
+
+namespace flx::PDF {
+
+namespace {
+
+double GetArea(const Rect& box) { return std::fabs((box.x2 - box.x1) * (box.y2 - box.y1)); }
+
+}  // namespace
+
+class ReplacementPlanner {
+public:
+  ReplacementPlanner(ContentReplacer& replacer, const Page& page) : m_replacer(replacer), m_page(page) {
+    for (const ContentReplacer::TextRegion& region : replacer.m_text_regions)
+      m_text_areas.emplace_back(std::vector{TransformRectBBox({}, region.rect)}, std::vector<Rect>());
+  }
+
+  ReplacementPlan Run() {
+    if (!m_replacer.m_markers.empty()) FindMarkers();
+    if (m_markers.empty() && m_replacer.m_image_regions.empty() && m_text_areas.empty()) return {};
+    m_reader.Begin(m_page);
+    ScanContent();
+    for (const auto& [image, match] : m_image_matches) m_plan.images[match.element] = image;
+    if (!m_markers.empty()) ComputeLineShifts();
+    return std::move(m_plan);
+  }
+
+private:
+  struct MarkerHit {
+    const UString* replacement;
+    // On the page: the marker's width, less that of its replacement once that is measured.
+    double gain;
+  };
+  struct ImageMatch {
+    double score;
+    std::size_t element;
+  };
+
+  void FindMarkers();
+  void AddMarker(const Highlights& lines, const UString& replacement);
+  void ScanContent();
+  void ScanImage(const Element& image, std::size_t index);
+  void ScanText(Element& text);
+  bool IsInTextRegion(const Element& text, const CharData& character);
+  void ComputeLineShifts();
+
+  ContentReplacer& m_replacer;
+  const Page& m_page;
+  // One for each text region.
+  std::vector<RedactRegions> m_text_areas;
+  ReplacementPlan m_plan;
+  std::optional<ContentIndex> m_text;
+  // By their first positions.
+  std::map<std::uint32_t, MarkerHit> m_markers;
+  std::map<SDF::Obj*, ImageMatch> m_image_matches;
+  ElementReader m_reader;
+  TextByteCounter m_position;
+  TextFontState m_font_state;
+  int m_entered_count = 0;
+};
+
+// --- Markers
+
+void ReplacementPlanner::FindMarkers() {
+  TextExtractor extractor;
+  extractor.Begin(m_page);
+  m_text.emplace(extractor.GetData(), 1);
+  SearchedPage page(extractor.GetData(), 1);
+  const SearchText& text = page.GetSearchText({.keeps_hyphens = true});
+  const std::unique_ptr<Regex> pattern = Regex::Compile(uR"(\[[\w,\s]+\])", false);
+  const std::size_t start_length = m_replacer.m_start_delimiter.Length();
+  for (auto hit = pattern->Find(text.units, 0); hit; hit = pattern->Find(text.units, hit->end)) {
+    if (!text.IsWholeWord(*hit)) continue;
+    const TextRange shown{text.to_shown[hit->begin], text.to_shown[hit->end - 1] + std::size_t{1}};
+    if (shown.end - shown.begin < start_length) throw std::out_of_range("invalid string position");
+    std::u16string key(
+        page.GetText().substr(shown.begin + start_length, shown.end - shown.begin - start_length));
+    if (key.size() >= m_replacer.m_end_delimiter.Length())
+      key.resize(key.size() - m_replacer.m_end_delimiter.Length());
+    const auto marker = m_replacer.m_markers.find(UString(std::move(key)));
+    if (marker == m_replacer.m_markers.end()) continue;
+    Highlights lines;
+    page.AddHighlights(shown, false, lines);
+    AddMarker(lines, marker->second);
+  }
+}
+
+// The replacement stands on the first of the marker's lines.
+void ReplacementPlanner::AddMarker(const Highlights& lines, const UString& replacement) {
+  const Highlights::Entry& first = *lines.GetEntries().begin();
+  const std::span<const std::uint32_t> characters =
+      m_text->FindChars(first.position, first.position + first.length);
+  const TextExtractorData& text = m_text->GetText();
+  const double width =
+      Length(text.GetCharQuad(characters.back())[1] - text.GetCharQuad(characters.front())[0]);
+  m_markers[first.position] = {&replacement, width};
+  for (const Highlights::Entry& line : lines.GetEntries()) {
+    for (std::int32_t i = 0; i < line.length; ++i) m_plan.characters[line.position + i].is_erased = true;
+  }
+  m_plan.characters[first.position].replacement = &replacement;
+}
+
+// Each character moves by what the markers before it on its line have gained.
+void ReplacementPlanner::ComputeLineShifts() {
+  double shift = 0;
+  std::uint32_t last = TextExtractorData::s_inserted_line_end;
+  for (const std::uint32_t position : m_text->GetText().GetContentOffsets()) {
+    if (position == TextExtractorData::s_inserted_line_end) shift = 0;
+    if (IsSeparatorOffset(position) || position == last) continue;
+    if (shift != 0) {
+      // The spaces in between, which the extracted text lacks, move along.
+      const bool follows = last < position && m_text->FindChars(last + 1, position).empty();
+      for (std::uint32_t i = follows ? last + 1 : position; i <= position; ++i)
+        m_plan.characters[i].shift = shift;
+    }
+    if (const auto marker = m_markers.find(position); marker != m_markers.end()) shift += marker->second.gain;
+    last = position;
+  }
+}
+
+// --- The content
+
+// Ends the reader's level.
+void ReplacementPlanner::ScanContent() {
+  const auto end_extent = [&](std::size_t index) {
+    m_plan.extents[index].end_position = m_position.Get();
+    m_plan.extents[index].end_element = m_plan.extents.size();
+  };
+  std::vector<std::size_t> open_sequences;
+  while (Element* const element = m_reader.Next()) {
+    const std::size_t index = m_plan.extents.size();
+    m_plan.extents.push_back({m_position.Get(), 0, 0});
+    const Element::Type type = element->GetType();
+    if (type == Element::e_text) ScanText(*element);
+    if (type == Element::e_image) ScanImage(*element, index);
+    if (type == Element::e_form) {
+      FLX_CHECK(++m_entered_count <= g_max_entered_streams, "The page draws too many forms");
+      m_reader.FormBegin();
+      ScanContent();
+    }
+    if (type == Element::e_marked_content_begin) open_sequences.push_back(index);
+    if (type == Element::e_marked_content_end && !open_sequences.empty()) {
+      end_extent(open_sequences.back());
+      open_sequences.pop_back();
+    }
+    end_extent(index);
+  }
+  for (const std::size_t index : open_sequences) end_extent(index);
+  m_reader.End();
+}
+
+void ReplacementPlanner::ScanImage(const Element& image, std::size_t index) {
+  Rect box, common;
+  image.GetBBox(box);
+  for (const ContentReplacer::ImageRegion& region : m_replacer.m_image_regions) {
+    if (!common.IntersectRect(box, region.rect)) continue;
+    const ImageMatch match{GetArea(common) / GetArea(box) * GetArea(common) / GetArea(region.rect), index};
+    ImageMatch& best = m_image_matches.try_emplace(region.image, match).first->second;
+    if (match.score > best.score) best = match;
+  }
+}
+
+void ReplacementPlanner::ScanText(Element& text) {
+  std::uint32_t position = m_position.Advance(text);
+  const bool has_regions = !m_text_areas.empty() && m_font_state.Update(text);
+  for (CharIterator character = text.GetCharIterator(); character.HasNext();
+       position += character->bytes, ++character) {
+    const auto marker = m_markers.find(position);
+    if (has_regions && IsInTextRegion(text, *character)) {
+      m_plan.characters[position] = {.is_erased = true};
+      if (marker != m_markers.end()) marker->second.gain = 0;
+    } else if (marker != m_markers.end()) {
+      ShadowElement run;
+      run.Attach(text);
+      SetReplacementText(run, *marker->second.replacement);
+      run.UpdateTextLength();
+      marker->second.gain -= std::fabs(run.GetTextLength()) * GetTextScale(text);
+    }
+  }
+}
+
+// A region takes its style from the first text that touches it.
+bool ReplacementPlanner::IsInTextRegion(const Element& text, const CharData& character) {
+  const Common::Matrix2D& to_page = m_font_state.GetTextToPage();
+  const Rect box = TransformRectBBox(to_page, m_font_state.ComputeGlyphMetrics(character));
+  bool is_covered = false;
+  for (std::size_t i = 0; i < m_text_areas.size(); ++i) {
+    if (m_text_areas[i].ClassifyRect(box) == Coverage::kept) continue;
+    is_covered |= m_text_areas[i].CoversGlyph(box);
+    auto& style = m_replacer.m_text_regions[i].style;
+    if (style) continue;
+    const GState& state = *text.GetGState();
+    const Font& font = state.GetFont();
+    style = {AppendStyleSuffix(NormalizeFontName(font.GetName(), font.IsForceBold(), font.IsItalic())),
+             std::fabs(state.GetFontSize()) * MeanStretch(to_page), state.GetFillColorSpace(),
+             state.GetFillColor()};
+  }
+  return is_covered;
+}
+
+ReplacementPlan PlanReplacements(ContentReplacer& replacer, const Page& page) {
+  return ReplacementPlanner(replacer, page).Run();
+}
+
+bool ReplacementPlan::Changes(std::size_t element) const {
+  const Extent& extent = extents[element];
+  return characters.lower_bound(extent.first_position) != characters.lower_bound(extent.end_position) ||
+         images.lower_bound(element) != images.lower_bound(extent.end_element);
+}
+
+bool ReplacementPlan::ErasesText(std::size_t element) const {
+  const Extent& extent = extents[element];
+  return std::any_of(characters.lower_bound(extent.first_position),
+                     characters.lower_bound(extent.end_position),
+                     [](const auto& character) { return character.second.is_erased; });
+}
+
+void SetReplacementText(ShadowElement& run, const UString& text) {
+  GState& state = *run.GetGState();
+  state.SetFont(Font::CreateFromFont(*run.GetContainerObj()->GetDoc(), state.GetFont(), &text),
+                state.GetFontSize());
+  run.SetTextData(text);
+}
+
+double GetTextScale(const Element& text) {
+  const Common::Matrix2D to_page = text.GetCTM() * text.GetTextMatrix();
+  return std::hypot(to_page.m_a, to_page.m_b);
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,159 @@
+#include "PDF/Text/Extract/Blocks.h"
+
+#include <cmath>
+
+namespace flx::PDF {
+
+namespace {
+
+// Negative when the runs belong to one line, and the lower the better they fit.
+double JoinCost(const TRun& a, const TRun& b) {
+  if (std::fabs(a.baseline - b.baseline) > 0.5 * a.size) return 1000000;
+  if (std::fabs(a.size - b.size) > 0.6 * a.size) return 100000;
+  const double gap = GetSignedGap(a.box, b.box);
+  if (const double excess_overlap = -gap - 0.3 * a.size; excess_overlap > 0)
+    return excess_overlap * 10000 + 1000;
+  if (gap < 0.03 * a.size) return gap - 1000000;
+  const double max_gap = 1.5 * std::max(a.CharWidth(), b.CharWidth());
+  if (gap > max_gap) return (gap - max_gap) * 10;
+  const bool are_consecutive = a.previous == &b || b.previous == &a;
+  return (gap - 100000) * (are_consecutive ? 2 : 1);
+}
+
+// The run after which a later one fits best, and better than the run that follows now. Null when there is
+// none.
+TRun* FindGapFor(const Chain<TRun>& runs, const TRun& later) {
+  TRun* best = nullptr;
+  double best_fit = 0;
+  for (TRun& left : runs) {
+    if (!left.next) break;
+    const double limit = std::min(JoinCost(left, *left.next), 0.0);
+    const double left_cost = JoinCost(left, later), right_cost = JoinCost(*left.next, later);
+    if (left_cost >= limit || right_cost >= limit || left_cost * right_cost <= best_fit) continue;
+    best = &left;
+    best_fit = left_cost * right_cost;
+  }
+  return best;
+}
+
+bool CanStackBelow(const Block& upper, const Block& lower) {
+  const bool is_below = upper.box.y1 > lower.box.y2;
+  if (upper.IsParagraph() && !is_below && lower.box.y1 <= upper.box.y2) return false;
+  const TLine& neighbour = is_below ? upper.lines.back() : upper.lines.front();
+  if (std::fabs(upper.size - lower.size) > 0.6 * neighbour.size) return false;
+  const double overlap = -GetSignedGap(neighbour.box, lower.box);
+  if (overlap <= 0 || overlap < 0.85 * (lower.box.x2 - lower.box.x1)) return false;
+  const double distance = std::fabs(neighbour.box.y1 - lower.box.y1);
+  if (distance > 4 * neighbour.size || distance < 0.5 * neighbour.size) return false;
+  const double spacing = std::fabs(upper.line_spacing);
+  return spacing == 0 || (distance >= 0.9 * spacing && distance <= 1.1 * spacing);
+}
+
+bool Touch(const Rect& a, const Rect& b) { return GetSignedGap(a, b) <= 0 && a.y1 <= b.y2 && b.y1 <= a.y2; }
+
+}  // namespace
+
+void TLine::Absorb(const TLine& other) {
+  size = ExtendMean(size, runs.size(), other.size, other.runs.size());
+  if (other.box.x1 > box.x1) {
+    runs.Append(other.runs);
+  } else {
+    runs.Prepend(other.runs);
+  }
+  box.Unite(other.box);
+}
+
+bool TLine::MergeHorizontal(const TLine& other) {
+  if (runs.size() > 1 && other.runs.size() == 1 && other.box.x1 >= box.x1 && other.box.x2 <= box.x2) {
+    TRun* const left = FindGapFor(runs, other.runs.front());
+    if (!left) return false;
+    size = ExtendMean(size, runs.size(), other.size);
+    runs.InsertAfter(*left, other.runs);
+    return true;
+  }
+  const TRun& other_end = other.box.x1 > box.x1 ? other.runs.front() : other.runs.back();
+  if (!(JoinCost(GetEndFacing(other.box), other_end) < 0)) return false;
+  Absorb(other);
+  return true;
+}
+
+void Block::AddLine(TLine& line) {
+  const double distance = lines.back().box.y1 - line.box.y1;
+  line_spacing = line_spacing == 0 ? distance : ExtendMean(line_spacing, lines.size(), distance);
+  size = ExtendMean(size, lines.size(), line.size);
+  box.Unite(line.box);
+  lines.Append(Chain(line));
+}
+
+bool Block::MergeHorizontal(const Block& other) {
+  if (IsParagraph() || other.IsParagraph()) return false;
+  TLine *line = &lines.front(), *piece = &other.lines.front();
+  // Only a line of several runs has gaps for the other.
+  if (line->runs.size() == 1 && piece->runs.size() > 1) std::swap(line, piece);
+  if (!line->MergeHorizontal(*piece)) return false;
+  *this = Block(*line);
+  return true;
+}
+
+bool Block::MergeVertical(const Block& other) {
+  if (other.IsParagraph() || !CanStackBelow(*this, other)) return false;
+  AddLine(other.lines.front());
+  return true;
+}
+
+bool DuplicateFinder::CompareRuns(const Block& earlier, const Block& later) {
+  if (m_budget.IsSpent()) return false;
+  Rect overlap;
+  overlap.IntersectRect(earlier.box, later.box);
+  CollectCandidates(earlier, overlap, m_originals);
+  CollectCandidates(later, overlap, m_copies);
+  if (!m_budget.Spend(m_originals.size() * m_copies.size())) return false;
+
+  bool found = false;
+  for (const TRun* original : m_originals) {
+    const auto copy =
+        std::find_if(m_copies.begin(), m_copies.end(), [&](TRun* run) { return RunsMatch(*original, *run); });
+    if (copy == m_copies.end()) continue;
+    const GlyphRec* copied = m_pool.GetGlyphs(**copy).data();
+    for (GlyphRec& glyph : m_pool.GetGlyphs(*original))
+      glyph.content_offset = std::max(glyph.content_offset, copied++->content_offset);
+    (*copy)->is_duplicate = found = true;
+  }
+  return found;
+}
+
+void DuplicateFinder::CollectCandidates(const Block& block, const Rect& area,
+                                        std::vector<TRun*>& candidates) {
+  candidates.clear();
+  for (const TLine& line : block.lines) {
+    m_budget.Spend(line.runs.size());
+    for (TRun& run : line.runs)
+      if (Touch(run.box, area)) candidates.push_back(&run);
+  }
+}
+
+bool DuplicateFinder::RunsMatch(const TRun& a, const TRun& b) {
+  const double dx = std::max(std::fabs(a.box.x1 - b.box.x1), std::fabs(a.box.x2 - b.box.x2));
+  const double dy = std::max(std::fabs(a.box.y1 - b.box.y1), std::fabs(a.box.y2 - b.box.y2));
+  if (a.glyph_count != b.glyph_count || dx >= 0.1 * a.size || dy >= 0.2 * a.size) return false;
+  const std::span<const GlyphRec> glyphs = m_pool.GetGlyphs(a);
+  return m_budget.Spend(glyphs.size()) &&
+         std::equal(glyphs.begin(), glyphs.end(), m_pool.GetGlyphs(b).begin(),
+                    [](const auto& one, const auto& other) {
+                      return one.unit == other.unit && one.starts_word == other.starts_word;
+                    });
+}
+
+void TextPool::Clear() {
+  glyphs.clear();
+  m_used_chunk_count = m_room = 0;
+}
+
+void TextPool::TakeNextChunk() {
+  if (m_used_chunk_count == m_chunks.size())
+    m_chunks.push_back(std::make_unique_for_overwrite<std::byte[]>(s_chunk_size));
+  mp_next = m_chunks[m_used_chunk_count++].get();
+  m_room = s_chunk_size;
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,106 @@
+#include "PDF/Text/Extract/Emission.h"
+
+#include "PDF/Text/CharClasses.h"
+#include "PDF/Text/Extract/TextExtractorData.h"
+#include "PDF/Text/Extract/TextFontState.h"
+#include "PDF/Text/Quads.h"
+
+namespace flx::PDF {
+
+namespace {
+
+class Emitter {
+public:
+  Emitter(const EmissionContext& context, TextExtractorData& store) : m_context(context), m_store(store) {}
+
+  void EmitBlock(const Block& block) {
+    const std::uint32_t paragraph = block.IsParagraph() ? ++m_paragraph_count : 0;
+    for (const TLine& line : block.lines) {
+      const bool is_upright = IsUpright(line);
+      const bool is_axis_aligned =
+          is_upright || (block.IsParagraph() && line.runs.front().setting->is_upright);
+      QuadPoint quad = is_upright ? GetUprightQuad(line) : GetTurnedQuad(line);
+      Common::TransformQuad(quad, m_context.to_store);
+      m_store.BeginLine(quad, is_axis_aligned, block.flow, paragraph);
+      for (const TRun& run : line.runs) {
+        EmitRun(run);
+        if (run.next && StartsWord(run, *run.next)) m_store.EndWord();
+      }
+      m_store.EndLine();
+    }
+  }
+
+private:
+  static bool IsUpright(const TLine& line) {
+    for (const TRun& run : line.runs)
+      if (!run.setting->is_upright) return false;
+    return true;
+  }
+
+  // The layout frame of upright text is page space, or its mirror image.
+  QuadPoint GetUprightQuad(const TLine& line) const {
+    return ToQuad(line.box, {m_context.right_to_left ? -1.0 : 1.0, 0, 0, 1, 0, 0});
+  }
+
+  QuadPoint GetTurnedQuad(const TLine& line) {
+    m_run_quads.clear();
+    for (const TRun& run : line.runs) m_run_quads.push_back(run.GetPageQuad());
+    MergeQuads(m_run_quads.front(), std::span(m_run_quads).subspan(1));
+    return m_run_quads.front();
+  }
+
+  bool StartsWord(const TRun& left, const TRun& right) const {
+    if (right.has_blank_before || (right.previous == &left && left.has_blank_after)) return true;
+    if (m_context.right_to_left && (IsUnicodeSpace(m_context.pool.GetGlyphs(left).back().unit) ||
+                                    IsUnicodeSpace(m_context.pool.GetGlyphs(right).front().unit)))
+      return true;
+    const double gap = right.start_x - left.end_x;
+    const double char_width = (left.CharWidth() + right.CharWidth()) / 2;
+    if (m_context.right_to_left) return gap > 0.75 * char_width;
+    // Wide letters, such as capitals, don't have wider spaces between their words.
+    return gap > std::min(0.3 * char_width, 0.15 * std::max(left.size, right.size));
+  }
+
+  bool IsHidden(const TRun& run) const {
+    const std::span<const Rect> later_images = m_context.opaque_images.subspan(run.setting->image_count);
+    if (later_images.empty() || !m_context.budget.Spend(later_images.size())) return false;
+    const Rect box = GetQuadBBox(run.GetPageQuad());
+    return std::any_of(later_images.begin(), later_images.end(),
+                       [&](const Rect& image) { return image.ContainsRect(box); });
+  }
+
+  void EmitRun(const TRun& run) {
+    if (IsHidden(run)) return m_store.EndWord();
+    if (run.setting != mp_setting) ApplySetting(*run.setting);
+    for (const GlyphRec& glyph : m_context.pool.GetGlyphs(run)) {
+      if (glyph.starts_word) m_store.EndWord();
+      m_store.AddChar(glyph.unit, glyph.content_offset, {glyph.x1, glyph.x2});
+    }
+  }
+
+  void ApplySetting(const RunSetting& setting) {
+    mp_setting = &setting;
+    m_store.SetStyle({setting.font->dict, setting.font_size, setting.color});
+    // All characters of a font are equally high, so that highlights have straight edges.
+    const double one = setting.pen_y + setting.font->low * setting.height_scale;
+    const double other = setting.pen_y + setting.font->high * setting.height_scale;
+    m_store.SetTrack({std::min(one, other), std::max(one, other), m_context.to_store * setting.to_page});
+  }
+
+  const EmissionContext& m_context;
+  TextExtractorData& m_store;
+  const RunSetting* mp_setting = nullptr;
+  std::uint32_t m_paragraph_count = 0;
+  std::vector<QuadPoint> m_run_quads;
+};
+
+}  // namespace
+
+void FillFromBlocks(std::span<const Block> blocks, const EmissionContext& context, TextExtractorData& store) {
+  // With room for a separator after every third glyph.
+  store.Reserve(context.pool.glyphs.size() * 4 / 3 + 1);
+  Emitter emitter(context, store);
+  for (const Block& block : blocks) emitter.EmitBlock(block);
+}
+
+}  // namespace flx::PDF

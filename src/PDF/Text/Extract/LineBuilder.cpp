@@ -1,0 +1,93 @@
+#include "PDF/Text/Extract/LineBuilder.h"
+
+#include <cmath>
+
+#include "Common/Numbers.h"
+
+namespace flx::PDF {
+
+void LineBuilder::AddRun(TRun& run, int rotation_class, double adjustment) {
+  run.previous = mp_last_run;
+  const bool is_same_class = rotation_class == m_rotation_class;
+  TLine piece(run);
+  if (is_same_class && m_options.remove_duplicates &&
+      m_duplicates.FindDuplicates(Block(*m_lines.back()), Block(piece)))
+    return;
+  if (is_same_class && JoinsLine(m_lines.back()->GetEndFacing(run.box), run, adjustment)) {
+    m_lines.back()->Absorb(piece);
+    m_mean_size = m_lines.back()->size;
+  } else {
+    AddLine(run, is_same_class);
+  }
+  m_rotation_class = rotation_class;
+  mp_last_run = &run;
+}
+
+bool LineBuilder::JoinsLine(const TRun& a, const TRun& b, double adjustment) const {
+  if (std::fabs(a.baseline - b.baseline) > 0.55 * std::max(a.size, b.size)) return false;
+  if (std::fabs(a.size - b.size) > 0.6 * a.size) return false;
+  const double gap = GetSignedGap(a.box, b.box);
+  if (gap < 0.03 * a.size) {
+    // A single glyph that overlaps is mostly an accent.
+    return m_options.right_to_left || -gap <= 0.3 * a.size || (a.box.x1 + a.box.x2) / 2 < b.box.x1 ||
+           a.glyph_count < 2 || b.glyph_count < 2;
+  }
+
+  const double wider = std::max(a.CharWidth(), b.CharWidth());
+  // A "TJ" array that moves the pen on may stretch the spaces of a justified line far.
+  const double max_widths = adjustment == 0 ? 3 : adjustment < 0 ? 5 : 1.5;
+  if (gap > (m_options.right_to_left ? 0.75 * std::min(a.CharWidth(), b.CharWidth()) : max_widths * wider))
+    return false;
+  if (gap <= wider || Common::AlmostEqual(a.baseline, b.baseline)) return true;
+  const double shared_height = std::min(a.box.y2, b.box.y2) - std::max(a.box.y1, b.box.y1);
+  return shared_height >= 0.2 * (std::max(a.box.y2, b.box.y2) - std::min(a.box.y1, b.box.y1));
+}
+
+LineBuilder::Continuation LineBuilder::ContinuesParagraph(const TRun& run) const {
+  const TLine& last = *m_lines.back();
+  if (std::fabs(m_mean_size - run.size) > 0.6 * last.size) return e_apart;
+  if (-GetSignedGap(run.box, last.box) < 0.7 * (run.box.x2 - run.box.x1)) return e_apart;
+  const double distance = last.box.y1 - run.box.y1;
+  if (std::fabs(distance) > 4 * last.size || std::fabs(distance) < 0.5 * last.size) return e_apart;
+  if (m_mean_spacing == 0) return e_continues;
+  const double ratio = distance / m_mean_spacing;
+  if (ratio < 0 || ratio > 1.45) return e_apart;
+  return ratio < 0.7 ? e_too_close : e_continues;
+}
+
+void LineBuilder::AddLine(TRun& run, bool is_same_class) {
+  const Continuation continuation = is_same_class ? ContinuesParagraph(run) : e_apart;
+  if (continuation == e_continues) {
+    const double distance = m_lines.back()->box.y1 - run.box.y1;
+    m_mean_spacing = m_mean_spacing == 0 ? distance : ExtendMean(m_mean_spacing, m_lines.size(), distance);
+    m_mean_size = ExtendMean(m_mean_size, m_lines.size(), run.size);
+  } else {
+    // A line that is followed so closely was the first of the new paragraph.
+    TLine* const moved = continuation == e_too_close ? m_lines.back() : nullptr;
+    if (moved) m_lines.pop_back();
+    FlushParagraph();
+    if (moved) m_lines.push_back(moved);
+    m_mean_size = run.size;
+    m_mean_spacing = 0;
+  }
+  m_lines.push_back(&m_pool.Make<TLine>(run));
+}
+
+void LineBuilder::FlushParagraph() {
+  if (m_lines.empty()) return;
+  auto layout = std::find_if(m_layouts.begin(), m_layouts.end(), [this](const Layout& known) {
+    return known.rotation_class == m_rotation_class;
+  });
+  if (layout == m_layouts.end()) layout = m_layouts.insert(layout, {m_rotation_class, {}});
+  Block& block = layout->blocks.emplace_back(*m_lines.front());
+  for (TLine* line : std::span(m_lines).subspan(1)) block.AddLine(*line);
+  m_lines.clear();
+}
+
+std::vector<Layout> LineBuilder::Finish() {
+  FlushParagraph();
+  m_rotation_class = -1;
+  return std::move(m_layouts);
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,251 @@
+#include "PDF/Text/Extract/TextExtractorImpl.h"
+
+#include <cmath>
+
+#include "Common/Exception.h"
+#include "Common/Geometry/PointMath.h"
+#include "Common/Text/Uni.h"
+#include "PDF/Content/Read/ElementReader.h"
+#include "PDF/Pages/Page.h"
+#include "PDF/Text/CharClasses.h"
+#include "PDF/Text/Extract/Emission.h"
+#include "PDF/Text/Extract/ReadingOrder.h"
+#include "SDF/Obj.h"
+
+namespace flx::PDF {
+
+namespace {
+
+constexpr std::size_t s_max_glyphs = 1 << 22;
+constexpr std::uint64_t s_max_form_elements = 1 << 25;
+
+// Whether the mapped box comes within one unit of the clip. False for numbers that aren't finite.
+bool TouchesClip(const Rect& box, const Common::Matrix2D& matrix, const Rect& clip) {
+  double x = (box.x1 + box.x2) / 2, y = (box.y1 + box.y2) / 2;
+  const double half_width = box.x2 - x, half_height = box.y2 - y;
+  matrix.Map(x, y);
+  const double reach_x = std::fabs(matrix.m_a) * half_width + std::fabs(matrix.m_c) * half_height + 1;
+  const double reach_y = std::fabs(matrix.m_b) * half_width + std::fabs(matrix.m_d) * half_height + 1;
+  return x + reach_x >= clip.x1 && x - reach_x <= clip.x2 && y + reach_y >= clip.y1 &&
+         y - reach_y <= clip.y2 && reach_x + reach_y < 1e100;
+}
+
+bool IsOpaque(const Element& image) {
+  const GState& state = *image.GetGState();
+  if (state.GetFillOpacity() < 1 || state.GetSoftMask() || image.IsImageMask()) return false;
+  if (const SDF::Obj* const soft_mask = image.GetSoftMask()) return !soft_mask->IsStream();
+  const SDF::Obj* const mask = image.GetMask();
+  return !mask || !(mask->IsStream() || mask->IsArray());
+}
+
+// Whether the character spacing parts words. PostScript converters set a space as that of the two letters
+// around it, and the distance between a table's columns as that of their digits.
+bool SpacingPartsWords(const Element& text, const PageFont& font) {
+  const GState& state = *text.GetGState();
+  if (state.GetCharSpacing() == 0) return false;
+  const double spacing =
+      state.GetCharSpacing() / (state.GetFontSize() * font.size_factor) * (font.is_horizontal ? 1 : -1);
+  if (spacing <= 0.15) return false;
+  // Inside words, they take it back before each letter.
+  if (spacing > 1 || text.GetPosAdjustment() / 1000 > 0.75 * spacing) return true;
+  CharIterator character = text.GetCharIterator();
+  return (++character).HasNext() && !(++character).HasNext();
+}
+
+// A page without an area is shown at some default size, so nothing is outside it.
+Rect GetTextArea(const Page& page) {
+  Rect area = IMPL_FLX_PageGetCropBox(page.GetSDFObj());
+  area.Normalize();
+  return area.x1 < area.x2 && area.y1 < area.y2 ? area : Rect(-1e9, -1e9, 1e9, 1e9);
+}
+
+void ReverseKeepingPairs(std::span<GlyphRec> glyphs) {
+  std::reverse(glyphs.begin(), glyphs.end());
+  for (std::size_t i = 0; i + 1 < glyphs.size(); ++i) {
+    if (!IsLowSurrogate(glyphs[i].unit) || !IsHighSurrogate(glyphs[i + 1].unit)) continue;
+    std::swap(glyphs[i], glyphs[i + 1]);
+    ++i;
+  }
+}
+
+}  // namespace
+
+TextExtractorImpl::TextExtractorImpl(const ExtractionOptions& options, TextPool& pool,
+                                     const std::atomic<bool>* cancel)
+    : m_options(options),
+      m_pool(pool),
+      m_budget(cancel),
+      m_duplicates(m_pool, m_budget),
+      m_builder(options, m_pool, m_duplicates),
+      m_state(options.right_to_left) {
+  pool.Clear();
+}
+
+Common::Matrix2D TextExtractorImpl::GetMirror(const Page& page) {
+  const Rect box = IMPL_FLX_PageGetCropBox(page.GetSDFObj());
+  return {-1, 0, 0, 1, std::fabs(box.x2 - box.x1), 0};
+}
+
+// --- The content
+
+void TextExtractorImpl::ProcessPage(const Page& page, const Rect* clip) {
+  Rect area = GetTextArea(page);
+  if (clip && !area.IntersectRect(area, *clip)) return;
+  const SDF::Obj* const contents = page.GetContents();
+  if (!contents || !(contents->IsStream() || contents->IsArray())) return;
+  ElementReader reader;
+  reader.Begin(page);
+  const bool is_read = Walk(reader, area, s_max_form_elements);
+  FLX_CHECK(is_read && !IsOverfull(), "The page has too much content for text extraction");
+}
+
+bool TextExtractorImpl::IsOverfull() const { return m_glyph_count > s_max_glyphs; }
+
+void TextExtractorImpl::Visit(const Element& element) {
+  const Element::Type type = element.GetType();
+  if (type == Element::e_text) return CollectText(element, GetClip());
+  if (!m_options.drop_hidden) return;
+  if (type == Element::e_image || type == Element::e_inline_image) return RecordImage(element);
+  if (Rect box; type == Element::e_path && element.IsClippingPath() && element.GetBBox(box)) NarrowClip(box);
+}
+
+void TextExtractorImpl::VisitForm(const Element& form) {
+  const SDF::Obj* const stream = form.GetXObject();
+  if (m_forms_without_text.contains(stream)) return;
+  const auto before = std::pair(m_position.Get(), CountLoops());
+  WalkForm(form);
+  // Its images matter wherever it is drawn, and so may a form that was open this time.
+  if (!m_options.drop_hidden && before == std::pair(m_position.Get(), CountLoops()))
+    m_forms_without_text.insert(stream);
+}
+
+void TextExtractorImpl::RecordImage(const Element& image) {
+  if (Rect box; image.GetBBox(box) && box.IntersectRect(box, GetClip()) && IsOpaque(image))
+    m_images.push_back(box);
+}
+
+// --- Glyphs and runs
+
+void TextExtractorImpl::CollectText(const Element& text, const Rect& clip) {
+  std::uint32_t next_offset = m_position.Advance(text);
+  CharIterator character = text.GetCharIterator();
+  if (!character.HasNext() || !m_state.Update(text)) return;
+  const bool is_invisible = text.GetGState()->GetTextRenderMode() == GState::e_invisible_text;
+  if (is_invisible && m_options.drop_invisible && !m_state.GetFont().is_type3) return;
+
+  const bool is_spaced = SpacingPartsWords(text, m_state.GetFont());
+  m_adjustment = text.GetPosAdjustment();
+  // A failure may have left one open.
+  mp_run = nullptr;
+  for (; character.HasNext() && !IsOverfull(); ++character) {
+    const std::uint32_t offset = std::exchange(next_offset, next_offset + character->bytes);
+    const GlyphInfo& glyph = m_state.GetGlyph(character->char_code);
+    m_glyph_count += glyph.text.size();
+    const Rect box = m_state.PlaceGlyph(*character, glyph);
+    if (!TouchesClip(box, m_state.GetRunToPage(), clip)) continue;
+    if (IsBlank(glyph, is_invisible)) {
+      AddBlank(*character, glyph, box, offset);
+    } else {
+      AddGlyph(*character, glyph, box, offset);
+    }
+    if (is_spaced) FinishRun();
+  }
+  FinishRun();
+}
+
+bool TextExtractorImpl::IsBlank(const GlyphInfo& glyph, bool is_invisible) const {
+  const char16_t unit = glyph.text.front();
+  if ((unit == u' ' || unit == 0x00A0) && glyph.text.size() == 1) return true;
+  if (glyph.has_outline) return false;
+  // A damaged program or a poor substitute mustn't lose the text.
+  const bool is_white =
+      unit == 0 || unit == 0x00AD || unit == 0x3000 || unit == 0xFEFF || IsUnicodeSpace(unit);
+  if (glyph.is_mapped && !is_white) return false;
+  // Text over scans often has a font without any outlines.
+  return !is_invisible || m_options.drop_invisible || m_state.GetFont().has_outlines;
+}
+
+void TextExtractorImpl::AddBlank(const CharData& character, const GlyphInfo& glyph, const Rect& box,
+                                 std::uint32_t offset) {
+  if (m_options.right_to_left) {
+    // Words come against the reading order, so each is a run, and the blanks between them hold the line
+    // together.
+    FinishRun();
+    AddGlyph(character, glyph, box, offset);
+    return FinishRun();
+  }
+  if (mp_run) mp_run->has_blank_after = true;
+  // Two blanks may part the cells of a table.
+  if (m_is_after_blank) FinishRun();
+  m_is_after_blank = true;
+}
+
+inline void TextExtractorImpl::AddGlyph(const CharData& character, const GlyphInfo& glyph, const Rect& box,
+                                        std::uint32_t offset) {
+  const bool starts_word = mp_run && m_is_after_blank;
+  if (!mp_run) StartRun(character, glyph, box);
+  Rect& extent = mp_run->extent;
+  extent = Rect(std::min(extent.x1, box.x1), std::min(extent.y1, box.y1), std::max(extent.x2, box.x2),
+                std::max(extent.y2, box.y2));
+  mp_run->has_blank_after = m_is_after_blank = false;
+  m_state.GetFont().NoteGlyph(glyph);
+  m_overhang = glyph.overhang;
+
+  std::vector<GlyphRec>& glyphs = m_pool.glyphs;
+  const std::size_t first = glyphs.size();
+  for (const char16_t unit : glyph.text) glyphs.push_back({box.x1, box.x2, offset, unit, false});
+  // The letters of a ligature stand in the order of the other glyphs: as they are seen, from the left.
+  if (glyph.text.size() > 1 && std::any_of(glyph.text.begin(), glyph.text.end(), Common::IsRightToLeftChar))
+    ReverseKeepingPairs(std::span(glyphs).subspan(first));
+  glyphs[first].starts_word = starts_word;
+}
+
+void TextExtractorImpl::StartRun(const CharData& character, const GlyphInfo& glyph, const Rect& box) {
+  const RunSetting setting{.to_page = m_state.GetRunToPage(),
+                           .pen_y = m_state.GetPenY(character, glyph),
+                           .height_scale = m_state.GetHeightScale(),
+                           .font = &m_state.GetFont(),
+                           .font_size = m_state.GetEffectiveSize(),
+                           .image_count = m_images.size(),
+                           .color = m_state.GetColor(),
+                           .is_upright = m_state.IsUpright()};
+  if (!mp_setting || setting != *mp_setting) mp_setting = &m_pool.Make<RunSetting>(setting);
+  mp_run = &m_pool.Make<TRun>();
+  mp_run->setting = mp_setting;
+  mp_run->size = setting.font_size * setting.font->size_factor;
+  mp_run->first_glyph = static_cast<std::uint32_t>(m_pool.glyphs.size());
+  mp_run->has_blank_before = m_is_after_blank;
+  mp_run->extent = box;
+}
+
+void TextExtractorImpl::FinishRun() {
+  if (!mp_run) return;
+  TRun& run = *std::exchange(mp_run, nullptr);
+  const Common::Matrix2D& to_layout = m_state.GetRunToLayout();
+  run.box = GetQuadBBox(ToQuad(run.extent, to_layout));
+  const Common::Point start = to_layout * Common::Point{run.extent.x1, run.setting->pen_y};
+  run.baseline = start.y;
+  run.start_x = start.x;
+  run.end_x = start.x + (run.extent.x2 - run.extent.x1) * to_layout.m_a;
+  // More than this is no slant, but a font whose widths are too small.
+  const double overhang = m_overhang * run.setting->font_size;
+  if (overhang <= 0.25 * run.size && !m_options.right_to_left) run.end_x -= overhang;
+  if (!std::isfinite(run.box.x1 + run.box.y1 + run.box.x2 + run.box.y2 + run.baseline + run.size)) return;
+  run.glyph_count = static_cast<std::uint32_t>(m_pool.glyphs.size()) - run.first_glyph;
+  if (m_options.right_to_left) ReverseKeepingPairs(m_pool.GetGlyphs(run));
+  m_builder.AddRun(run, m_state.GetRotationClass(), m_adjustment);
+}
+
+// --- The layout
+
+void TextExtractorImpl::FillStore(TextExtractorData& store, const Common::Matrix2D& to_store) {
+  std::vector<Block> ordered;
+  for (Layout& layout : m_builder.Finish()) {
+    if (m_options.remove_duplicates) RemoveDuplicates(layout.blocks, m_pool, m_duplicates, m_budget);
+    MergeBlocks(layout.blocks, m_budget);
+    BuildFlows(layout.blocks, m_budget, ordered);
+  }
+  FillFromBlocks(ordered, {m_pool, m_images, m_budget, m_options.right_to_left, to_store}, store);
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,104 @@
+#include "PDF/Text/Search/SearchedPage.h"
+
+#include <algorithm>
+
+#include "PDF/Text/CharClasses.h"
+#include "PDF/Text/Search/ContentIndex.h"
+#include "PDF/Text/Search/Highlights.h"
+
+namespace flx::PDF {
+
+namespace {
+
+constexpr std::size_t kMaxContextBefore = 30;
+constexpr int kContextDelimitersAfter = 10;
+
+bool IsSpace(char16_t unit) { return unit == u' ' || unit == u'\n'; }
+
+}  // namespace
+
+SearchedPage::SearchedPage(std::shared_ptr<const TextExtractorData> text, int page_number)
+    : mp_text(std::move(text)), m_page_number(page_number) {
+  if (!mp_text) return;
+  const std::u16string_view source = mp_text->GetText();
+  m_shown.reserve(source.size());
+  m_content_offsets.reserve(source.size());
+  for (std::size_t i = 0; i < source.size(); ++i) {
+    if (IsSpace(source[i])) {
+      const bool is_last_of_run = i + 1 < source.size() && !IsSpace(source[i + 1]);
+      if (!is_last_of_run || m_shown.empty() || IsLineEndHyphen(source, i - 1)) continue;
+    }
+    m_shown += IsSpace(source[i]) ? u' ' : source[i];
+    m_content_offsets.push_back(mp_text->GetContentOffsets()[i]);
+    m_line_end_hyphens.push_back(IsLineEndHyphen(source, i));
+  }
+}
+
+const SearchText& SearchedPage::GetSearchText(const SearchText::Form& form) {
+  if (!m_search_text || m_search_text->form != form) m_search_text.emplace(m_shown, m_line_end_hyphens, form);
+  return *m_search_text;
+}
+
+TextRange SearchedPage::Widen(TextRange range) const {
+  if (range.begin > 0 && IsLowSurrogate(m_shown[range.begin])) --range.begin;
+  if (range.end < m_shown.size() && IsLowSurrogate(m_shown[range.end])) ++range.end;
+  return range;
+}
+
+TextRange SearchedPage::FindContext(const TextRange& range, bool stops_at_sentences) const {
+  return Widen({FindContextStart(range.begin, stops_at_sentences), FindContextEnd(range.end)});
+}
+
+std::size_t SearchedPage::FindContextStart(std::size_t begin, bool stops_at_sentences) const {
+  bool has_left_word = false, in_previous_word = false;
+  std::size_t start = begin;
+  for (; start > 1 && begin - start < kMaxContextBefore; --start) {
+    const bool is_delimiter = IsDelimiter(m_shown[start - 1]);
+    const bool begins_sentence = stops_at_sentences &&
+                                 m_content_offsets[start - 1] == TextExtractorData::s_inserted_line_end &&
+                                 m_shown[start] >= u'A' && m_shown[start] <= u'Z';
+    if ((in_previous_word && is_delimiter) || begins_sentence) return in_previous_word ? start : begin;
+    in_previous_word = has_left_word && !is_delimiter;
+    has_left_word = has_left_word || is_delimiter;
+  }
+  if (!in_previous_word) return begin;
+  return start > 1 ? start : 0;
+}
+
+std::size_t SearchedPage::FindContextEnd(std::size_t end) const {
+  for (int delimiters = 0; end < m_shown.size(); ++end) {
+    if (IsDelimiter(m_shown[end]) && ++delimiters == kContextDelimitersAfter)
+      return end + 1 == m_shown.size() || IsDelimiter(m_shown[end + 1]) ? end + 1 : end;
+  }
+  return end;
+}
+
+void SearchedPage::AddHighlights(const TextRange& range, bool right_to_left, Highlights& highlights) {
+  if (!mp_index) mp_index = std::make_shared<ContentIndex>(mp_text, m_page_number);
+  highlights.SetPageText(mp_index);
+  // Empty while `low` is above `high`.
+  std::int64_t low = 1, high = 0;
+  const auto end_run = [&] {
+    if (low <= high)
+      highlights.Add(
+          {m_page_number, static_cast<std::int32_t>(low), static_cast<std::int32_t>(high - low + 1)});
+    high = low - 1;
+  };
+  for (std::size_t i = range.begin; i < range.end; ++i) {
+    const std::int64_t offset = m_content_offsets[i];
+    if (offset == TextExtractorData::s_inserted_line_end) end_run();
+    if (IsSeparatorOffset(offset)) continue;
+    const bool is_open = low <= high;
+    if (is_open && offset >= high && mp_index->FindChars(high + 1, offset).empty()) {
+      high = offset;
+    } else if (is_open && right_to_left && offset <= low && mp_index->FindChars(offset + 1, low).empty()) {
+      low = offset;
+    } else {
+      end_run();
+      low = high = offset;
+    }
+  }
+  end_run();
+}
+
+}  // namespace flx::PDF

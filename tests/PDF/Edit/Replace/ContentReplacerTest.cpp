@@ -1,0 +1,115 @@
+#include "PDF/Edit/Replace/ContentReplacer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "Common/Exception.h"
+#include "PDF/Content/PagesDoc.h"
+#include "PDF/Edit/PageText.h"
+#include "PDF/Render/DrawnPage.h"
+
+namespace flx::PDF {
+namespace {
+
+// Glyphs of size 10 are 6 wide.
+const std::string s_resources =
+    "/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> /XObject << /X 100 0 R >> >>";
+
+ContentReplacer MakeReplacer() {
+  ContentReplacer replacer;
+  replacer.AddMarker(UString(u"NAME"), UString(u"Al"));
+  replacer.AddMarker(UString(u"A B"), UString(u"a longer text"));
+  replacer.AddMarker(UString(u"NONE"), UString());
+  return replacer;
+}
+
+TEST(ContentReplacer, FillsMarkersAndClosesTheLineUp) {
+  const struct {
+    const char *content, *text;
+  } cases[] = {
+      {"(Hi [NAME], bye) Tj", "Hi Al, bye\n"},
+      {"([A B], [NAME]. end) Tj", "a longer text, Al. end\n"},
+      {"[([NA) -5 (ME]) -5 (, bye)] TJ", "Al, bye\n"},
+      {"(a [NONE]. b) Tj", "a . b\n"},
+      {"([name] [NAME-] [OTHER]) Tj", "[name] [NAME-] [OTHER]\n"},
+      {"0 2 -2 0 300 100 Tm ([NAME], up) Tj", "Al, up\n"},
+      {"-1 0 0 -1 300 100 Tm ([NAME], back) Tj", "Al, back\n"},
+      {"0 0 0 0 0 0 Tm (unseen) Tj 1 0 0 1 9 9 Tm (x [NAME]) Tj", "x Al\n"},
+      {"(see [A) Tj 0 -12 Td (B] now) Tj", "see a longer text\nnow\n"},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc =
+        PagesDoc().AddPage(std::string("BT /F 10 Tf 100 700 Td ") + c.content + " ET").Open(s_resources);
+    MakeReplacer().Process(doc.GetPage(1));
+    EXPECT_EQ(GetText(doc.GetPage(1)), c.text);
+  }
+}
+
+TEST(ContentReplacer, ChangesACopyOfASharedForm) {
+  PDFDoc doc = PagesDoc()
+                   .AddPage("1 0 0 1 10 0 cm /Span << /ActualText (old) /Lang (en) >> BDC /X Do EMC")
+                   .AddPage("/X Do")
+                   .AddStream(100, "/Subtype /Form /BBox [0 0 200 200] /Matrix [2 0 0 2 0 0]",
+                              "BT /F 10 Tf 5 5 Td ([NAME]) Tj ET")
+                   .Open(s_resources);
+  MakeReplacer().Process(doc.GetPage(1));
+  EXPECT_EQ(GetText(doc.GetPage(2)), "[NAME]\n");
+  EXPECT_THAT(GetContentText(doc.GetPage(1).GetContents()), testing::HasSubstr("/Span <</Lang(en)>> BDC"));
+  TextExtractor extractor;
+  extractor.Begin(doc.GetPage(1));
+  EXPECT_EQ(extractor.GetFirstLine().FirstWord().GetText(), u"Al");
+  EXPECT_NEAR(extractor.GetFirstLine().GetBBox().x1, 20, 0.01);
+}
+
+TEST(ContentReplacer, DelimitersOnlyTrimTheKey) {
+  PDFDoc doc = PagesDoc().AddPage("BT /F 10 Tf 9 9 Td ([xNAMEx]) Tj ET").Open(s_resources);
+  ContentReplacer replacer = MakeReplacer();
+  replacer.SetMarkerDelimiters(UString(u"much too long"), UString());
+  EXPECT_THROW(replacer.Process(doc.GetPage(1)), std::out_of_range);
+  replacer.SetMarkerDelimiters(UString(u"{{"), UString(u"}}"));
+  replacer.Process(doc.GetPage(1));
+  EXPECT_EQ(GetText(doc.GetPage(1)), "Al\n");
+}
+
+TEST(ContentReplacer, SetsTheTextOfARegionInTheStyleItFound) {
+  PDFDoc doc = PagesDoc()
+                   .AddPage("1 0 0 rg BT /F 5 Tf 2 0 0 2 100 700 Tm ([NAME] old) Tj ET")
+                   .AddPage("")
+                   .Open(s_resources);
+  ContentReplacer replacer = MakeReplacer();
+  replacer.AddTextRegion({140, 690, 200, 712}, UString(u"new"));
+  replacer.AddTextRegion({0, 0, 99, 99}, UString(u"unused"));
+  replacer.Process(doc.GetPage(1));
+  EXPECT_THAT(GetText(doc.GetPage(1)), testing::MatchesRegex("Al\\snew\n"));
+
+  doc.GetSDFDoc().Save(0, nullptr, "%PDF-1.7");
+  replacer.Process(doc.GetPage(2));
+  TextExtractor extractor;
+  extractor.Begin(doc.GetPage(2));
+  ASSERT_EQ(extractor.CountWords(), 1);
+  const TextExtractor::Style style = extractor.GetFirstLine().GetStyle();
+  EXPECT_NEAR(style.GetFontSize(), 10, 1e-3);
+  EXPECT_THAT(style.GetColor(), testing::ElementsAre(255, 0, 0));
+}
+
+TEST(ContentReplacer, ExchangesTheImageThatFitsBest) {
+  const std::string pixel =
+      "/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceRGB /Filter /ASCIIHexDecode";
+  DrawnPage page("20 0 0 40 0 0 cm /X Do 1 0 0 1 1 0 cm /X Do", "/XObject << /X 5 0 R >>");
+  page.AddStream(5, pixel, "FF0000>").AddStream(6, pixel, "0000FF>");
+  ContentReplacer replacer;
+  replacer.AddImageRegion({15, 0, 40, 40}, page.GetDoc().GetSDFDoc().GetObj(6));
+  replacer.Process(page.GetPage());
+  EXPECT_EQ(page.At(18, 20), red);
+  EXPECT_EQ(page.At(38, 20), blue);
+}
+
+TEST(ContentReplacerHostile, LeavesAPageThatItCannotRead) {
+  const char* const content = "BT /F 10 Tf 9 9 Td ([NAME]) Tj ET /Missing Do";
+  PDFDoc doc = PagesDoc().AddPage(content).Open(s_resources);
+  EXPECT_THROW(MakeReplacer().Process(doc.GetPage(1)), Common::Exception);
+  EXPECT_EQ(GetContentText(doc.GetPage(1).GetContents()), content);
+}
+
+}  // namespace
+}  // namespace flx::PDF

@@ -1,0 +1,364 @@
+#include "PDF/Text/Extract/TextExtractor.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "Common/Exception.h"
+#include "PDF/Text/Extract/TextOutput.h"
+#include "PDF/Text/TextPage.h"
+
+namespace flx::PDF {
+namespace {
+
+using testing::ElementsAre;
+
+void ExpectNear(const Rect& box, const Rect& expected, double tolerance = 1e-6) {
+  EXPECT_NEAR(box.x1, expected.x1, tolerance);
+  EXPECT_NEAR(box.y1, expected.y1, tolerance);
+  EXPECT_NEAR(box.x2, expected.x2, tolerance);
+  EXPECT_NEAR(box.y2, expected.y2, tolerance);
+}
+
+// "a" and "b" are boxes of 0.5 by 0.7 of the font size, times the scale.
+TextPage MakeType3Page(const std::string& content, const std::string& scale = "0.001") {
+  TextPage page(content);
+  page.Add(5,
+           "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 0 0] /FontMatrix [" + scale + " 0 0 " + scale +
+               " 0 0] /FirstChar 97 /LastChar 98 /Widths [500 500] /Encoding << /Differences [97 /a /b] >> "
+               "/CharProcs << /a 9 0 R /b 9 0 R >> >>");
+  page.AddStream(9, "", "500 0 d0 0 0 400 700 re W n 0 0 900 900 re f");
+  return page;
+}
+
+TEST(TextExtractor, FindsWordsAndLines) {
+  const struct {
+    const char* name;
+    std::string content;
+    const char* text;
+    std::uint32_t flags = 0;
+  } cases[] = {
+      {"nothing", "0 0 9 9 re f", ""},
+      {"blanks", At(9, 700, " one  two three "), "one two three\n"},
+      {"kerning and a gap", "BT 9 700 Td [(k) 30 (er) -100 (n) -300 (gap)] TJ ET", "kern gap\n"},
+      {"blank without a gap", "BT 9 700 Td [(a ) 600 (b)] TJ ET", "a b\n"},
+      {"spaced pair", "BT 9 700 Td (invoke) Tj 4 Tc (da) Tj 0 Tc -4 0 Td 56 0 Td (s) Tj ET", "invoked as\n"},
+      {"tight space", "BT 9 700 Td [(VM) -170 (WOULD)] TJ ET", "VM WOULD\n"},
+      {"slanted by the matrix", "BT 1 0 0.3 1 9 700 Tm [(of) -200 (the)] TJ ET", "of the\n"},
+      {"spacing taken back", "BT 3 Tc 9 700 Td [(o) 300 (n7R) 300 (e)] TJ ET", "on 7 Re\n"},
+      {"spaced letters", "3 Tc " + At(9, 700, "TITLE"), "TITLE\n"},
+      {"spaced columns", "12 Tc " + At(9, 700, "123"), "1 2 3\n"},
+      {"drawn backwards", At(40, 700, "two") + At(16, 700, "one"), "one two\n"},
+      {"lines out of order", At(9, 600, "c") + At(9, 700, "a") + At(9, 650, "b"), "a\nb\nc\n"},
+      {"word drawn into a gap",
+       At(9, 700, "value") + At(55, 700, "grows") + At(300, 9, "end") + At(44, 700, "x"),
+       "value x grows\nend\n"},
+      {"superscript", "BT 9 700 Td (x) Tj 4 Ts /C 7 Tf (2) Tj ET", "x2\n"},
+      {"printed twice", At(9, 700, "bold") + At(9.3, 700, "bold"), "bold\n"},
+      {"kept twice", At(9, 700, "bold") + At(9.3, 700, "bold"), "bold\nbold\n",
+       TextExtractor::e_keep_duplicates},
+      {"punctuation", At(9, 700, "a,b"), "a , b\n", TextExtractor::e_split_punctuation},
+      {"ligature", At(9, 700, "\\256rst"), "first\n"},
+      {"kept ligature", At(9, 700, "\\256rst"), "ﬁrst\n", TextExtractor::e_keep_ligatures},
+      {"invisible", "3 Tr " + At(9, 700, "scan"), "scan\n"},
+      {"dropped invisible", "3 Tr " + At(9, 700, "scan"), "", TextExtractor::e_drop_invisible},
+      {"off the page", At(585, 700, "cut off") + At(9, 900, "gone"), "cut\n"},
+      {"clipped", "q 0 0 9 9 re W n " + At(9, 700, "a") + "Q " + At(9, 600, "b"), "a\nb\n"},
+      {"dropped clipped", "q 0 0 9 9 re W n " + At(9, 700, "a") + "Q " + At(9, 600, "b"), "b\n",
+       TextExtractor::e_drop_hidden},
+      {"turned", "BT 0 1 -1 0 99 99 Tm (one) Tj 24 0 Td (two) Tj -24 -12 Td (three) Tj ET",
+       "one two\nthree\n"},
+      {"classes in their order", "BT 0 1 -1 0 99 99 Tm (up) Tj ET " + At(9, 700, "flat"), "up\nflat\n"},
+      {"negative size", "BT /C -10 Tf 300 300 Td [(one) -600 (two)] TJ ET", "one two\n"},
+      {"flaws", "/C 0 Tf " + At(9, 750, "a") + "/C 10 Tf /None Do /None cs ) " + At(9, 700, "b"), "b\n"},
+      {"outside a text object", "9 700 Td (stray) Tj", "stray\n"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(TextPage(c.content).Extract(c.flags), c.text) << c.name;
+}
+
+TEST(TextExtractor, MeasuresSpacesFromTheAdvanceOfSlantedLetters) {
+  TextPage page("BT /F 10 Tf 9 700 Td [(of) -200 (the)] TJ ET");
+  EXPECT_EQ(page.Add(5, "<< /Subtype /Type1 /BaseFont /Times-Italic >>").Extract(), "of the\n");
+}
+
+TEST(TextExtractor, ReadsColumnByColumn) {
+  std::string content = At(9, 750, "A heading that spans both of the columns");
+  for (int row = 0; row < 3; ++row)
+    content += At(130, 700 - 12 * row, "right column " + std::to_string(row)) +
+               At(9, 700 - 12 * row, "left column " + std::to_string(row));
+  TextPage page(content);
+  EXPECT_EQ(page.Extract(),
+            "A heading that spans both of the columns\nleft column 0\nleft column 1\nleft column 2\n"
+            "right column 0\nright column 1\nright column 2\n");
+  std::vector<int> flows, paragraphs;
+  for (auto line = page.extractor.GetFirstLine(); line.IsValid(); line = line.NextLine()) {
+    flows.push_back(line.GetFlowId());
+    paragraphs.push_back(line.GetParaId());
+  }
+  EXPECT_THAT(flows, ElementsAre(1, 2, 2, 2, 3, 3, 3));
+  EXPECT_THAT(paragraphs, ElementsAre(0, 1, 1, 1, 2, 2, 2));
+}
+
+TEST(TextExtractor, ALineThatFollowsCloselyTakesItsPredecessorAlong) {
+  TextPage page(At(9, 700, "aaa") + At(9, 680, "bbb") + At(9, 668, "ccc"));
+  page.Extract();
+  const auto line = page.extractor.GetFirstLine();
+  EXPECT_EQ(line.GetParaId(), 0);
+  EXPECT_EQ(line.NextLine().GetParaId(), 1);
+}
+
+TEST(TextExtractor, KeepsTheOrderOfLinesPrintedManyTimes) {
+  const std::string lines = At(9, 700, "first") + At(9, 688, "second") + At(9, 676, "third");
+  EXPECT_EQ(TextPage(lines + lines + lines + lines).Extract(), "first\nsecond\nthird\n");
+}
+
+TEST(TextExtractor, ReadsVerticalWritingFromTheRight) {
+  TextPage page("BT /F 10 Tf 300 700 Td <4E00> Tj <4E8C> Tj -12 0 Td <4E094E00> Tj ET");
+  page.Add(
+      5,
+      "<< /Type /Font /Subtype /Type0 /Encoding /UniJIS-UCS2-V /DescendantFonts [<< /Subtype /CIDFontType0 "
+      "/BaseFont /Unknown /CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) >> >>] >>");
+  EXPECT_EQ(page.Extract(), "一二\n三一\n");
+  const auto line = page.extractor.GetFirstLine();
+  EXPECT_FALSE(line.IsAxisAligned());
+  EXPECT_NEAR(line.GetAngle(), 270, 1e-6);
+  EXPECT_NEAR(line.GetQuad()[0].y, 700, 1e-6);
+  EXPECT_NEAR(line.GetQuad()[1].y, 680, 1e-6);
+}
+
+TEST(TextExtractor, ReadsFromTheRightAndGivesPageCoordinates) {
+  TextPage page("/F 10 Tf " + At(100, 700, "ab cd"));
+  page.MapCodes("<61> <05D0> <62> <D835DC00> <63> <05D205D3> <64> <05D4>");
+  EXPECT_EQ(page.Extract(), "א𝐀 דגה\n");
+  page.extractor.SetRightToLeft(true);
+  page.Extract();
+  UString text;
+  page.extractor.GetAsText(text);
+  EXPECT_EQ(text.ConvertToUtf8(), "הגד 𝐀א\n");
+  const Rect box = page.extractor.GetFirstLine().FirstWord().GetBBox();
+  EXPECT_NEAR(box.x1, 118, 1e-6);
+  EXPECT_NEAR(box.x2, 130, 0.1);
+}
+
+TEST(TextExtractor, KeepsTextWithoutOutlines) {
+  TextPage page("/F 10 Tf " + At(9, 700, "\\001\\002a\\003"));
+  page.MapCodes("<01> <0058> <02> <D800> <61> <00A0> <03> <0059>");
+  EXPECT_EQ(page.Extract(), "X\uFFFD Y\n");
+}
+
+TEST(TextExtractor, MeasuresType3Glyphs) {
+  TextPage page = MakeType3Page("/F 10 Tf " + At(100, 200, "ab"));
+  EXPECT_EQ(page.Extract(), "ab\n");
+  ExpectNear(page.extractor.GetFirstLine().GetBBox(), {100, 200, 110, 207});
+
+  TextPage scaled = MakeType3Page("/F 0.1 Tf " + At(100, 200, "ab") + At(100, 188, "ba"), "0.1");
+  EXPECT_EQ(scaled.Extract(), "ab\nba\n");
+  EXPECT_EQ(scaled.extractor.GetFirstLine().GetParaId(), 1);
+  EXPECT_DOUBLE_EQ(scaled.extractor.GetFirstLine().GetStyle().GetFontSize(), 0.1);
+}
+
+TEST(TextExtractor, GivesQuadsAlongTheText) {
+  TextPage page = MakeType3Page("BT /F 10 Tf 0 1 -1 0 100 200 Tm (ab) Tj ET");
+  page.Extract();
+  const auto line = page.extractor.GetFirstLine();
+  EXPECT_NEAR(line.GetAngle(), 90, 1e-6);
+  ExpectNear(line.FirstWord().GetBBox(), {93, 200, 100, 210});
+  const QuadPoint quad = line.FirstWord().GetGlyphQuad(1);
+  ExpectNear({quad[0].x, quad[0].y, quad[1].x, quad[1].y}, {100, 205, 100, 210});
+}
+
+TEST(TextExtractor, NumbersTheBytesOfAllStrings) {
+  TextPage page("BT 0 0 0 0 0 0 Tm (12) Tj ET /X Do " + At(9, 700, "\\256t a"));
+  page.AddStream(6, "/Subtype /Form /BBox [0 0 1 1]", At(99, 99, "345"));
+  EXPECT_EQ(page.Extract(), "fit a\n");
+  const auto data = page.extractor.GetData();
+  const std::span offsets = data->GetContentOffsets();
+  EXPECT_THAT(std::vector(offsets.begin(), offsets.end()), ElementsAre(5, 5, 6, 0xFFFFFFFF, 8, 0xFFFFFFFE));
+  const auto word = page.extractor.GetFirstLine().FirstWord();
+  EXPECT_EQ(word.CountGlyphs(), 2);
+  EXPECT_EQ(word.GetGlyphText(0), u"fi");
+  EXPECT_NEAR(word.GetGlyphQuad(1)[0].x, 15, 1e-6);
+  EXPECT_THROW(word.GetGlyphQuad(2), Common::Exception);
+
+  page.extractor.Begin(Page());
+  EXPECT_EQ(page.extractor.CountLines(), 0);
+  EXPECT_EQ(data->GetText(), u"fit a\n");
+}
+
+TEST(TextExtractor, DropsWhatOpaqueImagesCover) {
+  const std::string image = "q 200 0 0 50 0 680 cm /X Do Q ", text = At(9, 700, "under");
+  const struct {
+    std::string content;
+    const char* image_entries;
+    const char* text;
+  } cases[] = {{text + image + At(9, 9, "beside"), "", "beside\n"},
+               {image + text, "", "under\n"},
+               {text + image, "/Mask [0 0]", "under\n"}};
+  for (const auto& c : cases) {
+    TextPage page(c.content);
+    page.AddStream(
+        6,
+        std::string("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray ") +
+            c.image_entries,
+        "x");
+    EXPECT_EQ(page.Extract(TextExtractor::e_drop_hidden), c.text);
+  }
+}
+
+TEST(TextExtractor, KeepsToTheCropBoxAndTheClip) {
+  TextPage page(At(9, 700, "a") + At(9, 400, "b") + At(9, 100, "c"), "/CropBox [0 200 600 800]");
+  EXPECT_EQ(page.Extract(), "a\nb\n");
+  for (const auto& [clip, count] : {std::pair(Rect(0, 0, 99, 500), 1), std::pair(Rect(0, 0, 99, 150), 0)}) {
+    page.extractor.Begin(page.GetPage(), &clip);
+    EXPECT_EQ(page.extractor.CountWords(), count);
+  }
+  EXPECT_EQ(TextPage(At(9, 700, "a"), "/MediaBox [0 0 0 0]").Extract(), "a\n");
+}
+
+TEST(TextExtractor, TellsStyles) {
+  TextPage page("BT 2 0 0 2 9 700 Tm 1 0 0.5 rg /F 6 Tf (ab) Tj 0 g /C 6 Tf (c d) Tj /C 6.002 Tf ( e) Tj ET");
+  page.Add(5,
+           "<< /Type /Font /Subtype /Type1 /BaseFont /ABCDEF+Arial,Bold /FirstChar 97 /Widths [600 600] >>");
+  EXPECT_EQ(page.Extract(), "abc d e\n");
+  const auto line = page.extractor.GetFirstLine();
+  const auto style = line.FirstWord().GetStyle();
+  EXPECT_EQ(style.GetFontName(), UString(u"Arial"));
+  EXPECT_EQ(style.GetWeight(), 700);
+  EXPECT_EQ(style.GetFontSize(), 12);
+  EXPECT_THAT(style.GetColor(), ElementsAre(255, 0, 127));
+  EXPECT_TRUE(line.GetStyle().IsSame(line.FirstWord().StyleOfChar(2)));
+  EXPECT_TRUE(line.GetStyle().IsSame(line.WordAt(2).GetStyle()));
+  EXPECT_EQ(line.GetStyle().GetWeight(), 400);
+  EXPECT_THROW(TextExtractor::Style().GetFontSize(), Common::Exception);
+}
+
+TEST(TextExtractor, HasNothingBeforeItsFirstPage) {
+  const TextExtractor extractor;
+  UString text(u"old");
+  extractor.GetAsText(text);
+  EXPECT_TRUE(text.IsEmpty());
+  EXPECT_EQ(extractor.CountWords(), 0);
+  EXPECT_FALSE(extractor.GetFirstLine().IsValid());
+  EXPECT_THROW(extractor.CountLines(), std::out_of_range);
+  EXPECT_THROW(extractor.GetAsXML(text), Common::Exception);
+}
+
+TEST(TextExtractor, JoinsHyphenatedWords) {
+  const struct {
+    const char *first, *second, *text;
+    bool has_hyphen_end;
+  } cases[] = {{"an exam-", "ple more", "an example\nmore\nend of it\n", true},
+               {"an exam-", "ple", "an example\nend of it\n", true},
+               {"a dash -", "stays", "a dash -\nstays\nend of it\n", false}};
+  for (const auto& c : cases) {
+    TextPage page(At(9, 700, c.first) + At(9, 688, c.second) + At(9, 676, "end of it"));
+    page.Extract();
+    UString text;
+    page.extractor.GetAsText(text);
+    EXPECT_EQ(text.ConvertToUtf8(), c.text);
+    EXPECT_EQ(page.extractor.GetFirstLine().HasHyphenEnd(), c.has_hyphen_end);
+  }
+}
+
+TEST(TextExtractor, WritesXML) {
+  TextPage page("/F 10 Tf BT 100 200 Td (a) Tj 10 0 Td (a) Tj 10 0 Td 1 0 0 rg (b) Tj ET", "/Rotate 90");
+  page.Add(5,
+           "<< /Type /Font /Subtype /Type3 /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /Widths "
+           "[.5 .5] "
+           "/Encoding << /Differences [97 /less /eacute] >> /CharProcs << /less 9 0 R /eacute 9 0 R >> >>");
+  page.AddStream(9, "", ".5 0 d0 0 0 .5 .725 re f").Extract();
+  const std::string start =
+      "<Page num=\"1\" crop_box=\"0, 0, 600, 800\" media_box=\"0, 0, 600, 800\" rotate=\"90\">\n"
+      "<Flow id=\"1\">\n<Para id=\"0\">\n";
+  const std::string end = "</Line>\n</Para>\n</Flow>\n</Page>\n";
+  UString xml;
+  page.extractor.GetAsXML(xml);
+  EXPECT_EQ(xml.ConvertToUtf8(),
+            "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n" + start + "<Line>\n&lt; &lt; é" + end);
+  page.extractor.GetAsXML(xml, 15);
+  EXPECT_EQ(xml.ConvertToUtf8(),
+            "<?xml version=\"1.0\" encoding=\"utf-16\" ?>\n" + start +
+                "<Line box=\"100, 200, 25, 7.25\" style=\"font-family:; font-size:10; color: "
+                "#000000;\">\n"
+                "<Word box=\"100, 200, 5, 7.25\">&lt;</Word>\n<Word box=\"110, 200, 5, 7.25\">&lt;</Word>\n"
+                "<Word box=\"120, 200, 5, 7.25\" style=\"font-family:; font-size:10; color: #FF0000;\">"
+                "&#xE9;</Word>\n" +
+                end);
+}
+
+TEST(TextExtractor, EscapesTheNamesOfFonts) {
+  TextPage page("/F 10 Tf " + At(9, 700, "a"));
+  page.Add(5, "<< /Subtype /Type1 /BaseFont /#E9#22 /FontDescriptor << /Flags 34 >> >>").Extract();
+  const auto style = page.extractor.GetFirstLine().GetStyle();
+  EXPECT_EQ(DescribeStyle(style, true),
+            "font-family:&#xE9;&quot;; font-size:10; sans-serif; color: #000000;");
+  EXPECT_THAT(DescribeStyle(style, false), testing::StartsWith("font-family:é&quot;;"));
+}
+
+TEST(TextExtractor, ExportsMappedRecords) {
+  TextPage page = MakeType3Page("/F 10 Tf " + At(100, 200, "ab") + "BT 0 1 -1 0 10 20 Tm (a) Tj ET");
+  page.Extract();
+  std::vector<double> numbers;
+  page.extractor.GetData()->ExportTransformed(numbers, {2, 0, 0, 1, 0, 1});
+  const std::vector<double> expected = {2,   1,  11, 200, 201, 220, 208, 2, 0,  2, 200,
+                                        220, -1, 21, 20,  21,  20,  26,  6, 26, 6, 21,
+                                        1,   3,  1,  20,  21,  20,  26,  6, 26, 6, 21};
+  EXPECT_THAT(numbers, testing::Pointwise(testing::DoubleNear(1e-6), expected));
+}
+
+TEST(TextExtractor, ThreadsShareADocument) {
+  TextPage page(At(9, 700, "The quick brown fox"));
+  const Page handle = page.GetPage();
+  std::vector<std::future<std::u16string>> results;
+  for (int i = 0; i < 8; ++i) {
+    results.push_back(std::async(std::launch::async, [&] {
+      TextExtractor extractor;
+      extractor.Begin(handle);
+      return extractor.GetData()->GetText();
+    }));
+  }
+  for (auto& result : results) EXPECT_EQ(result.get(), u"The quick brown fox\n");
+}
+
+TEST(TextExtractor, StopsWhenCancelled) {
+  TextPage page(At(9, 700, "a"));
+  const std::atomic<bool> cancel = true;
+  page.extractor.Begin(page.GetPage(), nullptr, 0, &cancel);
+  EXPECT_EQ(page.extractor.CountWords(), 0);
+}
+
+// Thirty forms, each of which draws the next twice.
+TextPage MakeFormBomb(const std::string& innermost) {
+  TextPage page("/X Do " + At(9, 700, "after"));
+  for (int i = 0; i < 30; ++i)
+    page.AddStream(i == 0 ? 6 : 10 + i,
+                   "/Subtype /Form /Resources << /XObject << /N " + std::to_string(11 + i) + " 0 R >> >>",
+                   "/N Do /N Do");
+  page.AddStream(40, "/Subtype /Form", innermost);
+  return page;
+}
+
+TEST(TextExtractorHostile, EndsFormsThatMultiply) {
+  EXPECT_EQ(MakeFormBomb("0 0 9 9 re f").Extract(), "after\n");
+  EXPECT_THROW(MakeFormBomb(At(9, 900, std::string(5000, 'a'))).Extract(), Common::Exception);
+}
+
+TEST(TextExtractorHostile, GoesOnAfterLoopsAndOverflows) {
+  std::string overflow = "q ";
+  for (int i = 0; i < 40; ++i) overflow += "1000000000 1 0 1000000000 0 0 cm ";
+  TextPage page("/X Do " + overflow + At(0, 0, "lost") + "Q " + At(9, 600, "b"));
+  page.AddStream(6, "/Subtype /Form", "/X Do " + At(9, 700, "a"));
+  EXPECT_EQ(page.Extract(), "a\nb\n");
+}
+
+TEST(TextExtractorHostile, KeepsAllTextOfAHeapThatItCannotLayOut) {
+  std::string content;
+  for (int i = 0; i < 20000; ++i) content += At(9, 700, std::to_string(10000 + i));
+  TextPage page(content);
+  page.Extract();
+  EXPECT_EQ(page.extractor.CountWords(), 20000);
+}
+
+}  // namespace
+}  // namespace flx::PDF
