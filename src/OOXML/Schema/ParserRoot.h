@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "Common/SlabAllocator.h"
+#include "Common/Memory/SlabAllocator.h"
 
 namespace flx::Filters {
 class Filter;

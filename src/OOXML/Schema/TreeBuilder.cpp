@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "Common/SlabAllocator.h"
+#include "Common/Memory/SlabAllocator.h"
 #include "OOXML/OOXMLException.h"
 #include "OOXML/Schema/MemoryBudget.h"
 #include "OOXML/Schema/NameHash.h"
