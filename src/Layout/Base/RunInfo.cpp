@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Common/Options/KeyValueSerializer.h"
-#include "Common/UString.h"
+#include "Common/Text/UString.h"
 
 namespace flx::Layout {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "Common/SlabAllocator.h"
+#include "Common/Memory/SlabAllocator.h"
 #include "Layout/Base/Dump.h"
 #include "Layout/Base/LayoutException.h"
 #include "Layout/Base/RunInfo.h"
