@@ -45,15 +45,15 @@ struct ImageRecord {
 
 // What the engine tells itself through a stream.
 struct InternalStreamData {
-  static constexpr std::uint32_t kNumTypes = 2;
+  static constexpr std::int32_t kNumTypes = 2;
   // The type whose words are a rectangle.
-  static constexpr std::uint32_t kRect = 1;
+  static constexpr std::int32_t kRect = 1;
   static InternalStreamData FromRect(const Rect& rect);
   Rect ToRect() const;
 
   std::uint64_t first = 0;
   std::uint64_t second = 0;
-  std::uint32_t data_type = 0;
+  std::int32_t data_type = 0;
 };
 
 // Receives drawings. All lengths are layout units, y grows downwards, and every point is relative to the
@@ -98,7 +98,8 @@ public:
   // Replays a recorded stream. What only an iContentHandler understands is left out.
   virtual void AddBasicElements(std::span<const StreamUnit> units);
 
-  // Replays the first element of the units and returns its length.
+  // Replays the first element of the units and returns its length. One that is longer than the units isn't
+  // replayed.
   static std::size_t DispatchBasicElement(iBasicContentHandler& handler, std::span<const StreamUnit> units);
 };
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <array>
 #include <deque>
 #include <vector>
 
@@ -53,7 +54,7 @@ public:
   const Shape& GetShape() const { return m_shape; }
 
   // From where the pen is when the content goes out to the box's origin. Can't change once both axes are
-  // known, since the content may be out by then.
+  // known, since the content may be out by then; the same value again is fine.
   const PromisedMove& GetPreMove() const { return m_pre_move; }
   void SetPreMove(Point move);
   void SetPreMove(Direction d, std::int32_t distance);
@@ -67,6 +68,9 @@ public:
   // is known; afterwards it is the block itself. Leave the pen where it was.
   iContentHandler& GetBackground();
 
+  // Those with content that the block still holds, in its order; some aren't valid.
+  std::array<BufferIndex, 3> GetBuffers() const { return {m_block_header, m_pre_buffer, m_post_buffer}; }
+
   // Attaches a child, whose content comes next. While it isn't complete, the block waits for it.
   void AttachDependent(BlockIndex child);
   // Completes the block. What isn't known yet is 0, and an incomplete child is detached.
@@ -78,8 +82,8 @@ public:
 
   // How far the block may hand on its content by itself.
   void SetMaxTarget(Target target);
-  // The stream that the block's content ends up in, as far as it is known. Another block or a handler of the
-  // caller's can take the place of the promise stream.
+  // The stream that the content is on its way to: the promise stream, unless another handler takes its place.
+  // Children go where their parent goes.
   iContentHandler& GetBaseTarget();
   void SetBaseStream(iContentHandler& stream) { mp_base_stream = &stream; }
 
@@ -105,18 +109,18 @@ private:
   void DetachFromParent();
   void TellParent();
   void TransitionState(Transition trans);
-  void EnterState(State state);
+  // Each of these returns the state that follows.
   State TransInit();
   State TransCreatePreBuffer();
   State TransCreatePostBuffer();
+  State TransPreMoveKnown();
   State TransFlushPreStream();
   State TransChildComplete();
-  void TransClear();
-  void WritePreMove();
-  void WriteEnd();
-  void FreeBuffers();
+  State TransComplete();
+  State TransClear();
   void UpdateBaseStream();
-  void AcceptChildBuffers(std::vector<BufferIndex>& buffers);
+  void AcceptChildBuffer(BufferIndex& buffer);
+  void FreeBuffer(BufferIndex& buffer);
   void SetSelfTarget(Target target);
   bool HasReachedCompletion() const { return m_highest_state >= eComplete; }
   iContentHandler& ChooseStream(Target target);
@@ -124,6 +128,7 @@ private:
 
   PromiseStream* m_promise_stream;
   iContentHandler* mp_base_stream;
+  // In the order of their content. The header comes first, and can be changed until it goes out.
   BufferIndex m_block_header, m_pre_buffer, m_post_buffer;
   Shape m_shape;
   PromisedMove m_pre_move, m_post_move;
@@ -134,8 +139,6 @@ private:
   Target m_base_target = eNoTarget;
   Target m_max_base_target = eNoTarget;
   std::uint32_t m_sequence_number = 0;
-  // In the order of their content.
-  std::vector<BufferIndex> m_pre_buffer_collection, m_post_buffer_collection;
 };
 
 // The content stream of one pagination: hands everything on to the caller's handler, and owns the blocks.
@@ -159,6 +162,7 @@ public:
 
 private:
   friend class ContentBlock;
+  void MarkBlockAsFree(BlockIndex block) { m_free_blocks.push_back(block); }
 
   // They never move, since callers and blocks hold references.
   std::deque<ContentBlock> m_blocks;

@@ -49,7 +49,9 @@ enum ShapeProperty : std::int32_t {
 // What recorded streams are made of: each element is a first unit, with type and integer, and its payload.
 // The rest of a unit that isn't filled is zero.
 union StreamUnit {
-  std::uint64_t m_word = 0;
+  constexpr StreamUnit() : m_word(0) {}
+
+  std::uint64_t m_word;
   std::uint32_t m_element_type;
   struct {
     std::uint32_t m_op;
@@ -66,6 +68,6 @@ static_assert(sizeof(StreamUnit) == 8);
 std::size_t ElementLength(const StreamUnit& first);
 
 // Refuses data types that the engine doesn't know.
-InternalStreamData MakeInternalData(std::uint32_t data_type, std::uint64_t first, std::uint64_t second);
+InternalStreamData MakeInternalData(std::int32_t data_type, std::uint64_t first, std::uint64_t second);
 
 }  // namespace flx::Layout
