@@ -63,6 +63,7 @@ TEST(TreeBuilder, KeepsWhatTheSchemaKnows) {
        "P(R) P"},
       {"directions around runs", "<p><dir><bdo><r/></bdo><r/></dir><ins><bdo><r/></bdo></ins></p>",
        "P(R R RunTrackChange(R))"},
+      {"equations, but not their text", "<p><oMath><r><t/></r></oMath><r/></p>", "P(OMathPara R)"},
       {"the text below ruby", "<p><r><ruby><rt><r/></rt><rubyBase><r><t/></r></rubyBase></ruby></r></p>",
        "P(R(Ruby(SdtContentRun(R(Text)))))"},
   };
