@@ -100,8 +100,9 @@ MutableTableRow::Outcome MutableTableRow::PlaceCell(const Cell& cell, const Pagi
   }
   // Its borders and background are drawn in any case.
   content.Flags() = {};
-  row.bottom = std::max(row.bottom, cell.top + content.GetShape().Height());
-  row.cells.push_back({std::move(content), left, cell.top, width});
+  const std::int32_t bottom = cell.top + content.GetShape().Height();
+  row.bottom = std::max(row.bottom, bottom);
+  row.cells.push_back({std::move(content), left, cell.top, width, bottom});
   return outcome;
 }
 
@@ -152,13 +153,17 @@ void MutableTableRow::PlaceOpenCells(const PaginationCtx& request, ResultBox& re
 }
 
 void MutableTableRow::FinishRow(const PaginationCtx& request, ResultBox& result, Placement& row) {
+  // A picture that hangs over the edge of the paper mustn't pull the text beside it along.
+  const bool is_too_high = request.position.y + row.bottom > request.core->GetPageSize().y;
+  const std::int32_t row_bottom = is_too_high ? request.room.extents.down : row.bottom;
   for (Placement::Cell& cell : row.cells) {
+    const std::int32_t bottom = std::max(cell.bottom, row_bottom);
     PaginationCtx cell_request = request;
     cell_request.position += {cell.left, cell.top};
-    cell_request.room = {{0, 0, cell.width, row.bottom - cell.top}, {}};
+    cell_request.room = {{0, 0, cell.width, bottom - cell.top}, {}};
     cell.content.DoPostResize(eDownDir, cell_request);
     cell.content.PlaceAt(eRightDir, cell.left);
-    cell.content.PlaceAt(eDownDir, row.bottom);
+    cell.content.PlaceAt(eDownDir, bottom);
     result.AddChild(cell.content);
   }
   row.cells.clear();

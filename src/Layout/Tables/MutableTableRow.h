@@ -22,6 +22,8 @@ public:
     struct Cell {
       ResultBox content;
       std::int32_t left, top, width;
+      // Of its content.
+      std::int32_t bottom;
     };
 
     std::vector<Cell> cells;
