@@ -170,12 +170,8 @@ TEST_F(MutableSectionTest, EachPageHasOneHeaderFooterAndBorder) {
   border.SetThickness(40);
   border.SetColor(s_black);
   for (const Direction side : s_all_sides) section.SetBorder(side, border);
-  for (int i = 0; i < 3; ++i) {
-    section.AddRelativeColumn(1, false, 0);
-    AddImage(section, 10, 150);
-    AddImage(section, 10, 150);
-  }
-  AddImage(section, 10, 50);
+  for (int i = 0; i < 2; ++i) section.AddRelativeColumn(1, false, 0);
+  for (int i = 0; i < 5; ++i) AddImage(section, 10, 200);
   AddImage(AddSection(eBreakContinuous), 10, 50);
 
   const PageRecorder recorder = Paginate();

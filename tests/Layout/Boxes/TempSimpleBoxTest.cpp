@@ -1,0 +1,100 @@
+#include "Layout/Boxes/TempSimpleBox.h"
+
+#include <gtest/gtest.h>
+
+#include "Layout/Base/RunInfo.h"
+#include "Layout/Model/SimpleFlowDocument.h"
+#include "Layout/Model/SimpleImage.h"
+#include "Layout/PageRecorder.h"
+
+namespace flx::Layout {
+namespace {
+
+class TempSimpleBoxTest : public testing::Test {
+protected:
+  static void AddImage(iContentNode& node, double width, double height) {
+    SimpleImage& image = node.AddImage();
+    image.SetImageWidth(width);
+    image.SetImageHeight(height);
+  }
+  PageRecorder Paginate() {
+    SimpleSectionDescription pages;
+    pages.SetPageSize(400, 400);
+    PageRecorder recorder;
+    RunInfo run_info;
+    EXPECT_TRUE(m_document.Paginate(pages, recorder, run_info));
+    return recorder;
+  }
+
+  SimpleFlowDocument m_document;
+};
+
+TEST_F(TempSimpleBoxTest, PlacesItsContent) {
+  const struct {
+    const char* name;
+    BoxScalability scalability;
+    ContentAlignment alignment;
+    Point content, next;
+  } cases[] = {
+      {"begin", BoxSizeFixed, AlignmentBegin, {5, 7}, {0, 100}},
+      {"middle", BoxSizeFixed, AlignmentMiddle, {47, 43}, {0, 100}},
+      {"end", BoxSizeFixed, AlignmentEnd, {90, 80}, {0, 100}},
+      {"inside on an odd page", BoxSizeFixed, AlignmentInside, {5, 7}, {0, 100}},
+      {"the whole page", BoxExpandToFill, AlignmentEnd, {390, 380}, {}},
+      {"contents smaller than the box", BoxExpandToContents, AlignmentEnd, {90, 80}, {0, 100}},
+  };
+  DocumentSection& section = m_document.CurrentSection();
+  for (const auto& c : cases) {
+    SimpleBox& box = section.AddBox();
+    box.SetWidth(100);
+    box.SetHeight(100);
+    box.SetInnerPaddingLeft(5);
+    box.SetInnerPaddingTop(7);
+    box.SetHorizontalScalability(c.scalability);
+    box.SetVerticalScalability(c.scalability);
+    box.SetHorizontalJustification(c.alignment);
+    box.SetVerticalJustification(c.alignment);
+    AddImage(box, 10, 20);
+    AddImage(section, 10, 10);
+
+    const PageRecorder recorder = Paginate();
+    ASSERT_EQ(recorder.pages.size(), c.scalability == BoxExpandToFill ? 2u : 1u) << c.name;
+    const Rect& content = recorder.pages[0].images.at(0);
+    EXPECT_EQ((Point{content.x / 40, content.y / 40}), c.content) << c.name;
+    EXPECT_EQ(recorder.pages.back().images.back().Origin(), c.next * 40) << c.name;
+    while (section.Children()) section.DeleteChild(section.Children());
+  }
+}
+
+TEST_F(TempSimpleBoxTest, GrowsAndGoesOnWithItsContent) {
+  SimpleBox& box = m_document.CurrentSection().AddBox();
+  box.SetHeight(300);
+  box.SetVerticalScalability(BoxExpandToContents);
+  SimpleGroup& group = box.AddGroup();
+  for (int i = 0; i < 3; ++i) AddImage(group, 10, 250);
+  AddImage(m_document.CurrentSection(), 10, 10);
+  const PageRecorder recorder = Paginate();
+  ASSERT_EQ(recorder.pages.size(), 3u);
+  // Its own height isn't asked for again.
+  EXPECT_EQ(recorder.pages[2].images.at(1).y, 250 * 40);
+}
+
+TEST_F(TempSimpleBoxTest, CutsOffWhatAFixedHeightDoesntHold) {
+  SimpleBox& box = m_document.CurrentSection().AddBox();
+  box.SetHeight(100);
+  SimpleGroup& group = box.AddGroup();
+  for (int i = 0; i < 3; ++i) AddImage(group, 10, 80);
+  const PageRecorder recorder = Paginate();
+  ASSERT_EQ(recorder.pages.size(), 1u);
+  EXPECT_EQ(recorder.pages[0].images.size(), 1u);
+}
+
+TEST_F(TempSimpleBoxTest, PictureSizesAreTwips) {
+  AddImage(m_document.CurrentSection(), 100.03, 0);
+  AddImage(m_document.CurrentSection(), 10, 10);
+  const PageRecorder recorder = Paginate();
+  EXPECT_EQ(recorder.pages.at(0).images.at(0), (Rect{0, 0, 4002, 0}));
+}
+
+}  // namespace
+}  // namespace flx::Layout

@@ -1,0 +1,181 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "Layout/Base/RunInfo.h"
+#include "Layout/Model/SimpleFlowDocument.h"
+#include "Layout/Model/SimpleImage.h"
+#include "Layout/Model/SimpleTable.h"
+#include "Layout/PageRecorder.h"
+
+namespace flx::Layout {
+namespace {
+
+// Pages of 400 points without margins. Pictures, whose sizes are exact, show where the cells are.
+class MutableTableTest : public testing::Test {
+protected:
+  SimpleTable& AddTable(std::uint32_t column_count) {
+    SimpleTable& table = m_document.AddTable();
+    table.SetNumColumns(column_count);
+    for (std::uint32_t i = 0; i < column_count; ++i) table.SetColumnWidth(i, 100);
+    return table;
+  }
+  static void AddImage(iContentNode& node, double height, double width = 10) {
+    SimpleImage& image = node.AddImage();
+    image.SetImageWidth(width);
+    image.SetImageHeight(height);
+  }
+
+  PageRecorder Paginate() {
+    SimpleSectionDescription pages;
+    pages.SetPageSize(400, 400);
+    PageRecorder recorder;
+    RunInfo run_info;
+    EXPECT_TRUE(m_document.Paginate(pages, recorder, run_info));
+    return recorder;
+  }
+  // As "x,y" in points, with "|" between pages.
+  std::string GetImages() {
+    std::string places;
+    for (const PageRecorder::Page& page : Paginate().pages) {
+      if (!places.empty()) places += "| ";
+      for (const Rect& image : page.images) {
+        places += std::to_string(image.x / 40) + ',' + std::to_string(image.y / 40) + ' ';
+      }
+    }
+    return places;
+  }
+
+  SimpleFlowDocument m_document;
+};
+
+TEST_F(MutableTableTest, PlacesCellsByTheGrid) {
+  SimpleTable& table = AddTable(3);
+  SimpleTableRow& first = table.AddRow();
+  AddImage(first.AddCell(), 20);
+  AddImage(first.AddHMergedCell(2), 30);
+  SimpleTableRow& second = table.AddRow();
+  for (int i = 0; i < 3; ++i) AddImage(second.AddCell(), 20);
+  AddImage(m_document.CurrentSection(), 10);
+  EXPECT_EQ(GetImages(), "0,0 100,0 0,30 100,30 200,30 0,50 ");
+
+  table.SetLeftIndent(7);
+  EXPECT_EQ(GetImages(), "7,0 107,0 7,30 107,30 207,30 0,50 ");
+  // Between the cells and around them, also where they are merged.
+  table.SetCellSpacing(2);
+  EXPECT_EQ(GetImages(), "9,2 111,2 9,34 111,34 213,34 0,56 ");
+  table.SetCellSpacing(0);
+  table.SetHorizontalAlignment(AlignmentMiddle);
+  EXPECT_EQ(GetImages(), "50,0 150,0 50,30 150,30 250,30 0,50 ");
+}
+
+TEST_F(MutableTableTest, MergedCellIsAsHighAsItsRows) {
+  const struct {
+    const char* name;
+    ContentAlignment alignment;
+    double content_height;
+    const char* images;
+  } cases[] = {
+      {"rows of 20, 30 and 40 points", AlignmentEnd, 10, "100,0 100,20 100,50 0,80 0,90 "},
+      {"in the middle", AlignmentMiddle, 10, "100,0 100,20 100,50 0,40 0,90 "},
+      {"higher than they are", AlignmentBegin, 150, "100,0 100,20 100,50 0,0 0,150 "},
+  };
+  for (const auto& c : cases) {
+    SimpleTable& table = AddTable(2);
+    for (const double height : {20, 30, 40}) {
+      SimpleTableRow& row = table.AddRow();
+      if (height == 20) {
+        SimpleTableCell& cell = row.AddVMergedCell(1, 3);
+        cell.SetVerticalJustification(c.alignment);
+        AddImage(cell, c.content_height);
+      }
+      SimpleTableCell& cell = row.AddCell();
+      cell.SetHeight(height);
+      AddImage(cell, 5);
+    }
+    AddImage(m_document.CurrentSection(), 10);
+    EXPECT_EQ(GetImages(), c.images) << c.name;
+    DocumentSection& section = m_document.CurrentSection();
+    while (section.Children()) section.DeleteChild(section.Children());
+  }
+}
+
+TEST_F(MutableTableTest, MergedCellGoesOnBehindThePageBreak) {
+  SimpleTable& table = AddTable(2);
+  SimpleTableRow& row = table.AddRow();
+  SimpleGroup& group = row.BeginVMergedCell(1).AddGroup();
+  for (int i = 0; i < 5; ++i) AddImage(group, 100);
+  AddImage(row.AddCell(), 150);
+  for (int i = 0; i < 2; ++i) AddImage(table.AddRow().AddCell(), 150);
+  AddImage(m_document.CurrentSection(), 10);
+  EXPECT_EQ(GetImages(), "100,0 100,150 0,0 0,100 0,200 0,300 | 100,0 0,0 0,150 ");
+}
+
+TEST_F(MutableTableTest, SplitsRowsOnlyWhereEachCellHasABeginning) {
+  const struct {
+    const char* name;
+    double first_height;
+    const char* images;
+  } cases[] = {
+      {"both cells begin on the first page", 150, "0,0 0,150 0,250 100,150 | 0,0 100,0 100,150 "},
+      {"no room for the second cell", 300, "0,0 | 0,0 0,100 0,200 100,0 100,150 | 100,0 "},
+  };
+  for (const auto& c : cases) {
+    SimpleTable& table = AddTable(2);
+    SimpleTableRow& first = table.AddRow();
+    AddImage(first.AddCell(), c.first_height);
+    first.AddCell();
+    SimpleTableRow& second = table.AddRow();
+    for (const double height : {100, 150}) {
+      SimpleGroup& group = second.AddCell().AddGroup();
+      for (int i = 0; i < 3; ++i) AddImage(group, height);
+    }
+    EXPECT_EQ(GetImages(), c.images) << c.name;
+    DocumentSection& section = m_document.CurrentSection();
+    while (section.Children()) section.DeleteChild(section.Children());
+  }
+}
+
+TEST_F(MutableTableTest, SetHeightIsAMinimumThatFitsThePage) {
+  SimpleTable& table = AddTable(1);
+  for (const double height : {50, 1000, 50}) {
+    SimpleTableCell& cell = table.AddRow().AddCell();
+    cell.SetHeight(height);
+    AddImage(cell, 10);
+  }
+  EXPECT_EQ(GetImages(), "0,0 | 0,0 | 0,0 ");
+}
+
+// The text beside it stays in sight.
+TEST_F(MutableTableTest, PicturesTallerThanThePageArePlacedAllTheSame) {
+  SimpleTableRow& row = AddTable(3).AddRow();
+  AddImage(row.AddCell(), 10);
+  AddImage(row.AddCell(), 1000, 1000);
+  SimpleTableCell& cell = row.AddCell();
+  cell.SetVerticalJustification(AlignmentEnd);
+  AddImage(cell, 10);
+  AddImage(m_document.CurrentSection(), 10);
+  EXPECT_EQ(GetImages(), "0,0 100,0 200,390 | 0,0 ");
+}
+
+TEST_F(MutableTableTest, TableHasItsBordersAtTheEdges) {
+  SimpleBorder border;
+  border.SetThickness(20);
+  border.SetColor(s_black);
+  SimpleTable& table = AddTable(2);
+  for (const Direction side : s_all_sides) table.SetBorder(side, border);
+  for (int i = 0; i < 2; ++i) {
+    SimpleTableRow& row = table.AddRow();
+    for (int k = 0; k < 2; ++k) row.AddCell().SetHeight(50);
+  }
+  EXPECT_EQ(Paginate().pages.at(0).lines.size(), 8u);
+
+  // With room between the cells, the table has an outline too.
+  table.SetCellSpacing(2);
+  const PageRecorder recorder = Paginate();
+  ASSERT_EQ(recorder.pages.at(0).lines.size(), 12u);
+  EXPECT_EQ(recorder.pages[0].lines[9].to, (Point{206 * 40, 106 * 40}));
+}
+
+}  // namespace
+}  // namespace flx::Layout
