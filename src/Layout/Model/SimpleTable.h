@@ -53,7 +53,7 @@ public:
   static constexpr ElementType s_type = eTableRow;
 
   SimpleTableRow(iContentNode& parent, SimpleTable& table, std::uint32_t index)
-      : iContentNode(parent), m_table(table), m_index(index) {}
+      : iContentNode(&parent), m_table(table), m_index(index) {}
 
   std::uint32_t GetIndex() const { return m_index; }
   SimpleTable& GetTable() const { return m_table; }
