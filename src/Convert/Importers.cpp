@@ -11,12 +11,14 @@
 namespace flx::PDF {
 namespace {
 
-// The largest page within Letter that has the picture's proportions.
+// Whole points, but not one less for a rounding error.
+double ToPageSide(double length) { return std::max(std::floor(length + 1e-6), 3.0); }
+
+// The page has the picture's proportions. It is as high as Letter, or as wide for a wide picture.
 Rect ChoosePageSize(double width, double height) {
-  constexpr double letter_width = 612, letter_height = 792, least_side = 3;
-  const double ratio = width / height;
-  if (ratio > 1) return {0, 0, letter_width, std::max(std::floor(letter_width / ratio), least_side)};
-  return {0, 0, std::max(std::floor(letter_height * ratio), least_side), letter_height};
+  constexpr double letter_width = 612, letter_height = 792;
+  if (width > height) return {0, 0, letter_width, ToPageSide(letter_width * height / width)};
+  return {0, 0, ToPageSide(letter_height * width / height), letter_height};
 }
 
 void AppendPage(PDFDoc& doc, const Image& image, double width, double height) {

@@ -141,7 +141,7 @@ TEST_F(Conversion, RefusesWhatItCannotRead) {
   Write("report", "x");
   Write("archive.", "x");
   Write("drawing.wmf", "x");
-  Write("binary.txt", std::string("\xFF\x00\x80\xC0\x01\x00\xFE\x99 x\x92", 11));
+  Write("latin1.txt", "caf\xE9 au lait");
   const struct {
     const char *name, *message;
   } cases[] = {
@@ -149,7 +149,7 @@ TEST_F(Conversion, RefusesWhatItCannotRead) {
       {"report", "Input file is of unknown type because file extension is not specified."},
       {"archive.", "ToPDF cannot convert this file format on this platform."},
       {"drawing.wmf", "ToPDF cannot convert this file format on this platform."},
-      {"binary.txt", "Error converting text content using Text2PDF module."},
+      {"latin1.txt", "Error converting text content using Text2PDF module."},
   };
   for (const auto& c : cases) {
     PDFDoc doc;

@@ -162,8 +162,9 @@ TEST_F(Program, ShowsWhatAWindowShows) {
                                                  {{'\xFF', '\xFF', 0}, 'y'},
                                                  {"\xFF\xFF\xFF", 'w'},
                                                  {"\xBE\xBE\xBE", '.'}};
-    Get("convert out.png out.pdf");
-    const std::string pixels = Get("render out.pdf - --format raw --dpi 96");
+    const std::string png = m_files.Read("out.png");
+    const flx::Filters::ByteVector samples = flx::Img::Samples(*flx::Img::Import({png.begin(), png.end()}));
+    const std::string pixels(samples.begin(), samples.end());
     EXPECT_EQ(pixels.size(), 3u * 120 * 90);
     std::string picture;
     for (const int y : {10, 40, 80}) {
@@ -182,7 +183,7 @@ TEST_F(Program, ShowsWhatAWindowShows) {
   EXPECT_EQ(Run("view two.pdf no.png --find ho").errors, "The text was not found\n");
   for (const std::string option : {"--size 80", "--size 0x9", "--size 99999x9", "--zoom nan", "--page -1"})
     EXPECT_EQ(Run("view two.pdf no.png " + option).status, 2) << option;
-  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.pdf", "out.png", "two.pdf"));
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.png", "two.pdf"));
 }
 
 TEST_F(Program, ShowsAPageOfAURLWithoutWaitingForTheRest) {

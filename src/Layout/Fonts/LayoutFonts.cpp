@@ -226,6 +226,8 @@ private:
   const LineMetrics m_metrics;
   std::unordered_map<std::string, StoredText, TextHash, std::equal_to<>> m_words;
   StoredText m_long_text;
+  // Of faces that the shaper can't read. Measuring a glyph means to load it.
+  std::map<std::pair<FreeTypeFace*, char32_t>, ShapedGlyph> m_plain_glyphs;
   // These two only save allocations.
   std::vector<Character> m_characters;
   std::vector<ShapedGlyph> m_glyphs;
@@ -350,15 +352,21 @@ void LayoutFontImpl::ShapeCharacters(FreeTypeFace& face, std::span<const Charact
   m_glyphs.clear();
   std::int32_t x = 0;
   for (const Character& character : characters) {
-    ShapedGlyph glyph = {.x = x, .byte_count = 1};
-    FT_Fixed advance = 0;
-    if (!IsIgnorable(character.code_point)) {
-      glyph.glyph_index = FindGlyph(face, find_shown(character.code_point));
-      FT_Get_Advance(face.Get(), glyph.glyph_index, FT_LOAD_NO_SCALE, &advance);
+    const auto [entry, is_new] = m_plain_glyphs.try_emplace({&face, character.code_point});
+    ShapedGlyph& glyph = entry->second;
+    if (is_new) {
+      glyph.byte_count = 1;
+      FT_Fixed advance = 0;
+      if (!IsIgnorable(character.code_point)) {
+        glyph.glyph_index = FindGlyph(face, find_shown(character.code_point));
+        FT_Get_Advance(face.Get(), glyph.glyph_index, FT_LOAD_NO_SCALE, &advance);
+      }
+      glyph.advance =
+          Common::Round(static_cast<double>(advance) * s_shaped_units_per_em / GetUnitsPerEm(face));
     }
-    glyph.advance = Common::Round(static_cast<double>(advance) * s_shaped_units_per_em / GetUnitsPerEm(face));
-    x += glyph.advance;
     m_glyphs.push_back(glyph);
+    m_glyphs.back().x = x;
+    x += glyph.advance;
   }
 }
 
