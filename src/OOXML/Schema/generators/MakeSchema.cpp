@@ -57,12 +57,15 @@ struct Field {
 using Children = std::map<std::string, std::string>;  // Element to class; a wrapper has none.
 
 struct Entry {
+  enum class State { e_read, e_begun, e_resolved };
+
   std::vector<std::string> items;
   std::string base;  // The entry that it begins with: its C++ base.
   std::vector<Field> own_fields, fields;
   Children own_children, children;
   std::string text_kind;
-  bool is_resolved = false, is_base = false;
+  State state = State::e_read;
+  bool is_base = false;
 };
 
 using Entries = std::map<std::string, Entry>;  // In the order of the type ids.
@@ -151,68 +154,57 @@ private:
   Entries m_entries;
 };
 
-void AddField(const std::string& owner, std::vector<Field>& fields, const Field& field) {
-  for (const Field& other : fields)
+void AddField(const std::string& owner, Entry& entry, const Field& field, bool is_own) {
+  for (const Field& other : entry.fields)
     if (other.name == field.name) Fail(owner + " gets the attribute \"" + field.name + "\" twice");
-  fields.push_back(field);
+  entry.fields.push_back(field);
+  if (is_own) entry.own_fields.push_back(field);
 }
 
-void AddChild(const std::string& owner, Children& children, const std::string& element,
-              const std::string& type) {
-  if (!children.emplace(element, type).second) Fail(owner + " gets the child \"" + element + "\" twice");
+void AddChild(const std::string& owner, Entry& entry, const std::string& element, const std::string& type,
+              bool is_own) {
+  if (!entry.children.emplace(element, type).second)
+    Fail(owner + " gets the child \"" + element + "\" twice");
+  if (is_own) entry.own_children.emplace(element, type);
 }
 
 void Schema::Include(const std::string& owner, Entry& entry, const std::string& included, bool is_base) {
   if (!m_entries.count(included)) Fail(owner + ": there is no " + included);
   Entry& source = Resolve(included);
-  for (const Field& field : source.fields) {
-    AddField(owner, entry.fields, field);
-    if (!is_base) entry.own_fields.push_back(field);
-  }
-  for (const auto& [element, type] : source.children) {
-    AddChild(owner, entry.children, element, type);
-    if (!is_base) entry.own_children.emplace(element, type);
-  }
-  if (is_base) {
-    entry.base = included;
-    source.is_base = true;
-  }
+  for (const Field& field : source.fields) AddField(owner, entry, field, !is_base);
+  for (const auto& [element, type] : source.children) AddChild(owner, entry, element, type, !is_base);
+  if (!is_base) return;
+  entry.base = included;
+  source.is_base = true;
 }
 
 Entry& Schema::Resolve(const std::string& name) {
   Entry& entry = m_entries.at(name);
-  if (entry.is_resolved) return entry;
-  entry.is_resolved = true;
+  if (entry.state == Entry::State::e_resolved) return entry;
+  if (entry.state == Entry::State::e_begun) Fail(name + " takes itself in");
+  entry.state = Entry::State::e_begun;
   for (const std::string& item : entry.items) {
     const std::size_t mark = item.find_first_of(":>=");
     const std::string value = mark == std::string::npos ? "" : item.substr(mark + 1);
     if (item[0] == '+') {
       Include(name, entry, item.substr(1), &item == &entry.items[0]);
     } else if (item[0] == '~') {
-      for (const std::string& element : Split(item.substr(1), ',')) {
-        AddChild(name, entry.children, element, "");
-        entry.own_children.emplace(element, "");
-      }
+      for (const std::string& element : Split(item.substr(1), ',')) AddChild(name, entry, element, "", true);
     } else if (value.empty()) {
       Fail(name + ": \"" + item + "\" has no kind or class");
     } else if (item[mark] == '=') {
-      const Field field = MakeField("value", value);
-      entry.text_kind = field.kind->name;
-      entry.own_fields.push_back(field);
+      entry.own_fields.push_back(MakeField("value", value));
+      entry.text_kind = value;
     } else {
       for (const std::string& part : Split(item.substr(0, mark), ',')) {
-        if (item[mark] == '>') {
-          AddChild(name, entry.children, part, value);
-          entry.own_children.emplace(part, value);
-        } else {
-          AddField(name, entry.fields, MakeField(part, value));
-          entry.own_fields.push_back(entry.fields.back());
-        }
+        if (item[mark] == '>') AddChild(name, entry, part, value, true);
+        if (item[mark] == ':') AddField(name, entry, MakeField(part, value), true);
       }
     }
   }
   std::stable_sort(entry.own_fields.begin(), entry.own_fields.end(),
                    [](const Field& a, const Field& b) { return a.kind->size > b.kind->size; });
+  entry.state = Entry::State::e_resolved;
   return entry;
 }
 
@@ -283,9 +275,8 @@ void Schema::WriteClass(std::ostream& out, const std::string& name, std::set<std
 
 void Schema::WriteClasses(std::ostream& out) const {
   out << "#pragma once\n#include \"OOXML/Schema/ParserBranch.h\"\n#include \"OOXML/Schema/Values.h\"\n\n"
-         "// The elements of documents. Each has a field for every attribute, and Child_name() for its first "
-         "child "
-         "of\n// that name, which may be null.\nnamespace flx::OOXML::CT {\n\n";
+         "// The elements of documents. Each has a field for every attribute, and Child_name() for its "
+         "first child\n// of that name, which may be null.\nnamespace flx::OOXML::CT {\n\n";
   std::set<std::string> written;
   for (const auto& [name, entry] : m_entries)
     if (IsClass(name) || entry.is_base) WriteClass(out, name, written);
