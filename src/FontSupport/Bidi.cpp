@@ -87,4 +87,20 @@ std::u16string ToVisualOrder(std::u16string_view line, bool is_right_to_left) {
   return ToUnits(visual);
 }
 
+std::vector<VisualCharacter> GetVisualOrder(std::u32string_view line) {
+  const Characters logical(line.begin(), line.end());
+  const auto count = static_cast<FriBidiStrIndex>(logical.size());
+  Characters visual(count);
+  std::vector<FriBidiStrIndex> indexes(count);
+  FriBidiParType direction = FRIBIDI_PAR_ON;
+  const FriBidiLevel levels = GetFriBidi().fribidi_log2vis(logical.data(), count, &direction, visual.data(),
+                                                           nullptr, indexes.data(), nullptr);
+  FLX_CHECK(levels > 0, "Text can't be put in order");
+  std::vector<VisualCharacter> order(count);
+  for (std::size_t i = 0; i < order.size(); ++i) {
+    order[i] = {static_cast<std::size_t>(indexes[i]), visual[i]};
+  }
+  return order;
+}
+
 }  // namespace flx::FontSupport

@@ -1,15 +1,28 @@
 #pragma once
+#include <cstddef>
 #include <string>
 #include <string_view>
+#include <vector>
 
-// Hebrew and Arabic for fonts that are addressed by character, in content that runs from left to right. Text
-// without either comes back as it is, and at no cost.
+// Hebrew and Arabic in content that runs from left to right.
 namespace flx::FontSupport {
 
+// These two are for fonts that are addressed by character. Text without Hebrew and Arabic comes back as it
+// is, and at no cost.
+//
 // Arabic letters become the forms that they have beside their neighbours. The order stays, so the result can
 // be measured and broken into lines.
 std::u16string JoinArabicLetters(std::u16string_view text);
 // The characters of one line as they stand from left to right, with brackets mirrored where need be.
 std::u16string ToVisualOrder(std::u16string_view line, bool is_right_to_left);
+
+struct VisualCharacter {
+  // In the line.
+  std::size_t index = 0;
+  // Brackets are mirrored where need be.
+  char32_t character = 0;
+};
+// The characters of one line from left to right. Its first letter decides where it begins.
+std::vector<VisualCharacter> GetVisualOrder(std::u32string_view line);
 
 }  // namespace flx::FontSupport

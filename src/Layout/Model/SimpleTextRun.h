@@ -19,6 +19,8 @@ class iTextRun : public iContentElement {
 public:
   const SimpleTextStyle* GetTextStyle() const override { return &m_style; }
   SimpleTextStyle& TextStyle() { return m_style; }
+  // Fails: the text is laid out by its paragraph.
+  iMutableElement* AsMutable(iMutableElement* prev, const PaginationCtx& context) const final;
 
 protected:
   // The style belongs to the document.
@@ -41,7 +43,6 @@ public:
 
   bool Validate(std::vector<std::string>& problems) const override;
   ElementType GetType() const override { return s_type; }
-  iMutableElement* AsMutable(iMutableElement* prev, const PaginationCtx& context) const override;
   void Serialize(KeyValueSerializerBase& serializer) const override;
 
 private:
@@ -64,7 +65,6 @@ public:
   std::uint32_t GetChunkSize() const { return m_chunk_size; }
 
   ElementType GetType() const override { return s_type; }
-  iMutableElement* AsMutable(iMutableElement* prev, const PaginationCtx& context) const override;
   void Serialize(KeyValueSerializerBase& serializer) const override;
 
 private:
@@ -88,7 +88,6 @@ public:
   void SetNumberFormating(NumberFormat format) { m_number_format = format; }
 
   ElementType GetType() const override { return s_type; }
-  iMutableElement* AsMutable(iMutableElement* prev, const PaginationCtx& context) const override;
   void Serialize(KeyValueSerializerBase& serializer) const override;
 
 private:

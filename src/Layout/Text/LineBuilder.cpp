@@ -1,0 +1,452 @@
+#include "Layout/Text/LineBuilder.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Layout/Base/LayoutException.h"
+#include "Layout/Engine/MutableElement.h"
+#include "Layout/Engine/PaginationCtx.h"
+#include "Layout/Fonts/LayoutFonts.h"
+#include "Layout/Style/SimpleParagraphStyle.h"
+#include "Layout/Text/TextSpans.h"
+
+namespace flx::Layout {
+
+namespace {
+
+// As much of a shaped text as fits, in whole characters.
+struct Cut {
+  std::size_t glyph_count = 0, byte_count = 0;
+  std::int32_t width = 0;
+};
+
+Cut CutToFit(std::span<const ShapedGlyph> glyphs, std::int32_t room, bool is_forced) {
+  Cut cut;
+  while (cut.glyph_count < glyphs.size()) {
+    Cut next = cut;
+    next.glyph_count += GetClusterSize(glyphs.subspan(cut.glyph_count));
+    for (const ShapedGlyph& glyph : glyphs.first(next.glyph_count).subspan(cut.glyph_count)) {
+      next.byte_count += glyph.byte_count;
+      // The further characters of a ligature repeat its advance.
+      if (glyph.glyph_index != 0 || glyph.byte_count != 0) next.width += glyph.advance;
+    }
+    if (next.width > room && !(is_forced && cut.glyph_count == 0)) break;
+    cut = next;
+  }
+  return cut;
+}
+
+// The larger extent counts, and so does what reaches further with its margin. A negative margin stays.
+void UniteSide(Direction side, const Shape& box, Shape& line) {
+  std::int32_t& extent = line.extents[side];
+  std::int32_t& margin = line.margins[side];
+  const std::int32_t reach = std::max(extent + margin, box.extents[side] + box.margins[side]);
+  const std::int32_t smaller_margin = std::min(margin, box.margins[side]);
+  if (smaller_margin < 0) {
+    extent = reach;
+    margin = smaller_margin;
+  } else {
+    extent = std::max(extent, box.extents[side]);
+    margin = reach - extent;
+  }
+}
+
+}  // namespace
+
+LineBuilder::LineBuilder(const SimpleParagraphStyle& style, const iConstElement* content) : mp_style(&style) {
+  m_place.next = content;
+}
+
+LineBuilder LineBuilder::Clone(const PaginationCtx& context) const {
+  LineBuilder copy(*mp_style, nullptr);
+  copy.m_place = m_place;
+  for (Overstack& overstack : copy.m_place.overstack) overstack.element = &overstack.element->Clone(context);
+  copy.m_line_count = m_line_count;
+  copy.m_is_first_line = m_is_first_line;
+  return copy;
+}
+
+void LineBuilder::KeepAlive() const {
+  for (const Overstack& overstack : m_place.overstack) iMutableElement::KeepSingleAlive(overstack.element);
+}
+
+bool LineBuilder::MakeNextLine(const PaginationCtx& context, std::int32_t distance, ResultBox& paragraph) {
+  m_break = Break::e_none;
+  if (m_line_count > 0 && IsFinished()) return false;
+  ResetLine(context, distance, paragraph);
+  while (!m_is_complete && !IsFinished()) PlaceNext();
+  if (m_is_too_tall) {
+    OnLineAddFailed();
+    return false;
+  }
+  if (!m_overstack.empty()) {
+    m_place.overstack.insert(m_place.overstack.begin(), m_overstack.begin(), m_overstack.end());
+    m_place.overstack_end = m_pen;
+  }
+  if (m_break != Break::e_none && !m_has_content) return false;
+
+  // An empty paragraph is as high as a line, and so is the place beside a float where no word fits.
+  const bool is_empty = !m_is_visible && m_line_count == 0 && IsFinished();
+  m_is_filler = !m_is_visible && m_is_narrowed && !IsFinished();
+  if (is_empty || m_is_filler) {
+    RaiseLine(mp_style->TextStyle());
+  } else if (!m_has_content) {
+    return false;
+  }
+  ResolveTab();
+  AlignSegment();
+  m_shape.extents.down = std::max(m_shape.extents.down, 1 - m_shape.extents.up);
+  m_shape.extents.right = m_line.GetRightEdge();
+  return true;
+}
+
+void LineBuilder::ResetLine(const PaginationCtx& context, std::int32_t distance, ResultBox& paragraph) {
+  mp_context = &context;
+  m_top = context.position.y + distance;
+  mp_paragraph = &paragraph;
+  m_line_start = m_place;
+  for (Overstack& overstack : m_line_start.overstack) {
+    overstack.element = &overstack.element->Clone(context);
+  }
+  m_line.Clear();
+  m_shape = {};
+  m_taken = 0;
+  m_is_complete = m_is_too_tall = m_has_content = m_is_visible = false;
+  m_tab = {};
+  m_overstack.clear();
+  mp_run_style = nullptr;
+  m_start = ToLayoutUnits(mp_style->GetStartIndent());
+  if (m_is_first_line) m_start += ToLayoutUnits(mp_style->GetTextIndent());
+  m_end = context.room.extents.left + context.room.extents.right;
+  EnterSegment(m_start, m_end);
+  if (context.core->HasFloats()) {
+    PlaceLeadingFloats();
+    FindFreeSegments();
+  }
+}
+
+// They may leave no room for a line themselves, and still belong to this one.
+void LineBuilder::PlaceLeadingFloats() {
+  while (m_place.overstack.empty() && m_place.text.GetText().empty() && m_place.next &&
+         m_place.next->IsOutOfFlow()) {
+    PlaceNext();
+  }
+}
+
+void LineBuilder::FindFreeSegments() {
+  m_is_narrowed = false;
+  const PerAxis<RequestFlags>& flags = mp_context->flags_along;
+  if (flags.horizontal.Has(eIgnoreFloats) || flags.vertical.Has(eIgnoreFloats)) return;
+  Shape line;
+  SimpleTextStyle::GetLineHeight(*mp_style, GetFont(mp_style->TextStyle()).GetLineMetrics(), eDownDir, line);
+  const Rect rect = {
+      .x = mp_context->position.x + m_start, .y = m_top, .width = m_end - m_start, .height = line.Height()};
+  const FloatManager& floats = mp_context->core->GetFloats();
+  if (rect.width <= 0 || !floats.HasFloatRasterIntersection(rect)) return;
+  m_is_narrowed = true;
+  m_segments = floats.GetFreeSpans(rect);
+  m_next_segment = 0;
+  NextSegment();
+}
+
+void LineBuilder::EnterSegment(std::int32_t start, std::int32_t end) {
+  m_pen = m_text_end = start;
+  m_segment_end = end;
+  m_segment_item = m_line.GetItemCount();
+  m_can_cut = !m_is_visible;
+}
+
+void LineBuilder::NextSegment() {
+  ResolveTab();
+  AlignSegment();
+  if (m_next_segment == m_segments.size()) {
+    m_is_complete = true;
+    return;
+  }
+  const FloatManager::Span segment = m_segments[m_next_segment++];
+  const std::int32_t start = segment.start - mp_context->position.x;
+  EnterSegment(start, start + segment.length);
+}
+
+void LineBuilder::AlignSegment() {
+  const std::int32_t room = m_segment_end - m_text_end;
+  const TextJustification mode = mp_style->GetJustificationMode();
+  if (room > 0 && (mode == TextJustifyRight || mode == TextJustifyEnd)) {
+    m_line.MoveItems(m_segment_item, room);
+  } else if (room > 0 && mode == TextJustifyCenter) {
+    m_line.MoveItems(m_segment_item, room / 2);
+  }
+  m_segment_item = m_line.GetItemCount();
+}
+
+void LineBuilder::FinalizeLine(std::int32_t baseline) {
+  m_line.Draw(*mp_context, m_shape, baseline, *mp_paragraph);
+  mp_paragraph->CountTaken(m_taken);
+  ++m_line_count;
+  m_is_first_line = m_is_first_line && m_is_filler;
+  m_line_start = {};
+}
+
+void LineBuilder::OnLineAddFailed() {
+  m_line.Clear();
+  m_place = std::exchange(m_line_start, {});
+}
+
+void LineBuilder::PlaceNext() {
+  if (!m_place.overstack.empty()) {
+    PlaceOverstack();
+  } else if (const std::string_view text = m_place.text.GetText(); !text.empty()) {
+    PlaceText(text);
+  } else if (m_place.next->IsTextRun()) {
+    m_place.text = MutableTextRun(*m_place.next, *mp_context->core);
+    m_place.next = m_place.text.GetNext();
+  } else if (PlaceElement(*m_place.next->AsMutable(nullptr, *mp_context))) {
+    m_place.next = m_place.next->ConstNext();
+  }
+}
+
+void LineBuilder::PlaceText(std::string_view text) {
+  if (const TextSignal signal = GetTextSignal(text); signal.id != SignalNone) {
+    HandleSignal(signal);
+    return;
+  }
+  BeginRun(m_place.text.GetStyle());
+  const TextSpan span = GetFirstSpan(text);
+  if (span.span_class == SpanClass::e_spaces) {
+    PlaceSpaces(text.substr(0, span.size));
+  } else {
+    PlaceWord(text.substr(0, span.size), text.substr(span.size), span.span_class == SpanClass::e_hyphens);
+  }
+}
+
+void LineBuilder::BeginRun(const SimpleTextStyle& style) {
+  if (mp_run_style == &style) return;
+  mp_run_style = &style;
+  RaiseLine(style);
+  if (!style.HasDecoration() || !mp_context->core->IsCompatible()) return;
+  const SimpleBorder& border = style.GetTextBorder();
+  const std::int32_t distance = IsVisible(border.GetColor()) ? border.GetOffset() : 40;
+  m_shape.extents.up += distance;
+  m_shape.extents.down += distance;
+  m_pen += border.GetOffset();
+}
+
+// Spaces never begin a line that follows from the width: those that don't fit are left out.
+void LineBuilder::PlaceSpaces(std::string_view spaces) {
+  const ShapedText shaped = GetFont(*mp_run_style).ShapeText(spaces);
+  const std::int32_t text_end = m_text_end;
+  if (shaped.width <= m_segment_end - m_pen) {
+    AddText(shaped, shaped.glyphs.size(), shaped.width);
+  } else {
+    const Cut cut = CutToFit(shaped.glyphs, m_segment_end - m_pen, false);
+    AddText(shaped, cut.glyph_count, cut.width);
+  }
+  m_text_end = text_end;
+  m_can_cut = false;
+  TakeText(spaces.size());
+}
+
+void LineBuilder::PlaceWord(std::string_view span, std::string_view text_behind, bool is_end) {
+  LayoutFont& font = GetFont(*mp_run_style);
+  ShapedText shaped = font.ShapeText(span);
+  std::int32_t word_width = shaped.width;
+  if (!text_behind.empty() && StartsWithGap(text_behind)) is_end = true;
+  if (!is_end) {
+    WordRest rest(text_behind, *mp_run_style, m_place.next, *mp_context->core);
+    is_end = !rest.Next();
+    // A word that has the line to itself is cut where the line is full, so its length doesn't matter.
+    if (!is_end && (!m_can_cut || m_is_narrowed)) {
+      word_width += MeasureWord(rest, m_end - m_start);
+      shaped = font.ShapeText(span);
+    }
+  }
+  const std::int32_t room = std::max(m_segment_end - m_pen, 0);
+  if (word_width <= room) {
+    AddText(shaped, shaped.glyphs.size(), shaped.width);
+    TakeText(span.size());
+    m_can_cut = m_can_cut && !is_end;
+  } else if (m_can_cut && (!m_is_narrowed || word_width > m_end - m_start)) {
+    PlaceCutWord(shaped, span.size(), room);
+  } else {
+    NextSegment();
+  }
+}
+
+std::int32_t LineBuilder::MeasureWord(WordRest& rest, std::int32_t limit) {
+  std::int32_t width = 0;
+  do {
+    width += GetFont(rest.GetStyle()).ShapeText(rest.GetSpan()).width;
+  } while (width <= limit && rest.Next());
+  return width;
+}
+
+void LineBuilder::PlaceCutWord(const ShapedText& shaped, std::size_t size, std::int32_t room) {
+  Cut cut = CutToFit(shaped.glyphs, room, !m_is_narrowed);
+  // Without a character the line would never end.
+  if (cut.byte_count == 0 && !m_is_narrowed) cut = {shaped.glyphs.size(), size, shaped.width};
+  AddText(shaped, cut.glyph_count, cut.width);
+  TakeText(cut.byte_count);
+  if (cut.byte_count < size) NextSegment();
+}
+
+void LineBuilder::AddText(const ShapedText& shaped, std::size_t glyph_count, std::int32_t width) {
+  if (glyph_count == 0) return;
+  m_line.AddText(m_pen, shaped, glyph_count, width, *mp_run_style, GetFont(*mp_run_style).GetLineMetrics());
+  m_pen += width;
+  m_text_end = m_pen;
+  m_has_content = m_is_visible = true;
+}
+
+void LineBuilder::TakeText(std::size_t size) {
+  m_place.text.Take(size);
+  m_taken += size;
+  if (mp_context->core->IsCompatible() && m_place.text.GetText().empty() && mp_run_style->HasDecoration()) {
+    m_pen += mp_run_style->GetTextBorder().GetOffset();
+  }
+}
+
+void LineBuilder::HandleSignal(TextSignal signal) {
+  if (signal.id == SignalTab) {
+    PlaceTab();
+    return;
+  }
+  m_is_complete = true;
+  if (signal.id == SignalNewLine || (signal.id == SignalColumnBreak && m_place.text.IsFromFile())) {
+    if (!m_is_visible) RaiseLine(mp_style->TextStyle());
+    m_has_content = true;
+  } else if (m_has_content) {
+    // The next line begins with the break, and there it counts.
+    return;
+  } else {
+    m_break = signal.id == SignalPageBreak ? Break::e_page : Break::e_column;
+    ++m_line_count;
+    m_is_first_line = false;
+    mp_paragraph->CountTaken(1);
+  }
+  m_place.text.Take(signal.size);
+  m_taken += signal.size;
+}
+
+void LineBuilder::PlaceTab() {
+  ResolveTab();
+  BeginRun(m_place.text.GetStyle());
+  const std::int32_t room = std::max(m_segment_end - m_pen, 0);
+  const Tab stop = GetNextTabStop();
+  const std::int32_t distance = std::max(stop.position - m_pen, 0);
+  const bool is_centred = stop.alignment == eTabCenter;
+  const bool is_moved = is_centred || stop.alignment == eTabRight || stop.alignment == eTabDecimal;
+  if (!is_moved && distance > room && m_is_visible) {
+    NextSegment();
+    return;
+  }
+  const std::int32_t width = std::min(distance, room);
+  if (is_moved) {
+    m_tab = {.is_set = true,
+             .is_centred = is_centred,
+             .item = m_line.GetItemCount(),
+             .start = m_pen,
+             .distance = width};
+  }
+  m_line.AddGap(m_pen, is_moved ? 0 : width, *mp_run_style);
+  if (!is_moved) m_pen += width;
+  m_text_end = m_pen;
+  m_has_content = m_is_visible = true;
+  m_can_cut = false;
+  TakeText(1);
+}
+
+Tab LineBuilder::GetNextTabStop() {
+  const std::uint32_t spaces_per_tab = mp_style->GetSpacesPerTab();
+  Tab stop = mp_style->NextTabStop(m_pen);
+  if (spaces_per_tab == 0) return stop;
+  const std::span<const Tab> stops = mp_style->GetTabStops();
+  if (!stops.empty() && stops.back().position > m_pen) return stop;
+  const std::string spaces(std::min(spaces_per_tab, 256u), ' ');
+  const std::int32_t interval = std::max(GetFont(mp_style->TextStyle()).ShapeText(spaces).width, 1);
+  stop.position = (m_pen / interval + 1) * interval;
+  return stop;
+}
+
+void LineBuilder::ResolveTab() {
+  if (!std::exchange(m_tab.is_set, false)) return;
+  const std::int32_t width = m_text_end - m_tab.start;
+  // What the tab parts never touches.
+  const std::int32_t gap = GetFont(mp_style->TextStyle()).ShapeText(" ").width;
+  std::int32_t shift = std::max(m_tab.distance - (m_tab.is_centred ? width / 2 : width), gap);
+  shift = std::min(shift, m_segment_end - m_text_end);
+  if (shift <= 0) return;
+  m_line.SetGapWidth(m_tab.item, shift);
+  m_line.MoveItems(m_tab.item + 1, shift);
+  m_pen += shift;
+  m_text_end += shift;
+}
+
+// What goes on from the last page keeps its place beside each other.
+void LineBuilder::PlaceOverstack() {
+  const Overstack overstack = m_place.overstack.front();
+  m_pen = std::max(m_pen, overstack.x);
+  if (!PlaceElement(*overstack.element)) return;
+  m_place.overstack.erase(m_place.overstack.begin());
+  if (m_place.overstack.empty()) m_pen = m_text_end = std::max(m_pen, m_place.overstack_end);
+}
+
+bool LineBuilder::PlaceElement(iMutableElement& element) {
+  PaginationCtx request = mp_context->GetNested();
+  request.position.x += m_pen;
+  request.position.y = m_top;
+  request.room = {};
+  request.room.extents.right = m_segment_end - m_pen;
+  request.room.extents.down = mp_context->room.extents.up + mp_context->room.extents.down;
+  request.SetFlags(eInLine);
+  request.flags_along.horizontal.Clear(eForce);
+  request.flags_along.horizontal.Set(eForceFirst, !m_is_visible && !m_is_narrowed);
+  request.flags_along.vertical.Set(eSizeOpen);
+  ResultBox box = mp_paragraph->OpenChild();
+  element.PlaceContent(request, box);
+  if (!box.Flags().Has(eCannotPlace)) {
+    KeepElement(std::move(box));
+    return true;
+  }
+  if (box.GetShortfall().x > 0 && (m_is_visible || m_is_narrowed)) {
+    NextSegment();
+  } else {
+    m_is_complete = m_is_too_tall = true;
+  }
+  return false;
+}
+
+void LineBuilder::KeepElement(ResultBox box) {
+  m_has_content = true;
+  if (box.Flags().Has(eInvisible)) {
+    m_line.AddBox(m_pen, std::move(box));
+    return;
+  }
+  const Shape shape = box.GetShape();
+  const std::int32_t x = m_pen + shape.margins.left + shape.extents.left;
+  if (box.HasOverstackNext()) {
+    m_overstack.push_back({box.TakeOverstackNext(), m_pen});
+  } else if (box.Flags().Has(eContinues)) {
+    m_break = box.Flags().Has(ePageBreak) ? Break::e_page : Break::e_column;
+    m_is_complete = true;
+  }
+  m_line.AddBox(x, std::move(box));
+  UniteSide(eUpDir, shape, m_shape);
+  UniteSide(eDownDir, shape, m_shape);
+  m_pen = m_text_end = x + shape.extents.right + shape.margins.right;
+  m_is_visible = true;
+  m_can_cut = false;
+}
+
+LayoutFont& LineBuilder::GetFont(const SimpleTextStyle& style) {
+  if (mp_font_style != &style) {
+    mp_font = mp_context->core->GetFonts().GetFont(style);
+    mp_font_style = &style;
+  }
+  return *mp_font;
+}
+
+void LineBuilder::RaiseLine(const SimpleTextStyle& style) {
+  SimpleTextStyle::GetLineHeight(*mp_style, GetFont(style).GetLineMetrics(), eDownDir, m_shape);
+}
+
+}  // namespace flx::Layout

@@ -1,0 +1,162 @@
+#include "Layout/Text/MutableParagraph.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Layout/Base/LayoutException.h"
+#include "Layout/Engine/PaginationCtx.h"
+#include "Layout/Engine/ResultBox.h"
+#include "Layout/Model/SimpleParagraph.h"
+
+namespace flx::Layout {
+
+iMutableElement* SimpleParagraph::AsMutable(iMutableElement* prev, const PaginationCtx& context) const {
+  return &MakeWorkingCopy<MutableParagraph>(*this, prev, context, *this);
+}
+
+MutableParagraph::MutableParagraph(PoolSlot& slot, const SimpleParagraph& paragraph)
+    : MutableParagraph(slot, paragraph, LineBuilder(paragraph.GetParagraphStyle(), paragraph.Children())) {}
+
+MutableParagraph::MutableParagraph(PoolSlot& slot, const SimpleParagraph& paragraph, LineBuilder line_builder)
+    : iMutableElement(slot), m_paragraph(paragraph), m_line_builder(std::move(line_builder)) {}
+
+MutableParagraph& MutableParagraph::Clone(const PaginationCtx& context) const {
+  return context.Make<MutableParagraph>(m_paragraph, m_line_builder.Clone(context));
+}
+
+void MutableParagraph::PlaceContent(const PaginationCtx& request, ResultBox& result) {
+  const SimpleParagraphStyle& style = m_paragraph.GetParagraphStyle();
+  FLX_LAYOUT_CHECK(style.GetFlowDirection() == eRightDir);
+  FLX_LAYOUT_CHECK(style.GetStackingDirection() == eDownDir);
+  result.Block().SetReferenceEnum(InternalRefPos::eParagraph);
+  result.SetPlaced(this, ConstNext());
+  m_line_count = 0;
+  m_placed_extent = 0;
+
+  PaginationCtx context = request.GetNested();
+  context.room.extents.right -= ToLayoutUnits(style.GetEndIndent());
+  while (PlaceLine(context, result)) {
+    context.flags_along.vertical.Clear(eForceFirst);
+    if (m_line_builder.HasOverstack() || m_line_builder.GetBreak() != LineBuilder::Break::e_none) break;
+  }
+  SetContinuation(request, result);
+  FinishParagraphBox(request, result);
+}
+
+bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
+  const std::int32_t space_before = GetSpaceBeforeLine();
+  Shape& room = context.room;
+  if (!m_line_builder.MakeNextLine(context, Collapse(space_before, room.margins.up), result)) return false;
+
+  Shape line = m_line_builder.GetShape();
+  line.margins.up += space_before;
+  const std::int32_t to_baseline =
+      Collapse(line.margins.up, room.margins.up) - room.extents.up + line.extents.up;
+  const RequestFlags flags = context.flags_along.vertical;
+  const bool is_forced = flags.Has(eForceFirst) || (flags.Has(eForce) && flags.Has(eCutOverflow));
+  if (!is_forced && room.extents.down - room.margins.down < to_baseline + line.extents.down) {
+    m_line_builder.OnLineAddFailed();
+    return false;
+  }
+
+  Shape& shape = result.GetShape();
+  if (m_line_count++ == 0) {
+    shape.extents.up = line.extents.up;
+    shape.margins.up = line.margins.up;
+  } else {
+    m_placed_extent += to_baseline;
+  }
+  m_line_builder.FinalizeLine(m_placed_extent);
+  m_placed_extent += context.AdvancePast(eDownDir, line, to_baseline);
+  shape.extents.right = std::max(shape.extents.right, line.extents.right);
+  shape.extents.down = m_placed_extent;
+  shape.margins.down = line.margins.down;
+  return true;
+}
+
+// Only the first line of all has some.
+std::int32_t MutableParagraph::GetSpaceBeforeLine() const {
+  if (m_line_builder.GetLineCount() > 0) return 0;
+  const SimpleParagraphStyle& style = m_paragraph.GetParagraphStyle();
+  const SimpleBorder& border = style.GetBorders().GetBorder(eUpDir);
+  return ToLayoutUnits(style.GetSpaceBefore()) + border.GetThickness() / 2 + border.GetOffset();
+}
+
+void MutableParagraph::SetContinuation(const PaginationCtx& request, ResultBox& result) {
+  const LineBuilder::Break ended_by = m_line_builder.GetBreak();
+  const bool is_finished = m_line_builder.IsFinished();
+  if (is_finished && ended_by == LineBuilder::Break::e_none) return;
+  if (request.flags_along.horizontal.Has(eCutOverflow) || request.flags_along.vertical.Has(eCutOverflow))
+    return;
+  if (is_finished) {
+    result.Flags().Set(eContinues);
+  } else {
+    result.SetOverstackNext(*this);
+  }
+  result.Flags().Set(ePageBreak, ended_by == LineBuilder::Break::e_page);
+}
+
+void MutableParagraph::FinishParagraphBox(const PaginationCtx& request, ResultBox& result) {
+  if (m_line_count == 0) {
+    result.Flags().Set(eNoContent);
+    return;
+  }
+  result.Flags().Set(eNoBoundingBox);
+  SetDecoration(request, result);
+  Shape& shape = result.GetShape();
+  if (m_line_builder.IsFinished()) {
+    const std::int32_t room = std::max(RoomLeft(request.room, shape).y, 0);
+    shape.margins.down += std::min(GetSpaceAfter(), room);
+  }
+  // Lines have the whole width, so neighbours and containers see theirs only as a margin.
+  shape.margins.right += std::exchange(shape.extents.right, 0);
+}
+
+void MutableParagraph::SetDecoration(const PaginationCtx& request, ResultBox& result) {
+  const SimpleParagraphStyle& style = m_paragraph.GetParagraphStyle();
+  static_cast<SimpleBoxBorder&>(m_decoration) = style.GetBorders();
+  m_decoration.SetBackground(style.GetBackgroundColor());
+  const bool has_sides = IsVisible(style.GetBackgroundColor()) ||
+                         IsVisible(m_decoration.GetColor(eLeftDir)) ||
+                         IsVisible(m_decoration.GetColor(eRightDir));
+  if (!has_sides && !IsVisible(m_decoration.GetColor(eUpDir)) &&
+      !IsVisible(m_decoration.GetColor(eDownDir))) {
+    return;
+  }
+  if (has_sides && request.core->IsCompatible()) {
+    for (const Direction side : {eLeftDir, eRightDir}) {
+      m_decoration.SetOffset(side, m_decoration.GetOffset(side) + 60);
+    }
+  }
+
+  const Shape& shape = result.GetShape();
+  const std::int32_t start_indent = ToLayoutUnits(style.GetStartIndent());
+  PerSide<std::int32_t> extents = {
+      .left = -start_indent - std::min(ToLayoutUnits(style.GetTextIndent()), 0),
+      .up = shape.extents.up,
+      .right = request.room.extents.left + request.room.extents.right - ToLayoutUnits(style.GetEndIndent()),
+      .down = shape.extents.down};
+  // The shading of neighbours has no gap between them.
+  const iConstElement* const next = m_paragraph.ConstNext();
+  const SimpleParagraph* const next_paragraph = next ? next->As<SimpleParagraph>() : nullptr;
+  if (next_paragraph && m_line_builder.IsFinished()) {
+    const SimpleParagraphStyle& next_style = next_paragraph->GetParagraphStyle();
+    if (IsVisible(next_style.GetBackgroundColor()) &&
+        ToLayoutUnits(next_style.GetStartIndent()) == start_indent) {
+      extents.down += ToLayoutUnits(style.GetSpaceAfter());
+    }
+  }
+  m_decoration.SetExtents(extents);
+  result.SetDecoration(&m_decoration);
+}
+
+// A border needs its room where there is less space.
+std::int32_t MutableParagraph::GetSpaceAfter() const {
+  const SimpleParagraphStyle& style = m_paragraph.GetParagraphStyle();
+  const SimpleBorder& border = style.GetBorders().GetBorder(eDownDir);
+  const std::int32_t space = ToLayoutUnits(style.GetSpaceAfter());
+  if (!IsVisible(style.GetBackgroundColor()) && !IsVisible(border.GetColor())) return space;
+  return std::max(space, border.GetThickness() / 2 + border.GetOffset());
+}
+
+}  // namespace flx::Layout

@@ -1,0 +1,112 @@
+#include "Layout/Text/TextSpans.h"
+
+#include <wctype.h>
+
+#include <algorithm>
+#include <cassert>
+
+#include "Common/Text/Uni.h"
+
+namespace flx::Layout {
+
+namespace {
+
+constexpr std::string_view s_em_dash = "\xE2\x80\x94";
+// More than fits most lines, and little enough to be shaped for nothing now and then.
+constexpr std::size_t s_longest_span = 256;
+
+// The rules of Unicode, whatever language the program runs in.
+locale_t GetUnicodeLocale() {
+  static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+  return locale;
+}
+
+bool IsMark(char32_t character) {
+  static const wctype_t marks = wctype_l("combining", GetUnicodeLocale());
+  return iswctype_l(character, marks, GetUnicodeLocale()) != 0;
+}
+
+// Of the hyphen or dash that the text starts with, or 0.
+std::size_t GetHyphenSize(std::string_view text) {
+  return text.starts_with('-') ? 1 : text.starts_with(s_em_dash) ? s_em_dash.size() : 0;
+}
+
+// The place near the end of a long span where a character starts that is no mark on the one before.
+std::size_t FindCharacterStart(std::string_view text, std::size_t size) {
+  for (std::size_t start = size; start > size / 2; --start) {
+    if ((text[start] & 0xC0) == 0x80) continue;
+    std::string_view rest = text.substr(start);
+    if (!IsMark(Uni::TakeUTF8(rest).value_or(0))) return start;
+  }
+  return size;
+}
+
+std::size_t GetWordSize(std::string_view text) {
+  std::size_t size = 0;
+  while (size < text.size() && !StartsWithGap(text.substr(size)) && GetHyphenSize(text.substr(size)) == 0) {
+    if (++size == s_longest_span && size < text.size()) return FindCharacterStart(text, size);
+  }
+  return size;
+}
+
+}  // namespace
+
+TextSignal GetTextSignal(std::string_view str) {
+  assert(!str.empty());
+  const char next = str.size() > 1 ? str[1] : '\0';
+  switch (str.front()) {
+    case '\t':
+      return {SignalTab, 1};
+    case '\n':
+      return {SignalNewLine, next == '\r' ? 2u : 1u};
+    case '\r':
+      return next == '\n' ? TextSignal{SignalNewLine, 2} : TextSignal{SignalColumnBreak, 1};
+    case '\f':
+      return {SignalPageBreak, 1};
+    default:
+      return {};
+  }
+}
+
+bool StartsWithGap(std::string_view text) {
+  switch (text.front()) {
+    case ' ':
+    case '\t':
+    case '\n':
+    case '\f':
+    case '\r':
+      return true;
+    default:
+      return false;
+  }
+}
+
+TextSpan GetFirstSpan(std::string_view text) {
+  if (text.front() == ' ') {
+    const std::size_t size = text.substr(0, s_longest_span).find_first_not_of(' ');
+    return {SpanClass::e_spaces, size == text.npos ? std::min(text.size(), s_longest_span) : size};
+  }
+  std::size_t size = 0;
+  while (const std::size_t hyphen = size < s_longest_span ? GetHyphenSize(text.substr(size)) : 0)
+    size += hyphen;
+  if (size > 0) return {SpanClass::e_hyphens, size};
+  return {SpanClass::e_word, GetWordSize(text)};
+}
+
+std::string ToUpperCase(std::string_view text) {
+  std::string capitals;
+  capitals.reserve(text.size());
+  while (!text.empty()) {
+    const std::optional<char32_t> character = Uni::TakeUTF8(text);
+    if (!character) break;
+    const char32_t capital = towupper_l(*character, GetUnicodeLocale());
+    char bytes[4] = {static_cast<char>(capital)};
+    capitals.append(bytes, capital < 0x80
+                               ? 1
+                               : Uni::CodePoint_to_UTF8_Multi(capital, reinterpret_cast<std::uint8_t*>(bytes),
+                                                              sizeof bytes));
+  }
+  return capitals;
+}
+
+}  // namespace flx::Layout

@@ -1,0 +1,269 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "Layout/Base/RunInfo.h"
+#include "Layout/Model/SimpleFlowDocument.h"
+#include "Layout/Model/SimpleParagraph.h"
+#include "Layout/PageRecorder.h"
+
+namespace flx::Layout {
+
+namespace {
+
+// In Courier at 10 points, so each character is 6 points wide.
+constexpr double s_character_width = 6;
+constexpr std::int32_t s_character = 240;
+
+class Document : public SimpleFlowDocument {
+public:
+  Document() { DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10); }
+
+  SimpleParagraph& AddText(std::string_view text) {
+    SimpleParagraph& paragraph = AddParagraph();
+    paragraph.AddTextRun(text);
+    return paragraph;
+  }
+};
+
+// The width is in characters, and the height in points.
+PageRecorder Paginate(const SimpleFlowDocument& document, double width, double height = 1000) {
+  SimpleSectionDescription description;
+  description.SetPageSize(width * s_character_width + 0.05, height);
+  PageRecorder recorder;
+  RunInfo run_info;
+  EXPECT_TRUE(document.Paginate(description, recorder, run_info));
+  return recorder;
+}
+
+// With each word behind its column, as in "0:one 4:two".
+std::vector<std::string> ToLines(const PageRecorder& recorder) {
+  std::vector<std::string> lines;
+  for (const PageRecorder::Page& page : recorder.pages) {
+    const PageRecorder::Word* previous = nullptr;
+    for (const PageRecorder::Word& word : page.words) {
+      if (!previous || previous->position.y != word.position.y) {
+        lines.emplace_back();
+      } else {
+        lines.back() += ' ';
+      }
+      lines.back() += std::to_string((word.position.x + s_character / 2) / s_character) + ':' + word.text;
+      previous = &word;
+    }
+  }
+  return lines;
+}
+
+using Lines = std::vector<std::string>;
+
+}  // namespace
+
+TEST(Paragraph, BreaksLinesAtSpacesAndHyphens) {
+  const struct {
+    const char* name;
+    std::string text;
+    Lines lines;
+  } cases[] = {
+      {"words", "one two three", {"0:one 4:two", "0:three"}},
+      {"spaces at the end begin no line", "one two    three", {"0:one 4:two", "0:three"}},
+      {"spaces after a line end stay", "one\n  two", {"0:one", "2:two"}},
+      {"a hyphen stays with its word", "one two-four", {"0:one 4:two-", "0:four"}},
+      {"a hyphen that doesn't fit takes the word along", "one two5-four", {"0:one", "0:two5-", "0:four"}},
+      {"a long word is cut where the line is full", "a verylongword b", {"0:a", "0:verylong", "0:word 5:b"}},
+      {"all kinds of line ends", "a\nb\r\nc\n\rd", {"0:a", "0:b", "0:c", "0:d"}},
+      {"no line follows the last line end", "a\n", {"0:a"}},
+  };
+  for (const auto& c : cases) {
+    Document document;
+    document.AddText(c.text);
+    EXPECT_EQ(ToLines(Paginate(document, 8)), c.lines) << c.name;
+  }
+}
+
+TEST(Paragraph, KeepsWordsTogetherAcrossStyles) {
+  Document document;
+  SimpleParagraph& paragraph = document.AddText("one tw");
+  paragraph.AddTextRun("o").TextStyle().SetItalic(true);
+  paragraph.AddTextRun(", four");
+  EXPECT_EQ(ToLines(Paginate(document, 7)), Lines({"0:one", "0:two,", "0:four"}));
+  EXPECT_EQ(ToLines(Paginate(document, 8)), Lines({"0:one 4:two,", "0:four"}));
+}
+
+TEST(Paragraph, StopsAtTabs) {
+  const struct {
+    const char* name;
+    std::string text;
+    std::vector<std::pair<std::int32_t, TabAlignment>> stops;
+    Lines lines;
+  } cases[] = {
+      {"default stops", "a\tb\tc", {}, {"0:a 6:b 12:c"}},
+      {"left, and one without alignment", "a\tb\tc", {{5, eTabLeft}, {9, eTabNone}}, {"0:a 5:b 9:c"}},
+      {"right", "a\tbcd\te", {{10, eTabRight}}, {"0:a 7:bcd 12:e"}},
+      {"decimal is right", "a\tbcd", {{10, eTabDecimal}}, {"0:a 7:bcd"}},
+      {"centre", "a\tbcde", {{10, eTabCenter}}, {"0:a 8:bcde"}},
+      {"text that is too long for its right stop", "a\tbcdef", {{4, eTabRight}}, {"0:a 2:bcdef"}},
+      {"a right stop beyond the line", "a\tbcd", {{100, eTabRight}}, {"0:a 17:bcd"}},
+      {"a left stop beyond the line", "a\tbcd", {{100, eTabLeft}}, {"0:a", "0:bcd"}},
+  };
+  for (const auto& c : cases) {
+    Document document;
+    SimpleParagraphStyle& style = document.AddText(c.text).ParagraphStyle();
+    for (const auto& [column, alignment] : c.stops) {
+      Tab stop;
+      stop.position = column * s_character;
+      stop.alignment = alignment;
+      style.AddTabStop(stop);
+    }
+    EXPECT_EQ(ToLines(Paginate(document, 20)), c.lines) << c.name;
+  }
+}
+
+TEST(Paragraph, CountsSpacesForTabs) {
+  Document document;
+  document.AddText("a\tb\t\tc").ParagraphStyle().SetSpacesPerTab(4);
+  EXPECT_EQ(ToLines(Paginate(document, 20)), Lines({"0:a 4:b 12:c"}));
+}
+
+TEST(Paragraph, AlignsWithoutSpacesAtTheEnd) {
+  Document document;
+  document.AddText("one two   three").ParagraphStyle().SetJustificationMode(TextJustifyRight);
+  document.AddText("one two   three").ParagraphStyle().SetJustificationMode(TextJustifyEnd);
+  document.AddText("one two   three").ParagraphStyle().SetJustificationMode(TextJustifyCenter);
+  EXPECT_EQ(ToLines(Paginate(document, 9)),
+            Lines({"2:one 6:two", "4:three", "2:one 6:two", "4:three", "1:one 5:two", "2:three"}));
+}
+
+TEST(Paragraph, IndentsOnlyTheFirstLineOfAll) {
+  Document document;
+  document.AddText("one two three four")
+      .ParagraphStyle()
+      .SetStartIndent(s_character_width)
+      .SetTextIndent(2 * s_character_width)
+      .SetEndIndent(s_character_width);
+  const Lines lines = {"3:one", "1:two", "1:three", "1:four"};
+  EXPECT_EQ(ToLines(Paginate(document, 9)), lines);
+  // With a line on each page.
+  const PageRecorder recorder = Paginate(document, 9, 12);
+  EXPECT_EQ(recorder.pages.size(), 4u);
+  EXPECT_EQ(ToLines(recorder), lines);
+}
+
+TEST(Paragraph, GivesAnEmptyParagraphALine) {
+  Document document;
+  document.AddText("one");
+  document.AddParagraph();
+  document.AddText("");
+  document.AddText("two");
+  const PageRecorder recorder = Paginate(document, 20);
+  ASSERT_EQ(recorder.Text(), "one two");
+  document.AddParagraph();
+  const std::vector<PageRecorder::Word>& words = recorder.pages[0].words;
+  document.AddText("three\nfour");
+  const std::vector<PageRecorder::Word> more = Paginate(document, 20).pages[0].words;
+  EXPECT_EQ(words[1].position.y - words[0].position.y, 3 * (more[3].position.y - more[2].position.y));
+}
+
+TEST(Paragraph, BreaksPages) {
+  Document document;
+  document.AddText("one\ftwo");
+  document.AddText("\f");
+  document.AddText("three");
+  const PageRecorder recorder = Paginate(document, 20);
+  ASSERT_EQ(recorder.pages.size(), 3u);
+  EXPECT_EQ(recorder.pages[0].Text(), "one");
+  EXPECT_EQ(recorder.pages[1].Text(), "two");
+  EXPECT_EQ(recorder.pages[2].Text(), "three");
+}
+
+TEST(Paragraph, SetsCapitals) {
+  Document document;
+  document
+      .AddText(
+          "f\xC3\xBCr stra\xC3\x9F"
+          "e")
+      .ParagraphStyle();
+  SimpleParagraph& paragraph = document.AddParagraph();
+  paragraph
+      .AddTextRun(
+          "f\xC3\xBCr stra\xC3\x9F"
+          "e")
+      .TextStyle()
+      .SetAllCaps(true);
+  EXPECT_EQ(Paginate(document, 40).Text(),
+            "f\xC3\xBCr stra\xC3\x9F"
+            "e F\xC3\x9CR STRA\xC3\x9F"
+            "E");
+}
+
+TEST(Paragraph, DecoratesOnlyWhatAsksForIt) {
+  Document document;
+  SimpleParagraph& paragraph = document.AddParagraph();
+  paragraph.AddTextRun("ab").TextStyle().SetUnderline(true);
+  paragraph.AddTextRun("cd").TextStyle().SetStrikeThrough(true);
+  const PageRecorder recorder = Paginate(document, 20);
+  const std::int32_t baseline = recorder.pages[0].words[0].position.y;
+  ASSERT_EQ(recorder.pages[0].lines.size(), 2u);
+  const PageRecorder::Line& underline = recorder.pages[0].lines[0];
+  const PageRecorder::Line& strike = recorder.pages[0].lines[1];
+  EXPECT_EQ(underline.from, (Point{0, baseline + 80}));
+  EXPECT_EQ(underline.to, (Point{2 * s_character, baseline + 80}));
+  EXPECT_EQ(strike.from, (Point{2 * s_character, baseline - 80}));
+  EXPECT_EQ(strike.to, (Point{4 * s_character, baseline - 80}));
+}
+
+// Hebrew within English, and the other way round. The letters come in the order in which they stand on the
+// page.
+TEST(Paragraph, OrdersRightToLeftText) {
+  Document document;
+  document.AddText("a \xD7\x90\xD7\x91 \xD7\x92\xD7\x93 b");
+  document.AddText("\xD7\x90\xD7\x91 (c) \xD7\x92");
+  EXPECT_EQ(Paginate(document, 40).Text(),
+            "a \xD7\x93\xD7\x92 \xD7\x91\xD7\x90 b \xD7\x92 (c) \xD7\x91\xD7\x90");
+}
+
+TEST(Paragraph, ShowsTheTextOfOtherScripts) {
+  Document document;
+  const std::string text =
+      "\xD0\x9F\xD1\x80\xD0\xB8\xD0\xB2\xD0\xB5\xD1\x82 \xE4\xBD\xA0\xE5\xA5\xBD office \xCE\xB1\xCC\x81";
+  document.AddText(text);
+  SimpleParagraph& paragraph = document.AddParagraph();
+  SimpleTextStyle& style = paragraph.AddTextRun("office waffle").TextStyle();
+  style.SetFontFace("Carlito").SetStandardLigatures(true);
+  EXPECT_EQ(Paginate(document, 60).Text(), text + " office waffle");
+}
+
+// Where lines break doesn't depend on the pages, and nothing is lost or doubled.
+TEST(Paragraph, HasTheSameLinesAtAnyPageHeight) {
+  Document document;
+  std::mt19937 random(1);
+  std::string all_text;
+  for (int i = 0; i < 40; ++i) {
+    SimpleParagraph& paragraph = document.AddParagraph();
+    paragraph.ParagraphStyle().SetTextIndent(random() % 3 * 10.0).SetSpaceAfter(random() % 2 * 5.0);
+    for (int run = 0; run < 5; ++run) {
+      std::string text;
+      for (int word = 0; word < 8; ++word) {
+        const char* const gaps[] = {" ", "  ", "\t", "\n", "", " ", " "};
+        text += std::string(random() % 10, static_cast<char>('a' + random() % 26));
+        text += gaps[random() % std::size(gaps)];
+      }
+      SimpleTextStyle& style = paragraph.AddTextRun(text).TextStyle();
+      style.SetItalic(random() % 2 != 0).SetPointSize(random() % 4 == 0 ? 12 : 10);
+      all_text += text;
+    }
+  }
+  const auto get_letters = [](std::string text) {
+    std::erase_if(text, [](char c) { return c <= ' '; });
+    return text;
+  };
+  const PageRecorder tall = Paginate(document, 30, 100000);
+  EXPECT_EQ(get_letters(tall.Text()), get_letters(all_text));
+  for (const double height : {10.0, 13.0, 25.0, 40.0, 77.0, 300.0}) {
+    EXPECT_EQ(ToLines(Paginate(document, 30, height)), ToLines(tall)) << height;
+  }
+}
+
+}  // namespace flx::Layout
