@@ -9,6 +9,11 @@ target_compile_options(flx_flags INTERFACE
 # Programs hold only what they reach, so a test of one area links while others are still being built.
 target_link_options(flx_flags INTERFACE -fuse-ld=lld -Wl,--gc-sections -Wl,--as-needed)
 
+if(LUMORA_UNITY)
+  # To the compiler, all but the batch itself are headers, whose classes mustn't use private names.
+  target_compile_options(flx_flags INTERFACE $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)
+endif()
+
 if(LUMORA_SANITIZERS)
   # GCC takes initialized variables for uninitialized ones in instrumented code, <regex> above all.
   target_compile_options(flx_flags INTERFACE $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>

@@ -38,9 +38,9 @@ struct Channel {
   std::uint32_t largest;
 };
 
-class Decoder {
+class BMPDecoder {
 public:
-  explicit Decoder(std::span<const std::uint8_t> file) : m_file(file) {}
+  explicit BMPDecoder(std::span<const std::uint8_t> file) : m_file(file) {}
 
   Result ReadHeader() {
     if (m_file.size() <= 13 || m_file[0] != 'B' || m_file[1] != 'M') return BMP_DATA_ERROR;
@@ -213,7 +213,7 @@ private:
 
 BMPImage::BMPImage(FileBytes file) {
   m_file = std::move(file);
-  Decoder decoder(*m_file);
+  BMPDecoder decoder(*m_file);
   Result code = decoder.ReadHeader();
   if (code == BMP_OK) {
     const bool has_memory = m_pixels.Allocate(std::uint64_t{decoder.width} * decoder.height * 3);

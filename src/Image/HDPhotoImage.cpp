@@ -20,7 +20,7 @@ namespace flx::Img {
 
 namespace {
 
-using Bytes = std::vector<std::uint8_t>;
+using PixelBytes = std::vector<std::uint8_t>;
 using CMS::LCMS;
 
 struct JXRLibrary {
@@ -46,7 +46,7 @@ struct StreamCloser {
   void operator()(WMPStream* stream) const { stream->Close(&stream); }
 };
 
-std::uint32_t GetNumber(const Bytes& file, std::size_t offset, std::size_t size) {
+std::uint32_t GetNumber(const PixelBytes& file, std::size_t offset, std::size_t size) {
   std::uint32_t number = 0;
   std::memcpy(&number, &file[offset], size);
   return number;
@@ -56,7 +56,7 @@ std::uint32_t GetNumber(const Bytes& file, std::size_t offset, std::size_t size)
 // process, loops or prints when that is wrong, so only the entries that lead to the picture stay.
 class CleanFile {
 public:
-  explicit CleanFile(const Bytes& file) : bytes(file) {
+  explicit CleanFile(const PixelBytes& file) : bytes(file) {
     if (file.size() < 10) return;
     const std::size_t directory = GetNumber(file, 4, 4);
     if (directory > file.size() - 2) return;
@@ -72,21 +72,21 @@ public:
     std::memcpy(&bytes[directory], &kept_count, 2);
   }
 
-  Bytes bytes;
+  PixelBytes bytes;
   bool has_pixel_format = false;
   std::uint32_t alpha_offset = 0;
-  Bytes icc_profile;
+  PixelBytes icc_profile;
 
 private:
   // The library reads on until it finds the end of this text.
-  static bool IsPicture(const Bytes& file, std::size_t offset) {
+  static bool IsPicture(const PixelBytes& file, std::size_t offset) {
     constexpr std::uint8_t signature[] = "WMPHOTO";
     return offset < file.size() && file.size() - offset > sizeof signature &&
            std::equal(std::begin(signature), std::end(signature), &file[offset]);
   }
 
   // Whether the library may see it.
-  bool ReadEntry(const Bytes& file, std::size_t entry) {
+  bool ReadEntry(const PixelBytes& file, std::size_t entry) {
     const std::uint32_t count = GetNumber(file, entry + 4, 4), value = GetNumber(file, entry + 8, 4);
     switch (GetNumber(file, entry, 2)) {
       case WMP_tagPixelFormat:
@@ -127,9 +127,9 @@ bool HasValidTiles(const CWMImageInfo& info, const CWMIStrCodecParam& params) {
          are_valid(params.uiTileY, params.cNumOfSliceMinus1H, info.cHeight);
 }
 
-class Decoder {
+class HDPhotoDecoder {
 public:
-  explicit Decoder(CleanFile& file) : m_file(file) {
+  explicit HDPhotoDecoder(CleanFile& file) : m_file(file) {
     WMPStream* stream = nullptr;
     ERR err = JXR().CreateWS_Memory(&stream, file.bytes.data(), file.bytes.size());
     m_stream.reset(stream);
@@ -287,12 +287,12 @@ Image::Color GetColor(const PKPixelInfo& format, bool has_alpha, bool has_profil
 using ProfileHandle = std::unique_ptr<void, CMS::ProfileCloser>;
 
 // Converts colours of any number of channels to sRGB bytes. An alpha stays.
-void ConvByProf(PixelBuffer& pixels, SampleLayout& layout, const Bytes& profile, bool has_alpha) {
+void ConvByProf(PixelBuffer& pixels, SampleLayout& layout, const PixelBytes& profile, bool has_alpha) {
   if (layout.bits_per_sample == 16) ExpandSamplesTo8Bits(pixels.Bytes(), layout, pixels.Bytes().data());
   layout.bits_per_sample = 8;
   const std::size_t pixel_count = layout.width * layout.height;
   const unsigned channel_count = layout.samples_per_pixel - (has_alpha ? 1 : 0);
-  Bytes alpha;
+  PixelBytes alpha;
   if (has_alpha) {
     pixels.Truncate(pixel_count * layout.samples_per_pixel);
     SplitExtraSamples(alpha, pixels.Bytes(), 8, layout.samples_per_pixel, 1);
@@ -339,13 +339,13 @@ void DropChannels(PixelBuffer& pixels, SampleLayout& layout, bool has_alpha) {
 HDPhotoImage::HDPhotoImage(FileBytes file, Filters::Filter* icc_profile) {
   m_file = std::move(file);
   CleanFile clean_file(*m_file);
-  Decoder decoder(clean_file);
+  HDPhotoDecoder decoder(clean_file);
   if (!decoder.Decode(m_pixels)) return;
   const PKPixelInfo& format = decoder.format;
   SampleLayout layout{decoder->uWidth, decoder->uHeight, format.uBitsPerSample, format.uSamplePerPixel};
   NormalizeSamples(m_pixels, layout, format);
 
-  Bytes profile = std::move(clean_file.icc_profile);
+  PixelBytes profile = std::move(clean_file.icc_profile);
   if (icc_profile) Filters::FilterReader(*icc_profile).ReadAll(profile);
   m_has_alpha = (format.grBit & PK_pixfmtHasAlpha) != 0;
   m_color = GetColor(format, m_has_alpha, !profile.empty());
@@ -368,7 +368,7 @@ HDPhotoImage::HDPhotoImage(FileBytes file, Filters::Filter* icc_profile) {
 
 std::unique_ptr<Filters::Filter> HDPhotoImage::GetICCProfile() const {
   FLX_CHECK(m_icc_buf.size(), "GetICCProfile() cannot be called on this image.");
-  const auto profile = std::make_shared<const Bytes>(m_icc_buf);
+  const auto profile = std::make_shared<const PixelBytes>(m_icc_buf);
   return std::make_unique<SharedBytesFilter>(profile, *profile);
 }
 

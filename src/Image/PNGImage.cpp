@@ -22,18 +22,18 @@ void ReadBytes(png_structp png, png_bytep bytes, png_size_t size) {
 void LeaveLibrary(png_structp png, png_const_charp) { png_longjmp(png, 1); }
 void IgnoreWarning(png_structp, png_const_charp) {}
 
-class Decoder {
+class PNGDecoder {
 public:
-  explicit Decoder(std::span<const std::uint8_t> file) : m_rest(file) {
+  explicit PNGDecoder(std::span<const std::uint8_t> file) : m_rest(file) {
     mp_png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, LeaveLibrary, IgnoreWarning);
     FLX_CHECK(mp_png, "Failed to initialize PNG module");
     mp_info = png_create_info_struct(mp_png);
     png_set_read_fn(mp_png, &m_rest, ReadBytes);
     png_set_crc_action(mp_png, PNG_CRC_QUIET_USE, PNG_CRC_DEFAULT);
   }
-  Decoder(const Decoder&) = delete;
-  Decoder& operator=(const Decoder&) = delete;
-  ~Decoder() { png_destroy_read_struct(&mp_png, &mp_info, nullptr); }
+  PNGDecoder(const PNGDecoder&) = delete;
+  PNGDecoder& operator=(const PNGDecoder&) = delete;
+  ~PNGDecoder() { png_destroy_read_struct(&mp_png, &mp_info, nullptr); }
 
   // Calls the library, which leaves by a jump when it fails: nothing in the call may need a destructor.
   template <class Call>
@@ -96,7 +96,7 @@ std::vector<std::uint8_t> MakePalette(const Header& header) {
 }  // namespace
 
 PNGImage::PNGImage(const FileBytes& file) {
-  Decoder decoder(*file);
+  PNGDecoder decoder(*file);
   Header header;
   if (!decoder.Run([&](png_structp png, png_infop info) { ReadHeader(png, info, header); })) return;
 

@@ -10,7 +10,7 @@
 namespace flx::Filters {
 namespace {
 
-constexpr std::uint64_t buf_size = 16384;
+constexpr std::uint64_t lzma_buf_size = 16384;
 constexpr lzma_ret SZ_OK = LZMA_OK;
 
 }  // namespace
@@ -21,7 +21,8 @@ struct LZMADecode::Decoder {
   lzma_stream stream = LZMA_STREAM_INIT;
 };
 
-LZMADecode::LZMADecode(std::unique_ptr<Filter> attached) : BufFilter(std::move(attached), buf_size, true) {}
+LZMADecode::LZMADecode(std::unique_ptr<Filter> attached)
+    : BufFilter(std::move(attached), lzma_buf_size, true) {}
 
 LZMADecode::~LZMADecode() = default;
 

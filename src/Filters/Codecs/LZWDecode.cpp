@@ -8,12 +8,13 @@ namespace {
 constexpr int clear_code = 256;
 constexpr int end_code = 257;
 constexpr unsigned first_free_code = 258;
-constexpr std::uint64_t buf_size = 16384;
+constexpr std::uint64_t lzw_buf_size = 16384;
 
 }  // namespace
 
 LZWDecode::LZWDecode(std::unique_ptr<Filter> attached, int early_change)
-    : CodecFilter(std::move(attached), buf_size, true), m_early_change(static_cast<unsigned>(early_change)) {
+    : CodecFilter(std::move(attached), lzw_buf_size, true),
+      m_early_change(static_cast<unsigned>(early_change)) {
   for (unsigned code = 0; code < 256; ++code) {
     const auto byte = static_cast<std::uint8_t>(code);
     m_entries[code] = {1, 0, byte, byte};

@@ -13,7 +13,7 @@
 namespace flx::Filters {
 namespace {
 
-constexpr std::size_t encode_buf_size = 256;
+constexpr std::size_t row_buf_size = 256;
 constexpr std::size_t decode_block_size = 8192;
 constexpr std::uint64_t max_row_size = 1U << 30;
 constexpr int max_tiff_colors = 0xFFFF;
@@ -39,8 +39,7 @@ ZeroedArray<std::uint8_t> AllocateRows(std::size_t size) {
 
 PNGPredictorEncode::PNGPredictorEncode(std::unique_ptr<Filter> attached, std::size_t row_size)
     // The buffer holds whole rows, so that none is cut when it is full.
-    : CodecFilter(std::move(attached), std::max(encode_buf_size / row_size, std::size_t{1}) * row_size,
-                  false),
+    : CodecFilter(std::move(attached), std::max(row_buf_size / row_size, std::size_t{1}) * row_size, false),
       m_row_size(row_size),
       m_previous_row(std::make_unique<std::uint8_t[]>(row_size)),
       m_differences(std::make_unique<std::uint8_t[]>(row_size)) {}

@@ -10,14 +10,9 @@
 
 namespace flx::Filters {
 
-namespace {
-
-constexpr std::uint64_t g_no_limit = std::numeric_limits<std::uint64_t>::max();
-
-}  // namespace
-
 MemoryFilter::MemoryFilter(std::uint64_t buf_size, bool is_input)
-    : BufFilter(nullptr, std::max<std::uint64_t>(buf_size, 64), is_input), m_limit(g_no_limit) {
+    : BufFilter(nullptr, std::max<std::uint64_t>(buf_size, 64), is_input),
+      m_limit(std::numeric_limits<std::uint64_t>::max()) {
   if (is_input) mp_buf_end = mp_buf_begin + buf_size;
   MemoryFilter::ResetBuffer();
 }

@@ -26,17 +26,17 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::string_view s_header = "DT_50", s_version = "0.2";
+constexpr std::string_view s_header = "DT_50", s_record_version = "0.2";
 constexpr const char* s_record_file = "record.flx";
 constexpr const char* s_lock_file = "lock.flx";
 
 // Guards the pointer and all that it leads to.
-std::recursive_mutex s_mutex;
+std::recursive_mutex s_record_mutex;
 RecentlyUsedCacheImpl* s_instance = nullptr;
 
 template <class Operation>
 void WithInstance(Operation operation) {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_record_mutex);
   try {
     if (s_instance) operation(*s_instance);
   } catch (const std::exception&) {
@@ -147,7 +147,7 @@ RecentlyUsedCacheImpl& RecentlyUsedCacheImpl::GetInstance() {
     FLX_CHECK(SDF::DocImpl::IsDiskCachingEnabledByDefault(), "User disabled Disk Caching in Lumora");
     // Not under the mutex: every save of this process would wait for the other one to end.
     static RecentlyUsedCacheImpl instance;
-    const std::lock_guard lock(s_mutex);
+    const std::lock_guard lock(s_record_mutex);
     s_instance = &instance;
     return instance;
   } catch (const std::exception& failure) {
@@ -170,7 +170,7 @@ RecentlyUsedCacheImpl::RecentlyUsedCacheImpl() {
 
 RecentlyUsedCacheImpl::~RecentlyUsedCacheImpl() {
   {
-    const std::lock_guard lock(s_mutex);
+    const std::lock_guard lock(s_record_mutex);
     if (s_instance == this) s_instance = nullptr;
     m_is_closing = true;
   }
@@ -199,7 +199,7 @@ void RecentlyUsedCacheImpl::ReadListFromDisk() {
   Filters::StdFile::FileIntoBuffer(m_record_path, bytes);
   std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   if (TakeLine(text) != s_header) return;
-  if (TakeLine(text) != s_version) return RemoveFile(m_record_path);
+  if (TakeLine(text) != s_record_version) return RemoveFile(m_record_path);
   // The files know the total better.
   TakeLine(text);
   while (std::optional<Record> record = ParseRecord(TakeLine(text).value_or("")))
@@ -217,11 +217,11 @@ void RecentlyUsedCacheImpl::ReconcileWithDirectory() {
 }
 
 void RecentlyUsedCacheImpl::WriteListToDisk() {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_record_mutex);
   std::string text;
   const auto add_line = [&](std::string_view line) { text.append(line).append("\r\n"); };
   add_line(s_header);
-  add_line(s_version);
+  add_line(s_record_version);
   add_line(std::to_string(GetTotalSize()));
   for (const Record& record : m_records) {
     std::string line = record.name.ConvertToUtf8();
@@ -241,13 +241,13 @@ void RecentlyUsedCacheImpl::WriteListToDisk() {
 // --- Limits
 
 void RecentlyUsedCacheImpl::SetMaxEntries(std::uint64_t count) {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_record_mutex);
   m_max_entries = count;
   if (TrimToLimits()) WriteListToDisk();
 }
 
 void RecentlyUsedCacheImpl::SetMaxSize(std::uint64_t bytes, double fraction) {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_record_mutex);
   m_max_bytes = bytes;
   m_max_disk_fraction = ClampFraction(fraction);
   if (TrimToLimits()) WriteListToDisk();
@@ -288,7 +288,7 @@ void RecentlyUsedCacheImpl::Remove(Records::iterator record) {
 }
 
 void RecentlyUsedCacheImpl::TouchEntry(const UString& key) {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_record_mutex);
   const UString name = GetEntryFileName(key);
   if (const auto known = FindRecord(name); known != m_records.end()) {
     m_records.splice(m_records.begin(), m_records, known);
@@ -303,13 +303,13 @@ void RecentlyUsedCacheImpl::TouchEntry(const UString& key) {
 }
 
 void RecentlyUsedCacheImpl::RemoveEntry(const UString& key) {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_record_mutex);
   if (const auto record = FindRecord(GetEntryFileName(key)); record != m_records.end()) Remove(record);
   WriteListToDisk();
 }
 
 void RecentlyUsedCacheImpl::CopyEntries(const UString& old_key, const UString& new_key) {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_record_mutex);
   if (m_records.empty() || m_records.front().name != GetEntryFileName(old_key)) return;
   const std::string new_path = GetEntryPath(m_cache_dir, GetEntryFileName(new_key)).ConvertToUtf8();
   try {
@@ -321,14 +321,14 @@ void RecentlyUsedCacheImpl::CopyEntries(const UString& old_key, const UString& n
 }
 
 UString RecentlyUsedCacheImpl::GetBitmapPath(const UString& key) {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_record_mutex);
   const auto record = FindRecord(GetEntryFileName(key));
   if (record == m_records.end() || GetFileSize(GetPath(*record)) == 0) return {};
   return GetEntryPath(m_cache_dir, record->name);
 }
 
 void RecentlyUsedCacheImpl::Clear() {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_record_mutex);
   m_records.clear();
   RemoveFilesExcept(m_cache_dir, {});
   MakeCacheDirectory(m_cache_dir.ConvertToUtf8());
@@ -337,7 +337,7 @@ void RecentlyUsedCacheImpl::Clear() {
 // --- Pictures
 
 void RecentlyUsedCacheImpl::AddBitmap(const UString& key, CachedBitmap bitmap) {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_record_mutex);
   const auto record = FindRecord(GetEntryFileName(key));
   if (record == m_records.end() || !HasWholeRows(bitmap)) return;
   if (!bitmap.owner) CopyPixels(bitmap);
@@ -347,7 +347,7 @@ void RecentlyUsedCacheImpl::AddBitmap(const UString& key, CachedBitmap bitmap) {
 }
 
 void RecentlyUsedCacheImpl::WriteWaitingBitmaps() {
-  std::unique_lock lock(s_mutex);
+  std::unique_lock lock(s_record_mutex);
   for (;;) {
     auto record = std::find_if(m_records.begin(), m_records.end(),
                                [](const Record& r) { return r.waiting_bitmap.has_value(); });

@@ -18,7 +18,7 @@ using EntryId = BackingStore::EntryId;
 constexpr const char* s_settings_key = "Settings";
 
 // Guards all caches and their store.
-std::recursive_mutex s_mutex;
+std::recursive_mutex s_thumbs_mutex;
 
 // The lines of the settings that come before the map size. They are compared as text, since six digits don't
 // bring every fraction back.
@@ -44,7 +44,7 @@ bool HasNumber(const SDF::Obj* page) { return page && page->IsIndirect(); }
 ThumbDiskCache::ThumbDiskCache() : mp_compressor(std::make_unique<LZ4Compressor>()) {}
 
 ThumbDiskCache::~ThumbDiskCache() {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_thumbs_mutex);
   Detach();
 }
 
@@ -52,7 +52,7 @@ ThumbDiskCache::~ThumbDiskCache() {
 
 void ThumbDiskCache::Configure(bool use_disk_cache, std::uint64_t max_bytes, double max_fraction,
                                std::uint64_t thumb_size) {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_thumbs_mutex);
   Detach();
   if (!use_disk_cache) return;
   m_settings = {max_bytes, ClampFraction(max_fraction), thumb_size};
@@ -109,13 +109,13 @@ void ThumbDiskCache::Detach() {
 }
 
 void ThumbDiskCache::Reset() {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_thumbs_mutex);
   BackingStore::DestroyInstance();
   Detach();
 }
 
 void ThumbDiskCache::WithStore(const std::function<void()>& operation) {
-  const std::lock_guard lock(s_mutex);
+  const std::lock_guard lock(s_thumbs_mutex);
   try {
     if (mp_store && !mp_store->IsOpen()) {
       // Another cache has discarded the store, and may have opened a new one.

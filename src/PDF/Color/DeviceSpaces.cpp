@@ -14,7 +14,7 @@ namespace flx::PDF::Color {
 
 namespace {
 
-double ClipToUnit(double value) { return std::clamp(value, 0.0, 1.0); }
+double ClampToUnit(double value) { return std::clamp(value, 0.0, 1.0); }
 
 void CopyBytes(std::span<const std::uint8_t> bytes, std::size_t pixel_size, std::uint8_t* out) {
   if (out != bytes.data()) std::memmove(out, bytes.data(), bytes.size() / pixel_size * pixel_size);
@@ -94,7 +94,7 @@ struct SeparationTable {
 }  // namespace
 
 void SeparateRGB(const ColorPt& rgb, ColorPt& cmyk) {
-  const double c = ClipToUnit(1 - rgb[0]), m = ClipToUnit(1 - rgb[1]), y = ClipToUnit(1 - rgb[2]);
+  const double c = ClampToUnit(1 - rgb[0]), m = ClampToUnit(1 - rgb[1]), y = ClampToUnit(1 - rgb[2]);
   const double k = std::min({c, m, y});
   cmyk[0] = c - k;
   cmyk[1] = m - k;
@@ -183,7 +183,7 @@ void DeviceCMYK::InitColor(ColorPt& color) const {
 }
 
 void DeviceCMYK::Convert2Gray(const ColorPt& in, ColorPt& out) const {
-  out[0] = ClipToUnit((1 - in[3]) - in[0] * 0.299 - in[1] * 0.587 - in[2] * 0.114);
+  out[0] = ClampToUnit((1 - in[3]) - in[0] * 0.299 - in[1] * 0.587 - in[2] * 0.114);
 }
 
 void DeviceCMYK::Convert2RGB(std::span<const std::uint8_t> pixels, std::uint8_t* out) const {
@@ -212,7 +212,7 @@ void DeviceCMYK::Convert2RGB(const ColorPt& in, ColorPt& out) const {
   }
   double rgb[3];
   MixInks(in.Data(), rgb);
-  std::transform(rgb, rgb + 3, out.Data(), ClipToUnit);
+  std::transform(rgb, rgb + 3, out.Data(), ClampToUnit);
 }
 
 void DeviceCMYK::Convert2CMYK(std::span<const std::uint8_t> pixels, std::uint8_t* out) const {

@@ -8,8 +8,7 @@ namespace flx::PDF::Download {
 
 namespace {
 
-constexpr std::uint64_t s_chunk_size = ChunkStore::s_chunk_size;
-constexpr std::uint64_t s_read_ahead = 4 * s_chunk_size;
+constexpr std::uint64_t s_read_ahead = 4 * ChunkStore::s_chunk_size;
 
 }  // namespace
 
@@ -51,7 +50,8 @@ void DownloadContext::RequestRange(std::uint64_t chunk) {
 void DownloadContext::RequestChunks(std::uint64_t first_byte, std::uint64_t last_byte) {
   last_byte = std::min(last_byte, m_store.GetLength() - 1);
   if (first_byte > last_byte) return;
-  for (std::uint64_t chunk = first_byte / s_chunk_size; chunk <= last_byte / s_chunk_size; ++chunk)
+  for (std::uint64_t chunk = first_byte / ChunkStore::s_chunk_size;
+       chunk <= last_byte / ChunkStore::s_chunk_size; ++chunk)
     RequestRange(chunk);
 }
 
@@ -76,7 +76,7 @@ void DownloadContext::CancelPending() {
 }
 
 void DownloadContext::WaitForChunk(std::uint64_t offset) {
-  const std::uint64_t chunk = offset / s_chunk_size;
+  const std::uint64_t chunk = offset / ChunkStore::s_chunk_size;
   if (IsPresent(chunk)) return;
   std::unique_lock lock(m_mutex);
   while (!IsPresent(chunk)) {
@@ -112,7 +112,7 @@ void DownloadContext::RunWorker() {
 
 std::string DownloadContext::Fetch(std::uint64_t chunk) {
   const std::uint64_t length = m_store.GetChunk(chunk).size();
-  std::string bytes = mp_fetcher->Fetch({chunk * s_chunk_size, length}, m_halt.get_token());
+  std::string bytes = mp_fetcher->Fetch({chunk * ChunkStore::s_chunk_size, length}, m_halt.get_token());
   FLX_CHECK(bytes.size() == length, IRangeFetcher::s_missing_bytes);
   return bytes;
 }

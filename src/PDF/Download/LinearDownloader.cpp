@@ -16,7 +16,6 @@ namespace flx::PDF::Download {
 
 namespace {
 
-constexpr std::uint64_t s_chunk_size = ChunkStore::s_chunk_size;
 // Enough for the cross-reference data of most files.
 constexpr std::uint64_t s_min_tail = 25600;
 // Whoever holds the lock may be waiting for the report thread to end.
@@ -54,7 +53,7 @@ LinearDownloader* LinearDownloader::Of(const SDF::SDFDoc& doc) {
 void LinearDownloader::Open() {
   const std::uint64_t length = BufSize();
   mp_context->VerifyCache();
-  mp_context->RequestSpan(0, s_chunk_size);
+  mp_context->RequestSpan(0, ChunkStore::s_chunk_size);
   mp_context->RequestSpan(length - std::min(length, s_min_tail), length - 1);
   mp_context->WaitForChunk(length - 1);
   mp_context->WaitForChunk(0);
@@ -136,7 +135,8 @@ SDF::Obj* LinearDownloader::GetPageThumbnail(std::uint32_t page) {
 
 void LinearDownloader::CompleteDocument() {
   mp_context->RequestSpan(0, BufSize() - 1);
-  for (std::uint64_t offset = 0; offset < BufSize(); offset += s_chunk_size) mp_context->WaitForChunk(offset);
+  for (std::uint64_t offset = 0; offset < BufSize(); offset += ChunkStore::s_chunk_size)
+    mp_context->WaitForChunk(offset);
   if (!m_is_attached) return;
   const DocLock lock(mp_doc, true);
   DownloadFinished();

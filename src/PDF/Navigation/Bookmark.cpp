@@ -19,15 +19,15 @@ using SDF::Obj;
 namespace {
 
 // Apps know these failures by their lines too.
-void Check(bool holds, const char* condition, int line, const char* operation) {
+void CheckBookmark(bool holds, const char* condition, int line, const char* operation) {
   if (holds) return;
   throw Common::Exception(condition, line, __FILE__,
                           (std::string("flx::PDF::IMPL_FLX_Bookmark") + operation).c_str(),
                           "Invalid Bookmark");
 }
 
-void Check(const Obj* item, int line, const char* operation) {
-  Check(item != nullptr, "mp_obj", line, operation);
+void CheckBookmark(const Obj* item, int line, const char* operation) {
+  CheckBookmark(item != nullptr, "mp_obj", line, operation);
 }
 
 const OutlineLoops* GetLoops(const Obj& item) {
@@ -69,15 +69,15 @@ void CheckLink(Obj*& mp_obj, Obj*& new_node, int line, int link_line, const char
   // Items refer to each other, so both must be indirect objects.
   mp_obj = SDF::GetReference(mp_obj);
   new_node = SDF::GetReference(new_node);
-  Check(new_node && mp_obj, "new_node && mp_obj && mp_obj->IsIndirect()", line, operation);
+  CheckBookmark(new_node && mp_obj, "new_node && mp_obj && mp_obj->IsIndirect()", line, operation);
   if (new_node->FindObj(SDF::e_Parent)) {
     throw Common::Exception("itr == new_node->DictEnd()", link_line, __FILE__,
                             (std::string("flx::PDF::IMPL_FLX_Bookmark") + operation).c_str(),
                             "Bookmark is linked to the bookmark tree");
   }
   const std::vector<Obj*> ancestry = GetAncestry(mp_obj);
-  Check(std::find(ancestry.begin(), ancestry.end(), new_node) == ancestry.end(),
-        "new_node && mp_obj && mp_obj->IsIndirect()", line, operation);
+  CheckBookmark(std::find(ancestry.begin(), ancestry.end(), new_node) == ancestry.end(),
+                "new_node && mp_obj && mp_obj->IsIndirect()", line, operation);
 }
 
 // The neighbour, the parent or the like. Others will refer to it, so it becomes an indirect object if it
@@ -110,39 +110,39 @@ bool IMPL_FLX_BookmarkIsValid(const Obj* mp_obj) { return SDF::Exists(mp_obj) &&
 // --- The way through the outline
 
 bool IMPL_FLX_BookmarkHasChildren(const Obj* mp_obj) {
-  Check(mp_obj, 26, "HasChildren");
+  CheckBookmark(mp_obj, 26, "HasChildren");
   const OutlineLoops* const loops = GetLoops(*mp_obj);
   return mp_obj->FindObj(SDF::e_First) && !(loops && loops->IsFirstIgnored(*mp_obj));
 }
 
 Obj* IMPL_FLX_BookmarkGetNext(const Obj* mp_obj) {
-  Check(mp_obj, 44, "GetNext");
+  CheckBookmark(mp_obj, 44, "GetNext");
   const OutlineLoops* const loops = GetLoops(*mp_obj);
   return loops && loops->IsNextIgnored(*mp_obj) ? nullptr : mp_obj->FindObj(SDF::e_Next);
 }
 
 Obj* IMPL_FLX_BookmarkGetPrev(const Obj* mp_obj) {
-  Check(mp_obj, 62, "GetPrev");
+  CheckBookmark(mp_obj, 62, "GetPrev");
   return mp_obj->FindObj(SDF::e_Prev);
 }
 
 Obj* IMPL_FLX_BookmarkGetFirstChild(const Obj* mp_obj) {
-  Check(mp_obj, 75, "GetFirstChild");
+  CheckBookmark(mp_obj, 75, "GetFirstChild");
   return IMPL_FLX_BookmarkHasChildren(mp_obj) ? mp_obj->FindObj(SDF::e_First) : nullptr;
 }
 
 Obj* IMPL_FLX_BookmarkGetLastChild(const Obj* mp_obj) {
-  Check(mp_obj, 93, "GetLastChild");
+  CheckBookmark(mp_obj, 93, "GetLastChild");
   return mp_obj->FindObj(SDF::e_Last);
 }
 
 Obj* IMPL_FLX_BookmarkGetParent(const Obj* mp_obj) {
-  Check(mp_obj, 106, "GetParent");
+  CheckBookmark(mp_obj, 106, "GetParent");
   return mp_obj->Get(SDF::e_Parent).Value();
 }
 
 int IMPL_FLX_BookmarkGetIndent(const Obj* mp_obj) {
-  Check(mp_obj, 349, "GetIndent");
+  CheckBookmark(mp_obj, 349, "GetIndent");
   return static_cast<int>(GetAncestry(const_cast<Obj*>(mp_obj)).size()) - 1;
 }
 
@@ -206,7 +206,7 @@ void IMPL_FLX_BookmarkAddPrev(Obj* mp_obj, Obj* new_node) {
 
 void IMPL_FLX_BookmarkUnlink(Obj* mp_obj) {
   mp_obj = SDF::GetReference(mp_obj);
-  Check(mp_obj != nullptr, "mp_obj && mp_obj->IsIndirect()", 285, "Unlink");
+  CheckBookmark(mp_obj != nullptr, "mp_obj && mp_obj->IsIndirect()", 285, "Unlink");
   Obj* const parent = GetParent(*mp_obj);
   Obj* const previous = FindLinked(*mp_obj, SDF::e_Prev);
   Obj* const next = FindLinked(*mp_obj, SDF::e_Next);
@@ -228,12 +228,12 @@ void IMPL_FLX_BookmarkUnlink(Obj* mp_obj) {
 // --- Open and closed
 
 bool IMPL_FLX_BookmarkIsOpen(const Obj* mp_obj) {
-  Check(mp_obj, 365, "IsOpen");
+  CheckBookmark(mp_obj, 365, "IsOpen");
   return IMPL_FLX_BookmarkGetOpenCount(mp_obj) > 0;
 }
 
 void IMPL_FLX_BookmarkSetOpen(Obj* mp_obj, bool open) {
-  Check(mp_obj, 375, "SetOpen");
+  CheckBookmark(mp_obj, 375, "SetOpen");
   const std::int64_t count = IMPL_FLX_BookmarkGetOpenCount(mp_obj);
   Obj* const parent = mp_obj->Get(SDF::e_Parent).Value();
   if (open ? count >= 0 : count <= 0) return;
@@ -244,7 +244,7 @@ void IMPL_FLX_BookmarkSetOpen(Obj* mp_obj, bool open) {
 }
 
 std::int32_t IMPL_FLX_BookmarkGetOpenCount(const Obj* mp_obj) {
-  Check(mp_obj, 424, "GetOpenCount");
+  CheckBookmark(mp_obj, 424, "GetOpenCount");
   const Obj* const count = mp_obj->FindObj(SDF::e_Count);
   return count ? SDF::GetInteger(count) : 0;
 }
@@ -260,13 +260,13 @@ void IMPL_FLX_BookmarkSetTitle(Obj* mp_obj, const UString& title) {
 }
 
 Obj* IMPL_FLX_BookmarkGetAction(const Obj* mp_obj) {
-  Check(mp_obj, 454, "GetAction");
+  CheckBookmark(mp_obj, 454, "GetAction");
   Obj* const dest = mp_obj->FindObj(SDF::e_Dest);
   return dest ? dest : mp_obj->FindObj(SDF::e_A);
 }
 
 void IMPL_FLX_BookmarkSetAction(Obj* mp_obj, Obj* action) {
-  Check(mp_obj, 475, "SetAction");
+  CheckBookmark(mp_obj, 475, "SetAction");
   // So that the action of any other item can be given.
   if (!action) return IMPL_FLX_BookmarkRemoveAction(mp_obj);
   const bool is_action = action->IsDict();
@@ -275,24 +275,24 @@ void IMPL_FLX_BookmarkSetAction(Obj* mp_obj, Obj* action) {
 }
 
 void IMPL_FLX_BookmarkRemoveAction(Obj* mp_obj) {
-  Check(mp_obj, 490, "RemoveAction");
+  CheckBookmark(mp_obj, 490, "RemoveAction");
   mp_obj->Erase(SDF::e_A);
   mp_obj->Erase(SDF::e_Dest);
 }
 
 std::int32_t IMPL_FLX_BookmarkGetFlags(const Obj* mp_obj) {
-  Check(mp_obj, 496, "GetFlags");
+  CheckBookmark(mp_obj, 496, "GetFlags");
   const Obj* const flags = mp_obj->FindObj(SDF::e_F);
   return flags ? SDF::GetInteger(flags) : 0;
 }
 
 void IMPL_FLX_BookmarkSetFlags(Obj* mp_obj, std::int32_t flags) {
-  Check(mp_obj, 508, "SetFlags");
+  CheckBookmark(mp_obj, 508, "SetFlags");
   mp_obj->PutNumber(SDF::e_F, flags);
 }
 
 void IMPL_FLX_BookmarkGetColor(const Obj* mp_obj, double& red, double& green, double& blue) {
-  Check(mp_obj, 514, "GetColor");
+  CheckBookmark(mp_obj, 514, "GetColor");
   const Obj* const color = mp_obj->FindObj(SDF::e_C);
   red = color ? color->GetAt(0)->GetNumber() : 0;
   green = color ? color->GetAt(1)->GetNumber() : 0;
@@ -300,7 +300,7 @@ void IMPL_FLX_BookmarkGetColor(const Obj* mp_obj, double& red, double& green, do
 }
 
 void IMPL_FLX_BookmarkSetColor(Obj* mp_obj, double red, double green, double blue) {
-  Check(mp_obj, 532, "SetColor");
+  CheckBookmark(mp_obj, 532, "SetColor");
   Obj* const color = mp_obj->PutArray(SDF::e_C);
   for (const double part : {red, green, blue}) color->PushBackNumber(part);
 }

@@ -17,6 +17,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
 #include "SDF/Read/ObjParser.h"
+#include "SDF/Read/Syntax.h"
 #include "SDF/SaveRecord.h"
 #include "SDF/Security/StdSecurityHandler.h"
 #include "SDF/TempFile.h"
@@ -103,12 +104,8 @@ std::unique_ptr<Filter> OpenTempFile(DocImpl& doc) {
   }
 }
 
-bool IsSpace(int byte) {
-  return byte == ' ' || byte == '\n' || byte == '\r' || byte == '\t' || byte == '\f' || byte == 0;
-}
-
 void SkipSpaceAndComments(Filters::FilterReader& reader) {
-  for (int byte = reader.Peek(); IsSpace(byte) || byte == '%'; byte = reader.Peek()) {
+  for (int byte = reader.Peek(); Syntax::IsSpace(byte) || byte == '%'; byte = reader.Peek()) {
     if (byte == '%')
       while (byte != '\r' && byte != '\n' && byte != EOF) byte = reader.Get();
     else
@@ -149,7 +146,7 @@ bool SkipPast(Filters::FilterReader& reader, std::string_view keyword, std::uint
 // may just be space, or the next objects where only the keyword is damaged.
 bool AreMoreData(Filters::FilterReader& reader, std::uint64_t begin, std::uint64_t end) {
   reader.Seek(static_cast<std::int64_t>(begin), Filter::e_begin);
-  while (reader.Peek() != 0 && IsSpace(reader.Peek())) reader.Get();
+  while (reader.Peek() != 0 && Syntax::IsSpace(reader.Peek())) reader.Get();
   return reader.Tell() < end && !SkipPast(reader, "endobj", end);
 }
 

@@ -31,6 +31,7 @@ inline constexpr auto g_classes = [] {
 inline bool Is(int byte, std::uint8_t character_class) {
   return byte >= 0 && (g_classes[byte] & character_class);
 }
+inline bool IsSpace(int byte) { return Is(byte, e_white); }
 
 // Reads a number that is a few digits, perhaps with a minus and a point, and moves behind it. False for any
 // other, and when the buffer ends before the token does. `begin` lies before `end`.

@@ -12,6 +12,7 @@
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/Read/FileStream.h"
 #include "SDF/Read/ObjParser.h"
+#include "SDF/Read/Syntax.h"
 #include "SDF/Visitor.h"
 
 namespace flx::SDF {
@@ -19,9 +20,6 @@ namespace flx::SDF {
 namespace {
 
 bool IsDigit(int byte) { return byte >= '0' && byte <= '9'; }
-bool IsSpace(int byte) {
-  return byte == ' ' || byte == '\n' || byte == '\r' || byte == '\t' || byte == '\f' || byte == '\0';
-}
 bool IsDelimiter(int byte) { return byte > 0 && std::strchr("()<>[]{}/", byte); }
 
 std::string_view ToText(std::span<const std::uint8_t> bytes) {
@@ -72,7 +70,7 @@ std::uint64_t XRefParser::FindHeader() {
 
   std::string_view rest = text.substr(end);
   if (checks_pdfa && begin == 0) {
-    while (!rest.empty() && IsSpace(rest.front())) rest.remove_prefix(1);
+    while (!rest.empty() && Syntax::IsSpace(rest.front())) rest.remove_prefix(1);
     if (!IsBinaryComment(rest)) ReportPDFA(122);
   }
   while (!rest.empty() && !IsDigit(rest.front())) rest.remove_prefix(1);
@@ -90,7 +88,7 @@ std::uint64_t XRefParser::FindXRefOffset() {
   constexpr std::string_view keyword = "startxref";
   std::size_t found = tail.rfind(keyword);
   while (found != std::string_view::npos && found > 0 &&
-         !IsSpace(static_cast<std::uint8_t>(tail[found - 1])) && !IsDelimiter(tail[found - 1]))
+         !Syntax::IsSpace(static_cast<std::uint8_t>(tail[found - 1])) && !IsDelimiter(tail[found - 1]))
     found = tail.rfind(keyword, found - 1);
   if (found == std::string_view::npos || found == 0)
     FLX_CHECK(false, "PDF startxref not found. The file is not a valid PDF document.");
@@ -297,7 +295,7 @@ std::optional<XRefParser::Line> XRefParser::ReadPlainLine() {
   const std::uint8_t* const end = m_stream.WindowEnd();
   const std::uint8_t* next = m_stream.WindowBegin();
   const auto read_number = [&]() -> std::optional<std::uint64_t> {
-    while (next != end && IsSpace(*next)) ++next;
+    while (next != end && Syntax::IsSpace(*next)) ++next;
     const std::uint8_t* const digits = next;
     std::uint64_t value = 0;
     for (; next != end && IsDigit(*next); ++next) value = value * 10 + (*next - '0');
@@ -308,7 +306,7 @@ std::optional<XRefParser::Line> XRefParser::ReadPlainLine() {
   const auto generation = offset ? read_number() : std::nullopt;
   if (!generation) return std::nullopt;
   while (next != end && *next == ' ') ++next;
-  if (end - next < 2 || (*next != 'n' && *next != 'f') || !IsSpace(next[1])) return std::nullopt;
+  if (end - next < 2 || (*next != 'n' && *next != 'f') || !Syntax::IsSpace(next[1])) return std::nullopt;
   m_stream.MoveTo(next + 1);
   return Line{*offset, static_cast<std::uint16_t>(*generation), *next == 'n'};
 }

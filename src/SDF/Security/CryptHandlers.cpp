@@ -23,7 +23,7 @@ constexpr std::size_t block_size = 16;
 // RC4 and AES-128 crypt filters came with revision 4, and only that derives their keys.
 constexpr std::uint32_t crypt_filter_revision = 4;
 
-std::size_t RC4KeyLength(int key_len) { return static_cast<std::size_t>(std::min(key_len + 5, 16)); }
+std::size_t ObjectKeyLength(int key_len) { return static_cast<std::size_t>(std::min(key_len + 5, 16)); }
 
 void EncryptAESString(Bytes& bytes, const Common::AESContext& context) {
   const std::size_t padding = block_size - bytes.size() % block_size;
@@ -65,14 +65,14 @@ std::array<std::uint8_t, 16> CryptHandlerObjectKey(const FileKey& file_key, int 
 void ApplyRC4(const FileKey& file_key, int key_len, std::uint32_t obj_num, std::uint16_t gen_num,
               Bytes& bytes) {
   const auto key = CryptHandlerObjectKey(file_key, key_len, obj_num, gen_num, false);
-  Common::RC4(key.data(), RC4KeyLength(key_len)).Process(bytes.data(), bytes.data(), bytes.size());
+  Common::RC4(key.data(), ObjectKeyLength(key_len)).Process(bytes.data(), bytes.data(), bytes.size());
 }
 
 Input CreateRC4Filter(const FileKey& file_key, int key_len, std::uint32_t obj_num, std::uint16_t gen_num,
                       Input input) {
   const auto key = CryptHandlerObjectKey(file_key, key_len, obj_num, gen_num, false);
   return std::make_unique<Filters::CryptoFilter>(std::move(input),
-                                                 std::span(key).first(RC4KeyLength(key_len)));
+                                                 std::span(key).first(ObjectKeyLength(key_len)));
 }
 
 CryptHandler::CryptHandler(std::uint32_t algorithm_version, int key_len)

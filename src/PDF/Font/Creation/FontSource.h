@@ -25,7 +25,7 @@ public:
   // These throw unless the bytes are a font with outlines.
   explicit FontSource(const UString& path, std::uint32_t collection_index = 0);
   explicit FontSource(Filters::Filter& input, std::uint32_t collection_index = 0);
-  explicit FontSource(std::span<const std::uint8_t> bytes, std::uint32_t collection_index = 0);
+  explicit FontSource(std::span<const std::uint8_t> bytes);
 
   FT_FaceRec_* GetFace() const { return mp_face.get(); }
   std::span<const std::uint8_t> GetBytes() const { return m_bytes; }
@@ -39,8 +39,7 @@ public:
   void EmbedAsTrueType(SDF::Obj& font_dict, SDF::Obj& descriptor, bool subset) const;
 
 private:
-  void ReplaceCollection(std::span<const std::uint8_t> bytes, std::uint32_t collection_index);
-  void Open();
+  void Open(std::uint32_t collection_index);
 
   std::vector<std::uint8_t> m_bytes;
   // Empty unless the bytes are a whole file.

@@ -12,9 +12,9 @@ namespace flx::PDF {
 namespace {
 using Common::Point;
 
-constexpr double g_tolerance = 0.05;     // pixels between an arc and its pieces
-constexpr double g_min_length = 1e-6;    // pixels
-constexpr double g_max_arc_steps = 512;  // in half a circle
+constexpr double g_arc_tolerance = 0.05;  // pixels between an arc and its pieces
+constexpr double g_min_length = 1e-6;     // pixels
+constexpr double g_max_arc_steps = 512;   // in half a circle
 constexpr double g_max_arc_points = 1 << 22;
 
 }  // namespace
@@ -32,7 +32,7 @@ void Stroker::Reset(const Pen& pen, const Common::Matrix2D& to_device, std::size
   const double min_angle =
       std::numbers::pi / std::min(g_max_arc_steps, g_max_arc_points / (corner_count + 1));
   const double angle =
-      std::min(Common::Clip(std::sqrt(8 * g_tolerance / (m_radius * scale)), min_angle, HUGE_VAL), 1.0);
+      std::min(Common::Clip(std::sqrt(8 * g_arc_tolerance / (m_radius * scale)), min_angle, HUGE_VAL), 1.0);
   m_flat_cosine = 1 - angle * angle / 2;
   if (pen.cap == LineCap::e_round || pen.join == LineJoin::e_round)
     m_arc_step = {std::cos(angle), std::sin(angle)};
