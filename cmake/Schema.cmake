@@ -15,11 +15,12 @@ add_custom_command(OUTPUT ${schema_headers} ${schema_tables}
 add_custom_target(schema DEPENDS ${schema_headers} ${schema_tables})
 
 # The headers must be there before anything that includes them is compiled.
-target_include_directories(lumora_core INTERFACE ${CMAKE_CURRENT_BINARY_DIR})
+# As those of the system, they are no matter for warnings and clang-tidy.
+target_include_directories(lumora_core SYSTEM INTERFACE ${CMAKE_CURRENT_BINARY_DIR})
 foreach(area OOXML Convert)
   if(TARGET ${area}_objects)
     add_dependencies(${area}_objects schema)
-    target_include_directories(${area}_objects PUBLIC ${CMAKE_CURRENT_BINARY_DIR})
+    target_include_directories(${area}_objects SYSTEM PUBLIC ${CMAKE_CURRENT_BINARY_DIR})
   endif()
 endforeach()
 # The tables hold where each class has its fields; the classes extend one another, but only singly.

@@ -1,21 +1,18 @@
-// Commands that bring pictures into documents and out of them: convert and images.
+// Brings pictures out of documents: images.
 #include <filesystem>
 #include <set>
 #include <stdexcept>
-
-#include <strings.h>
 
 #include "Commands.h"
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
-#include "PDF/Content/Build/ElementBuilder.h"
+#include "PDF/Content/Element.h"
 #include "PDF/Content/Read/ElementReader.h"
-#include "PDF/Content/Write/ElementWriter.h"
+#include "PDF/Content/State/GState.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Image/ImageExport.h"
-#include "SDF/Array.h"
 #include "SDF/SDFDoc.h"
 
 namespace fs = std::filesystem;
@@ -25,33 +22,6 @@ using flx::PDF::Image;
 using flx::PDF::PDFDoc;
 
 namespace {
-
-std::vector<Image> ReadImages(PDFDoc& doc, const std::string& path) {
-  // The best level takes many times as long for a few percent.
-  flx::SDF::Array hints;
-  hints.PushBackName("Flate");
-  hints.PushBackName("Level");
-  hints.PushBackNumber(6);
-  try {
-    std::vector<Image> images = Image::CreateImagesFromMultipageTIFF(doc.GetSDFDoc(), ToPath(path), &hints);
-    if (images.empty()) images.push_back(Image::Create(doc.GetSDFDoc(), ToPath(path), &hints));
-    return images;
-  } catch (const flx::Common::Exception& e) {
-    throw std::runtime_error(path + ": " + e.GetMessage().substr(0, e.GetMessage().find('\n')));
-  }
-}
-
-void AddPage(PDFDoc& doc, const Image& image) {
-  const double width = image.GetImageWidth() * 72.0 / image.GetHRes();
-  const double height = image.GetImageHeight() * 72.0 / image.GetVRes();
-  const flx::PDF::Page page = doc.PageCreate({0, 0, width, height});
-  flx::PDF::ElementBuilder builder;
-  flx::PDF::ElementWriter writer;
-  writer.Begin(page);
-  writer.WritePlacedElement(builder.CreateImage(image, 0, 0, width, height));
-  writer.End();
-  doc.PagePushBack(page);
-}
 
 // In a format that loses nothing. Returns its extension.
 const char* Export(const Element& image, flx::Filters::FilterWriter& writer) {
@@ -136,19 +106,6 @@ private:
 };
 
 }  // namespace
-
-void Convert(const Arguments& arguments) {
-  const fs::path output = arguments.operands.back();
-  // Or "convert *.png" would overwrite the last picture.
-  if (fs::is_regular_file(output) && strcasecmp(output.extension().c_str(), ".pdf") != 0)
-    throw std::runtime_error(output.string() +
-                             " exists and is no PDF file. The last name is that of the output");
-  PDFDoc doc;
-  for (const std::string& path : std::span(arguments.operands).first(arguments.operands.size() - 1)) {
-    for (const Image& image : ReadImages(doc, path)) AddPage(doc, image);
-  }
-  SaveTo(output, doc, 0);
-}
 
 void ExportImages(const Arguments& arguments) {
   const PDFDoc doc = Open(arguments.operands[0], arguments);

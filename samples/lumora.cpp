@@ -52,7 +52,7 @@ const Command commands[] = {
     {"flatten", "IN OUT", {"--fields-only"}, Flatten},
     {"attach", "IN OUT FILE...", {}, Attach},
     {"extract", "IN FOLDER", {}, Extract},
-    {"convert", "FILE... OUT.pdf", {}, Convert},
+    {"convert", "FILE... OUT", {}, Convert},
     {"images", "IN FOLDER", {}, ExportImages},
     {"pdfa", "FILE 1a|1b|2a|2b|2u|3a|3b|3u", {"--convert OUT"}, CheckPDFA},
     {"sign", "IN OUT KEY.p12", {"--key-password-file FILE"}, Sign},

@@ -129,11 +129,9 @@ void ExtractTtfFromTtc(std::span<const std::uint8_t> collection, std::vector<std
 
   const std::uint64_t entry = g_header_size + 4 * std::uint64_t{font_index};
   const std::uint64_t start = ReadNumber(collection, entry);
-  bool foundTargetFont = font_index < ReadNumber(collection, 8) && entry + 4 <= collection.size() &&
-                         start + g_header_size <= collection.size();
-  constexpr std::uint32_t truetype_version = 0x00010000;
-  if (foundTargetFont && ReadNumber(collection, start) == truetype_version)
-    foundTargetFont = CopyFont(collection, start, output);
+  const bool foundTargetFont = font_index < ReadNumber(collection, 8) && entry + 4 <= collection.size() &&
+                               start + g_header_size <= collection.size() &&
+                               CopyFont(collection, start, output);
   FLX_CHECK(foundTargetFont, "Error: Did not find desired font in TTC data");
 }
 

@@ -36,8 +36,7 @@ bool HasOutlines(const FT_FaceRec_* face);
 std::uint32_t FindGlyphOrSymbol(FT_FaceRec_* face, std::uint32_t code);
 
 bool IsFontCollection(std::span<const std::uint8_t> font);
-// Makes a font file of one font of a TrueType collection. A font with CFF outlines leaves the output as it
-// is.
+// Makes a font file of one font of a collection.
 void ExtractTtfFromTtc(std::span<const std::uint8_t> collection, std::vector<std::uint8_t>& output,
                        std::uint32_t font_index);
 std::uint32_t CalcTableChecksum(std::span<const std::uint8_t> table);

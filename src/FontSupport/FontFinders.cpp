@@ -1,7 +1,10 @@
 #include "FontSupport/FontFinders.h"
 
+#include "Common/Text/StringSlice.h"
+#include "FontSupport/FontFamilies.h"
 #include "FontSupport/FontRequest.h"
 #include "FontSupport/FreeTypeLibrary.h"
+#include "FontSupport/SystemFonts.h"
 
 namespace flx::FontSupport {
 
@@ -23,6 +26,36 @@ FT::FreeTypeFace* FilenameFontFinder::FindFont(const FontRequest& request, std::
     }
   }
   return nullptr;
+}
+
+namespace {
+
+// The most wanted first. Fontconfig knows which fonts have the same widths as a well-known one.
+std::vector<std::string> ListFamilies(std::string_view family) {
+  std::vector<std::string> families = {std::string(family)};
+  for (const std::string_view root : {"Calibri", "Cambria"}) {
+    if (family.size() > root.size() && StringSlice::EqualsNoCase(family.substr(0, root.size()), root))
+      families.emplace_back(root);
+  }
+  if (const std::string_view free_family = FindFreeFamily(family); !free_family.empty())
+    families.emplace_back(free_family);
+  families.emplace_back(IsSerifFamily(family)        ? "Times New Roman"
+                        : IsFixedWidthFamily(family) ? "Courier New"
+                                                     : "Arial");
+  return families;
+}
+
+}  // namespace
+
+FT::FreeTypeFace* SystemFontProvider::FindFont(const FontRequest& request, std::uint32_t char_size,
+                                               std::uint32_t resolution) {
+  const auto fonts = SystemFonts::Find({.name = {},
+                                        .families = ListFamilies(request.GetRequestName()),
+                                        .weight = request.HasStyle(FontRequest::e_bold) ? 700 : 400,
+                                        .italic = request.HasStyle(FontRequest::e_italic),
+                                        .language = {}});
+  const std::optional<FontFileFace> file = fonts->FindFileWith(request.GetCodePoints());
+  return file ? m_library.GetInstalledFace(file->path, file->face_index, char_size, resolution) : nullptr;
 }
 
 }  // namespace flx::FontSupport

@@ -52,4 +52,18 @@ private:
   FT::FreeTypeLibrary& m_library;
 };
 
+// Looks among the installed fonts for one with all characters of the request. It always finds some font for a
+// request without characters, as long as any is installed: the family itself, one of the same widths, or one
+// that is like it.
+class SystemFontProvider final : public iFontProvider {
+public:
+  explicit SystemFontProvider(FT::FreeTypeLibrary& library) : m_library(library) {}
+  FT::FreeTypeFace* FindFont(const FontRequest& request, std::uint32_t char_size,
+                             std::uint32_t resolution) override;
+  std::string_view GetProviderName() const override { return "SystemFontProvider"; }
+
+private:
+  FT::FreeTypeLibrary& m_library;
+};
+
 }  // namespace flx::FontSupport

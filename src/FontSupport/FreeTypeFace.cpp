@@ -14,9 +14,9 @@ namespace flx::FT {
 
 namespace {
 
-FaceHandle OpenFace(FreeTypeLibrary& library, std::span<const std::uint8_t> font) {
+FaceHandle OpenFace(FreeTypeLibrary& library, std::span<const std::uint8_t> font, std::uint32_t face_index) {
   int error = FT_Err_Invalid_Argument;
-  FaceHandle face = font.data() ? library.OpenMemoryFace(font, 0, &error) : nullptr;
+  FaceHandle face = font.data() ? library.OpenMemoryFace(font, face_index, &error) : nullptr;
   FLX_CHECK_FREETYPE(error, "Error loading font file ");
   return face;
 }
@@ -33,10 +33,6 @@ bool DescribesItselfAsBoxFont(FT_Face face) {
       return DecodeWindowsName(name).Units() == u"folivex box font";
   }
   return false;
-}
-
-bool IsMap(FT_CharMap map, int platform, int encoding) {
-  return map->platform_id == platform && map->encoding_id == encoding;
 }
 
 std::pair<double, double> GetScriptScale(FT_Face face, FT_Short TT_OS2::*x_size, FT_Short TT_OS2::*y_size) {
@@ -56,9 +52,10 @@ FreeTypeFace::FreeTypeFace(FreeTypeLibrary& library, const FontData& font, std::
 }
 
 FreeTypeFace::FreeTypeFace(FreeTypeLibrary& library, std::span<const std::uint8_t> font,
-                           std::uint32_t char_size, std::uint32_t resolution)
+                           std::uint32_t char_size, std::uint32_t resolution, std::uint32_t face_index)
     : m_bytes(font),
-      mp_face(OpenFace(library, font)),
+      m_face_index(face_index),
+      mp_face(OpenFace(library, font, face_index)),
       m_resolution(resolution),
       m_is_box_font(DescribesItselfAsBoxFont(Get())) {
   SelectCharMap();
@@ -66,18 +63,23 @@ FreeTypeFace::FreeTypeFace(FreeTypeLibrary& library, std::span<const std::uint8_
 }
 
 void FreeTypeFace::SelectCharMap() {
+  // The first two have the characters beyond U+FFFF too.
+  constexpr std::pair<int, int> wanted_maps[] = {{TT_PLATFORM_MICROSOFT, TT_MS_ID_UCS_4},
+                                                 {TT_PLATFORM_APPLE_UNICODE, TT_APPLE_ID_UNICODE_32},
+                                                 {TT_PLATFORM_MICROSOFT, TT_MS_ID_UNICODE_CS},
+                                                 {TT_PLATFORM_APPLE_UNICODE, TT_APPLE_ID_UNICODE_2_0},
+                                                 {TT_PLATFORM_MICROSOFT, TT_MS_ID_SYMBOL_CS}};
   const std::span maps(mp_face->charmaps, mp_face->num_charmaps);
-  auto map = std::find_if(maps.begin(), maps.end(), [](FT_CharMap map) {
-    return IsMap(map, TT_PLATFORM_APPLE_UNICODE, TT_APPLE_ID_UNICODE_2_0) ||
-           IsMap(map, TT_PLATFORM_MICROSOFT, TT_MS_ID_UNICODE_CS);
-  });
-  if (map == maps.end()) {
-    map = std::find_if(maps.begin(), maps.end(),
-                       [](FT_CharMap map) { return IsMap(map, TT_PLATFORM_MICROSOFT, TT_MS_ID_SYMBOL_CS); });
+  for (const auto& [platform, encoding] : wanted_maps) {
+    const auto map =
+        std::find_if(maps.begin(), maps.end(), [&, platform = platform, encoding = encoding](FT_CharMap map) {
+          return map->platform_id == platform && map->encoding_id == encoding;
+        });
+    if (map == maps.end()) continue;
+    FLX_CHECK_FREETYPE(FT_Set_Charmap(Get(), *map), "FT_Set_Charmap(mFace, mFace->charmaps[i])");
+    return;
   }
-  if (map == maps.end())
-    throw FreeTypeException(__LINE__, __FILE__, "Unable to select UC2 or symbol Charmap", 0);
-  FLX_CHECK_FREETYPE(FT_Set_Charmap(Get(), *map), "FT_Set_Charmap(mFace, mFace->charmaps[i])");
+  throw FreeTypeException(__LINE__, __FILE__, "Unable to select UC2 or symbol Charmap", 0);
 }
 
 void FreeTypeFace::LoadGlyph(std::uint32_t glyph_index) {
@@ -118,7 +120,9 @@ std::string FreeTypeFace::GetPostScriptName() const {
       return {name.string, name.string + name.string_len};
     }
   }
-  return {};
+  // Programs without a table of names have it elsewhere.
+  const char* const name = FT_Get_Postscript_Name(Get());
+  return name ? name : "";
 }
 
 std::vector<ShapedGlyph> FreeTypeFace::GetSymbolGlyphRun(std::string_view text) {

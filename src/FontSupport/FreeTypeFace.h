@@ -22,14 +22,16 @@ public:
   // that has no such map.
   FreeTypeFace(FreeTypeLibrary& library, const FontData& font, std::uint32_t char_size,
                std::uint32_t resolution);
-  // The bytes aren't copied and outlive the face.
+  // The bytes aren't copied and outlive the face. The index is for collections.
   FreeTypeFace(FreeTypeLibrary& library, std::span<const std::uint8_t> font, std::uint32_t char_size,
-               std::uint32_t resolution);
+               std::uint32_t resolution, std::uint32_t face_index = 0);
   FreeTypeFace(const FreeTypeFace&) = delete;
   FreeTypeFace& operator=(const FreeTypeFace&) = delete;
 
   FT_FaceRec_* Get() const { return mp_face.get(); }
+  // The whole file, and the face's number in it.
   std::span<const std::uint8_t> GetBytes() const { return m_bytes; }
+  std::uint32_t GetFaceIndex() const { return m_face_index; }
   // Into the face's glyph slot, without hinting.
   void LoadGlyph(std::uint32_t glyph_index);
   void SetCharSize(std::uint32_t width, std::uint32_t height);
@@ -37,7 +39,7 @@ public:
   // Valid until the size or the resolution changes.
   ShaperFont* GetShaperFont();
 
-  // Empty when the name table has none.
+  // Empty when the font has none.
   std::string GetPostScriptName() const;
   // Whether this is the font that shows boxes for characters which no other font has.
   bool IsBoxFont() const { return m_is_box_font; }
@@ -53,6 +55,7 @@ private:
 
   FontData mp_data;
   std::span<const std::uint8_t> m_bytes;
+  std::uint32_t m_face_index;
   FaceHandle mp_face;
   std::unique_ptr<ShaperFont> mp_shaper_font;
   std::uint32_t m_char_width = 0;

@@ -9,14 +9,45 @@
 
 #include "FontSupport/FreeTypeFace.h"
 #include "Platform/File.h"
+#include "Platform/Memory.h"
 
 namespace flx::FT {
+
+namespace {
+
+// A font file in memory, from which the system fetches only what is read.
+class MappedFont {
+public:
+  explicit MappedFont(const std::string& path) {
+    const auto file = Platform::File::Open(path, Platform::File::e_read);
+    const std::size_t size = file ? file->Size() : 0;
+    void* const address = size > 0 ? file->Map(size) : nullptr;
+    if (address) m_bytes = {static_cast<const std::uint8_t*>(address), size};
+  }
+  MappedFont(const MappedFont&) = delete;
+  MappedFont& operator=(const MappedFont&) = delete;
+  ~MappedFont() {
+    if (!m_bytes.empty()) Platform::UnmapMemory(const_cast<std::uint8_t*>(m_bytes.data()), m_bytes.size());
+  }
+  std::span<const std::uint8_t> GetBytes() const { return m_bytes; }
+
+private:
+  std::span<const std::uint8_t> m_bytes;
+};
+
+}  // namespace
 
 class FontFaceCache {
 public:
   // Null when the file is missing or empty.
   FontData LoadFontFile(const std::string& path);
 
+  // By path. Destroyed after the faces.
+  std::map<std::string, MappedFont> installed_fonts;
+  // By the address of the font's file, the face's index, the character size and the resolution.
+  std::map<std::tuple<const void*, std::uint32_t, std::uint32_t, std::uint32_t>,
+           std::unique_ptr<FreeTypeFace>>
+      installed_faces;
   // By the address and size of the font, the character size and the resolution.
   std::map<std::tuple<const void*, std::size_t, std::uint32_t, std::uint32_t>, std::unique_ptr<FreeTypeFace>>
       memory_faces;
@@ -115,6 +146,14 @@ FreeTypeFace* FreeTypeLibrary::GetFaceFromFile(const std::string& path, const st
   face->SetResolution(resolution);
   face->SetCharSize(char_size, char_size);
   return face;
+}
+
+FreeTypeFace* FreeTypeLibrary::GetInstalledFace(const std::string& path, std::uint32_t face_index,
+                                                std::uint32_t char_size, std::uint32_t resolution) {
+  const auto font = mp_cache->installed_fonts.try_emplace(path, path).first->second.GetBytes();
+  if (font.empty()) return nullptr;
+  return FindOrMakeFace(mp_cache->installed_faces, {font.data(), face_index, char_size, resolution}, *this,
+                        font, char_size, resolution, face_index);
 }
 
 FreeTypeFace* FreeTypeLibrary::FindCachedFace(const std::string& styled_name, std::uint32_t char_size,

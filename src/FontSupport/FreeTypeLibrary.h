@@ -51,6 +51,9 @@ public:
   // Null when the file is missing or empty.
   FreeTypeFace* GetFaceFromFile(const std::string& path, const std::string& styled_name,
                                 std::uint32_t char_size, std::uint32_t resolution);
+  // The same, but mapped instead of read. Only for files that are replaced as a whole, as packages do.
+  FreeTypeFace* GetInstalledFace(const std::string& path, std::uint32_t face_index, std::uint32_t char_size,
+                                 std::uint32_t resolution);
   // Null unless an earlier request found a file for the name.
   FreeTypeFace* FindCachedFace(const std::string& styled_name, std::uint32_t char_size,
                                std::uint32_t resolution);

@@ -63,6 +63,8 @@ public:
   std::shared_ptr<const SystemFonts> Find(const SystemFontQuery& query);
   SharedFace* OpenFace(FcPattern* font);
   bool HasCharacter(FcPattern* font, char32_t character) const;
+  // None for a font without the tables of TrueType.
+  std::optional<FontFileFace> FindFile(FcPattern* font) const;
 
 private:
   using Pattern = std::unique_ptr<FcPattern, void (*)(FcPattern*)>;
@@ -118,6 +120,17 @@ bool FontCatalog::HasCharacter(FcPattern* font, char32_t character) const {
   FcCharSet* characters = nullptr;
   return m_fc.FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) == FcResultMatch &&
          m_fc.FcCharSetHasChar(characters, character);
+}
+
+std::optional<FontFileFace> FontCatalog::FindFile(FcPattern* font) const {
+  const char* const path = GetText(font, FC_FILE);
+  const char* const format = GetText(font, FC_FONTFORMAT);
+  if (!path || !format || (format != std::string_view("TrueType") && format != std::string_view("CFF")))
+    return std::nullopt;
+  int face_index = 0;
+  m_fc.FcPatternGetInteger(font, FC_INDEX, 0, &face_index);
+  // The high bits are for instances of variable fonts.
+  return FontFileFace{path, static_cast<std::uint32_t>(face_index) & 0xFFFF};
 }
 
 FontCatalog::Pattern FontCatalog::MakePattern(const SystemFontQuery& query) const {
@@ -202,6 +215,17 @@ SharedFace* SystemFonts::GetBestFaceWith(char32_t character) const {
     if (SharedFace* const face = FontCatalog::Get()->OpenFace(font)) return face;
   }
   return nullptr;
+}
+
+std::optional<FontFileFace> SystemFonts::FindFileWith(std::span<const char32_t> characters) const {
+  for (FcPattern* const font : m_fonts) {
+    const bool has_all = std::all_of(characters.begin(), characters.end(), [&](char32_t character) {
+      return FontCatalog::Get()->HasCharacter(font, character);
+    });
+    if (!has_all) continue;
+    if (auto file = FontCatalog::Get()->FindFile(font)) return file;
+  }
+  return std::nullopt;
 }
 
 }  // namespace flx::FontSupport

@@ -1,6 +1,9 @@
 #pragma once
+#include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -18,6 +21,12 @@ struct SharedFace {
   FT::FaceHandle handle;
   // Held for each call of FreeType.
   std::mutex mutex;
+};
+
+// Where a face can be opened by those who need one of their own.
+struct FontFileFace {
+  std::string path;
+  std::uint32_t face_index = 0;
 };
 
 struct SystemFontQuery {
@@ -45,6 +54,8 @@ public:
   // The best face, or the best that has the character. Null when there is none.
   SharedFace* GetBestFace() const;
   SharedFace* GetBestFaceWith(char32_t character) const;
+  // The best TrueType or OpenType face that has all the characters.
+  std::optional<FontFileFace> FindFileWith(std::span<const char32_t> characters) const;
 
 private:
   std::vector<_FcPattern*> m_fonts;

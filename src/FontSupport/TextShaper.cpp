@@ -1,7 +1,9 @@
 #include "FontSupport/TextShaper.h"
 
+#include <algorithm>
 #include <array>
 #include <iterator>
+#include <utility>
 
 #include <freetype/freetype.h>
 #include <harfbuzz/hb.h>
@@ -34,6 +36,8 @@ struct HarfBuzz {
   FLX_LIBRARY_FUNCTION(library, hb_font_destroy);
   FLX_LIBRARY_FUNCTION(library, hb_font_set_scale);
   FLX_LIBRARY_FUNCTION(library, hb_shape);
+  FLX_LIBRARY_FUNCTION(library, hb_unicode_funcs_get_default);
+  FLX_LIBRARY_FUNCTION(library, hb_unicode_general_category);
 };
 
 const HarfBuzz& GetHarfBuzz() {
@@ -77,18 +81,24 @@ void PlaceSymbols(std::vector<ShapedGlyph>& glyphs, double scale, TextShaper::Of
   }
 }
 
-// Appends the glyph, and a record for each character of its cluster after the first. Takes them off the text.
-void AppendCluster(ShapedGlyph glyph, std::string_view& text, std::vector<ShapedGlyph>& glyphs) {
-  const char* const cluster_end = text.data() + glyph.byte_count;
+// Appends the glyph, and a record for each character of its text after the first. Takes them off the text.
+void AppendGlyph(ShapedGlyph glyph, std::string_view& text, std::vector<ShapedGlyph>& glyphs) {
+  const char* const end = text.data() + glyph.byte_count;
   if (glyph.byte_count > 0) glyph.code_point = Uni::TakeUTF8(text).value_or(0);
   glyphs.push_back(glyph);
   glyph.glyph_index = glyph.byte_count = 0;
-  while (text.data() < cluster_end) {
+  while (text.data() < end) {
     const std::optional<char32_t> code_point = Uni::TakeUTF8(text);
     if (!code_point) break;
     glyph.code_point = *code_point;
     glyphs.push_back(glyph);
   }
+}
+
+std::uint32_t GetCharacterSize(std::string_view text) {
+  std::string_view rest = text;
+  Uni::TakeUTF8(rest);
+  return static_cast<std::uint32_t>(text.size() - rest.size());
 }
 
 // The clusters are offsets in the context, where the run has this start.
@@ -99,21 +109,49 @@ void PlaceGlyphs(hb_buffer_t* buffer, std::string_view run, std::size_t start, d
   const hb_glyph_position_t* const positions = GetHarfBuzz().hb_buffer_get_glyph_positions(buffer, nullptr);
   const auto run_end = static_cast<std::uint32_t>(start + run.size());
   double pen_x = 0, pen_y = 0;
-  for (unsigned i = 0; i < count; ++i) {
+  for (unsigned i = 0, cluster_end = 0; i < count; ++i) {
+    while (cluster_end < count && infos[cluster_end].cluster == infos[i].cluster) ++cluster_end;
+    const std::uint32_t text_end = cluster_end < count ? infos[cluster_end].cluster : run_end;
+    const auto text_left = static_cast<std::uint32_t>(text_end - (run_end - run.size()));
     const hb_glyph_position_t& position = positions[i];
-    const std::uint32_t cluster_end = i + 1 < count ? infos[i + 1].cluster : run_end;
-    const ShapedGlyph glyph = {.x = Common::Round(std::round(position.x_offset * scale + pen_x) + origin.x),
-                               .y = Common::Round(std::round(position.y_offset * scale + pen_y) + origin.y),
-                               .glyph_index = infos[i].codepoint,
-                               .advance = Common::Round(position.x_advance * scale + spacing.x),
-                               .byte_count = cluster_end - infos[i].cluster};
-    AppendCluster(glyph, run, glyphs);
+    // A letter and its accent have a character each. The last glyph of a cluster has all that are left.
+    const bool is_last = i + 1 == cluster_end;
+    AppendGlyph({.x = Common::Round(std::round(position.x_offset * scale + pen_x) + origin.x),
+                 .y = Common::Round(std::round(position.y_offset * scale + pen_y) + origin.y),
+                 .glyph_index = infos[i].codepoint,
+                 .advance = Common::Round(position.x_advance * scale + spacing.x),
+                 .byte_count = is_last || text_left == 0 ? text_left : GetCharacterSize(run)},
+                run, glyphs);
     pen_x += position.x_advance * scale + spacing.x;
     pen_y += position.y_advance * scale + spacing.y;
   }
 }
 
 }  // namespace
+
+bool IsCombiningMark(char32_t character) {
+  constexpr char32_t first_mark = 0x300;
+  if (character < first_mark) return false;
+  const HarfBuzz& hb = GetHarfBuzz();
+  switch (hb.hb_unicode_general_category(hb.hb_unicode_funcs_get_default(), character)) {
+    case HB_UNICODE_GENERAL_CATEGORY_ENCLOSING_MARK:
+    case HB_UNICODE_GENERAL_CATEGORY_NON_SPACING_MARK:
+    case HB_UNICODE_GENERAL_CATEGORY_SPACING_MARK:
+      return true;
+    default:
+      return false;
+  }
+}
+
+bool IsIgnorable(char32_t character) {
+  constexpr std::pair<char32_t, char32_t> ranges[] = {{0xAD, 0xAD},     {0x34F, 0x34F},    {0x61C, 0x61C},
+                                                      {0x180B, 0x180F}, {0x200B, 0x200F},  {0x202A, 0x202E},
+                                                      {0x2060, 0x206F}, {0xFE00, 0xFE0F},  {0xFEFF, 0xFEFF},
+                                                      {0xFFF0, 0xFFF8}, {0xE0000, 0xE0FFF}};
+  return std::any_of(std::begin(ranges), std::end(ranges), [&](const auto& range) {
+    return character >= range.first && character <= range.second;
+  });
+}
 
 void ShaperFont::Deleter::operator()(hb_buffer_t* buffer) const { GetHarfBuzz().hb_buffer_destroy(buffer); }
 
@@ -129,7 +167,7 @@ void ShaperFont::CreateImpl() {
   const std::span<const std::uint8_t> bytes = m_face.GetBytes();
   hb_blob_t* const blob = hb.hb_blob_create(reinterpret_cast<const char*>(bytes.data()), bytes.size(),
                                             HB_MEMORY_MODE_READONLY, nullptr, nullptr);
-  hb_face_t* const tables = hb.hb_face_create(blob, 0);
+  hb_face_t* const tables = hb.hb_face_create(blob, m_face.GetFaceIndex());
   m_font.reset(hb.hb_font_create(tables));
   hb.hb_face_destroy(tables);
   hb.hb_blob_destroy(blob);

@@ -12,8 +12,14 @@ namespace FT {
 class FreeTypeFace;
 }
 
+// Accents and the like, which are shown with the character before them.
+bool IsCombiningMark(char32_t character);
+// Those that only control the others, such as soft hyphens, and are never seen themselves.
+bool IsIgnorable(char32_t character);
+
 // A glyph at its place, with the first character that it shows. Each further character of a ligature follows
-// as a copy with glyph index and byte count 0.
+// as a copy with glyph index and byte count 0. A character's second glyph has the code point and byte count
+// 0.
 struct ShapedGlyph {
   std::int32_t x = 0;
   std::int32_t y = 0;

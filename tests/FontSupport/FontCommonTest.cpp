@@ -49,6 +49,10 @@ TEST(TrueTypeCollection, GivesAMemberWithChecksums) {
   for (int table = 0; table < second[5]; ++table) std::fill_n(&font[12 + 16 * table + 4], 4, 0);
   EXPECT_EQ(font, TextBytes(second));
   EXPECT_EQ(CalcTableChecksum(HexBytes("FFFFFFFF 00000003 01")), 0x01000002);
+
+  std::string with_cff_outlines = MakeCollection({SmallTrueType().Build()});
+  ExtractTtfFromTtc(BytesOf(with_cff_outlines.replace(16, 4, "OTTO")), font, 0);
+  EXPECT_EQ(std::string(font.begin(), font.begin() + 4), "OTTO");
 }
 
 TEST(TrueTypeCollectionHostile, IsRefused) {
@@ -74,7 +78,6 @@ TEST(TrueTypeCollectionHostile, IsRefused) {
       {"table count", changed(20, "\xFF\xFF"), 0, not_found},
       {"table length", changed(28 + 12, "\xFF\xFF\xFF\xFF"), 0, not_found},
       {"overlapping tables", overlapping, 0, not_found},
-      {"CFF outlines", changed(16, "OTTO"), 0, ""},
   };
   for (const auto& c : cases) {
     std::vector<std::uint8_t> font = {7};

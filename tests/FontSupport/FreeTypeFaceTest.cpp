@@ -25,6 +25,20 @@ TEST(FreeTypeLibrary, KeepsAFaceForEachSizeAndResolution) {
   EXPECT_EQ(library.FindCachedFace("Sans", 1280, 72)->GetPostScriptName(), "LiberationSans");
 }
 
+TEST(FreeTypeLibrary, OpensTheFacesOfInstalledCollections) {
+  const char* const path = "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc";
+  FreeTypeLibrary library;
+  FreeTypeFace* const face = library.GetInstalledFace(path, 1, 64000, 72);
+  EXPECT_EQ(face->GetPostScriptName(), "NotoSansCJKkr-Regular");
+  EXPECT_EQ(library.GetInstalledFace(path, 1, 64000, 72), face);
+  EXPECT_NE(library.GetInstalledFace(path, 0, 64000, 72), face);
+  EXPECT_FALSE(library.GetInstalledFace("/no/such/file", 0, 64000, 72));
+  std::string_view text = "漢";
+  std::vector<ShapedGlyph> glyphs;
+  TextShaper().Shape(text, glyphs, *face->GetShaperFont(), 1.0 / 64, {}, {}, 0);
+  EXPECT_EQ(glyphs.at(0).advance, 1000);
+}
+
 TEST(FreeTypeFace, RefusesWhatItCannotUse) {
   const std::string mac_only = SmallTrueType{.char_maps = {{1, 0, {{'A', 2}}}}}.Build();
   FreeTypeLibrary library;
@@ -87,6 +101,18 @@ TEST_F(Shaping, ListsEachCharacterOfALigature) {
   EXPECT_EQ(glyphs[1], (ShapedGlyph{1000, 50, 0, glyphs[0].advance, 'i', 0}));
   EXPECT_EQ(glyphs[2].code_point, U'ä');
   EXPECT_EQ(Shape("fi", std::uint64_t{TextShaper::e_liga} << 32)[1].byte_count, 1);
+}
+
+TEST_F(Shaping, GivesALetterAndItsAccentACharacterEach) {
+  const std::vector<ShapedGlyph> glyphs = Shape("x\u0302y");
+  ASSERT_EQ(glyphs.size(), 3);
+  EXPECT_EQ(glyphs[0].code_point, 'x');
+  EXPECT_EQ(glyphs[0].byte_count, 1);
+  EXPECT_EQ(glyphs[1].code_point, 0x302);
+  EXPECT_EQ(glyphs[1].byte_count, 2);
+  EXPECT_TRUE(IsCombiningMark(0x302));
+  EXPECT_FALSE(IsCombiningMark('x'));
+  EXPECT_TRUE(IsIgnorable(0xAD));
 }
 
 TEST_F(Shaping, StaysInsideTheContext) {

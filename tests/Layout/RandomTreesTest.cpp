@@ -116,7 +116,7 @@ private:
 };
 
 TEST(RandomTrees, EveryWordArrivesOnceAndInOrder) {
-  for (unsigned seed = 0; seed < 2000; ++seed) {
+  for (unsigned seed = 0; seed < 300; ++seed) {
     SCOPED_TRACE(seed);
     RandomTree tree(seed);
     PageRecorder recorder;

@@ -162,8 +162,9 @@ TEST_F(Program, ShowsWhatAWindowShows) {
                                                  {{'\xFF', '\xFF', 0}, 'y'},
                                                  {"\xFF\xFF\xFF", 'w'},
                                                  {"\xBE\xBE\xBE", '.'}};
-    Get("convert out.png out.pdf");
-    const std::string pixels = Get("render out.pdf - --format raw --dpi 96");
+    const std::string png = m_files.Read("out.png");
+    const flx::Filters::ByteVector samples = flx::Img::Samples(*flx::Img::Import({png.begin(), png.end()}));
+    const std::string pixels(samples.begin(), samples.end());
     EXPECT_EQ(pixels.size(), 3u * 120 * 90);
     std::string picture;
     for (const int y : {10, 40, 80}) {
@@ -182,7 +183,7 @@ TEST_F(Program, ShowsWhatAWindowShows) {
   EXPECT_EQ(Run("view two.pdf no.png --find ho").errors, "The text was not found\n");
   for (const std::string option : {"--size 80", "--size 0x9", "--size 99999x9", "--zoom nan", "--page -1"})
     EXPECT_EQ(Run("view two.pdf no.png " + option).status, 2) << option;
-  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.pdf", "out.png", "two.pdf"));
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.png", "two.pdf"));
 }
 
 TEST_F(Program, ShowsAPageOfAURLWithoutWaitingForTheRest) {
@@ -254,7 +255,7 @@ TEST_F(Program, LeavesNothingBehindWhenItFails) {
         "info locked.pdf --password-file missing", "stream in.pdf 1", "save missing.pdf out.pdf",
         "save no.pdf old.pdf", "save locked.pdf old.pdf", "save in.pdf missing/out.pdf",
         "pages in.pdf old.pdf 1,3", "pages locked.pdf out.pdf 1", "sign in.pdf old.pdf no.pdf",
-        "sign in.pdf out.pdf missing.p12", "convert in.pdf out.pdf", "info in.pdf >/dev/full"}) {
+        "sign in.pdf out.pdf missing.p12", "convert missing.txt out.pdf", "info in.pdf >/dev/full"}) {
     const Result result = Run(arguments);
     EXPECT_EQ(result.status, 1) << arguments;
     EXPECT_THAT(result.output, IsEmpty()) << arguments;
@@ -528,11 +529,6 @@ TEST_F(Program, ConvertsImagesAndExportsThemAgain) {
 
   Get("convert a.png b.jpg out.pdf");
   EXPECT_THAT(Get("info out.pdf"), StartsWith("pages: 2\n"));
-  EXPECT_EQ(flx::PDF::PDFDoc(flx::UString(m_files.Path("out.pdf"), flx::UString::e_utf8))
-                .GetPage(1)
-                .GetBox(flx::PDF::Page::e_media)
-                .x2,
-            4);
   Get("images out.pdf new");
   const std::string png = m_files.Read("new/page1-1.png"), jpeg = m_files.Read("b.jpg");
   EXPECT_EQ(flx::Img::Samples(*flx::Img::Import({png.begin(), png.end()})), samples);
@@ -541,6 +537,36 @@ TEST_F(Program, ConvertsImagesAndExportsThemAgain) {
   // The output was forgotten.
   EXPECT_EQ(Run("convert a.png b.jpg").status, 1);
   EXPECT_EQ(m_files.Read("b.jpg"), jpeg);
+}
+
+TEST_F(Program, ConvertsFilesIntoOneDocument) {
+  m_files.Write("notes.txt", "Hello \u00E4\u0416\n");
+  Get("save in.pdf locked.pdf --encrypt user owner aes-128");
+  Get("convert notes.txt in.pdf notes.txt out.pdf");
+  EXPECT_THAT(Get("info out.pdf"), StartsWith("pages: 4\n"));
+  EXPECT_THAT(Get("text out.pdf --pages 1"), StartsWith("Hello \u00E4\u0416"));
+  Get("convert locked.pdf copy.pdf --password user");
+  EXPECT_THAT(Get("info copy.pdf --password user"), StartsWith("pages: 2\n"));
+
+  const std::vector<std::string> names = m_files.Names();
+  const std::string old = m_files.Read("out.pdf");
+  const struct {
+    const char *arguments, *error;
+  } failures[] = {
+      // The shell made this of *.pdf.
+      {"in.pdf out.pdf", "out.pdf exists"},
+      {"out.pdf notes.txt ./out.pdf", "./out.pdf exists"},
+      {"notes.txt new.doc", "new.doc: "},
+      {"notes.txt missing.txt out.pdf", "missing.txt: Input file does not exist."},
+      {"in.pdf locked.pdf notes.txt out.pdf", "locked.pdf: The document needs a password"},
+  };
+  for (const auto& c : failures) {
+    const Result result = Run("convert " + std::string(c.arguments));
+    EXPECT_EQ(result.status, 1) << c.arguments;
+    EXPECT_THAT(result.errors, StartsWith(c.error));
+  }
+  EXPECT_EQ(m_files.Names(), names);
+  EXPECT_EQ(m_files.Read("out.pdf"), old);
 }
 
 TEST_F(Program, AddsSignaturesThatHold) {

@@ -17,7 +17,7 @@ public:
   ChunkedFileContainer(const ChunkedFileContainer&) = delete;
   ChunkedFileContainer& operator=(const ChunkedFileContainer&) = delete;
 
-  // Empty when there is no such item, or when its chunk is damaged.
+  // Empty when there is no such item, or not all of it.
   std::span<const std::uint8_t> FindItem(std::string_view name);
 
 private:

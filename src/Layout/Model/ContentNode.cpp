@@ -23,7 +23,7 @@ void iContentElement::SetNext(iContentElement* next) {
 
 bool iContentElement::Validate(std::vector<std::string>&) const { return true; }
 
-iContentNode::iContentNode(iContentNode& parent) : iContentElement(parent), m_depth(parent.m_depth + 1) {
+iContentNode::iContentNode(iContentNode* parent) : iContentElement(*parent), m_depth(parent->m_depth + 1) {
   FLX_CHECK_AS(BadDocumentException, m_depth <= s_max_depth, "The document is nested too deeply");
 }
 

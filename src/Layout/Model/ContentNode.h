@@ -59,7 +59,7 @@ public:
   bool HasFlowObstruction() const override;
 
 protected:
-  explicit iContentNode(iContentNode& parent);
+  explicit iContentNode(iContentNode* parent);
   explicit iContentNode(SimpleFlowDocument& document) : iContentElement(document) {}
 
   // Constructs a T with this node and the arguments, and adds it.

@@ -21,7 +21,7 @@ class DocumentSection final : public iContentNode {
 public:
   static constexpr ElementType s_type = eDocumentSection;
 
-  explicit DocumentSection(iContentNode& parent) : iContentNode(parent) {}
+  explicit DocumentSection(iContentNode& parent) : iContentNode(&parent) {}
 
   // Null when there is none for the role.
   DocumentSection* GetHeader(std::uint32_t role) { return Find(m_headers, role).get(); }

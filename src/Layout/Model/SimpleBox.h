@@ -20,7 +20,7 @@ class SimpleBox : public iContentNode {
 public:
   static constexpr ElementType s_type = eBox;
 
-  explicit SimpleBox(iContentNode& parent) : iContentNode(parent) {}
+  explicit SimpleBox(iContentNode& parent) : iContentNode(&parent) {}
 
   const BoxProperties& GetProperties() const { return m_properties; }
 

@@ -9,7 +9,7 @@ class SimpleFixedContentElement final : public iContentNode {
 public:
   static constexpr ElementType s_type = eFixedContentElement;
 
-  explicit SimpleFixedContentElement(iContentNode& parent) : iContentNode(parent) {}
+  explicit SimpleFixedContentElement(iContentNode& parent) : iContentNode(&parent) {}
 
   // Records what is to be drawn.
   ContentBufferSink& GetContentHandler() { return m_content; }

@@ -25,7 +25,7 @@ void SimplePolygon::Serialize(KeyValueSerializerBase& serializer) const {
 }
 
 SimpleFloatingBox::SimpleFloatingBox(iContentNode& parent)
-    : iContentNode(parent), m_id_num(GetDocument().NextId()) {}
+    : iContentNode(&parent), m_id_num(GetDocument().NextId()) {}
 
 bool SimpleFloatingBox::Validate(std::vector<std::string>& problems) const {
   const bool are_children_valid = iContentNode::Validate(problems);

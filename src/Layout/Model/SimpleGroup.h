@@ -8,7 +8,7 @@ class SimpleGroup final : public iContentNode {
 public:
   static constexpr ElementType s_type = eGroup;
 
-  explicit SimpleGroup(iContentNode& parent) : iContentNode(parent) {}
+  explicit SimpleGroup(iContentNode& parent) : iContentNode(&parent) {}
   // The root of a document.
   explicit SimpleGroup(SimpleFlowDocument& document) : iContentNode(document) {}
 

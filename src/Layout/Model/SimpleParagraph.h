@@ -11,7 +11,8 @@ public:
   static constexpr ElementType s_type = eParagraph;
 
   // The style belongs to the document.
-  SimpleParagraph(iContentNode& parent, SimpleParagraphStyle& style) : iContentNode(parent), m_style(style) {}
+  SimpleParagraph(iContentNode& parent, SimpleParagraphStyle& style)
+      : iContentNode(&parent), m_style(style) {}
 
   const SimpleParagraphStyle& GetParagraphStyle() const override { return m_style; }
   SimpleParagraphStyle& ParagraphStyle() { return m_style; }

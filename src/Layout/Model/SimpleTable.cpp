@@ -118,7 +118,7 @@ void SimpleTableRow::Serialize(KeyValueSerializerBase& serializer) const {
 }
 
 SimpleTable::SimpleTable(iContentNode& parent, SimpleParagraphStyle& default_cell_style)
-    : iContentNode(parent), m_default_cell_style(default_cell_style) {}
+    : iContentNode(&parent), m_default_cell_style(default_cell_style) {}
 
 SimpleTableRow& SimpleTable::AddRow() {
   const std::uint32_t index = NumRows();

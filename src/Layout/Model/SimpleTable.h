@@ -1,4 +1,5 @@
 #pragma once
+#include <span>
 #include <vector>
 
 #include "Layout/Model/SimpleBox.h"
@@ -53,7 +54,7 @@ public:
   static constexpr ElementType s_type = eTableRow;
 
   SimpleTableRow(iContentNode& parent, SimpleTable& table, std::uint32_t index)
-      : iContentNode(parent), m_table(table), m_index(index) {}
+      : iContentNode(&parent), m_table(table), m_index(index) {}
 
   std::uint32_t GetIndex() const { return m_index; }
   SimpleTable& GetTable() const { return m_table; }
@@ -112,6 +113,8 @@ public:
   double ColumnWidth(std::uint32_t column_index) const;
   void SetColumnWidth(std::uint32_t column_index, double points);
   double RowHeight(std::uint32_t row_index) const;
+  // In layout units. Columns without one have the width 0.
+  std::span<const std::int32_t> GetColumnWidths() const { return m_sizes.x; }
 
   // For the text in cells. It belongs to the table.
   const SimpleParagraphStyle& DefaultCellStyle() const { return m_default_cell_style; }

@@ -13,9 +13,11 @@ MutableTableRow::MutableTableRow(const SimpleTable& table)
   const bool is_indented = table.HorizontalAlignment() == AlignmentBegin;
   std::int32_t start = m_cell_spacing + (is_indented ? ToLayoutUnits(table.LeftIndent()) : 0);
   m_column_starts.reserve(table.NumColumns() + 1);
+  const std::span<const std::int32_t> widths = table.GetColumnWidths();
   for (std::uint32_t column = 0; column < table.NumColumns(); ++column) {
     m_column_starts.push_back(start);
-    start = CutLength(start + std::max(ToLayoutUnits(table.ColumnWidth(column)), 0) + m_cell_spacing);
+    const std::int32_t width = column < widths.size() ? std::max(widths[column], 0) : 0;
+    start = CutLength(start + width + m_cell_spacing);
   }
   m_column_starts.push_back(start);
 }

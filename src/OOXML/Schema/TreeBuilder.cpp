@@ -70,12 +70,13 @@ struct ChildInfo {
 #include "OOXML/Schema/SchemaTables.inc"
 
 constexpr std::size_t deepest_nesting = 256;
+constexpr std::size_t pointer_size = sizeof(void*);
 
 struct LocalName {
   const char* mp_begin;
   const char* mp_end;
   std::uint32_t hash;
-  std::string_view view() const { return {mp_begin, static_cast<std::size_t>(mp_end - mp_begin)}; }
+  std::string_view View() const { return {mp_begin, static_cast<std::size_t>(mp_end - mp_begin)}; }
 };
 
 LocalName CutPrefix(const char* name) {
@@ -108,7 +109,7 @@ std::string_view FirstCharacters(std::string_view text, std::size_t count) {
 
 bool IsChoiceOfVML(const char* const* attributes) {
   for (; *attributes; attributes += 2)
-    if (CutPrefix(attributes[0]).view() == "Requires") return std::string_view(attributes[1]) == "v";
+    if (CutPrefix(attributes[0]).View() == "Requires") return std::string_view(attributes[1]) == "v";
   return false;
 }
 
@@ -177,7 +178,7 @@ struct TreeBuilder::State {
 
 void TreeBuilder::State::OpenBranch(TypeId type, ElementId element) {
   const ClassInfo& info = s_classes[static_cast<std::size_t>(type)];
-  m_budget.Charge(sizeof(ParserBranch*));  // In its parent's list.
+  m_budget.Charge(pointer_size);  // In its parent's list.
   void* const memory = Allocate(info.size);
   std::memset(memory, 0, info.size);
   auto* const branch = static_cast<ParserBranch*>(memory);
@@ -192,8 +193,7 @@ void TreeBuilder::State::CloseBranch() {
   ParserBranch* const branch = Top().mp_branch;
   const std::size_t first = Top().first_child;
   if (const std::size_t count = m_children.size() - first; count > 0) {
-    auto* const children =
-        static_cast<const ParserBranch**>(m_storage.Allocate(count * sizeof(ParserBranch*)));
+    auto* const children = static_cast<const ParserBranch**>(m_storage.Allocate(count * pointer_size));
     std::copy_n(m_children.data() + first, count, children);
     branch->mp_children = children;
     branch->m_child_count = static_cast<std::uint32_t>(count);
@@ -318,7 +318,7 @@ void TreeBuilder::StartElement(const char* name, const char* const* attributes) 
   }
   state.FlushText();
   const LocalName local_name = CutPrefix(name);
-  const ElementId element = LookupElementName(local_name.view(), local_name.hash);
+  const ElementId element = LookupElementName(local_name.View(), local_name.hash);
   State::OpenElement& parent = state.Top();
 
   // Of the alternatives, only those in VML and the last resort are for readers of old, as this one is.

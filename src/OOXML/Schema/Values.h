@@ -28,6 +28,7 @@ public:
   explicit Text(const char* characters) : mp_characters(characters) {}
 
   bool empty() const { return !mp_characters; }
+  // NOLINTNEXTLINE(readability-identifier-naming): the standard library's texts call it so.
   std::string_view view() const {
     if (!mp_characters) return {};
     std::uint32_t length;

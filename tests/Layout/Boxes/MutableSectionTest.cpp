@@ -184,6 +184,27 @@ TEST_F(MutableSectionTest, EachPageHasOneHeaderFooterAndBorder) {
   }
 }
 
+TEST_F(MutableSectionTest, BreaksLeaveTheColumnOrThePage) {
+  DocumentSection& section = m_document.CurrentSection();
+  for (int i = 0; i < 3; ++i) section.AddRelativeColumn(1, false, 0);
+  section.AddParagraph().AddTextRun("first\rcolumn\fpage");
+  // In a header they do nothing.
+  section.GetOrCreateHeader(eFirstPage).AddParagraph().AddTextRun("one\ftwo\rthree");
+
+  const PageRecorder recorder = Paginate();
+  ASSERT_EQ(recorder.pages.size(), 2u);
+  EXPECT_EQ(recorder.pages[0].Text(), "one two three first column");
+  EXPECT_EQ(recorder.pages[0].words.at(4).position.x, 120 * 40);
+  EXPECT_EQ(recorder.pages[1].Text(), "page");
+}
+
+TEST_F(MutableSectionTest, EmptySectionTakesUpALine) {
+  AddImage(AddSection(eBreakContinuous), 10, 10);
+  const PageRecorder recorder = Paginate();
+  ASSERT_EQ(recorder.pages.size(), 1u);
+  EXPECT_GT(recorder.pages[0].images.at(0).y, 50 * 40);
+}
+
 TEST_F(MutableSectionTest, HeaderThatFillsThePageIsCutOff) {
   DocumentSection& section = m_document.CurrentSection();
   DocumentSection& header = section.GetOrCreateHeader(eOddPages);

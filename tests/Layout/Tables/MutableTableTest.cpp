@@ -67,6 +67,10 @@ TEST_F(MutableTableTest, PlacesCellsByTheGrid) {
   table.SetCellSpacing(0);
   table.SetHorizontalAlignment(AlignmentMiddle);
   EXPECT_EQ(GetImages(), "50,0 150,0 50,30 150,30 250,30 0,50 ");
+  // Which forgets the widths of the others.
+  table.SetNumColumns(1);
+  table.SetHorizontalAlignment(AlignmentBegin);
+  EXPECT_EQ(GetImages(), "7,0 107,0 7,30 107,30 107,30 0,50 ");
 }
 
 TEST_F(MutableTableTest, MergedCellIsAsHighAsItsRows) {

@@ -57,17 +57,25 @@ struct Field {
 using Children = std::map<std::string, std::string>;  // Element to class; a wrapper has none.
 
 struct Entry {
+  enum class State { e_read, e_begun, e_resolved };
+
   std::vector<std::string> items;
   std::string base;  // The entry that it begins with: its C++ base.
   std::vector<Field> own_fields, fields;
   Children own_children, children;
   std::string text_kind;
-  bool is_resolved = false, is_base = false;
+  State state = State::e_read;
+  bool is_base = false;
 };
 
 using Entries = std::map<std::string, Entry>;  // In the order of the type ids.
 
-[[noreturn]] void Fail(const std::string& message) { throw std::runtime_error(message); }
+template <class... Parts>
+[[noreturn]] void Fail(const Parts&... parts) {
+  std::ostringstream message;
+  (message << ... << parts);
+  throw std::runtime_error(message.str());
+}
 
 bool IsClass(const std::string& name) { return (name[0] >= 'A' && name[0] <= 'Z') || name == "tSchemaRoot"; }
 
@@ -82,13 +90,13 @@ std::vector<std::string> ReadWords(const std::string& path) {
   std::ifstream file(path);
   std::vector<std::string> words;
   for (std::string word; file >> word;) words.push_back(word);
-  if (words.empty()) Fail("Can't read " + path);
+  if (words.empty()) Fail("Can't read ", path);
   return words;
 }
 
 void ReadSchema(const std::string& path, Entries& entries) {
   std::ifstream file(path);
-  if (!file) Fail("Can't read " + path);
+  if (!file) Fail("Can't read ", path);
   std::vector<std::string> names;
   for (std::string line; std::getline(file, line);) {
     std::istringstream words(line.substr(0, line.find('#')));
@@ -96,7 +104,7 @@ void ReadSchema(const std::string& path, Entries& entries) {
     if (!line.starts_with(' ') && words >> word) {
       names = Split(word, ',');
       for (const std::string& name : names)
-        if (!entries.emplace(name, Entry{}).second) Fail(name + " is defined twice");
+        if (!entries.emplace(name, Entry{}).second) Fail(name, " is defined twice");
     }
     while (words >> word)
       for (const std::string& name : names) entries[name].items.push_back(word);
@@ -108,7 +116,7 @@ Field MakeField(const std::string& name, const std::string& description) {
   const std::string kind_name = description.substr(0, bracket);
   const Kind* kind = std::find_if(std::begin(s_kinds), std::end(s_kinds),
                                   [&](const Kind& candidate) { return candidate.name == kind_name; });
-  if (kind == std::end(s_kinds)) Fail(name + ": there is no kind \"" + kind_name + '"');
+  if (kind == std::end(s_kinds)) Fail(name, ": there is no kind \"", kind_name, '"');
   std::string low = "INT32_MIN", high = "INT32_MAX";
   if (bracket != std::string::npos) {
     const std::string range = description.substr(bracket + 1, description.size() - bracket - 2);
@@ -130,8 +138,8 @@ public:
     for (auto& [name, entry] : m_entries) {
       Resolve(name);
       for (const auto& [element, type] : entry.children) {
-        if (!known_elements.count(element)) Fail(name + ": \"" + element + "\" is not in Elements.txt");
-        if (!type.empty() && (!IsClass(type) || !m_entries.count(type))) Fail(name + ": no class " + type);
+        if (!known_elements.count(element)) Fail(name, ": \"", element, "\" is not in Elements.txt");
+        if (!type.empty() && (!IsClass(type) || !m_entries.count(type))) Fail(name, ": no class ", type);
       }
     }
   }
@@ -151,68 +159,56 @@ private:
   Entries m_entries;
 };
 
-void AddField(const std::string& owner, std::vector<Field>& fields, const Field& field) {
-  for (const Field& other : fields)
-    if (other.name == field.name) Fail(owner + " gets the attribute \"" + field.name + "\" twice");
-  fields.push_back(field);
+void AddField(const std::string& owner, Entry& entry, const Field& field, bool is_own) {
+  for (const Field& other : entry.fields)
+    if (other.name == field.name) Fail(owner, " gets the attribute \"", field.name, "\" twice");
+  entry.fields.push_back(field);
+  if (is_own) entry.own_fields.push_back(field);
 }
 
-void AddChild(const std::string& owner, Children& children, const std::string& element,
-              const std::string& type) {
-  if (!children.emplace(element, type).second) Fail(owner + " gets the child \"" + element + "\" twice");
+void AddChild(const std::string& owner, Entry& entry, const std::string& element, const std::string& type,
+              bool is_own) {
+  if (!entry.children.emplace(element, type).second) Fail(owner, " gets the child \"", element, "\" twice");
+  if (is_own) entry.own_children.emplace(element, type);
 }
 
 void Schema::Include(const std::string& owner, Entry& entry, const std::string& included, bool is_base) {
-  if (!m_entries.count(included)) Fail(owner + ": there is no " + included);
+  if (!m_entries.count(included)) Fail(owner, ": there is no ", included);
   Entry& source = Resolve(included);
-  for (const Field& field : source.fields) {
-    AddField(owner, entry.fields, field);
-    if (!is_base) entry.own_fields.push_back(field);
-  }
-  for (const auto& [element, type] : source.children) {
-    AddChild(owner, entry.children, element, type);
-    if (!is_base) entry.own_children.emplace(element, type);
-  }
-  if (is_base) {
-    entry.base = included;
-    source.is_base = true;
-  }
+  for (const Field& field : source.fields) AddField(owner, entry, field, !is_base);
+  for (const auto& [element, type] : source.children) AddChild(owner, entry, element, type, !is_base);
+  if (!is_base) return;
+  entry.base = included;
+  source.is_base = true;
 }
 
 Entry& Schema::Resolve(const std::string& name) {
   Entry& entry = m_entries.at(name);
-  if (entry.is_resolved) return entry;
-  entry.is_resolved = true;
+  if (entry.state == Entry::State::e_resolved) return entry;
+  if (entry.state == Entry::State::e_begun) Fail(name, " takes itself in");
+  entry.state = Entry::State::e_begun;
   for (const std::string& item : entry.items) {
     const std::size_t mark = item.find_first_of(":>=");
     const std::string value = mark == std::string::npos ? "" : item.substr(mark + 1);
     if (item[0] == '+') {
       Include(name, entry, item.substr(1), &item == &entry.items[0]);
     } else if (item[0] == '~') {
-      for (const std::string& element : Split(item.substr(1), ',')) {
-        AddChild(name, entry.children, element, "");
-        entry.own_children.emplace(element, "");
-      }
+      for (const std::string& element : Split(item.substr(1), ',')) AddChild(name, entry, element, "", true);
     } else if (value.empty()) {
-      Fail(name + ": \"" + item + "\" has no kind or class");
+      Fail(name, ": \"", item, "\" has no kind or class");
     } else if (item[mark] == '=') {
-      const Field field = MakeField("value", value);
-      entry.text_kind = field.kind->name;
-      entry.own_fields.push_back(field);
+      entry.own_fields.push_back(MakeField("value", value));
+      entry.text_kind = value;
     } else {
       for (const std::string& part : Split(item.substr(0, mark), ',')) {
-        if (item[mark] == '>') {
-          AddChild(name, entry.children, part, value);
-          entry.own_children.emplace(part, value);
-        } else {
-          AddField(name, entry.fields, MakeField(part, value));
-          entry.own_fields.push_back(entry.fields.back());
-        }
+        if (item[mark] == '>') AddChild(name, entry, part, value, true);
+        if (item[mark] == ':') AddField(name, entry, MakeField(part, value), true);
       }
     }
   }
   std::stable_sort(entry.own_fields.begin(), entry.own_fields.end(),
                    [](const Field& a, const Field& b) { return a.kind->size > b.kind->size; });
+  entry.state = Entry::State::e_resolved;
   return entry;
 }
 
@@ -283,9 +279,8 @@ void Schema::WriteClass(std::ostream& out, const std::string& name, std::set<std
 
 void Schema::WriteClasses(std::ostream& out) const {
   out << "#pragma once\n#include \"OOXML/Schema/ParserBranch.h\"\n#include \"OOXML/Schema/Values.h\"\n\n"
-         "// The elements of documents. Each has a field for every attribute, and Child_name() for its first "
-         "child "
-         "of\n// that name, which may be null.\nnamespace flx::OOXML::CT {\n\n";
+         "// The elements of documents. Each has a field for every attribute, and Child_name() for its "
+         "first child\n// of that name, which may be null.\nnamespace flx::OOXML::CT {\n\n";
   std::set<std::string> written;
   for (const auto& [name, entry] : m_entries)
     if (IsClass(name) || entry.is_base) WriteClass(out, name, written);
@@ -311,7 +306,7 @@ void WriteSlots(std::ostream& out, const std::string& table, const std::vector<s
     if (words[i].empty()) continue;
     std::uint32_t slot = FirstSlot(flx::OOXML::NameHash::Of(words[i]));
     for (; slots[slot]; slot = NextSlot(slot))
-      if (words[slots[slot] - 1] == words[i]) Fail('"' + words[i] + "\" is listed twice");
+      if (words[slots[slot] - 1] == words[i]) Fail('"', words[i], "\" is listed twice");
     slots[slot] = i + 1;
   }
   out << "constexpr std::uint16_t " << table << "_slots[] = {";
@@ -352,7 +347,7 @@ void Schema::WriteTables(std::ostream& out) const {
     for (const Field& field : all_fields) {
       const std::uint32_t hash = flx::OOXML::NameHash::Of(field.name);
       if (const std::string& other = hashes.emplace(hash, field.name).first->second; other != field.name)
-        Fail("The attributes \"" + field.name + "\" and \"" + other + "\" have the same hash");
+        Fail("The attributes \"", field.name, "\" and \"", other, "\" have the same hash");
       const auto found = std::find(bounds.begin(), bounds.end(), field.bounds);
       const std::string offset = "offsetof(CT::" + name + ", " + FieldName(field.name) + ")";
       fields << "  {" << hash << "u, " << offset << ", Kind::e_" << field.kind->name << ", "
@@ -386,7 +381,7 @@ void Schema::WriteTables(std::ostream& out) const {
 void Write(const std::string& path, const Schema& schema, void (Schema::*write)(std::ostream&) const) {
   std::ofstream file(path);
   (schema.*write)(file);
-  if (!file.flush()) Fail("Can't write " + path);
+  if (!file.flush()) Fail("Can't write ", path);
 }
 
 }  // namespace

@@ -27,14 +27,6 @@ namespace {
 
 constexpr std::size_t g_cid_count = 0x10000;
 
-// Two bytes for each code, which is its own CID. Answers the descendant.
-Obj& PutIdentityEncoding(Obj& type0_font, SDF::StdName descendant_type) {
-  type0_font.PutName(SDF::e_Encoding, "Identity-H");
-  Obj& descendant = *Fnt::CreateDescendantDict(type0_font, descendant_type);
-  descendant.Put(SDF::e_CIDSystemInfo, Fnt::CreateCIDSystemInfo(*type0_font.GetDoc(), "Adobe"));
-  return descendant;
-}
-
 // --- From a program
 
 // By glyph index, in thousandths of the font size. Never empty.
@@ -139,7 +131,7 @@ Obj* CreateCIDTrueTypeDict(SDFDoc& doc, const FontSource& source, bool embed, bo
   FT_FaceRec* const face = source.GetFace();
   FontSupport::SelectUnicodeCharMap(face);
   Obj* const font = Fnt::CreateFontDict(doc, SDF::e_Type0, source.GetName());
-  Obj& descendant = PutIdentityEncoding(*font, SDF::e_CIDFontType2);
+  Obj& descendant = Fnt::PutIdentityEncoding(*font, SDF::e_CIDFontType2);
   const std::vector<double> advances = ReadAdvances(face);
   const std::vector<double> widths = encoding == Font::e_Indices
                                          ? UseGlyphIndexCodes(face, *font, descendant, advances)
@@ -170,7 +162,7 @@ Obj* CreateSubstFontDict(SDFDoc& doc, const std::string& name, Uni::CharSet char
   Obj* const font_dict = Fnt::CreateFontDict(doc, SDF::e_Type0, name);
   font_dict->PutArray(SDF::e_private_Subst);
   font_dict->PutName(SDF::e_ToUnicode, "Identity-H");
-  Obj& descendant = PutIdentityEncoding(*font_dict, SDF::e_CIDFontType0);
+  Obj& descendant = Fnt::PutIdentityEncoding(*font_dict, SDF::e_CIDFontType0);
   descendant.PutNumber(SDF::e_private_CharSet, char_set);
   Obj& descriptor = *descendant.PutDict(SDF::e_FontDescriptor);
   descriptor.PutName(SDF::e_Type, SDF::e_FontDescriptor);

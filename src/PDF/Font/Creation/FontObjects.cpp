@@ -72,12 +72,15 @@ std::vector<std::string> ListCodeRanges(const TextsByCode& texts) {
   return entries;
 }
 
-Obj* CreateCMap(SDFDoc& doc, const std::string& registry, const std::string& name, const std::string& body,
-                std::string text = "") {
+std::string FormatCMap(const std::string& registry, const std::string& name, const std::string& body,
+                       std::string text = "") {
   text += "/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n/CIDSystemInfo 3 dict dup begin\n";
   text += "/Registry (" + registry + ") def\n/Ordering (Identity) def\n/Supplement 0 def\nend def\n";
   text += "/CMapName /" + name + " def\n" + body;
-  text += "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n%%EndResource\n%%EOF\n";
+  return text += "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n%%EndResource\n%%EOF\n";
+}
+
+Obj* CreateTextStream(SDFDoc& doc, const std::string& text) {
   return CreateFlateStream(doc, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
 }
 
@@ -104,6 +107,13 @@ Obj* CreateDescendantDict(Obj& type0_font, SDF::StdName subtype) {
   return type0_font.PutArray(SDF::e_DescendantFonts)->PushBack(descendant);
 }
 
+Obj& PutIdentityEncoding(Obj& type0_font, SDF::StdName descendant_type) {
+  type0_font.PutName(SDF::e_Encoding, "Identity-H");
+  Obj& descendant = *CreateDescendantDict(type0_font, descendant_type);
+  descendant.Put(SDF::e_CIDSystemInfo, CreateCIDSystemInfo(*type0_font.GetDoc(), "Adobe"));
+  return descendant;
+}
+
 Obj* CreateCIDSystemInfo(SDFDoc& doc, const char* registry) {
   Obj* const info = doc.CreateIndirectDict();
   info->PutString(SDF::e_Registry, registry);
@@ -117,21 +127,25 @@ Obj* CreateFlateStream(SDFDoc& doc, std::span<const std::uint8_t> data) {
 }
 
 Obj* CreateToUnicodeCMap(SDFDoc& doc, const TextsByCode& texts) {
+  return CreateTextStream(doc, FormatToUnicodeCMap(texts));
+}
+
+std::string FormatToUnicodeCMap(const TextsByCode& texts) {
   // Readers refuse a CMap without entries.
-  if (texts.empty()) return CreateToUnicodeCMap(doc, {{CharCode(), std::u16string(1, 0)}});
+  if (texts.empty()) return FormatToUnicodeCMap({{CharCode(), std::u16string(1, 0)}});
   std::vector<std::string> entries;
   entries.reserve(texts.size());
   for (const auto& [code, text] : texts) entries.push_back(FormatCode(code) + ' ' + FormatText(text));
-  return CreateCMap(doc, "Folivex", "Generic",
+  return FormatCMap("Folivex", "Generic",
                     "/CMapType 2 def\n" + FormatBlocks("codespacerange", ListCodeRanges(texts)) +
                         FormatBlocks("bfchar", entries));
 }
 
 Obj* CreateIdentityToUnicodeCMap(SDFDoc& doc) {
-  return CreateCMap(doc, "Adobe", "Adobe-Identity-UCS",
-                    "/CMapVersion 1.000 def\n/CMapType 2 def\n/WMode 0 def\n"
-                    "1 begincodespacerange\n<0000> <FFFF>\nendcodespacerange\n"
-                    "1 beginbfrange\n<0000> <FFFF> <0000>\nendbfrange\n");
+  return CreateTextStream(doc, FormatCMap("Adobe", "Adobe-Identity-UCS",
+                                          "/CMapVersion 1.000 def\n/CMapType 2 def\n/WMode 0 def\n"
+                                          "1 begincodespacerange\n<0000> <FFFF>\nendcodespacerange\n"
+                                          "1 beginbfrange\n<0000> <FFFF> <0000>\nendbfrange\n"));
 }
 
 Obj* CreateOneByteCMap(SDFDoc& doc, Obj* system_info, bool shows_code_0) {
@@ -148,7 +162,7 @@ Obj* CreateOneByteCMap(SDFDoc& doc, Obj* system_info, bool shows_code_0) {
       ranges + "\nendcidrange\n";
   // The dictionary must repeat the program's name, or validators of PDF/A refuse the font.
   const char* const name = "Identity";
-  Obj* const cmap = CreateCMap(doc, "Folivex", name, body, comments);
+  Obj* const cmap = CreateTextStream(doc, FormatCMap("Folivex", name, body, comments));
   cmap->PutName(SDF::e_Type, "CMap");
   cmap->PutName("CMapName", name);
   cmap->PutNumber("WMode", 0);

@@ -24,12 +24,15 @@ SDF::Obj* FindOrAddPrivateFont(SDF::SDFDoc& doc, const std::string& key,
 SDF::Obj* CreateFontDict(SDF::SDFDoc& doc, SDF::StdName subtype, const std::string& name);
 // Adds the descendant of a Type 0 font to it.
 SDF::Obj* CreateDescendantDict(SDF::Obj& type0_font, SDF::StdName subtype);
+// Gives a Type 0 font codes of two bytes, each its own CID. Answers the new descendant.
+SDF::Obj& PutIdentityEncoding(SDF::Obj& type0_font, SDF::StdName descendant_type);
 // For the ordering "Identity".
 SDF::Obj* CreateCIDSystemInfo(SDF::SDFDoc& doc, const char* registry);
 SDF::Obj* CreateFlateStream(SDF::SDFDoc& doc, std::span<const std::uint8_t> data);
 
 using TextsByCode = std::map<CharCode, std::u16string>;
 SDF::Obj* CreateToUnicodeCMap(SDF::SDFDoc& doc, const TextsByCode& texts);
+std::string FormatToUnicodeCMap(const TextsByCode& texts);
 // For codes of two bytes that are UTF-16 units.
 SDF::Obj* CreateIdentityToUnicodeCMap(SDF::SDFDoc& doc);
 // An encoding whose codes have one byte and are their own CIDs. CID 0 means a missing glyph, so a font that

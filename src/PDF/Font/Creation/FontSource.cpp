@@ -37,25 +37,35 @@ FontSource::FontSource(const UString& path, std::uint32_t collection_index) : m_
   Filters::StdFile file(path, Filters::StdFile::e_read_mode);
   m_bytes.reserve(Filters::SeekableFilterLength(file));
   Filters::FilterReader(file).ReadAll(m_bytes);
-  Open(collection_index);
+  if (FontSupport::IsFontCollection(m_bytes)) ReplaceCollection(m_bytes, collection_index);
+  Open();
 }
 
 FontSource::FontSource(Filters::Filter& input, std::uint32_t collection_index) {
   Filters::FilterReader(input).ReadAll(m_bytes);
-  Open(collection_index);
+  if (FontSupport::IsFontCollection(m_bytes)) ReplaceCollection(m_bytes, collection_index);
+  Open();
 }
 
-FontSource::FontSource(std::span<const std::uint8_t> bytes) : m_bytes(bytes.begin(), bytes.end()) { Open(0); }
+FontSource::FontSource(std::span<const std::uint8_t> bytes, std::uint32_t collection_index) {
+  if (FontSupport::IsFontCollection(bytes)) {
+    ReplaceCollection(bytes, collection_index);
+  } else {
+    m_bytes.assign(bytes.begin(), bytes.end());
+  }
+  Open();
+}
 
-void FontSource::Open(std::uint32_t collection_index) {
+void FontSource::ReplaceCollection(std::span<const std::uint8_t> bytes, std::uint32_t collection_index) {
+  std::vector<std::uint8_t> member;
+  FontSupport::ExtractTtfFromTtc(bytes, member, collection_index);
+  m_bytes = std::move(member);
+  m_path.clear();
+}
+
+void FontSource::Open() {
   const std::size_t font_sz = m_bytes.size();
   FLX_CHECK(font_sz>0, "The font file could not be opened or read");
-  if (FontSupport::IsFontCollection(m_bytes)) {
-    std::vector<std::uint8_t> member;
-    FontSupport::ExtractTtfFromTtc(m_bytes, member, collection_index);
-    m_bytes = std::move(member);
-    m_path.clear();
-  }
   mp_face = FT::GetGlobalFreeTypeLibrary().OpenMemoryFace(m_bytes);
   bool error = !mp_face;
   FLX_CHECK(!error, "The font file could not be opened or read");

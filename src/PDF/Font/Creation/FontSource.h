@@ -25,7 +25,7 @@ public:
   // These throw unless the bytes are a font with outlines.
   explicit FontSource(const UString& path, std::uint32_t collection_index = 0);
   explicit FontSource(Filters::Filter& input, std::uint32_t collection_index = 0);
-  explicit FontSource(std::span<const std::uint8_t> bytes);
+  explicit FontSource(std::span<const std::uint8_t> bytes, std::uint32_t collection_index = 0);
 
   FT_FaceRec_* GetFace() const { return mp_face.get(); }
   std::span<const std::uint8_t> GetBytes() const { return m_bytes; }
@@ -39,7 +39,8 @@ public:
   void EmbedAsTrueType(SDF::Obj& font_dict, SDF::Obj& descriptor, bool subset) const;
 
 private:
-  void Open(std::uint32_t collection_index);
+  void ReplaceCollection(std::span<const std::uint8_t> bytes, std::uint32_t collection_index);
+  void Open();
 
   std::vector<std::uint8_t> m_bytes;
   // Empty unless the bytes are a whole file.

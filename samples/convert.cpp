@@ -1,0 +1,93 @@
+// Brings files of other formats together in one document: convert.
+#include <cstdio>
+#include <filesystem>
+#include <stdexcept>
+
+#include <strings.h>
+
+#include "Commands.h"
+#include "Common/Exception.h"
+#include "Convert/Convert.h"
+#include "Convert/Extensions.h"
+
+namespace fs = std::filesystem;
+using flx::PDF::PDFDoc;
+using flx::PDF::Convert::GetExtension;
+using flx::PDF::Convert::HasExtension;
+
+namespace {
+
+using Paths = std::span<const std::string>;
+
+bool IsPDF(const std::string& path) { return HasExtension(GetExtension(ToPath(path)), {".pdf"}); }
+
+// Each format that comes out, by the extension of the output.
+struct Writer {
+  const char* extension;
+  void (*write)(const std::string& path, PDFDoc& doc);
+};
+const Writer writers[] = {
+    {".pdf", [](const std::string& path, PDFDoc& doc) { SaveTo(path, doc, 0); }},
+};
+
+const Writer& FindWriter(const std::string& output) {
+  for (const Writer& writer : writers) {
+    if (HasExtension(GetExtension(ToPath(output)), {writer.extension})) return writer;
+  }
+  throw std::runtime_error(output +
+                           ": the last name is that of the output, and this format can't be written");
+}
+
+// "convert *.pdf" names no output, and mustn't take the last input for it.
+void CheckOutput(const std::string& output, Paths inputs) {
+  if (!fs::exists(output)) return;
+  bool is_input =
+      strcasecmp(fs::path(output).extension().c_str(), fs::path(inputs.back()).extension().c_str()) == 0;
+  for (const std::string& input : inputs) {
+    std::error_code error;
+    is_input |= fs::equivalent(output, input, error);
+  }
+  if (is_input)
+    throw std::runtime_error(output +
+                             " exists and may be one of the inputs. The last name is that of the output");
+}
+
+void Append(PDFDoc& doc, const std::string& path, const Arguments& arguments) {
+  const auto report = [&](const std::string& message) {
+    std::fprintf(stderr, "%s: %s\n", path.c_str(), message.c_str());
+  };
+  if (IsPDF(path)) {
+    const PDFDoc source = Open(path, arguments);
+    if (const std::uint32_t count = source.GetPageCount())
+      doc.InsertPages(doc.GetPageCount() + 1, source, {1, count}, flx::PDF::e_insert_none);
+    return;
+  }
+  flx::PDF::Convert::ToPdf(doc, ToPath(path), report);
+}
+
+PDFDoc ReadInputs(Paths inputs, const Arguments& arguments) {
+  PDFDoc doc;
+  for (const std::string& path : inputs) {
+    try {
+      // With all that no page holds, such as the outline.
+      if (inputs.size() == 1 && IsPDF(path)) return Open(path, arguments);
+      Append(doc, path, arguments);
+    } catch (const flx::Common::Exception& e) {
+      throw std::runtime_error(path + ": " + e.GetMessage().substr(0, e.GetMessage().find('\n')));
+    } catch (const std::runtime_error& e) {
+      throw std::runtime_error(path + ": " + e.what());
+    }
+  }
+  return doc;
+}
+
+}  // namespace
+
+void Convert(const Arguments& arguments) {
+  const std::string& output = arguments.operands.back();
+  const Paths inputs = Paths(arguments.operands).first(arguments.operands.size() - 1);
+  const Writer& writer = FindWriter(output);
+  CheckOutput(output, inputs);
+  PDFDoc doc = ReadInputs(inputs, arguments);
+  writer.write(output, doc);
+}

@@ -1,0 +1,87 @@
+#include "Convert/Convert.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "Common/Exception.h"
+#include "Convert/Extensions.h"
+#include "Convert/SDFOptions.h"
+#include "Convert/Text2PDF.h"
+#include "SDF/DocImpl.h"
+
+namespace flx::PDF {
+namespace {
+
+bool Exists(const UString& path) {
+  std::error_code error;
+  return std::filesystem::exists(path.ConvertToUtf8(), error);
+}
+
+void AppendPages(PDFDoc& doc, const UString& path) {
+  const PDFDoc source(path);
+  FLX_CHECK(!source.GetSDFDoc().GetImpl().IsLocked(),
+            "The PDF file is encrypted. Open it with its password, and insert its pages.");
+  if (const std::uint32_t count = source.GetPageCount())
+    doc.InsertPages(doc.GetPageCount() + 1, source, PageSet(1, count), e_insert_none);
+}
+
+void AppendText(PDFDoc& doc, const UString& path, const UString& extension, const Convert::Report& report) {
+  SDFOptionsBase options;
+  if (IsSourceCodeExtension(extension))
+    options.PutBool("UseSourceCodeFormatting", true).PutNumber("FontSize", 9);
+  FLX_CHECK_WITH_TEXT(Common::Exception, TextFileToPdf(doc, path, options.GetDict(), report), "false",
+                      "Error converting text content using Text2PDF module.");
+}
+
+}  // namespace
+
+UString Convert::GetExtension(const UString& path) {
+  const std::u16string& units = path.Units();
+  const std::size_t dot = units.find_last_of(u"./");
+  if (dot == units.npos || units[dot] == u'/') return {};
+  return UString(units.substr(dot));
+}
+
+bool Convert::HasExtension(const UString& extension, std::initializer_list<const char*> extensions) {
+  std::string lower = extension.ConvertToAscii();
+  std::transform(lower.begin(), lower.end(), lower.begin(),
+                 [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
+  return std::find(extensions.begin(), extensions.end(), lower) != extensions.end();
+}
+
+bool Convert::IsImageExtension(const UString& extension) {
+  return HasExtension(extension,
+                      {".bmp", ".dib", ".rle", ".gif", ".jpe", ".jpg", ".jfif", ".jpeg", ".jpf", ".jpx",
+                       ".jp2", ".j2k", ".j2c", ".jpc", ".png", ".tif", ".tiff", ".hdp",  ".wdp", ".jxr"});
+}
+
+UString Convert::CheckInput(const UString& complete_path) {
+  FLX_CHECK_WITH_TEXT(Common::Exception, Exists(complete_path), "exists(complete_path)",
+                      "Input file does not exist.");
+  const UString filetype = GetExtension(complete_path);
+  FLX_CHECK_WITH_TEXT(Common::Exception, !filetype.IsEmpty(), "filetype.length()",
+                      "Input file is of unknown type because file extension is not specified.");
+  return filetype;
+}
+
+void Convert::ToPdf(PDFDoc& doc, const UString& path, const Report& report) {
+  const UString extension = CheckInput(path);
+  SDF::DocImpl& impl = doc.GetSDFDoc().GetImpl();
+  // External streams are looked for beside the file, so a document that has a name keeps it.
+  if (impl.GetFileName().IsEmpty()) impl.SetFileName(path);
+  if (HasExtension(extension, {".pdf"})) return AppendPages(doc, path);
+  if (IsImageExtension(extension)) return ImageToPdf(extension, path, doc);
+  if (IsTextExtension(extension)) return AppendText(doc, path, extension, report);
+  FLX_CHECK(false, "ToPDF cannot convert this file format on this platform.");
+}
+
+PDFDoc GetPDFDocFromFilename(const UString& path) {
+  FLX_CHECK_WITH_TEXT(Common::Exception, Exists(path), "boost::filesystem::exists(pth)",
+                      "Error: the input file: " + path.ConvertToAscii() + " does not exist.\n");
+  if (Convert::HasExtension(Convert::GetExtension(path), {".pdf"})) return PDFDoc(path);
+  PDFDoc doc;
+  Convert::ToPdf(doc, path);
+  return doc;
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,18 @@
+#pragma once
+#include <initializer_list>
+
+#include "Common/Text/UString.h"
+
+namespace flx::PDF::Convert {
+
+// That of the path's last part, with its dot. Empty without a dot.
+UString GetExtension(const UString& path);
+// Whether it is one of the extensions, which are given in lower case.
+bool HasExtension(const UString& extension, std::initializer_list<const char*> extensions);
+// Of a picture that ImageToPdf reads.
+bool IsImageExtension(const UString& extension);
+
+// The extension of an existing file. Throws when there is no such file, or it has none.
+UString CheckInput(const UString& path);
+
+}  // namespace flx::PDF::Convert

@@ -1,0 +1,55 @@
+#include <algorithm>
+#include <cmath>
+
+#include "Convert/Convert.h"
+#include "Convert/Extensions.h"
+#include "PDF/Content/Build/ElementBuilder.h"
+#include "PDF/Content/Write/ElementWriter.h"
+#include "PDF/Image/Image.h"
+#include "SDF/Array.h"
+
+namespace flx::PDF {
+namespace {
+
+// Whole points, but not one less for a rounding error.
+double ToPageSide(double length) { return std::max(std::floor(length + 1e-6), 3.0); }
+
+// The page has the picture's proportions. It is as high as Letter, or as wide for a wide picture.
+Rect ChoosePageSize(double width, double height) {
+  constexpr double letter_width = 612, letter_height = 792;
+  if (width > height) return {0, 0, letter_width, ToPageSide(letter_width * height / width)};
+  return {0, 0, ToPageSide(letter_height * width / height), letter_height};
+}
+
+void AppendPage(PDFDoc& doc, const Image& image, double width, double height) {
+  const Rect box = ChoosePageSize(width, height);
+  const Page page = doc.PageCreate(box);
+  ElementBuilder builder;
+  ElementWriter writer;
+  writer.Begin(page);
+  writer.WritePlacedElement(builder.CreateImage(image, 0, 0, box.x2, box.y2));
+  writer.End();
+  doc.PagePushBack(page);
+}
+
+}  // namespace
+
+void Convert::ImageToPdf(const UString& extension, const UString& path, PDFDoc& doc) {
+  // The best level takes many times as long for a few percent.
+  SDF::Array hints;
+  hints.PushBackName("Flate");
+  hints.PushBackName("Level");
+  hints.PushBackNumber(6);
+  std::vector<Image> images;
+  if (HasExtension(extension, {".tif", ".tiff"}))
+    images = Image::CreateImagesFromMultipageTIFF(doc.GetSDFDoc(), path, &hints);
+  for (const Image& image : images) {
+    AppendPage(doc, image, image.GetImageWidth() / image.GetHRes(), image.GetImageHeight() / image.GetVRes());
+  }
+  if (!images.empty()) return;
+  // Whatever the name says.
+  const Image image = Image::Create(doc.GetSDFDoc(), path, &hints);
+  AppendPage(doc, image, image.GetImageWidth(), image.GetImageHeight());
+}
+
+}  // namespace flx::PDF

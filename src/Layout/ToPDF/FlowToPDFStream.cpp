@@ -1,0 +1,179 @@
+#include "Layout/ToPDF/FlowToPDFStream.h"
+
+#include <cmath>
+#include <map>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "Common/Exception.h"
+#include "Common/Geometry/Matrix2D.h"
+#include "Layout/Base/RunInfo.h"
+#include "Layout/ToPDF/FlowPathWriter.h"
+#include "Layout/ToPDF/FlowTextWriter.h"
+#include "Layout/ToPDF/FlowToPDFFontFactory.h"
+#include "PDF/Base/Rect.h"
+#include "PDF/Content/Build/ElementBuilder.h"
+#include "PDF/Content/Write/ElementWriterImpl.h"
+#include "PDF/Image/Image.h"
+#include "PDF/PDFDoc.h"
+#include "SDF/Array.h"
+
+namespace flx::PDF {
+
+class FlowToPDFStreamImpl {
+public:
+  FlowToPDFStreamImpl(PDFDoc& doc, Layout::RunInfo* run_info)
+      : m_doc(doc), mp_run_info(run_info), fonts(doc.GetSDFDoc(), run_info) {}
+
+  void BeginDoc() {
+    fonts.Reset();
+    m_images.clear();
+  }
+  void BeginPage(std::int32_t width, std::int32_t height);
+  void EndPage();
+  void AddImage(const Layout::ImageRecord& image);
+  // What comes next belongs to a path.
+  FlowPathWriter& GetPath() {
+    text.EndText();
+    return path;
+  }
+
+private:
+  Image FindImage(std::span<const std::uint8_t> data);
+  Image ImportImage(std::span<const std::uint8_t> data);
+  void Warn(const std::string& message, std::uint32_t line);
+
+  PDFDoc& m_doc;
+  Layout::RunInfo* const mp_run_info;
+  Page m_page;
+  std::uint32_t m_page_count = 0;
+  // By address and length. One that can't be read has no object.
+  std::map<std::pair<const void*, std::size_t>, Image> m_images;
+  ElementBuilder m_builder;
+  ElementWriterImpl m_writer;
+
+public:
+  FlowToPDFFontFactory fonts;
+  FlowPen pen;
+  FlowPathWriter path{m_builder, m_writer, pen};
+  FlowTextWriter text{m_builder, m_writer, fonts};
+};
+
+void FlowToPDFStreamImpl::BeginPage(std::int32_t width, std::int32_t height) {
+  // The document may have been saved since the last page, and its objects moved.
+  if (!fonts.AreUsable()) BeginDoc();
+  path.DropPath();
+  text.DropText();
+  text.TakeFailedCount();
+  m_page = m_doc.PageCreate(Rect(0, 0, Layout::ToPoints(width), Layout::ToPoints(height)));
+  m_writer.Begin(m_page, ElementWriter::e_replace, false, true, nullptr);
+  m_builder.Reset();
+  pen = {.page_height = height};
+  ++m_page_count;
+}
+
+void FlowToPDFStreamImpl::EndPage() {
+  if (const std::uint32_t failed_count = text.TakeFailedCount(); failed_count > 0) {
+    Warn("Failed to encode " + std::to_string(failed_count) + " on page " + std::to_string(m_page_count),
+         741);
+  }
+  text.EndText();
+  path.FlushPath();
+  m_writer.End();
+  fonts.UpdateFonts();
+  m_doc.PagePushBack(std::exchange(m_page, Page()));
+}
+
+void FlowToPDFStreamImpl::AddImage(const Layout::ImageRecord& image) {
+  if (image.data.empty() || image.width == 0 || image.height == 0) return;
+  text.EndText();
+  path.FlushPath();
+  std::optional<Layout::TimedWork> timed_work;
+  if (mp_run_info) timed_work.emplace(mp_run_info->GetTimeStats(), Layout::TimeCategory::LayoutImage);
+  const Image xobject = FindImage(image.data);
+  if (!xobject.GetSDFObj()) return;
+  // The sides of the picture as y grows upwards. Its top left corner is at the pen.
+  const double cosine = std::cos(image.rotation), sine = std::sin(image.rotation);
+  const Common::Point right = {image.width * cosine, -image.width * sine};
+  const Common::Point up = {image.height * sine, image.height * cosine};
+  const Common::Point corner = pen.GetPoint();
+  Element* const element = m_builder.CreateImage(
+      xobject, Common::Matrix2D(right.x, right.y, up.x, up.y, corner.x - up.x, corner.y - up.y));
+  element->GetGState()->SetFillOpacity(1);
+  m_writer.WritePlacedElement(element);
+}
+
+Image FlowToPDFStreamImpl::FindImage(std::span<const std::uint8_t> data) {
+  const std::pair key(static_cast<const void*>(data.data()), data.size());
+  if (const auto known = m_images.find(key); known != m_images.end()) return known->second;
+  return m_images[key] = ImportImage(data);
+}
+
+Image FlowToPDFStreamImpl::ImportImage(std::span<const std::uint8_t> data) {
+  // The best level takes many times as long for a few percent.
+  SDF::Array hints;
+  hints.PushBackName("Flate");
+  hints.PushBackName("Level");
+  hints.PushBackNumber(6);
+  try {
+    return Image::Create(m_doc.GetSDFDoc(), data, &hints);
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception& e) {
+    Warn("A picture can't be read and is left out: " + e.GetMessage(), __LINE__);
+    return Image();
+  }
+}
+
+void FlowToPDFStreamImpl::Warn(const std::string& message, std::uint32_t line) {
+  if (mp_run_info) mp_run_info->GetSink().AddMessage(message, 0, line, "FlowToPDFStream");
+}
+
+FlowToPDFStream::FlowToPDFStream(PDFDoc& doc, Layout::RunInfo* run_info)
+    : mp_impl(std::make_unique<FlowToPDFStreamImpl>(doc, run_info)) {}
+FlowToPDFStream::~FlowToPDFStream() = default;
+
+void FlowToPDFStream::AddFontProvider(FontSupport::iFontProvider& provider) {
+  mp_impl->fonts.AddFontProvider(provider);
+}
+
+void FlowToPDFStream::SetLineWidth(std::int32_t width) { mp_impl->path.SetLineWidth(width); }
+void FlowToPDFStream::SetStrokeColor(std::uint32_t color) { mp_impl->path.SetStrokeColor(color); }
+void FlowToPDFStream::SetFillColor(std::uint32_t color) { mp_impl->path.SetFillColor(color); }
+void FlowToPDFStream::SetCapStyle(std::uint32_t cap) { mp_impl->path.SetLineCap(cap); }
+void FlowToPDFStream::SetLineCap(std::uint32_t cap) { mp_impl->path.SetLineCap(cap); }
+void FlowToPDFStream::SetLineJoin(std::uint32_t join) { mp_impl->path.SetLineJoin(join); }
+void FlowToPDFStream::SetMiterLimit(double limit) { mp_impl->path.SetMiterLimit(limit); }
+void FlowToPDFStream::SetDashArray(std::span<const std::int32_t> dashes) {
+  mp_impl->path.SetDashArray(dashes);
+}
+
+void FlowToPDFStream::LineBy(std::int32_t dx, std::int32_t dy) { mp_impl->GetPath().LineBy({dx, dy}); }
+void FlowToPDFStream::CubicBy(Layout::Point control1, Layout::Point control2, Layout::Point end) {
+  mp_impl->GetPath().CubicBy(control1, control2, end);
+}
+void FlowToPDFStream::QuadraticBy(Layout::Point control, Layout::Point end) {
+  mp_impl->GetPath().QuadraticBy(control, end);
+}
+void FlowToPDFStream::ArcBy(const Layout::Arc& arc) { mp_impl->GetPath().ArcBy(arc); }
+void FlowToPDFStream::ClosePath() { mp_impl->path.ClosePath(); }
+void FlowToPDFStream::MoveBy(std::int32_t dx, std::int32_t dy) { mp_impl->path.MoveBy({dx, dy}); }
+
+void FlowToPDFStream::SetTextStyle(const Layout::SimpleTextStyle* style) {
+  mp_impl->text.SetTextStyle(style);
+}
+void FlowToPDFStream::SetFontFace(FT::FreeTypeFace* face) { mp_impl->text.SetFontFace(face); }
+void FlowToPDFStream::AddGlyphs(std::span<const ShapedGlyph> glyphs) {
+  mp_impl->path.FlushPath();
+  mp_impl->text.AddGlyphs(glyphs, mp_impl->pen);
+}
+
+void FlowToPDFStream::AddImage(const Layout::ImageRecord& image) { mp_impl->AddImage(image); }
+void FlowToPDFStream::BeginPage(std::int32_t width, std::int32_t height) {
+  mp_impl->BeginPage(width, height);
+}
+void FlowToPDFStream::EndPage() { mp_impl->EndPage(); }
+void FlowToPDFStream::BeginDoc() { mp_impl->BeginDoc(); }
+
+}  // namespace flx::PDF
