@@ -85,50 +85,31 @@ iMutableElement* DocumentSection::AsMutable(iMutableElement* prev, const Paginat
 
 MutableSection::MutableSection(PoolSlot& slot, const DocumentSection& section, const MutableSection* previous,
                                const PaginationCtx& context)
-    : iPageSection(slot),
-      m_section(section),
-      m_description(context.core->GetDescription()->GetSectionDescription(&section)),
-      m_page_size{GetPageSide(m_description.GetPageWidth(), 612),
-                  GetPageSide(m_description.GetPageHeight(), 792)},
-      m_margins(GetMargins(m_description)),
-      mp_content(&MakeBody(section, context)) {
+    : iPageSection(slot), m_section(section), mp_content(&MakeBody(section, context)) {
+  const SimpleSectionDescription& pages = context.core->GetDescription()->GetSectionDescription(&section);
+  m_page_size = {GetPageSide(pages.GetPageWidth(), 612), GetPageSide(pages.GetPageHeight(), 792)};
+  m_margins = GetMargins(pages);
   BuildColumns(section.GetColumns());
 
-  const std::uint32_t last_page = previous ? previous->ActualPageNum() : 0;
   PageBreakType type = section.GetPageBreakType();
   if (type == eBreakContinuous && previous) {
-    m_has_started_page = !previous->m_is_page_full && previous->m_page_size == m_page_size;
-    if (!m_has_started_page) type = eBreakNewPage;
+    if (previous->m_is_page_full || previous->m_page_size != m_page_size) {
+      type = eBreakNewPage;
+    } else {
+      m_has_started_page = true;
+      m_top = m_text_end = previous->m_text_end;
+      m_bottom = previous->m_bottom;
+    }
   }
-  m_first_actual_page = GetNextPageNum(type, last_page);
-  if (m_has_started_page) {
-    m_top = m_text_end = previous->m_text_end;
-    m_bottom = previous->m_bottom;
-  }
+  const std::uint32_t last_page = previous ? previous->ActualPageNum() : 0;
   const std::uint32_t last_displayed = previous ? previous->DisplayPageNum() : 0;
+  m_first_actual_page = GetNextPageNum(type, last_page);
   m_first_displayed_page =
-      m_description.GetFirstPageNumber().value_or(last_displayed + m_first_actual_page - last_page);
+      pages.GetFirstPageNumber().value_or(last_displayed + m_first_actual_page - last_page);
 }
 
-MutableSection::MutableSection(PoolSlot& slot, const MutableSection& other, const PaginationCtx& context)
-    : iPageSection(slot),
-      m_section(other.m_section),
-      m_description(other.m_description),
-      m_page_size(other.m_page_size),
-      m_margins(other.m_margins),
-      m_columns(other.m_columns),
-      m_first_actual_page(other.m_first_actual_page),
-      m_first_displayed_page(other.m_first_displayed_page),
-      m_pages_done(other.m_pages_done),
-      mp_content(&other.mp_content->CloneMutablePart(context)),
-      m_has_started_page(other.m_has_started_page),
-      m_is_page_full(other.m_is_page_full),
-      m_top(other.m_top),
-      m_bottom(other.m_bottom),
-      m_text_end(other.m_text_end) {}
-
-MutableSection& MutableSection::Clone(const PaginationCtx& context) const {
-  return context.Make<MutableSection>(*this, context);
+MutableSection& MutableSection::Clone(const PaginationCtx&) const {
+  FLX_CHECK_AS(LayoutAssertException, false, "Sections can't be cloned");
 }
 
 void MutableSection::BuildColumns(std::span<const Column> columns) {

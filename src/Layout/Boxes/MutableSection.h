@@ -14,8 +14,6 @@ public:
   // Goes on after the previous section, if there is one. A continuous section begins on that one's last page.
   MutableSection(PoolSlot& slot, const DocumentSection& section, const MutableSection* previous,
                  const PaginationCtx& context);
-  // Goes on where another one stands.
-  MutableSection(PoolSlot& slot, const MutableSection& other, const PaginationCtx& context);
 
   std::uint32_t ActualPageNum() const override { return m_first_actual_page + m_pages_done; }
   std::uint32_t DisplayPageNum() const override { return m_first_displayed_page + m_pages_done; }
@@ -25,6 +23,7 @@ public:
   void Serialize(KeyValueSerializerBase& serializer) const override { m_section.Serialize(serializer); }
   void PlaceContent(const PaginationCtx& request, ResultBox& result) override;
   void KeepAlive() override { KeepChainAlive(mp_content); }
+  // Fails: a second attempt is made with the content alone.
   MutableSection& Clone(const PaginationCtx& context) const override;
 
 private:
@@ -46,7 +45,6 @@ private:
   void DrawPageBorder(const PaginationCtx& request, ResultBox& result) const;
 
   const DocumentSection& m_section;
-  const SimpleSectionDescription& m_description;
   Point m_page_size;
   PerSide<std::int32_t> m_margins;
   std::vector<TextColumn> m_columns;

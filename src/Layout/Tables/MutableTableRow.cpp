@@ -43,17 +43,14 @@ MutableTableRow MutableTableRow::Clone(const PaginationCtx& context) const {
 }
 
 void MutableTableRow::PrepareRow(const PaginationCtx& context, std::int32_t top) {
-  BoxProperties properties;
-  for (std::uint32_t column = 0; column < m_table.NumColumns(); ++column) {
+  for (std::uint32_t column = 0, end = 0; column < m_table.NumColumns(); column = end) {
     const SimpleTableCell* const cell = m_table.Cell(column, m_current_row);
-    if (!cell) continue;
-    const std::uint32_t end = cell->GetColumn() + cell->ColumnSpan();
-    column = end - 1;
-    if (cell->GetRow() != m_current_row) continue;
+    end = cell ? cell->GetColumn() + cell->ColumnSpan() : column + 1;
+    if (!cell || cell->GetRow() != m_current_row) continue;
 
     // The grid gives the width, and the row the height.
-    properties = cell->GetProperties();
-    properties.size = {0, 0, m_column_starts[end] - m_cell_spacing - m_column_starts[cell->GetColumn()], 0};
+    BoxProperties properties = cell->GetProperties();
+    properties.size = {0, 0, m_column_starts[end] - m_cell_spacing - m_column_starts[column], 0};
     properties.margins = {};
     properties.scalability = {BoxSizeFixed, BoxExpandToNeighbours};
     auto& box = context.Make<TempSimpleBox>(properties, cell->GetBorders(), cell->Children());
