@@ -1,4 +1,4 @@
-// Takes documents apart into the first inputs of the fuzzers: make_seeds FOLDER FILE.pdf...
+// Takes documents apart into the first inputs of the fuzzers: make_seeds FOLDER FILE.pdf|FILE.docx...
 //
 // Only what is small enough to be changed a thousand times a second.
 #include <cstdio>
@@ -17,6 +17,7 @@
 #include "SDF/SDFDoc.h"
 #include "SDF/Stream.h"
 #include "SDF/Values.h"
+#include "ZIP/ZipFile.h"
 
 namespace {
 
@@ -114,12 +115,42 @@ void TakeApart(const std::string& path, const std::string& name, const std::file
   WriteXFDFSeed(doc, folder / "xfdf" / name);
 }
 
+void TakeApartWordDocument(const std::string& path, const std::string& name,
+                           const std::filesystem::path& folder) {
+  Filters::zip::ZipFile package(path);
+  std::string texts;
+  for (const char* const part : {"document", "styles", "numbering", "settings", "theme/theme1", "header1"}) {
+    std::vector<std::uint8_t> text;
+    if (const auto stream = package.GetEntryStreamByName("word/" + std::string(part) + ".xml"))
+      Filters::FilterReader(*stream).ReadAll(text);
+    if (!text.empty() && text.size() <= largest_seed) {
+      WriteSeed(folder / "word_parts" / (name + "-" + std::string(part).substr(0, 5)), text);
+      texts.append(text.begin(), text.end());
+    }
+    texts += '\f';
+  }
+  const std::filesystem::path seed = folder / "word_documents" / name;
+  WriteSeed(seed, flx::Common::AsBytes(texts));
+  if (std::filesystem::file_size(path) > largest_seed) return;
+  std::vector<std::uint8_t> bytes;
+  Filters::StdFile::FileIntoBuffer(path, bytes);
+  WriteSeed(seed.string() + "-package", bytes);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   for (int i = 2; i < argc; ++i) {
     const std::filesystem::path path = argv[i], folder = argv[1];
     const std::string name = std::to_string(i);
+    if (path.extension() == ".docx") {
+      try {
+        TakeApartWordDocument(path, name, folder);
+      } catch (const std::exception& e) {
+        std::fprintf(stderr, "%s: %s\n", path.c_str(), e.what());
+      }
+      continue;
+    }
     if (std::filesystem::file_size(path) <= 5 * largest_seed) {
       for (const char* const target : {"documents", "saving", "editing", "rendering", "annotations"}) {
         std::filesystem::create_directories(folder / target);

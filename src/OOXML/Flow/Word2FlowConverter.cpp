@@ -213,6 +213,14 @@ std::span<const std::uint8_t> Word2FlowConverter::GetRelatedPartData(std::string
   return *bytes;
 }
 
+std::string_view Word2FlowConverter::GetScriptOfLanguage(std::string_view language) {
+  constexpr std::pair<std::string_view, std::string_view> scripts[] = {
+      {"th", "Thai"}, {"ar", "Arab"}, {"ja", "Jpan"}, {"he", "Hebr"}, {"bn", "Beng"}};
+  for (const auto& [prefix, script] : scripts)
+    if (language.starts_with(prefix)) return script;
+  return {};
+}
+
 void Word2FlowConverter::Warn(std::string_view message) {
   if (m_warnings.emplace(message).second) m_run_info.GetSink().AddMessage(message, 0, __LINE__, __FILE__);
 }

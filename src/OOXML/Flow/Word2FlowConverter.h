@@ -80,6 +80,10 @@ public:
   std::span<const std::uint8_t> GetRelatedPartData(std::string_view relationship_id, const ParserRoot& part,
                                                    DocxFile& package);
 
+  // The name under which a theme lists its fonts for the language: "Arab" for "ar-SA". Empty for languages
+  // that need no fonts of their own.
+  static std::string_view GetScriptOfLanguage(std::string_view language);
+
   // What a family of builders keeps for the whole document. It is made of the converter at first use.
   template <class State>
   State& GetState() {
