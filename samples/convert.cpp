@@ -8,6 +8,7 @@
 #include "Commands.h"
 #include "Common/Exception.h"
 #include "Convert/Convert.h"
+#include "Convert/DocumentConversion.h"
 #include "Convert/Extensions.h"
 
 namespace fs = std::filesystem;
@@ -52,6 +53,22 @@ void CheckOutput(const std::string& output, Paths inputs) {
                              " exists and may be one of the inputs. The last name is that of the output");
 }
 
+void AppendWordDocument(PDFDoc& doc, const std::string& path, const flx::PDF::Convert::Report& report) {
+  const auto conversion = flx::PDF::Convert::CreateDocxConversion(doc, ToPath(path));
+  {
+    ProgressLine progress("Converting");
+    progress.Start(0);
+    while (conversion->GetState() == conversion->e_in_progress) {
+      conversion->Step();
+      progress.SetRange(static_cast<std::size_t>(conversion->GetProgress() * 100), 100);
+      progress.Step();
+    }
+  }
+  for (std::uint32_t i = 0; i < conversion->GetMessageCount(); ++i)
+    report(conversion->GetMessage(i).ConvertToUtf8());
+  conversion->Convert();  // Throws if it has failed.
+}
+
 void Append(PDFDoc& doc, const std::string& path, const Arguments& arguments) {
   const auto report = [&](const std::string& message) {
     std::fprintf(stderr, "%s: %s\n", path.c_str(), message.c_str());
@@ -62,6 +79,7 @@ void Append(PDFDoc& doc, const std::string& path, const Arguments& arguments) {
       doc.InsertPages(doc.GetPageCount() + 1, source, {1, count}, flx::PDF::e_insert_none);
     return;
   }
+  if (HasExtension(GetExtension(ToPath(path)), {".docx"})) return AppendWordDocument(doc, path, report);
   flx::PDF::Convert::ToPdf(doc, ToPath(path), report);
 }
 

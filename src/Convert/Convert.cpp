@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "Common/Exception.h"
+#include "Convert/DocxConversion.h"
 #include "Convert/Extensions.h"
 #include "Convert/SDFOptions.h"
 #include "Convert/Text2PDF.h"
@@ -71,6 +72,7 @@ void Convert::ToPdf(PDFDoc& doc, const UString& path, const Report& report) {
   if (impl.GetFileName().IsEmpty()) impl.SetFileName(path);
   if (HasExtension(extension, {".pdf"})) return AppendPages(doc, path);
   if (IsImageExtension(extension)) return ImageToPdf(extension, path, doc);
+  if (DocxConversion::IsDocxExtension(extension)) return DocxConversion::ConvertFile(doc, path, report);
   if (IsTextExtension(extension)) return AppendText(doc, path, extension, report);
   FLX_CHECK(false, "ToPDF cannot convert this file format on this platform.");
 }
