@@ -39,6 +39,11 @@ void AppendText(std::string& text, const CT::R& run) {
       case ElementId::e_noBreakHyphen:
         text += "\u2011";
         break;
+      case ElementId::e_ruby:
+        // Without the phonetic guide.
+        for (const ParserBranch* const base : FindItems(*child, DecideOnRun))
+          AppendText(text, *As<CT::R>(base));
+        break;
       default:
         break;
     }
