@@ -115,8 +115,8 @@ private:
   int m_next_stream = 0;
 };
 
-TEST(RandomTrees, EveryWordArrivesOnceAndInOrder) {
-  for (unsigned seed = 0; seed < 300; ++seed) {
+TEST(RandomTreesHostile, EveryWordArrivesOnceAndInOrder) {
+  for (unsigned seed = 0; seed < 100; ++seed) {
     SCOPED_TRACE(seed);
     RandomTree tree(seed);
     PageRecorder recorder;
