@@ -60,7 +60,12 @@ bool CopyFont(std::span<const std::uint8_t> collection, std::uint64_t start,
               std::vector<std::uint8_t>& output) {
   const std::size_t records_end = g_header_size + g_record_size * ReadNumber(collection, start + 4, 2);
   if (start + records_end > collection.size()) return false;
-  std::vector<std::uint8_t> font(collection.data() + start, collection.data() + start + records_end);
+  std::vector<std::uint8_t> font;
+  std::uint64_t size = records_end;
+  for (std::size_t record = g_header_size; record < records_end; record += g_record_size)
+    size += (std::uint64_t{ReadNumber(collection, start + record + g_length_field)} + 3) / 4 * 4;
+  font.reserve(std::min<std::uint64_t>(size, 2 * collection.size()));
+  font.assign(collection.data() + start, collection.data() + start + records_end);
   for (std::size_t record = g_header_size; record < records_end; record += g_record_size) {
     const std::uint64_t offset = ReadNumber(font, record + g_offset_field);
     const std::uint64_t length = ReadNumber(font, record + g_length_field);

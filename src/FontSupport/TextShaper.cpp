@@ -36,6 +36,7 @@ struct HarfBuzz {
   FLX_LIBRARY_FUNCTION(library, hb_font_destroy);
   FLX_LIBRARY_FUNCTION(library, hb_font_set_scale);
   FLX_LIBRARY_FUNCTION(library, hb_shape);
+  FLX_LIBRARY_FUNCTION(library, hb_unicode_compose);
   FLX_LIBRARY_FUNCTION(library, hb_unicode_funcs_get_default);
   FLX_LIBRARY_FUNCTION(library, hb_unicode_general_category);
 };
@@ -143,7 +144,14 @@ bool IsCombiningMark(char32_t character) {
   }
 }
 
+char32_t ComposeCharacter(char32_t letter, char32_t mark) {
+  const HarfBuzz& hb = GetHarfBuzz();
+  hb_codepoint_t composed = 0;
+  return hb.hb_unicode_compose(hb.hb_unicode_funcs_get_default(), letter, mark, &composed) ? composed : 0;
+}
+
 bool IsIgnorable(char32_t character) {
+  if (character < 0xAD) return false;
   constexpr std::pair<char32_t, char32_t> ranges[] = {{0xAD, 0xAD},     {0x34F, 0x34F},    {0x61C, 0x61C},
                                                       {0x180B, 0x180F}, {0x200B, 0x200F},  {0x202A, 0x202E},
                                                       {0x2060, 0x206F}, {0xFE00, 0xFE0F},  {0xFEFF, 0xFEFF},

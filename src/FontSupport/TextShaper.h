@@ -14,6 +14,8 @@ class FreeTypeFace;
 
 // Accents and the like, which are shown with the character before them.
 bool IsCombiningMark(char32_t character);
+// The one character for both, or 0.
+char32_t ComposeCharacter(char32_t letter, char32_t mark);
 // Those that only control the others, such as soft hyphens, and are never seen themselves.
 bool IsIgnorable(char32_t character);
 

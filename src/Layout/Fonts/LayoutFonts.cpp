@@ -69,6 +69,19 @@ bool HasCharacter(const FreeTypeFace& face, char32_t character) {
   return lookalike != 0 && FindGlyph(face, lookalike) != 0;
 }
 
+// A character, and the mark that stands on it or 0.
+struct MarkedCharacter {
+  char32_t character = 0, mark = 0;
+  auto operator<=>(const MarkedCharacter&) const = default;
+};
+
+bool HasCharacter(const FreeTypeFace& face, MarkedCharacter wanted) {
+  if (wanted.mark == 0) return HasCharacter(face, wanted.character);
+  if (FindGlyph(face, wanted.mark) != 0) return HasCharacter(face, wanted.character);
+  const char32_t composed = ComposeCharacter(wanted.character, wanted.mark);
+  return composed != 0 && FindGlyph(face, composed) != 0;
+}
+
 // The character at the start of the text, and how many bytes it takes. A byte that is none counts as U+FFFD.
 struct Character {
   char32_t code_point = 0xFFFD;
@@ -172,7 +185,7 @@ struct FaceGroup {
   std::vector<FreeTypeFace*> helpers;
   // The face for each character that the first one lacks. It never changes, or text would break into other
   // lines when it is laid out again.
-  std::unordered_map<char32_t, FreeTypeFace*> faces_by_character;
+  std::map<MarkedCharacter, FreeTypeFace*> faces_by_character;
 };
 
 struct StoredText {
@@ -211,7 +224,8 @@ public:
 
 private:
   void Shape(std::string_view text, StoredText& shaped);
-  FreeTypeFace* ChooseFace(char32_t character, FreeTypeFace* face_before);
+  // For the first of the characters. The face before is null at the start of a piece.
+  FreeTypeFace* ChooseFace(std::span<const Character> characters, FreeTypeFace* face_before);
   // Shapes as many of the characters as are to be shown in one face, and returns their number.
   std::size_t ShapePiece(std::span<const Character> characters, StoredText& shaped, double& pen);
   void ShapeCharacters(FreeTypeFace& face, std::span<const Character> characters);
@@ -239,7 +253,7 @@ public:
 
   LayoutFont* GetFont(const SimpleTextStyle& style);
   // Null when no installed font has the character.
-  FreeTypeFace* FindFaceWith(char32_t character, const FontRequest& request);
+  FreeTypeFace* FindFaceWith(MarkedCharacter wanted, const FontRequest& request);
   // Called before a font remembers more words.
   void CountWordBytes(std::size_t count);
   const TextShaper& GetShaper() const { return m_shaper; }
@@ -306,18 +320,21 @@ void LayoutFontImpl::Shape(std::string_view text, StoredText& shaped) {
   shaped.width = CutLength(Common::Round(pen));
 }
 
-FreeTypeFace* LayoutFontImpl::ChooseFace(char32_t character, FreeTypeFace* face_before) {
-  const bool is_control = character < ' ';
-  if (face_before && (IsIgnorable(character) || IsCombiningMark(character))) return face_before;
-  if (is_control || IsIgnorable(character) || HasCharacter(*m_faces.face, character)) return m_faces.face;
-  const auto [known, is_new] = m_faces.faces_by_character.try_emplace(character);
+FreeTypeFace* LayoutFontImpl::ChooseFace(std::span<const Character> characters, FreeTypeFace* face_before) {
+  MarkedCharacter wanted = {characters[0].code_point};
+  if (face_before && (IsIgnorable(wanted.character) || IsCombiningMark(wanted.character))) return face_before;
+  if (characters.size() > 1 && IsCombiningMark(characters[1].code_point))
+    wanted.mark = characters[1].code_point;
+  const bool is_control = wanted.character < ' ';
+  if (is_control || IsIgnorable(wanted.character) || HasCharacter(*m_faces.face, wanted)) return m_faces.face;
+  const auto [known, is_new] = m_faces.faces_by_character.try_emplace(wanted);
   if (!is_new) return known->second;
   // Neighbours look best in one font.
   const auto helper = std::find_if(m_faces.helpers.begin(), m_faces.helpers.end(),
-                                   [&](FreeTypeFace* face) { return HasCharacter(*face, character); });
+                                   [&](FreeTypeFace* face) { return HasCharacter(*face, wanted); });
   FreeTypeFace* face = helper != m_faces.helpers.end() ? *helper : nullptr;
   if (!face) {
-    face = m_fonts.FindFaceWith(character, m_faces.request);
+    face = m_fonts.FindFaceWith(wanted, m_faces.request);
     if (face) m_faces.helpers.push_back(face);
   }
   return known->second = face ? face : m_faces.face;
@@ -327,10 +344,10 @@ std::size_t LayoutFontImpl::ShapePiece(std::span<const Character> characters, St
                                        double& pen) {
   // Keeps the positions within the range of the shaper.
   constexpr std::size_t max_count = 4096;
-  FreeTypeFace& face = *ChooseFace(characters[0].code_point, nullptr);
+  FreeTypeFace& face = *ChooseFace(characters, nullptr);
   std::size_t count = 1;
   while (count < std::min(characters.size(), max_count) &&
-         ChooseFace(characters[count].code_point, &face) == &face)
+         ChooseFace(characters.subspan(count), &face) == &face)
     ++count;
   ShapeCharacters(face, characters.first(count));
   PlaceGlyphs(face, characters.first(count), shaped, pen);
@@ -483,9 +500,10 @@ void LayoutFontsImpl::NoteFont(const FontRequest& request, double size, std::str
                                               std::string(provider));
 }
 
-FreeTypeFace* LayoutFontsImpl::FindFaceWith(char32_t character, const FontRequest& request) {
+FreeTypeFace* LayoutFontsImpl::FindFaceWith(MarkedCharacter wanted, const FontRequest& request) {
+  const char32_t code_points[] = {wanted.character, wanted.mark};
   FontRequest extended_request = request;
-  extended_request.SetCodePoints({&character, 1});
+  extended_request.SetCodePoints(std::span(code_points).first(wanted.mark == 0 ? 1 : 2));
   try {
     return m_system_fonts.FindFont(extended_request, s_face_size, s_face_resolution);
   } catch (const FT::FreeTypeException&) {

@@ -1,5 +1,7 @@
 #include "Layout/Fonts/LayoutFonts.h"
 
+#include <cstdlib>
+
 #include <gmock/gmock.h>
 
 #include "FontSupport/FontFamilies.h"
@@ -161,6 +163,30 @@ TEST(LayoutFonts, PrefersTheFontsOfTheDocument) {
   EXPECT_NE(shaped.glyphs[3].glyph_index, 0);
   // A damaged font is passed over.
   EXPECT_EQ(fonts.GetFont(MakeStyle("Courier New"))->GetFace()->GetPostScriptName(), "LiberationMono");
+}
+
+TEST(LayoutFonts, KeepsALetterAndItsMarkTogether) {
+  LayoutFonts fonts;
+  // The font has the "y" with this mark in one piece, but neither the mark nor such an "x".
+  const ShapedText shaped = fonts.GetFont(MakeStyle("Calibri"))->ShapeText("y\u0302x\u0302");
+  ASSERT_EQ(shaped.pieces.size(), 2);
+  EXPECT_EQ(Describe(shaped).substr(0, 11), "Carlito:y* ");
+  EXPECT_EQ(Describe(shaped).find('?'), std::string::npos);
+}
+
+// For settings that hold to the end of the process.
+void LayOutWithoutInstalledFonts() {
+  setenv("FONTCONFIG_FILE", "/dev/null", 1);
+  LayoutFonts fonts;
+  const ShapedText shaped = fonts.GetFont(MakeStyle("Georgia", 25))->ShapeText("mi");
+  // An em of 1,000 units, and the widths of Times.
+  EXPECT_EQ(shaped.width, 778 + 278);
+}
+
+TEST(LayoutFonts, WorkWithoutInstalledFonts) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT((LayOutWithoutInstalledFonts(), std::exit(testing::Test::HasFailure())),
+              testing::ExitedWithCode(0), "");
 }
 
 TEST(StandardFontProvider, AnswersEachRequest) {
