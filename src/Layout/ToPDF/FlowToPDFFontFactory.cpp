@@ -35,7 +35,7 @@ class EmbeddedFaceFont final : public FlowFont {
 public:
   EmbeddedFaceFont(SDF::SDFDoc& doc, FreeTypeFace& face)
       : m_face(face),
-        m_font(doc, face.GetBytes(), face.GetFaceIndex()),
+        m_font(doc, face.Get()),
         m_glyphs(std::clamp<FT_Long>(face.Get()->num_glyphs, 1, 0x10000)) {}
 
   Font GetFont() override {

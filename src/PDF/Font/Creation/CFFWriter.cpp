@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <iterator>
 #include <span>
 #include <utility>
 
@@ -135,7 +136,13 @@ void AppendDeltaEntry(Bytes& dict, std::initializer_list<int> values, Operator k
   AppendOperator(dict, key);
 }
 
-Bytes MakeIndex(const std::vector<Bytes>& items) {
+using Charstrings = std::map<std::uint16_t, Bytes>;
+
+const Bytes& GetBytes(const Bytes& item) { return item; }
+const Bytes& GetBytes(const Charstrings::value_type& item) { return item.second; }
+
+template <class Items>
+Bytes MakeIndex(const Items& items) {
   constexpr int offset_size = 4;
   Bytes index;
   AppendBigEndian(index, items.size(), 2);
@@ -143,16 +150,19 @@ Bytes MakeIndex(const std::vector<Bytes>& items) {
   index.push_back(offset_size);
   std::size_t offset = 1;
   AppendBigEndian(index, offset, offset_size);
-  for (const Bytes& item : items) AppendBigEndian(index, offset += item.size(), offset_size);
-  for (const Bytes& item : items) Append(index, item);
+  for (const auto& item : items) AppendBigEndian(index, offset += GetBytes(item).size(), offset_size);
+  index.reserve(index.size() + offset);
+  for (const auto& item : items) Append(index, GetBytes(item));
   return index;
 }
 
 Bytes ToBytes(std::string_view text) { return {text.begin(), text.end()}; }
 
-Bytes MakeCharset(const std::set<std::uint16_t>& cids) {
+// The first glyph always has CID 0.
+Bytes MakeCharset(const Charstrings& charstrings) {
   Bytes charset = {0};
-  for (const std::uint16_t cid : cids) AppendBigEndian(charset, cid, 2);
+  for (auto entry = std::next(charstrings.begin()); entry != charstrings.end(); ++entry)
+    AppendBigEndian(charset, entry->first, 2);
   return charset;
 }
 
@@ -204,8 +214,9 @@ Bytes MakeFontDict(std::size_t private_size, const Layout& layout) {
 
 }  // namespace
 
-void CFFWriter::AddGlyph(double advance, const GlyphOutline& outline) {
-  Bytes& charstring = m_charstrings.emplace_back();
+void CFFWriter::AddGlyph(std::uint16_t cid, double advance, const GlyphOutline& outline) {
+  Bytes& charstring = m_charstrings[cid];
+  charstring.clear();
   // Readers cut the fraction off.
   AppendCharstringNumber(charstring, advance * m_scale + 0.5);
 
@@ -230,10 +241,10 @@ void CFFWriter::AddGlyph(double advance, const GlyphOutline& outline) {
   AppendOperator(charstring, e_endchar);
 }
 
-Bytes CFFWriter::Write(const std::string& font_name, const std::string& family_name,
-                       const std::set<std::uint16_t>& cids) {
+Bytes CFFWriter::Write(const std::string& font_name, const std::string& family_name) const {
+  FLX_CHECK(m_charstrings.contains(0), "The font has no glyph 0");
   FLX_CHECK(m_charstrings.size() <= 0xFFFF, "The font has too many glyphs");
-  const std::size_t cid_count = cids.empty() ? 0 : *cids.rbegin() + 1;
+  const std::size_t cid_count = m_charstrings.rbegin()->first + 1;
   const Bytes char_strings = MakeIndex(m_charstrings), private_dict = MakePrivateDict();
 
   Bytes program;
@@ -245,18 +256,18 @@ Bytes CFFWriter::Write(const std::string& font_name, const std::string& family_n
   Layout layout;
   for (int pass = 0; pass < 2; ++pass) {
     program = {1, 0, 4, 4};
-    add(MakeIndex({ToBytes(font_name)}));
-    add(MakeIndex({MakeTopDict(cid_count, {m_min_x, m_min_y, m_max_x, m_max_y}, layout)}));
-    add(MakeIndex({ToBytes(font_name), ToBytes(family_name), ToBytes("Folivex"), ToBytes("Identity")}));
-    add(MakeIndex({}));
-    layout.charset = add(MakeCharset(cids));
+    add(MakeIndex(std::vector<Bytes>{ToBytes(font_name)}));
+    add(MakeIndex(std::vector<Bytes>{MakeTopDict(cid_count, {m_min_x, m_min_y, m_max_x, m_max_y}, layout)}));
+    add(MakeIndex(
+        std::vector{ToBytes(font_name), ToBytes(family_name), ToBytes("Folivex"), ToBytes("Identity")}));
+    add(MakeIndex(std::vector<Bytes>()));
+    layout.charset = add(MakeCharset(m_charstrings));
     layout.fd_select = add(MakeFDSelect(m_charstrings.size()));
     layout.char_strings = add(char_strings);
-    layout.fd_array = add(MakeIndex({MakeFontDict(private_dict.size(), layout)}));
+    layout.fd_array = add(MakeIndex(std::vector<Bytes>{MakeFontDict(private_dict.size(), layout)}));
     layout.private_dict = add(private_dict);
     add({0, 0});
   }
-  *this = CFFWriter(m_scale);
   return program;
 }
 

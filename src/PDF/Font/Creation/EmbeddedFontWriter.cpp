@@ -7,6 +7,7 @@
 #include "PDF/Base/Rect.h"
 #include "PDF/Font/Creation/CFFWriter.h"
 #include "PDF/Font/Creation/FontObjects.h"
+#include "PDF/Font/Creation/GrowingFont.h"
 #include "PDF/Font/Type0Font.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
@@ -55,17 +56,15 @@ Subset MakeSubset(const Font& font, const CodeSet& codes, const std::string& nam
   const std::map<std::uint16_t, std::uint32_t> codes_by_cid = FindCodesByCID(font, codes);
   CFFWriter writer(1000 / units_per_em);
   GlyphOutline outline;
-  if (!codes_by_cid.contains(0)) writer.AddGlyph(0.8 * units_per_em, outline);
-  std::set<std::uint16_t> cids;
+  writer.AddGlyph(0, 0.8 * units_per_em, outline);
   for (const auto& [cid, code] : codes_by_cid) {
     outline.Clear();
     if (!font.GetGlyphPath(code, outline, true)) outline.Clear();
     const double width = subset.widths_by_cid[cid] = font.GetWidth(code);
-    writer.AddGlyph(width * units_per_em / 1000, outline);
-    if (cid != 0) cids.insert(cid);
+    writer.AddGlyph(cid, width * units_per_em / 1000, outline);
   }
   const std::string name = "Generic" + name_suffix;
-  subset.program = writer.Write(name + "-Regular", name, cids);
+  subset.program = writer.Write(name + "-Regular", name);
   return subset;
 }
 
@@ -180,6 +179,7 @@ void DocImpl::CompleteLibraryFonts(const Obj& fonts, SaveEdits& edits) {
     edits.Erase(font, "__flxGlyphWidths");
     edits.Erase(font, "__flxScaling");
     if (Obj* const descriptor = FindDict(&font, e_FontDescriptor)) edits.Erase(*descriptor, "__flxScaling");
+    if (PDF::Fnt::CompleteGrowingFont(font, edits)) continue;
     const Obj* const used = FindArray(&font, e_private_Subst);
     if (!used) continue;
     Indirect* const subset =

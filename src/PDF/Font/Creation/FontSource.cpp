@@ -19,13 +19,6 @@ namespace flx::PDF::Fnt {
 
 namespace {
 
-std::string ChooseName(FT_Face face) {
-  if (const char* const name = FT_Get_Postscript_Name(face)) return name;
-  std::string family = face->family_name ? face->family_name : "TimesNewRoman";
-  std::erase(family, ' ');
-  return family;
-}
-
 // FreeType also reads fonts with other outlines, and fonts packed for the web.
 bool IsPlainTrueType(FT_Face face, std::span<const std::uint8_t> bytes) {
   return std::string_view(FT_Get_Font_Format(face)) == "TrueType" && (bytes[0] == 0 || bytes[0] == 't');
@@ -33,45 +26,42 @@ bool IsPlainTrueType(FT_Face face, std::span<const std::uint8_t> bytes) {
 
 }  // namespace
 
+std::string ChooseFontName(FT_Face face) {
+  if (const char* const name = FT_Get_Postscript_Name(face)) return name;
+  std::string family = face->family_name ? face->family_name : "TimesNewRoman";
+  std::erase(family, ' ');
+  return family;
+}
+
 FontSource::FontSource(const UString& path, std::uint32_t collection_index) : m_path(path.ConvertToAscii()) {
   Filters::StdFile file(path, Filters::StdFile::e_read_mode);
   m_bytes.reserve(Filters::SeekableFilterLength(file));
   Filters::FilterReader(file).ReadAll(m_bytes);
-  if (FontSupport::IsFontCollection(m_bytes)) ReplaceCollection(m_bytes, collection_index);
-  Open();
+  Open(collection_index);
 }
 
 FontSource::FontSource(Filters::Filter& input, std::uint32_t collection_index) {
   Filters::FilterReader(input).ReadAll(m_bytes);
-  if (FontSupport::IsFontCollection(m_bytes)) ReplaceCollection(m_bytes, collection_index);
-  Open();
+  Open(collection_index);
 }
 
-FontSource::FontSource(std::span<const std::uint8_t> bytes, std::uint32_t collection_index) {
-  if (FontSupport::IsFontCollection(bytes)) {
-    ReplaceCollection(bytes, collection_index);
-  } else {
-    m_bytes.assign(bytes.begin(), bytes.end());
-  }
-  Open();
-}
+FontSource::FontSource(std::span<const std::uint8_t> bytes) : m_bytes(bytes.begin(), bytes.end()) { Open(0); }
 
-void FontSource::ReplaceCollection(std::span<const std::uint8_t> bytes, std::uint32_t collection_index) {
-  std::vector<std::uint8_t> member;
-  FontSupport::ExtractTtfFromTtc(bytes, member, collection_index);
-  m_bytes = std::move(member);
-  m_path.clear();
-}
-
-void FontSource::Open() {
+void FontSource::Open(std::uint32_t collection_index) {
   const std::size_t font_sz = m_bytes.size();
   FLX_CHECK(font_sz>0, "The font file could not be opened or read");
+  if (FontSupport::IsFontCollection(m_bytes)) {
+    std::vector<std::uint8_t> member;
+    FontSupport::ExtractTtfFromTtc(m_bytes, member, collection_index);
+    m_bytes = std::move(member);
+    m_path.clear();
+  }
   mp_face = FT::GetGlobalFreeTypeLibrary().OpenMemoryFace(m_bytes);
   bool error = !mp_face;
   FLX_CHECK(!error, "The font file could not be opened or read");
   error = !FontSupport::HasOutlines(GetFace());
   FLX_CHECK(!error, "There was an error reading the font");
-  m_name = ChooseName(GetFace());
+  m_name = ChooseFontName(GetFace());
 }
 
 std::string FontSource::GetKey() const {

@@ -19,13 +19,16 @@ class SDFDoc;
 
 namespace flx::PDF::Fnt {
 
+// The face's PostScript name or, without one, its family's.
+std::string ChooseFontName(FT_FaceRec_* face);
+
 // The program that a new font is made from, opened. Of a TrueType collection it is one member.
 class FontSource {
 public:
   // These throw unless the bytes are a font with outlines.
   explicit FontSource(const UString& path, std::uint32_t collection_index = 0);
   explicit FontSource(Filters::Filter& input, std::uint32_t collection_index = 0);
-  explicit FontSource(std::span<const std::uint8_t> bytes, std::uint32_t collection_index = 0);
+  explicit FontSource(std::span<const std::uint8_t> bytes);
 
   FT_FaceRec_* GetFace() const { return mp_face.get(); }
   std::span<const std::uint8_t> GetBytes() const { return m_bytes; }
@@ -39,8 +42,7 @@ public:
   void EmbedAsTrueType(SDF::Obj& font_dict, SDF::Obj& descriptor, bool subset) const;
 
 private:
-  void ReplaceCollection(std::span<const std::uint8_t> bytes, std::uint32_t collection_index);
-  void Open();
+  void Open(std::uint32_t collection_index);
 
   std::vector<std::uint8_t> m_bytes;
   // Empty unless the bytes are a whole file.

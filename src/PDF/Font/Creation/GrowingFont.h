@@ -1,20 +1,26 @@
 #pragma once
 #include <cstdint>
 #include <map>
-#include <span>
 #include <string>
 #include <string_view>
 
+#include "PDF/Font/Creation/CFFWriter.h"
 #include "PDF/Font/Font.h"
+
+struct FT_FaceRec_;
+
+namespace flx::SDF {
+class SaveEdits;
+}
 
 namespace flx::PDF::Fnt {
 
-// A Type 0 font for text that comes piece by piece: its codes are the glyph indices of its program, two bytes
-// each, and it lists only the glyphs that were added. The next save cuts the program down to them.
+// A Type 0 font for text that comes piece by piece. Its codes are the glyph indices of a face, two bytes
+// each, and it has only the glyphs that were added.
 class GrowingFont {
 public:
-  // Copies the program into the document. The index is for collections. Throws for a font that can't be read.
-  GrowingFont(SDF::SDFDoc& doc, std::span<const std::uint8_t> program, std::uint32_t face_index);
+  // The face outlives this object, and nobody else uses it during a call.
+  GrowingFont(SDF::SDFDoc& doc, FT_FaceRec_* face);
 
   // The width is in thousandths of the font size. Of several texts for a glyph the simplest counts.
   void AddGlyph(std::uint16_t glyph, double width, std::u16string_view text);
@@ -26,15 +32,23 @@ public:
 
 private:
   struct Glyph {
-    double width;
+    double width = 0;
     std::u16string text;
   };
 
+  void AddOutline(std::uint16_t glyph, double width);
+
   SDF::SDFDoc& m_doc;
-  std::string m_key;
+  FT_FaceRec_* mp_face;
   SDF::Obj* mp_font_dict;
+  // With the tag of a subset. The document also knows the font by it until the next save.
+  std::string m_name;
+  CFFWriter m_program;
   std::map<std::uint16_t, Glyph> m_glyphs;
-  bool m_is_up_to_date = false;
+  bool m_is_up_to_date = true;
 };
+
+// Compresses the streams of such a font for a save. False for any other font.
+bool CompleteGrowingFont(SDF::Obj& font_dict, SDF::SaveEdits& edits);
 
 }  // namespace flx::PDF::Fnt

@@ -29,10 +29,10 @@ TEST(CFFWriter, EncodesNumbers) {
       {0.00001, "FF00000000", "1E1C05FF"},
       {40000, "B2 FA94 0C18 CB 0C0A", "1D00009C40"},
   };
-  CFFWriter writer(0.5);
   for (const auto& c : cases) {
-    writer.AddGlyph(1000, {{e_moveto, e_closepath}, {2 * c.x, -2}});
-    const std::vector<std::uint8_t> program = writer.Write("Generic-Regular", "Generic", {});
+    CFFWriter writer(0.5);
+    writer.AddGlyph(0, 1000, {{e_moveto, e_closepath}, {2 * c.x, -2}});
+    const std::vector<std::uint8_t> program = writer.Write("Generic-Regular", "Generic");
     // An advance of 500.5 comes first, and y points up.
     EXPECT_TRUE(Contains(program, "FF01F48000" + c.in_charstring + "8C 15 0E")) << c.x;
     EXPECT_TRUE(Contains(program, (c.x < 0 ? c.in_box + "8B 8B" : "8B 8B" + c.in_box) + "8C 05")) << c.x;

@@ -210,8 +210,10 @@ Font CreateFromBareCFF(SDFDoc& doc, const Scratch& scratch) {
 
 Font CreateFromOpenType(SDFDoc& doc, const Scratch&) {
   Fnt::CFFWriter writer;
-  for (const double size : {1, 20, 300}) writer.AddGlyph(500, {{1, 2, 2, 6}, {0, 0, size, 0, 0, -size}});
-  const std::vector<std::uint8_t> cff = writer.Write("Small", "Small", {1, 2});
+  std::uint16_t cid = 0;
+  for (const double size : {1, 20, 300})
+    writer.AddGlyph(cid++, 500, {{1, 2, 2, 6}, {0, 0, size, 0, 0, -size}});
+  const std::vector<std::uint8_t> cff = writer.Write("Small", "Small");
   const std::string font =
       SmallTrueType{.glyph_count = 3, .char_maps = {{3, 1, {{'A', 2}}}}, .cff = {cff.begin(), cff.end()}}
           .Build();
@@ -299,8 +301,10 @@ TEST(EmbeddedFontWriter, OrdersGlyphsByCID) {
       "/CIDFontType2 /FontDescriptor << /FontFile2 7 0 R /CIDSet 6 0 R /XHeight 5 >> /W [2 [200 300]] /DW2 "
       "[1 2] >>]");
   Fnt::CFFWriter writer;
-  for (const double size : {1, 10, 20, 30}) writer.AddGlyph(500, {{1, 2, 2, 6}, {0, 0, size, 0, 0, -size}});
-  const std::vector<std::uint8_t> cff = writer.Write("Small", "Small", {1, 2, 3});
+  std::uint16_t cid = 0;
+  for (const double size : {1, 10, 20, 30})
+    writer.AddGlyph(cid++, 500, {{1, 2, 2, 6}, {0, 0, size, 0, 0, -size}});
+  const std::vector<std::uint8_t> cff = writer.Write("Small", "Small");
   doc.AddStream(5,
                 "2 begincodespacerange <00> <7F> <8000> <FFFF> endcodespacerange "
                 "4 begincidchar <41> 3 <42> 0 <8001> 2 <8102> 3 endcidchar")
