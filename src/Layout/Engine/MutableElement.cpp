@@ -1,8 +1,6 @@
 #include "Layout/Engine/MutableElement.h"
 
-#include "Common/Options/KeyValueSerializer.h"
 #include "Layout/Base/LayoutException.h"
-#include "Layout/Engine/ResultBox.h"
 
 namespace flx::Layout {
 
@@ -56,16 +54,6 @@ void iMutableElement::DetachFromPrev(const iConstElement* element) {
   mut->m_prev = nullptr;
 }
 
-bool iMutableElement::CheckChain(const iConstElement* element) {
-  const iMutableElement* current = element ? element->TryMutable() : nullptr;
-  if (!current) return false;
-  while (const iMutableElement* const next = current->m_next ? current->m_next->TryMutable() : nullptr) {
-    if (next->m_prev != current) return false;
-    current = next;
-  }
-  return true;
-}
-
 bool iMutableElement::FindInChain(const iConstElement* element) const {
   for (const iMutableElement* current = this; current;
        current = current->m_next ? current->m_next->TryMutable() : nullptr) {
@@ -107,46 +95,6 @@ void iMutableElement::KeepSingleAlive(const iConstElement* element) {
   if (head->mp_slot->m_ref_count > 0) return;  // with all that it points to
   head->mp_slot->m_ref_count = 1;
   head->KeepAlive();
-}
-
-void iMutableElement::DestroySelf() {
-  if (IsValid()) mp_slot->m_pool_of_tears->DestroyObject(*mp_slot);
-}
-
-void FlowIsolationElement::Serialize(KeyValueSerializerBase& serializer) const {
-  if (mp_inner) mp_inner->Serialize(serializer);
-}
-
-void FlowIsolationElement::PlaceContent(const PaginationCtx& request, ResultBox& result) {
-  if (mp_inner) {
-    iMutableElement* const inner = mp_inner->AsMutable(nullptr, request);
-    mp_inner = inner;
-    inner->PlaceContent(request, result);
-  }
-  result.SetPlaced(this, ConstNext());
-}
-
-FlowIsolationElement& FlowIsolationElement::Clone(const PaginationCtx& context) const {
-  return context.Make<FlowIsolationElement>(CloneList(mp_inner, context));
-}
-
-void NullElement::Serialize(KeyValueSerializerBase& serializer) const {
-  serializer.PutString("Type", "NullElement");
-}
-
-void NullElement::PlaceContent(const PaginationCtx&, ResultBox& result) {
-  result.SetPlaced(this, ConstNext());
-  result.Flags() = eInvisible;
-}
-
-NullElement& NullElement::Clone(const PaginationCtx& context) const { return context.Make<NullElement>(); }
-
-void MutableSignal::PlaceContent(const PaginationCtx&, ResultBox&) {
-  FLX_CHECK_AS(LayoutAssertException, false, "Signal cannot be placed!");
-}
-
-MutableSignal& MutableSignal::Clone(const PaginationCtx& context) const {
-  return context.Make<MutableSignal>(m_signal);
 }
 
 }  // namespace flx::Layout

@@ -48,8 +48,6 @@ public:
   void BreakBonds();
   // Makes the element, if it is a working copy, the head of its chain.
   static void DetachFromPrev(const iConstElement* element);
-  // Whether each working copy from here on knows the one before it. Slow: for tests.
-  static bool CheckChain(const iConstElement* element);
   // Whether the element is this one or a working copy behind it.
   bool FindInChain(const iConstElement* element) const;
 
@@ -60,8 +58,6 @@ public:
   // For KeepAlive: they mark elements with all that these point to. Null and const elements are fine.
   static void KeepChainAlive(const iConstElement* head);
   static void KeepSingleAlive(const iConstElement* element);
-  // Ends the element at once.
-  void DestroySelf();
   bool IsValid() const { return mp_slot->m_ref_count != -1; }
 
 private:
@@ -80,57 +76,5 @@ T& MakeWorkingCopy(const iConstElement& original, iMutableElement* prev, const P
   if (prev) prev->SetSibling(&copy);
   return copy;
 }
-
-// Holds a chain apart from the one that it stands in, so that the two can't mix.
-class FlowIsolationElement final : public iMutableElement {
-public:
-  FlowIsolationElement(PoolSlot& slot, const iConstElement* inner) : iMutableElement(slot), mp_inner(inner) {}
-
-  iMutableElement* AsMutable(iMutableElement*, const PaginationCtx&) const override { return TryMutable(); }
-  void Serialize(KeyValueSerializerBase& serializer) const override;
-  void PlaceContent(const PaginationCtx& request, ResultBox& result) override;
-  FlowIsolationElement& Clone(const PaginationCtx& context) const override;
-  void KeepAlive() override { KeepChainAlive(mp_inner); }
-
-private:
-  const iConstElement* mp_inner;
-};
-
-// Stands where there is nothing to place.
-class NullElement final : public iMutableElement {
-public:
-  using iMutableElement::iMutableElement;
-
-  ElementType GetType() const override { return eNullElement; }
-  bool IsOutOfFlow() const override { return true; }
-  iMutableElement* AsMutable(iMutableElement*, const PaginationCtx&) const override { return TryMutable(); }
-  void Serialize(KeyValueSerializerBase& serializer) const override;
-  void PlaceContent(const PaginationCtx& request, ResultBox& result) override;
-  NullElement& Clone(const PaginationCtx& context) const override;
-};
-
-// A control character in the text of a paragraph, which the line builder obeys.
-class MutableSignal final : public iMutableElement {
-public:
-  enum SignalID : std::uint32_t {
-    eSignalIDInvalid,
-    SignalNone,
-    SignalTab,
-    SignalNewLine,
-    SignalPageBreak,
-    SignalColumnBreak,
-  };
-
-  MutableSignal(PoolSlot& slot, SignalID signal) : iMutableElement(slot), m_signal(signal) {}
-
-  SignalID GetSignal() const { return m_signal; }
-  ElementType GetType() const override { return eMutableSignal; }
-  // Fails: "Signal cannot be placed!".
-  void PlaceContent(const PaginationCtx& request, ResultBox& result) override;
-  MutableSignal& Clone(const PaginationCtx& context) const override;
-
-private:
-  SignalID m_signal;
-};
 
 }  // namespace flx::Layout

@@ -37,7 +37,7 @@ void ObjectPool::AddChunk() {
   auto* const chunk = static_cast<std::byte*>(::operator new(kObjectAllocPoolSize* m_slot_size, alignment));
   m_chunks.emplace_back(chunk, Free{alignment});
   for (std::size_t i = kObjectAllocPoolSize; i-- > 0;) {
-    auto* const slot = new (chunk + i * m_slot_size) PoolSlot{this};
+    auto* const slot = new (chunk + i * m_slot_size) PoolSlot;
     // Otherwise the sanitizer sees no access to an element that is gone.
     ASAN_POISON_MEMORY_REGION(GetBuffer(*slot), m_object_size);
     m_free.push_back(slot);

@@ -7,14 +7,12 @@
 #include <vector>
 
 namespace flx::Layout {
-class ObjectPool;
 class iConstElement;
 class iMutableElement;
 
 // What a pool knows about the place of one element. The mark stands here and not in the element, so that it
 // can still be read when the element is gone.
 struct PoolSlot {
-  ObjectPool* m_pool_of_tears = nullptr;
   // Null while the slot is free.
   iMutableElement* mp_element = nullptr;
   // -1 while the slot is free, 1 if the element is to survive the sweep, else 0.

@@ -36,10 +36,8 @@ enum ElementType : std::uint32_t {
   eImageElement = 0x40000,
   eMutableSection = 0x80000,
   eGroup = 0x100000,
-  eMutableSignal = 0x200000,
   eDocumentSection = 0x400000,
   eFixedContentElement = 0x800000,
-  eNullElement = 0x1000000,
 };
 
 // An element of a chain: a part of the document, which layout never changes, or a working copy of one.

@@ -10,9 +10,8 @@ namespace {
 
 class MutableElementTest : public testing::Test {
 protected:
-  NullElement& Make() { return context.Make<NullElement>(); }
-  std::size_t NumUsed() { return pages.core.GetPools().GetPool<NullElement>().NumUsed(); }
-  std::string GetFailure(void (*fail)(NullElement&, NullElement&)) {
+  iMutableElement& Make() { return context.Make<MutableTestText>(text, 0); }
+  std::string GetFailure(void (*fail)(iMutableElement&, iMutableElement&)) {
     try {
       fail(Make(), Make());
     } catch (const LayoutAssertException& e) {
@@ -21,55 +20,54 @@ protected:
     return "none";
   }
 
+  const TestText text{{"word"}, 10};
   TestPages pages{{1000, 1000}};
   PaginationCtx context{pages.core};
 };
 
 TEST_F(MutableElementTest, WorkingCopiesShareTheRestOfTheDocument) {
   const TestText last({"c"}, 10), second({"b"}, 10);
-  NullElement& a = Make();
-  NullElement& b = Make();
+  iMutableElement& a = Make();
+  iMutableElement& b = Make();
   a.SetSibling(&b);
   b.SetSibling(&last);
 
   const iMutableElement& copy = a.CloneMutablePart(context);
   EXPECT_NE(copy.ConstNext(), &b);
   EXPECT_EQ(copy.ConstNext()->ConstNext(), &last);
-  EXPECT_TRUE(iMutableElement::CheckChain(&copy));
+  EXPECT_EQ(copy.ConstNext()->TryMutable()->ConstPrev(), &copy);
   EXPECT_EQ(a.ConstNext(), &b);
   EXPECT_EQ(iMutableElement::CloneList(&last, context), &last);
   EXPECT_EQ(iMutableElement::CloneList(nullptr, context), nullptr);
 }
 
 TEST_F(MutableElementTest, RefusesTangledChains) {
-  EXPECT_EQ(GetFailure([](NullElement& a, NullElement&) { a.SetSibling(&a); }), "(sibling != this)");
-  EXPECT_EQ(GetFailure([](NullElement& a, NullElement& b) {
+  EXPECT_EQ(GetFailure([](iMutableElement& a, iMutableElement&) { a.SetSibling(&a); }), "(sibling != this)");
+  EXPECT_EQ(GetFailure([](iMutableElement& a, iMutableElement& b) {
               a.SetSibling(&b);
               b.SetSibling(&a);
             }),
             "(!sibling->FindInChain(this))");
-  NullElement& first = Make();
-  NullElement& second = Make();
+  iMutableElement& first = Make();
+  iMutableElement& second = Make();
   first.SetSibling(&second);
   EXPECT_THROW(Make().SetSibling(&second), LayoutAssertException);
   EXPECT_THROW(iMutableElement::CloneList(&second, context), LayoutAssertException);
-  auto& signal = context.Make<MutableSignal>(MutableSignal::SignalTab);
-  second.SetSibling(&signal);
-  EXPECT_EQ(signal.AsMutable(&second, context), &signal);
-  EXPECT_THROW(signal.AsMutable(&first, context), LayoutAssertException);
+  EXPECT_THROW(second.AsMutable(&Make(), context), LayoutAssertException);
+  EXPECT_EQ(second.AsMutable(&first, context), &second);
 }
 
 TEST_F(MutableElementTest, SweepKeepsOnlyWhatTheChainNeeds) {
-  NullElement& garbage = Make();
-  NullElement& head = Make();
+  iMutableElement& garbage = Make();
+  iMutableElement& head = Make();
   garbage.SetSibling(&head);
-  NullElement& inner = Make();
-  auto& isolation = context.Make<FlowIsolationElement>(&inner);
-  head.SetSibling(&isolation);
+  iMutableElement& inner = Make();
+  auto& group = context.Make<MutableElementGroup>(MutableElementGroup::Series(), &inner);
+  head.SetSibling(&group);
   for (int i = 0; i < 100; ++i) Make();
 
-  EXPECT_EQ(pages.core.GetPools().CollectGarbage(&head), 101 * sizeof(NullElement));
-  EXPECT_EQ(NumUsed(), 2u);
+  EXPECT_EQ(pages.core.GetPools().CollectGarbage(&head), 101 * sizeof(MutableTestText));
+  EXPECT_EQ(pages.core.GetPools().NumUsed(), 3u);
   EXPECT_EQ(head.ConstPrev(), nullptr);
   EXPECT_TRUE(inner.IsValid());
   const std::size_t memory = pages.core.GetPools().GetMemoryUse();
@@ -77,16 +75,6 @@ TEST_F(MutableElementTest, SweepKeepsOnlyWhatTheChainNeeds) {
   EXPECT_EQ(pages.core.GetPools().GetMemoryUse(), memory);
   pages.core.GetPools().CollectGarbage(nullptr);
   EXPECT_EQ(pages.core.GetPools().NumUsed(), 0u);
-}
-
-TEST_F(MutableElementTest, SignalsAreNotPlaced) {
-  ResultBox result(pages.core.GetStream());
-  try {
-    context.Make<MutableSignal>(MutableSignal::SignalTab).PlaceContent(context, result);
-    FAIL();
-  } catch (const LayoutAssertException& e) {
-    EXPECT_EQ(e.GetMessage(), "Signal cannot be placed!");
-  }
 }
 
 TEST_F(MutableElementTest, RequestsKnowTheirPage) {
