@@ -1,6 +1,7 @@
 #include "FontSupport/Bidi.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include <fribidi.h>
@@ -17,6 +18,7 @@ struct FriBidi {
   Platform::SharedLibrary library{"libfribidi.so.0"};
   FLX_LIBRARY_FUNCTION(library, fribidi_get_bidi_types);
   FLX_LIBRARY_FUNCTION(library, fribidi_get_joining_types);
+  FLX_LIBRARY_FUNCTION(library, fribidi_get_mirror_char);
   FLX_LIBRARY_FUNCTION(library, fribidi_join_arabic);
   FLX_LIBRARY_FUNCTION(library, fribidi_log2vis);
   FLX_LIBRARY_FUNCTION(library, fribidi_remove_bidi_marks);
@@ -43,6 +45,20 @@ Characters ToCharacters(std::u16string_view text) {
   return characters;
 }
 
+// Where two letters become one, FRIBIDI_CHAR_FILL takes the place of the first.
+void Join(Characters& characters) {
+  const FriBidi& fribidi = GetFriBidi();
+  const auto count = static_cast<FriBidiStrIndex>(characters.size());
+  std::vector<FriBidiCharType> types(count);
+  std::vector<FriBidiArabicProp> joining(count);
+  // Letters that join run from right to left, whatever stands around them.
+  const std::vector<FriBidiLevel> levels(count, 1);
+  fribidi.fribidi_get_bidi_types(characters.data(), count, types.data());
+  fribidi.fribidi_get_joining_types(characters.data(), count, joining.data());
+  fribidi.fribidi_join_arabic(types.data(), count, levels.data(), joining.data());
+  fribidi.fribidi_shape_arabic(FRIBIDI_FLAGS_ARABIC, levels.data(), count, joining.data(), characters.data());
+}
+
 std::u16string ToUnits(const Characters& characters) {
   std::u16string text;
   for (const FriBidiChar character : characters) {
@@ -56,20 +72,20 @@ std::u16string ToUnits(const Characters& characters) {
 
 std::u16string JoinArabicLetters(std::u16string_view text) {
   if (!HasRightToLeftChar(text)) return std::u16string(text);
-  const FriBidi& fribidi = GetFriBidi();
   Characters characters = ToCharacters(text);
-  const auto count = static_cast<FriBidiStrIndex>(characters.size());
-  std::vector<FriBidiCharType> types(count);
-  std::vector<FriBidiArabicProp> joining(count);
-  // Letters that join run from right to left, whatever stands around them.
-  const std::vector<FriBidiLevel> levels(count, 1);
-  fribidi.fribidi_get_bidi_types(characters.data(), count, types.data());
-  fribidi.fribidi_get_joining_types(characters.data(), count, joining.data());
-  fribidi.fribidi_join_arabic(types.data(), count, levels.data(), joining.data());
-  fribidi.fribidi_shape_arabic(FRIBIDI_FLAGS_ARABIC, levels.data(), count, joining.data(), characters.data());
-  // What is left where two letters became one.
+  Join(characters);
   std::erase(characters, FRIBIDI_CHAR_FILL);
   return ToUnits(characters);
+}
+
+void JoinArabicLetters(std::u32string& text) {
+  Characters characters(text.begin(), text.end());
+  Join(characters);
+  for (std::size_t i = 1; i < characters.size(); ++i) {
+    const bool is_lam_alef = characters[i] >= 0xFEF5 && characters[i] <= 0xFEFC;
+    if (is_lam_alef && characters[i - 1] == FRIBIDI_CHAR_FILL) std::swap(characters[i - 1], characters[i]);
+  }
+  text.assign(characters.begin(), characters.end());
 }
 
 std::u16string ToVisualOrder(std::u16string_view line, bool is_right_to_left) {
@@ -88,17 +104,20 @@ std::u16string ToVisualOrder(std::u16string_view line, bool is_right_to_left) {
 }
 
 std::vector<VisualCharacter> GetVisualOrder(std::u32string_view line) {
-  const Characters logical(line.begin(), line.end());
-  const auto count = static_cast<FriBidiStrIndex>(logical.size());
-  Characters visual(count);
+  const FriBidi& fribidi = GetFriBidi();
+  const Characters characters(line.begin(), line.end());
+  const auto count = static_cast<FriBidiStrIndex>(characters.size());
   std::vector<FriBidiStrIndex> indexes(count);
+  std::vector<FriBidiLevel> levels(count);
   FriBidiParType direction = FRIBIDI_PAR_ON;
-  const FriBidiLevel levels = GetFriBidi().fribidi_log2vis(logical.data(), count, &direction, visual.data(),
-                                                           nullptr, indexes.data(), nullptr);
-  FLX_CHECK(levels > 0, "Text can't be put in order");
-  std::vector<VisualCharacter> order(count);
-  for (std::size_t i = 0; i < order.size(); ++i) {
-    order[i] = {static_cast<std::size_t>(indexes[i]), visual[i]};
+  FLX_CHECK(fribidi.fribidi_log2vis(characters.data(), count, &direction, nullptr, nullptr, indexes.data(),
+                                    levels.data()) > 0,
+            "Text can't be put in order");
+  std::vector<VisualCharacter> order;
+  for (const FriBidiStrIndex index : indexes) {
+    FriBidiChar character = characters[index];
+    if (FRIBIDI_LEVEL_IS_RTL(levels[index])) fribidi.fribidi_get_mirror_char(character, &character);
+    order.push_back({static_cast<std::size_t>(index), character});
   }
   return order;
 }

@@ -14,6 +14,7 @@
 #include <freetype/tttables.h>
 
 #include "Common/Text/Uni.h"
+#include "FontSupport/Bidi.h"
 #include "FontSupport/FontCommon.h"
 #include "FontSupport/FontFinders.h"
 #include "FontSupport/FontRequest.h"
@@ -113,6 +114,35 @@ void AppendUTF8(std::string& text, char32_t character) {
   std::uint8_t bytes[4];
   const std::size_t count = Uni::CodePoint_to_UTF8_Multi(character, bytes, std::size(bytes));
   text.append(reinterpret_cast<const char*>(bytes), count);
+}
+
+bool IsArabic(char32_t character) { return character >= 0x600 && character <= 0x6FF; }
+
+// Stands for a letter that became one with the letter before.
+constexpr char32_t s_joined_letter = 0xFEFF;
+
+// Gives the letters the forms that they have beside their neighbours, as far as the face has them.
+void JoinLetters(const FreeTypeFace& face, std::u32string& text) {
+  std::u32string joined = text;
+  FontSupport::JoinArabicLetters(joined);
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const bool is_pair = i + 1 < text.size() && joined[i + 1] == s_joined_letter;
+    if (FindGlyph(face, joined[i]) != 0) {
+      text[i] = joined[i];
+      if (is_pair) text[i + 1] = s_joined_letter;
+    }
+    if (is_pair) ++i;
+  }
+}
+
+// As further characters of the glyph before.
+void MarkJoinedLetters(std::u32string_view text, std::vector<ShapedGlyph>& glyphs) {
+  for (ShapedGlyph& glyph : glyphs) {
+    const bool is_further_character = glyph.glyph_index == 0 && glyph.byte_count == 0;
+    if (text.empty() || (!is_further_character && glyph.byte_count == 0)) continue;
+    if (text[0] == s_joined_letter) glyph.glyph_index = glyph.byte_count = 0;
+    text.remove_prefix(1);
+  }
 }
 
 std::uint64_t ChooseFeatures(const SimpleTextStyle& style, bool is_box_font, bool is_compatible) {
@@ -360,10 +390,15 @@ void LayoutFontImpl::ShapeCharacters(FreeTypeFace& face, std::span<const Charact
     return lookalike != 0 && FindGlyph(face, character) == 0 ? lookalike : character;
   };
   if (CanBeShaped(face)) {
+    std::u32string shown;
+    for (const Character& character : characters) shown += find_shown(character.code_point);
+    const bool is_arabic = std::any_of(shown.begin(), shown.end(), IsArabic);
+    if (is_arabic) JoinLetters(face, shown);
     std::string text;
-    for (const Character& character : characters) AppendUTF8(text, find_shown(character.code_point));
+    for (const char32_t character : shown) AppendUTF8(text, character);
     std::string_view view = text;
     m_fonts.GetShaper().Shape(view, m_glyphs, *face.GetShaperFont(), 1, {}, {}, m_features);
+    if (is_arabic) MarkJoinedLetters(shown, m_glyphs);
     return;
   }
   m_glyphs.clear();

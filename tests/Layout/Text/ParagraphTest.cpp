@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Layout/Base/RunInfo.h"
+#include "Layout/Model/SimpleBox.h"
 #include "Layout/Model/SimpleFlowDocument.h"
 #include "Layout/Model/SimpleParagraph.h"
 #include "Layout/PageRecorder.h"
@@ -178,6 +179,55 @@ TEST(Paragraph, BreaksPages) {
   EXPECT_EQ(recorder.pages[2].Text(), "three");
 }
 
+TEST(Paragraph, BreaksColumnsAndPages) {
+  Document document;
+  document.CurrentSection().AddRelativeColumn(1, false, 0);
+  document.CurrentSection().AddRelativeColumn(1, false, 0);
+  document.AddText("one\rtwo");
+  document.AddText("three\ffour");
+  document.AddText("five\fsix");
+  const PageRecorder recorder = Paginate(document, 40);
+  ASSERT_EQ(recorder.pages.size(), 3u);
+  EXPECT_EQ(ToLines(recorder), Lines({"0:one 20:two", "20:three", "0:four", "0:five", "0:six"}));
+}
+
+TEST(Paragraph, TakesTheWholeLineAlongWithATallBox) {
+  Document document;
+  SimpleParagraph& paragraph = document.AddText("one\ntwo ");
+  SimpleBox& box = paragraph.AddBox();
+  box.SetWidth(6 * s_character_width);
+  box.SetHeight(50);
+  paragraph.AddTextRun("three");
+  const PageRecorder recorder = Paginate(document, 20, 60);
+  ASSERT_EQ(recorder.pages.size(), 2u);
+  EXPECT_EQ(ToLines(recorder), Lines({"0:one", "0:two 10:three"}));
+  // The box stands on the baseline.
+  EXPECT_EQ(recorder.pages[1].words[0].position.y, 50 * 40);
+}
+
+// What stands beside the box stays with its first part.
+TEST(Paragraph, SplitsABoxThatIsTallerThanItsPage) {
+  Document document;
+  SimpleParagraph& paragraph = document.AddText("one ");
+  SimpleBox& box = paragraph.AddBox();
+  box.SetWidth(6 * s_character_width);
+  box.SetVerticalScalability(BoxExpandToContents);
+  SimpleParagraph& inner = box.AddGroup().AddParagraph();
+  inner.AddTextRun("a b c d e f g h");
+  paragraph.AddTextRun("two");
+  const PageRecorder recorder = Paginate(document, 20, 25);
+  EXPECT_EQ(recorder.Text(), "one a b c two d e f g h");
+}
+
+TEST(Paragraph, ShowsPageNumbers) {
+  Document document;
+  SimpleParagraph& paragraph = document.AddText("one\fpage ");
+  paragraph.AddDynamicTextRun(DynamicContentType::PageNum).SetNumberFormating(NumberFormat::LowerRoman);
+  paragraph.AddTextRun(" of ");
+  paragraph.AddDynamicTextRun(DynamicContentType::TotalNumPages);
+  EXPECT_EQ(Paginate(document, 20).Text(), "one page ii of 2");
+}
+
 TEST(Paragraph, SetsCapitals) {
   Document document;
   document
@@ -220,8 +270,11 @@ TEST(Paragraph, OrdersRightToLeftText) {
   Document document;
   document.AddText("a \xD7\x90\xD7\x91 \xD7\x92\xD7\x93 b");
   document.AddText("\xD7\x90\xD7\x91 (c) \xD7\x92");
+  // Of the letters seen, lam, alef and meem, the two in the middle share a glyph.
+  document.AddText("\xD8\xB3\xD9\x84\xD8\xA7\xD9\x85");
   EXPECT_EQ(Paginate(document, 40).Text(),
-            "a \xD7\x93\xD7\x92 \xD7\x91\xD7\x90 b \xD7\x92 (c) \xD7\x91\xD7\x90");
+            "a \xD7\x93\xD7\x92 \xD7\x91\xD7\x90 b \xD7\x92 (c) \xD7\x91\xD7\x90 "
+            "\xD9\x85\xD9\x84\xD8\xA7\xD8\xB3");
 }
 
 TEST(Paragraph, ShowsTheTextOfOtherScripts) {
