@@ -28,8 +28,6 @@ class iContentHandler;
 enum RequestFlag : std::uint32_t {
   // Whatever is too large is placed all the same.
   eForce = 0x1,
-  // Nothing is in the line yet, so a word that is too long may be cut.
-  eCutWords = 0x2,
   // The size isn't final: what can grow registers for a second pass.
   eSizeOpen = 0x10,
   // Lines run through floats.

@@ -20,7 +20,6 @@ ResultBox& ResultBox::operator=(ResultBox&& other) noexcept {
   mp_next = other.mp_next;
   m_overstack_element = std::exchange(other.m_overstack_element, nullptr);
   mp_decoration = other.mp_decoration;
-  mp_decoration_style = other.mp_decoration_style;
   m_shortfall = other.m_shortfall;
   m_taken = other.m_taken;
   m_flags = other.m_flags;

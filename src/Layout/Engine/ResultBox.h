@@ -8,7 +8,6 @@
 namespace flx::Layout {
 class PaginationCtx;
 class ResultBox;
-class SimpleTextStyle;
 class iConstElement;
 class iDrawableBox;
 class iMutableElement;
@@ -21,12 +20,8 @@ enum ResultFlag : std::uint32_t {
   eCannotPlace = 0x2,
   // Takes up nothing, as a float does: the next sibling still counts as the first.
   eInvisible = 0x4,
-  // A text run goes on in the next line.
-  eUnfinished = 0x8,
   // What follows belongs to the next column or page: the overstack element, or without one the next element.
   eContinues = 0x10,
-  // Text, which gets no move of its own in a line.
-  eNoMove = 0x40,
   // Floats mind the lines of a paragraph, not the box around them.
   eNoBoundingBox = 0x80,
   // Placed although it is too large.
@@ -107,9 +102,6 @@ public:
 
   // Drawn around the final extents. Not owned; lives as long as the element.
   void SetDecoration(const iDrawableBox* decoration) { mp_decoration = decoration; }
-  // The style whose underline, border and so on the line draws.
-  void SetDecorationStyle(const SimpleTextStyle* style) { mp_decoration_style = style; }
-  const SimpleTextStyle* GetDecorationStyle() const { return mp_decoration_style; }
 
   // Who sizes the element along the axis of `d` in the second pass.
   void SetPostSizer(Direction d, iPostSizer* sizer) { m_second_pass_acceptor[d] = sizer; }
@@ -141,7 +133,6 @@ private:
   const iConstElement* mp_next = nullptr;
   iMutableElement* m_overstack_element = nullptr;
   const iDrawableBox* mp_decoration = nullptr;
-  const SimpleTextStyle* mp_decoration_style = nullptr;
   Point m_shortfall;
   std::uint64_t m_taken = 0;
   ResultFlags m_flags;

@@ -21,7 +21,6 @@ enum ElementType : std::uint32_t {
   eDynamicTextRun = 0x2,
   eFloatingBox = 0x8,
   eTextRun = 0x20,
-  eMutableTextRun = 0x40,
   eStreamTextRun = 0x80,
   eParagraph = 0x100,
   eBox = 0x400,
