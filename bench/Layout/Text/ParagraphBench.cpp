@@ -2,6 +2,7 @@
 
 #include <random>
 #include <string>
+#include <vector>
 
 #include "Layout/Base/RunInfo.h"
 #include "Layout/Model/SimpleFlowDocument.h"
@@ -11,12 +12,17 @@
 namespace flx::Layout {
 namespace {
 
+// From a vocabulary as large as that of a book.
 std::string MakeWords(std::size_t count, std::mt19937& random) {
+  static const std::vector<std::string> s_vocabulary = [&] {
+    std::vector<std::string> words(20000);
+    for (std::string& word : words) {
+      for (int i = random() % 10; i >= 0; --i) word += static_cast<char>('a' + random() % 26);
+    }
+    return words;
+  }();
   std::string text;
-  for (std::size_t i = 0; i < count; ++i) {
-    text.append(1 + random() % 9, static_cast<char>('a' + random() % 26));
-    text += ' ';
-  }
+  for (std::size_t i = 0; i < count; ++i) text += s_vocabulary[random() % s_vocabulary.size()] + ' ';
   return text;
 }
 

@@ -6,6 +6,7 @@
 #include <cassert>
 
 #include "Common/Text/Uni.h"
+#include "FontSupport/TextShaper.h"
 
 namespace flx::Layout {
 
@@ -13,17 +14,12 @@ namespace {
 
 constexpr std::string_view s_em_dash = "\xE2\x80\x94";
 // More than fits most lines, and little enough to be shaped for nothing now and then.
-constexpr std::size_t s_longest_span = 256;
+constexpr std::size_t s_longest_span = 128;
 
 // The rules of Unicode, whatever language the program runs in.
 locale_t GetUnicodeLocale() {
   static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
   return locale;
-}
-
-bool IsMark(char32_t character) {
-  static const wctype_t marks = wctype_l("combining", GetUnicodeLocale());
-  return iswctype_l(character, marks, GetUnicodeLocale()) != 0;
 }
 
 // Of the hyphen or dash that the text starts with, or 0.
@@ -36,7 +32,7 @@ std::size_t FindCharacterStart(std::string_view text, std::size_t size) {
   for (std::size_t start = size; start > size / 2; --start) {
     if ((text[start] & 0xC0) == 0x80) continue;
     std::string_view rest = text.substr(start);
-    if (!IsMark(Uni::TakeUTF8(rest).value_or(0))) return start;
+    if (!IsCombiningMark(Uni::TakeUTF8(rest).value_or(0))) return start;
   }
   return size;
 }
