@@ -1,68 +1,204 @@
 #include "OOXML/Flow/FlowParagraphBuilder.h"
 
-#include <string>
+#include <algorithm>
 
+#include "Layout/Base/RunInfo.h"
 #include "Layout/Model/SimpleParagraph.h"
 #include "OOXML/Flow/ChildIterator.h"
+#include "OOXML/Flow/DocumentFonts.h"
+#include "OOXML/Flow/DocumentLists.h"
+#include "OOXML/Flow/DocumentStyles.h"
+#include "OOXML/Flow/FlowRunBuilder.h"
+#include "OOXML/Flow/OOXMLDeterminant.h"
 #include "OOXML/Flow/Word2FlowConverter.h"
 #include "OOXML/Schema/Schema.h"
 
 namespace flx::OOXML {
 namespace {
 
-Visit DecideOnRun(const ParserBranch& element) {
-  if (element.GetTypeId() == TypeId::R) return Visit::e_take;
+// From the table's style to the paragraph's own properties.
+FlowParagraphProperties ResolveProperties(Word2FlowConverter& word2flow, const CT::P& paragraph) {
+  const OOXMLElementGetter& getter = word2flow.GetElementGetter();
+  DocumentStyles& styles = word2flow.GetState<DocumentStyles>();
+  const CT::Style* style =
+      getter.GetStyleInstance(getter.GetParagraphStyleId(&paragraph), Token::e_paragraph);
+  if (!style) style = getter.GetDefaultParagraphStyle();
+  const CT::PPr* const own = paragraph.Child_pPr();
+  const CT::NumPr* const own_numbering = own ? own->Child_numPr() : nullptr;
+
+  FlowParagraphProperties all = word2flow.GetStory().m_table_style_props;
+  MergeParagraphProperties(all, styles.GetParagraphStyle(style, !own_numbering));
+  if (!own) return all;
+  FlowParagraphProperties direct;
+  styles.ApplyParagraphProperties(*own, direct);
+  if (own_numbering) {
+    if (direct.m_num_id) all.m_num_id = direct.m_num_id;
+    if (direct.m_ilvl) all.m_ilvl = direct.m_ilvl;
+    word2flow.GetState<DocumentLists>().ApplyLevelTo(all.m_num_id, all.m_ilvl, all);
+  }
+  MergeParagraphProperties(all, direct);
+  return all;
+}
+
+bool IsContent(const ParserBranch& element) {
   switch (element.GetElementId()) {
-    case ElementId::e_pPr:
-    case ElementId::e_del:
-    case ElementId::e_moveFrom:
-      return Visit::e_skip;
+    case ElementId::e_t:
+      return !As<CT::Text>(&element)->value.empty();
+    case ElementId::e_tab:
+    case ElementId::e_ptab:
+    case ElementId::e_br:
+    case ElementId::e_cr:
+    case ElementId::e_noBreakHyphen:
+    case ElementId::e_sym:
+    case ElementId::e_pgNum:
+    case ElementId::e_ruby:
+    case ElementId::e_drawing:
+    case ElementId::e_pict:
+    case ElementId::e_object:
+      return true;
     default:
-      return Visit::e_enter;
+      return false;
   }
 }
 
-void AppendText(std::string& text, const CT::R& run) {
-  for (const ParserBranch* const child : run.Children()) {
-    switch (child->GetElementId()) {
-      case ElementId::e_t:
-        text += As<CT::Text>(child)->value;
-        break;
-      case ElementId::e_tab:
-      case ElementId::e_ptab:
-        text += '\t';
-        break;
-      case ElementId::e_br:
-      case ElementId::e_cr:
-        text += '\n';
-        break;
-      case ElementId::e_noBreakHyphen:
-        text += "\u2011";
-        break;
-      case ElementId::e_ruby:
-        // Without the phonetic guide.
-        for (const ParserBranch* const base : FindItems(*child, DecideOnRun))
-          AppendText(text, *As<CT::R>(base));
-        break;
-      default:
-        break;
-    }
-  }
+Layout::Tab MakeTab(std::int32_t position, Layout::TabAlignment alignment) {
+  Layout::Tab tab;
+  tab.position = position;
+  tab.alignment = alignment;
+  return tab;
+}
+
+// The run properties of a paragraph's mark.
+const CT::ParaRPr* GetMark(const CT::P& paragraph) {
+  const CT::PPr* const properties = paragraph.Child_pPr();
+  return properties ? properties->Child_rPr() : nullptr;
 }
 
 }  // namespace
 
 FlowParagraphBuilder::FlowParagraphBuilder(Word2FlowConverter& word2flow, const CT::P& paragraph)
-    : m_word2flow(word2flow), m_paragraph(paragraph) {}
+    : m_word2flow(word2flow), m_paragraph(paragraph), m_properties(ResolveProperties(word2flow, paragraph)) {}
 
-bool FlowParagraphBuilder::IsVisible() const { return true; }
+bool FlowParagraphBuilder::IsVisible() const {
+  DocumentStyles& styles = m_word2flow.GetState<DocumentStyles>();
+  const auto is_hidden = [&](const CT::RPrOriginal* properties) {
+    FlowRunProperties all = m_properties.m_run_props;
+    if (properties) styles.ApplyRunPropertiesWithStyle(*properties, all);
+    return all.m_hidden.value_or(false);
+  };
+  const CT::ParaRPr* const mark = GetMark(m_paragraph);
+  const bool is_deleted = mark && (mark->Child_del() || mark->Child_moveFrom());
+  if (!is_deleted && !is_hidden(mark)) return true;
 
-void FlowParagraphBuilder::Build(Layout::SimpleParagraph& into) {
-  std::string text;
-  for (const ParserBranch* const run : FindItems(m_paragraph, DecideOnRun)) AppendText(text, *As<CT::R>(run));
-  if (!text.empty()) into.AddTextRun(text);
+  ChildIteratorStack walk{ChildIterator(m_paragraph)};
+  return FindNextItem(walk, [&](const ParserBranch& element) {
+    if (const auto* const run = As<CT::R>(&element)) {
+      const auto children = run->Children();
+      const bool shows = std::any_of(children.begin(), children.end(),
+                                     [](const ParserBranch* child) { return IsContent(*child); });
+      return shows && !is_hidden(run->Child_rPr()) ? Visit::e_take : Visit::e_skip;
+    }
+    switch (element.GetElementId()) {
+      case ElementId::e_pPr:
+      case ElementId::e_del:
+      case ElementId::e_moveFrom:
+        return Visit::e_skip;
+      default:
+        return Visit::e_enter;
+    }
+  });
 }
 
-void FlowParagraphBuilder::ApplyDocumentDefaults(Word2FlowConverter&, const CT::DocDefaults&) {}
+void FlowParagraphBuilder::Build(Layout::SimpleParagraph& into) {
+  const Layout::TimedWork work(m_word2flow.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLParagraph);
+  Layout::SimpleParagraphStyle& style = into.ParagraphStyle();
+  ApplyParagraphPropertiesToStyle(m_properties, style);
+  JoinNeighbours(style);
+  // A tab leads from a first line that hangs out to the others' beginning.
+  if (style.GetTextIndent() < 0) {
+    const std::int32_t start = Layout::ToLayoutUnits(style.GetStartIndent());
+    const auto stops = style.GetTabStops();
+    if (std::none_of(stops.begin(), stops.end(), [=](const auto& stop) { return stop.position == start; }))
+      style.AddTabStop(MakeTab(start, Layout::eTabLeft));
+  }
+
+  FlowRunBuilder runs(m_word2flow, into, m_properties);
+  const FlowListLevelProperties* const level =
+      m_word2flow.GetState<DocumentLists>().FindLevel(m_properties.m_num_id, m_properties.m_ilvl);
+  if (level) BuildLabel(*level, style, runs);
+  runs.BuildContent(m_paragraph);
+  runs.Finish();
+  if (const CT::ParaRPr* const mark = GetMark(m_paragraph); mark && !runs.HasText()) {
+    FlowRunProperties properties;
+    m_word2flow.GetState<DocumentStyles>().ApplyRunPropertiesWithStyle(*mark, properties);
+    ApplyRecordToTextStyle(properties, style.TextStyle());
+    m_word2flow.GetState<DocumentFonts>().EnsureFontRegistered(style.TextStyle());
+  }
+}
+
+bool FlowParagraphBuilder::HasSameStyle(const ParserBranch* neighbour) const {
+  const auto* const paragraph = As<CT::P>(neighbour);
+  const OOXMLElementGetter& getter = m_word2flow.GetElementGetter();
+  return paragraph && getter.GetParagraphStyleId(paragraph) == getter.GetParagraphStyleId(&m_paragraph);
+}
+
+bool FlowParagraphBuilder::HasSameBorders(const ParserBranch* neighbour) const {
+  const auto* const paragraph = As<CT::P>(neighbour);
+  if (!paragraph) return false;
+  const FlowParagraphProperties other = ResolveProperties(m_word2flow, *paragraph);
+  return other.m_borders == m_properties.m_borders && other.m_start_indent == m_properties.m_start_indent &&
+         other.m_end_indent == m_properties.m_end_indent &&
+         other.m_num_id.value_or(0) == m_properties.m_num_id.value_or(0);
+}
+
+void FlowParagraphBuilder::JoinNeighbours(Layout::SimpleParagraphStyle& style) const {
+  const Story& story = m_word2flow.GetStory();
+  if (m_properties.m_contextual_spacing.value_or(false)) {
+    if (HasSameStyle(story.PreviousItem())) style.SetSpaceBefore(0);
+    if (HasSameStyle(story.NextItem())) style.SetSpaceAfter(0);
+  }
+  if (m_properties.m_borders.empty()) return;
+  // Equal neighbours stand in one frame, with at most one line between them.
+  if (HasSameBorders(story.PreviousItem())) {
+    const auto between = m_properties.m_borders.find(s_between);
+    style.MutableBorders().SetBorder(Layout::eUpDir, between == m_properties.m_borders.end()
+                                                         ? Layout::SimpleBorder()
+                                                         : OOXMLDeterminant::ToSimpleBorder(between->second));
+  }
+  if (HasSameBorders(story.NextItem())) style.MutableBorders().SetBorder(Layout::eDownDir, {});
+}
+
+void FlowParagraphBuilder::BuildLabel(const FlowListLevelProperties& level,
+                                      Layout::SimpleParagraphStyle& style, FlowRunBuilder& runs) const {
+  FlowRunProperties properties;
+  if (const CT::ParaRPr* const mark = GetMark(m_paragraph)) {
+    m_word2flow.GetState<DocumentStyles>().ApplyRunPropertiesWithStyle(*mark, properties);
+    properties.m_underline.reset();
+    if (level.m_number_format == Token::e_bullet) properties.m_highlight.reset();
+  }
+  MergeRunProperties(properties, level.m_run_props);
+  const std::string text =
+      m_word2flow.GetState<DocumentLists>().CountItem(*m_properties.m_num_id, m_properties.m_ilvl);
+
+  // A number that ends where others begin stands at a tab stop there.
+  const bool is_centred = level.m_justification == Layout::TextJustifyCenter;
+  const bool is_moved = is_centred || level.m_justification == Layout::TextJustifyRight ||
+                        level.m_justification == Layout::TextJustifyEnd;
+  const std::int32_t place = Layout::ToLayoutUnits(style.GetStartIndent() + style.GetTextIndent());
+  std::int32_t start = 0;
+  for (const Layout::Tab& stop : style.GetTabStops())
+    if (stop.position < place) start = std::max(start, stop.position);
+  if (is_moved && place > start) {
+    style.AddTabStop(MakeTab(place, is_centred ? Layout::eTabCenter : Layout::eTabRight));
+    style.SetTextIndent(Layout::ToPoints(start) - style.GetStartIndent());
+    runs.AddText("\t", properties);
+  }
+  runs.AddText(text + level.m_suffix, properties);
+}
+
+void FlowParagraphBuilder::ApplyDocumentDefaults(Word2FlowConverter& word2flow,
+                                                 const CT::DocDefaults& defaults) {
+  word2flow.GetState<DocumentStyles>().SetDefaults(defaults);
+}
 
 }  // namespace flx::OOXML

@@ -3,9 +3,11 @@
 
 namespace flx::Layout {
 class SimpleParagraph;
-}
+class SimpleParagraphStyle;
+}  // namespace flx::Layout
 
 namespace flx::OOXML {
+class FlowRunBuilder;
 class Word2FlowConverter;
 
 // Builds one paragraph of the converter's current story.
@@ -24,6 +26,12 @@ public:
   static void ApplyDocumentDefaults(Word2FlowConverter& word2flow, const CT::DocDefaults& defaults);
 
 private:
+  bool HasSameStyle(const ParserBranch* neighbour) const;
+  bool HasSameBorders(const ParserBranch* neighbour) const;
+  void JoinNeighbours(Layout::SimpleParagraphStyle& style) const;
+  void BuildLabel(const FlowListLevelProperties& level, Layout::SimpleParagraphStyle& style,
+                  FlowRunBuilder& runs) const;
+
   Word2FlowConverter& m_word2flow;
   const CT::P& m_paragraph;
   FlowParagraphProperties m_properties;

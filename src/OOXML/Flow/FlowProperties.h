@@ -97,6 +97,8 @@ struct FlowListLevelProperties {
   Token m_number_format = Token::e_decimal;
   std::string m_level_text;  // Each "%" with a digit stands for the number of that level.
   std::string m_suffix = "\t";
+  // Of the number before the place where it begins.
+  Layout::TextJustification m_justification = Layout::TextJustifyStart;
   // The number starts again after an item of this level or a higher one. 0 is never; by default each higher
   // level does it.
   std::optional<std::int32_t> m_restart_level;

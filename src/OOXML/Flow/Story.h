@@ -29,6 +29,7 @@ struct OpenField {
   bool m_hides_result = false;
   // Of the run that began the field, then of the first one of its result.
   const CT::RPr* mp_run_properties = nullptr;
+  bool m_has_result_run = false;
 };
 
 // How far the lists of the document have counted.

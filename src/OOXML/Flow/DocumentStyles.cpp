@@ -1,0 +1,419 @@
+#include "OOXML/Flow/DocumentStyles.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "Layout/Model/SimpleFlowDocument.h"
+#include "OOXML/Flow/DocumentLists.h"
+#include "OOXML/Flow/OOXMLDeterminant.h"
+#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/Schema/Schema.h"
+
+namespace flx::OOXML {
+namespace {
+
+using namespace OOXMLDeterminant;
+
+void SetIfGiven(std::optional<std::int32_t>& into, const Value::Number<std::int32_t>& number) {
+  if (number.given) into = number.value;
+}
+
+void SetIfGiven(std::optional<Token>& into, Token token) {
+  if (token != Token::e_unset) into = token;
+}
+
+std::optional<std::int32_t> VertAlignOf(Token align) {
+  switch (align) {
+    case Token::e_superscript:
+      return 1;
+    case Token::e_subscript:
+      return -1;
+    case Token::e_unset:
+      return std::nullopt;
+    default:
+      return 0;
+  }
+}
+
+void ApplyTabs(const CT::Tabs& tabs, FlowParagraphProperties& into) {
+  const auto leader_of = [](Token leader) {
+    switch (leader) {
+      case Token::e_dot:
+        return ".";
+      case Token::e_hyphen:
+        return "-";
+      case Token::e_middleDot:
+        return "·";
+      case Token::e_underscore:
+        return "_";
+      default:
+        return "";
+    }
+  };
+  for (const ParserBranch* const child : tabs.Children()) {
+    const CT::TabStop& tab = *As<CT::TabStop>(child);
+    FlowTabStop stop;
+    switch (tab.val) {
+      case Token::e_clear:
+        stop.kind = FlowTabStop::e_clear;
+        break;
+      case Token::e_right:
+      case Token::e_end:
+        stop.kind = FlowTabStop::e_right;
+        break;
+      case Token::e_center:
+        stop.kind = FlowTabStop::e_center;
+        break;
+      case Token::e_decimal:
+        stop.kind = FlowTabStop::e_decimal;
+        break;
+      case Token::e_bar:  // A line at this place, which no tab stops at.
+        continue;
+      default:
+        break;
+    }
+    stop.leader = leader_of(tab.leader);
+    if (tab.pos.given) into.m_tabs[tab.pos.value] = std::move(stop);
+  }
+}
+
+void ApplySpacing(const CT::Spacing& spacing, FlowParagraphProperties& into) {
+  constexpr double single_line = 240;
+  SetIfGiven(into.m_space_before, spacing.before);
+  SetIfGiven(into.m_space_after, spacing.after);
+  if (!spacing.line.given || spacing.line.value <= 0) return;
+  const bool is_height = spacing.lineRule == Token::e_exact || spacing.lineRule == Token::e_atLeast;
+  into.m_line_rule = is_height ? spacing.lineRule : Token::e_auto;
+  into.m_line = spacing.line.value;
+  into.m_line_multiplier = spacing.line.value / single_line;
+}
+
+void ApplyIndents(const CT::Ind& ind, FlowParagraphProperties& into) {
+  SetIfGiven(into.m_start_indent, ind.start);
+  SetIfGiven(into.m_start_indent, ind.left);
+  SetIfGiven(into.m_end_indent, ind.end);
+  SetIfGiven(into.m_end_indent, ind.right);
+  if (ind.hanging.given) into.m_text_indent = -std::max(ind.hanging.value, -Layout::s_max_length);
+  SetIfGiven(into.m_text_indent, ind.firstLine);
+}
+
+void ApplyBorders(const CT::PBdr& borders, FlowBorders& into) {
+  const auto apply = [&into](std::uint32_t side, const CT::Border* border) {
+    if (const auto given = DetermineBorder(border)) MergeBorder(into[side], *given);
+  };
+  apply(Layout::eLeftDir, borders.Child_left());
+  apply(Layout::eUpDir, borders.Child_top());
+  apply(Layout::eRightDir, borders.Child_right());
+  apply(Layout::eDownDir, borders.Child_bottom());
+  apply(s_between, borders.Child_between());
+}
+
+void ApplyNumbering(const CT::NumPr& numbering, FlowParagraphProperties& into) {
+  const CT::DecimalNumber* const num_id = numbering.Child_numId();
+  const CT::DecimalNumber* const level = numbering.Child_ilvl();
+  if (num_id) SetIfGiven(into.m_num_id, num_id->val);
+  if (level && level->val.given) into.m_ilvl = std::clamp(level->val.value, 0, s_deepest_list_level);
+}
+
+FlowFrameProperties ReadFrame(const CT::FramePr& frame) {
+  FlowFrameProperties properties;
+  SetIfGiven(properties.h, frame.h);
+  SetIfGiven(properties.w, frame.w);
+  SetIfGiven(properties.x, frame.x);
+  SetIfGiven(properties.y, frame.y);
+  SetIfGiven(properties.hSpace, frame.hSpace);
+  SetIfGiven(properties.vSpace, frame.vSpace);
+  SetIfGiven(properties.wrap, frame.wrap);
+  SetIfGiven(properties.hRule, frame.hRule);
+  SetIfGiven(properties.xAlign, frame.xAlign);
+  SetIfGiven(properties.yAlign, frame.yAlign);
+  SetIfGiven(properties.hAnchor, frame.hAnchor);
+  SetIfGiven(properties.vAnchor, frame.vAnchor);
+  return properties;
+}
+
+std::string_view TypefaceOf(const CT::TextFont* font) {
+  return font ? font->typeface.view() : std::string_view();
+}
+
+std::string_view FindTypeface(const CT::FontCollection& fonts, std::string_view script) {
+  if (script.empty()) return {};
+  for (const ParserBranch* const child : fonts.Children())
+    if (const auto* const font = As<CT::SupplementalFont>(child); font && font->script == script)
+      return font->typeface;
+  return {};
+}
+
+}  // namespace
+
+DocumentStyles::DocumentStyles(Word2FlowConverter& word2flow) : m_word2flow(word2flow) {}
+
+std::string_view DocumentStyles::ResolveThemeFont(Token theme_font, const CT::Language* language) const {
+  const CT::BaseStyles* const elements = m_word2flow.GetTheme().Child_themeElements();
+  const CT::FontScheme* const scheme = elements ? elements->Child_fontScheme() : nullptr;
+  if (!scheme) return {};
+  const std::string_view language_name = language ? language->val.view() : std::string_view();
+  const CT::FontCollection* fonts = scheme->Child_minorFont();
+  std::string_view typeface;
+  switch (theme_font) {
+    case Token::e_majorAscii:
+    case Token::e_majorHAnsi:
+      fonts = scheme->Child_majorFont();
+      [[fallthrough]];
+    case Token::e_minorAscii:
+    case Token::e_minorHAnsi:
+      if (fonts) typeface = TypefaceOf(fonts->Child_latin());
+      break;
+    case Token::e_majorEastAsia:
+      fonts = scheme->Child_majorFont();
+      [[fallthrough]];
+    case Token::e_minorEastAsia:
+      if (fonts) typeface = TypefaceOf(fonts->Child_ea());
+      break;
+    case Token::e_majorBidi:
+      fonts = scheme->Child_majorFont();
+      [[fallthrough]];
+    case Token::e_minorBidi:
+      if (!fonts) break;
+      typeface = TypefaceOf(fonts->Child_cs());
+      if (typeface.empty())
+        typeface = FindTypeface(*fonts, Word2FlowConverter::GetScriptOfLanguage(language_name));
+      break;
+    default:
+      return {};
+  }
+  return typeface.empty() && fonts ? FindTypeface(*fonts, language_name) : typeface;
+}
+
+void DocumentStyles::ApplyRunProperties(const CT::RPrOriginal& element, FlowRunProperties& into) const {
+  std::optional<Layout::ARGB> shading, highlight;
+  for (const ParserBranch* const child : element.Children()) {
+    const auto flag = [child] { return IsOn(As<CT::OnOff>(child)); };
+    switch (child->GetElementId()) {
+      case ElementId::e_b:
+        into.m_bold = flag();
+        break;
+      case ElementId::e_i:
+        into.m_italic = flag();
+        break;
+      case ElementId::e_strike:
+        into.m_strike = flag();
+        break;
+      case ElementId::e_caps:
+        into.m_caps = flag();
+        break;
+      case ElementId::e_smallCaps:
+        into.m_small_caps = flag();
+        break;
+      case ElementId::e_cntxtAlts:
+        into.m_contextual_alternates = flag();
+        break;
+      case ElementId::e_outline:
+        into.m_outline = flag();
+        break;
+      case ElementId::e_vanish:
+        into.m_hidden = flag();
+        break;
+      case ElementId::e_u:
+        if (const Token kind = As<CT::Underline>(child)->val; kind != Token::e_unset)
+          into.m_underline = kind != Token::e_none;
+        break;
+      case ElementId::e_sz:
+        if (const auto& size = As<CT::HpsMeasure>(child)->val; size.given && size.value > 0)
+          into.m_size = size.value / 2.0;
+        break;
+      case ElementId::e_kern:
+        if (const auto& size = As<CT::HpsMeasure>(child)->val; size.given) into.m_kerning = size.value / 2.0;
+        break;
+      case ElementId::e_spacing:
+        SetIfGiven(into.m_spacing, As<CT::SignedTwipsMeasure>(child)->val);
+        break;
+      case ElementId::e_ligatures:
+        SetIfGiven(into.m_ligatures, As<CT::Ligatures>(child)->val);
+        break;
+      case ElementId::e_vertAlign:
+        if (const auto align = VertAlignOf(As<CT::VerticalAlignRun>(child)->val)) into.m_vert_align = align;
+        break;
+      case ElementId::e_color:
+        if (const auto color = DetermineColor(As<CT::Color>(child)->val)) into.m_color = color;
+        break;
+      case ElementId::e_bdr:
+        into.m_border = DetermineBorder(As<CT::Border>(child));
+        break;
+      case ElementId::e_shd:
+        shading = DetermineShadingColor(As<CT::Shd>(child));
+        break;
+      case ElementId::e_highlight:
+        highlight = DetermineHighlightColor(As<CT::Highlight>(child));
+        break;
+      case ElementId::e_rFonts: {
+        const CT::Fonts& fonts = *As<CT::Fonts>(child);
+        std::string_view face = fonts.ascii.empty() ? fonts.hAnsi : fonts.ascii;
+        if (face.empty()) face = ResolveThemeFont(fonts.asciiTheme, element.Child_lang());
+        if (!face.empty()) into.m_font_face = face;
+        break;
+      }
+      default:
+        break;
+    }
+  }
+  // The marker covers the shading.
+  if (highlight && (*highlight != 0 || !shading)) shading = highlight;
+  if (shading) into.m_highlight = shading;
+}
+
+void DocumentStyles::ApplyRunPropertiesWithStyle(const CT::RPrOriginal& element, FlowRunProperties& into) {
+  if (const CT::String* const style = element.Child_rStyle())
+    MergeRunProperties(into, GetCharacterStyle(style->val));
+  ApplyRunProperties(element, into);
+}
+
+void DocumentStyles::ApplyParagraphProperties(const CT::PPrBase& element,
+                                              FlowParagraphProperties& into) const {
+  for (const ParserBranch* const child : element.Children()) {
+    switch (child->GetElementId()) {
+      case ElementId::e_numPr:
+        ApplyNumbering(*As<CT::NumPr>(child), into);
+        break;
+      case ElementId::e_tabs:
+        ApplyTabs(*As<CT::Tabs>(child), into);
+        break;
+      case ElementId::e_shd:
+        into.m_shading = DetermineShadingColor(As<CT::Shd>(child));
+        break;
+      case ElementId::e_spacing:
+        ApplySpacing(*As<CT::Spacing>(child), into);
+        break;
+      case ElementId::e_contextualSpacing:
+        into.m_contextual_spacing = IsOn(As<CT::OnOff>(child));
+        break;
+      case ElementId::e_pBdr:
+        ApplyBorders(*As<CT::PBdr>(child), into.m_borders);
+        break;
+      case ElementId::e_ind:
+        ApplyIndents(*As<CT::Ind>(child), into);
+        break;
+      case ElementId::e_jc:
+        into.m_justification = DetermineJustificationType(As<CT::Jc>(child)->val);
+        break;
+      case ElementId::e_framePr:
+        MergeFrameProperties(into.m_frame_props, ReadFrame(*As<CT::FramePr>(child)));
+        break;
+      default:
+        break;
+    }
+  }
+}
+
+const FlowRunProperties& DocumentStyles::GetCharacterStyle(std::string_view id) {
+  const OOXMLElementGetter& getter = m_word2flow.GetElementGetter();
+  const CT::Style* const style = id.empty() ? nullptr : getter.GetStyleInstance(id, Token::e_character);
+  const auto [place, is_new] = m_character_styles.try_emplace(style);
+  if (is_new) {
+    for (const CT::Style* const layer : getter.GetStyleChain(style))
+      if (const CT::RPr* const properties = layer->Child_rPr()) ApplyRunProperties(*properties, place->second);
+  }
+  return place->second;
+}
+
+const FlowParagraphProperties& DocumentStyles::GetParagraphStyle(const CT::Style* style,
+                                                                 bool with_list_level) {
+  auto& styles = m_paragraph_styles[with_list_level ? 1 : 0];
+  const auto found = styles.find(style);
+  if (found != styles.end()) return found->second;
+  return styles.emplace(style, ReadParagraphStyle(style, with_list_level)).first->second;
+}
+
+FlowParagraphProperties DocumentStyles::ReadParagraphStyle(const CT::Style* style,
+                                                           bool with_list_level) const {
+  const std::vector<const CT::Style*> chain = m_word2flow.GetElementGetter().GetStyleChain(style);
+  // The list and the level may come from different styles. The last of them decides when they count.
+  FlowParagraphProperties numbering;
+  const CT::Style* last_numbered = nullptr;
+  for (const CT::Style* const layer : chain) {
+    const CT::PPrGeneral* const properties = layer->Child_pPr();
+    if (const CT::NumPr* const num_pr = properties ? properties->Child_numPr() : nullptr) {
+      ApplyNumbering(*num_pr, numbering);
+      last_numbered = layer;
+    }
+  }
+
+  FlowParagraphProperties all;
+  for (const CT::Style* const layer : chain) {
+    if (const CT::PPrGeneral* const properties = layer->Child_pPr()) ApplyParagraphProperties(*properties, all);
+    if (const CT::RPr* const properties = layer->Child_rPr()) ApplyRunProperties(*properties, all.m_run_props);
+    if (with_list_level && layer == last_numbered)
+      m_word2flow.GetState<DocumentLists>().ApplyLevelTo(numbering.m_num_id, numbering.m_ilvl, all);
+  }
+  return all;
+}
+
+void DocumentStyles::SetDefaults(const CT::DocDefaults& defaults) {
+  const CT::PPrDefault* const paragraph = defaults.Child_pPrDefault();
+  const CT::RPrDefault* const run = defaults.Child_rPrDefault();
+  if (paragraph && paragraph->Child_pPr()) ApplyParagraphProperties(*paragraph->Child_pPr(), m_defaults);
+  if (run && run->Child_rPr()) ApplyRunProperties(*run->Child_rPr(), m_defaults.m_run_props);
+  ApplyParagraphPropertiesToStyle(m_defaults, m_word2flow.GetFlowDocument().DefaultParagraphStyle());
+}
+
+void ApplyRecordToTextStyle(const FlowRunProperties& properties, Layout::SimpleTextStyle& style) {
+  if (properties.m_size) style.SetPointSize(*properties.m_size);
+  if (properties.m_spacing) style.SetSpacingAdjust(Layout::CutLength(std::int64_t{*properties.m_spacing} * 2));
+  if (properties.m_italic) style.SetItalic(*properties.m_italic);
+  if (properties.m_bold) style.SetBold(*properties.m_bold);
+  if (properties.m_underline) style.SetUnderline(*properties.m_underline);
+  if (properties.m_strike) style.SetStrikeThrough(*properties.m_strike);
+  if (properties.m_caps) style.SetAllCaps(*properties.m_caps);
+  if (properties.m_small_caps) style.SetSmallCaps(*properties.m_small_caps);
+  if (properties.m_contextual_alternates) style.SetContextualAlternates(*properties.m_contextual_alternates);
+  if (properties.m_ligatures) DetermineLigatures(*properties.m_ligatures, style);
+  if (properties.m_kerning)
+    style.SetKerning(*properties.m_kerning > 0 && style.GetPointSize() >= *properties.m_kerning);
+  if (properties.m_vert_align)
+    style.SetSuperScript(*properties.m_vert_align > 0).SetSubScript(*properties.m_vert_align < 0);
+  if (properties.m_font_face) style.SetFontFace(*properties.m_font_face);
+  if (properties.m_color) style.SetColor(ToARGB(*properties.m_color));
+  if (properties.m_highlight) style.SetTextBackgroundColor(*properties.m_highlight);
+  if (properties.m_border) style.SetTextBorder(ToSimpleBorder(*properties.m_border));
+  if (properties.m_outline)
+    style.SetStrokeWidth(*properties.m_outline ? 40 : 0)
+        .SetStrokeColor(*properties.m_outline ? style.GetColor() : 0);
+}
+
+void ApplyParagraphPropertiesToStyle(const FlowParagraphProperties& properties,
+                                     Layout::SimpleParagraphStyle& style) {
+  using Layout::TwipsToPoints;
+  if (!properties.m_tabs.empty()) {
+    std::vector<Layout::Tab> stops(style.GetTabStops().begin(), style.GetTabStops().end());
+    for (const auto& [position, stop] : properties.m_tabs) {
+      const std::int32_t place = Layout::CutLength(std::int64_t{position} * 2);
+      std::erase_if(stops, [place](const Layout::Tab& tab) { return tab.position == place; });
+      if (stop.kind != FlowTabStop::e_clear)
+        stops.push_back({place, static_cast<Layout::TabAlignment>(stop.kind), stop.leader});
+    }
+    style.SetTabStops(stops);
+  }
+  if (properties.m_space_before) style.SetSpaceBefore(TwipsToPoints(*properties.m_space_before));
+  if (properties.m_space_after) style.SetSpaceAfter(TwipsToPoints(*properties.m_space_after));
+  if (properties.m_line_rule == Token::e_exact) {
+    style.SetLineHeightExact(TwipsToPoints(properties.m_line.value_or(0)));
+  } else if (properties.m_line_rule == Token::e_atLeast) {
+    style.SetLineHeightAtLeast(TwipsToPoints(properties.m_line.value_or(0)));
+  } else if (properties.m_line_rule) {
+    style.SetLineHeightMode(Layout::eLineHeightMultiplier)
+        .SetLineHeightMultiplier(properties.m_line_multiplier.value_or(1));
+  }
+  for (const Layout::Direction side : Layout::s_all_sides) {
+    const auto border = properties.m_borders.find(side);
+    if (border != properties.m_borders.end())
+      style.MutableBorders().SetBorder(side, ToSimpleBorder(border->second));
+  }
+  if (properties.m_start_indent) style.SetStartIndent(TwipsToPoints(*properties.m_start_indent));
+  if (properties.m_end_indent) style.SetEndIndent(TwipsToPoints(*properties.m_end_indent));
+  if (properties.m_text_indent) style.SetTextIndent(TwipsToPoints(*properties.m_text_indent));
+  if (properties.m_justification) style.SetJustificationMode(*properties.m_justification);
+  if (properties.m_shading) style.SetBackgroundColor(*properties.m_shading);
+  ApplyRecordToTextStyle(properties.m_run_props, style.TextStyle());
+}
+
+}  // namespace flx::OOXML

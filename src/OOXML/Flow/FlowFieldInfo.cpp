@@ -1,0 +1,46 @@
+#include "OOXML/Flow/FlowFieldInfo.h"
+
+namespace flx::OOXML {
+namespace {
+
+constexpr std::string_view field_spaces = " \t\n\v\f\r";
+
+std::string_view TakeWord(std::string_view& text) {
+  text.remove_prefix(std::min(text.find_first_not_of(field_spaces), text.size()));
+  const std::string_view word = text.substr(0, text.find_first_of(field_spaces));
+  text.remove_prefix(word.size());
+  return word;
+}
+
+Layout::NumberFormat FindNumberFormat(std::string_view instruction) {
+  using Layout::NumberFormat;
+  constexpr std::pair<std::string_view, NumberFormat> formats[] = {
+      {"Roman", NumberFormat::UpperRoman},       {"ROMAN", NumberFormat::UpperRoman},
+      {"roman", NumberFormat::LowerRoman},       {"ALPHABETIC", NumberFormat::UpperLetter},
+      {"alphabetic", NumberFormat::LowerLetter},
+  };
+  for (const auto& [word, format] : formats)
+    if (instruction.find(word) != std::string_view::npos) return format;
+  return NumberFormat::Decimal;
+}
+
+}  // namespace
+
+FlowFieldInfo ParseInstruction(std::string_view instruction) {
+  FlowFieldInfo info;
+  for (const char c : TakeWord(instruction))
+    info.m_field_type += c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+  if (info.m_field_type == "PAGE") {
+    info.m_content_type = Layout::DynamicContentType::PageNum;
+  } else if (info.m_field_type == "NUMPAGES") {
+    info.m_content_type = Layout::DynamicContentType::TotalNumPages;
+  } else if (info.m_field_type == "MACROBUTTON") {
+    TakeWord(instruction);  // the macro
+    instruction.remove_prefix(std::min(instruction.find_first_not_of(field_spaces), instruction.size()));
+    info.m_display_text = instruction;
+  }
+  info.m_number_format = FindNumberFormat(instruction);
+  return info;
+}
+
+}  // namespace flx::OOXML

@@ -1,0 +1,334 @@
+#include "OOXML/Flow/FlowRunBuilder.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Common/ScopeExit.h"
+#include "Layout/Model/SimpleParagraph.h"
+#include "OOXML/Flow/DocumentFonts.h"
+#include "OOXML/Flow/DocumentStyles.h"
+#include "OOXML/Flow/FlowFieldInfo.h"
+#include "OOXML/Flow/OOXMLDeterminant.h"
+#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/Schema/Schema.h"
+
+namespace flx::OOXML {
+namespace {
+
+// What the engine takes for breaks.
+constexpr std::string_view page_break = "\f", column_break = "\r", line_break = "\n";
+
+bool HasMultipleColumns(const CT::SectPr* section) {
+  const CT::Columns* const columns = section ? section->Child_cols() : nullptr;
+  if (!columns) return false;
+  const bool has_own_widths = columns->equalWidth.given && !columns->equalWidth.value;
+  return has_own_widths ? columns->Children().size() != 1 : columns->num.Or(1) != 1;
+}
+
+bool IsContinuousSection(const CT::SectPr* section) {
+  const CT::SectType* const type = section ? section->Child_type() : nullptr;
+  return type && type->val == Token::e_continuous;
+}
+
+const CT::RPr* FindRunProperties(const ParserBranch& container) {
+  for (const ParserBranch* const child : container.Children())
+    if (const auto* const run = As<CT::R>(child); run && run->Child_rPr()) return run->Child_rPr();
+  return nullptr;
+}
+
+bool IsHiding(const OpenField& field) { return !field.m_is_in_result || field.m_hides_result; }
+
+}  // namespace
+
+FlowRunBuilder::FlowRunBuilder(Word2FlowConverter& word2flow, Layout::SimpleParagraph& into,
+                               const FlowParagraphProperties& paragraph_properties)
+    : m_word2flow(word2flow),
+      m_styles(word2flow.GetState<DocumentStyles>()),
+      m_fonts(word2flow.GetState<DocumentFonts>()),
+      m_paragraph(into),
+      m_paragraph_properties(paragraph_properties) {
+  m_fonts.EnsureFontRegistered(into.ParagraphStyle().TextStyle());
+}
+
+void FlowRunBuilder::BuildNestedContent(const ParserBranch& container) {
+  const NestingLevel level(m_word2flow);
+  if (level) BuildContent(container);
+}
+
+void FlowRunBuilder::BuildContent(const ParserBranch& container) {
+  for (const ParserBranch* const child : container.Children()) {
+    switch (child->GetTypeId()) {
+      case TypeId::R:
+        BuildRun(*As<CT::R>(child));
+        break;
+      case TypeId::SimpleField:
+        BuildSimpleField(*As<CT::SimpleField>(child));
+        break;
+      case TypeId::Hyperlink: {
+        const bool is_contents_link = As<CT::Hyperlink>(child)->anchor.view().find("Toc") != std::string::npos;
+        const bool outer = std::exchange(m_is_contents_link, is_contents_link);
+        const Common::ScopeExit restore([&] { m_is_contents_link = outer; });
+        BuildNestedContent(*child);
+        break;
+      }
+      case TypeId::RunTrackChange:
+        if (child->GetElementId() == ElementId::e_del || child->GetElementId() == ElementId::e_moveFrom) break;
+        [[fallthrough]];
+      case TypeId::SdtRun:
+      case TypeId::SdtContentRun:
+      case TypeId::SmartTagRun:
+        BuildNestedContent(*child);
+        break;
+      case TypeId::OMathPara:
+        m_word2flow.Warn("Equations are left out");
+        break;
+      case TypeId::Rel:
+        m_word2flow.Warn("Embedded documents are left out");
+        break;
+      default:
+        break;
+    }
+  }
+}
+
+void FlowRunBuilder::BuildRun(const CT::R& run) {
+  const CT::RPr* const run_properties = run.Child_rPr();
+  m_run_properties = ReadProperties(run_properties);
+  const bool is_hidden = IsHidden(m_run_properties);
+  std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
+  for (const ParserBranch* const child : run.Children()) {
+    if (const auto* const mark = As<CT::FldChar>(child)) {
+      HandleFieldMark(mark->fldCharType, run_properties);
+    } else if (child->GetElementId() == ElementId::e_instrText) {
+      if (!fields.empty() && !fields.back().m_is_in_result)
+        fields.back().m_instruction += As<CT::Text>(child)->value;
+    } else if (IsInHiddenPart()) {
+      OpenField& field = fields.back();
+      if (field.m_hides_result && child->GetElementId() == ElementId::e_t &&
+          !std::exchange(field.m_has_result_run, true))
+        field.mp_run_properties = run_properties;
+    } else if (!is_hidden) {
+      BuildRunChild(*child, run_properties);
+    }
+  }
+}
+
+void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run_properties) {
+  switch (child.GetElementId()) {
+    case ElementId::e_t:
+      BuildText(*As<CT::Text>(&child));
+      break;
+    case ElementId::e_tab:
+    case ElementId::e_ptab:
+      AddText("\t", m_run_properties);
+      break;
+    case ElementId::e_br:
+      BuildBreak(As<CT::Br>(&child)->type);
+      break;
+    case ElementId::e_cr:
+      AddText(line_break, m_run_properties);
+      break;
+    case ElementId::e_noBreakHyphen:
+      AddText("\u2011", m_run_properties);
+      break;
+    case ElementId::e_sym:
+      BuildSymbol(*As<CT::Sym>(&child));
+      break;
+    case ElementId::e_pgNum:
+      ShowField("PAGE", run_properties);
+      break;
+    case ElementId::e_lastRenderedPageBreak:
+      BuildRenderedPageBreak();
+      break;
+    case ElementId::e_ruby:
+      if (const CT::SdtContentRun* const base = As<CT::Ruby>(&child)->Child_rubyBase()) {
+        const FlowRunProperties outer = m_run_properties;
+        BuildNestedContent(*base);
+        m_run_properties = outer;
+      }
+      break;
+    case ElementId::e_drawing:
+    case ElementId::e_pict:
+    case ElementId::e_object:
+      Flush();
+      m_word2flow.Warn("Pictures and drawings are left out");
+      break;
+    case ElementId::e_footnoteReference:
+      m_word2flow.Warn("Footnotes are left out");
+      break;
+    case ElementId::e_endnoteReference:
+      m_word2flow.Warn("Endnotes are left out");
+      break;
+    default:
+      break;
+  }
+}
+
+void FlowRunBuilder::BuildText(const CT::Text& element) {
+  std::string_view text = element.value;
+  constexpr std::string_view xml_spaces = " \t\n\r", line_ends = "\n\r";
+  // Spaces at either end only count when the file says so.
+  if (element.space != Token::e_preserve) {
+    text.remove_prefix(std::min(text.find_first_not_of(xml_spaces), text.size()));
+    text = text.substr(0, text.find_last_not_of(xml_spaces) + 1);
+  }
+  if (text.find_first_of(line_ends) == std::string_view::npos) {
+    AddText(text, m_run_properties);
+    return;
+  }
+  std::string in_one_line(text);
+  for (char& c : in_one_line)
+    if (line_ends.find(c) != std::string_view::npos) c = ' ';
+  AddText(in_one_line, m_run_properties);
+}
+
+void FlowRunBuilder::BuildBreak(Token kind) {
+  if (kind != Token::e_page && kind != Token::e_column) {
+    AddText(line_break, m_run_properties);
+    return;
+  }
+  Story& story = m_word2flow.GetStory();
+  story.m_has_explicit_break = true;
+  if (story.GetKind() == Story::e_body && !story.m_frame)
+    AddText(kind == Token::e_page ? page_break : column_break, m_run_properties);
+}
+
+// Word ends the columns of a page where a section follows on it, and the file says only where that was.
+void FlowRunBuilder::BuildRenderedPageBreak() {
+  Story& story = m_word2flow.GetStory();
+  const bool is_explicit = std::exchange(story.m_has_explicit_break, false);
+  if (is_explicit || story.GetKind() != Story::e_body || !story.m_has_section_text) return;
+  if (HasMultipleColumns(m_word2flow.GetSectionProperties()) &&
+      IsContinuousSection(m_word2flow.GetNextSectionProperties()))
+    AddText(column_break, m_run_properties);
+}
+
+void FlowRunBuilder::BuildSymbol(const CT::Sym& symbol) {
+  if (!symbol.char_.given) return;
+  FlowRunProperties properties = m_run_properties;
+  if (!symbol.font.empty()) properties.m_font_face = symbol.font;
+  std::string text;
+  AppendUTF8(symbol.char_.value, text);
+  AddText(text, properties);
+}
+
+void FlowRunBuilder::BuildSimpleField(const CT::SimpleField& field) {
+  if (!IsInHiddenPart() && ParseInstruction(field.instr).IsPageNumberField()) {
+    ShowField(field.instr, FindRunProperties(field));
+  } else {
+    BuildNestedContent(field);
+  }
+}
+
+bool FlowRunBuilder::IsInHiddenPart() const {
+  const std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
+  return std::any_of(fields.begin(), fields.end(), IsHiding);
+}
+
+void FlowRunBuilder::HandleFieldMark(Token kind, const CT::RPr* run_properties) {
+  std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
+  if (kind == Token::e_begin) {
+    fields.emplace_back().mp_run_properties = run_properties;
+  } else if (fields.empty()) {
+    // A mark that belongs to no field.
+  } else if (kind == Token::e_separate) {
+    fields.back().m_is_in_result = true;
+    fields.back().m_hides_result = ParseInstruction(fields.back().m_instruction).IsPageNumberField();
+  } else if (kind == Token::e_end) {
+    const OpenField field = std::move(fields.back());
+    fields.pop_back();
+    CloseField(field);
+  }
+}
+
+void FlowRunBuilder::CloseField(const OpenField& field) {
+  if (IsHiding(field) && !IsInHiddenPart()) ShowField(field.m_instruction, field.mp_run_properties);
+}
+
+void FlowRunBuilder::ShowField(std::string_view instruction, const CT::RPr* run_properties) {
+  const FlowFieldInfo info = ParseInstruction(instruction);
+  const FlowRunProperties properties = ReadProperties(run_properties);
+  if (IsHidden(properties)) return;
+  if (!info.m_display_text.empty()) AddText(info.m_display_text, properties);
+  if (!info.IsPageNumberField()) return;
+  Flush();
+  Layout::SimpleDynamicTextRun& run = m_paragraph.AddDynamicTextRun(info.m_content_type);
+  run.SetNumberFormating(info.m_number_format);
+  SetStyle(run, properties);
+  m_has_text = true;
+}
+
+void FlowRunBuilder::Finish() {
+  // An instruction doesn't reach beyond its paragraph, however damaged the field is.
+  std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
+  for (std::size_t i = fields.size(); i-- > 0;) {
+    if (!IsHiding(fields[i])) continue;
+    const OpenField field = std::move(fields[i]);
+    fields.erase(fields.begin() + static_cast<std::ptrdiff_t>(i));
+    CloseField(field);
+  }
+  Flush();
+}
+
+FlowRunProperties FlowRunBuilder::ReadProperties(const CT::RPr* run_properties) {
+  FlowRunProperties properties;
+  if (!run_properties) return properties;
+  if (const CT::String* const style = run_properties->Child_rStyle()) {
+    properties = m_styles.GetCharacterStyle(style->val);
+    const std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
+    const bool is_contents_link =
+        m_is_contents_link || std::any_of(fields.begin(), fields.end(), [](const OpenField& field) {
+          return field.m_instruction.find("\"_Toc") != std::string::npos;
+        });
+    if (is_contents_link) {
+      properties.m_color = 0;
+      properties.m_underline = false;
+    }
+  }
+  m_styles.ApplyRunProperties(*run_properties, properties);
+  return properties;
+}
+
+bool FlowRunBuilder::IsHidden(const FlowRunProperties& properties) const {
+  return properties.m_hidden.value_or(m_paragraph_properties.m_run_props.m_hidden.value_or(false));
+}
+
+void FlowRunBuilder::AddText(std::string_view text, const FlowRunProperties& properties) {
+  if (text.empty()) return;
+  if (!m_pending_text.empty() && m_pending_properties != properties) Flush();
+  if (m_pending_text.empty()) m_pending_properties = properties;
+  m_pending_text += text;
+}
+
+void FlowRunBuilder::Flush() {
+  if (m_pending_text.empty()) return;
+  Layout::SimpleTextRun& run = m_paragraph.AddTextRun(m_pending_text);
+  SetStyle(run, m_pending_properties);
+  if (m_fonts.ReplaceSymbols(run.TextStyle(), m_pending_text)) {
+    run.SetText(m_pending_text);
+    run.TextStyle().SetFontFace(m_styles.GetDefaults().m_run_props.m_font_face.value_or("Times New Roman"));
+  }
+  m_pending_text.clear();
+  m_has_text = true;
+  m_word2flow.GetStory().m_has_section_text = true;
+}
+
+void FlowRunBuilder::SetStyle(Layout::iTextRun& run, const FlowRunProperties& properties) {
+  Layout::SimpleTextStyle& style = run.TextStyle();
+  ApplyRecordToTextStyle(properties, style);
+  const FlowRunProperties& of_paragraph = m_paragraph_properties.m_run_props;
+  const std::optional<std::uint32_t>& color = properties.m_color   ? properties.m_color
+                                              : of_paragraph.m_color ? of_paragraph.m_color
+                                                                     : m_styles.GetDefaults().m_run_props.m_color;
+  if (color.value_or(s_auto_color) == s_auto_color) {
+    Layout::ARGB background = style.GetTextBackgroundColor();
+    if (background == 0) background = m_paragraph_properties.m_shading.value_or(0);
+    if (background == 0) background = m_word2flow.GetStory().m_background.value_or(0);
+    const bool is_white = background != 0 && OOXMLDeterminant::IsDark(background);
+    style.SetColor(is_white ? 0xFFFFFFFF : Layout::s_black);
+  }
+  if (style.GetStrokeWidth() > 0) style.SetStrokeColor(style.GetColor());
+  m_fonts.EnsureFontRegistered(style);
+}
+
+}  // namespace flx::OOXML

@@ -1,0 +1,71 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "OOXML/Flow/FlowProperties.h"
+#include "OOXML/Schema/ParserBranch.h"
+
+namespace flx::Layout {
+class SimpleParagraph;
+class iTextRun;
+}  // namespace flx::Layout
+
+namespace flx::OOXML {
+class DocumentFonts;
+class DocumentStyles;
+class Word2FlowConverter;
+struct OpenField;
+
+// Fills a paragraph with what its runs hold: text, breaks, page numbers and pictures. Equal neighbours become
+// one run.
+class FlowRunBuilder {
+public:
+  // The paragraph has its style already. All outlive the builder.
+  FlowRunBuilder(Word2FlowConverter& word2flow, Layout::SimpleParagraph& into,
+                 const FlowParagraphProperties& paragraph_properties);
+
+  // All runs, fields and links in the element. What was deleted is left out.
+  void BuildContent(const ParserBranch& container);
+  // Text that isn't in a run of the document, such as a list's numbers.
+  void AddText(std::string_view text, const FlowRunProperties& properties);
+  // Ends the paragraph.
+  void Finish();
+  // Whether there is any text or page number.
+  bool HasText() const { return m_has_text; }
+
+private:
+  void BuildNestedContent(const ParserBranch& container);
+  void BuildRun(const CT::R& run);
+  void BuildRunChild(const ParserBranch& child, const CT::RPr* run_properties);
+  void BuildText(const CT::Text& text);
+  void BuildBreak(Token kind);
+  void BuildRenderedPageBreak();
+  void BuildSymbol(const CT::Sym& symbol);
+  void BuildSimpleField(const CT::SimpleField& field);
+
+  void HandleFieldMark(Token kind, const CT::RPr* run_properties);
+  void CloseField(const OpenField& field);
+  // What the field shows in place of its stored result.
+  void ShowField(std::string_view instruction, const CT::RPr* run_properties);
+  bool IsInHiddenPart() const;
+
+  void Flush();
+  FlowRunProperties ReadProperties(const CT::RPr* run_properties);
+  bool IsHidden(const FlowRunProperties& properties) const;
+  void SetStyle(Layout::iTextRun& run, const FlowRunProperties& properties);
+
+  Word2FlowConverter& m_word2flow;
+  DocumentStyles& m_styles;
+  DocumentFonts& m_fonts;
+  Layout::SimpleParagraph& m_paragraph;
+  const FlowParagraphProperties& m_paragraph_properties;
+  // Links in a table of contents are black.
+  bool m_is_contents_link = false;
+  bool m_has_text = false;
+
+  // What the text that isn't in the paragraph yet looks like, and that of the present run.
+  FlowRunProperties m_pending_properties, m_run_properties;
+  std::string m_pending_text;
+};
+
+}  // namespace flx::OOXML
