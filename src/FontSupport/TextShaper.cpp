@@ -151,7 +151,8 @@ char32_t ComposeCharacter(char32_t letter, char32_t mark) {
 }
 
 bool IsIgnorable(char32_t character) {
-  if (character < 0xAD) return false;
+  // Of these only control codes.
+  if (character < 0xAD) return character < ' ' || (character >= 0x7F && character < 0xA0);
   constexpr std::pair<char32_t, char32_t> ranges[] = {{0xAD, 0xAD},     {0x34F, 0x34F},    {0x61C, 0x61C},
                                                       {0x180B, 0x180F}, {0x200B, 0x200F},  {0x202A, 0x202E},
                                                       {0x2060, 0x206F}, {0xFE00, 0xFE0F},  {0xFEFF, 0xFEFF},

@@ -16,7 +16,7 @@ class FreeTypeFace;
 bool IsCombiningMark(char32_t character);
 // The one character for both, or 0.
 char32_t ComposeCharacter(char32_t letter, char32_t mark);
-// Those that only control the others, such as soft hyphens, and are never seen themselves.
+// Those that are never seen themselves, such as soft hyphens and control codes.
 bool IsIgnorable(char32_t character);
 
 // A glyph at its place, with the first character that it shows. Each further character of a ligature follows

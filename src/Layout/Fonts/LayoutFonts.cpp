@@ -60,6 +60,9 @@ std::uint32_t FindGlyph(const FreeTypeFace& face, char32_t character) {
 // What a font has instead of a character without anybody noticing; 0 for all others.
 char32_t FindLookalike(char32_t character) {
   constexpr char32_t hyphen = 0x2010, non_breaking_hyphen = 0x2011, no_break_space = 0xA0;
+  // The shaper hides this one, but would draw a box for a control code.
+  constexpr char32_t zero_width_space = 0x200B;
+  if (IsIgnorable(character)) return zero_width_space;
   if (character == hyphen || character == non_breaking_hyphen) return '-';
   return character == no_break_space ? ' ' : 0;
 }
@@ -355,8 +358,7 @@ FreeTypeFace* LayoutFontImpl::ChooseFace(std::span<const Character> characters, 
   if (face_before && (IsIgnorable(wanted.character) || IsCombiningMark(wanted.character))) return face_before;
   if (characters.size() > 1 && IsCombiningMark(characters[1].code_point))
     wanted.mark = characters[1].code_point;
-  const bool is_control = wanted.character < ' ';
-  if (is_control || IsIgnorable(wanted.character) || HasCharacter(*m_faces.face, wanted)) return m_faces.face;
+  if (IsIgnorable(wanted.character) || HasCharacter(*m_faces.face, wanted)) return m_faces.face;
   const auto [known, is_new] = m_faces.faces_by_character.try_emplace(wanted);
   if (!is_new) return known->second;
   // Neighbours look best in one font.

@@ -100,6 +100,7 @@ TEST(LayoutFonts, MeasuresText) {
   EXPECT_EQ(get_width(SimpleTextStyle(style).SetKerning(true), "AV"), 2 * 1366 - 152);
   EXPECT_EQ(get_width(SimpleTextStyle(style).SetSpacingAdjust(100), "a1"), 2 * 1139 + 200);
   EXPECT_EQ(get_width(style, ""), 0);
+  EXPECT_EQ(get_width(style, "a\x01\u0090\u00AD"), 1139);
   const std::string long_word(100000, 'a');
   EXPECT_NEAR(get_width(MakeStyle("Arial", 1), long_word), 2224609, 50);
 
