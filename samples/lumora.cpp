@@ -1,4 +1,6 @@
 // The kit's program: `lumora COMMAND …`. Start here, then follow a command into its file.
+#include <malloc.h>
+
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -134,6 +136,10 @@ void Run(const std::vector<std::string>& words) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  // Each page takes and frees buffers of megabytes. Memory that the system hands out anew is slow, so keep
+  // it.
+  mallopt(M_MMAP_THRESHOLD, 64 << 20);
+  mallopt(M_TRIM_THRESHOLD, 256 << 20);
   try {
     Run({argv + 1, argv + argc});
     // Also reports what went wrong with earlier output.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <exception>
+#include <memory>
 
 #include <png.h>
 
@@ -11,6 +12,7 @@
 #include "Filters/Codecs/Flate.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
+#include "Filters/Raster/PNGRows.h"
 #include "Filters/RowReader.h"
 
 namespace flx::Filters::PNG {
@@ -114,6 +116,26 @@ void SetPalette(png_structp png, png_infop info, std::span<const std::uint8_t> p
   }
 }
 
+// Packing a picture as a whole is several times as fast as row by row, but keeps it in memory.
+constexpr std::size_t s_most_at_once = std::size_t{64} << 20;
+
+void WriteAtOnce(Encoder& encoder, RowReader& rows, std::size_t height, std::size_t row_size) {
+  const std::size_t size = height * (row_size + 1);
+  const auto pixels = std::make_unique_for_overwrite<std::uint8_t[]>(size);
+  for (std::size_t start = 0; start < size; start += row_size + 1)
+    std::copy_n(rows.Next().data(), row_size, &pixels[start + 1]);
+  std::size_t bytes_per_pixel = 0;
+  encoder.Run([&](png_structp png, png_infop info) {
+    const std::size_t bits = std::size_t{png_get_channels(png, info)} * png_get_bit_depth(png, info);
+    bytes_per_pixel = std::max<std::size_t>(bits / 8, 1);
+  });
+  const PackedBytes packed = PackRows({pixels.get(), size}, row_size, bytes_per_pixel);
+  encoder.Run([&packed](png_structp png, png_infop) {
+    png_write_chunk(png, reinterpret_cast<png_const_bytep>("IDAT"), packed.data.get(), packed.size);
+    png_write_chunk(png, reinterpret_cast<png_const_bytep>("IEND"), nullptr, 0);
+  });
+}
+
 }  // namespace
 
 void PNGCompress(FilterWriter& out, FilterReader& in, int height, int width, int row_stride, int color_mode,
@@ -134,11 +156,15 @@ void PNGCompress(FilterWriter& out, FilterReader& in, int height, int width, int
   });
 
   RowReader rows(in, row_stride, row_size);
-  for (int y = 0; y < height; ++y) {
-    const std::uint8_t* const row = rows.Next().data();
-    encoder.Run([row](png_structp png, png_infop) { png_write_row(png, row); });
+  if (row_size < s_most_at_once / static_cast<std::size_t>(height)) {
+    WriteAtOnce(encoder, rows, static_cast<std::size_t>(height), row_size);
+  } else {
+    for (int y = 0; y < height; ++y) {
+      const std::uint8_t* const row = rows.Next().data();
+      encoder.Run([row](png_structp png, png_infop) { png_write_row(png, row); });
+    }
+    encoder.Run([](png_structp png, png_infop info) { png_write_end(png, info); });
   }
-  encoder.Run([](png_structp png, png_infop info) { png_write_end(png, info); });
   out.FlushAll();
 }
 
