@@ -181,6 +181,11 @@ double SimpleTable::RowHeight(std::uint32_t row_index) const {
   return ToPoints(m_sizes.y[row_index]);
 }
 
+void SimpleTable::SetRowHeight(std::uint32_t row_index, double points) {
+  FLX_CHECK_AS(LayoutAssertException, row_index < m_sizes.y.size(), "Cannot set row height. Outside of range");
+  m_sizes.y[row_index] = ToLayoutUnits(points);
+}
+
 std::uint32_t SimpleTable::FindPlace(std::uint32_t row_index, std::uint32_t column_span,
                                      std::uint32_t row_span) {
   const std::uint32_t column = m_rows[row_index]->NumColumns();

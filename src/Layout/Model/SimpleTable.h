@@ -113,6 +113,7 @@ public:
   double ColumnWidth(std::uint32_t column_index) const;
   void SetColumnWidth(std::uint32_t column_index, double points);
   double RowHeight(std::uint32_t row_index) const;
+  void SetRowHeight(std::uint32_t row_index, double points);
   // In layout units. Columns without one have the width 0.
   std::span<const std::int32_t> GetColumnWidths() const { return m_sizes.x; }
 

@@ -1,47 +1,191 @@
 #include "OOXML/Tables/FlowTableBuilder.h"
 
+#include <algorithm>
+
+#include "Layout/Model/PaginationDescription.h"
 #include "Layout/Model/SimpleGroup.h"
 #include "Layout/Model/SimpleTable.h"
 #include "OOXML/Flow/ChildIterator.h"
+#include "OOXML/Flow/OOXMLDeterminant.h"
 #include "OOXML/Flow/Word2FlowConverter.h"
 #include "OOXML/Schema/Schema.h"
+#include "OOXML/Schema/ValueParsers.h"
+#include "OOXML/Tables/TableGrid.h"
 
 namespace flx::OOXML {
 namespace {
 
-// Rows and cells may stand in content controls.
-template <class T>
-std::vector<const ParserBranch*> FindParts(const ParserBranch& container) {
-  return FindItems(container, [](const ParserBranch& element) {
-    if (element.GetTypeId() == T::type_id) return Visit::e_take;
-    switch (element.GetElementId()) {
-      case ElementId::e_sdt:
-      case ElementId::e_sdtContent:
-        return Visit::e_enter;
-      default:
-        return Visit::e_skip;
-    }
-  });
+constexpr FlowMargins default_cell_margins = {108, 0, 108, 0};
+constexpr Layout::PerSide<bool> everywhere = {true, true, true, true};
+
+std::int32_t ToTwips(double points) { return Layout::ToLayoutUnits(points) / 2; }
+
+// The bands of a table don't format its text.
+bool FormatsText(TableRegion region) {
+  return region == TableRegion::e_whole_table || region >= TableRegion::e_first_column;
+}
+
+// Leaves out what isn't there, and the cell's own borders inside a merged one.
+FlowCellProperties ReadOwnProperties(const GridCell& cell) {
+  FlowCellProperties own;
+  if (const CT::TcPr* const properties = cell.mp_element->Child_tcPr()) own = ReadCellProperties(*properties);
+  if (cell.mp_last_element == cell.mp_element) return own;
+  own.m_borders.erase(Layout::eDownDir);
+  FlowBorders last = ReadCellBorders(cell.mp_last_element->Child_tcPr()->Child_tcBorders());
+  own.m_borders.insert(last.extract(Layout::eDownDir));
+  return own;
+}
+
+// Lines between two rows need room above the text: those of the cell, or of the one above it.
+double FindTopPadding(const Layout::SimpleTableCell& cell) {
+  const Layout::SimpleTableCell* const above = cell.Neighbour(Layout::eUpDir);
+  const std::int32_t line = std::max(cell.Border(Layout::eUpDir).GetThickness(),
+                                     above ? above->Border(Layout::eDownDir).GetThickness() : 0);
+  return cell.GetInnerPaddingTop() + Layout::ToPoints(line);
 }
 
 }  // namespace
 
 FlowTableBuilder::FlowTableBuilder(Word2FlowConverter& word2flow, Layout::iContentNode& parent,
-                                   const CT::Tbl& table) {
-  const auto rows = FindParts<CT::Row>(table);
-  if (rows.empty()) return;
-  Layout::SimpleTable& flow_table = parent.AddTable();
-  for (const ParserBranch* const row : rows) {
-    const auto cells = FindParts<CT::Tc>(*row);
-    if (cells.empty()) continue;
-    Layout::SimpleTableRow& flow_row = flow_table.AddRow();
-    for (const ParserBranch* const cell : cells) {
-      Story story(Story::e_cell, word2flow.GetStory(), *cell);
-      word2flow.BuildStory(story, flow_row.AddCell().AddGroup());
-    }
+                                   const CT::Tbl& table)
+    : m_word2flow(word2flow) {
+  const CT::TblPr* const properties = table.Child_tblPr();
+  const CT::String* const style_id = properties ? properties->Child_tblStyle() : nullptr;
+  mp_style = &word2flow.GetState<TableStyles>().GetStyle(style_id ? style_id->val.view() : "");
+  m_properties = mp_style->m_table;
+  if (properties) ApplyTableProperties(*properties, m_properties);
+
+  TableGrid grid(table, ToTwips(word2flow.GetStory().m_content_width));
+  if (grid.HasLostCells()) word2flow.Warn("Cells are left out where a table has more than 1024 columns");
+  if (grid.GetRows().empty()) return;
+  const bool is_fixed = m_properties.m_has_fixed_layout.value_or(false) && !m_properties.m_is_width_relative;
+  if (is_fixed && m_properties.m_width.value_or(0) > 0) grid.ShrinkTo(*m_properties.m_width);
+
+  const CT::TblPPr* const position = properties ? properties->Child_tblpPr() : nullptr;
+  mp_table = &parent.AddTable();
+  ApplyProperties(position);
+  const std::vector<std::int32_t>& widths = grid.GetColumnWidths();
+  mp_table->SetNumColumns(static_cast<std::uint32_t>(widths.size()));
+  for (std::uint32_t i = 0; i < widths.size(); ++i)
+    mp_table->SetColumnWidth(i, Layout::TwipsToPoints(widths[i]));
+
+  for (std::uint32_t row = 0; row < grid.GetRows().size(); ++row) BuildRow(grid, row);
+  if (mp_table->CellSpacing() <= 0) ResolveCellBorderConflicts(*mp_table);
+  if (IsIndentOfText()) {
+    mp_table->SetLeftIndent(mp_table->LeftIndent() - mp_table->Cell(0, 0)->GetInnerPaddingLeft());
   }
-  const double column_width = word2flow.GetStory().m_content_width / flow_table.NumColumns();
-  for (std::uint32_t i = 0; i < flow_table.NumColumns(); ++i) flow_table.SetColumnWidth(i, column_width);
+}
+
+// Whether the text of the first cell stands at the indent, rather than the cell's edge. Word has given this
+// up in documents of its newer kind, and never did it for tables in tables.
+bool FlowTableBuilder::IsIndentOfText() const {
+  constexpr int first_without = 15;
+  if (m_word2flow.GetStory().GetTableDepth() > 0) return false;
+  const CT::Compat* const compat = m_word2flow.GetSettings().Child_compat();
+  for (ChildIterator child = compat ? ChildIterator(*compat) : ChildIterator(); child; child.Next()) {
+    const auto* const setting = child.As<CT::CompatSetting>();
+    if (setting && setting->name == "compatibilityMode")
+      return ParseDecimalNumber(setting->val).value_or(0) < first_without;
+  }
+  return true;
+}
+
+void FlowTableBuilder::ApplyProperties(const CT::TblPPr* position) {
+  double indent = Layout::TwipsToPoints(m_properties.m_indent.value_or(0));
+  if (position && position->tblpX.Or(0) != 0) {
+    indent = Layout::TwipsToPoints(position->tblpX.value);
+    if (position->horzAnchor == Token::e_page) indent -= m_word2flow.GetSectionDescription().GetLeftMargin();
+  }
+  mp_table->SetLeftIndent(indent);
+  mp_table->SetHorizontalAlignment(m_properties.m_alignment.value_or(Layout::AlignmentBegin));
+  // The document has half of the distance between two cells.
+  mp_table->SetCellSpacing(2 * Layout::TwipsToPoints(m_properties.m_cell_spacing.value_or(0)));
+  for (const Layout::Direction side : Layout::s_all_sides) {
+    const auto border = m_properties.m_borders.find(side);
+    if (border == m_properties.m_borders.end()) continue;
+    Layout::SimpleBorder line = OOXMLDeterminant::ToSimpleBorder(border->second);
+    line.SetOffset(0);
+    mp_table->SetBorder(side, line);
+  }
+}
+
+void FlowTableBuilder::BuildRow(const TableGrid& grid, std::uint32_t index) {
+  const GridRow& row = grid.GetRows()[index];
+  Layout::SimpleTableRow& flow_row = mp_table->AddRow();
+  const CT::TrPr* const properties = row.mp_element->Child_trPr();
+  const CT::Height* const height = properties ? properties->Child_trHeight() : nullptr;
+  if (height) mp_table->SetRowHeight(index, Layout::TwipsToPoints(height->val.Or(0)));
+  if (row.first_column > 0) HideBorders(flow_row.AddHMergedCell(row.first_column));
+
+  const CT::TblPrEx* const exceptions = row.mp_element->Child_tblPrEx();
+  if (exceptions) m_layers.clear();
+  double top_padding = 0;
+  std::vector<Layout::SimpleTableCell*> cells;
+  std::vector<const CellLayers*> layers;
+  for (const GridCell& cell : row.cells) {
+    const std::uint32_t end_row = index + cell.row_span, end_column = cell.column + cell.column_span;
+    const bool is_first = cell.column == row.first_column, is_last = end_column == row.end_column;
+    const CellPosition position = {
+        .row = index,
+        .column = cell.column,
+        .is_first_row = index == 0,
+        .is_last_row = index + 1 == grid.GetRows().size(),
+        .is_first_column = is_first,
+        .is_last_column = is_last,
+        .is_at_edge = {is_first, index == 0, is_last, end_row == grid.GetRows().size()}};
+    layers.push_back(&FindLayers(position, exceptions));
+    FlowCellProperties format = layers.back()->cell;
+    MergeCellProperties(format, ReadOwnProperties(cell), everywhere);
+    cells.push_back(&flow_row.AddVMergedCell(cell.column_span, cell.row_span));
+    ApplyCellProperties(format, *cells.back());
+    top_padding = std::max(top_padding, FindTopPadding(*cells.back()));
+  }
+  for (std::size_t i = 0; i < cells.size(); ++i) {
+    // The first lines of all cells stand at one height.
+    cells[i]->SetInnerPaddingTop(top_padding);
+    BuildContent(*row.cells[i].mp_element, layers[i]->paragraph, *cells[i]);
+  }
+  if (exceptions) m_layers.clear();
+}
+
+void FlowTableBuilder::BuildContent(const CT::Tc& element, const FlowParagraphProperties& paragraph,
+                                    Layout::SimpleTableCell& cell) {
+  Story story(Story::e_cell, m_word2flow.GetStory(), element);
+  story.m_content_width =
+      std::max(cell.GetWidth() - cell.GetInnerPaddingLeft() - cell.GetInnerPaddingRight(), 0.0);
+  if (Layout::IsVisible(cell.GetBackGroundColor())) story.m_background = cell.GetBackGroundColor();
+  story.m_table_style_props = paragraph;
+  m_word2flow.BuildStory(story, cell.AddGroup());
+}
+
+const FlowTableBuilder::CellLayers& FlowTableBuilder::FindLayers(const CellPosition& position,
+                                                                 const CT::TblPrEx* exceptions) {
+  const std::vector<TableRegion> regions = FindCellRegions(*mp_style, m_properties, position);
+  std::uint32_t key = 0;
+  for (const Layout::Direction side : Layout::s_all_sides)
+    key = key * 2 + (position.is_at_edge[side] ? 1 : 0);
+  for (const TableRegion region : regions) key |= 16U << static_cast<std::uint32_t>(region);
+  const auto [found, is_new] = m_layers.try_emplace(key);
+  CellLayers& layers = found->second;
+  if (!is_new) return layers;
+
+  FlowCellProperties& cell = layers.cell;
+  cell.m_margins = default_cell_margins;
+  MergeMargins(cell.m_margins, m_properties.m_cell_margins);
+  if (exceptions) MergeMargins(cell.m_margins, ReadCellMargins(exceptions->Child_tblCellMar()));
+  MergeCellProperties(cell, mp_style->m_cell, everywhere);
+  MergeCellBorders(cell.m_borders, mp_style->m_cell.m_borders, position.is_at_edge);
+  MergeCellBorders(cell.m_borders, m_properties.m_borders, position.is_at_edge);
+  if (exceptions)
+    MergeCellBorders(cell.m_borders, ReadCellBorders(exceptions->Child_tblBorders()), position.is_at_edge);
+
+  layers.paragraph = mp_style->m_paragraph;
+  for (const TableRegion region : regions) {
+    const ConditionalFormat& format = *mp_style->GetFormat(region);
+    MergeCellProperties(cell, format.m_cell, FindRegionEdges(region, position));
+    if (FormatsText(region)) MergeParagraphProperties(layers.paragraph, format.m_paragraph);
+  }
+  return layers;
 }
 
 }  // namespace flx::OOXML

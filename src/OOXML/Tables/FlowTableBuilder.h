@@ -1,18 +1,41 @@
 #pragma once
-#include "OOXML/Schema/SchemaIds.h"
+#include <map>
+
+#include "OOXML/Tables/TableStyle.h"
 
 namespace flx::Layout {
 class iContentNode;
-}
+}  // namespace flx::Layout
 
 namespace flx::OOXML {
-class Word2FlowConverter;
+class TableGrid;
 
 // Builds a table of the converter's current story into the node. Throws OOXMLTableException when the table
 // can't be finished; what is there by then stays.
 class FlowTableBuilder {
 public:
   FlowTableBuilder(Word2FlowConverter& word2flow, Layout::iContentNode& parent, const CT::Tbl& table);
+
+private:
+  // What the table says about a cell and its text.
+  struct CellLayers {
+    FlowCellProperties cell;
+    FlowParagraphProperties paragraph;
+  };
+
+  bool IsIndentOfText() const;
+  void ApplyProperties(const CT::TblPPr* position);
+  void BuildRow(const TableGrid& grid, std::uint32_t index);
+  void BuildContent(const CT::Tc& element, const FlowParagraphProperties& paragraph,
+                    Layout::SimpleTableCell& cell);
+  const CellLayers& FindLayers(const CellPosition& position, const CT::TblPrEx* exceptions);
+
+  Word2FlowConverter& m_word2flow;
+  const TableStyle* mp_style = nullptr;
+  FlowTableProperties m_properties;
+  Layout::SimpleTable* mp_table = nullptr;
+  // By the cell's regions and edges: most cells are like others.
+  std::map<std::uint32_t, CellLayers> m_layers;
 };
 
 }  // namespace flx::OOXML

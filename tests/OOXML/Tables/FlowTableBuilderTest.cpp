@@ -1,0 +1,307 @@
+#include "OOXML/Tables/FlowTableBuilder.h"
+
+#include <gtest/gtest.h>
+
+#include "Layout/Base/RunInfo.h"
+#include "Layout/Model/SimpleFlowDocument.h"
+#include "Layout/Model/SimpleGroup.h"
+#include "Layout/Model/SimpleTable.h"
+#include "Layout/Model/SimpleTextRun.h"
+#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/PackageTestTools.h"
+
+namespace flx::OOXML {
+namespace {
+
+using Layout::SimpleTable;
+using Layout::SimpleTableCell;
+
+// The first table of the type below the node, or null.
+const SimpleTable* FindTable(const Layout::iContentNode* node) {
+  for (const auto* child = node ? node->Children() : nullptr; child; child = child->GetNext()) {
+    if (const auto* const table = child->As<SimpleTable>()) return table;
+    if (const SimpleTable* const table = FindTable(child->AsContentNode())) return table;
+  }
+  return nullptr;
+}
+
+std::string TextOf(const Layout::iContentNode& node) {
+  std::string text;
+  for (const auto* child = node.Children(); child; child = child->GetNext()) {
+    if (const auto* const run = child->As<Layout::SimpleTextRun>()) text += run->Text();
+    if (child->AsContentNode()) text += TextOf(*child->AsContentNode());
+  }
+  return text;
+}
+
+// Pages leave 100 points, 2000 twips, for the text.
+class TableConversion {
+public:
+  explicit TableConversion(const std::string& table, const Parts& parts = {})
+      : m_package(MakePackage("<tbl>" + table + "</tbl><sectPr><pgSz w='4000' h='15840'/>"
+                              "<pgMar left='1000' right='1000'/></sectPr>",
+                              parts)),
+        m_converter(*m_package, m_run_info) {
+    while (m_converter.BuildNextItem()) {
+    }
+    mp_table = FindTable(&m_converter.GetFlowDocument().GetBody());
+  }
+
+  const SimpleTable& Table() const { return *mp_table; }
+  const SimpleTableCell& Cell(std::uint32_t column, std::uint32_t row) const {
+    return *mp_table->Cell(column, row);
+  }
+  // What `describe` says of each place: columns follow each other, and rows end in a bar.
+  template <class Describe>
+  std::string Map(Describe describe) const {
+    std::string map;
+    for (std::uint32_t row = 0; mp_table && row < mp_table->NumRows(); ++row) {
+      for (std::uint32_t column = 0; column < mp_table->NumColumns(); ++column) {
+        const SimpleTableCell* const cell = mp_table->Cell(column, row);
+        map += cell ? describe(*cell) : ".";
+      }
+      map += "|";
+    }
+    return map;
+  }
+
+private:
+  std::unique_ptr<DocxFile> m_package;
+  Layout::RunInfo m_run_info;
+  Word2FlowConverter m_converter;
+  const SimpleTable* mp_table;
+};
+
+std::string Cell(const std::string& text, const std::string& properties = {}) {
+  return "<tc><tcPr>" + properties + "</tcPr><p><r><t>" + text + "</t></r></p></tc>";
+}
+std::string Row(const std::string& content) { return "<tr>" + content + "</tr>"; }
+std::string InControl(const std::string& content) {
+  return "<sdt><sdtContent>" + content + "</sdtContent></sdt>";
+}
+
+TEST(FlowTable, LaysOutTheGrid) {
+  const std::string start = "<vMerge val='restart'/>", more = "<vMerge/>", wide = "<gridSpan val='2'/>";
+  const struct {
+    const char* name;
+    std::string rows, map;
+  } cases[] = {
+      {"single cells", Row(Cell("a") + Cell("b")) + Row(Cell("c") + Cell("d")), "ab|cd|"},
+      {"a wide cell", Row(Cell("a", wide) + Cell("b")) + Row(Cell("c") + Cell("d") + Cell("e")), "aab|cde|"},
+      {"a cell of three rows", Row(Cell("a", start) + Cell("b")) + Row(Cell("", more) + Cell("c")) +
+                                   Row(Cell("", "<vMerge val='continue'/>") + Cell("d")) + Row(Cell("e")),
+       "ab|ac|ad|e.|"},
+      {"merges that nothing continues", Row(Cell("a", start) + Cell("b")) + Row(Cell("c") + Cell("d", start)),
+       "ab|cd|"},
+      {"merges that nothing began", Row(Cell("a") + Cell("b")) + Row(Cell("c", more) + Cell("d", more)) +
+                                        Row(Cell("", more) + Cell("e")),
+       "ab|cd|ce|"},
+      {"a merge of another width", Row(Cell("a", start + wide)) + Row(Cell("b", more) + Cell("c", more)),
+       "aa|bc|"},
+      {"columns left out", Row(Cell("a") + Cell("b") + Cell("c")) +
+                               Row("<trPr><gridBefore val='2'/></trPr>" + Cell("d")),
+       "abc|d|"},
+      {"content controls", InControl(Row(Cell("a") + InControl(Cell("b")))) + Row(Cell("c") + Cell("d")),
+       "ab|cd|"},
+      {"deleted rows", Row(Cell("a")) + Row("<trPr><del/></trPr>" + Cell("x")) + Row(Cell("b")), "a|b|"},
+      {"rows without cells", Row("") + Row(Cell("a")), "a|"},
+      {"no rows", "", ""},
+      {"useless spans", Row(Cell("a", "<gridSpan/>") + Cell("b", "<gridSpan val='0'/>")), "ab|"},
+  };
+  for (const auto& c : cases) {
+    const auto text_of = [](const SimpleTableCell& cell) { return TextOf(cell); };
+    EXPECT_EQ(TableConversion(c.rows).Map(text_of), c.map) << c.name;
+  }
+
+  const TableConversion huge(Row("<trPr><gridBefore val='2147483647'/></trPr>" +
+                                 Cell("a", "<gridSpan val='2147483647'/>") + Cell("b")));
+  EXPECT_EQ(huge.Table().NumColumns(), 1024U);
+  EXPECT_EQ(TextOf(huge.Cell(1022, 0)) + TextOf(huge.Cell(1023, 0)), "ab");
+}
+
+TEST(FlowTable, FindsWidths) {
+  const std::string fixed = "<tblLayout type='fixed'/>";
+  const auto grid = [](std::initializer_list<const char*> widths) {
+    std::string text;
+    for (const char* const width : widths) text += "<gridCol w='" + std::string(width) + "'/>";
+    return "<tblGrid>" + text + "</tblGrid>";
+  };
+  const auto width = [](const char* w) { return "<tcW w='" + std::string(w) + "' type='dxa'/>"; };
+  const struct {
+    const char* name;
+    std::string properties, grid, cells;
+    std::vector<double> widths;
+  } cases[] = {
+      {"the grid's", "", grid({"400", "600"}), Cell("", width("900")) + Cell(""), {20, 30}},
+      {"a missing one keeps its place", "", grid({"400", "", "600"}),
+       Cell("") + Cell("", width("200")) + Cell(""), {20, 10, 30}},
+      {"the rest of a wide cell", "", grid({"400", "0"}), Cell("", "<gridSpan val='2'/>" + width("1000")),
+       {20, 30}},
+      {"equal shares of the room", "", "", Cell("") + Cell("") + Cell("", width("400")), {40, 40, 20}},
+      {"a part of the room", "", "", Cell("", "<tcW w='1250' type='pct'/>") + Cell("", "<tcW w='75%'/>"),
+       {25, 75}},
+      {"no room left", "", grid({"3000", "0"}), Cell("") + Cell(""), {150, 75}},
+      {"fitted to a fixed width", fixed + "<tblW w='400' type='dxa'/>", grid({"300", "500"}),
+       Cell("") + Cell(""), {7.5, 12.5}},
+      {"never stretched", fixed + "<tblW w='900' type='dxa'/>", grid({"300", "500"}), Cell("") + Cell(""),
+       {15, 25}},
+      {"no fixed width", fixed + "<tblW w='400' type='pct'/>", grid({"300", "500"}), Cell("") + Cell(""),
+       {15, 25}},
+  };
+  for (const auto& c : cases) {
+    const TableConversion conversion("<tblPr>" + c.properties + "</tblPr>" + c.grid + Row(c.cells));
+    ASSERT_EQ(conversion.Table().NumColumns(), c.widths.size()) << c.name;
+    for (std::uint32_t i = 0; i < c.widths.size(); ++i)
+      EXPECT_NEAR(conversion.Table().ColumnWidth(i), c.widths[i], 0.051) << c.name << " " << i;
+  }
+}
+
+// A style with a shading for each part, which is the part's number.
+Parts StyleWithParts(std::initializer_list<const char*> types, const std::string& more = {}) {
+  std::string formats;
+  int number = 0;
+  for (const char* const type : types) {
+    formats += "<tblStylePr type='" + std::string(type) + "'><tcPr><shd val='clear' fill='00000" +
+               std::to_string(++number) + "'/></tcPr></tblStylePr>";
+  }
+  return {{"styles.xml", "<styles><style type='table' styleId='base'>" + formats +
+                             "</style><style type='table' styleId='t'><basedOn val='base'/>" + more +
+                             "</style></styles>"}};
+}
+
+TEST(FlowTable, AppliesThePartsOfItsStyle) {
+  const Parts edges = StyleWithParts({"firstRow", "lastRow", "firstCol", "lastCol"});
+  const Parts bands = StyleWithParts({"firstRow", "band1Horz", "band2Horz", "band1Vert", "band2Vert"});
+  const Parts corners = StyleWithParts({"nwCell", "neCell", "swCell", "seCell", "odd", "wholeTable"});
+  const struct {
+    const char* name;
+    const Parts& parts;
+    std::string look, map;
+  } cases[] = {
+      {"no look", edges, "", "000|000|000|000|"},
+      {"the usual look", edges, "<tblLook/>", "111|300|300|300|"},
+      {"all edges", edges, "<tblLook firstRow='1' lastRow='1' firstColumn='1' lastColumn='1'/>",
+       "111|304|304|222|"},
+      {"as one number", edges, "<tblLook val='0140'/>", "004|004|004|222|"},
+      {"row bands", bands, "<tblLook/>", "111|222|333|222|"},
+      {"bands from the first row on", bands, "<tblLook firstRow='0'/>", "222|333|222|333|"},
+      {"column bands", bands, "<tblLook noHBand='1' noVBand='0'/>", "111|454|454|454|"},
+      {"bands of two rows", bands, "<tblStyleRowBandSize val='2'/><tblLook/>", "111|222|222|333|"},
+      {"corners", corners, "<tblLook val='01E0'/>", "162|666|666|364|"},
+      {"not all corners", corners, "<tblLook/>", "166|666|666|666|"},
+  };
+  const std::string row = Row(Cell("") + Cell("") + Cell(""));
+  for (const auto& c : cases) {
+    const TableConversion conversion("<tblPr><tblStyle val='t'/>" + c.look + "</tblPr>" + row + row + row + row,
+                                     c.parts);
+    const auto shading = [](const SimpleTableCell& cell) {
+      return std::to_string(cell.GetBackGroundColor() & 0xFF);
+    };
+    EXPECT_EQ(conversion.Map(shading), c.map) << c.name;
+  }
+}
+
+std::string Border(const std::string& side, const std::string& size, const std::string& color = "auto") {
+  return "<" + side + " val='" + (size == "0" ? "nil" : "single") + "' sz='" + size + "' color='" + color +
+         "'/>";
+}
+
+// The thicknesses in eighths of a point, from the left side on clockwise. Hidden lines are 0.
+std::string Lines(const SimpleTableCell& cell) {
+  std::string text;
+  for (const Layout::Direction side : Layout::s_all_sides) {
+    const Layout::SimpleBorder border = cell.Border(side);
+    text += std::to_string(Layout::IsVisible(border.GetColor()) ? border.GetThickness() / 5 : 0);
+  }
+  return text + " ";
+}
+
+TEST(FlowTable, DrawsEachLineOnce) {
+  const std::string two_rows = Row(Cell("") + Cell("")) + Row(Cell("") + Cell(""));
+  const std::string all = Border("start", "4") + Border("top", "4") + Border("end", "4") + Border("bottom", "4");
+  const std::string inside = Border("insideH", "2") + Border("insideV", "2");
+  const auto borders = [](const std::string& sides) {
+    return "<tblPr><tblBorders>" + sides + "</tblBorders></tblPr>";
+  };
+  const auto own = [](const std::string& sides) { return "<tcBorders>" + sides + "</tcBorders>"; };
+  const struct {
+    const char* name;
+    std::string table, lines;
+  } cases[] = {
+      {"none", two_rows, "0000 0000 |0000 0000 |"},
+      {"outside", borders(all) + two_rows, "4400 0440 |4004 0044 |"},
+      {"also inside", borders(all + inside) + two_rows, "4422 2442 |4224 2244 |"},
+      {"the thicker one wins", borders(inside) + Row(Cell("", own(Border("right", "8"))) + Cell("")),
+       "0080 0000 |"},
+      {"the darker one wins",
+       Row(Cell("", own(Border("right", "8", "FF0000"))) + Cell("", own(Border("left", "8")))),
+       "0000 8000 |"},
+      {"no line at the edge", borders(all) + Row(Cell("", own(Border("top", "0"))) + Cell("")),
+       "4004 0444 |"},
+      {"no line against one", borders(inside) + Row(Cell("", own(Border("right", "0"))) + Cell("")),
+       "0000 2000 |"},
+      {"the lower line of a merged cell",
+       Row(Cell("", "<vMerge val='restart'/>" + own(Border("bottom", "2"))) + Cell("")) +
+           Row(Cell("", "<vMerge/>" + own(Border("bottom", "6"))) + Cell("")),
+       "0006 0000 |0006 0000 |"},
+      {"exceptions of a row",
+       borders(all) + Row("<tblPrEx><tblBorders>" + Border("top", "8") + "</tblBorders></tblPrEx>" + Cell("")) +
+           Row(Cell("")),
+       "4840 |4044 |"},
+      {"thin and thick ones", Row(Cell("", own(Border("left", "1") + Border("top", "200")))), "2" "9600 |"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(TableConversion(c.table).Map(Lines), c.lines) << c.name;
+}
+
+TEST(FlowTable, FormatsRegionsAsAWhole) {
+  // A band has a frame, and lines between columns only if it says so.
+  const std::string frame =
+      Border("left", "4") + Border("top", "4") + Border("right", "4") + Border("bottom", "4");
+  const auto style = [&](const std::string& type, const std::string& sides) {
+    return StyleWithParts({}, "<tblStylePr type='" + type + "'><tcPr><tcBorders>" + sides +
+                                  "</tcBorders></tcPr></tblStylePr>");
+  };
+  const std::string table = "<tblPr><tblStyle val='t'/><tblLook/></tblPr>" +
+                            Row(Cell("") + Cell("") + Cell("")) + Row(Cell("") + Cell("") + Cell(""));
+  EXPECT_EQ(TableConversion(table, style("firstRow", frame)).Map(Lines),
+            "4404 0404 0444 |0000 0000 0000 |");
+  EXPECT_EQ(TableConversion(table, style("firstRow", frame + Border("insideV", "2"))).Map(Lines),
+            "4424 2424 2444 |0000 0000 0000 |");
+  EXPECT_EQ(TableConversion(table, style("firstCol", frame + Border("insideH", "2"))).Map(Lines),
+            "4442 0000 0000 |4244 0000 0000 |");
+}
+
+TEST(FlowTable, PadsCells) {
+  const auto margin = [](const std::string& side, const std::string& width) {
+    return "<" + side + " w='" + width + "' type='dxa'/>";
+  };
+  const TableConversion conversion(
+      "<tblPr><tblInd w='200' type='dxa'/><tblCellMar>" + margin("left", "40") + margin("bottom", "60") +
+      "</tblCellMar></tblPr>" +
+      Row(Cell("", "<tcMar>" + margin("end", "80") + "</tcMar><tcBorders>" + Border("top", "24") +
+                       Border("left", "96") + "</tcBorders>") +
+          Cell("")) +
+      Row("<tblPrEx><tblCellMar>" + margin("left", "0") + "</tblCellMar></tblPrEx>" + Cell("")) +
+      Row(Cell("")));
+  const auto padding = [](const SimpleTableCell& cell) {
+    std::string text;
+    for (const Layout::Direction side : Layout::s_all_sides)
+      text += std::to_string(static_cast<int>(cell.GetInnerPadding(side) * 20)) + " ";
+    return text;
+  };
+  // Half of a thick line lies in the cell. All text of a row begins below its thickest line.
+  EXPECT_EQ(padding(conversion.Cell(0, 0)), "120 60 80 60 ");
+  EXPECT_EQ(padding(conversion.Cell(1, 0)), "40 60 108 60 ");
+  EXPECT_EQ(padding(conversion.Cell(0, 1)), "0 0 108 60 ");
+  EXPECT_EQ(padding(conversion.Cell(0, 2)), "40 0 108 60 ");
+  // The text is indented, not the cell.
+  EXPECT_NEAR(conversion.Table().LeftIndent(), 10 - 6, 0.01);
+
+  const Parts newer = {{"settings.xml",
+                        "<settings><compat><compatSetting name='compatibilityMode' val='15'/></compat>"
+                        "</settings>"}};
+  EXPECT_EQ(TableConversion(Row(Cell("")), newer).Table().LeftIndent(), 0);
+}
+
+}  // namespace
+}  // namespace flx::OOXML
