@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+#include <vector>
+
 #include "Common/Exception.h"
 #include "Convert/Convert.h"
 #include "Convert/SDFOptions.h"
@@ -111,6 +114,20 @@ TEST_F(DocxConversionTest, GivesItsReportOnce) {
   EXPECT_NE(report.find("/no/such/file"), report.npos);
   EXPECT_EQ(conversion.GetMessageCount(), 0U);
   EXPECT_TRUE(conversion.GetMessage(iDocumentConversion::s_report).IsEmpty());
+}
+
+TEST(DocxConversionThreads, RunSideBySide) {
+  const Filters::ByteVector bytes = MakeDocument(20);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&] {
+      PDFDoc doc;
+      DocxConversion conversion(doc, std::make_unique<Filters::ExtBufInputFilter>(bytes), {});
+      EXPECT_EQ(conversion.TryConvert(), State::e_finished);
+      EXPECT_EQ(doc.GetPageCount(), 20U);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST(DocxConversionOptions, ReadsThePathsAtOnce) {
