@@ -303,7 +303,7 @@ private:
   struct StyleKeyHash {
     std::size_t operator()(const StyleKey& key) const {
       return std::hash<std::string_view>()(key.family) + 31 * std::hash<double>()(key.size) +
-             1009 * key.flags + key.spacing;
+             std::size_t{1009} * key.flags + key.spacing;
     }
   };
 

@@ -229,8 +229,8 @@ Font FlowToPDFFontFactory::FindEmbeddedFont(const FontRequest& request) {
   const auto create = [&](Font::StandardType1Font type) {
     return type == Font::e_null ? Font() : Font::CreateStandardType1Font(m_doc, type, true);
   };
-  if (const Font font = create(FindExactBase14(request))) return font;
-  if (const Font font = FindWithProviders(request)) return font;
+  if (Font font = create(FindExactBase14(request))) return font;
+  if (Font font = FindWithProviders(request)) return font;
   return create(FindBase14ByClass(request));
 }
 
