@@ -104,6 +104,7 @@ std::u16string ToVisualOrder(std::u16string_view line, bool is_right_to_left) {
 }
 
 std::vector<VisualCharacter> GetVisualOrder(std::u32string_view line) {
+  if (line.empty()) return {};
   const FriBidi& fribidi = GetFriBidi();
   const Characters characters(line.begin(), line.end());
   const auto count = static_cast<FriBidiStrIndex>(characters.size());

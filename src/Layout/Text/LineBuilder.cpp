@@ -249,35 +249,37 @@ void LineBuilder::PlaceSpaces(std::string_view spaces) {
 void LineBuilder::PlaceWord(std::string_view span, std::string_view text_behind, bool is_end) {
   LayoutFont& font = GetFont(*mp_run_style);
   ShapedText shaped = font.ShapeText(span);
-  std::int32_t word_width = shaped.width;
+  WordWidth width = {shaped.width, shaped.width};
   if (!text_behind.empty() && StartsWithGap(text_behind)) is_end = true;
   if (!is_end) {
     WordRest rest(text_behind, *mp_run_style, m_place.next, *mp_context->core);
     is_end = !rest.Next();
     // A word that has the line to itself is cut where the line is full, so its length doesn't matter.
     if (!is_end && (!m_can_cut || m_is_narrowed)) {
-      word_width += MeasureWord(rest, m_end - m_start);
+      MeasureWord(rest, width);
       shaped = font.ShapeText(span);
     }
   }
   const std::int32_t room = std::max(m_segment_end - m_pen, 0);
-  if (word_width <= room) {
+  // What no line can hold may also break between two runs.
+  const bool is_too_long = width.total > m_end - m_start;
+  if (width.total <= room || (is_too_long && width.in_run <= room)) {
     AddText(shaped, shaped.glyphs.size(), shaped.width);
     TakeText(span.size());
     m_can_cut = m_can_cut && !is_end;
-  } else if (m_can_cut && (!m_is_narrowed || word_width > m_end - m_start)) {
+  } else if (m_can_cut && (!m_is_narrowed || is_too_long)) {
     PlaceCutWord(shaped, span.size(), room);
   } else {
     NextSegment();
   }
 }
 
-std::int32_t LineBuilder::MeasureWord(WordRest& rest, std::int32_t limit) {
-  std::int32_t width = 0;
+void LineBuilder::MeasureWord(WordRest& rest, WordWidth& width) {
   do {
-    width += GetFont(rest.GetStyle()).ShapeText(rest.GetSpan()).width;
-  } while (width <= limit && rest.Next());
-  return width;
+    const std::int32_t span_width = GetFont(rest.GetStyle()).ShapeText(rest.GetSpan()).width;
+    width.total += span_width;
+    if (rest.IsInFirstRun()) width.in_run += span_width;
+  } while (width.total <= m_end - m_start && rest.Next());
 }
 
 void LineBuilder::PlaceCutWord(const ShapedText& shaped, std::size_t size, std::int32_t room) {
@@ -343,6 +345,7 @@ void LineBuilder::PlaceTab() {
   if (is_moved) {
     m_tab = {.is_set = true,
              .is_centred = is_centred,
+             .is_behind_text = m_is_visible,
              .item = m_line.GetItemCount(),
              .start = m_pen,
              .distance = width};
@@ -371,7 +374,7 @@ void LineBuilder::ResolveTab() {
   if (!std::exchange(m_tab.is_set, false)) return;
   const std::int32_t width = m_text_end - m_tab.start;
   // What the tab parts never touches.
-  const std::int32_t gap = GetFont(mp_style->TextStyle()).ShapeText(" ").width;
+  const std::int32_t gap = m_tab.is_behind_text ? GetFont(mp_style->TextStyle()).ShapeText(" ").width : 0;
   std::int32_t shift = std::max(m_tab.distance - (m_tab.is_centred ? width / 2 : width), gap);
   shift = std::min(shift, m_segment_end - m_text_end);
   if (shift <= 0) return;

@@ -64,9 +64,14 @@ private:
     // The element behind the text.
     const iConstElement* next = nullptr;
   };
+  struct WordWidth {
+    std::int32_t total = 0;
+    // Without the runs behind the one that it begins in.
+    std::int32_t in_run = 0;
+  };
   // A right or centred stop, which the text is moved to when it is complete.
   struct PendingTab {
-    bool is_set = false, is_centred = false;
+    bool is_set = false, is_centred = false, is_behind_text = false;
     // The gap.
     std::size_t item = 0;
     std::int32_t start = 0, distance = 0;
@@ -86,8 +91,8 @@ private:
   void PlaceSpaces(std::string_view spaces);
   void PlaceWord(std::string_view span, std::string_view text_behind, bool is_end);
   void PlaceCutWord(const ShapedText& shaped, std::size_t size, std::int32_t room);
-  // From the present span of the word on. Stops when it is wider than the limit.
-  std::int32_t MeasureWord(WordRest& rest, std::int32_t limit);
+  // Adds the rest of a word, from its present span on, until no line could hold it.
+  void MeasureWord(WordRest& rest, WordWidth& width);
   void AddText(const ShapedText& shaped, std::size_t glyph_count, std::int32_t width);
   void TakeText(std::size_t size);
   void HandleSignal(TextSignal signal);

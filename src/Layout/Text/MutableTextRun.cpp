@@ -92,6 +92,7 @@ bool WordRest::Next() {
     m_text = GetPlainText(*mp_next, m_core, m_storage);
     mp_style = mp_next->GetTextStyle();
     mp_next = mp_next->ConstNext();
+    m_is_in_first_run = false;
   }
   const TextSpan span = GetTextSignal(m_text).id == SignalNone ? GetFirstSpan(m_text) : TextSpan{};
   m_has_ended = span.span_class != SpanClass::e_word;

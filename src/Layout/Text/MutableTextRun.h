@@ -52,6 +52,8 @@ public:
   bool Next();
   std::string_view GetSpan() const { return m_span; }
   const SimpleTextStyle& GetStyle() const { return *mp_style; }
+  // Whether the span is in the run that the word began in.
+  bool IsInFirstRun() const { return m_is_in_first_run; }
 
 private:
   std::string_view m_text;
@@ -60,7 +62,7 @@ private:
   const PaginationContextCore& m_core;
   std::string m_storage, m_capitals;
   std::string_view m_span;
-  bool m_has_ended = false;
+  bool m_has_ended = false, m_is_in_first_run = true;
 };
 
 }  // namespace flx::Layout

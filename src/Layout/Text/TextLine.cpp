@@ -139,12 +139,6 @@ void TextLine::OrderRightToLeftText() {
 }
 
 void TextLine::AppendInVisualOrder(std::span<const Item> items, std::span<const ShapedGlyph> glyphs) {
-  // The glyphs of one character, or of several that share them.
-  struct Cluster {
-    const Item* item;
-    std::span<const ShapedGlyph> glyphs;
-    std::int32_t x, width = 0;
-  };
   std::vector<Cluster> clusters;
   std::u32string text;
   std::vector<std::size_t> cluster_of_character;
@@ -165,27 +159,35 @@ void TextLine::AppendInVisualOrder(std::span<const Item> items, std::span<const 
   }
   clusters.back().width = items.back().x + items.back().width - clusters.back().x;
 
+  // Spaces at the end stay there, or the line would seem to be indented.
+  const std::size_t end = text.find_last_not_of(U' ') + 1;
+  std::vector<FontSupport::VisualCharacter> order =
+      FontSupport::GetVisualOrder(std::u32string_view(text).substr(0, end));
+  for (std::size_t i = end; i < text.size(); ++i) order.push_back({i, text[i]});
+
   std::int32_t x = items.front().x;
-  std::vector<bool> is_done(clusters.size());
-  for (const FontSupport::VisualCharacter& character : FontSupport::GetVisualOrder(text)) {
-    const std::size_t index = cluster_of_character[character.index];
-    if (is_done[index]) continue;
-    is_done[index] = true;
-    const Cluster& cluster = clusters[index];
-    Item& item = GetTextItem(x, *cluster.item->style, cluster.item->face);
-    item.metrics = cluster.item->metrics;
-    for (ShapedGlyph glyph : cluster.glyphs) {
-      if (character.character != text[character.index] && glyph.code_point == text[character.index]) {
-        glyph.code_point = character.character;
-        glyph.glyph_index = FT_Get_Char_Index(item.face->Get(), character.character);
-      }
-      glyph.x += cluster.item->x - cluster.x + x - item.x;
-      m_glyphs.push_back(glyph);
-    }
-    item.glyph_count += cluster.glyphs.size();
-    x += cluster.width;
-    item.width = x - item.x;
+  for (const FontSupport::VisualCharacter& character : order) {
+    Cluster& cluster = clusters[cluster_of_character[character.index]];
+    AppendCluster(cluster, text[character.index], character.character, x);
+    x += std::exchange(cluster.width, 0);
+    cluster.glyphs = {};
   }
+}
+
+void TextLine::AppendCluster(const Cluster& cluster, char32_t character, char32_t mirrored, std::int32_t x) {
+  if (cluster.glyphs.empty()) return;
+  Item& item = GetTextItem(x, *cluster.item->style, cluster.item->face);
+  item.metrics = cluster.item->metrics;
+  for (ShapedGlyph glyph : cluster.glyphs) {
+    if (mirrored != character && glyph.code_point == character) {
+      glyph.code_point = mirrored;
+      glyph.glyph_index = FT_Get_Char_Index(item.face->Get(), mirrored);
+    }
+    glyph.x += cluster.item->x - cluster.x + x - item.x;
+    m_glyphs.push_back(glyph);
+  }
+  item.glyph_count += cluster.glyphs.size();
+  item.width = x + cluster.width - item.x;
 }
 
 void TextLine::MoveItems(std::size_t first_item, std::int32_t distance) {

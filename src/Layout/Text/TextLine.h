@@ -52,6 +52,12 @@ private:
     std::size_t first_glyph = 0, glyph_count = 0;
     ResultBox box;
   };
+  // The glyphs of one character, or of several that share them.
+  struct Cluster {
+    const Item* item = nullptr;
+    std::span<const ShapedGlyph> glyphs;
+    std::int32_t x = 0, width = 0;
+  };
   // Neighbours that are decorated in the same way.
   struct DecorationSpan {
     std::int32_t x = 0, length = 0;
@@ -63,6 +69,7 @@ private:
   void OrderRightToLeftText();
   // Appends text without gaps again, in the order in which it stands on the page.
   void AppendInVisualOrder(std::span<const Item> items, std::span<const ShapedGlyph> glyphs);
+  void AppendCluster(const Cluster& cluster, char32_t character, char32_t mirrored, std::int32_t x);
   std::vector<DecorationSpan> GetDecorationSpans() const;
   void DrawText(const Item& item, PaginationContextCore& core, ContentBlock& block) const;
   static void DrawElement(const PaginationCtx& context, const Shape& line, ResultBox& box,

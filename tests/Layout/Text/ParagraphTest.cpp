@@ -91,6 +91,11 @@ TEST(Paragraph, KeepsWordsTogetherAcrossStyles) {
   paragraph.AddTextRun(", four");
   EXPECT_EQ(ToLines(Paginate(document, 7)), Lines({"0:one", "0:two,", "0:four"}));
   EXPECT_EQ(ToLines(Paginate(document, 8)), Lines({"0:one 4:two,", "0:four"}));
+  // No line can hold these words together.
+  paragraph.AddTextRun(" a b").TextStyle().SetBold(true);
+  paragraph.AddTextRun("verylongword");
+  EXPECT_EQ(ToLines(Paginate(document, 8)),
+            Lines({"0:one 4:two,", "0:four 5:a 7:b", "0:verylong", "0:word"}));
 }
 
 TEST(Paragraph, StopsAtTabs) {
