@@ -25,7 +25,8 @@ std::unique_ptr<OOXML::DocxFile> Open(std::span<const std::uint8_t> data) {
   OOXML::Parts parts = {{"word/document.xml", next_text()}};
   OOXML::Parts related;
   for (const char* const name : {"styles.xml", "numbering.xml", "settings.xml", "theme.xml", "header1.xml"})
-    if (!rest.empty()) parts["word/" + std::string(name)] = related[name] = next_text();
+    if (const std::string text = next_text(); !text.empty())
+      parts["word/" + std::string(name)] = related[name] = text;
   parts["word/_rels/document.xml.rels"] = OOXML::Relationships(related);
   parts["_rels/.rels"] =
       "<Relationships><Relationship Type='/officeDocument' Target='word/document.xml'/></Relationships>";
