@@ -185,10 +185,11 @@ void FlowParagraphBuilder::BuildLabel(const FlowListLevelProperties& level,
   const bool is_moved = is_centred || level.m_justification == Layout::TextJustifyRight ||
                         level.m_justification == Layout::TextJustifyEnd;
   const std::int32_t place = Layout::ToLayoutUnits(style.GetStartIndent() + style.GetTextIndent());
-  std::int32_t start = 0;
-  for (const Layout::Tab& stop : style.GetTabStops())
-    if (stop.position < place) start = std::max(start, stop.position);
-  if (is_moved && place > start) {
+  if (is_moved) {
+    constexpr std::int32_t room = 4000;
+    std::int32_t start = place > 0 ? 0 : place - room;
+    for (const Layout::Tab& stop : style.GetTabStops())
+      if (stop.position < place) start = std::max(start, stop.position);
     style.AddTabStop(MakeTab(place, is_centred ? Layout::eTabCenter : Layout::eTabRight));
     style.SetTextIndent(Layout::ToPoints(start) - style.GetStartIndent());
     runs.AddText("\t", properties);
