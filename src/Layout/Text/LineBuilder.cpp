@@ -20,20 +20,38 @@ struct Cut {
   std::int32_t width = 0;
 };
 
+Cut AddCharacter(Cut cut, std::span<const ShapedGlyph> glyphs) {
+  const std::span<const ShapedGlyph> rest = glyphs.subspan(cut.glyph_count);
+  const std::size_t count = GetClusterSize(rest);
+  cut.glyph_count += count;
+  for (const ShapedGlyph& glyph : rest.first(count)) {
+    cut.byte_count += glyph.byte_count;
+    // The further characters of a ligature repeat its advance.
+    if (glyph.glyph_index != 0 || glyph.byte_count != 0) cut.width += glyph.advance;
+  }
+  return cut;
+}
+
 Cut CutToFit(std::span<const ShapedGlyph> glyphs, std::int32_t room, bool is_forced) {
   Cut cut;
   while (cut.glyph_count < glyphs.size()) {
-    Cut next = cut;
-    next.glyph_count += GetClusterSize(glyphs.subspan(cut.glyph_count));
-    for (const ShapedGlyph& glyph : glyphs.first(next.glyph_count).subspan(cut.glyph_count)) {
-      next.byte_count += glyph.byte_count;
-      // The further characters of a ligature repeat its advance.
-      if (glyph.glyph_index != 0 || glyph.byte_count != 0) next.width += glyph.advance;
-    }
+    const Cut next = AddCharacter(cut, glyphs);
     if (next.width > room && !(is_forced && cut.glyph_count == 0)) break;
     cut = next;
   }
   return cut;
+}
+
+// The longest part that fits and ends where the word may be broken.
+Cut CutAtBreak(std::span<const ShapedGlyph> glyphs, std::string_view text, std::int32_t room) {
+  Cut longest;
+  for (Cut cut; cut.glyph_count < glyphs.size();) {
+    cut = AddCharacter(cut, glyphs);
+    if (cut.width > room || cut.byte_count >= text.size()) break;
+    if (cut.byte_count > 0 && CanBreakBetween(text.substr(0, cut.byte_count), text.substr(cut.byte_count)))
+      longest = cut;
+  }
+  return longest;
 }
 
 // The larger extent counts, and so does what reaches further with its margin. A negative margin stays.
@@ -250,10 +268,11 @@ void LineBuilder::PlaceWord(std::string_view span, std::string_view text_behind,
   LayoutFont& font = GetFont(*mp_run_style);
   ShapedText shaped = font.ShapeText(span);
   WordWidth width = {shaped.width, shaped.width};
-  if (!text_behind.empty() && StartsWithGap(text_behind)) is_end = true;
+  if (!text_behind.empty() && (StartsWithGap(text_behind) || CanBreakBetween(span, text_behind)))
+    is_end = true;
   if (!is_end) {
     WordRest rest(text_behind, *mp_run_style, m_place.next, *mp_context->core);
-    is_end = !rest.Next();
+    is_end = !rest.Next() || CanBreakBetween(span, rest.GetSpan());
     // A word that has the line to itself is cut where the line is full, so its length doesn't matter.
     if (!is_end && (!m_can_cut || m_is_narrowed)) {
       MeasureWord(rest, width);
@@ -267,6 +286,10 @@ void LineBuilder::PlaceWord(std::string_view span, std::string_view text_behind,
     AddText(shaped, shaped.glyphs.size(), shaped.width);
     TakeText(span.size());
     m_can_cut = m_can_cut && !is_end;
+  } else if (const Cut cut = CutAtBreak(shaped.glyphs, span, room); cut.byte_count > 0) {
+    AddText(shaped, cut.glyph_count, cut.width);
+    TakeText(cut.byte_count);
+    NextSegment();
   } else if (m_can_cut && (!m_is_narrowed || is_too_long)) {
     PlaceCutWord(shaped, span.size(), room);
   } else {

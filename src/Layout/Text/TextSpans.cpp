@@ -45,6 +45,31 @@ std::size_t GetWordSize(std::string_view text) {
   return size;
 }
 
+// Chinese and Japanese characters, with their punctuation. Korean has spaces.
+bool IsIdeographic(char32_t c) {
+  return (c >= 0x2E80 && c <= 0x9FFF) || (c >= 0xF900 && c <= 0xFAFF) || (c >= 0xFF00 && c <= 0xFFEF) ||
+         (c >= 0x20000 && c <= 0x3FFFF);
+}
+
+bool CanBeginLine(char32_t c) {
+  return std::u32string_view(
+             U"、。，．：；？！）］｝〕〉》」』】〗・ー々ぁぃぅぇぉっゃゅょァィゥェォッャュョ"
+             U"!%),.:;?]}·’”…‰℃")
+                 .find(c) == std::u32string_view::npos &&
+         !IsCombiningMark(c);
+}
+
+bool CanEndLine(char32_t c) {
+  return std::u32string_view(U"（［｛〔〈《「『【〖￥＄([{$£¥‘“").find(c) == std::u32string_view::npos;
+}
+
+char32_t GetLastCharacter(std::string_view text) {
+  std::size_t start = text.size() - 1;
+  while (start > 0 && (text[start] & 0xC0) == 0x80) --start;
+  text.remove_prefix(start);
+  return Uni::TakeUTF8(text).value_or(0);
+}
+
 }  // namespace
 
 TextSignal GetTextSignal(std::string_view str) {
@@ -75,6 +100,14 @@ bool StartsWithGap(std::string_view text) {
     default:
       return false;
   }
+}
+
+bool CanBreakBetween(std::string_view before, std::string_view after) {
+  const auto is_ascii = [](char c) { return (c & 0x80) == 0; };
+  if (is_ascii(before.back()) && is_ascii(after.front())) return false;
+  const char32_t last = GetLastCharacter(before);
+  const char32_t first = Uni::TakeUTF8(after).value_or(0);
+  return (IsIdeographic(last) || IsIdeographic(first)) && CanEndLine(last) && CanBeginLine(first);
 }
 
 TextSpan GetFirstSpan(std::string_view text) {

@@ -30,6 +30,10 @@ enum class SpanClass { e_spaces, e_word, e_hyphens };
 // Whether a text, which isn't empty, starts with a space or a signal.
 bool StartsWithGap(std::string_view text);
 
+// Whether a line may end between two parts of a word. East Asian text has no spaces to break at. Neither part
+// is empty.
+bool CanBreakBetween(std::string_view before, std::string_view after);
+
 // A stretch of text that is shaped as a whole.
 struct TextSpan {
   SpanClass span_class = SpanClass::e_word;

@@ -98,6 +98,20 @@ TEST(Paragraph, KeepsWordsTogetherAcrossStyles) {
             Lines({"0:one 4:two,", "0:four 5:a 7:b", "0:verylong", "0:word"}));
 }
 
+TEST(Paragraph, BreaksEastAsianTextBetweenCharacters) {
+  Document document;
+  SimpleParagraph& paragraph = document.AddText("a 水仙");
+  paragraph.AddTextRun("花，水。").TextStyle().SetItalic(true);
+  // Each of them is 10 points wide, and stops begin no line.
+  std::string text;
+  for (const std::string& line : ToLines(Paginate(document, 5.5))) {
+    for (const char c : line)
+      if (c != ' ' && c != ':' && (c < '0' || c > '9')) text += c;
+    text += '|';
+  }
+  EXPECT_EQ(text, "a水仙|花，|水。|");
+}
+
 TEST(Paragraph, StopsAtTabs) {
   const struct {
     const char* name;
