@@ -164,6 +164,11 @@ void SimpleTable::SetNumRows(std::uint32_t count) {
   while (NumRows() < count) AddRow();
 }
 
+std::uint32_t SimpleTable::NumHeadRows() const {
+  const auto end = std::find_if(m_rows.begin(), m_rows.end(), [](auto* row) { return !row->IsHead(); });
+  return end == m_rows.end() ? 0 : static_cast<std::uint32_t>(end - m_rows.begin());
+}
+
 double SimpleTable::ColumnWidth(std::uint32_t column_index) const {
   FLX_CHECK_AS(LayoutAssertException, column_index < m_sizes.x.size(),
                "Cannot get column width. Outside of range");

@@ -57,6 +57,9 @@ public:
       : iContentNode(&parent), m_table(table), m_index(index) {}
 
   std::uint32_t GetIndex() const { return m_index; }
+  // The first rows of a table can be its head, which stands above the rest on each page.
+  bool IsHead() const { return m_is_head; }
+  void SetIsHead(bool on) { m_is_head = on; }
   SimpleTable& GetTable() const { return m_table; }
 
   // New cells go to the first free columns, and widen the table where that is needed.
@@ -85,6 +88,7 @@ private:
 
   SimpleTable& m_table;
   std::uint32_t m_index;
+  bool m_is_head = false;
 };
 
 // A table. Columns are as wide and rows at least as high as they were set. Lengths are in points.
@@ -110,6 +114,8 @@ public:
   std::uint32_t NumRows() const { return static_cast<std::uint32_t>(m_rows.size()); }
   // Adds rows until there are so many.
   void SetNumRows(std::uint32_t count);
+  // 0 when all rows are marked as the head, since there is nothing to stand above.
+  std::uint32_t NumHeadRows() const;
   double ColumnWidth(std::uint32_t column_index) const;
   void SetColumnWidth(std::uint32_t column_index, double points);
   double RowHeight(std::uint32_t row_index) const;

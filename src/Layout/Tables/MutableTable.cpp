@@ -49,11 +49,12 @@ void MutableTable::PlaceContent(const PaginationCtx& request, ResultBox& result)
   MutableTableRow::Placement last;
   std::int32_t top = spacing;
   bool has_rows = false, is_full = false;
-  m_row.BeginPage(top);
   while (m_row.IsValid() && !is_full) {
     request.core->CheckCancelled();
     MutableTableRow::Placement row;
-    if (!m_row.PlaceContent(inner, top, result, row)) {
+    const bool fits =
+        has_rows ? m_row.PlaceContent(inner, top, result, row) : PlaceFirstRow(inner, top, result, row);
+    if (!fits) {
       is_full = true;
       break;
     }
@@ -83,6 +84,44 @@ void MutableTable::PlaceContent(const PaginationCtx& request, ResultBox& result)
   } else {
     shape.margins.down = ToLayoutUnits(m_table.SpaceAfter());
   }
+}
+
+bool MutableTable::PlaceFirstRow(const PaginationCtx& request, std::int32_t top, ResultBox& result,
+                                 MutableTableRow::Placement& row) {
+  if (m_has_begun && PlaceBelowHead(request, top, result, row)) return true;
+  m_row.BeginPage(top);
+  return m_row.PlaceContent(request, top, result, row);
+}
+
+bool MutableTable::PlaceBelowHead(const PaginationCtx& request, std::int32_t top, ResultBox& result,
+                                  MutableTableRow::Placement& row) {
+  const std::uint32_t head_count = m_table.NumHeadRows();
+  if (head_count == 0 || m_row.GetIndex() < head_count) return false;
+  PaginationCtx head_request = request;
+  head_request.flags_along.vertical.Clear(eForce);
+  head_request.flags_along.vertical.Clear(eForceFirst);
+  // A higher head would leave too little of each page.
+  head_request.room.extents.down /= 2;
+
+  MutableTableRow head(m_table);
+  std::vector<MutableTableRow::Placement> head_rows(head_count);
+  std::int32_t bottom = top;
+  head.BeginPage(top);
+  for (MutableTableRow::Placement& head_row : head_rows) {
+    if (!head.PlaceContent(head_request, bottom, result, head_row) || head_row.is_split) return false;
+    bottom = head_row.bottom + m_row.GetCellSpacing();
+  }
+  head.PlaceOpenCells(head_request, result, head_rows.back());
+
+  head_request.room.extents.down = request.room.extents.down;
+  m_row.BeginPage(bottom);
+  if (!m_row.PlaceContent(head_request, bottom, result, row)) return false;
+  for (MutableTableRow::Placement& head_row : head_rows) {
+    // It was counted on its first page.
+    for (MutableTableRow::Placement::Cell& cell : head_row.cells) cell.content.ResetTaken();
+    MutableTableRow::FinishRow(request, result, head_row);
+  }
+  return true;
 }
 
 // Without room between the cells, those at the edges have the table's borders.

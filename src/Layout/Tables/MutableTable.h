@@ -18,6 +18,11 @@ public:
   MutableTable& Clone(const PaginationCtx& context) const override;
 
 private:
+  // The first row of a page. On further pages it stands below the table's head, where both fit.
+  bool PlaceFirstRow(const PaginationCtx& request, std::int32_t top, ResultBox& result,
+                     MutableTableRow::Placement& row);
+  bool PlaceBelowHead(const PaginationCtx& request, std::int32_t top, ResultBox& result,
+                      MutableTableRow::Placement& row);
   void DrawOutline(ResultBox& result) const;
 
   const SimpleTable& m_table;

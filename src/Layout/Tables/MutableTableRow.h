@@ -36,6 +36,7 @@ public:
 
   // Whether there are rows left.
   bool IsValid() const;
+  std::uint32_t GetIndex() const { return m_current_row; }
   // Of the outermost cells, from the table's origin.
   std::int32_t GetLeft() const { return m_column_starts.front(); }
   std::int32_t GetRight() const { return m_column_starts.back() - m_cell_spacing; }

@@ -115,6 +115,7 @@ void FlowTableBuilder::BuildRow(const TableGrid& grid, std::uint32_t index) {
   const CT::TrPr* const properties = row.mp_element->Child_trPr();
   const CT::Height* const height = properties ? properties->Child_trHeight() : nullptr;
   if (height) mp_table->SetRowHeight(index, Layout::TwipsToPoints(height->val.Or(0)));
+  flow_row.SetIsHead(properties && IsOn(properties->Child_tblHeader()));
   if (row.first_column > 0) HideBorders(flow_row.AddHMergedCell(row.first_column));
 
   const CT::TblPrEx* const exceptions = row.mp_element->Child_tblPrEx();

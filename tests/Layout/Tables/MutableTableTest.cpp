@@ -150,6 +150,31 @@ TEST_F(MutableTableTest, SetHeightIsAMinimumThatFitsThePage) {
   EXPECT_EQ(GetImages(), "0,0 | 0,0 | 0,0 ");
 }
 
+TEST_F(MutableTableTest, HeadStandsOnEachPage) {
+  const struct {
+    const char* name;
+    std::vector<double> heights;
+    int head_rows;
+    const char* images;
+  } cases[] = {
+      {"two rows", {10, 20, 150, 150, 150, 150}, 2, "0,0 0,10 0,30 0,180 | 0,0 0,10 0,30 0,180 "},
+      {"no room for it above a high row", {100, 290, 390, 290}, 1, "0,0 0,100 | 0,0 | 0,0 0,100 "},
+      {"half of the page and more", {240, 150, 150}, 1, "0,0 0,240 | 0,0 "},
+      {"nothing but a head", {300, 300}, 2, "0,0 | 0,0 "},
+  };
+  for (const auto& c : cases) {
+    SimpleTable& table = AddTable(1);
+    for (const double height : c.heights) {
+      SimpleTableRow& row = table.AddRow();
+      row.SetIsHead(row.GetIndex() < static_cast<std::uint32_t>(c.head_rows));
+      AddImage(row.AddCell(), height);
+    }
+    EXPECT_EQ(GetImages(), c.images) << c.name;
+    DocumentSection& section = m_document.CurrentSection();
+    while (section.Children()) section.DeleteChild(section.Children());
+  }
+}
+
 // The text beside it stays in sight.
 TEST_F(MutableTableTest, PicturesTallerThanThePageArePlacedAllTheSame) {
   SimpleTableRow& row = AddTable(3).AddRow();
