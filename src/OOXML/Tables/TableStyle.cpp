@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "OOXML/Flow/DocumentStyles.h"
 #include "OOXML/Flow/Word2FlowConverter.h"
 #include "OOXML/Schema/Schema.h"
 #include "OOXML/Tables/TableGrid.h"
@@ -207,6 +208,11 @@ void TableStyles::ApplyStyle(const CT::Style& element, TableStyle& into) {
   }
 }
 
-void TableStyles::ApplyTextProperties(const CT::PPrBase*, const CT::RPr*, FlowParagraphProperties&) {}
+void TableStyles::ApplyTextProperties(const CT::PPrBase* paragraph, const CT::RPr* run,
+                                      FlowParagraphProperties& into) {
+  auto& styles = m_word2flow.GetState<DocumentStyles>();
+  if (paragraph) styles.ApplyParagraphProperties(*paragraph, into);
+  if (run) styles.ApplyRunPropertiesWithStyle(*run, into.m_run_props);
+}
 
 }  // namespace flx::OOXML

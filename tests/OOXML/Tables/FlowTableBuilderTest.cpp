@@ -271,6 +271,27 @@ TEST(FlowTable, FormatsRegionsAsAWhole) {
             "4442 0000 0000 |4244 0000 0000 |");
 }
 
+// Bands format only the cells.
+TEST(FlowTable, FormatsTextByItsStyle) {
+  const auto part = [](const char* type, const char* size) {
+    return "<tblStylePr type='" + std::string(type) + "'><rPr><sz val='" + size + "'/></rPr></tblStylePr>";
+  };
+  const Parts parts =
+      StyleWithParts({}, "<pPr><jc val='center'/></pPr><rPr><sz val='10'/></rPr>" + part("band1Horz", "12") +
+                             part("firstRow", "14") + part("firstCol", "16"));
+  const TableConversion conversion("<tblPr><tblStyle val='t'/><tblLook/></tblPr>" +
+                                       Row(Cell("a") + Cell("b")) + Row(Cell("c") + Cell("d")),
+                                   parts);
+  const auto size_of = [](const SimpleTableCell& cell) {
+    const auto& paragraph = static_cast<const Layout::iContentNode&>(
+        *static_cast<const Layout::iContentNode*>(cell.Children())->Children());
+    EXPECT_EQ(paragraph.GetParagraphStyle().GetJustificationMode(), Layout::TextJustifyCenter);
+    const double size = paragraph.Children()->GetTextStyle()->GetPointSize();
+    return std::to_string(static_cast<int>(size));
+  };
+  EXPECT_EQ(conversion.Map(size_of), "77|85|");
+}
+
 TEST(FlowTable, PadsCells) {
   const auto margin = [](const std::string& side, const std::string& width) {
     return "<" + side + " w='" + width + "' type='dxa'/>";
