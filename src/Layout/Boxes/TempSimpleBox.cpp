@@ -122,8 +122,12 @@ void TempSimpleBox::PositionBoxForDirection(Direction d, const PaginationCtx& ch
   switch (child_request.ResolveAlignment(m_properties.justification[d])) {
     case AlignmentBegin:
       return child.PlaceAt(d, BeginOffset(d, room, child.GetShape()));
-    case AlignmentMiddle:
-      return child.PlaceAt(d, CentredOffset(d, room, child.GetShape()));
+    case AlignmentMiddle: {
+      // The space behind the last paragraph is centred too, as that before the first one is.
+      const std::int32_t rest = RoomLeft(room, child.GetShape())[d];
+      return child.PlaceAt(d, rest < 0 ? CentredOffset(d, room, child.GetShape())
+                                       : BeginOffset(d, room, child.GetShape()) + rest / 2);
+    }
     case AlignmentEnd:
       return child.PlaceAt(d, EndOffset(d, room, child.GetShape()));
     default:

@@ -55,6 +55,8 @@ void MutableTableRow::PrepareRow(const PaginationCtx& context, std::int32_t top)
     properties.scalability = {BoxSizeFixed, BoxExpandToNeighbours};
     auto& box = context.Make<TempSimpleBox>(properties, cell->GetBorders(), cell->Children());
     SetCellBorders(*cell, box.Borders());
+    // It would cover the lines of the cells before.
+    box.Borders().SetBackground(0);
     m_cells.push_back({cell, &box, top});
   }
 }
@@ -101,8 +103,26 @@ MutableTableRow::Outcome MutableTableRow::PlaceCell(const Cell& cell, const Pagi
   content.Flags() = {};
   const std::int32_t bottom = cell.top + content.GetShape().Height();
   row.bottom = std::max(row.bottom, bottom);
-  row.cells.push_back({std::move(content), left, cell.top, width, bottom});
+  AddPlacedCell(cell, content, left, bottom, row);
   return outcome;
+}
+
+void MutableTableRow::AddPlacedCell(const Cell& cell, ResultBox& content, std::int32_t left,
+                                    std::int32_t bottom, Placement& row) const {
+  SimpleBoxBorder background = cell.box->Borders();
+  background.SetThickness(0);
+  background.SetBackground(cell.cell->GetBackGroundColor());
+  Point overlap;
+  if (IsVisible(background.GetBackground()) && m_cell_spacing == 0) {
+    constexpr std::int32_t enough = 20;
+    const auto is_filled = [](const SimpleTableCell* neighbour) {
+      return neighbour && IsVisible(neighbour->GetBackGroundColor());
+    };
+    if (is_filled(cell.cell->Neighbour(eRightDir))) overlap.x = enough;
+    if (is_filled(cell.cell->Neighbour(eDownDir))) overlap.y = enough;
+  }
+  row.cells.push_back(
+      {std::move(content), left, cell.top, cell.box->Properties().size.right, bottom, background, overlap});
 }
 
 bool MutableTableRow::PlaceContent(const PaginationCtx& request, std::int32_t top, ResultBox& result,
@@ -164,6 +184,12 @@ void MutableTableRow::FinishRow(const PaginationCtx& request, ResultBox& result,
     cell.content.PlaceAt(eRightDir, cell.left);
     cell.content.PlaceAt(eDownDir, bottom);
     result.AddChild(cell.content);
+
+    // Behind all cells of the table.
+    iContentHandler& behind = result.Block().GetBackground();
+    behind.MoveBy(cell.left, bottom);
+    cell.background.Draw({0, bottom - cell.top, cell.width + cell.overlap.x, cell.overlap.y}, behind, behind);
+    behind.MoveBy(-cell.left, -bottom);
   }
   row.cells.clear();
 }

@@ -3,12 +3,12 @@
 #include <vector>
 
 #include "Layout/Engine/ResultBox.h"
+#include "Layout/Style/SimpleBoxBorder.h"
 
 namespace flx::Layout {
 class PaginationCtx;
 class SimpleTable;
 class SimpleTableCell;
-class SimpleBoxBorder;
 class TempSimpleBox;
 
 // The row at which the layout of a table stands, with what is left of its cells. A cell that reaches into
@@ -24,6 +24,11 @@ public:
       std::int32_t left, top, width;
       // Of its content.
       std::int32_t bottom;
+      // The cell's background without its lines.
+      SimpleBoxBorder background;
+      // How far the background reaches below those of the cells to the right and underneath. Where they only
+      // touched, paper would shine through.
+      Point overlap;
     };
 
     std::vector<Cell> cells;
@@ -69,6 +74,8 @@ private:
   static bool ReachesBeyond(const Cell& cell, std::uint32_t row);
   void PrepareRow(const PaginationCtx& context, std::int32_t top);
   void SetCellBorders(const SimpleTableCell& cell, SimpleBoxBorder& borders) const;
+  void AddPlacedCell(const Cell& cell, ResultBox& content, std::int32_t left, std::int32_t bottom,
+                     Placement& row) const;
   std::int32_t GetMinimalHeight() const;
   Outcome PlaceCell(const Cell& cell, const PaginationCtx& request, ResultBox& result, Placement& row) const;
   bool GiveUp(Placement& row, std::size_t open_count);

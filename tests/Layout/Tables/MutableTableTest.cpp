@@ -4,7 +4,9 @@
 
 #include "Layout/Base/RunInfo.h"
 #include "Layout/Model/SimpleFlowDocument.h"
+#include "Layout/Model/SimpleGroup.h"
 #include "Layout/Model/SimpleImage.h"
+#include "Layout/Model/SimpleParagraph.h"
 #include "Layout/Model/SimpleTable.h"
 #include "Layout/PageRecorder.h"
 
@@ -204,6 +206,42 @@ TEST_F(MutableTableTest, TableHasItsBordersAtTheEdges) {
   const PageRecorder recorder = Paginate();
   ASSERT_EQ(recorder.pages.at(0).lines.size(), 12u);
   EXPECT_EQ(recorder.pages[0].lines[9].to, (Point{206 * 40, 106 * 40}));
+}
+
+// Or a cell would hide the lines that its neighbours share with it.
+TEST_F(MutableTableTest, BackgroundsLieBehindAllLines) {
+  SimpleTable& table = AddTable(1);
+  SimpleBorder border;
+  border.SetThickness(40);
+  border.SetColor(s_black);
+  for (int i = 0; i < 2; ++i) {
+    SimpleTableCell& cell = table.AddRow().AddCell();
+    cell.SetHeight(50);
+    cell.SetBackGroundColor(0xFF808080);
+    cell.SetBorder(eDownDir, border);
+  }
+  const PageRecorder recorder = Paginate();
+  // Four sides of each background, and two borders. The first background reaches below the second.
+  const std::vector<PageRecorder::Line>& lines = recorder.pages.at(0).lines;
+  ASSERT_EQ(lines.size(), 10u);
+  EXPECT_EQ(lines[1].to, (Point{100 * 40, 50 * 40 + 20}));
+  EXPECT_EQ(lines[5].to, (Point{100 * 40, 100 * 40}));
+  EXPECT_EQ(lines[8].from.y, 50 * 40);
+  EXPECT_EQ(lines[9].from.y, 100 * 40);
+}
+
+TEST_F(MutableTableTest, CentresTextWithItsSpacing) {
+  SimpleTableRow& row = AddTable(2).AddRow();
+  for (const ContentAlignment alignment : {AlignmentBegin, AlignmentMiddle}) {
+    SimpleTableCell& cell = row.AddCell();
+    cell.SetVerticalJustification(alignment);
+    SimpleParagraph& paragraph = cell.AddGroup().AddParagraph();
+    paragraph.ParagraphStyle().SetSpaceBefore(20).SetSpaceAfter(60);
+    paragraph.AddTextRun("text");
+  }
+  const PageRecorder recorder = Paginate();
+  ASSERT_EQ(recorder.pages.at(0).words.size(), 2u);
+  EXPECT_EQ(recorder.pages[0].words[0].position.y, recorder.pages[0].words[1].position.y);
 }
 
 }  // namespace
