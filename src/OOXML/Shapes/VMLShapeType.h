@@ -2,6 +2,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <string_view>
 #include <vector>
 
 #include "Common/Geometry/Geometry.h"
@@ -40,11 +42,14 @@ struct ShapeCommands {
 
   // What the shape turns and is mirrored about is the middle of this.
   ShapeRect box;
-  // Where text may stand. Empty for shapes that have none.
-  std::vector<ShapeRect> text_boxes;
+  // Where text stands. Lines have none.
+  std::optional<ShapeRect> text_box;
   // What text goes round. Empty when the shape doesn't tell.
   std::vector<Common::Point> wrap_polygon;
 };
+
+// Such a polygon from an attribute that gives it in 1/21600 of the size.
+std::vector<Common::Point> ReadWrapPolygon(std::string_view wrapcoords, Common::Point size);
 
 // The outline that many shapes share, with formulas that fit it to the size and adjustments of each. It never
 // changes, and needs the element no more once it is made.
