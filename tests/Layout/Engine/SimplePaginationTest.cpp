@@ -6,6 +6,7 @@
 
 #include "Layout/Base/LayoutException.h"
 #include "Layout/Engine/TestElements.h"
+#include "Layout/Model/SimpleBox.h"
 #include "Layout/Model/SimpleFlowDocument.h"
 #include "Layout/Model/SimpleParagraph.h"
 
@@ -82,6 +83,26 @@ TEST(SimplePagination, KeepsEveryWordAtEveryPageHeight) {
     EXPECT_TRUE(document.Paginate(MakePages(200, height), recorder, run_info));
     EXPECT_EQ(recorder.Text(), text) << height;
   }
+}
+
+// A chain of boxes that all wait for each other's size costs no more for each level.
+TEST(SimplePaginationHostile, ReachesTheDeepestContent) {
+  SimpleFlowDocument document;
+  iContentNode* node = &document.CurrentSection();
+  for (int i = 0; i < 120; ++i) {
+    SimpleBox& box = node->AddBox();
+    box.SetHorizontalScalability(BoxExpandToFill);
+    box.SetVerticalScalability(BoxExpandToNeighbours);
+    box.SetInnerPaddingTop(0.1);
+    node = &box.AddGroup();
+  }
+  node->AddParagraph().AddTextRun("one\ftwo");
+  document.AddParagraph().AddTextRun("three");
+  PageRecorder recorder;
+  RunInfo run_info;
+  document.Paginate(MakePages(300, 300), recorder, run_info);
+  EXPECT_EQ(recorder.Text(), "one two three");
+  EXPECT_EQ(recorder.pages.size(), 2u);
 }
 
 TEST(SimplePagination, ShowsHowManyPagesThereAre) {
