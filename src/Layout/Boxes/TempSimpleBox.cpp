@@ -89,6 +89,9 @@ void TempSimpleBox::KeepChild(PaginationCtx& child_request, ResultBox& result, R
       continue;
     }
     is_final = false;
+    // What is too wide for the room hangs over on both sides when it is centred, and at the beginning when it
+    // stands at the end.
+    if (m_properties.scalability[d] == BoxExpandToFill) continue;
     const Direction o = Opposite(d);
     const std::int32_t length = child_shape.extents[d] + child_shape.extents[o] + child_shape.margins[d] +
                                 child_shape.margins[o] + padding[d] + padding[o];

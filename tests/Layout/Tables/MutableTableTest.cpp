@@ -69,6 +69,11 @@ TEST_F(MutableTableTest, PlacesCellsByTheGrid) {
   table.SetCellSpacing(0);
   table.SetHorizontalAlignment(AlignmentMiddle);
   EXPECT_EQ(GetImages(), "50,0 150,0 50,30 150,30 250,30 0,50 ");
+  for (std::uint32_t i = 0; i < 3; ++i) table.SetColumnWidth(i, 150);
+  EXPECT_EQ(GetImages(), "-25,0 125,0 -25,30 125,30 275,30 0,50 ");
+  table.SetHorizontalAlignment(AlignmentEnd);
+  EXPECT_EQ(GetImages(), "-50,0 100,0 -50,30 100,30 250,30 0,50 ");
+  for (std::uint32_t i = 0; i < 3; ++i) table.SetColumnWidth(i, 100);
   // Which forgets the widths of the others.
   table.SetNumColumns(1);
   table.SetHorizontalAlignment(AlignmentBegin);
