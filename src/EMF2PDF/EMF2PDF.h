@@ -1,0 +1,54 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "PDF/Base/Rect.h"
+
+namespace flx::SDF {
+class Obj;
+class SDFDoc;
+}  // namespace flx::SDF
+namespace flx::PDF {
+class Page;
+}
+
+namespace flx::PDF::EMF {
+class EMF2PDFImpl;
+
+struct EMFConvertParams {
+  // What the picture is fitted into, in points. Only the size counts.
+  Rect m_target{0, 0, 612, 792};
+  // Otherwise the picture is stretched to fill the target.
+  bool m_keep_aspect = true;
+  // Unless it is 0, each pixel of the picture's device becomes 72 / m_dpi points, and the picture is centred.
+  std::uint32_t m_dpi = 0;
+  // In pixels of the picture's device. Lines are also never thinner than one that can be seen.
+  double m_cosmetic_pen_width = 0.0005;
+  // Counts the records that the converter has nothing to do for, by their type less 1.
+  bool m_count_unhandled = false;
+  std::array<std::uint32_t, 122> m_unhandled_counts{};
+};
+
+// Turns Windows metafiles into forms of one document: paths, text in embedded fonts, and images. Drop it when
+// the document is saved, since fonts are kept from one picture to the next.
+class EMF2PDF {
+public:
+  explicit EMF2PDF(SDF::SDFDoc& doc);
+  ~EMF2PDF();
+
+  // Takes EMF and WMF data, and throws for anything else. The form has the size of the target, with the
+  // origin in its lower left corner. The page gets a transparency group, unless it has one.
+  SDF::Obj* Convert(const Page& page, std::span<const std::uint8_t> metafile, EMFConvertParams& params);
+  // How many damaged records the last picture had. Each costs only itself.
+  std::uint32_t GetSkippedRecordCount() const;
+
+  // Whether the data start as a metafile does.
+  static bool IsMetafile(std::span<const std::uint8_t> data);
+
+private:
+  std::unique_ptr<EMF2PDFImpl> mp_impl;
+};
+
+}  // namespace flx::PDF::EMF
