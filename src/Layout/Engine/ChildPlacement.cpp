@@ -28,13 +28,10 @@ bool FitsRequest(iMutableElement& element, const PaginationCtx& request, ResultB
   const Shape& shape = result.GetShape();
   const Point shortfall = -RoomLeft(request.room, shape);
   for (const Direction d : {eRightDir, eDownDir}) {
-    if (shortfall[d] <= 0) continue;
-    if (!MayOverflow(d, shortfall[d], request, shape)) {
-      result.SetCannotPlace(shortfall);
-      result.SetPlaced(&element, &element);
-      return false;
-    }
-    result.Flags().Set(eOverflows);
+    if (shortfall[d] <= 0 || MayOverflow(d, shortfall[d], request, shape)) continue;
+    result.SetCannotPlace(shortfall);
+    result.SetPlaced(&element, &element);
+    return false;
   }
   result.SetPlaced(&element, element.ConstNext());
   result.SetDecoration(element.GetDrawableBox());

@@ -42,7 +42,6 @@ public:
   // Destroys what isn't marked, and returns its size.
   std::size_t CollectUnreferenced();
 
-  std::size_t ObjectSize() const { return m_object_size; }
   std::size_t NumUsed() const { return m_live.size(); }
   std::size_t Capacity() const { return m_chunks.size() * kObjectAllocPoolSize; }
   std::size_t PoolSize() const { return Capacity() * m_slot_size; }

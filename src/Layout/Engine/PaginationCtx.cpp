@@ -43,8 +43,7 @@ private:
 PaginationContextCore::PaginationContextCore(const SimpleFlowDocument* document,
                                              const PaginationDescription* description,
                                              iContentHandler& target, RunInfo& run_info)
-    : mp_document(document),
-      mp_description(description),
+    : mp_description(description),
       mp_run_info(&run_info),
       mp_fonts(std::make_unique<LayoutFonts>(document, &run_info)),
       mp_glyphs(std::make_unique<GlyphStore>()),

@@ -56,7 +56,6 @@ public:
   PaginationContextCore& operator=(const PaginationContextCore&) = delete;
   ~PaginationContextCore();
 
-  const SimpleFlowDocument* GetDocument() const { return mp_document; }
   const PaginationDescription* GetDescription() const { return mp_description; }
   RunInfo& GetRunInfo() const { return *mp_run_info; }
   ObjectPoolSet& GetPools() { return m_pools; }
@@ -98,7 +97,6 @@ public:
   void ForgetGlyphs();
 
 private:
-  const SimpleFlowDocument* mp_document;
   const PaginationDescription* mp_description;
   RunInfo* mp_run_info;
   // Elements hold blocks of the stream, and these hold faces and glyphs: they go in the opposite order.

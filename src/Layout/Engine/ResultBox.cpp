@@ -124,26 +124,13 @@ void ResultBox::AddChild(ResultBox& child) {
   }
 }
 
-void ResultBox::CheckChild(const ResultBox& child) const {
+void ResultBox::AddChildContent(ResultBox& child) {
   FLX_LAYOUT_CHECK(m_content.IsValid());
   FLX_LAYOUT_CHECK(child.IsValid());
-  FLX_LAYOUT_CHECK(child.m_content.IsValid());
   FLX_CHECK_WITH_TEXT(LayoutAssertException, !Block().GetChild().IsValid(), "(!Block().m_child.IsValid())",
                       "!Block().m_child.IsValid()");
-}
-
-ContentBlock& ResultBox::AddChildContent(ResultBox& child) {
-  CheckChild(child);
   FLX_CHECK_WITH_TEXT(LayoutAssertException, child.Block().GetState() == ContentBlock::eComplete,
                       "(child.Block().m_state == eComplete)", "child.Block().m_state == eComplete");
-  AttachChild(child);
-  FLX_CHECK_WITH_TEXT(LayoutAssertException, Block().GetState() != ContentBlock::eWaitingOnChild,
-                      "(Block().m_state != eWaitingOnChild)", "Block().m_state != eWaitingOnChild");
-  return Block();
-}
-
-void ResultBox::AttachChild(ResultBox& child) {
-  CheckChild(child);
   Block().AttachDependent(child.m_content);
   CountTaken(child.ResetTaken());
 }

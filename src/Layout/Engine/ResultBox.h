@@ -24,8 +24,6 @@ enum ResultFlag : std::uint32_t {
   eContinues = 0x10,
   // Floats mind the lines of a paragraph, not the box around them.
   eNoBoundingBox = 0x80,
-  // Placed although it is too large.
-  eOverflows = 0x100,
   // With eContinues: not even another column of the page will do.
   ePageBreak = 0x200,
 };
@@ -111,9 +109,8 @@ public:
   // Takes over a child whose place is known on both axes, or drops it as its flags say. Nothing happens while
   // the place is open.
   void AddChild(ResultBox& child);
-  // The steps of AddChild. An attached child may be incomplete; this box then waits for it.
-  ContentBlock& AddChildContent(ResultBox& child);
-  void AttachChild(ResultBox& child);
+  // The content of a complete child comes next.
+  void AddChildContent(ResultBox& child);
   // Ends the content. With `report` it declares the area that it covers, and draws the decoration.
   void FinalizeContent(bool report);
 
@@ -123,7 +120,6 @@ public:
 
 private:
   void InitBase();
-  void CheckChild(const ResultBox& child) const;
 
   PromiseStream* m_stream = nullptr;
   BlockIndex m_content;
