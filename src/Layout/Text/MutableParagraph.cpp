@@ -136,14 +136,17 @@ void MutableParagraph::SetDecoration(const PaginationCtx& request, ResultBox& re
       .up = shape.extents.up,
       .right = request.room.extents.left + request.room.extents.right - ToLayoutUnits(style.GetEndIndent()),
       .down = shape.extents.down};
-  // The shading of neighbours has no gap between them.
+  // The shading of neighbours has no gap between them, and neither have the sides of one frame around both.
   const iConstElement* const next = m_paragraph.ConstNext();
   const SimpleParagraph* const next_paragraph = next ? next->As<SimpleParagraph>() : nullptr;
   if (next_paragraph && m_line_builder.IsFinished()) {
     const SimpleParagraphStyle& next_style = next_paragraph->GetParagraphStyle();
-    if (IsVisible(next_style.GetBackgroundColor()) &&
+    const SimpleBorder& side = style.GetBorders().GetBorder(eLeftDir);
+    const bool is_one_frame = IsVisible(side.GetColor()) && !IsVisible(m_decoration.GetColor(eDownDir)) &&
+                              side == next_style.GetBorders().GetBorder(eLeftDir);
+    if ((IsVisible(next_style.GetBackgroundColor()) || is_one_frame) &&
         ToLayoutUnits(next_style.GetStartIndent()) == start_indent) {
-      extents.down += ToLayoutUnits(style.GetSpaceAfter());
+      extents.down += ToLayoutUnits(std::max(style.GetSpaceAfter(), next_style.GetSpaceBefore()));
     }
   }
   m_decoration.SetExtents(extents);

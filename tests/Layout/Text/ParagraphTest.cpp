@@ -283,6 +283,29 @@ TEST(Paragraph, DecoratesOnlyWhatAsksForIt) {
   EXPECT_EQ(strike.to, (Point{4 * s_character, baseline - 80}));
 }
 
+TEST(Paragraph, SharesAFrameWithItsNeighbour) {
+  for (const bool is_shared : {true, false}) {
+    Document document;
+    for (const char* const text : {"a", "b"}) {
+      SimpleParagraphStyle& style = document.AddText(text).ParagraphStyle();
+      style.SetSpaceBefore(10).SetSpaceAfter(5);
+      SimpleBorder line;
+      line.SetThickness(40);
+      line.SetColor(s_black);
+      style.MutableBorders().SetBorder(eLeftDir, line);
+      if (!is_shared) style.MutableBorders().SetBorder(eDownDir, line);
+    }
+    const PageRecorder recorder = Paginate(document, 20);
+    std::vector<PageRecorder::Line> sides;
+    for (const PageRecorder::Line& line : recorder.pages[0].lines)
+      if (line.from.x == line.to.x) sides.push_back(line);
+    ASSERT_EQ(sides.size(), 2u);
+    const std::int32_t gap =
+        std::min(sides[1].from.y, sides[1].to.y) - std::max(sides[0].from.y, sides[0].to.y);
+    EXPECT_EQ(gap > 0, !is_shared);
+  }
+}
+
 // Hebrew within English, and the other way round. The letters come in the order in which they stand on the
 // page.
 TEST(Paragraph, OrdersRightToLeftText) {
