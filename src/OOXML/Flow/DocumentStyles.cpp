@@ -340,10 +340,13 @@ FlowParagraphProperties DocumentStyles::ReadParagraphStyle(const CT::Style* styl
 
   FlowParagraphProperties all;
   for (const CT::Style* const layer : chain) {
-    if (const CT::PPrGeneral* const properties = layer->Child_pPr()) ApplyParagraphProperties(*properties, all);
-    if (const CT::RPr* const properties = layer->Child_rPr()) ApplyRunProperties(*properties, all.m_run_props);
+    // An indent that stands beside the numbering is meant to override the level's.
     if (with_list_level && layer == last_numbered)
       m_word2flow.GetState<DocumentLists>().ApplyLevelTo(numbering.m_num_id, numbering.m_ilvl, all);
+    if (const CT::PPrGeneral* const properties = layer->Child_pPr())
+      ApplyParagraphProperties(*properties, all);
+    if (const CT::RPr* const properties = layer->Child_rPr())
+      ApplyRunProperties(*properties, all.m_run_props);
   }
   return all;
 }

@@ -334,7 +334,9 @@ TEST(FlowLists, PlaceTheirItems) {
            Level(1, indents + "<numFmt val='lowerRoman'/><lvlText val='%2.'/><lvlJc val='right'/>") +
            "</abstractNum><num numId='1'><abstractNumId val='0'/></num></numbering>"},
       {"styles.xml",
-       "<styles><style type='paragraph' styleId='s'><pPr><ind left='100'/></pPr></style></styles>"}};
+       "<styles><style type='paragraph' styleId='s'><pPr><ind left='100'/></pPr></style>"
+       "<style type='paragraph' styleId='list'><pPr><numPr><numId val='1'/></numPr><ind left='1440'/></pPr>"
+       "</style></styles>"}};
 
   const Text bullet(Item(1, 0, "<pStyle val='s'/><rPr><b/><sz val='40'/><u val='single'/></rPr>"), parts);
   EXPECT_EQ(bullet.ToString(), "•\t|");
@@ -344,6 +346,10 @@ TEST(FlowLists, PlaceTheirItems) {
   EXPECT_EQ(bullet.Paragraph().GetStartIndent(), 36);
   EXPECT_EQ(bullet.Paragraph().GetTextIndent(), -18);
   EXPECT_EQ(Text(Item(1, 0, "<ind left='1000'/>"), parts).Paragraph().GetStartIndent(), 50);
+
+  const Text styled(Paragraph("", "<pStyle val='list'/>"), parts);
+  EXPECT_EQ(styled.Paragraph().GetStartIndent(), 72);
+  EXPECT_EQ(styled.Paragraph().GetTextIndent(), -18);
 
   const Text number(Item(1, 1), parts);
   EXPECT_EQ(number.ToString(), "\ti.\t|");
