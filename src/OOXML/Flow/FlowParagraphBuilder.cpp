@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Layout/Base/RunInfo.h"
+#include "Layout/Model/SimpleFlowDocument.h"
 #include "Layout/Model/SimpleParagraph.h"
 #include "OOXML/Flow/ChildIterator.h"
 #include "OOXML/Flow/DocumentFonts.h"
@@ -112,6 +113,8 @@ bool FlowParagraphBuilder::IsVisible() const {
 void FlowParagraphBuilder::Build(Layout::SimpleParagraph& into) {
   const Layout::TimedWork work(m_word2flow.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLParagraph);
   Layout::SimpleParagraphStyle& style = into.ParagraphStyle();
+  // Text in a box takes nothing from the paragraph that holds the box.
+  style = m_word2flow.GetFlowDocument().DefaultParagraphStyle();
   ApplyParagraphPropertiesToStyle(m_properties, style);
   JoinNeighbours(style);
   // A tab leads from a first line that hangs out to the others' beginning.
