@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Layout/Base/RunInfo.h"
+#include "Layout/Model/SimpleFloatingBox.h"
 #include "Layout/Model/SimpleFlowDocument.h"
 #include "Layout/Model/SimpleImage.h"
 #include "Layout/Model/SimpleParagraph.h"
@@ -20,7 +21,7 @@ namespace {
 // word is cut.
 class RandomTree {
 public:
-  explicit RandomTree(unsigned seed) : m_random(seed) {
+  RandomTree(unsigned seed, int float_share) : m_random(seed), m_float_share(float_share) {
     document.DefaultParagraphStyle().TextStyle().SetPointSize(6);
     const int section_count = Pick(1, 3);
     for (int i = 0; i < section_count; ++i) {
@@ -51,6 +52,7 @@ private:
   void FillNode(iContentNode& node, int depth, int child_count) {
     const int stream = m_next_stream++;
     for (int i = 0; i < child_count; ++i) {
+      if (depth < 5 && Chance(m_float_share)) AddFloat(node.AddFloatingBox(), depth);
       const int kind = Pick(0, depth < 3 ? 9 : 6);
       if (kind < 5) {
         AddParagraph(node.AddParagraph(), stream);
@@ -69,7 +71,31 @@ private:
     }
   }
 
+  void AddFloat(SimpleFloatingBox& floating_box, int depth) {
+    constexpr SpaceFillingMode s_modes[] = {eSpaceFillingNone, eSpaceFillingThrough, eSpaceFillingTight,
+                                            eSpaceFillingSquare, eSpaceFillingTopAndBottom};
+    floating_box.SetSpaceFillingMode(s_modes[Pick(0, 4)]);
+    floating_box.SetHorizontalRange(static_cast<PageArea>(Pick(1, 10)));
+    floating_box.SetVerticalRange(static_cast<PageArea>(Chance(50) ? 6 : Pick(1, 10)));
+    floating_box.SetHorizontalAlignment(static_cast<ContentAlignment>(Pick(1, 5)));
+    floating_box.SetVerticalAlignment(static_cast<ContentAlignment>(Pick(1, 5)));
+    floating_box.SetYPosition(40 * Pick(-20, 50));
+    floating_box.SetIsBehindText(Chance(30));
+    for (const Direction side : s_all_sides) floating_box.SetExtraOuterPadding(side, 40 * Pick(0, 10));
+    SimpleBox& box = floating_box.AddBox();
+    box.SetSize(eRightDir, Pick(40, 200));
+    box.SetVerticalScalability(BoxExpandToContents);
+    FillNode(box.AddGroup(), std::max(depth, 2) + 1, Pick(0, 3));
+  }
+
   void AddParagraph(SimpleParagraph& paragraph, int stream) {
+    if (Chance(m_float_share)) {
+      SimpleFloatingBox& floating_box = paragraph.AddFloatingBox();
+      floating_box.SetSpaceFillingMode(eSpaceFillingSquare);
+      floating_box.SetVerticalRange(PageArea::Paragraph);
+      floating_box.SetHorizontalRange(PageArea::Column);
+      AddImage(floating_box.AddImage());
+    }
     std::string text;
     for (int count = Pick(0, Chance(10) ? 200 : 12); count > 0; --count) {
       text += std::to_string(stream) + '.' + std::to_string(word_counts[stream]++) + "; ";
@@ -111,6 +137,8 @@ private:
   }
 
   std::mt19937 m_random;
+  // How many of a hundred elements have a float before them.
+  const int m_float_share;
   int m_page_height = Pick(60, 400);
   int m_next_stream = 0;
 };
@@ -118,7 +146,7 @@ private:
 TEST(RandomTreesHostile, EveryWordArrivesOnceAndInOrder) {
   for (unsigned seed = 0; seed < 100; ++seed) {
     SCOPED_TRACE(seed);
-    RandomTree tree(seed);
+    RandomTree tree(seed, seed % 4 == 0 ? 20 : 0);
     PageRecorder recorder;
     RunInfo run_info;
     ASSERT_TRUE(tree.document.Paginate(tree.description, recorder, run_info));

@@ -235,6 +235,17 @@ PaginationCtx MutableSection::GetColumnRequest(const PaginationCtx& request, con
 
 // Returns whether all of the section is placed.
 bool MutableSection::PlaceColumns(const PaginationCtx& request, ResultBox& result) {
+  if (FillColumns(request, result)) return true;
+  // Floats that leave no room on a page of its own would do so on every page.
+  const bool is_stuck = result.GetTaken() == 0 && request.flags_along.vertical.Has(eForceFirst) &&
+                        request.core->GetFloats().HasObstacles();
+  if (!is_stuck) return false;
+  PaginationCtx anywhere = request;
+  anywhere.SetFlags(eIgnoreFloats);
+  return FillColumns(anywhere, result);
+}
+
+bool MutableSection::FillColumns(const PaginationCtx& request, ResultBox& result) {
   for (const TextColumn& column : m_columns) {
     const PaginationCtx column_request = GetColumnRequest(request, column);
     request.core->GetFloats().PlaceWithFloats(*mp_content, column_request, m_margins, result);

@@ -42,6 +42,7 @@ private:
   std::int32_t PlaceAll(const DocumentSection& content, PaginationCtx request, ResultBox& result) const;
   PaginationCtx GetColumnRequest(const PaginationCtx& request, const TextColumn& column) const;
   bool PlaceColumns(const PaginationCtx& request, ResultBox& result);
+  bool FillColumns(const PaginationCtx& request, ResultBox& result);
   void DrawPageBorder(const PaginationCtx& request, ResultBox& result) const;
 
   const DocumentSection& m_section;

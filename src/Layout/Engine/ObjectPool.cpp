@@ -30,9 +30,10 @@ ObjectPool::~ObjectPool() {
 
 void ObjectPool::AddChunk() {
   // Room for all slots, so that giving one back never fails.
-  m_free.reserve(Capacity() + kObjectAllocPoolSize);
-  m_live.reserve(Capacity() + kObjectAllocPoolSize);
-  m_chunks.reserve(m_chunks.size() + 1);
+  const std::size_t capacity = Capacity() + kObjectAllocPoolSize;
+  if (m_free.capacity() < capacity) m_free.reserve(2 * capacity);
+  if (m_live.capacity() < capacity) m_live.reserve(2 * capacity);
+  if (m_chunks.capacity() == m_chunks.size()) m_chunks.reserve(2 * m_chunks.size() + 1);
   const std::align_val_t alignment{m_alignment};
   auto* const chunk = static_cast<std::byte*>(::operator new(kObjectAllocPoolSize* m_slot_size, alignment));
   m_chunks.emplace_back(chunk, Free{alignment});

@@ -1,39 +1,120 @@
 #include "Layout/Floats/FloatManager.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include "Layout/Engine/MutableElement.h"
 #include "Layout/Engine/ResultBox.h"
-#include "Layout/Stream/ContentBufferSink.h"
+#include "Layout/Floats/BoundingPolyFinder.h"
+#include "Layout/Floats/FloatFilteringBuffer.h"
 
 namespace flx::Layout {
 
-FloatManager::FloatManager(PaginationContextCore& core) : m_core(core) {}
+namespace {
+
+// The block of the source is still open.
+void CopyOutcome(ResultBox& source, ResultBox& result) {
+  result.Flags() = source.Flags();
+  result.SetPlaced(source.Prev(), source.Next());
+  result.GetShape() = source.GetShape();
+  if (result.HasOverstackNext()) result.TakeOverstackNext();
+  if (source.HasOverstackNext()) result.SetOverstackNext(*source.TakeOverstackNext());
+}
+
+}  // namespace
+
+struct FloatManager::Obstacle {
+  BoundingPolyFinder outline;
+  PerSide<std::int32_t> distances;
+  Point position;
+  // What it covers there, with the distances.
+  Rect area;
+
+  // Where it was at the end of earlier attempts.
+  std::vector<Point> old_positions;
+  bool is_pinned = false;
+  // What was told before the text around it had its place, and how far that was off.
+  std::optional<Point> expected;
+  Point correction;
+};
+
+FloatManager::FloatManager(PaginationContextCore& core)
+    : m_core(core),
+      mp_text(std::make_unique<ContentBufferSink>()),
+      mp_filter(std::make_unique<FloatFilteringBuffer>(core, FloatFilteringBuffer::e_text, *mp_text)) {}
 
 FloatManager::~FloatManager() = default;
 
 void FloatManager::StartPage(Point page_size) {
   m_core.SetPageSize(page_size);
+  m_obstacles.clear();
+  m_raster.Reset(page_size);
+  m_obstacle_areas.Reset(page_size);
+  BeginAttempt();
+}
+
+void FloatManager::BeginAttempt() {
   for (std::vector<Drawing>& layer : m_layers) layer.clear();
+  mp_text->GetStream().clear();
+  mp_filter->ResetPosition();
+  m_content_areas.Reset(m_core.GetPageSize());
+  m_has_new_obstacles = m_must_retry = false;
 }
 
 void FloatManager::PlaceWithFloats(iMutableElement& element, const PaginationCtx& request,
                                    const PerSide<std::int32_t>& page_margins, ResultBox& result) {
   SetRefPositions(request, page_margins);
-  ResultBox text = result.OpenChild();
-  element.PlaceContent(request, text);
-  for (const Direction d : {eRightDir, eDownDir}) {
-    text.PlaceAt(d, request.position[d] + BeginOffset(d, request.room, text.GetShape()));
+  if (!m_core.HasFloats()) {
+    ResultBox text = result.OpenChild();
+    element.PlaceContent(request, text);
+    for (const Direction d : {eRightDir, eDownDir}) {
+      text.PlaceAt(d, request.position[d] + BeginOffset(d, request.room, text.GetShape()));
+    }
+    CopyOutcome(text, result);
+    result.AddChild(text);
+    return;
   }
 
-  result.Flags() = text.Flags();
-  result.SetPlaced(text.Prev(), text.Next());
-  if (text.HasOverstackNext()) result.SetOverstackNext(*text.TakeOverstackNext());
-  result.GetShape() = text.GetShape();
-
+  const bool minds_floats = !request.flags_along.vertical.Has(eIgnoreFloats);
+  iMutableElement* attempt = &element;
+  for (int retries = 0;; ++retries) {
+    const bool can_retry = minds_floats && retries < s_max_retries;
+    iMutableElement* const spare = can_retry ? &attempt->CloneMutablePart(request) : nullptr;
+    BeginAttempt();
+    const std::uint64_t taken = PlaceOnce(*attempt, request, result);
+    if (!m_must_retry || !can_retry) {
+      result.CountTaken(taken);
+      break;
+    }
+    PinReturningObstacles();
+    attempt = spare;
+  }
   FlushLayer(eBehindText, result.Block());
-  result.AddChild(text);
+  result.Block().AddElements(mp_text->GetStream());
   FlushLayer(eInFrontOfText, result.Block());
+}
+
+// The text goes to the filter as soon as its place is known, so what comes later minds its floats at once.
+// Returns how much it took from the document.
+std::uint64_t FloatManager::PlaceOnce(iMutableElement& element, const PaginationCtx& request,
+                                      ResultBox& result) {
+  ResultBox text = result.OpenChild();
+  ContentBlock& block = text.Block();
+  block.SetBaseStream(*mp_filter);
+  block.SetMaxTarget(ContentBlock::eBaseStream);
+  Point origin = request.position;
+  for (const Direction d : {eRightDir, eDownDir}) origin[d] += BeginOffset(d, request.room, {});
+  text.SetPreMove(origin);
+  block.SetPreMove(origin);
+
+  element.PlaceContent(request, text);
+  CopyOutcome(text, result);
+  text.Flags().Set(eNoBoundingBox);
+  text.FinalizeContent(true);
+  text.Release();
+  mp_filter->Finish();
+  return text.GetTaken();
 }
 
 void FloatManager::SetRefPositions(const PaginationCtx& request, const PerSide<std::int32_t>& page_margins) {
@@ -54,16 +135,99 @@ void FloatManager::SetRefPositions(const PaginationCtx& request, const PerSide<s
   m_core.SetRefPosition(InternalRefPos::eOuterMargin, is_odd ? right_margin : left_margin);
 }
 
-// Nothing obstructs text yet.
-Point FloatManager::RegisterFloat(std::uint32_t, std::span<const StreamUnit>, Point position,
-                                  const PerSide<std::int32_t>&, const PerAxis<bool>&) {
-  return position;
+void FloatManager::ExpectFloat(std::uint32_t id, std::span<const StreamUnit> outline, Point position,
+                               const PerSide<std::int32_t>& distances) {
+  const auto [entry, is_new] = m_obstacles.try_emplace(id);
+  Obstacle& obstacle = entry->second;
+  obstacle.expected = position;
+  if (is_new) {
+    AddObstacle(obstacle, outline, position, distances);
+  } else {
+    MoveObstacle(obstacle, position + obstacle.correction);
+  }
 }
 
-iContentHandler& FloatManager::GetSink(Layer layer, std::int32_t z_order, std::uint32_t) {
+Point FloatManager::RegisterFloat(std::uint32_t id, std::span<const StreamUnit> outline, Point position,
+                                  const PerSide<std::int32_t>& distances, const PerAxis<bool>& may_move) {
+  const auto [entry, is_new] = m_obstacles.try_emplace(id);
+  Obstacle& obstacle = entry->second;
+  if (is_new) {
+    AddObstacle(obstacle, outline, position, distances);
+  } else {
+    if (!may_move.horizontal) position.x = obstacle.position.x;
+    if (!may_move.vertical) position.y = obstacle.position.y;
+    if (obstacle.expected) obstacle.correction = position - *obstacle.expected;
+    MoveObstacle(obstacle, position);
+  }
+  return obstacle.position;
+}
+
+void FloatManager::AddObstacle(Obstacle& obstacle, std::span<const StreamUnit> outline, Point position,
+                               const PerSide<std::int32_t>& distances) {
+  obstacle.outline = BoundingPolyFinder(outline);
+  obstacle.position = position;
+  obstacle.distances = distances;
+  m_has_new_obstacles = true;
+  DrawPoly(obstacle);
+}
+
+void FloatManager::MoveObstacle(Obstacle& obstacle, Point position) {
+  if (obstacle.is_pinned || position == obstacle.position) return;
+  // Lines that stand where it was may have made room for it.
+  const Rect old_rows = {0, obstacle.area.y, m_core.GetPageSize().x, obstacle.area.height};
+  m_must_retry = m_must_retry || m_content_areas.Intersects(old_rows);
+  m_has_new_obstacles = true;
+  obstacle.position = position;
+  m_raster.Reset(m_core.GetPageSize());
+  m_obstacle_areas.Reset(m_core.GetPageSize());
+  for (auto& [id, other] : m_obstacles) DrawPoly(other);
+}
+
+// Some floats push their own anchor away, and would come back to it for ever.
+void FloatManager::PinReturningObstacles() {
+  for (auto& [id, obstacle] : m_obstacles) {
+    std::vector<Point>& places = obstacle.old_positions;
+    if (!places.empty() && places.back() == obstacle.position) continue;
+    obstacle.is_pinned = std::find(places.begin(), places.end(), obstacle.position) != places.end();
+    places.push_back(obstacle.position);
+  }
+}
+
+void FloatManager::DrawPoly(Obstacle& obstacle) {
+  const Rect area = obstacle.outline.DrawPoly(obstacle.position, obstacle.distances, m_raster);
+  obstacle.area = area;
+  m_obstacle_areas.Insert(area);
+  if (m_must_retry || !m_content_areas.Intersects(area)) return;
+  const std::span<const Rect> content = m_content_areas.GetAreas();
+  m_must_retry = std::any_of(content.begin(), content.end(), [&](const Rect& rect) {
+    return AreaQuadtree::Overlap(rect, area) && HasFloatRasterIntersection(rect);
+  });
+}
+
+void FloatManager::AddContentRect(const Rect& rect) {
+  if (rect.width <= 0 || rect.height <= 0) return;
+  m_content_areas.Insert(rect);
+  if (m_has_new_obstacles && !m_must_retry) m_must_retry = HasFloatRasterIntersection(rect);
+}
+
+bool FloatManager::HasFloatRasterIntersection(const Rect& rect) const {
+  if (!m_obstacle_areas.Intersects(rect)) return false;
+  const std::vector<FloatRaster::Run> free = m_raster.GetFreeRuns(rect);
+  return free.size() != 1 || free.front() != FloatRaster::Run{rect.x, rect.x + rect.width};
+}
+
+std::vector<FloatManager::Span> FloatManager::GetFreeSpans(const Rect& rect) const {
+  std::vector<Span> spans;
+  for (const FloatRaster::Run& run : m_raster.GetFreeRuns(rect)) {
+    spans.push_back({run.start, run.end - run.start});
+  }
+  return spans;
+}
+
+iContentHandler& FloatManager::GetSink(Layer layer, std::int32_t z_order, std::uint32_t id) {
   std::vector<Drawing>& drawings = m_layers[layer - eBehindText];
   if (z_order == 0 && !drawings.empty()) z_order = drawings.back().z_order;
-  drawings.push_back({z_order, std::make_unique<ContentBufferSink>()});
+  drawings.push_back({z_order, id, std::make_unique<ContentBufferSink>()});
   return *drawings.back().content;
 }
 
@@ -71,16 +235,11 @@ void FloatManager::FlushLayer(Layer layer, iContentHandler& handler) {
   std::vector<Drawing>& drawings = m_layers[layer - eBehindText];
   std::stable_sort(drawings.begin(), drawings.end(),
                    [](const Drawing& a, const Drawing& b) { return a.z_order < b.z_order; });
-  for (const Drawing& drawing : drawings) handler.AddElements(drawing.content->GetStream());
+  for (const Drawing& drawing : drawings) {
+    handler.AddElements(drawing.content->GetStream());
+    if (drawing.id != s_no_float) m_emitted_floats.insert(drawing.id);
+  }
   drawings.clear();
-}
-
-bool FloatManager::HasFloat(std::uint32_t) const { return false; }
-
-bool FloatManager::HasFloatRasterIntersection(const Rect&) const { return false; }
-
-std::vector<FloatManager::Span> FloatManager::GetFreeSpans(const Rect& rect) const {
-  return {{rect.x, rect.width}};
 }
 
 }  // namespace flx::Layout

@@ -3,12 +3,18 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "Layout/Base/Units.h"
+#include "Layout/Floats/AreaQuadtree.h"
+#include "Layout/Floats/FloatRaster.h"
 
 namespace flx::Layout {
+class BoundingPolyFinder;
 class ContentBufferSink;
+class FloatFilteringBuffer;
 class PaginationContextCore;
 class PaginationCtx;
 class ResultBox;
@@ -22,6 +28,8 @@ class FloatManager {
 public:
   enum Layer { eBehindText = 1, eInFrontOfText = 2 };
   static constexpr std::uint32_t s_no_float = ~0u;
+  // For each column. What is in the way of a float then stays there.
+  static constexpr int s_max_retries = 8;
 
   // A stretch of a line, on the page.
   struct Span {
@@ -44,6 +52,9 @@ public:
   void PlaceWithFloats(iMutableElement& element, const PaginationCtx& request,
                        const PerSide<std::int32_t>& page_margins, ResultBox& result);
 
+  // Tells in advance where a float will probably be, so that the lines to come mind it already.
+  void ExpectFloat(std::uint32_t id, std::span<const StreamUnit> outline, Point position,
+                   const PerSide<std::int32_t>& distances);
   // Keeps text away from the outline, widened by the distances. Returns the float's place: that of an earlier
   // attempt, but for the axes on which it may move.
   Point RegisterFloat(std::uint32_t id, std::span<const StreamUnit> outline, Point position,
@@ -51,25 +62,55 @@ public:
   // Where a float draws itself, from the page's origin, to which it must return. Within a layer the order is
   // by `z_order`; at 0 it goes with the one before.
   iContentHandler& GetSink(Layer layer, std::int32_t z_order, std::uint32_t id = s_no_float);
-  // Whether the float is on a page that is finished.
-  bool HasFloat(std::uint32_t id) const;
+  // Whether the float is drawn already, on this page or an earlier one.
+  bool HasFloat(std::uint32_t id) const { return m_emitted_floats.count(id) > 0; }
+  // Remembers which floats have turned out to be too long for a page, since finding that out takes time.
+  bool IsTooLong(std::uint32_t id) const { return m_long_floats.count(id) > 0; }
+  void SetTooLong(std::uint32_t id) { m_long_floats.insert(id); }
+  // Tells that text covers the rectangle. If a float has come since that was laid out, there is another
+  // attempt.
+  void AddContentRect(const Rect& rect);
 
+  // Whether anything on the page keeps text away.
+  bool HasObstacles() const { return !m_raster.IsEmpty(); }
   // Whether floats cover any of the rectangle, or which parts of its width they leave free from top to
   // bottom.
   bool HasFloatRasterIntersection(const Rect& rect) const;
   std::vector<Span> GetFreeSpans(const Rect& rect) const;
 
 private:
+  struct Obstacle;
   struct Drawing {
     std::int32_t z_order;
+    std::uint32_t id;
     std::unique_ptr<ContentBufferSink> content;
   };
 
   void SetRefPositions(const PaginationCtx& request, const PerSide<std::int32_t>& page_margins);
+  std::uint64_t PlaceOnce(iMutableElement& element, const PaginationCtx& request, ResultBox& result);
+  void BeginAttempt();
+  void AddObstacle(Obstacle& obstacle, std::span<const StreamUnit> outline, Point position,
+                   const PerSide<std::int32_t>& distances);
+  void MoveObstacle(Obstacle& obstacle, Point position);
+  void PinReturningObstacles();
+  void DrawPoly(Obstacle& obstacle);
   void FlushLayer(Layer layer, iContentHandler& handler);
 
   PaginationContextCore& m_core;
   std::array<std::vector<Drawing>, 2> m_layers;
+  std::unordered_set<std::uint32_t> m_emitted_floats, m_long_floats;
+
+  // Of all attempts at this page.
+  std::unordered_map<std::uint32_t, Obstacle> m_obstacles;
+  FloatRaster m_raster;
+  AreaQuadtree m_obstacle_areas;
+
+  // Of the present attempt.
+  std::unique_ptr<ContentBufferSink> mp_text;
+  std::unique_ptr<FloatFilteringBuffer> mp_filter;
+  AreaQuadtree m_content_areas;
+  bool m_has_new_obstacles = false;
+  bool m_must_retry = false;
 };
 
 }  // namespace flx::Layout

@@ -1,17 +1,240 @@
-#include "Layout/Base/LayoutException.h"
-#include "Layout/Model/SimpleFixedContentElement.h"
+#include "Layout/Floats/MutableFloatingBox.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "Common/Numbers.h"
+#include "Layout/Base/RunInfo.h"
+#include "Layout/Engine/MutableElementGroup.h"
+#include "Layout/Engine/ResultBox.h"
+#include "Layout/Floats/FloatFilteringBuffer.h"
+#include "Layout/Floats/FloatManager.h"
 #include "Layout/Model/SimpleFloatingBox.h"
+#include "Layout/Stream/BBoxFindingStream.h"
 
 namespace flx::Layout {
+namespace {
 
-iMutableElement* SimpleFloatingBox::AsMutable(iMutableElement*, const PaginationCtx&) const {
-  FLX_CHECK_AS(LayoutException, false, "Floating boxes can't be laid out yet");
-  return nullptr;
+// Margins are strips along the sides of the page, so what they mean depends on the axis.
+InternalRefPos GetRangeRefPos(PageArea range, Direction d) {
+  const bool is_horizontal = IsHorizontal(d);
+  switch (range) {
+    case PageArea::Page:
+      return InternalRefPos::ePage;
+    case PageArea::Content:
+      return InternalRefPos::eContent;
+    case PageArea::Column:
+      return InternalRefPos::eColumn;
+    case PageArea::Line:
+    case PageArea::LastElement:
+      return InternalRefPos::eCharacter;
+    case PageArea::Paragraph:
+      return InternalRefPos::eParagraph;
+    case PageArea::LeadingMargin:
+      return is_horizontal ? InternalRefPos::eLeftMargin : InternalRefPos::eTopMargin;
+    case PageArea::TrailingMargin:
+      return is_horizontal ? InternalRefPos::eRightMargin : InternalRefPos::eBottomMargin;
+    case PageArea::InnerMargin:
+      return is_horizontal ? InternalRefPos::eInnerMargin : InternalRefPos::eTopMargin;
+    case PageArea::OuterMargin:
+      return is_horizontal ? InternalRefPos::eOuterMargin : InternalRefPos::eBottomMargin;
+    default:
+      return InternalRefPos::ePage;
+  }
 }
 
-iMutableElement* SimpleFixedContentElement::AsMutable(iMutableElement*, const PaginationCtx&) const {
-  FLX_CHECK_AS(LayoutException, false, "Drawings can't be laid out yet");
-  return nullptr;
+// Where the origin of the content stands, along one axis. `start` and `size` are those of its bounds.
+std::int32_t AlignOrigin(const Rect& area, Direction d, ContentAlignment alignment, std::int32_t start,
+                         std::int32_t size) {
+  const std::int32_t area_start = IsHorizontal(d) ? area.x : area.y;
+  const std::int32_t area_size = IsHorizontal(d) ? area.width : area.height;
+  if (alignment == AlignmentMiddle) return area_start + (area_size - size) / 2 - start;
+  if (alignment == AlignmentEnd) return area_start + area_size - size - start;
+  return area_start;
+}
+
+Point FindPlace(const SimpleFloatingBox& box, PaginationContextCore& core, const Rect& bounds) {
+  const PaginationCtx context(core);
+  const Rect& columns = core.RefPosition(GetRangeRefPos(box.GetHorizontalRange(), eRightDir));
+  const Rect& rows = core.RefPosition(GetRangeRefPos(box.GetVerticalRange(), eDownDir));
+  const Point place = {AlignOrigin(columns, eRightDir, context.ResolveAlignment(box.GetHorizontalAlignment()),
+                                   bounds.x, bounds.width),
+                       AlignOrigin(rows, eDownDir, context.ResolveAlignment(box.GetVerticalAlignment()),
+                                   bounds.y, bounds.height)};
+  return {CutLength(place.x + box.GetXPosition() + Common::Round(box.GetXRelativeOffset() * columns.width)),
+          CutLength(place.y + box.GetYPosition() + Common::Round(box.GetYRelativeOffset() * rows.height))};
+}
+
+ContentBufferSink RecordPolygon(const SimplePolygon& polygon, Point origin) {
+  ContentBufferSink outline;
+  outline.SetFillColor(s_black);
+  Point pen;
+  for (const Point vertex : polygon.GetVertices()) {
+    const Point step = origin + vertex - pen;
+    if (pen == Point() && &vertex == polygon.GetVertices().data()) {
+      outline.MoveBy(step.x, step.y);
+    } else {
+      outline.LineBy(step.x, step.y);
+    }
+    pen += step;
+  }
+  outline.ClosePath();
+  return outline;
+}
+
+// What a float tells about itself before and when it gets its place.
+class FloatOutline {
+public:
+  FloatOutline(const SimpleFloatingBox& box, PaginationContextCore& core, std::span<const StreamUnit> content)
+      : m_box(box), m_core(core), m_units(content) {
+    const Rect bounds = ComputeElementsBBox(content);
+    m_place = FindPlace(box, core, bounds);
+    if (!box.GetBoundingPolygon().GetVertices().empty()) {
+      m_polygon = RecordPolygon(box.GetBoundingPolygon(), bounds.Origin());
+      m_units = m_polygon.GetStream();
+    }
+    for (const Direction side : s_all_sides) m_distances[side] = box.GetExtraOuterPadding(side);
+    if (box.GetSpaceFillingMode() == eSpaceFillingTopAndBottom) {
+      m_distances.left = m_distances.right = core.GetPageSize().x;
+    }
+    if (box.GetVerticalRange() == PageArea::Paragraph) {
+      // The text before its paragraph mustn't move, or the float would move with it.
+      const std::int32_t gap = m_place.y + bounds.y - core.RefPosition(InternalRefPos::eParagraph).y;
+      if (gap >= 0) m_distances.up = std::min(m_distances.up, gap);
+    }
+  }
+
+  void Expect() const {
+    if (!IsObstacle() || m_box.IsAnchoredToLastElement()) return;
+    m_core.GetFloats().ExpectFloat(m_box.GetId(), m_units, m_place, m_distances);
+  }
+  // Returns the place of the content's origin.
+  Point Register() const {
+    if (!IsObstacle()) return m_place;
+    const PerAxis<bool> may_move = {m_box.GetHorizontalRange() != PageArea::LastElement,
+                                    m_box.GetVerticalRange() != PageArea::LastElement};
+    return m_core.GetFloats().RegisterFloat(m_box.GetId(), m_units, m_place, m_distances, may_move);
+  }
+
+private:
+  bool IsObstacle() const { return m_box.GetSpaceFillingMode() != eSpaceFillingNone; }
+
+  const SimpleFloatingBox& m_box;
+  PaginationContextCore& m_core;
+  std::span<const StreamUnit> m_units;
+  ContentBufferSink m_polygon;
+  Point m_place;
+  PerSide<std::int32_t> m_distances;
+};
+
+}  // namespace
+
+iMutableElement* SimpleFloatingBox::AsMutable(iMutableElement* prev, const PaginationCtx& context) const {
+  const iConstElement* const child = Children();
+  iMutableElement* content = nullptr;
+  if (child && child->GetType() == eFixedContentElement) {
+    content = child->AsMutable(nullptr, context);  // a drawing is placed by its own origin
+  } else if (child) {
+    content = &context.Make<MutableElementGroup>(MutableElementGroup::Series(), child);
+  }
+  return &MakeWorkingCopy<MutableFloatingBox>(*this, prev, context, *this, content);
+}
+
+const SimpleFloatingBox& MutableFloatingBox::FromStreamId(std::uint64_t id) {
+  return *reinterpret_cast<const SimpleFloatingBox*>(id);
+}
+
+MutableFloatingBox& MutableFloatingBox::Clone(const PaginationCtx& context) const {
+  iMutableElement* const content = mp_content ? &mp_content->CloneMutablePart(context) : nullptr;
+  return context.Make<MutableFloatingBox>(m_box, content, m_is_in_flow);
+}
+
+void MutableFloatingBox::PlaceContent(const PaginationCtx& request, ResultBox& result) {
+  m_is_in_flow = m_is_in_flow || !PlaceFloat(request, result);
+  if (m_is_in_flow) return PlaceInFlow(request, result);
+  result.SetPlaced(this, ConstNext());
+  result.Flags() = eInvisible;
+  result.CountTaken(1);
+}
+
+// False when the content is too long for a page and can stand in the flow.
+bool MutableFloatingBox::PlaceFloat(const PaginationCtx& request, ResultBox& result) {
+  PaginationContextCore& core = *request.core;
+  FloatManager& floats = core.GetFloats();
+  const std::uint32_t id = m_box.GetId();
+  const bool repeats = request.flags_along.vertical.Has(eRepeatFloats);
+  if (!mp_content || (floats.HasFloat(id) && !repeats)) return true;
+  const bool is_in_line = request.flags_along.horizontal.Has(eInLine);
+  if (!is_in_line && floats.IsTooLong(id)) return false;
+
+  PaginationCtx inner = request.GetNested();
+  inner.position = {};
+  inner.room = {{0, 0, core.GetPageSize().x, core.GetPageSize().y}, {}};
+  inner.flags_along = {};
+  inner.SetFlags(RequestFlags(eForce) | eIgnoreFloats);
+  inner.SetFlags(eRepeatFloats, repeats);
+  iMutableElement* const spare = is_in_line ? nullptr : &mp_content->CloneMutablePart(request);
+  ResultBox content = result.OpenChild();
+  mp_content->PlaceContent(inner, content);
+  if (content.HasOverstackNext()) {
+    const bool is_known = floats.IsTooLong(id);
+    floats.SetTooLong(id);
+    if (!is_in_line) {
+      mp_content = spare;
+      return false;
+    }
+    if (!is_known)
+      core.GetRunInfo().GetSink().AddMessage("A floating box is longer than a page and was cut", 3, __LINE__,
+                                             __FILE__);
+  }
+
+  // Where text runs closely round a drawing, its outline counts and not the box around it.
+  const SpaceFillingMode mode = m_box.GetSpaceFillingMode();
+  if (mode == eSpaceFillingThrough || mode == eSpaceFillingTight) content.Flags().Set(eNoBoundingBox);
+  for (const Direction d : {eRightDir, eDownDir}) content.PlaceAt(d, 0);
+  content.FinalizeContent(true);
+  std::vector<StreamUnit> units;
+  CollectBlockUnits(core.GetStream(), content.Block().GetHandle(), units);
+  if (!is_in_line) {
+    // What follows it in the flow is the paragraph that it belongs to.
+    const Rect area = {0, 0, request.room.extents.left + request.room.extents.right, 0};
+    const Point origin = {BeginOffset(eRightDir, request.room, {}), BeginOffset(eDownDir, request.room, {})};
+    core.SetRefPosition(InternalRefPos::eParagraph, area.MovedBy(request.position + origin));
+    result.Block().AddRefPosition(InternalRefPos::eParagraph, area);
+  }
+  // Its place is mostly known already, and then the lines to come needn't be laid out again.
+  if (!request.flags_along.vertical.Has(eIgnoreFloats)) FloatOutline(m_box, core, units).Expect();
+  result.Block().AddObstructingElements(reinterpret_cast<std::uint64_t>(&m_box), units);
+  return true;
+}
+
+void MutableFloatingBox::PlaceInFlow(const PaginationCtx& request, ResultBox& result) {
+  mp_content->PlaceContent(request.GetNested(), result);
+  if (result.HasOverstackNext()) {
+    mp_content = result.TakeOverstackNext();
+    result.SetOverstackNext(*this);
+  }
+  const bool fits = !result.Flags().Has(eCannotPlace);
+  result.SetPlaced(this, fits ? ConstNext() : this);
+}
+
+void InsertFloatingContent(const SimpleFloatingBox& box, PaginationContextCore& core,
+                           std::span<const StreamUnit> content) {
+  const Point place = FloatOutline(box, core, content).Register();
+  const FloatManager::Layer layer =
+      box.IsBehindText() ? FloatManager::eBehindText : FloatManager::eInFrontOfText;
+  iContentHandler& sink = core.GetFloats().GetSink(layer, box.GetZHeight(), box.GetId());
+
+  // The content can have floats of its own, and these refer to its paragraphs.
+  constexpr InternalRefPos s_changing[] = {InternalRefPos::eParagraph, InternalRefPos::eCharacter,
+                                           InternalRefPos::eParentBox};
+  std::vector<Rect> outer;
+  for (const InternalRefPos type : s_changing) outer.push_back(core.RefPosition(type));
+  FloatFilteringBuffer drawing(core, FloatFilteringBuffer::e_float, sink);
+  drawing.MoveBy(place.x, place.y);
+  drawing.AddElements(content);
+  drawing.Finish();
+  for (std::size_t i = 0; i < outer.size(); ++i) core.SetRefPosition(s_changing[i], outer[i]);
 }
 
 }  // namespace flx::Layout

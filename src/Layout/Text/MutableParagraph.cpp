@@ -46,7 +46,14 @@ void MutableParagraph::PlaceContent(const PaginationCtx& request, ResultBox& res
 bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
   const std::int32_t space_before = GetSpaceBeforeLine();
   Shape& room = context.room;
-  if (!m_line_builder.MakeNextLine(context, Collapse(space_before, room.margins.up), result)) return false;
+  const std::int32_t distance = Collapse(space_before, room.margins.up);
+  const bool places_floats = m_line_count == 0 && context.core->HasFloats();
+  const Rect area = {0, 0, room.extents.left + room.extents.right, 0};
+  if (places_floats) {
+    context.core->SetRefPosition(InternalRefPos::eParagraph,
+                                 area.MovedBy(context.position + Point{0, distance}));
+  }
+  if (!m_line_builder.MakeNextLine(context, distance, result)) return false;
 
   Shape line = m_line_builder.GetShape();
   line.margins.up += space_before;
@@ -65,6 +72,9 @@ bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
     shape.margins.up = line.margins.up;
   } else {
     m_placed_extent += to_baseline;
+  }
+  if (places_floats) {
+    result.Block().AddRefPosition(InternalRefPos::eParagraph, area.MovedBy({0, -line.extents.up}));
   }
   m_line_builder.FinalizeLine(m_placed_extent);
   m_placed_extent += context.AdvancePast(eDownDir, line, to_baseline);

@@ -1,0 +1,225 @@
+#include "Layout/Floats/FloatManager.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "Layout/Base/RunInfo.h"
+#include "Layout/Model/SimpleBox.h"
+#include "Layout/Model/SimpleFloatingBox.h"
+#include "Layout/Model/SimpleFlowDocument.h"
+#include "Layout/Model/SimpleGroup.h"
+#include "Layout/Model/SimpleImage.h"
+#include "Layout/Model/SimpleParagraph.h"
+#include "Layout/PageRecorder.h"
+
+namespace flx::Layout {
+namespace {
+
+using testing::ElementsAre;
+
+// On pages of 200 by 200 points with margins of 20, in Courier: 10 points make 6 for each character.
+class Floats : public testing::Test {
+protected:
+  Floats() {
+    m_document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
+    m_pages.SetPageSize(200, 200);
+    m_pages.SetMargins(20, 20, 20, 20);
+  }
+
+  static std::string GetWords(int count) {
+    std::string text;
+    for (int i = 0; i < count; ++i) text += std::to_string(i) + ' ';
+    return text;
+  }
+
+  static SimpleFloatingBox& AddPicture(iContentNode& parent, double width, double height,
+                                       SpaceFillingMode mode = eSpaceFillingSquare) {
+    SimpleFloatingBox& floating_box = parent.AddFloatingBox();
+    floating_box.SetSpaceFillingMode(mode);
+    floating_box.SetHorizontalRange(PageArea::Column);
+    floating_box.SetVerticalRange(PageArea::Paragraph);
+    SimpleImage& image = floating_box.AddImage();
+    image.SetImageWidth(width);
+    image.SetImageHeight(height);
+    return floating_box;
+  }
+
+  PageRecorder Paginate() {
+    PageRecorder recorder;
+    EXPECT_TRUE(m_document.Paginate(m_pages, recorder, m_run_info));
+    return recorder;
+  }
+
+  // How many words lie under pictures, at least in part.
+  static int CountHiddenWords(const PageRecorder& recorder) {
+    int count = 0;
+    for (const PageRecorder::Page& page : recorder.pages) {
+      for (const PageRecorder::Word& word : page.words) {
+        const auto length = static_cast<std::int32_t>(word.text.size());
+        const Rect ink = {word.position.x + 20, word.position.y - 200, length * 240 - 40, 200};
+        count += std::any_of(page.images.begin(), page.images.end(),
+                             [&](const Rect& image) { return AreaQuadtree::Overlap(image, ink); });
+      }
+    }
+    return count;
+  }
+
+  SimpleFlowDocument m_document;
+  SimpleSectionDescription m_pages;
+  RunInfo m_run_info;
+};
+
+TEST_F(Floats, StandWhereTheirRangesAndAlignmentsSay) {
+  m_pages.SetMargins(20, 30, 40, 50);
+  const struct {
+    PageArea column, row;
+    ContentAlignment x_alignment, y_alignment;
+    Point place;  // in points
+  } cases[] = {
+      {PageArea::Page, PageArea::Page, AlignmentBegin, AlignmentBegin, {0, 0}},
+      {PageArea::Page, PageArea::Page, AlignmentMiddle, AlignmentEnd, {95, 180}},
+      {PageArea::Content, PageArea::Content, AlignmentEnd, AlignmentMiddle, {150, 80}},
+      {PageArea::LeadingMargin, PageArea::LeadingMargin, AlignmentMiddle, AlignmentEnd, {5, 10}},
+      {PageArea::TrailingMargin, PageArea::TrailingMargin, AlignmentBegin, AlignmentBegin, {160, 150}},
+      // The first page is a right one.
+      {PageArea::InnerMargin, PageArea::InnerMargin, AlignmentInside, AlignmentBegin, {0, 0}},
+      {PageArea::OuterMargin, PageArea::OuterMargin, AlignmentOutside, AlignmentBegin, {190, 150}},
+      {PageArea::Column, PageArea::Paragraph, AlignmentEnd, AlignmentBegin, {150, 30}},
+  };
+  SimpleParagraph& paragraph = m_document.AddParagraph();
+  for (const auto& c : cases) {
+    SimpleFloatingBox& picture = AddPicture(paragraph, 10, 20, eSpaceFillingNone);
+    picture.SetHorizontalRange(c.column);
+    picture.SetVerticalRange(c.row);
+    picture.SetHorizontalAlignment(c.x_alignment);
+    picture.SetVerticalAlignment(c.y_alignment);
+  }
+  SimpleFloatingBox& moved = AddPicture(paragraph, 10, 20, eSpaceFillingNone);
+  moved.SetHorizontalRange(PageArea::Content);
+  moved.SetXPosition(80);
+  moved.SetXRelativeOffset(0.5);
+
+  const std::vector<Rect> images = Paginate().pages.at(0).images;
+  ASSERT_EQ(images.size(), std::size(cases) + 1);
+  for (std::size_t i = 0; i < std::size(cases); ++i) {
+    EXPECT_EQ(images[i].Origin(), cases[i].place * 40) << i;
+  }
+  EXPECT_EQ(images.back().x, (20 + 2 + 70) * 40);
+}
+
+TEST_F(Floats, TextRunsRoundThem) {
+  SimpleParagraph& paragraph = m_document.AddParagraph();
+  // Lines are 60 points wide on the left and 40 on the right of it.
+  AddPicture(paragraph, 60, 10).SetXPosition(60 * 40);
+  paragraph.AddTextRun("left12345 right left 9876 5432 all of the line");
+  const PageRecorder recorder = Paginate();
+  std::vector<std::pair<std::string, int>> words;
+  for (const PageRecorder::Word& word : recorder.pages.at(0).words) {
+    words.emplace_back(word.text, word.position.x / 40);
+  }
+  using Word = std::pair<std::string, int>;
+  EXPECT_THAT(words, ElementsAre(Word("left12345", 20), Word("right", 140), Word("left", 20),
+                                 Word("9876", 50), Word("5432", 80), Word("all", 110), Word("of", 134),
+                                 Word("the", 152), Word("line", 20)));
+}
+
+TEST_F(Floats, LayersLieInTheirOrder) {
+  SimpleParagraph& paragraph = m_document.AddParagraph();
+  // The width tells them apart.
+  const struct {
+    int width, z_height;
+    bool is_behind;
+  } pictures[] = {{1, 5, true}, {2, -3, true}, {3, 7, false}, {4, 2, false}, {5, 7, false}, {6, 9, true}};
+  for (const auto& p : pictures) {
+    SimpleFloatingBox& picture = AddPicture(paragraph, p.width, 1, eSpaceFillingNone);
+    picture.SetZHeight(p.z_height);
+    picture.SetIsBehindText(p.is_behind);
+  }
+  const PageRecorder recorder = Paginate();
+  std::vector<int> widths;
+  for (const Rect& image : recorder.pages.at(0).images) widths.push_back(image.width / 40);
+  EXPECT_THAT(widths, ElementsAre(2, 1, 6, 4, 3, 5));
+}
+
+TEST_F(Floats, FramesTooLongForAPageStandInTheFlow) {
+  m_document.AddParagraph().AddTextRun("before");
+  SimpleFloatingBox& frame = m_document.CurrentSection().AddFloatingBox();
+  frame.SetSpaceFillingMode(eSpaceFillingSquare);
+  SimpleBox& box = frame.AddBox();
+  box.SetSize(eRightDir, 80);
+  box.SetVerticalScalability(BoxExpandToContents);
+  box.AddGroup().AddParagraph().AddTextRun(GetWords(200));
+  m_document.AddParagraph().AddTextRun("behind");
+  const PageRecorder recorder = Paginate();
+  EXPECT_EQ(recorder.Text(), "before " + GetWords(200) + "behind");
+  EXPECT_GT(recorder.pages.size(), 2u);
+}
+
+TEST_F(Floats, ThatLeaveNoRoomDontStopTheText) {
+  for (const bool is_in_header : {false, true}) {
+    SCOPED_TRACE(is_in_header);
+    SimpleFlowDocument document;
+    document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
+    SimpleParagraph& paragraph = document.AddParagraph();
+    paragraph.AddTextRun("before ");
+    iContentNode& anchor =
+        is_in_header ? document.CurrentSection().GetOrCreateHeader(eOddPages).AddParagraph() : paragraph;
+    SimpleFloatingBox& picture = AddPicture(anchor, 300, 300);
+    picture.SetHorizontalRange(PageArea::Page);
+    picture.SetVerticalRange(PageArea::Page);
+    paragraph.AddTextRun(GetWords(20));
+    PageRecorder recorder;
+    ASSERT_TRUE(document.Paginate(m_pages, recorder, m_run_info));
+    EXPECT_EQ(recorder.Text() + ' ', "before " + GetWords(20));
+    EXPECT_EQ(recorder.pages.size(), 1u);
+    EXPECT_EQ(recorder.pages[0].images.size(), 1u);
+  }
+}
+
+// Pages with many floats are laid out several times.
+TEST_F(Floats, NeitherHideNorLoseWords) {
+  for (unsigned seed = 0; seed < 100; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    const auto pick = [&](int from, int to) { return std::uniform_int_distribution(from, to)(random); };
+    SimpleFlowDocument document;
+    document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
+    std::string text;
+    int word_count = 0;
+    std::size_t picture_count = 0;
+    const auto add_words = [&](SimpleParagraph& paragraph, int count) {
+      std::string words;
+      for (; count > 0; --count) words += std::to_string(word_count++) + ' ';
+      paragraph.AddTextRun(words);
+      text += words;
+    };
+    for (int paragraphs = pick(1, 20); paragraphs > 0; --paragraphs) {
+      SimpleParagraph& paragraph = document.AddParagraph();
+      if (pick(0, 1) == 0) add_words(paragraph, pick(1, 20));
+      if (pick(0, 1) == 0) {
+        const auto mode = static_cast<SpaceFillingMode>(pick(4, 6));
+        SimpleFloatingBox& picture = AddPicture(paragraph, pick(5, 100), pick(5, 60), mode);
+        picture.SetHorizontalAlignment(static_cast<ContentAlignment>(pick(1, 5)));
+        if (pick(0, 4) == 0) picture.SetVerticalRange(PageArea::Page);
+        picture.SetYPosition(40 * pick(-5, 50));
+        for (const Direction side : s_all_sides) picture.SetExtraOuterPadding(side, 40 * pick(0, 9));
+        ++picture_count;
+      }
+      add_words(paragraph, pick(0, 50));
+    }
+    PageRecorder recorder;
+    ASSERT_TRUE(document.Paginate(m_pages, recorder, m_run_info));
+    EXPECT_EQ(recorder.Text() + ' ', text + (text.empty() ? " " : ""));
+    EXPECT_EQ(CountHiddenWords(recorder), 0);
+    std::size_t drawn = 0;
+    for (const PageRecorder::Page& page : recorder.pages) drawn += page.images.size();
+    EXPECT_EQ(drawn, picture_count);
+  }
+}
+
+}  // namespace
+}  // namespace flx::Layout
