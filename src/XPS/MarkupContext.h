@@ -1,24 +1,15 @@
 #pragma once
-#include <functional>
 #include <memory>
 #include <string_view>
-#include <utility>
 #include <vector>
 
-namespace flx::Common {
-class Exception;
-}
+#include "XPS/Package.h"
 
 namespace flx::xps {
-class Package;
 class ResourceDictionary;
 class ResourceElement;
 
-// Told of each element, resource or page that had to be left out.
-using ErrorCallback = std::function<void(const Common::Exception& error)>;
-
-// What the readers of one part's markup share: the package, the dictionaries in scope, and whom to tell of
-// what is left out.
+// What the readers of one part's markup share: the package and the dictionaries in scope.
 class MarkupContext {
 public:
   explicit MarkupContext(Package& package) : m_package(package) {}
@@ -39,15 +30,12 @@ public:
   void PushDictionary(const ResourceDictionary& dictionary) { m_dictionaries.push_back(&dictionary); }
   void PopDictionary() { m_dictionaries.pop_back(); }
 
-  void SetErrorCallback(ErrorCallback callback) { m_on_error = std::move(callback); }
-  void ReportError(const Common::Exception& error) const {
-    if (m_on_error) m_on_error(error);
-  }
+  // For what the reader leaves out.
+  void ReportError(const Common::Exception& error) const { m_package.ReportError(error); }
 
 private:
   Package& m_package;
   std::vector<const ResourceDictionary*> m_dictionaries;
-  ErrorCallback m_on_error;
 };
 
 }  // namespace flx::xps

@@ -35,6 +35,7 @@ ZipFile::~ZipFile() = default;
 void ZipFile::Init(std::unique_ptr<Filter> archive) {
   mp_archive = std::move(archive);
   const CentralDirectory directory = FindCentralDirectory(*mp_archive);
+  m_directory_offset = directory.offset;
   m_is_zip64 = directory.is_zip64;
 
   FilterReader reader(*mp_archive);

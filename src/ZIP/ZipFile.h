@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <string>
@@ -26,6 +27,8 @@ public:
 
   // All files, without folders, in the archive's order.
   const std::vector<std::unique_ptr<CentralDirectoryStructure>>& GetEntries() const { return m_entries; }
+  // Where the directory begins, and so the last file ends.
+  std::uint64_t GetDirectoryOffset() const { return m_directory_offset; }
   bool IsZip64() const { return m_is_zip64; }
 
 private:
@@ -34,6 +37,7 @@ private:
   std::unique_ptr<Filter> mp_archive;
   std::vector<std::unique_ptr<CentralDirectoryStructure>> m_entries;
   std::map<std::string, const FileEntry*> m_entries_by_name;
+  std::uint64_t m_directory_offset = 0;
   bool m_is_zip64 = false;
 };
 

@@ -1,0 +1,51 @@
+#pragma once
+#include <string>
+#include <vector>
+
+namespace flx::xps {
+class DocumentStructure;
+class Package;
+struct PackageRelationship;
+
+// A document's entry for one of its pages.
+struct PageContent {
+  std::string source;  // the page's part
+  double width = 0;    // 0 when it isn't given
+  double height = 0;
+  std::vector<std::string> link_targets;
+};
+
+class FixedDocument {
+public:
+  // Without pages when the part can't be read as a document, which the error callback is told.
+  FixedDocument(Package& package, std::string part_name);
+
+  const std::string& GetPartName() const { return m_part_name; }
+  const std::vector<PageContent>& GetPages() const { return m_pages; }
+  std::vector<PackageRelationship> GetRestrictedFonts(Package& package) const;
+  // Empty when the document has none.
+  std::string GetDocumentStructurePartName(Package& package) const;
+
+private:
+  std::string m_part_name;
+  std::vector<PageContent> m_pages;
+};
+
+// The documents of a package.
+class FixedDocumentSequence {
+public:
+  explicit FixedDocumentSequence(Package& package);
+
+  const std::string& GetPartName() const { return m_part_name; }
+  bool IsOpenXPS() const { return m_is_open_xps; }
+  const std::vector<FixedDocument>& GetDocuments() const { return m_documents; }
+
+private:
+  std::vector<std::string> ReadDocumentNames(Package& package) const;
+
+  std::string m_part_name;
+  bool m_is_open_xps = false;
+  std::vector<FixedDocument> m_documents;
+};
+
+}  // namespace flx::xps
