@@ -102,8 +102,7 @@ void ParseMatrix(Common::Matrix2D& matrix, const char* text) {
   if (!text) return;
   matrix = Common::Matrix2D();
   NumberScanner scanner(text);
-  for (double* const number :
-       {&matrix.m_a, &matrix.m_b, &matrix.m_c, &matrix.m_d, &matrix.m_h, &matrix.m_v})
+  for (double* const number : {&matrix.m_a, &matrix.m_b, &matrix.m_c, &matrix.m_d, &matrix.m_h, &matrix.m_v})
     scanner.FindNumber(*number);
 }
 

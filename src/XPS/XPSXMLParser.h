@@ -41,7 +41,7 @@ public:
   // Null when the current element has no such attribute. Lasts until the next Advance().
   const char* GetAttribute(std::string_view name) const;
   const char* GetAttribute(std::string_view space, std::string_view name) const;
-  const char* GetKeyAttribute() const;  // x:Key
+  const char* GetKeyAttribute() const;       // x:Key
   const char* GetLanguageAttribute() const;  // xml:lang
 
   // All text within the current element, without the white space around it.

@@ -70,8 +70,7 @@ TEST(XPSXMLParser, ShowsWhatMarkupCompatibilitySelects) {
        "<new:Extra><c/></new:Extra>",
        "p(a Other(b)) Extra(c)"},
       {"children of a processed namespace",
-       "<p mc:ProcessContent='new:*'><q><new:One><new:Two><a/></new:Two></new:One></q><b/></p>",
-       "p(q(a) b)"},
+       "<p mc:ProcessContent='new:*'><q><new:One><new:Two><a/></new:Two></new:One></q><b/></p>", "p(q(a) b)"},
   };
   for (const auto& c : cases) {
     Source source(std::string("<root ") + s_namespaces + s_compatibility + ">" + c.content + "</root>");
@@ -90,7 +89,8 @@ TEST(XPSXMLParser, EndsABindingWithItsElement) {
 
 // Whoever stops in the middle of some children, also within a wrapper, leaves the rest of them behind.
 TEST(XPSXMLParser, ReturnsToItsLevelHoweverTheReadingEnds) {
-  const std::string wrapped = "<mc:AlternateContent><mc:Choice><a><deep/></a><b/></mc:Choice></mc:AlternateContent>";
+  const std::string wrapped =
+      "<mc:AlternateContent><mc:Choice><a><deep/></a><b/></mc:Choice></mc:AlternateContent>";
   Source source(std::string("<root ") + s_namespaces + s_compatibility + "><p>" + wrapped + "<c/></p><q>" +
                 wrapped + "</q><r/></root>");
   XPSXMLParser& parser = source.GetParser();

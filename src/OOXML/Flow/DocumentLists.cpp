@@ -179,8 +179,8 @@ std::string DocumentLists::CountItem(std::int32_t num_id, std::optional<std::int
   std::string text;
   const std::string& pattern = properties.m_level_text;
   for (std::size_t i = 0; i < pattern.size(); ++i) {
-    const bool is_number = pattern[i] == '%' && i + 1 < pattern.size() && pattern[i + 1] >= '1' &&
-                           pattern[i + 1] <= '9';
+    const bool is_number =
+        pattern[i] == '%' && i + 1 < pattern.size() && pattern[i + 1] >= '1' && pattern[i + 1] <= '9';
     if (!is_number) {
       text += pattern[i];
       continue;

@@ -311,7 +311,8 @@ const FlowRunProperties& DocumentStyles::GetCharacterStyle(std::string_view id) 
   const auto [place, is_new] = m_character_styles.try_emplace(style);
   if (is_new) {
     for (const CT::Style* const layer : getter.GetStyleChain(style))
-      if (const CT::RPr* const properties = layer->Child_rPr()) ApplyRunProperties(*properties, place->second);
+      if (const CT::RPr* const properties = layer->Child_rPr())
+        ApplyRunProperties(*properties, place->second);
   }
   return place->second;
 }
@@ -361,7 +362,8 @@ void DocumentStyles::SetDefaults(const CT::DocDefaults& defaults) {
 
 void ApplyRecordToTextStyle(const FlowRunProperties& properties, Layout::SimpleTextStyle& style) {
   if (properties.m_size) style.SetPointSize(*properties.m_size);
-  if (properties.m_spacing) style.SetSpacingAdjust(Layout::CutLength(std::int64_t{*properties.m_spacing} * 2));
+  if (properties.m_spacing)
+    style.SetSpacingAdjust(Layout::CutLength(std::int64_t{*properties.m_spacing} * 2));
   if (properties.m_italic) style.SetItalic(*properties.m_italic);
   if (properties.m_bold) style.SetBold(*properties.m_bold);
   if (properties.m_underline) style.SetUnderline(*properties.m_underline);

@@ -13,8 +13,8 @@ class SimpleTextStyle;
 namespace flx::OOXML {
 class Word2FlowConverter;
 
-// What elements and styles say about text and paragraphs. Each style is read once. `GetState` of the converter
-// gives the document's.
+// What elements and styles say about text and paragraphs. Each style is read once. `GetState` of the
+// converter gives the document's.
 class DocumentStyles {
 public:
   explicit DocumentStyles(Word2FlowConverter& word2flow);

@@ -65,14 +65,16 @@ void FlowRunBuilder::BuildContent(const ParserBranch& container) {
         BuildSimpleField(*As<CT::SimpleField>(child));
         break;
       case TypeId::Hyperlink: {
-        const bool is_contents_link = As<CT::Hyperlink>(child)->anchor.view().find("Toc") != std::string::npos;
+        const bool is_contents_link =
+            As<CT::Hyperlink>(child)->anchor.view().find("Toc") != std::string::npos;
         const bool outer = std::exchange(m_is_contents_link, is_contents_link);
         const Common::ScopeExit restore([&] { m_is_contents_link = outer; });
         BuildNestedContent(*child);
         break;
       }
       case TypeId::RunTrackChange:
-        if (child->GetElementId() == ElementId::e_del || child->GetElementId() == ElementId::e_moveFrom) break;
+        if (child->GetElementId() == ElementId::e_del || child->GetElementId() == ElementId::e_moveFrom)
+          break;
         [[fallthrough]];
       case TypeId::SdtRun:
       case TypeId::SdtContentRun:
@@ -317,9 +319,10 @@ void FlowRunBuilder::SetStyle(Layout::iTextRun& run, const FlowRunProperties& pr
   Layout::SimpleTextStyle& style = run.TextStyle();
   ApplyRecordToTextStyle(properties, style);
   const FlowRunProperties& of_paragraph = m_paragraph_properties.m_run_props;
-  const std::optional<std::uint32_t>& color = properties.m_color   ? properties.m_color
-                                              : of_paragraph.m_color ? of_paragraph.m_color
-                                                                     : m_styles.GetDefaults().m_run_props.m_color;
+  const std::optional<std::uint32_t>& color = properties.m_color ? properties.m_color
+                                              : of_paragraph.m_color
+                                                  ? of_paragraph.m_color
+                                                  : m_styles.GetDefaults().m_run_props.m_color;
   if (color.value_or(s_auto_color) == s_auto_color) {
     Layout::ARGB background = style.GetTextBackgroundColor();
     if (background == 0) background = m_paragraph_properties.m_shading.value_or(0);

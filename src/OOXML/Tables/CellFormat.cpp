@@ -69,8 +69,7 @@ FlowMargins ReadCellMargins(const ParserBranch* margins) {
   if (!margins) return result;
   for (const auto& [name, other_name, side] : sides) {
     if (side > Layout::eDownDir) break;
-    result[static_cast<Direction>(side)] =
-        DetermineWidth(FindSide<CT::TblWidth>(*margins, name, other_name));
+    result[static_cast<Direction>(side)] = DetermineWidth(FindSide<CT::TblWidth>(*margins, name, other_name));
   }
   return result;
 }
@@ -119,7 +118,8 @@ void ApplyCellProperties(const FlowCellProperties& properties, Layout::SimpleTab
   }
   for (const Direction side : Layout::s_all_sides) {
     const double margin = Layout::TwipsToPoints(properties.m_margins[side].value_or(0));
-    const double line = Layout::IsHorizontal(side) ? Layout::ToPoints(cell.Border(side).GetThickness() / 2) : 0;
+    const double line =
+        Layout::IsHorizontal(side) ? Layout::ToPoints(cell.Border(side).GetThickness() / 2) : 0;
     cell.SetInnerPadding(side, std::max(margin, line));
   }
 }

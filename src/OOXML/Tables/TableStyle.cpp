@@ -95,7 +95,8 @@ void ApplyTableProperties(const CT::TblPrBase& element, FlowTableProperties& int
   if (const CT::JcTable* const jc = element.Child_jc()) into.m_alignment = DetermineTableAlignment(jc->val);
   Overlay(into.m_cell_spacing, DetermineWidth(element.Child_tblCellSpacing()));
   MergeMargins(into.m_cell_margins, ReadCellMargins(element.Child_tblCellMar()));
-  for (const auto& [side, border] : ReadCellBorders(element.Child_tblBorders())) into.m_borders[side] = border;
+  for (const auto& [side, border] : ReadCellBorders(element.Child_tblBorders()))
+    into.m_borders[side] = border;
   Overlay(into.m_row_band_size, DetermineBandSize(element.Child_tblStyleRowBandSize()));
   Overlay(into.m_column_band_size, DetermineBandSize(element.Child_tblStyleColBandSize()));
 }

@@ -96,11 +96,12 @@ TEST(FlowText, KeepsWhatARunShows) {
            "</moveTo><ins>" + TextRun("c") + "</ins>",
        "bc|"},
       {"wrapped text",
-       "<sdt><sdtPr><rPr/></sdtPr><sdtContent>" + TextRun("a") + "</sdtContent></sdt><hyperlink>" + TextRun("b") +
-           "</hyperlink><smartTag>" + TextRun("c") + "</smartTag>",
+       "<sdt><sdtPr><rPr/></sdtPr><sdtContent>" + TextRun("a") + "</sdtContent></sdt><hyperlink>" +
+           TextRun("b") + "</hyperlink><smartTag>" + TextRun("c") + "</smartTag>",
        "abc|"},
       {"the base of a phonetic guide",
-       "<r><ruby><rt>" + TextRun("x") + "</rt><rubyBase>" + TextRun("a") + "</rubyBase></ruby><t>b</t></r>", "ab|"},
+       "<r><ruby><rt>" + TextRun("x") + "</rt><rubyBase>" + TextRun("a") + "</rubyBase></ruby><t>b</t></r>",
+       "ab|"},
       {"symbols of fonts that aren't there",
        "<r><sym font='Wingdings' char='F0FC'/><sym font='Symbol' char='F061'/><sym char='0041'/>"
        "<sym font='Other' char='F041'/></r>",
@@ -113,11 +114,12 @@ TEST(FlowText, KeepsWhatARunShows) {
 
 TEST(FlowText, LeavesOutParagraphsWithoutAVisibleMark) {
   const std::string hidden = "<rPr><vanish/></rPr>", deleted = "<rPr><del/></rPr>";
-  EXPECT_EQ(Text(Paragraph("", hidden) + Paragraph("", deleted) + Paragraph(TextRun("a", "<vanish/>"), hidden) +
-                 Paragraph(TextRun("b"), hidden) + Paragraph("<del>" + TextRun("c") + "</del>", deleted) +
-                 Paragraph("", "<rPr><vanish val='0'/></rPr>"))
-                .ToString(),
-            "b||");
+  EXPECT_EQ(
+      Text(Paragraph("", hidden) + Paragraph("", deleted) + Paragraph(TextRun("a", "<vanish/>"), hidden) +
+           Paragraph(TextRun("b"), hidden) + Paragraph("<del>" + TextRun("c") + "</del>", deleted) +
+           Paragraph("", "<rPr><vanish val='0'/></rPr>"))
+          .ToString(),
+      "b||");
 }
 
 TEST(FlowText, WarnsOnceOfEachKindLeftOut) {
@@ -151,23 +153,27 @@ TEST(FlowText, ShowsFields) {
                  Mark("separate") + TextRun("a") + Mark("end")),
        "a|"},
       {"a whole field in one run",
-       Paragraph("<r><fldChar fldCharType='begin'/><instrText>DATE</instrText><fldChar fldCharType='separate'/>"
-                 "<t>a</t><fldChar fldCharType='end'/><t>b</t></r>" +
-                 page),
+       Paragraph(
+           "<r><fldChar fldCharType='begin'/><instrText>DATE</instrText><fldChar fldCharType='separate'/>"
+           "<t>a</t><fldChar fldCharType='end'/><t>b</t></r>" +
+           page),
        "ab#|"},
-      {"a button", Paragraph(Mark("begin") + "<r><instrText> MACROBUTTON Run [Click here] </instrText></r>" +
-                             Mark("end")),
+      {"a button",
+       Paragraph(Mark("begin") + "<r><instrText> MACROBUTTON Run [Click here] </instrText></r>" +
+                 Mark("end")),
        "[Click here] |"},
-      {"no end", Paragraph(Mark("begin") + "<r><instrText>DATE</instrText></r>") + Paragraph(TextRun("a")), "|a|"},
+      {"no end", Paragraph(Mark("begin") + "<r><instrText>DATE</instrText></r>") + Paragraph(TextRun("a")),
+       "|a|"},
       {"only an end", Paragraph(Mark("separate") + Mark("end") + TextRun("a")), "a|"},
   };
   for (const auto& c : cases) EXPECT_EQ(Text(c.body).ToString(), c.text) << c.name;
 }
 
 TEST(FlowText, StylesPageNumbersLikeText) {
-  const Text text(Paragraph(Field(" PAGE \\* roman ", TextRun("i", "<b/>")), "<pStyle val='s'/>"),
-                  {{"styles.xml",
-                    "<styles><style type='paragraph' styleId='s'><rPr><sz val='40'/></rPr></style></styles>"}});
+  const Text text(
+      Paragraph(Field(" PAGE \\* roman ", TextRun("i", "<b/>")), "<pStyle val='s'/>"),
+      {{"styles.xml",
+        "<styles><style type='paragraph' styleId='s'><rPr><sz val='40'/></rPr></style></styles>"}});
   EXPECT_TRUE(text.Run().GetBold());
   EXPECT_EQ(text.Run().GetPointSize(), 20);
 }
@@ -180,7 +186,8 @@ constexpr char styles[] =
     "<tab val='end' pos='800'/></tabs></pPr><rPr><b/><caps/></rPr></style>"
     "<style type='paragraph' styleId='derived'><basedOn val='base'/><pPr><spacing before='300'/></pPr>"
     "<rPr><caps val='0'/></rPr></style>"
-    "<style type='character' styleId='c'><rPr><vertAlign val='superscript'/><color val='FF0000'/><u val='single'/>"
+    "<style type='character' styleId='c'><rPr><vertAlign val='superscript'/><color val='FF0000'/><u "
+    "val='single'/>"
     "</rPr></style></styles>";
 
 TEST(FlowText, PutsLayersOverEachOther) {
@@ -210,7 +217,8 @@ TEST(FlowText, PutsLayersOverEachOther) {
   for (const char* const properties : {"", "<pStyle val='none'/>"})
     EXPECT_TRUE(Text(Paragraph(TextRun("a"), properties), parts).Run().GetItalic()) << properties;
   // Links in a table of contents are black.
-  const Text link(Paragraph("<hyperlink anchor='_Toc1'>" + TextRun("a", "<rStyle val='c'/>") + "</hyperlink>"), parts);
+  const Text link(
+      Paragraph("<hyperlink anchor='_Toc1'>" + TextRun("a", "<rStyle val='c'/>") + "</hyperlink>"), parts);
   EXPECT_EQ(link.Run().GetColor(), Layout::s_black);
   EXPECT_FALSE(link.Run().GetUnderline());
   // An empty paragraph is as high as its mark.
@@ -281,7 +289,8 @@ std::string Item(int num_id, int level, const std::string& more = {}) {
 TEST(FlowLists, CountItems) {
   const std::string suffix = "<suff val='nothing'/>";
   const std::string numbering =
-      "<numbering><abstractNum abstractNumId='0'>" + Level(0, suffix + "<start val='1'/><lvlText val='%1'/>") +
+      "<numbering><abstractNum abstractNumId='0'>" +
+      Level(0, suffix + "<start val='1'/><lvlText val='%1'/>") +
       Level(1, suffix + "<start val='1'/><lvlText val='%1.%2'/>") +
       Level(2, suffix + "<numFmt val='lowerLetter'/><lvlRestart val='0'/><lvlText val='%2%3)'/>") +
       "</abstractNum><abstractNum abstractNumId='1'>" +
@@ -292,13 +301,16 @@ TEST(FlowLists, CountItems) {
       Level(0, "<suff val='space'/><numFmt val='none'/><lvlText val='Note%1:'/>") +
       "</abstractNum>"
       "<num numId='1'><abstractNumId val='0'/></num><num numId='2'><abstractNumId val='1'/></num>"
-      "<num numId='3'><abstractNumId val='0'/><lvlOverride ilvl='0'><startOverride val='5'/></lvlOverride></num>"
-      "<num numId='4'><abstractNumId val='2'/></num><num numId='5'><abstractNumId val='3'/></num></numbering>";
+      "<num numId='3'><abstractNumId val='0'/><lvlOverride ilvl='0'><startOverride "
+      "val='5'/></lvlOverride></num>"
+      "<num numId='4'><abstractNumId val='2'/></num><num numId='5'><abstractNumId "
+      "val='3'/></num></numbering>";
   const Parts parts = {
       {"numbering.xml", numbering},
       {"styles.xml",
        "<styles><style type='numbering' styleId='list'><pPr><numPr><numId val='1'/></numPr></pPr></style>"
-       "<style type='paragraph' styleId='item'><pPr><numPr><ilvl val='1'/><numId val='1'/></numPr></pPr></style>"
+       "<style type='paragraph' styleId='item'><pPr><numPr><ilvl val='1'/><numId "
+       "val='1'/></numPr></pPr></style>"
        "</styles>"}};
   const std::string style = "<pStyle val='item'/>";
   const struct {
@@ -312,12 +324,14 @@ TEST(FlowLists, CountItems) {
       {"a huge roman number", Item(2, 1), "2000000000|"},
       {"a level that isn't defined", Item(1, 7), "1a)|"},
       {"one list after another", Item(1, 0) + Item(2, 0) + Item(1, 0), "1|0|2|"},
-      {"a start of its own, once", Item(1, 0) + Item(3, 0) + Item(3, 0) + Item(1, 0) + Item(3, 0), "1|5|6|7|8|"},
+      {"a start of its own, once", Item(1, 0) + Item(3, 0) + Item(3, 0) + Item(1, 0) + Item(3, 0),
+       "1|5|6|7|8|"},
       {"a linked definition", Item(4, 0) + Item(4, 1), "1|1.1|"},
       {"words without a number", Item(5, 3), "Note: |"},
       {"no list", Item(0, 0) + Item(99, 0), "||"},
-      {"the style's list", Paragraph("", style) + Paragraph("", style + "<numPr><ilvl val='0'/></numPr>") +
-                               Paragraph("", style + "<numPr><numId val='0'/></numPr>"),
+      {"the style's list",
+       Paragraph("", style) + Paragraph("", style + "<numPr><ilvl val='0'/></numPr>") +
+           Paragraph("", style + "<numPr><numId val='0'/></numPr>"),
        "1.1|2||"},
       {"hidden items don't count", Item(1, 0) + Item(1, 0, "<rPr><vanish/></rPr>") + Item(1, 0), "1|2|"},
   };
@@ -373,14 +387,14 @@ TEST(FlowFonts, ComeFromTheThemeAndThePackage) {
                  {"font2.bin", std::string(40, 'x')}};
   parts["_rels/fontTable.xml.rels"] = Relationships({{"font1.bin", ""}, {"font2.bin", ""}});
   const Text text(Paragraph(TextRun("a", "<rFonts ascii='Own' asciiTheme='majorAscii'/>") +
-                            TextRun("b", "<rFonts ascii='Own'/><b/>") + TextRun("c", "<rFonts asciiTheme='majorHAnsi'/>") +
+                            TextRun("b", "<rFonts ascii='Own'/><b/>") +
+                            TextRun("c", "<rFonts asciiTheme='majorHAnsi'/>") +
                             TextRun("d", "<rFonts asciiTheme='majorBidi'/><lang val='ar-SA'/>")),
                   parts);
   EXPECT_EQ(text.Run(0).GetFontFace(), "Own");
   EXPECT_EQ(text.Run(2).GetFontFace(), "Major");
   EXPECT_EQ(text.Run(3).GetFontFace(), "Script");
-  const Layout::SimpleFlowDocument& document =
-      const_cast<Text&>(text).m_converter.GetFlowDocument();
+  const Layout::SimpleFlowDocument& document = const_cast<Text&>(text).m_converter.GetFlowDocument();
   ASSERT_TRUE(document.FindEmbeddedFont("Own"));
   EXPECT_EQ(document.FindEmbeddedFont("Own")->front(), 'x' ^ 1);
   EXPECT_FALSE(document.FindEmbeddedFont("Own Bold"));
@@ -403,7 +417,8 @@ TEST(OOXMLDeterminant, MixesPatterns) {
     const auto package = MakePackage(Paragraph("", c.shading));
     const auto* const paragraph =
         As<CT::P>(package->GetMainDocument()->GetDocumentElement()->Child_body()->Children().front());
-    EXPECT_EQ(OOXMLDeterminant::DetermineShadingColor(paragraph->Child_pPr()->Child_shd()), c.color) << c.shading;
+    EXPECT_EQ(OOXMLDeterminant::DetermineShadingColor(paragraph->Child_pPr()->Child_shd()), c.color)
+        << c.shading;
   }
   EXPECT_EQ(OOXMLDeterminant::DetermineVerticalTextAnchor("middle-center"), Layout::AlignmentMiddle);
   EXPECT_EQ(OOXMLDeterminant::DetermineAlignmentType("Center"), Layout::eContentAlignmentInvalid);

@@ -38,8 +38,9 @@ std::string TextOf(const Layout::iContentNode& node) {
 class TableConversion {
 public:
   explicit TableConversion(const std::string& table, const Parts& parts = {})
-      : m_package(MakePackage("<tbl>" + table + "</tbl><sectPr><pgSz w='4000' h='15840'/>"
-                              "<pgMar left='1000' right='1000'/></sectPr>",
+      : m_package(MakePackage("<tbl>" + table +
+                                  "</tbl><sectPr><pgSz w='4000' h='15840'/>"
+                                  "<pgMar left='1000' right='1000'/></sectPr>",
                               parts)),
         m_converter(*m_package, m_run_info) {
     while (m_converter.BuildNextItem()) {
@@ -88,18 +89,19 @@ TEST(FlowTable, LaysOutTheGrid) {
   } cases[] = {
       {"single cells", Row(Cell("a") + Cell("b")) + Row(Cell("c") + Cell("d")), "ab|cd|"},
       {"a wide cell", Row(Cell("a", wide) + Cell("b")) + Row(Cell("c") + Cell("d") + Cell("e")), "aab|cde|"},
-      {"a cell of three rows", Row(Cell("a", start) + Cell("b")) + Row(Cell("", more) + Cell("c")) +
-                                   Row(Cell("", "<vMerge val='continue'/>") + Cell("d")) + Row(Cell("e")),
+      {"a cell of three rows",
+       Row(Cell("a", start) + Cell("b")) + Row(Cell("", more) + Cell("c")) +
+           Row(Cell("", "<vMerge val='continue'/>") + Cell("d")) + Row(Cell("e")),
        "ab|ac|ad|e.|"},
       {"merges that nothing continues", Row(Cell("a", start) + Cell("b")) + Row(Cell("c") + Cell("d", start)),
        "ab|cd|"},
-      {"merges that nothing began", Row(Cell("a") + Cell("b")) + Row(Cell("c", more) + Cell("d", more)) +
-                                        Row(Cell("", more) + Cell("e")),
+      {"merges that nothing began",
+       Row(Cell("a") + Cell("b")) + Row(Cell("c", more) + Cell("d", more)) + Row(Cell("", more) + Cell("e")),
        "ab|cd|ce|"},
       {"a merge of another width", Row(Cell("a", start + wide)) + Row(Cell("b", more) + Cell("c", more)),
        "aa|bc|"},
-      {"columns left out", Row(Cell("a") + Cell("b") + Cell("c")) +
-                               Row("<trPr><gridBefore val='2'/></trPr>" + Cell("d")),
+      {"columns left out",
+       Row(Cell("a") + Cell("b") + Cell("c")) + Row("<trPr><gridBefore val='2'/></trPr>" + Cell("d")),
        "abc|d|"},
       {"content controls", InControl(Row(Cell("a") + InControl(Cell("b")))) + Row(Cell("c") + Cell("d")),
        "ab|cd|"},
@@ -133,19 +135,37 @@ TEST(FlowTable, FindsWidths) {
     std::vector<double> widths;
   } cases[] = {
       {"the grid's", "", grid({"400", "600"}), Cell("", width("900")) + Cell(""), {20, 30}},
-      {"a missing one keeps its place", "", grid({"400", "", "600"}),
-       Cell("") + Cell("", width("200")) + Cell(""), {20, 10, 30}},
-      {"the rest of a wide cell", "", grid({"400", "0"}), Cell("", "<gridSpan val='2'/>" + width("1000")),
+      {"a missing one keeps its place",
+       "",
+       grid({"400", "", "600"}),
+       Cell("") + Cell("", width("200")) + Cell(""),
+       {20, 10, 30}},
+      {"the rest of a wide cell",
+       "",
+       grid({"400", "0"}),
+       Cell("", "<gridSpan val='2'/>" + width("1000")),
        {20, 30}},
       {"equal shares of the room", "", "", Cell("") + Cell("") + Cell("", width("400")), {40, 40, 20}},
-      {"a part of the room", "", "", Cell("", "<tcW w='1250' type='pct'/>") + Cell("", "<tcW w='75%'/>"),
+      {"a part of the room",
+       "",
+       "",
+       Cell("", "<tcW w='1250' type='pct'/>") + Cell("", "<tcW w='75%'/>"),
        {25, 75}},
       {"no room left", "", grid({"3000", "0"}), Cell("") + Cell(""), {150, 75}},
-      {"fitted to a fixed width", fixed + "<tblW w='400' type='dxa'/>", grid({"300", "500"}),
-       Cell("") + Cell(""), {7.5, 12.5}},
-      {"never stretched", fixed + "<tblW w='900' type='dxa'/>", grid({"300", "500"}), Cell("") + Cell(""),
+      {"fitted to a fixed width",
+       fixed + "<tblW w='400' type='dxa'/>",
+       grid({"300", "500"}),
+       Cell("") + Cell(""),
+       {7.5, 12.5}},
+      {"never stretched",
+       fixed + "<tblW w='900' type='dxa'/>",
+       grid({"300", "500"}),
+       Cell("") + Cell(""),
        {15, 25}},
-      {"no fixed width", fixed + "<tblW w='400' type='pct'/>", grid({"300", "500"}), Cell("") + Cell(""),
+      {"no fixed width",
+       fixed + "<tblW w='400' type='pct'/>",
+       grid({"300", "500"}),
+       Cell("") + Cell(""),
        {15, 25}},
   };
   for (const auto& c : cases) {
@@ -192,8 +212,8 @@ TEST(FlowTable, AppliesThePartsOfItsStyle) {
   };
   const std::string row = Row(Cell("") + Cell("") + Cell(""));
   for (const auto& c : cases) {
-    const TableConversion conversion("<tblPr><tblStyle val='t'/>" + c.look + "</tblPr>" + row + row + row + row,
-                                     c.parts);
+    const TableConversion conversion(
+        "<tblPr><tblStyle val='t'/>" + c.look + "</tblPr>" + row + row + row + row, c.parts);
     const auto shading = [](const SimpleTableCell& cell) {
       return std::to_string(cell.GetBackGroundColor() & 0xFF);
     };
@@ -218,7 +238,8 @@ std::string Lines(const SimpleTableCell& cell) {
 
 TEST(FlowTable, DrawsEachLineOnce) {
   const std::string two_rows = Row(Cell("") + Cell("")) + Row(Cell("") + Cell(""));
-  const std::string all = Border("start", "4") + Border("top", "4") + Border("end", "4") + Border("bottom", "4");
+  const std::string all =
+      Border("start", "4") + Border("top", "4") + Border("end", "4") + Border("bottom", "4");
   const std::string inside = Border("insideH", "2") + Border("insideV", "2");
   const auto borders = [](const std::string& sides) {
     return "<tblPr><tblBorders>" + sides + "</tblBorders></tblPr>";
@@ -245,10 +266,13 @@ TEST(FlowTable, DrawsEachLineOnce) {
            Row(Cell("", "<vMerge/>" + own(Border("bottom", "6"))) + Cell("")),
        "0006 0000 |0006 0000 |"},
       {"exceptions of a row",
-       borders(all) + Row("<tblPrEx><tblBorders>" + Border("top", "8") + "</tblBorders></tblPrEx>" + Cell("")) +
+       borders(all) +
+           Row("<tblPrEx><tblBorders>" + Border("top", "8") + "</tblBorders></tblPrEx>" + Cell("")) +
            Row(Cell("")),
        "4840 |4044 |"},
-      {"thin and thick ones", Row(Cell("", own(Border("left", "1") + Border("top", "200")))), "2" "9600 |"},
+      {"thin and thick ones", Row(Cell("", own(Border("left", "1") + Border("top", "200")))),
+       "2"
+       "9600 |"},
   };
   for (const auto& c : cases) EXPECT_EQ(TableConversion(c.table).Map(Lines), c.lines) << c.name;
 }
@@ -258,13 +282,12 @@ TEST(FlowTable, FormatsRegionsAsAWhole) {
   const std::string frame =
       Border("left", "4") + Border("top", "4") + Border("right", "4") + Border("bottom", "4");
   const auto style = [&](const std::string& type, const std::string& sides) {
-    return StyleWithParts({}, "<tblStylePr type='" + type + "'><tcPr><tcBorders>" + sides +
-                                  "</tcBorders></tcPr></tblStylePr>");
+    return StyleWithParts(
+        {}, "<tblStylePr type='" + type + "'><tcPr><tcBorders>" + sides + "</tcBorders></tcPr></tblStylePr>");
   };
   const std::string table = "<tblPr><tblStyle val='t'/><tblLook/></tblPr>" +
                             Row(Cell("") + Cell("") + Cell("")) + Row(Cell("") + Cell("") + Cell(""));
-  EXPECT_EQ(TableConversion(table, style("firstRow", frame)).Map(Lines),
-            "4404 0404 0444 |0000 0000 0000 |");
+  EXPECT_EQ(TableConversion(table, style("firstRow", frame)).Map(Lines), "4404 0404 0444 |0000 0000 0000 |");
   EXPECT_EQ(TableConversion(table, style("firstRow", frame + Border("insideV", "2"))).Map(Lines),
             "4424 2424 2444 |0000 0000 0000 |");
   EXPECT_EQ(TableConversion(table, style("firstCol", frame + Border("insideH", "2"))).Map(Lines),
