@@ -22,7 +22,9 @@ std::string MakeBody(std::int64_t paragraph_count) {
 void BuildFlowDocument(benchmark::State& state) {
   const std::string body = MakeBody(state.range(0));
   for (auto _ : state) {
+    state.PauseTiming();
     const auto package = MakePackage(body);
+    state.ResumeTiming();
     Layout::RunInfo run_info;
     Word2FlowConverter converter(*package, run_info);
     while (converter.BuildNextItem()) {
