@@ -6,6 +6,7 @@
 #include "Common/Numbers.h"
 #include "OOXML/Schema/Schema.h"
 #include "OOXML/Shapes/OutlinePen.h"
+#include "OOXML/Shapes/StyleDataStorage.h"
 #include "OOXML/Shapes/VMLParser.h"
 #include "OOXML/Shapes/VMLShapeType.h"
 
@@ -65,36 +66,58 @@ void DrawArc(OutlinePen& pen, Point radii, const CT::Arc& arc) {
   pen.Arc(radii, radii, (std::fmod(start, 360) - 90) * radians, (end - start) * radians, OutlinePen::e_move);
 }
 
+// A line, or none for other shapes. Those of a curve are its ends and what is between.
+std::vector<Point> ReadLine(const CT::vmlShape& shape, const VMLGroupTransform* group) {
+  constexpr Point s_start{0, 0}, s_end{1000, 1000};
+  if (const auto* const line = As<CT::Line>(&shape))
+    return {ReadOutlinePoint(line->from, group, s_start), ReadOutlinePoint(line->to, group, s_end)};
+  if (const auto* const polyline = As<CT::PolyLine>(&shape)) {
+    const std::vector<Point> points = ReadOutlinePoints(polyline->points, group);
+    return points.empty() ? std::vector<Point>{{0, 0}, {200, 200}} : points;
+  }
+  if (const auto* const curve = As<CT::Curve>(&shape)) {
+    const Point from = ReadOutlinePoint(curve->from, group, s_start);
+    const Point to = ReadOutlinePoint(curve->to, group, s_end);
+    return {from, ReadOutlinePoint(curve->control1, group, from),
+            ReadOutlinePoint(curve->control2, group, to), to};
+  }
+  return {};
+}
+
+// The points tell how long a line is, unless it is given as a part of the page.
+void ApplyRelativeSize(std::vector<Point>& points, std::string_view style_text, Point size) {
+  const StyleDataStorage style(style_text, VMLParser::BareNumber::e_pixel);
+  const auto [corner, far_corner] = FindBounds(points);
+  const double width = far_corner.x - corner.x, height = far_corner.y - corner.y;
+  const double scale_x = style.width_percent > 0 && width > 0 ? size.x / width : 1;
+  const double scale_y = style.height_percent > 0 && height > 0 ? size.y / height : 1;
+  for (Point& point : points)
+    point = {corner.x + (point.x - corner.x) * scale_x, corner.y + (point.y - corner.y) * scale_y};
+}
+
 }  // namespace
 
 ShapeCommands GetPreDefShapeCommands(const CT::vmlShape& shape, Point size, const VMLGroupTransform* group) {
   ShapeCommands commands;
+  OutlinePen pen(commands);
+  commands.wrap_polygon = ReadWrapPolygon(shape.wrapcoords, size);
+  if (std::vector<Point> points = ReadLine(shape, group); !points.empty()) {
+    if (!group) ApplyRelativeSize(points, shape.style, size);
+    commands.box = FindBounds(points);
+    if (As<CT::Curve>(&shape)) {
+      pen.MoveTo(points[0]);
+      pen.CurveTo(points[1], points[2], points[3]);
+      commands.text_box = commands.box;
+    } else {
+      DrawLines(pen, points);
+    }
+    return commands;
+  }
+
   commands.box = {{}, size};
   commands.text_box = commands.box;
-  OutlinePen pen(commands);
   const Point center{size.x / 2, size.y / 2};
-  if (const auto* const line = As<CT::Line>(&shape)) {
-    const Point points[] = {ReadOutlinePoint(line->from, group, {0, 0}),
-                            ReadOutlinePoint(line->to, group, {1000, 1000})};
-    DrawLines(pen, points);
-    commands.box = FindBounds(points);
-    commands.text_box.reset();
-  } else if (const auto* const polyline = As<CT::PolyLine>(&shape)) {
-    std::vector<Point> points = ReadOutlinePoints(polyline->points, group);
-    if (points.empty()) points = {{0, 0}, {200, 200}};
-    DrawLines(pen, points);
-    commands.box = FindBounds(points);
-    commands.text_box.reset();
-  } else if (const auto* const curve = As<CT::Curve>(&shape)) {
-    const Point from = ReadOutlinePoint(curve->from, group, {0, 0});
-    const Point to = ReadOutlinePoint(curve->to, group, {1000, 1000});
-    const Point points[] = {from, ReadOutlinePoint(curve->control1, group, from),
-                            ReadOutlinePoint(curve->control2, group, to), to};
-    pen.MoveTo(from);
-    pen.CurveTo(points[1], points[2], to);
-    commands.box = FindBounds(points);
-    commands.text_box = commands.box;
-  } else if (const auto* const arc = As<CT::Arc>(&shape)) {
+  if (const auto* const arc = As<CT::Arc>(&shape)) {
     DrawArc(pen, center, *arc);
   } else if (As<CT::Oval>(&shape)) {
     pen.Arc(center, center, std::numbers::pi, 0, OutlinePen::e_move);
@@ -106,7 +129,6 @@ ShapeCommands GetPreDefShapeCommands(const CT::vmlShape& shape, Point size, cons
     DrawLines(pen, corners);
     pen.Close();
   }
-  commands.wrap_polygon = ReadWrapPolygon(shape.wrapcoords, size);
   return commands;
 }
 

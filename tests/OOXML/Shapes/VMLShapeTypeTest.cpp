@@ -192,6 +192,8 @@ TEST(PredefinedShapes, HaveOutlines) {
        "c 0,4 4,0 10,0 x",
        "0,0 200,100", "0,0 200,100"},
       {"line", "<line from='1pt,2pt' to='1in,0'/>", "m 20,40 l 1440,0", "20,0 1440,40", ""},
+      {"a line along the page", "<line style='mso-height-percent:500' from='10pt,0' to='11pt,10pt'/>",
+       "m 200,0 l 220,100", "200,0 220,100", ""},
       {"half a line", "<line from='10,20'/>", "m 150,300 l 1000,1000", "150,300 1000,1000", ""},
       {"polyline", "<polyline points='0,0 10pt,0,10pt 10pt 5'/>", "m 0,0 l 200,0 l 200,200", "0,0 200,200",
        ""},
