@@ -183,7 +183,7 @@ void MutableSection::PlaceHeader(const DocumentSection& header, const Pagination
   part.position = {margins.left, margins.up};
   part.room.extents = {0, 0, m_page_size.x - margins.left - margins.right,
                        m_bottom - s_min_text_height - margins.up};
-  m_top = std::max(m_top, margins.up + PlaceAll(header, part, result));
+  m_top = std::max(m_top, margins.up + PlaceAll(header, part, m_margins, result));
 }
 
 void MutableSection::PlaceFooter(const DocumentSection& footer, const PaginationCtx& request,
@@ -197,22 +197,25 @@ void MutableSection::PlaceFooter(const DocumentSection& footer, const Pagination
 
   // It ends at its margin, so its height must be known first.
   ResultBox trial = result.OpenChild();
-  const std::int32_t height = PlaceAll(footer, part, trial);
+  const std::int32_t height = PlaceAll(footer, part, m_margins, trial);
   trial.DiscardContent();
   part.position.y = bottom - height;
-  PlaceAll(footer, part, result);
   m_bottom = std::min(m_bottom, part.position.y);
+  // A tall footer widens the margin that its floats stand in.
+  PerSide<std::int32_t> widened = m_margins;
+  widened.down = m_page_size.y - m_bottom;
+  PlaceAll(footer, part, widened, result);
 }
 
 // Returns the height. Breaks do nothing here, and what doesn't fit is cut off.
 std::int32_t MutableSection::PlaceAll(const DocumentSection& content, PaginationCtx request,
-                                      ResultBox& result) const {
+                                      const PerSide<std::int32_t>& page_margins, ResultBox& result) const {
   request.SetFlags(RequestFlags(eForceFirst) | eRepeatFloats);
   iMutableElement* rest = &MakeContent(content.Children(), request);
   std::int32_t height = 0;
   while (rest) {
     request.room.extents.down = std::max(request.room.extents.down, 0);
-    request.core->GetFloats().PlaceWithFloats(*rest, request, m_margins, result);
+    request.core->GetFloats().PlaceWithFloats(*rest, request, page_margins, result);
     const Shape& shape = result.GetShape();
     const std::int32_t length = shape.Height() + shape.margins.up + shape.margins.down;
     rest = result.HasOverstackNext() ? result.TakeOverstackNext() : nullptr;

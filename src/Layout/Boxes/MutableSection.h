@@ -39,7 +39,8 @@ private:
   void StartPage(const PaginationCtx& request, ResultBox& result);
   void PlaceHeader(const DocumentSection& header, const PaginationCtx& request, ResultBox& result);
   void PlaceFooter(const DocumentSection& footer, const PaginationCtx& request, ResultBox& result);
-  std::int32_t PlaceAll(const DocumentSection& content, PaginationCtx request, ResultBox& result) const;
+  std::int32_t PlaceAll(const DocumentSection& content, PaginationCtx request,
+                        const PerSide<std::int32_t>& page_margins, ResultBox& result) const;
   PaginationCtx GetColumnRequest(const PaginationCtx& request, const TextColumn& column) const;
   bool PlaceColumns(const PaginationCtx& request, ResultBox& result);
   bool FillColumns(const PaginationCtx& request, ResultBox& result);

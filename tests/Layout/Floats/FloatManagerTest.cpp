@@ -111,6 +111,20 @@ TEST_F(Floats, StandWhereTheirRangesAndAlignmentsSay) {
   EXPECT_EQ(images.back().x, (20 + 2 + 70) * 40);
 }
 
+TEST_F(Floats, StandInTheMarginThatTheirFooterLeaves) {
+  m_document.AddParagraph().AddTextRun("body");
+  DocumentSection& footer = m_document.CurrentSection().GetOrCreateFooter(eOddPages);
+  SimpleImage& content = footer.AddImage();
+  content.SetImageWidth(5);
+  content.SetImageHeight(30);
+  SimpleFloatingBox& picture = AddPicture(footer.AddParagraph(), 10, 10, eSpaceFillingNone);
+  picture.SetVerticalRange(PageArea::TrailingMargin);
+  const std::vector<Rect> images = Paginate().pages.at(0).images;
+  ASSERT_EQ(images.size(), 2u);
+  EXPECT_EQ(images[0].y, images[1].y);
+  EXPECT_LT(images[1].y, 150 * 40);
+}
+
 TEST_F(Floats, TextRunsRoundThem) {
   SimpleParagraph& paragraph = m_document.AddParagraph();
   // Lines are 60 points wide on the left and 40 on the right of it.
