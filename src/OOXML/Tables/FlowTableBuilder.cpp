@@ -10,6 +10,7 @@
 #include "OOXML/Flow/Word2FlowConverter.h"
 #include "OOXML/Schema/Schema.h"
 #include "OOXML/Schema/ValueParsers.h"
+#include "OOXML/Tables/FloatingTable.h"
 #include "OOXML/Tables/TableGrid.h"
 
 namespace flx::OOXML {
@@ -62,8 +63,12 @@ FlowTableBuilder::FlowTableBuilder(Word2FlowConverter& word2flow, Layout::iConte
   if (is_fixed && m_properties.m_width.value_or(0) > 0) grid.ShrinkTo(*m_properties.m_width);
 
   const CT::TblPPr* const position = properties ? properties->Child_tblpPr() : nullptr;
-  mp_table = &parent.AddTable();
-  ApplyProperties(position);
+  // Text runs only round tables that don't stand in others.
+  const bool is_floating =
+      position && IsFloatingPosition(*position) && word2flow.GetStory().GetTableDepth() == 0;
+  mp_table = &(is_floating ? ConstructFloatingBox(*position, parent) : parent).AddTable();
+  ApplyProperties();
+  if (!is_floating) ApplyPlace(position);
   const std::vector<std::int32_t>& widths = grid.GetColumnWidths();
   mp_table->SetNumColumns(static_cast<std::uint32_t>(widths.size()));
   for (std::uint32_t i = 0; i < widths.size(); ++i)
@@ -90,7 +95,7 @@ bool FlowTableBuilder::IsIndentOfText() const {
   return true;
 }
 
-void FlowTableBuilder::ApplyProperties(const CT::TblPPr* position) {
+void FlowTableBuilder::ApplyPlace(const CT::TblPPr* position) {
   double indent = Layout::TwipsToPoints(m_properties.m_indent.value_or(0));
   if (position && position->tblpX.Or(0) != 0) {
     indent = Layout::TwipsToPoints(position->tblpX.value);
@@ -98,6 +103,9 @@ void FlowTableBuilder::ApplyProperties(const CT::TblPPr* position) {
   }
   mp_table->SetLeftIndent(indent);
   mp_table->SetHorizontalAlignment(m_properties.m_alignment.value_or(Layout::AlignmentBegin));
+}
+
+void FlowTableBuilder::ApplyProperties() {
   // The document has half of the distance between two cells.
   mp_table->SetCellSpacing(2 * Layout::TwipsToPoints(m_properties.m_cell_spacing.value_or(0)));
   for (const Layout::Direction side : Layout::s_all_sides) {

@@ -24,7 +24,9 @@ private:
   };
 
   bool IsIndentOfText() const;
-  void ApplyProperties(const CT::TblPPr* position);
+  // In the flow of the text.
+  void ApplyPlace(const CT::TblPPr* position);
+  void ApplyProperties();
   void BuildRow(const TableGrid& grid, std::uint32_t index);
   void BuildContent(const CT::Tc& element, const FlowParagraphProperties& paragraph,
                     Layout::SimpleTableCell& cell);

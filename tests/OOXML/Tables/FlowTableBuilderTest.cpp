@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "Layout/Base/RunInfo.h"
+#include "Layout/Model/SimpleFloatingBox.h"
 #include "Layout/Model/SimpleFlowDocument.h"
 #include "Layout/Model/SimpleGroup.h"
 #include "Layout/Model/SimpleTable.h"
@@ -345,6 +346,55 @@ TEST(FlowTable, PadsCells) {
                         "<settings><compat><compatSetting name='compatibilityMode' val='15'/></compat>"
                         "</settings>"}};
   EXPECT_EQ(TableConversion(Row(Cell("")), newer).Table().LeftIndent(), 0);
+}
+
+TEST(FlowTable, StandsWhereItsPositionSays) {
+  using Layout::PageArea;
+  const auto float_around = [](const TableConversion& conversion) {
+    const Layout::iContentNode* node = conversion.Table().GetParent();
+    while (node && node->GetType() != Layout::eFloatingBox) node = node->GetParent();
+    return static_cast<const Layout::SimpleFloatingBox*>(node);
+  };
+  const auto table_at = [](const std::string& position) {
+    return "<tblPr><tblInd w='100'/><tblpPr " + position + "/></tblPr>" + Row(Cell("a"));
+  };
+  const struct {
+    std::string position;
+    std::int32_t x, y;
+    Layout::ContentAlignment horizontal, vertical;
+    PageArea horizontal_range, vertical_range;
+  } cases[] = {
+      {"tblpY='1440'", 0, 2880, Layout::AlignmentBegin, Layout::AlignmentBegin, PageArea::Paragraph,
+       PageArea::Content},
+      {"tblpX='500' tblpXSpec='center' horzAnchor='page' vertAnchor='text'", 0, 0, Layout::AlignmentMiddle,
+       Layout::AlignmentBegin, PageArea::Page, PageArea::Paragraph},
+      {"tblpX='-20' tblpYSpec='bottom' horzAnchor='margin' vertAnchor='odd'", -40, 0, Layout::AlignmentBegin,
+       Layout::AlignmentEnd, PageArea::Content, PageArea::Content},
+  };
+  for (const auto& c : cases) {
+    const TableConversion conversion(table_at(c.position + " leftFromText='180'"));
+    const Layout::SimpleFloatingBox* const box = float_around(conversion);
+    ASSERT_TRUE(box) << c.position;
+    EXPECT_EQ(box->GetXPosition(), c.x) << c.position;
+    EXPECT_EQ(box->GetYPosition(), c.y) << c.position;
+    EXPECT_EQ(box->GetHorizontalAlignment(), c.horizontal) << c.position;
+    EXPECT_EQ(box->GetVerticalAlignment(), c.vertical) << c.position;
+    EXPECT_EQ(box->GetHorizontalRange(), c.horizontal_range) << c.position;
+    EXPECT_EQ(box->GetVerticalRange(), c.vertical_range) << c.position;
+    EXPECT_EQ(box->GetExtraOuterPadding(Layout::eLeftDir), 360) << c.position;
+    EXPECT_NEAR(conversion.Table().LeftIndent(), -5.4, 0.01) << c.position;
+  }
+
+  // In the flow, the offset counts from the text: the left margin is 50 points.
+  const TableConversion in_flow(table_at("tblpX='1200' tblpYSpec='inline' horzAnchor='page'"));
+  EXPECT_FALSE(float_around(in_flow));
+  EXPECT_NEAR(in_flow.Table().LeftIndent(), 60 - 50 - 5.4, 0.01);
+
+  const TableConversion nested(Row("<tc><tbl>" + table_at("tblpX='400'") + "</tbl><p/></tc>"));
+  const SimpleTable* const inner = FindTable(&nested.Cell(0, 0));
+  ASSERT_TRUE(inner);
+  EXPECT_EQ(inner->GetParent()->GetType(), Layout::eGroup);
+  EXPECT_NEAR(inner->LeftIndent(), 20, 0.01);
 }
 
 }  // namespace
