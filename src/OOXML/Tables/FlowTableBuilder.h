@@ -10,8 +10,7 @@ class iContentNode;
 namespace flx::OOXML {
 class TableGrid;
 
-// Builds a table of the converter's current story into the node. Throws OOXMLTableException when the table
-// can't be finished; what is there by then stays.
+// Builds a table of the converter's current story into the node. Odd values count as if they weren't there.
 class FlowTableBuilder {
 public:
   FlowTableBuilder(Word2FlowConverter& word2flow, Layout::iContentNode& parent, const CT::Tbl& table);
