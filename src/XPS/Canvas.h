@@ -10,8 +10,6 @@ class Canvas final : public Element {
 public:
   Canvas();
   Canvas(const Canvas& other);
-  Canvas(Canvas&& other) noexcept;
-  Canvas& operator=(const Canvas& other);
   Canvas& operator=(Canvas&& other) noexcept;
   ~Canvas() override;
   void Clear() { *this = Canvas(); }

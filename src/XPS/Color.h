@@ -40,7 +40,6 @@ public:
 
 private:
   void ParseHex(std::string_view digits);
-  void ParseScRGB(std::string_view numbers);
   void ParseContextColor(std::string_view text, std::string_view part_name);
 };
 

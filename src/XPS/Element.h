@@ -63,14 +63,27 @@ protected:
   // Reads the parser's current element if it is one of "Path.Clip", "Path.OpacityMask" and the like.
   bool ParseProperty(std::string_view element_name, XPSXMLParser& reader, MarkupContext& context);
   void WriteAttributes(PackageWriterContext& context, Filters::FilterWriter& output) const;
-  bool HasClipProperty(const PackageWriterContext& context) const;
-  bool HasMaskProperty(const PackageWriterContext& context) const;
-  void WriteClipProperty(std::string_view element_name, PackageWriterContext& context,
-                         Filters::FilterWriter& output) const;
-  void WriteMaskProperty(std::string_view element_name, PackageWriterContext& context,
-                         Filters::FilterWriter& output) const;
+  // Whether there are some, and the elements themselves.
+  bool HasProperties(const PackageWriterContext& context) const {
+    return HasClipProperty(context) || HasMaskProperty(context);
+  }
+  void WriteProperties(std::string_view element_name, PackageWriterContext& context,
+                       Filters::FilterWriter& output) const;
+
+  // The value of an attribute. Null when its key means nothing of this kind.
+  static std::shared_ptr<const Brush> ReadBrush(const char* value, const std::string& part_name,
+                                                const MarkupContext& context);
+  static std::shared_ptr<const PathGeometry> ReadGeometry(const char* value, const MarkupContext& context);
+  // The first child of the parser's current element; null when there is none.
+  static std::shared_ptr<const PathGeometry> ReadGeometryProperty(XPSXMLParser& reader,
+                                                                  MarkupContext& context);
+  static void WriteProperty(const ResourceElement& value, std::string_view name,
+                            PackageWriterContext& context, Filters::FilterWriter& output);
 
 private:
+  bool HasClipProperty(const PackageWriterContext& context) const;
+  bool HasMaskProperty(const PackageWriterContext& context) const;
+
   std::string m_navigate_uri;
   std::string m_navigate_uri_fragment;
   std::string m_language;

@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -17,7 +18,7 @@ struct PageContent {
 
 class FixedDocument {
 public:
-  // Without pages when the part can't be read as a document, which the error callback is told.
+  // Throws when the part is no document. Pages that can't be read are told to the package's callback.
   FixedDocument(Package& package, std::string part_name);
 
   const std::string& GetPartName() const { return m_part_name; }
@@ -25,15 +26,18 @@ public:
   std::vector<PackageRelationship> GetRestrictedFonts(Package& package) const;
   // Empty when the document has none.
   std::string GetDocumentStructurePartName(Package& package) const;
+  // Null when there is none that can be read.
+  std::unique_ptr<DocumentStructure> GetDocumentStructure(Package& package) const;
 
 private:
   std::string m_part_name;
   std::vector<PageContent> m_pages;
 };
 
-// The documents of a package.
+// The documents of a package that can be read.
 class FixedDocumentSequence {
 public:
+  // Throws when there is no page.
   explicit FixedDocumentSequence(Package& package);
 
   const std::string& GetPartName() const { return m_part_name; }
@@ -41,8 +45,6 @@ public:
   const std::vector<FixedDocument>& GetDocuments() const { return m_documents; }
 
 private:
-  std::vector<std::string> ReadDocumentNames(Package& package) const;
-
   std::string m_part_name;
   bool m_is_open_xps = false;
   std::vector<FixedDocument> m_documents;

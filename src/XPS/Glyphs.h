@@ -69,8 +69,7 @@ public:
   void SetSideways(bool is_sideways) { m_is_sideways = is_sideways; }
 
 private:
-  void ParseOwnAttributes(XPSXMLParser& reader, MarkupContext& context);
-  void WriteText(Filters::FilterWriter& output) const;
+  void ParseTextAttribute(std::string_view name, const char* value);
 
   GlyphType m_glyph_type;
   int m_bidi_level = 0;

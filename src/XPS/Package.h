@@ -41,7 +41,7 @@ public:
   std::unique_ptr<Filters::Filter> GetPart(std::string_view part_name);
   // The type that is declared for the part or its extension, else the extension.
   std::string GetContentType(std::string_view part_name) const;
-  // The whole font, no longer disguised; empty when there is no such part.
+  // The whole font, no longer disguised; empty when there is no such part. What follows a "#" doesn't count.
   std::vector<std::uint8_t> ReadFont(std::string_view part_name);
   std::vector<PackageRelationship> GetRelationships(const std::string& part_name);
   // Those of the package itself.

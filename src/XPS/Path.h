@@ -47,6 +47,7 @@ public:
   void SetStrokeDashCap(LineCap cap) { m_dash_cap = cap; }
 
 private:
+  void ParseStrokeAttribute(std::string_view name, const char* value);
   void ParseProperties(XPSXMLParser& reader, MarkupContext& context);
   void WriteStrokeAttributes(Filters::FilterWriter& output) const;
   void WriteDashAttributes(Filters::FilterWriter& output) const;

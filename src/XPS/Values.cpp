@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdint>
 #include <iterator>
+#include <utility>
 
 #include "Common/Geometry/Matrix2D.h"
 #include "Common/Numbers.h"
@@ -232,6 +233,16 @@ void WriteRect(Filters::FilterWriter& output, const PDF::Rect& rect) {
   for (const double number : {rect.y1, std::fabs(rect.x2 - rect.x1), std::fabs(rect.y2 - rect.y1)}) {
     output.WriteUChar(',');
     WriteNumber(output, number);
+  }
+  output.WriteUChar('"');
+}
+
+void WriteMatrix(Filters::FilterWriter& output, const Common::Matrix2D& matrix) {
+  char separator = '"';
+  for (const double number : {matrix.m_a, matrix.m_b, matrix.m_c, matrix.m_d, matrix.m_h, matrix.m_v}) {
+    output.WriteUChar(std::exchange(separator, ','));
+    // Small factors matter, so no decimals are cut off.
+    WriteGeneral(output, std::isfinite(number) ? number : 0);
   }
   output.WriteUChar('"');
 }

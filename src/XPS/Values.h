@@ -78,5 +78,6 @@ void WriteSpreadMethod(Filters::FilterWriter& output, SpreadMethod method);
 // The quoted values alone.
 void WritePoint(Filters::FilterWriter& output, const Point& point);
 void WriteRect(Filters::FilterWriter& output, const PDF::Rect& rect);
+void WriteMatrix(Filters::FilterWriter& output, const Common::Matrix2D& matrix);
 
 }  // namespace flx::xps

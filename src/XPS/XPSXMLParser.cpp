@@ -194,19 +194,13 @@ void XPSXMLParser::EndNamespace(const char* prefix) {
 void XPSXMLParser::StartDocumentType() { FLX_CHECK(false, "XML Parsing error"); }
 
 ChildElements::ChildElements(XPSXMLParser& reader)
-    : mp_reader(&reader), m_outer_depth(reader.GetTargetDepth()), m_outer_wrappers(reader.m_wrappers.size()) {
+    : m_reader(reader), m_outer_depth(reader.GetTargetDepth()), m_outer_wrappers(reader.m_wrappers.size()) {
   reader.SetTargetDepth(m_outer_depth + 1);
 }
 
-ChildElements::ChildElements(ChildElements&& other) noexcept
-    : mp_reader(std::exchange(other.mp_reader, nullptr)),
-      m_outer_depth(other.m_outer_depth),
-      m_outer_wrappers(other.m_outer_wrappers) {}
-
 ChildElements::~ChildElements() {
-  if (!mp_reader) return;
-  mp_reader->SetTargetDepth(m_outer_depth);
-  auto& wrappers = mp_reader->m_wrappers;
+  m_reader.SetTargetDepth(m_outer_depth);
+  auto& wrappers = m_reader.m_wrappers;
   if (wrappers.size() > m_outer_wrappers) wrappers.erase(wrappers.begin() + m_outer_wrappers, wrappers.end());
 }
 

@@ -96,15 +96,15 @@ private:
 class ChildElements {
 public:
   explicit ChildElements(XPSXMLParser& reader);
-  ChildElements(ChildElements&& other) noexcept;
-  ChildElements& operator=(ChildElements&&) = delete;
+  ChildElements(const ChildElements&) = delete;
+  ChildElements& operator=(const ChildElements&) = delete;
   ~ChildElements();
 
   // The parser then stands on the next child; false when there are no more.
-  bool Next() { return mp_reader->Advance(); }
+  bool Next() { return m_reader.Advance(); }
 
 private:
-  XPSXMLParser* mp_reader;
+  XPSXMLParser& m_reader;
   int m_outer_depth;
   std::size_t m_outer_wrappers;
 };
