@@ -5,18 +5,6 @@
 #include "Layout/Base/LayoutException.h"
 
 namespace flx::Layout {
-namespace {
-
-// The side that the size of a growing box is counted to.
-Direction GrowingSide(Direction d) { return IsHorizontal(d) ? eRightDir : eUpDir; }
-
-void SetLength(Shape& shape, Direction d, std::int32_t length) {
-  const Direction side = GrowingSide(d);
-  shape.extents[side] = length;
-  shape.extents[Opposite(side)] = 0;
-}
-
-}  // namespace
 
 iMutableElement* SimpleBox::AsMutable(iMutableElement* prev, const PaginationCtx& context) const {
   return &MakeWorkingCopy<TempSimpleBox>(*this, prev, context, m_properties, GetBorders(), Children());
@@ -24,6 +12,21 @@ iMutableElement* SimpleBox::AsMutable(iMutableElement* prev, const PaginationCtx
 
 TempSimpleBox& TempSimpleBox::Clone(const PaginationCtx& context) const {
   return context.Make<TempSimpleBox>(m_properties, &m_borders, CloneList(mp_child, context));
+}
+
+std::int32_t TempSimpleBox::GetGrownTop(std::int32_t height) const {
+  return m_properties.size.down > 0 ? m_properties.size.up : height;
+}
+
+void TempSimpleBox::SetLength(Shape& shape, Direction d, std::int32_t length) const {
+  PerSide<std::int32_t>& extents = shape.extents;
+  if (IsHorizontal(d)) {
+    extents.left = 0;
+    extents.right = length;
+  } else {
+    extents.up = GetGrownTop(length);
+    extents.down = length - extents.up;
+  }
 }
 
 Shape TempSimpleBox::GetInitialShape(const PaginationCtx& request) {
@@ -49,7 +52,10 @@ void TempSimpleBox::PrepareChildRequest(const PaginationCtx& request, const Resu
     child_request.room.extents[d] = length - shape.extents[o] - m_properties.inner_padding[d];
     child_request.flags_along[d].Set(CanGrow(d) ? eSizeOpen : eForceFirst);
   }
-  if (!CanGrow(eDownDir)) child_request.flags_along.vertical.Set(eCutOverflow);
+  if (!CanGrow(eDownDir)) {
+    child_request.flags_along.vertical.Set(eCutOverflow);
+    child_request.flags_along.vertical.Clear(eForce);
+  }
 }
 
 const iConstElement* TempSimpleBox::HandleNonPlacement(const PaginationCtx&, ResultBox& result,
@@ -116,7 +122,8 @@ Shape TempSimpleBox::GetFinalShape(const PaginationCtx& request, const ResultBox
 
 Shape TempSimpleBox::GetSavedChildRoom(Point size) const {
   const auto& [left, up, right, down] = m_properties.inner_padding;
-  return {{-left, size.y - up, size.x - right, -down}, {}};
+  const std::int32_t top = GetGrownTop(size.y);
+  return {{-left, top - up, size.x - right, size.y - top - down}, {}};
 }
 
 void TempSimpleBox::PositionBoxForDirection(Direction d, const PaginationCtx& child_request,

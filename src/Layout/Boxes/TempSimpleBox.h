@@ -47,6 +47,10 @@ protected:
   void PositionBoxForDirection(Direction d, const PaginationCtx& child_request, ResultBox& child) override;
 
 private:
+  // How far a growing box of that height reaches above its origin. One that hangs from there grows down.
+  std::int32_t GetGrownTop(std::int32_t height) const;
+  void SetLength(Shape& shape, Direction d, std::int32_t length) const;
+
   BoxProperties m_properties;
   SimpleBoxBorder m_borders;
   const iConstElement* mp_child;

@@ -2,6 +2,7 @@
 #include <span>
 #include <vector>
 
+#include "Layout/Base/Units.h"
 #include "Layout/Model/ContentElement.h"
 
 namespace flx::Layout {
@@ -25,6 +26,18 @@ public:
   double GetImageHeight() const { return m_height; }
   void SetImageHeight(double points) { m_height = points; }
 
+  // Parts of the whole picture that its sides lose. The size is that of the rest.
+  const PerSide<double>& GetCrop() const { return m_crop; }
+  void SetCrop(const PerSide<double>& crop) { m_crop = crop; }
+  // Mirrored along the axes, then turned clockwise, in radians, both about its middle. Only when it lies on
+  // its side does it take another room.
+  double GetRotation() const { return m_rotation; }
+  PerAxis<bool> IsMirrored() const { return m_is_mirrored; }
+  void SetTurn(double rotation, PerAxis<bool> is_mirrored) {
+    m_rotation = rotation;
+    m_is_mirrored = is_mirrored;
+  }
+
   ElementType GetType() const override { return s_type; }
   iMutableElement* AsMutable(iMutableElement* prev, const PaginationCtx& context) const override;
   void Serialize(KeyValueSerializerBase& serializer) const override;
@@ -33,6 +46,9 @@ private:
   std::span<const std::uint8_t> m_reference;
   std::vector<std::uint8_t> m_data;
   double m_width = 0, m_height = 0;
+  PerSide<double> m_crop;
+  double m_rotation = 0;
+  PerAxis<bool> m_is_mirrored;
 };
 
 }  // namespace flx::Layout

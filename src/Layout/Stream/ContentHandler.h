@@ -41,6 +41,8 @@ struct ImageRecord {
   double height = 0;
   // About the current point, in radians, clockwise on the page. Only drawings that were turned have one.
   double rotation = 0;
+  // How much of the picture each side loses, as a part of the whole. The size is that of the rest.
+  PerSide<double> crop = {};
 };
 
 // What the engine tells itself through a stream.

@@ -30,6 +30,14 @@ void PutRect(StreamUnit* payload, const Rect& rect) {
   payload[1].m_point = {rect.width, rect.height};
 }
 
+// Crops are recorded as counts of such parts.
+constexpr double s_crop_parts = 1'000'000;
+
+PerSide<double> CropAt(const StreamUnit* payload) {
+  return {payload[0].m_point.x / s_crop_parts, payload[0].m_point.y / s_crop_parts,
+          payload[1].m_point.x / s_crop_parts, payload[1].m_point.y / s_crop_parts};
+}
+
 template <class T>
 T* AddressAt(const StreamUnit* payload) {
   return static_cast<T*>(const_cast<void*>(payload->m_address));
@@ -96,7 +104,8 @@ void ReplayBasicElement(iBasicContentHandler& handler, const StreamUnit* element
                                 static_cast<std::size_t>(static_cast<std::uint32_t>(integer))},
                                ToPoints(payload[1].m_point.x),
                                ToPoints(payload[1].m_point.y),
-                               payload[2].m_number});
+                               payload[2].m_number,
+                               CropAt(payload + 3)});
     default:
       return;
   }
@@ -128,8 +137,9 @@ std::size_t ElementLength(const StreamUnit& first) {
       return 3;
     case eCubicRelative:
     case eArcRelative:
-    case eImage:
       return 4;
+    case eImage:
+      return 6;
     case eDashArray:
       return 1 + (n + 1) / 2;
     case eComment:
@@ -320,11 +330,14 @@ void ContentBufferSink::AddBoundingBox(const Rect& box) {
 }
 
 void ContentBufferSink::AddImage(const ImageRecord& image) {
-  StreamUnit* const payload = Append(eImage, 3, static_cast<std::int32_t>(image.data.size()));
+  StreamUnit* const payload = Append(eImage, 5, static_cast<std::int32_t>(image.data.size()));
   if (!payload) return;
   payload[0].m_address = image.data.data();
   payload[1].m_point = {ToLayoutUnits(image.width), ToLayoutUnits(image.height)};
   payload[2].m_number = image.rotation;
+  const auto to_parts = [](double part) { return Common::Round(part * s_crop_parts); };
+  payload[3].m_point = {to_parts(image.crop.left), to_parts(image.crop.up)};
+  payload[4].m_point = {to_parts(image.crop.right), to_parts(image.crop.down)};
 }
 
 void ContentBufferSink::ChangeNesting(std::int32_t change) { Append(eNesting, 0, change); }

@@ -49,9 +49,11 @@ bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
   const std::int32_t distance = Collapse(space_before, room.margins.up);
   const bool places_floats = m_line_count == 0 && context.core->HasFloats();
   const Rect area = {0, 0, room.extents.left + room.extents.right, 0};
+  // Floats refer to the paragraph with the space before it, but for what it shares with the one above.
+  const std::int32_t own_space = std::max(distance - std::max(room.margins.up, 0), 0);
   if (places_floats) {
     context.core->SetRefPosition(InternalRefPos::eParagraph,
-                                 area.MovedBy(context.position + Point{0, distance}));
+                                 area.MovedBy(context.position + Point{0, distance - own_space}));
   }
   if (!m_line_builder.MakeNextLine(context, distance, result)) return false;
 
@@ -74,7 +76,8 @@ bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
     m_placed_extent += to_baseline;
   }
   if (places_floats) {
-    result.Block().AddRefPosition(InternalRefPos::eParagraph, area.MovedBy({0, -line.extents.up}));
+    result.Block().AddRefPosition(InternalRefPos::eParagraph,
+                                  area.MovedBy({0, -line.extents.up - own_space}));
   }
   m_line_builder.FinalizeLine(m_placed_extent);
   m_placed_extent += context.AdvancePast(eDownDir, line, to_baseline);

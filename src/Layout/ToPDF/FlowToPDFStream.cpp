@@ -40,6 +40,7 @@ public:
   }
 
 private:
+  void BeginClip(Common::Point top_left, Common::Point right, Common::Point up);
   Image FindImage(std::span<const std::uint8_t> data);
   Image ImportImage(std::span<const std::uint8_t> data);
   void Warn(const std::string& message, std::uint32_t line);
@@ -95,13 +96,40 @@ void FlowToPDFStreamImpl::AddImage(const Layout::ImageRecord& image) {
   if (!xobject.GetSDFObj()) return;
   // The sides of the picture as y grows upwards. Its top left corner is at the pen.
   const double cosine = std::cos(image.rotation), sine = std::sin(image.rotation);
-  const Common::Point right = {image.width * cosine, -image.width * sine};
-  const Common::Point up = {image.height * sine, image.height * cosine};
-  const Common::Point corner = pen.GetPoint();
+  Common::Point right = {image.width * cosine, -image.width * sine};
+  Common::Point up = {image.height * sine, image.height * cosine};
+  Common::Point corner = pen.GetPoint();
+  const Layout::PerSide<double>& crop = image.crop;
+  const double shown_width = 1 - crop.left - crop.right, shown_height = 1 - crop.up - crop.down;
+  const bool is_cropped = crop != Layout::PerSide<double>() && shown_width > 0 && shown_height > 0;
+  if (is_cropped) {
+    BeginClip(corner, right, up);
+    right = {right.x / shown_width, right.y / shown_width};
+    up = {up.x / shown_height, up.y / shown_height};
+    corner = {corner.x - right.x * crop.left + up.x * crop.up,
+              corner.y - right.y * crop.left + up.y * crop.up};
+  }
   Element* const element = m_builder.CreateImage(
       xobject, Common::Matrix2D(right.x, right.y, up.x, up.y, corner.x - up.x, corner.y - up.y));
   element->GetGState()->SetFillOpacity(1);
   m_writer.WritePlacedElement(element);
+  if (is_cropped) m_writer.WriteElement(m_builder.CreateGroupEnd());
+}
+
+// Until the end of the group.
+void FlowToPDFStreamImpl::BeginClip(Common::Point top_left, Common::Point right, Common::Point up) {
+  m_writer.WriteElement(m_builder.CreateGroupBegin());
+  m_builder.PathBegin();
+  m_builder.MoveTo(top_left.x, top_left.y);
+  m_builder.LineTo(top_left.x + right.x, top_left.y + right.y);
+  m_builder.LineTo(top_left.x + right.x - up.x, top_left.y + right.y - up.y);
+  m_builder.LineTo(top_left.x - up.x, top_left.y - up.y);
+  m_builder.ClosePath();
+  Element* const clip = m_builder.PathEnd();
+  clip->SetPathClip(true);
+  clip->SetPathFill(false);
+  clip->SetPathStroke(false);
+  m_writer.WriteElement(clip);
 }
 
 Image FlowToPDFStreamImpl::FindImage(std::span<const std::uint8_t> data) {

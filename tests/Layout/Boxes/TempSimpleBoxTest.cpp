@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <numbers>
+
 #include "Layout/Base/RunInfo.h"
 #include "Layout/Model/SimpleFlowDocument.h"
 #include "Layout/Model/SimpleImage.h"
@@ -79,6 +81,22 @@ TEST_F(TempSimpleBoxTest, GrowsAndGoesOnWithItsContent) {
   EXPECT_EQ(recorder.pages[2].images.at(1).y, 250 * 40);
 }
 
+TEST_F(TempSimpleBoxTest, GrowsDownWhenItHangsFromItsPlace) {
+  SimpleGroup& group = m_document.CurrentSection().AddGroup();
+  group.SetHorizontalPlacement(SeriesPlacementBaseline);
+  group.SetVerticalPlacement(SeriesPlacementBaseline);
+  for (const BoxScalability scalability : {BoxSizeFixed, BoxExpandToContents}) {
+    SimpleBox& box = group.AddBox();
+    box.SetSize(eUpDir, -20);
+    box.SetSize(eDownDir, 50);
+    box.SetVerticalScalability(scalability);
+    AddImage(box, 10, scalability == BoxSizeFixed ? 10 : 80);
+  }
+  const PageRecorder recorder = Paginate();
+  ASSERT_EQ(recorder.pages.at(0).images.size(), 2u);
+  EXPECT_EQ(recorder.pages[0].images[0].y, recorder.pages[0].images[1].y);
+}
+
 TEST_F(TempSimpleBoxTest, CutsOffWhatAFixedHeightDoesntHold) {
   SimpleBox& box = m_document.CurrentSection().AddBox();
   box.SetHeight(100);
@@ -87,6 +105,34 @@ TEST_F(TempSimpleBoxTest, CutsOffWhatAFixedHeightDoesntHold) {
   const PageRecorder recorder = Paginate();
   ASSERT_EQ(recorder.pages.size(), 1u);
   EXPECT_EQ(recorder.pages[0].images.size(), 1u);
+}
+
+TEST_F(TempSimpleBoxTest, TurnsPicturesAboutTheirMiddle) {
+  const struct {
+    const char* name;
+    double rotation;
+    PerAxis<bool> is_mirrored;
+    // Of the corner with which the picture begins.
+    Point corner;
+    std::int32_t height;
+  } cases[] = {
+      {"upright", 0, {}, {0, 0}, 20},
+      {"mirrored", 0, {true, false}, {40, 0}, 20},
+      {"mirrored and upside down", std::numbers::pi, {true, false}, {0, 20}, 20},
+      {"on its side", std::numbers::pi / 2, {}, {20, 0}, 40},
+  };
+  DocumentSection& section = m_document.CurrentSection();
+  for (const auto& c : cases) {
+    SimpleImage& image = section.AddImage();
+    image.SetImageWidth(40);
+    image.SetImageHeight(20);
+    image.SetTurn(c.rotation, c.is_mirrored);
+    AddImage(section, 10, 10);
+    const PageRecorder recorder = Paginate();
+    EXPECT_EQ(recorder.pages.at(0).images.at(0).Origin(), c.corner * 40) << c.name;
+    EXPECT_EQ(recorder.pages[0].images.at(1).y, c.height * 40) << c.name;
+    while (section.Children()) section.DeleteChild(section.Children());
+  }
 }
 
 TEST_F(TempSimpleBoxTest, PictureSizesAreTwips) {

@@ -40,7 +40,7 @@ void CallEverything(iContentHandler& handler) {
   handler.AddBoundingBox({1, 2, 3, 4});
   const std::uint8_t image[] = {1, 2, 3};
   static const std::vector<std::uint8_t> kept(std::begin(image), std::end(image));
-  handler.AddImage({kept, 100, 50, 0});
+  handler.AddImage({kept, 100, 50, 0, {0.25, 0, -0.5, 0}});
   handler.ChangeNesting(-1);
   handler.AddTrace("");
   handler.AddRefPosition(InternalRefPos::eParagraph, {5, 6, 7, 8});
@@ -76,7 +76,7 @@ TEST(ContentStream, RecordsElementsAsUnits) {
        [](ContentBufferSink& sink) {
          sink.AddImage({{}, 100, 50.012, 0});
        },
-       {Pair(20, 0), 0, Pair(4000, 2000), 0}},
+       {Pair(20, 0), 0, Pair(4000, 2000), 0, 0, 0}},
   };
   for (const auto& c : cases) {
     ContentBufferSink sink;

@@ -202,8 +202,12 @@ TEST_F(FlowToPDF, StoresAPictureOnce) {
       writer.AddImage({.data = png, .width = 0, .height = 10});
       writer.AddImage({.data = damaged, .width = 20, .height = 10});
       writer.AddImage({});
+      writer.AddImage({.data = png, .width = 20, .height = 10, .crop = {0.5, 0.25, 0, 0.25}});
     });
     EXPECT_THAT(content, HasSubstr("20 0 0 10 11 80 cm"));
+    // Twice as large, behind a hole of the size that was asked for.
+    EXPECT_THAT(content, HasSubstr("11 90 m|31 90 l|31 80 l|11 80 l|h|W*|n|"));
+    EXPECT_THAT(content, HasSubstr("40 0 0 20 -9 75 cm"));
     SDF::Obj* const page = m_doc.GetPage(m_doc.GetPageCount()).GetSDFObj();
     image = page->FindObj("Resources")->FindObj("XObject")->DictBegin().Value();
   }
