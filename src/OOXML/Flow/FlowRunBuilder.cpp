@@ -10,13 +10,17 @@
 #include "OOXML/Flow/FlowFieldInfo.h"
 #include "OOXML/Flow/OOXMLDeterminant.h"
 #include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/OOXMLException.h"
 #include "OOXML/Schema/Schema.h"
+#include "OOXML/Shapes/FlowShapeBuilder.h"
 
 namespace flx::OOXML {
 namespace {
 
 // What the engine takes for breaks.
 constexpr std::string_view page_break = "\f", column_break = "\r", line_break = "\n";
+
+constexpr std::uint32_t drawing_failure = 1;
 
 bool HasMultipleColumns(const CT::SectPr* section) {
   const CT::Columns* const columns = section ? section->Child_cols() : nullptr;
@@ -153,7 +157,7 @@ void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run
     case ElementId::e_pict:
     case ElementId::e_object:
       Flush();
-      m_word2flow.Warn("Pictures and drawings are left out");
+      BuildShape(child);
       break;
     case ElementId::e_footnoteReference:
       m_word2flow.Warn("Footnotes are left out");
@@ -163,6 +167,20 @@ void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run
       break;
     default:
       break;
+  }
+}
+
+void FlowRunBuilder::BuildShape(const ParserBranch& element) {
+  try {
+    if (const auto* const drawing = As<CT::Drawing>(&element)) {
+      FlowShapeBuilder(m_word2flow, *drawing, m_paragraph);
+    } else if (const auto* const picture = As<CT::Picture>(&element)) {
+      FlowShapeBuilder(m_word2flow, *picture, m_paragraph);
+    } else if (const auto* const object = As<CT::Object>(&element)) {
+      FlowShapeBuilder(m_word2flow, *object, m_paragraph);
+    }
+  } catch (const OOXMLShapeException& e) {
+    m_word2flow.Warn(e, drawing_failure);
   }
 }
 

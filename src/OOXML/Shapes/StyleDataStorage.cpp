@@ -48,6 +48,13 @@ void ReadSize(std::optional<double>& size, std::string_view value, VMLParser::Ba
   if (length >= 0) size = length;
 }
 
+void ReadOffset(std::optional<double>& offset, std::string_view value) {
+  // Word writes -10001 when there is none.
+  constexpr double least_offset = -10000;
+  const std::optional<double> percent = ParseDouble(value);
+  if (percent && *percent >= least_offset) offset = percent;
+}
+
 }  // namespace
 
 void StyleDataStorage::ReadStyle(std::string_view style, VMLParser::BareNumber bare) {
@@ -69,6 +76,8 @@ void StyleDataStorage::ReadStyle(std::string_view style, VMLParser::BareNumber b
     if (key == "rotation") rotation = VMLParser::ParseAngle(value);
     if (key == "mso-width-percent") width_percent = ParseDouble(value).value_or(0);
     if (key == "mso-height-percent") height_percent = ParseDouble(value).value_or(0);
+    if (key == "mso-left-percent") ReadOffset(left_percent, value);
+    if (key == "mso-top-percent") ReadOffset(top_percent, value);
     if (key == "mso-fit-shape-to-text") is_fit_to_text = IsOn(LookupEnumValue(value), false);
   }
 }

@@ -23,6 +23,9 @@ struct StyleDataStorage {
   double width_percent = 0, height_percent = 0;
   std::string_view width_relative = "page", height_relative = "page";
 
+  // Used in place of the lengths below, and in the same unit as the sizes above.
+  std::optional<double> left_percent, top_percent;
+
   double left = 0, top = 0;
   double margin_left = 0, margin_top = 0, margin_right = 0, margin_bottom = 0;
   double wrap_distance_left = 180, wrap_distance_top = 0, wrap_distance_right = 180, wrap_distance_bottom = 0;

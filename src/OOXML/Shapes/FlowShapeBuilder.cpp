@@ -1,0 +1,189 @@
+#include "OOXML/Shapes/FlowShapeBuilder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <numbers>
+#include <span>
+#include <string_view>
+#include <utility>
+
+#include "Layout/Base/RunInfo.h"
+#include "Layout/Model/SimpleBox.h"
+#include "Layout/Model/SimpleFloatingBox.h"
+#include "Layout/Model/SimpleImage.h"
+#include "OOXML/Flow/ChildIterator.h"
+#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/OOXMLException.h"
+#include "OOXML/Schema/Schema.h"
+#include "OOXML/Shapes/ShapePlacement.h"
+#include "OOXML/Shapes/VMLDrawing.h"
+
+namespace flx::OOXML {
+namespace {
+
+using Common::Point;
+
+double PointsOfEMU(double length) { return length / 12700; }
+
+// A picture in its frame. The sizes are in EMU.
+struct FramedPicture {
+  Point frame, size;
+  std::span<const std::uint8_t> data;
+  Layout::PerSide<double> crop;
+  double rotation = 0;
+  Layout::PerAxis<bool> is_mirrored;
+};
+
+const CT::GvmlPicture* FindPicture(const CT::GraphicalObjectData& data) {
+  ChildIteratorStack walk{ChildIterator(data)};
+  return As<CT::GvmlPicture>(FindNextItem(walk, [](const ParserBranch& element) {
+    return element.GetTypeId() == TypeId::GvmlPicture ? Visit::e_take : Visit::e_enter;
+  }));
+}
+
+std::string_view GetImagePath(const CT::GvmlPicture& picture) {
+  const CT::BlipFillProperties* const fill = picture.Child_blipFill();
+  const CT::Blip* const blip = fill ? fill->Child_blip() : nullptr;
+  if (!blip) return {};
+  return blip->embed.empty() ? blip->link : blip->embed;
+}
+
+const CT::Transform2D* GetTransform(const CT::GvmlPicture& picture) {
+  const CT::ShapeProperties* const properties = picture.Child_spPr();
+  return properties ? properties->Child_xfrm() : nullptr;
+}
+
+// A picture that is smaller than its frame stands at the top left.
+Point GetPictureSize(const CT::GvmlPicture& picture, Point frame) {
+  const CT::Transform2D* const transform = GetTransform(picture);
+  const CT::PositiveSize2D* const size = transform ? transform->Child_ext() : nullptr;
+  const auto fit = [](const auto& side, double available) {
+    return side.Or(0) > 0 ? std::min(static_cast<double>(side.value), available) : available;
+  };
+  return size ? Point{fit(size->cx, frame.x), fit(size->cy, frame.y)} : frame;
+}
+
+Layout::PerSide<double> GetCrop(const CT::GvmlPicture& picture) {
+  const CT::BlipFillProperties* const fill = picture.Child_blipFill();
+  const CT::RelativeRect* const source = fill ? fill->Child_srcRect() : nullptr;
+  if (!source) return {};
+  const auto part = [](const auto& side) { return static_cast<double>(side.Or(0)) / 100'000; };
+  return {part(source->l), part(source->t), part(source->r), part(source->b)};
+}
+
+// Pictures that stand closer to their side than upright have the room of one that lies on it.
+bool IsOnSide(double rotation) { return std::fabs(std::sin(rotation)) > std::fabs(std::cos(rotation)); }
+
+std::string_view DescribeMissingKind(std::string_view uri) {
+  if (uri.ends_with("/chart")) return "Charts are left out";
+  if (uri.ends_with("/diagram")) return "Diagrams are left out";
+  return "Drawings that aren't made of pictures are left out";
+}
+
+FramedPicture ReadPicture(Word2FlowConverter& word2flow, const CT::PositiveSize2D* extentIter,
+                          const CT::GraphicalObject* graphicIter) {
+  FLX_CHECK_AS(OOXMLShapeException, extentIter, "Missing <extent> tag");
+  FLX_CHECK_AS(OOXMLShapeException, graphicIter, "Missing <graphic> tag");
+  const CT::GraphicalObjectData* const graphicDataIter = graphicIter->Child_graphicData();
+  FLX_CHECK_AS(OOXMLShapeException, graphicDataIter, "Missing <graphicData> tag");
+
+  const Point frame = {static_cast<double>(extentIter->cx.Or(0)), static_cast<double>(extentIter->cy.Or(0))};
+  FramedPicture framed;
+  framed.frame = framed.size = frame;
+  const CT::GvmlPicture* const picture = FindPicture(*graphicDataIter);
+  if (!picture) {
+    word2flow.Warn(DescribeMissingKind(graphicDataIter->uri));
+    return framed;
+  }
+  framed.size = GetPictureSize(*picture, frame);
+  framed.data = word2flow.LoadImage(GetImagePath(*picture));
+  framed.crop = GetCrop(*picture);
+  if (const CT::Transform2D* const transform = GetTransform(*picture)) {
+    constexpr double units_per_degree = 60'000;
+    framed.rotation = transform->rot.Or(0) / units_per_degree * std::numbers::pi / 180;
+    framed.is_mirrored = {transform->flipH.Or(false), transform->flipV.Or(false)};
+    if (IsOnSide(framed.rotation)) std::swap(framed.frame.x, framed.frame.y);
+  }
+  if (framed.data.empty()) word2flow.Warn("Linked and missing pictures are left out");
+  return framed;
+}
+
+// The box has its size and the padding around the frame.
+void FillBox(Layout::SimpleBox& box, const FramedPicture& picture) {
+  if (picture.data.empty()) return;
+  Layout::SimpleImage& image = box.AddImage();
+  image.SetImageReference(picture.data);
+  image.SetImageWidth(PointsOfEMU(picture.size.x));
+  image.SetImageHeight(PointsOfEMU(picture.size.y));
+  image.SetCrop(picture.crop);
+  image.SetTurn(picture.rotation, picture.is_mirrored);
+}
+
+}  // namespace
+
+FlowShapeBuilder::FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Drawing& drawing,
+                                   Layout::iContentNode& parent)
+    : m_word2flow(word2flow), m_parent(parent) {
+  BuildDrawing(drawing);
+}
+
+FlowShapeBuilder::FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Picture& picture,
+                                   Layout::iContentNode& parent)
+    : m_word2flow(word2flow), m_parent(parent) {
+  BuildVmlChildren(picture);
+}
+
+FlowShapeBuilder::FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Object& object,
+                                   Layout::iContentNode& parent)
+    : m_word2flow(word2flow), m_parent(parent) {
+  BuildVmlChildren(object);
+  if (const CT::Drawing* const drawing = object.Child_drawing()) BuildDrawing(*drawing);
+}
+
+void FlowShapeBuilder::BuildVmlChildren(const ParserBranch& container) {
+  const Layout::TimedWork work(m_word2flow.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLShape);
+  ForEachShape(m_word2flow, container,
+               [&](const CT::vmlObject& object) { VMLDrawing(m_word2flow, object, m_parent); });
+}
+
+void FlowShapeBuilder::BuildDrawing(const CT::Drawing& drawing) {
+  const Layout::TimedWork work(m_word2flow.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLImage);
+  if (const CT::Inline* const element = drawing.Child_inline()) {
+    BuildInline(*element);
+  } else if (const CT::Anchor* const anchor = drawing.Child_anchor()) {
+    BuildAnchor(*anchor);
+  }
+}
+
+void FlowShapeBuilder::BuildInline(const CT::Inline& element) {
+  const FramedPicture picture = ReadPicture(m_word2flow, element.Child_extent(), element.Child_graphic());
+  // Shadows and the like take room in the line.
+  Layout::PerSide<double> effects;
+  if (const CT::EffectExtent* const extent = element.Child_effectExtent()) {
+    const auto length = [](const auto& side) {
+      return std::max(PointsOfEMU(static_cast<double>(side.Or(0))), 0.);
+    };
+    effects = {length(extent->l), length(extent->t), length(extent->r), length(extent->b)};
+  }
+  Layout::SimpleBox& box = m_parent.AddBox();
+  box.SetWidth(effects.left + PointsOfEMU(picture.frame.x) + effects.right);
+  box.SetHeight(effects.up + PointsOfEMU(picture.frame.y) + effects.down);
+  for (const Layout::Direction side : Layout::s_all_sides) box.SetInnerPadding(side, effects[side]);
+  FillBox(box, picture);
+}
+
+void FlowShapeBuilder::BuildAnchor(const CT::Anchor& element) {
+  if (element.hidden.Or(false)) return;
+  const FramedPicture picture = ReadPicture(m_word2flow, element.Child_extent(), element.Child_graphic());
+  ReadSimplePosition(element);  // throws before anything is built
+  Layout::SimpleFloatingBox& floating_box = m_parent.AddFloatingBox();
+  ApplyAnchor(element, picture.frame, floating_box);
+  // It hangs from the place that the anchor gives.
+  Layout::SimpleBox& box = floating_box.AddBox();
+  box.SetSize(Layout::eRightDir, PointsOfEMU(picture.frame.x));
+  box.SetSize(Layout::eDownDir, PointsOfEMU(picture.frame.y));
+  FillBox(box, picture);
+}
+
+}  // namespace flx::OOXML

@@ -1,0 +1,31 @@
+#pragma once
+#include "OOXML/Schema/ParserBranch.h"
+
+namespace flx::Layout {
+class iContentNode;
+}
+
+namespace flx::OOXML {
+class Word2FlowConverter;
+
+// Builds what a run shows besides text: pictures, shapes, groups and text boxes. Each stands in the line like
+// a large letter, or floats.
+class FlowShapeBuilder {
+public:
+  // Do all the work. The parent takes several children. A drawing that can't be placed throws an
+  // OOXMLShapeException and leaves nothing behind.
+  FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Drawing& drawing, Layout::iContentNode& parent);
+  FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Picture& picture, Layout::iContentNode& parent);
+  FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Object& object, Layout::iContentNode& parent);
+
+private:
+  void BuildDrawing(const CT::Drawing& drawing);
+  void BuildInline(const CT::Inline& element);
+  void BuildAnchor(const CT::Anchor& element);
+  void BuildVmlChildren(const ParserBranch& container);
+
+  Word2FlowConverter& m_word2flow;
+  Layout::iContentNode& m_parent;
+};
+
+}  // namespace flx::OOXML

@@ -1,0 +1,275 @@
+#include "OOXML/Shapes/VMLDrawing.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <optional>
+#include <span>
+
+#include "Common/Geometry/Matrix2D.h"
+#include "Common/Numbers.h"
+#include "Layout/Model/SimpleBox.h"
+#include "Layout/Model/SimpleFixedContentElement.h"
+#include "Layout/Model/SimpleFloatingBox.h"
+#include "Layout/Model/SimpleGroup.h"
+#include "OOXML/Flow/OOXMLDeterminant.h"
+#include "OOXML/Flow/Story.h"
+#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/OOXMLException.h"
+#include "OOXML/Schema/Schema.h"
+#include "OOXML/Shapes/ShapePlacement.h"
+#include "OOXML/Shapes/StyleDataStorage.h"
+#include "OOXML/Shapes/VMLParser.h"
+
+namespace flx::OOXML {
+namespace {
+
+using Common::Matrix2D;
+using Common::Point;
+using VMLParser::BareNumber;
+
+constexpr std::uint32_t shape_failure = 1;
+// What a shape measures that doesn't tell, in twips. One that has its own outline is empty then.
+constexpr double unknown_side = 994;
+
+double GetUnknownSide(const CT::vmlObject& object) {
+  return object.GetTypeId() == TypeId::Shape ? 0 : unknown_side;
+}
+
+Matrix2D MoveTo(Point place) { return {1, 0, 0, 1, place.x, place.y}; }
+
+Point Map(const Matrix2D& matrix, Point point) {
+  matrix.Map(point.x, point.y);
+  return point;
+}
+
+// Turns and mirrors about the middle of the box.
+Matrix2D MakeTurn(const StyleDataStorage& style, const ShapeRect& box) {
+  const bool is_flipped_x = style.flip.find('x') != std::string_view::npos;
+  const bool is_flipped_y = style.flip.find('y') != std::string_view::npos;
+  if (style.rotation == 0 && !is_flipped_x && !is_flipped_y) return {};
+  const Point middle = {(box.top_left.x + box.bottom_right.x) / 2, (box.top_left.y + box.bottom_right.y) / 2};
+  const double angle = style.rotation * std::numbers::pi / 180;
+  const double cosine = std::cos(angle), sine = std::sin(angle);
+  return MoveTo(middle) * Matrix2D(is_flipped_x ? -1 : 1, 0, 0, is_flipped_y ? -1 : 1, 0, 0) *
+         Matrix2D(cosine, sine, -sine, cosine, 0, 0) * MoveTo({-middle.x, -middle.y});
+}
+
+// Of the box when it is turned.
+ShapeRect GetBounds(const ShapeRect& box, const Matrix2D& turn) {
+  const Point corner = Map(turn, box.top_left);
+  ShapeRect bounds = {corner, corner};
+  for (const Point other : {Point{box.bottom_right.x, box.top_left.y}, box.bottom_right,
+                            Point{box.top_left.x, box.bottom_right.y}}) {
+    const Point turned = Map(turn, other);
+    bounds.top_left = {std::min(bounds.top_left.x, turned.x), std::min(bounds.top_left.y, turned.y)};
+    bounds.bottom_right = {std::max(bounds.bottom_right.x, turned.x),
+                           std::max(bounds.bottom_right.y, turned.y)};
+  }
+  return bounds;
+}
+
+Layout::Point ToUnits(Point twips) {
+  return {Layout::ToLayoutUnits(twips.x / 20), Layout::ToLayoutUnits(twips.y / 20)};
+}
+
+Layout::PerSide<double> ReadCrop(const CT::ImageData& picture) {
+  return {VMLParser::ParseFraction(picture.cropleft, 0), VMLParser::ParseFraction(picture.croptop, 0),
+          VMLParser::ParseFraction(picture.cropright, 0), VMLParser::ParseFraction(picture.cropbottom, 0)};
+}
+
+// Left, top, right and bottom, in points.
+std::array<double, 4> ReadInsets(std::string_view text) {
+  std::array<double, 4> insets = {144, 72, 144, 72};
+  const std::vector<std::optional<double>> values = VMLParser::ParseLengthList(text, BareNumber::e_pixel);
+  for (std::size_t i = 0; i < insets.size(); ++i) {
+    if (i < values.size()) insets[i] = values[i].value_or(insets[i]);
+    insets[i] /= 20;
+  }
+  return insets;
+}
+
+}  // namespace
+
+void ForEachShape(Word2FlowConverter& word2flow, const ParserBranch& container,
+                  const std::function<void(const CT::vmlObject&)>& build) {
+  for (const ParserBranch* const child : container.Children()) {
+    try {
+      if (const auto* const type = As<CT::Shapetype>(child)) {
+        auto& types = word2flow.GetState<SharedShapes>().m_types;
+        if (types.find(type->id.view()) == types.end()) types.emplace(type->id.view(), VMLShapeType(*type));
+      } else if (child->GetTypeId() == TypeId::Image) {
+        word2flow.Warn("Linked pictures are left out");
+      } else if (const auto* const object = As<CT::vmlObject>(child)) {
+        build(*object);
+      }
+    } catch (const OOXMLBadDocxException&) {
+      throw;
+    } catch (const OOXMLException& e) {
+      word2flow.Warn(e, shape_failure);
+    }
+  }
+}
+
+VMLDrawing::VMLDrawing(Word2FlowConverter& word2flow, const CT::vmlObject& object,
+                       Layout::iContentNode& parent)
+    : m_word2flow(word2flow), m_shared(word2flow.GetState<SharedShapes>()) {
+  const StyleDataStorage style(object.style, BareNumber::e_pixel);
+  if (style.IsHidden()) return;
+  const double unknown = GetUnknownSide(object);
+  Point size = {style.width.value_or(unknown), style.height.value_or(unknown)};
+  ApplyPercentageSize(style, word2flow.GetSectionDescription(), size);
+
+  const auto* const group = As<CT::Group>(&object);
+  std::optional<FittedShape> shape;
+  if (!group) shape.emplace(FitShape(*As<CT::vmlShape>(&object), size, nullptr));
+  const ShapeRect box = shape ? shape->commands.box : ShapeRect{{}, size};
+  const ShapeRect bounds = GetBounds(box, MakeTurn(style, box));
+
+  Matrix2D placement;
+  bool takes_whole_box = true;
+  if (style.IsInline()) {
+    // It stands on the line, and the pen is there.
+    placement = MoveTo({0, -bounds.bottom_right.y});
+    mp_content = &parent.AddFixedContentElement();
+  } else {
+    const std::vector<Point> polygon =
+        shape ? shape->commands.wrap_polygon : ReadWrapPolygon(object.wrapcoords, size);
+    Layout::SimpleFloatingBox& floating_box = parent.AddFloatingBox();
+    ApplyShapePosition(style, object.Child_wrap(), bounds.top_left, polygon, floating_box);
+    mp_content = &floating_box.AddFixedContentElement();
+    const Layout::SpaceFillingMode mode = floating_box.GetSpaceFillingMode();
+    takes_whole_box = mode != Layout::eSpaceFillingTight && mode != Layout::eSpaceFillingThrough;
+  }
+  if (takes_whole_box) {
+    const Layout::Point corner = ToUnits(Map(placement, bounds.top_left));
+    const Layout::Point far_corner = ToUnits(Map(placement, bounds.bottom_right));
+    mp_content->GetContentHandler().AddBoundingBox(
+        {corner.x, corner.y, far_corner.x - corner.x, far_corner.y - corner.y});
+  }
+  if (shape) {
+    AddShape(*shape, style, placement);
+  } else {
+    AddGroup(*group, size, style, placement);
+  }
+}
+
+VMLDrawing::FittedShape VMLDrawing::FitShape(const CT::vmlShape& element, Point size,
+                                             const VMLGroupTransform* group) {
+  FittedShape fitted = {element, size, {}, {}};
+  if (const auto* const shape = As<CT::Shape>(&element)) {
+    static const VMLShapeType s_no_type;
+    std::string_view id = shape->type;
+    if (id.starts_with('#')) id.remove_prefix(1);
+    const auto found = m_shared.m_types.find(id);
+    const bool has_type =
+        found != m_shared.m_types.end() && m_shared.m_outline_points <= s_max_outline_points;
+    const VMLShapeType& type = has_type ? found->second : s_no_type;
+    fitted.paint = type.GetPaint();
+    ApplyPaint(fitted.paint, element);
+    fitted.commands = type.GetShapeCommands(*shape, size, fitted.paint);
+  } else {
+    ApplyPaint(fitted.paint, element);
+    fitted.commands = GetPreDefShapeCommands(element, size, group);
+  }
+  m_shared.m_outline_points += fitted.commands.points.size();
+  if (m_shared.m_outline_points > s_max_outline_points) {
+    m_word2flow.Warn("There are too many outlines, and some are left out");
+    fitted.commands.kinds.clear();
+    fitted.commands.points.clear();
+  }
+  return fitted;
+}
+
+void VMLDrawing::AddShape(const FittedShape& shape, const StyleDataStorage& style,
+                          const Matrix2D& placement) {
+  const Matrix2D turned = placement * MakeTurn(style, shape.commands.box);
+  const CT::ImageData* const picture = shape.element.Child_imagedata();
+  const CT::TextPath* const text_path = shape.element.Child_textpath();
+  if (picture && !picture->id.empty()) {
+    AddPicture(*picture, shape.size, turned);
+  } else if (text_path && !text_path->string.empty()) {
+    // The outline only guides the letters.
+    m_word2flow.Warn("WordArt is left out");
+  } else {
+    DrawShape(mp_content->GetContentHandler(), shape.commands, shape.paint, turned);
+  }
+  if (const CT::Textbox* const text_box = shape.element.Child_textbox())
+    AddTextBox(*text_box, shape.commands.text_box.value_or(shape.commands.box), style, turned);
+}
+
+void VMLDrawing::AddGroup(const CT::Group& group, Point size, const StyleDataStorage& style,
+                          const Matrix2D& placement) {
+  const NestingLevel level(m_word2flow);
+  if (!level) return;
+  const VMLGroupTransform transform(group, size);
+  const Matrix2D turned = placement * MakeTurn(style, {{}, size});
+  ForEachShape(m_word2flow, group,
+               [&](const CT::vmlObject& member) { AddMember(member, transform, turned); });
+}
+
+void VMLDrawing::AddMember(const CT::vmlObject& object, const VMLGroupTransform& group,
+                           const Matrix2D& placement) {
+  const StyleDataStorage style(object.style, BareNumber::e_coordinate);
+  if (style.IsHidden()) return;
+  const double unknown = GetUnknownSide(object);
+  const Point scaled = group.Scale({style.width.value_or(0), style.height.value_or(0)});
+  const Point size = {style.width ? scaled.x : unknown, style.height ? scaled.y : unknown};
+  const Matrix2D own_placement =
+      placement * MoveTo(group.MapPosition({style.left + style.margin_left, style.top + style.margin_top}));
+  if (const auto* const inner_group = As<CT::Group>(&object)) {
+    AddGroup(*inner_group, size, style, own_placement);
+  } else {
+    AddShape(FitShape(*As<CT::vmlShape>(&object), size, &group), style, own_placement);
+  }
+}
+
+void VMLDrawing::AddPicture(const CT::ImageData& picture, Point size, const Matrix2D& placement) {
+  const std::span<const std::uint8_t> data = m_word2flow.LoadImage(picture.id);
+  if (data.empty()) return m_word2flow.Warn("Linked and missing pictures are left out");
+  const Layout::Point corner = ToUnits(Map(placement, {}));
+  const bool is_mirrored = placement.m_a * placement.m_d - placement.m_b * placement.m_c < 0;
+  Layout::iContentHandler& handler = mp_content->GetContentHandler();
+  handler.MoveBy(corner.x, corner.y);
+  handler.AddImage({data, size.x / 20, is_mirrored ? -size.y / 20 : size.y / 20,
+                    std::atan2(placement.m_b, placement.m_a), ReadCrop(picture)});
+  handler.MoveBy(-corner.x, -corner.y);
+}
+
+void VMLDrawing::AddTextBox(const CT::Textbox& element, const ShapeRect& area, const StyleDataStorage& style,
+                            const Matrix2D& placement) {
+  const CT::TxbxContent* const content = element.Child_txbxContent();
+  if (!content) return;
+  if (!mp_text_boxes) {
+    mp_text_boxes = &mp_content->AddGroup();
+    // Each box stands by its distances from the pen.
+    mp_text_boxes->SetHorizontalPlacement(Layout::SeriesPlacementBaseline);
+    mp_text_boxes->SetVerticalPlacement(Layout::SeriesPlacementBaseline);
+  }
+
+  // Text stays upright in a turned shape.
+  const double width = (area.bottom_right.x - area.top_left.x) / 20;
+  const double height = (area.bottom_right.y - area.top_left.y) / 20;
+  const Point middle = Map(
+      placement, {(area.top_left.x + area.bottom_right.x) / 2, (area.top_left.y + area.bottom_right.y) / 2});
+  const double left = middle.x / 20 - width / 2, top = middle.y / 20 - height / 2;
+  const std::array<double, 4> insets = ReadInsets(element.inset);
+
+  Layout::SimpleBox& box = mp_text_boxes->AddBox();
+  box.SetSize(Layout::eLeftDir, -left);
+  box.SetSize(Layout::eUpDir, -top);
+  box.SetSize(Layout::eRightDir, left + width);
+  box.SetSize(Layout::eDownDir, top + height);
+  for (const Layout::Direction side : Layout::s_all_sides) box.SetInnerPadding(side, insets[side]);
+  const Layout::ContentAlignment anchor = OOXMLDeterminant::DetermineVerticalTextAnchor(style.text_anchor);
+  if (anchor != Layout::eContentAlignmentInvalid) box.SetVerticalJustification(anchor);
+  if (StyleDataStorage(element.style, BareNumber::e_pixel).is_fit_to_text)
+    box.SetVerticalScalability(Layout::BoxExpandToContents);
+
+  Story story(Story::e_text_box, m_word2flow.GetStory(), *content);
+  story.m_content_width = std::max(width - insets[Layout::eLeftDir] - insets[Layout::eRightDir], 0.);
+  m_word2flow.BuildStory(story, box.AddGroup());
+}
+
+}  // namespace flx::OOXML

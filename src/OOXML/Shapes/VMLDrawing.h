@@ -1,0 +1,73 @@
+#pragma once
+#include <cstddef>
+#include <functional>
+#include <map>
+#include <string>
+
+#include "OOXML/Schema/ParserBranch.h"
+#include "OOXML/Shapes/VMLShapeType.h"
+
+namespace flx::Common {
+class Matrix2D;
+}
+namespace flx::Layout {
+class SimpleFixedContentElement;
+class SimpleGroup;
+class iContentNode;
+}  // namespace flx::Layout
+
+namespace flx::OOXML {
+namespace CT {
+struct vmlObject;
+}
+class Word2FlowConverter;
+struct StyleDataStorage;
+
+// What the shapes of a document share.
+struct SharedShapes {
+  explicit SharedShapes(Word2FlowConverter&) {}
+
+  // By their ids.
+  std::map<std::string, VMLShapeType, std::less<>> m_types;
+  std::size_t m_outline_points = 0;
+};
+
+// Calls the function for each shape and group in the element. A failure costs only that one, with a warning.
+// The types of shapes that come between become known to all that follow.
+void ForEachShape(Word2FlowConverter& word2flow, const ParserBranch& container,
+                  const std::function<void(const CT::vmlObject&)>& build);
+
+// A shape or group that stands in the line or floats, with all that belongs to it.
+class VMLDrawing {
+public:
+  // Does all the work. What is hidden adds nothing.
+  VMLDrawing(Word2FlowConverter& word2flow, const CT::vmlObject& object, Layout::iContentNode& parent);
+
+private:
+  // A single shape with its outline. The size is in twips.
+  struct FittedShape {
+    const CT::vmlShape& element;
+    Common::Point size;
+    ShapePaint paint;
+    ShapeCommands commands;
+  };
+
+  FittedShape FitShape(const CT::vmlShape& element, Common::Point size, const VMLGroupTransform* group);
+  // The matrices take twips from the top left corner to twips from the pen.
+  void AddShape(const FittedShape& shape, const StyleDataStorage& style, const Common::Matrix2D& placement);
+  void AddGroup(const CT::Group& group, Common::Point size, const StyleDataStorage& style,
+                const Common::Matrix2D& placement);
+  void AddMember(const CT::vmlObject& object, const VMLGroupTransform& group,
+                 const Common::Matrix2D& placement);
+  void AddPicture(const CT::ImageData& picture, Common::Point size, const Common::Matrix2D& placement);
+  void AddTextBox(const CT::Textbox& element, const ShapeRect& area, const StyleDataStorage& style,
+                  const Common::Matrix2D& placement);
+
+  Word2FlowConverter& m_word2flow;
+  SharedShapes& m_shared;
+  Layout::SimpleFixedContentElement* mp_content = nullptr;
+  // Holds the text boxes, each at its place.
+  Layout::SimpleGroup* mp_text_boxes = nullptr;
+};
+
+}  // namespace flx::OOXML

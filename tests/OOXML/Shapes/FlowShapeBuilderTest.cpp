@@ -1,0 +1,236 @@
+#include "OOXML/Shapes/FlowShapeBuilder.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "Layout/Base/RunInfo.h"
+#include "Layout/Model/SimpleFlowDocument.h"
+#include "Layout/PageRecorder.h"
+#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/PackageTestTools.h"
+
+namespace flx::OOXML {
+namespace {
+
+// The pages are 400 points wide and high and have margins of 50. Only what is drawn matters, so the picture
+// is no real one.
+class ShapePages {
+public:
+  explicit ShapePages(const std::string& run, const Parts& parts = {{"image1.png", "picture"}})
+      : m_package(MakePackage("<p><r>" + run +
+                                  "</r></p><sectPr><pgSz w='8000' h='8000'/><pgMar left='1000' right='1000' "
+                                  "top='1000' bottom='1000'/></sectPr>",
+                              parts)),
+        m_converter(*m_package, m_run_info) {
+    m_converter.SetDefaultPageShape();
+    while (m_converter.BuildNextItem()) {
+    }
+    EXPECT_TRUE(m_converter.GetFlowDocument().Paginate(m_converter.GetPaginationDescription(), m_recorder,
+                                                       m_run_info));
+  }
+
+  // "x,y width*height" in points, for each picture of the first page.
+  std::string Images() const {
+    std::ostringstream text;
+    for (const Layout::Rect& image : m_recorder.pages.at(0).images) {
+      text << (text.tellp() > 0 ? " " : "") << image.x / 40. << ',' << image.y / 40. << ' '
+           << image.width / 40. << '*' << image.height / 40.;
+    }
+    return text.str();
+  }
+  // "x,y" of each corner that lines lead to.
+  std::string Corners() const {
+    std::ostringstream text;
+    for (const auto& line : m_recorder.pages.at(0).lines)
+      text << (text.tellp() > 0 ? " " : "") << line.to.x / 40. << ',' << line.to.y / 40.;
+    return text.str();
+  }
+  // "word x" for each word.
+  std::string Words() const {
+    std::ostringstream text;
+    for (const auto& word : m_recorder.pages.at(0).words)
+      text << (text.tellp() > 0 ? " " : "") << word.text << ' ' << word.position.x / 40.;
+    return text.str();
+  }
+  std::uint32_t CountMessages() { return m_run_info.GetSink().GetMessageCount(); }
+
+private:
+  std::unique_ptr<DocxFile> m_package;
+  Layout::RunInfo m_run_info;
+  Word2FlowConverter m_converter;
+  Layout::PageRecorder m_recorder;
+};
+
+// Of a picture with this size in EMU.
+std::string Graphic(const std::string& size) {
+  return "<graphic><graphicData><pic><blipFill><blip embed='image1'/></blipFill><spPr><xfrm>" + size +
+         "</xfrm></spPr></pic></graphicData></graphic>";
+}
+const std::string extent = "<extent cx='914400' cy='457200'/>";
+const std::string own_size = "<ext cx='914400' cy='457200'/>";
+
+TEST(FlowShapeBuilder, PlacesPictures) {
+  const std::string effects = "<effectExtent l='12700' t='25400' r='12700' b='12700'/>";
+  const auto in_line = [](const std::string& content) {
+    return "<drawing><inline>" + content + "</inline></drawing>";
+  };
+  const auto anchored = [&](const std::string& horizontal, const std::string& vertical,
+                            const std::string& rest = {}) {
+    return "<drawing><anchor>" + rest + "<positionH " + horizontal + "</positionH><positionV " + vertical +
+           "</positionV>" + extent + Graphic(own_size) + "</anchor></drawing>";
+  };
+  const struct {
+    const char* name;
+    std::string run, images;
+  } cases[] = {
+      {"in the line", in_line(extent + Graphic(own_size)), "50,50 72*36"},
+      {"room for a shadow", in_line(extent + effects + Graphic(own_size)), "51,52 72*36"},
+      {"smaller than its frame", in_line(extent + Graphic("<ext cx='457200' cy='457200'/>")), "50,50 36*36"},
+      {"larger than its frame", in_line(extent + Graphic("<ext cx='1828800' cy='914400'/>")), "50,50 72*36"},
+      {"without a size", in_line(extent + Graphic("")), "50,50 72*36"},
+      {"at an offset",
+       anchored("relativeFrom='page'><posOffset>127000</posOffset>",
+                "relativeFrom='margin'><posOffset>-127000</posOffset>"),
+       "10,40 72*36"},
+      {"a shadow doesn't move it",
+       anchored("relativeFrom='page'><posOffset>127000</posOffset>",
+                "relativeFrom='page'><posOffset>127000</posOffset>", effects),
+       "10,10 72*36"},
+      {"aligned",
+       anchored("relativeFrom='margin'><align>center</align>",
+                "relativeFrom='page'><align> bottom "
+                "</align>"),
+       "164,364 72*36"},
+      {"in the right margin",
+       anchored("relativeFrom='rightMargin'><posOffset>0</posOffset>", "relativeFrom='paragraph'>"),
+       "350,50 72*36"},
+      {"no position", "<drawing><anchor>" + extent + Graphic(own_size) + "</anchor></drawing>",
+       "50,50 72*36"},
+      {"a place on the page",
+       "<drawing><anchor simplePos='1'><simplePos x='12700' y='25400'/>" + extent + Graphic(own_size) +
+           "</anchor></drawing>",
+       "1,2 72*36"},
+      {"hidden", "<drawing><anchor hidden='1'>" + extent + Graphic(own_size) + "</anchor></drawing>", ""},
+  };
+  for (const auto& c : cases) EXPECT_EQ(ShapePages(c.run).Images(), c.images) << c.name;
+}
+
+TEST(FlowShapeBuilder, TellsWhatIsLeftOut) {
+  const struct {
+    const char* name;
+    std::string run;
+  } cases[] = {
+      {"a chart", "<drawing><inline>" + extent +
+                      "<graphic><graphicData uri='urn:x/chart'/></graphic></inline></drawing>"},
+      {"a lost picture",
+       "<drawing><inline>" + extent +
+           "<graphic><graphicData><pic><blipFill><blip link='none'/></blipFill></pic></graphicData></graphic>"
+           "</inline></drawing>"},
+      {"no size", "<drawing><inline/></drawing>"},
+      {"no place", "<drawing><anchor simplePos='1'>" + extent + Graphic(own_size) + "</anchor></drawing>"},
+      {"letters as a shape",
+       "<pict><shape style='width:10pt;height:10pt' path='m,l9,9e'><textpath string='A'/></shape></pict>"},
+  };
+  for (const auto& c : cases) {
+    ShapePages pages(c.run + c.run + "<t>word</t>");
+    EXPECT_EQ(pages.Images() + pages.Corners(), "") << c.name;
+    EXPECT_GE(pages.CountMessages(), 1u) << c.name;
+    EXPECT_EQ(pages.Words().substr(0, 4), "word") << c.name;
+  }
+}
+
+TEST(FlowShapeBuilder, PlacesShapes) {
+  const std::string picture = "<imagedata id='image1'/>";
+  // A corner at the far side, which then shows where both ends of the shape are.
+  const std::string diagonal = " coordsize='10,10' path='m,l10,10e' filled='f'/>";
+  const struct {
+    const char* name;
+    std::string run, corners, images;
+  } cases[] = {
+      {"in the line", "<pict><shape style='width:30pt;height:20pt'" + diagonal + "</pict>", "80,70", ""},
+      {"floating",
+       "<pict><shape "
+       "style='position:absolute;left:5pt;margin-left:5pt;margin-top:7pt;width:30pt;height:20pt'" +
+           diagonal + "</pict>",
+       "90,77", ""},
+      {"aligned in the page",
+       "<pict><shape style='position:absolute;margin-left:5pt;width:30pt;height:20pt;"
+       "mso-position-horizontal:right;mso-position-horizontal-relative:page;mso-position-vertical:center;"
+       "mso-position-vertical-relative:margin'" +
+           diagonal + "</pict>",
+       "400,210", ""},
+      {"half of the page",
+       "<pict><shape style='position:absolute;width:30pt;height:20pt;mso-width-percent:500;"
+       "mso-width-relative:page'" +
+           diagonal + "</pict>",
+       "250,70", ""},
+      {"of a type that comes before",
+       "<pict><shapetype id='t' coordsize='10,10' path='m,l5,10e'/><shape type='#t' "
+       "style='width:30pt;height:20pt' filled='f'/></pict>",
+       "65,70", ""},
+      {"mirrored", "<pict><shape style='width:30pt;height:20pt;flip:x'" + diagonal + "</pict>", "50,70", ""},
+      {"hidden", "<pict><shape style='width:30pt;height:20pt;visibility:hidden'" + diagonal + "</pict>", "",
+       ""},
+      {"a picture", "<object><shape style='width:30pt;height:20pt'>" + picture + "</shape></object>", "",
+       "50,50 30*20"},
+      {"members of groups in a group, which lies in the line",
+       "<pict><group style='width:100pt;height:50pt' coordorigin='100,0' coordsize='1000,1000'>"
+       "<shape style='position:absolute;left:600;top:0;width:100;height:1000'>" +
+           picture +
+           "</shape><group style='position:absolute;left:100;top:500;width:500;height:500' coordsize='10,10'>"
+           "<shape style='position:absolute;left:2;top:4;width:5;height:6'" +
+           diagonal + "</group></group></pict>",
+       "85,100", "100,50 10*50"},
+  };
+  for (const auto& c : cases) {
+    const ShapePages pages(c.run);
+    EXPECT_EQ(pages.Corners(), c.corners) << c.name;
+    EXPECT_EQ(pages.Images(), c.images) << c.name;
+  }
+}
+
+TEST(FlowShapeBuilder, PutsTextIntoItsBox) {
+  const auto text_box = [](const std::string& attributes, const std::string& text) {
+    return "<textbox " + attributes + "><txbxContent><p><r><t>" + text +
+           "</t></r></p></txbxContent></textbox>";
+  };
+  const std::string size = "position:absolute;width:100pt;height:50pt";
+  const struct {
+    const char* name;
+    std::string run, words;
+  } cases[] = {
+      {"usual distances", "<pict><rect style='" + size + "'>" + text_box("", "a") + "</rect></pict>",
+       "a 57.2"},
+      {"own distances",
+       "<pict><rect style='" + size + "'>" + text_box("inset='10pt'", "a") + "</rect></pict>", "a 60"},
+      {"in the line, before other text",
+       "<pict><rect style='width:100pt;height:50pt'>" + text_box("inset='0'", "a") + "</rect></pict><t>b</t>",
+       "a 50 b 150"},
+      {"a line's own box",
+       "<pict><shape style='" + size + "' type='#unknown'><imagedata/>" + text_box("inset='0'", "a") +
+           "</shape></pict>",
+       "a 50"},
+      {"in groups",
+       "<pict><group style='" + size +
+           "' coordsize='100,100'><group style='left:10;top:0;width:80;height:100' "
+           "coordsize='8,8'><rect style='left:3;width:4;height:8'>" +
+           text_box("inset='0'", "a") + "</rect></group><rect style='left:50;width:50;height:100'>" +
+           text_box("inset='0'", "b") + "</rect></group></pict>",
+       "a 90 b 100"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(ShapePages(c.run).Words(), c.words) << c.name;
+}
+
+TEST(FlowShapeBuilder, LeavesOutWhatIsNestedTooDeeplyHostile) {
+  std::string run = "<pict>";
+  for (int i = 0; i < 60; ++i) run += "<group style='width:9;height:9'>";
+  run += "<rect style='width:9;height:9'/>";
+  for (int i = 0; i < 60; ++i) run += "</group>";
+  ShapePages pages(run + "</pict>");
+  EXPECT_EQ(pages.Corners(), "");
+  EXPECT_EQ(pages.CountMessages(), 1u);
+}
+
+}  // namespace
+}  // namespace flx::OOXML
