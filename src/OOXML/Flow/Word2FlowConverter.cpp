@@ -40,6 +40,14 @@ bool HasRun(const CT::P& paragraph) {
   });
 }
 
+// Whether one sees how wide the paragraph is.
+bool HasEdges(const FlowParagraphProperties& properties) {
+  if (properties.m_shading.value_or(0) != 0) return true;
+  for (const auto& [side, border] : properties.m_borders)
+    if (border.thickness.value_or(0) > 0) return true;
+  return false;
+}
+
 }  // namespace
 
 Word2FlowConverter::Word2FlowConverter(DocxFile& package, Layout::RunInfo& run_info,
@@ -177,6 +185,11 @@ void Word2FlowConverter::BuildParagraph(const CT::P& paragraph, Layout::iContent
       Layout::SimpleFloatingBox& floating_box = parent.AddFloatingBox();
       Layout::SimpleBox& content_box = floating_box.AddBox();
       ApplyFramePropertiesToFloatingBox(*frame, content_box, floating_box);
+      if (frame->w.value_or(0) == 0 && HasEdges(builder.GetProperties())) {
+        // Its borders would reach as far as the box could grow, which is over the page's edge.
+        content_box.SetHorizontalScalability(Layout::BoxSizeFixed);
+        content_box.SetWidth(mp_story->m_content_width);
+      }
       open_frame = {*frame, &floating_box, &content_box, &content_box.AddGroup()};
     }
     node = open_frame->mp_group;

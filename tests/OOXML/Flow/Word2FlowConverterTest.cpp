@@ -5,6 +5,8 @@
 #include "Layout/Base/RunInfo.h"
 #include "Layout/Model/DocumentSection.h"
 #include "Layout/Model/PaginationDescription.h"
+#include "Layout/Model/SimpleBox.h"
+#include "Layout/Model/SimpleFloatingBox.h"
 #include "Layout/Model/SimpleFlowDocument.h"
 #include "Layout/Model/SimpleGroup.h"
 #include "Layout/Model/SimpleTextRun.h"
@@ -227,6 +229,45 @@ TEST(Word2Flow, SetsUpSections) {
   for (const char* columns : {"<cols num='1'/>", "<cols num='0'/>", "<cols equalWidth='0'/>", ""})
     EXPECT_TRUE(Conversion("<sectPr>" + std::string(columns) + "</sectPr>").Section(0)->GetColumns().empty());
   EXPECT_EQ(Conversion("<sectPr><cols num='2000000000'/></sectPr>").Section(0)->GetColumns().size(), 64U);
+}
+
+TEST(Word2Flow, SharesFramesBetweenParagraphs) {
+  const auto frame = [](const std::string& text, const std::string& attributes,
+                        const std::string& more = {}) {
+    return Paragraph(text, "<framePr " + attributes + "/>" + more);
+  };
+  const struct {
+    const char* name;
+    std::string body, text;
+  } cases[] = {
+      {"equal properties", frame("a", "w='100'") + frame("b", "w='100'") + Paragraph("c"), "[[[[a;b;]]]c;]"},
+      {"other properties", frame("a", "w='100'") + frame("b", "w='200'"), "[[[[a;]]][[[b;]]]]"},
+      {"text between them", frame("a", "w='100'") + Paragraph("c") + frame("b", "w='100'"),
+       "[[[[a;]]]c;[[[b;]]]]"},
+      {"a table between them", frame("a", "w='100'") + "<tbl><tr><tc/></tr></tbl>" + frame("b", "w='100'"),
+       "[[[[a;]]][[[[]]]][[[b;]]]]"},
+      {"in the text", frame("a", "yAlign='inline'"), "[a;]"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(Conversion(c.body).Text(), c.text) << c.name;
+
+  // A frame grows with its text, but borders need a width.
+  const struct {
+    std::string attributes, more;
+    Layout::BoxScalability scalability;
+    double width;
+  } widths[] = {
+      {"w='2000'", "", Layout::BoxSizeFixed, 100},
+      {"x='0'", "", Layout::BoxExpandToContents, 0},
+      {"x='0'", "<pBdr><top val='single' sz='8'/></pBdr>", Layout::BoxSizeFixed, 468},
+  };
+  for (const auto& c : widths) {
+    Conversion conversion(frame("a", c.attributes, c.more));
+    const auto* const floating_box = conversion.Section(0)->Children()->As<Layout::SimpleFloatingBox>();
+    ASSERT_TRUE(floating_box);
+    const auto* const content_box = floating_box->Children()->As<Layout::SimpleBox>();
+    EXPECT_EQ(content_box->GetHorizontalScalability(), c.scalability);
+    EXPECT_EQ(content_box->GetWidth(), c.width);
+  }
 }
 
 TEST(Word2Flow, TakesMissingPartsFromTheBlankDocument) {
