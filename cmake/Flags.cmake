@@ -15,8 +15,10 @@ if(LUMORA_UNITY)
 endif()
 
 if(LUMORA_SANITIZERS)
-  # GCC takes initialized variables for uninitialized ones in instrumented code, <regex> above all.
-  target_compile_options(flx_flags INTERFACE $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>
+  # GCC takes initialized variables for uninitialized ones in instrumented code, <regex> above all, and doesn't
+  # see there that the pool of the objects of SDF takes back what it gave.
+  target_compile_options(flx_flags INTERFACE
+    $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized> $<$<CXX_COMPILER_ID:GNU>:-Wno-mismatched-new-delete>
     -fsanitize=${LUMORA_SANITIZERS} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   target_link_options(flx_flags INTERFACE -fsanitize=${LUMORA_SANITIZERS})
 endif()
