@@ -74,6 +74,37 @@ Layout::Point ToUnits(Point twips) {
   return {Layout::ToLayoutUnits(twips.x / 20), Layout::ToLayoutUnits(twips.y / 20)};
 }
 
+bool IsFitToText(const CT::Textbox* text_box) {
+  return text_box && text_box->Child_txbxContent() &&
+         StyleDataStorage(text_box->style, BareNumber::e_pixel).is_fit_to_text;
+}
+
+// Whether the outline runs once round the box.
+bool IsRectangle(const ShapeCommands& commands) {
+  const auto& [top_left, bottom_right] = commands.box;
+  const auto is_near = [](double a, double b) { return std::fabs(a - b) < 1; };
+  const bool has_corners = std::all_of(commands.points.begin(), commands.points.end(), [&](Point point) {
+    return (is_near(point.x, top_left.x) || is_near(point.x, bottom_right.x)) &&
+           (is_near(point.y, top_left.y) || is_near(point.y, bottom_right.y));
+  });
+  const auto count = [&](ShapeCommands::Kind kind) {
+    return std::count(commands.kinds.begin(), commands.kinds.end(), kind);
+  };
+  return has_corners && count(ShapeCommands::e_move) == 1 && count(ShapeCommands::e_line) >= 3 &&
+         count(ShapeCommands::e_curve) == 0;
+}
+
+Layout::ARGB ToARGB(bool is_on, std::uint32_t color, double opacity) {
+  return is_on ? color | static_cast<std::uint32_t>(255 * opacity) << 24 : 0;
+}
+
+void PaintFrame(Layout::SimpleBox& box, const ShapePaint& paint) {
+  Layout::SimpleBoxBorder& borders = box.GetOrCreateBorders();
+  borders.SetBackground(ToARGB(paint.fill.is_on, paint.fill.color, paint.fill.opacity));
+  borders.SetColor(ToARGB(paint.stroke.is_on, paint.stroke.color, paint.stroke.opacity));
+  borders.SetThickness(paint.stroke.is_on ? Layout::ToLayoutUnits(paint.stroke.weight) : 0);
+}
+
 Layout::PerSide<double> ReadCrop(const CT::ImageData& picture) {
   return {VMLParser::ParseFraction(picture.cropleft, 0), VMLParser::ParseFraction(picture.croptop, 0),
           VMLParser::ParseFraction(picture.cropright, 0), VMLParser::ParseFraction(picture.cropbottom, 0)};
@@ -142,7 +173,9 @@ VMLDrawing::VMLDrawing(Word2FlowConverter& word2flow, const CT::vmlObject& objec
     const Layout::SpaceFillingMode mode = floating_box.GetSpaceFillingMode();
     takes_whole_box = mode != Layout::eSpaceFillingTight && mode != Layout::eSpaceFillingThrough;
   }
-  if (takes_whole_box) {
+  m_grows_with_text = shape && style.rotation == 0 && IsFitToText(shape->element.Child_textbox()) &&
+                      IsRectangle(shape->commands);
+  if (takes_whole_box && !m_grows_with_text) {
     const Layout::Point corner = ToUnits(Map(placement, bounds.top_left));
     const Layout::Point far_corner = ToUnits(Map(placement, bounds.bottom_right));
     mp_content->GetContentHandler().AddBoundingBox(
@@ -192,11 +225,12 @@ void VMLDrawing::AddShape(const FittedShape& shape, const StyleDataStorage& styl
   } else if (text_path && !text_path->string.empty()) {
     // The outline only guides the letters.
     m_word2flow.Warn("WordArt is left out");
-  } else {
+  } else if (!m_grows_with_text) {
     DrawShape(mp_content->GetContentHandler(), shape.commands, shape.paint, turned);
   }
   if (const CT::Textbox* const text_box = shape.element.Child_textbox())
-    AddTextBox(*text_box, shape.commands.text_box.value_or(shape.commands.box), style, turned);
+    AddTextBox(*text_box, shape.commands.text_box.value_or(shape.commands.box), style, turned,
+               m_grows_with_text ? &shape.paint : nullptr);
 }
 
 void VMLDrawing::AddGroup(const CT::Group& group, Point size, const StyleDataStorage& style,
@@ -238,7 +272,7 @@ void VMLDrawing::AddPicture(const CT::ImageData& picture, Point size, const Matr
 }
 
 void VMLDrawing::AddTextBox(const CT::Textbox& element, const ShapeRect& area, const StyleDataStorage& style,
-                            const Matrix2D& placement) {
+                            const Matrix2D& placement, const ShapePaint* frame) {
   const CT::TxbxContent* const content = element.Child_txbxContent();
   if (!content) return;
   if (!mp_text_boxes) {
@@ -264,8 +298,23 @@ void VMLDrawing::AddTextBox(const CT::Textbox& element, const ShapeRect& area, c
   for (const Layout::Direction side : Layout::s_all_sides) box.SetInnerPadding(side, insets[side]);
   const Layout::ContentAlignment anchor = OOXMLDeterminant::DetermineVerticalTextAnchor(style.text_anchor);
   if (anchor != Layout::eContentAlignmentInvalid) box.SetVerticalJustification(anchor);
-  if (StyleDataStorage(element.style, BareNumber::e_pixel).is_fit_to_text)
+  if (IsFitToText(&element)) {
     box.SetVerticalScalability(Layout::BoxExpandToContents);
+  } else if (box.GetVerticalJustification() == Layout::AlignmentBegin) {
+    // Word cuts through the last line of a full box, and half of it can still be read.
+    constexpr double overhang = 6;
+    box.SetInnerPaddingBottom(insets[Layout::eDownDir] - overhang);
+  }
+  if (frame) {
+    // Word often keeps a height that has nothing to do with the text.
+    constexpr double least_height = 1;
+    if (style.IsInline()) {
+      box.SetSize(Layout::eUpDir, least_height);
+    } else {
+      box.SetSize(Layout::eDownDir, top + least_height);
+    }
+    PaintFrame(box, *frame);
+  }
 
   Story story(Story::e_text_box, m_word2flow.GetStory(), *content);
   story.m_content_width = std::max(width - insets[Layout::eLeftDir] - insets[Layout::eRightDir], 0.);

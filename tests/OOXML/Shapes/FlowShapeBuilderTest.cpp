@@ -222,6 +222,19 @@ TEST(FlowShapeBuilder, PutsTextIntoItsBox) {
   for (const auto& c : cases) EXPECT_EQ(ShapePages(c.run).Words(), c.words) << c.name;
 }
 
+TEST(FlowShapeBuilder, FitsFramesToTheirText) {
+  const auto corners = [](const std::string& height, const std::string& text_style) {
+    return ShapePages("<pict><rect filled='f' style='position:absolute;width:100pt;height:" + height +
+                      "'><textbox style='" + text_style +
+                      "'><txbxContent><p><r><t>a</t></r></p><p><r><t>b</t></r></p></txbxContent></textbox>"
+                      "</rect></pict>")
+        .Corners();
+  };
+  const std::string fit = "mso-fit-shape-to-text:t";
+  EXPECT_EQ(corners("5pt", fit), corners("300pt", fit));
+  EXPECT_NE(corners("5pt", ""), corners("300pt", ""));
+}
+
 TEST(FlowShapeBuilder, LeavesOutWhatIsNestedTooDeeplyHostile) {
   std::string run = "<pict>";
   for (int i = 0; i < 60; ++i) run += "<group style='width:9;height:9'>";
