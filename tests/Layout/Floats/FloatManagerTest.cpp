@@ -111,6 +111,20 @@ TEST_F(Floats, StandWhereTheirRangesAndAlignmentsSay) {
   EXPECT_EQ(images.back().x, (20 + 2 + 70) * 40);
 }
 
+TEST_F(Floats, CountFromTheSpaceBeforeTheirParagraph) {
+  for (int i = 0; i < 2; ++i) {
+    SimpleParagraph& paragraph = m_document.AddParagraph();
+    paragraph.ParagraphStyle().SetSpaceBefore(30).SetSpaceAfter(10);
+    AddPicture(paragraph, 10, 10, eSpaceFillingNone);
+    paragraph.AddTextRun("text");
+  }
+  const PageRecorder::Page page = Paginate().pages.at(0);
+  ASSERT_EQ(page.images.size(), 2u);
+  EXPECT_EQ(page.images[0].y, 20 * 40);
+  // The space after the first paragraph is part of that before the second.
+  EXPECT_EQ(page.words.at(1).position.y - page.images[1].y, page.words.at(0).position.y - 20 * 40 - 10 * 40);
+}
+
 TEST_F(Floats, StandInTheMarginThatTheirFooterLeaves) {
   m_document.AddParagraph().AddTextRun("body");
   DocumentSection& footer = m_document.CurrentSection().GetOrCreateFooter(eOddPages);

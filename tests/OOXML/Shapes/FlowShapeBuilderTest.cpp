@@ -220,6 +220,10 @@ TEST(FlowShapeBuilder, PutsTextIntoItsBox) {
        "a 90 b 100"},
   };
   for (const auto& c : cases) EXPECT_EQ(ShapePages(c.run).Words(), c.words) << c.name;
+
+  const ShapePages indented("</r><pPr><ind left='2000' right='2000'/></pPr><r><pict><rect style='" + size +
+                            "'>" + text_box("inset='0'", "a") + "</rect></pict><t>b</t>");
+  EXPECT_EQ(indented.Words(), "b 150 a 50") << "the paragraph's indents are not the text box's";
 }
 
 TEST(FlowShapeBuilder, FitsFramesToTheirText) {
