@@ -34,6 +34,8 @@ struct FloatManager::Obstacle {
   // Where it was at the end of earlier attempts.
   std::vector<Point> old_positions;
   bool is_pinned = false;
+  // Whether it was only expected and never came. Then it isn't there.
+  bool is_registered = false, is_missing = false;
   // What was told before the text around it had its place, and how far that was off.
   std::optional<Point> expected;
   Point correction;
@@ -114,6 +116,7 @@ std::uint64_t FloatManager::PlaceOnce(iMutableElement& element, const Pagination
   text.FinalizeContent(true);
   text.Release();
   mp_filter->Finish();
+  DropMissingObstacles();
   return text.GetTaken();
 }
 
@@ -142,7 +145,7 @@ void FloatManager::ExpectFloat(std::uint32_t id, std::span<const StreamUnit> out
   obstacle.expected = position;
   if (is_new) {
     AddObstacle(obstacle, outline, position, distances);
-  } else {
+  } else if (!obstacle.is_missing) {
     MoveObstacle(obstacle, position + obstacle.correction);
   }
 }
@@ -151,7 +154,8 @@ Point FloatManager::RegisterFloat(std::uint32_t id, std::span<const StreamUnit> 
                                   const PerSide<std::int32_t>& distances, const PerAxis<bool>& may_move) {
   const auto [entry, is_new] = m_obstacles.try_emplace(id);
   Obstacle& obstacle = entry->second;
-  if (is_new) {
+  obstacle.is_registered = true;
+  if (is_new || std::exchange(obstacle.is_missing, false)) {
     AddObstacle(obstacle, outline, position, distances);
   } else {
     if (!may_move.horizontal) position.x = obstacle.position.x;
@@ -173,14 +177,35 @@ void FloatManager::AddObstacle(Obstacle& obstacle, std::span<const StreamUnit> o
 
 void FloatManager::MoveObstacle(Obstacle& obstacle, Point position) {
   if (obstacle.is_pinned || position == obstacle.position) return;
-  // Lines that stand where it was may have made room for it.
-  const Rect old_rows = {0, obstacle.area.y, m_core.GetPageSize().x, obstacle.area.height};
-  m_must_retry = m_must_retry || m_content_areas.Intersects(old_rows);
+  LeavePlace(obstacle);
   m_has_new_obstacles = true;
   obstacle.position = position;
+  RedrawRaster();
+}
+
+// Lines beside it may have made room for it.
+void FloatManager::LeavePlace(const Obstacle& obstacle) {
+  const Rect rows = {0, obstacle.area.y, m_core.GetPageSize().x, obstacle.area.height};
+  m_must_retry = m_must_retry || m_content_areas.Intersects(rows);
+}
+
+void FloatManager::RedrawRaster() {
   m_raster.Reset(m_core.GetPageSize());
   m_obstacle_areas.Reset(m_core.GetPageSize());
-  for (auto& [id, other] : m_obstacles) DrawPoly(other);
+  for (auto& [id, obstacle] : m_obstacles) {
+    if (!obstacle.is_missing) DrawPoly(obstacle);
+  }
+}
+
+// A line that didn't fit the page has taken its floats along.
+void FloatManager::DropMissingObstacles() {
+  bool has_changed = false;
+  for (auto& [id, obstacle] : m_obstacles) {
+    if (obstacle.is_registered || obstacle.is_missing) continue;
+    LeavePlace(obstacle);
+    obstacle.is_missing = has_changed = true;
+  }
+  if (has_changed) RedrawRaster();
 }
 
 // Some floats push their own anchor away, and would come back to it for ever.

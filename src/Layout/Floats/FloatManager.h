@@ -92,6 +92,9 @@ private:
   void AddObstacle(Obstacle& obstacle, std::span<const StreamUnit> outline, Point position,
                    const PerSide<std::int32_t>& distances);
   void MoveObstacle(Obstacle& obstacle, Point position);
+  void LeavePlace(const Obstacle& obstacle);
+  void RedrawRaster();
+  void DropMissingObstacles();
   void PinReturningObstacles();
   void DrawPoly(Obstacle& obstacle);
   void FlushLayer(Layer layer, iContentHandler& handler);

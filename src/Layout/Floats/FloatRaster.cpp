@@ -19,6 +19,15 @@ FloatRaster::Run ToCells(std::int32_t start, std::int32_t length) {
   return {start / s_cell_size, start / s_cell_size + 1};
 }
 
+// The ends of a span can be empty.
+FloatRaster::Run GetTouchedCells(const PDF::Span& span) {
+  FloatRaster::Run run = {span.x, span.x + span.len};
+  if (!span.covers) return span.cover > 0 ? run : FloatRaster::Run();
+  while (run.start < run.end && span.covers[run.start - span.x] == 0) ++run.start;
+  while (run.start < run.end && span.covers[run.end - 1 - span.x] == 0) --run.end;
+  return run;
+}
+
 }  // namespace
 
 void FloatRaster::Reset(Point page_size) {
@@ -67,10 +76,10 @@ Rect FloatRaster::Add(PDF::ICoverage& shape, const PerSide<std::int32_t>& distan
   for (std::int32_t y = box.y1; shape.NextRow(y, row); y = row.y + 1) {
     if (row.y < top || row.y >= bottom) continue;
     for (const PDF::Span& span : row.spans) {
-      if (!span.covers && span.cover == 0) continue;
-      const Run run = {std::max(span.x - cells(eLeftDir), 0),
-                       std::min(span.x + span.len + cells(eRightDir), m_size.x)};
-      if (run.start >= run.end) continue;
+      const Run touched = GetTouchedCells(span);
+      if (touched.start >= touched.end) continue;
+      const Run run = {std::max(touched.start - cells(eLeftDir), 0),
+                       std::min(touched.end + cells(eRightDir), m_size.x)};
       Cover(rows[row.y - top], run);
       bounds = {std::min(bounds.start, run.start), std::max(bounds.end, run.end)};
     }

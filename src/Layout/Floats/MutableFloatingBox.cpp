@@ -43,6 +43,14 @@ InternalRefPos GetRangeRefPos(PageArea range, Direction d) {
   }
 }
 
+// Content without a width of its own gets that of the text around it.
+std::int32_t GetOfferedWidth(const SimpleFloatingBox& box, const PaginationContextCore& core) {
+  const InternalRefPos area = GetRangeRefPos(box.GetHorizontalRange(), eRightDir);
+  const bool is_text = area == InternalRefPos::eContent || area == InternalRefPos::eColumn ||
+                       area == InternalRefPos::eParagraph;
+  return core.RefPosition(is_text ? area : InternalRefPos::ePage).width;
+}
+
 // Where the origin of the content stands, along one axis. `start` and `size` are those of its bounds.
 std::int32_t AlignOrigin(const Rect& area, Direction d, ContentAlignment alignment, std::int32_t start,
                          std::int32_t size) {
@@ -82,6 +90,12 @@ ContentBufferSink RecordPolygon(const SimplePolygon& polygon, Point origin) {
   return outline;
 }
 
+// Whether text runs closely round the drawing, and not round the rectangle that holds it.
+bool FollowsOutline(const SimpleFloatingBox& box) {
+  const SpaceFillingMode mode = box.GetSpaceFillingMode();
+  return mode == eSpaceFillingThrough || mode == eSpaceFillingTight;
+}
+
 // What a float tells about itself before and when it gets its place.
 class FloatOutline {
 public:
@@ -89,8 +103,12 @@ public:
       : m_box(box), m_core(core), m_units(content) {
     const Rect bounds = ComputeElementsBBox(content);
     m_place = FindPlace(box, core, bounds);
+    m_bottom = m_place.y + bounds.y + bounds.height;
     if (!box.GetBoundingPolygon().GetVertices().empty()) {
       m_polygon = RecordPolygon(box.GetBoundingPolygon(), bounds.Origin());
+      m_units = m_polygon.GetStream();
+    } else if (!FollowsOutline(box)) {
+      m_polygon.AddBoundingBox(bounds);
       m_units = m_polygon.GetStream();
     }
     for (const Direction side : s_all_sides) m_distances[side] = box.GetExtraOuterPadding(side);
@@ -101,9 +119,19 @@ public:
       // The text before its paragraph mustn't move, or the float would move with it.
       const std::int32_t gap = m_place.y + bounds.y - core.RefPosition(InternalRefPos::eParagraph).y;
       if (gap >= 0) m_distances.up = std::min(m_distances.up, gap);
+      // What no text minds can go up, as far as it has to.
+      const std::int32_t overhang = m_bottom - core.GetPageSize().y;
+      if (!IsObstacle() && overhang > 0) m_place.y -= std::min(overhang, std::max(m_place.y + bounds.y, 0));
     }
   }
 
+  // How far it reaches below the given height, if it wouldn't with its paragraph at the top of a column.
+  std::int32_t GetOverhang(std::int32_t bottom) const {
+    if (!IsObstacle() || m_box.GetVerticalRange() != PageArea::Paragraph) return 0;
+    const std::int32_t length = m_bottom - m_core.RefPosition(InternalRefPos::eParagraph).y;
+    if (length > m_core.RefPosition(InternalRefPos::eColumn).height) return 0;
+    return std::max(m_bottom - bottom, 0);
+  }
   void Expect() const {
     if (!IsObstacle() || m_box.IsAnchoredToLastElement()) return;
     m_core.GetFloats().ExpectFloat(m_box.GetId(), m_units, m_place, m_distances);
@@ -124,8 +152,26 @@ private:
   std::span<const StreamUnit> m_units;
   ContentBufferSink m_polygon;
   Point m_place;
+  std::int32_t m_bottom;
   PerSide<std::int32_t> m_distances;
 };
+
+bool IsInLine(const PaginationCtx& request) { return request.flags_along.horizontal.Has(eInLine); }
+
+// What follows a float in the flow is the paragraph that it belongs to.
+void SetParagraphArea(const PaginationCtx& request, ResultBox& result) {
+  const Rect area = {0, 0, request.room.extents.left + request.room.extents.right, 0};
+  const Point origin = {BeginOffset(eRightDir, request.room, {}), BeginOffset(eDownDir, request.room, {})};
+  request.core->SetRefPosition(InternalRefPos::eParagraph, area.MovedBy(request.position + origin));
+  result.Block().AddRefPosition(InternalRefPos::eParagraph, area);
+}
+
+// How much too low the float would reach here, though not on the next page.
+std::int32_t GetOverhang(const FloatOutline& outline, const PaginationCtx& request) {
+  if (request.flags_along.vertical.HasAny(RequestFlags(eForce) | eForceFirst | eRepeatFloats)) return 0;
+  return outline.GetOverhang(IsInLine(request) ? request.core->GetPageSize().y
+                                               : request.position.y + request.room.extents.down);
+}
 
 }  // namespace
 
@@ -150,62 +196,69 @@ MutableFloatingBox& MutableFloatingBox::Clone(const PaginationCtx& context) cons
 }
 
 void MutableFloatingBox::PlaceContent(const PaginationCtx& request, ResultBox& result) {
-  m_is_in_flow = m_is_in_flow || !PlaceFloat(request, result);
-  if (m_is_in_flow) return PlaceInFlow(request, result);
-  result.SetPlaced(this, ConstNext());
-  result.Flags() = eInvisible;
-  result.CountTaken(1);
+  const FloatManager& floats = request.core->GetFloats();
+  m_is_in_flow = m_is_in_flow || (!IsInLine(request) && floats.IsTooLong(m_box.GetId()));
+  if (!m_is_in_flow) {
+    result.SetPlaced(this, ConstNext());
+    result.Flags() = eInvisible;
+    result.CountTaken(1);
+    const bool is_drawn = floats.HasFloat(m_box.GetId()) && !request.flags_along.vertical.Has(eRepeatFloats);
+    if (mp_content && !is_drawn) PlaceFloat(request, result);
+  }
+  if (m_is_in_flow) PlaceInFlow(request, result);
 }
 
-// False when the content is too long for a page and can stand in the flow.
-bool MutableFloatingBox::PlaceFloat(const PaginationCtx& request, ResultBox& result) {
+// Changes to the flow if the content is too long for a page.
+void MutableFloatingBox::PlaceFloat(const PaginationCtx& request, ResultBox& result) {
   PaginationContextCore& core = *request.core;
-  FloatManager& floats = core.GetFloats();
-  const std::uint32_t id = m_box.GetId();
-  const bool repeats = request.flags_along.vertical.Has(eRepeatFloats);
-  if (!mp_content || (floats.HasFloat(id) && !repeats)) return true;
-  const bool is_in_line = request.flags_along.horizontal.Has(eInLine);
-  if (!is_in_line && floats.IsTooLong(id)) return false;
+  const bool is_in_line = IsInLine(request);
+  if (!is_in_line) SetParagraphArea(request, result);
 
-  PaginationCtx inner = request.GetNested();
-  inner.position = {};
-  inner.room = {{0, 0, core.GetPageSize().x, core.GetPageSize().y}, {}};
-  inner.flags_along = {};
-  inner.SetFlags(RequestFlags(eForce) | eIgnoreFloats);
-  inner.SetFlags(eRepeatFloats, repeats);
+  // Lines lay out a float anew when they have to.
   iMutableElement* const spare = is_in_line ? nullptr : &mp_content->CloneMutablePart(request);
   ResultBox content = result.OpenChild();
-  mp_content->PlaceContent(inner, content);
+  mp_content->PlaceContent(GetInnerRequest(request), content);
   if (content.HasOverstackNext()) {
-    const bool is_known = floats.IsTooLong(id);
-    floats.SetTooLong(id);
+    const bool is_known = core.GetFloats().IsTooLong(m_box.GetId());
+    core.GetFloats().SetTooLong(m_box.GetId());
     if (!is_in_line) {
+      m_is_in_flow = true;
       mp_content = spare;
-      return false;
+      return;
     }
-    if (!is_known)
+    if (!is_known) {
       core.GetRunInfo().GetSink().AddMessage("A floating box is longer than a page and was cut", 3, __LINE__,
                                              __FILE__);
+    }
   }
-
-  // Where text runs closely round a drawing, its outline counts and not the box around it.
-  const SpaceFillingMode mode = m_box.GetSpaceFillingMode();
-  if (mode == eSpaceFillingThrough || mode == eSpaceFillingTight) content.Flags().Set(eNoBoundingBox);
+  if (FollowsOutline(m_box)) content.Flags().Set(eNoBoundingBox);
   for (const Direction d : {eRightDir, eDownDir}) content.PlaceAt(d, 0);
   content.FinalizeContent(true);
   std::vector<StreamUnit> units;
   CollectBlockUnits(core.GetStream(), content.Block().GetHandle(), units);
-  if (!is_in_line) {
-    // What follows it in the flow is the paragraph that it belongs to.
-    const Rect area = {0, 0, request.room.extents.left + request.room.extents.right, 0};
-    const Point origin = {BeginOffset(eRightDir, request.room, {}), BeginOffset(eDownDir, request.room, {})};
-    core.SetRefPosition(InternalRefPos::eParagraph, area.MovedBy(request.position + origin));
-    result.Block().AddRefPosition(InternalRefPos::eParagraph, area);
+
+  if (!request.flags_along.vertical.Has(eIgnoreFloats)) {
+    // Its place is mostly known already, and then the lines to come needn't be laid out again.
+    const FloatOutline outline(m_box, core, units);
+    if (const std::int32_t overhang = GetOverhang(outline, request); overhang > 0) {
+      mp_content = spare;
+      result.SetCannotPlace({0, overhang});
+      result.SetPlaced(this, this);
+      return;
+    }
+    outline.Expect();
   }
-  // Its place is mostly known already, and then the lines to come needn't be laid out again.
-  if (!request.flags_along.vertical.Has(eIgnoreFloats)) FloatOutline(m_box, core, units).Expect();
   result.Block().AddObstructingElements(reinterpret_cast<std::uint64_t>(&m_box), units);
-  return true;
+}
+
+PaginationCtx MutableFloatingBox::GetInnerRequest(const PaginationCtx& request) const {
+  PaginationCtx inner = request.GetNested();
+  inner.position = {};
+  inner.room = {{0, 0, GetOfferedWidth(m_box, *request.core), request.core->GetPageSize().y}, {}};
+  inner.flags_along = {};
+  inner.SetFlags(RequestFlags(eForce) | eIgnoreFloats);
+  inner.SetFlags(eRepeatFloats, request.flags_along.vertical.Has(eRepeatFloats));
+  return inner;
 }
 
 void MutableFloatingBox::PlaceInFlow(const PaginationCtx& request, ResultBox& result) {

@@ -27,7 +27,8 @@ public:
   void KeepAlive() override { KeepChainAlive(mp_content); }
 
 private:
-  bool PlaceFloat(const PaginationCtx& request, ResultBox& result);
+  void PlaceFloat(const PaginationCtx& request, ResultBox& result);
+  PaginationCtx GetInnerRequest(const PaginationCtx& request) const;
   void PlaceInFlow(const PaginationCtx& request, ResultBox& result);
 
   const SimpleFloatingBox& m_box;

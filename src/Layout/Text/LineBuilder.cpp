@@ -145,7 +145,7 @@ void LineBuilder::ResetLine(const PaginationCtx& context, std::int32_t distance,
 
 // They may leave no room for a line themselves, and still belong to this one.
 void LineBuilder::PlaceLeadingFloats() {
-  while (m_place.overstack.empty() && m_place.text.GetText().empty() && m_place.next &&
+  while (!m_is_complete && m_place.overstack.empty() && m_place.text.GetText().empty() && m_place.next &&
          m_place.next->IsOutOfFlow()) {
     PlaceNext();
   }

@@ -187,6 +187,20 @@ TEST_F(Floats, FramesTooLongForAPageStandInTheFlow) {
   EXPECT_GT(recorder.pages.size(), 2u);
 }
 
+TEST_F(Floats, GoToTheNextPageWithTheirParagraphs) {
+  m_document.AddParagraph().AddTextRun(GetWords(80));
+  SimpleParagraph& paragraph = m_document.AddParagraph();
+  AddPicture(paragraph, 50, 100);
+  paragraph.AddTextRun("beside");
+  AddPicture(m_document.CurrentSection(), 50, 155);
+  const PageRecorder recorder = Paginate();
+  ASSERT_EQ(recorder.pages.size(), 3u);
+  EXPECT_EQ(recorder.pages[0].images.size(), 0u);
+  EXPECT_EQ(recorder.pages[1].Text(), "beside");
+  EXPECT_EQ(recorder.pages[1].images.size(), 1u);
+  EXPECT_EQ(recorder.pages[2].images.size(), 1u);
+}
+
 TEST_F(Floats, ThatLeaveNoRoomDontStopTheText) {
   for (const bool is_in_header : {false, true}) {
     SCOPED_TRACE(is_in_header);
