@@ -77,6 +77,8 @@ public:
   // bottom.
   bool HasFloatRasterIntersection(const Rect& rect) const;
   std::vector<Span> GetFreeSpans(const Rect& rect) const;
+  // How far below the rectangle's top there is room again, if floats leave none. 0 where that isn't known.
+  std::int32_t GetBlockedHeight(const Rect& rect) const { return m_raster.GetBlockedHeight(rect); }
 
 private:
   struct Obstacle;

@@ -120,4 +120,18 @@ std::vector<FloatRaster::Run> FloatRaster::GetFreeRuns(const Rect& rect) const {
   return free;
 }
 
+std::int32_t FloatRaster::GetBlockedHeight(const Rect& rect) const {
+  const Run cells = ToCells(rect.x, rect.width), rows = ToCells(rect.y, rect.height);
+  const auto is_blocked = [&](const Row& row) {
+    return std::any_of(row.begin(), row.end(),
+                       [&](const Run& run) { return run.start <= cells.start && run.end >= cells.end; });
+  };
+  const std::int32_t row_count = static_cast<std::int32_t>(m_rows.size());
+  std::int32_t y = std::max(rows.start, 0);
+  while (y < std::min(rows.end, row_count) && !is_blocked(m_rows[y])) ++y;
+  if (y >= std::min(rows.end, row_count)) return 0;
+  while (y < row_count && is_blocked(m_rows[y])) ++y;
+  return y * s_cell_size - rect.y;
+}
+
 }  // namespace flx::Layout

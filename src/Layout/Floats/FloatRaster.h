@@ -32,6 +32,8 @@ public:
   // The free parts of the rectangle's width, as runs of layout units. One that is free throughout comes back
   // as it is.
   std::vector<Run> GetFreeRuns(const Rect& rect) const;
+  // From the rectangle's top to where the rows end that leave nothing of its width. 0 without such rows.
+  std::int32_t GetBlockedHeight(const Rect& rect) const;
 
 private:
   using Row = std::vector<Run>;

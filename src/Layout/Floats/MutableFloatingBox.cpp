@@ -217,7 +217,9 @@ void MutableFloatingBox::PlaceFloat(const PaginationCtx& request, ResultBox& res
   // Lines lay out a float anew when they have to.
   iMutableElement* const spare = is_in_line ? nullptr : &mp_content->CloneMutablePart(request);
   ResultBox content = result.OpenChild();
+  const Rect paragraph_area = core.RefPosition(InternalRefPos::eParagraph);
   mp_content->PlaceContent(GetInnerRequest(request), content);
+  core.SetRefPosition(InternalRefPos::eParagraph, paragraph_area);
   if (content.HasOverstackNext()) {
     const bool is_known = core.GetFloats().IsTooLong(m_box.GetId());
     core.GetFloats().SetTooLong(m_box.GetId());

@@ -108,6 +108,9 @@ bool LineBuilder::MakeNextLine(const PaginationCtx& context, std::int32_t distan
   m_is_filler = !m_is_visible && m_is_narrowed && !IsFinished();
   if (is_empty || m_is_filler) {
     RaiseLine(mp_style->TextStyle());
+    if (m_is_filler && m_blocked_height > 0 && m_blocked_height < m_shape.Height()) {
+      m_shape = {{0, 0, 0, m_blocked_height}, {}};
+    }
   } else if (!m_has_content) {
     return false;
   }
@@ -163,6 +166,7 @@ void LineBuilder::FindFreeSegments() {
   if (rect.width <= 0 || !floats.HasFloatRasterIntersection(rect)) return;
   m_is_narrowed = true;
   m_segments = floats.GetFreeSpans(rect);
+  m_blocked_height = floats.GetBlockedHeight(rect);
   m_next_segment = 0;
   NextSegment();
 }

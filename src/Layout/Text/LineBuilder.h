@@ -136,6 +136,8 @@ private:
   // Where the line begins and ends, and the parts that floats leave of it.
   std::int32_t m_start = 0, m_end = 0;
   bool m_is_narrowed = false;
+  // With no room at all, how far below the line's top there is some again.
+  std::int32_t m_blocked_height = 0;
   std::vector<FloatManager::Span> m_segments;
   std::size_t m_next_segment = 0;
   // Of the present segment.

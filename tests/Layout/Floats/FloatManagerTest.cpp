@@ -192,13 +192,14 @@ TEST_F(Floats, GoToTheNextPageWithTheirParagraphs) {
   SimpleParagraph& paragraph = m_document.AddParagraph();
   AddPicture(paragraph, 50, 100);
   paragraph.AddTextRun("beside");
-  AddPicture(m_document.CurrentSection(), 50, 155);
+  AddPicture(m_document.CurrentSection(), 50, 140).AddParagraph().AddTextRun("caption");
   const PageRecorder recorder = Paginate();
   ASSERT_EQ(recorder.pages.size(), 3u);
   EXPECT_EQ(recorder.pages[0].images.size(), 0u);
   EXPECT_EQ(recorder.pages[1].Text(), "beside");
   EXPECT_EQ(recorder.pages[1].images.size(), 1u);
   EXPECT_EQ(recorder.pages[2].images.size(), 1u);
+  EXPECT_EQ(recorder.pages[2].Text(), "caption");
 }
 
 TEST_F(Floats, ThatLeaveNoRoomDontStopTheText) {
