@@ -76,22 +76,22 @@ private:
 // Base of all others.
 class TransformedBrush : public Brush {
 public:
-  const Matrix2D& GetTransformationMatrix() const { return m_ret_transform; }
+  const Matrix2D& GetTransformationMatrix() const { return m_transform; }
   // With a key it is written as a reference.
-  void SetTransform(Matrix2D transform) { m_ret_transform = std::move(transform); }
+  void SetTransform(Matrix2D transform) { m_transform = std::move(transform); }
   void SetTransform(double a, double b, double c, double d, double e, double f) {
-    m_ret_transform = Matrix2D(Common::Matrix2D(a, b, c, d, e, f));
+    m_transform = Matrix2D(Common::Matrix2D(a, b, c, d, e, f));
   }
 
 protected:
-  void ParseTransformAttribute(const XPSXMLParser& reader, const MarkupContext& context,
-                               const char* error_message);
-  // Reads the parser's current element if it is a property of that name.
-  bool ParseTransformProperty(XPSXMLParser& reader, std::string_view property_name);
-  void WriteTransform(Filters::FilterWriter& output) const;
+  // False when it refers to a key that means no transform.
+  bool ParseTransform(const XPSXMLParser& reader, const MarkupContext& context);
+  // The child elements from here on, of which only the transform counts.
+  void ParseTransformProperty(XPSXMLParser& reader, std::string_view property_name);
+  void WriteTransform(PackageWriterContext& context, Filters::FilterWriter& output, bool may_refer) const;
 
 private:
-  Matrix2D m_ret_transform;
+  Matrix2D m_transform;
 };
 
 // Shows the part of a picture that lies in the view box, in the view port and in the copies beside it.
@@ -176,19 +176,18 @@ public:
   void SetGradientEnd(const Point& end) { m_end = end; }
 
 protected:
-  struct Names;
+  void ParseGradientAttributes(const XPSXMLParser& reader);
+  // The parser's current element. Leaves out incomplete stops, and is false when there was one.
+  bool ParseStops(XPSXMLParser& reader);
+  void WriteAttributes(PackageWriterContext& context, Filters::FilterWriter& output) const;
+  void WriteStops(PackageWriterContext& context, Filters::FilterWriter& output) const;
 
-  void ParseGradientAttributes(const XPSXMLParser& reader, const MarkupContext& context, const Names& names);
-  void ParseProperties(XPSXMLParser& reader, MarkupContext& context, const Names& names);
-  void WriteStart(std::string_view element_name, Filters::FilterWriter& output) const;
-  void WriteStops(std::string_view element_name, PackageWriterContext& context,
-                  Filters::FilterWriter& output) const;
+  Point m_origin;
+  Point m_end;
 
 private:
   std::string m_interpolation_mode = "SRgbLinearInterpolation";
   SpreadMethod m_spread = e_pad;
-  Point m_origin;
-  Point m_end;
   std::vector<GradientStop> m_stops;
 };
 

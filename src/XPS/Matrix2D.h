@@ -13,6 +13,8 @@ public:
   // Reads a MatrixTransform element; any other leaves the identity.
   explicit Matrix2D(const XPSXMLParser& reader) { parse(reader); }
   void parse(const XPSXMLParser& reader);
+  // Applies what the parser's current element holds, a property as "Path.RenderTransform", before the rest.
+  void ParseProperty(XPSXMLParser& reader);
 
   ResourceType GetResourceType() const override { return e_matrix; }
   std::string GetKey() const override { return m_key; }

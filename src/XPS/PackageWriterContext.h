@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <string>
 #include <string_view>
@@ -117,6 +118,8 @@ public:
   PackageSettings m_settings;
   // The page that is being written.
   std::uint32_t m_page_number = 0;
+  // Parts of the source package that were referred to and are still to be copied.
+  std::deque<std::string> m_pending_names;
 
 private:
   bool m_is_xps = true;

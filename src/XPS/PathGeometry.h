@@ -58,10 +58,15 @@ private:
   }
   void AppendFlag(char operation, bool value, bool& current);
   void ReadPathData(std::string_view text);
-  void ParseFigure(XPSXMLParser& reader);
-  void parsePolySegment(const XPSXMLParser& reader, char operation, const char* function);
+  void ReadNumbers(NumberScanner& scanner, char letter);
+  void ParseFigure(XPSXMLParser& reader, const char* start);
+  void parsePolyLineSegment(const XPSXMLParser& reader);
+  void parsePolyBezierSegment(const XPSXMLParser& reader);
+  void parsePolyQuadraticBezierSegment(const XPSXMLParser& reader);
   void parseArcSegment(const XPSXMLParser& reader);
+  void AppendSegments(const XPSXMLParser& reader, char letter, const char* points);
   void WritePathData(Filters::FilterWriter& output) const;
+  void WriteGeometryAttributes(PackageWriterContext& context, Filters::FilterWriter& output) const;
   void WriteVerbose(PackageWriterContext& context, Filters::FilterWriter& output) const;
 
   // The letters of path data, small ones being relative, and all their numbers. Where something isn't filled
@@ -102,16 +107,19 @@ public:
   Step GetStep() const { return m_step; }
   const Point& GetPoint(int index) const { return m_points[index]; }
   const Arc& GetArc() const { return m_arc; }
-  // Of the segment; also of the line that closes a figure.
+  // Of the segment.
   bool IsStroked() const { return m_is_stroked; }
   // Of the whole figure, as soon as it begins.
   bool IsFilled() const { return m_is_filled; }
   bool IsClosed() const { return m_is_closed; }
 
 private:
+  double TakeNumber() { return m_geometry.m_points[m_number++]; }
+  Point TakePoint(bool is_relative);
   void BeginFigure();
   bool WillClose() const;
   void ReadSegment(char letter);
+  void ReadArc();
 
   const PathGeometry& m_geometry;
   std::size_t m_operation = 0;

@@ -1,5 +1,7 @@
 #include "XPS/ResourceElement.h"
 
+#include <atomic>
+
 #include "Filters/FilterWriter.h"
 #include "XPS/Values.h"
 
@@ -11,9 +13,18 @@ void ResourceElement::WriteAsResource(PackageWriterContext& context, Filters::Fi
 
 void ResourceElement::WriteAsAttribute(PackageWriterContext& /*context*/,
                                        Filters::FilterWriter& output) const {
+  WriteReference(output, GetKey());
+}
+
+void ResourceElement::WriteReference(Filters::FilterWriter& output, std::string_view key) {
   output.WriteString("\"{StaticResource ");
-  WriteEscaped(output, GetKey());
+  WriteEscaped(output, key);
   output.WriteString("}\"");
+}
+
+std::uint32_t ResourceElement::NewID() {
+  static std::atomic<std::uint32_t> last_id{0};
+  return ++last_id;
 }
 
 bool ResourceElement::CanWriteAsAttribute(const PackageWriterContext& /*context*/) const {

@@ -1,6 +1,8 @@
 #pragma once
+#include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 
 namespace flx::Filters {
 class FilterWriter;
@@ -41,6 +43,10 @@ protected:
   ResourceElement() = default;
   ResourceElement(const ResourceElement&) = default;
   ResourceElement& operator=(const ResourceElement&) = default;
+
+  // Above 0, and differs from all before.
+  static std::uint32_t NewID();
+  static void WriteReference(Filters::FilterWriter& output, std::string_view key);
 };
 
 }  // namespace flx::xps

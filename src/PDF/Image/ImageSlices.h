@@ -11,4 +11,8 @@ namespace flx::xps {
 void GetImageSliceDimensions(double width, double height, std::vector<PDF::Rect>& slices,
                              std::uint64_t max_pixels);
 
+// The pixels that a picture of this size, in points, needs at a resolution. From 1 to 32768 on each side.
+void GetImageDimensions(double width, double height, double dpi, std::uint32_t& pixel_width,
+                        std::uint32_t& pixel_height);
+
 }  // namespace flx::xps
