@@ -74,9 +74,8 @@ Layout::Point ToUnits(Point twips) {
   return {Layout::ToLayoutUnits(twips.x / 20), Layout::ToLayoutUnits(twips.y / 20)};
 }
 
-bool IsFitToText(const CT::Textbox* text_box) {
-  return text_box && text_box->Child_txbxContent() &&
-         StyleDataStorage(text_box->style, BareNumber::e_pixel).is_fit_to_text;
+bool IsFitToText(const CT::Textbox& text_box) {
+  return StyleDataStorage(text_box.style, BareNumber::e_pixel).is_fit_to_text;
 }
 
 // Whether the outline runs once round the box.
@@ -92,6 +91,14 @@ bool IsRectangle(const ShapeCommands& commands) {
   };
   return has_corners && count(ShapeCommands::e_move) == 1 && count(ShapeCommands::e_line) >= 3 &&
          count(ShapeCommands::e_curve) == 0;
+}
+
+// Whether the shape is only a frame for text and fits it. The outlines of others keep their size.
+bool IsGrowingFrame(const CT::vmlShape& element, const StyleDataStorage& style,
+                    const ShapeCommands& commands) {
+  const CT::Textbox* const text_box = element.Child_textbox();
+  return text_box && text_box->Child_txbxContent() && IsFitToText(*text_box) && !element.Child_imagedata() &&
+         !element.Child_textpath() && style.rotation == 0 && IsRectangle(commands);
 }
 
 Layout::ARGB ToARGB(bool is_on, std::uint32_t color, double opacity) {
@@ -158,24 +165,26 @@ VMLDrawing::VMLDrawing(Word2FlowConverter& word2flow, const CT::vmlObject& objec
   const ShapeRect box = shape ? shape->commands.box : ShapeRect{{}, size};
   const ShapeRect bounds = GetBounds(box, MakeTurn(style, box));
 
-  Matrix2D placement;
-  bool takes_whole_box = true;
-  if (style.IsInline()) {
-    // It stands on the line, and the pen is there.
-    placement = MoveTo({0, -bounds.bottom_right.y});
-    mp_content = &parent.AddFixedContentElement();
-  } else {
-    const std::vector<Point> polygon =
-        shape ? shape->commands.wrap_polygon : ReadWrapPolygon(object.wrapcoords, size);
+  Layout::iContentNode* holder = &parent;
+  bool is_closely_wrapped = false;
+  if (!style.IsInline()) {
     Layout::SimpleFloatingBox& floating_box = parent.AddFloatingBox();
-    ApplyShapePosition(style, object.Child_wrap(), bounds.top_left, polygon, floating_box);
-    mp_content = &floating_box.AddFixedContentElement();
+    ApplyShapePosition(style, object.Child_wrap(), bounds.top_left,
+                       shape ? shape->commands.wrap_polygon : ReadWrapPolygon(object.wrapcoords, size),
+                       floating_box);
     const Layout::SpaceFillingMode mode = floating_box.GetSpaceFillingMode();
-    takes_whole_box = mode != Layout::eSpaceFillingTight && mode != Layout::eSpaceFillingThrough;
+    is_closely_wrapped = mode == Layout::eSpaceFillingTight || mode == Layout::eSpaceFillingThrough;
+    holder = &floating_box;
   }
-  m_grows_with_text = shape && style.rotation == 0 && IsFitToText(shape->element.Child_textbox()) &&
-                      IsRectangle(shape->commands);
-  if (takes_whole_box && !m_grows_with_text) {
+  if (shape && IsGrowingFrame(shape->element, style, shape->commands)) {
+    AddGrowingFrame(*shape, style, *holder);
+    return;
+  }
+
+  mp_content = &holder->AddFixedContentElement();
+  // In a line it stands where the pen is.
+  const Matrix2D placement = style.IsInline() ? MoveTo({0, -bounds.bottom_right.y}) : Matrix2D();
+  if (!is_closely_wrapped) {
     const Layout::Point corner = ToUnits(Map(placement, bounds.top_left));
     const Layout::Point far_corner = ToUnits(Map(placement, bounds.bottom_right));
     mp_content->GetContentHandler().AddBoundingBox(
@@ -225,12 +234,11 @@ void VMLDrawing::AddShape(const FittedShape& shape, const StyleDataStorage& styl
   } else if (text_path && !text_path->string.empty()) {
     // The outline only guides the letters.
     m_word2flow.Warn("WordArt is left out");
-  } else if (!m_grows_with_text) {
+  } else {
     DrawShape(mp_content->GetContentHandler(), shape.commands, shape.paint, turned);
   }
   if (const CT::Textbox* const text_box = shape.element.Child_textbox())
-    AddTextBox(*text_box, shape.commands.text_box.value_or(shape.commands.box), style, turned,
-               m_grows_with_text ? &shape.paint : nullptr);
+    AddTextBox(*text_box, shape.commands.text_box.value_or(shape.commands.box), style, turned);
 }
 
 void VMLDrawing::AddGroup(const CT::Group& group, Point size, const StyleDataStorage& style,
@@ -272,9 +280,8 @@ void VMLDrawing::AddPicture(const CT::ImageData& picture, Point size, const Matr
 }
 
 void VMLDrawing::AddTextBox(const CT::Textbox& element, const ShapeRect& area, const StyleDataStorage& style,
-                            const Matrix2D& placement, const ShapePaint* frame) {
-  const CT::TxbxContent* const content = element.Child_txbxContent();
-  if (!content) return;
+                            const Matrix2D& placement) {
+  if (!element.Child_txbxContent()) return;
   if (!mp_text_boxes) {
     mp_text_boxes = &mp_content->AddGroup();
     // Each box stands by its distances from the pen.
@@ -288,35 +295,39 @@ void VMLDrawing::AddTextBox(const CT::Textbox& element, const ShapeRect& area, c
   const Point middle = Map(
       placement, {(area.top_left.x + area.bottom_right.x) / 2, (area.top_left.y + area.bottom_right.y) / 2});
   const double left = middle.x / 20 - width / 2, top = middle.y / 20 - height / 2;
-  const std::array<double, 4> insets = ReadInsets(element.inset);
-
   Layout::SimpleBox& box = mp_text_boxes->AddBox();
   box.SetSize(Layout::eLeftDir, -left);
   box.SetSize(Layout::eUpDir, -top);
   box.SetSize(Layout::eRightDir, left + width);
   box.SetSize(Layout::eDownDir, top + height);
-  for (const Layout::Direction side : Layout::s_all_sides) box.SetInnerPadding(side, insets[side]);
   const Layout::ContentAlignment anchor = OOXMLDeterminant::DetermineVerticalTextAnchor(style.text_anchor);
   if (anchor != Layout::eContentAlignmentInvalid) box.SetVerticalJustification(anchor);
-  if (IsFitToText(&element)) {
+  FillTextBox(element, width, box);
+}
+
+void VMLDrawing::AddGrowingFrame(const FittedShape& shape, const StyleDataStorage& style,
+                                 Layout::iContentNode& holder) {
+  // Word often keeps a height that has nothing to do with the text.
+  constexpr double least_height = 1;
+  const double width = shape.size.x / 20;
+  Layout::SimpleBox& box = holder.AddBox();
+  box.SetWidth(width);
+  box.SetSize(style.IsInline() ? Layout::eUpDir : Layout::eDownDir, least_height);
+  PaintFrame(box, shape.paint);
+  FillTextBox(*shape.element.Child_textbox(), width, box);
+}
+
+void VMLDrawing::FillTextBox(const CT::Textbox& element, double width, Layout::SimpleBox& box) {
+  const std::array<double, 4> insets = ReadInsets(element.inset);
+  for (const Layout::Direction side : Layout::s_all_sides) box.SetInnerPadding(side, insets[side]);
+  if (IsFitToText(element)) {
     box.SetVerticalScalability(Layout::BoxExpandToContents);
   } else if (box.GetVerticalJustification() == Layout::AlignmentBegin) {
     // Word cuts through the last line of a full box, and half of it can still be read.
     constexpr double overhang = 6;
     box.SetInnerPaddingBottom(insets[Layout::eDownDir] - overhang);
   }
-  if (frame) {
-    // Word often keeps a height that has nothing to do with the text.
-    constexpr double least_height = 1;
-    if (style.IsInline()) {
-      box.SetSize(Layout::eUpDir, least_height);
-    } else {
-      box.SetSize(Layout::eDownDir, top + least_height);
-    }
-    PaintFrame(box, *frame);
-  }
-
-  Story story(Story::e_text_box, m_word2flow.GetStory(), *content);
+  Story story(Story::e_text_box, m_word2flow.GetStory(), *element.Child_txbxContent());
   story.m_content_width = std::max(width - insets[Layout::eLeftDir] - insets[Layout::eRightDir], 0.);
   m_word2flow.BuildStory(story, box.AddGroup());
 }

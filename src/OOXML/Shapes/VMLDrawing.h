@@ -11,6 +11,7 @@ namespace flx::Common {
 class Matrix2D;
 }
 namespace flx::Layout {
+class SimpleBox;
 class SimpleFixedContentElement;
 class SimpleGroup;
 class iContentNode;
@@ -60,14 +61,15 @@ private:
   void AddMember(const CT::vmlObject& object, const VMLGroupTransform& group,
                  const Common::Matrix2D& placement);
   void AddPicture(const CT::ImageData& picture, Common::Point size, const Common::Matrix2D& placement);
-  // The paint is that of a frame that grows with its text, and null for others.
   void AddTextBox(const CT::Textbox& element, const ShapeRect& area, const StyleDataStorage& style,
-                  const Common::Matrix2D& placement, const ShapePaint* frame);
+                  const Common::Matrix2D& placement);
+  // A rectangle whose height is that of its text.
+  void AddGrowingFrame(const FittedShape& shape, const StyleDataStorage& style, Layout::iContentNode& holder);
+  // The width is in points.
+  void FillTextBox(const CT::Textbox& element, double width, Layout::SimpleBox& box);
 
   Word2FlowConverter& m_word2flow;
   SharedShapes& m_shared;
-  // Only for a single rectangle. The outlines of others keep their size.
-  bool m_grows_with_text = false;
   Layout::SimpleFixedContentElement* mp_content = nullptr;
   // Holds the text boxes, each at its place.
   Layout::SimpleGroup* mp_text_boxes = nullptr;

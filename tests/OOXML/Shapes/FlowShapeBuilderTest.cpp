@@ -237,6 +237,14 @@ TEST(FlowShapeBuilder, FitsFramesToTheirText) {
   const std::string fit = "mso-fit-shape-to-text:t";
   EXPECT_EQ(corners("5pt", fit), corners("300pt", fit));
   EXPECT_NE(corners("5pt", ""), corners("300pt", ""));
+
+  // One in the line makes room for all its text.
+  std::string text;
+  for (int i = 0; i < 9; ++i) text += "<p><r><t>a</t></r></p>";
+  const ShapePages in_line("<pict><rect style='width:100pt;height:5pt'><textbox style='" + fit +
+                           "'><txbxContent>" + text + "</txbxContent></textbox></rect></pict><t>b</t>");
+  EXPECT_EQ(in_line.Words(), "a 57.2 a 57.2 a 57.2 a 57.2 a 57.2 a 57.2 a 57.2 a 57.2 a 57.2 b 150");
+  EXPECT_EQ(in_line.Corners().substr(0, 7), "150,50 ");
 }
 
 TEST(FlowShapeBuilder, LeavesOutWhatIsNestedTooDeeplyHostile) {
