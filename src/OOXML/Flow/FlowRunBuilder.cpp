@@ -40,6 +40,8 @@ const CT::RPr* FindRunProperties(const ParserBranch& container) {
   return nullptr;
 }
 
+constexpr std::size_t s_most_open_fields = 64;
+
 bool IsHiding(const OpenField& field) { return !field.m_is_in_result || field.m_hides_result; }
 
 }  // namespace
@@ -248,10 +250,11 @@ bool FlowRunBuilder::IsInHiddenPart() const {
 void FlowRunBuilder::HandleFieldMark(Token kind, const CT::RPr* run_properties) {
   std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
   if (kind == Token::e_begin) {
-    fields.emplace_back().mp_run_properties = run_properties;
+    // Each run looks at all open fields, and damaged ones may never end.
+    if (fields.size() < s_most_open_fields) fields.emplace_back().mp_run_properties = run_properties;
   } else if (fields.empty()) {
     // A mark that belongs to no field.
-  } else if (kind == Token::e_separate) {
+  } else if (kind == Token::e_separate && !fields.back().m_is_in_result) {
     fields.back().m_is_in_result = true;
     fields.back().m_hides_result = ParseInstruction(fields.back().m_instruction).IsPageNumberField();
   } else if (kind == Token::e_end) {

@@ -424,6 +424,13 @@ TEST(OOXMLDeterminant, MixesPatterns) {
   EXPECT_EQ(OOXMLDeterminant::DetermineAlignmentType("Center"), Layout::eContentAlignmentInvalid);
 }
 
+TEST(FlowTextHostile, BearsFieldsWithoutAnEnd) {
+  std::string body;
+  for (int i = 0; i < 20000; ++i) body += "<p>" + Mark("begin") + Mark("separate") + TextRun("x") + "</p>";
+  const std::string text = Text(body).ToString();
+  EXPECT_EQ(std::count(text.begin(), text.end(), 'x'), 20000);
+}
+
 TEST(FlowTextHostile, EndsWhereContentIsNestedTooDeeply) {
   std::string links;
   for (int i = 0; i < 60; ++i) links += "<hyperlink>" + TextRun("x");
