@@ -3,6 +3,9 @@
 
 #include "Convert/Convert.h"
 #include "Convert/Extensions.h"
+#include "EMF2PDF/EMF2PDF.h"
+#include "Filters/FilterReader.h"
+#include "Filters/IO/StdFile.h"
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Content/Write/ElementWriter.h"
 #include "PDF/Image/Image.h"
@@ -50,6 +53,23 @@ void Convert::ImageToPdf(const UString& extension, const UString& path, PDFDoc& 
   // Whatever the name says.
   const Image image = Image::Create(doc.GetSDFDoc(), path, &hints);
   AppendPage(doc, image, image.GetImageWidth(), image.GetImageHeight());
+}
+
+void Convert::MetafileToPdf(PDFDoc& doc, const UString& path) {
+  Filters::StdFile file(path, Filters::StdFile::e_read_mode);
+  std::vector<std::uint8_t> metafile;
+  Filters::FilterReader(file).ReadAll(metafile);
+  const Page page = doc.PageCreate(Rect(0, 0, 612, 792));
+  EMF::EMF2PDF converter(doc.GetSDFDoc());
+  EMF::EMFConvertParams params;
+  params.m_target = page.GetBox(Page::e_crop);
+  SDF::Obj* const form = converter.Convert(page, metafile, params);
+  ElementBuilder builder;
+  ElementWriter writer;
+  writer.Begin(page);
+  writer.WritePlacedElement(builder.CreateForm(form));
+  writer.End();
+  doc.PagePushBack(page);
 }
 
 }  // namespace flx::PDF

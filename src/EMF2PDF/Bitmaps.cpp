@@ -41,9 +41,11 @@ ColorSpace MakePaletteSpace(SDF::SDFDoc& doc, std::span<const std::uint8_t> pale
 }
 
 std::vector<std::uint8_t> DecodeToRGB(const DIB& dib) {
-  const auto file = std::make_shared<const std::vector<std::uint8_t>>(
-      Common::CreateBMPBuffer(dib.GetInfo(), dib.GetBits()));
-  const Img::BMPImage image(file);
+  std::vector<std::uint8_t> file = Common::CreateBMPBuffer(dib.GetInfo(), dib.GetBits());
+  constexpr std::size_t height_position = 22;
+  const auto height = static_cast<std::uint32_t>(dib.IsBottomUp() ? dib.GetHeight() : -dib.GetHeight());
+  for (int i = 0; i < 4; ++i) file[height_position + i] = static_cast<std::uint8_t>(height >> 8 * i);
+  const Img::BMPImage image(std::make_shared<const std::vector<std::uint8_t>>(std::move(file)));
   std::vector<std::uint8_t> rows;
   Filters::FilterReader(*image.GetImageData()).ReadAll(rows);
   FLX_CHECK(rows.size() >= std::size_t{3} * dib.GetWidth() * dib.GetHeight(), "Decode failed");
@@ -54,8 +56,9 @@ std::size_t CountRowBytes(int width, unsigned bits) { return (std::size_t{bits} 
 
 }  // namespace
 
-std::optional<DIB> DIB::Read(std::span<const std::uint8_t> info, std::span<const std::uint8_t> bits) {
-  if (info.size() < s_info_size || bits.empty()) return std::nullopt;
+std::optional<DIB> DIB::Read(std::span<const std::uint8_t> info, std::span<const std::uint8_t> bits,
+                             std::uint32_t max_row_count) {
+  if (info.size() < s_info_size || bits.empty() || max_row_count == 0) return std::nullopt;
   DIB dib;
   dib.m_info = info;
   dib.m_bits = bits;
@@ -69,7 +72,7 @@ std::optional<DIB> DIB::Read(std::span<const std::uint8_t> info, std::span<const
   if (header_size < s_info_size || dib.m_width <= 0 || height == 0 || height == INT32_MIN)
     return std::nullopt;
   dib.m_is_bottom_up = height > 0;
-  dib.m_height = std::abs(height);
+  dib.m_height = static_cast<int>(std::min<std::uint32_t>(std::abs(height), max_row_count));
   if (dib.IsIndexed()) {
     const std::uint64_t row_size = (std::uint64_t{dib.m_bit_count} * dib.m_width + 31) / 32 * 4;
     if (row_size * dib.m_height > bits.size()) return std::nullopt;
@@ -121,9 +124,11 @@ void DIBImages::TakeBytes(const DIB& dib) {
 Image DIBImages::Create(const DIB& dib, const PixelRect& part, const Options& options) {
   std::vector<std::uint8_t> key(dib.GetInfo().begin(), dib.GetInfo().end());
   key.insert(key.end(), dib.GetBits().begin(), dib.GetBits().end());
-  for (const int number : {part.x, part.y, part.width, part.height, int{options.has_alpha}}) {
+  for (const int number :
+       {part.x, part.y, part.width, part.height, int{options.has_alpha}, int{options.is_stencil}}) {
     for (int shift = 0; shift < 32; shift += 8) key.push_back(static_cast<std::uint8_t>(number >> shift));
   }
+  if (options.mask) key.insert(key.end(), options.mask->GetBits().begin(), options.mask->GetBits().end());
   if (options.color_key) key.insert(key.end(), options.color_key->begin(), options.color_key->end());
   if (options.two_colors) {
     for (const ColorPt& color : *options.two_colors) {
@@ -138,11 +143,14 @@ Image DIBImages::Create(const DIB& dib, const PixelRect& part, const Options& op
   Image image;
   if (dib.IsImageFile()) {
     image = Image::Create(m_doc, dib.GetBits());
+  } else if (options.is_stencil) {
+    image = CreateStencil(dib, part, false);
   } else {
     TakeBytes(dib);
     image = dib.IsIndexed() && !options.color_key ? CreateIndexed(dib, part, options)
                                                   : CreateRGB(dib, part, options);
   }
+  if (options.mask) image.SetMask(CreateStencil(*options.mask, part, true));
   m_images.emplace(digest, image);
   return image;
 }

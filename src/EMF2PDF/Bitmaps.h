@@ -19,8 +19,10 @@ struct PixelRect {
 // A device-independent bitmap inside of a record.
 class DIB {
 public:
-  // None for a header that makes no sense, and for a bitmap that isn't there as a whole.
-  static std::optional<DIB> Read(std::span<const std::uint8_t> info, std::span<const std::uint8_t> bits);
+  // None for a header that makes no sense, and for bits that are cut off. Some records hold fewer rows than
+  // the header says.
+  static std::optional<DIB> Read(std::span<const std::uint8_t> info, std::span<const std::uint8_t> bits,
+                                 std::uint32_t max_row_count = UINT32_MAX);
 
   int GetWidth() const { return m_width; }
   int GetHeight() const { return m_height; }
@@ -56,6 +58,10 @@ public:
     std::optional<std::array<std::uint8_t, 3>> color_key;
     // In place of the bitmap's own, for 0 and 1.
     std::optional<std::array<ColorPt, 2>> two_colors;
+    // A stencil of its black pixels, which are painted in one colour, in place of an image.
+    bool is_stencil = false;
+    // Only what is white in this bitmap of the same size is painted.
+    std::optional<DIB> mask;
   };
 
   // The data size is that of the picture.
@@ -63,13 +69,12 @@ public:
 
   // An image file is always taken as a whole.
   Image Create(const DIB& dib, const PixelRect& part, const Options& options);
-  // A stencil that paints where the bitmap is black, or where it is white.
-  Image CreateStencil(const DIB& dib, const PixelRect& part, bool paints_white);
 
 private:
   using Digest = std::array<std::uint8_t, 16>;
 
   void TakeBytes(const DIB& dib);
+  Image CreateStencil(const DIB& dib, const PixelRect& part, bool paints_white);
   Image CreateIndexed(const DIB& dib, const PixelRect& part, const Options& options);
   Image CreateRGB(const DIB& dib, const PixelRect& part, const Options& options);
 

@@ -17,6 +17,8 @@ using Common::Point;
 
 namespace {
 
+constexpr std::uint32_t s_copy_pen = 13;
+
 ColorPt Invert(const ColorPt& color) { return ColorPt(1 - color[0], 1 - color[1], 1 - color[2]); }
 
 std::uint64_t ToNumber(const ColorPt& color) {
@@ -85,7 +87,7 @@ bool Painter::Paint(const DeviceContext& dc, const FormPath& path, bool with_pen
     Fill(dc, path, MixColor(dc.background_color, dc.rop2));
   Element* const element = m_builder.CreatePath(path.View().points, path.View().types);
   element->SetPathStroke(has_pen && ApplyPen(dc, *element));
-  element->SetPathFill(has_brush && ApplyBrush(dc, *element));
+  element->SetPathFill(has_brush && ApplyBrush(dc, *element, dc.rop2));
   Write(element);
   return true;
 }
@@ -104,6 +106,27 @@ bool Painter::Fill(const DeviceContext& dc, const FormPath& path, const Mix& mix
   state.SetFillColor(mix.color);
   Write(element);
   return true;
+}
+
+bool Painter::FillWithBrush(const DeviceContext& dc, const FormPath& path, GState::BlendMode blend_mode) {
+  if (!path.IsSound()) return false;
+  if (dc.brush->kind == Brush::Kind::e_null || !Start(dc)) return true;
+  Element* const element = m_builder.CreatePath(path.View().points, path.View().types);
+  element->SetPathStroke(false);
+  element->SetPathFill(ApplyBrush(dc, *element, s_copy_pen));
+  element->GetGState()->SetBlendMode(blend_mode);
+  Write(element);
+  return true;
+}
+
+void Painter::WriteImage(const DeviceContext& dc, const Image& image, const Matrix2D& matrix,
+                         GState::BlendMode blend_mode, double opacity) {
+  Element* const element = m_builder.CreateImage(image, matrix);
+  if (image.IsImageMask() && !ApplyBrush(dc, *element, s_copy_pen)) return;
+  GState& state = *element->GetGState();
+  state.SetBlendMode(blend_mode);
+  if (!image.IsImageMask()) state.SetFillOpacity(opacity);
+  m_writer.WritePlacedElement(element);
 }
 
 bool Painter::Stroke(const DeviceContext& dc, const FormPath& path, const Mix& mix, double width) {
@@ -180,10 +203,10 @@ std::vector<double> Painter::GetDashes(const DeviceContext& dc, double width) co
   return dashes;
 }
 
-bool Painter::ApplyBrush(const DeviceContext& dc, Element& element) {
+bool Painter::ApplyBrush(const DeviceContext& dc, Element& element, std::uint32_t rop2) {
   const Brush& brush = *dc.brush;
   if (brush.kind == Brush::Kind::e_null) return false;
-  const Mix mix = MixColor(brush.color, dc.rop2);
+  const Mix mix = MixColor(brush.color, rop2);
   element.SetWindingFill(dc.is_winding);
   GState& state = *element.GetGState();
   state.SetBlendMode(mix.blend_mode);

@@ -38,18 +38,22 @@ public:
   bool Start(const DeviceContext& dc);
   // An element that Start allowed.
   void Write(Element* element) { m_writer.WriteElement(element); }
-  void WritePlaced(Element* element) { m_writer.WritePlacedElement(element); }
+  // The same. The matrix places the unit square; a stencil is painted with the brush.
+  void WriteImage(const DeviceContext& dc, const Image& image, const Common::Matrix2D& matrix,
+                  GState::BlendMode blend_mode, double opacity);
 
   // These answer false, and paint nothing, for a path with unusable points.
   bool Paint(const DeviceContext& dc, const FormPath& path, bool with_pen, bool with_brush);
   bool Fill(const DeviceContext& dc, const FormPath& path, const Mix& mix, double opacity = 1);
   bool Stroke(const DeviceContext& dc, const FormPath& path, const Mix& mix, double width);
-  // Sets what an element is filled with, and answers false for a brush without effect.
-  bool ApplyBrush(const DeviceContext& dc, Element& element);
+  // Whatever the state's operation is.
+  bool FillWithBrush(const DeviceContext& dc, const FormPath& path, GState::BlendMode blend_mode);
 
 private:
   using PatternKey = std::tuple<const Brush*, double, double, std::uint64_t>;
 
+  // These set the element's colours and lines, and answer whether that paints anything.
+  bool ApplyBrush(const DeviceContext& dc, Element& element, std::uint32_t rop2);
   bool ApplyPen(const DeviceContext& dc, Element& element);
   std::vector<double> GetDashes(const DeviceContext& dc, double width) const;
   const PatternColor& FindPattern(const DeviceContext& dc);

@@ -4,10 +4,12 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <tuple>
 #include <utility>
 
 #include "Common/Exception.h"
 #include "Common/Geometry/Matrix2D.h"
+#include "EMF2PDF/EMF2PDF.h"
 #include "Layout/Base/RunInfo.h"
 #include "Layout/ToPDF/FlowPathWriter.h"
 #include "Layout/ToPDF/FlowTextWriter.h"
@@ -29,6 +31,8 @@ public:
   void BeginDoc() {
     fonts.Reset();
     m_images.clear();
+    m_metafiles.clear();
+    m_metafile_converter.reset();
   }
   void BeginPage(std::int32_t width, std::int32_t height);
   void EndPage();
@@ -43,6 +47,9 @@ private:
   void BeginClip(Common::Point top_left, Common::Point right, Common::Point up);
   Image FindImage(std::span<const std::uint8_t> data);
   Image ImportImage(std::span<const std::uint8_t> data);
+  // A form as large as the picture; null when it can't be read.
+  SDF::Obj* FindMetafile(std::span<const std::uint8_t> data, Common::Point size);
+  SDF::Obj* ImportMetafile(std::span<const std::uint8_t> data, Common::Point size);
   void Warn(const std::string& message, std::uint32_t line);
 
   PDFDoc& m_doc;
@@ -51,6 +58,9 @@ private:
   std::uint32_t m_page_count = 0;
   // By address and length. One that can't be read has no object.
   std::map<std::pair<const void*, std::size_t>, Image> m_images;
+  // By address and size on the page, since the lines of a larger picture aren't wider.
+  std::map<std::tuple<const void*, double, double>, SDF::Obj*> m_metafiles;
+  std::optional<EMF::EMF2PDF> m_metafile_converter;
   ElementBuilder m_builder;
   ElementWriterImpl m_writer;
 
@@ -92,16 +102,20 @@ void FlowToPDFStreamImpl::AddImage(const Layout::ImageRecord& image) {
   path.FlushPath();
   std::optional<Layout::TimedWork> timed_work;
   if (mp_run_info) timed_work.emplace(mp_run_info->GetTimeStats(), Layout::TimeCategory::LayoutImage);
-  const Image xobject = FindImage(image.data);
-  if (!xobject.GetSDFObj()) return;
+  const Layout::PerSide<double>& crop = image.crop;
+  const double shown_width = 1 - crop.left - crop.right, shown_height = 1 - crop.up - crop.down;
+  const bool is_cropped = crop != Layout::PerSide<double>() && shown_width > 0 && shown_height > 0;
+  // Of the whole picture.
+  const Common::Point size = {std::fabs(image.width) / (is_cropped ? shown_width : 1),
+                              std::fabs(image.height) / (is_cropped ? shown_height : 1)};
+  const bool is_metafile = EMF::EMF2PDF::IsMetafile(image.data);
+  SDF::Obj* const xobject = is_metafile ? FindMetafile(image.data, size) : FindImage(image.data).GetSDFObj();
+  if (!xobject) return;
   // The sides of the picture as y grows upwards. Its top left corner is at the pen.
   const double cosine = std::cos(image.rotation), sine = std::sin(image.rotation);
   Common::Point right = {image.width * cosine, -image.width * sine};
   Common::Point up = {image.height * sine, image.height * cosine};
   Common::Point corner = pen.GetPoint();
-  const Layout::PerSide<double>& crop = image.crop;
-  const double shown_width = 1 - crop.left - crop.right, shown_height = 1 - crop.up - crop.down;
-  const bool is_cropped = crop != Layout::PerSide<double>() && shown_width > 0 && shown_height > 0;
   if (is_cropped) {
     BeginClip(corner, right, up);
     right = {right.x / shown_width, right.y / shown_width};
@@ -109,8 +123,10 @@ void FlowToPDFStreamImpl::AddImage(const Layout::ImageRecord& image) {
     corner = {corner.x - right.x * crop.left + up.x * crop.up,
               corner.y - right.y * crop.left + up.y * crop.up};
   }
-  Element* const element = m_builder.CreateImage(
-      xobject, Common::Matrix2D(right.x, right.y, up.x, up.y, corner.x - up.x, corner.y - up.y));
+  Common::Matrix2D matrix(right.x, right.y, up.x, up.y, corner.x - up.x, corner.y - up.y);
+  // An image is a unit square, but a form has its size already.
+  if (is_metafile) matrix *= Common::Matrix2D(1 / size.x, 0, 0, 1 / size.y, 0, 0);
+  Element* const element = m_builder.CreateImage(Image(xobject), matrix);
   element->GetGState()->SetFillOpacity(1);
   m_writer.WritePlacedElement(element);
   if (is_cropped) m_writer.WriteElement(m_builder.CreateGroupEnd());
@@ -151,6 +167,27 @@ Image FlowToPDFStreamImpl::ImportImage(std::span<const std::uint8_t> data) {
   } catch (const Common::Exception& e) {
     Warn("A picture can't be read and is left out: " + e.GetMessage(), __LINE__);
     return Image();
+  }
+}
+
+SDF::Obj* FlowToPDFStreamImpl::FindMetafile(std::span<const std::uint8_t> data, Common::Point size) {
+  const std::tuple key(static_cast<const void*>(data.data()), size.x, size.y);
+  if (const auto known = m_metafiles.find(key); known != m_metafiles.end()) return known->second;
+  return m_metafiles[key] = ImportMetafile(data, size);
+}
+
+SDF::Obj* FlowToPDFStreamImpl::ImportMetafile(std::span<const std::uint8_t> data, Common::Point size) {
+  if (!m_metafile_converter) m_metafile_converter.emplace(m_doc.GetSDFDoc());
+  EMF::EMFConvertParams params;
+  params.m_target = Rect(0, 0, size.x, size.y);
+  params.m_keep_aspect = false;
+  try {
+    return m_metafile_converter->Convert(m_page, data, params);
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception& e) {
+    Warn("A picture can't be read and is left out: " + e.GetMessage(), __LINE__);
+    return nullptr;
   }
 }
 

@@ -1,0 +1,76 @@
+#include "EMF2PDF/EMF2PDF.h"
+
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "Common/Exception.h"
+#include "EMF2PDF/MetafileFonts.h"
+#include "EMF2PDF/Player.h"
+#include "EMF2PDF/WMF2EMF.h"
+#include "PDF/Content/Write/ElementWriter.h"
+#include "PDF/Pages/Page.h"
+#include "SDF/Obj.h"
+#include "SDF/SDFDoc.h"
+
+namespace flx::PDF::EMF {
+
+namespace {
+
+void AddTransparencyGroup(SDF::SDFDoc& doc, SDF::Obj& page) {
+  if (page.FindObj("Group")) return;
+  SDF::Obj* const group = doc.CreateIndirectDict();
+  group->PutName("CS", "DeviceRGB");
+  group->PutBool("I", false);
+  group->PutBool("K", false);
+  group->PutName("S", "Transparency");
+  group->PutName("Type", "Group");
+  page.Put("Group", group);
+}
+
+}  // namespace
+
+class EMF2PDFImpl {
+public:
+  explicit EMF2PDFImpl(SDF::SDFDoc& document) : doc(document), fonts(document) {}
+
+  SDF::SDFDoc& doc;
+  MetafileFonts fonts;
+  std::uint32_t skipped_count = 0;
+};
+
+EMF2PDF::EMF2PDF(SDF::SDFDoc& doc) : mp_impl(std::make_unique<EMF2PDFImpl>(doc)) {}
+EMF2PDF::~EMF2PDF() = default;
+
+SDF::Obj* EMF2PDF::Convert(const Page& page, std::span<const std::uint8_t> metafile,
+                           EMFConvertParams& params) {
+  std::vector<std::uint8_t> rewritten;
+  if (WMF2EMF wmf(metafile); wmf.IsWMF()) {
+    rewritten = wmf.Convert();
+    metafile = rewritten;
+  }
+  params.m_target.Normalize();
+  const Device device = ReadHeader(metafile, params);
+  ElementWriter writer;
+  writer.Begin(mp_impl->doc);
+  Player player(mp_impl->doc, writer, mp_impl->fonts, device, metafile, params);
+  player.Play();
+  mp_impl->skipped_count = player.GetSkippedCount();
+  SDF::Obj* const form = writer.End();
+  form->PutName("Type", "XObject");
+  form->PutName("Subtype", "Form");
+  form->PutRect("BBox", 0, 0, params.m_target.x2 - params.m_target.x1,
+                params.m_target.y2 - params.m_target.y1);
+  AddTransparencyGroup(mp_impl->doc, *page.GetSDFObj());
+  return form;
+}
+
+std::uint32_t EMF2PDF::GetSkippedRecordCount() const { return mp_impl->skipped_count; }
+
+bool EMF2PDF::IsMetafile(std::span<const std::uint8_t> data) {
+  constexpr std::size_t signature_position = 40;
+  constexpr std::uint32_t signature = 0x464D4520;
+  return RecordReader(data, signature_position).ReadUInt32() == signature || WMF2EMF(data).IsWMF();
+}
+
+}  // namespace flx::PDF::EMF

@@ -1,0 +1,253 @@
+#include "EMF2PDF/MetafileFonts.h"
+
+#include <iconv.h>
+
+#include <cerrno>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include <freetype/freetype.h>
+#include <freetype/tttables.h>
+
+#include "Common/Text/UString.h"
+#include "EMF2PDF/GdiObjects.h"
+#include "FontSupport/SystemFonts.h"
+#include "PDF/Font/FontName.h"
+#include "PDF/Font/SymbolFamily.h"
+#include "PDF/Font/SystemFontQuery.h"
+
+namespace flx::PDF::EMF {
+
+namespace {
+
+constexpr std::uint8_t s_symbol_char_set = 2, s_fixed_pitch = 1;
+constexpr std::int32_t s_semibold = 600;
+// From the first index on, they are the codes of ASCII less this.
+constexpr int s_first_common_glyph = 3, s_last_common_glyph = 97, s_glyph_offset = 29;
+
+const char* GetCodePageName(std::uint8_t char_set) {
+  switch (char_set) {
+    case 77:
+      return "MACINTOSH";
+    case 128:
+      return "CP932";
+    case 129:
+      return "UHC";
+    case 130:
+      return "JOHAB";
+    case 134:
+      return "GBK";
+    case 136:
+      return "BIG5";
+    case 161:
+      return "CP1253";
+    case 162:
+      return "CP1254";
+    case 163:
+      return "CP1258";
+    case 177:
+      return "CP1255";
+    case 178:
+      return "CP1256";
+    case 186:
+      return "CP1257";
+    case 204:
+      return "CP1251";
+    case 222:
+      return "CP874";
+    case 238:
+      return "CP1250";
+    case 255:
+      return "CP437";
+    default:
+      return nullptr;
+  }
+}
+
+// What file names and the PDF font can be sought by. Names in other scripts stand for fonts that have Latin
+// names too, and only their characters tell what to look for.
+std::string GetFaceName(const LogFont& font) {
+  std::string name;
+  for (const char16_t unit : font.face_name) {
+    if (unit >= u' ' && unit < 0x7F && unit != u'@' && unit != u',') name += static_cast<char>(unit);
+  }
+  if (!name.empty()) return name;
+  return (font.pitch_and_family & 3) == s_fixed_pitch ? "Courier New" : "Arial";
+}
+
+std::string ToKey(std::string_view name) {
+  std::string key;
+  for (const char c : name) {
+    if (c != ' ' && c != '-') key += static_cast<char>(c >= 'A' && c <= 'Z' ? c + 32 : c);
+  }
+  return key;
+}
+
+bool HasCommonGlyphOrder(const std::string& name) {
+  const std::string key = ToKey(name);
+  return key == "arial" || key == "timesnewroman" || key == "couriernew";
+}
+
+void ReadMeasures(const FontSupport::SystemFontQuery& query, MetafileFont& font) {
+  FontSupport::SharedFace* const shared = FontSupport::SystemFonts::Find(query)->GetBestFace();
+  if (!shared) return;
+  const std::lock_guard lock(shared->mutex);
+  const FT_Face face = shared->handle.get();
+  const double em = face->units_per_EM;
+  if (face->underline_thickness > 0) {
+    font.underline_position = face->underline_position / em;
+    font.underline_thickness = face->underline_thickness / em;
+  }
+  const auto* const os2 = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
+  if (!os2 || os2->usWinAscent + os2->usWinDescent == 0) return;
+  font.ascent = os2->usWinAscent / em;
+  font.descent = os2->usWinDescent / em;
+  if (os2->yStrikeoutSize <= 0) return;
+  font.strikeout_position = os2->yStrikeoutPosition / em;
+  font.strikeout_thickness = os2->yStrikeoutSize / em;
+}
+
+// The file of the very font, not of one that could stand in for it.
+std::optional<FontSupport::FontFileFace> FindInstalled(const FontSupport::SystemFontQuery& query) {
+  const auto fonts = FontSupport::SystemFonts::Find(query);
+  FontSupport::SharedFace* const shared = fonts->GetBestFace();
+  if (!shared) return std::nullopt;
+  {
+    const std::lock_guard lock(shared->mutex);
+    const char* const family = shared->handle.get()->family_name;
+    if (!family || ToKey(family) != ToKey(query.families[0])) return std::nullopt;
+  }
+  return fonts->FindFileWith({});
+}
+
+}  // namespace
+
+char16_t MetafileFont::GetCode(char16_t unit) const {
+  switch (units) {
+    case Units::e_bytes:
+      return unit & 0xFF;
+    case Units::e_common_glyphs:
+      return unit >= s_first_common_glyph && unit <= s_last_common_glyph ? unit + s_glyph_offset : u' ';
+    default:
+      return unit;
+  }
+}
+
+double MetafileFont::GetWidth(char16_t code) {
+  constexpr double unknown_width = 0.5;
+  if (!font) return unknown_width;
+  const auto [entry, is_new] = m_widths.try_emplace(code, 0);
+  if (is_new) entry->second = font.GetWidth(code) / 1000;
+  return entry->second;
+}
+
+// Turns bytes into UTF-16 by a table of the C library. Without one, they are as in Western Europe.
+class MetafileFonts::CodePage {
+public:
+  explicit CodePage(const char* name)
+      : m_table(name ? iconv_open("UTF-16LE", name) : reinterpret_cast<iconv_t>(-1)) {}
+  CodePage(const CodePage&) = delete;
+  CodePage& operator=(const CodePage&) = delete;
+  ~CodePage() {
+    if (HasTable()) iconv_close(m_table);
+  }
+
+  std::vector<TextUnit> Decode(std::span<const std::uint8_t> text) {
+    std::vector<TextUnit> units;
+    units.reserve(text.size());
+    while (!text.empty()) {
+      const std::size_t count = DecodeCharacter(text, units);
+      text = text.subspan(count);
+    }
+    return units;
+  }
+
+private:
+  bool HasTable() const { return m_table != reinterpret_cast<iconv_t>(-1); }
+
+  // How many bytes it had.
+  std::size_t DecodeCharacter(std::span<const std::uint8_t> text, std::vector<TextUnit>& units) {
+    for (std::size_t count = 1; HasTable() && text[0] >= 0x80 && count <= 2 && count <= text.size();
+         ++count) {
+      std::uint8_t output[8];
+      char* from = reinterpret_cast<char*>(const_cast<std::uint8_t*>(text.data()));
+      char* to = reinterpret_cast<char*>(output);
+      std::size_t from_left = count, to_left = sizeof output;
+      iconv(m_table, nullptr, nullptr, nullptr, nullptr);
+      // Some code pages hold a letter back, as an accent may follow it.
+      if (iconv(m_table, &from, &from_left, &to, &to_left) == static_cast<std::size_t>(-1)) continue;
+      iconv(m_table, nullptr, nullptr, &to, &to_left);
+      if (to_left > sizeof output - 2) continue;
+      units.push_back({static_cast<char16_t>(output[0] | output[1] << 8), static_cast<std::uint32_t>(count)});
+      return count;
+    }
+    const UString western(text.data(), 1, UString::e_winansi);
+    units.push_back({western.IsEmpty() ? char16_t{text[0]} : western.Units()[0], 1});
+    return 1;
+  }
+
+  iconv_t m_table;
+};
+
+MetafileFonts::MetafileFonts(SDF::SDFDoc& doc) : m_doc(doc) {}
+MetafileFonts::~MetafileFonts() = default;
+
+MetafileFont& MetafileFonts::Find(const LogFont& log_font, bool has_glyph_indices) {
+  const std::string name = GetFaceName(log_font);
+  const std::string key =
+      name + (log_font.weight >= s_semibold ? ",b" : ",") + (log_font.is_italic ? "i" : "") +
+      (log_font.char_set == s_symbol_char_set ? "s" : "") + (has_glyph_indices ? "g" : "");
+  const auto known = m_fonts.find(key);
+  if (known != m_fonts.end()) return known->second;
+  return m_fonts.emplace(key, Create(log_font, name, has_glyph_indices)).first->second;
+}
+
+MetafileFont MetafileFonts::Create(const LogFont& log_font, const std::string& face_name,
+                                   bool has_glyph_indices) {
+  MetafileFont font;
+  const bool is_bold = log_font.weight >= s_semibold;
+  if (ToKey(face_name) == "symbol" && !has_glyph_indices) {
+    font.font = Font::CreateStandardType1Font(m_doc, Font::e_symbol, true);
+    font.units = MetafileFont::Units::e_bytes;
+    // Those of the font that pictures were recorded with.
+    font.ascent = 1.005;
+    font.descent = 0.22;
+    return font;
+  }
+  const bool is_symbol_font =
+      log_font.char_set == s_symbol_char_set || Fnt::FindSymbolFamily(face_name) != Fnt::SymbolFamily::e_none;
+  if (is_symbol_font || has_glyph_indices) {
+    const FontSupport::SystemFontQuery query = {.name = face_name,
+                                                .families = {face_name},
+                                                .weight = is_bold ? 700 : 400,
+                                                .italic = log_font.is_italic,
+                                                .language = ""};
+    ReadMeasures(query, font);
+    if (const auto file = FindInstalled(query)) {
+      font.font = Font::CreateCIDTrueTypeFont(m_doc, UString(file->path, UString::e_utf8), true, true,
+                                              has_glyph_indices ? Font::e_Indices : Font::e_IdentityH,
+                                              file->face_index);
+      return font;
+    }
+    if (!has_glyph_indices || !HasCommonGlyphOrder(face_name)) return font;
+    font.units = MetafileFont::Units::e_common_glyphs;
+  }
+  const std::string style = std::string(is_bold ? "Bold" : "") + (log_font.is_italic ? "Italic" : "");
+  font.font = Font::CreateFromName(m_doc, (style.empty() ? face_name : face_name + ',' + style).c_str());
+  ReadMeasures(Fnt::MakeSystemFontQuery(*font.font.GetImpl()), font);
+  return font;
+}
+
+std::vector<TextUnit> MetafileFonts::Decode(const LogFont& log_font, std::span<const std::uint8_t> text) {
+  const std::string name = GetFaceName(log_font);
+  if (log_font.char_set == s_symbol_char_set || ToKey(name) == "symbol") {
+    std::vector<TextUnit> units;
+    for (const std::uint8_t byte : text) units.push_back({byte, 1});
+    return units;
+  }
+  const auto [page, is_new] = m_code_pages.try_emplace(log_font.char_set, GetCodePageName(log_font.char_set));
+  return page->second.Decode(text);
+}
+
+}  // namespace flx::PDF::EMF
