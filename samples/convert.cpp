@@ -79,6 +79,8 @@ void Append(PDFDoc& doc, const std::string& path, const Arguments& arguments) {
       doc.InsertPages(doc.GetPageCount() + 1, source, {1, count}, flx::PDF::e_insert_none);
     return;
   }
+  if (HasExtension(GetExtension(ToPath(path)), {".wmf"}))
+    return flx::PDF::Convert::MetafileToPdf(doc, ToPath(path));
   if (HasExtension(GetExtension(ToPath(path)), {".docx"})) return AppendWordDocument(doc, path, report);
   flx::PDF::Convert::ToPdf(doc, ToPath(path), report);
 }

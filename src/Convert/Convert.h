@@ -21,8 +21,8 @@ namespace Convert {
 // Is told what a converter has to leave out, in UTF-8.
 using Report = std::function<void(const std::string& message)>;
 
-// Appends what the file holds behind the pages of the document, by the file's extension: PDF, DOCX, EMF, WMF,
-// XPS, OXPS and QDX, text and pictures. Pages that are done stay there when it fails.
+// Appends what the file holds behind the pages of the document, by the file's extension: PDF, DOCX, EMF, XPS,
+// OXPS and QDX, text and pictures. Pages that are done stay there when it fails.
 void ToPdf(PDFDoc& doc, const UString& path, const Report& report = {});
 
 // One page for each picture, as large as fits on Letter. Of a TIFF file every picture counts; the extension

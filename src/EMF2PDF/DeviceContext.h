@@ -27,6 +27,8 @@ enum MapMode : std::uint32_t {
 struct Device {
   Common::Point pixels, millimeters;
   Common::Matrix2D to_form;
+  // Whether y grows upwards until the picture says otherwise.
+  bool is_upside_down = false;
   // A pixel as a width, but one that can be seen. No line is thinner than the second.
   double visible_pixel = 0.25, thinnest_line = 0.25;
 };
@@ -34,7 +36,10 @@ struct Device {
 // From logical units to pixels of the device: a world transform, then a window that is shown in a viewport.
 class Mapping {
 public:
-  explicit Mapping(const Device& device) : m_device(&device) { Update(); }
+  explicit Mapping(const Device& device)
+      : m_device(&device), m_viewport_extent{1, device.is_upside_down ? -1.0 : 1.0} {
+    Update();
+  }
 
   // These answer false, and change nothing, for what makes no sense.
   bool SetMapMode(std::uint32_t mode);
@@ -66,7 +71,7 @@ private:
   std::uint32_t m_mode = e_map_text;
   Common::Matrix2D m_world;
   Common::Point m_window_origin, m_viewport_origin;
-  Common::Point m_window_extent{1, 1}, m_viewport_extent{1, 1};
+  Common::Point m_window_extent{1, 1}, m_viewport_extent;
   Common::Matrix2D m_to_device, m_to_form;
 };
 

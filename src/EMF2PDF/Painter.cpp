@@ -159,7 +159,8 @@ bool Painter::ApplyPen(const DeviceContext& dc, Element& element) {
   state.SetStrokeColorSpace(ColorSpace::CreateDeviceRGB());
   state.SetStrokeColor(mix.color);
   state.SetLineWidth(width);
-  state.SetLineCap(pen.cap);
+  // Thin lines end with their last pixel. Caps would close the gaps of dots that are drawn one by one.
+  state.SetLineCap(mapped_width > m_device.thinnest_line ? pen.cap : GState::e_butt_cap);
   state.SetLineJoin(pen.join);
   state.SetMiterLimit(std::max(dc.miter_limit, 1U));
   state.SetDashPattern(GetDashes(dc, width), 0);

@@ -54,6 +54,10 @@ Device ReadHeader(std::span<const std::uint8_t> data, const EMFConvertParams& pa
   device.millimeters = reader.ReadPoint();
 
   const Rect pixels = ReadFrame(bounds, frame, device);
+  // Some programs leave out the record that turns the y axis upwards. All that they draw then lies above the
+  // frame, at the height at which it should lie in it.
+  const double middle = (bounds.y1 + bounds.y2) / 2;
+  device.is_upside_down = middle < pixels.y1 && -middle > pixels.y1 && -middle < pixels.y2;
   const Point target{std::max(std::fabs(params.m_target.x2 - params.m_target.x1), 0.01),
                      std::max(std::fabs(params.m_target.y2 - params.m_target.y1), 0.01)};
   Point scale{target.x / (pixels.x2 - pixels.x1), target.y / (pixels.y2 - pixels.y1)};

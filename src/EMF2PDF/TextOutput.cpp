@@ -128,7 +128,10 @@ TextOutput::Layout TextOutput::Arrange(const DeviceContext& dc, const TextString
   if (log_font.height > 0) em /= font.ascent + font.descent;
   if (log_font.height == 0) em = s_default_font_pixels / y_scale;
 
-  const double angle = log_font.escapement * std::numbers::pi / 1800;
+  // Upright letters stand on a line that is mirrored with the picture.
+  const bool is_mirrored = to_device.m_a * to_device.m_d < to_device.m_b * to_device.m_c;
+  const int direction = is_mirrored && !string.follows_transform ? -1 : 1;
+  const double angle = direction * log_font.escapement * std::numbers::pi / 1800;
   const Point along{std::cos(angle), -std::sin(angle)}, up{-std::sin(angle), -std::cos(angle)};
   Point right_em, up_em;
   double advance_unit = 1 / em;
