@@ -113,6 +113,9 @@ bool LineBuilder::MakeNextLine(const PaginationCtx& context, std::int32_t distan
     }
   } else if (!m_has_content) {
     return false;
+  } else if (!mp_run_style && IsFinished()) {
+    // The end of the paragraph stands beside what isn't text, and is as high as a letter.
+    RaiseLine(mp_style->TextStyle());
   }
   ResolveTab();
   AlignSegment();

@@ -186,6 +186,22 @@ TEST(Paragraph, GivesAnEmptyParagraphALine) {
   EXPECT_EQ(words[1].position.y - words[0].position.y, 3 * (more[3].position.y - more[2].position.y));
 }
 
+TEST(Paragraph, IsAsHighAsALineAroundALowBox) {
+  std::vector<std::int32_t> positions;
+  for (const bool has_box : {false, true}) {
+    Document document;
+    SimpleParagraph& paragraph = document.AddParagraph();
+    if (has_box) {
+      SimpleBox& box = paragraph.AddBox();
+      box.SetWidth(6);
+      box.SetHeight(2);
+    }
+    document.AddText("below");
+    positions.push_back(Paginate(document, 20).pages.at(0).words.at(0).position.y);
+  }
+  EXPECT_EQ(positions[0], positions[1]);
+}
+
 TEST(Paragraph, BreaksPages) {
   Document document;
   document.AddText("one\ftwo");
