@@ -1,4 +1,5 @@
-// Takes documents apart into the first inputs of the fuzzers: make_seeds FOLDER FILE.pdf|FILE.docx...
+// Takes documents apart into the first inputs of the fuzzers: make_seeds FOLDER
+// FILE.pdf|FILE.docx|FILE.xps...
 //
 // Only what is small enough to be changed a thousand times a second.
 #include <cstdio>
@@ -17,6 +18,8 @@
 #include "SDF/SDFDoc.h"
 #include "SDF/Stream.h"
 #include "SDF/Values.h"
+#include "XPS/FixedDocumentSequence.h"
+#include "XPS/Package.h"
 #include "ZIP/ZipFile.h"
 
 namespace {
@@ -137,15 +140,31 @@ void TakeApartWordDocument(const std::string& path, const std::string& name,
   WriteSeed(seed.string() + "-package", bytes);
 }
 
+void TakeApartXPSPackage(const std::string& path, const std::string& name,
+                         const std::filesystem::path& folder) {
+  flx::xps::Package package(path);
+  int number = 0;
+  for (const auto& page : package.GetPageContents()) {
+    std::vector<std::uint8_t> text;
+    if (const auto stream = package.GetPart(page.source)) Filters::FilterReader(*stream).ReadAll(text);
+    if (text.size() <= largest_seed)
+      WriteSeed(folder / "xps" / (name + "-" + std::to_string(++number)), text);
+  }
+  if (std::filesystem::file_size(path) > largest_seed) return;
+  std::vector<std::uint8_t> bytes;
+  Filters::StdFile::FileIntoBuffer(path, bytes);
+  WriteSeed(folder / "xps" / name, bytes);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   for (int i = 2; i < argc; ++i) {
     const std::filesystem::path path = argv[i], folder = argv[1];
     const std::string name = std::to_string(i);
-    if (path.extension() == ".docx") {
+    if (path.extension() == ".docx" || path.extension() == ".xps") {
       try {
-        TakeApartWordDocument(path, name, folder);
+        (path.extension() == ".xps" ? TakeApartXPSPackage : TakeApartWordDocument)(path, name, folder);
       } catch (const std::exception& e) {
         std::fprintf(stderr, "%s: %s\n", path.c_str(), e.what());
       }

@@ -11,7 +11,7 @@ class XPSXMLParser;
 // Canvas without anything to draw.
 class ElementReader {
 public:
-  // Reads the children of the parser's current element, a page. Its resources go into the dictionary.
+  // Reads the children of the parser's current element, a page. Its resources go into the dictionary at once.
   ElementReader(XPSXMLParser& parser, MarkupContext& context, ResourceDictionary& page_resources);
   // Reads only the parser's current element and what it holds.
   ElementReader(XPSXMLParser& parser, MarkupContext& context);

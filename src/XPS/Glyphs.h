@@ -8,6 +8,7 @@
 #include "XPS/Values.h"
 
 namespace flx::xps {
+class XPSFont;
 
 // An entry of Indices. Lengths are in hundredths of the em.
 struct GlyphIndex {
@@ -70,6 +71,9 @@ public:
 
 private:
   void ParseTextAttribute(std::string_view name, const char* value);
+  // Gives each glyph of a sideways or right-to-left run its offsets from the origin.
+  void PlaceGlyphs(const XPSFont& font);
+  void WriteRun(PackageWriterContext& context, Filters::FilterWriter& output) const;
 
   GlyphType m_glyph_type;
   int m_bidi_level = 0;

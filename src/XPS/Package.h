@@ -19,6 +19,7 @@ class CoreProperties;
 class DocumentStructure;
 class FixedDocumentSequence;
 class ResourceDictionary;
+class XPSFont;
 struct PageContent;
 
 // Told of each element, resource, page or document that had to be left out.
@@ -43,6 +44,8 @@ public:
   std::string GetContentType(std::string_view part_name) const;
   // The whole font, no longer disguised; empty when there is no such part. What follows a "#" doesn't count.
   std::vector<std::uint8_t> ReadFont(std::string_view part_name);
+  // The font's measures, read at their first use.
+  const XPSFont& GetFont(const std::string& font_uri);
   std::vector<PackageRelationship> GetRelationships(const std::string& part_name);
   // Those of the package itself.
   std::vector<PackageRelationship> GetRelationshipsByType(std::string_view type) const;

@@ -12,6 +12,9 @@ namespace flx::xps {
 namespace {
 
 constexpr int deepest_element = 1024;
+// Far more than any part needs, and few enough to search.
+constexpr std::size_t most_prefixes = 4096;
+constexpr std::size_t most_names = 64;
 
 XPSXMLParser::Namespace FindKind(std::string_view space) {
   using Parser = XPSXMLParser;
@@ -89,10 +92,11 @@ bool XPSXMLParser::SelectBranch() {
 bool XPSXMLParser::AreUnderstood(const char* prefixes) const {
   std::vector<std::string> names;
   if (prefixes) SplitOnSpaces(prefixes, names);
-  return std::all_of(names.begin(), names.end(), [&](const std::string& prefix) {
-    const std::string* const space = FindNamespace(prefix);
-    return space && FindKind(*space) != e_other;
-  });
+  return names.size() <= most_names &&
+         std::all_of(names.begin(), names.end(), [&](const std::string& prefix) {
+           const std::string* const space = FindNamespace(prefix);
+           return space && FindKind(*space) != e_other;
+         });
 }
 
 const std::string* XPSXMLParser::FindNamespace(std::string_view prefix) const {
@@ -107,6 +111,7 @@ void XPSXMLParser::ReadProcessContent() {
   if (!value) return;
   std::vector<std::string> names;
   SplitOnSpaces(value, names);
+  if (names.size() + m_process_content.size() > most_names) return;
   for (const std::string& name : names) {
     const std::size_t colon = name.rfind(':');
     if (colon == std::string::npos) {
@@ -183,7 +188,9 @@ void XPSXMLParser::CharacterData(std::string_view text) {
 }
 
 void XPSXMLParser::StartNamespace(const char* prefix, const char* uri) {
-  if (prefix) m_prefixes.emplace_back(prefix, uri ? uri : "");
+  if (!prefix) return;
+  FLX_CHECK(m_prefixes.size() < most_prefixes, "XML Parsing error");
+  m_prefixes.emplace_back(prefix, uri ? uri : "");
 }
 
 void XPSXMLParser::EndNamespace(const char* prefix) {

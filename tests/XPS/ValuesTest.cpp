@@ -2,27 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include <clocale>
-#include <functional>
 #include <limits>
 
 #include "Common/Geometry/Matrix2D.h"
-#include "Filters/FilterWriter.h"
-#include "Filters/IO/MemoryFilter.h"
+#include "XPS/XPSTestTools.h"
 
 namespace flx::xps {
 namespace {
-
-std::string Written(const std::function<void(Filters::FilterWriter&)>& write) {
-  Filters::MemoryFilter buffer(64, false);
-  {
-    Filters::FilterWriter output(buffer);
-    write(output);
-    output.FlushAll();
-  }
-  const auto data = buffer.GetData();
-  return {data.begin(), data.end()};
-}
 
 TEST(XPSValues, WritesNumbers) {
   const struct {
