@@ -139,6 +139,11 @@ FlowListLevelProperties DocumentLists::ReadLevel(const ListDefinition& definitio
     styles.ApplyParagraphProperties(*paragraph, properties.m_para_props);
   if (const CT::RPr* const run = element->Child_rPr())
     styles.ApplyRunProperties(*run, properties.m_run_props);
+  // The text beside a picture is any letter of a symbol font.
+  if (element->Child_lvlPicBulletId() && properties.m_number_format == Token::e_bullet) {
+    properties.m_level_text = "•";
+    properties.m_run_props.m_font_face.reset();
+  }
   return properties;
 }
 

@@ -299,12 +299,14 @@ TEST(FlowLists, CountItems) {
       "</abstractNum><abstractNum abstractNumId='2'><numStyleLink val='list'/></abstractNum>"
       "<abstractNum abstractNumId='3'><multiLevelType val='singleLevel'/>" +
       Level(0, "<suff val='space'/><numFmt val='none'/><lvlText val='Note%1:'/>") +
+      "</abstractNum><abstractNum abstractNumId='4'>" +
+      Level(0, suffix + "<numFmt val='bullet'/><lvlText val='l'/><lvlPicBulletId val='0'/>") +
       "</abstractNum>"
       "<num numId='1'><abstractNumId val='0'/></num><num numId='2'><abstractNumId val='1'/></num>"
       "<num numId='3'><abstractNumId val='0'/><lvlOverride ilvl='0'><startOverride "
       "val='5'/></lvlOverride></num>"
       "<num numId='4'><abstractNumId val='2'/></num><num numId='5'><abstractNumId "
-      "val='3'/></num></numbering>";
+      "val='3'/></num><num numId='6'><abstractNumId val='4'/></num></numbering>";
   const Parts parts = {
       {"numbering.xml", numbering},
       {"styles.xml",
@@ -328,6 +330,7 @@ TEST(FlowLists, CountItems) {
        "1|5|6|7|8|"},
       {"a linked definition", Item(4, 0) + Item(4, 1), "1|1.1|"},
       {"words without a number", Item(5, 3), "Note: |"},
+      {"a picture", Item(6, 0), "•|"},
       {"no list", Item(0, 0) + Item(99, 0), "||"},
       {"the style's list",
        Paragraph("", style) + Paragraph("", style + "<numPr><ilvl val='0'/></numPr>") +
