@@ -51,6 +51,7 @@ FloatManager::~FloatManager() = default;
 void FloatManager::StartPage(Point page_size) {
   m_core.SetPageSize(page_size);
   m_obstacles.clear();
+  m_is_raster_stale = false;
   m_raster.Reset(page_size);
   m_obstacle_areas.Reset(page_size);
   BeginAttempt();
@@ -180,7 +181,7 @@ void FloatManager::MoveObstacle(Obstacle& obstacle, Point position) {
   LeavePlace(obstacle);
   m_has_new_obstacles = true;
   obstacle.position = position;
-  RedrawRaster();
+  m_is_raster_stale = true;
 }
 
 // Lines beside it may have made room for it.
@@ -189,7 +190,8 @@ void FloatManager::LeavePlace(const Obstacle& obstacle) {
   m_must_retry = m_must_retry || m_content_areas.Intersects(rows);
 }
 
-void FloatManager::RedrawRaster() {
+void FloatManager::UpdateRaster() {
+  if (!std::exchange(m_is_raster_stale, false)) return;
   m_raster.Reset(m_core.GetPageSize());
   m_obstacle_areas.Reset(m_core.GetPageSize());
   for (auto& [id, obstacle] : m_obstacles) {
@@ -199,13 +201,12 @@ void FloatManager::RedrawRaster() {
 
 // A line that didn't fit the page has taken its floats along.
 void FloatManager::DropMissingObstacles() {
-  bool has_changed = false;
   for (auto& [id, obstacle] : m_obstacles) {
     if (obstacle.is_registered || obstacle.is_missing) continue;
     LeavePlace(obstacle);
-    obstacle.is_missing = has_changed = true;
+    obstacle.is_missing = m_is_raster_stale = true;
   }
-  if (has_changed) RedrawRaster();
+  UpdateRaster();
 }
 
 // Some floats push their own anchor away, and would come back to it for ever.
@@ -235,13 +236,15 @@ void FloatManager::AddContentRect(const Rect& rect) {
   if (m_has_new_obstacles && !m_must_retry) m_must_retry = HasFloatRasterIntersection(rect);
 }
 
-bool FloatManager::HasFloatRasterIntersection(const Rect& rect) const {
+bool FloatManager::HasFloatRasterIntersection(const Rect& rect) {
+  UpdateRaster();
   if (!m_obstacle_areas.Intersects(rect)) return false;
   const std::vector<FloatRaster::Run> free = m_raster.GetFreeRuns(rect);
   return free.size() != 1 || free.front() != FloatRaster::Run{rect.x, rect.x + rect.width};
 }
 
-std::vector<FloatManager::Span> FloatManager::GetFreeSpans(const Rect& rect) const {
+std::vector<FloatManager::Span> FloatManager::GetFreeSpans(const Rect& rect) {
+  UpdateRaster();
   std::vector<Span> spans;
   for (const FloatRaster::Run& run : m_raster.GetFreeRuns(rect)) {
     spans.push_back({run.start, run.end - run.start});

@@ -75,10 +75,13 @@ public:
   bool HasObstacles() const { return !m_raster.IsEmpty(); }
   // Whether floats cover any of the rectangle, or which parts of its width they leave free from top to
   // bottom.
-  bool HasFloatRasterIntersection(const Rect& rect) const;
-  std::vector<Span> GetFreeSpans(const Rect& rect) const;
+  bool HasFloatRasterIntersection(const Rect& rect);
+  std::vector<Span> GetFreeSpans(const Rect& rect);
   // How far below the rectangle's top there is room again, if floats leave none. 0 where that isn't known.
-  std::int32_t GetBlockedHeight(const Rect& rect) const { return m_raster.GetBlockedHeight(rect); }
+  std::int32_t GetBlockedHeight(const Rect& rect) {
+    UpdateRaster();
+    return m_raster.GetBlockedHeight(rect);
+  }
 
 private:
   struct Obstacle;
@@ -95,7 +98,7 @@ private:
                    const PerSide<std::int32_t>& distances);
   void MoveObstacle(Obstacle& obstacle, Point position);
   void LeavePlace(const Obstacle& obstacle);
-  void RedrawRaster();
+  void UpdateRaster();
   void DropMissingObstacles();
   void PinReturningObstacles();
   void DrawPoly(Obstacle& obstacle);
@@ -108,6 +111,8 @@ private:
   // Of all attempts at this page.
   std::unordered_map<std::uint32_t, Obstacle> m_obstacles;
   FloatRaster m_raster;
+  // Whether a float has moved since it was drawn.
+  bool m_is_raster_stale = false;
   AreaQuadtree m_obstacle_areas;
 
   // Of the present attempt.

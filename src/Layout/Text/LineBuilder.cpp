@@ -165,7 +165,7 @@ void LineBuilder::FindFreeSegments() {
   SimpleTextStyle::GetLineHeight(*mp_style, GetFont(mp_style->TextStyle()).GetLineMetrics(), eDownDir, line);
   const Rect rect = {
       .x = mp_context->position.x + m_start, .y = m_top, .width = m_end - m_start, .height = line.Height()};
-  const FloatManager& floats = mp_context->core->GetFloats();
+  FloatManager& floats = mp_context->core->GetFloats();
   if (rect.width <= 0 || !floats.HasFloatRasterIntersection(rect)) return;
   m_is_narrowed = true;
   m_segments = floats.GetFreeSpans(rect);
