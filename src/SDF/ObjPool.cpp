@@ -8,6 +8,7 @@
 
 #include "Platform/Memory.h"
 #include "SDF/Obj.h"
+#include "SDF/ObjWatch.h"
 
 // Small blocks in size classes of 8 bytes. Each thread serves itself from lists of its own and exchanges
 // whole lists with the other threads. Memory stays in the pool for the next document.
@@ -161,6 +162,7 @@ void* Obj::operator new(std::size_t size) {
 
 void Obj::operator delete(void* memory, std::size_t size) {
   if (!memory) return;
+  ObjWatch::MarkGone(memory);
   if (size > largest_block) return ::operator delete(memory);
   const std::size_t size_class = GetClass(size);
   Free(thread_lists.classes[size_class], size_class, memory);

@@ -13,6 +13,7 @@
 #include "SDF/DocCacheSet.h"
 #include "SDF/DocImpl.h"
 #include "SDF/IDownload.h"
+#include "SDF/ObjWatch.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Read/XRefParser.h"
@@ -406,6 +407,7 @@ Indirect* DocImpl::TakeFreeEntry() {
   } else if (!slot->IsFree()) {
     return nullptr;
   }
+  ObjWatch::MarkGone(slot.Get());
   head.SetOffset(slot->GetOffset());
   head.SetModified(true);
   slot->SetOffset(0);

@@ -42,7 +42,7 @@ public:
   virtual void Quit() = 0;
 };
 
-// Raises its event again and again, on the UI thread that made it.
+// Raises its event again and again, on the UI thread that made it. Once no Ref leads to it, it stops.
 class DispatcherTimer : public virtual Object {
 public:
   struct Statics : IActivationFactory {
