@@ -159,7 +159,7 @@ void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run
     case ElementId::e_pict:
     case ElementId::e_object:
       Flush();
-      BuildShape(child);
+      BuildShape(child, run_properties);
       break;
     case ElementId::e_footnoteReference:
       m_word2flow.Warn("Footnotes are left out");
@@ -172,14 +172,17 @@ void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run
   }
 }
 
-void FlowRunBuilder::BuildShape(const ParserBranch& element) {
+void FlowRunBuilder::BuildShape(const ParserBranch& element, const CT::RPr* run_properties) {
+  // Equations stand below the line, so that theirs is that of the text.
+  const CT::SignedHpsMeasure* const position = run_properties ? run_properties->Child_position() : nullptr;
+  const double rise = position ? position->val.Or(0) / 2. : 0;
   try {
     if (const auto* const drawing = As<CT::Drawing>(&element)) {
-      FlowShapeBuilder(m_word2flow, *drawing, m_paragraph);
+      FlowShapeBuilder(m_word2flow, *drawing, m_paragraph, rise);
     } else if (const auto* const picture = As<CT::Picture>(&element)) {
-      FlowShapeBuilder(m_word2flow, *picture, m_paragraph);
+      FlowShapeBuilder(m_word2flow, *picture, m_paragraph, rise);
     } else if (const auto* const object = As<CT::Object>(&element)) {
-      FlowShapeBuilder(m_word2flow, *object, m_paragraph);
+      FlowShapeBuilder(m_word2flow, *object, m_paragraph, rise);
     }
   } catch (const OOXMLShapeException& e) {
     m_word2flow.Warn(e, drawing_failure);

@@ -37,7 +37,7 @@ private:
   void BuildNestedContent(const ParserBranch& container);
   void BuildRun(const CT::R& run);
   void BuildRunChild(const ParserBranch& child, const CT::RPr* run_properties);
-  void BuildShape(const ParserBranch& element);
+  void BuildShape(const ParserBranch& element, const CT::RPr* run_properties);
   void BuildText(const CT::Text& text);
   void BuildBreak(Token kind);
   void BuildRenderedPageBreak();

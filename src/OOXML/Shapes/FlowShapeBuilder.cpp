@@ -123,20 +123,20 @@ void FillBox(Layout::SimpleBox& box, const FramedPicture& picture) {
 }  // namespace
 
 FlowShapeBuilder::FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Drawing& drawing,
-                                   Layout::iContentNode& parent)
-    : m_word2flow(word2flow), m_parent(parent) {
+                                   Layout::iContentNode& parent, double rise)
+    : m_word2flow(word2flow), m_parent(parent), m_rise(rise) {
   BuildDrawing(drawing);
 }
 
 FlowShapeBuilder::FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Picture& picture,
-                                   Layout::iContentNode& parent)
-    : m_word2flow(word2flow), m_parent(parent) {
+                                   Layout::iContentNode& parent, double rise)
+    : m_word2flow(word2flow), m_parent(parent), m_rise(rise) {
   BuildVmlChildren(picture);
 }
 
 FlowShapeBuilder::FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Object& object,
-                                   Layout::iContentNode& parent)
-    : m_word2flow(word2flow), m_parent(parent) {
+                                   Layout::iContentNode& parent, double rise)
+    : m_word2flow(word2flow), m_parent(parent), m_rise(rise) {
   BuildVmlChildren(object);
   if (const CT::Drawing* const drawing = object.Child_drawing()) BuildDrawing(*drawing);
 }
@@ -144,7 +144,7 @@ FlowShapeBuilder::FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Obje
 void FlowShapeBuilder::BuildVmlChildren(const ParserBranch& container) {
   const Layout::TimedWork work(m_word2flow.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLShape);
   ForEachShape(m_word2flow, container,
-               [&](const CT::vmlObject& object) { VMLDrawing(m_word2flow, object, m_parent); });
+               [&](const CT::vmlObject& object) { VMLDrawing(m_word2flow, object, m_parent, m_rise); });
 }
 
 void FlowShapeBuilder::BuildDrawing(const CT::Drawing& drawing) {
@@ -168,7 +168,8 @@ void FlowShapeBuilder::BuildInline(const CT::Inline& element) {
   }
   Layout::SimpleBox& box = m_parent.AddBox();
   box.SetWidth(effects.left + PointsOfEMU(picture.frame.x) + effects.right);
-  box.SetHeight(effects.up + PointsOfEMU(picture.frame.y) + effects.down);
+  box.SetSize(Layout::eUpDir, effects.up + PointsOfEMU(picture.frame.y) + effects.down + m_rise);
+  box.SetSize(Layout::eDownDir, -m_rise);
   for (const Layout::Direction side : Layout::s_all_sides) box.SetInnerPadding(side, effects[side]);
   FillBox(box, picture);
 }

@@ -12,11 +12,14 @@ class Word2FlowConverter;
 // a large letter, or floats.
 class FlowShapeBuilder {
 public:
-  // Do all the work. The parent takes several children. A drawing that can't be placed throws an
-  // OOXMLShapeException and leaves nothing behind.
-  FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Drawing& drawing, Layout::iContentNode& parent);
-  FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Picture& picture, Layout::iContentNode& parent);
-  FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Object& object, Layout::iContentNode& parent);
+  // Do all the work. The parent takes several children. What stands in the line is raised by so many points.
+  // A drawing that can't be placed throws an OOXMLShapeException and leaves nothing behind.
+  FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Drawing& drawing, Layout::iContentNode& parent,
+                   double rise = 0);
+  FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Picture& picture, Layout::iContentNode& parent,
+                   double rise = 0);
+  FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Object& object, Layout::iContentNode& parent,
+                   double rise = 0);
 
 private:
   void BuildDrawing(const CT::Drawing& drawing);
@@ -26,6 +29,7 @@ private:
 
   Word2FlowConverter& m_word2flow;
   Layout::iContentNode& m_parent;
+  double m_rise;
 };
 
 }  // namespace flx::OOXML

@@ -151,7 +151,7 @@ void ForEachShape(Word2FlowConverter& word2flow, const ParserBranch& container,
 }
 
 VMLDrawing::VMLDrawing(Word2FlowConverter& word2flow, const CT::vmlObject& object,
-                       Layout::iContentNode& parent)
+                       Layout::iContentNode& parent, double rise)
     : m_word2flow(word2flow), m_shared(word2flow.GetState<SharedShapes>()) {
   const StyleDataStorage style(object.style, BareNumber::e_pixel);
   if (style.IsHidden()) return;
@@ -182,8 +182,8 @@ VMLDrawing::VMLDrawing(Word2FlowConverter& word2flow, const CT::vmlObject& objec
   }
 
   mp_content = &holder->AddFixedContentElement();
-  // In a line it stands where the pen is.
-  const Matrix2D placement = style.IsInline() ? MoveTo({0, -bounds.bottom_right.y}) : Matrix2D();
+  // In a line it stands on the pen's height.
+  const Matrix2D placement = style.IsInline() ? MoveTo({0, -bounds.bottom_right.y - rise * 20}) : Matrix2D();
   if (!is_closely_wrapped) {
     const Layout::Point corner = ToUnits(Map(placement, bounds.top_left));
     const Layout::Point far_corner = ToUnits(Map(placement, bounds.bottom_right));

@@ -41,8 +41,9 @@ void ForEachShape(Word2FlowConverter& word2flow, const ParserBranch& container,
 // A shape or group that stands in the line or floats, with all that belongs to it.
 class VMLDrawing {
 public:
-  // Does all the work. What is hidden adds nothing.
-  VMLDrawing(Word2FlowConverter& word2flow, const CT::vmlObject& object, Layout::iContentNode& parent);
+  // Does all the work. What is hidden adds nothing. In the line it is raised by so many points.
+  VMLDrawing(Word2FlowConverter& word2flow, const CT::vmlObject& object, Layout::iContentNode& parent,
+             double rise);
 
 private:
   // A single shape with its outline. The size is in twips.

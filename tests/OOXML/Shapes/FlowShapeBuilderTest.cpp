@@ -116,6 +116,15 @@ TEST(FlowShapeBuilder, PlacesPictures) {
   for (const auto& c : cases) EXPECT_EQ(ShapePages(c.run).Images(), c.images) << c.name;
 }
 
+TEST(FlowShapeBuilder, LowersWhatStandsInTheLine) {
+  const std::string upright =
+      "<object><shape style='width:9pt;height:20pt'><imagedata id='image1'/></shape></object>";
+  const std::string lowered = "</r><r><rPr><position val='-10'/></rPr>";
+  const std::string picture = "<drawing><inline>" + extent + Graphic(own_size) + "</inline></drawing>";
+  EXPECT_EQ(ShapePages(upright + lowered + upright).Images(), "50,50 9*20 59,55 9*20");
+  EXPECT_EQ(ShapePages(picture + lowered + picture).Images(), "50,50 72*36 122,55 72*36");
+}
+
 TEST(FlowShapeBuilder, TellsWhatIsLeftOut) {
   const struct {
     const char* name;
