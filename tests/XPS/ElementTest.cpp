@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <iterator>
+
+#include "FontSupport/TestFonts.h"
 #include "XPS/Brush.h"
 #include "XPS/Canvas.h"
 #include "XPS/FixedDocumentSequence.h"
@@ -139,6 +143,32 @@ TEST(XPSGlyphs, ParsesIndices) {
       {"", {{}}},
   };
   for (const auto& c : cases) EXPECT_EQ(ParseIndices(c.text), c.entries) << c.text;
+}
+
+// Web packages know neither direction: the glyphs get offsets, which begin at the origin.
+TEST(XPSGlyphs, PlacesTurnedTextForWebPackages) {
+  std::ifstream file(g_liberation_sans, std::ios::binary);
+  const std::string font{std::istreambuf_iterator<char>(file), {}};
+  const std::string glyphs =
+      "<Glyphs FontUri='/f.ttf' FontRenderingEmSize='10' OriginX='3' OriginY='4' UnicodeString='Ai' ";
+  auto parts = OnePage(glyphs + "BidiLevel='1'/>" + glyphs + "IsSideways='true' Clip='M0,0 L9,9'/>");
+  parts.push_back({"f.ttf", font});
+  TestPackage package(parts);
+  PackageWriterContext context;
+  context.SetLayout(false);
+  context.mp_source_package = &*package;
+  FixedPageReader reader(*package, package->GetPageContents().front());
+  const auto write_next = [&] {
+    return Written([&](auto& output) { reader.GetNext()->Write(context, output); });
+  };
+  // In this font "A" is 66.7 hundredths of the em wide, and "i" 22.2.
+  const std::string level = write_next();
+  EXPECT_NE(level.find(" Indices=\",0,-66.69922;,0,-88.91602\""), std::string::npos) << level;
+  EXPECT_EQ(level.find("BidiLevel"), std::string::npos);
+  const std::string sideways = write_next();
+  EXPECT_EQ(sideways.find("<Canvas Clip=\"M0,0 L9,9 \">"), 0U) << sideways;
+  EXPECT_NE(sideways.find(" OriginX=\"-4\" OriginY=\"3\" Indices=\",0,-33.34961,"), std::string::npos);
+  EXPECT_NE(sideways.find(" RenderTransform=\"0,-1,1,0,0,0\"/>\n</Canvas>\n"), std::string::npos);
 }
 
 TEST(XPSFixedPage, WritesWhatItRead) {
