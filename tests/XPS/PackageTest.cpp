@@ -157,6 +157,21 @@ TEST(XPSPackage, RefusesPackagesWithoutPages) {
   }
 }
 
+// A small package can mean endless pages.
+TEST(XPSPackageHostile, BoundsTheNumberOfPages) {
+  std::string pages, documents;
+  for (int i = 0; i < 1001; ++i) {
+    pages += "<PageContent Source='p'/>";
+    documents += "<DocumentReference Source='d.fdoc'/>";
+  }
+  Parts parts = OnePage("");
+  parts[1].data = "<FixedDocumentSequence " + std::string(s_page_namespaces) + ">" + documents +
+                  "</FixedDocumentSequence>";
+  parts[2].data = "<FixedDocument " + std::string(s_page_namespaces) + ">" + pages + "</FixedDocument>";
+  TestPackage package(parts);
+  EXPECT_EQ(FailureOf([&] { package->GetPageCount(); }), "Document has too many pages.");
+}
+
 TEST(XPSPackage, TellsWhereItsPartsLie) {
   Parts parts = OnePage("");
   parts.push_back({"x/[0].piece", "ab"});
