@@ -80,11 +80,11 @@ bool IsFitToText(const CT::Textbox& text_box) {
 
 // Whether the outline runs once round the box.
 bool IsRectangle(const ShapeCommands& commands) {
-  const auto& [top_left, bottom_right] = commands.box;
+  const ShapeRect& box = commands.box;
   const auto is_near = [](double a, double b) { return std::fabs(a - b) < 1; };
   const bool has_corners = std::all_of(commands.points.begin(), commands.points.end(), [&](Point point) {
-    return (is_near(point.x, top_left.x) || is_near(point.x, bottom_right.x)) &&
-           (is_near(point.y, top_left.y) || is_near(point.y, bottom_right.y));
+    return (is_near(point.x, box.top_left.x) || is_near(point.x, box.bottom_right.x)) &&
+           (is_near(point.y, box.top_left.y) || is_near(point.y, box.bottom_right.y));
   });
   const auto count = [&](ShapeCommands::Kind kind) {
     return std::count(commands.kinds.begin(), commands.kinds.end(), kind);
