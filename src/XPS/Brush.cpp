@@ -16,7 +16,7 @@ namespace {
 constexpr std::string_view s_default_interpolation = "SRgbLinearInterpolation";
 
 template <class Kind>
-std::shared_ptr<const Brush> ReadKind(XPSXMLParser& reader, MarkupContext& context) {
+std::shared_ptr<Brush> ReadKind(XPSXMLParser& reader, MarkupContext& context) {
   auto brush = std::make_shared<Kind>();
   brush->parse(reader, context);
   return brush;
@@ -43,7 +43,7 @@ const char* FindTokenEnd(const char* text) {
 
 }  // namespace
 
-std::shared_ptr<const Brush> ReadBrush(XPSXMLParser& reader, MarkupContext& context) {
+std::shared_ptr<Brush> ReadBrush(XPSXMLParser& reader, MarkupContext& context) {
   if (reader.GetNamespace() != XPSXMLParser::e_markup) return nullptr;
   const std::string_view name = reader.GetLocalName();
   if (name == "SolidColorBrush") return ReadKind<SolidColorBrush>(reader, context);
@@ -68,11 +68,6 @@ void Brush::SetKey(std::string key) {
   m_id = m_key.empty() ? 0 : NewID();
 }
 
-void Brush::ParseCommonAttributes(const XPSXMLParser& reader) {
-  m_opacity = ParseOpacity(reader.GetAttribute("Opacity"));
-  if (const char* const key = reader.GetKeyAttribute()) SetKey(key);
-}
-
 void Brush::WriteOpacity(Filters::FilterWriter& output) const {
   if (Common::DefinitelyLessThan(m_opacity, 1)) WriteNumberAttribute(output, "Opacity", m_opacity);
 }
@@ -82,7 +77,7 @@ SolidColorBrush::SolidColorBrush(Color color) : m_color(std::move(color)) {
 }
 
 void SolidColorBrush::parse(XPSXMLParser& reader, MarkupContext& /*context*/) {
-  ParseCommonAttributes(reader);
+  SetOpacity(ParseOpacity(reader.GetAttribute("Opacity")));
   const char* const color = reader.GetAttribute("Color");
   if (!color || !*color) FLX_CHECK(false, "SolidColorBrush: Color is not specified");
   m_color.parse(color, reader.GetPartName());
@@ -141,7 +136,7 @@ void TileBrush::WriteBoxes(Filters::FilterWriter& output) const {
 }
 
 void ImageBrush::parse(XPSXMLParser& reader, MarkupContext& context) {
-  ParseCommonAttributes(reader);
+  SetOpacity(ParseOpacity(reader.GetAttribute("Opacity")));
   const bool m_ret_transform = ParseTransform(reader, context);
   FLX_CHECK(m_ret_transform, "ImageBrush: Transform with the given xKey was not found in the Resource Dictionary");
   const char* const view_box = reader.GetAttribute("Viewbox");
@@ -212,7 +207,7 @@ void VisualBrush::SetVisualData(std::shared_ptr<const VisualData> visual) {
 }
 
 void VisualBrush::parse(XPSXMLParser& reader, MarkupContext& context) {
-  ParseCommonAttributes(reader);
+  SetOpacity(ParseOpacity(reader.GetAttribute("Opacity")));
   const bool m_ret_transform = ParseTransform(reader, context);
   FLX_CHECK(m_ret_transform, "VisualBrush: Transform with the given xKey was not found in the Resource Dictionary");
   const char* const view_box = reader.GetAttribute("Viewbox");
@@ -261,7 +256,7 @@ void VisualBrush::Write(PackageWriterContext& context, Filters::FilterWriter& ou
 }
 
 void GradientBrush::ParseGradientAttributes(const XPSXMLParser& reader) {
-  ParseCommonAttributes(reader);
+  SetOpacity(ParseOpacity(reader.GetAttribute("Opacity")));
   if (const char* const mode = reader.GetAttribute("ColorInterpolationMode")) m_interpolation_mode = mode;
   m_spread = ParseSpreadMethod(reader.GetAttribute("SpreadMethod"));
 }

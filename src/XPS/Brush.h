@@ -37,7 +37,6 @@ protected:
   Brush(const Brush& other);
   Brush& operator=(const Brush&) = delete;
 
-  void ParseCommonAttributes(const XPSXMLParser& reader);
   void WriteOpacity(Filters::FilterWriter& output) const;
 
 private:
@@ -48,8 +47,8 @@ private:
 
 // The current child of a property element as "Path.Fill"; null when there is none.
 std::shared_ptr<const Brush> ParseBrushElement(XPSXMLParser& reader, MarkupContext& context);
-// The parser's current element; null when it is no brush.
-std::shared_ptr<const Brush> ReadBrush(XPSXMLParser& reader, MarkupContext& context);
+// The parser's current element, without its key; null when it is no brush.
+std::shared_ptr<Brush> ReadBrush(XPSXMLParser& reader, MarkupContext& context);
 
 // One colour. Its alpha becomes the brush's opacity.
 class SolidColorBrush final : public Brush {

@@ -126,7 +126,6 @@ void PathGeometry::parse(XPSXMLParser& reader, MarkupContext& context) {
   if (const char* const figures = reader.GetAttribute("Figures")) ReadPathData(figures);
   if (const char* const fill_rule = reader.GetAttribute("FillRule"))
     m_is_non_zero = std::string_view(fill_rule) == "NonZero";
-  if (const char* const key = reader.GetKeyAttribute()) m_key = key;
   if (const char* const transform = reader.GetAttribute("Transform")) {
     if (*transform == '{') {
       const auto m_ret_transform = context.Find<Matrix2D>(GetStaticResourceKey(transform));

@@ -20,7 +20,7 @@ public:
   // Replaces everything by the path that the text gives in short, as "M0,0 L10,0 Z". What can't be read is
   // left out.
   void ParseFigures(std::string_view text);
-  // Reads the parser's current element.
+  // Reads the parser's current element, without its key.
   void parse(XPSXMLParser& reader, MarkupContext& context);
 
   // Keeps the memory for the next path.

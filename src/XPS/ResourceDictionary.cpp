@@ -14,7 +14,8 @@
 namespace flx::xps {
 namespace {
 
-// Null for an element that is no resource.
+// Null for an element that is no resource. Only here do keys count: one with a key that stands in an element
+// couldn't be found when it was written as a reference.
 std::shared_ptr<const ResourceElement> ReadResource(XPSXMLParser& reader, MarkupContext& context,
                                                     const std::string& key) {
   if (reader.GetNamespace() != XPSXMLParser::e_markup) return nullptr;
@@ -23,6 +24,7 @@ std::shared_ptr<const ResourceElement> ReadResource(XPSXMLParser& reader, Markup
   if (name == "PathGeometry") {
     auto geometry = std::make_shared<PathGeometry>();
     geometry->parse(reader, context);
+    geometry->SetKey(key);
     return geometry;
   }
   if (name == "Path" || name == "Glyphs" || name == "Canvas") {
@@ -31,7 +33,9 @@ std::shared_ptr<const ResourceElement> ReadResource(XPSXMLParser& reader, Markup
     visual->SetKey(key);
     return visual;
   }
-  return ReadBrush(reader, context);
+  auto brush = ReadBrush(reader, context);
+  if (brush) brush->SetKey(key);
+  return brush;
 }
 
 }  // namespace
