@@ -1,5 +1,5 @@
 // Takes documents apart into the first inputs of the fuzzers: make_seeds FOLDER
-// FILE.pdf|FILE.docx|FILE.xps...
+// FILE.pdf|FILE.docx|FILE.xps|FILE.emf...
 //
 // Only what is small enough to be changed a thousand times a second.
 #include <cstdio>
@@ -162,6 +162,12 @@ int main(int argc, char** argv) {
   for (int i = 2; i < argc; ++i) {
     const std::filesystem::path path = argv[i], folder = argv[1];
     const std::string name = std::to_string(i);
+    if (path.extension() == ".emf" || path.extension() == ".wmf") {
+      std::vector<std::uint8_t> bytes;
+      Filters::StdFile::FileIntoBuffer(path.string(), bytes);
+      if (bytes.size() <= largest_seed) WriteSeed(folder / "metafiles" / name, bytes);
+      continue;
+    }
     if (path.extension() == ".docx" || path.extension() == ".xps") {
       try {
         (path.extension() == ".xps" ? TakeApartXPSPackage : TakeApartWordDocument)(path, name, folder);
