@@ -1,7 +1,5 @@
 #include "EMF2PDF/EMF2PDF.h"
 
-#include <cmath>
-#include <optional>
 #include <vector>
 
 #include "Common/Exception.h"
@@ -30,18 +28,6 @@ void AddTransparencyGroup(SDF::SDFDoc& doc, SDF::Obj& page) {
 
 }  // namespace
 
-class EMF2PDFImpl {
-public:
-  explicit EMF2PDFImpl(SDF::SDFDoc& document) : doc(document), fonts(document) {}
-
-  SDF::SDFDoc& doc;
-  MetafileFonts fonts;
-  std::uint32_t skipped_count = 0;
-};
-
-EMF2PDF::EMF2PDF(SDF::SDFDoc& doc) : mp_impl(std::make_unique<EMF2PDFImpl>(doc)) {}
-EMF2PDF::~EMF2PDF() = default;
-
 SDF::Obj* EMF2PDF::Convert(const Page& page, std::span<const std::uint8_t> metafile,
                            EMFConvertParams& params) {
   std::vector<std::uint8_t> rewritten;
@@ -52,20 +38,20 @@ SDF::Obj* EMF2PDF::Convert(const Page& page, std::span<const std::uint8_t> metaf
   params.m_target.Normalize();
   const Device device = ReadHeader(metafile, params);
   ElementWriter writer;
-  writer.Begin(mp_impl->doc);
-  Player player(mp_impl->doc, writer, mp_impl->fonts, device, metafile, params);
+  writer.Begin(m_doc);
+  // A save completes the fonts, and the document knows those that it has until then.
+  MetafileFonts fonts(m_doc);
+  Player player(m_doc, writer, fonts, device, metafile, params);
   player.Play();
-  mp_impl->skipped_count = player.GetSkippedCount();
+  m_skipped_count = player.GetSkippedCount();
   SDF::Obj* const form = writer.End();
   form->PutName("Type", "XObject");
   form->PutName("Subtype", "Form");
   form->PutRect("BBox", 0, 0, params.m_target.x2 - params.m_target.x1,
                 params.m_target.y2 - params.m_target.y1);
-  AddTransparencyGroup(mp_impl->doc, *page.GetSDFObj());
+  AddTransparencyGroup(m_doc, *page.GetSDFObj());
   return form;
 }
-
-std::uint32_t EMF2PDF::GetSkippedRecordCount() const { return mp_impl->skipped_count; }
 
 bool EMF2PDF::IsMetafile(std::span<const std::uint8_t> data) {
   constexpr std::size_t signature_position = 40;

@@ -1,7 +1,6 @@
 #pragma once
 #include <array>
 #include <cstdint>
-#include <memory>
 #include <span>
 
 #include "PDF/Base/Rect.h"
@@ -15,7 +14,6 @@ class Page;
 }
 
 namespace flx::PDF::EMF {
-class EMF2PDFImpl;
 
 struct EMFConvertParams {
   // What the picture is fitted into, in points. Only the size counts.
@@ -31,24 +29,24 @@ struct EMFConvertParams {
   std::array<std::uint32_t, 122> m_unhandled_counts{};
 };
 
-// Turns Windows metafiles into forms of one document: paths, text in embedded fonts, and images. Drop it when
-// the document is saved, since fonts are kept from one picture to the next.
+// Turns Windows metafiles into forms of one document: paths, text in embedded fonts, and images. The document
+// outlives it.
 class EMF2PDF {
 public:
-  explicit EMF2PDF(SDF::SDFDoc& doc);
-  ~EMF2PDF();
+  explicit EMF2PDF(SDF::SDFDoc& doc) : m_doc(doc) {}
 
   // Takes EMF and WMF data, and throws for anything else. The form has the size of the target, with the
   // origin in its lower left corner. The page gets a transparency group, unless it has one.
   SDF::Obj* Convert(const Page& page, std::span<const std::uint8_t> metafile, EMFConvertParams& params);
   // How many damaged records the last picture had. Each costs only itself.
-  std::uint32_t GetSkippedRecordCount() const;
+  std::uint32_t GetSkippedRecordCount() const { return m_skipped_count; }
 
   // Whether the data start as a metafile does.
   static bool IsMetafile(std::span<const std::uint8_t> data);
 
 private:
-  std::unique_ptr<EMF2PDFImpl> mp_impl;
+  SDF::SDFDoc& m_doc;
+  std::uint32_t m_skipped_count = 0;
 };
 
 }  // namespace flx::PDF::EMF

@@ -13,6 +13,7 @@
 #include "Common/Text/UString.h"
 #include "EMF2PDF/GdiObjects.h"
 #include "FontSupport/SystemFonts.h"
+#include "PDF/Font/Creation/FontObjects.h"
 #include "PDF/Font/FontName.h"
 #include "PDF/Font/SymbolFamily.h"
 #include "PDF/Font/SystemFontQuery.h"
@@ -208,7 +209,9 @@ MetafileFont MetafileFonts::Create(const LogFont& log_font, const std::string& f
   MetafileFont font;
   const bool is_bold = log_font.weight >= s_semibold;
   if (ToKey(face_name) == "symbol" && !has_glyph_indices) {
-    font.font = Font::CreateStandardType1Font(m_doc, Font::e_symbol, true);
+    font.font = Font(Fnt::FindOrAddPrivateFont(m_doc, "MetafileSymbol", [&] {
+      return Font::CreateStandardType1Font(m_doc, Font::e_symbol, true).GetSDFObj();
+    }));
     font.units = MetafileFont::Units::e_bytes;
     // Those of the font that pictures were recorded with.
     font.ascent = 1.005;

@@ -46,7 +46,7 @@ struct TextUnit {
   std::uint32_t source_count = 1;
 };
 
-// The fonts of one document, until it is saved.
+// The fonts of one picture.
 class MetafileFonts {
 public:
   explicit MetafileFonts(SDF::SDFDoc& doc);

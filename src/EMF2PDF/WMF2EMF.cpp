@@ -91,7 +91,7 @@ std::size_t GetInfoSize(std::span<const std::uint8_t> bitmap) {
   reader.Skip(12);
   std::uint64_t color_count = reader.ReadUInt32();
   if (!reader.IsSound() || header_size < smallest_header) return 0;
-  if (color_count == 0 && bit_count <= 8) color_count = std::uint64_t{1} << bit_count;
+  if (color_count == 0 && bit_count > 0 && bit_count <= 8) color_count = std::uint64_t{1} << bit_count;
   const std::uint64_t masks_size = header_size == smallest_header && compression == bit_fields ? 12 : 0;
   const std::uint64_t size = header_size + masks_size + 4 * color_count;
   return size < bitmap.size() ? size : 0;

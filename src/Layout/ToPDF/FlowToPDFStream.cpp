@@ -32,7 +32,6 @@ public:
     fonts.Reset();
     m_images.clear();
     m_metafiles.clear();
-    m_metafile_converter.reset();
   }
   void BeginPage(std::int32_t width, std::int32_t height);
   void EndPage();
@@ -58,9 +57,8 @@ private:
   std::uint32_t m_page_count = 0;
   // By address and length. One that can't be read has no object.
   std::map<std::pair<const void*, std::size_t>, Image> m_images;
-  // By address and size on the page, since the lines of a larger picture aren't wider.
-  std::map<std::tuple<const void*, double, double>, SDF::Obj*> m_metafiles;
-  std::optional<EMF::EMF2PDF> m_metafile_converter;
+  // By address, length and size on the page, since the lines of a larger picture aren't wider.
+  std::map<std::tuple<const void*, std::size_t, double, double>, SDF::Obj*> m_metafiles;
   ElementBuilder m_builder;
   ElementWriterImpl m_writer;
 
@@ -171,18 +169,17 @@ Image FlowToPDFStreamImpl::ImportImage(std::span<const std::uint8_t> data) {
 }
 
 SDF::Obj* FlowToPDFStreamImpl::FindMetafile(std::span<const std::uint8_t> data, Common::Point size) {
-  const std::tuple key(static_cast<const void*>(data.data()), size.x, size.y);
+  const std::tuple key(static_cast<const void*>(data.data()), data.size(), size.x, size.y);
   if (const auto known = m_metafiles.find(key); known != m_metafiles.end()) return known->second;
   return m_metafiles[key] = ImportMetafile(data, size);
 }
 
 SDF::Obj* FlowToPDFStreamImpl::ImportMetafile(std::span<const std::uint8_t> data, Common::Point size) {
-  if (!m_metafile_converter) m_metafile_converter.emplace(m_doc.GetSDFDoc());
   EMF::EMFConvertParams params;
   params.m_target = Rect(0, 0, size.x, size.y);
   params.m_keep_aspect = false;
   try {
-    return m_metafile_converter->Convert(m_page, data, params);
+    return EMF::EMF2PDF(m_doc.GetSDFDoc()).Convert(m_page, data, params);
   } catch (const Common::BadAllocException&) {
     throw;
   } catch (const Common::Exception& e) {

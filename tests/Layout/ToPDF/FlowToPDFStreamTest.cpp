@@ -5,9 +5,11 @@
 
 #include <gmock/gmock.h>
 
+#include "Common/Bytes.h"
 #include "Common/Exception.h"
 #include "Common/HexBytes.h"
 #include "Common/Text/UString.h"
+#include "EMF2PDF/DrawnMetafile.h"
 #include "FontSupport/FontFinders.h"
 #include "FontSupport/FreeTypeFace.h"
 #include "FontSupport/TestFonts.h"
@@ -212,6 +214,25 @@ TEST_F(FlowToPDF, StoresAPictureOnce) {
     image = page->FindObj("Resources")->FindObj("XObject")->DictBegin().Value();
   }
   EXPECT_EQ(images[0]->GetObjNum(), images[1]->GetObjNum());
+  ASSERT_EQ(m_run_info.GetSink().GetMessageCount(), 1);
+  EXPECT_THAT(m_run_info.GetSink().GetMessageText(0), HasSubstr("left out"));
+}
+
+TEST_F(FlowToPDF, DrawsMetafilesAsLargeAsTheyAreShown) {
+  const std::string picture = EMF::MakeEMF(EMF::Record(EMF::e_emr_rectangle, {0, 0, 40, 40}));
+  const std::span<const std::uint8_t> data = Common::AsBytes(picture);
+  const std::string content = DrawPage([&](FlowToPDFStream& writer) {
+    writer.AddImage({.data = data, .width = 20, .height = 10});
+    writer.AddImage({.data = data, .width = 20, .height = 10, .crop = {0.5, 0, 0, 0}});
+    // Damaged in its version.
+    writer.AddImage({.data = data.first(46), .width = 20, .height = 10});
+  });
+  // Forms have their size already.
+  EXPECT_THAT(content, HasSubstr("1 0 0 1 0 90 cm|/Fm0 Do"));
+  EXPECT_THAT(content, HasSubstr("1 0 0 1 -20 90 cm|/Fm1 Do"));
+  SDF::Obj* const page = m_doc.GetPage(m_doc.GetPageCount()).GetSDFObj();
+  const Rect box(page->FindObj("Resources")->FindObj("XObject")->FindObj("Fm0")->FindObj("BBox"));
+  EXPECT_TRUE(box.IsEqual({0, 0, 20, 10}));
   ASSERT_EQ(m_run_info.GetSink().GetMessageCount(), 1);
   EXPECT_THAT(m_run_info.GetSink().GetMessageText(0), HasSubstr("left out"));
 }
