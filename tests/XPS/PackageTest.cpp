@@ -6,6 +6,8 @@
 #include "XPS/CoreProperties.h"
 #include "XPS/DocumentStructure.h"
 #include "XPS/FixedDocumentSequence.h"
+#include "XPS/ResourceDictionary.h"
+#include "XPS/ResourceElement.h"
 #include "XPS/XPSTestTools.h"
 
 namespace flx::xps {
@@ -154,6 +156,24 @@ TEST(XPSPackage, RefusesPackagesWithoutPages) {
   for (const auto& c : cases) {
     TestPackage package(c.parts);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(FailureOf([&] { package->GetPageCount(); }), c.failure);
+  }
+}
+
+TEST(XPSPackage, LoadsSharedDictionariesOnce) {
+  const auto dictionary = [](const std::string& source) {
+    return "<ResourceDictionary " + std::string(s_page_namespaces) + "><Canvas x:Key='k'><Canvas.Resources>" +
+           "<ResourceDictionary Source='" + source + "'/></Canvas.Resources><Path/></Canvas>" +
+           "<SolidColorBrush x:Key='b' Color='#000000'/></ResourceDictionary>";
+  };
+  TestPackage package({{"a.dict", dictionary("b.dict")}, {"b.dict", dictionary("A.dict")}});
+  const auto first = package->GetResourceDictionary("/a.dict");
+  EXPECT_EQ(package->GetResourceDictionary("/A.dict"), first);
+  // The circle costs only what closes it.
+  EXPECT_TRUE(first->Find("b"));
+  EXPECT_EQ(package.m_errors, std::vector<std::string>{"Remote Resource /A.dict refers to itself."});
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(FailureOf([&] { package->GetResourceDictionary("/x.dict"); }),
+              "Remote Resource /x.dict does not exist.");
   }
 }
 
