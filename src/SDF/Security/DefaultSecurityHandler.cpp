@@ -47,6 +47,8 @@ bool DefaultSecurityHandler::Authorize(Permission permission) {
 bool DefaultSecurityHandler::RequestAuthorization(Permission permission) {
   if (m_callbacks.data && m_callbacks.request_authorization)
     return m_callbacks.request_authorization(m_callbacks.data, permission);
+  // Only opening needs a password. The present ones may be new, for the next save.
+  if (permission != e_doc_open) return false;
   SetBothPasswords(m_password.data(), m_password.size());
   return !m_password.empty();
 }

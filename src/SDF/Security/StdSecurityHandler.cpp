@@ -66,6 +66,9 @@ StdSecurityHandler::StdSecurityHandler(const StdSecurityHandler& other)
       m_owner_password(other.m_owner_password),
       m_one_password(other.m_one_password),
       m_distinct_owner_password(other.m_distinct_owner_password),
+      m_knows_user_password(other.m_knows_user_password),
+      m_knows_owner_password(other.m_knows_owner_password),
+      m_is_open(other.m_is_open),
       m_permissions_verified(other.m_permissions_verified),
       m_key(other.m_key),
       m_attempts(other.m_attempts) {
@@ -90,7 +93,7 @@ void StdSecurityHandler::Initialize(SDFDoc& doc, Obj* encrypt_dict, void* /*cust
   mp_encrypt_dict = encrypt_dict;
   if (!encrypt_dict) return;
   m_distinct_owner_password = true;
-  m_is_owner = false;
+  m_is_owner = m_is_open = m_knows_user_password = m_knows_owner_password = false;
   m_permissions_verified = false;
   m_attempts.clear();
   ClearCryptHandlers();
@@ -149,7 +152,11 @@ void StdSecurityHandler::ReadCryptFilters(SDFDoc& doc) {
 
 bool StdSecurityHandler::Authorize(Permission permission) {
   if (permission == e_owner_access) return m_is_owner;
-  if (permission == e_doc_open) return AuthorizeOpening();
+  if (permission == e_doc_open) {
+    const bool opens = AuthorizeOpening();
+    m_is_open |= opens;
+    return opens;
+  }
   return (m_permissions & PermissionBit(permission)) != 0;
 }
 
@@ -195,12 +202,24 @@ StdSecurityHandler::Attempt StdSecurityHandler::TryPasswords(std::uint32_t revis
   }
   if (!attempt.authenticated) return attempt;
 
-  if (attempt.is_owner && m_one_password) {
+  if (attempt.is_owner) {
     // A later save with new settings must not replace the user's password by the owner's. From revision 5 on
     // it can't be recovered, but mostly there is none.
     FileKey unused;
-    if (revision >= 5 && AuthenticateUserPassword({}, entries, key_len, unused)) user_password.emplace();
-    if (user_password) m_user_password = *std::move(user_password);
+    if (revision >= 5) {
+      // Or the owner's would pass for the user's.
+      PasswordEntries users = entries;
+      users.owner = {};
+      for (const ByteVector& guess : {ByteVector(), m_user_password})
+        if (!user_password && AuthenticateUserPassword(guess, users, key_len, unused)) user_password = guess;
+    }
+    m_knows_owner_password = true;
+    if (user_password) {
+      m_user_password = *std::move(user_password);
+      m_knows_user_password = true;
+    }
+  } else {
+    m_knows_user_password = true;
   }
   if (revision >= 5 && !m_permissions_verified) {
     // Somebody may have edited /P without knowing a password.
@@ -214,6 +233,7 @@ StdSecurityHandler::Attempt StdSecurityHandler::TryPasswords(std::uint32_t revis
 Obj* StdSecurityHandler::FillEncryptDict(SDFDoc& doc) {
   if (!IsChanged()) return mp_encrypt_dict;
   // Whatever can fail comes before the document changes.
+  CheckPasswordsAreKnown();
   if (m_algorithm_version == 4) m_rev_num = 4;
   if (m_algorithm_version == 5) m_rev_num = 6;
   const bool has_own_revisions = m_algorithm_version == 1 || m_algorithm_version == 2;
@@ -244,6 +264,11 @@ Obj* StdSecurityHandler::FillEncryptDict(SDFDoc& doc) {
     mp_string_handler = mp_stream_handler = handler.get();
   }
   return dict;
+}
+
+void StdSecurityHandler::CheckPasswordsAreKnown() const {
+  FLX_CHECK(m_knows_owner_password, "New security settings need the owner password.");
+  FLX_CHECK(m_knows_user_password, "New security settings need the user password.");
 }
 
 PasswordEntries StdSecurityHandler::MakeEntries(const SDFDoc& doc, FileKey& key) const {
@@ -323,23 +348,32 @@ void StdSecurityHandler::DecryptString(std::vector<std::uint8_t>& bytes, std::ui
 
 void StdSecurityHandler::SetBothPasswords(const std::uint8_t* password, std::size_t length) {
   if (!password) return;
-  SetUserPassword({password, password + length});
-  SetOwnerPassword({password, password + length});
+  ReplacePassword(m_user_password, {password, password + length});
+  ReplacePassword(m_owner_password, {password, password + length});
   m_one_password = true;
 }
 
 void StdSecurityHandler::SetUserPassword(ByteVector password) {
   m_one_password = false;
-  if (password == m_user_password) return;
-  m_user_password = std::move(password);
-  m_attempts.clear();
+  const bool is_new = ReplacePassword(m_user_password, std::move(password)) || !m_knows_user_password;
+  if (!m_is_open) return;
+  m_knows_user_password = true;
+  if (is_new) SetChanged(true);
 }
 
 void StdSecurityHandler::SetOwnerPassword(ByteVector password) {
   m_one_password = false;
-  if (password == m_owner_password) return;
-  m_owner_password = std::move(password);
+  const bool is_new = ReplacePassword(m_owner_password, std::move(password)) || !m_knows_owner_password;
+  if (!m_is_open) return;
+  m_knows_owner_password = true;
+  if (is_new) SetChanged(true);
+}
+
+bool StdSecurityHandler::ReplacePassword(ByteVector& present, ByteVector password) {
+  if (password == present) return false;
+  present = std::move(password);
   m_attempts.clear();
+  return true;
 }
 
 void StdSecurityHandler::SetPermission(Permission permission, bool granted) {

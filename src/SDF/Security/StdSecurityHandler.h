@@ -35,7 +35,10 @@ public:
 
   // For one password that may be either; null changes nothing.
   void SetBothPasswords(const std::uint8_t* password, std::size_t length);
-  // Passwords for the next save, and for opening. The other settings mark the handler changed.
+  // Passwords for opening, and afterwards for the next save. Once a document is open, these and all other
+  // settings mark the handler changed. The Encrypt dictionary of a changed one needs both passwords:
+  // FillEncryptDict throws when the one that opened the file doesn't tell the other, and that wasn't set
+  // either.
   void SetUserPassword(ByteVector password);
   void SetOwnerPassword(ByteVector password);
   const ByteVector& GetUserPassword() const { return m_user_password; }
@@ -83,6 +86,9 @@ private:
   bool FindFileKey(std::uint32_t revision, int key_len, FileKey& key);
   Attempt TryPasswords(std::uint32_t revision, int key_len);
   bool AuthorizeOpening();
+  // False when that is the present one.
+  bool ReplacePassword(ByteVector& present, ByteVector password);
+  void CheckPasswordsAreKnown() const;
   void ReadCryptFilters(SDFDoc& doc);
   PasswordEntries MakeEntries(const SDFDoc& doc, FileKey& key) const;
   void WriteEntries(Obj& dict) const;
@@ -100,6 +106,10 @@ private:
   // The passwords are one, given to open a document with. Which of the two it is shows then.
   bool m_one_password = false;
   bool m_distinct_owner_password = false;
+  // False for a password of the opened file that isn't known. Another must not be written in its place
+  // unasked.
+  bool m_knows_user_password = true, m_knows_owner_password = true;
+  bool m_is_open = true;
   // Whether /P was compared with its protected copy.
   bool m_permissions_verified = false;
   FileKey m_key{};

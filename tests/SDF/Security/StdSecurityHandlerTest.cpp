@@ -354,6 +354,50 @@ TEST(StdSecurityHandler, NewSettingsKeepTheUserPassword) {
   }
 }
 
+// A password that nobody has told must be neither lost nor replaced by the one that opened the file.
+TEST(StdSecurityHandler, NewSettingsNeedBothPasswords) {
+  const std::string needs_owner = "New security settings need the owner password.",
+                    needs_user = "New security settings need the user password.";
+  const struct {
+    const char *file, *password;
+    std::string refusal;
+  } cases[] = {{"AES-128", "user", needs_owner},
+               {"AES-128", "owner", ""},
+               {"AES-256, plain metadata", "user", needs_owner},
+               {"AES-256, plain metadata", "owner", needs_user}};
+  for (const auto& c : cases) {
+    const EncryptedFile& file = FindFile(c.file);
+    SDFDoc doc;
+    Obj* const dict = PutEncryptDict(doc, file);
+    const auto handler = Open(doc, dict, file, c.password);
+    ASSERT_TRUE(handler->GetPermission(SecurityHandler::e_doc_open));
+    handler->SetPermission(SecurityHandler::e_print, false);
+    EXPECT_EQ(Refusal([&] { handler->FillEncryptDict(doc); }), c.refusal) << c.file << ", " << c.password;
+    if (c.refusal.empty()) continue;
+    EXPECT_EQ(doc.GetTrailer()->FindObj("Encrypt"), dict);
+    handler->SetOwnerPassword(TextBytes("owner"));
+    handler->SetUserPassword(TextBytes("user"));
+    Obj* const changed = handler->FillEncryptDict(doc);
+    for (const char* password : {"user", "owner"})
+      EXPECT_TRUE(Open(doc, changed, file, password)->GetPermission(SecurityHandler::e_doc_open)) << c.file;
+  }
+}
+
+TEST(StdSecurityHandler, NewPasswordsCountForTheNextSave) {
+  const EncryptedFile& file = FindFile("AES-128");
+  SDFDoc doc;
+  const auto handler = Open(doc, PutEncryptDict(doc, file), file, "owner");
+  ASSERT_TRUE(handler->GetPermission(SecurityHandler::e_doc_open));
+  handler->SetOwnerPassword(TextBytes("new"));
+  EXPECT_TRUE(handler->IsChanged());
+  handler->SetPermission(SecurityHandler::e_print, false);
+  EXPECT_FALSE(handler->GetPermission(SecurityHandler::e_print));
+  EXPECT_EQ(handler->GetOwnerPassword(), TextBytes("new"));
+  Obj* const dict = handler->FillEncryptDict(doc);
+  EXPECT_FALSE(Open(doc, dict, file, "owner")->GetPermission(SecurityHandler::e_doc_open));
+  EXPECT_TRUE(Open(doc, dict, file, "new")->GetPermission(SecurityHandler::e_doc_open));
+}
+
 TEST(StdSecurityHandler, ChecksTheKeyLength) {
   const std::string v1 = "The encryption algorithm V=1 supports only 40 bits keys.",
                     v2 = "Invalid key length for V=2 encryption.",
