@@ -19,7 +19,7 @@ namespace flx::PDF::EMF {
 
 namespace {
 
-constexpr std::uint32_t s_rgb = 0, s_rle8 = 1, s_rle4 = 2, s_bit_fields = 3, s_jpeg = 4, s_png = 5;
+constexpr std::uint32_t s_rgb = 0, s_bit_fields = 3, s_jpeg = 4, s_png = 5;
 constexpr std::size_t s_info_size = 40, s_masks_size = 12;
 
 // The best level takes many times as long for a few percent.
@@ -35,7 +35,8 @@ ColorSpace MakePaletteSpace(SDF::SDFDoc& doc, std::span<const std::uint8_t> pale
   SDF::Obj* const space = doc.CreateIndirectArray(4);
   space->PushBackName("Indexed");
   space->PushBackName("DeviceRGB");
-  space->PushBackNumber(static_cast<double>(palette.size() / 3) - 1);
+  const std::size_t last_color = palette.size() / 3 - 1;
+  space->PushBackNumber(static_cast<double>(last_color));
   space->PushBackString(palette);
   return ColorSpace(space);
 }

@@ -146,8 +146,7 @@ double MetafileFont::GetWidth(char16_t code) {
 // Turns bytes into UTF-16 by a table of the C library. Without one, they are as in Western Europe.
 class MetafileFonts::CodePage {
 public:
-  explicit CodePage(const char* name)
-      : m_table(name ? iconv_open("UTF-16LE", name) : reinterpret_cast<iconv_t>(-1)) {}
+  explicit CodePage(const char* name) : m_table(name ? iconv_open("UTF-16LE", name) : nullptr) {}
   CodePage(const CodePage&) = delete;
   CodePage& operator=(const CodePage&) = delete;
   ~CodePage() {
@@ -165,7 +164,7 @@ public:
   }
 
 private:
-  bool HasTable() const { return m_table != reinterpret_cast<iconv_t>(-1); }
+  bool HasTable() const { return m_table && reinterpret_cast<std::intptr_t>(m_table) != -1; }
 
   // How many bytes it had.
   std::size_t DecodeCharacter(std::span<const std::uint8_t> text, std::vector<TextUnit>& units) {

@@ -64,8 +64,8 @@ inline std::string SelectFont(int height, int escapement = 0, std::u16string_vie
          Record(e_emr_selectobject, {1});
 }
 
-inline std::string Text(int x, int y, std::string_view text, std::vector<int> advances = {}, int options = 0,
-                        std::initializer_list<std::int64_t> rect = {0, 0, -1, -1}) {
+inline std::string Text(int x, int y, std::string_view text, const std::vector<int>& advances = {},
+                        int options = 0, std::initializer_list<std::int64_t> rect = {0, 0, -1, -1}) {
   std::string bytes(text);
   bytes.resize((bytes.size() + 3) / 4 * 4);
   const std::size_t advances_position = advances.empty() ? 0 : 76 + bytes.size();
@@ -103,7 +103,8 @@ public:
   // As in the metafile, y runs downwards.
   RGB At(int x, int y) {
     if (!m_bitmap.pixels) m_bitmap = m_draw.GetBitmap(doc.GetPage(1), PDFDraw::e_rgb);
-    const std::uint8_t* const pixel = m_bitmap.pixels + y * m_bitmap.stride + 3 * x;
+    const std::uint8_t* const pixel =
+        m_bitmap.pixels + std::ptrdiff_t{m_bitmap.stride} * y + std::ptrdiff_t{3} * x;
     return {pixel[0], pixel[1], pixel[2]};
   }
   std::string GetContent() const {

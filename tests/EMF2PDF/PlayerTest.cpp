@@ -201,13 +201,13 @@ std::string Stretch(std::int64_t operation, std::initializer_list<std::int64_t> 
 // Eight pixels a row, of which the left half is black.
 std::string MakeMask() {
   std::string mask = Little({40, 8, 8, 0x10001, 0, 32, 0, 0, 0, 0, 0, 0xFFFFFF});
-  for (int row = 0; row < 8; ++row) mask += std::string("\x0F\0\0\0", 4);
+  for (int row = 0; row < 8; ++row) mask.append("\x0F\0\0\0", 4);
   return mask;
 }
 
 TEST(MetafileBitmaps, FillTheirTargets) {
   std::string picture = Little({40, 8, 8, 0x180001, 0, 192, 0, 0, 0, 0});
-  for (int i = 0; i < 64; ++i) picture += std::string("\0\0\xFF", 3);
+  for (int i = 0; i < 64; ++i) picture.append("\0\0\xFF", 3);
   const std::string invert = Record(
       e_emr_bitblt, {0, 0, 0, 0, 0, 0, 40, 40, s_pattern_invert, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
   std::string translucent = Little({40, 1, 1, 0x200001, 0, 4, 0, 0, 0, 0}) + std::string("\0\0\x80\x80", 4);
