@@ -1,6 +1,7 @@
 #include "PDF/PDFDocInfo.h"
 
 #include "SDF/Obj.h"
+#include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
@@ -31,7 +32,9 @@ Obj* PDFDocInfo::FindOrCreateEntry(const SDF::Name& key) {
     mp_trailer->Put(SDF::e_Info, info);
   }
   Obj* const entry = info->FindObj(key);
-  return entry && entry->IsString() ? entry : info->PutString(key, "");
+  // Some producers share one indirect string between several entries.
+  const bool is_own = entry && entry->IsString() && !SDF::GetReference(entry);
+  return is_own ? entry : info->PutString(key, "");
 }
 
 UString PDFDocInfo::GetText(const SDF::Name& key) const { return SDF::GetText(FindEntry(key)); }

@@ -6,6 +6,7 @@
 
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
+#include "SDF/Ownership.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {
@@ -65,7 +66,7 @@ Obj* PDFDocViewPrefs::FindPref(const SDF::Name& key) const {
 Obj* PDFDocViewPrefs::FindOrCreatePref(const SDF::Name& key, Obj::Type type) {
   if (!mp_catalog) return nullptr;
   Obj* const known = FindPref(key);
-  if (known && known->GetType() == type) return known;
+  if (known && known->GetType() == type && !SDF::GetReference(known)) return known;
   std::unique_ptr<Obj> pref = MakeObj(type);
   if (!pref) return nullptr;
   Obj* prefs = mp_catalog->FindObj(SDF::e_ViewerPreferences);

@@ -29,9 +29,9 @@ Date::Date(std::uint16_t year, std::uint8_t month, std::uint8_t day, std::uint8_
 
 void Date::Attach(SDF::Obj* obj) {
   if (!obj) return;
+  std::span<const std::uint8_t> text(obj->GetBuffer(), obj->Size());
   *this = Date();
   mp_obj = obj;
-  std::span<const std::uint8_t> text(obj->GetBuffer(), obj->Size());
   if (text.size() < 4) return SetCurrentTime();
   if (text[0] == 'D' || text[0] == 'd') text = text.subspan(text[1] == ':' ? 2 : 1);
   if (text.size() < 4 || !IsDigit(text[0])) return SetCurrentTime();
@@ -54,8 +54,8 @@ void Date::Attach(SDF::Obj* obj) {
 }
 
 bool Date::Update(SDF::Obj* obj) {
-  if (obj) mp_obj = obj;
-  if (!mp_obj) return false;
+  if (!obj) obj = mp_obj;
+  if (!obj) return false;
   char text[64];
   int length = std::snprintf(text, sizeof text, "D:%04d%02d%02d%02d%02d%02d", m_year, m_month, m_day, m_hour,
                              m_minute, m_second);
@@ -65,7 +65,8 @@ bool Date::Update(SDF::Obj* obj) {
   } else {
     text[length++] = 'Z';
   }
-  mp_obj->SetString({reinterpret_cast<const std::uint8_t*>(text), static_cast<std::size_t>(length)});
+  obj->SetString({reinterpret_cast<const std::uint8_t*>(text), static_cast<std::size_t>(length)});
+  mp_obj = obj;
   return true;
 }
 

@@ -42,6 +42,11 @@ Obj* InsertValue(Obj& array, std::size_t index, Obj* value) {
   return StoreValue(array, value, [&](Obj* stored) { array.Insert(index, stored); });
 }
 
+void PutOrErase(Obj& dict, const Name& key, Obj* value) {
+  if (!value) return dict.Erase(key);
+  PutValue(dict, key, value);
+}
+
 Obj* MakeElementIndirect(Obj& array, std::size_t index) {
   // Throws unless it is an array.
   array.GetAt(index);

@@ -12,6 +12,8 @@ Obj* GetReference(Obj* obj);
 // return what was stored. Objects from another document are refused.
 Obj* PutValue(Obj& dict, const Name& key, Obj* value);
 Obj* InsertValue(Obj& array, std::size_t index, Obj* value);
+// Null erases the entry.
+void PutOrErase(Obj& dict, const Name& key, Obj* value);
 
 // The element or value as an indirect object, which it becomes if it isn't one: for dictionaries that others
 // must refer to. Its address stays. The container must belong to a document.

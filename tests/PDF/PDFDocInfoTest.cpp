@@ -36,6 +36,18 @@ TEST(PDFDocInfo, ReplacesEntriesOfTheWrongKind) {
   EXPECT_EQ(info.GetTitle(), UString(u"Text"));
 }
 
+// Some producers write the date once for both entries.
+TEST(PDFDocInfo, ChangesNoSharedEntry) {
+  const PDFDoc doc = MakeDoc({"<< /Type /Catalog >>"});
+  Obj* const date = doc.GetSDFDoc().CreateIndirectTextString(UString(u"D:20010203040506Z"));
+  Obj* const entries = doc.GetSDFDoc().GetTrailer()->PutDict(SDF::e_Info);
+  for (const auto key : {SDF::e_CreationDate, SDF::e_ModDate}) entries->Put(key, date);
+  PDFDocInfo info = doc.GetDocInfo();
+  info.SetModDate(Date(2024, 2, 29));
+  EXPECT_EQ(info.GetModDate().m_year, 2024);
+  EXPECT_EQ(info.GetCreationDate().m_year, 2001);
+}
+
 TEST(PDFDocInfo, HasAnEntryForEachText) {
   const PDFDoc doc = MakeDoc({"<< /Type /Catalog >>"});
   PDFDocInfo info = doc.GetDocInfo();

@@ -43,11 +43,6 @@ Obj& FindOrPutArray(Obj& dict, const Name& key) {
   return value ? *value : *dict.PutArray(key);
 }
 
-void PutOrErase(Obj& dict, const Name& key, Obj* value) {
-  if (!value) return dict.Erase(key);
-  SDF::PutValue(dict, key, value);
-}
-
 void PutReference(Obj& dict, const Name& key, Obj* target) {
   FLX_CHECK(!target || SDF::GetReference(target), "Operation on invalid object");
   PutOrErase(dict, key, target);

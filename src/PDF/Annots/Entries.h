@@ -27,7 +27,7 @@ const char* GetNameOr(const SDF::Obj* dict, const SDF::Name& key, const char* ab
 SDF::Obj& FindOrPutDict(SDF::Obj& dict, const SDF::Name& key);
 SDF::Obj& FindOrPutArray(SDF::Obj& dict, const SDF::Name& key);
 // Null erases the key. A reference needs an indirect object.
-void PutOrErase(SDF::Obj& dict, const SDF::Name& key, SDF::Obj* value);
+using SDF::PutOrErase;
 void PutReference(SDF::Obj& dict, const SDF::Name& key, SDF::Obj* target);
 void PutDate(SDF::Obj& dict, const SDF::Name& key, Date date);
 void PutRect(SDF::Obj& dict, const SDF::Name& key, const Rect& rect);

@@ -107,18 +107,18 @@ void Rect::Attach(SDF::Obj* array) {
     x1 = y1 = x2 = y2 = 0;
     return;
   }
+  double corners[4];
+  for (std::size_t i = 0; i < 4; ++i) corners[i] = array->GetAt(i)->GetNumber();
+  x1 = corners[0], y1 = corners[1], x2 = corners[2], y2 = corners[3];
   mp_array = array;
-  x1 = array->GetAt(0)->GetNumber();
-  y1 = array->GetAt(1)->GetNumber();
-  x2 = array->GetAt(2)->GetNumber();
-  y2 = array->GetAt(3)->GetNumber();
 }
 
 bool Rect::Update(SDF::Obj* array) {
-  if (array) mp_array = array;
-  if (!mp_array || !mp_array->IsArray() || mp_array->Size() != 4) return false;
+  if (!array) array = mp_array;
+  if (!array || !array->IsArray() || array->Size() != 4) return false;
   const double corners[] = {x1, y1, x2, y2};
-  for (std::size_t i = 0; i < 4; ++i) mp_array->GetAt(i)->SetNumber(corners[i]);
+  for (std::size_t i = 0; i < 4; ++i) array->GetAt(i)->SetNumber(corners[i]);
+  mp_array = array;
   return true;
 }
 

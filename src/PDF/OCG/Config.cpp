@@ -35,8 +35,10 @@ Obj* Config::GetIntent() const { return SDF::Require(mp_obj).FindObj(SDF::e_Inte
 void Config::SetIntent(Obj* intent) { SDF::PutValue(SDF::Require(mp_obj), SDF::e_Intent, intent); }
 Obj* Config::GetAutoState() const { return SDF::Require(mp_obj).FindObj(SDF::e_AS); }
 Obj* Config::GetOrder() const { return SDF::Require(mp_obj).FindObj(SDF::e_Order); }
-void Config::SetOrder(Obj* order) { SDF::PutValue(SDF::Require(mp_obj), SDF::e_Order, order); }
+void Config::SetOrder(Obj* order) {
+  if (!order || order->IsArray()) SDF::PutOrErase(SDF::Require(mp_obj), SDF::e_Order, order);
+}
 Obj* Config::GetLockedOCGs() const { return SDF::Require(mp_obj).FindObj(SDF::e_Locked); }
-void Config::SetLockedOCGs(Obj* groups) { SDF::PutValue(SDF::Require(mp_obj), SDF::e_Locked, groups); }
+void Config::SetLockedOCGs(Obj* groups) { SDF::PutOrErase(SDF::Require(mp_obj), SDF::e_Locked, groups); }
 
 }  // namespace flx::PDF::OCG

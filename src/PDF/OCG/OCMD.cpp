@@ -64,6 +64,7 @@ private:
 }  // namespace
 
 OCMD OCMD::Create(SDF::SDFDoc& doc, Obj* groups, VisibilityPolicy policy) {
+  SDF::Require(groups);
   OCMD ocmd(doc.CreateIndirectDict());
   ocmd.mp_obj->PutName(SDF::e_Type, SDF::e_OCMD);
   SDF::PutValue(*ocmd.mp_obj, SDF::e_OCGs, groups);

@@ -13,6 +13,8 @@ void PageSet::AddPage(std::uint32_t one_page) {
 
 void PageSet::AddRange(std::uint32_t first, std::uint32_t last, Filter filter) {
   if (filter > e_odd) return;
+  constexpr std::uint32_t max_size = 1 << 24;
+  FLX_CHECK(first > last || last - first < max_size, "Page number out of range");
   // Wider than the numbers, for the last one may be the largest there is.
   for (std::uint64_t page = first; page <= last; ++page) {
     if (filter == e_all || (page % 2 == 1) == (filter == e_odd)) AddPage(static_cast<std::uint32_t>(page));

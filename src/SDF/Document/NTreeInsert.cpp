@@ -159,6 +159,9 @@ void NTreeInsert(Obj& root, const Obj& key, Obj* value) {
   FLX_CHECK(value, "Obj can't be NULL (0)");
   const SDFDoc* const doc = root.GetDoc();
   FLX_CHECK(!value->GetDoc() || value->GetDoc() == doc, "Objects cannot belong to different documents");
+  // Now, for the key must not go in alone.
+  FLX_CHECK(value->IsIndirect() || !value->GetOwner(),
+            "The object belongs to another one already. Use a clone.");
   const Name leaf_key = key.IsNumber() ? e_Nums : e_Names;
   if (!root.FindObj(e_Kids) && !root.FindObj(leaf_key)) root.PutArray(leaf_key);
 

@@ -6,6 +6,7 @@
 #include "Common/Exception.h"
 #include "SDF/DocImpl.h"
 #include "SDF/TreeOrder.h"
+#include "SDF/Values.h"
 
 namespace flx::SDF {
 
@@ -192,7 +193,9 @@ NameTreeIterator NameTree::Find(std::span<const std::uint8_t> key) const {
   return position;
 }
 
-void NameTree::Put(std::span<const std::uint8_t> key, Obj* value) { NTreeInsert(*mp_root, Str(key), value); }
+void NameTree::Put(std::span<const std::uint8_t> key, Obj* value) {
+  NTreeInsert(Require(mp_root), Str(key), value);
+}
 
 NumberTreeIterator NumberTree::GetIterator() const {
   NumberTreeIterator position;
@@ -207,7 +210,7 @@ NumberTreeIterator NumberTree::Find(std::int32_t key) const {
   return position;
 }
 
-void NumberTree::Put(std::int32_t key, Obj* value) { NTreeInsert(*mp_root, Number(key), value); }
+void NumberTree::Put(std::int32_t key, Obj* value) { NTreeInsert(Require(mp_root), Number(key), value); }
 
 void IMPL_FLX_NameTreeErase(NameTreeIterator* pos) {
   if (!pos->HasNext()) return;

@@ -328,6 +328,10 @@ void DocWriter::WriteObjects(const char* header) {
 void DocWriter::WriteHeader(const char* header) {
   FLX_CHECK(header, "The header can't be NULL (0)");
   m_header = header;
+  if (m_header.empty()) {
+    const std::string& present = m_doc.m_structure.header;
+    m_header = present.starts_with("%PDF-") ? present : "%PDF-1.7";
+  }
   m_header_offset = m_writer.Tell();
   m_writer.WriteString(m_header);
   m_writer.WriteString("\r%\xE2\xE3\xCF\xD3\r\n");

@@ -74,6 +74,13 @@ TEST(OCG, MakesGroupsAndChangesTheirInitialState) {
   other.SetLockedOCGs(config.GetInitOnStates());
   EXPECT_TRUE(group.IsLocked(other));
   EXPECT_NE(other.GetLockedOCGs(), config.GetInitOnStates());
+  other.SetOrder(config.GetInitOnStates());
+  other.SetOrder(group.GetSDFObj());
+  EXPECT_TRUE(other.GetOrder()->IsArray());
+  other.SetOrder(nullptr);
+  other.SetLockedOCGs(nullptr);
+  EXPECT_EQ(other.GetSDFObj()->Size(), 0u);
+  EXPECT_THROW(OCMD::Create(doc.GetSDFDoc(), nullptr, OCMD::e_AnyOn), Common::Exception);
 }
 
 TEST(OCG, MembershipDependsOnSeveralGroups) {

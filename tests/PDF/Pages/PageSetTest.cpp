@@ -39,6 +39,12 @@ TEST(PageSet, RefusesPageZero) {
   EXPECT_EQ(pages.GetPages(), Pages{3});
 }
 
+TEST(PageSet, RefusesRangesThatNoDocumentHas) {
+  PageSet pages(3);
+  EXPECT_THROW(pages.AddRange(1, 0xFFFFFFFF), Common::Exception);
+  EXPECT_EQ(pages.GetPages(), Pages{3});
+}
+
 TEST(PageSet, KeepsOrderUntilSorted) {
   PageSet pages(3);
   for (const std::uint32_t page : {1, 3, 2}) pages.AddPage(page);

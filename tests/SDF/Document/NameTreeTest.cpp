@@ -215,7 +215,9 @@ TEST(NumberTree, RefusedEntriesChangeNothing) {
   Fill(tree, 1, 3);
   EXPECT_THROW(tree.Put(0, nullptr), Common::Exception);
   EXPECT_THROW(tree.Put(0, other.CreateIndirectDict()), Common::Exception);
+  EXPECT_THROW(tree.Put(0, tree.Find(1).Value()), Common::Exception);
   EXPECT_EQ(List(tree), "1=1 2=2 3=3");
+  EXPECT_THROW(NumberTree().Put(0, nullptr), Common::Exception);
 }
 
 TEST(NumberTreeHostile, EndsAndReports) {

@@ -904,6 +904,17 @@ TEST(Save, UpdateWithoutChangesAddsNothing) {
 
 TEST(Save, RefusesANullHeader) { EXPECT_THROW(SDFDoc().Save(0, nullptr, nullptr), Common::Exception); }
 
+TEST(Save, AnEmptyHeaderIsThatOfTheDocument) {
+  const auto get_header = [](std::span<const std::uint8_t> file) {
+    return std::string(file.begin(), std::find(file.begin(), file.end(), '\r'));
+  };
+  EXPECT_EQ(get_header(SDFDoc().Save(0, nullptr, "")), "%PDF-1.7");
+  SDFDoc doc;
+  EXPECT_EQ(get_header(doc.Save(0, nullptr, "%PDF-1.4")), "%PDF-1.4");
+  doc.CreateIndirectDict();
+  EXPECT_EQ(get_header(doc.Save(0, nullptr, "")), "%PDF-1.4");
+}
+
 TEST(SaveHostile, ObjectsWithoutEndCostLittle) {
   for (const char* const start : {"((x", "<<>>stream\nx"}) {
     PDFFile file;

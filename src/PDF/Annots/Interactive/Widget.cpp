@@ -50,6 +50,7 @@ constexpr LetterCodes kScaleTypes = {"AP", Widget::e_proportional};
 
 Widget Widget::Create(SDF::SDFDoc& doc, const Rect& rect, Field field) {
   if (!field.GetSDFObj()) return Widget(Annot::Create(doc, e_Widget, rect).GetSDFObj());
+  FLX_CHECK(field.GetSDFObj()->GetDoc() == &doc, "Objects cannot belong to different documents");
   if (field.GetSDFObj()->FindObj(SDF::e_Subtype))
     field = acroforms::InteractiveFieldCreate(doc, field.GetName(), field.GetType());
   field.GetSDFObj()->PutName(SDF::e_Subtype, SDF::e_Widget);
