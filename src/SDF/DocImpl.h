@@ -199,6 +199,9 @@ public:
   void Save(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress, const char* header);
   void Save2(std::unique_ptr<Filters::Filter> output, std::uint32_t flags, ProgressMonitor* progress,
              const char* header);
+  // Writes the document as it is now, and changes nothing: the next save has the same to write. The output
+  // must know its position.
+  void SaveCopy(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress, const char* header);
   // Whether an update can be appended to the present file.
   bool CanSaveIncrementally() const;
   // For content that was taken out and must not reach a file again: until a save succeeds, each is a full one

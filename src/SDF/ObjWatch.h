@@ -20,6 +20,8 @@ public:
 
   // From now on this object and no other.
   void Watch(const Obj* obj);
+  // The one given last, also when it is gone.
+  const Obj* GetObj() const { return mp_watched; }
   bool IsGone() const { return m_is_gone.load(std::memory_order_acquire); }
 
   // For those who delete or reuse objects.
@@ -40,7 +42,7 @@ private:
 
   static List s_lists[s_list_count];
 
-  const void* mp_watched = nullptr;
+  const Obj* mp_watched = nullptr;
   // In a list until the object is gone.
   ObjWatch* mp_next = nullptr;
   ObjWatch* mp_previous = nullptr;

@@ -12,11 +12,13 @@
 #include "Filters/IO/StdFile.h"
 #include "Platform/File.h"
 #include "SDF/DocImpl.h"
+#include "SDF/IDownload.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/SharedResource.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/TempFile.h"
 #include "SDF/Values.h"
+#include "SDF/Write/AppendedInput.h"
 #include "SDF/Write/DocWriter.h"
 #include "SDF/Write/FileUpdate.h"
 
@@ -77,6 +79,12 @@ std::span<const std::uint8_t> GetSavedBytes(const Filters::MemoryFilter& file, c
                                             std::uint64_t old_size, std::uint32_t flags) {
   const bool only_update = writer.IsIncremental() && (flags & SaveAppendOnly);
   return file.GetData().subspan(only_update ? old_size : 0);
+}
+
+void PassOn(std::span<const std::uint8_t> bytes, Filters::Filter& output) {
+  Filters::FilterWriter writer(output);
+  writer.WriteBuffer(bytes);
+  writer.FlushAll();
 }
 
 }  // namespace
@@ -206,11 +214,35 @@ void DocImpl::SaveThroughMemory(Filters::Filter& output, std::uint32_t flags, Pr
                                 const char* header) {
   DocWriter writer(*this, flags, progress);
   const std::uint64_t old_size = GetFileSize();
+  // Signatures are filled in when the file is complete, and a download ends with the save.
+  if (writer.IsIncremental() && (flags & SaveAppendOnly) && !mp_signatures->HasPending() &&
+      !dynamic_cast<IDownload*>(mp_input.get())) {
+    UpdateBuffer update(old_size);
+    writer.WriteDocument(update, header);
+    auto input = std::make_unique<AppendedInput>(*mp_input, old_size, update.GetData());
+    PassOn(update.GetData(), output);
+    return writer.Commit(std::move(input));
+  }
   std::unique_ptr<Filters::MemoryFilter> file = WriteToMemory(writer, old_size, header);
-  Filters::FilterWriter output_writer(output);
-  output_writer.WriteBuffer(GetSavedBytes(*file, writer, old_size, flags));
-  output_writer.FlushAll();
+  PassOn(GetSavedBytes(*file, writer, old_size, flags), output);
   writer.Commit(std::move(file));
+}
+
+void DocImpl::SaveCopy(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress,
+                       const char* header) {
+  ReportFailures("flx::SDF::DocImpl::SaveCopy", [&] {
+    DocWriter writer(*this, flags, progress);
+    const std::uint64_t old_size = GetFileSize();
+    if (mp_signatures->HasPending()) {
+      const std::unique_ptr<Filters::MemoryFilter> file = WriteToMemory(writer, old_size, header);
+      return PassOn(GetSavedBytes(*file, writer, old_size, flags), output);
+    }
+    if (!writer.IsIncremental()) return writer.WriteDocument(output, header);
+    if (!(flags & SaveAppendOnly)) writer.CopyInput(output);
+    UpdateBuffer update(old_size);
+    writer.WriteDocument(update, header);
+    PassOn(update.GetData(), output);
+  });
 }
 
 void DocImpl::Save2(std::unique_ptr<Filters::Filter> output, std::uint32_t flags, ProgressMonitor* progress,
@@ -248,6 +280,8 @@ void DocImpl::ReOpen(std::unique_ptr<Filters::Filter> stream) {
   if (stream && !stream->GetFilePath().IsEmpty()) SetFileName(stream->GetFilePath());
   mp_shared_resources->Clear();
   mp_obj_parser = std::move(parser);
+  if (auto* const appended = dynamic_cast<AppendedInput*>(stream.get()))
+    appended->TakeFile(std::move(mp_input));
   mp_input = std::move(stream);
 }
 

@@ -17,6 +17,7 @@
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Security/StdSecurityHandler.h"
 #include "SDF/SignatureRegistry.h"
+#include "SDF/Write/AppendedInput.h"
 #include "SDF/Write/XRefWriter.h"
 
 namespace flx::SDF {
@@ -297,7 +298,9 @@ void DocWriter::WriteDocument(Filters::Filter& output, const char* header) {
     WriteObjects(header);
   m_writer.FlushAll();
   if (m_loader) m_loader->CheckReads();
-  const auto* const input = dynamic_cast<Filters::MappedFile*>(m_doc.GetInput());
+  const Filters::Filter* source = m_doc.GetInput();
+  if (const auto* const appended = dynamic_cast<const AppendedInput*>(source)) source = &appended->GetFile();
+  const auto* const input = dynamic_cast<const Filters::MappedFile*>(source);
   FLX_CHECK(!input || input->IsIntact(), "Another program has changed the file");
 }
 

@@ -794,6 +794,47 @@ TEST_F(Saving, WritesThroughAFilterOverItsSource) {
   }
 }
 
+TEST_F(Saving, DeliversUpdatesAlone) {
+  const Scratch scratch;
+  std::string file = Save(*MakeDoc());
+  const UString path = Path(scratch.Write("source.pdf", file));
+  SDFDoc from_file(path), from_memory(Bytes(file), false);
+  for (SDFDoc* const doc : {&from_file, &from_memory}) {
+    std::string whole = file;
+    for (const char* const title : {"First", "Second", "Third"}) {
+      Values values = new_values;
+      values.title = title;
+      SetValues(*doc, values);
+      std::string update;
+      OneWayFilter output(update);
+      doc->Save(output, SaveIncremental | SaveAppendOnly, nullptr, header);
+      whole += update;
+      EXPECT_FALSE(doc->IsModified());
+      EXPECT_EQ(GetValues(*doc), values);
+      EXPECT_EQ(GetValues(*Open(whole)), values);
+    }
+    // What the document reads from has all of them.
+    EXPECT_EQ(Save(*doc), whole);
+  }
+}
+
+TEST_F(Saving, CopiesLeaveTheDocumentAlone) {
+  const std::string source = Save(*MakeDoc());
+  for (const std::uint32_t flags :
+       {std::uint32_t{0}, std::uint32_t{SaveIncremental}, SaveIncremental | SaveAppendOnly}) {
+    SCOPED_TRACE(flags);
+    const std::unique_ptr<SDFDoc> doc = Open(source);
+    SetValues(*doc, new_values);
+    Filters::MemoryFilter output(100, false);
+    doc->GetImpl().SaveCopy(output, flags, nullptr, header);
+    const std::string copy = (flags & SaveAppendOnly ? source : "") + Text(output.GetData());
+    EXPECT_EQ(GetValues(*Open(copy)), new_values);
+    EXPECT_TRUE(doc->IsModified());
+    EXPECT_EQ(Save(*doc, SaveIncremental).substr(0, source.size()), source);
+    EXPECT_EQ(GetValues(*Open(Save(*doc))), new_values);
+  }
+}
+
 // Makes a folder one whose files can be changed but not replaced, for everybody.
 class ProtectedFolder {
 public:
