@@ -3,9 +3,10 @@
 # Declares an area: a folder with all its sub-folders that are no areas themselves. flx_build_areas() then compiles
 # each area's sources into `lumora_core`, and the files under tests/PDF/Color and bench/PDF/Color into the programs
 # PDF_Color_tests and PDF_Color_bench. An area without files is skipped. TEST_LINK names what only these two need.
+# The sources of a SHARED_ONLY area go into the shared library alone, and its tests use that as an app does.
 macro(flx_area area)
   list(APPEND flx_areas ${area})
-  cmake_parse_arguments(flx_area_${area} "" "" "LINK;TEST_LINK" ${ARGN})
+  cmake_parse_arguments(flx_area_${area} "SHARED_ONLY" "" "LINK;TEST_LINK" ${ARGN})
 endmacro()
 
 function(flx_build_areas)
@@ -37,15 +38,26 @@ function(flx_build_area area)
     target_include_directories(${name}_objects PUBLIC ${PROJECT_SOURCE_DIR}/src)
     set_target_properties(${name}_objects PROPERTIES UNITY_BUILD ${LUMORA_UNITY} UNITY_BUILD_BATCH_SIZE 12)
     target_link_libraries(${name}_objects PRIVATE flx_flags ${ARGN})
-    target_sources(lumora_core INTERFACE $<TARGET_OBJECTS:${name}_objects>)
-    target_link_libraries(lumora_core INTERFACE ${ARGN})
+    if(flx_area_${area}_SHARED_ONLY)
+      target_include_directories(${name}_objects PRIVATE ${flx_public_includes})
+      target_sources(lumora PRIVATE $<TARGET_OBJECTS:${name}_objects>)
+      target_link_libraries(lumora PRIVATE ${ARGN})
+    else()
+      target_sources(lumora_core INTERFACE $<TARGET_OBJECTS:${name}_objects>)
+      target_link_libraries(lumora_core INTERFACE ${ARGN})
+    endif()
+  endif()
+
+  set(product lumora::core)
+  if(flx_area_${area}_SHARED_ONLY)
+    set(product lumora)
   endif()
 
   flx_area_files(tests tests ${area})
   if(tests AND LUMORA_TESTS)
     add_executable(${name}_tests ${tests})
     target_include_directories(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-    target_link_libraries(${name}_tests PRIVATE flx_flags lumora::core flx_test_main GTest::gmock
+    target_link_libraries(${name}_tests PRIVATE flx_flags ${product} flx_test_main GTest::gmock
       ${flx_area_${area}_TEST_LINK})
     add_test(NAME ${area} COMMAND ${name}_tests)
   endif()
@@ -54,7 +66,7 @@ function(flx_build_area area)
   if(benchmarks AND LUMORA_BENCHMARKS)
     add_executable(${name}_bench ${benchmarks})
     target_include_directories(${name}_bench PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-    target_link_libraries(${name}_bench PRIVATE flx_flags lumora::core benchmark::benchmark_main
+    target_link_libraries(${name}_bench PRIVATE flx_flags ${product} benchmark::benchmark_main
       ${flx_area_${area}_TEST_LINK})
   endif()
 endfunction()

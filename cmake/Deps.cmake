@@ -17,6 +17,7 @@ flx_headers_of(crypto libcrypto)
 flx_headers_of(lcms2 lcms2)
 flx_headers_of(jxr libjxr)
 flx_headers_of(polyclipping polyclipping)
+flx_headers_of(sdl2 sdl2)
 
 # A program that finds and loads a dozen image libraries first takes twice as long to start.
 if(LUMORA_STATIC_LIBRARIES)
