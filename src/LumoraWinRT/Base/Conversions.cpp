@@ -1,0 +1,12 @@
+#include "LumoraWinRT/Base/Conversions.h"
+
+namespace folivex::Internal {
+
+flx::UString Use(const String& text) { return flx::UString(text.Units().c_str()); }
+String Wrap(const flx::UString& text) { return String(text.GetBuffer()); }
+String Wrap(const std::string& text) { return String(text.c_str()); }
+String Wrap(const char* text) { return String(text); }
+std::string ToAscii(const String& text) { return flx::UString(text.Units()).ConvertToAscii(); }
+std::string ToUtf8(const String& text) { return flx::UString(text.Units()).ConvertToUtf8(); }
+
+}  // namespace folivex::Internal

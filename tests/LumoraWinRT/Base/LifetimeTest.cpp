@@ -1,0 +1,107 @@
+#include <atomic>
+#include <functional>
+#include <thread>
+
+#include <folivex/PDF/PDFDoc.h>
+#include <folivex/PDF/Page.h>
+#include <folivex/SDF/Obj.h>
+
+#include "LumoraWinRT/LibraryTest.h"
+
+namespace folivex {
+namespace {
+
+using PDF::Page;
+using PDF::PDFDoc;
+
+using Lifetime = LibraryTest;
+using LifetimeHostile = LibraryTest;
+using LifetimeThreads = LibraryTest;
+
+// Everything that points into a document: a maker, which gives a call that needs it.
+const struct {
+  const char* name;
+  std::function<std::function<void()>(const Ref<PDFDoc>&)> make;
+} makers[] = {
+    {"Page", [](const Ref<PDFDoc>& doc) { return [page = doc->GetPage(1)] { page->GetIndex(); }; }},
+    {"Obj",
+     [](const Ref<PDFDoc>& doc) {
+       return [obj = doc->GetPage(1)->GetSDFObj()->FindObj("MediaBox")] { obj->IsArray(); };
+     }},
+};
+
+TEST_F(LifetimeHostile, ObjectsKeepTheirDocument) {
+  for (const auto& maker : makers) {
+    const auto use = maker.make(PDFDoc::New(GetTwoPages()));
+    EXPECT_EQ(GetFailure(use), S_OK) << maker.name;
+  }
+}
+
+TEST_F(LifetimeHostile, CloseEndsThemAll) {
+  for (const auto& maker : makers) {
+    const Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
+    const auto use = maker.make(doc);
+    doc->Close();
+    EXPECT_EQ(GetFailure(use), RO_E_CLOSED) << maker.name;
+    EXPECT_EQ(GetFailure([&] { doc->GetPageCount(); }), RO_E_CLOSED);
+    doc->Close();
+    doc->Dispose();
+  }
+}
+
+TEST_F(LifetimeHostile, DisposedObjectsFailAlone) {
+  const Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
+  const Ref<Page> page = doc->GetPage(1), same_page = doc->GetPage(1);
+  const Ref<SDF::Obj> obj = page->GetSDFObj();
+  obj->Dispose();
+  obj->Dispose();
+  EXPECT_EQ(GetFailure([&] { obj->IsArray(); }), RO_E_CLOSED);
+  EXPECT_EQ(GetFailure([&] { Page::New(obj); }), RO_E_CLOSED);
+  EXPECT_EQ(GetFailure([&] { Page::New(Ref<SDF::Obj>()); }), E_POINTER);
+  EXPECT_EQ(same_page->GetIndex(), 1);
+  EXPECT_EQ(Page::New(page->GetSDFObj())->GetIndex(), 1);
+}
+
+TEST_F(LifetimeHostile, ErasedObjectsFail) {
+  const Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
+  const Ref<SDF::Obj> page = doc->GetPage(1)->GetSDFObj();
+  const Ref<SDF::Obj> box = page->FindObj("MediaBox"), width = box->GetAt(2);
+  EXPECT_EQ(width->GetNumber(), 200);
+  page->Erase("MediaBox");
+  EXPECT_EQ(GetFailure([&] { box->GetAt(2); }), RO_E_CLOSED);
+  EXPECT_EQ(GetFailure([&] { width->GetNumber(); }), RO_E_CLOSED);
+  EXPECT_EQ(page->FindObj("MediaBox"), nullptr);
+
+  const Ref<SDF::Obj> old_number = page->PutNumber("Number", 1);
+  const Ref<SDF::Obj> new_number = page->PutNumber("Number", 2);
+  EXPECT_EQ(GetFailure([&] { old_number->GetNumber(); }), RO_E_CLOSED);
+  EXPECT_EQ(new_number->GetNumber(), 2);
+}
+
+TEST_F(LifetimeThreads, CloseNeedsNoLock) {
+  for (int round = 0; round < 200; ++round) {
+    const Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
+    std::atomic<int> ready_count = 0;
+    std::thread threads[3];
+    for (std::thread& thread : threads) {
+      thread = std::thread([&] {
+        const Ref<Page> page = doc->GetPage(2);
+        ++ready_count;
+        HResult failure = S_OK;
+        while (failure == S_OK) {
+          failure = GetFailure([&] {
+            EXPECT_EQ(page->GetRotation(), PDF::PageRotate::e_90);
+            EXPECT_EQ(page->GetSDFObj()->FindObj("MediaBox")->GetAt(2)->GetNumber(), 300);
+          });
+        }
+        EXPECT_EQ(failure, RO_E_CLOSED);
+      });
+    }
+    while (ready_count < 3) std::this_thread::yield();
+    doc->Close();
+    for (std::thread& thread : threads) thread.join();
+  }
+}
+
+}  // namespace
+}  // namespace folivex

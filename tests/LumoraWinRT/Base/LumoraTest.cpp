@@ -1,0 +1,75 @@
+#include <folivex/Lumora.h>
+
+#include <folivex/Common/LumoraException.h>
+#include <folivex/PDF/PDFDoc.h>
+#include <folivex/PDF/Page.h>
+#include <folivex/SDF/Obj.h>
+
+#include "LumoraWinRT/LibraryTest.h"
+
+namespace folivex {
+namespace {
+
+using Common::LumoraException;
+using Failures = LibraryTest;
+using Settings = LibraryTest;
+
+TEST_F(Failures, CanBeLookedUp) {
+  const auto open_missing_file = [] { PDF::PDFDoc::New("/missing/\u00E9.pdf"); };
+  const HResult result = GetFailure(open_missing_file);
+  EXPECT_EQ(result & 0xFFFF0000, 0xA0BC0000);
+  EXPECT_EQ(GetFailure(open_missing_file), result);
+  const Ref<LumoraException> failure = LumoraException::New(result);
+  EXPECT_TRUE(failure->IsCoreException());
+  EXPECT_EQ(failure->GetMessage(), "File does not exist.");
+  EXPECT_FALSE(failure->GetFileName().IsEmpty());
+  EXPECT_FALSE(failure->GetFunction().IsEmpty());
+  EXPECT_GT(failure->GetLineNumber(), 0);
+  try {
+    open_missing_file();
+  } catch (const Exception& caught) {
+    EXPECT_EQ(failure->ToString(), caught.what());
+  }
+  EXPECT_EQ(GetFailure([] { PDF::PDFDoc::New()->GetPage(1)->GetIndex(); }), E_POINTER);
+}
+
+TEST_F(Failures, OtherCodesHaveAMessageOnly) {
+  const struct {
+    HResult result;
+    const char *condition, *message;
+  } cases[] = {
+      {S_OK, "", ""},
+      {RO_E_CLOSED, "Platform Exception", "The object has been closed, or is no longer there"},
+      {0xA0BCFFFF, "Platform Exception", "Unknown error 0xA0BCFFFF"},
+  };
+  for (const auto& c : cases) {
+    const Ref<LumoraException> failure = LumoraException::New(c.result);
+    EXPECT_FALSE(failure->IsCoreException());
+    EXPECT_EQ(failure->GetCondition(), c.condition);
+    EXPECT_EQ(failure->GetMessage(), c.message);
+    EXPECT_EQ(failure->GetLineNumber(), 0);
+  }
+}
+
+TEST_F(Settings, FollowTheRules) {
+  Lumora::Initialize();
+  EXPECT_EQ(Lumora::GetVersion(), 6.5436867);
+  EXPECT_FALSE(Lumora::SetResourcesPath("none"));
+  EXPECT_TRUE(Lumora::SetResourcesPath("/some/folder"));
+  EXPECT_FALSE(Lumora::RegisterSubstituteFont("Times", "/missing.ttf"));
+  EXPECT_FALSE(Lumora::SetCollectionSubstituteFont(6, "/missing.ttf"));
+
+  // Nobody asks for the profile while colour management is off.
+  const auto set_profile = [] { Lumora::SetDefaultDeviceRGBProfile("/missing.icc"); };
+  EXPECT_EQ(GetFailure(set_profile), S_OK);
+  Lumora::SetColorManagement(0);
+  EXPECT_EQ(LumoraException::New(GetFailure(set_profile))->GetMessage(), "Unable to open the file");
+  Lumora::Initialize();
+  EXPECT_EQ(GetFailure(set_profile), S_OK);
+
+  const HResult no_folder = GetFailure([] { Lumora::SetTempPath(""); });
+  EXPECT_EQ(LumoraException::New(no_folder)->GetMessage(), "Could not open TEMP path");
+}
+
+}  // namespace
+}  // namespace folivex
