@@ -1,0 +1,75 @@
+#pragma once
+#include <functional>
+#include <map>
+
+#include "Platform/Xaml/ScrollViewer.h"
+
+namespace folivex::Xaml {
+class FlipHost;
+
+// An arrow at the side of a flip view.
+class Button final : public Element {
+public:
+  explicit Button(int direction) : m_direction(direction) {}
+
+  void AddToScene(SceneBuilder& scene, const SceneSpace& space) override;
+  void OnPointer(PointerAction action, PointerRoutedEventArgs& args) override;
+
+  Event<> Click;
+
+protected:
+  bool IsHit(const Point& point) override { return IsInside(point); }
+
+private:
+  const int m_direction;
+};
+
+// Shows one of many items, and lets the user turn to the next. Inside lie a Grid, in it a Border, in it a
+// Grid, in it the viewer "ScrollingHost" and four buttons. The host's horizontal offset is the item's index
+// plus 2.
+class FlipView : public Element {
+public:
+  using Maker = std::function<Ref<UIElement>(int index)>;
+
+  FlipView();
+
+  // Drops the old items. Each new one is made when it is first needed, and then kept. The selected index is
+  // -1 afterwards, and no event tells of it.
+  void SetItems(int count, Maker maker);
+  int GetItemCount() const;
+  // Fails for an index that doesn't exist.
+  Ref<UIElement> GetItem(int index);
+  int GetSelectedIndex() const { return m_selected_index; }
+  // Without an animation. The event comes within the call.
+  void SetSelectedIndex(int index);
+  // Null without one.
+  Ref<UIElement> GetSelectedItem();
+
+  // A drag to the side. Answers the movement that is left.
+  double DragBy(double movement);
+  bool IsDragged() const;
+  void EndDrag(double speed);
+  void SetIsHovered(bool is_hovered);
+
+  void Arrange(const Size& size) override;
+  void RaiseEvents(FrameStep step) override;
+  void OnPointerWheelChanged(PointerRoutedEventArgs& args) override;
+  bool OnKey(Key key, const Modifiers& modifiers) override;
+
+  Event<> SelectionChanged;
+
+protected:
+  bool IsHit(const Point& point) override { return IsInside(point); }
+
+private:
+  void Turn(int step);
+  void UpdateButtons();
+
+  Ref<FlipHost> m_host;
+  Ref<Button> m_previous, m_next;
+  int m_selected_index = -1;
+  double m_notches = 0;
+  bool m_is_hovered = false;
+};
+
+}  // namespace folivex::Xaml
