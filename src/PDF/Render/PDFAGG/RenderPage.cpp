@@ -272,7 +272,7 @@ void RenderPage::SkipClippedLevel(const Matrix2D& device, bool nested) {
       m_text.is_open = type == Element::e_text_begin;
     if (counts && type == Element::e_text)
       mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_clipped);
-    if (counts && type == Element::e_form) SkipForm(*element->GetFormXObj());
+    if (counts && type == Element::e_form) SkipForm(*element);
     if (const auto box = type == Element::e_path ? FindDeviceBox(*element, device) : std::nullopt)
       HintUnseenPath(*element, *box, device);
     if (type == Element::e_group_begin) {
@@ -285,14 +285,15 @@ void RenderPage::SkipClippedLevel(const Matrix2D& device, bool nested) {
   }
 }
 
-// Counts the z-ids that the form's content would have had. A group has only the one of its element.
-void RenderPage::SkipForm(const FormXObj& form) {
+// Counts the z-ids that the form's content would have had. A group has only the one of its element, and so
+// has a hidden form.
+void RenderPage::SkipForm(const Element& form) {
   bool isolated = false, knockout = false;
-  if (form.IsTransparencyGroup(isolated, knockout)) return;
+  if (!form.IsOCVisible() || form.GetFormXObj()->IsTransparencyGroup(isolated, knockout)) return;
   mp_reader->FormBegin();
   const ContentScope content(*this);
   while (Element* const element = NextElement(false)) {
-    if (element->GetType() == Element::e_form) SkipForm(*element->GetFormXObj());
+    if (element->GetType() == Element::e_form) SkipForm(*element);
   }
 }
 

@@ -103,7 +103,7 @@ private:
   void ProcessShading(Element& element, const Common::Matrix2D& device);
   void ProcessForm(Element& element, const Common::Matrix2D& device, bool nested);
   void SkipClippedLevel(const Common::Matrix2D& device, bool nested);
-  void SkipForm(const FormXObj& form);
+  void SkipForm(const Element& form);
   // The box is normalised.
   bool IsCulled(const Rect& device_box) const;
   // PreparePaint for an element that is neither hidden nor culled; false for the others.
@@ -184,6 +184,7 @@ private:
   void EndText();
 
   void DrawType3Text(const Common::Matrix2D& device, Element& text);
+  bool IsClippedType3Glyph(const Common::Matrix2D& device, const Element& text, const CharData& character);
   bool PaintType3Outline(const Common::Matrix2D& device, const GState& gs, const CharData& character,
                          const Common::Matrix2D& placement);
   void AddToTextClip(const Common::Matrix2D& device, const Element& text);

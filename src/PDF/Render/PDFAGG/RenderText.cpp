@@ -5,6 +5,7 @@
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/PathWalker.h"
+#include "PDF/Content/Read/FontInfoCache.h"
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
 #include "PDF/Render/PDFAGG/RenderPage.h"
 #include "PDF/Render/PDFAGG/RenderScopes.h"
@@ -88,19 +89,31 @@ void RenderPage::DrawType3Text(const Matrix2D& device, Element& text) {
   const bool is_plain = m_options.antialias && !mp_flatten_tracker && !IsPattern(gs.GetFillColorSpace()) &&
                         !gs.GetSoftMask() && PreparePaint(gs, device, {});
   const GlyphPlacer placer(text, text.GetCTM());
+  if (mp_flatten_tracker && m_options.flatten_type3_text)
+    mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_type3_text);
   for (CharIterator it = text.GetCharIterator(); it.HasNext() && !IsCancelled(); ++it) {
     if (!gs.GetFont().GetType3GlyphStream(it->char_code)) continue;
+    if (mp_flatten_tracker && IsClippedType3Glyph(device, text, *it)) continue;
     if (is_plain && PaintType3Outline(device, gs, *it, placer.GetMatrix(*it))) continue;
     mp_reader->Type3FontBegin(&*it);
     const ContentScope glyph(*this);
     ProcessElements(device, true);
   }
-  if (!mp_flatten_tracker) return;
-  if (m_options.flatten_type3_text) {
-    mp_flatten_tracker->SetClass(m_z_id, FlattenTracker::e_type3_text);
-  } else if (!gs.GetSoftMask()) {
+  // A group in a glyph's procedure takes the text for no candidate.
+  if (mp_flatten_tracker && mp_flatten_tracker->GetClass(m_z_id) == FlattenTracker::e_not_candidate)
     mp_flatten_tracker->SetClass(m_z_id, FlattenTracker::e_candidate);
-  }
+}
+
+// Whether the clip hides the glyph, which is then none that can stay text.
+bool RenderPage::IsClippedType3Glyph(const Matrix2D& device, const Element& text, const CharData& character) {
+  Rect box;
+  QuadPoint quad;
+  if (!GetCharBBox(*FontInfoCache::Get(text.GetGState()->GetFont()), text, character, box, quad))
+    return false;
+  box = TransformRectBBox(device, box);
+  if (!IsCulled(box)) return false;
+  if (box.Meets(m_z_page_box)) mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_clipped);
+  return true;
 }
 
 // False when the glyph's procedure has to be run.

@@ -1,5 +1,6 @@
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "Common/Exception.h"
@@ -59,10 +60,12 @@ void FlattenTracker::MarkFlattenGroup(std::int32_t id, std::int8_t reason) {
 
 void FlattenTracker::TrackFlattenPixel(int x, int y, const PaintedPixel& pixel) {
   const std::size_t index = y * m_width + x;
+  const bool is_candidate = GetClass(m_element_id) != e_not_candidate;
+  // What hides too little must not take over the pixel either: what comes next may hide the rest.
+  if (!is_candidate && std::min({pixel.alpha, pixel.cover, pixel.soft_mask}) < s_min_covering_alpha) return;
   const std::int32_t previous = std::exchange(m_ids[index], m_element_id);
-  if (GetClass(m_element_id) != e_not_candidate) return TrackCandidate(index, previous, pixel);
-  const bool covers = pixel.alpha >= s_min_covering_alpha && pixel.cover >= s_min_covering_alpha;
-  if (covers && GetClass(previous) == e_candidate) CountOverlap(previous);
+  if (is_candidate) return TrackCandidate(index, previous, pixel);
+  if (GetClass(previous) == e_candidate) CountOverlap(previous);
 }
 
 void FlattenTracker::TrackCandidate(std::size_t index, std::int32_t previous, const PaintedPixel& pixel) {
