@@ -73,6 +73,7 @@ void Convert::ToPdf(PDFDoc& doc, const UString& path, const Report& report) {
   if (HasExtension(extension, {".pdf"})) return AppendPages(doc, path);
   if (IsImageExtension(extension)) return ImageToPdf(extension, path, doc);
   if (HasExtension(extension, {".emf"})) return MetafileToPdf(doc, path);
+  if (HasExtension(extension, {".xps", ".oxps"})) return XpsToPdf(doc, path, report);
   if (DocxConversion::IsDocxExtension(extension)) return DocxConversion::ConvertFile(doc, path, report);
   if (IsTextExtension(extension)) return AppendText(doc, path, extension, report);
   FLX_CHECK(false, "ToPDF cannot convert this file format on this platform.");

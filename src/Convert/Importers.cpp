@@ -1,15 +1,19 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Common/Exception.h"
 #include "Convert/Convert.h"
 #include "Convert/Extensions.h"
 #include "EMF2PDF/EMF2PDF.h"
 #include "Filters/FilterReader.h"
+#include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/StdFile.h"
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Content/Write/ElementWriter.h"
 #include "PDF/Image/Image.h"
 #include "SDF/Array.h"
+#include "XPS/Package.h"
+#include "XPS2PDF/XPS2PDFConverter.h"
 
 namespace flx::PDF {
 namespace {
@@ -33,6 +37,11 @@ void AppendPage(PDFDoc& doc, const Image& image, double width, double height) {
   writer.WritePlacedElement(builder.CreateImage(image, 0, 0, box.x2, box.y2));
   writer.End();
   doc.PagePushBack(page);
+}
+
+XPS2PDFConverter::ErrorCallback ReportMessage(const Convert::Report& report) {
+  if (!report) return {};
+  return [&report](const Common::Exception& error) { report(error.GetMessage()); };
 }
 
 }  // namespace
@@ -70,6 +79,17 @@ void Convert::MetafileToPdf(PDFDoc& doc, const UString& path) {
   writer.WritePlacedElement(builder.CreateForm(form));
   writer.End();
   doc.PagePushBack(page);
+}
+
+void Convert::XpsToPdf(PDFDoc& doc, const UString& path, const Report& report) {
+  XPS2PDFConverter(doc.GetSDFDoc(), ReportMessage(report)).ConvertFile(path);
+}
+
+void Convert::XpsToPdf(PDFDoc& doc, std::span<const std::uint8_t> package, const Report& report) {
+  auto stream = std::make_unique<Filters::MemoryFilter>(package.size(), true);
+  std::copy(package.begin(), package.end(), stream->Begin());
+  xps::Package xps_package(std::move(stream));
+  XPS2PDFConverter(doc.GetSDFDoc(), ReportMessage(report)).ConvertPackage(xps_package);
 }
 
 }  // namespace flx::PDF

@@ -21,9 +21,30 @@ constexpr double g_max_arc_points = 1 << 22;
 
 void Stroker::Reset(const Pen& pen, const Common::Matrix2D& to_device, std::size_t corner_count,
                     Rasterizer& target) {
+  mp_target = &target;
+  mp_contours = nullptr;
+  Prepare(pen, to_device, corner_count);
+}
+
+void Stroker::Reset(const Pen& pen, const Common::Matrix2D& to_device, std::size_t corner_count,
+                    std::vector<std::vector<Point>>& target) {
+  mp_target = nullptr;
+  mp_contours = &target;
+  Prepare(pen, to_device, corner_count);
+}
+
+void Stroker::SetFigure(Point start, LineCap start_cap, Point end, LineCap end_cap) {
+  m_has_figure = true;
+  m_figure_start = start;
+  m_figure_start_cap = start_cap;
+  m_figure_end = end;
+  m_figure_end_cap = end_cap;
+}
+
+void Stroker::Prepare(const Pen& pen, const Common::Matrix2D& to_device, std::size_t corner_count) {
   m_pen = pen;
   m_to_device = to_device;
-  mp_target = &target;
+  m_has_figure = false;
   m_radius = std::fabs(pen.width) / 2;
   const double scale = pen.is_device_width ? 1 : LargestStretch(to_device);
   m_min_length = g_min_length / scale;
@@ -34,13 +55,15 @@ void Stroker::Reset(const Pen& pen, const Common::Matrix2D& to_device, std::size
   const double angle =
       std::min(Common::Clip(std::sqrt(8 * g_arc_tolerance / (m_radius * scale)), min_angle, HUGE_VAL), 1.0);
   m_flat_cosine = 1 - angle * angle / 2;
-  if (pen.cap == LineCap::e_round || pen.join == LineJoin::e_round)
+  if (pen.cap == LineCap::e_round || pen.join == LineJoin::e_round || mp_contours)
     m_arc_step = {std::cos(angle), std::sin(angle)};
 }
 
 void Stroker::Add(std::span<const Point> points, bool closed) {
   CollectSegments(points, closed);
   m_begins_contour = true;
+  m_start_cap = m_has_figure && points.front() == m_figure_start ? m_figure_start_cap : m_pen.cap;
+  m_end_cap = m_has_figure && points.back() == m_figure_end ? m_figure_end_cap : m_pen.cap;
   if (m_segments.empty()) {
     if (m_pen.cap == LineCap::e_round) AddDisc(m_pen.is_device_width ? m_to_device * points[0] : points[0]);
   } else if (closed) {
@@ -70,10 +93,10 @@ void Stroker::CollectSegments(std::span<const Point> points, bool closed) {
 void Stroker::AddOpenOutline() {
   const std::size_t count = m_segments.size();
   for (std::size_t i = 1; i < count; ++i) AddJoin(m_segments[i - 1], m_segments[i], false);
-  AddCap(m_segments.back());
+  AddCap(m_segments.back(), m_end_cap);
   for (std::size_t i = count - 1; i > 0; --i)
     AddJoin(m_segments[i].Reversed(), m_segments[i - 1].Reversed(), false);
-  AddCap(m_segments.front().Reversed());
+  AddCap(m_segments.front().Reversed(), m_start_cap);
 }
 
 void Stroker::AddClosedOutline() {
@@ -114,11 +137,13 @@ void Stroker::AddJoin(const Segment& in, const Segment& out, bool closed) {
   AddVertex(corner + after);
 }
 
-void Stroker::AddCap(const Segment& last) {
+void Stroker::AddCap(const Segment& last, LineCap cap) {
   const Point offset = SideOffset(last.direction);
-  if (m_pen.cap == LineCap::e_round) return AddArc(last.to, offset, -offset);
-  const Point end = m_pen.cap == LineCap::e_square ? last.to + last.direction * m_radius : last.to;
+  if (cap == LineCap::e_round) return AddArc(last.to, offset, -offset);
+  const Point tip = last.to + last.direction * m_radius;
+  const Point end = cap == LineCap::e_square ? tip : last.to;
   AddVertex(end + offset);
+  if (cap == LineCap::e_triangle) AddVertex(tip);
   AddVertex(end - offset);
 }
 
@@ -136,7 +161,10 @@ void Stroker::AddArc(Point center, Point from, Point to) {
 
 void Stroker::AddVertex(Point point) {
   if (!m_pen.is_device_width) point = m_to_device * point;
-  if (m_begins_contour) {
+  if (mp_contours) {
+    if (m_begins_contour) mp_contours->emplace_back();
+    mp_contours->back().push_back(point);
+  } else if (m_begins_contour) {
     mp_target->MoveTo(point.x, point.y);
   } else {
     mp_target->LineTo(point.x, point.y);

@@ -9,8 +9,8 @@
 namespace flx::PDF {
 class Rasterizer;
 
-// The numbers are those of the graphics state.
-enum class LineCap { e_butt, e_round, e_square };
+// The numbers are those of the graphics state, which has no triangles.
+enum class LineCap { e_butt, e_round, e_square, e_triangle = 1 << 16 };
 enum class LineJoin { e_miter, e_round, e_bevel };
 
 struct Pen {
@@ -26,6 +26,13 @@ class Stroker {
 public:
   // The more corners and ends there are to come, the fewer points a round one may take.
   void Reset(const Pen& pen, const Common::Matrix2D& to_device, std::size_t corner_count, Rasterizer& target);
+  // Collects the closed contours instead.
+  void Reset(const Pen& pen, const Common::Matrix2D& to_device, std::size_t corner_count,
+             std::vector<std::vector<Common::Point>>& target);
+  // The ends of an open line may have caps of their own, which differ from those of its dashes. The points
+  // are those that Add gets.
+  void SetFigure(Common::Point start, LineCap start_cap, Common::Point end, LineCap end_cap);
+  void ForgetFigure() { m_has_figure = false; }
   void Add(std::span<const Common::Point> points, bool closed);
 
 private:
@@ -37,12 +44,13 @@ private:
     double length;
   };
 
+  void Prepare(const Pen& pen, const Common::Matrix2D& to_device, std::size_t corner_count);
   void CollectSegments(std::span<const Common::Point> points, bool closed);
   void AddOpenOutline();
   void AddClosedOutline();
   void AddDisc(Common::Point center);
   void AddJoin(const Segment& in, const Segment& out, bool closed);
-  void AddCap(const Segment& last);
+  void AddCap(const Segment& last, LineCap cap);
   void AddArc(Common::Point center, Common::Point from, Common::Point to);
   Common::Point SideOffset(Common::Point direction) const {
     return {direction.y * m_radius, -direction.x * m_radius};
@@ -52,6 +60,12 @@ private:
   Pen m_pen;
   Common::Matrix2D m_to_device;
   Rasterizer* mp_target = nullptr;
+  std::vector<std::vector<Common::Point>>* mp_contours = nullptr;
+  bool m_has_figure = false;
+  Common::Point m_figure_start, m_figure_end;
+  LineCap m_figure_start_cap = LineCap::e_butt, m_figure_end_cap = LineCap::e_butt;
+  // Of the line that is being added.
+  LineCap m_start_cap = LineCap::e_butt, m_end_cap = LineCap::e_butt;
   double m_radius = 0;
   double m_min_length = 0;   // a shorter segment has no direction to speak of
   double m_flat_cosine = 1;  // a corner that turns less looks the same with any join

@@ -1,0 +1,241 @@
+#include "XPS2PDF/TileBrushes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "Common/Exception.h"
+#include "Common/Geometry/PointMath.h"
+#include "Filters/Filter.h"
+#include "Filters/FilterReader.h"
+#include "Filters/IO/MemoryFilter.h"
+#include "Image/Image.h"
+#include "PDF/Color/ColorSpace.h"
+#include "PDF/Content/Write/ContentOutput.h"
+#include "PDF/Image/Image.h"
+#include "PDF/Image/ImageImport.h"
+#include "SDF/Obj.h"
+#include "SDF/Ownership.h"
+#include "SDF/SDFDoc.h"
+#include "XPS/Brush.h"
+#include "XPS/Package.h"
+
+namespace flx::XPSImport {
+
+using Common::Matrix2D;
+
+namespace {
+
+constexpr double s_units_per_inch = 96;
+constexpr double s_rounding = 1e-6;
+constexpr std::size_t s_small_image = 1 << 16;
+
+double WidthOf(const PDF::Rect& box) { return box.x2 - box.x1; }
+double HeightOf(const PDF::Rect& box) { return box.y2 - box.y1; }
+
+PDF::Rect Normalized(PDF::Rect box) {
+  box.Normalize();
+  return box;
+}
+
+bool HasArea(const PDF::Rect& box) {
+  return WidthOf(box) > s_rounding && HeightOf(box) > s_rounding && std::isfinite(WidthOf(box)) &&
+         std::isfinite(HeightOf(box));
+}
+
+// From the view box to the view port.
+Matrix2D MapBoxes(const PDF::Rect& from, const PDF::Rect& to) {
+  const double x_scale = WidthOf(to) / WidthOf(from), y_scale = HeightOf(to) / HeightOf(from);
+  return {x_scale, 0, 0, y_scale, to.x1 - x_scale * from.x1, to.y1 - y_scale * from.y1};
+}
+
+Tile StartTile(const xps::TileBrush& brush) {
+  Tile tile;
+  tile.transform = brush.GetTransformationMatrix();
+  tile.port = Normalized(brush.GetViewPort());
+  tile.mode = brush.GetTileMode();
+  return tile;
+}
+
+std::unique_ptr<Filters::Filter> CopyToFilter(const std::vector<std::uint8_t>& bytes) {
+  auto filter = std::make_unique<Filters::MemoryFilter>(bytes.size(), true);
+  std::copy(bytes.begin(), bytes.end(), filter->Begin());
+  return filter;
+}
+
+// Such a PNG file says only what shape its pixels have.
+bool HasPixelsWithoutUnit(const std::vector<std::uint8_t>& file) {
+  constexpr char chunk[] = {'p', 'H', 'Y', 's'};
+  constexpr std::size_t header_size = 1024, unit_offset = 12;
+  if (file.size() < 4 || std::memcmp(file.data(), "\x89PNG", 4) != 0) return false;
+  const auto end = file.begin() + static_cast<std::ptrdiff_t>(std::min(file.size(), header_size));
+  const auto found = std::search(file.begin(), end, std::begin(chunk), std::end(chunk));
+  return end - found > static_cast<std::ptrdiff_t>(unit_offset) && found[unit_offset] == 0;
+}
+
+// The profile that the brush names holds in place of the file's own.
+void PutProfile(SDF::SDFDoc& doc, SDF::Obj& image, std::unique_ptr<Filters::Filter> profile) {
+  SDF::Obj* const own_space = image.FindObj("ColorSpace");
+  if (!own_space) return;
+  const PDF::ColorSpace space(own_space);
+  const PDF::ColorSpace wanted = PDF::ColorSpace::CreateICC(doc, std::move(profile));
+  if (space.GetType() == PDF::ColorSpace::e_indexed) {
+    if (space.GetBaseCompNum() == wanted.GetComponentNum() && own_space->IsArray()) {
+      SDF::Obj* const copy = image.PutClone("ColorSpace", own_space);
+      copy->EraseAt(1);
+      SDF::InsertValue(*copy, 1, wanted.GetSDFObj());
+    }
+  } else if (space.GetComponentNum() == wanted.GetComponentNum()) {
+    SDF::PutValue(image, "ColorSpace", wanted.GetSDFObj());
+  }
+}
+
+}  // namespace
+
+bool Tile::FindWhole(const PDF::Rect& box, double& dx, double& dy) const {
+  dx = dy = 0;
+  if (mode == xps::e_no_tile) return true;
+  const PDF::Rect own = box.Transform(transform.Inverse());
+  const double width = WidthOf(port), height = HeightOf(port);
+  const double column = std::floor((own.x1 - port.x1) / width + 1e-4);
+  const double row = std::floor((own.y1 - port.y1) / height + 1e-4);
+  dx = column * width;
+  dy = row * height;
+  const bool is_mirrored = ((mode == xps::e_flip_x || mode == xps::e_flip_xy) && std::fmod(column, 2) != 0) ||
+                           ((mode == xps::e_flip_y || mode == xps::e_flip_xy) && std::fmod(row, 2) != 0);
+  return !is_mirrored && own.x2 <= port.x2 + dx + 1e-4 * width && own.y2 <= port.y2 + dy + 1e-4 * height;
+}
+
+bool TileBrushes::IsVisible(const xps::TileBrush& brush) {
+  return HasArea(Normalized(brush.GetViewBox())) && HasArea(Normalized(brush.GetViewPort())) &&
+         brush.GetTransformationMatrix().m_a * brush.GetTransformationMatrix().m_d !=
+             brush.GetTransformationMatrix().m_b * brush.GetTransformationMatrix().m_c;
+}
+
+Tile TileBrushes::CreateFormTile(const xps::TileBrush& brush, SDF::Obj* form) {
+  Tile tile = StartTile(brush);
+  tile.xobject = form;
+  tile.placement = MapBoxes(Normalized(brush.GetViewBox()), tile.port);
+  tile.fits_port = true;
+  return tile;
+}
+
+Tile TileBrushes::CreateImageTile(const xps::ImageBrush& brush, xps::Package& package) {
+  Tile tile = StartTile(brush);
+  const ImportedImage& image = GetImage(brush, package);
+  const PDF::Rect box = Normalized(brush.GetViewBox());
+  tile.xobject = image.xobject;
+  // The first row of an image is at the top.
+  tile.placement = MapBoxes(box, tile.port) * Matrix2D(image.width, 0, 0, -image.height, 0, image.height);
+  const double tolerance = 0.01;
+  tile.fits_port = box.x1 <= tolerance && box.y1 <= tolerance && box.x2 >= image.width - tolerance &&
+                   box.y2 >= image.height - tolerance;
+  return tile;
+}
+
+const TileBrushes::ImportedImage& TileBrushes::GetImage(const xps::ImageBrush& brush, xps::Package& package) {
+  std::string key = brush.GetImageSource() + "#/../#" + brush.GetICCSource();
+  for (char& c : key) {
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  }
+  auto found = m_images.find(key);
+  if (found == m_images.end()) {
+    found = m_images.emplace(std::move(key), ImportedImage()).first;
+    found->second = ReadImage(brush, package);
+  }
+  if (!found->second.xobject) FLX_CHECK(false, "Image " + brush.GetImageSource() + " could not be loaded");
+  return found->second;
+}
+
+TileBrushes::ImportedImage TileBrushes::ReadImage(const xps::ImageBrush& brush, xps::Package& package) {
+  const auto part = package.GetPart(brush.GetImageSource());
+  if (!part) return {};
+  std::vector<std::uint8_t> file;
+  Filters::FilterReader(*part).ReadAll(file);
+  const bool is_shared = file.size() <= s_small_image && brush.GetICCSource().empty();
+  if (is_shared) {
+    const auto same = m_small_images.find(file);
+    if (same != m_small_images.end()) return same->second;
+  }
+
+  const auto profile = brush.GetICCSource().empty() ? nullptr : package.GetPart(brush.GetICCSource());
+  const auto raster = Img::Image::Create(CopyToFilter(file), profile.get());
+  if (!raster) return {};
+  const PDF::Image image = PDF::CreateFromRasterImage(m_doc, *raster, nullptr);
+  if (profile && raster->GetImageType() != Img::Image::e_hd_photo)
+    PutProfile(m_doc, *image.GetSDFObj(), package.GetPart(brush.GetICCSource()));
+  if (m_interpolates) image.GetSDFObj()->PutBool("Interpolate", true);
+
+  const bool has_unit = !HasPixelsWithoutUnit(file);
+  const ImportedImage result{image.GetSDFObj(),
+                             image.GetImageWidth() * (has_unit ? s_units_per_inch / image.GetHRes() : 1),
+                             image.GetImageHeight() * (has_unit ? s_units_per_inch / image.GetVRes() : 1)};
+  if (is_shared) m_small_images.emplace(std::move(file), result);
+  return result;
+}
+
+PDF::PatternColor TileBrushes::CreatePattern(const Tile& tile, const PDF::Rect& box, const Matrix2D& to_base) {
+  const double width = WidthOf(tile.port), height = HeightOf(tile.port);
+  const bool flips_x = tile.mode == xps::e_flip_x || tile.mode == xps::e_flip_xy;
+  const bool flips_y = tile.mode == xps::e_flip_y || tile.mode == xps::e_flip_xy;
+  // The cell starts at the corner of the first tile.
+  Matrix2D matrix = to_base * tile.transform * Matrix2D(1, 0, 0, 1, tile.port.x1, tile.port.y1);
+  const Matrix2D placement = Matrix2D(1, 0, 0, 1, -tile.port.x1, -tile.port.y1) * tile.placement;
+  double x_step = flips_x ? 2 * width : width, y_step = flips_y ? 2 * height : height;
+  const double cell_width = x_step, cell_height = y_step;
+  if (tile.mode == xps::e_no_tile) {
+    // So far apart that the second one can't be seen.
+    PDF::Rect reach = box.Transform(tile.transform.Inverse());
+    reach.Unite(tile.port);
+    x_step += 2 * WidthOf(reach);
+    y_step += 2 * HeightOf(reach);
+  } else {
+    // All shifts by whole steps are the same pattern.
+    const Common::Point origin = matrix.Inverse() * Common::Point();
+    const double columns = std::floor(origin.x / x_step + 1e-4), rows = std::floor(origin.y / y_step + 1e-4);
+    if (std::isfinite(columns) && std::isfinite(rows))
+      matrix *= Matrix2D(1, 0, 0, 1, columns * x_step, rows * y_step);
+  }
+
+  PDF::ContentOutput content;
+  for (int copy = 0; copy < 4; ++copy) {
+    const bool mirrors_x = copy & 1, mirrors_y = copy & 2;
+    if ((mirrors_x && !flips_x) || (mirrors_y && !flips_y)) continue;
+    content.WriteOperator("q");
+    if (copy != 0)
+      content.WriteOperator(Matrix2D(mirrors_x ? -1 : 1, 0, 0, mirrors_y ? -1 : 1, mirrors_x ? 2 * width : 0,
+                                     mirrors_y ? 2 * height : 0),
+                            "cm");
+    if (!tile.fits_port && (flips_x || flips_y)) {
+      content.WriteOperator({0, 0, width, height}, "re");
+      content.WriteOperator("W n");
+    }
+    content.WriteOperator(placement, "cm");
+    content.WriteOperator("/X0 Do");
+    content.WriteOperator("Q");
+  }
+
+  const std::span<const std::uint8_t> bytes = content.GetData();
+  PDF::ContentOutput numbers;
+  numbers.WriteOperator(matrix, "");
+  numbers.WriteOperator({x_step, y_step, static_cast<double>(tile.xobject->GetObjNum())}, "");
+  const std::span<const std::uint8_t> more = numbers.GetData();
+  std::string key(bytes.begin(), bytes.end());
+  key.append(more.begin(), more.end());
+  SDF::Obj*& pattern = m_patterns[key];
+  if (!pattern) {
+    pattern = m_doc.CreateIndirectStream(bytes);
+    SDF::PutValue(*pattern->PutDict("Resources")->PutDict("XObject"), "X0", tile.xobject);
+    pattern->PutName("Type", "Pattern");
+    pattern->PutNumber("PatternType", 1);
+    pattern->PutNumber("PaintType", 1);
+    pattern->PutNumber("TilingType", 1);
+    pattern->PutRect("BBox", 0, 0, cell_width, cell_height);
+    pattern->PutNumber("XStep", x_step);
+    pattern->PutNumber("YStep", y_step);
+    pattern->PutMatrix("Matrix", matrix);
+  }
+  return PDF::PatternColor(pattern);
+}
+
+}  // namespace flx::XPSImport
