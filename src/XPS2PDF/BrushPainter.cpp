@@ -29,10 +29,25 @@ bool IsRectangle(const Outline& outline) {
   return outline.types.size() <= 6 && outline.points.size() <= 10 && PDF::IsAxisAlignedPath(outline.View());
 }
 
+Outline MapRect(const PDF::Rect& rect, const Matrix2D& matrix) {
+  Outline outline;
+  const auto add = [&](PDF::PathSegmentType type, double x, double y) {
+    matrix.Map(x, y);
+    outline.Add(type, {x, y});
+  };
+  add(PDF::e_moveto, rect.x1, rect.y1);
+  add(PDF::e_lineto, rect.x2, rect.y1);
+  add(PDF::e_lineto, rect.x2, rect.y2);
+  add(PDF::e_lineto, rect.x1, rect.y2);
+  outline.Add(PDF::e_closepath, {});
+  return outline;
+}
+
 }  // namespace
 
 bool BrushUse::IsTile() const {
-  return brush && (brush->GetBrushType() == xps::Brush::e_image || brush->GetBrushType() == xps::Brush::e_visual);
+  return brush &&
+         (brush->GetBrushType() == xps::Brush::e_image || brush->GetBrushType() == xps::Brush::e_visual);
 }
 
 NestedLevel::NestedLevel(ImportContext& context) : m_context(context) {
@@ -70,7 +85,8 @@ BrushUse BrushPainter::Inspect(const xps::Brush* brush) const {
 
 Tile BrushPainter::CreateTile(const BrushUse& use) {
   if (use.brush->GetBrushType() == xps::Brush::e_image)
-    return m_context.tiles.CreateImageTile(static_cast<const xps::ImageBrush&>(*use.brush), *m_context.package);
+    return m_context.tiles.CreateImageTile(static_cast<const xps::ImageBrush&>(*use.brush),
+                                           *m_context.package);
   const auto& brush = static_cast<const xps::VisualBrush&>(*use.brush);
   return TileBrushes::CreateFormTile(brush, GetVisualForm(brush));
 }
@@ -107,8 +123,8 @@ bool BrushPainter::SetPaint(const Place& place, const BrushUse& use, GState::Sid
       break;
     case xps::Brush::e_linear_gradient:
     case xps::Brush::e_radial_gradient: {
-      const auto found = m_context.gradients.Create(static_cast<const xps::GradientBrush&>(*use.brush), use.stops,
-                                                    channel, box, place.to_base);
+      const auto found = m_context.gradients.Create(static_cast<const xps::GradientBrush&>(*use.brush),
+                                                    use.stops, channel, box, place.to_base);
       const GradientStops::Stop& last = use.stops.stops.back();
       if (found) {
         pattern = *found;
@@ -179,35 +195,30 @@ void BrushPainter::Fill(const Place& place, const BrushUse& use, double opacity,
   Fill(place, use, opacity, is_rectangle ? area : box, {draw, clip, false, is_rectangle});
 }
 
+void BrushPainter::DrawCopies(Level& level, const Tile& tile, const std::vector<Matrix2D>& copies,
+                              double opacity, const PDF::Rect& box, const Drawing& drawing) {
+  const SavedState saved(level, true);
+  const bool is_one = copies.size() == 1;
+  PDF::Rect shown = tile.port.Transform(tile.transform * copies.front());
+  shown.Inflate(-s_edge);
+  if (!is_one || !drawing.is_rectangle || !box.ContainsRect(shown)) drawing.clip();
+  level.GetState().SetFillOpacity(opacity);
+  for (const Matrix2D& copy : copies) {
+    const Matrix2D matrix = tile.transform * copy;
+    const SavedState saved_for_copy(level, !is_one);
+    if (!tile.fits_port) level.Clip(MapRect(tile.port, matrix), true);
+    level.Draw(tile.xobject, matrix * tile.placement);
+  }
+}
+
 void BrushPainter::Fill(const Place& place, const BrushUse& use, double opacity, const PDF::Rect& box,
                         const Drawing& drawing) {
   Level& level = *place.level;
   if (use.IsTile()) {
     const Tile tile = CreateTile(use);
-    double dx = 0, dy = 0;
-    if (tile.FindWhole(box, dx, dy) && (!drawing.is_text || tile.mode == xps::e_no_tile)) {
-      const SavedState saved(level, true);
-      const Matrix2D shift(1, 0, 0, 1, dx, dy);
-      PDF::Rect shown = tile.port.Transform(tile.transform * shift);
-      shown.Inflate(-s_edge);
-      if (!drawing.is_rectangle || !box.ContainsRect(shown)) drawing.clip();
-      if (!tile.fits_port) {
-        Outline port;
-        const PDF::Rect& r = tile.port;
-        const auto add = [&](PDF::PathSegmentType type, double x, double y) {
-          (tile.transform * shift).Map(x, y);
-          port.Add(type, {x, y});
-        };
-        add(PDF::e_moveto, r.x1, r.y1);
-        add(PDF::e_lineto, r.x2, r.y1);
-        add(PDF::e_lineto, r.x2, r.y2);
-        add(PDF::e_lineto, r.x1, r.y2);
-        port.Add(PDF::e_closepath, {});
-        level.Clip(port, true);
-      }
-      level.GetState().SetFillOpacity(opacity);
-      return level.Draw(tile.xobject, tile.transform * shift * tile.placement);
-    }
+    std::vector<Matrix2D> copies;
+    if (!drawing.is_text || tile.mode == xps::e_no_tile) copies = tile.FindFewCopies(box);
+    if (!copies.empty()) return DrawCopies(level, tile, copies, opacity, box, drawing);
   }
   const SavedState saved(level, use.needs_mask);
   if (use.needs_mask) SetMask(place, use, box);

@@ -66,6 +66,8 @@ public:
 
 private:
   Tile CreateTile(const BrushUse& use);
+  static void DrawCopies(Level& level, const Tile& tile, const std::vector<Common::Matrix2D>& copies,
+                         double opacity, const PDF::Rect& box, const Drawing& drawing);
   SDF::Obj* GetVisualForm(const xps::VisualBrush& brush);
 
   ImportContext& m_context;

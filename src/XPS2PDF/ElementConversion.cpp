@@ -76,7 +76,9 @@ ElementConversion::ElementConversion(ImportContext& context, const Place& place,
 
 ElementConversion::~ElementConversion() = default;
 
-const Place& ElementConversion::GetPlace() const { return m_frames.empty() ? m_place : m_frames.back()->place; }
+const Place& ElementConversion::GetPlace() const {
+  return m_frames.empty() ? m_place : m_frames.back()->place;
+}
 
 void ElementConversion::Convert(const xps::Element& element) {
   if (element.GetType() == xps::Element::e_canvas) return BeginCanvas(element);
@@ -166,8 +168,7 @@ void ElementConversion::OpenCanvas(const xps::Element& canvas, Frame& frame) {
   }
   frame.outside = frame.place = Enter(place, canvas);
   if (!is_group) return;
-  frame.group =
-      std::make_unique<Level>(place.level->GetVisible().Transform(frame.outside.to_base.Inverse()));
+  frame.group = std::make_unique<Level>(place.level->GetVisible().Transform(frame.outside.to_base.Inverse()));
   frame.group->GetWriter().Begin(m_context.doc);
   frame.place = {frame.group.get(), {}, frame.outside.to_page};
 }
@@ -182,7 +183,8 @@ void ElementConversion::EndCanvas() {
   if (frame->is_linked) m_context.links.Close();
 }
 
-void ElementConversion::DrawGroup(const Place& place, Level& group, const PDF::Rect& box, const Blend& blend) {
+void ElementConversion::DrawGroup(const Place& place, Level& group, const PDF::Rect& box,
+                                  const Blend& blend) {
   const std::optional<PDF::Rect> part = GetVisiblePart(place, box);
   if (!part) return;
   if (blend.mask) m_painter.SetMask(place, blend.mask, *part);
@@ -231,7 +233,8 @@ void ElementConversion::ConvertPath(const xps::Path& path) {
   const bool is_separate = fill && stroke &&
                            (stroke.opacity < s_solid || NeedsOutlineStroke(path) || m_shape.stroke_differs ||
                             stroke.needs_mask || fill.needs_mask || fill.IsTile());
-  PaintElement(path, box, is_separate, fill.needs_mask || stroke.needs_mask || fill.IsTile() || stroke.IsTile(),
+  PaintElement(path, box, is_separate,
+               fill.needs_mask || stroke.needs_mask || fill.IsTile() || stroke.IsTile(),
                [&](const Place& place, double opacity) {
                  PaintPath(place, path, fill, stroke, opacity, box, is_separate);
                });
@@ -291,9 +294,9 @@ void ElementConversion::ConvertGlyphs(const xps::Glyphs& glyphs) {
   // Letters may reach far out of their lines.
   PDF::Rect box = run.box;
   box.Inflate(run.em_size);
-  PaintElement(
-      glyphs, box, false, fill.needs_mask || fill.IsTile(),
-      [&](const Place& place, double opacity) { PaintGlyphs(place, run, fill, opacity * fill.opacity, box); });
+  PaintElement(glyphs, box, false, fill.needs_mask || fill.IsTile(), [&](const Place& place, double opacity) {
+    PaintGlyphs(place, run, fill, opacity * fill.opacity, box);
+  });
 }
 
 void ElementConversion::PaintGlyphs(const Place& place, const GlyphRun& run, const BrushUse& fill,

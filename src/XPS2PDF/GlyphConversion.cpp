@@ -123,7 +123,8 @@ void GlyphConversion::CollectGlyphs(const xps::Glyphs& glyphs, const ImportedFon
   m_source_glyphs.clear();
   std::size_t position = 0;
   for (std::size_t i = 0; i < entries.size();) {
-    const std::size_t glyph_end = std::min(i + std::max<std::size_t>(entries[i].glyph_count, 1), entries.size());
+    const std::size_t glyph_end =
+        std::min(i + std::max<std::size_t>(entries[i].glyph_count, 1), entries.size());
     std::size_t unit_count = entries[i].code_units;
     if (position < text.size()) {
       std::size_t character_size = 1;
@@ -149,7 +150,8 @@ void GlyphConversion::CollectGlyphs(const xps::Glyphs& glyphs, const ImportedFon
     position += unit_count;
   }
   for (std::size_t size = 0; position < text.size(); position += size) {
-    const auto glyph = static_cast<std::uint16_t>(font.measures->FindGlyph(ReadCharacter(text, position, size)));
+    const auto glyph =
+        static_cast<std::uint16_t>(font.measures->FindGlyph(ReadCharacter(text, position, size)));
     m_source_glyphs.push_back({glyph, entries.size()});
     record(glyph, std::u16string_view(text).substr(position, size));
   }
@@ -187,10 +189,8 @@ GlyphRun GlyphConversion::Place(const xps::Glyphs& glyphs, xps::Package& package
       point.x += vertical.advance - vertical.descender;
       point.y += width / 2;
     }
-    run.glyphs.push_back(
-        {source.glyph, {origin.x + point.x * hundredth, origin.y + point.y * hundredth}});
-    pen += entry.has_advance ? entry.advance
-                             : natural_advance + (run.is_bold ? 100 * s_bold_widening : 0);
+    run.glyphs.push_back({source.glyph, {origin.x + point.x * hundredth, origin.y + point.y * hundredth}});
+    pen += entry.has_advance ? entry.advance : natural_advance + (run.is_bold ? 100 * s_bold_widening : 0);
   }
   if (run.glyphs.empty()) return run;
 

@@ -68,8 +68,8 @@ GradientStops ReadGradientStops(const xps::GradientBrush& brush, xps::Package& p
   GradientStops result;
   for (const xps::GradientStop& stop : xps::NormalizeGradientStops(brush.GetGradientStops(), &package)) {
     const xps::Color color = stop.color.ConvertToRGB(&package);
-    result.stops.push_back({stop.offset, color.m_components[0], color.m_components[1], color.m_components[2],
-                            color.m_alpha});
+    result.stops.push_back(
+        {stop.offset, color.m_components[0], color.m_components[1], color.m_components[2], color.m_alpha});
   }
   return result;
 }
@@ -123,7 +123,8 @@ Obj* Gradients::CreateLinear(const xps::LinearGradientBrush& brush, const Reques
       last = std::max(last, std::ceil(position));
     }
     last = std::max(last, first + 1);
-    if (!(last - first <= s_max_periods) || !(std::fabs(first) < 1e6)) return CreateLinearTiles(brush, request);
+    if (!(last - first <= s_max_periods) || !(std::fabs(first) < 1e6))
+      return CreateLinearTiles(brush, request);
   }
   std::unique_ptr<Obj> shading = CreateShading(request, 2);
   const Point from = start + way * first, to = start + way * last;
@@ -153,8 +154,7 @@ Obj* Gradients::CreateLinearTiles(const xps::LinearGradientBrush& brush, const R
   constexpr std::string_view content = "/Sh0 sh";
   Obj* const cell =
       m_doc.CreateIndirectStream({reinterpret_cast<const std::uint8_t*>(content.data()), content.size()});
-  SDF::PutValue(*cell->PutDict("Resources")->PutDict("Shading"), "Sh0",
-                Share(std::move(shading)));
+  SDF::PutValue(*cell->PutDict("Resources")->PutDict("Shading"), "Sh0", Share(std::move(shading)));
   cell->PutName("Type", "Pattern");
   cell->PutNumber("PatternType", 1);
   cell->PutNumber("PaintType", 1);
@@ -174,10 +174,9 @@ Obj* Gradients::CreateRadial(const xps::RadialGradientBrush& brush, const Reques
   const Matrix2D squeeze(1, 0, 0, scale, 0, 0);
   const Point origin{brush.GetGradientOrigin().x, brush.GetGradientOrigin().y / scale};
   const Cone cone{origin, {brush.GetGradientEnd().x, brush.GetGradientEnd().y / scale}, radius};
-  const bool is_inside = cone.HasFocusInside();
+  if (!cone.HasFocusInside()) return CreateCalculated(brush, request);
   double count = 1;
   if (request.spread != xps::e_pad) {
-    if (!is_inside) return CreateCalculated(brush, request);
     for (const Point& corner : GetCorners(request.box.Transform(squeeze.Inverse())))
       count = std::max(count, std::ceil(cone.CountPeriods(corner)));
     if (!(count <= s_max_periods)) return CreateCalculated(brush, request);
@@ -193,10 +192,6 @@ Obj* Gradients::CreateRadial(const xps::RadialGradientBrush& brush, const Reques
   Obj* const extend = shading->PutArray("Extend");
   extend->PushBackBool(false);
   extend->PushBackBool(true);
-  if (!is_inside) {
-    Obj* const background = shading->PutArray("Background");
-    for (const double value : request.GetValues(request.stops.back())) background->PushBackNumber(value);
-  }
   return CreateShadingPattern(Share(std::move(shading)), request.to_base * squeeze);
 }
 
@@ -254,7 +249,8 @@ Obj* Gradients::CreateStopsFunction(const Request& request) {
   return Share(std::move(function));
 }
 
-// The two circles of a PDF shading can't follow each other without end where the focus lies outside them.
+// Where the focus lies outside the circle, each point has two places in a PDF shading, which takes the wrong
+// one.
 Obj* Gradients::CreateCalculated(const xps::RadialGradientBrush& brush, const Request& request) {
   const double radius = brush.GetRadialXRadius(), scale = brush.GetRadialYRadius() / radius;
   const Matrix2D squeeze(1, 0, 0, scale, 0, 0);
@@ -270,12 +266,13 @@ Obj* Gradients::CreateCalculated(const xps::RadialGradientBrush& brush, const Re
                         "dup " + text(offset.y) + "mul 2 index " + text(offset.x) + "mul sub\n" +
                         "dup mul neg 2 index dup mul 2 index dup mul add dup 5 1 roll\n" +
                         text(radius * radius) + "mul add\n" +  //
-                        "dup 0 lt { pop pop pop pop " + last_values + "} {\n" +
-                        "sqrt exch " + text(offset.x) + "mul neg add exch " + text(offset.y) +
+                        "dup 0 lt { pop pop pop pop " + last_values + "} {\n" + "sqrt exch " +
+                        text(offset.x) + "mul neg add exch " + text(offset.y) +
                         "mul neg add dup 0 ne { div } { pop } ifelse\n" +  //
                         "dup 0 lt { pop " + last_values + "} {\n";
-  program += request.spread == xps::e_repeat ? "dup floor sub\n"
-                                             : "dup 2 div floor 2 mul sub dup 1 ge { 2 exch sub } if\n";
+  constexpr const char* folds[] = {
+      "dup 1 gt { pop 1 } if\n", "dup 2 div floor 2 mul sub dup 1 ge { 2 exch sub } if\n", "dup floor sub\n"};
+  program += folds[request.spread];
   std::string end;
   for (std::size_t i = 1; i < request.stops.size(); ++i) {
     const GradientStops::Stop &from = request.stops[i - 1], &to = request.stops[i];
@@ -299,6 +296,8 @@ Obj* Gradients::CreateCalculated(const xps::RadialGradientBrush& brush, const Re
   request.PutRange(*function);
   std::unique_ptr<Obj> shading = CreateShading(request, 1);
   PutNumbers(*shading, "Domain", {domain.x1, domain.x2, domain.y1, domain.y2});
+  // Some viewers paint nothing without one.
+  shading->PutMatrix("Matrix", {});
   SDF::PutValue(*shading, "Function", function);
   return CreateShadingPattern(Share(std::move(shading)), request.to_base * squeeze);
 }

@@ -38,8 +38,8 @@ public:
 
   // What is painted with the stops: their colours, or their alpha as gray for a mask.
   enum Channel { e_color, e_alpha };
-  // The pattern covers the box, which lies in the space that the brush paints in; the matrix maps from there to
-  // the base of the content. None when the gradient has no extent: it then shows its last colour alone.
+  // The pattern covers the box, which lies in the space that the brush paints in; the matrix maps from there
+  // to the base of the content. None when the gradient has no extent: it then shows its last colour alone.
   std::optional<PDF::PatternColor> Create(const xps::GradientBrush& brush, const GradientStops& stops,
                                           Channel channel, const PDF::Rect& box,
                                           const Common::Matrix2D& to_base);

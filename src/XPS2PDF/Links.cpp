@@ -76,7 +76,8 @@ const std::string& Links::FindDocument(const std::string& part_name, xps::Packag
     for (const xps::FixedDocument& document : package.GetSequence().GetDocuments()) {
       const std::string name = ToLowerName(document.GetPartName());
       m_documents.emplace(name, name);
-      for (const xps::PageContent& page : document.GetPages()) m_documents.emplace(ToLowerName(page.source), name);
+      for (const xps::PageContent& page : document.GetPages())
+        m_documents.emplace(ToLowerName(page.source), name);
     }
   }
   static const std::string none;
@@ -87,7 +88,8 @@ const std::string& Links::FindDocument(const std::string& part_name, xps::Packag
 bool Links::Open(const xps::Element& element) {
   const std::string &uri = element.GetNavigateUri(), &fragment = element.GetNavigateUriFragment();
   if (uri.empty() && fragment.empty() && element.GetName().empty()) return false;
-  m_open.push_back({m_count++, {m_page, false, {}}, uri, fragment, element.GetName(), m_part_name, m_document});
+  m_open.push_back(
+      {m_count++, {m_page, false, {}}, uri, fragment, element.GetName(), m_part_name, m_document});
   return true;
 }
 
@@ -134,9 +136,8 @@ SDF::Obj* Links::CreateAction(const Record& link, SDF::SDFDoc& doc, xps::Package
   const auto target = m_targets.find({document, link.fragment});
   if (!link.fragment.empty() && target != m_targets.end()) {
     const Area& area = target->second;
-    return CreateGoto(area.is_known
-                          ? PDF::IMPL_FLX_DestinationCreateFitBH(area.page.GetSDFObj(), area.box.y2)
-                          : PDF::IMPL_FLX_DestinationCreateFit(area.page.GetSDFObj()));
+    return CreateGoto(area.is_known ? PDF::IMPL_FLX_DestinationCreateFitBH(area.page.GetSDFObj(), area.box.y2)
+                                    : PDF::IMPL_FLX_DestinationCreateFit(area.page.GetSDFObj()));
   }
   const auto page = m_pages.find(page_number);
   return page == m_pages.end() ? nullptr

@@ -92,18 +92,28 @@ void PutProfile(SDF::SDFDoc& doc, SDF::Obj& image, std::unique_ptr<Filters::Filt
 
 }  // namespace
 
-bool Tile::FindWhole(const PDF::Rect& box, double& dx, double& dy) const {
-  dx = dy = 0;
-  if (mode == xps::e_no_tile) return true;
+std::vector<Matrix2D> Tile::FindFewCopies(const PDF::Rect& box) const {
+  constexpr double most_copies = 4, rounding = 1e-4;
+  if (mode == xps::e_no_tile) return {Matrix2D()};
   const PDF::Rect own = box.Transform(transform.Inverse());
   const double width = WidthOf(port), height = HeightOf(port);
-  const double column = std::floor((own.x1 - port.x1) / width + 1e-4);
-  const double row = std::floor((own.y1 - port.y1) / height + 1e-4);
-  dx = column * width;
-  dy = row * height;
-  const bool is_mirrored = ((mode == xps::e_flip_x || mode == xps::e_flip_xy) && std::fmod(column, 2) != 0) ||
-                           ((mode == xps::e_flip_y || mode == xps::e_flip_xy) && std::fmod(row, 2) != 0);
-  return !is_mirrored && own.x2 <= port.x2 + dx + 1e-4 * width && own.y2 <= port.y2 + dy + 1e-4 * height;
+  const double first_column = std::floor((own.x1 - port.x1) / width + rounding);
+  const double first_row = std::floor((own.y1 - port.y1) / height + rounding);
+  const double last_column = std::max(std::ceil((own.x2 - port.x1) / width - rounding), first_column + 1);
+  const double last_row = std::max(std::ceil((own.y2 - port.y1) / height - rounding), first_row + 1);
+  if (!((last_column - first_column) * (last_row - first_row) <= most_copies)) return {};
+
+  std::vector<Matrix2D> copies;
+  for (double row = first_row; row < last_row; ++row) {
+    for (double column = first_column; column < last_column; ++column) {
+      const bool mirrors_x = FlipsX() && std::fmod(column, 2) != 0;
+      const bool mirrors_y = FlipsY() && std::fmod(row, 2) != 0;
+      copies.emplace_back(mirrors_x ? -1 : 1, 0, 0, mirrors_y ? -1 : 1,
+                          column * width + (mirrors_x ? port.x1 + port.x2 : 0),
+                          row * height + (mirrors_y ? port.y1 + port.y2 : 0));
+    }
+  }
+  return copies;
 }
 
 bool TileBrushes::IsVisible(const xps::TileBrush& brush) {
@@ -174,10 +184,10 @@ TileBrushes::ImportedImage TileBrushes::ReadImage(const xps::ImageBrush& brush, 
   return result;
 }
 
-PDF::PatternColor TileBrushes::CreatePattern(const Tile& tile, const PDF::Rect& box, const Matrix2D& to_base) {
+PDF::PatternColor TileBrushes::CreatePattern(const Tile& tile, const PDF::Rect& box,
+                                             const Matrix2D& to_base) {
   const double width = WidthOf(tile.port), height = HeightOf(tile.port);
-  const bool flips_x = tile.mode == xps::e_flip_x || tile.mode == xps::e_flip_xy;
-  const bool flips_y = tile.mode == xps::e_flip_y || tile.mode == xps::e_flip_xy;
+  const bool flips_x = tile.FlipsX(), flips_y = tile.FlipsY();
   // The cell starts at the corner of the first tile.
   Matrix2D matrix = to_base * tile.transform * Matrix2D(1, 0, 0, 1, tile.port.x1, tile.port.y1);
   const Matrix2D placement = Matrix2D(1, 0, 0, 1, -tile.port.x1, -tile.port.y1) * tile.placement;

@@ -19,9 +19,11 @@ namespace flx::XPSImport {
 
 // What a tile brush shows: an image or a form, once or again and again.
 struct Tile {
-  // The tile that holds the whole box, and that the brush shows there as it is: the shift from the first one.
-  // False when the box isn't in one.
-  bool FindWhole(const PDF::Rect& box, double& dx, double& dy) const;
+  // The tiles that show in the box of the element, each by its matrix from the first one. None when there are
+  // many: those are for a pattern. Viewers draw few tiles better, and sooner, on their own.
+  std::vector<Common::Matrix2D> FindFewCopies(const PDF::Rect& box) const;
+  bool FlipsX() const { return mode == xps::e_flip_x || mode == xps::e_flip_xy; }
+  bool FlipsY() const { return mode == xps::e_flip_y || mode == xps::e_flip_xy; }
 
   SDF::Obj* xobject = nullptr;
   // From the space of the object to that of the brush, and on to that of the element.
