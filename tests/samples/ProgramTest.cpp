@@ -405,8 +405,93 @@ TEST_F(Program, RedactsCommentsAndValuesThatNothingShows) {
   const auto bytes = doc.GetSDFDoc().Save(flx::SDF::SaveNoObjectStreams, nullptr, "%PDF-1.4");
   const std::string file(bytes.begin(), bytes.end());
   EXPECT_THAT(file, testing::Not(HasSubstr("ecret")));
-  for (const char* const kept : {"public default", "public value", "public note"})
-    EXPECT_THAT(file, HasSubstr(kept));
+  // A field with a hit goes whole.
+  EXPECT_THAT(file, testing::Not(HasSubstr("public value")));
+  EXPECT_THAT(file, HasSubstr("public note"));
+}
+
+TEST_F(Program, RedactsWhatAnOrdinarySearchMisses) {
+  const std::string text = "BT /F 20 Tf 20 100 Td (SECRET) Tj ET",
+                    form = "/Subtype /Form /BBox [0 0 300 200] ";
+  const std::string widget = "/Annots [<< /Subtype /Widget /FT /Tx /T (a) /Rect [9 9 99 39] /F 2 ";
+  const struct {
+    const char* name;
+    std::string content, page_entries, object, searched = "SECRET";
+  } cases[] = {
+      {"outside a form's box", "/X Do", "", "/Subtype /Form /BBox [0 0 9 9]"},
+      {"in a pattern", "/Pattern cs /P scn 0 0 300 200 re f", "",
+       "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 300 200] /XStep 300 /YStep 200"},
+      {"in a soft mask", "/G gs 0 0 300 200 re f", "",
+       form + "/Group << /S /Transparency /CS /DeviceGray >>"},
+      {"without a size", "BT /F 0 Tf 20 100 Td (SECRET) Tj ET", "", form},
+      {"replacement text", "/Span << /ActualText (SECRET) >> BDC BT /F 9 Tf (xxxxxx) Tj ET EMC", "", form},
+      {"an accent of its own", "BT /F 20 Tf 20 100 Td [(SECR) -110 (\\264) 445 (e)] TJ ET", "", form,
+       "SECR\u00E9"},
+      {"letters apart in a field", "", widget + "/V (SECRET) /AP << /N 50 0 R >> >>]", form},
+      {"only an appearance", "", widget + "/V (x) /AP << /N 50 0 R >> >>]", form},
+      {"a choice", "", "/Annots [<< /Subtype /Widget /FT /Ch /T (a) /Rect [9 9 9 9] /Opt [(x) (SECRET)] >>]",
+       form},
+      {"formatted text", "", "/Annots [<< /Subtype /Text /Rect [9 9 9 9] /RC (<p>SEC<b>RET</b></p>) >>]",
+       form},
+      {"an address", "", "/Annots [<< /Subtype /Link /Rect [9 9 9 9] /A << /URI (x:%53ECRET) >> >>]", form},
+      {"a line end", "", "/Annots [<< /Subtype /Text /Rect [9 9 9 9] /Contents (SEC\\rRET) >>]", form,
+       "'SEC RET'"},
+  };
+  for (const auto& c : cases) {
+    m_files.Write("in.pdf",
+                  flx::PDF::PagesDoc()
+                      .AddPage("BT /F 20 Tf 20 170 Td (PUBLIC) Tj ET " + c.content, c.page_entries)
+                      .AddStream(50, c.object + "/Resources << /Font << /F 60 0 R >> >>", text)
+                      .Add(60, "<< /Subtype /Type1 /BaseFont /Courier /Encoding /WinAnsiEncoding >>")
+                      .Finish("/Resources << /Font << /F 60 0 R >> /XObject << /X 50 0 R >> /Pattern << /P "
+                              "50 0 R >> /ExtGState << /G << /SMask << /S /Luminosity /G 50 0 R >> >> >> >>")
+                      .Text());
+    const Result result = Run("redact in.pdf out.pdf " + c.searched);
+    EXPECT_EQ(result.output, "1\n") << c.name << result.errors;
+    EXPECT_EQ(Run("redact out.pdf again.pdf " + c.searched).output, "0\n") << c.name;
+    EXPECT_THAT(Get("text out.pdf"), StartsWith("PUBLIC\n")) << c.name;
+    const flx::PDF::PDFDoc doc(flx::SDF::AsBytes(m_files.Read("out.pdf")));
+    EXPECT_EQ(doc.GetPage(1).GetNumAnnots(), 0) << c.name;
+  }
+}
+
+TEST_F(Program, RedactsHebrewAsItIsTyped) {
+  m_files.Write(
+      "in.pdf",
+      flx::PDF::PagesDoc()
+          .AddPage("BT /F 20 Tf 20 100 Td (dcba) Tj ET")
+          .AddStream(50, "",
+                     "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 4 beginbfchar <61> <05E9> "
+                     "<62> <05DC> <63> <05D5> <64> <05DD> endbfchar endcmap")
+          .Finish(
+              "/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier /ToUnicode 50 0 R >> >> >>")
+          .Text());
+  EXPECT_EQ(Run("redact in.pdf out.pdf \u05E9\u05DC\u05D5\u05DD").output, "1\n");
+  EXPECT_THAT(Get("text out.pdf"), testing::Not(HasSubstr("\u05DC")));
+}
+
+TEST_F(Program, RedactsSlantedTextAlone) {
+  m_files.Write("in.pdf",
+                flx::PDF::PagesDoc()
+                    .AddPage("BT /F 10 Tf 100 70 Td (below) Tj -80 70 Td (above) Tj ET "
+                             "BT /F 30 Tf .8 .6 -.6 .8 50 50 Tm (SECRET) Tj ET")
+                    .Finish("/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> >>")
+                    .Text());
+  EXPECT_EQ(Run("redact in.pdf out.pdf secret").output, "1\n");
+  EXPECT_THAT(Get("text out.pdf"),
+              testing::AllOf(HasSubstr("below"), HasSubstr("above"), testing::Not(HasSubstr("E"))));
+}
+
+TEST_F(Program, NamesWhatRedactionDoesNotReach) {
+  m_files.Write("in.pdf", flx::PDF::PagesDoc()
+                              .AddPage("")
+                              .Add(50, "<< /Title (a secret) /Parent 51 0 R >>")
+                              .Add(51, "<< /First 50 0 R /Last 50 0 R /Count 1 >>")
+                              .Finish("", "/Outlines 51 0 R")
+                              .Text());
+  const Result result = Run("redact in.pdf out.pdf secret");
+  EXPECT_EQ(result.output, "0\n");
+  EXPECT_THAT(result.errors, HasSubstr("still in bookmarks"));
 }
 
 TEST_F(Program, FillsAMarker) {

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "Common/Exception.h"
+#include "PDF/Base/ParentChain.h"
 #include "PDF/Content/Write/ResourceWalk.h"
 #include "PDF/Edit/RedactRegions.h"
 #include "PDF/PDFDoc.h"
@@ -79,14 +80,18 @@ void RedactTraces::PrepareRewrite(Obj& container) {
 // --- Annotations and fields
 
 void RedactTraces::RemoveAnnotations(const Page& page, const RedactRegions* regions) {
-  Obj& page_dict = *page.GetSDFObj();
+  RemoveFromPage(*page.GetSDFObj(), [&](const Obj& annot) { return !(regions && IsKept(annot, *regions)); });
+}
+
+template <class IsRemoved>
+void RedactTraces::RemoveFromPage(Obj& page_dict, IsRemoved is_removed) {
   if (!SDF::FindArray(&page_dict, SDF::e_Annots)) return;
   // Other pages may share the array.
   Obj& annots = *SDF::MakeValueIndirect(page_dict, SDF::e_Annots);
   for (std::size_t i = 0; i < annots.Size(); ++i) {
-    const Obj& annot = *annots.GetAt(i);
-    if (SDF::Exists(&annot) && annot.IsDict() && !(regions && IsKept(annot, *regions)))
-      RemoveAnnotation(*SDF::MakeElementIndirect(annots, i), page_dict);
+    Obj& annot = *annots.GetAt(i);
+    if (SDF::Exists(&annot) && annot.IsDict() && is_removed(annot))
+      RemoveAnnotation(*SDF::MakeElementIndirect(annots, i), &page_dict);
   }
   Obj& kept = *page_dict.PutArray(SDF::e_Annots);
   ForEachItem(&annots, [&](Obj& annot) {
@@ -98,15 +103,67 @@ void RedactTraces::RemoveAnnotations(const Page& page, const RedactRegions* regi
   });
 }
 
-void RedactTraces::RemoveAnnotation(Obj& annot, const Obj& page) {
+void RedactTraces::RemoveAnnotations(std::span<Obj* const> annotations) {
+  if (annotations.empty()) return;
+  std::unordered_set<const Obj*> marked;
+  for (const Obj* const annot : annotations) marked.insert(annot->GetDirect());
+  const auto is_marked = [&](Obj& annot) {
+    if (marked.contains(annot.GetDirect())) return true;
+    if (!SDF::IsNamed(annot.FindObj(SDF::e_Subtype), "Widget")) return false;
+    for (ParentChain chain(&annot); chain.GetNode(); chain.MoveUp())
+      if (marked.contains(chain.GetNode()->GetDirect())) return true;
+    return false;
+  };
+  for (auto page = m_doc.GetPageIterator(); page != m_doc.PageEnd(); ++page) {
+    Obj* const annots = page->IsValid() ? SDF::FindArray(page->GetSDFObj(), SDF::e_Annots) : nullptr;
+    bool has_marked = false;
+    ForEachItem(annots,
+                [&](Obj& annot) { has_marked |= SDF::Exists(&annot) && annot.IsDict() && is_marked(annot); });
+    if (has_marked) RemoveFromPage(*page->GetSDFObj(), is_marked);
+  }
+  // Some are on no page, and a field needs no widget.
+  for (Obj* const annot : annotations) RemoveField(*annot);
+}
+
+void RedactTraces::RemoveField(Obj& field) {
+  std::vector<Obj*> waiting = {&field};
+  while (!waiting.empty()) {
+    Obj* const reference = GetIdentity(waiting.back());
+    waiting.pop_back();
+    if (!reference->IsIndirect() || !reference->IsDict() || m_removed.contains(reference)) continue;
+    RemoveAnnotation(*reference, nullptr);
+    ForEachItem(SDF::FindArray(reference, SDF::e_Kids), [&](Obj& kid) { waiting.push_back(&kid); });
+  }
+}
+
+void RedactTraces::RemoveAnnotation(Obj& annot, const Obj* page) {
   m_removed.insert(&annot);
   if (Obj* const popup = SDF::FindDict(&annot, SDF::e_Popup); popup && popup->IsIndirect()) {
     if (SDF::IsNamed(popup->FindObj(SDF::e_Subtype), "Popup")) m_removed.insert(popup);
   }
-  ForEachAnnotAppearance(annot, [&](Obj& stream) { m_left_out.AddAppearance(stream, page); });
-  if (!SDF::IsNamed(annot.FindObj(SDF::e_Subtype), "Widget")) return;
+  ForEachAnnotAppearance(annot,
+                         [&](Obj& stream) { m_left_out.AddAppearance(stream, page ? *page : stream); });
+  const bool is_field = SDF::IsNamed(annot.FindObj(SDF::e_Subtype), "Widget") || annot.FindObj(SDF::e_FT) ||
+                        annot.FindObj(SDF::e_Kids);
+  if (!is_field) return;
   const bool has_parent = SDF::FindDict(&annot, SDF::e_Parent);
   m_widget_parents.push_back(has_parent ? SDF::MakeValueIndirect(annot, SDF::e_Parent) : nullptr);
+}
+
+// The document would still name a signature that is gone.
+void RedactTraces::RemovePermissions() {
+  Obj* const root = m_doc.GetSDFDoc().GetRoot();
+  Obj* const permissions = SDF::FindDict(root, SDF::e_Perms);
+  if (!permissions) return;
+  std::unordered_set<const Obj*> signatures;
+  for (Obj* const field : m_removed) {
+    if (const Obj* const value = SDF::FindDict(field, SDF::e_V)) signatures.insert(value->GetDirect());
+  }
+  for (const char* const key : {"DocMDP", "UR", "UR3"}) {
+    const Obj* const signature = permissions->FindObj(key);
+    if (signature && signatures.contains(signature->GetDirect())) permissions->Erase(key);
+  }
+  if (permissions->Size() == 0) root->Erase(SDF::e_Perms);
 }
 
 // Files are wrong about /Kids or about /Parent, so both are followed.
@@ -214,6 +271,7 @@ std::unordered_set<Obj*> RedactTraces::FindUndrawn() {
 void RedactTraces::Finish() {
   m_doc.GetSDFDoc().GetRoot()->Erase(SDF::e_PieceInfo);
   RemoveFields();
+  RemovePermissions();
   CleanStructure();
   for (Obj* const reference : m_removed) Destroy(*reference);
   // The direct ones first: they lie within the others.

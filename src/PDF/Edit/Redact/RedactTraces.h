@@ -1,5 +1,6 @@
 #pragma once
 #include <set>
+#include <span>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -26,12 +27,19 @@ public:
   void PrepareRewrite(SDF::Obj& container);
   // Those that the regions don't keep; all without regions.
   void RemoveAnnotations(const Page& page, const RedactRegions* regions);
+  // These, and what is below those that are fields.
+  void RemoveAnnotations(std::span<SDF::Obj* const> annotations);
 
   // After the last page.
   void Finish();
 
 private:
-  void RemoveAnnotation(SDF::Obj& annot, const SDF::Obj& page);
+  // The page may be null.
+  void RemoveAnnotation(SDF::Obj& annot, const SDF::Obj* page);
+  template <class IsRemoved>
+  void RemoveFromPage(SDF::Obj& page, IsRemoved is_removed);
+  void RemoveField(SDF::Obj& field);
+  void RemovePermissions();
   void RemoveFields();
   void PruneFields(SDF::Obj& holder, const SDF::Name& key, int depth);
   void PruneField(SDF::Obj& field, int depth);

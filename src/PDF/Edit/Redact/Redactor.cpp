@@ -63,19 +63,21 @@ void RemoveOtherPages(PDFDoc& doc, const PageMap& kept, const Redactor::Appearan
 }  // namespace
 
 void Redactor::Redact(PDFDoc& doc, std::span<const Redaction> redactions, const Appearance& appearance,
-                      bool negative_all_pages, bool page_coordinates) {
+                      bool negative_all_pages, bool page_coordinates,
+                      std::span<SDF::Obj* const> annotations) {
   PageMap pages = SortByPage(doc, redactions, page_coordinates);
   const bool removes_pages =
       negative_all_pages &&
       std::any_of(redactions.begin(), redactions.end(), [](const Redaction& one) { return one.m_negative; });
   if (removes_pages) std::erase_if(pages, [](const auto& page) { return page.second.m_negatives.empty(); });
-  if (pages.empty() && !removes_pages) return;
+  if (pages.empty() && !removes_pages && annotations.empty()) return;
 
   doc.GetSDFDoc().GetImpl().RequirePurge();
   // A save would pass the picture of the first page on to the redacted file.
   Common::RecentlyUsedCache::RemoveEntry(doc.GetSDFDoc().GetImpl().GetFileName());
   RedactTraces traces(doc);
   try {
+    traces.RemoveAnnotations(annotations);
     for (auto& [number, lists] : pages) RedactPage(doc.GetPage(number), lists, traces);
     if (removes_pages) RemoveOtherPages(doc, pages, appearance, traces);
   } catch (...) {

@@ -51,10 +51,14 @@ public:
   // whole. With `negative_all_pages` and any negative region, pages without one are removed whole. Page
   // coordinates start at the lower left corner of the page as it is shown, cropped and turned.
   //
+  // `annotations` go wherever they lie, each a dictionary of an annotation or of a field; a field takes all
+  // below it along.
+  //
   // Throws for content that it can't read or redact. Some pages may be redacted by then, but none can be
   // relied on. The caller holds the document's exclusive lock.
   static void Redact(PDFDoc& doc, std::span<const Redaction> redactions, const Appearance& appearance,
-                     bool negative_all_pages, bool page_coordinates);
+                     bool negative_all_pages, bool page_coordinates,
+                     std::span<SDF::Obj* const> annotations = {});
 };
 
 }  // namespace flx::PDF

@@ -39,8 +39,6 @@ public:
   }
   void ForgetPage() { m_page_matches.reset(); }
 
-  std::size_t Count(std::u16string_view text) const { return FindAll({text, {}, m_pattern.form}).size(); }
-
   // The first hit that begins at the index of the page's text or later; or, searching up, the last that ends
   // there or earlier.
   std::optional<TextRange> Find(SearchedPage& page, std::size_t shown_index, bool up) {
@@ -160,7 +158,7 @@ public:
   const PDFDoc* doc = nullptr;
   std::uint32_t mode = TextSearch::CaseSensitive | TextSearch::WholeWord;
   std::optional<Matcher> matcher;
-  bool wraps = false, is_strict = false, right_to_left = false;
+  bool wraps = false, right_to_left = false;
   std::atomic<bool> own_cancel = false;
   const std::atomic<bool>* cancel = nullptr;
 
@@ -179,7 +177,7 @@ private:
     } catch (const Common::BadAllocException&) {
       throw;
     } catch (const Common::Exception&) {
-      if (is_strict) throw;
+      // Such a page counts as empty.
     }
     page.emplace(std::move(text), current);
     matcher->ForgetPage();
@@ -242,11 +240,6 @@ TextSearch::ResultCode TextSearch::Run(int& page, UString& result, UString& cont
   return Cancelled;
 }
 
-std::size_t TextSearch::CountHits(const UString& text) const {
-  FLX_CHECK(mp_impl->doc && mp_impl->matcher->IsValid(), "The instance hasn't been initialized yet.");
-  return mp_impl->matcher->Count(text.Units());
-}
-
 bool TextSearch::SetPattern(const UString& pattern) { return mp_impl->Prepare(pattern.Units()); }
 std::uint32_t TextSearch::GetMode() const { return mp_impl->mode; }
 
@@ -262,7 +255,6 @@ void TextSearch::SetRightToLeft(bool right_to_left) {
 }
 
 void TextSearch::SetWrap(bool wraps) { mp_impl->wraps = wraps; }
-void TextSearch::SetStrict(bool is_strict) { mp_impl->is_strict = is_strict; }
 
 int TextSearch::GetCurrentPage() const {
   if (!mp_impl->doc) return -1;

@@ -45,9 +45,6 @@ public:
   // next call goes on with the page after it.
   ResultCode Run(int& page, UString& result, UString& context, Highlights& highlights);
 
-  // How often the pattern of the search that has begun is in a text that stands on no page.
-  std::size_t CountHits(const UString& text) const;
-
   // These count from the last hit on.
   bool SetPattern(const UString& pattern);
   std::uint32_t GetMode() const;
@@ -56,9 +53,6 @@ public:
   void SetRightToLeft(bool right_to_left);
   // The search goes on at the other end of the range, and ends once its first page has no more hits.
   void SetWrap(bool wraps);
-  // A page whose text can't be extracted makes Run throw, where it otherwise counts as empty: for callers
-  // that must not miss a hit.
-  void SetStrict(bool is_strict);
 
   // -1 before Begin, 0 after the last page.
   int GetCurrentPage() const;

@@ -1,0 +1,34 @@
+#pragma once
+#include <cstddef>
+#include <vector>
+
+#include "PDF/Base/Rect.h"
+#include "redact/TextMatcher.h"
+
+namespace flx::PDF {
+class Page;
+}
+namespace flx::SDF {
+class Obj;
+}
+
+namespace redact {
+
+// What content shows, hides or says of itself, on a page or in a stream.
+struct ContentHits {
+  std::size_t count = 0;
+  // Where the hits lie, in the space of the content. The pieces of a hit are about as large as its glyphs where
+  // it is slanted.
+  std::vector<flx::PDF::Rect> regions;
+};
+
+// Both look into forms, patterns and soft masks, whatever clips them. They throw for content that is too much to
+// search.
+ContentHits SearchPage(const flx::PDF::Page& page, const TextMatcher& matcher);
+// Without resources of its own the stream has those of the page, which may be null.
+bool IsInStream(flx::SDF::Obj& stream, const flx::SDF::Obj* page, const TextMatcher& matcher);
+
+// Whether a dictionary says something of content: /ActualText and the like.
+bool IsInProperties(const flx::SDF::Obj* properties, const TextMatcher& matcher);
+
+}  // namespace redact

@@ -1,0 +1,322 @@
+#include "redact/ObjectSearch.h"
+
+#include <algorithm>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "Common/Exception.h"
+#include "Filters/FilterReader.h"
+#include "PDF/Base/ParentChain.h"
+#include "PDF/Forms/FieldTreeWalk.h"
+#include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "PDF/PDFDoc.h"
+#include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
+#include "redact/ContentSearch.h"
+
+namespace redact {
+
+using flx::UString;
+using flx::SDF::Obj;
+namespace acroforms = flx::PDF::acroforms;
+
+namespace {
+
+constexpr std::size_t s_max_text = 64 << 20;
+
+bool IsOneOf(std::string_view key, std::initializer_list<std::string_view> keys) {
+  return std::find(keys.begin(), keys.end(), key) != keys.end();
+}
+
+// --- Texts with markup
+
+// Takes a reference such as "&#233;" off the text. What is none stands for itself.
+char16_t TakeReference(std::u16string_view& text) {
+  const std::size_t end = text.substr(0, 12).find(u';');
+  const std::u16string_view name = end == text.npos ? std::u16string_view() : text.substr(1, end - 1);
+  char32_t value = 0;
+  constexpr std::pair<std::u16string_view, char16_t> entities[] = {
+      {u"amp", u'&'}, {u"lt", u'<'}, {u"gt", u'>'}, {u"quot", u'"'}, {u"apos", u'\''}, {u"nbsp", u' '}};
+  for (const auto& [entity, unit] : entities)
+    if (name == entity) value = unit;
+  if (name.size() > 1 && name[0] == u'#') {
+    const bool is_hex = name[1] == u'x';
+    const std::string digits(name.begin() + (is_hex ? 2 : 1), name.end());
+    value = static_cast<char32_t>(std::strtoul(digits.c_str(), nullptr, is_hex ? 16 : 10));
+  }
+  text.remove_prefix(value ? end + 1 : 1);
+  return value ? static_cast<char16_t>(value) : u'&';
+}
+
+// Formatting may begin inside a word, but paragraphs part words.
+std::u16string RemoveMarkup(std::u16string_view text) {
+  std::u16string plain;
+  while (!text.empty()) {
+    if (text.front() == u'<') {
+      const std::u16string_view tag = text.substr(0, text.find(u'>'));
+      const bool parts_words = tag.starts_with(u"<p") || tag.starts_with(u"</p") || tag.starts_with(u"<br") ||
+                               tag.starts_with(u"</v") || tag.starts_with(u"</t");
+      if (parts_words) plain += u'\n';
+      text.remove_prefix(std::min(text.size(), tag.size() + 1));
+    } else if (text.front() == u'&') {
+      plain += TakeReference(text);
+    } else {
+      plain += text.front();
+      text.remove_prefix(1);
+    }
+  }
+  return plain;
+}
+
+// As in addresses.
+std::string ReplacePercentCodes(std::string_view text) {
+  std::string plain;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const std::string digits(text.substr(i + 1, text[i] == '%' ? 2 : 0));
+    char* end = nullptr;
+    const long value = std::strtol(digits.c_str(), &end, 16);
+    const bool is_code = digits.size() == 2 && end == digits.c_str() + 2;
+    plain += is_code ? static_cast<char>(value) : text[i];
+    i += is_code ? 2 : 0;
+  }
+  return plain;
+}
+
+// XML and attached texts don't say how they are encoded as PDF texts do.
+UString Decode(const std::string& bytes) {
+  try {
+    return {bytes, UString::e_utf8};
+  } catch (const flx::Common::Exception&) {
+    return {bytes, bytes.starts_with("\xFE\xFF") ? UString::e_utf16be : UString::e_winansi};
+  }
+}
+
+// --- The search
+
+class ObjectSearch {
+public:
+  ObjectSearch(const flx::PDF::PDFDoc& doc, const TextMatcher& matcher) : m_doc(doc), m_matcher(matcher) {}
+
+  ObjectHits Run() {
+    Obj* const form = acroforms::GetAcroForm(m_doc.GetSDFDoc());
+    for (acroforms::FieldTreeWalk walk(flx::SDF::FindArray(form, "Fields")); Obj* const field = walk.Next();
+         walk.Enter())
+      AddHolder(*field);
+    VisitAll();
+    SearchHolders();
+    if (form && IsInForm(form->FindObj("XFA"))) m_hits.entries.emplace_back(form, "XFA");
+    return std::move(m_hits);
+  }
+
+private:
+  // --- Everything that will be saved
+
+  void VisitAll() {
+    std::vector<Obj*> waiting = {m_doc.GetSDFDoc().GetTrailer()};
+    std::unordered_set<const Obj*> seen;
+    while (!waiting.empty()) {
+      Obj* const obj = waiting.back();
+      waiting.pop_back();
+      if (!flx::SDF::Exists(obj) || !obj->IsContainer()) continue;
+      if (!seen.insert(obj->GetDirect()).second) continue;
+      if (obj->IsArray()) {
+        for (std::size_t i = 0; i < obj->Size(); ++i) waiting.push_back(obj->GetAt(i));
+        continue;
+      }
+      VisitDict(*obj);
+      for (auto entry = obj->DictBegin(); entry != obj->DictEnd(); ++entry) waiting.push_back(entry.Value());
+    }
+  }
+
+  void VisitDict(Obj& dict) {
+    if (dict.IsStream()) {
+      if (flx::SDF::IsNamed(dict.FindObj("Type"), "Metadata") && IsInMarkup(ReadStream(dict)))
+        m_hits.others.insert("metadata");
+      return;
+    }
+    if (IsHolder(dict)) return AddHolder(dict);
+    if (Obj* const files = flx::SDF::FindDict(&dict, "EF")) SearchAttachment(dict, *files);
+    if (flx::SDF::FindDict(&dict, "Info")) SearchInfo(*dict.FindObj("Info"));
+    const bool is_bookmark = dict.FindObj("Title") && dict.FindObj("Parent");
+    if (is_bookmark && IsInText(dict.FindObj("Title"))) m_hits.others.insert("bookmarks");
+    const bool is_structure = dict.FindObj("S") && dict.FindObj("P");
+    for (const char* const key : {"ActualText", "Alt", "E", "T"}) {
+      if ((*key != 'T' || is_structure) && IsInText(dict.FindObj(key))) m_hits.entries.emplace_back(&dict, key);
+    }
+  }
+
+  void SearchInfo(const Obj& info) {
+    for (auto entry = info.DictBegin(); entry != info.DictEnd(); ++entry) {
+      if (!IsOneOf(entry.Key().GetName(), {"CreationDate", "ModDate"}) && IsInText(entry.Value()))
+        m_hits.others.insert("metadata");
+    }
+  }
+
+  void SearchAttachment(const Obj& spec, const Obj& files) {
+    const UString name = flx::SDF::GetText(spec.FindObj(spec.FindObj("UF") ? "UF" : "F"));
+    bool has_hit = IsInText(&spec, {"F", "UF", "Desc"});
+    for (auto entry = files.DictBegin(); !has_hit && entry != files.DictEnd(); ++entry) {
+      if (entry.Value()->IsStream()) has_hit = m_matcher.IsIn(Decode(ReadStream(*entry.Value())).Units());
+    }
+    if (has_hit) m_hits.others.insert("the attachment " + name.ConvertToAscii());
+  }
+
+  // --- Annotations and fields
+
+  static bool IsHolder(const Obj& dict) {
+    return flx::SDF::FindArray(&dict, "Rect") || dict.FindObj("FT") ||
+           flx::SDF::IsNamed(dict.FindObj("Type"), "Annot");
+  }
+
+  // Fields that the form doesn't list are found from their widgets.
+  void AddHolder(Obj& holder) {
+    const bool is_comment = !IsWidget(holder) && !holder.FindObj("FT");
+    for (flx::PDF::ParentChain chain(&holder);
+         chain.GetNode() && chain.GetNode()->IsDict() && m_known_holders.insert(chain.GetNode()->GetDirect()).second;
+         chain.MoveUp()) {
+      m_holders.push_back(chain.GetNode());
+      // The /Parent of a popup is a note of its own.
+      if (is_comment) break;
+    }
+  }
+
+  static bool IsWidget(const Obj& annot) { return flx::SDF::IsNamed(annot.FindObj("Subtype"), "Widget"); }
+
+  void SearchHolders() {
+    std::unordered_set<const Obj*> marked;
+    std::vector<Obj*> found;
+    for (Obj* const holder : m_holders) {
+      m_seen.clear();
+      if (!IsInHolder(*holder)) continue;
+      // A widget shows what its field says.
+      Obj* const field = IsWidget(*holder) ? acroforms::FindFieldNode(holder) : nullptr;
+      Obj* const whole = field ? field : holder;
+      if (marked.insert(whole->GetDirect()).second) found.push_back(whole);
+    }
+    for (Obj* const one : found) {
+      bool is_part = false;
+      flx::PDF::ParentChain chain(one);
+      if (one->FindObj("T") || one->FindObj("FT")) {
+        for (chain.MoveUp(); chain.GetNode() && !is_part; chain.MoveUp())
+          is_part = chain.GetNode()->GetDirect() != one->GetDirect() && marked.contains(chain.GetNode()->GetDirect());
+      }
+      if (!is_part) m_hits.annotations.push_back(one);
+    }
+  }
+
+  bool IsInHolder(Obj& holder) {
+    mp_page = flx::SDF::FindDict(&holder, "P");
+    for (auto entry = holder.DictBegin(); entry != holder.DictEnd(); ++entry) {
+      const std::string_view key = entry.Key().GetName();
+      if (key == "NM") {
+        if (IsInText(entry.Value())) m_hits.entries.emplace_back(&holder, "NM");
+      } else if (IsInValue(*entry.Value(), key, 0)) {
+        return true;
+      }
+    }
+    return false;
+  }
+
+  bool IsInValue(Obj& value, std::string_view key, int depth) {
+    constexpr int max_depth = 30;
+    // Dates, fonts, and ways to other objects.
+    if (IsOneOf(key, {"Parent", "P", "Popup", "IRT", "Kids", "DA", "DS", "M", "CreationDate", "EF", "ByteRange",
+                      "Resources", "Type", "Subtype"}) ||
+        !flx::SDF::Exists(&value))
+      return false;
+    if (value.IsString()) return IsInText(&value);
+    if (value.IsName()) return IsOneOf(key, {"V", "DV", "AS"}) && IsInName(value.GetName());
+    if (!value.IsContainer() || depth > max_depth || !m_seen.insert(value.GetDirect()).second) return false;
+    if (value.IsStream()) return IsInStreamOf(value);
+    if (value.IsArray()) {
+      for (std::size_t i = 0; i < value.Size(); ++i)
+        if (IsInValue(*value.GetAt(i), key, depth + 1)) return true;
+      return false;
+    }
+    if (depth > 0 && (IsHolder(value) || value.FindObj("Kids") || value.FindObj("Parent"))) return false;
+    for (auto entry = value.DictBegin(); entry != value.DictEnd(); ++entry) {
+      // The states of a button have names.
+      if (IsOneOf(key, {"N", "D", "R"}) && IsInName(entry.Key().GetName())) return true;
+      if (IsInValue(*entry.Value(), entry.Key().GetName(), depth + 1)) return true;
+    }
+    return false;
+  }
+
+  bool IsInStreamOf(Obj& stream) {
+    const bool is_form = flx::SDF::IsNamed(stream.FindObj("Subtype"), "Form") || stream.FindObj("BBox");
+    if (!is_form && stream.FindObj("Subtype")) return false;
+    const auto [known, is_new] = m_streams.try_emplace(stream.GetDirect(), false);
+    if (is_new) {
+      known->second = is_form ? IsInStream(stream, mp_page, m_matcher)
+                              : IsInTextOrMarkup(acroforms::GetValueText(&stream, s_max_text).Units());
+    }
+    return known->second;
+  }
+
+  // --- Texts
+
+  bool IsInText(const Obj* value) const {
+    if (!value || !value->IsString() || value->Size() == 0) return false;
+    const std::string_view bytes(reinterpret_cast<const char*>(value->GetBuffer()), value->Size());
+    return IsInTextOrMarkup(flx::SDF::GetText(value).Units()) ||
+           (bytes.find('%') != bytes.npos && m_matcher.IsIn(Decode(ReplacePercentCodes(bytes)).Units()));
+  }
+  bool IsInText(const Obj* dict, std::initializer_list<const char*> keys) const {
+    return std::any_of(keys.begin(), keys.end(), [&](const char* key) { return IsInText(dict->FindObj(key)); });
+  }
+  bool IsInTextOrMarkup(std::u16string_view text) const {
+    return m_matcher.IsIn(text) || (text.find(u'<') != text.npos && m_matcher.IsIn(RemoveMarkup(text)));
+  }
+  // The usual names of a button's states tell nothing.
+  bool IsInName(const char* name) const {
+    return !IsOneOf(name, {"Off", "On", "Yes"}) && m_matcher.IsIn(Decode(name).Units());
+  }
+  bool IsInMarkup(const std::string& xml) const {
+    return m_matcher.IsIn(RemoveMarkup(Decode(xml).Units()));
+  }
+
+  // A form in XML comes in one stream or in several.
+  bool IsInForm(const Obj* xfa) const {
+    if (!xfa) return false;
+    std::string xml;
+    if (xfa->IsStream()) xml = ReadStream(*xfa);
+    if (xfa->IsString()) return IsInText(xfa);
+    for (std::size_t i = 0; xfa->IsArray() && i < xfa->Size(); ++i)
+      if (xfa->GetAt(i)->IsStream()) xml += ReadStream(*xfa->GetAt(i));
+    return IsInTextOrMarkup(Decode(xml).Units());
+  }
+
+  static std::string ReadStream(const Obj& stream) {
+    std::string bytes;
+    try {
+      const auto data = stream.GetDecodedStream();
+      flx::Filters::FilterReader reader(*data);
+      while (bytes.size() < s_max_text && reader.Peek() >= 0) bytes += static_cast<char>(reader.Get());
+    } catch (const flx::Common::BadAllocException&) {
+      throw;
+    } catch (const flx::Common::Exception&) {
+      // What came before the damage counts.
+    }
+    return bytes;
+  }
+
+  const flx::PDF::PDFDoc& m_doc;
+  const TextMatcher& m_matcher;
+  ObjectHits m_hits;
+  // Annotations and fields.
+  std::vector<Obj*> m_holders;
+  std::unordered_set<const Obj*> m_known_holders;
+  // Of the current holder.
+  std::unordered_set<const Obj*> m_seen;
+  const Obj* mp_page = nullptr;
+  std::unordered_map<const Obj*, bool> m_streams;
+};
+
+}  // namespace
+
+ObjectHits SearchObjects(const flx::PDF::PDFDoc& doc, const TextMatcher& matcher) {
+  return ObjectSearch(doc, matcher).Run();
+}
+
+}  // namespace redact
