@@ -182,7 +182,7 @@ void ZIPEncode::FinishEntry() {
   if (!m_is_header_written) {
     entry.compressed_size = iv_size + m_data.size();
     WriteData();
-    return;
+    return m_output.ConsumeWindow();
   }
   WriteData();
   const std::uint64_t end = m_offset;

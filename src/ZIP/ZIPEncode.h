@@ -30,6 +30,7 @@ public:
   // Ends the entry before. Deflate what may have 4 GiB or more: some readers can't tell where it ends if
   // stored.
   void BeginEntry(std::string name, Method method = e_deflated);
+  // The output then holds all of it.
   void FinishEntry();
   // Takes the last entry back, open or not. The next one overwrites it.
   void DiscardEntry();

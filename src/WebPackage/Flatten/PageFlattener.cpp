@@ -25,7 +25,8 @@ struct Limits {
 constexpr std::array<Limits, 5> s_limits = {
     {{0, 0, 0}, {0.1, 0.02, 75}, {0.2, 0.1, 150}, {0.5, 0.3, 500}, {0.99, 0.99, 400'000'000}}};
 
-bool IsPDFX(const SDF::SDFDoc& doc) {
+bool SimulatesOverprint(const SDF::SDFDoc& doc, RasterizerBase::OverprintMode mode) {
+  if (mode != RasterizerBase::e_op_pdfx_on) return mode == RasterizerBase::e_op_on;
   const SDF::Obj* const info = SDF::FindDict(doc.GetTrailer(), SDF::e_Info);
   const SDF::Obj* const conformance = info ? info->FindObj("GTS_PDFXConformance") : nullptr;
   return conformance && conformance->IsString() && conformance->Size() > 0;
@@ -73,7 +74,7 @@ void AddDefaultGroup(SDF::Obj& page) {
 PageFlattener::PageFlattener(SDF::SDFDoc& doc, const Settings& settings)
     : m_doc(doc),
       m_settings(settings),
-      m_simulates_overprint(IsPDFX(doc)),
+      m_simulates_overprint(SimulatesOverprint(doc, settings.overprint)),
       m_trigger_scan(AddOverprint(settings.triggers, m_simulates_overprint)) {
   if (IMPL_FLX_PDFDocHasOC(doc))
     mp_context = std::make_unique<OCG::Context>(OCG::Config(IMPL_FLX_PDFDocGetOCGConfig(doc)));
@@ -81,7 +82,7 @@ PageFlattener::PageFlattener(SDF::SDFDoc& doc, const Settings& settings)
   m_rasterizer.SetAntiAliasing(true);
   m_rasterizer.SetImageSmoothing(true);
   m_rasterizer.SetDrawAnnotations(false);
-  m_rasterizer.SetOverprint(RasterizerBase::e_op_pdfx_on);
+  m_rasterizer.SetOverprint(settings.overprint);
   const Limits& limits = s_limits[settings.threshold];
   m_rasterizer.SetFlattenerThresholds(limits.clip_ratio, limits.overlap_ratio, limits.overlap_count);
   m_rasterizer.SetTextFlatteningFlags(settings.triggers.patterns, settings.triggers.type3_fonts,

@@ -30,6 +30,7 @@ public:
     std::optional<int> jpeg_quality = {};
     // See KeptContentSettings.
     bool copies_drawn_text = true;
+    RasterizerBase::OverprintMode overprint = RasterizerBase::e_op_pdfx_on;
     // Gets the pages as they were before, in the order of TakePage. May be null.
     std::vector<Page>* page_list = nullptr;
   };
