@@ -3,10 +3,11 @@
 # Declares an area: a folder with all its sub-folders that are no areas themselves. flx_build_areas() then compiles
 # each area's sources into `lumora_core`, and the files under tests/PDF/Color and bench/PDF/Color into the programs
 # PDF_Color_tests and PDF_Color_bench. An area without files is skipped. TEST_LINK names what only these two need.
-# The sources of a SHARED_ONLY area go into the shared library alone, and its tests use that as an app does.
+# The sources of a SHARED_ONLY area go into the shared library alone, and its tests use that as an app does. Those of
+# classes that the library hides name the TEST_OBJECTS that they link instead.
 macro(flx_area area)
   list(APPEND flx_areas ${area})
-  cmake_parse_arguments(flx_area_${area} "SHARED_ONLY" "" "LINK;TEST_LINK" ${ARGN})
+  cmake_parse_arguments(flx_area_${area} "SHARED_ONLY" "" "LINK;TEST_LINK;TEST_OBJECTS" ${ARGN})
 endmacro()
 
 function(flx_build_areas)
@@ -52,11 +53,14 @@ function(flx_build_area area)
   if(flx_area_${area}_SHARED_ONLY)
     set(product lumora)
   endif()
+  if(flx_area_${area}_TEST_OBJECTS)
+    set(product lumora::core ${flx_area_${area}_TEST_OBJECTS})
+  endif()
 
   flx_area_files(tests tests ${area})
   if(tests AND LUMORA_TESTS)
     add_executable(${name}_tests ${tests})
-    target_include_directories(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+    target_include_directories(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests ${flx_public_includes})
     target_link_libraries(${name}_tests PRIVATE flx_flags ${product} flx_test_main GTest::gmock
       ${flx_area_${area}_TEST_LINK})
     add_test(NAME ${area} COMMAND ${name}_tests)
@@ -65,7 +69,7 @@ function(flx_build_area area)
   flx_area_files(benchmarks bench ${area})
   if(benchmarks AND LUMORA_BENCHMARKS)
     add_executable(${name}_bench ${benchmarks})
-    target_include_directories(${name}_bench PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+    target_include_directories(${name}_bench PRIVATE ${PROJECT_SOURCE_DIR}/tests ${flx_public_includes})
     target_link_libraries(${name}_bench PRIVATE flx_flags ${product} benchmark::benchmark_main
       ${flx_area_${area}_TEST_LINK})
   endif()

@@ -39,8 +39,8 @@ public:
   void SetWidth(double width) override;
   double GetHeight() override { return m_height; }
   void SetHeight(double height) override;
-  double GetActualWidth() override;
-  double GetActualHeight() override;
+  double GetActualWidth() override { return GetActualSize().width; }
+  double GetActualHeight() override { return GetActualSize().height; }
   Size GetDesiredSize() override { return m_desired_size; }
   Thickness GetMargin() override { return m_margin; }
   void SetMargin(const Thickness& margin) override;
@@ -102,7 +102,10 @@ public:
   virtual Size Measure(const Size& available);
   // Places the children.
   virtual void Arrange(const Size& size);
+  // Adds what is to be seen of the element in its own space.
   virtual void AddToScene(SceneBuilder& scene, const SceneSpace& space);
+  // The same unless it is hidden.
+  void Show(SceneBuilder& scene, SceneSpace space);
   // Advances what moves by itself. False when it rests.
   virtual bool OnFrame(Time now);
   // Raises the events that are due in this step of a frame.
@@ -115,8 +118,14 @@ public:
   virtual bool OnKey(Key /*key*/, const Modifiers& /*modifiers*/) { return false; }
 
   // For parents: measures the child with its margin, and places it in a slot of the parent's space.
-  Size MeasureChild(Element& child, const Size& available);
-  void ArrangeChild(Element& child, const Rect& slot);
+  static Size MeasureChild(Element& child, const Size& available);
+  static void ArrangeChild(Element& child, const Rect& slot);
+
+  // Loaded comes again, for the element and all inside.
+  void MarkUnloaded();
+  // For the items beside the selected one, which don't count as loaded.
+  void SetIsStandby(bool is_standby);
+  Size GetActualSize() const;
 
 protected:
   // Also for children that a control makes for itself. Fails for null, and for an element that has a parent
@@ -131,18 +140,15 @@ protected:
   // Whether the pointer meets the element itself; its children were asked before.
   virtual bool IsHit(const Point& /*point*/) { return false; }
   virtual Placement GetPlacement(const Element& child) const;
-  bool IsInside(const Point& point);
+  bool IsInside(const Point& point) const;
 
   void InvalidateLayout();
   void InvalidateScene();
-  // Loaded comes again, for the element and all inside.
-  void MarkUnloaded();
-
+  // OnFrame has something to do from now on.
+  void RequestFrames();
   std::vector<Ref<Element>> m_children;
   // Shows only what lies within its own box, and moves it by whole pixels.
   bool m_is_viewport = false;
-  // One of the items beside the selected one, which aren't loaded yet.
-  bool m_is_standby = false;
 
 private:
   friend class GridImpl;
@@ -178,7 +184,7 @@ private:
   // What the last layout came to.
   double m_x = 0, m_y = 0;
   Size m_desired_size, m_arranged_size, m_reported_size;
-  bool m_is_loaded = false;
+  bool m_is_loaded = false, m_is_standby = false;
 };
 
 // The Element of what an app passed. Fails for null, and for elements that aren't the layer's own.

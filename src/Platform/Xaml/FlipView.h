@@ -51,7 +51,6 @@ public:
   void EndDrag(double speed);
   void SetIsHovered(bool is_hovered);
 
-  void Arrange(const Size& size) override;
   void RaiseEvents(FrameStep step) override;
   void OnPointerWheelChanged(PointerRoutedEventArgs& args) override;
   bool OnKey(Key key, const Modifiers& modifiers) override;
@@ -62,6 +61,7 @@ protected:
   bool IsHit(const Point& point) override { return IsInside(point); }
 
 private:
+  void ChangeSelection(int index);
   void Turn(int step);
   void UpdateButtons();
 

@@ -6,6 +6,10 @@ namespace folivex::Xaml {
 enum class Orientation { e_vertical, e_horizontal };
 enum class ScrollingIndicatorMode { e_none = 0, e_touch = 1, e_mouse = 2 };
 
+// The one for the mouse.
+inline constexpr double s_bar_width = 12;
+inline constexpr Color s_track_color = {255, 232, 232, 232};
+
 // Shows and sets a value from 0 to a maximum.
 class ScrollBar final : public Element {
 public:

@@ -40,7 +40,6 @@ public:
   void SetVerticalScrollBarVisibility(ScrollBarVisibility visibility) override;
   bool GetIsTabStop() override { return m_is_tab_stop; }
   void SetIsTabStop(bool is_tab_stop) override { m_is_tab_stop = is_tab_stop; }
-  void SetContent(const Ref<UIElement>& content) override;
 
   // A drag by fingers or a button. Its final event comes after the end, whatever happened meanwhile.
   void BeginGesture();
@@ -55,6 +54,7 @@ public:
 
   Size Measure(const Size& available) override;
   void Arrange(const Size& size) override;
+  void AddToScene(SceneBuilder& scene, const SceneSpace& space) override;
   bool OnFrame(Time now) override;
   void RaiseEvents(FrameStep step) override;
   void OnPointerWheelChanged(PointerRoutedEventArgs& args) override;
@@ -64,8 +64,8 @@ protected:
   bool IsHit(const Point& point) override { return IsInside(point); }
   Placement GetPlacement(const Element& child) const override;
   // The present view, within what the content allows.
-  virtual View GetView();
-  virtual bool IsBusy() { return m_is_held || m_motion.IsMoving(); }
+  virtual View GetView() const;
+  virtual bool IsBusy() const { return m_is_held || m_motion.IsMoving(); }
   // The final event comes also if nothing moved.
   void OweFinalEvent() { m_owes_final_event = true; }
 
@@ -74,15 +74,15 @@ private:
   View Limit(const View& view) const;
   // The place of the content's corner while it is smaller than the viewport.
   Point GetCentring(double factor) const;
-  Point GetContentPoint(const Point& place);
+  Point GetContentPoint(const Point& place) const;
   View GetViewAround(const Point& place, const Point& content_point, double factor) const;
   double LimitFactor(double factor) const;
   void SetView(const View& view);
-  bool EaseBy(Point movement);
+  bool EaseBy(const Point& movement);
   void EaseZoomBy(double ratio, const Point& place);
   void ShowBar(Ref<ScrollBar>& bar, bool is_horizontal, ScrollBarVisibility visibility);
   void UpdateBars();
-  Time GetNow();
+  bool HasBothBars() const;
 
   View m_view, m_reported_view;
   ViewMotion m_motion;
