@@ -10,6 +10,8 @@
 #include "Convert/Convert.h"
 #include "Convert/DocumentConversion.h"
 #include "Convert/Extensions.h"
+#include "Convert/SDFOptions.h"
+#include "PDF/Forms/FormOperations.h"
 
 namespace fs = std::filesystem;
 using flx::PDF::PDFDoc;
@@ -27,8 +29,18 @@ struct Writer {
   const char* extension;
   void (*write)(const std::string& path, PDFDoc& doc);
 };
+void WriteXps(const std::string& path, PDFDoc& doc, bool is_open_xps) {
+  flx::PDF::IMPL_FLX_PDFDocCheckNeedAppearances(doc.GetSDFDoc());
+  flx::PDF::SDFOptionsBase options;
+  options.PutBool("OPENXPS", is_open_xps);
+  flx::PDF::Convert::ToXps(doc, ToPath(path), options.GetDict(),
+                           [](const std::string& message) { std::fprintf(stderr, "%s\n", message.c_str()); });
+}
+
 const Writer writers[] = {
     {".pdf", [](const std::string& path, PDFDoc& doc) { SaveTo(path, doc, 0); }},
+    {".xps", [](const std::string& path, PDFDoc& doc) { WriteXps(path, doc, false); }},
+    {".oxps", [](const std::string& path, PDFDoc& doc) { WriteXps(path, doc, true); }},
 };
 
 const Writer& FindWriter(const std::string& output) {

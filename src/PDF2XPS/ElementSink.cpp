@@ -21,10 +21,12 @@ void ElementSink::Write(const xps::Element& element, const LayerPtr& layer) {
 }
 
 void ElementSink::Emit(const xps::Element& element) {
+  m_is_broken = true;
   if (mp_visual)
     mp_visual->AddElement(element.Clone());
   else
     element.Write(m_context, *mp_output);
+  m_is_broken = false;
 }
 
 void ElementSink::CloseDownTo(std::size_t count) {

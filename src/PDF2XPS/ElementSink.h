@@ -39,6 +39,8 @@ public:
   void CloseAll() { CloseDownTo(0); }
   // How many elements were written, but for Canvases.
   std::size_t GetCount() const { return m_count; }
+  // Whether writing failed midway, so that nothing can follow.
+  bool IsBroken() const { return m_is_broken; }
 
 private:
   void Emit(const xps::Element& element);
@@ -50,6 +52,7 @@ private:
   // Those that are open, the outermost first.
   std::vector<LayerPtr> m_open;
   std::size_t m_count = 0;
+  bool m_is_broken = false;
 };
 
 }  // namespace flx::pdf2xps

@@ -203,6 +203,28 @@ Bytes MakeTopDict(std::size_t cid_count, std::initializer_list<double> box, cons
   return dict;
 }
 
+Bytes MakeNameKeyedTopDict(std::initializer_list<double> box, int units_per_em, std::size_t private_size,
+                           const Layout& layout) {
+  Bytes dict;
+  const double scale = 1.0 / units_per_em;
+  AppendEntry(dict, box, e_font_bbox);
+  AppendEntry(dict, {scale, 0, 0, scale, 0, 0}, e_font_matrix);
+  AppendOffsetEntry(dict, layout.charset, e_charset);
+  AppendOffsetEntry(dict, layout.char_strings, e_char_strings);
+  AppendDictNumber(dict, static_cast<double>(private_size));
+  AppendOffsetEntry(dict, layout.private_dict, e_private);
+  return dict;
+}
+
+// Each glyph goes by the string of its number, of which the format knows only the first.
+std::vector<Bytes> MakeGlyphNames(const std::string& font_name, const std::string& family_name,
+                                  std::size_t glyph_count) {
+  std::vector<Bytes> names = {ToBytes(font_name), ToBytes(family_name)};
+  for (std::size_t id = e_font_name_id + names.size(); id < glyph_count; ++id)
+    names.push_back(ToBytes("g" + std::to_string(id)));
+  return names;
+}
+
 Bytes MakeFontDict(std::size_t private_size, const Layout& layout) {
   Bytes dict;
   AppendEntry(dict, {1, 0, 0, 1, 0, 0}, e_font_matrix);
@@ -218,7 +240,7 @@ void CFFWriter::AddGlyph(std::uint16_t cid, double advance, const GlyphOutline& 
   Bytes& charstring = m_charstrings[cid];
   charstring.clear();
   // Readers cut the fraction off.
-  AppendCharstringNumber(charstring, advance * m_scale + 0.5);
+  AppendCharstringNumber(charstring, std::floor(advance * m_scale + 0.5));
 
   std::span<const double> points = outline.points;
   double x = 0, y = 0;
@@ -265,6 +287,41 @@ Bytes CFFWriter::Write(const std::string& font_name, const std::string& family_n
     layout.fd_select = add(MakeFDSelect(m_charstrings.size()));
     layout.char_strings = add(char_strings);
     layout.fd_array = add(MakeIndex(std::vector<Bytes>{MakeFontDict(private_dict.size(), layout)}));
+    layout.private_dict = add(private_dict);
+    add({0, 0});
+  }
+  return program;
+}
+
+Bytes CFFWriter::WriteNameKeyed(const std::string& font_name, const std::string& family_name,
+                                int units_per_em) const {
+  FLX_CHECK(m_charstrings.contains(0), "The font has no glyph 0");
+  const std::size_t glyph_count = m_charstrings.size();
+  FLX_CHECK(m_charstrings.rbegin()->first + std::size_t{1} == glyph_count, "The font lacks a glyph");
+  const Bytes char_strings = MakeIndex(m_charstrings), private_dict = MakePrivateDict();
+  const Bytes names = MakeIndex(MakeGlyphNames(font_name, family_name, glyph_count));
+  // One range, of the glyphs behind the first.
+  Bytes charset = {2};
+  if (glyph_count > 1) {
+    AppendBigEndian(charset, 1, 2);
+    AppendBigEndian(charset, glyph_count - 2, 2);
+  }
+
+  Bytes program;
+  const auto add = [&](const Bytes& table) {
+    Append(program, table);
+    return program.size() - table.size();
+  };
+  Layout layout;
+  for (int pass = 0; pass < 2; ++pass) {
+    program = {1, 0, 4, 4};
+    add(MakeIndex(std::vector<Bytes>{ToBytes(font_name)}));
+    add(MakeIndex(std::vector<Bytes>{MakeNameKeyedTopDict({m_min_x, m_min_y, m_max_x, m_max_y}, units_per_em,
+                                                          private_dict.size(), layout)}));
+    add(names);
+    add(MakeIndex(std::vector<Bytes>()));
+    layout.charset = add(charset);
+    layout.char_strings = add(char_strings);
     layout.private_dict = add(private_dict);
     add({0, 0});
   }

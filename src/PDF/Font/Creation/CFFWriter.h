@@ -10,7 +10,7 @@ struct GlyphOutline;
 
 namespace flx::PDF::Fnt {
 
-// Builds a CID-keyed font program in the Compact Font Format from outlines, without hints or subroutines.
+// Builds a font program in the Compact Font Format from outlines, without hints or subroutines.
 class CFFWriter {
 public:
   // The factor from the units of the outlines to thousandths of the font size.
@@ -18,7 +18,12 @@ public:
 
   // The advance is in the units of the outline, whose curves are cubic. There must be a glyph for CID 0.
   void AddGlyph(std::uint16_t cid, double advance, const GlyphOutline& outline);
+  // A CID-keyed program, as documents embed it.
   std::vector<std::uint8_t> Write(const std::string& font_name, const std::string& family_name) const;
+  // A program for a font file, whose glyphs go by their names. The CIDs must be those from 0 on. What the
+  // outlines were scaled to are so many units for the font size.
+  std::vector<std::uint8_t> WriteNameKeyed(const std::string& font_name, const std::string& family_name,
+                                           int units_per_em) const;
 
 private:
   double m_scale;

@@ -1,0 +1,122 @@
+#include "PDF2XPS/Package/ImageParts.h"
+
+#include "Common/Crypto/SHA2.h"
+#include "Filters/FilterReader.h"
+#include "Filters/FilterWriter.h"
+#include "Filters/IO/ExtBufInputFilter.h"
+#include "Filters/IO/MemoryFilter.h"
+#include "Filters/Raster/PNGCompress.h"
+#include "PDF/Image/Image.h"
+#include "PDF/Image/ImageExport.h"
+#include "SDF/Obj.h"
+
+namespace flx::pdf2xps {
+namespace {
+
+using xps::PackageWriterContext;
+
+// View boxes count in units of 1/96 inch.
+constexpr double s_dpi = 96;
+
+PackageWriterContext::PartKind GetPartKind(PDF::ExportFormat format) {
+  if (format == PDF::ExportFormat::e_jpeg) return PackageWriterContext::e_jpeg_image;
+  return format == PDF::ExportFormat::e_tiff ? PackageWriterContext::e_tiff_image
+                                             : PackageWriterContext::e_png_image;
+}
+
+using Digest = std::array<std::uint8_t, 32>;
+
+Digest GetDigest(std::span<const std::uint8_t> data) {
+  Common::SHA256Context hash;
+  Common::SHA256Init(hash);
+  Common::SHA256Update(hash, data.data(), data.size());
+  Digest digest;
+  Common::SHA256Final(hash, digest.data());
+  return digest;
+}
+
+// Of all that tells two stencils apart.
+Digest GetStencilDigest(const PDF::ImageBase& image, const RGB& color) {
+  const std::unique_ptr<Filters::Filter> samples = image.GetImageData();
+  std::vector<std::uint8_t> bytes;
+  Filters::FilterReader(*samples).ReadAll(bytes);
+  const SDF::Obj* const decode = image.GetDecodeArray();
+  const bool is_inverted = decode && decode->IsArray() && decode->Size() > 0 &&
+                           decode->GetAt(0)->IsNumber() && decode->GetAt(0)->GetNumber() != 0;
+  bytes.insert(bytes.end(), {color[0], color[1], color[2], is_inverted});
+  for (const std::int32_t side : {image.GetImageWidth(), image.GetImageHeight()}) {
+    for (int shift = 0; shift < 32; shift += 8) bytes.push_back(static_cast<std::uint8_t>(side >> shift));
+  }
+  return GetDigest(bytes);
+}
+
+}  // namespace
+
+std::string ImageParts::Add(const PDF::ImageBase& image, const SDF::Obj* object, Variant variant,
+                            const RGB& color) {
+  if (object) {
+    std::string& name = m_names[{object, variant, color}];
+    if (name.empty()) name = Encode(image, variant, color);
+    return name;
+  }
+  // Bitmap fonts draw the same few stencils again and again, and encoding one takes longer than this.
+  if (image.IsImageMask()) {
+    std::string& name = m_inline_names[GetStencilDigest(image, color)];
+    if (name.empty()) name = Encode(image, variant, color);
+    return name;
+  }
+  const std::string new_name = Encode(image, variant, color);
+  // Its colour space is gone before another one is compared, so the result has to tell.
+  std::string& name = m_inline_names[GetDigest(m_pending.back().data)];
+  if (name.empty()) return name = new_name;
+  m_pending.pop_back();
+  return name;
+}
+
+std::string ImageParts::Encode(const PDF::ImageBase& image, Variant variant, const RGB& color) {
+  Filters::MemoryFilter file(65536, false);
+  Filters::FilterWriter writer(file);
+  PackageWriterContext::PartKind kind = PackageWriterContext::e_png_image;
+  if (variant == e_opaque && m_context.IsXpsLayout()) {
+    kind = GetPartKind(PDF::ExportImage(image, &writer, s_dpi));
+  } else if (variant == e_opaque && PDF::ExportImage(image, nullptr) == PDF::ExportFormat::e_jpeg) {
+    kind = GetPartKind(PDF::ExportImage(image, &writer, s_dpi));
+  } else {
+    PDF::PNGExportOptions options;
+    options.dpi = s_dpi;
+    options.with_masks = variant == e_with_masks;
+    options.luminosity_as_alpha = variant == e_as_alpha;
+    options.mask_as_transparency = variant == e_stencil;
+    if (variant == e_stencil) options.mask_color = color;
+    m_context.IsXpsLayout() ? PDF::ExportImageAsPNG(image, writer, options)
+                            : PDF::ExportImageAsPNGToFilter(image, writer, options);
+  }
+  const auto data = file.GetData();
+  return Store({data.begin(), data.end()}, kind);
+}
+
+std::string ImageParts::AddPixels(std::vector<std::uint8_t>& pixels, int width, int height, int pixel_size) {
+  Filters::ExtBufInputFilter source(pixels);
+  Filters::FilterReader reader(source);
+  Filters::MemoryFilter file(65536, false);
+  Filters::FilterWriter writer(file);
+  Filters::PNG::PNGCompress(writer, reader, height, width, width * pixel_size, pixel_size == 4 ? 3 : 1, 8, {},
+                            s_dpi);
+  writer.FlushAll();
+  const auto data = file.GetData();
+  return Store({data.begin(), data.end()}, PackageWriterContext::e_png_image);
+}
+
+std::string ImageParts::Store(std::vector<std::uint8_t> data, PackageWriterContext::PartKind kind) {
+  m_pending.push_back({m_context.NewPartName(kind), std::move(data)});
+  return m_pending.back().name;
+}
+
+std::optional<ImageParts::Part> ImageParts::TakePending() {
+  if (m_pending.empty()) return std::nullopt;
+  Part part = std::move(m_pending.front());
+  m_pending.pop_front();
+  return part;
+}
+
+}  // namespace flx::pdf2xps

@@ -1,0 +1,69 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "XPS/PackageWriterContext.h"
+
+namespace flx::PDF {
+class ImageBase;
+}
+namespace flx::SDF {
+class Obj;
+}
+
+namespace flx::pdf2xps {
+
+using RGB = std::array<std::uint8_t, 3>;
+
+// The images of a document. Each is encoded when it is first asked for: what can't be read fails there, and
+// not once pages refer to it.
+class ImageParts {
+public:
+  enum Variant : int {
+    // The picture without its mask.
+    e_opaque,
+    // With its mask as alpha.
+    e_with_masks,
+    // A stencil in a colour.
+    e_stencil,
+    // Of a soft mask: black, and as opaque as the mask lets through.
+    e_as_alpha
+  };
+
+  explicit ImageParts(xps::PackageWriterContext& context) : m_context(context) {}
+
+  // The part's name. The object is that of the image; null for an inline image.
+  std::string Add(const PDF::ImageBase& image, const SDF::Obj* object, Variant variant,
+                  const RGB& color = {});
+  // Pixels of red, green, blue and alpha, or of gray and alpha.
+  std::string AddPixels(std::vector<std::uint8_t>& pixels, int width, int height, int pixel_size);
+
+  struct Part {
+    std::string name;
+    std::vector<std::uint8_t> data;
+  };
+  // The one that has waited longest; none when none does.
+  std::optional<Part> TakePending();
+
+private:
+  using Key = std::tuple<const SDF::Obj*, Variant, RGB>;
+  using Digest = std::array<std::uint8_t, 32>;
+
+  std::string Encode(const PDF::ImageBase& image, Variant variant, const RGB& color);
+  std::string Store(std::vector<std::uint8_t> data, xps::PackageWriterContext::PartKind kind);
+
+  xps::PackageWriterContext& m_context;
+  std::map<Key, std::string> m_names;
+  // Of inline images, by what they are made of.
+  std::map<Digest, std::string> m_inline_names;
+  std::deque<Part> m_pending;
+};
+
+}  // namespace flx::pdf2xps

@@ -1,0 +1,33 @@
+#pragma once
+#include <functional>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace flx::PDF {
+class PDFDoc;
+}
+namespace flx::xps {
+class PackageWriterContext;
+}
+
+namespace flx::pdf2xps {
+class LinkTargets;
+class PartSink;
+
+// A page that has been written.
+struct PageEntry {
+  std::string part_name;
+  double width = 0, height = 0;
+};
+
+// The relationships of a page, which say which parts it needs.
+void WritePageRelationships(PartSink& sink, const xps::PackageWriterContext& context,
+                            const std::string& page_name, const std::set<std::string>& part_names);
+
+// All parts of an XPS package that tell how the others belong together, and what they are.
+void WritePackageParts(PartSink& sink, xps::PackageWriterContext& context, const PDF::PDFDoc& doc,
+                       LinkTargets& links, const std::vector<PageEntry>& pages,
+                       const std::function<void(const std::string&)>& report);
+
+}  // namespace flx::pdf2xps

@@ -1,0 +1,259 @@
+#include "PDF2XPS/PageWriter.h"
+
+#include <algorithm>
+
+#include "Common/Exception.h"
+#include "Common/ScopeExit.h"
+#include "PDF/Annots/AnnotsUtil.h"
+#include "PDF/Annots/Interactive/Link.h"
+#include "PDF/Content/Read/ElementReader.h"
+#include "PDF/OCG/Context.h"
+#include "PDF/PDFDocInfo.h"
+#include "PDF2XPS/Package/LinkTargets.h"
+#include "PDF2XPS/Package/PartSink.h"
+#include "PDF2XPS/Paint/Outline.h"
+#include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
+#include "XPS/Brush.h"
+#include "XPS/FixedPage.h"
+#include "XPS/Path.h"
+#include "XPS/PathGeometry.h"
+
+namespace flx::pdf2xps {
+namespace {
+
+constexpr std::string_view s_declaration = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
+constexpr double s_units_per_point = 96.0 / 72;
+
+PDF::Rect GetCropBox(const PDF::Page& page) {
+  PDF::Rect box = page.GetBox(PDF::Page::e_crop);
+  box.Normalize();
+  return box;
+}
+
+bool SimulatesOverprint(const xps::PackageWriterContext& context, const PDF::Page& page) {
+  const std::uint32_t mode = context.m_settings.m_overprint_mode;
+  if (mode != 2) return mode == 1;
+  SDF::SDFDoc* const doc = page.GetSDFObj()->GetDoc();
+  try {
+    return doc && !PDF::PDFDocInfo(doc->GetTrailer()).GetPDFXConformance().IsEmpty();
+  } catch (const Common::Exception&) {
+    return false;
+  }
+}
+
+LayerPtr MakeRoot(const PDF::Page& page) {
+  auto canvas = std::make_shared<xps::Canvas>();
+  canvas->SetRenderTransform(xps::Matrix2D(GetPageMatrix(page)));
+  auto root = std::make_shared<Layer>();
+  root->box = GetCropBox(page);
+  root->depth = 1;
+  root->canvas = std::move(canvas);
+  return root;
+}
+
+}  // namespace
+
+MadeUpAppearances::MadeUpAppearances() = default;
+MadeUpAppearances::~MadeUpAppearances() = default;
+
+PDF::Annot MadeUpAppearances::Make(const PDF::Annot& annot, const PDF::Page& page) {
+  // The copies in one document share their fonts.
+  if (m_count++ % 1000 == 0) {
+    m_docs.push_back(std::make_unique<SDF::SDFDoc>());
+    m_docs.back()->GetTrailer()->Put(SDF::e_Root, m_docs.back()->CreateIndirectDict());
+  }
+  PDF::Annot copy = PDF::Annots::CreateTempAnnot(m_docs.back().get(), annot, page);
+  copy.RefreshAppearance(true);
+  return copy;
+}
+
+PageWriter::PageWriter(Conversion& conversion, LinkTargets& links, PDF::OCG::Context* optional_content,
+                       MadeUpAppearances& appearances, const PDF::Page& page)
+    : m_conversion(conversion),
+      m_links(links),
+      mp_optional_content(optional_content),
+      m_appearances(appearances),
+      m_page(page),
+      m_root(MakeRoot(page)) {
+  m_record.simulates_overprint = SimulatesOverprint(conversion.context, page);
+}
+
+PageEntry PageWriter::Write(PartSink& sink) {
+  xps::PackageWriterContext& context = m_conversion.context;
+  const bool is_xps = context.IsXpsLayout();
+  const std::string number = std::to_string(context.m_page_number);
+  PageEntry entry;
+  entry.part_name = context.m_pages_folder + number + (is_xps ? ".fpage" : ".xaml");
+  entry.width = PDF::IMPL_FLX_PageGetPageWidth(m_page.GetSDFObj(), PDF::Page::e_crop) * s_units_per_point;
+  entry.height = PDF::IMPL_FLX_PageGetPageHeight(m_page.GetSDFObj(), PDF::Page::e_crop) * s_units_per_point;
+  entry.width = std::max(1.0, entry.width);
+  entry.height = std::max(1.0, entry.height);
+
+  const auto write_page = [&](auto&& write_elements) {
+    Filters::FilterWriter& output = sink.PartBegin(entry.part_name);
+    output.WriteString(s_declaration);
+    xps::FixedPage page(entry.width, entry.height, "EN");
+    page.Write(context, output);
+    ElementSink elements(context, output);
+    write_elements(elements);
+    elements.CloseAll();
+    output.WriteString("</FixedPage>");
+    sink.PartEnd();
+  };
+  write_page([this](ElementSink& elements) { WriteContents(elements); });
+
+  // Browsers are too slow for a page of very many elements.
+  const bool is_too_large = !is_xps && !context.HasPrivateMarkup() && context.m_settings.m_allows_rendering &&
+                            m_record.element_count > context.m_settings.m_element_limit;
+  if (is_too_large) {
+    sink.DiscardPart();
+    m_record.part_names.clear();
+    m_record.overlay = {};
+    m_record.needs_picture = true;
+    write_page([this](ElementSink& elements) {
+      WriteOverlay(elements);
+      WriteLinks(elements);
+    });
+  }
+  context.NotifyPartWritten(entry.part_name, context.m_page_number);
+  if (is_xps) WritePageRelationships(sink, context, entry.part_name, m_record.part_names);
+  return entry;
+}
+
+// What goes wrong in a step is reported, unless nothing can be written any more.
+template <class Step>
+void PageWriter::Try(const ElementSink& elements, const char* subject, Step&& step) {
+  try {
+    step();
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception& error) {
+    if (elements.IsBroken()) throw;
+    if (m_conversion.report) m_conversion.report(std::string(subject) + "Error: " + error.GetMessage());
+  }
+}
+
+void PageWriter::WriteContents(ElementSink& elements) {
+  const bool draws_annotations = m_conversion.context.m_settings.m_annotation_output == 0;
+  const bool allows_rendering = m_conversion.context.m_settings.m_allows_rendering;
+  // Highlights multiply. Where that can't be shown, they mustn't hide the text.
+  if (draws_annotations && !allows_rendering) WriteAnnotations(elements, true, false);
+  Try(elements, "Corrupt Page ", [&] {
+    if (mp_optional_content) mp_optional_content->ResetMarkedContent();
+    PDF::ElementReader reader;
+    reader.Begin(m_page, mp_optional_content);
+    const Common::ScopeExit end([&] { reader.End(); });
+    ContentWriter(m_conversion, m_record, reader, elements, {}, m_root).Run();
+  });
+  if (draws_annotations) WriteAnnotations(elements, allows_rendering, true);
+  if (allows_rendering) Try(elements, "Corrupt Page ", [&] { WriteOverlay(elements); });
+  if (draws_annotations) WriteLinks(elements);
+}
+
+// --- Annotations
+
+void PageWriter::WriteAnnotations(ElementSink& elements, bool highlights, bool others) {
+  const SDF::Obj* const annots = SDF::FindArray(m_page.GetSDFObj(), SDF::e_Annots);
+  for (std::size_t i = 0; annots && i < annots->Size(); ++i) {
+    Try(elements, "Annotation ", [&] {
+      const PDF::Annot annot(annots->GetAt(i));
+      if (!annot.IsValid() || !(annot.GetType() == PDF::Annot::e_Highlight ? highlights : others)) return;
+      if (IsShown(annot)) WriteAppearance(elements, annot);
+    });
+  }
+}
+
+bool PageWriter::IsShown(const PDF::Annot& annot) const {
+  if (annot.GetFlag(PDF::Annot::e_hidden)) return false;
+  if (m_conversion.is_print_mode ? !annot.GetFlag(PDF::Annot::e_print) : annot.GetFlag(PDF::Annot::e_no_view))
+    return false;
+  if (!mp_optional_content) return true;
+  mp_optional_content->ResetMarkedContent();
+  SDF::Obj* const optional_content = annot.GetOptionalContent();
+  if (optional_content && optional_content->IsDict())
+    mp_optional_content->PushMarkedContent(optional_content);
+  return mp_optional_content->IsContentDrawn();
+}
+
+void PageWriter::WriteAppearance(ElementSink& elements, const PDF::Annot& annot) {
+  SDF::Obj* appearance = annot.GetAppearance();
+  PDF::Rect rect = annot.GetRect();
+  if (!appearance || !appearance->IsStream()) {
+    const auto type = annot.GetType();
+    if (type == PDF::Annot::e_Popup || type == PDF::Annot::e_Link || annot.GetFlag(PDF::Annot::e_invisible))
+      return;
+    const PDF::Annot copy = m_appearances.Make(annot, m_page);
+    appearance = copy.GetAppearance();
+    rect = copy.GetRect();
+    if (!appearance || !appearance->IsStream()) return;
+  }
+  const std::optional<Common::Matrix2D> placement = PDF::Annots::GetAppearancePlacement(*appearance, rect);
+  PDF::Rect visible;
+  if (!placement || !visible.IntersectRect(rect, m_root->box)) return;
+  const Common::Matrix2D to_page = *placement * PDF::ReadMatrixFromArray(appearance->FindObj(SDF::e_Matrix));
+
+  // A space of its own, cut to the appearance's box.
+  auto layer = std::make_shared<Layer>();
+  layer->parent = m_root;
+  layer->depth = m_root->depth + 1;
+  SDF::Obj* const box = appearance->FindObj(SDF::e_BBox);
+  PDF::Rect form_box = box ? PDF::Rect(box) : rect;
+  form_box.Normalize();
+  if (!layer->box.IntersectRect(form_box, visible.Transform(to_page.Inverse()))) return;
+  auto canvas = std::make_shared<xps::Canvas>();
+  canvas->SetRenderTransform(xps::Matrix2D(to_page));
+  canvas->SetClip(MakeGeometry(layer->box));
+  layer->canvas = std::move(canvas);
+
+  PDF::ElementReader reader;
+  reader.Begin(appearance, nullptr, mp_optional_content, /*ignore_matrix=*/true);
+  const Common::ScopeExit end([&] { reader.End(); });
+  ContentWriter(m_conversion, m_record, reader, elements, to_page, layer).Run();
+}
+
+void PageWriter::WriteLinks(ElementSink& elements) {
+  const SDF::Obj* const annots = SDF::FindArray(m_page.GetSDFObj(), SDF::e_Annots);
+  for (std::size_t i = 0; annots && i < annots->Size(); ++i) {
+    Try(elements, "Annotation ", [&] {
+      const PDF::Annots::Link link(annots->GetAt(i));
+      if (!link.IsValid() || link.GetType() != PDF::Annot::e_Link || !IsShown(link)) return;
+      PDF::Rect area;
+      if (!area.IntersectRect(link.GetRect(), m_root->box)) return;
+      const auto target = m_links.Resolve(link.GetAction());
+      if (!target) return;
+      xps::Path path;
+      path.SetPathData(MakeGeometry(area));
+      path.SetFill(std::make_shared<xps::SolidColorBrush>(xps::Color::ColorFromRGB(0, 0, 0, 0)));
+      path.SetNavigateUri(target->uri, target->fragment);
+      elements.Write(path, m_root);
+    });
+  }
+}
+
+// --- Pictures
+
+void PageWriter::WriteOverlay(ElementSink& elements) {
+  PDF::Rect box = m_root->box;
+  if (!m_record.needs_picture) {
+    PDF::Rect wanted = m_record.overlay;
+    if (wanted.x1 >= wanted.x2 || wanted.y1 >= wanted.y2) return;
+    if (!box.IntersectRect(wanted, m_root->box)) return;
+  }
+  Pictures::PageOptions options;
+  options.context = mp_optional_content;
+  options.is_print_mode = m_conversion.is_print_mode;
+  options.simulates_overprint = m_record.simulates_overprint;
+  options.draws_annotations = m_conversion.context.m_settings.m_annotation_output == 0;
+  const PixelGrid grid(box, m_conversion.context.m_settings.m_dpi / 72.0);
+  const Picture picture = m_record.needs_picture ? m_conversion.pictures.DrawPage(m_page, grid, options)
+                                                 : m_conversion.pictures.DrawBlending(m_page, grid, options);
+  if (picture.part_name.empty()) return;
+  m_record.part_names.insert(picture.part_name);
+  xps::Path path;
+  path.SetPathData(MakeGeometry(picture.box));
+  path.SetFill(MakeBrush(picture));
+  elements.Write(path, m_root);
+}
+
+}  // namespace flx::pdf2xps

@@ -1,0 +1,157 @@
+#include "PDF2XPS/Paint/Gradients.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <queue>
+#include <vector>
+
+#include "Common/Geometry/Geometry.h"
+#include "Common/Numbers.h"
+#include "PDF/Base/ColorPt.h"
+#include "PDF/Shading/Shading.h"
+#include "XPS/Brush.h"
+
+namespace flx::pdf2xps {
+namespace {
+
+// A brush mixes colours evenly between its stops. So many samples of a shading show where it doesn't.
+constexpr int s_last_sample = 1024;
+constexpr std::size_t s_most_stops = 98;
+// Sum over the components, from 0 to 1 each.
+constexpr double s_tolerance = 3.0 / 255;
+
+using Sample = std::array<double, 3>;
+
+Sample ToSample(const PDF::ColorSpace& space, const PDF::ColorPt& color) {
+  PDF::ColorPt rgb;
+  space.Convert2RGB(color, rgb);
+  return {Common::Clip(rgb[0], 0, 1), Common::Clip(rgb[1], 0, 1), Common::Clip(rgb[2], 0, 1)};
+}
+
+std::vector<Sample> SampleShading(const PDF::Shading& shading) {
+  const PDF::ColorSpace space = shading.GetColorSpace();
+  const double start = shading.GetParamStart(), end = shading.GetParamEnd();
+  std::vector<Sample> samples;
+  samples.reserve(s_last_sample + 1);
+  PDF::ColorPt color;
+  for (int i = 0; i <= s_last_sample; ++i) {
+    shading.GetColor(start + (end - start) * i / s_last_sample, color);
+    samples.push_back(ToSample(space, color));
+  }
+  return samples;
+}
+
+// Between two samples, the one that is the furthest from the line between them.
+struct Interval {
+  int first, last, worst = 0;
+  double error = 0;
+
+  Interval(const std::vector<Sample>& samples, int from, int to) : first(from), last(to) {
+    for (int i = first + 1; i < last; ++i) {
+      const double share = double(i - first) / (last - first);
+      double difference = 0;
+      for (int c = 0; c < 3; ++c)
+        difference += std::fabs(samples[i][c] - std::lerp(samples[first][c], samples[last][c], share));
+      if (difference > error) {
+        error = difference;
+        worst = i;
+      }
+    }
+  }
+  bool operator<(const Interval& other) const { return error < other.error; }
+};
+
+std::vector<int> ChooseStops(const std::vector<Sample>& samples) {
+  std::vector<int> stops = {0, s_last_sample};
+  std::priority_queue<Interval> intervals;
+  intervals.emplace(samples, 0, s_last_sample);
+  while (!intervals.empty() && intervals.top().error > s_tolerance && stops.size() < s_most_stops) {
+    const Interval worst = intervals.top();
+    intervals.pop();
+    stops.push_back(worst.worst);
+    intervals.emplace(samples, worst.first, worst.worst);
+    intervals.emplace(samples, worst.worst, worst.last);
+  }
+  std::sort(stops.begin(), stops.end());
+  return stops;
+}
+
+xps::GradientStop MakeStop(const Sample& color, double alpha, double offset) {
+  return {xps::Color::ColorFromRGB(alpha, color[0], color[1], color[2]), offset};
+}
+
+// The gradient takes the offsets from `first` to 1, and runs backwards when it is reversed.
+std::vector<xps::GradientStop> MakeStops(const PDF::Shading& shading, bool is_pattern, double first,
+                                         bool is_reversed) {
+  const std::vector<Sample> samples = SampleShading(shading);
+  const bool has_background = is_pattern && shading.HasBackground();
+  const Sample background =
+      has_background ? ToSample(shading.GetColorSpace(), shading.GetBackground()) : Sample();
+  // Beyond an end that isn't extended. Transparent stops keep the colour beside them: viewers mix both.
+  const auto make_pad = [&](const Sample& end, double offset) {
+    return has_background ? MakeStop(background, 1, offset) : MakeStop(end, 0, offset);
+  };
+  std::vector<xps::GradientStop> stops;
+  for (const int i : ChooseStops(samples)) {
+    const double share = double(i) / s_last_sample;
+    stops.push_back(MakeStop(samples[i], 1, first + (1 - first) * (is_reversed ? 1 - share : share)));
+  }
+  if (is_reversed) std::reverse(stops.begin(), stops.end());
+  if (!(is_reversed ? shading.IsExtendEnd() : shading.IsExtendStart()))
+    stops.insert(stops.begin(), make_pad(is_reversed ? samples.back() : samples.front(), first));
+  if (!(is_reversed ? shading.IsExtendStart() : shading.IsExtendEnd()))
+    stops.push_back(make_pad(is_reversed ? samples.front() : samples.back(), 1));
+  return stops;
+}
+
+struct Circle {
+  double x, y, radius;
+};
+
+// A radial brush grows from a point to a circle around it. So one circle has to lie in the other, or the cone
+// must have its tip where nothing is painted beyond.
+std::shared_ptr<xps::GradientBrush> MakeRadialBrush(const PDF::Shading& shading, bool is_pattern) {
+  Circle small = {}, large = {};
+  shading.GetCoords(small.x, small.y, small.radius, large.x, large.y, large.radius);
+  const bool is_reversed = small.radius > large.radius;
+  if (is_reversed) std::swap(small, large);
+  const double distance = std::hypot(large.x - small.x, large.y - small.y);
+  if (!(small.radius >= 0 && large.radius > distance + small.radius)) return nullptr;
+
+  auto brush = std::make_shared<xps::RadialGradientBrush>();
+  // The tip of the cone through both circles.
+  const double share = small.radius / (large.radius - small.radius);
+  const xps::Point tip = {small.x + (small.x - large.x) * share, small.y + (small.y - large.y) * share};
+  const double first = small.radius / large.radius;
+  brush->SetGradientOrigin(tip);
+  brush->SetGradientEnd({large.x, large.y});
+  brush->SetRadialXRadius(large.radius);
+  brush->SetRadialYRadius(large.radius);
+  brush->SetGradientStops(MakeStops(shading, is_pattern, first, is_reversed));
+  return brush;
+}
+
+std::shared_ptr<xps::GradientBrush> MakeLinearBrush(const PDF::Shading& shading, bool is_pattern) {
+  xps::Point start, end;
+  shading.GetCoords(start.x, start.y, end.x, end.y);
+  if (start == end) return nullptr;
+  auto brush = std::make_shared<xps::LinearGradientBrush>();
+  brush->SetGradientOrigin(start);
+  brush->SetGradientEnd(end);
+  brush->SetGradientStops(MakeStops(shading, is_pattern, 0, false));
+  return brush;
+}
+
+}  // namespace
+
+std::shared_ptr<xps::GradientBrush> MakeGradientBrush(const PDF::Shading& shading,
+                                                      const Common::Matrix2D& to_element, bool is_pattern) {
+  std::shared_ptr<xps::GradientBrush> brush;
+  if (shading.GetType() == PDF::Shading::e_axial_shading) brush = MakeLinearBrush(shading, is_pattern);
+  if (shading.GetType() == PDF::Shading::e_radial_shading) brush = MakeRadialBrush(shading, is_pattern);
+  if (brush) brush->SetTransform(xps::Matrix2D(to_element));
+  return brush;
+}
+
+}  // namespace flx::pdf2xps

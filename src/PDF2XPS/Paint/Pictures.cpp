@@ -1,0 +1,227 @@
+#include "PDF2XPS/Paint/Pictures.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "Common/Exception.h"
+#include "Common/Numbers.h"
+#include "PDF/Content/Build/ElementBuilder.h"
+#include "PDF/Content/Read/ElementReader.h"
+#include "PDF/Image/RasterRows.h"
+#include "PDF/Render/BuiltInRasterizer.h"
+#include "PDF2XPS/Package/ImageParts.h"
+#include "XPS/Brush.h"
+
+namespace flx::pdf2xps {
+namespace {
+
+using Common::Matrix2D;
+using Pixels = std::vector<std::uint8_t>;
+
+constexpr double s_most_pixels = 1 << 26, s_longest_side = 32768;
+
+// Delivers one element of another reader's level, and what lies below it.
+class OneElementReader final : public PDF::IElementReader {
+public:
+  OneElementReader(PDF::IElementReader& reader, PDF::Element& element)
+      : m_reader(reader), m_element(element) {}
+  // A drawing that broke off may have left levels open.
+  ~OneElementReader() override {
+    for (; m_depth > 0; --m_depth) m_reader.End();
+  }
+
+  PDF::Element* Next() override {
+    if (m_depth > 0) return m_reader.Next();
+    return std::exchange(m_is_done, true) ? nullptr : &m_element;
+  }
+  PDF::Element* Current() override { return m_depth > 0 ? m_reader.Current() : &m_element; }
+  void FormBegin() override {
+    Enter([this] { m_reader.FormBegin(); });
+  }
+  void SoftMaskBegin(bool identity) override {
+    Enter([&] { m_reader.SoftMaskBegin(identity); });
+  }
+  void PatternBegin(const PDF::GState* gs, bool fill, bool reset) override {
+    Enter([&] { m_reader.PatternBegin(gs, fill, reset); });
+  }
+  void Type3FontBegin(const PDF::CharData* glyph, SDF::Obj* resources) override {
+    Enter([&] { m_reader.Type3FontBegin(glyph, resources); });
+  }
+  void GroupFormBegin() override {
+    Enter([this] { m_reader.GroupFormBegin(); });
+  }
+  bool End() override {
+    if (m_depth == 0) return true;
+    --m_depth;
+    m_reader.End();
+    return false;
+  }
+  bool IsFormEmpty() override { return m_reader.IsFormEmpty(); }
+  Matrix2D GetPatternMatrix(const PDF::GState* gs, bool fill) override {
+    return m_reader.GetPatternMatrix(gs, fill);
+  }
+
+private:
+  template <class Begin>
+  void Enter(Begin&& begin) {
+    begin();
+    ++m_depth;
+  }
+
+  PDF::IElementReader& m_reader;
+  PDF::Element& m_element;
+  bool m_is_done = false;
+  int m_depth = 0;
+};
+
+bool HasVisiblePixel(const Pixels& pixels, std::size_t pixel_size) {
+  for (std::size_t i = pixel_size - 1; i < pixels.size(); i += pixel_size) {
+    if (pixels[i] != 0) return true;
+  }
+  return false;
+}
+
+// Rounding makes a difference of 1 or 2 where nothing blends.
+bool IsDifferent(const std::uint8_t* a, const std::uint8_t* b) {
+  return std::abs(a[0] - b[0]) > 2 || std::abs(a[1] - b[1]) > 2 || std::abs(a[2] - b[2]) > 2;
+}
+
+void ReportProc(const char* message, void* data) {
+  const auto& report = *static_cast<const Pictures::Report*>(data);
+  if (report) report(message);
+}
+
+}  // namespace
+
+PixelGrid::PixelGrid(const PDF::Rect& area, double pixels_per_unit) : box(area) {
+  const double w = box.x2 - box.x1, h = box.y2 - box.y1;
+  double scale = std::min(pixels_per_unit, s_longest_side / std::max(w, h));
+  scale = std::min(scale, std::sqrt(s_most_pixels / (w * h)));
+  width = Common::SaturatedInteger<int>(Common::Clip(std::ceil(w * scale - 1e-6), 1, s_longest_side));
+  height = Common::SaturatedInteger<int>(Common::Clip(std::ceil(h * scale - 1e-6), 1, s_longest_side));
+}
+
+Matrix2D PixelGrid::GetMatrix() const {
+  const double x_scale = width / (box.x2 - box.x1), y_scale = height / (box.y2 - box.y1);
+  return {x_scale, 0, 0, y_scale, -box.x1 * x_scale, -box.y1 * y_scale};
+}
+
+std::shared_ptr<xps::ImageBrush> MakeBrush(const Picture& picture) {
+  auto brush = std::make_shared<xps::ImageBrush>();
+  brush->SetImageSource(picture.part_name);
+  brush->SetViewBox(PDF::Rect(0, 0, picture.width, picture.height));
+  brush->SetViewPort(picture.box);
+  return brush;
+}
+
+Pictures::Pictures(ImageParts& images, const Report& report)
+    : m_images(images), mp_rasterizer(std::make_unique<PDF::BuiltInRasterizer>()), m_report(report) {
+  mp_rasterizer->SetErrorCallback(ReportProc, const_cast<Report*>(&m_report));
+}
+
+Pictures::~Pictures() = default;
+
+Pixels Pictures::Draw(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid) {
+  Pixels pixels(std::size_t{4} * grid.width * grid.height);
+  OneElementReader one(reader, element);
+  PDF::RenderRequest request;
+  request.output = {pixels.data(), std::ptrdiff_t{4} * grid.width, grid.width, grid.height, 4};
+  request.device_matrix = grid.GetMatrix();
+  request.area = grid.box;
+  mp_rasterizer->Render(one, request);
+  return pixels;
+}
+
+Picture Pictures::DrawElement(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid) {
+  Pixels pixels = Draw(reader, element, grid);
+  if (!HasVisiblePixel(pixels, 4)) return {};
+  PDF::UnpremultiplyBGRAToRGBA(pixels.data(), grid.height, std::size_t{4} * grid.width);
+  return {m_images.AddPixels(pixels, grid.width, grid.height, 4), grid.box, grid.width, grid.height};
+}
+
+// A black area that is painted through the mask gets its opacity from that.
+Picture Pictures::DrawSoftMask(PDF::IElementReader& reader, const PDF::Element& element,
+                               const PixelGrid& grid) {
+  PDF::ElementBuilder builder;
+  builder.Reset(element.GetGState());
+  PDF::Element& area =
+      *builder.CreateRect(grid.box.x1, grid.box.y1, grid.box.x2 - grid.box.x1, grid.box.y2 - grid.box.y1);
+  area.SetPathFill(true);
+  area.SetPathStroke(false);
+  area.SetPathClip(false);
+  PDF::GState& state = *area.GetGState();
+  state.SetCTM({});
+  state.SetFillColorSpace(PDF::ColorSpace::CreateDeviceGray());
+  state.SetFillColor(PDF::ColorPt(0));
+  state.SetFillOpacity(1);
+  state.SetBlendMode(PDF::GState::e_bl_normal);
+  Pixels pixels = Draw(reader, area, grid);
+  if (!HasVisiblePixel(pixels, 4)) return {};
+  for (std::size_t i = 0; i < pixels.size() / 4; ++i) {
+    pixels[2 * i + 1] = pixels[4 * i + 3];
+    pixels[2 * i] = 0;
+  }
+  pixels.resize(pixels.size() / 2);
+  return {m_images.AddPixels(pixels, grid.width, grid.height, 2), grid.box, grid.width, grid.height};
+}
+
+Pixels Pictures::Rasterize(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options,
+                           bool blends) {
+  Pixels pixels(std::size_t{4} * grid.width * grid.height, 0xFF);
+  PDF::RasterizerBase& rasterizer = *mp_rasterizer;
+  rasterizer.SetBlendModeSupport(blends);
+  rasterizer.SetGroupSupport(blends);
+  rasterizer.SetOverprint(blends && options.simulates_overprint ? PDF::RasterizerBase::e_op_on
+                                                                : PDF::RasterizerBase::e_op_off);
+  rasterizer.SetPrintMode(options.is_print_mode);
+  rasterizer.SetOCGContext(options.context);
+  PDF::RasterRequest request;
+  request.buffer = pixels.data();
+  request.width = grid.width;
+  request.height = grid.height;
+  request.device_matrix = grid.GetMatrix();
+  request.clip = grid.box;
+  request.skips_annotations = !options.draws_annotations;
+  PDF::ElementReader reader;
+  rasterizer.Rasterize(reader, page, request);
+  rasterizer.SetBlendModeSupport(true);
+  rasterizer.SetGroupSupport(true);
+  rasterizer.SetOCGContext(nullptr);
+  rasterizer.RethrowFailure();
+  return pixels;
+}
+
+Picture Pictures::DrawBlending(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options) {
+  const Pixels wanted = Rasterize(page, grid, options, true), plain = Rasterize(page, grid, options, false);
+  constexpr int margin = 2;
+  Pixels overlay(wanted.size());
+  const auto copy = [&](int x, int y) {
+    const std::size_t i = (std::size_t(y) * grid.width + x) * 4;
+    overlay[i] = wanted[i + 2];
+    overlay[i + 1] = wanted[i + 1];
+    overlay[i + 2] = wanted[i];
+    overlay[i + 3] = 255;
+  };
+  bool has_difference = false;
+  for (int y = 0; y < grid.height; ++y) {
+    for (int x = 0; x < grid.width; ++x) {
+      const std::size_t i = (std::size_t(y) * grid.width + x) * 4;
+      if (!IsDifferent(&wanted[i], &plain[i])) continue;
+      has_difference = true;
+      for (int v = std::max(0, y - margin); v <= std::min(grid.height - 1, y + margin); ++v) {
+        for (int u = std::max(0, x - margin); u <= std::min(grid.width - 1, x + margin); ++u) copy(u, v);
+      }
+    }
+  }
+  if (!has_difference) return {};
+  return {m_images.AddPixels(overlay, grid.width, grid.height, 4), grid.box, grid.width, grid.height};
+}
+
+Picture Pictures::DrawPage(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options) {
+  Pixels pixels = Rasterize(page, grid, options, true);
+  PDF::UnpremultiplyBGRAToRGBA(pixels.data(), grid.height, std::size_t{4} * grid.width);
+  return {m_images.AddPixels(pixels, grid.width, grid.height, 4), grid.box, grid.width, grid.height};
+}
+
+}  // namespace flx::pdf2xps

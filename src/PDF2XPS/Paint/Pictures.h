@@ -1,0 +1,78 @@
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "PDF/Base/Rect.h"
+
+namespace flx::PDF {
+class BuiltInRasterizer;
+class Element;
+class IElementReader;
+class Page;
+namespace OCG {
+class Context;
+}
+}  // namespace flx::PDF
+namespace flx::xps {
+class ImageBrush;
+}
+
+namespace flx::pdf2xps {
+class ImageParts;
+
+// The pixels that some area of a page gets.
+struct PixelGrid {
+  PDF::Rect box;
+  int width = 0, height = 0;
+
+  // As many as the resolution asks for, unless that is more than anybody can hold.
+  PixelGrid(const PDF::Rect& box, double pixels_per_unit);
+  // The first row is that of the lowest y, as brushes show it in a space whose y axis points up.
+  Common::Matrix2D GetMatrix() const;
+};
+
+// A part that shows an area. The name is empty when there is nothing to see.
+struct Picture {
+  std::string part_name;
+  PDF::Rect box;
+  int width = 0, height = 0;
+};
+std::shared_ptr<xps::ImageBrush> MakeBrush(const Picture& picture);
+
+// Draws what markup has no words for.
+class Pictures {
+public:
+  using Report = std::function<void(const std::string&)>;
+
+  Pictures(ImageParts& images, const Report& report);
+  ~Pictures();
+
+  // The reader's current element alone, on nothing. Its opacity and soft mask count, its blend mode doesn't.
+  Picture DrawElement(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid);
+  // How much the soft mask of the reader's current element lets through.
+  Picture DrawSoftMask(PDF::IElementReader& reader, const PDF::Element& element, const PixelGrid& grid);
+
+  struct PageOptions {
+    PDF::OCG::Context* context = nullptr;
+    bool is_print_mode = false;
+    bool simulates_overprint = false;
+    bool draws_annotations = true;
+  };
+  // The pixels of a page that look other than markup can show them.
+  Picture DrawBlending(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options);
+  // All pixels.
+  Picture DrawPage(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options);
+
+private:
+  std::vector<std::uint8_t> Draw(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid);
+  std::vector<std::uint8_t> Rasterize(const PDF::Page& page, const PixelGrid& grid,
+                                      const PageOptions& options, bool blends);
+
+  ImageParts& m_images;
+  const std::unique_ptr<PDF::BuiltInRasterizer> mp_rasterizer;
+  const Report& m_report;
+};
+
+}  // namespace flx::pdf2xps
