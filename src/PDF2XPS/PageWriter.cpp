@@ -22,15 +22,6 @@
 namespace flx::pdf2xps {
 namespace {
 
-constexpr std::string_view s_declaration = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
-constexpr double s_units_per_point = 96.0 / 72;
-
-PDF::Rect GetCropBox(const PDF::Page& page) {
-  PDF::Rect box = page.GetBox(PDF::Page::e_crop);
-  box.Normalize();
-  return box;
-}
-
 bool SimulatesOverprint(const xps::PackageWriterContext& context, const PDF::Page& page) {
   const std::uint32_t mode = context.m_settings.m_overprint_mode;
   if (mode != 2) return mode == 1;
@@ -46,7 +37,7 @@ LayerPtr MakeRoot(const PDF::Page& page) {
   auto canvas = std::make_shared<xps::Canvas>();
   canvas->SetRenderTransform(xps::Matrix2D(GetPageMatrix(page)));
   auto root = std::make_shared<Layer>();
-  root->box = GetCropBox(page);
+  root->box = GetPageBox(page);
   root->depth = 1;
   root->canvas = std::move(canvas);
   return root;
@@ -85,14 +76,15 @@ PageEntry PageWriter::Write(PartSink& sink) {
   const std::string number = std::to_string(context.m_page_number);
   PageEntry entry;
   entry.part_name = context.m_pages_folder + number + (is_xps ? ".fpage" : ".xaml");
-  entry.width = PDF::IMPL_FLX_PageGetPageWidth(m_page.GetSDFObj(), PDF::Page::e_crop) * s_units_per_point;
-  entry.height = PDF::IMPL_FLX_PageGetPageHeight(m_page.GetSDFObj(), PDF::Page::e_crop) * s_units_per_point;
-  entry.width = std::max(1.0, entry.width);
-  entry.height = std::max(1.0, entry.height);
+  const PDF::Rect& box = m_root->box;
+  entry.width = std::max(1.0, (box.x2 - box.x1) * s_units_per_point);
+  entry.height = std::max(1.0, (box.y2 - box.y1) * s_units_per_point);
+  if (m_page.GetRotation() == PDF::Page::e_90 || m_page.GetRotation() == PDF::Page::e_270)
+    std::swap(entry.width, entry.height);
 
   const auto write_page = [&](auto&& write_elements) {
     Filters::FilterWriter& output = sink.PartBegin(entry.part_name);
-    output.WriteString(s_declaration);
+    output.WriteString(s_xml_declaration);
     xps::FixedPage page(entry.width, entry.height, "EN");
     page.Write(context, output);
     ElementSink elements(context, output);

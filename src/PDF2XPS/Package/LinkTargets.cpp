@@ -17,8 +17,6 @@
 namespace flx::pdf2xps {
 namespace {
 
-constexpr double s_units_per_point = 96.0 / 72;
-
 // Characters that no URI may have, percent-encoded.
 std::string MakeUri(const UString& text) {
   std::string uri;
@@ -57,9 +55,18 @@ std::string ToUniversalTime(const PDF::Date& date) {
 
 }  // namespace
 
+PDF::Rect GetPageBox(const PDF::Page& page) {
+  PDF::Rect box = page.GetBox(PDF::Page::e_crop);
+  box.Normalize();
+  if (box.x1 < box.x2 && box.y1 < box.y2) return box;
+  box = page.GetBox(PDF::Page::e_media);
+  box.Normalize();
+  return box;
+}
+
 Common::Matrix2D GetPageMatrix(const PDF::Page& page) {
   return Common::Matrix2D(s_units_per_point, 0, 0, s_units_per_point, 0, 0) *
-         PDF::IMPL_FLX_PageGetDefaultMatrixForBox(page.GetSDFObj(), true, PDF::Page::e_crop, PDF::Page::e_0);
+         PDF::IMPL_FLX_PageGetDefaultMatrix(page.GetSDFObj(), true, GetPageBox(page), PDF::Page::e_0);
 }
 
 std::optional<LinkTargets::Target> LinkTargets::Resolve(const PDF::Action& action) {

@@ -19,6 +19,10 @@ class DocumentStructure;
 
 namespace flx::pdf2xps {
 
+inline constexpr double s_units_per_point = 96.0 / 72;
+
+// What is shown of a page. It has an area, whatever the document says.
+PDF::Rect GetPageBox(const PDF::Page& page);
 // From the space of a page to that of its XPS page.
 Common::Matrix2D GetPageMatrix(const PDF::Page& page);
 

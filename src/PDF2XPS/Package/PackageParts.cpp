@@ -17,8 +17,6 @@ namespace {
 
 using Filters::FilterWriter;
 
-constexpr std::string_view s_declaration = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
-
 constexpr std::string_view s_content_types[][2] = {
     {"rels", "application/vnd.openxmlformats-package.relationships+xml"},
     {"fdseq", "application/vnd.ms-package.xps-fixeddocumentsequence+xml"},
@@ -46,7 +44,7 @@ void WriteRelationship(FilterWriter& output, std::string_view target, const std:
 template <class WriteContents>
 void WriteRelationships(PartSink& sink, const std::string& name, WriteContents&& write) {
   FilterWriter& output = sink.PartBegin(name);
-  output.WriteString(s_declaration);
+  output.WriteString(s_xml_declaration);
   output.WriteString("<Relationships");
   xps::WriteAttribute(output, "xmlns", xps::s_relationships_namespace);
   output.WriteString(">\n");
@@ -65,7 +63,7 @@ void WriteSize(FilterWriter& output, std::string_view name, double value) {
 void WriteFixedDocument(PartSink& sink, std::string_view markup, const std::vector<PageEntry>& pages,
                         bool has_outline) {
   FilterWriter& output = sink.PartBegin("Documents/1/FixedDocument_1.fdoc");
-  output.WriteString(s_declaration);
+  output.WriteString(s_xml_declaration);
   output.WriteString("<FixedDocument");
   xps::WriteAttribute(output, "xmlns", markup);
   output.WriteString(">\n");
@@ -89,7 +87,7 @@ void WriteFixedDocument(PartSink& sink, std::string_view markup, const std::vect
 
 void WriteSequence(PartSink& sink, std::string_view markup) {
   FilterWriter& output = sink.PartBegin("FixedDocumentSequence.fdseq");
-  output.WriteString(s_declaration);
+  output.WriteString(s_xml_declaration);
   output.WriteString("<FixedDocumentSequence");
   xps::WriteAttribute(output, "xmlns", markup);
   output.WriteString(
@@ -99,7 +97,7 @@ void WriteSequence(PartSink& sink, std::string_view markup) {
 
 void WriteContentTypes(PartSink& sink) {
   FilterWriter& output = sink.PartBegin("[Content_Types].xml");
-  output.WriteString(s_declaration);
+  output.WriteString(s_xml_declaration);
   output.WriteString("<Types");
   xps::WriteAttribute(output, "xmlns", xps::s_content_types_namespace);
   output.WriteString(">\n");
@@ -126,7 +124,7 @@ void WriteProperties(PartSink& sink, const PDF::PDFDoc& doc,
     if (report) report("Error: " + error.GetMessage());
   }
   FilterWriter& output = sink.PartBegin("DocProps/core.xml");
-  output.WriteString(s_declaration);
+  output.WriteString(s_xml_declaration);
   properties.Write(output);
   sink.PartEnd();
 }
@@ -160,7 +158,7 @@ void WritePackageParts(PartSink& sink, xps::PackageWriterContext& context, const
   WriteProperties(sink, doc, report);
   if (has_outline) {
     FilterWriter& output = sink.PartBegin("Documents/1/Structure/DocStruct.struct");
-    output.WriteString(s_declaration);
+    output.WriteString(s_xml_declaration);
     structure.Write(context, output);
     sink.PartEnd();
     WriteRelationships(sink, "Documents/1/_rels/FixedDocument_1.fdoc.rels", [&](FilterWriter& rels) {

@@ -2,6 +2,7 @@
 #include <functional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace flx::PDF {
@@ -14,6 +15,8 @@ class PackageWriterContext;
 namespace flx::pdf2xps {
 class LinkTargets;
 class PartSink;
+
+inline constexpr std::string_view s_xml_declaration = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
 
 // A page that has been written.
 struct PageEntry {

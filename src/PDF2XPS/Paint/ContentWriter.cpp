@@ -68,6 +68,11 @@ xps::LineCap ToLineCap(GState::LineCap cap) {
                                        : xps::e_flat_cap;
 }
 
+// JPEG 2000 data can bring their own opacity.
+bool HasOpacityInside(const SDF::Obj* image) {
+  return image && SDF::AsNumber(image->FindObj("SMaskInData")).value_or(0) != 0;
+}
+
 // In multiples of the thickness, as the phase.
 void SetDashes(xps::Path& path, const GState& state, double width) {
   std::vector<double> dashes;
@@ -537,10 +542,11 @@ void ContentWriter::ProcessImage(Element& image, const LayerPtr& layer) {
   const bool is_stencil = image.IsImageMask();
   if (IsUnseen(is_stencil ? state.GetFillColorSpace() : image.GetImageColorSpace())) return;
   CheckBlending(image, layer);
-  if (is_stencil && IsPatternSpace(state.GetFillColorSpace())) return PaintPicture(image, layer);
-
   const bool is_inline = image.GetType() == Element::e_inline_image;
   const SDF::Obj* const object = is_inline ? nullptr : image.GetXObject();
+  if ((is_stencil && IsPatternSpace(state.GetFillColorSpace())) || HasOpacityInside(object))
+    return PaintPicture(image, layer);
+
   SDF::Obj* const mask = image.GetSoftMask() ? image.GetSoftMask() : image.GetMask();
   const bool has_mask = !is_stencil && mask && (mask->IsStream() || mask->IsArray());
   // JPEG data are copied, so their mask stays apart.
@@ -572,7 +578,8 @@ void ContentWriter::ProcessImage(Element& image, const LayerPtr& layer) {
   path.SetPathData(MakeGeometry(unit));
   // The first row is the highest.
   path.SetRenderTransform(xps::Matrix2D(image.GetCTM() * Matrix2D(1, 0, 0, -1, 0, 1)));
-  if (const LayerPtr target = PrepareLayer(image, layer)) Write(path, target);
+  // An image's own soft mask takes the place of the state's.
+  if (const LayerPtr target = image.GetSoftMask() ? layer : PrepareLayer(image, layer)) Write(path, target);
 }
 
 void ContentWriter::ProcessShading(Element& element, const LayerPtr& layer) {

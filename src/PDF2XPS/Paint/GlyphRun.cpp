@@ -10,10 +10,10 @@ namespace flx::pdf2xps {
 namespace {
 
 // In ems. Nobody sees less.
-constexpr double s_tolerance = 0.001;
+constexpr double s_em_tolerance = 0.001;
 // The next column of a table isn't the same line of text.
 constexpr double s_widest_gap = 10;
-constexpr std::size_t s_most_glyphs = 5000;
+constexpr std::size_t s_longest_run = 5000;
 
 // In hundredths of an em, with no more digits than are worth writing.
 double ToHundredths(double ems) { return std::round(ems * 1e4) / 100; }
@@ -37,7 +37,7 @@ bool GlyphRun::Append(const Style& style, const CodeRecord& character, Common::P
     m_to_ems = style.em_matrix.Inverse();
     m_last = m_pen = 0;
   } else {
-    if (!m_style.Matches(style) || m_indices.size() >= s_most_glyphs) return false;
+    if (!m_style.Matches(style) || m_indices.size() >= s_longest_run) return false;
     const Common::Point ems = m_to_ems * (place - m_origin);
     if (!style.is_vertical) {
       if (!PlaceOnLine(ems.x, ems.y)) return false;
@@ -60,8 +60,8 @@ bool GlyphRun::Append(const Style& style, const CodeRecord& character, Common::P
 
 // Viewers add up the advances, so that of the last character is changed where the sum would be off.
 bool GlyphRun::PlaceOnLine(double x, double y) {
-  if (std::fabs(y) > s_tolerance || x < m_last || x > m_pen + s_widest_gap) return false;
-  if (std::fabs(x - m_pen) <= s_tolerance) return true;
+  if (std::fabs(y) > s_em_tolerance || x < m_last || x > m_pen + s_widest_gap) return false;
+  if (std::fabs(x - m_pen) <= s_em_tolerance) return true;
   xps::GlyphIndex& last = m_indices.back();
   last.has_advance = true;
   last.advance = ToHundredths(x - m_last);

@@ -19,7 +19,7 @@ namespace {
 constexpr int s_last_sample = 1024;
 constexpr std::size_t s_most_stops = 98;
 // Sum over the components, from 0 to 1 each.
-constexpr double s_tolerance = 3.0 / 255;
+constexpr double s_color_tolerance = 3.0 / 255;
 
 using Sample = std::array<double, 3>;
 
@@ -66,7 +66,7 @@ std::vector<int> ChooseStops(const std::vector<Sample>& samples) {
   std::vector<int> stops = {0, s_last_sample};
   std::priority_queue<Interval> intervals;
   intervals.emplace(samples, 0, s_last_sample);
-  while (!intervals.empty() && intervals.top().error > s_tolerance && stops.size() < s_most_stops) {
+  while (!intervals.empty() && intervals.top().error > s_color_tolerance && stops.size() < s_most_stops) {
     const Interval worst = intervals.top();
     intervals.pop();
     stops.push_back(worst.worst);

@@ -240,7 +240,7 @@ void CFFWriter::AddGlyph(std::uint16_t cid, double advance, const GlyphOutline& 
   Bytes& charstring = m_charstrings[cid];
   charstring.clear();
   // Readers cut the fraction off.
-  AppendCharstringNumber(charstring, std::floor(advance * m_scale + 0.5));
+  AppendCharstringNumber(charstring, advance * m_scale + 0.5);
 
   std::span<const double> points = outline.points;
   double x = 0, y = 0;

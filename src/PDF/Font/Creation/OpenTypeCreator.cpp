@@ -151,7 +151,8 @@ void OpenTypeCreator::AddGlyph(char16_t unit, double advance, const PDF::GlyphOu
     m_min_y = std::min(m_min_y, -scaled.points[i + 1]);
     m_max_y = std::max(m_max_y, -scaled.points[i + 1]);
   }
-  m_program.AddGlyph(glyph, width, scaled);
+  // The program rounds once more.
+  m_program.AddGlyph(glyph, width - 0.5, scaled);
 }
 
 bool OpenTypeCreator::IsFixedPitch() const {

@@ -1,0 +1,255 @@
+#include "PDF2XPS/PDF2XPS.h"
+
+#include <gtest/gtest.h>
+
+#include "Common/Exception.h"
+#include "PDF2XPS/ConvertedDoc.h"
+#include "XPS/CoreProperties.h"
+#include "XPS/DocumentStructure.h"
+#include "XPS/FixedDocumentSequence.h"
+#include "XPS/PackageRelationship.h"
+
+namespace flx::pdf2xps {
+namespace {
+
+TEST(ToXps, WritesPathsInThePagesSpace) {
+  const struct {
+    const char* name;
+    std::string content, markup;
+  } cases[] = {
+      {"fill", "1 0 0 rg 2 0 0 2 10 0 cm 5 5 20 10 re f",
+       "<Path Data=\"F1 M20,10 h40 v20 h-40 Z \" Fill=\"#FF0000\"/>"},
+      {"even pen", "2 0 0 2 0 0 cm 3 w 5 5 m 9 5 l S",
+       "<Path Data=\"M10,10 L18,10 \" StrokeThickness=\"6\" Stroke=\"#000000\"/>"},
+      {"slanted pen", "2 0 0 1 0 0 cm 3 w 5 5 m 9 5 l S",
+       "<Path Data=\"M5,5 L9,5 \" StrokeThickness=\"3\" Stroke=\"#000000\" "
+       "RenderTransform=\"2,0,0,1,0,0\"/>"},
+      // Both count in multiples of the width.
+      {"dashes", "2 w [3] 1 d 5 5 m 9 5 l S",
+       "<Path Data=\"M5,5 L9,5 \" StrokeThickness=\"2\" Stroke=\"#000000\" StrokeDashArray=\"1.5 1.5\" "
+       "StrokeDashOffset=\"0.5\"/>"},
+      {"hidden", "/Separation cs 0 0 5 5 re n", ""},
+  };
+  for (const auto& c : cases) {
+    const std::string markup = ConvertedDoc(c.content).GetMarkup();
+    EXPECT_NE(markup.find(c.markup), std::string::npos) << c.name << markup;
+    EXPECT_EQ(Count(markup, "<Path"), c.markup.empty() ? 0 : 1) << c.name;
+  }
+}
+
+TEST(ToXps, SharesTheOpacityOfFillAndStroke) {
+  ConvertedDoc doc("/G gs 0 0 50 50 re B", "/ExtGState << /G << /ca 0.5 /CA 0.25 >> >>");
+  const std::string markup = doc.GetMarkup();
+  EXPECT_EQ(GetAttribute(markup, "Opacity"), "0.5");
+  EXPECT_EQ(GetAttribute(markup, "Fill"), "#000000");
+  EXPECT_EQ(GetAttribute(markup, "Stroke"), "#7F000000");
+}
+
+TEST(ToXps, ClipsAsFarAsTheStateReaches) {
+  // A rectangle in another is a third, and a surplus "Q" does nothing.
+  const std::string markup =
+      ConvertedDoc("q 10 10 50 50 re W n 30 0 99 99 re W n 0 0 99 99 re f Q Q 1 1 5 5 re f q q").GetMarkup();
+  const std::size_t clip = markup.find("<Canvas Clip=\"F1 M30,10 h30 v50 h-30 Z \">");
+  const std::size_t end = markup.find("</Canvas>", clip), second = markup.find("M1,1 h5");
+  ASSERT_NE(clip, std::string::npos) << markup;
+  EXPECT_LT(end, second) << markup;
+  EXPECT_EQ(Count(markup, "<Canvas"), Count(markup, "</Canvas>"));
+}
+
+TEST(ToXps, KeepsTextAsText) {
+  const struct {
+    const char* name;
+    std::string content, text, indices;
+  } cases[] = {
+      {"one run", "(AV) Tj", "AV", "none"},
+      // Helvetica's A is 667 wide.
+      {"kerned", "[(A) 70 (V)] TJ", "AV", ",59.7;"},
+      {"spaced", "5 Tc (AV) Tj", "AV", ",116.7;"},
+      {"invisible", "3 Tr (AV) Tj", "AV", "none"},
+      {"markup", "(<&\">) Tj", "&lt;&amp;&quot;&gt;", "none"},
+  };
+  for (const auto& c : cases) {
+    const std::string markup = ConvertedDoc("BT /F 10 Tf 20 30 Td " + c.content + " ET").GetMarkup();
+    EXPECT_EQ(Count(markup, "<Glyphs"), 1) << c.name;
+    EXPECT_EQ(GetAttribute(markup, "UnicodeString"), c.text) << c.name;
+    EXPECT_EQ(GetAttribute(markup, "Indices"), c.indices) << c.name;
+    EXPECT_NE(markup.find("RenderTransform=\"10,0,-0,-10,20,30\""), std::string::npos) << markup;
+  }
+}
+
+TEST(ToXps, ClipsToText) {
+  const std::string markup = ConvertedDoc("BT /F 40 Tf 7 Tr 20 30 Td (I) Tj ET 0 0 99 99 re f").GetMarkup();
+  const std::size_t text = markup.find("<Glyphs"), clip = markup.find("<Canvas Clip="),
+                    fill = markup.find("h99");
+  EXPECT_LT(text, clip) << markup;
+  EXPECT_LT(clip, fill) << markup;
+}
+
+// Each part that a page names must be there, and be listed by the page's relationships.
+TEST(ToXps, ListsWhatPagesNeed) {
+  for (const bool is_open_xps : {false, true}) {
+    ConvertedDoc doc("BT /F 9 Tf (a) Tj ET /I Do /P cs /T scn 0 0 9 9 re f",
+                     "/XObject << /I 6 0 R >> /ColorSpace << /P /Pattern >> /Pattern << /T 7 0 R >>");
+    doc.AddStream(6, "/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceRGB", "abc");
+    doc.AddStream(7,
+                  "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4 "
+                  "/Resources << /Font << /F 8 0 R >> >>",
+                  "BT /F 4 Tf (b) Tj ET");
+    doc.Add(8, "<< /Type /Font /Subtype /Type1 /BaseFont /Courier >>");
+    doc.m_is_open_xps = is_open_xps;
+    const auto relationships = doc.GetPackage().GetRelationships("/Documents/1/Pages/1.fpage");
+    ASSERT_EQ(relationships.size(), 3u);
+    const std::string markup = doc.GetMarkup();
+    for (const xps::PackageRelationship& relationship : relationships) {
+      EXPECT_NE(markup.find("\"" + relationship.target + "\""), std::string::npos) << relationship.target;
+      EXPECT_NE(doc.GetPackage().GetPart(relationship.target), nullptr) << relationship.target;
+      EXPECT_EQ(relationship.type.find("openxps") != std::string::npos, is_open_xps);
+    }
+    EXPECT_EQ(doc.GetPackage().GetPageCount(), 1);
+    EXPECT_FALSE(doc.GetDoc().IsModified());
+  }
+}
+
+TEST(ToXps, PaintsGradientsAndPatternsAsBrushes) {
+  const std::string function = "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 0 0] /C1 [0 0 1] >>";
+  const auto shading = [&](const std::string& entries) {
+    return "/Shading << /S << /ColorSpace /DeviceRGB " + function + entries + " >> >>";
+  };
+  const struct {
+    const char* name;
+    std::string entries, brush;
+    int stops;
+  } cases[] = {
+      {"extended", "/ShadingType 2 /Coords [0 0 9 0] /Extend [true true]", "<LinearGradientBrush ", 2},
+      // Beyond its ends it is transparent.
+      {"axial", "/ShadingType 2 /Coords [0 0 9 0]", "<LinearGradientBrush ", 4},
+      {"radial", "/ShadingType 3 /Coords [5 5 0 5 5 9] /Extend [true true]", "<RadialGradientBrush ", 2},
+      {"cylinder", "/ShadingType 3 /Coords [5 5 9 50 5 9]", "<ImageBrush ", 0},
+  };
+  for (const auto& c : cases) {
+    const std::string markup = ConvertedDoc("/S sh", shading(c.entries)).GetMarkup();
+    EXPECT_EQ(Count(markup, c.brush), 1) << c.name << markup;
+    EXPECT_EQ(Count(markup, "<GradientStop "), c.stops) << c.name;
+  }
+
+  const auto convert_tiles = [](const std::string& step) {
+    ConvertedDoc doc("/Pattern cs /T scn 0 0 99 99 re f", "/Pattern << /T 6 0 R >>");
+    doc.AddStream(6,
+                  "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep " + step + " /YStep 20",
+                  "0 0 5 5 re f");
+    return doc.GetMarkup();
+  };
+  EXPECT_EQ(GetAttribute(convert_tiles("-20"), "Viewport"), "0,0,20,20");
+  // Tiles that overlap become a picture.
+  EXPECT_EQ(Count(convert_tiles("5"), "<ImageBrush "), 1);
+  EXPECT_EQ(Count(convert_tiles("0"), "<Path"), 0);
+}
+
+TEST(ToXps, MasksAndBlendsWithPictures) {
+  const std::string resources =
+      "/ExtGState << /G << /SMask << /S /Luminosity /G 6 0 R >> >> /M << /BM /Multiply >> >>";
+  const auto convert = [&](const std::string& content) {
+    ConvertedDoc doc(content, resources);
+    doc.AddStream(6, "/Subtype /Form /BBox [0 0 20 20] /Group << /S /Transparency /CS /DeviceGray >>",
+                  "1 g 0 0 10 20 re f");
+    return doc.GetMarkup();
+  };
+  const std::string masked = convert("/G gs 0 0 99 99 re f");
+  EXPECT_EQ(Count(masked, "<Canvas.OpacityMask>"), 1) << masked;
+  EXPECT_EQ(GetAttribute(masked, "Viewport"), "0,0,20,20");
+  // What multiplies with white needs no picture.
+  EXPECT_EQ(Count(convert("/M gs 1 0 0 rg 0 0 50 50 re f"), "<ImageBrush "), 0);
+  const std::string blended = convert("0 1 0 rg 0 0 50 50 re f /M gs 1 0 0 rg 0 0 20 20 re f");
+  EXPECT_EQ(Count(blended, "<ImageBrush "), 1) << blended;
+}
+
+TEST(ToXps, KeepsLinksOutlineAndProperties) {
+  ConvertedDoc doc("", "", "/Annots [6 0 R 7 0 R]", "/Outlines 8 0 R");
+  doc.Add(6, "<< /Type /Annot /Subtype /Link /Rect [10 20 40 30] /A << /S /URI /URI (http://a.b/c d) >> >>");
+  doc.Add(7, "<< /Type /Annot /Subtype /Link /Rect [10 20 40 30] /F 2 /Dest [3 0 R /Fit] >>");
+  doc.Add(8, "<< /First 9 0 R /Last 10 0 R >>");
+  doc.Add(9, "<< /Title (One) /Parent 8 0 R /Next 10 0 R /Dest [3 0 R /Fit] >>");
+  doc.Add(10, "<< /Title (Two) /Parent 8 0 R /Prev 9 0 R /First 11 0 R /Last 11 0 R >>");
+  doc.Add(11, "<< /Title (Below) /Parent 10 0 R /A << /S /URI /URI (http://a.b/) >> >>");
+  doc.Add(12, "<< /Title (A title) /CreationDate (D:20130501102000+02'00') /ModDate (D:20131331) >>");
+  doc.m_trailer_entries = "/Info 12 0 R ";
+
+  const std::string markup = doc.GetMarkup();
+  EXPECT_EQ(GetAttribute(markup, "FixedPage.NavigateUri"), "http://a.b/c%20d");
+  EXPECT_EQ(GetAttribute(markup, "Data"), "F1 M10,20 h30 v10 h-30 Z ");
+  EXPECT_EQ(Count(markup, "NavigateUri"), 1) << "a hidden link";
+
+  const auto structure =
+      doc.GetPackage().GetSequence().GetDocuments()[0].GetDocumentStructure(doc.GetPackage());
+  ASSERT_TRUE(structure);
+  const struct {
+    int level;
+    std::string title;
+  } entries[] = {{1, "One"}, {1, "Two"}, {2, "Below"}};
+  ASSERT_EQ(structure->m_entries.size(), 3u);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(structure->m_entries[i].level, entries[i].level);
+    EXPECT_EQ(structure->m_entries[i].description, entries[i].title);
+  }
+  EXPECT_EQ(structure->m_entries[1].page_number, 1) << "leads where the one before does";
+
+  const xps::CoreProperties* const properties = doc.GetPackage().GetCoreProperties();
+  ASSERT_TRUE(properties);
+  EXPECT_EQ(properties->GetTitle(), "A title");
+  EXPECT_EQ(properties->GetCreated(), "2013-05-01T08:20:00Z");
+  EXPECT_EQ(properties->GetModified(), "") << "there is no such month";
+}
+
+TEST(ToXps, TurnsPages) {
+  ConvertedDoc doc("0 0 10 10 re f", "", "/Rotate 90 /CropBox [100 50 300 150]");
+  const std::string markup = doc.GetMarkup();
+  EXPECT_EQ(GetAttribute(markup, "Width"), "133.33333");
+  EXPECT_EQ(GetAttribute(markup, "Height"), "266.66667");
+  EXPECT_EQ(Count(markup, "<Path"), 0) << "outside the crop box";
+}
+
+TEST(ToXpsHostile, LosesOnlyWhatIsDamaged) {
+  ConvertedDoc doc("/I Do /F Do 5 5 9 9 re f", "/XObject << /I 6 0 R /F 7 0 R >>");
+  doc.AddStream(6, "/Subtype /Image /Width 9 /Height 9 /BitsPerComponent 8 /ColorSpace /Nothing", "");
+  doc.AddStream(7, "/Subtype /Form /Resources << /XObject << /F 7 0 R >> >>", "/F Do /F Do 1 1 2 2 re f q q");
+  const std::string markup = doc.GetMarkup();
+  EXPECT_EQ(Count(markup, "<Path"), 2) << markup;
+  EXPECT_FALSE(doc.m_reports.empty());
+}
+
+TEST(ToXpsHostile, EndsWithFormsThatMultiply) {
+  // Each of 30 forms draws the next one ten times.
+  std::string resources = "/XObject << /F 10 0 R >>";
+  ConvertedDoc doc("/F Do", resources);
+  for (int i = 10; i < 40; ++i) {
+    const std::string next = std::to_string(i + 1);
+    doc.AddStream(i, "/Subtype /Form /Resources << /XObject << /F " + next + " 0 R >> >>",
+                  "/F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do");
+  }
+  doc.AddStream(40, "/Subtype /Form", "");
+  doc.GetMarkup();
+  EXPECT_FALSE(doc.m_reports.empty());
+}
+
+TEST(ToXps, FailsWithItsOutput) {
+  // Takes no more than its buffer.
+  class FullDisk final : public Filters::MemoryFilter {
+  public:
+    FullDisk() : MemoryFilter(16, false) {}
+    std::uint64_t Process() override { return 0; }
+    std::uint64_t Size() override { return Tell() < 64 ? MemoryFilter::Size() : 0; }
+  };
+  PDF::PDFDoc doc;
+  doc.PagePushBack(doc.PageCreate());
+  PDF2XPS converter;
+  converter.BeginDocument(doc, std::make_unique<FullDisk>());
+  EXPECT_THROW(
+      {
+        converter.ProcessPage(doc.GetPage(1));
+        converter.FinishDocument();
+      },
+      Common::Exception);
+}
+
+}  // namespace
+}  // namespace flx::pdf2xps
