@@ -23,7 +23,7 @@ int RoundToPixel(double place) {
 }
 
 std::uint8_t ToByte(double opacity) {
-  return static_cast<std::uint8_t>(std::clamp(opacity, 0.0, 1.0) * 255 + 0.5);
+  return static_cast<std::uint8_t>(std::lround(std::clamp(opacity, 0.0, 1.0) * 255));
 }
 
 std::uint32_t DivideBy255(std::uint32_t value) { return (value + 128 + ((value + 128) >> 8)) >> 8; }

@@ -13,9 +13,10 @@ void Button::AddToScene(SceneBuilder& scene, const SceneSpace& space) {
   const double width = GetActualWidth(), height = GetActualHeight();
   scene.AddFill(space, {0, 0, width, height}, {96, 0, 0, 0});
   // A chevron of thin bars.
-  constexpr double reach = 10, thickness = 3;
-  for (double y = -reach; y < reach; ++y) {
-    const double shift = (reach / 2 - std::abs(y + 0.5)) * m_direction;
+  constexpr int reach = 10;
+  constexpr double thickness = 3;
+  for (int y = -reach; y < reach; ++y) {
+    const double shift = (reach / 2.0 - std::abs(y + 0.5)) * m_direction;
     scene.AddFill(space, {width / 2 + shift - thickness / 2, height / 2 + y, thickness, 1},
                   {255, 255, 255, 255});
   }
@@ -118,7 +119,7 @@ public:
     for (const Ref<Element>& child : m_children) ArrangeChild(*child, {0, 0, size.width, size.height});
   }
   bool OnFrame(Time now) override {
-    const bool is_moving = Element::OnFrame(now);
+    const bool is_moving = ScrollViewerImpl::OnFrame(now);
     if (!m_is_settling) return is_moving;
     constexpr double settle_time = 0.2;
     const double share = std::chrono::duration<double>(now - m_start).count() / settle_time;
@@ -138,7 +139,7 @@ public:
 protected:
   View GetView() const override { return {m_index < 0 ? 0 : m_index + 2 + m_shift, 0, 1}; }
   Placement GetPlacement(const Element& child) const override {
-    Placement placement = Element::GetPlacement(child);
+    Placement placement = ScrollViewerImpl::GetPlacement(child);
     for (int near = m_index - 1; near <= m_index + 1; ++near) {
       const auto found = m_items.find(near);
       if (found != m_items.end() && found->second.get() == &child)
@@ -213,6 +214,8 @@ void FlipView::ChangeSelection(int index) {
   UpdateButtons();
   SelectionChanged.Raise();
 }
+
+Ref<ScrollViewerImpl> FlipView::GetHost() const { return Ref<ScrollViewerImpl>(m_host); }
 
 double FlipView::DragBy(double movement) { return m_host->DragBy(movement); }
 bool FlipView::IsDragged() const { return m_host->IsShifted(); }

@@ -45,6 +45,9 @@ public:
   // Null without one.
   Ref<UIElement> GetSelectedItem();
 
+  // The viewer "ScrollingHost".
+  Ref<ScrollViewerImpl> GetHost() const;
+
   // A drag to the side. Answers the movement that is left.
   double DragBy(double movement);
   bool IsDragged() const;

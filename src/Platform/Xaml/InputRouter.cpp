@@ -63,6 +63,8 @@ InputRouter::Targets InputRouter::FindTargets(const std::shared_ptr<Element>& hi
     const Ref<Element> self = RefTo(element);
     if (auto flip_view = self.As<FlipView>()) {
       targets.flip_view = flip_view;
+      // The viewer that holds the items moves with the flip view alone.
+      if (targets.viewer == flip_view->GetHost()) targets.viewer = nullptr;
       break;
     }
     if (!targets.viewer) targets.viewer = self.As<ScrollViewerImpl>();
@@ -197,6 +199,8 @@ void InputRouter::FollowViewer(const Contact& contact) {
   if (!targets.viewer || targets.viewer == viewer) return;
   if (viewer && (IsAround(*viewer, targets.viewer.get()) || IsAround(*targets.viewer, viewer.get()))) return;
   if (viewer) viewer->EndGesture({});
+  const std::shared_ptr<FlipView> flip_view = m_flip_view.lock();
+  if (flip_view && flip_view != targets.flip_view) flip_view->EndDrag(0);
   m_viewer = targets.viewer;
   m_flip_view = targets.flip_view;
 }
@@ -252,7 +256,7 @@ void InputRouter::EndGesture(const Point& speed) {
   if (!was_dragging) return;
   const bool is_flipping = flip_view && flip_view->IsDragged();
   if (viewer) viewer->EndGesture({is_flipping ? 0 : -speed.x, -speed.y});
-  if (is_flipping) flip_view->EndDrag(speed.x);
+  if (flip_view) flip_view->EndDrag(speed.x);
 }
 
 void InputRouter::SendWheel(const WheelInput& input) {

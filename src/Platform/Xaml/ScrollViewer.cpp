@@ -152,7 +152,7 @@ bool ScrollViewerImpl::EaseBy(const Point& movement) {
 }
 
 void ScrollViewerImpl::EaseZoomBy(double ratio, const Point& place) {
-  if (!m_motion.IsMoving()) m_gesture_factor = m_view.factor;
+  if (!m_motion.IsZooming()) m_gesture_factor = m_view.factor;
   const double start = m_motion.IsZooming() ? m_motion.GetTarget().factor : m_view.factor;
   const double factor = LimitFactor(start * ratio);
   if (factor == start) return;
@@ -164,7 +164,14 @@ void ScrollViewerImpl::EaseZoomBy(double ratio, const Point& place) {
 void ScrollViewerImpl::OnPointerWheelChanged(PointerRoutedEventArgs& args) {
   if (args.modifiers.control) {
     if (m_zoom_mode == ZoomMode::e_disabled) return;
-    EaseZoomBy(std::pow(s_zoom_step, -args.notches_y), args.GetPosition(*this));
+    const double ratio = std::pow(s_zoom_step, -args.notches_y);
+    if (IsWhole(args.notches_y)) {
+      EaseZoomBy(ratio, args.GetPosition(*this));
+    } else {
+      StopMotion();
+      m_gesture_factor = m_view.factor;
+      PinchBy(ratio, args.GetPosition(*this));
+    }
     args.handled = true;
     return;
   }

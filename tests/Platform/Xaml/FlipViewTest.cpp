@@ -5,6 +5,7 @@
 #include <string>
 
 #include "Platform/Xaml/Picture.h"
+#include "Platform/Xaml/ScrollBar.h"
 #include "Platform/Xaml/Storyboard.h"
 
 namespace folivex::Xaml {
@@ -127,6 +128,21 @@ TEST_F(Flipping, ShowsBothItemsWhileOneIsDrawnIn) {
   EXPECT_EQ(m_flip_host->GetHorizontalOffset(), 2.4);
 }
 
+TEST_F(Flipping, EndsADragThatCameBack) {
+  const auto send = [&](PointerAction action, double x) {
+    m_host->GetRoot()->SendPointer({action, PointerDeviceType::e_touch, 1, PointerButton::e_none, x, 50});
+    m_host->Advance(milliseconds(16));
+  };
+  send(PointerAction::e_pressed, 80);
+  send(PointerAction::e_moved, 40);
+  send(PointerAction::e_moved, 80);
+  EXPECT_EQ(m_flip_host->GetHorizontalOffset(), 2);
+  EXPECT_EQ(TakeEvents(), "");
+  send(PointerAction::e_released, 80);
+  m_host->Advance(milliseconds(400));
+  EXPECT_EQ(TakeEvents(), "rests at 2, ");
+}
+
 TEST_F(Flipping, LeavesToItemsWhatTheyCanUse) {
   const Ref<ScrollViewer> item = m_view->GetItem(0).As<ScrollViewer>();
   item->GetContent()->SetWidth(150);
@@ -158,6 +174,17 @@ TEST_F(Flipping, LeavesToItemsWhatTheyCanUse) {
   EXPECT_TRUE(m_host->GetRoot()->SendKey(Key::e_end, {}));
   EXPECT_EQ(m_view->GetSelectedIndex(), 999);
   EXPECT_FALSE(m_host->GetRoot()->SendKey(Key::e_page_down, {}));
+}
+
+TEST_F(Flipping, IsBuiltAsControlsExpect) {
+  const Ref<UIElement> border = m_view->GetVisualChild(0).As<Grid>()->GetChild(0);
+  ASSERT_TRUE(border.As<Border>());
+  const Ref<Grid> grid = border->GetVisualChild(0).As<Grid>();
+  int button_count = 0;
+  for (int i = 0; i < grid->GetChildrenCount(); ++i) button_count += grid->GetChild(i).As<Button>() ? 1 : 0;
+  EXPECT_EQ(button_count, 4);
+  const Ref<ScrollBar> bar = Make<ScrollBar>();
+  EXPECT_TRUE(bar->GetVisualChild(0).As<Grid>()->GetChild(0).As<Grid>()->GetChild(0).As<Rectangle>());
 }
 
 TEST_F(Flipping, HasArrowsUnderTheMouse) {

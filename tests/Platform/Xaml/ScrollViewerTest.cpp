@@ -127,15 +127,20 @@ TEST_F(Scrolling, UsesKeysAndWheel) {
        },
        44, 2, 1.2},
       {"zoom by key", [&] { m_root->SendKey(Key::e_minus, {.control = true}); }, 28.333, 0, 1},
+      {"touch pad zooms",
+       [&] {
+         m_root->SendWheel({0, 0, 0, -0.5, {.control = true}});
+       },
+       31.037, 0, 1.0954451},
   };
   for (const auto& c : cases) {
     c.act();
     m_host->Advance(milliseconds(200));
     EXPECT_NEAR(m_viewer->GetHorizontalOffset(), c.x, 0.01) << c.name;
     EXPECT_NEAR(m_viewer->GetVerticalOffset(), c.y, 0.01) << c.name;
-    EXPECT_NEAR(m_viewer->GetZoomFactor(), c.factor, 1e-9) << c.name;
+    EXPECT_NEAR(m_viewer->GetZoomFactor(), c.factor, 1e-7) << c.name;
     const std::string events = TakeOutline();
-    EXPECT_EQ(events, std::string(c.name) == "touch pad" ? "f" : "if") << c.name;
+    EXPECT_EQ(events, std::string(c.name).starts_with("touch pad") ? "f" : "if") << c.name;
   }
   EXPECT_FALSE(m_root->SendKey(Key::e_home, {}));
   EXPECT_FALSE(m_root->SendKey(Key::e_other, {}));
@@ -240,6 +245,23 @@ TEST_F(Scrolling, LeavesInputToThoseWhoWantIt) {
   m_viewer->SetVerticalScrollMode(ScrollMode::e_enabled);
   drag();
   EXPECT_EQ(m_viewer->GetVerticalOffset(), 70);
+}
+
+TEST_F(Scrolling, GoesOnInAViewerThatTakesThePlace) {
+  const Ref<Grid> grid = Grid::New();
+  m_root->SetContent(grid);
+  grid->Append(m_viewer);
+  const Ref<ScrollViewer> other = ScrollViewer::New();
+  other->SetContent(MakeTwoHalves(300, 1000));
+  Send(PointerAction::e_pressed, 50, 90);
+  Send(PointerAction::e_moved, 50, 70);
+  grid->Append(other);
+  Send(PointerAction::e_moved, 50, 60);
+  EXPECT_EQ(m_viewer->GetVerticalOffset(), 20);
+  EXPECT_EQ(other->GetVerticalOffset(), 10);
+  m_host->Advance({});
+  EXPECT_EQ(TakeEvents(), "f");
+  Send(PointerAction::e_released, 50, 60);
 }
 
 TEST_F(Scrolling, ShowsBarsThatCanBeDragged) {

@@ -183,6 +183,7 @@ private:
   // When the next frame is due without a request.
   std::optional<Clock::time_point> m_next;
   Clock::time_point m_last_frame;
+  Clock::duration m_refresh_time{0};
   Modifiers m_modifiers;
   int m_button_count = 0;
   // The surface of the last frame.
@@ -201,8 +202,10 @@ void WindowImpl::Run() {
     WaitForWork();
     SDL_Event event;
     while (!m_is_closed && m_sdl.SDL_PollEvent(&event)) Handle(event);
-    const bool is_due = m_next && *m_next <= Clock::now();
-    if (!m_is_closed && (m_is_requested || is_due || m_is_exposed)) RunFrame();
+    const Clock::time_point now = Clock::now();
+    const bool is_due = m_is_requested || m_is_exposed || (m_next && *m_next <= now);
+    // Input may have come before the screen can show another frame.
+    if (!m_is_closed && is_due && now >= m_last_frame + m_refresh_time) RunFrame();
   }
   m_sdl.SDL_HideWindow(mp_window);
 }
@@ -210,7 +213,7 @@ void WindowImpl::Run() {
 void WindowImpl::WaitForWork() {
   const Clock::time_point now = Clock::now();
   // Faster than the screen is wasted.
-  const Clock::time_point earliest = m_last_frame + GetRefreshTime();
+  const Clock::time_point earliest = m_last_frame + m_refresh_time;
   const bool has_request = m_is_requested || m_is_exposed;
   if (!has_request && !m_next) {
     m_sdl.SDL_WaitEventTimeout(nullptr, -1);
@@ -315,6 +318,7 @@ void WindowImpl::Handle(const SDL_Event& event) {
 
 void WindowImpl::RunFrame() {
   m_last_frame = Clock::now();
+  m_refresh_time = GetRefreshTime();
   m_is_requested = false;
   m_next.reset();
   SDL_Surface* surface = m_sdl.SDL_GetWindowSurface(mp_window);
