@@ -16,6 +16,9 @@ public:
   XPSFont(Package& package, const std::string& font_uri);
   ~XPSFont();
 
+  // The whole file; empty when there is none.
+  const std::vector<std::uint8_t>& GetData() const { return m_data; }
+
   // 0 for a character that the font lacks.
   std::uint32_t FindGlyph(char32_t character) const;
   // These throw for a glyph that the font lacks.

@@ -83,10 +83,27 @@ BrushUse BrushPainter::Inspect(const xps::Brush* brush) const {
   return use;
 }
 
+bool BrushPainter::TakeMask(BrushUse& picture, const BrushUse& mask) {
+  const auto is_image = [](const BrushUse& use) {
+    return use && use.brush->GetBrushType() == xps::Brush::e_image;
+  };
+  if (!is_image(picture) || !is_image(mask)) return false;
+  picture.image = m_context.tiles.CombineImages(CreateTile(picture), CreateTile(mask));
+  return picture.image != nullptr;
+}
+
+bool BrushPainter::HasMasks(const BrushUse& use) {
+  if (!use.IsTile()) return use.needs_mask;
+  return use.brush->GetBrushType() == xps::Brush::e_visual || CreateTile(use).xobject->FindObj("SMask");
+}
+
 Tile BrushPainter::CreateTile(const BrushUse& use) {
-  if (use.brush->GetBrushType() == xps::Brush::e_image)
-    return m_context.tiles.CreateImageTile(static_cast<const xps::ImageBrush&>(*use.brush),
-                                           *m_context.package);
+  if (use.brush->GetBrushType() == xps::Brush::e_image) {
+    Tile tile =
+        m_context.tiles.CreateImageTile(static_cast<const xps::ImageBrush&>(*use.brush), *m_context.package);
+    if (use.image) tile.xobject = use.image;
+    return tile;
+  }
   const auto& brush = static_cast<const xps::VisualBrush&>(*use.brush);
   return TileBrushes::CreateFormTile(brush, GetVisualForm(brush));
 }
@@ -101,7 +118,7 @@ SDF::Obj* BrushPainter::GetVisualForm(const xps::VisualBrush& brush) {
 
   const NestedLevel nested(m_context);
   Level level(box);
-  level.GetWriter().Begin(m_context.doc);
+  level.BeginForm(m_context.doc);
   // How large it will be on the page differs from use to use.
   ElementConversion conversion(m_context, {&level, {}, {}}, false);
   for (const auto& element : visual.GetElements()) conversion.Convert(*element);
@@ -158,7 +175,7 @@ bool BrushPainter::SetPaint(const Place& place, const BrushUse& use, GState::Sid
 void BrushPainter::SetMask(const Place& place, const BrushUse& use, const PDF::Rect& box) {
   const NestedLevel nested(m_context);
   Level level(box);
-  level.GetWriter().Begin(m_context.doc);
+  level.BeginForm(m_context.doc);
   const Place inside{&level, {}, place.to_page};
   Outline outline;
   outline.Add(PDF::e_rect, {box.x1, box.y1, box.x2 - box.x1, box.y2 - box.y1});

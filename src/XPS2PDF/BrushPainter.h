@@ -22,6 +22,8 @@ struct BrushUse {
   // Of a gradient. Where their alphas differ, they need a mask.
   GradientStops stops;
   bool needs_mask = false;
+  // In place of the brush's own.
+  SDF::Obj* image = nullptr;
 };
 
 // Groups, masks and visuals can be nested without end.
@@ -43,6 +45,11 @@ public:
 
   // The brush may be null.
   BrushUse Inspect(const xps::Brush* brush) const;
+
+  // Gives a picture the transparency of the mask. False when that isn't possible.
+  bool TakeMask(BrushUse& picture, const BrushUse& mask);
+  // Whether what the brush paints has soft masks, which would take the place of the element's.
+  bool HasMasks(const BrushUse& use);
 
   // For what is drawn next. False when the brush leaves nothing to draw.
   bool SetPaint(const Place& place, const BrushUse& use, PDF::GState::Side side, double opacity,

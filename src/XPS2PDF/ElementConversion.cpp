@@ -169,7 +169,7 @@ void ElementConversion::OpenCanvas(const xps::Element& canvas, Frame& frame) {
   frame.outside = frame.place = Enter(place, canvas);
   if (!is_group) return;
   frame.group = std::make_unique<Level>(place.level->GetVisible().Transform(frame.outside.to_base.Inverse()));
-  frame.group->GetWriter().Begin(m_context.doc);
+  frame.group->BeginForm(m_context.doc);
   frame.place = {frame.group.get(), {}, frame.outside.to_page};
 }
 
@@ -197,9 +197,8 @@ void ElementConversion::DrawGroup(const Place& place, Level& group, const PDF::R
 
 // --- What is drawn
 
-void ElementConversion::PaintElement(const xps::Element& element, const PDF::Rect& box, bool has_parts,
-                                     bool has_own_mask, const Paint& paint) {
-  const Blend blend = GetBlend(element);
+void ElementConversion::PaintElement(const xps::Element& element, const Blend& blend, const PDF::Rect& box,
+                                     bool has_parts, bool has_own_mask, const Paint& paint) {
   if (blend.is_hidden || IsSingular(element.GetRenderTransform())) return;
   const bool has_mask = static_cast<bool>(blend.mask);
   const SavedState saved(*GetPlace().level, NeedsState(element) || has_mask);
@@ -213,7 +212,7 @@ void ElementConversion::PaintElement(const xps::Element& element, const PDF::Rec
   if (!part) return;
   const NestedLevel nested(m_context);
   Level group(*part);
-  group.GetWriter().Begin(m_context.doc);
+  group.BeginForm(m_context.doc);
   paint({&group, {}, place.to_page}, 1);
   DrawGroup(place, group, *part, blend);
 }
@@ -225,16 +224,18 @@ void ElementConversion::ConvertPath(const xps::Path& path) {
   if (!m_shape.GetBox(box)) return;
   AddLinkArea(path, box);
 
-  const BrushUse fill = m_painter.Inspect(path.GetFill());
+  BrushUse fill = m_painter.Inspect(path.GetFill());
   BrushUse stroke;
   if (path.GetStrokeThickness() > s_visible) stroke = m_painter.Inspect(path.GetStroke());
   if (!fill && !stroke) return;
+  Blend blend = GetBlend(path);
+  if (!stroke && m_painter.TakeMask(fill, blend.mask)) blend.mask = {};
   if (stroke) box.Inflate(GetReach(path));
   const bool is_separate = fill && stroke &&
                            (stroke.opacity < s_solid || NeedsOutlineStroke(path) || m_shape.stroke_differs ||
                             stroke.needs_mask || fill.needs_mask || fill.IsTile());
-  PaintElement(path, box, is_separate,
-               fill.needs_mask || stroke.needs_mask || fill.IsTile() || stroke.IsTile(),
+  PaintElement(path, blend, box, is_separate,
+               blend.mask && (m_painter.HasMasks(fill) || m_painter.HasMasks(stroke)),
                [&](const Place& place, double opacity) {
                  PaintPath(place, path, fill, stroke, opacity, box, is_separate);
                });
@@ -291,12 +292,14 @@ void ElementConversion::ConvertGlyphs(const xps::Glyphs& glyphs) {
   if (run.glyphs.empty()) return;
   AddLinkArea(glyphs, run.box);
   const BrushUse fill = m_painter.Inspect(glyphs.GetFill());
+  const Blend blend = GetBlend(glyphs);
   // Letters may reach far out of their lines.
   PDF::Rect box = run.box;
   box.Inflate(run.em_size);
-  PaintElement(glyphs, box, false, fill.needs_mask || fill.IsTile(), [&](const Place& place, double opacity) {
-    PaintGlyphs(place, run, fill, opacity * fill.opacity, box);
-  });
+  PaintElement(glyphs, blend, box, false, blend.mask && m_painter.HasMasks(fill),
+               [&](const Place& place, double opacity) {
+                 PaintGlyphs(place, run, fill, opacity * fill.opacity, box);
+               });
 }
 
 void ElementConversion::PaintGlyphs(const Place& place, const GlyphRun& run, const BrushUse& fill,

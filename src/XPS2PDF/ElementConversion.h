@@ -53,8 +53,8 @@ private:
   // Paints one element under its transform, clip, opacity and mask. Parts that overlap, or that have masks of
   // their own, may need to become one before they are seen.
   using Paint = std::function<void(const Place& place, double opacity)>;
-  void PaintElement(const xps::Element& element, const PDF::Rect& box, bool has_parts, bool has_own_mask,
-                    const Paint& paint);
+  void PaintElement(const xps::Element& element, const Blend& blend, const PDF::Rect& box, bool has_parts,
+                    bool has_own_mask, const Paint& paint);
   void DrawGroup(const Place& place, Level& group, const PDF::Rect& box, const Blend& blend);
   void PaintPath(const Place& place, const xps::Path& path, const BrushUse& fill, const BrushUse& stroke,
                  double opacity, const PDF::Rect& box, bool is_separate);

@@ -8,7 +8,7 @@
 #include "Common/Numbers.h"
 #include "Common/Text/Uni.h"
 #include "Filters/Codecs/Flate.h"
-#include "Filters/IO/MemoryFilter.h"
+#include "Filters/IO/ExtBufInputFilter.h"
 #include "PDF/Font/Creation/FontObjects.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Obj.h"
@@ -36,12 +36,6 @@ char32_t ReadCharacter(const std::u16string& text, std::size_t position, std::si
     return first;
   count = 2;
   return 0x10000 + ((first & 0x3FF) << 10) + (text[position + 1] & 0x3FF);
-}
-
-std::unique_ptr<Filters::Filter> ToFilter(const std::vector<std::uint8_t>& bytes) {
-  auto filter = std::make_unique<Filters::MemoryFilter>(bytes.size(), true);
-  std::copy(bytes.begin(), bytes.end(), filter->Begin());
-  return filter;
 }
 
 // The part, and after a "#" the number of the face.
@@ -88,16 +82,17 @@ ImportedFont& GlyphConversion::GetFont(const std::string& font_uri, xps::Package
   auto found = m_fonts.find(key);
   if (found == m_fonts.end()) {
     found = m_fonts.emplace(key, nullptr).first;
-    const std::vector<std::uint8_t> bytes = package.ReadFont(part_name);
+    const xps::XPSFont& measures = package.GetFont(part_name + '#' + std::to_string(face));
+    const std::vector<std::uint8_t>& bytes = measures.GetData();
     const bool font_stream = !bytes.empty();
     FLX_CHECK_WITH_TEXT(Common::Exception, font_stream, "font_stream.get()",
                         "Invalid font part " + part_name);
     const std::size_t first_new = m_doc.GetImpl().GetXRefTable().Size();
-    const auto input = ToFilter(bytes);
+    Filters::ExtBufInputFilter input(bytes);
     auto font = std::make_unique<ImportedFont>();
-    font->font = PDF::Font::CreateCIDTrueTypeFont(m_doc, *input, face);
+    font->font = PDF::Font::CreateCIDTrueTypeFont(m_doc, input, face);
     font->dict = font->font.GetSDFObj();
-    font->measures = &package.GetFont(part_name + '#' + std::to_string(face));
+    font->measures = &measures;
     if (font->dict->GetObjNum() < first_new && !m_texts.contains(font->dict))
       m_texts[font->dict].keeps_all = true;
     found->second = std::move(font);

@@ -13,6 +13,9 @@ class Level {
 public:
   explicit Level(const PDF::Rect& visible) : m_visible(visible) {}
 
+  // Begins content that EndForm makes a form of.
+  void BeginForm(SDF::SDFDoc& doc) { m_writer.BeginAppearance(doc, nullptr); }
+
   PDF::ElementBuilder& GetBuilder() { return m_builder; }
   PDF::ElementWriter& GetWriter() { return m_writer; }
   // Of the element that is written next.

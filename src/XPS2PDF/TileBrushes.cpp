@@ -8,15 +8,17 @@
 #include "Common/Geometry/PointMath.h"
 #include "Filters/Filter.h"
 #include "Filters/FilterReader.h"
-#include "Filters/IO/MemoryFilter.h"
+#include "Filters/IO/ExtBufInputFilter.h"
 #include "Image/Image.h"
 #include "PDF/Color/ColorSpace.h"
 #include "PDF/Content/Write/ContentOutput.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Image/ImageImport.h"
+#include "SDF/Array.h"
 #include "SDF/Obj.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
 #include "XPS/Brush.h"
 #include "XPS/Package.h"
 
@@ -55,12 +57,6 @@ Tile StartTile(const xps::TileBrush& brush) {
   tile.port = Normalized(brush.GetViewPort());
   tile.mode = brush.GetTileMode();
   return tile;
-}
-
-std::unique_ptr<Filters::Filter> CopyToFilter(const std::vector<std::uint8_t>& bytes) {
-  auto filter = std::make_unique<Filters::MemoryFilter>(bytes.size(), true);
-  std::copy(bytes.begin(), bytes.end(), filter->Begin());
-  return filter;
 }
 
 // Such a PNG file says only what shape its pixels have.
@@ -169,9 +165,14 @@ TileBrushes::ImportedImage TileBrushes::ReadImage(const xps::ImageBrush& brush, 
   }
 
   const auto profile = brush.GetICCSource().empty() ? nullptr : package.GetPart(brush.GetICCSource());
-  const auto raster = Img::Image::Create(CopyToFilter(file), profile.get());
+  const auto raster = Img::Image::Create(std::make_unique<Filters::ExtBufInputFilter>(file), profile.get());
   if (!raster) return {};
-  const PDF::Image image = PDF::CreateFromRasterImage(m_doc, *raster, nullptr);
+  // The best level takes many times as long for a few percent.
+  SDF::Array hints;
+  hints.PushBackName("Flate");
+  hints.PushBackName("Level");
+  hints.PushBackNumber(4);
+  const PDF::Image image = PDF::CreateFromRasterImage(m_doc, *raster, &hints);
   if (profile && raster->GetImageType() != Img::Image::e_hd_photo)
     PutProfile(m_doc, *image.GetSDFObj(), package.GetPart(brush.GetICCSource()));
   if (m_interpolates) image.GetSDFObj()->PutBool("Interpolate", true);
@@ -182,6 +183,25 @@ TileBrushes::ImportedImage TileBrushes::ReadImage(const xps::ImageBrush& brush, 
                              image.GetImageHeight() * (has_unit ? s_units_per_inch / image.GetVRes() : 1)};
   if (is_shared) m_small_images.emplace(std::move(file), result);
   return result;
+}
+
+SDF::Obj* TileBrushes::CombineImages(const Tile& picture, const Tile& mask) {
+  const bool are_together = picture.mode == mask.mode && picture.port.IsEqual(mask.port) &&
+                            picture.placement == mask.placement && picture.transform == mask.transform;
+  SDF::Obj* const transparency = mask.xobject->FindObj("SMask");
+  if (!are_together || !transparency || picture.xobject->FindObj("SMask")) return nullptr;
+  SDF::Obj*& combined = m_combined_images[{picture.xobject, mask.xobject}];
+  if (!combined) {
+    const auto stream = picture.xobject->GetRawStream(false);
+    std::vector<std::uint8_t> data;
+    Filters::FilterReader(*stream).ReadAll(data);
+    combined = m_doc.CreateIndirectStream(data);
+    for (auto entry = picture.xobject->DictBegin(); entry != picture.xobject->DictEnd(); ++entry) {
+      if (!SDF::IsNamed(&entry.Key(), "Length")) SDF::PutValue(*combined, entry.Key(), entry.Value());
+    }
+    SDF::PutValue(*combined, "SMask", transparency);
+  }
+  return combined;
 }
 
 PDF::PatternColor TileBrushes::CreatePattern(const Tile& tile, const PDF::Rect& box,

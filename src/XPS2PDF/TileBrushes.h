@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Common/Geometry/Matrix2D.h"
@@ -48,6 +49,10 @@ public:
   // False for a brush whose boxes leave nothing to see.
   static bool IsVisible(const xps::TileBrush& brush);
 
+  // The image of the first tile with the transparency of the second: for pictures that programs take apart.
+  // Null when the two don't lie on each other.
+  SDF::Obj* CombineImages(const Tile& picture, const Tile& mask);
+
   // Covers the box of the element; the matrix leads from there to the base of the content.
   PDF::PatternColor CreatePattern(const Tile& tile, const PDF::Rect& box, const Common::Matrix2D& to_base);
 
@@ -67,6 +72,7 @@ private:
   std::map<std::string, ImportedImage> m_images;
   // Programs store small images again and again.
   std::map<std::vector<std::uint8_t>, ImportedImage> m_small_images;
+  std::map<std::pair<SDF::Obj*, SDF::Obj*>, SDF::Obj*> m_combined_images;
   std::map<std::string, SDF::Obj*> m_patterns;
 };
 
