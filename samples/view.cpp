@@ -2,6 +2,7 @@
 // which keeps the tiles and paints its window from them.
 #include <charconv>
 #include <condition_variable>
+#include <cstdlib>
 #include <deque>
 #include <functional>
 #include <mutex>
@@ -14,6 +15,7 @@
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/WholeFile.h"
 #include "Filters/Raster/PNGCompress.h"
+#include "PDF/Lumora.h"
 #include "PDF/View/Drawing/CanvasPainter.h"
 #include "PDF/View/PDFViewImplTiled.h"
 
@@ -208,6 +210,9 @@ void View(const Arguments& arguments) {
 
   Viewer viewer(arguments.Has("--facing"));
   if (const std::string& source = arguments.operands[0]; source.find("://") != source.npos) {
+    const char* const temp_folder = std::getenv("TMPDIR");
+    flx::Lumora::SetTempPath(ToPath(temp_folder && *temp_folder ? temp_folder : "/tmp"));
+    flx::Lumora::Initialize();
     viewer.OpenURL(source, GetPassword(arguments));
   } else {
     viewer.OpenFile(source, arguments);

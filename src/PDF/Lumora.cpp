@@ -12,6 +12,9 @@
 
 namespace flx {
 
+// Opens web packages from a server. It lies in a layer above this one, whose converter it needs.
+void RegisterPackageHandler();
+
 namespace {
 
 struct Settings {
@@ -55,6 +58,7 @@ void Lumora::Initialize() {
     const std::lock_guard lock(g_settings_mutex);
     if (std::exchange(g_settings.is_initialized, true)) return;
   }
+  RegisterPackageHandler();
   RemoveStaleFiles();
 }
 

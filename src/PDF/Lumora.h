@@ -6,8 +6,8 @@ namespace flx {
 // Settings of the whole process. Safe to call from any thread.
 class Lumora {
 public:
-  // Removes what crashed processes left in the temporary folder. Only the first call does something, also
-  // when it fails for want of such a folder.
+  // Lets web packages be opened from a server, and removes what crashed processes left in the temporary
+  // folder. Only the first call does something, also when it fails for want of such a folder.
   static void Initialize();
 
   // Throws when none was set: the system's own folder is never used unasked.

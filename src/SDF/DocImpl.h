@@ -40,6 +40,7 @@ class SaveEdits;
 class SaveRecord;
 class SharedResourceRegistry;
 class SignatureRegistry;
+class IDownload;
 class TempFile;
 
 // What the structure of the file said: header, cross-reference data, and how well they could be read.
@@ -179,6 +180,10 @@ public:
 
   // What the document reads from; null for a new one.
   Filters::Filter* GetInput() const { return mp_input.get(); }
+  // The download that the document's pages come from, if they are still arriving: its input, or one that
+  // fills a document which has none.
+  IDownload* GetDownload() const;
+  void SetFillingDownload(IDownload* download) { mp_filling_download = download; }
   ObjParser* GetObjParser() const { return mp_obj_parser.get(); }
   // An independent view of the input; null for a new document.
   std::unique_ptr<Filters::Filter> CreateInputIterator() const;
@@ -291,6 +296,8 @@ private:
   bool m_disk_caching = s_disk_caching;
   std::unique_ptr<TempFile> mp_temp_file;
   std::unique_ptr<Filters::Filter> mp_input;
+  // Null, or alive until it says otherwise.
+  IDownload* mp_filling_download = nullptr;
   XRefTable m_xref{*this};
   std::unique_ptr<ObjParser> mp_obj_parser;
   // Where objects really are, once somebody missed one.

@@ -107,7 +107,9 @@ void Links::AddArea(const PDF::Rect& box) {
 void Links::Close() {
   Record record = std::move(m_open.back());
   m_open.pop_back();
-  if (!record.name.empty()) m_targets.insert_or_assign({record.document, record.name}, record.area);
+  if (!record.name.empty())
+    m_targets.insert_or_assign({record.document, record.name},
+                               Area{m_lasting_page, record.area.is_known, record.area.box});
   if (!record.uri.empty() || !record.fragment.empty()) m_links.push_back(std::move(record));
 }
 

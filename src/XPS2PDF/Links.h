@@ -21,9 +21,11 @@ namespace flx::XPSImport {
 class Links {
 public:
   // The first page for a number stays.
-  void AddPage(int page_number, const PDF::Page& page) { m_pages.emplace(page_number, page); }
+  void AddPage(int page_number, const PDF::Page& page) {
+    m_lasting_page = m_pages.emplace(page_number, page).first->second;
+  }
 
-  // The elements of this page follow.
+  // The elements of the page that was added last follow. Links are put on this one.
   void BeginPage(const PDF::Page& page, const std::string& part_name, xps::Package& package);
   // False when the element is no link and has no name. Else it is open until Close.
   bool Open(const xps::Element& element);
@@ -55,6 +57,8 @@ private:
 
   std::map<int, PDF::Page> m_pages;
   PDF::Page m_page;
+  // What leads to that page.
+  PDF::Page m_lasting_page;
   std::string m_part_name, m_document;
   std::vector<Record> m_open, m_links;
   std::size_t m_count = 0;

@@ -30,6 +30,17 @@ void IgnoringDamage(Step step) {
   }
 }
 
+// Stands in for a download that ended early: the pages that are missing mustn't be saved as blank ones.
+class AbandonedDownload final : public SDF::IDownload {
+public:
+  bool IsFinished() const override { return false; }
+  void CompleteDocument() override {
+    FLX_CHECK(false, "The download ended before the whole document had arrived");
+  }
+  SDF::Obj* GetPageThumbnail(std::uint32_t) override { return nullptr; }
+  void Close() override {}
+};
+
 }  // namespace
 
 LinearDownloader::LinearDownloader(DownloadListener& listener, std::uint64_t file_length,
@@ -68,6 +79,10 @@ void LinearDownloader::Attach(SDF::SDFDoc& doc) {
         .ReadHintStreams(*handler, doc.GetImpl().GetFileSecurityHandler());
   mp_doc = &doc;
   m_placeholders.emplace(doc, *mp_handler).InitPlaceholderPages(mp_context->IsComplete());
+  if (!mp_handler->IsReadFromFile()) {
+    m_fills_doc = true;
+    doc.GetImpl().SetFillingDownload(this);
+  }
   m_is_attached = true;
   m_reports.Wake();
 }
@@ -88,6 +103,9 @@ void LinearDownloader::Close() {
   Stop();
   m_reports.Join();
   mp_context->Close();
+  static AbandonedDownload abandoned;
+  if (std::exchange(m_fills_doc, false))
+    mp_doc->GetImpl().SetFillingDownload(m_is_finished ? nullptr : &abandoned);
 }
 
 // --- Calls from other threads
@@ -211,6 +229,7 @@ void LinearDownloader::DownloadFinished() {
       if (mp_handler->GetOutlineRange().length > 0) Install({DownloadEvent::e_outline});
     });
   }
+  IgnoringDamage([&] { mp_handler->OnDocumentDownloaded(); });
   m_placeholders->OnDownloadComplete();
   Report({DownloadEvent::e_finished});
   IgnoringDamage([&] { ReportRest(); });

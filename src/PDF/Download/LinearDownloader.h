@@ -106,6 +106,8 @@ private:
   std::optional<PlaceholderPages> m_placeholders;
   std::set<DocumentPart> m_reported;
   std::atomic<bool> m_is_finished = false;
+  // The document has no other way to know of the download.
+  bool m_fills_doc = false;
 
   // Last, since it uses the others.
   ReportThread m_reports;

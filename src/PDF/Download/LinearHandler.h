@@ -31,6 +31,8 @@ public:
   virtual void OnPageDownloaded(std::uint32_t page) = 0;
   virtual void OnThumbnailDownloaded(std::uint32_t /*page*/) {}
   virtual void OnOutlineDownloaded() {}
+  // The whole file is there, and each page and the outline have had their turn.
+  virtual void OnDocumentDownloaded() {}
   // False when the document starts empty and the handler fills it.
   virtual bool IsReadFromFile() const = 0;
   // For pages that haven't arrived.

@@ -137,7 +137,8 @@ bool PlaceholderPages::OnPageDownloaded(std::uint32_t page, std::uint32_t obj_nu
     m_own_objs[page - 1] = m_doc.GetObj(obj_num);
   }
   m_pending.erase(found);
-  if (!HasSameSize(box, guessed_box)) ResizePlaceholders(box, rotation);
+  // A package states the size of each page, though rounded.
+  if (m_handler.IsReadFromFile() && !HasSameSize(box, guessed_box)) ResizePlaceholders(box, rotation);
   return true;
 }
 

@@ -115,6 +115,10 @@ DocImpl::~DocImpl() {
   mp_shared_resources->Clear();
 }
 
+IDownload* DocImpl::GetDownload() const {
+  return mp_filling_download ? mp_filling_download : dynamic_cast<IDownload*>(mp_input.get());
+}
+
 bool DocImpl::ReadStructure(bool check_pages) {
   try {
     XRefParser(this, *mp_input).Parse();

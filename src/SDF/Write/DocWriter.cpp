@@ -74,7 +74,7 @@ private:
 
 // Comes before all else that a save does, which would see placeholders for pages.
 DocImpl& CompleteDownload(DocImpl& doc) {
-  if (auto* const download = dynamic_cast<IDownload*>(doc.GetInput())) download->CompleteDocument();
+  if (IDownload* const download = doc.GetDownload()) download->CompleteDocument();
   return doc;
 }
 

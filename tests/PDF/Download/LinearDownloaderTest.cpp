@@ -349,10 +349,34 @@ TEST(LinearDownloaderThreads, LeavesPackagesToTheirHandler) {
   };
   viewer.Await(DownloadEvent::e_page, 1);
   EXPECT_EQ(get_width(1), 10);
-  EXPECT_EQ(get_width(2), 10) << "the placeholder takes the size of the page that arrived";
+  EXPECT_EQ(get_width(2), 5) << "the package knows the size of each page";
   viewer.file.ReleaseAll();
   viewer.Await(DownloadEvent::e_finished);
   EXPECT_EQ(get_width(2), 20);
+}
+
+TEST(LinearDownloaderThreads, SavesNoPlaceholdersOfPackages) {
+  Viewer viewer("PK\3\4" + MakeNoise(20 * g_chunk));
+  SetPackageHandlerFactory([](LinearDownloader& d) -> std::unique_ptr<LinearHandler> {
+    return std::make_unique<PackageHandler>(d);
+  });
+  const Common::ScopeExit reset([] { SetPackageHandlerFactory(nullptr); });
+  viewer.file.Release([](std::uint64_t chunk) { return chunk != 12; });
+  for (const bool arrives : {false, true}) {
+    PDFDoc doc;
+    const auto download = viewer.MakeDownloader();
+    download->Open();
+    download->Attach(doc.GetSDFDoc());
+    if (arrives) {
+      viewer.file.ReleaseAll();
+    } else {
+      download->Close();
+      EXPECT_THROW(Save(doc, 0), Common::Exception);
+      continue;
+    }
+    Save(doc, 0);
+    EXPECT_EQ(IMPL_FLX_PageGetCropBox(doc.GetPage(2).GetSDFObj()).x2, 20);
+  }
 }
 
 }  // namespace
