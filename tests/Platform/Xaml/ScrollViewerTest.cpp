@@ -247,6 +247,48 @@ TEST_F(Scrolling, LeavesInputToThoseWhoWantIt) {
   EXPECT_EQ(m_viewer->GetVerticalOffset(), 70);
 }
 
+// Pixels of a large picture, cut into tiles, come back as they were, wherever the view is.
+TEST(Tiles, ShowEachPixelAtItsPlace) {
+  constexpr int tile_size = 70, tile_count = 8, view_size = 150;
+  constexpr double shift = 1'000'000;  // Of a canvas that starts far down in its document.
+  const auto get_pixel = [](int x, int y) { return 0xFF000000U | x << 10 | y; };
+  for (const double scale : {1.0, 1.25, 1.4, 1.5, 2.25}) {
+    const Ref<OffscreenHost> host = OffscreenHost::New(view_size, view_size, scale);
+    const Ref<Canvas> canvas = Canvas::New();
+    canvas->SetWidth(tile_size * tile_count / scale);
+    canvas->SetHeight(tile_size * tile_count / scale);
+    for (int i = 0; i < tile_count * tile_count; ++i) {
+      const int left = i % tile_count * tile_size, top = i / tile_count * tile_size;
+      std::vector<std::uint8_t> bytes;
+      for (int k = 0; k < tile_size * tile_size; ++k) {
+        const std::uint32_t pixel = get_pixel(left + k % tile_size, top + k / tile_size);
+        for (int bit = 0; bit < 32; bit += 8) bytes.push_back(pixel >> bit & 0xFF);
+      }
+      const Ref<Image> tile = Image::New();
+      tile->SetSource(WriteableBitmap::New(tile_size, tile_size, std::move(bytes)));
+      tile->SetWidth(tile_size / scale);
+      tile->SetHeight(tile_size / scale);
+      tile->SetCanvasLeft(left / scale);
+      tile->SetCanvasTop((top + shift * scale) / scale - shift);
+      canvas->Append(tile);
+    }
+    const Ref<ScrollViewer> viewer = ScrollViewer::New();
+    viewer->SetVerticalScrollBarVisibility(ScrollBarVisibility::e_hidden);
+    viewer->SetContent(canvas);
+    host->GetRoot()->SetContent(viewer);
+    host->Advance({});
+    for (const int place : {0, 33, 69, 256, 410}) {
+      viewer->ChangeView(place / scale, (place / 2) / scale, {});
+      host->Advance({});
+      int wrong_count = 0;
+      for (int y = 0; y < view_size; ++y)
+        for (int x = 0; x < view_size; ++x)
+          wrong_count += GetPixel(host->GetPixels(), x, y) != get_pixel(x + place, y + place / 2);
+      EXPECT_EQ(wrong_count, 0) << "scale " << scale << ", place " << place;
+    }
+  }
+}
+
 TEST_F(Scrolling, GoesOnInAViewerThatTakesThePlace) {
   const Ref<Grid> grid = Grid::New();
   m_root->SetContent(grid);

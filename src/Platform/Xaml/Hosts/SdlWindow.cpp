@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <exception>
 #include <utility>
@@ -55,6 +56,8 @@ public:
     m_sdl.SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
     m_sdl.SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
     m_sdl.SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
+    // Otherwise it would look for Wayland where there is none, whose library then complains to the terminal.
+    if (!std::getenv("WAYLAND_DISPLAY")) m_sdl.SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11");
     // Alone, as joysticks would have to be polled.
     if (m_sdl.SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
       throw Exception(E_FAIL, std::string("There is no display for a window: ") + m_sdl.SDL_GetError());
