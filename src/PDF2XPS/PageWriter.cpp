@@ -93,6 +93,7 @@ PageEntry PageWriter::Write(PartSink& sink) {
     output.WriteString("</FixedPage>");
     sink.PartEnd();
   };
+  const std::size_t image_count = m_conversion.images.CountPending();
   write_page([this](ElementSink& elements) { WriteContents(elements); });
 
   // Browsers are too slow for a page of very many elements.
@@ -100,6 +101,8 @@ PageEntry PageWriter::Write(PartSink& sink) {
                             m_record.element_count > context.m_settings.m_element_limit;
   if (is_too_large) {
     sink.DiscardPart();
+    m_conversion.images.DropPending(image_count);
+    m_conversion.tiles.clear();
     m_record.part_names.clear();
     m_record.overlay = {};
     m_record.needs_picture = true;

@@ -1,9 +1,14 @@
 #include "PDF2XPS/PDF2XPS.h"
 
+#include <map>
+
 #include <gtest/gtest.h>
 
 #include "Common/Exception.h"
+#include "Filters/Codecs/Flate.h"
 #include "PDF2XPS/ConvertedDoc.h"
+#include "PDF2XPS/Package/PartSink.h"
+#include "Platform/Scratch.h"
 #include "XPS/CoreProperties.h"
 #include "XPS/DocumentStructure.h"
 #include "XPS/FixedDocumentSequence.h"
@@ -229,6 +234,81 @@ TEST(ToXpsHostile, EndsWithFormsThatMultiply) {
   doc.AddStream(40, "/Subtype /Form", "");
   doc.GetMarkup();
   EXPECT_FALSE(doc.m_reports.empty());
+}
+
+// Keeps all parts, as a package of another layout would.
+class KeptParts final : public PartSink {
+public:
+  Filters::FilterWriter& PartBegin(const std::string& name) override {
+    m_name = name;
+    m_filter = std::make_unique<Filters::MemoryFilter>(64, false);
+    return m_writer = Filters::FilterWriter(*m_filter);
+  }
+  void PartEnd() override {
+    m_writer.FlushAll();
+    const auto data = m_filter->GetData();
+    m_parts[m_name].assign(data.begin(), data.end());
+  }
+  void DiscardPart() override { m_parts.erase(m_name); }
+
+  std::map<std::string, std::string> m_parts;
+
+private:
+  std::string m_name;
+  std::unique_ptr<Filters::MemoryFilter> m_filter;
+  Filters::FilterWriter m_writer;
+};
+
+TEST(ToXps, ServesOtherPackages) {
+  SDF::PDFFile file;
+  file.Add(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  file.Add(2,
+           "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 /MediaBox [0 0 99 99] /Resources << /Font << /F 7 0 "
+           "R >> >> >>");
+  file.Add(3, "<< /Type /Page /Parent 2 0 R /Contents 5 0 R >>");
+  file.Add(4, "<< /Type /Page /Parent 2 0 R /Contents 6 0 R >>");
+  file.AddStream(5, "", "BT /F 9 Tf (a) Tj ET");
+  file.AddStream(6, "", "BT /F 9 Tf 0 50 Td (ab) Tj ET 0 0 9 9 re f 9 9 9 9 re f");
+  file.Add(7, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>");
+  PDF::PDFDoc doc(file.AddXRef("/Root 1 0 R").Bytes());
+
+  for (const std::uint32_t element_limit : {2, 3}) {
+    PDF2XPS converter;
+    converter.GetContext().SetLayout(false);
+    converter.GetContext().m_settings.m_element_limit = element_limit;
+    KeptParts sink;
+    converter.BeginDocument(doc, sink);
+    converter.ProcessPage(doc.GetPage(1));
+    // The font's part is complete now, so the next page needs another.
+    while (converter.WriteNextResource()) {
+    }
+    converter.ProcessPage(doc.GetPage(2));
+    while (converter.WriteNextResource()) {
+    }
+    const std::string first = sink.m_parts["Pages/1.xaml"], second = sink.m_parts["Pages/2.xaml"];
+    EXPECT_EQ(Count(first, "<Glyphs"), 1);
+    // A page of too many elements becomes a picture.
+    EXPECT_EQ(Count(second, "<ImageBrush"), element_limit == 2 ? 1 : 0) << second;
+    EXPECT_EQ(Count(second, "<Glyphs"), element_limit == 2 ? 0 : 2) << second;
+    for (const std::string& page : {first, second}) {
+      const std::string name =
+          GetAttribute(page, page == first || element_limit == 3 ? "FontUri" : "ImageSource");
+      EXPECT_TRUE(sink.m_parts.contains(name.substr(1))) << name;
+    }
+  }
+}
+
+TEST(ToXps, WritesPartsAsFiles) {
+  const Scratch scratch;
+  FolderPartSink sink(scratch.Path("package") + "/");
+  sink.PartBegin("/A/1.png").WriteString("pixels");
+  sink.PartEnd();
+  sink.PartBegin("A/2.xaml").WriteString("markup");
+  sink.PartEnd();
+  EXPECT_EQ(scratch.Read("package/A/1.png"), "pixels");
+  const std::vector<std::uint8_t> deflated = Filters::Bytes(scratch.Read("package/A/2.xaml"));
+  Filters::FlateDecode text(std::make_unique<Filters::ExtBufInputFilter>(deflated));
+  EXPECT_EQ(Filters::ReadText(text), "markup");
 }
 
 TEST(ToXps, FailsWithItsOutput) {

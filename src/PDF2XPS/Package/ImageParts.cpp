@@ -119,4 +119,12 @@ std::optional<ImageParts::Part> ImageParts::TakePending() {
   return part;
 }
 
+void ImageParts::DropPending(std::size_t count) {
+  std::set<std::string> dropped;
+  for (; m_pending.size() > count; m_pending.pop_back()) dropped.insert(m_pending.back().name);
+  const auto is_dropped = [&](const auto& entry) { return dropped.contains(entry.second); };
+  std::erase_if(m_names, is_dropped);
+  std::erase_if(m_inline_names, is_dropped);
+}
+
 }  // namespace flx::pdf2xps

@@ -51,6 +51,9 @@ public:
   };
   // The one that has waited longest; none when none does.
   std::optional<Part> TakePending();
+  std::size_t CountPending() const { return m_pending.size(); }
+  // Forgets those beyond that many, which nothing refers to any more.
+  void DropPending(std::size_t count);
 
 private:
   using Key = std::tuple<const SDF::Obj*, Variant, RGB>;

@@ -31,6 +31,8 @@ using PDF::GState;
 // Viewers give up on deeper nesting.
 constexpr int s_deepest_layer = 100;
 constexpr std::uint64_t s_most_nested_elements = 5'000'000, s_most_copied_elements = 1'000'000;
+// It takes as long to enter a form as to read so many elements.
+constexpr int s_cost_of_nesting = 6;
 constexpr RGB s_black = {};
 
 bool HasArea(const PDF::Rect& box) { return box.x1 < box.x2 && box.y1 < box.y2; }
@@ -170,7 +172,7 @@ void ContentWriter::ProcessElements(LayerPtr layer) {
     Report("Error: " + error.GetMessage());
   };
   while (Element* const element = PDF::NextSkippingErrors(m_reader, on_error)) {
-    if (!m_open_content.empty()) ++m_page.nested_count;
+    if (m_open_content.size() > 1) ++m_page.nested_count;
     try {
       ProcessElement(*element, level);
     } catch (const Common::BadAllocException&) {
@@ -609,6 +611,7 @@ template <class Begin>
 void ContentWriter::ProcessNested(const SDF::Obj* content, const LayerPtr& layer, Begin&& begin) {
   if (std::find(m_open_content.begin(), m_open_content.end(), content) != m_open_content.end()) return;
   FLX_CHECK(m_page.nested_count < s_most_nested_elements, "The page draws too much in forms");
+  if (!m_open_content.empty()) m_page.nested_count += s_cost_of_nesting;
   begin();
   m_open_content.push_back(content);
   const Common::ScopeExit end([this] {

@@ -54,8 +54,8 @@ struct PageRecord {
   // Where markup lacks something else: the whole page has to be a picture.
   bool needs_picture = false;
   bool simulates_overprint = false;
-  // Elements in forms, patterns and glyphs. Those that draw each other twice are soon more than anybody can
-  // wait for.
+  // Elements of forms in forms, patterns and glyphs. Those that draw each other twice are soon more than
+  // anybody can wait for.
   std::uint64_t nested_count = 0;
   // Of all that the page holds, also in patterns.
   std::uint64_t element_count = 0;
