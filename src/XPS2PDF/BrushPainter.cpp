@@ -123,7 +123,7 @@ SDF::Obj* BrushPainter::GetVisualForm(const xps::VisualBrush& brush) {
   ElementConversion conversion(m_context, {&level, {}, {}}, false);
   for (const auto& element : visual.GetElements()) conversion.Convert(*element);
   conversion.Finish();
-  SDF::Obj* const form = level.EndForm(box, visual.GetElements().size() > 1 ? "DeviceRGB" : nullptr);
+  SDF::Obj* const form = level.EndForm(box, "DeviceRGB");
   m_context.visual_forms.emplace(key, form);
   return form;
 }

@@ -203,10 +203,21 @@ GlyphRun GlyphConversion::Place(const xps::Glyphs& glyphs, xps::Package& package
 }
 
 void GlyphConversion::Write(const GlyphRun& run, Level& level) {
+  level.GetWriter().WriteElement(level.GetBuilder().CreateTextBegin(run.font->font, run.em_size));
+  try {
+    WriteStrings(run, level);
+  } catch (...) {
+    // The rest of the page must not become a part of the text.
+    level.GetWriter().WriteElement(level.GetBuilder().CreateTextEnd());
+    throw;
+  }
+  level.GetWriter().WriteElement(level.GetBuilder().CreateTextEnd());
+}
+
+void GlyphConversion::WriteStrings(const GlyphRun& run, Level& level) {
   PDF::ElementBuilder& builder = level.GetBuilder();
   PDF::ElementWriter& writer = level.GetWriter();
   const double em = run.em_size;
-  writer.WriteElement(builder.CreateTextBegin(run.font->font, em));
 
   const double shear = run.is_italic ? s_italic_shear : 0;
   std::u16string codes;
@@ -234,7 +245,6 @@ void GlyphConversion::Write(const GlyphRun& run, Level& level) {
     if (adjustment != 0) text->SetPosAdjustment(adjustment);
     writer.WriteElement(text);
   }
-  writer.WriteElement(builder.CreateTextEnd());
 }
 
 void GlyphConversion::WriteTexts() {

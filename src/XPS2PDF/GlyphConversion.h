@@ -67,6 +67,7 @@ private:
     Texts texts;
   };
 
+  static void WriteStrings(const GlyphRun& run, Level& level);
   ImportedFont& GetFont(const std::string& font_uri, xps::Package& package);
   void CollectGlyphs(const xps::Glyphs& glyphs, const ImportedFont& font);
   void WriteFontTexts(SDF::Obj& font_dict, FontTexts& texts);

@@ -51,7 +51,6 @@ SDF::Obj* Level::EndForm(const PDF::Rect& box, const char* group_color_space) {
   form->PutName("Type", "XObject");
   form->PutName("Subtype", "Form");
   form->PutRect("BBox", box.x1, box.y1, box.x2, box.y2);
-  if (!group_color_space) return form;
   SDF::Obj* const group = form->PutDict("Group");
   group->PutName("CS", group_color_space);
   group->PutBool("I", false);

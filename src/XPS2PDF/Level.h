@@ -36,7 +36,8 @@ public:
   bool HasPainted() const { return m_has_painted; }
   void AddPainted(const PDF::Rect& box);
 
-  // Ends the content, and makes it a form that shows the box.
+  // Ends the content, and makes it a form that shows the box. As a group it takes the opacity that it is
+  // drawn with as a whole.
   SDF::Obj* EndForm(const PDF::Rect& box, const char* group_color_space);
 
 private:

@@ -79,12 +79,13 @@ void XPS2PDFConverter::ConvertPages(xps::Package& package, const std::vector<int
   context.tiles.SetInterpolation(true);
   const std::set<int> wanted(page_numbers.begin(), page_numbers.end());
   const std::vector<xps::PageContent>& contents = package.GetPageContents();
+  std::vector<PDF::Page> pages;
   for (const int number : wanted) {
-    if (number < 1 || number > static_cast<int>(contents.size())) continue;
-    const PDF::Page page = ConvertPage(contents[number - 1], number);
-    PDF::IMPL_FLX_PDFDocPagePushBack(context.doc, page.GetSDFObj());
+    if (number >= 1 && number <= static_cast<int>(contents.size()))
+      pages.push_back(ConvertPage(contents[number - 1], number));
   }
   if (!mp_impl->has_readable_page && mp_impl->first_error) std::rethrow_exception(mp_impl->first_error);
+  for (const PDF::Page& page : pages) PDF::IMPL_FLX_PDFDocPagePushBack(context.doc, page.GetSDFObj());
   if (const xps::CoreProperties* const properties = package.GetCoreProperties())
     XPSImport::ConvertCoreProperties(*properties, context.doc);
   WriteTexts();
