@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <type_traits>
@@ -17,6 +18,9 @@
 namespace flx::Common {
 class Matrix2D;
 }  // namespace flx::Common
+namespace flx::Filters {
+class Filter;
+}
 namespace flx::SDF {
 class Date;
 class NameTree;
@@ -59,6 +63,9 @@ class OCMD;
 
 namespace folivex::Common {
 class Matrix2D;
+}
+namespace folivex::Filters {
+class IFilter;
 }
 namespace folivex::SDF {
 class NameTree;
@@ -129,6 +136,12 @@ Ref<PDF::Rect> Wrap(const core::Rect& rect);
 core::PDFDoc& Use(const Ref<PDF::PDFDoc>& doc);
 flx::SDF::SDFDoc& Use(const Ref<SDF::SDFDoc>& doc);
 flx::FDF::FDFDoc& Use(const Ref<FDF::FDFDoc>& doc);
+
+// Filters. `Take` gives the core's filter to a new owner, and closes the app's object. What `Wrap` makes ends
+// with the document that the current call is about.
+flx::Filters::Filter& Use(const Ref<Filters::IFilter>& filter);
+std::unique_ptr<flx::Filters::Filter> Take(const Ref<Filters::IFilter>& filter);
+Ref<Filters::IFilter> Wrap(std::unique_ptr<flx::Filters::Filter> filter);
 
 // Objects in a document.
 flx::SDF::Obj* Use(const Ref<SDF::Obj>& obj);
