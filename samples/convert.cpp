@@ -41,6 +41,7 @@ const Writer writers[] = {
     {".pdf", [](const std::string& path, PDFDoc& doc) { SaveTo(path, doc, 0); }},
     {".xps", [](const std::string& path, PDFDoc& doc) { WriteXps(path, doc, false); }},
     {".oxps", [](const std::string& path, PDFDoc& doc) { WriteXps(path, doc, true); }},
+    {".qdx", [](const std::string& path, PDFDoc& doc) { flx::PDF::Convert::ToQdx(doc, ToPath(path)); }},
 };
 
 const Writer& FindWriter(const std::string& output) {

@@ -8,6 +8,7 @@ namespace flx::Filters {
 class Filter;
 }
 namespace flx::PDF {
+class FontUsage;
 class Page;
 class PDFDoc;
 }  // namespace flx::PDF
@@ -46,6 +47,9 @@ public:
   // Lines get at least three quarters of a pixel.
   void SetThickenLines(bool on);
   void SetReport(Report report);
+  // What the pages will draw, for whoever writes fonts before the last page: else later pages get fonts of
+  // their own. Must outlive the converter. May be null.
+  void SetFontUsage(const PDF::FontUsage* usage);
 
   // Starts an XPS package in the file, which must be able to seek.
   void BeginDocument(PDF::PDFDoc& doc, std::unique_ptr<Filters::Filter> output);

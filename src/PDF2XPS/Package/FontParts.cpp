@@ -4,7 +4,9 @@
 #include <iterator>
 
 #include "Common/Exception.h"
+#include "PDF/Edit/Optimize/FontUsage.h"
 #include "PDF/Font/Creation/OpenTypeCreator.h"
+#include "SDF/Ownership.h"
 #include "XPS/PackageWriterContext.h"
 
 namespace flx::pdf2xps {
@@ -118,9 +120,19 @@ FontParts::Entry FontParts::Find(const PDF::Font& font, std::uint32_t code) {
   if (m_context.m_settings.m_has_external_parts)
     name = m_context.m_fonts_folder + std::to_string(m_parts.size()) + ".otf";
   m_parts.push_back(std::make_unique<FontPart>(font, std::move(name)));
+  const bool is_first = !latest;
   latest = m_parts.back().get();
+  if (is_first) AddKnownCodes(*latest, font);
   m_pending.push_back(latest);
   return {latest, latest->MapCharCode(code)};
+}
+
+void FontParts::AddKnownCodes(FontPart& part, const PDF::Font& font) const {
+  const SDF::Obj* const reference = mp_usage ? SDF::GetReference(font.GetSDFObj()) : nullptr;
+  if (!reference) return;
+  const auto codes = mp_usage->GetFonts().find(reference->GetObjNum());
+  if (codes == mp_usage->GetFonts().end()) return;
+  for (const PDF::Fnt::CharCode& code : codes->second.GetAll()) part.MapCharCode(code.value);
 }
 
 FontPart* FontParts::TakePending() {

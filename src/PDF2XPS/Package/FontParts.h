@@ -9,6 +9,9 @@
 
 #include "PDF/Font/Font.h"
 
+namespace flx::PDF {
+class FontUsage;
+}
 namespace flx::xps {
 class PackageWriterContext;
 }
@@ -62,13 +65,19 @@ public:
     FontPart* part;
     const CodeRecord* record;
   };
+  // What the pages to come will ask for. Fonts that start from now on have it at once, so that they may be
+  // written early. Must outlive this; may be null.
+  void SetUsage(const PDF::FontUsage* usage) { mp_usage = usage; }
   // Starts another part when the font's last one can't take the code.
   Entry Find(const PDF::Font& font, std::uint32_t code);
   // The one that has waited longest; null when none does.
   FontPart* TakePending();
 
 private:
+  void AddKnownCodes(FontPart& part, const PDF::Font& font) const;
+
   xps::PackageWriterContext& m_context;
+  const PDF::FontUsage* mp_usage = nullptr;
   std::vector<std::unique_ptr<FontPart>> m_parts;
   // By the serial number of the font.
   std::unordered_map<std::uint64_t, FontPart*> m_latest;

@@ -1,0 +1,52 @@
+#pragma once
+#include <cstdint>
+#include <exception>
+#include <memory>
+
+namespace flx::Filters {
+class Filter;
+}
+namespace flx::SDF {
+class Obj;
+}
+namespace flx::webpackage {
+class WebPackageStream;
+struct WebOptions;
+}  // namespace flx::webpackage
+
+namespace flx::PDF {
+class PDFDoc;
+
+// Prepares a web package step by step, for callers that show how far it is:
+//
+//   auto monitor = Convert::StartQdxConversion(doc);
+//   while (monitor->Step()) Show(monitor->GetProgress());
+//   std::unique_ptr<Filters::Filter> package = monitor->Filter();
+//
+// The pages are written as the package is read. What ToQdx says of the document holds until then.
+class ConversionMonitor {
+public:
+  struct Progress {
+    std::uint32_t page_count = 0, prepared_pages = 0;
+  };
+
+  ConversionMonitor(PDFDoc& doc, const SDF::Obj* options);
+  ~ConversionMonitor();
+
+  // False once the package can be read. After a failure, every further step throws it again.
+  bool Step();
+  bool Ready() const { return m_ready; }
+  Progress GetProgress() const;
+  // Once, and not before the monitor is ready.
+  std::unique_ptr<Filters::Filter> Filter();
+
+private:
+  PDFDoc& m_doc;
+  const std::unique_ptr<const webpackage::WebOptions> mp_options;
+  // Null before the first step, and once it was given out.
+  std::unique_ptr<webpackage::WebPackageStream> mp_stream;
+  bool m_ready = false;
+  std::exception_ptr m_failure;
+};
+
+}  // namespace flx::PDF

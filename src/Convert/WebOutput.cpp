@@ -1,0 +1,82 @@
+// Documents as web packages.
+#include <utility>
+
+#include "Common/Exception.h"
+#include "Convert/ConversionMonitor.h"
+#include "Convert/Convert.h"
+#include "WebPackage/WebConverter.h"
+#include "WebPackage/WebPackageStream.h"
+
+namespace flx::PDF {
+
+using webpackage::WebOptions;
+using webpackage::WebPackageStream;
+
+namespace {
+
+// An app can unlock its own document, but not one that is opened here.
+PDFDoc OpenForWeb(const UString& path) {
+  PDFDoc doc = GetPDFDocFromFilename(path);
+  FLX_CHECK(doc.InitSecurityHandler(),
+            "The PDF file is secured with a password. Open it with its password, and convert the document");
+  return doc;
+}
+
+}  // namespace
+
+void Convert::ToQdx(PDFDoc& doc, const UString& output_path, const SDF::Obj* options) {
+  webpackage::WebConverter::Convert(doc, output_path, WebOptions(options));
+}
+
+void Convert::ToQdx(const UString& path, const UString& output_path, const SDF::Obj* options) {
+  PDFDoc doc = OpenForWeb(path);
+  ToQdx(doc, output_path, options);
+}
+
+std::unique_ptr<Filters::Filter> Convert::ToQdx(PDFDoc& doc, const SDF::Obj* options) {
+  return std::make_unique<WebPackageStream>(doc, WebOptions(options));
+}
+
+std::unique_ptr<Filters::Filter> Convert::ToQdx(const UString& path, const SDF::Obj* options) {
+  const WebOptions settings(options);
+  return std::make_unique<WebPackageStream>(std::make_unique<PDFDoc>(OpenForWeb(path)), settings);
+}
+
+std::unique_ptr<ConversionMonitor> Convert::StartQdxConversion(PDFDoc& doc, const SDF::Obj* options) {
+  return std::make_unique<ConversionMonitor>(doc, options);
+}
+
+ConversionMonitor::ConversionMonitor(PDFDoc& doc, const SDF::Obj* options)
+    : m_doc(doc), mp_options(std::make_unique<WebOptions>(options)) {}
+
+ConversionMonitor::~ConversionMonitor() = default;
+
+bool ConversionMonitor::Step() {
+  if (m_failure) std::rethrow_exception(m_failure);
+  if (m_ready) return false;
+  try {
+    if (!mp_stream) {
+      mp_stream = std::make_unique<WebPackageStream>(m_doc, *mp_options, WebPackageStream::Unprepared());
+      return true;
+    }
+    m_ready = !mp_stream->Step();
+  } catch (...) {
+    m_failure = std::current_exception();
+    throw;
+  }
+  return !m_ready;
+}
+
+ConversionMonitor::Progress ConversionMonitor::GetProgress() const {
+  if (!mp_stream) return {};
+  const webpackage::WebConverter::Progress progress = mp_stream->GetConverter().GetProgress();
+  return {progress.page_count, progress.prepared_pages};
+}
+
+std::unique_ptr<Filters::Filter> ConversionMonitor::Filter() {
+  FLX_CHECK(m_ready, "Filter not ready, don't call this method until Ready() returns true.");
+  FLX_CHECK(mp_stream, "The package was given out already");
+  return std::move(mp_stream);
+}
+
+}  // namespace flx::PDF

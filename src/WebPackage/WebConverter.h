@@ -1,0 +1,53 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+
+namespace flx {
+class UString;
+}
+namespace flx::Filters {
+class Filter;
+}
+namespace flx::PDF {
+class PDFDoc;
+}
+
+namespace flx::webpackage {
+struct WebOptions;
+
+// Turns a document into a web package: an XPS package that a viewer can show page by page while it arrives.
+//
+// The conversion changes the document that it is given: images become smaller, pages pictures, and links are
+// added. Convert a copy, or don't save afterwards. The caller holds the document's exclusive lock during each
+// call, and doesn't save in between. One thread at a time.
+class WebConverter {
+public:
+  // For whoever shows how far it is. Pages are prepared first, then written.
+  struct Progress {
+    std::uint32_t page_count = 0, prepared_pages = 0, written_pages = 0;
+  };
+
+  WebConverter();
+  ~WebConverter();
+
+  // Into a file, which stays as it was unless the new one is complete, or with `has_external_parts` into a
+  // folder. Writes nothing if the document stays locked.
+  static void Convert(PDF::PDFDoc& doc, const UString& path, const WebOptions& options);
+
+  // --- The same step by step: StartInitPDF, InitPDFStep until it answers true, ProcessNext until it answers
+  // false.
+
+  // The output must be able to seek. False when the document stays locked.
+  bool StartInitPDF(PDF::PDFDoc& doc, std::unique_ptr<Filters::Filter> output, const WebOptions& options);
+  // Prepares a page or an image, and in the end writes the first parts.
+  bool InitPDFStep();
+  // Writes some parts.
+  bool ProcessNext();
+  Progress GetProgress() const;
+
+private:
+  struct Impl;
+  std::unique_ptr<Impl> mp_impl;
+};
+
+}  // namespace flx::webpackage

@@ -1,0 +1,161 @@
+#include "WebPackage/WebConverter.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <regex>
+#include <set>
+
+#include "../Platform/Scratch.h"
+#include "Filters/IO/MemoryFilter.h"
+#include "PDF/PDFDoc.h"
+#include "SDF/PDFFile.h"
+#include "WebPackage/WebOptions.h"
+#include "WebPackage/WebPackageStream.h"
+#include "ZIP/FileEntry.h"
+#include "ZIP/ZipFile.h"
+
+namespace flx::webpackage {
+namespace {
+
+// Three pages that share a font. Only the last uses some of its letters, and only the second a group.
+PDF::PDFDoc MakeDocument() {
+  SDF::PDFFile file;
+  file.Add(1, "<< /Type /Catalog /Pages 2 0 R /Outlines 20 0 R >>");
+  file.Add(2,
+           "<< /Type /Pages /Kids [3 0 R 4 0 R 5 0 R] /Count 3 /MediaBox [0 0 200 100] "
+           "/Resources << /Font << /F 9 0 R >> /XObject << /G 10 0 R /I 11 0 R >> >> >>");
+  file.Add(3, "<< /Type /Page /Parent 2 0 R /Contents 6 0 R >>");
+  file.Add(4, "<< /Type /Page /Parent 2 0 R /Contents 7 0 R >>");
+  file.Add(5, "<< /Type /Page /Parent 2 0 R /Contents 8 0 R /Rotate 90 >>");
+  file.AddStream(6, "", "BT /F 20 Tf 9 50 Td (first) Tj ET");
+  file.AddStream(7, "", "/G Do q 9 0 0 9 0 0 cm /I Do Q BT /F 20 Tf 9 50 Td (middle) Tj ET");
+  file.AddStream(8, "", "q 9 0 0 9 0 0 cm /I Do Q BT /F 20 Tf 9 50 Td (QUEUE) Tj ET");
+  file.Add(9, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>");
+  file.AddStream(10, "/Subtype /Form /BBox [0 0 200 100] /Group << /S /Transparency >>",
+                 "1 0 0 rg 100 10 50 20 re f");
+  file.AddStream(11, "/Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceRGB",
+                 "abcdef");
+  file.Add(20, "<< /First 21 0 R /Last 21 0 R >>");
+  file.Add(21, "<< /Title (Chapter) /Parent 20 0 R /Dest [4 0 R /Fit] >>");
+  return PDF::PDFDoc(file.AddXRef("/Root 1 0 R").Bytes());
+}
+
+std::vector<std::uint8_t> ReadAll(Filters::Filter& filter) {
+  std::vector<std::uint8_t> bytes;
+  for (std::uint64_t size = filter.Size(); size > 0; size = filter.Size()) {
+    bytes.insert(bytes.end(), filter.Begin(), filter.Begin() + size);
+    filter.Consume(size);
+  }
+  return bytes;
+}
+
+// By their names in lower case, as the archive's reader gives them.
+using Parts = std::map<std::string, std::string>;
+
+Parts ReadParts(Filters::zip::ZipFile& archive) {
+  Parts parts;
+  for (const auto& entry : archive.GetEntries()) {
+    const std::vector<std::uint8_t> bytes = ReadAll(*archive.GetEntryStream(*entry));
+    EXPECT_TRUE(parts.emplace(entry->getFileName(), std::string(bytes.begin(), bytes.end())).second);
+  }
+  return parts;
+}
+
+Parts Convert(const WebOptions& options) {
+  const Scratch folder;
+  const UString path(folder.Path("package.qdx"), UString::e_utf8);
+  PDF::PDFDoc doc = MakeDocument();
+  WebConverter::Convert(doc, path, options);
+  Filters::zip::ZipFile archive(path.ConvertToUtf8());
+  return ReadParts(archive);
+}
+
+std::set<std::string> FindAll(const std::string& text, const std::string& pattern) {
+  const std::regex regex(pattern);
+  std::set<std::string> found;
+  for (std::sregex_iterator it(text.begin(), text.end(), regex), end; it != end; ++it)
+    found.insert(Filters::zip::ToLowerName((*it)[1].str()));
+  return found;
+}
+
+TEST(WebConverter, NamesEveryPartThatAPageNeeds) {
+  const Parts parts = Convert({});
+  for (int page = 1; page <= 3; ++page) {
+    const std::string number = std::to_string(page);
+    const std::set<std::string> used = FindAll(parts.at("pages/" + number + ".xaml"), "\"/([FI][^\"#]+)"),
+                                related = FindAll(parts.at("pages/_rels/" + number + ".xaml.rels"),
+                                                  "Target=\"/([^\"]+)");
+    EXPECT_TRUE(std::includes(related.begin(), related.end(), used.begin(), used.end())) << page;
+    EXPECT_TRUE(related.contains("thumbs/" + number + ".jpg")) << page;
+    for (const std::string& name : related) EXPECT_TRUE(parts.contains(name)) << name;
+    EXPECT_FALSE(used.empty()) << page;
+  }
+  EXPECT_NE(parts.at("document/structure/docstruct.struct").find("Chapter"), std::string::npos);
+  EXPECT_NE(parts.at("document/fixeddocument.fdoc").find("Width=\"133\" Height=\"266\""), std::string::npos);
+}
+
+TEST(WebConverter, WritesOneFontForAllPages) {
+  for (const bool is_prepared : {false, true}) {
+    WebOptions options;
+    options.is_prepared = is_prepared;
+    const Parts parts = Convert(options);
+    EXPECT_EQ(std::count_if(parts.begin(), parts.end(),
+                            [](const auto& part) { return part.first.starts_with("fonts/"); }),
+              1);
+  }
+}
+
+TEST(WebConverter, GivesEveryPartAContentType) {
+  const Parts parts = Convert({});
+  const std::set<std::string> types = FindAll(parts.at("[content_types].xml"), "Extension=\"([^\"]+)");
+  for (const auto& [name, data] : parts) {
+    if (name == "[content_types].xml") continue;
+    EXPECT_TRUE(types.contains(name.substr(name.rfind('.') + 1))) << name;
+  }
+}
+
+TEST(WebConverter, LeavesOutThumbnails) {
+  WebOptions options;
+  options.has_thumbnails = false;
+  const Parts parts = Convert(options);
+  EXPECT_FALSE(parts.contains("thumbs/1.jpg"));
+  EXPECT_NE(parts.at("document/fixeddocument.fdoc").find("IncludesThumbs=\"false\""), std::string::npos);
+}
+
+TEST(WebConverter, WritesLooseFiles) {
+  const Scratch folder;
+  PDF::PDFDoc doc = MakeDocument();
+  WebOptions options;
+  options.has_external_parts = true;
+  WebConverter::Convert(doc, UString(folder.Path("package"), UString::e_utf8), options);
+  for (const char* const name :
+       {"package/Pages/3.xaml", "package/[Content_Types].xml", "package/Thumbs/2.jpg"})
+    EXPECT_GT(std::filesystem::file_size(folder.Path(name)), 0u) << name;
+}
+
+// But for the fonts, whose names are random and are the keys that disguise them.
+Parts WithoutFonts(Parts parts) {
+  Parts rest;
+  for (auto& [name, data] : parts) {
+    if (!name.starts_with("fonts/"))
+      rest[name] = std::regex_replace(data, std::regex("Fonts/[^\"]*"), "Fonts/");
+  }
+  return rest;
+}
+
+TEST(WebPackageStream, GivesTheEntriesOfTheFile) {
+  PDF::PDFDoc doc = MakeDocument();
+  WebPackageStream stream(doc, {});
+  const std::vector<std::uint8_t> bytes = ReadAll(stream);
+  EXPECT_EQ(stream.Size(), 0u);
+  auto memory = std::make_unique<Filters::MemoryFilter>(bytes.size(), true);
+  std::copy(bytes.begin(), bytes.end(), memory->Begin());
+  Filters::zip::ZipFile archive(std::move(memory));
+  EXPECT_EQ(WithoutFonts(ReadParts(archive)), WithoutFonts(Convert({})));
+}
+
+}  // namespace
+}  // namespace flx::webpackage
