@@ -1,18 +1,144 @@
 #include "PDF/PDFDoc.h"
 
+#include <vector>
+
+#include <folivex/Filters/Filters.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
+#include <folivex/Runtime/Storage.h>
+#include <folivex/Runtime/Streams.h>
 
+#include "Common/Exception.h"
+#include "Filters/IO/MemoryFilter.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Document/AppSignatureHandler.h"
+#include "LumoraWinRT/Document/DocumentSaver.h"
+#include "LumoraWinRT/Streams/StreamFilters.h"
+#include "SDF/DocImpl.h"
+#include "SDF/Security/StdSignatureHandler.h"
+#include "SDF/SignatureRegistry.h"
 
 namespace folivex::Internal {
 
 namespace {
 
+// The encryption decides about the encoding of a password, but not all programs know. The last one is how
+// older versions of the kit wrote other letters than ASCII.
+std::vector<std::vector<std::uint8_t>> GetPasswordEncodings(const String& password) {
+  const flx::UString text = Use(password);
+  const std::string utf8 = text.ConvertToUtf8(), ascii = ToAscii(password).c_str();
+  std::vector<std::vector<std::uint8_t>> encodings = {{utf8.begin(), utf8.end()}};
+  if (utf8 == ascii) return encodings;
+  std::vector<std::uint8_t> pdf_text(text.ConvertToPDFText(nullptr, 0));
+  text.ConvertToPDFText(pdf_text.data(), pdf_text.size());
+  // One byte for each letter, unless PDFDocEncoding lacks some.
+  if (pdf_text.size() == text.Length()) encodings.push_back(std::move(pdf_text));
+  encodings.emplace_back(ascii.begin(), ascii.end());
+  return encodings;
+}
+
+[[noreturn]] void ThrowNoTarget(const char* condition) {
+  throw flx::Common::Exception(condition, __LINE__, __FILE__, "folivex::PDF::PDFDoc::SaveAsyncInternal",
+                               "Failed to save PDFDoc: The backing store does not have write permissions.");
+}
+
 class PDFDocImpl final : public Holder<PDF::PDFDoc, core::PDFDoc*> {
+  template <class F, class... Needed>
+  auto Save(F function, const Ref<Needed>&... needed) {
+    return CallAsync(
+        [target = mp_target, function = std::move(function)](core::PDFDoc& doc) {
+          DocumentSaver saver(doc.GetSDFDoc(), *target);
+          return function(saver);
+        },
+        needed...);
+  }
+  void CheckWritable(const Ref<IRandomAccessStream>& stream) {
+    Guard(this, [&] {
+      if (!stream->CanWrite()) ThrowNoTarget("IS_OUTPUT_FILTER");
+    });
+  }
+
 public:
-  using Holder::Holder;
+  PDFDocImpl(std::unique_ptr<core::PDFDoc> doc, SaveTarget target)
+      : Holder(std::move(doc)), mp_target(std::make_shared<SaveTarget>(std::move(target))) {}
   void Close() override { Dispose(); }
+
+  bool IsEncrypted() override {
+    return Call([](core::PDFDoc& doc) { return doc.GetSDFDoc().GetImpl().IsEncrypted(); });
+  }
+  bool InitStdSecurityHandler(const String& password) override {
+    return Call([&](core::PDFDoc& doc) {
+      for (const std::vector<std::uint8_t>& bytes : GetPasswordEncodings(password))
+        if (doc.InitStdSecurityHandler(bytes)) return true;
+      return false;
+    });
+  }
+  bool InitStdSecurityHandler(std::span<const std::uint8_t> password) override {
+    return Call(&core::PDFDoc::InitStdSecurityHandler, password);
+  }
+  bool InitSecurityHandler(std::int32_t custom_data) override {
+    return Call([&](core::PDFDoc& doc) {
+      try {
+        return doc.InitSecurityHandler(reinterpret_cast<void*>(std::intptr_t{custom_data}));
+      } catch (const flx::Common::Exception& failure) {
+        // The only answer that isn't a failure.
+        if (failure.GetMessage() != "Document authorization failed.") throw;
+        return false;
+      }
+    });
+  }
+  void RemoveSecurity() override {
+    Call([](core::PDFDoc& doc) { doc.GetSDFDoc().SetSecurityHandler(nullptr); });
+  }
+  bool IsModified() override { return Call(&core::PDFDoc::IsModified); }
+  String GetFileName() override {
+    return Call([](core::PDFDoc& doc) { return doc.GetSDFDoc().GetImpl().GetFileName(); });
+  }
+
+  Ref<IAsyncAction> SaveAsync(std::uint32_t flags) override {
+    return Save([=](DocumentSaver& saver) { saver.SaveInPlace(flags); });
+  }
+  Ref<IAsyncAction> SaveAsync(const String& path, std::uint32_t flags) override {
+    return Save([=](DocumentSaver& saver) { saver.SaveToPath(Use(path), flags); });
+  }
+  Ref<IAsyncAction> SaveAsync(const Ref<IRandomAccessStream>& stream, std::uint32_t flags,
+                              const String& name) override {
+    CheckWritable(stream);
+    return Save([=](DocumentSaver& saver) { saver.SaveToStream(stream, flags, Use(name)); });
+  }
+  Ref<IAsyncAction> SaveAsync(const Ref<StorageFile>& file, std::uint32_t flags) override {
+    return Save(
+        [path = file->GetPath(), flags](DocumentSaver& saver) { saver.SaveToStorageFile(Use(path), flags); });
+  }
+  Ref<IAsyncAction> SaveAsync(const Ref<IOutputStream>& stream, std::uint32_t flags) override {
+    static_cast<void>(*stream);
+    return Save([=](DocumentSaver& saver) {
+      StreamWriter output(stream);
+      saver.CopyTo(output, flags);
+    });
+  }
+  Ref<IAsyncAction> SaveAsync(const Ref<Filters::IFilter>& filter, std::uint32_t flags) override {
+    Guard(this, [&] {
+      if (Use(filter).IsInputFilter()) ThrowNoTarget("IS_INPUT_FILTER");
+    });
+    return Save([=](DocumentSaver& saver) { saver.CopyTo(Use(filter), flags); }, filter);
+  }
+  Ref<IAsyncOperation<Ref<Buffer>>> SaveToBufferAsync(std::uint32_t flags) override {
+    return Save([=](DocumentSaver& saver) {
+      flx::Filters::MemoryFilter output(0, false);
+      saver.CopyTo(output, flags);
+      return Ref<Buffer>(Make<Buffer>(output.GetData()));
+    });
+  }
+  Ref<IAsyncAction> SaveCopyAsync(const Ref<IRandomAccessStream>& stream, std::uint32_t flags,
+                                  const String& name) override {
+    CheckWritable(stream);
+    return Save([=](DocumentSaver& saver) { saver.CopyToStream(stream, flags, Use(name)); });
+  }
+  Ref<IAsyncAction> SaveCopyAsync(const Ref<StorageFile>& file, std::uint32_t flags) override {
+    return Save(
+        [path = file->GetPath(), flags](DocumentSaver& saver) { saver.CopyToStorageFile(Use(path), flags); });
+  }
 
   std::uint32_t GetPageCount() override { return Call(&core::PDFDoc::GetPageCount); }
   Ref<PDF::Page> GetPage(std::uint32_t page_number) override {
@@ -21,17 +147,91 @@ public:
       return page == doc.PageEnd() ? core::Page() : *page;
     });
   }
+
+  std::uint64_t AddSignatureHandler(const Ref<PDF::ISignatureHandler>& handler) override {
+    return Call([&](core::PDFDoc& doc) {
+      if (!handler) throw Exception(E_POINTER, "Invalid reference to ISignatureHandler.");
+      return doc.AddSignatureHandler(std::make_unique<AppSignatureHandler>(handler));
+    });
+  }
+  std::uint64_t AddStdSignatureHandler(const String& pkcs12_path, const String& password) override {
+    return Call([&](core::PDFDoc& doc) {
+      return doc.AddSignatureHandler(
+          std::make_unique<flx::SDF::StdSignatureHandler>(Use(pkcs12_path), Use(password)));
+    });
+  }
+  std::uint64_t AddStdSignatureHandler(std::span<const std::uint8_t> pkcs12,
+                                       const String& password) override {
+    return Call([&](core::PDFDoc& doc) {
+      return doc.AddSignatureHandler(std::make_unique<flx::SDF::StdSignatureHandler>(pkcs12, Use(password)));
+    });
+  }
+  Ref<PDF::ISignatureHandler> GetSignatureHandler(std::uint64_t id) override {
+    return Call([&](core::PDFDoc& doc) {
+      const auto* const handler = dynamic_cast<AppSignatureHandler*>(
+          doc.GetSDFDoc().GetImpl().GetSignatureRegistry().GetSignatureHandler(id));
+      return handler ? handler->GetHandler() : Ref<PDF::ISignatureHandler>();
+    });
+  }
+  void RemoveSignatureHandler(std::uint64_t id) override {
+    Call([&](core::PDFDoc& doc) {
+      doc.GetSDFDoc().GetImpl().GetSignatureRegistry().RemoveSignatureHandler(id);
+    });
+  }
+
+private:
+  const std::shared_ptr<SaveTarget> mp_target;
 };
+
+Ref<PDF::PDFDoc> MakeDoc(std::unique_ptr<core::PDFDoc> doc, SaveTarget::Kind kind = SaveTarget::e_none,
+                         const Ref<IRandomAccessStream>& stream = nullptr) {
+  SaveTarget target{kind, stream, doc->GetSDFDoc().GetImpl().GetInput()};
+  return Make<PDFDocImpl>(std::move(doc), std::move(target));
+}
+
+std::unique_ptr<core::PDFDoc> OpenStream(std::unique_ptr<flx::Filters::Filter> input, const String& name) {
+  auto doc = std::make_unique<core::PDFDoc>(std::move(input));
+  if (!name.IsEmpty()) doc->GetSDFDoc().GetImpl().SetFileName(Use(name));
+  return doc;
+}
 
 struct PDFDocStatics final : PDF::PDFDoc::Statics {
   Ref<PDF::PDFDoc> New() override {
-    return Guard([&] { return Make<PDFDocImpl>(std::make_unique<core::PDFDoc>()); });
+    return Guard([&] { return MakeDoc(std::make_unique<core::PDFDoc>()); });
   }
   Ref<PDF::PDFDoc> New(const String& path) override {
-    return Guard([&] { return Make<PDFDocImpl>(std::make_unique<core::PDFDoc>(Use(path))); });
+    return Guard([&] { return MakeDoc(std::make_unique<core::PDFDoc>(Use(path))); });
   }
   Ref<PDF::PDFDoc> New(std::span<const std::uint8_t> file) override {
-    return Guard([&] { return Make<PDFDocImpl>(std::make_unique<core::PDFDoc>(file)); });
+    return Guard([&] { return MakeDoc(std::make_unique<core::PDFDoc>(file)); });
+  }
+  Ref<PDF::PDFDoc> New(const Ref<Buffer>& file) override { return New(file->GetBytes()); }
+  Ref<PDF::PDFDoc> New(const Ref<IInputStream>& stream, const String& name) override {
+    return Guard([&] {
+      static_cast<void>(*stream);
+      return MakeDoc(OpenStream(std::make_unique<SequentialReader>(stream, Use(name)), name));
+    });
+  }
+  Ref<PDF::PDFDoc> New(const Ref<IRandomAccessStream>& stream, const String& name) override {
+    return Guard([&] {
+      static_cast<void>(*stream);
+      return MakeDoc(OpenStream(std::make_unique<StreamReader>(stream, Use(name)), name),
+                     SaveTarget::e_stream, stream);
+    });
+  }
+  Ref<PDF::PDFDoc> New(const Ref<StorageFile>& file) override {
+    return Guard([&] {
+      return MakeDoc(std::make_unique<core::PDFDoc>(Use(file->GetPath())), SaveTarget::e_storage_file);
+    });
+  }
+  Ref<PDF::PDFDoc> New(const Ref<Filters::IFilter>& filter) override {
+    return Guard([&] {
+      if (!Use(filter).IsInputFilter()) {
+        throw flx::Common::Exception("IS_INPUT_FILTER", __LINE__, __FILE__, "folivex::PDF::PDFDoc::PDFDoc",
+                                     "Cannot create a new PDFDoc instance from an output Filter.");
+      }
+      return MakeDoc(std::make_unique<core::PDFDoc>(Take(filter)));
+    });
   }
 };
 Registration<PDFDocStatics> pdf_doc_registration;

@@ -12,11 +12,12 @@ namespace folivex::Internal {
 // Reads an app's stream from its start, with a position of its own.
 class StreamReader final : public flx::Filters::BlockInputFilter {
 public:
+  static constexpr const char* s_name = "IRandomAccessStreamFilter";
   // The path is only a name for the document.
   explicit StreamReader(Ref<IRandomAccessStream> stream, flx::UString path = {})
       : m_stream(std::move(stream)), m_path(std::move(path)) {}
 
-  const char* GetName() const override { return "IRandomAccessStreamFilter"; }
+  const char* GetName() const override { return s_name; }
   const flx::UString& GetFilePath() const override { return m_path; }
   void Seek(std::int64_t offset, SeekOrigin origin) override;
   std::unique_ptr<Filter> CreateInputIterator() override;
@@ -51,7 +52,7 @@ public:
   StreamWriter(Ref<IRandomAccessStream> stream, std::uint64_t offset);
 
   const char* GetName() const override {
-    return m_random_access ? "IRandomAccessStreamFilter" : "IOutputStreamFilter";
+    return m_random_access ? StreamReader::s_name : "IOutputStreamFilter";
   }
   void Flush() override;
   bool CanSeek() const override { return m_random_access != nullptr; }

@@ -1,7 +1,7 @@
-#include <folivex/Filters/Filters.h>
-
 #include <string>
 #include <vector>
+
+#include <folivex/Filters/Filters.h>
 
 #include "LumoraWinRT/LibraryTest.h"
 #include "Platform/Scratch.h"

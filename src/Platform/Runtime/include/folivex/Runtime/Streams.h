@@ -92,6 +92,8 @@ public:
     Seek(position);
   }
 
+  const Ref<IRandomAccessStream>& GetStream() const { return m_stream; }
+
   std::size_t ReadAt(std::uint64_t offset, std::span<std::uint8_t> buffer) override {
     return m_stream->ReadAt(offset, buffer);
   }
