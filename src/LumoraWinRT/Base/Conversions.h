@@ -135,6 +135,8 @@ Ref<PDF::Rect> Wrap(const core::Rect& rect);
 // Documents.
 core::PDFDoc& Use(const Ref<PDF::PDFDoc>& doc);
 flx::SDF::SDFDoc& Use(const Ref<SDF::SDFDoc>& doc);
+// A view, which may be closed without closing the document.
+Ref<SDF::SDFDoc> Wrap(flx::SDF::SDFDoc* doc);
 flx::FDF::FDFDoc& Use(const Ref<FDF::FDFDoc>& doc);
 
 // Filters. `Take` gives the core's filter to a new owner, and closes the app's object. What `Wrap` makes ends

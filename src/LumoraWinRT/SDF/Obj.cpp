@@ -7,6 +7,7 @@
 
 #include <folivex/Common/Matrix2D.h>
 #include <folivex/SDF/Obj.h>
+#include <folivex/SDF/SDFDoc.h>
 
 #include "Common/Exception.h"
 #include "Common/Geometry/Matrix2D.h"
@@ -163,6 +164,7 @@ public:
     return Call([&](CoreObj* obj) { return other && obj->IsEqual(Use(other)); });
   }
 
+  Ref<SDF::SDFDoc> GetDoc() override { return Call(&CoreObj::GetDoc); }
   std::uint32_t GetObjNum() override { return Call(&CoreObj::GetObjNum); }
   std::uint32_t GetGenNum() override { return Call(&CoreObj::GetGenNum); }
   std::uint32_t GetOffset() override { return Call(&CoreObj::GetOffset); }

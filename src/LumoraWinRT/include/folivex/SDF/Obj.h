@@ -12,6 +12,7 @@ class Matrix2D;
 
 namespace folivex::SDF {
 class DictIterator;
+class SDFDoc;
 
 // Any object of a PDF file: what a document, its pages and all else consist of. A member that makes no sense
 // for the object's kind fails. A reference answers for what it refers to.
@@ -39,6 +40,8 @@ public:
   // Whether both are the same object of the document, and not only alike. False for null.
   virtual bool IsEqual(const Ref<Obj>& other) = 0;
 
+  // The document that the object belongs to.
+  virtual Ref<SDFDoc> GetDoc() = 0;
   // These tell of the indirect object that holds this one. Offsets are cut to 32 bits.
   virtual std::uint32_t GetObjNum() = 0;
   virtual std::uint32_t GetGenNum() = 0;

@@ -1,0 +1,66 @@
+#include "LumoraWinRT/SDF/LockLevels.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "LumoraWinRT/Base/Frame.h"
+#include "SDF/DocImpl.h"
+
+namespace folivex::Internal::LockLevels {
+
+namespace {
+
+struct HeldLevel {
+  Lifetime* lifetime;
+  flx::SDF::DocImpl* doc;
+  Level level;
+};
+// Of this thread, the last one taken at the end.
+thread_local std::vector<HeldLevel> held_levels;
+
+void ReleaseInCore(flx::SDF::DocImpl& doc, Level level) {
+  if (level == e_read)
+    doc.UnlockRead();
+  else
+    doc.Unlock();
+}
+
+void Keep(const HeldLevel& taken) {
+  // It may have been closed while this thread waited.
+  if (taken.lifetime->IsClosed()) {
+    ReleaseInCore(*taken.doc, taken.level);
+    ThrowClosed();
+  }
+  held_levels.push_back(taken);
+  taken.lifetime->PinAgain();
+}
+
+}  // namespace
+
+void Take(Lifetime& lifetime, flx::SDF::DocImpl& doc, Level level) {
+  if (level == e_read)
+    doc.LockRead();
+  else
+    doc.Lock();
+  Keep({&lifetime, &doc, level});
+}
+
+bool TryTake(Lifetime& lifetime, flx::SDF::DocImpl& doc, std::int32_t milliseconds) {
+  if (!doc.TryLock(milliseconds)) return false;
+  Keep({&lifetime, &doc, e_write});
+  return true;
+}
+
+bool Release(Lifetime& lifetime, Level level) {
+  const auto held = std::find_if(held_levels.rbegin(), held_levels.rend(), [&](const HeldLevel& taken) {
+    return taken.lifetime == &lifetime && taken.level == level;
+  });
+  if (held == held_levels.rend()) return false;
+  ReleaseInCore(*held->doc, level);
+  held_levels.erase(std::prev(held.base()));
+  // The document may go with this.
+  lifetime.Unpin();
+  return true;
+}
+
+}  // namespace folivex::Internal::LockLevels

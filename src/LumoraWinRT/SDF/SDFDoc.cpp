@@ -1,0 +1,200 @@
+#include "SDF/SDFDoc.h"
+
+#include <functional>
+#include <string>
+
+#include <folivex/PDF/PDFDoc.h>
+#include <folivex/SDF/Obj.h>
+#include <folivex/SDF/SDFDoc.h>
+
+#include "Common/Exception.h"
+#include "Filters/IO/MemoryFilter.h"
+#include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/SDF/LockLevels.h"
+#include "PDF/Base/DocLock.h"
+#include "PDF/PDFDoc.h"
+#include "SDF/DocImpl.h"
+#include "SDF/Security/SecurityManager.h"
+
+namespace folivex::Internal {
+
+namespace {
+
+using CoreDoc = flx::SDF::SDFDoc;
+
+bool OpenWithoutPassword(flx::SDF::DocImpl& doc) {
+  const auto info = doc.GetDocSecHdlrInfo();
+  if (!info) return true;
+  // Fails for a kind of encryption that the kit doesn't know. Whatever fails from then on is the answer.
+  flx::SDF::SecurityManager::Instance().GetSecurityHandler(info->filter, info->key_length, info->version);
+  try {
+    return doc.InitSecurityHandler(nullptr, true);
+  } catch (const flx::Common::Exception&) {
+    return false;
+  }
+}
+
+// Without a header nothing takes the file for a PDF file.
+std::string ChooseSavedHeader(const CoreDoc& doc, const String& header) {
+  if (std::string chosen = ToAscii(header).c_str(); !chosen.empty()) return chosen;
+  const std::string& own = doc.GetImpl().GetFileStructure().header;
+  return own.empty() ? "%PDF-1.7" : own;
+}
+
+// One that an app opened has a Lifetime with a core PDFDoc, so that an app's PDFDoc can share it. The others
+// are views of a document that something else owns.
+class SDFDocImpl final : public Holder<SDF::SDFDoc, CoreDoc*> {
+  template <class F>
+  auto CallImpl(F function) {
+    return Call([&](CoreDoc& doc) -> decltype(auto) { return std::invoke(function, doc.GetImpl()); });
+  }
+
+public:
+  using Holder::Holder;
+  void Close() override { Dispose(); }
+
+  bool IsEncrypted() override { return CallImpl(&flx::SDF::DocImpl::IsEncrypted); }
+  bool InitSecurityHandler() override { return CallImpl(OpenWithoutPassword); }
+  bool IsModified() override { return Call(&CoreDoc::IsModified); }
+  bool IsSecurityChanged() override {
+    return CallImpl([](const flx::SDF::DocImpl& doc) {
+      const flx::SDF::SecurityHandler* const handler = doc.GetSecurityHandler();
+      return handler ? handler->IsChanged() : doc.GetFileSecurityHandler() != nullptr;
+    });
+  }
+  bool IsLinearized() override {
+    return CallImpl([](flx::SDF::DocImpl& doc) { return doc.IsLinearized() != nullptr; });
+  }
+  Ref<SDF::Obj> GetLinearizationDict() override { return CallImpl(&flx::SDF::DocImpl::IsLinearized); }
+  Ref<SDF::Obj> GetHintStream() override { return CallImpl(&flx::SDF::DocImpl::GetHintStream); }
+  Ref<SDF::Obj> GetTrailer() override { return Call(&CoreDoc::GetTrailer); }
+  Ref<SDF::Obj> GetObj(std::uint32_t obj_num) override { return Call(&CoreDoc::GetObj, obj_num); }
+  Ref<SDF::Obj> ImportObj(const Ref<SDF::Obj>& obj, bool deep_copy) override {
+    return Call(&CoreDoc::ImportObj, obj, deep_copy);
+  }
+  std::uint32_t GetXRefSize() override {
+    return CallImpl([](const flx::SDF::DocImpl& doc) { return doc.GetXRefTable().Size(); });
+  }
+  void ClearMarks() override { CallImpl(&flx::SDF::DocImpl::ClearMarks); }
+  void EnableDiskCaching(bool enable) override {
+    CallImpl([=](flx::SDF::DocImpl& doc) { doc.EnableDiskCaching(enable); });
+  }
+  String GetHeader() override {
+    return CallImpl([](const flx::SDF::DocImpl& doc) { return doc.GetFileStructure().header; });
+  }
+  String GetFileName() override { return CallImpl(&flx::SDF::DocImpl::GetFileName); }
+  void Swap(std::uint32_t obj_num1, std::uint32_t obj_num2) override {
+    CallImpl([=](flx::SDF::DocImpl& doc) { doc.Swap(obj_num1, obj_num2); });
+  }
+
+  Ref<SDF::Obj> CreateIndirectName(const String& name) override {
+    return Call([&](CoreDoc& doc) { return doc.CreateIndirectName(ToAscii(name).c_str()); });
+  }
+  Ref<SDF::Obj> CreateIndirectArray() override { return Call(&CoreDoc::CreateIndirectArray, 0); }
+  Ref<SDF::Obj> CreateIndirectBool(bool value) override { return Call(&CoreDoc::CreateIndirectBool, value); }
+  Ref<SDF::Obj> CreateIndirectDict() override { return Call(&CoreDoc::CreateIndirectDict); }
+  Ref<SDF::Obj> CreateIndirectNull() override { return Call(&CoreDoc::CreateIndirectNull); }
+  Ref<SDF::Obj> CreateIndirectNumber(double value) override {
+    return Call(&CoreDoc::CreateIndirectNumber, value);
+  }
+  Ref<SDF::Obj> CreateIndirectString(const String& text) override {
+    return Call(&CoreDoc::CreateIndirectTextString, text);
+  }
+  Ref<SDF::Obj> CreateIndirectString(std::span<const std::uint8_t> bytes) override {
+    return Call(&CoreDoc::CreateIndirectString, bytes);
+  }
+  Ref<SDF::Obj> CreateIndirectStream(std::span<const std::uint8_t> data) override {
+    return Call([&](CoreDoc& doc) { return doc.CreateIndirectStream(data); });
+  }
+
+  Ref<IAsyncOperation<Ref<Buffer>>> SaveAsync(std::uint32_t flags, const String& header) override {
+    return CallAsync([=](CoreDoc& doc) {
+      const core::DocLock lock(&doc, true);
+      flx::Filters::MemoryFilter output(0, false);
+      doc.GetImpl().SaveCopy(output, flags, nullptr, ChooseSavedHeader(doc, header).c_str());
+      return Ref<Buffer>(Make<Buffer>(output.GetData()));
+    });
+  }
+  Ref<IAsyncAction> SaveAsync(const String& path, std::uint32_t flags, const String& header) override {
+    return CallAsync([=](CoreDoc& doc) {
+      const core::DocLock lock(&doc, true);
+      doc.Save(Use(path), flags, nullptr, ChooseSavedHeader(doc, header).c_str());
+    });
+  }
+
+  void LockRead() override { Take(LockLevels::e_read); }
+  void UnlockRead() override { Release(LockLevels::e_read, &flx::SDF::DocImpl::UnlockRead); }
+  void Lock() override { Take(LockLevels::e_write); }
+  void Unlock() override { Release(LockLevels::e_write, &flx::SDF::DocImpl::Unlock); }
+  bool TryLock() override { return TimedLock(0); }
+  bool TimedLock(std::int32_t milliseconds) override {
+    return CallImpl(
+        [&](flx::SDF::DocImpl& doc) { return LockLevels::TryTake(*GetLifetime().Get(), doc, milliseconds); });
+  }
+
+private:
+  void Take(LockLevels::Level level) {
+    CallImpl([&](flx::SDF::DocImpl& doc) { LockLevels::Take(*GetLifetime().Get(), doc, level); });
+  }
+  void Release(LockLevels::Level level, void (flx::SDF::DocImpl::*release)()) {
+    if (GetLifetime() && LockLevels::Release(*GetLifetime().Get(), level)) return;
+    // Fails, and says why.
+    CallImpl(release);
+  }
+};
+
+template <class... Args>
+Ref<SDF::SDFDoc> OpenSDFDoc(const Args&... args) {
+  auto doc = std::make_unique<core::PDFDoc>(std::make_unique<CoreDoc>(args...));
+  CoreDoc* const core_doc = &doc->GetSDFDoc();
+  return Make<SDFDocImpl>(core_doc, MakeLifetime(std::move(doc)));
+}
+
+struct SDFDocStatics final : SDF::SDFDoc::Statics {
+  Ref<SDF::SDFDoc> New() override {
+    return Guard([&] { return OpenSDFDoc(); });
+  }
+  Ref<SDF::SDFDoc> New(const String& path) override {
+    return Guard([&] { return OpenSDFDoc(Use(path)); });
+  }
+  Ref<SDF::SDFDoc> New(std::span<const std::uint8_t> file) override {
+    return Guard([&] { return OpenSDFDoc(file, false); });
+  }
+  Ref<SDF::SDFDoc> New(const Ref<Buffer>& file) override { return New(file->GetBytes()); }
+  Ref<SDF::SDFDoc> New(const Ref<PDF::PDFDoc>& doc) override {
+    return Guard(doc, [&] { return &Use(doc).GetSDFDoc(); });
+  }
+};
+Registration<SDFDocStatics> sdf_doc_registration;
+
+class ObjSetImpl final : public Holder<SDF::ObjSet, CoreDoc*> {
+public:
+  using Holder::Holder;
+  Ref<SDF::Obj> CreateIndirectName(const String& name) override {
+    return Call([&](CoreDoc& doc) { return doc.CreateIndirectName(ToUtf8(name).c_str()); });
+  }
+  Ref<SDF::Obj> CreateIndirectArray() override { return Call(&CoreDoc::CreateIndirectArray, 0); }
+  Ref<SDF::Obj> CreateIndirectBool(bool value) override { return Call(&CoreDoc::CreateIndirectBool, value); }
+  Ref<SDF::Obj> CreateIndirectDict() override { return Call(&CoreDoc::CreateIndirectDict); }
+  Ref<SDF::Obj> CreateIndirectNull() override { return Call(&CoreDoc::CreateIndirectNull); }
+  Ref<SDF::Obj> CreateIndirectNumber(double value) override {
+    return Call(&CoreDoc::CreateIndirectNumber, value);
+  }
+  Ref<SDF::Obj> CreateIndirectString(const String& text) override {
+    return Call(&CoreDoc::CreateIndirectTextString, text);
+  }
+};
+
+struct ObjSetStatics final : SDF::ObjSet::Statics {
+  Ref<SDF::ObjSet> New() override {
+    return Guard([&] { return Make<ObjSetImpl>(std::make_unique<CoreDoc>()); });
+  }
+};
+Registration<ObjSetStatics> obj_set_registration;
+
+}  // namespace
+
+CoreDoc& Use(const Ref<SDF::SDFDoc>& doc) { return *SDFDocImpl::Of(*doc); }
+Ref<SDF::SDFDoc> Wrap(CoreDoc* doc) { return doc ? Make<SDFDocImpl>(doc) : nullptr; }
+
+}  // namespace folivex::Internal
