@@ -20,7 +20,9 @@ class Matrix2D;
 }  // namespace flx::Common
 namespace flx::Filters {
 class Filter;
-}
+class FilterReader;
+class FilterWriter;
+}  // namespace flx::Filters
 namespace flx::SDF {
 class Date;
 class NameTree;
@@ -65,8 +67,10 @@ namespace folivex::Common {
 class Matrix2D;
 }
 namespace folivex::Filters {
+class FilterReader;
+class FilterWriter;
 class IFilter;
-}
+}  // namespace folivex::Filters
 namespace folivex::SDF {
 class NameTree;
 class NumberTree;
@@ -144,6 +148,9 @@ flx::FDF::FDFDoc& Use(const Ref<FDF::FDFDoc>& doc);
 flx::Filters::Filter& Use(const Ref<Filters::IFilter>& filter);
 std::unique_ptr<flx::Filters::Filter> Take(const Ref<Filters::IFilter>& filter);
 Ref<Filters::IFilter> Wrap(std::unique_ptr<flx::Filters::Filter> filter);
+// Whoever uses these hands the window back, with ConsumeWindow.
+flx::Filters::FilterReader& Use(const Ref<Filters::FilterReader>& reader);
+flx::Filters::FilterWriter& Use(const Ref<Filters::FilterWriter>& writer);
 
 // Objects in a document.
 flx::SDF::Obj* Use(const Ref<SDF::Obj>& obj);

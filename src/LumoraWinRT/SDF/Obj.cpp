@@ -6,12 +6,14 @@
 #include <string>
 
 #include <folivex/Common/Matrix2D.h>
+#include <folivex/Filters/Filters.h>
 #include <folivex/SDF/Obj.h>
 #include <folivex/SDF/SDFDoc.h>
 
 #include "Common/Exception.h"
 #include "Common/Geometry/Matrix2D.h"
 #include "Filters/Filter.h"
+#include "Filters/FilterWriter.h"
 #include "LumoraWinRT/Base/Holder.h"
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "SDF/Array.h"
@@ -164,6 +166,14 @@ public:
     return Call([&](CoreObj* obj) { return other && obj->IsEqual(Use(other)); });
   }
 
+  void Write(const Ref<Filters::FilterWriter>& writer) override {
+    Call([&](CoreObj* obj) {
+      if (!writer) return;
+      flx::Filters::FilterWriter& target = Use(writer);
+      obj->Write(target);
+      target.ConsumeWindow();
+    });
+  }
   Ref<SDF::SDFDoc> GetDoc() override { return Call(&CoreObj::GetDoc); }
   std::uint32_t GetObjNum() override { return Call(&CoreObj::GetObjNum); }
   std::uint32_t GetGenNum() override { return Call(&CoreObj::GetGenNum); }
@@ -325,8 +335,13 @@ public:
   void EraseAt(std::int32_t position) override { Call(&CoreObj::EraseAt, position); }
 
   std::uint32_t GetRawStreamLength() override { return Call(&CoreObj::GetRawStreamLength); }
-  void SetStreamData(std::span<const std::uint8_t> bytes) override {
-    Call([&](CoreObj* obj) { obj->SetStreamData(bytes, nullptr); });
+  Ref<Filters::IFilter> GetRawStream(bool decrypt) override { return Call(&CoreObj::GetRawStream, decrypt); }
+  Ref<Filters::IFilter> GetDecodedStream() override {
+    return Call([](CoreObj* obj) { return obj->GetDecodedStream(); });
+  }
+  void SetStreamData(std::span<const std::uint8_t> bytes,
+                     const Ref<Filters::IFilter>& filter_chain) override {
+    Call([&](CoreObj* obj) { obj->SetStreamData(bytes, filter_chain ? Take(filter_chain) : nullptr); });
   }
 
 private:

@@ -3,17 +3,20 @@
 #include <functional>
 #include <string>
 
+#include <folivex/Filters/Filters.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/SDF/Obj.h>
 #include <folivex/SDF/SDFDoc.h>
 
 #include "Common/Exception.h"
+#include "Filters/FilterReader.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "LumoraWinRT/Base/Holder.h"
 #include "LumoraWinRT/SDF/LockLevels.h"
 #include "PDF/Base/DocLock.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
+#include "SDF/Read/FileStream.h"
 #include "SDF/Security/SecurityManager.h"
 
 namespace folivex::Internal {
@@ -39,6 +42,15 @@ std::string ChooseSavedHeader(const CoreDoc& doc, const String& header) {
   if (std::string chosen = ToAscii(header).c_str(); !chosen.empty()) return chosen;
   const std::string& own = doc.GetImpl().GetFileStructure().header;
   return own.empty() ? "%PDF-1.7" : own;
+}
+
+// An update alone is no document.
+std::uint32_t KeepWhole(std::uint32_t flags) { return flags & ~std::uint32_t{flx::SDF::SaveAppendOnly}; }
+
+void SaveCopy(CoreDoc& doc, flx::Filters::Filter& output, std::uint32_t flags, const String& header) {
+  const core::DocLock lock(&doc, true);
+  doc.GetImpl().SaveCopy(output, KeepWhole(flags), nullptr, ChooseSavedHeader(doc, header).c_str());
+  flx::Filters::FlushFilterChain(output);
 }
 
 // One that an app opened has a Lifetime with a core PDFDoc, so that an app's PDFDoc can share it. The others
@@ -103,29 +115,52 @@ public:
   Ref<SDF::Obj> CreateIndirectString(std::span<const std::uint8_t> bytes) override {
     return Call(&CoreDoc::CreateIndirectString, bytes);
   }
-  Ref<SDF::Obj> CreateIndirectStream(std::span<const std::uint8_t> data) override {
-    return Call([&](CoreDoc& doc) { return doc.CreateIndirectStream(data); });
+  Ref<SDF::Obj> CreateIndirectStream(std::span<const std::uint8_t> data,
+                                     const Ref<Filters::IFilter>& filter_chain) override {
+    return Call([&](CoreDoc& doc) {
+      return doc.CreateIndirectStream(data, filter_chain ? Take(filter_chain) : nullptr);
+    });
+  }
+  Ref<SDF::Obj> CreateIndirectStream(const Ref<Filters::FilterReader>& data,
+                                     const Ref<Filters::IFilter>& filter_chain) override {
+    return CallImpl([&](flx::SDF::DocImpl& doc) {
+      flx::Filters::FilterReader& reader = Use(data);
+      flx::SDF::Obj* const stream = flx::SDF::FileStream::CreateIndirectStream(
+          doc, reader, filter_chain ? Take(filter_chain) : nullptr);
+      reader.ConsumeWindow();
+      return stream;
+    });
   }
 
   Ref<IAsyncOperation<Ref<Buffer>>> SaveAsync(std::uint32_t flags, const String& header) override {
     return CallAsync([=](CoreDoc& doc) {
-      const core::DocLock lock(&doc, true);
       flx::Filters::MemoryFilter output(0, false);
-      doc.GetImpl().SaveCopy(output, flags, nullptr, ChooseSavedHeader(doc, header).c_str());
+      SaveCopy(doc, output, flags, header);
       return Ref<Buffer>(Make<Buffer>(output.GetData()));
     });
+  }
+  Ref<IAsyncAction> SaveAsync(const Ref<Filters::IFilter>& filter, std::uint32_t flags,
+                              const String& header) override {
+    Guard(this, [&] {
+      if (Use(filter).IsInputFilter()) {
+        throw flx::Common::Exception(
+            "IS_OUTPUT_FILTER", 1797, "SDFDoc.cpp", "folivex::SDF::SDFDoc::SaveAsync",
+            "Error saving document: The destination filter does not allow write operations.");
+      }
+    });
+    return CallAsync([=](CoreDoc& doc) { SaveCopy(doc, Use(filter), flags, header); }, filter);
   }
   Ref<IAsyncAction> SaveAsync(const String& path, std::uint32_t flags, const String& header) override {
     return CallAsync([=](CoreDoc& doc) {
       const core::DocLock lock(&doc, true);
-      doc.Save(Use(path), flags, nullptr, ChooseSavedHeader(doc, header).c_str());
+      doc.Save(Use(path), KeepWhole(flags), nullptr, ChooseSavedHeader(doc, header).c_str());
     });
   }
 
-  void LockRead() override { Take(LockLevels::e_read); }
-  void UnlockRead() override { Release(LockLevels::e_read, &flx::SDF::DocImpl::UnlockRead); }
-  void Lock() override { Take(LockLevels::e_write); }
-  void Unlock() override { Release(LockLevels::e_write, &flx::SDF::DocImpl::Unlock); }
+  void LockRead() override { TakeLevel(LockLevels::e_read); }
+  void UnlockRead() override { ReleaseLevel(LockLevels::e_read, &flx::SDF::DocImpl::UnlockRead); }
+  void Lock() override { TakeLevel(LockLevels::e_write); }
+  void Unlock() override { ReleaseLevel(LockLevels::e_write, &flx::SDF::DocImpl::Unlock); }
   bool TryLock() override { return TimedLock(0); }
   bool TimedLock(std::int32_t milliseconds) override {
     return CallImpl(
@@ -133,10 +168,10 @@ public:
   }
 
 private:
-  void Take(LockLevels::Level level) {
+  void TakeLevel(LockLevels::Level level) {
     CallImpl([&](flx::SDF::DocImpl& doc) { LockLevels::Take(*GetLifetime().Get(), doc, level); });
   }
-  void Release(LockLevels::Level level, void (flx::SDF::DocImpl::*release)()) {
+  void ReleaseLevel(LockLevels::Level level, void (flx::SDF::DocImpl::*release)()) {
     if (GetLifetime() && LockLevels::Release(*GetLifetime().Get(), level)) return;
     // Fails, and says why.
     CallImpl(release);
@@ -144,8 +179,8 @@ private:
 };
 
 template <class... Args>
-Ref<SDF::SDFDoc> OpenSDFDoc(const Args&... args) {
-  auto doc = std::make_unique<core::PDFDoc>(std::make_unique<CoreDoc>(args...));
+Ref<SDF::SDFDoc> OpenSDFDoc(Args&&... args) {
+  auto doc = std::make_unique<core::PDFDoc>(std::make_unique<CoreDoc>(std::forward<Args>(args)...));
   CoreDoc* const core_doc = &doc->GetSDFDoc();
   return Make<SDFDocImpl>(core_doc, MakeLifetime(std::move(doc)));
 }
@@ -161,6 +196,9 @@ struct SDFDocStatics final : SDF::SDFDoc::Statics {
     return Guard([&] { return OpenSDFDoc(file, false); });
   }
   Ref<SDF::SDFDoc> New(const Ref<Buffer>& file) override { return New(file->GetBytes()); }
+  Ref<SDF::SDFDoc> New(const Ref<Filters::IFilter>& filter) override {
+    return Guard([&] { return OpenSDFDoc(Take(filter), false); });
+  }
   Ref<SDF::SDFDoc> New(const Ref<PDF::PDFDoc>& doc) override {
     return Guard(doc, [&] { return &Use(doc).GetSDFDoc(); });
   }

@@ -364,6 +364,13 @@ flx::Filters::Filter& Use(const Ref<Filters::IFilter>& filter) {
   return *FilterAccess::Of(filter).GetOwner().filter;
 }
 
+flx::Filters::FilterReader& Use(const Ref<Filters::FilterReader>& reader) {
+  return FilterReaderImpl::GetCore(reader);
+}
+flx::Filters::FilterWriter& Use(const Ref<Filters::FilterWriter>& writer) {
+  return *FilterWriterImpl::Of(*writer);
+}
+
 std::unique_ptr<flx::Filters::Filter> Take(const Ref<Filters::IFilter>& filter) {
   return FilterAccess::Of(filter).Take();
 }

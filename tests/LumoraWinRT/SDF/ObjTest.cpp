@@ -5,8 +5,10 @@
 
 #include <folivex/Common/LumoraException.h>
 #include <folivex/Common/Matrix2D.h>
+#include <folivex/Filters/Filters.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
+#include <folivex/SDF/SDFDoc.h>
 
 #include "LumoraWinRT/LibraryTest.h"
 
@@ -116,6 +118,32 @@ TEST_F(Objects, FindKeysInEachEncoding) {
     page->Erase("Kö");
     EXPECT_EQ(page->Size(), 2u) << c.file_key;
   }
+}
+
+TEST_F(Objects, PassStreamsThroughFilters) {
+  const std::uint8_t data[] = {'d', 'a', 't', 'a'};
+  const auto read = [](const Ref<Filters::IFilter>& filter) {
+    const Ref<Buffer> bytes = Filters::FilterReader::New(filter)->ReadBuffer(100);
+    return std::string(bytes->GetBytes().begin(), bytes->GetBytes().end());
+  };
+  const Ref<SDF::SDFDoc> doc = GetPage(1)->GetDoc();
+  const Ref<Filters::IFilter> source = Filters::MemoryFilter::New(4, true);
+  const Ref<Obj> zeros = doc->CreateIndirectStream(Filters::FilterReader::New(source));
+  EXPECT_EQ(read(zeros->GetDecodedStream()), std::string(4, '\0'));
+  zeros->SetStreamData(data);
+  EXPECT_EQ(zeros->GetRawStreamLength(), 4u);
+  EXPECT_EQ(read(zeros->GetRawStream(true)), "data");
+  EXPECT_EQ(GetMessage([&] { zeros->GetDoc()->GetTrailer()->GetRawStream(false); }),
+            "GetRawStream() can't be invoked on Obj of this type.");
+
+  const Ref<Filters::MemoryFilter> text = Filters::MemoryFilter::New(0, false);
+  const Ref<Filters::FilterWriter> writer = Filters::FilterWriter::New(text);
+  const Ref<Obj> page = GetPage(2);
+  page->Write(writer);
+  page->FindObj("MediaBox")->Write(writer);
+  page->Write(nullptr);
+  text->SetAsInputFilter();
+  EXPECT_EQ(read(text), "4 0 R[0 0 300 100]");
 }
 
 TEST_F(ObjectsHostile, IteratorsOutliveTheirEntries) {

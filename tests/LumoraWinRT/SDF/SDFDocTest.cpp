@@ -5,6 +5,7 @@
 #include <thread>
 
 #include <folivex/Common/LumoraException.h>
+#include <folivex/Filters/Filters.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/SDF/Obj.h>
@@ -48,13 +49,18 @@ TEST_F(SDFDocs, KeepChangesThroughAllSaves) {
   catalog->PutNumber("Later", 1);
   doc->SaveAsync(path.string(), 1, "")->Get();
 
-  for (const Ref<SDFDoc>& saved : {SDFDoc::New(first), SDFDoc::New(path.string())}) {
+  const Ref<Filters::MemoryFilter> output = Filters::MemoryFilter::New(0, false);
+  doc->SaveAsync(output, 0, "")->Get();
+  output->SetAsInputFilter();
+  EXPECT_NE(GetFailure([&] { doc->SaveAsync(output, 0, ""); }), S_OK);
+
+  for (const Ref<SDFDoc>& saved : {SDFDoc::New(first), SDFDoc::New(path.string()), SDFDoc::New(output)}) {
     const Ref<Obj> root = saved->GetTrailer()->FindObj("Root");
     EXPECT_EQ(root->FindObj("Text")->GetAsPDFText(), "é");
     EXPECT_EQ(root->FindObj("Stream")->GetRawStreamLength(), 4u);
     EXPECT_EQ(root->FindObj("Name")->GetName(), "\\U00E9");
     EXPECT_TRUE(root->FindObj("Dict")->FindObj("A")->GetBool());
-    EXPECT_EQ(root->FindObj("Later") != nullptr, saved->GetFileName() != "");
+    EXPECT_EQ(root->FindObj("Later") == nullptr, saved->GetHeader() == "%PDF-1.7");
     EXPECT_FALSE(saved->IsLinearized());
     EXPECT_EQ(saved->GetLinearizationDict(), nullptr);
     EXPECT_EQ(saved->GetHintStream(), nullptr);

@@ -10,6 +10,11 @@ namespace folivex::Common {
 class Matrix2D;
 }
 
+namespace folivex::Filters {
+class FilterWriter;
+class IFilter;
+}  // namespace folivex::Filters
+
 namespace folivex::SDF {
 class DictIterator;
 class SDFDoc;
@@ -39,6 +44,8 @@ public:
   virtual std::uint32_t Size() = 0;
   // Whether both are the same object of the document, and not only alike. False for null.
   virtual bool IsEqual(const Ref<Obj>& other) = 0;
+  // As in a PDF file. An indirect object gives its reference, as in "12 0 R". Null does nothing.
+  virtual void Write(const Ref<Filters::FilterWriter>& writer) = 0;
 
   // The document that the object belongs to.
   virtual Ref<SDFDoc> GetDoc() = 0;
@@ -142,8 +149,13 @@ public:
 
   // Of the encoded data, cut to 32 bits.
   virtual std::uint32_t GetRawStreamLength() = 0;
-  // Replaces the data, which are stored as they are.
-  virtual void SetStreamData(std::span<const std::uint8_t> bytes) = 0;
+  // The encoded data, which an encrypted document has enciphered unless asked to decrypt.
+  virtual Ref<Filters::IFilter> GetRawStream(bool decrypt) = 0;
+  virtual Ref<Filters::IFilter> GetDecodedStream() = 0;
+  // Replaces the data. They pass through the filters, which then belong to the document; without any they are
+  // stored as they are.
+  virtual void SetStreamData(std::span<const std::uint8_t> bytes,
+                             const Ref<Filters::IFilter>& filter_chain = nullptr) = 0;
 };
 
 // Walks through the entries of a dictionary or stream, in the byte order of their keys:

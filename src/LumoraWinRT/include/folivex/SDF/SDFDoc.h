@@ -7,6 +7,10 @@
 #include <folivex/Runtime/Buffer.h>
 #include <folivex/Runtime/String.h>
 
+namespace folivex::Filters {
+class FilterReader;
+class IFilter;
+}  // namespace folivex::Filters
 namespace folivex::PDF {
 class PDFDoc;
 }
@@ -27,10 +31,11 @@ public:
     virtual Ref<SDFDoc> New(const String& path) = 0;
     virtual Ref<SDFDoc> New(std::span<const std::uint8_t> file) = 0;
     virtual Ref<SDFDoc> New(const Ref<Buffer>& file) = 0;
+    virtual Ref<SDFDoc> New(const Ref<Filters::IFilter>& filter) = 0;
     virtual Ref<SDFDoc> New(const Ref<PDF::PDFDoc>& doc) = 0;
   };
-  // An empty document without pages, one from a file or its bytes, which are copied, or the objects of a
-  // PDFDoc.
+  // An empty document without pages, one from a file, its bytes, which are copied, or a filter, which then
+  // belongs to the document, or the objects of a PDFDoc.
   static Ref<SDFDoc> New(const auto&... args) { return Factory<Statics>().New(args...); }
 
   // Ends the document and all that came from it. For the objects of a PDFDoc, which stays open, and for what
@@ -75,15 +80,22 @@ public:
   virtual Ref<Obj> CreateIndirectNumber(double value) = 0;
   virtual Ref<Obj> CreateIndirectString(const String& text) = 0;
   virtual Ref<Obj> CreateIndirectString(std::span<const std::uint8_t> bytes) = 0;
-  // The data are stored as they are.
-  virtual Ref<Obj> CreateIndirectStream(std::span<const std::uint8_t> data) = 0;
+  // The data, or all that is left to read, pass through the filters, which then belong to the document.
+  // Without any they are stored as they are.
+  virtual Ref<Obj> CreateIndirectStream(std::span<const std::uint8_t> data,
+                                        const Ref<Filters::IFilter>& filter_chain = nullptr) = 0;
+  virtual Ref<Obj> CreateIndirectStream(const Ref<Filters::FilterReader>& data,
+                                        const Ref<Filters::IFilter>& filter_chain = nullptr) = 0;
 
   // The flags add up: 1 appends the changes to the old file, 2 leaves out what nothing refers to, 4 writes
   // strings in hexadecimal, 8 omits the cross-reference data, 32 avoids object streams. The file starts with
   // the header; empty stands for the document's own.
   //
-  // The first leaves the document as it is. After the second, it reads from the new file.
+  // These two leave the document as it is.
   virtual Ref<IAsyncOperation<Ref<Buffer>>> SaveAsync(std::uint32_t flags, const String& header) = 0;
+  virtual Ref<IAsyncAction> SaveAsync(const Ref<Filters::IFilter>& filter, std::uint32_t flags,
+                                      const String& header) = 0;
+  // From then on the document reads from the new file.
   virtual Ref<IAsyncAction> SaveAsync(const String& path, std::uint32_t flags, const String& header) = 0;
 
   // A thread may take a lock several times, and must release each level itself, also after Close. Who has the
