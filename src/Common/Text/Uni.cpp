@@ -94,6 +94,16 @@ std::optional<char32_t> TakeUTF8(std::string_view& text) {
   return cp;
 }
 
+void AppendUTF8(char32_t character, std::string& text) {
+  if (character < 0x80) {
+    text += static_cast<char>(character);
+    return;
+  }
+  std::uint8_t bytes[4];
+  const std::size_t size = CodePoint_to_UTF8_Multi(character, bytes, sizeof bytes);
+  text.append(reinterpret_cast<const char*>(bytes), size);
+}
+
 std::size_t CodePoint_to_UTF16Nat(char32_t cpIn, char16_t* output, std::size_t capacity) {
   if (IsSurrogate(cpIn)) FLX_CHECK(false, "Bad UTF32 - surrogate code point");
   if (cpIn > 0xFFFF) return CodePoint_to_UTF16Nat_Surrogate(cpIn, output, capacity);

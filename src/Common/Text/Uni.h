@@ -32,6 +32,7 @@ std::size_t CodePoint_from_UTF16Swp_Surrogate(const char16_t* input, std::size_t
 char32_t GetFirstCharacter(std::u16string_view text);
 // Takes the first character off a UTF-8 text. None at its end, and where the end cuts a character short.
 std::optional<char32_t> TakeUTF8(std::string_view& text);
+void AppendUTF8(char32_t character, std::string& text);
 
 // How far a conversion came, in the units of either side.
 struct Progress {

@@ -20,6 +20,7 @@ inline std::int32_t ToLayoutUnits(double points) { return CutLength(Common::Roun
 constexpr double ToPoints(std::int32_t length) { return length * 0.025; }
 // Word processors count in twentieths of a point.
 constexpr double TwipsToPoints(std::int32_t twips) { return twips * 0.05; }
+constexpr std::int32_t TwipsToLayoutUnits(std::int32_t twips) { return CutLength(std::int64_t{twips} * 2); }
 
 // 0xAARRGGBB. What has the alpha 0 isn't drawn.
 using ARGB = std::uint32_t;

@@ -102,7 +102,7 @@ void ContainerElement::EndPlacement(const PaginationCtx& request, ResultBox& res
   const Point size = {result.GetShape().Width(), result.GetShape().Height()};
   for (const Direction d : {eRightDir, eDownDir}) {
     if (CanGrow(d) && !request.flags_along[d].Has(eSizeOpen)) {
-      PostPositionBoxForDirectionren(d, request, result, size);
+      PostPositionSavedChildren(d, request, result, size);
     }
   }
 }
@@ -115,11 +115,11 @@ void ContainerElement::PostResize(Direction d, const PaginationCtx& request, Res
     shape.extents[side] = final_shape.extents[side];
     shape.margins[side] = final_shape.margins[side];
   }
-  PostPositionBoxForDirectionren(d, request, result, {shape.Width(), shape.Height()});
+  PostPositionSavedChildren(d, request, result, {shape.Width(), shape.Height()});
 }
 
-void ContainerElement::PostPositionBoxForDirectionren(Direction d, const PaginationCtx& request,
-                                                      ResultBox& result, Point size) {
+void ContainerElement::PostPositionSavedChildren(Direction d, const PaginationCtx& request, ResultBox& result,
+                                                 Point size) {
   PaginationCtx child_request = GetInnerRequest(request, result);
   child_request.room = GetSavedChildRoom(size);
   for (ResultBox& child : GetSavedChildren()) {

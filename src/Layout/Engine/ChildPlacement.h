@@ -65,8 +65,7 @@ protected:
 
   // Sizes the saved children that wait for it along the axis of `d`, places them, and adds those to the
   // result that are placed on both axes.
-  void PostPositionBoxForDirectionren(Direction d, const PaginationCtx& request, ResultBox& result,
-                                      Point size);
+  void PostPositionSavedChildren(Direction d, const PaginationCtx& request, ResultBox& result, Point size);
 
 private:
   PaginationCtx GetInnerRequest(const PaginationCtx& request, const ResultBox& result) const;

@@ -153,7 +153,7 @@ void MutableElementGroup::EndPlacement(const PaginationCtx& request, ResultBox& 
   const Point size = {shape.extents.left + shape.extents.right + shape.margins.left + shape.margins.right,
                       shape.extents.up + shape.extents.down + shape.margins.up + shape.margins.down};
   for (const Direction d : {eRightDir, eDownDir}) {
-    if (CanPostPosition(d)) PostPositionBoxForDirectionren(d, request, result, size);
+    if (CanPostPosition(d)) PostPositionSavedChildren(d, request, result, size);
   }
 
   m_current_head = nullptr;

@@ -109,16 +109,6 @@ Character ReadCharacter(std::string_view text) {
   return {};
 }
 
-void AppendUTF8(std::string& text, char32_t character) {
-  if (character < 0x80) {
-    text += static_cast<char>(character);
-    return;
-  }
-  std::uint8_t bytes[4];
-  const std::size_t count = Uni::CodePoint_to_UTF8_Multi(character, bytes, std::size(bytes));
-  text.append(reinterpret_cast<const char*>(bytes), count);
-}
-
 bool IsArabic(char32_t character) { return character >= 0x600 && character <= 0x6FF; }
 
 // Stands for a letter that became one with the letter before.
@@ -397,7 +387,7 @@ void LayoutFontImpl::ShapeCharacters(FreeTypeFace& face, std::span<const Charact
     const bool is_arabic = std::any_of(shown.begin(), shown.end(), IsArabic);
     if (is_arabic) JoinLetters(face, shown);
     std::string text;
-    for (const char32_t character : shown) AppendUTF8(text, character);
+    for (const char32_t character : shown) Uni::AppendUTF8(character, text);
     std::string_view view = text;
     m_fonts.GetShaper().Shape(view, m_glyphs, *face.GetShaperFont(), 1, {}, {}, m_features);
     if (is_arabic) MarkJoinedLetters(shown, m_glyphs);

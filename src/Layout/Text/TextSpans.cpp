@@ -128,12 +128,7 @@ std::string ToUpperCase(std::string_view text) {
   while (!text.empty()) {
     const std::optional<char32_t> character = Uni::TakeUTF8(text);
     if (!character) break;
-    const char32_t capital = towupper_l(*character, GetUnicodeLocale());
-    char bytes[4] = {static_cast<char>(capital)};
-    capitals.append(bytes, capital < 0x80
-                               ? 1
-                               : Uni::CodePoint_to_UTF8_Multi(capital, reinterpret_cast<std::uint8_t*>(bytes),
-                                                              sizeof bytes));
+    Uni::AppendUTF8(towupper_l(*character, GetUnicodeLocale()), capitals);
   }
   return capitals;
 }

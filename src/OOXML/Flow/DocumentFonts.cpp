@@ -30,16 +30,6 @@ char32_t SymbolToUnicode(std::uint8_t code) {
 
 }  // namespace
 
-void AppendUTF8(char32_t character, std::string& text) {
-  if (character < 0x80) {
-    text += static_cast<char>(character);
-    return;
-  }
-  std::uint8_t bytes[4];
-  const std::size_t size = Uni::CodePoint_to_UTF8_Multi(character, bytes, sizeof(bytes));
-  text.append(reinterpret_cast<const char*>(bytes), size);
-}
-
 DocumentFonts::DocumentFonts(Word2FlowConverter& word2flow) : m_word2flow(word2flow) {
   ReadFontTable(word2flow.GetPackage());
   if (DocxFile* const more_fonts = word2flow.GetResourcePackage()) ReadFontTable(*more_fonts);
@@ -117,10 +107,10 @@ bool DocumentFonts::ReplaceSymbols(const Layout::SimpleTextStyle& style, std::st
     const auto code = static_cast<std::uint8_t>(*character & 0xFF);
     switch (codes) {
       case Codes::e_symbol:
-        AppendUTF8(SymbolToUnicode(code), replaced);
+        Uni::AppendUTF8(SymbolToUnicode(code), replaced);
         break;
       case Codes::e_wingdings:
-        AppendUTF8(PDF::Fnt::WingdingsToUnicode(code), replaced);
+        Uni::AppendUTF8(PDF::Fnt::WingdingsToUnicode(code), replaced);
         break;
       default:
         replaced += "•";

@@ -44,6 +44,4 @@ private:
   std::map<std::string, Codes, std::less<>> m_codes;
 };
 
-void AppendUTF8(char32_t character, std::string& text);
-
 }  // namespace flx::OOXML

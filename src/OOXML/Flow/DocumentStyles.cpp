@@ -362,8 +362,7 @@ void DocumentStyles::SetDefaults(const CT::DocDefaults& defaults) {
 
 void ApplyRecordToTextStyle(const FlowRunProperties& properties, Layout::SimpleTextStyle& style) {
   if (properties.m_size) style.SetPointSize(*properties.m_size);
-  if (properties.m_spacing)
-    style.SetSpacingAdjust(Layout::CutLength(std::int64_t{*properties.m_spacing} * 2));
+  if (properties.m_spacing) style.SetSpacingAdjust(Layout::TwipsToLayoutUnits(*properties.m_spacing));
   if (properties.m_italic) style.SetItalic(*properties.m_italic);
   if (properties.m_bold) style.SetBold(*properties.m_bold);
   if (properties.m_underline) style.SetUnderline(*properties.m_underline);
@@ -391,7 +390,7 @@ void ApplyParagraphPropertiesToStyle(const FlowParagraphProperties& properties,
   if (!properties.m_tabs.empty()) {
     std::vector<Layout::Tab> stops(style.GetTabStops().begin(), style.GetTabStops().end());
     for (const auto& [position, stop] : properties.m_tabs) {
-      const std::int32_t place = Layout::CutLength(std::int64_t{position} * 2);
+      const std::int32_t place = Layout::TwipsToLayoutUnits(position);
       std::erase_if(stops, [place](const Layout::Tab& tab) { return tab.position == place; });
       if (stop.kind != FlowTabStop::e_clear)
         stops.push_back({place, static_cast<Layout::TabAlignment>(stop.kind), stop.leader});

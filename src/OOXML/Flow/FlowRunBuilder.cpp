@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Common/ScopeExit.h"
+#include "Common/Text/Uni.h"
 #include "Layout/Model/SimpleParagraph.h"
 #include "OOXML/Flow/DocumentFonts.h"
 #include "OOXML/Flow/DocumentStyles.h"
@@ -229,11 +230,13 @@ void FlowRunBuilder::BuildRenderedPageBreak() {
 }
 
 void FlowRunBuilder::BuildSymbol(const CT::Sym& symbol) {
-  if (!symbol.char_.given) return;
+  const std::uint32_t code = symbol.char_.Or(0);
+  const bool is_character = code >= ' ' && code <= 0xFFFD && (code < 0xD800 || code > 0xDFFF);
+  if (!is_character) return m_word2flow.Warn("Symbols without a valid code are left out");
   FlowRunProperties properties = m_run_properties;
   if (!symbol.font.empty()) properties.m_font_face = symbol.font;
   std::string text;
-  AppendUTF8(symbol.char_.value, text);
+  Uni::AppendUTF8(code, text);
   AddText(text, properties);
 }
 

@@ -2,12 +2,13 @@
 
 #include "Layout/Model/SimpleBox.h"
 #include "Layout/Model/SimpleFloatingBox.h"
+#include "OOXML/Flow/OOXMLDeterminant.h"
 
 namespace flx::OOXML {
 namespace {
 
 std::int32_t UnitsOf(std::optional<std::int32_t> twips) {
-  return Layout::CutLength(std::int64_t{twips.value_or(0)} * 2);
+  return Layout::TwipsToLayoutUnits(twips.value_or(0));
 }
 
 // Word lets text run round a frame unless it says otherwise.
@@ -27,19 +28,8 @@ Layout::SpaceFillingMode DetermineWrapModeForFrame(std::optional<Token> wrap) {
 }
 
 Layout::ContentAlignment DetermineAlignmentForFrame(std::optional<Token> alignment) {
-  switch (alignment.value_or(Token::e_left)) {
-    case Token::e_center:
-      return Layout::AlignmentMiddle;
-    case Token::e_right:
-    case Token::e_bottom:
-      return Layout::AlignmentEnd;
-    case Token::e_inside:
-      return Layout::AlignmentInside;
-    case Token::e_outside:
-      return Layout::AlignmentOutside;
-    default:
-      return Layout::AlignmentBegin;
-  }
+  const auto found = OOXMLDeterminant::DetermineAlignmentType(alignment.value_or(Token::e_unset));
+  return found == Layout::eContentAlignmentInvalid ? Layout::AlignmentBegin : found;
 }
 
 Layout::PageArea DetermineAnchorForFrame(std::optional<Token> anchor, Layout::PageArea text,

@@ -9,7 +9,7 @@ namespace flx::OOXML {
 namespace {
 
 std::int32_t UnitsOfTwips(const Value::Measure<std::int32_t>& length) {
-  return Layout::CutLength(std::int64_t{length.Or(0)} * 2);
+  return Layout::TwipsToLayoutUnits(length.Or(0));
 }
 
 }  // namespace

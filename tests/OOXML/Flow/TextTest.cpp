@@ -106,6 +106,7 @@ TEST(FlowText, KeepsWhatARunShows) {
        "<r><sym font='Wingdings' char='F0FC'/><sym font='Symbol' char='F061'/><sym char='0041'/>"
        "<sym font='Other' char='F041'/></r>",
        "✓αA•|"},
+      {"symbols without a valid code", "<r><t>a</t><sym char='D800'/><sym char='0000'/><t>b</t></r>", "ab|"},
   };
   for (const auto& c : cases) EXPECT_EQ(Text(Paragraph(c.content)).ToString(), c.text) << c.name;
   EXPECT_EQ(Text("<tbl><tr><tc><p><r><t>a</t><br type='page'/><t>b</t></r></p></tc></tr></tbl>").ToString(),
