@@ -37,6 +37,8 @@ public:
   void Write(const xps::Element& element, const LayerPtr& layer);
   // Ends with all Canvases closed.
   void CloseAll() { CloseDownTo(0); }
+  // Whether the elements are those of a page, and not of a pattern or a mask.
+  bool IsPage() const { return mp_output != nullptr; }
   // How many elements were written, but for Canvases.
   std::size_t GetCount() const { return m_count; }
   // Whether writing failed midway, so that nothing can follow.

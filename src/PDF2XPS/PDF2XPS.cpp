@@ -44,6 +44,7 @@ struct PDF2XPS::Impl {
   void Begin(const PDF::PDFDoc& doc) {
     mp_document = std::make_unique<Document>(doc, context, report);
     mp_document->conversion.fonts.SetUsage(font_usage);
+    mp_document->conversion.text_listener = text_listener;
     mp_document->conversion.thickens_lines = thickens_lines;
     mp_document->conversion.is_print_mode = is_print_mode;
     SDF::Obj* const config =
@@ -64,6 +65,7 @@ struct PDF2XPS::Impl {
   xps::PackageWriterContext context;
   Report report;
   const PDF::FontUsage* font_usage = nullptr;
+  pdf2xps::TextListener* text_listener = nullptr;
   bool thickens_lines = false;
   bool is_print_mode = false;
   std::unique_ptr<Document> mp_document;
@@ -76,6 +78,7 @@ xps::PackageWriterContext& PDF2XPS::GetContext() { return mp_impl->context; }
 void PDF2XPS::SetPrintMode(bool on) { mp_impl->is_print_mode = on; }
 void PDF2XPS::SetThickenLines(bool on) { mp_impl->thickens_lines = on; }
 void PDF2XPS::SetReport(Report report) { mp_impl->report = std::move(report); }
+void PDF2XPS::SetTextListener(pdf2xps::TextListener* listener) { mp_impl->text_listener = listener; }
 void PDF2XPS::SetFontUsage(const PDF::FontUsage* usage) { mp_impl->font_usage = usage; }
 
 void PDF2XPS::BeginDocument(PDF::PDFDoc& doc, std::unique_ptr<Filters::Filter> output) {

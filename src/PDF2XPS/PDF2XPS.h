@@ -17,6 +17,7 @@ class PackageWriterContext;
 }
 namespace flx::pdf2xps {
 class PartSink;
+class TextListener;
 }
 
 namespace flx {
@@ -50,6 +51,8 @@ public:
   // What the pages will draw, for whoever writes fonts before the last page: else later pages get fonts of
   // their own. Must outlive the converter. May be null.
   void SetFontUsage(const PDF::FontUsage* usage);
+  // For whoever describes the pages' text in a part of its own. The same holds.
+  void SetTextListener(pdf2xps::TextListener* listener);
 
   // Starts an XPS package in the file, which must be able to seek.
   void BeginDocument(PDF::PDFDoc& doc, std::unique_ptr<Filters::Filter> output);

@@ -23,6 +23,7 @@
 #include "WebPackage/DocumentParts.h"
 #include "WebPackage/Flatten/PageFlattener.h"
 #include "WebPackage/ResourceMap.h"
+#include "WebPackage/TextData.h"
 #include "WebPackage/Thumbnails.h"
 #include "WebPackage/WebOptions.h"
 #include "ZIP/ZIPEncode.h"
@@ -123,7 +124,7 @@ private:
 }  // namespace
 
 struct WebConverter::Impl {
-  enum Phase { e_images, e_first_parts, e_pages, e_resources, e_thumbnails, e_last_parts, e_done };
+  enum Phase { e_images, e_first_parts, e_pages, e_resources, e_texts, e_thumbnails, e_last_parts, e_done };
 
   Impl(PDF::PDFDoc& document, const WebOptions& settings)
       : doc(document), options(settings), thumbnails(options), page_count(document.GetPageCount()) {}
@@ -134,6 +135,7 @@ struct WebConverter::Impl {
   bool TryOptimizer(const std::function<bool()>& step);
   void WritePage();
   void WriteRelationships();
+  void WriteText(std::uint32_t page_number, const std::function<std::string()>& make_part);
   void WriteAnnotations();
   std::string MakeAnnotations();
   void WriteThumbnail();
@@ -152,6 +154,9 @@ struct WebConverter::Impl {
 
   PDF2XPS converter;
   ResourceMap resources{converter.GetContext()};
+  TextData text;
+  // With the text that they had before they were flattened. Only for the older format.
+  std::vector<PDF::Page> old_pages;
   std::optional<DocumentParts> parts;
   Thumbnails thumbnails;
   // Null for loose files. It owns the output.
@@ -161,7 +166,7 @@ struct WebConverter::Impl {
 
   Phase phase = e_images;
   const std::uint32_t page_count;
-  std::uint32_t prepared_pages = 0, written_pages = 0, written_thumbnails = 0;
+  std::uint32_t prepared_pages = 0, written_pages = 0, written_texts = 0, written_thumbnails = 0;
 };
 
 WebConverter::WebConverter() = default;
@@ -182,8 +187,11 @@ bool WebConverter::StartInitPDF(PDF::PDFDoc& doc, std::unique_ptr<Filters::Filte
   }
   if (options.finds_links) PDF::Linkifier(doc).CreateLinkAnnots();
   mp_impl = std::make_unique<Impl>(doc, options);
-  if (options.flatten_content != WebOptions::e_flatten_off)
-    mp_impl->flattener = std::make_unique<PDF::PageFlattener>(doc.GetSDFDoc(), GetFlattenerSettings(options));
+  if (options.flatten_content != WebOptions::e_flatten_off) {
+    PDF::PageFlattener::Settings settings = GetFlattenerSettings(options);
+    if (options.is_compatible) settings.page_list = &mp_impl->old_pages;
+    mp_impl->flattener = std::make_unique<PDF::PageFlattener>(doc.GetSDFDoc(), settings);
+  }
   if (!options.is_prepared) {
     mp_impl->has_optimizer = true;
     mp_impl->TryOptimizer([&] {
@@ -267,6 +275,7 @@ bool WebConverter::InitPDFStep() {
     }
   } else if (impl.phase == Impl::e_first_parts) {
     impl.converter.SetFontUsage(&impl.optimizer.m_fonts);
+    if (!impl.options.is_compatible) impl.converter.SetTextListener(&impl.text);
     impl.converter.BeginDocument(impl.doc, *impl.sink);
     impl.parts.emplace(impl.doc, impl.converter.GetContext());
     impl.parts->WriteFixedDocument(*impl.sink, impl.options);
@@ -290,6 +299,14 @@ bool WebConverter::ProcessNext() {
       if (impl.written_pages < impl.page_count) {
         impl.phase = Impl::e_pages;
       } else {
+        impl.phase = Impl::e_texts;
+      }
+      return true;
+    case Impl::e_texts:
+      if (impl.written_texts < impl.old_pages.size()) {
+        const PDF::Page& page = impl.old_pages[impl.written_texts++];
+        impl.WriteText(impl.written_texts, [&] { return MakeCompatibleTextPart(page); });
+      } else {
         impl.phase = impl.options.has_thumbnails ? Impl::e_thumbnails : Impl::e_last_parts;
       }
       return true;
@@ -309,8 +326,29 @@ bool WebConverter::ProcessNext() {
 void WebConverter::Impl::WritePage() {
   const PDF::Page page = GetPage(++written_pages);
   if (flattener) flattener->TakePage(page);
-  converter.ProcessPage(page);
+  if (options.is_compatible) {
+    converter.ProcessPage(page);
+    if (!flattener) old_pages.push_back(page);
+  } else {
+    text.BeginPage(page);
+    converter.ProcessPage(page);
+    WriteText(written_pages, [this] { return text.MakePart(); });
+  }
   WriteRelationships();
+}
+
+void WebConverter::Impl::WriteText(std::uint32_t page_number, const std::function<std::string()>& make_part) {
+  std::string part = TextData::MakeEmptyPart();
+  try {
+    part = make_part();
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception& error) {
+    if (options.report) options.report("Text Error: " + error.GetMessage());
+  }
+  const std::string name = converter.GetContext().m_text_folder + std::to_string(page_number) + ".xml";
+  sink->PartBegin(name).WriteString(part);
+  sink->PartEnd();
 }
 
 void WebConverter::Impl::WriteRelationships() {

@@ -125,6 +125,19 @@ TEST(WebConverter, LeavesOutThumbnails) {
   EXPECT_NE(parts.at("document/fixeddocument.fdoc").find("IncludesThumbs=\"false\""), std::string::npos);
 }
 
+TEST(WebConverter, TellsTheOrderOfTheText) {
+  // The glyphs of the third page spell "QUEUE"; those of the second are one word too.
+  const Parts parts = Convert({});
+  for (const char* const name : {"struct/2.xml", "struct/3.xml"}) {
+    const std::string& text = parts.at(name);
+    const std::string words = text.substr(text.find("<F>"));
+    EXPECT_EQ(words, std::string("<F><P><L>0:") + (name[7] == '2' ? '5' : '4') + "</L></P></F></TextData>");
+  }
+  WebOptions options;
+  options.is_compatible = true;
+  EXPECT_NE(Convert(options).at("text/2.xml").find("<UnicodeString>middle"), std::string::npos);
+}
+
 TEST(WebConverter, WritesLooseFiles) {
   const Scratch folder;
   PDF::PDFDoc doc = MakeDocument();

@@ -14,6 +14,7 @@
 #include "PDF/Image/ImageExport.h"
 #include "PDF2XPS/Paint/Gradients.h"
 #include "PDF2XPS/Paint/Outline.h"
+#include "PDF2XPS/TextListener.h"
 #include "SDF/Values.h"
 #include "XPS/Brush.h"
 #include "XPS/Path.h"
@@ -651,8 +652,10 @@ void ContentWriter::ProcessText(Element& text, Level& level) {
   if (!state.GetFont() || !text.GetCharIterator().HasNext()) return;
   const GState::TextRenderingMode mode = state.GetTextRenderMode();
   if (state.GetFont().GetType() == PDF::Font::e_Type3) {
-    if (mode != GState::e_invisible_text && mode != GState::e_clip_text && IsVisible(text, level.layer))
+    if (mode != GState::e_invisible_text && mode != GState::e_clip_text && IsVisible(text, level.layer)) {
+      TellListener(text, 0);
       ProcessType3Text(text, level.layer);
+    }
     return;
   }
 
@@ -695,9 +698,11 @@ void ContentWriter::PaintGlyphs(Element& text, const LayerPtr& layer,
   if (!style.layer) return;
   style.fill = std::move(fill);
   style.is_vertical = !state.GetFont().IsHorizontalMode();
+  std::size_t glyph_count = 0;
   for (PDF::CharIterator it = text.GetCharIterator(); it.HasNext(); ++it) {
     const FontParts::Entry entry = m_conversion.fonts.Find(state.GetFont(), it->char_code);
     if (!entry.record) continue;
+    ++glyph_count;
     m_page.part_names.insert(entry.part->GetPartName());
     style.font = entry.part;
     const Point place = to_layer * Point{it->x, it->y};
@@ -705,7 +710,13 @@ void ContentWriter::PaintGlyphs(Element& text, const LayerPtr& layer,
     EndRun();
     m_run.Append(style, *entry.record, place);
   }
+  TellListener(text, glyph_count);
   ++m_page.element_count;
+}
+
+void ContentWriter::TellListener(const Element& text, std::size_t glyph_count) const {
+  if (m_conversion.text_listener && m_sink.IsPage())
+    m_conversion.text_listener->OnText(text, glyph_count, m_to_page.IsIdentity());
 }
 
 void ContentWriter::ProcessType3Text(Element& text, const LayerPtr& layer) {

@@ -25,6 +25,7 @@ class Obj;
 }
 
 namespace flx::pdf2xps {
+class TextListener;
 
 // The cell of a tiling pattern, and the parts that it refers to.
 struct Tile {
@@ -41,6 +42,8 @@ struct Conversion {
   Pictures pictures{images, report};
   // By pattern, and the colour of those that have none. Null where markup can't show the cell.
   std::map<std::pair<const SDF::Obj*, RGB>, Tile> tiles = {};
+  // Null when nobody listens.
+  TextListener* text_listener = nullptr;
   bool thickens_lines = false;
   bool is_print_mode = false;
 };
@@ -123,6 +126,7 @@ private:
                                 const Common::Matrix2D& from_element);
   std::shared_ptr<const xps::Brush> MakeSolidBrush(const RGB& color, double opacity);
   void Write(const xps::Element& element, const LayerPtr& layer);
+  void TellListener(const PDF::Element& text, std::size_t glyph_count) const;
   void EndRun() { m_run.Write(m_sink); }
   void Report(const std::string& message) const;
   double GetPixelsPerUnit() const;
