@@ -112,6 +112,7 @@ std::uint64_t FlateDecode::Process() {
     if (avail_in > 0) {
       input->Consume(avail_in - mp_zlib->avail_in);
       m_finished = result != Z_OK;
+      m_has_failed = m_finished && result != Z_STREAM_END;
     } else {
       // Bytes that didn't fit into a full buffer are still inside zlib.
       m_finished = result == Z_STREAM_END || mp_zlib->avail_out > 0;

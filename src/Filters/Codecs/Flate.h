@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "Filters/Filter.h"
+#include "Filters/IFallible.h"
 
 struct z_stream_s;
 
@@ -35,19 +36,21 @@ private:
   bool m_finished = false;
 };
 
-// Decompresses. Damaged or truncated data end silently after what could be decoded.
-class FlateDecode final : public BufFilter {
+// Decompresses. Damaged or truncated data end after what could be decoded; only HasFailed tells of the
+// damage.
+class FlateDecode final : public BufFilter, public IFallible {
 public:
   explicit FlateDecode(std::unique_ptr<Filter> attached, bool raw = false);
   ~FlateDecode() override;
 
   const char* GetName() const override { return "FlateDecode"; }
+  bool HasFailed() const override { return m_has_failed; }
   std::uint64_t Process() override;
   void Flush() override {}
 
 private:
   std::unique_ptr<z_stream_s> mp_zlib;
-  bool m_finished = false;
+  bool m_finished = false, m_has_failed = false;
 };
 
 }  // namespace flx::Filters

@@ -132,6 +132,8 @@ void DispListBuilder::SkipOperator(Operator op) const {
   const bool begins_sequence =
       op == Operator::unknown ? BeginsMarkedContent(m_scanner.GetUnknownKeyword()) : BeginsMarkedContent(op);
   FLX_CHECK(!begins_sequence, "Damaged marked content");
+  // The reader has to see these, and goes on in the stream.
+  FLX_CHECK(op != Operator::unknown, "Unknown operator");
 }
 
 void DispListBuilder::InlineImage(const DispList::RecordType& type, Operands& operands) {
@@ -142,14 +144,12 @@ void DispListBuilder::InlineImage(const DispList::RecordType& type, Operands& op
   Operands lent;
   for (std::size_t i = 0; i < operands.Size(); ++i) lent.PushBorrowed(operands.GetObj(i));
   InlineImageDict dict(lent, 0);
-  InlineImageInfo info = dict.TakeInfo([this](const char* name) { return GetOwnColorSpace(name); });
+  const InlineImageInfo info = dict.TakeInfo([this](const char* name) { return GetOwnColorSpace(name); });
   const double size = 1.0 * info.width * info.height * info.component_num * info.bits_per_component / 8;
   FLX_CHECK(size <= g_max_inline_image_size, "Inline image is too large");
 
   PDF::InlineImage& image = m_work.inline_image;
-  dict.DecodeSamples(m_input.GetFilter(),
-                     [&](Filters::FilterReader& samples) { image.Read(std::move(info), samples); });
-  SkipInlineImageEnd(content);
+  dict.DecodeSamples(m_input.GetFilter(), [&](Filters::FilterReader& samples) { image.Read(info, samples); });
   m_work.writer.PutInlineImage(type, operands, image.GetSamples());
   EndRecord();
 }

@@ -150,7 +150,7 @@ TEST(DispListReaderHostile, LeavesWhatIsNoPlainOperatorToTheStream) {
     const char* sources;
   } cases[] = {
       {"", "list "},
-      {"1 2 re 1 2 3 4 5 6 re f unknown sc (x) PS /None sh /None Do /None gs /None scn 5 Tj", "list "},
+      {"1 2 re 1 2 3 4 5 6 re f unknown sc (x) PS /None sh /None Do /None gs /None scn 5 Tj", "both "},
       {"(a) Do [1] ri 1 2 3 4 5 sc (a) 1 scn 5 BMC 7 8 BDC", "list "},
       {"BT /None 1 Tf [(a) Tj", "list "},
       {"/Bad Do", "list "},
@@ -159,7 +159,7 @@ TEST(DispListReaderHostile, LeavesWhatIsNoPlainOperatorToTheStream) {
       {"BI /W 2 /H 1 /BPC 8 /CS /D /F /AHx ID 010203040506> EI", "list "},
       {"BI /W 9 /H 2 /IM true /Intent /Saturation /I true ID abcd EI", "list "},
       {"BI /W 1 /H 1 /BPC 8 /CS [/I /RGB 0 (abc)] ID \0 EI"s, "list "},
-      {"BI /W 9 /H 9 /BPC 8 ID short", "list "},
+      {"BI /W 9 /H 9 /BPC 8 ID short", "both "},
       {"(a) w", "both "},
       {") ) ) ) ) <x>", "both "},
       {"[1 q 2] 0 d", "both "},

@@ -112,6 +112,8 @@ ElementReaderImpl::Level& ElementReaderImpl::PushLevel(const Source& source, con
   level.states_below = below ? below->states_below + below->element.GetStateCount() : 0;
   level.open_sequences = 0;
   level.has_open_xobject = false;
+  level.compatibility_depth = 0;
+  level.has_unknown_operators = false;
   level.ignores_color = below && below->ignores_color && !has_own_colors;
   level.element.Reset(state);
   level.element.SetContainerObj(source.kind == Kind::soft_mask ? source.content : source.container);
@@ -149,6 +151,10 @@ bool ElementReaderImpl::IsOpen(const SDF::Obj& container) const {
   return std::any_of(m_levels.begin(), m_levels.begin() + m_level_count, [&](const auto& level) {
     return level->source.container && level->source.container->GetDirect() == direct;
   });
+}
+
+bool ElementReaderImpl::IsWhole() const {
+  return m_level_count == 0 || !(mp_level->has_unknown_operators || mp_level->input.HasFailed());
 }
 
 bool ElementReaderImpl::End() {

@@ -32,6 +32,7 @@ public:
   void Type3FontBegin(const CharData* glyph, SDF::Obj* resources = nullptr) override;
   void GroupFormBegin() override;
   bool End() override;
+  bool IsWhole() const;
   bool IsFormEmpty() override;
   Common::Matrix2D GetPatternMatrix(const GState* gs, bool fill) override;
 
@@ -91,6 +92,9 @@ private:
     // What the content has pushed on the optional-content context: sequences, and the current XObject.
     std::size_t open_sequences = 0;
     bool has_open_xobject = false;
+    // Sections in which unknown operators are allowed.
+    int compatibility_depth = 0;
+    bool has_unknown_operators = false;
     // In uncoloured patterns and glyphs, and all that they draw.
     bool ignores_color = false;
   };
@@ -135,7 +139,6 @@ private:
 
   // Inline images, in ElementReaderImplIImage.cpp.
   void InlineImage(Operands& operands);
-  void ReadInlineImage(Operands& operands);
   void CheckInlineImageFilters(const SDF::Obj* filters) const;
 
   ContentScanner m_scanner;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 
 #include "Common/Exception.h"
 #include "Filters/IO/ExtBufInputFilter.h"
@@ -10,33 +11,33 @@ namespace flx::PDF {
 // The input stands behind ID. Afterwards it stands behind EI, also when the image is bad: its data must not
 // be taken for operators.
 void ElementReaderImpl::InlineImage(Operands& operands) {
-  if (mp_level->records) return ReadInlineImage(operands);
+  const auto open = [&](InlineImageDict& dict) {
+    return dict.TakeInfo([this](const char* name) {
+      return GetColorSpace(*m_resources.GetResource(SDF::e_ColorSpace, name));
+    });
+  };
+  const std::int32_t intent = mp_element->GetState().GetRenderingIntent();
+  if (mp_level->records) {
+    InlineImageDict dict(operands, intent);
+    Filters::ExtBufInputFilter recorded(mp_level->records->GetImageSamples());
+    Filters::FilterReader samples(recorded);
+    return mp_element->InitInlineImage(open(dict), samples);
+  }
   Filters::FilterReader& input = m_scanner.GetReader();
   input.Get();
   input.ConsumeWindow();
+  BorrowedFilter& content = mp_level->input.GetFilter();
+  std::optional<InlineImageDict> dict;
+  InlineImageInfo info;
   try {
-    ReadInlineImage(operands);
+    info = open(dict.emplace(operands, intent));
+    if (IsCheckingPDFA()) CheckInlineImageFilters(dict->GetFilter());
   } catch (const Common::Exception&) {
-    SkipInlineImageEnd(input);
+    SkipInlineImage(content);
     throw;
   }
-  SkipInlineImageEnd(input);
-}
-
-void ElementReaderImpl::ReadInlineImage(Operands& operands) {
-  InlineImageDict dict(operands, mp_element->GetState().GetRenderingIntent());
-  InlineImageInfo info = dict.TakeInfo(
-      [this](const char* name) { return GetColorSpace(*m_resources.GetResource(SDF::e_ColorSpace, name)); });
-  const auto make_element = [&](Filters::FilterReader& samples) {
-    mp_element->InitInlineImage(std::move(info), samples);
-  };
-  if (mp_level->records) {
-    Filters::ExtBufInputFilter recorded(mp_level->records->GetImageSamples());
-    Filters::FilterReader samples(recorded);
-    return make_element(samples);
-  }
-  if (IsCheckingPDFA()) CheckInlineImageFilters(dict.GetFilter());
-  dict.DecodeSamples(mp_level->input.GetFilter(), make_element);
+  dict->DecodeSamples(content,
+                      [&](Filters::FilterReader& samples) { mp_element->InitInlineImage(info, samples); });
 }
 
 void ElementReaderImpl::CheckInlineImageFilters(const SDF::Obj* filters) const {

@@ -69,6 +69,12 @@ void ElementReaderImpl::ProcessReaderOperator(Operator op, Operands& operands) {
       return mp_element->EndMarkedContent();
     case Operator::marked_point_props:
       return MarkedContentPoint(operands);
+    case Operator::compatibility_begin:
+      ++mp_level->compatibility_depth;
+      return;
+    case Operator::compatibility_end:
+      --mp_level->compatibility_depth;
+      return;
     default:
       return SkipUnknownOperator(m_scanner.GetUnknownKeyword());
   }
@@ -83,7 +89,9 @@ void ElementReaderImpl::SkipOperator(Operator op) {
 
 void ElementReaderImpl::SkipUnknownOperator(std::string_view keyword) {
   if (BeginsMarkedContent(keyword)) PushSequence(nullptr);
-  if (!IsCheckingPDFA() || keyword == "endstream") return;
+  if (keyword == "endstream") return;
+  mp_level->has_unknown_operators |= mp_level->compatibility_depth <= 0;
+  if (!IsCheckingPDFA()) return;
   Report(IsMisspeltOperator(keyword) && !keyword.starts_with('n') ? e_corrupt_content : e_illegal_operator);
 }
 

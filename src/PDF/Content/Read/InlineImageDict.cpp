@@ -5,7 +5,9 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "Common/ScopeExit.h"
 #include "Filters/FilterReader.h"
+#include "Filters/IO/ExtBufInputFilter.h"
 #include "PDF/Content/State/GState.h"
 #include "PDF/Content/Syntax/BorrowedFilter.h"
 #include "PDF/Content/Syntax/Operands.h"
@@ -40,6 +42,56 @@ void DrainDecoders(std::unique_ptr<Filter> chain) {
   }
 }
 
+bool IsWhiteOrEnd(int byte) { return byte == -1 || SDF::Syntax::Is(byte, SDF::Syntax::e_white); }
+
+// Moves behind an EI that follows the data at once. The decoder may have left the mark that ends them.
+bool SkipNearEnd(BorrowedFilter& content) {
+  constexpr int longest_end_mark = 10;
+  Filters::FilterReader reader(content);
+  bool is_found = false;
+  for (int skipped = 0, byte; !is_found && skipped <= longest_end_mark && (byte = reader.Get()) != -1;) {
+    if (byte == 'E' && reader.Peek() == 'I') {
+      reader.Get();
+      is_found = skipped == 0 || IsWhiteOrEnd(reader.Peek());
+    }
+    if (skipped != 0 || !IsWhiteOrEnd(byte)) ++skipped;
+  }
+  reader.ConsumeWindow();
+  return is_found;
+}
+
+// The bytes before the next EI between white space, behind which the content then stands. Where there is
+// none, an EI that only ends in white space has to do for what follows, but the image is lost.
+std::vector<std::uint8_t> TakeData(BorrowedFilter& content) {
+  // Nothing real comes near this.
+  constexpr std::size_t max_size = 64 << 20;
+  std::vector<std::uint8_t> data;
+  const auto find_end = [&](bool is_strict) {
+    data.clear();
+    Filters::FilterReader reader(content);
+    bool is_found = false;
+    for (int before = ' ', byte; data.size() < max_size && (byte = reader.Get()) != -1; before = byte) {
+      if (byte == 'E' && reader.Peek() == 'I' && (!is_strict || IsWhiteOrEnd(before))) {
+        reader.Get();
+        is_found = IsWhiteOrEnd(reader.Peek());
+        if (is_found) break;
+        data.push_back('E');
+        byte = 'I';
+      }
+      data.push_back(static_cast<std::uint8_t>(byte));
+    }
+    reader.ConsumeWindow();
+    return is_found;
+  };
+  if (find_end(true)) return data;
+  content.Rewind();
+  if (!find_end(false)) {
+    content.Release();
+    while (content.Size() != 0) content.Consume(content.Size());
+  }
+  FLX_CHECK(false, "Inline image has no end");
+}
+
 ColorSpace MakeColorSpace(SDF::OwnedValue value, const InlineImageDict::ColorSpaceFinder& find_color_space) {
   if (value->IsArray()) return ColorSpace::Adopt(std::move(value));
   const std::string_view name = value->GetName();
@@ -54,6 +106,7 @@ ColorSpace MakeColorSpace(SDF::OwnedValue value, const InlineImageDict::ColorSpa
 
 InlineImageDict::InlineImageDict(Operands& operands, std::int32_t state_intent) {
   std::int32_t width = -1, height = -1, bpc = -1;
+  bool has_short_filter = false;
   m_info.rendering_intent = state_intent;
   const std::size_t sz = operands.Size();
   for (std::size_t index = 0; index < sz; ++index) {
@@ -72,8 +125,12 @@ InlineImageDict::InlineImageDict(Operands& operands, std::int32_t state_intent) 
       m_info.decode = operands.Take(index);
     } else if (key == "DP" || key == "DecodeParms") {
       m_filter_params = operands.Take(index);
-    } else if (key == "F" || key == "Filter") {
+    } else if (key == "F") {
       m_filter = operands.Take(index);
+      has_short_filter = true;
+    } else if (key == "Filter") {
+      // Other programs go by the short key too.
+      if (!has_short_filter) m_filter = operands.Take(index);
     } else if (key == "IM" || key == "ImageMask") {
       m_info.is_mask = operands.GetObj(index).GetBool();
     } else if (key == "I" || key == "Interpolate") {
@@ -103,6 +160,24 @@ InlineImageInfo InlineImageDict::TakeInfo(const ColorSpaceFinder& find_color_spa
 }
 
 void InlineImageDict::DecodeSamples(BorrowedFilter& content, const SampleReader& read) const {
+  content.Mark();
+  const Common::ScopeExit release([&] { content.Release(); });
+  try {
+    Decode(content, read);
+    if (SkipNearEnd(content)) return;
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception&) {
+    // What follows the image may have spoiled its data.
+  }
+  content.Rewind();
+  const std::vector<std::uint8_t> data = TakeData(content);
+  Filters::ExtBufInputFilter source(data);
+  BorrowedFilter bounded(&source);
+  Decode(bounded, read);
+}
+
+void InlineImageDict::Decode(BorrowedFilter& content, const SampleReader& read) const {
   std::unique_ptr<Filter> chain = OpenFilters(content);
   if (IsFaxDecoder(*chain)) content.Gather(GetFaxSizeLimit(m_info.width, m_info.height));
   Filters::FilterReader samples(*chain);
@@ -136,19 +211,15 @@ std::unique_ptr<Filter> InlineImageDict::OpenFilters(BorrowedFilter& content) co
   return chain;
 }
 
-// The decoder may have left the mark that ends its data. Further on there may be anything,
-// so there EI counts only between white space.
-void SkipInlineImageEnd(Filters::FilterReader& content) {
-  using namespace SDF::Syntax;
-  constexpr std::uint64_t longest_end_mark = 10;
-  std::uint64_t skipped = 0;
-  for (int before = 0, byte; (byte = content.Get()) != -1; before = byte) {
-    const bool is_near = skipped <= longest_end_mark;
-    if (byte == 'E' && (is_near || Is(before, e_white)) && content.Peek() == 'I') {
-      content.Get();
-      if (skipped == 0 || content.Peek() == -1 || Is(content.Peek(), e_white)) return;
-    }
-    if (skipped != 0 || !Is(byte, e_white)) ++skipped;
+void SkipInlineImage(BorrowedFilter& content) {
+  content.Mark();
+  const Common::ScopeExit release([&] { content.Release(); });
+  try {
+    TakeData(content);
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception&) {
+    // The image was bad before.
   }
 }
 

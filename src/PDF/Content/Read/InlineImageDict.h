@@ -23,17 +23,19 @@ public:
   InlineImageInfo TakeInfo(const ColorSpaceFinder& find_color_space);
 
   using SampleReader = std::function<void(Filters::FilterReader& samples)>;
-  // The content stands at the first byte of the data, and afterwards behind the last.
+  // The content stands at the first byte of the data, and afterwards behind EI, also when this throws. The
+  // samples are read a second time when the first decoding has run into what follows the image.
   void DecodeSamples(BorrowedFilter& content, const SampleReader& read) const;
 
 private:
+  void Decode(BorrowedFilter& content, const SampleReader& read) const;
   std::unique_ptr<Filters::Filter> OpenFilters(BorrowedFilter& content) const;
 
   InlineImageInfo m_info;
   SDF::OwnedValue m_color_space, m_filter, m_filter_params;
 };
 
-// Moves from the end of an inline image's data behind its EI.
-void SkipInlineImageEnd(Filters::FilterReader& content);
+// Moves from the first byte of an image that can't be read behind its EI.
+void SkipInlineImage(BorrowedFilter& content);
 
 }  // namespace flx::PDF

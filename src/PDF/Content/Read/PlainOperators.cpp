@@ -106,7 +106,7 @@ bool ApplyPlainOperator(Operator op, Operands& operands, ElementBuilderImpl& ele
     case fill_cmyk: call(&Builder::SetColorCMYK, GState::e_fill); break;
 
     case marked_point: element.MarkedContentPoint(operands.Take(0)); break;
-    case image_begin: case image_end: case compatibility_begin: case compatibility_end: break;
+    case image_begin: case image_end: break;
     default: return false;
   }
   // clang-format on

@@ -10,25 +10,51 @@ void BorrowedFilter::SetSource(Filter* source) {
   m_gathered.clear();
   m_gathered_position = 0;
   m_count = 0;
+  m_mark.reset();
 }
 
 void BorrowedFilter::Gather(std::size_t size) {
   if (Size() >= size || GetSourceSize() == 0) return;
-  m_gathered.erase(m_gathered.begin(), m_gathered.begin() + std::exchange(m_gathered_position, 0));
+  DropConsumed();
   // Twice as much, so that calls in a row don't move the same bytes again and again.
-  while (m_gathered.size() < 2 * size && GetSourceSize() != 0) {
-    const std::size_t count = std::min<std::size_t>(GetSourceSize(), 2 * size - m_gathered.size());
-    m_gathered.insert(m_gathered.end(), mp_source->Begin(), mp_source->Begin() + count);
-    mp_source->Consume(count);
-  }
+  while (GetGatheredSize() < 2 * size && GetSourceSize() != 0) TakeSourceWindow(2 * size - GetGatheredSize());
+}
+
+void BorrowedFilter::Mark() {
+  m_mark.reset();
+  // Many small images in a row must not move the same bytes each time either.
+  if (m_gathered_position > m_gathered.size() / 2) DropConsumed();
+  m_mark = {m_gathered_position, m_count};
+}
+
+void BorrowedFilter::Rewind() {
+  m_gathered_position = m_mark->position;
+  m_count = m_mark->count;
+}
+
+void BorrowedFilter::DropConsumed() {
+  const std::size_t size = m_mark ? m_mark->position : m_gathered_position;
+  m_gathered.erase(m_gathered.begin(), m_gathered.begin() + static_cast<std::ptrdiff_t>(size));
+  m_gathered_position -= size;
+  if (m_mark) m_mark->position = 0;
+}
+
+void BorrowedFilter::TakeSourceWindow(std::size_t max_size) {
+  const std::size_t count = std::min<std::size_t>(GetSourceSize(), max_size);
+  if (count == 0) return;
+  m_gathered.insert(m_gathered.end(), mp_source->Begin(), mp_source->Begin() + count);
+  mp_source->Consume(count);
 }
 
 std::uint8_t* BorrowedFilter::Begin() {
-  if (GetGatheredSize() != 0) return &m_gathered[m_gathered_position];
-  return GetSourceSize() != 0 ? mp_source->Begin() : nullptr;
+  if (Size() == 0) return nullptr;
+  return GetGatheredSize() != 0 ? &m_gathered[m_gathered_position] : mp_source->Begin();
 }
 
-std::uint64_t BorrowedFilter::Size() { return GetGatheredSize() != 0 ? GetGatheredSize() : GetSourceSize(); }
+std::uint64_t BorrowedFilter::Size() {
+  if (GetGatheredSize() == 0 && m_mark) TakeSourceWindow(SIZE_MAX);
+  return GetGatheredSize() != 0 ? GetGatheredSize() : GetSourceSize();
+}
 
 void BorrowedFilter::Consume(std::uint64_t size) {
   m_count += size;

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstddef>
+#include <optional>
 #include <vector>
 
 #include "Filters/Filter.h"
@@ -15,6 +16,10 @@ public:
   void SetSource(Filter* source);
   // Makes the window at least this large, unless the data end before.
   void Gather(std::size_t size);
+  // Keeps what is consumed from here on, so that Rewind can come back to this place, until Release.
+  void Mark();
+  void Rewind();
+  void Release() { m_mark.reset(); }
 
   const char* GetName() const override { return "BorrowedFilter"; }
   std::uint8_t* Begin() override;
@@ -29,12 +34,20 @@ public:
 private:
   std::size_t GetGatheredSize() const { return m_gathered.size() - m_gathered_position; }
   std::uint64_t GetSourceSize();
+  void DropConsumed();
+  void TakeSourceWindow(std::size_t max_size);
 
   Filter* mp_source;
   // These come before what the source still has.
   std::vector<std::uint8_t> m_gathered;
   std::size_t m_gathered_position = 0;
   std::uint64_t m_count = 0;
+  // In what was gathered, and the count there.
+  struct Place {
+    std::size_t position;
+    std::uint64_t count;
+  };
+  std::optional<Place> m_mark;
 };
 
 }  // namespace flx::PDF

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "Filters/IFallible.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
@@ -11,6 +12,7 @@ void ContentInput::SetStream(std::unique_ptr<Filters::Filter> decoded) {
   mp_contents = nullptr;
   m_next_index = 0;
   Attach(std::move(decoded));
+  m_has_failed = false;
 }
 
 void ContentInput::SetContents(const SDF::Obj& contents) {
@@ -38,7 +40,10 @@ ContentInput::Step ContentInput::OpenNextStream() {
   return Step::opened;
 }
 
+bool ContentInput::HasFailed() const { return m_has_failed || (mp_stream && Filters::HasFailed(*mp_stream)); }
+
 void ContentInput::Attach(std::unique_ptr<Filters::Filter> decoded) {
+  m_has_failed = HasFailed();
   mp_stream = std::move(decoded);
   m_filter.SetSource(mp_stream.get());
 }

@@ -27,6 +27,9 @@ public:
   // After an exception the next call goes on with the stream after.
   Step OpenNextStream();
 
+  // Whether one of the streams so far was damaged.
+  bool HasFailed() const;
+
   // It stays the same from stream to stream, and ends a stream that fails.
   BorrowedFilter& GetFilter() { return m_filter; }
   // For a reader that has come this far into the filter's window.
@@ -41,6 +44,7 @@ private:
   std::uint32_t m_next_index = 0;
   std::unique_ptr<Filters::Filter> mp_stream;
   BorrowedFilter m_filter;
+  bool m_has_failed = false;
 };
 
 }  // namespace flx::PDF

@@ -105,8 +105,8 @@ bool ContentOptimizer::WalkContent(const Context& context, ElementWriter* writer
     }
     m_reader.ClearChangeList();
   }
+  is_whole &= m_reader.IsWhole() && m_entries_left > 0;
   m_reader.End();
-  is_whole &= m_entries_left > 0;
   m_has_old_resources |= !is_whole;
   return is_whole;
 }

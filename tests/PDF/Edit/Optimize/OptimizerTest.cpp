@@ -70,6 +70,15 @@ TEST(Optimizer, JudgesAnImageByItsLargestUse) {
   }
 }
 
+// Without the garbage, what follows it would mean something else.
+TEST(Optimizer, LeavesGarbledContentAlone) {
+  for (const std::string content : {"1 0 0 rg  x 0 0 9 9 re f", "BX x EX 0  0  9 9 re f"}) {
+    PDFDoc doc = PagesDoc().AddPage(content).Open();
+    Optimizer().Optimize(doc);
+    EXPECT_EQ(GetContentText(doc.GetPage(1).GetContents()) == content, content[0] == '1') << content;
+  }
+}
+
 TEST(Optimizer, EncodesImagesAsIsSafe) {
   const std::string indexed = "/BitsPerComponent 8 /ColorSpace [/Indexed /DeviceRGB 1 <ff0000 0000ff>] ";
   const Settings forced_jpeg = {.m_compression_mode = Settings::e_jpeg,
