@@ -52,6 +52,12 @@ public:
 
   // Whether it has long been decoding what isn't there.
   bool IsPastEnd() const { return m_missing_bytes > max_missing_bytes; }
+  // The same for the next row of this many pixels: encoders leave out what a marker at the end of the data
+  // stands for, however much it is. But a few bytes mustn't take minutes.
+  bool IsCutOff(std::int64_t width) {
+    constexpr std::int64_t max_pixels = 1 << 28;
+    return IsPastEnd() && (mp_next == mp_end || (m_missing_pixels += width) > max_pixels);
+  }
 
 private:
   static constexpr int max_missing_bytes = 64;
@@ -80,6 +86,7 @@ private:
   std::uint32_t m_interval = 0x8000;
   int m_bits_left = 0;
   int m_missing_bytes = 0;
+  std::int64_t m_missing_pixels = 0;
   std::uint8_t m_last = 0;
 };
 

@@ -115,7 +115,7 @@ void DecodeGeneric(Bitmap& bitmap, const Budget& budget, ArithmeticDecoder& deco
   const std::vector<MovedPixel> moved = FindMovedPixels(coding);
   const auto decode_row = moved.empty() && !coding.skipped ? DecodeGenericRow<false> : DecodeGenericRow<true>;
   bool copied = false;
-  for (std::int64_t y = 0; y < bitmap.Height() && !decoder.IsPastEnd(); ++y) {
+  for (std::int64_t y = 0; y < bitmap.Height() && !decoder.IsCutOff(bitmap.Width()); ++y) {
     budget.ThrowIfCancelled();
     if (coding.typical_prediction && decoder.Decode(contexts[generic_copy_context & mask])) copied = !copied;
     if (!copied) {
@@ -167,7 +167,7 @@ public:
   // Returns the decoder as it stands after the bitmap.
   ArithmeticDecoder Decode(bool typical_prediction) {
     bool typical = false;
-    for (std::int64_t y = 0; y < m_bitmap.Height() && !m_decoder.IsPastEnd(); ++y) {
+    for (std::int64_t y = 0; y < m_bitmap.Height() && !m_decoder.IsCutOff(m_bitmap.Width()); ++y) {
       if (typical_prediction && m_decoder.Decode(m_contexts[refinement_typical_context])) typical = !typical;
       std::uint32_t before = 0;
       for (std::int64_t x = 0; x < m_bitmap.Width(); x += 64) before = DecodeWord(x, y, typical, before);

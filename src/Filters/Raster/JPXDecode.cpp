@@ -511,6 +511,7 @@ std::uint64_t JPXDecode::Process() {
     if (mp_impl->Process(mp_buf_begin)) return BufSize();
   } catch (const std::exception&) {
     // The rows before are worth showing.
+    m_has_failed = !IsCancelled();
   }
   m_done = true;
   return 0;

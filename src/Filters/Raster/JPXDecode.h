@@ -4,14 +4,16 @@
 
 #include "Filters/Cancellable.h"
 #include "Filters/Filter.h"
+#include "Filters/IFallible.h"
 #include "Filters/Raster/IRasterDecoder.h"
 
 namespace flx::Filters {
 class JP2Impl;
 
 // Decodes JPEG 2000 images row by row. The constructor throws when the data are no such image; where they end
-// early, so do the rows, or they lack detail.
-class JPXDecode : public BufFilter, public IRasterDecoder, public Cancellable {
+// early, so do the rows, or they lack detail. Rows also end where memory does: ask HasFailed before the
+// result takes the place of the image.
+class JPXDecode : public BufFilter, public IRasterDecoder, public Cancellable, public IFallible {
 public:
   // What to deliver of an image with opacity: how it looks on white, only its colours, or only the opacity.
   enum class Channels { e_on_white, e_colors, e_opacity };
@@ -27,6 +29,7 @@ public:
   const char* GetName() const override { return "JPXDecode"; }
   void Flush() override {}
   std::uint64_t Process() override;
+  bool HasFailed() const override { return m_has_failed; }
   Layout GetLayout() override;
   int Reduce(int halvings) override;
   // Before all else.
@@ -34,7 +37,7 @@ public:
 
 private:
   std::unique_ptr<JP2Impl> mp_impl;
-  bool m_done = false;
+  bool m_done = false, m_has_failed = false;
 };
 
 // Reads the header of a JP2 file. Returns false, and zeros, for anything else; a bare codestream is no file.

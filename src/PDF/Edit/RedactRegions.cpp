@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "PDF/Render/PDFAGG/RedactionGeometry.h"
@@ -36,31 +37,45 @@ bool IsFinite(const Rect& box) {
 }
 
 RedactRegions::RedactRegions(std::vector<Rect> positives, std::vector<Rect> negatives)
-    : m_positives(std::move(positives)), m_negatives(std::move(negatives)) {
-  std::erase_if(m_positives,
-                [](const Rect& region) { return region.x1 == region.x2 || region.y1 == region.y2; });
-  std::sort(m_positives.begin(), m_positives.end(), [](const Rect& a, const Rect& b) { return a.y1 < b.y1; });
-  for (const Rect& region : m_positives)
+    : m_negatives(std::move(negatives)) {
+  for (const Rect& region : positives) {
+    if (region.x1 == region.x2 || region.y1 == region.y2) continue;
+    Row& row = m_positives[{region.y1, region.y2}];
+    row.regions.push_back(region);
+    row.widest = std::max(row.widest, region.x2 - region.x1);
     m_tallest_positive = std::max(m_tallest_positive, region.y2 - region.y1);
+  }
+  for (auto& [heights, row] : m_positives)
+    std::sort(row.regions.begin(), row.regions.end(),
+              [](const Rect& a, const Rect& b) { return a.x1 < b.x1; });
 }
 
-std::span<const Rect> RedactRegions::GetPositivesNear(const Rect& box) const {
-  const auto first_from = [&](double y) {
-    return std::partition_point(m_positives.begin(), m_positives.end(),
-                                [&](const Rect& region) { return region.y1 < y; });
-  };
-  return {first_from(box.y1 - m_tallest_positive), first_from(box.y2)};
+template <class Visit>
+bool RedactRegions::FindNear(const Rect& box, Visit visit) const {
+  constexpr double lowest = -std::numeric_limits<double>::infinity();
+  for (auto row = m_positives.lower_bound({box.y1 - m_tallest_positive, lowest});
+       row != m_positives.end() && row->first.first < box.y2; ++row) {
+    if (row->first.second < box.y1) continue;
+    const std::vector<Rect>& regions = row->second.regions;
+    const double start = box.x1 - row->second.widest;
+    auto region =
+        std::partition_point(regions.begin(), regions.end(), [&](const Rect& one) { return one.x1 < start; });
+    for (; region != regions.end() && region->x1 < box.x2; ++region)
+      if (visit(*region)) return true;
+  }
+  return false;
 }
 
 Coverage RedactRegions::ClassifyRect(const Rect& thin_box) const {
   if (!IsFinite(thin_box)) return Coverage::removed;
   const Rect box = Widen(thin_box);
   bool is_touched = false;
-  for (const Rect& region : GetPositivesNear(box)) {
-    if (!Overlap(region, box)) continue;
-    if (Holds(region, box)) return Coverage::removed;
+  const bool is_held = FindNear(box, [&](const Rect& region) {
+    if (!Overlap(region, box)) return false;
     is_touched = true;
-  }
+    return Holds(region, box);
+  });
+  if (is_held) return Coverage::removed;
   if (Spares(box)) return is_touched ? Coverage::partial : Coverage::kept;
   const auto overlaps = [&](const Rect& region) { return Overlap(region, box); };
   return std::any_of(m_negatives.begin(), m_negatives.end(), overlaps) ? Coverage::partial
@@ -70,8 +85,7 @@ Coverage RedactRegions::ClassifyRect(const Rect& thin_box) const {
 bool RedactRegions::CoversGlyph(const Rect& thin_box) const {
   if (!IsFinite(thin_box)) return true;
   const Rect box = Widen(thin_box);
-  const std::span<const Rect> regions = GetPositivesNear(box);
-  return std::any_of(regions.begin(), regions.end(), [&](const Rect& region) {
+  return FindNear(box, [&](const Rect& region) {
     Rect common;
     return common.IntersectRect(region, box) && common.x2 - common.x1 >= s_covered_part * (box.x2 - box.x1) &&
            common.y2 - common.y1 >= s_covered_part * (box.y2 - box.y1);
@@ -87,9 +101,10 @@ std::vector<Rect> RedactRegions::GetRemovedAreas(Rect box) const {
   box.Inflate(s_margin);
   std::vector<Rect> areas;
   if (!m_negatives.empty()) areas = SubtractRects({box}, m_negatives);
-  for (const Rect& region : GetPositivesNear(box)) {
+  FindNear(box, [&](const Rect& region) {
     if (Rect common; common.IntersectRect(region, box)) areas.push_back(common);
-  }
+    return false;
+  });
   return areas;
 }
 

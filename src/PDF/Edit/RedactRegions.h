@@ -1,5 +1,6 @@
 #pragma once
-#include <span>
+#include <map>
+#include <utility>
 #include <vector>
 
 #include "PDF/Base/Rect.h"
@@ -24,10 +25,17 @@ public:
   std::vector<Rect> GetRemovedAreas(Rect box) const;
 
 private:
-  std::span<const Rect> GetPositivesNear(const Rect& box) const;
+  // Regions between the same two heights, such as the hits of a line, by their left edges.
+  struct Row {
+    std::vector<Rect> regions = {};
+    double widest = 0;
+  };
+  // Calls visit for all positive regions that may overlap the box, until it returns true.
+  template <class Visit>
+  bool FindNear(const Rect& box, Visit visit) const;
 
-  // By their lower edges.
-  std::vector<Rect> m_positives;
+  // By their lower and upper edges.
+  std::map<std::pair<double, double>, Row> m_positives;
   double m_tallest_positive = 0;
   std::vector<Rect> m_negatives;
 };

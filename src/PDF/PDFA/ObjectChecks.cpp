@@ -4,6 +4,7 @@
 #include "Common/Exception.h"
 #include "Filters/Codecs/Flate.h"
 #include "Filters/FilterReader.h"
+#include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/Raster/JPXDecode.h"
 #include "PDF/Color/ColorSpace.h"
 #include "PDF/Font/GBKFont.h"
@@ -41,12 +42,25 @@ bool HasIdentityCryptFilter(const Obj& stream) {
 }
 
 // Gives the stream these data in place of its own. Nothing changes when they can't be read or stored.
+void CheckIsWhole(const Filters::Filter& data) {
+  FLX_CHECK(!Filters::HasFailed(data), "An image can't be decoded to its end");
+}
+
 void ReplaceData(Obj& stream, Filters::Filter& data, bool compress) {
   Filters::FilterReader reader(data);
   SDF::FileStream::CreateIndirectHelper(nullptr, reader,
                                         compress ? std::make_unique<Filters::FlateEncode>(nullptr) : nullptr,
                                         nullptr, &stream);
   stream.Erase(SDF::e_DecodeParms);
+}
+
+void ReplaceSamples(Obj& stream, const Image& image) {
+  const auto data = image.GetImageData();
+  std::vector<std::uint8_t> samples;
+  Filters::FilterReader(*data).ReadAll(samples);
+  CheckIsWhole(*data);
+  Filters::ExtBufInputFilter whole(samples);
+  ReplaceData(stream, whole, true);
 }
 
 // Flate in place of all filters, or only the image coder where that is the last one.
@@ -205,7 +219,7 @@ private:
   // Stores a JPEG 2000 image in a form that PDF 1.4 has.
   void ConvertImage(Obj& stream) {
     const Image image(&stream);
-    if (image.IsImageMask()) return ReplaceData(stream, *image.GetImageData(), true);
+    if (image.IsImageMask()) return ReplaceSamples(stream, image);
     const ColorSpace space = image.GetImageColorSpace();
     FLX_CHECK(space, "Incorrect color space");
     const int component_num = space.GetComponentNum();
@@ -215,7 +229,7 @@ private:
 
     // Colour keys need the very samples, and programs disagree about JPEG of four components.
     if (component_num > 3 || SDF::FindArray(&stream, SDF::e_Mask))
-      ReplaceData(stream, *image.GetImageData(), true);
+      ReplaceSamples(stream, image);
     else
       Recreate(image, space);
 
@@ -238,6 +252,7 @@ private:
     Obj& created =
         *Image::Create(m_context.GetDoc(), reader, image.GetImageWidth(), image.GetImageHeight(), 8, space)
              .GetSDFObj();
+    CheckIsWhole(*samples);
     CopyStreamEntries(*image.GetSDFObj(), created);
     m_doc.Swap(image.GetSDFObj()->GetObjNum(), created.GetObjNum());
   }

@@ -257,6 +257,17 @@ TEST(JBIG2DecodeHostile, RefusesBadPages) {
       << "millions of patterns";
 }
 
+// An encoder may leave out any number of pairs 7F FF before the marker (T.88, E.2.9).
+TEST(JBIG2Decode, DecodesAllRowsThatAMarkerStandsFor) {
+  const auto decode = [](int pair_count) {
+    ByteVector region = Join({Region(400, 400, 0, 0, 0), {0, 3, 255, 253, 255, 2, 254, 254, 254}, {255}});
+    for (int i = 0; i < pair_count; ++i) region.insert(region.end(), {127, 255});
+    region.push_back(172);
+    return Decode(Join({Page(400, 400), Segment(1, 38, {}, region)}), 400, 400);
+  };
+  EXPECT_TRUE(decode(0) == decode(10000));
+}
+
 // A few bytes of arithmetic code can stand for any number of white pixels, but not for hundreds of megabytes.
 TEST(JBIG2DecodeHostile, StopsAfterTheData) {
   const ByteVector region =

@@ -35,7 +35,8 @@ constexpr std::uint8_t s_darkest_white = 250;
 class Raster {
 public:
   // Rows that the data lack are blank.
-  Raster(const ImageSource& source, int bits, ColorSpace space, std::uint8_t blank, Filters::Filter& samples)
+  Raster(const ImageSource& source, int bits, ColorSpace space, std::uint8_t blank, Filters::Filter& samples,
+         const JPXDecode* decoder)
       : m_width(source.width),
         m_height(source.height),
         m_bits(bits),
@@ -49,6 +50,10 @@ public:
     FLX_CHECK(has_memory, "An image is too large to be redacted");
     const std::span<std::uint8_t> bytes = m_samples.Bytes();
     const std::size_t size = Filters::FilterReader(samples).Read(bytes);
+    FLX_CHECK(!decoder || !decoder->HasFailed(), "An image can't be decoded to its end");
+    // Paper without a picture on it needn't fill the memory.
+    constexpr std::size_t max_missing = 256 << 20;
+    FLX_CHECK(bytes.size() - size <= max_missing, "An image has too few data to be redacted");
     std::fill(bytes.begin() + static_cast<std::ptrdiff_t>(size), bytes.end(), blank);
   }
 
@@ -145,11 +150,17 @@ std::optional<bool> FindWhiteBit(const ImageSource& source) {
   return std::nullopt;
 }
 
+// Null for other data.
+const JPXDecode* FindDecoder(const ImageSource& source) {
+  return dynamic_cast<const JPXDecode*>(source.data.get());
+}
+
 template <class Converter>
 Raster Convert(ImageSource& source, const ColorSpace& space, std::uint8_t white) {
+  const JPXDecode* const decoder = FindDecoder(source);
   Converter converter({source.width, source.height, source.bits_per_component, false, source.color_space,
                        source.decode, std::move(source.data)});
-  return {source, 8, space, white, converter};
+  return {source, 8, space, white, converter, decoder};
 }
 
 // Blank is white, which in a soft mask is opaque. The stencil that masks an image is opaque where it paints.
@@ -158,7 +169,7 @@ Raster Decode(ImageSource source, bool is_mask_of_image) {
   const bool is_bitonal = source.bits_per_component == 1 && space.GetComponentNum() == 1;
   if (const std::optional<bool> white = is_bitonal ? FindWhiteBit(source) : std::nullopt) {
     const bool blank = *white != (is_mask_of_image && source.is_mask);
-    return {source, 1, space, static_cast<std::uint8_t>(blank ? 0xFF : 0), *source.data};
+    return {source, 1, space, static_cast<std::uint8_t>(blank ? 0xFF : 0), *source.data, FindDecoder(source)};
   }
   FLX_CHECK(!source.is_mask, "A stencil with this /Decode array can't be redacted");
   const ColorSpace base = space.GetType() == ColorSpace::e_indexed ? space.GetBaseColorSpace() : space;
@@ -171,13 +182,14 @@ Raster Decode(ImageSource source, bool is_mask_of_image) {
 
 Raster DecodeColorKey(const ImageBase& image) {
   ImageSource source = Open(image, false);
+  const JPXDecode* const decoder = FindDecoder(source);
   Image2RGBA converter({source.width, source.height, source.bits_per_component, false, source.color_space,
                         source.decode, std::move(source.data), image.GetMask()});
   Filters::FilterReader reader(converter);
   std::vector<std::uint8_t> alphas;
   for (std::array<std::uint8_t, 4> pixel; reader.Read(pixel) == pixel.size();) alphas.push_back(pixel[3]);
   Filters::ExtBufInputFilter samples(alphas);
-  return {source, 8, ColorSpace::CreateDeviceGray(), 255, samples};
+  return {source, 8, ColorSpace::CreateDeviceGray(), 255, samples, decoder};
 }
 
 // In whichever form the image has its opacity, but for a stencil.

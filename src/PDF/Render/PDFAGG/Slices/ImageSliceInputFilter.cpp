@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Common/Exception.h"
+#include "Filters/Raster/JPXDecode.h"
 
 namespace flx::PDF::parallel_pipeline {
 namespace {
@@ -69,7 +70,12 @@ const std::uint8_t* ImageSliceInputFilter::ReadRow() {
   if (mp_cancel && mp_cancel->load(std::memory_order_relaxed)) return nullptr;
   try {
     FLX_CHECK(m_rows_read < m_max_rows, "The image is too large");
-    return m_rows.Next();
+    const std::uint8_t* const row = m_rows.Next();
+    // This decoder ends its rows where it fails, also for want of memory.
+    const auto* const decoder =
+        row ? nullptr : dynamic_cast<const Filters::JPXDecode*>(m_source_filter.get());
+    FLX_CHECK(!decoder || !decoder->HasFailed(), "The image's data can't be decoded to their end");
+    return row;
   } catch (const Common::Exception& error) {
     m_error = error.ToString();
     return nullptr;
