@@ -99,6 +99,24 @@ TEST_F(Program, ChecksAndConvertsPDFA) {
   EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.pdf", "tiny.pdf"));
 }
 
+TEST_F(Program, GuessesNoLettersForAbsentFonts) {
+  m_files.Write(
+      "in.pdf",
+      flx::PDF::PagesDoc()
+          .AddPage("BT /F 20 Tf 20 100 Td <0050006D> Tj ET", "/Resources << /Font << /F 50 0 R >> >>")
+          .Add(50,
+               "<< /Type /Font /Subtype /Type0 /BaseFont /Absent /Encoding /Identity-H "
+               "/DescendantFonts [51 0 R] >>")
+          .Add(51,
+               "<< /Type /Font /Subtype /CIDFontType2 /BaseFont /Absent /CIDToGIDMap /Identity "
+               "/FontDescriptor << /Type /FontDescriptor /FontName /Absent /Flags 32 >> "
+               "/CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> >>")
+          .Finish()
+          .Text());
+  EXPECT_THAT(Run("pdfa in.pdf 2b --convert out.pdf").output, HasSubstr("341\t"));
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf"));
+}
+
 TEST_F(Program, FillsAndExportsForms) {
   m_files.Write("form.pdf", flx::PDF::PagesDoc()
                                 .AddPage("", "/Annots [100 0 R << /Subtype /Link /Rect [0 0 9 9] >>]")

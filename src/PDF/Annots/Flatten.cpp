@@ -32,7 +32,9 @@ bool IsEverShown(const Annot& annot) {
 }
 
 Obj* FindOrMakeAppearance(Annot& annot, const Page& page) {
-  if (!annot.GetAppearance() && annot.GetType() != Annot::e_Popup) {
+  // Without a subtype, nobody knows what to draw.
+  const bool can_be_drawn = annot.GetSDFObj()->FindObj(SDF::e_Subtype) && annot.GetType() != Annot::e_Popup;
+  if (!annot.GetAppearance() && can_be_drawn) {
     // Text must stand upright on this page.
     if (SDF::GetReference(page.GetSDFObj())) annot.SetPage(page);
     annot.RefreshAppearance();

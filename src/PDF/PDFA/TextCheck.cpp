@@ -1,5 +1,6 @@
 #include "PDF/PDFA/TextCheck.h"
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <vector>
@@ -58,6 +59,17 @@ struct TextCheck::FontRecord {
   // Those of invisible text too, which must keep its widths and its meaning. Only in a conversion.
   SeenCodes used_codes;
 };
+
+// The codes of a composite font may be glyph numbers of a program that isn't there. Nobody can tell what they
+// show, and any letters that a stand-in has for them would be wrong.
+bool TextCheck::KnowsCharacters(const FontRecord& record) {
+  const Fnt::CodeSet& codes = record.used_codes.GetCodes();
+  return record.font.IsSimple() || std::all_of(codes.begin(), codes.end(), [&](const Fnt::CharCode& code) {
+           char16_t units[4];
+           int count = 0;
+           return record.font.MapToUnicode(code.value, units, std::size(units), count);
+         });
+}
 
 TextCheck::TextCheck(const PDFACheckContext& context) : m_context(context) {}
 TextCheck::~TextCheck() = default;
@@ -147,7 +159,8 @@ void TextCheck::EmbedFonts() {
   // By object number, so that two runs make the same file.
   std::map<std::uint32_t, std::pair<SDF::Obj*, Fnt::CodeSet>> fonts;
   for (const auto& [serial, record] : m_fonts) {
-    SDF::Obj* const dict = record->needs_embedding ? SDF::GetReference(record->font.GetSDFObj()) : nullptr;
+    if (!record->needs_embedding || !(record->has_program || KnowsCharacters(*record))) continue;
+    SDF::Obj* const dict = SDF::GetReference(record->font.GetSDFObj());
     if (SDF::Exists(dict)) fonts[dict->GetObjNum()] = {dict, record->used_codes.GetCodes()};
   }
   int count = 0;

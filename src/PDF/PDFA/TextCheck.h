@@ -27,6 +27,7 @@ public:
 private:
   struct FontRecord;
 
+  static bool KnowsCharacters(const FontRecord& record);
   FontRecord& GetRecord(const Font& font);
   void CheckCharacters(FontRecord& record, const Element& text, bool is_in_actual_text) const;
   bool CheckGlyph(FontRecord& record, std::uint32_t code) const;

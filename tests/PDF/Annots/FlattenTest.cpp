@@ -48,6 +48,8 @@ TEST(Flatten, DropsWhatIsNeverShown) {
       {"<< /Subtype /Popup /Rect [0 0 9 9] >>", false},
       {"<< /Subtype /Stamp >>", false},
       {"<< /Subtype /Line /C [0] /Rect [0 0 0 0] /L [0 5 9 5] >>", true},
+      {"<< /Subtype /Highlight /C [0] /Rect [400 400 500 420] /QuadPoints [0 9 9 9 0 0 9 0] >>", true},
+      {"<< /Rect [0 0 9 9] >>", false},
   };
   for (const auto& [entries, is_drawn] : cases) {
     DrawnPage page("", "", "/Annots [5 0 R]");
@@ -81,7 +83,7 @@ TEST(Flatten, TakesOnlyTheChosenAnnotations) {
 }
 
 TEST(Flatten, LeavesThePageWhenAnAnnotationCannotBeDrawn) {
-  DrawnPage page("", "", "/Annots [5 0 R << /Rect [0 0 9 9] >>]");
+  DrawnPage page("", "", "/Annots [5 0 R << /Subtype 5 /Rect [0 0 9 9] >>]");
   page.Add(5, MakeSquare(""));
   EXPECT_THROW(FlattenAnnotations(page.GetPage(), Any), Common::Exception);
   EXPECT_EQ(page.GetPage().GetNumAnnots(), 2);

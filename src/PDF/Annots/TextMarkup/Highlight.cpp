@@ -19,8 +19,11 @@ void Highlight::RefreshAppearanceImpl() {
   appearance.GetState().SetBlendMode(GState::e_bl_multiply);
   EnsureQuadPoints();
   for (int i = 0; i < GetQuadPointCount(); ++i) {
-    appearance.AddPolygon(GetQuadPoint(i));
+    const QuadPoint quad = GetQuadPoint(i);
+    appearance.AddPolygon(quad);
     appearance.Fill();
+    // Some programs write any rectangle. What lies outside of it would be lost.
+    if (Rect common; !common.IntersectRect(GetRect(), GetQuadBBox(quad))) appearance.Cover(GetQuadBBox(quad));
   }
   appearance.Install();
 }

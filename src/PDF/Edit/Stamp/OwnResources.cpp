@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include "PDF/Content/Syntax/ContentResources.h"
 #include "PDF/Content/Syntax/ContentTokens.h"
@@ -25,20 +27,32 @@ bool IsStampCategory(SDF::StdName category) {
   return std::count(std::begin(g_stamp_categories), std::end(g_stamp_categories), category) > 0;
 }
 
-// None when content without resources of its own may need more of the page's.
+// With those that content without resources of its own takes from the page. None where that can't be told.
 std::optional<std::set<std::string>> FindNeededNames(const Obj& page, const Obj& resources) {
-  bool has_borrower = false;
-  ForEachAppearance(page, [&](const Obj& stream) { has_borrower |= !FindResources(stream); });
   std::set<std::string> needed = CollectContentNames(page);
-  for (const SDF::StdName category : g_resource_categories) {
-    const Obj* const names = FindResourceCategory(&resources, category);
-    for (auto name = needed.begin(); names && name != needed.end(); ++name) {
-      Obj* const resource = names->FindObj(*name);
-      const Obj* const holder = resource ? FindContentHolder(category, *resource) : nullptr;
-      has_borrower |= holder && !FindResources(*holder);
+  std::vector<std::string> waiting(needed.begin(), needed.end());
+  std::set<const Obj*> borrowers;
+  bool is_known = true;
+  const auto add_borrower = [&](const Obj& holder) {
+    if (FindResources(holder) || !borrowers.insert(holder.GetDirect()).second) return;
+    is_known &= holder.IsStream();
+    if (!is_known) return;
+    ForEachName(holder, [&](const SDF::Name& name) {
+      if (needed.insert(name.GetName()).second) waiting.emplace_back(name.GetName());
+    });
+  };
+  ForEachAppearance(page, add_borrower);
+  while (is_known && !waiting.empty()) {
+    const std::string name = std::move(waiting.back());
+    waiting.pop_back();
+    for (const SDF::StdName category : g_resource_categories) {
+      const Obj* const names = FindResourceCategory(&resources, category);
+      Obj* const resource = names ? names->FindObj(name) : nullptr;
+      if (const Obj* const holder = resource ? FindContentHolder(category, *resource) : nullptr)
+        add_borrower(*holder);
     }
   }
-  if (has_borrower) return std::nullopt;
+  if (!is_known) return std::nullopt;
   return needed;
 }
 

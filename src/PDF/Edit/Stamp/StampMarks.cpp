@@ -1,6 +1,7 @@
 #include "PDF/Edit/Stamp/StampMarks.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_set>
 
 #include "PDF/Content/Syntax/ContentResources.h"
@@ -11,6 +12,7 @@
 #include "PDF/PDFDoc.h"
 #include "PDF/Pages/PageSet.h"
 #include "SDF/Date.h"
+#include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
@@ -44,22 +46,6 @@ Obj& CreateGroup(SDF::SDFDoc& doc, bool show_on_screen, bool show_on_print) {
   usage.PutDict("View")->PutName("ViewState", show_on_screen ? "ON" : "OFF");
   usage.PutDict("Print")->PutName("PrintState", show_on_print ? "ON" : "OFF");
   return group;
-}
-
-void ListGroup(SDF::SDFDoc& doc, Obj& group) {
-  Obj& catalog = SDF::Require(doc.GetRoot());
-  Obj* properties = SDF::FindDict(&catalog, SDF::e_OCProperties);
-  if (!properties) properties = catalog.Put(SDF::e_OCProperties, doc.CreateIndirectDict()).Value();
-  GetOrAddArray(*properties, SDF::e_OCGs).PushBack(&group);
-  Obj* config = SDF::FindDict(properties, SDF::e_D);
-  if (!config) config = properties->PutDict(SDF::e_D);
-  GetOrAddArray(*config, "ON").PushBack(&group);
-  for (const char* const event : {"Print", "View"}) {
-    Obj& application = *GetOrAddArray(*config, SDF::e_AS).PushBackDict();
-    application.PutArray("Category")->PushBackName(event);
-    application.PutName("Event", event);
-    application.PutArray(SDF::e_OCGs)->PushBack(&group);
-  }
 }
 
 std::vector<Obj*> GetExistingPages(const PDFDoc& doc, const PageSet& set) {
@@ -113,15 +99,68 @@ void DeleteStampsOfPage(Obj& page) {
   }
 }
 
-// Stamps remain as annotations, on other pages, and inside pages that have become forms.
-ObjSet FindGroupsInUse(const PDFDoc& doc) {
+ResourceWalk FindAllResources(const PDFDoc& doc) {
   ResourceWalk walk;
   walk.AddCatalog(doc.GetSDFDoc());
   for (PageIterator page = doc.GetPageIterator(), end = doc.PageEnd(); page != end; ++page) {
     walk.AddResources(FindResources(*page->GetSDFObj()));
     walk.AddAppearances(*page->GetSDFObj());
   }
+  return walk;
+}
+
+// Those that content names, or that XObjects belong to, in the order of the file.
+std::vector<Obj*> FindLayers(const PDFDoc& doc) {
+  std::map<std::uint32_t, Obj*> layers;
+  const auto add = [&](Obj* group) {
+    Obj* const reference = group ? SDF::GetReference(group) : nullptr;
+    if (reference && SDF::Exists(reference) && reference->IsDict() &&
+        SDF::IsNamed(reference->FindObj(SDF::e_Type), "OCG"))
+      layers.emplace(reference->GetObjNum(), reference);
+  };
+  const auto add_membership = [&](Obj* membership) {
+    if (!membership || !(membership->IsDict() || membership->IsStream())) return;
+    add(membership);
+    Obj* const groups = membership->FindObj(SDF::e_OCGs);
+    for (std::size_t i = 0; groups && groups->IsArray() && i < groups->Size(); ++i) add(groups->GetAt(i));
+    if (groups && !groups->IsArray()) add(groups);
+  };
+  const ResourceWalk walk = FindAllResources(doc);
+  for (const Obj* const resource : walk.GetReached()) {
+    add_membership(const_cast<Obj*>(resource));
+    if (resource->IsDict() || resource->IsStream()) add_membership(resource->FindObj(SDF::e_OC));
+  }
+  std::vector<Obj*> ordered;
+  for (const auto& [number, layer] : layers) ordered.push_back(layer);
+  return ordered;
+}
+
+void ListGroup(PDFDoc& pdf, Obj& group) {
+  SDF::SDFDoc& doc = pdf.GetSDFDoc();
+  Obj& catalog = SDF::Require(doc.GetRoot());
+  Obj* properties = SDF::FindDict(&catalog, SDF::e_OCProperties);
+  if (!properties) {
+    // Some viewers show only listed layers once there is a list.
+    const std::vector<Obj*> layers = FindLayers(pdf);
+    properties = catalog.Put(SDF::e_OCProperties, doc.CreateIndirectDict()).Value();
+    for (Obj* const layer : layers) GetOrAddArray(*properties, SDF::e_OCGs).PushBack(layer);
+  }
+  GetOrAddArray(*properties, SDF::e_OCGs).PushBack(&group);
+  Obj* config = SDF::FindDict(properties, SDF::e_D);
+  if (!config) config = properties->PutDict(SDF::e_D);
+  GetOrAddArray(*config, "ON").PushBack(&group);
+  for (const char* const event : {"Print", "View"}) {
+    Obj& application = *GetOrAddArray(*config, SDF::e_AS).PushBackDict();
+    application.PutArray("Category")->PushBackName(event);
+    application.PutName("Event", event);
+    application.PutArray(SDF::e_OCGs)->PushBack(&group);
+  }
+}
+
+// Stamps remain as annotations, on other pages, and inside pages that have become forms.
+ObjSet FindGroupsInUse(const PDFDoc& doc) {
   ObjSet groups;
+  const ResourceWalk walk = FindAllResources(doc);
   for (const Obj* const resource : walk.GetReached()) {
     if (const Obj* const group = SDF::FindDict(SDF::FindDict(resource, SDF::e_OC), SDF::e_OCGs))
       groups.insert(group->GetDirect());
@@ -168,13 +207,13 @@ void MarkXObject(Obj& xobject) {
   now.Update(piece_info.FindObj(SDF::e_FOLIVEX)->PutString("LastModified", ""));
 }
 
-void AddWatermarkOptionalContent(Obj& xobject, bool show_on_screen, bool show_on_print) {
-  SDF::SDFDoc& doc = *xobject.GetDoc();
+void AddWatermarkOptionalContent(PDFDoc& pdf, Obj& xobject, bool show_on_screen, bool show_on_print) {
+  SDF::SDFDoc& doc = pdf.GetSDFDoc();
   Obj& membership = *xobject.Put(SDF::e_OC, doc.CreateIndirectDict()).Value();
   membership.PutName(SDF::e_Type, "OCMD");
   Obj& group = CreateGroup(doc, show_on_screen, show_on_print);
   membership.Put(SDF::e_OCGs, &group);
-  ListGroup(doc, group);
+  ListGroup(pdf, group);
 }
 
 bool HasStamps(const PDFDoc& doc, const PageSet& pages) { return !FindStampedPages(doc, pages).empty(); }

@@ -16,7 +16,7 @@ namespace flx::PDF::stamper {
 void MarkAsStamp(SDF::Obj& dict);
 void MarkXObject(SDF::Obj& xobject);
 // Puts the XObject into a new layer of its document.
-void AddWatermarkOptionalContent(SDF::Obj& xobject, bool show_on_screen, bool show_on_print);
+void AddWatermarkOptionalContent(PDFDoc& pdf, SDF::Obj& xobject, bool show_on_screen, bool show_on_print);
 
 bool HasStamps(const PDFDoc& doc, const PageSet& pages);
 void DeleteStamps(PDFDoc& doc, const PageSet& pages);

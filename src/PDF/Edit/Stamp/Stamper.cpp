@@ -128,7 +128,7 @@ void Stamper::Stamp(PDFDoc& doc, const PageSet& pages) {
   const PlacedStamp stamp = m_content.kind == StampContent::e_image  ? PrepareImage(doc, targets)
                             : m_content.kind == StampContent::e_text ? PrepareText(doc, targets)
                                                                      : PreparePage(doc, targets);
-  stamper::AddWatermarkOptionalContent(*stamp.xobject, m_show_on_screen, m_show_on_print);
+  stamper::AddWatermarkOptionalContent(doc, *stamp.xobject, m_show_on_screen, m_show_on_print);
   PutBBox(*stamp.xobject, stamp.box);
   stamper::MarkXObject(*stamp.xobject);
   Write(stamp, targets);

@@ -51,6 +51,7 @@ public:
   void SetAsBackground(bool background) { m_as_background = background; }
   // Such stamps leave the page's content alone. HasStamps and DeleteStamps don't find them.
   void SetAsAnnotation(bool annotation) { m_as_annotation = annotation; }
+  // These two tell viewers what to do. The kit's own drawing shows the stamp all the same.
   void SetShowOnScreen(bool show) { m_show_on_screen = show; }
   void SetShowOnPrint(bool show) { m_show_on_print = show; }
 

@@ -180,7 +180,20 @@ TEST(Stamper, CopiesOfALargeSharedDictionaryOnlyWhatThePageNeeds) {
                    .Open("/Resources << /XObject << /F 101 0 R " + names + ">> >>");
   Stamper(Stamper::e_font_size, 12, 0).StampText(doc, s_text, PageSet(1, 2));
   EXPECT_EQ(ListResources(doc.GetPage(1).GetSDFObj(), "XObject"), "Fm0 I7 ");
-  EXPECT_THAT(ListResources(doc.GetPage(2).GetSDFObj(), "XObject"), testing::HasSubstr("I8 "));
+  // What a form without resources needs counts too.
+  EXPECT_EQ(ListResources(doc.GetPage(2).GetSDFObj(), "XObject"), "F Fm1 I8 ");
+}
+
+TEST(Stamper, ListsTheLayersOfAFileWithoutAList) {
+  PDFDoc doc = PagesDoc()
+                   .AddPage("/OC /M BDC EMC", "/Resources << /Properties << /M 100 0 R >> >>")
+                   .Add(100, "<< /Type /OCMD /OCGs [101 0 R] >>")
+                   .Add(101, "<< /Type /OCG /Name (a) >>")
+                   .Open();
+  Stamper(Stamper::e_font_size, 12, 0).StampText(doc, s_text, PageSet(1));
+  const Obj* const groups = doc.GetSDFDoc().GetRoot()->FindObj("OCProperties")->FindObj("OCGs");
+  ASSERT_EQ(groups->Size(), 2U);
+  EXPECT_EQ(groups->GetAt(0)->GetObjNum(), 101U);
 }
 
 }  // namespace
