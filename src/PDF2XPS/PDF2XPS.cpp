@@ -126,6 +126,8 @@ bool PDF2XPS::WriteNextResource() {
   return true;
 }
 
+const pdf2xps::FontParts& PDF2XPS::GetFonts() const { return mp_impl->GetDocument().conversion.fonts; }
+
 void PDF2XPS::FinishDocument() {
   Impl::Document& document = mp_impl->GetDocument();
   while (WriteNextResource()) {

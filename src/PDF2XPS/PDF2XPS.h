@@ -16,6 +16,7 @@ namespace flx::xps {
 class PackageWriterContext;
 }
 namespace flx::pdf2xps {
+class FontParts;
 class PartSink;
 class TextListener;
 }
@@ -64,6 +65,8 @@ public:
   void ProcessPage(const PDF::Page& page);
   // Writes one of the fonts and images that wait. False when there is none.
   bool WriteNextResource();
+  // Those of the pages so far.
+  const pdf2xps::FontParts& GetFonts() const;
   // Writes all that is left, and flushes the output.
   void FinishDocument();
 

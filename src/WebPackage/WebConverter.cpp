@@ -22,6 +22,7 @@
 #include "SDF/SecurityHandler.h"
 #include "WebPackage/DocumentParts.h"
 #include "WebPackage/Flatten/PageFlattener.h"
+#include "WebPackage/FontInfoPart.h"
 #include "WebPackage/ResourceMap.h"
 #include "WebPackage/TextData.h"
 #include "WebPackage/Thumbnails.h"
@@ -384,6 +385,11 @@ void WebConverter::Impl::WriteThumbnail() {
 }
 
 void WebConverter::Impl::FinishPackage() {
+  if (!options.is_compatible) {
+    const std::string fonts = MakeFontInfoPart(converter.GetFonts());
+    sink->PartBegin(converter.GetContext().m_structure_folder + "font.xml").WriteString(fonts);
+    sink->PartEnd();
+  }
   parts->WritePackageParts(*sink);
   if (!archive) return;
   const std::uint64_t length = archive->FinishArchive();

@@ -102,6 +102,8 @@ TEST(WebConverter, WritesOneFontForAllPages) {
     WebOptions options;
     options.is_prepared = is_prepared;
     const Parts parts = Convert(options);
+    // Helvetica's "Q" is 778 thousandths of an em wide.
+    EXPECT_NE(parts.at("struct/font.xml").find("<c bbox=\"0:778\">Q</c>"), std::string::npos);
     EXPECT_EQ(std::count_if(parts.begin(), parts.end(),
                             [](const auto& part) { return part.first.starts_with("fonts/"); }),
               1);

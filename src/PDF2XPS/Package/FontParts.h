@@ -37,6 +37,11 @@ public:
   FontPart(const PDF::Font& font, std::string part_name);
 
   const std::string& GetPartName() const { return m_part_name; }
+  const PDF::Font& GetFont() const { return m_font; }
+  // In the order of their glyphs.
+  const std::vector<std::uint32_t>& GetCodes() const { return m_codes; }
+  // Of one of these.
+  const std::u16string& GetText(std::uint32_t code) const { return m_records.at(code).text; }
   // Null when the part can't take another code.
   const CodeRecord* MapCharCode(std::uint32_t code);
   // The part takes no other codes from now on. A glyph without an outline is blank.
@@ -72,6 +77,7 @@ public:
   Entry Find(const PDF::Font& font, std::uint32_t code);
   // The one that has waited longest; null when none does.
   FontPart* TakePending();
+  const std::vector<std::unique_ptr<FontPart>>& GetAll() const { return m_parts; }
 
 private:
   void AddKnownCodes(FontPart& part, const PDF::Font& font) const;
