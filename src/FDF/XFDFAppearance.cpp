@@ -20,6 +20,7 @@
 #include "PDF/Image/Image.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Render/PDFDraw.h"
+#include "SDF/DocImpl.h"
 #include "SDF/Values.h"
 #include "XML/XMLWriter.h"
 
@@ -118,6 +119,7 @@ std::optional<PDF::Page> BuildAppearancePage(PDF::PDFDoc& doc, const Obj& appear
 // False when there is nothing to draw.
 bool DrawAsPNG(const Obj& appearance, Filters::Filter& png) {
   PDF::PDFDoc scratch;
+  scratch.GetSDFDoc().GetImpl().EnableDiskCaching(false);
   const std::optional<PDF::Page> page = BuildAppearancePage(scratch, appearance);
   if (!page) return false;
   const PDF::Rect box = page->GetBox(PDF::Page::e_media);

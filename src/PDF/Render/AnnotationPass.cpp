@@ -8,6 +8,7 @@
 #include "PDF/Forms/Field.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/Render/RasterizerBase.h"
+#include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
@@ -96,6 +97,7 @@ void AnnotationPass::DrawWithoutAppearance(const Annot& annot) {
   // A new one now and then bounds the memory; the copies in one share their fonts.
   if (m_temp_count++ % 1000 == 0) {
     mp_temp_doc = std::make_unique<SDF::SDFDoc>();
+    mp_temp_doc->GetImpl().EnableDiskCaching(false);
     mp_temp_doc->GetTrailer()->Put(SDF::e_Root, mp_temp_doc->CreateIndirectDict());
   }
   Annot copy = Annots::CreateTempAnnot(mp_temp_doc.get(), annot, m_page);

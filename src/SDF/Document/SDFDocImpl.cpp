@@ -15,6 +15,7 @@
 #include "SDF/IDownload.h"
 #include "SDF/ObjWatch.h"
 #include "SDF/PDFAComplianceImpl.h"
+#include "SDF/Read/FileStream.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Read/XRefParser.h"
 #include "SDF/Read/XRefRebuilder.h"
@@ -45,6 +46,18 @@ std::unique_ptr<Filters::Filter> MakeSeekable(std::unique_ptr<Filters::Filter> i
 
 bool IsFromFile(const Indirect& entry) {
   return entry.GetField1() == Indirect::e_in_use && entry.GetOffset() != 0 && !entry.IsModified();
+}
+
+// Filters that are still reading the file keep its bytes.
+void EmptyTempFile(DocImpl& doc) {
+  const std::lock_guard lock(doc.GetObjectMutex());
+  const XRefTable& objs = doc.GetXRefTable();
+  for (std::size_t i = 1; i < objs.Size(); ++i) {
+    const Indirect* const entry = objs.FindMade(i);
+    if (auto* const stream = entry ? dynamic_cast<FileStream*>(entry->GetTarget()) : nullptr)
+      stream->MoveToMemory();
+  }
+  doc.GetTempFile().Remove();
 }
 
 std::unique_ptr<Obj> MakeDefaultFont() {
@@ -358,7 +371,10 @@ void DocImpl::DecipherLoadedObjs() {
 }
 
 void DocImpl::SetSecurityHandler(std::unique_ptr<SecurityHandler> handler) {
-  if (handler) handler->SetChanged(true);
+  if (handler) {
+    EmptyTempFile(*this);
+    handler->SetChanged(true);
+  }
   mp_security_handler = std::move(handler);
 }
 

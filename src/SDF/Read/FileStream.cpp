@@ -19,6 +19,7 @@
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Read/Syntax.h"
 #include "SDF/SaveRecord.h"
+#include "SDF/Security/Protection.h"
 #include "SDF/Security/StdSecurityHandler.h"
 #include "SDF/TempFile.h"
 
@@ -245,7 +246,8 @@ struct FileStream::StoredData {
 
 FileStream::StoredData FileStream::Store(DocImpl& doc, Filters::FilterReader& reader,
                                          std::unique_ptr<Filter> encoder) {
-  std::unique_ptr<Filter> new_store = doc.IsDiskCachingEnabled() ? OpenTempFile(doc) : nullptr;
+  const bool may_use_disk = doc.IsDiskCachingEnabled() && !IsProtected(doc);
+  std::unique_ptr<Filter> new_store = may_use_disk ? OpenTempFile(doc) : nullptr;
   const bool on_disk = new_store != nullptr;
   if (!on_disk && !encoder) {
     auto bytes = std::make_shared<std::vector<std::uint8_t>>();
@@ -338,6 +340,18 @@ void FileStream::SetSaved(std::uint64_t offset, std::uint64_t length, std::uint3
   m_data = nullptr;
   m_length = static_cast<std::int64_t>(length);
   SetLength(length);
+}
+
+void FileStream::MoveToMemory() {
+  if (m_place != Place::temp_file) return;
+  auto bytes = std::make_shared<std::vector<std::uint8_t>>();
+  const std::unique_ptr<Filter> source = GetRawStream(false);
+  Filters::FilterReader reader(*source);
+  reader.ReadAll(*bytes);
+  FLX_CHECK(bytes->size() == GetRawStreamLength(), "Unexpected end of stream");
+  m_place = Place::memory;
+  m_offset = 0;
+  m_data = std::move(bytes);
 }
 
 // --- Reading

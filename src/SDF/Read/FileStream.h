@@ -52,6 +52,9 @@ public:
   // The data have moved: a save wrote them to the file that the document reads from now on.
   void SetSaved(std::uint64_t offset, std::uint64_t length, std::uint32_t obj_num, std::uint16_t gen_num);
 
+  // Takes the data out of the temporary file, if they are there.
+  void MoveToMemory();
+
   // What follows the data in the input file, when /Length is taken at its word. It should be "endstream" and
   // "endobj", each after a line end. Reads none of the data; new streams are sound.
   enum class Ending { sound, no_line_end, no_endstream, no_endobj };

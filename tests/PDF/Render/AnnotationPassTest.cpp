@@ -1,6 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
+#include "PDF/Lumora.h"
 #include "PDF/Render/DrawnPage.h"
+#include "Platform/Scratch.h"
 
 namespace flx::PDF {
 namespace {
@@ -49,6 +53,18 @@ TEST(AnnotationPass, MakesMissingAppearancesWithoutChangingTheDocument) {
   DrawnPage page("", "", Annots("/Subtype /Text /Name /Insert /C [1 0 0] /Rect [0 0 40 40]"), "");
   EXPECT_EQ(page.At(20, 10), red);
   EXPECT_FALSE(page.GetDoc().IsModified());
+}
+
+// They show the values of fields, perhaps of an encrypted document.
+TEST(AnnotationPass, MissingAppearancesStayOffTheDisk) {
+  const Scratch scratch;
+  Lumora::SetTempPath(UString(scratch.Path(""), UString::e_utf8));
+  const std::filesystem::file_time_type untouched{};
+  std::filesystem::last_write_time(scratch.Path(""), untouched);
+  DrawnPage page("", "", Annots("/Subtype /Text /Name /Insert /C [1 0 0] /Rect [0 0 40 40]"), "");
+  EXPECT_EQ(page.At(20, 10), red);
+  EXPECT_EQ(std::filesystem::last_write_time(scratch.Path("")), untouched);
+  Lumora::SetTempPath(UString());
 }
 
 TEST(AnnotationPass, HighlightsFieldsButNotSignatures) {

@@ -109,6 +109,24 @@ TEST_P(NewStream, KeepsOldDataWhenEncodingFails) {
   EXPECT_EQ(ReadAll(stream->GetDecodedStream()), "old data");
 }
 
+TEST(FileStream, ProtectedDataStayOffTheDisk) {
+  const Scratch scratch;
+  Lumora::SetTempPath(UString(scratch.Path(""), UString::e_utf8));
+  SDFDoc doc;
+  Obj* const stream = doc.CreateIndirectStream(Bytes("secret"));
+  Obj* const packed = doc.CreateIndirectStream(Bytes("secret"), Flate());
+  EXPECT_EQ(scratch.Names().size(), 1u);
+  const std::unique_ptr<Filters::Filter> reader = stream->GetDecodedStream();
+  doc.SetSecurityHandler(std::make_unique<StdSecurityHandler>(128, 2, "Standard"));
+  EXPECT_EQ(ReadAll(stream->GetDecodedStream()), "secret");
+  EXPECT_EQ(ReadAll(packed->GetDecodedStream()), "secret");
+  EXPECT_EQ(scratch.Names().size(), 0u);
+  doc.CreateIndirectStream(Bytes("secret"));
+  stream->SetStreamData(Bytes("new secret"), nullptr);
+  EXPECT_EQ(scratch.Names().size(), 0u);
+  Lumora::SetTempPath(UString());
+}
+
 TEST(FileStream, RefusesToUpdateOthers) {
   SDFDoc doc;
   Filters::ExtBufInputFilter source(Bytes("data"));
