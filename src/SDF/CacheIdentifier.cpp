@@ -25,6 +25,20 @@ bool IsEntry(const CacheInvalidator::Change& change, StdName type, StdName key) 
          container->FindObj(key) == child;
 }
 
+Indirect& RequireIndirect(Obj* root) {
+  FLX_CHECK(root && root->IsIndirect(), "The root of a cached result must be an indirect object");
+  return static_cast<Indirect&>(*root);
+}
+
+Obj* FindLayers(const DocImpl& doc) {
+  try {
+    const Obj* const catalog = doc.GetTrailer() ? doc.GetTrailer()->FindObj(e_Root) : nullptr;
+    return catalog && catalog->IsDict() ? catalog->FindObj(e_OCProperties) : nullptr;
+  } catch (const Common::Exception&) {
+    return nullptr;
+  }
+}
+
 }  // namespace
 
 // Collects what an identifier depends on. References wait in a list, for chains of them may be as long as the
@@ -36,6 +50,7 @@ public:
   CacheIdentifier::ObjSet Collect(Indirect* root) {
     VisitIndirect(root);
     AddInherited(root);
+    if (m_identifier.DependsOnLayers()) AddLayers();
     while (!m_waiting.empty()) {
       Indirect* const next = m_waiting.back();
       m_waiting.pop_back();
@@ -79,16 +94,22 @@ private:
     }
   }
 
+  void AddLayers() {
+    Obj* const layers = FindLayers(*m_identifier.mp_doc);
+    m_dependencies.insert(m_identifier.mp_doc->GetTrailer()->FindObj(e_Root));
+    if (layers) layers->Accept(*this);
+  }
+
   const CacheIdentifier& m_identifier;
   CacheIdentifier::ObjSet m_dependencies;
   CacheIdentifier::ObjSet m_exclusions;
   std::vector<Indirect*> m_waiting;
 };
 
-CacheIdentifier::CacheIdentifier(Obj* root) {
-  FLX_CHECK(root && root->IsIndirect(), "The root of a cached result must be an indirect object");
-  mp_root = static_cast<Indirect*>(root);
-  mp_doc = &mp_root.load()->GetDocImpl();
+CacheIdentifier::CacheIdentifier(Obj* root)
+    : mp_doc(&RequireIndirect(root).GetDocImpl()),
+      mp_root(static_cast<Indirect*>(root)),
+      mp_layers(FindLayers(*mp_doc)) {
   mp_doc->GetCacheInvalidator().Register(*this);
 }
 
@@ -113,10 +134,26 @@ const CacheIdentifier::ObjSet& CacheIdentifier::GetDependencies() {
   return m_dependencies;
 }
 
+bool CacheIdentifier::IsOutsideLayers(const CacheInvalidator::Change& change) const {
+  const auto [container, child] = change;
+  try {
+    if (!child || container != mp_doc->GetTrailer()->FindObj(e_Root)) return false;
+    Obj* const layers = FindLayers(*mp_doc);
+    if (layers != mp_layers || layers == child) return false;
+    // Changes inside an indirect dictionary are noted for that one.
+    if (!layers || layers->IsIndirect()) return true;
+    FindDirectObjVisitor search(child);
+    layers->Accept(search);
+    return !search.IsFound();
+  } catch (const Common::Exception&) {
+    return false;
+  }
+}
+
 bool ThumbCacheIdentifier::IsChangeIgnored(const CacheInvalidator::Change& change) const {
   try {
     return IsEntry(change, e_Page, e_Annots) || IsEntry(change, e_Pages, e_Kids) ||
-           IsEntry(change, e_Pages, e_Count);
+           IsEntry(change, e_Pages, e_Count) || IsOutsideLayers(change);
   } catch (const Common::Exception&) {
     return false;
   }
@@ -171,19 +208,7 @@ void SkipPagesCacheIdentifier::AddExclusions(Obj* obj, ObjSet& exclusions) const
 }
 
 bool OCGCacheIdentifier::IsChangeIgnored(const CacheInvalidator::Change& change) const {
-  const auto [container, child] = change;
-  try {
-    if (!child || !container->IsLoaded() || !container->IsDict() || !HasType(container, e_Catalog))
-      return false;
-    Obj* const properties = container->FindObj(e_OCProperties);
-    // Changes inside an indirect dictionary are noted for that one.
-    if (!properties || properties->IsIndirect()) return true;
-    FindDirectObjVisitor search(child);
-    properties->Accept(search);
-    return !search.IsFound();
-  } catch (const Common::Exception&) {
-    return false;
-  }
+  return IsOutsideLayers(change);
 }
 
 void OCGCacheIdentifier::AddExclusions(Obj* obj, ObjSet& exclusions) const {

@@ -32,6 +32,8 @@ public:
 protected:
   // The root must be an indirect object.
   explicit CacheIdentifier(Obj* root);
+  // Whether the change is one of the catalog, but not of its /OCProperties.
+  bool IsOutsideLayers(const CacheInvalidator::Change& change) const;
 
 private:
   friend class CacheInvalidator;
@@ -41,14 +43,18 @@ private:
   virtual void AddExclusions(Obj*, ObjSet&) const {}
   // The entries that matter and that the root may take from its parents.
   virtual std::vector<StdName> GetInheritedKeys() const { return {}; }
+  // Whether it matters which optional content is on.
+  virtual bool DependsOnLayers() const { return false; }
 
   DocImpl* mp_doc;
   std::atomic<Indirect*> mp_root;
+  // The catalog's /OCProperties at first. Only its address matters: it may be gone.
+  const Obj* const mp_layers;
   std::mutex m_dependencies_mutex;
   ObjSet m_dependencies;
 };
 
-// The thumbnail of a page. Annotations don't matter.
+// The thumbnail of a page. Annotations don't matter, but layers do.
 class ThumbCacheIdentifier : public CacheIdentifier {
 public:
   explicit ThumbCacheIdentifier(Obj* page) : CacheIdentifier(page) {}
@@ -57,9 +63,10 @@ protected:
   bool IsChangeIgnored(const CacheInvalidator::Change& change) const override;
   void AddExclusions(Obj* obj, ObjSet& exclusions) const override;
   std::vector<StdName> GetInheritedKeys() const override;
+  bool DependsOnLayers() const override { return true; }
 };
 
-// The display list of a page, which is made before the page is turned.
+// The display list of a page, which is made before the page is turned and layers are hidden.
 class DispCacheIdentifier final : public ThumbCacheIdentifier {
 public:
   explicit DispCacheIdentifier(Obj* page) : ThumbCacheIdentifier(page) {}
@@ -68,6 +75,7 @@ private:
   bool IsChangeIgnored(const CacheInvalidator::Change& change) const override;
   void AddExclusions(Obj* obj, ObjSet& exclusions) const override;
   std::vector<StdName> GetInheritedKeys() const override;
+  bool DependsOnLayers() const override { return false; }
 };
 
 // The order of pages, given the root of the page tree.

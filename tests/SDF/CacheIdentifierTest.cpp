@@ -14,6 +14,7 @@ namespace {
 // Two pages with contents, one with an annotation, and optional content.
 struct CacheIdentifierTest : testing::Test {
   CacheIdentifierTest() {
+    owner.GetTrailer()->Put("Root", catalog);
     catalog->PutName("Type", "Catalog");
     catalog->Put("Pages", pages);
     outlines = catalog->Put("Outlines", Add(new Dict)).Value();
@@ -59,9 +60,12 @@ TEST_F(CacheIdentifierTest, NoticesWhatMatters) {
       {"the page", [&] { page->PutNumber("UserUnit", 2); }, true, true, false, false},
       {"the order of pages", [&] { pages->FindObj("Kids")->EraseAt(1); }, false, false, true, false},
       {"outlines", [&] { catalog->PutDict("Outlines"); }, false, false, false, false},
-      {"optional content", [&] { properties->PutDict("D")->PutName("BaseState", "OFF"); }, false, false,
-       false, true},
-      {"an optional content group", [&] { group->PutNumber("A", 1); }, false, false, false, true},
+      {"optional content", [&] { properties->PutDict("D")->PutName("BaseState", "OFF"); }, true, false, false,
+       true},
+      {"an optional content group", [&] { group->PutNumber("A", 1); }, true, false, false, true},
+      {"other optional content", [&] { catalog->Put("OCProperties", Add(new Dict)); }, true, false, false,
+       true},
+      {"no optional content", [&] { catalog->Erase("OCProperties"); }, true, false, false, true},
   };
   for (const auto& c : cases) {
     ThumbCacheIdentifier thumb(page);
@@ -84,7 +88,7 @@ TEST_F(CacheIdentifierTest, SeesOnlyWhatCameAfterIt) {
   ThumbCacheIdentifier first(page);
   edit();
   ThumbCacheIdentifier second(page);
-  group->PutNumber("A", 1);
+  outlines->PutNumber("A", 1);
   EXPECT_FALSE(second.IsInvalidated());
   edit();
   ThumbCacheIdentifier third(page);

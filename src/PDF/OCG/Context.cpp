@@ -31,7 +31,7 @@ bool IsOffByUsage(const Obj& group, const Obj& categories) {
 
 }  // namespace
 
-Context::Context(const Config& config) : m_config(config) {
+Context::Context(const Config& config) {
   const Obj* const groups = IMPL_FLX_PDFDocGetOCGs(*SDF::Require(config.GetSDFObj()).GetDoc());
   if (!groups) return;
   m_group_count = groups->Size();
@@ -46,6 +46,7 @@ Context::Context(const Config& config) : m_config(config) {
     const Obj* const identity = GetGroupIdentity(*group);
     m_states.emplace(identity, is_on != excepted.contains(identity));
   }
+  ReadAutoState(config.GetAutoState());
 }
 
 // --- States
@@ -55,15 +56,18 @@ std::optional<bool> Context::FindState(const Obj* group) const {
   const auto known = m_states.find(GetGroupIdentity(*group));
   if (known != m_states.end()) return known->second;
   // Only edits of the document can have brought more groups, so most objects need no search.
-  const Obj* const groups = IMPL_FLX_PDFDocGetOCGs(*m_config.GetSDFObj()->GetDoc());
+  const SDF::SDFDoc* const doc = group->GetDoc();
+  const Obj* const groups = doc ? IMPL_FLX_PDFDocGetOCGs(*doc) : nullptr;
   const bool has_more = groups && groups->Size() != m_group_count;
   return has_more && Group(const_cast<Obj*>(group)).IsValid() ? std::optional(false) : std::nullopt;
 }
 
 bool Context::GetState(const Obj* group) const { return FindState(group).value_or(false); }
 
-void Context::SetState(const Obj* group, bool is_on) {
-  const auto known = m_states.find(GetGroupIdentity(*group));
+void Context::SetState(const Obj* group, bool is_on) { SetStateOf(GetGroupIdentity(*group), is_on); }
+
+void Context::SetStateOf(const Obj* identity, bool is_on) {
+  const auto known = m_states.find(identity);
   if (known != m_states.end()) known->second = is_on;
 }
 
@@ -94,7 +98,10 @@ void Context::ChangeStates(const Obj& changes) {
 }
 
 void Context::ApplyAutoState() {
-  const Obj* const rules = m_config.GetAutoState();
+  for (const auto& [identity, is_on] : m_auto_states) SetStateOf(identity, is_on);
+}
+
+void Context::ReadAutoState(const Obj* rules) {
   if (!rules || !rules->IsArray()) return;
   for (std::size_t i = 0; i < rules->Size(); ++i) {
     const Obj* const rule = rules->GetAt(i);
@@ -104,7 +111,8 @@ void Context::ApplyAutoState() {
     if (!categories || !categories->IsArray() || !groups || !groups->IsArray() || groups->Size() == 0)
       continue;
     for (std::size_t k = 0; k < groups->Size(); ++k)
-      SetState(groups->GetAt(k), !IsOffByUsage(*groups->GetAt(k), *categories));
+      m_auto_states.emplace_back(GetGroupIdentity(*groups->GetAt(k)),
+                                 !IsOffByUsage(*groups->GetAt(k), *categories));
     return;
   }
 }

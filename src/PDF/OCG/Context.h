@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "PDF/OCG/Config.h"
@@ -56,9 +57,14 @@ private:
     bool is_visible;
   };
 
-  Config m_config;
-  // By the identities of the groups.
+  void ReadAutoState(const SDF::Obj* rules);
+  void SetStateOf(const SDF::Obj* identity, bool is_on);
+
+  // By the identities of the groups. Nothing here leads into the document, whose configuration may go while
+  // a drawing still uses its copy of this context.
   std::unordered_map<const SDF::Obj*, bool> m_states;
+  // What the rules for viewing set.
+  std::vector<std::pair<const SDF::Obj*, bool>> m_auto_states;
   // How many the document listed.
   std::size_t m_group_count = 0;
 

@@ -202,6 +202,16 @@ TEST(OCG, ChangesStatesAsActionsAsk) {
   EXPECT_EQ(context.FindState(late.GetSDFObj()), std::optional(false));
 }
 
+TEST(OCG, AContextOutlivesItsConfiguration) {
+  const PDFDoc doc = MakeLayers();
+  Context context(GetConfig(doc));
+  doc.GetSDFDoc().GetRoot()->Erase("OCProperties");
+  const Group late = Group::Create(doc.GetSDFDoc(), UString(u"Late"));
+  EXPECT_EQ(context.FindState(late.GetSDFObj()), std::optional(false));
+  context.ApplyAutoState();
+  EXPECT_FALSE(context.GetState(doc.GetSDFDoc().GetObj(4)));
+}
+
 TEST(OCG, FollowsTheFirstRuleForViewing) {
   const PDFDoc doc = MakeDoc({
       "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [3 0 R 4 0 R 5 0 R] /D 6 0 R >> >>",
