@@ -13,11 +13,15 @@ namespace flx::Filters {
 MemoryFilter::MemoryFilter(std::uint64_t buf_size, bool is_input)
     : BufFilter(nullptr, std::max<std::uint64_t>(buf_size, 64), is_input),
       m_limit(std::numeric_limits<std::uint64_t>::max()) {
-  if (is_input) mp_buf_end = mp_buf_begin + buf_size;
+  if (is_input) {
+    mp_buf_end = mp_buf_begin + buf_size;
+    m_shared_buffer = std::move(m_own_buffer);
+  }
   MemoryFilter::ResetBuffer();
 }
 
-MemoryFilter::MemoryFilter(MemoryFilter& origin) : BufFilter(origin, false), m_limit(origin.m_limit) {
+MemoryFilter::MemoryFilter(MemoryFilter& origin)
+    : BufFilter(origin, false), m_limit(origin.m_limit), m_shared_buffer(origin.m_shared_buffer) {
   MemoryFilter::ResetBuffer();
 }
 
@@ -28,6 +32,7 @@ std::span<const std::uint8_t> MemoryFilter::GetData() const {
 void MemoryFilter::SetAsInputFilter() {
   if (!m_is_input) mp_buf_end = mp_buf_begin + m_data_size;
   m_is_input = true;
+  if (m_own_buffer) m_shared_buffer = std::move(m_own_buffer);
   m_limit = BufSize();
   m_available = BufSize();
   mp_position = mp_buf_begin;

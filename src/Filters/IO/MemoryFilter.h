@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <span>
 
 #include "Filters/Filter.h"
@@ -34,7 +35,7 @@ public:
   void ResetBuffer() override;
 
 protected:
-  // Reads the origin's memory.
+  // Reads the origin's memory, and keeps it when the origin goes.
   MemoryFilter(MemoryFilter& origin);
 
   // Keeps the contents, fills new room with zeros and puts the position at the start.
@@ -49,6 +50,9 @@ protected:
 private:
   void Reallocate(std::uint64_t size);
   void FillGap(std::uint64_t end);
+
+  // The buffer of an input filter, which its iterators own too.
+  std::shared_ptr<std::uint8_t[]> m_shared_buffer;
 };
 
 }  // namespace flx::Filters

@@ -83,6 +83,25 @@ TEST(MemoryFilter, ReadsWhatWasWritten) {
   EXPECT_EQ(ReadText(*iterator), "234");
 }
 
+TEST(MemoryFilter, IteratorsOutliveIt) {
+  for (const bool is_input : {false, true}) {
+    auto filter = std::make_unique<MemoryFilter>(10, is_input);
+    if (is_input) {
+      std::copy_n("0123456789", 10, filter->Begin());
+    } else {
+      Write(*filter, "0123456789");
+      filter->SetAsInputFilter();
+    }
+    const std::unique_ptr<Filter> iterator = filter->CreateInputIterator();
+    const std::unique_ptr<Filter> second = iterator->CreateInputIterator();
+    filter.reset();
+    MemoryFilter other(10, false);
+    Write(other, "overwrites");
+    EXPECT_EQ(ReadText(*iterator), "0123456789");
+    EXPECT_EQ(ReadText(*second), "0123456789");
+  }
+}
+
 TEST(MemoryFilter, OffersTheInputSizeOnly) {
   MemoryFilter filter(3, true);
   std::copy_n("abc", 3, filter.Begin());
