@@ -1,5 +1,7 @@
 #include "SDF/DocCacheSet.h"
 
+#include "SDF/DocImpl.h"
+
 namespace flx::SDF {
 namespace {
 
@@ -27,5 +29,9 @@ PDF::DispCache* DocCacheSet::GetDispCache() const {
   const std::lock_guard lock(m_mutex);
   return mp_disp_cache.get();
 }
+
+SaveGuard::SaveGuard(const SDFDoc* doc)
+    : mp_caches(doc ? &doc->GetImpl().GetCacheSet() : nullptr),
+      m_file_count(mp_caches ? mp_caches->GetFileCount() : 0) {}
 
 }  // namespace flx::SDF

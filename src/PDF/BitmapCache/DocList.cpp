@@ -10,9 +10,11 @@
 #include "Common/BitmapCache/RecordText.h"
 #include "Common/Text/Base64.h"
 #include "Platform/Random.h"
+#include "SDF/DocCacheSet.h"
 #include "SDF/DocImpl.h"
 #include "SDF/IDownload.h"
 #include "SDF/Indirect.h"
+#include "SDF/Security/Protection.h"
 
 namespace flx::Common {
 
@@ -127,7 +129,7 @@ const DocList::Binding& DocList::GetDocSlot(SDF::SDFDoc& doc) {
     binding.slot = old.slot;
     Rebind(doc, binding);
   }
-  return (m_documents[&doc] = {std::move(binding), version}).binding;
+  return (m_documents[&doc] = {std::move(binding), version, impl.GetCacheSet().GetPurgeCount()}).binding;
 }
 
 void DocList::AssignSlot(SDF::SDFDoc& doc, Binding& binding) {
@@ -182,7 +184,7 @@ std::vector<ThumbIndexEntry*> DocList::CarryOverEntries(const SDF::SDFDoc& doc, 
     if (GetSlot(id) != binding.slot || (page && page->GetDoc() != &doc)) continue;
     std::optional<ThumbMetadata> metadata = ThumbMetadata::Parse(m_store.GetMetadata(transaction, id));
     if (!page || binding.GetEntryId(page->GetObjNum()) != id || !metadata || metadata->token != entry.token ||
-        entry.identifier->IsInvalidated()) {
+        entry.shows_edits || entry.identifier->IsInvalidated()) {
       outdated.push_back(id);
       continue;
     }
@@ -194,15 +196,11 @@ std::vector<ThumbIndexEntry*> DocList::CarryOverEntries(const SDF::SDFDoc& doc, 
   return carried;
 }
 
-void DocList::RemoveDocument(const SDF::SDFDoc& doc) {
+bool DocList::HasSecrets(const SDF::SDFDoc& doc) const {
   const auto known = m_documents.find(&doc);
-  if (known == m_documents.end()) return;
-  Transaction transaction = m_store.Begin();
-  Load(transaction);
-  FreeSlot(known->second.binding.slot, transaction);
-  Save(transaction);
-  transaction.Commit();
-  m_documents.erase(known);
+  SDF::DocImpl& impl = doc.GetImpl();
+  return known != m_documents.end() &&
+         (SDF::IsProtected(impl) || impl.GetCacheSet().GetPurgeCount() != known->second.purge_count);
 }
 
 std::vector<SDF::SDFDoc*> DocList::GetDocuments() const {

@@ -20,6 +20,9 @@ struct ThumbIndexEntry {
   std::unique_ptr<SDF::ThumbCacheIdentifier> identifier;
   // A stored entry with another one shows something else.
   ThumbToken token;
+  // It was drawn while the document had unsaved changes. A drawing may use what was read before them, so this
+  // one can't stand for the saved file.
+  bool shows_edits = false;
 };
 using ThumbIndex = std::map<BackingStore::EntryId, ThumbIndexEntry>;
 
@@ -49,8 +52,8 @@ public:
 
   // Binds the document, or brings its binding up to date. Good until the next call.
   const Binding& GetDocSlot(SDF::SDFDoc& doc);
-  // Frees the document's slot, if it has one, and removes the thumbnails there.
-  void RemoveDocument(const SDF::SDFDoc& doc);
+  // Whether thumbnails may be stored that show what the document now protects or no longer holds.
+  bool HasSecrets(const SDF::SDFDoc& doc) const;
   std::vector<SDF::SDFDoc*> GetDocuments() const;
   void ReleaseDocuments();
 
@@ -71,6 +74,7 @@ private:
   struct BoundDoc {
     Binding binding;
     DocVersion version;
+    std::uint64_t purge_count;
   };
 
   // These run their own transactions. The binding comes with all but its slot.

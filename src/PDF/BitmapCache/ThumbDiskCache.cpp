@@ -72,6 +72,13 @@ void ThumbDiskCache::OpenStore() {
   attach();
 }
 
+// What is removed from the store can still be read in its file, so that has to go as a whole.
+void ThumbDiskCache::WipeStoreIfSecret(const SDF::SDFDoc& doc) {
+  if (!mp_slot_table->HasSecrets(doc)) return;
+  Reset();
+  OpenStore();
+}
+
 bool ThumbDiskCache::Attach(const std::shared_ptr<BackingStore>& store) {
   if (!ClaimForSettings(*store)) return false;
   mp_slot_table = std::make_unique<DocList>(*store, m_index);
@@ -164,11 +171,8 @@ void ThumbDiskCache::WithBinding(SDF::SDFDoc& doc,
                                  const std::function<void(const DocList::Binding&)>& operation) {
   const PDF::DocLock doc_lock(&doc, false);
   WithStore([&] {
-    if (SDF::IsProtected(doc.GetImpl())) {
-      mp_slot_table->RemoveDocument(doc);
-    } else {
-      operation(mp_slot_table->GetDocSlot(doc));
-    }
+    WipeStoreIfSecret(doc);
+    if (mp_store && !SDF::IsProtected(doc.GetImpl())) operation(mp_slot_table->GetDocSlot(doc));
   });
 }
 
@@ -179,14 +183,12 @@ std::int64_t ThumbDiskCache::GetDocSlot(SDF::SDFDoc& doc) {
 }
 
 void ThumbDiskCache::ReleaseDocuments() {
-  // This is the last chance to see that one of them became protected.
+  // This is the last chance to see that one of them became protected or was redacted.
   std::vector<SDF::SDFDoc*> docs;
   WithStore([&] { docs = mp_slot_table->GetDocuments(); });
   for (SDF::SDFDoc* const doc : docs) {
     const PDF::DocLock doc_lock(doc, false);
-    WithStore([&] {
-      if (SDF::IsProtected(doc->GetImpl())) mp_slot_table->RemoveDocument(*doc);
-    });
+    WithStore([&] { WipeStoreIfSecret(*doc); });
   }
   WithStore([&] {
     m_index.clear();
@@ -210,10 +212,12 @@ void ThumbDiskCache::PutThumb(SDF::Obj* page, const CachedBitmap& thumb) {
     transaction.Commit();
 
     const auto known = m_index.find(id);
+    const bool shows_edits = page->GetDoc()->IsModified();
     if (known != m_index.end() && known->second.identifier->GetRoot() == page) {
       known->second.token = binding.token;
+      known->second.shows_edits = shows_edits;
     } else {
-      m_index[id] = {std::make_unique<SDF::ThumbCacheIdentifier>(page), binding.token};
+      m_index[id] = {std::make_unique<SDF::ThumbCacheIdentifier>(page), binding.token, shows_edits};
     }
   });
 }

@@ -53,6 +53,7 @@ private:
   void Recover(const Exception& failure);
   bool TryEviction();
   void OpenStore();
+  void WipeStoreIfSecret(const SDF::SDFDoc& doc);
   // False when the store holds thumbnails of other settings.
   bool Attach(const std::shared_ptr<BackingStore>& store);
   bool ClaimForSettings(BackingStore& store) const;

@@ -9,6 +9,8 @@
 #include "PDF/Base/DocLock.h"
 #include "PDF/BitmapCache/CacheTest.h"
 #include "PDF/Content/PagesDoc.h"
+#include "SDF/DocCacheSet.h"
+#include "SDF/DocImpl.h"
 #include "SDF/Security/StdSecurityHandler.h"
 
 namespace flx::Common {
@@ -132,6 +134,9 @@ TEST_F(Thumbnails, FollowEditsAndSaves) {
       view.PutAll();
       view.Edit(2);
       EXPECT_EQ(view.ListFound(), "13");
+      // It may have been drawn with what was read before the edit.
+      view.Put(2);
+      EXPECT_EQ(view.ListFound(), "123");
       view.doc.GetSDFDoc().Save(Utf8(copy), flags, nullptr, "%PDF-1.7");
       view.ListFound();
     }
@@ -149,6 +154,11 @@ TEST_F(Thumbnails, DependOnWhatPagesInherit) {
   EXPECT_EQ(view.ListFound(), "");
   view.Put(1);
   view.doc.GetSDFDoc().GetObj(2)->PutNumber("Rotate", 90);
+  EXPECT_FALSE(view.Has(1));
+  view.Put(1);
+  view.doc.GetSDFDoc().GetRoot()->PutDict("Outlines");
+  EXPECT_TRUE(view.Has(1));
+  view.doc.GetSDFDoc().GetRoot()->PutDict("OCProperties")->PutDict("D")->PutName("BaseState", "OFF");
   EXPECT_FALSE(view.Has(1));
 }
 
@@ -198,6 +208,31 @@ TEST_F(Thumbnails, OfProtectedDocumentsAreNotStored) {
   EXPECT_EQ(view.ListFound(), "");
   EXPECT_EQ(view.cache.GetDocSlot(view.doc.GetSDFDoc()), -1);
   EXPECT_EQ(ReadRecord("LRU") + ReadRecord("DocList") + ReadRecord("10_data"), "");
+}
+
+TEST_F(Thumbnails, LeaveNothingBehindOfWhatBecameSecret) {
+  const std::function<void(PDFDoc&)> changes[] = {
+      [](PDFDoc&) {},
+      [](PDFDoc& doc) { doc.GetSDFDoc().GetImpl().GetCacheSet().NotePurge(); },
+      [](PDFDoc& doc) {
+        doc.SetSecurityHandler(std::make_unique<SDF::StdSecurityHandler>(128, 2, "Standard"));
+      },
+  };
+  for (const auto& change : changes) {
+    InProcess([&] {
+      std::string stored;
+      {
+        View view(path);
+        view.PutAll();
+        stored = ReadRecord("12_data");
+        change(view.doc);
+        // By then nothing tells any more what has happened.
+        view.doc.GetSDFDoc().Save(Utf8(scratch.Path("b.pdf")), 0, nullptr, "%PDF-1.7");
+      }
+      const bool is_left = scratch.Read("flx_thumb_cache/data.mdb").find(stored) != std::string::npos;
+      EXPECT_EQ(is_left, &change == changes);
+    });
+  }
 }
 
 TEST_F(Thumbnails, MakeRoomForNewerOnes) {

@@ -11,6 +11,7 @@
 #include "PDF/Edit/Redact/RedactTraces.h"
 #include "PDF/Edit/RedactRegions.h"
 #include "PDF/PDFDoc.h"
+#include "SDF/DocCacheSet.h"
 #include "SDF/DocImpl.h"
 
 namespace flx::PDF {
@@ -73,6 +74,7 @@ void Redactor::Redact(PDFDoc& doc, std::span<const Redaction> redactions, const 
   if (pages.empty() && !removes_pages && annotations.empty()) return;
 
   doc.GetSDFDoc().GetImpl().RequirePurge();
+  doc.GetSDFDoc().GetImpl().GetCacheSet().NotePurge();
   // A save would pass the picture of the first page on to the redacted file.
   Common::RecentlyUsedCache::RemoveEntry(doc.GetSDFDoc().GetImpl().GetFileName());
   RedactTraces traces(doc);
