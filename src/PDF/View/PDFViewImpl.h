@@ -56,7 +56,8 @@ public:
   PDFDoc* GetDoc() const { return m_viewport.GetDoc(); }
 
   // For changing or saving the document: stops the view's work on it, and locks it exclusively. Another view
-  // of it finishes its pass first. Afterwards each view needs an Update.
+  // of it finishes its pass first. Afterwards each view needs an Update(true): the others leave pictures out
+  // of sight that may still show what was changed.
   virtual DocLock LockDoc();
   // These hold the lock until the document's Unlock, or UnlockDocRead for one that isn't exclusive.
   void LockDocExclusive(bool exclusive);
@@ -225,12 +226,12 @@ public:
   bool SetSelection(const PageSelection& selection);
   bool SelectByHighlights(const Highlights& highlights);
   virtual void ClearSelection() { m_selection.Clear(); }
-  bool HasSelection(int page) const { return m_selection.Has(page); }
+  bool HasSelection(int page) { return m_selection.Has(page); }
   // A page below 1 stands for the first that is selected.
-  PageSelection GetSelection(int page) const { return m_selection.Get(page); }
+  PageSelection GetSelection(int page) { return m_selection.Get(page); }
   // -1 without a selection.
-  int GetSelectionBeginPage() const { return m_selection.GetFirstPage(); }
-  int GetSelectionEndPage() const { return m_selection.GetLastPage(); }
+  int GetSelectionBeginPage() { return m_selection.GetFirstPage(); }
+  int GetSelectionEndPage() { return m_selection.GetLastPage(); }
   // Whether selections come with HTML, as they do at first.
   virtual void SetSelectionFlag(bool wants_html) { m_selection.SetHtml(wants_html); }
   // Kept for the app, which passes it with its requests.

@@ -1,6 +1,7 @@
 #include "PDF/View/Interaction/ViewSelection.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
@@ -8,6 +9,8 @@
 #include "PDF/PDFDoc.h"
 #include "PDF/View/Drawing/ViewBuffer.h"
 #include "PDF/View/Layout/Viewport.h"
+#include "SDF/CacheInvalidator.h"
+#include "SDF/DocImpl.h"
 
 namespace flx::PDF {
 
@@ -15,14 +18,58 @@ bool ViewSelection::Part::operator==(const Part&) const = default;
 
 // --- Changes
 
+namespace {
+
+std::uint64_t CountChanges(const PDFDoc& doc) {
+  return doc.GetSDFDoc().GetImpl().GetCacheInvalidator().GetChangeCount();
+}
+
+}  // namespace
+
+void ViewSelection::DropOutdated(const PDFDoc& doc) {
+  const std::uint64_t change_count = CountChanges(doc);
+  if (std::exchange(m_change_count, change_count) == change_count) return;
+  m_data.ClearCache();
+  m_parts.clear();
+  const auto is_outdated = [&](const auto& entry) {
+    try {
+      return !entry.second.Matches(doc.GetPage(entry.first));
+    } catch (const Common::Exception&) {
+      // There is no such page any more.
+      return true;
+    }
+  };
+  if (std::any_of(m_stamps.begin(), m_stamps.end(), is_outdated)) Reset();
+}
+
+void ViewSelection::StampPages(const PDFDoc& doc) {
+  std::erase_if(m_stamps, [&](const auto& entry) { return !m_data.FindPage(entry.first); });
+  for (int page = m_data.GetFirstPageNum(); page <= m_data.GetLastPageNum(); ++page)
+    if (m_data.FindPage(page) && !m_stamps.contains(page)) m_stamps.emplace(page, doc.GetPage(page));
+}
+
+std::unique_lock<std::mutex> ViewSelection::LockCurrent() {
+  std::unique_lock lock(m_mutex);
+  const PDFDoc* const doc = m_viewport.GetDoc();
+  if (!doc || m_stamps.empty() || CountChanges(*doc) == m_change_count) return lock;
+  // The document's lock comes first.
+  lock.unlock();
+  const DocLock doc_lock(&doc->GetSDFDoc(), false);
+  lock.lock();
+  DropOutdated(*doc);
+  return lock;
+}
+
 template <class Change>
 bool ViewSelection::Update(Change change) {
   const PDFDoc* const doc = m_viewport.GetDoc();
   if (!doc) return false;
   const DocLock doc_lock(&doc->GetSDFDoc(), false);
   const std::lock_guard lock(m_mutex);
+  DropOutdated(*doc);
   m_data.SetRightToLeft(m_viewport.IsRightToLeft());
   change(*doc);
+  StampPages(*doc);
   ShowMarks();
   return m_data.GetFirstPageNum() > 0;
 }
@@ -133,6 +180,7 @@ void ViewSelection::ForgetPageTexts() {
 void ViewSelection::Reset() {
   m_data.Clear();
   m_parts.clear();
+  m_stamps.clear();
   ShowMarks();
 }
 
@@ -146,25 +194,25 @@ void ViewSelection::ShowMarks() {
 
 // --- What is selected
 
-bool ViewSelection::Has(int page) const {
-  const std::lock_guard lock(m_mutex);
+bool ViewSelection::Has(int page) {
+  const auto lock = LockCurrent();
   return m_data.FindPage(page) != nullptr;
 }
 
-PageSelection ViewSelection::Get(int page) const {
-  const std::lock_guard lock(m_mutex);
+PageSelection ViewSelection::Get(int page) {
+  const auto lock = LockCurrent();
   if (page < 1) page = m_data.GetFirstPageNum();
   if (!m_data.FindPage(page)) return {};
   return {page, m_data.GetQuads(page), m_data.GetText(page), m_data.GetHtml(page)};
 }
 
-int ViewSelection::GetFirstPage() const {
-  const std::lock_guard lock(m_mutex);
+int ViewSelection::GetFirstPage() {
+  const auto lock = LockCurrent();
   return m_data.GetFirstPageNum();
 }
 
-int ViewSelection::GetLastPage() const {
-  const std::lock_guard lock(m_mutex);
+int ViewSelection::GetLastPage() {
+  const auto lock = LockCurrent();
   return m_data.GetLastPageNum();
 }
 

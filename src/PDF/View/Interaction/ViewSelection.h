@@ -1,9 +1,11 @@
 #pragma once
+#include <cstdint>
 #include <map>
 #include <mutex>
 
 #include "PDF/Text/Select/TextSelection.h"
 #include "PDF/View/Interaction/PageSelection.h"
+#include "PDF/View/Layout/PageStamp.h"
 
 namespace flx::PDF {
 class ViewBuffer;
@@ -37,12 +39,14 @@ public:
   // Pages may change. What is selected stays, but the next request reads them again.
   void ForgetPageTexts();
 
-  bool Has(int page) const;
+  // What is selected, which is nothing once one of its pages has changed: words may have been taken out.
+  // These lock the document for reading if it has changed.
+  bool Has(int page);
   // A page below 1 stands for the first that is selected.
-  PageSelection Get(int page) const;
+  PageSelection Get(int page);
   // Both -1 without a selection.
-  int GetFirstPage() const;
-  int GetLastPage() const;
+  int GetFirstPage();
+  int GetLastPage();
 
 private:
   // What a request takes of one page.
@@ -60,9 +64,15 @@ private:
   bool Update(Change change);
   template <class GetPart>
   bool SelectPages(int first, int last, GetPart get_part);
+  // Brings the selection up to date and takes the mutex.
+  std::unique_lock<std::mutex> LockCurrent();
   void SelectPart(int page_number, const Part& part);
+  // Callers of the rest hold the mutex.
   void Reset();
   void ShowMarks();
+  // These hold the document's lock too.
+  void DropOutdated(const PDFDoc& doc);
+  void StampPages(const PDFDoc& doc);
 
   const Viewport& m_viewport;
   ViewBuffer& m_buffer;
@@ -73,6 +83,10 @@ private:
   TextSelectionData m_data;
   // What made the selection of each page, so that a drag over many reads only those at its end again.
   std::map<int, Part> m_parts;
+  // Of the selected pages.
+  std::map<int, PageStamp> m_stamps;
+  // The document's change count when they were last looked at.
+  std::uint64_t m_change_count = 0;
 };
 
 }  // namespace flx::PDF

@@ -33,17 +33,11 @@ bool HeldThumbs::IsFull() const {
   return CountExcess() > 0;
 }
 
-std::vector<int> HeldThumbs::GetPages() const {
-  std::vector<int> pages;
-  for (const auto& [page, stamp] : m_held) pages.push_back(page);
-  pages.insert(pages.end(), m_stale.begin(), m_stale.end());
-  return pages;
-}
-
 std::vector<int> HeldThumbs::FindEvictionCandidates(int page, int current_page) const {
   const auto distance = [&](int other) { return std::abs(other - current_page); };
-  std::vector<int> pages = GetPages();
-  std::erase_if(pages, [&](int other) { return distance(other) <= distance(page); });
+  std::vector<int> pages;
+  for (const auto& [other, stamp] : m_held)
+    if (distance(other) > distance(page)) pages.push_back(other);
   std::stable_sort(pages.begin(), pages.end(), [&](int a, int b) { return distance(a) < distance(b); });
   return pages;
 }
@@ -69,7 +63,6 @@ bool HeldThumbs::MakeRoomFor(int page, int current_page) {
   for (; CountExcess() > 0 && !candidates.empty(); candidates.pop_back()) {
     m_callbacks.Remove(0, 0, candidates.back());
     m_held.erase(candidates.back());
-    m_stale.erase(candidates.back());
   }
   return CountExcess() <= 0;
 }
@@ -81,7 +74,6 @@ void HeldThumbs::OnThumbRendered(int page, SDF::Obj* page_obj, const std::uint8_
   const std::lock_guard lock(m_mutex);
   if (CountExcess() > 0) return;
   m_held.insert_or_assign(page, PageStamp(Page(page_obj)));
-  m_stale.erase(page);
   m_callbacks.Deliver({.pixels = {pixels, pixels + std::size_t{4} * width * height},
                        .width = width,
                        .height = height,
@@ -107,7 +99,7 @@ void HeldThumbs::ValidateThumbs(const PDFDoc& doc) {
     if (ShowsPage(held->second, doc, held->first)) {
       ++held;
     } else {
-      m_stale.insert(held->first);
+      m_callbacks.Remove(0, 0, held->first);
       held = m_held.erase(held);
     }
   }
@@ -115,18 +107,8 @@ void HeldThumbs::ValidateThumbs(const PDFDoc& doc) {
 
 void HeldThumbs::RemoveAllThumbs() {
   const std::lock_guard lock(m_mutex);
-  for (const int page : GetPages()) m_callbacks.Remove(0, 0, page);
-  Clear();
-}
-
-void HeldThumbs::ClearThumbs() {
-  const std::lock_guard lock(m_mutex);
-  Clear();
-}
-
-void HeldThumbs::Clear() {
+  for (const auto& [page, stamp] : m_held) m_callbacks.Remove(0, 0, page);
   m_held.clear();
-  m_stale.clear();
   m_failed.clear();
 }
 

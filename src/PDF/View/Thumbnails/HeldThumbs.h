@@ -10,8 +10,8 @@
 namespace flx::PDF {
 class PDFDoc;
 
-// The books on the previews that the app has of the pages around the current one. A stale preview is one of a
-// page that has changed: the app keeps it until a new one comes or the room is needed.
+// The books on the previews that the app has of the pages around the current one. One of a page that has
+// changed goes at once: it may show what was taken out, and needn't get a successor.
 //
 // Safe to call from any thread. The callbacks come with the mutex held. Empty it before the document goes.
 class HeldThumbs {
@@ -31,24 +31,20 @@ public:
   // The page is passed over until the next validation, or it would keep all others waiting.
   void OnThumbFailed(int page);
 
-  // Finds the stale ones. Locks the document for reading.
+  // Removes those of pages that have changed or are gone. Locks the document for reading.
   void ValidateThumbs(const PDFDoc& doc);
   void RemoveAllThumbs();
-  // Without telling the app.
-  void ClearThumbs();
 
 private:
   // Callers of these hold the mutex.
   int CountExcess() const { return static_cast<int>(m_held.size()) + 1 - s_limit; }
   // The farthest last.
   std::vector<int> FindEvictionCandidates(int page, int current_page) const;
-  std::vector<int> GetPages() const;
-  void Clear();
 
   mutable std::mutex m_mutex;
   TileCallbacks m_callbacks;
   std::map<int, PageStamp> m_held;
-  std::set<int> m_stale, m_failed;
+  std::set<int> m_failed;
 };
 
 }  // namespace flx::PDF

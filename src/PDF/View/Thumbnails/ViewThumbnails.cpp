@@ -32,7 +32,7 @@ void ViewThumbnails::SetPostProcessMode(RasterizerBase::ColorPostProcessMode mod
   if (std::exchange(m_colors, mode) == mode) return;
   ClearDiskCache();
   CancelAllRequests();
-  m_held.ClearThumbs();
+  RemovePreviews();
 }
 
 void ViewThumbnails::ClearDiskCache() {

@@ -21,7 +21,7 @@ protected:
     return view.SelectByPoints(mode, from.x, from.y, to.x, to.y, snap_start, snap_end);
   }
   // Each page as "number:words|".
-  std::string Describe() const {
+  std::string Describe() {
     std::string all;
     for (int page = 1; page <= view.GetPageCount(); ++page) {
       if (!view.HasSelection(page)) continue;
@@ -108,6 +108,23 @@ TEST_F(ViewSelectionTest, ReadsAnEditedPageAgain) {
     shown.doc.GetPage(1).GetSDFObj()->Put("Contents", first_contents);
   }
   view.Update();
+  Drag(e_select_flow, 1, GlyphAt(0, -0.4), 1, GlyphAt(0, 2.4));
+  EXPECT_EQ(Describe(), "1:one|");
+}
+
+TEST_F(ViewSelectionTest, ForgetsTheWordsOfAChangedPage) {
+  view.SelectByPagePoints(true, e_select_flow, 0, 0, 0, 0, 0, 0);
+  {
+    const DocLock lock = view.LockDoc();
+    shown.doc.GetPage(4).GetSDFObj()->PutArray("Annots");
+  }
+  EXPECT_EQ(view.GetSelectionEndPage(), 4);
+  {
+    const DocLock lock = view.LockDoc();
+    shown.doc.GetPage(3).GetSDFObj()->Erase("Contents");
+    EXPECT_EQ(Describe(), "");
+  }
+  EXPECT_EQ(view.GetSelectionEndPage(), -1);
   Drag(e_select_flow, 1, GlyphAt(0, -0.4), 1, GlyphAt(0, 2.4));
   EXPECT_EQ(Describe(), "1:one|");
 }

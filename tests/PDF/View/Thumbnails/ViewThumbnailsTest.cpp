@@ -159,6 +159,22 @@ TEST(ThumbnailThreads, KeepsPreviewsOfTheNearestPages) {
   EXPECT_EQ(shown.previews.state.Get().held, Pages());
 }
 
+TEST(HeldThumbs, RemovesOutdatedOnesAtOnce) {
+  PDFDoc doc(MakeNumberedFile(4).Bytes());
+  Previews previews;
+  HeldThumbs held;
+  held.SetCallbacks(previews.GetCallbacks());
+  const std::uint8_t pixel[4] = {};
+  for (int page = 1; page <= 4; ++page)
+    held.OnThumbRendered(page, doc.GetPage(page).GetSDFObj(), pixel, 1, 1);
+  doc.GetPage(2).GetSDFObj()->Erase("Contents");
+  held.ValidateThumbs(doc);
+  EXPECT_EQ(previews.state.Get().held, (Pages{1, 3, 4}));
+  doc.PageRemove(doc.GetPageIterator(4));
+  held.ValidateThumbs(doc);
+  EXPECT_FALSE(previews.state.Get().held.contains(4));
+}
+
 TEST(HeldThumbs, MakesRoomOnlyForNearerPages) {
   const PDFDoc doc(MakeNumberedFile(12).Bytes());
   Previews previews;
