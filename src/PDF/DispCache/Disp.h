@@ -3,9 +3,11 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <set>
 #include <span>
 #include <thread>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "PDF/DispCache/DispImages.h"
@@ -107,6 +109,10 @@ private:
   bool m_started = false;
   std::vector<std::thread::id> m_readers;
   std::uint64_t m_size = 0;
+  // By their pages.
+  using IdleSet = std::set<std::pair<std::int32_t, Disp*>>;
+  // Waits here while the build is in use.
+  IdleSet::node_type m_idle_place;
 };
 
 }  // namespace flx::PDF

@@ -90,17 +90,18 @@ void DispCache::WakeDispView(const SDF::Obj* page) {
 }
 
 void DispCache::RemoveDispView(const SDF::Obj* page) {
+  // Let go after the lock.
+  std::shared_ptr<Disp> held;
   Lock lock(*this);
   Disp* const disp = Find(page);
   if (!disp) return;
-  const std::shared_ptr<Disp> held = m_builds.at(disp);
+  held = m_builds.at(disp);
   Retire(*disp);
   const auto is_caller = [](std::thread::id reader) { return reader == std::this_thread::get_id(); };
   m_released.wait(lock, [&] {
     return !disp->m_thread.joinable() &&
            std::all_of(disp->m_readers.begin(), disp->m_readers.end(), is_caller);
   });
-  m_dropped.push_back(held);
 }
 
 void DispCache::StopWorkers() {
@@ -136,6 +137,9 @@ DispHandle DispCache::Acquire(const SDF::Obj* page, bool may_use_disk) {
 DispHandle DispCache::CreateDisp(SDF::Obj& page, bool may_use_disk) {
   const auto disp = std::make_shared<Disp>(*this, page, FindPageNumber(m_doc, page), m_generation++,
                                            may_use_disk ? mp_directory : nullptr);
+  Disp::IdleSet place = {{disp->m_page, disp.get()}};
+  disp->m_idle_place = place.extract(place.begin());
+  disp->m_readers.reserve(1);
   const Lock lock(*this);
   // Another reader was faster.
   if (Disp* const other = Find(&page)) return AddReader(*other);
@@ -238,7 +242,8 @@ Disp* DispCache::Find(const SDF::Obj* page) const {
 
 DispHandle DispCache::AddReader(Disp& disp) {
   disp.m_readers.push_back(std::this_thread::get_id());
-  m_idle.erase({disp.m_page, &disp});
+  if (Disp::IdleSet::node_type place = m_idle.extract({disp.m_page, &disp}))
+    disp.m_idle_place = std::move(place);
   return DispHandle(m_builds.at(&disp));
 }
 
@@ -257,19 +262,19 @@ void DispCache::RetireIf(Predicate predicate) {
   }
 }
 
-void DispCache::OnDispReleased(Disp& disp) {
+void DispCache::OnDispReleased(Disp& disp) noexcept {
   m_released.notify_all();
   if (disp.m_thread.joinable() || !disp.m_readers.empty()) return;
   if (Find(disp.m_obj) == &disp) {
     disp.CloseFiles();
-    m_idle.emplace(disp.m_page, &disp);
+    if (disp.m_idle_place) m_idle.insert(std::move(disp.m_idle_place));
     return;
   }
   m_idle.erase({disp.m_page, &disp});
   m_curr_disk_sz -= disp.m_size;
   // Whoever holds the build last may do so after the document has gone.
   disp.mp_identifier.reset();
-  m_dropped.push_back(std::move(m_builds.extract(&disp).mapped()));
+  m_dropped.insert(m_builds.extract(&disp));
 }
 
 void DispCache::Trim(std::int32_t page) {

@@ -82,7 +82,7 @@ public:
 private:
   friend class Disp;
   friend class DispHandle;
-  using Builds = std::vector<std::shared_ptr<Disp>>;
+  using Builds = std::map<const Disp*, std::shared_ptr<Disp>>;
   class Lock;
 
   DispHandle Acquire(const SDF::Obj* page, bool may_use_disk);
@@ -104,7 +104,8 @@ private:
   void Retire(Disp& disp);
   template <class Predicate>
   void RetireIf(Predicate predicate);
-  void OnDispReleased(Disp& disp);
+  // Handles are released in destructors, so this allocates nothing.
+  void OnDispReleased(Disp& disp) noexcept;
   void Trim(std::int32_t page);
 
   SDF::DocImpl& m_doc;
@@ -118,9 +119,9 @@ private:
   // Told when a reader or a worker leaves a build.
   std::condition_variable m_released;
   // All builds, also those that are retired: no longer handed out, but still in use.
-  std::map<const Disp*, std::shared_ptr<Disp>> m_builds;
+  Builds m_builds;
   std::map<const SDF::Obj*, Disp*> m_disps;
-  std::set<std::pair<std::int32_t, Disp*>> m_idle;
+  Disp::IdleSet m_idle;
   // To be destroyed once the mutex is free.
   Builds m_dropped;
   std::uint64_t m_curr_disk_sz = 0;

@@ -1,5 +1,8 @@
 #include "PDF/Render/RasterizerBase.h"
 
+#include <new>
+#include <string>
+
 #include "Common/Exception.h"
 #include "Common/ScopeExit.h"
 #include "PDF/Content/FormXObj.h"
@@ -54,14 +57,33 @@ template <class Step>
 void RasterizerBase::RunStep(Step step) {
   try {
     step();
-  } catch (const Common::Exception& error) {
+  } catch (...) {
     if (!m_failure) m_failure = std::current_exception();
-    ReportError(error);
+    ReportFailure(std::current_exception());
   }
 }
 
 void RasterizerBase::ReportError(const Common::Exception& error) const {
-  if (m_options.error_proc) m_options.error_proc(error.ToString().c_str(), m_options.error_data);
+  if (!m_options.error_proc) return;
+  std::string text;
+  try {
+    text = error.ToString();
+  } catch (const std::bad_alloc&) {
+    // Then the message alone has to do.
+  }
+  m_options.error_proc(text.empty() ? error.what() : text.c_str(), m_options.error_data);
+}
+
+void RasterizerBase::ReportFailure(const std::exception_ptr& failure) const {
+  try {
+    std::rethrow_exception(failure);
+  } catch (const Common::Exception& error) {
+    ReportError(error);
+  } catch (const std::exception& error) {
+    if (m_options.error_proc) m_options.error_proc(error.what(), m_options.error_data);
+  } catch (...) {
+    if (m_options.error_proc) m_options.error_proc("Unknown error", m_options.error_data);
+  }
 }
 
 void RasterizerBase::Rasterize(IPDFElementReader& reader, const Page& page, const RasterRequest& request) {

@@ -68,6 +68,10 @@ public:
   void Rasterize(IPDFElementReader& reader, const Page& page, const RasterRequest& request);
   // Throws what kept the last Rasterize from drawing the page to its end, if anything did.
   void RethrowFailure() const;
+  // The same, null for nothing.
+  const std::exception_ptr& GetFailure() const { return m_failure; }
+  // Tells the error callback, as Rasterize does.
+  void ReportFailure(const std::exception_ptr& failure) const;
 
   // The content of the reader's innermost level, without annotations. Throws what ends the job.
   virtual void Render(IElementReader& reader, const RenderRequest& request) = 0;

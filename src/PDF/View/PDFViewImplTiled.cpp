@@ -152,7 +152,9 @@ void PDFViewImplTiled::OnSize(int width, int height, bool render) {
 
 void PDFViewImplTiled::Update(bool rebuild) {
   if (!rebuild) return UpdateRect(Rect(0, 0, GetViewWidth(), GetViewHeight()));
-  PDFViewImpl::Update();
+  OnDocChanged();
+  ResetTiles();
+  UpdateTiles();
 }
 
 void PDFViewImplTiled::UpdateRect(const Rect& screen_rect, int page) {

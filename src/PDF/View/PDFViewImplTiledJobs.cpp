@@ -1,8 +1,10 @@
 // Which tiles are drawn next, and how they reach the app. What is in sight always comes first.
 #include <algorithm>
+#include <new>
 
 #include "PDF/PDFDoc.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
+#include "PDF/View/Drawing/IgnoringFailure.h"
 #include "PDF/View/PDFViewImplTiled.h"
 #include "PDF/View/Tiles/TilePrefetch.h"
 
@@ -23,9 +25,11 @@ std::optional<EdgeStrips> GetStrips(const TileGrid& grid, std::span<const TileId
                     widen(cover.y2 - gap->y2)};
 }
 
-std::vector<std::uint8_t> CopyPixels(const Surface& surface, const IntBox& box) {
-  std::vector<std::uint8_t> pixels;
-  pixels.reserve(std::size_t{4} * box.Width() * box.Height());
+std::vector<std::uint8_t> CopyPixels(const Surface& surface, const IntBox& box,
+                                     const TileCallbacks& callbacks) {
+  const std::size_t size = std::size_t{4} * box.Width() * box.Height();
+  std::vector<std::uint8_t> pixels = callbacks.GetMemory(size);
+  pixels.reserve(size);
   for (int y = box.y1; y < box.y2; ++y)
     pixels.insert(pixels.end(), surface.Pixel(box.x1, y), surface.Pixel(box.x2, y));
   return pixels;
@@ -180,7 +184,14 @@ void PDFViewImplTiled::AddHooks(RenderJob& job) {
   job.on_end = [this, finish = m_callbacks.render_finish](bool cancelled) {
     std::unique_lock lock(m_tile_mutex);
     const TileJob ended = *std::exchange(m_job, std::nullopt);
-    if (!cancelled) DeliverTiles(ended, true);
+    try {
+      if (!cancelled) DeliverTiles(ended, true);
+    } catch (const std::bad_alloc&) {
+      // Those that are missing will be drawn again.
+      cancelled = true;
+      const std::exception_ptr failure = std::current_exception();
+      IgnoringFailure([&] { m_render_thread.GetRasterizer().GetRasterizer().ReportFailure(failure); });
+    }
     lock.unlock();
     if (finish && !ended.is_prefetch) finish.proc(finish.data, cancelled);
   };
@@ -190,22 +201,23 @@ void PDFViewImplTiled::DeliverTiles(const TileJob& job, bool is_finished) {
   int remaining = static_cast<int>(job.tiles.size());
   for (const TileId id : job.tiles) {
     const IntBox box = AddTileBorder(job.grid.GetTileRect(id));
-    m_tile_callbacks.Deliver({.pixels = CopyPixels(job.pixels, box.Shifted(-job.area.x1, -job.area.y1)),
-                              .left = box.x1,
-                              .top = box.y1,
-                              .width = box.Width(),
-                              .height = box.Height(),
-                              .key = job.key,
-                              .id = id,
-                              .is_finished = is_finished,
-                              .is_prefetch = job.is_prefetch,
-                              .remaining = --remaining,
-                              .is_first = id == job.tiles.front(),
-                              .canvas_width = job.grid.width,
-                              .canvas_height = job.grid.height,
-                              .tile_size = job.grid.tile_size + kTileBorder,
-                              .columns = job.grid.GetColumnCount(),
-                              .rows = job.grid.GetRowCount()});
+    m_tile_callbacks.Deliver(
+        {.pixels = CopyPixels(job.pixels, box.Shifted(-job.area.x1, -job.area.y1), m_tile_callbacks),
+         .left = box.x1,
+         .top = box.y1,
+         .width = box.Width(),
+         .height = box.Height(),
+         .key = job.key,
+         .id = id,
+         .is_finished = is_finished,
+         .is_prefetch = job.is_prefetch,
+         .remaining = --remaining,
+         .is_first = id == job.tiles.front(),
+         .canvas_width = job.grid.width,
+         .canvas_height = job.grid.height,
+         .tile_size = job.grid.tile_size + kTileBorder,
+         .columns = job.grid.GetColumnCount(),
+         .rows = job.grid.GetRowCount()});
     m_store.MarkDelivered(job.key, id, is_finished ? job.outcome : TileState::e_stale);
   }
 }

@@ -460,5 +460,37 @@ TEST(TiledViewThread, TakesRandomCallsWithoutWaiting) {
   }
 }
 
+TEST(TiledView, FillsTheMemoryThatTheAppGives) {
+  struct App {
+    std::set<const std::uint8_t*> given = {};
+    std::size_t used = 0;
+  } app;
+  TiledDoc shown(1);
+  shown.view.SetupThumbnails(false, false, false);
+  const auto take = [](void* self, Tile tile) {
+    static_cast<App*>(self)->used += static_cast<App*>(self)->given.contains(tile.pixels.data());
+  };
+  const auto give = [](void* self, std::size_t bytes) {
+    std::vector<std::uint8_t> memory(bytes, 7);
+    static_cast<App*>(self)->given.insert(memory.data());
+    return memory;
+  };
+  shown.view.SetTileCallbacks({take, nullptr, &app, give});
+  shown.view.Refresh();
+  shown.view.WaitForRendering();
+  EXPECT_GT(app.used, 0u);
+  shown.view.SetTileCallbacks({});
+}
+
+TEST(TiledView, KeepsItsZoomInAnUpdate) {
+  TiledDoc shown(3, e_single_continuous, [](int page) { return page == 2 ? "/MediaBox [0 0 400 300]" : ""; });
+  shown.view.SetPageViewMode(e_fit_page);
+  shown.view.Scroll(0, 200);
+  const double zoom = shown.view.GetZoom();
+  ASSERT_EQ(shown.view.GetCurrentPage(), 2);
+  shown.view.Update(true);
+  EXPECT_EQ(shown.view.GetZoom(), zoom);
+}
+
 }  // namespace
 }  // namespace flx::PDF

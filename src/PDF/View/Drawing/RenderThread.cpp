@@ -1,7 +1,10 @@
 #include "PDF/View/Drawing/RenderThread.h"
 
 #include <algorithm>
+#include <exception>
+#include <new>
 
+#include "Common/Exception.h"
 #include "PDF/DispCache/DispCache.h"
 #include "PDF/DispCache/HybridReader.h"
 #include "PDF/PDFDoc.h"
@@ -17,6 +20,20 @@ namespace {
 bool MeetsAny(const IntBox& box, const std::vector<IntBox>& clips) {
   return std::any_of(clips.begin(), clips.end(),
                      [&](const IntBox& clip) { return !Intersection(box, clip).IsEmpty(); });
+}
+
+// Unlike damage, it may be over by the next try.
+bool IsLackOfMemory(const std::exception_ptr& failure) {
+  try {
+    if (failure) std::rethrow_exception(failure);
+    return false;
+  } catch (const Common::BadAllocException&) {
+    return true;
+  } catch (const std::bad_alloc&) {
+    return true;
+  } catch (...) {
+    return false;
+  }
 }
 
 }  // namespace
@@ -101,11 +118,16 @@ void RenderThread::Call(const Hook& hook, Arguments... arguments) const {
 void RenderThread::RunPass(RenderJob& job) {
   Call(job.on_start);
   bool is_complete = false;
-  IgnoringFailure([&] { is_complete = DrawPages(job); });
+  try {
+    is_complete = DrawPages(job);
+  } catch (...) {
+    const std::exception_ptr failure = std::current_exception();
+    IgnoringFailure([&] { m_rasterizer.GetRasterizer().ReportFailure(failure); });
+  }
   Call(job.on_end, !is_complete);
 }
 
-// False when it was cancelled.
+// False when it was cancelled, or memory ran out.
 bool RenderThread::DrawPages(RenderJob& job) {
   const CancellableReadLock lock(*job.doc, m_cancel);
   if (!lock.IsHeld()) return false;
@@ -119,13 +141,14 @@ bool RenderThread::DrawPages(RenderJob& job) {
   rasterizer.SetCheckerboardOrigin(-job.area.x1, -job.area.y1);
   PrepareReader(job);
   const std::vector<IntBox> clips = job.GetClips();
+  bool are_drawn = true;
   for (const JobPage& page : job.pages) {
-    if (!m_cancel && MeetsAny(page.paper, clips)) IgnoringFailure([&] { DrawPage(job, page); });
+    if (!m_cancel && MeetsAny(page.paper, clips)) are_drawn &= TryDrawPage(job, page);
   }
 
   const bool cancelled = m_cancel;
   if (mp_observer) IgnoringFailure([&] { mp_observer->OnDrawingEnd(job, cancelled); });
-  return !cancelled;
+  return !cancelled && are_drawn;
 }
 
 void RenderThread::PrepareReader(const RenderJob& job) {
@@ -136,6 +159,19 @@ void RenderThread::PrepareReader(const RenderJob& job) {
   if (!job.pages.empty()) cache.SetCurrentPage(job.pages[job.pages.size() / 2].number);
   const std::lock_guard lock(m_mutex);
   mp_cache = cache.weak_from_this();
+}
+
+// False when another try may give a better picture. The error callback hears of every failure.
+bool RenderThread::TryDrawPage(const RenderJob& job, const JobPage& page) {
+  const RasterizerBase& rasterizer = m_rasterizer.GetRasterizer();
+  try {
+    DrawPage(job, page);
+    return !IsLackOfMemory(rasterizer.GetFailure());
+  } catch (...) {
+    const std::exception_ptr failure = std::current_exception();
+    IgnoringFailure([&] { rasterizer.ReportFailure(failure); });
+    return !IsLackOfMemory(failure);
+  }
 }
 
 void RenderThread::DrawPage(const RenderJob& job, const JobPage& page) {

@@ -57,6 +57,7 @@ private:
   void RunPass(RenderJob& job);
   bool DrawPages(RenderJob& job);
   void PrepareReader(const RenderJob& job);
+  bool TryDrawPage(const RenderJob& job, const JobPage& page);
   void DrawPage(const RenderJob& job, const JobPage& page);
   void DeliverPartial(const RenderJob& job);
   template <class Hook, class... Arguments>

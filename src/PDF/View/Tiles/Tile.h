@@ -1,4 +1,5 @@
 #pragma once
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -39,14 +40,22 @@ using TileReadyCallback = void (*)(void* data, Tile tile);
 // With a preview page above 0, it is that page's preview that goes.
 using RemoveTilesCallback = void (*)(void* data, int key, TileId id, int preview_page);
 
-// How tiles reach the app. Either function may be null, and what they throw is dropped.
+// A buffer that the app no longer needs, for the next tile. Its size doesn't matter, and its capacity should
+// reach the bytes asked for. New memory costs more time than most drawing.
+using TileMemoryCallback = std::vector<std::uint8_t> (*)(void* data, std::size_t bytes);
+
+// How tiles reach the app. Each function may be null, and what they throw is dropped.
 struct TileCallbacks {
   void Deliver(Tile tile) const noexcept;
   void Remove(int key, TileId id, int preview_page = 0) const noexcept;
+  // Empty.
+  std::vector<std::uint8_t> GetMemory(std::size_t bytes) const noexcept;
 
   TileReadyCallback ready = nullptr;
   RemoveTilesCallback remove = nullptr;
   void* data = nullptr;
+  // Called like `ready`.
+  TileMemoryCallback get_memory = nullptr;
 };
 
 }  // namespace flx::PDF

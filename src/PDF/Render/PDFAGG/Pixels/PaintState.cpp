@@ -5,8 +5,9 @@
 namespace flx::PDF {
 
 std::uint8_t SoftMaskBitmap::Value(int x, int y) const {
-  std::uint8_t room;
-  return *Values(x, y, 1, &room);
+  const std::int64_t row = std::int64_t{y} + y_offset, column = std::int64_t{x} + x_offset;
+  const bool is_inside = row >= 0 && row < height && column >= 0 && column < width;
+  return is_inside ? data[row * stride + column] : outside;
 }
 
 const std::uint8_t* SoftMaskBitmap::Values(int x, int y, int n, std::uint8_t* room) const {
