@@ -179,10 +179,24 @@ FieldIterator IMPL_FLX_PDFDocFieldBegin(const SDFDoc& doc) { return FieldIterato
 FieldIterator IMPL_FLX_PDFDocFieldEnd() { return {}; }
 FieldIterator IMPL_FLX_PDFDocGetField(const SDFDoc& doc, const UString& name) { return {doc, name}; }
 
+namespace {
+
+// Each radio button of a group stands for a value of its own. Its widget has no states yet that could tell.
+void NameOnState(const Field& field) {
+  if (field.GetType() != Field::e_radio || acroforms::FindOnStateName(field.GetSDFObj())) return;
+  const std::string state(acroforms::GetStateName(field.GetValue()));
+  if (!state.empty()) field.GetSDFObj()->PutName(SDF::e_AS, state);
+}
+
+}  // namespace
+
 Field IMPL_FLX_PDFDocFieldCreate(SDFDoc& doc, const UString& name, Field::Type type, const Obj* value,
                                  const Obj* default_value) {
   Field field = acroforms::InteractiveFieldCreate(doc, name, type);
-  if (value) field.SetValue(value);
+  if (value) {
+    field.SetValue(value);
+    NameOnState(field);
+  }
   if (default_value) field.SetDefaultValue(default_value);
   return field;
 }
@@ -191,7 +205,10 @@ Field IMPL_FLX_PDFDocFieldCreateFromText(SDFDoc& doc, const UString& name, Field
                                          const UString& value, const UString& default_value) {
   Field field = acroforms::InteractiveFieldCreate(doc, name, type);
   if (!default_value.IsEmpty()) field.SetDefaultValue(default_value);
-  if (!value.IsEmpty()) field.SetValue(value);
+  if (!value.IsEmpty()) {
+    field.SetValue(value);
+    NameOnState(field);
+  }
   return field;
 }
 

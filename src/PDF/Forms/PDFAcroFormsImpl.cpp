@@ -234,6 +234,17 @@ void PutButtonFlags(Obj& node, Field::Type type) {
   node.PutNumber(SDF::e_Ff, static_cast<std::int32_t>(flags));
 }
 
+// Fields with text need both, and get them from the form unless they have their own.
+void PutDefaultAppearance(Obj& form) {
+  form.PutString(SDF::e_DA, "/Helv 0 Tf 0 g");
+  Obj* const font = form.GetDoc()->CreateIndirectDict();
+  font->PutName(SDF::e_Type, SDF::e_Font);
+  font->PutName(SDF::e_Subtype, SDF::e_Type1);
+  font->PutName(SDF::e_BaseFont, SDF::e_Helvetica);
+  font->PutName(SDF::e_Encoding, SDF::e_WinAnsiEncoding);
+  form.PutDict(SDF::e_DR)->PutDict(SDF::e_Font)->Put("Helv", font);
+}
+
 Obj* GetOrCreateFields(SDFDoc& doc) {
   if (const Obj* const form = GetAcroForm(doc)) return form->Get(SDF::e_Fields).Value();
   Obj* const form = doc.CreateIndirectDict();
@@ -315,6 +326,8 @@ Field InteractiveFieldCreate(SDFDoc& doc, const UString& name, Field::Type type,
   Obj* const root =
       names ? names->FindDeepest(name, remainder) : FindDeepestExistingNode(doc, name, remainder);
   Obj* node;
+  // An imported widget brings its form's.
+  const bool needs_appearance = !widget && !GetAcroForm(doc);
   if (!root) {
     node = CreateFieldNodes(*GetOrCreateFields(doc), name, type, widget);
   } else if (!remainder.IsEmpty()) {
@@ -326,6 +339,7 @@ Field InteractiveFieldCreate(SDFDoc& doc, const UString& name, Field::Type type,
     FLX_CHECK(type == existing.GetType(), "An existing field with the same name has a differet type");
     node = AddWidget(doc, root, widget, split);
   }
+  if (needs_appearance) PutDefaultAppearance(*GetAcroForm(doc));
   if (names) names->Add(node);
   return Field(node);
 }

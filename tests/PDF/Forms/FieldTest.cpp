@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "Common/Exception.h"
+#include "PDF/Annots/Interactive/Widget.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/TestDoc.h"
@@ -12,6 +13,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/SignatureHandler.h"
 #include "SDF/SignatureRegistry.h"
+#include "SDF/Values.h"
 #include "SDF/WriteText.h"
 
 namespace flx::PDF {
@@ -397,6 +399,25 @@ TEST(FieldRename, RefusesWithoutAChange) {
         << name;
     EXPECT_FALSE(doc.IsModified()) << name;
   }
+}
+
+TEST(FieldCreate, RadioButtonsStandForTheirValues) {
+  PDFDoc doc;
+  std::vector<Obj*> buttons;
+  for (const char16_t* const value : {u"Red", u"Blue"}) {
+    const Field field = doc.FieldCreate(UString(u"color"), Field::e_radio, UString(value));
+    buttons.push_back(Annots::Widget::Create(doc.GetSDFDoc(), Rect(0, 0, 20, 20), field).GetSDFObj());
+  }
+  for (const char* const value : {"Blue", "Red"}) {
+    doc.GetFieldIterator(UString(u"color"))->SetValue(UString(value, UString::e_utf8));
+    for (int i = 0; i < 2; ++i) {
+      const std::string own = i == 0 ? "Red" : "Blue";
+      EXPECT_EQ(buttons[i]->FindObj(SDF::e_AS)->GetName(), own == value ? own : "Off") << value;
+    }
+  }
+  const Obj* const form = acroforms::GetAcroForm(doc.GetSDFDoc());
+  EXPECT_EQ(SDF::GetText(form->FindObj(SDF::e_DA)), UString(u"/Helv 0 Tf 0 g"));
+  EXPECT_TRUE(form->FindObj(SDF::e_DR)->FindObj(SDF::e_Font)->FindObj("Helv")->IsDict());
 }
 
 }  // namespace

@@ -55,7 +55,12 @@ Widget Widget::Create(SDF::SDFDoc& doc, const Rect& rect, Field field) {
     field = acroforms::InteractiveFieldCreate(doc, field.GetName(), field.GetType());
   field.GetSDFObj()->PutName(SDF::e_Subtype, SDF::e_Widget);
   PutRect(*field.GetSDFObj(), SDF::e_Rect, rect);
-  return Widget(field.GetSDFObj());
+  Widget widget(field.GetSDFObj());
+  // A radio button's value names its on state. Only the appearances keep that name once it is off.
+  const SDF::Obj* const state = field.GetSDFObj()->FindObj(SDF::e_AS);
+  if (state && field.GetType() == Field::e_radio && !acroforms::IsOffStateName(state->GetName()))
+    widget.RefreshAppearance(true);
+  return widget;
 }
 
 Field Widget::GetField() const { return Field(&ANNOT_DICT); }
