@@ -11,6 +11,7 @@
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/StdFile.h"
 #include "Platform/File.h"
+#include "SDF/DocCacheSet.h"
 #include "SDF/DocImpl.h"
 #include "SDF/IDownload.h"
 #include "SDF/Read/ObjParser.h"
@@ -283,6 +284,7 @@ void DocImpl::ReOpen(std::unique_ptr<Filters::Filter> stream) {
   if (auto* const appended = dynamic_cast<AppendedInput*>(stream.get()))
     appended->TakeFile(std::move(mp_input));
   mp_input = std::move(stream);
+  mp_cache_set->NoteNewFile();
 }
 
 }  // namespace flx::SDF

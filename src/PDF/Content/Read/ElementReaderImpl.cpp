@@ -46,6 +46,7 @@ void ElementReaderImpl::ResetState(SDF::SDFDoc* doc, OCG::Context* context) {
   m_resources.Clear();
   m_resources.SetDoc(doc);
   mp_doc = doc;
+  m_save_guard = SDF::SaveGuard(doc);
   mp_context = context;
   m_level_count = 0;
   mp_level = nullptr;
@@ -179,6 +180,7 @@ bool ElementReaderImpl::End() {
 
 Element* ElementReaderImpl::Next() {
   if (!mp_element) return nullptr;
+  m_save_guard.Check();
   if (mp_context) {
     CloseXObject();
     mp_element->SetOCVisible(mp_context->IsContentDrawn());

@@ -10,6 +10,7 @@
 #include "PDF/Content/Syntax/ContentResources.h"
 #include "PDF/Content/Syntax/ContentScanner.h"
 #include "PDF/Content/Syntax/IRecordedContent.h"
+#include "SDF/DocCacheSet.h"
 
 namespace flx::PDF {
 
@@ -153,6 +154,7 @@ private:
   Level* mp_level = nullptr;
   ElementBuilderImpl* mp_element = nullptr;
   bool m_content_end = true;
+  SDF::SaveGuard m_save_guard;
 
   HandleCache<Font> m_fonts;
   HandleCache<ColorSpace> m_color_spaces;

@@ -31,6 +31,7 @@ void ElementWriterImpl::Begin(const Page& page, ElementWriter::ContentPlacement 
   const Common::Matrix2D to_page =
       page_coordinates ? IMPL_FLX_PageGetDefaultMatrixForBox(m_page, false, Page::e_crop, Page::e_0).Inverse()
                        : Common::Matrix2D();
+  m_save_guard = SDF::SaveGuard(m_page->GetDoc());
   m_placement = placement;
   m_compress = compress;
   ChoosePageResources(resources);
@@ -71,6 +72,7 @@ void ElementWriterImpl::BeginGlyph(Obj& procedure, Obj& font_resources) {
 
 void ElementWriterImpl::BeginStream(SDF::SDFDoc& doc, Obj* stream, Obj& resources, bool compress) {
   mp_doc = &doc;
+  m_save_guard = SDF::SaveGuard(&doc);
   mp_existing_stream = stream;
   m_compress = compress;
   mp_resources = &resources;
@@ -80,6 +82,7 @@ void ElementWriterImpl::BeginStream(SDF::SDFDoc& doc, Obj* stream, Obj& resource
 
 Obj* ElementWriterImpl::End() {
   FLX_CHECK(mp_resources, "The writer has not begun");
+  m_save_guard.Check();
   Obj* const stream = m_page ? EndPage() : EndStream();
   Reset();
   return stream;
@@ -133,6 +136,7 @@ std::unique_ptr<Filters::Filter> ElementWriterImpl::CreateEncoder() const {
 
 void ElementWriterImpl::StartElement(const Element* element) {
   FLX_CHECK(mp_resources, "The writer has not begun");
+  m_save_guard.Check();
   FLX_CHECK(element, "Bad element");
   m_namer.SetSource(element->GetContainerObj());
 }

@@ -5,6 +5,7 @@
 #include "PDF/Content/Write/GStateWriter.h"
 #include "PDF/Content/Write/ResourceNamer.h"
 #include "PDF/Content/Write/UsedCodeRecorder.h"
+#include "SDF/DocCacheSet.h"
 
 namespace flx::PDF {
 
@@ -53,6 +54,8 @@ private:
   // Null unless the target is a page.
   SDF::Obj* m_page = nullptr;
   SDF::Obj* mp_existing_stream = nullptr;
+  // A save may remove the resources, to which nothing refers yet.
+  SDF::SaveGuard m_save_guard;
   // Null while there is no target.
   SDF::Obj* mp_resources = nullptr;
   // Those, if they are direct, until a stream owns them.

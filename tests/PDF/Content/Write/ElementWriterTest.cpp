@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "Common/Exception.h"
+#include "Common/MessageOf.h"
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Content/PagesDoc.h"
 #include "PDF/Content/Read/ElementReader.h"
@@ -280,6 +281,23 @@ TEST_F(BuiltContent, RecordsTheCodesOfFontsThatGetSubset) {
   run->SetTextData(std::vector<std::uint8_t>{2, 1, 2});
   m_writer.WriteElement(run);
   EXPECT_EQ(SDF::WriteText(*keys), "[4311744512 4328521728]");
+}
+
+TEST(ElementWriter, WorkCanNotSpanASave) {
+  const PDFDoc doc = PagesDoc().AddPage("0 0 5 5 re f 0 0 5 5 re f").Open();
+  ElementReader reader;
+  ElementWriter writer;
+  reader.Begin(doc.GetPage(1));
+  writer.Begin(doc.GetSDFDoc());
+  writer.WriteElement(reader.Next());
+  doc.GetSDFDoc().Save(0, nullptr, "%PDF-1.7");
+  const char* const message = "The document was saved after Begin";
+  EXPECT_EQ(MessageOf([&] { reader.Next(); }), message);
+  EXPECT_EQ(MessageOf([&] { writer.End(); }), message);
+  reader.Begin(doc.GetPage(1));
+  writer.Begin(doc.GetSDFDoc());
+  writer.WriteElement(reader.Next());
+  EXPECT_TRUE(writer.End()->IsStream());
 }
 
 }  // namespace
