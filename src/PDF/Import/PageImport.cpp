@@ -58,8 +58,8 @@ Obj* FindCopiedDest(Obj* action, const PageMap& pages, SDFDoc& doc) {
 class AnnotFixer {
 public:
   // Without a cloner the pages stay in their document. The map may be null.
-  AnnotFixer(SDFDoc& doc, const PageMap* pages, SDF::ImportObjClonerBase* cloner)
-      : m_doc(doc), mp_pages(pages), mp_cloner(cloner) {}
+  AnnotFixer(SDFDoc& doc, const PageMap* pages, SDF::ImportObjClonerBase* cloner, bool for_drawing = false)
+      : m_doc(doc), mp_pages(pages), mp_cloner(cloner), m_for_drawing(for_drawing) {}
 
   void Fix(Obj& copy, const Obj& source) {
     Obj* const annots = copy.FindObj(SDF::e_Annots);
@@ -72,7 +72,11 @@ public:
       SDF::SkipDamage([&] {
         if (mp_cloner) PageCloner::EraseUnwantedOfAnnot(source, *annot, *annots->GetAt(i));
         const Annot::Type type = Annot(annot).GetType();
-        if (type == Annot::e_Widget) MergeWidget(copy, *annots, i, *annot);
+        if (type == Annot::e_Widget && m_for_drawing) {
+          MakeFieldOfItsOwn(*SDF::MakeElementIndirect(*annots, i), *annot);
+        } else if (type == Annot::e_Widget) {
+          MergeWidget(copy, *annots, i, *annot);
+        }
         if (mp_pages && (type == Annot::e_Widget || type == Annot::e_Link || type == Annot::e_Screen))
           RemapLinks(*annot, *annots->GetAt(i), type);
       });
@@ -92,12 +96,14 @@ private:
   };
 
   void MergeWidget(Obj& page, Obj& annots, std::size_t index, Obj& source);
+  void MakeFieldOfItsOwn(Obj& widget, Obj& source);
   void PutFieldAttributes(Obj& widget, Obj& source, bool is_new_field);
   void RemapLinks(Obj& source, Obj& annot, Annot::Type type);
 
   SDFDoc& m_doc;
   const PageMap* const mp_pages;
   SDF::ImportObjClonerBase* const mp_cloner;
+  const bool m_for_drawing;
   // Made for the first widget.
   std::unique_ptr<acroforms::FieldNames> mp_names;
   // Pages may share a widget, but a widget has only one page.
@@ -128,16 +134,25 @@ void AnnotFixer::MergeWidget(Obj& page, Obj& annots, std::size_t index, Obj& sou
   PutFieldAttributes(*widget, source, is_new_field);
 }
 
+// For its appearance, which may have to be made. No form lists the field, so its name doesn't matter.
+void AnnotFixer::MakeFieldOfItsOwn(Obj& widget, Obj& source) {
+  SDF::Array unlisted;
+  acroforms::CreateFieldNodes(unlisted, UString(u"field"), Field(&source).GetType(), &widget);
+  PutFieldAttributes(widget, source, true);
+}
+
 // What a field inherited in its document has no place to come from in this one. Fields that were here before
 // keep their own.
 void AnnotFixer::PutFieldAttributes(Obj& widget, Obj& source, bool is_new_field) {
   Obj* const field = acroforms::GetFieldNode(&widget);
   for (const SDF::StdName key :
-       {SDF::e_Ff, SDF::e_V, SDF::e_DV, SDF::e_DA, SDF::e_Q, SDF::e_Opt, SDF::e_MaxLen}) {
+       {SDF::e_Ff, SDF::e_V, SDF::e_DV, SDF::e_DA, SDF::e_Q, SDF::e_Opt, SDF::e_MaxLen, SDF::e_DR}) {
+    // Else the form's own hold.
+    if (key == SDF::e_DR && !m_for_drawing) continue;
     if (field != &widget) widget.Erase(key);
     Obj* value = Field(&source).FindInheritedAttribute(key);
     // Those of the whole form.
-    const Obj* const form = !value && (key == SDF::e_DA || key == SDF::e_Q) && mp_cloner
+    const Obj* const form = !value && (key == SDF::e_DA || key == SDF::e_Q || key == SDF::e_DR) && mp_cloner
                                 ? acroforms::GetAcroForm(*source.GetDoc())
                                 : nullptr;
     if (form) value = form->FindObj(key);
@@ -349,7 +364,7 @@ void FixCopiedPageAnnots(SDFDoc& doc, Obj& copy, const Obj& source) {
 }
 
 std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page>& pages,
-                                             bool import_bookmarks) {
+                                             bool import_bookmarks, bool for_drawing) {
   if (pages.empty()) return {};
   for (const Page& page : pages) {
     const Obj* const page_dict = page.GetSDFObj();
@@ -401,7 +416,7 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
   }
   for (auto& [resources, copy] : inherited_resources) copy = *result_itr++;
 
-  AnnotFixer fixer(doc, &page_map, &cloner);
+  AnnotFixer fixer(doc, &page_map, &cloner, for_drawing);
   for (std::size_t i = 0; i < pages.size(); ++i) {
     const Obj& source = *pages[i].GetSDFObj();
     Obj& copy = *copies[i].GetSDFObj();
@@ -421,6 +436,7 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
     fixer.Fix(copy, source);
   }
 
+  if (for_drawing) return copies;
   PageImport import(doc, *src_doc, page_map, cloner);
   if (fixer.HasMergedWidgets()) import.CopyNeedAppearances();
   import.MergeFormResources();

@@ -22,9 +22,10 @@ inline constexpr char s_imported_page_key[] = "__folivex_tag";
 // become fields of this document. With import_bookmarks, the outline items that lead to the pages are copied
 // as well.
 //
-// The copies still have to be inserted into the page tree.
+// The copies still have to be inserted into the page tree. With `for_drawing` they never will be: they don't
+// touch the document's form or scripts, and their fields belong to no form.
 std::vector<Page> IMPL_FLX_PDFDocImportPages(SDF::SDFDoc& doc, const std::vector<Page>& pages,
-                                             bool import_bookmarks);
+                                             bool import_bookmarks, bool for_drawing = false);
 
 // Mends the annotations of a page that was copied within its document: the widgets become further widgets of
 // their fields. Those that can't be mended stay as they are.

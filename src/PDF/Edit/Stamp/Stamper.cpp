@@ -10,8 +10,10 @@
 #include "PDF/Edit/Stamp/StampLayout.h"
 #include "PDF/Edit/Stamp/StampMarks.h"
 #include "PDF/Edit/Stamp/StampText.h"
+#include "PDF/Import/PageImport.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Pages/PageSet.h"
+#include "SDF/DocImpl.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
@@ -59,6 +61,7 @@ struct Stamper::PlacedStamp {
 };
 
 Stamper::Stamper(SizeType size_type, double a, double b) : mp_scratch_doc(std::make_unique<SDF::SDFDoc>()) {
+  mp_scratch_doc->GetImpl().EnableDiskCaching(false);
   SetSize(size_type, a, b);
 }
 
@@ -166,7 +169,8 @@ Stamper::PlacedStamp Stamper::PreparePage(PDFDoc& doc, const std::vector<Page>& 
   const stamper::Size size = stamper::GetVisibleSize(source);
   for (const Page& page : pages)
     stamp.matrices.push_back(stamper::PlaceRectangle(m_layout, page, size.width, size.height));
-  if (source.GetSDFObj()->GetDoc() != &doc.GetSDFDoc()) source = doc.ImportPages({source}).front();
+  if (source.GetSDFObj()->GetDoc() != &doc.GetSDFDoc())
+    source = IMPL_FLX_PDFDocImportPages(doc.GetSDFDoc(), {source}, false, true).front();
   stamp.xobject = ElementBuilder().CreateForm(source)->GetXObject();
   // Otherwise the page's own opacities would take the place of the stamp's.
   if (m_opacity < 1) stamp.xobject->PutDict(SDF::e_Group)->PutName(SDF::e_S, "Transparency");

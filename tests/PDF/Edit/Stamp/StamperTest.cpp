@@ -6,6 +6,7 @@
 
 #include "Common/Exception.h"
 #include "PDF/Content/PagesDoc.h"
+#include "PDF/Forms/FormPage.h"
 #include "PDF/Pages/PageSet.h"
 #include "PDF/Render/DrawnPage.h"
 
@@ -194,6 +195,14 @@ TEST(Stamper, ListsTheLayersOfAFileWithoutAList) {
   const Obj* const groups = doc.GetSDFDoc().GetRoot()->FindObj("OCProperties")->FindObj("OCGs");
   ASSERT_EQ(groups->Size(), 2U);
   EXPECT_EQ(groups->GetAt(0)->GetObjNum(), 101U);
+}
+
+TEST(Stamper, LeavesTheFieldsOfAStampedPageBehind) {
+  FormPage source("/FT /Tx /V (x)");
+  DrawnPage page("");
+  Stamper(Stamper::e_relative_scale, 1, 1).StampPage(page.GetDoc(), source.GetDoc().GetPage(1), PageSet(1));
+  EXPECT_GT(page.GetInk(), 1);
+  EXPECT_EQ(page.GetDoc().GetSDFDoc().GetRoot()->FindObj(SDF::e_AcroForm), nullptr);
 }
 
 }  // namespace
