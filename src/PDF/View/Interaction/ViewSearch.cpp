@@ -62,7 +62,8 @@ void ViewSearch::OnMatchShown(int current_page) {
 
 void ViewSearch::Cancel() {
   const std::lock_guard lock(m_mutex);
-  if (m_state == State::e_searching) m_cancel = true;
+  for (Job& job : m_jobs) job.doc = nullptr;
+  if (m_state == State::e_locking || m_state == State::e_searching) m_cancel = true;
 }
 
 void ViewSearch::Stop() {

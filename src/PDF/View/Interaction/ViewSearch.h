@@ -43,7 +43,7 @@ public:
   // The view has turned to this page to show a match. That needn't be the match's own: one at the very top
   // leaves the page before it current.
   void OnMatchShown(int current_page);
-  // Ends the request that is reading pages, if one is. Doesn't wait.
+  // Ends all requests that have no result yet. Doesn't wait for their reports.
   void Cancel();
   // Ends all requests and waits for their reports, unless one of those is the caller.
   void Stop();

@@ -59,8 +59,18 @@ std::span<const std::uint8_t> ToBytes(const std::string& text) {
   return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
+// The encryption decides about the encoding of passwords, but not all programs keep to that.
+bool TryPassword(PDFDoc& doc, const std::string& password) {
+  if (doc.InitStdSecurityHandler(ToBytes(password))) return true;
+  const UString text(password, UString::e_utf8);
+  std::vector<std::uint8_t> bytes(text.ConvertToPDFText(nullptr, 0));
+  text.ConvertToPDFText(bytes.data(), bytes.size());
+  // One byte for each letter, unless PDFDocEncoding lacks some.
+  return bytes.size() == text.Length() && doc.InitStdSecurityHandler(bytes);
+}
+
 bool Authorize(PDFDoc& doc, const std::optional<std::string>& password) {
-  if (password) return doc.InitStdSecurityHandler(ToBytes(*password));
+  if (password) return TryPassword(doc, *password);
   try {
     return doc.InitSecurityHandler();
   } catch (const Common::Exception& failure) {

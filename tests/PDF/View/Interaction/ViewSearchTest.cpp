@@ -186,13 +186,15 @@ TEST_F(ViewSearchThreads, ReportsEachRequestOnceHoweverItEnds) {
   EXPECT_EQ(Find(u"cat"), "- ");
 }
 
-TEST_F(ViewSearchThreads, CancelsOnlyWhatIsReadingPages) {
+TEST_F(ViewSearchThreads, CancelsAlsoWhatHasNotBegun) {
   {
     const DocLock lock = view.LockDoc();
     Ask(u"cat");
+    Ask(u"cat");
     view.CancelFindText();
   }
-  EXPECT_EQ(reports.Take(1), "1.0 ");
+  EXPECT_EQ(reports.Take(2), "- - ");
+  EXPECT_EQ(Find(u"cat"), "1.0 ");
 
   // Whether the cancel hits or not, no later search misses its text.
   for (int i = 0; i < 50; ++i) {

@@ -32,7 +32,7 @@ std::string MakeFile(std::uint32_t flags = SDF::SaveLinearized, const PageEntrie
 std::string MakeLockedFile() {
   PDFDoc doc(MakeNumberedFile(2).Bytes());
   auto handler = std::make_unique<SDF::DefaultSecurityHandler>(128, 2, "Standard");
-  handler->SetUserPassword({'k', 'e', 'y'});
+  handler->SetUserPassword({'k', 0xE9, 'y'});
   doc.SetSecurityHandler(std::move(handler));
   return SaveToString(doc, SDF::SaveLinearized);
 }
@@ -260,7 +260,7 @@ TEST(URLOpenerThreads, AsksForThePassword) {
   } cases[] = {{nullptr, "A password is required to open this PDF"},
                {"", "A password is required to open this PDF"},
                {"wrong", "Password is incorrect"},
-               {"key", ""}};
+               {"k\xC3\xA9y", ""}};
   for (const bool serves_ranges : {true, false}) {
     Site site(MakeLockedFile());
     if (!serves_ranges) site.tamper = IgnoreRanges;
