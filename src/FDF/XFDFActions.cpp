@@ -75,7 +75,9 @@ void AddFieldsAndFlags(XMLWriter& writer, const Obj& action, std::optional<std::
   if (const Obj* const fields = SDF::FindArray(&action, SDF::e_Fields)) {
     std::string names;
     for (std::size_t i = 0; i < fields->Size(); ++i) {
-      if (fields->GetAt(i)->IsString()) names += (names.empty() ? "" : ",") + FormatValue(fields->GetAt(i));
+      if (!fields->GetAt(i)->IsString()) continue;
+      if (!names.empty()) names += ',';
+      names += FormatValue(fields->GetAt(i));
     }
     writer.AddAttribute("Fields", names);
   }
