@@ -22,8 +22,11 @@ public:
   const ColorSpace& GetAlternate() const { return m_alternate; }
   const ColorPt& Apply(const ColorPt& tints) {
     const double* in = tints.Data();
+    // Callers may give fewer components than there are inks.
+    const int given = std::min(tints.Count(), m_component_num);
+    if (given < m_component_num && m_in.empty()) m_in.resize(m_component_num);
     if (!m_in.empty()) {
-      std::copy_n(in, m_component_num, m_in.begin());
+      std::fill(std::copy_n(in, given, m_in.begin()), m_in.end(), 0);
       in = m_in.data();
     }
     m_function.Eval(in, m_out.Data());

@@ -44,7 +44,7 @@ Image::CompressionKind GetImageFilterKind(std::string_view filter_name) {
 }
 
 bool GetFlag(const SDF::Obj* dict, SDF::StdName key) {
-  const SDF::Obj* const flag = dict->FindObj(key);
+  const SDF::Obj* const flag = SDF::Require(dict).FindObj(key);
   return flag && flag->IsBool() && flag->GetBool();
 }
 
@@ -114,6 +114,8 @@ Image Image::Create(SDF::SDFDoc& doc, Filters::FilterReader& samples, int width,
 
 Image Image::Create(SDF::SDFDoc& doc, std::span<const std::uint8_t> samples, int width, int height, int bpc,
                     const ColorSpace& cs, const SDF::Obj* hints) {
+  const double row_size = std::ceil(1.0 * width * cs.GetComponentNum() * bpc / 8);
+  FLX_CHECK(row_size * height <= static_cast<double>(samples.size()), "Invalid Arguments");
   BytesReader reader(samples);
   return Create(doc, reader, width, height, bpc, cs, hints);
 }
@@ -199,18 +201,18 @@ std::vector<Image> Image::CreateImagesFromMultipageTIFF(SDF::SDFDoc& doc, const 
 
 void Image::SetMask(const Image& image_mask) {
   FLX_CHECK(!IsImageMask() && image_mask.IsImageMask(), "Bad params");
-  SDF::PutValue(*mp_obj, SDF::e_Mask, image_mask.mp_obj);
+  SDF::PutValue(SDF::Require(mp_obj), SDF::e_Mask, image_mask.mp_obj);
 }
 
 void Image::SetMask(const SDF::Obj* mask) {
   FLX_CHECK(mask, "Bad params");
   FLX_CHECK(!IsImageMask() && mask->IsArray(), "Bad params");
-  mp_obj->PutClone(SDF::e_Mask, mask);
+  SDF::Require(mp_obj).PutClone(SDF::e_Mask, mask);
 }
 
 void Image::SetSoftMask(const Image& soft_mask) {
   FLX_CHECK(!IsImageMask(), "Bad params");
-  SDF::PutValue(*mp_obj, SDF::e_SMask, &SDF::Require(soft_mask.mp_obj));
+  SDF::PutValue(SDF::Require(mp_obj), SDF::e_SMask, &SDF::Require(soft_mask.mp_obj));
 }
 
 void Image::ConvertSoftMaskToMask(SDF::Obj* soft_mask) {
@@ -220,9 +222,9 @@ void Image::ConvertSoftMaskToMask(SDF::Obj* soft_mask) {
   FLX_CHECK(has_memory, "Invalid Arguments");
   Filters::FilterReader(*raster.data).Read(alphas.Bytes());
   const std::vector<std::uint8_t> bits = Common::DitherToBits(alphas.Bytes(), raster.width, raster.height);
-  const Image mask = CreateImageMask(*mp_obj->GetDoc(), bits, raster.width, raster.height);
-  mp_obj->Erase(SDF::e_SMask);
-  mp_obj->Put(SDF::e_Mask, mask.mp_obj);
+  const Image mask = CreateImageMask(*SDF::Require(mp_obj).GetDoc(), bits, raster.width, raster.height);
+  SDF::Require(mp_obj).Erase(SDF::e_SMask);
+  SDF::Require(mp_obj).Put(SDF::e_Mask, mask.mp_obj);
 }
 
 bool Image::IsValid() const {
@@ -232,7 +234,7 @@ bool Image::IsValid() const {
 }
 
 Image::CompressionKind Image::GetCompressionKind() const {
-  const SDF::Obj* const filter = mp_obj->FindObj(SDF::e_Filter);
+  const SDF::Obj* const filter = SDF::Require(mp_obj).FindObj(SDF::e_Filter);
   if (filter && filter->IsName()) return GetImageFilterKind(filter->GetName());
   CompressionKind kind = e_other;
   for (std::size_t i = 0; filter && filter->IsArray() && i < filter->Size(); ++i) {
@@ -244,10 +246,12 @@ Image::CompressionKind Image::GetCompressionKind() const {
   return kind;
 }
 
-double Image::GetHRes() const { return mp_obj->Get(SDF::e_HRes).Value()->GetNumber(); }
-double Image::GetVRes() const { return mp_obj->Get(SDF::e_VRes).Value()->GetNumber(); }
+double Image::GetHRes() const { return SDF::Require(mp_obj).Get(SDF::e_HRes).Value()->GetNumber(); }
+double Image::GetVRes() const { return SDF::Require(mp_obj).Get(SDF::e_VRes).Value()->GetNumber(); }
 
-std::unique_ptr<Filters::Filter> Image::GetImageData() const { return mp_obj->GetDecodedStream(); }
+std::unique_ptr<Filters::Filter> Image::GetImageData() const {
+  return SDF::Require(mp_obj).GetDecodedStream();
+}
 
 std::uint32_t Image::GetImageDataSize() const {
   const double row_bits = static_cast<double>(GetImageWidth()) * GetComponentNum() * GetBitsPerComponent();
@@ -256,15 +260,16 @@ std::uint32_t Image::GetImageDataSize() const {
 
 ColorSpace Image::GetImageColorSpace() const {
   const bool is_jpx = GetCompressionKind() == e_jpx;
-  if (SDF::Obj* const obj = mp_obj->FindObj(SDF::e_ColorSpace)) {
+  if (SDF::Obj* const obj = SDF::Require(mp_obj).FindObj(SDF::e_ColorSpace)) {
     ColorSpace space(obj);
     // The decoder delivers such images as RGB.
-    const bool becomes_rgb = space.GetComponentNum() >= 4 && is_jpx && !mp_obj->FindObj(SDF::e_Decode);
+    const bool becomes_rgb =
+        space.GetComponentNum() >= 4 && is_jpx && !SDF::Require(mp_obj).FindObj(SDF::e_Decode);
     return becomes_rgb ? ColorSpace::CreateDeviceRGB() : space;
   }
   if (is_jpx) {
     std::uint32_t width = 0, height = 0, component_count = 0, bit_depth = 0;
-    const auto file = mp_obj->GetDecodedStream(true);
+    const auto file = SDF::Require(mp_obj).GetDecodedStream(true);
     Filters::JPXGetImageInfo(*file, width, height, component_count, bit_depth);
     return component_count == 1 ? ColorSpace::CreateDeviceGray() : ColorSpace::CreateDeviceRGB();
   }
@@ -272,19 +277,23 @@ ColorSpace Image::GetImageColorSpace() const {
   FLX_CHECK(false, "Bad cs");
 }
 
-std::int32_t Image::GetImageWidth() const { return SDF::GetInteger(mp_obj->Get(SDF::e_Width).Value()); }
-std::int32_t Image::GetImageHeight() const { return SDF::GetInteger(mp_obj->Get(SDF::e_Height).Value()); }
+std::int32_t Image::GetImageWidth() const {
+  return SDF::GetInteger(SDF::Require(mp_obj).Get(SDF::e_Width).Value());
+}
+std::int32_t Image::GetImageHeight() const {
+  return SDF::GetInteger(SDF::Require(mp_obj).Get(SDF::e_Height).Value());
+}
 
 SDF::Obj* Image::GetDecodeArray() const {
   const bool is_ignored =
-      GetCompressionKind() == e_jpx && !IsImageMask() && !mp_obj->FindObj(SDF::e_ColorSpace);
-  return is_ignored ? nullptr : mp_obj->FindObj(SDF::e_Decode);
+      GetCompressionKind() == e_jpx && !IsImageMask() && !SDF::Require(mp_obj).FindObj(SDF::e_ColorSpace);
+  return is_ignored ? nullptr : SDF::Require(mp_obj).FindObj(SDF::e_Decode);
 }
 
 std::int32_t Image::GetBitsPerComponent() const {
   if (IsImageMask()) return 1;
   if (GetCompressionKind() == e_jpx) return 8;
-  const SDF::Obj* const bits = mp_obj->FindObj(SDF::e_BitsPerComponent);
+  const SDF::Obj* const bits = SDF::Require(mp_obj).FindObj(SDF::e_BitsPerComponent);
   return bits ? SDF::GetInteger(bits) : 1;
 }
 
@@ -295,11 +304,11 @@ std::int32_t Image::GetComponentNum() const {
 
 bool Image::IsImageMask() const { return GetFlag(mp_obj, SDF::e_ImageMask); }
 bool Image::IsImageInterpolate() const { return GetFlag(mp_obj, SDF::e_Interpolate); }
-SDF::Obj* Image::GetMask() const { return mp_obj->FindObj(SDF::e_Mask); }
-SDF::Obj* Image::GetSoftMask() const { return mp_obj->FindObj(SDF::e_SMask); }
+SDF::Obj* Image::GetMask() const { return SDF::Require(mp_obj).FindObj(SDF::e_Mask); }
+SDF::Obj* Image::GetSoftMask() const { return SDF::Require(mp_obj).FindObj(SDF::e_SMask); }
 
 std::int32_t Image::GetImageRenderingIntent() const {
-  const SDF::Obj* const intent = mp_obj->FindObj(SDF::e_Intent);
+  const SDF::Obj* const intent = SDF::Require(mp_obj).FindObj(SDF::e_Intent);
   return intent ? RenderingIntentFromName(intent->GetName()) : e_relative_colorimetric;
 }
 

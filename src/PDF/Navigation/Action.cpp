@@ -52,11 +52,17 @@ Obj* Create(SDF::SDFDoc& doc, SDF::StdName type) {
   return action;
 }
 
+SDF::SDFDoc& GetDocOf(const Obj* target) {
+  SDF::SDFDoc* const doc = SDF::Require(target).GetDoc();
+  FLX_CHECK(doc, "The target of the action belongs to no document");
+  return *doc;
+}
+
 }  // namespace
 
 Action Action::CreateGoto(const Destination& dest) {
   Obj* const target = dest.GetExplicitDestObj();
-  Obj* const action = Create(*target->GetDoc(), SDF::e_GoTo);
+  Obj* const action = Create(GetDocOf(target), SDF::e_GoTo);
   SDF::PutValue(*action, SDF::e_D, target);
   return Action(action);
 }
@@ -91,7 +97,7 @@ Obj* IMPL_FLX_ActionGetNext(const Obj* mp_obj) {
 
 Obj* IMPL_FLX_ActionCreateGoto(std::span<const std::uint8_t> key, Obj* dest) {
   Obj* target = IMPL_FLX_DestinationGetExplicitDestObj(dest);
-  SDF::SDFDoc& doc = *target->GetDoc();
+  SDF::SDFDoc& doc = GetDocOf(target);
   SDF::NameTree dests = SDF::NameTree::Create(doc, SDF::e_Dests);
   if (!dests.IsValid()) {
     throw Common::Exception("dests.IsValid()", 58, __FILE__, "flx::PDF::IMPL_FLX_ActionCreateGoto",
@@ -105,7 +111,7 @@ Obj* IMPL_FLX_ActionCreateGoto(std::span<const std::uint8_t> key, Obj* dest) {
 }
 
 Obj* IMPL_FLX_ActionCreateGotoRemote(Obj* file_spec, std::int32_t page_number) {
-  Obj* const action = Create(*file_spec->GetDoc(), SDF::e_GoToR);
+  Obj* const action = Create(GetDocOf(file_spec), SDF::e_GoToR);
   SDF::PutValue(*action, SDF::e_F, file_spec);
   Obj* const dest = action->PutArray(SDF::e_D);
   dest->PushBackNumber(page_number);

@@ -35,7 +35,9 @@ Obj* FindNamed(const Obj& name) {
 }
 
 Obj* Create(Obj* page, Destination::FitType type, std::initializer_list<double> parameters) {
-  Obj* const dest = SDF::Require(page).GetDoc()->CreateIndirectArray();
+  SDF::SDFDoc* const doc = SDF::Require(page).GetDoc();
+  FLX_CHECK(doc, "The page belongs to no document");
+  Obj* const dest = doc->CreateIndirectArray();
   SDF::InsertValue(*dest, 0, page);
   dest->PushBackName(s_fit_types[type]);
   for (const double parameter : parameters) dest->PushBackNumber(parameter);

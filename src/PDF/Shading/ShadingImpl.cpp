@@ -14,6 +14,7 @@
 namespace flx::PDF::Shd {
 
 Shading::Type ShadingImpl::GetShadingType(const SDF::Obj* obj) {
+  FLX_CHECK(obj, "NULL Shading");
   const int number = Common::SaturatedInteger<int>(obj->Get(SDF::e_ShadingType).Value()->GetNumber());
   return number >= 1 && number <= 7 ? static_cast<Shading::Type>(number - 1) : Shading::e_null;
 }

@@ -159,5 +159,13 @@ TEST(DeviceNHostile, TintFunctionOfAnotherSize) {
   }
 }
 
+TEST(DeviceNHostile, MissingComponentsAreZero) {
+  // The tint is that of the last ink.
+  SmallDoc doc = MakeDeviceN("/A /B /C /D /E /F", "{ 6 1 roll pop pop pop pop pop }");
+  ColorPt gray;
+  ColorSpace(doc.GetObj()).Convert2Gray(ColorPt(1, 1, 1, 1), gray);
+  EXPECT_EQ(gray[0], 0);
+}
+
 }  // namespace
 }  // namespace flx::PDF

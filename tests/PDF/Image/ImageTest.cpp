@@ -93,5 +93,15 @@ TEST(Image, TakesTheColorsOfJPXDataFromTheDecoder) {
   EXPECT_EQ(Filters::ReadAll(*Image(doc.GetObj()).GetImageData()), Filters::ByteVector(12, 241));
 }
 
+TEST(ImageHostile, NothingAndTooFewSamplesFail) {
+  EXPECT_THROW(Image().GetImageWidth(), Common::Exception);
+  EXPECT_THROW(Image().GetImageData(), Common::Exception);
+  EXPECT_THROW(Image().SetMask(Image()), Common::Exception);
+  SmallDoc doc;
+  const std::uint8_t samples[] = {1, 2, 3};
+  EXPECT_THROW(Image::CreateGrayImage(doc.GetDoc(), samples, 2, 2, 8), Common::Exception);
+  EXPECT_TRUE(Image::CreateGrayImage(doc.GetDoc(), samples, 3, 1, 8).IsValid());
+}
+
 }  // namespace
 }  // namespace flx::PDF

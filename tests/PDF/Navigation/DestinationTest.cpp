@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "Common/Exception.h"
+#include "PDF/Navigation/Action.h"
 #include "PDF/TestDoc.h"
+#include "SDF/Dict.h"
 #include "SDF/WriteText.h"
 
 namespace flx::PDF {
@@ -99,6 +101,14 @@ TEST(Destination, RefusesNull) {
     EXPECT_EQ(e.GetMessage(), "The Destination is not valid");
     EXPECT_EQ(e.GetLine(), 123);
   }
+}
+
+TEST(DestinationHostile, NeedsADocument) {
+  SDF::Dict page, file;
+  EXPECT_THROW(IMPL_FLX_DestinationCreateFit(&page), Common::Exception);
+  EXPECT_THROW(IMPL_FLX_DestinationCreateFit(nullptr), Common::Exception);
+  EXPECT_THROW(IMPL_FLX_ActionCreateGotoRemote(&file, 1), Common::Exception);
+  EXPECT_THROW(IMPL_FLX_ActionCreateGotoRemote(nullptr, 1), Common::Exception);
 }
 
 }  // namespace
