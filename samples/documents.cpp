@@ -18,6 +18,7 @@
 #include "PDF/Lumora.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Security/PasswordText.h"
 
 using flx::UString;
 using flx::PDF::PDFDoc;
@@ -105,12 +106,7 @@ void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes) {
 }
 
 std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8) {
-  const UString text(password, UString::e_utf8);
-  std::vector<std::uint8_t> bytes(text.ConvertToPDFText(nullptr, 0));
-  text.ConvertToPDFText(bytes.data(), bytes.size());
-  // One byte for each letter, unless PDFDocEncoding lacks some.
-  if (is_utf8 || bytes.size() != text.Length()) return {password.begin(), password.end()};
-  return bytes;
+  return flx::SDF::EncodePassword(UString(password, UString::e_utf8), is_utf8);
 }
 
 std::string GetPassword(const Arguments& arguments) {

@@ -7,35 +7,24 @@
 #include <folivex/PDF/Page.h>
 #include <folivex/Runtime/Storage.h>
 #include <folivex/Runtime/Streams.h>
+#include <folivex/SDF/SDFDoc.h>
+#include <folivex/SDF/SecurityHandler.h>
 
 #include "Common/Exception.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "LumoraWinRT/Base/Holder.h"
 #include "LumoraWinRT/Document/AppSignatureHandler.h"
 #include "LumoraWinRT/Document/DocumentSaver.h"
+#include "LumoraWinRT/SDF/DocSecurity.h"
 #include "LumoraWinRT/Streams/StreamFilters.h"
 #include "SDF/DocImpl.h"
+#include "SDF/Security/PasswordText.h"
 #include "SDF/Security/StdSignatureHandler.h"
 #include "SDF/SignatureRegistry.h"
 
 namespace folivex::Internal {
 
 namespace {
-
-// The encryption decides about the encoding of a password, but not all programs know. The last one is how
-// older versions of the kit wrote other letters than ASCII.
-std::vector<std::vector<std::uint8_t>> GetPasswordEncodings(const String& password) {
-  const flx::UString text = Use(password);
-  const std::string utf8 = text.ConvertToUtf8(), ascii = ToAscii(password).c_str();
-  std::vector<std::vector<std::uint8_t>> encodings = {{utf8.begin(), utf8.end()}};
-  if (utf8 == ascii) return encodings;
-  std::vector<std::uint8_t> pdf_text(text.ConvertToPDFText(nullptr, 0));
-  text.ConvertToPDFText(pdf_text.data(), pdf_text.size());
-  // One byte for each letter, unless PDFDocEncoding lacks some.
-  if (pdf_text.size() == text.Length()) encodings.push_back(std::move(pdf_text));
-  encodings.emplace_back(ascii.begin(), ascii.end());
-  return encodings;
-}
 
 [[noreturn]] void ThrowNoTarget(const char* condition) {
   throw flx::Common::Exception(condition, __LINE__, __FILE__, "folivex::PDF::PDFDoc::SaveAsyncInternal",
@@ -68,7 +57,7 @@ public:
   }
   bool InitStdSecurityHandler(const String& password) override {
     return Call([&](core::PDFDoc& doc) {
-      for (const std::vector<std::uint8_t>& bytes : GetPasswordEncodings(password))
+      for (const std::vector<std::uint8_t>& bytes : flx::SDF::ListPasswordEncodings(Use(password)))
         if (doc.InitStdSecurityHandler(bytes)) return true;
       return false;
     });
@@ -89,6 +78,15 @@ public:
   }
   void RemoveSecurity() override {
     Call([](core::PDFDoc& doc) { doc.GetSDFDoc().SetSecurityHandler(nullptr); });
+  }
+  void SetSecurityHandler(const Ref<SDF::SecurityHandler>& handler) override {
+    Call([&](core::PDFDoc& doc) { SetDocSecurity(*this, doc.GetSDFDoc(), handler); });
+  }
+  Ref<SDF::SecurityHandler> GetSecurityHandler() override {
+    return Call([](core::PDFDoc& doc) { return GetDocSecurity(doc.GetSDFDoc()); });
+  }
+  Ref<SDF::SDFDoc> GetSDFDoc() override {
+    return Call([](core::PDFDoc& doc) { return &doc.GetSDFDoc(); });
   }
   bool IsModified() override { return Call(&core::PDFDoc::IsModified); }
   String GetFileName() override {

@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <map>
@@ -53,6 +54,9 @@ public:
   // False when the owner password that opened the document is the user password too.
   bool HasDistinctOwnerPassword() const { return m_distinct_owner_password; }
 
+  // No other handler ever has this number, copies included.
+  std::uint64_t GetSerial() const { return m_serial; }
+
   bool UsesAESForStreams() const;
   // Whether streams of /Type /Metadata are left alone, both in the file read and in the one being written.
   // Clones keep the answer.
@@ -94,6 +98,9 @@ private:
   void WriteEntries(Obj& dict) const;
   bool HasCryptFilters() const { return m_algorithm_version == 4 || m_algorithm_version == 5; }
 
+  static inline std::atomic<std::uint64_t> s_last_serial = 0;
+
+  const std::uint64_t m_serial = ++s_last_serial;
   // Owned by the document. Null until one was read or built.
   Obj* mp_encrypt_dict = nullptr;
   // As the Encrypt dictionary has them. The settings below are for the next one.

@@ -17,6 +17,11 @@ namespace folivex::Filters {
 class IFilter;
 }
 
+namespace folivex::SDF {
+class SDFDoc;
+class SecurityHandler;
+}  // namespace folivex::SDF
+
 namespace folivex::PDF {
 class ISignatureHandler;
 class Page;
@@ -53,6 +58,13 @@ public:
   virtual bool InitSecurityHandler(std::int32_t custom_data = 0) = 0;
   // The next save encrypts nothing.
   virtual void RemoveSecurity() = 0;
+  // The next save encrypts with this, or nothing for null. Changes to the handler count until then. That of
+  // another document is copied.
+  virtual void SetSecurityHandler(const Ref<SDF::SecurityHandler>& handler) = 0;
+  // Null when the document isn't encrypted, or not open yet.
+  virtual Ref<SDF::SecurityHandler> GetSecurityHandler() = 0;
+  // The document as a set of objects.
+  virtual Ref<SDF::SDFDoc> GetSDFDoc() = 0;
   virtual bool IsModified() = 0;
   // The path of the document's file, or the name that came with its stream.
   virtual String GetFileName() = 0;
