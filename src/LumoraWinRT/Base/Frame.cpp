@@ -48,7 +48,8 @@ bool HolderBase::PinBinding() const {
 
 void HolderBase::MoveTo(const HolderBase& other, const flx::SDF::Obj* watched) {
   LifetimePtr lifetime;
-  if (other.m_lifetime)
+  // A copy of a value whose object is gone has nothing to write to either.
+  if (other.m_lifetime && !other.m_watch.IsGone())
     lifetime = m_kind == Kind::e_view ? other.m_lifetime : LifetimePtr(&other.m_lifetime->GetRoot());
   m_lifetime = std::move(lifetime);
   m_watch.Watch(watched);

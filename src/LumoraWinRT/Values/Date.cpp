@@ -1,0 +1,97 @@
+#include "SDF/Date.h"
+
+#include <folivex/PDF/Date.h>
+#include <folivex/SDF/Obj.h>
+
+#include "LumoraWinRT/Base/Holder.h"
+
+namespace folivex::Internal {
+
+namespace {
+
+// The core keeps the string to itself, but its end must be watched.
+flx::SDF::Obj* GetBoundString(const core::Date& date);
+template <flx::SDF::Obj* core::Date::*string>
+struct BoundString {
+  friend flx::SDF::Obj* GetBoundString(const core::Date& date) { return date.*string; }
+};
+template struct BoundString<&core::Date::mp_obj>;
+
+class DateImpl final : public Holder<PDF::Date, core::Date, Kind::e_bound> {
+public:
+  using Holder::Holder;
+  void Assign(const Ref<PDF::Date>& other) override { CopyFrom(other); }
+  void Attach(const Ref<SDF::Obj>& date_string) override {
+    if (!date_string) return Call([](const Core&) {});
+    AttachTo(date_string, [](flx::SDF::Obj* string) { return Core(string); });
+  }
+  bool Update() override {
+    return Call([&](Core& date) { return PinBinding() && date.Update(); });
+  }
+  bool Update(const Ref<SDF::Obj>& date_string) override {
+    if (!date_string) return Update();
+    AttachTo(date_string, [&](flx::SDF::Obj* string) {
+      Core date = Of(*this);
+      date.Update(string);
+      return date;
+    });
+    return true;
+  }
+  void SetCurrentTime() override { Call(&Core::SetCurrentTime); }
+
+  std::uint16_t GetYear() override { return Get(&Core::m_year); }
+  void SetYear(std::uint16_t year) override { Set(&Core::m_year, year); }
+  std::uint8_t GetMonth() override { return Get(&Core::m_month); }
+  void SetMonth(std::uint8_t month) override { Set(&Core::m_month, month); }
+  std::uint8_t GetDay() override { return Get(&Core::m_day); }
+  void SetDay(std::uint8_t day) override { Set(&Core::m_day, day); }
+  std::uint8_t GetHour() override { return Get(&Core::m_hour); }
+  void SetHour(std::uint8_t hour) override { Set(&Core::m_hour, hour); }
+  std::uint8_t GetMinute() override { return Get(&Core::m_minute); }
+  void SetMinute(std::uint8_t minute) override { Set(&Core::m_minute, minute); }
+  std::uint8_t GetSecond() override { return Get(&Core::m_second); }
+  void SetSecond(std::uint8_t second) override { Set(&Core::m_second, second); }
+  std::uint8_t GetUTRelation() override { return static_cast<std::uint8_t>(Get(&Core::m_UT)); }
+  void SetUTRelation(std::uint8_t relation) override { Set(&Core::m_UT, static_cast<char>(relation)); }
+  std::uint8_t GetUTHour() override { return Get(&Core::m_UT_hour); }
+  void SetUTHour(std::uint8_t hours) override { Set(&Core::m_UT_hour, hours); }
+  std::uint8_t GetUTMinutes() override { return Get(&Core::m_UT_minutes); }
+  void SetUTMinutes(std::uint8_t minutes) override { Set(&Core::m_UT_minutes, minutes); }
+
+private:
+  template <class Number>
+  Number Get(Number Core::*field) {
+    return Call([&](const Core& date) { return date.*field; });
+  }
+  template <class Number>
+  void Set(Number Core::*field, Number value) {
+    Call([&](Core& date) { date.*field = value; });
+  }
+};
+
+struct DateStatics final : PDF::Date::Statics {
+  Ref<PDF::Date> New() override {
+    return Guard([] { return core::Date(); });
+  }
+  Ref<PDF::Date> New(const Ref<SDF::Obj>& date_string) override {
+    if (!date_string) return New();
+    return Guard(date_string, [&] { return core::Date(Use(date_string)); });
+  }
+  Ref<PDF::Date> New(std::uint16_t year, std::uint8_t month, std::uint8_t day, std::uint8_t hour,
+                     std::uint8_t minute, std::uint8_t second) override {
+    return Guard([&] { return core::Date(year, month, day, hour, minute, second); });
+  }
+  Ref<PDF::Date> New(const Ref<PDF::Date>& other) override {
+    Ref<PDF::Date> copy = New();
+    copy->Assign(other);
+    return copy;
+  }
+};
+Registration<DateStatics> date_registration;
+
+}  // namespace
+
+const core::Date& Use(const Ref<PDF::Date>& date) { return DateImpl::Of(*date); }
+Ref<PDF::Date> Wrap(const core::Date& date) { return Make<DateImpl>(date, GetBoundString(date)); }
+
+}  // namespace folivex::Internal
