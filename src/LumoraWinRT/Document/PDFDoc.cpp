@@ -145,6 +145,9 @@ public:
       return page == doc.PageEnd() ? core::Page() : *page;
     });
   }
+  Ref<PDF::PageIterator> GetPageIterator(std::uint32_t page_number) override {
+    return Call([&](core::PDFDoc& doc) { return MakePageIterator(doc, page_number); });
+  }
 
   std::uint64_t AddSignatureHandler(const Ref<PDF::ISignatureHandler>& handler) override {
     return Call([&](core::PDFDoc& doc) {

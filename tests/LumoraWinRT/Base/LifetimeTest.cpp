@@ -2,6 +2,7 @@
 #include <functional>
 #include <thread>
 
+#include <folivex/PDF/Annot.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/SDF/Obj.h>
@@ -24,6 +25,12 @@ const struct {
   std::function<std::function<void()>(const Ref<PDFDoc>&)> make;
 } makers[] = {
     {"Page", [](const Ref<PDFDoc>& doc) { return [page = doc->GetPage(1)] { page->GetIndex(); }; }},
+    {"PageIterator",
+     [](const Ref<PDFDoc>& doc) { return [position = doc->GetPageIterator()] { position->Current(); }; }},
+    {"Annot",
+     [](const Ref<PDFDoc>& doc) {
+       return [annot = PDF::Annot::New(doc->GetPage(1)->GetSDFObj())] { annot->GetType(); };
+     }},
     {"Obj",
      [](const Ref<PDFDoc>& doc) {
        return [obj = doc->GetPage(1)->GetSDFObj()->FindObj("MediaBox")] { obj->IsArray(); };

@@ -25,6 +25,7 @@ class SecurityHandler;
 namespace folivex::PDF {
 class ISignatureHandler;
 class Page;
+class PageIterator;
 
 // A PDF document. What an app gets from it keeps it open, until somebody closes it.
 class PDFDoc : public virtual IClosable {
@@ -94,6 +95,8 @@ public:
   virtual std::uint32_t GetPageCount() = 0;
   // Counts from 1. Null when there is no such page.
   virtual Ref<Page> GetPage(std::uint32_t page_number) = 0;
+  // At the end when there is no such page.
+  virtual Ref<PageIterator> GetPageIterator(std::uint32_t page_number = 1) = 0;
 
   // Signature fields name their handler by the number that these return. They are signed by the next save.
   virtual std::uint64_t AddSignatureHandler(const Ref<ISignatureHandler>& handler) = 0;
