@@ -42,8 +42,8 @@ bool IsUpright(const QuadPoint& quad) {
   return is_straight(quad[0], quad[1]) && is_straight(quad[1], quad[2]);
 }
 
-// An upright box around a slanted glyph would take its neighbours along. The small ones cover what lies beneath
-// it, and the one in the middle is large enough for the glyph itself.
+// An upright box around a slanted glyph would take its neighbours along. The small ones cover what lies
+// beneath it, and the one in the middle is large enough for the glyph itself.
 void AddSlanted(const QuadPoint& quad, std::vector<Rect>& regions) {
   constexpr int piece_count = 4;
   constexpr double middle = 0.2;
@@ -106,8 +106,7 @@ public:
     const auto glyphs = flx::PDF::FontInfoCache::Get(state.GetFont());
     for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
       m_flat_text += glyphs->GetGlyphMetrics(state.GetFont(), character->char_code).text;
-      m_flat_places.resize(m_flat_text.size(),
-                           matrix * flx::Common::Point{character->x, character->y});
+      m_flat_places.resize(m_flat_text.size(), matrix * flx::Common::Point{character->x, character->y});
     }
   }
 
@@ -200,24 +199,28 @@ private:
         return;
     }
     // What is told of content stands for all of it.
-    if (Rect box; std::find(m_is_told.begin(), m_is_told.end(), true) != m_is_told.end() && element.GetBBox(box))
+    if (Rect box;
+        std::find(m_is_told.begin(), m_is_told.end(), true) != m_is_told.end() && element.GetBBox(box))
       m_hits.regions.push_back(box);
     SearchPaints(element);
     if (element.GetType() == Element::e_form)
-      Enter(*element.GetXObject(), element.GetCTM(), [&] { m_reader.FormBegin(); }, [&] { ReadLevel(sheet); });
+      Enter(
+          *element.GetXObject(), element.GetCTM(), [&] { m_reader.FormBegin(); }, [&] { ReadLevel(sheet); });
   }
 
   void SearchPaints(const Element& element) {
     const GState& state = *element.GetGState();
     const auto search = [this] { SearchSheet(); };
     if (const flx::PDF::SoftMask* const mask = state.GetSoftMask())
-      Enter(*mask->GetGroupForm(), state.GetSoftMaskTransform(), [&] { m_reader.SoftMaskBegin(); }, search);
+      Enter(
+          *mask->GetGroupForm(), state.GetSoftMaskTransform(), [&] { m_reader.SoftMaskBegin(); }, search);
     for (const GState::Side side : {GState::e_stroke, GState::e_fill}) {
       const flx::PDF::PatternColor* const pattern = flx::PDF::FindPaintedPattern(element, side);
       if (!pattern || !pattern->IsTiling()) continue;
       const bool is_fill = side == GState::e_fill;
-      Enter(*pattern->GetSDFObj(), m_reader.GetPatternMatrix(&state, is_fill),
-            [&] { m_reader.PatternBegin(&state, is_fill); }, search);
+      Enter(
+          *pattern->GetSDFObj(), m_reader.GetPatternMatrix(&state, is_fill),
+          [&] { m_reader.PatternBegin(&state, is_fill); }, search);
     }
   }
 

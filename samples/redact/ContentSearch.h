@@ -17,13 +17,13 @@ namespace redact {
 // What content shows, hides or says of itself, on a page or in a stream.
 struct ContentHits {
   std::size_t count = 0;
-  // Where the hits lie, in the space of the content. The pieces of a hit are about as large as its glyphs where
-  // it is slanted.
+  // Where the hits lie, in the space of the content. The pieces of a hit are about as large as its glyphs
+  // where it is slanted.
   std::vector<flx::PDF::Rect> regions;
 };
 
-// Both look into forms, patterns and soft masks, whatever clips them. They throw for content that is too much to
-// search.
+// Both look into forms, patterns and soft masks, whatever clips them. They throw for content that is too much
+// to search.
 ContentHits SearchPage(const flx::PDF::Page& page, const TextMatcher& matcher);
 // Without resources of its own the stream has those of the page, which may be null.
 bool IsInStream(flx::SDF::Obj& stream, const flx::SDF::Obj* page, const TextMatcher& matcher);

@@ -142,7 +142,8 @@ private:
     if (is_bookmark && IsInText(dict.FindObj("Title"))) m_hits.others.insert("bookmarks");
     const bool is_structure = dict.FindObj("S") && dict.FindObj("P");
     for (const char* const key : {"ActualText", "Alt", "E", "T"}) {
-      if ((*key != 'T' || is_structure) && IsInText(dict.FindObj(key))) m_hits.entries.emplace_back(&dict, key);
+      if ((*key != 'T' || is_structure) && IsInText(dict.FindObj(key)))
+        m_hits.entries.emplace_back(&dict, key);
     }
   }
 
@@ -172,8 +173,8 @@ private:
   // Fields that the form doesn't list are found from their widgets.
   void AddHolder(Obj& holder) {
     const bool is_comment = !IsWidget(holder) && !holder.FindObj("FT");
-    for (flx::PDF::ParentChain chain(&holder);
-         chain.GetNode() && chain.GetNode()->IsDict() && m_known_holders.insert(chain.GetNode()->GetDirect()).second;
+    for (flx::PDF::ParentChain chain(&holder); chain.GetNode() && chain.GetNode()->IsDict() &&
+                                               m_known_holders.insert(chain.GetNode()->GetDirect()).second;
          chain.MoveUp()) {
       m_holders.push_back(chain.GetNode());
       // The /Parent of a popup is a note of its own.
@@ -199,7 +200,8 @@ private:
       flx::PDF::ParentChain chain(one);
       if (one->FindObj("T") || one->FindObj("FT")) {
         for (chain.MoveUp(); chain.GetNode() && !is_part; chain.MoveUp())
-          is_part = chain.GetNode()->GetDirect() != one->GetDirect() && marked.contains(chain.GetNode()->GetDirect());
+          is_part = chain.GetNode()->GetDirect() != one->GetDirect() &&
+                    marked.contains(chain.GetNode()->GetDirect());
       }
       if (!is_part) m_hits.annotations.push_back(one);
     }
@@ -221,8 +223,8 @@ private:
   bool IsInValue(Obj& value, std::string_view key, int depth) {
     constexpr int max_depth = 30;
     // Dates, fonts, and ways to other objects.
-    if (IsOneOf(key, {"Parent", "P", "Popup", "IRT", "Kids", "DA", "DS", "M", "CreationDate", "EF", "ByteRange",
-                      "Resources", "Type", "Subtype"}) ||
+    if (IsOneOf(key, {"Parent", "P", "Popup", "IRT", "Kids", "DA", "DS", "M", "CreationDate", "EF",
+                      "ByteRange", "Resources", "Type", "Subtype"}) ||
         !flx::SDF::Exists(&value))
       return false;
     if (value.IsString()) return IsInText(&value);
@@ -263,7 +265,8 @@ private:
            (bytes.find('%') != bytes.npos && m_matcher.IsIn(Decode(ReplacePercentCodes(bytes)).Units()));
   }
   bool IsInText(const Obj* dict, std::initializer_list<const char*> keys) const {
-    return std::any_of(keys.begin(), keys.end(), [&](const char* key) { return IsInText(dict->FindObj(key)); });
+    return std::any_of(keys.begin(), keys.end(),
+                       [&](const char* key) { return IsInText(dict->FindObj(key)); });
   }
   bool IsInTextOrMarkup(std::u16string_view text) const {
     return m_matcher.IsIn(text) || (text.find(u'<') != text.npos && m_matcher.IsIn(RemoveMarkup(text)));
@@ -272,9 +275,7 @@ private:
   bool IsInName(const char* name) const {
     return !IsOneOf(name, {"Off", "On", "Yes"}) && m_matcher.IsIn(Decode(name).Units());
   }
-  bool IsInMarkup(const std::string& xml) const {
-    return m_matcher.IsIn(RemoveMarkup(Decode(xml).Units()));
-  }
+  bool IsInMarkup(const std::string& xml) const { return m_matcher.IsIn(RemoveMarkup(Decode(xml).Units())); }
 
   // A form in XML comes in one stream or in several.
   bool IsInForm(const Obj* xfa) const {

@@ -19,7 +19,7 @@ namespace flx::pdf2xps {
 class FontParts;
 class PartSink;
 class TextListener;
-}
+}  // namespace flx::pdf2xps
 
 namespace flx {
 

@@ -45,7 +45,8 @@ std::string DescribeFont(const pdf2xps::FontPart& part) {
 }  // namespace
 
 std::string MakeFontInfoPart(const pdf2xps::FontParts& fonts) {
-  std::string text = std::string(s_declaration) + "<FontInfo xmlns=\"" + std::string(xps::s_web_namespace) + "\">\n";
+  std::string text =
+      std::string(s_declaration) + "<FontInfo xmlns=\"" + std::string(xps::s_web_namespace) + "\">\n";
   for (const auto& part : fonts.GetAll()) {
     try {
       text += DescribeFont(*part);
