@@ -6,6 +6,9 @@
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/SDF/Obj.h>
+#include <folivex/SDF/SDFDoc.h>
+#include <folivex/SDF/SecurityHandler.h>
+#include <folivex/SDF/Trees.h>
 
 #include "LumoraWinRT/LibraryTest.h"
 
@@ -34,6 +37,26 @@ const struct {
     {"Obj",
      [](const Ref<PDFDoc>& doc) {
        return [obj = doc->GetPage(1)->GetSDFObj()->FindObj("MediaBox")] { obj->IsArray(); };
+     }},
+    {"DictIterator",
+     [](const Ref<PDFDoc>& doc) {
+       return [entry = doc->GetPage(1)->GetSDFObj()->DictBegin()] { entry->Value(); };
+     }},
+    {"SDFDoc", [](const Ref<PDFDoc>& doc) { return [view = doc->GetSDFDoc()] { view->GetTrailer(); }; }},
+    {"SecurityHandler",
+     [](const Ref<PDFDoc>& doc) {
+       doc->SetSecurityHandler(SDF::SecurityHandler::New());
+       return [handler = doc->GetSecurityHandler()] { handler->IsChanged(); };
+     }},
+    {"NameTree",
+     [](const Ref<PDFDoc>& doc) {
+       return [tree = SDF::NameTree::Create(doc->GetSDFDoc(), "Dests")] { tree->GetIterator(); };
+     }},
+    {"NumberTreeIterator",
+     [](const Ref<PDFDoc>& doc) {
+       const Ref<SDF::NumberTree> tree = SDF::NumberTree::New(doc->GetSDFDoc()->CreateIndirectDict());
+       tree->Put(1, doc->GetPage(1)->GetSDFObj());
+       return [entry = tree->GetIterator()] { entry->Value(); };
      }},
 };
 
