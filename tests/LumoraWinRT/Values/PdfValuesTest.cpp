@@ -4,6 +4,7 @@
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/PageSet.h>
+#include <folivex/PDF/Tools/RedactorRecords.h>
 #include <folivex/SDF/Obj.h>
 
 #include "LumoraWinRT/LibraryTest.h"
@@ -17,6 +18,7 @@ using DateTest = LibraryTest;
 using PageSetTest = LibraryTest;
 using PointTest = LibraryTest;
 using RectTest = LibraryTest;
+using RedactorRecordsTest = LibraryTest;
 using RectHostile = LibraryTest;
 
 TEST_F(PointTest, QuadPointsHoldCopies) {
@@ -115,6 +117,27 @@ TEST_F(PageSetTest, RefusesPageZero) {
   EXPECT_NE(GetFailure([&] { pages->AddRange(0, 3); }), S_OK);
   EXPECT_NE(GetFailure([&] { PageSet::New(0); }), S_OK);
   EXPECT_NE(GetFailure([&] { PageSet::New(1, -1); }), S_OK);
+}
+
+TEST_F(RedactorRecordsTest, HoldWhatIsSet) {
+  const Ref<Rect> rect = Rect::New(1, 2, 3, 4);
+  const Ref<RedactorRedaction> redaction = RedactorRedaction::New(5, rect, true, "gone");
+  EXPECT_EQ(redaction->GetPageNumber(), 5);
+  EXPECT_EQ(redaction->GetRect(), rect);
+  EXPECT_TRUE(redaction->GetNegative());
+  EXPECT_EQ(redaction->GetText(), "gone");
+
+  const Ref<RedactorAppearance> appearance = RedactorAppearance::New();
+  EXPECT_EQ(appearance->GetRemovedContentColor(), (Color{255, 128, 128, 128}));
+  EXPECT_EQ(appearance->GetHorizontalTextAlignment(), -1);
+  EXPECT_EQ(appearance->GetVerticalTextAlignment(), 1);
+  appearance->SetMinimumFontSize(3);
+  appearance->SetMaximumFontSize(4);
+  appearance->SetRegionFillColor({1, 2, 3, 4});
+  EXPECT_EQ(appearance->GetMinimumFontSize(), 3);
+  EXPECT_EQ(appearance->GetMaximumFontSize(), 4);
+  EXPECT_EQ(appearance->GetRegionFillColor(), (Color{1, 2, 3, 4}));
+  EXPECT_EQ(appearance->GetNegativeFillColor(), (Color{255, 255, 255, 255}));
 }
 
 TEST_F(DateTest, WritesBackToItsString) {
