@@ -85,6 +85,8 @@ template <class Core>
 class LifetimeOf final : public Lifetime {
 public:
   explicit LifetimeOf(std::unique_ptr<Core> core) : mp_core(std::move(core)) {}
+  // Only for whoever has a pin.
+  Core& GetCore() const { return *mp_core; }
 
 private:
   void DeleteCore() noexcept override { mp_core.reset(); }

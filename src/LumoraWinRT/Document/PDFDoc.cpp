@@ -16,6 +16,7 @@
 #include "LumoraWinRT/Document/AppSignatureHandler.h"
 #include "LumoraWinRT/Document/DocumentSaver.h"
 #include "LumoraWinRT/SDF/DocSecurity.h"
+#include "LumoraWinRT/SDF/LockLevels.h"
 #include "LumoraWinRT/Streams/StreamFilters.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Security/PasswordText.h"
@@ -41,6 +42,15 @@ class PDFDocImpl final : public Holder<PDF::PDFDoc, core::PDFDoc*> {
         },
         needed...);
   }
+  void TakeLevel(LockLevels::Level level) {
+    Call(
+        [&](core::PDFDoc& doc) { LockLevels::Take(*GetLifetime().Get(), doc.GetSDFDoc().GetImpl(), level); });
+  }
+  void ReleaseLevel(LockLevels::Level level, void (flx::SDF::DocImpl::*release)()) {
+    if (LockLevels::Release(*GetLifetime().Get(), level)) return;
+    // Fails, and says why.
+    Call([&](core::PDFDoc& doc) { (doc.GetSDFDoc().GetImpl().*release)(); });
+  }
   void CheckWritable(const Ref<IRandomAccessStream>& stream) {
     Guard(this, [&] {
       if (!stream->CanWrite()) ThrowNoTarget("IS_OUTPUT_FILTER");
@@ -50,6 +60,9 @@ class PDFDocImpl final : public Holder<PDF::PDFDoc, core::PDFDoc*> {
 public:
   PDFDocImpl(std::unique_ptr<core::PDFDoc> doc, SaveTarget target)
       : Holder(std::move(doc)), mp_target(std::make_shared<SaveTarget>(std::move(target))) {}
+  // Shares a document.
+  PDFDocImpl(core::PDFDoc& doc, LifetimePtr lifetime, SaveTarget target)
+      : Holder(&doc, std::move(lifetime)), mp_target(std::make_shared<SaveTarget>(std::move(target))) {}
   void Close() override { Dispose(); }
 
   bool IsEncrypted() override {
@@ -136,6 +149,19 @@ public:
   Ref<IAsyncAction> SaveCopyAsync(const Ref<StorageFile>& file, std::uint32_t flags) override {
     return Save(
         [path = file->GetPath(), flags](DocumentSaver& saver) { saver.CopyToStorageFile(Use(path), flags); });
+  }
+
+  void LockRead() override { TakeLevel(LockLevels::e_read); }
+  void UnlockRead() override { ReleaseLevel(LockLevels::e_read, &flx::SDF::DocImpl::UnlockRead); }
+  void Lock() override { TakeLevel(LockLevels::e_write); }
+  void Unlock() override { ReleaseLevel(LockLevels::e_write, &flx::SDF::DocImpl::Unlock); }
+  bool CanLock() override {
+    return Call([](core::PDFDoc&) { return true; });
+  }
+  bool TryLock(std::int32_t milliseconds) override {
+    return Call([&](core::PDFDoc& doc) {
+      return LockLevels::TryTake(*GetLifetime().Get(), doc.GetSDFDoc().GetImpl(), milliseconds);
+    });
   }
 
   std::uint32_t GetPageCount() override { return Call(&core::PDFDoc::GetPageCount); }
@@ -232,6 +258,17 @@ struct PDFDocStatics final : PDF::PDFDoc::Statics {
                                      "Cannot create a new PDFDoc instance from an output Filter.");
       }
       return MakeDoc(std::make_unique<core::PDFDoc>(Take(filter)));
+    });
+  }
+  Ref<PDF::PDFDoc> New(const Ref<SDF::SDFDoc>& doc) override {
+    return Guard(doc, [&] {
+      const flx::SDF::SDFDoc& sdf_doc = Use(doc);
+      const LifetimePtr& lifetime = HolderBase::Of(*doc).GetLifetime();
+      const auto* const owner = dynamic_cast<LifetimeOf<core::PDFDoc>*>(lifetime.Get());
+      if (!owner || &owner->GetCore().GetSDFDoc() != &sdf_doc)
+        throw Exception(E_INVALIDARG, "These objects are no document of their own");
+      const SaveTarget target{SaveTarget::e_none, nullptr, sdf_doc.GetImpl().GetInput()};
+      return Make<PDFDocImpl>(owner->GetCore(), lifetime, target);
     });
   }
 };

@@ -69,7 +69,9 @@ class GenericFilterImpl final : public FilterImpl<Filters::GenericFilter, 0> {
 public:
   using FilterImpl::FilterImpl;
   std::unique_ptr<CoreFilter> Take() override {
-    const std::unique_ptr<CoreFilter> filter = FilterImpl::Take();
+    std::unique_ptr<CoreFilter> filter = FilterImpl::Take();
+    // An encoder has no data of its own.
+    if (!filter->IsInputFilter()) return filter;
     auto copy = std::make_unique<flx::Filters::MemoryFilter>(0, false);
     flx::Filters::FilterReader reader(*filter);
     flx::Filters::FilterWriter writer(*copy);

@@ -1,5 +1,6 @@
 #include <functional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <folivex/Filters/Filters.h>
@@ -9,6 +10,7 @@
 #include <folivex/PDF/SignatureHandler.h>
 #include <folivex/Runtime/Storage.h>
 #include <folivex/SDF/Obj.h>
+#include <folivex/SDF/SDFDoc.h>
 
 #include "LumoraWinRT/LibraryTest.h"
 #include "Platform/Scratch.h"
@@ -270,6 +272,38 @@ TEST_F(SavesHostile, RefuseWhatCannotWork) {
   const Ref<IAsyncOperation<Ref<Buffer>>> save = owner->SaveToBufferAsync(0);
   owner->Close();
   EXPECT_EQ(PDFDoc::New(save->Get())->GetPageCount(), 2U);
+}
+
+TEST_F(SavesHostile, BothClassesShareADocument) {
+  const Ref<SDF::SDFDoc> objects = SDF::SDFDoc::New(GetTwoPages());
+  const Ref<PDFDoc> doc = PDFDoc::New(objects);
+  PutNumber(*doc, "First", 1);
+  EXPECT_TRUE(objects->IsModified());
+  const Ref<PDF::Page> page = doc->GetPage(2);
+  objects->Close();
+  EXPECT_EQ(GetFailure([&] { doc->GetPageCount(); }), RO_E_CLOSED);
+  EXPECT_EQ(GetFailure([&] { page->GetIndex(); }), RO_E_CLOSED);
+}
+
+TEST_F(SavesHostile, LevelsOutliveTheDocument) {
+  const Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
+  EXPECT_TRUE(doc->CanLock());
+  EXPECT_NE(GetFailure([&] { doc->Unlock(); }), S_OK);
+  doc->LockRead();
+  EXPECT_NE(GetFailure([&] { doc->Lock(); }), S_OK);
+  doc->UnlockRead();
+  doc->Lock();
+  doc->LockRead();
+  doc->Unlock();
+  std::thread([&] { EXPECT_FALSE(doc->TryLock()); }).join();
+  doc->UnlockRead();
+  EXPECT_TRUE(doc->TryLock(-5));
+
+  std::thread waiting([&] { EXPECT_EQ(GetFailure([&] { doc->Lock(); }), RO_E_CLOSED); });
+  doc->Close();
+  doc->Unlock();
+  waiting.join();
+  EXPECT_EQ(GetFailure([&] { doc->Unlock(); }), RO_E_CLOSED);
 }
 
 struct TestHandler final : PDF::ISignatureHandler {

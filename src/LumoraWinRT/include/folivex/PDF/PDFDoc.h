@@ -40,10 +40,12 @@ public:
     virtual Ref<PDFDoc> New(const Ref<IRandomAccessStream>& stream, const String& name = {}) = 0;
     virtual Ref<PDFDoc> New(const Ref<StorageFile>& file) = 0;
     virtual Ref<PDFDoc> New(const Ref<Filters::IFilter>& filter) = 0;
+    virtual Ref<PDFDoc> New(const Ref<SDF::SDFDoc>& doc) = 0;
   };
   // An empty document, or one from a file, the bytes of one, which are copied, a stream or a filter for
   // input, which then belongs to the document. A stream with positions is read from its start, and stays in
-  // use; the name stands for its path.
+  // use; the name stands for its path. An SDFDoc and the PDFDoc of it are one document: who closes one closes
+  // both.
   static Ref<PDFDoc> New(const auto&... args) { return Factory<Statics>().New(args...); }
 
   // From now on all calls fail with RO_E_CLOSED, here and on everything that came from the document. Calls
@@ -91,6 +93,18 @@ public:
   virtual Ref<IAsyncAction> SaveCopyAsync(const Ref<IRandomAccessStream>& stream, std::uint32_t flags,
                                           const String& name = {}) = 0;
   virtual Ref<IAsyncAction> SaveCopyAsync(const Ref<StorageFile>& file, std::uint32_t flags) = 0;
+
+  // Threads that share a document hold its lock, since no other member but the saves takes it: a read level
+  // to look at the document, the write level to change it. A thread may take a lock several times, and must
+  // release each level itself, also after Close. Who only reads can't get the write level: that fails.
+  virtual void LockRead() = 0;
+  virtual void UnlockRead() = 0;
+  virtual void Lock() = 0;
+  virtual void Unlock() = 0;
+  // Always true.
+  virtual bool CanLock() = 0;
+  // False when others keep the lock for that many milliseconds.
+  virtual bool TryLock(std::int32_t milliseconds = 0) = 0;
 
   virtual std::uint32_t GetPageCount() = 0;
   // Counts from 1. Null when there is no such page.
