@@ -248,6 +248,8 @@ struct PDFDocStatics final : PDF::PDFDoc::Statics {
   }
   Ref<PDF::PDFDoc> New(const Ref<StorageFile>& file) override {
     return Guard([&] {
+      // Fails with the system's reason, which the core doesn't tell.
+      file->Open(FileAccessMode::e_read);
       return MakeDoc(std::make_unique<core::PDFDoc>(Use(file->GetPath())), SaveTarget::e_storage_file);
     });
   }

@@ -262,6 +262,7 @@ TEST_F(SavesHostile, RefuseWhatCannotWork) {
   EXPECT_EQ(GetFailure([&] { PDFDoc::New(output); }) >> 16, 0xA0BCU);
   EXPECT_EQ(output->GetType(), 2) << "It is still there";
   EXPECT_NE(GetFailure([&] { PDFDoc::New(std::span<const std::uint8_t>()); }), S_OK);
+  EXPECT_EQ(GetFailure([&] { PDFDoc::New(places.GetFile("none.pdf")); }), 0x80070002U);
 
   const Ref<Filters::IFilter> file = Filters::MappedFile::New(places.scratch.Path("source.pdf"));
   const Ref<PDFDoc> owner = PDFDoc::New(file);
@@ -283,6 +284,18 @@ TEST_F(SavesHostile, BothClassesShareADocument) {
   objects->Close();
   EXPECT_EQ(GetFailure([&] { doc->GetPageCount(); }), RO_E_CLOSED);
   EXPECT_EQ(GetFailure([&] { page->GetIndex(); }), RO_E_CLOSED);
+}
+
+// An update for the wrong file would ruin that.
+TEST_F(SavesHostile, NoticeWhenOthersSave) {
+  Places places;
+  const Ref<PDFDoc> doc = PDFDoc::New(places.source);
+  PutNumber(*doc, "First", 1);
+  doc->GetSDFDoc()->SaveAsync(places.scratch.Path("target.pdf"), 0, "")->Get();
+  PutNumber(*doc, "Second", 2);
+  doc->SaveAsync()->Get();
+  EXPECT_EQ(GetNumbers(PDFDoc::New(places.scratch.Path("target.pdf"))), "12-");
+  EXPECT_EQ(GetNumbers(PDFDoc::New(ReadAll(places.source))), "---");
 }
 
 TEST_F(SavesHostile, LevelsOutliveTheDocument) {
