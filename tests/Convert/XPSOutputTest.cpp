@@ -56,7 +56,8 @@ TEST(XPSOutput, FollowsTheOptions) {
     bool thickens;
     double dpi;
     const char* width;
-  } cases[] = {{true, 96, "StrokeThickness=\"0.75\""}, {true, 192, "StrokeThickness=\"0.375\""},
+  } cases[] = {{true, 96, "StrokeThickness=\"0.75\""},
+               {true, 192, "StrokeThickness=\"0.375\""},
                {false, 96, "StrokeThickness=\"0.1\""}};
   for (const auto& c : cases) {
     PDFDoc doc = MakePage("0.1 w 1 1 m 9 9 l S");

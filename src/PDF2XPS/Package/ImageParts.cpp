@@ -77,9 +77,9 @@ std::string ImageParts::Encode(const PDF::ImageBase& image, Variant variant, con
   Filters::MemoryFilter file(65536, false);
   Filters::FilterWriter writer(file);
   PackageWriterContext::PartKind kind = PackageWriterContext::e_png_image;
-  if (variant == e_opaque && m_context.IsXpsLayout()) {
-    kind = GetPartKind(PDF::ExportImage(image, &writer, s_dpi));
-  } else if (variant == e_opaque && PDF::ExportImage(image, nullptr) == PDF::ExportFormat::e_jpeg) {
+  // Web packages have nothing but JPEG and PNG images.
+  if (variant == e_opaque &&
+      (m_context.IsXpsLayout() || PDF::ExportImage(image, nullptr) == PDF::ExportFormat::e_jpeg)) {
     kind = GetPartKind(PDF::ExportImage(image, &writer, s_dpi));
   } else {
     PDF::PNGExportOptions options;

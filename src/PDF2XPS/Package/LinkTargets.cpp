@@ -35,7 +35,9 @@ std::string MakeUri(const UString& text) {
 
 // Empty when there is none, or no such day.
 std::string ToUniversalTime(const PDF::Date& date) {
-  using namespace std::chrono;
+  using std::chrono::days, std::chrono::floor, std::chrono::hh_mm_ss, std::chrono::hours,
+      std::chrono::minutes, std::chrono::month, std::chrono::seconds, std::chrono::sys_days,
+      std::chrono::sys_seconds, std::chrono::year, std::chrono::year_month_day;
   const year_month_day day(year(date.m_year), month(date.m_month), std::chrono::day(date.m_day));
   if (date.m_year == 0 || !day.ok()) return {};
   sys_seconds time = sys_days(day) + hours(date.m_hour) + minutes(date.m_minute) + seconds(date.m_second);
