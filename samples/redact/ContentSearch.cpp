@@ -159,13 +159,15 @@ private:
   void ReadLevel(Sheet& sheet) {
     const std::size_t outer_depth = m_is_told.size();
     while (const Element* const element = flx::PDF::NextSkippingErrors(m_reader)) {
+      const bool is_text = element->GetType() == Element::e_text;
       try {
         Process(*element, sheet);
       } catch (const flx::Common::BadAllocException&) {
         throw;
       } catch (const flx::Common::Exception&) {
-        // What can't be drawn doesn't keep the rest from being searched.
-        if (m_stream_count > s_max_streams) throw;
+        // What can't be drawn doesn't keep the rest from being searched. But text that can't be read may be
+        // the one to remove.
+        if (is_text || m_stream_count > s_max_streams) throw;
       }
     }
     m_is_told.resize(outer_depth);
