@@ -7,21 +7,15 @@
 
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
+#include "XML/ExpatCall.h"
 
 namespace flx::XML {
 
-// Expat is written in C, so exceptions must not pass through it.
 struct XMLCallbackParser::Handlers {
   template <class Action>
   static void Run(void* data, Action action) {
     auto& parser = *static_cast<XMLCallbackParser*>(data);
-    if (parser.m_failure) return;
-    try {
-      action(parser);
-    } catch (...) {
-      parser.m_failure = std::current_exception();
-      XML_StopParser(parser.m_parser.get(), XML_FALSE);
-    }
+    RunInExpat(parser.m_parser.get(), parser.m_failure, [&] { action(parser); });
   }
 
   static void Start(void* data, const char* name, const char** attributes) {
