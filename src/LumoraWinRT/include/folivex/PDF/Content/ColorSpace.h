@@ -35,11 +35,11 @@ enum class ColorSpaceType {
 
 // What becomes of colours that a device can't show.
 enum class RenderingIntent {
-  e_absolute_colorimetric,
-  e_relative_colorimetric,
-  e_saturation,
-  e_perceptual,
-  e_unknown
+  e_intent_absolute_colorimetric,
+  e_intent_relative_colorimetric,
+  e_intent_saturation,
+  e_intent_perceptual,
+  e_intent_unknown
 };
 
 // Says what the components of colours mean, and converts them. They go from 0 to 1, but for the L, a and b of

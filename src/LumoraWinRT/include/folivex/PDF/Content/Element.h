@@ -20,7 +20,6 @@ class Obj;
 
 namespace folivex::PDF {
 class CharIterator;
-class ColorSpace;
 class PathData;
 class Rect;
 class Shading;

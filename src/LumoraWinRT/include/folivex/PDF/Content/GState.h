@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include <folivex/PDF/Content/ColorSpace.h>
 #include <folivex/Runtime/Activation.h>
 #include <folivex/Runtime/String.h>
 
@@ -15,7 +16,6 @@ class Obj;
 
 namespace folivex::PDF {
 class ColorPt;
-class ColorSpace;
 class Font;
 class PatternColor;
 
@@ -30,12 +30,6 @@ enum class TextRenderingMode {
   e_mode_stroke_clip,
   e_mode_fill_stroke_clip,
   e_mode_clip
-};
-enum class RenderingIntent {
-  e_intent_absolute_colorimetric,
-  e_intent_relative_colorimetric,
-  e_intent_saturation,
-  e_intent_perceptual
 };
 enum class BlendMode {
   e_blend_compatible,
@@ -108,7 +102,7 @@ public:
     static constexpr auto s_name = "folivex.PDF.GState";
     virtual RenderingIntent GetRenderingIntentType(const String& name) = 0;
   };
-  // By its name in a PDF file, such as "Perceptual". Other names give 4, which is no intent.
+  // By its name in a PDF file, such as "Perceptual". Other names give e_intent_unknown.
   static RenderingIntent GetRenderingIntentType(const String& name) {
     return Factory<Statics>().GetRenderingIntentType(name);
   }
