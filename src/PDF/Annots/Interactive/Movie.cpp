@@ -4,6 +4,10 @@
 
 namespace flx::PDF::Annots {
 
+Movie Movie::Create(SDF::SDFDoc& doc, const Rect& rect) {
+  return Movie(Annot::Create(doc, e_Movie, rect).GetSDFObj());
+}
+
 UString Movie::GetTitle() const { return SDF::GetText(ANNOT_DICT.FindObj(SDF::e_T)); }
 void Movie::SetTitle(const UString& title) { ANNOT_DICT.PutText(SDF::e_T, title); }
 // A dictionary says how.

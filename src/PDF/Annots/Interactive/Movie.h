@@ -7,6 +7,7 @@ namespace flx::PDF::Annots {
 class Movie : public Annot {
 public:
   explicit Movie(SDF::Obj* obj = nullptr) : Annot(obj) {}
+  static Movie Create(SDF::SDFDoc& doc, const Rect& rect);
 
   UString GetTitle() const;
   void SetTitle(const UString& title);

@@ -16,6 +16,17 @@ std::span<const flx::EnumName> flx::EnumNames<flx::PDF::Annots::FileAttachment::
 
 namespace flx::PDF::Annots {
 
+FileAttachment FileAttachment::Create(SDF::SDFDoc& doc, const Rect& rect, const UString& path,
+                                      const char* icon_name) {
+  // First, so that a file that can't be read leaves nothing behind.
+  const FileSpec file = FileSpec::Create(doc, path, true);
+  FileAttachment attachment(Annot::Create(doc, e_FileAttachment, rect).GetSDFObj());
+  attachment.SetIconName(icon_name);
+  attachment.SetFileSpec(file);
+  attachment.SetContents(path);
+  return attachment;
+}
+
 FileSpec FileAttachment::GetFileSpec() const { return FileSpec(ANNOT_DICT.FindObj(SDF::e_FS)); }
 
 void FileAttachment::SetFileSpec(const FileSpec& file) {

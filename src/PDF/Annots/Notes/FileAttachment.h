@@ -10,6 +10,9 @@ public:
   enum Icon : std::uint32_t { e_Graph, e_PushPin, e_Paperclip, e_Tag, e_Unknown };
 
   explicit FileAttachment(SDF::Obj* obj = nullptr) : Markup(obj) {}
+  // Embeds the file. Its path is also the contents.
+  static FileAttachment Create(SDF::SDFDoc& doc, const Rect& rect, const UString& path,
+                               const char* icon_name = "PushPin");
 
   FileSpec GetFileSpec() const;
   // Ignores a handle on nothing.

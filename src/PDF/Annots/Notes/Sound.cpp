@@ -12,6 +12,12 @@ std::span<const flx::EnumName> flx::EnumNames<flx::PDF::Annots::Sound::Icon>() {
 
 namespace flx::PDF::Annots {
 
+Sound Sound::Create(SDF::SDFDoc& doc, const Rect& rect) {
+  Sound sound(Annot::Create(doc, Annot::e_Sound, rect).GetSDFObj());
+  sound.SetIcon(e_Speaker);
+  return sound;
+}
+
 SDF::Obj* Sound::GetSoundStream() const { return ANNOT_DICT.FindObj(SDF::e_Sound); }
 void Sound::SetSoundStream(SDF::Obj* sound) { PutOrErase(ANNOT_DICT, SDF::e_Sound, sound); }
 Sound::Icon Sound::GetIcon() const {

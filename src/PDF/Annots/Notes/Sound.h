@@ -9,6 +9,8 @@ public:
   enum Icon : std::uint32_t { e_Speaker, e_Mic, e_Unknown };
 
   explicit Sound(SDF::Obj* obj = nullptr) : Markup(obj) {}
+  // With a speaker, and without a recording.
+  static Sound Create(SDF::SDFDoc& doc, const Rect& rect);
 
   SDF::Obj* GetSoundStream() const;
   void SetSoundStream(SDF::Obj* sound);

@@ -7,6 +7,9 @@ namespace flx::PDF::Annots {
 class Watermark : public Annot {
 public:
   explicit Watermark(SDF::Obj* obj = nullptr) : Annot(obj) {}
+  static Watermark Create(SDF::SDFDoc& doc, const Rect& rect) {
+    return Watermark(Annot::Create(doc, e_Watermark, rect).GetSDFObj());
+  }
 };
 
 }  // namespace flx::PDF::Annots

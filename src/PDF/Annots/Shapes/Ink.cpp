@@ -63,7 +63,7 @@ int Ink::GetPointCount(std::uint32_t path) const { return CountPoints(FindPath(A
 
 Point Ink::GetPoint(std::uint32_t path, std::uint32_t index) const {
   const SDF::Obj* const points = FindPath(ANNOT_DICT, path);
-  return points && std::size_t{2} * index < points->Size() ? GetPointAt(*points, index) : Point();
+  return points && std::size_t{2} * index + 1 < points->Size() ? GetPointAt(*points, index) : Point();
 }
 
 void Ink::SetPoint(std::uint32_t path, std::uint32_t index, const Point& point) {

@@ -47,6 +47,10 @@ void DrawParagraphSign(Appearance& appearance, double right, double bottom) {
 
 }  // namespace
 
+Caret Caret::Create(SDF::SDFDoc& doc, const Rect& rect) {
+  return Caret(Annot::Create(doc, e_Caret, rect).GetSDFObj());
+}
+
 const char* Caret::GetSymbol() const { return GetNameOr(&ANNOT_DICT, "Sy", "None"); }
 void Caret::SetSymbol(const char* symbol) { ANNOT_DICT.PutName("Sy", symbol); }
 

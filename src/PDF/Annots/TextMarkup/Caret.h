@@ -7,6 +7,7 @@ namespace flx::PDF::Annots {
 class Caret : public Markup {
 public:
   explicit Caret(SDF::Obj* obj = nullptr) : Markup(obj) {}
+  static Caret Create(SDF::SDFDoc& doc, const Rect& rect);
 
   // "P" for a paragraph sign beside the caret, which makes the rectangle grow; else "None".
   const char* GetSymbol() const;
