@@ -1,12 +1,12 @@
 #include "PDF/Annots/Annot.h"
 
 #include <algorithm>
+#include <array>
 
 #include <folivex/PDF/ColorPt.h>
 #include <folivex/PDF/Date.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/Rect.h>
-#include <folivex/SDF/SDFDoc.h>
 
 #include "LumoraWinRT/Annots/AnnotImpl.h"
 #include "SDF/Values.h"
@@ -65,10 +65,7 @@ struct AppearanceName {
   std::string ascii;
 };
 
-class PlainAnnotImpl final : public AnnotImpl, public virtual PDF::Annot {
-public:
-  using AnnotImpl::AnnotImpl;
-};
+using PlainAnnotImpl = SubtypeImpl<AnnotImpl, PDF::Annot>;
 
 struct AnnotStatics final : PDF::Annot::Statics {
   Ref<PDF::Annot> New(const Ref<SDF::Obj>& annot_dict) override {
@@ -84,6 +81,9 @@ struct AnnotStatics final : PDF::Annot::Statics {
   }
 };
 Registration<AnnotStatics> annot_registration;
+
+// By type. Null for those without a class of their own.
+constinit std::array<Ref<PDF::IAnnot> (*)(const core::Annot&), core::Annot::e_Unknown + 1> subtype_makers{};
 
 }  // namespace
 
@@ -167,30 +167,11 @@ Ref<PDF::IAnnot> Wrap(const core::Annot& annot) {
   if (!annot.GetSDFObj()) return nullptr;
   // Pages list things that are no annotations.
   if (!annot.IsValid()) return MakePlainAnnot(annot);
-  switch (annot.GetType()) {
-    case core::Annot::e_Text:
-    case core::Annot::e_FreeText:
-    case core::Annot::e_Line:
-    case core::Annot::e_Square:
-    case core::Annot::e_Circle:
-    case core::Annot::e_Polygon:
-    case core::Annot::e_Polyline:
-    case core::Annot::e_Highlight:
-    case core::Annot::e_Underline:
-    case core::Annot::e_Squiggly:
-    case core::Annot::e_StrikeOut:
-    case core::Annot::e_Stamp:
-    case core::Annot::e_Caret:
-    case core::Annot::e_Ink:
-    case core::Annot::e_FileAttachment:
-    case core::Annot::e_Sound:
-    case core::Annot::e_Redact:
-      return MakeAnnot<MarkupImpl>(annot);
-    case core::Annot::e_Popup:
-      return MakePopup(annot);
-    default:
-      return MakePlainAnnot(annot);
-  }
+  const auto make = subtype_makers[annot.GetType()];
+  return make ? make(annot) : MakePlainAnnot(annot);
+}
+void RegisterSubtype(core::Annot::Type type, Ref<PDF::IAnnot> (*maker)(const core::Annot& annot)) {
+  subtype_makers[type] = maker;
 }
 Ref<PDF::IAnnot> MakePlainAnnot(const core::Annot& annot) { return MakeAnnot<PlainAnnotImpl>(annot); }
 

@@ -4,6 +4,7 @@
 #include <folivex/PDF/Annot.h>
 #include <folivex/PDF/Annots/Markup.h>
 #include <folivex/SDF/Obj.h>
+#include <folivex/SDF/SDFDoc.h>
 
 #include "LumoraWinRT/Base/Holder.h"
 #include "PDF/Annots/Annot.h"
@@ -55,7 +56,30 @@ protected:
   auto CallAs(Member Class::*member, const Args&... args) {
     return Call([&](const Core& annot) { return (Class(annot.GetSDFObj()).*member)(Use(args)...); });
   }
-  // For colours of annotations. Fails when there can't be that many components.
+  // The same for a setter that shares its name with another one: SetEnumAs<Text::Icon>(&Text::SetIcon, icon).
+  template <class Enum, class Class, class Value>
+  void SetEnumAs(void (Class::*setter)(Enum), Value value) {
+    CallAs(setter, value);
+  }
+  // The same for names. Each of their bytes is a character.
+  template <class Class>
+  String GetNameAs(const char* (Class::*getter)() const) {
+    return Call([&](const Core& annot) {
+      const char* const name = (Class(annot.GetSDFObj()).*getter)();
+      return flx::UString(name ? name : "", -1, flx::UString::e_bytes);
+    });
+  }
+  template <class Class>
+  void SetNameAs(void (Class::*setter)(const char*), const String& name) {
+    Call([&](const Core& annot) { (Class(annot.GetSDFObj()).*setter)(ToAscii(name).c_str()); });
+  }
+  // For colours, which are gray, RGB or CMYK.
+  template <class Class>
+  void SetColorAs(void (Class::*setter)(const core::ColorPt&, int), const Ref<PDF::ColorPt>& color,
+                  std::int32_t comp_num) {
+    Call([&](const Core& annot) { (Class(annot.GetSDFObj()).*setter)(Use(color), CheckCompNum(comp_num)); });
+  }
+  // Fails when there can't be that many components.
   static int CheckCompNum(std::int32_t comp_num);
 };
 
@@ -85,6 +109,13 @@ public:
   void SetRectDifferences(const Ref<PDF::Rect>& differences) override;
 };
 
+// The class for a subtype that adds nothing to what it is derived from.
+template <class Base, class Subtype>
+class SubtypeImpl final : public Base, public virtual Subtype {
+public:
+  using Base::Base;
+};
+
 // Also for an annotation over nothing. In a guard.
 template <class Impl>
 Ref<Impl> MakeAnnot(const core::Annot& annot) {
@@ -98,5 +129,26 @@ template <class Impl>
 Ref<Impl> NewAnnot(const Ref<SDF::Obj>& annot_dict) {
   return Guard(annot_dict, [&] { return MakeAnnot<Impl>(core::Annot(Use(annot_dict))); });
 }
+
+// What they do in the classes for subtypes. CoreClass is the core's.
+template <class Impl, class Subtype, class CoreClass>
+struct SubtypeStatics : Subtype::Statics {
+  Ref<Subtype> New(const Ref<SDF::Obj>& annot_dict) override { return NewAnnot<Impl>(annot_dict); }
+  Ref<Subtype> Create(const Ref<SDF::SDFDoc>& doc, const Ref<PDF::Rect>& pos) override {
+    return Guard(doc, [&] { return MakeAnnot<Impl>(CoreClass::Create(Use(doc), Use(pos))); });
+  }
+  static Ref<PDF::IAnnot> Make(const core::Annot& annot) { return MakeAnnot<Impl>(annot); }
+};
+
+// Makes such a class known, like a Registration, and the one whose objects pages return for the subtype.
+void RegisterSubtype(core::Annot::Type type, Ref<PDF::IAnnot> (*maker)(const core::Annot& annot));
+template <class Statics>
+class SubtypeRegistration {
+public:
+  explicit SubtypeRegistration(core::Annot::Type type) { RegisterSubtype(type, Statics::Make); }
+
+private:
+  Registration<Statics> m_registration;
+};
 
 }  // namespace folivex::Internal

@@ -3,7 +3,6 @@
 #include <folivex/PDF/ColorPt.h>
 #include <folivex/PDF/Date.h>
 #include <folivex/PDF/Rect.h>
-#include <folivex/SDF/SDFDoc.h>
 
 #include "LumoraWinRT/Annots/AnnotImpl.h"
 
@@ -25,15 +24,8 @@ public:
   void SetOpen(bool open) override { CallAs(&CorePopup::SetOpen, open); }
 };
 
-struct PopupStatics final : PDF::Annots::Popup::Statics {
-  Ref<PDF::Annots::Popup> New(const Ref<SDF::Obj>& annot_dict) override {
-    return NewAnnot<PopupImpl>(annot_dict);
-  }
-  Ref<PDF::Annots::Popup> Create(const Ref<SDF::SDFDoc>& doc, const Ref<PDF::Rect>& pos) override {
-    return Guard(doc, [&] { return MakePopup(CorePopup::Create(Use(doc), Use(pos))); });
-  }
-};
-Registration<PopupStatics> popup_registration;
+SubtypeRegistration<SubtypeStatics<PopupImpl, PDF::Annots::Popup, CorePopup>> popup_registration(
+    core::Annot::e_Popup);
 Registration markup_registration("folivex.PDF.Annots.Markup");
 
 }  // namespace
@@ -65,9 +57,7 @@ void MarkupImpl::SetBorderEffectIntensity(double intensity) {
 Ref<PDF::ColorPt> MarkupImpl::GetInteriorColor() { return CallAs(&CoreMarkup::GetInteriorColor); }
 std::int32_t MarkupImpl::GetInteriorColorCompNum() { return CallAs(&CoreMarkup::GetInteriorColorCompNum); }
 void MarkupImpl::SetInteriorColor(const Ref<PDF::ColorPt>& color, std::int32_t comp_num) {
-  Call([&](const Core& annot) {
-    CoreMarkup(annot.GetSDFObj()).SetInteriorColor(Use(color), CheckCompNum(comp_num));
-  });
+  SetColorAs(&CoreMarkup::SetInteriorColor, color, comp_num);
 }
 
 Ref<PDF::Rect> MarkupImpl::GetInnerRect() { return CallAs(&CoreMarkup::GetContentRect); }

@@ -158,4 +158,13 @@ public:
   }
 };
 
+// The constructors that the classes of single subtypes have in common.
+template <class Subtype>
+struct AnnotStatics : IActivationFactory {
+  // For the dictionary of an annotation, whose subtype isn't looked at.
+  virtual Ref<Subtype> New(const Ref<SDF::Obj>& annot_dict) = 0;
+  // A new annotation, on no page yet.
+  virtual Ref<Subtype> Create(const Ref<SDF::SDFDoc>& doc, const Ref<Rect>& pos) = 0;
+};
+
 }  // namespace folivex::PDF

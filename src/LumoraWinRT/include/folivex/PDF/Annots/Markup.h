@@ -8,16 +8,11 @@ namespace folivex::PDF::Annots {
 // The window that shows the contents of a comment, its parent.
 class Popup : public virtual IAnnot {
 public:
-  struct Statics : IActivationFactory {
+  struct Statics : AnnotStatics<Popup> {
     static constexpr auto s_name = "folivex.PDF.Annots.Popup";
-    virtual Ref<Popup> New(const Ref<SDF::Obj>& annot_dict) = 0;
-    virtual Ref<Popup> Create(const Ref<SDF::SDFDoc>& doc, const Ref<Rect>& pos) = 0;
   };
   static Ref<Popup> New(const auto&... args) { return Factory<Statics>().New(args...); }
-  // A new pop-up, on no page yet.
-  static Ref<Popup> Create(const Ref<SDF::SDFDoc>& doc, const Ref<Rect>& pos) {
-    return Factory<Statics>().Create(doc, pos);
-  }
+  static Ref<Popup> Create(const auto&... args) { return Factory<Statics>().Create(args...); }
 
   // An annotation that isn't valid when there is none.
   virtual Ref<IAnnot> GetParent() = 0;
