@@ -1,29 +1,15 @@
 #pragma once
 #include <chrono>
 #include <cstdint>
-#include <map>
 #include <span>
 #include <string>
 #include <vector>
 
+#include "CommandLine.h"
 #include "Common/Text/UString.h"
 #include "PDF/PDFDoc.h"
 
 // The commands of the program. Each prints only what was asked for, and throws when it fails.
-
-// What the command line says, checked against what the command takes.
-struct Arguments {
-  std::vector<std::string> operands;
-  // The values of each option that was given, by its name as in "--raw".
-  std::map<std::string, std::vector<std::string>> options;
-
-  bool Has(const char* option) const { return options.count(option) > 0; }
-};
-
-// Thrown for arguments that make no sense. The user gets the help.
-struct WrongUsage {};
-// Thrown by a check that worked, once it has printed what is wrong with the document.
-struct FaultsFound {};
 
 void ShowInfo(const Arguments& arguments);
 void ShowText(const Arguments& arguments);
@@ -57,17 +43,10 @@ void ExportImages(const Arguments& arguments);
 flx::UString ToPath(const std::string& utf8_path);
 // Text of a document for the terminal, in UTF-8 and without control characters.
 std::string ToLine(const flx::UString& text);
-// A separator at the very end starts no further piece.
-std::vector<std::string> Split(const std::string& text, char separator);
-std::uint32_t ToNumber(const std::string& text);
 // Pages of the document, as in "3,1,5-7".
 flx::PDF::PageSet ToPages(const std::string& text, const flx::PDF::PDFDoc& doc);
 // The numbers of the pages that --pages names, or else of all.
 std::vector<std::uint32_t> ChoosePages(const Arguments& arguments, const flx::PDF::PDFDoc& doc);
-// The first line of a file, where users keep passwords.
-std::string ReadFirstLine(const std::string& path);
-// Of the command line; empty when it has none.
-std::string GetPassword(const Arguments& arguments);
 // AES-256 takes passwords in UTF-8, older encryption in PDFDocEncoding.
 std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8);
 // A path in the folder with this name, or a like one when that is taken: files that are there already stay.

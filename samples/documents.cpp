@@ -1,5 +1,4 @@
 // What all commands share: opening documents, and saving them.
-#include <charconv>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -42,13 +41,6 @@ std::vector<std::uint32_t> ToPageNumbers(const std::string& text, const PDFDoc& 
 
 UString ToPath(const std::string& utf8_path) { return UString(utf8_path, UString::e_utf8); }
 
-std::vector<std::string> Split(const std::string& text, char separator) {
-  std::vector<std::string> pieces;
-  for (std::size_t start = 0; start < text.size(); start += pieces.back().size() + 1)
-    pieces.push_back(text.substr(start, text.find(separator, start) - start));
-  return pieces;
-}
-
 std::string ToLine(const UString& text) {
   std::u32string letters = text.ConvertToUtf32();
   for (char32_t& letter : letters) {
@@ -58,14 +50,6 @@ std::string ToLine(const UString& text) {
   std::string line;
   flx::Uni::FromUTF32(letters.data(), letters.size(), line, false);
   return line;
-}
-
-std::uint32_t ToNumber(const std::string& text) {
-  std::uint32_t number = 0;
-  const char* const end = text.data() + text.size();
-  const auto [rest, error] = std::from_chars(text.data(), end, number);
-  if (error != std::errc() || rest != end) throw WrongUsage();
-  return number;
 }
 
 flx::PDF::PageSet ToPages(const std::string& text, const PDFDoc& doc) {
@@ -80,15 +64,6 @@ std::vector<std::uint32_t> ChoosePages(const Arguments& arguments, const PDFDoc&
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
     numbers.push_back(numbers.size() + 1);
   return numbers;
-}
-
-std::string ReadFirstLine(const std::string& path) {
-  flx::Filters::StdFile file(ToPath(path), flx::Filters::StdFile::e_read_mode);
-  flx::Filters::FilterReader reader(file);
-  std::string line;
-  for (int byte = reader.Get(); byte != -1 && byte != '\r' && byte != '\n'; byte = reader.Get())
-    line += static_cast<char>(byte);
-  return line;
 }
 
 std::string FindFreePath(const std::string& folder, const std::string& name) {
@@ -107,11 +82,6 @@ void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes) {
 
 std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8) {
   return flx::SDF::EncodePassword(UString(password, UString::e_utf8), is_utf8);
-}
-
-std::string GetPassword(const Arguments& arguments) {
-  if (arguments.Has("--password-file")) return ReadFirstLine(arguments.options.at("--password-file")[0]);
-  return arguments.Has("--password") ? arguments.options.at("--password")[0] : "";
 }
 
 PDFDoc Open(const std::string& path, const Arguments& arguments) {

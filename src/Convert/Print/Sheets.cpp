@@ -194,7 +194,10 @@ std::uint32_t ComposeSheets(const SheetLayout& layout, const PDFDoc& source,
     AppendCommentSummary(source, selected_pages, pages, output);
   if (layout.mp_layer_visibility)
     SetLayerVisibility(*layout.mp_layer_visibility, source, output, old_layer_count);
-  for (const Page& page : pages) writer.Add(page);
+  for (const Page& page : pages) {
+    if (layout.mp_cancel && *layout.mp_cancel) break;
+    writer.Add(page);
+  }
   writer.Finish();
   return static_cast<std::uint32_t>(pages.size() - selected_pages.size());
 }

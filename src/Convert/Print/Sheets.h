@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -44,6 +45,8 @@ struct SheetLayout {
   Annotations m_annotations = e_with_annotations;
   // By the layers of the source document; one that is missing is off. Null leaves them as they are.
   const std::map<const SDF::Obj*, bool>* mp_layer_visibility = nullptr;
+  // Any thread may set the flag to stop between two pages. The output is incomplete then.
+  const std::atomic<bool>* mp_cancel = nullptr;
 };
 
 // Appends sheets with these pages of the source document, counted from 1, and returns how many pages of

@@ -30,7 +30,7 @@ public:
     static constexpr auto s_name = "folivex.PDF.PDFPrintManager";
     virtual Ref<PDFPrintManager> GetInstance() = 0;
   };
-  // There is one for the process. It belongs to the UI thread that asks first, if one does.
+  // There is one for the process. For one thread at a time, but for CancelPrinting.
   static Ref<PDFPrintManager> GetInstance() { return Factory<Statics>().GetInstance(); }
 
   // Takes the place of the last registration. Null keeps the document of that, but not for long after the app

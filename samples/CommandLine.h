@@ -1,0 +1,44 @@
+#pragma once
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+// The command line of both programs: `lumora`, which has the core in it, and `lumora-app`, which uses the
+// shared library as an app does.
+
+// What the command line says, checked against what the command takes.
+struct Arguments {
+  std::vector<std::string> operands;
+  // The values of each option that was given, by its name as in "--raw".
+  std::map<std::string, std::vector<std::string>> options;
+
+  bool Has(const char* option) const { return options.count(option) > 0; }
+  // The option's first value, or else the other.
+  std::string Get(const char* option, const std::string& otherwise = {}) const;
+};
+
+// Thrown for arguments that make no sense. The user gets the help.
+struct WrongUsage {};
+// Thrown by a check that worked, once it has printed what is wrong with the document.
+struct FaultsFound {};
+
+struct Command {
+  const char* name;
+  // One word for each operand: "[FILE]" can be left out, and "FILE..." repeated.
+  const char* operands;
+  // Each with a word for every value it takes.
+  std::vector<const char*> options;
+  void (*run)(const Arguments& arguments);
+};
+
+// Runs what the command line asks for, and returns the program's exit status.
+int RunProgram(int argc, char** argv, const std::vector<Command>& commands);
+
+// A separator at the very end starts no further piece.
+std::vector<std::string> Split(const std::string& text, char separator);
+std::uint32_t ToNumber(const std::string& text);
+// The first line of a file, where users keep passwords.
+std::string ReadFirstLine(const std::string& path);
+// Of the command line; empty when it has none.
+std::string GetPassword(const Arguments& arguments);
