@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -216,6 +217,8 @@ String Wrap(const flx::UString& text);
 String Wrap(const std::string& text);
 String Wrap(const char* text);
 inline String Wrap(const String& text) { return text; }
+// Fonts may give zeros in the middle of a page's text. Only they are left out.
+String WrapPageText(std::u16string_view text);
 // For keys, names of options and headers: what isn't ASCII becomes "\U" and four digits.
 std::string ToAscii(const String& text);
 // For names and strings in a document. Fails for half a surrogate pair.

@@ -58,7 +58,9 @@ public:
   std::span<const LineRec> GetLines() const { return m_lines; }
   // On an axis-aligned line it has the line's height, and starts at the lower left.
   QuadPoint GetWordQuad(const LineRec& line, const WordRec& word) const;
-  // Equal styles are one record. Null beyond the text.
+  // Equal styles are one record.
+  std::span<const StyleRec> GetStyles() const { return m_styles; }
+  // Null beyond the text.
   const StyleRec* FindStyle(std::size_t char_index) const;
 
   // Lines and words as numbers, with their coordinates mapped: the form that web packages hold.

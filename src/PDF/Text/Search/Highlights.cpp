@@ -5,6 +5,7 @@
 #include <limits>
 #include <string>
 
+#include "Common/Bytes.h"
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
 #include "Filters/FilterReader.h"
@@ -170,16 +171,23 @@ void Highlights::Load(const UString& path) {
   ParseHighlightFormat(ReadFileOrText(path), *this);
 }
 
+void Highlights::Load(std::span<const std::uint8_t> file) {
+  Clear();
+  ParseHighlightFormat(Common::AsText(file), *this);
+}
+
 void Highlights::Save(const UString& path) const {
-  Filters::WriteWholeFile(path, [this](Filters::FilterWriter& out) {
-    out.WriteString("<XML>\n<Body units=characters version=2>\n<Highlight>");
-    for (const auto& [page, position, length] : m_entries) {
-      if (page < 1) continue;
-      out.WriteString("\n<loc pg=" + std::to_string(page - 1) + " pos=" + std::to_string(position) +
-                      " len=" + std::to_string(length) + ">");
-    }
-    out.WriteString("\n</Highlight>\n</Body>\n</XML>");
-  });
+  Filters::WriteWholeFile(path, [this](Filters::FilterWriter& out) { Save(out); });
+}
+
+void Highlights::Save(Filters::FilterWriter& out) const {
+  out.WriteString("<XML>\n<Body units=characters version=2>\n<Highlight>");
+  for (const auto& [page, position, length] : m_entries) {
+    if (page < 1) continue;
+    out.WriteString("\n<loc pg=" + std::to_string(page - 1) + " pos=" + std::to_string(position) +
+                    " len=" + std::to_string(length) + ">");
+  }
+  out.WriteString("\n</Highlight>\n</Body>\n</XML>");
 }
 
 }  // namespace flx::PDF

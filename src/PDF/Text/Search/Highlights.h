@@ -11,6 +11,10 @@
 #include "Common/Text/UString.h"
 #include "PDF/Base/QuadPoint.h"
 
+namespace flx::Filters {
+class FilterWriter;
+}
+
 namespace flx::PDF {
 class ContentIndex;
 class PDFDoc;
@@ -45,6 +49,7 @@ public:
   void Begin(const PDFDoc& doc);
   bool HasCurrent() const { return m_current.has_value(); }
   void Next();
+  void GoToEnd() { m_current.reset(); }
   // 0 after the last entry.
   int GetCurrentPage() const { return m_current ? m_current->page : 0; }
   // Valid until the next call. None for an entry that lies beside the document.
@@ -58,7 +63,9 @@ public:
 
   // Takes the text of such a file in place of its path too.
   void Load(const UString& path);
+  void Load(std::span<const std::uint8_t> file);
   void Save(const UString& path) const;
+  void Save(Filters::FilterWriter& out) const;
 
 private:
   std::set<Entry> m_entries;
