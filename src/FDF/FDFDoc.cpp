@@ -30,7 +30,7 @@ std::unique_ptr<Filters::Filter> OpenTextOrPath(const std::string& utf8) {
 
 }  // namespace
 
-FDFDoc::FDFDoc() : mp_doc(std::make_unique<SDF::SDFDoc>()) {
+FDFDoc::FDFDoc() : FDFDoc(std::make_unique<SDF::SDFDoc>()) {
   Obj& trailer = *mp_doc->GetTrailer();
   // The Info dictionary becomes the catalog. Freed, its number would come back with a generation other than
   // 0, which FDF doesn't allow.
@@ -42,9 +42,9 @@ FDFDoc::FDFDoc() : mp_doc(std::make_unique<SDF::SDFDoc>()) {
 }
 
 FDFDoc::FDFDoc(std::unique_ptr<Filters::Filter> input)
-    : mp_doc(std::make_unique<SDF::SDFDoc>(std::move(input), /*check_pages=*/false)) {}
+    : FDFDoc(std::make_unique<SDF::SDFDoc>(std::move(input), /*check_pages=*/false)) {}
 
-FDFDoc::FDFDoc(std::unique_ptr<SDF::SDFDoc> doc) : mp_doc(std::move(doc)) {
+FDFDoc::FDFDoc(std::unique_ptr<SDF::SDFDoc> doc) : mp_own_doc(std::move(doc)), mp_doc(mp_own_doc.get()) {
   FLX_CHECK(mp_doc, "The document can't be NULL");
 }
 

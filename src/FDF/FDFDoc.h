@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <memory>
 #include <string>
 
@@ -16,12 +17,15 @@ namespace flx::FDF {
 //   other_doc.FDFMerge(FDFDoc::CreateFromXFDF(UString(u"values.xfdf")));
 class FDFDoc {
 public:
-  // The header to save the SDF document with.
+  // To save the SDF document with.
   static constexpr const char* s_header = "%FDF-1.2";
+  static constexpr std::uint32_t s_save_flags = SDF::SaveRemoveUnused | SDF::SaveNoObjectStreams;
 
   FDFDoc();
   explicit FDFDoc(std::unique_ptr<Filters::Filter> input);
   explicit FDFDoc(std::unique_ptr<SDF::SDFDoc> doc);
+  // Works on a document that outlives this one.
+  explicit FDFDoc(SDF::SDFDoc& doc) : mp_doc(&doc) {}
 
   SDF::SDFDoc& GetSDFDoc() const { return *mp_doc; }
   // The dictionary that holds everything. When it is missing the first throws, and the second gives null.
@@ -63,7 +67,9 @@ public:
   void SaveAsXFDF(Filters::Filter& output, bool include_file_data) const;
 
 private:
-  std::unique_ptr<SDF::SDFDoc> mp_doc;
+  // Null when the document belongs to somebody else.
+  std::unique_ptr<SDF::SDFDoc> mp_own_doc;
+  SDF::SDFDoc* mp_doc;
 };
 
 }  // namespace flx::FDF

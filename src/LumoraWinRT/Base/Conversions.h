@@ -32,7 +32,6 @@ class SDFDoc;
 }  // namespace flx::SDF
 namespace flx::FDF {
 class FDFDoc;
-class FDFField;
 }  // namespace flx::FDF
 namespace flx::PDF {
 class Action;
@@ -81,7 +80,6 @@ class SDFDoc;
 }  // namespace folivex::SDF
 namespace folivex::FDF {
 class FDFDoc;
-class FDFField;
 }  // namespace folivex::FDF
 namespace folivex::PDF {
 class Action;
@@ -91,6 +89,7 @@ class ColorSpace;
 class Date;
 class Destination;
 class Field;
+class FieldIterator;
 class FileSpec;
 class Font;
 class Function;
@@ -144,7 +143,8 @@ core::PDFDoc& Use(const Ref<PDF::PDFDoc>& doc);
 flx::SDF::SDFDoc& Use(const Ref<SDF::SDFDoc>& doc);
 // A view, which may be closed without closing the document.
 Ref<SDF::SDFDoc> Wrap(flx::SDF::SDFDoc* doc);
-flx::FDF::FDFDoc& Use(const Ref<FDF::FDFDoc>& doc);
+flx::FDF::FDFDoc Use(const Ref<FDF::FDFDoc>& doc);
+Ref<FDF::FDFDoc> Wrap(flx::FDF::FDFDoc&& doc);
 
 // Filters. `Take` gives the core's filter to a new owner, and closes the app's object. What `Wrap` makes ends
 // with the document that the current call is about.
@@ -162,8 +162,6 @@ const flx::SDF::NameTree& Use(const Ref<SDF::NameTree>& tree);
 Ref<SDF::NameTree> Wrap(const flx::SDF::NameTree& tree);
 const flx::SDF::NumberTree& Use(const Ref<SDF::NumberTree>& tree);
 Ref<SDF::NumberTree> Wrap(const flx::SDF::NumberTree& tree);
-const flx::FDF::FDFField& Use(const Ref<FDF::FDFField>& field);
-Ref<FDF::FDFField> Wrap(const flx::FDF::FDFField& field);
 const core::Action& Use(const Ref<PDF::Action>& action);
 Ref<PDF::Action> Wrap(const core::Action& action);
 const core::Annot& Use(const Ref<PDF::IAnnot>& annot);
@@ -175,6 +173,7 @@ const core::Destination& Use(const Ref<PDF::Destination>& destination);
 Ref<PDF::Destination> Wrap(const core::Destination& destination);
 const core::Field& Use(const Ref<PDF::Field>& field);
 Ref<PDF::Field> Wrap(const core::Field& field);
+Ref<PDF::FieldIterator> MakeFieldIterator(const core::PDFDoc& doc);
 const core::FileSpec& Use(const Ref<PDF::FileSpec>& file);
 Ref<PDF::FileSpec> Wrap(const core::FileSpec& file);
 const core::PDFDocInfo& Use(const Ref<PDF::PDFDocInfo>& info);

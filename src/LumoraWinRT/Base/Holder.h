@@ -42,6 +42,15 @@ template <class Body>
 auto Guard(Body body) {
   return GuardIn(static_cast<const HolderBase*>(nullptr), body);
 }
+// On another thread. The function captures by value. The objects that it needs are named too, so that a close
+// can't come in between.
+template <class Body, class... Needed>
+auto GuardAsync(Body body, const Ref<Needed>&... needed) {
+  auto pins =
+      std::make_shared<const HeldPins>(std::initializer_list<const HolderBase*>{&HolderBase::Of(*needed)...});
+  return RunAsync(
+      [pins = std::move(pins), body = std::move(body)]() mutable { return GuardIn(*pins, body); });
+}
 
 // Calls a member of the core value or of what it points to, or a function whose first parameter is the core
 // value, what it points to, or its SDF object.

@@ -2,22 +2,29 @@
 
 #include <vector>
 
+#include <folivex/FDF/FDFDoc.h>
 #include <folivex/Filters/Filters.h>
+#include <folivex/PDF/Field.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/Runtime/Storage.h>
 #include <folivex/Runtime/Streams.h>
+#include <folivex/SDF/Obj.h>
 #include <folivex/SDF/SDFDoc.h>
 #include <folivex/SDF/SecurityHandler.h>
 
 #include "Common/Exception.h"
+#include "FDF/FormData.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "LumoraWinRT/Base/Holder.h"
 #include "LumoraWinRT/Document/AppSignatureHandler.h"
 #include "LumoraWinRT/Document/DocumentSaver.h"
 #include "LumoraWinRT/SDF/DocSecurity.h"
 #include "LumoraWinRT/SDF/LockLevels.h"
+#include "LumoraWinRT/SDF/StoredValue.h"
 #include "LumoraWinRT/Streams/StreamFilters.h"
+#include "PDF/Forms/FormOperations.h"
+#include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Security/PasswordText.h"
 #include "SDF/Security/StdSignatureHandler.h"
@@ -173,6 +180,42 @@ public:
   }
   Ref<PDF::PageIterator> GetPageIterator(std::uint32_t page_number) override {
     return Call([&](core::PDFDoc& doc) { return MakePageIterator(doc, page_number); });
+  }
+
+  Ref<PDF::FieldIterator> GetFieldIterator() override { return Call(MakeFieldIterator); }
+  Ref<PDF::Field> GetField(const String& full_name) override {
+    return Call([&](core::PDFDoc& doc) { return *doc.GetFieldIterator(Use(full_name)); });
+  }
+  Ref<PDF::Field> FieldCreate(const String& name, PDF::FieldType type, const String& value,
+                              const String& default_value) override {
+    return Call([&](core::PDFDoc& doc) {
+      return doc.FieldCreate(Use(name), Use(type), Use(value), Use(default_value));
+    });
+  }
+  Ref<PDF::Field> FieldCreate(const String& name, PDF::FieldType type, const Ref<SDF::Obj>& value,
+                              const Ref<SDF::Obj>& default_value) override {
+    return Call([&](core::PDFDoc& doc) {
+      const auto store = [&](const Ref<SDF::Obj>& obj) {
+        return obj ? MakeStoredValue(*doc.GetSDFDoc().GetTrailer(), Use(obj)) : nullptr;
+      };
+      const flx::SDF::OwnedValue stored = store(value), stored_default = store(default_value);
+      return doc.FieldCreate(Use(name), Use(type), stored.get(), stored_default.get());
+    });
+  }
+  void RefreshFieldAppearances() override {
+    Call([](core::PDFDoc& doc) { core::IMPL_FLX_PDFDocRefreshFieldAppearances(doc.GetSDFDoc()); });
+  }
+  void FlattenAnnotations(bool forms_only) override {
+    Call([=](core::PDFDoc& doc) { core::IMPL_FLX_PDFDocFlattenAnnotations(doc.GetSDFDoc(), forms_only); });
+  }
+  Ref<SDF::Obj> GetAcroForm() override {
+    return Call([](core::PDFDoc& doc) { return core::acroforms::GetAcroForm(doc.GetSDFDoc()); });
+  }
+  Ref<FDF::FDFDoc> FDFExtract(PDF::FDFExtractMode mode) override {
+    return Call([=](core::PDFDoc& doc) { return doc.FDFExtract(Use(mode)); });
+  }
+  void FDFMerge(const Ref<FDF::FDFDoc>& data) override {
+    Call([&](core::PDFDoc& doc) { doc.FDFMerge(Use(data)); });
   }
 
   std::uint64_t AddSignatureHandler(const Ref<PDF::ISignatureHandler>& handler) override {

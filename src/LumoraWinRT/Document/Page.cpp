@@ -2,6 +2,7 @@
 
 #include <folivex/Common/Matrix2D.h>
 #include <folivex/PDF/Annot.h>
+#include <folivex/PDF/Field.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/Rect.h>
 #include <folivex/SDF/Obj.h>
@@ -9,6 +10,7 @@
 #include "Common/Geometry/Matrix2D.h"
 #include "LumoraWinRT/Base/Holder.h"
 #include "PDF/Annots/Annot.h"
+#include "PDF/Forms/Field.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/Obj.h"
 #include "SDF/Values.h"
@@ -89,6 +91,9 @@ public:
       if (flx::SDF::Obj* const annots = core::IMPL_FLX_PageGetAnnots(page.GetSDFObj()))
         annots->EraseAt(static_cast<std::size_t>(index));
     });
+  }
+  void FlattenField(const Ref<PDF::Field>& field) override {
+    Call([&](const Core& page) { core::Annot(Use(field).GetSDFObj()).Flatten(page); });
   }
 };
 

@@ -113,6 +113,11 @@ void StreamWriter::Flush() {
   }
 }
 
+void StreamWriter::Truncate() {
+  Drain();
+  if (m_random_access) CallStream([&] { m_random_access->SetSize(m_offset); });
+}
+
 void StreamWriter::Seek(std::int64_t offset, SeekOrigin origin) {
   if (!m_random_access) return BufFilter::Seek(offset, origin);
   Drain();

@@ -55,6 +55,8 @@ public:
     return m_random_access ? StreamReader::s_name : "IOutputStreamFilter";
   }
   void Flush() override;
+  // Drops what the stream has behind the position.
+  void Truncate();
   bool CanSeek() const override { return m_random_access != nullptr; }
   void Seek(std::int64_t offset, SeekOrigin origin) override;
   // Those who write documents need it, so a sequential stream counts too.

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "Common/Bytes.h"
 #include "Common/Exception.h"
 #include "PDF/Base/ParentChain.h"
 #include "PDF/Base/Rect.h"
@@ -254,6 +255,15 @@ void Field::SetValue(const UString& text) { SetValue(std::span<const std::uint8_
 
 void Field::SetValue(std::span<const std::uint8_t> bytes) {
   if (const std::unique_ptr<Obj> value = MakeValue(bytes)) SetValue(value.get());
+}
+
+void Field::SetValueAsBool(bool value) {
+  const Type type = GetType();
+  std::string_view state = value ? "Yes" : "Off";
+  if (value && (type == e_check || type == e_radio))
+    state = GetOnStateName(mp_leaf_node->FindObj(SDF::e_Kids) ? acroforms::FindWidgets(mp_leaf_node)[0]
+                                                              : mp_leaf_node);
+  SetValue(Common::AsBytes(state));
 }
 
 void Field::SetDefaultValue(const UString& text) {

@@ -88,6 +88,8 @@ public:
   void SetValue(std::span<const std::uint8_t> bytes);
   // Stores a copy. Null removes the value, so that the default one holds.
   void SetValue(const SDF::Obj* value);
+  // A button's own state or "Off", and "Yes" or "Off" for the fields that take a text.
+  void SetValueAsBool(bool value);
   // What the field would store for a text string: for a button the name of a state. Null if it takes no text.
   std::unique_ptr<SDF::Obj> MakeValue(std::span<const std::uint8_t> bytes) const;
   // What a reset returns to.

@@ -9,7 +9,6 @@ class Obj;
 }
 
 namespace folivex::PDF {
-class GState;
 class Page;
 class Rect;
 
@@ -69,8 +68,6 @@ public:
   void SetValue(const char* value) { SetValue(String(value)); }
   void SetValue(const char16_t* value) { SetValue(String(value)); }
 
-  // The font and the colours of the field's text.
-  virtual Ref<GState> GetDefaultAppearance() = 0;
   // Draws all widgets of the field anew, for its present value.
   virtual void RefreshAppearance() = 0;
   virtual void EraseAppearance() = 0;

@@ -17,15 +17,35 @@ namespace folivex::Filters {
 class IFilter;
 }
 
+namespace folivex::FDF {
+class FDFDoc;
+}
+
 namespace folivex::SDF {
+class Obj;
 class SDFDoc;
 class SecurityHandler;
 }  // namespace folivex::SDF
 
 namespace folivex::PDF {
+class Field;
+class FieldIterator;
+enum class FieldType;
 class ISignatureHandler;
 class Page;
 class PageIterator;
+
+// What FDFExtract takes along.
+enum class FDFExtractMode {
+  // The values of the fields.
+  e_forms_only,
+  e_annots_only,
+  e_both,
+  e_links_only,
+  // How each page maps to pixels at 96 an inch. All but the first mode say that too.
+  e_page_matrices_only,
+  e_annots_but_links
+};
 
 // A PDF document. What an app gets from it keeps it open, until somebody closes it.
 class PDFDoc : public virtual IClosable {
@@ -111,6 +131,27 @@ public:
   virtual Ref<Page> GetPage(std::uint32_t page_number) = 0;
   // At the end when there is no such page.
   virtual Ref<PageIterator> GetPageIterator(std::uint32_t page_number = 1) = 0;
+
+  // The interactive form. Fields go by their full, dotted names.
+  virtual Ref<FieldIterator> GetFieldIterator() = 0;
+  // Null when there is none. So is GetAcroForm.
+  virtual Ref<Field> GetField(const String& full_name) = 0;
+  // A field that exists gets another widget. Empty texts are no values.
+  virtual Ref<Field> FieldCreate(const String& name, FieldType type, const String& value = {},
+                                 const String& default_value = {}) = 0;
+  // The values may be null.
+  virtual Ref<Field> FieldCreate(const String& name, FieldType type, const Ref<SDF::Obj>& value,
+                                 const Ref<SDF::Obj>& default_value = nullptr) = 0;
+  // Draws the widgets of all fields anew.
+  virtual void RefreshFieldAppearances() = 0;
+  // Makes annotations part of their pages: all, or only those of the form. Hidden ones of either kind go
+  // without a trace.
+  virtual void FlattenAnnotations(bool forms_only = false) = 0;
+  virtual Ref<SDF::Obj> GetAcroForm() = 0;
+  // Values and annotations as a document of their own.
+  virtual Ref<FDF::FDFDoc> FDFExtract(FDFExtractMode mode = FDFExtractMode::e_forms_only) = 0;
+  // Gives the fields the values of those with the same names, and adds the annotations to their pages.
+  virtual void FDFMerge(const Ref<FDF::FDFDoc>& data) = 0;
 
   // Signature fields name their handler by the number that these return. They are signed by the next save.
   virtual std::uint64_t AddSignatureHandler(const Ref<ISignatureHandler>& handler) = 0;

@@ -12,6 +12,7 @@ class Obj;
 }
 
 namespace folivex::PDF {
+class Field;
 class IAnnot;
 class Rect;
 
@@ -82,6 +83,8 @@ public:
   virtual void AnnotRemove(const Ref<IAnnot>& annot) = 0;
   // Removes this one alone, so that loops can count on the others. Nothing happens past the end.
   virtual void AnnotRemove(std::int32_t index) = 0;
+  // Makes this one widget part of the page, as it looks now. The field stays in the form.
+  virtual void FlattenField(const Ref<Field>& field) = 0;
 };
 
 // Walks through the pages of a document:
