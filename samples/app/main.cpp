@@ -1,10 +1,28 @@
 // The sample of an app: a program with only the public headers and the shared library. Users start it as
 // `lumora COMMAND …`.
+#include <stdexcept>
+
+#include <folivex/Common/LumoraException.h>
 #include <folivex/Lumora.h>
 
 #include "Commands.h"
 
+namespace {
+
+// Failures of the kit tell developers where they come from. Users get the message alone.
+template <void (*command)(const Arguments&)>
+void RunForUsers(const Arguments& arguments) {
+  try {
+    command(arguments);
+  } catch (const folivex::Exception& failure) {
+    const auto details = folivex::Common::LumoraException::New(failure.GetHResult());
+    throw std::runtime_error(details->IsCoreException() ? details->GetMessage().ToUtf8() : failure.what());
+  }
+}
+
+}  // namespace
+
 int main(int argc, char** argv) {
   folivex::Lumora::Initialize();
-  return RunProgram(argc, argv, {{"print", "FILE", print_options, Print}});
+  return RunProgram(argc, argv, {{"print", "FILE", print_options, RunForUsers<Print>}});
 }

@@ -13,6 +13,7 @@
 #include "PDF/Content/PagesDoc.h"
 #include "PDF/Download/ServedFile.h"
 #include "PDF/PDFDoc.h"
+#include "Platform/Printing/TestPrinter.h"
 #include "Platform/Scratch.h"
 #include "SDF/PDFFile.h"
 #include "SDF/SDFDoc.h"
@@ -684,6 +685,62 @@ TEST_F(Program, AddsSignaturesThatHold) {
   EXPECT_THAT(first, StartsWith(m_files.Read("in.pdf")));
   Get("sign out.pdf out.pdf key.p12 --key-password-file password");
   EXPECT_THAT(m_files.Read("out.pdf"), StartsWith(first));
+}
+
+// The folder for temporary files, as users set it.
+struct TempFolder : flx::Scratch {
+  TempFolder() { setenv("TMPDIR", Path("").c_str(), 1); }
+  ~TempFolder() { unsetenv("TMPDIR"); }
+};
+
+TEST_F(Program, PrintsToARealPrinter) {
+  const flx::TestPrinter printer;
+  const TempFolder temp_files;
+  m_files.Write("notes.txt", "first\fsecond\fthird\f");
+  Get("convert notes.txt notes.pdf");
+  const std::string print = "print notes.pdf --printer " + printer.GetUri();
+
+  Get(print + " --pages 2-3 --per-sheet 2 --paper a4 --copies 2 --duplex long");
+  const flx::TestPrinter::Job job = printer.TakeJob();
+  for (const char* const option :
+       {"JOB_NAME=notes.pdf\n", "MEDIA=iso_a4", "COPIES=2\n", "SIDES=two-sided-long"})
+    EXPECT_THAT(job.options, HasSubstr(option));
+  m_files.Write("printed.pdf", job.document);
+  EXPECT_THAT(Get("text printed.pdf"), testing::AllOf(HasSubstr("second"), HasSubstr("third")));
+  EXPECT_THAT(Get("text printed.pdf"), testing::Not(HasSubstr("first")));
+  EXPECT_THAT(Get("info printed.pdf"), StartsWith("pages: 1\n"));
+
+  const std::vector<std::string> names = m_files.Names();
+  const struct {
+    std::string arguments, error;
+  } failures[] = {
+      {print + " --pages 4", "Invalid page 4\n"},
+      {print + " --pages all", "Pages are given as in 1-3,7\n"},
+      {print + "/other", "The printer refuses: "},
+      {print + " --paper 50x50", "There is no paper of this size\n"},
+      {"print notes.pdf --printer no-such-queue", "There is no printer \"no-such-queue\"\n"},
+      {"print notes.pdf --to ./notes.pdf", "The output would replace the document\n"},
+      {"print notes.pdf --to missing/out.pdf", "missing/out.pdf: No such file or directory\n"},
+      {"print missing.pdf --to out.pdf", "File does not exist.\n"},
+      {"print notes.pdf --preview out.png", "Several sheets need %d"},
+  };
+  for (const auto& c : failures) {
+    const Result result = Run(c.arguments);
+    EXPECT_EQ(result.status, 1) << c.arguments;
+    EXPECT_THAT(result.errors, StartsWith(c.error));
+  }
+  EXPECT_FALSE(printer.HasJob());
+  EXPECT_EQ(m_files.Names(), names);
+  EXPECT_THAT(temp_files.Names(), IsEmpty());
+}
+
+TEST_F(Program, KeepsPrintedSheetsAsFilesAndPictures) {
+  Get("print in.pdf --to out.pdf --preview sheet%d.png --per-sheet 2");
+  Get("print in.pdf --to out.xps");
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.pdf", "out.xps", "sheet1.png"));
+  EXPECT_THAT(Get("info out.pdf"), StartsWith("pages: 1\n"));
+  Get("convert out.xps copy.pdf");
+  EXPECT_THAT(Get("info copy.pdf"), StartsWith("pages: 2\n"));
 }
 
 }  // namespace

@@ -75,6 +75,9 @@ SheetLayout MakeLayout(const PageDescription& page, const PrintSettings& setting
   return layout;
 }
 
+// Lengths that come from millimetres are a hair too long or too short.
+int CountPixels(double length) { return static_cast<int>(std::ceil(length - 0.001)); }
+
 void MakeGray(const core::PDFDraw::Bitmap& picture) {
   for (int y = 0; y < picture.height; ++y) {
     std::uint8_t* const row = picture.pixels + static_cast<std::ptrdiff_t>(y) * picture.stride;
@@ -201,7 +204,7 @@ void CDocumentSource::MakePage(std::uint32_t sheet, double width, double height)
       ComposeSheets(layout, m_doc, shown, sheets);
     }
     core::PDFDraw draw;
-    draw.SetImageSize(static_cast<int>(std::ceil(width)), static_cast<int>(std::ceil(height)));
+    draw.SetImageSize(CountPixels(width), CountPixels(height));
     draw.GetRasterizer().SetPrintMode(true);
     const core::PDFDraw::Bitmap picture =
         draw.DrawToBuffer(sheets.GetPage(1), core::PDFDraw::e_bgra, false, true);

@@ -107,9 +107,12 @@ PrinterConnection::PrinterConnection(const PrinterAddress& address, const std::a
 PrinterConnection::~PrinterConnection() { Cups().httpClose(mp_http); }
 
 int PrinterConnection::OnTimeout(http_t* /*http*/, void* self) {
-  const auto& connection = *static_cast<const PrinterConnection*>(self);
+  auto& connection = *static_cast<PrinterConnection*>(self);
+  const Clock::time_point now = Clock::now();
   const bool is_cancelled = connection.mp_cancel && *connection.mp_cancel;
-  return !is_cancelled && Clock::now() - connection.m_last_progress < connection.m_patience;
+  if (is_cancelled && connection.m_cancel_time == Clock::time_point()) connection.m_cancel_time = now;
+  if (is_cancelled && now - connection.m_cancel_time >= connection.m_grace) return 0;
+  return now - connection.m_last_progress < connection.m_patience;
 }
 
 void PrinterConnection::CheckNotCancelled() const {
@@ -134,6 +137,7 @@ IppMessage PrinterConnection::NewRequest(ipp_op_t operation, int job) const {
 }
 
 IppMessage PrinterConnection::Send(IppMessage request) {
+  m_grace = std::chrono::seconds(10);
   m_last_progress = Clock::now();
   return Check(Cups().cupsDoRequest(mp_http, request.release(), m_address.resource.c_str()));
 }
@@ -141,6 +145,8 @@ IppMessage PrinterConnection::Send(IppMessage request) {
 IppMessage PrinterConnection::Send(IppMessage request, const flx::Platform::File& file) {
   const CupsLibrary& cups = Cups();
   const char* const resource = m_address.resource.c_str();
+  CheckNotCancelled();
+  m_grace = std::chrono::seconds(0);
   m_last_progress = Clock::now();
   const std::size_t length = cups.ippLength(request.get()) + file.Size();
   if (cups.cupsSendRequest(mp_http, request.get(), resource, length) != HTTP_STATUS_CONTINUE) ThrowNoAnswer();

@@ -84,8 +84,9 @@ public:
 
   // The job counts unless it is 0.
   IppMessage NewRequest(ipp_op_t operation, int job = 0) const;
+  // Goes on for a moment after a cancel: nobody could cancel a job whose number never came.
   IppMessage Send(IppMessage request);
-  // With a document.
+  // With a document, and without that moment.
   IppMessage Send(IppMessage request, const flx::Platform::File& file);
 
 private:
@@ -98,6 +99,9 @@ private:
   const std::atomic<bool>* const mp_cancel;
   const std::chrono::seconds m_patience;
   http_t* mp_http = nullptr;
+  // After a cancel, how long it goes on, and since when.
+  std::chrono::seconds m_grace{0};
+  std::chrono::steady_clock::time_point m_cancel_time{};
   // When something last moved.
   std::chrono::steady_clock::time_point m_last_progress;
 };

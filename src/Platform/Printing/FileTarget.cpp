@@ -1,4 +1,5 @@
-#include <utility>
+#include <cerrno>
+#include <system_error>
 
 #include <folivex/Printing/PackageTarget.h>
 
@@ -37,8 +38,8 @@ public:
     if (cancel) throw Exception(E_FAIL, "The job was cancelled");
     try {
       flx::Platform::CopyFile(path.ToUtf8(), m_path);
-    } catch (const flx::Common::Exception& failure) {
-      throw Exception(E_FAIL, failure.GetMessage());
+    } catch (const flx::Common::Exception&) {
+      throw Exception(E_FAIL, m_path + ": " + std::generic_category().message(errno));
     }
   }
 
