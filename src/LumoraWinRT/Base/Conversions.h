@@ -140,6 +140,8 @@ Ref<PDF::Rect> Wrap(const core::Rect& rect);
 
 // Documents.
 core::PDFDoc& Use(const Ref<PDF::PDFDoc>& doc);
+// Owns it.
+Ref<PDF::PDFDoc> Wrap(std::unique_ptr<core::PDFDoc> doc);
 flx::SDF::SDFDoc& Use(const Ref<SDF::SDFDoc>& doc);
 // A view, which may be closed without closing the document.
 Ref<SDF::SDFDoc> Wrap(flx::SDF::SDFDoc* doc);

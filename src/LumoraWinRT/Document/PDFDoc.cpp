@@ -322,5 +322,6 @@ Registration<PDFDocStatics> pdf_doc_registration;
 }  // namespace
 
 core::PDFDoc& Use(const Ref<PDF::PDFDoc>& doc) { return *PDFDocImpl::Of(*doc); }
+Ref<PDF::PDFDoc> Wrap(std::unique_ptr<core::PDFDoc> doc) { return MakeDoc(std::move(doc)); }
 
 }  // namespace folivex::Internal

@@ -248,8 +248,10 @@ public:
   // and around the end of the document. The callback then gets exactly one report, to pass to SetSelection.
   // LockDoc, SetDoc, CloseDoc and the destructor end all searches, and wait for those reports.
   void FindText(const UString& pattern, bool match_case, bool whole_words, bool search_up, bool is_regex);
-  // Ends the search that is reading pages, if one is.
+  // Ends all searches that have no result yet, without waiting for their reports.
   void CancelFindText() { m_search.Cancel(); }
+  // From 0 to 1, and 1 when no search runs.
+  double GetFindTextProgress() const { return m_search.GetProgress(); }
   void SetFindTextProc(FindTextProc proc, void* data) { m_callbacks.find_text = {proc, data}; }
 
   // --- Pointing, in pixels of the screen

@@ -286,13 +286,19 @@ std::vector<int> PDFViewImplTiled::GetVisiblePages(const Rect& rect) const {
   return PDFViewImpl::GetVisiblePages(Shifted(rect, canvas.origin_x, canvas.origin_y));
 }
 
-void PDFViewImplTiled::GetPageRects(const Rect& rect, std::vector<double>& pages) const {
+void PDFViewImplTiled::GetPageRects(const Viewport& viewport, const Rect& rect,
+                                    std::vector<double>& pages) const {
   pages.clear();
-  if (!GetDoc()) return;
-  const TileCanvas canvas = GetTileCanvas(m_viewport);
-  const Common::Matrix2D to_canvas(GetZoom(), 0, 0, GetZoom(), -canvas.origin_x, -canvas.origin_y);
-  for (const int page : GetVisiblePages(rect)) {
-    const Rect box = GetPageRectOnCanvas(page).Transform(to_canvas);
+  if (!viewport.GetDoc()) return;
+  const TileCanvas canvas = GetTileCanvas(viewport);
+  const double zoom = viewport.GetZoom();
+  Rect units = Shifted(rect, canvas.origin_x, canvas.origin_y);
+  units = {units.x1 / zoom, units.y1 / zoom, units.x2 / zoom, units.y2 / zoom};
+  units.Normalize();
+  const Common::Matrix2D to_canvas(zoom, 0, 0, zoom, -canvas.origin_x, -canvas.origin_y);
+  for (const PagePlacement& placement : viewport.FindPages(units)) {
+    const int page = placement.page_number;
+    const Rect box = viewport.GetPageRectOnCanvas(page).Transform(to_canvas);
     pages.insert(pages.end(), {static_cast<double>(page), box.x1, box.y1, box.x2, box.y2});
   }
 }

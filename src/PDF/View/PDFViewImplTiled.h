@@ -42,6 +42,9 @@ public:
   TileBudget GetTileBudget() const;
   // Drops every tile that is out of sight, and the previews.
   void ShrinkToVisible();
+  // For apps that have dropped theirs: both come again, the tiles with the next Refresh.
+  void ResetTiles();
+  void RemovePreviews() { m_thumbnails.RemovePreviews(); }
 
   // While this is set the app may try layouts out, between PushViewState and PopViewState: the tiles stay,
   // and nothing is drawn.
@@ -53,6 +56,10 @@ public:
   void SetDoc(PDFDoc& doc) override;
   void CloseDoc() override;
   void UpdatePageLayout(int page = -1) override;
+  // For apps that lock the document by themselves to change it: the first before the lock, the other after
+  // the change.
+  void StopWork() override;
+  void OnDocChanged() override;
   // OnPageDownloaded draws nothing here: call Refresh after it.
   void OpenURLAsync(const char* url, const char* password = nullptr, bool hand_over = false,
                     const UString& cache_path = {}, const HTTPRequestOptions* options = nullptr) override;
@@ -115,15 +122,17 @@ public:
   using PDFViewImpl::GetVisiblePages;
   std::vector<int> GetVisiblePages(const Rect& rect) const override;
   // Five numbers for each page that meets the rectangle: the page, and its left, top, right and bottom.
-  void GetPageRects(const Rect& rect, std::vector<double>& pages) const;
+  void GetPageRects(const Rect& rect, std::vector<double>& pages) const {
+    GetPageRects(m_viewport, rect, pages);
+  }
+  // The same for another position or layout, tried out on a copy of GetViewport().
+  void GetPageRects(const Viewport& viewport, const Rect& rect, std::vector<double>& pages) const;
 
 protected:
   void RequestRender(const std::optional<Rect>& = {}) override { UpdateTiles(); }
   bool DoSetZoom(int x, int y, double zoom, bool update) override;
   void OnPictureChanged() override { ResetTiles(); }
-  void OnDocChanged() override;
   void OnPageArrived(int page, bool have_pages_moved) override;
-  void StopWork() override;
   void ForgetDoc() override;
 
 private:
@@ -159,7 +168,6 @@ private:
   // Whether the tiles were made for the layout and zoom that the view has now.
   bool DoTilesMatch() const;
   void DropMismatchedTiles();
-  void ResetTiles();
   void LeaveSpreadFor(int page);
   void RemoveSpread(int key);
   void MakePreviews();

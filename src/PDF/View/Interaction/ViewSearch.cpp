@@ -1,5 +1,6 @@
 #include "PDF/View/Interaction/ViewSearch.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "PDF/PDFDoc.h"
@@ -48,11 +49,18 @@ void ViewSearch::SetRightToLeft(bool right_to_left) {
 void ViewSearch::Find(Request request) {
   const std::lock_guard lock(m_mutex);
   if (!m_thread.joinable()) m_thread = std::thread(&ViewSearch::Serve, this);
-  request.mode |= TextSearch::CollectHighlights;
+  request.mode |= TextSearch::CollectHighlights | TextSearch::PageStop;
   const bool has_turned_page = std::exchange(m_known_page, request.current_page) != request.current_page;
   m_jobs.push_back(
       {std::move(request), mp_doc, m_right_to_left, has_turned_page, std::exchange(m_restarts, false)});
+  m_finished_pages = 0;
+  m_page_count = 1;
   m_changed.notify_all();
+}
+
+double ViewSearch::GetProgress() const {
+  const int page_count = m_page_count;
+  return page_count > 0 ? std::min(static_cast<double>(m_finished_pages) / page_count, 1.0) : 1;
 }
 
 void ViewSearch::OnMatchShown(int current_page) {
@@ -97,6 +105,7 @@ void ViewSearch::Forget() {
 void ViewSearch::Serve() {
   while (const std::optional<Job> job = TakeJob()) {
     std::optional<PageSelection> match = Search(*job);
+    m_finished_pages = m_page_count.load();
     SetState(State::e_reporting);
     const bool found = match.has_value();
     IgnoringFailure([&] { job->report(found, std::move(match).value_or(PageSelection{.page = 0})); });
@@ -127,6 +136,8 @@ std::optional<PageSelection> ViewSearch::Search(const Job& job) {
     const CancellableReadLock lock(*job.doc, m_cancel);
     if (lock.IsHeld()) {
       SetState(State::e_searching);
+      m_finished_pages = 0;
+      m_page_count = std::max(static_cast<int>(job.doc->GetPageCount()), 1);
       match = FindNext(job);
     }
     if (!match && !m_cancel) m_last_end_page = job.current_page;
@@ -138,11 +149,14 @@ std::optional<PageSelection> ViewSearch::Search(const Job& job) {
 
 std::optional<PageSelection> ViewSearch::FindNext(const Job& job) {
   try {
-    const bool is_ready = CanContinue(job) ? Continue(job) : Begin(job);
+    if (!(CanContinue(job) ? Continue(job) : Begin(job))) return std::nullopt;
     int page_number = 0;
     UString text, context;
     Highlights highlights;
-    if (is_ready && mp_search->Run(page_number, text, context, highlights) == TextSearch::Found) {
+    TextSearch::ResultCode result;
+    while ((result = mp_search->Run(page_number, text, context, highlights)) == TextSearch::Page)
+      ++m_finished_pages;
+    if (result == TextSearch::Found) {
       m_match_page.emplace(job.doc->GetPage(page_number));
       return DescribeMatch(*job.doc, text, highlights);
     }

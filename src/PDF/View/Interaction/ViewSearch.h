@@ -52,6 +52,9 @@ public:
   // Stops, and lets go of the document.
   void Forget();
 
+  // How much of the document the latest request has searched, from 0 to 1; 1 when there is none.
+  double GetProgress() const;
+
 private:
   enum class State { e_idle, e_locking, e_searching, e_reporting };
   struct Job : Request {
@@ -88,6 +91,7 @@ private:
   bool m_is_ending = false;
   // Of the request being served.
   std::atomic<bool> m_cancel = false;
+  std::atomic<int> m_finished_pages = 0, m_page_count = 0;
   std::thread m_thread;
 };
 

@@ -1,0 +1,31 @@
+#include "LumoraWinRT/View/TileLayer.h"
+
+namespace folivex::Internal {
+
+void TileLayer::RetireEntry(Entries::iterator place) {
+  Entry& retired = m_retired[place->first];
+  if (retired.image) Drop(retired);
+  retired = place->second;
+  m_live.erase(place);
+}
+
+void TileLayer::ShiftBy(double vertical) {
+  for (const auto& [name, entry] : m_live) entry.image->SetCanvasTop(entry.image->GetCanvasTop() + vertical);
+}
+
+void TileLayer::Retire(int key) {
+  for (auto place = m_live.begin(); place != m_live.end();) {
+    const auto next = std::next(place);
+    if (place->first.first == key) RetireEntry(place);
+    place = next;
+  }
+}
+
+void TileLayer::RescaleRetired(double /*factor*/, double /*dx*/, double /*dy*/) {}
+
+void TileLayer::Sweep() {
+  for (const auto& [name, entry] : m_retired) Drop(entry);
+  m_retired.clear();
+}
+
+}  // namespace folivex::Internal
