@@ -2,6 +2,7 @@
 #include <folivex/PDF/View/PDFViewCtrl.h>
 
 #include <algorithm>
+#include <mutex>
 
 #include "LumoraWinRT/View/PDFViewCtrlImpl.h"
 #include "Platform/Xaml/Display.h"
@@ -21,9 +22,17 @@ double GetDisplayScale() {
   return root ? std::max(root->GetScale(), 1.0) : 1;
 }
 
-const Ref<Xaml::DependencyProperty>& GetButtonVisibilityProperty() {
-  static const Ref<Xaml::DependencyProperty> property = Xaml::DependencyProperty::Register(
-      "FlipViewButtonVisibility", static_cast<std::int32_t>(Xaml::Visibility::e_visible));
+// The same one for as long as a control or the app has it, so that the library isn't in use for ever.
+Ref<Xaml::DependencyProperty> GetButtonVisibilityProperty() {
+  static std::mutex mutex;
+  static std::weak_ptr<Xaml::DependencyProperty> known;
+  const std::lock_guard lock(mutex);
+  Ref<Xaml::DependencyProperty> property = known.lock();
+  if (!property) {
+    property = Xaml::DependencyProperty::Register("FlipViewButtonVisibility",
+                                                  static_cast<std::int32_t>(Xaml::Visibility::e_visible));
+    known = property;
+  }
   return property;
 }
 
@@ -45,7 +54,8 @@ Ref<PDF::PDFViewCtrl> PDFViewCtrlImpl::New() {
   return control;
 }
 
-PDFViewCtrlImpl::PDFViewCtrlImpl() : m_dispatcher(Dispatcher::New()) {
+PDFViewCtrlImpl::PDFViewCtrlImpl()
+    : m_dispatcher(Dispatcher::New()), m_button_property(GetButtonVisibilityProperty()) {
   m_context.scale = GetDisplayScale();
   m_context.engine = std::make_unique<ViewEngine>();
 }
@@ -284,14 +294,14 @@ Xaml::ScrollBarVisibility PDFViewCtrlImpl::GetScrollBarMode() {
 
 Xaml::Visibility PDFViewCtrlImpl::GetFlipViewButtonVisibility() {
   return Call([&] {
-    const Xaml::PropertyValue value = GetValue(GetButtonVisibilityProperty());
+    const Xaml::PropertyValue value = GetValue(m_button_property);
     const auto* const number = std::get_if<std::int32_t>(&value);
     return number && *number == 1 ? Xaml::Visibility::e_collapsed : Xaml::Visibility::e_visible;
   });
 }
 
 void PDFViewCtrlImpl::SetFlipViewButtonVisibility(Xaml::Visibility visibility) {
-  Call([&] { SetValue(GetButtonVisibilityProperty(), static_cast<std::int32_t>(visibility)); });
+  Call([&] { SetValue(m_button_property, static_cast<std::int32_t>(visibility)); });
 }
 
 namespace {

@@ -328,6 +328,7 @@ private:
   void Take(const EngineInbox::SearchReport& report);
 
   const Ref<Dispatcher> m_dispatcher;
+  const Ref<Xaml::DependencyProperty> m_button_property;
   bool m_is_disposed = false;
   int m_call_depth = 0;
   std::deque<std::function<void()>> m_notices;
