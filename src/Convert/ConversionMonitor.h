@@ -1,5 +1,5 @@
 #pragma once
-#include <cstdint>
+#include <atomic>
 #include <exception>
 #include <memory>
 
@@ -26,17 +26,14 @@ class PDFDoc;
 // The pages are written as the package is read. What ToQdx says of the document holds until then.
 class ConversionMonitor {
 public:
-  struct Progress {
-    std::uint32_t page_count = 0, prepared_pages = 0;
-  };
-
   ConversionMonitor(PDFDoc& doc, const SDF::Obj* options);
   ~ConversionMonitor();
 
   // False once the package can be read. After a failure, every further step throws it again.
   bool Step();
   bool Ready() const { return m_ready; }
-  Progress GetProgress() const;
+  // In percent. It goes on while the package is read.
+  int GetProgress() const { return mp_progress ? mp_progress->load() : 0; }
   // Once, and not before the monitor is ready.
   std::unique_ptr<Filters::Filter> Filter();
 
@@ -45,6 +42,7 @@ private:
   const std::unique_ptr<const webpackage::WebOptions> mp_options;
   // Null before the first step, and once it was given out.
   std::unique_ptr<webpackage::WebPackageStream> mp_stream;
+  std::shared_ptr<const std::atomic<int>> mp_progress;
   bool m_ready = false;
   std::exception_ptr m_failure;
 };

@@ -15,4 +15,8 @@ bool IsImageExtension(const UString& extension);
 // The extension of an existing file. Throws when there is no such file, or it has none.
 UString CheckInput(const UString& path);
 
+// Renames a file so that it has the extension that its first bytes ask for, and returns its new path. What no
+// converter reads gets one that none knows, and so does text.
+UString AddExtension(const UString& path);
+
 }  // namespace flx::PDF::Convert

@@ -57,6 +57,7 @@ bool ConversionMonitor::Step() {
   try {
     if (!mp_stream) {
       mp_stream = std::make_unique<WebPackageStream>(m_doc, *mp_options, WebPackageStream::Unprepared());
+      mp_progress = mp_stream->GetConverter().GetProgress();
       return true;
     }
     m_ready = !mp_stream->Step();
@@ -65,12 +66,6 @@ bool ConversionMonitor::Step() {
     throw;
   }
   return !m_ready;
-}
-
-ConversionMonitor::Progress ConversionMonitor::GetProgress() const {
-  if (!mp_stream) return {};
-  const webpackage::WebConverter::Progress progress = mp_stream->GetConverter().GetProgress();
-  return {progress.page_count, progress.prepared_pages};
 }
 
 std::unique_ptr<Filters::Filter> ConversionMonitor::Filter() {

@@ -35,21 +35,41 @@ FileBytes ReadFilterToBuffer(Filters::FilterReader& reader, std::span<const std:
   return bytes;
 }
 
+std::optional<Image::Type> Image::FindType(std::string_view start) {
+  start = start.substr(0, 8);
+  if (start.starts_with("\xFF\xD8")) return e_jpeg;
+  if (start.ends_with("jP  ") && start.size() == 8) return e_jpeg2000;
+  if (start == "\x89PNG\r\n\x1A\n") return e_png;
+  if (start.starts_with("GIF")) return e_gif;
+  if (start.starts_with("II\xBC")) return e_hd_photo;
+  if (TIFFImage::IsSignature(start)) return e_tiff;
+  if (start.starts_with("BM")) return e_bmp;
+  return std::nullopt;
+}
+
 std::unique_ptr<Image> Image::Create(std::unique_ptr<Filters::Filter> input, Filters::Filter* icc_profile) {
   Filters::FilterReader reader(*input);
   std::uint8_t start[8];
   const std::size_t start_size = reader.Read(start);
-  const std::string_view text(reinterpret_cast<const char*>(start), start_size);
-  const auto read_file = [&] { return ReadFilterToBuffer(reader, {start, start_size}); };
-  if (text.starts_with("\xFF\xD8")) return Import<JPEGImage>("Failed to embed JPEG image\n", read_file());
-  if (text.ends_with("jP  ") && start_size == 8)
-    return Import<JPEG2000Image>("Failed to embed JP2 image\n", read_file());
-  if (text == "\x89PNG\r\n\x1A\n") return Import<PNGImage>("Failed to embed PNG image", read_file());
-  if (text.starts_with("GIF")) return Import<GIFImage>("Failed to embed GIF image\n", read_file());
-  if (text.starts_with("II\xBC"))
-    return Import<HDPhotoImage>("Failed to embed HDPhoto image\n", read_file(), icc_profile);
-  if (TIFFImage::IsSignature(text)) return Import<TIFFImage>("Failed to embed TIFF image\n", read_file());
-  if (text.starts_with("BM")) return Import<BMPImage>("Failed to embed BMP image\n", read_file());
+  const std::optional<Type> type = FindType({reinterpret_cast<const char*>(start), start_size});
+  if (!type) return nullptr;
+  const FileBytes file = ReadFilterToBuffer(reader, {start, start_size});
+  switch (*type) {
+    case e_jpeg:
+      return Import<JPEGImage>("Failed to embed JPEG image\n", file);
+    case e_jpeg2000:
+      return Import<JPEG2000Image>("Failed to embed JP2 image\n", file);
+    case e_png:
+      return Import<PNGImage>("Failed to embed PNG image", file);
+    case e_gif:
+      return Import<GIFImage>("Failed to embed GIF image\n", file);
+    case e_hd_photo:
+      return Import<HDPhotoImage>("Failed to embed HDPhoto image\n", file, icc_profile);
+    case e_tiff:
+      return Import<TIFFImage>("Failed to embed TIFF image\n", file);
+    case e_bmp:
+      return Import<BMPImage>("Failed to embed BMP image\n", file);
+  }
   return nullptr;
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <string_view>
 #include <vector>
 
 #include "Image/PixelBuffer.h"
@@ -31,6 +33,8 @@ public:
     e_unknown = 6
   };
 
+  // What a file is that begins with these bytes, of which 8 count. None for an unknown format.
+  static std::optional<Type> FindType(std::string_view start);
   // Null when the first bytes are those of no known format. Throws when the file can't be used. The profile
   // is for HD Photo files, in place of their own.
   static std::unique_ptr<Image> Create(std::unique_ptr<Filters::Filter> input,

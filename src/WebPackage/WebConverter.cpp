@@ -134,6 +134,8 @@ struct WebConverter::Impl {
   void SetUpContext();
   void PreparePage();
   bool TryOptimizer(const std::function<bool()>& step);
+  bool ProcessNext();
+  int GetPercent() const;
   void WritePage();
   void WriteRelationships();
   void WriteText(std::uint32_t page_number, const std::function<std::string()>& make_part);
@@ -282,42 +284,60 @@ bool WebConverter::InitPDFStep() {
     impl.parts->WriteFixedDocument(*impl.sink, impl.options);
     impl.phase = impl.page_count > 0 ? Impl::e_pages : Impl::e_last_parts;
   }
+  *mp_progress = impl.GetPercent();
   return impl.phase > Impl::e_first_parts;
+}
+
+// The images take a fifth of the time, and the thumbnails about a third.
+int WebConverter::Impl::GetPercent() const {
+  if (phase == e_done || (page_count == 0 && phase > e_first_parts)) return 100;
+  const double image_weight = options.is_prepared ? 0 : 0.2;
+  const double thumbnail_weight = options.has_thumbnails ? 0.5 - image_weight : 0;
+  const double count = std::max(page_count, 1U);
+  const double images = phase > e_images ? 1 : (prepared_pages / count + optimizer.GetImageProgress()) / 2;
+  const double share = image_weight * images + thumbnail_weight * written_thumbnails / count +
+                       (1 - image_weight - thumbnail_weight) * written_pages / count;
+  return std::min(static_cast<int>(100 * share + 1e-6), 99);
 }
 
 // --- The package
 
 bool WebConverter::ProcessNext() {
-  Impl& impl = *mp_impl;
-  switch (impl.phase) {
-    case Impl::e_pages:
-      impl.WritePage();
-      impl.phase = Impl::e_resources;
+  const bool has_more = mp_impl->ProcessNext();
+  *mp_progress = mp_impl->GetPercent();
+  return has_more;
+}
+
+bool WebConverter::Impl::ProcessNext() {
+  switch (phase) {
+    case e_pages:
+      WritePage();
+      phase = e_resources;
       return true;
-    case Impl::e_resources:
-      if (impl.converter.WriteNextResource()) return true;
-      if (impl.written_pages == 1) impl.WriteAnnotations();
-      if (impl.written_pages < impl.page_count) {
-        impl.phase = Impl::e_pages;
+    case e_resources:
+      if (converter.WriteNextResource()) return true;
+      if (written_pages == 1) WriteAnnotations();
+      if (written_pages < page_count) {
+        phase = e_pages;
       } else {
-        impl.phase = Impl::e_texts;
+        phase = e_texts;
       }
       return true;
-    case Impl::e_texts:
-      if (impl.written_texts < impl.old_pages.size()) {
-        const PDF::Page& page = impl.old_pages[impl.written_texts++];
-        impl.WriteText(impl.written_texts, [&] { return MakeCompatibleTextPart(page); });
+    case e_texts:
+      if (written_texts < old_pages.size()) {
+        const PDF::Page& page = old_pages[written_texts++];
+        WriteText(written_texts, [&] { return MakeCompatibleTextPart(page); });
       } else {
-        impl.phase = impl.options.has_thumbnails ? Impl::e_thumbnails : Impl::e_last_parts;
+        phase = options.has_thumbnails ? e_thumbnails : e_last_parts;
       }
       return true;
-    case Impl::e_thumbnails:
-      impl.WriteThumbnail();
-      if (impl.written_thumbnails == impl.page_count) impl.phase = Impl::e_last_parts;
+    case e_thumbnails:
+      WriteThumbnail();
+      if (written_thumbnails == page_count) phase = e_last_parts;
       return true;
-    case Impl::e_last_parts:
-      impl.FinishPackage();
-      impl.phase = Impl::e_done;
+    case e_last_parts:
+      FinishPackage();
+      phase = e_done;
       return false;
     default:
       return false;
@@ -394,11 +414,6 @@ void WebConverter::Impl::FinishPackage() {
   if (!archive) return;
   const std::uint64_t length = archive->FinishArchive();
   if (length > 0) output->SetStreamLength(length);
-}
-
-WebConverter::Progress WebConverter::GetProgress() const {
-  if (!mp_impl) return {};
-  return {mp_impl->page_count, mp_impl->prepared_pages, mp_impl->written_pages};
 }
 
 void WebConverter::Convert(PDF::PDFDoc& doc, const UString& path, const WebOptions& options) {

@@ -1,5 +1,5 @@
 #pragma once
-#include <cstdint>
+#include <atomic>
 #include <memory>
 
 namespace flx {
@@ -22,11 +22,6 @@ struct WebOptions;
 // call, and doesn't save in between. One thread at a time.
 class WebConverter {
 public:
-  // For whoever shows how far it is. Pages are prepared first, then written.
-  struct Progress {
-    std::uint32_t page_count = 0, prepared_pages = 0, written_pages = 0;
-  };
-
   WebConverter();
   ~WebConverter();
 
@@ -43,11 +38,13 @@ public:
   bool InitPDFStep();
   // Writes some parts.
   bool ProcessNext();
-  Progress GetProgress() const;
+  // In percent, on any thread. May outlive the converter.
+  std::shared_ptr<const std::atomic<int>> GetProgress() const { return mp_progress; }
 
 private:
   struct Impl;
   std::unique_ptr<Impl> mp_impl;
+  const std::shared_ptr<std::atomic<int>> mp_progress = std::make_shared<std::atomic<int>>(0);
 };
 
 }  // namespace flx::webpackage

@@ -4,6 +4,7 @@
 #include "Common/Exception.h"
 #include "Convert/ConversionMonitor.h"
 #include "Convert/Convert.h"
+#include "Convert/Extensions.h"
 #include "Filters/Filter.h"
 
 namespace flx::PDF {
@@ -29,8 +30,9 @@ TEST(ConversionMonitor, GivesThePackageOnceItIsReady) {
   EXPECT_THROW(monitor->Filter(), Common::Exception);
   EXPECT_TRUE(monitor->Step());
   while (monitor->Step()) EXPECT_FALSE(monitor->Ready());
-  EXPECT_EQ(monitor->GetProgress().prepared_pages, 1u);
+  EXPECT_EQ(monitor->GetProgress(), 20);
   EXPECT_TRUE(IsWholeArchive(ReadAll(*monitor->Filter())));
+  EXPECT_EQ(monitor->GetProgress(), 100);
   EXPECT_FALSE(monitor->Step());
   EXPECT_THROW(monitor->Filter(), Common::Exception);
 }
@@ -41,6 +43,27 @@ TEST(ToQdx, TakesFilesOfOtherFormats) {
   EXPECT_TRUE(IsWholeArchive(ReadAll(*Convert::ToQdx(path))));
   Convert::ToQdx(path, UString(folder.Path("notes.qdx"), UString::e_utf8));
   EXPECT_TRUE(IsWholeArchive(folder.Read("notes.qdx")));
+}
+
+TEST(AddExtension, LooksIntoTheFile) {
+  const struct {
+    const char* name;
+    std::string start, extension;
+  } cases[] = {
+      {"pdf", "%PDF-1.7\n", ".pdf"},
+      {"pdf behind a line", "\r\n%PDF-1.7\n", ".pdf"},
+      {"emf", std::string("\1\0\0\0", 4) + std::string(36, 'x') + " EMF", ".emf"},
+      {"jpeg", "\xFF\xD8\xFF", ".png"},
+      {"tiff", std::string("II*\0", 4), ".tif"},
+      {"text", "Some words", ".bin"},
+      {"empty", "", ".bin"},
+  };
+  const Scratch folder;
+  for (const auto& c : cases) {
+    const std::string path = folder.Write("input", c.start);
+    EXPECT_EQ(Convert::AddExtension(UString(path, UString::e_utf8)).ConvertToUtf8(), path + c.extension)
+        << c.name;
+  }
 }
 
 }  // namespace

@@ -116,6 +116,11 @@ bool Optimizer::ProcessNextImage() {
   return false;
 }
 
+double Optimizer::GetImageProgress() const {
+  if (!mp_run || mp_run->images.empty()) return 0;
+  return static_cast<double>(mp_run->images_done) / static_cast<double>(mp_run->images.size());
+}
+
 void Optimizer::ProcessImages(std::size_t count) {
   optimizer::OptimizeImages(std::span(mp_run->images).subspan(mp_run->images_done, count),
                             mp_run->image_policy);

@@ -40,6 +40,8 @@ public:
              const MonoImageSettings& mono = {}, const TextSettings& text = {});
   void ProcessPage(const Page& page, bool include);
   bool ProcessNextImage();
+  // From 0 to 1; 0 until all pages are processed.
+  double GetImageProgress() const;
 
   // Set these two before the run begins.
   // Off, content is only read, no stream is compressed, and the catalog and the resources keep their entries.

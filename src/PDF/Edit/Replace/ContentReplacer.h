@@ -28,6 +28,7 @@ class ContentReplacer {
 public:
   // The image, of the page's document, takes the place and size of the one that overlaps the region best.
   void AddImageRegion(const Rect& region, SDF::Obj* image) { m_image_regions.push_back({region, image}); }
+  void ClearImageRegions() { m_image_regions.clear(); }
   // The text in the region gives way to this one, in the style of the first that was ever found there. What
   // doesn't fit is lost.
   void AddTextRegion(const Rect& region, const UString& text) { m_text_regions.push_back({region, text}); }
