@@ -57,6 +57,7 @@ const std::vector<Command> commands = {
     {"images", "IN FOLDER", {}, ExportImages},
     {"pdfa", "FILE 1a|1b|2a|2b|2u|3a|3b|3u", {"--convert OUT"}, CheckPDFA},
     {"print", "FILE", print_options, StartApp},
+    {"show", "FILE|URL", show_options, StartApp},
     {"sign", "IN OUT KEY.p12", {"--key-password-file FILE"}, Sign},
 };
 

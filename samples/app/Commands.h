@@ -19,3 +19,6 @@ inline const std::vector<const char*> print_options = {"--printer NAME|URI",
                                                        "--duplex long|short",
                                                        "--copies N"};
 void Print(const Arguments& arguments);
+
+inline const std::vector<const char*> show_options = {"--scale N"};
+void Show(const Arguments& arguments);

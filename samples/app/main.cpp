@@ -24,5 +24,7 @@ void RunForUsers(const Arguments& arguments) {
 
 int main(int argc, char** argv) {
   folivex::Lumora::Initialize();
-  return RunProgram(argc, argv, {{"print", "FILE", print_options, RunForUsers<Print>}});
+  return RunProgram(argc, argv,
+                    {{"print", "FILE", print_options, RunForUsers<Print>},
+                     {"show", "FILE|URL", show_options, RunForUsers<Show>}});
 }

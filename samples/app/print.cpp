@@ -14,6 +14,7 @@
 #include <folivex/PDF/Print/PDFPrintManager.h>
 
 #include "Commands.h"
+#include "OpenDocument.h"
 
 using folivex::Make;
 using folivex::Ref;
@@ -32,13 +33,6 @@ T Choose(const Arguments& arguments, const char* option,
   for (const auto& [name, value] : choices)
     if (word == name) return value;
   throw WrongUsage();
-}
-
-Ref<PDFDoc> OpenDocument(const std::string& path, const std::string& password) {
-  Ref<PDFDoc> doc = PDFDoc::New(path);
-  if (!doc->InitSecurityHandler() && !doc->InitStdSecurityHandler(password))
-    throw std::runtime_error(password.empty() ? "The document needs a password" : "The password is wrong");
-  return doc;
 }
 
 bool IsXps(const std::string& path) { return std::filesystem::path(path).extension() == ".xps"; }

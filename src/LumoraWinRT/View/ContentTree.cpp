@@ -51,7 +51,6 @@ void ContentTree::ShowContinuous(const Ref<Xaml::FlipView>& flip_view) {
   m_root->Append(flip_view);
   m_root->Append(m_outer_grid);
   m_continuous = Layers::Make(m_continuous.viewer);
-  m_current = m_continuous;
 }
 
 }  // namespace folivex::Internal

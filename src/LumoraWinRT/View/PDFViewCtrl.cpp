@@ -233,14 +233,11 @@ void PDFViewCtrlImpl::RefreshView() {
 // --- Size
 
 void PDFViewCtrlImpl::OnSizeChanged(const Xaml::SizeChangedEventArgs& args) {
-  ViewEngine& engine = *m_context.engine;
   m_context.width = flx::Common::SaturatedInteger<int>(args.new_size.width);
   m_context.height = flx::Common::SaturatedInteger<int>(args.new_size.height);
   m_tree.SetSize(m_context.width, m_context.height);
   m_scroll_bars.SetSize(args.new_size.width, args.new_size.height);
-  const int width = m_context.ToPixels(m_context.width), height = m_context.ToPixels(m_context.height);
-  m_bitmap_pool.SetLimit(std::size_t{8} * std::max(width, 0) * std::max(height, 0));
-  engine.OnSize(width, height, false);
+  ResizeEngine();
 
   // What the app has added stays.
   const Ref<Xaml::CanvasImpl> overlay = m_tree.GetCurrent().overlay;
@@ -248,6 +245,20 @@ void PDFViewCtrlImpl::OnSizeChanged(const Xaml::SizeChangedEventArgs& args) {
   if (overlay) KeepOverlay(overlay);
   RefreshView();
   Notify(OnSize);
+}
+
+void PDFViewCtrlImpl::ResizeEngine() {
+  ViewEngine& engine = *m_context.engine;
+  const int width = m_context.ToPixels(m_context.width), height = m_context.ToPixels(m_context.height);
+  // Of two views.
+  m_bitmap_pool.SetLimit(std::size_t{8} * std::max(width, 0) * std::max(height, 0));
+  engine.OnSize(width, height, false);
+  if (m_zoom_limits.GetMode() != e_limit_relative || !engine.GetDoc()) return;
+  // The limit has moved with the size.
+  const double highest_zoom = m_zoom_limits.GetMaximum() * GetRefViewZoom();
+  if (GetZoom() <= highest_zoom) return;
+  engine.SetZoom(highest_zoom * m_context.scale, false);
+  Notify(OnScale);
 }
 
 void PDFViewCtrlImpl::KeepOverlay(const Ref<Xaml::CanvasImpl>& overlay) {

@@ -21,12 +21,10 @@ void PDFViewCtrlImpl::RebuildContent() {
   flip_view->GetHost()->ViewChanged.Add(Handle(&PDFViewCtrlImpl::OnFlipHostViewChanged));
   if (m_context.IsContinuous()) {
     m_tree.ShowContinuous(flip_view);
-    AttachLayers(m_tree.GetCurrent());
+    AttachLayers(m_tree.GetContinuous());
   } else {
     m_scroll_bars.ShowAtOnce();
     m_tree.ShowItems(flip_view);
-    // That selects the item of the current page.
-    m_is_own_selection = true;
   }
   SyncScrollViewerToEngine();
   if (!m_is_set_doc_pending) RefreshView();
@@ -53,7 +51,7 @@ void PDFViewCtrlImpl::PrepareContentForDocument() {
 void PDFViewCtrlImpl::LayOutDocument() {
   ViewEngine& engine = *m_context.engine;
   if (m_context.width > 0 && m_context.height > 0) {
-    engine.OnSize(m_context.ToPixels(m_context.width), m_context.ToPixels(m_context.height), false);
+    ResizeEngine();
     Notify(OnSize);
   }
   if (!m_context.IsContinuous()) engine.SetPageViewMode(engine.GetPageRefViewMode());

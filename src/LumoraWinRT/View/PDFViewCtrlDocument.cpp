@@ -28,6 +28,7 @@ void PDFViewCtrlImpl::SetDoc(const Ref<PDF::PDFDoc>& doc) {
 
 void PDFViewCtrlImpl::BindDocument(const Ref<PDF::PDFDoc>& doc) {
   mp_inbox->Clear();
+  m_download.Clear();
   m_doc_locks.SetView(m_context.engine.get(), {});
   // First, so that a document that is bound again isn't let go of in between.
   std::unique_ptr<DocBinding> binding;
@@ -64,7 +65,6 @@ void PDFViewCtrlImpl::CloseDoc() {
     RebuildContent();
     m_render_refresh_timer->Stop();
     m_zoom_gesture.GetTimer()->Stop();
-    m_download.Clear();
   });
 }
 
@@ -74,9 +74,9 @@ void PDFViewCtrlImpl::SetPagePresentationMode(std::int32_t mode) {
   CallEngine([&](ViewEngine& engine) {
     const auto new_mode = static_cast<flx::PDF::PagePresentationMode>(mode);
     if (new_mode == engine.GetPagePresentationMode()) return;
-    if (!flx::PDF::IsContinuous(new_mode)) m_are_page_changes_blocked = engine.GetDoc() != nullptr;
     const int page = engine.GetCurrentPage();
-    m_requested_page = page;
+    if (!m_are_page_changes_blocked) m_requested_page = page;
+    if (!flx::PDF::IsContinuous(new_mode)) m_are_page_changes_blocked = engine.GetDoc() != nullptr;
     AbandonZoom();
     engine.SetPagePresentationMode(new_mode);
     if (!m_context.IsContinuous()) m_scroll_bars.StopTimer();

@@ -35,6 +35,9 @@ public:
   PDFViewCtrlImpl();
   ~PDFViewCtrlImpl() override;
 
+  const ViewContext& GetContext() const { return m_context; }
+  const ContentTree& GetTree() const { return m_tree; }
+
   // --- PDFViewCtrl.cpp
 
   void Dispose() override;
@@ -240,6 +243,7 @@ private:
   // The engine goes, and with it all that waits for it.
   void ReleaseEngine();
   void OnSizeChanged(const Xaml::SizeChangedEventArgs& args);
+  void ResizeEngine();
   void TakeReports();
   void TakeTiles();
   void Take(const EngineInbox::PageChange& change);

@@ -1,29 +1,156 @@
-#include <folivex/PDF/View/PDFViewCtrl.h>
-
-#include <folivex/PDF/PDFDoc.h>
-#include <folivex/Xaml/OffscreenHost.h>
-
 #include "LumoraWinRT/LibraryTest.h"
+#include "LumoraWinRT/View/ShownControl.h"
 
 namespace folivex::PDF {
 
 namespace {
 
-struct PDFViewCtrlTest : LibraryTest {};
+using std::chrono::milliseconds;
 
-TEST_F(PDFViewCtrlTest, ShowsADocument) {
+struct PDFViewCtrlTest : LibraryTest {};
+// With what apps do at the wrong moment.
+using PDFViewCtrlHostile = PDFViewCtrlTest;
+
+TEST_F(PDFViewCtrlTest, ShowsTheEnginesPicture) {
+  for (const double scale : {1.0, 1.25, 2.0}) {
+    for (int mode = PDFViewCtrl::e_single_page; mode <= PDFViewCtrl::e_facing_continuous_cover; ++mode) {
+      SCOPED_TRACE("mode " + std::to_string(mode) + " at scale " + std::to_string(scale));
+      const ShownControl shown(ShownControl::MakeDoc(7, flx::PDF::GetOddEntries), 400, 300, scale);
+      PDFViewCtrl& control = *shown.control;
+      EXPECT_TRUE(shown.LooksFresh());
+      control.SetPagePresentationMode(mode);
+      EXPECT_TRUE(shown.LooksFresh());
+      control.SetPageViewMode(PDFViewCtrl::e_fit_width);
+      EXPECT_TRUE(shown.LooksFresh());
+      EXPECT_TRUE(control.SetCurrentPage(4));
+      EXPECT_TRUE(shown.LooksFresh());
+      EXPECT_EQ(control.GetCurrentPage(), 4);
+      control.SetPostProcessMode(PDFViewCtrl::e_postprocess_invert);
+      shown.host->Resize(500, 200);
+      EXPECT_TRUE(shown.Rest());
+      control.SetPostProcessMode(PDFViewCtrl::e_postprocess_none);
+      EXPECT_TRUE(shown.LooksFresh());
+    }
+  }
+}
+
+TEST_F(PDFViewCtrlTest, TellsWhatHappens) {
+  const ShownControl shown(nullptr);
+  PDFViewCtrl& control = *shown.control;
+  std::string events;
+  control.OnSetDoc.Add([&] { events += "document "; });
+  control.OnPageNumberChanged.Add(
+      [&](int page, int count) { events += std::to_string(page) + '/' + std::to_string(count) + ' '; });
+  control.OnScale.Add([&] { events += "scale "; });
+  control.OnSize.Add([&] { events += "size "; });
+  control.OnLayoutChanged.Add([&] { events += "layout "; });
+  const auto take = [&] {
+    EXPECT_TRUE(shown.Rest());
+    return std::exchange(events, {});
+  };
+
+  const Ref<PDFDoc> doc = ShownControl::MakeDoc(5);
+  control.SetDoc(doc);
+  EXPECT_EQ(take(), "size 1/5 document ");
+  EXPECT_EQ(control.GetDoc(), doc);
+  EXPECT_TRUE(control.SetCurrentPage(3));
+  EXPECT_EQ(take(), "3/5 ");
+  EXPECT_FALSE(control.SetCurrentPage(6));
+  EXPECT_EQ(take(), "");
+  control.SetPageViewMode(PDFViewCtrl::e_fit_width);
+  EXPECT_EQ(take(), "scale ");
+  control.SetPagePresentationMode(PDFViewCtrl::e_facing);
+  // Until the pages are on display they can only be asked for.
+  EXPECT_FALSE(control.SetCurrentPage(5));
+  EXPECT_EQ(take(), "layout 5/5 ");
+  control.SetPagePresentationMode(PDFViewCtrl::e_facing);
+  EXPECT_EQ(take(), "");
+  shown.host->Resize(300, 300);
+  EXPECT_EQ(take(), "size ");
+  control.CloseDoc();
+  EXPECT_EQ(control.GetDoc(), nullptr);
+  EXPECT_EQ(take(), "");
+}
+
+TEST_F(PDFViewCtrlTest, KeepsThePlaceAndTheOverlayWhenResized) {
+  const ShownControl shown(ShownControl::MakeDoc(20));
+  PDFViewCtrl& control = *shown.control;
+  const Ref<Xaml::Canvas> overlay = Ref<Xaml::Canvas>(shown.GetImpl().GetTree().GetCurrent().overlay);
+  EXPECT_TRUE(control.SetCurrentPage(12));
+  EXPECT_TRUE(shown.Rest());
+  shown.host->Resize(350, 400);
+  EXPECT_TRUE(shown.LooksFresh());
+  EXPECT_EQ(control.GetCurrentPage(), 12);
+  EXPECT_EQ(Ref<Xaml::Canvas>(shown.GetImpl().GetTree().GetCurrent().overlay), overlay);
+  EXPECT_EQ(overlay->GetWidth(), control.GetCanvasWidth() > 350 ? control.GetCanvasWidth() : 350);
+}
+
+TEST_F(PDFViewCtrlTest, GoesToAPageBeforeItIsShown) {
   const auto host = Xaml::OffscreenHost::New(400, 300);
   const auto control = PDFViewCtrl::New();
+  control->SetDoc(ShownControl::MakeDoc(20));
+  EXPECT_TRUE(control->SetCurrentPage(17));
   host->GetRoot()->SetContent(control);
-  bool is_finished = false;
-  control->OnRenderFinished.Add([&] { is_finished = true; });
-  host->Advance(std::chrono::milliseconds(50));
-  control->SetDoc(PDFDoc::New(GetTwoPages()));
-  EXPECT_TRUE(host->RunUntil([&] { return is_finished; }, std::chrono::seconds(10)));
-  const Xaml::PixelBuffer pixels = host->GetPixels();
-  const std::uint8_t* const middle = pixels.row0 + 100 * pixels.stride + 4 * 200;
-  EXPECT_EQ(middle[0], 255);
-  EXPECT_EQ(middle[3], 255);
+  host->Advance(milliseconds(100));
+  EXPECT_EQ(control->GetCurrentPage(), 17);
+}
+
+TEST_F(PDFViewCtrlHostile, EndsInTheMiddleOfAnything) {
+  const std::function<void(PDFViewCtrl&, PDFDoc&)> ends[] = {
+      [](PDFViewCtrl& control, PDFDoc&) { control.Close(); },
+      [](PDFViewCtrl& control, PDFDoc&) { control.ReleaseViewEngine(); },
+      [](PDFViewCtrl& control, PDFDoc&) { control.CloseDoc(); },
+      [](PDFViewCtrl&, PDFDoc& doc) { doc.Close(); },
+      [](PDFViewCtrl& control, PDFDoc&) { control.SetDoc(ShownControl::MakeDoc(3)); },
+  };
+  for (const auto& end : ends) {
+    for (int event = 0; event < 5; ++event) {
+      const ShownControl shown(nullptr);
+      PDFViewCtrl& control = *shown.control;
+      const Ref<PDFDoc> doc = ShownControl::MakeDoc(9);
+      bool has_ended = false;
+      const auto end_once = [&] {
+        if (!std::exchange(has_ended, true)) end(control, *doc);
+      };
+      if (event == 0) control.OnSetDoc.Add(end_once);
+      if (event == 1) control.OnSize.Add(end_once);
+      if (event == 2) control.OnRenderFinished.Add(end_once);
+      if (event == 3) control.OnPageNumberChanged.Add([&](int, int) { end_once(); });
+      control.SetDoc(doc);
+      // While it draws.
+      if (event == 4) end_once();
+      shown.host->Advance(milliseconds(200));
+      EXPECT_TRUE(shown.host->RunUntil([&] { return has_ended; }));
+      shown.host->Advance(milliseconds(200));
+    }
+  }
+}
+
+TEST_F(PDFViewCtrlHostile, OutlivesItsDocumentAndItsApp) {
+  const auto host = Xaml::OffscreenHost::New(400, 300);
+  Ref<PDFViewCtrl> control = PDFViewCtrl::New();
+  host->GetRoot()->SetContent(control);
+  host->Advance(milliseconds(20));
+  EXPECT_EQ(GetFailure([&] { control->SetDoc(nullptr); }), E_INVALIDARG);
+  const Ref<PDFDoc> closed_doc = ShownControl::MakeDoc(2);
+  closed_doc->Close();
+  EXPECT_EQ(GetFailure([&] { control->SetDoc(closed_doc); }), RO_E_CLOSED);
+  // Without pages.
+  EXPECT_NE(GetFailure([&] { control->SetDoc(PDFDoc::New()); }), S_OK);
+  EXPECT_EQ(control->GetDoc(), nullptr);
+
+  control->SetDoc(ShownControl::MakeDoc(9));
+  host->Advance(milliseconds(20));
+  control->GetDoc()->Close();
+  host->Advance(milliseconds(20));
+  EXPECT_EQ(control->GetDoc(), nullptr);
+  EXPECT_EQ(control->GetPageCount(), 0);
+
+  control->SetDoc(ShownControl::MakeDoc(9));
+  host->GetRoot()->SetContent(nullptr);
+  // The last reference goes on a thread that must not touch the tree.
+  std::thread([last = std::move(control)]() mutable { last = nullptr; }).join();
+  host->Advance(milliseconds(20));
 }
 
 }  // namespace
