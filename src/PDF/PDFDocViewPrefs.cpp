@@ -4,6 +4,8 @@
 #include <iterator>
 #include <string_view>
 
+#include "PDF/Navigation/Action.h"
+#include "PDF/Navigation/Destination.h"
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
 #include "SDF/Ownership.h"
@@ -73,6 +75,10 @@ Obj* PDFDocViewPrefs::FindOrCreatePref(const SDF::Name& key, Obj::Type type) {
   if (!prefs || !prefs->IsDict()) prefs = mp_catalog->PutDict(SDF::e_ViewerPreferences);
   prefs->Put(key, pref.get());
   return pref.release();
+}
+
+void PDFDocViewPrefs::SetInitialPage(const Destination& dest) {
+  if (dest.IsValid()) SDF::PutValue(*mp_catalog, SDF::e_OpenAction, Action::CreateGoto(dest).GetSDFObj());
 }
 
 PDFDocViewPrefs::PageMode PDFDocViewPrefs::GetPageMode() const {

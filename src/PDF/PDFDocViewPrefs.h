@@ -5,6 +5,7 @@
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
+class Destination;
 
 // How a viewer should show a document: a handle on the catalog, which owns nothing. Reading creates nothing.
 class PDFDocViewPrefs {
@@ -37,6 +38,8 @@ public:
 
   explicit PDFDocViewPrefs(SDF::Obj* catalog) : mp_catalog(catalog) {}
 
+  // Where the document opens. Does nothing for a destination that isn't valid.
+  void SetInitialPage(const Destination& dest);
   PageMode GetPageMode() const;
   void SetPageMode(PageMode mode);
   PageLayout GetLayoutMode() const;

@@ -35,6 +35,7 @@ Obj* StoreValue(const Obj& container, Obj* value, const Store& store) {
 }  // namespace
 
 Obj* PutValue(Obj& dict, const Name& key, Obj* value) {
+  if ((dict.IsDict() || dict.IsStream()) && dict.FindObj(key) == value) return value;
   return StoreValue(dict, value, [&](Obj* stored) { dict.Put(key, stored); });
 }
 

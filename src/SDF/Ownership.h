@@ -9,7 +9,7 @@ namespace flx::SDF {
 Obj* GetReference(Obj* obj);
 
 // Store a reference where there is one, an object that nobody owns as it is, and a copy of any other. All
-// return what was stored. Objects from another document are refused.
+// return what was stored. Objects from another document are refused. A value that is there already stays.
 Obj* PutValue(Obj& dict, const Name& key, Obj* value);
 Obj* InsertValue(Obj& array, std::size_t index, Obj* value);
 // Null erases the entry.

@@ -1,7 +1,9 @@
 #include "PDF/Navigation/Action.h"
 
 #include "Common/Exception.h"
+#include "Common/Numbers.h"
 #include "Common/SimpleEnumMapper.h"
+#include "PDF/Base/FileSpec.h"
 #include "PDF/Navigation/Destination.h"
 #include "SDF/Document/NameTree.h"
 #include "SDF/Ownership.h"
@@ -58,6 +60,18 @@ SDF::SDFDoc& GetDocOf(const Obj* target) {
   return *doc;
 }
 
+Action CreateForFile(SDF::SDFDoc& doc, SDF::StdName type, const UString& path) {
+  Obj* const file = FileSpec::Create(doc, path, false).GetSDFObj();
+  Obj* const action = Create(doc, type);
+  action->Put(SDF::e_F, file);
+  return Action(action);
+}
+
+std::uint32_t GetFormActionFlags(const Obj* action) {
+  const std::optional<double> flags = SDF::AsNumber(SDF::Require(action).FindObj(SDF::e_Flags));
+  return static_cast<std::uint32_t>(Common::SaturatedInteger<std::int64_t>(flags.value_or(0)));
+}
+
 }  // namespace
 
 Action Action::CreateGoto(const Destination& dest) {
@@ -67,11 +81,38 @@ Action Action::CreateGoto(const Destination& dest) {
   return Action(action);
 }
 
+Action Action::CreateSubmitForm(const FileSpec& url) {
+  Obj* const action = Create(GetDocOf(url.GetSDFObj()), SDF::e_SubmitForm);
+  SDF::PutValue(*action, SDF::e_F, url.GetSDFObj());
+  return Action(action);
+}
+Action Action::CreateResetForm(SDF::SDFDoc& doc) { return Action(Create(doc, SDF::e_ResetForm)); }
+Action Action::CreateLaunch(SDF::SDFDoc& doc, const UString& path) {
+  return CreateForFile(doc, SDF::e_Launch, path);
+}
+Action Action::CreateImportData(SDF::SDFDoc& doc, const UString& path) {
+  return CreateForFile(doc, SDF::e_ImportData, path);
+}
+Action Action::CreateJavaScript(SDF::SDFDoc& doc, const UString& script) {
+  Obj* const action = Create(doc, SDF::e_JavaScript);
+  action->PutText(SDF::e_JS, script);
+  return Action(action);
+}
+
 bool Action::IsValid() const { return IMPL_FLX_ActionIsValid(mp_obj); }
 Action::Type Action::GetType() const { return IMPL_FLX_ActionGetType(mp_obj); }
 Destination Action::GetDest() const { return Destination(IMPL_FLX_ActionGetDest(mp_obj)); }
 Obj* Action::GetNext() const { return IMPL_FLX_ActionGetNext(mp_obj); }
 void Action::Execute(OCG::Context* context) const { IMPL_FLX_ActionExecute(mp_obj, context); }
+
+bool Action::GetFormActionFlag(std::uint32_t flag) const {
+  return (GetFormActionFlags(mp_obj) >> (flag % 32) & 1) != 0;
+}
+
+void Action::SetFormActionFlag(std::uint32_t flag, bool value) {
+  const std::uint32_t flags = GetFormActionFlags(mp_obj), bit = std::uint32_t{1} << (flag % 32);
+  mp_obj->PutNumber(SDF::e_Flags, value ? flags | bit : flags & ~bit);
+}
 
 bool IMPL_FLX_ActionIsValid(const Obj* mp_obj) { return SDF::Exists(mp_obj); }
 
@@ -110,12 +151,14 @@ Obj* IMPL_FLX_ActionCreateGoto(std::span<const std::uint8_t> key, Obj* dest) {
   return action;
 }
 
-Obj* IMPL_FLX_ActionCreateGotoRemote(Obj* file_spec, std::int32_t page_number) {
+Obj* IMPL_FLX_ActionCreateGotoRemote(Obj* file_spec, std::int32_t page_number,
+                                     std::optional<bool> new_window) {
   Obj* const action = Create(GetDocOf(file_spec), SDF::e_GoToR);
   SDF::PutValue(*action, SDF::e_F, file_spec);
   Obj* const dest = action->PutArray(SDF::e_D);
   dest->PushBackNumber(page_number);
   dest->PushBackName("Fit");
+  if (new_window) action->PutBool("NewWindow", *new_window);
   return action;
 }
 

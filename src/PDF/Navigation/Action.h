@@ -1,7 +1,10 @@
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
+
+#include "Common/Text/UString.h"
 
 namespace flx::SDF {
 class Obj;
@@ -10,6 +13,7 @@ class SDFDoc;
 
 namespace flx::PDF {
 class Destination;
+class FileSpec;
 namespace OCG {
 class Context;
 }
@@ -43,6 +47,13 @@ public:
 
   explicit Action(SDF::Obj* obj = nullptr) : mp_obj(obj) {}
   static Action CreateGoto(const Destination& dest);
+  static Action CreateSubmitForm(const FileSpec& url);
+  static Action CreateResetForm(SDF::SDFDoc& doc);
+  // Opens a document, or starts a program.
+  static Action CreateLaunch(SDF::SDFDoc& doc, const UString& path);
+  // Fills the form with what an FDF file has.
+  static Action CreateImportData(SDF::SDFDoc& doc, const UString& path);
+  static Action CreateJavaScript(SDF::SDFDoc& doc, const UString& script);
 
   bool IsValid() const;
   SDF::Obj* GetSDFObj() const { return mp_obj; }
@@ -50,6 +61,9 @@ public:
   Destination GetDest() const;
   SDF::Obj* GetNext() const;
   void Execute(OCG::Context* context = nullptr) const;
+  // The bits of actions that submit or reset a form. Only the lowest five bits of the number count.
+  bool GetFormActionFlag(std::uint32_t flag) const;
+  void SetFormActionFlag(std::uint32_t flag, bool value);
 
 private:
   SDF::Obj* mp_obj;
@@ -69,8 +83,10 @@ void IMPL_FLX_ActionExecute(SDF::Obj* mp_obj, OCG::Context* context = nullptr);
 
 // Makes the destination one of the document's named ones, and an action that goes there by name.
 SDF::Obj* IMPL_FLX_ActionCreateGoto(std::span<const std::uint8_t> key, SDF::Obj* dest);
-// Into another document, where pages count from 0.
-SDF::Obj* IMPL_FLX_ActionCreateGotoRemote(SDF::Obj* file_spec, std::int32_t page_number);
+// Into another document, where pages count from 0. Without the last argument, the viewer decides about a new
+// window.
+SDF::Obj* IMPL_FLX_ActionCreateGotoRemote(SDF::Obj* file_spec, std::int32_t page_number,
+                                          std::optional<bool> new_window = std::nullopt);
 SDF::Obj* IMPL_FLX_ActionCreateURI(SDF::SDFDoc& doc, const std::string& uri);
 
 }  // namespace flx::PDF

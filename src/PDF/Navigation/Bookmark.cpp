@@ -92,6 +92,13 @@ Obj* GetParent(Obj& item) {
   return &SDF::Require(FindLinked(item, SDF::e_Parent));
 }
 
+// For an item that is about to be linked to the given one.
+Bookmark CreateFor(Obj* mp_obj, const UString& title, int line, const char* operation) {
+  mp_obj = SDF::GetReference(mp_obj);
+  CheckBookmark(mp_obj != nullptr, "mp_obj && mp_obj->IsIndirect()", line, operation);
+  return Bookmark::Create(*mp_obj->GetDoc(), title);
+}
+
 void Link(Obj& previous, Obj& next) {
   previous.Put(SDF::e_Next, &next);
   next.Put(SDF::e_Prev, &previous);
@@ -358,6 +365,21 @@ Bookmark Bookmark::Find(const UString& title) const { return Bookmark(IMPL_FLX_B
 void Bookmark::AddChild(const Bookmark& new_item) { IMPL_FLX_BookmarkAddChild(mp_obj, new_item.mp_obj); }
 void Bookmark::AddNext(const Bookmark& new_item) { IMPL_FLX_BookmarkAddNext(mp_obj, new_item.mp_obj); }
 void Bookmark::AddPrev(const Bookmark& new_item) { IMPL_FLX_BookmarkAddPrev(mp_obj, new_item.mp_obj); }
+Bookmark Bookmark::AddChild(const UString& title) {
+  const Bookmark new_item = CreateFor(mp_obj, title, 141, "AddChild");
+  AddChild(new_item);
+  return new_item;
+}
+Bookmark Bookmark::AddNext(const UString& title) {
+  const Bookmark new_item = CreateFor(mp_obj, title, 190, "AddNext");
+  AddNext(new_item);
+  return new_item;
+}
+Bookmark Bookmark::AddPrev(const UString& title) {
+  const Bookmark new_item = CreateFor(mp_obj, title, 238, "AddPrev");
+  AddPrev(new_item);
+  return new_item;
+}
 void Bookmark::Unlink() { IMPL_FLX_BookmarkUnlink(mp_obj); }
 bool Bookmark::IsOpen() const { return IMPL_FLX_BookmarkIsOpen(mp_obj); }
 void Bookmark::SetOpen(bool open) { IMPL_FLX_BookmarkSetOpen(mp_obj, open); }

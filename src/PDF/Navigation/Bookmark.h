@@ -40,6 +40,10 @@ public:
   void AddChild(const Bookmark& new_item);
   void AddNext(const Bookmark& new_item);
   void AddPrev(const Bookmark& new_item);
+  // These make the new item, and return it.
+  Bookmark AddChild(const UString& title);
+  Bookmark AddNext(const UString& title);
+  Bookmark AddPrev(const UString& title);
   // Takes the item out, with all below it.
   void Unlink();
 

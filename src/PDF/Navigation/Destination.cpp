@@ -52,6 +52,14 @@ Obj* Destination::GetExplicitDestObj() const { return IMPL_FLX_DestinationGetExp
 Destination::FitType Destination::GetFitType() const { return IMPL_FLX_DestinationGetFitType(mp_obj); }
 Obj* Destination::GetPage() const { return IMPL_FLX_DestinationGetPage(mp_obj); }
 
+void Destination::SetPage(Obj* page) {
+  Obj* const dest = GetExplicitDestObj();
+  FLX_CHECK(dest->Size() > 0, "Array::Replace: Index is out of range");
+  if (dest->GetAt(0) == &SDF::Require(page)) return;
+  SDF::InsertValue(*dest, 0, page);
+  dest->EraseAt(1);
+}
+
 Obj* IMPL_FLX_DestinationResolveNamed(Obj* obj) {
   if (obj && (obj->IsString() || obj->IsName())) obj = FindNamed(*obj);
   return obj && (obj->IsArray() || obj->IsDict()) ? obj : nullptr;

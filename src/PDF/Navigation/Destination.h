@@ -22,6 +22,7 @@ public:
   SDF::Obj* GetExplicitDestObj() const;
   FitType GetFitType() const;
   SDF::Obj* GetPage() const;
+  void SetPage(SDF::Obj* page);
 
 private:
   SDF::Obj* mp_obj;

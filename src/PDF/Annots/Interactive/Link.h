@@ -11,7 +11,7 @@ public:
   enum HighlightingMode : int { e_none, e_invert, e_outline, e_push };
 
   explicit Link(SDF::Obj* obj = nullptr) : Annot(obj) {}
-  static Link Create(SDF::SDFDoc& doc, const Rect& rect, const Action& action);
+  static Link Create(SDF::SDFDoc& doc, const Rect& rect, const Action& action = Action());
   // With "http://" in front, unless it names a scheme or is an e-mail address.
   static UString GetNormalizedUrl(const UString& url);
 

@@ -4,6 +4,10 @@
 
 namespace flx::PDF::Annots {
 
+Screen Screen::Create(SDF::SDFDoc& doc, const Rect& rect) {
+  return Screen(Annot::Create(doc, e_Screen, rect).GetSDFObj());
+}
+
 UString Screen::GetTitle() const { return SDF::GetText(ANNOT_DICT.FindObj(SDF::e_T)); }
 void Screen::SetTitle(const UString& title) { ANNOT_DICT.PutText(SDF::e_T, title); }
 Action Screen::GetAction() const { return Action(ANNOT_DICT.FindObj(SDF::e_A)); }

@@ -8,6 +8,7 @@ namespace flx::PDF::Annots {
 class Screen : public Annot {
 public:
   explicit Screen(SDF::Obj* obj = nullptr) : Annot(obj) {}
+  static Screen Create(SDF::SDFDoc& doc, const Rect& rect);
 
   UString GetTitle() const;
   void SetTitle(const UString& title);
