@@ -14,4 +14,18 @@ String WrapPageText(std::u16string_view text) {
 std::string ToAscii(const String& text) { return flx::UString(text.Units()).ConvertToAscii(); }
 std::string ToUtf8(const String& text) { return flx::UString(text.Units()).ConvertToUtf8(); }
 
+std::string ToUri(const String& text) {
+  constexpr char digits[] = "0123456789ABCDEF";
+  std::string uri;
+  for (const char c : ToUtf8(text)) {
+    const auto byte = static_cast<unsigned char>(c);
+    if (byte < 0x80) {
+      uri += c;
+    } else {
+      uri += {'%', digits[byte >> 4], digits[byte & 15]};
+    }
+  }
+  return uri;
+}
+
 }  // namespace folivex::Internal

@@ -47,8 +47,6 @@ class Font;
 class Function;
 class Image;
 class PDFDoc;
-class PDFDocInfo;
-class PDFDocViewPrefs;
 class Page;
 class PageIterator;
 class PageLabel;
@@ -96,8 +94,6 @@ class Function;
 class IAnnot;
 class Image;
 class PDFDoc;
-class PDFDocInfo;
-class PDFDocViewPrefs;
 class Page;
 class PageIterator;
 class PageLabel;
@@ -160,6 +156,8 @@ flx::Filters::FilterWriter& Use(const Ref<Filters::FilterWriter>& writer);
 // Objects in a document.
 flx::SDF::Obj* Use(const Ref<SDF::Obj>& obj);
 Ref<SDF::Obj> Wrap(const flx::SDF::Obj* obj);
+// For arguments that may be null, which mostly erases something.
+inline flx::SDF::Obj* UseOrNull(const Ref<SDF::Obj>& obj) { return obj ? Use(obj) : nullptr; }
 const flx::SDF::NameTree& Use(const Ref<SDF::NameTree>& tree);
 Ref<SDF::NameTree> Wrap(const flx::SDF::NameTree& tree);
 const flx::SDF::NumberTree& Use(const Ref<SDF::NumberTree>& tree);
@@ -178,10 +176,6 @@ Ref<PDF::Field> Wrap(const core::Field& field);
 Ref<PDF::FieldIterator> MakeFieldIterator(const core::PDFDoc& doc);
 const core::FileSpec& Use(const Ref<PDF::FileSpec>& file);
 Ref<PDF::FileSpec> Wrap(const core::FileSpec& file);
-const core::PDFDocInfo& Use(const Ref<PDF::PDFDocInfo>& info);
-Ref<PDF::PDFDocInfo> Wrap(const core::PDFDocInfo& info);
-const core::PDFDocViewPrefs& Use(const Ref<PDF::PDFDocViewPrefs>& preferences);
-Ref<PDF::PDFDocViewPrefs> Wrap(const core::PDFDocViewPrefs& preferences);
 const core::Page& Use(const Ref<PDF::Page>& page);
 Ref<PDF::Page> Wrap(const core::Page& page);
 // The core's iterators don't survive changes of the page tree, so each call makes a new one.
@@ -224,6 +218,8 @@ String WrapPageText(std::u16string_view text);
 std::string ToAscii(const String& text);
 // For names and strings in a document. Fails for half a surrogate pair.
 std::string ToUtf8(const String& text);
+// The same for addresses, which have "%" and two digits for each byte that isn't ASCII.
+std::string ToUri(const String& text);
 
 inline std::span<const std::uint8_t> Use(const Ref<Buffer>& bytes) { return bytes->GetBytes(); }
 

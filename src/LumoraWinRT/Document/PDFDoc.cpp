@@ -4,14 +4,23 @@
 
 #include <folivex/FDF/FDFDoc.h>
 #include <folivex/Filters/Filters.h>
+#include <folivex/PDF/Action.h>
+#include <folivex/PDF/Bookmark.h>
 #include <folivex/PDF/Field.h>
+#include <folivex/PDF/FileSpec.h>
 #include <folivex/PDF/PDFDoc.h>
+#include <folivex/PDF/PDFDocInfo.h>
+#include <folivex/PDF/PDFDocViewPrefs.h>
 #include <folivex/PDF/Page.h>
+#include <folivex/PDF/PageLabel.h>
+#include <folivex/PDF/PageSet.h>
+#include <folivex/PDF/Rect.h>
 #include <folivex/Runtime/Storage.h>
 #include <folivex/Runtime/Streams.h>
 #include <folivex/SDF/Obj.h>
 #include <folivex/SDF/SDFDoc.h>
 #include <folivex/SDF/SecurityHandler.h>
+#include <folivex/SDF/Trees.h>
 
 #include "Common/Exception.h"
 #include "FDF/FormData.h"
@@ -19,16 +28,22 @@
 #include "LumoraWinRT/Base/Holder.h"
 #include "LumoraWinRT/Document/AppSignatureHandler.h"
 #include "LumoraWinRT/Document/DocumentSaver.h"
+#include "LumoraWinRT/Document/Navigation.h"
 #include "LumoraWinRT/SDF/DocSecurity.h"
 #include "LumoraWinRT/SDF/LockLevels.h"
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "LumoraWinRT/Streams/StreamFilters.h"
 #include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "PDF/Navigation/Action.h"
+#include "PDF/Render/PageThumbnails.h"
+#include "PDF/Text/Search/HighlightAnnots.h"
 #include "SDF/DocImpl.h"
+#include "SDF/Ownership.h"
 #include "SDF/Security/PasswordText.h"
 #include "SDF/Security/StdSignatureHandler.h"
 #include "SDF/SignatureRegistry.h"
+#include "SDF/Values.h"
 
 namespace folivex::Internal {
 
@@ -39,6 +54,15 @@ namespace {
                                "Failed to save PDFDoc: The backing store does not have write permissions.");
 }
 
+// Checked first, since a set of that many pages may be huge.
+core::PageSet GetRange(const core::PDFDoc& source, std::uint32_t start_page, std::uint32_t end_page) {
+  FLX_CHECK(start_page > end_page || end_page <= source.GetPageCount(), "Page number out of range");
+  return {start_page, end_page};
+}
+
+flx::SDF::Obj* FindTrailer(const flx::SDF::SDFDoc& doc) { return doc.GetTrailer(); }
+flx::SDF::Obj* FindRoot(const flx::SDF::SDFDoc& doc) { return flx::SDF::FindDict(doc.GetTrailer(), "Root"); }
+
 class PDFDocImpl final : public Holder<PDF::PDFDoc, core::PDFDoc*> {
   template <class F, class... Needed>
   auto Save(F function, const Ref<Needed>&... needed) {
@@ -48,6 +72,10 @@ class PDFDocImpl final : public Holder<PDF::PDFDoc, core::PDFDoc*> {
           return function(saver);
         },
         needed...);
+  }
+  template <class F>
+  auto Ask(F function) {
+    return Call([&](const core::PDFDoc& doc) { return function(doc.GetSDFDoc()); });
   }
   void TakeLevel(LockLevels::Level level) {
     Call(
@@ -180,6 +208,127 @@ public:
   }
   Ref<PDF::PageIterator> GetPageIterator(std::uint32_t page_number) override {
     return Call([&](core::PDFDoc& doc) { return MakePageIterator(doc, page_number); });
+  }
+
+  Ref<PDF::Page> PageCreate() override {
+    return Call([](core::PDFDoc& doc) { return doc.PageCreate(); });
+  }
+  Ref<PDF::Page> PageCreate(const Ref<PDF::Rect>& media_box) override {
+    return Call(&core::PDFDoc::PageCreate, media_box);
+  }
+  void PageInsert(const Ref<PDF::PageIterator>& where, const Ref<PDF::Page>& page) override {
+    Call([&](core::PDFDoc& doc) {
+      core::PageIterator position = Use(where);
+      doc.PageInsert(position, Use(page));
+    });
+  }
+  void PagePushFront(const Ref<PDF::Page>& page) override { PageInsert(GetPageIterator(1), page); }
+  void PagePushBack(const Ref<PDF::Page>& page) override { Call(&core::PDFDoc::PagePushBack, page); }
+  void PageRemove(const Ref<PDF::PageIterator>& where) override { Call(&core::PDFDoc::PageRemove, where); }
+  void InsertPages(std::uint32_t insert_before_page_number, const Ref<PDF::PDFDoc>& source_doc,
+                   std::uint32_t start_page, std::uint32_t end_page, PDF::InsertFlag flag) override {
+    Call([&](core::PDFDoc& doc) {
+      const core::PDFDoc& source = Use(source_doc);
+      doc.InsertPages(insert_before_page_number, source, GetRange(source, start_page, end_page), Use(flag));
+    });
+  }
+  void InsertPages(std::uint32_t insert_before_page_number, const Ref<PDF::PDFDoc>& source_doc,
+                   const Ref<PDF::PageSet>& pages, PDF::InsertFlag flag) override {
+    Call(&core::PDFDoc::InsertPages, insert_before_page_number, source_doc, pages, flag);
+  }
+  void MovePages(std::uint32_t move_before_page_number, const Ref<PDF::PDFDoc>& source_doc,
+                 std::uint32_t start_page, std::uint32_t end_page, PDF::InsertFlag flag) override {
+    Call([&](core::PDFDoc& doc) {
+      core::PDFDoc& source = Use(source_doc);
+      doc.MovePages(move_before_page_number, source, GetRange(source, start_page, end_page), Use(flag));
+    });
+  }
+  void MovePages(std::uint32_t move_before_page_number, const Ref<PDF::PDFDoc>& source_doc,
+                 const Ref<PDF::PageSet>& pages, PDF::InsertFlag flag) override {
+    Call(&core::PDFDoc::MovePages, move_before_page_number, source_doc, pages, flag);
+  }
+  std::vector<Ref<PDF::Page>> ImportPages(std::span<const Ref<PDF::Page>> pages,
+                                          bool import_bookmarks) override {
+    return Call(&core::PDFDoc::ImportPages, pages, import_bookmarks);
+  }
+  Ref<PDF::PageLabel> GetPageLabel(std::int32_t page_number) override {
+    return Call([=](const core::PDFDoc& doc) { return MakePageLabel(doc.GetPageLabel(page_number)); });
+  }
+  void SetPageLabel(std::int32_t page_number, const Ref<PDF::PageLabel>& label) override {
+    Call(&core::PDFDoc::SetPageLabel, page_number, label);
+  }
+  void RemovePageLabel(std::int32_t page_number) override {
+    Call(&core::PDFDoc::RemovePageLabel, page_number);
+  }
+  void GenerateThumbnails(std::uint32_t size) override {
+    Call([=](const core::PDFDoc& doc) { core::IMPL_FLX_PDFDocGenerateThumbnails(doc.GetSDFDoc(), size); });
+  }
+
+  Ref<PDF::PDFDocInfo> GetDocInfo() override { return Call(MakeDocInfo); }
+  Ref<PDF::PDFDocViewPrefs> GetViewPrefs() override { return Call(MakeViewPrefs); }
+  Ref<PDF::Bookmark> GetFirstBookmark() override {
+    return Call([](const core::PDFDoc& doc) { return MakeBookmark(doc.GetFirstBookmark()); });
+  }
+  void AddRootBookmark(const Ref<PDF::Bookmark>& root) override {
+    Call(&core::PDFDoc::AddRootBookmark, root);
+  }
+  Ref<PDF::Action> GetOpenAction() override {
+    return Call([](const core::PDFDoc& doc) {
+      return MakeAction(core::Action(core::IMPL_FLX_PDFDocGetOpenAction(doc.GetSDFDoc())));
+    });
+  }
+  void SetOpenAction(const Ref<PDF::Action>& action) override {
+    Call([&](const core::PDFDoc& doc) {
+      flx::SDF::PutOrErase(*doc.GetSDFDoc().GetRoot(), "OpenAction", Use(action).GetSDFObj());
+    });
+  }
+  void AddFileAttachment(const String& file_key, const Ref<PDF::FileSpec>& embedded_file) override {
+    const Ref<SDF::Obj> file = embedded_file->GetSDFObj();
+    const std::vector<std::uint8_t> key = Call([&](const core::PDFDoc&) {
+      const flx::SDF::Str text(Use(file_key));
+      return std::vector<std::uint8_t>(text.GetBuffer(), text.GetBuffer() + text.Size());
+    });
+    if (!key.empty()) SDF::NameTree::Create(GetSDFDoc(), "EmbeddedFiles")->Put(key, file);
+  }
+  void AddHighlights(const String& highlights_file) override {
+    Call([&](core::PDFDoc& doc) { core::AddHighlightAnnotations(doc, Use(highlights_file)); });
+  }
+  bool IsLinearized() override {
+    return Call([](const core::PDFDoc& doc) { return doc.GetSDFDoc().GetImpl().IsLinearized() != nullptr; });
+  }
+  bool IsTagged() override { return Ask(core::IMPL_FLX_PDFDocIsTagged); }
+  bool HasSignatures() override { return Call(&core::PDFDoc::HasSignatureOrPermissions); }
+  bool HasOC() override { return Call(&core::PDFDoc::HasOC); }
+  Ref<SDF::Obj> GetOCGs() override { return Ask(core::IMPL_FLX_PDFDocGetOCGs); }
+
+  Ref<SDF::Obj> GetTrailer() override { return Ask(FindTrailer); }
+  Ref<SDF::Obj> GetRoot() override { return Ask(FindRoot); }
+  Ref<SDF::Obj> GetPages() override {
+    return Ask([](const flx::SDF::SDFDoc& doc) { return flx::SDF::FindDict(FindRoot(doc), "Pages"); });
+  }
+  Ref<SDF::Obj> CreateIndirectName(const String& name) override {
+    return GetSDFDoc()->CreateIndirectName(name);
+  }
+  Ref<SDF::Obj> CreateIndirectArray() override { return GetSDFDoc()->CreateIndirectArray(); }
+  Ref<SDF::Obj> CreateIndirectBool(bool value) override { return GetSDFDoc()->CreateIndirectBool(value); }
+  Ref<SDF::Obj> CreateIndirectDict() override { return GetSDFDoc()->CreateIndirectDict(); }
+  Ref<SDF::Obj> CreateIndirectNull() override { return GetSDFDoc()->CreateIndirectNull(); }
+  Ref<SDF::Obj> CreateIndirectNumber(double value) override {
+    return GetSDFDoc()->CreateIndirectNumber(value);
+  }
+  Ref<SDF::Obj> CreateIndirectString(const String& text) override {
+    return GetSDFDoc()->CreateIndirectString(text);
+  }
+  Ref<SDF::Obj> CreateIndirectString(std::span<const std::uint8_t> bytes) override {
+    return GetSDFDoc()->CreateIndirectString(bytes);
+  }
+  Ref<SDF::Obj> CreateIndirectStream(std::span<const std::uint8_t> data,
+                                     const Ref<Filters::IFilter>& filter_chain) override {
+    return GetSDFDoc()->CreateIndirectStream(data, filter_chain);
+  }
+  Ref<SDF::Obj> CreateIndirectStream(const Ref<Filters::FilterReader>& data,
+                                     const Ref<Filters::IFilter>& filter_chain) override {
+    return GetSDFDoc()->CreateIndirectStream(data, filter_chain);
   }
 
   Ref<PDF::FieldIterator> GetFieldIterator() override { return Call(MakeFieldIterator); }

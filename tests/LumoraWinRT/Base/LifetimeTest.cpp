@@ -2,9 +2,16 @@
 #include <functional>
 #include <thread>
 
+#include <folivex/PDF/Action.h>
 #include <folivex/PDF/Annot.h>
+#include <folivex/PDF/Bookmark.h>
+#include <folivex/PDF/Destination.h>
+#include <folivex/PDF/FileSpec.h>
 #include <folivex/PDF/PDFDoc.h>
+#include <folivex/PDF/PDFDocInfo.h>
+#include <folivex/PDF/PDFDocViewPrefs.h>
 #include <folivex/PDF/Page.h>
+#include <folivex/PDF/PageLabel.h>
 #include <folivex/SDF/Obj.h>
 #include <folivex/SDF/SDFDoc.h>
 #include <folivex/SDF/SecurityHandler.h>
@@ -34,6 +41,22 @@ const struct {
      [](const Ref<PDFDoc>& doc) {
        return [annot = PDF::Annot::New(doc->GetPage(1)->GetSDFObj())] { annot->GetType(); };
      }},
+    {"Action", [](const Ref<PDFDoc>& doc) { return [action = doc->GetOpenAction()] { action->IsValid(); }; }},
+    {"Destination",
+     [](const Ref<PDFDoc>& doc) {
+       return [dest = PDF::Destination::CreateFit(doc->GetPage(1))] { dest->GetPage(); };
+     }},
+    {"FileSpec",
+     [](const Ref<PDFDoc>& doc) {
+       return [file = PDF::FileSpec::CreateURL(doc->GetSDFDoc(), "a")] { file->GetFilePath(); };
+     }},
+    {"Bookmark",
+     [](const Ref<PDFDoc>& doc) { return [item = PDF::Bookmark::Create(doc, "a")] { item->GetTitle(); }; }},
+    {"PageLabel",
+     [](const Ref<PDFDoc>& doc) { return [label = doc->GetPageLabel(1)] { label->GetStart(); }; }},
+    {"PDFDocInfo", [](const Ref<PDFDoc>& doc) { return [info = doc->GetDocInfo()] { info->GetTitle(); }; }},
+    {"PDFDocViewPrefs",
+     [](const Ref<PDFDoc>& doc) { return [prefs = doc->GetViewPrefs()] { prefs->GetPageMode(); }; }},
     {"Obj",
      [](const Ref<PDFDoc>& doc) {
        return [obj = doc->GetPage(1)->GetSDFObj()->FindObj("MediaBox")] { obj->IsArray(); };

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include <folivex/Runtime/Activation.h>
 #include <folivex/Runtime/Async.h>
@@ -14,8 +15,9 @@ class IRandomAccessStream;
 class StorageFile;
 }  // namespace folivex
 namespace folivex::Filters {
+class FilterReader;
 class IFilter;
-}
+}  // namespace folivex::Filters
 
 namespace folivex::FDF {
 class FDFDoc;
@@ -28,12 +30,23 @@ class SecurityHandler;
 }  // namespace folivex::SDF
 
 namespace folivex::PDF {
+class Action;
+class Bookmark;
 class Field;
 class FieldIterator;
-enum class FieldType;
+class FileSpec;
 class ISignatureHandler;
+class PDFDocInfo;
+class PDFDocViewPrefs;
 class Page;
 class PageIterator;
+class PageLabel;
+class PageSet;
+class Rect;
+enum class FieldType;
+
+// What comes along with pages of another document.
+enum class InsertFlag { e_none, e_insert_bookmark };
 
 // What FDFExtract takes along.
 enum class FDFExtractMode {
@@ -131,6 +144,82 @@ public:
   virtual Ref<Page> GetPage(std::uint32_t page_number) = 0;
   // At the end when there is no such page.
   virtual Ref<PageIterator> GetPageIterator(std::uint32_t page_number = 1) = 0;
+
+  // A blank page, in US Letter unless told otherwise. It still has to be inserted.
+  virtual Ref<Page> PageCreate() = 0;
+  virtual Ref<Page> PageCreate(const Ref<Rect>& media_box) = 0;
+  // In front of the iterator's page, or at the end. A page that is in the document already is copied, and so
+  // is one of another document. To move a page, remove it first.
+  virtual void PageInsert(const Ref<PageIterator>& where, const Ref<Page>& page) = 0;
+  virtual void PagePushFront(const Ref<Page>& page) = 0;
+  virtual void PagePushBack(const Ref<Page>& page) = 0;
+  // From the iterator's document. Bookmarks and links that still lead to the page keep its contents in saved
+  // files.
+  virtual void PageRemove(const Ref<PageIterator>& where) = 0;
+  // Copies of another document's pages go in front of the page of this number, or to the end.
+  virtual void InsertPages(std::uint32_t insert_before_page_number, const Ref<PDFDoc>& source_doc,
+                           std::uint32_t start_page, std::uint32_t end_page, InsertFlag flag) = 0;
+  virtual void InsertPages(std::uint32_t insert_before_page_number, const Ref<PDFDoc>& source_doc,
+                           const Ref<PageSet>& pages, InsertFlag flag) = 0;
+  // The same, and the other document loses the pages. It must keep at least one.
+  virtual void MovePages(std::uint32_t move_before_page_number, const Ref<PDFDoc>& source_doc,
+                         std::uint32_t start_page, std::uint32_t end_page, InsertFlag flag) = 0;
+  virtual void MovePages(std::uint32_t move_before_page_number, const Ref<PDFDoc>& source_doc,
+                         const Ref<PageSet>& pages, InsertFlag flag) = 0;
+  // Copies pages of one other document, which still have to be inserted. They share what they have in common.
+  virtual std::vector<Ref<Page>> ImportPages(std::span<const Ref<Page>> pages,
+                                             bool import_bookmarks = false) = 0;
+  // One that isn't valid when the page has no label. Pages that don't exist have none.
+  virtual Ref<PageLabel> GetPageLabel(std::int32_t page_number) = 0;
+  // Labels the pages from this one up to the next that has a label of its own.
+  virtual void SetPageLabel(std::int32_t page_number, const Ref<PageLabel>& label) = 0;
+  // Removes the label of the whole range that the page is in.
+  virtual void RemovePageLabel(std::int32_t page_number) = 0;
+  // Stores a small picture with each page, for viewers. Its longer side has that many pixels.
+  virtual void GenerateThumbnails(std::uint32_t size) = 0;
+
+  virtual Ref<PDFDocInfo> GetDocInfo() = 0;
+  virtual Ref<PDFDocViewPrefs> GetViewPrefs() = 0;
+  // One that isn't valid when there is none.
+  virtual Ref<Bookmark> GetFirstBookmark() = 0;
+  // Behind those of the top level.
+  virtual void AddRootBookmark(const Ref<Bookmark>& root) = 0;
+  // What happens when a viewer opens the document. One that isn't valid when there is none.
+  virtual Ref<Action> GetOpenAction() = 0;
+  virtual void SetOpenAction(const Ref<Action>& action) = 0;
+  // Attaches the file to the document under this name, in place of an older one. Nothing happens without a
+  // name.
+  virtual void AddFileAttachment(const String& file_key, const Ref<FileSpec>& embedded_file) = 0;
+  // Adds an annotation for each highlight in such a file, as TextSearch and others write them.
+  virtual void AddHighlights(const String& highlights_file) = 0;
+  // Whether the file is arranged for being shown while it arrives.
+  virtual bool IsLinearized() = 0;
+  // Whether the document says that it has a logical structure.
+  virtual bool IsTagged() = 0;
+  // Whether a signature field is there, or a signature that restricts what may be done with the document.
+  virtual bool HasSignatures() = 0;
+  // Whether the document has layers.
+  virtual bool HasOC() = 0;
+  // The array of them, or null.
+  virtual Ref<SDF::Obj> GetOCGs() = 0;
+
+  // The dictionaries that hold it all together. The last two are null when they are missing.
+  virtual Ref<SDF::Obj> GetTrailer() = 0;
+  virtual Ref<SDF::Obj> GetRoot() = 0;
+  virtual Ref<SDF::Obj> GetPages() = 0;
+  // As those of SDFDoc.
+  virtual Ref<SDF::Obj> CreateIndirectName(const String& name) = 0;
+  virtual Ref<SDF::Obj> CreateIndirectArray() = 0;
+  virtual Ref<SDF::Obj> CreateIndirectBool(bool value) = 0;
+  virtual Ref<SDF::Obj> CreateIndirectDict() = 0;
+  virtual Ref<SDF::Obj> CreateIndirectNull() = 0;
+  virtual Ref<SDF::Obj> CreateIndirectNumber(double value) = 0;
+  virtual Ref<SDF::Obj> CreateIndirectString(const String& text) = 0;
+  virtual Ref<SDF::Obj> CreateIndirectString(std::span<const std::uint8_t> bytes) = 0;
+  virtual Ref<SDF::Obj> CreateIndirectStream(std::span<const std::uint8_t> data,
+                                             const Ref<Filters::IFilter>& filter_chain = nullptr) = 0;
+  virtual Ref<SDF::Obj> CreateIndirectStream(const Ref<Filters::FilterReader>& data,
+                                             const Ref<Filters::IFilter>& filter_chain = nullptr) = 0;
 
   // The interactive form. Fields go by their full, dotted names.
   virtual Ref<FieldIterator> GetFieldIterator() = 0;
