@@ -21,7 +21,23 @@ using folivex::Ref;
 using folivex::String;
 using folivex::PDF::PDFDoc;
 using folivex::PDF::PDFPrintManager;
-using namespace folivex::Printing;
+using folivex::Printing::Bitmap;
+using folivex::Printing::ColorMode;
+using folivex::Printing::Completion;
+using folivex::Printing::Duplex;
+using folivex::Printing::FileTarget;
+using folivex::Printing::IPackageTarget;
+using folivex::Printing::IPreviewTarget;
+using folivex::Printing::IResourceLoader;
+using folivex::Printing::Orientation;
+using folivex::Printing::PackageFormat;
+using folivex::Printing::PageDescription;
+using folivex::Printing::Paper;
+using folivex::Printing::PrinterTarget;
+using folivex::Printing::PrintManager;
+using folivex::Printing::PrintOption;
+using folivex::Printing::PrintTask;
+using folivex::Printing::PrintTaskOptions;
 
 namespace {
 

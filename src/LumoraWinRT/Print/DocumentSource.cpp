@@ -49,6 +49,15 @@ namespace {
 constexpr double s_points_per_pixel = 0.75;
 constexpr double s_largest_preview_side = 16384;
 
+// Damaged documents can have fewer pages than they say.
+std::uint32_t CountPages(const core::PDFDoc& doc) {
+  const std::uint32_t claimed_count = doc.GetPageCount();
+  if (claimed_count == 0 || doc.GetPageIterator(claimed_count) != doc.PageEnd()) return claimed_count;
+  std::uint32_t count = 0;
+  for (core::PageIterator page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) ++count;
+  return count;
+}
+
 std::vector<std::uint32_t> CountTo(std::uint32_t last) {
   std::vector<std::uint32_t> numbers(last);
   std::iota(numbers.begin(), numbers.end(), 1U);
@@ -81,7 +90,7 @@ int CountPixels(double length) { return static_cast<int>(std::ceil(length - 0.00
 void MakeGray(const core::PDFDraw::Bitmap& picture) {
   for (int y = 0; y < picture.height; ++y) {
     std::uint8_t* const row = picture.pixels + static_cast<std::ptrdiff_t>(y) * picture.stride;
-    for (std::uint8_t* pixel = row; pixel < row + 4 * picture.width; pixel += 4)
+    for (std::uint8_t* pixel = row; pixel < row + std::ptrdiff_t{4} * picture.width; pixel += 4)
       pixel[0] = pixel[1] = pixel[2] = static_cast<std::uint8_t>((pixel[0] + pixel[1] + pixel[2]) / 3);
   }
 }
@@ -125,7 +134,7 @@ void CDocumentSource::Change(const std::function<void(PrintSettings&)>& change) 
 
 std::uint32_t CDocumentSource::GetPageCount() const {
   const core::DocLock lock(&m_doc.GetSDFDoc(), false);
-  return m_doc.GetPageCount();
+  return CountPages(m_doc);
 }
 
 void CDocumentSource::SetPreviewTarget(const Ref<Printing::IPreviewTarget>& target) {
@@ -139,7 +148,7 @@ void CDocumentSource::InvalidatePreview() {
 }
 
 std::vector<std::uint32_t> CDocumentSource::GetPages(const PrintSettings& settings) const {
-  const std::uint32_t page_count = m_doc.GetPageCount();
+  const std::uint32_t page_count = CountPages(m_doc);
   if (page_count == 0) throw Exception(E_FAIL, "The document has no pages");
   if (settings.pages.empty()) return CountTo(page_count);
   if (settings.pages.back() > page_count) throw Exception(E_FAIL, "The pages to print are no longer there");

@@ -352,6 +352,14 @@ TEST_F(Print, JobsBelongToTheirDocument) {
   EXPECT_EQ(GetFailure([&] { next->GetOptions()->SetCopies(2); }), E_FAIL) << "too late";
 }
 
+TEST_F(Print, PagesThatAreMissingInADamagedFileDontStopTheOthers) {
+  std::string file = MakeFile(2);
+  file.replace(file.find("/Count 2"), 8, "/Count 7");
+  m_manager->RegisterForPrintTask(PDFDoc::New(ToBytes(file)), "");
+  PrintManager::GetForCurrentView()->RequestPrint(m_tray)->SubmitAsync()->Get();
+  EXPECT_EQ(PDFDoc::New(ToBytes(m_tray->document))->GetPageCount(), 2U);
+}
+
 TEST_F(Print, CancelledJobsDontAffectTheNext) {
   const Ref<PrintTask> task = Request();
   m_manager->CancelPrinting();
