@@ -1,5 +1,6 @@
 #include "LumoraWinRT/LibraryTest.h"
 #include "LumoraWinRT/View/ShownControl.h"
+#include "PDF/View/WebViewer.h"
 
 namespace folivex::PDF {
 
@@ -83,6 +84,37 @@ TEST_F(PDFViewCtrlTest, KeepsThePlaceAndTheOverlayWhenResized) {
   EXPECT_EQ(control.GetCurrentPage(), 12);
   EXPECT_EQ(Ref<Xaml::Canvas>(shown.GetImpl().GetTree().GetCurrent().overlay), overlay);
   EXPECT_EQ(overlay->GetWidth(), control.GetCanvasWidth() > 350 ? control.GetCanvasWidth() : 350);
+}
+
+TEST_F(PDFViewCtrlTest, ShowsADocumentWhileItArrives) {
+  const flx::PDF::PDFDoc source(flx::PDF::MakeNumberedFile(12, flx::PDF::GetOddEntries).Bytes());
+  flx::PDF::PadPages(source, flx::PDF::Download::g_chunk);
+  const std::string file = flx::PDF::SaveToString(source, flx::SDF::SaveLinearized);
+  const flx::NetLib::TestServer server([&](const httplib::Request& request, httplib::Response& response) {
+    if (request.path == "/missing.pdf") {
+      response.status = 404;
+    } else {
+      flx::PDF::ServeBytes(file, response);
+    }
+  });
+
+  const ShownControl shown(nullptr);
+  PDFViewCtrl& control = *shown.control;
+  std::map<int, int> notices;
+  control.OnDownload.Add([&](int notice, int, int, const String&) { ++notices[notice]; });
+  control.OpenURLAsync(server.GetURL("/file.pdf"))->Get();
+  EXPECT_EQ(control.GetDoc(), nullptr);
+  EXPECT_TRUE(shown.host->RunUntil([&] { return notices[PDFViewCtrl::e_download_finished] > 0; }));
+  EXPECT_GT(notices[PDFViewCtrl::e_download_page], 0);
+  EXPECT_EQ(control.GetDoc()->GetPageCount(), 12u);
+  for (const int page : {1, 8, 12}) {
+    control.SetCurrentPage(page);
+    EXPECT_TRUE(shown.LooksFresh()) << page;
+  }
+
+  control.OpenURLAsync(server.GetURL("/missing.pdf"));
+  EXPECT_TRUE(shown.host->RunUntil([&] { return notices[PDFViewCtrl::e_download_failed] > 0; }));
+  EXPECT_EQ(control.GetDoc(), nullptr);
 }
 
 TEST_F(PDFViewCtrlTest, GoesToAPageBeforeItIsShown) {
