@@ -1,8 +1,10 @@
 #include <folivex/PDF/Annots/Notes.h>
 #include <folivex/PDF/ColorPt.h>
+#include <folivex/PDF/FileSpec.h>
 #include <folivex/PDF/Rect.h>
 
 #include "LumoraWinRT/Annots/AnnotImpl.h"
+#include "LumoraWinRT/Document/Navigation.h"
 #include "PDF/Annots/Notes/FileAttachment.h"
 #include "PDF/Annots/Notes/FreeText.h"
 #include "PDF/Annots/Notes/RubberStamp.h"
@@ -15,9 +17,11 @@ namespace folivex::Internal {
 namespace {
 
 using CoreCaret = core::Annots::Caret;
+using CoreFileAttachment = core::Annots::FileAttachment;
 using CoreFreeText = core::Annots::FreeText;
 using CoreRubberStamp = core::Annots::RubberStamp;
 using CoreText = core::Annots::Text;
+using PDF::Annots::FileAttachmentIcon;
 using PDF::Annots::FreeTextIntentName;
 using PDF::Annots::LineEndingStyle;
 using PDF::Annots::RubberStampIcon;
@@ -168,6 +172,38 @@ public:
 };
 SubtypeRegistration<SubtypeStatics<CaretImpl, PDF::Annots::Caret, CoreCaret>> caret_registration(
     core::Annot::e_Caret);
+
+class FileAttachmentImpl final : public MarkupImpl, public virtual PDF::Annots::FileAttachment {
+public:
+  using MarkupImpl::MarkupImpl;
+  bool Export(const String& path) override { return CallAs(&CoreFileAttachment::Export, path); }
+  Ref<PDF::FileSpec> GetFileSpec() override {
+    return Call(
+        [](const Core& annot) { return MakeFileSpec(CoreFileAttachment(annot.GetSDFObj()).GetFileSpec()); });
+  }
+  void SetFileSpec(const Ref<PDF::FileSpec>& file) override {
+    CallAs(&CoreFileAttachment::SetFileSpec, file);
+  }
+  FileAttachmentIcon GetIcon() override { return CallAs(&CoreFileAttachment::GetIcon); }
+  void SetIcon(FileAttachmentIcon icon) override { CallAs(&CoreFileAttachment::SetIcon, icon); }
+  String GetIconName() override { return GetNameAs(&CoreFileAttachment::GetIconName); }
+  void SetIconName(const String& name) override { SetNameAs(&CoreFileAttachment::SetIconName, name); }
+};
+
+struct FileAttachmentStatics final : PDF::Annots::FileAttachment::Statics {
+  Ref<PDF::Annots::FileAttachment> New(const Ref<SDF::Obj>& annot_dict) override {
+    return NewAnnot<FileAttachmentImpl>(annot_dict);
+  }
+  Ref<PDF::Annots::FileAttachment> Create(const Ref<SDF::SDFDoc>& doc, const Ref<PDF::Rect>& pos,
+                                          const String& path, const String& icon_name) override {
+    return Guard(doc, [&] {
+      return MakeAnnot<FileAttachmentImpl>(
+          CoreFileAttachment::Create(Use(doc), Use(pos), Use(path), ToAscii(icon_name).c_str()));
+    });
+  }
+  static Ref<PDF::IAnnot> Make(const core::Annot& annot) { return MakeAnnot<FileAttachmentImpl>(annot); }
+};
+SubtypeRegistration<FileAttachmentStatics> file_attachment_registration(core::Annot::e_FileAttachment);
 
 using WatermarkImpl = SubtypeImpl<AnnotImpl, PDF::Annots::Watermark>;
 SubtypeRegistration<SubtypeStatics<WatermarkImpl, PDF::Annots::Watermark, core::Annots::Watermark>>

@@ -6,6 +6,7 @@
 #include <folivex/PDF/Annots/Shapes.h>
 #include <folivex/PDF/Annots/TextMarkup.h>
 #include <folivex/PDF/ColorPt.h>
+#include <folivex/PDF/FileSpec.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/Rect.h>
@@ -14,6 +15,7 @@
 
 #include "LumoraWinRT/LibraryTest.h"
 #include "LumoraWinRT/RectText.h"
+#include "Platform/Scratch.h"
 
 namespace folivex::PDF::Annots {
 namespace {
@@ -262,6 +264,33 @@ TEST_F(SubtypesTest, IconsAndSymbolsAreKept) {
   EXPECT_EQ(caret->GetSymbol(), "None");
   caret->SetSymbol("P");
   EXPECT_EQ(SaveAndFind(caret)->GetSymbol(), "P");
+}
+
+TEST_F(SubtypesTest, AttachmentsKeepWhatIsSet) {
+  const flx::Scratch scratch;
+  const std::string path = scratch.Write("Caf\u00E9.txt", "Coffee");
+  Ref<FileAttachment> attachment = SaveAndFind(Create<FileAttachment>(path, "Tag"));
+  EXPECT_EQ(attachment->GetIcon(), FileAttachmentIcon::e_Tag);
+  EXPECT_EQ(attachment->GetContents(), path);
+  EXPECT_EQ(attachment->GetFileSpec()->GetFilePath(), path);
+  EXPECT_TRUE(attachment->Export(scratch.Path("copy")));
+  EXPECT_EQ(scratch.Read("copy"), "Coffee");
+  attachment->SetIcon();
+  EXPECT_EQ(attachment->GetIconName(), "PushPin");
+  attachment->SetIconName("Cup");
+  EXPECT_EQ(attachment->GetIcon(), FileAttachmentIcon::e_Unknown);
+
+  const Ref<FileSpec> file = attachment->GetFileSpec();
+  attachment->GetSDFObj()->Erase("FS");
+  EXPECT_FALSE(attachment->GetFileSpec()->IsValid());
+  EXPECT_FALSE(attachment->Export(scratch.Path("other")));
+  attachment->SetFileSpec(file);
+  EXPECT_TRUE(attachment->Export(scratch.Path("other")));
+
+  const Ref<SDF::SDFDoc> objects = SDF::SDFDoc::New(doc);
+  const std::uint32_t object_count = objects->GetXRefSize();
+  EXPECT_NE(GetFailure([&] { Create<FileAttachment>(scratch.Path("missing")); }), S_OK);
+  EXPECT_EQ(objects->GetXRefSize(), object_count);
 }
 
 TEST_F(SubtypesTest, SoundsAndMoviesKeepWhatIsSet) {
