@@ -146,7 +146,9 @@ void AnnotImpl::SetColor(const Ref<PDF::ColorPt>& color, std::int32_t comp_num) 
 std::int32_t AnnotImpl::GetStructParent() { return Call(&Core::GetStructParent); }
 void AnnotImpl::SetStructParent(std::int32_t key) { Call(&Core::SetStructParent, key); }
 Ref<SDF::Obj> AnnotImpl::GetOptionalContent() { return Call(&Core::GetOptionalContent); }
-void AnnotImpl::SetOptionalContent(const Ref<SDF::Obj>& content) { Call(&Core::SetOptionalContent, content); }
+void AnnotImpl::SetOptionalContent(const Ref<SDF::Obj>& content) {
+  SetObjAs(&Core::SetOptionalContent, content);
+}
 
 Ref<SDF::Obj> AnnotImpl::GetAppearance(PDF::AnnotState state, const String& name) {
   return Call([&](const Core& annot) { return annot.GetAppearance(Use(state), AppearanceName(name).Get()); });

@@ -73,6 +73,11 @@ protected:
   void SetNameAs(void (Class::*setter)(const char*), const String& name) {
     Call([&](const Core& annot) { (Class(annot.GetSDFObj()).*setter)(ToAscii(name).c_str()); });
   }
+  // For objects. Null erases what was there.
+  template <class Class>
+  void SetObjAs(void (Class::*setter)(flx::SDF::Obj*), const Ref<SDF::Obj>& obj) {
+    Call([&](const Core& annot) { (Class(annot.GetSDFObj()).*setter)(UseOrNull(obj)); });
+  }
   // For colours, which are gray, RGB or CMYK.
   template <class Class>
   void SetColorAs(void (Class::*setter)(const core::ColorPt&, int), const Ref<PDF::ColorPt>& color,

@@ -17,7 +17,7 @@ class SoundImpl final : public MarkupImpl, public virtual PDF::Annots::Sound {
 public:
   using MarkupImpl::MarkupImpl;
   Ref<SDF::Obj> GetSoundStream() override { return CallAs(&CoreSound::GetSoundStream); }
-  void SetSoundStream(const Ref<SDF::Obj>& sound) override { CallAs(&CoreSound::SetSoundStream, sound); }
+  void SetSoundStream(const Ref<SDF::Obj>& sound) override { SetObjAs(&CoreSound::SetSoundStream, sound); }
   SoundIcon GetIcon() override { return CallAs(&CoreSound::GetIcon); }
   void SetIcon(SoundIcon icon) override { SetEnumAs<CoreSound::Icon>(&CoreSound::SetIcon, icon); }
   void SetIcon(const String& name) override { SetNameAs(&CoreSound::SetIcon, name); }

@@ -56,7 +56,7 @@ public:
     CallAs(&CoreRedaction::SetQuadPoint, index, quad);
   }
   Ref<SDF::Obj> GetAppFormXO() override { return CallAs(&CoreRedaction::GetAppFormXO); }
-  void SetAppFormXO(const Ref<SDF::Obj>& form) override { CallAs(&CoreRedaction::SetAppFormXO, form); }
+  void SetAppFormXO(const Ref<SDF::Obj>& form) override { SetObjAs(&CoreRedaction::SetAppFormXO, form); }
   String GetOverlayText() override { return CallAs(&CoreRedaction::GetOverlayText); }
   void SetOverlayText(const String& text) override { CallAs(&CoreRedaction::SetOverlayText, text); }
   bool GetUseRepeat() override { return CallAs(&CoreRedaction::GetUseRepeat); }

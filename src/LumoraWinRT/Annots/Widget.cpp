@@ -78,13 +78,6 @@ public:
   }
   bool GetFitToBounds() override { return CallAs(&CoreWidget::GetIconFitToBounds); }
   void SetFitToBounds(bool fits) override { CallAs(&CoreWidget::SetIconFitToBounds, fits); }
-
-protected:
-  // Null erases what was there.
-  template <class Class>
-  void SetObjAs(void (Class::*setter)(flx::SDF::Obj*), const Ref<SDF::Obj>& obj) {
-    Call([&](const Core& annot) { (Class(annot.GetSDFObj()).*setter)(UseOrNull(obj)); });
-  }
 };
 
 class WidgetImpl final : public AppearanceCharacteristicsImpl, public virtual PDF::Annots::Widget {

@@ -190,6 +190,8 @@ TEST_F(SubtypesTest, RedactionsKeepWhatIsSet) {
   EXPECT_TRUE(redaction->GetUseRepeat());
   EXPECT_EQ(redaction->GetOverlayTextAppearance(), "0 g /Helv 9 Tf");
   EXPECT_EQ(redaction->GetQuadForm(), RedactionQuadForm::e_RightJustified);
+  redaction->SetAppFormXO(nullptr);
+  EXPECT_EQ(redaction->GetAppFormXO(), nullptr);
   redaction->SetUseRepeat();
   redaction->SetQuadForm();
   EXPECT_FALSE(redaction->GetUseRepeat());

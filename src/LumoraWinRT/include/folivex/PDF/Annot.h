@@ -124,6 +124,7 @@ public:
 
   virtual std::int32_t GetStructParent() = 0;
   virtual void SetStructParent(std::int32_t key) = 0;
+  // Null when there is none, which also takes the old one away when it is set.
   virtual Ref<SDF::Obj> GetOptionalContent() = 0;
   virtual void SetOptionalContent(const Ref<SDF::Obj>& content) = 0;
 

@@ -14,7 +14,7 @@ public:
   static Ref<Sound> New(const auto&... args) { return Factory<Statics>().New(args...); }
   static Ref<Sound> Create(const auto&... args) { return Factory<Statics>().Create(args...); }
 
-  // Null when there is none.
+  // Null when there is none, which also takes the old one away when it is set.
   virtual Ref<SDF::Obj> GetSoundStream() = 0;
   virtual void SetSoundStream(const Ref<SDF::Obj>& sound) = 0;
   virtual SoundIcon GetIcon() = 0;

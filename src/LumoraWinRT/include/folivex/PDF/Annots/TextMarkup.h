@@ -85,7 +85,8 @@ public:
   virtual std::int32_t GetQuadPointCount() = 0;
   virtual Ref<QuadPoint> GetQuadPoint(std::int32_t index) = 0;
   virtual void SetQuadPoint(std::int32_t index, const Ref<QuadPoint>& quad) = 0;
-  // A form XObject to show in place of the content, or null.
+  // A form XObject to show in place of the content. Null when there is none, which also takes the old one
+  // away when it is set.
   virtual Ref<SDF::Obj> GetAppFormXO() = 0;
   virtual void SetAppFormXO(const Ref<SDF::Obj>& form) = 0;
   // Or else a text, which can be repeated to fill the place.
