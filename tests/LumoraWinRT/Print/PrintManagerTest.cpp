@@ -1,8 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
-#include <mutex>
+#include <string>
 #include <thread>
 
 #include <folivex/Lumora.h>
@@ -56,11 +57,12 @@ public:
   void Submit(const String& path, const JobTicket& /*ticket*/, const std::atomic<bool>& /*cancel*/) override {
     std::ifstream file(path.ToUtf8(), std::ios::binary);
     document.assign(std::istreambuf_iterator<char>(file), {});
-    if (is_refusing) throw Exception(E_FAIL, "No paper");
+    if (on_submit) on_submit();
   }
 
   PackageFormat format = PackageFormat::e_pdf;
-  bool wants_upright_sheets = false, is_refusing = false;
+  bool wants_upright_sheets = false;
+  std::function<void()> on_submit;
   std::string document;
 };
 
@@ -298,6 +300,14 @@ struct Titles final : IResourceLoader {
   }
 };
 
+TEST_F(Print, AppsCanAdjustNewTasks) {
+  const auto token = m_manager->PrintRequested.Add(
+      [](const Ref<PrintTask>& task) { task->GetOptions()->SetOrientation(Orientation::e_landscape); });
+  EXPECT_EQ(Request()->GetOptions()->GetOrientation(), Orientation::e_landscape);
+  m_manager->PrintRequested.Remove(token);
+  EXPECT_EQ(Request()->GetOptions()->GetOrientation(), Orientation::e_portrait);
+}
+
 TEST_F(Print, MissingTitlesAreNamed) {
   m_manager->SetSetResourceLoader(Make<Titles>());
   try {
@@ -312,9 +322,9 @@ TEST_F(Print, MissingTitlesAreNamed) {
 TEST_F(Print, FailuresPrintNothing) {
   const auto submit = [&] { Request()->SubmitAsync()->Get(); };
   EXPECT_EQ(PrintManager::GetForCurrentView()->RequestPrint(m_tray), nullptr);
-  m_tray->is_refusing = true;
+  m_tray->on_submit = [] { throw Exception(E_FAIL, "No paper"); };
   EXPECT_EQ(GetFailure(submit), E_FAIL);
-  m_tray->is_refusing = false;
+  m_tray->on_submit = nullptr;
   EXPECT_EQ(GetFailure(submit), S_OK);
 
   m_tray->document.clear();
@@ -365,6 +375,12 @@ TEST_F(Print, CancelledJobsDontAffectTheNext) {
   m_manager->CancelPrinting();
   EXPECT_EQ(task->SubmitAsync()->Get(), Completion::e_cancelled);
   EXPECT_TRUE(m_tray->document.empty());
+  m_tray->on_submit = [&] {
+    m_manager->CancelPrinting();
+    throw Exception(E_FAIL, "Interrupted");
+  };
+  EXPECT_EQ(Request()->SubmitAsync()->Get(), Completion::e_cancelled);
+  m_tray->on_submit = nullptr;
   EXPECT_EQ(Request()->SubmitAsync()->Get(), Completion::e_submitted);
   EXPECT_FALSE(m_tray->document.empty());
 }

@@ -32,11 +32,13 @@ enum class Completion { e_submitted, e_cancelled };
 // Makes the sheets of one job. Called from other threads.
 class IPrintDocumentSource : public virtual Object {
 public:
+  // Leaves the choice of the sheet to the source.
+  static constexpr std::uint32_t s_any_sheet = 0xFFFFFFFF;
+
   virtual void SetPreviewTarget(const Ref<IPreviewTarget>& target) = 0;
   // Tells the preview target how many sheets there are, and returns the same.
   virtual int Paginate(const JobTicket& ticket) = 0;
   // Draws a sheet of the last pagination for the preview target, as large as fits.
-  static constexpr std::uint32_t s_any_sheet = 0xFFFFFFFF;
   virtual void MakePage(std::uint32_t sheet, double width, double height) = 0;
   // Hands the whole job to the target.
   virtual Completion MakeDocument(const JobTicket& ticket, const Ref<IPackageTarget>& target,
