@@ -3,11 +3,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <charconv>
+#include <cctype>
 #include <csignal>
 #include <filesystem>
 #include <limits>
-#include <optional>
 #include <stdexcept>
 
 #include <folivex/PDF/PDFDoc.h>
