@@ -1,5 +1,6 @@
 #include <folivex/Filters/Filters.h>
 #include <folivex/PDF/Action.h>
+#include <folivex/PDF/Annot.h>
 #include <folivex/PDF/Date.h>
 #include <folivex/PDF/Destination.h>
 #include <folivex/PDF/PDFDoc.h>
@@ -101,6 +102,23 @@ TEST_F(PDFDocTest, TellsWhatItHas) {
   EXPECT_EQ(doc->GetPages(), nullptr);
   doc->GetTrailer()->Erase("Root");
   EXPECT_EQ(doc->GetRoot(), nullptr);
+}
+
+TEST_F(PDFDocTest, MarksHighlights) {
+  const Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
+  const Ref<Page> page = doc->GetPage(1);
+  const Ref<SDF::Obj> font = page->GetSDFObj()->PutDict("Resources")->PutDict("Font")->PutDict("F");
+  font->PutName("Subtype", "Type1");
+  font->PutName("BaseFont", "Courier");
+  const std::string_view content = "BT /F 10 Tf 20 50 Td (word) Tj ET";
+  const std::span bytes(reinterpret_cast<const std::uint8_t*>(content.data()), content.size());
+  page->GetSDFObj()->Put("Contents", doc->CreateIndirectStream(bytes));
+  // The text of such a file does too.
+  doc->AddHighlights("<Highlight><loc pg=0 pos=1 len=2></Highlight>");
+  ASSERT_EQ(page->GetNumAnnots(), 1);
+  EXPECT_EQ(page->GetAnnot(0)->GetType(), AnnotType::e_Highlight);
+  EXPECT_NEAR(page->GetAnnot(0)->GetRect()->GetX1(), 26, 1);
+  EXPECT_NE(GetFailure([&] { doc->AddHighlights("/no/such/file"); }), S_OK);
 }
 
 TEST_F(PDFDocTest, MakesObjects) {
