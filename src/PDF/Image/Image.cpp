@@ -149,6 +149,8 @@ Image Image::CreateImageMask(SDF::SDFDoc& doc, Filters::FilterReader& samples, i
 
 Image Image::CreateImageMask(SDF::SDFDoc& doc, std::span<const std::uint8_t> samples, int width, int height,
                              const SDF::Obj* hints) {
+  const double row_size = std::ceil(width / 8.0);
+  FLX_CHECK(row_size * height <= static_cast<double>(samples.size()), "Invalid Arguments");
   BytesReader reader(samples);
   return CreateImageMask(doc, reader, width, height, hints);
 }

@@ -30,9 +30,16 @@ const char* Config::GetInitBaseState() const {
 }
 Obj* Config::GetInitOnStates() const { return SDF::FindArray(&SDF::Require(mp_obj), SDF::e_ON); }
 Obj* Config::GetInitOffStates() const { return SDF::FindArray(&SDF::Require(mp_obj), SDF::e_OFF); }
+void Config::SetInitBaseState(const char* state) { SDF::Require(mp_obj).PutName(SDF::e_BaseState, state); }
+void Config::SetInitOnStates(Obj* groups) {
+  SDF::PutValue(SDF::Require(mp_obj), SDF::e_ON, &SDF::Require(groups));
+}
+void Config::SetInitOffStates(Obj* groups) {
+  SDF::PutValue(SDF::Require(mp_obj), SDF::e_OFF, &SDF::Require(groups));
+}
 
 Obj* Config::GetIntent() const { return SDF::Require(mp_obj).FindObj(SDF::e_Intent); }
-void Config::SetIntent(Obj* intent) { SDF::PutValue(SDF::Require(mp_obj), SDF::e_Intent, intent); }
+void Config::SetIntent(Obj* intent) { SDF::PutOrErase(SDF::Require(mp_obj), SDF::e_Intent, intent); }
 Obj* Config::GetAutoState() const { return SDF::Require(mp_obj).FindObj(SDF::e_AS); }
 Obj* Config::GetOrder() const { return SDF::Require(mp_obj).FindObj(SDF::e_Order); }
 void Config::SetOrder(Obj* order) {

@@ -29,8 +29,12 @@ public:
   // Arrays of groups, or null.
   SDF::Obj* GetInitOnStates() const;
   SDF::Obj* GetInitOffStates() const;
+  void SetInitBaseState(const char* state);
+  void SetInitOnStates(SDF::Obj* groups);
+  void SetInitOffStates(SDF::Obj* groups);
 
-  // As they stand in the file, or null. The setters copy an object that already stands elsewhere.
+  // As they stand in the file, or null, which also erases them. The setters copy an object that already
+  // stands elsewhere. An order that is no array is ignored.
   SDF::Obj* GetIntent() const;
   void SetIntent(SDF::Obj* intent);
   SDF::Obj* GetAutoState() const;

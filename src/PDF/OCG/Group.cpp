@@ -34,6 +34,13 @@ bool Group::IsValid() const {
 }
 
 UString Group::GetName() const { return SDF::GetText(SDF::Require(mp_obj).FindObj(SDF::e_Name)); }
+void Group::SetName(const UString& name) { SDF::Require(mp_obj).PutText(SDF::e_Name, name); }
+Obj* Group::GetIntent() const { return SDF::Require(mp_obj).FindObj(SDF::e_Intent); }
+void Group::SetIntent(Obj* intent) { SDF::PutOrErase(SDF::Require(mp_obj), SDF::e_Intent, intent); }
+Obj* Group::GetUsage() const {
+  Obj* const usage = IsValid() ? SDF::FindDict(mp_obj, SDF::e_Usage) : nullptr;
+  return usage && usage->Size() > 0 ? usage : nullptr;
+}
 
 bool Group::GetCurrentState(const Context& context) const { return context.GetState(mp_obj); }
 void Group::SetCurrentState(Context& context, bool is_on) const { context.SetState(mp_obj, is_on); }
@@ -60,6 +67,21 @@ void Group::SetInitialState(const Config& config, bool is_on) const {
 bool Group::IsLocked(const Config& config) const {
   const Obj* const locked = config.GetLockedOCGs();
   return locked && locked->IsArray() && FindGroup(locked, SDF::Require(mp_obj)) < locked->Size();
+}
+
+void Group::SetLocked(const Config& config, bool is_locked) const {
+  if (IsLocked(config) == is_locked) return;
+  Obj* const group = SDF::GetReference(mp_obj);
+  FLX_CHECK(group, "Optional content groups must be indirect objects");
+  Obj* groups = SDF::FindArray(config.GetSDFObj(), SDF::e_Locked);
+  if (!groups) groups = config.GetSDFObj()->PutArray(SDF::e_Locked);
+  if (is_locked) {
+    groups->PushBack(group);
+    return;
+  }
+  // Some files list a group more than once.
+  for (std::size_t i = FindGroup(groups, *group); i < groups->Size(); i = FindGroup(groups, *group))
+    groups->EraseAt(i);
 }
 
 const Obj* GetGroupIdentity(const Obj& group) {

@@ -24,6 +24,13 @@ public:
   bool IsValid() const;
   SDF::Obj* GetSDFObj() const { return mp_obj; }
   UString GetName() const;
+  void SetName(const UString& name);
+  // A name or an array of them, or null, which also erases it.
+  SDF::Obj* GetIntent() const;
+  void SetIntent(SDF::Obj* intent);
+  // What the document says about the kind of content, such as /Print or /Language. Null for a group that
+  // isn't valid, or where there is nothing.
+  SDF::Obj* GetUsage() const;
 
   // While content is read.
   bool GetCurrentState(const Context& context) const;
@@ -33,6 +40,7 @@ public:
   void SetInitialState(const Config& config, bool is_on) const;
   // Whether users may not change the state.
   bool IsLocked(const Config& config) const;
+  void SetLocked(const Config& config, bool is_locked) const;
 
 private:
   SDF::Obj* mp_obj;

@@ -19,6 +19,13 @@ PatternColor::Type ReadType(const SDF::Obj* pattern) {
 
 }  // namespace
 
+PatternColor::Type PatternColor::GetTypeOfObj(const SDF::Obj& obj) {
+  if (!obj.IsDict() && !obj.IsStream()) return e_null;
+  const std::optional<double> type = SDF::AsNumber(obj.FindObj(SDF::e_PatternType));
+  const bool is_whole = type && (*type != 1 || SDF::AsNumber(obj.FindObj(SDF::e_PaintType)));
+  return is_whole ? ReadType(&obj) : e_null;
+}
+
 PatternColor::PatternColor(SDF::Obj* pattern, int container_level)
     : mp_pattern(pattern), m_type(ReadType(pattern)), m_container_level(container_level) {}
 

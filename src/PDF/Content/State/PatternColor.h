@@ -16,6 +16,8 @@ public:
   PatternColor() = default;
   // Throws for a tiling pattern without /PaintType.
   explicit PatternColor(SDF::Obj* pattern, int container_level = -1);
+  // e_null for what is no pattern, or a damaged one.
+  static Type GetTypeOfObj(const SDF::Obj& obj);
 
   Type GetType() const { return m_type; }
   bool IsTiling() const { return m_type == e_colored_tiling_pattern || m_type == e_uncolored_tiling_pattern; }
