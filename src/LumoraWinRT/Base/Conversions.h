@@ -63,8 +63,9 @@ class OCMD;
 }  // namespace flx::PDF
 
 namespace folivex::Common {
+class ByteArrayRef;
 class Matrix2D;
-}
+}  // namespace folivex::Common
 namespace folivex::Filters {
 class FilterReader;
 class FilterWriter;
@@ -121,6 +122,8 @@ namespace core = flx::PDF;
 // Values.
 const flx::Common::Matrix2D& Use(const Ref<Common::Matrix2D>& matrix);
 Ref<Common::Matrix2D> Wrap(const flx::Common::Matrix2D& matrix);
+// The bytes themselves, which the box may share with others.
+std::span<std::uint8_t> Use(const Ref<Common::ByteArrayRef>& bytes);
 const core::ColorPt& Use(const Ref<PDF::ColorPt>& color);
 Ref<PDF::ColorPt> Wrap(const core::ColorPt& color);
 const core::Date& Use(const Ref<PDF::Date>& date);

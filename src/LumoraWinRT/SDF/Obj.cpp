@@ -22,7 +22,7 @@
 
 namespace folivex::Internal {
 
-flx::SDF::OwnedValue MakeStoredValue(const flx::SDF::Obj& container, flx::SDF::Obj* value) {
+void CheckSameDocument(const flx::SDF::Obj& container, flx::SDF::Obj* value) {
   std::set<const flx::SDF::Obj*> references;
   flx::SDF::ExcludeVisitor visitor(references);
   if (value->IsIndirect())
@@ -33,6 +33,10 @@ flx::SDF::OwnedValue MakeStoredValue(const flx::SDF::Obj& container, flx::SDF::O
     for (const flx::SDF::Obj* const obj : references)
       FLX_CHECK(this_doc == obj->GetDoc(), "Objects cannot belong to different documents");
   }
+}
+
+flx::SDF::OwnedValue MakeStoredValue(const flx::SDF::Obj& container, flx::SDF::Obj* value) {
+  CheckSameDocument(container, value);
   return flx::SDF::OwnedValue(value->Clone());
 }
 
@@ -395,6 +399,11 @@ public:
 Ref<SDF::Obj> WrapKey(CoreName& key) { return Make<KeyImpl>(&key, &key); }
 
 }  // namespace
+
+Ref<SDF::Obj> MakeFreeObj(OwnedValue value) {
+  CoreObj* const obj = value.get();
+  return Make<ObjImpl>(obj, MakeLifetime(std::make_unique<OwnedValue>(std::move(value))));
+}
 
 flx::SDF::Obj* Use(const Ref<SDF::Obj>& obj) { return ObjImpl::Of(*obj); }
 Ref<SDF::Obj> Wrap(const flx::SDF::Obj* obj) {

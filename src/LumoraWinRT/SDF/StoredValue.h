@@ -1,10 +1,21 @@
 #pragma once
+#include <folivex/Runtime/Object.h>
+
 #include "SDF/Obj.h"
+
+namespace folivex::SDF {
+class Obj;
+}
 
 namespace folivex::Internal {
 
 // What a container of the app's document stores for an object that the app has: a reference to an indirect
 // one, or a copy. Fails when there are references to objects of other documents.
 flx::SDF::OwnedValue MakeStoredValue(const flx::SDF::Obj& container, flx::SDF::Obj* value);
+// The same failure alone, for what the core stores.
+void CheckSameDocument(const flx::SDF::Obj& container, flx::SDF::Obj* value);
+
+// For an app, an object that no document has.
+Ref<SDF::Obj> MakeFreeObj(flx::SDF::OwnedValue value);
 
 }  // namespace folivex::Internal

@@ -68,4 +68,6 @@ Registration<ByteArrayRefStatics> byte_array_ref_registration;
 
 }  // namespace
 
+std::span<std::uint8_t> Use(const Ref<Common::ByteArrayRef>& bytes) { return *ByteArrayRefImpl::Of(*bytes); }
+
 }  // namespace folivex::Internal

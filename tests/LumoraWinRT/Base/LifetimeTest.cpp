@@ -5,8 +5,11 @@
 #include <folivex/PDF/Action.h>
 #include <folivex/PDF/Annot.h>
 #include <folivex/PDF/Bookmark.h>
+#include <folivex/PDF/Content/Font.h>
+#include <folivex/PDF/Content/Image.h>
 #include <folivex/PDF/Destination.h>
 #include <folivex/PDF/FileSpec.h>
+#include <folivex/PDF/OCG/Group.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/PDFDocInfo.h>
 #include <folivex/PDF/PDFDocViewPrefs.h>
@@ -80,6 +83,32 @@ const struct {
        const Ref<SDF::NumberTree> tree = SDF::NumberTree::New(doc->GetSDFDoc()->CreateIndirectDict());
        tree->Put(1, doc->GetPage(1)->GetSDFObj());
        return [entry = tree->GetIterator()] { entry->Value(); };
+     }},
+    {"Font",
+     [](const Ref<PDFDoc>& doc) {
+       return [font = PDF::Font::CreateStandardType1Font(doc, PDF::StandardType1Font::e_symbol)] {
+         font->GetWidth('a');
+       };
+     }},
+    {"FontCharCodeIterator",
+     [](const Ref<PDFDoc>& doc) {
+       const auto font = PDF::Font::CreateStandardType1Font(doc, PDF::StandardType1Font::e_symbol, true);
+       return [code = font->GetCharCodeIterator()] { code->Next(); };
+     }},
+    {"Image",
+     [](const Ref<PDFDoc>& doc) {
+       const std::vector<std::uint8_t> samples(1);
+       return [mask = PDF::Image::CreateImageMask(doc->GetSDFDoc(), samples, 1, 1)] { mask->GetMask(); };
+     }},
+    {"Group",
+     [](const Ref<PDFDoc>& doc) {
+       return [group = PDF::OCG::Group::Create(doc, "a")] { group->IsValid(); };
+     }},
+    {"Context",
+     [](const Ref<PDFDoc>& doc) {
+       return [context = PDF::OCG::Context::New(PDF::OCG::Config::Create(doc, true))] {
+         context->GetOCDrawMode();
+       };
      }},
 };
 

@@ -21,6 +21,8 @@ inline constexpr HResult E_FAIL = 0x80004005;
 inline constexpr HResult E_ACCESSDENIED = 0x80070005;
 inline constexpr HResult E_OUTOFMEMORY = 0x8007000E;
 inline constexpr HResult E_INVALIDARG = 0x80070057;
+// The call belongs on a UI thread.
+inline constexpr HResult RPC_E_WRONG_THREAD = 0x8001010E;
 // The object was closed or disposed, or it pointed into a document that was closed, or at something that was
 // erased from it.
 inline constexpr HResult RO_E_CLOSED = 0x80000013;

@@ -1,0 +1,305 @@
+#include "PDF/Render/PDFDraw.h"
+
+#include <cstring>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include <folivex/Filters/Filters.h>
+#include <folivex/PDF/OCG/Group.h>
+#include <folivex/PDF/Page.h>
+#include <folivex/PDF/Tools/PDFDraw.h>
+#include <folivex/Runtime/Dispatcher.h>
+#include <folivex/Runtime/Streams.h>
+#include <folivex/SDF/Obj.h>
+#include <folivex/Xaml/WriteableBitmap.h>
+
+#include "Filters/FilterWriter.h"
+#include "Filters/IO/MemoryFilter.h"
+#include "LumoraWinRT/Base/Holder.h"
+#include "PDF/OCG/Context.h"
+#include "SDF/Obj.h"
+
+namespace folivex::Internal {
+
+namespace {
+
+struct BitmapData {
+  std::vector<std::uint8_t> pixels;
+  std::int32_t width = 0, height = 0, stride = 0;
+  double dpi = 0;
+};
+
+// The rows of such pixels have no padding.
+std::vector<std::uint8_t> CopyPixels(const core::PDFDraw::Bitmap& bitmap) {
+  return {bitmap.pixels, bitmap.pixels + std::int64_t{bitmap.stride} * bitmap.height};
+}
+
+class BitmapInfoImpl final : public Holder<PDF::BitmapInfo, BitmapData, Kind::e_value> {
+public:
+  using Holder::Holder;
+  std::vector<std::uint8_t> GetBuffer() override {
+    return Call([](const BitmapData& bitmap) { return bitmap.pixels; });
+  }
+  std::vector<std::uint32_t> GetBufferAsPixels() override {
+    return Call([](const BitmapData& bitmap) {
+      std::vector<std::uint32_t> pixels(bitmap.pixels.size() / 4);
+      if (!pixels.empty()) std::memcpy(pixels.data(), bitmap.pixels.data(), pixels.size() * 4);
+      return pixels;
+    });
+  }
+  std::int32_t GetWidth() override { return Get(&BitmapData::width); }
+  std::int32_t GetHeight() override { return Get(&BitmapData::height); }
+  std::int32_t GetStride() override { return Get(&BitmapData::stride); }
+  double GetDPI() override { return Get(&BitmapData::dpi); }
+
+private:
+  template <class T>
+  T Get(T BitmapData::*member) {
+    return Call([&](const BitmapData& bitmap) { return bitmap.*member; });
+  }
+};
+struct BitmapInfoStatics final : PDF::BitmapInfo::Statics {
+  Ref<PDF::BitmapInfo> New() override { return Make<BitmapInfoImpl>(BitmapData()); }
+};
+Registration<BitmapInfoStatics> bitmap_info_registration;
+
+// What a drawing needs to know when it starts, whatever is set later.
+struct DrawOptions {
+  void ApplyTo(core::PDFDraw& draw) const {
+    if (dpi < 0) {
+      draw.SetImageSize(width, height, preserves_aspect_ratio, shrinks_to_page);
+    } else {
+      draw.SetDPI(dpi);
+    }
+    draw.SetPageBox(Use(page_box));
+    draw.SetFlipYAxis(flips_y);
+    draw.SetRotate(Use(rotation));
+    draw.SetPageTransparent(is_page_transparent);
+    draw.SetPageColor(page_color.r, page_color.g, page_color.b);
+
+    core::RasterizerBase& rasterizer = draw.GetRasterizer();
+    rasterizer.SetDrawAnnotations(draws_annotations);
+    rasterizer.SetHighlightFields(highlights_fields);
+    if (gamma) rasterizer.SetGamma(*gamma);
+    rasterizer.SetPrintMode(is_for_print);
+    rasterizer.SetAntiAliasing(antialiases);
+    rasterizer.SetPathHinting(hints_paths);
+    rasterizer.SetThinLineRules(fits_lines, widens_lines);
+    rasterizer.SetImageSmoothing(smooths_images, resamples_images);
+    rasterizer.SetCaching(caches);
+    rasterizer.SetColorPostProcessMode(post_process_mode);
+  }
+
+  // Negative while the size is given.
+  double dpi = 92;
+  std::int32_t width = 0, height = 0;
+  bool preserves_aspect_ratio = true, shrinks_to_page = false;
+  PDF::PageBox page_box = PDF::PageBox::e_crop;
+  PDF::PageRotate rotation = PDF::PageRotate::e_0;
+  bool flips_y = true, is_page_transparent = false;
+  Color page_color = {255, 255, 255, 255};
+
+  bool draws_annotations = true, highlights_fields = false, is_for_print = false;
+  std::optional<double> gamma;
+  bool antialiases = true, hints_paths = true, fits_lines = false, widens_lines = true;
+  bool smooths_images = true, resamples_images = false, caches = true;
+  core::RasterizerBase::ColorPostProcessMode post_process_mode = core::RasterizerBase::e_postprocess_none;
+};
+
+// One drawing, as it was asked for.
+struct DrawJob {
+  explicit DrawJob(const DrawOptions& current) : options(current) {}
+
+  DrawOptions options;
+  core::Page page;
+  std::optional<core::OCG::Context> context;
+  // A copy, since the app may change or drop its own.
+  std::shared_ptr<flx::SDF::Obj> hints;
+};
+
+struct DrawEngine {
+  // The drawings come one after the other. The function must copy what it needs of the pixels.
+  template <class F>
+  auto Run(DrawJob& job, F function) {
+    const std::lock_guard lock(mutex);
+    job.options.ApplyTo(draw);
+    context = std::move(job.context);
+    draw.GetRasterizer().SetOCGContext(context ? &*context : nullptr);
+    return function(draw, job);
+  }
+
+  std::mutex mutex;
+  // The one that was drawn with last.
+  std::optional<core::OCG::Context> context;
+  core::PDFDraw draw;
+};
+
+const char* FindContentType(std::string_view format) {
+  constexpr std::pair<std::string_view, const char*> types[] = {{"bmp", "image/bmp"},
+                                                                {"jpeg", "image/jpeg"},
+                                                                {"png", "image/png"},
+                                                                {"png8", "image/png"},
+                                                                {"tiff", "image/tiff"},
+                                                                {"tiff8", "image/tiff"},
+                                                                {"raw", "application/octet-stream"}};
+  for (const auto& [name, type] : types)
+    if (name == format) return type;
+  return nullptr;
+}
+
+class PDFDrawImpl final : public Holder<PDF::PDFDraw, DrawEngine*> {
+  template <class F>
+  void Set(F set) {
+    Call([&](DrawEngine&) { set(m_options); });
+  }
+  template <class T>
+  void Set(T DrawOptions::*option, std::type_identity_t<T> value) {
+    Call([&](DrawEngine&) { m_options.*option = value; });
+  }
+
+  DrawJob MakeJob(const Ref<PDF::Page>& page, const Ref<SDF::Obj>& encoder_hints = nullptr) {
+    DrawJob job(m_options);
+    Guard(this, [&] {
+      job.page = Use(page);
+      if (m_context) job.context = Use(m_context);
+      if (encoder_hints) job.hints = flx::SDF::OwnedValue(Use(encoder_hints)->GetDirect()->Clone());
+    });
+    return job;
+  }
+  template <class F, class... Needed>
+  auto Start(DrawJob job, F function, const Ref<Needed>&... needed) {
+    return CallAsync([job = std::move(job), function = std::move(function)](
+                         DrawEngine& engine) mutable { return engine.Run(job, function); },
+                     needed...);
+  }
+
+public:
+  PDFDrawImpl(std::unique_ptr<DrawEngine> engine, double dpi) : Holder(std::move(engine)) {
+    m_options.dpi = dpi;
+  }
+
+  void SetDPI(double dpi) override { Set(&DrawOptions::dpi, dpi); }
+  void SetImageSize(std::int32_t width, std::int32_t height, bool preserve_aspect_ratio,
+                    bool shrink_to_page) override {
+    SetImageSize(width, height);
+    Set(&DrawOptions::preserves_aspect_ratio, preserve_aspect_ratio);
+    Set(&DrawOptions::shrinks_to_page, shrink_to_page);
+  }
+  void SetImageSize(std::int32_t width, std::int32_t height) override {
+    Set([&](DrawOptions& options) {
+      options.dpi = -1;
+      options.width = width;
+      options.height = height;
+      options.preserves_aspect_ratio = true;
+    });
+  }
+  void SetPageBox(PDF::PageBox box) override { Set(&DrawOptions::page_box, box); }
+  void SetFlipYAxis(bool flip) override { Set(&DrawOptions::flips_y, flip); }
+  void SetRotate(PDF::PageRotate rotation) override { Set(&DrawOptions::rotation, rotation); }
+  void SetDrawAnnotations(bool on) override { Set(&DrawOptions::draws_annotations, on); }
+  void SetUnsignedSignatureHighlight(bool on) override { Set(&DrawOptions::highlights_fields, on); }
+  void SetGamma(double exponent) override {
+    if (exponent >= 1e-8) Set(&DrawOptions::gamma, exponent);
+  }
+  void SetOCGContext(const Ref<PDF::OCG::Context>& context) override {
+    Call([&](DrawEngine&) { m_context = context; });
+  }
+  void SetPrintMode(bool on) override { Set(&DrawOptions::is_for_print, on); }
+  void SetPageTransparent(bool transparent) override { Set(&DrawOptions::is_page_transparent, transparent); }
+  void SetDefaultPageColor(Color color) override { Set(&DrawOptions::page_color, color); }
+  void SetAntiAliasing(bool on) override { Set(&DrawOptions::antialiases, on); }
+  void SetPathHinting(bool on) override { Set(&DrawOptions::hints_paths, on); }
+  void SetThinLineOptions(bool grid_fit, bool stroke_adjust) override {
+    Set(&DrawOptions::fits_lines, grid_fit);
+    Set(&DrawOptions::widens_lines, stroke_adjust);
+  }
+  void SetImageRenderingOptions(bool smoothing, bool high_quality) override {
+    Set(&DrawOptions::smooths_images, smoothing);
+    Set(&DrawOptions::resamples_images, high_quality);
+  }
+  void SetCaching(bool on) override { Set(&DrawOptions::caches, on); }
+  void SetPostProcessMode(std::int32_t mode) override {
+    Set(&DrawOptions::post_process_mode, static_cast<core::RasterizerBase::ColorPostProcessMode>(mode));
+  }
+
+  Ref<IAsyncOperation<Ref<Xaml::WriteableBitmap>>> GetWriteableBitmapAsync(
+      const Ref<PDF::Page>& page) override {
+    if (!Dispatcher::GetForCurrentThread())
+      throw Exception(RPC_E_WRONG_THREAD, "This method can only be called from the UI thread.");
+    return Start(
+        MakeJob(page),
+        [](core::PDFDraw& draw, const DrawJob& job) {
+          const core::PDFDraw::Bitmap bitmap = draw.GetBitmap(job.page);
+          return Xaml::WriteableBitmap::New(bitmap.width, bitmap.height, CopyPixels(bitmap));
+        },
+        page);
+  }
+  Ref<IAsyncOperation<Ref<PDF::BitmapInfo>>> GetBitmapAsync(const Ref<PDF::Page>& page) override {
+    return Start(
+        MakeJob(page),
+        [](core::PDFDraw& draw, const DrawJob& job) {
+          const core::PDFDraw::Bitmap bitmap = draw.GetBitmap(job.page);
+          return Ref<PDF::BitmapInfo>(Make<BitmapInfoImpl>(
+              BitmapData{CopyPixels(bitmap), bitmap.width, bitmap.height, bitmap.stride, bitmap.dpi}));
+        },
+        page);
+  }
+
+  Ref<IAsyncOperation<Ref<IRandomAccessStream>>> ExportAsStreamAsync(const Ref<PDF::Page>& page,
+                                                                     const String& format) override {
+    flx::UString lower_format(format.Units());
+    lower_format.ToLower();
+    std::string name = lower_format.ConvertToAscii();
+    const char* const content_type = FindContentType(name);
+    if (!content_type) throw Exception(E_INVALIDARG, "The format " + format.ToUtf8() + " is not supported.");
+    return Start(
+        MakeJob(page),
+        [name = std::move(name), content_type](core::PDFDraw& draw, const DrawJob& job) {
+          flx::Filters::MemoryFilter file(0, false);
+          flx::Filters::FilterWriter writer(file);
+          draw.Export(job.page, writer, name);
+          const Ref<IRandomAccessStream> stream = InMemoryRandomAccessStream::New(content_type);
+          stream->WriteAt(0, file.GetData());
+          return stream;
+        },
+        page);
+  }
+  Ref<IAsyncAction> ExportAsync(const Ref<PDF::Page>& page, const Ref<Filters::IFilter>& filter,
+                                const String& format, const Ref<SDF::Obj>& encoder_hints) override {
+    const Ref<Filters::FilterWriter> writer = Filters::FilterWriter::New(filter);
+    return Start(
+        MakeJob(page, encoder_hints),
+        [writer, format](core::PDFDraw& draw, const DrawJob& job) {
+          flx::Filters::FilterWriter& output = Use(writer);
+          draw.Export(job.page, output, ToAscii(format), job.hints.get());
+          output.ConsumeWindow();
+        },
+        page, writer, encoder_hints ? Ref<Object>(encoder_hints) : Ref<Object>(page));
+  }
+  void Export(const Ref<PDF::Page>& page, const String& path, const String& format,
+              const Ref<SDF::Obj>& encoder_hints) override {
+    DrawJob job = MakeJob(page, encoder_hints);
+    Call([&](DrawEngine& engine) {
+      static_cast<void>(Use(page));
+      engine.Run(job, [&](core::PDFDraw& draw, const DrawJob&) {
+        draw.Export(job.page, Use(path), ToUtf8(format), job.hints.get());
+      });
+    });
+  }
+
+private:
+  DrawOptions m_options;
+  Ref<PDF::OCG::Context> m_context;
+};
+
+struct PDFDrawStatics final : PDF::PDFDraw::Statics {
+  Ref<PDF::PDFDraw> New(double dpi) override {
+    return Guard([&] { return Make<PDFDrawImpl>(std::make_unique<DrawEngine>(), dpi); });
+  }
+};
+Registration<PDFDrawStatics> pdf_draw_registration;
+
+}  // namespace
+
+}  // namespace folivex::Internal
