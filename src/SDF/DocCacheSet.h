@@ -69,9 +69,8 @@ public:
   SaveGuard() = default;
   // The document may be null.
   explicit SaveGuard(const SDFDoc* doc);
-  void Check() const {
-    FLX_CHECK(!mp_caches || mp_caches->GetFileCount() == m_file_count, "The document was saved after Begin");
-  }
+  void Check() const { FLX_CHECK(!WasSaved(), "The document was saved after Begin"); }
+  bool WasSaved() const { return mp_caches && mp_caches->GetFileCount() != m_file_count; }
 
 private:
   const DocCacheSet* mp_caches = nullptr;

@@ -2,27 +2,36 @@
 #include <utility>
 
 #include "LumoraWinRT/Base/Holder.h"
+#include "SDF/DocCacheSet.h"
+#include "SDF/Obj.h"
 
 namespace folivex::Internal {
 
-// A core handle on a font, colour space or the like. A save empties all handles, and this one is then made
-// anew from its object.
+// A core handle on a font, colour space or the like. A save empties all handles, also those that a resource
+// has of others, and this one is then made anew from its object.
 template <class Handle>
 class Resource {
 public:
   // The handle is made when it is first needed.
   explicit Resource(flx::SDF::Obj* obj) : mp_obj(obj) {}
-  explicit Resource(Handle handle) : m_handle(std::move(handle)), mp_obj(m_handle.GetSDFObj()) {}
+  explicit Resource(Handle handle)
+      : m_handle(std::move(handle)), mp_obj(m_handle.GetSDFObj()), m_save_guard(GetDoc()) {}
 
   const Handle& GetHandle() {
-    if (!m_handle && mp_obj) m_handle = Handle(mp_obj);
+    if (mp_obj && (!m_handle || m_save_guard.WasSaved())) {
+      m_handle = Handle(mp_obj);
+      m_save_guard = flx::SDF::SaveGuard(GetDoc());
+    }
     return m_handle;
   }
   flx::SDF::Obj* GetSDFObj() const { return mp_obj; }
 
 private:
+  const flx::SDF::SDFDoc* GetDoc() const { return mp_obj ? mp_obj->GetDoc() : nullptr; }
+
   Handle m_handle;
   flx::SDF::Obj* mp_obj;
+  flx::SDF::SaveGuard m_save_guard;
 };
 
 // The base of the classes for such resources. Members of the handle are called as those of a core value.

@@ -43,12 +43,12 @@ TEST_F(ImageTest, TellsItsProperties) {
   EXPECT_EQ(image->GetBitsPerComponent(), 8);
   EXPECT_EQ(image->GetComponentNum(), 3);
   EXPECT_EQ(image->GetImageColorSpace()->GetType(), ColorSpaceType::e_device_rgb);
-  EXPECT_EQ(image->GetImageRenderingIntent(), RenderingIntent::e_relative_colorimetric);
+  EXPECT_EQ(image->GetImageRenderingIntent(), RenderingIntent::e_intent_relative_colorimetric);
   EXPECT_FALSE(image->IsImageInterpolate());
   for (const auto& part : {image->GetDecodeArray(), image->GetMask(), image->GetSoftMask()})
     EXPECT_EQ(part, nullptr);
   image->GetSDFObj()->PutName("Intent", "Saturation");
-  EXPECT_EQ(image->GetImageRenderingIntent(), RenderingIntent::e_saturation);
+  EXPECT_EQ(image->GetImageRenderingIntent(), RenderingIntent::e_intent_saturation);
   EXPECT_EQ(ReadSamples(image), samples);
 }
 
