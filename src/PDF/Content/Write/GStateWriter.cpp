@@ -6,6 +6,7 @@
 
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Write/ResourceNamer.h"
+#include "SDF/Ownership.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {
@@ -24,8 +25,10 @@ bool IsNearlyIdentity(const Matrix2D& matrix) {
                     [](double a, double b) { return std::fabs(a - b) < 1e-9; });
 }
 
-bool IsSameObj(const SDF::Obj* one, const SDF::Obj* other) {
-  return one == other || (one && one->IsEqual(other));
+// What was written before may be gone by now, and only its address counts.
+bool IsSameObj(SDF::Obj* wanted, const SDF::Obj* written) {
+  if (!wanted || !written) return wanted == written;
+  return written == wanted || written == wanted->GetDirect() || written == SDF::GetReference(wanted);
 }
 
 bool IsUncolored(const PatternColor& pattern) {
@@ -83,7 +86,8 @@ void GStateWriter::WriteChanges(const Element& element) {
     WriteTransform(mp_wanted->GetTransform());
     return WriteTextMatrix(element);
   }
-  m_is_written_in_place = mp_existing_stream && IsSameObj(mp_existing_stream, element.GetContainerObj());
+  CheckDocument();
+  m_is_written_in_place = mp_existing_stream && IsSameObj(element.GetContainerObj(), mp_existing_stream);
 
   Matrix2D transform = mp_wanted->GetTransform();
   SDF::Dict parameters;
@@ -101,6 +105,15 @@ void GStateWriter::WriteChanges(const Element& element) {
   WriteLineStyle();
   WriteTextMatrix(element);
   WriteTextState();
+}
+
+// A dictionary of parameters belongs to no document, and so would take anything.
+void GStateWriter::CheckDocument() const {
+  const SoftMask* const mask = mp_wanted->GetSoftMask();
+  for (const SDF::Obj* const obj :
+       {mask ? mask->GetSDFObj() : nullptr, mp_wanted->GetTransferFunct(), mp_wanted->GetBlackGenFunct(),
+        mp_wanted->GetUCRFunct(), mp_wanted->GetHalftone()})
+    if (obj) m_namer.CheckDocument(*obj);
 }
 
 bool GStateWriter::IsAllWritten() const {

@@ -34,6 +34,7 @@ public:
   std::size_t GetSavedCount() const { return m_written.Size() - 1; }
 
 private:
+  void CheckDocument() const;
   bool IsAllWritten() const;
   void WriteTransform(const Common::Matrix2D& transform);
   void WriteTextMatrix(const Element& element);

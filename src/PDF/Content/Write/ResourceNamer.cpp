@@ -80,6 +80,12 @@ void ResourceNamer::Clear() {
   m_entries.clear();
 }
 
+void ResourceNamer::CheckDocument(const Obj& obj) const {
+  const SDF::SDFDoc* const this_doc = mp_doc;
+  const SDF::SDFDoc* const value_doc = obj.GetDoc() ? obj.GetDoc() : this_doc;
+  FLX_CHECK(this_doc == value_doc, "Objects cannot belong to different documents");
+}
+
 SDF::Name ResourceNamer::GetResourceName(SDF::StdName category, const char* prefix, Obj& obj,
                                          const SDF::SharedResourcePtr& handle) {
   Entry& entry = GetEntries(category)[GetIdentity(obj)];
@@ -98,9 +104,7 @@ SDF::Name ResourceNamer::GetColorSpaceName(const ColorSpace& space) {
 }
 
 SDF::Name ResourceNamer::AddResource(SDF::StdName category, const char* prefix, Obj& obj) {
-  const SDF::SDFDoc* const this_doc = mp_doc;
-  const SDF::SDFDoc* const value_doc = obj.GetDoc() ? obj.GetDoc() : this_doc;
-  FLX_CHECK(this_doc == value_doc, "Objects cannot belong to different documents");
+  CheckDocument(obj);
   if (Obj* const holder = FindContentHolder(category, obj)) MakeSelfContained(*holder);
   Obj& names = GetCategory(*mp_resources, category);
   SDF::Name name(MakeName(names, prefix));

@@ -21,6 +21,8 @@ public:
   // The page or stream that the next objects were read from; null when they were built.
   void SetSource(SDF::Obj* container) { mp_source = container; }
 
+  // Throws for an object of another document.
+  void CheckDocument(const SDF::Obj& obj) const;
   // An object that has a name keeps it, unless it is one of thousands. The handle, if one was built from the
   // object, saves comparing a direct object with its copy.
   SDF::Name GetResourceName(SDF::StdName category, const char* prefix, SDF::Obj& obj,

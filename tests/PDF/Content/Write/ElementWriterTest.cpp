@@ -272,6 +272,10 @@ TEST_F(BuiltContent, RefusesObjectsOfOtherDocuments) {
   const PDFDoc other = MakePage("");
   EXPECT_THAT([&] { m_writer.WriteElement(m_builder.CreateForm(other.GetSDFDoc().GetObj(102))); },
               ThrowsMessage<Common::Exception>("Objects cannot belong to different documents"));
+  Element* const element = m_builder.CreateRect(0, 0, 1, 1);
+  element->GetGState()->SetHalftone(other.GetSDFDoc().GetObj(102));
+  EXPECT_THAT([&] { m_writer.WriteElement(element); },
+              ThrowsMessage<Common::Exception>("Objects cannot belong to different documents"));
   EXPECT_EQ(GetContentText(m_writer.End()), "");
 }
 
