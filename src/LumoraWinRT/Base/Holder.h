@@ -136,19 +136,16 @@ protected:
     });
   }
 
-  // For classes that are used again and again, each time with a new core object.
+  // For classes that are used again and again, each time with a new core object. What belongs to the old one
+  // can't be used any more.
   template <class Owned, class... Needed>
-  void Begin(std::unique_ptr<Owned> core, const Ref<Needed>&... needed) {
+  void Renew(std::unique_ptr<Owned> core, const Ref<Needed>&... needed) {
     CheckNotDisposed();
     Core new_core = core.get();
     LifetimePtr lifetime = MakeLifetime(std::move(core), {HolderBase::Of(*needed).GetLifetime()...});
-    End();
+    if (GetLifetime()) GetLifetime()->Close();
     SetLifetime(std::move(lifetime));
     m_core = new_core;
-  }
-  // All calls fail until the next Begin.
-  void End() noexcept {
-    if (GetLifetime()) GetLifetime()->Close();
   }
 
 private:

@@ -216,8 +216,7 @@ Registration<FontStatics> font_registration;
 }  // namespace
 
 const core::Font& Use(const Ref<PDF::Font>& font) { return FontImpl::GetHandle(*font); }
-Ref<PDF::Font> Wrap(const core::Font& font) {
-  return font ? Make<FontImpl>(Resource<core::Font>(font)) : nullptr;
-}
+Ref<PDF::Font> MakeFont(const core::Font& font) { return Make<FontImpl>(Resource<core::Font>(font)); }
+Ref<PDF::Font> Wrap(const core::Font& font) { return font ? MakeFont(font) : nullptr; }
 
 }  // namespace folivex::Internal

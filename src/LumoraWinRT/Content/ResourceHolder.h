@@ -54,4 +54,7 @@ protected:
   }
 };
 
+// Never null: one over nothing isn't valid.
+Ref<PDF::Font> MakeFont(const core::Font& font);
+
 }  // namespace folivex::Internal

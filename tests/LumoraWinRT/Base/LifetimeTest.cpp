@@ -5,6 +5,8 @@
 #include <folivex/PDF/Action.h>
 #include <folivex/PDF/Annot.h>
 #include <folivex/PDF/Bookmark.h>
+#include <folivex/PDF/Content/Element.h>
+#include <folivex/PDF/Content/ElementReader.h>
 #include <folivex/PDF/Content/Font.h>
 #include <folivex/PDF/Content/Image.h>
 #include <folivex/PDF/Destination.h>
@@ -15,6 +17,7 @@
 #include <folivex/PDF/PDFDocViewPrefs.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/PageLabel.h>
+#include <folivex/PDF/Tools/TextExtractor.h>
 #include <folivex/SDF/Obj.h>
 #include <folivex/SDF/SDFDoc.h>
 #include <folivex/SDF/SecurityHandler.h>
@@ -73,6 +76,19 @@ const struct {
      [](const Ref<PDFDoc>& doc) {
        doc->SetSecurityHandler(SDF::SecurityHandler::New());
        return [handler = doc->GetSecurityHandler()] { handler->IsChanged(); };
+     }},
+    {"GState",
+     [](const Ref<PDFDoc>& doc) {
+       const Ref<SDF::Obj> content = doc->GetSDFDoc()->CreateIndirectStream(std::vector<std::uint8_t>{'q'});
+       const Ref<PDF::ElementReader> reader = PDF::ElementReader::New();
+       reader->Begin(content);
+       return [state = reader->Next()->GetGState()] { state->GetFont(); };
+     }},
+    {"TextExtractorLine",
+     [](const Ref<PDFDoc>& doc) {
+       const Ref<PDF::TextExtractor> extractor = PDF::TextExtractor::New();
+       extractor->Begin(doc->GetPage(1));
+       return [line = extractor->GetFirstLine()] { line->GetNextLine(); };
      }},
     {"NameTree",
      [](const Ref<PDFDoc>& doc) {

@@ -113,7 +113,7 @@ public:
   // From the start of the line before.
   virtual void GetNewTextLineOffset(const Ref<Common::DoubleRef>& out_dx,
                                     const Ref<Common::DoubleRef>& out_dy) = 0;
-  // Positions and lengths stay as they were until UpdateTextMetrics.
+  // The text string, positions and lengths stay as they were until UpdateTextMetrics.
   virtual void SetTextData(std::span<const std::uint8_t> text_data, std::int32_t text_data_size) = 0;
   virtual void SetTextMatrix(const Ref<Common::Matrix2D>& matrix) = 0;
   virtual void SetTextMatrix(double a, double b, double c, double d, double h, double v) = 0;

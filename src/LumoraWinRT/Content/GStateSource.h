@@ -1,0 +1,59 @@
+#pragma once
+#include <array>
+#include <memory>
+
+#include "LumoraWinRT/Base/Holder.h"
+
+namespace flx::PDF {
+class GState;
+}
+namespace folivex::PDF {
+class GState;
+}
+
+namespace folivex::Internal {
+
+// What the app put into a graphics state, by the sides of core::GState. The objects are the kit's own, so
+// that the app may dispose its.
+struct GStateObjects {
+  // Fails when the state leads to something that is gone. Handles on fonts and colour spaces only turn empty.
+  void Check() const;
+
+  Ref<PDF::Font> font;
+  std::array<Ref<PDF::ColorSpace>, 2> spaces;
+  std::array<Ref<SDF::Obj>, 2> patterns;
+  Ref<SDF::Obj> soft_mask, transfer, black_gen, ucr, halftone;
+};
+
+// Where a graphics state that an app has gets its values: it asks in each call.
+class GStateSource {
+public:
+  virtual ~GStateSource() = default;
+  // Fails when the state can't be used any more.
+  virtual core::GState& GetState() = 0;
+  virtual GStateObjects& GetStateObjects() = 0;
+  // Content that was read goes on naming the last pattern when others colours are in use.
+  virtual bool HasStalePatterns() const { return false; }
+};
+
+bool IsPatternSpace(const core::ColorSpace& space);
+
+Ref<PDF::GState> MakeGState(std::shared_ptr<GStateSource> source);
+core::GState& Use(const Ref<PDF::GState>& state);
+// The default appearance of a field.
+Ref<PDF::GState> MakeGState(const core::Field& field);
+
+// The kit's own object for what an app's object stands for.
+template <class T>
+Ref<T> MakeOwn(const Ref<T>& object) {
+  return Guard(object, [&] { return Use(object); });
+}
+
+// A result that belongs to the document of the object that it comes from, if the app gave that.
+template <class T, class F>
+auto WrapFrom(const Ref<T>& origin, F get) {
+  using Result = decltype(Guard(origin, get));
+  return origin ? Guard(origin, get) : Result(Wrap(get()));
+}
+
+}  // namespace folivex::Internal
