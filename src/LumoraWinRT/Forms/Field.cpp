@@ -1,11 +1,13 @@
 #include "PDF/Forms/Field.h"
 
+#include <folivex/PDF/Content/GState.h>
 #include <folivex/PDF/Field.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/Rect.h>
 #include <folivex/SDF/Obj.h>
 
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Content/GStateSource.h"
 #include "LumoraWinRT/Forms/FieldPosition.h"
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "PDF/Annots/Annot.h"
@@ -45,6 +47,9 @@ public:
 
   void RefreshAppearance() override { Call(&CoreField::RefreshAppearance); }
   void EraseAppearance() override { Call(&CoreField::EraseAppearance); }
+  Ref<PDF::GState> GetDefaultAppearance() override {
+    return Call([](const CoreField& field) { return MakeGState(field); });
+  }
   Ref<PDF::Rect> GetUpdateRect() override { return Call(&CoreField::GetUpdateRect); }
 
   String GetName() override { return Call(&CoreField::GetName); }

@@ -5,6 +5,9 @@
 #include <string_view>
 
 #include <folivex/PDF/Annot.h>
+#include <folivex/PDF/ColorPt.h>
+#include <folivex/PDF/Content/Font.h>
+#include <folivex/PDF/Content/GState.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/Rect.h>
@@ -83,6 +86,15 @@ TEST_F(FieldTest, KeepsWhatIsSet) {
   EXPECT_EQ(doc->GetField("choice")->GetOpt(2), "");
   text->EraseAppearance();
   EXPECT_EQ(text->GetSDFObj()->FindObj("AP"), nullptr);
+}
+
+TEST_F(FieldTest, TellsTheLookOfItsText) {
+  Ref<PDFDoc> doc = OpenForm();
+  const Ref<GState> state = doc->GetField("a.b")->GetDefaultAppearance();
+  doc = nullptr;
+  EXPECT_EQ(state->GetFont()->GetName(), "Helvetica");
+  EXPECT_EQ(state->GetFontSize(), 9);
+  EXPECT_EQ(state->GetFillColor()->GetComponent(0), 1);
 }
 
 TEST_F(FieldTest, TakesBooleans) {

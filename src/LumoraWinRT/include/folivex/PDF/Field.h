@@ -9,6 +9,7 @@ class Obj;
 }
 
 namespace folivex::PDF {
+class GState;
 class Page;
 class Rect;
 
@@ -71,6 +72,8 @@ public:
   // Draws all widgets of the field anew, for its present value.
   virtual void RefreshAppearance() = 0;
   virtual void EraseAppearance() = 0;
+  // The font, its size and the colours of the field's text. Changes reach no document.
+  virtual Ref<GState> GetDefaultAppearance() = 0;
   // What the field's widgets cover on their pages.
   virtual Ref<Rect> GetUpdateRect() = 0;
 
