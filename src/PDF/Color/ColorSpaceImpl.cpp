@@ -57,7 +57,7 @@ ColorSpace::Type ColorSpaceImpl::GetTypeOfObj(const SDF::Obj* obj) {
   if (!obj) return ColorSpace::e_null;
   // Some producers leave the array around the profile out.
   if (obj->IsStream() && obj->FindObj(SDF::e_N)) return ColorSpace::e_icc;
-  const SDF::Obj* const name = obj->IsArray() && obj->Size() > 0 ? obj->GetAt(0) : obj;
+  const SDF::Obj* const name = obj->IsArray() ? obj->GetAt(0) : obj;
   if (!name->IsName()) return ColorSpace::e_null;
   return SimpleEnumMapper<ColorSpace::Type>::GetType(name->GetName());
 }

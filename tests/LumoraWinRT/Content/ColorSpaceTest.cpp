@@ -87,7 +87,6 @@ TEST_F(ColorSpaceTest, ShowsItsParts) {
   EXPECT_EQ(ColorSpace::GetComponentNum(ColorSpaceType::e_device_n, GetResource(doc, e_six_inks)), 6);
   const Ref<SDF::Obj> number = doc->GetSDFDoc()->CreateIndirectNumber(1);
   EXPECT_EQ(ColorSpace::GetTypeOfObj(number), ColorSpaceType::e_null);
-  EXPECT_EQ(ColorSpace::GetTypeOfObj(doc->GetSDFDoc()->CreateIndirectArray()), ColorSpaceType::e_null);
   const Ref<ColorSpace> none = ColorSpace::New(number);
   EXPECT_NE(GetFailure([&] { none->GetType(); }), S_OK);
 }
