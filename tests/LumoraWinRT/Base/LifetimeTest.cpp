@@ -2,6 +2,8 @@
 #include <functional>
 #include <thread>
 
+#include <folivex/FDF/FDFDoc.h>
+#include <folivex/Filters/Filters.h>
 #include <folivex/PDF/Action.h>
 #include <folivex/PDF/Annot.h>
 #include <folivex/PDF/Bookmark.h>
@@ -10,6 +12,7 @@
 #include <folivex/PDF/Content/Font.h>
 #include <folivex/PDF/Content/Image.h>
 #include <folivex/PDF/Destination.h>
+#include <folivex/PDF/Field.h>
 #include <folivex/PDF/FileSpec.h>
 #include <folivex/PDF/OCG/Group.h>
 #include <folivex/PDF/PDFDoc.h>
@@ -17,6 +20,7 @@
 #include <folivex/PDF/PDFDocViewPrefs.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/PageLabel.h>
+#include <folivex/PDF/Tools/Convert.h>
 #include <folivex/PDF/Tools/TextExtractor.h>
 #include <folivex/SDF/Obj.h>
 #include <folivex/SDF/SDFDoc.h>
@@ -89,6 +93,31 @@ const struct {
        const Ref<PDF::TextExtractor> extractor = PDF::TextExtractor::New();
        extractor->Begin(doc->GetPage(1));
        return [line = extractor->GetFirstLine()] { line->GetNextLine(); };
+     }},
+    {"Field",
+     [](const Ref<PDFDoc>& doc) {
+       return [field = doc->FieldCreate("name", PDF::FieldType::e_text)] { field->GetName(); };
+     }},
+    {"FieldIterator",
+     [](const Ref<PDFDoc>& doc) {
+       doc->FieldCreate("name", PDF::FieldType::e_text);
+       return [position = doc->GetFieldIterator()] { position->Current()->GetName(); };
+     }},
+    {"FDFDoc",
+     [](const Ref<PDFDoc>& doc) {
+       return [data = FDF::FDFDoc::New(SDF::SDFDoc::New(doc))] { data->GetFDF(); };
+     }},
+    {"web package",
+     [](const Ref<PDFDoc>& doc) {
+       return [package = PDF::Convert::ToQdx(doc)] { Filters::FilterReader::New(package)->Get(); };
+     }},
+    {"ConversionMonitor",
+     [](const Ref<PDFDoc>& doc) {
+       return [monitor = PDF::Convert::ToQdxWithMonitor(doc, PDF::QDXOutputOptions::New())] {
+         while (monitor->Next()) {
+         }
+         Filters::FilterReader::New(monitor->Filter())->Get();
+       };
      }},
     {"NameTree",
      [](const Ref<PDFDoc>& doc) {
