@@ -48,7 +48,11 @@ public:
   void RefreshAppearance() override { Call(&CoreField::RefreshAppearance); }
   void EraseAppearance() override { Call(&CoreField::EraseAppearance); }
   Ref<PDF::GState> GetDefaultAppearance() override {
-    return Call([](const CoreField& field) { return MakeGState(field); });
+    return Call([](CoreField& field) {
+      // Read before the handle is copied, so that the copies share it.
+      field.GetDefaultAppearance();
+      return MakeGState(field);
+    });
   }
   Ref<PDF::Rect> GetUpdateRect() override { return Call(&CoreField::GetUpdateRect); }
 

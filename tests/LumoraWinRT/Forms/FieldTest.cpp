@@ -90,8 +90,11 @@ TEST_F(FieldTest, KeepsWhatIsSet) {
 
 TEST_F(FieldTest, TellsTheLookOfItsText) {
   Ref<PDFDoc> doc = OpenForm();
-  const Ref<GState> state = doc->GetField("a.b")->GetDefaultAppearance();
+  const Ref<Field> field = doc->GetField("a.b");
+  const Ref<GState> state = field->GetDefaultAppearance();
   doc = nullptr;
+  field->GetDefaultAppearance()->SetTextRise(3);
+  EXPECT_EQ(state->GetTextRise(), 3);
   EXPECT_EQ(state->GetFont()->GetName(), "Helvetica");
   EXPECT_EQ(state->GetFontSize(), 9);
   EXPECT_EQ(state->GetFillColor()->GetComponent(0), 1);
