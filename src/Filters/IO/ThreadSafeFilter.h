@@ -17,6 +17,8 @@ public:
   void Seek(std::int64_t offset, SeekOrigin origin) override;
   std::unique_ptr<Filter> CreateInputIterator() override;
   virtual std::uint64_t GetBaseSize() const { return m_base_size; }
+  // Only to ask what it is.
+  const Filter& GetBaseFilter() const { return *m_base_filter; }
 
 protected:
   std::uint64_t ReadBlock(std::uint64_t offset, std::span<std::uint8_t> buffer) override;

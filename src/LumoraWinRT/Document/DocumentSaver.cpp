@@ -1,13 +1,14 @@
 #include "LumoraWinRT/Document/DocumentSaver.h"
 
 #include <exception>
-#include <string_view>
+#include <utility>
 
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MappedFile.h"
 #include "Filters/IO/StdFile.h"
+#include "Filters/IO/ThreadSafeFilter.h"
 #include "LumoraWinRT/Streams/StreamFilters.h"
 #include "Platform/File.h"
 #include "Platform/Runtime/FileStream.h"
@@ -18,10 +19,6 @@
 namespace folivex::Internal {
 
 namespace {
-
-const char* ChooseHeader(std::uint32_t flags) {
-  return flags & flx::SDF::SaveNoObjectStreams ? "%PDF-1.4" : "%PDF-1.7";
-}
 
 // Apps can't ask for an update alone: they don't know when one is possible.
 std::uint32_t CleanFlags(std::uint32_t flags) { return flags & ~std::uint32_t{flx::SDF::SaveAppendOnly}; }
@@ -39,9 +36,13 @@ std::string GetStreamPath(const Ref<IRandomAccessStream>& stream) {
   return file ? file->GetPath() : std::string();
 }
 
-bool IsStreamReader(const flx::Filters::Filter& input) {
-  // The core wraps it when it opens the document.
-  return std::string_view(input.GetName()).find(StreamReader::s_name) != std::string_view::npos;
+// The stream that a document reads from, or null.
+Ref<IRandomAccessStream> GetInputStream(const flx::Filters::Filter* input) {
+  // The core wraps the reader when it opens the document.
+  if (const auto* const wrapper = dynamic_cast<const flx::Filters::ThreadSafeFilter*>(input))
+    input = &wrapper->GetBaseFilter();
+  const auto* const reader = dynamic_cast<const StreamReader*>(input);
+  return reader ? GetBaseStream(reader->GetStream()) : nullptr;
 }
 
 [[noreturn]] void ThrowNotWritable(const char* condition) {
@@ -63,13 +64,18 @@ void CopyIntoStream(flx::Filters::Filter& source, const Ref<IRandomAccessStream>
 
 }  // namespace
 
-DocumentSaver::DocumentSaver(flx::SDF::SDFDoc& doc, SaveTarget& target)
-    : m_doc(doc), m_impl(doc.GetImpl()), m_target(target), m_lock(&doc, true) {
+DocumentSaver::DocumentSaver(flx::SDF::SDFDoc& doc, SaveTarget& target, std::string header)
+    : m_doc(doc), m_impl(doc.GetImpl()), m_target(target), m_header(std::move(header)), m_lock(&doc, true) {
   const flx::Filters::Filter* const input = m_impl.GetInput();
   // A new input may have the address of an old one, and nothing may be appended to the wrong file.
   const bool is_stream = m_target.kind == SaveTarget::e_stream && !m_target.is_stream_broken;
-  if (input == m_target.input && (!is_stream || IsStreamReader(*input))) return;
+  if (input == m_target.input && (!is_stream || GetInputStream(input))) return;
   SetTarget(input && !input->GetFilePath().IsEmpty() ? SaveTarget::e_path : SaveTarget::e_none);
+}
+
+const char* DocumentSaver::ChooseHeader(std::uint32_t flags) const {
+  if (!m_header.empty()) return m_header.c_str();
+  return flags & flx::SDF::SaveNoObjectStreams ? "%PDF-1.4" : "%PDF-1.7";
 }
 
 void DocumentSaver::SetTarget(SaveTarget::Kind kind, const Ref<IRandomAccessStream>& stream) {
@@ -159,16 +165,30 @@ void DocumentSaver::SaveToStream(const Ref<IRandomAccessStream>& stream, std::ui
 }
 
 void DocumentSaver::CopyTo(flx::Filters::Filter& output, std::uint32_t flags) {
+  const auto* const writer = dynamic_cast<StreamWriter*>(&output);
+  const Ref<IRandomAccessStream> stream = writer ? writer->GetRandomAccessStream() : nullptr;
+  if (stream && writer->Tell() == 0 && IsSource(stream)) {
+    SaveToStream(stream, flags, {});
+    return output.Seek(0, flx::Filters::Filter::e_end);
+  }
   m_impl.SaveCopy(output, CleanFlags(flags), nullptr, ChooseHeader(flags));
   flx::Filters::FlushFilterChain(output);
+  if (!stream) return;
+  // Readers start at the end, where an older and longer file would still have its own.
+  stream->SetSize(writer->Tell());
+  stream->Flush();
 }
 
 bool DocumentSaver::IsSource(const std::string& path) const {
   if (path.empty()) return false;
-  if (m_target.kind == SaveTarget::e_stream)
-    return flx::Platform::IsSameFile(path, GetStreamPath(m_target.stream));
   const flx::Filters::Filter* const input = m_impl.GetInput();
+  if (const Ref<IRandomAccessStream> stream = GetInputStream(input))
+    return flx::Platform::IsSameFile(path, GetStreamPath(stream));
   return input && flx::Platform::IsSameFile(path, input->GetFilePath().ConvertToUtf8());
+}
+
+bool DocumentSaver::IsSource(const Ref<IRandomAccessStream>& stream) const {
+  return GetInputStream(m_impl.GetInput()) == GetBaseStream(stream) || IsSource(GetStreamPath(stream));
 }
 
 void DocumentSaver::CopyToStorageFile(const flx::UString& path, std::uint32_t flags) {
@@ -189,13 +209,9 @@ void DocumentSaver::CopyToStorageFile(const flx::UString& path, std::uint32_t fl
 
 void DocumentSaver::CopyToStream(const Ref<IRandomAccessStream>& stream, std::uint32_t flags,
                                  const flx::UString& name) {
-  const bool is_same_stream =
-      m_target.kind == SaveTarget::e_stream && GetBaseStream(m_target.stream) == GetBaseStream(stream);
-  if (is_same_stream || IsSource(GetStreamPath(stream))) return SaveToStream(stream, flags, name);
+  if (IsSource(stream)) return SaveToStream(stream, flags, name);
   StreamWriter output(stream, 0);
   CopyTo(output, flags);
-  stream->SetSize(output.Tell());
-  stream->Flush();
 }
 
 }  // namespace folivex::Internal

@@ -35,7 +35,8 @@ struct SaveTarget {
 // still to be saved.
 class DocumentSaver {
 public:
-  DocumentSaver(flx::SDF::SDFDoc& doc, SaveTarget& target);
+  // Without a header, the flags choose one.
+  DocumentSaver(flx::SDF::SDFDoc& doc, SaveTarget& target, std::string header = "");
 
   void SaveInPlace(std::uint32_t flags);
   void SaveToPath(const flx::UString& path, std::uint32_t flags);
@@ -43,8 +44,8 @@ public:
   // The name may be empty.
   void SaveToStream(const Ref<IRandomAccessStream>& stream, std::uint32_t flags, const flx::UString& name);
 
+  // All three save the document when it came from there, since it couldn't go on reading.
   void CopyTo(flx::Filters::Filter& output, std::uint32_t flags);
-  // Both save the document when it came from there, since it couldn't go on reading.
   void CopyToStorageFile(const flx::UString& path, std::uint32_t flags);
   void CopyToStream(const Ref<IRandomAccessStream>& stream, std::uint32_t flags, const flx::UString& name);
 
@@ -52,11 +53,14 @@ private:
   void SetTarget(SaveTarget::Kind kind, const Ref<IRandomAccessStream>& stream = nullptr);
   void ReadFrom(const Ref<IRandomAccessStream>& stream, const flx::UString& name);
   void AppendTo(const Ref<IRandomAccessStream>& stream);
+  const char* ChooseHeader(std::uint32_t flags) const;
   bool IsSource(const std::string& path) const;
+  bool IsSource(const Ref<IRandomAccessStream>& stream) const;
 
   flx::SDF::SDFDoc& m_doc;
   flx::SDF::DocImpl& m_impl;
   SaveTarget& m_target;
+  const std::string m_header;
   const flx::PDF::DocLock m_lock;
 };
 

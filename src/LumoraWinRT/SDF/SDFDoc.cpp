@@ -12,8 +12,8 @@
 #include "Filters/FilterReader.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Document/DocumentSaver.h"
 #include "LumoraWinRT/SDF/LockLevels.h"
-#include "PDF/Base/DocLock.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Read/FileStream.h"
@@ -44,25 +44,49 @@ std::string ChooseSavedHeader(const CoreDoc& doc, const String& header) {
   return own.empty() ? "%PDF-1.7" : own;
 }
 
-// An update alone is no document.
-std::uint32_t KeepWhole(std::uint32_t flags) { return flags & ~std::uint32_t{flx::SDF::SaveAppendOnly}; }
-
-void SaveCopy(CoreDoc& doc, flx::Filters::Filter& output, std::uint32_t flags, const String& header) {
-  const core::DocLock lock(&doc, true);
-  doc.GetImpl().SaveCopy(output, KeepWhole(flags), nullptr, ChooseSavedHeader(doc, header).c_str());
-  flx::Filters::FlushFilterChain(output);
-}
+// What makes objects, for classes over a set of them. They store names in different ways.
+template <class Interface, std::string (*encode_name)(const String&)>
+class ObjMaker : public Holder<Interface, CoreDoc*> {
+public:
+  using Holder<Interface, CoreDoc*>::Holder;
+  Ref<SDF::Obj> CreateIndirectName(const String& name) override {
+    return this->Call([&](CoreDoc& doc) { return doc.CreateIndirectName(encode_name(name).c_str()); });
+  }
+  Ref<SDF::Obj> CreateIndirectArray() override { return this->Call(&CoreDoc::CreateIndirectArray, 0); }
+  Ref<SDF::Obj> CreateIndirectBool(bool value) override {
+    return this->Call(&CoreDoc::CreateIndirectBool, value);
+  }
+  Ref<SDF::Obj> CreateIndirectDict() override { return this->Call(&CoreDoc::CreateIndirectDict); }
+  Ref<SDF::Obj> CreateIndirectNull() override { return this->Call(&CoreDoc::CreateIndirectNull); }
+  Ref<SDF::Obj> CreateIndirectNumber(double value) override {
+    return this->Call(&CoreDoc::CreateIndirectNumber, value);
+  }
+  Ref<SDF::Obj> CreateIndirectString(const String& text) override {
+    return this->Call(&CoreDoc::CreateIndirectTextString, text);
+  }
+};
 
 // One that an app opened has a Lifetime with a core PDFDoc, so that an app's PDFDoc can share it. The others
 // are views of a document that something else owns.
-class SDFDocImpl final : public Holder<SDF::SDFDoc, CoreDoc*> {
+class SDFDocImpl final : public ObjMaker<SDF::SDFDoc, ToAscii> {
   template <class F>
   auto CallImpl(F function) {
     return Call([&](CoreDoc& doc) -> decltype(auto) { return std::invoke(function, doc.GetImpl()); });
   }
 
+  template <class F, class... Needed>
+  auto Save(const String& header, F function, const Ref<Needed>&... needed) {
+    return CallAsync(
+        [=, function = std::move(function)](CoreDoc& doc) {
+          SaveTarget target;
+          DocumentSaver saver(doc, target, ChooseSavedHeader(doc, header));
+          return function(saver);
+        },
+        needed...);
+  }
+
 public:
-  using Holder::Holder;
+  using ObjMaker::ObjMaker;
   void Close() override { Dispose(); }
 
   bool IsEncrypted() override { return CallImpl(&flx::SDF::DocImpl::IsEncrypted); }
@@ -99,19 +123,7 @@ public:
     CallImpl([=](flx::SDF::DocImpl& doc) { doc.Swap(obj_num1, obj_num2); });
   }
 
-  Ref<SDF::Obj> CreateIndirectName(const String& name) override {
-    return Call([&](CoreDoc& doc) { return doc.CreateIndirectName(ToAscii(name).c_str()); });
-  }
-  Ref<SDF::Obj> CreateIndirectArray() override { return Call(&CoreDoc::CreateIndirectArray, 0); }
-  Ref<SDF::Obj> CreateIndirectBool(bool value) override { return Call(&CoreDoc::CreateIndirectBool, value); }
-  Ref<SDF::Obj> CreateIndirectDict() override { return Call(&CoreDoc::CreateIndirectDict); }
-  Ref<SDF::Obj> CreateIndirectNull() override { return Call(&CoreDoc::CreateIndirectNull); }
-  Ref<SDF::Obj> CreateIndirectNumber(double value) override {
-    return Call(&CoreDoc::CreateIndirectNumber, value);
-  }
-  Ref<SDF::Obj> CreateIndirectString(const String& text) override {
-    return Call(&CoreDoc::CreateIndirectTextString, text);
-  }
+  using ObjMaker::CreateIndirectString;
   Ref<SDF::Obj> CreateIndirectString(std::span<const std::uint8_t> bytes) override {
     return Call(&CoreDoc::CreateIndirectString, bytes);
   }
@@ -133,9 +145,9 @@ public:
   }
 
   Ref<IAsyncOperation<Ref<Buffer>>> SaveAsync(std::uint32_t flags, const String& header) override {
-    return CallAsync([=](CoreDoc& doc) {
+    return Save(header, [=](DocumentSaver& saver) {
       flx::Filters::MemoryFilter output(0, false);
-      SaveCopy(doc, output, flags, header);
+      saver.CopyTo(output, flags);
       return Ref<Buffer>(Make<Buffer>(output.GetData()));
     });
   }
@@ -148,13 +160,11 @@ public:
             "Error saving document: The destination filter does not allow write operations.");
       }
     });
-    return CallAsync([=](CoreDoc& doc) { SaveCopy(doc, Use(filter), flags, header); }, filter);
+    return Save(
+        header, [=](DocumentSaver& saver) { saver.CopyTo(Use(filter), flags); }, filter);
   }
   Ref<IAsyncAction> SaveAsync(const String& path, std::uint32_t flags, const String& header) override {
-    return CallAsync([=](CoreDoc& doc) {
-      const core::DocLock lock(&doc, true);
-      doc.Save(Use(path), KeepWhole(flags), nullptr, ChooseSavedHeader(doc, header).c_str());
-    });
+    return Save(header, [=](DocumentSaver& saver) { saver.SaveToPath(Use(path), flags); });
   }
 
   void LockRead() override { TakeLevel(LockLevels::e_read); }
@@ -205,24 +215,7 @@ struct SDFDocStatics final : SDF::SDFDoc::Statics {
 };
 Registration<SDFDocStatics> sdf_doc_registration;
 
-class ObjSetImpl final : public Holder<SDF::ObjSet, CoreDoc*> {
-public:
-  using Holder::Holder;
-  Ref<SDF::Obj> CreateIndirectName(const String& name) override {
-    return Call([&](CoreDoc& doc) { return doc.CreateIndirectName(ToUtf8(name).c_str()); });
-  }
-  Ref<SDF::Obj> CreateIndirectArray() override { return Call(&CoreDoc::CreateIndirectArray, 0); }
-  Ref<SDF::Obj> CreateIndirectBool(bool value) override { return Call(&CoreDoc::CreateIndirectBool, value); }
-  Ref<SDF::Obj> CreateIndirectDict() override { return Call(&CoreDoc::CreateIndirectDict); }
-  Ref<SDF::Obj> CreateIndirectNull() override { return Call(&CoreDoc::CreateIndirectNull); }
-  Ref<SDF::Obj> CreateIndirectNumber(double value) override {
-    return Call(&CoreDoc::CreateIndirectNumber, value);
-  }
-  Ref<SDF::Obj> CreateIndirectString(const String& text) override {
-    return Call(&CoreDoc::CreateIndirectTextString, text);
-  }
-};
-
+using ObjSetImpl = ObjMaker<SDF::ObjSet, ToUtf8>;
 struct ObjSetStatics final : SDF::ObjSet::Statics {
   Ref<SDF::ObjSet> New() override {
     return Guard([&] { return Make<ObjSetImpl>(std::make_unique<CoreDoc>()); });

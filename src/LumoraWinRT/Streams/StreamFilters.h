@@ -21,6 +21,7 @@ public:
   const flx::UString& GetFilePath() const override { return m_path; }
   void Seek(std::int64_t offset, SeekOrigin origin) override;
   std::unique_ptr<Filter> CreateInputIterator() override;
+  const Ref<IRandomAccessStream>& GetStream() const { return m_stream; }
 
 protected:
   std::uint64_t ReadBlock(std::uint64_t offset, std::span<std::uint8_t> buffer) override;
@@ -62,6 +63,8 @@ public:
   // Those who write documents need it, so a sequential stream counts too.
   std::uint64_t Tell() const override { return m_offset + GetBufferedSize(); }
   std::uint64_t Process() override;
+  // Null for one that only goes on.
+  const Ref<IRandomAccessStream>& GetRandomAccessStream() const { return m_random_access; }
 
 private:
   std::uint64_t GetBufferedSize() const { return static_cast<std::uint64_t>(mp_position - mp_buf_begin); }

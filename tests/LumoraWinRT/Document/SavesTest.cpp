@@ -118,7 +118,6 @@ const struct Save {
      [](Places& places) { return PDFDoc::New(ReadAll(places.target)); }, false},
     {"to a filter",
      [](Places& places, PDFDoc& doc, std::uint32_t flags) {
-       places.target->SetSize(0);
        const Ref<Filters::IFilter> filter = Filters::RandomAccessStreamFilter::New(places.target);
        doc.SaveAsync(filter, flags)->Get();
      },
@@ -190,7 +189,16 @@ TEST_F(SavesHostile, EachSourceTakesEachSaveAndOneInPlace) {
 }
 
 TEST_F(SavesHostile, CopiesOntoTheSourceAreSaves) {
-  Places places;
+  Places places, others;
+  // Also through the objects, which know nothing of the stream.
+  const Ref<PDFDoc> doc = PDFDoc::New(others.source);
+  PutNumber(*doc, "First", 1);
+  const Ref<Filters::IFilter> filter = Filters::RandomAccessStreamFilter::New(others.source->CloneStream());
+  doc->GetSDFDoc()->SaveAsync(filter, 0, "%PDF-1.5")->Get();
+  EXPECT_EQ(GetNumbers(PDFDoc::New(ReadAll(others.source))), "1--");
+  EXPECT_FALSE(doc->IsModified());
+  EXPECT_EQ(doc->GetPage(2)->GetRotation(), PDF::PageRotate::e_90);
+
   const Ref<PDFDoc> from_stream = PDFDoc::New(places.source, "name.pdf");
   EXPECT_EQ(from_stream->GetFileName(), String("name.pdf"));
   PutNumber(*from_stream, "First", 1);
