@@ -101,8 +101,10 @@ public:
     if (m_is_running) Start();
   }
   void Start() override {
-    m_due = m_dispatcher->Now() + m_interval;
-    if (!std::exchange(m_is_running, true)) m_dispatcher->AddTimer(RefTo(this));
+    const auto old_due = std::exchange(m_due, m_dispatcher->Now() + m_interval);
+    // The loop may be asleep until the time that it had.
+    const bool is_late = m_due < old_due;
+    if (!std::exchange(m_is_running, true) || is_late) m_dispatcher->AddTimer(RefTo(this));
   }
   void Stop() override { m_is_running = false; }
   bool IsEnabled() override { return m_is_running; }

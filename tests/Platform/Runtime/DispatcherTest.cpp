@@ -90,6 +90,21 @@ TEST_F(DispatcherTest, TimersTick) {
   EXPECT_EQ(log, "qqss");
 }
 
+// A loop that sleeps until a timer is due must hear when that comes sooner.
+TEST_F(DispatcherTest, ShorterIntervalsWakeTheLoop) {
+  int wake_count = 0;
+  dispatcher->SetWakeHandler([&] { ++wake_count; });
+  const Ref<DispatcherTimer> timer = DispatcherTimer::New();
+  timer->SetInterval(milliseconds(1000));
+  timer->Start();
+  EXPECT_EQ(wake_count, 1);
+  timer->SetInterval(milliseconds(2000));
+  EXPECT_EQ(wake_count, 1);
+  timer->SetInterval(milliseconds(10));
+  EXPECT_EQ(wake_count, 2);
+  EXPECT_EQ(dispatcher->ProcessEvents(), milliseconds(10));
+}
+
 TEST_F(DispatcherTest, TimersMayGoWhileTheyTick) {
   Ref<DispatcherTimer> timer = DispatcherTimer::New();
   timer->Tick.Add([&] {
