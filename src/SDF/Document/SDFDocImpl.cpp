@@ -44,6 +44,14 @@ std::unique_ptr<Filters::Filter> MakeSeekable(std::unique_ptr<Filters::Filter> i
   return memory;
 }
 
+// The file has the handler's settings. A standard one believes only this.
+void SetWritten(SecurityHandler& handler) {
+  if (auto* const std_handler = dynamic_cast<StdSecurityHandler*>(&handler))
+    std_handler->SetWritten();
+  else
+    handler.SetChanged(false);
+}
+
 bool IsFromFile(const Indirect& entry) {
   return entry.GetField1() == Indirect::e_in_use && entry.GetOffset() != 0 && !entry.IsModified();
 }
@@ -350,7 +358,7 @@ void DocImpl::InstallSecurityHandler(std::unique_ptr<SecurityHandler> handler) {
   const bool was_locked = std::exchange(m_locked, false);
   mp_security_handler = std::move(handler);
   mp_file_security_handler = mp_security_handler->Clone();
-  mp_file_security_handler->SetChanged(false);
+  SetWritten(*mp_file_security_handler);
   if (was_locked) {
     // First, because a repair ends by flagging all objects as modified, and their strings count as plain
     // then.
@@ -381,9 +389,9 @@ void DocImpl::SetSecurityHandler(std::unique_ptr<SecurityHandler> handler) {
 void DocImpl::CommitSecurityHandler() {
   mp_file_security_handler.reset();
   if (!mp_security_handler) return;
-  mp_security_handler->SetChanged(false);
+  SetWritten(*mp_security_handler);
   mp_file_security_handler = mp_security_handler->Clone();
-  mp_file_security_handler->SetChanged(false);
+  SetWritten(*mp_file_security_handler);
 }
 
 // --- Objects

@@ -69,6 +69,7 @@ StdSecurityHandler::StdSecurityHandler(const StdSecurityHandler& other)
       m_knows_user_password(other.m_knows_user_password),
       m_knows_owner_password(other.m_knows_owner_password),
       m_is_open(other.m_is_open),
+      m_is_written(other.m_is_written),
       m_permissions_verified(other.m_permissions_verified),
       m_key(other.m_key),
       m_attempts(other.m_attempts) {
@@ -90,6 +91,7 @@ std::unique_ptr<SecurityHandler> StdSecurityHandler::Clone() const {
 }
 
 void StdSecurityHandler::Initialize(SDFDoc& doc, Obj* encrypt_dict, void* /*custom_data*/) {
+  FLX_CHECK(doc.GetSecurityHandler() != this, "The document is open already");
   mp_encrypt_dict = encrypt_dict;
   if (!encrypt_dict) return;
   m_distinct_owner_password = true;
@@ -231,7 +233,15 @@ StdSecurityHandler::Attempt StdSecurityHandler::TryPasswords(std::uint32_t revis
 }
 
 Obj* StdSecurityHandler::FillEncryptDict(SDFDoc& doc) {
-  if (!IsChanged()) return mp_encrypt_dict;
+  const auto* const present = dynamic_cast<const StdSecurityHandler*>(doc.GetSecurityHandler());
+  FLX_CHECK(!present || present == this, "The document has another security handler");
+  if (!IsChanged()) {
+    const Obj* const dict = doc.GetTrailer()->FindObj(e_Encrypt);
+    // The data would be enciphered with a key that the file doesn't tell.
+    FLX_CHECK(!present || (dict && mp_encrypt_dict && dict->GetDirect() == mp_encrypt_dict->GetDirect()),
+              "The Encrypt dictionary isn't that of the security handler");
+    return mp_encrypt_dict;
+  }
   // Whatever can fail comes before the document changes.
   CheckPasswordsAreKnown();
   if (m_algorithm_version == 4) m_rev_num = 4;
@@ -344,6 +354,16 @@ void StdSecurityHandler::DecryptString(std::vector<std::uint8_t>& bytes, std::ui
     ApplyRC4(m_key, m_key_len, obj_num, gen_num, bytes);
   else if (mp_string_handler)
     mp_string_handler->DecryptString(bytes, obj_num, gen_num);
+}
+
+void StdSecurityHandler::SetChanged(bool changed) {
+  if (changed) m_is_written = false;
+  SecurityHandler::SetChanged(!m_is_written);
+}
+
+void StdSecurityHandler::SetWritten() {
+  m_is_written = true;
+  SecurityHandler::SetChanged(false);
 }
 
 void StdSecurityHandler::SetBothPasswords(const std::uint8_t* password, std::size_t length) {

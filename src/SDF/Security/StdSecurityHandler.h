@@ -23,7 +23,9 @@ public:
   bool Authorize(Permission permission) override;
   bool RequestAuthorization(Permission) override { return false; }
   bool RequestSecurityEdit(SDFDoc&) override { return false; }
+  // The settings of one document's handler can't be written into another, whose own key would be lost.
   Obj* FillEncryptDict(SDFDoc& doc) override;
+  // Not for the handler that the document has.
   void Initialize(SDFDoc& doc, Obj* encrypt_dict, void* custom_data) override;
   std::unique_ptr<Filters::Filter> CreateEncryptFilter(std::unique_ptr<Filters::Filter> input,
                                                        std::uint32_t obj_num, std::uint16_t gen_num) override;
@@ -33,6 +35,10 @@ public:
   void DecryptString(std::vector<std::uint8_t>& bytes, std::uint32_t obj_num, std::uint16_t gen_num) override;
   // The copy counts as changed, and encrypts metadata whatever this one does.
   std::unique_ptr<SecurityHandler> Clone() const override;
+  // A changed handler stays so until a save has written it, or nobody could open the next file.
+  void SetChanged(bool changed) override;
+  // For the document, after that save.
+  void SetWritten();
 
   // For one password that may be either; null changes nothing.
   void SetBothPasswords(const std::uint8_t* password, std::size_t length);
@@ -117,6 +123,8 @@ private:
   // unasked.
   bool m_knows_user_password = true, m_knows_owner_password = true;
   bool m_is_open = true;
+  // False while there are settings that the Encrypt dictionary doesn't have.
+  bool m_is_written = true;
   // Whether /P was compared with its protected copy.
   bool m_permissions_verified = false;
   FileKey m_key{};

@@ -383,6 +383,38 @@ TEST(StdSecurityHandler, NewSettingsNeedBothPasswords) {
   }
 }
 
+// Whatever is done to its handler, a saved document opens with the password of its Encrypt dictionary.
+TEST(StdSecurityHandler, NeverPartsTheKeyFromItsFile) {
+  SDFDoc doc, other;
+  for (SDFDoc* const each : {&doc, &other}) {
+    auto handler = std::make_unique<StdSecurityHandler>(128, 4, "Standard");
+    handler->SetUserPassword(TextBytes("user"));
+    each->SetSecurityHandler(std::move(handler));
+  }
+  auto& handler = dynamic_cast<StdSecurityHandler&>(*doc.GetSecurityHandler());
+  const auto expect_to_open = [&] {
+    SDFDoc saved(doc.Save(0, nullptr, "%PDF-1.7"), false);
+    EXPECT_TRUE(saved.GetImpl().InitStdSecurityHandler(TextBytes("user")));
+    const auto get_producer = [](const SDFDoc& from) {
+      return WriteText(*from.GetTrailer()->FindObj("Info")->FindObj("Producer"));
+    };
+    EXPECT_EQ(get_producer(saved), get_producer(doc));
+  };
+  handler.SetChanged(false);
+  expect_to_open();
+  EXPECT_FALSE(handler.IsChanged());
+  handler.SetRevision(3);
+  handler.SetChanged(false);
+  expect_to_open();
+  EXPECT_EQ(Refusal([&] { handler.FillEncryptDict(other); }), "The document has another security handler");
+  EXPECT_EQ(Refusal([&] { handler.Initialize(doc, doc.GetTrailer()->FindObj("Encrypt"), nullptr); }),
+            "The document is open already");
+  expect_to_open();
+  doc.GetTrailer()->Erase("Encrypt");
+  EXPECT_THAT(Refusal([&] { doc.Save(0, nullptr, "%PDF-1.7"); }),
+              testing::HasSubstr("The Encrypt dictionary isn't that of the security handler"));
+}
+
 TEST(StdSecurityHandler, NewPasswordsCountForTheNextSave) {
   const EncryptedFile& file = FindFile("AES-128");
   SDFDoc doc;
