@@ -7,6 +7,16 @@
 namespace flx::FDF {
 
 UString FDFField::GetName() const {
+  std::vector<const SDF::Obj*> path;
+  const SDF::Obj* kids = mp_root;
+  for (const std::size_t index : m_place) {
+    if (!kids || !kids->IsArray() || index >= kids->Size()) break;
+    path.push_back(kids->GetAt(index));
+    kids = path.back()->IsDict() ? path.back()->FindObj(SDF::e_Kids) : nullptr;
+  }
+  if (!path.empty() && path.size() == m_place.size() && path.back()->IsEqual(mp_leaf_node))
+    return JoinFieldNames(path);
+
   FieldPathWalk walk(mp_root);
   while (const SDF::Obj* const node = walk.Next()) {
     if (node->IsEqual(mp_leaf_node)) return walk.GetName();

@@ -1,4 +1,7 @@
 #pragma once
+#include <cstddef>
+#include <vector>
+
 #include "Common/Text/UString.h"
 
 namespace flx::SDF {
@@ -16,7 +19,7 @@ public:
       : mp_leaf_node(leaf_node), mp_root(root) {}
 
   SDF::Obj* GetSDFObj() const { return mp_leaf_node; }
-  // The full, dotted name. This searches all fields; an iterator knows the name of its own.
+  // The full, dotted name. This searches all fields, but for one that came from an iterator and hasn't moved.
   UString GetName() const;
   UString GetPartialName() const;
   // Both are null when the dictionary has no such entry.
@@ -30,6 +33,8 @@ private:
 
   SDF::Obj* mp_leaf_node;
   SDF::Obj* mp_root;
+  // Where an iterator found it: the index on each level. Empty when it came from elsewhere.
+  std::vector<std::size_t> m_place;
 };
 
 }  // namespace flx::FDF

@@ -18,6 +18,7 @@ void FDFFieldIterator::MoveToNextLeaf() {
   SDF::Obj* node = m_walk.Next();
   while (node && !m_walk.IsLeaf()) node = m_walk.Next();
   m_field.mp_leaf_node = node;
+  m_walk.GetPlace(m_field.m_place);
 }
 
 }  // namespace flx::FDF

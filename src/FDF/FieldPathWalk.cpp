@@ -15,14 +15,19 @@ SDF::Obj* FieldPathWalk::Next() {
   return node;
 }
 
-UString FieldPathWalk::GetName() const {
+UString JoinFieldNames(std::span<const SDF::Obj* const> path) {
   std::u16string name;
-  for (std::size_t i = 0; i < m_path.size(); ++i) {
-    const SDF::Obj* const part = m_path[i]->FindObj(SDF::e_T);
+  for (std::size_t i = 0; i < path.size(); ++i) {
+    const SDF::Obj* const part = path[i]->FindObj(SDF::e_T);
     if (part && i > 0) name += u'.';
     name += SDF::GetText(part).Units();
   }
   return UString(std::move(name));
+}
+
+void FieldPathWalk::GetPlace(std::vector<std::size_t>& place) const {
+  place.clear();
+  for (std::size_t level = 1; level <= m_path.size(); ++level) place.push_back(m_walk.GetIndex(level));
 }
 
 }  // namespace flx::FDF

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstddef>
+#include <span>
 #include <vector>
 
 #include "Common/Text/UString.h"
@@ -8,6 +9,9 @@
 namespace flx::FDF {
 
 inline constexpr std::size_t g_max_field_levels = 256;
+
+// The full, dotted name at the end of that way down from a /Fields array.
+UString JoinFieldNames(std::span<const SDF::Obj* const> path);
 
 // Goes over all dictionaries below a /Fields array, each before its kids. FDF fields don't know their
 // parents, so the walk keeps the way down.
@@ -22,7 +26,9 @@ public:
   // These are about the last dictionary. Those in the array itself are on level 1.
   std::size_t GetLevel() const { return m_path.size(); }
   bool IsLeaf() const { return m_is_leaf; }
-  UString GetName() const;
+  UString GetName() const { return JoinFieldNames(m_path); }
+  // For each level the index of the dictionary there.
+  void GetPlace(std::vector<std::size_t>& place) const;
 
 private:
   PDF::acroforms::FieldTreeWalk m_walk;

@@ -34,6 +34,18 @@ TEST(FDFDoc, VisitsLeaves) {
   EXPECT_EQ(GetFailure([&] { ++field; }), "Invalid increment operation");
 }
 
+// Each name takes a search, unless the field knows where it is.
+TEST(FDFDoc, NamesFieldsWhereverTheyMove) {
+  std::string fields;
+  for (int i = 0; i < 20000; ++i) fields += "<< /T (" + std::to_string(i) + ") >>";
+  FDFDoc doc = MakeFDF("/Fields [<< /T (a) /Kids [" + fields + "] >>]");
+  FDFFieldIterator field = doc.GetFieldIterator();
+  const FDFField first = *field;
+  for (int i = 0; i < 20000; ++i, ++field) ASSERT_EQ(field->GetName(), U("a." + std::to_string(i)));
+  doc.GetFDF()->FindObj("Fields")->GetAt(0)->FindObj("Kids")->InsertNumber(0, 7);
+  EXPECT_EQ(first.GetName(), U("a.0"));
+}
+
 TEST(FDFDoc, CreatesFields) {
   const struct {
     const char *fields, *name, *result;

@@ -23,6 +23,8 @@ public:
   bool Enter();
   // Of the last node, until it is entered: 1 in the array that the walk began with, and 0 at the end.
   std::size_t GetLevel() const { return m_open.size(); }
+  // The place of the last node, or of what lies over it, in the array of that level.
+  std::size_t GetIndex(std::size_t level) const { return m_open[level - 1].second - 1; }
   // The last node as an indirect object, which it becomes if it isn't one.
   SDF::Obj* MakeIndirect() const;
 
