@@ -22,6 +22,8 @@ public:
   // Writes the date into the string, attaching it first when one is given. False when there is none.
   bool Update(SDF::Obj* obj = nullptr);
   void SetCurrentTime();
+  // The string that it is tied to, or null.
+  SDF::Obj* GetSDFObj() const { return mp_obj; }
 
   // As the string has them: values aren't checked.
   std::uint16_t m_year = 0;

@@ -9,14 +9,6 @@ namespace folivex::Internal {
 
 namespace {
 
-// The core keeps the string to itself, but its end must be watched.
-flx::SDF::Obj* GetBoundString(const core::Date& date);
-template <flx::SDF::Obj* core::Date::*string>
-struct BoundString {
-  friend flx::SDF::Obj* GetBoundString(const core::Date& date) { return date.*string; }
-};
-template struct BoundString<&core::Date::mp_obj>;
-
 class DateImpl final : public Holder<PDF::Date, core::Date, Kind::e_bound> {
 public:
   using Holder::Holder;
@@ -92,6 +84,6 @@ Registration<DateStatics> date_registration;
 }  // namespace
 
 const core::Date& Use(const Ref<PDF::Date>& date) { return DateImpl::Of(*date); }
-Ref<PDF::Date> Wrap(const core::Date& date) { return Make<DateImpl>(date, GetBoundString(date)); }
+Ref<PDF::Date> Wrap(const core::Date& date) { return Make<DateImpl>(date, date.GetSDFObj()); }
 
 }  // namespace folivex::Internal
