@@ -346,6 +346,20 @@ TEST(JPXDecodeHostile, RefusesWhatIsNoImage) {
   }
 }
 
+// Whoever puts the result in place of the image must know that rows are missing.
+TEST(JPXDecodeHostile, RemembersThatMemoryRanOut) {
+  ByteVector data = Encode({.components = {plain, plain, plain}, .is_file = false}, Plain({1, 2, 3}));
+  const auto decode = [&data] {
+    JPXDecode decoder(Source(data), 3, false, 8, false);
+    const std::size_t size = ReadAll(decoder).size();
+    return std::pair(size, decoder.HasFailed());
+  };
+  EXPECT_EQ(decode(), std::pair(std::size_t{4 * 2 * 3}, false));
+  // The size of the image and that of its one tile: a million pixels each way.
+  for (const std::size_t offset : {8, 12, 24, 28}) data[offset + 1] = 0x0F, data[offset + 2] = 0x42;
+  EXPECT_EQ(decode(), std::pair(std::size_t{0}, true));
+}
+
 TEST(JPXDecodeHostile, SurvivesDamage) {
   const auto sample = [](int component, int x, int y) { return (x * x + y * 3 + component * 50) & 255; };
   const ByteVector file = Encode(
