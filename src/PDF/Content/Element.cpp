@@ -8,6 +8,7 @@
 #include "Common/Text/UString.h"
 #include "PDF/Content/ElementLayout.h"
 #include "PDF/Content/PathWalker.h"
+#include "PDF/Font/Creation/PairCodes.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
@@ -153,6 +154,8 @@ UString Element::GetTextString() const {
   return UString(std::move(text));
 }
 
-void Element::SetTextData(const UString& text) { SetTextData(Utf16ToCodes(text.Units())); }
+void Element::SetTextData(const UString& text) {
+  SetTextData(Fnt::EncodeUtf16(GetGState()->GetFont(), text.Units()));
+}
 
 }  // namespace flx::PDF

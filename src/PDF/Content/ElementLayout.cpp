@@ -89,16 +89,6 @@ void LayoutTextRun(const Element& element, Common::Point start, TextLayout& layo
   for (const std::uint8_t code : text) typesetter.AddHorizontal(font.GetWidth(code), code == ' ');
 }
 
-std::vector<std::uint8_t> Utf16ToCodes(std::span<const char16_t> units) {
-  std::vector<std::uint8_t> codes;
-  codes.reserve(2 * units.size());
-  for (const char16_t unit : units) {
-    codes.push_back(static_cast<std::uint8_t>(unit >> 8));
-    codes.push_back(static_cast<std::uint8_t>(unit));
-  }
-  return codes;
-}
-
 bool IsClippingElement(const Element& element) {
   if (element.GetType() == Element::e_text) return IsClippingMode(element.GetGState()->GetTextRenderMode());
   return element.GetType() == Element::e_path && element.IsClippingPath();

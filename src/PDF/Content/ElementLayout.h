@@ -44,9 +44,6 @@ inline void ApplyPosAdjustment(Common::Point& position, double adjustment, Commo
   position.y -= adjustment * scale.y;
 }
 
-// Each unit as a code of two bytes, the high one first.
-std::vector<std::uint8_t> Utf16ToCodes(std::span<const char16_t> units);
-
 // Whether the element narrows the clip, and whether it puts marks on the page.
 bool IsClippingElement(const Element& element);
 bool IsPaintingElement(const Element& element);

@@ -1,9 +1,11 @@
 #include "PDF/Font/CIDFont.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string_view>
 
 #include <ft2build.h>
+#include FT_ADVANCES_H
 #include FT_CID_H
 
 #include "Common/Exception.h"
@@ -11,6 +13,7 @@
 #include "Filters/FilterReader.h"
 #include "FontSupport/FontCommon.h"
 #include "PDF/Base/UnicodeSpace.h"
+#include "PDF/Font/Creation/PairCodes.h"
 #include "PDF/Font/FontProgram.h"
 #include "SDF/Values.h"
 
@@ -137,15 +140,28 @@ const CIDFont::VerticalMetrics& CIDFont::GetVerticalMetrics() const {
 }
 
 double CIDFont::GetWidth(std::uint32_t cid) const {
+  // /W was written before it was known which characters these stand for.
+  if (FindPairCharacter(mp_font_dict, cid))
+    return m_is_made_by_name ? MeasureSubstitute(cid) : MeasureGlyph(cid);
   if (const auto* const width = GetWidths().Find(cid)) return width->front();
   return m_is_made_by_name ? MeasureSubstitute(cid) : m_default_width;
 }
 
 std::int32_t CIDFont::MeasureSubstitute(std::uint32_t cid) const {
+  const std::uint32_t character = FindPairCharacter(mp_font_dict, cid).value_or(cid);
   const std::lock_guard lock(GetFontMutex());
   const auto found = m_measured_widths.find(cid);
   if (found != m_measured_widths.end()) return found->second;
-  return m_measured_widths.emplace(cid, Truncate(GetSubstGlyphWidth(cid))).first->second;
+  return m_measured_widths.emplace(cid, Truncate(GetSubstGlyphWidth(character))).first->second;
+}
+
+double CIDFont::MeasureGlyph(std::uint32_t cid) const {
+  std::uint32_t glyph = 0;
+  FT_Fixed advance = 0;
+  const FontProgram* const program = GetGlyphIndex(cid, glyph) ? LoadFontFace() : nullptr;
+  if (!program || FT_Get_Advance(program->Borrow().Get(), glyph, FT_LOAD_NO_SCALE, &advance))
+    return m_default_width;
+  return std::round(program->ToThousandths(static_cast<double>(advance)));
 }
 
 double CIDFont::GetMaxWidth() const {
@@ -214,7 +230,14 @@ const std::vector<std::uint16_t>& CIDType2Font::GetCIDToGIDMap() const {
 
 bool CIDType2Font::GetGlyphIndex(std::uint32_t cid, std::uint32_t& glyph_index) const {
   glyph_index = 0;
-  return LoadFontFace() && MapCID(GetCIDToGIDMap(), cid, glyph_index);
+  const FontProgram* const program = LoadFontFace();
+  if (!program) return false;
+  const std::optional<char32_t> character = FindPairCharacter(mp_font_dict, cid);
+  if (!character) return MapCID(GetCIDToGIDMap(), cid, glyph_index);
+  const FontProgram::Face face = program->Borrow();
+  if (face.SelectCharMap(program->GetUnicodeCharMap()))
+    glyph_index = FT_Get_Char_Index(face.Get(), *character);
+  return true;
 }
 
 bool CIDType2Font::IsTrickyFont(const char* name) const {

@@ -43,6 +43,7 @@ private:
   const CIDMetrics<1>& GetWidths() const;
   const VerticalMetrics& GetVerticalMetrics() const;
   std::int32_t MeasureSubstitute(std::uint32_t cid) const;
+  double MeasureGlyph(std::uint32_t cid) const;
 
   std::int32_t m_default_width = 1000, m_default_origin_y = 880, m_default_displacement = -1000;
   std::atomic<bool> m_horizontal = true;

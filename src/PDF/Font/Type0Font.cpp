@@ -4,6 +4,7 @@
 #include "Common/Text/Uni.h"
 #include "PDF/Font/CIDFont.h"
 #include "PDF/Font/CMap.h"
+#include "PDF/Font/Creation/PairCodes.h"
 #include "PDF/Font/FontSubst.h"
 #include "PDF/Font/GBKFont.h"
 #include "SDF/Dict.h"
@@ -108,6 +109,10 @@ const CMap* Type0Font::GetCollectionText() const {
 
 bool Type0Font::MapToUnicode(std::uint32_t code, char16_t* text, int capacity, int& count, bool) const {
   if (capacity < 1) return false;
+  if (const auto character = FindPairCharacter(m_descendant.GetSDFObj(), code); character && capacity > 1) {
+    count = static_cast<int>(Uni::CodePoint_to_UTF16Nat(*character, text, 2));
+    return true;
+  }
   const CMap* const to_unicode = LoadToUnicode();
   if (to_unicode && MapThrough(*to_unicode, code, text, capacity, count)) return true;
   const CMap* const collection = GetCollectionText();

@@ -8,6 +8,7 @@
 #include "Common/Text/UString.h"
 #include "PDF/Content/Build/BezierArc.h"
 #include "PDF/Content/Build/ElementBuilderImpl.h"
+#include "PDF/Font/Creation/PairCodes.h"
 
 namespace flx::PDF {
 
@@ -78,11 +79,11 @@ Element* ElementBuilder::CreateTextRun(const UString& text, const Font& font) {
 }
 
 Element* ElementBuilder::CreateUnicodeTextRun(std::u16string_view text) {
-  return CreateTextRun(Utf16ToCodes(text));
+  return CreateTextRun(Fnt::EncodeUtf16(mp_impl->GetState().GetFont(), text));
 }
 
 Element* ElementBuilder::CreateUnicodeTextRun(std::u16string_view text, const Font& font, double size) {
-  return CreateTextRun(Utf16ToCodes(text), font, size);
+  return CreateTextRun(Fnt::EncodeUtf16(font, text), font, size);
 }
 
 Element* ElementBuilder::CreateTextNewLine(double dx, double dy) {

@@ -40,7 +40,8 @@ public:
   // In the current font and size. `font` only chooses the codes: the low byte of each unit if it is simple,
   // else the units themselves.
   Element* CreateTextRun(const UString& text, const Font& font);
-  // For fonts whose codes are UTF-16 units.
+  // For fonts whose codes are UTF-16 units. Those that the kit makes for any text have one code for each
+  // character above U+FFFF.
   Element* CreateUnicodeTextRun(std::u16string_view text);
   Element* CreateUnicodeTextRun(std::u16string_view text, const Font& font, double size);
   // From the start of the line before; without an offset, down by the leading.

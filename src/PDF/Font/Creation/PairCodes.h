@@ -1,0 +1,24 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+namespace flx::SDF {
+class Obj;
+}
+
+namespace flx::PDF {
+class Font;
+}
+
+// The codes of a font that the kit makes for any text are UTF-16 units. Characters above U+FFFF take codes that
+// no unit has on its own, as they come: the descendant lists them until the save writes the font.
+namespace flx::PDF::Fnt {
+
+// Two bytes for each character, the high one first. Throws when the font has no code left.
+std::vector<std::uint8_t> EncodeUtf16(const Font& font, std::u16string_view text);
+// What the code stands for. None for all ordinary ones.
+std::optional<char32_t> FindPairCharacter(const SDF::Obj* descendant, std::uint32_t code);
+
+}  // namespace flx::PDF::Fnt
