@@ -35,6 +35,7 @@ void ElementReader::Begin(SDF::Obj* content_stream, SDF::Obj* resources, OCG::Co
 }
 
 void ElementReader::Begin(const Page& page, OCG::Context* context) { mp_impl->Begin(page, context); }
+void ElementReader::SetCancelFlag(const std::atomic<bool>* cancel) { mp_impl->SetCancelFlag(cancel); }
 Element* ElementReader::Next() { return HandOut(mp_impl->Next()); }
 Element* ElementReader::Current() { return HandOut(mp_impl->Current()); }
 

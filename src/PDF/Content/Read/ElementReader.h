@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <memory>
 
 #include "PDF/Content/Read/IElementReader.h"
@@ -23,6 +24,8 @@ public:
   void Begin(SDF::Obj* content_stream, SDF::Obj* resources = nullptr, OCG::Context* context = nullptr,
              bool ignore_matrix = false) override;
   void Begin(const Page& page, OCG::Context* context = nullptr) override;
+  // Once another thread has set the flag, which may be null, all content is at its end.
+  void SetCancelFlag(const std::atomic<bool>* cancel);
   Element* Next() override;
   Element* Current() override;
 

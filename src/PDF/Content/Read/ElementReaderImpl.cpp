@@ -187,7 +187,7 @@ Element* ElementReaderImpl::Next() {
   }
   mp_element->FinishElement();
   if (mp_level->records) ReadRecords();
-  while (!mp_element->ElementReady() && !m_content_end) ReadOperator();
+  while (!mp_element->ElementReady() && !m_content_end && !IsCancelled()) ReadOperator();
   if (mp_element->ElementReady()) return mp_element;
   if (m_level_count > 1) mp_element = nullptr;
   return nullptr;
@@ -201,7 +201,7 @@ Element* ElementReaderImpl::Current() {
 void ElementReaderImpl::ReadRecords() {
   Operands& operands = m_scanner.GetOperands();
   IRecordedContent& records = *mp_level->records;
-  while (!mp_element->ElementReady()) {
+  while (!mp_element->ElementReady() && !IsCancelled()) {
     operands.Clear();
     const OperatorInfo info = records.ReadOperator(operands);
     if (info.op == Operator::unknown) return LeaveRecords();

@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <cstddef>
 #include <memory>
 #include <vector>
@@ -24,6 +25,7 @@ public:
   void Begin(SDF::Obj* content_stream, SDF::Obj* resources = nullptr, OCG::Context* context = nullptr,
              bool ignore_matrix = false) override;
   void Begin(const Page& page, OCG::Context* context = nullptr) override;
+  void SetCancelFlag(const std::atomic<bool>* cancel) { mp_cancel = cancel; }
   Element* Next() override;
   Element* Current() override;
 
@@ -107,6 +109,8 @@ private:
   void InstallDefaultColorSpaces(const SDF::Obj* resources);
   bool IsOpen(const SDF::Obj& container) const;
   const GStateImpl* FindPatternBaseState(int level) const;
+  // A single path can take seconds to read.
+  bool IsCancelled() const { return mp_cancel && mp_cancel->load(std::memory_order_relaxed); }
   bool OpenNextStream();
   void ReadRecords();
   void LeaveRecords();
@@ -153,6 +157,7 @@ private:
   // The innermost level and its element, which is null once nested content has ended.
   Level* mp_level = nullptr;
   ElementBuilderImpl* mp_element = nullptr;
+  const std::atomic<bool>* mp_cancel = nullptr;
   bool m_content_end = true;
   SDF::SaveGuard m_save_guard;
 

@@ -28,6 +28,8 @@ void GStateImpl::SetColor(Side side, const ColorSpace& space, const ColorPt& col
   if (paint.space.Get() != space.Get()) {
     paint.space = space;
     paint.component_count = CountColorComponents(space);
+    // Or it would seem to be in use, and come back with the next pattern space.
+    if (paint.pattern.GetSDFObj() && space.GetType() != ColorSpace::e_pattern) paint.pattern = PatternColor();
   }
   SetColor(side, color);
 }

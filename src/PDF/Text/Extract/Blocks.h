@@ -151,6 +151,7 @@ private:
 class PairBudget {
 public:
   explicit PairBudget(const std::atomic<bool>* cancel) : mp_cancel(cancel) {}
+  const std::atomic<bool>* GetCancelFlag() const { return mp_cancel; }
   bool IsCancelled() const { return mp_cancel && mp_cancel->load(std::memory_order_relaxed); }
   bool IsSpent() const { return m_spent > s_limit || IsCancelled(); }
   // False when there was not enough.

@@ -301,6 +301,28 @@ TEST(ElementReader, EntersSoftMasks) {
   EXPECT_TRUE(r.reader.Next()->GetCTM().IsIdentity());
 }
 
+TEST(ElementReader, EndsWhenCancelled) {
+  Reading r({{"0 0 m 1 1 l S"}});
+  std::atomic<bool> cancel = true;
+  r.reader.SetCancelFlag(&cancel);
+  EXPECT_EQ(r.reader.Next(), nullptr);
+  cancel = false;
+  EXPECT_NE(r.reader.Next(), nullptr);
+}
+
+TEST(ElementReader, HasPatternsOnlyWhileTheyAreUsed) {
+  const struct {
+    const char* content;
+    bool has_pattern;
+  } cases[] = {{"/Pattern cs /Pt scn n", true},
+               {"/Pattern cs /Pt scn 1 0 0 rg n", false},
+               {"/Pattern cs /Pt scn 0 g /Pattern cs n", false}};
+  for (const auto& c : cases) {
+    Reading r({{c.content}});
+    EXPECT_EQ(r.reader.Next()->GetGState()->GetFillPattern().IsValid(), c.has_pattern) << c.content;
+  }
+}
+
 TEST(ElementReader, EntersPatterns) {
   Reading r({{"9 0 0 9 0 0 cm /Half gs /Pattern cs /Pt scn /Pat CS 0 1 0 /Un SCN n"}, "/Pt scn n"});
   const GState* const gs = r.reader.Next()->GetGState();
