@@ -94,6 +94,7 @@ ColorPt GetColor(const Obj* dict, const Name& key, const ColorPt& none) {
 
 // Always a new array: files share one among many annotations.
 void PutColor(Obj& dict, const Name& key, const ColorPt& color, int comp_num) {
+  FLX_CHECK(comp_num <= 32, "The colour has too many components");
   Obj* const array = dict.PutArray(key);
   for (int i = 0; i < comp_num; ++i) array->PushBackNumber(i < color.Count() ? color[i] : 0);
 }

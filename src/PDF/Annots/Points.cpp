@@ -1,6 +1,7 @@
 #include "PDF/Annots/Points.h"
 
 #include <cmath>
+#include <unordered_set>
 
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
@@ -83,6 +84,17 @@ void MapPoints(Obj* array, const Common::Matrix2D& matrix, Annot& annot) {
     box.ExpandToPoint(mapped.x, mapped.y);
   }
   annot.Annot::ExpandRect(box);
+}
+
+std::vector<Obj*> ListInkPaths(const Obj& annot) {
+  std::vector<Obj*> paths;
+  std::unordered_set<const Obj*> known;
+  const Obj* const list = SDF::FindArray(&annot, SDF::e_InkList);
+  for (std::size_t i = 0; list && i < list->Size(); ++i) {
+    Obj* const path = list->GetAt(i);
+    if (path->IsArray() && known.insert(path->GetDirect()).second) paths.push_back(path);
+  }
+  return paths;
 }
 
 Common::Matrix2D FitStrokeToResize(Annot& annot, const Rect& from, const Rect& to) {

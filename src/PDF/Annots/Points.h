@@ -30,6 +30,9 @@ void MapPoints(SDF::Obj* array, const Common::Matrix2D& matrix, Annot& annot);
 // no longer fits is set to a width of 0.
 Common::Matrix2D FitStrokeToResize(Annot& annot, const Rect& from, const Rect& to);
 
+// The strokes of an /InkList. Damaged files name one array thousands of times; it comes once.
+std::vector<SDF::Obj*> ListInkPaths(const SDF::Obj& annot);
+
 // --- /QuadPoints
 
 // 1 without the entry: the rectangle stands for it.

@@ -5,6 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "Common/Exception.h"
+
 namespace flx::PDF {
 
 // The operand of a text-showing operator: strings, with the numbers between them. Clearing keeps its memory.
@@ -19,7 +21,9 @@ public:
     m_trailing.reset();
   }
   void AddNumber(double number) { m_trailing = m_trailing.value_or(0) + number; }
+  // In files a string may have 32,767 bytes. One of many millions would take gigabytes, and shows nothing.
   void AddString(std::span<const std::uint8_t> bytes) {
+    FLX_CHECK(bytes.size() <= 1 << 20, "The text is too long");
     m_runs.push_back({m_trailing, m_bytes.size(), bytes.size()});
     m_bytes.insert(m_bytes.end(), bytes.begin(), bytes.end());
     m_trailing.reset();

@@ -16,6 +16,8 @@ namespace {
 
 constexpr std::size_t s_max_size_hint = 4 << 20;
 constexpr std::size_t s_max_program_size = 256 << 20;
+// What is packed tighter holds hardly anything, and a small file can have thousands of it.
+constexpr std::size_t s_max_packing = 100, s_unquestioned_size = 1 << 20;
 // About what FreeType allocates for a face.
 constexpr std::size_t s_face_size = 32 << 10;
 
@@ -44,14 +46,16 @@ bool CheckParts(FT_Face face, std::uint32_t glyph_index, bool& has_parts) {
   }
 }
 
-// Empty when there are too many.
+// Empty when there are too many for the stream, or at all.
 std::vector<std::uint8_t> ReadProgram(const SDF::Obj& stream, std::size_t size_hint) {
   const std::unique_ptr<Filters::Filter> filter = stream.GetDecodedStream();
   Filters::FilterReader reader(*filter);
   std::vector<std::uint8_t> bytes;
   bytes.reserve(std::min(size_hint, s_max_size_hint));
+  const std::size_t max_size =
+      std::min(s_max_program_size, s_unquestioned_size + s_max_packing * stream.GetRawStreamLength());
   for (std::array<std::uint8_t, 16384> chunk; const std::size_t count = reader.Read(chunk);) {
-    if (bytes.size() + count > s_max_program_size) return {};
+    if (bytes.size() + count > max_size) return {};
     bytes.insert(bytes.end(), chunk.begin(), chunk.begin() + count);
   }
   return bytes;

@@ -17,6 +17,8 @@ public:
   virtual Function::Type GetType() const = 0;
   // Reads m_input_sz numbers and writes m_output_sz.
   virtual void Eval(const double* in, double* out) const = 0;
+  // How many operations an evaluation can take, for whoever has many to do.
+  virtual std::size_t CountSteps() const { return 1; }
   int GetInputCardinality() const { return static_cast<int>(m_input_sz); }
   int GetOutputCardinality() const { return static_cast<int>(m_output_sz); }
 

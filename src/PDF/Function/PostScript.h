@@ -66,6 +66,7 @@ public:
   explicit PostScript(SDF::Obj* obj);
   Function::Type GetType() const override { return Function::e_postscript; }
   void Eval(const double* in, double* out) const override;
+  std::size_t CountSteps() const override { return m_funct.size(); }
 
 private:
   class Stack;

@@ -18,6 +18,7 @@ public:
   Shading::Type GetType() const override { return Shading::e_function_shading; }
   using ShadingImpl::GetColor;
   void GetColor(double x, double y, ColorPt& color) const override;
+  std::size_t CountColorSteps() const override { return m_functs.CountSteps(); }
   void GetDomain(double& x0, double& x1, double& y0, double& y1) const override;
   Common::Matrix2D GetMatrix() const override;
 };

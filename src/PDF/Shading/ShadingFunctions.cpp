@@ -45,4 +45,10 @@ void ShadingFunctions::Eval(std::span<const double> inputs, ColorPt& color) cons
   std::fill(components.begin() + m_functs.size(), components.end(), 0.0);
 }
 
+std::size_t ShadingFunctions::CountSteps() const {
+  std::size_t count = 0;
+  for (const Function& function : m_functs) count += function.Impl().CountSteps();
+  return count;
+}
+
 }  // namespace flx::PDF::Shd

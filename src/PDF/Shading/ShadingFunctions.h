@@ -20,6 +20,7 @@ public:
 
   // The inputs must not lie in the colour.
   void Eval(std::span<const double> inputs, ColorPt& color) const;
+  std::size_t CountSteps() const;
 
 private:
   std::vector<Function> m_functs;

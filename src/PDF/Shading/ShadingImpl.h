@@ -29,6 +29,8 @@ public:
   virtual bool IsExtendStart() const;
   virtual bool IsExtendEnd() const;
   virtual void GetColor(double x, double y, ColorPt& color) const;
+  // How many operations that can take.
+  virtual std::size_t CountColorSteps() const { return 1; }
   virtual void GetColor(double t, ColorPt& color) const;
   virtual void GetCoords(double& x0, double& y0, double& r0, double& x1, double& y1, double& r1) const;
   virtual void GetCoords(double& x0, double& y0, double& x1, double& y1) const;

@@ -7,6 +7,7 @@
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Annots/Interactive/Link.h"
 #include "PDF/Annots/Notes/FreeText.h"
+#include "PDF/Annots/Points.h"
 #include "PDF/Annots/Shapes/Ink.h"
 #include "PDF/Annots/Shapes/PolyLine.h"
 #include "PDF/Annots/TextMarkup/Redaction.h"
@@ -79,6 +80,15 @@ TEST(AnnotGeometry, ResizingTakesThePointsAlong) {
   }
 }
 
+TEST(InkHostile, TakesEachPathOnce) {
+  SmallDoc doc("<< /Rect [0 0 9 9] /Subtype /Ink /InkList [3 0 R 3 0 R [5 5 6 6] 3 0 R] >>");
+  doc.Add(3, "[1 1 8 8]");
+  Ink ink(doc.GetObj());
+  EXPECT_EQ(ListInkPaths(*ink.GetSDFObj()).size(), 2u);
+  ink.Resize({0, 0, 18, 9});
+  EXPECT_NEAR(ink.GetPoint(3, 1).x, 16.5, 1);
+}
+
 TEST(AnnotGeometry, QuadrilateralsAreStoredZigzagAndReadAround) {
   SmallDoc doc;
   Highlight highlight = Highlight::Create(doc.GetDoc(), Rect(110, 40, 10, 20));
@@ -95,6 +105,7 @@ TEST(AnnotGeometry, WildIndicesChangeNothing) {
   EXPECT_THROW(Ink(doc.GetObj()).SetPoint(0, -1, {}), Common::Exception);
   EXPECT_THROW(PolyLine(doc.GetObj()).SetVertex(-1, {}), Common::Exception);
   EXPECT_THROW(Link(doc.GetObj()).SetQuadPoint(1 << 30, {}), Common::Exception);
+  EXPECT_THROW(Annot(doc.GetObj()).SetColor(ColorPt(1), 2'000'000'000), Common::Exception);
   EXPECT_FALSE(doc.GetDoc().IsModified());
 }
 

@@ -158,6 +158,17 @@ TEST(RenderShading, TranslucentMeshesShowNoEdges) {
   EXPECT_NEAR(page.GetInk(), 25 * 25 * 0.5, 1.5);
 }
 
+// A gradient by a program that takes milliseconds for each pixel.
+TEST(RenderShadingHostile, ASlowFunctionIsEvaluatedForAFewPixels) {
+  std::string program = "{ pop";
+  for (int i = 0; i < 100'000; ++i) program += " dup sin pop";
+  DrawnPage page(sh, resources);
+  page.AddStream(5, "/ShadingType 1 /ColorSpace /DeviceGray /Function 6 0 R /Matrix [30 0 0 40 0 0]", "");
+  page.AddStream(6, "/FunctionType 4 /Domain [0 1 0 1] /Range [0 1]", program + " }");
+  EXPECT_LT(page.At(1, 20).red, page.At(28, 20).red);
+  EXPECT_EQ(page.At(35, 20), green);
+}
+
 TEST(RenderShadingHostile, OfAPileOfTrianglesOnlyTheTopIsDrawn) {
   std::string data = MeshBytes({0, 0, 0, 0, 0, 99, 0, 0, 0, 0, 99, 0});
   for (int i = 0; i < 10'000; ++i) data += MeshBytes({0, 0, 0, 51, 0, 40, 0, 51, 0, 0, 40, 51});

@@ -110,8 +110,8 @@ void Ink::RefreshAppearanceImpl() {
   appearance.SetOpacity(GetOpacity());
   appearance.GetState().SetLineCap(GState::e_round_cap);
   appearance.GetState().SetLineJoin(GState::e_round_join);
-  for (int path = 0; path < GetPathCount(); ++path) {
-    const std::vector<Point> points = ReadPoints(FindPath(*mp_obj, path));
+  for (const SDF::Obj* const path : ListInkPaths(*mp_obj)) {
+    const std::vector<Point> points = ReadPoints(path);
     if (points.empty()) continue;
     Rect box = AddStroke(appearance, points, is_smooth);
     box.Inflate(margin);
@@ -125,7 +125,7 @@ void Ink::RefreshAppearanceImpl() {
 void Ink::ChangeRectImpl(const Rect& rect) {
   if (!IsValid()) return;
   const Common::Matrix2D matrix = ResizeStroke(rect);
-  for (int path = 0; path < GetPathCount(); ++path) MapPoints(FindPath(*mp_obj, path), matrix, *this);
+  for (SDF::Obj* const path : ListInkPaths(*mp_obj)) MapPoints(path, matrix, *this);
 }
 
 }  // namespace flx::PDF::Annots

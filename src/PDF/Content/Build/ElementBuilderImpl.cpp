@@ -53,9 +53,7 @@ void ElementBuilderImpl::FinishElement() {
   switch (std::exchange(m_element_type, e_null)) {
     case e_path:
       if (!was_ready) break;
-      m_path_types.clear();
-      m_path_points.clear();
-      m_path_flags.clip = false;
+      ClearPath();
       break;
     case e_text:
       m_text.string = {};

@@ -81,7 +81,7 @@ public:
   void DiscardPath() { PaintPath(false, false); }
   void FillPath(bool winding, bool stroke);
   // Makes the path ready with the flags that it has.
-  void EndPath() { SetReady(e_path); }
+  void EndPath();
 
   void TextBegin();
   void TextEnd() { SetReady(e_text_end); }
@@ -207,6 +207,7 @@ private:
   void EnsureMoveTo(double x, double y);
   void AddSegment(PathSegmentType type, std::initializer_list<double> coordinates);
   void PaintPath(bool stroke, bool fill);
+  void ClearPath();
 
   void StartLine(Common::Point start);
   void TakeTextArray(TextArray& array);
@@ -221,6 +222,8 @@ private:
   bool m_ready = false;
   bool m_oc_visible = true;
 
+  // Far more than drawings have. A longer path would take seconds, and is left out as a whole.
+  static constexpr std::size_t s_max_segments = 1 << 21;
   std::vector<std::uint8_t> m_path_types;
   std::vector<double> m_path_points;
   // None until a path gave one.

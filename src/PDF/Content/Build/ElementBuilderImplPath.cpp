@@ -1,10 +1,14 @@
 #include "PDF/Content/Build/ElementBuilderImpl.h"
 
+#include "Common/Exception.h"
+
 namespace flx::PDF {
 
 // A path may be under way while other elements come and go, so each segment claims the element anew.
 inline void ElementBuilderImpl::AddSegment(PathSegmentType type, std::initializer_list<double> coordinates) {
   m_element_type = e_path;
+  if (m_path_types.size() >= s_max_segments) [[unlikely]]
+    return;
   m_path_types.push_back(type);
   for (const double coordinate : coordinates) m_path_points.push_back(coordinate);
 }
@@ -57,6 +61,19 @@ void ElementBuilderImpl::ClipPath(bool winding) {
 void ElementBuilderImpl::FillPath(bool winding, bool stroke) {
   m_path_flags.winding_fill = winding;
   PaintPath(stroke, true);
+}
+
+void ElementBuilderImpl::EndPath() {
+  const bool is_whole = m_path_types.size() < s_max_segments;
+  if (is_whole) return SetReady(e_path);
+  ClearPath();
+  FLX_CHECK(is_whole, "The path has too many segments");
+}
+
+void ElementBuilderImpl::ClearPath() {
+  m_path_types.clear();
+  m_path_points.clear();
+  m_path_flags.clip = false;
 }
 
 void ElementBuilderImpl::PaintPath(bool stroke, bool fill) {

@@ -16,8 +16,8 @@ namespace flx::PDF {
 
 namespace {
 
-constexpr std::size_t s_max_glyphs = 1 << 22;
-constexpr std::uint64_t s_max_form_elements = 1 << 25;
+constexpr std::size_t s_max_glyphs = 1 << 20;
+constexpr std::uint64_t s_max_form_elements = 1 << 23;
 
 // Whether the mapped box comes within one unit of the clip. False for numbers that aren't finite.
 bool TouchesClip(const Rect& box, const Common::Matrix2D& matrix, const Rect& clip) {
@@ -94,6 +94,7 @@ void TextExtractorImpl::ProcessPage(const Page& page, const Rect* clip) {
   const SDF::Obj* const contents = page.GetContents();
   if (!contents || !(contents->IsStream() || contents->IsArray())) return;
   ElementReader reader;
+  reader.SetCancelFlag(m_budget.GetCancelFlag());
   reader.Begin(page);
   const bool is_read = Walk(reader, area, s_max_form_elements);
   FLX_CHECK(is_read && !IsOverfull(), "The page has too much content for text extraction");

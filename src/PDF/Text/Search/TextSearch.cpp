@@ -177,7 +177,9 @@ private:
     } catch (const Common::BadAllocException&) {
       throw;
     } catch (const Common::Exception&) {
-      // Such a page counts as empty.
+      // Such a page counts as empty. They take long, and a small file can have thousands.
+      constexpr int most_overfull_pages = 2;
+      if (++m_overfull_page_count > most_overfull_pages) throw;
     }
     page.emplace(std::move(text), current);
     matcher->ForgetPage();
@@ -186,6 +188,7 @@ private:
   }
 
   TextExtractor m_extractor;
+  int m_overfull_page_count = 0;
   // The last hit, or an end of the page. The search goes on from either side of it.
   TextRange m_position;
 };

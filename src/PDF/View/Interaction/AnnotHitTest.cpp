@@ -144,10 +144,9 @@ private:
   }
 
   double ToInk() const {
-    const Obj* const paths = SDF::FindArray(mp_annot, SDF::e_InkList);
     double distance = kFar;
-    for (std::size_t i = 0; paths && i < paths->Size(); ++i)
-      distance = std::min(distance, DistanceToPath(m_point, Annots::ReadPoints(paths->GetAt(i))));
+    for (const Obj* const path : Annots::ListInkPaths(*mp_annot))
+      distance = std::min(distance, DistanceToPath(m_point, Annots::ReadPoints(path)));
     return distance - GetLineWidth() / 2;
   }
 

@@ -82,6 +82,19 @@ TEST(ElementBuilder, FindsTheArcBetweenTwoPoints) {
   }
 }
 
+TEST(ElementBuilderHostile, RefusesWhatWouldTakeGigabytes) {
+  SmallDoc doc("<< /Type /Font /Subtype /Type1 /BaseFont /Courier >>");
+  ElementBuilder builder;
+  builder.PathBegin();
+  for (int i = 0; i < 3'000'000; ++i) builder.LineTo(i, i);
+  EXPECT_THROW(builder.PathEnd(), Common::Exception);
+  builder.PathBegin();
+  builder.LineTo(1, 2);
+  EXPECT_EQ(builder.PathEnd()->GetPath().types.size(), 2u);
+  builder.CreateTextBegin(Font(doc.GetObj()), 1);
+  EXPECT_THROW(builder.CreateTextRun(std::string(2'000'000, 'a')), Common::Exception);
+}
+
 TEST(ElementBuilderHostile, APathWithTooFewPointsHasNoBox) {
   const double points[] = {1, 2, 3, 4};
   const std::uint8_t types[] = {e_moveto, 77, e_cubicto};

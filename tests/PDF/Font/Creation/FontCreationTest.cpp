@@ -8,7 +8,9 @@
 #include "PDF/Content/Write/ElementWriter.h"
 #include "PDF/Font/Creation/CFFWriter.h"
 #include "PDF/Font/Creation/EmbeddedFontWriter.h"
+#include "PDF/Font/Creation/FontObjects.h"
 #include "PDF/Font/Creation/SmallType1.h"
+#include "PDF/Font/FontProgram.h"
 #include "PDF/Font/Outlines.h"
 #include "PDF/PDFDoc.h"
 #include "Platform/Scratch.h"
@@ -21,6 +23,7 @@ namespace {
 using SDF::Obj;
 using SDF::SDFDoc;
 using testing::DoubleNear;
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 using testing::Pointwise;
@@ -153,6 +156,26 @@ TEST_F(NewFonts, CodesAreCharactersOrGlyphIndices) {
   EXPECT_EQ(by_index.GetWidth(6), 800);
 }
 
+TEST_F(NewFonts, HaveOneCodeForACharacterAboveFFFF) {
+  const SmallTrueType program = {.char_maps = {{3, 10, {{'A', 2}, {0x1D400, 6}}}}};
+  const UString path = WriteFile(program.Build());
+  for (const bool is_from_name : {false, true}) {
+    const Font font =
+        is_from_name ? Font::CreateFromName(m_doc, "Arial") : Font::CreateCIDTrueTypeFont(m_doc, path);
+    ElementBuilder builder;
+    builder.CreateTextBegin(font, 1);
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_THAT(builder.CreateUnicodeTextRun(u"A\U0001D400")->GetTextBytes(), ElementsAre(0, 'A', 0xD8, 0));
+      EXPECT_THAT(builder.CreateUnicodeTextRun(u"\U00020BB7")->GetTextBytes(), ElementsAre(0xD8, 1));
+    }
+    EXPECT_TRUE(GetText(font, 0xD801) == u"\U00020BB7");
+    Use(font, u"A\xD800");
+    EXPECT_TRUE(m_shown.at(0xD800).text == u"\U0001D400");
+    SaveAndCheck();
+    m_shown.clear();
+  }
+}
+
 TEST_F(NewFonts, AreMadeOnceForEachSource) {
   const auto from_memory = [&](std::size_t glyph) {
     return Font::CreateTrueTypeFont(m_doc,
@@ -262,6 +285,16 @@ TEST_P(SavedFonts, GoWithTheirPageIntoAnotherDocument) {
   ExpectToShow(GetFontOfPage(other), m_shown);
   EXPECT_TRUE(bystander);
   EXPECT_LT(SaveAndCheck().size(), 5000);
+}
+
+// A small file can have thousands of programs that fill memory with zeros.
+TEST_F(NewFonts, ArentReadFromWhatIsPackedTooTightly) {
+  std::string program = SmallTrueType{.char_maps = {{3, 1, {{'A', 2}}}}}.Build();
+  for (const std::size_t size : {1 << 19, 20 << 20}) {
+    program.resize(size);
+    const Obj* const stream = Fnt::CreateFlateStream(m_doc, BytesOf(program));
+    EXPECT_EQ(Fnt::FontProgram::Load(*stream, 0) != nullptr, size < 1 << 20) << size;
+  }
 }
 
 class GivingUp : public SDF::ProgressMonitor {

@@ -57,6 +57,20 @@ TEST(TextSearchHostile, EndsWithThePagesThatAreThere) {
   EXPECT_EQ(Step(search), "done");
 }
 
+// One page too many for the extractor is passed over, but a file can have thousands.
+TEST(TextSearchHostile, GivesUpOnADocumentOfOverfullPages) {
+  const std::string text = "(" + std::string(600'000, 'a') + ") Tj ";
+  PagesDoc pages;
+  for (int page = 1; page <= 5; ++page)
+    pages.AddPage("BT /F 1 Tf 9 9 Td " + (page == 2 ? std::string("(b) Tj") : text + text) + " ET");
+  const PDFDoc doc =
+      pages.Open("/Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Courier >> >> >>");
+  TextSearch search;
+  ASSERT_TRUE(search.Begin(doc, U("b"), 0));
+  EXPECT_EQ(Step(search), "2:b");
+  EXPECT_THROW(Step(search), Common::Exception);
+}
+
 TEST(TextSearch, MatchesWhatIsPrinted) {
   const struct {
     Texts lines;

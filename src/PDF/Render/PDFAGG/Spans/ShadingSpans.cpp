@@ -7,6 +7,7 @@
 #include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
 #include "PDF/Render/PDFAGG/Spans/ShadingColorCache.h"
+#include "PDF/Shading/ShadingImpl.h"
 
 namespace flx::PDF {
 
@@ -152,6 +153,14 @@ FunctionSpanGenerator::FunctionSpanGenerator(const ShadingPaint& paint, const In
   const double extent = std::min(Length(MapVector(to_device, {m_domain.x2 - m_domain.x1, 0})),
                                  Length(MapVector(to_device, {0, m_domain.y2 - m_domain.y1})));
   while (m_cell_bits < most_cell_bits && extent >= fewest_cells << (m_cell_bits + 1)) ++m_cell_bits;
+
+  // Real functions have some dozens of steps.
+  constexpr std::size_t most_steps = 1000, most_steps_per_pixel = 16;
+  constexpr int largest_cell_bits = 10;
+  const std::size_t steps = paint.shading.Impl().CountColorSteps();
+  m_is_slow = steps > most_steps;
+  while (m_is_slow && m_cell_bits < largest_cell_bits && steps >> 2 * m_cell_bits > most_steps_per_pixel)
+    ++m_cell_bits;
 }
 
 void FunctionSpanGenerator::generate(std::uint8_t* pixels, int x, int y, int n) {
@@ -163,6 +172,7 @@ void FunctionSpanGenerator::generate(std::uint8_t* pixels, int x, int y, int n) 
     const int count = std::min(cell_size - dx, end - x);
     if (IsCellSmooth(column)) {
       Interpolate(pixels, column, dx, (y - m_box.y1) & (cell_size - 1), count);
+      if (m_is_slow) ClearOutside(pixels, x, y, count);
     } else {
       EvaluatePixels(pixels, x, y, count);
     }
@@ -172,9 +182,13 @@ void FunctionSpanGenerator::generate(std::uint8_t* pixels, int x, int y, int n) 
 }
 
 FunctionSpanGenerator::Sample FunctionSpanGenerator::Evaluate(int x, int y) {
-  const auto [u, v] = m_to_domain * Point{x + 0.5, y + 0.5};
-  const bool is_inside = u >= m_domain.x1 && u <= m_domain.x2 && v >= m_domain.y1 && v <= m_domain.y2;
-  if (!is_inside) return std::nullopt;
+  auto [u, v] = m_to_domain * Point{x + 0.5, y + 0.5};
+  if (m_is_slow) {
+    // So that no cell is left to be evaluated pixel by pixel.
+    u = std::clamp(u, m_domain.x1, m_domain.x2);
+    v = std::clamp(v, m_domain.y1, m_domain.y2);
+  }
+  if (!m_domain.Contains(u, v)) return std::nullopt;
   m_paint.shading.GetColor(u, v, m_color);
   return m_paint.pixfmt.ToDeviceColor(m_space, m_color, 1);
 }
@@ -185,6 +199,14 @@ void FunctionSpanGenerator::EvaluatePixels(std::uint8_t* pixels, int x, int y, i
     sample = Evaluate(x + k, y);
     return sample ? sample->bytes : m_paint.outside.bytes;
   });
+}
+
+void FunctionSpanGenerator::ClearOutside(std::uint8_t* pixels, int x, int y, int n) const {
+  for (int k = 0; k < n; ++k) {
+    const Point point = m_to_domain * Point{x + k + 0.5, y + 0.5};
+    if (!m_domain.Contains(point.x, point.y))
+      std::copy_n(m_paint.outside.bytes, m_pix_bytes, pixels + std::ptrdiff_t{k} * m_pix_bytes);
+  }
 }
 
 void FunctionSpanGenerator::MoveToGridRow(int row) {
@@ -204,6 +226,7 @@ bool FunctionSpanGenerator::IsCellSmooth(int column) const {
   constexpr int largest_difference = 6;
   const Sample &a = m_upper[column], &b = m_upper[column + 1], &c = m_lower[column], &d = m_lower[column + 1];
   if (!a || !b || !c || !d) return false;
+  if (m_is_slow) return true;
   for (int i = 0; i < m_pix_bytes; ++i) {
     const auto [least, most] = std::minmax({a->bytes[i], b->bytes[i], c->bytes[i], d->bytes[i]});
     if (most - least > largest_difference) return false;

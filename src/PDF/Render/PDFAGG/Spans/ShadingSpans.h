@@ -85,7 +85,8 @@ private:
 };
 
 // Functions are slow. Where a shading is large, the function is evaluated on a grid, and for each pixel only
-// in those cells whose corners differ.
+// in those cells whose corners differ. One of thousands of steps has larger cells, and only their corners
+// count.
 class FunctionSpanGenerator final : public ISpanGenerator {
 public:
   // Only pixels in the box may be asked for.
@@ -98,6 +99,7 @@ private:
 
   Sample Evaluate(int x, int y);
   void EvaluatePixels(std::uint8_t* pixels, int x, int y, int n);
+  void ClearOutside(std::uint8_t* pixels, int x, int y, int n) const;
   void MoveToGridRow(int row);
   bool IsCellSmooth(int column) const;
   void Interpolate(std::uint8_t* pixels, int column, int dx, int dy, int n) const;
@@ -112,6 +114,7 @@ private:
 
   // A cell has 2^m_cell_bits pixels each way. The grid starts at the corner of the box.
   int m_cell_bits = 0;
+  bool m_is_slow = false;
   int m_grid_row = -2;
   std::vector<Sample> m_upper, m_lower;
 };
