@@ -46,6 +46,7 @@ public:
   // The old viewer stays behind the new one until it is dropped.
   void SwapInStandby();
   bool HasRetired() const { return m_retired.viewer != nullptr; }
+  void ScrollRetired(double dx, double dy);
   void DropRetired();
 
 private:

@@ -100,7 +100,21 @@ void FlipItems::QueuePagesToDrop(int index) {
   for (const int page : GetPages(index)) AddPage(m_pages_to_drop, page);
 }
 
-void FlipItems::DiscoverButtons(bool /*are_visible*/) {}
-void FlipItems::ShowButtons(bool /*are_visible*/) {}
+void FlipItems::DiscoverButtons(bool are_visible) {
+  if (!m_buttons.empty()) return;
+  const Ref<Xaml::UIElement> grid = m_view->GetVisualChild(0);
+  const Ref<Xaml::UIElement> border = grid->GetVisualChild(0);
+  const Ref<Xaml::UIElement> parts = border->GetVisualChild(0);
+  for (int i = 0; i < parts->GetVisualChildrenCount(); ++i)
+    if (const auto button = parts->GetVisualChild(i).As<Xaml::Button>()) m_buttons.emplace_back(button);
+  ShowButtons(are_visible);
+}
+
+void FlipItems::ShowButtons(bool are_visible) {
+  for (const Ref<Xaml::UIElement>& button : m_buttons) {
+    button->SetOpacity(are_visible ? 1 : 0);
+    button->SetIsHitTestVisible(are_visible);
+  }
+}
 
 }  // namespace folivex::Internal

@@ -70,7 +70,12 @@ void PDFViewCtrlImpl::Initialize() {
           if (const auto self = weak.lock()) self->Run([&] { self->TakeReports(); });
         });
       },
-      [this](int key, flx::PDF::TileId id) { m_tiles.Remove(key, id); });
+      [this](int key, flx::PDF::TileId id) {
+        // In a swipe the page that is left stays in sight for a while.
+        if (m_swipe.HasTurned() && key != flx::PDF::kAllGrids && id == flx::PDF::kAllTiles)
+          return m_tiles.Retire(key);
+        m_tiles.Remove(key, id);
+      });
   ConfigureEngine();
 
   const Ref<Xaml::GridImpl>& root = m_tree.GetRoot();
@@ -186,12 +191,13 @@ void PDFViewCtrlImpl::TakeTiles() {
   while (!m_zoom_gesture.HoldsTiles()) {
     std::optional<flx::PDF::Tile> tile = mp_inbox->TakeTile();
     if (!tile) return;
-    if (m_zoom_gesture.GetState() == ZoomGesture::State::e_pending) FinishZoom(*tile);
+    // Those of other spreads are only drawn ahead.
+    if (m_zoom_gesture.IsPending() && tile->key == m_context.engine->GetSpreadEndPage()) FinishZoom();
     const bool is_last = tile->remaining == 0, ends_pass = is_last && tile->is_finished;
     m_tiles.Place(std::move(*tile));
     if (ends_pass) {
       OnPassFinished();
-    } else if (is_last && m_context.IsContinuous() && GetZoom() < 1) {
+    } else if (is_last && m_context.IsContinuous() && GetZoom() < 1 && !m_zoom_gesture.IsPending()) {
       m_tiles.Sweep();
     }
   }
@@ -199,7 +205,7 @@ void PDFViewCtrlImpl::TakeTiles() {
 
 void PDFViewCtrlImpl::OnPassFinished() {
   Notify(OnRenderFinished);
-  m_tiles.Sweep();
+  if (!m_zoom_gesture.IsPending() && !m_swipe.HasTurned()) DropOldPicture();
   PlaceVisiblePageCanvases();
   RefreshView();
 }
@@ -233,8 +239,8 @@ void PDFViewCtrlImpl::RefreshView() {
 // --- Size
 
 void PDFViewCtrlImpl::OnSizeChanged(const Xaml::SizeChangedEventArgs& args) {
-  m_context.width = flx::Common::SaturatedInteger<int>(args.new_size.width);
-  m_context.height = flx::Common::SaturatedInteger<int>(args.new_size.height);
+  m_context.width = args.new_size.width;
+  m_context.height = args.new_size.height;
   m_tree.SetSize(m_context.width, m_context.height);
   m_scroll_bars.SetSize(args.new_size.width, args.new_size.height);
   ResizeEngine();
@@ -249,7 +255,8 @@ void PDFViewCtrlImpl::OnSizeChanged(const Xaml::SizeChangedEventArgs& args) {
 
 void PDFViewCtrlImpl::ResizeEngine() {
   ViewEngine& engine = *m_context.engine;
-  const int width = m_context.ToPixels(m_context.width), height = m_context.ToPixels(m_context.height);
+  const int width = flx::Common::Round(m_context.width * m_context.scale);
+  const int height = flx::Common::Round(m_context.height * m_context.scale);
   // Of two views.
   m_bitmap_pool.SetLimit(std::size_t{8} * std::max(width, 0) * std::max(height, 0));
   engine.OnSize(width, height, false);
@@ -281,11 +288,10 @@ void PDFViewCtrlImpl::UpdateCanvasSize() {
 void PDFViewCtrlImpl::SetCanvasSize(double width, double height) {
   const Layers& layers = m_tree.GetCurrent();
   if (!layers.viewer) return;
-  if (m_context.IsContinuous()) {
-    m_window.Reset(height, GetVScrollPosition());
-  } else {
-    m_window.Clear();
-  }
+  TallWindow window;
+  if (m_context.IsContinuous())
+    window.Reset(height, m_context.engine->GetViewport().GetVisiblePixels().y1 / m_context.scale);
+  MoveWindow(window);
   layers.SetSize(width, height - m_window.GetRange());
 }
 

@@ -7,6 +7,7 @@ void PDFViewCtrlImpl::RebuildContent() {
   ViewEngine& engine = *m_context.engine;
   AbandonZoom();
   m_jump_guard.Clear();
+  m_swipe.End();
   // Both drop the tiles: the engine sends none again that it believes to be here.
   engine.ResetTiles();
   m_tiles.RemoveAll();

@@ -47,6 +47,7 @@ public:
   Xaml::ScrollBarVisibility GetScrollBarMode() override;
   Xaml::Visibility GetFlipViewButtonVisibility() override;
   void SetFlipViewButtonVisibility(Xaml::Visibility visibility) override;
+  bool OnKey(Xaml::Key key, const Xaml::Modifiers& modifiers) override;
 
   // --- PDFViewCtrlDocument.cpp
 
@@ -288,10 +289,14 @@ private:
   void SyncScrollViewerToEngine();
   // It has moved, zoomed or laid its pages out anew: the same, with the papers, the limits and a refresh.
   void FollowLayout();
+  // Without an end to what the user does.
+  void ShowEnginePosition();
+  void MoveWindow(const TallWindow& window);
   void OnViewChanging(const Xaml::ScrollViewerViewChangingEventArgs& args);
   void OnViewChanged(const ViewChange& change);
   // The user has moved the viewer, which isn't magnified.
-  void FollowPan(const ViewChange& change);
+  void FollowPan();
+  void SlideWindow(const ViewChange& change);
   void OnScrollBarsMoved(double horizontal, double vertical);
   void OnJumpGuardTimer();
   // Those in sight and two views around.
@@ -303,14 +308,21 @@ private:
 
   void FollowZoom(const ViewChange& change);
   void OnZoomCommitTimer();
+  // The engine then shows what the magnified viewer shows.
+  void MoveEngineToView();
   // Before the first tile of the new zoom is placed.
-  void FinishZoom(const flx::PDF::Tile& tile);
+  void FinishZoom();
   // Something else has moved the view.
   void AbandonZoom();
+  // What stood in for tiles that were still to come.
+  void DropOldPicture();
 
   // --- PDFViewCtrlPages.cpp
 
   bool ApplyCurrentPage(int page);
+  // A swipe takes the engine to the next one before it is selected.
+  bool IsOnSelectedItem() const;
+  void PlaceCanvasesBeside();
   void NotifyPageNumberChanged(int page);
   void OnFlipSelectionChanged();
 
@@ -369,6 +381,8 @@ private:
   bool m_is_own_selection = false;
   bool m_is_rebuilding = false;
   bool m_is_suspended = false;
+  // After its last change, which wasn't the final one.
+  bool m_is_view_moving = false;
   bool m_is_tab_stop = true;
   Color m_page_color = {255, 255, 255, 255};
   // Of the viewer that is attached.

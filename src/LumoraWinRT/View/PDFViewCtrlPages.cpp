@@ -19,8 +19,17 @@ bool PDFViewCtrlImpl::ApplyCurrentPage(int page) {
   SyncScrollViewerToEngine();
   ApplyZoomLimits();
   RefreshView();
-  if (is_done) PlaceVisiblePageCanvases();
-  return is_done;
+  if (!is_done) return false;
+  // Those that were made before the reader came here may be of another size.
+  for (const int shown : m_items.GetPages(m_items.GetItemIndex(page))) m_pages.Remove(shown);
+  PlaceVisiblePageCanvases();
+  PlaceCanvasesBeside();
+  return true;
+}
+
+bool PDFViewCtrlImpl::IsOnSelectedItem() const {
+  return m_context.IsContinuous() || m_items.GetView()->GetSelectedIndex() ==
+                                         m_items.GetClampedItemIndex(m_context.engine->GetSpreadEndPage());
 }
 
 void PDFViewCtrlImpl::NotifyPageNumberChanged(int page) {
@@ -33,10 +42,34 @@ void PDFViewCtrlImpl::OnFlipSelectionChanged() {
   const int index = m_items.GetView()->GetSelectedIndex();
   const Layers* const layers = m_items.FindLayers(index);
   if (!layers) return;
+  m_swipe.OnSelectionChanged();
   for (const int page : m_items.TakePagesToDrop()) m_pages.Remove(page);
+  AbandonZoom();
+  const Layers left = m_tree.GetCurrent();
   AttachLayers(*layers);
-  if (std::exchange(m_is_own_selection, false)) return;
-  ApplyCurrentPage(std::max(m_items.GetFirstPage(index), 1));
+  if (left.viewer && left.viewer != layers->viewer) {
+    left.viewer->ChangeView(0, 0, 1);
+    left.SetSize(m_context.width, m_context.height);
+  }
+  if (m_is_own_selection) return;
+  const std::vector<int> pages = m_items.GetPages(index);
+  const int current = m_context.engine->GetCurrentPage();
+  const bool is_current_here = std::find(pages.begin(), pages.end(), current) != pages.end();
+  ApplyCurrentPage(is_current_here ? current : m_items.GetFirstPage(index));
+}
+
+// So that none is blank when it is drawn into sight.
+void PDFViewCtrlImpl::PlaceCanvasesBeside() {
+  if (m_context.IsContinuous() || !m_context.engine->GetDoc()) return;
+  const int index = m_items.GetView()->GetSelectedIndex();
+  std::vector<int> pages;
+  for (const int item : {index - 1, index, index + 1}) {
+    if (item < 0 || item >= m_items.GetCount()) continue;
+    for (const int page : m_items.GetPages(item)) pages.push_back(page);
+    if (item != index) m_pages.Place(m_items.GetSpreadRects(m_items.GetFirstPage(item)));
+  }
+  const auto [first, last] = std::minmax_element(pages.begin(), pages.end());
+  if (first != pages.end()) m_pages.KeepRange(*first, *last);
 }
 
 }  // namespace folivex::Internal

@@ -13,8 +13,10 @@ public:
   double GetRange() const { return m_range; }
   // Puts the window around a position in a document of that height.
   void Reset(double document_height, double position);
-  // For the modes that have no window.
-  void Clear() { m_offset = m_range = 0; }
+  // Moves on when the view has come near an end of the canvas. It then shows the same at another offset.
+  void FollowView(double canvas_offset);
+  // The same for a jump to a position in the document.
+  void FollowJump(double position);
 
 private:
   double m_offset = 0, m_range = 0;

@@ -10,7 +10,12 @@ void TileLayer::RetireEntry(Entries::iterator place) {
 }
 
 void TileLayer::ShiftBy(double vertical) {
-  for (const auto& [name, entry] : m_live) entry.image->SetCanvasTop(entry.image->GetCanvasTop() + vertical);
+  for (const Entries* const entries : {&m_live, &m_retired}) {
+    for (const auto& [name, entry] : *entries) {
+      if (entry.layer == m_tree.GetCurrent().tiles)
+        entry.image->SetCanvasTop(entry.image->GetCanvasTop() + vertical);
+    }
+  }
 }
 
 void TileLayer::Retire(int key) {
@@ -21,7 +26,18 @@ void TileLayer::Retire(int key) {
   }
 }
 
-void TileLayer::RescaleRetired(double /*factor*/, double /*dx*/, double /*dy*/) {}
+void TileLayer::RescaleRetired(double factor, double dx, double dy) {
+  constexpr int front = 999;
+  for (const auto& [name, entry] : m_retired) {
+    if (entry.layer != m_tree.GetCurrent().tiles) continue;
+    Xaml::ImageImpl& image = *entry.image;
+    image.SetWidth(factor * image.GetWidth());
+    image.SetHeight(factor * image.GetHeight());
+    image.SetCanvasLeft(factor * image.GetCanvasLeft() + dx);
+    image.SetCanvasTop(factor * image.GetCanvasTop() + dy);
+    image.SetCanvasZIndex(front);
+  }
+}
 
 void TileLayer::Sweep() {
   for (const auto& [name, entry] : m_retired) Drop(entry);

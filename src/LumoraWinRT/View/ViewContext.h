@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -23,8 +24,8 @@ struct ViewContext {
   // Null once it has been released. Whoever runs on an event, a timer or posted work asks first.
   std::unique_ptr<ViewEngine> engine;
   double scale = 1;
-  // Of the control, in whole DIPs.
-  int width = 0, height = 0;
+  // Of the control, in DIPs.
+  double width = 0, height = 0;
 };
 
 // Where a page lies on the canvas of its document, in DIPs.
@@ -33,13 +34,15 @@ struct PageRect {
   Xaml::Rect rect;
 };
 
-// Of the engine's numbers, five for each page.
+// Of the engine's numbers, five for each page. A hair smaller: where an edge lies in the middle of a pixel,
+// rounding must not show more of the paper than the tiles do of the page.
 inline std::vector<PageRect> ToPageRects(const std::vector<double>& numbers, double scale) {
+  constexpr double hair = 0.001;
   std::vector<PageRect> pages;
   for (std::size_t i = 0; i + 5 <= numbers.size(); i += 5) {
-    const double x = numbers[i + 1] / scale, y = numbers[i + 2] / scale;
-    pages.push_back(
-        {static_cast<int>(numbers[i]), {x, y, numbers[i + 3] / scale - x, numbers[i + 4] / scale - y}});
+    const double x = (numbers[i + 1] + hair) / scale, y = (numbers[i + 2] + hair) / scale;
+    const double width = (numbers[i + 3] - hair) / scale - x, height = (numbers[i + 4] - hair) / scale - y;
+    pages.push_back({static_cast<int>(numbers[i]), {x, y, std::max(width, 0.0), std::max(height, 0.0)}});
   }
   return pages;
 }

@@ -2,22 +2,34 @@
 
 #include <algorithm>
 
+#include <folivex/PDF/View/PDFViewCtrl.h>
+
 namespace folivex::Internal {
 
-void ZoomLimits::Set(int mode, double minimum, double maximum, double /*scale*/) {
+using PDF::PDFViewCtrl;
+
+void ZoomLimits::Set(int mode, double minimum, double maximum, double scale) {
   m_mode = mode;
-  m_minimum = minimum;
-  m_maximum = maximum;
+  const bool is_automatic = mode == PDFViewCtrl::e_limit_none;
+  m_minimum = is_automatic ? 0.1 * scale : minimum;
+  m_maximum = is_automatic ? 500 / scale : maximum;
 }
 
-double ZoomLimits::Clamp(double zoom, double /*reference_zoom*/) const {
-  return std::clamp(zoom, m_minimum, std::max(m_minimum, m_maximum));
+double ZoomLimits::Clamp(double zoom, double reference_zoom) const {
+  const double unit = m_mode == PDFViewCtrl::e_limit_relative ? reference_zoom : 1;
+  // The lower one wins where they exclude each other.
+  return std::max(std::min(zoom, m_maximum * unit), m_minimum * unit);
 }
 
-void ZoomLimits::Apply(Xaml::ScrollViewer& viewer, double zoom, double /*reference_zoom*/) const {
-  constexpr double lowest_factor = 0.1;
-  viewer.SetMaxZoomFactor(std::max(lowest_factor, m_maximum / zoom));
-  viewer.SetMinZoomFactor(std::max(lowest_factor, m_minimum / zoom));
+void ZoomLimits::Apply(Xaml::ScrollViewer& viewer, double zoom, double reference_zoom) const {
+  // The automatic ones are factors.
+  const bool is_automatic = m_mode == PDFViewCtrl::e_limit_none;
+  const double unit = is_automatic                              ? 1
+                      : m_mode == PDFViewCtrl::e_limit_relative ? reference_zoom / zoom
+                                                                : 1 / zoom;
+  const double lowest_factor = is_automatic ? 0 : 0.1;
+  viewer.SetMaxZoomFactor(std::max(lowest_factor, m_maximum * unit));
+  viewer.SetMinZoomFactor(std::max(lowest_factor, m_minimum * unit));
 }
 
 }  // namespace folivex::Internal

@@ -233,6 +233,12 @@ void PDFViewImplTiled::Scroll(int dx, int dy, bool update) {
   }
 }
 
+void PDFViewImplTiled::ScrollTo(double x, double y) {
+  m_viewport.ScrollTo(e_horizontal, x);
+  m_viewport.ScrollTo(e_vertical, y);
+  m_viewport.UpdateCurrentPage();
+}
+
 double PDFViewImplTiled::GetHScrollPos() const { return std::max(PDFViewImpl::GetHScrollPos(), 0.0); }
 
 double PDFViewImplTiled::GetVScrollPos() const { return std::max(PDFViewImpl::GetVScrollPos(), 0.0); }

@@ -106,6 +106,8 @@ public:
 
   // Draws nothing without `update`.
   void Scroll(int dx, int dy, bool update = true) override;
+  // The pixel of the canvas at the view's corner. Draws nothing.
+  void ScrollTo(double x, double y);
   double GetHScrollPos() const override;
   double GetVScrollPos() const override;
   bool SetCurrentPage(int page) override;

@@ -51,6 +51,8 @@ public:
   void EndGesture(const Point& speed);
   void StopMotion();
   bool CanPan(bool is_horizontal);
+  // What of the content lies at a place of the viewport.
+  Point GetContentPoint(const Point& place) const;
 
   Size Measure(const Size& available) override;
   void Arrange(const Size& size) override;
@@ -74,7 +76,6 @@ private:
   View Limit(const View& view) const;
   // The place of the content's corner while it is smaller than the viewport.
   Point GetCentring(double factor) const;
-  Point GetContentPoint(const Point& place) const;
   View GetViewAround(const Point& place, const Point& content_point, double factor) const;
   double LimitFactor(double factor) const;
   void SetView(const View& view);

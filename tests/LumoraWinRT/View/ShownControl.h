@@ -36,6 +36,8 @@ public:
     const auto is_quiet = [&] {
       return GetEngine().IsFinishedRendering() && GetEngine().IsFinishedRendering(true);
     };
+    // A fling runs out slowly.
+    host->Advance(std::chrono::seconds(3));
     for (int round = 0; round < 3; ++round) {
       host->Advance(std::chrono::milliseconds(500));
       if (!host->RunUntil(is_quiet)) return testing::AssertionFailure() << "it never comes to rest";

@@ -1,0 +1,161 @@
+// What users do to the view, by hand and at random.
+#include <array>
+#include <cstdlib>
+#include <random>
+
+#include "LumoraWinRT/LibraryTest.h"
+#include "LumoraWinRT/View/ShownControl.h"
+
+namespace folivex::PDF {
+
+namespace {
+
+using std::chrono::milliseconds;
+using Xaml::Key;
+using Xaml::PointerAction;
+using Xaml::PointerDeviceType;
+
+struct ViewScrollingTest : LibraryTest {};
+
+// Hands on a control.
+class User {
+public:
+  explicit User(const ShownControl& shown) : m_shown(shown) {}
+
+  void Wheel(double notches, bool control = false, double x = 150, double y = 120) const {
+    Root().SendWheel({x, y, 0, notches, {.control = control}});
+  }
+  void Press(Key key) const { Root().SendKey(key, {}); }
+  void Point(PointerAction action, double x, double y, std::int64_t finger = 0,
+             PointerDeviceType device = PointerDeviceType::e_touch) const {
+    Root().SendPointer({action, device, finger, Xaml::PointerButton::e_left, x, y});
+  }
+  void Drag(double x1, double y1, double x2, double y2,
+            PointerDeviceType device = PointerDeviceType::e_touch) const {
+    Point(PointerAction::e_pressed, x1, y1, 0, device);
+    constexpr int steps = 6;
+    for (int i = 1; i <= steps; ++i) {
+      Point(PointerAction::e_moved, x1 + (x2 - x1) * i / steps, y1 + (y2 - y1) * i / steps, 0, device);
+      m_shown.host->Advance(milliseconds(16));
+    }
+    Point(PointerAction::e_released, x2, y2, 0, device);
+  }
+  // Two fingers around a place, at that distance from it.
+  void Pinch(double x, double y, double from, double to) const {
+    Point(PointerAction::e_pressed, x - from, y, 1);
+    Point(PointerAction::e_pressed, x + from, y, 2);
+    constexpr int steps = 5;
+    for (int i = 1; i <= steps; ++i) {
+      const double distance = from + (to - from) * i / steps;
+      Point(PointerAction::e_moved, x - distance, y, 1);
+      Point(PointerAction::e_moved, x + distance, y, 2);
+      m_shown.host->Advance(milliseconds(16));
+    }
+    Point(PointerAction::e_released, x - to, y, 1);
+    Point(PointerAction::e_released, x + to, y, 2);
+  }
+  // The mouse leaves, and with it the arrows of the flip view.
+  void Leave() const { Point(PointerAction::e_cancelled, 0, 0, 0, PointerDeviceType::e_mouse); }
+
+private:
+  Xaml::XamlRoot& Root() const { return *m_shown.host->GetRoot(); }
+
+  const ShownControl& m_shown;
+};
+
+// One thing that a user or an app does, without waiting for what came before.
+std::string DoSomething(const ShownControl& shown, std::mt19937& random) {
+  const auto pick = [&](int low, int high) {
+    return low + static_cast<int>(random() % static_cast<unsigned>(high - low + 1));
+  };
+  const User user(shown);
+  PDFViewCtrl& control = *shown.control;
+  const int x = pick(60, 300), y = pick(40, 250);
+  switch (const int kind = pick(0, 14)) {
+    case 0:
+    case 1:
+      user.Wheel(pick(-5, 5), false, x, y);
+      return "wheel";
+    case 2:
+    case 3: {
+      const int notches = pick(-4, 4);
+      user.Wheel(notches, true, x, y);
+      return "zoom by " + std::to_string(notches);
+    }
+    case 4:
+      user.Wheel(pick(-30, 30) / 7.0, pick(0, 1) == 1, x, y);
+      return "touch pad";
+    case 5:
+    case 6:
+      user.Drag(x, y, pick(0, 390), pick(0, 290),
+                kind == 5 ? PointerDeviceType::e_touch : PointerDeviceType::e_mouse);
+      return "drag";
+    case 7:
+    case 8:
+      user.Pinch(x, y, pick(10, 60), pick(10, 60));
+      return "pinch";
+    case 9: {
+      constexpr Key keys[] = {Key::e_home, Key::e_end,  Key::e_page_down, Key::e_page_up, Key::e_space,
+                              Key::e_left, Key::e_down, Key::e_up,        Key::e_right};
+      user.Press(keys[pick(0, std::size(keys) - 1)]);
+      return "key";
+    }
+    case 10: {
+      const int page = pick(1, control.GetPageCount());
+      control.SetCurrentPage(page);
+      return "page " + std::to_string(page);
+    }
+    case 11: {
+      const int width = pick(200, 500), height = pick(150, 400);
+      shown.host->Resize(width, height);
+      return "size " + std::to_string(width) + " x " + std::to_string(height);
+    }
+    case 12: {
+      const int mode = pick(PDFViewCtrl::e_single_page, PDFViewCtrl::e_facing_continuous_cover);
+      control.SetPagePresentationMode(mode);
+      return "mode " + std::to_string(mode);
+    }
+    case 13: {
+      const int mode = pick(PDFViewCtrl::e_fit_page, PDFViewCtrl::e_fit_height);
+      control.SetPageViewMode(mode);
+      return "view mode " + std::to_string(mode);
+    }
+    default:
+      if (pick(0, 2) > 0) {
+        control.SetVScrollPosition(pick(0, 3000));
+        return "position";
+      }
+      control.SetDoc(ShownControl::MakeDoc(pick(1, 12), flx::PDF::GetOddEntries));
+      return "document";
+  }
+}
+
+// VIEW_TEST_SEED and VIEW_TEST_ROUNDS make it search longer than the build does.
+unsigned GetSetting(const char* name, unsigned otherwise) {
+  const char* const text = std::getenv(name);
+  return text ? static_cast<unsigned>(std::atoi(text)) : otherwise;
+}
+
+TEST_F(ViewScrollingTest, ShowsTheEnginesPictureWhateverWasDone) {
+  const unsigned first_seed = GetSetting("VIEW_TEST_SEED", 1), rounds = GetSetting("VIEW_TEST_ROUNDS", 6);
+  for (unsigned seed = first_seed; seed < first_seed + rounds; ++seed) {
+    std::mt19937 random(seed);
+    const double scale = std::array{1.0, 1.25, 2.0}[seed % 3];
+    std::string done = "seed " + std::to_string(seed) + " at scale " + std::to_string(scale);
+    const ShownControl shown(ShownControl::MakeDoc(9, flx::PDF::GetOddEntries), 400, 300, scale);
+    shown.control->SetPagePresentationMode(1 + static_cast<int>(seed % 6));
+    for (int check = 0; check < 8; ++check) {
+      for (int step = 0; step < 5; ++step) {
+        done += "\n  " + DoSomething(shown, random);
+        shown.host->Advance(milliseconds(random() % 3 == 0 ? 0 : random() % 250));
+      }
+      User(shown).Leave();
+      ASSERT_TRUE(shown.LooksFresh()) << done << "\n  in mode " << shown.control->GetPagePresentationMode();
+      done += "\n  (fresh)";
+    }
+  }
+}
+
+}  // namespace
+
+}  // namespace folivex::PDF
