@@ -131,9 +131,11 @@ void PageWriter::Try(const ElementSink& elements, const char* subject, Step&& st
 
 void PageWriter::WriteContents(ElementSink& elements) {
   const bool draws_annotations = m_conversion.context.m_settings.m_annotation_output == 0;
-  const bool allows_rendering = m_conversion.context.m_settings.m_allows_rendering;
-  // Highlights multiply. Where that can't be shown, they mustn't hide the text.
-  if (draws_annotations && !allows_rendering) WriteAnnotations(elements, true, false);
+  Annotations annotations;
+  if (draws_annotations) annotations = FindAnnotations(elements);
+  WriteAppearances(elements, annotations.below);
+  // They are done, however they blend.
+  m_record.overlay = {};
   Try(elements, "Corrupt Page ", [&] {
     if (mp_optional_content) mp_optional_content->ResetMarkedContent();
     PDF::ElementReader reader;
@@ -141,22 +143,62 @@ void PageWriter::WriteContents(ElementSink& elements) {
     const Common::ScopeExit end([&] { reader.End(); });
     ContentWriter(m_conversion, m_record, reader, elements, {}, m_root).Run();
   });
-  if (draws_annotations) WriteAnnotations(elements, allows_rendering, true);
-  if (allows_rendering) Try(elements, "Corrupt Page ", [&] { WriteOverlay(elements); });
+  WriteAppearances(elements, annotations.above);
+  if (m_conversion.context.m_settings.m_allows_rendering)
+    Try(elements, "Corrupt Page ", [&] { WriteOverlay(elements); });
   if (draws_annotations) WriteLinks(elements);
 }
 
 // --- Annotations
 
-void PageWriter::WriteAnnotations(ElementSink& elements, bool highlights, bool others) {
+PageWriter::Annotations PageWriter::FindAnnotations(const ElementSink& elements) {
+  Annotations result;
+  std::vector<Appearance> markers;
+  // Where each marker belongs in the order of the others.
+  std::vector<std::size_t> places;
   const SDF::Obj* const annots = SDF::FindArray(m_page.GetSDFObj(), SDF::e_Annots);
   for (std::size_t i = 0; annots && i < annots->Size(); ++i) {
     Try(elements, "Annotation ", [&] {
       const PDF::Annot annot(annots->GetAt(i));
-      if (!annot.IsValid() || !(annot.GetType() == PDF::Annot::e_Highlight ? highlights : others)) return;
-      if (IsShown(annot)) WriteAppearance(elements, annot);
+      if (!annot.IsValid() || !IsShown(annot)) return;
+      const std::optional<Appearance> appearance = FindAppearance(annot);
+      if (!appearance) return;
+      const auto type = annot.GetType();
+      // Without pictures, highlights would hide the text.
+      if (type == PDF::Annot::e_Highlight && !m_conversion.context.m_settings.m_allows_rendering) {
+        result.below.push_back(*appearance);
+        return;
+      }
+      if (type == PDF::Annot::e_Highlight || type == PDF::Annot::e_Ink) {
+        markers.push_back(*appearance);
+        places.push_back(result.above.size());
+      }
+      result.above.push_back(*appearance);
     });
   }
+  if (markers.empty()) return result;
+  std::vector<bool> are_below;
+  Try(elements, "Annotation ", [&] { are_below = FindMarkersBelow(markers); });
+  for (std::size_t i = are_below.size(); i-- > 0;) {
+    if (are_below[i]) result.above.erase(result.above.begin() + static_cast<std::ptrdiff_t>(places[i]));
+  }
+  for (std::size_t i = 0; i < are_below.size(); ++i) {
+    if (are_below[i]) result.below.push_back(markers[i]);
+  }
+  return result;
+}
+
+// The text over them stays sharp, which a picture of both wouldn't.
+std::vector<bool> PageWriter::FindMarkersBelow(const std::vector<Appearance>& markers) {
+  PDF::Rect area;
+  for (const Appearance& marker : markers) {
+    PDF::Rect box = marker.box.Transform(marker.to_page);
+    if (&marker != &markers.front()) box.Unite(area);
+    area = box;
+  }
+  if (!area.IntersectRect(PDF::Rect(area), m_root->box)) return {};
+  const PixelGrid grid(area, m_conversion.context.m_settings.m_dpi / 72.0);
+  return m_conversion.pictures.CanLieBelow(markers, m_page, grid, GetPictureOptions());
 }
 
 bool PageWriter::IsShown(const PDF::Annot& annot) const {
@@ -171,40 +213,51 @@ bool PageWriter::IsShown(const PDF::Annot& annot) const {
   return mp_optional_content->IsContentDrawn();
 }
 
-void PageWriter::WriteAppearance(ElementSink& elements, const PDF::Annot& annot) {
-  SDF::Obj* appearance = annot.GetAppearance();
+std::optional<Appearance> PageWriter::FindAppearance(const PDF::Annot& annot) {
+  SDF::Obj* form = annot.GetAppearance();
   PDF::Rect rect = annot.GetRect();
-  if (!appearance || !appearance->IsStream()) {
+  if (!form || !form->IsStream()) {
     const auto type = annot.GetType();
     if (type == PDF::Annot::e_Popup || type == PDF::Annot::e_Link || annot.GetFlag(PDF::Annot::e_invisible))
-      return;
+      return std::nullopt;
     const PDF::Annot copy = m_appearances.Make(annot, m_page);
-    appearance = copy.GetAppearance();
+    form = copy.GetAppearance();
     rect = copy.GetRect();
-    if (!appearance || !appearance->IsStream()) return;
+    if (!form || !form->IsStream()) return std::nullopt;
   }
-  const std::optional<Common::Matrix2D> placement = PDF::Annots::GetAppearancePlacement(*appearance, rect);
+  const std::optional<Common::Matrix2D> placement = PDF::Annots::GetAppearancePlacement(*form, rect);
   PDF::Rect visible;
-  if (!placement || !visible.IntersectRect(rect, m_root->box)) return;
-  const Common::Matrix2D to_page = *placement * PDF::ReadMatrixFromArray(appearance->FindObj(SDF::e_Matrix));
-
-  // A space of its own, cut to the appearance's box.
-  auto layer = std::make_shared<Layer>();
-  layer->parent = m_root;
-  layer->depth = m_root->depth + 1;
-  SDF::Obj* const box = appearance->FindObj(SDF::e_BBox);
+  if (!placement || !visible.IntersectRect(rect, m_root->box)) return std::nullopt;
+  Appearance result;
+  result.form = form;
+  result.to_page = *placement * PDF::ReadMatrixFromArray(form->FindObj(SDF::e_Matrix));
+  SDF::Obj* const box = form->FindObj(SDF::e_BBox);
   PDF::Rect form_box = box ? PDF::Rect(box) : rect;
   form_box.Normalize();
-  if (!layer->box.IntersectRect(form_box, visible.Transform(to_page.Inverse()))) return;
-  auto canvas = std::make_shared<xps::Canvas>();
-  canvas->SetRenderTransform(xps::Matrix2D(to_page));
-  canvas->SetClip(MakeGeometry(layer->box));
-  layer->canvas = std::move(canvas);
+  if (!result.box.IntersectRect(form_box, visible.Transform(result.to_page.Inverse()))) return std::nullopt;
+  return result;
+}
 
-  PDF::ElementReader reader;
-  reader.Begin(appearance, nullptr, mp_optional_content, /*ignore_matrix=*/true);
-  const Common::ScopeExit end([&] { reader.End(); });
-  ContentWriter(m_conversion, m_record, reader, elements, to_page, layer).Run();
+void PageWriter::WriteAppearances(ElementSink& elements, const std::vector<Appearance>& appearances) {
+  for (const Appearance& appearance : appearances) {
+    Try(elements, "Annotation ", [&] {
+      // A space of its own, cut to the appearance's box.
+      auto layer = std::make_shared<Layer>();
+      layer->parent = m_root;
+      layer->depth = m_root->depth + 1;
+      layer->box = appearance.box;
+      auto canvas = std::make_shared<xps::Canvas>();
+      canvas->SetRenderTransform(xps::Matrix2D(appearance.to_page));
+      canvas->SetClip(MakeGeometry(layer->box));
+      layer->canvas = std::move(canvas);
+
+      if (mp_optional_content) mp_optional_content->ResetMarkedContent();
+      PDF::ElementReader reader;
+      reader.Begin(appearance.form, nullptr, mp_optional_content, /*ignore_matrix=*/true);
+      const Common::ScopeExit end([&] { reader.End(); });
+      ContentWriter(m_conversion, m_record, reader, elements, appearance.to_page, layer).Run();
+    });
+  }
 }
 
 void PageWriter::WriteLinks(ElementSink& elements) {
@@ -228,6 +281,15 @@ void PageWriter::WriteLinks(ElementSink& elements) {
 
 // --- Pictures
 
+Pictures::PageOptions PageWriter::GetPictureOptions() const {
+  Pictures::PageOptions options;
+  options.context = mp_optional_content;
+  options.is_print_mode = m_conversion.is_print_mode;
+  options.simulates_overprint = m_record.simulates_overprint;
+  options.draws_annotations = m_conversion.context.m_settings.m_annotation_output == 0;
+  return options;
+}
+
 void PageWriter::WriteOverlay(ElementSink& elements) {
   PDF::Rect box = m_root->box;
   if (!m_record.needs_picture) {
@@ -235,11 +297,7 @@ void PageWriter::WriteOverlay(ElementSink& elements) {
     if (wanted.x1 >= wanted.x2 || wanted.y1 >= wanted.y2) return;
     if (!box.IntersectRect(wanted, m_root->box)) return;
   }
-  Pictures::PageOptions options;
-  options.context = mp_optional_content;
-  options.is_print_mode = m_conversion.is_print_mode;
-  options.simulates_overprint = m_record.simulates_overprint;
-  options.draws_annotations = m_conversion.context.m_settings.m_annotation_output == 0;
+  const Pictures::PageOptions options = GetPictureOptions();
   const PixelGrid grid(box, m_conversion.context.m_settings.m_dpi / 72.0);
   const Picture picture = m_record.needs_picture ? m_conversion.pictures.DrawPage(m_page, grid, options)
                                                  : m_conversion.pictures.DrawBlending(m_page, grid, options);

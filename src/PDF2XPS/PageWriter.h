@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "PDF/Annots/Annot.h"
@@ -42,9 +43,16 @@ private:
   void WriteContents(ElementSink& elements);
   template <class Step>
   void Try(const ElementSink& elements, const char* subject, Step&& step);
-  void WriteAnnotations(ElementSink& elements, bool highlights, bool others);
+  // The appearances of annotations, in their order. Those of the first kind lie below the content.
+  struct Annotations {
+    std::vector<Appearance> below, above;
+  };
+  Annotations FindAnnotations(const ElementSink& elements);
+  std::optional<Appearance> FindAppearance(const PDF::Annot& annot);
+  std::vector<bool> FindMarkersBelow(const std::vector<Appearance>& markers);
   bool IsShown(const PDF::Annot& annot) const;
-  void WriteAppearance(ElementSink& elements, const PDF::Annot& annot);
+  void WriteAppearances(ElementSink& elements, const std::vector<Appearance>& appearances);
+  Pictures::PageOptions GetPictureOptions() const;
   void WriteOverlay(ElementSink& elements);
   void WriteLinks(ElementSink& elements);
 

@@ -205,6 +205,30 @@ TEST(ToXps, KeepsLinksOutlineAndProperties) {
   EXPECT_EQ(properties->GetModified(), "") << "there is no such month";
 }
 
+// A picture of text and highlight would be blurred.
+TEST(ToXps, KeepsTextAboveHighlights) {
+  const struct {
+    const char* name;
+    std::string content;
+    bool is_below;
+  } cases[] = {
+      {"black text on paper", "", true},
+      {"text on a coloured area", "0.8 1 1 rg 0 0 99 99 re f 0 g ", false},
+  };
+  for (const auto& c : cases) {
+    ConvertedDoc doc(c.content + "BT /F 20 Tf 10 10 Td (marked) Tj ET", "", "/Annots [6 0 R]");
+    doc.Add(6, "<< /Type /Annot /Subtype /Highlight /Rect [0 0 80 40] /AP << /N 7 0 R >> >>");
+    doc.AddStream(7,
+                  "/Subtype /Form /BBox [0 0 80 40] /Resources << /ExtGState << /M << /BM /Multiply >> >> >>",
+                  "/M gs 1 1 0 rg 0 0 80 40 re f");
+    const std::string markup = doc.GetMarkup();
+    const std::size_t highlight = markup.find("#FFFF00"), text = markup.find("<Glyphs");
+    ASSERT_NE(highlight, std::string::npos) << c.name;
+    EXPECT_EQ(highlight < text, c.is_below) << c.name << markup;
+    EXPECT_EQ(Count(markup, "<ImageBrush"), c.is_below ? 0 : 1) << c.name;
+  }
+}
+
 TEST(ToXps, TurnsPages) {
   ConvertedDoc doc("0 0 10 10 re f", "", "/Rotate 90 /CropBox [100 50 300 150]");
   const std::string markup = doc.GetMarkup();

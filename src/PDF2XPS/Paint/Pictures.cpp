@@ -6,6 +6,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "Common/ScopeExit.h"
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Image/RasterRows.h"
@@ -167,8 +168,8 @@ Picture Pictures::DrawSoftMask(PDF::IElementReader& reader, const PDF::Element& 
 }
 
 Pixels Pictures::Rasterize(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options,
-                           bool blends) {
-  Pixels pixels(std::size_t{4} * grid.width * grid.height, 0xFF);
+                           bool blends, std::uint8_t paper) {
+  Pixels pixels(std::size_t{4} * grid.width * grid.height, paper);
   PDF::RasterizerBase& rasterizer = *mp_rasterizer;
   rasterizer.SetBlendModeSupport(blends);
   rasterizer.SetGroupSupport(blends);
@@ -216,6 +217,59 @@ Picture Pictures::DrawBlending(const PDF::Page& page, const PixelGrid& grid, con
   }
   if (!has_difference) return {};
   return {m_images.AddPixels(overlay, grid.width, grid.height, 4), grid.box, grid.width, grid.height};
+}
+
+Pixels Pictures::DrawOnPaper(const std::vector<Appearance>& appearances, const PixelGrid& grid,
+                             const PageOptions& options) {
+  Pixels pixels(std::size_t{4} * grid.width * grid.height, 0xFF);
+  mp_rasterizer->SetBlendModeSupport(false);
+  const Common::ScopeExit restore([this] { mp_rasterizer->SetBlendModeSupport(true); });
+  for (const Appearance& appearance : appearances) {
+    PDF::ElementReader reader;
+    reader.Begin(appearance.form, nullptr, options.context, /*ignore_matrix=*/true);
+    const Common::ScopeExit end([&] { reader.End(); });
+    PDF::RenderRequest request;
+    request.output = {pixels.data(), std::ptrdiff_t{4} * grid.width, grid.width, grid.height, 4};
+    request.device_matrix = grid.GetMatrix() * appearance.to_page;
+    request.area = appearance.box;
+    mp_rasterizer->Render(reader, request);
+  }
+  return pixels;
+}
+
+std::vector<bool> Pictures::CanLieBelow(const std::vector<Appearance>& appearances, const PDF::Page& page,
+                                        const PixelGrid& grid, const PageOptions& options) {
+  PageOptions content_options = options;
+  content_options.draws_annotations = false;
+  const Pixels wanted = Rasterize(page, grid, options, true);
+  const Pixels content = Rasterize(page, grid, content_options, true, 0);
+  const Pixels below = DrawOnPaper(appearances, grid, options);
+  // Nobody sees a few odd pixels, as where two highlights meet.
+  constexpr int tolerance = 8, painted_for_each_odd = 100;
+  const auto is_odd = [&](std::size_t i) {
+    for (std::size_t k = i; k < i + 3; ++k) {
+      const int result = content[k] + (255 - content[i + 3]) * below[k] / 255;
+      if (std::abs(result - wanted[k]) > tolerance) return true;
+    }
+    return false;
+  };
+  std::vector<bool> results;
+  for (const Appearance& appearance : appearances) {
+    const PDF::Rect box = appearance.box.Transform(grid.GetMatrix() * appearance.to_page);
+    const auto clip = [](double value, int limit) { return static_cast<int>(Common::Clip(value, 0, limit)); };
+    const int right = clip(std::ceil(box.x2), grid.width), top = clip(std::ceil(box.y2), grid.height);
+    std::size_t painted = 0, odd = 0;
+    for (int y = clip(std::floor(box.y1), grid.height); y < top; ++y) {
+      for (int x = clip(std::floor(box.x1), grid.width); x < right; ++x) {
+        const std::size_t i = (std::size_t(y) * grid.width + x) * 4;
+        if (below[i] == 255 && below[i + 1] == 255 && below[i + 2] == 255) continue;
+        ++painted;
+        if (is_odd(i)) ++odd;
+      }
+    }
+    results.push_back(odd * painted_for_each_odd <= painted);
+  }
+  return results;
 }
 
 Picture Pictures::DrawPage(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options) {

@@ -3,7 +3,9 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "Common/Geometry/Matrix2D.h"
 #include "PDF/Base/Rect.h"
 
 namespace flx::PDF {
@@ -17,6 +19,9 @@ class Context;
 }  // namespace flx::PDF
 namespace flx::xps {
 class ImageBrush;
+}
+namespace flx::SDF {
+class Obj;
 }
 
 namespace flx::pdf2xps {
@@ -41,6 +46,13 @@ struct Picture {
 };
 std::shared_ptr<xps::ImageBrush> MakeBrush(const Picture& picture);
 
+// What an annotation paints: the part of a form that can be seen, and the way from there to the page.
+struct Appearance {
+  SDF::Obj* form = nullptr;
+  PDF::Rect box;
+  Common::Matrix2D to_page;
+};
+
 // Draws what markup has no words for.
 class Pictures {
 public:
@@ -64,11 +76,17 @@ public:
   Picture DrawBlending(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options);
   // All pixels.
   Picture DrawPage(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options);
+  // Whether the page would look the same if each of them lay below its content and didn't blend. So it is
+  // with a highlight over black text on bare paper.
+  std::vector<bool> CanLieBelow(const std::vector<Appearance>& appearances, const PDF::Page& page,
+                                const PixelGrid& grid, const PageOptions& options);
 
 private:
   std::vector<std::uint8_t> Draw(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid);
   std::vector<std::uint8_t> Rasterize(const PDF::Page& page, const PixelGrid& grid,
-                                      const PageOptions& options, bool blends);
+                                      const PageOptions& options, bool blends, std::uint8_t paper = 0xFF);
+  std::vector<std::uint8_t> DrawOnPaper(const std::vector<Appearance>& appearances, const PixelGrid& grid,
+                                        const PageOptions& options);
 
   ImageParts& m_images;
   const std::unique_ptr<PDF::BuiltInRasterizer> mp_rasterizer;
