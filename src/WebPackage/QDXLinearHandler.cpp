@@ -125,7 +125,13 @@ std::vector<ByteRange> QDXLinearHandler::GetPageRanges(std::uint32_t page) const
 }
 
 std::vector<ByteRange> QDXLinearHandler::GetPageExtraRanges(std::uint32_t page) const {
-  return ToRanges(mp_package->GetPageResourceByteRanges(static_cast<int>(page)));
+  std::vector<ByteRange> ranges = ToRanges(mp_package->GetPageResourceByteRanges(static_cast<int>(page)));
+  // The page shows without its thumbnail, which lies behind all pages.
+  for (const char* const extension : {".jpg", ".png"}) {
+    std::erase(ranges,
+               GetFirst(mp_package->GetPartByteRanges("/Thumbs/" + std::to_string(page) + extension)));
+  }
+  return ranges;
 }
 
 ByteRange QDXLinearHandler::GetThumbnailRange(std::uint32_t page) const {

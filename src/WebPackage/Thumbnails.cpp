@@ -8,6 +8,7 @@
 #include "Filters/IO/MemoryFilter.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Image/ImageExport.h"
+#include "PDF/PDFDoc.h"
 #include "WebPackage/WebOptions.h"
 
 namespace flx::webpackage {
@@ -52,7 +53,21 @@ void Thumbnails::Write(const PDF::Page& page, Filters::FilterWriter& output) {
     return longer > 0 ? std::max(Common::SaturatedInteger<int>(side / longer * limit + 0.5), 1) : limit;
   };
   m_draw.SetImageSize(get_side(width), get_side(height), false);
-  m_draw.Export(page, output, m_options.prefers_jpeg ? "jpg" : "png8");
+  const char* const format = m_options.prefers_jpeg ? "jpg" : "png8";
+  Filters::MemoryFilter file(65536, false);
+  try {
+    Filters::FilterWriter writer(file);
+    m_draw.Export(page, writer, format);
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception&) {
+    // The page is damaged, but its part has to be a picture.
+    PDF::PDFDoc blank;
+    m_draw.SetImageSize(1, 1, false);
+    m_draw.Export(blank.PageCreate(), output, format);
+    return;
+  }
+  output.WriteBuffer(file.GetData());
 }
 
 }  // namespace flx::webpackage

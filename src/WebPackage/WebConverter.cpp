@@ -128,7 +128,10 @@ struct WebConverter::Impl {
   enum Phase { e_images, e_first_parts, e_pages, e_resources, e_texts, e_thumbnails, e_last_parts, e_done };
 
   Impl(PDF::PDFDoc& document, const WebOptions& settings)
-      : doc(document), options(settings), thumbnails(options), page_count(document.GetPageCount()) {}
+      : doc(document), options(settings), thumbnails(options) {
+    for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) pages.push_back(*page);
+    page_count = static_cast<std::uint32_t>(pages.size());
+  }
 
   void StartOutput(std::unique_ptr<Filters::Filter> output);
   void SetUpContext();
@@ -143,7 +146,7 @@ struct WebConverter::Impl {
   std::string MakeAnnotations();
   void WriteThumbnail();
   void FinishPackage();
-  PDF::Page GetPage(std::uint32_t number) const { return doc.GetPage(number); }
+  const PDF::Page& GetPage(std::uint32_t number) const { return pages[number - 1]; }
   std::string GetThumbnailName(std::uint32_t page_number) {
     return converter.GetContext().m_thumbnails_folder + std::to_string(page_number) +
            (options.prefers_jpeg ? ".jpg" : ".png");
@@ -168,7 +171,9 @@ struct WebConverter::Impl {
   std::unique_ptr<WebPartSink> sink;
 
   Phase phase = e_images;
-  const std::uint32_t page_count;
+  // Those that are there. A damaged page tree may count others.
+  std::vector<PDF::Page> pages;
+  std::uint32_t page_count = 0;
   std::uint32_t prepared_pages = 0, written_pages = 0, written_texts = 0, written_thumbnails = 0;
 };
 

@@ -151,6 +151,23 @@ TEST(WebConverter, WritesLooseFiles) {
     EXPECT_GT(std::filesystem::file_size(folder.Path(name)), 0u) << name;
 }
 
+TEST(WebConverterHostile, ConvertsThePagesThatAreThere) {
+  // The page tree counts too many, and the page has no area.
+  SDF::PDFFile file;
+  file.Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+      .Add(2, "<< /Type /Pages /Kids [3 0 R] /Count 2 >>")
+      .Add(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 0 0] >>");
+  PDF::PDFDoc doc(file.AddXRef("/Root 1 0 R").Bytes());
+  WebPackageStream stream(doc, {});
+  const std::vector<std::uint8_t> bytes = ReadAll(stream);
+  auto memory = std::make_unique<Filters::MemoryFilter>(bytes.size(), true);
+  std::copy(bytes.begin(), bytes.end(), memory->Begin());
+  Filters::zip::ZipFile archive(std::move(memory));
+  const Parts parts = ReadParts(archive);
+  EXPECT_TRUE(parts.contains("thumbs/1.jpg"));
+  EXPECT_FALSE(parts.contains("pages/2.xaml"));
+}
+
 // But for the fonts, whose names are random and are the keys that disguise them.
 Parts WithoutFonts(Parts parts) {
   Parts rest;
