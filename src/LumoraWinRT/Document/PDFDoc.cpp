@@ -8,6 +8,7 @@
 #include <folivex/PDF/Bookmark.h>
 #include <folivex/PDF/Field.h>
 #include <folivex/PDF/FileSpec.h>
+#include <folivex/PDF/OCG/Group.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/PDFDocInfo.h>
 #include <folivex/PDF/PDFDocViewPrefs.h>
@@ -36,6 +37,7 @@
 #include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/Navigation/Action.h"
+#include "PDF/OCG/Config.h"
 #include "PDF/Render/PageThumbnails.h"
 #include "PDF/Text/Search/HighlightAnnots.h"
 #include "SDF/DocImpl.h"
@@ -300,6 +302,11 @@ public:
   bool HasSignatures() override { return Call(&core::PDFDoc::HasSignatureOrPermissions); }
   bool HasOC() override { return Call(&core::PDFDoc::HasOC); }
   Ref<SDF::Obj> GetOCGs() override { return Ask(core::IMPL_FLX_PDFDocGetOCGs); }
+  Ref<PDF::OCG::Config> GetOCGConfig() override {
+    return Ask([](const flx::SDF::SDFDoc& doc) {
+      return core::OCG::Config(core::IMPL_FLX_PDFDocGetOCGConfig(doc));
+    });
+  }
 
   Ref<SDF::Obj> GetTrailer() override { return Ask(FindTrailer); }
   Ref<SDF::Obj> GetRoot() override { return Ask(FindRoot); }

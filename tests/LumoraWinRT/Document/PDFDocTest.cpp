@@ -3,6 +3,7 @@
 #include <folivex/PDF/Annot.h>
 #include <folivex/PDF/Date.h>
 #include <folivex/PDF/Destination.h>
+#include <folivex/PDF/OCG/Group.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/PDFDocInfo.h>
 #include <folivex/PDF/PDFDocViewPrefs.h>
@@ -90,6 +91,7 @@ TEST_F(PDFDocTest, TellsWhatItHas) {
   Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
   EXPECT_FALSE(doc->IsLinearized() || doc->IsTagged() || doc->HasSignatures() || doc->HasOC());
   EXPECT_EQ(doc->GetOCGs(), nullptr);
+  EXPECT_EQ(doc->GetOCGConfig(), nullptr);
   EXPECT_TRUE(doc->GetTrailer()->FindObj("Root")->IsEqual(doc->GetRoot()));
   EXPECT_EQ(doc->GetPages()->FindObj("Count")->GetNumber(), 2);
   doc->GetRoot()->PutDict("MarkInfo")->PutBool("Marked", true);
@@ -98,6 +100,7 @@ TEST_F(PDFDocTest, TellsWhatItHas) {
   doc = PDFDoc::New(doc->SaveToBufferAsync(16)->Get());
   EXPECT_TRUE(doc->IsLinearized() && doc->IsTagged() && doc->HasOC());
   EXPECT_EQ(doc->GetOCGs()->Size(), 1U);
+  EXPECT_TRUE(doc->GetOCGConfig()->GetSDFObj()->IsDict());
   doc->GetRoot()->Erase("Pages");
   EXPECT_EQ(doc->GetPages(), nullptr);
   doc->GetTrailer()->Erase("Root");

@@ -28,6 +28,9 @@ class Obj;
 class SDFDoc;
 class SecurityHandler;
 }  // namespace folivex::SDF
+namespace folivex::PDF::OCG {
+class Config;
+}
 
 namespace folivex::PDF {
 class Action;
@@ -202,6 +205,8 @@ public:
   virtual bool HasOC() = 0;
   // The array of them, or null.
   virtual Ref<SDF::Obj> GetOCGs() = 0;
+  // Which of them show at first. Null when nothing says so.
+  virtual Ref<OCG::Config> GetOCGConfig() = 0;
 
   // The dictionaries that hold it all together. The last two are null when they are missing.
   virtual Ref<SDF::Obj> GetTrailer() = 0;
