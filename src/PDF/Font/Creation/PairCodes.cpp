@@ -17,7 +17,8 @@ constexpr std::uint32_t s_first_code = 0xD800, s_end_code = 0xE000;
 
 // Null for a font that can't have any: its codes mean something else, or it is written already.
 Obj* FindDescendantForPairs(const Font& font) {
-  if (font.GetType() != Font::e_Type0 || !SDF::FindArray(font.GetSDFObj(), SDF::e_private_Subst)) return nullptr;
+  if (font.GetType() != Font::e_Type0 || !SDF::FindArray(font.GetSDFObj(), SDF::e_private_Subst))
+    return nullptr;
   Obj* const descendant = font.GetDescendant().GetSDFObj();
   const bool has_unit_codes =
       descendant->FindObj(SDF::e_private_CharSet) || SDF::FindStream(descendant, SDF::e_CIDToGIDMap);

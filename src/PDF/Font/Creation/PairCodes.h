@@ -12,8 +12,8 @@ namespace flx::PDF {
 class Font;
 }
 
-// The codes of a font that the kit makes for any text are UTF-16 units. Characters above U+FFFF take codes that
-// no unit has on its own, as they come: the descendant lists them until the save writes the font.
+// The codes of a font that the kit makes for any text are UTF-16 units. Characters above U+FFFF take codes
+// that no unit has on its own, as they come: the descendant lists them until the save writes the font.
 namespace flx::PDF::Fnt {
 
 // Two bytes for each character, the high one first. Throws when the font has no code left.
