@@ -45,9 +45,9 @@ void Take(Lifetime& lifetime, flx::SDF::DocImpl& doc, Level level) {
   Keep({&lifetime, &doc, level});
 }
 
-bool TryTake(Lifetime& lifetime, flx::SDF::DocImpl& doc, std::int32_t milliseconds) {
-  if (!doc.TryLock(milliseconds)) return false;
-  Keep({&lifetime, &doc, e_write});
+bool TryTake(Lifetime& lifetime, flx::SDF::DocImpl& doc, std::int32_t milliseconds, Level level) {
+  if (!(level == e_read ? doc.TryLockRead(milliseconds) : doc.TryLock(milliseconds))) return false;
+  Keep({&lifetime, &doc, level});
   return true;
 }
 

@@ -15,8 +15,8 @@ namespace LockLevels {
 enum Level { e_read, e_write };
 
 void Take(Lifetime& lifetime, flx::SDF::DocImpl& doc, Level level);
-// The write level. False when the time runs out.
-bool TryTake(Lifetime& lifetime, flx::SDF::DocImpl& doc, std::int32_t milliseconds);
+// False when the time runs out.
+bool TryTake(Lifetime& lifetime, flx::SDF::DocImpl& doc, std::int32_t milliseconds, Level level = e_write);
 // False when this thread has no such level.
 bool Release(Lifetime& lifetime, Level level);
 

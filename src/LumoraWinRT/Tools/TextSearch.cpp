@@ -159,4 +159,8 @@ Registration<TextSearchStatics> text_search_registration;
 
 }  // namespace
 
+const core::Highlights& Use(const Ref<PDF::Highlights>& highlights) {
+  return HighlightsImpl::Of(*highlights)->pieces;
+}
+
 }  // namespace folivex::Internal

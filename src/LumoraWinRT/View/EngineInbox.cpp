@@ -29,12 +29,22 @@ void EngineInbox::Connect(ViewEngine& engine) {
       },
       this);
   engine.SetFindTextProc(
-      [](bool found, PageSelection match, void* data) {
-        const SearchReport report = {found, std::move(match)};
-        inbox_of(data).Add(report);
-        if (const auto& on_end = inbox_of(data).on_search_end) on_end(report);
-      },
-      this);
+      [](bool found, PageSelection match, void* data) { inbox_of(data).OnSearchEnd(found, match); }, this);
+}
+
+std::future<PageSelection> EngineInbox::ExpectMatch() {
+  const std::lock_guard lock(m_mutex);
+  return m_awaited_matches.emplace_back().get_future();
+}
+
+void EngineInbox::OnSearchEnd(bool found, const PageSelection& match) {
+  Add(SearchReport{found, match});
+  std::unique_lock lock(m_mutex);
+  if (m_awaited_matches.empty()) return;
+  std::promise<PageSelection> promise = std::move(m_awaited_matches.front());
+  m_awaited_matches.pop_front();
+  lock.unlock();
+  promise.set_value(match);
 }
 
 void EngineInbox::RequestThumbnail(ViewEngine& engine, int page) {

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <future>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -51,6 +52,8 @@ public:
 
   // From now on the engine's callbacks end here.
   void Connect(ViewEngine& engine);
+  // For each search before it begins. The result can be had on any thread, after the report was put here.
+  std::future<flx::PDF::PageSelection> ExpectMatch();
   // The answer comes as a Thumbnail, if there is one.
   void RequestThumbnail(ViewEngine& engine, int page);
 
@@ -62,11 +65,9 @@ public:
   // For each time that the view gets or loses a document: drops everything but the reports of searches.
   void Clear();
 
-  // Sees each search end, on the search thread, after its report was put here.
-  std::function<void(const SearchReport& report)> on_search_end;
-
 private:
   void Add(Notice notice);
+  void OnSearchEnd(bool found, const flx::PDF::PageSelection& match);
   void OnTileReady(flx::PDF::Tile tile);
   void OnRemoveTiles(int key, flx::PDF::TileId id, int preview_page);
 
@@ -77,6 +78,8 @@ private:
   std::mutex m_mutex;
   std::deque<flx::PDF::Tile> m_tiles;
   std::deque<Notice> m_notices;
+  // Of the searches that have no report yet, which come in order.
+  std::deque<std::promise<flx::PDF::PageSelection>> m_awaited_matches;
   bool m_is_woken = false;
 };
 

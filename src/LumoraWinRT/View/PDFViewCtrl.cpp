@@ -143,7 +143,8 @@ void PDFViewCtrlImpl::ReleaseEngine() {
        {m_render_refresh_timer, m_jump_guard.GetTimer(), m_zoom_gesture.GetTimer(), m_download.GetTimer()})
     if (timer) timer->Stop();
   m_scroll_bars.StopTimer();
-  m_doc_locks.SetView(nullptr, {});
+  m_doc_locks.SetView(nullptr, nullptr);
+  mp_layers_link.reset();
   // Waits for its threads, which may still report to the inbox.
   m_context.engine.reset();
   mp_binding.reset();

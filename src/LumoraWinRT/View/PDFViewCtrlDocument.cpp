@@ -9,27 +9,34 @@ using flx::PDF::RasterizerBase;
 // --- The document
 
 void PDFViewCtrlImpl::SetDoc(const Ref<PDF::PDFDoc>& doc) {
-  CallEngine([&](ViewEngine& engine) {
+  CallEngine([&](ViewEngine&) {
     if (!doc) throw Exception(E_INVALIDARG, "A view needs a document");
-    flx::PDF::PDFDoc& core_doc = Use(doc);
+    Use(doc);
     PrepareContentForDocument();
-    engine.CloseDoc();
-    BindDocument(doc);
-    try {
-      engine.SetDoc(core_doc);
-    } catch (...) {
-      CloseDoc();
-      throw;
-    }
+    OpenDocument(doc);
     m_is_set_doc_pending = true;
     LayOutDocument();
   });
 }
 
+void PDFViewCtrlImpl::OpenDocument(const Ref<PDF::PDFDoc>& doc) {
+  flx::PDF::PDFDoc& core_doc = Use(doc);
+  ViewEngine& engine = *m_context.engine;
+  engine.CloseDoc();
+  BindDocument(doc);
+  try {
+    engine.SetDoc(core_doc);
+  } catch (...) {
+    CloseDoc();
+    throw;
+  }
+}
+
 void PDFViewCtrlImpl::BindDocument(const Ref<PDF::PDFDoc>& doc) {
   mp_inbox->Clear();
   m_download.Clear();
-  m_doc_locks.SetView(m_context.engine.get(), {});
+  m_doc_locks.SetView(m_context.engine.get(), nullptr);
+  mp_layers_link.reset();
   // First, so that a document that is bound again isn't let go of in between.
   std::unique_ptr<DocBinding> binding;
   if (doc) {
@@ -40,7 +47,7 @@ void PDFViewCtrlImpl::BindDocument(const Ref<PDF::PDFDoc>& doc) {
             if (const auto self = weak.lock()) self->Run([&] { self->OnDocumentClosed(number); });
           });
         });
-    m_doc_locks.SetView(m_context.engine.get(), binding->GetLifetime());
+    m_doc_locks.SetView(m_context.engine.get(), doc);
     SetIsHitTestVisible(true);
   }
   mp_binding.swap(binding);

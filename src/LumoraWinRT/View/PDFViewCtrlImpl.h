@@ -273,6 +273,8 @@ private:
   void UpdatePageBackground();
   // Null for none. The engine has let go of the old document.
   void BindDocument(const Ref<PDF::PDFDoc>& doc);
+  // In place of the old one. When it fails, there is none.
+  void OpenDocument(const Ref<PDF::PDFDoc>& doc);
   void OnDocumentClosed(std::uint64_t binding_number);
 
   // --- PDFViewCtrlDownload.cpp
@@ -326,6 +328,19 @@ private:
   void NotifyPageNumberChanged(int page);
   void OnFlipSelectionChanged();
 
+  // --- PDFViewCtrlNavigation.cpp
+
+  bool TurnPage(bool (ViewEngine::*turn)());
+  void Rotate(void (ViewEngine::*rotate)());
+
+  // --- PDFViewCtrlZoom.cpp
+
+  // Within the limits.
+  double GetAllowedZoom(double zoom) const;
+  // After the engine has zoomed by itself, or has refused to. Answers which.
+  bool ShowNewZoom(bool has_changed);
+  void SetScrollPosition(void (ViewEngine::*set)(double), double position);
+
   // --- PDFViewCtrlSwiping.cpp
 
   void OnRootPointerPressed(Xaml::PointerRoutedEventArgs& args);
@@ -339,9 +354,23 @@ private:
   void RestartRenderRefresh(int intervals);
   void OnRenderRefreshTimer();
 
+  // --- PDFViewCtrlOptions.cpp
+
+  // For what changes how pages are drawn, but not where.
+  void ChangeDrawing(const std::function<void(ViewEngine&)>& change);
+  // For the rest.
+  void ChangeLayout(const std::function<void(ViewEngine&)>& change);
+
   // --- PDFViewCtrlText.cpp
 
+  // Lets the engine select something and bring it into sight.
+  bool FollowSelection(const std::function<bool()>& select);
   void Take(const EngineInbox::SearchReport& report);
+
+  // --- PDFViewCtrlLocks.cpp
+
+  // What a lock has ended. On any thread.
+  void RefreshStopped();
 
   const Ref<Dispatcher> m_dispatcher;
   const Ref<Xaml::DependencyProperty> m_button_property;
@@ -368,6 +397,18 @@ private:
   SwipeTracker m_swipe;
   DownloadNotices m_download;
   DocLocks m_doc_locks;
+  // For the app's object that stands for the engine's layers. It goes when those do.
+  std::shared_ptr<ViewEngine*> mp_layers_link;
+
+  // What the engine forgets with its document.
+  struct SavedView {
+    int page, page_count;
+    double zoom, x, y;
+    flx::PDF::Page::Rotate rotation;
+    flx::PDF::PageViewMode mode;
+  };
+  // When the document was detached.
+  std::optional<SavedView> m_saved_view;
 
   // The page that OnPageNumberChanged told last; -1 to have the next told in any case.
   int m_reported_page = -1;

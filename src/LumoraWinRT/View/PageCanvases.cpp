@@ -22,6 +22,7 @@ void PageCanvases::Place(std::span<const PageRect> pages) {
     canvas->SetBackground(Xaml::SolidColorBrush::New(m_color));
     layers->pages->InsertAt(0, canvas);
     m_papers[page.page] = {canvas, layers->pages};
+    ShowPreview(page.page);
   }
 }
 
@@ -53,8 +54,42 @@ void PageCanvases::Clear() {
   while (!m_papers.empty()) Remove(m_papers.begin()->first);
 }
 
-void PageCanvases::PlacePreview(flx::PDF::Tile /*preview*/) {}
-void PageCanvases::RemovePreview(int page) { m_previews.erase(page); }
-void PageCanvases::RemoveAllPreviews() { m_previews.clear(); }
+void PageCanvases::PlacePreview(flx::PDF::Tile preview) {
+  const int page = preview.preview_page;
+  // The page may have changed since.
+  RemovePreview(page);
+  const Ref<Xaml::ImageImpl> image = Make<Xaml::ImageImpl>();
+  image->SetSource(Xaml::WriteableBitmap::New(preview.width, preview.height, std::move(preview.pixels)));
+  m_previews[page] = image;
+  ShowPreview(page);
+}
+
+void PageCanvases::ShowPreview(int page) {
+  const auto paper = m_papers.find(page);
+  const auto preview = m_previews.find(page);
+  if (paper == m_papers.end() || preview == m_previews.end()) return;
+  const double width = paper->second.canvas->GetWidth(), height = paper->second.canvas->GetHeight();
+  Xaml::ImageImpl& image = *preview->second;
+  // It lies as the page does in the document.
+  const int turns = m_context.engine->GetRotation();
+  image.SetWidth(turns % 2 == 0 ? width : height);
+  image.SetHeight(turns % 2 == 0 ? height : width);
+  image.SetRenderTransform({turns, turns == 1 || turns == 2 ? width : 0, turns >= 2 ? height : 0});
+  paper->second.canvas->Append(preview->second);
+}
+
+void PageCanvases::RemovePreview(int page) {
+  const auto preview = m_previews.find(page);
+  if (preview == m_previews.end()) return;
+  if (const auto paper = m_papers.find(page); paper != m_papers.end())
+    paper->second.canvas->Remove(preview->second);
+  m_previews.erase(preview);
+}
+
+void PageCanvases::RemoveAllPreviews() {
+  // Or else they never come again.
+  if (m_context.engine) m_context.engine->RemovePreviews();
+  while (!m_previews.empty()) RemovePreview(m_previews.begin()->first);
+}
 
 }  // namespace folivex::Internal

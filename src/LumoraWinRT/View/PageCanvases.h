@@ -37,6 +37,9 @@ private:
     Ref<Xaml::CanvasImpl> canvas, layer;
   };
 
+  // If both are there.
+  void ShowPreview(int page);
+
   const ViewContext& m_context;
   FlipItems& m_items;
   const ContentTree& m_tree;

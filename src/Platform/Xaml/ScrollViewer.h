@@ -31,8 +31,11 @@ public:
   void SetMinZoomFactor(double factor) override { m_min_factor = factor; }
   double GetMaxZoomFactor() override { return m_max_factor; }
   void SetMaxZoomFactor(double factor) override { m_max_factor = factor; }
+  ZoomMode GetZoomMode() const { return m_zoom_mode; }
   void SetZoomMode(ZoomMode mode) override { m_zoom_mode = mode; }
+  ScrollMode GetHorizontalScrollMode() const { return m_horizontal_mode; }
   void SetHorizontalScrollMode(ScrollMode mode) override { m_horizontal_mode = mode; }
+  ScrollMode GetVerticalScrollMode() const { return m_vertical_mode; }
   void SetVerticalScrollMode(ScrollMode mode) override { m_vertical_mode = mode; }
   ScrollBarVisibility GetHorizontalScrollBarVisibility() override { return m_horizontal_bar_visibility; }
   void SetHorizontalScrollBarVisibility(ScrollBarVisibility visibility) override;

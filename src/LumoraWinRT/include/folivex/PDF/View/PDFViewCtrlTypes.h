@@ -22,7 +22,7 @@ public:
 // The selected text of one page.
 class PDFViewCtrlSelection : public virtual IClosable {
 public:
-  // 0 when nothing was found or selected.
+  // Below 1 when nothing was found or selected.
   virtual std::int32_t GetPageNum() = 0;
   // Eight numbers for each quadrilateral, in the space of the page: x and y of its corners.
   virtual std::vector<double> GetQuads() = 0;
