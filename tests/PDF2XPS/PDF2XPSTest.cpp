@@ -331,7 +331,7 @@ TEST(ToXps, WritesPartsAsFiles) {
   sink.PartEnd();
   EXPECT_EQ(scratch.Read("package/A/1.png"), "pixels");
   const std::vector<std::uint8_t> deflated = Filters::Bytes(scratch.Read("package/A/2.xaml"));
-  Filters::FlateDecode text(std::make_unique<Filters::ExtBufInputFilter>(deflated));
+  Filters::FlateDecode text(std::make_unique<Filters::ExtBufInputFilter>(deflated), /*raw=*/true);
   EXPECT_EQ(Filters::ReadText(text), "markup");
 }
 

@@ -9,6 +9,10 @@
 #include <set>
 
 #include "../Platform/Scratch.h"
+#include "Common/Crypto/AES.h"
+#include "Filters/Bytes.h"
+#include "Filters/Codecs/Flate.h"
+#include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/PDFFile.h"
@@ -138,6 +142,62 @@ TEST(WebConverter, TellsTheOrderOfTheText) {
   WebOptions options;
   options.is_compatible = true;
   EXPECT_NE(Convert(options).at("text/2.xml").find("<UnicodeString>middle"), std::string::npos);
+}
+
+TEST(WebConverter, TurnsPagesIntoPicturesWithTheirText) {
+  // The group makes the page a picture in every mode.
+  for (const auto mode : {WebOptions::e_flatten_fast, WebOptions::e_flatten_simple}) {
+    WebOptions options;
+    options.flatten_content = mode;
+    const Parts parts = Convert(options);
+    const std::string &markup = parts.at("pages/2.xaml"), &text = parts.at("struct/2.xml");
+    EXPECT_NE(markup.find("UnicodeString=\"middle\""), std::string::npos) << markup;
+    EXPECT_EQ(markup.find("#FF0000"), std::string::npos) << "the group's rectangle";
+    EXPECT_EQ(FindAll(markup, "ImageSource=\"([^\"]+)").size(), 1U) << markup;
+    EXPECT_NE(text.find("<L>0:5</L>"), std::string::npos) << text;
+  }
+}
+
+// Of an entry that the password "AB" hides. Its key is made of that, of the end of its name, and of the
+// numbers from 0 to 15.
+std::string Reveal(const std::string& archive, const std::string& name) {
+  const std::size_t start = archive.find(name) - 30;
+  EXPECT_EQ(archive.substr(start, 4), "PK\3\4") << name;
+  std::size_t size = 0;
+  for (std::size_t i = 4; i-- > 0;) size = size << 8 | static_cast<std::uint8_t>(archive[start + 18 + i]);
+  std::vector<std::uint8_t> data(
+      archive.begin() + static_cast<std::ptrdiff_t>(start + 30 + name.size()),
+      archive.begin() + static_cast<std::ptrdiff_t>(start + 30 + name.size() + size));
+  std::uint8_t key[16];
+  const std::string end = std::string(16, '\0') + name, password = "AB" + std::string(14, '\0');
+  for (std::size_t i = 0; i < 16; ++i)
+    key[i] = static_cast<std::uint8_t>(i | static_cast<std::uint8_t>(password[i]) |
+                                       static_cast<std::uint8_t>(end[end.size() - 16 + i]));
+  Common::AESContext context;
+  Common::AESExpandDecryptKey128(key, context);
+  std::uint8_t* const text = data.data() + 16;
+  Common::AESDecryptCBC(text, text, static_cast<std::int32_t>(size - 16), data.data(), context);
+  const std::vector<std::uint8_t> deflated(data.begin() + 16, data.end() - data.back());
+  Filters::FlateDecode inflated(std::make_unique<Filters::ExtBufInputFilter>(deflated), /*raw=*/true);
+  return Filters::ReadText(inflated);
+}
+
+TEST(WebConverter, HidesEveryPartBehindAPassword) {
+  WebOptions options;
+  options.password = "AB";
+  PDF::PDFDoc doc = MakeDocument();
+  WebPackageStream stream(doc, options);
+  const std::vector<std::uint8_t> bytes = ReadAll(stream);
+  const std::string archive(bytes.begin(), bytes.end());
+  const Parts plain = Convert({});
+  for (const char* const name :
+       {"Pages/_rels/1.xaml.rels", "Struct/2.xml", "Annots.xfdf", "[Content_Types].xml"}) {
+    const auto without_fonts = [](const std::string& text) {
+      return std::regex_replace(text, std::regex("Fonts/[^\"]*"), "Fonts/");
+    };
+    EXPECT_EQ(without_fonts(Reveal(archive, name)), without_fonts(plain.at(Filters::zip::ToLowerName(name))))
+        << name;
+  }
 }
 
 TEST(WebConverter, WritesLooseFiles) {

@@ -47,7 +47,7 @@ Filters::FilterWriter& FolderPartSink::PartBegin(const std::string& name) {
   mp_file =
       std::make_unique<Filters::StdFile>(UString(m_path, UString::e_utf8), Filters::StdFile::e_write_mode);
   if (!IsImagePart(name) && !name.ends_with(".otf"))
-    mp_file = std::make_unique<Filters::FlateEncode>(std::move(mp_file));
+    mp_file = std::make_unique<Filters::FlateEncode>(std::move(mp_file), -1, /*raw=*/true);
   m_writer = Filters::FilterWriter(*mp_file);
   return m_writer;
 }

@@ -36,7 +36,8 @@ private:
   Filters::FilterWriter m_writer;
 };
 
-// A file for each part, in a folder of its own name. All but images and fonts are deflated, as in an archive.
+// A file for each part, in a folder of its own name. All but images and fonts are raw deflated data, as in an
+// archive.
 class FolderPartSink final : public PartSink {
 public:
   // In UTF-8, with a "/" at the end.
