@@ -103,6 +103,7 @@ PDF::GlyphOutline DropSmallContours(const PDF::GlyphOutline& outline, std::size_
     next += count;
   }
   std::vector<Contour*> by_area;
+  by_area.reserve(contours.size());
   for (Contour& contour : contours) by_area.push_back(&contour);
   std::stable_sort(by_area.begin(), by_area.end(),
                    [](const Contour* a, const Contour* b) { return a->area < b->area; });
@@ -214,7 +215,9 @@ Bytes OpenTypeCreator::MakeCmap() const {
   }
   ends.Short(previous);
 
-  const int exponent = std::bit_width(static_cast<unsigned>(segment_count)) - 1, search_range = 2 << exponent;
+  const auto segments = static_cast<unsigned>(segment_count);
+  const int exponent = std::bit_width(segments) - 1,
+            search_range = static_cast<int>(2 * std::bit_floor(segments));
   const std::size_t length = 16 + 8 * std::size_t(segment_count) + 2 * characters.size();
   FLX_CHECK(length <= 0xFFFF, "The font has too many characters");
   TableWriter table;
