@@ -23,7 +23,7 @@ std::string FormatExtent(double start, double end) {
 
 std::string DescribeFont(const pdf2xps::FontPart& part) {
   const PDF::Font& font = part.GetFont();
-  const int units_per_em = font.GetUnitsPerEm() > 0 ? font.GetUnitsPerEm() : 1000;
+  const int units_per_em = part.GetUnitsPerEm();
   const auto cache = PDF::FontInfoCache::Get(font);
   std::vector<std::uint32_t> codes = part.GetCodes();
   std::sort(codes.begin(), codes.end());

@@ -82,11 +82,29 @@ TEST(ToXps, KeepsTextAsText) {
   }
 }
 
+// Its characters are drawings, with text to read above them.
+TEST(ToXps, KeepsTheTextOfDrawnCharacters) {
+  ConvertedDoc doc("BT /T 2 Tf 20 30 Td (ab) Tj 20 0 Td (a) Tj ET BT /F 9 Tf (c) Tj ET",
+                   "/Font << /F 5 0 R /T 6 0 R >>");
+  doc.Add(
+      6,
+      "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 9 9] /FontMatrix [0.5 0 0 0.5 0 0] /FirstChar 97 "
+      "/LastChar 98 /Widths [10 10] /Encoding << /Differences [97 /a /b] >> /CharProcs << /a 7 0 R /b 7 0 "
+      "R >> >>");
+  doc.AddStream(7, "", "10 0 0 0 9 9 d1 0 0 9 9 re f");
+  const std::string markup = doc.GetMarkup();
+  EXPECT_EQ(Count(markup, "<Path"), 3) << markup;
+  EXPECT_EQ(Count(markup, "<Glyphs"), 2) << markup;
+  EXPECT_EQ(GetAttribute(markup, "UnicodeString"), "aba") << markup;
+  // The widest character is an em wide: 10 units, at half the size and twice the font size.
+  EXPECT_NE(markup.find("RenderTransform=\"10,0,-0,-10,20,30\""), std::string::npos) << markup;
+  EXPECT_LT(markup.find("#00000000"), markup.find("\"c\"")) << markup;
+}
+
 TEST(ToXps, ClipsToText) {
   const std::string markup = ConvertedDoc("BT /F 40 Tf 7 Tr 20 30 Td (I) Tj ET 0 0 99 99 re f").GetMarkup();
-  const std::size_t text = markup.find("<Glyphs"), clip = markup.find("<Canvas Clip="),
-                    fill = markup.find("h99");
-  EXPECT_LT(text, clip) << markup;
+  const std::size_t clip = markup.find("<Canvas Clip="), fill = markup.find("h99");
+  EXPECT_EQ(Count(markup, "<Glyphs"), 1) << markup;
   EXPECT_LT(clip, fill) << markup;
 }
 

@@ -51,10 +51,21 @@ bool StandsAlone(char16_t c) {
          (c >= 0xFF01 && c < 0xFFA0);
 }
 
+int FindUnitsPerEm(const PDF::Font& font) {
+  const int units = font.GetType() == PDF::Font::e_Type3 ? 0 : font.GetUnitsPerEm();
+  return units > 0 ? units : 1000;
+}
+
 }  // namespace
 
 FontPart::FontPart(const PDF::Font& font, std::string part_name)
-    : m_font(font), m_part_name(std::move(part_name)) {}
+    : m_font(font), m_units_per_em(FindUnitsPerEm(font)), m_part_name(std::move(part_name)) {}
+
+double FontPart::GetEmSize(const PDF::Font& font) {
+  if (font.GetType() != PDF::Font::e_Type3) return 1;
+  const double size = font.GetMaxWidth() * std::fabs(font.GetType3FontMatrix().m_a);
+  return size > 0 && std::isfinite(size) ? size : 1;
+}
 
 const CodeRecord* FontPart::MapCharCode(std::uint32_t code) {
   const auto known = m_records.find(code);
@@ -69,8 +80,11 @@ CodeRecord FontPart::MakeRecord(std::uint32_t code) {
   CodeRecord record;
   record.glyph = static_cast<std::uint16_t>(m_codes.size() + 1);
   record.text = MapToText(m_font, code);
-  const int units_per_em = CFF::OpenTypeCreator::GetUnitsPerEm(m_font.GetUnitsPerEm());
-  record.width = std::max(0.0, std::round(m_font.GetWidth(code) / 1000 * units_per_em)) / units_per_em;
+  const int units_per_em = CFF::OpenTypeCreator::GetUnitsPerEm(m_units_per_em);
+  const double unit =
+      m_font.GetType() == PDF::Font::e_Type3 ? std::fabs(m_font.GetType3FontMatrix().m_a) : 0.001;
+  const double width = m_font.GetWidth(code) * unit / GetEmSize(m_font);
+  record.width = std::max(0.0, std::round(width * units_per_em)) / units_per_em;
   record.needs_index = !ChooseUnit(record);
   return record;
 }
@@ -91,19 +105,19 @@ bool FontPart::ChooseUnit(CodeRecord& record) {
 
 std::vector<std::uint8_t> FontPart::Encode(std::size_t segment_limit) {
   m_is_written = true;
-  const int units_per_em = m_font.GetUnitsPerEm() > 0 ? m_font.GetUnitsPerEm() : 1000;
-  CFF::OpenTypeCreator creator(units_per_em, segment_limit);
+  CFF::OpenTypeCreator creator(m_units_per_em, segment_limit);
   PDF::GlyphOutline outline;
   for (const std::uint32_t code : m_codes) {
     try {
-      if (!m_font.GetGlyphPath(code, outline, true)) outline.Clear();
+      if (m_font.GetType() == PDF::Font::e_Type3 || !m_font.GetGlyphPath(code, outline, true))
+        outline.Clear();
     } catch (const Common::BadAllocException&) {
       throw;
     } catch (const Common::Exception&) {
       outline.Clear();
     }
     const CodeRecord& record = m_records.at(code);
-    creator.AddGlyph(record.unit, record.width * units_per_em, outline);
+    creator.AddGlyph(record.unit, record.width * m_units_per_em, outline);
   }
   // All have different names, or viewers take one for the other.
   const std::size_t slash = m_part_name.rfind('/') + 1;

@@ -31,13 +31,18 @@ struct CodeRecord {
   double width = 0;
 };
 
-// A font of the document that becomes a part: it gets a glyph for each code that is asked for.
+// A font of the document that becomes a part: it gets a glyph for each code that is asked for. Those of a
+// Type 3 font are blank, since its characters are drawings.
 class FontPart {
 public:
   FontPart(const PDF::Font& font, std::string part_name);
 
   const std::string& GetPartName() const { return m_part_name; }
   const PDF::Font& GetFont() const { return m_font; }
+  int GetUnitsPerEm() const { return m_units_per_em; }
+  // The part's em in multiples of the font size. It is another only for Type 3 fonts: they may draw
+  // characters of any size, of which the widest is taken for an em.
+  static double GetEmSize(const PDF::Font& font);
   // In the order of their glyphs.
   const std::vector<std::uint32_t>& GetCodes() const { return m_codes; }
   // Of one of these.
@@ -52,6 +57,7 @@ private:
   bool ChooseUnit(CodeRecord& record);
 
   PDF::Font m_font;
+  int m_units_per_em;
   std::string m_part_name;
   std::unordered_map<std::uint32_t, CodeRecord> m_records;
   // In the order of their glyphs.

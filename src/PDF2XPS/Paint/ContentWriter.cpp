@@ -357,7 +357,8 @@ double ContentWriter::GetPixelsPerUnit() const {
 }
 
 void ContentWriter::Write(const xps::Element& element, const LayerPtr& layer) {
-  EndRun();
+  // Text that can't be seen may lie on either side.
+  if (!m_run.IsInvisible()) EndRun();
   m_sink.Write(element, layer);
   ++m_page.element_count;
 }
@@ -652,11 +653,10 @@ void ContentWriter::ProcessText(Element& text, Level& level) {
   if (!state.GetFont() || !text.GetCharIterator().HasNext()) return;
   const GState::TextRenderingMode mode = state.GetTextRenderMode();
   if (state.GetFont().GetType() == PDF::Font::e_Type3) {
-    if (mode != GState::e_invisible_text && mode != GState::e_clip_text && IsVisible(text, level.layer)) {
-      TellListener(text, 0);
-      ProcessType3Text(text, level.layer);
-    }
-    return;
+    if (mode == GState::e_clip_text || !IsVisible(text, level.layer)) return;
+    if (mode != GState::e_invisible_text) ProcessType3Text(text, level.layer);
+    // Readers can't select drawings, so there is a copy of blank glyphs.
+    return PaintGlyphs(text, level.layer, nullptr);
   }
 
   const bool is_visible = IsVisible(text, level.layer);
@@ -667,10 +667,13 @@ void ContentWriter::ProcessText(Element& text, Level& level) {
   const bool needs_outline = (is_visible && (strokes || (fills && !is_plain))) || PDF::IsClippingMode(mode);
   const PDF::GlyphOutline outline = needs_outline ? GetTextOutline(text) : PDF::GlyphOutline();
   if (is_visible) {
-    const RGB color = is_plain ? ToRGB(state.GetFillColorSpace(), state.GetFillColor()) : s_black;
-    const double opacity = is_plain ? Common::Clip(state.GetFillOpacity(), 0, 1) : 0;
-    if (is_plain) CheckBlending(text, level.layer);
-    PaintGlyphs(text, level.layer, MakeSolidBrush(color, opacity));
+    std::shared_ptr<const xps::Brush> fill;
+    if (is_plain) {
+      CheckBlending(text, level.layer);
+      fill = MakeSolidBrush(ToRGB(state.GetFillColorSpace(), state.GetFillColor()),
+                            Common::Clip(state.GetFillOpacity(), 0, 1));
+    }
+    PaintGlyphs(text, level.layer, std::move(fill));
     if ((strokes || (fills && !is_plain)) && !outline.points.empty())
       PaintShape(text, {{outline.operators, outline.points}, fills && !is_plain, strokes, true}, level.layer);
   }
@@ -687,7 +690,7 @@ void ContentWriter::ProcessText(Element& text, Level& level) {
 void ContentWriter::PaintGlyphs(Element& text, const LayerPtr& layer,
                                 std::shared_ptr<const xps::Brush> fill) {
   const GState& state = *text.GetGState();
-  const double size = state.GetFontSize();
+  const double size = state.GetFontSize() * FontPart::GetEmSize(state.GetFont());
   const Matrix2D to_layer = text.GetCTM() * text.GetTextMatrix();
   GlyphRun::Style style;
   style.em_matrix = to_layer * Matrix2D(size * state.GetHorizontalScale() / 100, 0, 0, size, 0, 0);
@@ -696,7 +699,10 @@ void ContentWriter::PaintGlyphs(Element& text, const LayerPtr& layer,
   if (!(std::fabs(area) > 1e-10) || !std::isfinite(area)) return;
   style.layer = PrepareLayer(text, layer);
   if (!style.layer) return;
-  style.fill = std::move(fill);
+  style.is_invisible = !fill;
+  if (!fill && !m_invisible_brush)
+    m_invisible_brush = std::make_shared<xps::SolidColorBrush>(xps::Color::ColorFromRGB(0, 0, 0, 0));
+  style.fill = fill ? std::move(fill) : m_invisible_brush;
   style.is_vertical = !state.GetFont().IsHorizontalMode();
   std::size_t glyph_count = 0;
   for (PDF::CharIterator it = text.GetCharIterator(); it.HasNext(); ++it) {

@@ -116,6 +116,7 @@ private:
   void PaintShape(PDF::Element& element, const Shape& shape, const LayerPtr& layer);
   bool PaintSolidShape(PDF::Element& element, const Shape& shape, const LayerPtr& layer);
   void PaintPicture(PDF::Element& element, const LayerPtr& layer);
+  // Without a brush they can only be read.
   void PaintGlyphs(PDF::Element& text, const LayerPtr& layer, std::shared_ptr<const xps::Brush> fill);
   // None when no brush can show the colour; null when there is nothing to see. The matrix leads from the
   // element that is painted to the reader's space.
@@ -142,7 +143,7 @@ private:
   // Consecutive elements often set the same clip, colour or mask again.
   struct RecentClip;
   std::unique_ptr<RecentClip> mp_recent_clip;
-  std::shared_ptr<const xps::Brush> m_recent_brush;
+  std::shared_ptr<const xps::Brush> m_recent_brush, m_invisible_brush;
   RGB m_recent_color = {};
   double m_recent_opacity = -1;
   struct Mask;

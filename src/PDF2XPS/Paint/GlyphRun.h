@@ -22,12 +22,14 @@ public:
     // From ems to the space of the layer, but for the place.
     Common::Matrix2D em_matrix;
     std::shared_ptr<const xps::Brush> fill;
-    bool is_vertical = false;
+    bool is_vertical = false, is_invisible = false;
 
     bool Matches(const Style& other) const;
   };
 
   bool IsEmpty() const { return m_indices.empty(); }
+  // Of characters that are there to be read only.
+  bool IsInvisible() const { return m_style.is_invisible; }
   // False when the character has to start a new run. The place is that of its origin, in the layer's space.
   bool Append(const Style& style, const CodeRecord& character, Common::Point place);
   // Ends the run.
