@@ -232,8 +232,8 @@ void ElementConversion::ConvertPath(const xps::Path& path) {
   if (!stroke && m_painter.TakeMask(fill, blend.mask)) blend.mask = {};
   if (stroke) box.Inflate(GetReach(path));
   const bool is_separate = fill && stroke &&
-                           (stroke.opacity < s_solid || NeedsOutlineStroke(path) || m_shape.stroke_differs ||
-                            stroke.needs_mask || fill.needs_mask || fill.IsTile());
+                           (stroke.opacity < s_solid || NeedsOutlineStroke(m_shape, path) ||
+                            m_shape.stroke_differs || stroke.needs_mask || fill.needs_mask || fill.IsTile());
   PaintElement(path, blend, box, is_separate,
                blend.mask && (m_painter.HasMasks(fill) || m_painter.HasMasks(stroke)),
                [&](const Place& place, double opacity) {
@@ -268,7 +268,7 @@ void ElementConversion::PaintPath(const Place& place, const xps::Path& path, con
 
 void ElementConversion::PaintStroke(const Place& place, const xps::Path& path, const BrushUse& stroke,
                                     double opacity, const PDF::Rect& box) {
-  if (NeedsOutlineStroke(path)) {
+  if (NeedsOutlineStroke(m_shape, path)) {
     const std::optional<PDF::Rect> part = GetVisiblePart(place, box);
     if (!part) return;
     Outline outline;

@@ -20,6 +20,8 @@ using Common::Point;
 using xps::GeometryWalker;
 
 constexpr double s_max_dashes = 100000;
+// Longer tips than this aren't looked for beyond the page.
+constexpr double s_max_miter = 64;
 
 Point ToPoint(const xps::Point& point) { return {point.x, point.y}; }
 
@@ -101,9 +103,52 @@ PDF::LineCap ToPenCap(xps::LineCap cap) {
 }
 
 PDF::LineJoin ToPenJoin(xps::LineJoin join) {
-  constexpr PDF::LineJoin joins[] = {PDF::LineJoin::e_miter, PDF::LineJoin::e_bevel, PDF::LineJoin::e_round};
+  constexpr PDF::LineJoin joins[] = {PDF::LineJoin::e_cut_miter, PDF::LineJoin::e_bevel,
+                                     PDF::LineJoin::e_round};
   return joins[join];
 }
+
+// Finds corners so sharp that their miters are longer than the limit.
+class SharpCornerFinder {
+public:
+  explicit SharpCornerFinder(double miter_limit) : m_flattest(2 / (miter_limit * miter_limit) - 1) {}
+
+  bool Find(const Outline& outline) {
+    PDF::WalkPath(outline.View(), [&](PDF::PathSegmentType type, const double* numbers) {
+      if (type == PDF::e_moveto) {
+        m_start = m_current = {numbers[0], numbers[1]};
+        m_first = m_last = {};
+      } else if (type == PDF::e_closepath) {
+        LineTo(m_start);
+        TurnTo(m_first);
+        m_first = m_last = {};
+      } else {
+        for (std::size_t i = 0; i < PDF::GetCoordinateCount(type); i += 2)
+          LineTo({numbers[i], numbers[i + 1]});
+      }
+    });
+    return m_is_found;
+  }
+
+private:
+  // Curves leave and arrive along the lines to their control points, and turn smoothly between.
+  void LineTo(Point to) {
+    const Point way = to - m_current;
+    const double length = Length(way);
+    if (!(length > 0)) return;
+    TurnTo(way * (1 / length));
+    if (m_first == Point()) m_first = m_last;
+    m_current = to;
+  }
+  void TurnTo(Point direction) {
+    if (!(m_last == Point()) && Dot(m_last, direction) < m_flattest) m_is_found = true;
+    m_last = direction;
+  }
+
+  double m_flattest;
+  Point m_start, m_current, m_first, m_last;
+  bool m_is_found = false;
+};
 
 }  // namespace
 
@@ -148,10 +193,12 @@ bool Shape::GetBox(PDF::Rect& box) const {
   return true;
 }
 
-bool NeedsOutlineStroke(const xps::Path& path) {
+bool NeedsOutlineStroke(const Shape& shape, const xps::Path& path) {
   const xps::LineCap start = path.GetStrokeStartLineCap();
   return start == xps::e_triangle_cap || start != path.GetStrokeEndLineCap() ||
-         (!path.GetStrokeDashArray().empty() && path.GetStrokeDashCap() != start);
+         (!path.GetStrokeDashArray().empty() && path.GetStrokeDashCap() != start) ||
+         (path.GetStrokeLineJoin() == xps::e_miter_join &&
+          SharpCornerFinder(std::max(path.GetStrokeMiterLimit(), 1.0)).Find(shape.GetStroke()));
 }
 
 std::vector<double> GetDashes(const xps::Path& path, double scale, double& phase) {
@@ -178,7 +225,7 @@ bool MakeStrokeOutline(const Shape& shape, const xps::Path& path, const Common::
   outline.Clear();
   const double scale = Common::LargestStretch(to_page);
   const double thickness = path.GetStrokeThickness();
-  const double reach = thickness * std::clamp(path.GetStrokeMiterLimit(), 1.5, 64.0);
+  const double reach = thickness * std::clamp(path.GetStrokeMiterLimit(), 1.5, s_max_miter);
   PDF::Rect box = visible;
   box.Inflate(reach);
   // In the path's space, but as fine as the page needs it.
@@ -203,7 +250,7 @@ bool MakeStrokeOutline(const Shape& shape, const xps::Path& path, const Common::
   const PDF::Pen pen{.width = thickness,
                      .cap = dashes.empty() ? PDF::LineCap::e_butt : dash_cap,
                      .join = ToPenJoin(path.GetStrokeLineJoin()),
-                     .miter_limit = std::max(path.GetStrokeMiterLimit(), 1.0)};
+                     .miter_limit = std::clamp(path.GetStrokeMiterLimit(), 1.0, s_max_miter)};
   stroker.Reset(pen, enlarge, lines.point_count() + 2 * static_cast<std::size_t>(dash_count), contours);
   lines.ForEach([&](std::span<const Point> points, bool closed) {
     // A point has no direction that its caps could follow.

@@ -116,6 +116,10 @@ TEST(XPS2PDF, Paints) {
        "<Path Data='M30,20 L60,20' Stroke='#000000' StrokeThickness='20' StrokeEndLineCap='Square'/>"
        "<Path Data='M30,70 L60,70' Stroke='#000000' StrokeThickness='20' StrokeStartLineCap='Triangle'/>",
        {{65, 12, black}, {25, 20, white}, {25, 70, black}, {23, 62, white}, {65, 70, white}}},
+      {"corners cut off at the miter limit",
+       "<Path Data='M10,20 h30 v30' Stroke='#000000' StrokeThickness='20' StrokeMiterLimit='1'/>"
+       "<Path Data='M20,80 h20 h-10' Stroke='#0000FF' StrokeThickness='10' StrokeMiterLimit='4'/>",
+       {{45, 14, black}, {48, 11, white}, {57, 80, blue}, {62, 80, white}}},
       {"opacity once for a canvas",
        "<Canvas Opacity='0.5'><Path Data='M0,0h50v50h-50z' Fill='#000000'/>"
        "<Path Data='M25,25h50v50h-50z' Fill='#000000'/></Canvas>",

@@ -127,14 +127,26 @@ void Stroker::AddJoin(const Segment& in, const Segment& out, bool closed) {
     edges_meet =
         -sine * m_radius <= room * std::min(1.0, closed ? (1 + cosine) / 2 : 1 + cosine) && cosine > -1;
   } else {
-    const double limit = m_pen.join == LineJoin::e_miter ? m_pen.miter_limit : 0;
+    const bool has_miter = m_pen.join == LineJoin::e_miter || m_pen.join == LineJoin::e_cut_miter;
+    const double limit = has_miter ? m_pen.miter_limit : 0;
     edges_meet = cosine > m_flat_cosine || limit * limit * (1 + cosine) >= 2;
   }
   if (edges_meet) return AddVertex(corner + (before + after) * (1 / (1 + cosine)));
   if (!is_inner && m_pen.join == LineJoin::e_round) return AddArc(corner, before, after);
+  if (!is_inner && m_pen.join == LineJoin::e_cut_miter) return AddCutMiter(in, out);
   AddVertex(corner + before);
   if (is_inner) AddVertex(corner);
   AddVertex(corner + after);
+}
+
+// Both edges go on until they are as far from the corner, along the line that halves it, as the limit allows.
+void Stroker::AddCutMiter(const Segment& in, const Segment& out) {
+  const double cosine = Dot(in.direction, out.direction);
+  const double half_cosine = std::sqrt(std::max(1 + cosine, 0.0) / 2),
+               half_sine = std::sqrt((1 - cosine) / 2);
+  const double length = m_radius * (m_pen.miter_limit - half_cosine) / half_sine;
+  AddVertex(in.to + SideOffset(in.direction) + in.direction * length);
+  AddVertex(in.to + SideOffset(out.direction) - out.direction * length);
 }
 
 void Stroker::AddCap(const Segment& last, LineCap cap) {

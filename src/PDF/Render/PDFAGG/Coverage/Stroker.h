@@ -9,9 +9,14 @@
 namespace flx::PDF {
 class Rasterizer;
 
-// The numbers are those of the graphics state, which has no triangles.
+// The numbers are those of the graphics state, which has no triangles and no cut miters.
 enum class LineCap { e_butt, e_round, e_square, e_triangle = 1 << 16 };
-enum class LineJoin { e_miter, e_round, e_bevel };
+enum class LineJoin {
+  e_miter,
+  e_round,
+  e_bevel,
+  e_cut_miter = 1 << 16,  // one beyond the limit ends there, where PDF would bevel it
+};
 
 struct Pen {
   double width = 1;
@@ -50,6 +55,7 @@ private:
   void AddClosedOutline();
   void AddDisc(Common::Point center);
   void AddJoin(const Segment& in, const Segment& out, bool closed);
+  void AddCutMiter(const Segment& in, const Segment& out);
   void AddCap(const Segment& last, LineCap cap);
   void AddArc(Common::Point center, Common::Point from, Common::Point to);
   Common::Point SideOffset(Common::Point direction) const {
