@@ -255,6 +255,12 @@ TEST(ToXps, TurnsPages) {
   EXPECT_EQ(Count(markup, "<Path"), 0) << "outside the crop box";
 }
 
+TEST(ToXps, ShowsPagesWhoseBoxesHaveNoArea) {
+  const std::string markup = ConvertedDoc("0 0 10 10 re f", "", "/MediaBox [0 0 0 0]").GetMarkup();
+  EXPECT_EQ(GetAttribute(markup, "Width") + " " + GetAttribute(markup, "Height"), "816 1056");
+  EXPECT_EQ(Count(markup, "<Path"), 1) << markup;
+}
+
 TEST(ToXpsHostile, LosesOnlyWhatIsDamaged) {
   ConvertedDoc doc("/I Do /F Do 5 5 9 9 re f", "/XObject << /I 6 0 R /F 7 0 R >>");
   doc.AddStream(6, "/Subtype /Image /Width 9 /Height 9 /BitsPerComponent 8 /ColorSpace /Nothing", "");

@@ -58,12 +58,14 @@ std::string ToUniversalTime(const PDF::Date& date) {
 }  // namespace
 
 PDF::Rect GetPageBox(const PDF::Page& page) {
-  PDF::Rect box = page.GetBox(PDF::Page::e_crop);
-  box.Normalize();
-  if (box.x1 < box.x2 && box.y1 < box.y2) return box;
-  box = page.GetBox(PDF::Page::e_media);
-  box.Normalize();
-  return box;
+  constexpr double no_extent = 0.001;
+  for (const auto type : {PDF::Page::e_crop, PDF::Page::e_media}) {
+    PDF::Rect box = page.GetBox(type);
+    box.Normalize();
+    if (box.x2 - box.x1 > no_extent && box.y2 - box.y1 > no_extent) return box;
+  }
+  // As if the page had no boxes.
+  return {0, 0, 612, 792};
 }
 
 Common::Matrix2D GetPageMatrix(const PDF::Page& page) {
