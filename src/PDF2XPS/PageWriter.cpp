@@ -1,6 +1,7 @@
 #include "PDF2XPS/PageWriter.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "Common/Exception.h"
 #include "Common/ScopeExit.h"
@@ -281,6 +282,15 @@ void PageWriter::WriteLinks(ElementSink& elements) {
 
 // --- Pictures
 
+// In pixels a point. The text in a small picture is as sharp in print as that around it.
+double PageWriter::GetOverlayResolution(const PDF::Rect& box) const {
+  constexpr double print_resolution = 300 / 72.0, most_pixels = 2'000'000;
+  const double resolution = m_conversion.context.m_settings.m_dpi / 72.0;
+  if (!m_conversion.context.IsXpsLayout()) return resolution;
+  const double affordable = std::sqrt(most_pixels / ((box.x2 - box.x1) * (box.y2 - box.y1)));
+  return std::max(resolution, std::min(print_resolution, affordable));
+}
+
 Pictures::PageOptions PageWriter::GetPictureOptions() const {
   Pictures::PageOptions options;
   options.context = mp_optional_content;
@@ -298,7 +308,7 @@ void PageWriter::WriteOverlay(ElementSink& elements) {
     if (!box.IntersectRect(wanted, m_root->box)) return;
   }
   const Pictures::PageOptions options = GetPictureOptions();
-  const PixelGrid grid(box, m_conversion.context.m_settings.m_dpi / 72.0);
+  const PixelGrid grid(box, GetOverlayResolution(box));
   const Picture picture = m_record.needs_picture ? m_conversion.pictures.DrawPage(m_page, grid, options)
                                                  : m_conversion.pictures.DrawBlending(m_page, grid, options);
   if (picture.part_name.empty()) return;

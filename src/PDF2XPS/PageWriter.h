@@ -53,6 +53,7 @@ private:
   bool IsShown(const PDF::Annot& annot) const;
   void WriteAppearances(ElementSink& elements, const std::vector<Appearance>& appearances);
   Pictures::PageOptions GetPictureOptions() const;
+  double GetOverlayResolution(const PDF::Rect& box) const;
   void WriteOverlay(ElementSink& elements);
   void WriteLinks(ElementSink& elements);
 
