@@ -53,7 +53,7 @@ void ToXps(PDFDoc& doc, const UString& output_path, const SDF::Obj* options = nu
 //
 // The conversion changes the document that it is given: images become smaller, pages pictures, and links are
 // added. Convert a copy, or don't save afterwards. The caller holds the document's exclusive lock during each
-// call and each read, and doesn't save in between.
+// call and each read, and doesn't save in between. A password only deters.
 void ToQdx(PDFDoc& doc, const UString& output_path, const SDF::Obj* options = nullptr);
 void ToQdx(const UString& path, const UString& output_path, const SDF::Obj* options = nullptr);
 // The document must outlive the filter.

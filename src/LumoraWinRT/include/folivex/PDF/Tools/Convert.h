@@ -99,6 +99,8 @@ public:
     virtual void ToPdf(const Ref<PDFDoc>& doc, const String& path) = 0;
     virtual Ref<IAsyncAction> ToPdfAsync(const Ref<PDFDoc>& doc, const Ref<Filters::IFilter>& source) = 0;
 
+    // A document that becomes a web package changes: images shrink, and pages become pictures. Convert a
+    // copy, or don't save it afterwards.
     virtual Package ToQdx(const String& path, const Options& options = nullptr) = 0;
     virtual Package ToQdx(const Ref<PDFDoc>& doc, const Options& options = nullptr) = 0;
     virtual void ToQdx(const String& input_path, const String& output_path,
