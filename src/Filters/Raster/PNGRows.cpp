@@ -3,11 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
-#include <new>
 #include <utility>
 #include <vector>
-
-#include <libdeflate.h>
 
 namespace flx::Filters::PNG {
 namespace {
@@ -16,21 +13,6 @@ using Row = std::span<const std::uint8_t>;
 
 // What stands before a row tells how it was filtered.
 enum RowFilter : std::uint8_t { e_none, e_sub, e_up, e_average, e_paeth };
-
-struct CompressorCloser {
-  void operator()(libdeflate_compressor* compressor) const { libdeflate_free_compressor(compressor); }
-};
-
-PackedBytes Pack(Row bytes, int level) {
-  const std::unique_ptr<libdeflate_compressor, CompressorCloser> compressor(
-      libdeflate_alloc_compressor(level));
-  if (!compressor) throw std::bad_alloc();
-  const std::size_t room = libdeflate_zlib_compress_bound(compressor.get(), bytes.size());
-  auto packed = std::make_unique_for_overwrite<std::uint8_t[]>(room);
-  const std::size_t size =
-      libdeflate_zlib_compress(compressor.get(), bytes.data(), bytes.size(), packed.get(), room);
-  return {std::move(packed), size};
-}
 
 std::uint8_t PredictByPaeth(int left, int up, int up_left) {
   const int to_left = std::abs(up - up_left), to_up = std::abs(left - up_left);
@@ -104,7 +86,7 @@ bool IsSmallerFiltered(Row rows, std::size_t stride, std::size_t bytes_per_pixel
                      &filtered[filtered.size() - stride]);
     }
   }
-  return Pack(filtered, 1).size < Pack(plain, 1).size;
+  return PackFlate(filtered, 1).size < PackFlate(plain, 1).size;
 }
 
 }  // namespace
@@ -123,7 +105,7 @@ PackedBytes PackRows(std::span<std::uint8_t> rows, std::size_t row_size, std::si
       filterer.Write(Row(rows).subspan(start + 1, row_size), above, &rows[start]);
     }
   }
-  return Pack(rows, level);
+  return PackFlate(rows, level);
 }
 
 }  // namespace flx::Filters::PNG

@@ -1,16 +1,11 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <span>
 
-namespace flx::Filters::PNG {
+#include "Filters/Codecs/FlatePacking.h"
 
-// Not filled with zeros first, since fresh memory costs more than packing does.
-struct PackedBytes {
-  std::unique_ptr<std::uint8_t[]> data;
-  std::size_t size = 0;
-};
+namespace flx::Filters::PNG {
 
 // Packs the pixels of a whole picture, rows of row_size bytes behind one unused byte each, as the data of a
 // PNG file. The rows are filtered where that makes the picture smaller: it does for photographs, but not for

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <optional>
 
+#include "CMS/BuiltInProfiles.h"
 #include "CMS/CMSBase.h"
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
@@ -29,6 +30,16 @@ bool IsUsable(const CMS::ColorProfile& profile) {
   return profile.IsValid() && profile.GetColorSpaceType() != ColorProfile::e_other_space &&
          (device_class == ColorProfile::e_input || device_class == ColorProfile::e_display ||
           device_class == ColorProfile::e_output || device_class == ColorProfile::e_color_space);
+}
+
+int CountComponents(std::span<const std::uint8_t> bytes) {
+  // An engine of its own, since colour management may be off.
+  const auto engine = CMS::CMSBase::Create();
+  const auto prof = engine->CreateProfile(std::make_unique<Filters::ExtBufInputFilter>(bytes), bytes.size());
+  FLX_CHECK(prof.get(), "Bad ICC profile");
+  FLX_CHECK(prof->IsValid(), "PDF does not support this ICC profile");
+  FLX_CHECK(IsUsable(*prof), "PDF does not support this ICC profile");
+  return prof->GetComponentNum();
 }
 
 struct ProfileHeader {
@@ -74,14 +85,11 @@ const ColorSpace* FindDeviceSpace(int component_num) {
 }  // namespace
 
 ColorSpace ColorSpace::CreateICC(SDF::SDFDoc& doc, std::span<const std::uint8_t> bytes) {
-  // An engine of its own, since colour management may be off.
-  const auto engine = CMS::CMSBase::Create();
-  const auto prof = engine->CreateProfile(std::make_unique<Filters::ExtBufInputFilter>(bytes), bytes.size());
-  FLX_CHECK(prof.get(), "Bad ICC profile");
-  FLX_CHECK(prof->IsValid(), "PDF does not support this ICC profile");
-  FLX_CHECK(IsUsable(*prof), "PDF does not support this ICC profile");
+  // Most documents need no other profile, and then the library that reads them isn't even loaded.
+  const bool is_built_in = bytes.data() == CMS::GetBuiltInSRGBProfile().data();
+  const int component_num = is_built_in ? 3 : CountComponents(bytes);
   SDF::Obj* const stream = doc.CreateIndirectStream(bytes);
-  stream->PutNumber(SDF::e_N, prof->GetComponentNum());
+  stream->PutNumber(SDF::e_N, component_num);
   SDF::Obj* const array = doc.CreateIndirectArray();
   array->PushBackName(SDF::e_ICCBased);
   array->PushBack(stream);

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "Filters/Codecs/Flate.h"
+#include "Filters/Codecs/FlatePacking.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 
@@ -123,7 +123,9 @@ Obj* CreateCIDSystemInfo(SDFDoc& doc, const char* registry) {
 }
 
 Obj* CreateFlateStream(SDFDoc& doc, std::span<const std::uint8_t> data) {
-  return doc.CreateIndirectStream(data, std::make_unique<Filters::FlateEncode>(nullptr));
+  Obj* const stream = doc.CreateIndirectStream(Filters::PackFlate(data, 6).View());
+  stream->PutName(SDF::e_Filter, "FlateDecode");
+  return stream;
 }
 
 Obj* CreateToUnicodeCMap(SDFDoc& doc, const TextsByCode& texts) {
