@@ -88,6 +88,31 @@ bool IsDifferent(const std::uint8_t* a, const std::uint8_t* b) {
   return std::abs(a[0] - b[0]) > 2 || std::abs(a[1] - b[1]) > 2 || std::abs(a[2] - b[2]) > 2;
 }
 
+// Counts pixels in any box at once, however many boxes there are.
+class PixelCounter {
+public:
+  explicit PixelCounter(const PixelGrid& grid)
+      : m_grid(grid), m_sums(std::size_t(grid.width + 1) * (grid.height + 1)) {}
+
+  // For each pixel, row by row.
+  void Add(int x, int y, bool counts) {
+    Sum(x + 1, y + 1) = Sum(x, y + 1) + Sum(x + 1, y) - Sum(x, y) + (counts ? 1 : 0);
+  }
+  std::size_t CountIn(const PDF::Rect& box) {
+    const auto clip = [](double value, int limit) { return static_cast<int>(Common::Clip(value, 0, limit)); };
+    const int left = clip(std::floor(box.x1), m_grid.width), right = clip(std::ceil(box.x2), m_grid.width);
+    const int first = clip(std::floor(box.y1), m_grid.height), end = clip(std::ceil(box.y2), m_grid.height);
+    return Sum(right, end) - Sum(left, end) - Sum(right, first) + Sum(left, first);
+  }
+
+private:
+  // Of the pixels before this column and row.
+  std::uint32_t& Sum(int x, int y) { return m_sums[std::size_t(y) * (m_grid.width + 1) + x]; }
+
+  const PixelGrid& m_grid;
+  std::vector<std::uint32_t> m_sums;
+};
+
 void ReportProc(const char* message, void* data) {
   const auto& report = *static_cast<const Pictures::Report*>(data);
   if (report) report(message);
@@ -244,30 +269,31 @@ std::vector<bool> Pictures::CanLieBelow(const std::vector<Appearance>& appearanc
   const Pixels wanted = Rasterize(page, grid, options, true);
   const Pixels content = Rasterize(page, grid, content_options, true, 0);
   const Pixels below = DrawOnPaper(appearances, grid, options);
-  // Nobody sees a few odd pixels, as where two highlights meet.
-  constexpr int tolerance = 8, painted_for_each_odd = 100;
+  const auto is_painted = [&](std::size_t i) {
+    return below[i] != 255 || below[i + 1] != 255 || below[i + 2] != 255;
+  };
   const auto is_odd = [&](std::size_t i) {
     for (std::size_t k = i; k < i + 3; ++k) {
       const int result = content[k] + (255 - content[i + 3]) * below[k] / 255;
-      if (std::abs(result - wanted[k]) > tolerance) return true;
+      if (std::abs(result - wanted[k]) > 8) return true;
     }
     return false;
   };
+  PixelCounter painted(grid), odd(grid);
+  for (int y = 0; y < grid.height; ++y) {
+    for (int x = 0; x < grid.width; ++x) {
+      const std::size_t i = (std::size_t(y) * grid.width + x) * 4;
+      const bool counts = is_painted(i);
+      painted.Add(x, y, counts);
+      odd.Add(x, y, counts && is_odd(i));
+    }
+  }
+  // Nobody sees a few odd pixels, as where two highlights meet.
+  constexpr std::size_t painted_for_each_odd = 100;
   std::vector<bool> results;
   for (const Appearance& appearance : appearances) {
     const PDF::Rect box = appearance.box.Transform(grid.GetMatrix() * appearance.to_page);
-    const auto clip = [](double value, int limit) { return static_cast<int>(Common::Clip(value, 0, limit)); };
-    const int right = clip(std::ceil(box.x2), grid.width), top = clip(std::ceil(box.y2), grid.height);
-    std::size_t painted = 0, odd = 0;
-    for (int y = clip(std::floor(box.y1), grid.height); y < top; ++y) {
-      for (int x = clip(std::floor(box.x1), grid.width); x < right; ++x) {
-        const std::size_t i = (std::size_t(y) * grid.width + x) * 4;
-        if (below[i] == 255 && below[i + 1] == 255 && below[i + 2] == 255) continue;
-        ++painted;
-        if (is_odd(i)) ++odd;
-      }
-    }
-    results.push_back(odd * painted_for_each_odd <= painted);
+    results.push_back(odd.CountIn(box) * painted_for_each_odd <= painted.CountIn(box));
   }
   return results;
 }
