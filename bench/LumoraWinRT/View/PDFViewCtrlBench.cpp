@@ -56,27 +56,64 @@ void ShowFirstPage(benchmark::State& state) {
 }
 BENCHMARK(ShowFirstPage)->Arg(10)->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// What a frame costs the UI thread while the wheel turns through 200 pages.
+// What frames cost the UI thread.
+class FrameTimes {
+public:
+  void Measure(const Screen& shown) {
+    const double start = GetThreadTime();
+    shown.host->Advance(milliseconds(16));
+    m_frames.push_back(1000 * (GetThreadTime() - start));
+    std::this_thread::sleep_for(milliseconds(4));
+  }
+  void Report(benchmark::State& state) {
+    std::sort(m_frames.begin(), m_frames.end());
+    state.counters["median_ms"] = m_frames[m_frames.size() / 2];
+    state.counters["worst_of_100_ms"] = m_frames[m_frames.size() * 99 / 100];
+  }
+
+private:
+  std::vector<double> m_frames;
+};
+
+void TurnWheel(const Screen& shown, double notches, bool control) {
+  shown.host->GetRoot()->SendWheel({.x = s_width / 2,
+                                    .y = s_height / 2,
+                                    .notches_x = 0,
+                                    .notches_y = notches,
+                                    .modifiers = {.control = control}});
+}
+
+// While the wheel turns through 200 pages.
 void ScrollFrames(benchmark::State& state) {
   const Screen shown;
   shown.control->SetDoc(MakeDoc(5000));
   shown.control->SetPageViewMode(PDFViewCtrl::e_fit_width);
   shown.host->RunUntil([&] { return shown.control->IsFinishedRendering(true); });
-  std::vector<double> frames;
+  FrameTimes frames;
   for (auto _ : state) {
-    shown.host->GetRoot()->SendWheel(
-        {.x = s_width / 2, .y = s_height / 2, .notches_x = 0, .notches_y = 1, .modifiers = {}});
-    const double start = GetThreadTime();
-    shown.host->Advance(milliseconds(16));
-    frames.push_back(1000 * (GetThreadTime() - start));
-    std::this_thread::sleep_for(milliseconds(4));
+    TurnWheel(shown, 1, false);
+    frames.Measure(shown);
   }
-  std::sort(frames.begin(), frames.end());
-  state.counters["median_ms"] = frames[frames.size() / 2];
-  state.counters["worst_of_100_ms"] = frames[frames.size() * 99 / 100];
+  frames.Report(state);
   state.counters["page"] = shown.control->GetCurrentPage();
 }
 BENCHMARK(ScrollFrames)->Iterations(3000)->Unit(benchmark::kMillisecond);
+
+// While the wheel zooms in and out, with pauses in which the pages are drawn anew.
+void ZoomFrames(benchmark::State& state) {
+  const Screen shown;
+  shown.control->SetDoc(MakeDoc(5000));
+  shown.host->RunUntil([&] { return shown.control->IsFinishedRendering(true); });
+  FrameTimes frames;
+  int frame = 0;
+  for (auto _ : state) {
+    const int step = frame++ % 80;
+    if (step < 20 && step % 5 == 0) TurnWheel(shown, frame / 80 % 2 == 0 ? -1 : 1, true);
+    frames.Measure(shown);
+  }
+  frames.Report(state);
+}
+BENCHMARK(ZoomFrames)->Iterations(1600)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace folivex::PDF

@@ -1,5 +1,6 @@
 // What users do to the view, by hand and at random.
 #include <array>
+#include <cmath>
 #include <cstdlib>
 #include <random>
 
@@ -154,6 +155,96 @@ TEST_F(ViewScrollingTest, ShowsTheEnginesPictureWhateverWasDone) {
       done += "\n  (fresh)";
     }
   }
+}
+
+// How far the second picture is moved against the first, in pixels along an axis, by what differs least.
+int FindShift(const Picture& first, const Picture& second, bool is_horizontal) {
+  constexpr int reach = 4;
+  const auto get_difference = [&](int shift) {
+    std::int64_t sum = 0;
+    for (int y = reach; y < first.height - 2 * reach; ++y) {
+      for (int x = reach; x < first.width - 2 * reach; ++x) {
+        const std::size_t place = std::size_t{4} * (y * first.width + x);
+        const std::ptrdiff_t step = std::ptrdiff_t{4} * shift * (is_horizontal ? 1 : first.width);
+        for (int i = 0; i < 3; ++i) sum += std::abs(first.pixels[place + i] - second.pixels[place + step + i]);
+      }
+    }
+    return sum;
+  };
+  int best = 0;
+  for (int shift = -reach; shift <= reach; ++shift)
+    if (get_difference(shift) < get_difference(best)) best = shift;
+  return best;
+}
+
+TEST_F(ViewScrollingTest, StaysInPlaceWhenTheZoomIsDrawnAnew) {
+  for (const int mode : {PDFViewCtrl::e_single_page, PDFViewCtrl::e_single_continuous,
+                         PDFViewCtrl::e_facing_continuous_cover}) {
+    const ShownControl shown(ShownControl::MakeDoc(30), 400, 300, 1.25);
+    const User user(shown);
+    shown.control->SetPagePresentationMode(mode);
+    EXPECT_TRUE(shown.Rest());
+    shown.control->SetCurrentPage(21);
+    // Pages narrower than the view would be centred again.
+    user.Wheel(-4, true);
+    EXPECT_TRUE(shown.Rest());
+    for (const int notches : {-2, 1}) {
+      const double zoom = shown.control->GetZoom();
+      user.Wheel(notches, true, 180, 130);
+      // Arrived, but not drawn.
+      shown.host->Advance(milliseconds(160));
+      const Picture magnified = shown.GetPicture();
+      EXPECT_EQ(shown.control->GetZoom(), zoom);
+      EXPECT_TRUE(shown.Rest());
+      EXPECT_NEAR(shown.control->GetZoom(), zoom * std::pow(1.2, -notches), 1e-6);
+      for (const bool is_horizontal : {true, false})
+        EXPECT_LE(std::abs(FindShift(magnified, shown.GetPicture(), is_horizontal)), 1)
+            << "mode " << mode << ", " << notches << " notches";
+    }
+  }
+}
+
+// The canvas shows a part of it, which slides along.
+TEST_F(ViewScrollingTest, ReachesAllOfATallDocument) {
+  constexpr int page_count = 8000;
+  const ShownControl shown(ShownControl::MakeDoc(page_count), 400, 300, 1.25);
+  PDFViewCtrl& control = *shown.control;
+  const User user(shown);
+  control.SetPageViewMode(PDFViewCtrl::e_fit_width);
+  const double page_height = control.GetCanvasHeight() / page_count;
+  ASSERT_GT(control.GetCanvasHeight(), 3'000'000);
+  const Internal::ContentTree& tree = shown.GetImpl().GetTree();
+  const auto get_place = [&] { return control.GetVScrollPosition() / page_height; };
+
+  user.Press(Key::e_end);
+  EXPECT_TRUE(shown.LooksFresh());
+  EXPECT_EQ(control.GetCurrentPage(), page_count);
+  EXPECT_LE(tree.GetCurrent().content->GetHeight(), 2'000'000);
+  // On the scroll bar, above the thumb, and then with the thumb.
+  user.Drag(395, 20, 395, 20, PointerDeviceType::e_mouse);
+  EXPECT_TRUE(shown.LooksFresh());
+  EXPECT_NEAR(control.GetVScrollPosition(), control.GetCanvasHeight() - 1.9 * 240, 2);
+  user.Drag(395, 280, 395, 150, PointerDeviceType::e_mouse);
+  EXPECT_TRUE(shown.LooksFresh());
+  EXPECT_NEAR(get_place(), page_count / 2.0, page_count / 20.0);
+
+  // Across the places where the window slides.
+  for (const double place : {1'600'000.0, 2'600'000.0, 400'000.0}) {
+    control.SetVScrollPosition(place);
+    for (const int notches : {6, 6, -6, -6, -6}) {
+      const double start = control.GetVScrollPosition();
+      user.Wheel(notches);
+      shown.host->Advance(milliseconds(200));
+      EXPECT_NEAR(control.GetVScrollPosition(), start + 100 * notches, 1);
+    }
+    EXPECT_TRUE(shown.LooksFresh());
+    user.Drag(100, 250, 100, 50);
+    user.Wheel(-2, true);
+    EXPECT_TRUE(shown.LooksFresh());
+  }
+  user.Press(Key::e_home);
+  EXPECT_TRUE(shown.LooksFresh());
+  EXPECT_EQ(control.GetVScrollPosition(), 0);
 }
 
 }  // namespace
