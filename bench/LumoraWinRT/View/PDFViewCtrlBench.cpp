@@ -107,8 +107,8 @@ void ZoomFrames(benchmark::State& state) {
   FrameTimes frames;
   int frame = 0;
   for (auto _ : state) {
-    const int step = frame++ % 80;
-    if (step < 20 && step % 5 == 0) TurnWheel(shown, frame / 80 % 2 == 0 ? -1 : 1, true);
+    const int cycle = frame / 30, step = frame++ % 30;
+    if (step < 20 && step % 5 == 0) TurnWheel(shown, cycle % 2 == 0 ? -1 : 1, true);
     frames.Measure(shown);
   }
   frames.Report(state);

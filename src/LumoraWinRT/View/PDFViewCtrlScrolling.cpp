@@ -80,7 +80,7 @@ void PDFViewCtrlImpl::OnViewChanged(const ViewChange& change) {
   m_is_view_moving = change.is_intermediate;
   const Ref<Xaml::ScrollViewerImpl> viewer = m_tree.GetCurrent().viewer;
   if (m_jump_guard.Allows(*viewer, !change.is_intermediate)) {
-    if (m_zoom_gesture.IsOpen() || std::abs(viewer->GetZoomFactor() - 1) > ZoomGesture::s_tolerance) {
+    if (m_zoom_gesture.IsOpen() || viewer->GetZoomFactor() != 1) {
       FollowZoom(change);
     } else {
       FollowPan();

@@ -56,7 +56,9 @@ void PDFViewCtrlImpl::OnZoomCommitTimer() {
   ViewEngine& engine = *m_context.engine;
   const double factor = m_tree.GetCurrent().viewer->GetZoomFactor();
   const double zoom = LimitZoom(engine, m_zoom_gesture.GetLayout().GetZoom() * factor);
-  const bool is_other_zoom = std::abs(zoom / engine.GetZoom() - 1) > ZoomGesture::s_tolerance;
+  // A smaller change isn't worth a new picture.
+  constexpr double least_change = 0.0001;
+  const bool is_other_zoom = std::abs(zoom / engine.GetZoom() - 1) > least_change;
   if (is_other_zoom) {
     // Until the first tile comes, those that were retired before are all there is to see.
     if (!m_zoom_gesture.IsPending()) DropOldPicture();

@@ -12,9 +12,6 @@ namespace folivex::Internal {
 // behind the new one until that is complete.
 class ZoomGesture {
 public:
-  // Factors that differ by less are the same.
-  static constexpr double s_tolerance = 0.0001;
-
   ZoomGesture();
 
   // The viewer changes. The layout is the one that it shows, unless it shows an older one already.
