@@ -231,8 +231,9 @@ void ElementConversion::ConvertPath(const xps::Path& path) {
   Blend blend = GetBlend(path);
   if (!stroke && m_painter.TakeMask(fill, blend.mask)) blend.mask = {};
   if (stroke) box.Inflate(GetReach(path));
+  const double scale = Common::LargestStretch(GetPlace().Inside(path.GetRenderTransform()).to_page);
   const bool is_separate = fill && stroke &&
-                           (stroke.opacity < s_solid || NeedsOutlineStroke(m_shape, path) ||
+                           (stroke.opacity < s_solid || NeedsOutlineStroke(m_shape, path, scale) ||
                             m_shape.stroke_differs || stroke.needs_mask || fill.needs_mask || fill.IsTile());
   PaintElement(path, blend, box, is_separate,
                blend.mask && (m_painter.HasMasks(fill) || m_painter.HasMasks(stroke)),
@@ -268,7 +269,7 @@ void ElementConversion::PaintPath(const Place& place, const xps::Path& path, con
 
 void ElementConversion::PaintStroke(const Place& place, const xps::Path& path, const BrushUse& stroke,
                                     double opacity, const PDF::Rect& box) {
-  if (NeedsOutlineStroke(m_shape, path)) {
+  if (NeedsOutlineStroke(m_shape, path, Common::LargestStretch(place.to_page))) {
     const std::optional<PDF::Rect> part = GetVisiblePart(place, box);
     if (!part) return;
     Outline outline;

@@ -22,6 +22,9 @@ using xps::GeometryWalker;
 constexpr double s_max_dashes = 100000;
 // Longer tips than this aren't looked for beyond the page.
 constexpr double s_max_miter = 64;
+// In points. Viewers draw strokes a pixel wide at least, but would show the outline of a thin one only
+// faintly.
+constexpr double s_thin_line = 0.5;
 
 Point ToPoint(const xps::Point& point) { return {point.x, point.y}; }
 
@@ -193,11 +196,11 @@ bool Shape::GetBox(PDF::Rect& box) const {
   return true;
 }
 
-bool NeedsOutlineStroke(const Shape& shape, const xps::Path& path) {
+bool NeedsOutlineStroke(const Shape& shape, const xps::Path& path, double scale) {
   const xps::LineCap start = path.GetStrokeStartLineCap();
   return start == xps::e_triangle_cap || start != path.GetStrokeEndLineCap() ||
          (!path.GetStrokeDashArray().empty() && path.GetStrokeDashCap() != start) ||
-         (path.GetStrokeLineJoin() == xps::e_miter_join &&
+         (path.GetStrokeLineJoin() == xps::e_miter_join && path.GetStrokeThickness() * scale > s_thin_line &&
           SharpCornerFinder(std::max(path.GetStrokeMiterLimit(), 1.0)).Find(shape.GetStroke()));
 }
 

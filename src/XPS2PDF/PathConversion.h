@@ -44,8 +44,9 @@ struct Shape {
   bool is_non_zero = false;
 };
 
-// Whether the lines of a PDF path can't have the caps or the corners of this one.
-bool NeedsOutlineStroke(const Shape& shape, const xps::Path& path);
+// Whether the lines of a PDF path can't have the caps or the corners of this one. The scale is that to the
+// page.
+bool NeedsOutlineStroke(const Shape& shape, const xps::Path& path, double scale);
 
 // The path's dashes in its own space, and where in them the line begins. Empty for a solid line.
 std::vector<double> GetDashes(const xps::Path& path, double scale, double& phase);
