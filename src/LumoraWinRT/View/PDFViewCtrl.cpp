@@ -97,6 +97,7 @@ void PDFViewCtrlImpl::Initialize() {
 void PDFViewCtrlImpl::ConfigureEngine() {
   ViewEngine& engine = *m_context.engine;
   mp_inbox->Connect(engine);
+  m_doc_locks.SetView(&engine, nullptr);
   engine.SetMemoryBudget(s_tile_memory);
   engine.SetBackgroundColor(0, 0, 0, 0);
   engine.SetPagePresentationMode(flx::PDF::e_single_continuous);
