@@ -22,7 +22,7 @@ void PDFViewCtrlImpl::SetDoc(const Ref<PDF::PDFDoc>& doc) {
 void PDFViewCtrlImpl::OpenDocument(const Ref<PDF::PDFDoc>& doc) {
   flx::PDF::PDFDoc& core_doc = Use(doc);
   ViewEngine& engine = *m_context.engine;
-  engine.CloseDoc();
+  CloseEngineDocument();
   BindDocument(doc);
   try {
     engine.SetDoc(core_doc);
@@ -32,9 +32,13 @@ void PDFViewCtrlImpl::OpenDocument(const Ref<PDF::PDFDoc>& doc) {
   }
 }
 
-void PDFViewCtrlImpl::BindDocument(const Ref<PDF::PDFDoc>& doc) {
+void PDFViewCtrlImpl::CloseEngineDocument() {
+  m_context.engine->CloseDoc();
   mp_inbox->Clear();
   m_download.Clear();
+}
+
+void PDFViewCtrlImpl::BindDocument(const Ref<PDF::PDFDoc>& doc) {
   m_doc_locks.SetView(m_context.engine.get(), nullptr);
   mp_layers_link.reset();
   // First, so that a document that is bound again isn't let go of in between.
@@ -63,9 +67,9 @@ Ref<PDF::PDFDoc> PDFViewCtrlImpl::GetDoc() {
 }
 
 void PDFViewCtrlImpl::CloseDoc() {
-  CallEngine([&](ViewEngine& engine) {
+  CallEngine([&](ViewEngine&) {
     Xaml::Trace("Closing Doc\n");
-    engine.CloseDoc();
+    CloseEngineDocument();
     BindDocument(nullptr);
     m_is_set_doc_pending = false;
     PrepareContentForDocument();

@@ -271,7 +271,9 @@ private:
 
   // What lies under the tiles follows the page colour.
   void UpdatePageBackground();
-  // Null for none. The engine has let go of the old document.
+  // With all that was reported of it.
+  void CloseEngineDocument();
+  // Null for none. The engine has let go of the old document. Reports of the new one may have come already.
   void BindDocument(const Ref<PDF::PDFDoc>& doc);
   // In place of the old one. When it fails, there is none.
   void OpenDocument(const Ref<PDF::PDFDoc>& doc);

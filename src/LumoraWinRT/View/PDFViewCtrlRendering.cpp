@@ -157,7 +157,7 @@ void PDFViewCtrlImpl::DetachDocument() {
     // Only what is retired stays on display.
     m_tiles.Sweep();
     m_tiles.Retire(engine.GetSpreadEndPage());
-    engine.CloseDoc();
+    CloseEngineDocument();
     BindDocument(nullptr);
     m_is_set_doc_pending = false;
     SetIsHitTestVisible(false);
