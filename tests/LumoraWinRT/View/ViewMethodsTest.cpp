@@ -23,7 +23,7 @@ using std::chrono::milliseconds;
 struct ViewMethods : LibraryTest {};
 using ViewMethodsHostile = ViewMethods;
 
-constexpr int s_modes[] = {PDFViewCtrl::e_single_continuous};
+constexpr int s_modes[] = {PDFViewCtrl::e_single_continuous, PDFViewCtrl::e_facing};
 
 // Turned pages of 200 by 300 units away from the origin, with text, a red annotation, a green layer and a
 // field.
