@@ -35,7 +35,8 @@ void Trace(const char* message) {
 
 void XamlRootImpl::FrameRequest::Make() {
   if (is_made.exchange(true)) return;
-  if (const Ref<IHost> alive{host.lock()}) alive->RequestFrame();
+  const std::lock_guard lock(mutex);
+  if (mp_listener && !host.expired()) mp_listener->RequestFrame();
 }
 
 XamlRootImpl::XamlRootImpl(const Ref<IHost>& host, double scale)
@@ -43,11 +44,16 @@ XamlRootImpl::XamlRootImpl(const Ref<IHost>& host, double scale)
   if (!host) throw Exception(E_POINTER, "A root needs a host");
   if (!(scale >= 0.1 && scale <= 100)) throw Exception(E_INVALIDARG, "A display can't have this scale");
   mp_request->host = host;
+  mp_request->mp_listener = host.get();
   mp_older_root = std::exchange(newest_root, this);
   ListenToDispatcher();
 }
 
 XamlRootImpl::~XamlRootImpl() {
+  {
+    const std::lock_guard lock(mp_request->mutex);
+    mp_request->mp_listener = nullptr;
+  }
   if (m_content) m_content->mp_root = nullptr;
   XamlRootImpl** place = &newest_root;
   while (*place && *place != this) place = &(*place)->mp_older_root;

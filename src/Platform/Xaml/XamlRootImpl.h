@@ -1,6 +1,7 @@
 #pragma once
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include <folivex/Xaml/XamlRoot.h>
@@ -48,6 +49,9 @@ private:
   struct FrameRequest {
     std::weak_ptr<IHost> host;
     std::atomic<bool> is_made = false;
+    // Other threads must not hold the host: it would end there, and the tree with it.
+    std::mutex mutex;
+    IHost* mp_listener = nullptr;
 
     void Make();
   };

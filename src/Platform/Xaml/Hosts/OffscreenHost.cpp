@@ -23,7 +23,11 @@ public:
   OffscreenHostImpl() {
     m_dispatcher->SetClock([time = mp_time] { return *time; });
   }
-  ~OffscreenHostImpl() override { m_dispatcher->SetClock({}); }
+  ~OffscreenHostImpl() override {
+    // First, since other threads may still ask for a frame.
+    m_root = nullptr;
+    m_dispatcher->SetClock({});
+  }
 
   // Not in the constructor: the root refers to its host.
   void MakeRoot(int width, int height, double scale) {

@@ -124,7 +124,11 @@ public:
     if (!mp_window) throw Exception(E_FAIL, std::string("The window can't be made: ") + m_sdl.SDL_GetError());
     m_id = m_sdl.SDL_GetWindowID(mp_window);
   }
-  ~WindowImpl() override { m_sdl.SDL_DestroyWindow(mp_window); }
+  ~WindowImpl() override {
+    // First, since other threads may still ask for a frame.
+    m_root = nullptr;
+    m_sdl.SDL_DestroyWindow(mp_window);
+  }
 
   // Not in the constructor: the root refers to its host.
   void MakeRoot(double scale) {

@@ -11,7 +11,8 @@ namespace folivex::Xaml {
 // window of its own.
 class IHost : public virtual Object {
 public:
-  // Asks for one call of XamlRoot::RunFrame on the UI thread, soon but not from here. Comes from any thread.
+  // Asks for one call of XamlRoot::RunFrame on the UI thread, soon but not from here. Comes from any thread,
+  // until the root is gone: a host lets go of that first when it is destroyed.
   virtual void RequestFrame() = 0;
   virtual void SetClipboardText(const String& text) = 0;
   // For developers.
