@@ -33,6 +33,8 @@ void PDFViewCtrlImpl::OpenDocument(const Ref<PDF::PDFDoc>& doc) {
 }
 
 void PDFViewCtrlImpl::CloseEngineDocument() {
+  // It remembers the layout of the document, which may be gone soon.
+  AbandonZoom();
   m_context.engine->CloseDoc();
   mp_inbox->Clear();
   m_download.Clear();

@@ -17,6 +17,7 @@ using Xaml::PointerAction;
 using Xaml::PointerDeviceType;
 
 struct ViewScrollingTest : LibraryTest {};
+using ViewScrollingHostile = ViewScrollingTest;
 
 // Hands on a control.
 class User {
@@ -245,6 +246,41 @@ TEST_F(ViewScrollingTest, ReachesAllOfATallDocument) {
   user.Press(Key::e_home);
   EXPECT_TRUE(shown.LooksFresh());
   EXPECT_EQ(control.GetVScrollPosition(), 0);
+}
+
+// The view goes, or gets another document, while a finger or the wheel moves it.
+TEST_F(ViewScrollingHostile, EndsInTheMiddleOfAGesture) {
+  const std::function<void(PDFViewCtrl&)> ends[] = {
+      [](PDFViewCtrl& control) { control.Close(); },
+      [](PDFViewCtrl& control) { control.ReleaseViewEngine(); },
+      [](PDFViewCtrl& control) { control.CloseDoc(); },
+      [](PDFViewCtrl& control) { control.GetDoc()->Close(); },
+      [](PDFViewCtrl& control) { control.SetDoc(ShownControl::MakeDoc(2)); },
+      [](PDFViewCtrl& control) { control.SetPagePresentationMode(PDFViewCtrl::e_facing); },
+  };
+  for (const auto& end : ends) {
+    for (const int mode : {PDFViewCtrl::e_single_page, PDFViewCtrl::e_single_continuous}) {
+      // In an event, or so many milliseconds after the zoom.
+      for (const int time : {-2, -1, 130, 240}) {
+        const ShownControl shown(ShownControl::MakeDoc(9));
+        const User user(shown);
+        shown.control->SetPagePresentationMode(mode);
+        EXPECT_TRUE(shown.Rest());
+        bool has_ended = false;
+        const auto end_once = [&] {
+          if (!std::exchange(has_ended, true)) end(*shown.control);
+        };
+        if (time == -2) shown.control->OnScale.Add(end_once);
+        if (time == -1) shown.control->OnViewChanged.Add([&](const auto&, const auto&) { end_once(); });
+        user.Wheel(-2, true);
+        shown.host->Advance(milliseconds(std::max(time, 0)));
+        if (time >= 0) end_once();
+        user.Pinch(150, 150, 20, 40);
+        user.Drag(300, 150, 50, 150);
+        shown.host->Advance(std::chrono::seconds(3));
+      }
+    }
+  }
 }
 
 }  // namespace
