@@ -108,7 +108,7 @@ void PDFViewCtrlImpl::RestartRenderRefresh(int intervals) {
 }
 
 void PDFViewCtrlImpl::OnRenderRefreshTimer() {
-  if (!mp_binding) return;
+  if (!mp_binding || m_is_view_moving) return;
   RestartRenderRefresh(1);
   ViewEngine& engine = *m_context.engine;
   if (engine.GetPostProcessMode() != RasterizerBase::e_postprocess_invert) engine.UpdatePartialBuffer();

@@ -11,9 +11,6 @@ namespace folivex::Internal {
 
 using ViewEngine = flx::PDF::PDFViewImplTiled;
 
-// For members that are still to come.
-[[noreturn]] inline void ThrowNotBuilt() { throw Exception(E_NOTIMPL, "This isn't built yet"); }
-
 // What every part of a viewer control works with. The tree counts in DIPs, the engine in device pixels.
 struct ViewContext {
   flx::PDF::PagePresentationMode GetMode() const { return engine->GetPagePresentationMode(); }
