@@ -1,5 +1,6 @@
 #include "WebPackage/DocumentParts.h"
 
+#include <algorithm>
 #include <charconv>
 #include <iterator>
 #include <string>
@@ -11,7 +12,9 @@
 #include "PDF2XPS/Package/PartSink.h"
 #include "WebPackage/PartText.h"
 #include "WebPackage/WebOptions.h"
+#include "XPS/FixedPage.h"
 #include "XPS/Namespaces.h"
+#include "XPS/Package.h"
 #include "XPS/PackageWriterContext.h"
 
 namespace flx::webpackage {
@@ -22,12 +25,14 @@ using Filters::FilterWriter;
 constexpr std::string_view s_sequence = "/FixedDocumentSequence.fdseq";
 constexpr double s_units_per_point = 96.0 / 72;
 
-// Viewers take the sizes as a first guess: whole units, and of those four digits.
-std::string FormatSize(double points) {
-  const auto units = Common::SaturatedInteger<std::uint32_t>(points * s_units_per_point);
+double ToWholeUnits(double points) {
+  return Common::SaturatedInteger<std::uint32_t>(points * s_units_per_point);
+}
+
+// Viewers take the sizes as a first guess.
+std::string FormatSize(double units) {
   char text[32];
-  const auto end =
-      std::to_chars(text, std::end(text), static_cast<double>(units), std::chars_format::general, 4).ptr;
+  const auto end = std::to_chars(text, std::end(text), units, std::chars_format::general, 4).ptr;
   return {text, end};
 }
 
@@ -62,11 +67,41 @@ DocumentParts::DocumentParts(const PDF::PDFDoc& doc, xps::PackageWriterContext& 
   TryToRead([&] { ReadOutline(doc, m_structure); });
   for (PDF::PageIterator page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) {
     const SDF::Obj* const dict = page->GetSDFObj();
-    xps::PageContent& entry = m_pages.emplace_back();
-    entry.source = "/" + context.m_pages_folder + std::to_string(m_pages.size()) + ".xaml";
-    entry.width = PDF::IMPL_FLX_PageGetPageWidth(dict, PDF::Page::e_crop);
-    entry.height = PDF::IMPL_FLX_PageGetPageHeight(dict, PDF::Page::e_crop);
+    xps::PageContent& entry = AddPage({});
+    entry.width = ToWholeUnits(PDF::IMPL_FLX_PageGetPageWidth(dict, PDF::Page::e_crop));
+    entry.height = ToWholeUnits(PDF::IMPL_FLX_PageGetPageHeight(dict, PDF::Page::e_crop));
   }
+}
+
+DocumentParts::DocumentParts(xps::Package& package, xps::PackageWriterContext& context) : m_context(context) {
+  if (const xps::CoreProperties* const properties = package.GetCoreProperties()) m_properties = *properties;
+  TryToRead([&] {
+    if (const xps::DocumentStructure* const outline = package.GetOutline()) m_structure = *outline;
+  });
+  for (xps::OutlineEntry& entry : m_structure.m_entries) {
+    entry.target_part = s_sequence;
+    entry.target_name = std::to_string(std::max(entry.page_number, 1));
+  }
+  for (const xps::PageContent& page : package.GetPageContents()) {
+    xps::PageContent& entry = AddPage(page);
+    if (entry.width > 0 && entry.height > 0) continue;
+    TryToRead([&] {
+      const xps::FixedPageReader reader(package, page);
+      entry.width = reader.GetPage().m_width;
+      entry.height = reader.GetPage().m_height;
+    });
+  }
+  for (const xps::FixedDocument& document : package.GetSequence().GetDocuments()) {
+    TryToRead([&] {
+      for (const xps::PackageRelationship& font : document.GetRestrictedFonts(package))
+        m_restricted_fonts.insert(font.target);
+    });
+  }
+}
+
+xps::PageContent& DocumentParts::AddPage(xps::PageContent page) {
+  page.source = "/" + m_context.m_pages_folder + std::to_string(m_pages.size() + 1) + ".xaml";
+  return m_pages.emplace_back(std::move(page));
 }
 
 void DocumentParts::WriteFixedDocument(pdf2xps::PartSink& sink, const WebOptions& options) {
@@ -84,9 +119,18 @@ void DocumentParts::WriteFixedDocument(pdf2xps::PartSink& sink, const WebOptions
                      {"IncludesThumbs", options.has_thumbnails ? "" : "false"},
                      {"JPGThumbs", options.has_thumbnails && options.prefers_jpeg ? "true" : ""}});
   for (const xps::PageContent& page : m_pages) {
-    WriteEmptyElement(
-        output, "PageContent",
-        {{"Source", page.source}, {"Width", FormatSize(page.width)}, {"Height", FormatSize(page.height)}});
+    const std::string width = FormatSize(page.width), height = FormatSize(page.height);
+    const std::initializer_list<XMLAttribute> attributes = {
+        {"Source", page.source}, {"Width", width}, {"Height", height}};
+    if (page.link_targets.empty()) {
+      WriteEmptyElement(output, "PageContent", attributes);
+      continue;
+    }
+    WriteStartTag(output, "PageContent", attributes);
+    output.WriteString("<PageContent.LinkTargets>\n");
+    for (const std::string& name : page.link_targets)
+      WriteEmptyElement(output, "LinkTarget", {{"Name", name}});
+    output.WriteString("</PageContent.LinkTargets>\n</PageContent>\n");
   }
   output.WriteString("</FixedDocument>\n");
   sink.PartEnd();
@@ -113,16 +157,7 @@ void DocumentParts::WritePackageParts(pdf2xps::PartSink& sink) const {
 
   WriteContentTypes(sink);
 
-  if (!m_structure.m_entries.empty()) {
-    FilterWriter& output = sink.PartBegin("Document/_rels/FixedDocument.fdoc.rels");
-    BeginRelationships(output);
-    WriteEmptyElement(output, "Relationship",
-                      {{"Id", "D0"},
-                       {"Type", xps::xps_1_0.document_structure},
-                       {"Target", "/Document/Structure/DocStruct.struct"}});
-    output.WriteString("</Relationships>");
-    sink.PartEnd();
-  }
+  WriteDocumentRelationships(sink);
 
   FilterWriter& output = sink.PartBegin("_rels/.rels");
   BeginRelationships(output);
@@ -134,6 +169,29 @@ void DocumentParts::WritePackageParts(pdf2xps::PartSink& sink) const {
       output, "Relationship",
       {{"Id", "R1"}, {"Type", xps::xps_1_0.fixed_representation}, {"Target", s_sequence.substr(1)}});
   output.WriteString("</Relationships>\n");
+  sink.PartEnd();
+}
+
+void DocumentParts::WriteDocumentRelationships(pdf2xps::PartSink& sink) const {
+  std::vector<std::string> fonts;
+  for (const std::string& source_name : m_restricted_fonts) {
+    if (const std::string* const name = m_context.FindPartName(source_name)) fonts.push_back("/" + *name);
+  }
+  if (fonts.empty() && m_structure.m_entries.empty()) return;
+  FilterWriter& output = sink.PartBegin("Document/_rels/FixedDocument.fdoc.rels");
+  BeginRelationships(output);
+  for (std::size_t i = 0; i < fonts.size(); ++i) {
+    WriteEmptyElement(
+        output, "Relationship",
+        {{"Target", fonts[i]}, {"Id", "R" + std::to_string(i)}, {"Type", xps::xps_1_0.restricted_font}});
+  }
+  if (!m_structure.m_entries.empty()) {
+    WriteEmptyElement(output, "Relationship",
+                      {{"Id", "D0"},
+                       {"Type", xps::xps_1_0.document_structure},
+                       {"Target", "/Document/Structure/DocStruct.struct"}});
+  }
+  output.WriteString("</Relationships>");
   sink.PartEnd();
 }
 

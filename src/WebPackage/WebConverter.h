@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <functional>
 #include <memory>
 
 namespace flx {
@@ -10,6 +11,9 @@ class Filter;
 }
 namespace flx::PDF {
 class PDFDoc;
+}
+namespace flx::xps {
+class Package;
 }
 
 namespace flx::webpackage {
@@ -28,12 +32,18 @@ public:
   // Into a file, which stays as it was unless the new one is complete, or with `has_external_parts` into a
   // folder. Writes nothing if the document stays locked.
   static void Convert(PDF::PDFDoc& doc, const UString& path, const WebOptions& options);
+  // The pages of an XPS package, whose markup and images stay as they are where viewers of web packages can
+  // show them. The package tells the options' report of what it lacks from now on.
+  static void Convert(xps::Package& package, const UString& path, const WebOptions& options);
 
   // --- The same step by step: StartInitPDF, InitPDFStep until it answers true, ProcessNext until it answers
   // false.
 
   // The output must be able to seek. False when the document stays locked.
   bool StartInitPDF(PDF::PDFDoc& doc, std::unique_ptr<Filters::Filter> output, const WebOptions& options);
+  // The same for an XPS package, which must outlive the converter.
+  void StartInitXPS(xps::Package& package, std::unique_ptr<Filters::Filter> output,
+                    const WebOptions& options);
   // Prepares a page or an image, and in the end writes the first parts.
   bool InitPDFStep();
   // Writes some parts.
@@ -42,6 +52,9 @@ public:
   std::shared_ptr<const std::atomic<int>> GetProgress() const { return mp_progress; }
 
 private:
+  using Start = std::function<bool(WebConverter&, std::unique_ptr<Filters::Filter>, const WebOptions&)>;
+  static void ConvertTo(const UString& path, const WebOptions& options, const Start& start);
+
   struct Impl;
   std::unique_ptr<Impl> mp_impl;
   const std::shared_ptr<std::atomic<int>> mp_progress = std::make_shared<std::atomic<int>>(0);

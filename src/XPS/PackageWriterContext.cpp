@@ -53,6 +53,8 @@ std::string PackageWriterContext::NewPartName(PartKind kind) {
   };
   switch (kind) {
     case e_font:
+      // Loose fonts aren't disguised.
+      if (m_settings.m_has_external_parts) return make_name(m_fonts_folder, m_font_count, ".otf");
       return m_fonts_folder + MakeFontPartName(m_font_seed, ++m_font_count);
     case e_jpeg_image:
       return make_name(m_images_folder, m_image_count, ".jpg");
@@ -93,6 +95,16 @@ std::string PackageWriterContext::GetResourcePartName(const std::string& source_
   }
   NotifyPartWritten(name, m_page_number);
   return m_is_xps ? name : "/" + name;
+}
+
+const std::string* PackageWriterContext::FindPartName(const std::string& source_name) const {
+  const auto found = m_part_names.find(source_name);
+  return found == m_part_names.end() ? nullptr : &found->second;
+}
+
+void PackageWriterContext::ForgetPendingParts() {
+  for (const std::string& source_name : m_pending_names) m_part_names.erase(source_name);
+  m_pending_names.clear();
 }
 
 void PackageWriterContext::NotifyPartWritten(const std::string& part_name, std::uint32_t page_number) {

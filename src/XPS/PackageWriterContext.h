@@ -84,6 +84,10 @@ public:
   // The reference to write for a font, image, dictionary or profile. Only parts of a source package get other
   // names.
   std::string GetResourcePartName(const std::string& source_name, PartKind kind);
+  // What a part of the source package is called here. Null while nothing refers to it.
+  const std::string* FindPartName(const std::string& source_name) const;
+  // As if nothing had referred to the parts that are still to be copied.
+  void ForgetPendingParts();
   PartKind GetImageKind(const std::string& source_name) const;
   // By its extension.
   PartKind ClassifyPartName(std::string_view part_name) const;

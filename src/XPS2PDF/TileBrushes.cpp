@@ -59,16 +59,6 @@ Tile StartTile(const xps::TileBrush& brush) {
   return tile;
 }
 
-// Such a PNG file says only what shape its pixels have.
-bool HasPixelsWithoutUnit(const std::vector<std::uint8_t>& file) {
-  constexpr char chunk[] = {'p', 'H', 'Y', 's'};
-  constexpr std::size_t header_size = 1024, unit_offset = 12;
-  if (file.size() < 4 || std::memcmp(file.data(), "\x89PNG", 4) != 0) return false;
-  const auto end = file.begin() + static_cast<std::ptrdiff_t>(std::min(file.size(), header_size));
-  const auto found = std::search(file.begin(), end, std::begin(chunk), std::end(chunk));
-  return end - found > static_cast<std::ptrdiff_t>(unit_offset) && found[unit_offset] == 0;
-}
-
 // The profile that the brush names holds in place of the file's own.
 void PutProfile(SDF::SDFDoc& doc, SDF::Obj& image, std::unique_ptr<Filters::Filter> profile) {
   SDF::Obj* const own_space = image.FindObj("ColorSpace");
@@ -87,6 +77,15 @@ void PutProfile(SDF::SDFDoc& doc, SDF::Obj& image, std::unique_ptr<Filters::Filt
 }
 
 }  // namespace
+
+bool HasPixelsWithoutUnit(const std::vector<std::uint8_t>& file) {
+  constexpr char chunk[] = {'p', 'H', 'Y', 's'};
+  constexpr std::size_t header_size = 1024, unit_offset = 12;
+  if (file.size() < 4 || std::memcmp(file.data(), "\x89PNG", 4) != 0) return false;
+  const auto end = file.begin() + static_cast<std::ptrdiff_t>(std::min(file.size(), header_size));
+  const auto found = std::search(file.begin(), end, std::begin(chunk), std::end(chunk));
+  return end - found > static_cast<std::ptrdiff_t>(unit_offset) && found[unit_offset] == 0;
+}
 
 std::vector<Matrix2D> Tile::FindFewCopies(const PDF::Rect& box) const {
   constexpr double most_copies = 4, rounding = 1e-4;

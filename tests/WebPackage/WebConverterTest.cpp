@@ -158,6 +158,36 @@ TEST(WebConverter, TurnsPagesIntoPicturesWithTheirText) {
   }
 }
 
+TEST(WebConverter, NamesBlendModesBesideThePixelsThatTheyMake) {
+  SDF::PDFFile file;
+  file.Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+      .Add(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 90 90] >>")
+      .Add(3,
+           "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /ExtGState << /M << /BM /Multiply >> "
+           ">> "
+           "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> /XObject << /G 5 0 R >> >> "
+           ">>")
+      .AddStream(4, "",
+                 "1 1 0 rg 0 0 90 90 re f /M gs 0 1 1 rg 9 9 9 9 re f BT /F 9 Tf 9 50 Td (a) Tj ET /G Do")
+      .AddStream(5, "/Subtype /Form /BBox [0 0 90 90] /Group << /S /Transparency >>", "30 30 9 9 re f");
+  for (const bool is_compatible : {false, true}) {
+    WebOptions options;
+    options.flatten_content = WebOptions::e_flatten_off;
+    options.is_compatible = is_compatible;
+    PDF::PDFDoc doc(SDF::PDFFile(file).AddXRef("/Root 1 0 R").Bytes());
+    const Scratch folder;
+    const std::string path = folder.Path("package.qdx");
+    WebConverter::Convert(doc, UString(path, UString::e_utf8), options);
+    Filters::zip::ZipFile archive(path);
+    const std::string markup = ReadParts(archive).at("pages/1.xaml");
+    for (const char* const element : {"Path", "Glyphs", "Canvas"}) {
+      const std::regex blended("<" + std::string(element) + "[^>]* flx:BlendMode=\"multiply\"");
+      EXPECT_EQ(std::regex_search(markup, blended), !is_compatible) << element << markup;
+    }
+    EXPECT_EQ(FindAll(markup, "ImageSource=\"([^\"]+)").size(), 1U) << markup;
+  }
+}
+
 // Of an entry that the password "AB" hides. Its key is made of that, of the end of its name, and of the
 // numbers from 0 to 15.
 std::string Reveal(const std::string& archive, const std::string& name) {

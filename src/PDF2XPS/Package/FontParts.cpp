@@ -130,10 +130,8 @@ FontParts::Entry FontParts::Find(const PDF::Font& font, std::uint32_t code) {
   if (latest) {
     if (const CodeRecord* const record = latest->MapCharCode(code)) return {latest, record};
   }
-  std::string name = m_context.NewPartName(xps::PackageWriterContext::e_font);
-  if (m_context.m_settings.m_has_external_parts)
-    name = m_context.m_fonts_folder + std::to_string(m_parts.size()) + ".otf";
-  m_parts.push_back(std::make_unique<FontPart>(font, std::move(name)));
+  m_parts.push_back(
+      std::make_unique<FontPart>(font, m_context.NewPartName(xps::PackageWriterContext::e_font)));
   const bool is_first = !latest;
   latest = m_parts.back().get();
   if (is_first) AddKnownCodes(*latest, font);

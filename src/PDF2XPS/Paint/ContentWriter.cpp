@@ -269,7 +269,7 @@ LayerPtr ContentWriter::AddClip(const LayerPtr& layer, PDF::PathView path, const
 }
 
 LayerPtr ContentWriter::AddGroup(const LayerPtr& layer, double opacity,
-                                 std::shared_ptr<const xps::Brush> mask) {
+                                 std::shared_ptr<const xps::Brush> mask, std::string_view blend_mode) {
   auto group = std::make_shared<Layer>();
   group->parent = layer;
   group->depth = layer->depth + 1;
@@ -277,6 +277,7 @@ LayerPtr ContentWriter::AddGroup(const LayerPtr& layer, double opacity,
   auto canvas = std::make_shared<xps::Canvas>();
   canvas->SetOpacity(opacity);
   canvas->SetOpacityMask(std::move(mask));
+  canvas->SetBlendMode(std::string(blend_mode));
   group->canvas = std::move(canvas);
   return group;
 }
@@ -352,6 +353,15 @@ void ContentWriter::CheckBlending(const Element& element, const LayerPtr& layer)
   AddToOverlay(box);
 }
 
+std::string_view ContentWriter::GetBlendName(const GState& state) const {
+  constexpr std::string_view names[] = {"",           "",        "multiply",    "screen",     "difference",
+                                        "darken",     "lighten", "color-dodge", "color-burn", "exclusion",
+                                        "hard-light", "overlay", "soft-light",  "luminosity", "hue",
+                                        "saturation", "color"};
+  const auto mode = static_cast<std::size_t>(state.GetBlendMode());
+  return m_conversion.context.HasPrivateMarkup() && mode < std::size(names) ? names[mode] : "";
+}
+
 double ContentWriter::GetPixelsPerUnit() const {
   return m_conversion.context.m_settings.m_dpi / 72.0 * Common::LargestStretch(m_to_page);
 }
@@ -418,6 +428,7 @@ bool ContentWriter::PaintSolidShape(Element& element, const Shape& shape, const 
     SetStrokeAttributes(path, state, width, keeps_space ? 1 : std::sqrt(std::fabs(GetDeterminant(ctm))));
   }
   if (!path.GetFill() && !path.GetStroke()) return true;
+  path.SetBlendMode(std::string(GetBlendName(state)));
   const bool shows_dots = strokes && state.GetLineCap() != GState::e_butt_cap;
   path.SetPathData(MakeGeometry(shape.path, keeps_space ? Matrix2D() : ctm, shape.is_non_zero, shows_dots));
   if (path.GetPathData()->IsEmpty()) return true;
@@ -440,6 +451,7 @@ void ContentWriter::PaintPicture(Element& element, const LayerPtr& layer) {
   xps::Path path;
   path.SetPathData(MakeGeometry(box));
   path.SetFill(pdf2xps::MakeBrush(picture));
+  path.SetBlendMode(std::string(GetBlendName(*element.GetGState())));
   Write(path, layer);
 }
 
@@ -580,6 +592,7 @@ void ContentWriter::ProcessImage(Element& image, const LayerPtr& layer) {
     path.SetOpacityMask(pdf2xps::MakeBrush(mask_picture));
   }
   path.SetPathData(MakeGeometry(unit));
+  path.SetBlendMode(std::string(GetBlendName(state)));
   // The first row is the highest.
   path.SetRenderTransform(xps::Matrix2D(image.GetCTM() * Matrix2D(1, 0, 0, -1, 0, 1)));
   // An image's own soft mask takes the place of the state's.
@@ -606,6 +619,7 @@ void ContentWriter::ProcessShading(Element& element, const LayerPtr& layer) {
   xps::Path path;
   path.SetPathData(MakeGeometry(clipped->box));
   path.SetFill(brush);
+  path.SetBlendMode(std::string(GetBlendName(state)));
   if (const LayerPtr target = PrepareLayer(element, clipped)) Write(path, target);
 }
 
@@ -642,7 +656,9 @@ void ContentWriter::ProcessForm(Element& element, const LayerPtr& layer) {
   const double opacity = Common::Clip(element.GetGState()->GetFillOpacity(), 0, 1);
   std::shared_ptr<const xps::Brush> mask;
   if (opacity == 0 || !FindMask(element, inner, mask)) return;
-  if (opacity < 1 || mask) inner = AddGroup(inner, opacity, std::move(mask));
+  const std::string_view blend_mode = GetBlendName(*element.GetGState());
+  if (opacity < 1 || mask || !blend_mode.empty())
+    inner = AddGroup(inner, opacity, std::move(mask), blend_mode);
   ProcessNested(element.GetXObject(), inner, [this] { m_reader.GroupFormBegin(); });
 }
 
@@ -700,6 +716,7 @@ void ContentWriter::PaintGlyphs(Element& text, const LayerPtr& layer,
   style.layer = PrepareLayer(text, layer);
   if (!style.layer) return;
   style.is_invisible = !fill;
+  if (fill) style.blend_mode = GetBlendName(state);
   if (!fill && !m_invisible_brush)
     m_invisible_brush = std::make_shared<xps::SolidColorBrush>(xps::Color::ColorFromRGB(0, 0, 0, 0));
   style.fill = fill ? std::move(fill) : m_invisible_brush;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "Common/Geometry/Matrix2D.h"
@@ -105,11 +106,14 @@ private:
   bool IsVisible(const PDF::Element& element, const LayerPtr& layer) const;
   LayerPtr AddClip(const LayerPtr& layer, PDF::PathView path, const Common::Matrix2D& matrix,
                    bool is_non_zero);
-  LayerPtr AddGroup(const LayerPtr& layer, double opacity, std::shared_ptr<const xps::Brush> mask);
+  LayerPtr AddGroup(const LayerPtr& layer, double opacity, std::shared_ptr<const xps::Brush> mask,
+                    std::string_view blend_mode = {});
   // The layer to paint the element in: another one when it has a soft mask. Null when that hides it.
   LayerPtr PrepareLayer(PDF::Element& element, const LayerPtr& layer);
   bool FindMask(PDF::Element& element, const LayerPtr& layer, std::shared_ptr<const xps::Brush>& mask);
   void CheckBlending(const PDF::Element& element, const LayerPtr& layer);
+  // What web packages call the blend mode. Empty for XPS packages, and where nothing blends.
+  std::string_view GetBlendName(const PDF::GState& state) const;
   void AddToOverlay(const PDF::Rect& box);
 
   // The text's outlines may stand in for its element.

@@ -24,7 +24,7 @@ bool GlyphRun::Style::Matches(const Style& other) const {
   const Common::Matrix2D &a = em_matrix, &b = other.em_matrix;
   const double tolerance = 1e-6 * (std::fabs(a.m_a) + std::fabs(a.m_b));
   const auto is_near = [=](double x, double y) { return std::fabs(x - y) <= tolerance; };
-  return font == other.font && layer == other.layer && fill == other.fill &&
+  return font == other.font && layer == other.layer && fill == other.fill && blend_mode == other.blend_mode &&
          is_vertical == other.is_vertical && is_near(a.m_a, b.m_a) && is_near(a.m_b, b.m_b) &&
          is_near(a.m_c, b.m_c) && is_near(a.m_d, b.m_d);
 }
@@ -78,6 +78,7 @@ void GlyphRun::Write(ElementSink& sink) {
   // Glyphs stand on a y axis that points down.
   glyphs.SetRenderTransform(m.m_a, m.m_b, -m.m_c, -m.m_d, m_origin.x, m_origin.y);
   glyphs.SetFill(m_style.fill);
+  glyphs.SetBlendMode(std::string(m_style.blend_mode));
   glyphs.SetText(UString(std::move(m_text)));
   glyphs.SetIndices(std::move(m_indices));
   m_indices.clear();

@@ -1,6 +1,7 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "Common/Geometry/Geometry.h"
@@ -22,6 +23,7 @@ public:
     // From ems to the space of the layer, but for the place.
     Common::Matrix2D em_matrix;
     std::shared_ptr<const xps::Brush> fill;
+    std::string_view blend_mode;
     bool is_vertical = false, is_invisible = false;
 
     bool Matches(const Style& other) const;
