@@ -127,15 +127,17 @@ TEST_F(PDFViewCtrlTest, GoesToAPageBeforeItIsShown) {
   EXPECT_EQ(control->GetCurrentPage(), 17);
 }
 
+// What an app may do with a view and its document at any time.
+const std::function<void(PDFViewCtrl&, PDFDoc&)> s_ends[] = {
+    [](PDFViewCtrl& control, PDFDoc&) { control.Close(); },
+    [](PDFViewCtrl& control, PDFDoc&) { control.ReleaseViewEngine(); },
+    [](PDFViewCtrl& control, PDFDoc&) { control.CloseDoc(); },
+    [](PDFViewCtrl&, PDFDoc& doc) { doc.Close(); },
+    [](PDFViewCtrl& control, PDFDoc&) { control.SetDoc(ShownControl::MakeDoc(3)); },
+};
+
 TEST_F(PDFViewCtrlHostile, EndsInTheMiddleOfAnything) {
-  const std::function<void(PDFViewCtrl&, PDFDoc&)> ends[] = {
-      [](PDFViewCtrl& control, PDFDoc&) { control.Close(); },
-      [](PDFViewCtrl& control, PDFDoc&) { control.ReleaseViewEngine(); },
-      [](PDFViewCtrl& control, PDFDoc&) { control.CloseDoc(); },
-      [](PDFViewCtrl&, PDFDoc& doc) { doc.Close(); },
-      [](PDFViewCtrl& control, PDFDoc&) { control.SetDoc(ShownControl::MakeDoc(3)); },
-  };
-  for (const auto& end : ends) {
+  for (const auto& end : s_ends) {
     for (int event = 0; event < 5; ++event) {
       const ShownControl shown(nullptr);
       PDFViewCtrl& control = *shown.control;
@@ -153,6 +155,33 @@ TEST_F(PDFViewCtrlHostile, EndsInTheMiddleOfAnything) {
       if (event == 4) end_once();
       shown.host->Advance(milliseconds(200));
       EXPECT_TRUE(shown.host->RunUntil([&] { return has_ended; }));
+      shown.host->Advance(milliseconds(200));
+    }
+  }
+}
+
+// In an event, while pages arrive and are searched.
+TEST_F(PDFViewCtrlHostile, EndsDuringADownloadAndASearch) {
+  const flx::PDF::PDFDoc source(flx::PDF::MakeNumberedFile(40).Bytes());
+  flx::PDF::PadPages(source, flx::PDF::Download::g_chunk);
+  const std::string file = flx::PDF::SaveToString(source, flx::SDF::SaveLinearized);
+  const flx::NetLib::TestServer server([&](const httplib::Request&, httplib::Response& response) {
+    std::this_thread::sleep_for(milliseconds(2));
+    flx::PDF::ServeBytes(file, response);
+  });
+  for (const auto& end : s_ends) {
+    for (const int last_notice : {PDFViewCtrl::e_download_page, PDFViewCtrl::e_download_finished}) {
+      const ShownControl shown(nullptr);
+      PDFViewCtrl& control = *shown.control;
+      Ref<IAsyncOperation<Ref<PDFViewCtrlSelection>>> search;
+      control.OnDownload.Add([&](int notice, int, int, const String&) {
+        if (notice != last_notice || search) return;
+        search = control.FindTextAsync("nowhere", false, false, false, false);
+        end(control, *control.GetDoc());
+      });
+      control.OpenURLAsync(server.GetURL("/file.pdf"));
+      EXPECT_TRUE(shown.host->RunUntil([&] { return search != nullptr; }));
+      EXPECT_LT(search->Get()->GetPageNum(), 1);
       shown.host->Advance(milliseconds(200));
     }
   }
