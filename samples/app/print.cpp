@@ -166,6 +166,21 @@ void Submit(const Ref<PrintTask>& task) {
   if (completion == Completion::e_cancelled) throw std::runtime_error("The job was cancelled");
 }
 
+// The manager lives as long as the process, and keeps the document with its temporary file while that is
+// registered.
+class Registration {
+public:
+  Registration(PDFPrintManager& manager, const Ref<PDFDoc>& doc, const String& title) : m_manager(manager) {
+    m_manager.RegisterForPrintTask(doc, title);
+  }
+  Registration(const Registration&) = delete;
+  Registration& operator=(const Registration&) = delete;
+  ~Registration() { m_manager.UnregisterForPrintTask(); }
+
+private:
+  PDFPrintManager& m_manager;
+};
+
 }  // namespace
 
 void Print(const Arguments& arguments) {
@@ -175,8 +190,8 @@ void Print(const Arguments& arguments) {
   manager->AddPageRangeOption();
   manager->SetSetResourceLoader(Make<Texts>());
   const std::string& path = arguments.operands[0];
-  manager->RegisterForPrintTask(OpenDocument(path, GetPassword(arguments)),
-                                std::filesystem::path(path).filename().string());
+  const Registration registration(*manager, OpenDocument(path, GetPassword(arguments)),
+                                  std::filesystem::path(path).filename().string());
 
   const Ref<PrintTask> task = PrintManager::GetForCurrentView()->RequestPrint(ChooseTarget(arguments));
   SetOptions(arguments, *task->GetOptions());

@@ -743,4 +743,17 @@ TEST_F(Program, KeepsPrintedSheetsAsFilesAndPictures) {
   EXPECT_THAT(Get("info copy.pdf"), StartsWith("pages: 2\n"));
 }
 
+TEST_F(Program, LeavesNothingOfAPrintedFormBehind) {
+  const TempFolder temp_files;
+  // Its appearance is made for the print, and waits in a temporary file.
+  m_files.Write("form.pdf", flx::PDF::PagesDoc()
+                                .AddPage("", "/Annots [100 0 R]")
+                                .Add(100, "<< /Subtype /Widget /FT /Tx /T (a) /V (Ann) /Rect [0 0 90 20] >>")
+                                .Finish("", "/AcroForm << /Fields [100 0 R] /NeedAppearances true >>")
+                                .Text());
+  Get("print form.pdf --to out.pdf");
+  EXPECT_THAT(Get("text out.pdf"), HasSubstr("Ann"));
+  EXPECT_THAT(temp_files.Names(), IsEmpty());
+}
+
 }  // namespace
