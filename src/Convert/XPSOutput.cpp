@@ -95,6 +95,8 @@ void Convert::ToXps(const UString& path, const UString& output_path, const SDF::
 
 void Convert::ToXps(PDFDoc& doc, const UString& output_path, const SDF::Obj* options, const Report& report) {
   const XPSOutputOptions settings(options);
+  // No reader opens a package without pages.
+  FLX_CHECK(doc.GetPageIterator() != doc.PageEnd(), "The document has no pages");
   if (settings.finds_links) Linkifier(doc).CreateLinkAnnots();
   // The old file stays whole until the new one is.
   const auto replacement = Platform::FileReplacement::Create(output_path.ConvertToUtf8());

@@ -46,6 +46,9 @@ TEST(XPSOutput, CopiesPackagesAndRefusesText) {
   }
   EXPECT_EQ(MessageOf([&] { Convert::ToXps(ToPath(scratch.Path("missing.pdf")), old); }),
             "Input file does not exist.");
+  PDFDoc empty;
+  EXPECT_EQ(MessageOf([&] { Convert::ToXps(empty, old); }), "The document has no pages");
+  EXPECT_EQ(scratch.Read("old.xps"), "a package") << "packages have pages";
 }
 
 TEST(XPSOutput, FollowsTheOptions) {

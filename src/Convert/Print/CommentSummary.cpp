@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <map>
-#include <numeric>
 
 #include "Convert/Print/SummaryPages.h"
 #include "PDF/Annots/Annot.h"
@@ -103,7 +102,10 @@ Rect GetSummaryPageBox(const PDFDoc& source) {
     return Rect(0, 0, IMPL_FLX_PageGetPageWidth(page, Page::e_crop),
                 IMPL_FLX_PageGetPageHeight(page, Page::e_crop));
   };
-  const Rect first = get_box(1), last = get_box(source.GetPageCount());
+  const std::uint32_t page_count = source.GetPageCount();
+  const Rect first = get_box(1);
+  // Damaged documents can have fewer pages than they say.
+  const Rect last = source.GetPageIterator(page_count) == source.PageEnd() ? first : get_box(page_count);
   const Rect box = first.x2 * first.y2 * 0.75 > last.x2 * last.y2 ? first : last;
   return std::min(box.x2, box.y2) < s_least_page_side ? Rect(0, 0, 612, 792) : box;
 }
@@ -144,8 +146,9 @@ void CreateSummaryDocument(const PDFDoc& source, const std::vector<std::uint32_t
 }
 
 void CreateSummaryDocument(const PDFDoc& source, PDFDoc& output) {
-  std::vector<std::uint32_t> all_pages(source.GetPageCount());
-  std::iota(all_pages.begin(), all_pages.end(), 1U);
+  std::vector<std::uint32_t> all_pages;
+  for (PageIterator page = source.GetPageIterator(); page != source.PageEnd(); ++page)
+    all_pages.push_back(static_cast<std::uint32_t>(all_pages.size()) + 1);
   CreateSummaryDocument(source, all_pages, output);
 }
 

@@ -7,9 +7,11 @@
 
 #include "Common/Exception.h"
 #include "Convert/Print/CommentSummary.h"
+#include "Filters/FilterReader.h"
 #include "PDF/Annots/Annot.h"
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Content/Write/ElementWriter.h"
+#include "PDF/Content/Write/PageContents.h"
 #include "PDF/OCG/Config.h"
 #include "PDF/OCG/Group.h"
 #include "PDF/PDFDoc.h"
@@ -56,6 +58,36 @@ void SetLayerVisibility(const std::map<const Obj*, bool>& visibility, const PDFD
   }
 }
 
+// Replaces the content by what can be decoded of it.
+void KeepReadableContent(Obj& page) {
+  std::vector<std::uint8_t> content;
+  for (const Obj* const stream : GetPageContentStreams(page)) {
+    std::vector<std::uint8_t> bytes;
+    try {
+      const std::unique_ptr<Filters::Filter> data = stream->GetDecodedStream();
+      Filters::FilterReader(*data).ReadAll(bytes);
+    } catch (const Common::BadAllocException&) {
+      throw;
+    } catch (const Common::Exception&) {  // The bytes before the damage are there.
+    }
+    content.insert(content.end(), bytes.begin(), bytes.end());
+    content.push_back('\n');
+  }
+  page.Put(SDF::e_Contents, page.GetDoc()->CreateIndirectStream(content));
+}
+
+// Paper shows as much of a damaged page as a screen does.
+Obj* CreatePageForm(const Page& page, ElementBuilder& builder) {
+  try {
+    return builder.CreateForm(page)->GetXObject();
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception&) {
+    KeepReadableContent(*page.GetSDFObj());
+    return builder.CreateForm(page)->GetXObject();
+  }
+}
+
 // Puts copied pages on sheets, one after the other.
 class SheetWriter {
 public:
@@ -93,7 +125,7 @@ private:
     if (m_layout.m_rotates) Rotate(page, cell);
     const double width = IMPL_FLX_PageGetPageWidth(page.GetSDFObj(), Page::e_crop);
     const double height = IMPL_FLX_PageGetPageHeight(page.GetSDFObj(), Page::e_crop);
-    if (width > 0 && height > 0) found->second = {m_builder.CreateForm(page)->GetXObject(), width, height};
+    if (width > 0 && height > 0) found->second = {CreatePageForm(page, m_builder), width, height};
     return found->second;
   }
 

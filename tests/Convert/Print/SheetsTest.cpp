@@ -157,6 +157,19 @@ TEST(PrintSheets, LayersCanBeHidden) {
     EXPECT_EQ(OCG::Group(groups.GetAt(i)).GetInitialState(config), i % 2 == 0);
 }
 
+TEST(PrintSheets, ShowWhatIsThereOfDamagedPages) {
+  PagesDoc source;
+  source.Add(50, "<< /Type /Font /Subtype /Type1 /BaseFont /Courier >>");
+  source.AddPage("", s_resources + "/Contents [100 0 R 101 0 R]")
+      .AddPage("", s_resources + "/Contents /None");
+  source.AddStream(100, "/Filter /Unknown", "x").AddStream(101, "", s_letter + "a) Tj ET");
+  SheetLayout layout;
+  layout.m_annotations = SheetLayout::e_with_comment_summary;
+  PDFDoc output;
+  ComposeSheets(layout, source.Open("/Count 9"), {1, 2}, output);
+  EXPECT_EQ(ListLetters(output).substr(0, 9), "a10,10 ||");
+}
+
 TEST(PrintSheets, RefuseLayoutsWithoutCells) {
   SheetLayout layout;
   layout.m_pages_down = 0;
