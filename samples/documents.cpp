@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include "Commands.h"
+#include "Common/Exception.h"
 #include "Common/Text/Uni.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
@@ -35,6 +36,15 @@ std::vector<std::uint32_t> ToPageNumbers(const std::string& text, const PDFDoc& 
     for (std::uint64_t number = first; number <= last; ++number) numbers.push_back(number);
   }
   return numbers;
+}
+
+// The message of a failed save fills a box. Its last line has the cause, or the path of the new version when
+// that is complete but can't take its place.
+std::string GetCause(const flx::Common::Exception& failure) {
+  const std::string message = failure.GetMessage();
+  const std::size_t last_line = message.rfind("\n\t");
+  const std::string cause = last_line == std::string::npos ? message : message.substr(last_line + 2);
+  return cause.starts_with('/') ? "The new version is " + cause : cause;
 }
 
 }  // namespace
@@ -124,5 +134,9 @@ void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags) {
   const char* const temp_folder = std::getenv("TMPDIR");
   flx::Lumora::SetTempPath(ToPath(temp_folder && *temp_folder ? temp_folder : "/tmp"));
   ProgressLine progress("Saving");
-  doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr, ChooseHeader(doc));
+  try {
+    doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr, ChooseHeader(doc));
+  } catch (const flx::Common::Exception& e) {
+    throw std::runtime_error(path + " can't be saved: " + GetCause(e));
+  }
 }

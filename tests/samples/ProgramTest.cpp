@@ -279,6 +279,7 @@ TEST_F(Program, LeavesNothingBehindWhenItFails) {
     EXPECT_EQ(result.status, 1) << arguments;
     EXPECT_THAT(result.output, IsEmpty()) << arguments;
     EXPECT_GT(result.errors.size(), 5U) << arguments;
+    EXPECT_EQ(result.errors.find('\n'), result.errors.size() - 1) << arguments << result.errors;
   }
   EXPECT_EQ(m_files.Names(), names);
   EXPECT_EQ(m_files.Read("old.pdf"), "precious");
@@ -746,11 +747,12 @@ TEST_F(Program, KeepsPrintedSheetsAsFilesAndPictures) {
 TEST_F(Program, LeavesNothingOfAPrintedFormBehind) {
   const TempFolder temp_files;
   // Its appearance is made for the print, and waits in a temporary file.
-  m_files.Write("form.pdf", flx::PDF::PagesDoc()
-                                .AddPage("", "/Annots [100 0 R]")
-                                .Add(100, "<< /Subtype /Widget /FT /Tx /T (a) /V (Ann) /Rect [0 0 90 20] >>")
-                                .Finish("", "/AcroForm << /Fields [100 0 R] /NeedAppearances true >>")
-                                .Text());
+  m_files.Write("form.pdf",
+                flx::PDF::PagesDoc()
+                    .AddPage("", "/Annots [100 0 R]")
+                    .Add(100, "<< /Subtype /Widget /F 4 /FT /Tx /T (a) /V (Ann) /Rect [0 0 90 20] >>")
+                    .Finish("", "/AcroForm << /Fields [100 0 R] /NeedAppearances true >>")
+                    .Text());
   Get("print form.pdf --to out.pdf");
   EXPECT_THAT(Get("text out.pdf"), HasSubstr("Ann"));
   EXPECT_THAT(temp_files.Names(), IsEmpty());
