@@ -172,8 +172,12 @@ private:
     std::shared_ptr<const TextExtractorData> text;
     try {
       m_extractor.SetRightToLeft(right_to_left);
-      m_extractor.Begin(doc->GetPage(current), nullptr, 0, cancel ? cancel : &own_cancel);
-      text = m_extractor.GetData();
+      // Damaged documents can have fewer pages than they say. One that isn't there has no text.
+      const PageIterator found = doc->GetPageIterator(current);
+      if (found != doc->PageEnd()) {
+        m_extractor.Begin(*found, nullptr, 0, cancel ? cancel : &own_cancel);
+        text = m_extractor.GetData();
+      }
     } catch (const Common::BadAllocException&) {
       throw;
     } catch (const Common::Exception&) {

@@ -55,6 +55,11 @@ TEST(TextSearchHostile, EndsWithThePagesThatAreThere) {
   ASSERT_TRUE(search.Begin(doc, U("a"), PageStop));
   EXPECT_EQ(Step(search), "1|");
   EXPECT_EQ(Step(search), "done");
+
+  // A claim that could be true is believed.
+  const PDFDoc other_doc = MakeDoc({"<< /Pages 2 0 R >>", "<< /Type /Pages /Count 5 /Kids [3 0 R] >>",
+                                    "<< /Type /Page /Parent 2 0 R >>", "4", "5", "6", "7"});
+  EXPECT_EQ(FindAll(other_doc, "a", 0), Texts());
 }
 
 // One page too many for the extractor is passed over, but a file can have thousands.
