@@ -277,8 +277,15 @@ void DispCache::OnDispReleased(Disp& disp) noexcept {
   m_dropped.insert(m_builds.extract(&disp));
 }
 
+std::uint64_t DispCache::GetIdleLimit() const {
+  if (m_curr_disk_sz <= s_max_stranded_size || m_idle.empty() || !m_settings.use_disk)
+    return m_settings.max_size;
+  const bool has_files = m_idle.begin()->second->m_use_disk && mp_directory->Create();
+  return has_files ? m_settings.max_size : std::min(m_settings.max_size, s_max_stranded_size);
+}
+
 void DispCache::Trim(std::int32_t page) {
-  while (m_idle.size() > 1 && (m_curr_disk_sz > m_settings.max_size || m_idle.size() > s_max_idle)) {
+  while (m_idle.size() > 1 && (m_curr_disk_sz > GetIdleLimit() || m_idle.size() > s_max_idle)) {
     const auto [first_page, first] = *m_idle.begin();
     const auto [last_page, last] = *m_idle.rbegin();
     if (first_page == page && last_page == page) return;

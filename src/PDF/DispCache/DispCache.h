@@ -51,6 +51,8 @@ class DispCache : public std::enable_shared_from_this<DispCache> {
 public:
   using Settings = SDF::DocCacheSet::DispSettings;
   static constexpr std::size_t s_max_idle = 500;
+  // Builds that should be in files, but can't, as those of protected documents, leave memory for others.
+  static constexpr std::uint64_t s_max_stranded_size = 50 << 20;
 
   DispCache(SDF::DocImpl& doc, const Settings& settings);
   DispCache(const DispCache&) = delete;
@@ -106,6 +108,8 @@ private:
   void RetireIf(Predicate predicate);
   // Handles are released in destructors, so this allocates nothing.
   void OnDispReleased(Disp& disp) noexcept;
+  // The size of all builds from which on those that nobody uses have to go.
+  std::uint64_t GetIdleLimit() const;
   void Trim(std::int32_t page);
 
   SDF::DocImpl& m_doc;

@@ -419,6 +419,18 @@ TEST(DispCache, UsesMemoryWhereThereIsNoFolder) {
   }
 }
 
+// What is idle would add up there.
+TEST(DispCache, KeepsLessWithoutAFolder) {
+  const std::string text = MakeText(20 * KiB * KiB);
+  const Disp::Recorder record = Recording([&](Disp& disp) { Write(disp, text); });
+  for (const bool has_folder : {true, false}) {
+    Pages pages(4);
+    if (!has_folder) Lumora::SetTempPath({});
+    for (unsigned page = 1; page <= 4; ++page) pages.Visit(page, record);
+    EXPECT_EQ(pages.ListCached(), has_folder ? "1234" : "34");
+  }
+}
+
 TEST(DispCache, KeepsNothingOfAProtectedDocumentInFiles) {
   const std::string text = MakeText(100 * KiB);
   Pages pages(2);
