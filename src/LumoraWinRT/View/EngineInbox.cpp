@@ -121,6 +121,11 @@ std::optional<EngineInbox::Notice> EngineInbox::TakeNotice() {
   return notice;
 }
 
+bool EngineInbox::IsEmpty() const {
+  const std::lock_guard lock(m_mutex);
+  return m_tiles.empty() && m_notices.empty();
+}
+
 void EngineInbox::Clear() {
   const std::lock_guard lock(m_mutex);
   m_tiles.clear();

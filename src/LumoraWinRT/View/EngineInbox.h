@@ -60,6 +60,8 @@ public:
   // On the UI thread. Tiles are apart from the rest, since they may have to wait for the end of a gesture.
   std::optional<flx::PDF::Tile> TakeTile();
   std::optional<Notice> TakeNotice();
+  // Whether the control has taken all that was said.
+  bool IsEmpty() const;
   // Have them called for again, after some were left.
   void Wake();
   // For each time that the view gets or loses a document: drops everything but the reports of searches.
@@ -75,7 +77,7 @@ private:
   const std::function<void()> m_wake;
   const RemovalHandler m_on_removal;
 
-  std::mutex m_mutex;
+  mutable std::mutex m_mutex;
   std::deque<flx::PDF::Tile> m_tiles;
   std::deque<Notice> m_notices;
   // Of the searches that have no report yet, which come in order.

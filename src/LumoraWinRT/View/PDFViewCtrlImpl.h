@@ -37,6 +37,7 @@ public:
 
   const ViewContext& GetContext() const { return m_context; }
   const ContentTree& GetTree() const { return m_tree; }
+  const EngineInbox& GetInbox() const { return *mp_inbox; }
 
   // --- PDFViewCtrl.cpp
 

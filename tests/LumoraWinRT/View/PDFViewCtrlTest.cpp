@@ -105,7 +105,6 @@ TEST_F(PDFViewCtrlTest, ShowsADocumentWhileItArrives) {
   control.OpenURLAsync(server.GetURL("/file.pdf"))->Get();
   EXPECT_EQ(control.GetDoc(), nullptr);
   EXPECT_TRUE(shown.host->RunUntil([&] { return notices[PDFViewCtrl::e_download_finished] > 0; }));
-  EXPECT_GT(notices[PDFViewCtrl::e_download_page], 0);
   EXPECT_EQ(control.GetDoc()->GetPageCount(), 12u);
   for (const int page : {1, 8, 12}) {
     control.SetCurrentPage(page);

@@ -34,7 +34,8 @@ public:
   // Until nothing moves or is drawn any more, also out of sight.
   testing::AssertionResult Rest() const {
     const auto is_quiet = [&] {
-      return GetEngine().IsFinishedRendering() && GetEngine().IsFinishedRendering(true);
+      return GetEngine().IsFinishedRendering() && GetEngine().IsFinishedRendering(true) &&
+             GetImpl().GetInbox().IsEmpty();
     };
     // A fling runs out slowly.
     host->Advance(std::chrono::seconds(3));
