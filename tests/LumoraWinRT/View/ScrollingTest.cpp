@@ -191,7 +191,8 @@ int FindShift(const Picture& first, const Picture& second, bool is_horizontal) {
       for (int x = reach; x < first.width - 2 * reach; ++x) {
         const std::size_t place = std::size_t{4} * (y * first.width + x);
         const std::ptrdiff_t step = std::ptrdiff_t{4} * shift * (is_horizontal ? 1 : first.width);
-        for (int i = 0; i < 3; ++i) sum += std::abs(first.pixels[place + i] - second.pixels[place + step + i]);
+        for (int i = 0; i < 3; ++i)
+          sum += std::abs(first.pixels[place + i] - second.pixels[place + step + i]);
       }
     }
     return sum;
