@@ -390,8 +390,9 @@ TEST_F(ViewMethods, TellOfActionsThumbnailsAndScrolling) {
     EXPECT_EQ(args->GetAction()->GetType(), ActionType::e_GoTo);
     args->SetHandled(is_handled);
   });
-  const Ref<PDFDoc> doc = control.GetDoc();
-  const auto action = Action::CreateGoto(Destination::CreateXYZ(doc->GetPage(8), 60, 320, 9));
+  control.LockDoc(true);
+  const auto action = Action::CreateGoto(Destination::CreateXYZ(control.GetDoc()->GetPage(8), 60, 320, 9));
+  control.UnlockDoc();
   control.ExecuteAction(action);
   EXPECT_EQ(control.GetCurrentPage(), 1);
   is_handled = false;
@@ -574,8 +575,10 @@ TEST_F(ViewMethodsHostile, EndWhileTheyWork) {
     const ShownControl shown(MakeRichDoc(3), 450, 330, 1.5);
     PDFViewCtrl& control = *shown.control;
     control.OnAction.Add([&](const auto&, const auto&) { end(control); });
-    const Ref<PDFDoc> doc = control.GetDoc();
-    const auto action = Action::CreateGoto(Destination::CreateFit(doc->GetPage(2)));
+    // A destination is a new object of the document, which is being drawn.
+    control.LockDoc(true);
+    const auto action = Action::CreateGoto(Destination::CreateFit(control.GetDoc()->GetPage(2)));
+    control.UnlockDoc();
     const HResult result = GetFailure([&] { control.ExecuteAction(action); });
     EXPECT_TRUE(result == S_OK || result == RO_E_CLOSED);
     shown.host->Advance(milliseconds(50));
