@@ -31,7 +31,7 @@ using PDF::GState;
 
 // Viewers give up on deeper nesting.
 constexpr int s_deepest_layer = 100;
-constexpr std::uint64_t s_most_nested_elements = 5'000'000, s_most_copied_elements = 1'000'000;
+constexpr std::uint64_t s_least_nesting_limit = 100'000, s_most_copied_elements = 1'000'000;
 // It takes as long to enter a form as to read so many elements.
 constexpr int s_cost_of_nesting = 6;
 constexpr RGB s_black = {};
@@ -516,6 +516,7 @@ ContentWriter::OptionalBrush ContentWriter::MakeTilingBrush(const GState& state,
     ElementSink sink(m_conversion.context, *visual);
     PageRecord record;
     record.nested_count = m_page.nested_count;
+    record.is_overfull = m_page.is_overfull;
     m_reader.PatternBegin(&state, is_fill, true);
     {
       const Common::ScopeExit end([this] { m_reader.End(); });
@@ -526,6 +527,7 @@ ContentWriter::OptionalBrush ContentWriter::MakeTilingBrush(const GState& state,
     }
     sink.CloseAll();
     m_page.nested_count = record.nested_count;
+    m_page.is_overfull = record.is_overfull;
     if (!HasArea(record.overlay) && !record.needs_picture) {
       tile.visual = std::move(visual);
       tile.part_names = std::move(record.part_names);
@@ -626,7 +628,11 @@ void ContentWriter::ProcessShading(Element& element, const LayerPtr& layer) {
 template <class Begin>
 void ContentWriter::ProcessNested(const SDF::Obj* content, const LayerPtr& layer, Begin&& begin) {
   if (std::find(m_open_content.begin(), m_open_content.end(), content) != m_open_content.end()) return;
-  FLX_CHECK(m_page.nested_count < s_most_nested_elements, "The page draws too much in forms");
+  const bool has_room = m_page.nested_count < m_conversion.nesting_limit;
+  // Many such pages would take too long together.
+  if (!has_room && !std::exchange(m_page.is_overfull, true))
+    m_conversion.nesting_limit = std::max(m_conversion.nesting_limit / 2, s_least_nesting_limit);
+  FLX_CHECK(has_room, "The page draws too much in forms");
   if (!m_open_content.empty()) m_page.nested_count += s_cost_of_nesting;
   begin();
   m_open_content.push_back(content);

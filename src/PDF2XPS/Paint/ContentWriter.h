@@ -43,6 +43,8 @@ struct Conversion {
   Pictures pictures{images, report};
   // By pattern, and the colour of those that have none. Null where markup can't show the cell.
   std::map<std::pair<const SDF::Obj*, RGB>, Tile> tiles = {};
+  // Of the elements that a page may draw in forms.
+  std::uint64_t nesting_limit = 5'000'000;
   // Null when nobody listens.
   TextListener* text_listener = nullptr;
   bool thickens_lines = false;
@@ -61,6 +63,7 @@ struct PageRecord {
   // Elements of forms in forms, patterns and glyphs. Those that draw each other twice are soon more than
   // anybody can wait for.
   std::uint64_t nested_count = 0;
+  bool is_overfull = false;
   // Of all that the page holds, also in patterns.
   std::uint64_t element_count = 0;
 };
