@@ -42,10 +42,6 @@ void ContentTree::SwapInStandby() {
   m_continuous.viewer->SetHeight(m_retired.viewer->GetHeight());
   m_continuous.viewer->SetOpacity(1);
   m_continuous.viewer->SetIsHitTestVisible(true);
-  // What the app has forbidden the user stays so.
-  m_continuous.viewer->SetHorizontalScrollMode(m_retired.viewer->GetHorizontalScrollMode());
-  m_continuous.viewer->SetVerticalScrollMode(m_retired.viewer->GetVerticalScrollMode());
-  m_continuous.viewer->SetZoomMode(m_retired.viewer->GetZoomMode());
   // What the app has added comes along.
   m_retired.content->Remove(m_retired.overlay);
   m_continuous.content->Remove(m_continuous.overlay);

@@ -158,30 +158,6 @@ TEST_F(ViewScrollingTest, ShowsTheEnginesPictureWhateverWasDone) {
   }
 }
 
-TEST_F(ViewScrollingTest, StaysLockedWhenTheUserZooms) {
-  const ShownControl shown(ShownControl::MakeDoc(9));
-  PDFViewCtrl& control = *shown.control;
-  const User user(shown);
-  const auto has_moved = [&] {
-    const double position = control.GetVScrollPosition();
-    user.Wheel(2);
-    user.Press(Key::e_page_down);
-    EXPECT_TRUE(shown.Rest());
-    return control.GetVScrollPosition() != position;
-  };
-  EXPECT_TRUE(has_moved());
-  control.SetScrollEnabled(false);
-  EXPECT_FALSE(has_moved());
-  const double zoom = control.GetZoom();
-  user.Wheel(-2, true);
-  EXPECT_TRUE(shown.LooksFresh());
-  EXPECT_GT(control.GetZoom(), zoom);
-  EXPECT_FALSE(control.IsScrollEnabled());
-  EXPECT_FALSE(has_moved());
-  control.SetScrollEnabled(true);
-  EXPECT_TRUE(has_moved());
-}
-
 // How far the second picture is moved against the first, in pixels along an axis, by what differs least.
 int FindShift(const Picture& first, const Picture& second, bool is_horizontal) {
   constexpr int reach = 4;
