@@ -48,11 +48,11 @@ Obj* Array::Insert(std::size_t index, Obj* obj) {
   if (const SDFDoc* const this_doc = obj->IsIndirect() ? GetDoc() : nullptr)
     FLX_CHECK(this_doc == obj->GetDoc(), "Objects cannot belong to different documents");
   CheckHasNoOwner(*obj);
+  Associate(obj);
   const std::size_t position = std::min(index, m_elements.size());
   // The object stays the caller's until there is room for it.
   const auto element = m_elements.emplace(m_elements.begin() + static_cast<std::ptrdiff_t>(position));
   element->reset(obj);
-  Associate(obj);
   SetModified(true);
   return obj;
 }

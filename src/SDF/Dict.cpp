@@ -181,8 +181,8 @@ DictIterator Dict::Put(const Name& key, Obj* obj) {
   const bool is_known = index < m_entries.size() && m_entries[index]->key.Compare(key) == 0;
   if (is_known && At(index).Value() == obj) return At(index);
   CheckHasNoOwner(*obj);
-  const DictIterator position = is_known ? At(index) : InsertAt(index, key);
   Associate(obj);
+  const DictIterator position = is_known ? At(index) : InsertAt(index, key);
   position.mp_entry->value.reset(obj);
   SetModified(true, obj);
   return position;

@@ -89,6 +89,10 @@ void ContainerVisitor::VisitStream(Stream* stream) {
 }
 
 void AssocIndirectVst::VisitObj(Obj* obj) { obj->SetOwner(mp_owner); }
+void AssocIndirectVst::VisitIndirect(Indirect* ref) {
+  FLX_CHECK(!mp_owner || &mp_owner->GetDocImpl() == &ref->GetDocImpl(),
+            "Objects cannot belong to different documents");
+}
 void AssocIndirectVst::VisitContainer(Obj* container) { container->SetOwner(mp_owner); }
 
 void AssocIndirectVst::VisitStream(Stream* stream) {

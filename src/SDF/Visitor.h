@@ -70,7 +70,7 @@ public:
   explicit AssocIndirectVst(Indirect* owner) : mp_owner(owner) {}
   void VisitObj(Obj* obj) override;
   void VisitStream(Stream* stream) override;
-  void VisitIndirect(Indirect*) override {}
+  void VisitIndirect(Indirect* ref) override;
   void VisitContainer(Obj* container) override;
 
 private:

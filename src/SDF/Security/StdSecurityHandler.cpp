@@ -45,7 +45,7 @@ std::unique_ptr<CryptHandler> MakeCryptHandler(std::string_view method, std::uin
 }  // namespace
 
 StdSecurityHandler::StdSecurityHandler(int key_bits, std::uint32_t algorithm_version, const char* name)
-    : SecurityHandler(name, algorithm_version, (key_bits + 7) / 8) {
+    : SecurityHandler(name, algorithm_version, (std::min(key_bits, 256) + 7) / 8) {
   if (algorithm_version == 1 && key_bits != 40)
     FLX_CHECK(false, "The encryption algorithm V=1 supports only 40 bits keys.");
   if (HasCryptFilters()) {

@@ -49,6 +49,7 @@ void ElementBuilderImpl::SetContainerObj(SDF::Obj* container) {
 
 void ElementBuilderImpl::FinishElement() {
   GetState().ClearTransform();
+  mp_xobject = nullptr;
   const bool was_ready = std::exchange(m_ready, false);
   switch (std::exchange(m_element_type, e_null)) {
     case e_path:
@@ -70,7 +71,6 @@ void ElementBuilderImpl::FinishElement() {
       m_marked_content.Pop();
       break;
     default:
-      mp_xobject = nullptr;
       break;
   }
   if (m_text.next_string) NextArrayRun();

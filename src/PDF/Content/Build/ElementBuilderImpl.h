@@ -196,6 +196,8 @@ private:
   };
 
   void SetReady(Type type) {
+    // A path may have been begun on top of a form.
+    if (type != e_image && type != e_form && type != e_shading) mp_xobject = nullptr;
     m_element_type = type;
     m_ready = true;
   }

@@ -42,16 +42,18 @@ void ElementWriterImpl::Begin(const Page& page, ElementWriter::ContentPlacement 
 
 void ElementWriterImpl::ChoosePageResources(Obj* given) {
   if (!given && m_placement == ElementWriter::e_replace) {
-    mp_resources = m_page->GetDoc()->CreateIndirectDict();
-    return m_namer.Begin(*m_page->GetDoc(), *mp_resources, m_page);
+    Obj* const resources = m_page->GetDoc()->CreateIndirectDict();
+    m_namer.Begin(*m_page->GetDoc(), *resources, m_page);
+    mp_resources = resources;
+    return;
   }
   Obj* resources = given ? given : FindResources(*m_page);
   // Putting the page's own dictionary again would replace it by a copy.
   if (given ? given != m_page->FindObj(SDF::e_Resources) : !resources)
     resources =
         SDF::PutValue(*m_page, SDF::e_Resources, given ? given : m_page->GetDoc()->CreateIndirectDict());
+  m_namer.Begin(*m_page->GetDoc(), *resources, nullptr);
   mp_resources = resources;
-  m_namer.Begin(*m_page->GetDoc(), *mp_resources, nullptr);
 }
 
 void ElementWriterImpl::Begin(SDF::SDFDoc& doc, Obj* stream, bool compress) {
@@ -75,9 +77,10 @@ void ElementWriterImpl::BeginStream(SDF::SDFDoc& doc, Obj* stream, Obj& resource
   m_save_guard = SDF::SaveGuard(&doc);
   mp_existing_stream = stream;
   m_compress = compress;
-  mp_resources = &resources;
   m_namer.Begin(doc, resources, stream);
   m_state.Begin(true, stream);
+  // Only now has it begun.
+  mp_resources = &resources;
 }
 
 Obj* ElementWriterImpl::End() {
