@@ -71,14 +71,6 @@ struct QuadPointStatics final : PDF::QuadPoint::Statics {
 };
 Registration<QuadPointStatics> quad_point_registration;
 
-// The core keeps the array to itself, but its end must be watched.
-flx::SDF::Obj* GetBoundArray(const core::Rect& rect);
-template <flx::SDF::Obj* core::Rect::*array>
-struct BoundArray {
-  friend flx::SDF::Obj* GetBoundArray(const core::Rect& rect) { return rect.*array; }
-};
-template struct BoundArray<&core::Rect::mp_array>;
-
 class RectImpl final : public Holder<PDF::Rect, core::Rect, Kind::e_bound> {
 public:
   using Holder::Holder;
@@ -167,6 +159,6 @@ Ref<PDF::Point> Wrap(const CorePoint& point) { return Make<PointImpl>(point); }
 const CoreQuadPoint& Use(const Ref<PDF::QuadPoint>& points) { return QuadPointImpl::Of(*points); }
 Ref<PDF::QuadPoint> Wrap(const CoreQuadPoint& points) { return Make<QuadPointImpl>(points); }
 const core::Rect& Use(const Ref<PDF::Rect>& rect) { return RectImpl::Of(*rect); }
-Ref<PDF::Rect> Wrap(const core::Rect& rect) { return Make<RectImpl>(rect, GetBoundArray(rect)); }
+Ref<PDF::Rect> Wrap(const core::Rect& rect) { return Make<RectImpl>(rect, rect.GetSDFObj()); }
 
 }  // namespace folivex::Internal

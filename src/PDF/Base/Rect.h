@@ -45,6 +45,8 @@ public:
   // Writes the corners into the given array, which it binds to, or the bound one.
   // False when there is none or it doesn't hold four elements.
   bool Update(SDF::Obj* array = nullptr);
+  // The array that it is bound to, or null.
+  SDF::Obj* GetSDFObj() const { return mp_array; }
   // A new direct array of the four numbers.
   std::unique_ptr<SDF::Obj> ToSDFArray() const;
 
