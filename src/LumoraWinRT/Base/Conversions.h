@@ -154,6 +154,8 @@ Ref<FDF::FDFDoc> Wrap(flx::FDF::FDFDoc&& doc);
 // with the document that the current call is about.
 flx::Filters::Filter& Use(const Ref<Filters::IFilter>& filter);
 std::unique_ptr<flx::Filters::Filter> Take(const Ref<Filters::IFilter>& filter);
+// The same for a source. Reading from a filter for output would never end.
+std::unique_ptr<flx::Filters::Filter> TakeInput(const Ref<Filters::IFilter>& filter);
 Ref<Filters::IFilter> Wrap(std::unique_ptr<flx::Filters::Filter> filter);
 // Whoever uses these hands the window back, with ConsumeWindow.
 flx::Filters::FilterReader& Use(const Ref<Filters::FilterReader>& reader);

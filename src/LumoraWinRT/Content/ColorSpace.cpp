@@ -100,7 +100,7 @@ struct ColorSpaceStatics final : PDF::ColorSpace::Statics {
     return Guard(doc, [&] {
       FLX_CHECK(Use(profile).IsInputFilter(), "Cannot read from an output filter.");
       flx::SDF::SDFDoc& target = Use(doc);
-      return core::ColorSpace::CreateICC(target, Take(profile));
+      return core::ColorSpace::CreateICC(target, TakeInput(profile));
     });
   }
   Ref<PDF::ColorSpace> CreateICC(const Ref<SDF::SDFDoc>& doc,

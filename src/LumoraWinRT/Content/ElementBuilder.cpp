@@ -51,8 +51,9 @@ public:
   void Reset(const Ref<PDF::GState>& state) {
     GStateObjects objects;
     if (state) {
-      objects = {.font = state->GetFont(),
-                 .spaces = {state->GetStrokeColorSpace(), state->GetFillColorSpace()},
+      const auto own = [](const auto& object) { return object ? MakeOwn(object) : object; };
+      objects = {.font = own(state->GetFont()),
+                 .spaces = {own(state->GetStrokeColorSpace()), own(state->GetFillColorSpace())},
                  .patterns = {GetObj(state->GetStrokePattern()), GetObj(state->GetFillPattern())},
                  .soft_mask = state->GetSoftMask(),
                  .transfer = state->GetTransferFunct(),
@@ -110,9 +111,10 @@ private:
   void RestoreResources() {
     core::GStateImpl& state = m_builder.GetImpl().GetState();
     const GStateObjects& objects = m_states.back();
-    if (!state.GetFont() && IsUsable(objects.font)) state.SetFont(Use(objects.font), state.GetFontSize());
+    // Asked first, which keeps the documents until the call ends.
+    if (IsUsable(objects.font) && !state.GetFont()) state.SetFont(Use(objects.font), state.GetFontSize());
     for (const core::GState::Side side : {core::GState::e_stroke, core::GState::e_fill}) {
-      if (state.GetColorSpace(side) || !IsUsable(objects.spaces[side])) continue;
+      if (!IsUsable(objects.spaces[side]) || state.GetColorSpace(side)) continue;
       state.SetColor(side, Use(objects.spaces[side]), core::ColorPt(state.GetColor(side)));
     }
   }

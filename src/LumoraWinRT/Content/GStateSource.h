@@ -1,8 +1,10 @@
 #pragma once
 #include <array>
 #include <memory>
+#include <type_traits>
 
 #include "LumoraWinRT/Base/Holder.h"
+#include "SDF/Obj.h"
 
 namespace flx::PDF {
 class GState;
@@ -46,7 +48,16 @@ Ref<PDF::GState> MakeGState(const core::Field& field);
 // The kit's own object for what an app's object stands for.
 template <class T>
 Ref<T> MakeOwn(const Ref<T>& object) {
-  return Guard(object, [&] { return Use(object); });
+  const auto use = [&] { return Use(object); };
+  if constexpr (!std::is_same_v<T, SDF::Obj>) {
+    // Device colour spaces and the like may come from the very state that keeps them, and mustn't keep that.
+    const bool has_doc = Guard([&] {
+      const flx::SDF::Obj* const obj = Use(object).GetSDFObj();
+      return obj && obj->GetDoc();
+    });
+    if (!has_doc) return Guard(use);
+  }
+  return Guard(object, use);
 }
 
 // A result that belongs to the document of the object that it comes from, if the app gave that.

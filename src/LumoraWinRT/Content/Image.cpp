@@ -188,18 +188,24 @@ struct ImageStatics final : PDF::Image::Statics {
 private:
   template <class F>
   static AsyncImage CreateLater(const Ref<SDF::SDFDoc>& doc, const Ref<SDF::Obj>& encoder_hints, F create) {
-    // The app may change or drop its hints meanwhile.
-    std::shared_ptr<flx::SDF::Obj> hints;
-    flx::SDF::SDFDoc* target = nullptr;
-    Guard(doc, [&] {
-      target = &Use(doc);
-      if (encoder_hints) hints = flx::SDF::OwnedValue(Use(encoder_hints)->GetDirect()->Clone());
-    });
-    auto pins = std::make_shared<const HeldPins>(std::initializer_list<const HolderBase*>{
+    struct Needs {
+      explicit Needs(std::initializer_list<const HolderBase*> objects) : pins(objects) {}
+
+      HeldPins pins;
+      // A copy, since the app may change or drop its hints meanwhile. It may refer to objects of their
+      // document, and so goes before the pins.
+      flx::SDF::OwnedValue hints;
+      flx::SDF::SDFDoc* target = nullptr;
+    };
+    const auto needs = std::make_shared<Needs>(std::initializer_list<const HolderBase*>{
         &HolderBase::Of(*doc), &HolderBase::Of(encoder_hints ? static_cast<Object&>(*encoder_hints) : *doc)});
+    Guard(doc, [&] {
+      needs->target = &Use(doc);
+      if (encoder_hints) needs->hints.reset(Use(encoder_hints)->GetDirect()->Clone());
+    });
     return RunAsync([=] {
-      const auto body = [&] { return create(*target, hints.get()); };
-      return GuardIn(*pins, body);
+      const auto body = [&] { return create(*needs->target, needs->hints.get()); };
+      return GuardIn(needs->pins, body);
     });
   }
 };

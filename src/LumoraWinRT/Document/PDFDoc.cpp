@@ -458,7 +458,7 @@ struct PDFDocStatics final : PDF::PDFDoc::Statics {
         throw flx::Common::Exception("IS_INPUT_FILTER", __LINE__, __FILE__, "folivex::PDF::PDFDoc::PDFDoc",
                                      "Cannot create a new PDFDoc instance from an output Filter.");
       }
-      return MakeDoc(std::make_unique<core::PDFDoc>(Take(filter)));
+      return MakeDoc(std::make_unique<core::PDFDoc>(TakeInput(filter)));
     });
   }
   Ref<PDF::PDFDoc> New(const Ref<SDF::SDFDoc>& doc) override {

@@ -321,7 +321,7 @@ struct FDFDocStatics final : FDF::FDFDoc::Statics {
     return Guard([&] { return CoreFDFDoc(std::make_unique<flx::SDF::SDFDoc>(file, false)); });
   }
   Ref<FDF::FDFDoc> New(const Ref<Filters::IFilter>& filter) override {
-    return Guard([&] { return CoreFDFDoc(Take(filter)); });
+    return Guard([&] { return CoreFDFDoc(TakeInput(filter)); });
   }
   Ref<FDF::FDFDoc> New(const Ref<SDF::SDFDoc>& doc) override {
     return Guard(doc, [&] {
@@ -353,7 +353,7 @@ struct FDFDocStatics final : FDF::FDFDoc::Statics {
                 "IS_INPUT_FILTER", __LINE__, __FILE__, "folivex::FDF::FDFDoc::CreateFromXFDFAsync",
                 "Failed opening XFDF: Destination filter does not have read permissions.");
           }
-          return CoreFDFDoc::CreateFromXFDF(Take(filter));
+          return CoreFDFDoc::CreateFromXFDF(TakeInput(filter));
         },
         filter);
   }

@@ -18,6 +18,7 @@
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
+#include "SDF/SDFDoc.h"
 #include "SDF/Visitor.h"
 
 namespace folivex::Internal {
@@ -398,11 +399,24 @@ public:
 };
 Ref<SDF::Obj> WrapKey(CoreName& key) { return Make<KeyImpl>(&key, &key); }
 
+// Its document is none that the app knows.
+class FreeObjImpl final : public ObjImpl {
+public:
+  using ObjImpl::ObjImpl;
+  Ref<SDF::SDFDoc> GetDoc() override {
+    Call([](CoreObj*) {});
+    return nullptr;
+  }
+};
+
 }  // namespace
 
 Ref<SDF::Obj> MakeFreeObj(OwnedValue value) {
-  CoreObj* const obj = value.get();
-  return Make<ObjImpl>(obj, MakeLifetime(std::make_unique<OwnedValue>(std::move(value))));
+  // The core takes over direct objects that nobody owns, so this one stands in a set of its own.
+  auto home = std::make_unique<flx::SDF::SDFDoc>();
+  home->CreateIndirectArray()->PushBack(value.get());
+  CoreObj* const obj = value.release();
+  return Make<FreeObjImpl>(obj, MakeLifetime(std::move(home)));
 }
 
 flx::SDF::Obj* Use(const Ref<SDF::Obj>& obj) { return ObjImpl::Of(*obj); }

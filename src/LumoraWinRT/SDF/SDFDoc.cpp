@@ -136,9 +136,12 @@ public:
   Ref<SDF::Obj> CreateIndirectStream(const Ref<Filters::FilterReader>& data,
                                      const Ref<Filters::IFilter>& filter_chain) override {
     return CallImpl([&](flx::SDF::DocImpl& doc) {
+      static_cast<void>(*data);
+      // The reader may be one of this very filter, and is then closed.
+      std::unique_ptr<flx::Filters::Filter> encoder = filter_chain ? Take(filter_chain) : nullptr;
       flx::Filters::FilterReader& reader = Use(data);
-      flx::SDF::Obj* const stream = flx::SDF::FileStream::CreateIndirectStream(
-          doc, reader, filter_chain ? Take(filter_chain) : nullptr);
+      flx::SDF::Obj* const stream =
+          flx::SDF::FileStream::CreateIndirectStream(doc, reader, std::move(encoder));
       reader.ConsumeWindow();
       return stream;
     });
@@ -207,7 +210,7 @@ struct SDFDocStatics final : SDF::SDFDoc::Statics {
   }
   Ref<SDF::SDFDoc> New(const Ref<Buffer>& file) override { return New(file->GetBytes()); }
   Ref<SDF::SDFDoc> New(const Ref<Filters::IFilter>& filter) override {
-    return Guard([&] { return OpenSDFDoc(Take(filter), false); });
+    return Guard([&] { return OpenSDFDoc(TakeInput(filter), false); });
   }
   Ref<SDF::SDFDoc> New(const Ref<PDF::PDFDoc>& doc) override {
     return Guard(doc, [&] { return &Use(doc).GetSDFDoc(); });

@@ -376,6 +376,10 @@ flx::Filters::FilterWriter& Use(const Ref<Filters::FilterWriter>& writer) {
 std::unique_ptr<flx::Filters::Filter> Take(const Ref<Filters::IFilter>& filter) {
   return FilterAccess::Of(filter).Take();
 }
+std::unique_ptr<flx::Filters::Filter> TakeInput(const Ref<Filters::IFilter>& filter) {
+  FLX_CHECK(Use(filter).IsInputFilter(), "Cannot read from an output filter.");
+  return Take(filter);
+}
 
 Ref<Filters::IFilter> Wrap(std::unique_ptr<flx::Filters::Filter> filter) {
   if (!filter) return nullptr;

@@ -24,6 +24,7 @@ struct Replacer {
   };
 
   void Process(const core::Page& page) {
+    FLX_CHECK(page.IsValid(), "Operation on invalid object");
     core.ClearImageRegions();
     for (const ImageRegion& region : images) {
       flx::SDF::Obj* const image = Use(region.image);

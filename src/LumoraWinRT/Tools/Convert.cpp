@@ -62,6 +62,8 @@ Registration<ConversionMonitorStatics> conversion_monitor_registration;
 // What an app's filter still has, as a file: the converters want one.
 struct InputFile {
   explicit InputFile(flx::Filters::Filter& source) {
+    // Reading one would never end.
+    FLX_CHECK(source.IsInputFilter(), "Cannot read from an output filter.");
     FLX_CHECK(directory.Create(), "There is no temporary folder for the input");
     const std::string raw_path = directory.GetPath() + "/input";
     flx::Filters::StdFile output(flx::UString(raw_path, flx::UString::e_utf8),
@@ -150,7 +152,7 @@ struct ConvertStatics final : PDF::Convert::Statics {
       const flx::SDF::OwnedValue settings = CopyOptions(options);
       core::PDFDoc& target = Use(doc);
       return Make<DocumentConversionImpl>(
-          core::Convert::CreateDocxConversion(target, Take(source), settings.get()), doc);
+          core::Convert::CreateDocxConversion(target, TakeInput(source), settings.get()), doc);
     });
   }
 

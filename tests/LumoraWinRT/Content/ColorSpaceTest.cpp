@@ -1,8 +1,13 @@
 #include <folivex/Common/Matrix2D.h>
 #include <folivex/Filters/Filters.h>
+#include <folivex/PDF/Annot.h>
 #include <folivex/PDF/ColorPt.h>
 #include <folivex/PDF/Content/ColorSpace.h>
+#include <folivex/PDF/Content/Element.h>
+#include <folivex/PDF/Content/ElementBuilder.h>
+#include <folivex/PDF/Content/Font.h>
 #include <folivex/PDF/Content/Function.h>
+#include <folivex/PDF/Content/GState.h>
 #include <folivex/PDF/Content/PatternColor.h>
 #include <folivex/PDF/Content/Shading.h>
 #include <folivex/PDF/Rect.h>
@@ -13,6 +18,7 @@
 namespace folivex::PDF {
 namespace {
 
+using ColorSpaceHostile = LibraryTest;
 using ColorSpaceTest = LibraryTest;
 using FunctionTest = LibraryTest;
 using PatternColorTest = LibraryTest;
@@ -147,6 +153,21 @@ TEST_F(PatternColorTest, KnowsItsType) {
     EXPECT_EQ(PatternColor::GetTypeOfObj(tiling), PatternType::e_null) << key;
   }
   EXPECT_EQ(PatternColor::GetTypeOfObj(GetResource(doc, e_indexed)), PatternType::e_null);
+}
+
+// The core would take the object over, and the state of a builder keep the builder.
+TEST_F(ColorSpaceHostile, DeviceSpacesGoAnywhere) {
+  const Ref<PDFDoc> doc = MakeResourceDoc();
+  const Ref<SDF::Obj> name = ColorSpace::CreateDeviceRGB()->GetSDFObj();
+  const Ref<Annot> annot = Annot::Create(doc->GetSDFDoc(), AnnotType::e_Square, Rect::New(0, 0, 1, 1));
+  GetFailure([&] { annot->SetAppearance(name); });
+  GetFailure([&] { annot->SetOptionalContent(name); });
+  EXPECT_EQ(String(name->GetName()), "DeviceRGB");
+
+  const Ref<ElementBuilder> builder = ElementBuilder::New();
+  const Ref<GState> state = builder->CreateRect(0, 0, 1, 1)->GetGState();
+  state->SetStrokeColorSpace(state->GetFillColorSpace());
+  state->SetFont(state->GetFont(), 12);
 }
 
 }  // namespace
