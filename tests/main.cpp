@@ -2,10 +2,11 @@
 // otherwise take this one's place and pass without running a test.
 #include <gmock/gmock.h>
 
-// The library of the tests' web server isn't built with the thread sanitizer, which so misses the guards of
-// its static variables. None of the kit's code runs on that server's threads.
+// Neither the library of the tests' web server nor the standard library is built with the thread sanitizer.
+// So it misses the guards of the one's static variables, and how threads share an exception with the other's
+// help. None of the kit's code runs on that server's threads.
 extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
-  return "race:libcpp-httplib.so";
+  return "race:libcpp-httplib.so\nrace:std::__exception_ptr::exception_ptr::_M_release";
 }
 
 int main(int argc, char** argv) {
