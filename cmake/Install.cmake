@@ -3,7 +3,7 @@
 include(CMakePackageConfigHelpers)
 
 install(TARGETS lumora EXPORT lumora LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR} FILE_SET HEADERS)
-install(TARGETS lumora_program RUNTIME DESTINATION ${CMAKE_INSTALL_BINDIR})
+install(TARGETS lumora_program lumora_app RUNTIME DESTINATION ${CMAKE_INSTALL_BINDIR})
 install(FILES NOTICES.md DESTINATION ${CMAKE_INSTALL_DOCDIR})
 
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/lumora)
