@@ -7,6 +7,7 @@
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MappedFile.h"
+#include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/StdFile.h"
 #include "Filters/IO/ThreadSafeFilter.h"
 #include "LumoraWinRT/Streams/StreamFilters.h"
@@ -165,18 +166,22 @@ void DocumentSaver::SaveToStream(const Ref<IRandomAccessStream>& stream, std::ui
 }
 
 void DocumentSaver::CopyTo(flx::Filters::Filter& output, std::uint32_t flags) {
-  const auto* const writer = dynamic_cast<StreamWriter*>(&output);
-  const Ref<IRandomAccessStream> stream = writer ? writer->GetRandomAccessStream() : nullptr;
-  if (stream && writer->Tell() == 0 && IsSource(stream)) {
-    SaveToStream(stream, flags, {});
-    return output.Seek(0, flx::Filters::Filter::e_end);
+  auto* const writer = dynamic_cast<StreamWriter*>(&output);
+  const Ref<IRandomAccessStream> replaced = writer ? writer->FindReplacedStream() : nullptr;
+  if (replaced && IsSource(replaced)) {
+    SaveToStream(replaced, flags, {});
+    return writer->MoveToEnd();
   }
   m_impl.SaveCopy(output, CleanFlags(flags), nullptr, ChooseHeader(flags));
-  flx::Filters::FlushFilterChain(output);
-  if (!stream) return;
   // Readers start at the end, where an older and longer file would still have its own.
-  stream->SetSize(writer->Tell());
-  stream->Flush();
+  if (writer) writer->Truncate();
+  flx::Filters::FlushFilterChain(output);
+}
+
+Ref<Buffer> DocumentSaver::CopyToBuffer(std::uint32_t flags) {
+  flx::Filters::MemoryFilter output(0, false);
+  CopyTo(output, flags);
+  return Make<Buffer>(output.GetData());
 }
 
 bool DocumentSaver::IsSource(const std::string& path) const {

@@ -44,8 +44,9 @@ public:
   // The name may be empty.
   void SaveToStream(const Ref<IRandomAccessStream>& stream, std::uint32_t flags, const flx::UString& name);
 
-  // All three save the document when it came from there, since it couldn't go on reading.
+  // All of these save the document when it came from there, since it couldn't go on reading.
   void CopyTo(flx::Filters::Filter& output, std::uint32_t flags);
+  Ref<Buffer> CopyToBuffer(std::uint32_t flags);
   void CopyToStorageFile(const flx::UString& path, std::uint32_t flags);
   void CopyToStream(const Ref<IRandomAccessStream>& stream, std::uint32_t flags, const flx::UString& name);
 

@@ -25,7 +25,6 @@
 
 #include "Common/Exception.h"
 #include "FDF/FormData.h"
-#include "Filters/IO/MemoryFilter.h"
 #include "LumoraWinRT/Base/Holder.h"
 #include "LumoraWinRT/Document/AppSignatureHandler.h"
 #include "LumoraWinRT/Document/DocumentSaver.h"
@@ -172,11 +171,7 @@ public:
     return Save([=](DocumentSaver& saver) { saver.CopyTo(Use(filter), flags); }, filter);
   }
   Ref<IAsyncOperation<Ref<Buffer>>> SaveToBufferAsync(std::uint32_t flags) override {
-    return Save([=](DocumentSaver& saver) {
-      flx::Filters::MemoryFilter output(0, false);
-      saver.CopyTo(output, flags);
-      return Ref<Buffer>(Make<Buffer>(output.GetData()));
-    });
+    return Save([=](DocumentSaver& saver) { return saver.CopyToBuffer(flags); });
   }
   Ref<IAsyncAction> SaveCopyAsync(const Ref<IRandomAccessStream>& stream, std::uint32_t flags,
                                   const String& name) override {

@@ -11,10 +11,10 @@
 
 #include "Common/Bytes.h"
 #include "Common/Exception.h"
-#include "Filters/FilterWriter.h"
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Document/DocumentSaver.h"
 #include "LumoraWinRT/Forms/FieldPosition.h"
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "LumoraWinRT/Streams/StreamFilters.h"
@@ -146,18 +146,12 @@ FDFPosition ListFields(const CoreFDFDoc& doc) {
   return {std::move(fields), root};
 }
 
-// Nothing of the old contents stays.
-void ReplaceContents(flx::Filters::Filter& output, std::span<const std::uint8_t> bytes) {
+void MoveToStart(flx::Filters::Filter& output) {
   if (auto* const memory = dynamic_cast<flx::Filters::MemoryFilter*>(&output)) {
     memory->ResetBuffer();
   } else if (output.CanSeek()) {
     output.Seek(0, flx::Filters::Filter::e_begin);
   }
-  flx::Filters::FilterWriter writer(output);
-  writer.WriteBuffer(bytes);
-  writer.Flush();
-  if (auto* const stream = dynamic_cast<StreamWriter*>(&output)) stream->Truncate();
-  flx::Filters::FlushFilterChain(output);
 }
 
 void CheckOutput(const flx::Filters::Filter& filter, const char* function, const char* message) {
@@ -174,20 +168,24 @@ class FDFDocImpl final : public Holder<FDF::FDFDoc, flx::SDF::SDFDoc*> {
       return Invoke(function, fdf, Use(args)...);
     });
   }
-  // Saving is a change too.
   template <class F, class... Needed>
   auto Save(F function, const Ref<Needed>&... needed) {
+    return CallAsync(
+        [function = std::move(function)](flx::SDF::SDFDoc& doc) {
+          SaveTarget target;
+          DocumentSaver saver(doc, target, CoreFDFDoc::s_header);
+          return function(saver);
+        },
+        needed...);
+  }
+  template <class F, class... Needed>
+  auto SaveXFDF(F function, const Ref<Needed>&... needed) {
     return CallAsync(
         [function = std::move(function)](flx::SDF::SDFDoc& doc) {
           const core::DocLock lock(&doc, true);
           return function(CoreFDFDoc(doc));
         },
         needed...);
-  }
-  static std::unique_ptr<flx::Filters::MemoryFilter> SaveToMemory(const CoreFDFDoc& doc) {
-    auto output = std::make_unique<flx::Filters::MemoryFilter>(0, false);
-    doc.GetSDFDoc().GetImpl().SaveCopy(*output, CoreFDFDoc::s_save_flags, nullptr, CoreFDFDoc::s_header);
-    return output;
   }
 
 public:
@@ -196,39 +194,38 @@ public:
   bool IsModified() override { return Call(&flx::SDF::SDFDoc::IsModified); }
 
   Ref<IAsyncOperation<Ref<Buffer>>> SaveToBufferAsync() override {
-    return Save(
-        [](const CoreFDFDoc& doc) { return Ref<Buffer>(Make<Buffer>(SaveToMemory(doc)->GetData())); });
+    return Save([](DocumentSaver& saver) { return saver.CopyToBuffer(CoreFDFDoc::s_save_flags); });
   }
   Ref<IAsyncAction> SaveAsync(const String& path) override {
-    return Save([=](const CoreFDFDoc& doc) {
-      doc.GetSDFDoc().Save(Use(path), CoreFDFDoc::s_save_flags, nullptr, CoreFDFDoc::s_header);
-    });
+    return Save([=](DocumentSaver& saver) { saver.SaveToPath(Use(path), CoreFDFDoc::s_save_flags); });
   }
   Ref<IAsyncAction> SaveAsync(const Ref<Filters::IFilter>& filter) override {
     return Save(
-        [=](const CoreFDFDoc& doc) {
+        [=](DocumentSaver& saver) {
           flx::Filters::Filter& output = Use(filter);
           CheckOutput(output, "folivex::FDF::FDFDoc::SaveAsync",
                       "Failed saving FDF: Destination filter does not have write permissions.");
-          ReplaceContents(output, SaveToMemory(doc)->GetData());
+          MoveToStart(output);
+          saver.CopyTo(output, CoreFDFDoc::s_save_flags);
         },
         filter);
   }
   Ref<IAsyncOperation<Ref<Buffer>>> SaveAsXFDFToBufferAsync() override {
-    return Save([](const CoreFDFDoc& doc) {
+    return SaveXFDF([](const CoreFDFDoc& doc) {
       return Ref<Buffer>(Make<Buffer>(flx::Common::AsBytes(doc.SaveAsXFDF())));
     });
   }
   Ref<IAsyncAction> SaveAsXFDFAsync(const String& path) override {
-    return Save([=](const CoreFDFDoc& doc) { doc.SaveAsXFDF(Use(path)); });
+    return SaveXFDF([=](const CoreFDFDoc& doc) { doc.SaveAsXFDF(Use(path)); });
   }
   Ref<IAsyncAction> SaveAsXFDFAsync(const Ref<Filters::IFilter>& filter) override {
-    return Save(
+    return SaveXFDF(
         [=](const CoreFDFDoc& doc) {
           flx::Filters::Filter& output = Use(filter);
           CheckOutput(output, "folivex::FDF::FDFDoc::SaveAsXFDFAsync",
                       "Failed saving XFDF: Destination filter does not have write permissions.");
           doc.SaveAsXFDF(output, true);
+          if (auto* const stream = dynamic_cast<StreamWriter*>(&output)) stream->Truncate();
           flx::Filters::FlushFilterChain(output);
         },
         filter);

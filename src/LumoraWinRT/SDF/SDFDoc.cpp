@@ -10,7 +10,6 @@
 
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
-#include "Filters/IO/MemoryFilter.h"
 #include "LumoraWinRT/Base/Holder.h"
 #include "LumoraWinRT/Document/DocumentSaver.h"
 #include "LumoraWinRT/SDF/LockLevels.h"
@@ -148,11 +147,7 @@ public:
   }
 
   Ref<IAsyncOperation<Ref<Buffer>>> SaveAsync(std::uint32_t flags, const String& header) override {
-    return Save(header, [=](DocumentSaver& saver) {
-      flx::Filters::MemoryFilter output(0, false);
-      saver.CopyTo(output, flags);
-      return Ref<Buffer>(Make<Buffer>(output.GetData()));
-    });
+    return Save(header, [=](DocumentSaver& saver) { return saver.CopyToBuffer(flags); });
   }
   Ref<IAsyncAction> SaveAsync(const Ref<Filters::IFilter>& filter, std::uint32_t flags,
                               const String& header) override {

@@ -113,9 +113,34 @@ void StreamWriter::Flush() {
   }
 }
 
+Ref<IRandomAccessStream> StreamWriter::FindTarget() const {
+  return m_random_access ? m_random_access : m_stream.As<IRandomAccessStream>();
+}
+
+std::uint64_t StreamWriter::GetPlace(IRandomAccessStream& target) const {
+  return (m_random_access ? m_offset : target.GetPosition()) + GetBufferedSize();
+}
+
+Ref<IRandomAccessStream> StreamWriter::FindReplacedStream() const {
+  Ref<IRandomAccessStream> target = FindTarget();
+  return target && GetPlace(*target) == 0 ? target : nullptr;
+}
+
 void StreamWriter::Truncate() {
   Drain();
-  if (m_random_access) CallStream([&] { m_random_access->SetSize(m_offset); });
+  const Ref<IRandomAccessStream> target = FindTarget();
+  if (!target) return;
+  CallStream([&] {
+    const std::uint64_t place = GetPlace(*target);
+    if (target->GetSize() > place) target->SetSize(place);
+  });
+}
+
+void StreamWriter::MoveToEnd() {
+  if (m_random_access) return Seek(0, e_end);
+  Drain();
+  if (const Ref<IRandomAccessStream> target = FindTarget())
+    CallStream([&] { target->Seek(target->GetSize()); });
 }
 
 void StreamWriter::Seek(std::int64_t offset, SeekOrigin origin) {

@@ -56,22 +56,26 @@ public:
     return m_random_access ? StreamReader::s_name : "IOutputStreamFilter";
   }
   void Flush() override;
-  // Drops what the stream has behind the position.
+  // Drops what the stream has behind the position, if it can.
   void Truncate();
+  void MoveToEnd();
   bool CanSeek() const override { return m_random_access != nullptr; }
   void Seek(std::int64_t offset, SeekOrigin origin) override;
   // Those who write documents need it, so a sequential stream counts too.
   std::uint64_t Tell() const override { return m_offset + GetBufferedSize(); }
   std::uint64_t Process() override;
-  // Null for one that only goes on.
-  const Ref<IRandomAccessStream>& GetRandomAccessStream() const { return m_random_access; }
+  // The stream whose bytes this replaces from the first one on. Null when it stands elsewhere, or can't know.
+  Ref<IRandomAccessStream> FindReplacedStream() const;
 
 private:
   std::uint64_t GetBufferedSize() const { return static_cast<std::uint64_t>(mp_position - mp_buf_begin); }
   void Drain();
+  // An output stream mostly is a place in one of these.
+  Ref<IRandomAccessStream> FindTarget() const;
+  std::uint64_t GetPlace(IRandomAccessStream& target) const;
 
   const Ref<IOutputStream> m_stream;
-  // The same, if it is one.
+  // The same, when this may seek in it.
   const Ref<IRandomAccessStream> m_random_access;
   // Where the buffer goes.
   std::uint64_t m_offset = 0;

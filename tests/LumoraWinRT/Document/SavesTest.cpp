@@ -112,7 +112,6 @@ const struct Save {
      [](Places& places) { return PDFDoc::New(places.scratch.Path("target.pdf")); }, true},
     {"to an output stream",
      [](Places& places, PDFDoc& doc, std::uint32_t flags) {
-       places.target->SetSize(0);
        doc.SaveAsync(places.target->GetOutputStreamAt(0), flags)->Get();
      },
      [](Places& places) { return PDFDoc::New(ReadAll(places.target)); }, false},
@@ -211,6 +210,32 @@ TEST_F(SavesHostile, CopiesOntoTheSourceAreSaves) {
   from_path->SaveCopyAsync(places.GetFile("source.pdf")->Open(FileAccessMode::e_read_write), 0)->Get();
   EXPECT_EQ(from_path->GetPage(2)->GetRotation(), PDF::PageRotate::e_90);
   EXPECT_EQ(GetNumbers(PDFDoc::New(places.scratch.Path("source.pdf"))), "1--");
+}
+
+// The writer is ahead of the reader there, and passes its data on in pieces.
+TEST_F(SavesHostile, OutputStreamsMayLeadToTheSource) {
+  const Places places;
+  const std::string path = places.scratch.Path("source.pdf");
+  std::vector<std::uint8_t> data(300'000);
+  for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<std::uint8_t>(i % 251);
+  const auto read_data = [](PDFDoc& doc) {
+    const Ref<Filters::IFilter> filter = doc.GetRoot()->FindObj("Data")->GetDecodedStream();
+    const Ref<Buffer> bytes = Filters::FilterReader::New(filter)->ReadBuffer(1'000'000);
+    return std::vector<std::uint8_t>(bytes->GetBytes().begin(), bytes->GetBytes().end());
+  };
+  const Ref<PDFDoc> original = PDFDoc::New(GetTwoPages());
+  original->GetRoot()->Put("Data", original->CreateIndirectStream(data));
+  original->SaveAsync(path, 0)->Get();
+  for (const bool through_filter : {false, true}) {
+    const Ref<PDFDoc> doc = PDFDoc::New(path);
+    doc->GetRoot()->PutString("Before", std::string(through_filter ? 1 : 1000, 'x'));
+    const Ref<IOutputStream> stream =
+        places.GetFile("source.pdf")->Open(FileAccessMode::e_read_write)->GetOutputStreamAt(0);
+    const Ref<Filters::IFilter> filter = Filters::OutputStreamFilter::New(stream);
+    (through_filter ? doc->SaveAsync(filter, 0) : doc->SaveAsync(stream, 0))->Get();
+    EXPECT_EQ(read_data(*doc), data);
+    EXPECT_EQ(read_data(*PDFDoc::New(path)), data);
+  }
 }
 
 // Fails to write once it is told to.

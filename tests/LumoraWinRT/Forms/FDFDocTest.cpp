@@ -12,11 +12,13 @@
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/Rect.h>
+#include <folivex/Runtime/Storage.h>
 #include <folivex/Runtime/Streams.h>
 #include <folivex/SDF/Obj.h>
 #include <folivex/SDF/SDFDoc.h>
 
 #include "LumoraWinRT/LibraryTest.h"
+#include "Platform/Scratch.h"
 
 namespace folivex::FDF {
 namespace {
@@ -118,6 +120,32 @@ TEST_F(FDFDocTest, LeavesNothingOfALongerFile) {
   doc->SaveAsync(filter)->Get();
   EXPECT_LT(stream->GetSize(), 1000u);
   EXPECT_NE(FDFDoc::New(Filters::InputStreamFilter::New(stream->GetInputStreamAt(0)))->GetFDF(), nullptr);
+
+  stream->SetSize(100'000);
+  doc->SaveAsXFDFAsync(Filters::RandomAccessStreamFilter::New(stream))->Get();
+  EXPECT_EQ(stream->GetSize(), doc->SaveAsXFDF().ToUtf8().size());
+}
+
+// It goes on reading from there.
+TEST_F(FDFDocTest, SavesOverItsOwnFile) {
+  const flx::Scratch scratch;
+  const std::vector<std::uint8_t> data(1000, 'x');
+  const Ref<FDFDoc> original = FDFDoc::New();
+  original->GetFDF()->Put("Data", original->GetSDFDoc()->CreateIndirectStream(data));
+  original->SaveAsync(scratch.Path("data.fdf"))->Get();
+
+  const Ref<FDFDoc> doc = FDFDoc::New(scratch.Path("data.fdf"));
+  const Ref<StorageFile> file = StorageFolder::New(scratch.Path("."))->GetFile("data.fdf");
+  const Ref<Filters::RandomAccessStreamFilter> filter =
+      Filters::RandomAccessStreamFilter::New(file->Open(FileAccessMode::e_read_write));
+  for (const char* const name : {"a.pdf", "b.pdf"}) {
+    doc->SetPDFFileName(name);
+    doc->SaveAsync(filter)->Get();
+    const Ref<FDFDoc> saved = FDFDoc::New(scratch.Path("data.fdf"));
+    EXPECT_EQ(saved->GetPDFFileName(), name);
+    const Ref<Filters::IFilter> bytes = saved->GetFDF()->FindObj("Data")->GetDecodedStream();
+    EXPECT_EQ(GetText(Filters::FilterReader::New(bytes)->ReadBuffer(2000)), std::string(1000, 'x'));
+  }
 }
 
 TEST_F(FDFDocTest, KeepsIdAndCommands) {
