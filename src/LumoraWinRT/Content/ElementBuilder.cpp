@@ -25,16 +25,6 @@ namespace {
 
 using CoreBuilder = core::ElementBuilder;
 
-template <class T>
-bool IsUsable(const Ref<T>& object) {
-  try {
-    if (object) Use(object);
-    return object != nullptr;
-  } catch (const Exception&) {
-    return false;
-  }
-}
-
 // A builder that keeps what the app gave it. The core's may lead to objects that are gone, and a save takes
 // its fonts and colour spaces.
 class Building final : public ElementSource {
@@ -51,9 +41,8 @@ public:
   void Reset(const Ref<PDF::GState>& state) {
     GStateObjects objects;
     if (state) {
-      const auto own = [](const auto& object) { return object ? MakeOwn(object) : object; };
-      objects = {.font = own(state->GetFont()),
-                 .spaces = {own(state->GetStrokeColorSpace()), own(state->GetFillColorSpace())},
+      objects = {.font = MakeOwn(state->GetFont()),
+                 .spaces = {MakeOwn(state->GetStrokeColorSpace()), MakeOwn(state->GetFillColorSpace())},
                  .patterns = {GetObj(state->GetStrokePattern()), GetObj(state->GetFillPattern())},
                  .soft_mask = state->GetSoftMask(),
                  .transfer = state->GetTransferFunct(),
@@ -78,8 +67,9 @@ public:
     return MakeElement(*this);
   }
   void SetFont(const Ref<PDF::Font>& font, double size) {
+    Ref<PDF::Font> own = MakeOwn(font);
     m_builder.GetImpl().GetState().SetFont(Use(font), size);
-    m_states.back().font = MakeOwn(font);
+    m_states.back().font = std::move(own);
   }
   // For text, which says it if the font is gone.
   const core::Font& GetFont() {
@@ -111,10 +101,10 @@ private:
   void RestoreResources() {
     core::GStateImpl& state = m_builder.GetImpl().GetState();
     const GStateObjects& objects = m_states.back();
-    // Asked first, which keeps the documents until the call ends.
-    if (IsUsable(objects.font) && !state.GetFont()) state.SetFont(Use(objects.font), state.GetFontSize());
+    objects.KeepResources();
+    if (!state.GetFont() && IsUsable(objects.font)) state.SetFont(Use(objects.font), state.GetFontSize());
     for (const core::GState::Side side : {core::GState::e_stroke, core::GState::e_fill}) {
-      if (!IsUsable(objects.spaces[side]) || state.GetColorSpace(side)) continue;
+      if (state.GetColorSpace(side) || !IsUsable(objects.spaces[side])) continue;
       state.SetColor(side, Use(objects.spaces[side]), core::ColorPt(state.GetColor(side)));
     }
   }

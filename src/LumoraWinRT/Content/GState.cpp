@@ -12,7 +12,6 @@
 #include "LumoraWinRT/Content/GStateSource.h"
 #include "LumoraWinRT/Content/ResourceHolder.h"
 #include "PDF/Base/ColorPt.h"
-#include "PDF/Forms/Field.h"
 
 namespace folivex::Internal {
 
@@ -54,21 +53,24 @@ class GStateImpl final : public Holder<PDF::GState, GStatePtr, Kind::e_view> {
 
   void SetColorSpace(CoreGState::Side side, const Ref<PDF::ColorSpace>& space) {
     Call([&](const GStatePtr& source) {
+      Ref<PDF::ColorSpace> own = MakeOwn(space);
       source->GetState().SetColorSpace(side, Use(space));
-      source->GetStateObjects().spaces[side] = MakeOwn(space);
+      source->GetStateObjects().spaces[side] = std::move(own);
     });
   }
   void SetPattern(CoreGState::Side side, const Ref<PDF::PatternColor>& pattern) {
     Call([&](const GStatePtr& source) {
+      Ref<SDF::Obj> own = pattern ? pattern->GetSDFObj() : nullptr;
       source->GetState().SetPattern(side, pattern ? Use(pattern) : core::PatternColor());
-      source->GetStateObjects().patterns[side] = pattern ? pattern->GetSDFObj() : nullptr;
+      source->GetStateObjects().patterns[side] = std::move(own);
     });
   }
   void SetObj(const Ref<SDF::Obj>& value, void (CoreGState::*setter)(flx::SDF::Obj*),
               Ref<SDF::Obj> GStateObjects::*object) {
     Call([&](const GStatePtr& source) {
-      (source->GetState().*setter)(value ? Use(value) : nullptr);
-      source->GetStateObjects().*object = value ? MakeOwn(value) : nullptr;
+      Ref<SDF::Obj> own = MakeOwn(value);
+      (source->GetState().*setter)(UseOrNull(value));
+      source->GetStateObjects().*object = std::move(own);
     });
   }
 
@@ -138,9 +140,10 @@ public:
   void SetAISFlag(bool alpha_is_shape) override { Do(&CoreGState::SetAISFlag, alpha_is_shape); }
   void SetSoftMask(const Ref<SDF::Obj>& soft_mask) override {
     Call([&](const GStatePtr& source) {
-      const core::SoftMask mask(soft_mask ? Use(soft_mask) : nullptr);
+      Ref<SDF::Obj> own = MakeOwn(soft_mask);
+      const core::SoftMask mask(UseOrNull(soft_mask));
       source->GetState().SetSoftMask(&mask);
-      source->GetStateObjects().soft_mask = soft_mask ? MakeOwn(soft_mask) : nullptr;
+      source->GetStateObjects().soft_mask = std::move(own);
     });
   }
   void SetStrokeOverprint(bool overprint) override { Do(&CoreGState::SetStrokeOverprint, overprint); }
@@ -214,8 +217,9 @@ public:
   void SetLeading(double leading) override { Do(&CoreGState::SetLeading, leading); }
   void SetFont(const Ref<PDF::Font>& font, double font_size) override {
     Call([&](const GStatePtr& source) {
+      Ref<PDF::Font> own = MakeOwn(font);
       source->GetState().SetFont(Use(font), font_size);
-      source->GetStateObjects().font = MakeOwn(font);
+      source->GetStateObjects().font = std::move(own);
     });
   }
   void SetTextRenderMode(PDF::TextRenderingMode mode) override { Do(&CoreGState::SetTextRenderMode, mode); }
@@ -233,24 +237,15 @@ struct GStateStatics final : PDF::GState::Statics {
 };
 Registration<GStateStatics> gstate_registration;
 
-class FieldGState final : public GStateSource {
-public:
-  explicit FieldGState(const core::Field& field) : m_field(field) {}
-  core::GState& GetState() override {
-    m_objects.Check();
-    return *m_field.GetDefaultAppearance();
-  }
-  GStateObjects& GetStateObjects() override { return m_objects; }
-
-private:
-  // Copies of a field share its state.
-  core::Field m_field;
-  GStateObjects m_objects;
-};
-
 }  // namespace
 
+void GStateObjects::KeepResources() const {
+  IsUsable(font);
+  for (const Ref<PDF::ColorSpace>& space : spaces) IsUsable(space);
+}
+
 void GStateObjects::Check() const {
+  KeepResources();
   for (const Ref<SDF::Obj>& obj : patterns)
     if (obj) Use(obj);
   for (const Ref<SDF::Obj>* const obj : {&soft_mask, &transfer, &black_gen, &ucr, &halftone})
@@ -261,11 +256,8 @@ bool IsPatternSpace(const core::ColorSpace& space) {
   return space && space.GetType() == core::ColorSpace::e_pattern;
 }
 
-Ref<PDF::GState> MakeGState(std::shared_ptr<GStateSource> source) {
-  return Make<GStateImpl>(std::move(source));
-}
-Ref<PDF::GState> MakeGState(const core::Field& field) {
-  return Make<GStateImpl>(std::make_shared<FieldGState>(field), field.GetSDFObj());
+Ref<PDF::GState> MakeGState(std::shared_ptr<GStateSource> source, const flx::SDF::Obj* watched) {
+  return Make<GStateImpl>(std::move(source), watched);
 }
 core::GState& Use(const Ref<PDF::GState>& state) { return GStateImpl::Of(*state)->GetState(); }
 

@@ -18,8 +18,10 @@ namespace folivex::Internal {
 // What the app put into a graphics state, by the sides of core::GState. The objects are the kit's own, so
 // that the app may dispose its.
 struct GStateObjects {
-  // Fails when the state leads to something that is gone. Handles on fonts and colour spaces only turn empty.
+  // Keeps all documents that the state leads to until the current call ends. Fails when an object is gone;
+  // handles on fonts and colour spaces only turn empty.
   void Check() const;
+  void KeepResources() const;
 
   Ref<PDF::Font> font;
   std::array<Ref<PDF::ColorSpace>, 2> spaces;
@@ -40,14 +42,24 @@ public:
 
 bool IsPatternSpace(const core::ColorSpace& space);
 
-Ref<PDF::GState> MakeGState(std::shared_ptr<GStateSource> source);
+Ref<PDF::GState> MakeGState(std::shared_ptr<GStateSource> source, const flx::SDF::Obj* watched = nullptr);
 core::GState& Use(const Ref<PDF::GState>& state);
-// The default appearance of a field.
-Ref<PDF::GState> MakeGState(const core::Field& field);
 
-// The kit's own object for what an app's object stands for.
+template <class T>
+bool IsUsable(const Ref<T>& object) {
+  try {
+    if (object) Use(object);
+    return object != nullptr;
+  } catch (const Exception&) {
+    return false;
+  }
+}
+
+// The kit's own object for what an app's object stands for; null for null. It comes before the core gets the
+// object, since it fails when another thread has closed the document.
 template <class T>
 Ref<T> MakeOwn(const Ref<T>& object) {
+  if (!object) return nullptr;
   const auto use = [&] { return Use(object); };
   if constexpr (!std::is_same_v<T, SDF::Obj>) {
     // Device colour spaces and the like may come from the very state that keeps them, and mustn't keep that.

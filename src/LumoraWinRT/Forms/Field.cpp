@@ -21,11 +21,32 @@ namespace {
 
 using CoreField = core::Field;
 
+// The state in which a field's text is drawn. It is read once.
+class DefaultAppearance final : public GStateSource {
+public:
+  explicit DefaultAppearance(const CoreField& field)
+      : m_field(field), m_state(*m_field.GetDefaultAppearance()) {}
+  core::GState& GetState() override {
+    m_objects.Check();
+    return m_state;
+  }
+  GStateObjects& GetStateObjects() override { return m_objects; }
+
+private:
+  // Owns the state.
+  CoreField m_field;
+  core::GState& m_state;
+  GStateObjects m_objects;
+};
+
 class FieldImpl final : public Holder<PDF::Field, CoreField> {
 public:
   using Holder::Holder;
 
-  void Assign(const Ref<PDF::Field>& other) override { CopyFrom(other); }
+  void Assign(const Ref<PDF::Field>& other) override {
+    CopyFrom(other);
+    m_appearance = dynamic_cast<const FieldImpl&>(*other).m_appearance;
+  }
   PDF::FieldType GetType() override { return Call(&CoreField::GetType); }
 
   Ref<SDF::Obj> GetValue() override { return Call(&CoreField::GetValue); }
@@ -48,10 +69,9 @@ public:
   void RefreshAppearance() override { Call(&CoreField::RefreshAppearance); }
   void EraseAppearance() override { Call(&CoreField::EraseAppearance); }
   Ref<PDF::GState> GetDefaultAppearance() override {
-    return Call([](CoreField& field) {
-      // Read before the handle is copied, so that the copies share it.
-      field.GetDefaultAppearance();
-      return MakeGState(field);
+    return Call([this](const CoreField& field) {
+      if (!m_appearance) m_appearance = std::make_shared<DefaultAppearance>(field);
+      return MakeGState(m_appearance, field.GetSDFObj());
     });
   }
   Ref<PDF::Rect> GetUpdateRect() override { return Call(&CoreField::GetUpdateRect); }
@@ -91,6 +111,10 @@ public:
   Ref<SDF::Obj> UseSignatureHandler(std::uint64_t handler_id) override {
     return Call(&CoreField::UseSignatureHandler, handler_id);
   }
+
+private:
+  // Made when it is first asked for. All states that the app has of it share it, with what the app put there.
+  std::shared_ptr<DefaultAppearance> m_appearance;
 };
 
 struct FieldStatics final : PDF::Field::Statics {

@@ -6,6 +6,7 @@
 
 #include <folivex/PDF/Annot.h>
 #include <folivex/PDF/ColorPt.h>
+#include <folivex/PDF/Content/ElementBuilder.h>
 #include <folivex/PDF/Content/Font.h>
 #include <folivex/PDF/Content/GState.h>
 #include <folivex/PDF/PDFDoc.h>
@@ -98,6 +99,23 @@ TEST_F(FieldTest, TellsTheLookOfItsText) {
   EXPECT_EQ(state->GetFont()->GetName(), "Helvetica");
   EXPECT_EQ(state->GetFontSize(), 9);
   EXPECT_EQ(state->GetFillColor()->GetComponent(0), 1);
+}
+
+TEST_F(FieldTest, LookLeadsToAClosedDocumentHostile) {
+  const Ref<PDFDoc> doc = OpenForm();
+  const Ref<PDFDoc> other_doc = PDFDoc::New();
+  const Ref<Field> field = doc->GetField("a.b");
+  field->GetDefaultAppearance()->SetHalftone(other_doc->GetTrailer());
+  const Ref<GState> state = field->GetDefaultAppearance();
+  const Ref<Field> copy = doc->GetField("check");
+  copy->Assign(field);
+  EXPECT_TRUE(copy->GetDefaultAppearance()->GetHalftone()->IsEqual(other_doc->GetTrailer()));
+  other_doc->Close();
+  const std::function<void()> calls[] = {[&] { state->GetHalftone(); },
+                                         [&] { copy->GetDefaultAppearance()->GetHalftone(); },
+                                         [&] { ElementBuilder::New()->Reset(state); }};
+  for (const auto& call : calls) EXPECT_EQ(GetFailure(call), RO_E_CLOSED);
+  EXPECT_EQ(doc->GetField("a.b")->GetDefaultAppearance()->GetHalftone(), nullptr);
 }
 
 TEST_F(FieldTest, TakesBooleans) {
