@@ -208,7 +208,8 @@ public:
   }
   void Begin(const Ref<SDF::Obj>& content_stream, const Ref<SDF::Obj>& resource_dict,
              const Ref<PDF::OCG::Context>& context) override {
-    Renew(std::make_unique<Reading>(), content_stream);
+    // The resources may be another document's.
+    Renew(std::make_unique<Reading>(), content_stream, resource_dict ? resource_dict : content_stream);
     Call([&](Reading& reading) {
       reading.Begin(Use(content_stream), resource_dict ? Use(resource_dict) : nullptr,
                     context ? &Use(context) : nullptr);
