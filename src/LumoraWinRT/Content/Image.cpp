@@ -17,6 +17,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/WholeFile.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/SDF/StoredValue.h"
 #include "PDF/Color/ColorSpace.h"
 #include "PDF/Image/ImageExport.h"
 #include "SDF/Obj.h"
@@ -188,25 +189,9 @@ struct ImageStatics final : PDF::Image::Statics {
 private:
   template <class F>
   static AsyncImage CreateLater(const Ref<SDF::SDFDoc>& doc, const Ref<SDF::Obj>& encoder_hints, F create) {
-    struct Needs {
-      explicit Needs(std::initializer_list<const HolderBase*> objects) : pins(objects) {}
-
-      HeldPins pins;
-      // A copy, since the app may change or drop its hints meanwhile. It may refer to objects of their
-      // document, and so goes before the pins.
-      flx::SDF::OwnedValue hints;
-      flx::SDF::SDFDoc* target = nullptr;
-    };
-    const auto needs = std::make_shared<Needs>(std::initializer_list<const HolderBase*>{
-        &HolderBase::Of(*doc), &HolderBase::Of(encoder_hints ? static_cast<Object&>(*encoder_hints) : *doc)});
-    Guard(doc, [&] {
-      needs->target = &Use(doc);
-      if (encoder_hints) needs->hints.reset(Use(encoder_hints)->GetDirect()->Clone());
-    });
-    return RunAsync([=] {
-      const auto body = [&] { return create(*needs->target, needs->hints.get()); };
-      return GuardIn(needs->pins, body);
-    });
+    flx::SDF::SDFDoc* target = nullptr;
+    Guard([&] { target = &Use(doc); });
+    return GuardAsync([=, hints = KeepCopy(encoder_hints)] { return create(*target, hints.get()); }, doc);
   }
 };
 Registration<ImageStatics> image_registration;

@@ -41,6 +41,20 @@ flx::SDF::OwnedValue MakeStoredValue(const flx::SDF::Obj& container, flx::SDF::O
   return flx::SDF::OwnedValue(value->Clone());
 }
 
+std::shared_ptr<const flx::SDF::Obj> KeepCopy(const Ref<SDF::Obj>& obj) {
+  if (!obj) return nullptr;
+  struct Copy {
+    explicit Copy(const Object& original) : pins({&HolderBase::Of(original)}) {}
+
+    HeldPins pins;
+    // Goes before the document may.
+    flx::SDF::OwnedValue value;
+  };
+  const auto copy = std::make_shared<Copy>(*obj);
+  Guard([&] { copy->value.reset(Use(obj)->GetDirect()->Clone()); });
+  return {copy, copy->value.get()};
+}
+
 namespace {
 
 using CoreObj = flx::SDF::Obj;

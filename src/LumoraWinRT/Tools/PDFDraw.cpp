@@ -17,6 +17,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/SDF/StoredValue.h"
 #include "PDF/OCG/Context.h"
 #include "SDF/Obj.h"
 
@@ -114,8 +115,7 @@ struct DrawJob {
   DrawOptions options;
   core::Page page;
   std::optional<core::OCG::Context> context;
-  // A copy, since the app may change or drop its own.
-  std::shared_ptr<flx::SDF::Obj> hints;
+  std::shared_ptr<const flx::SDF::Obj> hints;
 };
 
 struct DrawEngine {
@@ -163,7 +163,7 @@ class PDFDrawImpl final : public Holder<PDF::PDFDraw, DrawEngine*> {
     Guard(this, [&] {
       job.page = Use(page);
       if (m_context) job.context = Use(m_context);
-      if (encoder_hints) job.hints = flx::SDF::OwnedValue(Use(encoder_hints)->GetDirect()->Clone());
+      job.hints = KeepCopy(encoder_hints);
     });
     return job;
   }
@@ -275,7 +275,7 @@ public:
           draw.Export(job.page, output, ToAscii(format), job.hints.get());
           output.ConsumeWindow();
         },
-        page, writer, encoder_hints ? Ref<Object>(encoder_hints) : Ref<Object>(page));
+        page, writer);
   }
   void Export(const Ref<PDF::Page>& page, const String& path, const String& format,
               const Ref<SDF::Obj>& encoder_hints) override {
