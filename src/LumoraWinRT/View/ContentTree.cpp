@@ -30,6 +30,12 @@ ContentTree::ContentTree(const Ref<Xaml::GridImpl>& scroll_bar_host)
   PrepareStandby();
 }
 
+void ContentTree::SetCurrent(const Layers& layers) {
+  m_current = layers;
+  // The overlay may be another one, and has to come along when the viewers are swapped.
+  if (layers.viewer == m_continuous.viewer) m_continuous = layers;
+}
+
 void ContentTree::SetSize(double width, double height) {
   const auto set_size = [&](Xaml::Element& element) {
     element.SetWidth(width);

@@ -25,11 +25,9 @@ public:
 
   // The control's content.
   const Ref<Xaml::GridImpl>& GetRoot() const { return m_root; }
-  // Holds all of the continuous modes.
-  const Ref<Xaml::GridImpl>& GetOuterGrid() const { return m_outer_grid; }
   // Those that are shown and scrolled now. Without a viewer before the first document.
   const Layers& GetCurrent() const { return m_current; }
-  void SetCurrent(const Layers& layers) { m_current = layers; }
+  void SetCurrent(const Layers& layers);
   const Layers& GetContinuous() const { return m_continuous; }
   // Also of the standby viewer.
   void SetSize(double width, double height);
@@ -50,7 +48,9 @@ public:
   void DropRetired();
 
 private:
-  Ref<Xaml::GridImpl> m_root, m_outer_grid;
+  Ref<Xaml::GridImpl> m_root;
+  // Holds all of the continuous modes.
+  Ref<Xaml::GridImpl> m_outer_grid;
   Layers m_current, m_continuous, m_standby, m_retired;
 };
 

@@ -84,6 +84,13 @@ TEST_F(PDFViewCtrlTest, KeepsThePlaceAndTheOverlayWhenResized) {
   EXPECT_EQ(control.GetCurrentPage(), 12);
   EXPECT_EQ(Ref<Xaml::Canvas>(shown.GetImpl().GetTree().GetCurrent().overlay), overlay);
   EXPECT_EQ(overlay->GetWidth(), control.GetCanvasWidth() > 350 ? control.GetCanvasWidth() : 350);
+  // Also when the user magnifies it afterwards.
+  const double zoom = control.GetZoom();
+  shown.host->GetRoot()->SendWheel({150, 120, 0, -2, {.control = true}});
+  EXPECT_TRUE(shown.LooksFresh());
+  EXPECT_GT(control.GetZoom(), zoom);
+  EXPECT_EQ(control.GetOverlayCanvas(), overlay);
+  EXPECT_NEAR(overlay->GetWidth(), control.GetCanvasWidth(), 1);
 }
 
 TEST_F(PDFViewCtrlTest, ShowsADocumentWhileItArrives) {
