@@ -12,7 +12,6 @@ void PDFViewCtrlImpl::RebuildContent() {
   engine.ResetTiles();
   m_tiles.RemoveAll();
   m_pages.Clear();
-  if (!m_are_page_changes_blocked) m_requested_page = engine.GetCurrentPage();
 
   m_items.Rebuild();
   m_is_content_loaded = false;

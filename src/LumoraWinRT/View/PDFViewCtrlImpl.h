@@ -415,10 +415,10 @@ private:
 
   // The page that OnPageNumberChanged told last; -1 to have the next told in any case.
   int m_reported_page = -1;
-  // The page asked for last, also while pages can't be changed.
-  int m_requested_page = 0;
   // From a change of the presentation mode until its content is on display.
   bool m_are_page_changes_blocked = false;
+  // The page to show after that: the one that was asked for last.
+  int m_requested_page = 0;
   bool m_is_set_doc_pending = false;
   bool m_is_content_loaded = false;
   // The next selection of an item is the control's own.

@@ -97,12 +97,13 @@ void PDFViewCtrlImpl::ExecuteAction(const Ref<PDF::Action>& action) {
   if (!m_context.engine) return;
   CallEngine([&](ViewEngine& engine) {
     const double old_zoom = engine.GetZoom();
+    const int old_page = engine.GetCurrentPage();
     if (!args->GetHandled()) engine.ExecuteAction(Use(action));
     const double zoom = GetZoom(), allowed_zoom = GetAllowedZoom(zoom);
     if (allowed_zoom != zoom) engine.SetZoom(allowed_zoom * m_context.scale, false);
     const bool has_zoomed = engine.GetZoom() != old_zoom;
     if (args->GetHandled() && !has_zoomed) return;
-    if (!m_are_page_changes_blocked) m_requested_page = engine.GetCurrentPage();
+    if (engine.GetCurrentPage() != old_page) m_requested_page = engine.GetCurrentPage();
     FollowLayout();
     if (has_zoomed) Notify(OnScale);
   });

@@ -54,7 +54,7 @@ bool PDFViewCtrlImpl::FollowSelection(const std::function<bool()>& select) {
   const ViewEngine& engine = *m_context.engine;
   const double old_zoom = engine.GetZoom();
   if (!select()) return false;
-  if (!m_are_page_changes_blocked) m_requested_page = engine.GetCurrentPage();
+  m_requested_page = engine.GetCurrentPage();
   FollowLayout();
   if (engine.GetZoom() != old_zoom) Notify(OnScale);
   return true;

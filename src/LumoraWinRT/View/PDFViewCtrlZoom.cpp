@@ -41,7 +41,9 @@ bool PDFViewCtrlImpl::ZoomToPageRect(std::int32_t page, const Ref<PDF::Rect>& re
     if (!std::all_of(std::begin(corners), std::end(corners),
                      [](double value) { return std::isfinite(value); }))
       return false;
-    return ShowNewZoom(engine.ShowRect(page, core_rect));
+    if (!ShowNewZoom(engine.ShowRect(page, core_rect))) return false;
+    m_requested_page = page;
+    return true;
   });
 }
 
@@ -56,7 +58,6 @@ bool PDFViewCtrlImpl::ShowNewZoom(bool has_changed) {
   // What fits something to the view may go too far.
   const double zoom = GetZoom(), allowed_zoom = GetAllowedZoom(zoom);
   if (allowed_zoom < zoom) engine.SetZoom(allowed_zoom * m_context.scale, false);
-  if (!m_are_page_changes_blocked) m_requested_page = engine.GetCurrentPage();
   m_items.QueuePagesToDrop();
   FollowLayout();
   Notify(OnScale);

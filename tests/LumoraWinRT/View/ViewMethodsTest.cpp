@@ -125,6 +125,47 @@ TEST_F(ViewMethods, LeaveAFreshPicture) {
   }
 }
 
+TEST_F(ViewMethods, HoldBeforeAnotherModeIsOnDisplay) {
+  const struct {
+    const char* name;
+    std::function<void(PDFViewCtrl&)> go;
+  } cases[] = {
+      {"page", [](PDFViewCtrl& control) { control.SetCurrentPage(6); }},
+      {"page and zoom",
+       [](PDFViewCtrl& control) {
+         control.SetCurrentPage(6);
+         control.SetZoom(2);
+       }},
+      {"last page",
+       [](PDFViewCtrl& control) {
+         control.GotoLastPage();
+         control.GotoPreviousPage();
+       }},
+      {"rectangle", [](PDFViewCtrl& control) { control.ZoomToPageRect(6, Rect::New(50, 60, 150, 200)); }},
+      {"action",
+       [](PDFViewCtrl& control) {
+         control.LockDoc(true);
+         const auto action = Action::CreateGoto(Destination::CreateFit(control.GetDoc()->GetPage(6)));
+         control.UnlockDoc();
+         control.ExecuteAction(action);
+       }},
+      {"selection",
+       [](PDFViewCtrl& control) {
+         control.SelectByPages(60, 315, 6, 200, 315, 6);
+         EXPECT_TRUE(control.SelectBySelection(control.GetSelection()));
+       }},
+  };
+  for (const auto& [name, go] : cases) {
+    SCOPED_TRACE(name);
+    const ShownControl shown(MakeRichDoc(7), 450, 330, 1.5);
+    EXPECT_TRUE(shown.Rest());
+    shown.control->SetPagePresentationMode(PDFViewCtrl::e_single_page);
+    go(*shown.control);
+    EXPECT_TRUE(shown.LooksFresh());
+    EXPECT_EQ(shown.control->GetCurrentPage(), 6);
+  }
+}
+
 TEST_F(ViewMethods, ChangeHowPagesLook) {
   const struct {
     const char* name;
