@@ -1,5 +1,6 @@
 #include "PDF/View/Remote/RemoteDoc.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "Common/Exception.h"
@@ -7,6 +8,7 @@
 #include "PDF/Download/HTTPRangeFetcher.h"
 #include "PDF/Download/LinearDownloader.h"
 #include "PDF/PDFDoc.h"
+#include "SDF/Security/PasswordText.h"
 
 namespace flx::PDF {
 
@@ -59,14 +61,11 @@ std::span<const std::uint8_t> ToBytes(const std::string& text) {
   return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
-// The encryption decides about the encoding of passwords, but not all programs keep to that.
 bool TryPassword(PDFDoc& doc, const std::string& password) {
   if (doc.InitStdSecurityHandler(ToBytes(password))) return true;
-  const UString text(password, UString::e_utf8);
-  std::vector<std::uint8_t> bytes(text.ConvertToPDFText(nullptr, 0));
-  text.ConvertToPDFText(bytes.data(), bytes.size());
-  // One byte for each letter, unless PDFDocEncoding lacks some.
-  return bytes.size() == text.Length() && doc.InitStdSecurityHandler(bytes);
+  const auto encodings = SDF::ListPasswordEncodings(UString(password, UString::e_utf8));
+  return std::any_of(encodings.begin(), encodings.end(),
+                     [&](const auto& bytes) { return doc.InitStdSecurityHandler(bytes); });
 }
 
 bool Authorize(PDFDoc& doc, const std::optional<std::string>& password) {
