@@ -74,7 +74,7 @@ bool PDFViewImplTiled::DoTilesMatch() const {
 // Comparing spares the many operations that move pages an override each, and keeps tiles that are still
 // right.
 void PDFViewImplTiled::DropMismatchedTiles() {
-  if (!m_viewport.CanShow() || m_is_probing || DoTilesMatch()) return;
+  if (!m_viewport.CanShow() || DoTilesMatch()) return;
   if (m_arrangement != GetArrangement()) ResetTiles();
   CancelRendering();
   const std::lock_guard lock(m_tile_mutex);
@@ -225,7 +225,7 @@ void PDFViewImplTiled::Scroll(int dx, int dy, bool update) {
   if (!m_viewport.CanShow()) return;
   m_viewport.ScrollBy(dx, dy);
   m_viewport.UpdateCurrentPage();
-  if (!update || m_is_probing) return;
+  if (!update) return;
   if (KeepJobForScroll()) {
     NotifyPageAndZoom();
   } else {
@@ -260,7 +260,6 @@ void PDFViewImplTiled::LeaveSpreadFor(int page) {
   const bool was_fitted = GetPageViewMode() == m_ref_view_mode;
   CancelRendering();
   m_viewport.SetViewMode(m_ref_view_mode);
-  if (m_is_probing) return;
   const std::lock_guard lock(m_tile_mutex);
   if (!was_fitted || !m_store.IsComplete(key)) m_store.RemoveGrid(key);
 }

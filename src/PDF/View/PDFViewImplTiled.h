@@ -37,7 +37,6 @@ public:
 
   // The bytes that the app may spend on tiles; see TileBudget. It counts from the next job on.
   void SetMemoryBudget(double bytes) { m_memory_budget = bytes; }
-  double GetMemoryBudget() const { return m_memory_budget; }
   // All 0 while the view has no size.
   TileBudget GetTileBudget() const;
   // Drops every tile that is out of sight, and the previews.
@@ -45,10 +44,6 @@ public:
   // For apps that have dropped theirs: both come again, the tiles with the next Refresh.
   void ResetTiles();
   void RemovePreviews() { m_thumbnails.RemovePreviews(); }
-
-  // While this is set the app may try layouts out, between PushViewState and PopViewState: the tiles stay,
-  // and nothing is drawn.
-  void SetProbing(bool is_probing) { m_is_probing = is_probing; }
 
   // --- The document
 
@@ -194,7 +189,6 @@ private:
 
   double m_memory_budget = 8 << 20;
   PageViewMode m_ref_view_mode = e_fit_page;
-  bool m_is_probing = false;
   Arrangement m_arrangement;
   // Those whose placeholders have gone into tiles.
   std::set<int> m_awaited_pages;

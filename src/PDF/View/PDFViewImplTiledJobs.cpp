@@ -38,7 +38,7 @@ std::vector<std::uint8_t> CopyPixels(const Surface& surface, const IntBox& box,
 }  // namespace
 
 void PDFViewImplTiled::UpdateTiles() {
-  if (!m_viewport.CanShow() || m_is_probing) return;
+  if (!m_viewport.CanShow()) return;
   m_viewport.UpdateCurrentPage();
   RequestVisiblePages();
   MakePreviews();

@@ -342,21 +342,6 @@ TEST(TiledView, FitsEachNewSpreadUnlessALinkGivesAZoom) {
   EXPECT_TRUE(shown.LooksFresh());
 }
 
-TEST(TiledView, KeepsItsTilesThroughAProbe) {
-  TiledDoc shown(3, e_single_page);
-  shown.DrawAll();
-  shown.tiles.TakeRemovals();
-  shown.view.SetProbing(true);
-  shown.view.PushViewState();
-  shown.view.SetCurrentPage(3);
-  shown.view.SetPagePresentationMode(e_facing_continuous);
-  shown.view.SetZoom(4);
-  shown.view.SetProbing(false);
-  shown.view.PopViewState(true);
-  EXPECT_THAT(shown.DrawNext(), IsEmpty());
-  EXPECT_EQ(shown.tiles.TakeRemovals(), "");
-}
-
 // --- Places
 
 TEST(TiledView, PutsASmallLayoutOnACanvasOfTheViewsSize) {
