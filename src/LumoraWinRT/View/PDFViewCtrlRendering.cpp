@@ -78,11 +78,8 @@ void PDFViewCtrlImpl::ResumeRendering() {
 void PDFViewCtrlImpl::SetRenderRefreshEnabled(bool enable) {
   CallEngine([&](ViewEngine&) {
     m_is_render_refresh_enabled = enable;
-    if (enable) {
-      m_render_refresh_timer->Start();
-    } else {
-      m_render_refresh_timer->Stop();
-    }
+    m_render_refresh_timer->Stop();
+    RestartRenderRefresh(1);
   });
 }
 
@@ -94,21 +91,20 @@ void PDFViewCtrlImpl::SetRenderRefreshInterval(std::chrono::milliseconds interva
   CallEngine([&](ViewEngine&) {
     constexpr std::chrono::milliseconds shortest(10), longest = std::chrono::hours(24);
     m_render_refresh_interval = std::clamp(interval, shortest, longest);
-    m_render_refresh_timer->Stop();
-    m_render_refresh_timer->SetInterval(m_render_refresh_interval);
     RestartRenderRefresh(1);
   });
 }
 
 void PDFViewCtrlImpl::RestartRenderRefresh(int intervals) {
   if (!m_is_render_refresh_enabled) return;
-  m_render_refresh_timer->Stop();
   m_render_refresh_timer->SetInterval(intervals * m_render_refresh_interval);
   m_render_refresh_timer->Start();
 }
 
 void PDFViewCtrlImpl::OnRenderRefreshTimer() {
-  if (!mp_binding || m_is_view_moving) return;
+  // A refresh of the next document starts it again.
+  if (!mp_binding) return m_render_refresh_timer->Stop();
+  if (m_is_view_moving) return;
   RestartRenderRefresh(1);
   ViewEngine& engine = *m_context.engine;
   if (engine.GetPostProcessMode() != RasterizerBase::e_postprocess_invert) engine.UpdatePartialBuffer();

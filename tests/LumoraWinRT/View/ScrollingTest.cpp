@@ -158,6 +158,46 @@ TEST_F(ViewScrollingTest, ShowsTheEnginesPictureWhateverWasDone) {
   }
 }
 
+// Nothing is left to wait for, whatever was done.
+TEST_F(ViewScrollingTest, SleepsWhenAllIsDone) {
+  const struct {
+    const char* name;
+    std::function<void(const ShownControl&)> act;
+  } cases[] = {
+      {"nothing", [](const ShownControl&) {}},
+      {"a zoom", [](const ShownControl& shown) { User(shown).Wheel(-2, true); }},
+      {"a drag", [](const ShownControl& shown) { User(shown).Drag(300, 200, 80, 50); }},
+      {"a pinch", [](const ShownControl& shown) { User(shown).Pinch(150, 150, 20, 50); }},
+      {"another mode",
+       [](const ShownControl& shown) {
+         User(shown).Wheel(1);
+         shown.control->SetPagePresentationMode(PDFViewCtrl::e_facing);
+       }},
+      {"a closed document",
+       [](const ShownControl& shown) {
+         shown.control->SetRenderRefreshEnabled(true);
+         shown.control->CloseDoc();
+       }},
+      {"a detached document",
+       [](const ShownControl& shown) {
+         shown.control->SetRenderRefreshEnabled(true);
+         shown.control->DetachDocument();
+       }},
+  };
+  for (const int mode : {PDFViewCtrl::e_single_page, PDFViewCtrl::e_single_continuous}) {
+    for (const auto& [name, act] : cases) {
+      SCOPED_TRACE(std::string(name) + " in mode " + std::to_string(mode));
+      const ShownControl shown(ShownControl::MakeDoc(9));
+      shown.control->SetPagePresentationMode(mode);
+      ASSERT_TRUE(shown.Rest());
+      act(shown);
+      ASSERT_TRUE(shown.Rest());
+      shown.host->Advance(std::chrono::seconds(4));
+      EXPECT_FALSE(shown.host->GetRoot()->RunFrame(shown.host->GetPixels()).next);
+    }
+  }
+}
+
 // How far the second picture is moved against the first, in pixels along an axis, by what differs least.
 int FindShift(const Picture& first, const Picture& second, bool is_horizontal) {
   constexpr int reach = 4;
