@@ -13,8 +13,9 @@ EngineInbox::EngineInbox(BitmapPool& pool, std::function<void()> wake, RemovalHa
     : m_pool(pool), m_wake(std::move(wake)), m_on_removal(std::move(on_removal)) {}
 
 void EngineInbox::Connect(ViewEngine& engine) {
-  const auto of = [](void* data) -> EngineInbox& { return *static_cast<EngineInbox*>(data); };
-  static constexpr auto inbox_of = of;
+  static constexpr auto inbox_of = [](void* data) -> EngineInbox& {
+    return *static_cast<EngineInbox*>(data);
+  };
   engine.SetTileCallbacks(
       {.ready = [](void* data, Tile tile) { inbox_of(data).OnTileReady(std::move(tile)); },
        .remove = [](void* data, int key, TileId id,

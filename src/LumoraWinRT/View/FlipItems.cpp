@@ -4,14 +4,6 @@
 
 namespace folivex::Internal {
 
-namespace {
-
-void AddPage(std::vector<int>& pages, int page) {
-  if (std::find(pages.begin(), pages.end(), page) == pages.end()) pages.push_back(page);
-}
-
-}  // namespace
-
 FlipItems::FlipItems(const ViewContext& context) : m_context(context), m_view(Make<Xaml::FlipView>()) {}
 
 int FlipItems::CountItems() const {
@@ -94,10 +86,9 @@ std::vector<PageRect> FlipItems::GetSpreadRects(int page) const {
   return ToPageRects(numbers, m_context.scale);
 }
 
-void FlipItems::QueuePagesToDrop(int index) {
-  if (m_context.IsContinuous()) return;
-  if (index < 0) index = m_view->GetSelectedIndex();
-  for (const int page : GetPages(index)) AddPage(m_pages_to_drop, page);
+void FlipItems::QueuePagesToDrop() {
+  const std::vector<int> pages = GetPages(m_view->GetSelectedIndex());
+  m_pages_to_drop.insert(pages.begin(), pages.end());
 }
 
 void FlipItems::DiscoverButtons(bool are_visible) {

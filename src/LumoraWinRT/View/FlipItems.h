@@ -1,5 +1,7 @@
 #pragma once
 #include <map>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "LumoraWinRT/View/ContentTree.h"
@@ -36,9 +38,9 @@ public:
 
   // --- Pages whose canvases are of another zoom, and go when the reader turns on
 
-  // Below 0 for the selected item.
-  void QueuePagesToDrop(int index = -1);
-  std::vector<int> TakePagesToDrop() { return std::exchange(m_pages_to_drop, {}); }
+  // Those of the selected item.
+  void QueuePagesToDrop();
+  std::set<int> TakePagesToDrop() { return std::exchange(m_pages_to_drop, {}); }
 
   // --- The arrows
 
@@ -53,7 +55,7 @@ private:
   Ref<Xaml::FlipView> m_view;
   std::map<int, Layers> m_layers;
   bool m_right_to_left = false, m_next_right_to_left = false;
-  std::vector<int> m_pages_to_drop;
+  std::set<int> m_pages_to_drop;
   std::vector<Ref<Xaml::UIElement>> m_buttons;
 };
 

@@ -86,8 +86,6 @@ void PDFViewCtrlImpl::Initialize() {
   SizeChanged.Add(Handle(&PDFViewCtrlImpl::OnSizeChanged));
   m_scroll_bars.on_moved = Handle(&PDFViewCtrlImpl::OnScrollBarsMoved);
 
-  m_render_refresh_timer = DispatcherTimer::New();
-  m_render_refresh_timer->SetInterval(m_render_refresh_interval);
   m_render_refresh_timer->Tick.Add(Handle(&PDFViewCtrlImpl::OnRenderRefreshTimer));
   m_jump_guard.GetTimer()->Tick.Add(Handle(&PDFViewCtrlImpl::OnJumpGuardTimer));
   m_zoom_gesture.GetTimer()->Tick.Add(Handle(&PDFViewCtrlImpl::OnZoomCommitTimer));
@@ -142,7 +140,7 @@ void PDFViewCtrlImpl::ReleaseViewEngine() {
 void PDFViewCtrlImpl::ReleaseEngine() {
   for (const Ref<DispatcherTimer>& timer :
        {m_render_refresh_timer, m_jump_guard.GetTimer(), m_zoom_gesture.GetTimer(), m_download.GetTimer()})
-    if (timer) timer->Stop();
+    timer->Stop();
   m_scroll_bars.StopTimer();
   m_doc_locks.SetView(nullptr, nullptr);
   mp_layers_link.reset();
@@ -283,18 +281,15 @@ void PDFViewCtrlImpl::KeepOverlay(const Ref<Xaml::CanvasImpl>& overlay) {
 }
 
 void PDFViewCtrlImpl::UpdateCanvasSize() {
-  SetCanvasSize(m_context.engine->GetCanvasWidth() / m_context.scale,
-                m_context.engine->GetCanvasHeight() / m_context.scale);
-}
-
-void PDFViewCtrlImpl::SetCanvasSize(double width, double height) {
   const Layers& layers = m_tree.GetCurrent();
   if (!layers.viewer) return;
+  const ViewEngine& engine = *m_context.engine;
+  const double height = engine.GetCanvasHeight() / m_context.scale;
   TallWindow window;
   if (m_context.IsContinuous())
-    window.Reset(height, m_context.engine->GetViewport().GetVisiblePixels().y1 / m_context.scale);
+    window.Reset(height, engine.GetViewport().GetVisiblePixels().y1 / m_context.scale);
   MoveWindow(window);
-  layers.SetSize(width, height - m_window.GetRange());
+  layers.SetSize(engine.GetCanvasWidth() / m_context.scale, height - m_window.GetRange());
 }
 
 double PDFViewCtrlImpl::GetRefViewZoom() const {

@@ -76,8 +76,6 @@ void PDFViewCtrlImpl::CloseDoc() {
     m_is_set_doc_pending = false;
     PrepareContentForDocument();
     RebuildContent();
-    m_render_refresh_timer->Stop();
-    m_zoom_gesture.GetTimer()->Stop();
   });
 }
 
@@ -92,9 +90,6 @@ void PDFViewCtrlImpl::SetPagePresentationMode(std::int32_t mode) {
     if (!flx::PDF::IsContinuous(new_mode)) m_are_page_changes_blocked = engine.GetDoc() != nullptr;
     AbandonZoom();
     engine.SetPagePresentationMode(new_mode);
-    if (!m_context.IsContinuous()) m_scroll_bars.StopTimer();
-    m_is_rebuilding = true;
-    const flx::Common::ScopeExit leave([this] { m_is_rebuilding = false; });
     RebuildContent();
     ApplyCurrentPage(page);
     m_items.QueuePagesToDrop();

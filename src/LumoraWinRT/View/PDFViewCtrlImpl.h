@@ -256,7 +256,6 @@ private:
   void KeepOverlay(const Ref<Xaml::CanvasImpl>& overlay);
   // After the engine has changed its layout.
   void UpdateCanvasSize();
-  void SetCanvasSize(double width, double height);
   // That of the reference view mode.
   double GetRefViewZoom() const;
 
@@ -311,7 +310,6 @@ private:
 
   // --- PDFViewCtrlZooming.cpp: magnified by the user, until the engine has drawn the new zoom
 
-  void FollowZoom(const ViewChange& change);
   void OnZoomCommitTimer();
   // The engine then shows what the magnified viewer shows.
   void MoveEngineToView();
@@ -423,7 +421,6 @@ private:
   bool m_is_content_loaded = false;
   // The next selection of an item is the control's own.
   bool m_is_own_selection = false;
-  bool m_is_rebuilding = false;
   bool m_is_suspended = false;
   // After its last change, which wasn't the final one.
   bool m_is_view_moving = false;
@@ -433,7 +430,7 @@ private:
   Event<const Xaml::ScrollViewerViewChangingEventArgs&>::Token m_view_changing_token = 0;
   Event<const ViewChange&>::Token m_view_changed_token = 0;
 
-  Ref<DispatcherTimer> m_render_refresh_timer;
+  const Ref<DispatcherTimer> m_render_refresh_timer = DispatcherTimer::New();
   std::chrono::milliseconds m_render_refresh_interval{750};
   bool m_is_render_refresh_enabled = false;
   bool m_is_searching = false;

@@ -81,7 +81,7 @@ void PDFViewCtrlImpl::OnViewChanged(const ViewChange& change) {
   const Ref<Xaml::ScrollViewerImpl> viewer = m_tree.GetCurrent().viewer;
   if (m_jump_guard.Allows(*viewer, !change.is_intermediate)) {
     if (m_zoom_gesture.IsOpen() || viewer->GetZoomFactor() != 1) {
-      FollowZoom(change);
+      m_zoom_gesture.Change(m_context.engine->GetViewport(), !change.is_intermediate);
     } else {
       FollowPan();
     }

@@ -31,7 +31,7 @@ void PDFViewCtrlImpl::OnRootTapped(Xaml::TappedRoutedEventArgs& args) {
 }
 
 void PDFViewCtrlImpl::OnFlipHostViewChanged(const ViewChange& change) {
-  if (!m_swipe.IsActive() || m_is_rebuilding || !mp_binding || m_context.IsContinuous()) return;
+  if (!m_swipe.IsActive() || !mp_binding || m_context.IsContinuous()) return;
   ViewEngine& engine = *m_context.engine;
   const Ref<Xaml::FlipView>& flip_view = m_items.GetView();
   // An item counts from half its way on.

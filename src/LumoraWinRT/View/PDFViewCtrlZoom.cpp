@@ -66,11 +66,7 @@ bool PDFViewCtrlImpl::ShowNewZoom(bool has_changed) {
 
 void PDFViewCtrlImpl::SetZoomLimits(std::int32_t mode, double minimum, double maximum) {
   CallEngine([&](ViewEngine& engine) {
-    const double lowest = 0.01 * m_context.scale, highest = 500 / m_context.scale;
-    // What isn't a number doesn't limit.
-    if (mode == e_limit_none || !(minimum >= lowest)) minimum = lowest;
-    if (mode == e_limit_none || !(maximum <= highest)) maximum = highest;
-    m_zoom_limits.Set(mode, minimum, std::max(minimum, maximum), m_context.scale);
+    m_zoom_limits.Set(mode, minimum, maximum, m_context.scale);
     if (engine.GetDoc()) ApplyZoomLimits();
   });
 }

@@ -45,10 +45,6 @@ double LimitZoom(const ViewEngine& engine, double zoom) {
 
 }  // namespace
 
-void PDFViewCtrlImpl::FollowZoom(const ViewChange& change) {
-  m_zoom_gesture.Change(m_context.engine->GetViewport(), !change.is_intermediate);
-}
-
 void PDFViewCtrlImpl::OnZoomCommitTimer() {
   m_jump_guard.Clear();
   m_zoom_gesture.GetTimer()->Stop();

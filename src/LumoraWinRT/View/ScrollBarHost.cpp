@@ -117,6 +117,7 @@ void ScrollBarHost::Show() {
 }
 
 void ScrollBarHost::ShowAtOnce() {
+  m_hide_timer->Stop();
   m_fade_in->Stop();
   m_fade_out->Stop();
   m_is_shown = true;

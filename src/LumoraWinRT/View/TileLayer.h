@@ -22,8 +22,6 @@ public:
   // What the engine has removed: single tiles only retire. Calls nobody back.
   void Remove(int key, flx::PDF::TileId id);
   void RemoveAll() { Remove(flx::PDF::kAllGrids, flx::PDF::kAllTiles); }
-  // Of the live ones.
-  std::size_t GetCount() const { return m_live.size(); }
 
   // --- TileRetirement.cpp
 

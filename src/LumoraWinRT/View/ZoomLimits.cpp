@@ -10,9 +10,15 @@ using PDF::PDFViewCtrl;
 
 void ZoomLimits::Set(int mode, double minimum, double maximum, double scale) {
   m_mode = mode;
-  const bool is_automatic = mode == PDFViewCtrl::e_limit_none;
-  m_minimum = is_automatic ? 0.1 * scale : minimum;
-  m_maximum = is_automatic ? 500 / scale : maximum;
+  const double lowest = 0.01 * scale, highest = 500 / scale;
+  if (mode == PDFViewCtrl::e_limit_none) {
+    m_minimum = 0.1 * scale;
+    m_maximum = highest;
+  } else {
+    // What isn't a number doesn't limit.
+    m_minimum = minimum >= lowest ? minimum : lowest;
+    m_maximum = std::max(m_minimum, maximum <= highest ? maximum : highest);
+  }
 }
 
 double ZoomLimits::Clamp(double zoom, double reference_zoom) const {

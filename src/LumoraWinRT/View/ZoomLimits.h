@@ -8,8 +8,8 @@ class ZoomLimits {
 public:
   // A PDFViewCtrl::ZoomLimitMode.
   int GetMode() const { return m_mode; }
+  // The scale is that of the display.
   void Set(int mode, double minimum, double maximum, double scale);
-  double GetMinimum() const { return m_minimum; }
   double GetMaximum() const { return m_maximum; }
   // Both zooms are relative to DIPs. The reference counts in the relative mode only.
   double Clamp(double zoom, double reference_zoom) const;
