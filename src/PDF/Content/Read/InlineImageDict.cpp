@@ -60,6 +60,10 @@ bool SkipNearEnd(BorrowedFilter& content) {
   return is_found;
 }
 
+// Each image may search all that follows it, and thousands of bad ones would take hours. From this many bytes
+// on, any EI before white space ends one.
+bool MaySearchAhead(const BorrowedFilter& content) { return content.GetRewoundSize() < 128 << 20; }
+
 // The bytes before the next EI between white space, behind which the content then stands. Where there is
 // none, an EI that only ends in white space has to do for what follows, but the image is lost.
 std::vector<std::uint8_t> TakeData(BorrowedFilter& content) {
@@ -83,9 +87,10 @@ std::vector<std::uint8_t> TakeData(BorrowedFilter& content) {
     reader.ConsumeWindow();
     return is_found;
   };
-  if (find_end(true)) return data;
-  content.Rewind();
-  if (!find_end(false)) {
+  const bool may_search = MaySearchAhead(content);
+  if (find_end(may_search)) return data;
+  if (may_search) content.Rewind();
+  if (!may_search || !find_end(false)) {
     content.Release();
     while (content.Size() != 0) content.Consume(content.Size());
   }
@@ -163,8 +168,10 @@ void InlineImageDict::DecodeSamples(BorrowedFilter& content, const SampleReader&
   content.Mark();
   const Common::ScopeExit release([&] { content.Release(); });
   try {
-    Decode(content, read);
-    if (SkipNearEnd(content)) return;
+    if (MaySearchAhead(content)) {
+      Decode(content, read);
+      if (SkipNearEnd(content)) return;
+    }
   } catch (const Common::BadAllocException&) {
     throw;
   } catch (const Common::Exception&) {

@@ -11,6 +11,7 @@ void BorrowedFilter::SetSource(Filter* source) {
   m_gathered_position = 0;
   m_count = 0;
   m_mark.reset();
+  m_rewound_size = 0;
 }
 
 void BorrowedFilter::Gather(std::size_t size) {
@@ -28,6 +29,7 @@ void BorrowedFilter::Mark() {
 }
 
 void BorrowedFilter::Rewind() {
+  m_rewound_size += m_gathered_position - m_mark->position;
   m_gathered_position = m_mark->position;
   m_count = m_mark->count;
 }

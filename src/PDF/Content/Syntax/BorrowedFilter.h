@@ -20,6 +20,8 @@ public:
   void Mark();
   void Rewind();
   void Release() { m_mark.reset(); }
+  // How many bytes came, or will come, a second time.
+  std::uint64_t GetRewoundSize() const { return m_rewound_size; }
 
   const char* GetName() const override { return "BorrowedFilter"; }
   std::uint8_t* Begin() override;
@@ -48,6 +50,7 @@ private:
     std::uint64_t count;
   };
   std::optional<Place> m_mark;
+  std::uint64_t m_rewound_size = 0;
 };
 
 }  // namespace flx::PDF

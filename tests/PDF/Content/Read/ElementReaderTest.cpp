@@ -413,6 +413,9 @@ TEST(ElementReaderHostile, LimitsWhatPilesUp) {
   EXPECT_EQ(Trace({{"[" + Repeat("[1] ", 600'000) + "] n"}}), "! path");
   EXPECT_TRUE(Trace({{Repeat("q ", 100'001) + "n"}}) == Repeat("q ", 100'000) + "! path");
   EXPECT_TRUE(Trace({{Repeat(")", 1001) + "n"}}) + " " == Repeat("! ", 1000));
+  // The search for the end of each goes through all that follows, which would take a minute.
+  EXPECT_TRUE(Trace({{Repeat("BI /W 1 /H 1 /BPC 8 /F /Bad ID xEI n ", 50'000)}}) + " " ==
+              Repeat("! path ", 50'000));
 
   SDF::PDFFile file;
   file.Add(1, "<< /Type /Catalog >>");
