@@ -9,6 +9,7 @@
 #include <folivex/PDF/Rect.h>
 
 #include "LumoraWinRT/Annots/AnnotImpl.h"
+#include "LumoraWinRT/Base/RecordHolder.h"
 #include "SDF/Values.h"
 
 namespace folivex::Internal {
@@ -17,9 +18,9 @@ namespace {
 
 using CoreBorderStyle = core::Annot::BorderStyle;
 
-class AnnotBorderStyleImpl final : public Holder<PDF::AnnotBorderStyle, CoreBorderStyle, Kind::e_value> {
+class AnnotBorderStyleImpl final : public RecordHolder<PDF::AnnotBorderStyle, CoreBorderStyle> {
 public:
-  using Holder::Holder;
+  using RecordHolder::RecordHolder;
   std::int32_t GetStyle() override {
     return Call([](const Core& border) { return static_cast<std::int32_t>(border.style); });
   }
@@ -30,20 +31,12 @@ public:
       border.style = new_style;
     });
   }
-  double GetHorizontalCornerRadius() override { return Get(&Core::hr); }
-  void SetHorizontalCornerRadius(double radius) override { Set(&Core::hr, radius); }
-  double GetVerticalCornerRadius() override { return Get(&Core::vr); }
-  void SetVerticalCornerRadius(double radius) override { Set(&Core::vr, radius); }
-  double GetWidth() override { return Get(&Core::width); }
-  void SetWidth(double width) override { Set(&Core::width, width); }
-
-private:
-  double Get(double Core::*number) {
-    return Call([&](const Core& border) { return border.*number; });
-  }
-  void Set(double Core::*number, double value) {
-    Call([&](Core& border) { border.*number = value; });
-  }
+  double GetHorizontalCornerRadius() override { return GetMember(&Core::hr); }
+  void SetHorizontalCornerRadius(double radius) override { SetMember(&Core::hr, radius); }
+  double GetVerticalCornerRadius() override { return GetMember(&Core::vr); }
+  void SetVerticalCornerRadius(double radius) override { SetMember(&Core::vr, radius); }
+  double GetWidth() override { return GetMember(&Core::width); }
+  void SetWidth(double width) override { SetMember(&Core::width, width); }
 };
 
 struct AnnotBorderStyleStatics final : PDF::AnnotBorderStyle::Statics {

@@ -13,6 +13,7 @@
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
+#include "LumoraWinRT/Base/RecordHolder.h"
 #include "LumoraWinRT/Content/ElementSource.h"
 
 namespace folivex::Internal {
@@ -21,27 +22,17 @@ namespace {
 
 using CoreElement = core::Element;
 
-class CharDataImpl final : public Holder<PDF::CharData, core::CharData, Kind::e_value> {
+class CharDataImpl final : public RecordHolder<PDF::CharData, core::CharData> {
 public:
-  using Holder::Holder;
-  std::uint32_t GetCharCode() override { return Get(&core::CharData::char_code); }
-  void SetCharCode(std::uint32_t code) override { Set(&core::CharData::char_code, code); }
-  double GetX() override { return Get(&core::CharData::x); }
-  void SetX(double x) override { Set(&core::CharData::x, x); }
-  double GetY() override { return Get(&core::CharData::y); }
-  void SetY(double y) override { Set(&core::CharData::y, y); }
-  std::uint32_t GetByteCount() override { return Get(&core::CharData::bytes); }
-  void SetByteCount(std::uint32_t count) override { Set(&core::CharData::bytes, count); }
-
-private:
-  template <class Number>
-  Number Get(Number core::CharData::*member) {
-    return Call([=](const core::CharData& character) { return character.*member; });
-  }
-  template <class Number>
-  void Set(Number core::CharData::*member, Number value) {
-    Call([=](core::CharData& character) { character.*member = value; });
-  }
+  using RecordHolder::RecordHolder;
+  std::uint32_t GetCharCode() override { return GetMember(&core::CharData::char_code); }
+  void SetCharCode(std::uint32_t code) override { SetMember(&core::CharData::char_code, code); }
+  double GetX() override { return GetMember(&core::CharData::x); }
+  void SetX(double x) override { SetMember(&core::CharData::x, x); }
+  double GetY() override { return GetMember(&core::CharData::y); }
+  void SetY(double y) override { SetMember(&core::CharData::y, y); }
+  std::uint32_t GetByteCount() override { return GetMember(&core::CharData::bytes); }
+  void SetByteCount(std::uint32_t count) override { SetMember(&core::CharData::bytes, count); }
 };
 Registration char_data_registration("folivex.PDF.CharData");
 

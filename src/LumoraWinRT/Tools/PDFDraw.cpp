@@ -16,7 +16,7 @@
 
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
-#include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/RecordHolder.h"
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "PDF/OCG/Context.h"
 #include "SDF/Obj.h"
@@ -36,12 +36,10 @@ std::vector<std::uint8_t> CopyPixels(const core::PDFDraw::Bitmap& bitmap) {
   return {bitmap.pixels, bitmap.pixels + std::int64_t{bitmap.stride} * bitmap.height};
 }
 
-class BitmapInfoImpl final : public Holder<PDF::BitmapInfo, BitmapData, Kind::e_value> {
+class BitmapInfoImpl final : public RecordHolder<PDF::BitmapInfo, BitmapData> {
 public:
-  using Holder::Holder;
-  std::vector<std::uint8_t> GetBuffer() override {
-    return Call([](const BitmapData& bitmap) { return bitmap.pixels; });
-  }
+  using RecordHolder::RecordHolder;
+  std::vector<std::uint8_t> GetBuffer() override { return GetMember(&BitmapData::pixels); }
   std::vector<std::uint32_t> GetBufferAsPixels() override {
     return Call([](const BitmapData& bitmap) {
       std::vector<std::uint32_t> pixels(bitmap.pixels.size() / 4);
@@ -49,16 +47,10 @@ public:
       return pixels;
     });
   }
-  std::int32_t GetWidth() override { return Get(&BitmapData::width); }
-  std::int32_t GetHeight() override { return Get(&BitmapData::height); }
-  std::int32_t GetStride() override { return Get(&BitmapData::stride); }
-  double GetDPI() override { return Get(&BitmapData::dpi); }
-
-private:
-  template <class T>
-  T Get(T BitmapData::*member) {
-    return Call([&](const BitmapData& bitmap) { return bitmap.*member; });
-  }
+  std::int32_t GetWidth() override { return GetMember(&BitmapData::width); }
+  std::int32_t GetHeight() override { return GetMember(&BitmapData::height); }
+  std::int32_t GetStride() override { return GetMember(&BitmapData::stride); }
+  double GetDPI() override { return GetMember(&BitmapData::dpi); }
 };
 struct BitmapInfoStatics final : PDF::BitmapInfo::Statics {
   Ref<PDF::BitmapInfo> New() override { return Make<BitmapInfoImpl>(BitmapData()); }

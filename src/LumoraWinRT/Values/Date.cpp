@@ -3,15 +3,15 @@
 #include <folivex/PDF/Date.h>
 #include <folivex/SDF/Obj.h>
 
-#include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/RecordHolder.h"
 
 namespace folivex::Internal {
 
 namespace {
 
-class DateImpl final : public Holder<PDF::Date, core::Date, Kind::e_bound> {
+class DateImpl final : public RecordHolder<PDF::Date, core::Date, Kind::e_bound> {
 public:
-  using Holder::Holder;
+  using RecordHolder::RecordHolder;
   void Assign(const Ref<PDF::Date>& other) override { CopyFrom(other); }
   void Attach(const Ref<SDF::Obj>& date_string) override {
     if (!date_string) return Call([](const Core&) {});
@@ -31,34 +31,24 @@ public:
   }
   void SetCurrentTime() override { Call(&Core::SetCurrentTime); }
 
-  std::uint16_t GetYear() override { return Get(&Core::m_year); }
-  void SetYear(std::uint16_t year) override { Set(&Core::m_year, year); }
-  std::uint8_t GetMonth() override { return Get(&Core::m_month); }
-  void SetMonth(std::uint8_t month) override { Set(&Core::m_month, month); }
-  std::uint8_t GetDay() override { return Get(&Core::m_day); }
-  void SetDay(std::uint8_t day) override { Set(&Core::m_day, day); }
-  std::uint8_t GetHour() override { return Get(&Core::m_hour); }
-  void SetHour(std::uint8_t hour) override { Set(&Core::m_hour, hour); }
-  std::uint8_t GetMinute() override { return Get(&Core::m_minute); }
-  void SetMinute(std::uint8_t minute) override { Set(&Core::m_minute, minute); }
-  std::uint8_t GetSecond() override { return Get(&Core::m_second); }
-  void SetSecond(std::uint8_t second) override { Set(&Core::m_second, second); }
-  std::uint8_t GetUTRelation() override { return static_cast<std::uint8_t>(Get(&Core::m_UT)); }
-  void SetUTRelation(std::uint8_t relation) override { Set(&Core::m_UT, static_cast<char>(relation)); }
-  std::uint8_t GetUTHour() override { return Get(&Core::m_UT_hour); }
-  void SetUTHour(std::uint8_t hours) override { Set(&Core::m_UT_hour, hours); }
-  std::uint8_t GetUTMinutes() override { return Get(&Core::m_UT_minutes); }
-  void SetUTMinutes(std::uint8_t minutes) override { Set(&Core::m_UT_minutes, minutes); }
-
-private:
-  template <class Number>
-  Number Get(Number Core::*field) {
-    return Call([&](const Core& date) { return date.*field; });
-  }
-  template <class Number>
-  void Set(Number Core::*field, Number value) {
-    Call([&](Core& date) { date.*field = value; });
-  }
+  std::uint16_t GetYear() override { return GetMember(&Core::m_year); }
+  void SetYear(std::uint16_t year) override { SetMember(&Core::m_year, year); }
+  std::uint8_t GetMonth() override { return GetMember(&Core::m_month); }
+  void SetMonth(std::uint8_t month) override { SetMember(&Core::m_month, month); }
+  std::uint8_t GetDay() override { return GetMember(&Core::m_day); }
+  void SetDay(std::uint8_t day) override { SetMember(&Core::m_day, day); }
+  std::uint8_t GetHour() override { return GetMember(&Core::m_hour); }
+  void SetHour(std::uint8_t hour) override { SetMember(&Core::m_hour, hour); }
+  std::uint8_t GetMinute() override { return GetMember(&Core::m_minute); }
+  void SetMinute(std::uint8_t minute) override { SetMember(&Core::m_minute, minute); }
+  std::uint8_t GetSecond() override { return GetMember(&Core::m_second); }
+  void SetSecond(std::uint8_t second) override { SetMember(&Core::m_second, second); }
+  std::uint8_t GetUTRelation() override { return static_cast<std::uint8_t>(GetMember(&Core::m_UT)); }
+  void SetUTRelation(std::uint8_t relation) override { SetMember(&Core::m_UT, static_cast<char>(relation)); }
+  std::uint8_t GetUTHour() override { return GetMember(&Core::m_UT_hour); }
+  void SetUTHour(std::uint8_t hours) override { SetMember(&Core::m_UT_hour, hours); }
+  std::uint8_t GetUTMinutes() override { return GetMember(&Core::m_UT_minutes); }
+  void SetUTMinutes(std::uint8_t minutes) override { SetMember(&Core::m_UT_minutes, minutes); }
 };
 
 struct DateStatics final : PDF::Date::Statics {

@@ -5,7 +5,7 @@
 #include <folivex/Common/Boxes.h>
 #include <folivex/Common/Matrix2D.h>
 
-#include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/RecordHolder.h"
 
 namespace folivex::Internal {
 
@@ -13,22 +13,22 @@ namespace {
 
 using CoreMatrix = flx::Common::Matrix2D;
 
-class Matrix2DImpl final : public Holder<Common::Matrix2D, CoreMatrix, Kind::e_value> {
+class Matrix2DImpl final : public RecordHolder<Common::Matrix2D, CoreMatrix> {
 public:
-  using Holder::Holder;
+  using RecordHolder::RecordHolder;
 
-  double GetA() override { return Get(&Core::m_a); }
-  void SetA(double a) override { Set(&Core::m_a, a); }
-  double GetB() override { return Get(&Core::m_b); }
-  void SetB(double b) override { Set(&Core::m_b, b); }
-  double GetC() override { return Get(&Core::m_c); }
-  void SetC(double c) override { Set(&Core::m_c, c); }
-  double GetD() override { return Get(&Core::m_d); }
-  void SetD(double d) override { Set(&Core::m_d, d); }
-  double GetH() override { return Get(&Core::m_h); }
-  void SetH(double h) override { Set(&Core::m_h, h); }
-  double GetV() override { return Get(&Core::m_v); }
-  void SetV(double v) override { Set(&Core::m_v, v); }
+  double GetA() override { return GetMember(&Core::m_a); }
+  void SetA(double a) override { SetMember(&Core::m_a, a); }
+  double GetB() override { return GetMember(&Core::m_b); }
+  void SetB(double b) override { SetMember(&Core::m_b, b); }
+  double GetC() override { return GetMember(&Core::m_c); }
+  void SetC(double c) override { SetMember(&Core::m_c, c); }
+  double GetD() override { return GetMember(&Core::m_d); }
+  void SetD(double d) override { SetMember(&Core::m_d, d); }
+  double GetH() override { return GetMember(&Core::m_h); }
+  void SetH(double h) override { SetMember(&Core::m_h, h); }
+  double GetV() override { return GetMember(&Core::m_v); }
+  void SetV(double v) override { SetMember(&Core::m_v, v); }
   void Set(double a, double b, double c, double d, double h, double v) override {
     Call([&](Core& matrix) { matrix = Core(a, b, c, d, h, v); });
   }
@@ -59,14 +59,6 @@ public:
       matrix *= Core(sx, 0, 0, sy, 0, 0);
       return RefTo<Common::Matrix2D>(this);
     });
-  }
-
-private:
-  double Get(double Core::*number) {
-    return Call([&](const Core& matrix) { return matrix.*number; });
-  }
-  void Set(double Core::*number, double value) {
-    Call([&](Core& matrix) { matrix.*number = value; });
   }
 };
 

@@ -6,7 +6,7 @@
 #include <folivex/PDF/Rect.h>
 #include <folivex/SDF/Obj.h>
 
-#include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/RecordHolder.h"
 
 namespace folivex::Internal {
 
@@ -15,21 +15,13 @@ namespace {
 using CorePoint = flx::Common::Point;
 using CoreQuadPoint = std::array<CorePoint, 4>;
 
-class PointImpl final : public Holder<PDF::Point, CorePoint, Kind::e_value> {
+class PointImpl final : public RecordHolder<PDF::Point, CorePoint> {
 public:
-  using Holder::Holder;
-  double GetX() override {
-    return Call([](const CorePoint& point) { return point.x; });
-  }
-  void SetX(double x) override {
-    Call([&](CorePoint& point) { point.x = x; });
-  }
-  double GetY() override {
-    return Call([](const CorePoint& point) { return point.y; });
-  }
-  void SetY(double y) override {
-    Call([&](CorePoint& point) { point.y = y; });
-  }
+  using RecordHolder::RecordHolder;
+  double GetX() override { return GetMember(&CorePoint::x); }
+  void SetX(double x) override { SetMember(&CorePoint::x, x); }
+  double GetY() override { return GetMember(&CorePoint::y); }
+  void SetY(double y) override { SetMember(&CorePoint::y, y); }
 };
 
 struct PointStatics final : PDF::Point::Statics {
@@ -71,9 +63,9 @@ struct QuadPointStatics final : PDF::QuadPoint::Statics {
 };
 Registration<QuadPointStatics> quad_point_registration;
 
-class RectImpl final : public Holder<PDF::Rect, core::Rect, Kind::e_bound> {
+class RectImpl final : public RecordHolder<PDF::Rect, core::Rect, Kind::e_bound> {
 public:
-  using Holder::Holder;
+  using RecordHolder::RecordHolder;
 
   void Assign(const Ref<PDF::Rect>& other) override { CopyFrom(other); }
   void Set(double x1, double y1, double x2, double y2) override {
@@ -88,14 +80,14 @@ public:
       y2->SetValue(rect.y2);
     });
   }
-  double GetX1() override { return GetCorner(&Core::x1); }
-  void SetX1(double x1) override { SetCorner(&Core::x1, x1); }
-  double GetY1() override { return GetCorner(&Core::y1); }
-  void SetY1(double y1) override { SetCorner(&Core::y1, y1); }
-  double GetX2() override { return GetCorner(&Core::x2); }
-  void SetX2(double x2) override { SetCorner(&Core::x2, x2); }
-  double GetY2() override { return GetCorner(&Core::y2); }
-  void SetY2(double y2) override { SetCorner(&Core::y2, y2); }
+  double GetX1() override { return GetMember(&Core::x1); }
+  void SetX1(double x1) override { SetMember(&Core::x1, x1); }
+  double GetY1() override { return GetMember(&Core::y1); }
+  void SetY1(double y1) override { SetMember(&Core::y1, y1); }
+  double GetX2() override { return GetMember(&Core::x2); }
+  void SetX2(double x2) override { SetMember(&Core::x2, x2); }
+  double GetY2() override { return GetMember(&Core::y2); }
+  void SetY2(double y2) override { SetMember(&Core::y2, y2); }
 
   bool Attach(const Ref<SDF::Obj>& rect_array) override {
     if (rect_array) {
@@ -129,14 +121,6 @@ public:
   void Inflate(double amount) override { Inflate(amount, amount); }
   void Inflate(double dx, double dy) override {
     Call([&](Core& rect) { rect.Inflate(dx, dy); });
-  }
-
-private:
-  double GetCorner(double Core::*corner) {
-    return Call([&](const Core& rect) { return rect.*corner; });
-  }
-  void SetCorner(double Core::*corner, double value) {
-    Call([&](Core& rect) { rect.*corner = value; });
   }
 };
 
