@@ -83,7 +83,7 @@ class PDFDocImpl final : public Holder<PDF::PDFDoc, core::PDFDoc*> {
         [&](core::PDFDoc& doc) { LockLevels::Take(*GetLifetime().Get(), doc.GetSDFDoc().GetImpl(), level); });
   }
   void ReleaseLevel(LockLevels::Level level, void (flx::SDF::DocImpl::*release)()) {
-    if (LockLevels::Release(*GetLifetime().Get(), level)) return;
+    if (LockLevels::Release(GetLifetime().Get(), level)) return;
     // Fails, and says why.
     Call([&](core::PDFDoc& doc) { (doc.GetSDFDoc().GetImpl().*release)(); });
   }

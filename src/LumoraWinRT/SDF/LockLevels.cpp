@@ -51,15 +51,16 @@ bool TryTake(Lifetime& lifetime, flx::SDF::DocImpl& doc, std::int32_t millisecon
   return true;
 }
 
-bool Release(Lifetime& lifetime, Level level) {
+bool Release(const Lifetime* lifetime, Level level) {
   const auto held = std::find_if(held_levels.rbegin(), held_levels.rend(), [&](const HeldLevel& taken) {
-    return taken.lifetime == &lifetime && taken.level == level;
+    return taken.lifetime == lifetime && taken.level == level;
   });
   if (held == held_levels.rend()) return false;
-  ReleaseInCore(*held->doc, level);
+  const HeldLevel released = *held;
+  ReleaseInCore(*released.doc, level);
   held_levels.erase(std::prev(held.base()));
   // The document may go with this.
-  lifetime.Unpin();
+  released.lifetime->Unpin();
   return true;
 }
 

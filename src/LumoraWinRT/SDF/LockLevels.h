@@ -17,8 +17,8 @@ enum Level { e_read, e_write };
 void Take(Lifetime& lifetime, flx::SDF::DocImpl& doc, Level level);
 // False when the time runs out.
 bool TryTake(Lifetime& lifetime, flx::SDF::DocImpl& doc, std::int32_t milliseconds, Level level = e_write);
-// False when this thread has no such level.
-bool Release(Lifetime& lifetime, Level level);
+// False when this thread has no such level. The Lifetime may be gone then.
+bool Release(const Lifetime* lifetime, Level level);
 
 }  // namespace LockLevels
 }  // namespace folivex::Internal

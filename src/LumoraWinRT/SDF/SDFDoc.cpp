@@ -180,10 +180,13 @@ private:
     CallImpl([&](flx::SDF::DocImpl& doc) { LockLevels::Take(*GetLifetime().Get(), doc, level); });
   }
   void ReleaseLevel(LockLevels::Level level, void (flx::SDF::DocImpl::*release)()) {
-    if (GetLifetime() && LockLevels::Release(*GetLifetime().Get(), level)) return;
+    if (LockLevels::Release(mp_lock_owner, level)) return;
     // Fails, and says why.
     CallImpl(release);
   }
+
+  // A view that was closed has no other way to the levels that it took.
+  const Lifetime* const mp_lock_owner = GetLifetime().Get();
 };
 
 template <class... Args>

@@ -71,13 +71,13 @@ void DocLocks::Unlock(LockLevels::Level level) {
     const Target target = std::move(held->target);
     m_held.erase(std::prev(held.base()));
     lock.unlock();
-    if (LockLevels::Release(*target.lifetime.Get(), level)) return;
+    if (LockLevels::Release(target.lifetime.Get(), level)) return;
   } else {
     lock.unlock();
   }
   // The app may have locked the document itself. If it hasn't, the core says so.
   const Target shown = GetShown();
-  if (!shown.doc || LockLevels::Release(*shown.lifetime.Get(), level)) return;
+  if (!shown.doc || LockLevels::Release(shown.lifetime.Get(), level)) return;
   flx::SDF::DocImpl& doc = shown.doc->GetImpl();
   if (level == LockLevels::e_read) {
     doc.UnlockRead();

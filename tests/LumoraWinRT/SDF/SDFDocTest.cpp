@@ -144,5 +144,19 @@ TEST_F(SDFDocThreads, LockLevelsOutliveClose) {
   EXPECT_EQ(GetFailure([&] { doc->Unlock(); }), RO_E_CLOSED);
 }
 
+// Else nobody else would ever get the lock.
+TEST_F(SDFDocThreads, ClosedViewsReleaseTheirLevels) {
+  const Ref<PDF::PDFDoc> doc = PDF::PDFDoc::New(GetTwoPages());
+  const Ref<SDFDoc> view = doc->GetSDFDoc();
+  view->Lock();
+  view->Close();
+  view->Unlock();
+  std::thread([&] {
+    ASSERT_TRUE(doc->TryLock());
+    doc->Unlock();
+  }).join();
+  EXPECT_EQ(GetFailure([&] { view->Unlock(); }), RO_E_CLOSED);
+}
+
 }  // namespace
 }  // namespace folivex
