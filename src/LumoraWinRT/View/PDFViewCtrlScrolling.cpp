@@ -11,6 +11,8 @@ void PDFViewCtrlImpl::AttachLayers(const Layers& layers) {
     old_viewer->ViewChanging.Remove(m_view_changing_token);
     old_viewer->ViewChanged.Remove(m_view_changed_token);
   }
+  // The old one's last event doesn't come here any more.
+  m_is_view_moving = false;
   m_tree.SetCurrent(layers);
   Xaml::ScrollViewerImpl& viewer = *layers.viewer;
   if (!m_context.IsContinuous()) {

@@ -198,6 +198,30 @@ TEST_F(ViewScrollingTest, SleepsWhenAllIsDone) {
   }
 }
 
+// A refresh waits while the user moves the view, and for the double time after a request.
+TEST_F(ViewScrollingTest, RefreshesAgainWhenADragIsCutShort) {
+  constexpr milliseconds interval(100);
+  const ShownControl shown(ShownControl::MakeDoc(9));
+  shown.control->SetPagePresentationMode(PDFViewCtrl::e_single_page);
+  ASSERT_TRUE(shown.Rest());
+  shown.control->SetZoom(2 * shown.control->GetZoom());
+  shown.control->SetRenderRefreshInterval(interval);
+  shown.control->SetRenderRefreshEnabled(true);
+  ASSERT_TRUE(shown.Rest());
+  const User user(shown);
+  user.Point(PointerAction::e_pressed, 200, 250);
+  user.Point(PointerAction::e_moved, 200, 150);
+  shown.host->Advance(milliseconds(16));
+  shown.control->SetCurrentPage(5);
+  user.Point(PointerAction::e_released, 200, 150);
+  ASSERT_TRUE(shown.Rest());
+  for (int frame = 0; frame < 20; ++frame) {
+    shown.host->Advance(milliseconds(16));
+    const auto next = shown.host->GetRoot()->RunFrame(shown.host->GetPixels()).next;
+    EXPECT_LE(next.value_or(milliseconds::max()), interval);
+  }
+}
+
 // How far the second picture is moved against the first, in pixels along an axis, by what differs least.
 int FindShift(const Picture& first, const Picture& second, bool is_horizontal) {
   constexpr int reach = 4;
