@@ -10,7 +10,7 @@
 namespace flx::PDF {
 
 // Streams 4 to 8 get the input. The table of objects is left to the repair.
-inline constexpr std::string_view g_content_doc = R"(%PDF-1.7
+inline constexpr std::string_view s_content_doc = R"(%PDF-1.7
 1 0 obj << /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [9 0 R] /D << /OFF [9 0 R] >> >> >> endobj
 2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
 3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] /Contents [4 0 R 5 0 R] /Resources <<
@@ -36,7 +36,7 @@ trailer << /Root 1 0 R >>
 // Form feeds cut the input into streams: two for the page, then one for a form that is also a soft mask, one
 // for a pattern and one for a glyph.
 inline PDFDoc MakeContentDoc(const std::uint8_t* input, std::size_t size) {
-  PDFDoc doc(std::span(reinterpret_cast<const std::uint8_t*>(g_content_doc.data()), g_content_doc.size()));
+  PDFDoc doc(std::span(reinterpret_cast<const std::uint8_t*>(s_content_doc.data()), s_content_doc.size()));
   SDF::SDFDoc& objects = doc.GetSDFDoc();
   objects.GetImpl().EnableDiskCaching(false);
   const std::uint8_t* const end = input + size;

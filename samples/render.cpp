@@ -28,19 +28,19 @@ std::string ChooseFormat(const Arguments& arguments) {
 
 // Viewers show a page whose boxes have no area in the size that a page without boxes has.
 void GiveArea(const Page& page) {
-  constexpr double kNone = 0.001;
+  constexpr double none = 0.001;
   const flx::PDF::Rect box = page.GetBox(Page::e_crop);
-  if (std::abs(box.x2 - box.x1) < kNone || std::abs(box.y2 - box.y1) < kNone)
+  if (std::abs(box.x2 - box.x1) < none || std::abs(box.y2 - box.y1) < none)
     page.SetBox(Page::e_media, {0, 0, 612, 792});
 }
 
 // What couldn't be drawn on a page, each reason once.
 struct Warnings {
   static void Add(const char* report, void* warnings) {
-    constexpr std::string_view kLabel = "Message: ";
+    constexpr std::string_view label = "Message: ";
     std::string_view text = report;
-    if (const std::size_t start = text.find(kLabel); start != text.npos)
-      text.remove_prefix(start + kLabel.size());
+    if (const std::size_t start = text.find(label); start != text.npos)
+      text.remove_prefix(start + label.size());
     static_cast<Warnings*>(warnings)->messages.emplace(text.substr(0, text.find('\n')));
   }
   void Print(std::uint32_t page_number) {

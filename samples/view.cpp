@@ -141,8 +141,8 @@ private:
   static void OnRemoveTiles(void* data, int key, TileId id, int /*preview_page*/) {
     Viewer& self = *static_cast<Viewer*>(data);
     self.m_loop.Post([&self, key, id] {
-      if (key == flx::PDF::kAllGrids) return self.m_grids.clear();
-      if (id == flx::PDF::kAllTiles) return self.m_grids[key].clear();
+      if (key == flx::PDF::s_all_grids) return self.m_grids.clear();
+      if (id == flx::PDF::s_all_tiles) return self.m_grids[key].clear();
       self.m_grids[key].erase(id);
     });
   }
@@ -198,12 +198,12 @@ void View(const Arguments& arguments) {
   const auto get = [&](const char* option, const char* otherwise) {
     return arguments.Has(option) ? arguments.options.at(option)[0] : otherwise;
   };
-  constexpr int kMaxSide = 16384;
+  constexpr int max_side = 16384;
   const std::string size = get("--size", "800x1000");
   const std::size_t cross = size.find('x');
   if (cross == size.npos) throw WrongUsage();
-  const int width = ToPositive(size.substr(0, cross), kMaxSide);
-  const int height = ToPositive(size.substr(cross + 1), kMaxSide);
+  const int width = ToPositive(size.substr(0, cross), max_side);
+  const int height = ToPositive(size.substr(cross + 1), max_side);
   const int page = ToPositive(get("--page", "1"), std::numeric_limits<int>::max());
   std::optional<double> zoom;
   if (arguments.Has("--zoom")) zoom = ToPositive(get("--zoom", ""), flx::PDF::Viewport::s_max_zoom);

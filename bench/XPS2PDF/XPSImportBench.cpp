@@ -12,7 +12,7 @@ namespace flx {
 namespace {
 
 void ConvertAndSave(benchmark::State& state, const std::string& content) {
-  std::ifstream file(g_liberation_sans, std::ios::binary);
+  std::ifstream file(s_liberation_sans, std::ios::binary);
   auto parts = xps::OnePage(content);
   parts.push_back({"f.ttf", {std::istreambuf_iterator<char>(file), {}}});
   for ([[maybe_unused]] auto _ : state) {

@@ -6,13 +6,13 @@ namespace flx::CMS {
 
 namespace {
 
-std::atomic<std::uint64_t> g_settings_version = 0;
+std::atomic<std::uint64_t> s_settings_version = 0;
 
 }  // namespace
 
 std::atomic<CMSBase*> g_cms_engine = nullptr;
 
-std::uint64_t GetSettingsVersion() { return g_settings_version; }
+std::uint64_t GetSettingsVersion() { return s_settings_version; }
 
 const ColorTransform* FindTransform(const ColorTransform* (CMSBase::*getter)()) {
   CMSBase* const engine = g_cms_engine;
@@ -34,7 +34,7 @@ void CMSBase::Install(std::unique_ptr<CMSBase> engine) {
   } else {
     g_cms_engine = nullptr;
   }
-  ++g_settings_version;
+  ++s_settings_version;
 }
 
 const ColorProfile* CMSBase::GetRGBProfile() {
@@ -55,14 +55,14 @@ void CMSBase::SetRGBProfile(std::unique_ptr<ColorProfile> profile) {
   const std::scoped_lock lock(m_transform_mutex, m_profile_mutex);
   mp_rgb_profile = m_profiles.emplace_back(std::move(profile)).get();
   mp_rgb2cmyk = mp_cmyk2rgb = mp_gray2rgb = nullptr;
-  ++g_settings_version;
+  ++s_settings_version;
 }
 
 void CMSBase::SetCMYKProfile(std::unique_ptr<ColorProfile> profile) {
   const std::scoped_lock lock(m_transform_mutex, m_profile_mutex);
   mp_cmyk_profile = m_profiles.emplace_back(std::move(profile)).get();
   mp_rgb2cmyk = mp_cmyk2rgb = mp_gray2cmyk = nullptr;
-  ++g_settings_version;
+  ++s_settings_version;
 }
 
 std::unique_ptr<ColorProfile> CMSBase::CreateLabProfile(double, double, double) { return nullptr; }

@@ -12,9 +12,9 @@ namespace flx::Common {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr Clock::time_point kNever = Clock::time_point::max();
+constexpr Clock::time_point s_never = Clock::time_point::max();
 
-constexpr char kReadLockHeld[] =
+constexpr char s_read_lock_held[] =
     "Calling PDFDoc.Lock() is not allowed when owning a read lock obtained by calling PDFDoc.LockRead(). "
     "Possible workarounds are to unlock the read lock before calling this function using PDFDoc.UnlockRead() "
     "or obtain a write lock originally using PDFDoc.Lock().";
@@ -104,7 +104,7 @@ private:
   template <class Condition>
   static bool Wait(std::condition_variable& turn, std::unique_lock<std::mutex>& guard,
                    Clock::time_point deadline, Condition condition) {
-    if (deadline != kNever) return turn.wait_until(guard, deadline, condition);
+    if (deadline != s_never) return turn.wait_until(guard, deadline, condition);
     turn.wait(guard, condition);
     return true;
   }
@@ -154,15 +154,15 @@ RecursiveSharedMutex::~RecursiveSharedMutex() { m_lock_count.reset(); }
 
 void RecursiveSharedMutex::lock() {
   if (m_lock_count->m_write_count == 0) {
-    FLX_CHECK(m_lock_count->m_read_count==0, kReadLockHeld);
-    mp_mutex->Lock(kNever);
+    FLX_CHECK(m_lock_count->m_read_count==0, s_read_lock_held);
+    mp_mutex->Lock(s_never);
   }
   ++m_lock_count->m_write_count;
 }
 
 bool RecursiveSharedMutex::timed_lock(std::int32_t milliseconds) {
   if (m_lock_count->m_write_count == 0) {
-    FLX_CHECK(m_lock_count->m_read_count==0, kReadLockHeld);
+    FLX_CHECK(m_lock_count->m_read_count==0, s_read_lock_held);
     if (!mp_mutex->Lock(DeadlineAfter(milliseconds))) {
       m_lock_count.reset();
       return false;
@@ -174,7 +174,7 @@ bool RecursiveSharedMutex::timed_lock(std::int32_t milliseconds) {
 
 void RecursiveSharedMutex::lock_shared() {
   ThreadLockCount::Levels& levels = *m_lock_count.operator->();
-  if (levels.m_read_count == 0 && levels.m_write_count == 0) mp_mutex->LockShared(kNever);
+  if (levels.m_read_count == 0 && levels.m_write_count == 0) mp_mutex->LockShared(s_never);
   ++levels.m_read_count;
 }
 

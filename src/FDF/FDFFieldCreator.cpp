@@ -22,7 +22,7 @@ Obj& FindOrPutArray(Obj& dict, SDF::StdName key) {
 FDFField FDFFieldCreator::Create(const UString& name) {
   std::u16string_view rest = name.Units();
   const std::size_t part_count = std::count(rest.begin(), rest.end(), u'.') + 1;
-  FLX_CHECK(part_count <= g_max_field_levels, "Exceeds maximum nesting level");
+  FLX_CHECK(part_count <= s_max_field_levels, "Exceeds maximum nesting level");
   Obj& fields = FindOrPutArray(m_fdf, SDF::e_Fields);
   if (name.IsEmpty()) return FDFField(&fields, &fields);
   Obj* const parent = FindDeepestExistingField(fields, rest);

@@ -9,7 +9,7 @@ SDF::Obj* FieldPathWalk::Next() {
   SDF::Obj* const node = m_walk.Next();
   m_path.resize(m_walk.GetLevel());
   if (!node) return nullptr;
-  FLX_CHECK(m_path.size() <= g_max_field_levels, "Exceeds maximum nesting level");
+  FLX_CHECK(m_path.size() <= s_max_field_levels, "Exceeds maximum nesting level");
   m_path.back() = node;
   m_is_leaf = !m_walk.Enter();
   return node;

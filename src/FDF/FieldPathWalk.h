@@ -8,7 +8,7 @@
 
 namespace flx::FDF {
 
-inline constexpr std::size_t g_max_field_levels = 256;
+inline constexpr std::size_t s_max_field_levels = 256;
 
 // The full, dotted name at the end of that way down from a /Fields array.
 UString JoinFieldNames(std::span<const SDF::Obj* const> path);

@@ -162,7 +162,7 @@ void WriteFileData(XMLWriter& writer, const Obj& file) {
 
 const char* GetElementName(std::string_view subtype) {
   if (subtype == "Link") return "link";
-  return subtype == "Widget" ? "widget" : FindWord(g_comment_elements, subtype);
+  return subtype == "Widget" ? "widget" : FindWord(s_comment_elements, subtype);
 }
 
 bool IsSignature(Obj& widget) {

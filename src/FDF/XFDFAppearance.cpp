@@ -165,17 +165,17 @@ void WriteAppearanceImage(XML::XMLWriter& writer, Obj& annot) {
     return;
   }
   Filters::FilterWriter& output = writer.GetOutput();
-  output.WriteString("<imagedata>" + std::string(g_image_prefix) + '\n');
+  output.WriteString("<imagedata>" + std::string(s_image_prefix) + '\n');
   WriteBase64Lines(output, png.GetData());
   output.WriteString("</imagedata>");
 }
 
 void SetXFDFImageAppearance(Obj& annot, std::string_view image_data) {
-  const std::size_t prefix = image_data.find(g_image_prefix);
+  const std::size_t prefix = image_data.find(s_image_prefix);
   if (prefix == image_data.npos) return;
   SDF::SDFDoc& doc = *annot.GetDoc();
   const std::vector<std::uint8_t> file =
-      Common::Base64Decode(image_data.substr(prefix + g_image_prefix.size()));
+      Common::Base64Decode(image_data.substr(prefix + s_image_prefix.size()));
   Obj* const image = PDF::Image::Create(doc, file).GetSDFObj();
   const int width = SDF::GetInteger(image->FindObj(SDF::e_Width));
   const int height = SDF::GetInteger(image->FindObj(SDF::e_Height));

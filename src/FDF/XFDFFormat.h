@@ -15,7 +15,7 @@ const char* FindName(std::span<const XFDFWord> table, std::string_view word);
 const char* FindWord(std::span<const XFDFWord> table, std::string_view name);
 
 // The elements of annotations, and their subtypes. Links and widgets have elements too, but aren't read.
-inline constexpr XFDFWord g_comment_elements[] = {{"text", "Text"},
+inline constexpr XFDFWord s_comment_elements[] = {{"text", "Text"},
                                                   {"freetext", "FreeText"},
                                                   {"line", "Line"},
                                                   {"square", "Square"},
@@ -34,16 +34,16 @@ inline constexpr XFDFWord g_comment_elements[] = {{"text", "Text"},
                                                   {"redact", "Redact"},
                                                   {"projection", "Projection"}};
 
-inline constexpr XFDFWord g_border_styles[] = {
+inline constexpr XFDFWord s_border_styles[] = {
     {"solid", "S"}, {"dash", "D"}, {"bevelled", "B"}, {"inset", "I"}, {"underline", "U"}};
-inline constexpr XFDFWord g_border_effects[] = {{"cloudy", "C"}};
+inline constexpr XFDFWord s_border_effects[] = {{"cloudy", "C"}};
 
 // By their bits, from the lowest.
-inline constexpr std::string_view g_flag_words[] = {
+inline constexpr std::string_view s_flag_words[] = {
     "invisible", "hidden", "print", "nozoom", "norotate", "noview", "readonly", "locked", "togglenoview"};
 
 // The content of "imagedata" is this and a PNG file in Base64.
-inline constexpr std::string_view g_image_prefix = "data:image/png;base64,";
+inline constexpr std::string_view s_image_prefix = "data:image/png;base64,";
 
 // An attribute, and the entry that it stands for.
 struct XFDFAttribute {

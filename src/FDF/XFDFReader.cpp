@@ -53,7 +53,7 @@ void XFDFReader::StartOutsideRichText(std::string_view name, const char* const* 
     ReadFileName(FindAttribute(attributes, "href"));
   } else if (name == "contents-richtext") {
     m_rich_text.emplace();
-  } else if (const char* const subtype = FindName(g_comment_elements, name)) {
+  } else if (const char* const subtype = FindName(s_comment_elements, name)) {
     m_open_annots.emplace_back(m_doc.GetSDFDoc(), subtype, attributes);
   } else if (!m_open_annots.empty()) {
     m_open_annots.back().StartChild(name, attributes);
@@ -68,7 +68,7 @@ void XFDFReader::EndOutsideRichText(std::string_view name) {
     if (m_in_fields && !m_field_name.empty()) AddValue();
   } else if (name == "id") {
     if (m_in_delete) m_commands.push_back({XFDFCommand::e_delete, nullptr, FromUtf8(m_text)});
-  } else if (FindName(g_comment_elements, name)) {
+  } else if (FindName(s_comment_elements, name)) {
     EndAnnot();
   } else if (!m_open_annots.empty()) {
     m_open_annots.back().EndChild(name, m_text);

@@ -48,10 +48,10 @@ OwnedValue ParseArray(std::string_view text, std::string_view separators) {
 OwnedValue ParseFlags(std::string_view text) {
   int flags = 0;
   while (!text.empty()) {
-    const auto* const word = std::find_if(std::begin(g_flag_words), std::end(g_flag_words),
+    const auto* const word = std::find_if(std::begin(s_flag_words), std::end(s_flag_words),
                                           [text](std::string_view known) { return text.starts_with(known); });
-    const bool is_known = word != std::end(g_flag_words);
-    if (is_known) flags |= 1 << (word - g_flag_words);
+    const bool is_known = word != std::end(s_flag_words);
+    if (is_known) flags |= 1 << (word - s_flag_words);
     text.remove_prefix(is_known ? word->size() : 1);
   }
   return OwnedValue(new SDF::Number(flags));
@@ -103,9 +103,9 @@ OwnedValue Parse(XFDFAttribute::Form form, std::string_view text) {
     case e_points:
       return ParseArray(text, ",;");
     case e_border_style:
-      return ParseWord(g_border_styles, text);
+      return ParseWord(s_border_styles, text);
     case e_border_effect:
-      return ParseWord(g_border_effects, text);
+      return ParseWord(s_border_effects, text);
     case e_reply_type:
       return ParseReplyType(text);
     default:

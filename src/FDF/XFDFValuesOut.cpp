@@ -66,8 +66,8 @@ Text FormatFlags(const Obj& value) {
   const std::int32_t flags = value.IsNumber() ? SDF::GetInteger(&value) : 0;
   if (flags == 0) return std::nullopt;
   std::string text;
-  for (std::size_t bit = 0; bit < std::size(g_flag_words); ++bit) {
-    if (flags >> bit & 1) text.append(text.empty() ? "" : ",").append(g_flag_words[bit]);
+  for (std::size_t bit = 0; bit < std::size(s_flag_words); ++bit) {
+    if (flags >> bit & 1) text.append(text.empty() ? "" : ",").append(s_flag_words[bit]);
   }
   return text;
 }
@@ -172,9 +172,9 @@ Text FormatAs(XFDFAttribute::Form form, const Obj* value) {
     case e_tail:
       return FormatLineEnding(*value, form == e_head ? 0 : 1);
     case e_border_style:
-      return FormatWord(g_border_styles, *value);
+      return FormatWord(s_border_styles, *value);
     case e_border_effect:
-      return FormatWord(g_border_effects, *value);
+      return FormatWord(s_border_effects, *value);
     case e_reply_type:
       return FormatReplyType(*value);
     case e_annot_name:

@@ -11,7 +11,7 @@ namespace flx::Filters {
 
 namespace {
 
-constexpr int g_lowest_exponent = -304, g_highest_exponent = 303;
+constexpr int s_lowest_exponent = -304, s_highest_exponent = 303;
 
 constexpr double ComputePow10(int exponent) {
   constexpr double hundreds[] = {1, 1e100, 1e200, 1e300};
@@ -26,13 +26,13 @@ constexpr double ComputePow10(int exponent) {
 }
 
 // One more at the top, which only the search for the exponent looks at.
-constexpr auto g_powers = [] {
-  std::array<double, g_highest_exponent - g_lowest_exponent + 2> powers{};
-  for (int i = 0; i < static_cast<int>(powers.size()); ++i) powers[i] = ComputePow10(g_lowest_exponent + i);
+constexpr auto s_powers = [] {
+  std::array<double, s_highest_exponent - s_lowest_exponent + 2> powers{};
+  for (int i = 0; i < static_cast<int>(powers.size()); ++i) powers[i] = ComputePow10(s_lowest_exponent + i);
   return powers;
 }();
 
-constexpr double KnownPow10(int exponent) { return g_powers[exponent - g_lowest_exponent]; }
+constexpr double KnownPow10(int exponent) { return s_powers[exponent - s_lowest_exponent]; }
 
 const char* WholeNumberToText(std::int64_t value, char* buffer, int length) {
   char text[24];
@@ -49,11 +49,11 @@ const char* WholeNumberToText(std::int64_t value, char* buffer, int length) {
 double Pow10(int exponent) { return ComputePow10(exponent); }
 
 int DecimalExponent(double value) {
-  if (!(value >= KnownPow10(g_lowest_exponent))) return g_lowest_exponent;
-  if (value >= KnownPow10(g_highest_exponent)) return g_highest_exponent;
+  if (!(value >= KnownPow10(s_lowest_exponent))) return s_lowest_exponent;
+  if (value >= KnownPow10(s_highest_exponent)) return s_highest_exponent;
   // The binary exponent gives the decimal one or its neighbour.
   int exponent = static_cast<int>(std::floor(std::ilogb(value) * 0.30102999566398120));
-  exponent = std::clamp(exponent, g_lowest_exponent, g_highest_exponent);
+  exponent = std::clamp(exponent, s_lowest_exponent, s_highest_exponent);
   while (value < KnownPow10(exponent)) --exponent;
   while (value >= KnownPow10(exponent + 1)) ++exponent;
   return exponent;

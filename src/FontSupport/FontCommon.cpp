@@ -52,27 +52,27 @@ void WriteNumber(std::uint8_t* bytes, std::uint32_t number) {
 }
 
 // The offset table of a font, and the fields of a table record.
-constexpr std::size_t g_header_size = 12, g_record_size = 16;
-constexpr std::size_t g_checksum_field = 4, g_offset_field = 8, g_length_field = 12;
+constexpr std::size_t s_header_size = 12, s_record_size = 16;
+constexpr std::size_t s_checksum_field = 4, s_offset_field = 8, s_length_field = 12;
 
 // False when the tables aren't all there, or overlap so much that a small file would fill the memory.
 bool CopyFont(std::span<const std::uint8_t> collection, std::uint64_t start,
               std::vector<std::uint8_t>& output) {
-  const std::size_t records_end = g_header_size + g_record_size * ReadNumber(collection, start + 4, 2);
+  const std::size_t records_end = s_header_size + s_record_size * ReadNumber(collection, start + 4, 2);
   if (start + records_end > collection.size()) return false;
   std::vector<std::uint8_t> font;
   std::uint64_t size = records_end;
-  for (std::size_t record = g_header_size; record < records_end; record += g_record_size)
-    size += (std::uint64_t{ReadNumber(collection, start + record + g_length_field)} + 3) / 4 * 4;
+  for (std::size_t record = s_header_size; record < records_end; record += s_record_size)
+    size += (std::uint64_t{ReadNumber(collection, start + record + s_length_field)} + 3) / 4 * 4;
   font.reserve(std::min<std::uint64_t>(size, 2 * collection.size()));
   font.assign(collection.data() + start, collection.data() + start + records_end);
-  for (std::size_t record = g_header_size; record < records_end; record += g_record_size) {
-    const std::uint64_t offset = ReadNumber(font, record + g_offset_field);
-    const std::uint64_t length = ReadNumber(font, record + g_length_field);
+  for (std::size_t record = s_header_size; record < records_end; record += s_record_size) {
+    const std::uint64_t offset = ReadNumber(font, record + s_offset_field);
+    const std::uint64_t length = ReadNumber(font, record + s_length_field);
     if (offset + length > collection.size() || font.size() + length > 2 * collection.size()) return false;
     const auto table = collection.subspan(offset, length);
-    WriteNumber(&font[record + g_checksum_field], CalcTableChecksum(table));
-    WriteNumber(&font[record + g_offset_field], static_cast<std::uint32_t>(font.size()));
+    WriteNumber(&font[record + s_checksum_field], CalcTableChecksum(table));
+    WriteNumber(&font[record + s_offset_field], static_cast<std::uint32_t>(font.size()));
     font.insert(font.end(), table.begin(), table.end());
     font.resize((font.size() + 3) / 4 * 4);
   }
@@ -132,10 +132,10 @@ void ExtractTtfFromTtc(std::span<const std::uint8_t> collection, std::vector<std
   FLX_CHECK((majorVersion == 1 || majorVersion == 2) && minorVersion == 0,
             "TTC font data is in an unsupported version.");
 
-  const std::uint64_t entry = g_header_size + 4 * std::uint64_t{font_index};
+  const std::uint64_t entry = s_header_size + 4 * std::uint64_t{font_index};
   const std::uint64_t start = ReadNumber(collection, entry);
   const bool foundTargetFont = font_index < ReadNumber(collection, 8) && entry + 4 <= collection.size() &&
-                               start + g_header_size <= collection.size() &&
+                               start + s_header_size <= collection.size() &&
                                CopyFont(collection, start, output);
   FLX_CHECK(foundTargetFont, "Error: Did not find desired font in TTC data");
 }

@@ -47,17 +47,17 @@ const HarfBuzz& GetHarfBuzz() {
 }
 
 // In the order of TextShaper::Feature.
-constexpr char g_feature_tags[][5] = {"liga", "rlig", "dlig", "smcp", "sups", "subs", "falt",
+constexpr char s_feature_tags[][5] = {"liga", "rlig", "dlig", "smcp", "sups", "subs", "falt",
                                       "hist", "init", "hlig", "ccmp", "locl", "mark", "mkmk",
                                       "rclt", "curs", "kern", "calt", "clig"};
 
 void ShapeBuffer(hb_font_t* font, hb_buffer_t* buffer, std::uint64_t masks) {
-  std::array<hb_feature_t, std::size(g_feature_tags)> features;
+  std::array<hb_feature_t, std::size(s_feature_tags)> features;
   unsigned count = 0;
   for (std::size_t bit = 0; bit < features.size(); ++bit) {
     const bool on = masks >> bit & 1, off = masks >> (32 + bit) & 1;
     if (!on && !off) continue;
-    const char* const tag = g_feature_tags[bit];
+    const char* const tag = s_feature_tags[bit];
     features[count++] = {HB_TAG(tag[0], tag[1], tag[2], tag[3]), !off, HB_FEATURE_GLOBAL_START,
                          HB_FEATURE_GLOBAL_END};
   }

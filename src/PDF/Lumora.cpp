@@ -21,17 +21,17 @@ struct Settings {
   bool is_initialized = false;
   UString persistent_cache_path, resources_path;
 };
-Settings g_settings;
-std::mutex g_settings_mutex;
+Settings s_settings;
+std::mutex s_settings_mutex;
 
 UString GetSetting(UString Settings::*setting) {
-  const std::lock_guard lock(g_settings_mutex);
-  return g_settings.*setting;
+  const std::lock_guard lock(s_settings_mutex);
+  return s_settings.*setting;
 }
 
 void SetSetting(UString Settings::*setting, const UString& value) {
-  const std::lock_guard lock(g_settings_mutex);
-  g_settings.*setting = value;
+  const std::lock_guard lock(s_settings_mutex);
+  s_settings.*setting = value;
 }
 
 void RemoveStaleFiles() {
@@ -55,8 +55,8 @@ std::string GetReadablePath(const UString& path) {
 
 void Lumora::Initialize() {
   {
-    const std::lock_guard lock(g_settings_mutex);
-    if (std::exchange(g_settings.is_initialized, true)) return;
+    const std::lock_guard lock(s_settings_mutex);
+    if (std::exchange(s_settings.is_initialized, true)) return;
   }
   RegisterPackageHandler();
   RemoveStaleFiles();

@@ -23,15 +23,15 @@ std::uint64_t GetPageSize() noexcept {
 void* MapMemory(std::uint64_t num_bytes) noexcept { return Map(num_bytes, 0); }
 
 void* MapDenseMemory(std::uint64_t num_bytes) noexcept {
-  constexpr std::uint64_t kLargePage = 2 << 20, kPage = 4096;
-  if (num_bytes < kLargePage) return Map(num_bytes, MAP_POPULATE);
+  constexpr std::uint64_t large_page = 2 << 20, page = 4096;
+  if (num_bytes < large_page) return Map(num_bytes, MAP_POPULATE);
   // Large pages must be aligned: map too much, and give both ends back.
-  const std::uint64_t size = (num_bytes + kPage - 1) / kPage * kPage;
-  auto* const mapped = static_cast<std::uint8_t*>(MapMemory(size + kLargePage));
+  const std::uint64_t size = (num_bytes + page - 1) / page * page;
+  auto* const mapped = static_cast<std::uint8_t*>(MapMemory(size + large_page));
   if (!mapped) return nullptr;
-  const std::uint64_t head = -reinterpret_cast<std::uintptr_t>(mapped) % kLargePage;
+  const std::uint64_t head = -reinterpret_cast<std::uintptr_t>(mapped) % large_page;
   if (head > 0) munmap(mapped, head);
-  munmap(mapped + head + size, kLargePage - head);
+  munmap(mapped + head + size, large_page - head);
   madvise(mapped + head, size, MADV_HUGEPAGE);
   return mapped + head;
 }

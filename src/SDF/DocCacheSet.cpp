@@ -5,19 +5,19 @@
 namespace flx::SDF {
 namespace {
 
-std::mutex g_defaults_mutex;
-DocCacheSet::DispSettings g_defaults;
+std::mutex s_defaults_mutex;
+DocCacheSet::DispSettings s_defaults;
 
 }  // namespace
 
 void DocCacheSet::SetDefaultSettings(const DispSettings& settings) {
-  const std::lock_guard lock(g_defaults_mutex);
-  g_defaults = settings;
+  const std::lock_guard lock(s_defaults_mutex);
+  s_defaults = settings;
 }
 
 DocCacheSet::DispSettings DocCacheSet::GetDefaultSettings() {
-  const std::lock_guard lock(g_defaults_mutex);
-  return g_defaults;
+  const std::lock_guard lock(s_defaults_mutex);
+  return s_defaults;
 }
 
 bool DocCacheSet::IsDispCacheUsable() const {

@@ -21,8 +21,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-UString g_folder;
-std::mutex g_folder_mutex;
+UString s_folder;
+std::mutex s_folder_mutex;
 
 // A random UUID (version 4).
 std::string MakeUuid() {
@@ -160,22 +160,22 @@ UString TempFile::Keep() {
 }
 
 void TempFile::SetFolder(const UString& path) {
-  const std::lock_guard lock(g_folder_mutex);
-  g_folder = path;
+  const std::lock_guard lock(s_folder_mutex);
+  s_folder = path;
 }
 
 bool TempFile::IsFolderSet() {
-  const std::lock_guard lock(g_folder_mutex);
-  return !g_folder.IsEmpty();
+  const std::lock_guard lock(s_folder_mutex);
+  return !s_folder.IsEmpty();
 }
 
 UString TempFile::GetFolder() {
-  const std::lock_guard lock(g_folder_mutex);
-  if (g_folder.IsEmpty()) {
+  const std::lock_guard lock(s_folder_mutex);
+  if (s_folder.IsEmpty()) {
     throw Common::Exception("GetTempPathW(MAX_PATH, path_buf) != 0", __LINE__, __FILE__,
                             "flx::Lumora::GetSystemTempPath", "Could not open TEMP path");
   }
-  return g_folder;
+  return s_folder;
 }
 
 void TempFile::RemoveStaleFiles(std::string_view prefix) {

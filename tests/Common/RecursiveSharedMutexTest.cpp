@@ -20,7 +20,7 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
-constexpr char kRefused[] =
+constexpr char s_refused[] =
     "Calling PDFDoc.Lock() is not allowed when owning a read lock obtained by calling PDFDoc.LockRead(). "
     "Possible workarounds are to unlock the read lock before calling this function using PDFDoc.UnlockRead() "
     "or obtain a write lock originally using PDFDoc.Lock().";
@@ -100,8 +100,8 @@ TEST(RecursiveSharedMutex, WritingGivesWayToReading) {
 TEST(RecursiveSharedMutex, RefusesToWriteWhileReading) {
   RecursiveSharedMutex mutex;
   mutex.lock_shared();
-  ExpectFailure([&] { mutex.lock(); }, "m_lock_count->m_read_count==0", "lock", kRefused);
-  ExpectFailure([&] { mutex.timed_lock(5); }, "m_lock_count->m_read_count==0", "timed_lock", kRefused);
+  ExpectFailure([&] { mutex.lock(); }, "m_lock_count->m_read_count==0", "lock", s_refused);
+  ExpectFailure([&] { mutex.timed_lock(5); }, "m_lock_count->m_read_count==0", "timed_lock", s_refused);
   EXPECT_EQ(FreeFor(mutex), "read");
   mutex.unlock_shared();
   EXPECT_EQ(FreeFor(mutex), "write");

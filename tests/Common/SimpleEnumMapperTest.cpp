@@ -15,14 +15,14 @@ enum class Nameless { e_one };
 
 template <>
 std::span<const EnumName> EnumNames<Icon>() {
-  static constexpr EnumName kNames[] = {{3, "Unknown"}, {0, "Note"}, {2, "Help"}, {1, "Key"}, {1, "Lock"}};
-  return kNames;
+  static constexpr EnumName names[] = {{3, "Unknown"}, {0, "Note"}, {2, "Help"}, {1, "Key"}, {1, "Lock"}};
+  return names;
 }
 
 template <>
 std::span<const EnumName> EnumNames<Gapped>() {
-  static constexpr EnumName kNames[] = {{0, "Zero"}, {1, "One"}, {3, "Three"}, {0, "One"}};
-  return kNames;
+  static constexpr EnumName names[] = {{0, "Zero"}, {1, "One"}, {3, "Three"}, {0, "One"}};
+  return names;
 }
 
 template <>

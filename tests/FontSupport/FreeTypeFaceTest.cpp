@@ -20,7 +20,7 @@ TEST(FreeTypeLibrary, KeepsAFaceForEachSizeAndResolution) {
 
   EXPECT_FALSE(library.FindCachedFace("Sans", 640, 72));
   EXPECT_FALSE(library.GetFaceFromFile("/no/such/file", "Sans", 640, 72));
-  FreeTypeFace* const named = library.GetFaceFromFile(g_liberation_sans, "Sans", 640, 72);
+  FreeTypeFace* const named = library.GetFaceFromFile(s_liberation_sans, "Sans", 640, 72);
   EXPECT_EQ(library.FindCachedFace("Sans", 640, 72), named);
   EXPECT_EQ(library.FindCachedFace("Sans", 1280, 72)->GetPostScriptName(), "LiberationSans");
 }
@@ -48,13 +48,13 @@ TEST(FreeTypeFace, RefusesWhatItCannotUse) {
   EXPECT_EQ(open({}), "Error loading font file ");
   EXPECT_EQ(open(BytesOf("no font")), "Error loading font file ");
   EXPECT_EQ(open(BytesOf(mac_only)), "Unable to select UC2 or symbol Charmap");
-  EXPECT_THROW(library.GetFaceFromFile(g_liberation_sans, "Sans", 640, 72)->LoadGlyph(60000),
+  EXPECT_THROW(library.GetFaceFromFile(s_liberation_sans, "Sans", 640, 72)->LoadGlyph(60000),
                FreeTypeException);
 }
 
 TEST(FreeTypeFace, ReadsItsTables) {
   FreeTypeLibrary library;
-  const FreeTypeFace& face = *library.GetFaceFromFile(g_liberation_sans, "Sans", 0, 72);
+  const FreeTypeFace& face = *library.GetFaceFromFile(s_liberation_sans, "Sans", 0, 72);
   EXPECT_EQ(face.GetSubscriptScale(), std::pair(1434.0 / 2048, 1331.0 / 2048));
   EXPECT_FALSE(face.IsBoxFont());
 
@@ -81,7 +81,7 @@ protected:
   }
 
   FreeTypeLibrary m_library;
-  FreeTypeFace* mp_face = m_library.GetFaceFromFile(g_dejavu_sans, "DejaVu", 2048 * 64, 72);
+  FreeTypeFace* mp_face = m_library.GetFaceFromFile(s_dejavu_sans, "DejaVu", 2048 * 64, 72);
   TextShaper m_shaper;
 };
 

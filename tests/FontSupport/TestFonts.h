@@ -10,12 +10,12 @@
 namespace flx {
 
 // Fonts that scripts/setup installs. The first has 2,048 units to the em and the widths of Helvetica.
-constexpr const char* g_liberation_sans = "/usr/share/fonts/truetype/liberation2/LiberationSans-Regular.ttf";
-constexpr const char* g_liberation_mono_italic =
+constexpr const char* s_liberation_sans = "/usr/share/fonts/truetype/liberation2/LiberationSans-Regular.ttf";
+constexpr const char* s_liberation_mono_italic =
     "/usr/share/fonts/truetype/liberation2/LiberationMono-Italic.ttf";
-constexpr const char* g_dejavu_sans = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
-constexpr const char* g_dejavu_serif = "/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf";
-constexpr const char* g_dejavu_serif_bold = "/usr/share/fonts/truetype/dejavu/DejaVuSerif-Bold.ttf";
+constexpr const char* s_dejavu_sans = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
+constexpr const char* s_dejavu_serif = "/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf";
+constexpr const char* s_dejavu_serif_bold = "/usr/share/fonts/truetype/dejavu/DejaVuSerif-Bold.ttf";
 
 inline std::span<const std::uint8_t> BytesOf(std::string_view text) {
   return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};

@@ -19,11 +19,11 @@ void RegisterPackageHandler();
 namespace flx::webpackage {
 namespace {
 
-using PDF::Download::g_chunk;
 using PDF::Download::MakeNoise;
+using PDF::Download::s_chunk;
 using enum PDF::Download::DownloadEvent::Type;
 
-constexpr int g_page_count = 12;
+constexpr int s_page_count = 12;
 
 std::string GetWord(int page) { return "word" + std::string(1, static_cast<char>('a' + page)); }
 
@@ -32,7 +32,7 @@ std::string MakePackage() {
   SDF::PDFFile file;
   std::string kids;
   constexpr int side = 500;
-  for (int page = 1; page <= g_page_count; ++page) {
+  for (int page = 1; page <= s_page_count; ++page) {
     const int obj_num = 10 * page;
     kids += std::to_string(obj_num) + " 0 R ";
     file.Add(obj_num, "<< /Type /Page /Parent 2 0 R /Contents " + std::to_string(obj_num + 1) +
@@ -45,7 +45,7 @@ std::string MakePackage() {
                    MakeNoise(std::size_t{3} * side * side, static_cast<std::uint32_t>(page)));
   }
   file.Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
-      .Add(2, "<< /Type /Pages /Count " + std::to_string(g_page_count) + " /MediaBox [0 0 300 300] /Kids [" +
+      .Add(2, "<< /Type /Pages /Count " + std::to_string(s_page_count) + " /MediaBox [0 0 300 300] /Kids [" +
                   kids + "] >>")
       .Add(3, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>");
   PDF::PDFDoc doc(file.AddXRef("/Root 1 0 R").Bytes());
@@ -71,7 +71,7 @@ std::string GetText(const PDF::PDFDoc& doc, int page) {
 TEST(QDXLinearHandlerThreads, ShowsAndSavesAPackageThatIsStillArriving) {
   RegisterPackageHandler();
   PDF::Download::ServedFile file(MakePackage());
-  const std::uint64_t chunk_count = file.GetBytes().size() / g_chunk;
+  const std::uint64_t chunk_count = file.GetBytes().size() / s_chunk;
   ASSERT_GT(chunk_count, 12U);
   NetLib::TestServer server([&](const httplib::Request& request, httplib::Response& response) {
     if (!request.ranges.empty()) file.Admit(static_cast<std::uint64_t>(request.ranges[0].first));
@@ -83,7 +83,7 @@ TEST(QDXLinearHandlerThreads, ShowsAndSavesAPackageThatIsStillArriving) {
     PDF::WebViewer<PDF::PDFViewImpl> viewer;
     viewer.view.OpenURLAsync(server.GetURL().c_str(), nullptr);
     ASSERT_EQ(viewer.RunUntil(e_page, 1), "");
-    EXPECT_EQ(viewer.view.GetPageCount(), g_page_count);
+    EXPECT_EQ(viewer.view.GetPageCount(), s_page_count);
     EXPECT_TRUE(viewer.view.IsDownloadIncomplete());
     EXPECT_FALSE(viewer.view.IsPageAvailable(8));
     file.ReleaseAll();
@@ -92,9 +92,9 @@ TEST(QDXLinearHandlerThreads, ShowsAndSavesAPackageThatIsStillArriving) {
     viewer.view.CloseDoc();
   }
   const PDF::PDFDoc doc(PDF::AsBytes(saved));
-  ASSERT_EQ(doc.GetPageCount(), static_cast<std::uint32_t>(g_page_count));
+  ASSERT_EQ(doc.GetPageCount(), static_cast<std::uint32_t>(s_page_count));
   EXPECT_EQ(saved.find("FolivexDummy"), std::string::npos);
-  for (int page = 1; page <= g_page_count; ++page)
+  for (int page = 1; page <= s_page_count; ++page)
     EXPECT_NE(GetText(doc, page).find(GetWord(page)), std::string::npos) << page;
 }
 

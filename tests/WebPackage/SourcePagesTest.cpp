@@ -70,7 +70,7 @@ SourceParts TwoPages() {
   parts.push_back(
       {"shared.xml", "<ResourceDictionary " + std::string(xps::s_page_namespaces) +
                          "><SolidColorBrush x:Key='shade' Color='#FF8000'/></ResourceDictionary>"});
-  parts.push_back({"f.ttf", ReadFile(g_liberation_sans)});
+  parts.push_back({"f.ttf", ReadFile(s_liberation_sans)});
   parts.push_back({"p.bmp", MakeBitmap()});
   parts.push_back({"j.jpg", "as it is"});
   parts.push_back({"bad.png", "damaged"});

@@ -147,7 +147,7 @@ TEST(XPSGlyphs, ParsesIndices) {
 
 // Web packages know neither direction: the glyphs get offsets, which begin at the origin.
 TEST(XPSGlyphs, PlacesTurnedTextForWebPackages) {
-  std::ifstream file(g_liberation_sans, std::ios::binary);
+  std::ifstream file(s_liberation_sans, std::ios::binary);
   const std::string font{std::istreambuf_iterator<char>(file), {}};
   const std::string glyphs =
       "<Glyphs FontUri='/f.ttf' FontRenderingEmSize='10' OriginX='3' OriginY='4' UnicodeString='Ai' ";

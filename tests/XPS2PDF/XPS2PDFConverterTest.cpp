@@ -211,7 +211,7 @@ TEST(XPS2PDF, WritesTextThatCanBeFound) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    const Converted page(c.content, {{"f.ttf", Read(g_liberation_sans)}});
+    const Converted page(c.content, {{"f.ttf", Read(s_liberation_sans)}});
     EXPECT_TRUE(page.errors.empty());
     EXPECT_EQ(page.GetText().substr(0, c.text.size()), c.text);
   }
@@ -223,7 +223,7 @@ TEST(XPS2PDF, PlacesGlyphsByTheirAdvances) {
   const std::string glyphs = "<Glyphs FontUri='/f.ttf' FontRenderingEmSize='40' Fill='#000000' ";
   Converted page(glyphs + "OriginX='10' OriginY='40' UnicodeString='..' Indices=',125;'/>" + glyphs +
                      "OriginX='90' OriginY='90' BidiLevel='1' UnicodeString='..' Indices=',100;'/>",
-                 {{"f.ttf", Read(g_liberation_sans)}});
+                 {{"f.ttf", Read(s_liberation_sans)}});
   for (const int x : {15, 65}) EXPECT_EQ(page.At(x, 37), PDF::black) << x;
   EXPECT_EQ(page.At(26, 37), PDF::white);
   for (const int x : {84, 44}) EXPECT_EQ(page.At(x, 87), PDF::black) << x;

@@ -210,7 +210,7 @@ TEST_F(Program, ShowsAPageOfAURLWithoutWaitingForTheRest) {
   flx::PDF::PagesDoc pages;
   for (int page = 1; page <= 12; ++page) {
     pages.AddPage("BT /F 90 Tf 99 99 Td (Page " + std::to_string(page) + ") Tj ET %" +
-                  MakeNoise(g_chunk, page));
+                  MakeNoise(s_chunk, page));
   }
   m_files.Write("plain.pdf", pages.Finish().Text());
   Get("save plain.pdf linear.pdf --linearize");

@@ -13,7 +13,7 @@ namespace flx::Filters {
 
 namespace {
 
-constexpr std::uint64_t g_file_size = 1 << 30;
+constexpr std::uint64_t s_file_size = 1 << 30;
 
 StdFile& BigFile() {
   static StdFile file = [] {
@@ -22,7 +22,7 @@ StdFile& BigFile() {
       StdFile writer_file(path, StdFile::e_write_mode);
       FilterWriter writer(writer_file);
       const std::vector<std::uint8_t> bytes(1 << 20, 'x');
-      for (std::uint64_t i = 0; i < g_file_size; i += bytes.size()) writer.WriteBuffer(bytes);
+      for (std::uint64_t i = 0; i < s_file_size; i += bytes.size()) writer.WriteBuffer(bytes);
       writer.Flush();
     }
     std::atexit(
@@ -40,7 +40,7 @@ void RandomReads(benchmark::State& state) {
   std::mt19937_64 random(static_cast<std::uint64_t>(state.thread_index()));
   std::uint8_t buffer[200];
   for (auto _ : state) {
-    reader.Seek(static_cast<std::int64_t>(random() % (g_file_size - sizeof buffer)), Filter::e_begin);
+    reader.Seek(static_cast<std::int64_t>(random() % (s_file_size - sizeof buffer)), Filter::e_begin);
     benchmark::DoNotOptimize(reader.Read(buffer));
   }
   state.SetItemsProcessed(state.iterations());

@@ -10,7 +10,7 @@
 namespace flx::PDF {
 namespace {
 
-constexpr int g_character_count = 2000;
+constexpr int s_character_count = 2000;
 
 Font CreateChineseFont(SDF::SDFDoc& doc) { return Font::CreateFromName(doc, "Noto Sans CJK SC"); }
 
@@ -20,7 +20,7 @@ Font CreateFontFromFile(SDF::SDFDoc& doc) {
 
 void CreateUseAndSave(benchmark::State& state, Font (*create)(SDF::SDFDoc&), char16_t first_character) {
   std::u16string text;
-  for (int i = 0; i < g_character_count; ++i) text += static_cast<char16_t>(first_character + i);
+  for (int i = 0; i < s_character_count; ++i) text += static_cast<char16_t>(first_character + i);
   for (auto _ : state) {
     PDFDoc doc;
     const Page page = doc.PageCreate();
@@ -34,7 +34,7 @@ void CreateUseAndSave(benchmark::State& state, Font (*create)(SDF::SDFDoc&), cha
     doc.PagePushBack(page);
     state.counters["file_size"] = static_cast<double>(doc.GetSDFDoc().Save(0, nullptr, "%PDF-1.7").size());
   }
-  state.SetItemsProcessed(state.iterations() * g_character_count);
+  state.SetItemsProcessed(state.iterations() * s_character_count);
 }
 BENCHMARK_CAPTURE(CreateUseAndSave, Chinese, CreateChineseFont, u'一')->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(CreateUseAndSave, FromFile, CreateFontFromFile, u' ')->Unit(benchmark::kMillisecond);

@@ -15,8 +15,8 @@ using enum Download::DownloadEvent::Type;
 
 // Time and bytes count from the opening until the page is drawn; the far page is turned to after the first.
 void OpenURL(benchmark::State& state) {
-  constexpr int kPageCount = 500, kFarPage = 400;
-  const PDFDoc doc(MakeNumberedFile(kPageCount).Bytes());
+  constexpr int page_count = 500, far_page = 400;
+  const PDFDoc doc(MakeNumberedFile(page_count).Bytes());
   PadPages(doc, 100'000);
   const std::string file = SaveToString(doc, SDF::SaveLinearized);
   std::atomic<std::int64_t> sent = 0;
@@ -41,8 +41,8 @@ void OpenURL(benchmark::State& state) {
     view.OnSize(800, 1000);
     view.OpenURLAsync(server.GetURL().c_str());
     measure("first", e_page, 1);
-    view.SetCurrentPage(kFarPage);
-    measure("far", e_page, kFarPage);
+    view.SetCurrentPage(far_page);
+    measure("far", e_page, far_page);
     measure("end", e_finished, 0);
   }
 }

@@ -17,7 +17,7 @@ namespace {
 
 // The page tree has a node for every hundred pages, as long documents have.
 SDF::PDFFile MakeFile(int page_count) {
-  constexpr int kGroup = 100;
+  constexpr int group = 100;
   std::string text = "BT /F 10 Tf 12 TL 60 740 Td";
   for (int line = 0; line < 56; ++line)
     text +=
@@ -25,8 +25,8 @@ SDF::PDFFile MakeFile(int page_count) {
   const auto refer = [](int obj_num) { return std::to_string(obj_num) + " 0 R "; };
   SDF::PDFFile file;
   std::string nodes;
-  for (int first = 0, node = 3; first < page_count; first += kGroup, node += 2 * kGroup + 1) {
-    const int count = std::min(kGroup, page_count - first);
+  for (int first = 0, node = 3; first < page_count; first += group, node += 2 * group + 1) {
+    const int count = std::min(group, page_count - first);
     std::string kids;
     for (int page = node + 1; page < node + 2 * count; page += 2) {
       file.Add(page, "<< /Type /Page /Parent " + refer(node) + "/Contents " + refer(page + 1) + ">>");
@@ -58,7 +58,8 @@ struct Window {
   }
   static void Remove(void* self, int key, TileId id, int) {
     std::erase_if(static_cast<Window*>(self)->tiles, [=](const auto& tile) {
-      return (key == kAllGrids || key == tile.first.first) && (id == kAllTiles || id == tile.first.second);
+      return (key == s_all_grids || key == tile.first.first) &&
+             (id == s_all_tiles || id == tile.first.second);
     });
   }
 
@@ -95,7 +96,7 @@ BENCHMARK_CAPTURE(ShowFirstScreen, continuous, e_single_continuous)
 // Through 200 pages in steps of 200 pixels, each as soon as the window is whole, so that jobs which draw
 // ahead are running most of the time.
 void ScrollThrough(benchmark::State& state) {
-  constexpr int kPages = 200;
+  constexpr int pages = 200;
   const SDF::PDFFile file = MakeFile(static_cast<int>(state.range(0)));
   std::chrono::duration<double, std::milli> longest_call{};
   double peak = 0;
@@ -108,7 +109,7 @@ void ScrollThrough(benchmark::State& state) {
     Window window(e_single_continuous);
     PDFViewImplTiled& view = window.view;
     view.SetDoc(doc);
-    while (view.GetCurrentPage() < kPages) {
+    while (view.GetCurrentPage() < pages) {
       const auto start = std::chrono::steady_clock::now();
       view.Scroll(0, 200);
       longest_call = std::max<decltype(longest_call)>(longest_call, std::chrono::steady_clock::now() - start);
@@ -119,7 +120,7 @@ void ScrollThrough(benchmark::State& state) {
     }
     peak = std::max(peak, GetPeakMemory() - before);
   }
-  state.SetItemsProcessed(state.iterations() * kPages);
+  state.SetItemsProcessed(state.iterations() * pages);
   state.counters["longest_call_ms"] = longest_call.count();
   state.counters["peak_MB"] = peak;
 }

@@ -54,7 +54,7 @@ BENCHMARK(ScrollBuffer)->Apply(TenAnd5000Pages);
 
 // A page that draws one of its resources a thousand times.
 SDF::PDFFile MakeHeavyFile(const std::string& operators) {
-  constexpr int kImageSide = 4000;
+  constexpr int image_side = 4000;
   std::string content;
   for (int i = 0; i < 1000; ++i) content += "q " + operators + " Q ";
   SDF::PDFFile file;
@@ -68,10 +68,10 @@ SDF::PDFFile MakeHeavyFile(const std::string& operators) {
       "/Function << /FunctionType 2 /Domain [0 1] /N 2 >> >> >> /ExtGState << /Blend << /BM /Hue /ca 0.5 >> "
       "/Mask << /SMask << /S /Luminosity /G 6 0 R >> >> >> >> >>");
   file.AddStream(4, "", content);
-  const std::string side = std::to_string(kImageSide);
+  const std::string side = std::to_string(image_side);
   file.AddStream(
       5, "/Subtype /Image /ColorSpace /DeviceRGB /BitsPerComponent 8 /Width " + side + " /Height " + side,
-      std::string(std::size_t{3} * kImageSide * kImageSide, 'x'));
+      std::string(std::size_t{3} * image_side * image_side, 'x'));
   file.AddStream(6, "/Subtype /Form /BBox [0 0 1 1] /Group << /S /Transparency >>", "0.5 g 0 0 1 1 re f");
   return file.AddXRef();
 }

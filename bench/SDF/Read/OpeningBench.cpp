@@ -14,27 +14,27 @@ namespace {
 
 using namespace flx;
 
-constexpr int g_obj_count = 1000000;
-constexpr int g_members_per_stream = 200;
+constexpr int s_obj_count = 1000000;
+constexpr int s_members_per_stream = 200;
 
 std::string MakeObj(int obj_num) {
   if (obj_num == 1) return "<</Type/Catalog/Pages 2 0 R>>";
   if (obj_num == 2) return "<</Type/Pages/Count 0/Kids[]>>";
   return "<</Type/Annot/Subtype/Link/Rect[50 " + std::to_string(obj_num % 800) + " 90 30]/P 1 0 R/Next " +
-         std::to_string(obj_num % g_obj_count + 1) + " 0 R/T(item " + std::to_string(obj_num) + ")>>";
+         std::to_string(obj_num % s_obj_count + 1) + " 0 R/T(item " + std::to_string(obj_num) + ")>>";
 }
 
 std::string MakeFile() {
   std::string file = "%PDF-1.7\n",
-              table = "xref\n0 " + std::to_string(g_obj_count + 1) + "\n0000000000 65535 f \n";
-  for (int i = 1; i <= g_obj_count; ++i) {
+              table = "xref\n0 " + std::to_string(s_obj_count + 1) + "\n0000000000 65535 f \n";
+  for (int i = 1; i <= s_obj_count; ++i) {
     char line[24];
     std::snprintf(line, sizeof line, "%010zu 00000 n \n", file.size());
     table += line;
     file += std::to_string(i) + " 0 obj\n" + MakeObj(i) + "\nendobj\n";
   }
   const std::string end = "startxref\n" + std::to_string(file.size()) + "\n%%EOF\n";
-  return file + table + "trailer\n<</Root 1 0 R/Size " + std::to_string(g_obj_count + 1) + ">>\n" + end;
+  return file + table + "trailer\n<</Root 1 0 R/Size " + std::to_string(s_obj_count + 1) + ">>\n" + end;
 }
 
 std::string MakeFileWithObjStreams() {
@@ -48,18 +48,18 @@ std::string MakeFileWithObjStreams() {
     return " 0 obj\n<<" + entries + "/Length " + std::to_string(length) + ">>stream\n";
   };
   add_row(0, 0, 0);
-  for (int i = 0; i < g_obj_count; ++i)
-    add_row(2, g_obj_count + 1 + i / g_members_per_stream, i % g_members_per_stream);
-  int obj_num = g_obj_count;
-  for (int first = 1; first <= g_obj_count; first += g_members_per_stream) {
+  for (int i = 0; i < s_obj_count; ++i)
+    add_row(2, s_obj_count + 1 + i / s_members_per_stream, i % s_members_per_stream);
+  int obj_num = s_obj_count;
+  for (int first = 1; first <= s_obj_count; first += s_members_per_stream) {
     std::string pairs, objs;
-    for (int i = first; i < first + g_members_per_stream; ++i) {
+    for (int i = first; i < first + s_members_per_stream; ++i) {
       pairs += std::to_string(i) + " " + std::to_string(objs.size()) + " ";
       objs += MakeObj(i) + " ";
     }
     add_row(1, file.size(), 0);
     const std::string entries =
-        "/Type/ObjStm/N " + std::to_string(g_members_per_stream) + "/First " + std::to_string(pairs.size());
+        "/Type/ObjStm/N " + std::to_string(s_members_per_stream) + "/First " + std::to_string(pairs.size());
     file += std::to_string(++obj_num) + get_dict(entries, pairs.size() + objs.size()) + pairs + objs +
             "\nendstream\nendobj\n";
   }
@@ -89,7 +89,7 @@ void OpenFile(benchmark::State& state) {
     doc.reset();
     state.ResumeTiming();
   }
-  state.SetItemsProcessed(state.iterations() * g_obj_count);
+  state.SetItemsProcessed(state.iterations() * s_obj_count);
 }
 BENCHMARK(OpenFile)->ArgName("object_streams")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 
@@ -127,7 +127,7 @@ void LoadAllObjects(benchmark::State& state) {
     std::vector<std::thread> threads;
     for (int t = 0; t < state.range(1); ++t) {
       threads.emplace_back([&] {
-        for (int first; (first = next_batch++ * batch_size) < g_obj_count;)
+        for (int first; (first = next_batch++ * batch_size) < s_obj_count;)
           for (int i = 1; i <= batch_size; ++i) doc->GetObj(first + i)->GetDirect();
       });
     }
@@ -136,7 +136,7 @@ void LoadAllObjects(benchmark::State& state) {
     doc.reset();
     state.ResumeTiming();
   }
-  state.SetItemsProcessed(state.iterations() * g_obj_count);
+  state.SetItemsProcessed(state.iterations() * s_obj_count);
 }
 BENCHMARK(LoadAllObjects)
     ->ArgNames({"object_streams", "threads"})

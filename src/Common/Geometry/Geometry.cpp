@@ -141,8 +141,8 @@ void FitBezierSegment(const Run& run, double error, int depth, std::vector<Bezie
 
   // The worst point may be next to an end each time. Halving keeps jagged strokes of many points from taking
   // minutes and overflowing the stack.
-  constexpr int kMaxUnevenSplits = 64;
-  const std::size_t split = depth < kMaxUnevenSplits ? deviation.m_worst : (run.m_first + run.m_last) / 2;
+  constexpr int max_uneven_splits = 64;
+  const std::size_t split = depth < max_uneven_splits ? deviation.m_worst : (run.m_first + run.m_last) / 2;
   const Point tangent = Normalized((run.m_points[split - 1] - run.m_points[split + 1]) * 0.5);
   FitBezierSegment({run.m_points, run.m_first, split, run.m_start_tangent, tangent}, error, depth + 1,
                    segments);

@@ -48,9 +48,9 @@ BasicAllocator& GlobalAllocator() {
 }
 
 void Common::ThrowBadAllocation(const char* condition, std::uint64_t num_bytes) {
-  constexpr std::uint64_t kLargestCode = std::numeric_limits<std::uint32_t>::max();
+  constexpr std::uint64_t largest_code = std::numeric_limits<std::uint32_t>::max();
   throw BadAllocException(condition, __LINE__, __FILE__, "Allocate(UInt32 num_bytes)", "Bad Allocation",
-                          static_cast<unsigned>(std::min(num_bytes, kLargestCode)));
+                          static_cast<unsigned>(std::min(num_bytes, largest_code)));
 }
 
 }  // namespace flx

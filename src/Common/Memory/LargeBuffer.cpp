@@ -43,9 +43,9 @@ std::span<std::uint8_t> LargeBufferPool::Acquire(std::uint64_t num_bytes) {
   LargeBuffer& buffer = m_buffers[TakeBuffer(num_bytes)];
   if (buffer.Size() < num_bytes) {
     // Slightly different requests can then share a buffer.
-    constexpr std::uint64_t kPage = 4096;
-    const bool can_round = num_bytes <= std::numeric_limits<std::uint64_t>::max() - kPage;
-    buffer.Allocate(can_round ? (num_bytes + kPage - 1) / kPage * kPage : num_bytes);
+    constexpr std::uint64_t page = 4096;
+    const bool can_round = num_bytes <= std::numeric_limits<std::uint64_t>::max() - page;
+    buffer.Allocate(can_round ? (num_bytes + page - 1) / page * page : num_bytes);
   }
   return {buffer.Data(), num_bytes};
 }

@@ -12,9 +12,9 @@ namespace flx::Common {
 class LargeBuffer {
 public:
   // Pooled buffers of 1 GiB and more never come from the heap.
-  static constexpr std::uint32_t kHeapLimit = 0x40000000;
+  static constexpr std::uint32_t s_heap_limit = 0x40000000;
 
-  explicit LargeBuffer(std::uint32_t heap_limit = kHeapLimit) : m_heap_limit(heap_limit) {}
+  explicit LargeBuffer(std::uint32_t heap_limit = s_heap_limit) : m_heap_limit(heap_limit) {}
   LargeBuffer(LargeBuffer&& other) noexcept;
   LargeBuffer& operator=(LargeBuffer&& other) = delete;
   ~LargeBuffer() { Release(); }

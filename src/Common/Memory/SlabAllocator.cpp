@@ -20,8 +20,8 @@ void* SlabAllocator::Reallocate(void* block, std::size_t old_size, std::size_t n
 }
 
 bool SlabAllocator::AddSlab(std::size_t size) {
-  constexpr std::size_t kLargest = 0xFFFFFFF8;
-  if (size > kLargest - sizeof(Slab)) return false;
+  constexpr std::size_t largest = 0xFFFFFFF8;
+  if (size > largest - sizeof(Slab)) return false;
   const std::size_t capacity = std::max(size + sizeof(Slab) + 7, std::size_t{m_slab_size}) / 8 * 8;
   void* memory = GlobalAllocator().Allocate(capacity);
   if (!memory) return false;

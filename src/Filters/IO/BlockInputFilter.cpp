@@ -7,13 +7,13 @@ namespace flx::Filters {
 
 namespace {
 
-constexpr std::uint64_t g_no_limit = std::numeric_limits<std::uint64_t>::max();
-constexpr std::uint64_t g_first_block = 4096, g_largest_block = 65536;
-thread_local std::uint64_t g_failed_reads = 0;
+constexpr std::uint64_t s_no_limit = std::numeric_limits<std::uint64_t>::max();
+constexpr std::uint64_t s_first_block = 4096, s_largest_block = 65536;
+thread_local std::uint64_t s_failed_reads = 0;
 
 }  // namespace
 
-BlockInputFilter::BlockInputFilter() : BufFilter(nullptr, 0, true), m_limit(g_no_limit) {}
+BlockInputFilter::BlockInputFilter() : BufFilter(nullptr, 0, true), m_limit(s_no_limit) {}
 
 BlockInputFilter::BlockInputFilter(BlockInputFilter& origin) : BlockInputFilter() {
   if (origin.GetAttachedFilter()) AttachFilter(origin.ReleaseAttachedFilter());
@@ -22,7 +22,7 @@ BlockInputFilter::BlockInputFilter(BlockInputFilter& origin) : BlockInputFilter(
 void BlockInputFilter::Consume(std::uint64_t size) {
   BufFilter::Consume(size);
   m_pos += size;
-  if (m_limit != g_no_limit) m_limit -= size;
+  if (m_limit != s_no_limit) m_limit -= size;
 }
 
 std::uint64_t BlockInputFilter::SetStreamLength(std::uint64_t length) {
@@ -34,10 +34,10 @@ std::uint64_t BlockInputFilter::SetStreamLength(std::uint64_t length) {
 std::uint64_t BlockInputFilter::Process() {
   mp_position = mp_buf_end = mp_buf_begin;
   if (m_limit == 0) return 0;
-  m_block_size = m_block_size == 0 ? g_first_block : m_block_size * 2;
+  m_block_size = m_block_size == 0 ? s_first_block : m_block_size * 2;
   // A known length saves the small reads at the start.
-  if (m_limit != g_no_limit) m_block_size = std::max(m_block_size, m_limit);
-  m_block_size = std::min(m_block_size, g_largest_block);
+  if (m_limit != s_no_limit) m_block_size = std::max(m_block_size, m_limit);
+  m_block_size = std::min(m_block_size, s_largest_block);
   if (m_capacity < m_block_size) {
     AllocateBuffer(m_block_size);
     m_capacity = m_block_size;
@@ -47,14 +47,14 @@ std::uint64_t BlockInputFilter::Process() {
   try {
     size = ReadBlock(m_pos, {mp_buf_begin, static_cast<std::size_t>(m_block_size)});
   } catch (...) {
-    ++g_failed_reads;
+    ++s_failed_reads;
     throw;
   }
   mp_buf_end = mp_buf_begin + size;
   return std::min(m_limit, size);
 }
 
-std::uint64_t BlockInputFilter::CountFailedReads() { return g_failed_reads; }
+std::uint64_t BlockInputFilter::CountFailedReads() { return s_failed_reads; }
 
 void BlockInputFilter::ResetBuffer() {
   mp_position = mp_buf_end = mp_buf_begin;

@@ -49,7 +49,7 @@ struct ImageRecord {
 struct InternalStreamData {
   static constexpr std::int32_t kNumTypes = 2;
   // The type whose words are a rectangle.
-  static constexpr std::int32_t kRect = 1;
+  static constexpr std::int32_t s_rect = 1;
   static InternalStreamData FromRect(const Rect& rect);
   Rect ToRect() const;
 

@@ -160,7 +160,7 @@ InternalStreamData MakeInternalData(std::int32_t data_type, std::uint64_t first,
 InternalStreamData InternalStreamData::FromRect(const Rect& rect) {
   StreamUnit words[2];
   PutRect(words, rect);
-  return {words[0].m_word, words[1].m_word, kRect};
+  return {words[0].m_word, words[1].m_word, s_rect};
 }
 
 Rect InternalStreamData::ToRect() const {

@@ -7,7 +7,7 @@ namespace folivex::Internal {
 
 namespace {
 
-constexpr std::uint64_t g_stream_buffer_size = 1 << 16;
+constexpr std::uint64_t s_stream_buffer_size = 1 << 16;
 
 // The core takes a stream's failures for those of a file.
 template <class F>
@@ -64,7 +64,7 @@ std::uint64_t StreamReader::ReadBlock(std::uint64_t offset, std::span<std::uint8
 }
 
 SequentialReader::SequentialReader(Ref<IInputStream> stream, flx::UString path)
-    : BufFilter(nullptr, g_stream_buffer_size, true), m_stream(std::move(stream)), m_path(std::move(path)) {}
+    : BufFilter(nullptr, s_stream_buffer_size, true), m_stream(std::move(stream)), m_path(std::move(path)) {}
 
 std::uint64_t SequentialReader::Process() {
   return CallSequentialStream("folivex::Filters::Internal::IInputStreamFilter::Process", [&] {
@@ -75,10 +75,10 @@ std::uint64_t SequentialReader::Process() {
 }
 
 StreamWriter::StreamWriter(Ref<IOutputStream> stream)
-    : BufFilter(nullptr, g_stream_buffer_size, false), m_stream(std::move(stream)) {}
+    : BufFilter(nullptr, s_stream_buffer_size, false), m_stream(std::move(stream)) {}
 
 StreamWriter::StreamWriter(Ref<IRandomAccessStream> stream, std::uint64_t offset)
-    : BufFilter(nullptr, g_stream_buffer_size, false),
+    : BufFilter(nullptr, s_stream_buffer_size, false),
       m_stream(stream),
       m_random_access(std::move(stream)),
       m_offset(offset) {}

@@ -79,7 +79,7 @@ void EngineInbox::OnRemoveTiles(int key, TileId id, int preview_page) {
     std::deque<Tile> kept;
     for (Tile& tile : m_tiles) {
       const bool goes =
-          key == flx::PDF::kAllGrids || (tile.key == key && (id == flx::PDF::kAllTiles || tile.id == id));
+          key == flx::PDF::s_all_grids || (tile.key == key && (id == flx::PDF::s_all_tiles || tile.id == id));
       (goes ? removed : kept).push_back(std::move(tile));
     }
     m_tiles = std::move(kept);

@@ -72,7 +72,7 @@ void PDFViewCtrlImpl::Initialize() {
       },
       [this](int key, flx::PDF::TileId id) {
         // In a swipe the page that is left stays in sight for a while.
-        if (m_swipe.HasTurned() && key != flx::PDF::kAllGrids && id == flx::PDF::kAllTiles)
+        if (m_swipe.HasTurned() && key != flx::PDF::s_all_grids && id == flx::PDF::s_all_tiles)
           return m_tiles.Retire(key);
         m_tiles.Remove(key, id);
       });

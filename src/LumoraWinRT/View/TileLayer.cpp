@@ -28,13 +28,13 @@ void TileLayer::Place(flx::PDF::Tile tile) {
 }
 
 void TileLayer::Remove(int key, flx::PDF::TileId id) {
-  if (id != flx::PDF::kAllTiles) {
+  if (id != flx::PDF::s_all_tiles) {
     const auto found = m_live.find({key, id});
     if (found != m_live.end()) RetireEntry(found);
     return;
   }
   std::erase_if(m_live, [&](const auto& live) {
-    if (key != flx::PDF::kAllGrids && live.first.first != key) return false;
+    if (key != flx::PDF::s_all_grids && live.first.first != key) return false;
     Drop(live.second);
     return true;
   });

@@ -21,7 +21,7 @@ public:
   void Place(flx::PDF::Tile tile);
   // What the engine has removed: single tiles only retire. Calls nobody back.
   void Remove(int key, flx::PDF::TileId id);
-  void RemoveAll() { Remove(flx::PDF::kAllGrids, flx::PDF::kAllTiles); }
+  void RemoveAll() { Remove(flx::PDF::s_all_grids, flx::PDF::s_all_tiles); }
 
   // --- TileRetirement.cpp
 

@@ -56,8 +56,8 @@ using SDF::Obj;
 
 namespace {
 
-constexpr int kMaxPopupChain = 32;
-constexpr Annots::LetterCodes kBorderStyles = {"SDBIU", Annot::BorderStyle::e_solid};
+constexpr int s_max_popup_chain = 32;
+constexpr Annots::LetterCodes s_border_styles = {"SDBIU", Annot::BorderStyle::e_solid};
 
 std::uint32_t GetFlags(const Obj& annot) { return Annots::GetIntegerOr(&annot, SDF::e_F, 0); }
 
@@ -68,7 +68,7 @@ SDF::StdName GetStateKey(Annot::State state) {
 // The annotation itself when pop-ups are each other's parents.
 Obj& FindHolderOfContents(Obj& annot) {
   Obj* holder = &annot;
-  for (int step = 0; step < kMaxPopupChain; ++step) {
+  for (int step = 0; step < s_max_popup_chain; ++step) {
     Obj* const parent = holder->FindObj(SDF::e_Parent);
     if (Annot(holder).GetType() != Annot::e_Popup || !Annot(parent).IsValid()) return *holder;
     holder = parent;
@@ -199,7 +199,7 @@ Annot::BorderStyle Annot::GetBorderStyle() const {
   if (const Obj* const style = SDF::FindDict(&ANNOT_DICT, SDF::e_BS)) {
     border.width = SDF::AsNumber(style->FindObj(SDF::e_W)).value_or(1);
     border.dash = Annots::ReadNumberArray(SDF::FindArray(style, SDF::e_D));
-    border.style = static_cast<BorderStyle::Style>(kBorderStyles.Read(style, SDF::e_S));
+    border.style = static_cast<BorderStyle::Style>(s_border_styles.Read(style, SDF::e_S));
   } else if (const Obj* const array = SDF::FindArray(mp_obj, SDF::e_Border)) {
     double* const numbers[] = {&border.hr, &border.vr, &border.width};
     for (std::size_t i = 0; i < 3 && i < array->Size(); ++i) *numbers[i] = array->GetAt(i)->GetNumber();
@@ -222,7 +222,7 @@ void Annot::SetBorderStyle(const BorderStyle& border) {
   Obj* const style = mp_obj->PutDict(SDF::e_BS);
   style->PutName(SDF::e_Type, SDF::e_Border);
   style->PutNumber(SDF::e_W, border.width);
-  kBorderStyles.Write(*style, SDF::e_S, static_cast<int>(border.style));
+  s_border_styles.Write(*style, SDF::e_S, static_cast<int>(border.style));
   if (!border.dash.empty()) Annots::AppendNumbers(*style->PutArray(SDF::e_D), border.dash);
 }
 

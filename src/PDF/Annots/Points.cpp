@@ -14,7 +14,7 @@ using SDF::Obj;
 
 namespace {
 
-constexpr std::int64_t kMaxIndex = 1 << 24;
+constexpr std::int64_t s_max_index = 1 << 24;
 
 bool SeparatesEnds(const Point& from, const Point& to, const Point& a, const Point& b) {
   return (Cross(to - from, a - from) > 0) != (Cross(to - from, b - from) > 0);
@@ -36,7 +36,7 @@ bool SpansRange(const Obj& array, std::size_t axis, double low, double high) {
 }  // namespace
 
 void CheckIndex(std::int64_t index) {
-  if (index < 0 || index > kMaxIndex) FLX_CHECK(false, "index out of bounds.");
+  if (index < 0 || index > s_max_index) FLX_CHECK(false, "index out of bounds.");
 }
 
 int CountPoints(const Obj* array) {

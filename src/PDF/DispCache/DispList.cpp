@@ -11,7 +11,7 @@ constexpr struct Row {
   std::string_view keyword;
   // n for a number, o for another object, * for any number of either.
   std::string_view operands;
-} g_rows[] = {
+} s_rows[] = {
     {0, "b", ""},         {1, "b*", ""},     {2, "B", ""},      {3, "B*", ""},      {4, "BDC", "oo"},
     {5, "BMC", "o"},      {6, "BT", ""},     {7, "Do", "o"},    {8, "DP", "oo"},    {9, "EMC", ""},
     {10, "ET", ""},       {11, "F", ""},     {11, "f", ""},     {12, "f*", ""},     {13, "MP", "o"},
@@ -31,7 +31,7 @@ constexpr struct Row {
 template <std::size_t size, class GetIndex>
 constexpr std::array<RecordType, size> MakeTable(GetIndex get_index) {
   std::array<RecordType, size> table{};
-  for (const Row& row : g_rows) {
+  for (const Row& row : s_rows) {
     RecordType type = {PackKeyword(row.keyword), row.code};
     for (std::size_t i = 0; i < row.operands.size(); ++i) type.ref_bits |= (row.operands[i] == 'o') << i;
     type.has_count = row.operands == "*";
@@ -42,11 +42,11 @@ constexpr std::array<RecordType, size> MakeTable(GetIndex get_index) {
 
 }  // namespace
 
-constexpr std::array<RecordType, 256> g_types_by_code =
+constexpr std::array<RecordType, 256> s_types_by_code =
     MakeTable<256>([](const RecordType& type) { return type.code; });
 
-constexpr std::array<RecordType, 1 << g_operator_slot_bits> g_types_by_operator =
-    MakeTable<1 << g_operator_slot_bits>(
+constexpr std::array<RecordType, 1 << s_operator_slot_bits> s_types_by_operator =
+    MakeTable<1 << s_operator_slot_bits>(
         [](const RecordType& type) { return GetOperatorSlot(type.keyword); });
 
 }  // namespace flx::PDF::DispList

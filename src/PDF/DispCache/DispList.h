@@ -20,7 +20,7 @@ using Count = std::uint32_t;
 enum class Kind : std::uint8_t { number, ref };
 
 // Bytes that are no codes are passed over, and this one takes the next with it.
-inline constexpr std::uint8_t g_escape = 191;
+inline constexpr std::uint8_t s_escape = 191;
 
 struct RecordType {
   Kind GetKind(std::size_t operand) const { return static_cast<Kind>(ref_bits >> operand & 1); }
@@ -33,16 +33,16 @@ struct RecordType {
   bool has_count = false;
 };
 
-extern const std::array<RecordType, 256> g_types_by_code;
-extern const std::array<RecordType, 1 << g_operator_slot_bits> g_types_by_operator;
+extern const std::array<RecordType, 256> s_types_by_code;
+extern const std::array<RecordType, 1 << s_operator_slot_bits> s_types_by_operator;
 
 // Null for a byte that is no code.
 inline const RecordType* FindRecordType(std::uint8_t code) {
-  return g_types_by_code[code].keyword != 0 ? &g_types_by_code[code] : nullptr;
+  return s_types_by_code[code].keyword != 0 ? &s_types_by_code[code] : nullptr;
 }
 // Null for an operator that does nothing.
 inline const RecordType* FindRecordType(const OperatorInfo& info) {
-  const RecordType& type = g_types_by_operator[GetOperatorSlot(info.code)];
+  const RecordType& type = s_types_by_operator[GetOperatorSlot(info.code)];
   return info.op != Operator::unknown && type.keyword != 0 ? &type : nullptr;
 }
 

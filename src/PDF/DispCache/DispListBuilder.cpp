@@ -24,7 +24,7 @@ using SDF::Obj;
 namespace {
 
 // Readers decode larger ones themselves: the cache is better spent on other pages.
-constexpr double g_max_inline_image_size = 16 << 20;
+constexpr double s_max_inline_image_size = 16 << 20;
 
 // What the builders of all views of a build share.
 struct Work {
@@ -146,7 +146,7 @@ void DispListBuilder::InlineImage(const DispList::RecordType& type, Operands& op
   InlineImageDict dict(lent, 0);
   const InlineImageInfo info = dict.TakeInfo([this](const char* name) { return GetOwnColorSpace(name); });
   const double size = 1.0 * info.width * info.height * info.component_num * info.bits_per_component / 8;
-  FLX_CHECK(size <= g_max_inline_image_size, "Inline image is too large");
+  FLX_CHECK(size <= s_max_inline_image_size, "Inline image is too large");
 
   PDF::InlineImage& image = m_work.inline_image;
   dict.DecodeSamples(m_input.GetFilter(), [&](Filters::FilterReader& samples) { image.Read(info, samples); });
@@ -182,7 +182,7 @@ Obj* DispListBuilder::FindResource(Operator op, Operands& operands) const {
 
 void DispListBuilder::BuildResource(Operator op, Obj& resource) {
   try {
-    if (m_work.resources.Size() >= g_max_content_levels) return;
+    if (m_work.resources.Size() >= s_max_content_levels) return;
     if (!m_work.seen_resources.insert(resource.GetDirect()).second) return;
     if (op == Operator::font) return BuildGlyphs(resource);
     if (op == Operator::ext_gstate)

@@ -46,7 +46,7 @@ OperatorInfo DispListFrame::ReadOperator(Operands& operands) {
     const auto code = Take<std::uint8_t>();
     const RecordType* const type = FindRecordType(code);
     if (!type) [[unlikely]] {
-      if (code == g_escape) TakeBytes(1);
+      if (code == s_escape) TakeBytes(1);
       continue;
     }
     const OperatorInfo info = FindOperator(type->keyword);

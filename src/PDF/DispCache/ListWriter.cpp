@@ -14,7 +14,7 @@ namespace {
 
 // Each publication writes, takes a lock and may wake readers. Once they have something to do, they can wait
 // for whole windows.
-constexpr int g_first_publication_records = 252;
+constexpr int s_first_publication_records = 252;
 
 // The parser has limited the depth.
 std::size_t EstimateSize(const SDF::Obj& obj) {
@@ -96,7 +96,7 @@ Ref ListWriter::Keep(SDF::OwnedValue value) {
 void ListWriter::EndRecord(ContentPosition position) {
   m_ended_size = static_cast<std::size_t>(mp_cursor - m_window.data());
   m_position = position;
-  if (++m_record_count == g_first_publication_records) Publish();
+  if (++m_record_count == s_first_publication_records) Publish();
 }
 
 void ListWriter::Publish() {

@@ -23,7 +23,7 @@ constexpr const char* s_bad_stream = "Bad hint stream";
 constexpr std::size_t s_max_hint_bytes = 64 << 20;
 constexpr std::size_t s_max_filters = 8;
 
-std::atomic<PackageHandlerFactory> g_package_factory = nullptr;
+std::atomic<PackageHandlerFactory> s_package_factory = nullptr;
 
 std::unique_ptr<Filter> AddDecoders(std::unique_ptr<Filter> chain, const Obj& dict) {
   SDF::CheckStructureFilters(dict);
@@ -48,7 +48,7 @@ void AppendAll(Filter& source, std::vector<std::uint8_t>& data) {
 
 }  // namespace
 
-void SetPackageHandlerFactory(PackageHandlerFactory factory) { g_package_factory = factory; }
+void SetPackageHandlerFactory(PackageHandlerFactory factory) { s_package_factory = factory; }
 
 bool LinearParser::ContainerOperator(std::string_view keyword) {
   if (keyword == "R") FLX_CHECK(false, "Cannot process indirect references.");
@@ -77,7 +77,7 @@ std::optional<LinearParser::ObjectId> LinearParser::ReadObjectHeader() {
 
 std::unique_ptr<LinearHandler> LinearParser::CreateHandler(std::uint64_t file_length) {
   const bool is_package = StartsWith("PK\3\4");
-  if (const PackageHandlerFactory factory = g_package_factory; is_package && factory)
+  if (const PackageHandlerFactory factory = s_package_factory; is_package && factory)
     return factory(m_downloader);
   // A package may well hold a PDF file near its start.
   FLX_CHECK(!is_package, "Header not found");

@@ -38,7 +38,7 @@ namespace {
 constexpr double s_default_ascent = 950, s_default_descent = -350;
 constexpr std::int32_t s_unreadable_program_error = 321, s_wrong_program_kind_error = 341;
 
-std::atomic<std::uint64_t> g_last_serial = 0;
+std::atomic<std::uint64_t> s_last_serial = 0;
 
 bool IsCheckedForPDFA(const Obj& obj) { return obj.GetDoc() && obj.GetDoc()->GetImpl().GetPDFALevel() != 0; }
 
@@ -119,7 +119,7 @@ Font::Type FontImpl::GetTypeFromSubtype(const Obj* font_dict) {
 }
 
 FontImpl::FontImpl(Obj* font_dict)
-    : mp_font_dict(font_dict), m_serial(++g_last_serial), m_is_strict(IsCheckedForPDFA(*font_dict)) {
+    : mp_font_dict(font_dict), m_serial(++s_last_serial), m_is_strict(IsCheckedForPDFA(*font_dict)) {
   FontImpl::ReadFontDescriptor();
 }
 

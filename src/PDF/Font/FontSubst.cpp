@@ -26,7 +26,7 @@ using FontSupport::SharedFace;
 namespace {
 
 // Of the standard fonts, and what the outlines of installed fonts are scaled to.
-constexpr int g_units_per_em = 1000;
+constexpr int s_units_per_em = 1000;
 
 const SDF::Obj* FindDifferences(const SDF::Obj* font_dict) {
   return SDF::FindArray(SDF::FindDict(font_dict, SDF::e_Encoding), SDF::e_Differences);
@@ -151,7 +151,7 @@ SharedFace* FontSubst::FindSystemFaceWith(char32_t character) const {
 }
 
 std::uint16_t FontSubst::GetUnitsPerEm() const {
-  return m_kind == e_font_file ? mp_face->handle->units_per_EM : g_units_per_em;
+  return m_kind == e_font_file ? mp_face->handle->units_per_EM : s_units_per_em;
 }
 
 int FontSubst::GetGlyphWidth(char32_t character) const {
@@ -160,7 +160,7 @@ int FontSubst::GetGlyphWidth(char32_t character) const {
     return GetAdvance(face ? *face : *mp_face, character);
   }
   const char* const name = UnicodeToGlyphName(character);
-  return GetBase14Font(m_standard_font)->widths->FindWidth(name ? name : "").value_or(g_units_per_em);
+  return GetBase14Font(m_standard_font)->widths->FindWidth(name ? name : "").value_or(s_units_per_em);
 }
 
 bool FontSubst::GetGlyphPath(std::uint32_t code, std::uint32_t width_code, bool is_glyph_index,
@@ -228,7 +228,7 @@ bool FontSubst::GetSystemGlyphPath(std::uint32_t character, bool is_glyph_index,
   const auto glyph = MeasureGlyph(face, is_glyph_index ? character : FindSystemGlyph(face, character));
   if (!glyph) return true;
   if (!AppendOutline(face->glyph->outline, outline, conics_to_cubics)) return false;
-  const double scale = static_cast<double>(g_units_per_em) / face->units_per_EM;
+  const double scale = static_cast<double>(s_units_per_em) / face->units_per_EM;
   const double squeeze = width > 0 && glyph->advance > width ? width / glyph->advance : 1;
   outline.Transform({scale * squeeze, 0, 0, scale, 0, 0});
   return true;

@@ -19,7 +19,7 @@ namespace flx::PDF::Fnt {
 
 namespace {
 
-constexpr FT_Int32 g_unscaled =
+constexpr FT_Int32 s_design_units =
     FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP | FT_LOAD_LINEAR_DESIGN;
 
 // Takes the segments from FreeType. It must not throw through FreeType, so the outline has room for them all.
@@ -54,7 +54,7 @@ struct OutlineSink {
 };
 
 using Point = const FT_Vector*;
-constexpr FT_Outline_Funcs g_outline_functions = {
+constexpr FT_Outline_Funcs s_outline_functions = {
     .move_to = [](Point point, void* sink) { return OutlineSink::From(sink).MoveTo(point); },
     .line_to = [](Point point, void* sink) { return OutlineSink::From(sink).Add(e_lineto, point); },
     .conic_to = [](Point control, Point end,
@@ -83,7 +83,7 @@ bool AppendOutline(FT_Outline& source, GlyphOutline& outline, bool conics_to_cub
   outline.operators.reserve(outline.operators.size() + max_segments);
   outline.points.reserve(outline.points.size() + 6 * max_segments);
   OutlineSink sink{outline, conics_to_cubics};
-  if (FT_Outline_Decompose(&source, &g_outline_functions, &sink) != 0) return false;
+  if (FT_Outline_Decompose(&source, &s_outline_functions, &sink) != 0) return false;
   sink.Add(e_closepath);
   return true;
 }
@@ -93,7 +93,7 @@ bool LoadGlyphOutline(FT_Face face, std::uint32_t code, bool is_glyph_index, dou
   if (!face) return false;
   const std::uint32_t glyph_index = is_glyph_index ? code : FontSupport::FindGlyphOrSymbol(face, code);
   if (glyph_index >= face->num_glyphs) return false;
-  FLX_CHECK_FREETYPE(FT_Load_Glyph(face, glyph_index, g_unscaled), "Failed to load glyph");
+  FLX_CHECK_FREETYPE(FT_Load_Glyph(face, glyph_index, s_design_units), "Failed to load glyph");
   if (!AppendOutline(face->glyph->outline, outline, conics_to_cubics) || face->units_per_EM == 0)
     return false;
   const double ink_width = ToThousandths(face, face->glyph->metrics.width);
@@ -102,7 +102,7 @@ bool LoadGlyphOutline(FT_Face face, std::uint32_t code, bool is_glyph_index, dou
 }
 
 std::optional<GlyphMeasures> MeasureGlyph(FT_Face face, std::uint32_t glyph_index) {
-  if (face->units_per_EM == 0 || FT_Load_Glyph(face, glyph_index, g_unscaled) != 0) return std::nullopt;
+  if (face->units_per_EM == 0 || FT_Load_Glyph(face, glyph_index, s_design_units) != 0) return std::nullopt;
   const FT_Glyph_Metrics& metrics = face->glyph->metrics;
   return GlyphMeasures{ToThousandths(face, metrics.horiAdvance), ToThousandths(face, metrics.width),
                        ToThousandths(face, metrics.height)};

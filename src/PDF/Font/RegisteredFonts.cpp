@@ -16,9 +16,9 @@ namespace {
 
 using FilesByStyle = std::map<std::string, FontFile>;
 
-std::mutex g_mutex;
-std::map<std::string, FilesByStyle> g_files_by_name;
-std::array<std::optional<FontFile>, e_ordering_count> g_files_by_ordering;
+std::mutex s_mutex;
+std::map<std::string, FilesByStyle> s_files_by_name;
+std::array<std::optional<FontFile>, e_ordering_count> s_files_by_ordering;
 
 const char* GetStyleName(bool bold, bool italic) {
   if (bold) return italic ? "BoldItalic" : "Bold";
@@ -26,7 +26,7 @@ const char* GetStyleName(bool bold, bool italic) {
 }
 
 void AddNameIfNew(const std::string& name, const FontFile& file) {
-  g_files_by_name.try_emplace(name, FilesByStyle{{"Regular", file}});
+  s_files_by_name.try_emplace(name, FilesByStyle{{"Regular", file}});
 }
 
 // Answers what the face is called.
@@ -34,7 +34,7 @@ FontName AddFace(const FT_FaceRec& face, const FontFile& file) {
   FontName name = NormalizeFontName(face.family_name ? face.family_name : "");
   const bool bold = face.style_flags & FT_STYLE_FLAG_BOLD, italic = face.style_flags & FT_STYLE_FLAG_ITALIC;
   AddNameIfNew(name.family, file);
-  g_files_by_name[name.family][GetStyleName(bold, italic)] = file;
+  s_files_by_name[name.family][GetStyleName(bold, italic)] = file;
   name.bold |= bold;
   name.italic |= italic;
   return name;
@@ -55,7 +55,7 @@ bool RegisterFontFile(const std::string& font_name, const std::string& path) {
   const FT::FaceHandle probe = library.OpenFileFace(path, -1);
   if (!probe) return false;
 
-  const std::lock_guard lock(g_mutex);
+  const std::lock_guard lock(s_mutex);
   const FontName wanted = NormalizeFontName(font_name);
   std::optional<long> best_index;
   bool has_face = false;
@@ -73,10 +73,10 @@ bool RegisterFontFile(const std::string& font_name, const std::string& path) {
 
 std::optional<FontFile> LookupRegisteredFont(const std::string& font_name) {
   const FontName name = NormalizeFontName(font_name);
-  const std::lock_guard lock(g_mutex);
-  auto found = g_files_by_name.find(font_name);
-  if (found == g_files_by_name.end() && !name.family.empty()) found = g_files_by_name.find(name.family);
-  if (found == g_files_by_name.end()) return std::nullopt;
+  const std::lock_guard lock(s_mutex);
+  auto found = s_files_by_name.find(font_name);
+  if (found == s_files_by_name.end() && !name.family.empty()) found = s_files_by_name.find(name.family);
+  if (found == s_files_by_name.end()) return std::nullopt;
   return ChooseStyle(found->second, name);
 }
 
@@ -90,13 +90,13 @@ FontOrdering FindFontOrdering(std::string_view ordering) {
 }
 
 void SetOrderingFontFile(FontOrdering ordering, const std::string& path) {
-  const std::lock_guard lock(g_mutex);
-  g_files_by_ordering.at(ordering) = FontFile{path};
+  const std::lock_guard lock(s_mutex);
+  s_files_by_ordering.at(ordering) = FontFile{path};
 }
 
 std::optional<FontFile> LookupOrderingFont(FontOrdering ordering) {
-  const std::lock_guard lock(g_mutex);
-  return g_files_by_ordering.at(ordering);
+  const std::lock_guard lock(s_mutex);
+  return s_files_by_ordering.at(ordering);
 }
 
 }  // namespace flx::PDF::Fnt

@@ -11,7 +11,7 @@ namespace flx::PDF::Fnt {
 
 namespace {
 
-constexpr int g_regular = 400, g_bold = 700, g_black = 900;
+constexpr int s_regular = 400, s_bold = 700, s_black = 900;
 
 std::string FindText(const SDF::Obj* dict, const SDF::Name& key) {
   return SDF::GetNameOrText(dict ? dict->FindObj(key) : nullptr);
@@ -20,9 +20,9 @@ std::string FindText(const SDF::Obj* dict, const SDF::Name& key) {
 int GetWeight(const FontImpl& font, bool name_says_bold) {
   const SDF::Obj* const descriptor = font.GetDescriptor();
   const auto stated = SDF::AsNumber(descriptor ? descriptor->FindObj(SDF::e_FontWeight) : nullptr);
-  int weight = font.IsForceBold() ? g_black : g_regular;
-  if (stated) weight = 100 * Common::Round(Common::Clip(*stated, 100, g_black) / 100);
-  return name_says_bold ? std::max(weight, g_bold) : weight;
+  int weight = font.IsForceBold() ? s_black : s_regular;
+  if (stated) weight = 100 * Common::Round(Common::Clip(*stated, 100, s_black) / 100);
+  return name_says_bold ? std::max(weight, s_bold) : weight;
 }
 
 // The family, then its relatives: "CalibriLight" gives "Calibri", and "CourierNewPS" "CourierNew" and

@@ -71,7 +71,7 @@ UString ToShownCaption(const UString& caption) {
 
 void WriteCaption(Appearance& canvas, const Widget& widget, const GState& style) {
   // In font sizes, from the foot of a line to the baseline at which capitals stand in its middle.
-  constexpr double kRise = 0.24;
+  constexpr double rise = 0.24;
   const UString caption = ToShownCaption(widget.GetNormalCaption());
   const auto encoder =
       Annots::TextEncoder::ForCaption(Annots::GetDocOf(widget), Font::e_helvetica_bold, caption);
@@ -85,7 +85,7 @@ void WriteCaption(Appearance& canvas, const Widget& widget, const GState& style)
       style.GetFillColorSpace().GetType() != ColorSpace::e_pattern)
     canvas.SetColor(GState::e_fill, style.GetFillColor(), style.GetFillColorSpace().GetComponentNum());
   const Rect block = MeasureTextBlock(encoder, size, caption);
-  const double baseline = (box.height + block.y2) / 2 - (g_line_spacing - kRise) * size;
+  const double baseline = (box.height + block.y2) / 2 - (s_line_spacing - rise) * size;
   canvas.DrawText(encoder, size, caption, box.GetTextMatrix((box.width - block.x2) / 2, baseline));
 }
 
@@ -100,22 +100,22 @@ struct Mark {
   std::size_t stroke_length;
 };
 
-constexpr Point kTick[] = {{0.2, 0.5}, {0.5, 0.2}, {0.8, 0.8}};
-constexpr Point kCross[] = {{0.25, 0.25}, {0.75, 0.75}, {0.25, 0.75}, {0.75, 0.25}};
-constexpr Point kDiamond[] = {{0.5, 0.2}, {0.6, 0.4}, {0.8, 0.5}, {0.6, 0.6},
-                              {0.5, 0.8}, {0.4, 0.6}, {0.2, 0.5}, {0.4, 0.4}};
-constexpr Point kSquare[] = {{0.25, 0.25}, {0.75, 0.25}, {0.75, 0.75}, {0.25, 0.75}};
-constexpr Point kStar[] = {{0.3, 0.2}, {0.5, 0.8}, {0.7, 0.2}, {0.2, 0.6}, {0.8, 0.6}};
-constexpr Mark kCheckMark = {u'4', kTick, 3}, kCircleMark = {u'l', {}, 0};
-constexpr Mark kMarks[] = {kCheckMark,          kCircleMark,        {u'8', kCross, 2},
-                           {u'u', kDiamond, 0}, {u'n', kSquare, 0}, {u'H', kStar, 0}};
+constexpr Point s_tick[] = {{0.2, 0.5}, {0.5, 0.2}, {0.8, 0.8}};
+constexpr Point s_cross[] = {{0.25, 0.25}, {0.75, 0.75}, {0.25, 0.75}, {0.75, 0.25}};
+constexpr Point s_diamond[] = {{0.5, 0.2}, {0.6, 0.4}, {0.8, 0.5}, {0.6, 0.6},
+                               {0.5, 0.8}, {0.4, 0.6}, {0.2, 0.5}, {0.4, 0.4}};
+constexpr Point s_square[] = {{0.25, 0.25}, {0.75, 0.25}, {0.75, 0.75}, {0.25, 0.75}};
+constexpr Point s_star[] = {{0.3, 0.2}, {0.5, 0.8}, {0.7, 0.2}, {0.2, 0.6}, {0.8, 0.6}};
+constexpr Mark s_check_mark = {u'4', s_tick, 3}, s_circle_mark = {u'l', {}, 0};
+constexpr Mark s_marks[] = {s_check_mark,         s_circle_mark,       {u'8', s_cross, 2},
+                            {u'u', s_diamond, 0}, {u'n', s_square, 0}, {u'H', s_star, 0}};
 
 const Mark& ChooseMark(const Widget& widget) {
   const UString caption = widget.GetNormalCaption();
-  for (const Mark& mark : kMarks) {
+  for (const Mark& mark : s_marks) {
     if (caption.Units() == std::u16string_view(&mark.caption, 1)) return mark;
   }
-  return widget.GetField().GetType() == Field::e_radio ? kCircleMark : kCheckMark;
+  return widget.GetField().GetType() == Field::e_radio ? s_circle_mark : s_check_mark;
 }
 
 // A square in the middle of the widget, which takes this share of the shorter side.

@@ -13,7 +13,7 @@ using Annots::GetFirstCharacterLength;
 namespace {
 
 // Fonts for many scripts claim room that their usual letters don't take.
-constexpr double kMaxDepth = 0.25;
+constexpr double s_max_depth = 0.25;
 
 // As it stands in a string. Empty when the font reads no such code.
 std::string ToBytes(const Font& font, std::uint16_t code) {
@@ -32,7 +32,7 @@ std::string ToBytes(const Font& font, std::uint16_t code) {
 FieldFont::FieldFont(const Font& font, Origin origin)
     : m_encoder(font, true),
       m_origin(origin),
-      m_depth(std::min(std::fabs(font.GetDescent()) / 1000, kMaxDepth)) {
+      m_depth(std::min(std::fabs(font.GetDescent()) / 1000, s_max_depth)) {
   if (origin == e_embedded) ReadCodes();
 }
 

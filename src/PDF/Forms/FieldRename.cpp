@@ -65,7 +65,7 @@ Obj* JoinField(const Field& field, const UString& name) {
   const SDF::OwnedValue value(old_value ? old_value->Clone() : nullptr);
   for (Obj* const widget : widgets) {
     Attach(*widget, name, type);
-    for (const char* const key : acroforms::g_field_keys) widget->Erase(key);
+    for (const char* const key : acroforms::s_field_keys) widget->Erase(key);
   }
   Field joined(widgets[0]);
   const Obj* const joined_value = joined.FindInheritedAttribute(SDF::e_V);

@@ -26,16 +26,16 @@ using std::u16string_view;
 namespace {
 
 // Between the border and lines that start at the left.
-constexpr double kIndent = 2;
+constexpr double s_indent = 2;
 // By which text keeps away from the edge above or below it.
-constexpr double kClearance = 1.5;
+constexpr double s_clearance = 1.5;
 // Of automatic sizes. A single line has no upper limit but the box, of whose height it takes this share.
-constexpr double kSmallestSize = 4, kLargestSize = 12, kShareOfHeight = 0.85;
-constexpr int kMaxReductions = 200, kMaxSearchSteps = 100;
+constexpr double s_smallest_size = 4, s_largest_size = 12, s_share_of_height = 0.85;
+constexpr int s_max_reductions = 200, s_max_search_steps = 100;
 // In UTF-16 units. Strings in content may have 32,767 bytes, and no box shows so much in a line.
-constexpr std::size_t kMaxLineLength = 16000;
+constexpr std::size_t s_max_line_length = 16000;
 // In bytes. A stream may unpack to far more than any box can show.
-constexpr std::size_t kMaxValueSize = 1 << 20;
+constexpr std::size_t s_max_value_size = 1 << 20;
 
 // --- What is shown
 
@@ -46,7 +46,7 @@ std::u16string GetShownValue(const Field& field) {
   if (is_choice && value && value->IsArray() && value->Size() > 0) value = value->GetAt(0);
   const UString text = is_choice && value && value->IsString()
                            ? Field::GetOptDisplayText(value, field.GetOptArray())
-                           : GetValueText(value, kMaxValueSize);
+                           : GetValueText(value, s_max_value_size);
   if (field.GetFlag(Field::e_password)) return std::u16string(text.Units().size(), u'*');
   return FontSupport::JoinArabicLetters(text.Units());
 }
@@ -54,7 +54,7 @@ std::u16string GetShownValue(const Field& field) {
 // Line breaks become blanks.
 std::u16string ToSingleLine(u16string_view text) {
   std::u16string joined;
-  for (const u16string_view line : SplitTextLines(text.substr(0, kMaxLineLength)))
+  for (const u16string_view line : SplitTextLines(text.substr(0, s_max_line_length)))
     joined.append(line) += u' ';
   joined.pop_back();
   return joined;
@@ -132,7 +132,7 @@ private:
 
 // A bracket in text from right to left takes the glyph of its counterpart.
 UString Typesetter::AddMirroredForms(u16string_view text) {
-  return UString(FontSupport::ToVisualOrder(text.substr(0, kMaxLineLength), true).append(text));
+  return UString(FontSupport::ToVisualOrder(text.substr(0, s_max_line_length), true).append(text));
 }
 
 double Typesetter::Measure(u16string_view text, double size) const {
@@ -174,7 +174,8 @@ void Typesetter::BeginText(double size) {
 
 void Typesetter::WriteLine(u16string_view line, bool is_right_to_left, double x, double y) {
   if (line.empty()) return;
-  const std::u16string visual = FontSupport::ToVisualOrder(line.substr(0, kMaxLineLength), is_right_to_left);
+  const std::u16string visual =
+      FontSupport::ToVisualOrder(line.substr(0, s_max_line_length), is_right_to_left);
   Element* const run = m_builder.CreateTextRun(m_font.Encode(visual));
   run->SetTextMatrix(1, 0, 0, 1, x, y);
   m_writer.WriteElement(run);
@@ -194,9 +195,9 @@ double Align(double room, Field::Justification justification) {
 
 // The widths are those of the text at size 0, where only its spacing counts, and at size 1.
 double FitSizeToLine(double fixed_width, double unit_width, const FieldBox& box) {
-  double size = kShareOfHeight * box.height;
+  double size = s_share_of_height * box.height;
   const auto is_too_wide = [&] { return fixed_width + (unit_width - fixed_width) * size > 0.95 * box.width; };
-  for (int step = 0; step < kMaxReductions && size > kSmallestSize && is_too_wide(); ++step) size *= 0.95;
+  for (int step = 0; step < s_max_reductions && size > s_smallest_size && is_too_wide(); ++step) size *= 0.95;
   return size;
 }
 
@@ -205,7 +206,7 @@ double GetBaseline(const Typesetter& setter, double size, const FieldBox& box) {
   // Letters that are too tall lose as little at the top as at the bottom.
   if (size > box.height) return foot + depth;
   const bool fits_inside_border = size <= box.height - 2 * box.border;
-  return fits_inside_border ? std::max(foot + kClearance, box.border + depth) : foot + kClearance;
+  return fits_inside_border ? std::max(foot + s_clearance, box.border + depth) : foot + s_clearance;
 }
 
 void WriteSingleLine(Typesetter& setter, u16string_view text, Field::Justification justification,
@@ -279,37 +280,37 @@ std::vector<u16string_view> WrapText(const Typesetter& setter, std::span<const u
 double FitSizeToLines(const Typesetter& setter, std::span<const u16string_view> paragraphs, double width,
                       double height) {
   double fitting = 0, too_large = height;
-  for (int i = 0; i < kMaxSearchSteps && too_large - fitting > 0.1; ++i) {
-    if (fitting >= kLargestSize || too_large <= kSmallestSize) break;
-    const double size = (fitting + too_large) / 2, step = g_line_spacing * size;
+  for (int i = 0; i < s_max_search_steps && too_large - fitting > 0.1; ++i) {
+    if (fitting >= s_largest_size || too_large <= s_smallest_size) break;
+    const double size = (fitting + too_large) / 2, step = s_line_spacing * size;
     const double rest = height - step * std::ssize(WrapText(setter, paragraphs, size, step, width, height));
     (rest > -1 ? fitting : too_large) = size;
     if (std::fabs(rest) < 1) break;
   }
-  return std::clamp(fitting, kSmallestSize, kLargestSize);
+  return std::clamp(fitting, s_smallest_size, s_largest_size);
 }
 
 double GetFirstBaseline(double size, std::size_t line_count, const FieldBox& box) {
   if (line_count > 1) return box.height - box.painted_border - 0.8 * size;
-  const double line_height = g_line_spacing * size;
+  const double line_height = s_line_spacing * size;
   const double rest = box.height - (line_height > box.height ? 0.8 * box.height : line_height);
-  return rest > 2 * kClearance ? rest - kClearance : rest;
+  return rest > 2 * s_clearance ? rest - s_clearance : rest;
 }
 
 void WriteLines(Typesetter& setter, u16string_view text, Field::Justification justification,
                 const FieldBox& box) {
   std::vector<u16string_view> paragraphs = SplitTextLines(text);
   if (paragraphs.back().empty()) paragraphs.pop_back();
-  const double width = box.width - 2 * box.border - kIndent;
+  const double width = box.width - 2 * box.border - s_indent;
   const bool is_automatic = setter.GetGivenSize() == 0;
-  const double size = is_automatic ? FitSizeToLines(setter, paragraphs, width, kShareOfHeight * box.height)
+  const double size = is_automatic ? FitSizeToLines(setter, paragraphs, width, s_share_of_height * box.height)
                                    : setter.GetGivenSize();
   const double step =
-      !is_automatic && setter.GetGivenLeading() > 0 ? setter.GetGivenLeading() : g_line_spacing * size;
+      !is_automatic && setter.GetGivenLeading() > 0 ? setter.GetGivenLeading() : s_line_spacing * size;
   const std::vector<u16string_view> lines = WrapText(setter, paragraphs, size, step, width, box.height);
 
   const bool is_right_to_left = IsMostlyRightToLeft(text);
-  const double left = box.border + (justification == Field::e_left_justified ? kIndent : 0);
+  const double left = box.border + (justification == Field::e_left_justified ? s_indent : 0);
   double y = GetFirstBaseline(size, lines.size(), box);
   setter.BeginText(size);
   for (std::size_t i = 0; i < lines.size() && y + 0.8 * size > 0; ++i, y -= step) {
@@ -322,8 +323,9 @@ void WriteLines(Typesetter& setter, u16string_view text, Field::Justification ju
 
 double FitSizeToOptions(const Typesetter& setter, std::span<const Option> options, double width) {
   double widest = 0;
-  for (const Option& option : options) widest = std::max(widest, setter.Measure(option.text, kLargestSize));
-  return widest > width ? std::max(std::trunc(width * kLargestSize / widest), kSmallestSize) : kLargestSize;
+  for (const Option& option : options) widest = std::max(widest, setter.Measure(option.text, s_largest_size));
+  return widest > width ? std::max(std::trunc(width * s_largest_size / widest), s_smallest_size)
+                        : s_largest_size;
 }
 
 // The options from the first selected one on, or the last ones if those don't fill the box. Moves the
@@ -354,8 +356,8 @@ void WriteOptions(Typesetter& setter, std::span<const Option> options, std::vect
   const double width = box.width - 2 * box.border;
   const double size =
       setter.GetGivenSize() != 0 ? setter.GetGivenSize() : FitSizeToOptions(setter, options, width);
-  const double step = g_line_spacing * size;
-  double top = box.height - std::min(step, box.height) - kClearance;
+  const double step = s_line_spacing * size;
+  double top = box.height - std::min(step, box.height) - s_clearance;
   options = ScrollTo(options, selection, (box.height - 2 * box.border) / step, step, top);
 
   const auto get_baseline = [&](const Option& option) { return top - step * (&option - options.data()); };
@@ -367,7 +369,7 @@ void WriteOptions(Typesetter& setter, std::span<const Option> options, std::vect
   setter.BeginText(size);
   for (const Option& option : options) {
     if (is_selected(option)) setter.UseBlack();
-    setter.WriteLine(option.text, IsMostlyRightToLeft(option.text), box.border + kIndent,
+    setter.WriteLine(option.text, IsMostlyRightToLeft(option.text), box.border + s_indent,
                      get_baseline(option));
   }
 }

@@ -292,7 +292,7 @@ Obj* SplitMergedFieldNode(Obj& merged, Obj& container) {
   field->PutArray(SDF::e_Kids)->PushBack(widget);
   widget->Put(SDF::e_Parent, field);
   // The value too, or the field would lose it to one of its widgets.
-  for (const char* const key : g_field_keys) {
+  for (const char* const key : s_field_keys) {
     if (const Obj* const value = widget->FindObj(key)) field->PutClone(key, value);
     widget->Erase(key);
   }

@@ -41,7 +41,7 @@ bool IsTerminalFieldNode(const SDF::Obj* node);
 std::vector<SDF::Obj*> FindWidgets(SDF::Obj* node);
 
 // What belongs to the field in a dictionary that is its widget too.
-inline constexpr const char* g_field_keys[] = {"T",  "FT",  "TU",     "TM", "Ff", "AA",   "DA", "Q", "DS",
+inline constexpr const char* s_field_keys[] = {"T",  "FT",  "TU",     "TM", "Ff", "AA",   "DA", "Q", "DS",
                                                "RV", "Opt", "MaxLen", "TI", "I",  "Lock", "SV", "V", "DV"};
 
 // The text of a string, or of so many bytes of a stream. Empty for all else.

@@ -20,24 +20,24 @@ struct SynchronizedEntry {
   Shape shape = Shape::simple;
 };
 
-inline constexpr SynchronizedEntry g_date_entries[] = {
-    {"CreationDate", g_xmp_namespace, "xmp", "CreateDate", e_creation_date_differs},
-    {"ModDate", g_xmp_namespace, "xmp", "ModifyDate", e_mod_date_differs},
+inline constexpr SynchronizedEntry s_date_entries[] = {
+    {"CreationDate", s_xmp_namespace, "xmp", "CreateDate", e_creation_date_differs},
+    {"ModDate", s_xmp_namespace, "xmp", "ModifyDate", e_mod_date_differs},
 };
 
-inline constexpr SynchronizedEntry g_text_entries[] = {
-    {"Title", g_dc_namespace, "dc", "title", e_title_differs, SynchronizedEntry::Shape::alt_text},
-    {"Author", g_dc_namespace, "dc", "creator", e_author_differs, SynchronizedEntry::Shape::sequence},
-    {"Subject", g_dc_namespace, "dc", "description", e_subject_differs, SynchronizedEntry::Shape::alt_text},
-    {"Keywords", g_pdf_namespace, "pdf", "Keywords", e_keywords_differ},
-    {"Creator", g_xmp_namespace, "xmp", "CreatorTool", e_creator_differs},
-    {"Producer", g_pdf_namespace, "pdf", "Producer", e_producer_differs},
+inline constexpr SynchronizedEntry s_text_entries[] = {
+    {"Title", s_dc_namespace, "dc", "title", e_title_differs, SynchronizedEntry::Shape::alt_text},
+    {"Author", s_dc_namespace, "dc", "creator", e_author_differs, SynchronizedEntry::Shape::sequence},
+    {"Subject", s_dc_namespace, "dc", "description", e_subject_differs, SynchronizedEntry::Shape::alt_text},
+    {"Keywords", s_pdf_namespace, "pdf", "Keywords", e_keywords_differ},
+    {"Creator", s_xmp_namespace, "xmp", "CreatorTool", e_creator_differs},
+    {"Producer", s_pdf_namespace, "pdf", "Producer", e_producer_differs},
 };
 
 // The values of those entries, in their order. The year of a date that isn't known is 0.
 struct DocumentFacts {
-  std::array<Date, std::size(g_date_entries)> dates;
-  std::array<UString, std::size(g_text_entries)> texts;
+  std::array<Date, std::size(s_date_entries)> dates;
+  std::array<UString, std::size(s_text_entries)> texts;
 };
 
 }  // namespace flx::PDF::PDFA

@@ -21,8 +21,8 @@ constexpr std::string_view s_field_namespace = "http://www.aiim.org/pdfa/ns/fiel
 // Each stands for all namespaces that start with it: the first for those of rights, media management, jobs,
 // paged text, graphics and the common structures as well.
 constexpr std::string_view s_predefined_namespaces[] = {
-    g_xmp_namespace,
-    g_pdf_namespace,
+    s_xmp_namespace,
+    s_pdf_namespace,
     "http://ns.adobe.com/photoshop/1.0/",
     "http://ns.adobe.com/album/1.0/",
     "http://ns.adobe.com/exif/1.0/",
@@ -39,8 +39,8 @@ constexpr std::string_view s_predefined_namespaces[] = {
     "http://ns.adobe.com/StockPhoto/1.0/",
     "http://ns.adobe.com/creatorAtom/1.0/",
     "http://ns.adobe.com/xmp/Identifier/qual/1.0/",
-    g_dc_namespace,
-    g_pdfaid_namespace,
+    s_dc_namespace,
+    s_pdfaid_namespace,
     s_schema_namespace,
     s_property_namespace,
     s_type_namespace,

@@ -65,9 +65,9 @@ public:
   explicit MetadataCheck(PDFACheckContext& context)
       : m_context(context), m_info(context.GetDoc().GetTrailer()) {
     for (std::size_t i = 0; i < m_facts.dates.size(); ++i)
-      m_facts.dates[i] = ReadDate(m_info.FindEntry(g_date_entries[i].key));
+      m_facts.dates[i] = ReadDate(m_info.FindEntry(s_date_entries[i].key));
     for (std::size_t i = 0; i < m_facts.texts.size(); ++i)
-      m_facts.texts[i] = SDF::GetText(m_info.FindEntry(g_text_entries[i].key));
+      m_facts.texts[i] = SDF::GetText(m_info.FindEntry(s_text_entries[i].key));
   }
 
   // False when anything was reported.
@@ -107,19 +107,19 @@ private:
 
   void CheckPacket(const XMPPacket& packet) {
     for (const XMPNode& property : packet.GetProperties()) {
-      if (property.space == g_xmp_namespace && !IsBasicProperty(property.name))
+      if (property.space == s_xmp_namespace && !IsBasicProperty(property.name))
         Report(e_xmp_property_unknown);
     }
     if (packet.HasDeprecatedWrapperAttribute()) Report(e_xpacket_attribute);
     if (!packet.HasWrapper()) Report(e_no_xpacket);
-    const XMPNode* const identifier = packet.Find(g_xmp_namespace, "Identifier");
+    const XMPNode* const identifier = packet.Find(s_xmp_namespace, "Identifier");
     if (identifier && !identifier->IsArray()) Report(e_xmp_value_type);
 
     // The dates first: they tell which side is the newer.
     for (std::size_t i = 0; i < m_facts.dates.size(); ++i)
-      Guard([&] { ReconcileDate(packet, g_date_entries[i], m_facts.dates[i]); });
+      Guard([&] { ReconcileDate(packet, s_date_entries[i], m_facts.dates[i]); });
     for (std::size_t i = 0; i < m_facts.texts.size(); ++i)
-      Guard([&] { ReconcileText(packet, g_text_entries[i], m_facts.texts[i]); });
+      Guard([&] { ReconcileText(packet, s_text_entries[i], m_facts.texts[i]); });
     CheckIdentification(packet);
     CheckExtensionSchemas(packet, [&](ErrorCode id) { Report(id); });
   }
@@ -166,9 +166,9 @@ private:
   }
 
   void CheckIdentification(const XMPPacket& packet) {
-    const XMPNode* const part = packet.Find(g_pdfaid_namespace, "part");
-    const XMPNode* const conformance = packet.Find(g_pdfaid_namespace, "conformance");
-    const XMPNode* const amendment = packet.Find(g_pdfaid_namespace, "amd");
+    const XMPNode* const part = packet.Find(s_pdfaid_namespace, "part");
+    const XMPNode* const conformance = packet.Find(s_pdfaid_namespace, "conformance");
+    const XMPNode* const amendment = packet.Find(s_pdfaid_namespace, "amd");
     if (!part || !conformance) Report(e_no_identifier);
     if (part && part->text != std::to_string(GetPart(m_context.GetLevel()))) Report(e_identifier_part);
     if (conformance && !ClaimsLevel(conformance->text, m_context.GetLevel()))

@@ -72,7 +72,7 @@ struct XMLName {
   std::string_view space;
   std::string local;
 
-  bool IsRDF(std::string_view name) const { return local == name && space == g_rdf_namespace; }
+  bool IsRDF(std::string_view name) const { return local == name && space == s_rdf_namespace; }
 };
 
 struct XMLElement {
@@ -100,7 +100,7 @@ XMPNode ReadProperty(const XMLElement& element);
 // The others belong to the syntax.
 bool IsFieldName(const XMLName& name) {
   return name.IsRDF("value") ||
-         (!name.space.empty() && name.space != g_rdf_namespace && name.space != s_xml_namespace);
+         (!name.space.empty() && name.space != s_rdf_namespace && name.space != s_xml_namespace);
 }
 
 XMPNode MakeNode(const XMLName& name, const std::string& text = {}) {
@@ -133,7 +133,7 @@ void RefuseDuplicateFields(const XMPNode& structure) {
 void ReadStructure(const XMLElement& element, XMPNode& node) {
   AddFields(element, node);
   RefuseDuplicateFields(node);
-  const XMPNode* const field = node.Find(g_rdf_namespace, "value");
+  const XMPNode* const field = node.Find(s_rdf_namespace, "value");
   if (!field) return;
   XMPNode value = std::move(node.children[field - node.children.data()]);
   node.form = value.form;
@@ -161,13 +161,13 @@ void ReadResource(const XMLElement& element, XMPNode& node) {
 XMPNode ReadProperty(const XMLElement& element) {
   XMPNode node = MakeNode(element.name);
   const auto is_field = [](const auto& attribute) { return IsFieldName(attribute.first); };
-  if (const std::string* const type = element.FindAttribute(g_rdf_namespace, "parseType")) {
+  if (const std::string* const type = element.FindAttribute(s_rdf_namespace, "parseType")) {
     FLX_CHECK(*type == "Resource", "Invalid RDF in XMP");
     ReadStructure(element, node);
   } else if (!element.children.empty()) {
     FLX_CHECK(element.children.size() == 1 && !element.HasText(), "Invalid RDF in XMP");
     ReadResource(element.children[0], node);
-  } else if (const std::string* const address = element.FindAttribute(g_rdf_namespace, "resource")) {
+  } else if (const std::string* const address = element.FindAttribute(s_rdf_namespace, "resource")) {
     node.text = *address;
   } else if (std::any_of(element.attributes.begin(), element.attributes.end(), is_field)) {
     ReadStructure(element, node);

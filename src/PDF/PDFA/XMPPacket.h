@@ -13,11 +13,11 @@ class Filter;
 
 namespace flx::PDF::PDFA {
 
-inline constexpr std::string_view g_rdf_namespace = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
-inline constexpr std::string_view g_dc_namespace = "http://purl.org/dc/elements/1.1/";
-inline constexpr std::string_view g_xmp_namespace = "http://ns.adobe.com/xap/1.0/";
-inline constexpr std::string_view g_pdf_namespace = "http://ns.adobe.com/pdf/1.3/";
-inline constexpr std::string_view g_pdfaid_namespace = "http://www.aiim.org/pdfa/ns/id/";
+inline constexpr std::string_view s_rdf_namespace = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
+inline constexpr std::string_view s_dc_namespace = "http://purl.org/dc/elements/1.1/";
+inline constexpr std::string_view s_xmp_namespace = "http://ns.adobe.com/xap/1.0/";
+inline constexpr std::string_view s_pdf_namespace = "http://ns.adobe.com/pdf/1.3/";
+inline constexpr std::string_view s_pdfaid_namespace = "http://www.aiim.org/pdfa/ns/id/";
 
 // A property, a field of a structure, or an item of an array. Texts are in UTF-8.
 struct XMPNode {

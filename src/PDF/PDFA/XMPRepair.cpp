@@ -70,12 +70,12 @@ std::string FormatValue(Shape shape, const std::string& text) {
 std::string FormatProperties(Conformance level, const DocumentFacts& facts) {
   std::string text;
   for (std::size_t i = 0; i < facts.dates.size(); ++i) {
-    const SynchronizedEntry& entry = g_date_entries[i];
+    const SynchronizedEntry& entry = s_date_entries[i];
     if (facts.dates[i].m_year != 0)
       text += FormatProperty(entry.prefix, entry.name, FormatXMPDate(ConvertDateToXMP(facts.dates[i])));
   }
   for (std::size_t i = 0; i < facts.texts.size(); ++i) {
-    const SynchronizedEntry& entry = g_text_entries[i];
+    const SynchronizedEntry& entry = s_text_entries[i];
     text += FormatProperty(entry.prefix, entry.name, FormatValue(entry.shape, Escape(facts.texts[i])));
   }
   return text + FormatProperty("pdfaid", "part", std::to_string(GetPart(level))) +
@@ -89,10 +89,10 @@ std::string FormatPacket(Conformance level, const DocumentFacts& facts) {
   std::string packet =
       "<?xpacket begin=\"\xEF\xBB\xBF\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>\n"
       "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\">\n   <rdf:RDF " +
-      declare("rdf", g_rdf_namespace) + ">\n      <rdf:Description rdf:about=\"\"";
+      declare("rdf", s_rdf_namespace) + ">\n      <rdf:Description rdf:about=\"\"";
   for (const std::string& declaration :
-       {declare("xmp", g_xmp_namespace), declare("dc", g_dc_namespace), declare("pdf", g_pdf_namespace),
-        declare("pdfaid", g_pdfaid_namespace)})
+       {declare("xmp", s_xmp_namespace), declare("dc", s_dc_namespace), declare("pdf", s_pdf_namespace),
+        declare("pdfaid", s_pdfaid_namespace)})
     packet += "\n            " + declaration;
   packet +=
       ">\n" + FormatProperties(level, facts) + "      </rdf:Description>\n   </rdf:RDF>\n</x:xmpmeta>\n";
@@ -114,15 +114,15 @@ void WritePacket(SDF::SDFDoc& doc, const std::string& packet) {
 void WriteInfo(SDF::Obj& trailer, DocumentFacts& facts) {
   PDFDocInfo info(&trailer);
   for (std::size_t i = 0; i < facts.texts.size(); ++i)
-    info.FindOrCreateEntry(g_text_entries[i].key)->SetString(facts.texts[i]);
+    info.FindOrCreateEntry(s_text_entries[i].key)->SetString(facts.texts[i]);
   for (std::size_t i = 0; i < facts.dates.size(); ++i) {
     if (facts.dates[i].m_year != 0) {
       // Gives a plain "Z": some validators take "Z00'00'" for a date without an offset.
       if (facts.dates[i].m_UT == 'Z') facts.dates[i].m_UT = 0;
-      facts.dates[i].Update(info.FindOrCreateEntry(g_date_entries[i].key));
+      facts.dates[i].Update(info.FindOrCreateEntry(s_date_entries[i].key));
     } else {
       // An entry that is no date could agree with no packet.
-      SDF::FindDict(&trailer, SDF::e_Info)->Erase(g_date_entries[i].key);
+      SDF::FindDict(&trailer, SDF::e_Info)->Erase(s_date_entries[i].key);
     }
   }
 }
@@ -132,7 +132,7 @@ void WriteInfo(SDF::Obj& trailer, DocumentFacts& facts) {
 void RepairXMPMetadata(SDF::SDFDoc& doc, Conformance level, DocumentFacts facts) {
   for (Date& date : facts.dates) date = CleanDate(date);
   for (std::size_t i = 0; i < facts.texts.size(); ++i)
-    facts.texts[i] = CleanText(facts.texts[i], g_text_entries[i].shape == Shape::alt_text);
+    facts.texts[i] = CleanText(facts.texts[i], s_text_entries[i].shape == Shape::alt_text);
   WritePacket(doc, FormatPacket(level, facts));
   WriteInfo(*doc.GetTrailer(), facts);
 }

@@ -18,7 +18,7 @@ namespace {
 
 // For the appearances that are made up for one page. Annotations can share a few numbers that stand for
 // megabytes of waves or clouds.
-constexpr std::uint64_t kMaxMadeUpBytes = 32 << 20;
+constexpr std::uint64_t s_max_made_up_bytes = 32 << 20;
 
 Rect Shrunk(Rect rect, double amount) {
   rect.Inflate(-amount);
@@ -93,7 +93,7 @@ bool AnnotationPass::IsShown(const Annot& annot) const {
 void AnnotationPass::DrawWithoutAppearance(const Annot& annot) {
   if (annot.GetType() == Annot::e_Link) return DrawLinkBorder(annot);
   if (!annot.GetSDFObj()->FindObj(SDF::e_Subtype)) return;
-  FLX_CHECK(m_made_up_bytes <= kMaxMadeUpBytes, "Too many annotations without an appearance");
+  FLX_CHECK(m_made_up_bytes <= s_max_made_up_bytes, "Too many annotations without an appearance");
   // A new one now and then bounds the memory; the copies in one share their fonts.
   if (m_temp_count++ % 1000 == 0) {
     mp_temp_doc = std::make_unique<SDF::SDFDoc>();

@@ -9,7 +9,7 @@ namespace flx::PDF {
 
 namespace {
 
-constexpr std::size_t kMaxObjects = 1001;
+constexpr std::size_t s_max_objects = 1001;
 
 }  // namespace
 
@@ -33,7 +33,7 @@ bool GraphicsStateVisitor::VisitAll(const SDF::Obj* resources, const SDF::Name& 
   const SDF::Obj* const entries = resources->FindObj(kind);
   if (!IsNew(entries)) return false;
   for (SDF::DictIterator entry = entries->DictBegin(); entry != entries->DictEnd(); ++entry) {
-    if (m_visited.size() >= kMaxObjects) return true;
+    if (m_visited.size() >= s_max_objects) return true;
     if (IsNew(entry.Value()) && (this->*visit)(entry.Value())) return true;
   }
   return false;

@@ -127,11 +127,11 @@ void WriteJPEG(FilterWriter& out, Filters::FilterReader& in, const Samples& s, i
 
 void WriteBMP(FilterWriter& out, const Samples& s) {
   std::vector<std::uint8_t> row(SurfaceBuffer::StrideOf(s.width, 3));
-  constexpr std::uint32_t kHeaderSize = 54, kPlanesAndBits = 1 | 24 << 16;
-  const std::uint32_t width = s.width, height = s.height, file_size = kHeaderSize + row.size() * height;
+  constexpr std::uint32_t header_size = 54, planes_and_bits = 1 | 24 << 16;
+  const std::uint32_t width = s.width, height = s.height, file_size = header_size + row.size() * height;
   out.WriteString("BM");
   for (const std::uint32_t field :
-       {file_size, 0u, kHeaderSize, 40u, width, height, kPlanesAndBits, 0u, 0u, 0u, 0u, 0u, 0u})
+       {file_size, 0u, header_size, 40u, width, height, planes_and_bits, 0u, 0u, 0u, 0u, 0u, 0u})
     out.WriteUInt32LE(field);
   const bool is_gray = s.format == PDFDraw::e_gray;
   for (std::ptrdiff_t y = s.height - 1; y >= 0; --y) {

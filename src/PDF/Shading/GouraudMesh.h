@@ -57,7 +57,7 @@ struct GouraudMesh {
 };
 
 // More than these take megabytes.
-inline constexpr std::size_t g_many_vertices = 1 << 16;
+inline constexpr std::size_t s_many_vertices = 1 << 16;
 
 using GouraudMeshPtr = std::shared_ptr<const GouraudMesh>;
 

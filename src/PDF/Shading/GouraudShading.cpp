@@ -64,7 +64,7 @@ GouraudMeshPtr GouraudShading::GetGouraudMesh() const {
 }
 
 void GouraudShading::TrimMeshes() const {
-  m_mesh.ForgetIf([](const GouraudMesh& mesh) { return mesh.vertices.size() > g_many_vertices; });
+  m_mesh.ForgetIf([](const GouraudMesh& mesh) { return mesh.vertices.size() > s_many_vertices; });
 }
 
 GouraudMeshPtr GouraudShading::Parse() const {

@@ -11,11 +11,11 @@ namespace flx::PDF::Shd {
 
 namespace {
 
-constexpr std::size_t g_max_component_pairs = 32;
+constexpr std::size_t s_max_component_pairs = 32;
 // A few kilobytes of compressed data can describe gigabytes of vertices.
-constexpr std::size_t g_max_memory = std::size_t{400} << 20;
+constexpr std::size_t s_max_memory = std::size_t{400} << 20;
 // Enough for 32 bits that start anywhere in the first.
-constexpr std::size_t g_bytes_per_read = 5;
+constexpr std::size_t s_bytes_per_read = 5;
 
 unsigned GetBitCount(const SDF::Obj& dict, SDF::StdName key) {
   const std::int32_t bits = SDF::GetInteger(dict.Get(key).Value());
@@ -65,7 +65,7 @@ void MeshReader::ReadDecodeArray() {
   };
   m_x = get_range(0, m_coordinate_bits);
   m_y = get_range(1, m_coordinate_bits);
-  for (std::size_t i = 0; i < std::min(dec_sz / 2 - 2, g_max_component_pairs); ++i)
+  for (std::size_t i = 0; i < std::min(dec_sz / 2 - 2, s_max_component_pairs); ++i)
     m_components.push_back(get_range(2 + i, m_component_bits));
 }
 
@@ -99,7 +99,7 @@ std::size_t MeshReader::GetRecordSize(int point_count, int color_count) const {
 }
 
 std::size_t MeshReader::Load(std::size_t record_size, std::size_t memory_size) {
-  const std::size_t max_size = g_max_memory / (memory_size + 2 * record_size) * record_size;
+  const std::size_t max_size = s_max_memory / (memory_size + 2 * record_size) * record_size;
   const std::unique_ptr<Filters::Filter> data = m_shading.GetSDFObj()->GetDecodedStream();
   while (m_bytes.size() < max_size && data->Size() != 0) {
     const std::size_t count = std::min<std::size_t>(data->Size(), max_size - m_bytes.size());
@@ -107,7 +107,7 @@ std::size_t MeshReader::Load(std::size_t record_size, std::size_t memory_size) {
     data->Consume(count);
   }
   m_size = m_bytes.size();
-  m_bytes.resize(m_size + g_bytes_per_read);
+  m_bytes.resize(m_size + s_bytes_per_read);
   return m_size / record_size;
 }
 
@@ -119,7 +119,7 @@ std::size_t MeshReader::StartRecord() {
 std::uint32_t MeshReader::ReadBits(unsigned count) {
   const std::uint8_t* const bytes = &m_bytes[m_bit_position / 8];
   std::uint64_t bits = 0;
-  for (std::size_t i = 0; i < g_bytes_per_read; ++i) bits |= std::uint64_t{bytes[i]} << (56 - 8 * i);
+  for (std::size_t i = 0; i < s_bytes_per_read; ++i) bits |= std::uint64_t{bytes[i]} << (56 - 8 * i);
   bits <<= m_bit_position % 8;
   m_bit_position += count;
   return static_cast<std::uint32_t>(bits >> (64 - count));
@@ -131,7 +131,7 @@ Common::Point MeshReader::ReadPoint() {
 }
 
 void MeshReader::ReadColor(ColorPt& color, double& t) {
-  double values[g_max_component_pairs];
+  double values[s_max_component_pairs];
   const int count = static_cast<int>(m_components.size());
   for (int i = 0; i < count; ++i) values[i] = m_components[i].Decode(ReadBits(m_component_bits));
   color.SetColorantNum(m_comp_num);

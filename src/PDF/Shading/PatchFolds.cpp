@@ -15,7 +15,7 @@ using Common::Point;
 namespace {
 
 // How many comparisons of two cells take as long as making one.
-constexpr std::size_t g_comparisons_per_cell = 32;
+constexpr std::size_t s_comparisons_per_cell = 32;
 
 bool Overlap(const Rect& a, const Rect& b) {
   return a.x1 < b.x2 && b.x1 < a.x2 && a.y1 < b.y2 && b.y1 < a.y2;
@@ -128,7 +128,7 @@ void PatchMesher::MarkConflicts(std::vector<FoldCell>& cells) {
       if (!HasSeparatingSide(a->quad, b->quad) && !HasSeparatingSide(b->quad, a->quad))
         a->has_conflict = b->has_conflict = true;
     }
-    m_work += (b - a) / g_comparisons_per_cell;
+    m_work += (b - a) / s_comparisons_per_cell;
   }
 }
 

@@ -15,10 +15,10 @@ using Common::Point;
 namespace {
 
 // As shares of a component's range. A function may change faster than its t.
-constexpr double g_color_tolerance = 1.0 / 128, g_t_tolerance = 1.0 / 512;
+constexpr double s_color_tolerance = 1.0 / 128, s_t_tolerance = 1.0 / 512;
 // In pixels, how far a curve may bulge from its chord.
-constexpr double g_line_tolerance = 0.5;
-constexpr int g_max_color_depth = 6;
+constexpr double s_line_tolerance = 0.5;
+constexpr int s_max_color_depth = 6;
 
 // Whether the points lie within one pixel of each other.
 bool IsCollapsed(const QuadPoint& points) {
@@ -39,7 +39,7 @@ bool IsDistorted(const BezierSegment& curve, double from, double to, double chor
     const Point sample = EvalBezier(curve, from + (to - from) * (i * 0.1)) - start;
     const Point chord_dev = sample - chord * (i * 0.1);
     const double line_dev = length > 0 ? std::fabs(Cross(sample, chord)) / length : Length(sample);
-    if (Dot(chord_dev, chord_dev) >= chord_tolerance * chord_tolerance || line_dev >= g_line_tolerance)
+    if (Dot(chord_dev, chord_dev) >= chord_tolerance * chord_tolerance || line_dev >= s_line_tolerance)
       return true;
   }
   return false;
@@ -90,7 +90,7 @@ void PatchMesher::subdPatchEdges(const Rect& box) {
       if (IsCollapsed(curve)) {
         const double extent = axis == ShadingPatch::e_u ? box.x2 - box.x1 : box.y2 - box.y1;
         if (other == 0 || other == 1) SplitCollapsedEdge(axis, other, extent);
-      } else if (!IsEvenLine(curve, std::min(g_line_tolerance, m_view.tolerance))) {
+      } else if (!IsEvenLine(curve, std::min(s_line_tolerance, m_view.tolerance))) {
         Halve(m_splits[axis], SIZE_MAX,
               [&](double from, double to) { return IsDistorted(curve, from, to, m_view.tolerance); });
       }
@@ -111,7 +111,7 @@ void PatchMesher::SplitCollapsedEdge(Axis axis, double other, double extent) {
   Halve(m_splits[axis], max_count, [&](double from, double to) {
     const ColorPt start = get_rgb(from), end = get_rgb(to);
     return !std::equal(start.Data(), start.Data() + 3, end.Data(), [](double a, double b) {
-      return std::fabs(Common::Clip(a, 0, 1) - Common::Clip(b, 0, 1)) <= g_color_tolerance;
+      return std::fabs(Common::Clip(a, 0, 1) - Common::Clip(b, 0, 1)) <= s_color_tolerance;
     });
   });
 }
@@ -164,19 +164,19 @@ double PatchMesher::GetColorTwist() const {
   };
   if (mp_color_table) {
     const std::array<double, 4>& t = mp_patch->t;
-    return twist(t[0], t[1], t[2], t[3], g_t_tolerance * (mp_color_table->t_last - mp_color_table->t_first));
+    return twist(t[0], t[1], t[2], t[3], s_t_tolerance * (mp_color_table->t_last - mp_color_table->t_first));
   }
   const std::array<ColorPt, 4>& c = mp_patch->colors;
   double largest = 0;
   for (int i = 0; i < m_comp_num; ++i)
     largest = std::max(largest,
-                       twist(c[0][i], c[1][i], c[2][i], c[3][i], g_color_tolerance * m_component_ranges[i]));
+                       twist(c[0][i], c[1][i], c[2][i], c[3][i], s_color_tolerance * m_component_ranges[i]));
   return largest;
 }
 
 bool PatchMesher::isCellFlat(const PatchCell& cell, double color_twist) const {
   const bool is_off = color_twist * (cell.u1 - cell.u0) * (cell.v1 - cell.v0) > 1;
-  return !is_off || cell.depth >= g_max_color_depth || IsCollapsed(GetDeviceQuad(cell));
+  return !is_off || cell.depth >= s_max_color_depth || IsCollapsed(GetDeviceQuad(cell));
 }
 
 // The new corners on the sides stay on the straight lines: the neighbours may not be split, and there would

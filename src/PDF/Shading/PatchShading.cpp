@@ -4,14 +4,14 @@ namespace flx::PDF::Shd {
 
 namespace {
 
-constexpr int g_shared_points = 4, g_shared_colors = 2;
+constexpr int s_shared_points = 4, s_shared_colors = 2;
 
 // The flag, from 1 to 3, tells which edge of the patch before becomes the first one.
 void TakeOverEdge(ShadingPatch& previous, std::uint32_t flag, ShadingPatch& patch) {
   const int corner = static_cast<int>(flag);
-  for (int i = 0; i < g_shared_points; ++i)
+  for (int i = 0; i < s_shared_points; ++i)
     patch.PointAt(i) = previous.PointAt((3 * corner + i) % ShadingPatch::boundary_point_count);
-  for (int i = 0; i < g_shared_colors; ++i) {
+  for (int i = 0; i < s_shared_colors; ++i) {
     patch.colors[i] = previous.colors[(corner + i) % 4];
     patch.t[i] = previous.t[(corner + i) % 4];
   }
@@ -35,7 +35,7 @@ PatchShading::Patches PatchShading::Parse() const {
   const int point_count = is_coons ? ShadingPatch::boundary_point_count : ShadingPatch::point_count;
   MeshReader reader(*this);
   const std::size_t whole_size = reader.GetRecordSize(point_count, 4);
-  const std::size_t continued_size = reader.GetRecordSize(point_count - g_shared_points, 4 - g_shared_colors);
+  const std::size_t continued_size = reader.GetRecordSize(point_count - s_shared_points, 4 - s_shared_colors);
   // With the smallest mesh, and what the allocator adds to its four blocks. Finer meshes take as much again.
   const std::size_t memory_size = 2 * (sizeof(ShadingPatch) + sizeof(GouraudMesh) + 4 * sizeof(MeshVertex) +
                                        256 + 8 * reader.GetColorHeapSize());
@@ -51,8 +51,8 @@ PatchShading::Patches PatchShading::Parse() const {
     if (flag > 3 || bytes_left < (flag == 0 ? whole_size : continued_size)) break;
     ShadingPatch patch;
     if (flag != 0) TakeOverEdge(patches.back(), flag, patch);
-    for (int i = flag != 0 ? g_shared_points : 0; i < point_count; ++i) patch.PointAt(i) = reader.ReadPoint();
-    for (int i = flag != 0 ? g_shared_colors : 0; i < 4; ++i) reader.ReadColor(patch.colors[i], patch.t[i]);
+    for (int i = flag != 0 ? s_shared_points : 0; i < point_count; ++i) patch.PointAt(i) = reader.ReadPoint();
+    for (int i = flag != 0 ? s_shared_colors : 0; i < 4; ++i) reader.ReadColor(patch.colors[i], patch.t[i]);
     if (is_coons) patch.SetCoonsInterior();
     patches.push_back(std::move(patch));
   }
@@ -88,13 +88,13 @@ std::vector<GouraudMeshPtr> PatchShading::GetGouraudMeshes(const Common::Matrix2
 
 void PatchShading::TrimMeshes() const {
   m_patches.ForgetIf([](const Patches& parsed) {
-    return parsed.patches.size() * ShadingPatch::point_count > g_many_vertices;
+    return parsed.patches.size() * ShadingPatch::point_count > s_many_vertices;
   });
   const std::lock_guard lock(m_mutex);
   std::size_t vertex_count = 0;
   for (const PatchMesher::Result& result : m_meshes)
     vertex_count += result.mesh ? result.mesh->vertices.size() : 1;
-  if (vertex_count > g_many_vertices) m_meshes = decltype(m_meshes)();
+  if (vertex_count > s_many_vertices) m_meshes = decltype(m_meshes)();
 }
 
 // Also those beyond what one view may take, which pile up as a view moves over the shading.

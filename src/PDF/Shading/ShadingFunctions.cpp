@@ -10,7 +10,7 @@ namespace flx::PDF::Shd {
 
 namespace {
 
-constexpr std::size_t kMaxCardinality = 1024;
+constexpr std::size_t s_max_cardinality = 1024;
 
 void EvalInto(const FunctionImpl& function, std::span<const double> inputs, std::span<double> outputs) {
   const std::size_t input_count = function.GetInputCardinality();
@@ -18,7 +18,7 @@ void EvalInto(const FunctionImpl& function, std::span<const double> inputs, std:
   if (input_count <= inputs.size() && output_count == outputs.size())
     return function.Eval(inputs.data(), outputs.data());
 
-  double in[kMaxCardinality], out[kMaxCardinality];
+  double in[s_max_cardinality], out[s_max_cardinality];
   for (std::size_t i = 0; i < input_count; ++i) in[i] = i < inputs.size() ? inputs[i] : 0;
   function.Eval(in, out);
   for (std::size_t i = 0; i < outputs.size(); ++i) outputs[i] = i < output_count ? out[i] : 0;

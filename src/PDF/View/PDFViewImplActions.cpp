@@ -31,7 +31,7 @@ struct PDFViewImpl::Jump {
 namespace {
 
 // Up to here, and above all as 0, a destination's zoom stands for the view's own.
-constexpr double kLeastZoom = 0.001;
+constexpr double s_least_zoom = 0.001;
 
 DocLock LockToRead(const Action& action) { return {action.GetSDFObj()->GetDoc(), false}; }
 
@@ -181,7 +181,7 @@ Point PDFViewImpl::FindCorner(const Jump& jump) const {
 // Draws nothing, as the view isn't in its place yet.
 void PDFViewImpl::ZoomFor(const Jump& jump) {
   const double zoom = jump.parameters[2].value_or(0);
-  if (jump.fit == Destination::e_XYZ && !Common::DefinitelyLessThan(kLeastZoom, zoom)) return;
+  if (jump.fit == Destination::e_XYZ && !Common::DefinitelyLessThan(s_least_zoom, zoom)) return;
   DiscardPicture();
   // It is the current page that is fitted, and a tiled view that turned to it later would fit it anew.
   m_viewport.GoToPage(jump.page);

@@ -13,14 +13,14 @@ namespace flx::PDF {
 namespace {
 
 // While so much of the view is drawn or under way, scrolling leaves the running job alone.
-constexpr double kEnoughCoverage = 0.5;
+constexpr double s_enough_coverage = 0.5;
 
 // What is left to draw of the box around the tiles. The borders of the tiles before the gap reach into it.
 std::optional<EdgeStrips> GetStrips(const TileGrid& grid, std::span<const TileId> tiles) {
   const std::optional<IntBox> gap = grid.FindGap(tiles);
   if (!gap) return std::nullopt;
   const IntBox cover = grid.GetCover(tiles);
-  const auto widen = [](double margin) { return margin > 0 ? margin + kTileBorder : 0; };
+  const auto widen = [](double margin) { return margin > 0 ? margin + s_tile_border : 0; };
   return EdgeStrips{widen(gap->x1 - cover.x1), widen(gap->y1 - cover.y1), widen(cover.x2 - gap->x2),
                     widen(cover.y2 - gap->y2)};
 }
@@ -80,7 +80,7 @@ bool PDFViewImplTiled::KeepJobForUpdate() {
 bool PDFViewImplTiled::KeepJobForScroll() {
   if (!DoTilesMatch()) return false;
   const std::lock_guard lock(m_tile_mutex);
-  if (!m_job || m_job->key != GetSpreadEndPage() || GetReadyCoverage() < kEnoughCoverage) return false;
+  if (!m_job || m_job->key != GetSpreadEndPage() || GetReadyCoverage() < s_enough_coverage) return false;
   m_job->is_prefetch = false;
   return true;
 }
@@ -215,7 +215,7 @@ void PDFViewImplTiled::DeliverTiles(const TileJob& job, bool is_finished) {
          .is_first = id == job.tiles.front(),
          .canvas_width = job.grid.width,
          .canvas_height = job.grid.height,
-         .tile_size = job.grid.tile_size + kTileBorder,
+         .tile_size = job.grid.tile_size + s_tile_border,
          .columns = job.grid.GetColumnCount(),
          .rows = job.grid.GetRowCount()});
     m_store.MarkDelivered(job.key, id, is_finished ? job.outcome : TileState::e_stale);

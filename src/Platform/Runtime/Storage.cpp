@@ -25,7 +25,7 @@ namespace {
   throw Exception(result, path + ": " + std::generic_category().message(error));
 }
 
-constexpr std::uint64_t g_largest_offset = std::numeric_limits<std::int64_t>::max();
+constexpr std::uint64_t s_largest_offset = std::numeric_limits<std::int64_t>::max();
 
 // The system's file names are bytes, and those of apps UTF-16.
 std::string MakeAbsolute(const std::string& path) {
@@ -94,7 +94,7 @@ Registration<StorageFolderStatics> storage_folder_registration;
 }  // namespace
 
 std::size_t FileStream::ReadAt(std::uint64_t offset, std::span<std::uint8_t> buffer) {
-  if (offset > g_largest_offset) return 0;
+  if (offset > s_largest_offset) return 0;
   const std::int64_t count = mp_file->ReadAt(offset, buffer);
   if (count < 0) ThrowFileError(errno, m_path);
   return static_cast<std::size_t>(count);
@@ -102,13 +102,13 @@ std::size_t FileStream::ReadAt(std::uint64_t offset, std::span<std::uint8_t> buf
 
 void FileStream::WriteAt(std::uint64_t offset, std::span<const std::uint8_t> bytes) {
   if (!m_can_write) return RandomAccessStream::WriteAt(offset, bytes);
-  if (offset > g_largest_offset - bytes.size()) ThrowFileError(EFBIG, m_path);
+  if (offset > s_largest_offset - bytes.size()) ThrowFileError(EFBIG, m_path);
   if (mp_file->WriteAt(offset, bytes) != bytes.size()) ThrowFileError(errno, m_path);
 }
 
 void FileStream::SetSize(std::uint64_t size) {
   if (!m_can_write) return RandomAccessStream::SetSize(size);
-  if (size > g_largest_offset) ThrowFileError(EFBIG, m_path);
+  if (size > s_largest_offset) ThrowFileError(EFBIG, m_path);
   if (!mp_file->Truncate(size)) ThrowFileError(errno, m_path);
 }
 

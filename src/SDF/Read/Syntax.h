@@ -14,7 +14,7 @@ enum CharClass : std::uint8_t {
   e_sign = 32
 };
 
-inline constexpr auto g_classes = [] {
+inline constexpr auto s_classes = [] {
   std::array<std::uint8_t, 256> classes{};
   for (const char c : {'\0', '\t', '\n', '\f', '\r', ' '})
     classes[static_cast<std::uint8_t>(c)] = e_white | e_token_end;
@@ -29,7 +29,7 @@ inline constexpr auto g_classes = [] {
 
 // The end of the data, -1, has no class.
 inline bool Is(int byte, std::uint8_t character_class) {
-  return byte >= 0 && (g_classes[byte] & character_class);
+  return byte >= 0 && (s_classes[byte] & character_class);
 }
 inline bool IsSpace(int byte) { return Is(byte, e_white); }
 

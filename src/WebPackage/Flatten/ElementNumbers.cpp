@@ -43,7 +43,7 @@ void WalkBudget::CountElement() {
 }
 
 void WalkBudget::CountStream() {
-  FLX_CHECK(++m_streams < g_max_entered_streams, "Document has too many elements for flattener");
+  FLX_CHECK(++m_streams < s_max_entered_streams, "Document has too many elements for flattener");
 }
 
 }  // namespace flx::PDF

@@ -126,7 +126,7 @@ TEST(ChunkedFileContainerHostile, IsRefused) {
 }
 
 TEST(PackedFontLibrary, FindsFontsByStyleAndSubstitute) {
-  std::ifstream input(g_liberation_sans, std::ios::binary);
+  std::ifstream input(s_liberation_sans, std::ios::binary);
   const std::string font{std::istreambuf_iterator<char>(input), {}};
   const std::string file = MakeContainer({{"Liberation Sans Bold", 0, 0, font.size()}}, Pack(1, font));
   ChunkedFileContainer container(BytesOf(file));

@@ -27,7 +27,7 @@ using Layout::SimpleTextStyle;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-constexpr std::uint32_t g_black = 0xFF000000, g_none = 0;
+constexpr std::uint32_t s_black = 0xFF000000, s_none = 0;
 
 class FlowToPDF : public testing::Test {
 protected:
@@ -73,8 +73,8 @@ TEST_F(FlowToPDF, DrawsPathsWithTheirPaint) {
   } cases[] = {
       {"a closed triangle, whose last side is missing",
        [](FlowToPDFStream& writer) {
-         writer.SetStrokeColor(g_none);
-         writer.SetFillColor(g_black);
+         writer.SetStrokeColor(s_none);
+         writer.SetFillColor(s_black);
          writer.MoveBy(400, 400);
          writer.LineBy(400, 0);
          writer.LineBy(0, 400);
@@ -100,7 +100,7 @@ TEST_F(FlowToPDF, DrawsPathsWithTheirPaint) {
        },
        "0 100 m|1 99 2 98 3 97 c|4 97 5 97 6 97 c|f*|"},
       {"nothing is painted",
-       [](FlowToPDFStream& writer) { writer.SetFillColor(g_none), writer.LineBy(40, 0); },
+       [](FlowToPDFStream& writer) { writer.SetFillColor(s_none), writer.LineBy(40, 0); },
        "0 100 m|1 100 l|n|"},
   };
   for (const auto& c : cases) EXPECT_THAT(DrawPage(c.draw), HasSubstr(c.content)) << c.name;
@@ -137,7 +137,7 @@ TEST_F(FlowToPDF, SetsALineStyleForEachPath) {
 TEST_F(FlowToPDF, DrawsArcsTheRightWayRound) {
   for (const auto type : {Layout::CWLarge, Layout::CCWLarge, Layout::CWSmall, Layout::CCWSmall}) {
     DrawPage([&](FlowToPDFStream& writer) {
-      writer.SetStrokeColor(g_black);
+      writer.SetStrokeColor(s_black);
       writer.SetLineWidth(0);
       writer.MoveBy(1000, 2000);
       writer.ArcBy({.radii = {1000, 1000}, .end = {2000, 0}, .rotation = 0, .curve_type = type});

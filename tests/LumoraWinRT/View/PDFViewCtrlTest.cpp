@@ -95,7 +95,7 @@ TEST_F(PDFViewCtrlTest, KeepsThePlaceAndTheOverlayWhenResized) {
 
 TEST_F(PDFViewCtrlTest, ShowsADocumentWhileItArrives) {
   const flx::PDF::PDFDoc source(flx::PDF::MakeNumberedFile(12, flx::PDF::GetOddEntries).Bytes());
-  flx::PDF::PadPages(source, flx::PDF::Download::g_chunk);
+  flx::PDF::PadPages(source, flx::PDF::Download::s_chunk);
   const std::string file = flx::PDF::SaveToString(source, flx::SDF::SaveLinearized);
   const flx::NetLib::TestServer server([&](const httplib::Request& request, httplib::Response& response) {
     if (request.path == "/missing.pdf") {
@@ -169,7 +169,7 @@ TEST_F(PDFViewCtrlHostile, EndsInTheMiddleOfAnything) {
 // In an event, while pages arrive and are searched.
 TEST_F(PDFViewCtrlHostile, EndsDuringADownloadAndASearch) {
   const flx::PDF::PDFDoc source(flx::PDF::MakeNumberedFile(40).Bytes());
-  flx::PDF::PadPages(source, flx::PDF::Download::g_chunk);
+  flx::PDF::PadPages(source, flx::PDF::Download::s_chunk);
   const std::string file = flx::PDF::SaveToString(source, flx::SDF::SaveLinearized);
   const flx::NetLib::TestServer server([&](const httplib::Request&, httplib::Response& response) {
     std::this_thread::sleep_for(milliseconds(2));

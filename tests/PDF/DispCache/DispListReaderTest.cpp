@@ -42,7 +42,7 @@ PDFDoc MakeDoc(const std::string& content, const std::string& nested = "0 0 1 1 
   return doc.Open("", "/OCProperties << /OCGs [105 0 R] /D << /OFF [105 0 R] >> >>");
 }
 
-const std::string g_every_operator =
+const std::string s_every_operator =
     "q 1 0 0 1 5412345.67 0.1 cm 0.1 w 2.7 J 1 j 3 M [1 2] 3 d /Perceptual ri 5 i 0 0 m 1 2 l 1 2 3 4 5 6 c "
     "1 2 3 4 v 4 3 2 1 y h S Q 0 0 9 9 re s 0 0 8 9 re f 0 0 7 9 re F 0 0 6 9 re f* 0 0 5 9 re B "
     "0 0 4 9 re B* 0 0 3 9 re b 0 0 2 9 re b* 0 0 30 30 re W n 0 0 31 31 re W* n "
@@ -109,7 +109,7 @@ private:
     return m_records[level] = DispListReader::OpenRecords(level, content, resources);
   }
 
-  IRecordedContent* m_records[g_max_content_levels] = {};
+  IRecordedContent* m_records[s_max_content_levels] = {};
 };
 
 // Once the worker is done.
@@ -129,7 +129,7 @@ std::string Repeat(const std::string& text, int count) {
 }
 
 TEST(DispListReader, ReadsEveryOperatorFromTheList) {
-  PDFDoc doc = MakeDoc(g_every_operator);
+  PDFDoc doc = MakeDoc(s_every_operator);
   ExpectSameAsStreams(doc);
   EXPECT_THAT(GetSources(doc), testing::MatchesRegex("(list ){10,}"));
 }
@@ -180,8 +180,8 @@ TEST(DispListReaderHostile, LeavesWhatIsNoPlainOperatorToTheStream) {
 }
 
 TEST(DispListReaderHostile, GoesOnWhereverTheListStops) {
-  for (std::size_t at = 0; at != std::string::npos; at = g_every_operator.find(' ', at + 1)) {
-    const std::string content = std::string(g_every_operator).insert(at, " ) ");
+  for (std::size_t at = 0; at != std::string::npos; at = s_every_operator.find(' ', at + 1)) {
+    const std::string content = std::string(s_every_operator).insert(at, " ) ");
     SCOPED_TRACE(content.substr(0, at));
     PDFDoc doc = MakeDoc(content, "0 0 m 1 1 l S ) 0 0 1 1 re f");
     ExpectSameAsStreams(doc);
@@ -258,12 +258,12 @@ TEST(DispListReaderHostile, RecordsNoDeeperThanReadersGo) {
   for (int form = 100; form < 20'000; ++form) pages.AddForm(form, "/X Do", resources(form + 1));
   PDFDoc doc = pages.Open();
   ExpectSameAsStreams(doc);
-  EXPECT_EQ(GetSources(doc), Repeat("list ", g_max_content_levels));
+  EXPECT_EQ(GetSources(doc), Repeat("list ", s_max_content_levels));
 }
 
 TEST(DispListReader, ReadsAcrossChunksAndBeyondTheLimit) {
   const std::string large_image = "BI /W 9000 /H 1 /BPC 8 /CS /G ID " + std::string(9000, 'x') + " EI ";
-  const std::string content = Repeat(g_every_operator + large_image, 30);
+  const std::string content = Repeat(s_every_operator + large_image, 30);
   const struct {
     DispCache::Settings settings;
     const char* page_source;
@@ -283,7 +283,7 @@ TEST(DispListReader, ReadsAcrossChunksAndBeyondTheLimit) {
 }
 
 TEST(DispListReader, ReadsTheStreamsWhileTheDocumentIsLocked) {
-  PDFDoc doc = MakeDoc(g_every_operator);
+  PDFDoc doc = MakeDoc(s_every_operator);
   const DocLock lock(&doc.GetSDFDoc(), true);
   ExpectSameAsStreams(doc);
 }
@@ -336,11 +336,11 @@ TEST(DispListReader, StartsAfreshAfterEndAll) {
 TEST(DispListReader, MayOutliveItsDocument) {
   DispListReader reader;
   {
-    PDFDoc doc = MakeDoc(Repeat(g_every_operator, 100));
+    PDFDoc doc = MakeDoc(Repeat(s_every_operator, 100));
     reader.Begin(doc.GetPage(1));
     reader.Next();
   }
-  PDFDoc doc = MakeDoc(g_every_operator);
+  PDFDoc doc = MakeDoc(s_every_operator);
   EXPECT_EQ(Read(reader, doc), ReadStreams(doc));
 }
 
@@ -407,7 +407,7 @@ TEST(DispListReaderThreads, ScansShortContentRatherThanWait) {
 
 TEST(DispListReaderThreads, ReadersShareABuildThatIsCancelled) {
   const CacheSettings settings({.chunk_size = 4096});
-  PDFDoc doc = MakeDoc(Repeat(g_every_operator, 50));
+  PDFDoc doc = MakeDoc(Repeat(s_every_operator, 50));
   const Transcript::Lines expected = ReadStreams(doc);
   std::vector<std::jthread> threads;
   for (int i = 0; i < 3; ++i) {
@@ -429,7 +429,7 @@ std::vector<std::uint8_t> Draw(IPDFElementReader& reader, PDFDoc& doc) {
 }
 
 TEST(DispListReader, DrawsTheSamePixels) {
-  PDFDoc doc = MakeDoc("q 20 0 0 20 15 15 cm /I Do Q " + g_every_operator);
+  PDFDoc doc = MakeDoc("q 20 0 0 20 15 15 cm /I Do Q " + s_every_operator);
   ElementReaderImpl content_reader;
   const std::vector<std::uint8_t> expected = Draw(content_reader, doc);
   ASSERT_THAT(expected, testing::Contains('x'));
@@ -474,7 +474,7 @@ TEST(HybridReader, UsesTheCacheOnlyWhileAViewShowsTheDocument) {
   } cases[] = {{{}, false, false}, {{.max_size = 0}, true, false}, {{}, true, true}};
   for (const auto& c : cases) {
     const CacheSettings settings(c.settings);
-    PDFDoc doc = MakeDoc(g_every_operator);
+    PDFDoc doc = MakeDoc(s_every_operator);
     SDF::DocCacheSet& caches = doc.GetSDFDoc().GetImpl().GetCacheSet();
     const auto mark = c.is_shown ? caches.MarkAsShown() : nullptr;
     EXPECT_EQ(dynamic_cast<HybridReader*>(CreateViewElementReader(doc).get()) != nullptr, c.uses_cache);

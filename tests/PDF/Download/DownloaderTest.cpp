@@ -34,14 +34,14 @@ TEST(DownloaderThreads, ReadsFromMemoryAndFromDisk) {
   const Scratch scratch;
   for (const std::string& folder : {scratch.Path(""), std::string()}) {
     Lumora::SetTempPath(UString(folder, UString::e_utf8));
-    for (const std::uint64_t size : {std::uint64_t{1}, 2 * g_chunk, 12 * g_chunk + 45200}) {
+    for (const std::uint64_t size : {std::uint64_t{1}, 2 * s_chunk, 12 * s_chunk + 45200}) {
       ServedFile file(MakeNoise(size));
       Downloader downloader(size, file.MakeFetcher(), "");
       const std::unique_ptr<Filter> iterator = downloader.CreateInputIterator();
       EXPECT_EQ(iterator->Size(), 0U);
       EXPECT_EQ(Read(*iterator, size / 2, 7), file.GetBytes().substr(size / 2, 7));
       EXPECT_TRUE(Read(downloader) == file.GetBytes());
-      EXPECT_EQ(file.AwaitRequests().size(), (size + g_chunk - 1) / g_chunk);
+      EXPECT_EQ(file.AwaitRequests().size(), (size + s_chunk - 1) / s_chunk);
       iterator->Seek(0, Filter::e_end);
       EXPECT_THAT([&] { iterator->Seek(1, Filter::e_end); },
                   ThrowsMessage<Common::Exception>(StrEq("File seek failed.")));
@@ -50,12 +50,12 @@ TEST(DownloaderThreads, ReadsFromMemoryAndFromDisk) {
 }
 
 TEST(DownloaderThreads, FetchesFiveChunksAtATime) {
-  ServedFile file(MakeNoise(10 * g_chunk));
+  ServedFile file(MakeNoise(10 * s_chunk));
   file.Release([](std::uint64_t) { return false; });
   const auto downloader = Download(file);
   DownloadContext& context = downloader->GetContext();
-  context.RequestSpan(3 * g_chunk, UINT64_MAX);
-  context.RequestSpan(3 * g_chunk, 3 * g_chunk);
+  context.RequestSpan(3 * s_chunk, UINT64_MAX);
+  context.RequestSpan(3 * s_chunk, 3 * s_chunk);
   EXPECT_THAT(file.AwaitRequests(5), UnorderedElementsAre(3, 4, 5, 6, 7));
   context.CancelPending();
   context.RequestSpan(0, 0);
@@ -64,7 +64,7 @@ TEST(DownloaderThreads, FetchesFiveChunksAtATime) {
 }
 
 TEST(DownloaderThreads, NeverReadsWhatDidNotArrive) {
-  ServedFile file(MakeNoise(3 * g_chunk));
+  ServedFile file(MakeNoise(3 * s_chunk));
   file.Release([](std::uint64_t chunk) { return chunk == 0; });
   auto downloader = Download(file);
   const std::unique_ptr<Filter> iterator = downloader->CreateInputIterator();
@@ -92,11 +92,11 @@ TEST(DownloaderThreads, ReusesOnlyTheCacheOfTheSameFile) {
     EXPECT_EQ(Read(*Download(other, path)), other.GetBytes());
     return file.AwaitRequests().size();
   };
-  EXPECT_EQ(count_requests(9 * g_chunk, 1), 9U);
-  EXPECT_TRUE(scratch.Read("cache") == MakeNoise(9 * g_chunk) + "\xFF\x80");
-  EXPECT_EQ(count_requests(9 * g_chunk, 1), 2U);
-  EXPECT_EQ(count_requests(9 * g_chunk, 2), 10U);
-  EXPECT_EQ(count_requests(4 * g_chunk, 2), 4U);
+  EXPECT_EQ(count_requests(9 * s_chunk, 1), 9U);
+  EXPECT_TRUE(scratch.Read("cache") == MakeNoise(9 * s_chunk) + "\xFF\x80");
+  EXPECT_EQ(count_requests(9 * s_chunk, 1), 2U);
+  EXPECT_EQ(count_requests(9 * s_chunk, 2), 10U);
+  EXPECT_EQ(count_requests(4 * s_chunk, 2), 4U);
 }
 
 TEST(DownloaderHostile, RefusesLengthsThatFitNowhere) {

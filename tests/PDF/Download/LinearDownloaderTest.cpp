@@ -24,9 +24,9 @@ using testing::HasSubstr;
 using testing::ThrowsMessage;
 using Events = std::vector<DownloadEvent>;
 
-constexpr std::uint32_t g_page_count = 24;
+constexpr std::uint32_t s_page_count = 24;
 
-std::string GetContent(std::uint32_t page) { return "%" + MakeNoise(g_chunk, page); }
+std::string GetContent(std::uint32_t page) { return "%" + MakeNoise(s_chunk, page); }
 
 std::string Save(const PDFDoc& doc, std::uint32_t flags) {
   const DocLock lock(&doc.GetSDFDoc(), true);
@@ -38,7 +38,7 @@ std::string Save(const PDFDoc& doc, std::uint32_t flags) {
 std::string MakeFile(std::uint32_t flags = SDF::SaveLinearized, bool encrypt = false) {
   SDF::PDFFile file;
   std::string kids;
-  for (std::uint32_t page = 1; page <= g_page_count; ++page) {
+  for (std::uint32_t page = 1; page <= s_page_count; ++page) {
     const int obj_num = static_cast<int>(10 + 2 * page);
     kids += std::to_string(obj_num) + " 0 R ";
     file.Add(obj_num, "<< /Type /Page /Parent 2 0 R /Resources <<>> /MediaBox [0 0 " +
@@ -47,7 +47,7 @@ std::string MakeFile(std::uint32_t flags = SDF::SaveLinearized, bool encrypt = f
     file.AddStream(obj_num + 1, "", GetContent(page));
   }
   file.Add(1, "<< /Type /Catalog /Pages 2 0 R /Outlines 3 0 R /PageMode /UseOutlines >>")
-      .Add(2, "<< /Type /Pages /Count " + std::to_string(g_page_count) + " /Kids [" + kids + "] >>")
+      .Add(2, "<< /Type /Pages /Count " + std::to_string(s_page_count) + " /Kids [" + kids + "] >>")
       .Add(3, "<< /First 4 0 R /Last 4 0 R /Count 1 >>")
       .Add(4, "<< /Title (One) /Parent 3 0 R >>")
       .AddStream(5, "/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", "x");
@@ -90,7 +90,7 @@ public:
     return download;
   }
   void ReleaseHeadAndTail(std::uint64_t head_chunks = 2) {
-    const std::uint64_t tail = (file.GetBytes().size() - 25600) / g_chunk;
+    const std::uint64_t tail = (file.GetBytes().size() - 25600) / s_chunk;
     file.Release([=](std::uint64_t chunk) { return chunk < head_chunks || chunk >= tail; });
   }
   Events Await(DownloadEvent::Type type, std::uint32_t page = 0) {
@@ -108,7 +108,7 @@ public:
   }
   void ExpectWholeDocument() {
     Await(DownloadEvent::e_outline);
-    for (std::uint32_t page = 1; page <= g_page_count; ++page) {
+    for (std::uint32_t page = 1; page <= s_page_count; ++page) {
       EXPECT_EQ(Count(Await(DownloadEvent::e_page, page), DownloadEvent::e_page, page), 1U) << page;
       EXPECT_TRUE(ReadPage(page) == GetContent(page)) << page;
     }
@@ -137,7 +137,7 @@ private:
     if (request.ranges.empty()) return;
     const auto offset = static_cast<std::uint64_t>(request.ranges[0].first);
     file.Admit(offset);
-    if (tamper && offset == 10 * g_chunk) tamper(request, response);
+    if (tamper && offset == 10 * s_chunk) tamper(request, response);
   }
 
   NetLib::TestServer m_server{[this](const auto& request, auto& response) { Serve(request, response); }};
@@ -154,7 +154,7 @@ TEST(LinearDownloaderThreads, ShowsTheFirstPageWhileTheRestIsHeldBack) {
     EXPECT_EQ(viewer.ReadPage(12), "");
     {
       const DocLock lock(&viewer.doc->GetSDFDoc(), false);
-      EXPECT_EQ(viewer.doc->GetPageCount(), g_page_count);
+      EXPECT_EQ(viewer.doc->GetPageCount(), s_page_count);
       EXPECT_TRUE(viewer.doc->GetSDFDoc().GetRoot()->FindObj("Outlines"));
     }
     viewer.file.ReleaseAll();
@@ -187,7 +187,7 @@ TEST_F(DownloadThumbnailsThreads, AreKeptWithoutWaitingForTheFile) {
 
 TEST(LinearDownloaderThreads, FetchesAFarPageBeforeThoseBetween) {
   Viewer viewer(MakeFile());
-  const std::uint64_t place = viewer.file.GetBytes().size() * 17 / g_page_count / g_chunk;
+  const std::uint64_t place = viewer.file.GetBytes().size() * 17 / s_page_count / s_chunk;
   viewer.current_page = 18;
   viewer.file.Release([=](std::uint64_t chunk) { return chunk < 5 || chunk + 1 >= place; });
   viewer.Open().RequestVisiblePages({18, 1000}, true);
@@ -237,7 +237,7 @@ TEST(LinearDownloaderThreads, SavesOnlyTheWholeDocument) {
     EXPECT_EQ(saved.find("FolivexDummy"), std::string::npos);
     viewer.doc.emplace(SDF::AsBytes(saved));
     EXPECT_FALSE(viewer.doc->GetSDFDoc().GetImpl().GetFileStructure().repaired);
-    for (std::uint32_t page = 1; page <= g_page_count; ++page)
+    for (std::uint32_t page = 1; page <= s_page_count; ++page)
       EXPECT_TRUE(viewer.ReadPage(page) == GetContent(page));
   }
 }
@@ -274,7 +274,7 @@ TEST(LinearDownloaderHostile, ReportsAServerThatLies) {
   } cases[] = {
       {[](In, Out out) { out.headers.find("ETag")->second = "2"; }, IRangeFetcher::s_missing_bytes},
       {[](In, Out out) { out.body += "longer"; }, IRangeFetcher::s_missing_bytes},
-      {[](In in, Out out) { NetLib::TestServer::IgnoreRange(in), out.body.resize(g_chunk); },
+      {[](In in, Out out) { NetLib::TestServer::IgnoreRange(in), out.body.resize(s_chunk); },
        IRangeFetcher::s_missing_bytes},
       {[](In in, Out) { NetLib::TestServer::IgnoreRange(in); },
        "Server returned an HTTP error code (400): \n"},
@@ -314,10 +314,10 @@ public:
   Rect GetPageBox(std::uint32_t) const override { return {0, 0, 5, 5}; }
   Page::Rotate GetPageRotation() const override { return Page::e_0; }
   std::vector<ByteRange> GetPageRanges(std::uint32_t page) const override {
-    return {{(5 + page) * g_chunk, 1}};
+    return {{(5 + page) * s_chunk, 1}};
   }
   std::vector<ByteRange> GetPageExtraRanges(std::uint32_t page) const override {
-    return {{(10 + page) * g_chunk, 1}};
+    return {{(10 + page) * s_chunk, 1}};
   }
   void Invalidate() override {}
   std::uint32_t GetPageObjNum(std::uint32_t page) const override { return m_obj_nums[page]; }
@@ -329,7 +329,7 @@ private:
 };
 
 TEST(LinearDownloaderThreads, LeavesPackagesToTheirHandler) {
-  Viewer viewer("PK\3\4%PDF-1.7\n" + MakeNoise(20 * g_chunk));
+  Viewer viewer("PK\3\4%PDF-1.7\n" + MakeNoise(20 * s_chunk));
   EXPECT_THAT([&] { viewer.MakeDownloader()->Open(); },
               ThrowsMessage<Common::Exception>(HasSubstr("Header not found")));
   SetPackageHandlerFactory([](LinearDownloader& d) -> std::unique_ptr<LinearHandler> {
@@ -356,7 +356,7 @@ TEST(LinearDownloaderThreads, LeavesPackagesToTheirHandler) {
 }
 
 TEST(LinearDownloaderThreads, SavesNoPlaceholdersOfPackages) {
-  Viewer viewer("PK\3\4" + MakeNoise(20 * g_chunk));
+  Viewer viewer("PK\3\4" + MakeNoise(20 * s_chunk));
   SetPackageHandlerFactory([](LinearDownloader& d) -> std::unique_ptr<LinearHandler> {
     return std::make_unique<PackageHandler>(d);
   });

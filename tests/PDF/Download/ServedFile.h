@@ -10,7 +10,7 @@
 
 namespace flx::PDF::Download {
 
-constexpr std::uint64_t g_chunk = ChunkStore::s_chunk_size;
+constexpr std::uint64_t s_chunk = ChunkStore::s_chunk_size;
 
 // Bytes that don't compress, and that a content stream may hold in a comment.
 inline std::string MakeNoise(std::size_t size, std::uint32_t seed = 1) {
@@ -61,8 +61,8 @@ public:
   }
   // Notes the request, and waits until it may pass.
   void Admit(std::uint64_t offset, const std::stop_token& cancel = {}) {
-    m_requests.Update([&](auto& chunks) { chunks.push_back(offset / g_chunk); });
-    m_rule.Await([&](const Rule& may_pass) { return may_pass(offset / g_chunk); }, cancel);
+    m_requests.Update([&](auto& chunks) { chunks.push_back(offset / s_chunk); });
+    m_rule.Await([&](const Rule& may_pass) { return may_pass(offset / s_chunk); }, cancel);
   }
   // The chunks that were asked for, once there are so many.
   std::vector<std::uint64_t> AwaitRequests(std::size_t count = 0) {

@@ -202,13 +202,13 @@ TEST(FontSubst, TakesAStandardFontWhereNoneIsInstalled) {
 
 TEST(RegisteredFonts, AreFoundByNameAndStyle) {
   RunInNewProcess([] {
-    EXPECT_TRUE(Lumora::RegisterFontFile("Heading", UString(g_dejavu_serif_bold, UString::e_utf8)));
-    EXPECT_TRUE(Lumora::RegisterFontFile("Body", UString(g_dejavu_serif, UString::e_utf8)));
+    EXPECT_TRUE(Lumora::RegisterFontFile("Heading", UString(s_dejavu_serif_bold, UString::e_utf8)));
+    EXPECT_TRUE(Lumora::RegisterFontFile("Body", UString(s_dejavu_serif, UString::e_utf8)));
     for (const char* const name :
          {"Heading", "Heading,Italic", "DejaVuSerif-Bold", "DejaVu Serif,BoldItalic"})
-      EXPECT_EQ(LookupRegisteredFont(name), FontFile{g_dejavu_serif_bold}) << name;
+      EXPECT_EQ(LookupRegisteredFont(name), FontFile{s_dejavu_serif_bold}) << name;
     for (const char* const name : {"ABCDEF+Body", "DejaVuSerif", "DejaVuSerif,Italic"})
-      EXPECT_EQ(LookupRegisteredFont(name), FontFile{g_dejavu_serif}) << name;
+      EXPECT_EQ(LookupRegisteredFont(name), FontFile{s_dejavu_serif}) << name;
     EXPECT_FALSE(LookupRegisteredFont("Other"));
   });
 }
@@ -228,7 +228,7 @@ TEST(RegisteredFonts, GoBeforeAllOthers) {
     EXPECT_EQ(doc.GetFont().GetSubstGlyphWidth('A'), 600);
     EXPECT_THAT(GetBox(doc.GetFont(), 'A'), Pointwise(DoubleNear(0.01), {0.0, 0.0, 30.0, 20.0}));
 
-    const UString mono(g_liberation_mono_italic, UString::e_utf8);
+    const UString mono(s_liberation_mono_italic, UString::e_utf8);
     EXPECT_THROW(Lumora::SetOrderingFontFile(6, mono), Common::Exception);
     EXPECT_TRUE(Lumora::SetOrderingFontFile(2, mono));
     FontDoc japan1(CIDFont("Unknown", "Japan1")), japan2(CIDFont("Unknown", "japan2"));

@@ -10,49 +10,49 @@ namespace {
 
 using testing::StartsWith;
 
-const std::string kText = "/FT /Tx /Rect [0 0 100 20] ", kLines = "/FT /Tx /Ff 4096 /Rect [0 0 40 50] ";
-const std::string kComb = kText + "/Ff 16777216 /MaxLen 5 ",
-                  kCombo = "/FT /Ch /Ff 131072 /Rect [0 0 100 20] ";
-const std::string kList = "/FT /Ch /Rect [0 0 100 44] /Opt [(a) (b) [(x) (c)] (d) (e)] ";
+const std::string s_text = "/FT /Tx /Rect [0 0 100 20] ", s_lines = "/FT /Tx /Ff 4096 /Rect [0 0 40 50] ";
+const std::string s_comb = s_text + "/Ff 16777216 /MaxLen 5 ",
+                  s_combo = "/FT /Ch /Ff 131072 /Rect [0 0 100 20] ";
+const std::string s_list = "/FT /Ch /Rect [0 0 100 44] /Opt [(a) (b) [(x) (c)] (d) (e)] ";
 
 TEST(FieldText, IsLaidOut) {
   const struct {
     std::string entries;
     const char* runs;
   } cases[] = {
-      {kText + "/V (abc)", "abc@1,6.5"},
-      {kText + "/DV (abc) /Q 1", "abc@41,6.5"},
-      {kText + "/V (abc) /Q 2 /BS << /S /B /W 2 >>", "abc@78,6.5"},
-      {kText + "/V (a b) /Q 2 /DA (/C 10 Tf 2 Tc 50 Tz)", "a b@87,6.5"},
-      {kText + "/V (abc) /DA (/Missing 10 Tf 1 0 0 1 50 50 Tm rg)", "abc@1,6.5"},
-      {kText + "/V (a\\r\\nb)", "a b@1,6.5"},
-      {kText + "/V (abc) /Ff 8192", "***@1,6.5"},
-      {kText + "/V /Name", ""},
-      {kComb + "/V (12)", "1@7,6.5 2@27,6.5"},
-      {kComb + "/V (12) /Q 1", "1@67,6.5 2@87,6.5"},
-      {kComb + "/V (123) /MaxLen 2", "1@22,6.5 2@72,6.5"},
-      {kComb + "/V (12) /MaxLen 0", "12@1,6.5"},
-      {kLines + "/V (ab)", "ab@3,36.5"},
-      {kLines + "/V (a\\r\\nb\\r\\rc)", "a@3,42 b@3,30 c@3,6"},
-      {kLines + "/V (ab cd efghijklm) /Rect [0 0 41 50]", "ab cd @3,42 efghij@3,30 klm@3,18"},
-      {kLines + "/V (a\\nb) /Q 2 /DA (/C 10 Tf 20 TL)", "a@31,42 b@31,22"},
-      {kLines + "/V (a\\nb) /MK << /BC [0] >>", "a@3,41 b@3,29"},
-      {kLines + "/V (abcdefgh) /Rect [0 0 2 20]", "a@3,12 b@3,0"},
-      {kCombo + "/Opt [(a) [(x) (Yes)]] /V (x)", "Yes@1,6.5"},
-      {kCombo + "/Opt [(a) (b)] /V [(b) (a)]", "b@1,6.5"},
-      {kCombo + "/Opt [(a) (b)] /V ()", ""},
-      {kList + "/V (nothing)", "a@3,30.5 b@3,18.5 c@3,6.5 d@3,-5.5"},
-      {kList + "/V [(d) (b)]", "b@3,30.5 c@3,18.5 d@3,6.5 e@3,-5.5"},
-      {kList + "/V (e)", "c@3,30.5 d@3,18.5 e@3,6.5"},
+      {s_text + "/V (abc)", "abc@1,6.5"},
+      {s_text + "/DV (abc) /Q 1", "abc@41,6.5"},
+      {s_text + "/V (abc) /Q 2 /BS << /S /B /W 2 >>", "abc@78,6.5"},
+      {s_text + "/V (a b) /Q 2 /DA (/C 10 Tf 2 Tc 50 Tz)", "a b@87,6.5"},
+      {s_text + "/V (abc) /DA (/Missing 10 Tf 1 0 0 1 50 50 Tm rg)", "abc@1,6.5"},
+      {s_text + "/V (a\\r\\nb)", "a b@1,6.5"},
+      {s_text + "/V (abc) /Ff 8192", "***@1,6.5"},
+      {s_text + "/V /Name", ""},
+      {s_comb + "/V (12)", "1@7,6.5 2@27,6.5"},
+      {s_comb + "/V (12) /Q 1", "1@67,6.5 2@87,6.5"},
+      {s_comb + "/V (123) /MaxLen 2", "1@22,6.5 2@72,6.5"},
+      {s_comb + "/V (12) /MaxLen 0", "12@1,6.5"},
+      {s_lines + "/V (ab)", "ab@3,36.5"},
+      {s_lines + "/V (a\\r\\nb\\r\\rc)", "a@3,42 b@3,30 c@3,6"},
+      {s_lines + "/V (ab cd efghijklm) /Rect [0 0 41 50]", "ab cd @3,42 efghij@3,30 klm@3,18"},
+      {s_lines + "/V (a\\nb) /Q 2 /DA (/C 10 Tf 20 TL)", "a@31,42 b@31,22"},
+      {s_lines + "/V (a\\nb) /MK << /BC [0] >>", "a@3,41 b@3,29"},
+      {s_lines + "/V (abcdefgh) /Rect [0 0 2 20]", "a@3,12 b@3,0"},
+      {s_combo + "/Opt [(a) [(x) (Yes)]] /V (x)", "Yes@1,6.5"},
+      {s_combo + "/Opt [(a) (b)] /V [(b) (a)]", "b@1,6.5"},
+      {s_combo + "/Opt [(a) (b)] /V ()", ""},
+      {s_list + "/V (nothing)", "a@3,30.5 b@3,18.5 c@3,6.5 d@3,-5.5"},
+      {s_list + "/V [(d) (b)]", "b@3,30.5 c@3,18.5 d@3,6.5 e@3,-5.5"},
+      {s_list + "/V (e)", "c@3,30.5 d@3,18.5 e@3,6.5"},
       {"/FT /Ch /V (a)", ""},
   };
   for (const auto& c : cases) EXPECT_EQ(FormPage(c.entries).Refresh().GetRuns(), c.runs) << c.entries;
-  EXPECT_EQ(FormPage(kText + "/V (abc)", "/Q 1").Refresh().GetRuns(), "abc@41,6.5");
+  EXPECT_EQ(FormPage(s_text + "/V (abc)", "/Q 1").Refresh().GetRuns(), "abc@41,6.5");
 }
 
 TEST(FieldText, ComesFromAStream) {
   for (const std::string text : {"", "abc"}) {
-    FormPage page(kText + "/V 6 0 R");
+    FormPage page(s_text + "/V 6 0 R");
     page.AddStream(6, "", text);
     EXPECT_EQ(page.Refresh().GetRuns(), text.empty() ? "" : "abc@1,6.5");
   }
@@ -69,13 +69,13 @@ TEST(FieldText, GetsASizeThatFits) {
     std::string entries;
     double size;
   } cases[] = {
-      {kText + "/V (abc)", 17},
-      {kText + "/V (0123456789)", 17 * 0.95 * 0.95},
-      {kLines + "/V (a)", 12},
-      {kLines + "/V (" + std::string(1000, 'a') + ")", 4},
-      {kList, 12},
-      {kList + "/Opt [[(x) (" + std::string(20, 'a') + ")]]", 8},
-      {kList + "/Opt [(" + std::string(999, 'a') + ")]", 4},
+      {s_text + "/V (abc)", 17},
+      {s_text + "/V (0123456789)", 17 * 0.95 * 0.95},
+      {s_lines + "/V (a)", 12},
+      {s_lines + "/V (" + std::string(1000, 'a') + ")", 4},
+      {s_list, 12},
+      {s_list + "/Opt [[(x) (" + std::string(20, 'a') + ")]]", 8},
+      {s_list + "/Opt [(" + std::string(999, 'a') + ")]", 4},
   };
   for (const auto& c : cases) {
     FormPage page(c.entries + " /DA (/C 0 Tf)");
@@ -106,7 +106,7 @@ TEST(FieldText, RunsFromRightToLeft) {
       {u"\u05D0\u05D1\n\u05D2\u05D3", "\u05D1\u05D0@3,42 \u05D3\u05D2@3,30"},
   };
   for (const auto& c : cases) {
-    FormPage page(kLines + "/Rect [0 0 200 50]");
+    FormPage page(s_lines + "/Rect [0 0 200 50]");
     page.GetField().SetValue(UString(c.value));
     EXPECT_THAT(page.Refresh().GetRuns(), StartsWith(c.shown));
   }
@@ -114,7 +114,7 @@ TEST(FieldText, RunsFromRightToLeft) {
 
 TEST(FieldText, UsesAnEmbeddedFontOnlyIfItHasAllCharacters) {
   // The save embeds the glyphs of the first value.
-  FormPage first(kText + "/V (abc)");
+  FormPage first(s_text + "/V (abc)");
   first.Refresh().GetRuns();
   SDF::Obj* const font = first.font.GetSDFObj();
   first.GetObj(5)->PutDict(SDF::e_DR)->PutDict(SDF::e_Font)->Put("C", font);
@@ -141,7 +141,7 @@ TEST(FieldText, UsesAnEmbeddedFontOnlyIfItHasAllCharacters) {
 
 TEST(FieldTextHostile, EndsWithAnyMeasures) {
   const std::string huge(300, '9'), value = "/V (" + std::string(200000, 'a') + ") ";
-  for (const std::string& kind : {kText, kLines, kComb + "/MaxLen 2000000000 ", kList}) {
+  for (const std::string& kind : {s_text, s_lines, s_comb + "/MaxLen 2000000000 ", s_list}) {
     for (const std::string& measures :
          {std::string("/Rect [0 0 0 0]"), "/Rect [0 0 " + huge + " " + huge + "]",
           "/BS << /W " + huge + " >>", std::string("/DA (/C -0.000001 Tf -5 TL 0 Tz)")}) {

@@ -16,7 +16,7 @@ namespace {
 using testing::ElementsAre;
 
 constexpr RGB gray = {190, 190, 190};
-constexpr char kBlends[] = "/ExtGState << /G << /BM /Multiply >> >>";
+constexpr char s_blends[] = "/ExtGState << /G << /BM /Multiply >> >>";
 
 // The page of 40 by 40 units lies at (12, 10), at zoom 1.
 struct ShownPage : ShownDoc {
@@ -137,7 +137,7 @@ TEST(View, FollowsItsOptions) {
        {0, 255, 255}},
   };
   for (const auto& c : cases) {
-    for (const char* resources : {"", kBlends}) {
+    for (const char* resources : {"", s_blends}) {
       DrawnPage page("1 0 0 rg -9 -9 20 20 re f", resources);
       ShownPage shown(page);
       c.set(shown.view);
@@ -273,7 +273,7 @@ TEST(ViewThread, NothingWaitsForAPassThatWaitsForTheDocument) {
 
 TEST(ViewThread, ShowsPartOfAPageThatIsComposited) {
   // The report of the stray operator is the moment between the two squares.
-  DrawnPage page("0 0 9 9 re f ET 20 20 9 9 re f", kBlends);
+  DrawnPage page("0 0 9 9 re f ET 20 20 9 9 re f", s_blends);
   ShownPage shown(page);
   Picture picture(64, 60);
   std::vector<RGB> seen;

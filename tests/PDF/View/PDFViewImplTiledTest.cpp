@@ -19,9 +19,9 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-constexpr PagePresentationMode kModes[] = {e_single_page,  e_single_continuous,
-                                           e_facing,       e_facing_continuous,
-                                           e_facing_cover, e_facing_continuous_cover};
+constexpr PagePresentationMode s_modes[] = {e_single_page,  e_single_continuous,
+                                            e_facing,       e_facing_continuous,
+                                            e_facing_cover, e_facing_continuous_cover};
 
 std::vector<TileId> GetIds(const std::vector<Tile>& tiles) {
   std::vector<TileId> ids;
@@ -69,7 +69,7 @@ void ActAtRandom(PDFViewImplTiled& view, std::mt19937& random) {
 // --- The picture
 
 TEST(TiledView, TilesJoinIntoAFreshDrawingWhateverTheReaderDoes) {
-  for (const PagePresentationMode mode : kModes) {
+  for (const PagePresentationMode mode : s_modes) {
     TiledDoc shown(7, mode, GetOddEntries);
     std::mt19937 random(mode);
     for (int step = 0; step < 150; ++step) {
@@ -222,7 +222,7 @@ TEST(TiledView, DrawsBothWaysAheadWhenSpreadsAreLargerThanTheView) {
 }
 
 TEST(TiledView, KeepsToItsBudgetAndComesToRest) {
-  for (const PagePresentationMode mode : kModes) {
+  for (const PagePresentationMode mode : s_modes) {
     // Tiles have 41,616 bytes. A view that lies across the grid touches 5 more than its area.
     for (const auto& [bytes, most] : {std::pair{0.0, 14}, {1e6, 29}}) {
       TiledDoc shown(40, mode);
@@ -426,7 +426,7 @@ TEST(TiledViewThread, EndsWhileItsJobWaitsForTheDocument) {
 }
 
 TEST(TiledViewThread, TakesRandomCallsWithoutWaiting) {
-  for (const PagePresentationMode mode : kModes) {
+  for (const PagePresentationMode mode : s_modes) {
     TiledDoc shown(7, mode, GetOddEntries);
     std::mt19937 random(100 + mode);
     for (int step = 0; step < 600; ++step) {

@@ -11,7 +11,7 @@ namespace {
 using namespace std::chrono_literals;
 using enum Download::DownloadEvent::Type;
 
-constexpr int g_page_count = 30;
+constexpr int s_page_count = 30;
 
 // Ends the program when a step hangs, and tells which.
 class Watchdog {
@@ -46,8 +46,8 @@ public:
 
 private:
   static std::string MakeFile(std::uint32_t flags) {
-    const PDFDoc doc(MakeNumberedFile(g_page_count, GetOddEntries).Bytes());
-    PadPages(doc, Download::g_chunk / 2);
+    const PDFDoc doc(MakeNumberedFile(s_page_count, GetOddEntries).Bytes());
+    PadPages(doc, Download::s_chunk / 2);
     return SaveToString(doc, flags);
   }
   void Serve(const httplib::Request& request, httplib::Response& response) const {
@@ -55,7 +55,7 @@ private:
     std::this_thread::sleep_for(3ms);
     if (request.path == "/whole") NetLib::TestServer::IgnoreRange(request);
     const auto offset = request.ranges.empty() ? 0 : request.ranges[0].first;
-    if (request.path == "/broken" && offset == 9 * std::int64_t{Download::g_chunk}) {
+    if (request.path == "/broken" && offset == 9 * std::int64_t{Download::s_chunk}) {
       response.status = 500;
     } else {
       ServeBytes(request.path == "/plain" ? m_plain : m_linearized, response);
@@ -94,7 +94,7 @@ private:
   static constexpr bool s_is_tiled = std::is_same_v<View, PDFViewImplTiled>;
 
   int Pick(int count) { return static_cast<int>(m_random() % count); }
-  int PickPage() { return Pick(g_page_count + 2); }
+  int PickPage() { return Pick(s_page_count + 2); }
   View& GetView() { return mp_viewer->view; }
 
   void MakeView() {
@@ -169,7 +169,7 @@ private:
     if (!doc) return;
     try {
       const DocLock lock = GetView().LockDoc();
-      doc->GetPage(1 + Pick(g_page_count)).GetSDFObj()->PutNumber("Rotate", 90 * Pick(4));
+      doc->GetPage(1 + Pick(s_page_count)).GetSDFObj()->PutNumber("Rotate", 90 * Pick(4));
       if (Pick(10) == 0) {
         EXPECT_EQ(SaveToString(*doc, 0).find("FolivexDummy"), std::string::npos);
       }
@@ -194,7 +194,7 @@ private:
 
   const SlowServer& m_server;
   std::mt19937 m_random;
-  PDFDoc m_local_doc{MakeNumberedFile(g_page_count).Bytes()};
+  PDFDoc m_local_doc{MakeNumberedFile(s_page_count).Bytes()};
   // No URL is open or being opened.
   std::atomic<bool> m_is_closed = true;
   std::atomic<int> m_open_requests = 0;

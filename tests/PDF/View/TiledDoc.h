@@ -76,7 +76,7 @@ private:
     const std::lock_guard lock(m_mutex);
     m_removals += std::to_string(key) + ':' + std::to_string(id) + ' ';
     std::erase_if(m_tiles, [&](const auto& entry) {
-      return (key == kAllGrids || key == entry.second.key) && (id == kAllTiles || id == entry.second.id);
+      return (key == s_all_grids || key == entry.second.key) && (id == s_all_tiles || id == entry.second.id);
     });
   }
 

@@ -129,7 +129,7 @@ Rect Appearance::DrawText(const TextEncoder& encoder, double size, const UString
   m_writer.WriteElement(m_builder.CreateTextBegin(encoder.GetFont(), size));
   const std::vector<std::u16string_view> lines = SplitTextLines(text.Units());
   for (std::size_t i = 0; i < lines.size(); ++i) {
-    if (i > 0) m_writer.WriteElement(m_builder.CreateTextNewLine(0, -size * g_line_spacing));
+    if (i > 0) m_writer.WriteElement(m_builder.CreateTextNewLine(0, -size * s_line_spacing));
     Element* const run = m_builder.CreateTextRun(encoder.Encode(lines[i]));
     if (i == 0) run->SetTextMatrix(matrix);
     m_writer.WriteElement(run);

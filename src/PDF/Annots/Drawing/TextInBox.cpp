@@ -17,9 +17,9 @@ using std::u16string_view;
 
 namespace {
 
-constexpr double kUsualSizes[] = {28, 26, 24, 22, 20, 18, 16, 14, 12, 11, 10, 9};
-constexpr double kSmallestSize = 8, kLargestAutomaticSize = 20;
-constexpr int kMaxShrinkingSteps = 200;
+constexpr double s_usual_sizes[] = {28, 26, 24, 22, 20, 18, 16, 14, 12, 11, 10, 9};
+constexpr double s_smallest_size = 8, s_largest_automatic_size = 20;
+constexpr int s_max_shrinking_steps = 200;
 
 // --- Tokens
 
@@ -77,7 +77,7 @@ public:
     for (const Token& word : m_words) m_widest_word = std::max(m_widest_word, word.width);
   }
 
-  static double GetPitch(double size) { return size < 1 ? 1 : size * g_line_spacing; }
+  static double GetPitch(double size) { return size < 1 ? 1 : size * s_line_spacing; }
   bool IsTooNarrow(double size) const { return size / 2 > GetLineWidth(size); }
   Layout LayOut(double size);
   bool Fits(double size) { return LayOut(size).overflow.empty(); }
@@ -155,12 +155,12 @@ TextFlow::Layout TextFlow::LayOut(double size) {
 
 // The start size counts as tried, and so does the usual size that it rounds down to.
 double TextFlow::FitSizeBelow(double start_size) {
-  const double* const end = std::end(kUsualSizes);
+  const double* const end = std::end(s_usual_sizes);
   const double* const tried = std::find_if(
-      kUsualSizes, end, [&](double size) { return !Common::DefinitelyLessThan(start_size, size); });
+      s_usual_sizes, end, [&](double size) { return !Common::DefinitelyLessThan(start_size, size); });
   if (tried == end) return start_size;
   const double* const fitting = std::find_if(tried + 1, end, [&](double size) { return Fits(size); });
-  return fitting == end ? kSmallestSize : *fitting;
+  return fitting == end ? s_smallest_size : *fitting;
 }
 
 double TextFlow::GetIndent(const Line& line, double size, int quadding) const {
@@ -174,7 +174,7 @@ void TextFlow::Write(const Layout& layout, double size, int quadding, ElementWri
                      ElementBuilder& builder) const {
   double baseline = m_box.height;
   for (const Line& line : layout.lines) {
-    baseline -= size * g_line_spacing;
+    baseline -= size * s_line_spacing;
     if (line.text.empty()) continue;
     Element* const run = builder.CreateTextRun(m_encoder.Encode(line.text), m_encoder.GetFont(), size);
     run->SetTextMatrix(m_box.GetTextMatrix(GetIndent(line, size, quadding), baseline));
@@ -213,7 +213,7 @@ Rect MeasureTextBlock(const TextEncoder& encoder, double font_size, const UStrin
   double width = 0;
   for (const u16string_view line : lines)
     width = std::max(width, std::fabs(encoder.GetWidth(line) * font_size));
-  return {0, 0, width, static_cast<double>(lines.size()) * font_size * g_line_spacing};
+  return {0, 0, width, static_cast<double>(lines.size()) * font_size * s_line_spacing};
 }
 
 Rect MeasureTextBlock(const Font& font, double font_size, const UString& text, bool unicode) {
@@ -238,7 +238,7 @@ double ShrinkFontSize(const TextEncoder& encoder, const UString& text, double st
                       const UprightBox& box) {
   const Rect block = MeasureTextBlock(encoder, 1, text);
   double size = start_size;
-  for (int step = 0; step < kMaxShrinkingSteps && std::isfinite(size); ++step) {
+  for (int step = 0; step < s_max_shrinking_steps && std::isfinite(size); ++step) {
     size *= 0.95;
     if (block.x2 * size <= 0.9 * box.width && block.y2 * size <= 0.9 * box.height) return size;
   }
@@ -267,8 +267,8 @@ void WriteTextInBox(const Rect& box, const UString& text, const Font& font, doub
   TextFlow flow(box, text, font, unicode, page);
   double size = font_size;
   if (size == 0)
-    size =
-        flow.Fits(kLargestAutomaticSize) ? kLargestAutomaticSize : flow.FitSizeBelow(kLargestAutomaticSize);
+    size = flow.Fits(s_largest_automatic_size) ? s_largest_automatic_size
+                                               : flow.FitSizeBelow(s_largest_automatic_size);
   flow.Write(flow.LayOut(size), size, quadding, writer, builder);
 }
 

@@ -13,7 +13,7 @@ class ElementBuilder;
 class ElementWriter;
 
 // From baseline to baseline, in font sizes.
-inline constexpr double g_line_spacing = 1.2;
+inline constexpr double s_line_spacing = 1.2;
 
 // Without their breaks. There is always one more than there are breaks.
 std::vector<std::u16string_view> SplitTextLines(std::u16string_view text);

@@ -11,7 +11,7 @@ namespace flx::PDF::Annots {
 
 namespace {
 
-constexpr LetterCodes kHighlightingModes = {"NIOP", Link::e_none};
+constexpr LetterCodes s_highlighting_modes = {"NIOP", Link::e_none};
 
 }  // namespace
 
@@ -45,11 +45,11 @@ void Link::RemoveAction() {
 }
 
 Link::HighlightingMode Link::GetHighlightingMode() const {
-  return static_cast<HighlightingMode>(kHighlightingModes.Read(&ANNOT_DICT, SDF::e_H));
+  return static_cast<HighlightingMode>(s_highlighting_modes.Read(&ANNOT_DICT, SDF::e_H));
 }
 
 void Link::SetHighlightingMode(HighlightingMode mode) {
-  kHighlightingModes.Write(ANNOT_DICT, SDF::e_H, mode);
+  s_highlighting_modes.Write(ANNOT_DICT, SDF::e_H, mode);
 }
 int Link::GetQuadPointCount() const { return CountQuads(ANNOT_DICT); }
 

@@ -42,9 +42,9 @@ void SetIconFitAlignment(SDF::Obj* annot, const Point& shares) {
   AppendNumbers(*GetIconFitDict(annot).PutArray(SDF::e_A), {{shares.x, shares.y}});
 }
 
-constexpr LetterCodes kHighlightingModes = {"NIOPT", Widget::e_invert};
-constexpr LetterCodes kScaleConditions = {"ABSN", Widget::e_always};
-constexpr LetterCodes kScaleTypes = {"AP", Widget::e_proportional};
+constexpr LetterCodes s_highlighting_modes = {"NIOPT", Widget::e_invert};
+constexpr LetterCodes s_scale_conditions = {"ABSN", Widget::e_always};
+constexpr LetterCodes s_scale_types = {"AP", Widget::e_proportional};
 
 }  // namespace
 
@@ -66,11 +66,11 @@ Widget Widget::Create(SDF::SDFDoc& doc, const Rect& rect, Field field) {
 Field Widget::GetField() const { return Field(&ANNOT_DICT); }
 
 Widget::HighlightingMode Widget::GetHighlightingMode() const {
-  return static_cast<HighlightingMode>(kHighlightingModes.Read(&ANNOT_DICT, SDF::e_H));
+  return static_cast<HighlightingMode>(s_highlighting_modes.Read(&ANNOT_DICT, SDF::e_H));
 }
 
 void Widget::SetHighlightingMode(HighlightingMode mode) {
-  kHighlightingModes.Write(ANNOT_DICT, SDF::e_H, mode);
+  s_highlighting_modes.Write(ANNOT_DICT, SDF::e_H, mode);
 }
 Action Widget::GetAction() const { return Action(ANNOT_DICT.FindObj(SDF::e_A)); }
 void Widget::SetAction(const Action& action) { PutOrErase(ANNOT_DICT, SDF::e_A, action.GetSDFObj()); }
@@ -113,18 +113,18 @@ int Widget::GetRotation() const { return GetIntegerOr(FindMKDict(mp_obj), SDF::e
 void Widget::SetRotation(int degrees) { GetMKDict(mp_obj).PutNumber(SDF::e_R, degrees); }
 
 Widget::ScaleCondition Widget::GetIconScaleCondition() const {
-  return static_cast<ScaleCondition>(kScaleConditions.Read(FindIconFitDict(mp_obj), "SW"));
+  return static_cast<ScaleCondition>(s_scale_conditions.Read(FindIconFitDict(mp_obj), "SW"));
 }
 
 void Widget::SetIconScaleCondition(ScaleCondition condition) {
-  kScaleConditions.Write(GetIconFitDict(mp_obj), "SW", condition);
+  s_scale_conditions.Write(GetIconFitDict(mp_obj), "SW", condition);
 }
 
 Widget::ScaleType Widget::GetIconScaleType() const {
-  return static_cast<ScaleType>(kScaleTypes.Read(FindIconFitDict(mp_obj), SDF::e_S));
+  return static_cast<ScaleType>(s_scale_types.Read(FindIconFitDict(mp_obj), SDF::e_S));
 }
 
-void Widget::SetIconScaleType(ScaleType type) { kScaleTypes.Write(GetIconFitDict(mp_obj), SDF::e_S, type); }
+void Widget::SetIconScaleType(ScaleType type) { s_scale_types.Write(GetIconFitDict(mp_obj), SDF::e_S, type); }
 double Widget::GetIconHorizontalLeftover() const { return GetIconFitAlignment(mp_obj).x; }
 void Widget::SetIconHorizontalLeftover(double share) {
   SetIconFitAlignment(mp_obj, {share, GetIconVerticalLeftover()});

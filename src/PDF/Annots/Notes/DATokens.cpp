@@ -20,12 +20,11 @@ bool IsNumber(std::string_view token) {
 }  // namespace
 
 std::vector<std::string_view> SplitDATokens(std::string_view da) {
-  constexpr std::string_view kBreaks = " \t\r\n\f\0/[]()<>"sv, kSpaces = kBreaks.substr(0, 6);
+  constexpr std::string_view breaks = " \t\r\n\f\0/[]()<>"sv, spaces = breaks.substr(0, 6);
   std::vector<std::string_view> tokens;
-  for (std::size_t start = 0; (start = da.find_first_not_of(kSpaces, start)) != da.npos;) {
-    const bool is_bracket = da[start] != '/' && kBreaks.find(da[start]) != kBreaks.npos;
-    const std::size_t end =
-        is_bracket ? start + 1 : std::min(da.find_first_of(kBreaks, start + 1), da.size());
+  for (std::size_t start = 0; (start = da.find_first_not_of(spaces, start)) != da.npos;) {
+    const bool is_bracket = da[start] != '/' && breaks.find(da[start]) != breaks.npos;
+    const std::size_t end = is_bracket ? start + 1 : std::min(da.find_first_of(breaks, start + 1), da.size());
     tokens.push_back(da.substr(start, end - start));
     start = end;
   }

@@ -33,7 +33,7 @@ namespace flx::PDF::Annots {
 
 namespace {
 
-constexpr double kMinHeight = 15, kMinLetterWidth = 5;
+constexpr double s_min_height = 15, s_min_letter_width = 5;
 
 struct Colors {
   ColorPt text, ground;
@@ -110,8 +110,8 @@ void RubberStamp::RefreshAppearanceImpl() {
 
   const UString text = GetDisplayText(DecodeName(GetIconName()));
   Rect rect = GetRect();
-  rect.x2 = std::max(rect.x2, rect.x1 + kMinLetterWidth * static_cast<double>(text.Length()));
-  rect.y2 = std::max(rect.y2, rect.y1 + kMinHeight);
+  rect.x2 = std::max(rect.x2, rect.x1 + s_min_letter_width * static_cast<double>(text.Length()));
+  rect.y2 = std::max(rect.y2, rect.y1 + s_min_height);
   const double radius = (rect.y2 - rect.y1) / 10, opacity = GetOpacity();
   const Colors colors = GetColors(GetIcon());
   Rect box = rect;

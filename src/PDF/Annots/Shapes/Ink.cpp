@@ -9,9 +9,9 @@ namespace flx::PDF::Annots {
 
 namespace {
 
-constexpr const char* kSmoothingKey = "__smooth_with_bezier_curve";
+constexpr const char* s_smoothing_key = "__smooth_with_bezier_curve";
 // The square of the distance by which a curve may miss a point.
-constexpr double kSmoothingError = 4;
+constexpr double s_smoothing_error = 4;
 
 SDF::Obj* FindPath(const SDF::Obj& annot, std::size_t index) {
   const SDF::Obj* const paths = SDF::FindArray(&annot, SDF::e_InkList);
@@ -21,7 +21,7 @@ SDF::Obj* FindPath(const SDF::Obj& annot, std::size_t index) {
 // These two return the box around the points that shape the path.
 Rect AddSmoothStroke(Appearance& appearance, const std::vector<Point>& points) {
   std::vector<Common::BezierSegment> curves;
-  Common::FitBezierCurves(points, kSmoothingError, curves);
+  Common::FitBezierCurves(points, s_smoothing_error, curves);
   Rect box = GetBoxAround({points.data(), 1}, 0);
   appearance.MoveTo(points[0]);
   for (const Common::BezierSegment& curve : curves) {
@@ -77,11 +77,13 @@ void Ink::SetPoint(std::uint32_t path, std::uint32_t index, const Point& point) 
 
 bool Ink::GetSmoothing() const {
   const SDF::Obj* const looks = SDF::FindDict(&ANNOT_DICT, SDF::e_MK);
-  const SDF::Obj* const smooths = looks ? looks->FindObj(kSmoothingKey) : nullptr;
+  const SDF::Obj* const smooths = looks ? looks->FindObj(s_smoothing_key) : nullptr;
   return !smooths || !smooths->IsBool() || smooths->GetBool();
 }
 
-void Ink::SetSmoothing(bool smooths) { FindOrPutDict(ANNOT_DICT, SDF::e_MK).PutBool(kSmoothingKey, smooths); }
+void Ink::SetSmoothing(bool smooths) {
+  FindOrPutDict(ANNOT_DICT, SDF::e_MK).PutBool(s_smoothing_key, smooths);
+}
 
 bool Ink::Erase(const Point& from, const Point& to, double half_width) {
   SDF::Obj* const paths = SDF::FindArray(&ANNOT_DICT, SDF::e_InkList);

@@ -16,8 +16,8 @@ using Common::Matrix2D;
 
 namespace {
 
-constexpr double kCaptionSize = 12;
-constexpr double kCos30 = std::numbers::sqrt3 / 2;
+constexpr double s_caption_size = 12;
+constexpr double s_cos30 = std::numbers::sqrt3 / 2;
 
 // A space whose x axis runs from one point towards the other, with the origin at the first; y is to the left.
 Matrix2D GetAxes(const Point& from, const Point& to) {
@@ -35,7 +35,7 @@ struct EndingShape {
 
 EndingShape GetShape(Line::EndingStyle style) {
   constexpr double diagonal = std::numbers::sqrt2, bar = 1 / 1.5;
-  constexpr Point end, base = {-kCos30, 0};
+  constexpr Point end, base = {-s_cos30, 0};
   switch (style) {
     case Line::e_square:
       return {{{-1, 0}, {-1, -0.5}, {0, -0.5}, {0, 0.5}, {-1, 0.5}, {-1, 0}}, {}, true};
@@ -48,9 +48,9 @@ EndingShape GetShape(Line::EndingStyle style) {
               {},
               true};
     case Line::e_open_arrow:
-      return {{end}, {{-kCos30, -0.5}, end, {-kCos30, 0.5}}};
+      return {{end}, {{-s_cos30, -0.5}, end, {-s_cos30, 0.5}}};
     case Line::e_closed_arrow:
-      return {{base, {-kCos30, -0.5}, end, {-kCos30, 0.5}, base}, {}, true};
+      return {{base, {-s_cos30, -0.5}, end, {-s_cos30, 0.5}, base}, {}, true};
     case Line::e_butt:
       return {{end}, {{0, -bar}, {0, bar}}};
     case Line::e_r_open_arrow:
@@ -58,7 +58,7 @@ EndingShape GetShape(Line::EndingStyle style) {
     case Line::e_r_closed_arrow:
       return {{base, {0, 0.5}, {0, -0.5}, base}, {}, true};
     case Line::e_slash:
-      return {{end}, {{bar / 2, -bar * kCos30}, {-bar / 2, bar * kCos30}}};
+      return {{end}, {{bar / 2, -bar * s_cos30}, {-bar / 2, bar * s_cos30}}};
     default:
       return {{end}};
   }
@@ -104,14 +104,14 @@ double LineDrawing::DrawCaption(double line_y) {
   const UString text = m_line.GetContents();
   if (text.IsEmpty()) return 0;
   const TextEncoder encoder = TextEncoder::ForCaption(GetDocOf(m_line), Font::e_helvetica, text);
-  const Rect block = MeasureTextBlock(encoder, kCaptionSize, text);
+  const Rect block = MeasureTextBlock(encoder, s_caption_size, text);
   const bool is_inline = m_line.GetCaptionPosition() == Line::e_inline;
-  const double pitch = kCaptionSize * g_line_spacing, further_lines = block.y2 - pitch;
+  const double pitch = s_caption_size * s_line_spacing, further_lines = block.y2 - pitch;
   const double first_baseline = is_inline ? further_lines / 2 - pitch / 3 : further_lines + 4;
   const Matrix2D offset(1, 0, 0, 1, (m_length - block.x2) / 2 + m_line.GetTextHOffset(),
                         line_y + first_baseline + m_line.GetTextVOffset());
   m_appearance.SetColor(GState::e_fill, m_line.GetColor(), m_line.GetColorCompNum());
-  m_appearance.Cover(m_appearance.DrawText(encoder, kCaptionSize, text, m_axes * offset));
+  m_appearance.Cover(m_appearance.DrawText(encoder, s_caption_size, text, m_axes * offset));
   return is_inline ? block.x2 + 3 : 0;
 }
 

@@ -9,14 +9,14 @@ namespace flx::PDF::Annots {
 
 namespace {
 
-constexpr double kPadding = 0.5, kSignWidth = 10, kSignHeight = 15;
+constexpr double s_padding = 0.5, s_sign_width = 10, s_sign_height = 15;
 
 // Without the room that an earlier refresh has added for the sign, and large enough to be seen.
 Rect GetCaretBox(const Caret& caret) {
   Rect box = caret.GetRect();
-  if (const Rect padding = caret.GetPadding(); padding.y1 > kPadding && padding.x2 > kPadding) {
+  if (const Rect padding = caret.GetPadding(); padding.y1 > s_padding && padding.x2 > s_padding) {
     box = caret.GetContentRect();
-    box.Inflate(kPadding);
+    box.Inflate(s_padding);
   }
   if (box.x2 - box.x1 < 1.99 || box.y2 - box.y1 < 1.99) box.Inflate(2);
   return box;
@@ -34,7 +34,7 @@ void DrawCaret(Appearance& appearance, const Rect& box) {
 }
 
 void DrawParagraphSign(Appearance& appearance, double right, double bottom) {
-  const double top = bottom + kSignHeight;
+  const double top = bottom + s_sign_height;
   appearance.GetState().SetLineWidth(1);
   appearance.AddPolyline({{{right - 1, bottom}, Point{right - 1, top}}});
   appearance.Stroke();
@@ -61,14 +61,14 @@ void Caret::RefreshAppearanceImpl() {
     appearance.SetColor(side, GetColor(), GetColorCompNum());
   appearance.SetOpacity(GetOpacity());
 
-  Rect rect = GetCaretBox(*this), content = rect, padding(kPadding, kPadding, kPadding, kPadding);
-  content.Inflate(-kPadding);
+  Rect rect = GetCaretBox(*this), content = rect, padding(s_padding, s_padding, s_padding, s_padding);
+  content.Inflate(-s_padding);
   DrawCaret(appearance, content);
   if (GetSymbol() == std::string_view("P")) {
-    rect.x2 += kSignWidth;
-    rect.y1 -= kSignHeight;
-    padding.x2 += kSignWidth;
-    padding.y1 += kSignHeight;
+    rect.x2 += s_sign_width;
+    rect.y1 -= s_sign_height;
+    padding.x2 += s_sign_width;
+    padding.y1 += s_sign_height;
     DrawParagraphSign(appearance, rect.x2, rect.y1);
   }
   SetRect(rect);

@@ -87,7 +87,7 @@ void ElementReaderImpl::Begin(SDF::Obj* content_stream, SDF::Obj* resources, OCG
 
 // Content that is being read already, and so would draw itself without end, gives an empty level.
 ElementReaderImpl::Level& ElementReaderImpl::OpenLevel(Source source, const GStateImpl* state) {
-  FLX_CHECK(m_level_count < g_max_content_levels, "Exceeds maximum nesting level");
+  FLX_CHECK(m_level_count < s_max_content_levels, "Exceeds maximum nesting level");
   if (!source.content || IsOpen(*source.container)) source = {.kind = source.kind};
   IRecordedContent* const records =
       source.content ? OpenRecords(m_level_count, *source.content, source.resources) : nullptr;

@@ -14,8 +14,8 @@ namespace flx::PDF {
 
 namespace {
 
-constexpr std::size_t g_max_saved_states = 100'000;
-constexpr std::size_t g_max_color_components = 32;
+constexpr std::size_t s_max_saved_states = 100'000;
+constexpr std::size_t s_max_color_components = 32;
 
 }  // namespace
 
@@ -97,7 +97,7 @@ void ElementReaderImpl::SkipUnknownOperator(std::string_view keyword) {
 
 void ElementReaderImpl::SaveState() {
   const std::size_t saved_states = mp_level->states_below + mp_element->GetStateCount() - m_level_count;
-  FLX_CHECK(saved_states < g_max_saved_states, "Exceeds maximum nesting level");
+  FLX_CHECK(saved_states < s_max_saved_states, "Exceeds maximum nesting level");
   mp_element->GroupBegin();
 }
 
@@ -143,8 +143,8 @@ void ElementReaderImpl::SetColorSpace(GState::Side side, Operands& operands) {
 
 void ElementReaderImpl::SetColor(GState::Side side, Operands& operands) {
   const bool has_pattern = operands.IsName(operands.Size() - 1);
-  operands.KeepLast(g_max_color_components + has_pattern);
-  std::array<double, g_max_color_components> numbers;
+  operands.KeepLast(s_max_color_components + has_pattern);
+  std::array<double, s_max_color_components> numbers;
   const std::span<double> components = std::span(numbers).first(operands.Size() - has_pattern);
   for (std::size_t i = 0; i < components.size(); ++i) components[i] = operands.GetNumber(i);
   if (!has_pattern) return mp_element->SetColor(side, components);

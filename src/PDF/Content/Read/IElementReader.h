@@ -25,7 +25,7 @@ class Context;
 }
 
 // How many levels of content may be open at once: a page, and the forms, masks, patterns and glyphs in it.
-inline constexpr int g_max_content_levels = 64;
+inline constexpr int s_max_content_levels = 64;
 
 // Delivers content element by element. Forms, soft masks, tiling patterns and Type 3 glyphs aren't flattened:
 // the caller enters those it cares for, reads them with Next, and leaves each with one End.

@@ -13,7 +13,7 @@ namespace {
 
 namespace Syntax = SDF::Syntax;
 
-constexpr std::size_t g_max_operand_items = 1 << 20;
+constexpr std::size_t s_max_operand_items = 1 << 20;
 
 // Leaves all arrays and dictionaries that are open.
 struct Interruption {};
@@ -117,7 +117,7 @@ std::optional<ContentScanner::Result> ContentScanner::ScanToken() {
 }
 
 ContentScanner::Result ContentScanner::ReadOperator() {
-  m_items_left = g_max_operand_items;
+  m_items_left = s_max_operand_items;
   for (;;) {
     if (!m_checks_pdfa && ScanWindow()) return Result::found;
     if (const std::optional<Result> result = ScanToken()) return *result;

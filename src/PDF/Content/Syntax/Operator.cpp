@@ -10,7 +10,7 @@ constexpr struct Keyword {
   std::string_view text;
   Operator op;
   std::uint8_t operand_count;
-} g_keywords[] = {
+} s_keywords[] = {
     {"q", Operator::save, 0},
     {"Q", Operator::restore, 0},
     {"cm", Operator::concat, 6},
@@ -89,18 +89,18 @@ constexpr struct Keyword {
 
 }  // namespace
 
-constexpr std::array<OperatorInfo, 1 << g_operator_slot_bits> g_operator_slots = [] {
-  std::array<OperatorInfo, 1 << g_operator_slot_bits> slots{};
-  for (const Keyword& keyword : g_keywords) {
+constexpr std::array<OperatorInfo, 1 << s_operator_slot_bits> s_operator_slots = [] {
+  std::array<OperatorInfo, 1 << s_operator_slot_bits> slots{};
+  for (const Keyword& keyword : s_keywords) {
     const std::uint32_t code = PackKeyword(keyword.text);
     slots[GetOperatorSlot(code)] = {code, keyword.op, keyword.operand_count};
   }
   return slots;
 }();
 
-static_assert(std::count_if(g_operator_slots.begin(), g_operator_slots.end(),
+static_assert(std::count_if(s_operator_slots.begin(), s_operator_slots.end(),
                             [](const OperatorInfo& info) { return info.code != 0; }) ==
-                  std::ssize(g_keywords),
+                  std::ssize(s_keywords),
               "Two operators share a slot: GetOperatorSlot needs another factor");
 
 OperatorInfo FindOperator(std::string_view keyword) {
@@ -109,7 +109,7 @@ OperatorInfo FindOperator(std::string_view keyword) {
 
 bool IsMisspeltOperator(std::string_view keyword) {
   for (std::size_t length = 1; length <= keyword.size(); ++length) {
-    const auto count = std::count_if(std::begin(g_keywords), std::end(g_keywords), [&](const Keyword& known) {
+    const auto count = std::count_if(std::begin(s_keywords), std::end(s_keywords), [&](const Keyword& known) {
       return known.text.starts_with(keyword.substr(0, length));
     });
     if (count <= 1) return count == 1;

@@ -64,14 +64,14 @@ constexpr std::uint32_t PackKeyword(std::string_view keyword) {
 }
 
 // Each operator has a slot of its own.
-inline constexpr int g_operator_slot_bits = 9;
+inline constexpr int s_operator_slot_bits = 9;
 constexpr std::size_t GetOperatorSlot(std::uint32_t code) {
-  return (code * 0x8A9A021Fu) >> (32 - g_operator_slot_bits);
+  return (code * 0x8A9A021Fu) >> (32 - s_operator_slot_bits);
 }
-extern const std::array<OperatorInfo, 1 << g_operator_slot_bits> g_operator_slots;
+extern const std::array<OperatorInfo, 1 << s_operator_slot_bits> s_operator_slots;
 
 inline OperatorInfo FindOperator(std::uint32_t code) {
-  const OperatorInfo& info = g_operator_slots[GetOperatorSlot(code)];
+  const OperatorInfo& info = s_operator_slots[GetOperatorSlot(code)];
   return info.code == code ? info : OperatorInfo();
 }
 OperatorInfo FindOperator(std::string_view keyword);

@@ -48,7 +48,7 @@ std::vector<const Obj*> GetContentStreams(const Obj& holder) {
 void CopyNamedResources(Obj& holder, const ContentResources& outer, std::vector<Obj*>& waiting) {
   Obj& own = *holder.PutDict(SDF::e_Resources);
   const auto copy = [&](const SDF::Name& name) {
-    for (const SDF::StdName category : g_resource_categories) {
+    for (const SDF::StdName category : s_resource_categories) {
       int level = 0;
       Obj* resource = outer.Find(category, name, &level);
       if (!resource || GetCategory(own, category).FindObj(name)) continue;

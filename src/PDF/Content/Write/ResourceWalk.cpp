@@ -66,7 +66,7 @@ void ResourceWalk::AddResources(const Obj* resources) {
     const Obj* const next = waiting.back();
     waiting.pop_back();
     if (!SDF::Exists(next) || !m_searched_resources.insert(next->GetDirect()).second) continue;
-    for (const SDF::StdName category : g_resource_categories) {
+    for (const SDF::StdName category : s_resource_categories) {
       const Obj* const names = FindResourceCategory(next, category);
       if (!names) continue;
       m_reached.insert(names->GetDirect());

@@ -7,7 +7,7 @@
 namespace flx::PDF {
 
 // The keys of a resource dictionary under which content finds names.
-inline constexpr SDF::StdName g_resource_categories[] = {SDF::e_ColorSpace, SDF::e_ExtGState,  SDF::e_Font,
+inline constexpr SDF::StdName s_resource_categories[] = {SDF::e_ColorSpace, SDF::e_ExtGState,  SDF::e_Font,
                                                          SDF::e_Pattern,    SDF::e_Properties, SDF::e_Shading,
                                                          SDF::e_XObject};
 

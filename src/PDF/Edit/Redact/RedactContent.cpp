@@ -335,7 +335,7 @@ Coverage LevelRedactor::RedactForm(const Element& form, const Rect& box, Coverag
 // The reader has just entered the stream.
 bool LevelRedactor::RedactStream(Obj& stream, const RedactRegions& regions, const Rect& clip,
                                  bool must_rewrite) {
-  FLX_CHECK(++m_work.entered_count <= g_max_entered_streams, "The page draws too many forms");
+  FLX_CHECK(++m_work.entered_count <= s_max_entered_streams, "The page draws too many forms");
   // One redaction would be written over the other.
   const bool is_new = m_work.open_streams.insert(stream.GetDirect()).second;
   FLX_CHECK(is_new, "A form is part of its own mask or pattern");

@@ -166,7 +166,7 @@ void ContentReplacer::WriteRegionText(const Page& page, const TextRegion& region
     state.SetFillColorSpace(style.color_space);
     state.SetFillColor(style.color);
   }
-  state.SetLeading(g_line_spacing * style.font_size);
+  state.SetLeading(s_line_spacing * style.font_size);
   writer.WriteElement(begin);
   LayoutTextInBox(TransformRectBBox({}, region.rect), region.text, font, style.font_size, -1, writer, builder,
                   true);

@@ -155,7 +155,7 @@ void ReplacementPlanner::ScanContent() {
     if (type == Element::e_text) ScanText(*element);
     if (type == Element::e_image) ScanImage(*element, index);
     if (type == Element::e_form) {
-      FLX_CHECK(++m_entered_count <= g_max_entered_streams, "The page draws too many forms");
+      FLX_CHECK(++m_entered_count <= s_max_entered_streams, "The page draws too many forms");
       m_reader.FormBegin();
       ScanContent();
     }

@@ -24,7 +24,7 @@ namespace {
 constexpr std::size_t s_max_copied_names = 64;
 
 bool IsStampCategory(SDF::StdName category) {
-  return std::count(std::begin(g_stamp_categories), std::end(g_stamp_categories), category) > 0;
+  return std::count(std::begin(s_stamp_categories), std::end(s_stamp_categories), category) > 0;
 }
 
 // With those that content without resources of its own takes from the page. None where that can't be told.
@@ -45,7 +45,7 @@ std::optional<std::set<std::string>> FindNeededNames(const Obj& page, const Obj&
   while (is_known && !waiting.empty()) {
     const std::string name = std::move(waiting.back());
     waiting.pop_back();
-    for (const SDF::StdName category : g_resource_categories) {
+    for (const SDF::StdName category : s_resource_categories) {
       const Obj* const names = FindResourceCategory(&resources, category);
       Obj* const resource = names ? names->FindObj(name) : nullptr;
       if (const Obj* const holder = resource ? FindContentHolder(category, *resource) : nullptr)
@@ -75,7 +75,7 @@ std::unique_ptr<Obj> CopyCategory(const Obj& page, const Obj& resources, SDF::St
 
 Obj& CopyResources(Obj& page, Obj& shared) {
   auto copy = std::make_unique<SDF::Dict>();
-  for (const SDF::StdName category : g_resource_categories) {
+  for (const SDF::StdName category : s_resource_categories) {
     const Obj* const names = FindResourceCategory(&shared, category);
     if (!names) continue;
     if (IsStampCategory(category)) {
@@ -96,7 +96,7 @@ Obj& MakeResourcesOwn(Obj& page) {
   if (!resources) return *page.PutDict(SDF::e_Resources);
   if (resources->IsIndirect() || resources != page.FindObj(SDF::e_Resources))
     return CopyResources(page, *resources);
-  for (const SDF::StdName category : g_stamp_categories) {
+  for (const SDF::StdName category : s_stamp_categories) {
     const Obj* const names = FindResourceCategory(resources, category);
     if (names && names->IsIndirect())
       resources->Put(category, CopyCategory(page, *resources, category).release());

@@ -7,7 +7,7 @@
 namespace flx::PDF::stamper {
 
 // Where a stamp puts its names.
-inline constexpr SDF::StdName g_stamp_categories[] = {SDF::e_XObject, SDF::e_ExtGState};
+inline constexpr SDF::StdName s_stamp_categories[] = {SDF::e_XObject, SDF::e_ExtGState};
 
 // Gives the page resources in which those categories can change without any other page noticing.
 SDF::Obj& MakeResourcesOwn(SDF::Obj& page);

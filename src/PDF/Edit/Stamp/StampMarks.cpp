@@ -91,7 +91,7 @@ void DeleteStampsOfPage(Obj& page) {
   }
   RemovePageContent(page, IsMarked);
   for (const std::string& name : CollectContentNames(page)) unused.erase(name);
-  for (const SDF::StdName category : g_stamp_categories) {
+  for (const SDF::StdName category : s_stamp_categories) {
     Obj* const names = FindResourceCategory(&resources, category);
     if (!names) continue;
     for (const std::string& name : unused) names->Erase(name);

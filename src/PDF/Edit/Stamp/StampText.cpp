@@ -55,7 +55,7 @@ void StampText::AlignLines(Stamper::TextAlignment alignment) {
 
 Rect StampText::UniteLines() const {
   const auto place = [&](std::size_t i) {
-    const Matrix2D shift(1, 0, 0, 1, m_lines[i].indent, -g_line_spacing * static_cast<double>(i));
+    const Matrix2D shift(1, 0, 0, 1, m_lines[i].indent, -s_line_spacing * static_cast<double>(i));
     return m_lines[i].box.Transform(m_rotation * shift);
   };
   // The first line counts even when it is blank.
@@ -74,7 +74,7 @@ SDF::Obj& StampText::CreateForm(SDF::SDFDoc& doc, double size, const ColorPt& rg
   for (std::size_t i = 0; i < m_lines.size(); ++i) {
     if (i > 0) {
       const double dx = m_lines[i].indent - m_lines[i - 1].indent;
-      writer.WriteElement(builder.CreateTextNewLine(dx * size, -g_line_spacing * size));
+      writer.WriteElement(builder.CreateTextNewLine(dx * size, -s_line_spacing * size));
     }
     Element* const run = builder.CreateUnicodeTextRun(m_lines[i].text);
     if (i == 0) run->SetTextMatrix(m_rotation * Matrix2D(1, 0, 0, 1, m_lines[0].indent * size, 0));

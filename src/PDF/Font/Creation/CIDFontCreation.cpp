@@ -25,13 +25,13 @@ using SDF::SDFDoc;
 
 namespace {
 
-constexpr std::size_t g_cid_count = 0x10000;
+constexpr std::size_t s_cid_count = 0x10000;
 
 // --- From a program
 
 // By glyph index, in thousandths of the font size. Never empty.
 std::vector<double> ReadAdvances(FT_Face face) {
-  std::vector<double> advances(std::clamp<FT_Long>(face->num_glyphs, 1, g_cid_count));
+  std::vector<double> advances(std::clamp<FT_Long>(face->num_glyphs, 1, s_cid_count));
   for (std::size_t glyph = 0; glyph < advances.size(); ++glyph) {
     FT_Fixed advance = 0;
     if (FT_Get_Advance(face, glyph, FT_LOAD_NO_SCALE, &advance) == 0)
@@ -48,18 +48,18 @@ void ForEachCharacter(FT_Face face, const Visit& visit) {
   FT_UInt glyph = 0;
   for (FT_ULong code = FT_Get_First_Char(face, &glyph); glyph != 0 && code <= 0x10FFFF;
        code = FT_Get_Next_Char(face, code, &glyph)) {
-    if (glyph < g_cid_count) visit(static_cast<char32_t>(code), static_cast<std::uint16_t>(glyph));
+    if (glyph < s_cid_count) visit(static_cast<char32_t>(code), static_cast<std::uint16_t>(glyph));
   }
 }
 
 // The glyph index of each UTF-16 unit in the face's best character map.
 std::vector<std::uint16_t> MapUnitsToGlyphs(FT_Face face) {
   const bool has_symbols = FontSupport::SelectUnicodeCharMap(face) == FontSupport::e_windows_symbol;
-  std::vector<std::uint16_t> glyphs(g_cid_count);
+  std::vector<std::uint16_t> glyphs(s_cid_count);
   ForEachCharacter(face, [&](char32_t character, std::uint16_t glyph) {
-    if (character < g_cid_count) glyphs[character] = glyph;
+    if (character < s_cid_count) glyphs[character] = glyph;
   });
-  for (std::uint32_t code = 0; has_symbols && 0xF000 + code < g_cid_count; ++code)
+  for (std::uint32_t code = 0; has_symbols && 0xF000 + code < s_cid_count; ++code)
     glyphs[code] = FontSupport::FindGlyphOrSymbol(face, code);
   return glyphs;
 }
@@ -204,7 +204,7 @@ void Font::WriteFontEncodingSimple(Filters::FilterWriter& writer) const {
   if (GetType() == e_Type0) return GetDescendant().WriteFontEncodingSimple(writer);
   const Fnt::FontProgram* const program = mp_impl->LoadFontFace();
   writer.WriteBuffer(ToBigEndian(program ? MapUnitsToGlyphs(program->Borrow().Get())
-                                         : std::vector<std::uint16_t>(g_cid_count)));
+                                         : std::vector<std::uint16_t>(s_cid_count)));
   writer.FlushAll();
 }
 

@@ -33,7 +33,7 @@ std::map<std::uint16_t, std::uint32_t> FindCodesByCID(const Font& font, const Co
   for (const CharCode& code : codes) {
     const std::uint32_t cid = font.IsSimple() ? code.value : font.MapToCID(code.value);
     if (cid > (font.IsSimple() ? 0xFF : 0xFFFF)) continue;
-    codes_by_cid.emplace(font.IsSimple() && cid == 0 ? g_cid_of_code_0 : cid, code.value);
+    codes_by_cid.emplace(font.IsSimple() && cid == 0 ? s_cid_of_code_0 : cid, code.value);
   }
   return codes_by_cid;
 }
@@ -112,7 +112,7 @@ void PutEncoding(const Font& font, const Subset& subset, Obj& type0_font, Obj& d
   descendant.Put(SDF::e_CIDSystemInfo, info);
   if (!old_descendant) {
     type0_font.Put(SDF::e_Encoding,
-                   CreateOneByteCMap(doc, info, subset.widths_by_cid.contains(g_cid_of_code_0)));
+                   CreateOneByteCMap(doc, info, subset.widths_by_cid.contains(s_cid_of_code_0)));
     return;
   }
   CopyEntries(static_cast<const Type0Font&>(*font.GetImpl()).GetEntries(), type0_font, {SDF::e_Encoding});

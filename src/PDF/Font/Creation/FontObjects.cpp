@@ -156,7 +156,7 @@ Obj* CreateOneByteCMap(SDFDoc& doc, Obj* system_info, bool shows_code_0) {
       "%%IncludeResource: ProcSet (CIDInit)\n%%BeginResource: CMap (Identity)\n"
       "%%Title: (Identity-H Folivex Identity 0)\n%%Version: 1.0\n%%EndComments\n";
   const std::string ranges =
-      shows_code_0 ? "2 begincidrange\n<00> <00> " + std::to_string(g_cid_of_code_0) + "\n<01> <FF> 1"
+      shows_code_0 ? "2 begincidrange\n<00> <00> " + std::to_string(s_cid_of_code_0) + "\n<01> <FF> 1"
                    : "1 begincidrange\n<00> <FF> 0";
   const std::string body =
       "/CMapVersion 1.0 def\n/CMapType 1 def\n/XUID [1 10 25404 9999] def\n/WMode 0 def\n"

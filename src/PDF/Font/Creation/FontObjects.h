@@ -38,6 +38,6 @@ SDF::Obj* CreateIdentityToUnicodeCMap(SDF::SDFDoc& doc);
 // An encoding whose codes have one byte and are their own CIDs. CID 0 means a missing glyph, so a font that
 // shows code 0 gives it another.
 SDF::Obj* CreateOneByteCMap(SDF::SDFDoc& doc, SDF::Obj* system_info, bool shows_code_0);
-inline constexpr std::uint16_t g_cid_of_code_0 = 256;
+inline constexpr std::uint16_t s_cid_of_code_0 = 256;
 
 }  // namespace flx::PDF::Fnt

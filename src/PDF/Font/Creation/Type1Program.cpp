@@ -16,7 +16,7 @@ void Require(bool holds, const char* condition, const char* message) {
 
 // --- PFB: segments, each with a marker, its type and its length in front
 
-constexpr std::uint8_t g_segment_marker = 0x80;
+constexpr std::uint8_t s_segment_marker = 0x80;
 enum SegmentType { e_text = 1, e_binary = 2 };
 
 // Moves the next segments of this type, at least one, from the file into the program. Answers their length.
@@ -24,10 +24,10 @@ std::size_t TakeSegments(std::span<const std::uint8_t>& file, SegmentType type,
                          std::vector<std::uint8_t>& program) {
   constexpr std::size_t header_size = 6;
   const std::size_t start = program.size();
-  Require(file.size() >= 2 && file[0] == g_segment_marker, "r.Get() == 0x80", "Could not parse PFB font");
+  Require(file.size() >= 2 && file[0] == s_segment_marker, "r.Get() == 0x80", "Could not parse PFB font");
   Require(file[1] == type && file.size() >= header_size,
           type == e_text ? "r.Get() == 0x01" : "r.Get() == 0x02", "Could not parse PFB font");
-  while (file.size() >= header_size && file[0] == g_segment_marker && file[1] == type) {
+  while (file.size() >= header_size && file[0] == s_segment_marker && file[1] == type) {
     const std::size_t length = file[2] | file[3] << 8 | file[4] << 16 | std::uint32_t{file[5]} << 24;
     const auto segment = file.subspan(header_size, std::min(length, file.size() - header_size));
     program.insert(program.end(), segment.begin(), segment.end());
@@ -88,9 +88,9 @@ Type1Program ReadPFA(std::span<const std::uint8_t> file) {
 }  // namespace
 
 Type1Program ReadType1Program(std::span<const std::uint8_t> file) {
-  Require(!file.empty() && (file[0] == g_segment_marker || file[0] == '%'), "false",
+  Require(!file.empty() && (file[0] == s_segment_marker || file[0] == '%'), "false",
           "Could not parse Type1 font");
-  return file[0] == g_segment_marker ? ReadPFB(file) : ReadPFA(file);
+  return file[0] == s_segment_marker ? ReadPFB(file) : ReadPFA(file);
 }
 
 }  // namespace flx::PDF::Fnt

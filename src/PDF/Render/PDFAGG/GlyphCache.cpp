@@ -9,7 +9,7 @@ namespace flx::PDF {
 namespace {
 
 // Text along a curve has another matrix for each glyph.
-constexpr std::size_t g_max_sizes = 8;
+constexpr std::size_t s_max_sizes = 8;
 
 }  // namespace
 
@@ -57,7 +57,7 @@ const KeptOutline& GlyphCache::GetKeptOutline(Glyph& glyph, const Common::Matrix
   for (const Glyph::Size& size : sizes) {
     if (size.matrix == key) return size.outline;
   }
-  if (sizes.size() == g_max_sizes) {
+  if (sizes.size() == s_max_sizes) {
     AddBytes(-static_cast<std::ptrdiff_t>(sizes.front().outline.byte_size()));
     sizes.erase(sizes.begin());
   }

@@ -5,7 +5,7 @@
 namespace flx::PDF {
 namespace {
 
-constexpr std::uint64_t s_budget = 48 << 20;
+constexpr std::uint64_t s_kept_bytes = 48 << 20;
 // Drawing a larger one takes longer than reading it.
 constexpr std::uint64_t s_max_loaded_size = 128 << 10;
 
@@ -20,8 +20,8 @@ CachedImage* ImageStore::Add(const Key& key, const CachedImage& image) {
   // The size of the levels would overflow for some.
   const double pixels =
       static_cast<double>(image.m_width >> image.m_first_level) * (image.m_height >> image.m_first_level);
-  if (pixels > 8 * s_budget || image.GetTotalSize() > s_budget) return nullptr;
-  if (m_size + image.GetTotalSize() > s_budget) Clear();
+  if (pixels > 8 * s_kept_bytes || image.GetTotalSize() > s_kept_bytes) return nullptr;
+  if (m_size + image.GetTotalSize() > s_kept_bytes) Clear();
   Entry entry = {std::make_unique<CachedImage>(image), AlignedBuffer<64>(image.GetTotalSize())};
   entry.image->m_pixels = entry.levels.Data();
   Entry& place = m_entries[key];

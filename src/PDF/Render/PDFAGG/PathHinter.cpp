@@ -11,20 +11,20 @@ namespace flx::PDF {
 namespace {
 using Common::Point;
 
-constexpr std::int64_t g_pixel = 512;
-constexpr double g_max_fixed = 1047483640;
-constexpr std::int64_t g_unbounded = std::numeric_limits<std::int64_t>::max() / 2;
+constexpr std::int64_t s_pixel = 512;
+constexpr double s_max_fixed = 1047483640;
+constexpr std::int64_t s_unbounded = std::numeric_limits<std::int64_t>::max() / 2;
 // Text that was turned into outlines, and intricate art, would only be bent.
-constexpr double g_max_complexity = 5.3;
+constexpr double s_max_complexity = 5.3;
 // A filled rectangle keeps its size unless one side is longer.
-constexpr std::int64_t g_min_resized_side = 15 * g_pixel;
+constexpr std::int64_t s_min_resized_side = 15 * s_pixel;
 // Snapping the lines of smaller polygons would collapse their thin parts.
-constexpr std::int64_t g_min_snapped_polygon = 7680 * g_pixel;
+constexpr std::int64_t s_min_snapped_polygon = 7680 * s_pixel;
 // Filled rectangles that are no further apart are meant to touch.
-constexpr std::int64_t g_max_gap = g_pixel / 16;
+constexpr std::int64_t s_max_gap = s_pixel / 16;
 
 // Halves go the same way on both sides of 0, or a picture would depend on where its buffer begins.
-std::int64_t RoundToPixel(std::int64_t value) { return (value + g_pixel / 2) & -g_pixel; }
+std::int64_t RoundToPixel(std::int64_t value) { return (value + s_pixel / 2) & -s_pixel; }
 
 // The axis on which a line that is upright or level, or very nearly, has one position.
 std::optional<int> FindCrossAxis(Point step) {
@@ -46,7 +46,7 @@ void PathHinter::Reset() {
 }
 
 void PathHinter::PushUnboundedClip() {
-  const Interval all{-g_unbounded, g_unbounded};
+  const Interval all{-s_unbounded, s_unbounded};
   m_clips.push_back({all, all});
 }
 
@@ -55,7 +55,7 @@ void PathHinter::PopClip() {
 }
 
 void PathHinter::PushOffset(int x, int y) {
-  m_offsets.push_back({m_offsets.back()[0] + x * g_pixel, m_offsets.back()[1] + y * g_pixel});
+  m_offsets.push_back({m_offsets.back()[0] + x * s_pixel, m_offsets.back()[1] + y * s_pixel});
 }
 
 void PathHinter::PopOffset() {
@@ -83,7 +83,7 @@ void PathHinter::HintRect(std::array<Point, 4>& corners) {
 bool PathHinter::HintStroke(PathView path, const Common::Matrix2D& to_device, double& width) {
   m_path.AssignStroke(path, to_device);
   const bool starts_well = !path.types.empty() && (path.types[0] == e_moveto || path.types[0] == e_rect);
-  if (!starts_well || m_path.GetComplexity() >= g_max_complexity) return false;
+  if (!starts_well || m_path.GetComplexity() >= s_max_complexity) return false;
 
   // A line of odd width fills whole pixels when it runs through their centres.
   const double whole_width = std::max(std::floor(width + 0.75), 1.0);
@@ -122,15 +122,15 @@ bool PathHinter::MeetsClip(const Rect& device_box) const {
   const auto meets = [this](int axis, double low, double high) {
     const Interval clip = m_clips.back()[axis];
     const Fixed offset = m_offsets.back()[axis];
-    return clip.size() > 0 && low * g_pixel <= static_cast<double>(clip.high - offset) &&
-           high * g_pixel >= static_cast<double>(clip.low - offset);
+    return clip.size() > 0 && low * s_pixel <= static_cast<double>(clip.high - offset) &&
+           high * s_pixel >= static_cast<double>(clip.low - offset);
   };
   return meets(0, device_box.x1, device_box.x2) && meets(1, device_box.y1, device_box.y2);
 }
 
 bool PathHinter::Hint(FillRule rule, bool clipping) {
   if (m_path.point_count() == 0 || !ToFixed()) return false;
-  if (m_path.GetComplexity() >= g_max_complexity) {
+  if (m_path.GetComplexity() >= s_max_complexity) {
     if (clipping) NarrowClip(BoundsOf(m_exact));
     return false;
   }
@@ -143,7 +143,7 @@ bool PathHinter::Hint(FillRule rule, bool clipping) {
   };
   const auto [width, height] = BoundsOf(m_exact);
   const bool snaps_lines =
-      turn != 0 && (clipping || std::min(width.size(), height.size()) > g_min_snapped_polygon);
+      turn != 0 && (clipping || std::min(width.size(), height.size()) > s_min_snapped_polygon);
   for (const DevicePath::Subpath& subpath : subpaths) {
     if (is_resized(subpath)) {
       SnapRectangle(subpath.first_point, clipping, turn);
@@ -168,8 +168,8 @@ bool PathHinter::ToFixed() {
   m_exact.resize(m_path.point_count());
   for (std::size_t i = 0; i < m_exact.size(); ++i) {
     for (int axis : {0, 1}) {
-      const double value = m_path.Coordinate(i, axis) * g_pixel;
-      if (!(std::fabs(value) < g_max_fixed)) return false;
+      const double value = m_path.Coordinate(i, axis) * s_pixel;
+      if (!(std::fabs(value) < s_max_fixed)) return false;
       m_exact[i][axis] = static_cast<Fixed>(std::floor(value + 0.5)) + m_offsets.back()[axis];
     }
   }
@@ -180,13 +180,13 @@ bool PathHinter::ToFixed() {
 void PathHinter::FromFixed() {
   for (std::size_t i = 0; i < m_snapped.size(); ++i) {
     for (int axis : {0, 1}) {
-      m_path.Coordinate(i, axis) = static_cast<double>(m_snapped[i][axis] - m_offsets.back()[axis]) / g_pixel;
+      m_path.Coordinate(i, axis) = static_cast<double>(m_snapped[i][axis] - m_offsets.back()[axis]) / s_pixel;
     }
   }
 }
 
 PathHinter::FixedBox PathHinter::BoundsOf(std::span<const FixedPoint> points) {
-  FixedBox box{{{g_unbounded, -g_unbounded}, {g_unbounded, -g_unbounded}}};
+  FixedBox box{{{s_unbounded, -s_unbounded}, {s_unbounded, -s_unbounded}}};
   for (const FixedPoint& point : points) {
     for (int axis : {0, 1})
       box[axis] = {std::min(box[axis].low, point[axis]), std::max(box[axis].high, point[axis])};
@@ -212,7 +212,7 @@ bool PathHinter::IsRectangle(const DevicePath::Subpath& subpath) const {
 void PathHinter::SnapRectangle(std::size_t first, bool clipping, int turn) {
   const FixedBox exact = BoundsOf({&m_exact[first], 4});
   const Fixed longer_side = std::max(exact[0].size(), exact[1].size());
-  const bool resize = longer_side > (clipping ? 0 : g_min_resized_side);
+  const bool resize = longer_side > (clipping ? 0 : s_min_resized_side);
   SnappedBox box{exact, {SnapSide(0, exact[0], resize, clipping), SnapSide(1, exact[1], resize, clipping)}};
   if (!clipping) {
     if (m_last_filled) CloseGap(*m_last_filled, box);
@@ -234,11 +234,11 @@ PathHinter::Interval PathHinter::SnapSide(int axis, Interval exact, bool resize,
   Interval side = exact;
   if (resize) {
     // From a quarter of a pixel on, the side grows.
-    const Fixed size = std::max((exact.size() + g_pixel * 3 / 4 - 1) / g_pixel, Fixed{1}) * g_pixel;
+    const Fixed size = std::max((exact.size() + s_pixel * 3 / 4 - 1) / s_pixel, Fixed{1}) * s_pixel;
     side.low = RoundToPixel(((exact.low + exact.high) >> 1) - size / 2);
     side.high = side.low + size;
-    if (clipping && side.low == clip.low - g_pixel) side.low = clip.low;
-    if (clipping && side.high == clip.high - g_pixel) side.high = clip.high;
+    if (clipping && side.low == clip.low - s_pixel) side.low = clip.low;
+    if (clipping && side.high == clip.high - s_pixel) side.high = clip.high;
   }
   const Interval shared{side.low == clip.low ? side.low : ShareEdge(axis, exact.low, side.low),
                         side.high == clip.high ? side.high : ShareEdge(axis, exact.high, side.high)};
@@ -248,7 +248,7 @@ PathHinter::Interval PathHinter::SnapSide(int axis, Interval exact, bool resize,
 // Gradients are often made of strips that overlap a little.
 void PathHinter::CloseGap(const SnappedBox& last, SnappedBox& next) {
   const auto gap = [](Interval a, Interval b) { return std::max(a.low - b.high, b.low - a.high); };
-  if (std::max(gap(last.exact[0], next.exact[0]), gap(last.exact[1], next.exact[1])) > g_max_gap) return;
+  if (std::max(gap(last.exact[0], next.exact[0]), gap(last.exact[1], next.exact[1])) > s_max_gap) return;
   for (int axis : {0, 1}) {
     Interval& side = next.snapped[axis];
     const Interval neighbour = last.snapped[axis];

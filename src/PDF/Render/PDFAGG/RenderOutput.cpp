@@ -11,9 +11,9 @@ namespace flx::PDF {
 
 namespace {
 
-constexpr std::uint64_t kMinOffscreenLimit = 256 << 20;
+constexpr std::uint64_t s_min_offscreen_limit = 256 << 20;
 // More than this isn't kept from one job to the next.
-constexpr std::uint64_t kKeptOffscreenBytes = 64 << 20;
+constexpr std::uint64_t s_kept_offscreen_bytes = 64 << 20;
 
 bool IsSameSurface(const Surface& a, const Surface& b) {
   return a.row0 == b.row0 && a.stride == b.stride && a.Box() == b.Box() && a.pix_bytes == b.pix_bytes;
@@ -108,11 +108,11 @@ void RenderPage::Lock() { mp_output->mutex.lock(); }
 void RenderPage::Unlock() { mp_output->mutex.unlock(); }
 
 bool RenderPage::SetOutputBuffer(const RenderRequest& request) {
-  if (mp_shared->offscreen_bytes > kKeptOffscreenBytes) ReleaseOffscreenMemory();
+  if (mp_shared->offscreen_bytes > s_kept_offscreen_bytes) ReleaseOffscreenMemory();
   ResetJobState();
   const Surface& output = request.output;
   mp_shared->max_offscreen_bytes =
-      std::max<std::uint64_t>(kMinOffscreenLimit, 16 * std::abs(output.stride) * output.height);
+      std::max<std::uint64_t>(s_min_offscreen_limit, 16 * std::abs(output.stride) * output.height);
   mp_shared->nesting.Reset(std::uint64_t{1} * output.width * output.height);
   mp_shared->may_blend = request.may_blend && !m_options.no_blend_modes;
   mp_cancel = request.cancel;

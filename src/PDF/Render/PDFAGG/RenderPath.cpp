@@ -18,8 +18,8 @@ namespace {
 using Common::Matrix2D;
 
 // In pixels.
-constexpr double g_hairline_width = 0.35, g_grid_fit_hairline_width = 1.4;
-constexpr double g_max_grid_fit_width = 10;
+constexpr double s_hairline_width = 0.35, s_grid_fit_hairline_width = 1.4;
+constexpr double s_max_grid_fit_width = 10;
 
 FillRule RuleOf(bool is_winding) { return is_winding ? FillRule::e_non_zero : FillRule::e_even_odd; }
 
@@ -146,14 +146,14 @@ void RenderPage::RasterizeStroke(const PathPaint& paint, const GState& gs, Raste
   // Thin lines weigh less on a page that is drawn small.
   const double weight = std::sqrt(std::min(mp_shared->device_scale, 1.0));
   double min_width = m_options.thin_stroke && !paint.is_glyph && gs.GetLineWidth() > 0 ? weight : 0;
-  if (style.pen.width == 0) min_width = (fits_grid ? g_grid_fit_hairline_width : g_hairline_width) * weight;
+  if (style.pen.width == 0) min_width = (fits_grid ? s_grid_fit_hairline_width : s_hairline_width) * weight;
 
   double width = style.pen.width * LargestStretch(paint.to_device);
   if (width < min_width) {
     style.pen.width = width = min_width;
     style.pen.is_device_width = true;
   }
-  if (fits_grid && width <= g_max_grid_fit_width && !IsSkewed(paint.to_device) &&
+  if (fits_grid && width <= s_max_grid_fit_width && !IsSkewed(paint.to_device) &&
       mp_hinter->HintStroke(paint.path, paint.to_device, width)) {
     style.pen.width = width;
     style.dash_scale = LargestStretch(paint.to_device);

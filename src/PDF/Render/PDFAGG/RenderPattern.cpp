@@ -23,14 +23,14 @@ struct RenderPage::Tiling {
 
 namespace {
 
-constexpr double kMaxPatternCells = 65536, kMaxAdjacentCells = 16;
+constexpr double kMaxPatternCells = 65536, s_max_adjacent_cells = 16;
 
 struct TileSize {
   int width, height;
 };
 
 // A tile is a little softer than cells that are drawn in place, so all parts of a picture must choose alike.
-constexpr TileSize kTileLimitForParts = {512, 512};
+constexpr TileSize s_tile_limit_for_parts = {512, 512};
 
 // At least as many pixels as a period has on the device. None when the matrix can't be split, or when the
 // tile would be larger than the limit.
@@ -83,7 +83,8 @@ void RenderPage::FillWithPattern(const GState& gs, GState::Side side, const Matr
 
   m_pixfmt.ResetColorData();
   const Surface& surface = m_pixfmt.GetSurface();
-  const TileSize limit = m_options.draws_parts ? kTileLimitForParts : TileSize{surface.width, surface.height};
+  const TileSize limit =
+      m_options.draws_parts ? s_tile_limit_for_parts : TileSize{surface.width, surface.height};
   if (const auto size = FindTileSize(to_device, tiling.x_step, tiling.y_step, limit)) {
     const Matrix2D to_tile(size->width / tiling.x_step, 0, 0, size->height / tiling.y_step, 0, 0);
     PatternSpanGenerator source(GetTile(tiling, size->width, size->height, to_tile),
@@ -120,18 +121,18 @@ void RenderPage::GenerateTilingPattern(const Tiling& tiling, const Matrix2D& to_
                                        const IntBox& box) {
   const Rect area = ToRect(box).Transform(to_pixels.Inverse());
   // Cells that only touch the area are left out, whatever rounding says.
-  constexpr double kTouch = 1e-9;
-  const double i1 = std::floor((area.x1 - tiling.cell.x2) / tiling.x_step + kTouch) + 1;
-  const double j1 = std::floor((area.y1 - tiling.cell.y2) / tiling.y_step + kTouch) + 1;
-  const double columns = std::ceil((area.x2 - tiling.cell.x1) / tiling.x_step - kTouch) - i1;
-  const double rows = std::ceil((area.y2 - tiling.cell.y1) / tiling.y_step - kTouch) - j1;
+  constexpr double touch = 1e-9;
+  const double i1 = std::floor((area.x1 - tiling.cell.x2) / tiling.x_step + touch) + 1;
+  const double j1 = std::floor((area.y1 - tiling.cell.y2) / tiling.y_step + touch) + 1;
+  const double columns = std::ceil((area.x2 - tiling.cell.x1) / tiling.x_step - touch) - i1;
+  const double rows = std::ceil((area.y2 - tiling.cell.y1) / tiling.y_step - touch) - j1;
   if (columns <= 0 || rows <= 0) return;
   const double total_pattern_cells = columns * rows;
   FLX_CHECK(total_pattern_cells < kMaxPatternCells, "too many cells in pattern");
 
   Offscreen target = {{.surface = bitmap}, box.x1, box.y1};
   // Cells that lie on each other multiply the work as nested forms do.
-  if (total_pattern_cells > kMaxAdjacentCells) target.levels = 2;
+  if (total_pattern_cells > s_max_adjacent_cells) target.levels = 2;
   for (int j = 0; j < rows; ++j) {
     for (int i = 0; i < columns && !IsCancelled(); ++i) {
       const Matrix2D place(1, 0, 0, 1, (i1 + i) * tiling.x_step, (j1 + j) * tiling.y_step);

@@ -17,9 +17,9 @@ namespace {
 using Common::Matrix2D;
 
 // In pixels. Beyond it, the rasterizer is faster: it doesn't look at the inside of a shape.
-constexpr double g_max_kept_glyph_size = 96;
+constexpr double s_max_kept_glyph_size = 96;
 // Enough for some 100,000 glyphs.
-constexpr std::size_t g_max_clip_numbers = 1 << 23;
+constexpr std::size_t s_max_clip_numbers = 1 << 23;
 
 // Places the glyphs of a text element in some space.
 class GlyphPlacer {
@@ -142,7 +142,7 @@ void RenderPage::AddToTextClip(const Matrix2D& device, const Element& text) {
   if (!m_text.clip) m_text.clip.emplace();
   const GlyphPlacer placer(text, device * text.GetCTM());
   for (CharIterator it = text.GetCharIterator(); it.HasNext(); ++it) {
-    FLX_CHECK(m_text.clip->points.size() < g_max_clip_numbers, "Too much clipping text");
+    FLX_CHECK(m_text.clip->points.size() < s_max_clip_numbers, "Too much clipping text");
     const PathView path = mp_shared->glyphs.GetCachedGlyph(text.GetGState()->GetFont(), it->char_code).path();
     AppendMapped(path, placer.GetMatrix(*it), *m_text.clip);
   }
@@ -193,7 +193,7 @@ void RenderPage::FillKeptOutline(const KeptOutline& outline, const Matrix2D& to_
 bool RenderPage::SuitsKeptOutline(const Rect& box) const {
   const Rect& clip = m_clip_stack.box();
   const IntBox& pixels = m_clip_stack.pixel_box();
-  return box.x2 - box.x1 <= g_max_kept_glyph_size && box.y2 - box.y1 <= g_max_kept_glyph_size &&
+  return box.x2 - box.x1 <= s_max_kept_glyph_size && box.y2 - box.y1 <= s_max_kept_glyph_size &&
          (box.x1 >= clip.x1 || clip.x1 == pixels.x1) && (box.y1 >= clip.y1 || clip.y1 == pixels.y1) &&
          (box.x2 <= clip.x2 || clip.x2 == pixels.x2) && (box.y2 <= clip.y2 || clip.y2 == pixels.y2);
 }

@@ -9,8 +9,8 @@ namespace flx::PDF {
 
 namespace {
 
-constexpr std::size_t kMaxTiles = 64;
-constexpr std::uint64_t kMaxBytes = 8 << 20;
+constexpr std::size_t s_max_tiles = 64;
+constexpr std::uint64_t s_max_bytes = 8 << 20;
 
 }  // namespace
 
@@ -41,7 +41,7 @@ TileCache::Tile* TileCache::Find(const Key& key) {
 }
 
 TileCache::Tile& TileCache::Add(Tile tile) {
-  while (!m_tiles.empty() && (m_tiles.size() >= kMaxTiles || m_bytes + tile.size > kMaxBytes)) {
+  while (!m_tiles.empty() && (m_tiles.size() >= s_max_tiles || m_bytes + tile.size > s_max_bytes)) {
     m_bytes -= m_tiles.back().size;
     m_tiles.pop_back();
   }

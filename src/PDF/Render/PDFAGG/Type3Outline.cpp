@@ -14,7 +14,7 @@
 namespace flx::PDF {
 namespace {
 
-constexpr int g_max_stencil_side = 256;
+constexpr int s_max_stencil_side = 256;
 
 bool InheritsPaint(const GState& gs) {
   static constexpr GState::Attribute attributes[] = {
@@ -32,7 +32,7 @@ void AddBox(double x1, double y1, double x2, double y2, GlyphOutline& outline) {
 // A box for each run of painted samples, in the unit square.
 bool TraceStencil(const Element& image, GlyphOutline& outline) {
   const int width = image.GetImageWidth(), height = image.GetImageHeight();
-  if (!image.IsImageMask() || std::min(width, height) < 1 || std::max(width, height) > g_max_stencil_side)
+  if (!image.IsImageMask() || std::min(width, height) < 1 || std::max(width, height) > s_max_stencil_side)
     return false;
   const SDF::Obj* const decode = image.GetDecodeArray();
   const bool ones_paint = decode && decode->GetAt(0)->GetNumber() == 1;

@@ -65,29 +65,30 @@ private:
 
 // The format looks like XML, but its values have no quotes.
 
-constexpr std::string_view kSpaces = " \t\r\n";
+constexpr std::string_view s_spaces = " \t\r\n";
 
 std::string_view SkipSpaces(std::string_view text) {
-  return text.substr(std::min(text.find_first_not_of(kSpaces), text.size()));
+  return text.substr(std::min(text.find_first_not_of(s_spaces), text.size()));
 }
 
 // The rest of the tag, from the value on.
 std::optional<std::string_view> FindAttribute(std::string_view tag, std::string_view name) {
   for (std::size_t at = 1; (at = tag.find(name, at)) != tag.npos; ++at) {
     const std::string_view rest = SkipSpaces(tag.substr(at + name.size()));
-    if (kSpaces.find(tag[at - 1]) != kSpaces.npos && rest.starts_with('=')) return SkipSpaces(rest.substr(1));
+    if (s_spaces.find(tag[at - 1]) != s_spaces.npos && rest.starts_with('='))
+      return SkipSpaces(rest.substr(1));
   }
   return std::nullopt;
 }
 
 // Leaves room for adding 1.
 std::int32_t ReadNumber(std::optional<std::string_view> text) {
-  constexpr std::uint32_t kLargest = std::numeric_limits<std::int32_t>::max() - 1;
+  constexpr std::uint32_t largest = std::numeric_limits<std::int32_t>::max() - 1;
   std::uint32_t number = 0;
   if (text &&
       std::from_chars(text->data(), text->data() + text->size(), number).ec == std::errc::result_out_of_range)
-    return kLargest;
-  return static_cast<std::int32_t>(std::min(number, kLargest));
+    return largest;
+  return static_cast<std::int32_t>(std::min(number, largest));
 }
 
 void ParseHighlightFormat(std::string_view text, Highlights& highlights) {
@@ -95,7 +96,7 @@ void ParseHighlightFormat(std::string_view text, Highlights& highlights) {
     const std::size_t end = text.find('>', ++start);
     if (end == text.npos) return;
     const std::string_view tag = text.substr(start, end - start),
-                           name = tag.substr(0, tag.find_first_of(kSpaces));
+                           name = tag.substr(0, tag.find_first_of(s_spaces));
     start = end;
     if (name == "/Highlight") return;
     if (name == "Body" && !FindAttribute(tag, "units").value_or("c").starts_with('c'))

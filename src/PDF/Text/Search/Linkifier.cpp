@@ -14,7 +14,7 @@ namespace flx::PDF {
 namespace {
 
 // A web address ends neither in punctuation nor in a parenthesis that it hasn't opened.
-constexpr char16_t kPattern[] =
+constexpr char16_t s_pattern[] =
     uR"~(((?:(?:https?|ftp|file)://|www\.|ftp\.))~"
     uR"~((?:\([-a-zA-Z0-9+&@#/%=~_|$?!:,.]*\)|[-a-zA-Z0-9+&@#/%=~_|$?!:,.])*)~"
     uR"~((?:\([-a-zA-Z0-9+&@#/%=~_|$?!:,.]*\)|[a-zA-Z0-9+&@#/%=~_|$])))~"
@@ -87,7 +87,7 @@ bool Linkifier::LinkifyPage(const PDFDoc* doc, int page_number) {
 }
 
 std::optional<std::vector<Linkifier::LinkInfo>> Linkifier::FindPageLinks(const PDFDoc& doc, int page_number) {
-  m_search.Begin(doc, UString(kPattern), TextSearch::RegularExpression | TextSearch::CollectHighlights,
+  m_search.Begin(doc, UString(s_pattern), TextSearch::RegularExpression | TextSearch::CollectHighlights,
                  page_number, page_number);
   std::vector<LinkInfo> links;
   UString address, context;

@@ -11,7 +11,7 @@ namespace flx::PDF {
 
 namespace {
 
-constexpr std::uint32_t kMaxSteps = 2'000'000, kMaxHeapKiB = 64 << 10;
+constexpr std::uint32_t s_max_steps = 2'000'000, s_max_heap_kib = 64 << 10;
 
 bool IsClassEscape(std::u16string_view text) {
   return text.size() >= 2 && text[0] == u'\\' && std::u16string_view(u"wdsWDS").find(text[1]) != text.npos;
@@ -55,7 +55,7 @@ Regex::Regex(std::unique_ptr<Engine> engine) : mp_engine(std::move(engine)) {}
 Regex::~Regex() = default;
 
 std::unique_ptr<Regex> Regex::Compile(std::u16string_view pattern, bool case_sensitive) {
-  constexpr std::uint32_t kECMAScript = PCRE2_ALT_BSUX | PCRE2_ALLOW_EMPTY_CLASS | PCRE2_MATCH_UNSET_BACKREF |
+  constexpr std::uint32_t ecma_script = PCRE2_ALT_BSUX | PCRE2_ALLOW_EMPTY_CLASS | PCRE2_MATCH_UNSET_BACKREF |
                                         PCRE2_DOLLAR_ENDONLY | PCRE2_NEVER_BACKSLASH_C | PCRE2_NEVER_UTF |
                                         PCRE2_UCP;
   auto engine = std::make_unique<Engine>();
@@ -64,13 +64,13 @@ std::unique_ptr<Regex> Regex::Compile(std::u16string_view pattern, bool case_sen
   int error = 0;
   PCRE2_SIZE error_offset = 0;
   engine->code =
-      pcre2_compile(ToUnits(escaped), escaped.size(), kECMAScript | (case_sensitive ? 0 : PCRE2_CASELESS),
+      pcre2_compile(ToUnits(escaped), escaped.size(), ecma_script | (case_sensitive ? 0 : PCRE2_CASELESS),
                     &error, &error_offset, nullptr);
   if (!engine->code) return nullptr;
   // Where machine code can't be made, the pattern is interpreted.
   pcre2_jit_compile(engine->code, PCRE2_JIT_COMPLETE);
-  pcre2_set_match_limit(engine->limits, kMaxSteps);
-  pcre2_set_heap_limit(engine->limits, kMaxHeapKiB);
+  pcre2_set_match_limit(engine->limits, s_max_steps);
+  pcre2_set_heap_limit(engine->limits, s_max_heap_kib);
   return std::unique_ptr<Regex>(new Regex(std::move(engine)));
 }
 

@@ -10,8 +10,8 @@ namespace flx::PDF {
 
 namespace {
 
-constexpr std::size_t kMaxContextBefore = 30;
-constexpr int kContextDelimitersAfter = 10;
+constexpr std::size_t s_max_context_before = 30;
+constexpr int s_context_delimiters_after = 10;
 
 bool IsSpace(char16_t unit) { return unit == u' ' || unit == u'\n'; }
 
@@ -52,7 +52,7 @@ TextRange SearchedPage::FindContext(const TextRange& range, bool stops_at_senten
 std::size_t SearchedPage::FindContextStart(std::size_t begin, bool stops_at_sentences) const {
   bool has_left_word = false, in_previous_word = false;
   std::size_t start = begin;
-  for (; start > 1 && begin - start < kMaxContextBefore; --start) {
+  for (; start > 1 && begin - start < s_max_context_before; --start) {
     const bool is_delimiter = IsDelimiter(m_shown[start - 1]);
     const bool begins_sentence = stops_at_sentences &&
                                  m_content_offsets[start - 1] == TextExtractorData::s_inserted_line_end &&
@@ -67,7 +67,7 @@ std::size_t SearchedPage::FindContextStart(std::size_t begin, bool stops_at_sent
 
 std::size_t SearchedPage::FindContextEnd(std::size_t end) const {
   for (int delimiters = 0; end < m_shown.size(); ++end) {
-    if (IsDelimiter(m_shown[end]) && ++delimiters == kContextDelimitersAfter)
+    if (IsDelimiter(m_shown[end]) && ++delimiters == s_context_delimiters_after)
       return end + 1 == m_shown.size() || IsDelimiter(m_shown[end + 1]) ? end + 1 : end;
   }
   return end;

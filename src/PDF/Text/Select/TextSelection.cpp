@@ -10,7 +10,7 @@ using Common::Point;
 
 namespace {
 
-constexpr std::size_t kMaxTextPages = 2;
+constexpr std::size_t s_max_text_pages = 2;
 
 }  // namespace
 
@@ -88,7 +88,7 @@ TextSelectionData::PageSelection TextSelectionData::GetOrCreate(int page_number)
 // The farthest page goes first, and of two as far the lower.
 void TextSelectionData::LimitPageTexts(int page_number) {
   std::erase_if(m_with_text, [](const auto& entry) { return !entry.second->HasPageText(); });
-  while (m_with_text.size() > kMaxTextPages) {
+  while (m_with_text.size() > s_max_text_pages) {
     const auto first = m_with_text.begin(), last = std::prev(m_with_text.end());
     const auto farthest = page_number - first->first >= last->first - page_number ? first : last;
     farthest->second->ReleasePageText();

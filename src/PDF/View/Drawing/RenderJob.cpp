@@ -13,7 +13,7 @@ using Common::Matrix2D;
 namespace {
 
 // How far a page's frame and shadow, and the rounding of its edges, may reach beyond it.
-constexpr int kPageReach = 3;
+constexpr int s_page_reach = 3;
 
 // Edges are rounded on the canvas, so that they are the same for every job.
 IntBox GetPaper(const Rect& on_canvas, const IntBox& area) {
@@ -58,7 +58,7 @@ RenderJob::RenderJob(const Viewport& viewport, const IntBox& canvas_pixels, cons
     return;
   }
   Rect reach = ToRect(area);
-  reach.Inflate(kPageReach);
+  reach.Inflate(s_page_reach);
   const double scale = 1 / viewport.GetZoom();
   for (const PagePlacement& placement : viewport.FindPages(reach.Transform({scale, 0, 0, scale, 0, 0})))
     pages.push_back(PlacePage(viewport.GetLayout(), placement, area));

@@ -9,7 +9,7 @@ namespace flx::PDF {
 namespace {
 
 // Keeping fewer rows or columns than this isn't worth drawing in strips.
-constexpr int kMinKeptPixels = 20;
+constexpr int s_min_kept_pixels = 20;
 
 EdgeStrips GetStripsAround(const IntBox& inner, const IntBox& outer) {
   return {.left = 1.0 * inner.x1 - outer.x1,
@@ -40,7 +40,8 @@ void ViewBuffer::MoveTo(const IntBox& area) {
   const IntBox old_area = std::exchange(m_area, area);
   m_finished = Intersection(m_finished, area);
   if (area == old_area) return;
-  if (m_finished.Width() <= kMinKeptPixels || m_finished.Height() <= kMinKeptPixels) return Invalidate();
+  if (m_finished.Width() <= s_min_kept_pixels || m_finished.Height() <= s_min_kept_pixels)
+    return Invalidate();
   const IntBox from = m_finished.Shifted(-old_area.x1, -old_area.y1),
                to = m_finished.Shifted(-area.x1, -area.y1);
   for (int i = 0; i < to.Height(); ++i) {

@@ -20,9 +20,9 @@ using SDF::Obj;
 
 namespace {
 
-constexpr double kFar = std::numeric_limits<double>::infinity();
+constexpr double s_far = std::numeric_limits<double>::infinity();
 // Around what has no stroke to go by.
-constexpr double kBoxMargin = 1;
+constexpr double s_box_margin = 1;
 
 double DistanceToSegment(Point point, Point from, Point to) {
   const Point along = to - from;
@@ -32,7 +32,7 @@ double DistanceToSegment(Point point, Point from, Point to) {
 }
 
 double DistanceToPath(Point point, std::span<const Point> path) {
-  double distance = kFar;
+  double distance = s_far;
   for (std::size_t i = 1; i < path.size(); ++i)
     distance = std::min(distance, DistanceToSegment(point, path[i - 1], path[i]));
   return distance;
@@ -58,7 +58,7 @@ public:
   double Measure(Annot::Type type) const {
     try {
       const double gap = ToShape(type);
-      if (gap < kFar) return gap;
+      if (gap < s_far) return gap;
     } catch (const Common::Exception&) {
       // A damaged annotation must stay within reach, if only to be deleted.
     }
@@ -66,7 +66,7 @@ public:
   }
 
 private:
-  // kFar when there is no shape but the box.
+  // s_far when there is no shape but the box.
   double ToShape(Annot::Type type) const {
     switch (type) {
       case Annot::e_Line:
@@ -87,11 +87,11 @@ private:
       case Annot::e_Ink:
         return ToInk();
       default:
-        return kFar;
+        return s_far;
     }
   }
 
-  double ToBox() const { return IsIn(m_box) ? 0 : DistanceToFrame(m_point, m_box) - kBoxMargin; }
+  double ToBox() const { return IsIn(m_box) ? 0 : DistanceToFrame(m_point, m_box) - s_box_margin; }
 
   double ToStroke(std::span<const Point> path) const {
     return DistanceToPath(m_point, path) - GetLineWidth() / 2;
@@ -112,7 +112,7 @@ private:
 
   double ToCircle() const {
     const double a = (m_box.x2 - m_box.x1) / 2, b = (m_box.y2 - m_box.y1) / 2;
-    if (a == 0 || b == 0) return kFar;
+    if (a == 0 || b == 0) return s_far;
     const Point offset = m_point - Point{m_box.x1 + a, m_box.y1 + b};
     if (Length(Point{offset.x / a, offset.y / b}) <= 1 && IsFilled()) return 0;
     int iterations = 0;
@@ -125,7 +125,7 @@ private:
 
   double ToPolygon() const {
     std::vector<Point> outline = ReadVertices();
-    if (outline.size() < 2) return kFar;
+    if (outline.size() < 2) return s_far;
     if (PointInPolygon(outline, m_point.x, m_point.y) && IsFilled()) return 0;
     outline.push_back(outline.front());
     return ToStroke(outline);
@@ -133,18 +133,18 @@ private:
 
   double ToQuads() const {
     const Annots::TextMarkup markup(mp_annot);
-    double gap = kFar;
+    double gap = s_far;
     for (int i = 0, count = markup.GetQuadPointCount(); i < count; ++i) {
       const QuadPoint quad = markup.GetQuadPoint(i);
       const Rect box(quad[0].x, quad[0].y, quad[2].x, quad[2].y);
       if (IsIn(box)) return 0;
-      gap = std::min(gap, Length(DistancesToEdges(m_point, box)) - kBoxMargin);
+      gap = std::min(gap, Length(DistancesToEdges(m_point, box)) - s_box_margin);
     }
     return gap;
   }
 
   double ToInk() const {
-    double distance = kFar;
+    double distance = s_far;
     for (const Obj* const path : Annots::ListInkPaths(*mp_annot))
       distance = std::min(distance, DistanceToPath(m_point, Annots::ReadPoints(path)));
     return distance - GetLineWidth() / 2;
@@ -161,20 +161,20 @@ private:
   const double m_min_line_width;
 };
 
-// kFar for an entry that is out of the question.
+// s_far for an entry that is out of the question.
 double MeasureGap(const Obj& annots, std::size_t index, const HitProbe& probe) {
   try {
     Obj* const entry = annots.GetAt(index);
-    if (!SDF::Exists(entry) || !entry->IsDict()) return kFar;
+    if (!SDF::Exists(entry) || !entry->IsDict()) return s_far;
     const Annot annot(entry);
     const Rect box = annot.GetRect();
     Rect reach = box;
     reach.Inflate(probe.tolerance);
-    if (!reach.Contains(probe.point.x, probe.point.y) || annot.GetFlag(Annot::e_hidden)) return kFar;
+    if (!reach.Contains(probe.point.x, probe.point.y) || annot.GetFlag(Annot::e_hidden)) return s_far;
     const Annot::Type type = annot.GetType();
-    return type == Annot::e_Popup ? kFar : GapMeter(entry, box, probe).Measure(type);
+    return type == Annot::e_Popup ? s_far : GapMeter(entry, box, probe).Measure(type);
   } catch (const Common::Exception&) {
-    return kFar;  // it doesn't even say where it is
+    return s_far;  // it doesn't even say where it is
   }
 }
 

@@ -15,16 +15,16 @@ using Common::Point;
 
 namespace {
 
-constexpr Axis kAxes[] = {e_horizontal, e_vertical};
+constexpr Axis s_axes[] = {e_horizontal, e_vertical};
 // So that a row's bytes can be counted in an int.
-constexpr int kMaxViewSide = 1 << 24;
+constexpr int s_max_view_side = 1 << 24;
 // An int also holds what is drawn just beyond the canvas.
-constexpr double kMaxCanvasSide = std::numeric_limits<int>::max() - 1024;
-constexpr double kMinRoom = 0.01;
+constexpr double s_max_canvas_side = std::numeric_limits<int>::max() - 1024;
+constexpr double s_min_room = 0.01;
 // What the fitting modes leave for the frames and shadows of pages.
-constexpr int kFrameRoom = 4;
+constexpr int s_frame_room = 4;
 // Positions in pixels come out of a division by the zoom, and may be off by this.
-constexpr double kPixelTolerance = 1e-5;
+constexpr double s_pixel_tolerance = 1e-5;
 
 Matrix2D GetPageToCanvasMatrix(const PagePlacement& placement) {
   return Matrix2D(1, 0, 0, 1, placement.x, placement.y) * placement.page_to_layout;
@@ -88,7 +88,7 @@ void Viewport::KeepingPlace(const std::function<void()>& change) {
   change();
   UpdateLayout(true);
   const Pair page_scroll = GetPageScroll(m_current_page);
-  for (const Axis axis : kAxes)
+  for (const Axis axis : s_axes)
     m_scroll[axis] = std::max(old_scroll[axis], 0.0) + page_scroll[axis] - old_page_scroll[axis];
   UpdateLayout(false);
 }
@@ -112,7 +112,7 @@ void Viewport::SetPresentationMode(PagePresentationMode mode) {
   } else if (!IsContinuous(old_mode)) {
     m_scroll = page_scroll;
   } else if (IsFacing(mode) != IsFacing(old_mode)) {
-    for (const Axis axis : kAxes) m_scroll[axis] += page_scroll[axis] - old_page_scroll[axis];
+    for (const Axis axis : s_axes) m_scroll[axis] += page_scroll[axis] - old_page_scroll[axis];
   }
   UpdateLayout(true);
 }
@@ -148,7 +148,7 @@ void Viewport::SetAlignment(Axis axis, int alignment) {
 // --- Size and zoom
 
 void Viewport::SetSize(int width, int height) {
-  m_size = {std::clamp(width, 0, kMaxViewSide), std::clamp(height, 0, kMaxViewSide)};
+  m_size = {std::clamp(width, 0, s_max_view_side), std::clamp(height, 0, s_max_view_side)};
   UpdateLayout(true);
 }
 
@@ -177,8 +177,8 @@ void Viewport::SetViewMode(PageViewMode mode) {
 void Viewport::SetZoom(double zoom) {
   if (!std::isfinite(zoom) || zoom <= 0) return;
   zoom = std::min(zoom, s_max_zoom);
-  for (const Axis axis : kAxes) {
-    const double largest = (kMaxCanvasSide - GetGaps(axis)) / GetContentSize(axis);
+  for (const Axis axis : s_axes) {
+    const double largest = (s_max_canvas_side - GetGaps(axis)) / GetContentSize(axis);
     if (largest > 0) zoom = std::min(zoom, largest);
   }
   m_view.zoom = zoom;
@@ -198,18 +198,18 @@ void Viewport::ZoomAt(Point screen_point, double zoom) {
 }
 
 double Viewport::GetZoomToFit(double width, double height) const {
-  return std::min(std::max<double>(GetWidth(), kMinRoom) / width,
-                  std::max<double>(GetHeight(), kMinRoom) / height);
+  return std::min(std::max<double>(GetWidth(), s_min_room) / width,
+                  std::max<double>(GetHeight(), s_min_room) / height);
 }
 
 void Viewport::FitZoom() {
   const std::span<const double> edges = m_view.layout.GetRowEdges();
   if (edges.empty()) return;
-  const double width = GetWidth() - (m_is_bare_page ? 0 : kFrameRoom) - GetGaps(e_horizontal);
-  const double width_zoom = std::max(width, kMinRoom) / GetContentSize(e_horizontal);
+  const double width = GetWidth() - (m_is_bare_page ? 0 : s_frame_room) - GetGaps(e_horizontal);
+  const double width_zoom = std::max(width, s_min_room) / GetContentSize(e_horizontal);
   const auto get_height_zoom = [&](std::size_t row) {
     const double row_height = edges[row] - (row > 0 ? edges[row - 1] : 0);
-    return std::max(GetHeight() - 2 * m_view.vertical_margin, kMinRoom) / row_height;
+    return std::max(GetHeight() - 2 * m_view.vertical_margin, s_min_room) / row_height;
   };
   const std::size_t cell = GetCurrentPage() - (HasCover(m_view.mode) ? 0 : 1);
   const std::size_t current_row = std::min(cell / m_view.layout.GetColumnCount(), edges.size() - 1);
@@ -226,7 +226,7 @@ void Viewport::UpdateLayout(bool force, const Pair& old_extents) {
   if (force || !IsContinuous(m_view.mode)) FitZoom();
   // The canvas may have grown.
   SetZoom(GetZoom());
-  for (const Axis axis : kAxes) SettleScroll(axis, old_extents[axis]);
+  for (const Axis axis : s_axes) SettleScroll(axis, old_extents[axis]);
 }
 
 void Viewport::SettleScroll(Axis axis, double old_extent) {
@@ -247,9 +247,9 @@ void Viewport::SettleScroll(Axis axis, double old_extent) {
 bool Viewport::ScrollBy(int dx, int dy) {
   if (!mp_doc) return false;
   const Pair old_scroll = m_scroll;
-  for (const Axis axis : kAxes) {
-    const double before = std::floor(m_scroll[axis] * GetZoom() + kPixelTolerance);
-    const double after = std::floor((GetMaxScroll(axis) - m_scroll[axis]) * GetZoom() + kPixelTolerance);
+  for (const Axis axis : s_axes) {
+    const double before = std::floor(m_scroll[axis] * GetZoom() + s_pixel_tolerance);
+    const double after = std::floor((GetMaxScroll(axis) - m_scroll[axis]) * GetZoom() + s_pixel_tolerance);
     const double pixels =
         Common::Clip(axis == e_horizontal ? dx : dy, -std::max(before, 0.0), std::max(after, 0.0));
     if (GetMaxScroll(axis) > 0) m_scroll[axis] = std::max(m_scroll[axis] + pixels / GetZoom(), 0.0);
@@ -317,8 +317,8 @@ Rect Viewport::GetVisibleRect() const {
 
 IntBox Viewport::GetVisiblePixels() const {
   const auto get_start = [&](Axis axis) {
-    const double start = std::floor(m_scroll[axis] * GetZoom() + 0.5 + kPixelTolerance);
-    return static_cast<int>(Common::Clip(start, -kMaxCanvasSide / 2, kMaxCanvasSide - m_size[axis]));
+    const double start = std::floor(m_scroll[axis] * GetZoom() + 0.5 + s_pixel_tolerance);
+    return static_cast<int>(Common::Clip(start, -s_max_canvas_side / 2, s_max_canvas_side - m_size[axis]));
   };
   return IntBox{0, 0, GetWidth(), GetHeight()}.Shifted(get_start(e_horizontal), get_start(e_vertical));
 }

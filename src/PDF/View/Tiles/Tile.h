@@ -8,8 +8,8 @@ namespace flx::PDF {
 // Counted row by row within a grid.
 using TileId = std::int64_t;
 // In a removal, every tile of the grid and every grid.
-inline constexpr TileId kAllTiles = -1;
-inline constexpr int kAllGrids = -1;
+inline constexpr TileId s_all_tiles = -1;
+inline constexpr int s_all_grids = -1;
 
 // A square of the canvas as a tiled view hands it over, or the preview of a page.
 struct Tile {

@@ -9,7 +9,7 @@ namespace flx::PDF {
 namespace {
 
 // The tiles of a very narrow view cost more to keep books on than their pixels do.
-constexpr std::int64_t kMaxTileBudget = 4096;
+constexpr std::int64_t s_max_tile_budget = 4096;
 
 int CountTiles(int length, int tile_size) { return (length - 1) / tile_size + 1; }
 
@@ -66,7 +66,7 @@ TileBudget TileBudget::Compute(int view_width, int view_height, double bytes) {
   budget.tiles_per_view = (rows + 1) * (columns + 1);
   const double bytes_per_row = 4.0 * side * side * static_cast<double>(columns);
   const std::int64_t rows_that_fit = std::clamp(Common::SaturatedInteger<std::int64_t>(bytes / bytes_per_row),
-                                                std::int64_t{0}, kMaxTileBudget / columns);
+                                                std::int64_t{0}, s_max_tile_budget / columns);
   budget.tile_budget = std::max(rows_that_fit * columns, budget.tiles_per_view);
   budget.max_tiles = budget.tile_budget + budget.tiles_per_view - rows * columns;
   return budget;

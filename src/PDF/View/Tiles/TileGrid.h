@@ -29,9 +29,9 @@ struct TileGrid {
 };
 
 // Tiles overlap their neighbours to the right and below, so that no seam shows when an app scales them.
-inline constexpr int kTileBorder = 1;
+inline constexpr int s_tile_border = 1;
 inline IntBox AddTileBorder(const IntBox& box) {
-  return {box.x1, box.y1, box.x2 + kTileBorder, box.y2 + kTileBorder};
+  return {box.x1, box.y1, box.x2 + s_tile_border, box.y2 + s_tile_border};
 }
 
 // How many tiles a view of some size may hold.

@@ -11,7 +11,7 @@ namespace flx::PDF {
 namespace {
 
 // Anything thinner isn't worth a cell.
-constexpr double kMinCellSide = 0.5;
+constexpr double s_min_cell_side = 0.5;
 
 // A rectangle along one axis.
 struct Span {
@@ -47,9 +47,9 @@ Rect ChooseRegion(const TileGrid& grid, const Rect& visible, double area) {
 std::vector<Span> CutIntoViews(Span region, Span visible) {
   const double step = visible.GetLength();
   std::vector<Span> spans = {visible};
-  for (double low = visible.high; region.high - low >= kMinCellSide; low = spans.back().high)
+  for (double low = visible.high; region.high - low >= s_min_cell_side; low = spans.back().high)
     spans.push_back({low, std::min(low + step, region.high)});
-  for (double high = visible.low; high - region.low >= kMinCellSide; high = spans.back().low)
+  for (double high = visible.low; high - region.low >= s_min_cell_side; high = spans.back().low)
     spans.push_back({std::max(high - step, region.low), high});
   return spans;
 }
@@ -63,7 +63,7 @@ double MeasureDistance(const Rect& first, const Rect& second) {
 
 // Nearest first, without the visible one.
 std::vector<Rect> CutIntoCells(const Rect& region, const Rect& visible) {
-  if (std::min(visible.x2 - visible.x1, visible.y2 - visible.y1) < kMinCellSide) return {};
+  if (std::min(visible.x2 - visible.x1, visible.y2 - visible.y1) < s_min_cell_side) return {};
   const std::vector<Span> columns = CutIntoViews({region.x1, region.x2}, {visible.x1, visible.x2});
   std::vector<Rect> cells;
   for (const Span& row : CutIntoViews({region.y1, region.y2}, {visible.y1, visible.y2})) {

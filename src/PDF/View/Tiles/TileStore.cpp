@@ -93,13 +93,13 @@ void TileStore::RemoveGrid(int key) {
   const auto grid = m_grids.extract(key);
   if (!grid) return;
   for (const auto& [id, tile] : grid.mapped().tiles) m_lru.erase(tile.place);
-  m_callbacks.Remove(key == 0 ? kAllGrids : key, kAllTiles);
+  m_callbacks.Remove(key == 0 ? s_all_grids : key, s_all_tiles);
 }
 
 void TileStore::RemoveAll() {
   m_grids.clear();
   m_lru.clear();
-  m_callbacks.Remove(kAllGrids, kAllTiles);
+  m_callbacks.Remove(s_all_grids, s_all_tiles);
 }
 
 void TileStore::EvictTiles(std::int64_t limit) {

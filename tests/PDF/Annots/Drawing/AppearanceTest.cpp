@@ -33,8 +33,8 @@ struct Refreshed {
   Annot annot;
 };
 
-const std::string kLine = "/Subtype /Line /C [1 0 0] /L [0 0 100 0] ";
-const std::string kCallout =
+const std::string s_line = "/Subtype /Line /C [1 0 0] /L [0 0 100 0] ";
+const std::string s_callout =
     "/Subtype /FreeText /Contents (a) /IT /FreeTextCallout /CL [-30 10 -10 25 0 25] ";
 
 TEST(Appearance, DrawsEachSubtypeAndLeavesItAloneTheSecondTime) {
@@ -53,14 +53,14 @@ TEST(Appearance, DrawsEachSubtypeAndLeavesItAloneTheSecondTime) {
       {"/Subtype /Link /Border [0 0 0.2]", "0.1 0.1 m", "[0 0 100 50]"},
       {"/Subtype /Link /BS << /S /U /W 2 >> /QuadPoints [0 9 9 9 0 0 9 0]", "0 0 m 9 0 l S",
        "[-1 -1 100 50]"},
-      {kLine, "50 0 m 0 0 l S 50 0 m 100 0 l S", "[-0.5 -0.5 100.5 50]"},
-      {kLine + "/LL 10 /LLE 5 /LLO 3", "0 3 m 0 15 l 100 3 m 100 15 l S 50 10 m 0 10 l S",
+      {s_line, "50 0 m 0 0 l S 50 0 m 100 0 l S", "[-0.5 -0.5 100.5 50]"},
+      {s_line + "/LL 10 /LLE 5 /LLO 3", "0 3 m 0 15 l 100 3 m 100 15 l S 50 10 m 0 10 l S",
        "[-0.5 0 100.5 50]"},
-      {kLine + "/LL -10 /LLE 5", "0 0 m 0 -15 l 100 0 m 100 -15 l S 50 -10 m", "[-0.5 -15.5 100.5 50]"},
+      {s_line + "/LL -10 /LLE 5", "0 0 m 0 -15 l 100 0 m 100 -15 l S 50 -10 m", "[-0.5 -15.5 100.5 50]"},
       // Two digits of Helvetica are 13.344 wide.
-      {kLine + "/Cap true /Contents (12)", "1 0 0 1 43.328 -4.8 Tm (12) Tj ET 41.828 0 m 0 0 l S 58.172 0 m",
+      {s_line + "/Cap true /Contents (12)", "1 0 0 1 43.328 -4.8 Tm (12) Tj ET 41.828 0 m 0 0 l S 58.172 0 m",
        nullptr},
-      {kLine + "/Cap true /CP /Top /CO [2 1] /Contents (12\\r\\n3)",
+      {s_line + "/Cap true /CP /Top /CO [2 1] /Contents (12\\r\\n3)",
        "1 0 0 1 45.328 19.4 Tm (12) Tj 0 -14.4 Td (3) Tj ET 50 0 m", nullptr},
       {"/Subtype /PolyLine /Vertices [0 0 100 0]", "50 0 m 0 0 l S 50 0 m 100 0 l S", nullptr},
       {"/Subtype /PolyLine /IC [0] /Vertices [1 1 2 9 3 1 4 9 5 1]",
@@ -96,7 +96,7 @@ TEST(Appearance, DrawsEachSubtypeAndLeavesItAloneTheSecondTime) {
       {"/Subtype /FreeText /Contents (a) /DA (0 g) /TextColor [0 1 0]",
        "0 1 0 rg BT 1 0 0 1 5 25 Tm /F0 20 Tf", "[0 0 100 50]"},
       {"/Subtype /FreeText /C [1] /Border [5 99 0]", "5 0 m 95 0 l", "[0 0 100 50]"},
-      {kCallout, "0.5 0.5 99 49 re h S 0 25 m -10 25 l S -10 25 m -30 10 l S", "[-30.5 0 100 50]"},
+      {s_callout, "0.5 0.5 99 49 re h S 0 25 m -10 25 l S -10 25 m -30 10 l S", "[-30.5 0 100 50]"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.entries);
@@ -126,7 +126,7 @@ TEST(Appearance, EndsLines) {
       {"Other", "100 0 l S"},
   };
   for (const auto& [name, path] : cases) {
-    const Refreshed line(kLine + "/IC [0] /LE [/Square /" + name + "]");
+    const Refreshed line(s_line + "/IC [0] /LE [/Square /" + name + "]");
     EXPECT_THAT(line.GetContent(), HasSubstr(std::string("50 0 m ") + path)) << name;
   }
   const Refreshed short_line("/Subtype /Line /C [0] /L [0 0 10 0] /LE [/None /Square]");
@@ -158,7 +158,7 @@ TEST(Appearance, StaysWhenDrawingFails) {
 
 TEST(Appearance, AddsNoObjectsWhenRefreshedAgain) {
   for (const std::string& entries :
-       {kLine + "/Cap true /Contents (a)", std::string("/Subtype /Ink /CA 0.5 /InkList [[1 1 2 2]]")}) {
+       {s_line + "/Cap true /Contents (a)", std::string("/Subtype /Ink /CA 0.5 /InkList [[1 1 2 2]]")}) {
     Refreshed refreshed(entries);
     const std::uint32_t before = refreshed.doc.GetDoc().CreateIndirectNull()->GetObjNum();
     refreshed.annot.RefreshAppearance();
@@ -167,8 +167,8 @@ TEST(Appearance, AddsNoObjectsWhenRefreshedAgain) {
 }
 
 TEST(Appearance, TakesAnInstalledFontForCaptionsThatNeedIt) {
-  EXPECT_THAT(Refreshed(kLine + "/Cap true /Contents (\\240)").GetContent(), HasSubstr("(\\200) Tj"));
-  const Refreshed greek(kLine + "/Cap true /Contents <FEFF03A9>");
+  EXPECT_THAT(Refreshed(s_line + "/Cap true /Contents (\\240)").GetContent(), HasSubstr("(\\200) Tj"));
+  const Refreshed greek(s_line + "/Cap true /Contents <FEFF03A9>");
   EXPECT_THAT(greek.GetContent(), HasSubstr("(\\003\\251) Tj"));
 }
 

@@ -28,7 +28,7 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::Pointwise;
 
-const UString g_sans(g_liberation_sans, UString::e_utf8);
+const UString s_sans(s_liberation_sans, UString::e_utf8);
 
 std::string GetEntry(const Obj* dict, const char* key) {
   const Obj* const value = dict->FindObj(key);
@@ -103,15 +103,15 @@ protected:
 };
 
 TEST_F(NewFonts, TrueTypeIsMeasuredThroughItsEncoding) {
-  const Font sans = Font::CreateTrueTypeFont(m_doc, g_sans, true, false);
+  const Font sans = Font::CreateTrueTypeFont(m_doc, s_sans, true, false);
   EXPECT_STREQ(sans.GetName(), "LiberationSans");
   EXPECT_EQ(std::tuple(sans.GetWidth(0x80), sans.GetWidth(0x92), sans.GetWidth(0x97)),
             std::tuple(556, 222, 1000));
   EXPECT_EQ(GetEntry(sans.GetDescriptor(), "CapHeight"), "688");
   EXPECT_EQ(GetEntry(sans.GetEmbeddedFont(), "Length1"),
-            std::to_string(std::filesystem::file_size(g_liberation_sans)));
+            std::to_string(std::filesystem::file_size(s_liberation_sans)));
   const Font mono =
-      Font::CreateTrueTypeFont(m_doc, UString(g_liberation_mono_italic, UString::e_utf8), false);
+      Font::CreateTrueTypeFont(m_doc, UString(s_liberation_mono_italic, UString::e_utf8), false);
   EXPECT_EQ(GetEntry(mono.GetDescriptor(), "Flags"), "97");
   EXPECT_EQ(GetEntry(mono.GetDescriptor(), "ItalicAngle"), "-12");
   EXPECT_FALSE(mono.IsEmbedded());
@@ -184,8 +184,8 @@ TEST_F(NewFonts, AreMadeOnceForEachSource) {
   };
   EXPECT_EQ(from_memory(2), from_memory(2));
   EXPECT_NE(from_memory(2), from_memory(3));
-  EXPECT_EQ(Font::CreateTrueTypeFont(m_doc, g_sans, false).GetSDFObj(),
-            Font::CreateTrueTypeFont(m_doc, g_sans).GetSDFObj());
+  EXPECT_EQ(Font::CreateTrueTypeFont(m_doc, s_sans, false).GetSDFObj(),
+            Font::CreateTrueTypeFont(m_doc, s_sans).GetSDFObj());
 
   const Font bold = Font::CreateFromName(m_doc, "ABCDEF+Arial,Bold");
   EXPECT_STREQ(bold.GetName(), "Arial-Bold");
@@ -204,7 +204,7 @@ TEST_F(NewFonts, ThatFailLeaveTheDocumentAlone) {
       {[&] { Font::CreateCIDTrueTypeFont(m_doc, BytesOf("no font")); }, unreadable},
       {[&] { Font::CreateTrueTypeFont(m_doc, BytesOf(SmallTrueType().Build())); },
        "Failed to select the charmap."},
-      {[&] { Font::CreateType1Font(m_doc, g_sans); }, "Failed to select font charmap."},
+      {[&] { Font::CreateType1Font(m_doc, s_sans); }, "Failed to select font charmap."},
       {[&] { Font::CreateType1Font(m_doc, WriteFile(pfa.substr(0, pfa.size() - 5))); },
        "Could not parse PFA font - section 3"},
   };
@@ -244,11 +244,11 @@ Font CreateFromOpenType(SDFDoc& doc, const Scratch&) {
   return Font::CreateTrueTypeFont(doc, input, true, false);
 }
 
-const Creator g_creators[] = {
-    {"TrueType", [](SDFDoc& doc, auto&) { return Font::CreateTrueTypeFont(doc, g_sans); }, u"Hg \x80\xE4"},
-    {"Units", [](SDFDoc& doc, auto&) { return Font::CreateCIDTrueTypeFont(doc, g_sans); }, u"Hg €Жא"},
+const Creator s_creators[] = {
+    {"TrueType", [](SDFDoc& doc, auto&) { return Font::CreateTrueTypeFont(doc, s_sans); }, u"Hg \x80\xE4"},
+    {"Units", [](SDFDoc& doc, auto&) { return Font::CreateCIDTrueTypeFont(doc, s_sans); }, u"Hg €Жא"},
     {"Indices",
-     [](SDFDoc& doc, auto&) { return Font::CreateCIDTrueTypeFont(doc, g_sans, true, true, Font::e_Indices); },
+     [](SDFDoc& doc, auto&) { return Font::CreateCIDTrueTypeFont(doc, s_sans, true, true, Font::e_Indices); },
      u"\x2B\x4A\x03"},
     {"Name", [](SDFDoc& doc, auto&) { return Font::CreateFromName(doc, "Times New Roman"); }, u"Hg Ж漢한"},
     {"PFB", [](SDFDoc& doc, auto& scratch) { return CreateType1(doc, scratch, SmallType1().BuildPFB()); },
@@ -263,7 +263,7 @@ class SavedFonts : public NewFonts, public testing::WithParamInterface<Creator> 
 protected:
   Font Create() { return GetParam().create(m_doc, m_scratch); }
 };
-INSTANTIATE_TEST_SUITE_P(All, SavedFonts, testing::ValuesIn(g_creators),
+INSTANTIATE_TEST_SUITE_P(All, SavedFonts, testing::ValuesIn(s_creators),
                          [](const auto& info) { return info.param.name; });
 
 TEST_P(SavedFonts, ShowTheSameFromAFewBytes) {
@@ -308,11 +308,11 @@ TEST_F(NewFonts, TakeMoreTextAfterAFailedSave) {
   for (const std::uint32_t flags :
        {0U, +SDF::SaveIncremental, +SDF::SaveLinearized, +SDF::SaveRemoveUnused}) {
     m_shown.clear();
-    const Font font = Font::CreateCIDTrueTypeFont(m_doc, g_sans);
+    const Font font = Font::CreateCIDTrueTypeFont(m_doc, s_sans);
     Use(font, u"Ab");
     GivingUp monitor;
     EXPECT_THROW(m_doc.Save(flags, &monitor, "%PDF-1.7"), Common::Exception);
-    ASSERT_EQ(Font::CreateCIDTrueTypeFont(m_doc, g_sans).GetImpl(), font.GetImpl());
+    ASSERT_EQ(Font::CreateCIDTrueTypeFont(m_doc, s_sans).GetImpl(), font.GetImpl());
     Use(font, u"cD");
     EXPECT_LT(SaveAndCheck(flags).size(), 12000) << flags;
   }

@@ -6,7 +6,7 @@
 namespace flx::PDF {
 namespace {
 using Numbers = std::vector<double>;
-constexpr FillRule g_non_zero = FillRule::e_non_zero;
+constexpr FillRule s_non_zero = FillRule::e_non_zero;
 
 TestPath Box(const Numbers& c) { return {{e_rect}, {c[0], c[1], c[2] - c[0], c[3] - c[1]}}; }
 
@@ -15,8 +15,8 @@ Numbers Output(const PathHinter& hinter) {
 }
 
 Numbers Hint(PathHinter& hinter, const Numbers& corners, bool clips = false) {
-  EXPECT_TRUE(clips ? hinter.HintClip(Box(corners), {}, g_non_zero)
-                    : hinter.HintFill(Box(corners), {}, g_non_zero));
+  EXPECT_TRUE(clips ? hinter.HintClip(Box(corners), {}, s_non_zero)
+                    : hinter.HintFill(Box(corners), {}, s_non_zero));
   const Rect r = hinter.GetRectangle().value();
   return {r.x1, r.y1, r.x2, r.y2};
 }
@@ -45,7 +45,7 @@ TEST(PathHinter, SnapsRectangles) {
 TEST(PathHinter, EdgesStayWhereTheyWereSnappedTo) {
   PathHinter hinter;
   EXPECT_EQ(Hint(hinter, {80.6, 0, 100.25, 20})[2], 100);
-  ASSERT_TRUE(hinter.HintFill(Polyline({100.25, 30, 110, 35, 100.25, 40}), {}, g_non_zero));
+  ASSERT_TRUE(hinter.HintFill(Polyline({100.25, 30, 110, 35, 100.25, 40}), {}, s_non_zero));
   EXPECT_EQ(Output(hinter), (Numbers{100, 30, 110, 35, 100, 40}));
   hinter.PushOffset(60, 0);
   EXPECT_EQ(Hint(hinter, {40.25, 50, 42, 52})[0], 40);
@@ -76,7 +76,7 @@ TEST(PathHinter, AClipOnePixelShortOfTheOuterOneReachesIt) {
 TEST(PathHinter, LeavesFramesAndIntricatePathsAlone) {
   PathHinter hinter;
   ASSERT_TRUE(hinter.HintFill(TestPath{{e_rect, e_rect}, {10, 10, 100, 50, 10.25, 59.75, 99.5, -49.5}}, {},
-                              g_non_zero));
+                              s_non_zero));
   EXPECT_EQ(Output(hinter)[8], 10.25);
   ASSERT_TRUE(hinter.HintFill(TestPath{{e_rect, e_rect}, {10, 10, 100, 50, 10.25, 10.25, 99.5, 49.5}}, {},
                               FillRule::e_even_odd));
@@ -89,7 +89,7 @@ TEST(PathHinter, LeavesFramesAndIntricatePathsAlone) {
     letters.points.insert(letters.points.end(), letter.points.begin(), letter.points.end());
   }
   for (const TestPath& path : {letters, Box({0, 0, 3e6, 10}), Box({0, 0, NAN, 10}), TestPath{}}) {
-    EXPECT_FALSE(hinter.HintFill(path, {}, g_non_zero));
+    EXPECT_FALSE(hinter.HintFill(path, {}, s_non_zero));
   }
 }
 

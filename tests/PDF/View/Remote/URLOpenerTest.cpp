@@ -12,20 +12,20 @@
 namespace flx::PDF {
 namespace {
 
-using Download::g_chunk;
+using Download::s_chunk;
 using NetLib::TestServer;
 using testing::HasSubstr;
 using enum Download::DownloadEvent::Type;
 using In = const httplib::Request&;
 using Out = httplib::Response&;
 
-constexpr int g_page_count = 24;
-constexpr const char* g_no_answer = "Server returned an HTTP error code (400): \n";
+constexpr int s_page_count = 24;
+constexpr const char* s_no_answer = "Server returned an HTTP error code (400): \n";
 
 // A page takes about one chunk.
 std::string MakeFile(std::uint32_t flags = SDF::SaveLinearized, const PageEntries& get_entries = {}) {
-  const PDFDoc doc(MakeNumberedFile(g_page_count, get_entries).Bytes());
-  PadPages(doc, g_chunk);
+  const PDFDoc doc(MakeNumberedFile(s_page_count, get_entries).Bytes());
+  PadPages(doc, s_chunk);
   return SaveToString(doc, flags);
 }
 
@@ -49,7 +49,7 @@ struct Site {
 
   // Lets only the ends of the file pass, and these chunks.
   void HoldMiddle(const std::set<std::uint64_t>& passing = {}) {
-    const std::uint64_t tail = (file.GetBytes().size() - 25600) / g_chunk;
+    const std::uint64_t tail = (file.GetBytes().size() - 25600) / s_chunk;
     file.Release([=](std::uint64_t chunk) { return chunk < 2 || chunk >= tail || passing.contains(chunk); });
   }
   void Serve(In in, Out out) {
@@ -108,7 +108,7 @@ TEST(URLOpenerThreads, ShowsTheFirstPageAndAFarOneWhileTheRestIsHeldBack) {
     viewer.view.OpenURLAsync(site.url.c_str(), nullptr, false, {}, &options);
     ASSERT_EQ(viewer.RunUntil(e_page, 1), "");
     EXPECT_TRUE(viewer.Shows(site, 1));
-    EXPECT_EQ(viewer.view.GetPageCount(), g_page_count);
+    EXPECT_EQ(viewer.view.GetPageCount(), s_page_count);
     EXPECT_TRUE(viewer.view.IsDownloadIncomplete());
 
     viewer.view.SetCurrentPage(20);
@@ -159,8 +159,8 @@ TEST(URLOpenerThreads, DrawsTheTilesOfAPlaceholderAgain) {
 }
 
 TEST(URLOpenerThreads, GivesAPlaceholderOnlyItsOwnThumbnail) {
-  const PDFDoc doc(MakeNumberedFile(g_page_count).Bytes());
-  PadPages(doc, g_chunk);
+  const PDFDoc doc(MakeNumberedFile(s_page_count).Bytes());
+  PadPages(doc, s_chunk);
   EmbedThumb(doc, 12);
   Site site(SaveToString(doc, SDF::SaveLinearized));
   site.HoldMiddle();
@@ -303,7 +303,7 @@ TEST(URLOpenerThreads, SavesNoPlaceholder) {
   const std::string saved = SaveToString(*viewer.view.GetDoc(), SDF::SaveLinearized);
   lock.Unlock();
   EXPECT_EQ(saved.find("FolivexDummy"), saved.npos);
-  EXPECT_GT(saved.size(), g_page_count * g_chunk);
+  EXPECT_GT(saved.size(), s_page_count * s_chunk);
   ASSERT_EQ(viewer.RunUntil(e_finished), "");
   viewer.view.SetCurrentPage(14);
   EXPECT_TRUE(viewer.Shows(site, 14));
@@ -321,8 +321,8 @@ TEST(URLOpenerThreads, ClosesAtEveryStage) {
         int rank = 0;
         asked.Update([&](int& count) { rank = count++; });
         // From the fifth request on, the document can open.
-        const bool is_middle = !in.ranges.empty() && in.ranges[0].first >= 2 * std::int64_t{g_chunk} &&
-                               in.ranges[0].first < 20 * std::int64_t{g_chunk};
+        const bool is_middle = !in.ranges.empty() && in.ranges[0].first >= 2 * std::int64_t{s_chunk} &&
+                               in.ranges[0].first < 20 * std::int64_t{s_chunk};
         if (answered < 5 ? rank >= answered : is_middle) ended.wait();
         return false;
       };
@@ -393,7 +393,7 @@ TEST(URLOpenerHostileThreads, GivesUpOnABadServer) {
     return in.method == "HEAD";
   };
   const auto change_the_file = [](In in, Out out) {
-    const bool is_late = !in.ranges.empty() && in.ranges[0].first == 10 * std::int64_t{g_chunk};
+    const bool is_late = !in.ranges.empty() && in.ranges[0].first == 10 * std::int64_t{s_chunk};
     out.set_header("ETag", is_late ? "2" : "1");
     return false;
   };
@@ -403,7 +403,7 @@ TEST(URLOpenerHostileThreads, GivesUpOnABadServer) {
     const char* message;
     bool stays_open;
   } cases[] = {
-      {never_end, g_no_answer, false},
+      {never_end, s_no_answer, false},
       {claim_a_petabyte, "too large", false},
       {send_a_web_page, "Header not found", false},
       {change_the_file, "HTTPDownloadThread: Failed to read required bytes", true},
@@ -430,8 +430,8 @@ TEST(URLOpenerHostileThreads, GivesUpOnASilentOrUnknownServer) {
     viewer.view.OpenURLAsync(url.c_str(), nullptr, false, {}, options);
     return viewer.RunUntil(e_opened);
   };
-  EXPECT_EQ(open(silent.url, &impatient), g_no_answer);
-  EXPECT_EQ(open(unknown.url), g_no_answer);
+  EXPECT_EQ(open(silent.url, &impatient), s_no_answer);
+  EXPECT_EQ(open(unknown.url), s_no_answer);
   EXPECT_EQ(open(""), "Invalid (empty) URL");
   EXPECT_EQ(open("file:///etc/passwd"), "XMLHttpRequest2::Open failed");
 }

@@ -9,12 +9,12 @@
 namespace flx::PDF {
 namespace {
 
-constexpr int g_group_size = 4;
-constexpr int g_groups_per_word = 64;
-constexpr int g_max_narrow_width = 32;
+constexpr int s_group_size = 4;
+constexpr int s_groups_per_word = 64;
+constexpr int s_max_narrow_width = 32;
 // Areas count twice the square subpixels; this leaves 256 for a whole pixel.
-constexpr int g_area_shift = Edge::e_shift + 1;
-constexpr int g_fraction_mask = Edge::e_one - 1;
+constexpr int s_area_shift = Edge::e_shift + 1;
+constexpr int s_fraction_mask = Edge::e_one - 1;
 
 // floor((start + i * step) / divisor) for i = 0, 1, 2, ... without a division for each.
 template <class Integer>
@@ -48,7 +48,7 @@ void GrowTo(std::vector<T>& values, std::size_t size) {
 
 // The covers of four sums of areas, in the low bytes.
 __m128i ToCovers(__m128i sums, FillRule rule) {
-  const __m128i areas = _mm_srai_epi32(sums, g_area_shift);
+  const __m128i areas = _mm_srai_epi32(sums, s_area_shift);
   __m128i covers;
   if (rule == FillRule::e_even_odd) {
     covers = _mm_and_si128(areas, _mm_set1_epi32(511));
@@ -97,13 +97,13 @@ private:
     const auto x_at = [&](int y) { return edge.x1 + slope * (y - edge.y1); };
     const auto add_step = [&](int y, int x, int height) {
       AddToCell(mp_cells + (y >> Edge::e_shift) * m_cells_per_row + (x >> Edge::e_shift),
-                2 * (x & g_fraction_mask), sign * height);
+                2 * (x & s_fraction_mask), sign * height);
     };
     const auto add_part_of_row = [&](int from, int to) {
       if (from < to) add_step(from, static_cast<int>(x_at((from + to) / 2)), to - from);
     };
-    const int whole_top = std::min((top + g_fraction_mask) & ~g_fraction_mask, bottom);
-    const int whole_bottom = std::max(bottom & ~g_fraction_mask, whole_top);
+    const int whole_top = std::min((top + s_fraction_mask) & ~s_fraction_mask, bottom);
+    const int whole_bottom = std::max(bottom & ~s_fraction_mask, whole_top);
     add_part_of_row(top, whole_top);
     double x = x_at(whole_top + Edge::e_one / 2);
     for (int y = whole_top; y < whole_bottom; y += Edge::e_one, x += slope * int{Edge::e_one})
@@ -147,7 +147,7 @@ private:
     std::uint32_t* cells = mp_cells + row * m_cells_per_row;
     const int first = x1 >> Edge::e_shift, last = x2 >> Edge::e_shift;
     if (first == last) {
-      AddToCell(cells + first, (x1 & g_fraction_mask) + (x2 & g_fraction_mask), dy);
+      AddToCell(cells + first, (x1 & s_fraction_mask) + (x2 & s_fraction_mask), dy);
     } else {
       AddAcrossCells(cells, x1, x2, dy);
     }
@@ -157,7 +157,7 @@ private:
   static void AddAcrossCells(std::uint32_t* cells, int x1, int x2, int dy) {
     const bool rightwards = x1 < x2;
     const int step = rightwards ? 1 : -1, exit = rightwards ? Edge::e_one : 0;
-    const int first_fraction = x1 & g_fraction_mask;
+    const int first_fraction = x1 & s_fraction_mask;
     std::uint32_t* cell = cells + (x1 >> Edge::e_shift);
     std::uint32_t* const last = cells + (x2 >> Edge::e_shift);
 
@@ -171,25 +171,25 @@ private:
       AddToCell(cell, Edge::e_one, crossing.value() - y);
       y = crossing.value();
     }
-    AddToCell(last, (x2 & g_fraction_mask) + Edge::e_one - exit, dy - y);
+    AddToCell(last, (x2 & s_fraction_mask) + Edge::e_one - exit, dy - y);
   }
 
   // The area to the right of the piece belongs to its own pixel, the rest begins with the next.
   static void AddToCell(std::uint32_t* cell, int sum_of_fractions, int dy) {
     const int area = sum_of_fractions * dy;
-    cell[0] += dy * (1 << g_area_shift) - area;
+    cell[0] += dy * (1 << s_area_shift) - area;
     cell[1] += area;
   }
 
   void Mark(int row, unsigned first_cell, unsigned last_cell) const {
     std::uint64_t* marks = mp_marks + row * m_marks_per_row;
-    const unsigned first = first_cell / g_group_size, last = last_cell / g_group_size;
-    std::uint64_t bits = ~std::uint64_t{0} << first % g_groups_per_word;
-    for (unsigned word = first / g_groups_per_word; word < last / g_groups_per_word; ++word) {
+    const unsigned first = first_cell / s_group_size, last = last_cell / s_group_size;
+    std::uint64_t bits = ~std::uint64_t{0} << first % s_groups_per_word;
+    for (unsigned word = first / s_groups_per_word; word < last / s_groups_per_word; ++word) {
       marks[word] |= bits;
       bits = ~std::uint64_t{0};
     }
-    marks[last / g_groups_per_word] |= bits & ~(~std::uint64_t{1} << last % g_groups_per_word);
+    marks[last / s_groups_per_word] |= bits & ~(~std::uint64_t{1} << last % s_groups_per_word);
   }
 
   std::uint32_t* mp_cells;
@@ -206,10 +206,10 @@ void CellBand::Reset(const IntBox& bounds, FillRule rule, const CoverTable& tabl
   m_width = bounds.Width();
 
   // An edge on the right border touches two cells beyond the last pixel.
-  const std::size_t groups = (m_width + 2 + g_group_size - 1) / g_group_size;
+  const std::size_t groups = (m_width + 2 + s_group_size - 1) / s_group_size;
   const std::size_t rows = std::min<int>(bounds.Height(), e_rows);
-  m_cells_per_row = groups * g_group_size;
-  m_marks_per_row = m_width <= g_max_narrow_width ? 0 : groups / g_groups_per_word + 1;
+  m_cells_per_row = groups * s_group_size;
+  m_marks_per_row = m_width <= s_max_narrow_width ? 0 : groups / s_groups_per_word + 1;
   GrowTo(m_cells, rows * m_cells_per_row);
   GrowTo(m_marks, rows * m_marks_per_row);
   GrowTo(m_covers, m_cells_per_row);
@@ -263,7 +263,7 @@ std::span<const Span> CellBand::SweepMarkedGroups(std::uint32_t* cells, std::uin
     std::uint64_t changes = marks[word] ^ (marks[word] << 1 | in_run);
     marks[word] = 0;
     for (; changes != 0; changes &= changes - 1, in_run = !in_run) {
-      const int x = static_cast<int>(word * g_groups_per_word + std::countr_zero(changes)) * g_group_size;
+      const int x = static_cast<int>(word * s_groups_per_word + std::countr_zero(changes)) * s_group_size;
       if (in_run) {
         run_end = x;
         *next_span = SweepCells(cells, run_start, run_end, sum);
@@ -282,7 +282,7 @@ inline Span CellBand::SweepCells(std::uint32_t* cells, int from, int to, std::ui
   std::uint8_t* covers = m_covers.data();
   const FillRule rule = m_rule;
   __m128i carry = _mm_set1_epi32(static_cast<int>(sum));
-  for (int x = from; x < to; x += g_group_size) {
+  for (int x = from; x < to; x += s_group_size) {
     auto* group = reinterpret_cast<__m128i*>(cells + x);
     __m128i sums = _mm_loadu_si128(group);
     _mm_storeu_si128(group, _mm_setzero_si128());

@@ -11,10 +11,10 @@ namespace flx::PDF {
 namespace {
 
 // Widths and heights still fit an int.
-constexpr double g_max_pixel = (1 << 30) - 1;
-constexpr std::size_t g_max_region_bytes = 128 << 20;
+constexpr double s_max_pixel = (1 << 30) - 1;
+constexpr std::size_t s_max_region_bytes = 128 << 20;
 
-int ToPixel(double value) { return static_cast<int>(Common::Clip(value, -g_max_pixel, g_max_pixel)); }
+int ToPixel(double value) { return static_cast<int>(Common::Clip(value, -s_max_pixel, s_max_pixel)); }
 
 std::shared_ptr<const ClipRegion> IntersectRegion(const ClipRegion* region, ICoverage& shape) {
   if (!region) return std::make_shared<ClipRegion>(shape);
@@ -50,8 +50,8 @@ bool ClipStack::IntersectClipBox(const Rect& box) { return Narrow(box, box); }
 bool ClipStack::IntersectClipPath(ICoverage& shape, const Rect& shape_box) {
   std::shared_ptr<const ClipRegion>& region = m_levels.back().region;
   std::size_t& outer_bytes = m_levels.back().outer_bytes;
-  if (outer_bytes > g_max_region_bytes) Narrow(ToRect(shape.Rewind()), shape_box);
-  FLX_CHECK(outer_bytes <= g_max_region_bytes, "Too many nested clips");
+  if (outer_bytes > s_max_region_bytes) Narrow(ToRect(shape.Rewind()), shape_box);
+  FLX_CHECK(outer_bytes <= s_max_region_bytes, "Too many nested clips");
   if (region.use_count() > 1) outer_bytes += region->GetMemorySize();
 
   region = IntersectRegion(region.get(), shape);

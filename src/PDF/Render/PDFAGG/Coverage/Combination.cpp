@@ -7,25 +7,25 @@
 namespace flx::PDF {
 namespace {
 
-constexpr int g_full = 255, g_full_squared = g_full * g_full;
+constexpr int s_full = 255, s_full_squared = s_full * s_full;
 
 // A product with a full cover is exact, so that a shape passes the inside of a clip unchanged.
-int Intersect(int a, int b) { return a == g_full || b == g_full ? std::min(a, b) : a * b >> 8; }
+int Intersect(int a, int b) { return a == s_full || b == s_full ? std::min(a, b) : a * b >> 8; }
 
-int Subtract(int a, int b) { return b == 0 ? a : a * (g_full - b) >> 8; }
+int Subtract(int a, int b) { return b == 0 ? a : a * (s_full - b) >> 8; }
 
 int Unite(int a, int b) {
-  if (a == 0 || b == 0 || a == g_full || b == g_full) return std::max(a, b);
-  return (g_full_squared - (g_full - a) * (g_full - b)) >> 8;
+  if (a == 0 || b == 0 || a == s_full || b == s_full) return std::max(a, b);
+  return (s_full_squared - (s_full - a) * (s_full - b)) >> 8;
 }
 
-int XorLinear(int a, int b) { return a + b > g_full ? 2 * g_full - a - b : a + b; }
+int XorLinear(int a, int b) { return a + b > s_full ? 2 * s_full - a - b : a + b; }
 
 int XorSaddle(int a, int b) {
   if (a == 0 || b == 0) return a + b;
-  if (a * b == g_full_squared) return 0;
-  const auto without = [&](int cover) { return std::max(g_full_squared - 256 * cover + a * b, 0) >> 8; };
-  return g_full - (without(a) * without(b) >> 8);
+  if (a * b == s_full_squared) return 0;
+  const auto without = [&](int cover) { return std::max(s_full_squared - 256 * cover + a * b, 0) >> 8; };
+  return s_full - (without(a) * without(b) >> 8);
 }
 
 int XorAbsDiff(int a, int b) { return std::abs(a - b); }
@@ -39,7 +39,7 @@ void CombineCovers(const Span& a, const Span& b, int count, std::uint8_t* result
 
 int EndOf(const Span& span) { return span.x + span.len; }
 
-bool IsFull(const Span& span) { return !span.covers && span.cover == g_full; }
+bool IsFull(const Span& span) { return !span.covers && span.cover == s_full; }
 
 // Hands out the spans of a row piece by piece.
 class SpanCursor {

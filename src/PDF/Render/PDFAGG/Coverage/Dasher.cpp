@@ -10,7 +10,7 @@ namespace flx::PDF {
 namespace {
 using Common::Point;
 
-constexpr double g_short_pattern_pairs = 64;
+constexpr double s_short_pattern_pairs = 64;
 
 template <class Visitor>
 void ForEachLine(std::span<const Point> points, bool closed, Visitor visit) {
@@ -62,7 +62,7 @@ double Dasher::CountDashes(const Polylines& lines) const {
   // Most of a long pattern can be crowded into the bit of it that each line meets.
   const double pairs = static_cast<double>(m_ends.size()) / 2;
   return length / period() * pairs +
-         std::max(pairs - g_short_pattern_pairs, 0.0) * static_cast<double>(lines.point_count());
+         std::max(pairs - s_short_pattern_pairs, 0.0) * static_cast<double>(lines.point_count());
 }
 
 void Dasher::Add(std::span<const Point> points, bool closed, Stroker& stroker) {

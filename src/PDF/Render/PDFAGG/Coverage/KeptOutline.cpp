@@ -14,9 +14,9 @@ namespace {
 using Common::Point;
 
 // Lower pieces cover nothing that shows, and their slopes would be too rough.
-constexpr double g_min_height = 1e-5;
+constexpr double s_min_height = 1e-5;
 // Rounding errors of huge coordinates can make a shape of any size out of one that seemed small.
-constexpr double g_max_diagonal = 1000, g_max_position = 1e9;
+constexpr double s_max_diagonal = 1000, s_max_position = 1e9;
 
 struct Piece {
   Point top, step;
@@ -27,7 +27,7 @@ void CutSide(Point from, Point to, std::vector<Piece>& pieces) {
   const bool is_downwards = from.y < to.y;
   if (!is_downwards) std::swap(from, to);
   const Point side = to - from;
-  if (side.y < g_min_height) return;
+  if (side.y < s_min_height) return;
   const int count = static_cast<int>(std::ceil(std::max(std::fabs(side.x), side.y)));
   const Point step = side * (1.0 / count);
   for (int i = 0; i < count; ++i) pieces.push_back({from + step * i, step, is_downwards});
@@ -71,7 +71,7 @@ KeptOutline::KeptOutline(const Polylines& lines, const Common::Matrix2D& matrix)
       high = {std::max(high.x, point.x), std::max(high.y, point.y)};
     }
   });
-  if (!(Length(high - low) <= g_max_diagonal)) return;
+  if (!(Length(high - low) <= s_max_diagonal)) return;
   m_corner = low;
   m_size = high - low;
 
@@ -98,12 +98,12 @@ void KeptOutline::Batch::Set(std::size_t i, Point top, Point step, bool is_downw
   left[i] = static_cast<float>(std::max(top.x + std::min(step.x, 0.0), 0.0));
   height[i] = static_cast<float>(step.y);
   x_per_y[i] = static_cast<float>(step.x / step.y);
-  abs_y_per_x[i] = static_cast<float>(step.y / std::max(std::fabs(step.x), step.y * g_min_height));
+  abs_y_per_x[i] = static_cast<float>(step.y / std::max(std::fabs(step.x), step.y * s_min_height));
   direction[i] = is_downwards ? 1 : -1;
 }
 
 void PlacedOutline::Place(const KeptOutline& outline, Point origin, const CoverTable& gamma) {
-  const auto limited = [](double value) { return Common::Clip(value, -g_max_position, g_max_position); };
+  const auto limited = [](double value) { return Common::Clip(value, -s_max_position, s_max_position); };
   const Point corner{limited(origin.x + outline.m_corner.x), limited(origin.y + outline.m_corner.y)};
   const Point pixel{std::floor(corner.x), std::floor(corner.y)};
   const Point shift = corner - pixel, size = shift + outline.m_size;

@@ -12,18 +12,18 @@ namespace flx::PDF {
 namespace {
 using Common::Point;
 
-constexpr double g_max_dashes = 1e6;
+constexpr double s_max_dashes = 1e6;
 // Several to a pixel, they look like a lighter line anyway.
-constexpr double g_max_blurred_dashes = 1e4;
+constexpr double s_max_blurred_dashes = 1e4;
 // A wide dash takes as long as several narrow ones, up to about the size of a page.
-constexpr double g_narrow_radius = 4, g_max_dash_weight = 500;
+constexpr double s_narrow_radius = 4, s_max_dash_weight = 500;
 // Nobody misses the tip of a longer miter whose corner lies outside the view.
-constexpr double g_max_miter_reach = 64;
+constexpr double s_max_miter_reach = 64;
 
 CurveView ViewOfStroke(const Pen& pen, const Common::Matrix2D& to_device, const Rect& clip_box) {
   const double radius = std::fabs(pen.width) / 2 * (pen.is_device_width ? 1 : LargestStretch(to_device));
   const double miter = pen.join == LineJoin::e_miter ? pen.miter_limit : 0;
-  const double reach = radius * Common::Clip(miter, std::numbers::sqrt2, g_max_miter_reach) + 1;
+  const double reach = radius * Common::Clip(miter, std::numbers::sqrt2, s_max_miter_reach) + 1;
   return {to_device,
           {clip_box.x1 - reach, clip_box.y1 - reach, clip_box.x2 + reach, clip_box.y2 + reach},
           radius};
@@ -36,9 +36,9 @@ bool IsDashed(const StrokeStyle& style) {
 
 // The period and the radius are in pixels.
 bool CanAffordDashes(double count, double period, double radius, const StrokeStyle& style) {
-  const double weight = Common::Clip(radius / g_narrow_radius, 1, g_max_dash_weight);
+  const double weight = Common::Clip(radius / s_narrow_radius, 1, s_max_dash_weight);
   return period >= style.min_dash_period &&
-         count * weight <= (period < 1 ? g_max_blurred_dashes : g_max_dashes);
+         count * weight <= (period < 1 ? s_max_blurred_dashes : s_max_dashes);
 }
 
 }  // namespace

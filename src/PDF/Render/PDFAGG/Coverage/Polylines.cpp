@@ -12,12 +12,12 @@ namespace {
 using Common::BezierSegment;
 using Common::Point;
 
-constexpr double g_tolerance = 0.05;        // pixels between a curve and its pieces
-constexpr double g_max_curve_size = 65536;  // pixels beyond the view's size; larger curves are halved first
-constexpr int g_max_splits = 256;           // of one curve
-constexpr int g_max_steps = 1024;
+constexpr double s_tolerance = 0.05;        // pixels between a curve and its pieces
+constexpr double s_max_curve_size = 65536;  // pixels beyond the view's size; larger curves are halved first
+constexpr int s_max_splits = 256;           // of one curve
+constexpr int s_max_steps = 1024;
 // A few bytes of content make hundreds of points, so beyond this many, curves get next to none.
-constexpr std::size_t g_max_fine_points = 1 << 22;
+constexpr std::size_t s_max_fine_points = 1 << 22;
 
 std::pair<BezierSegment, BezierSegment> Halve(const BezierSegment& c) {
   const Point a = Lerp(c[0], c[1], 0.5), b = Lerp(c[1], c[2], 0.5), d = Lerp(c[2], c[3], 0.5);
@@ -38,7 +38,7 @@ double CountSteps(const BezierSegment& c, double pen_radius) {
   const Point first = c[1] - c[0], second = c[2] - c[1], third = c[3] - c[2];
   const double bend =
       std::sqrt(std::max(Dot(second - first, second - first), Dot(third - second, third - second)));
-  const double steps = std::sqrt(0.75 / g_tolerance * bend);
+  const double steps = std::sqrt(0.75 / s_tolerance * bend);
   if (pen_radius <= 1 || bend == 0) return steps;
   // The first piece gives the cap its direction: keep the cap's corners within a quarter pixel.
   const double turn = 6 * bend / (Length(first) + Length(second) + Length(third));
@@ -60,7 +60,7 @@ void Polylines::Assign(PathView path, const CurveView& view) {
 void Polylines::AddSegment(PathSegmentType type, const double* numbers, const CurveView& view) {
   const auto point = [numbers](int index) { return Point{numbers[2 * index], numbers[2 * index + 1]}; };
   if (m_points.empty() && type != e_closepath) m_points.push_back(point(0));
-  int splits_left = g_max_splits;
+  int splits_left = s_max_splits;
   switch (type) {
     case e_moveto:
       return MoveTo(point(0));
@@ -102,17 +102,17 @@ void Polylines::AddCurve(const BezierSegment& curve, const CurveView& view, int&
   BezierSegment device = curve;
   for (Point& point : device) point = view.to_device * point;
   const Rect hull = HullOf(device);
-  const bool is_huge = LongerSide(hull) > g_max_curve_size + LongerSide(view.box);
-  if ((is_huge || splits_left < g_max_splits) && !hull.Meets(view.box)) return m_points.push_back(curve[3]);
+  const bool is_huge = LongerSide(hull) > s_max_curve_size + LongerSide(view.box);
+  if ((is_huge || splits_left < s_max_splits) && !hull.Meets(view.box)) return m_points.push_back(curve[3]);
 
-  const bool has_room = m_points.size() < g_max_fine_points;
+  const bool has_room = m_points.size() < s_max_fine_points;
   if (is_huge && has_room && splits_left > 0) {
     const auto [first, second] = Halve(curve);
     --splits_left;
     AddCurve(first, view, splits_left);
     return AddCurve(second, view, splits_left);
   }
-  const double steps = Common::Clip(CountSteps(device, view.pen_radius), 0, has_room ? g_max_steps - 1 : 1);
+  const double steps = Common::Clip(CountSteps(device, view.pen_radius), 0, has_room ? s_max_steps - 1 : 1);
   AddCurveInSteps(curve, static_cast<int>(steps) + 1);
 }
 

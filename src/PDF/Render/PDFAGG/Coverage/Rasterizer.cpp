@@ -13,12 +13,12 @@ namespace flx::PDF {
 namespace {
 
 // Differences of coordinates in 1/256 pixel still fit an int.
-constexpr double g_max_pixel = (1 << 22) - 1;
+constexpr double s_max_pixel = (1 << 22) - 1;
 // Products of two coordinates stay finite.
-constexpr double g_max_coordinate = 1e150;
+constexpr double s_max_coordinate = 1e150;
 
 // With more edges than both of these in a band, the slant of one within a pixel can't be seen.
-constexpr std::size_t g_max_exact_edges = 1 << 16, g_max_exact_edges_per_column = 32;
+constexpr std::size_t s_max_exact_edges = 1 << 16, s_max_exact_edges_per_column = 32;
 
 int ToSubpixels(double value) {
   return static_cast<int>(value * int{Edge::e_one} + std::copysign(0.5, value));
@@ -51,10 +51,10 @@ private:
 };
 
 void Rasterizer::Reset(const Rect& clip_box, FillRule rule) {
-  m_clip_box.x1 = Common::Clip(clip_box.x1, -g_max_pixel, g_max_pixel);
-  m_clip_box.y1 = Common::Clip(clip_box.y1, -g_max_pixel, g_max_pixel);
-  m_clip_box.x2 = Common::Clip(clip_box.x2, m_clip_box.x1, g_max_pixel);
-  m_clip_box.y2 = Common::Clip(clip_box.y2, m_clip_box.y1, g_max_pixel);
+  m_clip_box.x1 = Common::Clip(clip_box.x1, -s_max_pixel, s_max_pixel);
+  m_clip_box.y1 = Common::Clip(clip_box.y1, -s_max_pixel, s_max_pixel);
+  m_clip_box.x2 = Common::Clip(clip_box.x2, m_clip_box.x1, s_max_pixel);
+  m_clip_box.y2 = Common::Clip(clip_box.y2, m_clip_box.y1, s_max_pixel);
   m_rule = rule;
   m_density = 1;
   m_start = m_current = {};
@@ -89,7 +89,7 @@ void Rasterizer::CloseContour() {
 void Rasterizer::AddClippedLine(Common::Point from, Common::Point to) {
   for (double* value : {&from.x, &from.y, &to.x, &to.y}) {
     m_finite &= std::isfinite(*value);
-    *value = Common::Clip(*value, -g_max_coordinate, g_max_coordinate);
+    *value = Common::Clip(*value, -s_max_coordinate, s_max_coordinate);
   }
   agg::rasterizer_sl_clip<Unrounded> clipper;
   ClippedLineSink sink(*this);
@@ -149,7 +149,7 @@ void Rasterizer::FillBand(int first_row) {
   if (m_bounds.Height() <= CellBand::e_rows) return m_band.Add(m_edges);
 
   const std::span active(m_sorted_edges.data() + m_finished_edges, m_sorted_edges.data() + m_band_ends[band]);
-  if (active.size() > g_max_exact_edges_per_column * m_bounds.Width() + g_max_exact_edges) {
+  if (active.size() > s_max_exact_edges_per_column * m_bounds.Width() + s_max_exact_edges) {
     m_band.AddAsSteps(active);
   } else {
     m_band.Add(active);

@@ -12,10 +12,10 @@ namespace flx::PDF {
 namespace {
 using Common::Point;
 
-constexpr double g_arc_tolerance = 0.05;  // pixels between an arc and its pieces
-constexpr double g_min_length = 1e-6;     // pixels
-constexpr double g_max_arc_steps = 512;   // in half a circle
-constexpr double g_max_arc_points = 1 << 22;
+constexpr double s_arc_tolerance = 0.05;  // pixels between an arc and its pieces
+constexpr double s_min_length = 1e-6;     // pixels
+constexpr double s_max_arc_steps = 512;   // in half a circle
+constexpr double s_max_arc_points = 1 << 22;
 
 }  // namespace
 
@@ -47,13 +47,13 @@ void Stroker::Prepare(const Pen& pen, const Common::Matrix2D& to_device, std::si
   m_has_figure = false;
   m_radius = std::fabs(pen.width) / 2;
   const double scale = pen.is_device_width ? 1 : LargestStretch(to_device);
-  m_min_length = g_min_length / scale;
+  m_min_length = s_min_length / scale;
 
   // A piece that spans the angle a lies r (1 - cos(a / 2)), or about r a^2 / 8, inside its arc.
   const double min_angle =
-      std::numbers::pi / std::min(g_max_arc_steps, g_max_arc_points / (corner_count + 1));
+      std::numbers::pi / std::min(s_max_arc_steps, s_max_arc_points / (corner_count + 1));
   const double angle =
-      std::min(Common::Clip(std::sqrt(8 * g_arc_tolerance / (m_radius * scale)), min_angle, HUGE_VAL), 1.0);
+      std::min(Common::Clip(std::sqrt(8 * s_arc_tolerance / (m_radius * scale)), min_angle, HUGE_VAL), 1.0);
   m_flat_cosine = 1 - angle * angle / 2;
   if (pen.cap == LineCap::e_round || pen.join == LineJoin::e_round || mp_contours)
     m_arc_step = {std::cos(angle), std::sin(angle)};
@@ -163,7 +163,7 @@ void Stroker::AddCap(const Segment& last, LineCap cap) {
 void Stroker::AddArc(Point center, Point from, Point to) {
   const Point goal = to * (1 / m_radius);
   Point offset = from;
-  for (int step = 0; step < g_max_arc_steps && (step == 0 || Cross(offset, goal) > 0); ++step) {
+  for (int step = 0; step < s_max_arc_steps && (step == 0 || Cross(offset, goal) > 0); ++step) {
     AddVertex(center + offset);
     offset = {offset.x * m_arc_step.x - offset.y * m_arc_step.y,
               offset.x * m_arc_step.y + offset.y * m_arc_step.x};

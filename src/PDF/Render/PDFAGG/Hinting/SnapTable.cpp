@@ -6,9 +6,9 @@
 namespace flx::PDF {
 namespace {
 
-constexpr int g_slot_bits = 13;
-constexpr std::size_t g_slot_count = 1 << g_slot_bits;
-constexpr std::size_t g_generation_size = 2047;
+constexpr int s_slot_bits = 13;
+constexpr std::size_t s_slot_count = 1 << s_slot_bits;
+constexpr std::size_t s_generation_size = 2047;
 
 }  // namespace
 
@@ -20,7 +20,7 @@ std::optional<std::int64_t> SnapTable::Find(std::int64_t exact) const {
 void SnapTable::Record(std::int64_t exact, std::int64_t snapped) {
   if (!std::in_range<std::int32_t>(exact) || !std::in_range<std::int32_t>(snapped)) return;
   m_fresh.Insert(static_cast<std::int32_t>(exact), static_cast<std::int32_t>(snapped));
-  if (m_fresh.size() < g_generation_size) return;
+  if (m_fresh.size() < s_generation_size) return;
   std::swap(m_fresh, m_old);
   m_fresh.Clear();
 }
@@ -37,7 +37,7 @@ std::optional<std::int64_t> SnapTable::Generation::Find(std::int64_t exact) cons
 }
 
 void SnapTable::Generation::Insert(std::int32_t exact, std::int32_t snapped) {
-  m_slots.resize(g_slot_count);
+  m_slots.resize(s_slot_count);
   m_entries.push_back({exact, snapped});
   m_slots[FindSlot(exact)] = static_cast<std::uint16_t>(m_entries.size());
 }
@@ -49,8 +49,8 @@ void SnapTable::Generation::Clear() {
 
 std::size_t SnapTable::Generation::FindSlot(std::int64_t exact) const {
   // Coordinates on a grid differ only in their high bits; the golden ratio spreads them.
-  std::size_t slot = static_cast<std::uint32_t>(exact) * 0x9E3779B1u >> (32 - g_slot_bits);
-  while (m_slots[slot] != 0 && m_entries[m_slots[slot] - 1].exact != exact) slot = (slot + 1) % g_slot_count;
+  std::size_t slot = static_cast<std::uint32_t>(exact) * 0x9E3779B1u >> (32 - s_slot_bits);
+  while (m_slots[slot] != 0 && m_entries[m_slots[slot] - 1].exact != exact) slot = (slot + 1) % s_slot_count;
   return slot;
 }
 

@@ -59,7 +59,7 @@ ColorKind PixFmt::GetColorKind(const ColorSpace& space, ColorUsage usage) const 
 int PixFmt::GetSpotColorantCount(const ColorSpace& space) const {
   if (!SimulatesOverprint() || !m_state.planes) return 0;
   if (const ColorSpace base = FindIndexedBase(space)) return GetSpotColorantCount(base);
-  if (!IsTinted(space) || space.GetComponentNum() > g_max_colorants) return 0;
+  if (!IsTinted(space) || space.GetComponentNum() > s_max_colorants) return 0;
   // Only CMYK pixels have channels for process colorants.
   if (GetColors() != 4 && space.GetCmykChannelMap()) return 0;
   const std::vector<std::string> names = space.GetColorantNames();

@@ -9,12 +9,12 @@
 namespace flx::PDF {
 struct RowKernels;
 
-inline constexpr int g_max_colorants = 32;
+inline constexpr int s_max_colorants = 32;
 
 // A device colour, premultiplied, alpha last: gray; blue, green, red; or 255 less each ink of CMYK. A spot
 // colour has a byte 255 - (255 - tint) * alpha / 255 for each colorant, in the order of its colour space.
 struct SpanColor {
-  std::uint8_t bytes[g_max_colorants + 1] = {};
+  std::uint8_t bytes[s_max_colorants + 1] = {};
 };
 
 enum class ColorKind { e_spot = 0, e_rgb = 1, e_gray = 2, e_direct_cmyk = 3, e_converted_cmyk = 4 };
@@ -119,7 +119,7 @@ private:
   ColorKind m_color_kind = ColorKind::e_rgb;
   int m_spot_count = 0;
   bool m_all_none = false;
-  std::array<ColorantTarget, g_max_colorants> m_targets;
+  std::array<ColorantTarget, s_max_colorants> m_targets;
   SolidColor m_last_color;
 
   Route m_route = Route::e_pixels;

@@ -78,9 +78,9 @@ void PatternSpanGenerator::Sample(std::uint8_t* pixels, int x, int y, int n) con
   double start_x = x + 0.5, start_y = y + 0.5;
   m_device_to_tile.Map(start_x, start_y);
   // From the centres of the tile's pixels, and rounded to the nearest weight.
-  constexpr double kShift = 0.5 - 0.5 / 256;
-  TileAxis u(start_x - kShift, m_device_to_tile.m_a, m_tile.width);
-  TileAxis v(start_y - kShift, m_device_to_tile.m_b, m_tile.height);
+  constexpr double shift = 0.5 - 0.5 / 256;
+  TileAxis u(start_x - shift, m_device_to_tile.m_a, m_tile.width);
+  TileAxis v(start_y - shift, m_device_to_tile.m_b, m_tile.height);
   for (int i = 0; i < n; ++i, pixels += pix_bytes, u.Advance(), v.Advance()) {
     const std::uint8_t *const upper = m_tile.Row(v.Index()), *const lower = m_tile.Row(v.NextIndex());
     const std::ptrdiff_t left = std::ptrdiff_t{u.Index()} * pix_bytes,

@@ -17,12 +17,12 @@ namespace {
 
 // A pixel that no triangle covers takes one that comes this close to its centre. That closes cracks, keeps
 // thin triangles visible, and leaves no gap within a clip that follows the mesh's outline.
-constexpr double g_reach = 0.35;
-constexpr int g_band_pixels = 1 << 18;
+constexpr double s_reach = 0.35;
+constexpr int s_band_pixels = 1 << 18;
 
 // Hostile meshes pile up millions of large triangles. Drawing goes from the top down, and ends when each
 // pixel was looked at this often; small triangles are free.
-constexpr std::int64_t g_max_layers = 256, g_free_work = 512, g_row_work = 32;
+constexpr std::int64_t s_max_layers = 256, s_free_work = 512, s_row_work = 32;
 
 // The first pixel whose centre isn't before the position, within the limits.
 int FirstPixelFrom(double position, int low, int high) {
@@ -157,10 +157,10 @@ void GouraudSpanGenerator::AddMesh(const GouraudMesh& mesh, bool is_patch) {
     const Point a = m_mesh_points[triangle.a], b = m_mesh_points[triangle.b], c = m_mesh_points[triangle.c];
     const auto [left, right] = std::minmax({a.x, b.x, c.x});
     const auto [top, bottom] = std::minmax({a.y, b.y, c.y});
-    const IntBox box{FirstPixelFrom(left - g_reach, m_box.x1, m_box.x2),
-                     FirstPixelFrom(top - g_reach, m_box.y1, m_box.y2),
-                     FirstPixelFrom(right + g_reach, m_box.x1, m_box.x2),
-                     FirstPixelFrom(bottom + g_reach, m_box.y1, m_box.y2)};
+    const IntBox box{FirstPixelFrom(left - s_reach, m_box.x1, m_box.x2),
+                     FirstPixelFrom(top - s_reach, m_box.y1, m_box.y2),
+                     FirstPixelFrom(right + s_reach, m_box.x1, m_box.x2),
+                     FirstPixelFrom(bottom + s_reach, m_box.y1, m_box.y2)};
     if (box.IsEmpty() || !std::isnormal(Cross(b - a, c - a))) continue;
     m_bounds = Union(m_bounds, box);
     m_triangles.push_back(
@@ -194,7 +194,7 @@ void GouraudSpanGenerator::generate(std::uint8_t* pixels, int x, int y, int n) {
 }
 
 void GouraudSpanGenerator::DrawBand(int y) {
-  m_band = {m_box.x1, y, m_box.x2, std::min(m_box.y2, y + std::max(g_band_pixels / m_box.Width(), 16))};
+  m_band = {m_box.x1, y, m_box.x2, std::min(m_box.y2, y + std::max(s_band_pixels / m_box.Width(), 16))};
   const std::size_t area = static_cast<std::size_t>(m_band.Width()) * m_band.Height();
   m_band_hits.assign(area, e_none);
   m_band_pixels.assign(area * m_pix_bytes, 0);
@@ -203,12 +203,12 @@ void GouraudSpanGenerator::DrawBand(int y) {
       std::copy_n(m_paint.outside.bytes, m_pix_bytes, &m_band_pixels[i * m_pix_bytes]);
   }
 
-  std::int64_t work_left = g_max_layers * (m_band.Width() + g_row_work) * m_band.Height();
+  std::int64_t work_left = s_max_layers * (m_band.Width() + s_row_work) * m_band.Height();
   for (auto triangle = m_triangles.rbegin(); triangle != m_triangles.rend() && work_left > 0; ++triangle) {
     if (triangle->y2 <= m_band.y1 || triangle->y1 >= m_band.y2) continue;
     if (mp_cancel && mp_cancel->load(std::memory_order_relaxed)) return;
     const std::int64_t work = m_channels == 4 ? DrawTriangle<4>(*triangle) : DrawTriangle<0>(*triangle);
-    work_left -= std::max<std::int64_t>(work - g_free_work, 0);
+    work_left -= std::max<std::int64_t>(work - s_free_work, 0);
   }
 }
 
@@ -218,7 +218,7 @@ std::int64_t GouraudSpanGenerator::DrawTriangle(const Triangle& triangle) {
   const auto [ia, ib, ic] = triangle.vertices;
   const Point a = m_points[ia], ab = m_points[ib] - a, ac = m_points[ic] - a;
   const double scale = 1 / Cross(ab, ac);
-  Plane planes[FixedChannels != 0 ? FixedChannels : g_max_colorants + 1];
+  Plane planes[FixedChannels != 0 ? FixedChannels : s_max_colorants + 1];
   for (int i = 0; i < channels; ++i) {
     // With a half, so that truncating rounds.
     const auto value = [&](std::size_t vertex) { return m_values[vertex * channels + i] + 0.5; };
@@ -233,7 +233,7 @@ std::int64_t GouraudSpanGenerator::DrawTriangle(const Triangle& triangle) {
   const std::uint8_t* const table = FixedChannels != 0 || m_table.empty() ? nullptr : m_table.data();
   std::int64_t work = 0;
   for (int y = std::max(triangle.y1, band.y1); y < std::min(triangle.y2, band.y2); ++y) {
-    const TriangleRows::Extent near = rows.Around(y + 0.5, g_reach), inside = rows.At(y + 0.5);
+    const TriangleRows::Extent near = rows.Around(y + 0.5, s_reach), inside = rows.At(y + 0.5);
     const int x1 = FirstPixelFrom(near.left, band.x1, band.x2), x2 = FirstPixelFrom(near.right, x1, band.x2);
     const int inside_x1 = FirstPixelFrom(inside.left, x1, x2);
     const int inside_x2 = rows.Crosses(y + 0.5) ? FirstPixelFrom(inside.right, x1, x2) : inside_x1;
@@ -251,7 +251,7 @@ std::int64_t GouraudSpanGenerator::DrawTriangle(const Triangle& triangle) {
         for (int i = 0; i < channels; ++i) pixel[i] = static_cast<std::uint8_t>(planes[i].At(offset));
       }
     }
-    work += g_row_work + x2 - x1;
+    work += s_row_work + x2 - x1;
   }
   return work;
 }
