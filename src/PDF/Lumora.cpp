@@ -39,8 +39,16 @@ void RemoveStaleFiles() {
   SDF::TempFile::RemoveStaleFiles("Flx");
 }
 
-std::unique_ptr<CMS::ColorProfile> ReadProfile(CMS::CMSBase& engine, const UString& path) {
-  auto file = std::make_unique<Filters::StdFile>(path, Filters::StdFile::e_read_mode);
+// Null when it can't be opened.
+std::unique_ptr<Filters::StdFile> OpenFile(const UString& path) {
+  try {
+    return std::make_unique<Filters::StdFile>(path, Filters::StdFile::e_read_mode);
+  } catch (const Common::Exception&) {
+    return nullptr;
+  }
+}
+
+std::unique_ptr<CMS::ColorProfile> ReadProfile(CMS::CMSBase& engine, std::unique_ptr<Filters::StdFile> file) {
   const auto size = static_cast<std::size_t>(Filters::SeekableFilterLength(*file));
   return engine.CreateProfile(std::move(file), size);
 }
@@ -108,7 +116,9 @@ bool Lumora::SetOrderingFontFile(int ordering, const UString& path) {
 void Lumora::SetDefaultDeviceRGBProfile(const UString& path) {
   CMS::CMSBase* const engine = CMS::g_cms_engine;
   if (!engine) return;
-  std::unique_ptr<CMS::ColorProfile> prof = ReadProfile(*engine, path);
+  std::unique_ptr<Filters::StdFile> file = OpenFile(path);
+  if (!file) FLX_CHECK(false, "Unable to open file");
+  std::unique_ptr<CMS::ColorProfile> prof = ReadProfile(*engine, std::move(file));
   FLX_CHECK(prof.get(), "Bad profile");
   engine->SetRGBProfile(std::move(prof));
 }
@@ -116,7 +126,9 @@ void Lumora::SetDefaultDeviceRGBProfile(const UString& path) {
 void Lumora::SetDefaultDeviceCMYKProfile(const UString& path) {
   CMS::CMSBase* const engine = CMS::g_cms_engine;
   if (!engine) return;
-  std::unique_ptr<CMS::ColorProfile> prof = ReadProfile(*engine, path);
+  std::unique_ptr<Filters::StdFile> file = OpenFile(path);
+  if (!file) FLX_CHECK(false, "Unable to open file");
+  std::unique_ptr<CMS::ColorProfile> prof = ReadProfile(*engine, std::move(file));
   FLX_CHECK(prof.get(), "Bad profile");
   engine->SetCMYKProfile(std::move(prof));
 }

@@ -15,13 +15,39 @@
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "PDF/Base/ColorPt.h"
 #include "PDF/Color/ColorSpaceImpl.h"
+#include "PDF/Content/State/DefaultColorSpaces.h"
 #include "PDF/Function/Function.h"
 
 namespace folivex::Internal {
 
 namespace {
 
-class ColorSpaceImpl final : public ResourceHolder<PDF::ColorSpace, core::ColorSpace> {
+// A page can give a colour space a default in place of the device space that is its base or alternate. Its
+// object doesn't tell.
+class ColorSpaceResource : public Resource<core::ColorSpace> {
+public:
+  explicit ColorSpaceResource(flx::SDF::Obj* obj) : Resource(obj) {}
+  explicit ColorSpaceResource(const core::ColorSpace& space) : Resource(space) {
+    const core::ColorSpace underlying = core::GetUnderlyingSpace(space);
+    if (underlying && underlying.GetSDFObj() && GetSDFObj() &&
+        IsDeviceSpace(core::GetUnderlyingSpace(core::ColorSpace(GetSDFObj()))))
+      m_default = Wrap(underlying);
+  }
+
+  const core::ColorSpace& GetHandle() {
+    if (Renew() && m_default) m_handle = m_handle.CopyWithUnderlyingSpace(Use(m_default));
+    return m_handle;
+  }
+
+private:
+  static bool IsDeviceSpace(const core::ColorSpace& space) {
+    return space && space.GetType() <= core::ColorSpace::e_device_cmyk;
+  }
+
+  Ref<PDF::ColorSpace> m_default;
+};
+
+class ColorSpaceImpl final : public ResourceHolder<PDF::ColorSpace, core::ColorSpace, ColorSpaceResource> {
 public:
   using ResourceHolder::ResourceHolder;
 
@@ -83,8 +109,7 @@ private:
 
 struct ColorSpaceStatics final : PDF::ColorSpace::Statics {
   Ref<PDF::ColorSpace> New(const Ref<SDF::Obj>& color_space) override {
-    return Guard(color_space,
-                 [&] { return Make<ColorSpaceImpl>(Resource<core::ColorSpace>(Use(color_space))); });
+    return Guard(color_space, [&] { return Make<ColorSpaceImpl>(ColorSpaceResource(Use(color_space))); });
   }
   Ref<PDF::ColorSpace> Create(const Ref<SDF::Obj>& color_space) override {
     return color_space ? New(color_space) : nullptr;
@@ -120,7 +145,7 @@ Registration<ColorSpaceStatics> color_space_registration;
 
 const core::ColorSpace& Use(const Ref<PDF::ColorSpace>& space) { return ColorSpaceImpl::GetHandle(*space); }
 Ref<PDF::ColorSpace> Wrap(const core::ColorSpace& space) {
-  return space ? Make<ColorSpaceImpl>(Resource<core::ColorSpace>(space)) : nullptr;
+  return space ? Make<ColorSpaceImpl>(ColorSpaceResource(space)) : nullptr;
 }
 
 }  // namespace folivex::Internal

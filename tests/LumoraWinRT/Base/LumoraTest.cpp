@@ -63,7 +63,7 @@ TEST_F(Settings, FollowTheRules) {
   const auto set_profile = [] { Lumora::SetDefaultDeviceRGBProfile("/missing.icc"); };
   EXPECT_EQ(GetFailure(set_profile), S_OK);
   Lumora::SetColorManagement(0);
-  EXPECT_EQ(LumoraException::New(GetFailure(set_profile))->GetMessage(), "Unable to open the file");
+  EXPECT_EQ(LumoraException::New(GetFailure(set_profile))->GetMessage(), "Unable to open file");
   Lumora::Initialize();
   EXPECT_EQ(GetFailure(set_profile), S_OK);
 

@@ -265,6 +265,30 @@ TEST_F(ElementReaderHostile, SavesEndTheReading) {
   EXPECT_EQ(reader->Next()->GetTextString(), "One");
 }
 
+// Only the page says that the base isn't the device space that the object names.
+TEST_F(ElementReaderHostile, DefaultColorSpacesOutliveASave) {
+  const Ref<PDFDoc> doc = MakeTextPages({"/A cs 0 0 1 1 re f"});
+  const Ref<SDF::Obj> spaces = doc->GetSDFDoc()->GetObj(2)->FindObj("Resources")->PutDict("ColorSpace");
+  const Ref<SDF::Obj> default_space = spaces->PutArray("DefaultRGB");
+  default_space->PushBackName("CalRGB");
+  const Ref<SDF::Obj> white = default_space->PushBackDict()->PutArray("WhitePoint");
+  for (int i = 0; i < 3; ++i) white->PushBackNumber(1);
+  const Ref<SDF::Obj> indexed = spaces->PutArray("A");
+  indexed->PushBackName("Indexed");
+  indexed->PushBackName("DeviceRGB");
+  indexed->PushBackNumber(0);
+  indexed->PushBackString("RGB");
+
+  const Ref<ElementReader> reader = ElementReader::New();
+  reader->Begin(doc->GetPage(1));
+  const Ref<ColorSpace> space = reader->Next()->GetGState()->GetFillColorSpace();
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(space->GetBaseColorSpace()->GetType(), ColorSpaceType::e_cal_rgb) << "after save " << i;
+    doc->SaveAsync(InMemoryRandomAccessStream::New(), 0)->Get();
+  }
+  EXPECT_EQ(ColorSpace::New(indexed)->GetBaseColorSpace()->GetType(), ColorSpaceType::e_device_rgb);
+}
+
 // The app may take away whatever the content leads to.
 TEST_F(ElementReaderHostile, ErasedObjectsFail) {
   const auto read_form = [](const Ref<PDFDoc>& doc, const Ref<ElementReader>& reader) {

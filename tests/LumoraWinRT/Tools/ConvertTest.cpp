@@ -70,6 +70,13 @@ std::string MakeEmf() {
          record(43, {5, 5, 30, 30}) + record(14, {0, 16, 20});
 }
 
+// A pixel, as old programs write it: without a size, and with sizes in words.
+std::string MakeWmf() {
+  return Little(1, 2) + Little(9, 2) + Little(0x300, 2) + Little(19, 4) + Little(0, 2) + Little(7, 4) +
+         Little(0, 2) + Little(7, 4) + Little(0x041F, 2) + Little(0, 4) + Little(1, 2) + Little(1, 2) +
+         Little(3, 4) + Little(0, 2);
+}
+
 // Conversions of filters need a folder for temporary files, which is empty again after each test.
 struct ConvertTest : LibraryTest {
   ConvertTest() {
@@ -109,6 +116,7 @@ std::string ReadAll(const Ref<Filters::IFilter>& filter) {
 TEST_F(ConvertTest, AppendsPagesOfOtherFormats) {
   const std::string pdf = ToText(GetTwoPages()), pdf_path = Write("in.pdf", pdf);
   const std::string emf = MakeEmf(), emf_path = Write("in.emf", emf);
+  const std::string wmf = MakeWmf(), wmf_path = Write("in.wmf", wmf);
   const std::string docx = MakeDocx("Word"), docx_path = Write("in.docx", docx);
   const std::string xps_path = folder / "in.xps";
   Convert::ToXps(pdf_path, xps_path);
@@ -121,6 +129,8 @@ TEST_F(ConvertTest, AppendsPagesOfOtherFormats) {
   } cases[] = {
       {"emf", [&](const Ref<PDFDoc>& doc) { Convert::FromEmf(doc, emf_path); }, 1},
       {"emf filter", [&](const Ref<PDFDoc>& doc) { Convert::FromEmfAsync(doc, Open(emf))->Get(); }, 1},
+      {"wmf", [&](const Ref<PDFDoc>& doc) { Convert::FromEmf(doc, wmf_path); }, 1},
+      {"wmf filter", [&](const Ref<PDFDoc>& doc) { Convert::FromEmfAsync(doc, Open(wmf))->Get(); }, 1},
       {"xps", [&](const Ref<PDFDoc>& doc) { Convert::FromXps(doc, xps_path); }, 2},
       {"xps bytes", [&](const Ref<PDFDoc>& doc) { Convert::FromXps(doc, ToBytes(xps)); }, 2},
       {"xps filter", [&](const Ref<PDFDoc>& doc) { Convert::FromXpsAsync(doc, Open(xps))->Get(); }, 2},

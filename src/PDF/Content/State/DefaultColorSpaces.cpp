@@ -15,7 +15,8 @@ const ColorSpace& GetDeviceSpace(ColorSpace::Type type) {
   return type == ColorSpace::e_device_rgb ? ColorSpace::CreateDeviceRGB() : ColorSpace::CreateDeviceCMYK();
 }
 
-// The base or the alternate. That of an ICC profile is only a fallback, and stays.
+}  // namespace
+
 ColorSpace GetUnderlyingSpace(const ColorSpace& space) {
   switch (space.GetType()) {
     case ColorSpace::e_indexed:
@@ -28,8 +29,6 @@ ColorSpace GetUnderlyingSpace(const ColorSpace& space) {
       return {};
   }
 }
-
-}  // namespace
 
 void DefaultColorSpaces::Clear() {
   m_defaults = {};

@@ -7,6 +7,10 @@
 
 namespace flx::PDF {
 
+// The base or the alternate, which a default can replace; empty for the others. That of an ICC profile is
+// only a fallback, and stays.
+ColorSpace GetUnderlyingSpace(const ColorSpace& space);
+
 // What the three device colour spaces stand for in some content: themselves, or the DefaultGray, DefaultRGB
 // and DefaultCMYK of its resources.
 class DefaultColorSpaces {
