@@ -120,11 +120,14 @@ int CountQuads(const Obj& annot) {
   return array ? CountPoints(array) / 4 : 1;
 }
 
+bool IsPastQuads(const Obj& annot, int index) {
+  const int count = CountPoints(SDF::FindArray(&annot, SDF::e_QuadPoints)) / 4;
+  return count > 0 && (index < 0 || index >= count);
+}
+
 std::optional<QuadPoint> FindQuad(const Obj& annot, int index) {
   const Obj* const array = SDF::FindArray(&annot, SDF::e_QuadPoints);
-  const int count = CountPoints(array) / 4;
-  if (count == 0) return std::nullopt;
-  if (index < 0 || index >= count) FLX_CHECK(false, "index out of bounds.");
+  if (index < 0 || index >= CountPoints(array) / 4) return std::nullopt;
   QuadPoint quad;
   for (std::size_t corner = 0; corner < 4; ++corner)
     quad[corner] = GetPointAt(*array, std::size_t{4} * index + corner);

@@ -37,7 +37,9 @@ std::vector<SDF::Obj*> ListInkPaths(const SDF::Obj& annot);
 
 // 1 without the entry: the rectangle stands for it.
 int CountQuads(const SDF::Obj& annot);
-// As stored. None when the annotation has no whole one at all; throws for a wrong index.
+// Whether there are whole ones, but none of this index.
+bool IsPastQuads(const SDF::Obj& annot, int index);
+// As stored. None when there is none.
 std::optional<QuadPoint> FindQuad(const SDF::Obj& annot, int index);
 void PutQuad(SDF::Obj& annot, int index, const QuadPoint& quad);
 // Most programs store upper left, upper right, lower left, lower right. This runs around from the lower left.

@@ -155,6 +155,7 @@ void StdSecurityHandler::ReadCryptFilters(SDFDoc& doc) {
 bool StdSecurityHandler::Authorize(Permission permission) {
   if (permission == e_owner_access) return m_is_owner;
   if (permission == e_doc_open) {
+    if (!HasCryptFilters()) FLX_CHECK(m_key_len > 0, "Invalid key length");
     const bool opens = AuthorizeOpening();
     m_is_open |= opens;
     return opens;
@@ -163,10 +164,7 @@ bool StdSecurityHandler::Authorize(Permission permission) {
 }
 
 bool StdSecurityHandler::AuthorizeOpening() {
-  if (!HasCryptFilters()) {
-    FLX_CHECK(m_key_len > 0, "Invalid key length");
-    return FindFileKey(m_entries.revision, m_key_len, m_key);
-  }
+  if (!HasCryptFilters()) return FindFileKey(m_entries.revision, m_key_len, m_key);
   bool authorized = true;
   for (const auto& [name, handler] : m_crypt_handlers) {
     // A filter that isn't needed yet still gets its key if the password fits, for the streams that name it.

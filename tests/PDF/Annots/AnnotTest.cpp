@@ -1,5 +1,7 @@
 #include "PDF/Annots/Annot.h"
 
+#include <functional>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -7,6 +9,8 @@
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Interactive/Widget.h"
 #include "PDF/Annots/Markup.h"
+#include "PDF/Annots/TextMarkup/Redaction.h"
+#include "PDF/Annots/TextMarkup/TextMarkup.h"
 #include "PDF/SmallDoc.h"
 #include "PDF/TestDoc.h"
 #include "SDF/Dict.h"
@@ -145,13 +149,25 @@ TEST(Annot, APopupHasTheContentsOfItsParent) {
   EXPECT_EQ(Annot(doc.GetObj(4)).GetContents(), UString(u"loop"));
 }
 
-TEST(Annot, NamesTheOperationOnAHandleOfNothing) {
-  try {
-    Annots::Markup().GetTitle();
-    ADD_FAILURE();
-  } catch (const Common::Exception& e) {
-    EXPECT_EQ(e.GetFunction(), "flx::PDF::Annots::Markup::GetTitle");
-    EXPECT_EQ(e.GetCondition(), "this->IsValid()");
+TEST(Annot, NamesTheOperationThatFailed) {
+  SmallDoc doc("<< /Subtype /Highlight /Rect [0 0 9 9] /QuadPoints [0 0 9 0 0 9 9 9] >>");
+  const struct {
+    std::function<void()> call;
+    const char *function, *condition;
+  } cases[] = {
+      {[] { Annots::Markup().GetTitle(); }, "Markup::GetTitle", "this->IsValid()"},
+      {[] { Annots::Widget().GetRotation(); }, "annotdetail::GetMKDict", "an_obj && an_obj->IsDict()"},
+      {[&] { Annots::Highlight(doc.GetObj()).GetQuadPoint(1); }, "TextMarkup::GetQuadPoint", "false"},
+      {[&] { Annots::Redaction(doc.GetObj()).GetQuadPoint(-1); }, "Redaction::GetQuadPoint", "false"},
+  };
+  for (const auto& c : cases) {
+    try {
+      c.call();
+      ADD_FAILURE() << c.function;
+    } catch (const Common::Exception& e) {
+      EXPECT_EQ(e.GetFunction(), std::string("flx::PDF::Annots::") + c.function);
+      EXPECT_EQ(e.GetCondition(), c.condition);
+    }
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Common/Exception.h"
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Drawing/Appearance.h"
 #include "PDF/Annots/Entries.h"
@@ -54,7 +55,8 @@ void Link::SetHighlightingMode(HighlightingMode mode) {
 int Link::GetQuadPointCount() const { return CountQuads(ANNOT_DICT); }
 
 QuadPoint Link::GetQuadPoint(int index) const {
-  if (const std::optional<QuadPoint> quad = FindQuad(ANNOT_DICT, index)) return *quad;
+  if (IsPastQuads(ANNOT_DICT, index)) FLX_CHECK(false, "index out of bounds.");
+  if (const std::optional<QuadPoint> quad = FindQuad(*mp_obj, index)) return *quad;
   Rect rect = GetRect();
   rect.Inflate(-GetBorderStyle().width / 2);
   return ToQuad(rect);

@@ -10,7 +10,9 @@ namespace flx::PDF::Annots {
 namespace {
 
 void CheckDict(const SDF::Obj* an_obj) {
-  FLX_CHECK(an_obj && an_obj->IsDict(), "operation on invalid object");
+  if (an_obj && an_obj->IsDict()) return;
+  throw Common::Exception("an_obj && an_obj->IsDict()", __LINE__, __FILE__,
+                          "flx::PDF::Annots::annotdetail::GetMKDict", "operation on invalid object");
 }
 
 // The dictionaries of the looks and of the icon's fit: those that find give null, those that get make one.

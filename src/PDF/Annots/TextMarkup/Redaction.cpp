@@ -1,5 +1,6 @@
 #include "PDF/Annots/TextMarkup/Redaction.h"
 
+#include "Common/Exception.h"
 #include "PDF/Annots/Drawing/Appearance.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Points.h"
@@ -22,7 +23,8 @@ Redaction Redaction::Create(SDF::SDFDoc& doc, const Rect& rect) {
 
 int Redaction::GetQuadPointCount() const { return CountQuads(ANNOT_DICT); }
 QuadPoint Redaction::GetQuadPoint(int index) const {
-  const std::optional<QuadPoint> quad = FindQuad(ANNOT_DICT, index);
+  if (IsPastQuads(ANNOT_DICT, index)) FLX_CHECK(false, "index out of bounds.");
+  const std::optional<QuadPoint> quad = FindQuad(*mp_obj, index);
   return quad ? *quad : ToQuad(GetRect());
 }
 void Redaction::SetQuadPoint(int index, const QuadPoint& quad) { PutQuad(ANNOT_DICT, index, quad); }

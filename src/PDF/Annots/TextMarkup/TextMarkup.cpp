@@ -1,5 +1,6 @@
 #include "PDF/Annots/TextMarkup/TextMarkup.h"
 
+#include "Common/Exception.h"
 #include "PDF/Annots/Drawing/Appearance.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Points.h"
@@ -9,7 +10,8 @@ namespace flx::PDF::Annots {
 int TextMarkup::GetQuadPointCount() const { return CountQuads(ANNOT_DICT); }
 
 QuadPoint TextMarkup::GetQuadPoint(int index) const {
-  const std::optional<QuadPoint> quad = FindQuad(ANNOT_DICT, index);
+  if (IsPastQuads(ANNOT_DICT, index)) FLX_CHECK(false, "index out of bounds.");
+  const std::optional<QuadPoint> quad = FindQuad(*mp_obj, index);
   return quad ? InOrderAround(*quad) : ToQuad(GetRect());
 }
 

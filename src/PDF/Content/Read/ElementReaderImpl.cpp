@@ -234,8 +234,9 @@ bool ElementReaderImpl::OpenNextStream() {
 }
 
 void ElementReaderImpl::ContinueOperand() {
-  OpenNextStream();
-  FLX_CHECK(m_content_end == false, "Illegal content stream end");
+  if (OpenNextStream()) return;
+  throw Common::Exception("m_content_end == false", __LINE__, __FILE__,
+                          "flx::PDF::ElementReaderImpl::ContainerOperator", "Illegal content stream end");
 }
 
 bool ElementReaderImpl::ContainerOperator(const OperatorInfo& info, Operands& operands) {

@@ -144,6 +144,9 @@ Obj* CreateCIDTrueTypeDict(SDFDoc& doc, const FontSource& source, bool embed, bo
   return font;
 }
 
+constexpr Fnt::FontMaker s_cid_maker = {"Type0Font.cpp", "flx::PDF::Fnt::Type0Font::CreateCIDTrueTypeFont",
+                                        "flx::PDF::Fnt::CreateCIDTrueTypeFontHelper"};
+
 Font CreateFromSource(SDFDoc& doc, const FontSource& source, bool embed, bool subset,
                       Font::Encoding encoding) {
   return Font(Fnt::FindOrAddPrivateFont(doc, source.GetKey() + '_' + std::to_string(encoding), [&] {
@@ -187,15 +190,15 @@ Font CreateSubstFont(SDFDoc& doc, const FontName& font_name, const UString* samp
 
 Font Font::CreateCIDTrueTypeFont(SDFDoc& doc, const UString& path, bool embed, bool subset, Encoding encoding,
                                  std::uint32_t collection_index) {
-  return CreateFromSource(doc, FontSource(path, collection_index), embed, subset, encoding);
+  return CreateFromSource(doc, FontSource(s_cid_maker, path, collection_index), embed, subset, encoding);
 }
 
 Font Font::CreateCIDTrueTypeFont(SDFDoc& doc, std::span<const std::uint8_t> bytes) {
-  return CreateFromSource(doc, FontSource(bytes), true, true, e_Indices);
+  return CreateFromSource(doc, FontSource(s_cid_maker, bytes), true, true, e_Indices);
 }
 
 Font Font::CreateCIDTrueTypeFont(SDFDoc& doc, Filters::Filter& input, std::uint32_t collection_index) {
-  return CreateFromSource(doc, FontSource(input, collection_index), true, false, e_Indices);
+  return CreateFromSource(doc, FontSource(s_cid_maker, input, collection_index), true, false, e_Indices);
 }
 
 void Font::WriteFontEncodingSimple(Filters::FilterWriter& writer) const {

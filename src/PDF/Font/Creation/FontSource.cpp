@@ -33,23 +33,35 @@ std::string ChooseFontName(FT_Face face) {
   return family;
 }
 
-FontSource::FontSource(const UString& path, std::uint32_t collection_index) : m_path(path.ConvertToAscii()) {
+FontSource::FontSource(const FontMaker& maker, const UString& path, std::uint32_t collection_index)
+    : m_maker(maker), m_path(path.ConvertToAscii()) {
   Filters::StdFile file(path, Filters::StdFile::e_read_mode);
   m_bytes.reserve(Filters::SeekableFilterLength(file));
   Filters::FilterReader(file).ReadAll(m_bytes);
   Open(collection_index);
 }
 
-FontSource::FontSource(Filters::Filter& input, std::uint32_t collection_index) {
+FontSource::FontSource(const FontMaker& maker, Filters::Filter& input, std::uint32_t collection_index)
+    : m_maker(maker) {
   Filters::FilterReader(input).ReadAll(m_bytes);
   Open(collection_index);
 }
 
-FontSource::FontSource(std::span<const std::uint8_t> bytes) : m_bytes(bytes.begin(), bytes.end()) { Open(0); }
+FontSource::FontSource(const FontMaker& maker, std::span<const std::uint8_t> bytes)
+    : m_maker(maker), m_bytes(bytes.begin(), bytes.end()) {
+  Open(0);
+}
+
+void FontSource::Fail(const char* condition, const char* message) const {
+  throw Common::Exception(condition, __LINE__, m_maker.file, m_maker.building, message);
+}
 
 void FontSource::Open(std::uint32_t collection_index) {
-  const std::size_t font_sz = m_bytes.size();
-  FLX_CHECK(font_sz>0, "The font file could not be opened or read");
+  const auto refuse = [&](const char* condition) {
+    throw Common::Exception(condition, __LINE__, m_maker.file, m_maker.opening,
+                            "The font file could not be opened or read");
+  };
+  if (m_bytes.empty()) refuse("font_sz>0");
   if (FontSupport::IsFontCollection(m_bytes)) {
     std::vector<std::uint8_t> member;
     FontSupport::ExtractTtfFromTtc(m_bytes, member, collection_index);
@@ -57,10 +69,8 @@ void FontSource::Open(std::uint32_t collection_index) {
     m_path.clear();
   }
   mp_face = FT::GetGlobalFreeTypeLibrary().OpenMemoryFace(m_bytes);
-  bool error = !mp_face;
-  FLX_CHECK(!error, "The font file could not be opened or read");
-  error = !FontSupport::HasOutlines(GetFace());
-  FLX_CHECK(!error, "There was an error reading the font");
+  if (!mp_face) refuse("!error");
+  if (!FontSupport::HasOutlines(GetFace())) Fail("!error", "There was an error reading the font");
   m_name = ChooseFontName(GetFace());
 }
 

@@ -22,13 +22,24 @@ namespace flx::PDF::Fnt {
 // The face's PostScript name or, without one, its family's.
 std::string ChooseFontName(FT_FaceRec_* face);
 
+// What a failed creation is reported under. Apps tell failures apart by file and function, and those are
+// named after the kind of font.
+struct FontMaker {
+  const char* file;
+  // While the program is opened, and after that.
+  const char *opening, *building;
+};
+
 // The program that a new font is made from, opened. Of a TrueType collection it is one member.
 class FontSource {
 public:
-  // These throw unless the bytes are a font with outlines.
-  explicit FontSource(const UString& path, std::uint32_t collection_index = 0);
-  explicit FontSource(Filters::Filter& input, std::uint32_t collection_index = 0);
-  explicit FontSource(std::span<const std::uint8_t> bytes);
+  // These throw unless the bytes are a font with outlines. The maker must outlive the source.
+  FontSource(const FontMaker& maker, const UString& path, std::uint32_t collection_index = 0);
+  FontSource(const FontMaker& maker, Filters::Filter& input, std::uint32_t collection_index = 0);
+  FontSource(const FontMaker& maker, std::span<const std::uint8_t> bytes);
+
+  // For what is wrong with an opened program.
+  [[noreturn]] void Fail(const char* condition, const char* message) const;
 
   FT_FaceRec_* GetFace() const { return mp_face.get(); }
   std::span<const std::uint8_t> GetBytes() const { return m_bytes; }
@@ -44,6 +55,7 @@ public:
 private:
   void Open(std::uint32_t collection_index);
 
+  const FontMaker& m_maker;
   std::vector<std::uint8_t> m_bytes;
   // Empty unless the bytes are a whole file.
   std::string m_path;

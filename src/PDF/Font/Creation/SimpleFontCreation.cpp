@@ -60,14 +60,18 @@ Obj* CreateSimpleFontDict(SDFDoc& doc, const FontSource& source, SDF::StdName su
 
 // --- Type 1
 
-void SelectBuiltInEncoding(FT_Face face) {
+constexpr Fnt::FontMaker s_type1_maker = {"Type1Font.cpp", "flx::PDF::Fnt::Type1Font::Create",
+                                          "flx::PDF::Fnt::Type1Font::Create"};
+
+void SelectBuiltInEncoding(const FontSource& source) {
+  FT_FaceRec* const face = source.GetFace();
   const std::span maps(face->charmaps, face->num_charmaps);
   const auto map = std::find_if(maps.begin(), maps.end(), [](FT_CharMap map) {
     return map->encoding == FT_ENCODING_ADOBE_CUSTOM || map->encoding == FT_ENCODING_ADOBE_STANDARD ||
            map->encoding == FT_ENCODING_ADOBE_EXPERT || map->encoding == FT_ENCODING_ADOBE_LATIN_1;
   });
-  const bool error = map == maps.end() || FT_Set_Charmap(face, *map) != 0;
-  FLX_CHECK(!error, "Failed to select font charmap.");
+  if (map == maps.end() || FT_Set_Charmap(face, *map) != 0)
+    source.Fail("!error", "Failed to select font charmap.");
 }
 
 Obj* CreateType1Stream(SDFDoc& doc, std::span<const std::uint8_t> file) {
@@ -87,7 +91,7 @@ Obj* CreateCFFStream(SDFDoc& doc, std::span<const std::uint8_t> file) {
 
 Obj* CreateType1Dict(SDFDoc& doc, const FontSource& source, bool embed) {
   FT_FaceRec* const face = source.GetFace();
-  SelectBuiltInEncoding(face);
+  SelectBuiltInEncoding(source);
   const bool is_cff = std::string_view(FT_Get_Font_Format(face)) == "CFF";
   // First, since the file may turn out to be damaged.
   Obj* const program =
@@ -104,11 +108,17 @@ Obj* CreateType1Dict(SDFDoc& doc, const FontSource& source, bool embed) {
 
 // --- TrueType
 
+constexpr Fnt::FontMaker s_truetype_maker = {"TrueTypeFont.cpp", "flx::PDF::Fnt::TrueTypeFont::Create",
+                                             "flx::PDF::Fnt::CreateTrueTypeHelper"};
+constexpr Fnt::FontMaker s_truetype_memory_maker = {
+    "TrueTypeFont.cpp", "flx::PDF::Fnt::TrueTypeFont::StreamCreate", "flx::PDF::Fnt::CreateTrueTypeHelper"};
+
 // Answers the encoding that goes with the map.
-Fnt::EncodingKind SelectTrueTypeCharMap(FT_Face face) {
+Fnt::EncodingKind SelectTrueTypeCharMap(const FontSource& source) {
+  FT_FaceRec* const face = source.GetFace();
   const auto select = [&](int index) {
-    const bool error = index < face->num_charmaps && FT_Set_Charmap(face, face->charmaps[index]) != 0;
-    FLX_CHECK(!error && face->num_charmaps>0, "Failed to select the charmap.");
+    if (index >= face->num_charmaps || FT_Set_Charmap(face, face->charmaps[index]) != 0)
+      source.Fail("!error && face->num_charmaps>0", "Failed to select the charmap.");
   };
   constexpr std::pair<FontSupport::CharMapKind, Fnt::EncodingKind> choices[] = {
       {FontSupport::e_windows_unicode, Fnt::e_win_ansi_encoding},
@@ -151,7 +161,7 @@ void PutInkWidths(Obj& font, const GlyphsByCode& glyphs) {
 Obj* CreateTrueTypeDict(SDFDoc& doc, const FontSource& source, bool embed, bool subset,
                         bool with_ink_widths) {
   FT_FaceRec* const face = source.GetFace();
-  const Fnt::EncodingKind encoding = SelectTrueTypeCharMap(face);
+  const Fnt::EncodingKind encoding = SelectTrueTypeCharMap(source);
   const GlyphsByCode glyphs =
       MeasureCodes(face, [&](std::uint32_t code) { return FindTrueTypeGlyph(face, encoding, code); });
   Obj* const font = CreateSimpleFontDict(doc, source, SDF::e_TrueType, glyphs);
@@ -170,23 +180,23 @@ Font CreateTrueTypeFromMemory(SDFDoc& doc, const FontSource& source, bool embed,
 }  // namespace
 
 Font Font::CreateType1Font(SDFDoc& doc, const UString& path, bool embed) {
-  const FontSource source(path);
+  const FontSource source(s_type1_maker, path);
   return Font(
       Fnt::FindOrAddPrivateFont(doc, source.GetKey(), [&] { return CreateType1Dict(doc, source, embed); }));
 }
 
 Font Font::CreateTrueTypeFont(SDFDoc& doc, const UString& path, bool embed, bool subset) {
-  const FontSource source(path);
+  const FontSource source(s_truetype_maker, path);
   return Font(Fnt::FindOrAddPrivateFont(
       doc, source.GetKey(), [&] { return CreateTrueTypeDict(doc, source, embed, subset, false); }));
 }
 
 Font Font::CreateTrueTypeFont(SDFDoc& doc, Filters::Filter& input, bool embed, bool subset) {
-  return CreateTrueTypeFromMemory(doc, FontSource(input), embed, subset);
+  return CreateTrueTypeFromMemory(doc, FontSource(s_truetype_memory_maker, input), embed, subset);
 }
 
 Font Font::CreateTrueTypeFont(SDFDoc& doc, std::span<const std::uint8_t> bytes, bool embed, bool subset) {
-  return CreateTrueTypeFromMemory(doc, FontSource(bytes), embed, subset);
+  return CreateTrueTypeFromMemory(doc, FontSource(s_truetype_memory_maker, bytes), embed, subset);
 }
 
 }  // namespace flx::PDF

@@ -199,17 +199,29 @@ TEST_F(NewFonts, AreMadeOnceForEachSource) {
 TEST_F(NewFonts, ThatFailLeaveTheDocumentAlone) {
   const std::string unreadable = "The font file could not be opened or read";
   const std::string pfa = SmallType1().BuildPFA();
-  const std::pair<std::function<void()>, std::string> cases[] = {
-      {[&] { Font::CreateTrueTypeFont(m_doc, WriteFile("")); }, unreadable},
-      {[&] { Font::CreateCIDTrueTypeFont(m_doc, BytesOf("no font")); }, unreadable},
-      {[&] { Font::CreateTrueTypeFont(m_doc, BytesOf(SmallTrueType().Build())); },
+  const struct {
+    std::function<void()> create;
+    std::string function, message;
+  } cases[] = {
+      {[&] { Font::CreateTrueTypeFont(m_doc, WriteFile("")); }, "TrueTypeFont::Create", unreadable},
+      {[&] { Font::CreateCIDTrueTypeFont(m_doc, BytesOf("no font")); }, "Type0Font::CreateCIDTrueTypeFont",
+       unreadable},
+      {[&] { Font::CreateTrueTypeFont(m_doc, BytesOf(SmallTrueType().Build())); }, "CreateTrueTypeHelper",
        "Failed to select the charmap."},
-      {[&] { Font::CreateType1Font(m_doc, s_sans); }, "Failed to select font charmap."},
+      {[&] { Font::CreateType1Font(m_doc, s_sans); }, "Type1Font::Create", "Failed to select font charmap."},
       {[&] { Font::CreateType1Font(m_doc, WriteFile(pfa.substr(0, pfa.size() - 5))); },
-       "Could not parse PFA font - section 3"},
+       "DetermineType1Lengths", "Could not parse PFA font - section 3"},
   };
   const std::size_t size = m_doc.GetImpl().GetXRefTable().Size();
-  for (const auto& [create, message] : cases) EXPECT_EQ(GetFailure(create), message);
+  for (const auto& c : cases) {
+    try {
+      c.create();
+      ADD_FAILURE() << c.message;
+    } catch (const Common::Exception& failure) {
+      EXPECT_EQ(failure.GetMessage(), c.message);
+      EXPECT_EQ(failure.GetFunction(), "flx::PDF::Fnt::" + c.function);
+    }
+  }
   EXPECT_EQ(m_doc.GetImpl().GetXRefTable().Size(), size);
 }
 

@@ -14,6 +14,8 @@ namespace {
 
 using PDF::GlyphOutline;
 
+constexpr PDF::Fnt::FontMaker s_maker = {"", "", ""};
+
 // A box from the baseline up.
 GlyphOutline Box(double size) {
   return {{PDF::e_moveto, PDF::e_lineto, PDF::e_lineto, PDF::e_lineto, PDF::e_closepath},
@@ -31,7 +33,7 @@ TEST(OpenTypeCreator, WritesFontsThatProgramsRead) {
     // More than the format has names for.
     for (int i = 0; i < 500; ++i) creator.AddGlyph(0, -5, {});
     const std::vector<std::uint8_t> file = creator.WriteFont("Small-Regular", "Small");
-    const PDF::Fnt::FontSource font(file);
+    const PDF::Fnt::FontSource font(s_maker, file);
     FT_FaceRec_* const face = font.GetFace();
     EXPECT_EQ(face->units_per_EM, c.units);
     EXPECT_EQ(face->num_glyphs, 504);
@@ -62,7 +64,7 @@ TEST(OpenTypeCreator, DropsTheSmallestContours) {
   outline.points.insert(outline.points.end(), large.points.begin(), large.points.end());
   creator.AddGlyph(u'x', 500, outline);
   const std::vector<std::uint8_t> file = creator.WriteFont("X-Regular", "X");
-  const PDF::Fnt::FontSource font(file);
+  const PDF::Fnt::FontSource font(s_maker, file);
   ASSERT_EQ(FT_Load_Glyph(font.GetFace(), 1, FT_LOAD_NO_SCALE), 0);
   EXPECT_EQ(font.GetFace()->glyph->outline.n_contours, 1);
   EXPECT_EQ(font.GetFace()->glyph->metrics.width, 500);
