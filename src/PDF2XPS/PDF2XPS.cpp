@@ -95,16 +95,19 @@ void PDF2XPS::BeginDocument(PDF::PDFDoc& doc, PartSink& sink) {
   mp_impl->GetDocument().sink = &sink;
 }
 
-void PDF2XPS::ProcessPage(const PDF::Page& page) {
+bool PDF2XPS::ProcessPage(const PDF::Page& page) {
   Impl::Document& document = mp_impl->GetDocument();
   ++mp_impl->context.m_page_number;
   pdf2xps::PageWriter writer(document.conversion, document.links, document.optional_content.get(),
                              document.appearances, page);
   document.pages.push_back(writer.Write(*document.sink));
   // Fonts have to wait for the last page, but the images of a page would only fill the memory.
-  if (!document.archive) return;
-  while (const auto image = document.conversion.images.TakePending())
+  while (document.archive) {
+    const auto image = document.conversion.images.TakePending();
+    if (!image) break;
     mp_impl->WritePart(image->name, image->data);
+  }
+  return document.pages.back().is_whole;
 }
 
 bool PDF2XPS::WriteNextResource() {

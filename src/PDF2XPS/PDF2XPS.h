@@ -62,7 +62,8 @@ public:
   void BeginDocument(PDF::PDFDoc& doc, pdf2xps::PartSink& sink);
 
   // Writes the page and its relationships. Fonts and images wait until all pages that use them are known.
-  void ProcessPage(const PDF::Page& page);
+  // False for a page whose forms draw each other so often that the rest of it was left out.
+  bool ProcessPage(const PDF::Page& page);
   // Writes one of the fonts and images that wait. False when there is none.
   bool WriteNextResource();
   // Those of the pages so far.

@@ -68,6 +68,7 @@ PageWriter::PageWriter(Conversion& conversion, LinkTargets& links, PDF::OCG::Con
       m_appearances(appearances),
       m_page(page),
       m_root(MakeRoot(page)) {
+  conversion.allowance.Restart();
   m_record.simulates_overprint = SimulatesOverprint(conversion.context, page);
 }
 
@@ -96,6 +97,9 @@ PageEntry PageWriter::Write(PartSink& sink) {
   };
   const std::size_t image_count = m_conversion.images.CountPending();
   write_page([this](ElementSink& elements) { WriteContents(elements); });
+  entry.is_whole = !m_conversion.allowance.IsUsedUp();
+  if (!entry.is_whole && m_conversion.report)
+    m_conversion.report("Error: Page " + number + " draws too much in forms");
 
   // Browsers are too slow for a page of very many elements.
   const bool is_too_large = !is_xps && !context.HasPrivateMarkup() && context.m_settings.m_allows_rendering &&

@@ -154,7 +154,8 @@ void DocumentPages::WritePage(std::uint32_t number) {
   } else if (!mp_flattener) {
     m_old_pages.push_back(page);
   }
-  m_converter.ProcessPage(page);
+  // What is too much to write is too much to draw.
+  if (!m_converter.ProcessPage(page)) m_pages[number - 1] = PDF::Page();
 }
 
 std::string DocumentPages::MakeText(std::uint32_t page_number) {

@@ -39,7 +39,7 @@ public:
   virtual std::string MakeText(std::uint32_t page_number) = 0;
   virtual std::string MakeAnnotations() = 0;
   virtual std::string MakeFontInfo() = 0;
-  // To draw it. Lasts until the next call.
+  // To draw it. Lasts until the next call, and isn't valid where that would take too long.
   virtual PDF::Page GetPage(std::uint32_t number) = 0;
 };
 

@@ -281,7 +281,7 @@ TEST(ToXpsHostile, EndsWithFormsThatMultiply) {
   }
   doc.AddStream(40, "/Subtype /Form", "");
   doc.GetMarkup();
-  EXPECT_FALSE(doc.m_reports.empty());
+  EXPECT_EQ(doc.m_reports, std::vector<std::string>{"Error: Page 1 draws too much in forms"});
 }
 
 // Keeps all parts, as a package of another layout would.

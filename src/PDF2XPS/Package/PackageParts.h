@@ -22,6 +22,8 @@ inline constexpr std::string_view s_xml_declaration = "<?xml version=\"1.0\" enc
 struct PageEntry {
   std::string part_name;
   double width = 0, height = 0;
+  // Nothing had to be left out to end in time.
+  bool is_whole = true;
 };
 
 // The relationships of a page, which say which parts it needs.

@@ -31,9 +31,8 @@ using PDF::GState;
 
 // Viewers give up on deeper nesting.
 constexpr int s_deepest_layer = 100;
-constexpr std::uint64_t s_least_nesting_limit = 100'000, s_most_copied_elements = 1'000'000;
-// It takes as long to enter a form as to read so many elements.
-constexpr int s_cost_of_nesting = 6;
+// As the allowance counts.
+constexpr std::uint64_t s_most_copied_elements = 10'000'000;
 constexpr RGB s_black = {};
 
 bool HasArea(const PDF::Rect& box) { return box.x1 < box.x2 && box.y1 < box.y2; }
@@ -173,7 +172,7 @@ void ContentWriter::ProcessElements(LayerPtr layer) {
     Report("Error: " + error.GetMessage());
   };
   while (Element* const element = PDF::NextSkippingErrors(m_reader, on_error)) {
-    if (m_open_content.size() > 1) ++m_page.nested_count;
+    m_conversion.allowance.Spend(1, m_open_content.size());
     try {
       ProcessElement(*element, level);
     } catch (const Common::BadAllocException&) {
@@ -515,8 +514,6 @@ ContentWriter::OptionalBrush ContentWriter::MakeTilingBrush(const GState& state,
     auto visual = std::make_shared<xps::VisualData>();
     ElementSink sink(m_conversion.context, *visual);
     PageRecord record;
-    record.nested_count = m_page.nested_count;
-    record.is_overfull = m_page.is_overfull;
     m_reader.PatternBegin(&state, is_fill, true);
     {
       const Common::ScopeExit end([this] { m_reader.End(); });
@@ -526,17 +523,15 @@ ContentWriter::OptionalBrush ContentWriter::MakeTilingBrush(const GState& state,
       writer.Run();
     }
     sink.CloseAll();
-    m_page.nested_count = record.nested_count;
-    m_page.is_overfull = record.is_overfull;
-    if (!HasArea(record.overlay) && !record.needs_picture) {
+    if (!HasArea(record.overlay) && !record.needs_picture && !m_conversion.allowance.IsUsedUp()) {
       tile.visual = std::move(visual);
       tile.part_names = std::move(record.part_names);
     }
   }
   if (!tile.visual) return std::nullopt;
   if (tile.visual->GetElements().empty()) return nullptr;
-  m_page.nested_count += tile.visual->GetElements().size();
-  if (m_page.nested_count > s_most_copied_elements) return std::nullopt;
+  if (m_conversion.allowance.GetSpent() > s_most_copied_elements) return std::nullopt;
+  m_conversion.allowance.Spend(tile.visual->GetElements().size(), 2);
 
   m_page.part_names.insert(tile.part_names.begin(), tile.part_names.end());
   auto brush = std::make_shared<xps::VisualBrush>();
@@ -628,12 +623,8 @@ void ContentWriter::ProcessShading(Element& element, const LayerPtr& layer) {
 template <class Begin>
 void ContentWriter::ProcessNested(const SDF::Obj* content, const LayerPtr& layer, Begin&& begin) {
   if (std::find(m_open_content.begin(), m_open_content.end(), content) != m_open_content.end()) return;
-  const bool has_room = m_page.nested_count < m_conversion.nesting_limit;
-  // Many such pages would take too long together.
-  if (!has_room && !std::exchange(m_page.is_overfull, true))
-    m_conversion.nesting_limit = std::max(m_conversion.nesting_limit / 2, s_least_nesting_limit);
-  FLX_CHECK(has_room, "The page draws too much in forms");
-  if (!m_open_content.empty()) m_page.nested_count += s_cost_of_nesting;
+  if (m_conversion.allowance.IsUsedUp()) return;
+  m_conversion.allowance.SpendOnStream(m_open_content.size());
   begin();
   m_open_content.push_back(content);
   const Common::ScopeExit end([this] {

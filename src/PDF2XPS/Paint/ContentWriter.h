@@ -10,6 +10,7 @@
 
 #include "Common/Geometry/Matrix2D.h"
 #include "PDF/Base/PathData.h"
+#include "PDF/Content/Read/ContentAllowance.h"
 #include "PDF/Content/State/GState.h"
 #include "PDF2XPS/ElementSink.h"
 #include "PDF2XPS/Package/FontParts.h"
@@ -43,8 +44,7 @@ struct Conversion {
   Pictures pictures{images, report};
   // By pattern, and the colour of those that have none. Null where markup can't show the cell.
   std::map<std::pair<const SDF::Obj*, RGB>, Tile> tiles = {};
-  // Of the elements that a page may draw in forms.
-  std::uint64_t nesting_limit = 5'000'000;
+  PDF::ContentAllowance allowance = {};
   // Null when nobody listens.
   TextListener* text_listener = nullptr;
   bool thickens_lines = false;
@@ -60,10 +60,6 @@ struct PageRecord {
   // Where markup lacks something else: the whole page has to be a picture.
   bool needs_picture = false;
   bool simulates_overprint = false;
-  // Elements of forms in forms, patterns and glyphs. Those that draw each other twice are soon more than
-  // anybody can wait for.
-  std::uint64_t nested_count = 0;
-  bool is_overfull = false;
   // Of all that the page holds, also in patterns.
   std::uint64_t element_count = 0;
 };

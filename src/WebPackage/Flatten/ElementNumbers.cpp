@@ -2,8 +2,6 @@
 
 #include "Common/Exception.h"
 #include "PDF/Content/Element.h"
-#include "PDF/Edit/ContentFilter.h"
-#include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
 
 namespace flx::PDF {
 
@@ -39,11 +37,8 @@ void ElementNumbers::Leave() {
 }
 
 void WalkBudget::CountElement() {
-  FLX_CHECK(++m_elements < FlattenTracker::s_max_elements, "Document has too many elements for flattener");
-}
-
-void WalkBudget::CountStream() {
-  FLX_CHECK(++m_streams < s_max_entered_streams, "Document has too many elements for flattener");
+  m_allowance.Spend(1, s_depth);
+  FLX_CHECK(!m_allowance.IsUsedUp(), "Document has too many elements for flattener");
 }
 
 }  // namespace flx::PDF

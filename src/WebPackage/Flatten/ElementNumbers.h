@@ -3,6 +3,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "PDF/Content/Read/ContentAllowance.h"
+
 namespace flx::PDF {
 class Element;
 
@@ -41,14 +43,19 @@ private:
   std::unordered_map<int, int> m_form_ends;
 };
 
-// Forms can draw each other over and over. A page that is too much to read throws.
+// For the walks over the pages of a document, one after another. A page that is too much to read throws.
 class WalkBudget {
 public:
+  // Before each walk.
+  void Restart() { m_allowance.Restart(); }
+  // The renderer has numbers for no more elements, wherever they lie.
   void CountElement();
-  void CountStream();
+  void CountStream() { m_allowance.SpendOnStream(s_depth); }
 
 private:
-  std::int32_t m_elements = 0, m_streams = 0;
+  static constexpr std::size_t s_depth = 2;
+
+  ContentAllowance m_allowance;
 };
 
 }  // namespace flx::PDF

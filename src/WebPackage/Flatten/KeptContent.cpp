@@ -7,6 +7,7 @@ namespace flx::PDF {
 
 void KeptContentWriter::Write(const Page& page, OCG::Context* context) {
   m_numbers.Restart();
+  m_budget.Restart();
   m_reader.Begin(page, context);
   WriteLevel();
   m_reader.End();

@@ -23,9 +23,9 @@ struct KeptContentSettings {
 class KeptContentWriter {
 public:
   // The flags are those of the page's elements, by number.
-  KeptContentWriter(ContentFilter& output, ElementNumbers& numbers, std::span<const std::int8_t> flags,
-                    const KeptContentSettings& settings)
-      : m_output(output), m_numbers(numbers), m_flags(flags), m_settings(settings) {}
+  KeptContentWriter(ContentFilter& output, ElementNumbers& numbers, WalkBudget& budget,
+                    std::span<const std::int8_t> flags, const KeptContentSettings& settings)
+      : m_output(output), m_numbers(numbers), m_budget(budget), m_flags(flags), m_settings(settings) {}
 
   void Write(const Page& page, OCG::Context* context);
 
@@ -42,10 +42,10 @@ private:
 
   ContentFilter& m_output;
   ElementNumbers& m_numbers;
+  WalkBudget& m_budget;
   const std::span<const std::int8_t> m_flags;
   const KeptContentSettings m_settings;
   ElementReader m_reader;
-  WalkBudget m_budget;
   ShadowElement m_mark;
   // That of the text object which is open.
   std::optional<Common::Matrix2D> m_ctm;

@@ -119,7 +119,7 @@ bool PageFlattener::FlattenPage(const Page& page) {
   ElementNumbers numbers;
   const FlattenTriggers& triggers = m_settings.triggers;
   PreScanResult scan =
-      PreScan(page, page_box, mp_context.get(), numbers,
+      PreScan(page, page_box, mp_context.get(), numbers, m_budget,
               {triggers.patterns, triggers.type3_fonts, triggers.stroked_text}, m_simulates_overprint);
   if (scan.needs_analysis) Analyse(page, page_box, numbers.GetTotal(), scan);
 
@@ -186,7 +186,7 @@ void PageFlattener::ReplaceContent(const Page& page, const std::vector<PictureSl
                                    ElementNumbers& numbers, const PreScanResult& scan) {
   ContentFilter output(page);
   WriteSlices(slices, output);
-  KeptContentWriter(output, numbers, scan.flags,
+  KeptContentWriter(output, numbers, m_budget, scan.flags,
                     {.copies_drawn_text = m_settings.copies_drawn_text,
                      .copies_type3_text = !m_settings.triggers.type3_fonts,
                      .blends_in_cmyk = UsesCMYKBlending(page)})

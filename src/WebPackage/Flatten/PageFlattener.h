@@ -58,6 +58,7 @@ private:
   bool m_simulates_overprint;
   BuiltInRasterizer m_rasterizer;
   TriggerScan m_trigger_scan;
+  WalkBudget m_budget;
   // By object number.
   std::set<std::uint32_t> m_marked_pages;
 };

@@ -91,14 +91,16 @@ std::vector<Rect> GetLineBoxes(const Element& path) {
 class PageScanner {
 public:
   PageScanner(const Page& page, const Rect& page_box, OCG::Context* context, ElementNumbers& numbers,
-              const DrawnTextKinds& kinds, bool simulates_overprint)
+              WalkBudget& budget, const DrawnTextKinds& kinds, bool simulates_overprint)
       : m_numbers(numbers),
+        m_budget(budget),
         m_kinds(kinds),
         m_simulates_overprint(simulates_overprint),
         m_page_box(page_box),
         m_overlaps(page_box),
         m_clips{{page_box, true}} {
     m_numbers.Restart();
+    m_budget.Restart();
     m_reader.Begin(page, context);
     ScanLevel();
     m_reader.End();
@@ -133,7 +135,7 @@ private:
 
   ElementReader m_reader;
   ElementNumbers& m_numbers;
-  WalkBudget m_budget;
+  WalkBudget& m_budget;
   const DrawnTextKinds m_kinds;
   const bool m_simulates_overprint;
   const Rect m_page_box;
@@ -280,8 +282,8 @@ void PageScanner::NarrowClip(const std::optional<Rect>& box, bool is_plain) {
 }  // namespace
 
 PreScanResult PreScan(const Page& page, const Rect& page_box, OCG::Context* context, ElementNumbers& numbers,
-                      const DrawnTextKinds& kinds, bool simulates_overprint) {
-  PageScanner scanner(page, page_box, context, numbers, kinds, simulates_overprint);
+                      WalkBudget& budget, const DrawnTextKinds& kinds, bool simulates_overprint) {
+  PageScanner scanner(page, page_box, context, numbers, budget, kinds, simulates_overprint);
   return std::move(scanner.GetResult());
 }
 

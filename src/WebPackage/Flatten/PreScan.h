@@ -8,6 +8,7 @@
 namespace flx::PDF {
 class ElementNumbers;
 class Page;
+class WalkBudget;
 namespace OCG {
 class Context;
 }
@@ -30,6 +31,6 @@ struct PreScanResult {
 // Reads the whole page, and gives its elements their numbers. The page box is normalised; the context may be
 // null. Throws for a page that can't be read whole.
 PreScanResult PreScan(const Page& page, const Rect& page_box, OCG::Context* context, ElementNumbers& numbers,
-                      const DrawnTextKinds& kinds, bool simulates_overprint);
+                      WalkBudget& budget, const DrawnTextKinds& kinds, bool simulates_overprint);
 
 }  // namespace flx::PDF

@@ -71,7 +71,6 @@ std::uint64_t EstimateImageBytes(const ImageBase& image, double size, const Flat
 }
 
 bool TriggerScan::IsFlattened(const Page& page, OCG::Context* context) {
-  m_budget = {};
   m_counts = {};
   m_scanned_patterns.clear();
   m_is_triggered = m_has_varying_content = false;
@@ -101,7 +100,6 @@ void TriggerScan::ScanLevel() {
   while (!IsDecided()) {
     Element* const element = m_reader.Next();
     if (!element) return;
-    m_budget.CountElement();
     ++m_counts.elements;
     Scan(*element);
   }
@@ -147,7 +145,6 @@ void TriggerScan::ScanPattern(const GState& state, GState::Side side) {
   const PatternColor& pattern = state.GetPattern(side);
   m_has_varying_content = true;
   if (!pattern.IsTiling() || !m_scanned_patterns.insert(pattern.GetSDFObj()).second) return;
-  m_budget.CountStream();
   m_reader.PatternBegin(&state, side == GState::e_fill);
   ScanLevel();
   m_reader.End();
@@ -178,7 +175,6 @@ void TriggerScan::ScanForm(const Element& form) {
   const SDF::Obj* const object = form.GetXObject();
   const Counts before = m_counts;
   const bool outer_varies = std::exchange(m_has_varying_content, false);
-  m_budget.CountStream();
   m_reader.FormBegin();
   ScanLevel();
   m_reader.End();

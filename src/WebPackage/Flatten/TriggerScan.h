@@ -48,8 +48,6 @@ private:
 
   const FlattenTriggers m_settings;
   ElementReader m_reader;
-  // Of the page.
-  WalkBudget m_budget;
   bool m_is_triggered = false;
   std::uint64_t m_picture_bytes = 0;
   Counts m_counts;
