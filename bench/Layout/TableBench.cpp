@@ -13,14 +13,14 @@ namespace {
 
 // 5,000 rows take at most half a second, and four times as many at most five times as long.
 void BM_TableRows(benchmark::State& state) {
-  constexpr std::uint32_t s_column_count = 5;
+  constexpr std::uint32_t column_count = 5;
   SimpleFlowDocument document;
   SimpleTable& table = document.AddTable();
-  table.SetNumColumns(s_column_count);
-  for (std::uint32_t i = 0; i < s_column_count; ++i) table.SetColumnWidth(i, 90);
+  table.SetNumColumns(column_count);
+  for (std::uint32_t i = 0; i < column_count; ++i) table.SetColumnWidth(i, 90);
   for (int row_index = 0; row_index < state.range(0); ++row_index) {
     SimpleTableRow& row = table.AddRow();
-    for (std::uint32_t i = 0; i < s_column_count; ++i) {
+    for (std::uint32_t i = 0; i < column_count; ++i) {
       row.AddCell().AddGroup().AddParagraph().AddTextRun("cell " + std::to_string(row_index));
     }
   }

@@ -46,6 +46,17 @@ public:
     return text;
   }
 
+  // As "x,y" in points, with "|" between pages.
+  std::string GetImages() const {
+    std::string places;
+    for (const Page& page : pages) {
+      if (!places.empty()) places += "| ";
+      for (const Rect& image : page.images)
+        places += std::to_string(image.x / 40) + ',' + std::to_string(image.y / 40) + ' ';
+    }
+    return places;
+  }
+
   void BeginPage(std::int32_t width, std::int32_t height) override {
     EXPECT_FALSE(m_in_page);
     m_in_page = true;

@@ -72,9 +72,9 @@ private:
   }
 
   void AddFloat(SimpleFloatingBox& floating_box, int depth) {
-    constexpr SpaceFillingMode s_modes[] = {eSpaceFillingNone, eSpaceFillingThrough, eSpaceFillingTight,
-                                            eSpaceFillingSquare, eSpaceFillingTopAndBottom};
-    floating_box.SetSpaceFillingMode(s_modes[Pick(0, 4)]);
+    constexpr SpaceFillingMode modes[] = {eSpaceFillingNone, eSpaceFillingThrough, eSpaceFillingTight,
+                                          eSpaceFillingSquare, eSpaceFillingTopAndBottom};
+    floating_box.SetSpaceFillingMode(modes[Pick(0, 4)]);
     floating_box.SetHorizontalRange(static_cast<PageArea>(Pick(1, 10)));
     floating_box.SetVerticalRange(static_cast<PageArea>(Chance(50) ? 6 : Pick(1, 10)));
     floating_box.SetHorizontalAlignment(static_cast<ContentAlignment>(Pick(1, 5)));

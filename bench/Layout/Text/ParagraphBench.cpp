@@ -14,7 +14,7 @@ namespace {
 
 // From a vocabulary as large as that of a book.
 std::string MakeWords(std::size_t count, std::mt19937& random) {
-  static const std::vector<std::string> s_vocabulary = [&] {
+  static const std::vector<std::string> vocabulary = [&] {
     std::vector<std::string> words(20000);
     for (std::string& word : words) {
       for (int i = random() % 10; i >= 0; --i) word += static_cast<char>('a' + random() % 26);
@@ -22,7 +22,7 @@ std::string MakeWords(std::size_t count, std::mt19937& random) {
     return words;
   }();
   std::string text;
-  for (std::size_t i = 0; i < count; ++i) text += s_vocabulary[random() % s_vocabulary.size()] + ' ';
+  for (std::size_t i = 0; i < count; ++i) text += vocabulary[random() % vocabulary.size()] + ' ';
   return text;
 }
 

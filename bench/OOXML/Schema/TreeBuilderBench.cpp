@@ -12,7 +12,7 @@ namespace flx::OOXML {
 namespace {
 
 const std::string& LongDocument() {
-  static const std::string s_document = [] {
+  static const std::string document = [] {
     std::string xml = "<w:document xmlns:w='w'><w:body>";
     for (int i = 0; i < 5'000; i++)
       xml +=
@@ -26,7 +26,7 @@ const std::string& LongDocument() {
           "line.</w:t></w:r></w:p>";
     return xml + "</w:body></w:document>";
   }();
-  return s_document;
+  return document;
 }
 
 std::unique_ptr<Filters::Filter> OpenDocument() {

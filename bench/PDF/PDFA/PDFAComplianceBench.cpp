@@ -45,8 +45,8 @@ struct Manuals {
 };
 
 Manuals& GetManuals() {
-  static Manuals s_manuals;
-  return s_manuals;
+  static Manuals manuals;
+  return manuals;
 }
 
 // What validating should cost little more than.

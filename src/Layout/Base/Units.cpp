@@ -51,67 +51,67 @@ const char* NameIn(const char* const (&names)[count], Enum value) {
 }  // namespace
 
 const char* GetName(ContentAlignment value) {
-  static constexpr const char* s_names[] = {"eContentAlignmentInvalid", "AlignmentBegin",
-                                            "AlignmentMiddle",          "AlignmentEnd",
-                                            "AlignmentInside",          "AlignmentOutside"};
-  return NameIn(s_names, value);
+  static constexpr const char* names[] = {"eContentAlignmentInvalid", "AlignmentBegin",
+                                          "AlignmentMiddle",          "AlignmentEnd",
+                                          "AlignmentInside",          "AlignmentOutside"};
+  return NameIn(names, value);
 }
 
 const char* GetName(BoxScalability value) {
-  static constexpr const char* s_names[] = {"eBoxScalabilityInvalid", "BoxSizeFixed", "BoxExpandToFill",
-                                            "BoxExpandToContents", "BoxExpandToNeighbours"};
-  return NameIn(s_names, value);
+  static constexpr const char* names[] = {"eBoxScalabilityInvalid", "BoxSizeFixed", "BoxExpandToFill",
+                                          "BoxExpandToContents", "BoxExpandToNeighbours"};
+  return NameIn(names, value);
 }
 
 const char* GetName(SeriesAlignment value) {
-  static constexpr const char* s_names[] = {"eSeriesAlignmentInvalid", "SeriesPlacementStart",
-                                            "SeriesPlacementCentered", "SeriesPlacementBaseline",
-                                            "SeriesPlacementEnd",      "SeriesPlacementNextTo"};
-  return NameIn(s_names, value);
+  static constexpr const char* names[] = {"eSeriesAlignmentInvalid", "SeriesPlacementStart",
+                                          "SeriesPlacementCentered", "SeriesPlacementBaseline",
+                                          "SeriesPlacementEnd",      "SeriesPlacementNextTo"};
+  return NameIn(names, value);
 }
 
 const char* GetName(TextJustification value) {
-  static constexpr const char* s_names[] = {
+  static constexpr const char* names[] = {
       "eTextJustificationInvalid", "TextJustifyLeft", "TextJustifyRight", "TextJustifyCenter",
       "TextJustifyStart",          "TextJustifyEnd",  "TextJustifyBoth",  "TextJustifyDistribute"};
-  return NameIn(s_names, value);
+  return NameIn(names, value);
 }
 
 const char* GetName(PageArea value) {
-  static constexpr const char* s_names[] = {
+  static constexpr const char* names[] = {
       "ePageAreaInvalid", "Page",          "Content",        "Column",      "Line",       "LastElement",
       "Paragraph",        "LeadingMargin", "TrailingMargin", "InnerMargin", "OuterMargin"};
-  return NameIn(s_names, value);
+  return NameIn(names, value);
 }
 
 const char* GetName(InternalRefPos value) {
-  static constexpr const char* s_names[] = {"eInternalRefPosInvalid",
-                                            "Unspecified",
-                                            "Page",
-                                            "Content",
-                                            "Column",
-                                            "Character",
-                                            "Paragraph",
-                                            "CurrentPos",
-                                            "InnerMargin",
-                                            "OuterMargin",
-                                            "LeftMargin",
-                                            "RightMargin",
-                                            "TopMargin",
-                                            "BottomMargin",
-                                            "ParentBox"};
-  return NameIn(s_names, value);
+  static constexpr const char* names[] = {"eInternalRefPosInvalid",
+                                          "Unspecified",
+                                          "Page",
+                                          "Content",
+                                          "Column",
+                                          "Character",
+                                          "Paragraph",
+                                          "CurrentPos",
+                                          "InnerMargin",
+                                          "OuterMargin",
+                                          "LeftMargin",
+                                          "RightMargin",
+                                          "TopMargin",
+                                          "BottomMargin",
+                                          "ParentBox"};
+  return NameIn(names, value);
 }
 
 const char* GetName(NumberFormat value) {
-  static constexpr const char* s_names[] = {"eNumberFormatInvalid", "Decimal",     "LowerRoman",
-                                            "UpperRoman",           "LowerLetter", "UpperLetter"};
-  return NameIn(s_names, value);
+  static constexpr const char* names[] = {"eNumberFormatInvalid", "Decimal",     "LowerRoman",
+                                          "UpperRoman",           "LowerLetter", "UpperLetter"};
+  return NameIn(names, value);
 }
 
 const char* GetName(DynamicContentType value) {
-  static constexpr const char* s_names[] = {"eDynamicContentTypeInvalid", "PageNum", "TotalNumPages"};
-  return NameIn(s_names, value);
+  static constexpr const char* names[] = {"eDynamicContentTypeInvalid", "PageNum", "TotalNumPages"};
+  return NameIn(names, value);
 }
 
 }  // namespace flx::Layout

@@ -88,8 +88,8 @@ std::size_t ObjectPool::CollectUnreferenced() {
 }
 
 std::size_t ObjectPoolSet::GetNewIndex() {
-  static std::atomic<std::size_t> s_count = 0;
-  return s_count++;
+  static std::atomic<std::size_t> count = 0;
+  return count++;
 }
 
 std::size_t ObjectPoolSet::CollectGarbage(const iConstElement* chain) {

@@ -77,10 +77,10 @@ public:
 
   template <class T>
   ObjectPool& GetPool() {
-    static const std::size_t s_index = GetNewIndex();
-    if (s_index >= m_pools.size()) m_pools.resize(s_index + 1);
-    if (!m_pools[s_index]) m_pools[s_index] = std::make_unique<ObjectPool>(sizeof(T), alignof(T));
-    return *m_pools[s_index];
+    static const std::size_t index = GetNewIndex();
+    if (index >= m_pools.size()) m_pools.resize(index + 1);
+    if (!m_pools[index]) m_pools[index] = std::make_unique<ObjectPool>(sizeof(T), alignof(T));
+    return *m_pools[index];
   }
 
   // Destroys every element that this chain doesn't need, see iMutableElement::KeepAlive. Returns the bytes

@@ -171,9 +171,9 @@ void SimplePagination::GoOnAfter(ResultBox& result, const PaginationCtx& context
 }
 
 void SimplePagination::CheckProgress(std::uint64_t taken) {
-  constexpr std::uint32_t s_most_starved_pages = 4;
+  constexpr std::uint32_t most_starved_pages = 4;
   const std::uint32_t starved = taken > 0 || !m_body ? 0 : m_core->GetStarvedPages() + 1;
-  FLX_CHECK_AS(LayoutException, starved < s_most_starved_pages,
+  FLX_CHECK_AS(LayoutException, starved < most_starved_pages,
                "Pagination has produced too many pages, something is likely wrong");
   m_core->SetStarvedPages(starved);
 }

@@ -281,15 +281,15 @@ void InsertFloatingContent(const SimpleFloatingBox& box, PaginationContextCore& 
   iContentHandler& sink = core.GetFloats().GetSink(layer, box.GetZHeight(), box.GetId());
 
   // The content can have floats of its own, and these refer to its paragraphs.
-  constexpr InternalRefPos s_changing[] = {InternalRefPos::eParagraph, InternalRefPos::eCharacter,
-                                           InternalRefPos::eParentBox};
+  constexpr InternalRefPos changing[] = {InternalRefPos::eParagraph, InternalRefPos::eCharacter,
+                                         InternalRefPos::eParentBox};
   std::vector<Rect> outer;
-  for (const InternalRefPos type : s_changing) outer.push_back(core.RefPosition(type));
+  for (const InternalRefPos type : changing) outer.push_back(core.RefPosition(type));
   FloatFilteringBuffer drawing(core, FloatFilteringBuffer::e_float, sink);
   drawing.MoveBy(place.x, place.y);
   drawing.AddElements(content);
   drawing.Finish();
-  for (std::size_t i = 0; i < outer.size(); ++i) core.SetRefPosition(s_changing[i], outer[i]);
+  for (std::size_t i = 0; i < outer.size(); ++i) core.SetRefPosition(changing[i], outer[i]);
 }
 
 }  // namespace flx::Layout

@@ -24,9 +24,9 @@ double FindEllipseParameter(double direction, Point radii) {
 
 void OutlinePen::AddPoint(Point point) {
   // Small enough to calculate with, whatever the file says.
-  constexpr double s_farthest = 1e9;
-  m_commands.points.push_back({Common::Clip((point.x - m_origin.x) * m_scale.x, -s_farthest, s_farthest),
-                               Common::Clip((point.y - m_origin.y) * m_scale.y, -s_farthest, s_farthest)});
+  constexpr double farthest = 1e9;
+  m_commands.points.push_back({Common::Clip((point.x - m_origin.x) * m_scale.x, -farthest, farthest),
+                               Common::Clip((point.y - m_origin.y) * m_scale.y, -farthest, farthest)});
 }
 
 void OutlinePen::StartSegment(ShapeCommands::Kind kind) {
@@ -61,9 +61,9 @@ void OutlinePen::QuadraticTo(Point control, Point end) {
 
 void OutlinePen::QuadrantTo(Point end, bool starts_along_x) {
   // How far the control points of a quarter circle lie from its ends, for the radius 1.
-  constexpr double s_reach = 4 * (std::numbers::sqrt2 - 1) / 3;
+  constexpr double reach = 4 * (std::numbers::sqrt2 - 1) / 3;
   const Point corner = starts_along_x ? Point{end.x, m_position.y} : Point{m_position.x, end.y};
-  CurveTo(Common::Lerp(m_position, corner, s_reach), Common::Lerp(end, corner, s_reach), end);
+  CurveTo(Common::Lerp(m_position, corner, reach), Common::Lerp(end, corner, reach), end);
 }
 
 void OutlinePen::Close() {

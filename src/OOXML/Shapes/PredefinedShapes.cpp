@@ -68,15 +68,15 @@ void DrawArc(OutlinePen& pen, Point radii, const CT::Arc& arc) {
 
 // A line, or none for other shapes. Those of a curve are its ends and what is between.
 std::vector<Point> ReadLine(const CT::vmlShape& shape, const VMLGroupTransform* group) {
-  constexpr Point s_start{0, 0}, s_end{1000, 1000};
+  constexpr Point start{0, 0}, s_end{1000, 1000};
   if (const auto* const line = As<CT::Line>(&shape))
-    return {ReadOutlinePoint(line->from, group, s_start), ReadOutlinePoint(line->to, group, s_end)};
+    return {ReadOutlinePoint(line->from, group, start), ReadOutlinePoint(line->to, group, s_end)};
   if (const auto* const polyline = As<CT::PolyLine>(&shape)) {
     const std::vector<Point> points = ReadOutlinePoints(polyline->points, group);
     return points.empty() ? std::vector<Point>{{0, 0}, {200, 200}} : points;
   }
   if (const auto* const curve = As<CT::Curve>(&shape)) {
-    const Point from = ReadOutlinePoint(curve->from, group, s_start);
+    const Point from = ReadOutlinePoint(curve->from, group, start);
     const Point to = ReadOutlinePoint(curve->to, group, s_end);
     return {from, ReadOutlinePoint(curve->control1, group, from),
             ReadOutlinePoint(curve->control2, group, to), to};

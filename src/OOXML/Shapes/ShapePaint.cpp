@@ -28,7 +28,7 @@ void ReadToken(Token& value, Token given) {
 }
 
 std::vector<double> ReadDashes(std::string_view text) {
-  static const std::pair<std::string_view, std::vector<double>> s_patterns[] = {
+  static const std::pair<std::string_view, std::vector<double>> patterns[] = {
       {"solid", {}},
       {"dash", {4, 3}},
       {"dashdot", {4, 3, 1, 3}},
@@ -38,7 +38,7 @@ std::vector<double> ReadDashes(std::string_view text) {
   std::string name(text);
   for (char& c : name)
     if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
-  for (const auto& [known, pattern] : s_patterns)
+  for (const auto& [known, pattern] : patterns)
     if (known == name) return pattern;
 
   std::vector<double> dashes;

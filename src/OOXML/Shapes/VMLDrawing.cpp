@@ -201,13 +201,13 @@ VMLDrawing::FittedShape VMLDrawing::FitShape(const CT::vmlShape& element, Point 
                                              const VMLGroupTransform* group) {
   FittedShape fitted = {element, size, {}, {}};
   if (const auto* const shape = As<CT::Shape>(&element)) {
-    static const VMLShapeType s_no_type;
+    static const VMLShapeType no_type;
     std::string_view id = shape->type;
     if (id.starts_with('#')) id.remove_prefix(1);
     const auto found = m_shared.m_types.find(id);
     const bool has_type =
         found != m_shared.m_types.end() && m_shared.m_outline_points <= s_max_outline_points;
-    const VMLShapeType& type = has_type ? found->second : s_no_type;
+    const VMLShapeType& type = has_type ? found->second : no_type;
     fitted.paint = type.GetPaint();
     ApplyPaint(fitted.paint, element);
     fitted.commands = type.GetShapeCommands(*shape, size, fitted.paint);

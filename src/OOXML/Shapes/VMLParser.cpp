@@ -183,12 +183,12 @@ std::vector<Common::Point> ParsePoints(std::string_view text, BareNumber bare) {
 Common::Point ParseSizePair(std::string_view text, Common::Point otherwise) {
   if (Trim(text).empty()) return otherwise;
   // What is missing or no number.
-  constexpr double s_unknown = 1000;
-  std::array<double, 2> pair{s_unknown, s_unknown};
+  constexpr double unknown = 1000;
+  std::array<double, 2> pair{unknown, unknown};
   std::size_t count = 0;
   ForEachItem(text, [&](std::string_view item) {
     if (count < pair.size())
-      pair[count] = item.empty() ? 0 : ParseLength(item, BareNumber::e_coordinate, s_unknown);
+      pair[count] = item.empty() ? 0 : ParseLength(item, BareNumber::e_coordinate, unknown);
     ++count;
   });
   return {pair[0], pair[1]};

@@ -354,14 +354,14 @@ std::shared_ptr<const CMap> CMap::CreateFromName(const std::string& name) {
   if (name == "Identity-H" || name == "Identity-V") return std::make_shared<CMapIdentity>(name.back() == 'H');
 
   const std::lock_guard lock(SDF::GetResourceMutex());
-  static auto& s_loaded = *new std::map<std::string, std::shared_ptr<const CMap>>;
-  if (const auto found = s_loaded.find(name); found != s_loaded.end()) return found->second;
+  static auto& loaded = *new std::map<std::string, std::shared_ptr<const CMap>>;
+  if (const auto found = loaded.find(name); found != loaded.end()) return found->second;
   SDF::SDFDoc* const doc = SDF::SDFDoc::GetResourceDoc();
   FLX_CHECK_AS(CMapNotFoundExc, doc,
                "Searching for 'lumora.res'. Use Lumora::SetResourcesPath()\nto set the correct resource path.");
   const Obj* const resource = doc->GetTrailer()->Get("C").Value()->FindObj(name);
   if (!resource) return nullptr;
-  return s_loaded[name] = std::make_shared<CMapStm>(name, *resource);
+  return loaded[name] = std::make_shared<CMapStm>(name, *resource);
 }
 
 }  // namespace flx::PDF::Fnt

@@ -135,21 +135,21 @@ constexpr char s_zapf_dingbats[] =
 // Splits the text in place, and never frees it: fonts may point into it until the process ends.
 template <const char*... parts>
 const GlyphNameTable& GetTable() {
-  static const GlyphNameTable s_table = [] {
+  static const GlyphNameTable table = [] {
     static std::string& text = *new std::string((std::string() + ... + parts));
     std::replace(text.begin(), text.end(), ' ', '\0');
-    GlyphNameTable table{};
+    GlyphNameTable names{};
     std::size_t code = 0;
     for (const char* word = text.data(); word < text.data() + text.size(); word += std::strlen(word) + 1) {
       if (*word <= '9') {
         code = std::strtoul(word, nullptr, 10);
       } else {
-        table.at(code++) = word;
+        names.at(code++) = word;
       }
     }
-    return table;
+    return names;
   }();
-  return s_table;
+  return table;
 }
 
 // The names of some encodings with their codes, for a binary search.
@@ -204,16 +204,16 @@ const GlyphNameTable& GetEncodingTable(EncodingKind kind) {
 }
 
 std::optional<std::uint8_t> FindMacRomanCode(std::string_view glyph_name) {
-  static const NameIndex& s_index = *new NameIndex{&GetEncodingTable(e_mac_roman_encoding)};
-  return s_index.FindFirstCode(glyph_name);
+  static const NameIndex& index = *new NameIndex{&GetEncodingTable(e_mac_roman_encoding)};
+  return index.FindFirstCode(glyph_name);
 }
 
 bool IsStandardGlyphName(std::string_view glyph_name) {
-  static const NameIndex& s_index =
+  static const NameIndex& index =
       *new NameIndex{&GetEncodingTable(e_standard_encoding), &GetEncodingTable(e_win_ansi_encoding),
                      &GetTable<s_mac_roman>()};
   // No encoding has a code for "minus".
-  return s_index.FindFirstCode(glyph_name) || glyph_name == "minus";
+  return index.FindFirstCode(glyph_name) || glyph_name == "minus";
 }
 
 }  // namespace flx::PDF::Fnt

@@ -76,7 +76,7 @@ SDF::Obj* GetBuiltInDict(SDF::SDFDoc& resources, Font::StandardType1Font type) {
 const Base14FontRecord* GetBase14Font(Font::StandardType1Font type) {
   if (!IsStandard(type))
     Fail("false", "FontUtil.cpp", "flx::PDF::Fnt::GetBase14Font", "The font is not Standard Font");
-  static const Base14FontRecord s_records[s_font_count] = {
+  static const Base14FontRecord records[s_font_count] = {
       MakeRecord("Times-Roman", 683, -217, {-168, -218, 1000, 898}),
       MakeRecord("Times-Bold", 683, -217, {-168, -218, 1000, 935}),
       MakeRecord("Times-Italic", 683, -217, {-169, -217, 1010, 883}),
@@ -92,7 +92,7 @@ const Base14FontRecord* GetBase14Font(Font::StandardType1Font type) {
       MakeRecord("Symbol", 1010, -293, {-180, -293, 1090, 1010}, e_symbol_encoding),
       MakeRecord("ZapfDingbats", 820, -143, {-1, -143, 981, 820}, e_zapf_dingbats_encoding),
   };
-  return &s_records[type];
+  return &records[type];
 }
 
 Font::StandardType1Font Base14FromName(const char* font_name) {
@@ -111,8 +111,8 @@ Font::StandardType1Font Base14FromName(const char* font_name) {
 
 FontImpl* StdFontSingleton::GetFont(Font::StandardType1Font type) {
   if (!IsStandard(type)) return nullptr;
-  static std::atomic<FontImpl*> s_fonts[s_font_count];
-  std::atomic<FontImpl*>& font = s_fonts[type];
+  static std::atomic<FontImpl*> fonts[s_font_count];
+  std::atomic<FontImpl*>& font = fonts[type];
   if (!font) {
     const std::lock_guard lock(SDF::GetResourceMutex());
     if (!font) font = Init(type);

@@ -13,7 +13,7 @@ SymbolFamily FindSymbolFamily(std::string_view font_name) {
 }
 
 char16_t WingdingsToUnicode(std::uint8_t code) {
-  static constexpr std::u16string_view s_from_space =
+  static constexpr std::u16string_view from_space =
       u" ✏✂✁••••☎✆✉✉••••"
       u"••••••⌛⌨••••••✇✍"
       u"✍✌•••☜☞☝☟•☺•☹•☠⚐"
@@ -28,8 +28,8 @@ char16_t WingdingsToUnicode(std::uint8_t code) {
       u"❧❧❧❧❧⌫⌦◄➢▲▼←➲↑↓←"
       u"→↑↓↖↗↙↘⬅➔⬆⬇⬉⬈⬋⬊⇦"
       u"⇨⇧⇩⬄⇳⬁⬀⬃⬂▭▫✗✓☒☑•";
-  static_assert(s_from_space.size() == 256 - ' ');
-  return code < ' ' ? u' ' : s_from_space[code - ' '];
+  static_assert(from_space.size() == 256 - ' ');
+  return code < ' ' ? u' ' : from_space[code - ' '];
 }
 
 }  // namespace flx::PDF::Fnt

@@ -120,11 +120,11 @@ Field::Type Field::GetType() const {
   FLX_CHECK(o != NULL, "Required field attribute (/FT) not found");
   const std::string_view type = o->GetName();
   if (type == "Btn") {
-    constexpr std::int32_t s_radio = 0x8000, s_pushbutton = 0x10000;
+    constexpr std::int32_t radio = 0x8000, s_pushbutton = 0x10000;
     const Obj* const ff = FindInheritedAttribute(SDF::e_Ff);
     const auto flags = ff ? SDF::GetInteger(ff) : 0;
     if (flags & s_pushbutton) return e_button;
-    return flags & s_radio ? e_radio : e_check;
+    return flags & radio ? e_radio : e_check;
   }
   if (type == "Tx") return e_text;
   if (type == "Ch") return e_choice;

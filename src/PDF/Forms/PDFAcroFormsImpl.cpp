@@ -225,12 +225,12 @@ Obj* CreateNode(Obj* parent, Obj& siblings, Obj* widget = nullptr) {
 // The flags of a new button. Those above it are shared with other fields, so it gets its own.
 void PutButtonFlags(Obj& node, Field::Type type) {
   if (type != Field::e_button && type != Field::e_check && type != Field::e_radio) return;
-  constexpr std::uint32_t s_radio = 0x8000, s_pushbutton = 0x10000;
+  constexpr std::uint32_t radio = 0x8000, s_pushbutton = 0x10000;
   const Obj* const inherited = Field(&node).FindInheritedAttribute(SDF::e_Ff);
   auto flags = static_cast<std::uint32_t>(inherited ? SDF::GetInteger(inherited) : 0);
-  flags &= ~(s_radio | s_pushbutton);
+  flags &= ~(radio | s_pushbutton);
   if (type == Field::e_button) flags |= s_pushbutton;
-  if (type == Field::e_radio) flags |= s_radio;
+  if (type == Field::e_radio) flags |= radio;
   node.PutNumber(SDF::e_Ff, static_cast<std::int32_t>(flags));
 }
 

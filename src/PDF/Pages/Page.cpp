@@ -98,12 +98,12 @@ Obj* FindBoxArray(const Obj* page, SDF::StdName key) {
 bool HasArea(const Rect& box) { return box.x1 != box.x2 && box.y1 != box.y2; }
 
 Rect GetMediaBoxWithArea(const Obj* page) {
-  constexpr double s_min_extent = 0.0001;
+  constexpr double min_extent = 0.0001;
   Rect box = IMPL_FLX_PageGetMediaBox(page);
   if (HasArea(box)) return box;
   box.Normalize();
-  if (box.x1 == box.x2) box.x2 += s_min_extent;
-  if (box.y1 == box.y2) box.y2 += s_min_extent;
+  if (box.x1 == box.x2) box.x2 += min_extent;
+  if (box.y1 == box.y2) box.y2 += min_extent;
   return box;
 }
 

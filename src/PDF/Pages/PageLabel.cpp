@@ -59,9 +59,9 @@ std::size_t CountUpTo(std::size_t size, std::int32_t page_index, const GetKey& g
 
 // Some files label each page on its own, so this goes down by the limits. None where the tree is odd.
 std::optional<Range> FindRangeByLimits(const Obj* node, std::int32_t page_index) {
-  constexpr int s_max_depth = 32;
+  constexpr int max_depth = 32;
   Range range;
-  for (int depth = 0; depth < s_max_depth; ++depth) {
+  for (int depth = 0; depth < max_depth; ++depth) {
     if (const Obj* const kids = node->FindObj(SDF::e_Kids)) {
       const auto get_first_key = [kids](std::size_t i) {
         return SDF::GetInteger(kids->GetAt(i)->Get(SDF::e_Limits).Value()->GetAt(0));

@@ -162,11 +162,11 @@ void PageTreeEdit::PushDownAttributes() {
 
 // Full nodes hand all but their first kids to new nodes beside them, and so on up.
 void PageTreeEdit::SplitFullNodes() {
-  constexpr std::size_t s_max_kids = 10, s_kids_kept = 5;
+  constexpr std::size_t max_kids = 10, s_kids_kept = 5;
   for (std::size_t level = m_path.size(); level-- > 0;) {
     Obj* const node = m_path[level].node;
     auto& kids = static_cast<SDF::Array&>(*GetKids(*node).GetDirect());
-    if (kids.Size() <= s_max_kids) return;
+    if (kids.Size() <= max_kids) return;
     if (level == 0) {
       m_path.insert(m_path.begin(), {0, AddRoot()});
       node->Put(SDF::e_Parent, m_path[0].node);

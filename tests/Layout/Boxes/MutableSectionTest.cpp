@@ -54,17 +54,6 @@ protected:
     EXPECT_EQ(run_info.GetSink().GetMessageCount(), 0u);
     return recorder;
   }
-  // As "x,y" in points, with "|" between pages.
-  std::string GetImages() {
-    std::string places;
-    for (const PageRecorder::Page& page : Paginate().pages) {
-      if (!places.empty()) places += "| ";
-      for (const Rect& image : page.images) {
-        places += std::to_string(image.x / 40) + ',' + std::to_string(image.y / 40) + ' ';
-      }
-    }
-    return places;
-  }
 
   SimpleFlowDocument m_document;
   PaginationDescription m_description;
@@ -75,7 +64,7 @@ TEST_F(MutableSectionTest, FillsColumnsByTheirRelativeWidths) {
   for (const double width : {1, 2, 1}) section.AddRelativeColumn(width, false, 18);
   for (int i = 0; i < 5; ++i) AddImage(section, 10, 200);
   // Of 300 points, 264 are left for the columns.
-  EXPECT_EQ(GetImages(), "20,50 104,50 254,50 | 20,50 104,50 ");
+  EXPECT_EQ(Paginate().GetImages(), "20,50 104,50 254,50 | 20,50 104,50 ");
 }
 
 TEST_F(MutableSectionTest, StartsOnThePageThatTheBreakAsksFor) {
@@ -93,7 +82,7 @@ TEST_F(MutableSectionTest, StartsOnThePageThatTheBreakAsksFor) {
   AddImage(section, 10, 10);
   for (const auto& c : cases) {
     section.SetPageBreakType(c.type);
-    EXPECT_EQ(GetImages(), c.images) << c.type;
+    EXPECT_EQ(Paginate().GetImages(), c.images) << c.type;
   }
 }
 
@@ -105,11 +94,11 @@ TEST_F(MutableSectionTest, ContinuousSectionFollowsTheLongestColumn) {
   DocumentSection& second = AddSection(eBreakContinuous);
   AddImage(second, 10, 40);
   AddImage(second, 10, 40);
-  EXPECT_EQ(GetImages(), "20,50 170,50 20,300 | 20,50 ");
+  EXPECT_EQ(Paginate().GetImages(), "20,50 170,50 20,300 | 20,50 ");
 
   // It can't share a page of another size.
   m_description.CreateSectionDescription(&second).SetPageWidth(500);
-  EXPECT_EQ(GetImages(), "20,50 170,50 | 20,50 20,90 ");
+  EXPECT_EQ(Paginate().GetImages(), "20,50 170,50 | 20,50 20,90 ");
 }
 
 TEST_F(MutableSectionTest, TallHeadersAndFootersTakeRoomFromTheText) {
@@ -122,7 +111,7 @@ TEST_F(MutableSectionTest, TallHeadersAndFootersTakeRoomFromTheText) {
   AddImage(footer, 20, 25);
   SetPages(footer, 50, 40);
   // Text from 90 to 335 points, and on the second page, which has neither, from 50.
-  EXPECT_EQ(GetImages(), "20,30 20,335 20,90 20,190 | 20,50 ");
+  EXPECT_EQ(Paginate().GetImages(), "20,30 20,335 20,90 20,190 | 20,50 ");
 }
 
 TEST_F(MutableSectionTest, HeadersGoByTheNumberThatThePageShows) {

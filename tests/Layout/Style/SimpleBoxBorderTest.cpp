@@ -8,7 +8,7 @@ namespace flx::Layout {
 namespace {
 
 TEST(SimpleBoxBorder, DrawsWhatCanBeSeen) {
-  constexpr ARGB s_red = 0xFFFF0000;
+  constexpr ARGB red = 0xFFFF0000;
   const struct {
     const char* name;
     PerSide<std::int32_t> thicknesses;
@@ -20,7 +20,7 @@ TEST(SimpleBoxBorder, DrawsWhatCanBeSeen) {
       {"nothing", {}, s_black, 0, 0, {}, {}},
       {"a rectangle", {40, 40, 40, 40}, s_black, 0, 4, {-10, -100}, {200, 30}},
       {"sides of their own, with the corners", {41, 40, 41, 40}, s_black, 0, 4, {-31, -100}, {200, 10}},
-      {"one colour differs", {40, 40, 40, 40}, s_red, 0, 4, {-30, -100}, {200, 10}},
+      {"one colour differs", {40, 40, 40, 40}, red, 0, 4, {-30, -100}, {200, 10}},
       {"two sides", {0, 20, 20, 0}, s_black, 0, 2, {-10, -100}, {200, 30}},
   };
   for (const auto& c : cases) {

@@ -36,17 +36,6 @@ protected:
     EXPECT_TRUE(m_document.Paginate(pages, recorder, run_info));
     return recorder;
   }
-  // As "x,y" in points, with "|" between pages.
-  std::string GetImages() {
-    std::string places;
-    for (const PageRecorder::Page& page : Paginate().pages) {
-      if (!places.empty()) places += "| ";
-      for (const Rect& image : page.images) {
-        places += std::to_string(image.x / 40) + ',' + std::to_string(image.y / 40) + ' ';
-      }
-    }
-    return places;
-  }
 
   SimpleFlowDocument m_document;
 };
@@ -59,25 +48,25 @@ TEST_F(MutableTableTest, PlacesCellsByTheGrid) {
   SimpleTableRow& second = table.AddRow();
   for (int i = 0; i < 3; ++i) AddImage(second.AddCell(), 20);
   AddImage(m_document.CurrentSection(), 10);
-  EXPECT_EQ(GetImages(), "0,0 100,0 0,30 100,30 200,30 0,50 ");
+  EXPECT_EQ(Paginate().GetImages(), "0,0 100,0 0,30 100,30 200,30 0,50 ");
 
   table.SetLeftIndent(7);
-  EXPECT_EQ(GetImages(), "7,0 107,0 7,30 107,30 207,30 0,50 ");
+  EXPECT_EQ(Paginate().GetImages(), "7,0 107,0 7,30 107,30 207,30 0,50 ");
   // Between the cells and around them, also where they are merged.
   table.SetCellSpacing(2);
-  EXPECT_EQ(GetImages(), "9,2 111,2 9,34 111,34 213,34 0,56 ");
+  EXPECT_EQ(Paginate().GetImages(), "9,2 111,2 9,34 111,34 213,34 0,56 ");
   table.SetCellSpacing(0);
   table.SetHorizontalAlignment(AlignmentMiddle);
-  EXPECT_EQ(GetImages(), "50,0 150,0 50,30 150,30 250,30 0,50 ");
+  EXPECT_EQ(Paginate().GetImages(), "50,0 150,0 50,30 150,30 250,30 0,50 ");
   for (std::uint32_t i = 0; i < 3; ++i) table.SetColumnWidth(i, 150);
-  EXPECT_EQ(GetImages(), "-25,0 125,0 -25,30 125,30 275,30 0,50 ");
+  EXPECT_EQ(Paginate().GetImages(), "-25,0 125,0 -25,30 125,30 275,30 0,50 ");
   table.SetHorizontalAlignment(AlignmentEnd);
-  EXPECT_EQ(GetImages(), "-50,0 100,0 -50,30 100,30 250,30 0,50 ");
+  EXPECT_EQ(Paginate().GetImages(), "-50,0 100,0 -50,30 100,30 250,30 0,50 ");
   for (std::uint32_t i = 0; i < 3; ++i) table.SetColumnWidth(i, 100);
   // Which forgets the widths of the others.
   table.SetNumColumns(1);
   table.SetHorizontalAlignment(AlignmentBegin);
-  EXPECT_EQ(GetImages(), "7,0 107,0 7,30 107,30 107,30 0,50 ");
+  EXPECT_EQ(Paginate().GetImages(), "7,0 107,0 7,30 107,30 107,30 0,50 ");
 }
 
 TEST_F(MutableTableTest, MergedCellIsAsHighAsItsRows) {
@@ -105,7 +94,7 @@ TEST_F(MutableTableTest, MergedCellIsAsHighAsItsRows) {
       AddImage(cell, 5);
     }
     AddImage(m_document.CurrentSection(), 10);
-    EXPECT_EQ(GetImages(), c.images) << c.name;
+    EXPECT_EQ(Paginate().GetImages(), c.images) << c.name;
     DocumentSection& section = m_document.CurrentSection();
     while (section.Children()) section.DeleteChild(section.Children());
   }
@@ -119,7 +108,7 @@ TEST_F(MutableTableTest, MergedCellGoesOnBehindThePageBreak) {
   AddImage(row.AddCell(), 150);
   for (int i = 0; i < 2; ++i) AddImage(table.AddRow().AddCell(), 150);
   AddImage(m_document.CurrentSection(), 10);
-  EXPECT_EQ(GetImages(), "100,0 100,150 0,0 0,100 0,200 0,300 | 100,0 0,0 0,150 ");
+  EXPECT_EQ(Paginate().GetImages(), "100,0 100,150 0,0 0,100 0,200 0,300 | 100,0 0,0 0,150 ");
 }
 
 TEST_F(MutableTableTest, SplitsRowsOnlyWhereEachCellHasABeginning) {
@@ -141,7 +130,7 @@ TEST_F(MutableTableTest, SplitsRowsOnlyWhereEachCellHasABeginning) {
       SimpleGroup& group = second.AddCell().AddGroup();
       for (int i = 0; i < 3; ++i) AddImage(group, height);
     }
-    EXPECT_EQ(GetImages(), c.images) << c.name;
+    EXPECT_EQ(Paginate().GetImages(), c.images) << c.name;
     DocumentSection& section = m_document.CurrentSection();
     while (section.Children()) section.DeleteChild(section.Children());
   }
@@ -154,7 +143,7 @@ TEST_F(MutableTableTest, SetHeightIsAMinimumThatFitsThePage) {
     cell.SetHeight(height);
     AddImage(cell, 10);
   }
-  EXPECT_EQ(GetImages(), "0,0 | 0,0 | 0,0 ");
+  EXPECT_EQ(Paginate().GetImages(), "0,0 | 0,0 | 0,0 ");
 }
 
 TEST_F(MutableTableTest, HeadStandsOnEachPage) {
@@ -176,7 +165,7 @@ TEST_F(MutableTableTest, HeadStandsOnEachPage) {
       row.SetIsHead(row.GetIndex() < static_cast<std::uint32_t>(c.head_rows));
       AddImage(row.AddCell(), height);
     }
-    EXPECT_EQ(GetImages(), c.images) << c.name;
+    EXPECT_EQ(Paginate().GetImages(), c.images) << c.name;
     DocumentSection& section = m_document.CurrentSection();
     while (section.Children()) section.DeleteChild(section.Children());
   }
@@ -191,7 +180,7 @@ TEST_F(MutableTableTest, PicturesTallerThanThePageArePlacedAllTheSame) {
   cell.SetVerticalJustification(AlignmentEnd);
   AddImage(cell, 10);
   AddImage(m_document.CurrentSection(), 10);
-  EXPECT_EQ(GetImages(), "0,0 100,0 200,390 | 0,0 ");
+  EXPECT_EQ(Paginate().GetImages(), "0,0 100,0 200,390 | 0,0 ");
 }
 
 TEST_F(MutableTableTest, TableHasItsBordersAtTheEdges) {

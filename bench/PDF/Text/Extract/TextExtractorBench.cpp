@@ -37,14 +37,14 @@ std::string MakeTypesetPage(std::mt19937& random) {
 }
 
 const PDFDoc& GetManual() {
-  static const PDFDoc s_manual = [] {
+  static const PDFDoc manual = [] {
     PDFDoc doc;
     const Font font = Font::CreateStandardType1Font(doc.GetSDFDoc(), Font::e_times_roman);
     std::mt19937 random(1);
     for (int i = 0; i < s_page_count; ++i) AddPage(doc, font, MakeTypesetPage(random));
     return doc;
   }();
-  return s_manual;
+  return manual;
 }
 
 // The argument: whether each page gets a new extractor.

@@ -244,8 +244,8 @@ void Schema::WriteIds(std::ostream& out) const {
 }
 
 std::string FieldName(const std::string& name) {
-  static const std::set<std::string> s_keywords = {"char", "class", "default", "switch"};
-  return s_keywords.count(name) ? name + '_' : name;
+  static const std::set<std::string> keywords = {"char", "class", "default", "switch"};
+  return keywords.count(name) ? name + '_' : name;
 }
 
 // The condition that a type id is that of the class, or of one that begins with it.

@@ -119,8 +119,8 @@ Obj* ElementWriterImpl::EndPage() {
 
 Obj* ElementWriterImpl::EndStream() {
   // Forms have thousands of appearances that are too short to gain from it.
-  constexpr std::size_t s_least_compressed_size = 200;
-  if (mp_direct_resources && m_output.GetData().size() < s_least_compressed_size) m_compress = false;
+  constexpr std::size_t least_compressed_size = 200;
+  if (mp_direct_resources && m_output.GetData().size() < least_compressed_size) m_compress = false;
   Obj* stream = mp_existing_stream;
   if (stream) {
     stream->SetStreamData(m_output.GetData(), CreateEncoder());
