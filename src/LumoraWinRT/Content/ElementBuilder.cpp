@@ -32,7 +32,7 @@ public:
   core::Element& GetElement() override {
     RestoreResources();
     if (m_object) Use(m_object);
-    m_states.back().Check();
+    m_states.back().Check(m_builder.GetImpl().GetState());
     return m_builder.GetImpl();
   }
   GStateObjects& GetStateObjects() override { return m_states.back(); }
@@ -101,7 +101,7 @@ private:
   void RestoreResources() {
     core::GStateImpl& state = m_builder.GetImpl().GetState();
     const GStateObjects& objects = m_states.back();
-    objects.KeepResources();
+    objects.KeepResources(state);
     if (!state.GetFont() && IsUsable(objects.font)) state.SetFont(Use(objects.font), state.GetFontSize());
     for (const core::GState::Side side : {core::GState::e_stroke, core::GState::e_fill}) {
       if (state.GetColorSpace(side) || !IsUsable(objects.spaces[side])) continue;

@@ -84,7 +84,7 @@ public:
     Check();
     for (const ObjWatch* const watch : m_watches)
       if (watch && watch->IsGone()) ThrowClosed();
-    if (m_has_given_objects) m_given_objects.Check();
+    if (m_has_given_objects) m_given_objects.Check(*mp_element->GetGState());
     return *mp_element;
   }
   GStateObjects& GetStateObjects() override {

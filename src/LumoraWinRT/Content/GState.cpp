@@ -239,13 +239,14 @@ Registration<GStateStatics> gstate_registration;
 
 }  // namespace
 
-void GStateObjects::KeepResources() const {
-  IsUsable(font);
-  for (const Ref<PDF::ColorSpace>& space : spaces) IsUsable(space);
+void GStateObjects::KeepResources(CoreGState& state) const {
+  if (font && !IsUsable(font)) state.ReleaseFont();
+  for (const CoreGState::Side side : {CoreGState::e_stroke, CoreGState::e_fill})
+    if (spaces[side] && !IsUsable(spaces[side])) state.ReleaseColorSpace(side);
 }
 
-void GStateObjects::Check() const {
-  KeepResources();
+void GStateObjects::Check(CoreGState& state) const {
+  KeepResources(state);
   for (const Ref<SDF::Obj>& obj : patterns)
     if (obj) Use(obj);
   for (const Ref<SDF::Obj>* const obj : {&soft_mask, &transfer, &black_gen, &ucr, &halftone})

@@ -19,9 +19,9 @@ namespace folivex::Internal {
 // that the app may dispose its.
 struct GStateObjects {
   // Keeps all documents that the state leads to until the current call ends. Fails when an object is gone;
-  // handles on fonts and colour spaces only turn empty.
-  void Check() const;
-  void KeepResources() const;
+  // the state's handles on fonts and colour spaces only turn empty.
+  void Check(core::GState& state) const;
+  void KeepResources(core::GState& state) const;
 
   Ref<PDF::Font> font;
   std::array<Ref<PDF::ColorSpace>, 2> spaces;

@@ -27,7 +27,7 @@ public:
   explicit DefaultAppearance(const CoreField& field)
       : m_field(field), m_state(*m_field.GetDefaultAppearance()) {}
   core::GState& GetState() override {
-    m_objects.Check();
+    m_objects.Check(m_state);
     return m_state;
   }
   GStateObjects& GetStateObjects() override { return m_objects; }

@@ -1,4 +1,6 @@
+#include <atomic>
 #include <functional>
+#include <thread>
 
 #include <folivex/Common/Matrix2D.h>
 #include <folivex/Filters/Filters.h>
@@ -18,6 +20,7 @@
 #include <folivex/SDF/Obj.h>
 #include <folivex/SDF/SDFDoc.h>
 
+#include "LumoraWinRT/Content/ResourceDoc.h"
 #include "LumoraWinRT/LibraryTest.h"
 #include "LumoraWinRT/TextPages.h"
 
@@ -27,6 +30,7 @@ namespace {
 using ElementBuilderTest = LibraryTest;
 using ElementWriterTest = LibraryTest;
 using ElementBuilderHostile = LibraryTest;
+using ElementBuilderThreads = LibraryTest;
 using ElementWriterHostile = LibraryTest;
 
 std::string ReadStream(const Ref<SDF::Obj>& stream) {
@@ -293,6 +297,35 @@ TEST_F(ElementBuilderHostile, FontsAndColoursOutliveASave) {
   builder->CreateRect(0, 0, 1, 1)->SetPathFill(true);
   builder->CreateTextRun("abc", Font::New(other_doc->GetSDFDoc()->GetObj(3)), 10);
   EXPECT_DOUBLE_EQ(run->GetTextLength(), 18);
+}
+
+// Keeps a save from finishing. Letting it go orders nothing between the threads, so that the sanitizer sees
+// what they do at once.
+struct WaitingStream final : IOutputStream {
+  void Write(std::span<const std::uint8_t>) override {
+    while (!is_open.load(std::memory_order_relaxed)) std::this_thread::yield();
+  }
+  void Flush() override {}
+  std::atomic<bool> is_open = false;
+};
+
+// The save that was started destroys the closed document on its thread.
+TEST_F(ElementBuilderThreads, FontsAndColoursAreLeftToWhoeverDestroysThem) {
+  const Ref<PDFDoc> doc = MakeResourceDoc();
+  const Ref<ElementBuilder> builder = ElementBuilder::New();
+  const Ref<GState> state = builder->CreateRect(0, 0, 1, 1)->GetGState();
+  state->SetFont(Font::CreateStandardType1Font(doc, StandardType1Font::e_helvetica), 12);
+  state->SetFillColorSpace(ColorSpace::New(GetResource(doc, e_separation)));
+
+  const auto stream = Make<WaitingStream>();
+  const Ref<IAsyncAction> save = doc->SaveAsync(Ref<IOutputStream>(stream), 0);
+  doc->Close();
+  state->SetLineWidth(3);
+  stream->is_open.store(true, std::memory_order_relaxed);
+  save->Get();
+  EXPECT_EQ(GetFailure([&] { builder->CreateTextRun("abc"); }), RO_E_CLOSED);
+  EXPECT_EQ(GetFailure([&] { state->GetFillColorSpace(); }), RO_E_CLOSED);
+  EXPECT_EQ(state->GetFontSize(), 12);
 }
 
 // The core would follow pointers to them.

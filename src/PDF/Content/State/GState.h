@@ -221,6 +221,11 @@ public:
   virtual void SetTransferFunct(SDF::Obj* function) = 0;
   virtual void SetHalftone(SDF::Obj* halftone) = 0;
 
+  // These empty a handle, as a save of its document does, and leave the rest of the state. They ask nothing
+  // of the handle: another thread may be destroying its document.
+  virtual void ReleaseColorSpace(Side side) = 0;
+  virtual void ReleaseFont() = 0;
+
   static constexpr Attribute ColorSpaceAttribute(Side side) {
     return side == e_fill ? e_fill_cs : e_stroke_cs;
   }

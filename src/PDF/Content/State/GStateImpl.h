@@ -111,6 +111,8 @@ public:
   }
   void SetUCRFunct(SDF::Obj* function) override { Set(e_ucr_funct, m_settings.ucr, function); }
   void SetHalftone(SDF::Obj* halftone) override { Set(e_halftone, m_settings.halftone, halftone); }
+  void ReleaseColorSpace(Side side) override { m_paints[side].space = {}; }
+  void ReleaseFont() override { m_font = {}; }
 
   const GStateChanges& GetChanges() const { return m_changes; }
   // For what no setter records.

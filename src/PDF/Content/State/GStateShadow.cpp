@@ -5,6 +5,8 @@ namespace flx::PDF {
 void GStateShadow::Attach(const GState& source, const Common::Matrix2D& source_ctm) {
   mp_source = &source;
   mp_source_ctm = &source_ctm;
+  // Resources that were set may be another document's, which can go before the next change.
+  if (!m_held.IsEmpty()) m_values.ReleaseResources();
   m_held.Clear();
   m_holds_ctm = false;
 }

@@ -109,6 +109,9 @@ public:
   void SetBlackGenFunct(SDF::Obj* function) override { Hold(e_black_gen_funct).SetBlackGenFunct(function); }
   void SetUCRFunct(SDF::Obj* function) override { Hold(e_ucr_funct).SetUCRFunct(function); }
   void SetHalftone(SDF::Obj* halftone) override { Hold(e_halftone).SetHalftone(halftone); }
+  // Only those that were set here.
+  void ReleaseColorSpace(Side side) override { m_values.ReleaseColorSpace(side); }
+  void ReleaseFont() override { m_values.ReleaseFont(); }
 
 private:
   const GState& From(Attribute attribute) const { return m_held.Contains(attribute) ? m_values : *mp_source; }
