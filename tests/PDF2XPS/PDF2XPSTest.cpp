@@ -24,6 +24,11 @@ TEST(ToXps, WritesPathsInThePagesSpace) {
   } cases[] = {
       {"fill", "1 0 0 rg 2 0 0 2 10 0 cm 5 5 20 10 re f",
        "<Path Data=\"F1 M20,10 h40 v20 h-40 Z \" Fill=\"#FF0000\"/>"},
+      // Such frames show what lies below their middle.
+      {"rectangles that run against each other", "1 0 0 rg 0 0 30 10 re 28 2 -26 6 re 3 7 24 -4 re f",
+       "<Path Data=\"F1 M0,0 h30 v10 h-30 Z M28,2 h-26 v6 h26 Z M3,7 h24 v-4 h-24 Z \" Fill=\"#FF0000\"/>"},
+      {"and on their side", "1 0 0 rg 0 1 -1 0 30 0 cm 0 0 10 30 re 2 28 6 -26 re f",
+       "<Path Data=\"F1 M30,10 h-30 v-10 h30 Z M2,8 h26 v-6 h-26 Z \" Fill=\"#FF0000\"/>"},
       {"even pen", "2 0 0 2 0 0 cm 3 w 5 5 m 9 5 l S",
        "<Path Data=\"M10,10 L18,10 \" StrokeThickness=\"6\" Stroke=\"#000000\"/>"},
       {"slanted pen", "2 0 0 1 0 0 cm 3 w 5 5 m 9 5 l S",

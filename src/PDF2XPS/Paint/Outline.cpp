@@ -80,8 +80,13 @@ private:
     m_start = m_current = Map(corners);
     const Point opposite = Map(corners + 4);
     if (KeepsAxes(m_matrix) && !m_shows_dots) {
-      m_geometry->Rect(std::min(m_start.x, opposite.x), std::min(m_start.y, opposite.y),
-                       std::fabs(opposite.x - m_start.x), std::fabs(opposite.y - m_start.y));
+      // The direction counts where rectangles lie in each other.
+      const Point size = opposite - m_start;
+      if (m_matrix.m_a != 0) {
+        m_geometry->Rect(m_start.x, m_start.y, size.x, size.y);
+      } else {
+        m_geometry->Rect(m_start.x, opposite.y, size.x, -size.y);
+      }
       return;
     }
     for (int i = 2; i < 8; i += 2) AddLine(Map(corners + i));
