@@ -160,17 +160,22 @@ TEST(ToXps, PaintsGradientsAndPatternsAsBrushes) {
     EXPECT_EQ(Count(markup, "<GradientStop "), c.stops) << c.name;
   }
 
-  const auto convert_tiles = [](const std::string& step) {
+  std::vector<std::string> reports;
+  const auto convert_tiles = [&](const std::string& step) {
     ConvertedDoc doc("/Pattern cs /T scn 0 0 99 99 re f", "/Pattern << /T 6 0 R >>");
     doc.AddStream(6,
                   "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep " + step + " /YStep 20",
                   "0 0 5 5 re f");
-    return doc.GetMarkup();
+    std::string markup = doc.GetMarkup();
+    reports = doc.m_reports;
+    return markup;
   };
   EXPECT_EQ(GetAttribute(convert_tiles("-20"), "Viewport"), "0,0,20,20");
   // Tiles that overlap become a picture.
   EXPECT_EQ(Count(convert_tiles("5"), "<ImageBrush "), 1);
+  EXPECT_TRUE(reports.empty());
   EXPECT_EQ(Count(convert_tiles("0"), "<Path"), 0);
+  EXPECT_EQ(reports, std::vector<std::string>{"Error: Invalid XStep in Tiling pattern."});
 }
 
 TEST(ToXps, MasksAndBlendsWithPictures) {

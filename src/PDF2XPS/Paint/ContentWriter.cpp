@@ -492,7 +492,11 @@ ContentWriter::OptionalBrush ContentWriter::MakeTilingBrush(const GState& state,
   PDF::Rect cell = pattern.GetBBox();
   cell.Normalize();
   const double x_step = std::fabs(pattern.GetXStep()), y_step = std::fabs(pattern.GetYStep());
-  if (!HasArea(cell) || !(x_step > 0) || !(y_step > 0)) return nullptr;
+  if (!HasArea(cell)) return nullptr;
+  if (!(x_step > 0) || !(y_step > 0)) {
+    Report(std::string("Error: Invalid ") + (x_step > 0 ? 'Y' : 'X') + "Step in Tiling pattern.");
+    return nullptr;
+  }
   // Brushes have no tiles that overlap.
   if (cell.x2 - cell.x1 > x_step * 1.001 || cell.y2 - cell.y1 > y_step * 1.001) return std::nullopt;
 
