@@ -20,7 +20,7 @@ void BM_GetBitmap(benchmark::State& state) {
   const Ref<PDF::PDFDraw> draw = PDF::PDFDraw::New(300);
   for (auto _ : state) benchmark::DoNotOptimize(draw->GetBitmapAsync(page)->Get());
 }
-BENCHMARK(BM_GetBitmap)->UseRealTime();
+BENCHMARK(BM_GetBitmap)->MeasureProcessCPUTime()->UseRealTime();
 
 // More fonts than the core keeps while nobody uses them.
 void BM_GetWidthOfManyFonts(benchmark::State& state) {

@@ -1,6 +1,8 @@
 #include "PDF/Render/PDFDraw.h"
 
 #include <cstring>
+#include <functional>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -16,41 +18,90 @@
 
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
-#include "LumoraWinRT/Base/RecordHolder.h"
+#include "LumoraWinRT/Base/Holder.h"
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "PDF/OCG/Context.h"
+#include "Platform/Memory.h"
 #include "SDF/Obj.h"
 
 namespace folivex::Internal {
 
 namespace {
 
-struct BitmapData {
-  std::vector<std::uint8_t> pixels;
-  std::int32_t width = 0, height = 0, stride = 0;
-  double dpi = 0;
-};
-
 // The rows of such pixels have no padding.
-std::vector<std::uint8_t> CopyPixels(const core::PDFDraw::Bitmap& bitmap) {
-  return {bitmap.pixels, bitmap.pixels + std::int64_t{bitmap.stride} * bitmap.height};
+std::size_t GetByteCount(const core::PDFDraw::Bitmap& bitmap) {
+  return static_cast<std::size_t>(bitmap.stride) * bitmap.height;
+}
+template <class Pixel>
+std::vector<Pixel> CopyPixels(const core::PDFDraw::Bitmap& bitmap) {
+  const std::size_t byte_count = GetByteCount(bitmap);
+  std::vector<Pixel> pixels;
+  pixels.reserve(byte_count / sizeof(Pixel));
+  flx::Platform::ExpectDenseUse(pixels.data(), byte_count);
+  pixels.resize(byte_count / sizeof(Pixel));
+  if (byte_count > 0) std::memcpy(pixels.data(), bitmap.pixels, byte_count);
+  return pixels;
 }
 
-class BitmapInfoImpl final : public RecordHolder<PDF::BitmapInfo, BitmapData> {
+// A picture with the memory that its pixels lie in.
+struct BitmapData {
+  core::PDFDraw::Bitmap bitmap;
+  std::shared_ptr<const core::SurfaceBuffer> buffer;
+};
+
+// Memory for pictures. To get it anew can take longer than to draw a page, so that of a picture which has
+// gone serves the next one.
+class PictureMemory : public std::enable_shared_from_this<PictureMemory> {
 public:
-  using RecordHolder::RecordHolder;
-  std::vector<std::uint8_t> GetBuffer() override { return GetMember(&BitmapData::pixels); }
-  std::vector<std::uint32_t> GetBufferAsPixels() override {
-    return Call([](const BitmapData& bitmap) {
-      std::vector<std::uint32_t> pixels(bitmap.pixels.size() / 4);
-      if (!pixels.empty()) std::memcpy(pixels.data(), bitmap.pixels.data(), pixels.size() * 4);
-      return pixels;
-    });
+  BitmapData Draw(core::PDFDraw& draw, const core::Page& page) {
+    BufferPtr buffer = ExchangeSpare(nullptr);
+    if (!buffer) buffer = MakeBuffer();
+    draw.SwapBuffer(*buffer);
+    core::PDFDraw::Bitmap bitmap = draw.GetBitmap(page);
+    draw.SwapBuffer(*buffer);
+    const std::size_t byte_count = GetByteCount(bitmap);
+    if (buffer->GetCapacity() / 2 > byte_count) {
+      // Small pictures must not keep the memory of large ones.
+      BufferPtr small_buffer = MakeBuffer();
+      std::uint8_t* const pixels = small_buffer->Reserve(byte_count);
+      std::memcpy(pixels, bitmap.pixels, byte_count);
+      bitmap.pixels = pixels;
+      buffer = std::move(small_buffer);
+    }
+    const auto keep = [memory = shared_from_this()](core::SurfaceBuffer* gone) {
+      const BufferPtr old_spare = memory->ExchangeSpare(BufferPtr(gone));
+    };
+    return {bitmap, {buffer.release(), keep}};
   }
-  std::int32_t GetWidth() override { return GetMember(&BitmapData::width); }
-  std::int32_t GetHeight() override { return GetMember(&BitmapData::height); }
-  std::int32_t GetStride() override { return GetMember(&BitmapData::stride); }
-  double GetDPI() override { return GetMember(&BitmapData::dpi); }
+
+private:
+  using BufferPtr = std::unique_ptr<core::SurfaceBuffer>;
+  static BufferPtr MakeBuffer() {
+    return std::make_unique<core::SurfaceBuffer>(core::SurfaceBuffer::e_filled_whole);
+  }
+  BufferPtr ExchangeSpare(BufferPtr buffer) {
+    const std::lock_guard lock(m_mutex);
+    return std::exchange(m_spare, std::move(buffer));
+  }
+
+  std::mutex m_mutex;
+  BufferPtr m_spare;
+};
+
+class BitmapInfoImpl final : public Holder<PDF::BitmapInfo, BitmapData, Kind::e_value> {
+  template <class F>
+  auto Get(F get) {
+    return Call([=](const BitmapData& data) { return std::invoke(get, data.bitmap); });
+  }
+
+public:
+  using Holder::Holder;
+  std::vector<std::uint8_t> GetBuffer() override { return Get(CopyPixels<std::uint8_t>); }
+  std::vector<std::uint32_t> GetBufferAsPixels() override { return Get(CopyPixels<std::uint32_t>); }
+  std::int32_t GetWidth() override { return Get(&core::PDFDraw::Bitmap::width); }
+  std::int32_t GetHeight() override { return Get(&core::PDFDraw::Bitmap::height); }
+  std::int32_t GetStride() override { return Get(&core::PDFDraw::Bitmap::stride); }
+  double GetDPI() override { return Get(&core::PDFDraw::Bitmap::dpi); }
 };
 struct BitmapInfoStatics final : PDF::BitmapInfo::Statics {
   Ref<PDF::BitmapInfo> New() override { return Make<BitmapInfoImpl>(BitmapData()); }
@@ -223,17 +274,15 @@ public:
         MakeJob(page),
         [](core::PDFDraw& draw, const DrawJob& job) {
           const core::PDFDraw::Bitmap bitmap = draw.GetBitmap(job.page);
-          return Xaml::WriteableBitmap::New(bitmap.width, bitmap.height, CopyPixels(bitmap));
+          return Xaml::WriteableBitmap::New(bitmap.width, bitmap.height, CopyPixels<std::uint8_t>(bitmap));
         },
         page);
   }
   Ref<IAsyncOperation<Ref<PDF::BitmapInfo>>> GetBitmapAsync(const Ref<PDF::Page>& page) override {
     return Start(
         MakeJob(page),
-        [](core::PDFDraw& draw, const DrawJob& job) {
-          const core::PDFDraw::Bitmap bitmap = draw.GetBitmap(job.page);
-          return Ref<PDF::BitmapInfo>(Make<BitmapInfoImpl>(
-              BitmapData{CopyPixels(bitmap), bitmap.width, bitmap.height, bitmap.stride, bitmap.dpi}));
+        [memory = m_memory](core::PDFDraw& draw, const DrawJob& job) {
+          return Ref<PDF::BitmapInfo>(Make<BitmapInfoImpl>(memory->Draw(draw, job.page)));
         },
         page);
   }
@@ -283,6 +332,7 @@ public:
 private:
   DrawOptions m_options;
   Ref<PDF::OCG::Context> m_context;
+  const std::shared_ptr<PictureMemory> m_memory = std::make_shared<PictureMemory>();
 };
 
 struct PDFDrawStatics final : PDF::PDFDraw::Statics {

@@ -64,6 +64,8 @@ public:
 
   // Colours are premultiplied. After a cancel the pixels are partly drawn, and may be in another format.
   Bitmap GetBitmap(const Page& page, PixelFormat format = e_bgra);
+  // Hands the memory of the last bitmap over, and takes other memory for the next.
+  void SwapBuffer(SurfaceBuffer& buffer) { m_buffer.Swap(buffer); }
   // `opaque` overrules SetPageTransparent.
   Bitmap DrawToBuffer(const Page& page, PixelFormat format, bool demultiply, bool opaque);
 

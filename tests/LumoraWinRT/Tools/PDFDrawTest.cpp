@@ -107,6 +107,24 @@ TEST_F(PDFDrawTest, ChoosesTheSize) {
   EXPECT_TRUE(empty->GetBufferAsPixels().empty());
 }
 
+// Pictures hand their memory on only when they go.
+TEST_F(PDFDrawTest, PicturesLastWhileOthersAreDrawn) {
+  const HalfRedPage half_red;
+  const Ref<PDFDraw> draw = PDFDraw::New();
+  const auto draw_at = [&](double dpi) {
+    draw->SetDPI(dpi);
+    return draw->GetBitmapAsync(half_red.page)->Get();
+  };
+  draw_at(7200);
+  const Ref<BitmapInfo> small_after_large = draw_at(36);
+  draw->SetPostProcessMode(1);
+  draw_at(36);
+  const Ref<BitmapInfo> inverted = draw_at(36);
+  draw_at(7200);
+  EXPECT_EQ(small_after_large->GetBufferAsPixels(), (Pixels{red, white}));
+  EXPECT_EQ(inverted->GetBufferAsPixels(), (Pixels{0xFF00FFFF, 0xFF000000}));
+}
+
 TEST_F(PDFDrawTest, WritesTheSameImageEverywhere) {
   const flx::Scratch scratch;
   const HalfRedPage half_red;

@@ -27,6 +27,11 @@ void SurfaceBuffer::Release() noexcept {
   if (mp_data) Platform::UnmapMemory(std::exchange(mp_data, nullptr), std::exchange(m_capacity, 0));
 }
 
+void SurfaceBuffer::Swap(SurfaceBuffer& other) noexcept {
+  std::swap(mp_data, other.mp_data);
+  std::swap(m_capacity, other.m_capacity);
+}
+
 void ClearPixels(const Surface& surface, const IntBox& box) {
   if (box.IsEmpty()) return;
   const std::size_t row_bytes = static_cast<std::size_t>(box.Width()) * surface.pix_bytes;

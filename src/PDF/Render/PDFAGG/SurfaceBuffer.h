@@ -23,6 +23,8 @@ public:
   std::uint8_t* Reserve(std::uint64_t num_bytes);
   Surface MakeSurface(int width, int height, int pix_bytes);
   void Release() noexcept;
+  // Exchanges the memory.
+  void Swap(SurfaceBuffer& other) noexcept;
   std::uint64_t GetCapacity() const { return m_capacity; }
 
 private:
