@@ -43,17 +43,16 @@ void Markup::SetInteriorColor(const ColorPt& color, int comp_num) {
 }
 
 Rect Markup::GetContentRect() const {
-  const Rect padding(ANNOT_DICT.FindObj(SDF::e_RD)), rect = GetRect();
+  const Rect rect = GetRect(), padding(mp_obj->FindObj(SDF::e_RD));
   return Normalized({rect.x1 + padding.x1, rect.y1 + padding.y1, rect.x2 - padding.x2, rect.y2 - padding.y2});
 }
 
 void Markup::SetContentRect(const Rect& inner) {
-  SDF::Obj& annot = ANNOT_DICT;
   const Rect content = Normalized(inner);
   Annot::ExpandRect(content);
   const Rect rect = GetRect();
-  annot.PutRect(SDF::e_RD, content.x1 - rect.x1, content.y1 - rect.y1, rect.x2 - content.x2,
-                rect.y2 - content.y2);
+  mp_obj->PutRect(SDF::e_RD, content.x1 - rect.x1, content.y1 - rect.y1, rect.x2 - content.x2,
+                  rect.y2 - content.y2);
 }
 
 Rect Markup::GetPadding() const { return IsValid() ? Rect(mp_obj->FindObj(SDF::e_RD)) : Rect(); }
