@@ -14,7 +14,8 @@ namespace folivex::Filters {
 // RO_E_CLOSED.
 class IFilter : public virtual IClosable {
 public:
-  // The number of its class.
+  // 1 for a MappedFile, 2 MemoryFilter, 4 InputStreamFilter, 5 OutputStreamFilter, 6
+  // RandomAccessStreamFilter, and 0 for a GenericFilter.
   virtual std::int32_t GetType() = 0;
   // Copies all that is left to read.
   virtual void WriteToFile(const String& path, bool append) = 0;
@@ -33,6 +34,7 @@ public:
   };
   static Ref<MappedFile> New(const String& path) { return Factory<Statics>().New(path); }
 
+  // These two are "MappedFile".
   virtual String GetName() = 0;
   virtual String GetDecodeName() = 0;
   virtual String GetFilePath() = 0;
@@ -57,6 +59,7 @@ public:
   virtual void SetAsInputFilter() = 0;
 };
 
+// Reads a stream from its position on.
 class InputStreamFilter : public virtual IFilter {
 public:
   struct Statics : IActivationFactory {
@@ -68,7 +71,7 @@ public:
   }
 };
 
-// What was written reaches the stream with Flush at the latest.
+// Writes to a stream. What was written reaches that with Flush at the latest.
 class OutputStreamFilter : public virtual IFilter {
 public:
   struct Statics : IActivationFactory {
@@ -80,7 +83,7 @@ public:
   }
 };
 
-// Writes when the stream can be written, and reads only when it can't.
+// A stream with positions. Writes when the stream can be written, and reads only when it can't.
 class RandomAccessStreamFilter : public virtual IFilter {
 public:
   struct Statics : IActivationFactory {
@@ -110,6 +113,7 @@ public:
   virtual void Close() = 0;
 };
 
+// Reads bytes from a filter.
 class FilterReader : public virtual IFilterCursor {
 public:
   struct Statics : IActivationFactory {
@@ -128,6 +132,11 @@ public:
   virtual Ref<Buffer> ReadBuffer(std::uint32_t count) = 0;
 };
 
+// Writes bytes, texts and numbers to a filter:
+//   const auto memory = MemoryFilter::New(0, false);
+//   const auto writer = FilterWriter::New(memory);
+//   writer->WriteString("0 0 100 100 re f");
+//   writer->Flush();
 class FilterWriter : public virtual IFilterCursor {
 public:
   struct Statics : IActivationFactory {

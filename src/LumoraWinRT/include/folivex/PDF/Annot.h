@@ -58,6 +58,7 @@ enum class AnnotFlag {
   e_toggle_no_view,
   e_locked_contents
 };
+// What the pointer does: nothing, rest on the annotation, or press it.
 enum class AnnotState { e_normal, e_rollover, e_down };
 
 // How an annotation's border is drawn. It changes nothing until an annotation gets it.
@@ -122,6 +123,7 @@ public:
   virtual std::int32_t GetColorCompNum() = 0;
   virtual void SetColor(const Ref<ColorPt>& color, std::int32_t comp_num = 3) = 0;
 
+  // The number under which the document's logical structure knows the annotation; 0 also when it doesn't.
   virtual std::int32_t GetStructParent() = 0;
   virtual void SetStructParent(std::int32_t key) = 0;
   // Null when there is none, which also takes the old one away when it is set.

@@ -22,14 +22,17 @@ enum class FieldFlag {
   e_radio_flag,
   // Whether a click on the chosen radio button leaves none chosen.
   e_toggle_to_off,
+  // Whether buttons of the same state go on and off together.
   e_radios_in_unison,
   e_multiline,
   e_password,
   e_file_select,
   e_no_spellcheck,
   e_no_scroll,
+  // Each character has a cell of its own.
   e_comb,
   e_rich_text,
+  // A choice in one line, with a list that opens; with the next one, users may also type.
   e_combo,
   e_edit,
   e_sort,

@@ -63,7 +63,12 @@ enum class FDFExtractMode {
   e_annots_but_links
 };
 
-// A PDF document. What an app gets from it keeps it open, until somebody closes it.
+// A PDF document:
+//   const auto doc = PDFDoc::New("in.pdf");
+//   doc->GetPage(1)->SetRotation(PageRotate::e_90);
+//   doc->SaveAsync("out.pdf", 0)->Get();
+//
+// What an app gets from a document keeps it open, until somebody closes it.
 class PDFDoc : public virtual IClosable {
 public:
   struct Statics : IActivationFactory {

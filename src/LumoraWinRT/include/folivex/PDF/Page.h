@@ -73,8 +73,8 @@ public:
   // An array or null.
   virtual Ref<SDF::Obj> GetAnnots() = 0;
   virtual std::int32_t GetNumAnnots() = 0;
-  // Of the class for its subtype if there is one. Damaged pages list annotations that aren't there: IsValid
-  // tells.
+  // Of the class for its subtype if there is one, as in GetAnnot(0).As<Annots::Link>(). Damaged pages list
+  // annotations that aren't there: IsValid tells.
   virtual Ref<IAnnot> GetAnnot(std::int32_t index) = 0;
   virtual void AnnotInsert(std::int32_t pos, const Ref<IAnnot>& annot) = 0;
   virtual void AnnotPushBack(const Ref<IAnnot>& annot) = 0;

@@ -10,6 +10,7 @@ class Obj;
 
 namespace folivex::PDF {
 
+// A place on a page, mostly in points from its lower left corner.
 class Point : public virtual IClosable {
 public:
   struct Statics : IActivationFactory {

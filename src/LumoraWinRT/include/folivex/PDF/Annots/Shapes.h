@@ -19,7 +19,7 @@ public:
   static Ref<Square> Create(const auto&... args) { return Factory<Statics>().Create(args...); }
 };
 
-// An ellipse that does.
+// An ellipse that fills the inner rectangle. New ones are red.
 class Circle : public virtual IMarkup {
 public:
   struct Statics : AnnotStatics<Circle> {
@@ -116,7 +116,7 @@ public:
   static Ref<PolyLine> Create(const auto&... args) { return Factory<Statics>().Create(args...); }
 };
 
-// A closed one. New ones are red, with the centre as their only vertex.
+// A closed chain of straight lines. New ones are red, with the centre as their only vertex.
 class Polygon : public virtual IPolyLine {
 public:
   struct Statics : AnnotStatics<Polygon> {

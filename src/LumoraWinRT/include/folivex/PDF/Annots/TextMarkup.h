@@ -20,7 +20,7 @@ public:
   virtual void SetQuadPoint(std::int32_t index, const Ref<QuadPoint>& quad) = 0;
 };
 
-// For any of the four below.
+// For an annotation that is any of the four below.
 class TextMarkup : public virtual ITextMarkup {
 public:
   struct Statics : IActivationFactory {
@@ -30,7 +30,7 @@ public:
   static Ref<TextMarkup> New(const auto&... args) { return Factory<Statics>().New(args...); }
 };
 
-// A new one marks its rectangle.
+// Text on a coloured ground. A new annotation of any of the four marks its whole rectangle.
 class Highlight : public virtual ITextMarkup {
 public:
   struct Statics : AnnotStatics<Highlight> {
@@ -40,7 +40,7 @@ public:
   static Ref<Highlight> Create(const auto&... args) { return Factory<Statics>().Create(args...); }
 };
 
-// New ones are red.
+// Underlined text. New ones are red, like the next two.
 class Underline : public virtual ITextMarkup {
 public:
   struct Statics : AnnotStatics<Underline> {
@@ -50,6 +50,7 @@ public:
   static Ref<Underline> Create(const auto&... args) { return Factory<Statics>().Create(args...); }
 };
 
+// Text with a wavy line under it.
 class Squiggly : public virtual ITextMarkup {
 public:
   struct Statics : AnnotStatics<Squiggly> {
@@ -59,6 +60,7 @@ public:
   static Ref<Squiggly> Create(const auto&... args) { return Factory<Statics>().Create(args...); }
 };
 
+// Text that is struck out.
 class StrikeOut : public virtual ITextMarkup {
 public:
   struct Statics : AnnotStatics<StrikeOut> {

@@ -93,6 +93,7 @@ public:
   // Whether the widths of lines become whole pixels, and whether lines are at least one pixel wide.
   virtual void SetThinLineOptions(bool grid_fit, bool stroke_adjust) = 0;
   virtual void SetImageRenderingOptions(bool smoothing, bool high_quality) = 0;
+  // Whether outlines of characters and the like are kept for the next drawing. Off also frees them.
   virtual void SetCaching(bool on) = 0;
   // 1 inverts the colours, 0 doesn't.
   virtual void SetPostProcessMode(std::int32_t mode) = 0;

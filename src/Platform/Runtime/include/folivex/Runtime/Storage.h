@@ -24,6 +24,7 @@ public:
   virtual Ref<IRandomAccessStream> Open(FileAccessMode mode) = 0;
 };
 
+// A folder by its absolute path.
 class StorageFolder : public virtual Object {
 public:
   struct Statics : IActivationFactory {

@@ -23,6 +23,7 @@ public:
   Ref<IAsyncOperation<Ref<Buffer>>> ReadAsync(std::size_t count);
 };
 
+// Takes bytes one after the other.
 class IOutputStream : public virtual Object {
 public:
   // Writes all.

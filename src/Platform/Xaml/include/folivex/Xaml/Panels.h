@@ -65,6 +65,7 @@ public:
   virtual void SetColumns(std::vector<GridLength> widths) = 0;
 };
 
+// An area of one colour.
 class Rectangle : public virtual UIElement {
 public:
   struct Statics : IActivationFactory {
