@@ -26,12 +26,11 @@ void AppendPages(PDFDoc& doc, const UString& path) {
     doc.InsertPages(doc.GetPageCount() + 1, source, PageSet(1, count), e_insert_none);
 }
 
-void AppendText(PDFDoc& doc, const UString& path, const UString& extension, const Convert::Report& report) {
+bool AppendText(PDFDoc& doc, const UString& path, const UString& extension, const Convert::Report& report) {
   SDFOptionsBase options;
   if (IsSourceCodeExtension(extension))
     options.PutBool("UseSourceCodeFormatting", true).PutNumber("FontSize", 9);
-  FLX_CHECK_WITH_TEXT(Common::Exception, TextFileToPdf(doc, path, options.GetDict(), report), "false",
-                      "Error converting text content using Text2PDF module.");
+  return TextFileToPdf(doc, path, options.GetDict(), report);
 }
 
 }  // namespace
@@ -56,17 +55,19 @@ bool Convert::IsImageExtension(const UString& extension) {
                        ".jp2", ".j2k", ".j2c", ".jpc", ".png", ".tif", ".tiff", ".hdp",  ".wdp", ".jxr"});
 }
 
-UString Convert::CheckInput(const UString& complete_path) {
-  FLX_CHECK_WITH_TEXT(Common::Exception, Exists(complete_path), "exists(complete_path)",
-                      "Input file does not exist.");
-  const UString filetype = GetExtension(complete_path);
-  FLX_CHECK_WITH_TEXT(Common::Exception, !filetype.IsEmpty(), "filetype.length()",
-                      "Input file is of unknown type because file extension is not specified.");
-  return filetype;
+UString Convert::CheckInput(const UString& path, const char* function) {
+  const auto refuse = [&](const char* condition, const char* message) {
+    throw Common::Exception(condition, __LINE__, __FILE__, function, message);
+  };
+  if (!Exists(path)) refuse("exists(complete_path)", "Input file does not exist.");
+  UString extension = GetExtension(path);
+  if (extension.IsEmpty())
+    refuse("filetype.length()", "Input file is of unknown type because file extension is not specified.");
+  return extension;
 }
 
 void Convert::ToPdf(PDFDoc& doc, const UString& path, const Report& report) {
-  const UString extension = CheckInput(path);
+  const UString extension = CheckInput(path, "flx::PDF::Convert::ToPdf");
   SDF::DocImpl& impl = doc.GetSDFDoc().GetImpl();
   // External streams are looked for beside the file, so a document that has a name keeps it.
   if (impl.GetFileName().IsEmpty()) impl.SetFileName(path);
@@ -75,7 +76,10 @@ void Convert::ToPdf(PDFDoc& doc, const UString& path, const Report& report) {
   if (HasExtension(extension, {".emf"})) return MetafileToPdf(doc, path);
   if (HasExtension(extension, {".xps", ".oxps"})) return XpsToPdf(doc, path, report);
   if (DocxConversion::IsDocxExtension(extension)) return DocxConversion::ConvertFile(doc, path, report);
-  if (IsTextExtension(extension)) return AppendText(doc, path, extension, report);
+  if (IsTextExtension(extension)) {
+    if (AppendText(doc, path, extension, report)) return;
+    FLX_CHECK(false, "Error converting text content using Text2PDF module.");
+  }
   FLX_CHECK(false, "ToPDF cannot convert this file format on this platform.");
 }
 

@@ -12,8 +12,9 @@ bool HasExtension(const UString& extension, std::initializer_list<const char*> e
 // Of a picture that ImageToPdf reads.
 bool IsImageExtension(const UString& extension);
 
-// The extension of an existing file. Throws when there is no such file, or it has none.
-UString CheckInput(const UString& path);
+// The extension of an existing file. Throws in the function's name when there is no such file, or it has
+// none.
+UString CheckInput(const UString& path, const char* function);
 
 // Renames a file so that it has the extension that its first bytes ask for, and returns its new path. What no
 // converter reads gets one that none knows, and so does text.

@@ -14,6 +14,8 @@
 namespace flx::PDF {
 namespace {
 
+constexpr const char* s_function = "flx::PDF::Convert::ToXps";
+
 // What an app may ask of the XPS converter.
 struct XPSOutputOptions {
   explicit XPSOutputOptions(const SDF::Obj* dict) {
@@ -59,18 +61,21 @@ void WriteXPSPackage(PDFDoc& doc, std::unique_ptr<Filters::Filter> output, const
 
 PDFDoc OpenForXPS(const UString& path, const UString& extension) {
   using Convert::HasExtension;
+  const auto refuse = [](const char* condition, const char* message) {
+    throw Common::Exception(condition, __LINE__, __FILE__, s_function, message);
+  };
   if (HasExtension(extension, {".pdf"})) {
     PDFDoc doc(path);
-    FLX_CHECK_WITH_TEXT(
-        Common::Exception, doc.InitSecurityHandler(), "tmpPdfDoc->InitSecurityHandler()",
-        "Unable to convert PDF file to XPS because it is secured with a password. You will need to "
-        "open the file with its password and then call Convert::Xps(pdfdoc, filename)");
+    if (!doc.InitSecurityHandler())
+      refuse("tmpPdfDoc->InitSecurityHandler()",
+             "Unable to convert PDF file to XPS because it is secured with a password. You will need to "
+             "open the file with its password and then call Convert::Xps(pdfdoc, filename)");
     IMPL_FLX_PDFDocCheckNeedAppearances(doc.GetSDFDoc());
     return doc;
   }
   const bool is_metafile = HasExtension(extension, {".emf"});
-  FLX_CHECK_WITH_TEXT(Common::Exception, is_metafile || Convert::IsImageExtension(extension), "false",
-                      "ToXps cannot convert this file format on this platform.");
+  if (!is_metafile && !Convert::IsImageExtension(extension))
+    refuse("false", "ToXps cannot convert this file format on this platform.");
   PDFDoc doc;
   if (is_metafile)
     Convert::MetafileToPdf(doc, path);
@@ -83,7 +88,7 @@ PDFDoc OpenForXPS(const UString& path, const UString& extension) {
 
 void Convert::ToXps(const UString& path, const UString& output_path, const SDF::Obj* options,
                     const Report& report) {
-  const UString extension = CheckInput(path);
+  const UString extension = CheckInput(path, s_function);
   if (HasExtension(extension, {".xps", ".qdx", ".oxps"})) {
     const std::string source = path.ConvertToUtf8(), target = output_path.ConvertToUtf8();
     if (!Platform::IsSameFile(source, target)) Platform::CopyFile(source, target);

@@ -153,7 +153,13 @@ TEST_F(Conversion, RefusesWhatItCannotRead) {
   };
   for (const auto& c : cases) {
     PDFDoc doc;
-    EXPECT_EQ(MessageOf([&] { Convert::ToPdf(doc, Path(c.name)); }), c.message) << c.name;
+    try {
+      Convert::ToPdf(doc, Path(c.name));
+      ADD_FAILURE() << c.name;
+    } catch (const Common::Exception& e) {
+      EXPECT_EQ(e.GetMessage(), c.message) << c.name;
+      EXPECT_EQ(e.GetFunction(), "flx::PDF::Convert::ToPdf") << c.name;
+    }
     EXPECT_EQ(doc.GetPageCount(), 0U) << c.name;
   }
   EXPECT_THAT(MessageOf([&] { GetPDFDocFromFilename(Path("missing")); }),

@@ -41,7 +41,13 @@ TEST(XPSOutput, CopiesPackagesAndRefusesText) {
   };
   for (const auto& c : cases) {
     const UString path = ToPath(scratch.Write(c.name, "text"));
-    EXPECT_EQ(MessageOf([&] { Convert::ToXps(path, old); }), c.message);
+    try {
+      Convert::ToXps(path, old);
+      ADD_FAILURE() << c.name;
+    } catch (const Common::Exception& e) {
+      EXPECT_EQ(e.GetMessage(), c.message);
+      EXPECT_EQ(e.GetFunction(), "flx::PDF::Convert::ToXps") << c.name;
+    }
     EXPECT_EQ(scratch.Read("old.xps"), "a package") << "a failure harms no file";
   }
   EXPECT_EQ(MessageOf([&] { Convert::ToXps(ToPath(scratch.Path("missing.pdf")), old); }),
