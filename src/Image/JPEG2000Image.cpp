@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "Common/Exception.h"
 #include "Filters/Raster/JPXDecode.h"
@@ -51,6 +52,33 @@ std::uint32_t CountColors(Bytes file, std::uint32_t component_count) {
   return component_count - (HasOpacityChannel(FindBox(header, "cdef")) ? 1 : 0);
 }
 
+void AppendNumber(std::vector<std::uint8_t>& bytes, std::size_t number, int size) {
+  while (size-- > 0) bytes.push_back(static_cast<std::uint8_t>(number >> 8 * size));
+}
+
+// Some programs don't tell what the channel after the colours is for, and viewers then take it for ink.
+std::vector<std::uint8_t> DefineOpacity(Bytes file, std::uint32_t color_count) {
+  std::vector<std::uint8_t> box;
+  AppendNumber(box, 8 + 2 + 6 * (color_count + 1), 4);
+  for (const char c : {'c', 'd', 'e', 'f'}) AppendNumber(box, c, 1);
+  AppendNumber(box, color_count + 1, 2);
+  for (std::uint32_t channel = 0; channel <= color_count; ++channel) {
+    const bool is_color = channel < color_count;
+    AppendNumber(box, channel, 2);
+    AppendNumber(box, is_color ? 0 : 1, 2);
+    AppendNumber(box, is_color ? channel + 1 : 0, 2);
+  }
+
+  const Bytes header = FindBox(file, "jp2h");
+  const std::uint8_t *const start = header.data() - 8, *const end = header.data() + header.size();
+  std::vector<std::uint8_t> changed(file.data(), start);
+  AppendNumber(changed, 8 + header.size() + box.size(), 4);
+  changed.insert(changed.end(), start + 4, end);
+  changed.insert(changed.end(), box.begin(), box.end());
+  changed.insert(changed.end(), end, file.data() + file.size());
+  return changed;
+}
+
 }  // namespace
 
 JPEG2000Image::JPEG2000Image(FileBytes file) {
@@ -62,6 +90,8 @@ JPEG2000Image::JPEG2000Image(FileBytes file) {
   m_bits_per_comp = static_cast<std::uint16_t>(bit_depth);
   const std::uint32_t color_count = CountColors(*m_file, component_count);
   m_has_alpha = color_count < component_count;
+  if (m_has_alpha && FindBox(FindBox(*m_file, "jp2h"), "cdef").empty())
+    m_file = std::make_shared<const std::vector<std::uint8_t>>(DefineOpacity(*m_file, color_count));
   if (color_count == 1) {
     m_color = e_gray;
   } else if (color_count == 3) {

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <string_view>
+
+#include "Filters/Raster/JPXDecode.h"
 #include "Filters/Raster/JPXEncode.h"
 #include "Image/ImageTools.h"
 
@@ -40,6 +44,23 @@ TEST(JPEG2000Image, KeepsTheFileAndDecodesIt) {
       EXPECT_EQ(Samples(*image), pixels);
     }
   }
+}
+
+TEST(JPEG2000Image, TellsViewersWhichChannelIsOpacity) {
+  const ByteVector file = MakeJP2(3, 4, ByteVector(16 * 8 * 4, 200));
+  ByteVector silent = file;
+  const std::string_view name = "cdef";
+  const auto place = std::search(silent.begin(), silent.end(), name.begin(), name.end());
+  ASSERT_NE(place, silent.end());
+  // No reader knows such a box.
+  *place = 'x';
+  const auto image = Import(silent);
+  EXPECT_TRUE(image->m_has_alpha);
+  const auto stored = Filters::ReadAll(*image->GetRawData());
+  EXPECT_NE(std::search(stored.begin(), stored.end(), name.begin(), name.end()), stored.end());
+  Filters::JPXDecode opacity(Filters::Source(stored), 0, false, 8, false);
+  opacity.SelectChannels(Filters::JPXDecode::Channels::e_opacity);
+  EXPECT_EQ(Filters::ReadAll(opacity), ByteVector(16 * 8, 200));
 }
 
 TEST(JPEG2000ImageHostile, CutFiles) {
