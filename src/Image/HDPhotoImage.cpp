@@ -146,26 +146,22 @@ public:
   PKImageDecode* operator->() { return m_decoder.get(); }
 
   // False when there is no picture, or not the one that the directory describes.
-  bool Decode(PixelBuffer& pixels) {
+  bool Decode(PixelBuffer& pixels, Platform::IsolatedWorker* worker) {
     const CWMImageInfo& info = m_decoder->WMP.wmiI;
     // Blocks of 256 pixels take a bit at least.
     if (info.cWidth > 0x7FFFFFFF / info.cHeight || info.cWidth * info.cHeight / 2048 > m_file.bytes.size())
       return false;
     // The library may write a little more than the picture.
-    const std::size_t row_size = (info.cWidth * format.cbitUnit + 7) / 8;
-    if (!IsConsistent() || !pixels.AllocateShared(row_size * (info.cHeight + 16))) return false;
-
-    m_decoder->WMP.wmiI.bRGB = TRUE;
-    m_decoder->WMP.wmiSCP.uAlphaMode = format.grBit & PK_pixfmtHasAlpha ? 2 : 0;
-    const PKRect all = {0, 0, static_cast<I32>(info.cWidth), static_cast<I32>(info.cHeight)};
+    const std::size_t size = GetRowSize() * info.cHeight, room = size + 16 * GetRowSize();
+    if (!IsConsistent()) return false;
     // Damaged pictures make the library write anywhere.
-    const auto copy = [&] {
-      std::uint8_t* const out = pixels.Bytes().data();
-      return m_decoder->Copy(m_decoder.get(), &all, out, static_cast<U32>(row_size)) == WMP_errSuccess;
-    };
-    const auto seconds = static_cast<unsigned>(10 + info.cWidth * info.cHeight / 1000000);
-    const std::size_t size = row_size * info.cHeight;
-    const bool is_decoded = Platform::RunIsolated(copy, seconds);
+    bool is_decoded =
+        worker && pixels.Allocate(room) && worker->Run(CopyPixelsOf, m_file.bytes, pixels.Bytes());
+    if (!is_decoded) {
+      if (!pixels.AllocateShared(room)) return false;
+      const auto seconds = static_cast<unsigned>(10 + info.cWidth * info.cHeight / 1000000);
+      is_decoded = Platform::RunIsolated([&] { return CopyPixels(pixels.Bytes()); }, seconds);
+    }
     pixels.Truncate(size);
     return is_decoded;
   }
@@ -173,6 +169,22 @@ public:
   PKPixelInfo format = {};
 
 private:
+  std::size_t GetRowSize() const { return (m_decoder->WMP.wmiI.cWidth * format.cbitUnit + 7) / 8; }
+
+  bool CopyPixels(std::span<std::uint8_t> out) {
+    CWMImageInfo& info = m_decoder->WMP.wmiI;
+    info.bRGB = TRUE;
+    m_decoder->WMP.wmiSCP.uAlphaMode = format.grBit & PK_pixfmtHasAlpha ? 2 : 0;
+    const PKRect all = {0, 0, static_cast<I32>(info.cWidth), static_cast<I32>(info.cHeight)};
+    return m_decoder->Copy(m_decoder.get(), &all, out.data(), static_cast<U32>(GetRowSize())) ==
+           WMP_errSuccess;
+  }
+  // For a process that has nothing but the file.
+  static bool CopyPixelsOf(std::span<const std::uint8_t> file, std::span<std::uint8_t> out) {
+    CleanFile clean_file(PixelBytes(file.begin(), file.end()));
+    return HDPhotoDecoder(clean_file).CopyPixels(out);
+  }
+
   // The library decodes into whatever memory it gets, by the header of the picture and not by the format.
   bool IsConsistent() {
     const auto& picture = m_decoder->WMP;
@@ -336,11 +348,11 @@ void DropChannels(PixelBuffer& pixels, SampleLayout& layout, bool has_alpha) {
 
 }  // namespace
 
-HDPhotoImage::HDPhotoImage(FileBytes file, Filters::Filter* icc_profile) {
+HDPhotoImage::HDPhotoImage(FileBytes file, Filters::Filter* icc_profile, Platform::IsolatedWorker* worker) {
   m_file = std::move(file);
   CleanFile clean_file(*m_file);
   HDPhotoDecoder decoder(clean_file);
-  if (!decoder.Decode(m_pixels)) return;
+  if (!decoder.Decode(m_pixels, worker)) return;
   const PKPixelInfo& format = decoder.format;
   SampleLayout layout{decoder->uWidth, decoder->uHeight, format.uBitsPerSample, format.uSamplePerPixel};
   NormalizeSamples(m_pixels, layout, format);

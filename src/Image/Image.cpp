@@ -47,7 +47,8 @@ std::optional<Image::Type> Image::FindType(std::string_view start) {
   return std::nullopt;
 }
 
-std::unique_ptr<Image> Image::Create(std::unique_ptr<Filters::Filter> input, Filters::Filter* icc_profile) {
+std::unique_ptr<Image> Image::Create(std::unique_ptr<Filters::Filter> input, Filters::Filter* icc_profile,
+                                     Platform::IsolatedWorker* worker) {
   Filters::FilterReader reader(*input);
   std::uint8_t start[8];
   const std::size_t start_size = reader.Read(start);
@@ -64,7 +65,7 @@ std::unique_ptr<Image> Image::Create(std::unique_ptr<Filters::Filter> input, Fil
     case e_gif:
       return Import<GIFImage>("Failed to embed GIF image\n", file);
     case e_hd_photo:
-      return Import<HDPhotoImage>("Failed to embed HDPhoto image\n", file, icc_profile);
+      return Import<HDPhotoImage>("Failed to embed HDPhoto image\n", file, icc_profile, worker);
     case e_tiff:
       return Import<TIFFImage>("Failed to embed TIFF image\n", file);
     case e_bmp:

@@ -10,6 +10,9 @@
 namespace flx::Filters {
 class FilterReader;
 }
+namespace flx::Platform {
+class IsolatedWorker;
+}
 
 namespace flx::Img {
 
@@ -36,9 +39,11 @@ public:
   // What a file is that begins with these bytes, of which 8 count. None for an unknown format.
   static std::optional<Type> FindType(std::string_view start);
   // Null when the first bytes are those of no known format. Throws when the file can't be used. The profile
-  // is for HD Photo files, in place of their own.
+  // is for HD Photo files, in place of their own. The worker is for those too: who reads many files gives it,
+  // since each is decoded in a process of its own otherwise.
   static std::unique_ptr<Image> Create(std::unique_ptr<Filters::Filter> input,
-                                       Filters::Filter* icc_profile = nullptr);
+                                       Filters::Filter* icc_profile = nullptr,
+                                       Platform::IsolatedWorker* worker = nullptr);
 
   Image(const Image&) = delete;
   Image& operator=(const Image&) = delete;

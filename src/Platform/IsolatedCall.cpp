@@ -1,12 +1,18 @@
 #include "Platform/IsolatedCall.h"
 
+#include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <climits>
 #include <csignal>
 #include <cstddef>
+#include <ctime>
 #include <iterator>
+#include <new>
 
 #include <linux/audit.h>
 #include <linux/filter.h>
+#include <linux/futex.h>
 #include <linux/seccomp.h>
 #include <sys/mman.h>
 #include <sys/prctl.h>
@@ -105,6 +111,109 @@ bool RunInChildProcess(const std::function<bool()>& call, unsigned seconds) {
   while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
   }
   return result[0] == 1;
+}
+
+namespace {
+
+// Of a worker's tasks.
+constexpr std::size_t s_most_task_bytes = 4 << 20;
+constexpr unsigned s_worker_seconds = 10;
+
+// The standard library's waiting works only within a process.
+void WaitWhile(const std::atomic<std::uint32_t>& number, std::uint32_t value, const timespec* timeout) {
+  syscall(SYS_futex, &number, FUTEX_WAIT, value, timeout, nullptr, 0);
+}
+void SetAndWake(std::atomic<std::uint32_t>& number, std::uint32_t value) {
+  number = value;
+  syscall(SYS_futex, &number, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
+}
+
+}  // namespace
+
+// What lies at the start of the shared memory. The bytes of the task follow: input, then output.
+struct alignas(64) IsolatedWorker::Desk {
+  enum State : std::uint32_t { e_idle, e_asked, e_done, e_failed };
+
+  std::atomic<std::uint32_t> state = e_idle;
+  Task task = nullptr;
+  std::size_t input_size = 0, output_size = 0;
+
+  static std::size_t GetRoom(std::size_t input_size) {
+    return (input_size + alignof(Desk) - 1) / alignof(Desk) * alignof(Desk);
+  }
+  std::uint8_t* GetInput() { return reinterpret_cast<std::uint8_t*>(this + 1); }
+  [[noreturn]] void Serve();
+};
+
+void IsolatedWorker::Desk::Serve() {
+  for (;;) {
+    for (std::uint32_t seen = state; seen != e_asked; seen = state) WaitWhile(state, seen, nullptr);
+    const std::span output(GetInput() + GetRoom(input_size), output_size);
+    std::fill(output.begin(), output.end(), std::uint8_t{0});
+    bool is_done = false;
+    try {
+      is_done = task({GetInput(), input_size}, output);
+    } catch (...) {
+    }
+    SetAndWake(state, is_done ? e_done : e_failed);
+  }
+}
+
+bool IsolatedWorker::Start() {
+  mp_memory = AllocateShared(2 * sizeof(Desk) + s_most_task_bytes);
+  if (!mp_memory) return false;
+  Desk* const desk = new (mp_memory.get()) Desk;
+  const pid_t owner = getpid();
+  m_process = fork();
+  if (m_process < 0) return false;
+  if (m_process > 0) return true;
+  const auto serve = [&]() -> bool {
+    // It must not outlive the app, nor keep files and connections open that the app has closed.
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (getppid() != owner) return false;
+    close_range(0, ~0U, 0);
+    GiveUpRights();
+    desk->Serve();
+  };
+  std::uint8_t result = 0;
+  RunChild(serve, s_worker_seconds, result);
+}
+
+// Also where the app has the ends of its children collected elsewhere.
+bool IsolatedWorker::HasEnded() { return waitpid(m_process, nullptr, WNOHANG) != 0; }
+
+void IsolatedWorker::Stop() {
+  if (m_process > 0 && !HasEnded()) {
+    kill(m_process, SIGKILL);
+    while (waitpid(m_process, nullptr, 0) < 0 && errno == EINTR) {
+    }
+  }
+  m_process = 0;
+  mp_memory.reset();
+}
+
+bool IsolatedWorker::Run(Task task, std::span<const std::uint8_t> input, std::span<std::uint8_t> output) {
+  if (m_has_failed || input.size() + output.size() > s_most_task_bytes) return false;
+  m_has_failed = true;
+  if (m_process == 0 && !Start()) return false;
+  Desk& desk = *std::launder(reinterpret_cast<Desk*>(mp_memory.get()));
+  desk.task = task;
+  desk.input_size = input.size();
+  desk.output_size = output.size();
+  std::copy(input.begin(), input.end(), desk.GetInput());
+  SetAndWake(desk.state, Desk::e_asked);
+  constexpr timespec interval = {0, 5'000'000};
+  while (desk.state == Desk::e_asked) {
+    WaitWhile(desk.state, Desk::e_asked, &interval);
+    if (desk.state == Desk::e_asked && HasEnded()) break;
+  }
+  if (desk.state != Desk::e_done) {
+    Stop();
+    return false;
+  }
+  std::copy_n(desk.GetInput() + Desk::GetRoom(input.size()), output.size(), output.data());
+  m_has_failed = false;
+  return true;
 }
 
 }  // namespace flx::Platform

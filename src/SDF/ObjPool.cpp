@@ -29,6 +29,8 @@ constexpr std::size_t largest_block = 128;
 constexpr std::size_t granule = 8;
 constexpr std::size_t class_count = largest_block / granule + 1;
 constexpr std::size_t blocks_per_list = 256;
+// Small documents need few blocks of each size.
+constexpr std::size_t blocks_in_first_list = 32;
 
 struct FreeBlock {
   FreeBlock* next;
@@ -77,11 +79,14 @@ public:
       lists.pop_back();
       return list;
     }
-    const std::size_t block_size = size_class * granule;
-    std::byte* const memory = m_slabs.Take(block_size * blocks_per_list);
+    const std::size_t block_size = size_class * granule,
+                      block_count =
+                          std::min(blocks_in_first_list << m_list_counts[size_class], blocks_per_list);
+    if (block_count < blocks_per_list) ++m_list_counts[size_class];
+    std::byte* const memory = m_slabs.Take(block_size * block_count);
     lock.unlock();
     FreeBlock* list = nullptr;
-    for (std::size_t i = blocks_per_list; i-- > 0;) list = ::new (memory + i * block_size) FreeBlock{list};
+    for (std::size_t i = block_count; i-- > 0;) list = ::new (memory + i * block_size) FreeBlock{list};
     return list;
   }
 
@@ -89,6 +94,8 @@ private:
   std::mutex m_mutex;
   Slabs m_slabs;
   std::array<std::vector<FreeBlock*>, class_count> m_lists;
+  // Of the short ones.
+  std::array<unsigned, class_count> m_list_counts = {};
 };
 
 SharedLists& GetSharedLists() {

@@ -138,12 +138,20 @@ std::string Package::GetContentType(std::string_view part_name) const {
   return found == types.end() ? extension : found->second;
 }
 
+bool Package::ReadPart(std::string_view part_name, std::vector<std::uint8_t>& bytes) {
+  const auto stream = GetPart(part_name);
+  if (!stream) return false;
+  std::uint64_t size = 0;
+  for (const auto* entry : opc::FindPartEntries(*mp_impl->zip, part_name))
+    size += entry->getUncompressedSize();
+  Filters::FilterReader(*stream).ReadAll(bytes, size);
+  return true;
+}
+
 std::vector<std::uint8_t> Package::ReadFont(std::string_view part_name) {
   part_name = part_name.substr(0, part_name.find('#'));
   std::vector<std::uint8_t> font;
-  const auto stream = GetPart(part_name);
-  if (!stream) return font;
-  Filters::FilterReader(*stream).ReadAll(font);
+  if (!ReadPart(part_name, font)) return font;
 
   const std::string type = ToLowerName(GetContentType(part_name));
   if (type != s_disguised_font && type != "odttf") return font;

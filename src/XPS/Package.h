@@ -40,6 +40,8 @@ public:
 
   // Null when there is no such part.
   std::unique_ptr<Filters::Filter> GetPart(std::string_view part_name);
+  // The whole part. False when there is no such part.
+  bool ReadPart(std::string_view part_name, std::vector<std::uint8_t>& bytes);
   // The type that is declared for the part or its extension, else the extension.
   std::string GetContentType(std::string_view part_name) const;
   // The whole font, no longer disguised; empty when there is no such part. What follows a "#" doesn't count.

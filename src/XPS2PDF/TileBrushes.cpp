@@ -153,10 +153,8 @@ const TileBrushes::ImportedImage& TileBrushes::GetImage(const xps::ImageBrush& b
 }
 
 TileBrushes::ImportedImage TileBrushes::ReadImage(const xps::ImageBrush& brush, xps::Package& package) {
-  const auto part = package.GetPart(brush.GetImageSource());
-  if (!part) return {};
   std::vector<std::uint8_t> file;
-  Filters::FilterReader(*part).ReadAll(file);
+  if (!package.ReadPart(brush.GetImageSource(), file)) return {};
   const bool is_shared = file.size() <= s_small_image && brush.GetICCSource().empty();
   if (is_shared) {
     const auto same = m_small_images.find(file);
@@ -164,13 +162,14 @@ TileBrushes::ImportedImage TileBrushes::ReadImage(const xps::ImageBrush& brush, 
   }
 
   const auto profile = brush.GetICCSource().empty() ? nullptr : package.GetPart(brush.GetICCSource());
-  const auto raster = Img::Image::Create(std::make_unique<Filters::ExtBufInputFilter>(file), profile.get());
+  const auto raster =
+      Img::Image::Create(std::make_unique<Filters::ExtBufInputFilter>(file), profile.get(), &m_decoder);
   if (!raster) return {};
   // The best level takes many times as long for a few percent.
   SDF::Array hints;
   hints.PushBackName("Flate");
   hints.PushBackName("Level");
-  hints.PushBackNumber(4);
+  hints.PushBackNumber(6);
   const PDF::Image image = PDF::CreateFromRasterImage(m_doc, *raster, &hints);
   if (profile && raster->GetImageType() != Img::Image::e_hd_photo)
     PutProfile(m_doc, *image.GetSDFObj(), package.GetPart(brush.GetICCSource()));

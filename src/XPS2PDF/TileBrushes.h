@@ -8,6 +8,7 @@
 #include "Common/Geometry/Matrix2D.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Content/State/PatternColor.h"
+#include "Platform/IsolatedCall.h"
 #include "XPS/Values.h"
 
 namespace flx::xps {
@@ -71,6 +72,7 @@ private:
 
   SDF::SDFDoc& m_doc;
   bool m_interpolates = false;
+  Platform::IsolatedWorker m_decoder;
   // By the names of the image and its profile. Without an object when it can't be read.
   std::map<std::string, ImportedImage> m_images;
   // Programs store small images again and again.

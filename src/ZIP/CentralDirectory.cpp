@@ -19,9 +19,10 @@ constexpr std::int64_t locator_size = 20;
 // The last place of the signature, counted from the end of the file; -file_size when there is none. Offset 0
 // is never one: an archive without a file has nothing to offer.
 std::int64_t FindBackwards(FilterReader& reader, std::uint32_t signature, std::int64_t file_size) {
-  constexpr std::int64_t block_size = 65536;
+  // Few archives end with a comment.
+  std::int64_t block_size = 1024;
   std::vector<std::uint8_t> block;
-  for (std::int64_t end = file_size; end >= 5;) {
+  for (std::int64_t end = file_size; end >= 5; block_size = 65536) {
     const std::int64_t start = std::max<std::int64_t>(end - block_size, 1);
     block.resize(static_cast<std::size_t>(end - start));
     reader.Seek(start, Filter::e_begin);

@@ -4,6 +4,7 @@
 #include <lcms2.h>
 
 #include "Image/ImageTools.h"
+#include "Platform/IsolatedCall.h"
 
 #include <JXRGlue.h>
 #undef min
@@ -113,8 +114,10 @@ TEST(HDPhotoImage, DecodesEveryKind) {
        5,
        {10, 20, 30, 40, 60}},
   };
+  Platform::IsolatedWorker worker;
   for (const Picture& c : cases) {
-    const auto image = Import(MakeJXR(c));
+    const ByteVector file = MakeJXR(c);
+    const auto image = Import(file);
     EXPECT_EQ(image->GetImageType(), Image::e_hd_photo);
     EXPECT_EQ(image->m_width, 20U);
     EXPECT_EQ(image->m_height, 18U);
@@ -131,6 +134,7 @@ TEST(HDPhotoImage, DecodesEveryKind) {
     EXPECT_EQ(ByteVector(samples.end() - static_cast<std::ptrdiff_t>(c.out_pixel.size()), samples.end()),
               c.out_pixel)
         << c.name;
+    EXPECT_EQ(Samples(*Image::Create(Filters::Source(file), nullptr, &worker)), samples) << c.name;
     EXPECT_THROW(image->GetICCProfile(), Common::Exception);
   }
 }

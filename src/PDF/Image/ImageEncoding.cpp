@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "Filters/Codecs/Flate.h"
+#include "Filters/Codecs/FlatePacking.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
@@ -21,6 +22,8 @@ namespace {
 constexpr int s_best_level = 9;
 constexpr int s_max_jpeg_side = 65500, s_max_png_side = 1'000'000;
 constexpr std::size_t s_first_file_size = 65536;
+// Sooner done when all is in memory.
+constexpr std::uint64_t s_most_packed_bytes = 4 << 20;
 
 class Hints {
 public:
@@ -83,13 +86,20 @@ public:
         m_samples(samples),
         m_width(format.width),
         m_height(format.height),
-        m_components(format.color_space.GetComponentNum()) {}
+        m_components(format.color_space.GetComponentNum()),
+        m_size((std::uint64_t{1} * m_width * m_components * format.bits_per_component + 7) / 8 * m_height) {}
 
   SDF::Obj* Store(std::unique_ptr<Filters::Filter> encoder) const {
     return SDF::FileStream::CreateIndirectStream(m_doc.GetImpl(), m_samples, std::move(encoder));
   }
   SDF::Obj* CompressFlate(int level) const {
-    return Store(std::make_unique<Filters::FlateEncode>(nullptr, level));
+    if (m_size > s_most_packed_bytes || level < 0 || level > s_best_level)
+      return Store(std::make_unique<Filters::FlateEncode>(nullptr, level));
+    std::vector<std::uint8_t> bytes;
+    m_samples.ReadAll(bytes, m_size);
+    SDF::Obj* const stream = m_doc.CreateIndirectStream(Filters::PackFlate(bytes, level).View());
+    stream->PutName(SDF::e_Filter, "FlateDecode");
+    return stream;
   }
 
   SDF::Obj* CompressImageJPEG(int quality) const {
@@ -131,6 +141,7 @@ private:
   SDF::SDFDoc& m_doc;
   Filters::FilterReader& m_samples;
   int m_width, m_height, m_components;
+  std::uint64_t m_size;
 };
 
 }  // namespace

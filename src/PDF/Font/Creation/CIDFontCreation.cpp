@@ -107,11 +107,21 @@ void PutWidths(Obj& descendant, const std::vector<double>& widths, double defaul
   }
 }
 
+struct Request {
+  bool embed = true, subset = true;
+  Font::Encoding encoding = Font::e_Indices;
+  // The caller writes the texts of the glyphs that it uses in place of these.
+  bool has_interim_texts = false;
+};
+
 // These two answer the width of each CID.
-std::vector<double> UseGlyphIndexCodes(FT_Face face, Obj& font, Obj& descendant,
-                                       std::vector<double> advances) {
+std::vector<double> UseGlyphIndexCodes(FT_Face face, Obj& font, Obj& descendant, std::vector<double> advances,
+                                       bool has_interim_texts) {
   descendant.PutName(SDF::e_CIDToGIDMap, "Identity");
-  font.Put(SDF::e_ToUnicode, Fnt::CreateToUnicodeCMap(*font.GetDoc(), MapGlyphsToTexts(face)));
+  const std::string texts = Fnt::FormatToUnicodeCMap(MapGlyphsToTexts(face));
+  const std::span bytes(reinterpret_cast<const std::uint8_t*>(texts.data()), texts.size());
+  font.Put(SDF::e_ToUnicode, has_interim_texts ? font.GetDoc()->CreateIndirectStream(bytes)
+                                               : Fnt::CreateFlateStream(*font.GetDoc(), bytes));
   return advances;
 }
 
@@ -126,32 +136,30 @@ std::vector<double> UseUnicodeCodes(FT_Face face, Obj& font, Obj& descendant,
   return widths;
 }
 
-Obj* CreateCIDTrueTypeDict(SDFDoc& doc, const FontSource& source, bool embed, bool subset,
-                           Font::Encoding encoding) {
+Obj* CreateCIDTrueTypeDict(SDFDoc& doc, const FontSource& source, const Request& request) {
   FT_FaceRec* const face = source.GetFace();
   FontSupport::SelectUnicodeCharMap(face);
   Obj* const font = Fnt::CreateFontDict(doc, SDF::e_Type0, source.GetName());
   Obj& descendant = Fnt::PutIdentityEncoding(*font, SDF::e_CIDFontType2);
   const std::vector<double> advances = ReadAdvances(face);
-  const std::vector<double> widths = encoding == Font::e_Indices
-                                         ? UseGlyphIndexCodes(face, *font, descendant, advances)
-                                         : UseUnicodeCodes(face, *font, descendant, advances);
+  const std::vector<double> widths =
+      request.encoding == Font::e_Indices
+          ? UseGlyphIndexCodes(face, *font, descendant, advances, request.has_interim_texts)
+          : UseUnicodeCodes(face, *font, descendant, advances);
   PutWidths(descendant, widths, advances[0]);
   Obj* const descriptor = source.CreateDescriptor(doc);
   descriptor->PutNumber(SDF::e_MaxWidth, *std::max_element(widths.begin(), widths.end()));
   descendant.Put(SDF::e_FontDescriptor, descriptor);
-  if (embed) source.EmbedAsTrueType(*font, *descriptor, subset);
+  if (request.embed) source.EmbedAsTrueType(*font, *descriptor, request.subset);
   return font;
 }
 
 constexpr Fnt::FontMaker s_cid_maker = {"Type0Font.cpp", "flx::PDF::Fnt::Type0Font::CreateCIDTrueTypeFont",
                                         "flx::PDF::Fnt::CreateCIDTrueTypeFontHelper"};
 
-Font CreateFromSource(SDFDoc& doc, const FontSource& source, bool embed, bool subset,
-                      Font::Encoding encoding) {
-  return Font(Fnt::FindOrAddPrivateFont(doc, source.GetKey() + '_' + std::to_string(encoding), [&] {
-    return CreateCIDTrueTypeDict(doc, source, embed, subset, encoding);
-  }));
+Font CreateFromSource(SDFDoc& doc, const FontSource& source, const Request& request) {
+  return Font(Fnt::FindOrAddPrivateFont(doc, source.GetKey() + '_' + std::to_string(request.encoding),
+                                        [&] { return CreateCIDTrueTypeDict(doc, source, request); }));
 }
 
 // --- From a name
@@ -190,15 +198,17 @@ Font CreateSubstFont(SDFDoc& doc, const FontName& font_name, const UString* samp
 
 Font Font::CreateCIDTrueTypeFont(SDFDoc& doc, const UString& path, bool embed, bool subset, Encoding encoding,
                                  std::uint32_t collection_index) {
-  return CreateFromSource(doc, FontSource(s_cid_maker, path, collection_index), embed, subset, encoding);
+  return CreateFromSource(doc, FontSource(s_cid_maker, path, collection_index), {embed, subset, encoding});
 }
 
 Font Font::CreateCIDTrueTypeFont(SDFDoc& doc, std::span<const std::uint8_t> bytes) {
-  return CreateFromSource(doc, FontSource(s_cid_maker, bytes), true, true, e_Indices);
+  return CreateFromSource(doc, FontSource(s_cid_maker, bytes), {});
 }
 
+// For importers, which know the texts of the glyphs better than the font does.
 Font Font::CreateCIDTrueTypeFont(SDFDoc& doc, Filters::Filter& input, std::uint32_t collection_index) {
-  return CreateFromSource(doc, FontSource(s_cid_maker, input, collection_index), true, false, e_Indices);
+  return CreateFromSource(doc, FontSource(s_cid_maker, input, collection_index),
+                          {.subset = false, .has_interim_texts = true});
 }
 
 void Font::WriteFontEncodingSimple(Filters::FilterWriter& writer) const {
