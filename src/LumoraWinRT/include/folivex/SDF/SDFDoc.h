@@ -54,7 +54,7 @@ public:
   virtual Ref<Obj> GetHintStream() = 0;
   // A dictionary, or the stream that held the newest cross-reference data.
   virtual Ref<Obj> GetTrailer() = 0;
-  // For a number without object, one that is free.
+  // For a number without object, the trailer, whose IsFree is true then.
   virtual Ref<Obj> GetObj(std::uint32_t obj_num) = 0;
   // Copies an object of another document into this one, with all that it refers to when deep.
   virtual Ref<Obj> ImportObj(const Ref<Obj>& obj, bool deep_copy) = 0;

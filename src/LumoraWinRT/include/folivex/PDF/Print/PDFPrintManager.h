@@ -59,8 +59,8 @@ public:
 
   // All jobs that exist end as cancelled.
   virtual void CancelPrinting() = 0;
-  // For the titles of options and items: their ids behind "PDFPrintManager_". Without one they are the
-  // titles.
+  // Gives the titles of options and items, by keys made of "PDFPrintManager_" and their ids. Without a loader
+  // these keys are the titles.
   virtual void SetSetResourceLoader(const Ref<Printing::IResourceLoader>& loader) = 0;
 
   // There is a new task, whose options aren't there yet.

@@ -18,6 +18,7 @@ public:
   explicit Buffer(std::span<const std::uint8_t> bytes) : m_bytes(bytes.begin(), bytes.end()) {}
 
   std::size_t GetSize() const noexcept { return m_bytes.size(); }
+  // Keep a Ref to the buffer while you use them.
   std::span<std::uint8_t> GetBytes() noexcept { return m_bytes; }
   // Leaves the buffer empty.
   std::vector<std::uint8_t> Take() noexcept { return std::exchange(m_bytes, {}); }
