@@ -54,7 +54,7 @@ TEST(PDFDoc, CountsPagesAsTheRootSays) {
       {"<< /Type /Pages /Kids [] >>", 1},
       {"<< /Count 3.9 /Kids [] >>", 3},
       {"<< /Count -1 /Kids [] >>", 0},
-      {"<< /Count 99999999999 /Kids [] >>", 4294967295},
+      {"<< /Count 99999999999 /Kids [] >>", 0},
   };
   for (const auto& c : cases)
     EXPECT_EQ(MakeDoc({"<< /Type /Catalog /Pages 2 0 R >>", c.root}).GetPageCount(), c.count) << c.root;

@@ -363,12 +363,16 @@ void FixCopiedPageAnnots(SDFDoc& doc, Obj& copy, const Obj& source) {
   AnnotFixer(doc, nullptr, nullptr).Fix(copy, source);
 }
 
-std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page>& pages,
+std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page>& listed_pages,
                                              bool import_bookmarks, bool for_drawing) {
-  if (pages.empty()) return {};
-  for (const Page& page : pages) {
-    const Obj* const page_dict = page.GetSDFObj();
-    FLX_CHECK(page_dict && page_dict->IsIndirect(), "Page dictionary must be indirect object");
+  if (listed_pages.empty()) return {};
+  std::vector<Page> pages;
+  for (const Page& page : listed_pages) {
+    // Files may have pages inside their parents.
+    Obj* const reference = SDF::GetReference(page.GetSDFObj());
+    pages.emplace_back(reference ? reference : page.GetSDFObj());
+    const Obj* const page_dict = pages.back().GetSDFObj();
+    FLX_CHECK(page_dict && page_dict->GetDoc(), "Page dictionary must be indirect object");
     FLX_CHECK(!IsPageTreeNode(*page_dict), "A node of the page tree can't be added as a page");
   }
   const SDFDoc* const src_doc = pages.front().GetSDFObj()->GetDoc();

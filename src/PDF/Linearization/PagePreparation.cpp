@@ -39,25 +39,6 @@ std::vector<PagePlace> FindPlaces(const DocImpl& doc, const std::vector<std::siz
   return places;
 }
 
-// Files may have pages inside their parents.
-void MakePagesIndirect(DocWriter& writer) {
-  std::vector<Obj*>& pages = writer.GetPages();
-  std::vector<std::size_t> direct;
-  for (std::size_t i = 0; i < pages.size(); ++i) {
-    Obj* const reference = GetReference(pages[i]);
-    if (reference)
-      pages[i] = reference;
-    else
-      direct.push_back(i);
-  }
-  if (direct.empty()) return;
-  Obj& catalog = *writer.GetDoc().GetRoot();
-  if (pages.size() == 1 && catalog.FindObj(e_Pages) == pages[0])
-    pages[0] = MakeValueIndirect(catalog, e_Pages);
-  for (const PagePlace& place : FindPlaces(writer.GetDoc(), direct))
-    pages[place.page_index] = MakeElementIndirect(*place.node->FindObj(e_Kids), place.kids_index);
-}
-
 // The same page may occur again, and where the tree is damaged, readers see a blank page that isn't in the
 // file. But the hints need an object for each.
 void GiveEachPlaceAPage(DocWriter& writer) {
@@ -153,7 +134,8 @@ void PreparePages(DocWriter& writer) {
     Obj& trailer = *writer.GetDoc().GetTrailer();
     MakeValueIndirect(trailer.IsStream() ? static_cast<Stream&>(trailer).GetDict() : trailer, e_Root);
   }
-  MakePagesIndirect(writer);
+  // Some files have a page in place of the tree, and inside the catalog.
+  if (!GetReference(pages[0])) pages[0] = MakeValueIndirect(*writer.GetDoc().GetRoot(), e_Pages);
   GiveEachPlaceAPage(writer);
   // What can't be read stays as it is: it will be null in the file.
   for (Obj* const page : pages) {

@@ -1,6 +1,7 @@
 #include "PDF/Pages/Catalog.h"
 
 #include "Common/Numbers.h"
+#include "SDF/DocImpl.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {
@@ -17,7 +18,12 @@ Obj* FindInCatalog(const SDFDoc& doc, SDF::StdName key) { return doc.GetRoot()->
 Obj* IMPL_FLX_PDFDocGetPageTreeRoot(const SDFDoc& doc) { return doc.GetRoot()->Get(SDF::e_Pages).Value(); }
 
 std::uint32_t IMPL_FLX_PDFDocGetPageCount(const SDFDoc& doc) {
-  const Obj* const count = IMPL_FLX_PDFDocGetPageTreeRoot(doc)->FindObj(SDF::e_Count);
+  Obj* const root = IMPL_FLX_PDFDocGetPageTreeRoot(doc);
+  if (!HasCrediblePageTreeCount(*root)) {
+    if (const auto index = doc.GetImpl().GetPageTreeCache().GetIndexWithoutCounts(*root))
+      return index->GetPageCount();
+  }
+  const Obj* const count = root->FindObj(SDF::e_Count);
   return count ? Common::SaturatedInteger<std::uint32_t>(count->GetNumber()) : 1;
 }
 

@@ -8,7 +8,7 @@
 namespace flx::PDF {
 
 SDF::Obj* IMPL_FLX_PDFDocGetPageTreeRoot(const SDF::SDFDoc& doc);
-// What the root of the page tree says.
+// What the root of the page tree says, unless that can't be true.
 std::uint32_t IMPL_FLX_PDFDocGetPageCount(const SDF::SDFDoc& doc);
 PageIterator IMPL_FLX_PDFDocPageBegin(const SDF::SDFDoc& doc);
 PageIterator IMPL_FLX_PDFDocPageEnd(const SDF::SDFDoc& doc);

@@ -1,11 +1,12 @@
 #include "PDF/Pages/PageIterator.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Common/Exception.h"
 #include "PDF/Pages/Catalog.h"
 #include "SDF/DocImpl.h"
-#include "SDF/Obj.h"
+#include "SDF/Ownership.h"
 #include "SDF/Values.h"
 #include "SDF/Write/DocWriter.h"
 
@@ -55,13 +56,19 @@ Obj* PageIterator::Find(std::uint32_t page_number) {
   if (const auto index = cache ? cache->GetIndex(*m_root, 0) : nullptr)
     return index->Find(page_number, m_page_pos);
   std::size_t visited_kids = 0;
-  Obj* const page = FindByCounts(page_number, visited_kids);
+  bool are_counts_credible = HasCrediblePageTreeCount(*m_root);
+  Obj* const page = FindByCounts(page_number, visited_kids, are_counts_credible);
+  if (const auto index = cache && !are_counts_credible ? cache->GetIndexWithoutCounts(*m_root) : nullptr) {
+    m_page_pos.clear();
+    return index->Find(page_number, m_page_pos);
+  }
   if (cache) cache->GetIndex(*m_root, visited_kids);
   return page;
 }
 
 // Skips whole subtrees by their /Count.
-Obj* PageIterator::FindByCounts(std::uint32_t page_number, std::size_t& visited_kids) {
+Obj* PageIterator::FindByCounts(std::uint32_t page_number, std::size_t& visited_kids,
+                                bool& are_counts_credible) {
   std::uint64_t pages_before = 0;
   Obj* node = m_root;
   const Obj* kids = node->FindObj(SDF::e_Kids);
@@ -74,6 +81,7 @@ Obj* PageIterator::FindByCounts(std::uint32_t page_number, std::size_t& visited_
       return kid;
     }
     const std::optional<std::uint32_t> count = GetPageTreeCount(*kid);
+    are_counts_credible &= HasCrediblePageTreeCount(*kid);
     if (!count || IsOnPath(kid) || kid == node) continue;
     const std::uint64_t pages_with_kid = pages_before + *count;
     if (page_number > pages_with_kid) {
@@ -176,11 +184,40 @@ int PageIterator::GetKidsIndex(int stack_idx) const {
 
 }  // namespace flx::PDF
 
-void flx::SDF::DocWriter::FindPages() {
+namespace flx::SDF {
+
+// Readers of other makers don't find pages that stand inside their parents, nor those that nobody counts.
+void DocWriter::FindPages() {
+  struct DirectPage {
+    std::size_t page_index;
+    PDF::KidsIndexEntry place;
+  };
+  std::vector<DirectPage> direct_pages;
   try {
-    for (PDF::PageIterator page(FindDict(FindCatalog(), e_Pages), 1); page.GetPageNumber() != 0; ++page)
-      m_pages.push_back(page->GetSDFObj());
+    Obj* const root = FindDict(FindCatalog(), e_Pages);
+    const Obj* last_node = nullptr;
+    bool are_counts_credible = true;
+    for (PDF::PageIterator page(root, 1); page.GetPageNumber() != 0; ++page) {
+      Obj* const reference = GetReference(page->GetSDFObj());
+      m_pages.push_back(reference ? reference : page->GetSDFObj());
+      if (page.GetPath().empty()) continue;
+      if (!reference) direct_pages.push_back({m_pages.size() - 1, page.GetPath().back()});
+      if (std::exchange(last_node, page.GetPath().back().node) == page.GetPath().back().node) continue;
+      for (const auto& [kids_index, node] : page.GetPath())
+        are_counts_credible &= PDF::HasCrediblePageTreeCount(*node);
+    }
+    const auto index = are_counts_credible ? nullptr : m_doc.GetPageTreeCache().GetIndexWithoutCounts(*root);
+    if (index) {
+      for (const auto& [node, count] : index->GetWrongCounts()) {
+        m_edits.Remember(*node, e_Count);
+        node->PutNumber(e_Count, count);
+      }
+    }
   } catch (const Common::Exception&) {
     // The others are saved all the same, only in another order.
   }
+  for (const auto& [page_index, place] : direct_pages)
+    m_pages[page_index] = MakeElementIndirect(*place.node->FindObj(e_Kids), place.kids_index);
 }
+
+}  // namespace flx::SDF

@@ -46,7 +46,7 @@ private:
   void increment();  // NOLINT(readability-identifier-naming)
   void decrement();  // NOLINT(readability-identifier-naming)
   SDF::Obj* Find(std::uint32_t page_number);
-  SDF::Obj* FindByCounts(std::uint32_t page_number, std::size_t& visited_kids);
+  SDF::Obj* FindByCounts(std::uint32_t page_number, std::size_t& visited_kids, bool& are_counts_credible);
   SDF::Obj* NextLeaf();
   SDF::Obj* PrevLeaf();
   bool IsOnPath(const SDF::Obj* node) const;

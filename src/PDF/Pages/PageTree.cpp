@@ -30,6 +30,15 @@ std::optional<std::uint32_t> GetPageTreeCount(const Obj& node) {
   return Common::SaturatedInteger<std::uint32_t>(count->GetNumber());
 }
 
+bool HasCrediblePageTreeCount(const Obj& node) {
+  const Obj* const kids = node.FindObj(SDF::e_Kids);
+  if (!kids || !kids->IsArray()) return true;
+  const std::uint32_t count = GetPageTreeCount(node).value_or(0);
+  if (count <= kids->Size()) return count == kids->Size();
+  const SDF::SDFDoc* const doc = node.GetDoc();
+  return !doc || count <= doc->GetImpl().GetXRefTable().Size();
+}
+
 Obj* FindPageTreeKid(std::size_t index, const Obj& kids) {
   try {
     if (index < kids.Size()) {
@@ -47,7 +56,10 @@ Obj* GetPageTreeKid(std::size_t index, const Obj& node, const Obj& kids) {
   return kid ? kid : node.GetDoc()->GetImpl().GetTempPageObj();
 }
 
-std::shared_ptr<const PageIndex> PageIndex::Make(Obj& root) {
+std::shared_ptr<const PageIndex> PageIndex::Make(Obj& root) { return Make(root, true); }
+std::shared_ptr<const PageIndex> PageIndex::MakeWithoutCounts(Obj& root) { return Make(root, false); }
+
+std::shared_ptr<const PageIndex> PageIndex::Make(Obj& root, bool trusts_counts) {
   struct OpenNode {
     std::size_t node;
     const Obj* kids;
@@ -69,16 +81,18 @@ std::shared_ptr<const PageIndex> PageIndex::Make(Obj& root) {
     const std::size_t kids_index = node.next_kid++;
     Obj* const kid = GetPageTreeKid(kids_index, *index->m_nodes[node.node].node, *node.kids);
     if (IsPageLeaf(*kid)) {
-      index->m_pages.push_back({++node.pages_before, kid, node.node, static_cast<int>(kids_index)});
+      const std::uint64_t page_number = trusts_counts ? ++node.pages_before : index->m_pages.size() + 1;
+      index->m_pages.push_back({page_number, kid, node.node, static_cast<int>(kids_index)});
       continue;
     }
     const Obj* const kids = kid->FindObj(SDF::e_Kids);
-    const std::optional<std::uint32_t> count = GetPageTreeCount(*kid);
-    if (!count) continue;
+    if (!kids || !kids->IsArray() || kids->Size() == 0) continue;
+    if (trusts_counts && !HasCrediblePageTreeCount(*kid)) return MakeWithoutCounts(root);
     if (!seen.insert(kid->GetDirect()).second) return nullptr;
     const std::uint64_t pages_before = node.pages_before;
-    node.pages_before += *count;
-    const std::uint64_t last_page = std::min(node.pages_before, node.last_page);
+    if (trusts_counts) node.pages_before += *GetPageTreeCount(*kid);
+    const std::uint64_t last_page =
+        trusts_counts ? std::min(node.pages_before, node.last_page) : node.last_page;
     index->m_nodes.push_back({kid, node.node, static_cast<int>(kids_index)});
     open.push_back({index->m_nodes.size() - 1, kids, 0, pages_before, last_page});
   }
@@ -97,6 +111,18 @@ Obj* PageIndex::Find(std::uint32_t page_number, std::vector<KidsIndexEntry>& pat
   return leaf->page;
 }
 
+std::vector<std::pair<Obj*, std::uint32_t>> PageIndex::GetWrongCounts() const {
+  std::vector<std::uint32_t> counts(m_nodes.size());
+  for (const Leaf& page : m_pages) ++counts[page.parent];
+  std::vector<std::pair<Obj*, std::uint32_t>> wrong;
+  // Parents come before their kids.
+  for (std::size_t i = m_nodes.size(); i-- > 0;) {
+    if (i > 0) counts[m_nodes[i].parent] += counts[i];
+    if (GetPageTreeCount(*m_nodes[i].node) != counts[i]) wrong.emplace_back(m_nodes[i].node, counts[i]);
+  }
+  return wrong;
+}
+
 PageTreeCache::PageTreeCache(SDF::DocImpl& doc) : m_doc(doc) {}
 PageTreeCache::~PageTreeCache() = default;
 
@@ -107,7 +133,7 @@ void PageTreeCache::Clear() {
   m_page_nums.clear();
   mp_walk.reset();
   m_visited_kids = 0;
-  m_index_made = false;
+  m_index_made = m_index_ignores_counts = false;
   mp_index.reset();
 }
 
@@ -156,6 +182,18 @@ std::shared_ptr<const PageIndex> PageTreeCache::GetIndex(Obj& root, std::size_t 
   if (!m_index_made && m_visited_kids > page_count) {
     mp_index = PageIndex::Make(root);
     m_index_made = true;
+  }
+  return mp_index;
+}
+
+std::shared_ptr<const PageIndex> PageTreeCache::GetIndexWithoutCounts(Obj& root) {
+  // Pages that aren't there yet can't be counted.
+  if (m_doc.IsLocked() || m_doc.GetDownload()) return nullptr;
+  const std::lock_guard lock(m_mutex);
+  if (!Refresh() || &root != mp_root) return nullptr;
+  if (!m_index_ignores_counts) {
+    mp_index = PageIndex::MakeWithoutCounts(root);
+    m_index_made = m_index_ignores_counts = true;
   }
   return mp_index;
 }

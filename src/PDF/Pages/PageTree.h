@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace flx::SDF {
@@ -23,6 +24,8 @@ bool IsPageTreeNode(const SDF::Obj& node);
 
 // The pages below a node, as it says. None when the node is too damaged to hold any.
 std::optional<std::uint32_t> GetPageTreeCount(const SDF::Obj& node);
+// Whether that may be true. Damaged files say 0, which would hide their pages, or nothing, or billions.
+bool HasCrediblePageTreeCount(const SDF::Obj& node);
 
 // An entry of a node's /Kids, or null when it is damaged.
 SDF::Obj* FindPageTreeKid(std::size_t index, const SDF::Obj& kids);
@@ -35,16 +38,24 @@ struct KidsIndexEntry {
   SDF::Obj* node;
 };
 
-// All pages of a tree, for finding them by number at once. Numbers go by the /Count entries, right or wrong.
+// All pages of a tree, for finding them by number at once.
 class PageIndex {
 public:
-  // Null when a node occurs twice.
+  // Numbers go by the /Count entries, right or wrong, unless one can't be true: then the pages themselves
+  // count. Null when a node occurs twice.
   static std::shared_ptr<const PageIndex> Make(SDF::Obj& root);
+  // The pages themselves count anyway.
+  static std::shared_ptr<const PageIndex> MakeWithoutCounts(SDF::Obj& root);
 
   // Counts from 1. The path leads from the root to the page's place in its parent.
   SDF::Obj* Find(std::uint32_t page_number, std::vector<KidsIndexEntry>& path) const;
+  std::uint32_t GetPageCount() const { return static_cast<std::uint32_t>(m_pages.size()); }
+  // The nodes that say something else than they hold, and what would be true.
+  std::vector<std::pair<SDF::Obj*, std::uint32_t>> GetWrongCounts() const;
 
 private:
+  static std::shared_ptr<const PageIndex> Make(SDF::Obj& root, bool trusts_counts);
+
   struct Node {
     SDF::Obj* node;
     std::size_t parent;
@@ -72,6 +83,8 @@ public:
   // Null while walks are cheaper, when a node occurs twice, or when the root isn't the document's. The caller
   // says how many kids its last walk looked at.
   std::shared_ptr<const PageIndex> GetIndex(SDF::Obj& root, std::size_t visited_kids);
+  // For a tree with a count that can't be true. Null when the pages can't be counted either.
+  std::shared_ptr<const PageIndex> GetIndexWithoutCounts(SDF::Obj& root);
   // For those who change the tree: spares the next lookup the search for changes.
   void Clear();
 
@@ -90,7 +103,7 @@ private:
   std::unique_ptr<PageIterator> mp_walk;
 
   std::size_t m_visited_kids = 0;
-  bool m_index_made = false;
+  bool m_index_made = false, m_index_ignores_counts = false;
   std::shared_ptr<const PageIndex> mp_index;
 };
 

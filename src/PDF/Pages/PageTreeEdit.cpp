@@ -60,7 +60,18 @@ void PutInheritedValue(Obj& page, SDF::StdName key, Obj& holder) {
 PageTreeEdit::PageTreeEdit(SDF::SDFDoc& doc, std::vector<KidsIndexEntry> path)
     : m_doc(doc), m_path(std::move(path)) {
   if (m_path.empty()) WrapOnlyPage();
+  MendCounts();
   MakePathIndirect();
+}
+
+// What the edit adds or takes away would make a false count credible.
+void PageTreeEdit::MendCounts() {
+  if (std::all_of(m_path.begin(), m_path.end(),
+                  [](const auto& entry) { return HasCrediblePageTreeCount(*entry.node); }))
+    return;
+  const auto index = m_doc.GetImpl().GetPageTreeCache().GetIndexWithoutCounts(*m_path.front().node);
+  if (!index) return;
+  for (const auto& [node, count] : index->GetWrongCounts()) node->PutNumber(SDF::e_Count, count);
 }
 
 // Some files have a page in place of the tree.

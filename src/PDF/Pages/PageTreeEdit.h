@@ -29,6 +29,7 @@ public:
 
 private:
   void WrapOnlyPage();
+  void MendCounts();
   void MakePathIndirect();
   void PushDownAttributes();
   void AddToCounts(double page_count);

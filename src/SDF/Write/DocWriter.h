@@ -78,7 +78,7 @@ private:
   void PrepareCatalog(Obj& catalog);
   void PrepareEncryption(Obj& trailer);
   void CorrectKeyLength(Obj& encrypt_dict, int key_bits);
-  // Defined with the pages.
+  // Also mends the tree that leads to them. Defined with the pages.
   void FindPages();
   void FlagDanglingRefs();
   Obj* FindCatalog() const;

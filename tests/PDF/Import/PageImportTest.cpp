@@ -254,6 +254,18 @@ TEST(PageImport, CopiesTheOutlineOfTheCopies) {
   EXPECT_FALSE(plain.GetFirstBookmark().IsValid());
 }
 
+TEST(PageImport, CopiesPagesThatStandInTheirParents) {
+  const PDFDoc source = MakeDoc(
+      {"<< /Type /Catalog /Pages 2 0 R >>",
+       "<< /Type /Pages /Count 1 /Kids [<< /Type /Page /Parent 2 0 R /Annots [3 0 R] >>] /Rotate 90 >>",
+       "<< /Subtype /Text /Contents (note) >>"});
+  PDFDoc doc;
+  doc.InsertPages(1, source, PageSet(1), e_insert_none);
+  EXPECT_EQ(Text(doc.GetPage(1).GetAnnot(0)), "<</Contents(note)/Subtype/Text>>");
+  EXPECT_EQ(doc.GetPage(1).GetRotation(), Page::e_90);
+  EXPECT_FALSE(source.IsModified());
+}
+
 TEST(PageImport, RefusesOtherPages) {
   PDFDoc doc;
   PDFDoc source, other;

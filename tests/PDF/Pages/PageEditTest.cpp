@@ -173,6 +173,20 @@ TEST(PageEdit, MovesRemovedPages) {
   EXPECT_EQ(Text(page.GetResourceDict()), "<</A 1>>");
 }
 
+TEST(PageEdit, SavesPagesSoThatAllReadersFindThem) {
+  for (const std::uint32_t flags :
+       {std::uint32_t{SDF::SaveNoObjectStreams}, std::uint32_t{SDF::SaveRemoveUnused},
+        std::uint32_t{SDF::SaveLinearized}}) {
+    const PDFDoc doc =
+        MakeDoc({"<< /Type /Catalog /Pages 2 0 R >>",
+                 "<< /Type /Pages /Count 0 /Kids [<< /Type /Page /Parent 2 0 R /PZ /a >> 3 0 R] >>",
+                 "<< /Type /Pages /Parent 2 0 R /Kids [<< /Type /Page /Parent 3 0 R /PZ /b >>] >>"});
+    const PDFDoc saved(doc.GetSDFDoc().Save(flags, nullptr, "%PDF-1.7"));
+    EXPECT_EQ(GetPages(saved), "a b ") << flags;
+    for (int page = 1; page <= 2; ++page) EXPECT_TRUE(saved.GetPage(page).GetSDFObj()->IsIndirect()) << flags;
+  }
+}
+
 TEST(PageEdit, GoesByThePathInOddTrees) {
   const struct {
     const char* name;
@@ -191,6 +205,11 @@ TEST(PageEdit, GoesByThePathInOddTrees) {
       {"no parents",
        {"<< /Count 3 /Kids [3 0 R 4 0 R 5 0 R] >>", "<< /Type /Page /PZ /a >>", "<< /Type /Page /PZ /b >>",
         "<< /Type /Page /PZ /c >>"},
+       "a c ",
+       "a new c "},
+      {"counts of 0",
+       {"<< /Count 0 /Kids [3 0 R 4 0 R] >>", "<< /Count 0 /Kids [5 0 R 6 0 R] >>",
+        "<< /Type /Page /PZ /c >>", "<< /Type /Page /PZ /a >>", "<< /Type /Page /PZ /b >>"},
        "a c ",
        "a new c "},
       {"a damaged entry",
