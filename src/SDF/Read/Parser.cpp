@@ -151,6 +151,15 @@ void Parser::NextToken() {
   m_token.push_back(0);
 }
 
+void Parser::SkipStrayParentheses() {
+  do {
+    m_stream.Get();
+    if (!m_skips_stray_parentheses) FLX_CHECK(false, "')' is not matched");
+    if (GetPDFALevel() != 0) ReportPDFA(11);
+    SkipSpaceAndComments();
+  } while (m_stream.Peek() == ')');
+}
+
 bool Parser::GetObj() {
   SkipSpaceAndComments();
   const int next = m_stream.Peek();
@@ -168,9 +177,8 @@ bool Parser::GetObj() {
       LexLiteralString();
       return true;
     case ')':
-      m_stream.Get();
-      FLX_CHECK(false, "')' is not matched");
-      return false;
+      SkipStrayParentheses();
+      return GetObj();
     case '[':
       m_stream.Get();
       return LexArray();

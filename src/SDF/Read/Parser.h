@@ -83,6 +83,8 @@ protected:
   // How many more objects the arrays and dictionaries may take.
   std::size_t m_items_left = SIZE_MAX;
   std::size_t m_max_string_size = SIZE_MAX;
+  // Whether a ")" without its "(" is passed over. It is no object.
+  bool m_skips_stray_parentheses = false;
   // Given to every object read from now on. May be null.
   Indirect* mp_owner = nullptr;
 
@@ -105,6 +107,7 @@ private:
   void LexNumber();
   void LexHexString();
   void LexLiteralString();
+  void SkipStrayParentheses();
 
   std::vector<std::uint8_t> m_token;
   int m_max_nesting = 0;

@@ -37,7 +37,11 @@ bool TakesContainer(Operator op) {
 
 }  // namespace
 
-ContentScanner::ContentScanner(IHost* host) : Parser(nullptr), mp_host(host) { Abandon(); }
+ContentScanner::ContentScanner(IHost* host) : Parser(nullptr), mp_host(host) {
+  // Some writers forget to escape them in a string, whose text must show, and be found, all the same.
+  m_skips_stray_parentheses = true;
+  Abandon();
+}
 
 void ContentScanner::SetDoc(SDF::DocImpl* doc) {
   mp_doc = doc;

@@ -202,7 +202,8 @@ TEST(ElementReader, GoesOnInTheNextStream) {
 TEST(ElementReaderHostile, ABadOperatorCostsOnlyItself) {
   ExpectTraces({
       {"0 (x) m 1 1 m S", "! pathS,1,1"},
-      {"1 m ) n", "! path"},
+      {"1 m <x> n", "! path"},
+      {"/F 1 Tf (a)) Tj [(b)) ) 1 (c)] TJ ) n", "text:a text:b text1:c path"},
       {"/Missing Do /Missing sh /Missing scn /Missing gs /Missing cs n", "! ! ! path"},
       {"/Bad Do n", "form ! path"},
       {"q [1 2", "q !"},
@@ -412,7 +413,7 @@ TEST(ElementReaderHostile, LimitsWhatPilesUp) {
   EXPECT_EQ(Trace({{Repeat("1 (a) ", 1000) + "2 3 m S"}}), "pathS,2,3");
   EXPECT_EQ(Trace({{"[" + Repeat("[1] ", 600'000) + "] n"}}), "! path");
   EXPECT_TRUE(Trace({{Repeat("q ", 100'001) + "n"}}) == Repeat("q ", 100'000) + "! path");
-  EXPECT_TRUE(Trace({{Repeat(")", 1001) + "n"}}) + " " == Repeat("! ", 1000));
+  EXPECT_TRUE(Trace({{Repeat("<x>", 1001) + "n"}}) + " " == Repeat("! ", 1000));
   // The search for the end of each goes through all that follows, which would take a minute.
   EXPECT_TRUE(Trace({{Repeat("BI /W 1 /H 1 /BPC 8 /F /Bad ID xEI n ", 50'000)}}) + " " ==
               Repeat("! path ", 50'000));
