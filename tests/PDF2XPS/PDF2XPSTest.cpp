@@ -180,7 +180,7 @@ TEST(ToXps, PaintsGradientsAndPatternsAsBrushes) {
 
 TEST(ToXps, MasksAndBlendsWithPictures) {
   const std::string resources =
-      "/ExtGState << /G << /SMask << /S /Luminosity /G 6 0 R >> >> /M << /BM /Multiply >> >>";
+      "/ExtGState << /G << /SMask << /S /Luminosity /BC [0] /G 6 0 R >> >> /M << /BM /Multiply >> >>";
   const auto convert = [&](const std::string& content) {
     ConvertedDoc doc(content, resources);
     doc.AddStream(6, "/Subtype /Form /BBox [0 0 20 20] /Group << /S /Transparency /CS /DeviceGray >>",

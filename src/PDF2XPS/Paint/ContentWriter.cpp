@@ -51,6 +51,13 @@ RGB ToRGB(const PDF::ColorSpace& space, const PDF::ColorPt& color) {
   return {Common::ToRoundedByte(rgb[0]), Common::ToRoundedByte(rgb[1]), Common::ToRoundedByte(rgb[2])};
 }
 
+// Whether the mask lets nothing through beside the box of its group. Many say so with a black backdrop.
+bool HidesOutside(const PDF::SoftMask& mask) {
+  PDF::ColorPt backdrop;
+  return !mask.GetTransferFunction() && (mask.IsAlpha() || !mask.GetBackdropColor(backdrop) ||
+                                         ToRGB(mask.GetColorSpace(), backdrop) == s_black);
+}
+
 bool Blends(const GState& state) {
   return state.GetBlendMode() != GState::e_bl_normal && state.GetBlendMode() != GState::e_bl_compatible;
 }
@@ -309,14 +316,10 @@ bool ContentWriter::FindMask(Element& element, const LayerPtr& layer,
     mask = known->brush;
     return mask && known->box.Meets(layer->box);
   }
-  // Outside its box, a mask hides everything unless one of these says otherwise.
-  PDF::ColorPt backdrop;
-  const bool has_outside =
-      soft_mask->GetTransferFunction() || (!soft_mask->IsAlpha() && soft_mask->GetBackdropColor(backdrop));
   Mask entry = {soft_mask->GetSDFObj(), matrix, m_root->box, nullptr};
   PDF::Rect form_box;
   bool is_seen = true;
-  if (!has_outside && soft_mask->GetBBox(form_box))
+  if (HidesOutside(*soft_mask) && soft_mask->GetBBox(form_box))
     is_seen = entry.box.IntersectRect(m_root->box, form_box.Transform(matrix * soft_mask->GetMatrix()));
   if (is_seen) {
     const Picture picture =
