@@ -14,6 +14,14 @@
 #include "SDF/SDFDoc.h"
 #include "SDF/Stream.h"
 
+asm(".pushsection .rodata.welcome, \"a\"\n"
+    ".hidden welcome_begin, welcome_end\n"
+    "welcome_begin: .incbin \"" LUMORA_WELCOME
+    "\"\n"
+    "welcome_end:\n"
+    ".popsection");
+extern "C" const std::uint8_t welcome_begin[], welcome_end[];
+
 using flx::UString;
 using flx::PDF::Bookmark;
 using flx::PDF::PDFDoc;
@@ -52,7 +60,8 @@ int FindPage(const Bookmark& bookmark) {
 }  // namespace
 
 void ShowInfo(const Arguments& arguments) {
-  const PDFDoc doc = Open(arguments.operands.empty() ? LUMORA_WELCOME : arguments.operands[0], arguments);
+  const PDFDoc doc = arguments.operands.empty() ? PDFDoc(std::span(welcome_begin, welcome_end))
+                                                : Open(arguments.operands[0], arguments);
   flx::SDF::DocImpl& file = doc.GetSDFDoc().GetImpl();
   std::printf("pages: %u\n", doc.GetPageCount());
   PrintText("version", UString(FindVersion(doc), UString::e_bytes));
