@@ -97,7 +97,7 @@ int RunProgram(int argc, char** argv, const std::vector<Command>& commands) {
   } catch (const FaultsFound&) {
     return 3;
   } catch (const std::exception& e) {
-    std::fprintf(stderr, "%s\n", e.what());
+    std::fprintf(stderr, "%s\n", ToSentence(e.what()).c_str());
     return 1;
   }
 }
@@ -119,6 +119,20 @@ std::uint32_t ToNumber(const std::string& text) {
   const auto [rest, error] = std::from_chars(text.data(), end, number);
   if (error != std::errc() || rest != end) throw WrongUsage();
   return number;
+}
+
+std::string ToSentence(const std::string& message) {
+  std::string sentence;
+  for (const char letter : message) {
+    const bool is_space = letter == '\n' || letter == '\r' || letter == '\t' || letter == ' ';
+    if (!is_space) {
+      sentence += letter;
+    } else if (!sentence.empty() && sentence.back() != ' ') {
+      sentence += ' ';
+    }
+  }
+  sentence.erase(sentence.find_last_not_of(' ') + 1);
+  return sentence;
 }
 
 std::string ReadFirstLine(const std::string& path) {

@@ -38,6 +38,8 @@ int RunProgram(int argc, char** argv, const std::vector<Command>& commands);
 // A separator at the very end starts no further piece.
 std::vector<std::string> Split(const std::string& text, char separator);
 std::uint32_t ToNumber(const std::string& text);
+// Messages of the core may end or fill several lines.
+std::string ToSentence(const std::string& message);
 // The first line of a file, where users keep passwords.
 std::string ReadFirstLine(const std::string& path);
 // Of the command line; empty when it has none.

@@ -105,9 +105,7 @@ PDFDoc ReadInputs(Paths inputs, const Arguments& arguments) {
       // With all that no page holds, such as the outline.
       if (inputs.size() == 1 && IsPDF(path)) return Open(path, arguments);
       Append(doc, path, arguments);
-    } catch (const flx::Common::Exception& e) {
-      throw std::runtime_error(path + ": " + e.GetMessage().substr(0, e.GetMessage().find('\n')));
-    } catch (const std::runtime_error& e) {
+    } catch (const std::exception& e) {
       throw std::runtime_error(path + ": " + e.what());
     }
   }

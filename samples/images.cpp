@@ -1,4 +1,5 @@
 // Brings pictures out of documents: images.
+#include <cstdio>
 #include <filesystem>
 #include <set>
 #include <stdexcept>
@@ -47,7 +48,7 @@ const char* Export(const Element& image, flx::Filters::FilterWriter& writer) {
 class ImageCollector {
 public:
   explicit ImageCollector(fs::path folder) : m_folder(std::move(folder)) {}
-  const std::string& GetFailures() const { return m_failures; }
+  int GetFailureCount() const { return m_failure_count; }
 
   void VisitPage(const flx::PDF::Page& page, int page_number) {
     m_page_name = "page" + std::to_string(page_number);
@@ -62,7 +63,8 @@ private:
       try {
         Visit(*element);
       } catch (const flx::Common::Exception& e) {
-        m_failures += "\n" + m_page_name + ": " + e.GetMessage();
+        ++m_failure_count;
+        std::fprintf(stderr, "%s: %s\n", m_page_name.c_str(), ToSentence(e.GetMessage()).c_str());
       }
     }
     m_reader.End();
@@ -101,8 +103,8 @@ private:
   const fs::path m_folder;
   flx::PDF::ElementReader m_reader;
   std::set<const flx::SDF::Obj*> m_seen;
-  std::string m_page_name, m_failures;
-  int m_image_count = 0;
+  std::string m_page_name;
+  int m_image_count = 0, m_failure_count = 0;
 };
 
 }  // namespace
@@ -113,7 +115,8 @@ void ExportImages(const Arguments& arguments) {
   int page_number = 0;
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
     collector.VisitPage(*page, ++page_number);
-  if (!collector.GetFailures().empty())
-    throw std::runtime_error("Some images can't be exported:" + collector.GetFailures());
+  if (const int count = collector.GetFailureCount())
+    throw std::runtime_error(std::to_string(count) + (count == 1 ? " image" : " images") +
+                             " can't be exported");
   fs::create_directories(arguments.operands[1]);
 }

@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "Commands.h"
+#include "Common/Exception.h"
 #include "PDF/Edit/Redact/Redactor.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "SDF/SDFDoc.h"
@@ -24,17 +25,28 @@ struct Hits {
 
   std::size_t in_pages = 0;
   std::vector<Redactor::Redaction> regions;
-  // The first page with a hit, for the user.
+  // For the user: the first page with a hit, and those that can't be read whole.
   int page = 0;
+  std::vector<int> damaged_pages;
   redact::ObjectHits objects;
 };
+
+redact::ContentHits SearchPageOrNameIt(const flx::PDF::Page& page, int number,
+                                       const redact::TextMatcher& matcher) {
+  try {
+    return redact::SearchPage(page, matcher);
+  } catch (const flx::Common::Exception& e) {
+    throw std::runtime_error("Page " + std::to_string(number) + " can't be searched: " + e.GetMessage());
+  }
+}
 
 Hits FindHits(const PDFDoc& doc, const redact::TextMatcher& matcher) {
   Hits hits;
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) {
     if (!page->IsValid()) continue;
     const int number = static_cast<int>(page.GetPageNumber());
-    const redact::ContentHits found = redact::SearchPage(*page, matcher);
+    const redact::ContentHits found = SearchPageOrNameIt(*page, number, matcher);
+    if (found.is_damaged) hits.damaged_pages.push_back(number);
     if (hits.in_pages == 0 && found.count > 0) hits.page = number;
     hits.in_pages += found.count;
     for (const flx::PDF::Rect& region : found.regions) hits.regions.push_back({number, region});
@@ -60,12 +72,14 @@ void Remove(PDFDoc& doc, const Hits& hits) {
                                : "A hit in an annotation or a field can't be removed");
 }
 
-void TellOthers(const redact::ObjectHits& hits) {
+void TellRest(const Hits& hits) {
   std::fputs(
       "Only the text of pages, annotations and fields was searched. Redaction doesn't reach metadata, "
       "bookmarks and attachments.\n",
       stderr);
-  for (const std::string& name : hits.others)
+  for (const int page : hits.damaged_pages)
+    std::fprintf(stderr, "Page %d is damaged. What can't be shown of it was not searched.\n", page);
+  for (const std::string& name : hits.objects.others)
     std::fprintf(stderr, "The text is still in %s.\n", name.c_str());
 }
 
@@ -88,5 +102,5 @@ void Redact(const Arguments& arguments) {
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
 
   std::printf("%zu\n", count);
-  TellOthers(hits.objects);
+  TellRest(hits);
 }

@@ -158,7 +158,8 @@ private:
 
   void ReadLevel(Sheet& sheet) {
     const std::size_t outer_depth = m_is_told.size();
-    while (const Element* const element = flx::PDF::NextSkippingErrors(m_reader)) {
+    const auto note_damage = [this](const flx::Common::Exception&) { m_hits.is_damaged = true; };
+    while (const Element* const element = flx::PDF::NextSkippingErrors(m_reader, note_damage)) {
       const bool is_text = element->GetType() == Element::e_text;
       try {
         Process(*element, sheet);

@@ -20,6 +20,8 @@ struct ContentHits {
   // Where the hits lie, in the space of the content. The pieces of a hit are about as large as its glyphs
   // where it is slanted.
   std::vector<flx::PDF::Rect> regions;
+  // Something was left out, as it is when the content is drawn.
+  bool is_damaged = false;
 };
 
 // Both look into forms, patterns and soft masks, whatever clips them. They throw for content that is too much

@@ -502,6 +502,20 @@ TEST_F(Program, RedactsSlantedTextAlone) {
               testing::AllOf(HasSubstr("below"), HasSubstr("above"), testing::Not(HasSubstr("E"))));
 }
 
+TEST_F(Program, RedactsNoPageThatItCannotReadWhole) {
+  m_files.Write("in.pdf",
+                flx::PDF::PagesDoc()
+                    .AddPage("BT /F 9 Tf 9 9 Td (one) Tj ET")
+                    .AddPage("BT /F 9 Tf 9 9 Td (two)) Tj ET /Missing Do")
+                    .Finish("/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> >>")
+                    .Text());
+  EXPECT_THAT(Run("redact in.pdf out.pdf one").errors, HasSubstr("Page 2 is damaged"));
+  const Result result = Run("redact in.pdf never.pdf two");
+  EXPECT_EQ(result.status, 1);
+  EXPECT_EQ(result.errors, "Page 2 can't be redacted: Missing resource\n");
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.pdf"));
+}
+
 TEST_F(Program, NamesWhatRedactionDoesNotReach) {
   m_files.Write("in.pdf", flx::PDF::PagesDoc()
                               .AddPage("")
@@ -638,6 +652,14 @@ TEST_F(Program, ConvertsImagesAndExportsThemAgain) {
   const std::string png = m_files.Read("new/page1-1.png"), jpeg = m_files.Read("b.jpg");
   EXPECT_EQ(flx::Img::Samples(*flx::Img::Import({png.begin(), png.end()})), samples);
   EXPECT_EQ(m_files.Read("new/page2-1.jpg"), jpeg);
+
+  m_files.Write("bad.pdf",
+                flx::PDF::PagesDoc()
+                    .AddPage("/I Do", "/Resources << /XObject << /I 50 0 R >> >>")
+                    .AddStream(50, "/Subtype /Image /Width 2000000000 /Height 2000000000 /ImageMask true", "")
+                    .Finish()
+                    .Text());
+  EXPECT_THAT(Run("images bad.pdf none").errors, testing::EndsWith("\n1 image can't be exported\n"));
 
   // The output was forgotten.
   EXPECT_EQ(Run("convert a.png b.jpg").status, 1);

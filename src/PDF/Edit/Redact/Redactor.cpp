@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <string>
 
 #include "Common/BitmapCache/RecentlyUsedCache.h"
 #include "Common/Exception.h"
@@ -46,6 +47,18 @@ void RedactPage(const Page& page, PageRedactions& redactions, RedactTraces& trac
   redactions.m_removed = RedactContent(page, regions, traces);
 }
 
+// Content that can't be read whole can't be written anew either, and the user must know where it is.
+void RedactPageOrNameIt(const PDFDoc& doc, std::uint32_t number, PageRedactions& redactions,
+                        RedactTraces& traces) {
+  try {
+    RedactPage(doc.GetPage(number), redactions, traces);
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception& e) {
+    FLX_CHECK(false, "Page " + std::to_string(number) + " can't be redacted: " + e.GetMessage());
+  }
+}
+
 void RemovePage(const Page& page, const Redactor::Appearance& appearance, RedactTraces& traces) {
   traces.GetLeftOut().AddPage(page);
   traces.RemoveAnnotations(page, nullptr);
@@ -80,7 +93,7 @@ void Redactor::Redact(PDFDoc& doc, std::span<const Redaction> redactions, const 
   RedactTraces traces(doc);
   try {
     traces.RemoveAnnotations(annotations);
-    for (auto& [number, lists] : pages) RedactPage(doc.GetPage(number), lists, traces);
+    for (auto& [number, lists] : pages) RedactPageOrNameIt(doc, number, lists, traces);
     if (removes_pages) RemoveOtherPages(doc, pages, appearance, traces);
   } catch (...) {
     // A second try would no longer find what this one has taken off the pages.
