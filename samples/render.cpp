@@ -90,6 +90,7 @@ public:
         m_out(arguments.operands[1]),
         m_format(ChooseFormat(arguments)),
         m_dpi(arguments.Has("--dpi") ? ToNumber(arguments.options.at("--dpi")[0]) : 150) {
+    if (m_pages.empty()) throw std::runtime_error("There are no pages");
     if (m_pages.size() > 1 && m_out != "-" && m_out.find("%d") == m_out.npos)
       throw std::runtime_error("Several pages need %d in the name of the output, for the page number");
     m_progress.SetRange(0, m_pages.size());

@@ -161,6 +161,9 @@ TEST_F(Program, RendersPages) {
   EXPECT_TRUE(Get("render in.pdf - --format bmp --pages 2,1,1-2 --threads 3") ==
               second + first + first + second);
 
+  m_files.Write("empty.pdf", flx::PDF::PagesDoc().Finish().Text());
+  EXPECT_EQ(Run("render empty.pdf no-%d.png").errors, "There are no pages\n");
+
   m_files.Write(
       "flat.pdf",
       flx::PDF::PagesDoc().AddPage("").AddPage("", "/CropBox [0 0 0 0] /MediaBox [0 0 0 0]").Finish().Text());

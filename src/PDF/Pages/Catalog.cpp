@@ -1,5 +1,6 @@
 #include "PDF/Pages/Catalog.h"
 
+#include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Values.h"
@@ -15,7 +16,11 @@ Obj* FindInCatalog(const SDFDoc& doc, SDF::StdName key) { return doc.GetRoot()->
 
 }  // namespace
 
-Obj* IMPL_FLX_PDFDocGetPageTreeRoot(const SDFDoc& doc) { return doc.GetRoot()->Get(SDF::e_Pages).Value(); }
+Obj* IMPL_FLX_PDFDocGetPageTreeRoot(const SDFDoc& doc) {
+  Obj* const root = doc.GetRoot()->Get(SDF::e_Pages).Value();
+  FLX_CHECK(root->IsDict(), "The page tree can't be read");
+  return root;
+}
 
 std::uint32_t IMPL_FLX_PDFDocGetPageCount(const SDFDoc& doc) {
   Obj* const root = IMPL_FLX_PDFDocGetPageTreeRoot(doc);
