@@ -140,9 +140,13 @@ protected:
   // can't be used any more.
   template <class Owned, class... Needed>
   void Renew(std::unique_ptr<Owned> core, const Ref<Needed>&... needed) {
+    Renew(std::move(core), {HolderBase::Of(*needed).GetLifetime()...});
+  }
+  template <class Owned>
+  void Renew(std::unique_ptr<Owned> core, std::initializer_list<LifetimePtr> parents) {
     CheckNotDisposed();
     Core new_core = core.get();
-    LifetimePtr lifetime = MakeLifetime(std::move(core), {HolderBase::Of(*needed).GetLifetime()...});
+    LifetimePtr lifetime = MakeLifetime(std::move(core), parents);
     if (GetLifetime()) GetLifetime()->Close();
     SetLifetime(std::move(lifetime));
     m_core = new_core;

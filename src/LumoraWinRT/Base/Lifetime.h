@@ -50,8 +50,8 @@ public:
   void PinAgain() noexcept { m_pins.fetch_add(s_pin, std::memory_order_relaxed); }
   void Unpin() noexcept;
 
-  // The document that this depends on, or else itself.
-  Lifetime& GetRoot() noexcept { return m_parents.empty() ? *this : m_parents.front()->GetRoot(); }
+  // The document that this depends on, or else itself. One that depends on several stands for them all.
+  Lifetime& GetRoot() noexcept { return m_parents.size() == 1 ? m_parents.front()->GetRoot() : *this; }
 
   // Pins the parents until the core object is gone. Throws when one is closed. Null ones don't count.
   void AddParents(std::initializer_list<LifetimePtr> parents);
@@ -100,6 +100,12 @@ LifetimePtr MakeLifetime(std::unique_ptr<Core> core, std::initializer_list<Lifet
   LifetimePtr lifetime(new LifetimeOf<Core>(std::move(core)));
   lifetime->AddParents(parents);
   return lifetime;
+}
+
+// For what may lead into either of two documents: it ends with the first of them, and keeps both until then.
+inline LifetimePtr Join(const LifetimePtr& first, const LifetimePtr& second) {
+  if (!first || !second || &first->GetRoot() == &second->GetRoot()) return first ? first : second;
+  return MakeLifetime(std::unique_ptr<char>(), {first, second});
 }
 
 inline LifetimePtr::LifetimePtr(Lifetime* lifetime) noexcept : mp_lifetime(lifetime) {

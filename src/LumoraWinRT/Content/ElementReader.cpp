@@ -209,7 +209,10 @@ public:
   void Begin(const Ref<SDF::Obj>& content_stream, const Ref<SDF::Obj>& resource_dict,
              const Ref<PDF::OCG::Context>& context) override {
     // The resources may be another document's.
-    Renew(std::make_unique<Reading>(), content_stream, resource_dict ? resource_dict : content_stream);
+    const LifetimePtr& resources_lifetime =
+        HolderBase::Of(resource_dict ? *resource_dict : *content_stream).GetLifetime();
+    Renew(std::make_unique<Reading>(),
+          {Join(HolderBase::Of(*content_stream).GetLifetime(), resources_lifetime)});
     Call([&](Reading& reading) {
       reading.Begin(Use(content_stream), resource_dict ? Use(resource_dict) : nullptr,
                     context ? &Use(context) : nullptr);

@@ -289,6 +289,24 @@ TEST_F(ElementReaderHostile, DefaultColorSpacesOutliveASave) {
   EXPECT_EQ(ColorSpace::New(indexed)->GetBaseColorSpace()->GetType(), ColorSpaceType::e_device_rgb);
 }
 
+TEST_F(ElementReaderHostile, ResourcesOfAnotherDocumentEndWithIt) {
+  const Ref<PDFDoc> doc = MakeTextPages({""}), other_doc = MakeTextPages({""});
+  const Ref<SDF::Obj> content = doc->GetSDFDoc()->CreateIndirectStream(std::vector<std::uint8_t>{'q'});
+  const Ref<SDF::Obj> resources = other_doc->GetSDFDoc()->CreateIndirectDict();
+  resources->PutDict("ExtGState")->PutDict("G");
+  const Ref<ElementReader> reader = ElementReader::New();
+  reader->Begin(content, resources);
+  const Ref<SDF::Obj> found = reader->GetExtGState("G");
+  EXPECT_TRUE(found->IsDict());
+  // The lock keeps the closed document in memory.
+  other_doc->LockRead();
+  other_doc->Close();
+  EXPECT_EQ(GetFailure([&] { found->IsDict(); }), RO_E_CLOSED);
+  EXPECT_EQ(GetFailure([&] { reader->Next(); }), RO_E_CLOSED);
+  other_doc->UnlockRead();
+  EXPECT_TRUE(content->IsStream());
+}
+
 // The app may take away whatever the content leads to.
 TEST_F(ElementReaderHostile, ErasedObjectsFail) {
   const auto read_form = [](const Ref<PDFDoc>& doc, const Ref<ElementReader>& reader) {
