@@ -56,11 +56,17 @@ FlowTableBuilder::FlowTableBuilder(Word2FlowConverter& word2flow, Layout::iConte
   m_properties = mp_style->m_table;
   if (properties) ApplyTableProperties(*properties, m_properties);
 
-  TableGrid grid(table, ToTwips(word2flow.GetStory().m_content_width));
+  const std::int32_t room = ToTwips(word2flow.GetStory().m_content_width);
+  TableGrid grid(table, room);
   if (grid.HasLostCells()) word2flow.Warn("Cells are left out where a table has more than 1024 columns");
   if (grid.GetRows().empty()) return;
   const bool is_fixed = m_properties.m_has_fixed_layout.value_or(false) && !m_properties.m_is_width_relative;
   if (is_fixed && m_properties.m_width.value_or(0) > 0) grid.ShrinkTo(*m_properties.m_width);
+
+  // Some programs write widths that only count beside each other. Word lets the padding stand out.
+  constexpr std::int32_t whole = 5000;
+  if (m_properties.m_is_width_relative && m_properties.m_width.value_or(whole) <= whole)
+    grid.ShrinkTo(room + *default_cell_margins[Layout::eLeftDir] + *default_cell_margins[Layout::eRightDir]);
 
   const CT::TblPPr* const position = properties ? properties->Child_tblpPr() : nullptr;
   // Text runs only round tables that don't stand in others.
