@@ -142,18 +142,19 @@ struct alignas(64) IsolatedWorker::Desk {
     return (input_size + alignof(Desk) - 1) / alignof(Desk) * alignof(Desk);
   }
   std::uint8_t* GetInput() { return reinterpret_cast<std::uint8_t*>(this + 1); }
-  [[noreturn]] void Serve();
+  void Serve();
 };
 
+// To the first task that fails.
 void IsolatedWorker::Desk::Serve() {
-  for (;;) {
+  for (bool is_done = true; is_done;) {
     for (std::uint32_t seen = state; seen != e_asked; seen = state) WaitWhile(state, seen, nullptr);
     const std::span output(GetInput() + GetRoom(input_size), output_size);
     std::fill(output.begin(), output.end(), std::uint8_t{0});
-    bool is_done = false;
     try {
       is_done = task({GetInput(), input_size}, output);
     } catch (...) {
+      is_done = false;
     }
     SetAndWake(state, is_done ? e_done : e_failed);
   }
@@ -174,6 +175,7 @@ bool IsolatedWorker::Start() {
     close_range(0, ~0U, 0);
     GiveUpRights();
     desk->Serve();
+    return true;
   };
   std::uint8_t result = 0;
   RunChild(serve, s_worker_seconds, result);
