@@ -52,7 +52,7 @@ bool IsImageFile(const SDF::Obj* filter) {
 }
 
 // One seed for each stream of the font, with the entries of its descendant and descriptor beside its own.
-void WriteFontSeeds(const SDF::Obj& font, const std::string& path) {
+void WriteFontSeeds(const SDF::Obj& font, const std::string& name, const std::filesystem::path& folder) {
   const SDF::Obj* const descendants = SDF::FindArray(&font, "DescendantFonts");
   const SDF::Obj* const descendant = descendants ? descendants->GetAt(0) : &font;
   const SDF::Obj* const parts[] = {&font, descendant, SDF::FindDict(descendant, "FontDescriptor")};
@@ -69,10 +69,15 @@ void WriteFontSeeds(const SDF::Obj& font, const std::string& path) {
          {"FontFile", "FontFile2", "FontFile3", "ToUnicode", "Encoding", "CIDToGIDMap"}) {
       const SDF::Obj* const stream = SDF::FindStream(part, role);
       if (!stream || stream->GetRawStreamLength() > largest_seed) continue;
+      const std::string seed = name + "-" + role;
       std::vector<std::uint8_t> data;
       Filters::FilterReader(*stream->GetDecodedStream()).ReadAll(data);
       entries.PutName("Role", role);
-      WriteSeed(path + "-" + role, Join(entries, data));
+      WriteSeed(folder / "fonts" / seed, Join(entries, data));
+      if (!std::string_view(role).starts_with("FontFile")) continue;
+      // An odd first byte says that a font follows.
+      data.insert(data.begin(), 1);
+      WriteSeed(folder / "layout_fonts" / seed, data);
     }
   }
 }
@@ -90,7 +95,7 @@ void TakeApart(const std::string& path, const std::string& name, const std::file
       const SDF::Obj* const object = doc.GetObj(i)->GetDirect();
       if (!object->IsDict() && !object->IsStream()) continue;
       const std::string seed = name + "-" + std::to_string(i);
-      if (SDF::IsNamed(object->FindObj("Type"), "Font")) WriteFontSeeds(*object, folder / "fonts" / seed);
+      if (SDF::IsNamed(object->FindObj("Type"), "Font")) WriteFontSeeds(*object, seed, folder);
       if (const SDF::Obj* const packet = SDF::FindStream(object, "Metadata")) {
         std::vector<std::uint8_t> text;
         Filters::FilterReader(*packet->GetDecodedStream()).ReadAll(text);

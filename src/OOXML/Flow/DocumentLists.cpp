@@ -78,7 +78,7 @@ bool ListDefinition::HasOneLevel() const {
 
 const CT::NumLvl* ListDefinition::FindOverride(const NumberingRef& numbering, std::int32_t level) const {
   if (!numbering.mp_num) return nullptr;
-  for (const ParserBranch* const child : numbering.mp_num->Children())
+  for (const ParserBranch* const child : numbering.mp_num->FirstChildren())
     if (const auto* const found = As<CT::NumLvl>(child); found && found->ilvl.Or(0) == level) return found;
   return nullptr;
 }
@@ -89,7 +89,7 @@ const CT::Lvl* ListDefinition::FindLevel(std::int32_t level) const {
     const CT::NumLvl* const own = FindOverride(numbering, level);
     if (own && own->Child_lvl()) return own->Child_lvl();
     if (!numbering.mp_abstract_num) continue;
-    for (const ParserBranch* const child : numbering.mp_abstract_num->Children())
+    for (const ParserBranch* const child : numbering.mp_abstract_num->FirstChildren())
       if (const auto* const found = As<CT::Lvl>(child); found && found->ilvl.Or(0) == level) return found;
   }
   return nullptr;
@@ -183,7 +183,9 @@ std::string DocumentLists::CountItem(std::int32_t num_id, std::optional<std::int
   if (properties.m_number_format == Token::e_bullet) return properties.m_level_text;
   std::string text;
   const std::string& pattern = properties.m_level_text;
-  for (std::size_t i = 0; i < pattern.size(); ++i) {
+  // Letters of high numbers are long, and a damaged level repeats them in each item.
+  constexpr std::size_t longest = 1000;
+  for (std::size_t i = 0; i < pattern.size() && text.size() < longest; ++i) {
     const bool is_number =
         pattern[i] == '%' && i + 1 < pattern.size() && pattern[i + 1] >= '1' && pattern[i + 1] <= '9';
     if (!is_number) {

@@ -36,6 +36,8 @@ std::optional<std::int32_t> VertAlignOf(Token align) {
 }
 
 void ApplyTabs(const CT::Tabs& tabs, FlowParagraphProperties& into) {
+  // Word has 64, and each paragraph of a style copies them.
+  constexpr std::size_t most_tab_stops = 128;
   const auto leader_of = [](Token leader) {
     switch (leader) {
       case Token::e_dot:
@@ -73,7 +75,8 @@ void ApplyTabs(const CT::Tabs& tabs, FlowParagraphProperties& into) {
         break;
     }
     stop.leader = leader_of(tab.leader);
-    if (tab.pos.given) into.m_tabs[tab.pos.value] = std::move(stop);
+    const bool has_room = into.m_tabs.size() < most_tab_stops || into.m_tabs.contains(tab.pos.value);
+    if (tab.pos.given && has_room) into.m_tabs[tab.pos.value] = std::move(stop);
   }
 }
 
@@ -138,7 +141,7 @@ std::string_view TypefaceOf(const CT::TextFont* font) {
 
 std::string_view FindTypeface(const CT::FontCollection& fonts, std::string_view script) {
   if (script.empty()) return {};
-  for (const ParserBranch* const child : fonts.Children())
+  for (const ParserBranch* const child : fonts.FirstChildren())
     if (const auto* const font = As<CT::SupplementalFont>(child); font && font->script == script)
       return font->typeface;
   return {};

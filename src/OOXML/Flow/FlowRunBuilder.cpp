@@ -12,6 +12,7 @@
 #include "OOXML/Flow/OOXMLDeterminant.h"
 #include "OOXML/Flow/Word2FlowConverter.h"
 #include "OOXML/OOXMLException.h"
+#include "OOXML/Package/DOCXFile.h"
 #include "OOXML/Schema/Schema.h"
 #include "OOXML/Shapes/FlowShapeBuilder.h"
 
@@ -42,6 +43,15 @@ const CT::RPr* FindRunProperties(const ParserBranch& container) {
 }
 
 constexpr std::size_t s_most_open_fields = 64;
+
+void AddInstruction(std::string_view text, OpenField& field) {
+  constexpr std::string_view contents_link = "\"_Toc";
+  // It may have begun in the text before.
+  const std::size_t begin =
+      field.m_instruction.size() - std::min(field.m_instruction.size(), contents_link.size());
+  field.m_instruction += text;
+  field.m_is_contents_link |= field.m_instruction.find(contents_link, begin) != std::string::npos;
+}
 
 bool IsHiding(const OpenField& field) { return !field.m_is_in_result || field.m_hides_result; }
 
@@ -110,7 +120,7 @@ void FlowRunBuilder::BuildRun(const CT::R& run) {
       HandleFieldMark(mark->fldCharType, run_properties);
     } else if (child->GetElementId() == ElementId::e_instrText) {
       if (!fields.empty() && !fields.back().m_is_in_result)
-        fields.back().m_instruction += As<CT::Text>(child)->value;
+        AddInstruction(As<CT::Text>(child)->value, fields.back());
     } else if (IsInHiddenPart()) {
       OpenField& field = fields.back();
       if (field.m_hides_result && child->GetElementId() == ElementId::e_t &&
@@ -306,9 +316,8 @@ FlowRunProperties FlowRunBuilder::ReadProperties(const CT::RPr* run_properties) 
     properties = m_styles.GetCharacterStyle(style->val);
     const std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
     const bool is_contents_link =
-        m_is_contents_link || std::any_of(fields.begin(), fields.end(), [](const OpenField& field) {
-          return field.m_instruction.find("\"_Toc") != std::string::npos;
-        });
+        m_is_contents_link || std::any_of(fields.begin(), fields.end(),
+                                          [](const OpenField& field) { return field.m_is_contents_link; });
     if (is_contents_link) {
       properties.m_color = 0;
       properties.m_underline = false;
@@ -331,6 +340,8 @@ void FlowRunBuilder::AddText(std::string_view text, const FlowRunProperties& pro
 
 void FlowRunBuilder::Flush() {
   if (m_pending_text.empty()) return;
+  constexpr std::uint64_t run_size = 500;
+  m_word2flow.GetPackage().ChargeMemory(run_size + m_pending_text.size());
   Layout::SimpleTextRun& run = m_paragraph.AddTextRun(m_pending_text);
   SetStyle(run, m_pending_properties);
   if (m_fonts.ReplaceSymbols(run.TextStyle(), m_pending_text)) {

@@ -25,6 +25,8 @@ struct OpenField {
   std::string m_instruction;
   // Past the "separate" mark: what comes is the result.
   bool m_is_in_result = false;
+  // It leads from a table of contents to a heading.
+  bool m_is_contents_link = false;
   // The field shows something else in place of its stored result.
   bool m_hides_result = false;
   // Of the run that began the field, then of the first one of its result.

@@ -153,6 +153,9 @@ void Word2FlowConverter::BuildStory(Story& story, Layout::iContentNode& parent) 
 }
 
 void Word2FlowConverter::BuildItem(Layout::iContentNode& parent) {
+  // About what a paragraph takes. Sections build their headers anew, so a small file can have many.
+  constexpr std::uint64_t item_size = 1000;
+  m_package.ChargeMemory(item_size);
   const ParserBranch* const item = mp_story->CurrentItem();
   if (const auto* const paragraph = As<CT::P>(item)) {
     BuildParagraph(*paragraph, parent);

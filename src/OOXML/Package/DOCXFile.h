@@ -61,6 +61,9 @@ public:
   // The same as a whole, or null. It counts towards what the package may take in memory.
   std::unique_ptr<std::vector<std::uint8_t>> ReadRelatedPart(const ParserRoot& root, std::string_view id);
 
+  // Counts what is built of the parts towards the same limit. Throws OOXMLBadDocxException beyond it.
+  void ChargeMemory(std::uint64_t size) { m_budget.Charge(size); }
+
 private:
   const ParserRoot* Load(const std::string& part_name, ParserRoot::FileType type);
   const ParserRoot* LoadDocumentPart(std::string_view type_suffix, ParserRoot::FileType type);

@@ -1,4 +1,6 @@
 #pragma once
+#include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -21,9 +23,18 @@ public:
   ElementId GetElementId() const { return m_element; }
 
   std::span<const ParserBranch* const> Children() const { return {mp_children, m_child_count}; }
-  // The first child of that name, or null. It looks at all children, so keep the result in a loop.
+  // For elements that have some dozens at most, and that much refers to: a file that has a million of them
+  // can't make each reference look at them all.
+  std::span<const ParserBranch* const> FirstChildren() const {
+    return Children().first(std::min<std::size_t>(m_child_count, s_most_properties));
+  }
+  // The first child of that name, or null. What has a name of its own stands before or behind all content,
+  // and is only looked for there.
   const ParserBranch* FindChild(ElementId element) const {
-    for (const ParserBranch* child : Children())
+    for (const ParserBranch* child : FirstChildren())
+      if (child->m_element == element) return child;
+    if (m_child_count <= s_most_properties) return nullptr;
+    for (const ParserBranch* child : Children().last(s_most_properties))
       if (child->m_element == element) return child;
     return nullptr;
   }
@@ -40,6 +51,8 @@ protected:
 
 private:
   friend class TreeBuilder;
+
+  static constexpr std::size_t s_most_properties = 512;
 
   TypeId m_type;
   ElementId m_element;

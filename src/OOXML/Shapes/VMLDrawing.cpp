@@ -215,7 +215,7 @@ VMLDrawing::FittedShape VMLDrawing::FitShape(const CT::vmlShape& element, Point 
     ApplyPaint(fitted.paint, element);
     fitted.commands = GetPreDefShapeCommands(element, size, group);
   }
-  m_shared.m_outline_points += fitted.commands.points.size();
+  m_shared.m_outline_points += fitted.commands.points.size() + fitted.commands.wrap_polygon.size();
   if (m_shared.m_outline_points > s_max_outline_points) {
     m_word2flow.Warn("There are too many outlines, and some are left out");
     fitted.commands.kinds.clear();

@@ -93,8 +93,9 @@ bool FlowTableBuilder::IsIndentOfText() const {
   constexpr int first_without = 15;
   if (m_word2flow.GetStory().GetTableDepth() > 0) return false;
   const CT::Compat* const compat = m_word2flow.GetSettings().Child_compat();
-  for (ChildIterator child = compat ? ChildIterator(*compat) : ChildIterator(); child; child.Next()) {
-    const auto* const setting = child.As<CT::CompatSetting>();
+  if (!compat) return true;
+  for (const ParserBranch* const child : compat->FirstChildren()) {
+    const auto* const setting = As<CT::CompatSetting>(child);
     if (setting && setting->name == "compatibilityMode")
       return ParseDecimalNumber(setting->val).value_or(0) < first_without;
   }

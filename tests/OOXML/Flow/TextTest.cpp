@@ -435,6 +435,25 @@ TEST(FlowTextHostile, BearsFieldsWithoutAnEnd) {
   EXPECT_EQ(std::count(text.begin(), text.end(), 'x'), 20000);
 }
 
+// What many paragraphs refer to doesn't cost each of them its whole length.
+TEST(FlowTextHostile, CutsWhatEachParagraphRepeats) {
+  std::string tabs, levels;
+  for (int i = 0; i < 5000; ++i) {
+    tabs += "<tab val='left' pos='" + std::to_string(i) + "'/>";
+    levels += "%1.";
+  }
+  const Parts parts = {
+      {"styles.xml",
+       "<styles><style type='paragraph' styleId='s'><pPr><tabs>" + tabs + "</tabs></pPr></style></styles>"},
+      {"numbering.xml",
+       "<numbering><abstractNum abstractNumId='1'><lvl ilvl='0'><start val='30000'/><numFmt "
+       "val='upperLetter'/><lvlText val='" +
+           levels + "'/></lvl></abstractNum><num numId='1'><abstractNumId val='1'/></num></numbering>"}};
+  const Text text(Paragraph("", "<pStyle val='s'/><numPr><numId val='1'/></numPr>"), parts);
+  EXPECT_LE(text.Paragraph().GetTabStops().size(), 200U);
+  EXPECT_LE(text.ToString().size(), 3000U);
+}
+
 TEST(FlowTextHostile, EndsWhereContentIsNestedTooDeeply) {
   std::string links;
   for (int i = 0; i < 60; ++i) links += "<hyperlink>" + TextRun("x");

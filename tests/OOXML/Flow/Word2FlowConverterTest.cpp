@@ -310,5 +310,14 @@ TEST(Word2FlowHostile, LeavesOutWhatIsNestedTooDeeply) {
   EXPECT_EQ(conversion.m_run_info.GetSink().GetMessageCount(), 1U);
 }
 
+TEST(Word2FlowHostile, LimitsHowMuchSectionsRepeat) {
+  std::string sections, header;
+  for (int i = 0; i < 2000; ++i) {
+    sections += Paragraph("x", "<sectPr><headerReference type='default' id='header1'/></sectPr>");
+    header += "<p/>";
+  }
+  EXPECT_THROW(Conversion(sections, {{"header1.xml", "<hdr>" + header + "</hdr>"}}), OOXMLBadDocxException);
+}
+
 }  // namespace
 }  // namespace flx::OOXML
