@@ -102,6 +102,7 @@ struct Package::Impl {
   std::map<std::string, Dictionary> dictionaries;
   int open_dictionary_count = 0;
   ColorProfiles profiles;
+  std::map<std::string, std::shared_ptr<const std::vector<std::uint8_t>>> font_data;
   std::map<std::string, XPSFont> fonts;
 };
 
@@ -160,6 +161,14 @@ std::vector<std::uint8_t> Package::ReadFont(std::string_view part_name) {
   const bool is_restored = opc::DeobfuscateFont(font, guid);
   FLX_CHECK(is_restored, "Could not restore font " + std::string(part_name));
   return font;
+}
+
+std::shared_ptr<const std::vector<std::uint8_t>> Package::GetFontData(std::string_view part_name) {
+  using Data = const std::vector<std::uint8_t>;
+  const auto [found, is_new] = mp_impl->font_data.try_emplace(
+      ToLowerName(part_name.substr(0, part_name.find('#'))), std::make_shared<Data>());
+  if (is_new) found->second = std::make_shared<Data>(ReadFont(part_name));
+  return found->second;
 }
 
 const XPSFont& Package::GetFont(const std::string& font_uri) {

@@ -46,6 +46,8 @@ public:
   std::string GetContentType(std::string_view part_name) const;
   // The whole font, no longer disguised; empty when there is no such part. What follows a "#" doesn't count.
   std::vector<std::uint8_t> ReadFont(std::string_view part_name);
+  // The same, kept: the faces of a part share it.
+  std::shared_ptr<const std::vector<std::uint8_t>> GetFontData(std::string_view part_name);
   // The font's measures, read at their first use.
   const XPSFont& GetFont(const std::string& font_uri);
   std::vector<PackageRelationship> GetRelationships(const std::string& part_name);

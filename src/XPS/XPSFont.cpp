@@ -32,13 +32,14 @@ const TT_OS2* GetOS2Table(FT_Face face) {
 
 }  // namespace
 
-XPSFont::XPSFont(Package& package, const std::string& font_uri) {
+XPSFont::XPSFont(Package& package, const std::string& font_uri)
+    : mp_data(std::make_shared<const std::vector<std::uint8_t>>()) {
   const std::size_t hash = font_uri.find('#');
   const char* const face_number = hash == std::string::npos ? nullptr : font_uri.c_str() + hash + 1;
   try {
-    m_data = package.ReadFont(font_uri);
+    mp_data = package.GetFontData(font_uri);
     mp_face = FT::GetGlobalFreeTypeLibrary().OpenMemoryFace(
-        m_data, Common::SaturatedInteger<long>(ParseNumber(face_number)));
+        *mp_data, Common::SaturatedInteger<long>(ParseNumber(face_number)));
   } catch (const Common::Exception& error) {
     package.ReportError(error);
   }

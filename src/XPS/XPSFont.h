@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -17,7 +18,7 @@ public:
   ~XPSFont();
 
   // The whole file; empty when there is none.
-  const std::vector<std::uint8_t>& GetData() const { return m_data; }
+  const std::vector<std::uint8_t>& GetData() const { return *mp_data; }
 
   // 0 for a character that the font lacks.
   std::uint32_t FindGlyph(char32_t character) const;
@@ -27,7 +28,7 @@ public:
   double GetGIDDescender(std::uint32_t glyph) const;
 
 private:
-  std::vector<std::uint8_t> m_data;
+  std::shared_ptr<const std::vector<std::uint8_t>> mp_data;
   FT::FaceHandle mp_face;
 };
 

@@ -62,7 +62,9 @@ BrushUse BrushPainter::Inspect(const xps::Brush* brush) const {
   switch (brush->GetBrushType()) {
     case xps::Brush::e_linear_gradient:
     case xps::Brush::e_radial_gradient: {
-      use.stops = ReadGradientStops(static_cast<const xps::GradientBrush&>(*brush), *m_context.package);
+      const auto& gradient = static_cast<const xps::GradientBrush&>(*brush);
+      if (!gradient.GetKey().empty()) m_context.CountRepeated(gradient.GetGradientStops().size());
+      use.stops = ReadGradientStops(gradient, *m_context.package);
       const std::optional<double> alpha = use.stops.GetCommonAlpha();
       use.needs_mask = !alpha;
       use.opacity *= alpha.value_or(1);
@@ -116,6 +118,7 @@ SDF::Obj* BrushPainter::GetVisualForm(const xps::VisualBrush& brush) {
   const auto found = m_context.visual_forms.find(key);
   if (found != m_context.visual_forms.end()) return found->second;
 
+  m_context.CountRepeated(visual.GetElements().size());
   const NestedLevel nested(m_context);
   Level level(box);
   level.BeginForm(m_context.doc);

@@ -127,11 +127,19 @@ bool ElementConversion::NeedsState(const xps::Element& element) {
   return !element.GetRenderTransform().IsIdentity() || HasClip(element);
 }
 
+void ElementConversion::AssignShape(Shape& shape, const xps::PathGeometry& geometry) {
+  // What isn't on the page itself belongs to a visual.
+  const bool is_resource = !m_has_links || !geometry.GetKey().empty();
+  if (is_resource) m_context.CountRepeated(0);
+  shape.Assign(geometry);
+  if (is_resource) m_context.CountRepeated(shape.fill.points.size() + shape.stroke.points.size());
+}
+
 Place ElementConversion::Enter(const Place& place, const xps::Element& element) {
   const Matrix2D& transform = element.GetRenderTransform();
   if (!transform.IsIdentity()) place.level->Concat(transform);
   if (HasClip(element)) {
-    m_clip.Assign(*element.GetClip());
+    AssignShape(m_clip, *element.GetClip());
     place.level->Clip(m_clip.fill, m_clip.is_non_zero);
   }
   return place.Inside(transform);
@@ -219,7 +227,7 @@ void ElementConversion::PaintElement(const xps::Element& element, const Blend& b
 
 void ElementConversion::ConvertPath(const xps::Path& path) {
   if (!path.GetPathData()) return;
-  m_shape.Assign(*path.GetPathData());
+  AssignShape(m_shape, *path.GetPathData());
   PDF::Rect box;
   if (!m_shape.GetBox(box)) return;
   AddLinkArea(path, box);

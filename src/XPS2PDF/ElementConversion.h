@@ -10,6 +10,7 @@ namespace flx::xps {
 class Element;
 class Glyphs;
 class Path;
+class PathGeometry;
 }  // namespace flx::xps
 
 namespace flx::XPSImport {
@@ -46,6 +47,7 @@ private:
   void ConvertGlyphs(const xps::Glyphs& glyphs);
 
   // Transforms and clips for all up to the next Restore. Answers the place inside.
+  void AssignShape(Shape& shape, const xps::PathGeometry& geometry);
   Place Enter(const Place& place, const xps::Element& element);
   static bool NeedsState(const xps::Element& element);
   void AddLinkArea(const xps::Element& element, const PDF::Rect& box);

@@ -1,17 +1,15 @@
 #pragma once
 #include <array>
+#include <cstddef>
 #include <functional>
 #include <map>
 
+#include "Common/Exception.h"
 #include "XPS2PDF/ColorConversion.h"
 #include "XPS2PDF/GlyphConversion.h"
 #include "XPS2PDF/Gradients.h"
 #include "XPS2PDF/Links.h"
 #include "XPS2PDF/TileBrushes.h"
-
-namespace flx::Common {
-class Exception;
-}
 
 namespace flx::XPSImport {
 class Level;
@@ -20,6 +18,14 @@ class Level;
 struct ImportContext {
   explicit ImportContext(SDF::SDFDoc& target)
       : doc(target), colors(target), gradients(target, colors), glyphs(target), tiles(target) {}
+
+  // Each use of a resource is written out, so a small file can ask for gigabytes. Throws beyond a limit; the
+  // sizes are counts of numbers, stops and elements.
+  void CountRepeated(std::size_t size) {
+    constexpr std::size_t most = 50'000'000;
+    FLX_CHECK(repeated_size <= most, "Too much is drawn from resources");
+    repeated_size += size;
+  }
 
   SDF::SDFDoc& doc;
   xps::Package* package = nullptr;
@@ -34,6 +40,7 @@ struct ImportContext {
   std::map<std::array<double, 5>, SDF::Obj*> visual_forms;
   // Groups, masks and visuals inside each other.
   int open_levels = 0;
+  std::size_t repeated_size = 0;
 };
 
 // Where an element is drawn: its content, and the matrices from the element's space to the content's base and
