@@ -96,6 +96,12 @@ void TakeApart(const std::string& path, const std::string& name, const std::file
       if (!object->IsDict() && !object->IsStream()) continue;
       const std::string seed = name + "-" + std::to_string(i);
       if (SDF::IsNamed(object->FindObj("Type"), "Font")) WriteFontSeeds(*object, seed, folder);
+      if (const SDF::Obj* const content = SDF::FindStream(object, "Contents")) {
+        std::vector<std::uint8_t> text;
+        Filters::FilterReader(*content->GetDecodedStream()).ReadAll(text);
+        if (text.size() > largest_seed) continue;
+        for (const char* const target : {"content", "lists"}) WriteSeed(folder / target / seed, text);
+      }
       if (const SDF::Obj* const packet = SDF::FindStream(object, "Metadata")) {
         std::vector<std::uint8_t> text;
         Filters::FilterReader(*packet->GetDecodedStream()).ReadAll(text);
