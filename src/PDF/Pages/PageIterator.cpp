@@ -1,6 +1,7 @@
 #include "PDF/Pages/PageIterator.h"
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include "Common/Exception.h"
@@ -186,8 +187,35 @@ int PageIterator::GetKidsIndex(int stack_idx) const {
 
 namespace flx::SDF {
 
+namespace {
+
+// Looks for pages that stand inside their parents, and for false counts, but reads few pages for that.
+bool IsPageTreeSound(const Obj* root) {
+  std::unordered_set<const Obj*> seen = {root};
+  std::vector<const Obj*> open = {root};
+  while (!open.empty()) {
+    const Obj* const node = open.back();
+    open.pop_back();
+    const Obj* const kids = node->FindObj(e_Kids);
+    if (!kids || !kids->IsArray()) continue;
+    if (!PDF::HasCrediblePageTreeCount(*node)) return false;
+    for (std::size_t i = 0; i < kids->Size(); ++i)
+      if (!kids->GetAt(i)->IsIndirect()) return false;
+    const bool may_hold_pages_only = PDF::GetPageTreeCount(*node) == kids->Size();
+    for (std::size_t i = 0; i < kids->Size(); ++i) {
+      const Obj* const kid = PDF::FindPageTreeKid(i, *kids);
+      const bool is_node = kid && !PDF::IsPageLeaf(*kid);
+      if (is_node && seen.insert(kid).second) open.push_back(kid);
+      if (!is_node && may_hold_pages_only) break;
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
 // Readers of other makers don't find pages that stand inside their parents, nor those that nobody counts.
-void DocWriter::FindPages() {
+void DocWriter::FindPages(bool needs_order) {
   struct DirectPage {
     std::size_t page_index;
     PDF::KidsIndexEntry place;
@@ -195,6 +223,7 @@ void DocWriter::FindPages() {
   std::vector<DirectPage> direct_pages;
   try {
     Obj* const root = FindDict(FindCatalog(), e_Pages);
+    if (!root || (!needs_order && IsPageTreeSound(root))) return;
     const Obj* last_node = nullptr;
     bool are_counts_credible = true;
     for (PDF::PageIterator page(root, 1); page.GetPageNumber() != 0; ++page) {

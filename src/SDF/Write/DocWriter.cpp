@@ -108,7 +108,7 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
   doc.mp_signatures->BeginSave(m_incremental);
   if (!m_is_empty_update) PrepareTrailerForSave();
   if (!m_writes_all && !m_is_empty_update) FlagDanglingRefs();
-  if (!m_incremental) FindPages();
+  if (!m_incremental) FindPages(m_writes_xref_stream || (flags & SaveLinearized));
   if (flags & SaveLinearized) m_linearized = doc.GetOwner().LinO(*this);
   // Looking for pages may have added objects.
   doc.m_xref.Merge();

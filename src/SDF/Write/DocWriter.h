@@ -78,8 +78,9 @@ private:
   void PrepareCatalog(Obj& catalog);
   void PrepareEncryption(Obj& trailer);
   void CorrectKeyLength(Obj& encrypt_dict, int key_bits);
-  // Also mends the tree that leads to them. Defined with the pages.
-  void FindPages();
+  // Also mends the tree that leads to them. If nobody needs their order, a sound tree is left alone, so that
+  // no page is kept in memory. Defined with the pages.
+  void FindPages(bool needs_order);
   void FlagDanglingRefs();
   Obj* FindCatalog() const;
 
