@@ -90,6 +90,8 @@ private:
 
 DocumentPages::DocumentPages(PDF::PDFDoc& doc, const WebOptions& options) : m_doc(doc), m_options(options) {
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) m_pages.push_back(*page);
+  m_watches = std::vector<SDF::ObjWatch>(m_pages.size());
+  for (std::size_t i = 0; i < m_pages.size(); ++i) m_watches[i].Watch(m_pages[i].GetSDFObj());
   if (options.flatten_content != WebOptions::e_flatten_off) {
     PDF::PageFlattener::Settings settings = GetFlattenerSettings(options);
     if (options.is_compatible) settings.page_list = &m_old_pages;
@@ -106,6 +108,11 @@ DocumentPages::DocumentPages(PDF::PDFDoc& doc, const WebOptions& options) : m_do
 
 DocumentPages::~DocumentPages() = default;
 
+PDF::Page& DocumentPages::FindPage(std::uint32_t number) {
+  FLX_CHECK(!m_watches[number - 1].IsGone(), "The page was deleted before it was converted");
+  return m_pages[number - 1];
+}
+
 // What can't be optimised is written as it is. After a failure, the images stay as they are.
 bool DocumentPages::TryOptimizer(const std::function<bool()>& step) {
   try {
@@ -121,7 +128,7 @@ bool DocumentPages::TryOptimizer(const std::function<bool()>& step) {
 bool DocumentPages::PrepareNext() {
   if (m_prepared_count == m_pages.size())
     return TryOptimizer([this] { return m_optimizer.ProcessNextImage(); });
-  const PDF::Page& page = m_pages[m_prepared_count++];
+  const PDF::Page& page = FindPage(++m_prepared_count);
   const bool is_flattened = mp_flattener && mp_flattener->AnalysePage(page);
   if (m_options.is_prepared) FontWalker(m_optimizer.m_fonts).Read(page);
   TryOptimizer([&] {
@@ -147,7 +154,7 @@ DocumentParts DocumentPages::Begin(pdf2xps::PartSink& sink) {
 }
 
 void DocumentPages::WritePage(std::uint32_t number) {
-  const PDF::Page& page = m_pages[number - 1];
+  PDF::Page& page = FindPage(number);
   if (mp_flattener) mp_flattener->TakePage(page);
   if (!m_options.is_compatible) {
     m_text.BeginPage(page);
@@ -155,10 +162,11 @@ void DocumentPages::WritePage(std::uint32_t number) {
     m_old_pages.push_back(page);
   }
   // What is too much to write is too much to draw.
-  if (!m_converter.ProcessPage(page)) m_pages[number - 1] = PDF::Page();
+  if (!m_converter.ProcessPage(page)) page = PDF::Page();
 }
 
 std::string DocumentPages::MakeText(std::uint32_t page_number) {
+  FindPage(page_number);
   return m_options.is_compatible ? MakeCompatibleTextPart(m_old_pages.at(page_number - 1))
                                  : m_text.MakePart();
 }

@@ -5,6 +5,7 @@
 
 #include "PDF/Edit/Optimize/Optimizer.h"
 #include "PDF2XPS/PDF2XPS.h"
+#include "SDF/ObjWatch.h"
 #include "WebPackage/PageSource.h"
 #include "WebPackage/TextData.h"
 
@@ -33,15 +34,18 @@ public:
   std::string MakeText(std::uint32_t page_number) override;
   std::string MakeAnnotations() override;
   std::string MakeFontInfo() override;
-  PDF::Page GetPage(std::uint32_t number) override { return m_pages[number - 1]; }
+  PDF::Page GetPage(std::uint32_t number) override { return FindPage(number); }
 
 private:
   bool TryOptimizer(const std::function<bool()>& step);
+  // Fails when the app has deleted the page since: it may read the package bit by bit.
+  PDF::Page& FindPage(std::uint32_t number);
 
   PDF::PDFDoc& m_doc;
   const WebOptions& m_options;
   // Those that are there. A damaged page tree may count others.
   std::vector<PDF::Page> m_pages;
+  std::vector<SDF::ObjWatch> m_watches;
   std::uint32_t m_prepared_count = 0;
   PDF::Optimizer m_optimizer;
   bool m_has_optimizer = false;

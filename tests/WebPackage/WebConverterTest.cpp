@@ -10,6 +10,7 @@
 
 #include "../Platform/Scratch.h"
 #include "Common/Crypto/AES.h"
+#include "Common/Exception.h"
 #include "Filters/Bytes.h"
 #include "Filters/Codecs/Flate.h"
 #include "Filters/IO/ExtBufInputFilter.h"
@@ -256,6 +257,17 @@ TEST(WebConverterHostile, ConvertsThePagesThatAreThere) {
   const Parts parts = ReadParts(archive);
   EXPECT_TRUE(parts.contains("thumbs/1.jpg"));
   EXPECT_FALSE(parts.contains("pages/2.xaml"));
+}
+
+// The app may change the document before it reads the rest.
+TEST(WebConverterHostile, FailsForPagesThatWereDeleted) {
+  SDF::PDFFile file;
+  file.Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+      .Add(2, "<< /Type /Pages /Kids [<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] >>] /Count 1 >>");
+  PDF::PDFDoc doc(file.AddXRef("/Root 1 0 R").Bytes());
+  WebPackageStream stream(doc, {});
+  doc.GetSDFDoc().GetObj(2)->Erase("Kids");
+  EXPECT_THROW(ReadAll(stream), Common::Exception);
 }
 
 // But for the fonts, whose names are random and are the keys that disguise them.
