@@ -207,6 +207,39 @@ bool IsKnown(HResult failure) {
   return failure >> 16 == 0xA0BC || known.contains(failure);
 }
 
+// Those that are there. A page tree that other calls damaged may count others.
+int CountPages(const Ref<PDF::PDFDoc>& doc) {
+  int count = 0;
+  for (const Ref<PDF::PageIterator> page = doc->GetPageIterator(); page->HasNext(); page->Next()) ++count;
+  return count;
+}
+
+// Saves a document in one of the ways, and opens what was written. Null when there is nothing to save.
+Ref<PDF::PDFDoc> SaveAndOpen(Desk& desk, const Ref<PDF::PDFDoc>& doc) {
+  static constexpr std::array<std::uint32_t, 6> flags = {0, 1, 2, 4, 16, 32};
+  const std::uint32_t flag = flags[desk.Pick(0, flags.size() - 1)];
+  const String path = "saved.pdf";
+  const Ref<IRandomAccessStream> stream = InMemoryRandomAccessStream::New();
+  const int way = desk.Pick(0, 3);
+  Ref<Buffer> buffer;
+  String password;
+  try {
+    if (const Ref<SDF::SecurityHandler> handler = doc->GetSecurityHandler())
+      password = handler->GetUserPassword();
+    if (way == 0) buffer = doc->SaveToBufferAsync(flag)->Get();
+    if (way == 1) doc->SaveCopyAsync(stream, flag)->Get();
+    if (way >= 2) doc->SaveAsync(path, flag)->Get();
+    if (way == 3) doc->SaveAsync()->Get();
+  } catch (const Exception&) {
+    return nullptr;
+  }
+  const Ref<PDF::PDFDoc> saved = way == 0   ? PDF::PDFDoc::New(buffer)
+                                 : way == 1 ? PDF::PDFDoc::New(stream)
+                                            : PDF::PDFDoc::New(path);
+  // The handler may have been given others since.
+  return saved->IsEncrypted() && !saved->InitStdSecurityHandler(password) ? nullptr : saved;
+}
+
 struct RandomCallsHostile : LibraryTest {
   RandomCallsHostile() { std::filesystem::current_path(m_scratch.Path("")); }
   ~RandomCallsHostile() override { std::filesystem::current_path(m_old_folder); }
@@ -225,6 +258,7 @@ struct RandomCallsHostile : LibraryTest {
       if (is_closing && step % 150 == 149)
         if (const Ref<PDF::PDFDoc> doc = desk.Find<PDF::PDFDoc>())
           closer = std::jthread([=] { doc->Close(); });
+      if (step % 100 == 99) CheckSave(desk, seed, step);
       const MemberCall& call = m_members[desk.Pick(0, static_cast<int>(m_members.size()) - 1)];
       if (is_shown) std::cerr << seed << ' ' << step << ' ' << call.name << std::endl;
       try {
@@ -240,6 +274,20 @@ struct RandomCallsHostile : LibraryTest {
                  m_rounds = GetNumber("RANDOM_CALLS_ROUNDS", 4);
 
 private:
+  // Whatever was done to the document, its file must have all pages.
+  static void CheckSave(Desk& desk, unsigned seed, int step) {
+    const Ref<PDF::PDFDoc> doc = desk.Find<PDF::PDFDoc>();
+    int page_count = 0;
+    if (!doc || GetFailure([&] { page_count = CountPages(doc); }) != S_OK) return;
+    try {
+      if (const Ref<PDF::PDFDoc> saved = SaveAndOpen(desk, doc)) {
+        EXPECT_EQ(CountPages(saved), page_count) << seed << " at " << step;
+      }
+    } catch (const Exception& failure) {
+      ADD_FAILURE() << seed << " at " << step << ": " << failure.what();
+    }
+  }
+
   const flx::Scratch m_scratch;
   const std::filesystem::path m_old_folder = std::filesystem::current_path();
   const MemberList m_members = ListMembers();
