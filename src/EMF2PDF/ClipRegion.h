@@ -26,7 +26,7 @@ public:
   void Take(std::size_t point_count);
 
 private:
-  std::size_t m_left = 50'000'000;
+  std::size_t m_left = 20'000'000;
 };
 
 // A region of the form, or "none", which doesn't limit anything. A value: copies share their polygons.

@@ -194,7 +194,9 @@ MetafileFonts::MetafileFonts(SDF::SDFDoc& doc) : m_doc(doc) {}
 MetafileFonts::~MetafileFonts() = default;
 
 MetafileFont& MetafileFonts::Find(const LogFont& log_font, bool has_glyph_indices) {
-  const std::string name = GetFaceName(log_font);
+  // Each is sought among the installed ones, which takes time. Beyond this, further names don't count.
+  constexpr std::size_t most_fonts = 1000;
+  const std::string name = m_fonts.size() < most_fonts ? GetFaceName(log_font) : "Arial";
   const std::string key =
       name + (log_font.weight >= s_semibold ? ",b" : ",") + (log_font.is_italic ? "i" : "") +
       (log_font.char_set == s_symbol_char_set ? "s" : "") + (has_glyph_indices ? "g" : "");

@@ -96,5 +96,17 @@ TEST(MetafileText, StandsWhereTheRecordsSay) {
   }
 }
 
+// Each font is sought among the installed ones, and a record that names another takes some bytes only.
+TEST(MetafileTextHostile, SeeksFontsOnlySoOften) {
+  std::string records;
+  for (int i = 0; i < 1500; ++i) {
+    const std::string number = std::to_string(i);
+    records += SelectFont(-8, 0, u"Font " + std::u16string(number.begin(), number.end())) + Text(0, 0, "a");
+  }
+  DrawnMetafile drawing(MakeEMF(records));
+  EXPECT_EQ(drawing.skipped_count, 0U);
+  EXPECT_LE(drawing.form->FindObj("Resources")->FindObj("Font")->Size(), 1100U);
+}
+
 }  // namespace
 }  // namespace flx::PDF::EMF
