@@ -17,6 +17,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/Read/FileStream.h"
 #include "SDF/Security/SecurityManager.h"
+#include "SDF/Values.h"
 
 namespace folivex::Internal {
 
@@ -119,7 +120,15 @@ public:
   }
   String GetFileName() override { return CallImpl(&flx::SDF::DocImpl::GetFileName); }
   void Swap(std::uint32_t obj_num1, std::uint32_t obj_num2) override {
-    CallImpl([=](flx::SDF::DocImpl& doc) { doc.Swap(obj_num1, obj_num2); });
+    CallImpl([=](flx::SDF::DocImpl& doc) {
+      // Other objects are found in these streams by their numbers.
+      for (const std::uint32_t number : {obj_num1, obj_num2}) {
+        const flx::SDF::Obj* const obj = doc.GetObj(number);
+        FLX_CHECK(!obj || !obj->IsStream() || !flx::SDF::IsNamed(obj->FindObj(flx::SDF::e_Type), "ObjStm"),
+                  "Object streams can't be swapped");
+      }
+      doc.Swap(obj_num1, obj_num2);
+    });
   }
 
   using ObjMaker::CreateIndirectString;

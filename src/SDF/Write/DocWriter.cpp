@@ -279,6 +279,8 @@ std::vector<ObjStream> DocWriter::AssembleObjectStreams() {
 // --- Writing
 
 void DocWriter::CopyInput(Filters::Filter& output) const {
+  // An app may have emptied the stream that it comes from, and an update alone is no document.
+  FLX_CHECK(m_doc.m_xref.GetLastXRefOffset() <= m_doc.GetFileSize(), "The file of the document was cut off");
   const std::unique_ptr<Filters::Filter> input = m_doc.CreateInputIterator();
   input->Seek(0, Filters::Filter::e_begin);
   Filters::FilterReader reader(*input);

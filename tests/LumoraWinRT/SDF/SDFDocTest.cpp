@@ -103,6 +103,20 @@ TEST_F(SDFDocs, ShareObjectsWithTheirDocument) {
   EXPECT_EQ(GetFailure([&] { imported->GetType(); }), RO_E_CLOSED);
 }
 
+// Objects are found in them by their numbers.
+TEST_F(SDFDocs, KeepTheNumbersOfObjectStreams) {
+  const Ref<SDFDoc> doc = SDFDoc::New(SDFDoc::New(GetTwoPages())->SaveAsync(0, "")->Get());
+  int stream_count = 0;
+  for (std::uint32_t number = 1; number < doc->GetXRefSize(); ++number) {
+    const Ref<Obj> obj = doc->GetObj(number);
+    const Ref<Obj> type = obj && obj->IsStream() ? obj->FindObj("Type") : nullptr;
+    if (!type || type->GetName() != "ObjStm") continue;
+    ++stream_count;
+    EXPECT_NE(GetFailure([&] { doc->Swap(number, doc->GetTrailer()->FindObj("Root")->GetObjNum()); }), S_OK);
+  }
+  EXPECT_GT(stream_count, 0);
+}
+
 TEST_F(SDFDocThreads, LockLevelsOutliveClose) {
   const Ref<SDFDoc> doc = SDFDoc::New(GetTwoPages());
   const auto get_message = [](const auto& call) {
