@@ -25,19 +25,19 @@ extern "C" std::size_t LLVMFuzzerMutate(std::uint8_t* bytes, std::size_t size, s
 
 namespace {
 
-constexpr std::size_t max_choices = 64;
+constexpr std::size_t s_max_choices = 64;
 
 // Documents are long, and most of their bytes matter less than what is done to them.
 std::size_t Mutate(std::uint8_t* input, std::size_t size, std::size_t max_size, unsigned seed) {
-  if (size < 2 * max_choices || seed % 3 == 0) return LLVMFuzzerMutate(input, size, max_size);
-  const std::size_t document = size - max_choices;
-  return document + LLVMFuzzerMutate(input + document, max_choices, max_choices);
+  if (size < 2 * s_max_choices || seed % 3 == 0) return LLVMFuzzerMutate(input, size, max_size);
+  const std::size_t document = size - s_max_choices;
+  return document + LLVMFuzzerMutate(input + document, s_max_choices, s_max_choices);
 }
 
 class Editor {
 public:
   Editor(std::span<const std::uint8_t> input)
-      : m_doc(input), m_source(input), m_choices(input.last(std::min(input.size(), max_choices))) {}
+      : m_doc(input), m_source(input), m_choices(input.last(std::min(input.size(), s_max_choices))) {}
 
   PDFDoc& GetDoc() { return m_doc; }
   bool IsDone() const { return m_choices.empty(); }

@@ -27,7 +27,7 @@ namespace {
 namespace SDF = flx::SDF;
 namespace Filters = flx::Filters;
 
-constexpr std::uint64_t largest_seed = 20000;
+constexpr std::uint64_t s_largest_seed = 20000;
 
 void WriteSeed(const std::filesystem::path& path, std::span<const std::uint8_t> bytes) {
   std::filesystem::create_directories(path.parent_path());
@@ -68,7 +68,7 @@ void WriteFontSeeds(const SDF::Obj& font, const std::string& name, const std::fi
     for (const char* const role :
          {"FontFile", "FontFile2", "FontFile3", "ToUnicode", "Encoding", "CIDToGIDMap"}) {
       const SDF::Obj* const stream = SDF::FindStream(part, role);
-      if (!stream || stream->GetRawStreamLength() > largest_seed) continue;
+      if (!stream || stream->GetRawStreamLength() > s_largest_seed) continue;
       const std::string seed = name + "-" + role;
       std::vector<std::uint8_t> data;
       Filters::FilterReader(*stream->GetDecodedStream()).ReadAll(data);
@@ -85,7 +85,7 @@ void WriteFontSeeds(const SDF::Obj& font, const std::string& name, const std::fi
 void WriteXFDFSeed(const SDF::SDFDoc& doc, const std::filesystem::path& path) {
   const std::string xfdf = flx::PDF::IMPL_FLX_PDFDocFDFExtract(doc, flx::PDF::e_both).SaveAsXFDF();
   const bool has_data = xfdf.find("<fields>") != xfdf.npos || xfdf.find("<annots>") != xfdf.npos;
-  if (has_data && xfdf.size() <= largest_seed) WriteSeed(path, flx::Common::AsBytes(xfdf));
+  if (has_data && xfdf.size() <= s_largest_seed) WriteSeed(path, flx::Common::AsBytes(xfdf));
 }
 
 void TakeApart(const std::string& path, const std::string& name, const std::filesystem::path& folder) {
@@ -99,19 +99,19 @@ void TakeApart(const std::string& path, const std::string& name, const std::file
       if (const SDF::Obj* const content = SDF::FindStream(object, "Contents")) {
         std::vector<std::uint8_t> text;
         Filters::FilterReader(*content->GetDecodedStream()).ReadAll(text);
-        if (text.size() > largest_seed) continue;
+        if (text.size() > s_largest_seed) continue;
         for (const char* const target : {"content", "lists"}) WriteSeed(folder / target / seed, text);
       }
       if (const SDF::Obj* const packet = SDF::FindStream(object, "Metadata")) {
         std::vector<std::uint8_t> text;
         Filters::FilterReader(*packet->GetDecodedStream()).ReadAll(text);
-        if (text.size() <= largest_seed) WriteSeed(folder / "metadata" / seed, text);
+        if (text.size() <= s_largest_seed) WriteSeed(folder / "metadata" / seed, text);
       }
       const bool is_function = object->FindObj("FunctionType") != nullptr;
       std::vector<std::uint8_t> data;
       const SDF::Obj* dict = object;
       if (const auto* const stream = dynamic_cast<const SDF::Stream*>(object)) {
-        if (stream->GetRawStreamLength() > largest_seed || !(is_function || stream->FindObj("Filter")))
+        if (stream->GetRawStreamLength() > s_largest_seed || !(is_function || stream->FindObj("Filter")))
           continue;
         Filters::FilterReader(*stream->GetRawStream(true)).ReadAll(data);
         dict = &stream->GetDict();
@@ -137,7 +137,7 @@ void TakeApartWordDocument(const std::string& path, const std::string& name,
     std::vector<std::uint8_t> text;
     if (const auto stream = package.GetEntryStreamByName("word/" + std::string(part) + ".xml"))
       Filters::FilterReader(*stream).ReadAll(text);
-    if (!text.empty() && text.size() <= largest_seed) {
+    if (!text.empty() && text.size() <= s_largest_seed) {
       WriteSeed(folder / "word_parts" / (name + "-" + std::string(part).substr(0, 5)), text);
       texts.append(text.begin(), text.end());
     }
@@ -145,7 +145,7 @@ void TakeApartWordDocument(const std::string& path, const std::string& name,
   }
   const std::filesystem::path seed = folder / "word_documents" / name;
   WriteSeed(seed, flx::Common::AsBytes(texts));
-  if (std::filesystem::file_size(path) > largest_seed) return;
+  if (std::filesystem::file_size(path) > s_largest_seed) return;
   std::vector<std::uint8_t> bytes;
   Filters::StdFile::FileIntoBuffer(path, bytes);
   WriteSeed(seed.string() + "-package", bytes);
@@ -158,10 +158,10 @@ void TakeApartXPSPackage(const std::string& path, const std::string& name,
   for (const auto& page : package.GetPageContents()) {
     std::vector<std::uint8_t> text;
     if (const auto stream = package.GetPart(page.source)) Filters::FilterReader(*stream).ReadAll(text);
-    if (text.size() <= largest_seed)
+    if (text.size() <= s_largest_seed)
       WriteSeed(folder / "xps" / (name + "-" + std::to_string(++number)), text);
   }
-  if (std::filesystem::file_size(path) > largest_seed) return;
+  if (std::filesystem::file_size(path) > s_largest_seed) return;
   std::vector<std::uint8_t> bytes;
   Filters::StdFile::FileIntoBuffer(path, bytes);
   WriteSeed(folder / "xps" / name, bytes);
@@ -176,7 +176,7 @@ int main(int argc, char** argv) {
     if (path.extension() == ".emf" || path.extension() == ".wmf") {
       std::vector<std::uint8_t> bytes;
       Filters::StdFile::FileIntoBuffer(path.string(), bytes);
-      if (bytes.size() <= largest_seed) WriteSeed(folder / "metafiles" / name, bytes);
+      if (bytes.size() <= s_largest_seed) WriteSeed(folder / "metafiles" / name, bytes);
       continue;
     }
     if (path.extension() == ".docx" || path.extension() == ".xps") {
@@ -187,7 +187,7 @@ int main(int argc, char** argv) {
       }
       continue;
     }
-    if (std::filesystem::file_size(path) <= 5 * largest_seed) {
+    if (std::filesystem::file_size(path) <= 5 * s_largest_seed) {
       for (const char* const target : {"documents", "saving", "editing", "rendering", "annotations"}) {
         std::filesystem::create_directories(folder / target);
         std::filesystem::copy_file(path, folder / target / name,

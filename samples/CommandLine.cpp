@@ -10,7 +10,7 @@
 
 namespace {
 
-const std::vector<const char*> common_options = {"--password TEXT", "--password-file FILE"};
+const std::vector<const char*> s_common_options = {"--password TEXT", "--password-file FILE"};
 
 void PrintHelp(std::FILE* out, const std::vector<Command>& shown) {
   const char* start = "usage:";
@@ -24,7 +24,7 @@ void PrintHelp(std::FILE* out, const std::vector<Command>& shown) {
     start = "";
   }
   std::fputs(shown.size() > 1 ? "Each also takes" : "It also takes", out);
-  for (const char* option : common_options) std::fprintf(out, " [%s]", option);
+  for (const char* option : s_common_options) std::fprintf(out, " [%s]", option);
   std::fputs(". Operands that begin with -- go behind a lone --.\n", out);
 }
 
@@ -36,7 +36,7 @@ const Command& FindCommand(const std::string& name, const std::vector<Command>& 
 }
 
 std::size_t CountValues(const std::string& option, const Command& command) {
-  for (const auto* options : {&command.options, &common_options}) {
+  for (const auto* options : {&command.options, &s_common_options}) {
     for (const char* known : *options) {
       const std::vector<std::string> words = Split(known, ' ');
       if (words[0] == option) return words.size() - 1;

@@ -37,7 +37,7 @@ void WriteXps(const std::string& path, PDFDoc& doc, bool is_open_xps) {
                            [](const std::string& message) { std::fprintf(stderr, "%s\n", message.c_str()); });
 }
 
-const Writer writers[] = {
+const Writer s_writers[] = {
     {".pdf", [](const std::string& path, PDFDoc& doc) { SaveTo(path, doc, 0); }},
     {".xps", [](const std::string& path, PDFDoc& doc) { WriteXps(path, doc, false); }},
     {".oxps", [](const std::string& path, PDFDoc& doc) { WriteXps(path, doc, true); }},
@@ -45,7 +45,7 @@ const Writer writers[] = {
 };
 
 const Writer& FindWriter(const std::string& output) {
-  for (const Writer& writer : writers) {
+  for (const Writer& writer : s_writers) {
     if (HasExtension(GetExtension(ToPath(output)), {writer.extension})) return writer;
   }
   throw std::runtime_error(output +

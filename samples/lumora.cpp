@@ -20,7 +20,7 @@ void StartApp(const Arguments& /*checked*/) {
   throw std::runtime_error("This command needs " + app + ", which can't be started");
 }
 
-const std::vector<Command> commands = {
+const std::vector<Command> s_commands = {
     {"info", "[FILE]", {}, ShowInfo},
     {"render",
      "IN OUT",
@@ -56,8 +56,8 @@ const std::vector<Command> commands = {
     {"convert", "FILE... OUT", {}, Convert},
     {"images", "IN FOLDER", {}, ExportImages},
     {"pdfa", "FILE 1a|1b|2a|2b|2u|3a|3b|3u", {"--convert OUT"}, CheckPDFA},
-    {"print", "FILE", print_options, StartApp},
-    {"show", "FILE|URL", show_options, StartApp},
+    {"print", "FILE", s_print_options, StartApp},
+    {"show", "FILE|URL", s_show_options, StartApp},
     {"sign", "IN OUT KEY.p12", {"--key-password-file FILE"}, Sign},
 };
 
@@ -71,5 +71,5 @@ int main(int argc, char** argv) {
   // Commands are short-lived, so new streams can wait in memory.
   flx::SDF::DocImpl::SetDiskCachingEnabledByDefault(false);
   all_arguments = argv;
-  return RunProgram(argc, argv, commands);
+  return RunProgram(argc, argv, s_commands);
 }

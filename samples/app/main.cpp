@@ -25,6 +25,6 @@ void RunForUsers(const Arguments& arguments) {
 int main(int argc, char** argv) {
   folivex::Lumora::Initialize();
   return RunProgram(argc, argv,
-                    {{"print", "FILE", print_options, RunForUsers<Print>},
-                     {"show", "FILE|URL", show_options, RunForUsers<Show>}});
+                    {{"print", "FILE", s_print_options, RunForUsers<Print>},
+                     {"show", "FILE|URL", s_show_options, RunForUsers<Show>}});
 }

@@ -18,7 +18,7 @@ namespace {
 
 using namespace std::string_view_literals;
 
-constexpr double centimeters_per_inch = 0.39;
+constexpr double s_centimeters_per_inch = 0.39;
 
 struct Resolution {
   double x = 0, y = 0;
@@ -75,7 +75,7 @@ public:
       }
     }
     if (unit == 3)
-      return Resolution{resolution.x / centimeters_per_inch, resolution.y / centimeters_per_inch};
+      return Resolution{resolution.x / s_centimeters_per_inch, resolution.y / s_centimeters_per_inch};
     return resolution;
   }
 
@@ -116,7 +116,7 @@ std::optional<Resolution> ReadExifResolution(std::span<const std::uint8_t> file)
 Resolution ReadDensity(const jpeg_decompress_struct& jpeg) {
   // Unit 0 gives only the shape of the pixels.
   if (jpeg.density_unit == 0 || jpeg.X_density == 0 || jpeg.Y_density == 0) return {96, 96};
-  const double unit = jpeg.density_unit == 2 ? centimeters_per_inch : 1;
+  const double unit = jpeg.density_unit == 2 ? s_centimeters_per_inch : 1;
   return {jpeg.X_density / unit, jpeg.Y_density / unit};
 }
 

@@ -22,21 +22,21 @@ namespace {
 #define __has_feature(feature) 0
 #endif
 #if defined(__SANITIZE_ADDRESS__) || __has_feature(address_sanitizer)
-constexpr std::size_t largest_block = 0;
+constexpr std::size_t s_largest_block = 0;
 #else
-constexpr std::size_t largest_block = 128;
+constexpr std::size_t s_largest_block = 128;
 #endif
-constexpr std::size_t granule = 8;
-constexpr std::size_t class_count = largest_block / granule + 1;
-constexpr std::size_t blocks_per_list = 256;
+constexpr std::size_t s_granule = 8;
+constexpr std::size_t s_class_count = s_largest_block / s_granule + 1;
+constexpr std::size_t s_blocks_per_list = 256;
 // Small documents need few blocks of each size.
-constexpr std::size_t blocks_in_first_list = 32;
+constexpr std::size_t s_blocks_in_first_list = 32;
 
 struct FreeBlock {
   FreeBlock* next;
 };
 
-std::size_t GetClass(std::size_t size) { return (size + granule - 1) / granule; }
+std::size_t GetClass(std::size_t size) { return (size + s_granule - 1) / s_granule; }
 
 // Memory that is never given back. Pages cost less when the system hands over many at once, so the slabs grow
 // with the pool.
@@ -51,7 +51,7 @@ public:
 private:
   void AddSlab() {
     constexpr std::size_t smallest = 64 << 10, largest = 2 << 20;
-    static_assert(largest_block * blocks_per_list <= smallest);
+    static_assert(s_largest_block * s_blocks_per_list <= smallest);
     const std::size_t size = std::clamp(std::bit_floor(m_total_size / 8), smallest, largest);
     void* const slab = Platform::MapDenseMemory(size);
     if (!slab) throw std::bad_alloc();
@@ -79,10 +79,10 @@ public:
       lists.pop_back();
       return list;
     }
-    const std::size_t block_size = size_class * granule,
+    const std::size_t block_size = size_class * s_granule,
                       block_count =
-                          std::min(blocks_in_first_list << m_list_counts[size_class], blocks_per_list);
-    if (block_count < blocks_per_list) ++m_list_counts[size_class];
+                          std::min(s_blocks_in_first_list << m_list_counts[size_class], s_blocks_per_list);
+    if (block_count < s_blocks_per_list) ++m_list_counts[size_class];
     std::byte* const memory = m_slabs.Take(block_size * block_count);
     lock.unlock();
     FreeBlock* list = nullptr;
@@ -93,9 +93,9 @@ public:
 private:
   std::mutex m_mutex;
   Slabs m_slabs;
-  std::array<std::vector<FreeBlock*>, class_count> m_lists;
+  std::array<std::vector<FreeBlock*>, s_class_count> m_lists;
   // Of the short ones.
-  std::array<unsigned, class_count> m_list_counts = {};
+  std::array<unsigned, s_class_count> m_list_counts = {};
 };
 
 SharedLists& GetSharedLists() {
@@ -113,15 +113,15 @@ struct ThreadLists {
     // A full list kept back, so that a thread at the edge doesn't exchange lists all the time.
     FreeBlock* spare;
   };
-  Class classes[class_count];
+  Class classes[s_class_count];
   bool is_returning;
 };
-thread_local constinit ThreadLists thread_lists{};
+thread_local constinit ThreadLists s_thread_lists{};
 
 struct ReturnLists {
   ~ReturnLists() {
-    for (std::size_t i = 0; i < class_count; ++i) {
-      ThreadLists::Class& own = thread_lists.classes[i];
+    for (std::size_t i = 0; i < s_class_count; ++i) {
+      ThreadLists::Class& own = s_thread_lists.classes[i];
       if (own.blocks) GetSharedLists().Put(i, own.blocks);
       if (own.spare) GetSharedLists().Put(i, own.spare);
       own = {};
@@ -131,15 +131,15 @@ struct ReturnLists {
 
 void ReturnListsAtThreadEnd() {
   thread_local const ReturnLists return_lists;
-  thread_lists.is_returning = true;
+  s_thread_lists.is_returning = true;
 }
 
 void* Allocate(ThreadLists::Class& own, std::size_t size_class) {
   if (!own.blocks) {
-    if (!thread_lists.is_returning) ReturnListsAtThreadEnd();
+    if (!s_thread_lists.is_returning) ReturnListsAtThreadEnd();
     own.blocks = own.spare ? own.spare : GetSharedLists().Take(size_class);
     own.spare = nullptr;
-    own.count = blocks_per_list;
+    own.count = s_blocks_per_list;
   }
   FreeBlock* const block = own.blocks;
   own.blocks = block->next;
@@ -148,8 +148,8 @@ void* Allocate(ThreadLists::Class& own, std::size_t size_class) {
 }
 
 void Free(ThreadLists::Class& own, std::size_t size_class, void* memory) {
-  if (own.count == blocks_per_list) {
-    if (!thread_lists.is_returning) ReturnListsAtThreadEnd();
+  if (own.count == s_blocks_per_list) {
+    if (!s_thread_lists.is_returning) ReturnListsAtThreadEnd();
     if (own.spare) GetSharedLists().Put(size_class, own.spare);
     own.spare = own.blocks;
     own.blocks = nullptr;
@@ -162,17 +162,17 @@ void Free(ThreadLists::Class& own, std::size_t size_class, void* memory) {
 }  // namespace
 
 void* Obj::operator new(std::size_t size) {
-  if (size > largest_block) return ::operator new(size);
+  if (size > s_largest_block) return ::operator new(size);
   const std::size_t size_class = GetClass(size);
-  return Allocate(thread_lists.classes[size_class], size_class);
+  return Allocate(s_thread_lists.classes[size_class], size_class);
 }
 
 void Obj::operator delete(void* memory, std::size_t size) {
   if (!memory) return;
   ObjWatch::MarkGone(memory);
-  if (size > largest_block) return ::operator delete(memory);
+  if (size > s_largest_block) return ::operator delete(memory);
   const std::size_t size_class = GetClass(size);
-  Free(thread_lists.classes[size_class], size_class, memory);
+  Free(s_thread_lists.classes[size_class], size_class, memory);
 }
 
 }  // namespace flx::SDF

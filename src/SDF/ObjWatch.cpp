@@ -8,11 +8,11 @@ namespace {
 
 // Watches come and go with the objects of apps, and objects with watches are seldom deleted, so few wait
 // here.
-constinit std::mutex watch_mutexes[64];
+constinit std::mutex s_watch_mutexes[64];
 
 std::mutex& GetMutex(const void* obj) {
   // One mutex for all objects of a list.
-  return watch_mutexes[reinterpret_cast<std::uintptr_t>(obj) / 16 % std::size(watch_mutexes)];
+  return s_watch_mutexes[reinterpret_cast<std::uintptr_t>(obj) / 16 % std::size(s_watch_mutexes)];
 }
 
 }  // namespace

@@ -8,13 +8,13 @@ namespace flx::SDF {
 
 namespace {
 
-constexpr std::string_view names[] = {
+constexpr std::string_view s_names[] = {
 #define FLX_STD_NAME(name, text) text,
 #include "SDF/StdNames.inc"
 #undef FLX_STD_NAME
 };
-constexpr std::size_t name_count = std::size(names);
-static_assert(std::is_sorted(std::begin(names), std::end(names)));
+constexpr std::size_t s_name_count = std::size(s_names);
+static_assert(std::is_sorted(std::begin(s_names), std::end(s_names)));
 
 // All texts one after the other, each with its NUL.
 constexpr char texts[] =
@@ -24,19 +24,19 @@ constexpr char texts[] =
     ;
 
 constexpr auto offsets = [] {
-  std::array<std::uint16_t, name_count> result{};
-  for (std::size_t i = 1; i < name_count; ++i)
-    result[i] = static_cast<std::uint16_t>(result[i - 1] + names[i - 1].size() + 1);
+  std::array<std::uint16_t, s_name_count> result{};
+  for (std::size_t i = 1; i < s_name_count; ++i)
+    result[i] = static_cast<std::uint16_t>(result[i - 1] + s_names[i - 1].size() + 1);
   return result;
 }();
 
-constexpr std::size_t longest_name = 25;
-constexpr std::size_t slot_count = 1491;
+constexpr std::size_t s_longest_name = 25;
+constexpr std::size_t s_slot_count = 1491;
 
 // Found by gperf 3.1 (-m 50 -k 1,3,5,9,'$') for the names. After a change to them run it again; the check of
 // the slots below tells when it is due.
-constexpr unsigned first_value = 32;
-constexpr std::uint16_t values[] = {
+constexpr unsigned s_first_value = 32;
+constexpr std::uint16_t s_values[] = {
     7,    1491, 1491, 1491, 1491, 1491, 1491, 1491, 1491, 1491, 1491, 1491, 1491, 5,    1491, 1491,
     6,    121,  118,  12,   5,    11,   1491, 1491, 1491, 9,    1491, 1491, 5,    1491, 1491, 1491,
     1491, 592,  267,  279,  332,  524,  353,  321,  69,   357,  5,    54,   77,   240,  44,   242,
@@ -46,8 +46,9 @@ constexpr std::uint16_t values[] = {
 };
 
 constexpr std::size_t GetValue(unsigned index) {
-  return index >= first_value && index - first_value < std::size(values) ? values[index - first_value]
-                                                                         : slot_count;
+  return index >= s_first_value && index - s_first_value < std::size(s_values)
+             ? s_values[index - s_first_value]
+             : s_slot_count;
 }
 
 constexpr std::size_t HashOf(std::string_view text) {
@@ -59,13 +60,13 @@ constexpr std::size_t HashOf(std::string_view text) {
   return hash;
 }
 
-constexpr std::uint16_t no_name = 0xFFFF;
-constexpr auto slots = [] {
-  std::array<std::uint16_t, slot_count> result{};
-  result.fill(no_name);
-  for (std::size_t i = 0; i < name_count; ++i) {
-    std::uint16_t& slot = result[HashOf(names[i])];
-    if (slot != no_name) throw "two names share a slot";
+constexpr std::uint16_t s_no_name = 0xFFFF;
+constexpr auto s_slots = [] {
+  std::array<std::uint16_t, s_slot_count> result{};
+  result.fill(s_no_name);
+  for (std::size_t i = 0; i < s_name_count; ++i) {
+    std::uint16_t& slot = result[HashOf(s_names[i])];
+    if (slot != s_no_name) throw "two names share a slot";
     slot = static_cast<std::uint16_t>(i);
   }
   return result;
@@ -78,10 +79,11 @@ const std::size_t StdNameTable::s_size = sizeof texts;
 const std::uint16_t* const StdNameTable::s_offsets = offsets.data();
 
 std::optional<StdName> StdNameTable::Find(std::string_view text) {
-  if (text.empty() || text.size() > longest_name) return std::nullopt;
+  if (text.empty() || text.size() > s_longest_name) return std::nullopt;
   const std::size_t hash = HashOf(text);
-  if (hash >= slot_count || slots[hash] == no_name || names[slots[hash]] != text) return std::nullopt;
-  return static_cast<StdName>(slots[hash]);
+  if (hash >= s_slot_count || s_slots[hash] == s_no_name || s_names[s_slots[hash]] != text)
+    return std::nullopt;
+  return static_cast<StdName>(s_slots[hash]);
 }
 
 }  // namespace flx::SDF

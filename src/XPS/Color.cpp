@@ -22,7 +22,7 @@ namespace {
 constexpr std::string_view s_scrgb_prefix = "sc#";
 constexpr std::string_view s_context_prefix = "ContextColor ";
 // No profile has more.
-constexpr std::size_t most_components = 15;
+constexpr std::size_t s_most_components = 15;
 
 std::vector<double> ReadNumbers(std::string_view text, std::size_t most) {
   std::vector<double> numbers;
@@ -80,7 +80,7 @@ void Color::ParseHex(std::string_view digits) {
 void Color::ParseContextColor(std::string_view text, std::string_view part_name) {
   const std::size_t start = std::min(text.find_first_not_of(' '), text.size());
   const std::size_t end = std::min(text.find(' ', start), text.size());
-  const std::vector<double> numbers = ReadNumbers(text.substr(end), 1 + most_components);
+  const std::vector<double> numbers = ReadNumbers(text.substr(end), 1 + s_most_components);
   m_kind = e_icc;
   m_profile = ResolvePartName(part_name, text.substr(start, end - start));
   m_component_count = std::max(static_cast<int>(numbers.size()) - 1, 0);
@@ -111,10 +111,10 @@ void Color::WriteColor(PackageWriterContext& context, Filters::FilterWriter& out
       output.WriteString(s_scrgb_prefix);
     }
     const bool has_alpha = is_icc || Common::DefinitelyLessThan(alpha, 1);
-    if (has_alpha) WriteNumber(output, alpha, color_decimals);
+    if (has_alpha) WriteNumber(output, alpha, s_color_decimals);
     for (int i = 0; i < m_component_count; ++i) {
       if (has_alpha || i > 0) output.WriteUChar(',');
-      WriteNumber(output, m_components[i], color_decimals);
+      WriteNumber(output, m_components[i], s_color_decimals);
     }
   }
   output.WriteUChar('"');

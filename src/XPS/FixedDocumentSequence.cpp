@@ -15,7 +15,7 @@ namespace flx::xps {
 namespace {
 
 // A small package can refer to one long document many times.
-constexpr std::size_t most_pages = 1'000'000;
+constexpr std::size_t s_most_pages = 1'000'000;
 
 std::vector<std::string> ReadLinkTargets(XPSXMLParser& reader) {
   std::vector<std::string> names;
@@ -125,7 +125,7 @@ FixedDocumentSequence::FixedDocumentSequence(Package& package) {
     for (ChildElements children(reader); !is_too_long && children.Next();) {
       if (!reader.IsElement(XPSXMLParser::e_markup, "DocumentReference")) continue;
       ReportFailure(package, read_document);
-      is_too_long = ++reference_count > most_pages || page_count > most_pages;
+      is_too_long = ++reference_count > s_most_pages || page_count > s_most_pages;
     }
   });
   FLX_CHECK(!is_too_long, "Document has too many pages.");

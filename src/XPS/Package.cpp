@@ -28,7 +28,7 @@ using Filters::zip::ToLowerName;
 
 constexpr std::string_view s_disguised_font = "application/vnd.ms-package.obfuscated-opentype";
 // Of dictionaries that load each other.
-constexpr int deepest_dictionary = 8;
+constexpr int s_deepest_dictionary = 8;
 
 std::map<std::string, std::string> ReadContentTypes(Filters::Filter* stream) {
   std::map<std::string, std::string> types;
@@ -283,7 +283,7 @@ std::shared_ptr<const ResourceDictionary> Package::GetResourceDictionary(const s
     FLX_CHECK(known.dictionary, "Remote Resource " + part_name + " refers to itself.");
     return known.dictionary;
   }
-  FLX_CHECK(mp_impl->open_dictionary_count < deepest_dictionary, "Remote Resources are nested too deep.");
+  FLX_CHECK(mp_impl->open_dictionary_count < s_deepest_dictionary, "Remote Resources are nested too deep.");
 
   Impl::Dictionary& known = mp_impl->dictionaries[key];
   try {

@@ -35,13 +35,13 @@ void WriteName(Filters::FilterWriter& output, std::string_view attribute,
 
 constexpr bool IsWhiteSpace(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
-constexpr int most_digits = 8;
+constexpr int s_most_digits = 8;
 
 // Eight digits, with an exponent where that is shorter.
 void WriteGeneral(Filters::FilterWriter& output, double value) {
   char buffer[32];
   const auto result =
-      std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::general, most_digits);
+      std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::general, s_most_digits);
   output.WriteString({buffer, static_cast<std::size_t>(result.ptr - buffer)});
 }
 

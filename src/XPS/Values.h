@@ -25,8 +25,8 @@ enum TileMode : int { e_no_tile, e_tile, e_flip_x, e_flip_y, e_flip_xy };
 enum SpreadMethod : int { e_pad, e_reflect, e_repeat };
 
 // How many decimals the writers keep.
-constexpr int geometry_decimals = 5;
-constexpr int color_decimals = 4;
+constexpr int s_geometry_decimals = 5;
+constexpr int s_color_decimals = 4;
 
 // Walks through a text of numbers that white space and commas separate. Path data also has letters.
 class NumberScanner {
@@ -64,7 +64,7 @@ SpreadMethod ParseSpreadMethod(const char* text);
 std::string_view GetStaticResourceKey(const char* text);
 void SplitOnSpaces(std::string_view text, std::vector<std::string>& tokens);
 
-void WriteNumber(Filters::FilterWriter& output, double value, int decimals = geometry_decimals);
+void WriteNumber(Filters::FilterWriter& output, double value, int decimals = s_geometry_decimals);
 // Well formed between quotes and between tags, whatever the text holds.
 void WriteEscaped(Filters::FilterWriter& output, std::string_view text);
 // Begins with a blank, as all that follow. An empty value is left out unless it is asked for.

@@ -11,10 +11,10 @@
 namespace flx::xps {
 namespace {
 
-constexpr int deepest_element = 1024;
+constexpr int s_deepest_element = 1024;
 // Far more than any part needs, and few enough to search.
-constexpr std::size_t most_prefixes = 4096;
-constexpr std::size_t most_names = 64;
+constexpr std::size_t s_most_prefixes = 4096;
+constexpr std::size_t s_most_names = 64;
 
 XPSXMLParser::Namespace FindKind(std::string_view space) {
   using Parser = XPSXMLParser;
@@ -92,7 +92,7 @@ bool XPSXMLParser::SelectBranch() {
 bool XPSXMLParser::AreUnderstood(const char* prefixes) const {
   std::vector<std::string> names;
   if (prefixes) SplitOnSpaces(prefixes, names);
-  return names.size() <= most_names &&
+  return names.size() <= s_most_names &&
          std::all_of(names.begin(), names.end(), [&](const std::string& prefix) {
            const std::string* const space = FindNamespace(prefix);
            return space && FindKind(*space) != e_other;
@@ -111,7 +111,7 @@ void XPSXMLParser::ReadProcessContent() {
   if (!value) return;
   std::vector<std::string> names;
   SplitOnSpaces(value, names);
-  if (names.size() + m_process_content.size() > most_names) return;
+  if (names.size() + m_process_content.size() > s_most_names) return;
   for (const std::string& name : names) {
     const std::size_t colon = name.rfind(':');
     if (colon == std::string::npos) {
@@ -179,7 +179,7 @@ std::string XPSXMLParser::ReadText() {
 }
 
 void XPSXMLParser::StartElement(const char* name, const char** attributes) {
-  FLX_CHECK(GetDepth() < deepest_element, "XML Parsing error");
+  FLX_CHECK(GetDepth() < s_deepest_element, "XML Parsing error");
   XMLParser::StartElement(name, attributes);
 }
 
@@ -189,7 +189,7 @@ void XPSXMLParser::CharacterData(std::string_view text) {
 
 void XPSXMLParser::StartNamespace(const char* prefix, const char* uri) {
   if (!prefix) return;
-  FLX_CHECK(m_prefixes.size() < most_prefixes, "XML Parsing error");
+  FLX_CHECK(m_prefixes.size() < s_most_prefixes, "XML Parsing error");
   m_prefixes.emplace_back(prefix, uri ? uri : "");
 }
 

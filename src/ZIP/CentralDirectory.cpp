@@ -12,9 +12,9 @@
 namespace flx::Filters::zip {
 namespace {
 
-constexpr std::uint32_t end_signature = 0x06054b50;
-constexpr std::uint32_t locator_signature = 0x07064b50;
-constexpr std::int64_t locator_size = 20;
+constexpr std::uint32_t s_end_signature = 0x06054b50;
+constexpr std::uint32_t s_locator_signature = 0x07064b50;
+constexpr std::int64_t s_locator_size = 20;
 
 // The last place of the signature, counted from the end of the file; -file_size when there is none. Offset 0
 // is never one: an archive without a file has nothing to offer.
@@ -47,7 +47,7 @@ struct EndOfCentralDirectory {
   void read(FilterReader& reader) {
     const auto fileSize = static_cast<std::int64_t>(reader.TotalFilterSize());
     FLX_CHECK(fileSize > 0, "File is not valid Package file");
-    const std::int64_t pos = FindBackwards(reader, end_signature, fileSize);
+    const std::int64_t pos = FindBackwards(reader, s_end_signature, fileSize);
     FLX_CHECK((pos + fileSize) != 0, "File is not valid Package file");
     m_offset = pos + fileSize;
     reader.Seek(m_offset + 4, Filter::e_begin);
@@ -122,13 +122,13 @@ namespace {
 // Leaves the reader after the locator's signature. It stands before the end record; only when the archive
 // can't be read without it is it looked for elsewhere.
 bool SeekLocator(FilterReader& reader, const EndOfCentralDirectory& end) {
-  if (end.m_offset >= locator_size) {
-    reader.Seek(end.m_offset - locator_size, Filter::e_begin);
-    if (ReadUInt32LE(reader) == locator_signature) return true;
+  if (end.m_offset >= s_locator_size) {
+    reader.Seek(end.m_offset - s_locator_size, Filter::e_begin);
+    if (ReadUInt32LE(reader) == s_locator_signature) return true;
   }
   if (end.m_directory_offset != 0xFFFFFFFF) return false;
   const std::int64_t fileSize = SeekableFilterLength(*reader.GetFilter());
-  const std::int64_t pos = FindBackwards(reader, locator_signature, fileSize);
+  const std::int64_t pos = FindBackwards(reader, s_locator_signature, fileSize);
   FLX_CHECK((pos + fileSize) != 0, "File is not valid Package file");
   reader.Seek(pos + fileSize + 4, Filter::e_begin);
   return true;

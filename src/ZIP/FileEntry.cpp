@@ -9,9 +9,9 @@
 namespace flx::Filters::zip {
 namespace {
 
-constexpr std::uint32_t directory_signature = 0x02014b50;
-constexpr std::uint32_t stored_in_64_bits = 0xFFFFFFFF;
-constexpr std::uint16_t zip64_block = 1;
+constexpr std::uint32_t s_directory_signature = 0x02014b50;
+constexpr std::uint32_t s_stored_in_64_bits = 0xFFFFFFFF;
+constexpr std::uint16_t s_zip64_block = 1;
 
 template <class Number>
 Number ReadLittleEndian(FilterReader& reader) {
@@ -97,7 +97,7 @@ bool LocalFileHeader::IsDirectory() const {
 
 CentralDirectoryStructure::CentralDirectoryStructure(FilterReader& reader) {
   const std::uint32_t signature = ReadUInt32LE(reader);
-  FLX_CHECK(signature == directory_signature, "Unable to process the zip package.");
+  FLX_CHECK(signature == s_directory_signature, "Unable to process the zip package.");
   m_version_made_by = ReadUInt16LE(reader);
   ReadCommonFields(reader);
   m_comment_length = ReadUInt16LE(reader);
@@ -124,9 +124,9 @@ void CentralDirectoryStructure::ApplyZip64Sizes() {
     const std::uint8_t* value = block + 4;
     block = value +
             std::min<std::ptrdiff_t>(static_cast<std::ptrdiff_t>(LittleEndian(value - 2, 2)), end - value);
-    if (id != zip64_block) continue;
+    if (id != s_zip64_block) continue;
     for (std::uint64_t* number : {&m_uncompressed_size, &m_compressed_size, &m_local_header_offset}) {
-      if (*number != stored_in_64_bits || block - value < 8) continue;
+      if (*number != s_stored_in_64_bits || block - value < 8) continue;
       *number = LittleEndian(value, 8);
       value += 8;
     }

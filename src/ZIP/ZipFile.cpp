@@ -14,8 +14,8 @@
 namespace flx::Filters::zip {
 namespace {
 
-constexpr std::uint32_t stored = 0;
-constexpr std::uint32_t deflated = 8;
+constexpr std::uint32_t s_stored = 0;
+constexpr std::uint32_t s_deflated = 8;
 
 std::string LookupName(std::string_view name) {
   if (!name.empty() && name.front() == '/') name.remove_prefix(1);
@@ -58,12 +58,12 @@ std::unique_ptr<Filter> ZipFile::GetEntryStream(const FileEntry& entry) {
   const std::uint64_t data_offset = reader.Tell();
 
   const std::uint32_t method = header.getCompressionMethod();
-  if (header.IsEncrypted() || (method != stored && method != deflated)) {
+  if (header.IsEncrypted() || (method != s_stored && method != s_deflated)) {
     FLX_CHECK(false, "Unsupported compression format");
   }
   auto data =
       std::make_unique<EntryData>(mp_archive->CreateInputIterator(), data_offset, entry.getCompressedSize());
-  if (method == stored) return data;
+  if (method == s_stored) return data;
   return std::make_unique<FlateDecode>(std::move(data), true);
 }
 

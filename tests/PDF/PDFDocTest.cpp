@@ -102,7 +102,7 @@ TEST(PDFDoc, ThrowsForWhatIsNotThere) {
 }
 
 TEST(PDFDoc, TellsWhetherThePasswordFits) {
-  const SDF::EncryptedFile& security = SDF::encrypted_files[0];
+  const SDF::EncryptedFile& security = SDF::s_encrypted_files[0];
   const std::string encrypt = std::string("/Encrypt << /Filter /Standard /V 1 /R 2 /P -8 /O <") +
                               security.owner + "> /U <" + security.user + "> >> ";
   PDFDoc doc(SDF::PDFFile()

@@ -38,7 +38,7 @@ struct EncryptedFile {
   }
 };
 
-inline const EncryptedFile encrypted_files[] = {
+inline const EncryptedFile s_encrypted_files[] = {
     {"RC4, 40 bits", "user", 2, -8, true, "94e8094419662a774442fb072e3d9f19e9d130ec09a4d0061e78fe920f7ab62f",
      "f55c22179f562628d08c8d0c77b301fc0c7666e11ccb51a1bafe1c9fd9711d4b", "", "", "", "e58735f3bd",
      "db7d722b9f1e5db18a86e4c5f8b2"},

@@ -28,15 +28,15 @@ private:
   std::size_t m_count = 0;
 };
 
-constexpr int page_width = 4960;
-constexpr int page_height = 7016;
+constexpr int s_page_width = 4960;
+constexpr int s_page_height = 7016;
 
 // An A4 page of 600 dpi with 70 lines of slanted strokes, as many as text has.
 ByteVector MakePage() {
   constexpr int line_height = 100;
   constexpr int strokes = 100;
   BitWriter bits;
-  for (int y = 0; y < page_height; ++y) {
+  for (int y = 0; y < s_page_height; ++y) {
     const int line_row = y % line_height;
     for (int i = 0; i < strokes && line_row < 50; ++i) {
       // White 32 and black 8, then both edges stay, or move to the left or to the right.
@@ -52,8 +52,8 @@ ByteVector MakePage() {
 }
 
 ByteVector DecodePage(ByteVector& page) {
-  CCITTFaxDecode filter(std::make_unique<ExtBufInputFilter>(page), -1, false, false, page_width, page_height,
-                        false, true, 0);
+  CCITTFaxDecode filter(std::make_unique<ExtBufInputFilter>(page), -1, false, false, s_page_width,
+                        s_page_height, false, true, 0);
   ByteVector rows;
   FilterReader(filter).ReadAll(rows);
   return rows;
@@ -120,13 +120,13 @@ ByteVector MakeJBIG2Page() {
   struct : Cancellable {
   } never_cancelled;
   JBIG2::Budget budget(rows.size(), never_cancelled);
-  JBIG2::Bitmap page(budget, page_width, page_height);
-  for (int y = 0; y < page_height; ++y)
-    page.SetRowBytes(y, std::span(rows).subspan(y * (page_width / 8), page_width / 8));
+  JBIG2::Bitmap page(budget, s_page_width, s_page_height);
+  for (int y = 0; y < s_page_height; ++y)
+    page.SetRowBytes(y, std::span(rows).subspan(y * (s_page_width / 8), s_page_width / 8));
   ArithmeticEncoder encoder;
   JBIG2::Contexts contexts = JBIG2::MakeGenericContexts();
-  for (int y = 0; y < page_height; ++y) {
-    for (int x = 0; x < page_width; ++x) {
+  for (int y = 0; y < s_page_height; ++y) {
+    for (int x = 0; x < s_page_width; ++x) {
       const std::uint64_t context = page.GetWord(x - 2, y - 2) >> 59 << 11 |
                                     page.GetWord(x - 3, y - 1) >> 57 << 4 | page.GetWord(x - 4, y) >> 60;
       encoder.Encode(contexts[context], page.Get(x, y) ? 1 : 0);
@@ -142,11 +142,11 @@ ByteVector MakeJBIG2Page() {
   // Page information; then a region with the usual adaptive pixels.
   write({0});
   data.insert(data.end(), {48, 0, 1});
-  write({19, page_width, page_height, 0, 0});
+  write({19, s_page_width, s_page_height, 0, 0});
   data.insert(data.end(), {0, 0, 0});
   write({1});
   data.insert(data.end(), {38, 0, 1});
-  write({static_cast<std::uint32_t>(code.size() + 26), page_width, page_height, 0, 0});
+  write({static_cast<std::uint32_t>(code.size() + 26), s_page_width, s_page_height, 0, 0});
   data.insert(data.end(), {0, 0, 3, 0xFF, 0xFD, 0xFF, 2, 0xFE, 0xFE, 0xFE});
   data.insert(data.end(), code.begin(), code.end());
   return data;
@@ -158,11 +158,12 @@ ByteVector MakeJBIG2Page() {
 static void BM_FaxPage(benchmark::State& state) {
   ByteVector page = MakePage();
   for (auto _ : state) {
-    CCITTFaxDecode filter(std::make_unique<ExtBufInputFilter>(page), -1, false, false, page_width,
-                          page_height, false, false, 0);
+    CCITTFaxDecode filter(std::make_unique<ExtBufInputFilter>(page), -1, false, false, s_page_width,
+                          s_page_height, false, false, 0);
     std::uint64_t total = 0;
     for (; const std::uint64_t size = filter.Size(); total += size) filter.Consume(size);
-    if (total != std::uint64_t{page_width / 8} * page_height) state.SkipWithError("The page is incomplete");
+    if (total != std::uint64_t{s_page_width / 8} * s_page_height)
+      state.SkipWithError("The page is incomplete");
   }
   state.SetItemsProcessed(state.iterations());
 }
@@ -172,7 +173,7 @@ BENCHMARK(BM_FaxPage)->Unit(benchmark::kMillisecond)->Threads(1)->Threads(8)->Us
 static void BM_JBIG2Page(benchmark::State& state) {
   ByteVector page = MakeJBIG2Page();
   for (auto _ : state) {
-    JBIG2Decode filter(std::make_unique<ExtBufInputFilter>(page), nullptr, page_width, page_height);
+    JBIG2Decode filter(std::make_unique<ExtBufInputFilter>(page), nullptr, s_page_width, s_page_height);
     benchmark::DoNotOptimize(filter.Size());
   }
   state.SetItemsProcessed(state.iterations());

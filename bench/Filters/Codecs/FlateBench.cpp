@@ -16,12 +16,12 @@ namespace flx::Filters {
 namespace {
 
 constexpr int width = 7000, height = 4762, row_size = 3 * width;
-constexpr std::int64_t picture_size = std::int64_t{height} * row_size;  // 100 MB
+constexpr std::int64_t s_picture_size = std::int64_t{height} * row_size;  // 100 MB
 
 // Soft shades with some grain, like a scanned photo.
 const std::vector<std::uint8_t>& Photo() {
   static const std::vector<std::uint8_t> photo = [] {
-    std::vector<std::uint8_t> pixels(picture_size);
+    std::vector<std::uint8_t> pixels(s_picture_size);
     std::uint32_t noise = 1;
     for (std::size_t i = 0; i < pixels.size(); ++i) {
       const std::size_t x = i % row_size / 3, y = i / row_size;
@@ -39,7 +39,7 @@ const std::vector<std::uint8_t>& CompressedPhoto() {
   static const std::vector<std::uint8_t> rows = [] {
     ExtBufInputFilter input(Photo());
     FilterReader reader(input);
-    MemoryFilter file(picture_size / 2, false);
+    MemoryFilter file(s_picture_size / 2, false);
     FilterWriter writer(file);
     PNG::PNGCompress(writer, reader, height, width, row_size, 2, 8);
     std::vector<std::uint8_t> data;
@@ -57,12 +57,12 @@ const std::vector<std::uint8_t>& CompressedPhoto() {
 // All at once, into one buffer: as fast as zlib can be.
 void BareZlibDecode(benchmark::State& state) {
   const auto& data = CompressedPhoto();
-  std::vector<std::uint8_t> output(picture_size + height);
+  std::vector<std::uint8_t> output(s_picture_size + height);
   for (auto _ : state) {
     uLongf size = output.size();
     if (uncompress(output.data(), &size, data.data(), data.size()) != Z_OK) state.SkipWithError("damaged");
   }
-  state.SetBytesProcessed(state.iterations() * picture_size);
+  state.SetBytesProcessed(state.iterations() * s_picture_size);
 }
 BENCHMARK(BareZlibDecode)->Unit(benchmark::kMillisecond);
 
@@ -78,9 +78,9 @@ void Decode(benchmark::State& state) {
   const auto& data = CompressedPhoto();
   for (auto _ : state) {
     FlateDecode decoder(std::make_unique<ExtBufInputFilter>(data));
-    if (ReadThrough(decoder) != picture_size + height) state.SkipWithError("bytes are missing");
+    if (ReadThrough(decoder) != s_picture_size + height) state.SkipWithError("bytes are missing");
   }
-  state.SetBytesProcessed(state.iterations() * picture_size);
+  state.SetBytesProcessed(state.iterations() * s_picture_size);
 }
 BENCHMARK(Decode)->Unit(benchmark::kMillisecond);
 
@@ -89,9 +89,9 @@ void DecodeWithPredictor(benchmark::State& state) {
   for (auto _ : state) {
     PNGPredictorDecode decoder(std::make_unique<FlateDecode>(std::make_unique<ExtBufInputFilter>(data)),
                                width, 3, 8);
-    if (ReadThrough(decoder) != picture_size) state.SkipWithError("rows are missing");
+    if (ReadThrough(decoder) != s_picture_size) state.SkipWithError("rows are missing");
   }
-  state.SetBytesProcessed(state.iterations() * picture_size);
+  state.SetBytesProcessed(state.iterations() * s_picture_size);
 }
 BENCHMARK(DecodeWithPredictor)->Unit(benchmark::kMillisecond);
 
@@ -110,26 +110,26 @@ void UndoPredictor(benchmark::State& state) {
 }
 BENCHMARK(UndoPredictor)->DenseRange(0, 4);
 
-constexpr std::size_t part_size = 10 << 20;
+constexpr std::size_t s_part_size = 10 << 20;
 
 void BareZlibEncode(benchmark::State& state) {
-  std::vector<std::uint8_t> output(compressBound(part_size));
+  std::vector<std::uint8_t> output(compressBound(s_part_size));
   for (auto _ : state) {
     uLongf size = output.size();
-    compress(output.data(), &size, Photo().data(), part_size);
+    compress(output.data(), &size, Photo().data(), s_part_size);
   }
-  state.SetBytesProcessed(state.iterations() * std::int64_t{part_size});
+  state.SetBytesProcessed(state.iterations() * std::int64_t{s_part_size});
 }
 BENCHMARK(BareZlibEncode)->Unit(benchmark::kMillisecond);
 
 void Encode(benchmark::State& state) {
   for (auto _ : state) {
-    FlateEncode encoder(std::make_unique<MemoryFilter>(part_size, false));
+    FlateEncode encoder(std::make_unique<MemoryFilter>(s_part_size, false));
     FilterWriter writer(encoder);
-    writer.WriteBuffer({Photo().data(), part_size});
+    writer.WriteBuffer({Photo().data(), s_part_size});
     writer.Flush();
   }
-  state.SetBytesProcessed(state.iterations() * std::int64_t{part_size});
+  state.SetBytesProcessed(state.iterations() * std::int64_t{s_part_size});
 }
 BENCHMARK(Encode)->Unit(benchmark::kMillisecond);
 

@@ -32,10 +32,10 @@ std::vector<std::uint8_t> MakePNGFile() {
 }
 
 // An A4 page at 300 dpi with 4,000 letters of 60 shapes, each with a flaw of its own.
-constexpr int scan_width = 2480, scan_height = 3508;
+constexpr int s_scan_width = 2480, s_scan_height = 3508;
 std::vector<std::uint8_t> MakeScan() {
-  constexpr int row_size = scan_width / 8;
-  std::vector<std::uint8_t> rows(std::size_t{row_size} * scan_height, 0xFF);
+  constexpr int row_size = s_scan_width / 8;
+  std::vector<std::uint8_t> rows(std::size_t{row_size} * s_scan_height, 0xFF);
   std::minstd_rand random;
   for (int letter = 0; letter < 4000; ++letter) {
     std::minstd_rand shape(1 + random() % 60);
@@ -89,7 +89,7 @@ static void BM_CompressScans(benchmark::State& state) {
     SDF::SDFDoc doc;
     Image page;
     for (int i = 0; i < page_count; ++i)
-      page = Image::CreateGrayImage(doc, scan, scan_width, scan_height, 1, &hints);
+      page = Image::CreateGrayImage(doc, scan, s_scan_width, s_scan_height, 1, &hints);
     doc.GetImpl().CompressJBIG2Images();
     state.counters["bytes_per_page"] = static_cast<double>(page.GetSDFObj()->GetRawStreamLength());
   }

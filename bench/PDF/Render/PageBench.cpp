@@ -48,12 +48,12 @@ void DrawPage(benchmark::State& state, const char* start, const char* repeated) 
   state.SetItemsProcessed(state.iterations());
 }
 
-constexpr const char* triangle = "0 0 m 20 3 l 9 20 l f";
+constexpr const char* s_triangle = "0 0 m 20 3 l 9 20 l f";
 BENCHMARK_CAPTURE(DrawPage, Text, "/F 10 Tf", "BT (and) Tj ET");
 BENCHMARK_CAPTURE(DrawPage, Groups, "/Half gs", "/Group Do");
-BENCHMARK_CAPTURE(DrawPage, OneSoftMask, "/Mask gs", triangle);
-BENCHMARK_CAPTURE(DrawPage, BlendModes, "0.9 g /Multiply gs", triangle);
-BENCHMARK_CAPTURE(DrawPage, OneHatch, "/Pattern cs /Hatch scn", triangle);
+BENCHMARK_CAPTURE(DrawPage, OneSoftMask, "/Mask gs", s_triangle);
+BENCHMARK_CAPTURE(DrawPage, BlendModes, "0.9 g /Multiply gs", s_triangle);
+BENCHMARK_CAPTURE(DrawPage, OneHatch, "/Pattern cs /Hatch scn", s_triangle);
 
 }  // namespace
 }  // namespace flx::PDF

@@ -17,8 +17,8 @@ namespace flx::SDF {
 namespace {
 
 constexpr const char* header = "%PDF-1.7";
-constexpr int page_count = 5000, annots_per_page = 40;
-constexpr std::size_t image_size = 1 << 23, image_count = 64;
+constexpr int s_page_count = 5000, s_annots_per_page = 40;
+constexpr std::size_t s_image_size = 1 << 23, s_image_count = 64;
 
 // The files of all benchmarks, removed at the end.
 class Folder {
@@ -34,7 +34,7 @@ public:
 private:
   std::string m_path;
 };
-const Folder folder;
+const Folder s_folder;
 
 Obj* AddPage(SDFDoc& doc) {
   Obj* const pages = doc.GetRoot()->FindObj(e_Pages);
@@ -51,7 +51,7 @@ const UString& PagesFile() {
   static const UString path = [] {
     const std::unique_ptr<SDFDoc> doc = PDF::IMPL_FLX_PDFDocCreate();
     std::uint32_t noise = 1;
-    for (int i = 0; i < page_count; ++i) {
+    for (int i = 0; i < s_page_count; ++i) {
       Obj* const page = AddPage(*doc);
       std::vector<std::uint8_t> text(4000);
       for (std::uint8_t& byte : text) {
@@ -60,7 +60,7 @@ const UString& PagesFile() {
       }
       page->Put(e_Contents, doc->CreateIndirectStream(text, std::make_unique<Filters::FlateEncode>(nullptr)));
       Obj* const annots = page->PutArray(e_Annots);
-      for (int k = 0; k < annots_per_page; ++k) {
+      for (int k = 0; k < s_annots_per_page; ++k) {
         Obj* const link = annots->PushBack(doc->CreateIndirectDict());
         link->PutName(e_Type, e_Annot);
         link->PutName(e_Subtype, e_Link);
@@ -70,7 +70,7 @@ const UString& PagesFile() {
         action->PutString(e_URI, "http://example.com/" + std::to_string(i) + "/" + std::to_string(k));
       }
     }
-    const UString file = folder.Path("pages.pdf");
+    const UString file = s_folder.Path("pages.pdf");
     doc->Save(file, SaveNoObjectStreams, nullptr, header);
     return file;
   }();
@@ -81,11 +81,11 @@ const UString& PagesFile() {
 const UString& ImagesFile() {
   static const UString path = [] {
     const std::unique_ptr<SDFDoc> doc = PDF::IMPL_FLX_PDFDocCreate();
-    std::vector<std::uint8_t> image(image_size);
+    std::vector<std::uint8_t> image(s_image_size);
     for (std::size_t i = 0; i < image.size(); ++i) image[i] = static_cast<std::uint8_t>(i * i >> 7);
-    for (std::size_t i = 0; i < image_count; ++i)
+    for (std::size_t i = 0; i < s_image_count; ++i)
       AddPage(*doc)->Put(e_Contents, doc->CreateIndirectStream(image));
-    const UString file = folder.Path("images.pdf");
+    const UString file = s_folder.Path("images.pdf");
     doc->Save(file, SaveNoObjectStreams, nullptr, header);
     return file;
   }();
@@ -98,10 +98,10 @@ void FullSave(benchmark::State& state) {
   for (auto _ : state) {
     SDFDoc doc(source);
     doc.GetRoot()->PutBool("Changed", true);
-    doc.Save(folder.Path("saved.pdf"), static_cast<std::uint32_t>(state.range(0)), nullptr, header);
+    doc.Save(s_folder.Path("saved.pdf"), static_cast<std::uint32_t>(state.range(0)), nullptr, header);
   }
   state.counters["pages"] =
-      benchmark::Counter(static_cast<double>(page_count), benchmark::Counter::kIsIterationInvariantRate);
+      benchmark::Counter(static_cast<double>(s_page_count), benchmark::Counter::kIsIterationInvariantRate);
 }
 BENCHMARK(FullSave)
     ->ArgName("flags")
@@ -129,9 +129,9 @@ void SaveImages(benchmark::State& state) {
       handler->SetRevision(static_cast<std::uint32_t>(state.range(0)));
       doc.SetSecurityHandler(std::move(handler));
     }
-    doc.Save(folder.Path("saved.pdf"), 0, nullptr, header);
+    doc.Save(s_folder.Path("saved.pdf"), 0, nullptr, header);
   }
-  state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(image_size * image_count));
+  state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(s_image_size * s_image_count));
 }
 BENCHMARK(SaveImages)->ArgName("revision")->Arg(0)->Arg(6)->Unit(benchmark::kMillisecond);
 

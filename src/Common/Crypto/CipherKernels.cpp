@@ -12,7 +12,7 @@ namespace flx::Common::Kernels {
 #if defined(__x86_64__)
 namespace {
 
-constexpr std::size_t parallel_blocks = 8;
+constexpr std::size_t s_parallel_blocks = 8;
 
 __m128i Load(const void* bytes) { return _mm_loadu_si128(static_cast<const __m128i*>(bytes)); }
 void Store(void* bytes, __m128i value) { _mm_storeu_si128(static_cast<__m128i*>(bytes), value); }
@@ -75,10 +75,10 @@ bool HasSHAInstructions() {
                                            const AESContext& context) {
   const std::size_t rounds = context.rounds / 16;
   __m128i chain = Load(iv);
-  for (; block_count >= parallel_blocks; block_count -= parallel_blocks) {
-    DecryptBlocks<parallel_blocks>(input, output, chain, context.round_keys, rounds);
-    input += 16 * parallel_blocks;
-    output += 16 * parallel_blocks;
+  for (; block_count >= s_parallel_blocks; block_count -= s_parallel_blocks) {
+    DecryptBlocks<s_parallel_blocks>(input, output, chain, context.round_keys, rounds);
+    input += 16 * s_parallel_blocks;
+    output += 16 * s_parallel_blocks;
   }
   for (; block_count > 0; --block_count, input += 16, output += 16)
     DecryptBlocks<1>(input, output, chain, context.round_keys, rounds);
@@ -109,7 +109,7 @@ bool HasSHAInstructions() {
         current = _mm_add_epi32(_mm_sha256msg1_epu32(current, words[(i + 1) % 4]), seven_back);
         current = _mm_sha256msg2_epu32(current, previous);
       }
-      const __m128i sum = _mm_add_epi32(current, Load(sha256_constants.data() + 4 * i));
+      const __m128i sum = _mm_add_epi32(current, Load(s_sha256_constants.data() + 4 * i));
       cdgh = _mm_sha256rnds2_epu32(cdgh, abef, sum);
       abef = _mm_sha256rnds2_epu32(abef, cdgh, _mm_shuffle_epi32(sum, 0x0e));
     }

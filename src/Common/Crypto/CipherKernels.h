@@ -24,7 +24,7 @@ void EncryptCBCFast(const std::uint8_t* input, std::uint8_t* output, std::size_t
 void DecryptCBCFast(const std::uint8_t* input, std::uint8_t* output, std::size_t block_count,
                     std::uint8_t* iv, const AESContext& context);
 
-extern const std::array<std::uint32_t, 64> sha256_constants;
+extern const std::array<std::uint32_t, 64> s_sha256_constants;
 void SHA256Portable(const std::uint8_t* blocks, std::size_t count, std::uint32_t* state);
 void SHA256Fast(const std::uint8_t* blocks, std::size_t count, std::uint32_t* state);
 

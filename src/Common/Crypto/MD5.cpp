@@ -7,7 +7,7 @@
 namespace flx::Common {
 namespace {
 
-constexpr std::array<std::uint32_t, 64> sines = {
+constexpr std::array<std::uint32_t, 64> s_sines = {
     0xd76aa478, 0xe8c7b756, 0x242070db, 0xc1bdceee, 0xf57c0faf, 0x4787c62a, 0xa8304613, 0xfd469501,
     0x698098d8, 0x8b44f7af, 0xffff5bb1, 0x895cd7be, 0x6b901122, 0xfd987193, 0xa679438e, 0x49b40821,
     0xf61e2562, 0xc040b340, 0x265e5a51, 0xe9b6c7aa, 0xd62f105d, 0x02441453, 0xd8a1e681, 0xe7d3fbc8,
@@ -16,7 +16,7 @@ constexpr std::array<std::uint32_t, 64> sines = {
     0x289b7ec6, 0xeaa127fa, 0xd4ef3085, 0x04881d05, 0xd9d4d039, 0xe6db99e5, 0x1fa27cf8, 0xc4ac5665,
     0xf4292244, 0x432aff97, 0xab9423a7, 0xfc93a039, 0x655b59c3, 0x8f0ccc92, 0xffeff47d, 0x85845dd1,
     0x6fa87e4f, 0xfe2ce6e0, 0xa3014314, 0x4e0811a1, 0xf7537e82, 0xbd3af235, 0x2ad7d2bb, 0xeb86d391};
-constexpr int shifts[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
+constexpr int s_shifts[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
 
 template <int round>
 std::uint32_t Mix(std::uint32_t b, std::uint32_t c, std::uint32_t d) {
@@ -33,11 +33,11 @@ void Round(std::uint32_t (&state)[4], const std::uint32_t (&words)[16]) {
 #pragma GCC unroll 16
   for (int step = 0; step < 16; ++step) {
     const std::uint32_t word = words[(step * factors[round] + offsets[round]) % 16];
-    const std::uint32_t sum = a + Mix<round>(b, c, d) + word + sines[round * 16 + step];
+    const std::uint32_t sum = a + Mix<round>(b, c, d) + word + s_sines[round * 16 + step];
     a = d;
     d = c;
     c = b;
-    b += std::rotl(sum, shifts[round][step % 4]);
+    b += std::rotl(sum, s_shifts[round][step % 4]);
   }
   state[0] = a, state[1] = b, state[2] = c, state[3] = d;
 }

@@ -10,7 +10,7 @@
 namespace flx::Common {
 namespace {
 
-constexpr std::array<std::uint64_t, 80> round_constants = {
+constexpr std::array<std::uint64_t, 80> s_round_constants = {
     0x428a2f98d728ae22, 0x7137449123ef65cd, 0xb5c0fbcfec4d3b2f, 0xe9b5dba58189dbbc, 0x3956c25bf348b538,
     0x59f111f1b605d019, 0x923f82a4af194f9b, 0xab1c5ed5da6d8118, 0xd807aa98a3030242, 0x12835b0145706fbe,
     0x243185be4ee4b28c, 0x550c7dc3d5ffb4e2, 0x72be5d74f27b896f, 0x80deb1fe3b1696b1, 0x9bdc06a725c71235,
@@ -30,7 +30,7 @@ constexpr std::array<std::uint64_t, 80> round_constants = {
 
 constexpr std::array<std::uint32_t, 64> UpperHalves() {
   std::array<std::uint32_t, 64> halves{};
-  for (int i = 0; i < 64; ++i) halves[i] = static_cast<std::uint32_t>(round_constants[i] >> 32);
+  for (int i = 0; i < 64; ++i) halves[i] = static_cast<std::uint32_t>(s_round_constants[i] >> 32);
   return halves;
 }
 
@@ -45,7 +45,7 @@ struct Rotations<std::uint32_t> {
 };
 template <>
 struct Rotations<std::uint64_t> {
-  static constexpr std::array<std::uint64_t, 80> constants = round_constants;
+  static constexpr std::array<std::uint64_t, 80> constants = s_round_constants;
   static constexpr int sum0[] = {28, 34, 39}, sum1[] = {14, 18, 41};
   static constexpr int sigma0[] = {1, 8, 7}, sigma1[] = {19, 61, 6};
 };
@@ -143,7 +143,7 @@ void Finish(Context& context, std::uint8_t* digest, int word_count) {
 
 namespace Kernels {
 
-constinit const std::array<std::uint32_t, 64> sha256_constants = UpperHalves();
+constinit const std::array<std::uint32_t, 64> s_sha256_constants = UpperHalves();
 
 void SHA256Portable(const std::uint8_t* blocks, std::size_t count, std::uint32_t* state) {
   for (; count > 0; --count, blocks += 64) TransformBlock(blocks, state);

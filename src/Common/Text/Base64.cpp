@@ -8,7 +8,7 @@
 namespace flx::Common {
 namespace {
 
-constexpr std::string_view digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr std::string_view s_digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 }  // namespace
 
@@ -18,10 +18,10 @@ std::string Base64Encode(std::span<const std::uint8_t> bytes) {
   for (; !bytes.empty(); bytes = bytes.subspan(std::min<std::size_t>(3, bytes.size()))) {
     const unsigned group =
         bytes[0] << 16 | (bytes.size() > 1 ? bytes[1] << 8 : 0) | (bytes.size() > 2 ? bytes[2] : 0);
-    text += digits[group >> 18];
-    text += digits[group >> 12 & 63];
-    text += bytes.size() > 1 ? digits[group >> 6 & 63] : '=';
-    text += bytes.size() > 2 ? digits[group & 63] : '=';
+    text += s_digits[group >> 18];
+    text += s_digits[group >> 12 & 63];
+    text += bytes.size() > 1 ? s_digits[group >> 6 & 63] : '=';
+    text += bytes.size() > 2 ? s_digits[group & 63] : '=';
   }
   return text;
 }
@@ -32,8 +32,8 @@ std::vector<std::uint8_t> Base64Decode(std::string_view text) {
   unsigned bits = 0, bit_count = 0;
   for (const char c : text) {
     if (c == '=' || c == ' ' || (c >= '\t' && c <= '\r')) continue;
-    const std::size_t digit = digits.find(c);
-    FLX_CHECK(digit != digits.npos, "attempt to decode a value not in base64 char set");
+    const std::size_t digit = s_digits.find(c);
+    FLX_CHECK(digit != s_digits.npos, "attempt to decode a value not in base64 char set");
     bits = (bits << 6 | digit) & 0xFFFF;
     bit_count += 6;
     if (bit_count < 8) continue;

@@ -9,7 +9,7 @@
 namespace flx {
 namespace {
 
-constexpr char default_format[] = "%g";
+constexpr char s_default_format[] = "%g";
 
 // The length of the number's text.
 std::size_t PrintDouble(std::span<char> room, const char* format, double value) {
@@ -33,7 +33,7 @@ std::string_view StringConcat::WriteTo(iStringStream& stream) const {
 
   // Printing a double ends in a NUL byte.
   std::size_t room_needed = 1;
-  const char* format = default_format;
+  const char* format = s_default_format;
   for (const Piece& piece : m_pieces) {
     switch (piece.m_kind) {
       case Piece::e_text:
@@ -43,7 +43,7 @@ std::string_view StringConcat::WriteTo(iStringStream& stream) const {
         room_needed += PrintDouble({}, format, piece.m_double);
         break;
       case Piece::e_format:
-        format = piece.m_format ? piece.m_format : default_format;
+        format = piece.m_format ? piece.m_format : s_default_format;
         break;
       default:
         room_needed += longest_integer;
@@ -51,7 +51,7 @@ std::string_view StringConcat::WriteTo(iStringStream& stream) const {
   }
 
   std::span<char> room = stream.Extend(room_needed);
-  format = default_format;
+  format = s_default_format;
   for (const Piece& piece : m_pieces) {
     std::size_t length = 0;
     switch (piece.m_kind) {
@@ -71,7 +71,7 @@ std::string_view StringConcat::WriteTo(iStringStream& stream) const {
         length = PrintInteger(room, piece.m_uint, 16);
         break;
       case Piece::e_format:
-        format = piece.m_format ? piece.m_format : default_format;
+        format = piece.m_format ? piece.m_format : s_default_format;
         break;
     }
     room = room.subspan(length);

@@ -13,7 +13,7 @@ struct Mark {
 };
 
 // By half the number of the encoding.
-constexpr Mark marks[] = {
+constexpr Mark s_marks[] = {
     {{0xEF, 0xBB, 0xBF}, 3},       {{0xFF, 0xFE}, 2}, {{0xFE, 0xFF}, 2}, {{0xFF, 0xFE, 0x00, 0x00}, 4},
     {{0x00, 0x00, 0xFE, 0xFF}, 4},
 };
@@ -44,8 +44,8 @@ TextEncoding GuessUTF32(std::span<const std::uint8_t> bytes) {
 
 std::span<const std::uint8_t> GetBOM(TextEncoding encoding) {
   const auto code = static_cast<std::size_t>(encoding);
-  if (code % 2 != 0 || code / 2 >= std::size(marks)) return {};
-  return {marks[code / 2].bytes, marks[code / 2].length};
+  if (code % 2 != 0 || code / 2 >= std::size(s_marks)) return {};
+  return {s_marks[code / 2].bytes, s_marks[code / 2].length};
 }
 
 TextEncoding DetectBOM(std::span<const std::uint8_t> bytes) {

@@ -47,9 +47,9 @@ constexpr ByteTable MakeWinAnsi() {
                    MakeLatin1());
 }
 
-constexpr ByteTable latin1 = MakeLatin1();
-constexpr ByteTable pdfdoc = MakePDFDoc();
-constexpr ByteTable winansi = MakeWinAnsi();
+constexpr ByteTable s_latin1 = MakeLatin1();
+constexpr ByteTable s_pdfdoc = MakePDFDoc();
+constexpr ByteTable s_winansi = MakeWinAnsi();
 
 struct Mapping {
   char16_t unit;
@@ -57,12 +57,12 @@ struct Mapping {
 };
 
 // The PDFDocEncoding bytes whose characters lie beyond U+00FF, by character.
-constexpr auto pdfdoc_specials = [] {
+constexpr auto s_pdfdoc_specials = [] {
   std::array<Mapping, 40> mappings{};
   std::size_t count = 0;
   for (int byte = 0; byte < 256; ++byte) {
-    if (pdfdoc[byte] > 0xFF && pdfdoc[byte] != 0xFFFD) {
-      mappings[count++] = {pdfdoc[byte], static_cast<std::uint8_t>(byte)};
+    if (s_pdfdoc[byte] > 0xFF && s_pdfdoc[byte] != 0xFFFD) {
+      mappings[count++] = {s_pdfdoc[byte], static_cast<std::uint8_t>(byte)};
     }
   }
   std::sort(mappings.begin(), mappings.end(), [](Mapping a, Mapping b) { return a.unit < b.unit; });
@@ -124,15 +124,15 @@ static void IMPL_FLX_UStringAssignAscii(std::u16string& target, const char* buf,
   switch (encoding) {
     case UString::e_bytes:
     case UString::e_bytes_counted:
-      return AssignThroughTable(target, bytes, length, latin1);
+      return AssignThroughTable(target, bytes, length, s_latin1);
     case UString::e_pdfdoc:
-      return AssignThroughTable(target, bytes, length, pdfdoc);
+      return AssignThroughTable(target, bytes, length, s_pdfdoc);
     case UString::e_winansi:
-      return AssignThroughTable(target, bytes, length, winansi);
+      return AssignThroughTable(target, bytes, length, s_winansi);
     case UString::e_pdftext:
       if (StartsWith(bytes, length, 0xFE, 0xFF)) return AssignUTF16(target, bytes + 2, length - 2, true);
       if (StartsWith(bytes, length, 0xFF, 0xFE)) return AssignUTF16(target, bytes + 2, length - 2, false);
-      return AssignThroughTable(target, bytes, length, pdfdoc);
+      return AssignThroughTable(target, bytes, length, s_pdfdoc);
     case UString::e_utf16be: {
       const std::size_t mark = StartsWith(bytes, length, 0xFE, 0xFF) ? 2 : 0;
       return AssignUTF16(target, bytes + mark, length - mark, true);
@@ -249,19 +249,19 @@ std::ostream& operator<<(std::ostream& stream, const UString& text) {
 }
 
 int Uni::ToWinAnsiByte(char16_t unit) {
-  if (unit <= 0xFF) return winansi[unit] == unit ? unit : -1;
-  const auto first = winansi.begin() + 0x80, last = first + 0x20;
+  if (unit <= 0xFF) return s_winansi[unit] == unit ? unit : -1;
+  const auto first = s_winansi.begin() + 0x80, last = first + 0x20;
   const auto found = unit == 0xFFFD ? last : std::find(first, last, unit);
-  return found == last ? -1 : static_cast<int>(found - winansi.begin());
+  return found == last ? -1 : static_cast<int>(found - s_winansi.begin());
 }
 
 int Uni::ToPDFDocEncodingByte(char16_t unit) {
   if (unit >= 0x20 && unit < 0x7F) return unit;
-  if (unit <= 0xFF) return unit != 0 && unit != 0x80 && pdfdoc[unit] == unit ? unit : -1;
+  if (unit <= 0xFF) return unit != 0 && unit != 0x80 && s_pdfdoc[unit] == unit ? unit : -1;
   const auto* found =
-      std::lower_bound(pdfdoc_specials.begin(), pdfdoc_specials.end(), unit,
+      std::lower_bound(s_pdfdoc_specials.begin(), s_pdfdoc_specials.end(), unit,
                        [](Mapping mapping, char16_t sought) { return mapping.unit < sought; });
-  return found != pdfdoc_specials.end() && found->unit == unit ? found->byte : -1;
+  return found != s_pdfdoc_specials.end() && found->unit == unit ? found->byte : -1;
 }
 
 }  // namespace flx

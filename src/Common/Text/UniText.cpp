@@ -25,7 +25,7 @@ struct Block {
 };
 
 // The Unicode blocks; callers know them by their position.
-constexpr Block blocks[] = {
+constexpr Block s_blocks[] = {
     {0x0000, 0x007F}, {0x0080, 0x00FF}, {0x0100, 0x017F}, {0x0180, 0x024F}, {0x0250, 0x02AF},
     {0x02B0, 0x02FF}, {0x0300, 0x036F}, {0x0370, 0x03FF}, {0x0400, 0x04FF}, {0x0500, 0x052F},
     {0x0530, 0x058F}, {0x0590, 0x05FF}, {0x0600, 0x06FF}, {0x0700, 0x074F}, {0x0780, 0x07BF},
@@ -83,12 +83,12 @@ enum BlockIndex {
   e_specials = 104,
 };
 
-constexpr std::u16string_view vietnamese = u"\u01A0\u01A1\u01AF\u01B0\u0300\u0301\u0303\u0309\u0323";
-constexpr std::u16string_view central_european =
+constexpr std::u16string_view s_vietnamese = u"\u01A0\u01A1\u01AF\u01B0\u0300\u0301\u0303\u0309\u0323";
+constexpr std::u16string_view s_central_european =
     u"\u010E\u010F\u011A\u011B\u0139\u013A\u013D\u013E\u0147\u0148\u0150\u0151\u0154\u0155"
     u"\u0158\u0159\u015A\u015B\u015E\u015F\u0162\u0163\u0164\u0165\u016E\u016F\u0170\u0171";
-constexpr std::u16string_view turkish = u"\u011E\u011F\u0130\u0131\u015E\u015F";
-constexpr std::u16string_view baltic =
+constexpr std::u16string_view s_turkish = u"\u011E\u011F\u0130\u0131\u015E\u015F";
+constexpr std::u16string_view s_baltic =
     u"\u0100\u0101\u0112\u0113\u0116\u0117\u0122\u0123\u012A\u012B\u012E\u012F\u0136\u0137"
     u"\u013B\u013C\u0145\u0146\u014C\u014D\u0156\u0157\u015A\u015B\u016A\u016B\u0172\u0173";
 
@@ -113,11 +113,11 @@ CharSet ChooseCharSet(std::u16string_view text, const std::array<bool, 128>& fou
   if (found[e_arabic]) return e_arabic_charset;
   if (found[e_greek]) return e_greek_charset;
   if (found[e_thai]) return e_thai_charset;
-  if (any({e_latin_extended_b, e_combining_marks}) && holds(vietnamese)) return e_vietnamese_charset;
+  if (any({e_latin_extended_b, e_combining_marks}) && holds(s_vietnamese)) return e_vietnamese_charset;
   if (found[e_latin_extended_a]) {
-    if (holds(central_european)) return e_central_european_charset;
-    if (holds(turkish)) return e_turkish_charset;
-    if (holds(baltic)) return e_baltic_charset;
+    if (holds(s_central_european)) return e_central_european_charset;
+    if (holds(s_turkish)) return e_turkish_charset;
+    if (holds(s_baltic)) return e_baltic_charset;
   }
   const bool western = any({e_basic_latin, e_latin_1_supplement, e_latin_extended_a, e_spacing_modifiers,
                             e_general_punctuation, e_currency, e_letterlike});
@@ -162,9 +162,9 @@ CharSetResult DetectCharSet(std::u16string_view text) {
   CharSetResult result;
   for (const char16_t unit : text) {
     const Block* block =
-        std::lower_bound(std::begin(blocks), std::end(blocks), unit,
+        std::lower_bound(std::begin(s_blocks), std::end(s_blocks), unit,
                          [](Block candidate, char16_t sought) { return candidate.last < sought; });
-    if (block != std::end(blocks) && unit >= block->first) result.blocks[block - blocks] = true;
+    if (block != std::end(s_blocks) && unit >= block->first) result.blocks[block - s_blocks] = true;
   }
   result.char_set = ChooseCharSet(text, result.blocks);
   return result;

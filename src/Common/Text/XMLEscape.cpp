@@ -8,7 +8,7 @@
 namespace flx::Common {
 namespace {
 
-constexpr std::size_t longest_reference = 13;
+constexpr std::size_t s_longest_reference = 13;
 
 const char* EntityOf(unsigned code) {
   switch (code) {
@@ -41,20 +41,20 @@ bool FitsXML(char16_t unit) { return IsTextCode(unit) && (unit & 0xF800) != 0xD8
 
 void XMLEscapeChar(unsigned code, char* buffer) {
   if (const char* entity = EntityOf(code)) {
-    std::snprintf(buffer, longest_reference, "%s", entity);
+    std::snprintf(buffer, s_longest_reference, "%s", entity);
   } else if (code >= 0x20 && code < 0x7F) {
     buffer[0] = static_cast<char>(code);
     buffer[1] = '\0';
   } else {
     const int digits = code >= 0xFFFF ? 6 : code >= 0xFF ? 4 : 2;
-    std::snprintf(buffer, longest_reference, "&#x%0*X;", digits, code);
+    std::snprintf(buffer, s_longest_reference, "&#x%0*X;", digits, code);
   }
 }
 
 std::string XMLEscapeCodePoints(std::u16string_view text) {
   std::string escaped;
   escaped.reserve(text.size());
-  char buffer[longest_reference];
+  char buffer[s_longest_reference];
   for (std::size_t i = 0; i < text.size(); ++i) {
     if (IsSurrogatePair(text, i)) {
       const unsigned code = 0x10000U + ((text[i] & 0x3FFU) << 10) + (text[i + 1] & 0x3FFU);

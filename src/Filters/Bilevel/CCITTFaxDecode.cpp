@@ -11,14 +11,14 @@ namespace flx::Filters {
 
 namespace {
 
-constexpr std::int32_t max_columns = 1 << 20;
+constexpr std::int32_t s_max_columns = 1 << 20;
 // Rows that the data lack are repeated up to this many bytes: a few bytes could ask for any number of them.
-constexpr std::int64_t max_image_size = std::int64_t{1} << 30;
+constexpr std::int64_t s_max_image_size = std::int64_t{1} << 30;
 // No T.4 or T.6 code starts with so many zeros, except an EOL and the fill before it.
-constexpr int eol_zeros = 11;
+constexpr int s_eol_zeros = 11;
 
 std::uint64_t RowSize(std::int32_t columns) {
-  return columns < 1 || columns > max_columns ? 0 : (static_cast<std::uint64_t>(columns) + 7) / 8;
+  return columns < 1 || columns > s_max_columns ? 0 : (static_cast<std::uint64_t>(columns) + 7) / 8;
 }
 
 }  // namespace
@@ -103,13 +103,13 @@ std::uint64_t CCITTFaxDecode::Process() {
 // Images whose data end early keep the height that the page expects.
 std::uint64_t CCITTFaxDecode::RepeatRow() {
   const auto row_size = static_cast<std::int64_t>(BufSize());
-  if (m_rows == 0 || (m_delivered_rows + 1) * row_size > max_image_size) return 0;
+  if (m_rows == 0 || (m_delivered_rows + 1) * row_size > s_max_image_size) return 0;
   ++m_delivered_rows;
   return BufSize();
 }
 
 bool CCITTFaxDecode::SkipEndOfLine() {
-  if (mp_input->Peek(eol_zeros) != 0) return false;
+  if (mp_input->Peek(s_eol_zeros) != 0) return false;
   while (!mp_input->AtEnd()) {
     const std::uint32_t next = mp_input->Peek(32);
     mp_input->Skip(next == 0 ? 32 : std::countl_zero(next) + 1);
@@ -149,9 +149,9 @@ void CCITTFaxDecode::DecodeRow() {
     if (m_damaged_rows++ >= m_max_damaged_rows) m_end_of_data = true;
     // The next EOL is where a row surely starts. It stays unread, so that an end of block is still seen.
     while (outcome != FaxRowDecoder::e_wrong_length && m_k >= 0 && !mp_input->AtEnd()) {
-      const std::uint32_t next = mp_input->Peek(eol_zeros);
+      const std::uint32_t next = mp_input->Peek(s_eol_zeros);
       if (next == 0) break;
-      mp_input->Skip(eol_zeros - std::countr_zero(next));
+      mp_input->Skip(s_eol_zeros - std::countr_zero(next));
     }
   }
   if (m_align_rows) mp_input->SkipToByte();

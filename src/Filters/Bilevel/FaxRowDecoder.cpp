@@ -30,12 +30,12 @@ struct Code {
   std::uint8_t width;
 };
 
-constexpr int mode_width = 7;
-constexpr int white_width = 12;
-constexpr int black_width = 13;
+constexpr int s_mode_width = 7;
+constexpr int s_white_width = 12;
+constexpr int s_black_width = 13;
 
 // The codes of the runs 0 to 63.
-constexpr Code white_terminating[] = {
+constexpr Code s_white_terminating[] = {
     {0x35, 8}, {0x07, 6}, {0x07, 4}, {0x08, 4}, {0x0B, 4}, {0x0C, 4}, {0x0E, 4}, {0x0F, 4},
     {0x13, 5}, {0x14, 5}, {0x07, 5}, {0x08, 5}, {0x08, 6}, {0x03, 6}, {0x34, 6}, {0x35, 6},
     {0x2A, 6}, {0x2B, 6}, {0x27, 7}, {0x0C, 7}, {0x08, 7}, {0x17, 7}, {0x03, 7}, {0x04, 7},
@@ -45,7 +45,7 @@ constexpr Code white_terminating[] = {
     {0x0B, 8}, {0x52, 8}, {0x53, 8}, {0x54, 8}, {0x55, 8}, {0x24, 8}, {0x25, 8}, {0x58, 8},
     {0x59, 8}, {0x5A, 8}, {0x5B, 8}, {0x4A, 8}, {0x4B, 8}, {0x32, 8}, {0x33, 8}, {0x34, 8},
 };
-constexpr Code black_terminating[] = {
+constexpr Code s_black_terminating[] = {
     {0x37, 10}, {0x02, 3},  {0x03, 2},  {0x02, 2},  {0x03, 3},  {0x03, 4},  {0x02, 4},  {0x03, 5},
     {0x05, 6},  {0x04, 6},  {0x04, 7},  {0x05, 7},  {0x07, 7},  {0x04, 8},  {0x07, 8},  {0x18, 9},
     {0x17, 10}, {0x18, 10}, {0x08, 10}, {0x67, 11}, {0x68, 11}, {0x6C, 11}, {0x37, 11}, {0x28, 11},
@@ -56,19 +56,19 @@ constexpr Code black_terminating[] = {
     {0x28, 12}, {0x58, 12}, {0x59, 12}, {0x2B, 12}, {0x2C, 12}, {0x5A, 12}, {0x66, 12}, {0x67, 12},
 };
 // The codes of the runs 64, 128 and so on to 1728.
-constexpr Code white_make_up[] = {
+constexpr Code s_white_make_up[] = {
     {0x1B, 5}, {0x12, 5}, {0x17, 6}, {0x37, 7}, {0x36, 8}, {0x37, 8}, {0x64, 8}, {0x65, 8}, {0x68, 8},
     {0x67, 8}, {0xCC, 9}, {0xCD, 9}, {0xD2, 9}, {0xD3, 9}, {0xD4, 9}, {0xD5, 9}, {0xD6, 9}, {0xD7, 9},
     {0xD8, 9}, {0xD9, 9}, {0xDA, 9}, {0xDB, 9}, {0x98, 9}, {0x99, 9}, {0x9A, 9}, {0x18, 6}, {0x9B, 9},
 };
-constexpr Code black_make_up[] = {
+constexpr Code s_black_make_up[] = {
     {0x0F, 10}, {0xC8, 12}, {0xC9, 12}, {0x5B, 12}, {0x33, 12}, {0x34, 12}, {0x35, 12},
     {0x6C, 13}, {0x6D, 13}, {0x4A, 13}, {0x4B, 13}, {0x4C, 13}, {0x4D, 13}, {0x72, 13},
     {0x73, 13}, {0x74, 13}, {0x75, 13}, {0x76, 13}, {0x77, 13}, {0x52, 13}, {0x53, 13},
     {0x54, 13}, {0x55, 13}, {0x5A, 13}, {0x5B, 13}, {0x64, 13}, {0x65, 13},
 };
 // The codes of the runs 1792, 1856 and so on to 2560, in either colour.
-constexpr Code common_make_up[] = {
+constexpr Code s_common_make_up[] = {
     {0x08, 11}, {0x0C, 11}, {0x0D, 11}, {0x12, 12}, {0x13, 12}, {0x14, 12}, {0x15, 12},
     {0x16, 12}, {0x17, 12}, {0x1C, 12}, {0x1D, 12}, {0x1E, 12}, {0x1F, 12},
 };
@@ -83,19 +83,19 @@ constexpr void Enter(Table<Width>& table, Code code, State state, int param) {
     table[(code.bits << spare) + i] = {state, code.width, static_cast<std::int16_t>(param)};
 }
 
-constexpr Table<mode_width> MakeModeTable() {
-  Table<mode_width> table;
-  Enter<mode_width>(table, {1, 4}, e_pass, 0);
-  Enter<mode_width>(table, {1, 3}, e_horizontal, 0);
-  Enter<mode_width>(table, {1, 1}, e_vertical, 0);
-  Enter<mode_width>(table, {3, 3}, e_vertical, 1);
-  Enter<mode_width>(table, {3, 6}, e_vertical, 2);
-  Enter<mode_width>(table, {3, 7}, e_vertical, 3);
-  Enter<mode_width>(table, {2, 3}, e_vertical, -1);
-  Enter<mode_width>(table, {2, 6}, e_vertical, -2);
-  Enter<mode_width>(table, {2, 7}, e_vertical, -3);
-  Enter<mode_width>(table, {1, 7}, e_extension, 0);
-  Enter<mode_width>(table, {0, 7}, e_eol, 0);
+constexpr Table<s_mode_width> MakeModeTable() {
+  Table<s_mode_width> table;
+  Enter<s_mode_width>(table, {1, 4}, e_pass, 0);
+  Enter<s_mode_width>(table, {1, 3}, e_horizontal, 0);
+  Enter<s_mode_width>(table, {1, 1}, e_vertical, 0);
+  Enter<s_mode_width>(table, {3, 3}, e_vertical, 1);
+  Enter<s_mode_width>(table, {3, 6}, e_vertical, 2);
+  Enter<s_mode_width>(table, {3, 7}, e_vertical, 3);
+  Enter<s_mode_width>(table, {2, 3}, e_vertical, -1);
+  Enter<s_mode_width>(table, {2, 6}, e_vertical, -2);
+  Enter<s_mode_width>(table, {2, 7}, e_vertical, -3);
+  Enter<s_mode_width>(table, {1, 7}, e_extension, 0);
+  Enter<s_mode_width>(table, {0, 7}, e_eol, 0);
   return table;
 }
 
@@ -105,22 +105,22 @@ constexpr Table<Width> MakeRunTable(std::span<const Code> terminating, std::span
   int run = 0;
   for (const Code code : terminating) Enter<Width>(table, code, e_terminating, run++);
   for (const Code code : make_up) Enter<Width>(table, code, e_make_up, run), run += 64;
-  for (const Code code : common_make_up) Enter<Width>(table, code, e_make_up, run), run += 64;
+  for (const Code code : s_common_make_up) Enter<Width>(table, code, e_make_up, run), run += 64;
   Enter<Width>(table, {0, 11}, e_eol, 0);
   return table;
 }
 
-constexpr auto mode_table = MakeModeTable();
-constexpr auto white_table = MakeRunTable<white_width>(white_terminating, white_make_up);
-constexpr auto black_table = MakeRunTable<black_width>(black_terminating, black_make_up);
+constexpr auto s_mode_table = MakeModeTable();
+constexpr auto s_white_table = MakeRunTable<s_white_width>(s_white_terminating, s_white_make_up);
+constexpr auto s_black_table = MakeRunTable<s_black_width>(s_black_terminating, s_black_make_up);
 
 // What ReadRun returns in place of a run.
-constexpr std::int32_t run_is_eol = -1;
-constexpr std::int32_t run_is_bad = -2;
+constexpr std::int32_t s_run_is_eol = -1;
+constexpr std::int32_t s_run_is_bad = -2;
 
 // How far the search for a change may look past either end of a list.
-constexpr std::int32_t pixels_before = 2;
-constexpr std::int32_t pixels_after = 4;
+constexpr std::int32_t s_pixels_before = 2;
+constexpr std::int32_t s_pixels_after = 4;
 
 }  // namespace
 
@@ -150,9 +150,9 @@ void FaxBits::RefillByBytes() {
 FaxRowDecoder::FaxRowDecoder(FaxBits& bits, std::int32_t columns)
     : m_bits(bits),
       m_columns(columns),
-      m_changes(pixels_before + static_cast<std::size_t>(columns) + pixels_after, columns),
+      m_changes(s_pixels_before + static_cast<std::size_t>(columns) + s_pixels_after, columns),
       m_words(static_cast<std::size_t>(columns) / 64 + 1) {
-  std::fill_n(m_changes.begin(), pixels_before, -1);
+  std::fill_n(m_changes.begin(), s_pixels_before, -1);
   m_reference = m_changes;
 }
 
@@ -162,13 +162,13 @@ FaxRowDecoder::Outcome FaxRowDecoder::DecodeRow(bool two_dimensional) {
   m_position = 0;
   Outcome outcome = two_dimensional ? DecodeTwoDimensional() : DecodeOneDimensional();
   if (outcome == e_complete && m_position != m_columns) outcome = e_wrong_length;
-  std::fill_n(m_changes.begin() + pixels_before + m_change_count, pixels_after, m_columns);
+  std::fill_n(m_changes.begin() + s_pixels_before + m_change_count, s_pixels_after, m_columns);
   return outcome;
 }
 
 void FaxRowDecoder::ChangeColour(std::int32_t position) {
   if (position >= m_columns) return;
-  std::int32_t* end = &m_changes[pixels_before + m_change_count];
+  std::int32_t* end = &m_changes[s_pixels_before + m_change_count];
   // A run of no length joins its neighbours.
   if (end[-1] == position) {
     --m_change_count;
@@ -181,9 +181,10 @@ void FaxRowDecoder::ChangeColour(std::int32_t position) {
 std::int32_t FaxRowDecoder::ReadRun(bool black) {
   std::int32_t run = 0;
   for (;;) {
-    const Entry entry = black ? black_table[m_bits.Peek(black_width)] : white_table[m_bits.Peek(white_width)];
-    if (entry.state == e_eol) return run_is_eol;
-    if (entry.state == e_none) return run_is_bad;
+    const Entry entry =
+        black ? s_black_table[m_bits.Peek(s_black_width)] : s_white_table[m_bits.Peek(s_white_width)];
+    if (entry.state == e_eol) return s_run_is_eol;
+    if (entry.state == e_none) return s_run_is_bad;
     m_bits.Skip(entry.width);
     run = std::min(run + entry.param, m_columns + 1);
     if (entry.state == e_terminating) return run;
@@ -196,7 +197,7 @@ FaxRowDecoder::Outcome FaxRowDecoder::ReadRuns(int count) {
     const std::int32_t run = ReadRun(black);
     if (run < 0) {
       if (black) ChangeColour(m_position);
-      return run == run_is_eol ? e_end_of_line : e_bad_code;
+      return run == s_run_is_eol ? e_end_of_line : e_bad_code;
     }
     m_position += run;
     ChangeColour(m_position);
@@ -213,12 +214,12 @@ FaxRowDecoder::Outcome FaxRowDecoder::DecodeOneDimensional() {
 // Follows the standard's a0, where decoding stands (m_position), and b1, the next change of the reference row
 // to the opposite colour.
 FaxRowDecoder::Outcome FaxRowDecoder::DecodeTwoDimensional() {
-  const std::int32_t* b1 = &m_reference[pixels_before];
+  const std::int32_t* b1 = &m_reference[s_pixels_before];
   while (m_position < m_columns) {
     b1 = DecodeVerticals(b1);
     if (!b1) return e_negative_run;
     if (m_position >= m_columns) break;
-    const Entry entry = mode_table[m_bits.Peek(mode_width)];
+    const Entry entry = s_mode_table[m_bits.Peek(s_mode_width)];
     if (entry.state == e_eol || entry.state == e_extension) return e_end_of_line;
     if (entry.state == e_none) {
       if (IsBlack()) ChangeColour(m_position);
@@ -241,12 +242,12 @@ FaxRowDecoder::Outcome FaxRowDecoder::DecodeTwoDimensional() {
 const std::int32_t* FaxRowDecoder::DecodeVerticals(const std::int32_t* b1) {
   const std::uint64_t bits = m_bits.PeekAll();
   const std::int32_t columns = m_columns;
-  std::int32_t* const first = &m_changes[pixels_before];
+  std::int32_t* const first = &m_changes[s_pixels_before];
   std::int32_t* end = first + m_change_count;
   std::int32_t a0 = m_position;
   int used = 0;
-  while (used <= 56 - mode_width) {
-    const Entry entry = mode_table[bits << used >> (64 - mode_width)];
+  while (used <= 56 - s_mode_width) {
+    const Entry entry = s_mode_table[bits << used >> (64 - s_mode_width)];
     if (entry.state != e_vertical) break;
     const std::int32_t a1 = *b1 + entry.param;
     if (a1 < a0) return nullptr;
@@ -273,7 +274,7 @@ void FaxRowDecoder::WriteRow(std::uint8_t* row, bool black_is_1) {
   const auto mark = [this](std::int32_t position) {
     m_words[position >> 6] ^= std::uint64_t{1} << (~position & 63);
   };
-  const std::int32_t* change = &m_changes[pixels_before];
+  const std::int32_t* change = &m_changes[s_pixels_before];
   std::for_each(change, change + m_change_count, mark);
   if (IsBlack()) mark(m_columns);
 

@@ -9,8 +9,8 @@ namespace flx::Filters {
 
 namespace {
 
-constexpr std::int64_t max_row_size = std::int64_t{1} << 30;
-constexpr int max_level = 16;
+constexpr std::int64_t s_max_row_size = std::int64_t{1} << 30;
+constexpr int s_max_level = 16;
 
 std::int64_t Amount(std::int32_t value) { return std::abs(std::int64_t{value}); }
 
@@ -68,11 +68,11 @@ ImageHalfDownsample::ImageHalfDownsample(std::unique_ptr<Filter> attached, std::
       m_components(Amount(components)),
       m_width(Amount(width)),
       m_rows_left(Amount(height)),
-      m_level(std::clamp(level, 0, max_level)),
+      m_level(std::clamp(level, 0, s_max_level)),
       m_row_stride(static_cast<std::size_t>(Amount(row_stride))) {
   const std::int64_t factor = std::int64_t{1} << m_level;
   const std::int64_t output_width = (m_width + factor - 1) / factor;
-  if (m_components * m_width > max_row_size) {
+  if (m_components * m_width > s_max_row_size) {
     m_rows_left = 0;
     return;
   }

@@ -11,19 +11,19 @@ namespace flx::Filters::JBIG2 {
 
 namespace {
 
-constexpr std::uint64_t max_memory = std::uint64_t{1} << 30;
+constexpr std::uint64_t s_max_memory = std::uint64_t{1} << 30;
 // The symbols of a whole book may come with each of its pages.
-constexpr std::uint64_t symbol_memory = std::uint64_t{1} << 28;
+constexpr std::uint64_t s_symbol_memory = std::uint64_t{1} << 28;
 // Regions, their refinements and the planes of halftones can each be as large as the picture.
-constexpr std::uint64_t max_layers = 32;
-constexpr std::uint64_t max_work = std::uint64_t{1} << 32;
+constexpr std::uint64_t s_max_layers = 32;
+constexpr std::uint64_t s_max_work = std::uint64_t{1} << 32;
 // Wide enough for thousands of symbols side by side.
-constexpr std::int64_t max_width = 1 << 24;
+constexpr std::int64_t s_max_width = 1 << 24;
 // What even the smallest bitmap costs, and a row without pixels. A few bytes of data can ask for millions.
-constexpr std::uint64_t bitmap_memory = 256;
-constexpr std::uint64_t bitmap_cost = 4096;
-constexpr std::uint64_t row_cost = 128;
-constexpr std::uint64_t painting_cost = 64;
+constexpr std::uint64_t s_bitmap_memory = 256;
+constexpr std::uint64_t s_bitmap_cost = 4096;
+constexpr std::uint64_t s_row_cost = 128;
+constexpr std::uint64_t s_painting_cost = 64;
 
 // Ones from bit `begin` to before `end`, counted from the top; both may lie outside the word.
 std::uint64_t Mask(std::int64_t begin, std::int64_t end) {
@@ -52,7 +52,8 @@ std::uint64_t Combine(std::uint64_t below, std::uint64_t above, Operator op) {
 }  // namespace
 
 Budget::Budget(std::uint64_t picture_bytes, const Cancellable& decoder)
-    : m_decoder(decoder), m_memory_left(std::min(symbol_memory + picture_bytes * max_layers, max_memory)) {}
+    : m_decoder(decoder),
+      m_memory_left(std::min(s_symbol_memory + picture_bytes * s_max_layers, s_max_memory)) {}
 
 void Budget::SpendMemory(std::uint64_t bytes) {
   FLX_CHECK(bytes <= m_memory_left, "The JBIG2 page needs too much memory");
@@ -60,7 +61,7 @@ void Budget::SpendMemory(std::uint64_t bytes) {
 }
 
 void Budget::SpendWork(std::uint64_t words) {
-  FLX_CHECK(words <= max_work - m_work, "The JBIG2 page takes too long");
+  FLX_CHECK(words <= s_max_work - m_work, "The JBIG2 page takes too long");
   m_work += words;
   ThrowIfCancelled();
 }
@@ -69,9 +70,9 @@ void Budget::ThrowIfCancelled() const { FLX_CHECK(!m_decoder.IsCancelled(), "Can
 
 Bitmap::Bitmap(Budget& budget, std::int64_t width, std::int64_t height, bool black)
     : m_width(width), m_height(0), m_stride((width + 63) / 64) {
-  FLX_CHECK(width >= 0 && width <= max_width && height >= 0, "Bad JBIG2 bitmap size");
-  budget.SpendMemory(bitmap_memory);
-  budget.SpendWork(bitmap_cost);
+  FLX_CHECK(width >= 0 && width <= s_max_width && height >= 0, "Bad JBIG2 bitmap size");
+  budget.SpendMemory(s_bitmap_memory);
+  budget.SpendWork(s_bitmap_cost);
   Grow(budget, height, black);
 }
 
@@ -79,9 +80,9 @@ void Bitmap::Grow(Budget& budget, std::int64_t height, bool black) {
   if (height <= m_height) return;
   const auto row_words = static_cast<std::uint64_t>(std::max<std::int64_t>(m_stride, 1));
   const auto added = static_cast<std::uint64_t>(height - m_height);
-  FLX_CHECK(added <= max_memory / row_words, "The JBIG2 page needs too much memory");
+  FLX_CHECK(added <= s_max_memory / row_words, "The JBIG2 page needs too much memory");
   budget.SpendMemory(added * row_words * sizeof(std::uint64_t));
-  budget.SpendWork(added * row_cost);
+  budget.SpendWork(added * s_row_cost);
   if (height > m_capacity) Reserve(height);
   const std::int64_t first = std::exchange(m_height, height);
   if (!black || m_stride == 0) return;
@@ -104,7 +105,7 @@ void Bitmap::Paint(Budget& budget, const Bitmap& source, std::int64_t x, std::in
   const std::int64_t right = std::min(x + source.m_width, m_width);
   const std::int64_t top = std::max<std::int64_t>(y, 0);
   const std::int64_t bottom = std::min(y + source.m_height, m_height);
-  budget.SpendWork(painting_cost);
+  budget.SpendWork(s_painting_cost);
   if (left >= right || top >= bottom) return;
   const std::int64_t first = left / 64;
   const std::int64_t last = (right - 1) / 64;

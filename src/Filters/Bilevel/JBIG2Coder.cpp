@@ -220,8 +220,8 @@ std::optional<std::int64_t> Coder::ReadArithmetic(std::array<std::uint8_t, 512>&
   int range = 0;
   while (range < 5 && read() != 0) ++range;
   std::int64_t value = 0;
-  for (int i = 0; i < number_ranges[range].bits; ++i) value = value << 1 | read();
-  value += number_ranges[range].first;
+  for (int i = 0; i < s_number_ranges[range].bits; ++i) value = value << 1 | read();
+  value += s_number_ranges[range].first;
   if (!negative) return value;
   if (value == 0) return std::nullopt;
   return -value;

@@ -96,7 +96,7 @@ struct NumberRange {
   int bits;
   std::int64_t first;
 };
-inline constexpr std::array<NumberRange, 6> number_ranges = {
+inline constexpr std::array<NumberRange, 6> s_number_ranges = {
     {{2, 0}, {4, 4}, {6, 20}, {8, 84}, {12, 340}, {32, 4436}}};
 constexpr std::uint32_t GetNextNumberContext(std::uint32_t before, std::uint32_t bit) {
   return before < 256 ? before << 1 | bit : ((before << 1 | bit) & 511) | 256;

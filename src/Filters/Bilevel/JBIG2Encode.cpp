@@ -83,8 +83,8 @@ private:
       before = JBIG2::GetNextNumberContext(before, bit);
     };
     write(is_negative);
-    const JBIG2::NumberRange* range = JBIG2::number_ranges.data();
-    for (; range != &JBIG2::number_ranges.back(); ++range) {
+    const JBIG2::NumberRange* range = JBIG2::s_number_ranges.data();
+    for (; range != &JBIG2::s_number_ranges.back(); ++range) {
       const bool is_beyond = magnitude >= range[1].first;
       write(is_beyond);
       if (!is_beyond) break;

@@ -9,7 +9,7 @@ namespace flx::Filters::JBIG2 {
 
 namespace {
 
-constexpr std::uint32_t unknown = 0xFFFFFFFF;
+constexpr std::uint32_t s_unknown = 0xFFFFFFFF;
 
 enum SegmentType : std::uint8_t {
   e_symbol_dictionary = 0,
@@ -141,8 +141,8 @@ PageDecoder::Segment PageDecoder::ReadSegment(Reader& reader) {
   for (std::uint32_t i = 0; i < referred_count; ++i) segment.referred.push_back(reader.Read(number_size));
   reader.Take(flags & 64 ? 4 : 1);  // The page.
   const std::uint32_t size = reader.Read(4);
-  segment.has_unknown_size = size == unknown;
-  const std::size_t known_size = size == unknown ? FindRegionSize(reader.Rest()) : size;
+  segment.has_unknown_size = size == s_unknown;
+  const std::size_t known_size = size == s_unknown ? FindRegionSize(reader.Rest()) : size;
   // A stream that was cut short still shows the first part of its last region.
   segment.data = reader.Take(std::min(known_size, reader.Rest().size()));
   return segment;
@@ -181,7 +181,7 @@ void PageDecoder::StartPage(Reader reader) {
   const std::uint32_t height = reader.Read(4);
   reader.Take(8);  // The resolution.
   m_page_is_black = (reader.Read(1) & 4) != 0;
-  m_height_is_unknown = height == unknown;
+  m_height_is_unknown = height == s_unknown;
   m_page.emplace(m_budget, width, m_height_is_unknown ? 0 : height, m_page_is_black);
 }
 

@@ -16,7 +16,7 @@ struct GenericPattern {
   int adaptive_count;
   AdaptivePixel usual[12];  // Where the adaptive pixels are when nobody moves them.
 };
-constexpr GenericPattern generic_patterns[5] = {
+constexpr GenericPattern s_generic_patterns[5] = {
     {0xFFFF, 4, {{3, -1}, {-3, -1}, {2, -2}, {-2, -2}}},
     {0x7BF7, 1, {{3, -1}}},
     {0x73E3, 1, {{2, -1}}},
@@ -38,13 +38,13 @@ constexpr GenericPattern generic_patterns[5] = {
 };
 int BitInWindow(AdaptivePixel pixel) { return (pixel.y == -2 ? 13 : pixel.y == -1 ? 7 : -1) - pixel.x; }
 // Tells whether a row is a copy of the one above.
-constexpr std::uint32_t generic_copy_context = 0x9B25;
+constexpr std::uint32_t s_generic_copy_context = 0x9B25;
 
 // From the top, 3 pixels each of the reference's row above, row and row below, 3 of the row above and the one
 // before the current pixel.
-constexpr std::uint32_t refinement_masks[2] = {0x1FFF, 0x0BBF};
-constexpr int refinement_adaptive_bits[2] = {3, 12};
-constexpr std::uint32_t refinement_typical_context = 0x0100;
+constexpr std::uint32_t s_refinement_masks[2] = {0x1FFF, 0x0BBF};
+constexpr int s_refinement_adaptive_bits[2] = {3, 12};
+constexpr std::uint32_t s_refinement_typical_context = 0x0100;
 
 struct MovedPixel {
   int bit;
@@ -52,7 +52,7 @@ struct MovedPixel {
 };
 
 std::vector<MovedPixel> FindMovedPixels(const GenericCoding& coding) {
-  const GenericPattern& pattern = generic_patterns[coding.pattern];
+  const GenericPattern& pattern = s_generic_patterns[coding.pattern];
   std::vector<MovedPixel> moved;
   for (int i = 0; i < pattern.adaptive_count; ++i) {
     const AdaptivePixel at = coding.adaptive[i];
@@ -111,13 +111,14 @@ Contexts MakeRefinementContexts() { return Contexts(0x2000); }
 
 void DecodeGeneric(Bitmap& bitmap, const Budget& budget, ArithmeticDecoder& decoder, Contexts& contexts,
                    const GenericCoding& coding) {
-  const std::uint32_t mask = generic_patterns[coding.pattern].mask;
+  const std::uint32_t mask = s_generic_patterns[coding.pattern].mask;
   const std::vector<MovedPixel> moved = FindMovedPixels(coding);
   const auto decode_row = moved.empty() && !coding.skipped ? DecodeGenericRow<false> : DecodeGenericRow<true>;
   bool copied = false;
   for (std::int64_t y = 0; y < bitmap.Height() && !decoder.IsCutOff(bitmap.Width()); ++y) {
     budget.ThrowIfCancelled();
-    if (coding.typical_prediction && decoder.Decode(contexts[generic_copy_context & mask])) copied = !copied;
+    if (coding.typical_prediction && decoder.Decode(contexts[s_generic_copy_context & mask]))
+      copied = !copied;
     if (!copied) {
       decode_row(bitmap, y, decoder, contexts, mask, moved, coding.skipped);
     } else if (y > 0) {
@@ -158,7 +159,7 @@ public:
         m_reference(reference),
         m_dx(dx),
         m_dy(dy),
-        m_mask(refinement_masks[coding.pattern]),
+        m_mask(s_refinement_masks[coding.pattern]),
         m_own(coding.adaptive[0]),
         m_other(coding.adaptive[1]),
         m_own_moved(coding.pattern == 0 && (m_own.x != -1 || m_own.y != -1)),
@@ -168,7 +169,8 @@ public:
   ArithmeticDecoder Decode(bool typical_prediction) {
     bool typical = false;
     for (std::int64_t y = 0; y < m_bitmap.Height() && !m_decoder.IsCutOff(m_bitmap.Width()); ++y) {
-      if (typical_prediction && m_decoder.Decode(m_contexts[refinement_typical_context])) typical = !typical;
+      if (typical_prediction && m_decoder.Decode(m_contexts[s_refinement_typical_context]))
+        typical = !typical;
       std::uint32_t before = 0;
       for (std::int64_t x = 0; x < m_bitmap.Width(); x += 64) before = DecodeWord(x, y, typical, before);
     }
@@ -202,10 +204,10 @@ private:
         std::uint32_t context = window;
         if (m_own_moved) {
           result = word;
-          ReplaceBit(context, refinement_adaptive_bits[0], m_bitmap.Get(x + i + m_own.x, y + m_own.y));
+          ReplaceBit(context, s_refinement_adaptive_bits[0], m_bitmap.Get(x + i + m_own.x, y + m_own.y));
         }
         if (m_other_moved)
-          ReplaceBit(context, refinement_adaptive_bits[1],
+          ReplaceBit(context, s_refinement_adaptive_bits[1],
                      m_reference.Get(ref_x + i + m_other.x, ref_y + m_other.y));
         bit = m_decoder.Decode(m_contexts[context & m_mask]);
       }

@@ -5,12 +5,12 @@
 namespace flx::Filters {
 namespace {
 
-constexpr std::uint64_t ascii_buf_size = 4096;
+constexpr std::uint64_t s_ascii_buf_size = 4096;
 
 }  // namespace
 
 ASCII85Decode::ASCII85Decode(std::unique_ptr<Filter> attached)
-    : CodecFilter(std::move(attached), ascii_buf_size, true) {}
+    : CodecFilter(std::move(attached), s_ascii_buf_size, true) {}
 
 std::uint64_t ASCII85Decode::Process() {
   std::uint8_t* output = mp_buf_begin;
@@ -57,7 +57,7 @@ int ASCII85Decode::GetCharacter() {
 }
 
 ASCIIHexDecode::ASCIIHexDecode(std::unique_ptr<Filter> attached)
-    : CodecFilter(std::move(attached), ascii_buf_size, true) {}
+    : CodecFilter(std::move(attached), s_ascii_buf_size, true) {}
 
 std::uint64_t ASCIIHexDecode::Process() {
   std::uint8_t* output = mp_buf_begin;

@@ -10,9 +10,9 @@
 namespace flx::Filters {
 namespace {
 
-constexpr std::uint64_t encode_buf_size = 4096;
-constexpr std::uint64_t decode_buf_size = 4096;
-constexpr std::uint64_t max_decode_buf_size = 65536;
+constexpr std::uint64_t s_encode_buf_size = 4096;
+constexpr std::uint64_t s_decode_buf_size = 4096;
+constexpr std::uint64_t s_max_decode_buf_size = 65536;
 
 int WindowBits(bool raw) { return raw ? -MAX_WBITS : MAX_WBITS; }
 
@@ -30,7 +30,7 @@ int DefaultCompressionLevel() {
 }
 
 FlateEncode::FlateEncode(std::unique_ptr<Filter> attached, int level, bool raw)
-    : BufFilter(std::move(attached), encode_buf_size, false), mp_zlib(std::make_unique<z_stream>()) {
+    : BufFilter(std::move(attached), s_encode_buf_size, false), mp_zlib(std::make_unique<z_stream>()) {
   const int result = deflateInit2(mp_zlib.get(), level < 0 ? DefaultCompressionLevel() : std::min(level, 9),
                                   Z_DEFLATED, WindowBits(raw), 8, Z_DEFAULT_STRATEGY);
   FLX_CHECK(result == Z_OK, "Error encoding a Flate stream");
@@ -89,7 +89,7 @@ void FlateEncode::Deflate(int flush) {
 }
 
 FlateDecode::FlateDecode(std::unique_ptr<Filter> attached, bool raw)
-    : BufFilter(std::move(attached), decode_buf_size, true), mp_zlib(std::make_unique<z_stream>()) {
+    : BufFilter(std::move(attached), s_decode_buf_size, true), mp_zlib(std::make_unique<z_stream>()) {
   const int result = inflateInit2(mp_zlib.get(), WindowBits(raw));
   FLX_CHECK(result == Z_OK, "Error decoding a Flate stream");
 }
@@ -100,8 +100,8 @@ std::uint64_t FlateDecode::Process() {
   Filter* const input = GetAttachedFilter();
   if (m_finished || !input) return 0;
   // Most streams are short. Long ones decode faster in larger pieces.
-  if (mp_zlib->total_out >= 4 * BufSize() && BufSize() < max_decode_buf_size)
-    AllocateBuffer(max_decode_buf_size);
+  if (mp_zlib->total_out >= 4 * BufSize() && BufSize() < s_max_decode_buf_size)
+    AllocateBuffer(s_max_decode_buf_size);
   mp_zlib->next_out = mp_buf_begin;
   mp_zlib->avail_out = ToZlibSize(BufSize());
   while (!m_finished && mp_zlib->avail_out > 0) {

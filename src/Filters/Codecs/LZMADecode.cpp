@@ -10,7 +10,7 @@
 namespace flx::Filters {
 namespace {
 
-constexpr std::uint64_t lzma_buf_size = 16384;
+constexpr std::uint64_t s_lzma_buf_size = 16384;
 constexpr lzma_ret SZ_OK = LZMA_OK;
 
 }  // namespace
@@ -22,7 +22,7 @@ struct LZMADecode::Decoder {
 };
 
 LZMADecode::LZMADecode(std::unique_ptr<Filter> attached)
-    : BufFilter(std::move(attached), lzma_buf_size, true) {}
+    : BufFilter(std::move(attached), s_lzma_buf_size, true) {}
 
 LZMADecode::~LZMADecode() = default;
 

@@ -5,15 +5,15 @@
 namespace flx::Filters {
 namespace {
 
-constexpr int clear_code = 256;
-constexpr int end_code = 257;
-constexpr unsigned first_free_code = 258;
-constexpr std::uint64_t lzw_buf_size = 16384;
+constexpr int s_clear_code = 256;
+constexpr int s_end_code = 257;
+constexpr unsigned s_first_free_code = 258;
+constexpr std::uint64_t s_lzw_buf_size = 16384;
 
 }  // namespace
 
 LZWDecode::LZWDecode(std::unique_ptr<Filter> attached, int early_change)
-    : CodecFilter(std::move(attached), lzw_buf_size, true),
+    : CodecFilter(std::move(attached), s_lzw_buf_size, true),
       m_early_change(static_cast<unsigned>(early_change)) {
   for (unsigned code = 0; code < 256; ++code) {
     const auto byte = static_cast<std::uint8_t>(code);
@@ -27,14 +27,14 @@ std::uint64_t LZWDecode::Process() {
   // No sequence is longer than the dictionary has entries.
   while (!m_finished && mp_buf_end - output >= std::ptrdiff_t{max_entries}) {
     int code = ReadCode();
-    while (code == clear_code) {
+    while (code == s_clear_code) {
       Clear();
       code = ReadCode();
     }
     if (m_next_code == max_entries) Clear();
     // The next free code stands for the previous sequence and its first byte. After a clear there is none.
     const unsigned highest_code = m_is_after_clear ? 255 : m_next_code;
-    m_finished = code < 0 || code == end_code || static_cast<unsigned>(code) > highest_code;
+    m_finished = code < 0 || code == s_end_code || static_cast<unsigned>(code) > highest_code;
     if (m_finished) break;
 
     const auto sequence = static_cast<unsigned>(code);
@@ -54,7 +54,7 @@ std::uint64_t LZWDecode::Process() {
 }
 
 void LZWDecode::Clear() {
-  m_next_code = first_free_code;
+  m_next_code = s_first_free_code;
   m_code_width = 9;
   m_is_after_clear = true;
 }

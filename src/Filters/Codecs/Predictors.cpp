@@ -13,18 +13,18 @@
 namespace flx::Filters {
 namespace {
 
-constexpr std::size_t row_buf_size = 256;
-constexpr std::size_t decode_block_size = 8192;
-constexpr std::uint64_t max_row_size = 1U << 30;
-constexpr int max_tiff_colors = 0xFFFF;
-constexpr std::uint8_t png_up = 2;
+constexpr std::size_t s_row_buf_size = 256;
+constexpr std::size_t s_decode_block_size = 8192;
+constexpr std::uint64_t s_max_row_size = 1U << 30;
+constexpr int s_max_tiff_colors = 0xFFFF;
+constexpr std::uint8_t s_png_up = 2;
 
 // The bytes of a row; 0 when the numbers, which come from a file, make no sense.
 std::size_t RowSize(int columns, int colors, int bits_per_component) {
   if (columns < 1 || colors < 1 || bits_per_component < 1 || bits_per_component > 32) return 0;
   // Neither of the two products can overflow: the first is below 2^37.
   const std::uint64_t pixel_bits = std::uint64_t{static_cast<unsigned>(colors)} * bits_per_component;
-  if (pixel_bits > max_row_size * 8 / columns) return 0;
+  if (pixel_bits > s_max_row_size * 8 / columns) return 0;
   return (pixel_bits * columns + 7) / 8;
 }
 
@@ -39,7 +39,7 @@ ZeroedArray<std::uint8_t> AllocateRows(std::size_t size) {
 
 PNGPredictorEncode::PNGPredictorEncode(std::unique_ptr<Filter> attached, std::size_t row_size)
     // The buffer holds whole rows, so that none is cut when it is full.
-    : CodecFilter(std::move(attached), std::max(row_buf_size / row_size, std::size_t{1}) * row_size, false),
+    : CodecFilter(std::move(attached), std::max(s_row_buf_size / row_size, std::size_t{1}) * row_size, false),
       m_row_size(row_size),
       m_previous_row(std::make_unique<std::uint8_t[]>(row_size)),
       m_differences(std::make_unique<std::uint8_t[]>(row_size)) {}
@@ -50,7 +50,7 @@ std::uint64_t PNGPredictorEncode::Process() {
     std::transform(row, row + m_row_size, m_previous_row.get(), m_differences.get(),
                    std::minus<std::uint8_t>());
     std::copy_n(row, m_row_size, m_previous_row.get());
-    m_attached_stream.WriteUChar(png_up);
+    m_attached_stream.WriteUChar(s_png_up);
     m_attached_stream.WriteBuffer({m_differences.get(), m_row_size});
   }
   const auto rest = static_cast<std::size_t>(mp_position - row);
@@ -72,7 +72,7 @@ PNGPredictorDecode::PNGPredictorDecode(std::unique_ptr<Filter> attached, int col
       m_bytes_per_pixel((std::size_t{static_cast<unsigned>(colors)} * bits_per_component + 7) / 8),
       m_finished(m_row_size == 0) {
   if (m_finished) return;
-  m_block_size = std::max(decode_block_size / m_row_size, std::size_t{1}) * m_row_size;
+  m_block_size = std::max(s_decode_block_size / m_row_size, std::size_t{1}) * m_row_size;
   m_blocks = AllocateRows(2 * m_block_size);
   mp_block = m_blocks.get();
   mp_previous_row = m_blocks.get() + 2 * m_block_size - m_row_size;
@@ -97,7 +97,7 @@ std::uint64_t PNGPredictorDecode::Process() {
 TIFFPredictorDecode::TIFFPredictorDecode(std::unique_ptr<Filter> attached, int columns, int colors,
                                          int bits_per_component)
     : CodecFilter(std::move(attached), 0, true),
-      m_row_size(colors <= max_tiff_colors ? RowSize(columns, colors, bits_per_component) : 0),
+      m_row_size(colors <= s_max_tiff_colors ? RowSize(columns, colors, bits_per_component) : 0),
       m_columns(static_cast<unsigned>(columns)),
       m_colors(static_cast<unsigned>(colors)),
       m_bits_per_component(static_cast<unsigned>(bits_per_component)),

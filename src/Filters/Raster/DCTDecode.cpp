@@ -13,12 +13,12 @@ namespace flx::Filters {
 namespace {
 
 // A few bytes of a progressive image can ask for gigabytes, and for another pass over them with each scan.
-constexpr long max_memory = std::numeric_limits<std::int32_t>::max();
-constexpr int max_scans = 100;
+constexpr long s_max_memory = std::numeric_limits<std::int32_t>::max();
+constexpr int s_max_scans = 100;
 
-constexpr const char* initialize = "flx::Filters::DCTDecode::Initialize";
+constexpr const char* s_initialize = "flx::Filters::DCTDecode::Initialize";
 
-constexpr JOCTET end_of_image[] = {0xFF, JPEG_EOI};
+constexpr JOCTET s_end_of_image[] = {0xFF, JPEG_EOI};
 
 bool IsUsableHeight(int height) { return height > 0 && height <= JPEG_MAX_DIMENSION; }
 
@@ -67,8 +67,8 @@ struct DCTDecode::Decoder {
       if (input) input->Consume(std::exchange(decoder.window_size, 0));
       decoder.window_size = input ? input->Size() : 0;
       const bool is_at_end = decoder.window_size == 0;
-      decoder.source.next_input_byte = is_at_end ? end_of_image : input->Begin();
-      decoder.source.bytes_in_buffer = is_at_end ? sizeof end_of_image : decoder.window_size;
+      decoder.source.next_input_byte = is_at_end ? s_end_of_image : input->Begin();
+      decoder.source.bytes_in_buffer = is_at_end ? sizeof s_end_of_image : decoder.window_size;
     });
     return TRUE;
   }
@@ -98,7 +98,7 @@ struct DCTDecode::Decoder {
 
   static void WatchProgress(j_common_ptr jpeg) {
     const auto decompress = reinterpret_cast<j_decompress_ptr>(jpeg);
-    if (decompress->input_scan_number > max_scans) JPEGErrors::Fail(jpeg, "Too many scans");
+    if (decompress->input_scan_number > s_max_scans) JPEGErrors::Fail(jpeg, "Too many scans");
     if (Of(decompress).filter.IsCancelled()) JPEGErrors::Fail(jpeg, "Cancelled");
   }
 
@@ -148,7 +148,7 @@ DCTDecode::DCTDecode(std::unique_ptr<Filter> attached, int color_transform, int 
     jpeg_create_decompress(&jpeg);
     jpeg.src = &mp_decoder->source;
     jpeg.progress = &mp_decoder->progress;
-    jpeg.mem->max_memory_to_use = max_memory;
+    jpeg.mem->max_memory_to_use = s_max_memory;
   });
 }
 
@@ -168,7 +168,7 @@ void DCTDecode::ReadHeader() {
   }
 
   jpeg_decompress_struct& jpeg = mp_decoder->jpeg;
-  Run(initialize, [&jpeg] { jpeg_read_header(&jpeg, TRUE); });
+  Run(s_initialize, [&jpeg] { jpeg_read_header(&jpeg, TRUE); });
   if (!jpeg.saw_Adobe_marker) {
     const bool is_transformed = m_color_transform < 0 ? jpeg.num_components == 3 : m_color_transform != 0;
     if (jpeg.num_components == 3) jpeg.jpeg_color_space = is_transformed ? JCS_YCbCr : JCS_RGB;
@@ -195,7 +195,7 @@ int DCTDecode::Reduce(int halvings) {
 void DCTDecode::Initialize() {
   ReadHeader();
   jpeg_decompress_struct& jpeg = mp_decoder->jpeg;
-  Run(initialize, [&jpeg] { jpeg_start_decompress(&jpeg); });
+  Run(s_initialize, [&jpeg] { jpeg_start_decompress(&jpeg); });
   AllocateBuffer(std::uint64_t{jpeg.output_width} * static_cast<unsigned>(jpeg.output_components));
   ResetBuffer();
   m_initialized = true;

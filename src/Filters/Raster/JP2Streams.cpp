@@ -10,7 +10,7 @@ namespace flx::Filters {
 
 namespace {
 
-constexpr auto failed_size = static_cast<OPJ_SIZE_T>(-1);
+constexpr auto s_failed_size = static_cast<OPJ_SIZE_T>(-1);
 
 // Damaged data make the library skip and seek to places that don't exist.
 template <class Call>
@@ -26,7 +26,7 @@ bool Try(Call&& call) {
 OPJ_SIZE_T Read(void* buffer, OPJ_SIZE_T size, FilterReader& reader) {
   std::size_t count = 0;
   const bool ok = Try([&] { count = reader.Read({static_cast<std::uint8_t*>(buffer), size}); });
-  return ok && count > 0 ? count : failed_size;
+  return ok && count > 0 ? count : s_failed_size;
 }
 
 OPJ_OFF_T SkipInput(OPJ_OFF_T size, FilterReader& reader) {
@@ -54,7 +54,7 @@ LumoraJP2InputFilter::LumoraJP2InputFilter(Filter& filter, std::uint64_t size, c
   opj_stream_set_user_data_length(m_stream.get(), size);
   opj_stream_set_read_function(m_stream.get(), [](void* buffer, OPJ_SIZE_T count, void* data) {
     auto& input = *static_cast<LumoraJP2InputFilter*>(data);
-    return input.mp_decoder && input.mp_decoder->IsCancelled() ? failed_size
+    return input.mp_decoder && input.mp_decoder->IsCancelled() ? s_failed_size
                                                                : Read(buffer, count, input.m_reader);
   });
   opj_stream_set_skip_function(m_stream.get(), [](OPJ_OFF_T count, void* data) {
@@ -85,7 +85,7 @@ LumoraJP2OutputFilter::LumoraJP2OutputFilter(Filter& filter)
     const bool ok = output.Try([&] {
       output.m_writer.WriteBuffer({static_cast<std::uint8_t*>(buffer), size});
     });
-    return ok ? size : failed_size;
+    return ok ? size : s_failed_size;
   });
   opj_stream_set_skip_function(m_stream.get(), [](OPJ_OFF_T size, void* data) {
     auto& output = *static_cast<LumoraJP2OutputFilter*>(data);

@@ -20,7 +20,7 @@ namespace flx::Filters {
 
 namespace {
 
-constexpr std::uint64_t max_row_size = std::uint64_t{1} << 30;
+constexpr std::uint64_t s_max_row_size = std::uint64_t{1} << 30;
 
 [[noreturn]] void FailToDecode() {
   throw Common::Exception("false", __LINE__, "JPXDecode", "flx::Filters::JPXErrorHandler::put_text",
@@ -486,7 +486,7 @@ JPXDecode::JPXDecode(std::unique_ptr<Filter> attached, int component_count, bool
     mp_impl = std::make_unique<JP2CompImpl>(*this, GetAttachedFilter(), four_byte_pixels, component_count,
                                             is_premultiplied);
   }
-  if (mp_impl->RowSize() > max_row_size) FailToDecode();
+  if (mp_impl->RowSize() > s_max_row_size) FailToDecode();
 }
 
 JPXDecode::~JPXDecode() = default;

@@ -16,7 +16,7 @@ namespace folivex::Internal {
 
 namespace {
 
-constexpr HResult core_failure = 0xA0BC0000;
+constexpr HResult s_core_failure = 0xA0BC0000;
 
 class ExceptionRegistry {
 public:
@@ -74,11 +74,11 @@ std::string MakeValid(const std::string& text) { return String(text).ToUtf8(); }
 }  // namespace
 
 HResult RegisterCoreException(const flx::Common::Exception& failure) {
-  return core_failure | GetRegistry().Add(failure);
+  return s_core_failure | GetRegistry().Add(failure);
 }
 
 std::optional<flx::Common::Exception> FindCoreException(HResult result) {
-  if ((result & 0xFFFF0000) != core_failure) return std::nullopt;
+  if ((result & 0xFFFF0000) != s_core_failure) return std::nullopt;
   return GetRegistry().Find(static_cast<std::uint16_t>(result));
 }
 

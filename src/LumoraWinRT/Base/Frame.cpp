@@ -6,7 +6,7 @@
 namespace folivex::Internal {
 
 namespace {
-thread_local constinit Frame* current_frame = nullptr;
+thread_local constinit Frame* s_current_frame = nullptr;
 }  // namespace
 
 void ThrowClosed() { throw Exception(RO_E_CLOSED, "The object has been closed, or is no longer there"); }
@@ -18,8 +18,8 @@ const HolderBase& HolderBase::Of(const Object& object) {
 }
 
 HolderBase::HolderBase(Kind kind, const flx::SDF::Obj* watched) : m_kind(kind), m_is_owner(false) {
-  if (kind == Kind::e_value || !current_frame) return;
-  if (Lifetime* const owner = current_frame->GetOwner())
+  if (kind == Kind::e_value || !s_current_frame) return;
+  if (Lifetime* const owner = s_current_frame->GetOwner())
     m_lifetime = LifetimePtr(kind == Kind::e_view ? owner : &owner->GetRoot());
   m_watch.Watch(watched);
 }
@@ -70,15 +70,15 @@ HeldPins::~HeldPins() {
     if (lifetime) lifetime->Unpin();
 }
 
-Frame::Frame(const HolderBase* self) : mp_outer(current_frame) {
+Frame::Frame(const HolderBase* self) : mp_outer(s_current_frame) {
   if (self) {
     Pin(*self);
     if (self->m_kind >= Kind::e_handle) mp_owner = self->m_lifetime.Get();
   }
-  current_frame = this;
+  s_current_frame = this;
 }
 
-Frame::Frame(const HeldPins& pins) : mp_outer(current_frame) {
+Frame::Frame(const HeldPins& pins) : mp_outer(s_current_frame) {
   m_more_pins.reserve(pins.m_lifetimes.size());
   for (const LifetimePtr& lifetime : pins.m_lifetimes) {
     if (!lifetime) continue;
@@ -86,19 +86,19 @@ Frame::Frame(const HeldPins& pins) : mp_outer(current_frame) {
     lifetime->PinAgain();
   }
   if (!pins.m_lifetimes.empty()) mp_owner = pins.m_lifetimes.front().Get();
-  current_frame = this;
+  s_current_frame = this;
 }
 
 Frame::~Frame() {
   // Before the pins go, since the core object may go with them.
-  current_frame = mp_outer;
+  s_current_frame = mp_outer;
   for (std::size_t i = 0; i < std::min(m_pin_count, s_inline_count); ++i) m_first_pins[i]->Unpin();
   for (Lifetime* const lifetime : m_more_pins) lifetime->Unpin();
 }
 
 Frame& Frame::GetCurrent() {
-  assert(current_frame && "Arguments are only used inside of a guard");
-  return *current_frame;
+  assert(s_current_frame && "Arguments are only used inside of a guard");
+  return *s_current_frame;
 }
 
 void Frame::Pin(const HolderBase& object) {

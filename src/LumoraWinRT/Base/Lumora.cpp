@@ -16,7 +16,7 @@ namespace folivex::Internal {
 
 namespace {
 
-constexpr double library_version = 6.5436867;
+constexpr double s_library_version = 6.5436867;
 
 struct LumoraStatics final : Lumora::Statics {
   void Initialize() override {
@@ -72,7 +72,7 @@ struct LumoraStatics final : Lumora::Statics {
   void SetPersistentCachePath(const String& path) override {
     Guard([&] { flx::Lumora::SetPersistentCachePath(Use(path)); });
   }
-  double GetVersion() override { return library_version; }
+  double GetVersion() override { return s_library_version; }
 
 private:
   // False also for a file that can't be opened.

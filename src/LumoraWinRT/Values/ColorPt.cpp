@@ -10,7 +10,7 @@ namespace folivex::Internal {
 
 namespace {
 
-constexpr int min_colorant_count = 4, max_colorant_count = 65'535;
+constexpr int s_min_colorant_count = 4, s_max_colorant_count = 65'535;
 
 class ColorPtImpl final : public Holder<PDF::ColorPt, core::ColorPt, Kind::e_value> {
 public:
@@ -27,9 +27,9 @@ public:
   }
   void SetColorantNum(std::int32_t count) override {
     Call([&](Core& color) {
-      if (count < 0 || count > max_colorant_count)
+      if (count < 0 || count > s_max_colorant_count)
         throw Exception(E_INVALIDARG, "A colour can't have that many components");
-      color.SetColorantNum(std::max(count, min_colorant_count));
+      color.SetColorantNum(std::max(count, s_min_colorant_count));
     });
   }
 
@@ -52,7 +52,7 @@ Registration<ColorPtStatics> color_pt_registration;
 
 const core::ColorPt& Use(const Ref<PDF::ColorPt>& color) { return ColorPtImpl::Of(*color); }
 Ref<PDF::ColorPt> Wrap(const core::ColorPt& color) {
-  if (color.Count() >= min_colorant_count) return Make<ColorPtImpl>(color);
+  if (color.Count() >= s_min_colorant_count) return Make<ColorPtImpl>(color);
   core::ColorPt filled;
   std::copy_n(color.Data(), color.Count(), filled.Data());
   return Make<ColorPtImpl>(filled);

@@ -6,24 +6,24 @@
 namespace flx::OOXML {
 namespace {
 
-constexpr char package_relationships[] = R"(<Relationships>
+constexpr char s_package_relationships[] = R"(<Relationships>
 <Relationship Id="1" Type="/officeDocument" Target="word/document.xml"/>
 </Relationships>)";
 
-constexpr char document_relationships[] = R"(<Relationships>
+constexpr char s_document_relationships[] = R"(<Relationships>
 <Relationship Id="1" Type="/styles" Target="styles.xml"/>
 <Relationship Id="2" Type="/settings" Target="settings.xml"/>
 <Relationship Id="3" Type="/theme" Target="theme.xml"/>
 </Relationships>)";
 
 // Letter, with margins of an inch.
-constexpr char document[] = R"(<document><body><p/><sectPr>
+constexpr char s_document[] = R"(<document><body><p/><sectPr>
 <pgSz w="12240" h="15840"/>
 <pgMar top="1440" right="1440" bottom="1440" left="1440" header="708" footer="708" gutter="0"/>
 <cols space="708"/><docGrid linePitch="360"/>
 </sectPr></body></document>)";
 
-constexpr char settings[] = R"(<settings>
+constexpr char s_settings[] = R"(<settings>
 <defaultTabStop val="720"/><themeFontLang val="en-CA"/><decimalSymbol val="."/><listSeparator val=","/>
 </settings>)";
 
@@ -44,7 +44,7 @@ constexpr char styles[] = R"(<styles>
 <style type="numbering" default="1" styleId="NoList"><name val="No List"/></style>
 </styles>)";
 
-constexpr char theme[] = R"(<theme name="Office Theme"><themeElements>
+constexpr char s_theme[] = R"(<theme name="Office Theme"><themeElements>
 <clrScheme name="Office">
 <dk1><sysClr val="windowText" lastClr="000000"/></dk1><lt1><sysClr val="window" lastClr="FFFFFF"/></lt1>
 <dk2><srgbClr val="1F497D"/></dk2><lt2><srgbClr val="EEECE1"/></lt2>
@@ -69,12 +69,12 @@ constexpr char theme[] = R"(<theme name="Office Theme"><themeElements>
 
 std::unique_ptr<DocxFile> MakeBlankDocument() {
   return std::make_unique<DocxFile>(std::make_unique<TextPackage>(
-      std::map<std::string, std::string>{{"_rels/.rels", package_relationships},
-                                         {"word/document.xml", document},
-                                         {"word/_rels/document.xml.rels", document_relationships},
+      std::map<std::string, std::string>{{"_rels/.rels", s_package_relationships},
+                                         {"word/document.xml", s_document},
+                                         {"word/_rels/document.xml.rels", s_document_relationships},
                                          {"word/styles.xml", styles},
-                                         {"word/settings.xml", settings},
-                                         {"word/theme.xml", theme}}));
+                                         {"word/settings.xml", s_settings},
+                                         {"word/theme.xml", s_theme}}));
 }
 
 }  // namespace flx::OOXML

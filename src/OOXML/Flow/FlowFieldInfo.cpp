@@ -3,11 +3,11 @@
 namespace flx::OOXML {
 namespace {
 
-constexpr std::string_view field_spaces = " \t\n\v\f\r";
+constexpr std::string_view s_field_spaces = " \t\n\v\f\r";
 
 std::string_view TakeWord(std::string_view& text) {
-  text.remove_prefix(std::min(text.find_first_not_of(field_spaces), text.size()));
-  const std::string_view word = text.substr(0, text.find_first_of(field_spaces));
+  text.remove_prefix(std::min(text.find_first_not_of(s_field_spaces), text.size()));
+  const std::string_view word = text.substr(0, text.find_first_of(s_field_spaces));
   text.remove_prefix(word.size());
   return word;
 }
@@ -36,7 +36,7 @@ FlowFieldInfo ParseInstruction(std::string_view instruction) {
     info.m_content_type = Layout::DynamicContentType::TotalNumPages;
   } else if (info.m_field_type == "MACROBUTTON") {
     TakeWord(instruction);  // the macro
-    instruction.remove_prefix(std::min(instruction.find_first_not_of(field_spaces), instruction.size()));
+    instruction.remove_prefix(std::min(instruction.find_first_not_of(s_field_spaces), instruction.size()));
     info.m_display_text = instruction;
   }
   info.m_number_format = FindNumberFormat(instruction);

@@ -20,9 +20,9 @@ namespace flx::OOXML {
 namespace {
 
 // What the engine takes for breaks.
-constexpr std::string_view page_break = "\f", column_break = "\r", line_break = "\n";
+constexpr std::string_view s_page_break = "\f", s_column_break = "\r", s_line_break = "\n";
 
-constexpr std::uint32_t drawing_failure = 1;
+constexpr std::uint32_t s_drawing_failure = 1;
 
 bool HasMultipleColumns(const CT::SectPr* section) {
   const CT::Columns* const columns = section ? section->Child_cols() : nullptr;
@@ -145,7 +145,7 @@ void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run
       BuildBreak(As<CT::Br>(&child)->type);
       break;
     case ElementId::e_cr:
-      AddText(line_break, m_run_properties);
+      AddText(s_line_break, m_run_properties);
       break;
     case ElementId::e_noBreakHyphen:
       AddText("\u2011", m_run_properties);
@@ -196,7 +196,7 @@ void FlowRunBuilder::BuildShape(const ParserBranch& element, const CT::RPr* run_
       FlowShapeBuilder(m_word2flow, *object, m_paragraph, rise);
     }
   } catch (const OOXMLShapeException& e) {
-    m_word2flow.Warn(e, drawing_failure);
+    m_word2flow.Warn(e, s_drawing_failure);
   }
 }
 
@@ -220,13 +220,13 @@ void FlowRunBuilder::BuildText(const CT::Text& element) {
 
 void FlowRunBuilder::BuildBreak(Token kind) {
   if (kind != Token::e_page && kind != Token::e_column) {
-    AddText(line_break, m_run_properties);
+    AddText(s_line_break, m_run_properties);
     return;
   }
   Story& story = m_word2flow.GetStory();
   story.m_has_explicit_break = true;
   if (story.GetKind() == Story::e_body && !story.m_frame)
-    AddText(kind == Token::e_page ? page_break : column_break, m_run_properties);
+    AddText(kind == Token::e_page ? s_page_break : s_column_break, m_run_properties);
 }
 
 // Word ends the columns of a page where a section follows on it, and the file says only where that was.
@@ -236,7 +236,7 @@ void FlowRunBuilder::BuildRenderedPageBreak() {
   if (is_explicit || story.GetKind() != Story::e_body || !story.m_has_section_text) return;
   if (HasMultipleColumns(m_word2flow.GetSectionProperties()) &&
       IsContinuousSection(m_word2flow.GetNextSectionProperties()))
-    AddText(column_break, m_run_properties);
+    AddText(s_column_break, m_run_properties);
 }
 
 void FlowRunBuilder::BuildSymbol(const CT::Sym& symbol) {

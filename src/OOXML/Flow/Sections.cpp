@@ -15,7 +15,7 @@
 namespace flx::OOXML {
 namespace {
 
-constexpr std::uint32_t most_columns = 64;
+constexpr std::uint32_t s_most_columns = 64;
 
 const CT::SectPr* SectionBreakOf(const ParserBranch& item) {
   const auto* const paragraph = As<CT::P>(&item);
@@ -232,7 +232,7 @@ void SectionBuilder::BuildColumns(Layout::DocumentSection& section, const CT::Co
   std::vector<const CT::Column*> own_widths;
   if (columns->equalWidth.given && !columns->equalWidth.value) {
     for (const ParserBranch* const child : columns->Children())
-      if (own_widths.size() < most_columns) own_widths.push_back(As<CT::Column>(child));
+      if (own_widths.size() < s_most_columns) own_widths.push_back(As<CT::Column>(child));
   }
   if (own_widths.size() > 1) {
     for (const CT::Column* const column : own_widths) {
@@ -245,7 +245,7 @@ void SectionBuilder::BuildColumns(Layout::DocumentSection& section, const CT::Co
   }
 
   const auto count = static_cast<std::uint32_t>(
-      std::clamp<std::int32_t>(columns->num.Or(1), 1, static_cast<std::int32_t>(most_columns)));
+      std::clamp<std::int32_t>(columns->num.Or(1), 1, static_cast<std::int32_t>(s_most_columns)));
   if (count == 1) return;
   const double space = PointsOf(columns->space, default_space);
   for (std::uint32_t i = 1; i <= count; ++i)

@@ -21,8 +21,8 @@
 namespace flx::OOXML {
 namespace {
 
-constexpr std::uint32_t paragraph_failure = 2;
-constexpr std::uint32_t table_failure = 4;
+constexpr std::uint32_t s_paragraph_failure = 2;
+constexpr std::uint32_t s_table_failure = 4;
 
 bool HasSectionBreak(const CT::P& paragraph) {
   const CT::PPr* const properties = paragraph.Child_pPr();
@@ -164,7 +164,7 @@ void Word2FlowConverter::BuildItem(Layout::iContentNode& parent) {
     try {
       FlowTableBuilder(*this, parent, *table);
     } catch (const OOXMLTableException& e) {
-      Warn(e, table_failure);
+      Warn(e, s_table_failure);
     }
   } else if (item->GetTypeId() == TypeId::OMathPara) {
     Warn("Equations are left out");
@@ -202,7 +202,7 @@ void Word2FlowConverter::BuildParagraph(const CT::P& paragraph, Layout::iContent
   } catch (const OOXMLBadDocxException&) {
     throw;
   } catch (const OOXMLException& e) {
-    Warn(e, paragraph_failure);
+    Warn(e, s_paragraph_failure);
   }
 }
 

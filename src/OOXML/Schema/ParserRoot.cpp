@@ -12,7 +12,7 @@
 namespace flx::OOXML {
 namespace {
 
-constexpr std::uint32_t slab_size = 16384;
+constexpr std::uint32_t s_slab_size = 16384;
 
 class PartParser final : public XML::XMLCallbackParser {
 public:
@@ -46,7 +46,7 @@ ParserRoot::ParserRoot(FileType type, std::string part_name, std::unique_ptr<Fil
                        MemoryBudget& budget)
     : m_type(type),
       m_part_name(std::move(part_name)),
-      m_storage(slab_size),
+      m_storage(s_slab_size),
       mp_root_element(PartParser(std::move(source), m_storage, budget).Parse()) {}
 
 ParserRoot::~ParserRoot() = default;

@@ -69,8 +69,8 @@ struct ChildInfo {
 
 #include "OOXML/Schema/SchemaTables.inc"
 
-constexpr std::size_t deepest_nesting = 256;
-constexpr std::size_t pointer_size = sizeof(void*);
+constexpr std::size_t s_deepest_nesting = 256;
+constexpr std::size_t s_pointer_size = sizeof(void*);
 
 struct LocalName {
   const char* mp_begin;
@@ -122,7 +122,7 @@ Value::Number<T> MakeNumber(std::optional<Source> value) {
 struct Limits {
   std::int64_t low, high;
 };
-constexpr Limits coordinate_limits = {-27273042329600, 27273042316900};
+constexpr Limits s_coordinate_limits = {-27273042329600, 27273042316900};
 
 template <class T, class Source>
 Value::Number<T> MakeNumber(std::optional<Source> value, Limits limits) {
@@ -168,7 +168,7 @@ struct TreeBuilder::State {
 
   SlabAllocator& m_storage;
   MemoryBudget& m_budget;
-  OpenElement m_open[deepest_nesting + 1];  // The root stands below the part's own elements.
+  OpenElement m_open[s_deepest_nesting + 1];  // The root stands below the part's own elements.
   std::size_t m_open_count = 0;
   std::size_t m_skipped_count = 0;  // Open elements, the outermost of which the schema doesn't know.
   // Finished elements whose parents are still open, in the order of the file.
@@ -178,7 +178,7 @@ struct TreeBuilder::State {
 
 void TreeBuilder::State::OpenBranch(TypeId type, ElementId element) {
   const ClassInfo& info = s_classes[static_cast<std::size_t>(type)];
-  m_budget.Charge(pointer_size);  // In its parent's list.
+  m_budget.Charge(s_pointer_size);  // In its parent's list.
   void* const memory = Allocate(info.size);
   std::memset(memory, 0, info.size);
   auto* const branch = static_cast<ParserBranch*>(memory);
@@ -193,7 +193,7 @@ void TreeBuilder::State::CloseBranch() {
   ParserBranch* const branch = Top().mp_branch;
   const std::size_t first = Top().first_child;
   if (const std::size_t count = m_children.size() - first; count > 0) {
-    auto* const children = static_cast<const ParserBranch**>(m_storage.Allocate(count * pointer_size));
+    auto* const children = static_cast<const ParserBranch**>(m_storage.Allocate(count * s_pointer_size));
     std::copy_n(m_children.data() + first, count, children);
     branch->mp_children = children;
     branch->m_child_count = static_cast<std::uint32_t>(count);
@@ -283,7 +283,7 @@ void TreeBuilder::State::SetField(const FieldInfo& field, std::string_view text)
     case Kind::e_real:
       return set(MakeNumber<double>(ParseDouble(text)));
     case Kind::e_size:
-      return set(MakeNumber<std::int64_t>(ParseMeasure(text, 12700), {0, coordinate_limits.high}));
+      return set(MakeNumber<std::int64_t>(ParseMeasure(text, 12700), {0, s_coordinate_limits.high}));
     case Kind::e_twips:
       return set(MakeMeasure<std::int32_t>(text, limits, 20));
     case Kind::e_halfpoints:
@@ -298,7 +298,7 @@ void TreeBuilder::State::SetField(const FieldInfo& field, std::string_view text)
       return set(MakeMeasure<std::int32_t>(text, limits, 12700, 1000));
     case Kind::e_coord:
     case Kind::e_adj:
-      return set(MakeMeasure<std::int64_t>(text, coordinate_limits, 12700));
+      return set(MakeMeasure<std::int64_t>(text, s_coordinate_limits, 12700));
   }
 }
 
@@ -310,7 +310,7 @@ TreeBuilder::~TreeBuilder() = default;
 void TreeBuilder::StartElement(const char* name, const char* const* attributes) {
   using Role = State::Role;
   State& state = *mp_state;
-  FLX_CHECK_AS(OOXMLBadDocxException, state.m_open_count + state.m_skipped_count <= deepest_nesting,
+  FLX_CHECK_AS(OOXMLBadDocxException, state.m_open_count + state.m_skipped_count <= s_deepest_nesting,
                "The document's elements are nested too deeply");
   if (state.m_skipped_count > 0) {
     state.m_skipped_count++;

@@ -18,10 +18,10 @@ namespace {
 
 using Layout::PageArea;
 
-constexpr double emu_per_point = 12700;
-constexpr double wrap_polygon_size = 21600;
+constexpr double s_emu_per_point = 12700;
+constexpr double s_wrap_polygon_size = 21600;
 
-std::int32_t UnitsOfEMU(double length) { return Layout::ToLayoutUnits(length / emu_per_point); }
+std::int32_t UnitsOfEMU(double length) { return Layout::ToLayoutUnits(length / s_emu_per_point); }
 std::int32_t UnitsOfTwips(double length) { return Layout::ToLayoutUnits(length / 20); }
 
 struct WrapChoice {
@@ -61,8 +61,8 @@ std::vector<Layout::Point> ReadWrapPath(const CT::WrapPath& path, Common::Point 
   std::vector<Layout::Point> points;
   for (const ParserBranch* const child : path.Children()) {
     if (const auto* const point = As<CT::Point2D>(child)) {
-      points.push_back({UnitsOfEMU(static_cast<double>(point->x.Or(0)) / wrap_polygon_size * size.x),
-                        UnitsOfEMU(static_cast<double>(point->y.Or(0)) / wrap_polygon_size * size.y)});
+      points.push_back({UnitsOfEMU(static_cast<double>(point->x.Or(0)) / s_wrap_polygon_size * size.x),
+                        UnitsOfEMU(static_cast<double>(point->y.Or(0)) / s_wrap_polygon_size * size.y)});
     }
   }
   return points;

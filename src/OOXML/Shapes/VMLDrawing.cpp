@@ -29,12 +29,12 @@ using Common::Matrix2D;
 using Common::Point;
 using VMLParser::BareNumber;
 
-constexpr std::uint32_t shape_failure = 1;
+constexpr std::uint32_t s_shape_failure = 1;
 // What a shape measures that doesn't tell, in twips. One that has its own outline is empty then.
-constexpr double unknown_side = 994;
+constexpr double s_unknown_side = 994;
 
 double GetUnknownSide(const CT::vmlObject& object) {
-  return object.GetTypeId() == TypeId::Shape ? 0 : unknown_side;
+  return object.GetTypeId() == TypeId::Shape ? 0 : s_unknown_side;
 }
 
 Matrix2D MoveTo(Point place) { return {1, 0, 0, 1, place.x, place.y}; }
@@ -145,7 +145,7 @@ void ForEachShape(Word2FlowConverter& word2flow, const ParserBranch& container,
     } catch (const OOXMLBadDocxException&) {
       throw;
     } catch (const OOXMLException& e) {
-      word2flow.Warn(e, shape_failure);
+      word2flow.Warn(e, s_shape_failure);
     }
   }
 }

@@ -16,8 +16,8 @@
 namespace flx::OOXML {
 namespace {
 
-constexpr FlowMargins default_cell_margins = {108, 0, 108, 0};
-constexpr Layout::PerSide<bool> everywhere = {true, true, true, true};
+constexpr FlowMargins s_default_cell_margins = {108, 0, 108, 0};
+constexpr Layout::PerSide<bool> s_everywhere = {true, true, true, true};
 
 std::int32_t ToTwips(double points) { return Layout::ToLayoutUnits(points) / 2; }
 
@@ -66,7 +66,8 @@ FlowTableBuilder::FlowTableBuilder(Word2FlowConverter& word2flow, Layout::iConte
   // Some programs write widths that only count beside each other. Word lets the padding stand out.
   constexpr std::int32_t whole = 5000;
   if (m_properties.m_is_width_relative && m_properties.m_width.value_or(whole) <= whole)
-    grid.ShrinkTo(room + *default_cell_margins[Layout::eLeftDir] + *default_cell_margins[Layout::eRightDir]);
+    grid.ShrinkTo(room + *s_default_cell_margins[Layout::eLeftDir] +
+                  *s_default_cell_margins[Layout::eRightDir]);
 
   const CT::TblPPr* const position = properties ? properties->Child_tblpPr() : nullptr;
   // Text runs only round tables that don't stand in others.
@@ -151,7 +152,7 @@ void FlowTableBuilder::BuildRow(const TableGrid& grid, std::uint32_t index) {
         .is_at_edge = {is_first, index == 0, is_last, end_row == grid.GetRows().size()}};
     layers.push_back(&FindLayers(position, exceptions));
     FlowCellProperties format = layers.back()->cell;
-    MergeCellProperties(format, ReadOwnProperties(cell), everywhere);
+    MergeCellProperties(format, ReadOwnProperties(cell), s_everywhere);
     cells.push_back(&flow_row.AddVMergedCell(cell.column_span, cell.row_span));
     ApplyCellProperties(format, *cells.back());
     top_padding = std::max(top_padding, FindTopPadding(*cells.back()));
@@ -186,10 +187,10 @@ const FlowTableBuilder::CellLayers& FlowTableBuilder::FindLayers(const CellPosit
   if (!is_new) return layers;
 
   FlowCellProperties& cell = layers.cell;
-  cell.m_margins = default_cell_margins;
+  cell.m_margins = s_default_cell_margins;
   MergeMargins(cell.m_margins, m_properties.m_cell_margins);
   if (exceptions) MergeMargins(cell.m_margins, ReadCellMargins(exceptions->Child_tblCellMar()));
-  MergeCellProperties(cell, mp_style->m_cell, everywhere);
+  MergeCellProperties(cell, mp_style->m_cell, s_everywhere);
   MergeCellBorders(cell.m_borders, mp_style->m_cell.m_borders, position.is_at_edge);
   MergeCellBorders(cell.m_borders, m_properties.m_borders, position.is_at_edge);
   if (exceptions)

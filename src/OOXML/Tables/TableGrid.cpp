@@ -11,7 +11,7 @@
 namespace flx::OOXML {
 namespace {
 
-constexpr std::uint32_t most_columns = Layout::SimpleTable::s_max_columns;
+constexpr std::uint32_t s_most_columns = Layout::SimpleTable::s_max_columns;
 
 // Rows and cells may stand in content controls.
 template <class T>
@@ -59,12 +59,13 @@ void TableGrid::AddRow(const CT::Row& element, OpenMerges& merges) {
   // Merges point at the cells.
   row.cells.reserve(cells.size());
   // Columns for those cells that still come.
-  std::uint32_t needed = static_cast<std::uint32_t>(std::min<std::size_t>(cells.size(), most_columns));
-  row.first_column = CountOf(properties ? properties->Child_gridBefore() : nullptr, 0, most_columns - needed);
+  std::uint32_t needed = static_cast<std::uint32_t>(std::min<std::size_t>(cells.size(), s_most_columns));
+  row.first_column =
+      CountOf(properties ? properties->Child_gridBefore() : nullptr, 0, s_most_columns - needed);
   std::uint32_t column = row.first_column;
   OpenMerges next_merges;
   for (const ParserBranch* const branch : cells) {
-    if (column == most_columns) {
+    if (column == s_most_columns) {
       m_has_lost_cells = true;
       break;
     }
@@ -73,7 +74,7 @@ void TableGrid::AddRow(const CT::Row& element, OpenMerges& merges) {
     const CT::TcPr* const cell_properties = cell.Child_tcPr();
     const CT::VMerge* const merge = cell_properties ? cell_properties->Child_vMerge() : nullptr;
     const std::uint32_t span = CountOf(cell_properties ? cell_properties->Child_gridSpan() : nullptr, 1,
-                                       most_columns - column - needed);
+                                       s_most_columns - column - needed);
     const auto above = merge && merge->val != Token::e_restart ? merges.find(column) : merges.end();
     if (above != merges.end() && above->second->column_span == span) {
       ++above->second->row_span;

@@ -5,18 +5,18 @@
 namespace folivex::Internal {
 
 namespace {
-constinit const ClassName* first_class = nullptr;
+constinit const ClassName* s_first_class = nullptr;
 }  // namespace
 
 constinit std::atomic<std::int64_t> LiveObject::s_count = 0;
 
 ClassName::ClassName(const char* name, IActivationFactory& factory)
-    : mp_name(name), m_factory(factory), mp_next(first_class) {
-  first_class = this;
+    : mp_name(name), m_factory(factory), mp_next(s_first_class) {
+  s_first_class = this;
 }
 
 IActivationFactory* ClassName::Find(const char* name) {
-  for (const ClassName* known = first_class; known; known = known->mp_next)
+  for (const ClassName* known = s_first_class; known; known = known->mp_next)
     if (std::strcmp(known->mp_name, name) == 0) return &known->m_factory;
   return nullptr;
 }

@@ -94,7 +94,7 @@ private:
   bool m_is_ending = false;
 };
 
-constinit std::atomic<bool> has_pool = false;
+constinit std::atomic<bool> s_has_pool = false;
 
 // No LiveObject: its thread may keep it a moment longer than whoever waits for it.
 class PoolAction final : public IAsyncAction {
@@ -175,7 +175,7 @@ void WaitForPool(void*) { Pool::Get().Wait(); }
 
 struct ThreadPoolStatics final : ThreadPool::Statics {
   Ref<IAsyncAction> Run(std::function<void()> job) override {
-    if (!has_pool.exchange(true)) std::atexit([] { WaitForPool(nullptr); });
+    if (!s_has_pool.exchange(true)) std::atexit([] { WaitForPool(nullptr); });
     auto action = Make<PoolAction>();
     action->Start(std::move(job));
     return action;
@@ -194,7 +194,7 @@ Registration<ThreadPoolStatics> thread_pool_registration;
 extern "C" int __real___cxa_atexit(void (*destroy)(void*), void* object, void* library);
 extern "C" int __wrap___cxa_atexit(void (*destroy)(void*), void* object, void* library) {
   const int result = __real___cxa_atexit(destroy, object, library);
-  if (folivex::Internal::has_pool) __real___cxa_atexit(folivex::Internal::WaitForPool, nullptr, library);
+  if (folivex::Internal::s_has_pool) __real___cxa_atexit(folivex::Internal::WaitForPool, nullptr, library);
   return result;
 }
 // NOLINTEND(bugprone-reserved-identifier,readability-identifier-naming)

@@ -11,7 +11,7 @@
 namespace folivex::Xaml {
 
 namespace {
-thread_local constinit XamlRootImpl* newest_root = nullptr;
+thread_local constinit XamlRootImpl* s_newest_root = nullptr;
 }  // namespace
 
 Element::Time GetThreadTime() {
@@ -20,17 +20,17 @@ Element::Time GetThreadTime() {
 }
 
 int GetResolutionScale() {
-  return newest_root ? static_cast<int>(std::lround(newest_root->GetScale() * 100)) : 100;
+  return s_newest_root ? static_cast<int>(std::lround(s_newest_root->GetScale() * 100)) : 100;
 }
 
 void SetClipboardText(const String& text) {
-  if (!newest_root) return;
-  if (const Ref<IHost> host = newest_root->GetHost()) host->SetClipboardText(text);
+  if (!s_newest_root) return;
+  if (const Ref<IHost> host = s_newest_root->GetHost()) host->SetClipboardText(text);
 }
 
 void Trace(const char* message) {
-  if (!newest_root) return;
-  if (const Ref<IHost> host = newest_root->GetHost()) host->Trace(message);
+  if (!s_newest_root) return;
+  if (const Ref<IHost> host = s_newest_root->GetHost()) host->Trace(message);
 }
 
 void XamlRootImpl::FrameRequest::Make() {
@@ -45,7 +45,7 @@ XamlRootImpl::XamlRootImpl(const Ref<IHost>& host, double scale)
   if (!(scale >= 0.1 && scale <= 100)) throw Exception(E_INVALIDARG, "A display can't have this scale");
   mp_request->host = host;
   mp_request->mp_listener = host.get();
-  mp_older_root = std::exchange(newest_root, this);
+  mp_older_root = std::exchange(s_newest_root, this);
   ListenToDispatcher();
 }
 
@@ -55,17 +55,17 @@ XamlRootImpl::~XamlRootImpl() {
     mp_request->mp_listener = nullptr;
   }
   if (m_content) m_content->mp_root = nullptr;
-  XamlRootImpl** place = &newest_root;
+  XamlRootImpl** place = &s_newest_root;
   while (*place && *place != this) place = &(*place)->mp_older_root;
   if (*place) *place = mp_older_root;
-  if (newest_root) {
-    newest_root->ListenToDispatcher();
+  if (s_newest_root) {
+    s_newest_root->ListenToDispatcher();
   } else {
     m_dispatcher->SetWakeHandler({});
   }
 }
 
-XamlRootImpl* XamlRootImpl::GetNewest() { return newest_root; }
+XamlRootImpl* XamlRootImpl::GetNewest() { return s_newest_root; }
 
 void XamlRootImpl::ListenToDispatcher() {
   m_dispatcher->SetWakeHandler([request = mp_request] { request->Make(); });

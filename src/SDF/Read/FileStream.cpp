@@ -29,9 +29,9 @@ using Filters::Filter;
 
 namespace {
 
-constexpr std::size_t max_filters = 64;
-constexpr std::uint64_t short_length = 4000;
-constexpr std::string_view end_keyword = "\nendstream";
+constexpr std::size_t s_max_filters = 64;
+constexpr std::uint64_t s_short_length = 4000;
+constexpr std::string_view s_end_keyword = "\nendstream";
 
 // Decoding may need other objects, whose streams may need this one again.
 class NestingGuard {
@@ -402,7 +402,7 @@ std::uint64_t FileStream::FindLength(Filter& source) const {
   const bool fits = entry && *entry <= available;
   Filters::FilterReader reader(source);
   // Most streams are short: one block of the file then holds both their data and the keyword behind them.
-  if (fits && *entry < short_length) {
+  if (fits && *entry < s_short_length) {
     reader.Seek(static_cast<std::int64_t>(m_offset), Filter::e_begin);
     reader.Peek();
   }
@@ -524,7 +524,7 @@ std::uint64_t FileStream::GetWrittenSize() const {
   Filters::CountFilter counter;
   Filters::FilterWriter writer(counter);
   WriteHead(writer, length);
-  writer.WriteString(end_keyword);
+  writer.WriteString(s_end_keyword);
   return writer.Count() + length;
 }
 
@@ -541,7 +541,7 @@ void FileStream::Write(Filters::FilterWriter& writer) const {
   Filters::FilterReader reader(*source);
   writer.WriteFilter(reader);
   FLX_CHECK(writer.Tell() - offset == length, "Unexpected end of stream");
-  writer.WriteString(end_keyword);
+  writer.WriteString(s_end_keyword);
 
   if (SaveRecord* const record = doc ? doc->GetImpl().GetSaveRecord() : nullptr)
     record->AddStream(offset, length, GetObjNum(), GetGenNum());
@@ -555,7 +555,7 @@ std::unique_ptr<Filter> FileStream::GetDecodedStream(bool leave_last) const {
   const Obj* const filters = FindObj(e_Filter);
   const Obj* const params = FindObj(e_DecodeParms);
   std::size_t count = CountFilters(filters);
-  FLX_CHECK(count <= max_filters, "Unknown filter");
+  FLX_CHECK(count <= s_max_filters, "Unknown filter");
   if (leave_last && count > 0) --count;
   for (std::size_t i = 0; i < count; ++i)
     chain = StreamCreateDecodeFilter(GetFilterName(filters, i), GetParams(filters, params, i),

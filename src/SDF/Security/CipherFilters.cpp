@@ -9,12 +9,12 @@
 namespace flx::Filters {
 namespace {
 
-constexpr std::size_t buffer_size = 1024, block_size = 16;
+constexpr std::size_t s_buffer_size = 1024, s_block_size = 16;
 
 }  // namespace
 
 CipherFilter::CipherFilter(std::unique_ptr<Filter> source)
-    : BufFilter(std::move(source), buffer_size, true) {}
+    : BufFilter(std::move(source), s_buffer_size, true) {}
 
 std::uint64_t CipherFilter::SetStreamLength(std::uint64_t length) {
   return GetAttachedFilter()->SetStreamLength(length);
@@ -37,7 +37,7 @@ CryptoFilter::CryptoFilter(std::unique_ptr<Filter> source, std::span<const std::
     : CipherFilter(std::move(source)), m_cipher(key.data(), key.size()) {}
 
 std::uint64_t CryptoFilter::Process() {
-  const std::size_t size = ReadSource(mp_buf_begin, buffer_size);
+  const std::size_t size = ReadSource(mp_buf_begin, s_buffer_size);
   m_cipher.Process(mp_buf_begin, mp_buf_begin, size);
   return size;
 }
@@ -53,15 +53,15 @@ std::uint64_t AESEncryptFilter::Process() {
   std::uint8_t* data = mp_buf_begin;
   if (!m_iv_written) {
     Platform::FillRandom(m_iv);
-    data = std::copy_n(m_iv, block_size, data);
+    data = std::copy_n(m_iv, s_block_size, data);
     m_iv_written = true;
   }
   // The padding needs up to a block.
-  const std::size_t room = static_cast<std::size_t>(mp_buf_end - data) - block_size;
+  const std::size_t room = static_cast<std::size_t>(mp_buf_end - data) - s_block_size;
   std::size_t size = ReadSource(data, room);
   if (size < room || GetAttachedFilter()->Size() == 0) {
     m_finished = true;
-    const std::size_t padding = block_size - size % block_size;
+    const std::size_t padding = s_block_size - size % s_block_size;
     std::fill_n(data + size, padding, static_cast<std::uint8_t>(padding));
     size += padding;
   }
@@ -73,28 +73,28 @@ AESDecryptFilter::AESDecryptFilter(std::unique_ptr<Filter> source, std::span<con
     : CipherFilter(std::move(source)) {
   assert(key.size() == 16 || key.size() == 32);
   (key.size() == 32 ? Common::AESExpandDecryptKey256 : Common::AESExpandDecryptKey128)(key.data(), m_cipher);
-  m_finished = ReadSource(m_iv, block_size) < block_size;
+  m_finished = ReadSource(m_iv, s_block_size) < s_block_size;
 }
 
 std::uint64_t AESDecryptFilter::Process() {
   if (m_finished) return 0;
   std::uint8_t* data = mp_buf_begin;
-  if (m_holds_block) data = std::copy_n(mp_buf_end - block_size, block_size, data);
+  if (m_holds_block) data = std::copy_n(mp_buf_end - s_block_size, s_block_size, data);
 
   const std::size_t room = static_cast<std::size_t>(mp_buf_end - data);
   const std::size_t read = ReadSource(data, room);
   // A /Length that is too long by a line end is common. It leaves a few bytes behind the last block.
-  const std::size_t whole = read - read % block_size;
+  const std::size_t whole = read - read % s_block_size;
   Common::AESDecryptCBC(data, data, static_cast<std::int32_t>(whole), m_iv, m_cipher);
   const auto size = static_cast<std::size_t>(data + whole - mp_buf_begin);
   if (read == room && GetAttachedFilter()->Size() > 0) {
     m_holds_block = true;
-    return size - block_size;
+    return size - s_block_size;
   }
   m_finished = true;
   if (size == 0) return 0;
   const std::size_t padding = mp_buf_begin[size - 1];
-  return padding <= block_size ? size - padding : size;
+  return padding <= s_block_size ? size - padding : size;
 }
 
 }  // namespace flx::Filters

@@ -18,31 +18,31 @@ namespace {
 using Bytes = std::vector<std::uint8_t>;
 using Input = std::unique_ptr<Filters::Filter>;
 
-constexpr std::size_t block_size = 16;
+constexpr std::size_t s_block_size = 16;
 
 // RC4 and AES-128 crypt filters came with revision 4, and only that derives their keys.
-constexpr std::uint32_t crypt_filter_revision = 4;
+constexpr std::uint32_t s_crypt_filter_revision = 4;
 
 std::size_t ObjectKeyLength(int key_len) { return static_cast<std::size_t>(std::min(key_len + 5, 16)); }
 
 void EncryptAESString(Bytes& bytes, const Common::AESContext& context) {
-  const std::size_t padding = block_size - bytes.size() % block_size;
+  const std::size_t padding = s_block_size - bytes.size() % s_block_size;
   bytes.insert(bytes.end(), padding, static_cast<std::uint8_t>(padding));
-  std::uint8_t iv[block_size];
+  std::uint8_t iv[s_block_size];
   Platform::FillRandom(iv);
-  bytes.insert(bytes.begin(), iv, iv + block_size);
-  Common::AESEncryptCBC(bytes.data() + block_size, bytes.data() + block_size,
-                        static_cast<std::int32_t>(bytes.size() - block_size), iv, context);
+  bytes.insert(bytes.begin(), iv, iv + s_block_size);
+  Common::AESEncryptCBC(bytes.data() + s_block_size, bytes.data() + s_block_size,
+                        static_cast<std::int32_t>(bytes.size() - s_block_size), iv, context);
 }
 
 void DecryptAESString(Bytes& bytes, const Common::AESContext& context) {
   // Some producers leave strings plain.
-  if (bytes.size() < 2 * block_size || bytes.size() % block_size != 0) return;
-  Common::AESDecryptCBC(bytes.data() + block_size, bytes.data() + block_size,
-                        static_cast<std::int32_t>(bytes.size() - block_size), bytes.data(), context);
-  bytes.erase(bytes.begin(), bytes.begin() + block_size);
+  if (bytes.size() < 2 * s_block_size || bytes.size() % s_block_size != 0) return;
+  Common::AESDecryptCBC(bytes.data() + s_block_size, bytes.data() + s_block_size,
+                        static_cast<std::int32_t>(bytes.size() - s_block_size), bytes.data(), context);
+  bytes.erase(bytes.begin(), bytes.begin() + s_block_size);
   const std::size_t padding = bytes.back();
-  if (padding <= block_size) bytes.resize(bytes.size() - padding);
+  if (padding <= s_block_size) bytes.resize(bytes.size() - padding);
 }
 
 }  // namespace
@@ -100,7 +100,7 @@ std::unique_ptr<SecurityHandler> NoneCryptHandler::Clone() const {
   return std::make_unique<NoneCryptHandler>(*this);
 }
 
-bool V2CryptHandler::Authorize(Permission) { return FindFileKey(crypt_filter_revision, m_key); }
+bool V2CryptHandler::Authorize(Permission) { return FindFileKey(s_crypt_filter_revision, m_key); }
 
 void V2CryptHandler::Initialize(SDFDoc& doc, Obj* encrypt_dict, void* custom_data) {
   CryptHandler::Initialize(doc, encrypt_dict, custom_data);
@@ -130,7 +130,7 @@ std::unique_ptr<SecurityHandler> V2CryptHandler::Clone() const {
   return std::make_unique<V2CryptHandler>(*this);
 }
 
-bool AESV2CryptHandler::Authorize(Permission) { return FindFileKey(crypt_filter_revision, m_key); }
+bool AESV2CryptHandler::Authorize(Permission) { return FindFileKey(s_crypt_filter_revision, m_key); }
 
 Input AESV2CryptHandler::CreateEncryptFilter(Input input, std::uint32_t obj_num, std::uint16_t gen_num) {
   return std::make_unique<Filters::AESEncryptFilter>(

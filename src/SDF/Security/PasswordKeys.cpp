@@ -16,12 +16,12 @@ namespace {
 using Digest = std::array<std::uint8_t, 16>;
 
 // ISO 32000-1, algorithm 2: what completes a password to 32 bytes.
-constexpr std::array<std::uint8_t, 32> padding = {
+constexpr std::array<std::uint8_t, 32> s_padding = {
     0x28, 0xbf, 0x4e, 0x5e, 0x4e, 0x75, 0x8a, 0x41, 0x64, 0x00, 0x4e, 0x56, 0xff, 0xfa, 0x01, 0x08,
     0x2e, 0x2e, 0x00, 0xb6, 0xd0, 0x68, 0x3e, 0x80, 0x2f, 0x0c, 0xa9, 0xfe, 0x64, 0x53, 0x69, 0x7a};
-constexpr std::size_t max_aes_password = 127;
+constexpr std::size_t s_max_aes_password = 127;
 // Where /O and /U of revisions 5 and 6 keep their salts, of 8 bytes each.
-constexpr int validation_salt = 32, key_salt = 40;
+constexpr int s_validation_salt = 32, s_key_salt = 40;
 
 std::size_t RC4KeyLength(int key_len) { return static_cast<std::size_t>(std::clamp(key_len, 1, 16)); }
 
@@ -47,7 +47,7 @@ void RepeatRC4(std::span<const std::uint8_t> key, std::uint8_t* bytes) {
 
 FileKey HashPassword(ByteVector password, const std::uint8_t* salt, const std::uint8_t* user_entry,
                      std::uint32_t revision) {
-  password.resize(std::min(password.size(), max_aes_password));
+  password.resize(std::min(password.size(), s_max_aes_password));
   Common::SHA256Context context;
   Common::SHA256Init(context);
   Common::SHA256Update(context, password.data(), password.size());
@@ -61,7 +61,7 @@ FileKey HashPassword(ByteVector password, const std::uint8_t* salt, const std::u
 
 bool IsRightPassword(const ByteVector& password, const std::array<std::uint8_t, 48>& entry,
                      const std::uint8_t* user_entry, std::uint32_t revision) {
-  const FileKey hash = HashPassword(password, entry.data() + validation_salt, user_entry, revision);
+  const FileKey hash = HashPassword(password, entry.data() + s_validation_salt, user_entry, revision);
   return std::equal(hash.begin(), hash.end(), entry.begin());
 }
 
@@ -87,10 +87,10 @@ std::array<std::uint8_t, 32> EncipherFileKey(const FileKey& hash, const FileKey&
 // Fills /U and /UE, or /O and /OE when there is a user entry.
 void MakeAESV3Entry(const ByteVector& password, const std::uint8_t* user_entry, const FileKey& key,
                     std::array<std::uint8_t, 48>& entry, std::array<std::uint8_t, 32>& enciphered_key) {
-  Platform::FillRandom(std::span(entry).subspan(validation_salt));
-  const FileKey hash = HashPassword(password, entry.data() + validation_salt, user_entry, 6);
+  Platform::FillRandom(std::span(entry).subspan(s_validation_salt));
+  const FileKey hash = HashPassword(password, entry.data() + s_validation_salt, user_entry, 6);
   std::copy(hash.begin(), hash.end(), entry.begin());
-  enciphered_key = EncipherFileKey(HashPassword(password, entry.data() + key_salt, user_entry, 6), key);
+  enciphered_key = EncipherFileKey(HashPassword(password, entry.data() + s_key_salt, user_entry, 6), key);
 }
 
 }  // namespace
@@ -99,7 +99,8 @@ std::array<std::uint8_t, 32> PadPassword(const ByteVector& password) {
   std::array<std::uint8_t, 32> padded;
   const std::size_t length = std::min(password.size(), padded.size());
   std::copy_n(password.begin(), length, padded.begin());
-  std::copy_n(padding.begin(), padded.size() - length, padded.begin() + static_cast<std::ptrdiff_t>(length));
+  std::copy_n(s_padding.begin(), padded.size() - length,
+              padded.begin() + static_cast<std::ptrdiff_t>(length));
   return padded;
 }
 
@@ -125,10 +126,10 @@ void ComputeUserEntry(const ByteVector& user_password, const PasswordEntries& en
   ComputeRC4FileKey(user_password, entries, key_len, key);
   const auto rc4_key = std::span(key).first(RC4KeyLength(key_len));
   if (entries.revision == 2) {
-    Common::RC4(rc4_key.data(), rc4_key.size()).Process(padding.data(), user_entry, 32);
+    Common::RC4(rc4_key.data(), rc4_key.size()).Process(s_padding.data(), user_entry, 32);
   } else if (entries.revision == 3 || entries.revision == 4) {
     ByteVector input;
-    Append(input, padding);
+    Append(input, s_padding);
     Append(input, entries.document_id);
     const Digest digest = MD5(input);
     std::copy(digest.begin(), digest.end(), user_entry);
@@ -182,8 +183,8 @@ bool AuthenticateOwnerPassword(const ByteVector& password, const PasswordEntries
   const auto padded = PadPassword(password);
   if (std::equal(padded.begin(), padded.end(), recovered.begin())) distinct_owner_password = false;
   std::size_t length = 0;
-  while (
-      !std::equal(recovered.begin() + static_cast<std::ptrdiff_t>(length), recovered.end(), padding.begin()))
+  while (!std::equal(recovered.begin() + static_cast<std::ptrdiff_t>(length), recovered.end(),
+                     s_padding.begin()))
     ++length;
   recovered.resize(length);
   user_password = std::move(recovered);
@@ -194,12 +195,13 @@ bool AuthenticateAESV3Password(bool try_user_password, const ByteVector& passwor
                                const PasswordEntries& entries, FileKey& key) {
   const std::uint8_t* user = entries.user.data();
   if (IsRightPassword(password, entries.owner, user, entries.revision)) {
-    const FileKey hash = HashPassword(password, entries.owner.data() + key_salt, user, entries.revision);
+    const FileKey hash = HashPassword(password, entries.owner.data() + s_key_salt, user, entries.revision);
     key = DecipherFileKey(hash, entries.owner_key);
     return true;
   }
   if (!try_user_password || !IsRightPassword(password, entries.user, nullptr, entries.revision)) return false;
-  key = DecipherFileKey(HashPassword(password, user + key_salt, nullptr, entries.revision), entries.user_key);
+  key =
+      DecipherFileKey(HashPassword(password, user + s_key_salt, nullptr, entries.revision), entries.user_key);
   return true;
 }
 

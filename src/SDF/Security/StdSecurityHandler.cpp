@@ -15,12 +15,13 @@ namespace flx::SDF {
 namespace {
 
 // The bit of /P for each permission from e_modify_contents on.
-constexpr std::int32_t permission_bits[] = {1 << 3, 1 << 2, 1 << 11, 1 << 4, 1 << 5, 1 << 8, 1 << 9, 1 << 10};
+constexpr std::int32_t s_permission_bits[] = {1 << 3, 1 << 2, 1 << 11, 1 << 4,
+                                              1 << 5, 1 << 8, 1 << 9,  1 << 10};
 
 // 0 for permissions that /P doesn't decide.
 std::int32_t PermissionBit(SecurityHandler::Permission permission) {
   if (permission < SecurityHandler::e_modify_contents || permission > SecurityHandler::e_assemble) return 0;
-  return permission_bits[permission - SecurityHandler::e_modify_contents];
+  return s_permission_bits[permission - SecurityHandler::e_modify_contents];
 }
 
 // Copies what the string has of the entry.

@@ -59,23 +59,23 @@ const struct {
      "f58c4c04d6e5f1ba779eabfb5f7bfbd6 9cfc4e967edb808d679f777bc6702c7d"
      "39f23369a9d9bacfa530e26304231461 b2eb05e2c39be9fcda6c19078c6a9d1b"},
 };
-const Bytes cbc_plain = HexBytes(
+const Bytes s_cbc_plain = HexBytes(
     "6bc1bee22e409f96e93d7e117393172a ae2d8a571e03ac9c9eb76fac45af8e51"
     "30c81c46a35ce411e5fbc1191a0a52ef f69f2445df4f9b17ad2b417be66c3710");
-const Bytes cbc_iv = HexBytes("000102030405060708090a0b0c0d0e0f");
+const Bytes s_cbc_iv = HexBytes("000102030405060708090a0b0c0d0e0f");
 
 TEST(AES, CBCContinuesAcrossCalls) {
   for (const auto& c : cbc_cases) {
     const Bytes key = HexBytes(c.key), cipher = HexBytes(c.cipher);
-    Bytes bytes = cbc_plain, iv = cbc_iv;
+    Bytes bytes = s_cbc_plain, iv = s_cbc_iv;
     EXPECT_EQ(AESEncryptCBC(bytes.data(), bytes.data(), 16, iv.data(), Keyed(key, true)), 0);
     EXPECT_EQ(AESEncryptCBC(bytes.data() + 16, bytes.data() + 16, 48, iv.data(), Keyed(key, true)), 0);
     EXPECT_EQ(bytes, cipher);
     EXPECT_EQ(iv, Bytes(cipher.end() - 16, cipher.end()));
-    iv = cbc_iv;
+    iv = s_cbc_iv;
     EXPECT_EQ(AESDecryptCBC(bytes.data(), bytes.data(), 32, iv.data(), Keyed(key, false)), 0);
     EXPECT_EQ(AESDecryptCBC(bytes.data() + 32, bytes.data() + 32, 32, iv.data(), Keyed(key, false)), 0);
-    EXPECT_EQ(bytes, cbc_plain);
+    EXPECT_EQ(bytes, s_cbc_plain);
     EXPECT_EQ(iv, Bytes(cipher.end() - 16, cipher.end()));
   }
 }
@@ -83,11 +83,11 @@ TEST(AES, CBCContinuesAcrossCalls) {
 TEST(AES, CBCTakesOnlyWholeBlocks) {
   const AESContext context = Keyed(HexBytes(cbc_cases[0].key), true);
   for (const auto& [length, result] : {std::pair{15, 1}, {-16, 1}, {0, 0}}) {
-    Bytes bytes = cbc_plain, iv = cbc_iv;
+    Bytes bytes = s_cbc_plain, iv = s_cbc_iv;
     EXPECT_EQ(AESEncryptCBC(bytes.data(), bytes.data(), length, iv.data(), context), result) << length;
     EXPECT_EQ(AESDecryptCBC(bytes.data(), bytes.data(), length, iv.data(), context), result) << length;
-    EXPECT_EQ(bytes, cbc_plain);
-    EXPECT_EQ(iv, cbc_iv);
+    EXPECT_EQ(bytes, s_cbc_plain);
+    EXPECT_EQ(iv, s_cbc_iv);
   }
 }
 
@@ -95,23 +95,23 @@ TEST(AES, CBCTakesOnlyWholeBlocks) {
 TEST(AES, BothKernelsAgree) {
   Bytes plain(16 * 21);
   for (std::size_t i = 0; i < plain.size(); ++i) plain[i] = static_cast<std::uint8_t>(i * i >> 3);
-  std::copy(cbc_plain.begin(), cbc_plain.end(), plain.begin());
+  std::copy(s_cbc_plain.begin(), s_cbc_plain.end(), plain.begin());
   for (const auto& c : cbc_cases) {
     const Bytes key = HexBytes(c.key), cipher_start = HexBytes(c.cipher);
-    Bytes cipher(plain.size()), iv = cbc_iv;
+    Bytes cipher(plain.size()), iv = s_cbc_iv;
     Kernels::EncryptCBCPortable(plain.data(), cipher.data(), 21, iv.data(), Keyed(key, true));
     EXPECT_EQ(Bytes(cipher.begin(), cipher.begin() + 64), cipher_start);
     Bytes restored = cipher;
-    iv = cbc_iv;
+    iv = s_cbc_iv;
     Kernels::DecryptCBCPortable(restored.data(), restored.data(), 21, iv.data(), Keyed(key, false));
     EXPECT_EQ(restored, plain);
 
     if (!Kernels::HasAESInstructions()) continue;
     Bytes fast = plain;
-    iv = cbc_iv;
+    iv = s_cbc_iv;
     Kernels::EncryptCBCFast(fast.data(), fast.data(), 21, iv.data(), Keyed(key, true));
     EXPECT_EQ(fast, cipher);
-    iv = cbc_iv;
+    iv = s_cbc_iv;
     Kernels::DecryptCBCFast(fast.data(), fast.data(), 21, iv.data(), Keyed(key, false));
     EXPECT_EQ(fast, plain);
   }

@@ -8,17 +8,17 @@
 namespace flx {
 namespace {
 
-constexpr std::size_t nowhere = std::string_view::npos;
+constexpr std::size_t s_nowhere = std::string_view::npos;
 
 TEST(StringSlice, Finds) {
   const struct {
     std::string_view text, needle;
     std::size_t position;
-  } cases[] = {{"aaaaab", "aaaab", 1}, {"xabcd", "abcd", 1}, {"xabc", "abcd", nowhere}, {"abc", "c", 2},
-               {"abc", "", nowhere},   {"", "a", nowhere},   {"ab", "abc", nowhere},    {"abc", "abc", 0}};
+  } cases[] = {{"aaaaab", "aaaab", 1}, {"xabcd", "abcd", 1}, {"xabc", "abcd", s_nowhere}, {"abc", "c", 2},
+               {"abc", "", s_nowhere}, {"", "a", s_nowhere}, {"ab", "abc", s_nowhere},    {"abc", "abc", 0}};
   for (const auto& c : cases) EXPECT_EQ(StringSlice::Find(c.text, c.needle), c.position) << c.needle;
   // Cut out of a longer text, what follows doesn't count.
-  EXPECT_EQ(StringSlice::Find(std::string_view("abcd").substr(0, 3), "cd"), nowhere);
+  EXPECT_EQ(StringSlice::Find(std::string_view("abcd").substr(0, 3), "cd"), s_nowhere);
 }
 
 TEST(StringSlice, IgnoresTheCaseOfAsciiLetters) {

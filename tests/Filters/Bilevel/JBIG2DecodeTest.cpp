@@ -14,9 +14,9 @@ namespace {
 
 // The examples of ITU-T T.88, H.1. The first page is made of prefix codes and fax data; the second looks the
 // same but is coded arithmetically. The third has refined symbols and symbols made of others.
-constexpr std::string_view shared_symbols =
+constexpr std::string_view s_shared_symbols =
     "000000000001000000001800010000000100000001E9CBF40026AF04BFF0782FE00040";
-constexpr std::string_view first_page =
+constexpr std::string_view s_first_page =
     "000000013000010000001300000040000000380000000000000000010000000000020001010000001C000100000002000000"
     "02E5CDF80079E0841081F08210861079F000800000000307420002010000003100000025000000080000000400000001000C"
     "0900100000000501100000000000000000000000000000000C4007087041D0000000042700010000002C000000360000002C"
@@ -25,19 +25,19 @@ constexpr std::string_view first_page =
     "000000570000002000000024000000100000000F00010000000800000009000000000000000004000000AAAAAAAA80080080"
     "36D5556B5AD40040042EE952D2D2D28AA54A00200223E09524B4928A4A925492D24A292A4940040040000000073100010000"
     "0000";
-constexpr std::string_view second_page =
+constexpr std::string_view s_second_page =
     "000000083000020000001300000040000000380000000000000000010000000000090001020000001B080002FF0000000200"
     "0000024FE78C200E1DC7CF0111C4B26FFFAC0000000A07400009020000001F00000025000000080000000400000001000C08"
     "000000058D6E5A124085FFAC0000000B27000200000023000000360000002C000000040000000B000803FFFDFF02FEFEFE04"
     "EEED87FBCB2BFFAC0000000C1001020000001C0604040000000F90716B6D99A7AA497DF2E5481FDC68BC6E40BBFFAC000000"
     "0D17200C020000003E0000002000000024000000100000000F0002000000080000000900000000000000000400000087CB82"
     "1E66A414EB3C4A15FACCD6F3B16F4CEDBFA7BFFFAC0000000E31000200000000";
-constexpr std::string_view third_page =
+constexpr std::string_view s_third_page =
     "0000000F30000300000013000000250000000800000000000000000100000000001000010000000016080002FF0000000100"
     "0000014FE78D681B142F3FFFAC000000110021100300000020080202FFFFFFFFFF00000003000000024FE9D7D590C3B526A7"
     "FB6D14983FFFAC00000012072011030000002500000025000000080000000000000000008C1200000004A95C8BF4C37D966A"
     "28E5768FFFAC0000001331000300000000";
-constexpr std::string_view picture =
+constexpr std::string_view s_picture =
     "000000000000000007878F0F0F00000008404880908000000807C88F90000000080848909000000008484F1090800000"
     "0787C80F8F00000000000800000000000000080000000000000000000000000000000000000000000FFFFFFFFFFFFFC0"
     "0FFFFFFFFFFFFFC00C000000000000C00C000000000000C00C000000022200C00C00026666EE00C00C000002666600C0"
@@ -67,7 +67,7 @@ ByteVector Number(std::uint32_t value) {
           static_cast<std::uint8_t>(value >> 8), static_cast<std::uint8_t>(value)};
 }
 
-constexpr std::uint32_t unknown = 0xFFFFFFFF;
+constexpr std::uint32_t s_unknown = 0xFFFFFFFF;
 
 ByteVector Segment(std::uint8_t number, std::uint8_t type, const ByteVector& referred, const ByteVector& data,
                    std::uint32_t size = 0) {
@@ -89,7 +89,7 @@ ByteVector Region(std::uint32_t width, std::uint32_t height, std::uint32_t x, st
 }
 
 // White 4 and black 4 in T.6.
-const ByteVector half_black_row = {0x01, 0b00110110, 0b11000000};
+const ByteVector s_half_black_row = {0x01, 0b00110110, 0b11000000};
 
 ByteVector Decode(const ByteVector& data, std::uint32_t width, std::uint32_t height,
                   const ByteVector& globals = {}) {
@@ -131,19 +131,19 @@ TEST(JBIG2Decode, DecodesArithmeticCode) {
 }
 
 TEST(JBIG2Decode, DecodesStandardExamples) {
-  const ByteVector shared = FromHex(shared_symbols);
-  const ByteVector expected = FromHex(picture);
-  EXPECT_EQ(Decode(Join({shared, FromHex(first_page)}), 64, 56), expected);
-  EXPECT_EQ(Decode(Join({shared, FromHex(second_page)}), 64, 56), expected);
-  EXPECT_EQ(Decode(FromHex(second_page), 64, 56, shared), expected);
-  EXPECT_EQ(Decode(FromHex(third_page), 37, 8),
+  const ByteVector shared = FromHex(s_shared_symbols);
+  const ByteVector expected = FromHex(s_picture);
+  EXPECT_EQ(Decode(Join({shared, FromHex(s_first_page)}), 64, 56), expected);
+  EXPECT_EQ(Decode(Join({shared, FromHex(s_second_page)}), 64, 56), expected);
+  EXPECT_EQ(Decode(FromHex(s_second_page), 64, 56, shared), expected);
+  EXPECT_EQ(Decode(FromHex(s_third_page), 37, 8),
             FromHex("7878F0F0F08404880908807C88F90080848909008484F10908787C80F8F000008000000000800000"));
   const ByteVector file_header = FromHex("974A42320D0A1A0A0100000003");
-  EXPECT_EQ(Decode(Join({file_header, shared, FromHex(first_page)}), 64, 56), expected) << "a whole file";
+  EXPECT_EQ(Decode(Join({file_header, shared, FromHex(s_first_page)}), 64, 56), expected) << "a whole file";
 }
 
 TEST(JBIG2Decode, GivesUpWhenCancelled) {
-  JBIG2Decode decoder(Source(FromHex(third_page), 1000), nullptr, 37, 8);
+  JBIG2Decode decoder(Source(FromHex(s_third_page), 1000), nullptr, 37, 8);
   const std::atomic<bool> cancel = true;
   decoder.SetCancelFlag(&cancel);
   EXPECT_THROW(decoder.Size(), Common::Exception);
@@ -173,7 +173,7 @@ TEST(JBIG2Decode, CombinesRegionsWithThePage) {
       {4, 4, "######## ##....## "},
   };
   for (const auto& c : cases) {
-    const ByteVector region = Segment(1, 38, {}, Join({Region(8, 1, 2, 1, c.op), half_black_row}));
+    const ByteVector region = Segment(1, 38, {}, Join({Region(8, 1, 2, 1, c.op), s_half_black_row}));
     EXPECT_EQ(Picture(Decode(Join({Page(8, 2, c.page_flags), region}), 8, 2)), c.rows)
         << int{c.op} << ' ' << int{c.page_flags};
   }
@@ -181,15 +181,15 @@ TEST(JBIG2Decode, CombinesRegionsWithThePage) {
 
 TEST(JBIG2Decode, FindsSizesWhileDecoding) {
   // The page grows with its stripes; the region's size is only known at its end, after a marker.
-  const ByteVector region = Join({Region(8, 100, 0, 1, 0), half_black_row, {0, 0}, Number(1)});
+  const ByteVector region = Join({Region(8, 100, 0, 1, 0), s_half_black_row, {0, 0}, Number(1)});
   const ByteVector data =
-      Join({Page(8, unknown), Segment(1, 38, {}, region, unknown), Segment(2, 50, {}, Number(2)),
-            Segment(3, 38, {}, Join({Region(8, 1, 0, 3, 0), half_black_row}))});
+      Join({Page(8, s_unknown), Segment(1, 38, {}, region, s_unknown), Segment(2, 50, {}, Number(2)),
+            Segment(3, 38, {}, Join({Region(8, 1, 0, 3, 0), s_half_black_row}))});
   EXPECT_EQ(Picture(Decode(data, 8, 5)), "........ ....#### ........ ....#### ........ ");
 }
 
 TEST(JBIG2Decode, KeepsTheImageSize) {
-  const ByteVector region = Segment(1, 38, {}, Join({Region(8, 1, 0, 0, 0), half_black_row}));
+  const ByteVector region = Segment(1, 38, {}, Join({Region(8, 1, 0, 0, 0), s_half_black_row}));
   EXPECT_EQ(Decode(Join({Page(8, 1), region}), 20, 2), (ByteVector{0x0F, 0, 0, 0, 0, 0})) << "smaller page";
   EXPECT_EQ(Decode(Join({Page(80, 10), region}), 6, 1), (ByteVector{0x0C})) << "larger page";
 }
@@ -231,7 +231,7 @@ TEST(JBIG2Decode, PlacesSymbolsByTheirCorners) {
 }
 
 TEST(JBIG2DecodeHostile, RefusesBadPages) {
-  const ByteVector region = Join({Region(8, 1, 0, 0, 0), half_black_row});
+  const ByteVector region = Join({Region(8, 1, 0, 0, 0), s_half_black_row});
   const ByteVector good = Join({Page(8, 8), Segment(1, 38, {}, region)});
   EXPECT_FALSE(Fails(good));
   EXPECT_TRUE(Fails(good, 0, 8));
@@ -242,16 +242,16 @@ TEST(JBIG2DecodeHostile, RefusesBadPages) {
   EXPECT_TRUE(Fails(Segment(1, 38, {}, region))) << "no page";
   EXPECT_TRUE(Fails(Page(0xFFFFFFFE, 0xFFFFFFFE)));
   EXPECT_TRUE(Fails(Page(80000, 80000))) << "800 MB for a tiny picture";
-  EXPECT_TRUE(Fails(
-      Join({Page(8, 8), Segment(1, 38, {}, Join({Region(unknown, unknown, 0, 0, 0), half_black_row}))})));
-  EXPECT_TRUE(Fails(Join({Page(8, unknown), Segment(1, 50, {}, Number(unknown))}))) << "endless stripes";
-  EXPECT_TRUE(Fails(Join({Page(8, 8), Segment(1, 16, {}, Join({{0, 255, 255}, Number(unknown)}))})))
+  EXPECT_TRUE(Fails(Join(
+      {Page(8, 8), Segment(1, 38, {}, Join({Region(s_unknown, s_unknown, 0, 0, 0), s_half_black_row}))})));
+  EXPECT_TRUE(Fails(Join({Page(8, s_unknown), Segment(1, 50, {}, Number(s_unknown))}))) << "endless stripes";
+  EXPECT_TRUE(Fails(Join({Page(8, 8), Segment(1, 16, {}, Join({{0, 255, 255}, Number(s_unknown)}))})))
       << "patterns";
-  EXPECT_TRUE(
-      Fails(Join({Page(8, 8), Segment(1, 0, {}, Join({{8, 0, 2, 255}, Number(unknown), Number(unknown)}))})))
+  EXPECT_TRUE(Fails(
+      Join({Page(8, 8), Segment(1, 0, {}, Join({{8, 0, 2, 255}, Number(s_unknown), Number(s_unknown)}))})))
       << "symbols";
-  EXPECT_TRUE(
-      Fails(Join({Page(8, 8), Segment(1, 38, {}, Join({Region(0, 100'000'000, 0, 0, 0), half_black_row}))})))
+  EXPECT_TRUE(Fails(
+      Join({Page(8, 8), Segment(1, 38, {}, Join({Region(0, 100'000'000, 0, 0, 0), s_half_black_row}))})))
       << "rows without pixels";
   EXPECT_TRUE(Fails(Join({Page(8, 8), Segment(1, 16, {}, Join({{0, 1, 1}, Number(2'000'000), {0}}))})))
       << "millions of patterns";
@@ -277,8 +277,9 @@ TEST(JBIG2DecodeHostile, StopsAfterTheData) {
 
 TEST(JBIG2DecodeHostile, SurvivesNoise) {
   std::mt19937 random(1);
-  const ByteVector pages[] = {Join({FromHex(shared_symbols), FromHex(first_page)}),
-                              Join({FromHex(shared_symbols), FromHex(second_page)}), FromHex(third_page)};
+  const ByteVector pages[] = {Join({FromHex(s_shared_symbols), FromHex(s_first_page)}),
+                              Join({FromHex(s_shared_symbols), FromHex(s_second_page)}),
+                              FromHex(s_third_page)};
   int failures = 0;
   for (int i = 0; i < 300; ++i) {
     ByteVector data = pages[i % 3];

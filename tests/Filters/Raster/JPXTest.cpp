@@ -84,8 +84,8 @@ std::function<int(int, int, int)> Plain(std::vector<int> values) {
   return [values](int component, int, int) { return values[static_cast<std::size_t>(component)]; };
 }
 
-const Component plain;
-const Component quarter{.dx = 2, .dy = 2};
+const Component s_plain;
+const Component s_quarter{.dx = 2, .dy = 2};
 
 }  // namespace
 
@@ -128,12 +128,12 @@ TEST(JPXDecode, RendersColors) {
     ByteVector pixel;
     int component_count = 0;
   } cases[] = {
-      {"RGB", {.components = {plain, plain, plain}}, {10, 200, 30}, {10, 200, 30}},
+      {"RGB", {.components = {s_plain, s_plain, s_plain}}, {10, 200, 30}, {10, 200, 30}},
       {"bare codestream",
-       {.components = {plain, plain, plain}, .is_file = false},
+       {.components = {s_plain, s_plain, s_plain}, .is_file = false},
        {10, 200, 30},
        {10, 200, 30}},
-      {"gray", {.components = {plain}, .color_space = OPJ_CLRSPC_GRAY}, {77}, {77, 77, 77}},
+      {"gray", {.components = {s_plain}, .color_space = OPJ_CLRSPC_GRAY}, {77}, {77, 77, 77}},
       {"more and less depth",
        {.components = {{.depth = 16}, {.depth = 1}, {.depth = 4}}},
        {0x8080, 1, 5},
@@ -143,25 +143,28 @@ TEST(JPXDecode, RendersColors) {
        {-128, 0, 127},
        {0, 128, 255}},
       {"YCC",
-       {.components = {plain, plain, plain}, .color_space = OPJ_CLRSPC_SYCC},
+       {.components = {s_plain, s_plain, s_plain}, .color_space = OPJ_CLRSPC_SYCC},
        {76, 85, 255},
        {254, 0, 0}},
       {"YCC with less colour",
-       {.components = {plain, quarter, quarter}, .color_space = OPJ_CLRSPC_UNSPECIFIED},
+       {.components = {s_plain, s_quarter, s_quarter}, .color_space = OPJ_CLRSPC_UNSPECIFIED},
        {76, 85, 255},
        {254, 0, 0}},
-      {"alpha on white", {.components = {plain, plain, plain, alpha}}, {0, 255, 100, 51}, {204, 255, 224}},
+      {"alpha on white",
+       {.components = {s_plain, s_plain, s_plain, alpha}},
+       {0, 255, 100, 51},
+       {204, 255, 224}},
       {"gray and alpha on white",
-       {.components = {plain, alpha}, .color_space = OPJ_CLRSPC_GRAY},
+       {.components = {s_plain, alpha}, .color_space = OPJ_CLRSPC_GRAY},
        {0, 51},
        {204, 204, 204}},
       {"CMYK for a colour space of four",
-       {.components = {plain, plain, plain, plain}, .color_space = OPJ_CLRSPC_UNSPECIFIED},
+       {.components = {s_plain, s_plain, s_plain, s_plain}, .color_space = OPJ_CLRSPC_UNSPECIFIED},
        {255, 0, 51, 0},
        {0, 255, 204},
        4},
       {"black of CMYK",
-       {.components = {plain, plain, plain, plain}, .color_space = OPJ_CLRSPC_UNSPECIFIED},
+       {.components = {s_plain, s_plain, s_plain, s_plain}, .color_space = OPJ_CLRSPC_UNSPECIFIED},
        {0, 0, 0, 204},
        {51, 51, 51},
        4},
@@ -171,8 +174,8 @@ TEST(JPXDecode, RendersColors) {
     for (int i = 0; i < 4 * 2; ++i) expected.insert(expected.end(), c.pixel.begin(), c.pixel.end());
     EXPECT_EQ(Decode(Encode(c.layout, Plain(c.samples)), c.component_count), expected) << c.name;
   }
-  const ByteVector with_alpha =
-      Encode({.width = 1, .height = 1, .components = {plain, plain, plain, alpha}}, Plain({1, 2, 3, 4}));
+  const ByteVector with_alpha = Encode(
+      {.width = 1, .height = 1, .components = {s_plain, s_plain, s_plain, alpha}}, Plain({1, 2, 3, 4}));
   EXPECT_EQ(Decode(with_alpha, 0, 8, false, true), (ByteVector{1, 2, 3, 4}));
   JPXDecode premultiplied(Source(with_alpha), 3, false, 8, false, true);
   EXPECT_EQ(ReadAll(premultiplied), (ByteVector{252, 253, 254}));
@@ -186,32 +189,34 @@ TEST(JPXDecode, DeliversSamples) {
     int component_count, bits;
     ByteVector rows;
   } cases[] = {
-      {"gray", {.components = {plain}, .color_space = OPJ_CLRSPC_GRAY}, 1, 8, {0, 1, 2, 3, 10, 11, 12, 13}},
+      {"gray", {.components = {s_plain}, .color_space = OPJ_CLRSPC_GRAY}, 1, 8, {0, 1, 2, 3, 10, 11, 12, 13}},
       {"alpha is dropped",
-       {.components = {plain, {.alpha = 1}}, .color_space = OPJ_CLRSPC_GRAY},
+       {.components = {s_plain, {.alpha = 1}}, .color_space = OPJ_CLRSPC_GRAY},
        1,
        8,
        {0, 1, 2, 3, 10, 11, 12, 13}},
       {"two colours",
-       {.width = 2, .height = 2, .components = {plain, plain}},
+       {.width = 2, .height = 2, .components = {s_plain, s_plain}},
        2,
        8,
        {0, 100, 1, 101, 10, 110, 11, 111}},
       {"all components",
-       {.width = 1, .height = 1, .components = {plain, plain, {.depth = 16}, {.depth = 16}, {.depth = 16}}},
+       {.width = 1,
+        .height = 1,
+        .components = {s_plain, s_plain, {.depth = 16}, {.depth = 16}, {.depth = 16}}},
        -1,
        8,
        {0, 100, 1, 1, 2}},
       {"fewer bits", {.width = 4, .height = 1, .components = {{.depth = 2}}}, 1, 1, {0, 0, 1, 1}},
       {"their own bits", {.width = 4, .height = 1, .components = {{.depth = 4}}}, 1, 0, {0, 1, 2, 3}},
-      {"other sizes", {.width = 4, .height = 2, .components = {quarter, plain}}, 2, 8, {0, 100, 1, 102}},
+      {"other sizes", {.width = 4, .height = 2, .components = {s_quarter, s_plain}}, 2, 8, {0, 100, 1, 102}},
       {"larger first component",
-       {.width = 4, .height = 1, .components = {plain, quarter}},
+       {.width = 4, .height = 1, .components = {s_plain, s_quarter}},
        2,
        8,
        {0, 100, 1, 100, 2, 101, 3, 101}},
       {"off the origin",
-       {.width = 3, .height = 1, .components = {plain, quarter}, .x0 = 3, .y0 = 2},
+       {.width = 3, .height = 1, .components = {s_plain, s_quarter}, .x0 = 3, .y0 = 2},
        2,
        8,
        {0, 100, 1, 100, 2, 100}},
@@ -225,7 +230,7 @@ TEST(JPXDecode, AppliesPalettes) {
   const ByteVector boxes = {0, 0, 0, 20, 'p', 'c', 'l', 'r', 0, 2, 3, 7, 7, 7, 10, 20, 30, 200, 210, 220,
                             0, 0, 0, 20, 'c', 'm', 'a', 'p', 0, 0, 1, 0, 0, 0, 1,  1,  0,  0,   1,   2};
   for (const std::uint32_t height : {2, 1500}) {
-    const Layout layout{.width = 3000, .height = height, .components = {plain}};
+    const Layout layout{.width = 3000, .height = height, .components = {s_plain}};
     ByteVector file = Encode(layout, [](int, int x, int) { return x % 2; });
     const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
     const std::size_t header = text.find("jp2h");
@@ -251,7 +256,7 @@ TEST(JPXDecode, JoinsBands) {
   const auto sample = [](int component, int x, int y) { return (x + y / 4 + component * 50) & 255; };
   for (const std::uint32_t tile_size : {0, 300, 1500}) {
     const Layout layout{
-        .width = 1000, .height = 1500, .components = {plain, plain, plain}, .tile_size = tile_size};
+        .width = 1000, .height = 1500, .components = {s_plain, s_plain, s_plain}, .tile_size = tile_size};
     const ByteVector data = Encode(layout, sample);
     for (const bool raw : {false, true}) {
       const ByteVector rows = Decode(data, 3, 8, raw);
@@ -267,7 +272,7 @@ TEST(JPXDecode, JoinsBands) {
 
 TEST(JPXDecode, ReadsImageInfo) {
   std::uint32_t width = 1, height = 1, component_count = 1, bit_depth = 1;
-  Layout layout{.width = 5, .height = 3, .components = {{.depth = 12}, plain, plain}};
+  Layout layout{.width = 5, .height = 3, .components = {{.depth = 12}, s_plain, s_plain}};
   const ByteVector file = Encode(layout, Plain({0, 0, 0}));
   for (const bool seeks : {false, true}) {
     const std::unique_ptr<Filter> input =
@@ -348,7 +353,7 @@ TEST(JPXDecodeHostile, RefusesWhatIsNoImage) {
 
 // Whoever puts the result in place of the image must know that rows are missing.
 TEST(JPXDecodeHostile, RemembersThatMemoryRanOut) {
-  ByteVector data = Encode({.components = {plain, plain, plain}, .is_file = false}, Plain({1, 2, 3}));
+  ByteVector data = Encode({.components = {s_plain, s_plain, s_plain}, .is_file = false}, Plain({1, 2, 3}));
   const auto decode = [&data] {
     JPXDecode decoder(Source(data), 3, false, 8, false);
     const std::size_t size = ReadAll(decoder).size();
@@ -363,7 +368,7 @@ TEST(JPXDecodeHostile, RemembersThatMemoryRanOut) {
 TEST(JPXDecodeHostile, SurvivesDamage) {
   const auto sample = [](int component, int x, int y) { return (x * x + y * 3 + component * 50) & 255; };
   const ByteVector file = Encode(
-      {.width = 60, .height = 50, .components = {plain, quarter, plain, {.alpha = 1}}, .tile_size = 40},
+      {.width = 60, .height = 50, .components = {s_plain, s_quarter, s_plain, {.alpha = 1}}, .tile_size = 40},
       sample);
   std::uint32_t random = 1;
   const auto next = [&random] { return (random = random * 1664525 + 1013904223) >> 8; };

@@ -17,7 +17,7 @@ using FontTest = LibraryTest;
 using ResourcesHostile = LibraryTest;
 
 // scripts/setup installs it.
-constexpr const char* font_path = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
+constexpr const char* s_font_path = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
 
 TEST_F(FontTest, StandardFontsNeedNoProgram) {
   const Ref<PDFDoc> doc = PDFDoc::New();
@@ -52,12 +52,12 @@ TEST_F(FontTest, StandardFontsNeedNoProgram) {
 
 TEST_F(FontTest, ComesFromAFile) {
   const Ref<PDFDoc> doc = PDFDoc::New();
-  const Ref<Font> simple = Font::CreateTrueTypeFont(doc, font_path, false, false);
+  const Ref<Font> simple = Font::CreateTrueTypeFont(doc, s_font_path, false, false);
   EXPECT_EQ(simple->GetType(), FontType::e_TrueType);
   EXPECT_FALSE(simple->IsEmbedded());
   EXPECT_EQ(simple->GetStandardType1FontType(), StandardType1Font::e_null);
 
-  const Ref<Font> composite = Font::CreateCIDTrueTypeFont(doc->GetSDFDoc(), font_path);
+  const Ref<Font> composite = Font::CreateCIDTrueTypeFont(doc->GetSDFDoc(), s_font_path);
   EXPECT_EQ(composite->GetType(), FontType::e_Type0);
   EXPECT_TRUE(composite->IsEmbedded());
   EXPECT_EQ(composite->GetUnitsPerEm(), 2048);
@@ -78,7 +78,7 @@ TEST_F(FontTest, ComesFromAFile) {
 
 TEST_F(FontTest, ListsItsCodes) {
   const Ref<PDFDoc> doc = PDFDoc::New();
-  const Ref<Font> font = Font::CreateTrueTypeFont(doc, font_path);
+  const Ref<Font> font = Font::CreateTrueTypeFont(doc, s_font_path);
   const Ref<FontCharCodeIterator> code = font->GetCharCodeIterator();
   // Goes on after a save, which empties the fonts of a document.
   EXPECT_EQ(code->Current(), 32u);

@@ -13,7 +13,8 @@ using ImageTest = LibraryTest;
 using ImageHostile = LibraryTest;
 
 // Two rows of red, green and blue.
-const std::vector<std::uint8_t> samples = {255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 255, 0, 255, 0, 255, 0, 0};
+const std::vector<std::uint8_t> s_samples = {255, 0, 0,   0, 255, 0, 0,   0, 255,
+                                             0,   0, 255, 0, 255, 0, 255, 0, 0};
 
 Ref<SDF::Obj> MakeLosslessHints(const Ref<PDFDoc>& doc) {
   const Ref<SDF::Obj> hints = doc->GetSDFDoc()->CreateIndirectArray();
@@ -22,7 +23,7 @@ Ref<SDF::Obj> MakeLosslessHints(const Ref<PDFDoc>& doc) {
 }
 
 Ref<Image> MakeImage(const Ref<PDFDoc>& doc) {
-  return Image::Create(doc->GetSDFDoc(), samples, 3, 2, 8, ColorSpace::CreateDeviceRGB(),
+  return Image::Create(doc->GetSDFDoc(), s_samples, 3, 2, 8, ColorSpace::CreateDeviceRGB(),
                        MakeLosslessHints(doc));
 }
 
@@ -49,7 +50,7 @@ TEST_F(ImageTest, TellsItsProperties) {
     EXPECT_EQ(part, nullptr);
   image->GetSDFObj()->PutName("Intent", "Saturation");
   EXPECT_EQ(image->GetImageRenderingIntent(), RenderingIntent::e_intent_saturation);
-  EXPECT_EQ(ReadSamples(image), samples);
+  EXPECT_EQ(ReadSamples(image), s_samples);
 }
 
 TEST_F(ImageTest, TakesMasks) {
@@ -93,7 +94,7 @@ TEST_F(ImageTest, TravelsThroughFiles) {
   const Ref<Image> copies[] = {Image::Create(target, scratch.Path("a.tif")), Image::Create(target, bytes),
                                Image::CreateAsync(target, scratch.Path("b.png"))->Get(),
                                Image::CreateAsync(target, stream, MakeLosslessHints(doc))->Get()};
-  for (const Ref<Image>& copy : copies) EXPECT_EQ(ReadSamples(copy), samples);
+  for (const Ref<Image>& copy : copies) EXPECT_EQ(ReadSamples(copy), s_samples);
 }
 
 TEST_F(ImageTest, TakesEncodedData) {

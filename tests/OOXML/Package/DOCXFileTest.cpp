@@ -155,7 +155,7 @@ TEST(DocxFileHostile, EndsCleanly) {
        "OOXMLBadDocxException|false|The document declares an XML entity"},
       {"<!DOCTYPE a [<!ENTITY e SYSTEM 'file:///etc/passwd'>]><document>&e;</document>", "none"},
       {"<document>" + repeat("<body>", 300),
-       "OOXMLBadDocxException|state.m_open_count + state.m_skipped_count <= deepest_nesting|"
+       "OOXMLBadDocxException|state.m_open_count + state.m_skipped_count <= s_deepest_nesting|"
        "The document's elements are nested too deeply"},
   };
   for (const auto& c : cases) {

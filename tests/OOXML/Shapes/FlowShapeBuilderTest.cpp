@@ -68,7 +68,7 @@ std::string Graphic(const std::string& size) {
          "</xfrm></spPr></pic></graphicData></graphic>";
 }
 const std::string extent = "<extent cx='914400' cy='457200'/>";
-const std::string own_size = "<ext cx='914400' cy='457200'/>";
+const std::string s_own_size = "<ext cx='914400' cy='457200'/>";
 
 TEST(FlowShapeBuilder, PlacesPictures) {
   const std::string effects = "<effectExtent l='12700' t='25400' r='12700' b='12700'/>";
@@ -78,14 +78,14 @@ TEST(FlowShapeBuilder, PlacesPictures) {
   const auto anchored = [&](const std::string& horizontal, const std::string& vertical,
                             const std::string& rest = {}) {
     return "<drawing><anchor>" + rest + "<positionH " + horizontal + "</positionH><positionV " + vertical +
-           "</positionV>" + extent + Graphic(own_size) + "</anchor></drawing>";
+           "</positionV>" + extent + Graphic(s_own_size) + "</anchor></drawing>";
   };
   const struct {
     const char* name;
     std::string run, images;
   } cases[] = {
-      {"in the line", in_line(extent + Graphic(own_size)), "50,50 72*36"},
-      {"room for a shadow", in_line(extent + effects + Graphic(own_size)), "51,52 72*36"},
+      {"in the line", in_line(extent + Graphic(s_own_size)), "50,50 72*36"},
+      {"room for a shadow", in_line(extent + effects + Graphic(s_own_size)), "51,52 72*36"},
       {"smaller than its frame", in_line(extent + Graphic("<ext cx='457200' cy='457200'/>")), "50,50 36*36"},
       {"larger than its frame", in_line(extent + Graphic("<ext cx='1828800' cy='914400'/>")), "50,50 72*36"},
       {"without a size", in_line(extent + Graphic("")), "50,50 72*36"},
@@ -105,13 +105,13 @@ TEST(FlowShapeBuilder, PlacesPictures) {
       {"in the right margin",
        anchored("relativeFrom='rightMargin'><posOffset>0</posOffset>", "relativeFrom='paragraph'>"),
        "350,50 72*36"},
-      {"no position", "<drawing><anchor>" + extent + Graphic(own_size) + "</anchor></drawing>",
+      {"no position", "<drawing><anchor>" + extent + Graphic(s_own_size) + "</anchor></drawing>",
        "50,50 72*36"},
       {"a place on the page",
-       "<drawing><anchor simplePos='1'><simplePos x='12700' y='25400'/>" + extent + Graphic(own_size) +
+       "<drawing><anchor simplePos='1'><simplePos x='12700' y='25400'/>" + extent + Graphic(s_own_size) +
            "</anchor></drawing>",
        "1,2 72*36"},
-      {"hidden", "<drawing><anchor hidden='1'>" + extent + Graphic(own_size) + "</anchor></drawing>", ""},
+      {"hidden", "<drawing><anchor hidden='1'>" + extent + Graphic(s_own_size) + "</anchor></drawing>", ""},
   };
   for (const auto& c : cases) EXPECT_EQ(ShapePages(c.run).Images(), c.images) << c.name;
 }
@@ -120,7 +120,7 @@ TEST(FlowShapeBuilder, LowersWhatStandsInTheLine) {
   const std::string upright =
       "<object><shape style='width:9pt;height:20pt'><imagedata id='image1'/></shape></object>";
   const std::string lowered = "</r><r><rPr><position val='-10'/></rPr>";
-  const std::string picture = "<drawing><inline>" + extent + Graphic(own_size) + "</inline></drawing>";
+  const std::string picture = "<drawing><inline>" + extent + Graphic(s_own_size) + "</inline></drawing>";
   EXPECT_EQ(ShapePages(upright + lowered + upright).Images(), "50,50 9*20 59,55 9*20");
   EXPECT_EQ(ShapePages(picture + lowered + picture).Images(), "50,50 72*36 122,55 72*36");
 }
@@ -137,7 +137,7 @@ TEST(FlowShapeBuilder, TellsWhatIsLeftOut) {
            "<graphic><graphicData><pic><blipFill><blip link='none'/></blipFill></pic></graphicData></graphic>"
            "</inline></drawing>"},
       {"no size", "<drawing><inline/></drawing>"},
-      {"no place", "<drawing><anchor simplePos='1'>" + extent + Graphic(own_size) + "</anchor></drawing>"},
+      {"no place", "<drawing><anchor simplePos='1'>" + extent + Graphic(s_own_size) + "</anchor></drawing>"},
       {"letters as a shape",
        "<pict><shape style='width:10pt;height:10pt' path='m,l9,9e'><textpath string='A'/></shape></pict>"},
   };

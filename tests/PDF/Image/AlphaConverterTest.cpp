@@ -8,7 +8,7 @@
 namespace flx::PDF {
 namespace {
 
-constexpr std::string_view palette = "[/Indexed /DeviceRGB 3 <010203 040506 070809 0A0B0C>]";
+constexpr std::string_view s_palette = "[/Indexed /DeviceRGB 3 <010203 040506 070809 0A0B0C>]";
 
 TEST(Image2RGBA, MakesColorsTransparent) {
   const struct {
@@ -25,7 +25,7 @@ TEST(Image2RGBA, MakesColorsTransparent) {
       {{"gray", 4, 1, 8, "/DeviceGray", {9, 10, 20, 21}, "", "[10 20]"},
        {9, 9, 9, 255, 10, 10, 10, 0, 20, 20, 20, 0, 21, 21, 21, 255},
        {9, 9, 9, 255, 0, 0, 0, 0, 0, 0, 0, 0, 21, 21, 21, 255}},
-      {{"palette", 3, 1, 8, palette, {1, 0, 77}, "", "[1 1]"},
+      {{"palette", 3, 1, 8, s_palette, {1, 0, 77}, "", "[1 1]"},
        {4, 5, 6, 0, 1, 2, 3, 255, 10, 11, 12, 255},
        {0, 0, 0, 0, 1, 2, 3, 255, 10, 11, 12, 255}},
       {{"inverted", 1, 1, 8, "/DeviceRGB", {1, 2, 3}, "[1 0 1 0 1 0]", "[1 1 2 2 3 3]"},
@@ -77,7 +77,7 @@ TEST(Image2CMYKA, MakesColorsTransparent) {
 
 TEST(AlphaConverterHostile, ReportsBadImages) {
   EXPECT_EQ(ConvertError<Image2RGBA>({"", 1, 1, 8, "/Pattern", {0}}), "flx::PDF::Image2RGBA::Init: Bad cs");
-  EXPECT_EQ(ConvertError<Image2CMYKA>({"", 1, 1, 8, palette, {0}, "[0 300]"}),
+  EXPECT_EQ(ConvertError<Image2CMYKA>({"", 1, 1, 8, s_palette, {0}, "[0 300]"}),
             "flx::PDF::Image2CMYKA::Init: Invalid image decode array");
   EXPECT_EQ(ConvertError<Image2RGBA>({"", 1, 1, 8, "/DeviceRGB", {0, 0, 0}, "[0 1]"}),
             "flx::SDF::Array::GetAt: Array::GetAt - Index is out of range");

@@ -8,7 +8,7 @@
 namespace flx::PDF {
 namespace {
 
-constexpr std::string_view five_inks = "[/DeviceN [/A /B /C /D /E] /DeviceRGB 6 0 R]";
+constexpr std::string_view s_five_inks = "[/DeviceN [/A /B /C /D /E] /DeviceRGB 6 0 R]";
 
 TEST(Image2DeviceN, DeliversTheComponentsOfTheImage) {
   const struct {
@@ -16,7 +16,7 @@ TEST(Image2DeviceN, DeliversTheComponentsOfTheImage) {
     ByteVector out;
   } cases[] = {
       {{"spot colour", 2, 1, 8, "[/Separation /Spot /DeviceRGB 5 0 R]", {1, 200}}, {1, 200}},
-      {{"five inks", 1, 2, 8, five_inks, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}},
+      {{"five inks", 1, 2, 8, s_five_inks, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}},
       {{"palette", 2, 1, 1, "[/Indexed /DeviceRGB 1 <010203 040506>]", {0x40}}, {1, 2, 3, 4, 5, 6}},
       {{"palette with mask", 2, 1, 8, "[/Indexed /DeviceRGB 1 <010203 040506>]", {0, 1}, "", "[1 1]"},
        {1, 2, 3, 255, 0, 0, 0, 0}},

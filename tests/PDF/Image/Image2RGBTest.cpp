@@ -8,8 +8,8 @@
 namespace flx::PDF {
 namespace {
 
-constexpr std::string_view palette = "[/Indexed /DeviceRGB 3 <010203 040506 070809 0A0B0C>]";
-constexpr std::string_view spot = "[/Separation /Spot /DeviceRGB 5 0 R]";
+constexpr std::string_view s_palette = "[/Indexed /DeviceRGB 3 <010203 040506 070809 0A0B0C>]";
+constexpr std::string_view s_spot = "[/Separation /Spot /DeviceRGB 5 0 R]";
 
 TEST(Image2RGB, ConvertsEveryKind) {
   const struct {
@@ -30,13 +30,13 @@ TEST(Image2RGB, ConvertsEveryKind) {
       {{"RGB, short Decode", 1, 1, 8, "/DeviceRGB", {1, 2, 0}, "[1 0]"}, {254, 255, 0}},
       {{"4-bit RGB", 1, 2, 4, "/DeviceRGB", {0x12, 0x3F, 0x45, 0x6F}}, {17, 34, 51, 68, 85, 102}},
       {{"white CMYK", 1, 1, 8, "/DeviceCMYK", {0, 0, 0, 0}}, {255, 255, 255}},
-      {{"8-bit palette", 2, 2, 8, palette, {0, 3, 2, 200}}, {1, 2, 3, 10, 11, 12, 7, 8, 9, 10, 11, 12}},
-      {{"palette, Decode [0 255]", 2, 1, 8, palette, {0, 1}, "[0 255]"}, {1, 2, 3, 4, 5, 6}},
-      {{"4-bit palette, Decode [15 0]", 3, 1, 4, palette, {0xFE, 0x00}, "[15 0]"},
+      {{"8-bit palette", 2, 2, 8, s_palette, {0, 3, 2, 200}}, {1, 2, 3, 10, 11, 12, 7, 8, 9, 10, 11, 12}},
+      {{"palette, Decode [0 255]", 2, 1, 8, s_palette, {0, 1}, "[0 255]"}, {1, 2, 3, 4, 5, 6}},
+      {{"4-bit palette, Decode [15 0]", 3, 1, 4, s_palette, {0xFE, 0x00}, "[15 0]"},
        {1, 2, 3, 4, 5, 6, 10, 11, 12}},
-      {{"1-bit palette, Decode [1 2]", 2, 1, 1, palette, {0x40}, "[1 2]"}, {4, 5, 6, 7, 8, 9}},
-      {{"spot colour", 3, 1, 8, spot, {0, 255, 51}}, {255, 255, 255, 127, 0, 0, 229, 204, 204}},
-      {{"16-bit spot colour", 2, 1, 16, spot, {0, 9, 255, 9}}, {255, 255, 255, 127, 0, 0}},
+      {{"1-bit palette, Decode [1 2]", 2, 1, 1, s_palette, {0x40}, "[1 2]"}, {4, 5, 6, 7, 8, 9}},
+      {{"spot colour", 3, 1, 8, s_spot, {0, 255, 51}}, {255, 255, 255, 127, 0, 0, 229, 204, 204}},
+      {{"16-bit spot colour", 2, 1, 16, s_spot, {0, 9, 255, 9}}, {255, 255, 255, 127, 0, 0}},
       {{"no image data", 2, 1, 8, "/DeviceGray", {}}, {}},
   };
   for (const auto& c : cases) {
@@ -97,9 +97,9 @@ TEST(Image2RGBHostile, ReportsBadImages) {
   } cases[] = {
       {{"no colour space", 1, 1, 8, "", {0}}, "flx::PDF::Image2RGB::Init: Bad cs"},
       {{"no components", 1, 1, 8, "/Pattern", {0}}, "flx::PDF::Image2RGB::Init: Bad cs"},
-      {{"Decode beyond bytes", 1, 1, 8, palette, {0}, "[0 300]"},
+      {{"Decode beyond bytes", 1, 1, 8, s_palette, {0}, "[0 300]"},
        "flx::PDF::Image2RGB::Init: Invalid image decode array"},
-      {{"negative Decode", 1, 1, 8, palette, {0}, "[-1 3]"},
+      {{"negative Decode", 1, 1, 8, s_palette, {0}, "[-1 3]"},
        "flx::PDF::Image2RGB::Init: Invalid image decode array"},
   };
   for (const auto& c : cases) EXPECT_EQ(ConvertError<Image2RGB>(c.image), c.error) << c.image.name;
@@ -108,8 +108,8 @@ TEST(Image2RGBHostile, ReportsBadImages) {
 TEST(Image2RGBHostile, EndsWithTheData) {
   const SmallImage empty[] = {
       {"0 bits", 1, 1, 0, "/DeviceGray", {1}},
-      {"31 bits", 1, 1, 31, spot, {1}},
-      {"3 bits", 1, 1, 3, palette, {1}},
+      {"31 bits", 1, 1, 31, s_spot, {1}},
+      {"3 bits", 1, 1, 3, s_palette, {1}},
       {"negative width", -1, 1, 8, "/DeviceRGB", {1, 2, 3}},
       {"no height", 1, 0, 8, "/DeviceRGB", {1, 2, 3}},
   };

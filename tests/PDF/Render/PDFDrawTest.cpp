@@ -21,9 +21,9 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::ThrowsMessage;
 
-const char* const half = "/ExtGState << /Half << /ca 0.5 >> >>";
+const char* const s_half = "/ExtGState << /Half << /ca 0.5 >> >>";
 // Resources that make a page be drawn on transparency first.
-const char* const half_and_blend = "/ExtGState << /Half << /ca 0.5 >> /Unused << /BM /Multiply >> >>";
+const char* const s_half_and_blend = "/ExtGState << /Half << /ca 0.5 >> /Unused << /BM /Multiply >> >>";
 
 Bytes FirstPixel(const PDFDraw::Bitmap& bitmap, int size) { return {bitmap.pixels, bitmap.pixels + size}; }
 
@@ -64,7 +64,7 @@ TEST(PDFDraw, PixelFormats) {
       {PDFDraw::e_cmyk, "0.2 0 0 1 k", {51, 0, 0, 255}},
   };
   for (const auto& c : cases) {
-    for (const char* resources : {"", half_and_blend}) {
+    for (const char* resources : {"", s_half_and_blend}) {
       DrawnPage page(std::string(c.paint) + " 0 0 40 40 re f", resources, "/CropBox [0 0 7 3]");
       const PDFDraw::Bitmap bitmap = page.draw.GetBitmap(page.GetPage(), c.format);
       for (int i = 0; i < 21; ++i) {
@@ -76,7 +76,7 @@ TEST(PDFDraw, PixelFormats) {
 }
 
 TEST(PDFDraw, TransparentPages) {
-  for (const char* resources : {half, half_and_blend}) {
+  for (const char* resources : {s_half, s_half_and_blend}) {
     DrawnPage page("/Half gs 1 0 0 rg 0 0 40 40 re f", resources);
     page.draw.SetPageTransparent(true);
     const auto near = [](Bytes expected) { return testing::Pointwise(testing::DoubleNear(1), expected); };
@@ -133,7 +133,7 @@ TEST(PDFDraw, ExportsImageFiles) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    DrawnPage page("/Half gs 1 0 0 rg 0 0 40 40 re f", half);
+    DrawnPage page("/Half gs 1 0 0 rg 0 0 40 40 re f", s_half);
     page.draw.SetDPI(144);
     page.draw.SetPageTransparent(c.transparent);
     SDF::Dict hints;
@@ -181,7 +181,7 @@ protected:
   DrawnPage m_page{"1 0 0 rg 0 0 m 40 3 l 30 40 l f /Half gs 0 0 1 rg 3 30 m 9 0 60 0 20 38 c f", GetParam()};
   PDFRasterizer m_rasterizer;
 };
-INSTANTIATE_TEST_SUITE_P(DirectAndComposited, PDFRasterizerTest, testing::Values(half, half_and_blend));
+INSTANTIATE_TEST_SUITE_P(DirectAndComposited, PDFRasterizerTest, testing::Values(s_half, s_half_and_blend));
 
 TEST_P(PDFRasterizerTest, PiecesEqualTheWhole) {
   const auto whole = Draw({});
@@ -243,7 +243,7 @@ TEST_P(PDFRasterizerTest, NumbersElementsForTheFlattener) {
 
 TEST(PDFDrawThreads, DrawOneDocumentAlike) {
   DrawnPage page("/Half gs BT /F 20 Tf 2 9 Td (Wave) Tj ET /S sh",
-                 std::string(half) +
+                 std::string(s_half) +
                      "/Font << /F << /Subtype /Type1 /BaseFont /Times-Roman >> >> /Shading << /S 5 0 R >>");
   page.Add(5,
            "<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 40 0] /Function << /FunctionType 2 "

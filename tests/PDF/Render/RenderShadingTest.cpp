@@ -9,13 +9,13 @@ namespace {
 
 constexpr RGB Gray(int value) { return {value, value, value}; }
 
-const std::string ramp = " /ColorSpace /DeviceGray /Function << /FunctionType 2 /Domain [0 1] /N 1 >> ";
-const std::string resources =
+const std::string s_ramp = " /ColorSpace /DeviceGray /Function << /FunctionType 2 /Domain [0 1] /N 1 >> ";
+const std::string s_resources =
     "/Shading << /S 5 0 R >> /Pattern << /P << /PatternType 2 /Shading 5 0 R >> >> /ExtGState << /Half << "
     "/ca 0.5 >> >>";
 // On green, so that white isn't nothing.
 const std::string sh = "0 1 0 rg 0 0 40 40 re f /S sh";
-const std::string pattern_fill = "0 1 0 rg 0 0 40 40 re f /Pattern cs /P scn 0 0 38 38 re f";
+const std::string s_pattern_fill = "0 1 0 rg 0 0 40 40 re f /Pattern cs /P scn 0 0 38 38 re f";
 
 struct Pixel {
   int x, y;
@@ -30,7 +30,7 @@ struct ShadingCase {
 
 void ExpectPixels(std::initializer_list<ShadingCase> cases) {
   for (const ShadingCase& c : cases) {
-    DrawnPage page(c.content, resources);
+    DrawnPage page(c.content, s_resources);
     page.AddStream(5, c.entries, c.data);
     page.AddStream(6, "/FunctionType 4 /Domain [0 1 0 1] /Range [0 1]", "{ 0.50925 gt { pop 1 } if }");
     for (const auto& [x, y, color] : c.pixels)
@@ -40,7 +40,7 @@ void ExpectPixels(std::initializer_list<ShadingCase> cases) {
 }
 
 TEST(RenderShading, Axial) {
-  const std::string axial = "/ShadingType 2" + ramp;
+  const std::string axial = "/ShadingType 2" + s_ramp;
   ExpectPixels({
       {"along x",
        sh,
@@ -60,12 +60,12 @@ TEST(RenderShading, Axial) {
        {{19, 5, black}, {20, 5, white}}},
       {"no background for sh", sh, axial + "/Coords [10 0 30 0] /Background [0.2]", "", {{5, 5, green}}},
       {"background in the box",
-       pattern_fill,
+       s_pattern_fill,
        axial + "/Coords [10 0 30 0] /Background [0.2] /BBox [0 0 99 9]",
        "",
        {{5, 5, Gray(51)}, {5, 10, green}, {39, 5, green}}},
       {"no axis",
-       pattern_fill,
+       s_pattern_fill,
        axial + "/Coords [9 9 9 9] /Background [0.2] /Extend [true true]",
        "",
        {{20, 20, Gray(51)}}},
@@ -73,7 +73,7 @@ TEST(RenderShading, Axial) {
 }
 
 TEST(RenderShading, Radial) {
-  const std::string radial = "/ShadingType 3" + ramp;
+  const std::string radial = "/ShadingType 3" + s_ramp;
   ExpectPixels({
       {"ring",
        sh,
@@ -100,7 +100,7 @@ TEST(RenderShading, Radial) {
        radial + "/Coords [10.1 20 0.1 20.3 20 10.3] /Extend [false true]",
        "",
        {{20, 19, Gray(123)}, {5, 19, green}}},
-      {"no radius", pattern_fill, radial + "/Coords [0 0 0 9 9 0] /Background [0]", "", {{20, 20, green}}},
+      {"no radius", s_pattern_fill, radial + "/Coords [0 0 0 9 9 0] /Background [0]", "", {{20, 20, green}}},
   });
 }
 
@@ -135,7 +135,7 @@ TEST(RenderShading, Meshes) {
        triangle + MeshBytes({0, 0, 0, 51, 0, 20, 0, 51, 0, 0, 20, 51}),
        {{5, 5, Gray(51)}}},
       {"background",
-       pattern_fill,
+       s_pattern_fill,
        MeshDict(4, "/Background [0.2]"),
        triangle,
        {{20, 25, Gray(51)}, {39, 0, green}}},
@@ -153,7 +153,7 @@ TEST(RenderShading, Meshes) {
 }
 
 TEST(RenderShading, TranslucentMeshesShowNoEdges) {
-  DrawnPage page("0 0 25 25 re W n /Half gs /S sh", resources);
+  DrawnPage page("0 0 25 25 re W n /Half gs /S sh", s_resources);
   page.AddStream(5, MeshDict(7), square_patch + MeshBytes({18, 10, 18, 20, 28, 20, 28, 10, 0, 0, 0, 0}));
   EXPECT_NEAR(page.GetInk(), 25 * 25 * 0.5, 1.5);
 }
@@ -162,7 +162,7 @@ TEST(RenderShading, TranslucentMeshesShowNoEdges) {
 TEST(RenderShadingHostile, ASlowFunctionIsEvaluatedForAFewPixels) {
   std::string program = "{ pop";
   for (int i = 0; i < 100'000; ++i) program += " dup sin pop";
-  DrawnPage page(sh, resources);
+  DrawnPage page(sh, s_resources);
   page.AddStream(5, "/ShadingType 1 /ColorSpace /DeviceGray /Function 6 0 R /Matrix [30 0 0 40 0 0]", "");
   page.AddStream(6, "/FunctionType 4 /Domain [0 1 0 1] /Range [0 1]", program + " }");
   EXPECT_LT(page.At(1, 20).red, page.At(28, 20).red);
@@ -176,7 +176,7 @@ TEST(RenderShadingHostile, OfAPileOfTrianglesOnlyTheTopIsDrawn) {
 }
 
 TEST(RenderShadingHostile, ABadMeshCostsOnlyItself) {
-  DrawnPage page("/S sh 0 0 40 40 re f", resources);
+  DrawnPage page("/S sh 0 0 40 40 re f", s_resources);
   page.AddStream(5, MeshDict(4, "/BBox [0 0 9 9]"), "x");
   EXPECT_EQ(page.At(30, 30), black);
   EXPECT_THAT(page.GetErrors(), testing::ElementsAre("Error: Rendering Gouraud Shading"));

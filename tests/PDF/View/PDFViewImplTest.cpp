@@ -15,7 +15,7 @@ namespace {
 
 using testing::ElementsAre;
 
-constexpr RGB gray = {190, 190, 190};
+constexpr RGB s_gray = {190, 190, 190};
 constexpr char s_blends[] = "/ExtGState << /G << /BM /Multiply >> >>";
 
 // The page of 40 by 40 units lies at (12, 10), at zoom 1.
@@ -119,19 +119,24 @@ TEST(View, FollowsItsOptions) {
     std::function<void(PDFViewImpl&)> set;
     RGB background, frame, paper, ink;
   } cases[] = {
-      {"none", [](auto&) {}, gray, black, white, red},
+      {"none", [](auto&) {}, s_gray, black, white, red},
       {"background",
        [](auto& view) { view.SetBackgroundColor(255, 0, 100, 128); },
        {128, 0, 50},
        black,
        white,
        red},
-      {"paper", [](auto& view) { view.SetDefaultPageColor(0, 255, 0); }, gray, black, green, red},
-      {"borders", [](auto& view) { view.SetDrawPageBorders(false); }, gray, gray, white, red},
-      {"transparency", [](auto& view) { view.SetPageTransparency(true); }, gray, black, {253, 253, 253}, red},
+      {"paper", [](auto& view) { view.SetDefaultPageColor(0, 255, 0); }, s_gray, black, green, red},
+      {"borders", [](auto& view) { view.SetDrawPageBorders(false); }, s_gray, s_gray, white, red},
+      {"transparency",
+       [](auto& view) { view.SetPageTransparency(true); },
+       s_gray,
+       black,
+       {253, 253, 253},
+       red},
       {"night",
        [](auto& view) { view.SetPostProcessMode(RasterizerBase::e_postprocess_invert); },
-       gray,
+       s_gray,
        black,
        black,
        {0, 255, 255}},

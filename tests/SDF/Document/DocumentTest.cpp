@@ -21,7 +21,7 @@ namespace {
 
 using testing::EndsWith;
 
-constexpr const char* trailer = "/Root 1 0 R";
+constexpr const char* s_trailer = "/Root 1 0 R";
 
 std::span<const std::uint8_t> Bytes(std::string_view text) {
   return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
@@ -63,12 +63,12 @@ TEST(DocumentHostile, RepairsFilesThatDoNotLeadToTheirCatalog) {
     bool check_pages;
     bool repaired;
   } cases[] = {
-      {"sound", MakeFile().AddXRef(trailer), true, false},
-      {"startxref", MakeFile().AddXRef(trailer).AddText("startxref\n12\n%%EOF"), false, true},
+      {"sound", MakeFile().AddXRef(s_trailer), true, false},
+      {"startxref", MakeFile().AddXRef(s_trailer).AddText("startxref\n12\n%%EOF"), false, true},
       {"catalog elsewhere", MakeFile().AddText(bad_offset), false, true},
-      {"unreadable catalog", MakeFile("<</Pages 2 0 R/Type>>").AddXRef(trailer), false, true},
-      {"no pages", MakeFile("<</Type/Catalog>>").AddXRef(trailer), true, true},
-      {"no pages, unchecked", MakeFile("<</Type/Catalog>>").AddXRef(trailer), false, false},
+      {"unreadable catalog", MakeFile("<</Pages 2 0 R/Type>>").AddXRef(s_trailer), false, true},
+      {"no pages", MakeFile("<</Type/Catalog>>").AddXRef(s_trailer), true, true},
+      {"no pages, unchecked", MakeFile("<</Type/Catalog>>").AddXRef(s_trailer), false, false},
       {"no header", PDFFile("").AddText(MakeFile().Text().substr(9)).AddText("trailer <</Root 1 0 R>>"),
        false, true},
   };
@@ -86,7 +86,7 @@ TEST(DocumentHostile, RepairsFilesThatDoNotLeadToTheirCatalog) {
 // Somebody put a line in with a text editor.
 TEST(DocumentHostile, FindsObjectsThatMoved) {
   PDFFile sound = MakePages();
-  std::string file = sound.AddXRef(trailer).Text();
+  std::string file = sound.AddXRef(s_trailer).Text();
   file.insert(sound.OffsetOf(2), "% two pages\n");
   const std::size_t table = file.rfind("xref\n0");
   file.replace(file.rfind("startxref"), std::string::npos, "startxref\n" + std::to_string(table) + "\n%%EOF");
@@ -113,7 +113,7 @@ TEST(Document, ReadsInputThatOnlyMovesForward) {
     void Seek(std::int64_t, SeekOrigin) override { throw std::logic_error("seek"); }
   };
   const std::string data(50000, 'x');
-  const std::string file = MakeFile().AddStream(3, "", data).AddXRef(trailer).Text();
+  const std::string file = MakeFile().AddStream(3, "", data).AddXRef(s_trailer).Text();
   const SDFDoc doc(std::make_unique<ForwardFilter>(file), true);
   std::vector<std::uint8_t> bytes;
   const auto stream = doc.GetObj(3)->GetDecodedStream();
@@ -139,7 +139,7 @@ TEST(Document, StartsWithAnInfoDictionary) {
 TEST(Document, KnowsWhetherItIsLinearized) {
   PDFFile file;
   file.Add(7, "<</Linearized 1/E 1/N 1/O 1/T 1/H[##hint 9]/L ##size>>");
-  file.AddStream(8, "/S 5", "hints").Add(1, "<</Type/Catalog>>").AddXRef(trailer);
+  file.AddStream(8, "/S 5", "hints").Add(1, "<</Type/Catalog>>").AddXRef(s_trailer);
   for (const int difference : {0, 1}) {
     std::string text = file.Text();
     text.replace(text.find("##hint"), 6, std::to_string(1000000 + file.OffsetOf(8)).replace(0, 1, ""));
@@ -164,7 +164,7 @@ TEST(Document, TellsHowItIsEncrypted) {
       {"<</Filter/Standard/V 5>>", 5, 256},
   };
   for (const auto& c : cases) {
-    const SDFDoc doc(MakeFile().AddXRef(std::string(trailer) + "/Encrypt" + c.encrypt).Bytes(), true);
+    const SDFDoc doc(MakeFile().AddXRef(std::string(s_trailer) + "/Encrypt" + c.encrypt).Bytes(), true);
     const auto info = doc.GetImpl().GetDocSecHdlrInfo();
     ASSERT_TRUE(info) << c.encrypt;
     EXPECT_EQ(info->filter, "Standard");
@@ -172,7 +172,7 @@ TEST(Document, TellsHowItIsEncrypted) {
     EXPECT_EQ(info->key_length, c.key_length) << c.encrypt;
     EXPECT_TRUE(doc.GetImpl().IsLocked()) << c.encrypt;
   }
-  const SDFDoc plain(MakeFile().AddXRef(trailer).Bytes(), true);
+  const SDFDoc plain(MakeFile().AddXRef(s_trailer).Bytes(), true);
   EXPECT_FALSE(plain.GetImpl().GetDocSecHdlrInfo());
   EXPECT_TRUE(plain.GetImpl().InitStdSecurityHandler(Bytes("any")));
   EXPECT_FALSE(plain.GetImpl().IsLocked());
@@ -188,7 +188,7 @@ TEST(Document, OpensWithEncryptionThatItDoesNotKnow) {
        "filter == \"Standard\": Not a standard security handler. The custom filter needs to be registered."},
   };
   for (const auto& c : cases) {
-    const SDFDoc doc(MakeFile().AddXRef(std::string(trailer) + "/Encrypt " + c.encrypt).Bytes(), true);
+    const SDFDoc doc(MakeFile().AddXRef(std::string(s_trailer) + "/Encrypt " + c.encrypt).Bytes(), true);
     EXPECT_EQ(GetFailure([&] { doc.GetImpl().InitStdSecurityHandler({}); }), c.failure);
     EXPECT_TRUE(doc.GetImpl().IsLocked());
   }
@@ -196,8 +196,8 @@ TEST(Document, OpensWithEncryptionThatItDoesNotKnow) {
 
 // The object stream holds everything but what leads to it.
 TEST(DocumentHostile, ReadsEncryptedObjectStreamsOnceThePasswordComes) {
-  const EncryptedFile& security = encrypted_files[1];
-  const std::string entries = std::string(trailer) + "/ID[<31415926535897932384626433832795>()]" +
+  const EncryptedFile& security = s_encrypted_files[1];
+  const std::string entries = std::string(s_trailer) + "/ID[<31415926535897932384626433832795>()]" +
                               "/Encrypt<</Filter/Standard/V 2/Length 128/R 3/P " +
                               std::to_string(security.permissions) + "/O<" + security.owner + ">/U<" +
                               security.user + ">>>";
@@ -243,7 +243,7 @@ TEST(DocumentHostile, ReadsEncryptedObjectStreamsOnceThePasswordComes) {
 }
 
 TEST(Document, ChangesOfEncryptionAreModifications) {
-  const SDFDoc doc(MakeFile().AddXRef(trailer).Bytes(), true);
+  const SDFDoc doc(MakeFile().AddXRef(s_trailer).Bytes(), true);
   DocImpl& impl = doc.GetImpl();
   EXPECT_FALSE(impl.IsModified());
   impl.SetSecurityHandler(std::make_unique<DefaultSecurityHandler>(128, 2, "Standard"));
@@ -259,7 +259,7 @@ TEST(Document, ChangesOfEncryptionAreModifications) {
 // --- The table of objects
 
 TEST(Document, ReusesFreedNumbers) {
-  const SDFDoc doc(MakePages().AddXRef(trailer).Bytes(), true);
+  const SDFDoc doc(MakePages().AddXRef(s_trailer).Bytes(), true);
   DocImpl& impl = doc.GetImpl();
   const auto get_next_free = [&](std::uint32_t obj_num) { return impl.GetObj(obj_num)->GetOffset(); };
   impl.FreeObj(impl.GetObj(3));
@@ -290,7 +290,7 @@ TEST(Document, ReusesFreedNumbers) {
 
 TEST(Document, ExchangesObjects) {
   PDFFile file = MakePages().AddObjStream(5, {{6, "(6)"}, {7, "(7)"}});
-  file.Add(8, "(8)").AddXRefStream(9, trailer);
+  file.Add(8, "(8)").AddXRefStream(9, s_trailer);
   const std::pair<std::uint32_t, std::uint32_t> pairs[] = {{3, 4}, {6, 7}, {7, 8}, {8, 3}, {3, 3}};
   for (const auto& [first, second] : pairs) {
     for (const int loaded : {0, 1, 2, 3}) {
@@ -316,7 +316,7 @@ TEST(Document, ExchangesObjects) {
 }
 
 TEST(Document, NumbersPages) {
-  const SDFDoc doc(MakePages().Add(5, "<</Type/Page>>").AddXRef(trailer).Bytes(), true);
+  const SDFDoc doc(MakePages().Add(5, "<</Type/Page>>").AddXRef(s_trailer).Bytes(), true);
   DocImpl& impl = doc.GetImpl();
   const auto get_numbers = [&] {
     std::vector<int> numbers;
@@ -332,7 +332,7 @@ TEST(Document, NumbersPages) {
 }
 
 TEST(Document, SharesObjectsThatFilesLack) {
-  const SDFDoc doc(MakeFile().AddXRef(trailer).Bytes(), true);
+  const SDFDoc doc(MakeFile().AddXRef(s_trailer).Bytes(), true);
   DocImpl& impl = doc.GetImpl();
   Indirect* const font = impl.GetDefaultFontObj();
   Indirect* const page = impl.GetTempPageObj();

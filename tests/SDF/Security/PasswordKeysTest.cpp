@@ -10,7 +10,7 @@ namespace {
 ByteVector Cut(const FileKey& key, int length) { return {key.begin(), key.begin() + length}; }
 
 TEST(PasswordKeys, BothPasswordsGiveTheFileKey) {
-  for (const EncryptedFile& file : encrypted_files) {
+  for (const EncryptedFile& file : s_encrypted_files) {
     const PasswordEntries entries = file.Entries();
     const int key_len = file.KeyLength();
     FileKey key{};
@@ -32,7 +32,7 @@ TEST(PasswordKeys, BothPasswordsGiveTheFileKey) {
 }
 
 TEST(PasswordKeys, WrongPasswordsLeaveTheKeyAlone) {
-  for (const EncryptedFile& file : encrypted_files) {
+  for (const EncryptedFile& file : s_encrypted_files) {
     const PasswordEntries entries = file.Entries();
     FileKey key{1, 2, 3};
     std::optional<ByteVector> user_password;
@@ -48,7 +48,7 @@ TEST(PasswordKeys, WrongPasswordsLeaveTheKeyAlone) {
 
 // Written entries must match what other programs derive, so compare with theirs.
 TEST(PasswordKeys, MakesTheEntriesOfRevisions2To4) {
-  for (const EncryptedFile& file : encrypted_files) {
+  for (const EncryptedFile& file : s_encrypted_files) {
     if (file.revision > 4) continue;
     PasswordEntries entries = file.Entries();
     entries.owner = entries.user = {};
@@ -93,7 +93,7 @@ TEST(PasswordKeys, OwnerOpensBothFormsOfShortKeys) {
 }
 
 TEST(PasswordKeys, ReadsProtectedPermissions) {
-  for (const EncryptedFile& file : encrypted_files) {
+  for (const EncryptedFile& file : s_encrypted_files) {
     if (file.revision < 5) continue;
     PasswordEntries entries = file.Entries();
     FileKey key;
@@ -138,7 +138,7 @@ TEST(PasswordKeys, EqualPasswordsClearTheFlag) {
 }
 
 TEST(PasswordKeysHostile, KeyLengthsBeyondTheKeyCountAs16) {
-  const EncryptedFile& file = encrypted_files[1];
+  const EncryptedFile& file = s_encrypted_files[1];
   FileKey key{};
   EXPECT_TRUE(AuthenticateUserPassword(TextBytes("user"), file.Entries(), 10000, key));
   EXPECT_EQ(Cut(key, 16), HexBytes(file.key));

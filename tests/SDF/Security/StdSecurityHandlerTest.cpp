@@ -20,7 +20,7 @@ namespace {
 using Bytes = std::vector<std::uint8_t>;
 
 const EncryptedFile& FindFile(const std::string& name) {
-  for (const EncryptedFile& file : encrypted_files)
+  for (const EncryptedFile& file : s_encrypted_files)
     if (file.name == name) return file;
   throw std::logic_error(name);
 }
@@ -83,7 +83,7 @@ std::string Refusal(Function function) {
 }
 
 TEST(StdSecurityHandler, OpensWithEitherPassword) {
-  for (const EncryptedFile& file : encrypted_files) {
+  for (const EncryptedFile& file : s_encrypted_files) {
     SDFDoc doc;
     Obj* dict = PutEncryptDict(doc, file);
     for (const bool is_owner : {false, true}) {
@@ -116,7 +116,7 @@ TEST(StdSecurityHandlerHostile, StringsWithBadPaddingKeepTheirText) {
 
 TEST(StdSecurityHandler, DocumentsReadTheirStrings) {
   std::vector<std::pair<EncryptedFile, int>> files;
-  for (const EncryptedFile& file : encrypted_files) files.emplace_back(file, 128);
+  for (const EncryptedFile& file : s_encrypted_files) files.emplace_back(file, 128);
   // Some writers give the length in bytes.
   files.emplace_back(FindFile("RC4, 128 bits"), 16);
   for (const auto& [file, key_length] : files) {
@@ -152,7 +152,7 @@ TEST(StdSecurityHandler, DocumentsReadTheirStrings) {
 }
 
 TEST(StdSecurityHandler, CloneStandsAlone) {
-  for (const EncryptedFile& file : encrypted_files) {
+  for (const EncryptedFile& file : s_encrypted_files) {
     SDFDoc doc;
     auto handler = Open(doc, PutEncryptDict(doc, file), file, file.user_password);
     ASSERT_TRUE(handler->GetPermission(SecurityHandler::e_doc_open));
@@ -170,7 +170,7 @@ TEST(StdSecurityHandler, CloneStandsAlone) {
 }
 
 TEST(StdSecurityHandler, WrongPasswordLeavesTheKeyAndTheOwner) {
-  for (const EncryptedFile& file : encrypted_files) {
+  for (const EncryptedFile& file : s_encrypted_files) {
     SDFDoc doc;
     const auto handler = Open(doc, PutEncryptDict(doc, file), file, "owner");
     ASSERT_TRUE(handler->Authorize(SecurityHandler::e_doc_open));

@@ -48,7 +48,7 @@ std::string ReadAll(std::unique_ptr<Filters::Filter> filter) {
 }
 
 // Without and with object streams, and as an update.
-constexpr std::uint32_t full_and_incremental[] = {SaveNoObjectStreams, 0, SaveIncremental};
+constexpr std::uint32_t s_full_and_incremental[] = {SaveNoObjectStreams, 0, SaveIncremental};
 
 std::string Save(SDFDoc& doc, std::uint32_t flags = 0) { return Text(doc.Save(flags, nullptr, header)); }
 
@@ -76,8 +76,8 @@ std::unique_ptr<SDFDoc> Open(std::string_view file, std::string_view password = 
   return doc;
 }
 
-const Values old_values{"old title", "1", std::string(200000, 'o')};
-const Values new_values{"new (title)", "none", std::string(300000, 'n')};
+const Values s_old_values{"old title", "1", std::string(200000, 'o')};
+const Values s_new_values{"new (title)", "none", std::string(300000, 'n')};
 
 void SetValues(SDFDoc& doc, const Values& values) {
   Obj& root = *doc.GetRoot();
@@ -95,7 +95,7 @@ void SetValues(SDFDoc& doc, const Values& values) {
 
 std::unique_ptr<SDFDoc> MakeDoc() {
   std::unique_ptr<SDFDoc> doc = PDF::IMPL_FLX_PDFDocCreate();
-  SetValues(*doc, old_values);
+  SetValues(*doc, s_old_values);
   return doc;
 }
 
@@ -158,7 +158,7 @@ TEST_F(Saving, FailsWithoutLoss) {
       const std::vector<std::string> old_names = scratch.Names();
 
       SDFLinarDoc doc(Path(source_path));
-      SetValues(doc, new_values);
+      SetValues(doc, s_new_values);
       if (c.revision) SetPassword(doc, c.revision);
       bool has_saved = true;
       {
@@ -173,14 +173,14 @@ TEST_F(Saving, FailsWithoutLoss) {
       ASSERT_TRUE(has_saved || !all_calls_worked);
       if (!has_saved) {
         EXPECT_TRUE(doc.IsModified());
-        ASSERT_EQ(GetValues(doc), new_values);
+        ASSERT_EQ(GetValues(doc), s_new_values);
         ASSERT_EQ(scratch.Read(target), old_target);
         doc.Save(Path(scratch.Path(target)), c.flags, nullptr, header);
       }
       EXPECT_FALSE(doc.IsModified());
       EXPECT_EQ(scratch.Names(), old_names);
-      ASSERT_EQ(GetValues(doc), new_values);
-      ASSERT_EQ(GetValues(*Open(scratch.Read(target), c.revision ? "u" : "")), new_values);
+      ASSERT_EQ(GetValues(doc), s_new_values);
+      ASSERT_EQ(GetValues(*Open(scratch.Read(target), c.revision ? "u" : "")), s_new_values);
       // The document reads from the new file now.
       ASSERT_EQ(Save(doc), scratch.Read(target));
     }
@@ -194,13 +194,13 @@ TEST_F(Saving, LetsDocumentsShareAFile) {
   const UString path = Path(scratch.Write("source.pdf", Save(*MakeDoc())));
   SDFDoc first(path), second(path);
   const Values second_values{"other title", "2", "other data"};
-  SetValues(first, new_values);
+  SetValues(first, s_new_values);
   first.Save(path, SaveIncremental, nullptr, header);
-  EXPECT_EQ(GetValues(second), old_values);
+  EXPECT_EQ(GetValues(second), s_old_values);
   SetValues(second, second_values);
   second.Save(path, SaveIncremental, nullptr, header);
   EXPECT_EQ(GetValues(*Open(scratch.Read("source.pdf"))), second_values);
-  EXPECT_EQ(GetValues(first), new_values);
+  EXPECT_EQ(GetValues(first), s_new_values);
 }
 
 // Looks at the target after each object.
@@ -211,7 +211,7 @@ struct Witness final : ProgressMonitor {
   void Step() override {
     const std::string file = scratch.Read("source.pdf");
     const std::unique_ptr<SDFDoc> doc = Open(file);
-    is_always_old &= GetValues(*doc) == old_values && !doc->GetImpl().GetFileStructure().repaired;
+    is_always_old &= GetValues(*doc) == s_old_values && !doc->GetImpl().GetFileStructure().repaired;
     largest_size = std::max(largest_size, file.size());
   }
   const Scratch& scratch;
@@ -225,21 +225,21 @@ TEST_F(Saving, KeepsTheOldVersionUntilTheNewOneIsComplete) {
     const Scratch scratch;
     const std::string old_file = Save(*MakeDoc());
     SDFDoc doc(Path(scratch.Write("source.pdf", old_file)));
-    SetValues(doc, new_values);
-    for (int i = 0; i < 5; ++i) doc.CreateIndirectStream(Bytes(new_values.data));
+    SetValues(doc, s_new_values);
+    for (int i = 0; i < 5; ++i) doc.CreateIndirectStream(Bytes(s_new_values.data));
     Witness witness(scratch);
     doc.Save(Path(scratch.Path("source.pdf")), flags, &witness, header);
     EXPECT_TRUE(witness.is_always_old);
     // An update is written into the file itself.
     EXPECT_EQ(witness.largest_size > old_file.size(), flags == SaveIncremental);
-    EXPECT_EQ(GetValues(*Open(scratch.Read("source.pdf"))), new_values);
+    EXPECT_EQ(GetValues(*Open(scratch.Read("source.pdf"))), s_new_values);
   }
 }
 
 TEST_F(Saving, RefusesFilesThatOtherProgramsWroteAnew) {
   const std::string source = Save(*MakeDoc());
   for (const std::string& other : {std::string("short"), source + source}) {
-    for (const std::uint32_t flags : full_and_incremental) {
+    for (const std::uint32_t flags : s_full_and_incremental) {
       const Scratch scratch;
       SDFDoc doc(Path(scratch.Write("source.pdf", source)));
       doc.GetRoot()->PutBool("New", true);
@@ -271,8 +271,8 @@ std::string MakeEncryptedFile(const std::string& security, std::uint32_t revisio
 
 TEST_F(Saving, KeepsThePasswordOfAFileWithoutID) {
   const std::unique_ptr<SDFDoc> doc = Open(MakeEncryptedFile("/V 2 /Length 128", 3), "u");
-  SetValues(*doc, old_values);
-  EXPECT_EQ(GetValues(*Open(Save(*doc), "u")), old_values);
+  SetValues(*doc, s_old_values);
+  EXPECT_EQ(GetValues(*Open(Save(*doc), "u")), s_old_values);
 }
 
 TEST_F(Saving, CorrectsTheKeyLengthOfAnEncryptedFile) {
@@ -281,16 +281,16 @@ TEST_F(Saving, CorrectsTheKeyLengthOfAnEncryptedFile) {
        {std::string("/V 2 /Length 16"), std::string(filter), filter + std::string("/Length 16"),
         filter + std::string("/Length 128")}) {
     const std::unique_ptr<SDFDoc> doc = Open(MakeEncryptedFile(security, security[3] == '2' ? 3 : 4), "u");
-    SetValues(*doc, old_values);
+    SetValues(*doc, s_old_values);
     const std::unique_ptr<SDFDoc> saved = Open(Save(*doc), "u");
     EXPECT_EQ(saved->GetTrailer()->FindObj(e_Encrypt)->FindObj(e_Length)->GetNumber(), 128) << security;
-    EXPECT_EQ(GetValues(*saved), old_values) << security;
+    EXPECT_EQ(GetValues(*saved), s_old_values) << security;
   }
 }
 
 TEST_F(Saving, KeepsTheOldBytesInAnUpdate) {
   std::string file = Save(*MakeDoc(), SaveNoObjectStreams);
-  for (const Values& values : {new_values, old_values, new_values}) {
+  for (const Values& values : {s_new_values, s_old_values, s_new_values}) {
     const std::unique_ptr<SDFDoc> doc = Open(file);
     SetValues(*doc, values);
     const std::string updated = Save(*doc, SaveIncremental);
@@ -309,7 +309,7 @@ TEST_F(Saving, ChangesTheEncryption) {
       const std::unique_ptr<SDFDoc> doc = MakeDoc();
       SetPassword(*doc, revision);
       const std::string encrypted = Save(*doc, flags);
-      EXPECT_EQ(encrypted.find(old_values.title), std::string::npos);
+      EXPECT_EQ(encrypted.find(s_old_values.title), std::string::npos);
       EXPECT_EQ(encrypted.find("oooo"), std::string::npos);
 
       // Without the password there is only one thing to do with it.
@@ -320,12 +320,12 @@ TEST_F(Saving, ChangesTheEncryption) {
 
       // An update is enciphered like the rest.
       const std::unique_ptr<SDFDoc> opened = Open(encrypted, "u");
-      EXPECT_EQ(GetValues(*opened), old_values);
-      SetValues(*opened, new_values);
+      EXPECT_EQ(GetValues(*opened), s_old_values);
+      SetValues(*opened, s_new_values);
       const std::string updated = Save(*opened, SaveIncremental);
       ASSERT_EQ(updated.substr(0, encrypted.size()), encrypted);
       EXPECT_EQ(updated.find("nnnn"), std::string::npos);
-      EXPECT_EQ(GetValues(*Open(updated, "o")), new_values);
+      EXPECT_EQ(GetValues(*Open(updated, "o")), s_new_values);
 
       // The old text must not stay behind.
       opened->SetSecurityHandler(nullptr);
@@ -333,7 +333,7 @@ TEST_F(Saving, ChangesTheEncryption) {
       const std::string plain = Save(*opened, SaveIncremental);
       EXPECT_EQ(plain.find("/Encrypt"), std::string::npos);
       EXPECT_EQ(plain.find("/Standard"), std::string::npos);
-      EXPECT_EQ(GetValues(*Open(plain)), new_values);
+      EXPECT_EQ(GetValues(*Open(plain)), s_new_values);
     }
   }
 }
@@ -499,7 +499,7 @@ TEST_F(Saving, FindsObjectsWithHighNumbersInSmallFiles) {
 // --- Unused and free objects
 
 TEST_F(Saving, RemovesWhatNothingRefersTo) {
-  for (const std::uint32_t flags : full_and_incremental) {
+  for (const std::uint32_t flags : s_full_and_incremental) {
     SCOPED_TRACE(flags);
     const std::unique_ptr<SDFDoc> doc = Open(PDFFile()
                                                  .Add(1, "<< /Type /Catalog /Pages 2 0 R /Gone 7 0 R >>")
@@ -542,7 +542,7 @@ std::vector<std::uint64_t> GetFreeList(const SDFDoc& doc) {
 }
 
 TEST_F(Saving, KeepsTheFreeListOverManySaves) {
-  for (const std::uint32_t flags : full_and_incremental) {
+  for (const std::uint32_t flags : s_full_and_incremental) {
     SCOPED_TRACE(flags);
     const std::unique_ptr<SDFDoc> doc = MakeDoc();
     Obj* const list = doc->GetRoot()->PutArray("List");
@@ -589,7 +589,7 @@ TEST(SavingHostile, SavesWhatIsLeft) {
       {"lost cross-reference data", whole.substr(0, whole.rfind("startxref")), "data", "(good)"},
   };
   for (const auto& c : cases) {
-    for (const std::uint32_t flags : full_and_incremental) {
+    for (const std::uint32_t flags : s_full_and_incremental) {
       SCOPED_TRACE(c.name + std::to_string(flags));
       const std::unique_ptr<SDFDoc> doc = Open(c.file);
       doc->GetRoot()->PutNumber("New", 1);
@@ -612,7 +612,7 @@ TEST(SavingHostile, RepairsTheFreeList) {
       "2 0 obj << /Type /Pages /Kids [] /Count 0 >> endobj\n"
       "xref\n0 5\n0000000004 65535 f \n0000000009 00000 n \n0000000058 00000 n \n"
       "0000000003 00000 f \n9999999999 65535 f \ntrailer << /Root 1 0 R /Size 5 >>\nstartxref\n110\n%%EOF\n";
-  for (const std::uint32_t flags : full_and_incremental) {
+  for (const std::uint32_t flags : s_full_and_incremental) {
     const std::unique_ptr<SDFDoc> doc = Open(file);
     ASSERT_FALSE(doc->GetImpl().GetFileStructure().repaired);
     for (int i = 0; i < 4; ++i) {
@@ -712,7 +712,7 @@ TEST_F(Saving, LeavesOutWorkingEntries) {
                                .Add(4, "(kept)")
                                .AddXRef("/Root 1 0 R")
                                .Text();
-  for (const std::uint32_t flags : full_and_incremental) {
+  for (const std::uint32_t flags : s_full_and_incremental) {
     const std::unique_ptr<SDFDoc> doc = Open(file);
     doc->GetRoot()->PutBool("New", true);
     const std::unique_ptr<SDFDoc> saved = Open(Save(*doc, flags));
@@ -748,10 +748,10 @@ TEST_F(Saving, WritesToAnyOutput) {
     SCOPED_TRACE(flags);
     const auto save = [&](const std::function<void(SDFDoc&)>& write) {
       const std::unique_ptr<SDFDoc> doc = Open(source);
-      SetValues(*doc, new_values);
+      SetValues(*doc, s_new_values);
       write(*doc);
       EXPECT_FALSE(doc->IsModified());
-      EXPECT_EQ(GetValues(*doc), new_values);
+      EXPECT_EQ(GetValues(*doc), s_new_values);
     };
     std::string in_memory, one_way, through_memory;
     save([&](SDFDoc& doc) { in_memory = Save(doc, flags); });
@@ -772,25 +772,25 @@ TEST_F(Saving, WritesToAnyOutput) {
     });
     for (const std::string& file : {one_way, through_memory, scratch.Read("file")}) {
       EXPECT_EQ(file.size(), in_memory.size());
-      EXPECT_EQ(GetValues(*Open(file)), new_values);
+      EXPECT_EQ(GetValues(*Open(file)), s_new_values);
     }
   }
 }
 
 TEST_F(Saving, WritesThroughAFilterOverItsSource) {
-  for (const std::uint32_t flags : full_and_incremental) {
+  for (const std::uint32_t flags : s_full_and_incremental) {
     const Scratch scratch;
     const std::string source = Save(*MakeDoc());
     const UString path = Path(scratch.Write("source.pdf", source));
     SDFDoc doc(path);
-    SetValues(doc, new_values);
+    SetValues(doc, s_new_values);
     auto output = std::make_unique<Filters::StdFile>(path, Filters::StdFile::e_update_mode);
     if (flags == SaveIncremental) output->Seek(0, Filters::Filter::e_end);
     doc.Save(std::move(output), flags == SaveIncremental ? flags | SaveAppendOnly : flags, nullptr, header);
     const std::string file = scratch.Read("source.pdf");
     EXPECT_EQ(file.starts_with(source), flags == SaveIncremental);
-    EXPECT_EQ(GetValues(*Open(file)), new_values);
-    EXPECT_EQ(GetValues(doc), new_values);
+    EXPECT_EQ(GetValues(*Open(file)), s_new_values);
+    EXPECT_EQ(GetValues(doc), s_new_values);
   }
 }
 
@@ -802,7 +802,7 @@ TEST_F(Saving, DeliversUpdatesAlone) {
   for (SDFDoc* const doc : {&from_file, &from_memory}) {
     std::string whole = file;
     for (const char* const title : {"First", "Second", "Third"}) {
-      Values values = new_values;
+      Values values = s_new_values;
       values.title = title;
       SetValues(*doc, values);
       std::string update;
@@ -824,14 +824,14 @@ TEST_F(Saving, CopiesLeaveTheDocumentAlone) {
        {std::uint32_t{0}, std::uint32_t{SaveIncremental}, SaveIncremental | SaveAppendOnly}) {
     SCOPED_TRACE(flags);
     const std::unique_ptr<SDFDoc> doc = Open(source);
-    SetValues(*doc, new_values);
+    SetValues(*doc, s_new_values);
     Filters::MemoryFilter output(100, false);
     doc->GetImpl().SaveCopy(output, flags, nullptr, header);
     const std::string copy = (flags & SaveAppendOnly ? source : "") + Text(output.GetData());
-    EXPECT_EQ(GetValues(*Open(copy)), new_values);
+    EXPECT_EQ(GetValues(*Open(copy)), s_new_values);
     EXPECT_TRUE(doc->IsModified());
     EXPECT_EQ(Save(*doc, SaveIncremental).substr(0, source.size()), source);
-    EXPECT_EQ(GetValues(*Open(Save(*doc))), new_values);
+    EXPECT_EQ(GetValues(*Open(Save(*doc))), s_new_values);
   }
 }
 
@@ -859,8 +859,8 @@ TEST_F(Saving, WritesInPlaceWhereItMust) {
   const Scratch scratch, temp_folder;
   std::filesystem::permissions(temp_folder.Path(""), std::filesystem::perms(0777));
   Lumora::SetTempPath(Path(temp_folder.Path("")));
-  for (const Values& values : {new_values, old_values}) {
-    for (const std::uint32_t flags : full_and_incremental) {
+  for (const Values& values : {s_new_values, s_old_values}) {
+    for (const std::uint32_t flags : s_full_and_incremental) {
       const std::string path = scratch.Write("source.pdf", Save(*MakeDoc()));
       std::filesystem::permissions(path, std::filesystem::perms(0666));
       const ProtectedFolder folder(scratch.Path(""));
@@ -878,17 +878,17 @@ TEST_F(Saving, WritesInPlaceWhereItMust) {
 
 TEST_F(Saving, KeepsTheNewVersionThatCannotBeCopied) {
   SDFDoc doc(Bytes(Save(*MakeDoc())), true);
-  SetValues(doc, new_values);
+  SetValues(doc, s_new_values);
   // Devices are written in place, and this one is always full.
   const std::string message =
       MessageOf([&] { doc.Save(Path("/dev/full"), SaveRemoveUnused, nullptr, header); });
   const std::string path = message.substr(message.rfind('\t') + 1);
   ASSERT_NE(path.find("FlxSaved-"), std::string::npos) << message;
   SDFDoc kept(Path(path));
-  EXPECT_EQ(GetValues(kept), new_values);
-  EXPECT_EQ(GetValues(doc), new_values);
+  EXPECT_EQ(GetValues(kept), s_new_values);
+  EXPECT_EQ(GetValues(doc), s_new_values);
   doc.Save(Path("/dev/null"), 0, nullptr, header);
-  EXPECT_EQ(GetValues(doc), new_values);
+  EXPECT_EQ(GetValues(doc), s_new_values);
 }
 
 TEST(Save, KeepsTheDigitsOfTheFile) {
@@ -909,7 +909,7 @@ TEST(Save, ReferencesToNothingStayNull) {
                     PDFFile::Line(file.OffsetOf(2), 0, 'n') + PDFFile::Line(0, 1, 'f') +
                     PDFFile::Line(file.OffsetOf(4), 0, 'n'),
                 "/Size 5 /Root 1 0 R /Info 3 0 R");
-  for (const std::uint32_t flags : full_and_incremental) {
+  for (const std::uint32_t flags : s_full_and_incremental) {
     const auto doc = Open(file.Text());
     for (const char* const key : {"A", "B", "C"}) doc->GetRoot()->Put(key, doc->CreateIndirectName(key));
     const auto saved = Open(Save(*doc, flags));

@@ -14,7 +14,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-constexpr RGB pink = {255, 127, 127}, gray = {127, 127, 127};
+constexpr RGB s_pink = {255, 127, 127}, s_half_black = {127, 127, 127};
 const std::string s_whole_page = "40 0 0 40 0 0 cm /I Do";
 const std::string s_rgb = "/ColorSpace /DeviceRGB /BitsPerComponent 8 ";
 const std::string s_gray = "/ColorSpace /DeviceGray /BitsPerComponent 8 ";
@@ -86,10 +86,10 @@ TEST(RenderImage, ConvertsAndMasksSamples) {
     std::string entries, data;
     RGB left, right;
   } cases[] = {
-      {"", s_gray + "/Decode [1 0]", "80 FF", gray, black},
-      {"", s_gray + "/Decode [1]", "80 FF", gray, white},
-      {"", "/ColorSpace /DeviceGray /BitsPerComponent 16", "0000 7F00", black, gray},
-      {"", "/ColorSpace [/Indexed /DeviceGray 1 <7F00>] /BitsPerComponent 1", "40", gray, black},
+      {"", s_gray + "/Decode [1 0]", "80 FF", s_half_black, black},
+      {"", s_gray + "/Decode [1]", "80 FF", s_half_black, white},
+      {"", "/ColorSpace /DeviceGray /BitsPerComponent 16", "0000 7F00", black, s_half_black},
+      {"", "/ColorSpace [/Indexed /DeviceGray 1 <7F00>] /BitsPerComponent 1", "40", s_half_black, black},
       {"", palette + "/BitsPerComponent 1", "40", red, blue},
       {"", palette + "/BitsPerComponent 1 /Mask [0 0]", "40", white, blue},
       {"", palette + "/BitsPerComponent 4", "10", blue, red},
@@ -97,16 +97,16 @@ TEST(RenderImage, ConvertsAndMasksSamples) {
        "/ColorSpace [/Separation /None /DeviceGray <</FunctionType 2 /Domain [0 1] /N 1>>] /BitsPerComponent "
        "8",
        "00 00", white, white},
-      {"/Half gs", s_rgb, "FF0000 000000", pink, gray},
+      {"/Half gs", s_rgb, "FF0000 000000", s_pink, s_half_black},
       {"", s_rgb + "/Mask [200 255 0 0 0 0]", "FF0000 0000FF", white, blue},
       {"", s_rgb + "/Mask /None /SMask /None", "FF0000 0000FF", red, blue},
       {"", s_rgb + "/Mask 7 0 R", "FF0000 0000FF", red, white},
-      {"", s_rgb + "/SMask 6 0 R", "FF0000 0000FF", pink, blue},
-      {"/Masked gs", s_rgb + "/SMask 6 0 R", "FF0000 0000FF", pink, blue},
-      {"", s_rgb + "/SMask 8 0 R", "800000 0000FF", pink, blue},
+      {"", s_rgb + "/SMask 6 0 R", "FF0000 0000FF", s_pink, blue},
+      {"/Masked gs", s_rgb + "/SMask 6 0 R", "FF0000 0000FF", s_pink, blue},
+      {"", s_rgb + "/SMask 8 0 R", "800000 0000FF", s_pink, blue},
       {"1 0 0 rg", "/ImageMask true", "40", red, white},
-      {"1 0 0 rg /Half gs", "/ImageMask true /Decode [1 0]", "40", white, pink},
-      {"/Masked gs", "/ImageMask true", "40", gray, white},
+      {"1 0 0 rg /Half gs", "/ImageMask true /Decode [1 0]", "40", white, s_pink},
+      {"/Masked gs", "/ImageMask true", "40", s_half_black, white},
   };
   for (const auto& c : cases) {
     // The last two of three draws come from the job's store.
@@ -126,7 +126,7 @@ TEST(RenderImage, KeepsSpotColorsWhileOverprintIsSimulated) {
                  "00 80");
   page.draw.GetRasterizer().SetOverprint(RasterizerBase::e_op_on);
   EXPECT_EQ(page.At(19, 20), white);
-  EXPECT_EQ(page.At(20, 20), pink);
+  EXPECT_EQ(page.At(20, 20), s_pink);
 }
 
 TEST(RenderImage, InterpolatesOnlyOnRequest) {

@@ -9,13 +9,13 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-const std::string page_form = "/Subtype /Form /BBox [0 0 40 40] ";
-const std::string group = page_form + "/Group << /S /Transparency ";
-const std::string states =
+const std::string s_page_form = "/Subtype /Form /BBox [0 0 40 40] ";
+const std::string group = s_page_form + "/Group << /S /Transparency ";
+const std::string s_states =
     "/ExtGState << /Half << /ca 0.5 /CA 0.5 >> /Multiply << /BM /Multiply >> /Mask << /SMask 9 0 R >> "
     "/NoMask << /SMask /None >> >> ";
-const std::string resources = states + "/XObject << /A 5 0 R /B 6 0 R >> /Pattern << /P 7 0 R >>";
-const std::string no_blending = "/ExtGState << /Half << /ca 0.5 >> >> /XObject << /A 5 0 R /B 6 0 R >>";
+const std::string s_resources = s_states + "/XObject << /A 5 0 R /B 6 0 R >> /Pattern << /P 7 0 R >>";
+const std::string s_no_blending = "/ExtGState << /Half << /ca 0.5 >> >> /XObject << /A 5 0 R /B 6 0 R >>";
 
 std::string Tiling(const std::string& entries, int paint_type = 1) {
   return "/PatternType 1 /TilingType 1 /PaintType " + std::to_string(paint_type) + " /Resources << >> " +
@@ -43,14 +43,14 @@ TEST(RenderPage, Clips) {
       {"a cap reaches in from outside", "2 J 20 w -30 20 m -5 20 l S", "", 100},
   };
   for (const auto& c : cases) {
-    DrawnPage page(c.content, resources);
+    DrawnPage page(c.content, s_resources);
     page.AddStream(5, "/Subtype /Form /BBox [0 0 10 10]", c.form);
     EXPECT_NEAR(page.GetInk(), c.ink, 1) << c.name;
   }
 }
 
 TEST(RenderPage, AFormWithoutAreaShowsNothing) {
-  DrawnPage page("/A Do", resources);
+  DrawnPage page("/A Do", s_resources);
   page.AddStream(5, "/Subtype /Form /BBox [5 5 5 5]", "0 0 40 40 re f");
   EXPECT_EQ(page.GetInk(), 0);
 }
@@ -95,7 +95,7 @@ TEST(RenderGroup, Composites) {
        {255, 255, 128}},
   };
   for (const auto& c : cases) {
-    DrawnPage page(std::string("1 1 0 rg 0 0 40 40 re f ") + c.before + " /A Do", resources);
+    DrawnPage page(std::string("1 1 0 rg 0 0 40 40 re f ") + c.before + " /A Do", s_resources);
     page.AddStream(5, group + c.entries + " >>", c.content).AddStream(6, group + ">>", multiplied);
     EXPECT_EQ(page.At(5, 5), c.first) << c.name;
     EXPECT_EQ(page.At(15, 15), c.overlap) << c.name;
@@ -104,7 +104,7 @@ TEST(RenderGroup, Composites) {
 }
 
 TEST(RenderGroup, AnEarlierGroupLeavesNothingInTheBuffers) {
-  for (const std::string& names : {resources, no_blending}) {
+  for (const std::string& names : {s_resources, s_no_blending}) {
     DrawnPage page("/Half gs /A Do /B Do", names);
     page.AddStream(5, group + ">>", "1 g 0 0 40 40 re f");
     page.AddStream(6, group + ">>", "18 18 4 4 re f 0 0 2 2 re f 38 38 2 2 re f");
@@ -128,7 +128,7 @@ TEST(RenderSoftMask, Masks) {
       {"transfer function", "/DeviceRGB", "1 g", std::string("/S /Luminosity ") + invert, 255, 0, 0},
   };
   for (const auto& c : cases) {
-    DrawnPage page("/Mask gs 0 0 40 40 re f", resources);
+    DrawnPage page("/Mask gs 0 0 40 40 re f", s_resources);
     page.Add(9, "<< /G 8 0 R " + c.entries + " >>");
     page.AddStream(
         8, std::string("/Subtype /Form /BBox [0 0 20 20] /Group << /S /Transparency /CS ") + c.space + " >>",
@@ -144,7 +144,7 @@ TEST(RenderSoftMask, StaysWhereItWasSetAndServesManyElements) {
       "1 0 0 1 10 0 cm /Mask gs 1 0 0 1 -10 0 cm q 0 0 40 3 re W n 0 0 12 1 re f 0 1 40 1 re f Q 0 5 40 5 re "
       "f "
       "/NoMask gs 0 30 40 1 re f",
-      resources);
+      s_resources);
   page.Add(9, "<< /S /Alpha /G 8 0 R >>").AddStream(8, group + ">>", "0 0 10 40 re f");
   EXPECT_EQ(page.GetInk(), 2 + 10 + 50 + 40);
   EXPECT_EQ(page.At(15, 7), black);
@@ -166,7 +166,7 @@ TEST(RenderPattern, Tiles) {
       {"no step", "/BBox [0 0 10 10] /XStep 0 /YStep 10", "0 0 5 5 re f", 0},
   };
   for (const auto& c : cases) {
-    DrawnPage page("/Pattern cs /P scn 0 0 40 40 re f", resources);
+    DrawnPage page("/Pattern cs /P scn 0 0 40 40 re f", s_resources);
     page.AddStream(7, Tiling(c.entries), c.cell);
     EXPECT_NEAR(page.GetInk(), c.ink, c.ink / 50) << c.name;
   }
@@ -174,7 +174,7 @@ TEST(RenderPattern, Tiles) {
 
 TEST(RenderPattern, AnUncolouredOneTakesEachColour) {
   DrawnPage page("/C cs 1 0 0 /P scn 0 0 20 40 re f 0 0 1 /P scn 20 0 20 40 re f",
-                 resources + "/ColorSpace << /C [/Pattern /DeviceRGB] >>");
+                 s_resources + "/ColorSpace << /C [/Pattern /DeviceRGB] >>");
   page.AddStream(7, Tiling("/BBox [0 0 10 10] /XStep 10 /YStep 10", 2), "0 0 5 5 re f");
   EXPECT_EQ(page.At(12, 2), red);
   EXPECT_EQ(page.At(22, 2), blue);
@@ -182,7 +182,7 @@ TEST(RenderPattern, AnUncolouredOneTakesEachColour) {
 }
 
 TEST(RenderPattern, LiesInTheSpaceOfItsFormInAGroupInAMaskOnATurnedPage) {
-  DrawnPage page("1 0 0 1 2 0 cm /Mask gs 0 0 38 40 re f", resources, "/Rotate 90");
+  DrawnPage page("1 0 0 1 2 0 cm /Mask gs 0 0 38 40 re f", s_resources, "/Rotate 90");
   page.Add(9, "<< /S /Alpha /G 8 0 R >>").AddStream(8, group + ">>", "/Half gs 1 0 0 1 0 3 cm /A Do");
   page.AddStream(5, group + ">>", "2 0 0 2 0 0 cm /Pattern cs /P scn 0 0 5 5 re f");
   page.AddStream(7, Tiling("/BBox [0 0 10 10] /XStep 10 /YStep 10"), "0 0 1 1 re f");
@@ -191,7 +191,7 @@ TEST(RenderPattern, LiesInTheSpaceOfItsFormInAGroupInAMaskOnATurnedPage) {
 }
 
 TEST(RenderPageHostile, APatternOfEndlessCellsIsLeftOut) {
-  DrawnPage page("/Pattern cs /P scn 0 0 40 40 re f 0 g 0 0 2 2 re f", resources);
+  DrawnPage page("/Pattern cs /P scn 0 0 40 40 re f 0 g 0 0 2 2 re f", s_resources);
   page.AddStream(7, Tiling("/BBox [0 0 30000 30000] /XStep 1 /YStep 1"), "0 0 1 1 re f");
   EXPECT_EQ(page.GetInk(), 4);
   EXPECT_THAT(page.GetErrors(), ElementsAre(HasSubstr("too many cells in pattern")));
@@ -200,20 +200,20 @@ TEST(RenderPageHostile, APatternOfEndlessCellsIsLeftOut) {
 TEST(RenderPage, ForgivesSlipsOfWriters) {
   for (const char* const content : {"0 0 2 2re f", "2 0 0 2 0 0cm 0 0 1 1 re f", "/A Do",
                                     "q BI /W 1 /H 1 /BPC 8 /CS /G ID \xFF EIQ 0 0 2 2 re f"}) {
-    DrawnPage page(content, resources);
-    page.AddStream(5, page_form + "/Group << /S /Transparency /I true /CS /Unknown >>", "0 0 2 2 re f");
+    DrawnPage page(content, s_resources);
+    page.AddStream(5, s_page_form + "/Group << /S /Transparency /I true /CS /Unknown >>", "0 0 2 2 re f");
     EXPECT_EQ(page.GetInk(), 4) << content;
   }
 }
 
 TEST(RenderPage, AMaskWithADamagedColorSpaceStillMasks) {
   DrawnPage page("/M gs 0 0 40 40 re f", "/ExtGState << /M << /SMask << /S /Luminosity /G 5 0 R >> >> >>");
-  page.AddStream(5, page_form + "/Group << /S /Transparency /CS /Unknown >>", "1 g 0 0 2 2 re f");
+  page.AddStream(5, s_page_form + "/Group << /S /Transparency /CS /Unknown >>", "1 g 0 0 2 2 re f");
   EXPECT_EQ(page.GetInk(), 4);
 }
 
 TEST(RenderPageHostile, CellsThatLieOnEachOtherEnd) {
-  DrawnPage page("/Pattern cs /P scn 0 0 40 40 re f", resources);
+  DrawnPage page("/Pattern cs /P scn 0 0 40 40 re f", s_resources);
   std::string busy_cell;
   for (int i = 0; i < 100; ++i) busy_cell += "q Q ";
   page.AddStream(7, Tiling("/BBox [0 0 250 250] /XStep 1 /YStep 1"), busy_cell);
@@ -221,12 +221,12 @@ TEST(RenderPageHostile, CellsThatLieOnEachOtherEnd) {
 }
 
 TEST(RenderPageHostile, FormsThatMultiplyEnd) {
-  DrawnPage page("/A Do 0 0 2 2 re f", resources);
+  DrawnPage page("/A Do 0 0 2 2 re f", s_resources);
   for (int number = 5; number < 60; ++number)
     page.AddStream(number,
-                   page_form + "/Resources << /XObject << /A " + std::to_string(number + 1) + " 0 R >> >>",
+                   s_page_form + "/Resources << /XObject << /A " + std::to_string(number + 1) + " 0 R >> >>",
                    "/A Do /A Do");
-  page.AddStream(60, page_form, "");
+  page.AddStream(60, s_page_form, "");
   EXPECT_EQ(page.GetInk(), 4);
   EXPECT_THAT(page.GetErrors(), ElementsAre("Too much nested content"));
 }

@@ -14,8 +14,8 @@ namespace {
 using Common::Point;
 
 // A paragraph of three lines, and far below it a line of its own.
-const std::string content = At(100, 700, "one two thr\\256 exam-") + At(100, 688, "ple four five six") +
-                            At(100, 676, "seven eight nine.") + At(100, 500, "a<b");
+const std::string s_content = At(100, 700, "one two thr\\256 exam-") + At(100, 688, "ple four five six") +
+                              At(100, 676, "seven eight nine.") + At(100, 500, "a<b");
 
 // In front of that character of a line.
 Point Before(int character, double baseline) { return {100.0 + 6 * character + 1, baseline + 3}; }
@@ -40,7 +40,7 @@ TEST(TextSelection, FollowsADragInReadingOrder) {
       {{400, 100}, {450, 150}, false, "", 0},
   };
   for (const Common::Matrix2D& turn : {Common::Matrix2D(), Common::Matrix2D(0, 1, -1, 0, 750, 0)}) {
-    TextPage page((turn.IsIdentity() ? "" : "0 1 -1 0 750 0 cm ") + content);
+    TextPage page((turn.IsIdentity() ? "" : "0 1 -1 0 750 0 cm ") + s_content);
     SinglePageTextSelection selection;
     for (auto c : cases) {
       turn.Map(c.from.x, c.from.y);
@@ -56,7 +56,7 @@ TEST(TextSelection, FollowsADragInReadingOrder) {
 }
 
 TEST(TextSelection, EndsItsQuadsAtTheGlyphs) {
-  TextPage page(content);
+  TextPage page(s_content);
   SinglePageTextSelection selection;
   selection.SelectByStruct(Before(1, 700), Before(6, 700), page.GetPage(), 1, false, {});
   const Rect box = GetQuadBBox(selection.GetQuads().at(0));
@@ -65,7 +65,7 @@ TEST(TextSelection, EndsItsQuadsAtTheGlyphs) {
 }
 
 TEST(TextSelection, ReachesTheEdgesOfThePage) {
-  TextPage page(content);
+  TextPage page(s_content);
   SinglePageTextSelection selection;
   selection.SelectToPageEdge(Before(6, 700), page.GetPage(), false, false, {});
   EXPECT_EQ(Utf8(selection.GetText()), "one tw");
@@ -74,7 +74,7 @@ TEST(TextSelection, ReachesTheEdgesOfThePage) {
 }
 
 TEST(TextSelection, TakesWholeWordsFromARectangle) {
-  TextPage page(content + "1 0 0 rg " + At(124, 500, "c"));
+  TextPage page(s_content + "1 0 0 rg " + At(124, 500, "c"));
   SinglePageTextSelection selection;
   selection.SelectByRect(Rect(126, 703, 110, 690), page.GetPage(), 1, false, false);
   EXPECT_EQ(Utf8(selection.GetText()), "one two\r\nple four");
@@ -115,8 +115,8 @@ TEST(TextSelectionData, KeepsTheTextOfFewPages) {
 
 TEST(TextExtractor, GivesTheTextUnderAnAnnotation) {
   const std::string first = "148 708 300 708 148 698 300 698 ", second = "100 696 136 696 100 686 136 686";
-  TextPage page(content, "/Annots [<< /Subtype /Highlight /Rect [0 680 300 710] /QuadPoints [" + first +
-                             first + second + "] >> << /Subtype /Square /Rect [99 499 109 510] >>]");
+  TextPage page(s_content, "/Annots [<< /Subtype /Highlight /Rect [0 680 300 710] /QuadPoints [" + first +
+                               first + second + "] >> << /Subtype /Square /Rect [99 499 109 510] >>]");
   page.Extract();
   EXPECT_EQ(page.extractor.GetAnnotationText(Annot(page.GetPage().GetAnnot(0))).ConvertToUtf8(),
             "thrfi example fo ");
