@@ -57,7 +57,7 @@ struct Warnings {
 class PictureOutput : public flx::Filters::BufFilter {
 public:
   explicit PictureOutput(std::function<bool()> has_turn)
-      : BufFilter(nullptr, 1 << 16, false), m_has_turn(std::move(has_turn)) {}
+      : BufFilter(nullptr, 1 << 18, false), m_has_turn(std::move(has_turn)) {}
 
   const char* GetName() const override { return "PictureOutput"; }
   std::uint64_t Process() override {
