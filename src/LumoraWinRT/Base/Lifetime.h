@@ -104,7 +104,7 @@ LifetimePtr MakeLifetime(std::unique_ptr<Core> core, std::initializer_list<Lifet
 
 // For what may lead into either of two documents: it ends with the first of them, and keeps both until then.
 inline LifetimePtr Join(const LifetimePtr& first, const LifetimePtr& second) {
-  if (!first || !second || &first->GetRoot() == &second->GetRoot()) return first ? first : second;
+  if (!first || !second || first.Get() == second.Get()) return first ? first : second;
   return MakeLifetime(std::unique_ptr<char>(), {first, second});
 }
 

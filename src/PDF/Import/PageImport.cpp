@@ -372,7 +372,9 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
     Obj* const reference = SDF::GetReference(page.GetSDFObj());
     pages.emplace_back(reference ? reference : page.GetSDFObj());
     const Obj* const page_dict = pages.back().GetSDFObj();
-    FLX_CHECK(page_dict && page_dict->GetDoc(), "Page dictionary must be indirect object");
+    const Obj* const owner = page_dict && !reference ? page_dict->GetOwner() : page_dict;
+    FLX_CHECK(owner && (reference || owner->IsArray() || IsPageTreeNode(*owner)),
+              "Page dictionary must be indirect object");
     FLX_CHECK(!IsPageTreeNode(*page_dict), "A node of the page tree can't be added as a page");
   }
   const SDFDoc* const src_doc = pages.front().GetSDFObj()->GetDoc();

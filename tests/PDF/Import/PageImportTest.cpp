@@ -278,6 +278,8 @@ TEST(PageImport, RefusesOtherPages) {
     const char* message;
   } cases[] = {
       {{Page()}, "Page dictionary must be indirect object"},
+      // Such a dictionary may go while its document gets ready.
+      {{Page(source.GetPage(1).GetSDFObj()->PutDict("Private"))}, "Page dictionary must be indirect object"},
       {{*source.PageEnd()}, "A node of the page tree can't be added as a page"},
       {{doc.GetPage(1)}, "Same doc"},
       {{source.GetPage(1), other.GetPage(1)},
