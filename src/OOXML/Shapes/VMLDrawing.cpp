@@ -158,6 +158,8 @@ VMLDrawing::VMLDrawing(Word2FlowConverter& word2flow, const CT::vmlObject& objec
   const double unknown = GetUnknownSide(object);
   Point size = {style.width.value_or(unknown), style.height.value_or(unknown)};
   ApplyPercentageSize(style, word2flow.GetSectionDescription(), size);
+  // A horizontal rule reaches from side to side unless it says how far.
+  if (size.x == 0 && IsOn(object.hr, false)) size.x = 20 * word2flow.GetStory().m_content_width;
 
   const auto* const group = As<CT::Group>(&object);
   std::optional<FittedShape> shape;

@@ -179,6 +179,8 @@ TEST(FlowShapeBuilder, PlacesShapes) {
        "style='width:30pt;height:20pt' filled='f'/></pict>",
        "65,70", ""},
       {"mirrored", "<pict><shape style='width:30pt;height:20pt;flip:x'" + diagonal + "</pict>", "50,70", ""},
+      {"a horizontal rule", "<pict><shape hr='t' style='width:0;height:20pt'" + diagonal + "</pict>",
+       "350,70", ""},
       {"hidden", "<pict><shape style='width:30pt;height:20pt;visibility:hidden'" + diagonal + "</pict>", "",
        ""},
       {"a picture", "<object><shape style='width:30pt;height:20pt'>" + picture + "</shape></object>", "",
