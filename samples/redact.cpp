@@ -25,9 +25,8 @@ struct Hits {
 
   std::size_t in_pages = 0;
   std::vector<Redactor::Redaction> regions;
-  // For the user: the first page with a hit, and those that can't be read whole.
+  // The first page with a hit, for the user.
   int page = 0;
-  std::vector<int> damaged_pages;
   redact::ObjectHits objects;
 };
 
@@ -46,7 +45,6 @@ Hits FindHits(const PDFDoc& doc, const redact::TextMatcher& matcher) {
     if (!page->IsValid()) continue;
     const int number = static_cast<int>(page.GetPageNumber());
     const redact::ContentHits found = SearchPageOrNameIt(*page, number, matcher);
-    if (found.is_damaged) hits.damaged_pages.push_back(number);
     if (hits.in_pages == 0 && found.count > 0) hits.page = number;
     hits.in_pages += found.count;
     for (const flx::PDF::Rect& region : found.regions) hits.regions.push_back({number, region});
@@ -72,14 +70,12 @@ void Remove(PDFDoc& doc, const Hits& hits) {
                                : "A hit in an annotation or a field can't be removed");
 }
 
-void TellRest(const Hits& hits) {
+void TellOthers(const redact::ObjectHits& hits) {
   std::fputs(
       "Only the text of pages, annotations and fields was searched. Redaction doesn't reach metadata, "
       "bookmarks and attachments.\n",
       stderr);
-  for (const int page : hits.damaged_pages)
-    std::fprintf(stderr, "Page %d is damaged. What can't be shown of it was not searched.\n", page);
-  for (const std::string& name : hits.objects.others)
+  for (const std::string& name : hits.others)
     std::fprintf(stderr, "The text is still in %s.\n", name.c_str());
 }
 
@@ -102,5 +98,5 @@ void Redact(const Arguments& arguments) {
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
 
   std::printf("%zu\n", count);
-  TellRest(hits);
+  TellOthers(hits.objects);
 }

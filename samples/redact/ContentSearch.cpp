@@ -158,8 +158,8 @@ private:
 
   void ReadLevel(Sheet& sheet) {
     const std::size_t outer_depth = m_is_told.size();
-    const auto note_damage = [this](const flx::Common::Exception&) { m_hits.is_damaged = true; };
-    while (const Element* const element = flx::PDF::NextSkippingErrors(m_reader, note_damage)) {
+    // Viewers skip what is damaged, but one that reads more of it might show the text.
+    while (const Element* const element = m_reader.Next()) {
       const bool is_text = element->GetType() == Element::e_text;
       try {
         Process(*element, sheet);

@@ -20,12 +20,10 @@ struct ContentHits {
   // Where the hits lie, in the space of the content. The pieces of a hit are about as large as its glyphs
   // where it is slanted.
   std::vector<flx::PDF::Rect> regions;
-  // Something was left out, as it is when the content is drawn.
-  bool is_damaged = false;
 };
 
-// Both look into forms, patterns and soft masks, whatever clips them. They throw for content that is too much
-// to search.
+// Both look into forms, patterns and soft masks, whatever clips them. They throw for content that can't be
+// read whole, or is too much to search.
 ContentHits SearchPage(const flx::PDF::Page& page, const TextMatcher& matcher);
 // Without resources of its own the stream has those of the page, which may be null.
 bool IsInStream(flx::SDF::Obj& stream, const flx::SDF::Obj* page, const TextMatcher& matcher);

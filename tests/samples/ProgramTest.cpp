@@ -512,11 +512,13 @@ TEST_F(Program, RedactsNoPageThatItCannotReadWhole) {
                     .AddPage("BT /F 9 Tf 9 9 Td (two)) Tj ET /Missing Do")
                     .Finish("/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> >>")
                     .Text());
-  EXPECT_THAT(Run("redact in.pdf out.pdf one").errors, HasSubstr("Page 2 is damaged"));
-  const Result result = Run("redact in.pdf never.pdf two");
-  EXPECT_EQ(result.status, 1);
-  EXPECT_EQ(result.errors, "Page 2 can't be redacted: Missing resource\n");
-  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.pdf"));
+  // Even if the text seems to be elsewhere: nobody knows what else the page holds.
+  for (const char* const text : {"one", "two"}) {
+    const Result result = Run(std::string("redact in.pdf never.pdf ") + text);
+    EXPECT_EQ(result.status, 1);
+    EXPECT_EQ(result.errors, "Page 2 can't be searched: Missing resource\n");
+  }
+  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf"));
 }
 
 TEST_F(Program, NamesWhatRedactionDoesNotReach) {

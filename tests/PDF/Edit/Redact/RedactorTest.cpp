@@ -354,6 +354,12 @@ TEST(RedactorHostile, FailsWhereItCannotBeSure) {
     EXPECT_THROW(Redact(doc, {{1, c.region}}), Common::Exception) << c.content;
     EXPECT_EQ(GetContentText(doc.GetPage(1).GetContents()), c.content);
   }
+  PDFDoc doc = PagesDoc().AddPage("").AddPage("/Missing Do").Open();
+  EXPECT_THAT(
+      [&] {
+        Redact(doc, {{2, s_left_half}});
+      },
+      testing::ThrowsMessage<Common::Exception>(testing::HasSubstr("Page 2 can't be redacted: ")));
 }
 
 }  // namespace
