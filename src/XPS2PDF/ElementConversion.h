@@ -46,8 +46,9 @@ private:
   void ConvertPath(const xps::Path& path);
   void ConvertGlyphs(const xps::Glyphs& glyphs);
 
-  // Transforms and clips for all up to the next Restore. Answers the place inside.
+  // Counts what resources repeat.
   void AssignShape(Shape& shape, const xps::PathGeometry& geometry);
+  // Transforms and clips for all up to the next Restore. Answers the place inside.
   Place Enter(const Place& place, const xps::Element& element);
   static bool NeedsState(const xps::Element& element);
   void AddLinkArea(const xps::Element& element, const PDF::Rect& box);
