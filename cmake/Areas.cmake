@@ -16,11 +16,12 @@ function(flx_build_areas)
   endforeach()
 endfunction()
 
-# Folders named `generators` hold programs that the build runs; each has a main function of its own.
+# Folders named `generators` hold programs that the build runs; each has a main function of its own. The standard streams
+# are for the shared library, and only when it takes in static ones.
 function(flx_area_files result tree area)
   file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR}/${tree}
     ${PROJECT_SOURCE_DIR}/${tree}/${area}/*.cpp)
-  list(FILTER files EXCLUDE REGEX "/generators/")
+  list(FILTER files EXCLUDE REGEX "/generators/|/StandardStreams.cpp$")
   foreach(other ${flx_areas})
     if(other MATCHES "^${area}/")
       list(FILTER files EXCLUDE REGEX "^${other}/")

@@ -1,5 +1,5 @@
 // Reads a CMap, and decodes its own bytes with it: the first line of the input is the stream's dictionary.
-#include "PDF/Font/CMap.h"
+#include "PDF/Font/Encoding/CMap.h"
 #include "StreamInput.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* input, std::size_t size) {

@@ -2,8 +2,8 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "Image/Image.h"
-#include "PDF/Image/ImageExport.h"
-#include "PDF/Image/ImageImport.h"
+#include "PDF/Image/Files/ImageExport.h"
+#include "PDF/Image/Files/ImageImport.h"
 #include "SDF/DocImpl.h"
 #include "StreamInput.h"
 

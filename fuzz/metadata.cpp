@@ -3,7 +3,7 @@
 
 #include "Filters/Filter.h"
 #include "PDF/PDFA/PDFACheckContext.h"
-#include "PDF/PDFA/XMPMetadata.h"
+#include "PDF/PDFA/XMP/XMPMetadata.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/SDFDoc.h"

@@ -8,7 +8,7 @@
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
 #include "PDF/Render/PDFAGG/Coverage/Outliner.h"
 #include "PDF/Render/PDFAGG/Coverage/Rasterizer.h"
-#include "PDF/Render/PDFAGG/PathHinter.h"
+#include "PDF/Render/PDFAGG/Hinting/PathHinter.h"
 
 namespace {
 

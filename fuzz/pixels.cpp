@@ -1,11 +1,11 @@
 // Converts the pixels of an image object to all colours: the first line of the input is its dictionary.
 #include "CMS/CMSBase.h"
+#include "PDF/Image/Convert/Image2CMYK.h"
+#include "PDF/Image/Convert/Image2CMYKA.h"
+#include "PDF/Image/Convert/Image2DeviceN.h"
+#include "PDF/Image/Convert/Image2RGB.h"
+#include "PDF/Image/Convert/Image2RGBA.h"
 #include "PDF/Image/Image.h"
-#include "PDF/Image/Image2CMYK.h"
-#include "PDF/Image/Image2CMYKA.h"
-#include "PDF/Image/Image2DeviceN.h"
-#include "PDF/Image/Image2RGB.h"
-#include "PDF/Image/Image2RGBA.h"
 #include "StreamInput.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include <memory>
 
 #include "XPS/DocumentStructure.h"
-#include "XPS/Element.h"
+#include "XPS/Elements/Element.h"
 #include "XPS/FixedDocumentSequence.h"
 #include "XPS/FixedPage.h"
 #include "XPS/PackageWriterContext.h"

@@ -12,8 +12,8 @@
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/State/GState.h"
+#include "PDF/Image/Files/ImageExport.h"
 #include "PDF/Image/Image.h"
-#include "PDF/Image/ImageExport.h"
 #include "SDF/SDFDoc.h"
 
 namespace fs = std::filesystem;

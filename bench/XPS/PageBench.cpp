@@ -1,6 +1,6 @@
 #include <benchmark/benchmark.h>
 
-#include "XPS/Element.h"
+#include "XPS/Elements/Element.h"
 #include "XPS/FixedDocumentSequence.h"
 #include "XPS/FixedPage.h"
 #include "XPS/PackageWriterContext.h"

@@ -7,7 +7,7 @@
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Base/PathData.h"
-#include "PDF/Render/PDFAGG/PolygonClipper.h"
+#include "PDF/Base/PolygonClipper.h"
 
 namespace flx::PDF::EMF {
 

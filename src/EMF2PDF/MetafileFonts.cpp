@@ -15,8 +15,8 @@
 #include "FontSupport/SystemFonts.h"
 #include "PDF/Font/Creation/FontObjects.h"
 #include "PDF/Font/FontName.h"
-#include "PDF/Font/SymbolFamily.h"
-#include "PDF/Font/SystemFontQuery.h"
+#include "PDF/Font/Substitutes/SymbolFamily.h"
+#include "PDF/Font/Substitutes/SystemFontQuery.h"
 
 namespace flx::PDF::EMF {
 

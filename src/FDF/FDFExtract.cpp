@@ -7,7 +7,7 @@
 #include "FDF/FDFFieldCreator.h"
 #include "FDF/FieldValues.h"
 #include "FDF/FormData.h"
-#include "FDF/XFDFValues.h"
+#include "FDF/XFDF/XFDFValues.h"
 #include "PDF/Annots/Annot.h"
 #include "PDF/Content/State/GState.h"
 #include "PDF/Font/Font.h"

@@ -7,7 +7,7 @@
 #include "FDF/AnnotCloner.h"
 #include "FDF/FieldValues.h"
 #include "FDF/FormData.h"
-#include "FDF/XFDFValues.h"
+#include "FDF/XFDF/XFDFValues.h"
 #include "PDF/Annots/Annot.h"
 #include "PDF/Forms/FieldAppearance.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"

@@ -7,7 +7,7 @@
 #include "CMS/CMSBase.h"
 #include "Common/Exception.h"
 #include "Filters/IO/StdFile.h"
-#include "PDF/Font/RegisteredFonts.h"
+#include "PDF/Font/Substitutes/RegisteredFonts.h"
 #include "SDF/TempFile.h"
 
 namespace flx {

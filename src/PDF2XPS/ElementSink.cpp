@@ -1,6 +1,6 @@
 #include "PDF2XPS/ElementSink.h"
 
-#include "XPS/VisualData.h"
+#include "XPS/Elements/VisualData.h"
 
 namespace flx::pdf2xps {
 

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "PDF/Base/Rect.h"
-#include "XPS/Canvas.h"
+#include "XPS/Elements/Canvas.h"
 
 namespace flx::xps {
 class VisualData;

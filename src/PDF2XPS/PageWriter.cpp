@@ -15,10 +15,10 @@
 #include "PDF2XPS/Paint/Outline.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
-#include "XPS/Brush.h"
+#include "XPS/Elements/Brush.h"
+#include "XPS/Elements/Path.h"
+#include "XPS/Elements/PathGeometry.h"
 #include "XPS/FixedPage.h"
-#include "XPS/Path.h"
-#include "XPS/PathGeometry.h"
 
 namespace flx::pdf2xps {
 namespace {

@@ -6,8 +6,8 @@
 #include "Common/Numbers.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
+#include "PDF/Image/Files/ImageExport.h"
 #include "PDF/Image/Image.h"
-#include "PDF/Image/ImageExport.h"
 #include "PDF/PDFDoc.h"
 #include "WebPackage/WebOptions.h"
 

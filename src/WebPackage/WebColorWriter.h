@@ -1,5 +1,5 @@
 #pragma once
-#include "XPS/Color.h"
+#include "XPS/Elements/Color.h"
 #include "XPS/PackageWriterContext.h"
 
 namespace flx::webpackage {

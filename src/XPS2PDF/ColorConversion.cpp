@@ -7,12 +7,12 @@
 #include "Common/Exception.h"
 #include "Common/Text/UString.h"
 #include "Filters/FilterReader.h"
-#include "PDF/PDFA/XMPDateTime.h"
+#include "PDF/PDFA/XMP/XMPDateTime.h"
 #include "PDF/PDFDocInfo.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
-#include "XPS/Color.h"
 #include "XPS/CoreProperties.h"
+#include "XPS/Elements/Color.h"
 #include "XPS/Package.h"
 
 namespace flx::XPSImport {

@@ -5,9 +5,9 @@
 
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
-#include "XPS/Glyphs.h"
-#include "XPS/Path.h"
-#include "XPS/PathGeometry.h"
+#include "XPS/Elements/Glyphs.h"
+#include "XPS/Elements/Path.h"
+#include "XPS/Elements/PathGeometry.h"
 #include "XPS2PDF/Level.h"
 
 namespace flx::XPSImport {

@@ -14,7 +14,7 @@
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/SharedResource.h"
-#include "XPS/Glyphs.h"
+#include "XPS/Elements/Glyphs.h"
 #include "XPS/Package.h"
 #include "XPS/Values.h"
 #include "XPS/XPSFont.h"

@@ -11,8 +11,8 @@
 #include "SDF/Obj.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
-#include "XPS/Brush.h"
-#include "XPS/GradientStops.h"
+#include "XPS/Elements/Brush.h"
+#include "XPS/Elements/GradientStops.h"
 #include "XPS2PDF/ColorConversion.h"
 #include "XPS2PDF/Level.h"
 

@@ -10,7 +10,7 @@
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
 #include "XPS/DocumentStructure.h"
-#include "XPS/Element.h"
+#include "XPS/Elements/Element.h"
 #include "XPS/FixedDocumentSequence.h"
 #include "XPS/Package.h"
 #include "XPS/URI.h"

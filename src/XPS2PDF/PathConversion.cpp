@@ -10,8 +10,8 @@
 #include "PDF/Render/PDFAGG/Coverage/Dasher.h"
 #include "PDF/Render/PDFAGG/Coverage/Polylines.h"
 #include "PDF/Render/PDFAGG/Coverage/Stroker.h"
-#include "XPS/Path.h"
-#include "XPS/PathGeometry.h"
+#include "XPS/Elements/Path.h"
+#include "XPS/Elements/PathGeometry.h"
 
 namespace flx::XPSImport {
 namespace {

@@ -12,14 +12,14 @@
 #include "Image/Image.h"
 #include "PDF/Color/ColorSpace.h"
 #include "PDF/Content/Write/ContentOutput.h"
+#include "PDF/Image/Files/ImageImport.h"
 #include "PDF/Image/Image.h"
-#include "PDF/Image/ImageImport.h"
 #include "SDF/Array.h"
 #include "SDF/Obj.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
-#include "XPS/Brush.h"
+#include "XPS/Elements/Brush.h"
 #include "XPS/Package.h"
 
 namespace flx::XPSImport {

@@ -11,7 +11,7 @@
 #include "Filters/IO/StdFile.h"
 #include "PDF/PDFDoc.h"
 #include "XPS/CoreProperties.h"
-#include "XPS/Element.h"
+#include "XPS/Elements/Element.h"
 #include "XPS/FixedDocumentSequence.h"
 #include "XPS/FixedPage.h"
 #include "XPS/Package.h"

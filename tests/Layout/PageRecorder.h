@@ -5,7 +5,12 @@
 #include <vector>
 
 #include "FontSupport/TextShaper.h"
+#include "Layout/Base/RunInfo.h"
+#include "Layout/Fonts/StandardFontProvider.h"
+#include "Layout/Model/SimpleFlowDocument.h"
+#include "Layout/Model/SimpleImage.h"
 #include "Layout/Stream/ContentHandler.h"
+#include "PDF/Font/Font.h"
 
 namespace flx::Layout {
 
@@ -125,6 +130,37 @@ private:
   std::int32_t m_nesting = 0;
   bool m_in_page = false;
   bool m_in_word = false;
+};
+
+// Text is in Courier at 10 points, so each character is 6 points wide. The document brings the font, since
+// those that are installed differ in the height of their lines.
+class CourierDocument : public SimpleFlowDocument {
+public:
+  CourierDocument() {
+    AddEmbeddedFont("Courier", GetStandardFontProgram(PDF::Font::e_courier));
+    DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
+  }
+};
+
+// Pages of 400 points without margins. Pictures, whose sizes are exact, show where things are.
+class PicturePages : public testing::Test {
+protected:
+  static void AddImage(iContentNode& node, double height, double width = 10) {
+    SimpleImage& image = node.AddImage();
+    image.SetImageWidth(width);
+    image.SetImageHeight(height);
+  }
+
+  PageRecorder Paginate() {
+    SimpleSectionDescription pages;
+    pages.SetPageSize(400, 400);
+    PageRecorder recorder;
+    RunInfo run_info;
+    EXPECT_TRUE(m_document.Paginate(pages, recorder, run_info));
+    return recorder;
+  }
+
+  SimpleFlowDocument m_document;
 };
 
 }  // namespace flx::Layout

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "Common/Network/TestServer.h"
 #include "Filters/IO/MemoryFilter.h"
+#include "Network/TestServer.h"
 #include "PDF/Lumora.h"
 #include "PDF/Text/Extract/TextExtractor.h"
 #include "PDF/View/PDFViewImpl.h"

@@ -5,9 +5,9 @@
 #include "Filters/CodecTestTools.h"
 #include "XPS/CoreProperties.h"
 #include "XPS/DocumentStructure.h"
+#include "XPS/Elements/ResourceDictionary.h"
+#include "XPS/Elements/ResourceElement.h"
 #include "XPS/FixedDocumentSequence.h"
-#include "XPS/ResourceDictionary.h"
-#include "XPS/ResourceElement.h"
 #include "XPS/XPSTestTools.h"
 
 namespace flx::xps {

@@ -6,10 +6,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "Common/Network/TestServer.h"
 #include "Filters/Raster/JPEGCompress.h"
 #include "Filters/Raster/PNGCompress.h"
 #include "Image/ImageTools.h"
+#include "Network/TestServer.h"
 #include "PDF/Content/PagesDoc.h"
 #include "PDF/Download/ServedFile.h"
 #include "PDF/PDFDoc.h"

@@ -5,8 +5,8 @@
 #include <benchmark/benchmark.h>
 
 #include "Filters/IO/ExtBufInputFilter.h"
-#include "PDF/Image/Image2RGB.h"
-#include "PDF/Image/Image2RGBA.h"
+#include "PDF/Image/Convert/Image2RGB.h"
+#include "PDF/Image/Convert/Image2RGBA.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 

@@ -6,9 +6,9 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/RowMaker.h"
-#include "PDF/Image/ExportRaster.h"
+#include "PDF/Image/Files/ExportRaster.h"
+#include "PDF/Image/Files/ImageExport.h"
 #include "PDF/Image/Image.h"
-#include "PDF/Image/ImageExport.h"
 #include "SDF/Array.h"
 #include "SDF/DocImpl.h"
 

@@ -4,11 +4,11 @@
 #include <benchmark/benchmark.h>
 
 #include "PDF/Font/Font.h"
+#include "PDF/Render/PDFAGG/Caches/GlyphCache.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
 #include "PDF/Render/PDFAGG/Coverage/Outliner.h"
 #include "PDF/Render/PDFAGG/Coverage/Rasterizer.h"
-#include "PDF/Render/PDFAGG/GlyphCache.h"
-#include "PDF/Render/PDFAGG/Painter.h"
+#include "PDF/Render/PDFAGG/Engine/Painter.h"
 #include "PDF/Render/PDFAGG/Pixels/PixFmt.h"
 #include "SDF/SDFDoc.h"
 

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "Common/Text/Uni.h"
-#include "PDF/Font/Encodings.h"
-#include "PDF/Font/GlyphNames.h"
+#include "PDF/Font/Encoding/Encodings.h"
+#include "PDF/Font/Encoding/GlyphNames.h"
 
 namespace flx::Layout {
 

@@ -8,7 +8,7 @@
 #include "FontSupport/FontRequest.h"
 #include "FontSupport/FreeTypeLibrary.h"
 #include "PDF/Font/FontImpl.h"
-#include "PDF/Font/StandardFonts.h"
+#include "PDF/Font/Substitutes/StandardFonts.h"
 #include "SDF/Obj.h"
 
 namespace flx::Layout {

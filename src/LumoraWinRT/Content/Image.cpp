@@ -19,7 +19,7 @@
 #include "LumoraWinRT/Base/Holder.h"
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "PDF/Color/ColorSpace.h"
-#include "PDF/Image/ImageExport.h"
+#include "PDF/Image/Files/ImageExport.h"
 #include "SDF/Obj.h"
 
 namespace folivex::Internal {

@@ -1,4 +1,4 @@
-#include "Common/BitmapCache/RecentlyUsedCache.h"
+#include "BitmapCache/RecentlyUsedCache.h"
 
 #include <algorithm>
 

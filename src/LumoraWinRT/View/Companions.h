@@ -1,7 +1,7 @@
 #pragma once
 #include <folivex/PDF/View/PDFViewCtrlTypes.h>
 
-#include "Common/Network/HTTPRequest.h"
+#include "Network/HTTPRequest.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/View/Interaction/PageSelection.h"
 

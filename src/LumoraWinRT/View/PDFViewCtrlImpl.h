@@ -8,17 +8,17 @@
 
 #include "Common/ScopeExit.h"
 #include "LumoraWinRT/Base/Holder.h"
-#include "LumoraWinRT/View/DocBinding.h"
-#include "LumoraWinRT/View/DocLocks.h"
-#include "LumoraWinRT/View/DownloadNotices.h"
-#include "LumoraWinRT/View/EngineInbox.h"
-#include "LumoraWinRT/View/JumpGuard.h"
-#include "LumoraWinRT/View/PageCanvases.h"
-#include "LumoraWinRT/View/ScrollBarHost.h"
-#include "LumoraWinRT/View/SwipeTracker.h"
-#include "LumoraWinRT/View/TileLayer.h"
-#include "LumoraWinRT/View/ZoomGesture.h"
-#include "LumoraWinRT/View/ZoomLimits.h"
+#include "LumoraWinRT/View/Engine/DocBinding.h"
+#include "LumoraWinRT/View/Engine/DocLocks.h"
+#include "LumoraWinRT/View/Engine/DownloadNotices.h"
+#include "LumoraWinRT/View/Engine/EngineInbox.h"
+#include "LumoraWinRT/View/Gestures/JumpGuard.h"
+#include "LumoraWinRT/View/Gestures/SwipeTracker.h"
+#include "LumoraWinRT/View/Gestures/ZoomGesture.h"
+#include "LumoraWinRT/View/Gestures/ZoomLimits.h"
+#include "LumoraWinRT/View/Tree/PageCanvases.h"
+#include "LumoraWinRT/View/Tree/ScrollBarHost.h"
+#include "LumoraWinRT/View/Tree/TileLayer.h"
 
 namespace folivex::Internal {
 

@@ -10,9 +10,9 @@
 #include "OOXML/Flow/Word2FlowConverter.h"
 #include "OOXML/Package/DOCXFile.h"
 #include "OOXML/Schema/Schema.h"
-#include "PDF/Font/Encodings.h"
-#include "PDF/Font/GlyphNames.h"
-#include "PDF/Font/SymbolFamily.h"
+#include "PDF/Font/Encoding/Encodings.h"
+#include "PDF/Font/Encoding/GlyphNames.h"
+#include "PDF/Font/Substitutes/SymbolFamily.h"
 #include "ZIP/OPC.h"
 
 namespace flx::OOXML {

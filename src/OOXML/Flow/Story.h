@@ -45,8 +45,6 @@ struct ListCounters {
 // The frame that consecutive paragraphs with the same frame properties share.
 struct OpenFrame {
   FlowFrameProperties m_properties;
-  Layout::SimpleFloatingBox* mp_floating_box = nullptr;
-  Layout::SimpleBox* mp_content_box = nullptr;
   Layout::SimpleGroup* mp_group = nullptr;
 };
 

@@ -193,7 +193,7 @@ void Word2FlowConverter::BuildParagraph(const CT::P& paragraph, Layout::iContent
         content_box.SetHorizontalScalability(Layout::BoxSizeFixed);
         content_box.SetWidth(mp_story->m_content_width);
       }
-      open_frame = {*frame, &floating_box, &content_box, &content_box.AddGroup()};
+      open_frame = {*frame, &content_box.AddGroup()};
     }
     node = open_frame->mp_group;
   }

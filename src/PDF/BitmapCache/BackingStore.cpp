@@ -5,7 +5,7 @@
 #include <unordered_set>
 #include <utility>
 
-#include "Common/BitmapCache/RecordText.h"
+#include "BitmapCache/RecordText.h"
 #include "PDF/Lumora.h"
 #include "SDF/TempFile.h"
 

@@ -8,7 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "Common/BitmapCache/LMDBStore.h"
+#include "BitmapCache/LMDBStore.h"
 
 namespace flx::SDF {
 class TempDirectory;

@@ -7,7 +7,7 @@
 
 #include <zlib.h>
 
-#include "Common/BitmapCache/RecordText.h"
+#include "BitmapCache/RecordText.h"
 #include "Common/Text/Base64.h"
 #include "Platform/Random.h"
 #include "SDF/DocCacheSet.h"

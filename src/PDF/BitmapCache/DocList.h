@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "Common/BitmapCache/ThumbMetadata.h"
+#include "BitmapCache/ThumbMetadata.h"
 #include "PDF/BitmapCache/BackingStore.h"
 #include "SDF/CacheIdentifier.h"
 

@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "Common/BitmapCache/CacheEntryNames.h"
-#include "Common/BitmapCache/RecordText.h"
+#include "BitmapCache/CacheEntryNames.h"
+#include "BitmapCache/RecordText.h"
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <thread>
 
-#include "Common/BitmapCache/RecentlyUsedCache.h"
+#include "BitmapCache/RecentlyUsedCache.h"
 #include "Platform/CacheFiles.h"
 
 namespace flx::Common {

@@ -3,8 +3,8 @@
 #include <charconv>
 #include <mutex>
 
-#include "Common/BitmapCache/LZ4Compressor.h"
-#include "Common/BitmapCache/RecordText.h"
+#include "BitmapCache/LZ4Compressor.h"
+#include "BitmapCache/RecordText.h"
 #include "PDF/Base/DocLock.h"
 #include "SDF/Indirect.h"
 #include "SDF/Security/Protection.h"

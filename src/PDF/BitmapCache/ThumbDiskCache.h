@@ -3,7 +3,7 @@
 #include <functional>
 #include <memory>
 
-#include "Common/BitmapCache/CachedBitmap.h"
+#include "BitmapCache/CachedBitmap.h"
 #include "PDF/BitmapCache/DocList.h"
 
 namespace flx::Common {

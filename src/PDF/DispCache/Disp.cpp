@@ -6,7 +6,7 @@
 #include "CMS/CMSBase.h"
 #include "PDF/DispCache/CacheException.h"
 #include "PDF/DispCache/DispCache.h"
-#include "PDF/Image/CachedImage.h"
+#include "PDF/Image/Draw/CachedImage.h"
 #include "SDF/DocImpl.h"
 
 namespace flx::PDF {

@@ -3,9 +3,9 @@
 #include <cmath>
 
 #include "PDF/DispCache/CacheException.h"
-#include "PDF/Image/CachedImage.h"
-#include "PDF/Image/ILevelFile.h"
-#include "PDF/Image/ImageConversion.h"
+#include "PDF/Image/Convert/ImageConversion.h"
+#include "PDF/Image/Draw/CachedImage.h"
+#include "PDF/Image/Draw/ILevelFile.h"
 #include "PDF/Image/StoredSamples.h"
 #include "SDF/Obj.h"
 

@@ -2,7 +2,7 @@
 
 #include "Common/Exception.h"
 #include "PDF/DispCache/DispListBuilder.h"
-#include "PDF/Image/CachedImage.h"
+#include "PDF/Image/Draw/CachedImage.h"
 #include "PDF/Pages/Page.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"

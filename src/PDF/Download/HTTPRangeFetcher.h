@@ -3,7 +3,7 @@
 #include <mutex>
 #include <vector>
 
-#include "Common/Network/HTTPClient.h"
+#include "Network/HTTPClient.h"
 #include "PDF/Download/RangeFetcher.h"
 
 namespace flx::SDF {

@@ -5,7 +5,7 @@
 #include <limits>
 #include <utility>
 
-#include "PDF/Render/PDFAGG/RedactionGeometry.h"
+#include "PDF/Edit/Redact/RedactionGeometry.h"
 
 namespace flx::PDF {
 

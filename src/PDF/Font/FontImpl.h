@@ -7,7 +7,7 @@
 
 #include "Common/Lazy.h"
 #include "PDF/Base/Rect.h"
-#include "PDF/Font/Encodings.h"
+#include "PDF/Font/Encoding/Encodings.h"
 #include "PDF/Font/Font.h"
 
 namespace flx::PDF {

@@ -10,7 +10,7 @@
 #include "Filters/Raster/JPEGCompress.h"
 #include "Filters/Raster/JPXEncode.h"
 #include "Filters/RowMaker.h"
-#include "PDF/Image/ExportRaster.h"
+#include "PDF/Image/Files/ExportRaster.h"
 #include "PDF/Image/ImageQueue.h"
 #include "SDF/Read/FileStream.h"
 #include "SDF/Values.h"

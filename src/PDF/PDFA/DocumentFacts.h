@@ -5,7 +5,7 @@
 
 #include "Common/Text/UString.h"
 #include "PDF/PDFA/ErrorTable.h"
-#include "PDF/PDFA/XMPPacket.h"
+#include "PDF/PDFA/XMP/XMPPacket.h"
 #include "SDF/Date.h"
 
 namespace flx::PDF::PDFA {

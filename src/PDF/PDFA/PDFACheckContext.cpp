@@ -1,7 +1,7 @@
 #include "PDF/PDFA/PDFACheckContext.h"
 
 #include "Common/Exception.h"
-#include "PDF/PDFA/SpotColorCheck.h"
+#include "PDF/PDFA/Checks/SpotColorCheck.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 

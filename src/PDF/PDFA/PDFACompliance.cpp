@@ -4,7 +4,7 @@
 
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/StdFile.h"
-#include "PDF/PDFA/Checks.h"
+#include "PDF/PDFA/Checks/Checks.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 

@@ -3,8 +3,8 @@
 
 #include "Common/Exception.h"
 #include "PDF/Linearization/SDFLinarDoc.h"
-#include "PDF/PDFA/Checks.h"
-#include "PDF/PDFA/XMPMetadata.h"
+#include "PDF/PDFA/Checks/Checks.h"
+#include "PDF/PDFA/XMP/XMPMetadata.h"
 #include "PDF/Pages/RepairRoot.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"

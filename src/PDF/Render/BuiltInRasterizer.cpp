@@ -1,7 +1,7 @@
 #include "PDF/Render/BuiltInRasterizer.h"
 
+#include "PDF/Render/PDFAGG/Engine/RenderPage.h"
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
-#include "PDF/Render/PDFAGG/RenderPage.h"
 
 namespace flx::PDF {
 

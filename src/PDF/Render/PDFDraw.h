@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "PDF/Render/PDFAGG/SurfaceBuffer.h"
+#include "PDF/Render/PDFAGG/Pixels/SurfaceBuffer.h"
 #include "PDF/Render/PDFRasterizer.h"
 
 namespace flx {

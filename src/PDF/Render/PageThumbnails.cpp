@@ -6,8 +6,8 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "PDF/Image/Files/RasterColorSpace.h"
 #include "PDF/Image/Image.h"
-#include "PDF/Image/RasterColorSpace.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Render/BitmapConverter.h"
 #include "PDF/Render/PDFDraw.h"

@@ -13,7 +13,7 @@
 #include "PDF/Render/GraphicsStateVisitor.h"
 #include "PDF/Render/PDFAGG/Pixels/OutputConverter.h"
 #include "PDF/Render/PDFAGG/Pixels/PixelMath.h"
-#include "PDF/Render/PDFAGG/SurfaceBuffer.h"
+#include "PDF/Render/PDFAGG/Pixels/SurfaceBuffer.h"
 #include "PDF/Render/PDFRasterizer.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"

@@ -4,7 +4,7 @@
 #include <set>
 #include <vector>
 
-#include "PDF/Render/PDFAGG/SurfaceBuffer.h"
+#include "PDF/Render/PDFAGG/Pixels/SurfaceBuffer.h"
 #include "PDF/View/PDFViewImpl.h"
 #include "PDF/View/Thumbnails/ViewThumbnails.h"
 #include "PDF/View/Tiles/TileStore.h"

@@ -6,8 +6,8 @@
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/Raster/PNGCompress.h"
+#include "PDF/Image/Files/ImageExport.h"
 #include "PDF/Image/Image.h"
-#include "PDF/Image/ImageExport.h"
 #include "SDF/Obj.h"
 
 namespace flx::pdf2xps {

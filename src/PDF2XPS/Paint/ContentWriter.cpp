@@ -10,16 +10,16 @@
 #include "PDF/Content/Element.h"
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Content/Read/IElementReader.h"
+#include "PDF/Image/Files/ImageExport.h"
 #include "PDF/Image/Image.h"
-#include "PDF/Image/ImageExport.h"
 #include "PDF2XPS/Paint/Gradients.h"
 #include "PDF2XPS/Paint/Outline.h"
 #include "PDF2XPS/TextListener.h"
 #include "SDF/Values.h"
-#include "XPS/Brush.h"
-#include "XPS/Path.h"
-#include "XPS/PathGeometry.h"
-#include "XPS/VisualData.h"
+#include "XPS/Elements/Brush.h"
+#include "XPS/Elements/Path.h"
+#include "XPS/Elements/PathGeometry.h"
+#include "XPS/Elements/VisualData.h"
 
 namespace flx::pdf2xps {
 namespace {

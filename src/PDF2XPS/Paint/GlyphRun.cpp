@@ -4,7 +4,7 @@
 
 #include "Common/Geometry/PointMath.h"
 #include "PDF2XPS/Package/FontParts.h"
-#include "XPS/Brush.h"
+#include "XPS/Elements/Brush.h"
 
 namespace flx::pdf2xps {
 namespace {

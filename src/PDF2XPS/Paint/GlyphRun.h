@@ -7,7 +7,7 @@
 #include "Common/Geometry/Geometry.h"
 #include "Common/Geometry/Matrix2D.h"
 #include "PDF2XPS/ElementSink.h"
-#include "XPS/Glyphs.h"
+#include "XPS/Elements/Glyphs.h"
 
 namespace flx::pdf2xps {
 class FontPart;

@@ -10,7 +10,7 @@
 #include "Common/Numbers.h"
 #include "PDF/Base/ColorPt.h"
 #include "PDF/Shading/Shading.h"
-#include "XPS/Brush.h"
+#include "XPS/Elements/Brush.h"
 
 namespace flx::pdf2xps {
 namespace {

@@ -5,7 +5,7 @@
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Content/PathWalker.h"
-#include "XPS/PathGeometry.h"
+#include "XPS/Elements/PathGeometry.h"
 
 namespace flx::pdf2xps {
 namespace {

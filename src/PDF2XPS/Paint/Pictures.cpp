@@ -9,10 +9,10 @@
 #include "Common/ScopeExit.h"
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Content/Read/ElementReader.h"
-#include "PDF/Image/RasterRows.h"
+#include "PDF/Image/Draw/RasterRows.h"
 #include "PDF/Render/BuiltInRasterizer.h"
 #include "PDF2XPS/Package/ImageParts.h"
-#include "XPS/Brush.h"
+#include "XPS/Elements/Brush.h"
 
 namespace flx::pdf2xps {
 namespace {

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "Common/BitmapCache/RecentlyUsedCache.h"
+#include "BitmapCache/RecentlyUsedCache.h"
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "Filters/FilterReader.h"

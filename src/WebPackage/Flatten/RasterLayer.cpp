@@ -6,8 +6,8 @@
 
 #include "PDF/Content/Read/IElementReader.h"
 #include "PDF/Content/Read/VisibleContentBox.h"
-#include "PDF/Image/ImageSlices.h"
-#include "PDF/Image/RasterRows.h"
+#include "PDF/Image/Draw/ImageSlices.h"
+#include "PDF/Image/Draw/RasterRows.h"
 #include "PDF/Pages/Page.h"
 #include "PDF/Render/RasterizerBase.h"
 #include "SDF/Array.h"

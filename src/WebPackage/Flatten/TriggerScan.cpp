@@ -8,8 +8,8 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "PDF/Content/Element.h"
+#include "PDF/Image/Draw/ImageSlices.h"
 #include "PDF/Image/Image.h"
-#include "PDF/Image/ImageSlices.h"
 #include "PDF/Pages/Page.h"
 #include "SDF/Values.h"
 

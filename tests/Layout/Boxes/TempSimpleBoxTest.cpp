@@ -12,24 +12,7 @@
 namespace flx::Layout {
 namespace {
 
-class TempSimpleBoxTest : public testing::Test {
-protected:
-  static void AddImage(iContentNode& node, double width, double height) {
-    SimpleImage& image = node.AddImage();
-    image.SetImageWidth(width);
-    image.SetImageHeight(height);
-  }
-  PageRecorder Paginate() {
-    SimpleSectionDescription pages;
-    pages.SetPageSize(400, 400);
-    PageRecorder recorder;
-    RunInfo run_info;
-    EXPECT_TRUE(m_document.Paginate(pages, recorder, run_info));
-    return recorder;
-  }
-
-  SimpleFlowDocument m_document;
-};
+using TempSimpleBoxTest = PicturePages;
 
 TEST_F(TempSimpleBoxTest, PlacesItsContent) {
   const struct {
@@ -56,8 +39,8 @@ TEST_F(TempSimpleBoxTest, PlacesItsContent) {
     box.SetVerticalScalability(c.scalability);
     box.SetHorizontalJustification(c.alignment);
     box.SetVerticalJustification(c.alignment);
-    AddImage(box, 10, 20);
-    AddImage(section, 10, 10);
+    AddImage(box, 20);
+    AddImage(section, 10);
 
     const PageRecorder recorder = Paginate();
     ASSERT_EQ(recorder.pages.size(), c.scalability == BoxExpandToFill ? 2u : 1u) << c.name;
@@ -73,8 +56,8 @@ TEST_F(TempSimpleBoxTest, GrowsAndGoesOnWithItsContent) {
   box.SetHeight(300);
   box.SetVerticalScalability(BoxExpandToContents);
   SimpleGroup& group = box.AddGroup();
-  for (int i = 0; i < 3; ++i) AddImage(group, 10, 250);
-  AddImage(m_document.CurrentSection(), 10, 10);
+  for (int i = 0; i < 3; ++i) AddImage(group, 250);
+  AddImage(m_document.CurrentSection(), 10);
   const PageRecorder recorder = Paginate();
   ASSERT_EQ(recorder.pages.size(), 3u);
   // Its own height isn't asked for again.
@@ -90,7 +73,7 @@ TEST_F(TempSimpleBoxTest, GrowsDownWhenItHangsFromItsPlace) {
     box.SetSize(eUpDir, -20);
     box.SetSize(eDownDir, 50);
     box.SetVerticalScalability(scalability);
-    AddImage(box, 10, scalability == BoxSizeFixed ? 10 : 80);
+    AddImage(box, scalability == BoxSizeFixed ? 10 : 80);
   }
   const PageRecorder recorder = Paginate();
   ASSERT_EQ(recorder.pages.at(0).images.size(), 2u);
@@ -101,7 +84,7 @@ TEST_F(TempSimpleBoxTest, CutsOffWhatAFixedHeightDoesntHold) {
   SimpleBox& box = m_document.CurrentSection().AddBox();
   box.SetHeight(100);
   SimpleGroup& group = box.AddGroup();
-  for (int i = 0; i < 3; ++i) AddImage(group, 10, 80);
+  for (int i = 0; i < 3; ++i) AddImage(group, 80);
   const PageRecorder recorder = Paginate();
   ASSERT_EQ(recorder.pages.size(), 1u);
   EXPECT_EQ(recorder.pages[0].images.size(), 1u);
@@ -127,7 +110,7 @@ TEST_F(TempSimpleBoxTest, TurnsPicturesAboutTheirMiddle) {
     image.SetImageWidth(40);
     image.SetImageHeight(20);
     image.SetTurn(c.rotation, c.is_mirrored);
-    AddImage(section, 10, 10);
+    AddImage(section, 10);
     const PageRecorder recorder = Paginate();
     EXPECT_EQ(recorder.pages.at(0).images.at(0).Origin(), c.corner * 40) << c.name;
     EXPECT_EQ(recorder.pages[0].images.at(1).y, c.height * 40) << c.name;
@@ -136,8 +119,8 @@ TEST_F(TempSimpleBoxTest, TurnsPicturesAboutTheirMiddle) {
 }
 
 TEST_F(TempSimpleBoxTest, PictureSizesAreTwips) {
-  AddImage(m_document.CurrentSection(), 100.03, 0);
-  AddImage(m_document.CurrentSection(), 10, 10);
+  AddImage(m_document.CurrentSection(), 0, 100.03);
+  AddImage(m_document.CurrentSection(), 10);
   const PageRecorder recorder = Paginate();
   EXPECT_EQ(recorder.pages.at(0).images.at(0), (Rect{0, 0, 4002, 0}));
 }

@@ -25,7 +25,6 @@ using testing::ElementsAre;
 class Floats : public testing::Test {
 protected:
   Floats() {
-    m_document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
     m_pages.SetPageSize(200, 200);
     m_pages.SetMargins(20, 20, 20, 20);
   }
@@ -68,7 +67,7 @@ protected:
     return count;
   }
 
-  SimpleFlowDocument m_document;
+  CourierDocument m_document;
   SimpleSectionDescription m_pages;
   RunInfo m_run_info;
 };
@@ -205,8 +204,7 @@ TEST_F(Floats, GoToTheNextPageWithTheirParagraphs) {
 TEST_F(Floats, ThatLeaveNoRoomDontStopTheText) {
   for (const bool is_in_header : {false, true}) {
     SCOPED_TRACE(is_in_header);
-    SimpleFlowDocument document;
-    document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
+    CourierDocument document;
     SimpleParagraph& paragraph = document.AddParagraph();
     paragraph.AddTextRun("before ");
     iContentNode& anchor =
@@ -229,8 +227,7 @@ TEST_F(Floats, NeitherHideNorLoseWords) {
     SCOPED_TRACE(seed);
     std::mt19937 random(seed);
     const auto pick = [&](int from, int to) { return std::uniform_int_distribution(from, to)(random); };
-    SimpleFlowDocument document;
-    document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
+    CourierDocument document;
     std::string text;
     int word_count = 0;
     std::size_t picture_count = 0;

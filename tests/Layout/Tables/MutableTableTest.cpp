@@ -13,8 +13,7 @@
 namespace flx::Layout {
 namespace {
 
-// Pages of 400 points without margins. Pictures, whose sizes are exact, show where the cells are.
-class MutableTableTest : public testing::Test {
+class MutableTableTest : public PicturePages {
 protected:
   SimpleTable& AddTable(std::uint32_t column_count) {
     SimpleTable& table = m_document.AddTable();
@@ -22,22 +21,6 @@ protected:
     for (std::uint32_t i = 0; i < column_count; ++i) table.SetColumnWidth(i, 100);
     return table;
   }
-  static void AddImage(iContentNode& node, double height, double width = 10) {
-    SimpleImage& image = node.AddImage();
-    image.SetImageWidth(width);
-    image.SetImageHeight(height);
-  }
-
-  PageRecorder Paginate() {
-    SimpleSectionDescription pages;
-    pages.SetPageSize(400, 400);
-    PageRecorder recorder;
-    RunInfo run_info;
-    EXPECT_TRUE(m_document.Paginate(pages, recorder, run_info));
-    return recorder;
-  }
-
-  SimpleFlowDocument m_document;
 };
 
 TEST_F(MutableTableTest, PlacesCellsByTheGrid) {

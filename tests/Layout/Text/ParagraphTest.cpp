@@ -19,10 +19,8 @@ namespace {
 constexpr double s_character_width = 6;
 constexpr std::int32_t s_character = 240;
 
-class Document : public SimpleFlowDocument {
+class Document : public CourierDocument {
 public:
-  Document() { DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10); }
-
   SimpleParagraph& AddText(std::string_view text) {
     SimpleParagraph& paragraph = AddParagraph();
     paragraph.AddTextRun(text);
@@ -250,7 +248,7 @@ TEST(Paragraph, SplitsABoxThatIsTallerThanItsPage) {
   SimpleParagraph& inner = box.AddGroup().AddParagraph();
   inner.AddTextRun("a b c d e f g h");
   paragraph.AddTextRun("two");
-  const PageRecorder recorder = Paginate(document, 20, 25);
+  const PageRecorder recorder = Paginate(document, 20, 15);  // room for a line
   EXPECT_EQ(recorder.Text(), "one a b c two d e f g h");
 }
 

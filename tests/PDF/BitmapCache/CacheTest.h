@@ -6,7 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "Common/BitmapCache/CachedBitmap.h"
+#include "BitmapCache/CachedBitmap.h"
 #include "PDF/Lumora.h"
 #include "Platform/Scratch.h"
 

@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "Common/Exception.h"
-#include "Common/Network/TestServer.h"
 #include "Common/ScopeExit.h"
 #include "Filters/FilterReader.h"
+#include "Network/TestServer.h"
 #include "PDF/Base/DocLock.h"
 #include "PDF/BitmapCache/CacheTest.h"
 #include "PDF/BitmapCache/ThumbDiskCache.h"

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "PDF/Image/ImageByteNormalizer.h"
-#include "PDF/Image/PDFImageDecode.h"
+#include "PDF/Image/Convert/ImageByteNormalizer.h"
+#include "PDF/Image/Convert/PDFImageDecode.h"
 #include "PDF/Image/SmallImage.h"
 
 namespace flx::PDF {

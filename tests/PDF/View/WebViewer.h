@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "Common/Network/TestServer.h"
+#include "Network/TestServer.h"
 #include "PDF/Download/ServedFile.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/View/PDFViewImplTiled.h"

@@ -6,7 +6,7 @@
 #include "Common/Text/UString.h"
 #include "Common/Text/Uni.h"
 #include "PDF/Font/Creation/FontObjects.h"
-#include "PDF/Font/StandardFonts.h"
+#include "PDF/Font/Substitutes/StandardFonts.h"
 
 namespace flx::PDF::Annots {
 

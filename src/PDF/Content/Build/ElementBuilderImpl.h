@@ -105,7 +105,6 @@ public:
   void InitShadingElement(SDF::Obj* shading);
   // Reads the image's samples and no more.
   void InitInlineImage(InlineImageInfo info, Filters::FilterReader& samples);
-  const InlineImage& GetInlineImage() const { return m_inline_image; }
 
   // BMC and BDC, MP and DP, EMC. The properties are the operand, or the resource that it names.
   void BeginMarkedContent(SDF::OwnedValue tag, SDF::OwnedValue properties = nullptr,

@@ -1,7 +1,7 @@
 #include "PDF/Content/Read/IElementReader.h"
 
 #include "Common/Exception.h"
-#include "PDF/Image/CachedImage.h"
+#include "PDF/Image/Draw/CachedImage.h"
 
 namespace flx::PDF {
 

@@ -15,10 +15,10 @@
 #include "PDF/Edit/ContentFilter.h"
 #include "PDF/Edit/Redact/RedactImage.h"
 #include "PDF/Edit/Redact/RedactTraces.h"
+#include "PDF/Edit/Redact/RedactionGeometry.h"
 #include "PDF/Edit/RedactRegions.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Pages/Page.h"
-#include "PDF/Render/PDFAGG/RedactionGeometry.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {

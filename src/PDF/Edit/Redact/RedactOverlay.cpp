@@ -8,8 +8,8 @@
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/Read/FontInfoCache.h"
 #include "PDF/Content/Write/ElementWriter.h"
+#include "PDF/Edit/Redact/RedactionGeometry.h"
 #include "PDF/Pages/Page.h"
-#include "PDF/Render/PDFAGG/RedactionGeometry.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {

@@ -4,7 +4,7 @@
 #include <map>
 #include <string>
 
-#include "Common/BitmapCache/RecentlyUsedCache.h"
+#include "BitmapCache/RecentlyUsedCache.h"
 #include "Common/Exception.h"
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Edit/Redact/RedactContent.h"

@@ -8,7 +8,7 @@
 #include "PDF/Font/Creation/CFFWriter.h"
 #include "PDF/Font/Creation/FontObjects.h"
 #include "PDF/Font/Creation/GrowingFont.h"
-#include "PDF/Font/Type0Font.h"
+#include "PDF/Font/Kinds/Type0Font.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
 #include "SDF/Values.h"

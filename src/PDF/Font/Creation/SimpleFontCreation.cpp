@@ -10,10 +10,10 @@
 #include "PDF/Font/Creation/FontObjects.h"
 #include "PDF/Font/Creation/FontSource.h"
 #include "PDF/Font/Creation/Type1Program.h"
-#include "PDF/Font/Encodings.h"
+#include "PDF/Font/Encoding/Encodings.h"
+#include "PDF/Font/Encoding/GlyphNames.h"
 #include "PDF/Font/FontImpl.h"
 #include "PDF/Font/FontUtil.h"
-#include "PDF/Font/GlyphNames.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 

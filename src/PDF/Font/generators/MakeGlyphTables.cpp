@@ -7,7 +7,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "PDF/Font/StdGlyphWidthTable.h"
+#include "PDF/Font/Substitutes/StdGlyphWidthTable.h"
 
 namespace {
 

@@ -15,7 +15,7 @@
 #include FT_FREETYPE_H
 #include <zlib.h>
 
-#include "PDF/Font/Encodings.h"
+#include "PDF/Font/Encoding/Encodings.h"
 
 namespace {
 

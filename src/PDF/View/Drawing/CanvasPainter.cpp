@@ -4,7 +4,7 @@
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
 #include "PDF/Render/PDFAGG/Coverage/Rasterizer.h"
 #include "PDF/Render/PDFAGG/Pixels/CheckerboardPixFmt.h"
-#include "PDF/Render/PDFAGG/SurfaceBuffer.h"
+#include "PDF/Render/PDFAGG/Pixels/SurfaceBuffer.h"
 #include "PDF/View/Drawing/RenderJob.h"
 
 namespace flx::PDF {

@@ -89,8 +89,7 @@ public:
   double GetTotalHeight() const { return m_total_height; }
   int GetColumnCount() const { return static_cast<int>(m_column_edges.size()); }
   int GetRowCount() const { return static_cast<int>(m_row_edges.size()); }
-  // The right edge of each column, and the bottom edge of each row.
-  std::span<const double> GetColumnEdges() const { return m_column_edges; }
+  // The bottom edge of each row.
   std::span<const double> GetRowEdges() const { return m_row_edges; }
 
   // Set these before a layout is made.

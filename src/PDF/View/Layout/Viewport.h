@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "Common/Geometry/Geometry.h"
-#include "PDF/Render/PDFAGG/IntBox.h"
+#include "PDF/Render/PDFAGG/Pixels/IntBox.h"
 #include "PDF/View/Layout/PageLayout.h"
 
 namespace flx::PDF {

@@ -4,7 +4,7 @@
 #include <stop_token>
 #include <string>
 
-#include "Common/Network/HTTPClient.h"
+#include "Network/HTTPClient.h"
 
 namespace flx::PDF {
 class PDFDoc;

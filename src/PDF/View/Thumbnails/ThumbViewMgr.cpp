@@ -2,11 +2,11 @@
 
 #include <utility>
 
-#include "Common/BitmapCache/RecentlyUsedCache.h"
+#include "BitmapCache/RecentlyUsedCache.h"
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
 #include "PDF/BitmapCache/ThumbDiskCache.h"
-#include "PDF/Image/Image2RGBA.h"
+#include "PDF/Image/Convert/Image2RGBA.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Render/PDFDraw.h"
 #include "PDF/View/Drawing/CancellableReadLock.h"

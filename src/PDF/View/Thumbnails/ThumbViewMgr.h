@@ -8,7 +8,7 @@
 #include <optional>
 #include <thread>
 
-#include "Common/BitmapCache/CachedBitmap.h"
+#include "BitmapCache/CachedBitmap.h"
 #include "PDF/Render/RasterizerBase.h"
 
 namespace flx::Common {

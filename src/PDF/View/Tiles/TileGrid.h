@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "PDF/Base/Rect.h"
-#include "PDF/Render/PDFAGG/IntBox.h"
+#include "PDF/Render/PDFAGG/Pixels/IntBox.h"
 #include "PDF/View/Tiles/Tile.h"
 
 namespace flx::PDF {

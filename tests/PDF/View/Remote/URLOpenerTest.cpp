@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "Common/MessageOf.h"
-#include "Common/Network/Certificate.h"
+#include "Network/Certificate.h"
 #include "PDF/View/ThumbAnswers.h"
 #include "PDF/View/TiledDoc.h"
 #include "PDF/View/WebViewer.h"

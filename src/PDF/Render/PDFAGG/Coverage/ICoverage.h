@@ -2,7 +2,7 @@
 #include <cstdint>
 #include <span>
 
-#include "PDF/Render/PDFAGG/IntBox.h"
+#include "PDF/Render/PDFAGG/Pixels/IntBox.h"
 
 namespace flx::PDF {
 

@@ -2,7 +2,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "PDF/Render/PDFAGG/IntBox.h"
+#include "PDF/Render/PDFAGG/Pixels/IntBox.h"
 
 namespace flx::PDF {
 

@@ -1,7 +1,7 @@
 #pragma once
 #include <cstdint>
 
-#include "PDF/Image/CachedImage.h"
+#include "PDF/Image/Draw/CachedImage.h"
 
 namespace flx::PDF {
 class ColorLookupCache;

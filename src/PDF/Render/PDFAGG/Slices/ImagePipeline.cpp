@@ -5,8 +5,8 @@
 #include <functional>
 
 #include "Common/Memory/LargeBuffer.h"
-#include "PDF/Image/CachedImage.h"
-#include "PDF/Image/ILevelFile.h"
+#include "PDF/Image/Draw/CachedImage.h"
+#include "PDF/Image/Draw/ILevelFile.h"
 #include "PDF/Render/PDFAGG/Slices/ImageSliceMipFilter.h"
 #include "PDF/Render/PDFAGG/Slices/ImageSliceRenderer.h"
 #include "PDF/Render/PDFAGG/Slices/LevelReader.h"

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "Filters/Filter.h"
-#include "PDF/Render/PDFAGG/IntBox.h"
+#include "PDF/Render/PDFAGG/Pixels/IntBox.h"
 
 namespace flx::PDF::parallel_pipeline {
 

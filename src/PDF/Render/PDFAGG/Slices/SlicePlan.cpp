@@ -5,7 +5,7 @@
 #include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
 #include "PDF/Base/Rect.h"
-#include "PDF/Image/CachedImage.h"
+#include "PDF/Image/Draw/CachedImage.h"
 
 namespace flx::PDF::parallel_pipeline {
 namespace {

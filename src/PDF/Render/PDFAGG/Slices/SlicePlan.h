@@ -2,7 +2,7 @@
 #include <cstdint>
 
 #include "Common/Geometry/Matrix2D.h"
-#include "PDF/Render/PDFAGG/IntBox.h"
+#include "PDF/Render/PDFAGG/Pixels/IntBox.h"
 
 namespace flx::PDF {
 class CachedImage;

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "PDF/Render/PDFAGG/IntBox.h"
+#include "PDF/Render/PDFAGG/Pixels/IntBox.h"
 #include "PDF/Render/PDFAGG/Spans/ShadingSpans.h"
 #include "PDF/Shading/GouraudMesh.h"
 

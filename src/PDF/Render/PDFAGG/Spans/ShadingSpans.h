@@ -6,7 +6,7 @@
 #include "Common/Geometry/Geometry.h"
 #include "Common/Geometry/Matrix2D.h"
 #include "PDF/Base/Rect.h"
-#include "PDF/Render/PDFAGG/IntBox.h"
+#include "PDF/Render/PDFAGG/Pixels/IntBox.h"
 #include "PDF/Render/PDFAGG/Pixels/PixFmt.h"
 #include "PDF/Render/PDFAGG/Spans/ISpanGenerator.h"
 #include "PDF/Shading/Shading.h"
