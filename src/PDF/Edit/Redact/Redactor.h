@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
+#include <set>
 #include <span>
+#include <string>
 
 #include "Common/Text/UString.h"
 #include "PDF/Base/ColorPt.h"
@@ -47,6 +49,16 @@ public:
     ColorPt m_removed_color{0.3, 0.3, 0.3};
   };
 
+  struct TextOptions {
+    bool m_is_expression = false;
+    Appearance m_appearance = {};
+  };
+  struct TextResult {
+    std::size_t m_hit_count = 0;
+    // Where the text still is, since redaction doesn't reach it: "bookmarks", for example.
+    std::set<std::string> m_others = {};
+  };
+
   // A glyph goes when a region covers 30 % of its width and height; a shading that is partly covered goes
   // whole. With `negative_all_pages` and any negative region, pages without one are removed whole. Page
   // coordinates start at the lower left corner of the page as it is shown, cropped and turned.
@@ -59,6 +71,12 @@ public:
   static void Redact(PDFDoc& doc, std::span<const Redaction> redactions, const Appearance& appearance,
                      bool negative_all_pages, bool page_coordinates,
                      std::span<SDF::Obj* const> annotations = {});
+
+  // Removes every hit of a text or a regular expression from pages, annotations, fields and the structure of
+  // the document, whatever its letter case. Forms in XML go whole with any hit.
+  //
+  // Throws also when a page can't be searched whole, or a hit can't be removed.
+  static TextResult RedactText(PDFDoc& doc, const UString& pattern, const TextOptions& options);
 };
 
 }  // namespace flx::PDF

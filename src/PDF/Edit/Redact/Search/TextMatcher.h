@@ -8,7 +8,7 @@
 #include "Common/Text/UString.h"
 #include "PDF/Text/Search/Regex.h"
 
-namespace redact {
+namespace flx::PDF {
 
 // Finds a text however a file may store it: with accents apart from their letters, in the order in which
 // Hebrew and Arabic are drawn, over the ends of lines. Letter case never counts.
@@ -18,7 +18,7 @@ public:
   using Hit = std::vector<std::uint32_t>;
 
   // Throws for a pattern that matches nothing.
-  TextMatcher(const flx::UString& pattern, bool is_expression);
+  TextMatcher(const UString& pattern, bool is_expression);
 
   // No character is in two hits.
   std::vector<Hit> Find(std::u16string_view text) const;
@@ -26,8 +26,8 @@ public:
 
 private:
   // Null unless the pattern is an expression.
-  std::unique_ptr<flx::PDF::Regex> mp_regex;
+  std::unique_ptr<Regex> mp_regex;
   std::u16string m_pattern;
 };
 
-}  // namespace redact
+}  // namespace flx::PDF

@@ -4,28 +4,26 @@
 #include <utility>
 #include <vector>
 
-#include "redact/TextMatcher.h"
+#include "PDF/Edit/Redact/Search/TextMatcher.h"
 
-namespace flx::PDF {
-class PDFDoc;
-}
 namespace flx::SDF {
 class Obj;
 }
 
-namespace redact {
+namespace flx::PDF {
+class PDFDoc;
 
 // What a document says outside the content of its pages. Everything that a save would write is searched, so a
 // comment that is on no page any more counts too.
 struct ObjectHits {
   // Annotations and fields, none of which belongs to another one here.
-  std::vector<flx::SDF::Obj*> annotations;
+  std::vector<SDF::Obj*> annotations;
   // Entries that can go by themselves: the dictionary and the key.
-  std::vector<std::pair<flx::SDF::Obj*, std::string>> entries;
+  std::vector<std::pair<SDF::Obj*, std::string>> entries;
   // What redaction doesn't reach, by its name.
   std::set<std::string> others;
 };
 
-ObjectHits SearchObjects(const flx::PDF::PDFDoc& doc, const TextMatcher& matcher);
+ObjectHits SearchObjects(const PDFDoc& doc, const TextMatcher& matcher);
 
-}  // namespace redact
+}  // namespace flx::PDF

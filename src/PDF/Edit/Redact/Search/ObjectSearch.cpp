@@ -1,4 +1,4 @@
-#include "redact/ObjectSearch.h"
+#include "PDF/Edit/Redact/Search/ObjectSearch.h"
 
 #include <algorithm>
 #include <string_view>
@@ -8,18 +8,16 @@
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
 #include "PDF/Base/ParentChain.h"
+#include "PDF/Edit/Redact/Search/ContentSearch.h"
 #include "PDF/Forms/FieldTreeWalk.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
-#include "redact/ContentSearch.h"
 
-namespace redact {
+namespace flx::PDF {
 
-using flx::UString;
-using flx::SDF::Obj;
-namespace acroforms = flx::PDF::acroforms;
+using SDF::Obj;
 
 namespace {
 
@@ -84,10 +82,10 @@ std::string ReplacePercentCodes(std::string_view text) {
 }
 
 // XML and attached texts don't say how they are encoded as PDF texts do.
-UString Decode(const std::string& bytes) {
+UString DecodeText(const std::string& bytes) {
   try {
     return {bytes, UString::e_utf8};
-  } catch (const flx::Common::Exception&) {
+  } catch (const Common::Exception&) {
     return {bytes, bytes.starts_with("\xFE\xFF") ? UString::e_utf16be : UString::e_winansi};
   }
 }
@@ -96,11 +94,11 @@ UString Decode(const std::string& bytes) {
 
 class ObjectSearch {
 public:
-  ObjectSearch(const flx::PDF::PDFDoc& doc, const TextMatcher& matcher) : m_doc(doc), m_matcher(matcher) {}
+  ObjectSearch(const PDFDoc& doc, const TextMatcher& matcher) : m_doc(doc), m_matcher(matcher) {}
 
   ObjectHits Run() {
     Obj* const form = acroforms::GetAcroForm(m_doc.GetSDFDoc());
-    for (acroforms::FieldTreeWalk walk(flx::SDF::FindArray(form, "Fields")); Obj* const field = walk.Next();
+    for (acroforms::FieldTreeWalk walk(SDF::FindArray(form, "Fields")); Obj* const field = walk.Next();
          walk.Enter())
       AddHolder(*field);
     VisitAll();
@@ -118,7 +116,7 @@ private:
     while (!waiting.empty()) {
       Obj* const obj = waiting.back();
       waiting.pop_back();
-      if (!flx::SDF::Exists(obj) || !obj->IsContainer()) continue;
+      if (!SDF::Exists(obj) || !obj->IsContainer()) continue;
       if (!seen.insert(obj->GetDirect()).second) continue;
       if (obj->IsArray()) {
         for (std::size_t i = 0; i < obj->Size(); ++i) waiting.push_back(obj->GetAt(i));
@@ -131,13 +129,13 @@ private:
 
   void VisitDict(Obj& dict) {
     if (dict.IsStream()) {
-      if (flx::SDF::IsNamed(dict.FindObj("Type"), "Metadata") && IsInMarkup(ReadStream(dict)))
+      if (SDF::IsNamed(dict.FindObj("Type"), "Metadata") && IsInMarkup(ReadStream(dict)))
         m_hits.others.insert("metadata");
       return;
     }
     if (IsHolder(dict)) return AddHolder(dict);
-    if (Obj* const files = flx::SDF::FindDict(&dict, "EF")) SearchAttachment(dict, *files);
-    if (flx::SDF::FindDict(&dict, "Info")) SearchInfo(*dict.FindObj("Info"));
+    if (Obj* const files = SDF::FindDict(&dict, "EF")) SearchAttachment(dict, *files);
+    if (SDF::FindDict(&dict, "Info")) SearchInfo(*dict.FindObj("Info"));
     const bool is_bookmark = dict.FindObj("Title") && dict.FindObj("Parent");
     if (is_bookmark && IsInText(dict.FindObj("Title"))) m_hits.others.insert("bookmarks");
     const bool is_structure = dict.FindObj("S") && dict.FindObj("P");
@@ -155,10 +153,10 @@ private:
   }
 
   void SearchAttachment(const Obj& spec, const Obj& files) {
-    const UString name = flx::SDF::GetText(spec.FindObj(spec.FindObj("UF") ? "UF" : "F"));
+    const UString name = SDF::GetText(spec.FindObj(spec.FindObj("UF") ? "UF" : "F"));
     bool has_hit = IsInText(&spec, {"F", "UF", "Desc"});
     for (auto entry = files.DictBegin(); !has_hit && entry != files.DictEnd(); ++entry) {
-      if (entry.Value()->IsStream()) has_hit = m_matcher.IsIn(Decode(ReadStream(*entry.Value())).Units());
+      if (entry.Value()->IsStream()) has_hit = m_matcher.IsIn(DecodeText(ReadStream(*entry.Value())).Units());
     }
     if (has_hit) m_hits.others.insert("the attachment " + name.ConvertToAscii());
   }
@@ -166,15 +164,14 @@ private:
   // --- Annotations and fields
 
   static bool IsHolder(const Obj& dict) {
-    return flx::SDF::FindArray(&dict, "Rect") || dict.FindObj("FT") ||
-           flx::SDF::IsNamed(dict.FindObj("Type"), "Annot");
+    return SDF::FindArray(&dict, "Rect") || dict.FindObj("FT") || SDF::IsNamed(dict.FindObj("Type"), "Annot");
   }
 
   // Fields that the form doesn't list are found from their widgets.
   void AddHolder(Obj& holder) {
     const bool is_comment = !IsWidget(holder) && !holder.FindObj("FT");
-    for (flx::PDF::ParentChain chain(&holder); chain.GetNode() && chain.GetNode()->IsDict() &&
-                                               m_known_holders.insert(chain.GetNode()->GetDirect()).second;
+    for (ParentChain chain(&holder); chain.GetNode() && chain.GetNode()->IsDict() &&
+                                     m_known_holders.insert(chain.GetNode()->GetDirect()).second;
          chain.MoveUp()) {
       m_holders.push_back(chain.GetNode());
       // The /Parent of a popup is a note of its own.
@@ -182,7 +179,7 @@ private:
     }
   }
 
-  static bool IsWidget(const Obj& annot) { return flx::SDF::IsNamed(annot.FindObj("Subtype"), "Widget"); }
+  static bool IsWidget(const Obj& annot) { return SDF::IsNamed(annot.FindObj("Subtype"), "Widget"); }
 
   void SearchHolders() {
     std::unordered_set<const Obj*> marked;
@@ -197,7 +194,7 @@ private:
     }
     for (Obj* const one : found) {
       bool is_part = false;
-      flx::PDF::ParentChain chain(one);
+      ParentChain chain(one);
       if (one->FindObj("T") || one->FindObj("FT")) {
         for (chain.MoveUp(); chain.GetNode() && !is_part; chain.MoveUp())
           is_part = chain.GetNode()->GetDirect() != one->GetDirect() &&
@@ -208,7 +205,7 @@ private:
   }
 
   bool IsInHolder(Obj& holder) {
-    mp_page = flx::SDF::FindDict(&holder, "P");
+    mp_page = SDF::FindDict(&holder, "P");
     for (auto entry = holder.DictBegin(); entry != holder.DictEnd(); ++entry) {
       const std::string_view key = entry.Key().GetName();
       if (key == "NM") {
@@ -225,7 +222,7 @@ private:
     // Dates, fonts, and ways to other objects.
     if (IsOneOf(key, {"Parent", "P", "Popup", "IRT", "Kids", "DA", "DS", "M", "CreationDate", "EF",
                       "ByteRange", "Resources", "Type", "Subtype"}) ||
-        !flx::SDF::Exists(&value))
+        !SDF::Exists(&value))
       return false;
     if (value.IsString()) return IsInText(&value);
     if (value.IsName()) return IsOneOf(key, {"V", "DV", "AS"}) && IsInName(value.GetName());
@@ -246,7 +243,7 @@ private:
   }
 
   bool IsInStreamOf(Obj& stream) {
-    const bool is_form = flx::SDF::IsNamed(stream.FindObj("Subtype"), "Form") || stream.FindObj("BBox");
+    const bool is_form = SDF::IsNamed(stream.FindObj("Subtype"), "Form") || stream.FindObj("BBox");
     if (!is_form && stream.FindObj("Subtype")) return false;
     const auto [known, is_new] = m_streams.try_emplace(stream.GetDirect(), false);
     if (is_new) {
@@ -261,8 +258,8 @@ private:
   bool IsInText(const Obj* value) const {
     if (!value || !value->IsString() || value->Size() == 0) return false;
     const std::string_view bytes(reinterpret_cast<const char*>(value->GetBuffer()), value->Size());
-    return IsInTextOrMarkup(flx::SDF::GetText(value).Units()) ||
-           (bytes.find('%') != bytes.npos && m_matcher.IsIn(Decode(ReplacePercentCodes(bytes)).Units()));
+    return IsInTextOrMarkup(SDF::GetText(value).Units()) ||
+           (bytes.find('%') != bytes.npos && m_matcher.IsIn(DecodeText(ReplacePercentCodes(bytes)).Units()));
   }
   bool IsInText(const Obj* dict, std::initializer_list<const char*> keys) const {
     return std::any_of(keys.begin(), keys.end(),
@@ -273,9 +270,11 @@ private:
   }
   // The usual names of a button's states tell nothing.
   bool IsInName(const char* name) const {
-    return !IsOneOf(name, {"Off", "On", "Yes"}) && m_matcher.IsIn(Decode(name).Units());
+    return !IsOneOf(name, {"Off", "On", "Yes"}) && m_matcher.IsIn(DecodeText(name).Units());
   }
-  bool IsInMarkup(const std::string& xml) const { return m_matcher.IsIn(RemoveMarkup(Decode(xml).Units())); }
+  bool IsInMarkup(const std::string& xml) const {
+    return m_matcher.IsIn(RemoveMarkup(DecodeText(xml).Units()));
+  }
 
   // A form in XML comes in one stream or in several.
   bool IsInForm(const Obj* xfa) const {
@@ -285,24 +284,24 @@ private:
     if (xfa->IsString()) return IsInText(xfa);
     for (std::size_t i = 0; xfa->IsArray() && i < xfa->Size(); ++i)
       if (xfa->GetAt(i)->IsStream()) xml += ReadStream(*xfa->GetAt(i));
-    return IsInTextOrMarkup(Decode(xml).Units());
+    return IsInTextOrMarkup(DecodeText(xml).Units());
   }
 
   static std::string ReadStream(const Obj& stream) {
     std::string bytes;
     try {
       const auto data = stream.GetDecodedStream();
-      flx::Filters::FilterReader reader(*data);
+      Filters::FilterReader reader(*data);
       while (bytes.size() < s_max_text && reader.Peek() >= 0) bytes += static_cast<char>(reader.Get());
-    } catch (const flx::Common::BadAllocException&) {
+    } catch (const Common::BadAllocException&) {
       throw;
-    } catch (const flx::Common::Exception&) {
+    } catch (const Common::Exception&) {
       // What came before the damage counts.
     }
     return bytes;
   }
 
-  const flx::PDF::PDFDoc& m_doc;
+  const PDFDoc& m_doc;
   const TextMatcher& m_matcher;
   ObjectHits m_hits;
   // Annotations and fields.
@@ -316,8 +315,8 @@ private:
 
 }  // namespace
 
-ObjectHits SearchObjects(const flx::PDF::PDFDoc& doc, const TextMatcher& matcher) {
+ObjectHits SearchObjects(const PDFDoc& doc, const TextMatcher& matcher) {
   return ObjectSearch(doc, matcher).Run();
 }
 
-}  // namespace redact
+}  // namespace flx::PDF

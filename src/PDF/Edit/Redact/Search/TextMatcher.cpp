@@ -1,18 +1,18 @@
-#include "redact/TextMatcher.h"
+#include "PDF/Edit/Redact/Search/TextMatcher.h"
 
 #include <algorithm>
 #include <span>
-#include <stdexcept>
 
+#include "Common/Exception.h"
 #include "Common/Text/Uni.h"
 #include "FontSupport/TextShaper.h"
 #include "PDF/Text/CharClasses.h"
 
-namespace redact {
+namespace flx::PDF {
 
 namespace {
 
-using flx::Common::IsRightToLeftChar;
+using Common::IsRightToLeftChar;
 
 // A text on its way to the form that is matched. Each unit knows where it comes from.
 struct Unit {
@@ -23,9 +23,7 @@ using Units = std::vector<Unit>;
 
 // --- The order of Hebrew and Arabic
 
-bool HasDirection(char16_t unit) {
-  return IsRightToLeftChar(unit) || (unit > u' ' && !flx::PDF::IsPunctuation(unit));
-}
+bool HasDirection(char16_t unit) { return IsRightToLeftChar(unit) || (unit > u' ' && !IsPunctuation(unit)); }
 
 // Numbers and foreign words within it keep their own order.
 void MirrorLine(std::span<Unit> line) {
@@ -75,7 +73,7 @@ std::u16string GetLetters(const char16_t& unit) {
       index -= count;
     }
   }
-  const std::u16string_view letters = flx::Uni::DecomposeLigature(&unit);
+  const std::u16string_view letters = Uni::DecomposeLigature(&unit);
   return letters.size() > 1 ? std::u16string(letters) : std::u16string();
 }
 
@@ -91,7 +89,7 @@ char16_t GetPlainForm(char16_t unit) {
     case u'\u2011':
       return u'-';
     default:
-      return flx::PDF::IsUnicodeSpace(unit) || unit == u'\r' || unit == u'\n' || unit == u'\t' ? u' ' : unit;
+      return IsUnicodeSpace(unit) || unit == u'\r' || unit == u'\n' || unit == u'\t' ? u' ' : unit;
   }
 }
 
@@ -108,8 +106,8 @@ char16_t GetMark(char16_t unit) {
 }
 
 char16_t Compose(char16_t letter, char16_t mark) {
-  if (mark < 0x0300 || flx::PDF::IsHighSurrogate(letter) || flx::PDF::IsLowSurrogate(letter)) return 0;
-  const char32_t composed = flx::ComposeCharacter(letter, mark);
+  if (mark < 0x0300 || IsHighSurrogate(letter) || IsLowSurrogate(letter)) return 0;
+  const char32_t composed = ComposeCharacter(letter, mark);
   return composed <= 0xFFFF ? static_cast<char16_t>(composed) : 0;
 }
 
@@ -122,7 +120,7 @@ public:
   explicit Composer(Accents accents) : m_accents(accents) {}
 
   void Add(Unit unit) {
-    if (unit.value >= 0x00AD && flx::IsIgnorable(unit.value)) return;
+    if (unit.value >= 0x00AD && IsIgnorable(unit.value)) return;
     const std::u16string letters = GetLetters(unit.value);
     if (letters.empty()) return AddLetter({GetPlainForm(unit.value), unit.source});
     for (const char16_t letter : letters) AddLetter({letter, unit.source});
@@ -166,7 +164,7 @@ Units ToUnits(std::u16string_view text) {
 Units JoinWords(std::u16string_view text) {
   Units units;
   for (std::uint32_t i = 0; i < text.size(); ++i) {
-    if (flx::PDF::IsLineEndHyphen(text, i)) {
+    if (IsLineEndHyphen(text, i)) {
       ++i;
     } else {
       units.push_back({text[i], i});
@@ -176,22 +174,22 @@ Units JoinWords(std::u16string_view text) {
 }
 
 void ToLower(std::u16string& units) {
-  for (char16_t& unit : units) unit = static_cast<char16_t>(unit - flx::Uni::UpperToLowerOffset(unit));
+  for (char16_t& unit : units) unit = static_cast<char16_t>(unit - Uni::UpperToLowerOffset(unit));
 }
 
 }  // namespace
 
-TextMatcher::TextMatcher(const flx::UString& pattern, bool is_expression) {
+TextMatcher::TextMatcher(const UString& pattern, bool is_expression) {
   Composer composer(Accents::as_they_are);
   for (const Unit& unit : ToUnits(pattern.Units())) composer.Add(unit);
   m_pattern = composer.units;
   if (is_expression) {
-    mp_regex = flx::PDF::Regex::Compile(m_pattern, /*case_sensitive=*/false);
+    mp_regex = Regex::Compile(m_pattern, /*case_sensitive=*/false);
   } else {
     ToLower(m_pattern);
   }
-  if (m_pattern.find_first_not_of(u' ') == m_pattern.npos || (is_expression && !mp_regex))
-    throw std::runtime_error("Can't search for \"" + pattern.ConvertToUtf8() + '"');
+  const bool is_valid = m_pattern.find_first_not_of(u' ') != m_pattern.npos && (!is_expression || mp_regex);
+  FLX_CHECK(is_valid, "Can't search for \"" + pattern.ConvertToUtf8() + '"');
 }
 
 std::vector<TextMatcher::Hit> TextMatcher::Find(std::u16string_view text) const {
@@ -203,7 +201,7 @@ std::vector<TextMatcher::Hit> TextMatcher::Find(std::u16string_view text) const 
     if (!mp_regex) ToLower(composer.units);
     const std::u16string_view searched = composer.units;
     for (std::size_t start = 0; start < searched.size();) {
-      flx::PDF::TextRange range;
+      TextRange range;
       if (mp_regex) {
         const auto found = mp_regex->Find(searched, start);
         if (!found) break;
@@ -246,4 +244,4 @@ std::vector<TextMatcher::Hit> TextMatcher::Find(std::u16string_view text) const 
   return hits;
 }
 
-}  // namespace redact
+}  // namespace flx::PDF

@@ -1,4 +1,4 @@
-#include "redact/ContentSearch.h"
+#include "PDF/Edit/Redact/Search/ContentSearch.h"
 
 #include <algorithm>
 #include <cmath>
@@ -17,15 +17,10 @@
 #include "PDF/Text/Extract/TextExtractorImpl.h"
 #include "SDF/Values.h"
 
-namespace redact {
+namespace flx::PDF {
 
-using flx::Common::Matrix2D;
-using flx::PDF::Element;
-using flx::PDF::GState;
-using flx::PDF::QuadPoint;
-using flx::PDF::Rect;
-using flx::PDF::TextExtractorData;
-using flx::SDF::Obj;
+using Common::Matrix2D;
+using SDF::Obj;
 
 namespace {
 
@@ -35,7 +30,7 @@ constexpr std::size_t s_max_streams = 1'000'000;
 // --- Regions
 
 bool IsUpright(const QuadPoint& quad) {
-  const auto is_straight = [](const flx::Common::Point& a, const flx::Common::Point& b) {
+  const auto is_straight = [](const Common::Point& a, const Common::Point& b) {
     return std::min(std::fabs(a.x - b.x), std::fabs(a.y - b.y)) <=
            1e-3 * std::max(std::fabs(a.x - b.x), std::fabs(a.y - b.y));
   };
@@ -47,9 +42,9 @@ bool IsUpright(const QuadPoint& quad) {
 void AddSlanted(const QuadPoint& quad, std::vector<Rect>& regions) {
   constexpr int piece_count = 4;
   constexpr double middle = 0.2;
-  const Rect box = flx::PDF::GetQuadBBox(quad);
+  const Rect box = GetQuadBBox(quad);
   const double width = box.x2 - box.x1, height = box.y2 - box.y1;
-  const flx::Common::Point center = flx::PDF::GetQuadCenter(quad);
+  const Common::Point center = GetQuadCenter(quad);
   regions.emplace_back(center.x - middle * width, center.y - middle * height, center.x + middle * width,
                        center.y + middle * height);
   const Matrix2D to_page(quad[1].x - quad[0].x, quad[1].y - quad[0].y, quad[3].x - quad[0].x,
@@ -57,7 +52,7 @@ void AddSlanted(const QuadPoint& quad, std::vector<Rect>& regions) {
   constexpr double step = 1.0 / piece_count;
   for (double x = 0; x < 1; x += step) {
     for (double y = 0; y < 1; y += step)
-      regions.push_back(flx::PDF::GetQuadBBox(flx::PDF::ToQuad(Rect(x, y, x + step, y + step), to_page)));
+      regions.push_back(GetQuadBBox(ToQuad(Rect(x, y, x + step, y + step), to_page)));
   }
 }
 
@@ -82,7 +77,7 @@ void AddRegions(const TextExtractorData& text, const TextMatcher::Hit& hit, std:
       can_grow = false;
       continue;
     }
-    const Rect box = flx::PDF::GetQuadBBox(quad);
+    const Rect box = GetQuadBBox(quad);
     if (can_grow && IsNext(regions.back(), box)) {
       regions.back().Unite(box);
     } else {
@@ -103,10 +98,10 @@ public:
                           (matrix.m_a * matrix.m_d - matrix.m_b * matrix.m_c);
     if (std::isnormal(extent)) return m_engine.CollectText(text, s_everywhere);
     // No layout has room for it, but it can be copied.
-    const auto glyphs = flx::PDF::FontInfoCache::Get(state.GetFont());
+    const auto glyphs = FontInfoCache::Get(state.GetFont());
     for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
       m_flat_text += glyphs->GetGlyphMetrics(state.GetFont(), character->char_code).text;
-      m_flat_places.resize(m_flat_text.size(), matrix * flx::Common::Point{character->x, character->y});
+      m_flat_places.resize(m_flat_text.size(), matrix * Common::Point{character->x, character->y});
     }
   }
 
@@ -129,10 +124,10 @@ public:
   }
 
 private:
-  flx::PDF::TextPool m_pool;
-  flx::PDF::TextExtractorImpl m_engine{{}, m_pool, nullptr};
+  TextPool m_pool;
+  TextExtractorImpl m_engine{{}, m_pool, nullptr};
   std::u16string m_flat_text;
-  std::vector<flx::Common::Point> m_flat_places;
+  std::vector<Common::Point> m_flat_places;
 };
 
 // --- The content
@@ -141,7 +136,7 @@ class ContentSearch {
 public:
   explicit ContentSearch(const TextMatcher& matcher) : m_matcher(matcher) {}
 
-  flx::PDF::ElementReader& GetReader() { return m_reader; }
+  ElementReader& GetReader() { return m_reader; }
 
   // The reader has begun.
   ContentHits Run() {
@@ -163,9 +158,9 @@ private:
       const bool is_text = element->GetType() == Element::e_text;
       try {
         Process(*element, sheet);
-      } catch (const flx::Common::BadAllocException&) {
+      } catch (const Common::BadAllocException&) {
         throw;
-      } catch (const flx::Common::Exception&) {
+      } catch (const Common::Exception&) {
         // What can't be drawn doesn't keep the rest from being searched. But text that can't be read may be
         // the one to remove.
         if (is_text || m_stream_count > s_max_streams) throw;
@@ -214,11 +209,11 @@ private:
   void SearchPaints(const Element& element) {
     const GState& state = *element.GetGState();
     const auto search = [this] { SearchSheet(); };
-    if (const flx::PDF::SoftMask* const mask = state.GetSoftMask())
+    if (const SoftMask* const mask = state.GetSoftMask())
       Enter(
           *mask->GetGroupForm(), state.GetSoftMaskTransform(), [&] { m_reader.SoftMaskBegin(); }, search);
     for (const GState::Side side : {GState::e_stroke, GState::e_fill}) {
-      const flx::PDF::PatternColor* const pattern = flx::PDF::FindPaintedPattern(element, side);
+      const PatternColor* const pattern = FindPaintedPattern(element, side);
       if (!pattern || !pattern->IsTiling()) continue;
       const bool is_fill = side == GState::e_fill;
       Enter(
@@ -242,7 +237,7 @@ private:
   }
 
   const TextMatcher& m_matcher;
-  flx::PDF::ElementReader m_reader;
+  ElementReader m_reader;
   ContentHits m_hits;
   std::size_t m_stream_count = 0;
   std::set<const Obj*> m_open;
@@ -253,7 +248,7 @@ private:
 
 }  // namespace
 
-ContentHits SearchPage(const flx::PDF::Page& page, const TextMatcher& matcher) {
+ContentHits SearchPage(const Page& page, const TextMatcher& matcher) {
   ContentSearch search(matcher);
   search.GetReader().Begin(page);
   return search.Run();
@@ -261,16 +256,16 @@ ContentHits SearchPage(const flx::PDF::Page& page, const TextMatcher& matcher) {
 
 bool IsInStream(Obj& stream, const Obj* page, const TextMatcher& matcher) {
   ContentSearch search(matcher);
-  search.GetReader().Begin(&stream, page ? flx::PDF::FindResources(*page) : nullptr);
+  search.GetReader().Begin(&stream, page ? FindResources(*page) : nullptr);
   return search.Run().count > 0;
 }
 
 bool IsInProperties(const Obj* properties, const TextMatcher& matcher) {
   if (!properties || !properties->IsContainer() || properties->IsArray()) return false;
   for (const char* const key : {"ActualText", "Alt", "E", "T"}) {
-    if (matcher.IsIn(flx::SDF::GetText(properties->FindObj(key)).Units())) return true;
+    if (matcher.IsIn(SDF::GetText(properties->FindObj(key)).Units())) return true;
   }
   return false;
 }
 
-}  // namespace redact
+}  // namespace flx::PDF

@@ -1,0 +1,82 @@
+#include <map>
+
+#include "Common/Exception.h"
+#include "PDF/Edit/Redact/Redactor.h"
+#include "PDF/Edit/Redact/Search/ContentSearch.h"
+#include "PDF/Edit/Redact/Search/ObjectSearch.h"
+#include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "PDF/PDFDoc.h"
+#include "SDF/SDFDoc.h"
+
+namespace flx::PDF {
+
+namespace {
+
+struct TextHits {
+  std::size_t GetCount() const {
+    const std::size_t count = in_pages + objects.annotations.size();
+    return count > 0 ? count : objects.entries.size();
+  }
+
+  std::size_t in_pages = 0;
+  std::vector<Redactor::Redaction> regions;
+  // The first page with a hit, for the user.
+  int page = 0;
+  ObjectHits objects;
+};
+
+ContentHits SearchPageOrNameIt(const Page& page, int number, const TextMatcher& matcher) {
+  try {
+    return SearchPage(page, matcher);
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception& e) {
+    FLX_CHECK(false, "Page " + std::to_string(number) + " can't be searched: " + e.GetMessage());
+  }
+}
+
+TextHits FindHits(const PDFDoc& doc, const TextMatcher& matcher) {
+  TextHits hits;
+  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) {
+    if (!page->IsValid()) continue;
+    const int number = static_cast<int>(page.GetPageNumber());
+    const ContentHits found = SearchPageOrNameIt(*page, number, matcher);
+    if (hits.in_pages == 0 && found.count > 0) hits.page = number;
+    hits.in_pages += found.count;
+    for (const Rect& region : found.regions) hits.regions.push_back({number, region});
+  }
+  hits.objects = SearchObjects(doc, matcher);
+  return hits;
+}
+
+void Remove(PDFDoc& doc, const TextHits& hits, const Redactor::Appearance& appearance) {
+  for (const auto& [dict, key] : hits.objects.entries) dict->Erase(key);
+  // It repeats what the pages say.
+  if (SDF::Obj* const form = acroforms::GetAcroForm(doc.GetSDFDoc())) form->Erase("XFA");
+  Redactor::Redact(doc, hits.regions, appearance, /*negative_all_pages=*/false, /*page_coordinates=*/false,
+                   hits.objects.annotations);
+}
+
+[[noreturn]] void Refuse(const TextHits& left) {
+  if (left.in_pages > 0) FLX_CHECK(false, "A hit on page " + std::to_string(left.page) + " can't be removed");
+  FLX_CHECK(left.objects.annotations.empty(), "A hit in an annotation or a field can't be removed");
+  FLX_CHECK(false, "A hit in the structure of the document can't be removed");
+}
+
+}  // namespace
+
+Redactor::TextResult Redactor::RedactText(PDFDoc& doc, const UString& pattern, const TextOptions& options) {
+  // What stands around a gap can make new hits.
+  constexpr int max_rounds = 5;
+  const TextMatcher matcher(pattern, options.m_is_expression);
+  TextHits hits = FindHits(doc, matcher);
+  const std::size_t count = hits.GetCount();
+  for (int round = 0; hits.GetCount() > 0; ++round) {
+    if (round == max_rounds) Refuse(hits);
+    Remove(doc, hits, options.m_appearance);
+    hits = FindHits(doc, matcher);
+  }
+  return {count, std::move(hits.objects.others)};
+}
+
+}  // namespace flx::PDF
