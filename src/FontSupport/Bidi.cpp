@@ -103,14 +103,14 @@ std::u16string ToVisualOrder(std::u16string_view line, bool is_right_to_left) {
   return ToUnits(visual);
 }
 
-std::vector<VisualCharacter> GetVisualOrder(std::u32string_view line) {
+std::vector<VisualCharacter> GetVisualOrder(std::u32string_view line, bool is_right_to_left) {
   if (line.empty()) return {};
   const FriBidi& fribidi = GetFriBidi();
   const Characters characters(line.begin(), line.end());
   const auto count = static_cast<FriBidiStrIndex>(characters.size());
   std::vector<FriBidiStrIndex> indexes(count);
   std::vector<FriBidiLevel> levels(count);
-  FriBidiParType direction = FRIBIDI_PAR_ON;
+  FriBidiParType direction = is_right_to_left ? FRIBIDI_PAR_RTL : FRIBIDI_PAR_LTR;
   FLX_CHECK(fribidi.fribidi_log2vis(characters.data(), count, &direction, nullptr, nullptr, indexes.data(),
                                     levels.data()) > 0,
             "Text can't be put in order");

@@ -25,7 +25,7 @@ struct VisualCharacter {
   // Brackets are mirrored where need be.
   char32_t character = 0;
 };
-// The characters of one line from left to right. Its first letter decides where it begins.
-std::vector<VisualCharacter> GetVisualOrder(std::u32string_view line);
+// The characters of one line from left to right.
+std::vector<VisualCharacter> GetVisualOrder(std::u32string_view line, bool is_right_to_left);
 
 }  // namespace flx::FontSupport

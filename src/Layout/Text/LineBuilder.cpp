@@ -132,7 +132,7 @@ void LineBuilder::ResetLine(const PaginationCtx& context, std::int32_t distance,
   for (Overstack& overstack : m_line_start.overstack) {
     overstack.element = &overstack.element->Clone(context);
   }
-  m_line.Clear();
+  m_line.Clear(m_place.direction);
   m_shape = {};
   m_taken = 0;
   m_is_complete = m_is_too_tall = m_has_content = m_is_visible = false;
@@ -247,12 +247,18 @@ void LineBuilder::PlaceText(std::string_view text) {
 void LineBuilder::BeginRun(const SimpleTextStyle& style) {
   if (mp_run_style == &style) return;
   mp_run_style = &style;
-  RaiseLine(style);
-  if (!style.HasDecoration() || !mp_context->core->IsCompatible()) return;
+  if (!style.HasDecoration() || !mp_context->core->IsCompatible()) {
+    RaiseLine(style);
+    return;
+  }
   const SimpleBorder& border = style.GetTextBorder();
   const std::int32_t distance = IsVisible(border.GetColor()) ? border.GetOffset() : 40;
-  m_shape.extents.up += distance;
-  m_shape.extents.down += distance;
+  Shape run;
+  SimpleTextStyle::GetLineHeight(*mp_style, GetFont(style).GetLineMetrics(), eDownDir, run);
+  run.extents.up += distance;
+  run.extents.down += distance;
+  UniteSide(eUpDir, run, m_shape);
+  UniteSide(eDownDir, run, m_shape);
   m_pen += border.GetOffset();
 }
 
@@ -266,8 +272,9 @@ void LineBuilder::PlaceSpaces(std::string_view spaces) {
     const Cut cut = CutToFit(shaped.glyphs, m_segment_end - m_pen, false);
     AddText(shaped, cut.glyph_count, cut.width);
   }
+  // Where not even one fits, the line is still free for the word behind them.
+  m_can_cut = m_can_cut && m_text_end == text_end;
   m_text_end = text_end;
-  m_can_cut = false;
   TakeText(spaces.size());
 }
 
@@ -278,8 +285,8 @@ void LineBuilder::PlaceWord(std::string_view span, std::string_view text_behind,
   if (!text_behind.empty() && (StartsWithGap(text_behind) || CanBreakBetween(span, text_behind)))
     is_end = true;
   if (!is_end) {
-    WordRest rest(text_behind, *mp_run_style, m_place.next, *mp_context->core);
-    is_end = !rest.Next() || CanBreakBetween(span, rest.GetSpan());
+    WordRest rest(span, text_behind, *mp_run_style, m_place.next, *mp_context->core);
+    is_end = !rest.Next();
     // A word that has the line to itself is cut where the line is full, so its length doesn't matter.
     if (!is_end && (!m_can_cut || m_is_narrowed)) {
       MeasureWord(rest, width);
@@ -313,9 +320,10 @@ void LineBuilder::MeasureWord(WordRest& rest, WordWidth& width) {
 }
 
 void LineBuilder::PlaceCutWord(const ShapedText& shaped, std::size_t size, std::int32_t room) {
-  Cut cut = CutToFit(shaped.glyphs, room, !m_is_narrowed);
-  // Without a character the line would never end.
-  if (cut.byte_count == 0 && !m_is_narrowed) cut = {shaped.glyphs.size(), size, shaped.width};
+  // Without a character an empty line would never end.
+  const bool is_forced = !m_is_narrowed && !m_is_visible;
+  Cut cut = CutToFit(shaped.glyphs, room, is_forced);
+  if (cut.byte_count == 0 && is_forced) cut = {shaped.glyphs.size(), size, shaped.width};
   AddText(shaped, cut.glyph_count, cut.width);
   TakeText(cut.byte_count);
   if (cut.byte_count < size) NextSegment();
@@ -324,6 +332,7 @@ void LineBuilder::PlaceCutWord(const ShapedText& shaped, std::size_t size, std::
 void LineBuilder::AddText(const ShapedText& shaped, std::size_t glyph_count, std::int32_t width) {
   if (glyph_count == 0) return;
   m_line.AddText(m_pen, shaped, glyph_count, width, *mp_run_style, GetFont(*mp_run_style).GetLineMetrics());
+  m_place.direction = m_line.GetDirection();
   m_pen += width;
   m_text_end = m_pen;
   m_has_content = m_is_visible = true;
@@ -346,6 +355,7 @@ void LineBuilder::HandleSignal(TextSignal signal) {
   if (signal.id == SignalNewLine || (signal.id == SignalColumnBreak && m_place.text.IsFromFile())) {
     if (!m_is_visible) RaiseLine(mp_style->TextStyle());
     m_has_content = true;
+    m_place.direction = TextDirection::e_unknown;
   } else if (m_has_content) {
     // The next line begins with the break, and there it counts.
     return;

@@ -63,6 +63,8 @@ private:
     MutableTextRun text;
     // The element behind the text.
     const iConstElement* next = nullptr;
+    // Of the text since the last line end.
+    TextDirection direction = TextDirection::e_unknown;
   };
   struct WordWidth {
     std::int32_t total = 0;

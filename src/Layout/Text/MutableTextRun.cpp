@@ -1,5 +1,7 @@
 #include "Layout/Text/MutableTextRun.h"
 
+#include <algorithm>
+
 #include "Common/Text/NumberText.h"
 #include "Layout/Base/LayoutException.h"
 #include "Layout/Engine/PaginationCtx.h"
@@ -86,6 +88,8 @@ std::string_view MutableTextRun::GetText() {
 
 bool WordRest::Next() {
   if (m_has_ended) return false;
+  // The span can point into the storage. No character has more bytes.
+  const std::string last_character(m_span.substr(m_span.size() - std::min<std::size_t>(m_span.size(), 4)));
   while (m_text.empty()) {
     while (mp_next && mp_next->IsOutOfFlow()) mp_next = mp_next->ConstNext();
     if (!mp_next || !mp_next->IsTextRun() || mp_next->As<StreamSimpleTextRun>()) return false;
@@ -98,7 +102,10 @@ bool WordRest::Next() {
   m_has_ended = span.span_class != SpanClass::e_word;
   if (span.size == 0 || span.span_class == SpanClass::e_spaces) return false;
   m_span = m_text.substr(0, span.size);
-  m_text.remove_prefix(span.size);
+  if (CanBreakBetween(last_character, m_span)) return false;
+  m_span = m_span.substr(0, FindBreak(m_span));
+  m_has_ended = m_has_ended || m_span.size() < span.size;
+  m_text.remove_prefix(m_span.size());
   if (mp_style->GetAllCaps()) m_span = m_capitals = ToUpperCase(m_span);
   return true;
 }

@@ -37,18 +37,19 @@ private:
   TextChunk m_chunk;
 };
 
-// The rest of a word that began in a span, and may go on in the runs that follow.
+// The rest of a word that began in a span, and may go on in the runs that follow. It reaches up to the first
+// place where a line may end.
 class WordRest {
 public:
-  // `text` follows the span in its run, and `next` is the element behind that.
-  WordRest(std::string_view text, const SimpleTextStyle& style, const iConstElement* next,
-           const PaginationContextCore& core)
-      : m_text(text), mp_style(&style), mp_next(next), m_core(core) {}
+  // `text` follows the span, which isn't empty, in its run, and `next` is the element behind that.
+  WordRest(std::string_view span, std::string_view text, const SimpleTextStyle& style,
+           const iConstElement* next, const PaginationContextCore& core)
+      : m_text(text), mp_style(&style), mp_next(next), m_core(core), m_span(span) {}
   WordRest(const WordRest&) = delete;
   WordRest& operator=(const WordRest&) = delete;
 
-  // Steps to the next span. False at the word's end: hyphens still belong to it, but spaces and signals
-  // don't.
+  // Steps to the next span, or to as much of it as belongs to the word. False at the word's end: hyphens
+  // still belong to it, but spaces and signals don't.
   bool Next();
   std::string_view GetSpan() const { return m_span; }
   const SimpleTextStyle& GetStyle() const { return *mp_style; }

@@ -66,9 +66,10 @@ std::size_t GetClusterSize(std::span<const ShapedGlyph> glyphs) {
   return size;
 }
 
-void TextLine::Clear() {
+void TextLine::Clear(TextDirection direction) {
   m_items.clear();
   m_glyphs.clear();
+  m_direction = direction;
   m_has_right_to_left_text = false;
 }
 
@@ -85,6 +86,7 @@ void TextLine::AddText(std::int32_t x, const ShapedText& shaped, std::size_t gly
     for (ShapedGlyph glyph : glyphs) {
       glyph.x += x - item.x;
       m_glyphs.push_back(glyph);
+      if (m_direction == TextDirection::e_unknown) m_direction = GetTextDirection(glyph.code_point);
       m_has_right_to_left_text = m_has_right_to_left_text || IsRightToLeft(glyph.code_point);
     }
     item.glyph_count += glyphs.size();
@@ -161,8 +163,8 @@ void TextLine::AppendInVisualOrder(std::span<const Item> items, std::span<const 
 
   // Spaces at the end stay there, or the line would seem to be indented.
   const std::size_t end = text.find_last_not_of(U' ') + 1;
-  std::vector<FontSupport::VisualCharacter> order =
-      FontSupport::GetVisualOrder(std::u32string_view(text).substr(0, end));
+  std::vector<FontSupport::VisualCharacter> order = FontSupport::GetVisualOrder(
+      std::u32string_view(text).substr(0, end), m_direction == TextDirection::e_right_to_left);
   for (std::size_t i = end; i < text.size(); ++i) order.push_back({i, text[i]});
 
   std::int32_t x = items.front().x;
@@ -202,7 +204,7 @@ std::int32_t TextLine::GetRightEdge() const {
 
 void TextLine::Draw(const PaginationCtx& context, const Shape& shape, std::int32_t baseline,
                     ResultBox& paragraph) {
-  if (m_has_right_to_left_text) OrderRightToLeftText();
+  if (m_has_right_to_left_text || m_direction == TextDirection::e_right_to_left) OrderRightToLeftText();
   ContentBlock& block = paragraph.Block();
   Point pen;
   const auto move_to = [&](std::int32_t x, std::int32_t y) {

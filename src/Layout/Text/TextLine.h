@@ -6,6 +6,7 @@
 
 #include "FontSupport/TextShaper.h"
 #include "Layout/Engine/ResultBox.h"
+#include "Layout/Text/TextSpans.h"
 
 namespace flx::Layout {
 class PaginationContextCore;
@@ -23,7 +24,10 @@ std::size_t GetClusterSize(std::span<const ShapedGlyph> glyphs);
 // Places are distances from the paragraph's left edge.
 class TextLine {
 public:
-  void Clear();
+  // The direction is that of the text before it, if that is known.
+  void Clear(TextDirection direction = TextDirection::e_unknown);
+  // The first letter decides.
+  TextDirection GetDirection() const { return m_direction; }
 
   // The first glyphs of a shaped text.
   void AddText(std::int32_t x, const ShapedText& shaped, std::size_t glyph_count, std::int32_t width,
@@ -78,6 +82,7 @@ private:
   std::vector<Item> m_items;
   // From the x of their item.
   std::vector<ShapedGlyph> m_glyphs;
+  TextDirection m_direction = TextDirection::e_unknown;
   bool m_has_right_to_left_text = false;
 };
 

@@ -110,6 +110,13 @@ bool CanBreakBetween(std::string_view before, std::string_view after) {
   return (IsIdeographic(last) || IsIdeographic(first)) && CanEndLine(last) && CanBeginLine(first);
 }
 
+std::size_t FindBreak(std::string_view text) {
+  for (std::size_t i = 1; i < text.size(); ++i) {
+    if ((text[i] & 0xC0) != 0x80 && CanBreakBetween(text.substr(0, i), text.substr(i))) return i;
+  }
+  return text.size();
+}
+
 TextSpan GetFirstSpan(std::string_view text) {
   if (text.front() == ' ') {
     const std::size_t size = text.substr(0, s_longest_span).find_first_not_of(' ');
@@ -120,6 +127,15 @@ TextSpan GetFirstSpan(std::string_view text) {
     size += hyphen;
   if (size > 0) return {SpanClass::e_hyphens, size};
   return {SpanClass::e_word, GetWordSize(text)};
+}
+
+TextDirection GetTextDirection(char32_t character) {
+  const bool is_arabic_digit =
+      (character >= 0x660 && character <= 0x669) || (character >= 0x6F0 && character <= 0x6F9);
+  if (is_arabic_digit || !iswalpha_l(character, GetUnicodeLocale())) return TextDirection::e_unknown;
+  const bool is_right_to_left =
+      character <= 0xFFFF && Common::IsRightToLeftChar(static_cast<char16_t>(character));
+  return is_right_to_left ? TextDirection::e_right_to_left : TextDirection::e_left_to_right;
 }
 
 std::string ToUpperCase(std::string_view text) {

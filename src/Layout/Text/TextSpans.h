@@ -34,6 +34,9 @@ bool StartsWithGap(std::string_view text);
 // is empty.
 bool CanBreakBetween(std::string_view before, std::string_view after);
 
+// Up to the first place where it allows that within the text, or all of it.
+std::size_t FindBreak(std::string_view text);
+
 // A stretch of text that is shaped as a whole.
 struct TextSpan {
   SpanClass span_class = SpanClass::e_word;
@@ -43,6 +46,10 @@ struct TextSpan {
 // The first span of a text that isn't empty and doesn't start with a signal. Long words come in several
 // spans, so that shaping them for one line doesn't cost their whole length.
 TextSpan GetFirstSpan(std::string_view text);
+
+// Where text runs that begins with this character. What is no letter doesn't tell.
+enum class TextDirection { e_unknown, e_left_to_right, e_right_to_left };
+TextDirection GetTextDirection(char32_t character);
 
 // The text in capitals, in any locale. Letters whose capital is more than one character stay.
 std::string ToUpperCase(std::string_view text);

@@ -82,6 +82,30 @@ TEST(Paragraph, BreaksLinesAtSpacesAndHyphens) {
   }
 }
 
+// Only what is wider than the whole column reaches out of it.
+TEST(Paragraph, StaysInNarrowColumns) {
+  const struct {
+    const char* name;
+    double width;
+    std::string text;
+    Lines lines;
+  } cases[] = {
+      {"a hyphen that doesn't fit", 4, "2023-2024", {"0:2023", "0:-", "0:2024"}},
+      {"a space that is wider than the line", 0.5, " ab", {"0:a", "0:b"}},
+  };
+  for (const auto& c : cases) {
+    Document document;
+    document.AddText(c.text);
+    EXPECT_EQ(ToLines(Paginate(document, c.width)), c.lines) << c.name;
+  }
+  Document document;
+  SimpleParagraph& paragraph = document.AddParagraph();
+  for (const char* const letter : {"a", "b", "c", "d", "e"}) {
+    paragraph.AddTextRun(letter).TextStyle().SetItalic(*letter % 2 != 0);
+  }
+  EXPECT_EQ(ToLines(Paginate(document, 2)), Lines({"0:ab", "0:cd", "0:e"}));
+}
+
 TEST(Paragraph, KeepsWordsTogetherAcrossStyles) {
   Document document;
   SimpleParagraph& paragraph = document.AddText("one tw");
@@ -108,6 +132,16 @@ TEST(Paragraph, BreaksEastAsianTextBetweenCharacters) {
     text += '|';
   }
   EXPECT_EQ(text, "a水仙|花，|水。|");
+}
+
+// A stop belongs to the word before it, but not what follows.
+TEST(Paragraph, FillsEastAsianLinesAcrossStyles) {
+  Document document;
+  SimpleParagraph& paragraph = document.AddText("中华");
+  paragraph.AddTextRun("北京").TextStyle().SetItalic(true);
+  paragraph.AddTextRun("，是中国的首都");
+  // Six of them fit.
+  EXPECT_EQ(Paginate(document, 10.5).pages.at(0).words.at(0).text, "中华北京，是");
 }
 
 TEST(Paragraph, StopsAtTabs) {
@@ -331,6 +365,16 @@ TEST(Paragraph, OrdersRightToLeftText) {
   EXPECT_EQ(Paginate(document, 40).Text(),
             "a \xD7\x93\xD7\x92 \xD7\x91\xD7\x90 b \xD7\x92 (c) \xD7\x91\xD7\x90 "
             "\xD9\x85\xD9\x84\xD8\xA7\xD8\xB3");
+}
+
+TEST(Paragraph, RunsInOneDirectionUpToALineEnd) {
+  Document document;
+  // In two lines each, of which the second begins with the other script.
+  document.AddText("abcdefg \xD7\x90 b.\n\xD7\x91 c.");
+  document.AddText("\xD7\x90\xD7\x91\xD7\x92\xD7\x93 abc \xD7\x94");
+  EXPECT_EQ(ToLines(Paginate(document, 7)),
+            Lines({"0:abcdefg", "0:\xD7\x90 2:b.", "0:.c 3:\xD7\x91", "0:\xD7\x93\xD7\x92\xD7\x91\xD7\x90",
+                   "0:\xD7\x94 2:abc"}));
 }
 
 TEST(Paragraph, ShowsTheTextOfOtherScripts) {
