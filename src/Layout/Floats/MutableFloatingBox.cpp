@@ -103,7 +103,7 @@ public:
       : m_box(box), m_core(core), m_units(content) {
     const Rect bounds = ComputeElementsBBox(content);
     m_place = FindPlace(box, core, bounds);
-    m_bottom = m_place.y + bounds.y + bounds.height;
+    m_area = bounds.MovedBy(m_place);
     if (!box.GetBoundingPolygon().GetVertices().empty()) {
       m_polygon = RecordPolygon(box.GetBoundingPolygon(), bounds.Origin());
       m_units = m_polygon.GetStream();
@@ -117,20 +117,28 @@ public:
     }
     if (box.GetVerticalRange() == PageArea::Paragraph) {
       // The text before its paragraph mustn't move, or the float would move with it.
-      const std::int32_t gap = m_place.y + bounds.y - core.RefPosition(InternalRefPos::eParagraph).y;
+      const std::int32_t gap = m_area.y - core.RefPosition(InternalRefPos::eParagraph).y;
       if (gap >= 0) m_distances.up = std::min(m_distances.up, gap);
       // What no text minds can go up, as far as it has to.
-      const std::int32_t overhang = m_bottom - core.GetPageSize().y;
-      if (!IsObstacle() && overhang > 0) m_place.y -= std::min(overhang, std::max(m_place.y + bounds.y, 0));
+      const std::int32_t overhang = GetBottom() - core.GetPageSize().y;
+      if (!IsObstacle() && overhang > 0) m_place.y -= std::min(overhang, std::max(m_area.y, 0));
     }
   }
 
   // How far it reaches below the given height, if it wouldn't with its paragraph at the top of a column.
   std::int32_t GetOverhang(std::int32_t bottom) const {
-    if (!IsObstacle() || m_box.GetVerticalRange() != PageArea::Paragraph) return 0;
-    const std::int32_t length = m_bottom - m_core.RefPosition(InternalRefPos::eParagraph).y;
+    const InternalRefPos anchor = GetRangeRefPos(m_box.GetVerticalRange(), eDownDir);
+    const bool moves_with_text = anchor == InternalRefPos::eParagraph || anchor == InternalRefPos::eCharacter;
+    if (!IsObstacle() || !moves_with_text) return 0;
+    const std::int32_t length = GetBottom() - m_core.RefPosition(anchor).y;
     if (length > m_core.RefPosition(InternalRefPos::eColumn).height) return 0;
-    return std::max(m_bottom - bottom, 0);
+    return std::max(GetBottom() - bottom, 0);
+  }
+  // Whether no text can stand beside it.
+  bool FillsColumn() const {
+    const Rect& column = m_core.RefPosition(InternalRefPos::eColumn);
+    return m_area.x - m_distances.left <= column.x &&
+           m_area.x + m_area.width + m_distances.right >= column.x + column.width;
   }
   void Expect() const {
     if (!IsObstacle() || m_box.IsAnchoredToLastElement()) return;
@@ -145,6 +153,7 @@ public:
   }
 
 private:
+  std::int32_t GetBottom() const { return m_area.y + m_area.height; }
   bool IsObstacle() const { return m_box.GetSpaceFillingMode() != eSpaceFillingNone; }
 
   const SimpleFloatingBox& m_box;
@@ -152,7 +161,8 @@ private:
   std::span<const StreamUnit> m_units;
   ContentBufferSink m_polygon;
   Point m_place;
-  std::int32_t m_bottom;
+  // What the content covers there.
+  Rect m_area;
   PerSide<std::int32_t> m_distances;
 };
 
@@ -169,8 +179,11 @@ void SetParagraphArea(const PaginationCtx& request, ResultBox& result) {
 // How much too low the float would reach here, though not on the next page.
 std::int32_t GetOverhang(const FloatOutline& outline, const PaginationCtx& request) {
   if (request.flags_along.vertical.HasAny(RequestFlags(eForce) | eForceFirst | eRepeatFloats)) return 0;
-  return outline.GetOverhang(IsInLine(request) ? request.core->GetPageSize().y
-                                               : request.position.y + request.room.extents.down);
+  if (!IsInLine(request)) return outline.GetOverhang(request.position.y + request.room.extents.down);
+  // What text runs beside may reach into the margin.
+  if (!outline.FillsColumn()) return outline.GetOverhang(request.core->GetPageSize().y);
+  const Rect& column = request.core->RefPosition(InternalRefPos::eColumn);
+  return outline.GetOverhang(column.y + column.height);
 }
 
 }  // namespace
@@ -218,8 +231,10 @@ void MutableFloatingBox::PlaceFloat(const PaginationCtx& request, ResultBox& res
   iMutableElement* const spare = is_in_line ? nullptr : &mp_content->CloneMutablePart(request);
   ResultBox content = result.OpenChild();
   const Rect paragraph_area = core.RefPosition(InternalRefPos::eParagraph);
+  const Rect character_area = core.RefPosition(InternalRefPos::eCharacter);
   mp_content->PlaceContent(GetInnerRequest(request), content);
   core.SetRefPosition(InternalRefPos::eParagraph, paragraph_area);
+  core.SetRefPosition(InternalRefPos::eCharacter, character_area);
   if (content.HasOverstackNext()) {
     const bool is_known = core.GetFloats().IsTooLong(m_box.GetId());
     core.GetFloats().SetTooLong(m_box.GetId());

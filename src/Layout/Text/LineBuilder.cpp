@@ -90,9 +90,9 @@ void LineBuilder::KeepAlive() const {
 
 bool LineBuilder::MakeNextLine(const PaginationCtx& context, std::int32_t distance, ResultBox& paragraph) {
   m_break = Break::e_none;
-  if (m_line_count > 0 && IsFinished()) return false;
+  if (IsFinished()) return false;
   ResetLine(context, distance, paragraph);
-  while (!m_is_complete && !IsFinished()) PlaceNext();
+  while (!m_is_complete && !m_place.IsEnd()) PlaceNext();
   if (m_is_too_tall) {
     OnLineAddFailed();
     return false;
@@ -104,8 +104,8 @@ bool LineBuilder::MakeNextLine(const PaginationCtx& context, std::int32_t distan
   if (m_break != Break::e_none && !m_has_content) return false;
 
   // An empty paragraph is as high as a line, and so is the place beside a float where no word fits.
-  const bool is_empty = !m_is_visible && m_line_count == 0 && IsFinished();
-  m_is_filler = !m_is_visible && m_is_narrowed && !IsFinished();
+  const bool is_empty = !m_is_visible && m_is_first_line && m_place.IsEnd();
+  m_is_filler = !m_is_visible && m_is_narrowed && (!m_place.IsEnd() || (is_empty && m_is_blocked));
   if (is_empty || m_is_filler) {
     RaiseLine(mp_style->TextStyle());
     if (m_is_filler && m_blocked_height > 0 && m_blocked_height < m_shape.Height()) {
@@ -113,7 +113,7 @@ bool LineBuilder::MakeNextLine(const PaginationCtx& context, std::int32_t distan
     }
   } else if (!m_has_content) {
     return false;
-  } else if (!mp_run_style && IsFinished()) {
+  } else if (!mp_run_style && m_place.IsEnd()) {
     // The end of the paragraph stands beside what isn't text, and is as high as a letter.
     RaiseLine(mp_style->TextStyle());
   }
@@ -144,6 +144,7 @@ void LineBuilder::ResetLine(const PaginationCtx& context, std::int32_t distance,
   m_end = context.room.extents.left + context.room.extents.right;
   EnterSegment(m_start, m_end);
   if (context.core->HasFloats()) {
+    context.core->SetRefPosition(InternalRefPos::eCharacter, {context.position.x + m_start, m_top, 0, 0});
     PlaceLeadingFloats();
     FindFreeSegments();
   }
@@ -170,6 +171,9 @@ void LineBuilder::FindFreeSegments() {
   m_is_narrowed = true;
   m_segments = floats.GetFreeSpans(rect);
   m_blocked_height = floats.GetBlockedHeight(rect);
+  // Beside a float that nearly fills the width there is hardly a letter's room.
+  m_is_blocked = std::none_of(m_segments.begin(), m_segments.end(),
+                              [&](const FloatManager::Span& span) { return span.length > rect.height; });
   m_next_segment = 0;
   NextSegment();
 }

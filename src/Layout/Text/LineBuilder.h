@@ -41,9 +41,12 @@ public:
 
   // How many lines and breaks the paragraph has had on all pages.
   std::uint32_t GetLineCount() const { return m_line_count; }
-  bool IsFinished() { return m_place.IsEnd(); }
+  // Even an empty paragraph has a line, and is finished when that is placed.
+  bool IsFinished() { return !m_is_first_line && m_place.IsEnd(); }
   // Whether that is why there is no further line.
   Break GetBreak() const { return m_break; }
+  // Whether floats have left no room for any line of the paragraph yet, and only fillers are placed.
+  bool IsAtFirstLine() const { return m_is_first_line; }
   // Whether a box in the last line goes on at the top of the next column or page.
   bool HasOverstack() const { return !m_place.overstack.empty(); }
 
@@ -112,7 +115,7 @@ private:
   const SimpleParagraphStyle* mp_style;
   Place m_place;
   std::uint32_t m_line_count = 0;
-  // Whether the next line is the first with text, and so is indented.
+  // Whether the next line is the first that floats leave room for, and so is indented.
   bool m_is_first_line = true;
   Break m_break = Break::e_none;
 
@@ -140,6 +143,8 @@ private:
   bool m_is_narrowed = false;
   // With no room at all, how far below the line's top there is some again.
   std::int32_t m_blocked_height = 0;
+  // Whether they leave no room even for an empty line.
+  bool m_is_blocked = false;
   std::vector<FloatManager::Span> m_segments;
   std::size_t m_next_segment = 0;
   // Of the present segment.

@@ -1,6 +1,7 @@
 #include "Layout/Text/MutableParagraph.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "Layout/Base/LayoutException.h"
@@ -33,11 +34,23 @@ void MutableParagraph::PlaceContent(const PaginationCtx& request, ResultBox& res
   m_line_count = 0;
   m_placed_extent = 0;
 
+  // With floats that leave no room for any line, the paragraph goes to the next page whole.
+  std::optional<LineBuilder> untouched;
+  const RequestFlags staying = RequestFlags(eForce) | eForceFirst | eCutOverflow | eRepeatFloats;
+  if (request.core->HasFloats() && !request.flags_along.vertical.HasAny(staying)) {
+    untouched = m_line_builder.Clone(request);
+  }
   PaginationCtx context = request.GetNested();
   context.room.extents.right -= ToLayoutUnits(style.GetEndIndent());
   while (PlaceLine(context, result)) {
     context.flags_along.vertical.Clear(eForceFirst);
     if (m_line_builder.HasOverstack() || m_line_builder.GetBreak() != LineBuilder::Break::e_none) break;
+  }
+  if (untouched && m_line_builder.IsAtFirstLine()) {
+    m_line_builder = std::move(*untouched);
+    m_line_count = 0;
+    result.ResetTaken();
+    result.GetShape() = {};
   }
   SetContinuation(request, result);
   FinishParagraphBox(request, result);

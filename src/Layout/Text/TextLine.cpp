@@ -211,6 +211,10 @@ void TextLine::Draw(const PaginationCtx& context, const Shape& shape, std::int32
     if (x != pen.x || y != pen.y) block.MoveBy(x - pen.x, y - pen.y);
     pen = {x, y};
   };
+  // Floats at the line's start have no text before them to refer to.
+  if (context.core->HasFloats() && !m_items.empty()) {
+    block.AddRefPosition(InternalRefPos::eCharacter, {m_items.front().x, baseline - shape.extents.up, 0, 0});
+  }
   const std::vector<DecorationSpan> spans = GetDecorationSpans();
   for (const DecorationSpan& span : spans) {
     move_to(span.x, baseline);

@@ -201,6 +201,67 @@ TEST_F(Floats, GoToTheNextPageWithTheirParagraphs) {
   EXPECT_EQ(recorder.pages[2].Text(), "caption");
 }
 
+// On each page there is room for 160 points.
+TEST_F(Floats, ThatFillTheWidthStayAboveTheMargin) {
+  const struct {
+    const char* name;
+    int height;
+    bool has_text;
+  } cases[] = {
+      {"reaches into the margin", 60, true}, {"leaves no room for its text", 35, true}, {"alone", 60, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    SimpleFlowDocument document;
+    document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
+    SimpleImage& filler = document.CurrentSection().AddImage();
+    filler.SetImageWidth(1);
+    filler.SetImageHeight(120);
+    SimpleParagraph& paragraph = document.AddParagraph();
+    AddPicture(paragraph, 50, c.height, eSpaceFillingTopAndBottom);
+    if (c.has_text) paragraph.AddTextRun("text");
+    document.AddParagraph().AddTextRun("end");
+    PageRecorder recorder;
+    ASSERT_TRUE(document.Paginate(m_pages, recorder, m_run_info));
+    ASSERT_EQ(recorder.pages.size(), 2u);
+    EXPECT_EQ(recorder.pages[0].images.size(), 1u);
+    ASSERT_EQ(recorder.pages[1].images.size(), 1u);
+    EXPECT_EQ(recorder.pages[1].images[0].y, 20 * 40);
+    EXPECT_EQ(recorder.pages[1].Text(), c.has_text ? "text end" : "end");
+    EXPECT_EQ(CountHiddenWords(recorder), 0);
+  }
+}
+
+TEST_F(Floats, ThatFillTheWidthHaveAnEmptyLineBelowThem) {
+  std::vector<std::int32_t> positions;
+  for (const char* const text : {"text", ""}) {
+    SimpleFlowDocument document;
+    document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
+    SimpleParagraph& paragraph = document.AddParagraph();
+    AddPicture(paragraph, 50, 30, eSpaceFillingTopAndBottom);
+    paragraph.AddTextRun(text);
+    document.AddParagraph().AddTextRun("end");
+    PageRecorder recorder;
+    ASSERT_TRUE(document.Paginate(m_pages, recorder, m_run_info));
+    positions.push_back(recorder.pages.at(0).words.back().position.y);
+  }
+  EXPECT_EQ(positions[0], positions[1]);
+}
+
+TEST_F(Floats, StandAtTheCharacterThatTheyFollow) {
+  m_document.AddParagraph().AddTextRun("some words before");
+  SimpleParagraph& paragraph = m_document.AddParagraph();
+  paragraph.ParagraphStyle().SetStartIndent(30);
+  SimpleFloatingBox& picture = AddPicture(paragraph, 10, 10, eSpaceFillingNone);
+  picture.SetHorizontalRange(PageArea::LastElement);
+  picture.SetVerticalRange(PageArea::LastElement);
+  paragraph.AddTextRun("text");
+  const PageRecorder::Page page = Paginate().pages.at(0);
+  const Rect image = page.images.at(0);
+  EXPECT_EQ(image.x, (20 + 30) * 40);
+  EXPECT_GT(image.y, page.words.at(0).position.y);
+  EXPECT_LT(image.y, page.words.at(3).position.y);
+}
+
 TEST_F(Floats, ThatLeaveNoRoomDontStopTheText) {
   for (const bool is_in_header : {false, true}) {
     SCOPED_TRACE(is_in_header);

@@ -218,6 +218,33 @@ TEST(Paragraph, GivesAnEmptyParagraphALine) {
   EXPECT_EQ(words[1].position.y - words[0].position.y, 3 * (more[3].position.y - more[2].position.y));
 }
 
+TEST(Paragraph, KeepsEmptyParagraphsForTheNextPage) {
+  Document document;
+  for (int i = 0; i < 10; ++i) document.AddParagraph();
+  document.AddText("end");
+  const PageRecorder tall = Paginate(document, 20);
+  const double line = tall.pages.at(0).words.at(0).position.y / 40. / 10.8;
+  const PageRecorder low = Paginate(document, 20, 4.5 * line);
+  ASSERT_EQ(low.pages.size(), 3u);
+  EXPECT_EQ(low.pages[2].Text(), "end");
+}
+
+TEST(Paragraph, KeepsItsHeightWithManyMarkedWords) {
+  std::vector<std::int32_t> positions;
+  for (const int count : {1, 12}) {
+    Document document;
+    document.EnableCompatibility();
+    SimpleParagraph& paragraph = document.AddParagraph();
+    for (int i = 0; i < count; ++i) {
+      paragraph.AddTextRun("a").TextStyle().SetTextBackgroundColor(0xFFFFFF00);
+      paragraph.AddTextRun(" ");
+    }
+    document.AddText("below");
+    positions.push_back(Paginate(document, 40).pages.at(0).words.back().position.y);
+  }
+  EXPECT_EQ(positions[0], positions[1]);
+}
+
 TEST(Paragraph, IsAsHighAsALineAroundALowBox) {
   std::vector<std::int32_t> positions;
   for (const bool has_box : {false, true}) {
