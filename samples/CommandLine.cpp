@@ -1,56 +1,96 @@
 #include "CommandLine.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <cstdio>
 #include <cstring>
 #include <exception>
+#include <filesystem>
 #include <fstream>
 #include <stdexcept>
+
+#include "Outputs.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
 const std::vector<const char*> s_common_options = {"--password TEXT", "--password-file FILE"};
+constexpr char s_notes[] =
+    "for documents that need one. Operands that begin with -- go behind a lone --. The exit status is 0 when "
+    "a command worked, 1 when it failed, "
+    "which leaves files as they were, 2 for wrong usage, and 3 when pdfa found violations.";
 
-void PrintHelp(std::FILE* out, const std::vector<Command>& shown) {
-  const char* start = "usage:";
-  for (const Command& command : shown) {
-    int column = std::fprintf(out, "%-6s lumora %s %s", start, command.name, command.operands);
-    for (const char* option : command.options) {
-      if (column + std::strlen(option) > 100) column = std::fprintf(out, "\n%18s", "");
-      column += std::fprintf(out, " [%s]", option);
+// Lines of at most 100 letters, broken between the pieces.
+std::string Wrap(const std::vector<std::string>& pieces, std::size_t first_indent, std::size_t indent) {
+  std::string text(first_indent, ' ');
+  std::size_t line = 0;
+  for (const std::string& piece : pieces) {
+    if (&piece == &pieces.front()) {
+      text += piece;
+    } else if (text.size() - line + 1 + piece.size() <= 100) {
+      text += ' ' + piece;
+    } else {
+      text += '\n';
+      line = text.size();
+      text += std::string(indent, ' ') + piece;
     }
-    std::fputc('\n', out);
-    start = "";
   }
-  std::fputs(shown.size() > 1 ? "Each also takes" : "It also takes", out);
-  for (const char* option : s_common_options) std::fprintf(out, " [%s]", option);
-  std::fputs(". Operands that begin with -- go behind a lone --.\n", out);
+  return text + '\n';
+}
+
+std::string GetUsage(const Command& command, const char* start, std::size_t indent) {
+  std::vector<std::string> pieces = {std::string(start) + "lumora " + command.name + ' ' + command.operands};
+  for (const char* option : command.options) pieces.push_back(std::string("[") + option + ']');
+  return Wrap(pieces, indent, 10);
+}
+
+std::string GetNotes(const std::string& start) {
+  std::vector<std::string> pieces = Split(start, ' ');
+  for (const char* option : s_common_options) pieces.push_back(std::string("[") + option + ']');
+  for (const std::string& word : Split(s_notes, ' ')) pieces.push_back(word);
+  return Wrap(pieces, 0, 0);
+}
+
+std::string GetHelp(const std::vector<Command>& commands) {
+  std::string help = "usage: lumora COMMAND ...\n\n";
+  for (const Command& command : commands)
+    help += GetUsage(command, "", 2) + Wrap(Split(command.summary, ' '), 6, 6);
+  return help + '\n' + GetNotes("Each command also takes");
+}
+
+std::string GetHelp(const Command& command) {
+  return GetUsage(command, "usage: ", 0) + Wrap(Split(command.summary, ' '), 0, 0) +
+         GetNotes("It also takes");
 }
 
 const Command& FindCommand(const std::string& name, const std::vector<Command>& commands) {
   for (const Command& command : commands) {
     if (name == command.name) return command;
   }
-  throw WrongUsage();
+  throw WrongUsage{"There is no command " + name + ": lumora --help lists them"};
 }
 
-std::size_t CountValues(const std::string& option, const Command& command) {
+// The option with its values, as the help shows it.
+std::vector<std::string> FindOption(const std::string& name, const Command& command) {
   for (const auto* options : {&command.options, &s_common_options}) {
     for (const char* known : *options) {
-      const std::vector<std::string> words = Split(known, ' ');
-      if (words[0] == option) return words.size() - 1;
+      std::vector<std::string> words = Split(known, ' ');
+      if (words[0] == name) return words;
     }
   }
-  throw WrongUsage();
+  throw WrongUsage{"There is no option " + name};
 }
 
-void CheckOperandCount(std::size_t count, const Command& command) {
+void CheckOperandCount(const std::vector<std::string>& operands, const Command& command) {
   const std::vector<std::string> expected = Split(command.operands, ' ');
   const bool is_last_optional = expected.back().front() == '[';
   const bool is_one_repeated = std::strstr(command.operands, "...") != nullptr;
-  if (count < expected.size() - (is_last_optional ? 1 : 0)) throw WrongUsage();
-  if (count > expected.size() && !is_one_repeated) throw WrongUsage();
+  if (operands.size() < expected.size() - (is_last_optional ? 1 : 0))
+    throw WrongUsage{std::string(command.name) + " needs " + command.operands};
+  if (operands.size() > expected.size() && !is_one_repeated)
+    throw WrongUsage{operands[expected.size()] + " is one operand too many"};
 }
 
 Arguments Parse(const std::vector<std::string>& words, const Command& command) {
@@ -65,34 +105,62 @@ Arguments Parse(const std::vector<std::string>& words, const Command& command) {
       arguments.operands.push_back(name);
       continue;
     }
-    const auto value_count = static_cast<std::ptrdiff_t>(CountValues(name, command));
-    if (words.end() - word < value_count) throw WrongUsage();
+    const std::vector<std::string> option = FindOption(name, command);
+    const auto value_count = static_cast<std::ptrdiff_t>(option.size()) - 1;
+    if (words.end() - word < value_count) {
+      std::string missing = name + " needs";
+      for (std::size_t i = 1; i < option.size(); ++i) missing += ' ' + option[i];
+      throw WrongUsage{missing};
+    }
     arguments.options[name].assign(word, word + value_count);
     word += value_count;
   }
-  CheckOperandCount(arguments.operands.size(), command);
+  CheckOperandCount(arguments.operands, command);
   return arguments;
 }
 
-void Run(const std::vector<std::string>& words, const std::vector<Command>& commands) {
-  if (words.empty()) throw WrongUsage();
-  if (words[0] == "--help") return PrintHelp(stdout, commands);
-  const Command& command = FindCommand(words[0], commands);
-  if (words.size() > 1 && words[1] == "--help") return PrintHelp(stdout, {command});
-  command.run(Parse({words.begin() + 1, words.end()}, command));
+int RunCommand(const Command& command, const std::vector<std::string>& words) {
+  try {
+    const Arguments arguments = Parse(words, command);
+    CheckOutputs(command, arguments);
+    command.run(arguments);
+    return 0;
+  } catch (const WrongUsage& wrong) {
+    std::fprintf(stderr, "%s\n%s", wrong.reason.c_str(), GetUsage(command, "usage: ", 0).c_str());
+    return 2;
+  }
+}
+
+int Run(const std::vector<std::string>& words, const std::vector<Command>& commands) {
+  const std::string first = words.empty() ? "" : words[0], second = words.size() < 2 ? "" : words[1];
+  const auto is_help = [](const std::string& word) { return word == "--help" || word == "-h"; };
+  if (words.empty()) {
+    std::fputs(GetHelp(commands).c_str(), stderr);
+    return 2;
+  }
+  if (first == "--version") {
+    std::puts("lumora " LUMORA_VERSION);
+  } else if ((is_help(first) || first == "help") && second.empty()) {
+    std::fputs(GetHelp(commands).c_str(), stdout);
+  } else if (is_help(first) || first == "help" || is_help(second)) {
+    std::fputs(GetHelp(FindCommand(is_help(second) ? first : second, commands)).c_str(), stdout);
+  } else {
+    return RunCommand(FindCommand(first, commands), {words.begin() + 1, words.end()});
+  }
+  return 0;
 }
 
 }  // namespace
 
 int RunProgram(int argc, char** argv, const std::vector<Command>& commands) {
   try {
-    Run({argv + 1, argv + argc}, commands);
+    const int status = Run({argv + 1, argv + argc}, commands);
     // Also reports what went wrong with earlier output.
     if (std::fflush(stdout) != 0 || std::ferror(stdout))
       throw std::runtime_error(std::string("Standard output can't be written: ") + std::strerror(errno));
-    return 0;
-  } catch (const WrongUsage&) {
-    PrintHelp(stderr, commands);
+    return status;
+  } catch (const WrongUsage& wrong) {
+    std::fprintf(stderr, "%s\n", wrong.reason.c_str());
     return 2;
   } catch (const FaultsFound&) {
     return 3;
@@ -113,12 +181,23 @@ std::vector<std::string> Split(const std::string& text, char separator) {
   return pieces;
 }
 
-std::uint32_t ToNumber(const std::string& text) {
+std::uint32_t ToNumber(const std::string& text, const std::string& name, std::uint32_t least,
+                       std::uint32_t most) {
   std::uint32_t number = 0;
   const char* const end = text.data() + text.size();
   const auto [rest, error] = std::from_chars(text.data(), end, number);
-  if (error != std::errc() || rest != end) throw WrongUsage();
-  return number;
+  if (error == std::errc() && rest == end && number >= least && number <= most) return number;
+  std::string reason = name + " needs a number";
+  if (most < std::numeric_limits<std::uint32_t>::max())
+    reason += " from " + std::to_string(least) + " to " + std::to_string(most);
+  throw WrongUsage{reason + ", not " + text};
+}
+
+std::size_t FindChoice(const std::string& text, const std::string& name, const std::string& choices) {
+  const std::vector<std::string> words = Split(choices, '|');
+  const auto found = std::find(words.begin(), words.end(), text);
+  if (found == words.end()) throw WrongUsage{name + " is one of " + choices + ", not " + text};
+  return static_cast<std::size_t>(found - words.begin());
 }
 
 std::string ToSentence(const std::string& message) {
@@ -135,6 +214,23 @@ std::string ToSentence(const std::string& message) {
   return sentence;
 }
 
+void CheckReadable(const std::string& path) {
+  std::error_code error;
+  const fs::file_status status = fs::status(path, error);
+  if (fs::is_directory(status)) throw std::runtime_error(path + " is a folder");
+  if (fs::exists(status) && !fs::is_regular_file(status))
+    throw std::runtime_error(path + " can't be read: save it as a file first");
+  if (!std::ifstream(path)) throw std::runtime_error(path + ": " + std::strerror(errno));
+}
+
+std::string ExplainFailure(const std::string& path, const std::string& cause) {
+  char start[4096] = {};
+  std::ifstream(path, std::ios::binary).read(start, sizeof start);
+  if (std::string_view(start, sizeof start).find("%PDF-") == std::string_view::npos)
+    return path + " is no PDF document; lumora convert makes one of other formats";
+  return path + ": " + cause;
+}
+
 std::string ReadFirstLine(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
   std::string line;
@@ -143,6 +239,6 @@ std::string ReadFirstLine(const std::string& path) {
 }
 
 std::string GetPassword(const Arguments& arguments) {
-  if (arguments.Has("--password-file")) return ReadFirstLine(arguments.options.at("--password-file")[0]);
-  return arguments.Has("--password") ? arguments.options.at("--password")[0] : "";
+  return arguments.Has("--password-file") ? ReadFirstLine(arguments.Get("--password-file"))
+                                          : arguments.Get("--password");
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <limits>
 #include <map>
 #include <string>
 #include <vector>
@@ -18,15 +19,21 @@ struct Arguments {
   std::string Get(const char* option, const std::string& otherwise = {}) const;
 };
 
-// Thrown for arguments that make no sense. The user gets the help.
-struct WrongUsage {};
+// Thrown for arguments that make no sense, with a sentence that says why. The user also gets the command's
+// usage.
+struct WrongUsage {
+  std::string reason;
+};
 // Thrown by a check that worked, once it has printed what is wrong with the document.
 struct FaultsFound {};
 
 struct Command {
   const char* name;
-  // One word for each operand: "[FILE]" can be left out, and "FILE..." repeated.
+  // One word for each operand: "[FILE]" can be left out, and "FILE..." repeated. The command writes what
+  // begins with OUT: a PDF document, or what the extensions say as in "OUT.fdf|xfdf".
   const char* operands;
+  // What it does, for the help.
+  const char* summary;
   // Each with a word for every value it takes.
   std::vector<const char*> options;
   void (*run)(const Arguments& arguments);
@@ -37,9 +44,17 @@ int RunProgram(int argc, char** argv, const std::vector<Command>& commands);
 
 // A separator at the very end starts no further piece.
 std::vector<std::string> Split(const std::string& text, char separator);
-std::uint32_t ToNumber(const std::string& text);
+// The name is that of the option or operand, for the user.
+std::uint32_t ToNumber(const std::string& text, const std::string& name, std::uint32_t least = 0,
+                       std::uint32_t most = std::numeric_limits<std::uint32_t>::max());
+// The place of the text among the choices, as in "1a|1b".
+std::size_t FindChoice(const std::string& text, const std::string& name, const std::string& choices);
 // Messages of the core may end or fill several lines.
 std::string ToSentence(const std::string& message);
+// Throws for what is no file that can be read from any place: nothing, a folder, a pipe.
+void CheckReadable(const std::string& path);
+// Why a document can't be opened. The cause, which is the kit's, names no file.
+std::string ExplainFailure(const std::string& path, const std::string& cause);
 // The first line of a file, where users keep passwords.
 std::string ReadFirstLine(const std::string& path);
 // Of the command line; empty when it has none.

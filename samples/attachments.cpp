@@ -41,6 +41,7 @@ void Attach(const Arguments& arguments) {
   NameTree names = NameTree::Create(doc.GetSDFDoc(), "EmbeddedFiles");
   for (std::size_t i = 2; i < arguments.operands.size(); ++i) {
     const fs::path path = arguments.operands[i];
+    CheckReadable(path);
     const FileSpec file = FileSpec::Create(doc.GetSDFDoc(), ToPath(path), true);
     // Readers of the document needn't know the folders of this computer.
     const UString name = ToPath(path.filename());

@@ -48,8 +48,7 @@ const Writer& FindWriter(const std::string& output) {
   for (const Writer& writer : s_writers) {
     if (HasExtension(GetExtension(ToPath(output)), {writer.extension})) return writer;
   }
-  throw std::runtime_error(output +
-                           ": the last name is that of the output, and this format can't be written");
+  throw std::runtime_error("The output " + output + " can't be written");
 }
 
 // "convert *.pdf" names no output, and mustn't take the last input for it.
@@ -82,16 +81,15 @@ void AppendWordDocument(PDFDoc& doc, const std::string& path, const flx::PDF::Co
   conversion->Convert();  // Throws if it has failed.
 }
 
-void Append(PDFDoc& doc, const std::string& path, const Arguments& arguments) {
+void AppendPDF(PDFDoc& doc, const PDFDoc& source) {
+  if (const std::uint32_t count = source.GetPageCount())
+    doc.InsertPages(doc.GetPageCount() + 1, source, {1, count}, flx::PDF::e_insert_none);
+}
+
+void Append(PDFDoc& doc, const std::string& path) {
   const auto report = [&](const std::string& message) {
     std::fprintf(stderr, "%s: %s\n", path.c_str(), message.c_str());
   };
-  if (IsPDF(path)) {
-    const PDFDoc source = Open(path, arguments);
-    if (const std::uint32_t count = source.GetPageCount())
-      doc.InsertPages(doc.GetPageCount() + 1, source, {1, count}, flx::PDF::e_insert_none);
-    return;
-  }
   if (HasExtension(GetExtension(ToPath(path)), {".wmf"}))
     return flx::PDF::Convert::MetafileToPdf(doc, ToPath(path));
   if (HasExtension(GetExtension(ToPath(path)), {".docx"})) return AppendWordDocument(doc, path, report);
@@ -101,10 +99,15 @@ void Append(PDFDoc& doc, const std::string& path, const Arguments& arguments) {
 PDFDoc ReadInputs(Paths inputs, const Arguments& arguments) {
   PDFDoc doc;
   for (const std::string& path : inputs) {
+    // With all that no page holds, such as the outline.
+    if (inputs.size() == 1 && IsPDF(path)) return Open(path, arguments);
+    if (IsPDF(path)) {
+      AppendPDF(doc, Open(path, arguments));
+      continue;
+    }
+    CheckReadable(path);
     try {
-      // With all that no page holds, such as the outline.
-      if (inputs.size() == 1 && IsPDF(path)) return Open(path, arguments);
-      Append(doc, path, arguments);
+      Append(doc, path);
     } catch (const std::exception& e) {
       throw std::runtime_error(path + ": " + e.what());
     }

@@ -1,7 +1,6 @@
 // What all commands share: opening documents, and saving them.
 #include <chrono>
 #include <cstdio>
-#include <cstdlib>
 #include <filesystem>
 #include <memory>
 #include <stdexcept>
@@ -15,7 +14,6 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"
 #include "Filters/IO/WholeFile.h"
-#include "PDF/Lumora.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Security/PasswordText.h"
@@ -29,13 +27,22 @@ std::vector<std::uint32_t> ToPageNumbers(const std::string& text, const PDFDoc& 
   std::vector<std::uint32_t> numbers;
   for (const std::string& range : Split(text, ',')) {
     const std::size_t dash = range.find('-');
-    const std::uint32_t first = ToNumber(range.substr(0, dash));
-    const std::uint32_t last = dash == std::string::npos ? first : ToNumber(range.substr(dash + 1));
-    if (first == 0 || last < first) throw WrongUsage();
+    const std::uint32_t first = ToNumber(range.substr(0, dash), "A list of pages such as 3,1,5-7");
+    const std::uint32_t last =
+        dash == std::string::npos ? first : ToNumber(range.substr(dash + 1), "A range of pages");
+    if (first == 0 || last < first) throw WrongUsage{"There are no pages " + range};
     if (last > doc.GetPageCount()) throw std::runtime_error("There is no page " + std::to_string(last));
     for (std::uint64_t number = first; number <= last; ++number) numbers.push_back(number);
   }
   return numbers;
+}
+
+PDFDoc OpenFile(const std::string& path) {
+  try {
+    return PDFDoc(ToPath(path));
+  } catch (const flx::Common::Exception& failure) {
+    throw std::runtime_error(ExplainFailure(path, failure.GetMessage()));
+  }
 }
 
 // The message of a failed save fills a box. Its last line has the cause, or the path of the new version when
@@ -45,6 +52,14 @@ std::string GetCause(const flx::Common::Exception& failure) {
   const std::size_t last_line = message.rfind("\n\t");
   const std::string cause = last_line == std::string::npos ? message : message.substr(last_line + 2);
   return cause.starts_with('/') ? "The new version is " + cause : cause;
+}
+
+bool IsSigned(const PDFDoc& doc) {
+  for (auto field = doc.GetFieldIterator(); field != doc.FieldEnd(); ++field) {
+    if (field->IsValid() && field->GetType() == flx::PDF::Field::e_signature && field->GetValue())
+      return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -69,7 +84,7 @@ flx::PDF::PageSet ToPages(const std::string& text, const PDFDoc& doc) {
 }
 
 std::vector<std::uint32_t> ChoosePages(const Arguments& arguments, const PDFDoc& doc) {
-  if (arguments.Has("--pages")) return ToPageNumbers(arguments.options.at("--pages")[0], doc);
+  if (arguments.Has("--pages")) return ToPageNumbers(arguments.Get("--pages"), doc);
   std::vector<std::uint32_t> numbers;
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
     numbers.push_back(numbers.size() + 1);
@@ -95,14 +110,16 @@ std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_ut
 }
 
 PDFDoc Open(const std::string& path, const Arguments& arguments) {
-  PDFDoc doc(ToPath(path));
+  CheckReadable(path);
+  PDFDoc doc = OpenFile(path);
   const std::string password = GetPassword(arguments);
   // Documents that need no password are open already.
   if (password.empty() && !doc.GetSDFDoc().GetImpl().IsLocked()) return doc;
   // The encryption decides about the encoding, but not all programs know.
   if (!doc.InitStdSecurityHandler(EncodePassword(password, true)) &&
       !doc.InitStdSecurityHandler(EncodePassword(password, false)))
-    throw std::runtime_error(password.empty() ? "The document needs a password" : "The password is wrong");
+    throw std::runtime_error(
+        path + (password.empty() ? ": The document needs a password" : ": The password is wrong"));
   return doc;
 }
 
@@ -130,13 +147,16 @@ const char* ChooseHeader(const PDFDoc& doc) {
 }
 
 void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags) {
-  // A file in a read-only folder is first written there.
-  const char* const temp_folder = std::getenv("TMPDIR");
-  flx::Lumora::SetTempPath(ToPath(temp_folder && *temp_folder ? temp_folder : "/tmp"));
+  const bool was_signed = !(flags & flx::SDF::SaveIncremental) && IsSigned(doc);
   ProgressLine progress("Saving");
   try {
     doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr, ChooseHeader(doc));
   } catch (const flx::Common::Exception& e) {
     throw std::runtime_error(path + " can't be saved: " + GetCause(e));
   }
+  if (was_signed)
+    std::fputs(
+        "The signatures don't hold for the new file. Updates keep them: fill, attach, sign and save "
+        "--incremental.\n",
+        stderr);
 }

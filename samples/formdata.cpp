@@ -1,4 +1,6 @@
 // The commands export and fill: the values of a form and comments, in a file of their own.
+#include <cstdio>
+#include <set>
 #include <stdexcept>
 
 #include "Commands.h"
@@ -44,6 +46,23 @@ void KeepOnlyComments(const FDFDoc& data) {
   }
 }
 
+// The values and comments that the document can take. Names the fields that it doesn't have.
+std::size_t CountEntries(const FDFDoc& data, const PDFDoc& doc) {
+  std::set<std::u16string> names;
+  for (auto field = doc.GetFieldIterator(); field != doc.FieldEnd(); ++field)
+    names.insert(field->GetName().Units());
+  const flx::SDF::Obj* const annots = flx::SDF::FindArray(data.GetFDF(), "Annots");
+  std::size_t count = annots ? annots->Size() : 0;
+  for (auto field = data.GetFieldIterator(); field != FDFDoc::GetFieldIteratorEnd(); ++field) {
+    if (names.count(field.GetCurrentName().Units()) > 0) {
+      ++count;
+    } else {
+      std::fprintf(stderr, "The form has no field %s\n", ToLine(field.GetCurrentName()).c_str());
+    }
+  }
+  return count;
+}
+
 }  // namespace
 
 void ExportFormData(const Arguments& arguments) {
@@ -51,9 +70,6 @@ void ExportFormData(const Arguments& arguments) {
   flx::UString lower_path = ToPath(path);
   lower_path.ToLower();
   const bool as_xfdf = lower_path.Units().ends_with(u".xfdf");
-  if (!as_xfdf && !lower_path.Units().ends_with(u".fdf"))
-    throw std::runtime_error("The name of the output must end in .fdf or .xfdf");
-
   const FDFDoc data = Open(arguments.operands[0], arguments).FDFExtract(flx::PDF::e_both);
   KeepOnlyComments(data);
   if (as_xfdf) return data.SaveAsXFDF(ToPath(path));
@@ -63,7 +79,11 @@ void ExportFormData(const Arguments& arguments) {
 
 void FillForm(const Arguments& arguments) {
   PDFDoc doc = Open(arguments.operands[0], arguments);
-  doc.FDFMerge(ReadFormData(arguments.operands[2]));
+  CheckReadable(arguments.operands[2]);
+  const FDFDoc data = ReadFormData(arguments.operands[2]);
+  const std::size_t count = CountEntries(data, doc);
+  doc.FDFMerge(data);
   // An update leaves signatures valid.
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
+  std::printf("%zu\n", count);
 }

@@ -47,7 +47,7 @@ void PrintText(const char* name, const UString& text) {
 
 // Null for a number that isn't in use.
 const Obj* FindObject(const PDFDoc& doc, const std::string& number) {
-  const Obj* const object = doc.GetSDFDoc().GetObj(ToNumber(number));
+  const Obj* const object = doc.GetSDFDoc().GetObj(ToNumber(number, "The object"));
   return object->IsFree() ? nullptr : object->GetDirect();
 }
 
@@ -60,6 +60,7 @@ int FindPage(const Bookmark& bookmark) {
 }  // namespace
 
 void ShowInfo(const Arguments& arguments) {
+  if (arguments.operands.empty()) std::fputs("Without a file, this is the page that is built in.\n", stderr);
   const PDFDoc doc = arguments.operands.empty() ? PDFDoc(std::span(welcome_begin, welcome_end))
                                                 : Open(arguments.operands[0], arguments);
   flx::SDF::DocImpl& file = doc.GetSDFDoc().GetImpl();

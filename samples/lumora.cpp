@@ -2,10 +2,12 @@
 #include <malloc.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <stdexcept>
 
 #include "Commands.h"
+#include "PDF/Lumora.h"
 #include "SDF/DocImpl.h"
 #include "app/Commands.h"
 
@@ -20,45 +22,104 @@ void StartApp(const Arguments& /*checked*/) {
   throw std::runtime_error("This command needs " + app + ", which can't be started");
 }
 
+// In the order in which a newcomer meets them.
 const std::vector<Command> s_commands = {
-    {"info", "[FILE]", {}, ShowInfo},
+    {"info",
+     "[FILE]",
+     "Pages, version, encryption, title and so on. Without FILE, those of a page that is built in",
+     {},
+     ShowInfo},
     {"render",
-     "IN OUT",
+     "IN OUT.png|jpg|tif|bmp|raw",
+     "Pictures of the pages: %d in OUT stands for the page number, and - for OUT is standard output",
      {"--pages 3,1,5-7", "--dpi N", "--format png|png8|jpeg|tiff|tiff8|bmp|raw", "--threads N"},
      Render},
+    {"show", "FILE|URL",
+     "The document in a window. Keys 1 to 6 choose how the pages lie, r turns them, i inverts the colours, q "
+     "closes",
+     s_show_options, StartApp},
     {"view",
      "FILE|URL OUT.png",
+     "What such a window shows, as a picture",
      {"--page N", "--size 800x1000", "--zoom Z", "--facing", "--find TEXT"},
      View},
-    {"text", "FILE", {"--pages 3,1,5-7", "--xml"}, ShowText},
-    {"search", "FILE TEXT", {"--regex", "--ignore-case", "--highlight OUT"}, Search},
-    {"object", "FILE N|trailer", {}, ShowObject},
-    {"stream", "FILE N", {"--raw"}, ShowStream},
+    {"text",
+     "FILE",
+     "The text. With --xml also the place and style of each word",
+     {"--pages 3,1,5-7", "--xml"},
+     ShowText},
+    {"search",
+     "FILE TEXT",
+     "Each hit with the words around it. --highlight writes a copy in which they are marked",
+     {"--regex", "--ignore-case", "--highlight OUT"},
+     Search},
+    {"outline", "FILE", "The bookmarks, one on each line", {}, ShowOutline},
+    {"annotations",
+     "FILE",
+     "The comments, links and form fields of the pages, one on each line",
+     {},
+     ShowAnnotations},
+    {"fields", "FILE", "The form fields with their values, one on each line", {}, ShowFields},
+    {"object",
+     "FILE N|trailer",
+     "An object in PDF syntax. The trailer is where every document starts",
+     {},
+     ShowObject},
+    {"stream", "FILE N", "The data of a stream. With --raw as they are in the file", {"--raw"}, ShowStream},
+
+    {"convert",
+     "FILE... OUT.pdf|xps|oxps|qdx",
+     "One document of all the files, which may be Word documents (.docx), XPS and OpenXPS packages, drawings "
+     "(.emf, "
+     ".wmf), pictures (JPEG, JPEG 2000, JPEG XR, PNG, GIF, BMP, TIFF), text and source code (.txt, "
+     ".plaintext, "
+     ".monotext, .xml, .cpp, .hpp) and PDF. It comes out as PDF, XPS, OpenXPS or a web package (.qdx)",
+     {},
+     Convert},
+    {"images", "IN FOLDER", "The images that the pages draw, each once and without loss", {}, ExportImages},
+    {"pdfa",
+     "FILE 1a|1b|2a|2b|2u|3a|3b|3u",
+     "What violates that level of PDF/A, a line each. --convert repairs it, and writes OUT if nothing is "
+     "left",
+     {"--convert OUT"},
+     CheckPDFA},
+
+    {"pages", "IN OUT 3,1,5-7", "A document of these pages", {}, CopyPages},
+    {"redact",
+     "IN OUT TEXT",
+     "Removes every hit for good. With status 0 the text is in no page, comment or field any more",
+     {"--regex"},
+     Redact},
+    {"replace",
+     "IN OUT KEY TEXT",
+     "Fills the marker [KEY] on all pages, and closes the line up",
+     {},
+     Replace},
+    {"stamp", "IN OUT TEXT", "A translucent watermark", {"--pages 3,1,5-7"}, Stamp},
+    {"fill", "IN OUT DATA", "Puts in the form values and comments of an FDF or XFDF file", {}, FillForm},
+    {"export", "IN OUT.fdf|xfdf", "Form values and comments, in a file for fill", {}, ExportFormData},
+    {"flatten", "IN OUT", "Makes fields and annotations part of the pages", {"--fields-only"}, Flatten},
+    {"attach", "IN OUT FILE...", "Adds attachments", {}, Attach},
+    {"extract", "IN FOLDER", "Writes the attachments into the folder", {}, Extract},
+
+    {"print", "FILE",
+     "Prints on the default printer or on another. --to keeps the sheets as a file, --preview as pictures, "
+     "with their "
+     "number for %d",
+     s_print_options, StartApp},
+    {"sign", "IN OUT KEY.p12", "Signs it", {"--key-password-file FILE"}, Sign},
     {"save",
      "IN OUT",
+     "A new file: linearized, encrypted, decrypted or compressed",
      {"--incremental", "--linearize", "--object-streams", "--remove-unused",
       "--encrypt USER OWNER rc4-128|aes-128|aes-256", "--decrypt"},
      Save},
-    {"pages", "IN OUT 3,1,5-7", {}, CopyPages},
-    {"rewrite", "IN OUT", {}, Rewrite},
-    {"optimize", "IN OUT", {}, Optimize},
-    {"stamp", "IN OUT TEXT", {"--pages 3,1,5-7"}, Stamp},
-    {"redact", "IN OUT TEXT", {"--regex"}, Redact},
-    {"replace", "IN OUT KEY TEXT", {}, Replace},
-    {"outline", "FILE", {}, ShowOutline},
-    {"annotations", "FILE", {}, ShowAnnotations},
-    {"fields", "FILE", {}, ShowFields},
-    {"fill", "IN OUT DATA", {}, FillForm},
-    {"export", "IN OUT.fdf|OUT.xfdf", {}, ExportFormData},
-    {"flatten", "IN OUT", {"--fields-only"}, Flatten},
-    {"attach", "IN OUT FILE...", {}, Attach},
-    {"extract", "IN FOLDER", {}, Extract},
-    {"convert", "FILE... OUT", {}, Convert},
-    {"images", "IN FOLDER", {}, ExportImages},
-    {"pdfa", "FILE 1a|1b|2a|2b|2u|3a|3b|3u", {"--convert OUT"}, CheckPDFA},
-    {"print", "FILE", s_print_options, StartApp},
-    {"show", "FILE|URL", s_show_options, StartApp},
-    {"sign", "IN OUT KEY.p12", {"--key-password-file FILE"}, Sign},
+    {"optimize",
+     "IN OUT",
+     "A smaller file: equal streams are merged, and fine images come down to 150 dpi",
+     {},
+     Optimize},
+    {"rewrite", "IN OUT", "Reads all pages element by element and writes them back", {}, Rewrite},
 };
 
 }  // namespace
@@ -70,6 +131,9 @@ int main(int argc, char** argv) {
   mallopt(M_TRIM_THRESHOLD, 256 << 20);
   // Commands are short-lived, so new streams can wait in memory.
   flx::SDF::DocImpl::SetDiskCachingEnabledByDefault(false);
+  // A file in a read-only folder is first written there.
+  const char* const temp_folder = std::getenv("TMPDIR");
+  flx::Lumora::SetTempPath(ToPath(temp_folder && *temp_folder ? temp_folder : "/tmp"));
   all_arguments = argv;
   return RunProgram(argc, argv, s_commands);
 }

@@ -1,17 +1,29 @@
 // The command optimize: makes a document smaller, with the default settings.
 #include <cstdio>
+#include <filesystem>
 
 #include "Commands.h"
 #include "PDF/Edit/Optimize/Optimizer.h"
-#include "SDF/DocImpl.h"
+#include "Platform/File.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/TempFile.h"
+
+namespace fs = std::filesystem;
 
 void Optimize(const Arguments& arguments) {
-  flx::PDF::PDFDoc doc = Open(arguments.operands[0], arguments);
-  const flx::SDF::DocImpl& file = doc.GetSDFDoc().GetImpl();
-  const std::uintmax_t old_size = file.GetFileSize();
+  const std::string& input = arguments.operands[0];
+  flx::PDF::PDFDoc doc = Open(input, arguments);
+  const std::uintmax_t old_size = fs::file_size(input);
   flx::PDF::Optimizer().Optimize(doc);
-  SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
-  // The document now reads from what was saved.
-  std::printf("before: %ju bytes\nafter: %ju bytes\n", old_size, std::uintmax_t{file.GetFileSize()});
+  flx::SDF::TempFile optimized;
+  optimized.OpenTempFile();  // nobody else may read it
+  const std::string path = optimized.CreateName().ConvertToUtf8();
+  SaveTo(path, doc, flx::SDF::SaveRemoveUnused);
+  std::uintmax_t new_size = fs::file_size(path);
+  if (new_size >= old_size) {
+    std::fputs("The document is as small as it gets, and was only copied.\n", stderr);
+    new_size = old_size;
+  }
+  flx::Platform::CopyFile(new_size == old_size ? input : path, arguments.operands[1]);
+  std::printf("before: %ju bytes\nafter: %ju bytes\n", old_size, new_size);
 }

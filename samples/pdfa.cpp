@@ -1,14 +1,11 @@
 // The command pdfa: checks a file against a level of PDF/A, or converts it to one.
-#include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <stdexcept>
 
 #include "Commands.h"
-#include "Common/Exception.h"
-#include "PDF/Lumora.h"
 #include "PDF/PDFA/PDFACompliance.h"
 #include "SDF/TempFile.h"
+#include "SDF/WrongPassword.h"
 
 using flx::PDF::PDFA::Conformance;
 using flx::PDF::PDFA::PDFACompliance;
@@ -16,10 +13,8 @@ using flx::PDF::PDFA::PDFACompliance;
 namespace {
 
 Conformance ToLevel(const std::string& text) {
-  const char* const names[] = {"1a", "1b", "2a", "2b", "2u", "3a", "3b", "3u"};
-  const auto found = std::find(std::begin(names), std::end(names), text);
-  if (found == std::end(names)) throw WrongUsage();
-  return static_cast<Conformance>(flx::PDF::PDFA::e_Level1A + (found - names));
+  return static_cast<Conformance>(flx::PDF::PDFA::e_Level1A +
+                                  FindChoice(text, "The level", "1a|1b|2a|2b|2u|3a|3b|3u"));
 }
 
 PDFACompliance Check(const Arguments& arguments, Conformance level, bool convert) {
@@ -28,8 +23,7 @@ PDFACompliance Check(const Arguments& arguments, Conformance level, bool convert
   if (password.empty()) return {convert, path, nullptr, level};
   try {
     return {convert, path, password.c_str(), level};
-  } catch (const flx::Common::Exception& e) {
-    if (e.GetMessage() != "Document is password protected") throw;
+  } catch (const flx::SDF::WrongPassword&) {
     // Older encryption takes another encoding.
     const std::vector<std::uint8_t> bytes = EncodePassword(password, false);
     return {convert, path, std::string(bytes.begin(), bytes.end()).c_str(), level};
@@ -51,8 +45,6 @@ bool PrintErrors(const PDFACompliance& result) {
 
 void CheckPDFA(const Arguments& arguments) {
   const Conformance level = ToLevel(arguments.operands[1]);
-  const char* const temp_folder = std::getenv("TMPDIR");
-  flx::Lumora::SetTempPath(ToPath(temp_folder && *temp_folder ? temp_folder : "/tmp"));
   if (!arguments.Has("--convert")) {
     if (PrintErrors(Check(arguments, level, false))) throw FaultsFound();
     return;
@@ -62,6 +54,6 @@ void CheckPDFA(const Arguments& arguments) {
   Check(arguments, level, true).Save(converted.CreateName());
   if (PrintErrors(PDFACompliance(false, converted.CreateName(), nullptr, level)))
     throw std::runtime_error("These errors can't be repaired, so nothing was written");
-  if (!converted.CopyTo(ToPath(arguments.options.at("--convert")[0])))
+  if (!converted.CopyTo(ToPath(arguments.Get("--convert"))))
     throw std::runtime_error(converted.GetErrorMessage().ConvertToUtf8());
 }

@@ -21,7 +21,7 @@ using flx::PDF::PDFDraw;
 namespace {
 
 std::string ChooseFormat(const Arguments& arguments) {
-  if (arguments.Has("--format")) return arguments.options.at("--format")[0];
+  if (arguments.Has("--format")) return arguments.Get("--format");
   const std::string& out = arguments.operands[1];
   return out == "-" ? "png" : out.substr(out.rfind('.') + 1);
 }
@@ -89,7 +89,7 @@ public:
         m_pages(ChoosePages(arguments, doc)),
         m_out(arguments.operands[1]),
         m_format(ChooseFormat(arguments)),
-        m_dpi(arguments.Has("--dpi") ? ToNumber(arguments.options.at("--dpi")[0]) : 150) {
+        m_dpi(ToNumber(arguments.Get("--dpi", "150"), "--dpi")) {
     if (m_pages.empty()) throw std::runtime_error("There are no pages");
     if (m_pages.size() > 1 && m_out != "-" && m_out.find("%d") == m_out.npos)
       throw std::runtime_error("Several pages need %d in the name of the output, for the page number");
@@ -172,9 +172,7 @@ private:
 }  // namespace
 
 void Render(const Arguments& arguments) {
-  const std::uint32_t thread_count =
-      arguments.Has("--threads") ? ToNumber(arguments.options.at("--threads")[0]) : 1;
-  if (thread_count == 0 || thread_count > 1024) throw WrongUsage();
+  const std::uint32_t thread_count = ToNumber(arguments.Get("--threads", "1"), "--threads", 1, 1024);
   // Threads that only read a document need no lock among themselves.
   const PDFDoc doc = Open(arguments.operands[0], arguments);
   RenderJob job(arguments, doc);

@@ -1,4 +1,6 @@
 // The command replace: fills a marker on all pages.
+#include <cstdio>
+
 #include "Commands.h"
 #include "PDF/Edit/Replace/ContentReplacer.h"
 #include "SDF/SDFDoc.h"
@@ -10,6 +12,9 @@ void Replace(const Arguments& arguments) {
   flx::PDF::ContentReplacer replacer;
   replacer.AddMarker(UString(arguments.operands[2], UString::e_utf8),
                      UString(arguments.operands[3], UString::e_utf8));
-  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) replacer.Process(*page);
+  std::size_t count = 0;
+  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) count += replacer.Process(*page);
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
+  if (count == 0) std::fprintf(stderr, "[%s] is on no page\n", arguments.operands[2].c_str());
+  std::printf("%zu\n", count);
 }

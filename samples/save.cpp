@@ -9,6 +9,7 @@
 #include "SDF/SDFDoc.h"
 #include "SDF/Security/DefaultSecurityHandler.h"
 #include "SDF/Security/StdSignatureHandler.h"
+#include "SDF/WrongPassword.h"
 
 using flx::UString;
 using flx::PDF::Field;
@@ -18,9 +19,8 @@ using flx::SDF::Obj;
 namespace {
 
 void Encrypt(PDFDoc& doc, const std::vector<std::string>& settings) {
-  const std::string& method = settings[2];
-  const int revision = method == "rc4-128" ? 3 : method == "aes-128" ? 4 : method == "aes-256" ? 6 : 0;
-  if (revision == 0) throw WrongUsage();
+  constexpr int revisions[] = {3, 4, 6};
+  const int revision = revisions[FindChoice(settings[2], "The encryption", "rc4-128|aes-128|aes-256")];
   auto handler = std::make_unique<flx::SDF::DefaultSecurityHandler>(128, 2, "Standard");
   handler->SetRevision(revision);
   handler->SetUserPassword(EncodePassword(settings[0], revision == 6));
@@ -83,10 +83,18 @@ void CopyPages(const Arguments& arguments) {
 
 void Sign(const Arguments& arguments) {
   std::string password;
-  if (arguments.Has("--key-password-file"))
-    password = ReadFirstLine(arguments.options.at("--key-password-file")[0]);
-  auto signer = std::make_unique<flx::SDF::StdSignatureHandler>(ToPath(arguments.operands[2]),
-                                                                UString(password, UString::e_utf8));
+  if (arguments.Has("--key-password-file")) password = ReadFirstLine(arguments.Get("--key-password-file"));
+  const std::string& key = arguments.operands[2];
+  CheckReadable(key);
+  std::unique_ptr<flx::SDF::StdSignatureHandler> signer;
+  try {
+    signer = std::make_unique<flx::SDF::StdSignatureHandler>(ToPath(key), UString(password, UString::e_utf8));
+  } catch (const flx::SDF::WrongPassword&) {
+    throw std::runtime_error(key + (password.empty() ? " needs its password, from --key-password-file"
+                                                     : ": The password of the key is wrong"));
+  } catch (const flx::Common::Exception&) {
+    throw std::runtime_error(key + " holds no key with its certificate, as a .p12 file does");
+  }
 
   PDFDoc doc = Open(arguments.operands[0], arguments);
   const std::uint64_t signer_id = doc.AddSignatureHandler(std::move(signer));

@@ -67,5 +67,5 @@ void Search(const Arguments& arguments) {
   }
   if (!arguments.Has("--highlight")) return;
   AddHighlightAnnotations(doc, all_places);
-  SaveTo(arguments.options.at("--highlight")[0], doc, 0);
+  SaveTo(arguments.Get("--highlight"), doc, 0);
 }

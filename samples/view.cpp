@@ -2,7 +2,6 @@
 // which keeps the tiles and paints its window from them.
 #include <charconv>
 #include <condition_variable>
-#include <cstdlib>
 #include <deque>
 #include <functional>
 #include <mutex>
@@ -184,41 +183,37 @@ private:
 };
 
 template <class Number>
-Number ToPositive(const std::string& text, Number most) {
+Number ToPositive(const std::string& text, const std::string& option, Number most) {
   Number number = 0;
   const char* const end = text.data() + text.size();
   if (std::from_chars(text.data(), end, number).ptr != end || !(number > 0 && number <= most))
-    throw WrongUsage();
+    throw WrongUsage{option + " needs a number above 0, not " + text};
   return number;
 }
 
 }  // namespace
 
 void View(const Arguments& arguments) {
-  const auto get = [&](const char* option, const char* otherwise) {
-    return arguments.Has(option) ? arguments.options.at(option)[0] : otherwise;
-  };
   constexpr int max_side = 16384;
-  const std::string size = get("--size", "800x1000");
+  const std::string size = arguments.Get("--size", "800x1000");
   const std::size_t cross = size.find('x');
-  if (cross == size.npos) throw WrongUsage();
-  const int width = ToPositive(size.substr(0, cross), max_side);
-  const int height = ToPositive(size.substr(cross + 1), max_side);
-  const int page = ToPositive(get("--page", "1"), std::numeric_limits<int>::max());
+  if (cross == size.npos) throw WrongUsage{"--size needs a width and a height as in 800x1000, not " + size};
+  const int width = ToPositive(size.substr(0, cross), "--size", max_side);
+  const int height = ToPositive(size.substr(cross + 1), "--size", max_side);
+  const int page = ToPositive(arguments.Get("--page", "1"), "--page", std::numeric_limits<int>::max());
   std::optional<double> zoom;
-  if (arguments.Has("--zoom")) zoom = ToPositive(get("--zoom", ""), flx::PDF::Viewport::s_max_zoom);
+  if (arguments.Has("--zoom"))
+    zoom = ToPositive(arguments.Get("--zoom"), "--zoom", flx::PDF::Viewport::s_max_zoom);
 
   Viewer viewer(arguments.Has("--facing"));
   if (const std::string& source = arguments.operands[0]; source.find("://") != source.npos) {
-    const char* const temp_folder = std::getenv("TMPDIR");
-    flx::Lumora::SetTempPath(ToPath(temp_folder && *temp_folder ? temp_folder : "/tmp"));
     flx::Lumora::Initialize();
     viewer.OpenURL(source, GetPassword(arguments));
   } else {
     viewer.OpenFile(source, arguments);
   }
   viewer.Show(page, width, height, zoom);
-  if (arguments.Has("--find")) viewer.Find(get("--find", ""));
+  if (arguments.Has("--find")) viewer.Find(arguments.Get("--find"));
   flx::PDF::SurfaceBuffer pixels(flx::PDF::SurfaceBuffer::e_filled_whole);
   const Surface window = pixels.MakeSurface(width, height, 4);
   viewer.Paint(window);

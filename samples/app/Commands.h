@@ -5,7 +5,7 @@
 // other command has to load the shared library.
 
 inline const std::vector<const char*> s_print_options = {"--printer NAME|URI",
-                                                         "--to OUT.pdf|OUT.xps",
+                                                         "--to OUT.pdf|xps",
                                                          "--preview OUT%d.png",
                                                          "--pages 1-3,7",
                                                          "--per-sheet 1|2|4|8|16",

@@ -6,25 +6,29 @@
 #include <folivex/Lumora.h>
 
 #include "Commands.h"
+#include "OpenDocument.h"
 
 namespace {
 
-// Failures of the kit tell developers where they come from. Users get the message alone.
 template <void (*command)(const Arguments&)>
 void RunForUsers(const Arguments& arguments) {
   try {
     command(arguments);
   } catch (const folivex::Exception& failure) {
-    const auto details = folivex::Common::LumoraException::New(failure.GetHResult());
-    throw std::runtime_error(details->IsCoreException() ? details->GetMessage().ToUtf8() : failure.what());
+    throw std::runtime_error(GetMessage(failure));
   }
 }
 
 }  // namespace
 
+std::string GetMessage(const folivex::Exception& failure) {
+  const auto details = folivex::Common::LumoraException::New(failure.GetHResult());
+  return details->IsCoreException() ? details->GetMessage().ToUtf8() : failure.what();
+}
+
 int main(int argc, char** argv) {
   folivex::Lumora::Initialize();
   return RunProgram(argc, argv,
-                    {{"print", "FILE", s_print_options, RunForUsers<Print>},
-                     {"show", "FILE|URL", s_show_options, RunForUsers<Show>}});
+                    {{"print", "FILE", "", s_print_options, RunForUsers<Print>},
+                     {"show", "FILE|URL", "", s_show_options, RunForUsers<Show>}});
 }

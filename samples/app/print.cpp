@@ -9,6 +9,8 @@
 #include <limits>
 #include <stdexcept>
 
+#include <strings.h>
+
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Print/PDFPrintManager.h>
 
@@ -44,22 +46,19 @@ namespace {
 template <class T>
 T Choose(const Arguments& arguments, const char* option,
          const std::vector<std::pair<const char*, T>>& choices) {
-  const std::string word = arguments.Get(option, choices[0].first);
-  for (const auto& [name, value] : choices)
-    if (word == name) return value;
-  throw WrongUsage();
+  std::string names;
+  for (const auto& [name, value] : choices) names += (names.empty() ? "" : "|") + std::string(name);
+  return choices[FindChoice(arguments.Get(option, choices[0].first), option, names)].second;
 }
 
-bool IsXps(const std::string& path) { return std::filesystem::path(path).extension() == ".xps"; }
+PackageFormat ChooseFormat(const std::string& path) {
+  const std::string extension = std::filesystem::path(path).extension();
+  return strcasecmp(extension.c_str(), ".xps") == 0 ? PackageFormat::e_xps : PackageFormat::e_pdf;
+}
 
 Ref<IPackageTarget> ChooseTarget(const Arguments& arguments) {
   const std::string output = arguments.Get("--to");
-  if (arguments.Has("--to")) {
-    std::error_code error;
-    if (std::filesystem::equivalent(output, arguments.operands[0], error))
-      throw std::runtime_error("The output would replace the document");
-    return FileTarget::New(output, IsXps(output) ? PackageFormat::e_xps : PackageFormat::e_pdf);
-  }
+  if (arguments.Has("--to")) return FileTarget::New(output, ChooseFormat(output));
   // For previews alone, the papers of a file do.
   if (arguments.Has("--preview") && !arguments.Has("--printer"))
     return FileTarget::New("/dev/null", PackageFormat::e_pdf);
@@ -105,8 +104,8 @@ Paper FindPaper(const std::string& text, const std::vector<Paper>& papers) {
   if (sides.size() != 2 || text.find_first_not_of("0123456789x") != std::string::npos)
     throw std::runtime_error("There is no paper \"" + text + "\"");
   Paper paper;
-  paper.width = ToNumber(sides[0]) * 96 / 72.0;
-  paper.height = ToNumber(sides[1]) * 96 / 72.0;
+  paper.width = ToNumber(sides[0], "--paper") * 96 / 72.0;
+  paper.height = ToNumber(sides[1], "--paper") * 96 / 72.0;
   return paper;
 }
 
@@ -119,7 +118,8 @@ void SetOptions(const Arguments& arguments, PrintTaskOptions& options) {
   if (arguments.Has("--duplex"))
     options.SetDuplex(Choose<Duplex>(arguments, "--duplex",
                                      {{"long", Duplex::e_long_edge}, {"short", Duplex::e_short_edge}}));
-  if (arguments.Has("--copies")) options.SetCopies(static_cast<int>(ToNumber(arguments.Get("--copies"))));
+  if (arguments.Has("--copies"))
+    options.SetCopies(static_cast<int>(ToNumber(arguments.Get("--copies"), "--copies")));
   if (!arguments.Has("--pages")) return;
   options.GetOption("PageRangeTitle")->TrySetValue("PrintRange");
   const Ref<PrintOption> range = options.GetOption("PageRangeEditTitle");
@@ -184,7 +184,8 @@ private:
 }  // namespace
 
 void Print(const Arguments& arguments) {
-  if (arguments.Has("--printer") && arguments.Has("--to")) throw WrongUsage();
+  if (arguments.Has("--printer") && arguments.Has("--to"))
+    throw WrongUsage{"Sheets go to a printer or, with --to, into a file"};
   const Ref<PDFPrintManager> manager = PDFPrintManager::GetInstance();
   SetDefaults(arguments, *manager);
   manager->AddPageRangeOption();

@@ -73,7 +73,7 @@ double ToScale(const std::string& text) {
   double scale = 0;
   const char* const end = text.data() + text.size();
   if (std::from_chars(text.data(), end, scale).ptr != end || !(scale >= 0.5 && scale <= 8))
-    throw WrongUsage();
+    throw WrongUsage{"--scale needs a number from 0.5 to 8, not " + text};
   return scale;
 }
 

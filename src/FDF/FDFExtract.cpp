@@ -16,6 +16,7 @@
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Values.h"
+#include "SDF/WrongPassword.h"
 
 namespace flx::PDF {
 
@@ -158,7 +159,7 @@ void ExportAnnots(const SDFDoc& doc, const std::vector<Obj*>& pages, ExtractMode
 }  // namespace
 
 FDF::FDFDoc IMPL_FLX_PDFDocFDFExtract(const SDFDoc& doc, ExtractMode mode) {
-  FLX_CHECK(!doc.GetImpl().IsLocked(), "Document authorization failed.");
+  FLX_CHECK_AS(SDF::WrongPassword, !doc.GetImpl().IsLocked(), "Document authorization failed.");
   FDF::FDFDoc data;
   Obj& fdf = *data.GetFDF();
   ExportID(doc, fdf);

@@ -15,6 +15,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/Ownership.h"
 #include "SDF/Values.h"
+#include "SDF/WrongPassword.h"
 
 namespace flx::PDF {
 
@@ -151,7 +152,7 @@ void MergeAnnots(SDFDoc& doc, const Obj& listed) {
 }  // namespace
 
 void IMPL_FLX_PDFDocFDFMerge(SDFDoc& doc, const FDF::FDFDoc& data) {
-  FLX_CHECK(!doc.GetImpl().IsLocked() && !data.GetSDFDoc().GetImpl().IsLocked(), "Document authorization failed.");
+  FLX_CHECK_AS(SDF::WrongPassword, !doc.GetImpl().IsLocked() && !data.GetSDFDoc().GetImpl().IsLocked(), "Document authorization failed.");
   const Obj* const annots = data.GetFDF()->FindObj(SDF::e_Annots);
   // What may fail comes first: reading the values, and copying the annotations.
   Values values = ReadValues(data);

@@ -65,8 +65,11 @@ protected:
 };
 
 TEST_F(Program, ShowsItsOwnDocumentFirst) {
-  EXPECT_THAT(Get("info"), StartsWith("pages: 1\nversion: 1.7\nencrypted: no\nlinearized: no\nrepaired: no\n"
-                                      "title: Welcome to Lumora\n"));
+  const Result result = Run("info");
+  EXPECT_THAT(result.output,
+              StartsWith("pages: 1\nversion: 1.7\nencrypted: no\nlinearized: no\nrepaired: no\n"
+                         "title: Welcome to Lumora\n"));
+  EXPECT_EQ(result.errors, "Without a file, this is the page that is built in.\n");
 }
 
 TEST_F(Program, ListsAndFlattensFields) {
@@ -154,7 +157,8 @@ TEST_F(Program, RendersPages) {
   Get("render in.pdf page-%d.png --dpi 36");
   EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "page-1.png", "page-2.png"));
   EXPECT_EQ(Run("render in.pdf one.png").status, 1);
-  EXPECT_EQ(Run("render in.pdf one.gif --pages 1").errors, "The specified file format is not supported.\n");
+  EXPECT_EQ(Run("render in.pdf one.gif --pages 1").errors,
+            "The output one.gif can't be written: render makes .png|jpg|tif|bmp|raw\n");
 
   const std::string first = Get("render in.pdf - --format bmp --pages 1");
   const std::string second = Get("render in.pdf - --format bmp --pages 2");
@@ -249,22 +253,102 @@ TEST_F(Program, SearchesAndMarks) {
 }
 
 TEST_F(Program, HelpsWhenAsked) {
-  EXPECT_THAT(Get("--help"), HasSubstr("lumora sign IN OUT"));
-  EXPECT_THAT(Get("stream --help"), StartsWith("usage: lumora stream FILE N [--raw]\nIt also takes"));
+  const std::string help = Get("--help");
+  EXPECT_THAT(help, HasSubstr("lumora sign IN OUT"));
+  EXPECT_EQ(Get("-h"), help);
+  EXPECT_EQ(Get("help"), help);
+  EXPECT_THAT(Get("stream --help"), StartsWith("usage: lumora stream FILE N [--raw]\nThe data of a stream."));
+  EXPECT_EQ(Get("help stream"), Get("stream -h"));
+  EXPECT_THAT(Get("--version"), StartsWith("lumora "));
 }
 
-TEST_F(Program, HelpsWithWrongUsage) {
-  for (const char* const arguments :
-       {"", "fly in.pdf", "info in.pdf in.pdf", "info --raw in.pdf", "info in.pdf --password",
-        "object in.pdf", "object in.pdf 1x", "object in.pdf -1", "save in.pdf",
-        "save in.pdf out.pdf --encrypt user owner", "save in.pdf out.pdf --encrypt user owner rot-13",
-        "pages in.pdf out.pdf 2-1", "pages in.pdf out.pdf 0"}) {
-    const Result result = Run(arguments);
-    EXPECT_EQ(result.status, 2) << arguments;
-    EXPECT_THAT(result.output, IsEmpty()) << arguments;
-    EXPECT_THAT(result.errors, StartsWith("usage: lumora info [FILE]\n")) << arguments;
+TEST_F(Program, SaysWhatIsWrongWithACall) {
+  const struct {
+    const char *arguments, *errors;
+  } cases[] = {
+      {"", "usage: lumora COMMAND"},
+      {"fly in.pdf", "There is no command fly: lumora --help lists them\n"},
+      {"info in.pdf more.pdf", "more.pdf is one operand too many\nusage: lumora info [FILE]\n"},
+      {"info --raw in.pdf", "There is no option --raw\nusage: lumora info"},
+      {"info in.pdf --password", "--password needs TEXT\nusage: lumora info"},
+      {"object in.pdf", "object needs FILE N|trailer\nusage: lumora object"},
+      {"object in.pdf 1x", "The object needs a number, not 1x\n"},
+      {"object in.pdf -1", "The object needs a number, not -1\n"},
+      {"render in.pdf out.png --dpi fine", "--dpi needs a number, not fine\n"},
+      {"render in.pdf out.png --threads 0", "--threads needs a number from 1 to 1024, not 0\n"},
+      {"save in.pdf", "save needs IN OUT\n"},
+      {"save in.pdf out.pdf --encrypt user owner", "--encrypt needs USER OWNER rc4-128|aes-128|aes-256\n"},
+      {"save in.pdf out.pdf --encrypt user owner rot-13",
+       "The encryption is one of rc4-128|aes-128|aes-256, not"},
+      {"pages in.pdf out.pdf 2-1", "There are no pages 2-1\n"},
+      {"pages in.pdf out.pdf 0", "There are no pages 0\n"},
+      {"print in.pdf --to out.pdf --scale huge", "--scale is one of shrink|fit|actual, not huge\n"},
+  };
+  for (const auto& c : cases) {
+    const Result result = Run(c.arguments);
+    EXPECT_EQ(result.status, 2) << c.arguments;
+    EXPECT_THAT(result.output, IsEmpty()) << c.arguments;
+    EXPECT_THAT(result.errors, StartsWith(c.errors)) << c.arguments;
   }
   EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf"));
+}
+
+TEST_F(Program, NamesTheFileThatItCannotUse) {
+  m_files.Write("notes.txt", "This is no document.");
+  Get("save in.pdf locked.pdf --encrypt user owner aes-128");
+  const flx::SDF::TestKey key("Signer");
+  const std::vector<std::uint8_t> p12 = key.MakePKCS12("secret");
+  m_files.Write("key.p12", {reinterpret_cast<const char*>(p12.data()), p12.size()});
+  m_files.Write("wrong.txt", "Secret");
+  const struct {
+    const char *arguments, *errors;
+  } cases[] = {
+      {"info missing.pdf", "missing.pdf: No such file or directory\n"},
+      {"info .", ". is a folder\n"},
+      {"info notes.txt", "notes.txt is no PDF document; lumora convert makes one of other formats\n"},
+      {"info locked.pdf", "locked.pdf: The document needs a password\n"},
+      {"print locked.pdf --to out.pdf --password x", "locked.pdf: The password is wrong\n"},
+      {"print notes.txt --to out.pdf", "notes.txt is no PDF document;"},
+      {"info /dev/stdin </dev/zero", "/dev/stdin can't be read: save it as a file first\n"},
+      {"attach in.pdf out.pdf missing", "missing: No such file or directory\n"},
+      {"sign in.pdf out.pdf key.p12", "key.p12 needs its password, from --key-password-file\n"},
+      {"sign in.pdf out.pdf key.p12 --key-password-file wrong.txt",
+       "key.p12: The password of the key is wrong\n"},
+      {"sign in.pdf out.pdf notes.txt", "notes.txt holds no key"},
+  };
+  for (const auto& c : cases) {
+    const Result result = Run(c.arguments);
+    EXPECT_EQ(result.status, 1) << c.arguments;
+    EXPECT_THAT(result.errors, StartsWith(c.errors)) << c.arguments;
+  }
+}
+
+// As when an output was forgotten, and the shell gave its place to another file.
+TEST_F(Program, WritesOverNothingThatItDoesNotMake) {
+  m_files.Write("notes.txt", "precious");
+  m_files.Write("key.p12", "precious");
+  m_files.Write("data.xfdf", "precious");
+  m_files.Write("page", "precious");
+  const std::string document = m_files.Read("in.pdf");
+  for (const char* const arguments :
+       {"attach in.pdf notes.txt key.p12", "sign in.pdf key.p12 key.p12", "fill in.pdf data.xfdf data.xfdf",
+        "render in.pdf in.pdf", "render in.pdf page --format png --pages 1", "view in.pdf in.pdf",
+        "view in.pdf notes.txt", "print in.pdf --preview in.pdf", "print in.pdf --to in.pdf",
+        "print in.pdf --to out.png", "print in.pdf --to out.oxps", "view in.pdf out.jpg",
+        "export in.pdf notes.txt", "convert in.pdf notes.txt", "search in.pdf x --highlight notes.txt",
+        "save in.pdf in.pdf --password-file in.pdf"}) {
+    const Result result = Run(arguments);
+    EXPECT_EQ(result.status, 1) << arguments;
+    EXPECT_GT(result.errors.size(), 5U) << arguments;
+  }
+  EXPECT_THAT(m_files.Names(), ElementsAre("data.xfdf", "in.pdf", "key.p12", "notes.txt", "page"));
+  EXPECT_EQ(m_files.Read("in.pdf"), document);
+  for (const char* const name : {"notes.txt", "key.p12", "data.xfdf", "page"})
+    EXPECT_EQ(m_files.Read(name), "precious");
+  // A document may change, and pictures may have any name.
+  Get("save in.pdf in.pdf --linearize");
+  Get("render in.pdf picture --format png --pages 1");
+  Get("render in.pdf picture --format jpeg --pages 1");
 }
 
 TEST_F(Program, LeavesNothingBehindWhenItFails) {
@@ -687,9 +771,9 @@ TEST_F(Program, ConvertsFilesIntoOneDocument) {
   } failures[] = {
       // The shell made this of *.pdf.
       {"in.pdf out.pdf", "out.pdf exists"},
-      {"out.pdf notes.txt ./out.pdf", "./out.pdf exists"},
-      {"notes.txt new.doc", "new.doc: "},
-      {"notes.txt missing.txt out.pdf", "missing.txt: Input file does not exist."},
+      {"out.pdf notes.txt ./out.pdf", "./out.pdf is read by this command"},
+      {"notes.txt new.doc", "The output new.doc can't be written: "},
+      {"notes.txt missing.txt out.pdf", "missing.txt: No such file or directory"},
       {"in.pdf locked.pdf notes.txt out.pdf", "locked.pdf: The document needs a password"},
   };
   for (const auto& c : failures) {
@@ -747,9 +831,9 @@ TEST_F(Program, PrintsToARealPrinter) {
       {print + "/other", "The printer refuses: "},
       {print + " --paper 50x50", "There is no paper of this size\n"},
       {"print notes.pdf --printer no-such-queue", "There is no printer \"no-such-queue\"\n"},
-      {"print notes.pdf --to ./notes.pdf", "The output would replace the document\n"},
+      {"print notes.pdf --to ./notes.pdf", "./notes.pdf is read by this command"},
       {"print notes.pdf --to missing/out.pdf", "missing/out.pdf: No such file or directory\n"},
-      {"print missing.pdf --to out.pdf", "File does not exist.\n"},
+      {"print missing.pdf --to out.pdf", "missing.pdf: No such file or directory\n"},
       {"print notes.pdf --preview out.png", "Several sheets need %d"},
   };
   for (const auto& c : failures) {

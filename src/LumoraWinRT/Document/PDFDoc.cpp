@@ -45,6 +45,7 @@
 #include "SDF/Security/StdSignatureHandler.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/Values.h"
+#include "SDF/WrongPassword.h"
 
 namespace folivex::Internal {
 
@@ -118,9 +119,8 @@ public:
     return Call([&](core::PDFDoc& doc) {
       try {
         return doc.InitSecurityHandler(reinterpret_cast<void*>(std::intptr_t{custom_data}));
-      } catch (const flx::Common::Exception& failure) {
+      } catch (const flx::SDF::WrongPassword&) {
         // The only answer that isn't a failure.
-        if (failure.GetMessage() != "Document authorization failed.") throw;
         return false;
       }
     });

@@ -5,6 +5,7 @@
 #include "Common/Exception.h"
 #include "LumoraWinRT/Base/Holder.h"
 #include "SDF/Security/PasswordText.h"
+#include "SDF/WrongPassword.h"
 
 namespace folivex::Internal {
 
@@ -47,8 +48,8 @@ Ref<PDF::PDFA::PDFACompliance> Check(bool convert, const Source& source, const S
     encodings[i].push_back(0);
     try {
       return check(reinterpret_cast<const char*>(encodings[i].data()));
-    } catch (const flx::Common::Exception& failure) {
-      if (i + 1 == encodings.size() || failure.GetMessage() != "Document is password protected") throw;
+    } catch (const flx::SDF::WrongPassword&) {
+      if (i + 1 == encodings.size()) throw;
     }
   }
 }

@@ -9,6 +9,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/Values.h"
+#include "SDF/WrongPassword.h"
 
 namespace flx::PDF::PDFA {
 using SDF::Obj;
@@ -22,8 +23,7 @@ bool Unlock(SDF::DocImpl& doc, const char* password) {
     if (!password) return !doc.IsLocked() || doc.InitSecurityHandler(nullptr, false);
     return doc.InitStdSecurityHandler(
         {reinterpret_cast<const std::uint8_t*>(password), std::strlen(password)});
-  } catch (const Common::Exception& e) {
-    if (e.GetMessage() != "Document authorization failed.") throw;
+  } catch (const SDF::WrongPassword&) {
     return false;
   }
 }
@@ -152,7 +152,7 @@ std::unique_ptr<SDF::SDFDoc> OpenAndProcess(std::unique_ptr<Filters::Filter> fil
   auto doc =
       IMPL_FLX_PDFDocRepairRoot(std::make_unique<SDF::SDFLinarDoc>(std::move(file), true, options.level));
   const bool security_ok = Unlock(doc->GetImpl(), password);
-  FLX_CHECK(security_ok, "Document is password protected");
+  FLX_CHECK_AS(SDF::WrongPassword, security_ok, "Document is password protected");
   PDFACheckContext context(*doc, options);
   context.GetSink().SetMaxRefs(max_refs);
   Process(context);

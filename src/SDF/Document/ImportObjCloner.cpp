@@ -7,6 +7,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
 #include "SDF/Read/FileStream.h"
+#include "SDF/WrongPassword.h"
 
 namespace flx::SDF {
 
@@ -156,7 +157,7 @@ bool ImportObjClonerMap::IsSkipped(const Obj* container, const Obj* obj) const {
 Obj* DocImpl::ImportObj(const Obj* obj, bool deep) {
   FLX_CHECK(obj != NULL, "A NULL pointer can't be imported");
   const SDFDoc* const src_doc = obj->GetDoc();
-  FLX_CHECK(!src_doc || !src_doc->GetImpl().IsLocked(), "Document authorization failed.");
+  FLX_CHECK_AS(WrongPassword, !src_doc || !src_doc->GetImpl().IsLocked(), "Document authorization failed.");
   if (src_doc && deep) {
     ImportObjClonerSet cloner(*this, nullptr);
     return ImportObjHelper({const_cast<Obj*>(obj)}, cloner, src_doc).front();
@@ -191,7 +192,7 @@ std::list<Obj*> DocImpl::ImportObjs(const std::list<Obj*>& obj_list, ImportObjCl
   FLX_CHECK(obj_list.back() != NULL, "A NULL pointer encountered in the object import list");
   const SDFDoc* const src_doc = obj_list.back()->GetDoc();
   FLX_CHECK(src_doc != NULL, "An import object does not belong to a document");
-  FLX_CHECK(!src_doc->GetImpl().IsLocked(), "Document authorization failed.");
+  FLX_CHECK_AS(WrongPassword, !src_doc->GetImpl().IsLocked(), "Document authorization failed.");
   return ImportObjHelper(obj_list, cloner, src_doc);
 }
 

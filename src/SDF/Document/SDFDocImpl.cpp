@@ -26,6 +26,7 @@
 #include "SDF/SharedResource.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/TempFile.h"
+#include "SDF/WrongPassword.h"
 
 namespace flx::SDF {
 
@@ -318,8 +319,8 @@ std::optional<DocImpl::SecurityInfo> DocImpl::GetDocSecHdlrInfo() const {
 
 bool DocImpl::InitStdSecurityHandler(std::span<const std::uint8_t> password) {
   if (TryPassword(password)) return true;
-  throw Common::Exception("sec_hdlr->GetPermission(SecurityHandler::e_doc_open)", __LINE__, __FILE__,
-                          "flx::SDF::DocImpl::InitStdSecurityHandler", "Document authorization failed.");
+  throw WrongPassword("sec_hdlr->GetPermission(SecurityHandler::e_doc_open)", __LINE__, __FILE__,
+                      "flx::SDF::DocImpl::InitStdSecurityHandler", "Document authorization failed.");
 }
 
 bool DocImpl::TryPassword(std::span<const std::uint8_t> password) {
@@ -349,7 +350,7 @@ bool DocImpl::InitSecurityHandler(void* custom_data, bool quiet) {
   handler->Initialize(m_owner, info->encrypt_dict, custom_data);
   const bool auth_ok = handler->GetPermission(SecurityHandler::e_doc_open);
   if (!auth_ok && quiet) return false;
-  FLX_CHECK(auth_ok, "Document authorization failed.");
+  FLX_CHECK_AS(WrongPassword, auth_ok, "Document authorization failed.");
   InstallSecurityHandler(std::move(handler));
   return true;
 }

@@ -10,6 +10,7 @@
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Security/CryptHandlers.h"
+#include "SDF/WrongPassword.h"
 
 namespace flx::SDF {
 namespace {
@@ -443,7 +444,7 @@ SecurityHandler* StdSecurityHandler::FindCryptHandler(const std::string& crypt_f
   const auto found = m_crypt_handlers.find(crypt_filter_name);
   if (found == m_crypt_handlers.end()) return nullptr;
   // The data would only turn into other nonsense.
-  FLX_CHECK(found->second->HasKey(), "Document authorization failed.");
+  FLX_CHECK_AS(WrongPassword, found->second->HasKey(), "Document authorization failed.");
   return found->second.get();
 }
 

@@ -12,6 +12,7 @@
 
 #include "Common/Exception.h"
 #include "Platform/SharedLibrary.h"
+#include "SDF/WrongPassword.h"
 
 namespace flx::SDF {
 
@@ -116,7 +117,7 @@ class StdSignatureHandler::Signer {
 public:
   Signer() { Require(m_hash && m_digest_context); }
 
-  // False when the password is wrong, or when the key or its certificate is missing.
+  // False when the key or its certificate is missing. Throws when the password is wrong.
   bool Load(PKCS12& key_file, const UString& password) {
     const ErrorScope errors;
     EVP_PKEY* key = nullptr;
@@ -134,7 +135,12 @@ public:
         reinterpret_cast<OPENSSL_STACK*>(further_certificates));
     for (int i = 0; i < Crypto().OPENSSL_sk_num(stack.get()); ++i)
       m_further_certificates.emplace_back(static_cast<X509*>(Crypto().OPENSSL_sk_value(stack.get(), i)));
-    return result == 1 && key && certificate;
+    if (result != 1) {
+      throw WrongPassword("parseResult != 0", __LINE__, __FILE__,
+                          "flx::SDF::StdSignatureHandler::StdSignatureHandler",
+                          "Failed to parse private key file!");
+    }
+    return key && certificate;
   }
 
   bool StartDigest() {

@@ -19,6 +19,7 @@
 #include "SDF/SignatureRegistry.h"
 #include "SDF/Write/AppendedInput.h"
 #include "SDF/Write/XRefWriter.h"
+#include "SDF/WrongPassword.h"
 
 namespace flx::SDF {
 
@@ -95,10 +96,10 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
       m_is_empty_update(!m_writes_all && !(flags & SaveRemoveUnused) && !doc.IsModified() &&
                         !doc.mp_signatures->HasPending()),
       m_edits(doc) {
-  FLX_CHECK(m_is_copy || !doc.IsLocked(), "Document authorization failed.");
+  FLX_CHECK_AS(WrongPassword, m_is_copy || !doc.IsLocked(), "Document authorization failed.");
   // Writing all objects means to decipher them first.
   const auto* const handler = dynamic_cast<const StdSecurityHandler*>(doc.GetFileSecurityHandler());
-  FLX_CHECK(m_is_copy || !m_writes_all || !handler || handler->HasAllKeys(), "Document authorization failed.");
+  FLX_CHECK_AS(WrongPassword, m_is_copy || !m_writes_all || !handler || handler->HasAllKeys(), "Document authorization failed.");
   const bool wants_update = (flags & SaveIncremental) && (flags & SaveAppendOnly);
   FLX_CHECK(m_is_copy || m_incremental || !wants_update, "The changes can't be appended to the present file");
   doc.m_xref.Merge();

@@ -137,7 +137,7 @@ void ContentReplacer::SetMarkerDelimiters(const UString& start, const UString& e
   m_end_delimiter = end;
 }
 
-void ContentReplacer::Process(const Page& page) {
+std::size_t ContentReplacer::Process(const Page& page) {
   FLX_CHECK(page.IsValid(), "The page is not valid");
   const SDF::SDFDoc* const doc = page.GetSDFObj()->GetDoc();
   for (TextRegion& region : m_text_regions) {
@@ -151,6 +151,9 @@ void ContentReplacer::Process(const Page& page) {
   for (const TextRegion& region : m_text_regions) {
     if (region.style) WriteRegionText(page, region);
   }
+  return static_cast<std::size_t>(
+      std::count_if(plan.characters.begin(), plan.characters.end(),
+                    [](const auto& edit) { return edit.second.replacement != nullptr; }));
 }
 
 void ContentReplacer::WriteRegionText(const Page& page, const TextRegion& region) {

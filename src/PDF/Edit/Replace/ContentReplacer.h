@@ -37,8 +37,9 @@ public:
   // Markers are always looked for in square brackets. These only say how much of each end isn't the key.
   void SetMarkerDelimiters(const UString& start, const UString& end);
 
-  // Throws for content that can't be read whole; the page then stays as it was.
-  void Process(const Page& page);
+  // Returns how many markers were filled. Throws for content that can't be read whole; the page then stays as
+  // it was.
+  std::size_t Process(const Page& page);
 
 private:
   friend class ReplacementPlanner;

@@ -9,6 +9,7 @@
 #include "PDF/Download/LinearDownloader.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/Security/PasswordText.h"
+#include "SDF/WrongPassword.h"
 
 namespace flx::PDF {
 
@@ -72,9 +73,8 @@ bool Authorize(PDFDoc& doc, const std::optional<std::string>& password) {
   if (password) return TryPassword(doc, *password);
   try {
     return doc.InitSecurityHandler();
-  } catch (const Common::Exception& failure) {
+  } catch (const SDF::WrongPassword&) {
     // No password would help with the others, such as an unknown handler.
-    if (failure.GetMessage() != "Document authorization failed.") throw;
     return false;
   }
 }

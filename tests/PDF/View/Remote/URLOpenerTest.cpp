@@ -20,7 +20,7 @@ using In = const httplib::Request&;
 using Out = httplib::Response&;
 
 constexpr int s_page_count = 24;
-constexpr const char* s_no_answer = "Server returned an HTTP error code (400): \n";
+constexpr const char* s_no_answer = "The server doesn't answer";
 
 // A page takes about one chunk.
 std::string MakeFile(std::uint32_t flags = SDF::SaveLinearized, const PageEntries& get_entries = {}) {
@@ -403,7 +403,7 @@ TEST(URLOpenerHostileThreads, GivesUpOnABadServer) {
     const char* message;
     bool stays_open;
   } cases[] = {
-      {never_end, s_no_answer, false},
+      {never_end, "HTTP error code (400)", false},
       {claim_a_petabyte, "too large", false},
       {send_a_web_page, "Header not found", false},
       {change_the_file, "HTTPDownloadThread: Failed to read required bytes", true},

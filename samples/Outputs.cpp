@@ -1,0 +1,102 @@
+#include "Outputs.h"
+
+#include <algorithm>
+#include <cctype>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A file of the command line, with the word that stands for it in the usage.
+struct NamedFile {
+  std::string word, path;
+  bool is_output, is_document;
+};
+
+void AddFile(std::vector<NamedFile>& files, const std::string& word, const std::string& path,
+             bool is_operand) {
+  const bool is_output = word.starts_with("OUT");
+  const bool is_document = word == "OUT" || (is_operand && (word == "IN" || word == "FILE"));
+  if (is_output || is_document || word.starts_with("FILE") || word == "DATA" || word == "KEY.p12")
+    files.push_back({word, path, is_output, is_document});
+}
+
+std::vector<NamedFile> FindFiles(const Command& command, const Arguments& arguments) {
+  std::vector<NamedFile> files;
+  const std::vector<std::string> words = Split(command.operands, ' ');
+  std::size_t word = 0;
+  for (std::size_t i = 0; i < arguments.operands.size(); ++i) {
+    AddFile(files, words[word], arguments.operands[i], true);
+    // A repeated one leaves the others their operands.
+    if (!words[word].ends_with("...") || arguments.operands.size() - i == words.size() - word) ++word;
+  }
+  for (const char* const option : command.options) {
+    const std::vector<std::string> parts = Split(option, ' ');
+    if (parts.size() > 1 && arguments.Has(parts[0].c_str()))
+      AddFile(files, parts[1], arguments.Get(parts[0].c_str()), false);
+  }
+  if (arguments.Has("--password-file")) AddFile(files, "FILE", arguments.Get("--password-file"), false);
+  return files;
+}
+
+std::string GetExtension(const std::string& path) {
+  std::string extension = fs::path(path).extension();
+  std::transform(extension.begin(), extension.end(), extension.begin(),
+                 [](unsigned char letter) { return std::tolower(letter); });
+  return extension == ".jpeg" ? ".jpg" : extension == ".tiff" ? ".tif" : extension;
+}
+
+// What the usage lists, as in "OUT.fdf|xfdf".
+std::string GetExtensions(const NamedFile& output) {
+  return output.is_document ? ".pdf" : output.word.substr(output.word.find('.'));
+}
+
+bool HasRightExtension(const NamedFile& output) {
+  const std::string extension = GetExtension(output.path);
+  const std::vector<std::string> extensions = Split(GetExtensions(output).substr(1), '|');
+  return !extension.empty() &&
+         std::find(extensions.begin(), extensions.end(), extension.substr(1)) != extensions.end();
+}
+
+// Whether the file begins like what the command writes, for those that have other names.
+bool BeginsRight(const NamedFile& output) {
+  char start[4] = {};
+  std::ifstream(output.path, std::ios::binary).read(start, sizeof start);
+  const std::string_view bytes(start, sizeof start);
+  if (output.is_document) return bytes == "%PDF";
+  return bytes == "\x89PNG" || bytes.starts_with("\xFF\xD8") || bytes.starts_with("II*") ||
+         bytes.starts_with("MM") || bytes.starts_with("BM");
+}
+
+void CheckOutput(const NamedFile& output, const std::vector<NamedFile>& files, const Command& command,
+                 bool names_its_format) {
+  std::error_code error;
+  const fs::file_status status = fs::status(output.path, error);
+  // Such as /dev/stdout, and "-" for it.
+  if (output.path == "-" || (fs::exists(status) && !fs::is_regular_file(status))) return;
+  const bool is_right = HasRightExtension(output);
+  if (!is_right && !output.is_document && !names_its_format)
+    throw std::runtime_error("The output " + output.path + " can't be written: " + command.name + " makes " +
+                             GetExtensions(output));
+  if (!fs::exists(status)) return;
+  for (const NamedFile& input : files) {
+    const bool is_meant = input.is_document && output.is_document;
+    if (!input.is_output && !is_meant && fs::equivalent(output.path, input.path, error))
+      throw std::runtime_error(output.path + " is read by this command, which would write over it");
+  }
+  if (!is_right && fs::file_size(output.path, error) > 0 && !BeginsRight(output))
+    throw std::runtime_error("The output " + output.path + " exists and is no " + GetExtensions(output) +
+                             " file, so it isn't replaced");
+}
+
+}  // namespace
+
+void CheckOutputs(const Command& command, const Arguments& arguments) {
+  const std::vector<NamedFile> files = FindFiles(command, arguments);
+  for (const NamedFile& file : files) {
+    if (file.is_output) CheckOutput(file, files, command, arguments.Has("--format"));
+  }
+}

@@ -1,0 +1,13 @@
+#pragma once
+#include "Common/Exception.h"
+
+namespace flx::SDF {
+
+// Thrown where a document or a key stays closed, for want of a password or with a wrong one. Callers that can
+// ask for another one catch it; its texts are those of the place.
+class WrongPassword : public Common::Exception {
+public:
+  using Exception::Exception;
+};
+
+}  // namespace flx::SDF
