@@ -49,8 +49,6 @@ bool CanStackBelow(const Block& upper, const Block& lower) {
   return spacing == 0 || (distance >= 0.9 * spacing && distance <= 1.1 * spacing);
 }
 
-bool Touch(const Rect& a, const Rect& b) { return GetSignedGap(a, b) <= 0 && a.y1 <= b.y2 && b.y1 <= a.y2; }
-
 }  // namespace
 
 void TLine::Absorb(const TLine& other) {
@@ -99,49 +97,6 @@ bool Block::MergeVertical(const Block& other) {
   if (other.IsParagraph() || !CanStackBelow(*this, other)) return false;
   AddLine(other.lines.front());
   return true;
-}
-
-bool DuplicateFinder::CompareRuns(const Block& earlier, const Block& later) {
-  if (m_budget.IsSpent()) return false;
-  Rect overlap;
-  overlap.IntersectRect(earlier.box, later.box);
-  CollectCandidates(earlier, overlap, m_originals);
-  CollectCandidates(later, overlap, m_copies);
-  if (!m_budget.Spend(m_originals.size() * m_copies.size())) return false;
-
-  bool found = false;
-  for (const TRun* original : m_originals) {
-    const auto copy =
-        std::find_if(m_copies.begin(), m_copies.end(), [&](TRun* run) { return RunsMatch(*original, *run); });
-    if (copy == m_copies.end()) continue;
-    const GlyphRec* copied = m_pool.GetGlyphs(**copy).data();
-    for (GlyphRec& glyph : m_pool.GetGlyphs(*original))
-      glyph.content_offset = std::max(glyph.content_offset, copied++->content_offset);
-    (*copy)->is_duplicate = found = true;
-  }
-  return found;
-}
-
-void DuplicateFinder::CollectCandidates(const Block& block, const Rect& area,
-                                        std::vector<TRun*>& candidates) {
-  candidates.clear();
-  for (const TLine& line : block.lines) {
-    m_budget.Spend(line.runs.size());
-    for (TRun& run : line.runs)
-      if (Touch(run.box, area)) candidates.push_back(&run);
-  }
-}
-
-bool DuplicateFinder::RunsMatch(const TRun& a, const TRun& b) {
-  const double dx = std::max(std::fabs(a.box.x1 - b.box.x1), std::fabs(a.box.x2 - b.box.x2));
-  const double dy = std::max(std::fabs(a.box.y1 - b.box.y1), std::fabs(a.box.y2 - b.box.y2));
-  if (a.glyph_count != b.glyph_count || dx >= 0.1 * a.size || dy >= 0.2 * a.size) return false;
-  const std::span<const GlyphRec> glyphs = m_pool.GetGlyphs(a);
-  return m_budget.Spend(glyphs.size()) &&
-         std::equal(glyphs.begin(), glyphs.end(), m_pool.GetGlyphs(b).begin(),
-                    [](const auto& one, const auto& other) {
-                      return one.unit == other.unit && one.starts_word == other.starts_word;
-                    });
 }
 
 void TextPool::Clear() {

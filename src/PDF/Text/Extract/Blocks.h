@@ -60,7 +60,8 @@ struct TRun {
   // In `TextPool`, in reading order.
   std::uint32_t first_glyph, glyph_count;
   bool has_blank_before, has_blank_after;
-  bool is_duplicate;
+  // Whether it repeats what another line has.
+  bool is_copy;
   const RunSetting* setting;
   // The box in run space.
   Rect extent;
@@ -164,28 +165,6 @@ private:
   static constexpr std::uint64_t s_limit = 100'000'000;
   const std::atomic<bool>* mp_cancel;
   std::uint64_t m_spent = 0;
-};
-
-// Finds text that is printed over itself.
-class DuplicateFinder {
-public:
-  DuplicateFinder(TextPool& pool, PairBudget& budget) : m_pool(pool), m_budget(budget) {}
-  // Marks the runs of `later` that repeat runs of `earlier`, whose glyphs take the higher content offsets.
-  // False when there are none.
-  bool FindDuplicates(const Block& earlier, const Block& later) {
-    const Rect &a = earlier.box, &b = later.box;
-    return GetSignedGap(a, b) < 0 && std::max(a.y1, b.y1) < std::min(a.y2, b.y2) &&
-           CompareRuns(earlier, later);
-  }
-
-private:
-  bool CompareRuns(const Block& earlier, const Block& later);
-  void CollectCandidates(const Block& block, const Rect& area, std::vector<TRun*>& candidates);
-  bool RunsMatch(const TRun& a, const TRun& b);
-
-  TextPool& m_pool;
-  PairBudget& m_budget;
-  std::vector<TRun*> m_originals, m_copies;
 };
 
 }  // namespace flx::PDF

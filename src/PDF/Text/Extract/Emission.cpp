@@ -49,8 +49,18 @@ private:
     return m_run_quads.front();
   }
 
+  // Letters that are drawn from right to left have the blank before them on their right.
+  static bool HasBlankBetween(const TRun& left, const TRun& right) {
+    if (left.previous == &right) return left.has_blank_before || right.has_blank_after;
+    if (right.previous == &left) return right.has_blank_before || left.has_blank_after;
+    const TRun* const previous = right.previous;
+    const bool comes_from_right =
+        previous && previous->box.x1 > right.box.x1 && previous->baseline == right.baseline;
+    return right.has_blank_before && !comes_from_right;
+  }
+
   bool StartsWord(const TRun& left, const TRun& right) const {
-    if (right.has_blank_before || (right.previous == &left && left.has_blank_after)) return true;
+    if (HasBlankBetween(left, right)) return true;
     if (m_context.right_to_left && (IsUnicodeSpace(m_context.pool.GetGlyphs(left).back().unit) ||
                                     IsUnicodeSpace(m_context.pool.GetGlyphs(right).front().unit)))
       return true;

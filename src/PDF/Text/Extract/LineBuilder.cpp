@@ -6,15 +6,55 @@
 
 namespace flx::PDF {
 
+namespace {
+
+// Whether the middle of the run lies on the line.
+bool LiesOn(const TRun& run, const TLine& line) {
+  const double middle = (run.box.x1 + run.box.x2) / 2;
+  return line.box.x1 < middle && middle < line.box.x2 &&
+         std::fabs(run.baseline - line.runs.back().baseline) < 0.2 * run.size;
+}
+
+}  // namespace
+
 void LineBuilder::AddRun(TRun& run, int rotation_class, double adjustment) {
+  const auto lies_on_last = [&] {
+    return rotation_class == m_rotation_class && LiesOn(run, *m_lines.back());
+  };
+  if (!m_overprint.empty() && !(lies_on_last() && ContinuesOverprint(run))) FinishOverprint();
+  if (lies_on_last()) {
+    m_overprint.push_back({&run, adjustment});
+  } else {
+    PlaceRun(run, rotation_class, adjustment);
+  }
+}
+
+bool LineBuilder::ContinuesOverprint(const TRun& run) const {
+  const TRun& last = *m_overprint.back().run;
+  const double gap = GetSignedGap(last.box, run.box);
+  return gap > -0.3 * run.size && gap < 1.5 * run.size;
+}
+
+void LineBuilder::FinishOverprint() {
+  if (m_overprint.empty()) return;
+  const std::vector<AdjustedRun> runs = std::exchange(m_overprint, {});
+  TLine& text = m_pool.Make<TLine>(*runs.front().run);
+  for (std::size_t i = 1; i < runs.size(); ++i) {
+    runs[i].run->previous = runs[i - 1].run;
+    text.Absorb(TLine(*runs[i].run));
+  }
+  if (m_copies.IsCopy(text, *m_lines.back())) {
+    GetLayout().copies.emplace_back(text);
+  } else {
+    for (const AdjustedRun& next : runs) PlaceRun(*next.run, m_rotation_class, next.adjustment);
+  }
+}
+
+void LineBuilder::PlaceRun(TRun& run, int rotation_class, double adjustment) {
   run.previous = mp_last_run;
   const bool is_same_class = rotation_class == m_rotation_class;
-  TLine piece(run);
-  if (is_same_class && m_options.remove_duplicates &&
-      m_duplicates.FindDuplicates(Block(*m_lines.back()), Block(piece)))
-    return;
   if (is_same_class && JoinsLine(m_lines.back()->GetEndFacing(run.box), run, adjustment)) {
-    m_lines.back()->Absorb(piece);
+    m_lines.back()->Absorb(TLine(run));
     m_mean_size = m_lines.back()->size;
   } else {
     AddLine(run, is_same_class);
@@ -75,16 +115,20 @@ void LineBuilder::AddLine(TRun& run, bool is_same_class) {
 
 void LineBuilder::FlushParagraph() {
   if (m_lines.empty()) return;
-  auto layout = std::find_if(m_layouts.begin(), m_layouts.end(), [this](const Layout& known) {
-    return known.rotation_class == m_rotation_class;
-  });
-  if (layout == m_layouts.end()) layout = m_layouts.insert(layout, {m_rotation_class, {}});
-  Block& block = layout->blocks.emplace_back(*m_lines.front());
+  Block& block = GetLayout().blocks.emplace_back(*m_lines.front());
   for (TLine* line : std::span(m_lines).subspan(1)) block.AddLine(*line);
   m_lines.clear();
 }
 
+Layout& LineBuilder::GetLayout() {
+  const auto layout = std::find_if(m_layouts.begin(), m_layouts.end(), [this](const Layout& known) {
+    return known.rotation_class == m_rotation_class;
+  });
+  return layout != m_layouts.end() ? *layout : m_layouts.emplace_back(Layout{m_rotation_class, {}, {}});
+}
+
 std::vector<Layout> LineBuilder::Finish() {
+  FinishOverprint();
   FlushParagraph();
   m_rotation_class = -1;
   return std::move(m_layouts);

@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-#include "PDF/Text/Extract/Blocks.h"
+#include "PDF/Text/Extract/CopyFinder.h"
 #include "PDF/Text/Extract/ExtractionOptions.h"
 
 namespace flx::PDF {
@@ -9,15 +9,16 @@ namespace flx::PDF {
 // The blocks of one rotation class.
 struct Layout {
   int rotation_class;
-  std::vector<Block> blocks;
+  // The copies are lines that repeat others in the same place.
+  std::vector<Block> blocks, copies;
 };
 
 // Makes lines and paragraphs of the runs that follow each other in the content. Most text is written in
 // reading order, which leaves little for the search over the whole page.
 class LineBuilder {
 public:
-  LineBuilder(const ExtractionOptions& options, TextPool& pool, DuplicateFinder& duplicates)
-      : m_options(options), m_pool(pool), m_duplicates(duplicates) {}
+  LineBuilder(const ExtractionOptions& options, TextPool& pool, CopyFinder& copies)
+      : m_options(options), m_pool(pool), m_copies(copies) {}
 
   // The adjustment is the number before the run's string in a "TJ" array.
   void AddRun(TRun& run, int rotation_class, double adjustment);
@@ -26,16 +27,26 @@ public:
 
 private:
   enum Continuation { e_continues, e_too_close, e_apart };
+  struct AdjustedRun {
+    TRun* run;
+    double adjustment;
+  };
+  bool ContinuesOverprint(const TRun& run) const;
+  void FinishOverprint();
+  void PlaceRun(TRun& run, int rotation_class, double adjustment);
   bool JoinsLine(const TRun& a, const TRun& b, double adjustment) const;
   Continuation ContinuesParagraph(const TRun& run) const;
   void AddLine(TRun& run, bool is_same_class);
   void FlushParagraph();
+  Layout& GetLayout();
 
   const ExtractionOptions m_options;
   TextPool& m_pool;
-  DuplicateFinder& m_duplicates;
+  CopyFinder& m_copies;
   std::vector<Layout> m_layouts;
   const TRun* mp_last_run = nullptr;
+  // What came since then, and stands side by side on the last line: its copy, unless the text is another.
+  std::vector<AdjustedRun> m_overprint;
 
   // The open paragraph, with the means of its lines' sizes and distances. The latter is 0 before the second
   // line.

@@ -160,28 +160,6 @@ private:
 
 }  // namespace
 
-void RemoveDuplicates(std::vector<Block>& blocks, TextPool& pool, DuplicateFinder& finder,
-                      PairBudget& budget) {
-  std::vector<Block> loose_runs;
-  const auto take_apart = [&](const Block& block) {
-    for (const TLine& line : block.lines)
-      for (TRun& run : line.runs)
-        if (!run.is_duplicate) loose_runs.emplace_back(pool.Make<TLine>(run));
-  };
-  const auto meet = [&](const Block& earlier, const Block& later) {
-    if (!finder.FindDuplicates(earlier, later)) return e_nothing;
-    take_apart(earlier);
-    take_apart(later);
-    return e_both_gone;
-  };
-  do {
-    blocks.insert(blocks.end(), loose_runs.begin(), loose_runs.end());
-    loose_runs.clear();
-    SortBlocks(blocks);
-  } while (RunPass(
-      blocks, budget, [](const Block& block) { return block.box.y1; }, meet));
-}
-
 void MergeBlocks(std::vector<Block>& blocks, PairBudget& budget) {
   SortBlocks(blocks);
   const auto get_line_reach = [](const Block& block) {

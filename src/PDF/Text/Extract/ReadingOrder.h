@@ -7,10 +7,6 @@
 // is, from top to bottom.
 namespace flx::PDF {
 
-// Drops the runs that repeat others. Blocks that had either fall apart into their runs.
-void RemoveDuplicates(std::vector<Block>& blocks, TextPool& pool, DuplicateFinder& finder,
-                      PairBudget& budget);
-
 // Joins what lies side by side into lines, and lines into paragraphs.
 void MergeBlocks(std::vector<Block>& blocks, PairBudget& budget);
 

@@ -5,6 +5,7 @@
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
 #include "Common/Text/Uni.h"
+#include "FontSupport/TextShaper.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Pages/Page.h"
 #include "PDF/Text/CharClasses.h"
@@ -59,6 +60,13 @@ Rect GetTextArea(const Page& page) {
   return area.x1 < area.x2 && area.y1 < area.y2 ? area : Rect(-1e9, -1e9, 1e9, 1e9);
 }
 
+// Joiners, marks of direction and the like, which may stand inside a word. Some fonts give one the width of a
+// space.
+bool IsZeroWidth(const GlyphInfo& glyph) {
+  return glyph.text.front() >= 0x00AD && IsIgnorable(glyph.text.front()) && !glyph.has_outline &&
+         std::min(glyph.cell.x2 - glyph.cell.x1, glyph.cell.y2 - glyph.cell.y1) < 0.05;
+}
+
 void ReverseKeepingPairs(std::span<GlyphRec> glyphs) {
   std::reverse(glyphs.begin(), glyphs.end());
   for (std::size_t i = 0; i + 1 < glyphs.size(); ++i) {
@@ -75,8 +83,8 @@ TextExtractorImpl::TextExtractorImpl(const ExtractionOptions& options, TextPool&
     : m_options(options),
       m_pool(pool),
       m_budget(cancel),
-      m_duplicates(m_pool, m_budget),
-      m_builder(options, m_pool, m_duplicates),
+      m_copies(m_pool, m_budget),
+      m_builder(options, m_pool, m_copies),
       m_state(options.right_to_left) {
   pool.Clear();
 }
@@ -144,7 +152,10 @@ void TextExtractorImpl::CollectText(const Element& text, const Rect& clip) {
     m_glyph_count += glyph.text.size();
     const Rect box = m_state.PlaceGlyph(*character, glyph);
     if (!TouchesClip(box, m_state.GetRunToPage(), clip)) continue;
-    if (IsBlank(glyph, is_invisible)) {
+    if (IsZeroWidth(glyph)) {
+      // Between words it would look like one.
+      if (mp_run && !m_is_after_blank) AddGlyph(*character, glyph, box, offset);
+    } else if (IsBlank(glyph, is_invisible)) {
       AddBlank(*character, glyph, box, offset);
     } else {
       AddGlyph(*character, glyph, box, offset);
@@ -241,10 +252,17 @@ void TextExtractorImpl::FinishRun() {
 
 void TextExtractorImpl::FillStore(TextExtractorData& store, const Common::Matrix2D& to_store) {
   std::vector<Block> ordered;
-  for (Layout& layout : m_builder.Finish()) {
-    if (m_options.remove_duplicates) RemoveDuplicates(layout.blocks, m_pool, m_duplicates, m_budget);
-    MergeBlocks(layout.blocks, m_budget);
-    BuildFlows(layout.blocks, m_budget, ordered);
+  std::vector<Layout> layouts = m_builder.Finish();
+  for (bool has_more = true; has_more;) {
+    has_more = false;
+    for (Layout& layout : layouts) {
+      m_copies.SeparateCopies(layout.blocks, layout.copies);
+      MergeBlocks(layout.blocks, m_budget);
+      BuildFlows(layout.blocks, m_budget, ordered);
+      layout.blocks = std::exchange(layout.copies, {});
+      // Copies are laid out on their own: over each other, they would be read letter by letter in turns.
+      has_more = has_more || (!m_options.remove_duplicates && !layout.blocks.empty());
+    }
   }
   FillFromBlocks(ordered, {m_pool, m_images, m_budget, m_options.right_to_left, to_store}, store);
 }

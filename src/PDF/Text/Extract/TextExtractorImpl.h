@@ -46,7 +46,7 @@ private:
   const ExtractionOptions m_options;
   TextPool& m_pool;
   PairBudget m_budget;
-  DuplicateFinder m_duplicates;
+  CopyFinder m_copies;
   LineBuilder m_builder;
   TextFontState m_state;
   TextByteCounter m_position;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <utility>
 
 #include "Common/Exception.h"
 #include "PDF/Text/Extract/TextOutput.h"
@@ -32,6 +33,13 @@ TextPage MakeType3Page(const std::string& content, const std::string& scale = "0
   return page;
 }
 
+// A text object for each letter.
+std::string Spell(double x, double y, const std::string& text) {
+  std::string content;
+  for (const char letter : text) content += At(std::exchange(x, x + 6), y, {letter});
+  return content;
+}
+
 TEST(TextExtractor, FindsWordsAndLines) {
   const struct {
     const char* name;
@@ -58,6 +66,18 @@ TEST(TextExtractor, FindsWordsAndLines) {
       {"printed twice", At(9, 700, "bold") + At(9.3, 700, "bold"), "bold\n"},
       {"kept twice", At(9, 700, "bold") + At(9.3, 700, "bold"), "bold\nbold\n",
        TextExtractor::e_keep_duplicates},
+      {"spelled twice", Spell(9, 700, "bold") + At(9, 688, "next") + Spell(9.3, 700.1, "bold"),
+       "bold\nnext\n"},
+      {"spelled twice and kept", Spell(9, 700, "bold") + Spell(9.3, 700, "bold"), "bold\nbold\n",
+       TextExtractor::e_keep_duplicates},
+      {"each letter twice", At(9, 700, "b") + At(9.3, 700, "b") + At(15, 700, "e") + At(15.3, 700, "e"),
+       "be\n"},
+      {"copied with a ligature",
+       At(9, 700, "f") + At(12, 700, "i") + At(18, 700, "rst") + At(9.3, 700, "\\256") + At(18.3, 700, "rst"),
+       "first\n"},
+      {"another price printed over", At(9, 700, "for 1250") + At(9, 700, "for 1260"), "for 1250\nfor 1260\n"},
+      {"crossing with an equal digit", Spell(9, 700, "bills 133, 132, 139") + Spell(57, 700, "26406276"),
+       "bills 133, 132, 139\n26406276\n"},
       {"punctuation", At(9, 700, "a,b"), "a , b\n", TextExtractor::e_split_punctuation},
       {"ligature", At(9, 700, "\\256rst"), "first\n"},
       {"kept ligature", At(9, 700, "\\256rst"), "ﬁrst\n", TextExtractor::e_keep_ligatures},
@@ -139,6 +159,21 @@ TEST(TextExtractor, ReadsFromTheRightAndGivesPageCoordinates) {
   const Rect box = page.extractor.GetFirstLine().FirstWord().GetBBox();
   EXPECT_NEAR(box.x1, 118, 1e-6);
   EXPECT_NEAR(box.x2, 130, 0.1);
+}
+
+TEST(TextExtractor, JoinsLettersThatAreDrawnFromRightToLeft) {
+  TextPage page("/F 10 Tf " + At(100, 700, "a") + At(94, 700, "b") + At(88, 700, " ") + At(82, 700, "b") +
+                At(76, 700, "c"));
+  page.MapCodes("<61> <05D0> <62> <05D1> <63> <05D2>");
+  EXPECT_EQ(page.Extract(), "גב בא\n");
+}
+
+TEST(TextExtractor, KeepsCharactersWithoutWidthInTheirWord) {
+  TextPage page("/F 10 Tf " + At(9, 700, "a\\001b \\001c"));
+  page.Add(5,
+           "<< /Type /Font /Subtype /Type1 /BaseFont /Courier /FirstChar 1 /Widths [0] /ToUnicode 8 0 R >>");
+  page.AddStream(8, "", "1 beginbfchar <01> <200C> endbfchar");
+  EXPECT_EQ(page.Extract(), "a\u200Cb c\n");
 }
 
 TEST(TextExtractor, KeepsTextWithoutOutlines) {

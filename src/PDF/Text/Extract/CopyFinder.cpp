@@ -1,0 +1,136 @@
+#include "PDF/Text/Extract/CopyFinder.h"
+
+#include <cmath>
+
+#include "Common/Geometry/PointMath.h"
+#include "Common/Text/Uni.h"
+
+namespace flx::PDF {
+
+namespace {
+
+std::size_t CountGlyphs(const TLine& line) {
+  std::size_t count = 0;
+  for (const TRun& run : line.runs) count += run.is_copy ? 0 : run.glyph_count;
+  return count;
+}
+
+template <class Glyph>
+double GetDistance(const Glyph& a, const Glyph& b) {
+  return std::max(std::fabs(a.x1 - b.x1), std::fabs(a.x2 - b.x2));
+}
+
+}  // namespace
+
+bool CopyFinder::IsCopy(const TLine& text, const TLine& line) {
+  Rect shared;
+  if (m_budget.IsSpent() || !shared.IntersectRect(text.box, line.box)) return false;
+  CollectLetters(text, shared, m_text);
+  CollectLetters(line, shared, m_line);
+  if (!m_budget.Spend(m_text.size() + m_line.size())) return false;
+
+  m_matches.clear();
+  auto first = m_line.begin();
+  for (const PlacedLetter& copied : m_text) {
+    while (first != m_line.end() && first->x1 < copied.x1 - text.size) ++first;
+    // A ligature can stand for letters that the other text draws one by one.
+    const PlacedLetter* nearest = nullptr;
+    for (auto other = first; other != m_line.end() && other->x1 < copied.x1 + text.size; ++other) {
+      if (other->letter == copied.letter && std::fabs(other->baseline - copied.baseline) < 0.2 * text.size &&
+          (!nearest || GetDistance(*other, copied) < GetDistance(*nearest, copied)))
+        nearest = &*other;
+    }
+    // Someone may have printed another number over the old one.
+    if (!nearest || GetDistance(*nearest, copied) > 0.5 * text.size) return false;
+    if (GetDistance(*nearest, copied) < 0.1 * text.size) m_matches.emplace_back(copied.glyph, nearest->glyph);
+  }
+  if (2 * m_matches.size() <= CountGlyphs(text)) return false;
+  for (const auto& [copied, original] : m_matches)
+    if (copied->content_offset > original->content_offset)
+      std::swap(copied->content_offset, original->content_offset);
+  return true;
+}
+
+void CopyFinder::CollectLetters(const TLine& line, const Rect& area, std::vector<PlacedLetter>& glyphs) {
+  glyphs.clear();
+  for (const TRun& run : line.runs) {
+    if (run.is_copy || !run.box.Meets(area)) continue;
+    const Common::Matrix2D& to_page = run.setting->to_page;
+    const double scale = Common::Length({to_page.m_a, to_page.m_b});
+    const double origin = run.start_x - scale * run.extent.x1;
+    for (GlyphRec& glyph : m_pool.GetGlyphs(run)) {
+      const double x1 = origin + scale * glyph.x1, x2 = origin + scale * glyph.x2, middle = (x1 + x2) / 2;
+      if (middle <= area.x1 || middle >= area.x2) continue;
+      for (const char16_t letter : Uni::DecomposeLigature(&glyph.unit))
+        glyphs.push_back({x1, x2, run.baseline, letter, &glyph});
+    }
+  }
+  const auto stands_before = [](const PlacedLetter& a, const PlacedLetter& b) { return a.x1 < b.x1; };
+  if (!std::is_sorted(glyphs.begin(), glyphs.end(), stands_before))
+    std::stable_sort(glyphs.begin(), glyphs.end(), stands_before);
+}
+
+void CopyFinder::MarkCopy(const TLine& one, const TLine& other) {
+  const std::size_t one_count = CountGlyphs(one), other_count = CountGlyphs(other);
+  const bool is_one_first = one.runs.front().first_glyph < other.runs.front().first_glyph;
+  const bool keeps_one = one_count > other_count || (one_count == other_count && is_one_first);
+  const TLine &kept = keeps_one ? one : other, &copy = keeps_one ? other : one;
+  if (!IsCopy(copy, kept)) return;
+  const double tolerance = 0.1 * copy.size;
+  for (TRun& run : copy.runs)
+    run.is_copy |= run.box.x1 > kept.box.x1 - tolerance && run.box.x2 < kept.box.x2 + tolerance;
+}
+
+void CopyFinder::SeparateCopies(std::vector<Block>& blocks, std::vector<Block>& copies) {
+  std::vector<const TLine*> lines, window;
+  for (const Block& block : blocks)
+    for (const TLine& line : block.lines) lines.push_back(&line);
+  std::stable_sort(lines.begin(), lines.end(),
+                   [](const TLine* a, const TLine* b) { return a->box.y2 > b->box.y2; });
+  for (const TLine* line : lines) {
+    std::erase_if(window, [line](const TLine* higher) { return higher->box.y1 > line->box.y2; });
+    if (!m_budget.Spend(window.size())) break;
+    for (const TLine* higher : window) {
+      const double rise = higher->runs.front().baseline - line->runs.front().baseline;
+      if (GetSignedGap(higher->box, line->box) < 0 && std::fabs(rise) < 0.5 * line->size) MarkCopy(*higher, *line);
+    }
+    window.push_back(line);
+  }
+
+  std::vector<Block> rest;
+  for (const Block& block : blocks) TakeApart(block, rest, copies);
+  blocks = std::move(rest);
+}
+
+void CopyFinder::TakeApart(const Block& block, std::vector<Block>& rest, std::vector<Block>& copies) {
+  const auto has_copy = [](const TLine& line) {
+    for (const TRun& run : line.runs)
+      if (run.is_copy) return true;
+    return false;
+  };
+  bool is_whole = true;
+  for (const TLine& line : block.lines) is_whole = is_whole && !has_copy(line);
+  if (is_whole) return rest.push_back(block);
+  for (TLine& line : block.lines) {
+    if (!has_copy(line)) {
+      rest.emplace_back(line);
+      continue;
+    }
+    TLine* piece = nullptr;
+    bool is_copy = false;
+    const auto end_piece = [&] { if (piece) (is_copy ? copies : rest).emplace_back(*piece); };
+    for (TRun& run : line.runs) {
+      if (piece && run.is_copy == is_copy) {
+        piece->Absorb(TLine(run));
+      } else {
+        end_piece();
+        piece = &m_pool.Make<TLine>(run);
+        is_copy = run.is_copy;
+      }
+      run.is_copy = false;
+    }
+    end_piece();
+  }
+}
+
+}  // namespace flx::PDF
