@@ -5,6 +5,8 @@ namespace flx::PDF {
 // See `TextExtractor::ProcessingFlags`.
 struct ExtractionOptions {
   bool expand_ligatures = true;
+  // Otherwise they follow the rest of the text, in lines of their own: both whole, for those who must find
+  // every letter.
   bool remove_duplicates = true;
   bool split_punctuation = false;
   bool drop_hidden = false;

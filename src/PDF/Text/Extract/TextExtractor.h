@@ -33,7 +33,8 @@ public:
   enum ProcessingFlags : std::uint32_t {
     // A ligature stays one character.
     e_keep_ligatures = 1,
-    // Text that is printed twice in one place, as for a bold look, comes twice.
+    // Text that is printed twice in one place, as for a bold look, comes twice: the copies follow the rest of
+    // the page.
     e_keep_duplicates = 2,
     // Each punctuation mark is a word.
     e_split_punctuation = 4,
