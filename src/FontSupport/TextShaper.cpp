@@ -36,7 +36,9 @@ struct HarfBuzz {
   FLX_LIBRARY_FUNCTION(library, hb_font_destroy);
   FLX_LIBRARY_FUNCTION(library, hb_font_set_scale);
   FLX_LIBRARY_FUNCTION(library, hb_shape);
+  FLX_LIBRARY_FUNCTION(library, hb_unicode_combining_class);
   FLX_LIBRARY_FUNCTION(library, hb_unicode_compose);
+  FLX_LIBRARY_FUNCTION(library, hb_unicode_decompose);
   FLX_LIBRARY_FUNCTION(library, hb_unicode_funcs_get_default);
   FLX_LIBRARY_FUNCTION(library, hb_unicode_general_category);
 };
@@ -128,6 +130,37 @@ void PlaceGlyphs(hb_buffer_t* buffer, std::string_view run, std::size_t start, d
   }
 }
 
+std::u32string Decompose(const std::u32string& text) {
+  const HarfBuzz& hb = GetHarfBuzz();
+  hb_unicode_funcs_t* const unicode = hb.hb_unicode_funcs_get_default();
+  std::u32string parts;
+  for (hb_codepoint_t part : text) {
+    const std::size_t start = parts.size();
+    for (hb_codepoint_t letter = 0, mark = 0; hb.hb_unicode_decompose(unicode, part, &letter, &mark);
+         part = letter)
+      if (mark) parts.insert(start, 1, mark);
+    parts.insert(start, 1, part);
+  }
+  return parts;
+}
+
+// Marks of one class touch each other, so their order counts. 0 for letters.
+int GetMarkClass(char32_t character) {
+  const HarfBuzz& hb = GetHarfBuzz();
+  return hb.hb_unicode_combining_class(hb.hb_unicode_funcs_get_default(), character);
+}
+
+std::u32string SortMarks(std::u32string text) {
+  const auto is_letter = [](char32_t character) { return GetMarkClass(character) == 0; };
+  for (auto start = text.begin(); start != text.end();) {
+    start = std::find_if_not(start, text.end(), is_letter);
+    const auto end = std::find_if(start, text.end(), is_letter);
+    std::stable_sort(start, end, [](char32_t a, char32_t b) { return GetMarkClass(a) < GetMarkClass(b); });
+    start = end;
+  }
+  return text;
+}
+
 }  // namespace
 
 bool IsCombiningMark(char32_t character) {
@@ -148,6 +181,25 @@ char32_t ComposeCharacter(char32_t letter, char32_t mark) {
   const HarfBuzz& hb = GetHarfBuzz();
   hb_codepoint_t composed = 0;
   return hb.hb_unicode_compose(hb.hb_unicode_funcs_get_default(), letter, mark, &composed) ? composed : 0;
+}
+
+void ComposeLetter(std::u32string& letter) {
+  const std::u32string parts = SortMarks(Decompose(letter));
+  letter.assign(1, parts.front());
+  std::size_t base = 0;
+  // Of the last part that has stayed a mark of its own. One of the same class keeps the next from the letter.
+  int last_class = -1;
+  for (const char32_t part : parts.substr(1)) {
+    const int part_class = GetMarkClass(part);
+    const char32_t composed = last_class < part_class ? ComposeCharacter(letter[base], part) : 0;
+    if (composed) {
+      letter[base] = composed;
+      continue;
+    }
+    if (part_class == 0) base = letter.size();
+    last_class = part_class == 0 ? -1 : part_class;
+    letter += part;
+  }
 }
 
 bool IsIgnorable(char32_t character) {

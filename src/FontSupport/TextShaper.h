@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -16,6 +17,9 @@ class FreeTypeFace;
 bool IsCombiningMark(char32_t character);
 // The one character for both, or 0.
 char32_t ComposeCharacter(char32_t letter, char32_t mark);
+// Puts a letter and the marks behind it into their shortest form, which is the same for all orders of the
+// marks that look the same. The text isn't empty.
+void ComposeLetter(std::u32string& letter);
 // Those that are never seen themselves, such as soft hyphens and control codes.
 bool IsIgnorable(char32_t character);
 

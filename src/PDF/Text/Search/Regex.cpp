@@ -54,7 +54,7 @@ struct Regex::Engine {
 Regex::Regex(std::unique_ptr<Engine> engine) : mp_engine(std::move(engine)) {}
 Regex::~Regex() = default;
 
-std::unique_ptr<Regex> Regex::Compile(std::u16string_view pattern, bool case_sensitive) {
+std::unique_ptr<Regex> Regex::Compile(std::u16string_view pattern, bool case_sensitive, bool by_line) {
   constexpr std::uint32_t ecma_script = PCRE2_ALT_BSUX | PCRE2_ALLOW_EMPTY_CLASS | PCRE2_MATCH_UNSET_BACKREF |
                                         PCRE2_DOLLAR_ENDONLY | PCRE2_NEVER_BACKSLASH_C | PCRE2_NEVER_UTF |
                                         PCRE2_UCP;
@@ -63,9 +63,9 @@ std::unique_ptr<Regex> Regex::Compile(std::u16string_view pattern, bool case_sen
   const std::u16string escaped = EscapeHyphensBesideClasses(pattern);
   int error = 0;
   PCRE2_SIZE error_offset = 0;
-  engine->code =
-      pcre2_compile(ToUnits(escaped), escaped.size(), ecma_script | (case_sensitive ? 0 : PCRE2_CASELESS),
-                    &error, &error_offset, nullptr);
+  const std::uint32_t options =
+      ecma_script | (case_sensitive ? 0 : PCRE2_CASELESS) | (by_line ? PCRE2_MULTILINE : 0);
+  engine->code = pcre2_compile(ToUnits(escaped), escaped.size(), options, &error, &error_offset, nullptr);
   if (!engine->code) return nullptr;
   // Where machine code can't be made, the pattern is interpreted.
   pcre2_jit_compile(engine->code, PCRE2_JIT_COMPLETE);

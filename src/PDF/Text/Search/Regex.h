@@ -13,13 +13,13 @@ struct TextRange {
 // A regular expression in the grammar of ECMAScript, over UTF-16 units. For one thread at a time.
 class Regex {
 public:
-  // Null when the pattern is malformed.
-  static std::unique_ptr<Regex> Compile(std::u16string_view pattern, bool case_sensitive);
+  // Null when the pattern is malformed. "^" and "$" stand for the ends of the text, or of each line.
+  static std::unique_ptr<Regex> Compile(std::u16string_view pattern, bool case_sensitive,
+                                        bool by_line = false);
   ~Regex();
 
   // The first match that isn't empty and begins at or after `start`. The text before it still counts for "^"
-  // and
-  // "\b". Throws when the search would take too long.
+  // and "\b". Throws when the search would take too long.
   std::optional<TextRange> Find(std::u16string_view text, std::size_t start);
 
 private:

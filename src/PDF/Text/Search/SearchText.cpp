@@ -4,49 +4,67 @@
 
 #include "Common/Text/Uni.h"
 #include "PDF/Text/CharClasses.h"
+#include "PDF/Text/Search/LetterForms.h"
 
 namespace flx::PDF {
 
-namespace {
+bool IsDelimiter(char16_t unit) { return IsUnicodeSpace(unit) || IsPunctuation(unit); }
 
 char16_t WithPlainQuotes(char16_t unit) {
   if (unit == u'\u2019') return u'\'';
   return unit == u'\u201C' || unit == u'\u201D' ? u'"' : unit;
 }
 
+namespace {
+
+// Scripts without blanks have them only where a line ended or a form stretches its text.
+bool IsWithinWord(std::u16string_view text, std::size_t blank) {
+  return blank > 0 && blank + 1 < text.size() && IsUnspacedLetter(text[blank - 1]) &&
+         IsUnspacedLetter(text[blank + 1]);
+}
+
 }  // namespace
 
-bool IsDelimiter(char16_t unit) { return IsUnicodeSpace(unit) || IsPunctuation(unit); }
-
 SearchText::SearchText(std::u16string_view shown, const std::vector<bool>& line_ends, const Form& text_form)
-    : form(text_form), hyphens(shown.size() + 1) {
+    : form(text_form), gaps(shown.size() + 1) {
   units.reserve(shown.size());
   to_shown.reserve(shown.size());
   for (std::uint32_t i = 0; i < shown.size(); ++i) {
     const char16_t unit = WithPlainQuotes(shown[i]);
     if (!form.keeps_hyphens && IsHyphen(unit)) {
-      hyphens[units.size()] |= !line_ends.empty() && line_ends[i] ? e_line_end_hyphen : e_inline_hyphen;
+      gaps[units.size()] |= !line_ends.empty() && line_ends[i] ? e_line_end_hyphen : e_inline_hyphen;
+    } else if (!form.keeps_hyphens && unit == u' ' && IsWithinWord(shown, i)) {
+      gaps[units.size()] |= e_free_blank;
     } else if (unit != u' ' || i == 0 || shown[i - 1] != u' ') {
       units += form.is_lower_case ? static_cast<char16_t>(unit - Uni::UpperToLowerOffset(unit)) : unit;
       to_shown.push_back(i);
     }
   }
-  hyphens.resize(units.size() + 1);
+  gaps.resize(units.size() + 1);
 }
 
-bool SearchText::HasHyphensOf(const SearchText& pattern, std::size_t index) const {
-  for (std::size_t i = 0; i < pattern.hyphens.size(); ++i) {
+bool SearchText::HasGapsOf(const SearchText& pattern, std::size_t index) const {
+  // Few letters stand side by side by chance in other words too, so there the distances count.
+  constexpr std::size_t long_pattern = 6;
+  const bool is_short = pattern.units.size() < long_pattern;
+  const std::uint8_t parting = is_short ? e_blank | e_wide_gap : e_blank;
+  for (std::size_t i = 0; i < pattern.gaps.size(); ++i) {
+    const std::uint8_t wanted = pattern.gaps[i], present = gaps[index + i];
     const bool is_inside = i > 0 && i < pattern.units.size();
-    if (pattern.hyphens[i] ? !hyphens[index + i] : is_inside && hyphens[index + i] & e_inline_hyphen)
-      return false;
+    if (wanted & e_hyphen) {
+      if (!(present & e_hyphen)) return false;
+    } else if (is_inside) {
+      const bool parts_words = present & parting && !(present & e_line_end_hyphen);
+      if (present & e_inline_hyphen || (parts_words && !wanted) || (is_short && wanted & e_blank && !present))
+        return false;
+    }
   }
   return true;
 }
 
 bool SearchText::IsWholeWord(const TextRange& range) const {
   const auto is_boundary = [this](std::size_t at) {
-    return at == 0 || at == units.size() || hyphens[at] || IsDelimiter(units[at - 1]) ||
-           IsDelimiter(units[at]);
+    return at == 0 || at == units.size() || gaps[at] || IsDelimiter(units[at - 1]) || IsDelimiter(units[at]);
   };
   return is_boundary(range.begin) && is_boundary(range.end);
 }

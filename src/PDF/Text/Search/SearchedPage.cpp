@@ -13,35 +13,22 @@ namespace {
 constexpr std::size_t s_max_context_before = 30;
 constexpr int s_context_delimiters_after = 10;
 
-bool IsSpace(char16_t unit) { return unit == u' ' || unit == u'\n'; }
-
 }  // namespace
 
 SearchedPage::SearchedPage(std::shared_ptr<const TextExtractorData> text, int page_number)
-    : mp_text(std::move(text)), m_page_number(page_number) {
-  if (!mp_text) return;
-  const std::u16string_view source = mp_text->GetText();
-  m_shown.reserve(source.size());
-  m_content_offsets.reserve(source.size());
-  for (std::size_t i = 0; i < source.size(); ++i) {
-    if (IsSpace(source[i])) {
-      const bool is_last_of_run = i + 1 < source.size() && !IsSpace(source[i + 1]);
-      if (!is_last_of_run || m_shown.empty() || IsLineEndHyphen(source, i - 1)) continue;
-    }
-    m_shown += IsSpace(source[i]) ? u' ' : source[i];
-    m_content_offsets.push_back(mp_text->GetContentOffsets()[i]);
-    m_line_end_hyphens.push_back(IsLineEndHyphen(source, i));
-  }
-}
+    : mp_text(std::move(text)),
+      m_page_number(page_number),
+      m_shown(mp_text ? std::u16string_view(mp_text->GetText()) : std::u16string_view()) {}
 
 const SearchText& SearchedPage::GetSearchText(const SearchText::Form& form) {
-  if (!m_search_text || m_search_text->form != form) m_search_text.emplace(m_shown, m_line_end_hyphens, form);
+  if (!m_search_text || m_search_text->form != form)
+    m_search_text.emplace(m_shown.units, m_shown.line_end_hyphens, form);
   return *m_search_text;
 }
 
 TextRange SearchedPage::Widen(TextRange range) const {
-  if (range.begin > 0 && IsLowSurrogate(m_shown[range.begin])) --range.begin;
-  if (range.end < m_shown.size() && IsLowSurrogate(m_shown[range.end])) ++range.end;
+  if (range.begin > 0 && IsLowSurrogate(m_shown.units[range.begin])) --range.begin;
+  if (range.end < m_shown.units.size() && IsLowSurrogate(m_shown.units[range.end])) ++range.end;
   return range;
 }
 
@@ -53,10 +40,10 @@ std::size_t SearchedPage::FindContextStart(std::size_t begin, bool stops_at_sent
   bool has_left_word = false, in_previous_word = false;
   std::size_t start = begin;
   for (; start > 1 && begin - start < s_max_context_before; --start) {
-    const bool is_delimiter = IsDelimiter(m_shown[start - 1]);
+    const bool is_delimiter = IsDelimiter(m_shown.units[start - 1]);
     const bool begins_sentence = stops_at_sentences &&
-                                 m_content_offsets[start - 1] == TextExtractorData::s_inserted_line_end &&
-                                 m_shown[start] >= u'A' && m_shown[start] <= u'Z';
+                                 GetContentOffset(start - 1) == TextExtractorData::s_inserted_line_end &&
+                                 m_shown.units[start] >= u'A' && m_shown.units[start] <= u'Z';
     if ((in_previous_word && is_delimiter) || begins_sentence) return in_previous_word ? start : begin;
     in_previous_word = has_left_word && !is_delimiter;
     has_left_word = has_left_word || is_delimiter;
@@ -66,9 +53,9 @@ std::size_t SearchedPage::FindContextStart(std::size_t begin, bool stops_at_sent
 }
 
 std::size_t SearchedPage::FindContextEnd(std::size_t end) const {
-  for (int delimiters = 0; end < m_shown.size(); ++end) {
-    if (IsDelimiter(m_shown[end]) && ++delimiters == s_context_delimiters_after)
-      return end + 1 == m_shown.size() || IsDelimiter(m_shown[end + 1]) ? end + 1 : end;
+  for (int delimiters = 0; end < m_shown.units.size(); ++end) {
+    if (IsDelimiter(m_shown.units[end]) && ++delimiters == s_context_delimiters_after)
+      return end + 1 == m_shown.units.size() || IsDelimiter(m_shown.units[end + 1]) ? end + 1 : end;
   }
   return end;
 }
@@ -85,7 +72,7 @@ void SearchedPage::AddHighlights(const TextRange& range, bool right_to_left, Hig
     high = low - 1;
   };
   for (std::size_t i = range.begin; i < range.end; ++i) {
-    const std::int64_t offset = m_content_offsets[i];
+    const std::int64_t offset = GetContentOffset(i);
     if (offset == TextExtractorData::s_inserted_line_end) end_run();
     if (IsSeparatorOffset(offset)) continue;
     const bool is_open = low <= high;

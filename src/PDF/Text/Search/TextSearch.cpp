@@ -6,6 +6,7 @@
 #include "PDF/PDFDoc.h"
 #include "PDF/Text/Extract/TextExtractor.h"
 #include "PDF/Text/Search/SearchedPage.h"
+#include "PDF/Text/Search/TextMatcher.h"
 #include "SDF/DocImpl.h"
 
 namespace flx::PDF {
@@ -21,18 +22,16 @@ std::uint32_t CountPages(const PDFDoc& doc) {
 }
 
 // What is looked for, prepared for a mode.
-class Matcher {
+class ModeMatcher {
 public:
-  Matcher(const std::u16string& pattern, std::uint32_t mode)
+  ModeMatcher(const std::u16string& pattern, std::uint32_t mode)
       : m_source(pattern),
         m_mode(mode & s_modes),
-        m_pattern(pattern, {}, {IsExpression(), !IsExpression() && !IsCaseSensitive()}) {
-    // Hyphens alone are looked for as they are.
-    if (m_pattern.units.empty()) m_pattern = SearchText(pattern, {}, {true, m_pattern.form.is_lower_case});
-    if (IsExpression()) mp_regex = Regex::Compile(m_pattern.units, IsCaseSensitive());
-  }
+        m_matcher(ToSearchText(pattern, mode), {.is_expression = (mode & TextSearch::RegularExpression) != 0,
+                                                .is_case_sensitive = (mode & TextSearch::CaseSensitive) != 0,
+                                                .takes_whole_words = (mode & TextSearch::WholeWord) != 0}) {}
 
-  bool IsValid() const { return !IsExpression() || mp_regex; }
+  bool IsValid() const { return m_matcher.IsValid(); }
   const std::u16string& GetSource() const { return m_source; }
   bool Serves(const std::u16string& pattern, std::uint32_t mode) const {
     return pattern == m_source && (mode & s_modes) == m_mode;
@@ -42,51 +41,33 @@ public:
   // The first hit that begins at the index of the page's text or later; or, searching up, the last that ends
   // there or earlier.
   std::optional<TextRange> Find(SearchedPage& page, std::size_t shown_index, bool up) {
-    const SearchText& text = page.GetSearchText(m_pattern.form);
+    const SearchText& pattern = m_matcher.GetPattern();
+    const SearchText& text = page.GetSearchText(pattern.form);
     const std::size_t index = text.FromShown(shown_index);
-    const std::optional<TextRange> hit = up ? FindLast(text, index) : FindFirst(text, index);
+    const std::optional<TextRange> hit = up ? FindLast(text, index) : m_matcher.Find(text, index);
     if (!hit) return std::nullopt;
     // Hyphens at its ends belong to it only when they were asked for.
     const std::size_t before = hit->begin > 0 ? text.to_shown[hit->begin - 1] + 1 : 0;
     const std::size_t after = hit->end < text.units.size() ? text.to_shown[hit->end] : page.GetText().size();
-    return page.Widen({m_pattern.hyphens.front() ? before : text.to_shown[hit->begin],
-                       m_pattern.hyphens.back() ? after : text.to_shown[hit->end - 1] + 1});
+    return page.Widen({pattern.gaps.front() ? before : text.to_shown[hit->begin],
+                       pattern.gaps.back() ? after : text.to_shown[hit->end - 1] + 1});
   }
 
 private:
   static constexpr std::uint32_t s_modes =
       TextSearch::RegularExpression | TextSearch::CaseSensitive | TextSearch::WholeWord;
 
-  bool IsExpression() const { return m_mode & TextSearch::RegularExpression; }
-  bool IsCaseSensitive() const { return m_mode & TextSearch::CaseSensitive; }
-
-  bool Accepts(const SearchText& text, const TextRange& range) const {
-    return (IsExpression() || text.HasHyphensOf(m_pattern, range.begin)) &&
-           (!(m_mode & TextSearch::WholeWord) || text.IsWholeWord(range));
-  }
-
-  std::optional<TextRange> FindCandidate(const SearchText& text, std::size_t start) const {
-    if (mp_regex) return mp_regex->Find(text.units, start);
-    const std::size_t begin = text.units.find(m_pattern.units, start);
-    if (begin == text.units.npos) return std::nullopt;
-    return TextRange{begin, begin + m_pattern.units.size()};
-  }
-
-  std::optional<TextRange> FindFirst(const SearchText& text, std::size_t start) const {
-    std::optional<TextRange> candidate = FindCandidate(text, start);
-    while (candidate && !Accepts(text, *candidate)) candidate = FindCandidate(text, candidate->begin + 1);
-    return candidate;
-  }
-
-  std::vector<TextRange> FindAll(const SearchText& text) const {
-    std::vector<TextRange> hits;
-    for (auto hit = FindFirst(text, 0); hit; hit = FindFirst(text, hit->end)) hits.push_back(*hit);
-    return hits;
+  static SearchText ToSearchText(const std::u16string& pattern, std::uint32_t mode) {
+    const bool is_expression = mode & TextSearch::RegularExpression;
+    const SearchText::Form form{is_expression, !is_expression && !(mode & TextSearch::CaseSensitive)};
+    SearchText text(pattern, {}, form);
+    // Hyphens alone are looked for as they are.
+    return text.units.empty() ? SearchText(pattern, {}, {true, form.is_lower_case}) : text;
   }
 
   // Expressions only run forwards, and so both directions find the same hits.
   std::optional<TextRange> FindLast(const SearchText& text, std::size_t end) {
-    if (!m_page_matches) m_page_matches = FindAll(text);
+    if (!m_page_matches) m_page_matches = m_matcher.FindAll(text);
     const auto after = std::partition_point(m_page_matches->begin(), m_page_matches->end(),
                                             [end](const TextRange& hit) { return hit.end <= end; });
     if (after == m_page_matches->begin()) return std::nullopt;
@@ -95,8 +76,7 @@ private:
 
   std::u16string m_source;
   std::uint32_t m_mode;
-  SearchText m_pattern;
-  std::unique_ptr<Regex> mp_regex;
+  TextMatcher m_matcher;
   std::optional<std::vector<TextRange>> m_page_matches;
 };
 
@@ -157,7 +137,7 @@ public:
   // Null until a search has begun.
   const PDFDoc* doc = nullptr;
   std::uint32_t mode = TextSearch::CaseSensitive | TextSearch::WholeWord;
-  std::optional<Matcher> matcher;
+  std::optional<ModeMatcher> matcher;
   bool wraps = false, right_to_left = false;
   std::atomic<bool> own_cancel = false;
   const std::atomic<bool>* cancel = nullptr;

@@ -114,6 +114,15 @@ PDFDoc ThreePages() {
   return PagesDoc().AddPage(text("a1 a2")).AddPage("").AddPage(text("a3")).Open();
 }
 
+TEST(TextSearch, FindsWordsAcrossLinesWithoutBlanks) {
+  TextPage page("/F 10 Tf " + At(100, 700, "ab") + At(100, 688, "cd"));
+  page.Add(5, "<< /Type /Font /Subtype /Type1 /BaseFont /Courier /ToUnicode 8 0 R >>")
+      .AddStream(8, "", "4 beginbfchar <61> <79D8> <62> <5BC6> <63> <60C5> <64> <5831> endbfchar");
+  for (const char* const pattern : {"秘密情報", "秘密 情報", "密情"})
+    EXPECT_EQ(FindAll(page.GetDoc(), pattern, 0).size(), 1) << pattern;
+  EXPECT_EQ(FindAll(page.GetDoc(), "秘密", WholeWord), Texts({"1:秘密"}));
+}
+
 TEST(TextSearch, StopsAtEachPageOnce) {
   EXPECT_THAT(FindAll(ThreePages(), "a.", RegularExpression | PageStop),
               ElementsAre("1:a1", "1:a2", "1|", "2|", "3:a3", "3|"));

@@ -94,7 +94,7 @@ UString DecodeText(const std::string& bytes) {
 
 class ObjectSearch {
 public:
-  ObjectSearch(const PDFDoc& doc, const TextMatcher& matcher) : m_doc(doc), m_matcher(matcher) {}
+  ObjectSearch(const PDFDoc& doc, const LetterMatcher& matcher) : m_doc(doc), m_matcher(matcher) {}
 
   ObjectHits Run() {
     Obj* const form = acroforms::GetAcroForm(m_doc.GetSDFDoc());
@@ -302,7 +302,7 @@ private:
   }
 
   const PDFDoc& m_doc;
-  const TextMatcher& m_matcher;
+  const LetterMatcher& m_matcher;
   ObjectHits m_hits;
   // Annotations and fields.
   std::vector<Obj*> m_holders;
@@ -315,7 +315,7 @@ private:
 
 }  // namespace
 
-ObjectHits SearchObjects(const PDFDoc& doc, const TextMatcher& matcher) {
+ObjectHits SearchObjects(const PDFDoc& doc, const LetterMatcher& matcher) {
   return ObjectSearch(doc, matcher).Run();
 }
 

@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "PDF/Edit/Redact/Search/TextMatcher.h"
+#include "PDF/Text/Search/LetterMatcher.h"
 
 namespace flx::SDF {
 class Obj;
@@ -24,6 +24,6 @@ struct ObjectHits {
   std::set<std::string> others;
 };
 
-ObjectHits SearchObjects(const PDFDoc& doc, const TextMatcher& matcher);
+ObjectHits SearchObjects(const PDFDoc& doc, const LetterMatcher& matcher);
 
 }  // namespace flx::PDF

@@ -25,7 +25,7 @@ struct TextHits {
   ObjectHits objects;
 };
 
-ContentHits SearchPageOrNameIt(const Page& page, int number, const TextMatcher& matcher) {
+ContentHits SearchPageOrNameIt(const Page& page, int number, const LetterMatcher& matcher) {
   try {
     return SearchPage(page, matcher);
   } catch (const Common::BadAllocException&) {
@@ -35,7 +35,7 @@ ContentHits SearchPageOrNameIt(const Page& page, int number, const TextMatcher& 
   }
 }
 
-TextHits FindHits(const PDFDoc& doc, const TextMatcher& matcher) {
+TextHits FindHits(const PDFDoc& doc, const LetterMatcher& matcher) {
   TextHits hits;
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) {
     if (!page->IsValid()) continue;
@@ -68,7 +68,7 @@ void Remove(PDFDoc& doc, const TextHits& hits, const Redactor::Appearance& appea
 Redactor::TextResult Redactor::RedactText(PDFDoc& doc, const UString& pattern, const TextOptions& options) {
   // What stands around a gap can make new hits.
   constexpr int max_rounds = 5;
-  const TextMatcher matcher(pattern, options.m_is_expression);
+  const LetterMatcher matcher(pattern, options.m_is_expression);
   TextHits hits = FindHits(doc, matcher);
   const std::size_t count = hits.GetCount();
   for (int round = 0; hits.GetCount() > 0; ++round) {

@@ -1,0 +1,271 @@
+#include "PDF/Edit/Redact/Search/SearchedSheet.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "Common/Geometry/PointMath.h"
+#include "PDF/Content/Element.h"
+#include "PDF/Content/Read/FontInfoCache.h"
+#include "PDF/Text/Extract/TextExtractorData.h"
+
+namespace flx::PDF {
+
+using Common::Matrix2D;
+using Common::Point;
+
+namespace {
+
+const Rect s_everywhere(-1e9, -1e9, 1e9, 1e9);
+constexpr double s_nothing_there = std::numeric_limits<double>::infinity();
+
+bool IsSeparator(const TextExtractorData& text, std::size_t index) {
+  return text.GetContentOffsets()[index] >= TextExtractorData::s_inserted_line_end;
+}
+
+// --- Regions
+
+bool IsUpright(const QuadPoint& quad) {
+  const auto is_straight = [](const Point& a, const Point& b) {
+    return std::min(std::fabs(a.x - b.x), std::fabs(a.y - b.y)) <=
+           1e-3 * std::max(std::fabs(a.x - b.x), std::fabs(a.y - b.y));
+  };
+  return is_straight(quad[0], quad[1]) && is_straight(quad[1], quad[2]);
+}
+
+// An upright box around a slanted glyph would take its neighbours along. The small ones cover what lies
+// beneath it, and the one in the middle is large enough for the glyph itself.
+void AddSlanted(const QuadPoint& quad, std::vector<Rect>& regions) {
+  constexpr int piece_count = 4;
+  constexpr double middle = 0.2;
+  const Rect box = GetQuadBBox(quad);
+  const double width = box.x2 - box.x1, height = box.y2 - box.y1;
+  const Point center = GetQuadCenter(quad);
+  regions.emplace_back(center.x - middle * width, center.y - middle * height, center.x + middle * width,
+                       center.y + middle * height);
+  const Matrix2D to_page(quad[1].x - quad[0].x, quad[1].y - quad[0].y, quad[3].x - quad[0].x,
+                         quad[3].y - quad[0].y, quad[0].x, quad[0].y);
+  constexpr double step = 1.0 / piece_count;
+  for (double x = 0; x < 1; x += step) {
+    for (double y = 0; y < 1; y += step)
+      regions.push_back(GetQuadBBox(ToQuad(Rect(x, y, x + step, y + step), to_page)));
+  }
+}
+
+// Whether the boxes are neighbours on one line, so that one region can be made of them.
+bool IsNext(const Rect& one, const Rect& other) {
+  const double height = std::min(one.y2 - one.y1, other.y2 - other.y1);
+  const double width = std::min(one.x2 - one.x1, other.x2 - other.x1);
+  const double common_height = std::min(one.y2, other.y2) - std::max(one.y1, other.y1);
+  const double common_width = std::min(one.x2, other.x2) - std::max(one.x1, other.x1);
+  const double reach = 0.6 * std::max(height, width);
+  return (common_height > 0.9 * height && common_width > -reach) ||
+         (common_width > 0.9 * width && common_height > -reach);
+}
+
+void AddRegions(const TextExtractorData& text, const LetterMatcher::Hit& hit, std::vector<Rect>& regions) {
+  bool can_grow = false;
+  for (const std::uint32_t index : hit) {
+    if (IsSeparator(text, index)) continue;
+    const QuadPoint quad = text.GetCharQuad(index);
+    if (!IsUpright(quad)) {
+      AddSlanted(quad, regions);
+      can_grow = false;
+      continue;
+    }
+    const Rect box = GetQuadBBox(quad);
+    if (can_grow && IsNext(regions.back(), box)) {
+      regions.back().Unite(box);
+    } else {
+      regions.push_back(box);
+    }
+    can_grow = true;
+  }
+}
+
+// --- Gaps
+
+// How far apart two characters of a line stand, in parts of their height.
+double GetDistance(const QuadPoint& before, const QuadPoint& after) {
+  const Point up = before[3] - before[0];
+  // The line may run either way.
+  const double distance = std::max(Cross(after[0] - before[1], up), Cross(before[0] - after[1], up));
+  return distance / std::max(Dot(up, up), 1e-12);
+}
+
+bool IsBlankText(std::u16string_view text) {
+  const auto is_blank = [](char16_t unit) {
+    return unit == u' ' || unit == 0x00A0 || unit == 0x3000 || (unit >= 0x2000 && unit <= 0x200A);
+  };
+  return std::all_of(text.begin(), text.end(), is_blank);
+}
+
+// For each character, how far it stands from the one before it on its line.
+std::vector<double> GetDistances(const TextExtractorData& text) {
+  std::vector<double> distances(text.GetText().size(), s_nothing_there);
+  QuadPoint last{};
+  bool starts_line = true;
+  for (std::size_t i = 0; i < distances.size(); ++i) {
+    if (IsSeparator(text, i)) {
+      starts_line = starts_line || text.GetText()[i] == u'\n';
+      continue;
+    }
+    const QuadPoint quad = text.GetCharQuad(i);
+    if (!std::exchange(starts_line, false)) distances[i] = GetDistance(last, quad);
+    last = quad;
+  }
+  return distances;
+}
+
+}  // namespace
+
+void SearchedSheet::Add(const Element& text) {
+  const GState& state = *text.GetGState();
+  const Matrix2D matrix = text.GetCTM() * text.GetTextMatrix();
+  const double extent =
+      state.GetFontSize() * state.GetHorizontalScale() * (matrix.m_a * matrix.m_d - matrix.m_b * matrix.m_c);
+  if (!std::isnormal(extent)) return AddFlat(text, matrix);
+  const std::uint32_t start = m_position.Advance(text);
+  if (m_actual_text_depth > 0) m_replaced.push_back({start, m_position.Get(), m_actual_texts.size() - 1});
+  NoteBlanks(text, start);
+  m_engine.CollectText(text, s_everywhere);
+}
+
+void SearchedSheet::AddFlat(const Element& text, const Matrix2D& matrix) {
+  const Font& font = text.GetGState()->GetFont();
+  const auto glyphs = FontInfoCache::Get(font);
+  for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
+    m_flat_text += glyphs->GetGlyphMetrics(font, character->char_code).text;
+    m_flat_places.resize(m_flat_text.size(), matrix * Point{character->x, character->y});
+  }
+}
+
+void SearchedSheet::NoteBlanks(const Element& text, std::uint32_t offset) {
+  const Font& font = text.GetGState()->GetFont();
+  const auto glyphs = FontInfoCache::Get(font);
+  for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
+    const bool is_blank = IsBlankText(glyphs->GetGlyphMetrics(font, character->char_code).text);
+    if (is_blank && !m_is_after_blank) m_before_blanks.push_back(m_last_glyph);
+    if (!is_blank && m_is_after_blank) m_after_blanks.push_back(offset);
+    if (!is_blank) m_last_glyph = offset;
+    m_is_after_blank = is_blank;
+    offset += character->bytes;
+  }
+}
+
+void SearchedSheet::BeginActualText(const UString& text) {
+  if (m_actual_text_depth++ == 0) m_actual_texts.push_back(text.Units());
+}
+
+std::vector<std::uint8_t> SearchedSheet::FindGaps(const TextExtractorData& text) const {
+  // A distance that every font has between words, and one that kerning doesn't reach.
+  constexpr double word_distance = 0.18, least_distance = 0.05;
+  const std::size_t size = text.GetText().size();
+  const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
+  const std::vector<double> distances = GetDistances(text);
+  const auto has_blank = [&](std::size_t i) {
+    return (i > 0 && std::binary_search(m_before_blanks.begin(), m_before_blanks.end(), offsets[i - 1])) ||
+           (i + 1 < size && std::binary_search(m_after_blanks.begin(), m_after_blanks.end(), offsets[i + 1]));
+  };
+  // Whether the letters on both sides stand apart from their other neighbours too.
+  const auto is_spaced_out = [&](std::size_t i) {
+    const std::size_t next = i + 2 < size && IsSeparator(text, i + 2) ? i + 3 : i + 2;
+    const double nearest = std::min(distances[i - 1], next < size ? distances[next] : s_nothing_there);
+    return nearest < s_nothing_there && distances[i + 1] < 2 * nearest;
+  };
+  std::vector<std::uint8_t> gaps(size);
+  for (std::size_t i = 0; i < size; ++i) {
+    if (!IsSeparator(text, i)) {
+      const bool stands_apart = distances[i] > least_distance && distances[i] < s_nothing_there;
+      gaps[i] = stands_apart ? SearchText::e_narrow_gap : 0;
+    } else if (has_blank(i)) {
+      gaps[i] = SearchText::e_blank;
+    } else {
+      const bool is_free = text.GetText()[i] == u'\n' || i == 0 || i + 1 == size ||
+                           distances[i + 1] < word_distance || is_spaced_out(i);
+      gaps[i] = is_free ? SearchText::e_free_blank : SearchText::e_wide_gap;
+    }
+  }
+  return gaps;
+}
+
+void SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hits) {
+  TextExtractorData text;
+  m_engine.FillStore(text);
+  const std::vector<std::uint8_t> gaps = FindGaps(text);
+  std::set<std::uint32_t> known;
+  for (const LetterMatcher::Hit& hit : matcher.Find(text.GetText(), gaps)) {
+    AddRegions(text, hit, hits.regions);
+    ++hits.count;
+    if (!m_replaced.empty()) known.insert(hit.begin(), hit.end());
+  }
+  if (!m_replaced.empty()) SearchActualTexts(text, gaps, known, matcher, hits);
+  SearchFlat(matcher, hits);
+}
+
+void SearchedSheet::SearchFlat(const LetterMatcher& matcher, ContentHits& hits) const {
+  for (const LetterMatcher::Hit& hit : matcher.Find(m_flat_text)) {
+    for (const std::uint32_t index : hit) {
+      const Point& place = m_flat_places[index];
+      Rect point(place.x, place.y, place.x, place.y);
+      point.Inflate(0.1);
+      hits.regions.push_back(point);
+    }
+    ++hits.count;
+  }
+}
+
+// Which /ActualText stands for each character; none for most.
+std::vector<std::optional<std::size_t>> SearchedSheet::FindActualTexts(const TextExtractorData& text) const {
+  std::vector<std::optional<std::size_t>> found(text.GetText().size());
+  for (std::size_t i = 0; i < found.size(); ++i) {
+    const std::uint32_t offset = text.GetContentOffsets()[i];
+    const auto replaced = std::partition_point(m_replaced.begin(), m_replaced.end(),
+                                               [&](const Replaced& one) { return one.end <= offset; });
+    if (replaced != m_replaced.end() && replaced->start <= offset) found[i] = replaced->actual_text;
+  }
+  for (std::size_t i = 1; i + 1 < found.size(); ++i)
+    if (IsSeparator(text, i) && found[i - 1] == found[i + 1]) found[i] = found[i - 1];
+  return found;
+}
+
+// The sheet once more, as programs read it that put each /ActualText in its place. Takes the indexes of those
+// characters that are known to belong to hits.
+void SearchedSheet::SearchActualTexts(const TextExtractorData& text, const std::vector<std::uint8_t>& gaps,
+                                      const std::set<std::uint32_t>& known, const LetterMatcher& matcher,
+                                      ContentHits& hits) const {
+  const auto actual_texts = FindActualTexts(text);
+  std::vector<LetterMatcher::Hit> replaced(m_actual_texts.size());
+  std::u16string read;
+  std::vector<std::uint8_t> read_gaps;
+  // For each character that is read, the one in the text, or the first that its /ActualText replaces.
+  std::vector<std::uint32_t> sources;
+  for (std::uint32_t i = 0; i < actual_texts.size(); ++i) {
+    if (!actual_texts[i]) {
+      read += text.GetText()[i];
+      read_gaps.push_back(gaps[i]);
+    } else if (replaced[*actual_texts[i]].empty()) {
+      read += m_actual_texts[*actual_texts[i]];
+      read_gaps.resize(read.size());
+    }
+    if (actual_texts[i]) replaced[*actual_texts[i]].push_back(i);
+    sources.resize(read.size(), i);
+  }
+  for (const LetterMatcher::Hit& hit : matcher.Find(read, read_gaps)) {
+    std::set<std::uint32_t> glyphs;
+    std::set<std::optional<std::size_t>> parts;
+    for (const std::uint32_t index : hit) {
+      const std::optional<std::size_t>& part = actual_texts[sources[index]];
+      if (!part) glyphs.insert(sources[index]);
+      if (parts.insert(part).second && part) glyphs.insert(replaced[*part].begin(), replaced[*part].end());
+    }
+    // What lies within one /ActualText was found with its properties.
+    if (parts.size() == 1 || std::includes(known.begin(), known.end(), glyphs.begin(), glyphs.end()))
+      continue;
+    AddRegions(text, {glyphs.begin(), glyphs.end()}, hits.regions);
+    ++hits.count;
+  }
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,19 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+namespace flx::PDF {
+
+// The letters that a character stands for when texts are compared, without regard to case: those of a
+// ligature, the usual one for a letter in another shape, the ideograph for a radical that looks like it.
+// Empty for a character that the lower case alone makes equal.
+std::u16string_view FindPlainLetters(char32_t character);
+
+// Whether the scripts of these letters put no blanks between words, and break lines anywhere.
+bool IsUnspacedLetter(char16_t unit);
+
+// Whether the character changes nothing of the word that it stands in, such as a soft hyphen, the stretch of
+// an Arabic word or the vowel marks that most texts leave out.
+bool IsLetterless(char16_t unit);
+
+}  // namespace flx::PDF

@@ -1,0 +1,206 @@
+#include "PDF/Text/Search/LetterMatcher.h"
+
+#include <algorithm>
+
+#include "Common/Exception.h"
+#include "Common/Text/Uni.h"
+#include "PDF/Text/CharClasses.h"
+#include "PDF/Text/Search/LetterText.h"
+#include "PDF/Text/Search/ShownText.h"
+
+namespace flx::PDF {
+
+using Common::IsRightToLeftChar;
+
+namespace {
+
+// --- The order of Hebrew and Arabic
+
+bool HasDirection(char16_t unit) { return IsRightToLeftChar(unit) || (unit > u' ' && !IsPunctuation(unit)); }
+
+// Numbers and foreign words within it keep their own order.
+void MirrorLine(std::span<LetterUnit> line) {
+  const auto is_mirrored = [](const LetterUnit& unit) { return IsRightToLeftChar(unit.value); };
+  if (std::none_of(line.begin(), line.end(), is_mirrored)) return;
+  std::reverse(line.begin(), line.end());
+  for (auto unit = line.begin(); unit != line.end();) {
+    const auto is_foreign = [&](const LetterUnit& one) {
+      return HasDirection(one.value) && !is_mirrored(one);
+    };
+    const auto start = std::find_if(unit, line.end(), is_foreign);
+    unit = std::find_if(start, line.end(), is_mirrored);
+    auto end = unit;
+    while (end != start && !is_foreign(end[-1])) --end;
+    std::reverse(start, end);
+  }
+}
+
+void MirrorLines(std::span<LetterUnit> units) {
+  for (auto start = units.begin(); start != units.end();) {
+    const auto end =
+        std::find_if(start, units.end(), [](const LetterUnit& unit) { return unit.value == u'\n'; });
+    MirrorLine({start, end});
+    start = end == units.end() ? end : end + 1;
+  }
+}
+
+// --- Accents that stand alone
+
+// The mark that joins a letter, for an accent that is a character of its own, as TeX sets it. 0 for others.
+char16_t GetMark(char16_t unit) {
+  constexpr char16_t accents[][2] = {{u'`', 0x0300},   {0x00B4, 0x0301}, {u'^', 0x0302},   {0x02C6, 0x0302},
+                                     {u'~', 0x0303},   {0x02DC, 0x0303}, {0x00AF, 0x0304}, {0x02C9, 0x0304},
+                                     {0x02D8, 0x0306}, {0x02D9, 0x0307}, {0x00A8, 0x0308}, {0x02DA, 0x030A},
+                                     {0x02DD, 0x030B}, {0x02C7, 0x030C}, {0x00B8, 0x0327}, {0x02DB, 0x0328},
+                                     {0x02CA, 0x0301}, {0x02CB, 0x0300}, {0x0384, 0x0301}, {0x1FBD, 0x0313}};
+  for (const auto& [accent, mark] : accents)
+    if (unit == accent) return mark;
+  return 0;
+}
+
+std::vector<LetterUnit> JoinAccents(std::vector<LetterUnit> units, bool stand_before_letters) {
+  for (std::size_t i = 0; i < units.size(); ++i) {
+    const char16_t mark = GetMark(units[i].value);
+    if (!mark) continue;
+    units[i].value = mark;
+    units[i].gap = 0;
+    if (!stand_before_letters) continue;
+    std::size_t letter = i + 1;
+    while (letter < units.size() && !units[letter].is_letter && !(units[letter].gap & SearchText::e_blank))
+      ++letter;
+    if (letter == units.size() || !units[letter].is_letter) continue;
+    std::swap(units[i], units[letter]);
+    i = letter;
+  }
+  return units;
+}
+
+}  // namespace
+
+// --- The hits
+
+class LetterMatcher::HitList {
+public:
+  explicit HitList(std::u16string_view text) : m_text(text), m_is_taken(text.size()) {}
+
+  // Letters that belong to an earlier hit don't count again.
+  void Add(std::span<const LetterUnit> units) {
+    Hit sources;
+    for (const LetterUnit& unit : units) sources.push_back(unit.source);
+    Add(sources);
+  }
+  void Add(const Hit& sources) {
+    Hit hit;
+    bool has_letter = false;
+    for (const std::uint32_t source : sources) {
+      if (m_is_taken[source]) continue;
+      m_is_taken[source] = true;
+      has_letter = has_letter || !IsUnicodeSpace(m_text[source]);
+      hit.push_back(source);
+    }
+    std::sort(hit.begin(), hit.end());
+    if (has_letter) m_hits.push_back(std::move(hit));
+  }
+
+  std::vector<Hit> Take() { return std::move(m_hits); }
+
+private:
+  std::u16string_view m_text;
+  std::vector<bool> m_is_taken;
+  std::vector<Hit> m_hits;
+};
+
+namespace {
+
+// The units of a hit, with what stands between its letters, and the accent of the last one.
+std::span<const LetterUnit> GetUnits(std::span<const LetterUnit> units, const SearchText& text,
+                                     const TextRange& range, const SearchText& pattern) {
+  const auto is_hyphen = [](const LetterUnit& unit) { return unit.gap & SearchText::e_hyphen; };
+  std::size_t begin = text.to_shown[range.begin];
+  if (pattern.gaps.front() & SearchText::e_hyphen) {
+    do --begin;
+    while (begin > 0 && !is_hyphen(units[begin]));
+  }
+  const std::size_t least_end = text.to_shown[range.end - 1] + 1;
+  std::size_t end = range.end < text.units.size() ? text.to_shown[range.end] : units.size();
+  const bool keeps_hyphen = pattern.gaps.back() & SearchText::e_hyphen;
+  const auto is_outside = [&](const LetterUnit& unit) {
+    return !unit.is_letter && unit.gap && !(keeps_hyphen && is_hyphen(unit));
+  };
+  while (end > least_end && is_outside(units[end - 1])) --end;
+  return units.subspan(begin, std::max(end, least_end) - begin);
+}
+
+SearchText ToPattern(std::u16string_view text, bool is_expression) {
+  const std::vector<LetterUnit> units = ToLetterUnits(text, {});
+  if (is_expression) return CollectCharacters(units, LineEnds::as_they_are);
+  SearchText pattern = CollectLetters(units, /*keeps_hyphens=*/false);
+  return pattern.units.empty() ? CollectLetters(units, /*keeps_hyphens=*/true) : pattern;
+}
+
+}  // namespace
+
+LetterMatcher::LetterMatcher(const UString& pattern, bool is_expression) : m_is_expression(is_expression) {
+  const std::u16string& text = pattern.Units();
+  if (is_expression) {
+    // What a search would find, whether it regards case or not.
+    const SearchText shown(text, {}, {.keeps_hyphens = true});
+    for (const bool is_case_sensitive : {true, false})
+      m_matchers.emplace_back(shown, TextMatcher::Rules{true, is_case_sensitive});
+  }
+  m_matchers.emplace_back(ToPattern(text, is_expression),
+                          TextMatcher::Rules{.is_expression = is_expression, .stops_at_lines = true});
+  const bool is_valid = !m_matchers.back().GetPattern().units.empty() && m_matchers.front().IsValid();
+  FLX_CHECK(is_valid, "Can't search for \"" + pattern.ConvertToUtf8() + '"');
+}
+
+std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
+                                                    std::span<const std::uint8_t> gaps) const {
+  HitList hits(text);
+  if (m_is_expression) FindAsShown(text, hits);
+  std::vector<LetterUnit> units = ToLetterUnits(text, gaps);
+  FindWithAccents(units, hits);
+  if (std::any_of(text.begin(), text.end(), IsRightToLeftChar)) {
+    MirrorLines(units);
+    FindWithAccents(units, hits);
+  }
+  return hits.Take();
+}
+
+// As it would be found in what is left.
+void LetterMatcher::FindAsShown(std::u16string_view text, HitList& hits) const {
+  const ShownText shown(text);
+  const SearchText searched(shown.units, shown.line_end_hyphens, {.keeps_hyphens = true});
+  for (const TextMatcher& matcher : std::span(m_matchers).first(m_matchers.size() - 1)) {
+    for (const auto& [begin, end] : matcher.FindAll(searched)) {
+      Hit hit;
+      for (std::size_t i = begin; i < end; ++i) hit.push_back(shown.sources[searched.to_shown[i]]);
+      hits.Add(hit);
+    }
+  }
+}
+
+void LetterMatcher::FindWithAccents(const std::vector<LetterUnit>& units, HitList& hits) const {
+  FindLetters(units, hits);
+  if (std::none_of(units.begin(), units.end(), [](const LetterUnit& unit) { return GetMark(unit.value); }))
+    return;
+  for (const bool stand_before_letters : {true, false})
+    FindLetters(JoinAccents(units, stand_before_letters), hits);
+}
+
+void LetterMatcher::FindLetters(std::span<const LetterUnit> units, HitList& hits) const {
+  const TextMatcher& matcher = m_matchers.back();
+  const auto find_in = [&](const SearchText& text) {
+    for (const TextRange& range : matcher.FindAll(text))
+      hits.Add(GetUnits(units, text, range, matcher.GetPattern()));
+  };
+  if (!m_is_expression) return find_in(CollectLetters(units, matcher.GetPattern().form.keeps_hyphens));
+  if (!matcher.IsValid()) return;
+  find_in(CollectCharacters(units, LineEnds::as_blanks));
+  if (std::none_of(units.begin(), units.end(), [](const LetterUnit& unit) { return unit.value == u'\n'; }))
+    return;
+  find_in(CollectCharacters(units, LineEnds::as_they_are));
+  find_in(CollectCharacters(units, LineEnds::joined));
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,40 @@
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "Common/Text/UString.h"
+#include "PDF/Text/Search/TextMatcher.h"
+
+namespace flx::PDF {
+struct LetterUnit;
+
+// Finds a text by its letters, however a file may store it: with accents apart, in the order in which Hebrew
+// and Arabic are drawn, spaced out, over the ends of lines. Letter case never counts, and in doubt it is a
+// hit. For one thread at a time.
+class LetterMatcher {
+public:
+  // The indexes of a hit's characters, in ascending order.
+  using Hit = std::vector<std::uint32_t>;
+
+  // Throws for a pattern that matches nothing.
+  LetterMatcher(const UString& pattern, bool is_expression);
+
+  // No character is in two hits. `gaps` says for each character what gap it stands for, or has before it, by
+  // the numbers of SearchText; without it, blanks part words, and line ends may.
+  std::vector<Hit> Find(std::u16string_view text, std::span<const std::uint8_t> gaps = {}) const;
+  bool IsIn(std::u16string_view text) const { return !Find(text).empty(); }
+
+private:
+  class HitList;
+  void FindAsShown(std::u16string_view text, HitList& hits) const;
+  void FindWithAccents(const std::vector<LetterUnit>& units, HitList& hits) const;
+  void FindLetters(std::span<const LetterUnit> units, HitList& hits) const;
+
+  bool m_is_expression;
+  // The last one compares letters. Those before it see what a search shows.
+  std::vector<TextMatcher> m_matchers;
+};
+
+}  // namespace flx::PDF

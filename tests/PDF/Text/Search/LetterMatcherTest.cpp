@@ -1,0 +1,110 @@
+#include "PDF/Text/Search/LetterMatcher.h"
+
+#include <gtest/gtest.h>
+
+#include "Common/Exception.h"
+
+namespace flx::PDF {
+namespace {
+
+UString U(const std::string& text) { return UString(text, UString::e_utf8); }
+
+std::vector<std::string> FindAll(const std::string& text, const std::string& pattern, bool is_expression) {
+  const std::u16string units = U(text).Units();
+  std::vector<std::string> hits;
+  for (const LetterMatcher::Hit& hit : LetterMatcher(U(pattern), is_expression).Find(units)) {
+    std::u16string found;
+    for (const std::uint32_t index : hit) found += units[index];
+    hits.push_back(UString(found).ConvertToUtf8());
+  }
+  return hits;
+}
+
+TEST(LetterMatcher, FindsLettersInAllTheirForms) {
+  const struct {
+    const char* name;
+    std::string text, pattern;
+    std::vector<std::string> hits;
+  } cases[] = {
+      {"capitals", "a WEISSMANN b", "Weißmann", {"WEISSMANN"}},
+      {"the last sigma", "ΟΔΥΣΣΕΥΣ", "Οδυσσευς", {"ΟΔΥΣΣΕΥΣ"}},
+      {"ligatures", "o\uFB03ce", "office", {"o\uFB03ce"}},
+      {"full width", "\uFF21\uFF22\uFF11", "ab1", {"\uFF21\uFF22\uFF11"}},
+      {"radicals", "使\u2F64在\u2F00\u2F45 \u2ED3", "使用在一方", {"使\u2F64在\u2F00\u2F45"}},
+      {"a radical without a decomposition", "\u2ED3", "长", {"\u2ED3"}},
+      {"presentation forms", "\uFB58\uFE8E\uFB90", "پاک", {"\uFB58\uFE8E\uFB90"}},
+      {"a ligature of Arabic letters", "\uFEB3\uFEFC\uFEE1", "سلام", {"\uFEB3\uFEFC\uFEE1"}},
+      {"a stretched word with vowel marks", "مُحَمـــد", "محمد", {"مُحَمـــد"}},
+      {"characters without width", "Qu\u200Bil\u00ADlon", "Quillon", {"Qu\u200Bil\u00ADlon"}},
+      {"marks in any order", "Vi\u00EA\u0323t e\u0323\u0302", "Vi\u1EC7t", {"Vi\u00EA\u0323t"}},
+      {"an accent before a letter without a dot", "Garc\u00B4\u0131a", "García", {"Garc\u00B4\u0131a"}},
+      {"an accent behind its letter", "Jose\u00B4 B", "José", {"Jose\u00B4"}},
+      {"other letters", "Jose josé", "José", {"josé"}},
+      {"the order in which Hebrew is drawn", "12 םולש", "שלום", {"םולש"}},
+      {"other quotes and dashes",
+       "O\u2019Neil 12\u201334\u221256",
+       "o'neil 12-34-56",
+       {"O\u2019Neil 12\u201334\u221256"}},
+  };
+  for (const auto& c : cases) EXPECT_EQ(FindAll(c.text, c.pattern, false), c.hits) << c.name;
+}
+
+TEST(LetterMatcher, LooksAcrossLines) {
+  const struct {
+    const char* name;
+    std::string text, pattern;
+    std::vector<std::string> hits;
+  } cases[] = {
+      {"a hyphen that breaks the word", "Quil-\nlon", "Quillon", {"Quil-\nlon"}},
+      {"in a comment", "Quil-\r\nlon Quil-\rlon", "Quillon", {"Quil-\r\nlon", "Quil-\rlon"}},
+      {"with a blank behind it", "Quil- \nlon", "Quillon", {"Quil- \nlon"}},
+      {"a hyphen of its own", "Smith-\nJones 123-45-\n6789", "smith-jones", {"Smith-\nJones"}},
+      {"in a number", "123-45-\n6789", "123-45-6789", {"123-45-\n6789"}},
+      {"Japanese", "これは秘密\n情報です", "秘密情報", {"秘密\n情報"}},
+      {"no hyphen", "Quil\nlon", "Quillon", {"Quil\nlon"}},
+      {"two words", "John\nSmith JohnSmith", "John Smith", {"John\nSmith", "JohnSmith"}},
+      {"letters that are spaced out", "a Q u i l l o n b", "Quillon", {"Q u i l l o n"}},
+      {"hyphens within a line", "Quil-lon e-mail", "Quillon", {}},
+      {"words that only follow each other", "the open door", "Theo", {}},
+      {"a blank where a short word has none", "William", "i am", {}},
+      {"hyphens alone", "a -- b", "--", {"--"}},
+      {"a hyphen at the start", "5 -5", "-5", {"-5"}},
+  };
+  for (const auto& c : cases) EXPECT_EQ(FindAll(c.text, c.pattern, false), c.hits) << c.name;
+}
+
+TEST(LetterMatcher, SeesAnExpressionAsSearchesDo) {
+  const struct {
+    std::string text, pattern;
+    std::vector<std::string> hits;
+  } cases[] = {
+      {"a Quillon\nb Quillon", "Quillon$", {"Quillon", "Quillon"}},
+      {"one\ntwo", "one two", {"one\ntwo"}},
+      {"123-45-\n6789", "\\d+-\\d+-\\d{4}", {"123-45-6789"}},
+      {"Quil-\nlon", "quillon", {"Quil-\nlon"}},
+      {"秘密\n情報", "秘密情.", {"秘密\n情報"}},
+      {"ABCdef", "[^A-Z]+", {"def"}},
+      {"Jose\u00B4", "jos\u00E9", {"Jose\u00B4"}},
+  };
+  for (const auto& c : cases) EXPECT_EQ(FindAll(c.text, c.pattern, true), c.hits) << c.pattern;
+}
+
+TEST(LetterMatcher, KnowsWhatTheGapsOfAPageMean) {
+  using enum SearchText::Gap;
+  const LetterMatcher short_name(U("Theo"), false), long_name(U("Theodor"), false);
+  for (const auto& [gap, finds_short, finds_long] :
+       {std::tuple(e_blank, false, false), {e_wide_gap, false, true}, {e_free_blank, true, true}}) {
+    const std::vector<std::uint8_t> gaps = {0, 0, 0, static_cast<std::uint8_t>(gap), 0, 0, 0, 0};
+    EXPECT_EQ(!short_name.Find(u"the odor", gaps).empty(), finds_short) << gap;
+    EXPECT_EQ(!long_name.Find(u"the odor", gaps).empty(), finds_long) << gap;
+  }
+}
+
+TEST(LetterMatcher, RefusesWhatMatchesNothing) {
+  for (const char* const pattern : {"", "  ", "\u200B"})
+    EXPECT_THROW(LetterMatcher(U(pattern), false), Common::Exception) << pattern;
+  EXPECT_THROW(LetterMatcher(U("("), true), Common::Exception);
+}
+
+}  // namespace
+}  // namespace flx::PDF
