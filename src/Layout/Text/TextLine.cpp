@@ -211,20 +211,22 @@ void TextLine::Draw(const PaginationCtx& context, const Shape& shape, std::int32
     if (x != pen.x || y != pen.y) block.MoveBy(x - pen.x, y - pen.y);
     pen = {x, y};
   };
-  // Floats at the line's start have no text before them to refer to.
-  if (context.core->HasFloats() && !m_items.empty()) {
-    block.AddRefPosition(InternalRefPos::eCharacter, {m_items.front().x, baseline - shape.extents.up, 0, 0});
-  }
   const std::vector<DecorationSpan> spans = GetDecorationSpans();
   for (const DecorationSpan& span : spans) {
     move_to(span.x, baseline);
     DrawBox(*span.style, shape, span.length, NullContentStream::Shared(), block);
   }
+  bool has_text = false;
   for (Item& item : m_items) {
     move_to(item.x, baseline);
     if (item.glyph_count > 0) {
       DrawText(item, *context.core, block);
+      has_text = true;
     } else if (item.box.IsValid()) {
+      // A float at the line's start has no text before it to refer to.
+      if (!has_text && context.core->HasFloats()) {
+        block.AddRefPosition(InternalRefPos::eCharacter, {0, -shape.extents.up, 0, 0});
+      }
       DrawElement(context, shape, item.box, paragraph);
     }
   }
