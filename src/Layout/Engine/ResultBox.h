@@ -26,6 +26,8 @@ enum ResultFlag : std::uint32_t {
   eNoBoundingBox = 0x80,
   // With eContinues: not even another column of the page will do.
   ePageBreak = 0x200,
+  // With eCannotPlace: the paragraph around the element goes elsewhere too, with all its lines.
+  eTakesParagraph = 0x400,
 };
 using ResultFlags = FlagSet<ResultFlag>;
 

@@ -260,6 +260,7 @@ void MutableFloatingBox::PlaceFloat(const PaginationCtx& request, ResultBox& res
     if (const std::int32_t overhang = GetOverhang(outline, request); overhang > 0) {
       mp_content = spare;
       result.SetCannotPlace({0, overhang});
+      result.Flags().Set(eTakesParagraph, m_box.GetVerticalRange() == PageArea::Paragraph);
       result.SetPlaced(this, this);
       return;
     }

@@ -135,7 +135,7 @@ void LineBuilder::ResetLine(const PaginationCtx& context, std::int32_t distance,
   m_line.Clear(m_place.direction);
   m_shape = {};
   m_taken = 0;
-  m_is_complete = m_is_too_tall = m_has_content = m_is_visible = false;
+  m_is_complete = m_is_too_tall = m_has_content = m_is_visible = m_takes_paragraph = false;
   m_tab = {};
   m_overstack.clear();
   mp_run_style = nullptr;
@@ -458,6 +458,7 @@ bool LineBuilder::PlaceElement(iMutableElement& element) {
     NextSegment();
   } else {
     m_is_complete = m_is_too_tall = true;
+    m_takes_paragraph = box.Flags().Has(eTakesParagraph);
   }
   return false;
 }

@@ -45,8 +45,9 @@ public:
   bool IsFinished() { return !m_is_first_line && m_place.IsEnd(); }
   // Whether that is why there is no further line.
   Break GetBreak() const { return m_break; }
-  // Whether floats have left no room for any line of the paragraph yet, and only fillers are placed.
-  bool IsAtFirstLine() const { return m_is_first_line; }
+  // Whether nothing of the paragraph should stay on the page: floats leave no room for any of its lines, or
+  // one that stands relative to it would be too low.
+  bool LeavesPage() const { return m_is_first_line || m_takes_paragraph; }
   // Whether a box in the last line goes on at the top of the next column or page.
   bool HasOverstack() const { return !m_place.overstack.empty(); }
 
@@ -131,6 +132,8 @@ private:
   bool m_is_complete = false;
   // Whether it is to be taken back because a box in it is too tall for the rest of the page.
   bool m_is_too_tall = false;
+  // Whether the lines before it go along.
+  bool m_takes_paragraph = false;
   // Whether there is something in it, and whether that takes up room.
   bool m_has_content = false, m_is_visible = false;
   // Whether it is empty because floats leave no room.

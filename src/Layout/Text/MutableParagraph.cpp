@@ -34,7 +34,7 @@ void MutableParagraph::PlaceContent(const PaginationCtx& request, ResultBox& res
   m_line_count = 0;
   m_placed_extent = 0;
 
-  // With floats that leave no room for any line, the paragraph goes to the next page whole.
+  // Floats can make the paragraph go to the next page whole.
   std::optional<LineBuilder> untouched;
   const RequestFlags staying = RequestFlags(eForce) | eForceFirst | eCutOverflow | eRepeatFloats;
   if (request.core->HasFloats() && !request.flags_along.vertical.HasAny(staying)) {
@@ -46,7 +46,7 @@ void MutableParagraph::PlaceContent(const PaginationCtx& request, ResultBox& res
     context.flags_along.vertical.Clear(eForceFirst);
     if (m_line_builder.HasOverstack() || m_line_builder.GetBreak() != LineBuilder::Break::e_none) break;
   }
-  if (untouched && m_line_builder.IsAtFirstLine()) {
+  if (untouched && m_line_builder.LeavesPage()) {
     m_line_builder = std::move(*untouched);
     m_line_count = 0;
     result.ResetTaken();

@@ -206,9 +206,11 @@ TEST_F(Floats, ThatFillTheWidthStayAboveTheMargin) {
   const struct {
     const char* name;
     int height;
-    bool has_text;
-  } cases[] = {
-      {"reaches into the margin", 60, true}, {"leaves no room for its text", 35, true}, {"alone", 60, false}};
+    std::string before, behind;
+  } cases[] = {{"reaches into the margin", 60, "", "text "},
+               {"leaves no room for its text", 35, "", "text "},
+               {"belongs to the third line", 60, GetWords(20), "text "},
+               {"alone", 60, "", ""}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     SimpleFlowDocument document;
@@ -217,8 +219,9 @@ TEST_F(Floats, ThatFillTheWidthStayAboveTheMargin) {
     filler.SetImageWidth(1);
     filler.SetImageHeight(120);
     SimpleParagraph& paragraph = document.AddParagraph();
+    paragraph.AddTextRun(c.before);
     AddPicture(paragraph, 50, c.height, eSpaceFillingTopAndBottom);
-    if (c.has_text) paragraph.AddTextRun("text");
+    paragraph.AddTextRun(c.behind);
     document.AddParagraph().AddTextRun("end");
     PageRecorder recorder;
     ASSERT_TRUE(document.Paginate(m_pages, recorder, m_run_info));
@@ -226,7 +229,7 @@ TEST_F(Floats, ThatFillTheWidthStayAboveTheMargin) {
     EXPECT_EQ(recorder.pages[0].images.size(), 1u);
     ASSERT_EQ(recorder.pages[1].images.size(), 1u);
     EXPECT_EQ(recorder.pages[1].images[0].y, 20 * 40);
-    EXPECT_EQ(recorder.pages[1].Text(), c.has_text ? "text end" : "end");
+    EXPECT_EQ(recorder.pages[1].Text(), c.before + c.behind + "end");
     EXPECT_EQ(CountHiddenWords(recorder), 0);
   }
 }
