@@ -62,6 +62,8 @@ public:
   bool m_has_alpha = false;
   // Dots per inch.
   double m_xres = 96, m_yres = 96;
+  // Otherwise they say only what shape the pixels have.
+  bool m_has_unit = true;
   std::uint32_t m_width = 0, m_height = 0;
   std::uint16_t m_bits_per_comp = 0;
   // With the alpha. 0 for JPEG 2000.

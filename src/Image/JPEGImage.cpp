@@ -22,6 +22,7 @@ constexpr double s_centimeters_per_inch = 0.39;
 
 struct Resolution {
   double x = 0, y = 0;
+  bool has_unit = true;
 };
 
 class HeaderReader {
@@ -74,6 +75,7 @@ public:
         unit = Number(entry + 8, 2) & 255;
       }
     }
+    resolution.has_unit = unit != 1;
     if (unit == 3)
       return Resolution{resolution.x / s_centimeters_per_inch, resolution.y / s_centimeters_per_inch};
     return resolution;
@@ -176,6 +178,7 @@ JPEGImage::JPEGImage(FileBytes file) {
   const std::optional<Resolution> exif = ReadExifResolution(*m_file);
   const Resolution resolution = exif ? *exif : ReadDensity(jpeg);
   SetResolution(resolution.x, resolution.y);
+  m_has_unit = resolution.has_unit;
 }
 
 std::unique_ptr<Filters::Filter> JPEGImage::GetImageData() const {

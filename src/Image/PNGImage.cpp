@@ -108,6 +108,7 @@ PNGImage::PNGImage(const FileBytes& file) {
 
   const double unit = header.resolution_unit == PNG_RESOLUTION_METER ? 0.0254 : 1;
   SetResolution(std::round(header.xres * unit), std::round(header.yres * unit));
+  m_has_unit = header.xres == 0 || header.resolution_unit == PNG_RESOLUTION_METER;
   m_has_alpha = header.has_transparency || (header.color_type & PNG_COLOR_MASK_ALPHA) != 0;
   if (header.color_type == PNG_COLOR_TYPE_PALETTE) {
     m_color = e_indexed;

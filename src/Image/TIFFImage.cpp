@@ -25,6 +25,7 @@ struct Page {
   unsigned extra_count = 0;
   Alpha alpha = Alpha::none;
   double xres = 96, yres = 96;
+  bool has_unit = true;
 };
 
 template <class Value>
@@ -88,7 +89,9 @@ void ReadResolution(TIFF* image, Page& page) {
   float xres = 96, yres = 96;
   TIFFGetField(image, TIFFTAG_XRESOLUTION, &xres);
   TIFFGetField(image, TIFFTAG_YRESOLUTION, &yres);
-  const bool is_metric = GetTag<std::uint16_t>(image, TIFFTAG_RESOLUTIONUNIT) == RESUNIT_CENTIMETER;
+  const auto unit = GetTag<std::uint16_t>(image, TIFFTAG_RESOLUTIONUNIT);
+  const bool is_metric = unit == RESUNIT_CENTIMETER;
+  page.has_unit = unit != RESUNIT_NONE;
   page.xres = is_metric ? xres / 0.39 : xres;
   page.yres = is_metric ? yres / 0.39 : yres;
 }
@@ -219,6 +222,7 @@ void TIFFImage::ForEachPage(const FileBytes& file, const std::function<void(cons
 void TIFFImage::TIFF2Image(TIFF* image) {
   const Page page = ReadPage(image);
   SetResolution(page.xres, page.yres);
+  m_has_unit = page.has_unit;
   const bool is_palette = page.photometric == PHOTOMETRIC_PALETTE;
   const bool becomes_rgb = is_palette && CreatePalette(image, page.stored.bits_per_sample, m_palette) == 1;
   m_color = becomes_rgb ? e_rgb : page.color;

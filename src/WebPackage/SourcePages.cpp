@@ -35,7 +35,6 @@
 #include "XPS/FixedPage.h"
 #include "XPS/Package.h"
 #include "XPS/URI.h"
-#include "XPS2PDF/TileBrushes.h"
 #include "XPS2PDF/XPS2PDFConverter.h"
 #include "ZIP/OPC.h"
 
@@ -282,7 +281,7 @@ std::vector<std::uint8_t> SourcePages::ReadImage(const std::string& source_name,
     const auto raster = Img::Image::Create(std::make_unique<Filters::ExtBufInputFilter>(file), profile);
     FLX_CHECK(raster, "Image " + source_name + " could not be loaded");
     // What the markup shows of an image counts in its own resolution.
-    if (!XPSImport::HasPixelsWithoutUnit(file)) options.dpi = raster->m_xres;
+    if (raster->m_has_unit) options.dpi = raster->m_xres;
     const PDF::Image image = PDF::CreateFromRasterImage(doc.GetSDFDoc(), *raster, &hints);
     return WriteToMemory([&](FilterWriter& writer) { ExportImageAsPNGToFilter(image, writer, options); });
   } catch (const Common::BadAllocException&) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
@@ -77,15 +76,6 @@ void PutProfile(SDF::SDFDoc& doc, SDF::Obj& image, std::unique_ptr<Filters::Filt
 }
 
 }  // namespace
-
-bool HasPixelsWithoutUnit(const std::vector<std::uint8_t>& file) {
-  constexpr char chunk[] = {'p', 'H', 'Y', 's'};
-  constexpr std::size_t header_size = 1024, unit_offset = 12;
-  if (file.size() < 4 || std::memcmp(file.data(), "\x89PNG", 4) != 0) return false;
-  const auto end = file.begin() + static_cast<std::ptrdiff_t>(std::min(file.size(), header_size));
-  const auto found = std::search(file.begin(), end, std::begin(chunk), std::end(chunk));
-  return end - found > static_cast<std::ptrdiff_t>(unit_offset) && found[unit_offset] == 0;
-}
 
 std::vector<Matrix2D> Tile::FindFewCopies(const PDF::Rect& box) const {
   constexpr double most_copies = 4, rounding = 1e-4;
@@ -175,7 +165,7 @@ TileBrushes::ImportedImage TileBrushes::ReadImage(const xps::ImageBrush& brush, 
     PutProfile(m_doc, *image.GetSDFObj(), package.GetPart(brush.GetICCSource()));
   if (m_interpolates) image.GetSDFObj()->PutBool("Interpolate", true);
 
-  const bool has_unit = !HasPixelsWithoutUnit(file);
+  const bool has_unit = raster->m_has_unit;
   const ImportedImage result{image.GetSDFObj(),
                              image.GetImageWidth() * (has_unit ? s_units_per_inch / image.GetHRes() : 1),
                              image.GetImageHeight() * (has_unit ? s_units_per_inch / image.GetVRes() : 1)};

@@ -38,9 +38,6 @@ struct Tile {
   xps::TileMode mode = xps::e_no_tile;
 };
 
-// Such a PNG file says only what shape its pixels have.
-bool HasPixelsWithoutUnit(const std::vector<std::uint8_t>& file);
-
 class TileBrushes {
 public:
   explicit TileBrushes(SDF::SDFDoc& doc) : m_doc(doc) {}

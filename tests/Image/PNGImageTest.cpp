@@ -111,12 +111,15 @@ TEST(PNGImage, ReadsTheResolution) {
     png_uint_32 x, y;
     int unit;
     double xres, yres;
-  } cases[] = {{11811, 5906, PNG_RESOLUTION_METER, 300, 150}, {200, 0, PNG_RESOLUTION_UNKNOWN, 200, 96}};
+    bool has_unit;
+  } cases[] = {{11811, 5906, PNG_RESOLUTION_METER, 300, 150, true},
+               {200, 0, PNG_RESOLUTION_UNKNOWN, 200, 96, false}};
   for (const auto& c : cases) {
     const auto image = Import(MakePNG(
         picture, [&](png_structp png, png_infop info) { png_set_pHYs(png, info, c.x, c.y, c.unit); }));
     EXPECT_EQ(image->m_xres, c.xres);
     EXPECT_EQ(image->m_yres, c.yres);
+    EXPECT_EQ(image->m_has_unit, c.has_unit);
   }
 }
 

@@ -305,7 +305,9 @@ TEST(TIFFImage, ReadsTheResolution) {
   const struct {
     int unit;
     double xres, yres, out_xres, out_yres;
-  } cases[] = {{RESUNIT_INCH, 300, 150, 300, 150}, {RESUNIT_CENTIMETER, 118, 0, 118 / 0.39, 96}};
+  } cases[] = {{RESUNIT_INCH, 300, 150, 300, 150},
+               {RESUNIT_CENTIMETER, 118, 0, 118 / 0.39, 96},
+               {RESUNIT_NONE, 1, 1, 1, 1}};
   for (const auto& c : cases) {
     const auto image = Import(MakeTIFF(picture, [&](TIFF* tiff) {
       TIFFSetField(tiff, TIFFTAG_XRESOLUTION, c.xres);
@@ -314,6 +316,7 @@ TEST(TIFFImage, ReadsTheResolution) {
     }));
     EXPECT_DOUBLE_EQ(image->m_xres, c.out_xres);
     EXPECT_DOUBLE_EQ(image->m_yres, c.out_yres);
+    EXPECT_EQ(image->m_has_unit, c.unit != RESUNIT_NONE);
   }
 }
 
