@@ -91,7 +91,7 @@ void Append(PDFDoc& doc, const std::string& path) {
     std::fprintf(stderr, "%s: %s\n", path.c_str(), message.c_str());
   };
   if (HasExtension(GetExtension(ToPath(path)), {".wmf"}))
-    return flx::PDF::Convert::MetafileToPdf(doc, ToPath(path));
+    return flx::PDF::Convert::MetafileToPdf(doc, ToPath(path), report);
   if (HasExtension(GetExtension(ToPath(path)), {".docx"})) return AppendWordDocument(doc, path, report);
   flx::PDF::Convert::ToPdf(doc, ToPath(path), report);
 }

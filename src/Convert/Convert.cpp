@@ -73,7 +73,7 @@ void Convert::ToPdf(PDFDoc& doc, const UString& path, const Report& report) {
   if (impl.GetFileName().IsEmpty()) impl.SetFileName(path);
   if (HasExtension(extension, {".pdf"})) return AppendPages(doc, path);
   if (IsImageExtension(extension)) return ImageToPdf(extension, path, doc);
-  if (HasExtension(extension, {".emf"})) return MetafileToPdf(doc, path);
+  if (HasExtension(extension, {".emf"})) return MetafileToPdf(doc, path, report);
   if (HasExtension(extension, {".xps", ".oxps"})) return XpsToPdf(doc, path, report);
   if (DocxConversion::IsDocxExtension(extension)) return DocxConversion::ConvertFile(doc, path, report);
   if (IsTextExtension(extension)) {

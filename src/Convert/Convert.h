@@ -29,7 +29,7 @@ void ToPdf(PDFDoc& doc, const UString& path, const Report& report = {});
 // tells.
 void ImageToPdf(const UString& extension, const UString& path, PDFDoc& doc);
 // One page of Letter size, from an EMF or WMF file.
-void MetafileToPdf(PDFDoc& doc, const UString& path);
+void MetafileToPdf(PDFDoc& doc, const UString& path, const Report& report = {});
 // One page for each of the package.
 void XpsToPdf(PDFDoc& doc, const UString& path, const Report& report = {});
 void XpsToPdf(PDFDoc& doc, std::span<const std::uint8_t> package, const Report& report = {});

@@ -64,7 +64,7 @@ void Convert::ImageToPdf(const UString& extension, const UString& path, PDFDoc& 
   AppendPage(doc, image, image.GetImageWidth(), image.GetImageHeight());
 }
 
-void Convert::MetafileToPdf(PDFDoc& doc, const UString& path) {
+void Convert::MetafileToPdf(PDFDoc& doc, const UString& path, const Report& report) {
   Filters::StdFile file(path, Filters::StdFile::e_read_mode);
   std::vector<std::uint8_t> metafile;
   Filters::FilterReader(file).ReadAll(metafile);
@@ -73,6 +73,9 @@ void Convert::MetafileToPdf(PDFDoc& doc, const UString& path) {
   EMF::EMFConvertParams params;
   params.m_target = page.GetBox(Page::e_crop);
   SDF::Obj* const form = converter.Convert(page, metafile, params);
+  if (report && converter.HasUnreadDrawings()) report("Drawings in EMF+ records were left out");
+  if (const std::uint32_t count = converter.GetSkippedRecordCount(); report && count != 0)
+    report(std::to_string(count) + " damaged records were left out");
   ElementBuilder builder;
   ElementWriter writer;
   writer.Begin(page);

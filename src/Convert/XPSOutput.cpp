@@ -59,7 +59,7 @@ void WriteXPSPackage(PDFDoc& doc, std::unique_ptr<Filters::Filter> output, const
   converter.FinishDocument();
 }
 
-PDFDoc OpenForXPS(const UString& path, const UString& extension) {
+PDFDoc OpenForXPS(const UString& path, const UString& extension, const Convert::Report& report) {
   using Convert::HasExtension;
   const auto refuse = [](const char* condition, const char* message) {
     throw Common::Exception(condition, __LINE__, __FILE__, s_function, message);
@@ -78,7 +78,7 @@ PDFDoc OpenForXPS(const UString& path, const UString& extension) {
     refuse("false", "ToXps cannot convert this file format on this platform.");
   PDFDoc doc;
   if (is_metafile)
-    Convert::MetafileToPdf(doc, path);
+    Convert::MetafileToPdf(doc, path, report);
   else
     Convert::ImageToPdf(extension, path, doc);
   return doc;
@@ -94,7 +94,7 @@ void Convert::ToXps(const UString& path, const UString& output_path, const SDF::
     if (!Platform::IsSameFile(source, target)) Platform::CopyFile(source, target);
     return;
   }
-  PDFDoc doc = OpenForXPS(path, extension);
+  PDFDoc doc = OpenForXPS(path, extension, report);
   ToXps(doc, output_path, options, report);
 }
 

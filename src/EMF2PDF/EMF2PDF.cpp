@@ -44,6 +44,9 @@ SDF::Obj* EMF2PDF::Convert(const Page& page, std::span<const std::uint8_t> metaf
   Player player(m_doc, writer, fonts, device, metafile, params);
   player.Play();
   m_skipped_count = player.GetSkippedCount();
+  m_has_unread_drawings = player.HasUnreadDrawings();
+  FLX_CHECK(!m_has_unread_drawings || player.HasPainted(),
+            "The metafile has only EMF+ drawings, which can't be converted");
   SDF::Obj* const form = writer.End();
   form->PutName("Type", "XObject");
   form->PutName("Subtype", "Form");

@@ -35,11 +35,14 @@ class EMF2PDF {
 public:
   explicit EMF2PDF(SDF::SDFDoc& doc) : m_doc(doc) {}
 
-  // Takes EMF and WMF data, and throws for anything else. The form has the size of the target, with the
-  // origin in its lower left corner. The page gets a transparency group, unless it has one.
+  // Takes EMF and WMF data, and throws for anything else, also for a file with nothing but EMF+. The form has
+  // the size of the target, with the origin in its lower left corner. The page gets a transparency group,
+  // unless it has one.
   SDF::Obj* Convert(const Page& page, std::span<const std::uint8_t> metafile, EMFConvertParams& params);
   // How many damaged records the last picture had. Each costs only itself.
   std::uint32_t GetSkippedRecordCount() const { return m_skipped_count; }
+  // Whether the last picture has further drawings, in EMF+ records, which aren't converted.
+  bool HasUnreadDrawings() const { return m_has_unread_drawings; }
 
   // Whether the data start as a metafile does.
   static bool IsMetafile(std::span<const std::uint8_t> data);
@@ -47,6 +50,7 @@ public:
 private:
   SDF::SDFDoc& m_doc;
   std::uint32_t m_skipped_count = 0;
+  bool m_has_unread_drawings = false;
 };
 
 }  // namespace flx::PDF::EMF

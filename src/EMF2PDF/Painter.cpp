@@ -54,6 +54,7 @@ Mix MixColor(const ColorPt& color, std::uint32_t rop2) {
 
 bool Painter::Start(const DeviceContext& dc) {
   if (dc.clip.IsEmpty() || dc.meta_region.IsEmpty()) return false;
+  m_has_painted = true;
   if (dc.clip == m_clip && dc.meta_region == m_meta_region) return true;
   if (!m_clip.IsNone() || !m_meta_region.IsNone()) Write(m_builder.CreateGroupEnd());
   m_clip = dc.clip;

@@ -36,6 +36,8 @@ public:
 
   // Takes care of the clip. False when nothing can be seen, and nothing may be written then.
   bool Start(const DeviceContext& dc);
+  // Whether Start has allowed anything so far.
+  bool HasPainted() const { return m_has_painted; }
   // An element that Start allowed.
   void Write(Element* element) { m_writer.WriteElement(element); }
   // The same. The matrix places the unit square; a stencil is painted with the brush.
@@ -65,6 +67,7 @@ private:
   ElementBuilder m_builder;
   // What is in force in the form. Both are "none" while no group is open.
   ClipRegion m_clip, m_meta_region;
+  bool m_has_painted = false;
   // With the brush, so that no other takes its address.
   std::map<PatternKey, std::pair<std::shared_ptr<const Brush>, PatternColor>> m_patterns;
   ColorSpace m_uncolored_space;

@@ -275,13 +275,33 @@ bool Player::Dispatch(std::uint32_t type, RecordReader& reader) {
     case e_emr_smalltextout:
       return m_text.PlaySmallString(m_dc, reader, GetBracket());
     case e_emr_gdicomment:
+      ReadComment(reader);
+      return true;
     case e_emr_extescape:
-      // Comments, and orders to a printer.
+      // Orders to a printer.
       return true;
     default:
       if (m_params.m_count_unhandled && type >= 1 && type <= e_emr_last)
         ++m_params.m_unhandled_counts[type - 1];
       return true;
+  }
+}
+
+// Newer programs write records of another kind, EMF+, into comments. Most write all twice, for those who
+// don't read them.
+void Player::ReadComment(RecordReader& reader) {
+  constexpr std::uint32_t signature = 0x2B464D45, smallest_record = 12;
+  constexpr std::uint32_t header = 0x4001, clear = 0x4009, draw_string = 0x401C;
+  constexpr std::uint32_t draw_driver_string = 0x4036, stroke_fill_path = 0x4037;
+  reader.Skip(4);
+  if (reader.ReadUInt32() != signature) return;
+  for (;;) {
+    const std::uint32_t type = reader.ReadUInt16(), flags = reader.ReadUInt16(), size = reader.ReadUInt32();
+    if (!reader.IsSound() || size < smallest_record) return;
+    if (type == header) m_repeats_drawings = flags & 1;
+    m_has_new_drawings |=
+        (type >= clear && type <= draw_string) || type == draw_driver_string || type == stroke_fill_path;
+    reader.Skip(size - 8);
   }
 }
 

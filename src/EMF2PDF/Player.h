@@ -28,6 +28,9 @@ public:
 
   void Play();
   std::uint32_t GetSkippedCount() const { return m_skipped_count; }
+  bool HasPainted() const { return m_painter.HasPainted(); }
+  // Whether there are EMF+ drawings that the other records don't repeat.
+  bool HasUnreadDrawings() const { return m_has_new_drawings && !(m_repeats_drawings && HasPainted()); }
 
 private:
   struct Record {
@@ -54,6 +57,7 @@ private:
   bool Dispatch(std::uint32_t type, RecordReader& reader);
   bool PlayObjectRecord(std::uint32_t type, RecordReader& reader);
   bool PlayPathRecord(std::uint32_t type, RecordReader& reader);
+  void ReadComment(RecordReader& reader);
 
   // State
   void Save();
@@ -112,6 +116,9 @@ private:
 
   std::size_t m_next = 0;
   std::uint32_t m_skipped_count = 0;
+  // EMF+ ones, and what their header says of the other records.
+  bool m_has_new_drawings = false;
+  bool m_repeats_drawings = false;
   // While a part of the picture is drawn as something else than it says.
   bool m_is_interpreting = false;
 

@@ -92,6 +92,7 @@ public:
     params.m_target = Rect(0, 0, 40, 40);
     form = converter.Convert(page, {reinterpret_cast<const std::uint8_t*>(data.data()), data.size()}, params);
     skipped_count = converter.GetSkippedRecordCount();
+    has_unread_drawings = converter.HasUnreadDrawings();
     ElementBuilder builder;
     ElementWriter writer;
     writer.Begin(page);
@@ -124,6 +125,7 @@ public:
   EMFConvertParams params;
   SDF::Obj* form = nullptr;
   std::uint32_t skipped_count = 0;
+  bool has_unread_drawings = false;
 
 private:
   PDFDraw m_draw{72};

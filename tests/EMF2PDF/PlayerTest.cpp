@@ -291,6 +291,21 @@ TEST(MetafileHeader, MustBeThere) {
   }
 }
 
+TEST(Metafile, NoticesDrawingsOfTheNewerKind) {
+  // A comment with the header, which says whether the other records repeat all, and a filled rectangle.
+  const auto comment = [](int repeats) {
+    constexpr int header = 0x4001, fill_rects = 0x400A;
+    return Record(e_emr_gdicomment, {44, 0x2B464D45, header | repeats << 16, 16, 4, 0, fill_rects, 12, 0, 0});
+  };
+  EXPECT_EQ(MessageOf([&] { DrawnMetafile(MakeEMF(comment(0))); }),
+            "The metafile has only EMF+ drawings, which can't be converted");
+  EXPECT_EQ(MessageOf([&] { DrawnMetafile(MakeEMF(comment(1))); }),
+            "The metafile has only EMF+ drawings, which can't be converted");
+  const std::string box = Box(0, 0, 20, 20);
+  EXPECT_TRUE(DrawnMetafile(MakeEMF(comment(0) + box)).has_unread_drawings);
+  EXPECT_FALSE(DrawnMetafile(MakeEMF(comment(1) + box)).has_unread_drawings);
+}
+
 TEST(MetafileHostile, ADamagedRecordCostsOnlyItself) {
   const std::string box = Box(0, 0, 20, 20);
   const struct {

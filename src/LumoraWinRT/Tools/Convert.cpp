@@ -116,7 +116,9 @@ struct ConvertStatics final : PDF::Convert::Statics {
     Guard([&] { core::Convert::MetafileToPdf(Use(doc), Use(path)); });
   }
   Ref<IAsyncAction> FromEmfAsync(const Ref<PDF::PDFDoc>& doc, const Ref<Filters::IFilter>& source) override {
-    return ConvertFilter(doc, source, core::Convert::MetafileToPdf);
+    return ConvertFilter(doc, source, [](core::PDFDoc& target, const flx::UString& path) {
+      core::Convert::MetafileToPdf(target, path);
+    });
   }
   void FromXps(const Ref<PDF::PDFDoc>& doc, const String& path) override {
     Guard([&] { core::Convert::XpsToPdf(Use(doc), Use(path)); });
