@@ -53,7 +53,8 @@ SDF::Obj* Level::EndForm(const PDF::Rect& box, const char* group_color_space) {
   form->PutRect("BBox", box.x1, box.y1, box.x2, box.y2);
   SDF::Obj* const group = form->PutDict("Group");
   group->PutName("CS", group_color_space);
-  group->PutBool("I", false);
+  // Some viewers lose faint text in groups that aren't isolated.
+  group->PutBool("I", true);
   group->PutBool("K", false);
   group->PutName("S", "Transparency");
   group->PutName("Type", "Group");
