@@ -12,6 +12,9 @@
 namespace flx::xps {
 namespace {
 
+// Of all descriptions.
+constexpr std::size_t s_longest_text = 10'000'000;
+
 void ReadTarget(OutlineEntry& entry, std::string_view target, Package& package,
                 const std::string& part_name) {
   const std::size_t hash = target.find('#');
@@ -62,8 +65,13 @@ DocumentStructure::DocumentStructure(Package& package, Filters::Filter& stream,
       if (!reader.IsElement(space, "DocumentOutline")) continue;
       const char* const language = reader.GetLanguageAttribute();
       m_language = language ? language : "";
+      std::size_t text_size = 0;
       for (ChildElements entries(reader); entries.Next();) {
-        if (reader.IsElement(space, "OutlineEntry")) m_entries.push_back(ReadEntry(reader, package));
+        if (!reader.IsElement(space, "OutlineEntry")) continue;
+        m_is_cut_off = m_entries.size() >= s_most_entries || text_size > s_longest_text;
+        if (m_is_cut_off) return;
+        m_entries.push_back(ReadEntry(reader, package));
+        text_size += m_entries.back().description.size();
       }
     }
   }

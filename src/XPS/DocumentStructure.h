@@ -1,4 +1,5 @@
 #pragma once
+#include <cstddef>
 #include <memory>
 #include <string>
 #include <vector>
@@ -30,6 +31,9 @@ struct OutlineEntry {
 // A document's outline.
 class DocumentStructure {
 public:
+  // A package's outline ends there. Only a hostile one is longer.
+  static constexpr std::size_t s_most_entries = 100'000;
+
   DocumentStructure() = default;
   // Empty when the part is something else.
   DocumentStructure(Package& package, Filters::Filter& stream, const std::string& part_name);
@@ -37,6 +41,7 @@ public:
   void Write(PackageWriterContext& context, Filters::FilterWriter& output) const;
 
   std::vector<OutlineEntry> m_entries;
+  bool m_is_cut_off = false;
   std::string m_language = "und";
 };
 

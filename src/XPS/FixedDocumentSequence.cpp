@@ -1,5 +1,6 @@
 #include "XPS/FixedDocumentSequence.h"
 
+#include <algorithm>
 #include <map>
 
 #include "Common/Exception.h"
@@ -14,14 +15,14 @@
 namespace flx::xps {
 namespace {
 
-// A small package can refer to one long document many times.
-constexpr std::size_t s_most_pages = 1'000'000;
+// Of pages as of link targets. A small package can have endless lists, or refer to a long one many times.
+constexpr std::size_t s_most_entries = 1'000'000;
 
 std::vector<std::string> ReadLinkTargets(XPSXMLParser& reader) {
   std::vector<std::string> names;
   for (ChildElements children(reader); children.Next();) {
     if (!reader.IsElement(XPSXMLParser::e_markup, "PageContent.LinkTargets")) continue;
-    for (ChildElements targets(reader); targets.Next();) {
+    for (ChildElements targets(reader); names.size() <= s_most_entries && targets.Next();) {
       const char* const name = reader.GetAttribute("Name");
       if (name && reader.IsElement(XPSXMLParser::e_markup, "LinkTarget")) names.emplace_back(name);
     }
@@ -58,14 +59,19 @@ FixedDocument::FixedDocument(Package& package, std::string part_name) : m_part_n
     page.width = ParseNumber(reader.GetAttribute("Width"));
     page.height = ParseNumber(reader.GetAttribute("Height"));
     page.link_targets = ReadLinkTargets(reader);
+    m_target_count += page.link_targets.size();
     m_pages.push_back(std::move(page));
   };
   // The pages before a broken place stay.
   ReportFailure(package, [&] {
-    for (ChildElements children(reader); children.Next();) {
+    for (ChildElements children(reader); !IsTooLong() && children.Next();) {
       if (reader.IsElement(XPSXMLParser::e_markup, "PageContent")) ReportFailure(package, read_page);
     }
   });
+}
+
+bool FixedDocument::IsTooLong() const {
+  return m_pages.size() > s_most_entries || m_target_count > s_most_entries;
 }
 
 std::vector<PackageRelationship> FixedDocument::GetRestrictedFonts(Package& package) const {
@@ -106,7 +112,7 @@ FixedDocumentSequence::FixedDocumentSequence(Package& package) {
       reader.Advance() && reader.IsElement(XPSXMLParser::e_markup, "FixedDocumentSequence");
   FLX_CHECK(is_sequence, "Document does not contain a FixedDocumentSequence.");
 
-  std::size_t reference_count = 0, page_count = 0;
+  std::size_t reference_count = 0, page_count = 0, target_count = 0;
   // Each is read once, however often it is referred to. Null when that failed.
   std::map<std::string, std::unique_ptr<FixedDocument>> known;
   const auto read_document = [&] {
@@ -119,13 +125,14 @@ FixedDocumentSequence::FixedDocumentSequence(Package& package) {
     if (!document->second) return;
     m_documents.push_back(*document->second);
     page_count += m_documents.back().GetPages().size();
+    target_count += m_documents.back().GetTargetCount();
   };
   bool is_too_long = false;
   ReportFailure(package, [&] {
     for (ChildElements children(reader); !is_too_long && children.Next();) {
       if (!reader.IsElement(XPSXMLParser::e_markup, "DocumentReference")) continue;
       ReportFailure(package, read_document);
-      is_too_long = ++reference_count > s_most_pages || page_count > s_most_pages;
+      is_too_long = std::max({++reference_count, page_count, target_count}) > s_most_entries;
     }
   });
   FLX_CHECK(!is_too_long, "Document has too many pages.");

@@ -1,4 +1,5 @@
 #pragma once
+#include <cstddef>
 #include <memory>
 #include <string>
 #include <vector>
@@ -23,6 +24,7 @@ public:
 
   const std::string& GetPartName() const { return m_part_name; }
   const std::vector<PageContent>& GetPages() const { return m_pages; }
+  std::size_t GetTargetCount() const { return m_target_count; }
   std::vector<PackageRelationship> GetRestrictedFonts(Package& package) const;
   // Empty when the document has none.
   std::string GetDocumentStructurePartName(Package& package) const;
@@ -30,8 +32,12 @@ public:
   std::unique_ptr<DocumentStructure> GetDocumentStructure(Package& package) const;
 
 private:
+  // Then the rest isn't read.
+  bool IsTooLong() const;
+
   std::string m_part_name;
   std::vector<PageContent> m_pages;
+  std::size_t m_target_count = 0;
 };
 
 // The documents of a package that can be read.

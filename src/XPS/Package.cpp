@@ -262,12 +262,19 @@ const DocumentStructure* Package::GetOutline() {
     for (const FixedDocument& document : GetSequence().GetDocuments()) {
       auto structure = document.GetDocumentStructure(*this);
       if (!structure) continue;
+      const bool is_cut_off =
+          structure->m_is_cut_off || (outline && outline->m_entries.size() + structure->m_entries.size() >
+                                                     DocumentStructure::s_most_entries);
       if (outline) {
         std::move(structure->m_entries.begin(), structure->m_entries.end(),
                   std::back_inserter(outline->m_entries));
       } else {
         outline = std::move(structure);
       }
+      if (!is_cut_off) continue;
+      ReportError(Common::Exception("outline", __LINE__, __FILE__, "flx::xps::Package::GetOutline",
+                                    "The outline is too long and was cut off"));
+      break;
     }
     mp_impl->outline = std::move(outline);
     mp_impl->is_outline_read = true;

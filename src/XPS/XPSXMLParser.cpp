@@ -15,6 +15,7 @@ constexpr int s_deepest_element = 1024;
 // Far more than any part needs, and few enough to search.
 constexpr std::size_t s_most_prefixes = 4096;
 constexpr std::size_t s_most_names = 64;
+constexpr std::size_t s_longest_text = 1'000'000;
 
 XPSXMLParser::Namespace FindKind(std::string_view space) {
   using Parser = XPSXMLParser;
@@ -184,7 +185,12 @@ void XPSXMLParser::StartElement(const char* name, const char** attributes) {
 }
 
 void XPSXMLParser::CharacterData(std::string_view text) {
-  if (m_text) *m_text += text;
+  if (!m_text) return;
+  if (m_text->size() + text.size() <= s_longest_text) {
+    *m_text += text;
+  } else {
+    m_text = nullptr;
+  }
 }
 
 void XPSXMLParser::StartNamespace(const char* prefix, const char* uri) {

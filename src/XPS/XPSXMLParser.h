@@ -44,7 +44,7 @@ public:
   const char* GetKeyAttribute() const;       // x:Key
   const char* GetLanguageAttribute() const;  // xml:lang
 
-  // All text within the current element, without the white space around it.
+  // The text within the current element, up to a megabyte of it, without the white space around it.
   std::string ReadText();
 
 protected:

@@ -118,12 +118,13 @@ SDF::Obj* BrushPainter::GetVisualForm(const xps::VisualBrush& brush) {
   const auto found = m_context.visual_forms.find(key);
   if (found != m_context.visual_forms.end()) return found->second;
 
-  m_context.CountRepeated(visual.GetElements().size());
+  const bool is_repeated = m_context.IsRepeated(visual.GetID());
+  if (is_repeated) m_context.CountRepeated(visual.GetElements().size());
   const NestedLevel nested(m_context);
   Level level(box);
   level.BeginForm(m_context.doc);
   // How large it will be on the page differs from use to use.
-  ElementConversion conversion(m_context, {&level, {}, {}}, false);
+  ElementConversion conversion(m_context, {&level, {}, {}}, false, is_repeated);
   for (const auto& element : visual.GetElements()) conversion.Convert(*element);
   conversion.Finish();
   SDF::Obj* const form = level.EndForm(box, "DeviceRGB");

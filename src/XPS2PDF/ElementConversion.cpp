@@ -71,8 +71,13 @@ struct ElementConversion::Frame {
   Blend blend;
 };
 
-ElementConversion::ElementConversion(ImportContext& context, const Place& place, bool has_links)
-    : m_context(context), m_painter(context), m_place(place), m_has_links(has_links) {}
+ElementConversion::ElementConversion(ImportContext& context, const Place& place, bool has_links,
+                                     bool is_repeated)
+    : m_context(context),
+      m_painter(context),
+      m_place(place),
+      m_has_links(has_links),
+      m_is_repeated(is_repeated) {}
 
 ElementConversion::~ElementConversion() = default;
 
@@ -128,11 +133,10 @@ bool ElementConversion::NeedsState(const xps::Element& element) {
 }
 
 void ElementConversion::AssignShape(Shape& shape, const xps::PathGeometry& geometry) {
-  // What isn't on the page itself belongs to a visual.
-  const bool is_resource = !m_has_links || !geometry.GetKey().empty();
-  if (is_resource) m_context.CountRepeated(0);
+  const bool is_repeated = (geometry.GetID() != 0 && m_context.IsRepeated(geometry.GetID())) || m_is_repeated;
+  if (is_repeated) m_context.CountRepeated(0);
   shape.Assign(geometry);
-  if (is_resource) m_context.CountRepeated(shape.fill.points.size() + shape.stroke.points.size());
+  if (is_repeated) m_context.CountRepeated(shape.fill.points.size() + shape.stroke.points.size());
 }
 
 Place ElementConversion::Enter(const Place& place, const xps::Element& element) {
@@ -281,7 +285,7 @@ void ElementConversion::PaintStroke(const Place& place, const xps::Path& path, c
     const std::optional<PDF::Rect> part = GetVisiblePart(place, box);
     if (!part) return;
     Outline outline;
-    if (MakeStrokeOutline(m_shape, path, place.to_page, *part, outline))
+    if (MakeStrokeOutline(m_shape, path, place.to_page, *part, m_context.dash_room, outline))
       return m_painter.Fill(place, stroke, opacity, box, outline, true);
   }
   Level& level = *place.level;

@@ -19,7 +19,8 @@ namespace flx::XPSImport {
 // reported.
 class ElementConversion {
 public:
-  ElementConversion(ImportContext& context, const Place& place, bool has_links);
+  // A repeated drawing counts as such.
+  ElementConversion(ImportContext& context, const Place& place, bool has_links, bool is_repeated = false);
   ~ElementConversion();
 
   void Convert(const xps::Element& element);
@@ -70,6 +71,7 @@ private:
   BrushPainter m_painter;
   Place m_place;
   bool m_has_links;
+  bool m_is_repeated;
   std::vector<std::unique_ptr<Frame>> m_frames;
   Shape m_shape;
   Shape m_clip;

@@ -1,8 +1,10 @@
 #pragma once
 #include <array>
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <map>
+#include <set>
 
 #include "Common/Exception.h"
 #include "XPS2PDF/ColorConversion.h"
@@ -20,12 +22,15 @@ struct ImportContext {
       : doc(target), colors(target), gradients(target, colors), glyphs(target), tiles(target) {}
 
   // Each use of a resource is written out, so a small file can ask for gigabytes. Throws beyond a limit; the
-  // sizes are counts of numbers, stops and elements.
+  // sizes are counts of numbers, stops and elements. The first use is no more than stands in the file.
   void CountRepeated(std::size_t size) {
     constexpr std::size_t most = 50'000'000;
     FLX_CHECK(repeated_size <= most, "Too much is drawn from resources");
     repeated_size += size;
   }
+
+  // Whether this visual or keyed geometry was drawn before.
+  bool IsRepeated(std::uint32_t resource_id) { return !drawn_resources.insert(resource_id).second; }
 
   SDF::SDFDoc& doc;
   xps::Package* package = nullptr;
@@ -40,7 +45,10 @@ struct ImportContext {
   std::map<std::array<double, 5>, SDF::Obj*> visual_forms;
   // Groups, masks and visuals inside each other.
   int open_levels = 0;
+  std::set<std::uint32_t> drawn_resources;
   std::size_t repeated_size = 0;
+  // Dashes that may still be drawn as areas.
+  double dash_room = 1'000'000;
 };
 
 // Where an element is drawn: its content, and the matrices from the element's space to the content's base and

@@ -208,12 +208,14 @@ std::vector<double> GetDashes(const xps::Path& path, double scale, double& phase
   constexpr double shortest_dash = 1e-6, shortest_period = 0.001;
   const double thickness = path.GetStrokeThickness();
   std::vector<double> dashes = path.GetStrokeDashArray();
+  // Each length is a dash in one round and a gap in the next. Viewers differ when it is left to them.
+  const std::size_t odd_count = dashes.size() % 2 * dashes.size();
+  for (std::size_t i = 0; i < odd_count; ++i) dashes.push_back(dashes[i]);
   double period = 0;
   for (double& dash : dashes) {
     dash = std::max(dash, 0.0) * thickness;
     period += dash;
   }
-  if (dashes.size() % 2 != 0) period *= 2;
   phase = 0;
   if (!(period * scale > shortest_period) || !std::isfinite(period)) return {};
   for (double& dash : dashes) dash = std::max(dash, shortest_dash);
@@ -224,7 +226,7 @@ std::vector<double> GetDashes(const xps::Path& path, double scale, double& phase
 }
 
 bool MakeStrokeOutline(const Shape& shape, const xps::Path& path, const Common::Matrix2D& to_page,
-                       const PDF::Rect& visible, Outline& outline) {
+                       const PDF::Rect& visible, double& dash_room, Outline& outline) {
   outline.Clear();
   const double scale = Common::LargestStretch(to_page);
   const double thickness = path.GetStrokeThickness();
@@ -245,7 +247,8 @@ bool MakeStrokeOutline(const Shape& shape, const xps::Path& path, const Common::
   if (!dashes.empty()) {
     dasher.Reset(dashes, phase, 1, thickness / 100, view);
     dash_count = dasher.CountDashes(lines);
-    if (!(dash_count <= s_max_dashes)) return false;
+    if (!(dash_count <= std::min(s_max_dashes, dash_room))) return false;
+    dash_room -= dash_count;
   }
 
   PDF::Stroker stroker;

@@ -52,8 +52,8 @@ bool NeedsOutlineStroke(const Shape& shape, const xps::Path& path, double scale)
 std::vector<double> GetDashes(const xps::Path& path, double scale, double& phase);
 
 // The area that the path's pen covers, for the non-zero rule. Only the matrix's scale to the page matters.
-// False when there are too many dashes.
+// False when there are too many dashes; the others are taken off the room for them.
 bool MakeStrokeOutline(const Shape& shape, const xps::Path& path, const Common::Matrix2D& to_page,
-                       const PDF::Rect& visible, Outline& outline);
+                       const PDF::Rect& visible, double& dash_room, Outline& outline);
 
 }  // namespace flx::XPSImport

@@ -192,6 +192,34 @@ TEST(XPSPackageHostile, BoundsTheNumberOfPages) {
   EXPECT_EQ(FailureOf([&] { package->GetPageCount(); }), "Document has too many pages.");
 }
 
+TEST(XPSPackageHostile, CutsOffEndlessTexts) {
+  const std::string space = s_xps + std::string("documentstructure");
+  std::string outline =
+      "<DocumentStructure xmlns='" + space + "'><DocumentStructure.Outline><DocumentOutline>";
+  for (int i = 0; i < 100'001; ++i) outline += "<OutlineEntry Description='a'/>";
+  Parts parts = OnePage("");
+  parts.push_back({"_rels/d.fdoc.rels", Relationships(Relationship(space, "o.struct"))});
+  parts.push_back(
+      {"o.struct", outline + "</DocumentOutline></DocumentStructure.Outline></DocumentStructure>"});
+  TestPackage package(parts);
+  ASSERT_TRUE(package->GetOutline());
+  EXPECT_EQ(package->GetOutline()->m_entries.size(), 100'000U);
+  EXPECT_EQ(package.m_errors, std::vector<std::string>{"The outline is too long and was cut off"});
+
+  const std::string type =
+      "http://schemas.openxmlformats.org/package/2006/relationships/metadata/core-properties";
+  TestPackage titled(
+      {{"_rels/.rels", Relationships(Relationship(type, "c.xml"))},
+       {"c.xml",
+        "<coreProperties xmlns='http://schemas.openxmlformats.org/package/2006/metadata/core-properties' "
+        "xmlns:dc='http://purl.org/dc/elements/1.1/'><dc:title>" +
+            std::string(2'000'000, 'a') + "</dc:title></coreProperties>"}});
+  ASSERT_TRUE(titled->GetCoreProperties());
+  const std::string& title = titled->GetCoreProperties()->GetTitle();
+  EXPECT_GT(title.size(), 900'000U);
+  EXPECT_LE(title.size(), 1'000'000U);
+}
+
 TEST(XPSPackage, TellsWhereItsPartsLie) {
   Parts parts = OnePage("");
   parts.push_back({"x/[0].piece", "ab"});

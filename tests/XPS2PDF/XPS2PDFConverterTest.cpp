@@ -10,7 +10,10 @@
 #include "PDF/Navigation/Destination.h"
 #include "PDF/Render/DrawnPage.h"
 #include "PDF/Text/Extract/TextExtractor.h"
+#include "XPS/Elements/Path.h"
+#include "XPS/Elements/PathGeometry.h"
 #include "XPS/XPSTestTools.h"
+#include "XPS2PDF/PathConversion.h"
 
 namespace flx {
 namespace {
@@ -177,6 +180,11 @@ TEST(XPS2PDF, Paints) {
            "<Path Data='M0,0h5v10h-5z' Fill='#FF0000'/></VisualBrush.Visual></VisualBrush></Path.Fill></Path>"
            "</VisualBrush.Visual></VisualBrush></Path.Fill></Path>",
        {{10, 10, red}, {30, 10, white}}},
+      {"a brush from resources that stand behind an element of another program",
+       "<n:a xmlns:n='urn:new'/><FixedPage.Resources><ResourceDictionary>"
+       "<SolidColorBrush x:Key='b' Color='#FF0000'/></ResourceDictionary></FixedPage.Resources>"
+       "<Path Data='M0,0h50v50h-50z' Fill='{StaticResource b}'/>",
+       {{10, 10, red}}},
       {"a brush without anything to show",
        "<Path Data='M0,0h50v50h-50z'><Path.Fill>" + visual + "/></Path.Fill></Path>",
        {{10, 10, white}}},
@@ -301,6 +309,33 @@ TEST(XPS2PDF, FailsWithoutAReadablePage) {
   PDF::PDFDoc doc;
   EXPECT_EQ(xps::FailureOf([&] { XPS2PDFConverter(doc.GetSDFDoc()).ConvertPackage(*package); }),
             "Could not find page /Pages/1.fpage");
+}
+
+// Viewers disagree on odd lists with an offset.
+TEST(XPS2PDF, WritesEvenListsOfDashes) {
+  xps::Path path;
+  path.SetStrokeDashArray({1, 2, 5});
+  path.SetStrokeDashOffset(-2);
+  double phase = 0;
+  EXPECT_EQ(XPSImport::GetDashes(path, 1, phase), (std::vector<double>{1, 2, 5, 1, 2, 5}));
+  EXPECT_EQ(phase, 14);
+}
+
+TEST(XPS2PDFHostile, ManyDashesAreNoLongerAreas) {
+  auto line = std::make_shared<xps::PathGeometry>();
+  line->ParseFigures("M0,0 L100,0");
+  XPSImport::Shape shape;
+  shape.Assign(*line);
+  xps::Path path;
+  path.SetStrokeDashArray({1, 1});
+  XPSImport::Outline outline;
+  double room = 120;
+  const auto is_area = [&] {
+    return XPSImport::MakeStrokeOutline(shape, path, {}, PDF::Rect(0, 0, 100, 100), room, outline);
+  };
+  EXPECT_TRUE(is_area());
+  EXPECT_TRUE(is_area());
+  EXPECT_FALSE(is_area());
 }
 
 TEST(XPS2PDFHostile, HugeNumbersAndDeepNestingEnd) {

@@ -55,7 +55,10 @@ struct ElementReader::Impl {
 ElementReader::ElementReader(XPSXMLParser& parser, MarkupContext& context, ResourceDictionary& page_resources)
     : mp_impl(std::make_unique<Impl>(parser, context)) {
   mp_impl->page_children.emplace(parser);
-  mp_impl->is_on_element = mp_impl->page_children->Next();
+  // Other programs may have put elements of their own before the resources.
+  do {
+    mp_impl->is_on_element = mp_impl->page_children->Next();
+  } while (mp_impl->is_on_element && parser.GetNamespace() != XPSXMLParser::e_markup);
   mp_impl->is_ended = !mp_impl->is_on_element;
   if (mp_impl->is_ended || !parser.IsElement(XPSXMLParser::e_markup, "FixedPage.Resources")) return;
   mp_impl->is_on_element = false;

@@ -22,6 +22,8 @@
 namespace flx::xps {
 namespace {
 
+// Of one line of text.
+constexpr std::size_t s_most_glyphs = 1'000'000;
 constexpr std::string_view s_simulations[] = {"", "ItalicSimulation", "BoldSimulation",
                                               "BoldItalicSimulation"};
 
@@ -115,8 +117,10 @@ std::shared_ptr<const Brush> RotateBrush(std::shared_ptr<const Brush> brush,
 }  // namespace
 
 std::vector<GlyphIndex> ParseIndices(std::string_view text) {
+  const std::size_t count = std::count(text.begin(), text.end(), ';') + 1;
+  FLX_CHECK(count <= s_most_glyphs, "Glyphs: Too many indices");
   std::vector<GlyphIndex> entries;
-  entries.reserve(std::count(text.begin(), text.end(), ';') + 1);
+  entries.reserve(count);
   for (;;) {
     const bool is_last = text.find(';') == std::string_view::npos;
     entries.push_back(ParseIndex(TakeField(text, ';')));
@@ -181,6 +185,7 @@ void Glyphs::ParseTextAttribute(std::string_view name, const char* value) {
     // Without these two characters, a text that begins with a brace would be a reference.
     if (text.starts_with("{}")) text.remove_prefix(2);
     m_text = UString(std::string(text), UString::e_utf8);
+    FLX_CHECK(m_text.Units().size() <= s_most_glyphs, "Glyphs: The text is too long");
   } else if (name == "Indices") {
     m_indices = ParseIndices(value);
   } else if (name == "BidiLevel") {

@@ -13,6 +13,8 @@ namespace flx::xps {
 namespace {
 
 constexpr double s_default_miter_limit = 10;
+// More than any pattern has.
+constexpr std::size_t s_most_dashes = 10'000;
 
 LineJoin ParseLineJoin(std::string_view name) {
   return name == "Bevel" ? e_bevel_join : name == "Round" ? e_round_join : e_miter_join;
@@ -64,7 +66,8 @@ void Path::ParseStrokeAttribute(std::string_view name, const char* value) {
     m_dash_offset = ParseNumber(value);
   } else if (name == "DashArray") {
     NumberScanner scanner(value);
-    for (double length = 0; scanner.FindNumber(length);) m_dashes.push_back(length);
+    for (double length = 0; m_dashes.size() < s_most_dashes && scanner.FindNumber(length);)
+      m_dashes.push_back(length);
   }
 }
 

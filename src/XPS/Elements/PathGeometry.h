@@ -1,5 +1,6 @@
 #pragma once
 #include <cstddef>
+#include <cstdint>
 #include <initializer_list>
 #include <string>
 #include <string_view>
@@ -39,7 +40,12 @@ public:
   bool IsNonZero() const { return m_is_non_zero; }
   const Matrix2D& GetTransform() const { return m_transform; }
   void SetTransform(Matrix2D transform) { m_transform = std::move(transform); }
-  void SetKey(std::string key) { m_key = std::move(key); }
+  void SetKey(std::string key) {
+    m_key = std::move(key);
+    m_id = NewID();
+  }
+  // Tells those with a key apart. 0 without one.
+  std::uint32_t GetID() const { return m_id; }
 
   ResourceType GetResourceType() const override { return e_path_geometry; }
   std::string GetKey() const override { return m_key; }
@@ -79,6 +85,7 @@ private:
   bool m_has_flags = false;
   Matrix2D m_transform;
   std::string m_key;
+  std::uint32_t m_id = 0;
 };
 
 // Walks through a geometry, with all points absolute, but before its transform:

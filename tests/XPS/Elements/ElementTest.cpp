@@ -143,6 +143,7 @@ TEST(XPSGlyphs, ParsesIndices) {
       {"", {{}}},
   };
   for (const auto& c : cases) EXPECT_EQ(ParseIndices(c.text), c.entries) << c.text;
+  EXPECT_EQ(FailureOf([] { ParseIndices(std::string(1'000'000, ';')); }), "Glyphs: Too many indices");
 }
 
 // Web packages know neither direction: the glyphs get offsets, which begin at the origin.
