@@ -46,6 +46,13 @@ Ref<PDFDoc> OpenForm() {
   return PDFDoc::New(std::span(reinterpret_cast<const std::uint8_t*>(file.data()), file.size()));
 }
 
+template <class T>
+concept IsFieldValue = requires(Field& field, T value) {
+  field.SetValue(value);
+};
+static_assert(IsFieldValue<bool> && IsFieldValue<const char*>);
+static_assert(!IsFieldValue<int> && !IsFieldValue<unsigned long> && !IsFieldValue<float>);
+
 TEST_F(FieldTest, KeepsWhatIsSet) {
   Ref<PDFDoc> doc = OpenForm();
   Ref<Field> text = doc->GetField("a.b");

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <type_traits>
+#include <utility>
 
 #include <folivex/Runtime/Activation.h>
 #include <folivex/Runtime/Event.h>
@@ -35,6 +37,9 @@ TEST(String, ConvertsBetweenUtf8AndUtf16) {
   EXPECT_EQ(String(half_pairs).ToUtf8(), "\uFFFDa\uFFFD");
   EXPECT_TRUE(String(static_cast<const char*>(nullptr)).IsEmpty());
 }
+
+// So that loops over them are safe: `for (char16_t unit : field->GetName().Units())`.
+static_assert(std::is_same_v<decltype(std::declval<String>().Units()), std::u16string>);
 
 TEST(Ref, FailsOnNull) {
   const Ref<Buffer> nothing;

@@ -138,6 +138,10 @@ public:
   // Threads that share a document hold its lock, since no other member but the saves takes it: a read level
   // to look at the document, the write level to change it. A thread may take a lock several times, and must
   // release each level itself, also after Close. Who only reads can't get the write level: that fails.
+  //
+  // This unlocks also when something fails on the way:
+  //   doc->Lock();
+  //   const std::shared_ptr<void> unlock(nullptr, [&](void*) { doc->Unlock(); });
   virtual void LockRead() = 0;
   virtual void UnlockRead() = 0;
   virtual void Lock() = 0;

@@ -40,7 +40,7 @@ public:
   static Ref<Highlight> Create(const auto&... args) { return Factory<Statics>().Create(args...); }
 };
 
-// Underlined text. New ones are red, like the next two.
+// Underlined text. New ones are red; the next two are black until they get a colour.
 class Underline : public virtual ITextMarkup {
 public:
   struct Statics : AnnotStatics<Underline> {

@@ -86,7 +86,7 @@ public:
 
   // A colour space that belongs to no document gives a copy, which is the app's.
   virtual Ref<SDF::Obj> GetSDFObj() = 0;
-  // 0 for patterns that have their own colours.
+  // 0 for patterns, also for those that are painted in a colour.
   virtual std::int32_t GetComponentNum() = 0;
   virtual ColorSpaceType GetType() = 0;
   // Makes it the colour that content starts with.

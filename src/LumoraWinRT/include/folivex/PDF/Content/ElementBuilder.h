@@ -71,11 +71,12 @@ public:
   virtual Ref<Element> CreateTextNewLine(double dx, double dy) = 0;
   virtual Ref<Element> CreateTextNewLine() = 0;
 
-  // Say on the element whether the path is filled, stroked or clips.
+  // Say on the element whether the path is filled, stroked or clips. Until Reset, the next paths are filled
+  // and stroked alike.
   virtual Ref<Element> CreateRect(double x, double y, double width, double height) = 0;
   virtual Ref<Element> CreateEllipse(double cx, double cy, double rx, double ry) = 0;
 
-  // A free path: begin, add to it, end.
+  // A free path: begin, add to it, end. Without a MoveTo, it starts at the last point of the path before.
   virtual void PathBegin() = 0;
   virtual Ref<Element> PathEnd() = 0;
   virtual void Rect(double x, double y, double width, double height) = 0;

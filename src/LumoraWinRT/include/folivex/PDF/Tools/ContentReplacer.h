@@ -26,7 +26,9 @@ public:
 
   // The image, of the page's document, takes the place and size of the one that overlaps the target best.
   virtual void AddImage(const Ref<Rect>& target, const Ref<SDF::Obj>& image) = 0;
-  // The text in the target gives way to this one, in its style. What doesn't fit is lost.
+  // The text in the target gives way to this one, in its style. The first line stands 1.2 times the font size
+  // below the target's top, so a target as high as one line mostly loses its text and gets none. What doesn't
+  // fit is lost.
   virtual void AddText(const Ref<Rect>& target, const String& text) = 0;
   // For "[key]", where the key has letters, digits, spaces, "_" and ",". The rest of the line closes up.
   virtual void AddString(const String& key, const String& replacement) = 0;

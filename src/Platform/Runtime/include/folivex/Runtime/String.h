@@ -21,7 +21,9 @@ public:
   String(std::u16string_view units) : m_units(units) {}
   // NOLINTEND(google-explicit-constructor)
 
-  const std::u16string& Units() const noexcept { return m_units; }
+  const std::u16string& Units() const& noexcept { return m_units; }
+  // A temporary doesn't keep them.
+  std::u16string Units() && noexcept { return std::move(m_units); }
   bool IsEmpty() const noexcept { return m_units.empty(); }
   std::string ToUtf8() const;
 
