@@ -26,7 +26,7 @@ public:
     m_layout.length += advance;
   }
   void AddVertical(double height, Common::Point origin, bool is_space) {
-    Place(-origin.x * m_glyph_scale, -origin.y * m_glyph_scale);
+    Place(-origin.x * m_glyph_scale * m_horizontal_scale, m_rise - origin.y * m_glyph_scale);
     const double advance = GetAdvance(height, is_space);
     m_layout.end.y += advance;
     m_layout.length += advance;

@@ -12,13 +12,15 @@ using Common::Point;
 
 namespace {
 
-// The place of a glyph holds the rise, or in vertical writing the glyph's own origin. Readers add them again.
+// The place of a glyph holds the rise and, in vertical writing, the glyph's own origin. Readers add them again.
 Point GetPenPosition(const GState& state, const CharData& character) {
   const Font& font = state.GetFont();
-  if (font.IsHorizontalMode()) return {character.x, character.y - state.GetTextRise()};
+  const Point baseline{character.x, character.y - state.GetTextRise()};
+  if (font.IsHorizontalMode()) return baseline;
   Point origin;
   font.GetDescendant().GetVerticalAdvance(font.MapToCID(character.char_code), origin.x, origin.y);
-  return Point{character.x, character.y} + origin * (state.GetFontSize() / 1000);
+  origin.x *= state.GetHorizontalScale() / 100;
+  return baseline + origin * (state.GetFontSize() / 1000);
 }
 
 SDF::OwnedValue CloneOrNull(const SDF::Obj* obj) { return SDF::OwnedValue(obj ? obj->Clone() : nullptr); }

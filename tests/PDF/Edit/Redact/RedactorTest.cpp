@@ -18,8 +18,11 @@ namespace {
 using testing::HasSubstr;
 using Redaction = Redactor::Redaction;
 
-// Glyphs of size 10 are 6 wide.
-const std::string s_font = "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Courier >> >> ";
+// Glyphs of size 10 are 6 wide. /V runs downwards, with codes of two bytes.
+const std::string s_font =
+    "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Courier >> /V << /Type /Font /Subtype /Type0 "
+    "/Encoding /Identity-V /DescendantFonts [<< /Type /Font /Subtype /CIDFontType2 /BaseFont /X /DW 600 "
+    "/FontDescriptor << /Flags 4 >> >>] >> >> ";
 const std::string s_secret = "BT /F 5 Tf 1 5 Td (SECRET) Tj ET ";
 const std::string s_form = "/Subtype /Form /BBox [0 0 40 40] ";
 const std::string s_gray_row =
@@ -189,6 +192,10 @@ TEST(Redactor, RemovesGlyphsAndTheirMoves) {
        {1, {7, -5, 22, 15}},
        "(a) Tj|1 0 0 1 24 0 Tm|(d) Tj|ET|"},
       {"raised", "3 Ts (abc) Tj", {1, {6, -5, 12, 15}}, "(a) Tj|1 0 0 1 12 0 Tm|(c) Tj|ET|"},
+      {"vertical, raised and narrow",
+       "/V 10 Tf 3 Ts 50 Tz 20 30 Td (0a0b0c) Tj",
+       {1, {10, 23, 30, 35}},
+       "1 0 0 1 20 20 Tm|50 Tz|/F0 10 Tf|3 Ts|(0b0c) Tj|ET|"},
       {"negative", "(abc) Tj", {1, {-1, -5, 11, 15}, true}, "(a) Tj|ET|"},
   };
   for (const auto& c : cases) {
