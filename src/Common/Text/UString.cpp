@@ -113,6 +113,8 @@ bool FitsPDFDocEncoding(const std::u16string& text) {
 static void IMPL_FLX_UStringAssignAscii(std::u16string& target, const char* buf, std::ptrdiff_t buf_sz,
                                         UString::SourceEncoding encoding) {
   target.clear();
+  // Empty strings of PDF files have no address.
+  if (!buf && buf_sz == 0) return;
   FLX_CHECK(buf, "");
   if (buf_sz == -1 && (encoding == UString::e_bytes || encoding == UString::e_utf8)) {
     buf_sz = static_cast<std::ptrdiff_t>(std::strlen(buf));

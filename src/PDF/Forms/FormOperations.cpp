@@ -36,12 +36,6 @@ void RefreshAllWidgets(const SDFDoc& doc, FieldRefresher& refresher) {
   if (first_failure) std::rethrow_exception(first_failure);
 }
 
-bool NeedsAppearances(const SDFDoc& doc) {
-  const Obj* const form = acroforms::GetAcroForm(doc);
-  const Obj* const flag = form ? form->FindObj(SDF::e_NeedAppearances) : nullptr;
-  return flag && flag->IsBool() && flag->GetBool();
-}
-
 bool IsSigned(const SDFDoc& doc) {
   for (FieldIterator leaf(doc); leaf != FieldIterator(); ++leaf) {
     if (SDF::IsNamed(leaf->FindInheritedAttribute(SDF::e_FT), "Sig") &&
@@ -92,6 +86,12 @@ private:
 
 }  // namespace
 
+bool acroforms::NeedsAppearances(const SDFDoc& doc) {
+  const Obj* const form = GetAcroForm(doc);
+  const Obj* const flag = form ? form->FindObj(SDF::e_NeedAppearances) : nullptr;
+  return flag && flag->IsBool() && flag->GetBool();
+}
+
 void IMPL_FLX_PDFDocRefreshFieldAppearances(SDFDoc& doc) {
   FieldRefresher refresher;
   RefreshAllWidgets(doc, refresher);
@@ -99,7 +99,7 @@ void IMPL_FLX_PDFDocRefreshFieldAppearances(SDFDoc& doc) {
 
 void IMPL_FLX_PDFDocCheckNeedAppearances(SDFDoc& doc) {
   try {
-    if (doc.GetImpl().GetPDFALevel() != 0 || !NeedsAppearances(doc) || IsSigned(doc)) return;
+    if (doc.GetImpl().GetPDFALevel() != 0 || !acroforms::NeedsAppearances(doc) || IsSigned(doc)) return;
     FieldRefresher refresher;
     refresher.KeepXFA();
     RefreshAllWidgets(doc, refresher);
@@ -110,7 +110,7 @@ void IMPL_FLX_PDFDocCheckNeedAppearances(SDFDoc& doc) {
 }
 
 void IMPL_FLX_PDFDocFlattenAnnotations(SDFDoc& doc, bool widgets_only) {
-  const bool needs_appearances = NeedsAppearances(doc);
+  const bool needs_appearances = acroforms::NeedsAppearances(doc);
   FieldRefresher refresher;
   const auto is_chosen = [widgets_only](const Annot& annot) {
     return !widgets_only || annot.GetType() == Annot::e_Widget || annot.GetFlag(Annot::e_hidden);

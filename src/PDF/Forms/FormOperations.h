@@ -20,6 +20,8 @@ void IMPL_FLX_PDFDocFlattenAnnotations(SDF::SDFDoc& doc, bool widgets_only);
 
 namespace acroforms {
 
+// Whether the form asks viewers to draw its values anew.
+bool NeedsAppearances(const SDF::SDFDoc& doc);
 // Carries out such an action. Signatures stay.
 void ResetForm(const SDF::Obj& action);
 // Whether a signature certifies the document, or grants rights for it.

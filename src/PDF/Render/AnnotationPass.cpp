@@ -6,6 +6,7 @@
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Content/Read/IElementReader.h"
 #include "PDF/Forms/Field.h"
+#include "PDF/Forms/FormOperations.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/Render/RasterizerBase.h"
 #include "SDF/DocImpl.h"
@@ -41,7 +42,12 @@ bool IsSigned(const Field& field) {
 
 AnnotationPass::AnnotationPass(RasterizerBase& rasterizer, IPDFElementReader& reader, const Page& page,
                                const RenderRequest& job)
-    : m_rasterizer(rasterizer), m_reader(reader), m_page(page), m_job(job) {
+    : m_rasterizer(rasterizer),
+      m_reader(reader),
+      m_page(page),
+      m_needs_appearances(page.GetSDFObj()->GetDoc() &&
+                          acroforms::NeedsAppearances(*page.GetSDFObj()->GetDoc())),
+      m_job(job) {
   m_job.mode = OutputMode::e_direct_locked;
   m_job.may_blend = true;
   // An appearance has an area of its own, but must stay on the page.
@@ -67,7 +73,7 @@ void AnnotationPass::Run() {
 void AnnotationPass::Draw(const Annot& annot) {
   SDF::Obj* const appearance = annot.GetAppearance();
   if (appearance && appearance->IsStream()) {
-    DrawAppearance(*appearance, annot.GetRect());
+    if (!DrawValueAnew(annot)) DrawAppearance(*appearance, annot.GetRect());
   } else if (annot.GetType() == Annot::e_Popup || annot.GetFlag(Annot::e_invisible)) {
     return;
   } else {
@@ -90,9 +96,24 @@ bool AnnotationPass::IsShown(const Annot& annot) const {
   return context->IsContentDrawn();
 }
 
+bool AnnotationPass::DrawValueAnew(const Annot& annot) {
+  if (!m_needs_appearances || annot.GetType() != Annot::e_Widget) return false;
+  const SDF::Obj* const type = Field(annot.GetSDFObj()).FindInheritedAttribute(SDF::e_FT);
+  if (!SDF::IsNamed(type, "Tx") && !SDF::IsNamed(type, "Ch")) return false;
+  try {
+    return DrawNewAppearance(annot);
+  } catch (const Common::Exception&) {
+    // The old one is better than none.
+    return false;
+  }
+}
+
 void AnnotationPass::DrawWithoutAppearance(const Annot& annot) {
   if (annot.GetType() == Annot::e_Link) return DrawLinkBorder(annot);
-  if (!annot.GetSDFObj()->FindObj(SDF::e_Subtype)) return;
+  if (annot.GetSDFObj()->FindObj(SDF::e_Subtype)) DrawNewAppearance(annot);
+}
+
+bool AnnotationPass::DrawNewAppearance(const Annot& annot) {
   FLX_CHECK(m_made_up_bytes <= s_max_made_up_bytes, "Too many annotations without an appearance");
   // A new one now and then bounds the memory; the copies in one share their fonts.
   if (m_temp_count++ % 1000 == 0) {
@@ -103,9 +124,10 @@ void AnnotationPass::DrawWithoutAppearance(const Annot& annot) {
   Annot copy = Annots::CreateTempAnnot(mp_temp_doc.get(), annot, m_page);
   copy.RefreshAppearance(true);
   SDF::Obj* const appearance = copy.GetAppearance();
-  if (!appearance || !appearance->IsStream()) return;
+  if (!appearance || !appearance->IsStream()) return false;
   m_made_up_bytes += GetDecodedSize(*appearance);
   DrawAppearance(*appearance, copy.GetRect());
+  return true;
 }
 
 void AnnotationPass::DrawAppearance(SDF::Obj& appearance, const Rect& rect) {

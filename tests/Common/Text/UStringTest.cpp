@@ -53,6 +53,7 @@ TEST(UString, ReadsEachSourceEncoding) {
   };
   for (const auto& c : cases) EXPECT_EQ(UString(c.bytes, c.encoding).Units(), c.units) << c.name;
   EXPECT_EQ(UString("AB", -1, UString::e_utf8).Units(), u"AB");
+  EXPECT_TRUE(UString(static_cast<const char*>(nullptr), 0, UString::e_bytes).IsEmpty());
 }
 
 TEST(UString, RefusesBadBuffers) {

@@ -55,6 +55,24 @@ TEST(AnnotationPass, MakesMissingAppearancesWithoutChangingTheDocument) {
   EXPECT_FALSE(page.GetDoc().IsModified());
 }
 
+TEST(AnnotationPass, DrawsTheValuesOfAFormThatAsksForIt) {
+  const std::string field = "/Subtype /Widget /FT /Tx /DA (1 0 0 rg /Helv 9 Tf) /AP << /N 5 0 R >> ";
+  const struct {
+    std::string entries;
+    bool is_asked, is_new;
+  } cases[] = {{field + "/V (MMM)", true, true},
+               {field + "/V (MMM)", false, false},
+               {"/Subtype /Widget /FT /Btn /AP << /N 5 0 R >>", true, false}};
+  for (const auto& c : cases) {
+    DrawnPage page("", "", Annots(c.entries),
+                   std::string("/AcroForm << /NeedAppearances ") + (c.is_asked ? "true >>" : "false >>"));
+    page.AddStream(5, "/BBox [0 0 20 10]", "0 0 20 10 re f");
+    EXPECT_EQ(page.At(29, 19) == black, !c.is_new) << c.entries;
+    EXPECT_EQ(page.GetInk() > 5 && page.GetInk() < 150, c.is_new) << c.entries;
+    EXPECT_FALSE(page.GetDoc().IsModified());
+  }
+}
+
 // They show the values of fields, perhaps of an encrypted document.
 TEST(AnnotationPass, MissingAppearancesStayOffTheDisk) {
   const Scratch scratch;
