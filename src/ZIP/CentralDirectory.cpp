@@ -105,7 +105,8 @@ struct Zip64EndOfCentralDirectoryRecord {
     ReadUInt64LE(reader);  // records on all disks
     ReadUInt64LE(reader);  // size of the directory
     m_directory_offset = ReadUInt64LE(reader);
-    FLX_CHECK(m_version_needed_to_extract == 45, "File is not valid: ZIP version is incorrect");
+    FLX_CHECK(GetFormatVersion(m_version_needed_to_extract) == 45,
+              "File is not valid: ZIP version is incorrect");
     FLX_CHECK(m_number_of_this_disk == 0, "File is not valid: ZIP cannot be splited into disks");
   }
 

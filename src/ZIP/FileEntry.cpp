@@ -55,8 +55,8 @@ LocalFileHeader::LocalFileHeader(FilterReader& reader) {
   ReadFileName(reader);
   const std::size_t count = ReadBytes(reader, m_extra_field, m_extra_field_length);
   FLX_CHECK(m_extra_field_length == count, "Unable to process the zip package.");
-  FLX_CHECK(m_version_to_extract == 10 || m_version_to_extract == 20 || m_version_to_extract == 45,
-            "File is not valid: ZIP version is incorrect");
+  const int version = GetFormatVersion(m_version_to_extract);
+  FLX_CHECK(version == 10 || version == 20 || version == 45, "File is not valid: ZIP version is incorrect");
 }
 
 void LocalFileHeader::ReadCommonFields(FilterReader& reader) {

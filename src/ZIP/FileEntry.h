@@ -15,6 +15,9 @@ std::uint16_t ReadUInt16LE(FilterReader& reader);
 std::uint32_t ReadUInt32LE(FilterReader& reader);
 std::uint64_t ReadUInt64LE(FilterReader& reader);
 
+// The version of the format that a record asks for. Some writers put the number of their system above it.
+constexpr int GetFormatVersion(std::uint16_t version) { return version & 0xFF; }
+
 // Only ASCII letters change.
 std::string ToLowerName(std::string_view name);
 

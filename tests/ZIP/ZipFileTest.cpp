@@ -154,6 +154,12 @@ TEST(ZipFile, RefusesUnknownFormatsOnOpeningAnEntry) {
   }
 }
 
+TEST(ZipFile, IgnoresTheSystemBesideTheVersion) {
+  const Entry entry = {"a", "1", 0, 0, false, 0x0314};
+  ZipFile zip = Open(Archive({entry}).Zip64End(0x032D).End(1, 0xFFFFFFFF).m_bytes);
+  EXPECT_EQ(Read(zip, "a"), "1");
+}
+
 TEST(PartsMerger, JoinsThePieces) {
   const Archive archive = Archive({{"p/[0].piece", "one "},
                                    {"p/[1].piece", ""},
