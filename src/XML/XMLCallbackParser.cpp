@@ -15,6 +15,7 @@ struct XMLCallbackParser::Handlers {
   template <class Action>
   static void Run(void* data, Action action) {
     auto& parser = *static_cast<XMLCallbackParser*>(data);
+    parser.m_unfinished_size = 0;
     RunInExpat(parser.m_parser.get(), parser.m_failure, [&] { action(parser); });
   }
 
@@ -59,6 +60,7 @@ void XMLCallbackParser::ParseImpl() {
     FLX_CHECK(buffer, "could not allocate buffer to hold XML data");
     size = reader.Read({static_cast<std::uint8_t*>(buffer), block_size});
     BlockRead(size);
+    CheckUnfinishedSize(m_unfinished_size += size);
     const XML_Status status = XML_ParseBuffer(m_parser.get(), static_cast<int>(size), size == 0);
     if (m_failure) std::rethrow_exception(m_failure);
     if (status == XML_STATUS_ERROR) FLX_CHECK(false, "XML Parsing error");

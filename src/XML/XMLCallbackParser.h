@@ -44,6 +44,8 @@ private:
   std::unique_ptr<Filters::Filter> mp_source;
   std::unique_ptr<XML_ParserStruct, ParserDeleter> m_parser;
   std::exception_ptr m_failure;
+  // Read since the last event.
+  std::size_t m_unfinished_size = 0;
 };
 
 }  // namespace flx::XML

@@ -15,6 +15,7 @@ struct XMLParser::Handlers {
   template <class Action>
   static void Run(void* data, Action action) {
     auto& parser = *static_cast<XMLParser*>(data);
+    parser.m_unfinished_size = 0;
     RunInExpat(parser.m_parser.get(), parser.m_failure, [&] { action(parser); });
   }
 
@@ -99,6 +100,7 @@ bool XMLParser::Advance() {
     void* buffer = XML_GetBuffer(m_parser.get(), block_size);
     FLX_CHECK(buffer, "could not allocate buffer to hold XML data");
     const std::size_t size = m_reader->Read({static_cast<std::uint8_t*>(buffer), block_size});
+    CheckUnfinishedSize(m_unfinished_size += size);
     status = XML_ParseBuffer(m_parser.get(), static_cast<int>(size), size == 0);
     if (status == XML_STATUS_OK && IsTagTooLong(m_parser.get())) FLX_CHECK(false, "XML Parsing error");
   }

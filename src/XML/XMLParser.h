@@ -81,6 +81,8 @@ private:
   bool m_elem_closed = false;
   std::string m_part_name;
   std::exception_ptr m_failure;
+  // Read since the last event.
+  std::size_t m_unfinished_size = 0;
   std::unique_ptr<XML_ParserStruct, ParserDeleter> m_parser;
 };
 

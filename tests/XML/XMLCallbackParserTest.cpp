@@ -56,5 +56,14 @@ TEST(XMLCallbackParser, Fails) {
   EXPECT_THROW(parser.ParseImpl(), std::runtime_error);
 }
 
+TEST(XMLCallbackParserHostile, KeepsNoEndlessTag) {
+  constexpr std::size_t too_much = std::size_t{65} << 20;
+  Recorder parser("<a b='" + std::string(too_much, ' ') + "'/>");
+  EXPECT_THROW(parser.ParseImpl(), Common::Exception);
+  // Text comes in pieces.
+  Recorder text("<a>" + std::string(too_much, ' ') + "</a>");
+  text.ParseImpl();
+}
+
 }  // namespace
 }  // namespace flx::XML
