@@ -76,7 +76,10 @@ int DrawPicture(GifFileType* gif, int transparent_color, std::uint8_t* canvas, s
     const auto y = static_cast<std::size_t>(picture.Top) + static_cast<std::size_t>(rows[i]);
     std::uint8_t* pixel = canvas + (y * canvas_width + static_cast<std::size_t>(picture.Left)) * 3;
     for (const GifPixelType index : row) {
-      if (index != transparent_color && index < colors->ColorCount) {
+      if (index == transparent_color) {
+        // As on paper. Around the picture the canvas stays as it is, so that a huge one costs nothing.
+        std::fill_n(pixel, 3, std::uint8_t{0xFF});
+      } else if (index < colors->ColorCount) {
         const GifColorType& color = colors->Colors[index];
         pixel[0] = color.Red;
         pixel[1] = color.Green;

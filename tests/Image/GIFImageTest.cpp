@@ -46,13 +46,14 @@ ByteVector MakeGIF(int width, int height, const std::vector<Frame>& frames) {
   return file;
 }
 
-// The red of each pixel, over 10.
+// The red of each pixel, over 10. White gives 25.
 std::vector<int> Indexes(const Image& image) {
   const ByteVector samples = Samples(image);
   std::vector<int> indexes;
   for (std::size_t i = 0; i + 2 < samples.size(); i += 3) {
     indexes.push_back(samples[i] / 10);
-    EXPECT_EQ(samples[i] == 0 ? 0 : samples[i] + 2, samples[i + 2]);
+    const bool is_of_palette = samples[i] != 0 && samples[i] != 255;
+    EXPECT_EQ(samples[i] + (is_of_palette ? 2 : 0), samples[i + 2]);
   }
   return indexes;
 }
@@ -67,7 +68,7 @@ TEST(GIFImage, DecodesTheFirstPicture) {
       {"two frames", MakeGIF(2, 1, {{0, 0, 2, 1, {1, 2}}, {0, 0, 2, 1, {3, 4}}}), 2, 1, {1, 2}},
       {"smaller than the screen", MakeGIF(3, 2, {{1, 1, 2, 1, {1, 2}}}), 3, 2, {0, 0, 0, 0, 1, 2}},
       {"larger than the screen", MakeGIF(1, 1, {{0, 1, 2, 1, {1, 2}}}), 2, 2, {0, 0, 1, 2}},
-      {"transparent", MakeGIF(3, 1, {{0, 0, 3, 1, {1, 2, 1}, false, 1}}), 3, 1, {0, 2, 0}},
+      {"transparent", MakeGIF(4, 1, {{0, 0, 3, 1, {1, 2, 1}, false, 1}}), 4, 1, {25, 2, 25, 0}},
       {"interlaced",
        MakeGIF(1, 9, {{0, 0, 1, 9, {1, 2, 3, 4, 5, 6, 7, 8, 9}, true}}),
        1,
