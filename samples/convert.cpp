@@ -92,7 +92,8 @@ void Append(PDFDoc& doc, const std::string& path) {
   };
   if (HasExtension(GetExtension(ToPath(path)), {".wmf"}))
     return flx::PDF::Convert::MetafileToPdf(doc, ToPath(path), report);
-  if (HasExtension(GetExtension(ToPath(path)), {".docx"})) return AppendWordDocument(doc, path, report);
+  if (HasExtension(GetExtension(ToPath(path)), {".docx", ".docm", ".dotx", ".dotm"}))
+    return AppendWordDocument(doc, path, report);
   flx::PDF::Convert::ToPdf(doc, ToPath(path), report);
 }
 

@@ -71,7 +71,7 @@ DocxConversion::DocxConversion(PDFDoc& doc, std::unique_ptr<Filters::Filter> inp
 DocxConversion::~DocxConversion() = default;
 
 bool DocxConversion::IsDocxExtension(const UString& extension) {
-  return Convert::HasExtension(extension, {".docx"});
+  return Convert::HasExtension(extension, {".docx", ".docm", ".dotx", ".dotm"});
 }
 
 void DocxConversion::ConvertFile(PDFDoc& doc, const UString& path, const Convert::Report& report) {

@@ -152,7 +152,7 @@ TEST(DocxConversionOptions, ReadsThePathsAtOnce) {
 }
 
 TEST(DocxConversion, KnowsItsExtension) {
-  for (const char* extension : {".docx", ".DOCX", ".DocX"})
+  for (const char* extension : {".docx", ".DOCX", ".DocX", ".docm", ".dotx", ".dotm"})
     EXPECT_TRUE(DocxConversion::IsDocxExtension(UString(extension, UString::e_utf8)));
   for (const char* extension : {"docx", ".doc", ""})
     EXPECT_FALSE(DocxConversion::IsDocxExtension(UString(extension, UString::e_utf8)));
