@@ -37,7 +37,8 @@ void MutableImage::PlaceContent(const PaginationCtx& request, ResultBox& result)
   const Point corner = {ToLayoutUnits((room.x - (width * cosine - height * sine)) / 2),
                         ToLayoutUnits((room.y - (width * sine + height * cosine)) / 2)};
   result.Block().MoveBy(corner.x, corner.y);
-  result.Block().AddImage({m_image.GetImageData(), width, height, m_image.GetRotation(), m_image.GetCrop()});
+  result.Block().AddImage({m_image.GetImageData(), width, height, m_image.GetRotation(), m_image.GetCrop(),
+                           m_image.GetOpacity()});
   result.Block().MoveBy(-corner.x, -corner.y);
 }
 

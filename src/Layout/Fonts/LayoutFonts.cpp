@@ -177,8 +177,10 @@ Point FindTextPositionShift(const SimpleTextStyle& style, const FreeTypeFace& fa
           shift(os2->ySubscriptYOffset, os2->ySubscriptYSize)};
 }
 
-LineMetrics MeasureLine(const SimpleTextStyle& style, const FreeTypeFace& face) {
-  const double height = ActualPointSize(style, face).second / 64.0 * 40 / GetUnitsPerEm(face);
+// Small capitals leave the line as high as it is.
+LineMetrics MeasureLine(SimpleTextStyle style, const FreeTypeFace& face) {
+  const double height =
+      ActualPointSize(style.SetSmallCaps(false), face).second / 64.0 * 40 / GetUnitsPerEm(face);
   const auto to_units = [&](double length) { return CutLength(Common::Round(length * height)); };
   const FT_FaceRec& measures = *face.Get();
   LineMetrics metrics;
@@ -471,6 +473,7 @@ LayoutFontsImpl::StyleKey LayoutFontsImpl::MakeKey(const SimpleTextStyle& style)
   const bool flags[] = {style.GetBold(),
                         style.GetItalic(),
                         style.GetSmallCaps(),
+                        style.GetSmallCaps() && style.GetAllCaps(),
                         style.GetSuperScript(),
                         style.GetSubScript(),
                         style.GetKerning(),
@@ -568,6 +571,12 @@ std::pair<std::uint32_t, std::uint32_t> ActualPointSize(const SimpleTextStyle& s
   } else if (os2 && style.GetSubScript()) {
     x = os2->ySubscriptXSize;
     y = os2->ySubscriptYSize;
+  }
+  // Few fonts have such letters of their own.
+  constexpr double small_capital = 0.8;
+  if (style.GetSmallCaps() && style.GetAllCaps()) {
+    x *= small_capital;
+    y *= small_capital;
   }
   if (x <= 0 || y <= 0) x = y = std::max(x, y) > 0 ? std::max(x, y) : em;
   // Larger and smaller text can't be told apart anyway, but would take the lengths out of their range.

@@ -68,8 +68,8 @@ private:
   std::unique_ptr<LayoutFontsImpl> mp_impl;
 };
 
-// The width and height, in 64ths of a point, at which a face shows text of the style: superscripts and
-// subscripts are smaller than the style says.
+// The width and height, in 64ths of a point, at which a face shows text of the style: superscripts,
+// subscripts and small capitals are smaller than the style says.
 std::pair<std::uint32_t, std::uint32_t> ActualPointSize(const SimpleTextStyle& style,
                                                         const FT::FreeTypeFace& face);
 

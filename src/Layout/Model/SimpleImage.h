@@ -29,6 +29,8 @@ public:
   // Parts of the whole picture that its sides lose. The size is that of the rest.
   const PerSide<double>& GetCrop() const { return m_crop; }
   void SetCrop(const PerSide<double>& crop) { m_crop = crop; }
+  double GetOpacity() const { return m_opacity; }
+  void SetOpacity(double opacity) { m_opacity = opacity; }
   // Mirrored along the axes, then turned clockwise, in radians, both about its middle. Only when it lies on
   // its side does it take another room.
   double GetRotation() const { return m_rotation; }
@@ -47,6 +49,7 @@ private:
   std::vector<std::uint8_t> m_data;
   double m_width = 0, m_height = 0;
   PerSide<double> m_crop;
+  double m_opacity = 1;
   double m_rotation = 0;
   PerAxis<bool> m_is_mirrored;
 };

@@ -155,7 +155,7 @@ private:
 
   // An image stays a rectangle. Its upper edge is mapped exactly.
   void AddImage(std::span<const StreamUnit> element) {
-    std::array<StreamUnit, 6> image;
+    std::array<StreamUnit, 7> image;
     std::copy(element.begin(), element.end(), image.begin());
     const double cosine = std::cos(image[3].m_number), sine = std::sin(image[3].m_number);
     const Point size = image[2].m_point;

@@ -43,6 +43,7 @@ struct ImageRecord {
   double rotation = 0;
   // How much of the picture each side loses, as a part of the whole. The size is that of the rest.
   PerSide<double> crop = {};
+  double opacity = 1;
 };
 
 // What the engine tells itself through a stream.

@@ -105,7 +105,8 @@ void ReplayBasicElement(iBasicContentHandler& handler, const StreamUnit* element
                                ToPoints(payload[1].m_point.x),
                                ToPoints(payload[1].m_point.y),
                                payload[2].m_number,
-                               CropAt(payload + 3)});
+                               CropAt(payload + 3),
+                               payload[5].m_number});
     default:
       return;
   }
@@ -139,7 +140,7 @@ std::size_t ElementLength(const StreamUnit& first) {
     case eArcRelative:
       return 4;
     case eImage:
-      return 6;
+      return 7;
     case eDashArray:
       return 1 + (n + 1) / 2;
     case eComment:
@@ -330,7 +331,7 @@ void ContentBufferSink::AddBoundingBox(const Rect& box) {
 }
 
 void ContentBufferSink::AddImage(const ImageRecord& image) {
-  StreamUnit* const payload = Append(eImage, 5, static_cast<std::int32_t>(image.data.size()));
+  StreamUnit* const payload = Append(eImage, 6, static_cast<std::int32_t>(image.data.size()));
   if (!payload) return;
   payload[0].m_address = image.data.data();
   payload[1].m_point = {ToLayoutUnits(image.width), ToLayoutUnits(image.height)};
@@ -338,6 +339,7 @@ void ContentBufferSink::AddImage(const ImageRecord& image) {
   const auto to_parts = [](double part) { return Common::Round(part * s_crop_parts); };
   payload[3].m_point = {to_parts(image.crop.left), to_parts(image.crop.up)};
   payload[4].m_point = {to_parts(image.crop.right), to_parts(image.crop.down)};
+  payload[5].m_number = image.opacity;
 }
 
 void ContentBufferSink::ChangeNesting(std::int32_t change) { Append(eNesting, 0, change); }

@@ -29,7 +29,7 @@ enum StreamElementType : std::uint32_t {
   eComment,              // n bytes of text
   eTrace,                // n bytes of text
   eNesting,              // n is the change
-  eImage,                // address, size, rotation, crop; n is the number of bytes
+  eImage,                // address, size, rotation, crop, opacity; n is the number of bytes
   eRefPosition,          // position, size; n is the reference type
   eObstructingElements,  // identifier, n units of embedded content
   eInternalData,         // two words; n is the data type

@@ -75,6 +75,10 @@ public:
   double GetLineHeightAtLeast() const { return GetLineHeightValue(); }
   SimpleParagraphStyle& SetLineHeightAtLeast(double points);
 
+  // Makes each line as high as a multiple of this, in points, but for exact heights. 0 for no grid.
+  double GetLinePitch() const { return ToPoints(m_line_pitch); }
+  SimpleParagraphStyle& SetLinePitch(double points) { return m_line_pitch = ToLayoutUnits(points), *this; }
+
   // Sorted by their positions.
   std::span<const Tab> GetTabStops() const { return m_tab_stops; }
   void SetTabStops(std::span<const Tab> tab_stops);
@@ -103,6 +107,7 @@ private:
   double m_space_before = 0, m_space_after = 0;
   double m_line_height_multiplier = 1;
   std::int32_t m_line_height = 0;
+  std::int32_t m_line_pitch = 0;
   std::int32_t m_default_tab_stop = 1440;
   std::uint32_t m_spaces_per_tab = 0;
   std::uint32_t m_line_breaking_rule = 1;

@@ -44,6 +44,7 @@ public:
   SimpleTextStyle& SetStrikeThrough(bool on) { return Set(e_strike_through, on); }
   bool GetAllCaps() const { return Has(e_all_caps); }
   SimpleTextStyle& SetAllCaps(bool on) { return Set(e_all_caps, on); }
+  // Together with the other capitals, all letters are small ones.
   bool GetSmallCaps() const { return Has(e_small_caps); }
   SimpleTextStyle& SetSmallCaps(bool on) { return Set(e_small_caps, on); }
   bool GetSuperScript() const { return Has(e_super_script); }

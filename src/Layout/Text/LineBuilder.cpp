@@ -119,6 +119,7 @@ bool LineBuilder::MakeNextLine(const PaginationCtx& context, std::int32_t distan
   }
   ResolveTab();
   AlignSegment();
+  SnapToGrid();
   m_shape.extents.down = std::max(m_shape.extents.down, 1 - m_shape.extents.up);
   m_shape.extents.right = m_line.GetRightEdge();
   return true;
@@ -495,6 +496,24 @@ LayoutFont& LineBuilder::GetFont(const SimpleTextStyle& style) {
 
 void LineBuilder::RaiseLine(const SimpleTextStyle& style) {
   SimpleTextStyle::GetLineHeight(*mp_style, GetFont(style).GetLineMetrics(), eDownDir, m_shape);
+}
+
+void LineBuilder::SnapToGrid() {
+  const std::int32_t pitch = ToLayoutUnits(mp_style->GetLinePitch());
+  const LineHeightMode mode = mp_style->GetLineHeightMode();
+  if (pitch <= 0 || m_is_filler || mode == eLineHeightExact) return;
+  // The distance that the style adds comes on top.
+  const double factor = mode == eLineHeightMultiplier ? std::max(mp_style->GetLineHeightMultiplier(), 1.) : 1;
+  const std::int32_t height = Common::Round(m_shape.Height() / factor);
+  if (mode == eLineHeightAtLeast && height >= pitch &&
+      height <= ToLayoutUnits(mp_style->GetLineHeightValue()))
+    return;
+  // Lengths are rounded, and a line that fits mustn't take two.
+  constexpr std::int32_t tolerance = 2;
+  const std::int32_t rest = height % pitch;
+  if (rest <= tolerance) return;
+  m_shape.extents.up += (pitch - rest) / 2;
+  m_shape.extents.down += pitch - rest - (pitch - rest) / 2;
 }
 
 }  // namespace flx::Layout

@@ -112,6 +112,7 @@ private:
 
   LayoutFont& GetFont(const SimpleTextStyle& style);
   void RaiseLine(const SimpleTextStyle& style);
+  void SnapToGrid();
 
   const SimpleParagraphStyle* mp_style;
   Place m_place;

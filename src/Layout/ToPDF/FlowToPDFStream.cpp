@@ -84,7 +84,9 @@ void FlowToPDFStreamImpl::BeginPage(std::int32_t width, std::int32_t height) {
 
 void FlowToPDFStreamImpl::EndPage() {
   if (const std::uint32_t failed_count = text.TakeFailedCount(); failed_count > 0) {
-    Warn("Failed to encode " + std::to_string(failed_count) + " on page " + std::to_string(m_page_count),
+    const bool is_one = failed_count == 1;
+    Warn(std::to_string(failed_count) + (is_one ? " character on page " : " characters on page ") +
+             std::to_string(m_page_count) + (is_one ? " is" : " are") + " in no installed font",
          741);
   }
   text.EndText();
@@ -125,7 +127,7 @@ void FlowToPDFStreamImpl::AddImage(const Layout::ImageRecord& image) {
   // An image is a unit square, but a form has its size already.
   if (is_metafile) matrix *= Common::Matrix2D(1 / size.x, 0, 0, 1 / size.y, 0, 0);
   Element* const element = m_builder.CreateImage(Image(xobject), matrix);
-  element->GetGState()->SetFillOpacity(1);
+  element->GetGState()->SetFillOpacity(image.opacity);
   m_writer.WritePlacedElement(element);
   if (is_cropped) m_writer.WriteElement(m_builder.CreateGroupEnd());
 }

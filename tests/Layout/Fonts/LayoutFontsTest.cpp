@@ -148,6 +148,15 @@ TEST(LayoutFonts, MakesScriptsSmallerAndMovesThem) {
   EXPECT_EQ(ActualPointSize(MakeStyle("Arial", 1e9), face), std::pair(104832u, 104832u));
 }
 
+TEST(LayoutFonts, MakesSmallCapitalsSmallerButNotTheirLine) {
+  LayoutFonts fonts;
+  const SimpleTextStyle normal = MakeStyle("Arial", 10);
+  const SimpleTextStyle small = SimpleTextStyle(normal).SetAllCaps(true).SetSmallCaps(true);
+  const FT::FreeTypeFace& face = *fonts.GetFont(normal)->GetFace();
+  EXPECT_EQ(ActualPointSize(small, face), std::pair(512u, 512u));
+  EXPECT_EQ(fonts.GetFont(small)->GetLineMetrics().ascent, fonts.GetFont(normal)->GetLineMetrics().ascent);
+}
+
 TEST(LayoutFonts, PrefersTheFontsOfTheDocument) {
   SimpleFlowDocument document;
   document.AddEmbeddedFont("Arial", GetStandardFontProgram(PDF::Font::e_times_roman));

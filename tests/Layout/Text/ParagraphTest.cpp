@@ -261,6 +261,25 @@ TEST(Paragraph, IsAsHighAsALineAroundALowBox) {
   EXPECT_EQ(positions[0], positions[1]);
 }
 
+// The font asks for some 11 points.
+TEST(Paragraph, KeepsItsLinesOnAGrid) {
+  const auto get_distance = [](auto&& set) {
+    Document document;
+    SimpleParagraph& paragraph = document.AddText("one\ntwo");
+    set(paragraph.ParagraphStyle());
+    const PageRecorder recorder = Paginate(document, 20);
+    return recorder.pages[0].words[1].position.y - recorder.pages[0].words[0].position.y;
+  };
+  const std::int32_t natural = get_distance([](SimpleParagraphStyle&) {});
+  EXPECT_EQ(get_distance([](SimpleParagraphStyle& s) { s.SetLinePitch(18); }), 720);
+  EXPECT_EQ(get_distance([](SimpleParagraphStyle& s) { s.SetLinePitch(8); }), 640);
+  EXPECT_EQ(get_distance([](SimpleParagraphStyle& s) { s.SetLinePitch(18).SetLineHeightExact(12); }), 480);
+  EXPECT_EQ(get_distance([](SimpleParagraphStyle& s) { s.SetLinePitch(18).SetLineHeightAtLeast(12); }), 720);
+  EXPECT_EQ(get_distance([](SimpleParagraphStyle& s) { s.SetLinePitch(18).SetLineHeightAtLeast(20); }), 800);
+  EXPECT_NEAR(get_distance([](SimpleParagraphStyle& s) { s.SetLinePitch(18).SetLineHeightMultiplier(2); }),
+              720 + natural, 1);
+}
+
 TEST(Paragraph, BreaksPages) {
   Document document;
   document.AddText("one\ftwo");

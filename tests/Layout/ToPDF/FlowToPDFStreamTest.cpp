@@ -240,7 +240,7 @@ TEST_F(FlowToPDF, DrawsMetafilesAsLargeAsTheyAreShown) {
 TEST_F(FlowToPDF, ReportsWhatNoFontHas) {
   DrawPage([&](FlowToPDFStream&) { Write(m_arial, "a\U000F1234\u200B"); });
   ASSERT_EQ(m_run_info.GetSink().GetMessageCount(), 1);
-  EXPECT_EQ(m_run_info.GetSink().GetMessageText(0), "Failed to encode 1 on page 1");
+  EXPECT_EQ(m_run_info.GetSink().GetMessageText(0), "1 character on page 1 is in no installed font");
 }
 
 TEST_F(FlowToPDF, AddsOnlyPagesThatEnd) {
@@ -286,7 +286,7 @@ TEST_F(FlowToPDF, ReplacesFontsThatOnlyMeasure) {
   };
   EXPECT_EQ(get_font_name(1), "Helvetica");
   EXPECT_THAT(GetText(1), HasSubstr("A"));
-  EXPECT_EQ(m_run_info.GetSink().GetMessageText(0), "Failed to encode 1 on page 1");
+  EXPECT_EQ(m_run_info.GetSink().GetMessageText(0), "1 character on page 1 is in no installed font");
 
   FontSupport::SystemFontProvider provider(library);
   m_writer.BeginDoc();
