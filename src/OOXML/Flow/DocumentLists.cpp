@@ -37,6 +37,8 @@ std::string FormatLevelNumber(Token format, std::int32_t value) {
       return Common::ToUpperLetters(n);
     case Token::e_lowerLetter:
       return Common::ToLowerLetters(n);
+    case Token::e_decimalZero:
+      return (n < 10 ? "0" : "") + Common::ToDecimal(n);
     case Token::e_ordinal:
       return Common::ToOrdinal(n);
     case Token::e_cardinalText:
@@ -121,10 +123,12 @@ FlowListLevelProperties DocumentLists::ReadLevel(const ListDefinition& definitio
     properties.m_suffix.clear();
     return properties;
   }
-  if (const CT::DecimalNumber* const start = element->Child_start()) properties.m_start = start->val.Or(1);
+  const CT::DecimalNumber* const start = element->Child_start();
+  properties.m_start = start ? start->val.Or(1) : 0;
   properties.m_start = definition.FindStartOverride(level).value_or(properties.m_start);
   if (const CT::NumFmt* const format = element->Child_numFmt(); format && format->val != Token::e_unset)
     properties.m_number_format = format->val;
+  properties.m_is_legal = IsOn(element->Child_isLgl());
   if (const CT::LevelText* const text = element->Child_lvlText()) properties.m_level_text = text->val;
   if (const CT::LevelSuffix* const suffix = element->Child_suff()) {
     if (suffix->val == Token::e_space) properties.m_suffix = " ";
@@ -195,7 +199,10 @@ std::string DocumentLists::CountItem(std::int32_t num_id, std::optional<std::int
     const std::int32_t shown = pattern[++i] - '1';
     // A number that nothing has counted yet.
     if (shown > level) return {};
-    text += FormatLevelNumber(GetLevel(num_id, shown).m_number_format, *value_of(shown));
+    const Token format = GetLevel(num_id, shown).m_number_format;
+    const bool keeps_format = format == Token::e_decimalZero || format == Token::e_none;
+    const bool is_changed = properties.m_is_legal && !keeps_format;
+    text += FormatLevelNumber(is_changed ? Token::e_decimal : format, *value_of(shown));
   }
   return text;
 }

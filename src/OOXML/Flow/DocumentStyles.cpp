@@ -84,6 +84,8 @@ void ApplySpacing(const CT::Spacing& spacing, FlowParagraphProperties& into) {
   constexpr double single_line = 240;
   SetIfGiven(into.m_space_before, spacing.before);
   SetIfGiven(into.m_space_after, spacing.after);
+  if (spacing.beforeAutospacing.given) into.m_auto_space_before = spacing.beforeAutospacing.value;
+  if (spacing.afterAutospacing.given) into.m_auto_space_after = spacing.afterAutospacing.value;
   if (!spacing.line.given || spacing.line.value <= 0) return;
   const bool is_height = spacing.lineRule == Token::e_exact || spacing.lineRule == Token::e_atLeast;
   into.m_line_rule = is_height ? spacing.lineRule : Token::e_auto;
@@ -190,6 +192,7 @@ std::string_view DocumentStyles::ResolveThemeFont(Token theme_font, const CT::La
 
 void DocumentStyles::ApplyRunProperties(const CT::RPrOriginal& element, FlowRunProperties& into) const {
   std::optional<Layout::ARGB> shading, highlight;
+  std::optional<bool> is_struck;
   for (const ParserBranch* const child : element.Children()) {
     const auto flag = [child] { return IsOn(As<CT::OnOff>(child)); };
     switch (child->GetElementId()) {
@@ -200,7 +203,8 @@ void DocumentStyles::ApplyRunProperties(const CT::RPrOriginal& element, FlowRunP
         into.m_italic = flag();
         break;
       case ElementId::e_strike:
-        into.m_strike = flag();
+      case ElementId::e_dstrike:
+        is_struck = is_struck.value_or(false) || flag();
         break;
       case ElementId::e_caps:
         into.m_caps = flag();
@@ -263,6 +267,7 @@ void DocumentStyles::ApplyRunProperties(const CT::RPrOriginal& element, FlowRunP
   // The marker covers the shading.
   if (highlight && (*highlight != 0 || !shading)) shading = highlight;
   if (shading) into.m_highlight = shading;
+  if (is_struck) into.m_strike = is_struck;
 }
 
 void DocumentStyles::ApplyRunPropertiesWithStyle(const CT::RPrOriginal& element, FlowRunProperties& into) {
@@ -286,6 +291,12 @@ void DocumentStyles::ApplyParagraphProperties(const CT::PPrBase& element,
         break;
       case ElementId::e_spacing:
         ApplySpacing(*As<CT::Spacing>(child), into);
+        break;
+      case ElementId::e_bidi:
+        into.m_bidi = IsOn(As<CT::OnOff>(child));
+        break;
+      case ElementId::e_snapToGrid:
+        into.m_snap_to_grid = IsOn(As<CT::OnOff>(child));
         break;
       case ElementId::e_contextualSpacing:
         into.m_contextual_spacing = IsOn(As<CT::OnOff>(child));

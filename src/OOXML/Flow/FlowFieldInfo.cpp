@@ -1,5 +1,9 @@
 #include "OOXML/Flow/FlowFieldInfo.h"
 
+#include <vector>
+
+#include "OOXML/Schema/Schema.h"
+
 namespace flx::OOXML {
 namespace {
 
@@ -12,16 +16,16 @@ std::string_view TakeWord(std::string_view& text) {
   return word;
 }
 
-Layout::NumberFormat FindNumberFormat(std::string_view instruction) {
+std::optional<Layout::NumberFormat> FindNumberFormat(std::string_view instruction) {
   using Layout::NumberFormat;
   constexpr std::pair<std::string_view, NumberFormat> formats[] = {
       {"Roman", NumberFormat::UpperRoman},       {"ROMAN", NumberFormat::UpperRoman},
       {"roman", NumberFormat::LowerRoman},       {"ALPHABETIC", NumberFormat::UpperLetter},
-      {"alphabetic", NumberFormat::LowerLetter},
+      {"alphabetic", NumberFormat::LowerLetter}, {"Arabic", NumberFormat::Decimal},
   };
   for (const auto& [word, format] : formats)
     if (instruction.find(word) != std::string_view::npos) return format;
-  return NumberFormat::Decimal;
+  return std::nullopt;
 }
 
 }  // namespace
@@ -41,6 +45,21 @@ FlowFieldInfo ParseInstruction(std::string_view instruction) {
   }
   info.m_number_format = FindNumberFormat(instruction);
   return info;
+}
+
+std::string GetFormAnswer(const CT::FFData* data) {
+  if (!data) return {};
+  if (const CT::FFCheckBox* const box = data->Child_checkBox())
+    return IsOn(box->Child_checked() ? box->Child_checked() : box->Child_default()) ? "☒" : "☐";
+  const CT::FFDDList* const list = data->Child_ddList();
+  if (!list) return {};
+  std::vector<std::string_view> entries;
+  for (const ParserBranch* const child : list->Children())
+    if (const auto* const entry = As<CT::String>(child)) entries.push_back(entry->val);
+  const CT::DecimalNumber* const chosen = list->Child_result() ? list->Child_result() : list->Child_default();
+  const std::int32_t index = chosen ? chosen->val.Or(0) : 0;
+  const bool is_known = index >= 0 && static_cast<std::size_t>(index) < entries.size();
+  return is_known ? std::string(entries[static_cast<std::size_t>(index)]) : std::string();
 }
 
 }  // namespace flx::OOXML

@@ -1,8 +1,10 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "Layout/Base/Units.h"
+#include "OOXML/Schema/SchemaIds.h"
 
 namespace flx::OOXML {
 
@@ -13,7 +15,8 @@ struct FlowFieldInfo {
   // What a field of the type "MACROBUTTON" shows.
   std::string m_display_text;
   Layout::DynamicContentType m_content_type = Layout::DynamicContentType::eDynamicContentTypeInvalid;
-  Layout::NumberFormat m_number_format = Layout::NumberFormat::Decimal;
+  // None when that is left to the section.
+  std::optional<Layout::NumberFormat> m_number_format;
 
   bool IsPageNumberField() const {
     return m_content_type != Layout::DynamicContentType::eDynamicContentTypeInvalid;
@@ -21,5 +24,9 @@ struct FlowFieldInfo {
 };
 
 FlowFieldInfo ParseInstruction(std::string_view instruction);
+
+// What a form field shows that keeps its answer apart from its result: a tick box or a chosen entry. Empty
+// for all others, and for null.
+std::string GetFormAnswer(const CT::FFData* data);
 
 }  // namespace flx::OOXML

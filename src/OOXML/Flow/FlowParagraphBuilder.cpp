@@ -69,6 +69,17 @@ Layout::Tab MakeTab(std::int32_t position, Layout::TabAlignment alignment) {
   return tab;
 }
 
+// The engine begins all lines at the left, so text that runs the other way ends there. Its first line is like
+// the others.
+void MirrorStyle(Layout::SimpleParagraphStyle& style) {
+  const double start = style.GetStartIndent();
+  style.SetStartIndent(style.GetEndIndent()).SetEndIndent(start).SetTextIndent(0);
+  const Layout::TextJustification mode = style.GetJustificationMode();
+  const bool ends_right = mode != Layout::TextJustifyRight && mode != Layout::TextJustifyEnd;
+  if (mode != Layout::TextJustifyCenter)
+    style.SetJustificationMode(ends_right ? Layout::TextJustifyRight : Layout::TextJustifyLeft);
+}
+
 // The run properties of a paragraph's mark.
 const CT::ParaRPr* GetMark(const CT::P& paragraph) {
   const CT::PPr* const properties = paragraph.Child_pPr();
@@ -116,7 +127,10 @@ void FlowParagraphBuilder::Build(Layout::SimpleParagraph& into) {
   // Text in a box takes nothing from the paragraph that holds the box.
   style = m_word2flow.GetFlowDocument().DefaultParagraphStyle();
   ApplyParagraphPropertiesToStyle(m_properties, style);
+  ApplyAutoSpacing(style);
   JoinNeighbours(style);
+  if (m_properties.m_bidi.value_or(false)) MirrorStyle(style);
+  if (m_properties.m_snap_to_grid.value_or(true)) style.SetLinePitch(m_word2flow.GetStory().m_line_pitch);
   // A tab leads from a first line that hangs out to the others' beginning.
   if (style.GetTextIndent() < 0) {
     const std::int32_t start = Layout::ToLayoutUnits(style.GetStartIndent());
@@ -154,6 +168,27 @@ bool FlowParagraphBuilder::HasSameBorders(const ParserBranch* neighbour) const {
          other.m_num_id.value_or(0) == m_properties.m_num_id.value_or(0);
 }
 
+bool FlowParagraphBuilder::IsInSameList(const ParserBranch& neighbour) const {
+  const auto* const paragraph = As<CT::P>(&neighbour);
+  return paragraph && m_properties.m_num_id.value_or(0) != 0 &&
+         ResolveProperties(m_word2flow, *paragraph).m_num_id == m_properties.m_num_id;
+}
+
+void FlowParagraphBuilder::ApplyAutoSpacing(Layout::SimpleParagraphStyle& style) const {
+  const bool is_before = m_properties.m_auto_space_before.value_or(false);
+  const bool is_after = m_properties.m_auto_space_after.value_or(false);
+  if (!is_before && !is_after) return;
+  const CT::Compat* const compat = m_word2flow.GetSettings().Child_compat();
+  if (compat && IsOn(compat->Child_doNotUseHTMLParagraphAutoSpacing())) return;
+  const auto find_space = [this](const ParserBranch* neighbour) {
+    constexpr double space = 14;
+    return neighbour && !IsInSameList(*neighbour) ? space : 0;
+  };
+  const Story& story = m_word2flow.GetStory();
+  if (is_before) style.SetSpaceBefore(find_space(story.PreviousItem()));
+  if (is_after) style.SetSpaceAfter(find_space(story.NextItem()));
+}
+
 void FlowParagraphBuilder::JoinNeighbours(Layout::SimpleParagraphStyle& style) const {
   const Story& story = m_word2flow.GetStory();
   if (m_properties.m_contextual_spacing.value_or(false)) {
@@ -185,8 +220,9 @@ void FlowParagraphBuilder::BuildLabel(const FlowListLevelProperties& level,
 
   // A number that ends where others begin stands at a tab stop there.
   const bool is_centred = level.m_justification == Layout::TextJustifyCenter;
-  const bool is_moved = is_centred || level.m_justification == Layout::TextJustifyRight ||
-                        level.m_justification == Layout::TextJustifyEnd;
+  const bool is_bidi = m_properties.m_bidi.value_or(false);
+  const bool is_moved = !is_bidi && (is_centred || level.m_justification == Layout::TextJustifyRight ||
+                                     level.m_justification == Layout::TextJustifyEnd);
   const std::int32_t place = Layout::ToLayoutUnits(style.GetStartIndent() + style.GetTextIndent());
   if (is_moved) {
     constexpr std::int32_t room = 4000;
@@ -197,7 +233,8 @@ void FlowParagraphBuilder::BuildLabel(const FlowListLevelProperties& level,
     style.SetTextIndent(Layout::ToPoints(start) - style.GetStartIndent());
     runs.AddText("\t", properties);
   }
-  runs.AddText(text + level.m_suffix, properties);
+  // A tab would part the line, and leave the number at the left.
+  runs.AddText(text + (is_bidi && level.m_suffix == "\t" ? " " : level.m_suffix), properties);
 }
 
 void FlowParagraphBuilder::ApplyDocumentDefaults(Word2FlowConverter& word2flow,

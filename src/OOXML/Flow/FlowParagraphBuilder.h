@@ -28,6 +28,9 @@ public:
 private:
   bool HasSameStyle(const ParserBranch* neighbour) const;
   bool HasSameBorders(const ParserBranch* neighbour) const;
+  bool IsInSameList(const ParserBranch& neighbour) const;
+  // The space between the paragraphs of a web page, where the document leaves it to that.
+  void ApplyAutoSpacing(Layout::SimpleParagraphStyle& style) const;
   void JoinNeighbours(Layout::SimpleParagraphStyle& style) const;
   void BuildLabel(const FlowListLevelProperties& level, Layout::SimpleParagraphStyle& style,
                   FlowRunBuilder& runs) const;

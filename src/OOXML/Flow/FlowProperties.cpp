@@ -39,10 +39,11 @@ void MergeRunProperties(FlowRunProperties& into, const FlowRunProperties& layer)
 void MergeParagraphProperties(FlowParagraphProperties& into, const FlowParagraphProperties& layer) {
   using Paragraph = FlowParagraphProperties;
   Overlay(into, layer, &Paragraph::m_num_id, &Paragraph::m_ilvl, &Paragraph::m_space_before,
-          &Paragraph::m_space_after, &Paragraph::m_contextual_spacing, &Paragraph::m_line_rule,
-          &Paragraph::m_line, &Paragraph::m_line_multiplier, &Paragraph::m_start_indent,
-          &Paragraph::m_end_indent, &Paragraph::m_text_indent, &Paragraph::m_justification,
-          &Paragraph::m_shading);
+          &Paragraph::m_space_after, &Paragraph::m_auto_space_before, &Paragraph::m_auto_space_after,
+          &Paragraph::m_contextual_spacing, &Paragraph::m_line_rule, &Paragraph::m_line,
+          &Paragraph::m_line_multiplier, &Paragraph::m_start_indent, &Paragraph::m_end_indent,
+          &Paragraph::m_text_indent, &Paragraph::m_justification, &Paragraph::m_bidi,
+          &Paragraph::m_snap_to_grid, &Paragraph::m_shading);
   for (const auto& [position, tab_stop] : layer.m_tabs) into.m_tabs[position] = tab_stop;
   MergeBorders(into.m_borders, layer.m_borders);
   MergeFrameProperties(into.m_frame_props, layer.m_frame_props);

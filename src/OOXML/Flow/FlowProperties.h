@@ -76,6 +76,8 @@ struct FlowParagraphProperties {
   // By position. A layer adds to the stops of those before it, or clears some.
   std::map<std::int32_t, FlowTabStop> m_tabs;
   std::optional<std::int32_t> m_space_before, m_space_after;
+  // The space between paragraphs of a web page stands in for these.
+  std::optional<bool> m_auto_space_before, m_auto_space_after;
   std::optional<bool> m_contextual_spacing;
   // "auto" counts by the factor, "exact" and "atLeast" by the height.
   std::optional<Token> m_line_rule;
@@ -86,6 +88,10 @@ struct FlowParagraphProperties {
   // Of the first line, added to the start indent: positive as an indent, negative when it hangs out.
   std::optional<std::int32_t> m_text_indent;
   std::optional<Layout::TextJustification> m_justification;
+  // It runs from right to left, and that is where it starts.
+  std::optional<bool> m_bidi;
+  // Its lines keep to the grid of the section.
+  std::optional<bool> m_snap_to_grid;
   std::optional<Layout::ARGB> m_shading;  // 0 for none.
   std::optional<FlowFrameProperties> m_frame_props;
   FlowRunProperties m_run_props;
@@ -95,6 +101,8 @@ struct FlowParagraphProperties {
 struct FlowListLevelProperties {
   std::int32_t m_start = 1;
   Token m_number_format = Token::e_decimal;
+  // The numbers of other levels are shown in digits, whatever their own format.
+  bool m_is_legal = false;
   std::string m_level_text;  // Each "%" with a digit stands for the number of that level.
   std::string m_suffix = "\t";
   // Of the number before the place where it begins.

@@ -5,7 +5,9 @@
 
 #include "Common/ScopeExit.h"
 #include "Common/Text/Uni.h"
+#include "FontSupport/TextShaper.h"
 #include "Layout/Model/SimpleParagraph.h"
+#include "Layout/Text/TextSpans.h"
 #include "OOXML/Flow/DocumentFonts.h"
 #include "OOXML/Flow/DocumentStyles.h"
 #include "OOXML/Flow/FlowFieldInfo.h"
@@ -23,6 +25,8 @@ namespace {
 constexpr std::string_view s_page_break = "\f", s_column_break = "\r", s_line_break = "\n";
 
 constexpr std::uint32_t s_drawing_failure = 1;
+// About what one takes in memory.
+constexpr std::uint64_t s_run_size = 500;
 
 bool HasMultipleColumns(const CT::SectPr* section) {
   const CT::Columns* const columns = section ? section->Child_cols() : nullptr;
@@ -51,6 +55,43 @@ void AddInstruction(std::string_view text, OpenField& field) {
       field.m_instruction.size() - std::min(field.m_instruction.size(), contents_link.size());
   field.m_instruction += text;
   field.m_is_contents_link |= field.m_instruction.find(contents_link, begin) != std::string::npos;
+}
+
+Layout::NumberFormat GetPageNumberFormat(const CT::SectPr* section) {
+  const CT::PageNumber* const numbering = section ? section->Child_pgNumType() : nullptr;
+  switch (numbering ? numbering->fmt : Token::e_unset) {
+    case Token::e_lowerRoman:
+      return Layout::NumberFormat::LowerRoman;
+    case Token::e_upperRoman:
+      return Layout::NumberFormat::UpperRoman;
+    case Token::e_lowerLetter:
+      return Layout::NumberFormat::LowerLetter;
+    case Token::e_upperLetter:
+      return Layout::NumberFormat::UpperLetter;
+    default:
+      return Layout::NumberFormat::Decimal;
+  }
+}
+
+// A stretch of text whose letters are all small, or none of them. Marks belong to the letter before.
+struct CaseSpan {
+  std::size_t size = 0;
+  bool is_small = false;
+};
+
+CaseSpan GetFirstCaseSpan(std::string_view text) {
+  CaseSpan span;
+  while (span.size < text.size()) {
+    std::string_view rest = text.substr(span.size);
+    const std::optional<char32_t> code_point = Uni::TakeUTF8(rest);
+    if (!code_point) return {text.size(), false};
+    const std::string_view character = text.substr(span.size, text.size() - rest.size() - span.size);
+    const bool is_small = Layout::ToUpperCase(character) != character;
+    if (span.size == 0) span.is_small = is_small;
+    if (is_small != span.is_small && !IsCombiningMark(*code_point)) break;
+    span.size += character.size();
+  }
+  return span;
 }
 
 bool IsHiding(const OpenField& field) { return !field.m_is_in_result || field.m_hides_result; }
@@ -117,7 +158,7 @@ void FlowRunBuilder::BuildRun(const CT::R& run) {
   std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
   for (const ParserBranch* const child : run.Children()) {
     if (const auto* const mark = As<CT::FldChar>(child)) {
-      HandleFieldMark(mark->fldCharType, run_properties);
+      HandleFieldMark(*mark, run_properties);
     } else if (child->GetElementId() == ElementId::e_instrText) {
       if (!fields.empty() && !fields.back().m_is_in_result)
         AddInstruction(As<CT::Text>(child)->value, fields.back());
@@ -171,6 +212,9 @@ void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run
     case ElementId::e_object:
       Flush();
       BuildShape(child, run_properties);
+      break;
+    case ElementId::e_AlternateContent:
+      m_word2flow.Warn("Drawings that aren't made of pictures are left out");
       break;
     case ElementId::e_footnoteReference:
       m_word2flow.Warn("Footnotes are left out");
@@ -263,16 +307,22 @@ bool FlowRunBuilder::IsInHiddenPart() const {
   return std::any_of(fields.begin(), fields.end(), IsHiding);
 }
 
-void FlowRunBuilder::HandleFieldMark(Token kind, const CT::RPr* run_properties) {
+void FlowRunBuilder::HandleFieldMark(const CT::FldChar& mark, const CT::RPr* run_properties) {
+  const Token kind = mark.fldCharType;
   std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
   if (kind == Token::e_begin) {
     // Each run looks at all open fields, and damaged ones may never end.
-    if (fields.size() < s_most_open_fields) fields.emplace_back().mp_run_properties = run_properties;
+    if (fields.size() >= s_most_open_fields) return;
+    OpenField& field = fields.emplace_back();
+    field.mp_run_properties = run_properties;
+    field.m_form_answer = GetFormAnswer(mark.Child_ffData());
   } else if (fields.empty()) {
     // A mark that belongs to no field.
   } else if (kind == Token::e_separate && !fields.back().m_is_in_result) {
-    fields.back().m_is_in_result = true;
-    fields.back().m_hides_result = ParseInstruction(fields.back().m_instruction).IsPageNumberField();
+    OpenField& field = fields.back();
+    field.m_is_in_result = true;
+    field.m_hides_result =
+        !field.m_form_answer.empty() || ParseInstruction(field.m_instruction).IsPageNumberField();
   } else if (kind == Token::e_end) {
     const OpenField field = std::move(fields.back());
     fields.pop_back();
@@ -281,7 +331,10 @@ void FlowRunBuilder::HandleFieldMark(Token kind, const CT::RPr* run_properties) 
 }
 
 void FlowRunBuilder::CloseField(const OpenField& field) {
-  if (IsHiding(field) && !IsInHiddenPart()) ShowField(field.m_instruction, field.mp_run_properties);
+  if (!IsHiding(field) || IsInHiddenPart()) return;
+  if (field.m_form_answer.empty()) return ShowField(field.m_instruction, field.mp_run_properties);
+  const FlowRunProperties properties = ReadProperties(field.mp_run_properties);
+  if (!IsHidden(properties)) AddText(field.m_form_answer, properties);
 }
 
 void FlowRunBuilder::ShowField(std::string_view instruction, const CT::RPr* run_properties) {
@@ -292,7 +345,9 @@ void FlowRunBuilder::ShowField(std::string_view instruction, const CT::RPr* run_
   if (!info.IsPageNumberField()) return;
   Flush();
   Layout::SimpleDynamicTextRun& run = m_paragraph.AddDynamicTextRun(info.m_content_type);
-  run.SetNumberFormating(info.m_number_format);
+  const bool is_own_number = info.m_content_type == Layout::DynamicContentType::PageNum;
+  run.SetNumberFormating(info.m_number_format.value_or(
+      GetPageNumberFormat(is_own_number ? m_word2flow.GetSectionProperties() : nullptr)));
   SetStyle(run, properties);
   m_has_text = true;
 }
@@ -340,17 +395,33 @@ void FlowRunBuilder::AddText(std::string_view text, const FlowRunProperties& pro
 
 void FlowRunBuilder::Flush() {
   if (m_pending_text.empty()) return;
-  constexpr std::uint64_t run_size = 500;
-  m_word2flow.GetPackage().ChargeMemory(run_size + m_pending_text.size());
+  m_word2flow.GetPackage().ChargeMemory(s_run_size + m_pending_text.size());
   Layout::SimpleTextRun& run = m_paragraph.AddTextRun(m_pending_text);
   SetStyle(run, m_pending_properties);
   if (m_fonts.ReplaceSymbols(run.TextStyle(), m_pending_text)) {
     run.SetText(m_pending_text);
     run.TextStyle().SetFontFace(m_styles.GetDefaults().m_run_props.m_font_face.value_or("Times New Roman"));
   }
+  if (run.TextStyle().GetSmallCaps()) SplitSmallCapitals(run);
   m_pending_text.clear();
   m_has_text = true;
   m_word2flow.GetStory().m_has_section_text = true;
+}
+
+void FlowRunBuilder::SplitSmallCapitals(Layout::SimpleTextRun& run) {
+  const Layout::SimpleTextStyle style = run.TextStyle();
+  run.TextStyle().SetSmallCaps(false);
+  if (style.GetAllCaps()) return;
+  Layout::SimpleTextRun* part = &run;
+  for (std::string_view rest = m_pending_text; !rest.empty(); part = nullptr) {
+    const CaseSpan span = GetFirstCaseSpan(rest);
+    if (!part) part = &m_paragraph.AddTextRun({});
+    part->SetText(rest.substr(0, span.size));
+    part->TextStyle() = style;
+    part->TextStyle().SetSmallCaps(span.is_small).SetAllCaps(span.is_small);
+    m_word2flow.GetPackage().ChargeMemory(s_run_size);
+    rest.remove_prefix(span.size);
+  }
 }
 
 void FlowRunBuilder::SetStyle(Layout::iTextRun& run, const FlowRunProperties& properties) {

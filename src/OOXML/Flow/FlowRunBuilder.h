@@ -7,6 +7,7 @@
 
 namespace flx::Layout {
 class SimpleParagraph;
+class SimpleTextRun;
 class iTextRun;
 }  // namespace flx::Layout
 
@@ -44,7 +45,7 @@ private:
   void BuildSymbol(const CT::Sym& symbol);
   void BuildSimpleField(const CT::SimpleField& field);
 
-  void HandleFieldMark(Token kind, const CT::RPr* run_properties);
+  void HandleFieldMark(const CT::FldChar& mark, const CT::RPr* run_properties);
   void CloseField(const OpenField& field);
   // What the field shows in place of its stored result.
   void ShowField(std::string_view instruction, const CT::RPr* run_properties);
@@ -54,6 +55,8 @@ private:
   FlowRunProperties ReadProperties(const CT::RPr* run_properties);
   bool IsHidden(const FlowRunProperties& properties) const;
   void SetStyle(Layout::iTextRun& run, const FlowRunProperties& properties);
+  // Gives its small letters runs of their own, where they are small capitals.
+  void SplitSmallCapitals(Layout::SimpleTextRun& run);
 
   Word2FlowConverter& m_word2flow;
   DocumentStyles& m_styles;

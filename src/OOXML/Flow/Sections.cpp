@@ -253,6 +253,14 @@ void SectionBuilder::BuildColumns(Layout::DocumentSection& section, const CT::Co
   m_column_width = std::max((width - space * (count - 1)) / count, 0.0);
 }
 
+double SectionBuilder::GetLinePitch() const {
+  const CT::SectPr* const properties = GetProperties();
+  const CT::DocGrid* const grid = properties ? properties->Child_docGrid() : nullptr;
+  const bool has_lines = grid && (grid->type == Token::e_lines || grid->type == Token::e_linesAndChars ||
+                                  grid->type == Token::e_snapToChars);
+  return has_lines ? std::max(Layout::TwipsToPoints(grid->linePitch.Or(0)), 0.0) : 0;
+}
+
 void SectionBuilder::SetDefaultPageShape() {
   const PageShape shape = ReadPageShape(*mp_last_properties);
   SetPage(m_word2flow.GetPaginationDescription().GetDefaultSectionDescription(), shape, shape.top,

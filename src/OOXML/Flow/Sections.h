@@ -44,6 +44,8 @@ public:
   const Layout::SimpleSectionDescription& GetDescription() const { return *mp_description; }
   // Of one column, in points.
   double GetColumnWidth() const { return m_column_width; }
+  // Of the grid that its lines keep to, in points. 0 when there is none.
+  double GetLinePitch() const;
 
   // Gives the pages of the last section to the pagination's default description.
   void SetDefaultPageShape();

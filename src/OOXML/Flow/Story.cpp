@@ -31,6 +31,7 @@ Story::Story(Kind kind, Story& outer, const ParserBranch& container) : Story(kin
   m_table_depth = outer.m_table_depth + 1;
   mp_outer_fields = &outer.Fields();
   m_background = outer.m_background;
+  m_line_pitch = outer.m_line_pitch;
 }
 
 }  // namespace flx::OOXML

@@ -29,6 +29,8 @@ struct OpenField {
   bool m_is_contents_link = false;
   // The field shows something else in place of its stored result.
   bool m_hides_result = false;
+  // What was ticked or chosen in an old form.
+  std::string m_form_answer;
   // Of the run that began the field, then of the first one of its result.
   const CT::RPr* mp_run_properties = nullptr;
   bool m_has_result_run = false;
@@ -81,6 +83,8 @@ public:
 
   // In points.
   double m_content_width = 0;
+  // Between the lines of the section's grid, which text boxes don't keep to. 0 without one.
+  double m_line_pitch = 0;
   // What lies behind the text, where it is opaque. Automatic colours follow from it.
   std::optional<Layout::ARGB> m_background;
   // What a table's style says about the text in the cell. It comes before the paragraph's own style.

@@ -136,6 +136,7 @@ bool Word2FlowConverter::BuildNextItem() {
   Story& body = *mp_body;
   if (mp_sections->Enter(body.GetPosition())) {
     body.m_content_width = mp_sections->GetColumnWidth();
+    body.m_line_pitch = mp_sections->GetLinePitch();
     body.m_has_section_text = false;
   }
   if (!body.CurrentItem()) return false;
@@ -242,6 +243,7 @@ void Word2FlowConverter::Warn(std::string_view message) {
 }
 
 void Word2FlowConverter::Warn(const Common::Exception& failure, std::uint32_t code) {
+  if (!m_warnings.insert(failure.GetMessage()).second) return;
   m_run_info.GetSink().AddMessage(failure.GetMessage(), code, static_cast<std::uint32_t>(failure.GetLine()),
                                   failure.GetSourceFile());
 }

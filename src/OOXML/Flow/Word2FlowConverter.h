@@ -93,7 +93,7 @@ public:
   }
 
   Layout::RunInfo& GetRunInfo() { return m_run_info; }
-  // Tells what is left out. The same text counts only once.
+  // Tells what is left out. In both, the same text counts only once.
   void Warn(std::string_view message);
   // Tells why something is left out.
   void Warn(const Common::Exception& failure, std::uint32_t code);

@@ -140,6 +140,8 @@ struct TreeBuilder::State {
     ParserBranch* mp_branch;
     const ClassInfo* mp_class;
     std::size_t first_child;
+    // Of alternatives: whether there was one that can't be read.
+    bool has_lost_choice = false;
   };
 
   State(SlabAllocator& storage, MemoryBudget& budget) : m_storage(storage), m_budget(budget) {
@@ -154,9 +156,10 @@ struct TreeBuilder::State {
     return m_storage.Allocate(size);
   }
   void Open(const OpenElement& element) { m_open[m_open_count++] = element; }
-  void OpenWrapper(Role role) { Open({role, Top().mp_branch, Top().mp_class, 0}); }
+  void OpenWrapper(Role role) { Open({role, Top().mp_branch, Top().mp_class, m_children.size()}); }
   void OpenBranch(TypeId type, ElementId element);
   void CloseBranch();
+  void CloseAlternatives(const OpenElement& alternatives);
   void FlushText();
   void ReadAttributes(const char* const* attributes);
   void SetField(const FieldInfo& field, std::string_view text);
@@ -200,6 +203,17 @@ void TreeBuilder::State::CloseBranch() {
     m_children.resize(first);
   }
   m_children.push_back(branch);
+}
+
+// Where they gave nothing, an empty element tells that something is missing, if the parent can have one.
+void TreeBuilder::State::CloseAlternatives(const OpenElement& alternatives) {
+  if (!alternatives.has_lost_choice || m_children.size() > alternatives.first_child) return;
+  constexpr ElementId element = ElementId::e_AlternateContent;
+  const ChildInfo* const child = FindChild(*Top().mp_class, element);
+  if (!child) return;
+  OpenBranch(child->type, element);
+  CloseBranch();
+  m_open_count--;
 }
 
 // Text that a child interrupts comes in several stretches, and the last one counts.
@@ -335,6 +349,7 @@ void TreeBuilder::StartElement(const char* name, const char* const* attributes) 
   const ChildInfo* const child = is_between_alternatives ? nullptr : FindChild(*parent.mp_class, element);
   if (!child) {
     state.m_skipped_count = 1;
+    parent.has_lost_choice |= is_between_alternatives && element == ElementId::e_Choice;
   } else if (child->type == TypeId::Any) {
     state.OpenWrapper(Role::e_wrapper);
   } else {
@@ -350,8 +365,10 @@ void TreeBuilder::EndElement() {
     return;
   }
   state.FlushText();
-  if (state.Top().role == State::Role::e_element) state.CloseBranch();
+  const State::OpenElement closed = state.Top();
+  if (closed.role == State::Role::e_element) state.CloseBranch();
   state.m_open_count--;
+  state.CloseAlternatives(closed);
 }
 
 void TreeBuilder::CharacterData(std::string_view text) {

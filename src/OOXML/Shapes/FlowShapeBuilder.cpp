@@ -16,6 +16,7 @@
 #include "OOXML/Flow/Word2FlowConverter.h"
 #include "OOXML/OOXMLException.h"
 #include "OOXML/Schema/Schema.h"
+#include "OOXML/Schema/ValueParsers.h"
 #include "OOXML/Shapes/ShapePlacement.h"
 #include "OOXML/Shapes/VMLDrawing.h"
 
@@ -31,6 +32,7 @@ struct FramedPicture {
   Point frame, size;
   std::span<const std::uint8_t> data;
   Layout::PerSide<double> crop;
+  double opacity = 1;
   double rotation = 0;
   Layout::PerAxis<bool> is_mirrored;
 };
@@ -42,9 +44,13 @@ const CT::GvmlPicture* FindPicture(const CT::GraphicalObjectData& data) {
   }));
 }
 
-std::string_view GetImagePath(const CT::GvmlPicture& picture) {
+const CT::Blip* GetBlip(const CT::GvmlPicture& picture) {
   const CT::BlipFillProperties* const fill = picture.Child_blipFill();
-  const CT::Blip* const blip = fill ? fill->Child_blip() : nullptr;
+  return fill ? fill->Child_blip() : nullptr;
+}
+
+std::string_view GetImagePath(const CT::GvmlPicture& picture) {
+  const CT::Blip* const blip = GetBlip(picture);
   if (!blip) return {};
   return blip->embed.empty() ? blip->link : blip->embed;
 }
@@ -70,6 +76,18 @@ Layout::PerSide<double> GetCrop(const CT::GvmlPicture& picture) {
   if (!source) return {};
   const auto part = [](const auto& side) { return static_cast<double>(side.Or(0)) / 100'000; };
   return {part(source->l), part(source->t), part(source->r), part(source->b)};
+}
+
+// A picture that is "washed out" to lie behind text is brighter and has less contrast.
+double GetOpacity(const CT::GvmlPicture& picture) {
+  const CT::Blip* const blip = GetBlip(picture);
+  const CT::LuminanceEffect* const effect = blip ? blip->Child_lum() : nullptr;
+  if (!effect) return 1;
+  constexpr double whole = 100'000;
+  const auto part = [](std::string_view text) {
+    return static_cast<double>(ParseMeasure(text, 0, whole / 100).value_or(0)) / whole;
+  };
+  return part(effect->bright) > 0 ? std::clamp(1 + part(effect->contrast), 0., 1.) : 1;
 }
 
 // Pictures that stand closer to their side than upright have the room of one that lies on it.
@@ -99,6 +117,7 @@ FramedPicture ReadPicture(Word2FlowConverter& word2flow, const CT::PositiveSize2
   framed.size = GetPictureSize(*picture, frame);
   framed.data = word2flow.LoadImage(GetImagePath(*picture));
   framed.crop = GetCrop(*picture);
+  framed.opacity = GetOpacity(*picture);
   if (const CT::Transform2D* const transform = GetTransform(*picture)) {
     constexpr double units_per_degree = 60'000;
     framed.rotation = transform->rot.Or(0) / units_per_degree * std::numbers::pi / 180;
@@ -117,6 +136,7 @@ void FillBox(Layout::SimpleBox& box, const FramedPicture& picture) {
   image.SetImageWidth(PointsOfEMU(picture.size.x));
   image.SetImageHeight(PointsOfEMU(picture.size.y));
   image.SetCrop(picture.crop);
+  image.SetOpacity(picture.opacity);
   image.SetTurn(picture.rotation, picture.is_mirrored);
 }
 

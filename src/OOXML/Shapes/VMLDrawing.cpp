@@ -117,6 +117,18 @@ Layout::PerSide<double> ReadCrop(const CT::ImageData& picture) {
           VMLParser::ParseFraction(picture.cropright, 0), VMLParser::ParseFraction(picture.cropbottom, 0)};
 }
 
+// A picture that is "washed out" to lie behind text: on paper that is the same as one that shines through.
+double ReadOpacity(const CT::ImageData& picture) {
+  if (VMLParser::ParseFraction(picture.blacklevel, 0) <= 0) return 1;
+  return Common::Clip(VMLParser::ParseFraction(picture.gain, 1), 0, 1);
+}
+
+// Some programs write frames without a border so, though the standard gives them one.
+bool IsPlainFrame(const CT::vmlShape& shape) {
+  return shape.GetTypeId() == TypeId::Rect && shape.Child_textbox() && !shape.Child_stroke() &&
+         shape.id.empty() && shape.strokecolor.empty() && shape.strokeweight.empty();
+}
+
 // Left, top, right and bottom, in points.
 std::array<double, 4> ReadInsets(std::string_view text) {
   std::array<double, 4> insets = {144, 72, 144, 72};
@@ -214,6 +226,7 @@ VMLDrawing::FittedShape VMLDrawing::FitShape(const CT::vmlShape& element, Point 
     ApplyPaint(fitted.paint, element);
     fitted.commands = type.GetShapeCommands(*shape, size, fitted.paint);
   } else {
+    fitted.paint.stroke.is_on = !IsPlainFrame(element);
     ApplyPaint(fitted.paint, element);
     fitted.commands = GetPreDefShapeCommands(element, size, group);
   }
@@ -277,7 +290,7 @@ void VMLDrawing::AddPicture(const CT::ImageData& picture, Point size, const Matr
   Layout::iContentHandler& handler = mp_content->GetContentHandler();
   handler.MoveBy(corner.x, corner.y);
   handler.AddImage({data, size.x / 20, is_mirrored ? -size.y / 20 : size.y / 20,
-                    std::atan2(placement.m_b, placement.m_a), ReadCrop(picture)});
+                    std::atan2(placement.m_b, placement.m_a), ReadCrop(picture), ReadOpacity(picture)});
   handler.MoveBy(-corner.x, -corner.y);
 }
 

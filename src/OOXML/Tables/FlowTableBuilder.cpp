@@ -76,11 +76,7 @@ FlowTableBuilder::FlowTableBuilder(Word2FlowConverter& word2flow, Layout::iConte
   mp_table = &(is_floating ? ConstructFloatingBox(*position, parent) : parent).AddTable();
   ApplyProperties();
   if (!is_floating) ApplyPlace(position);
-  const std::vector<std::int32_t>& widths = grid.GetColumnWidths();
-  mp_table->SetNumColumns(static_cast<std::uint32_t>(widths.size()));
-  for (std::uint32_t i = 0; i < widths.size(); ++i)
-    mp_table->SetColumnWidth(i, Layout::TwipsToPoints(widths[i]));
-
+  SetColumnWidths(grid.GetColumnWidths());
   for (std::uint32_t row = 0; row < grid.GetRows().size(); ++row) BuildRow(grid, row);
   if (mp_table->CellSpacing() <= 0) ResolveCellBorderConflicts(*mp_table);
   if (IsIndentOfText()) {
@@ -125,13 +121,31 @@ void FlowTableBuilder::ApplyProperties() {
   }
 }
 
+// The document's widths include the distances between the cells, which the engine adds.
+void FlowTableBuilder::SetColumnWidths(const std::vector<std::int32_t>& widths) {
+  const std::int32_t half_distance = std::max(m_properties.m_cell_spacing.value_or(0), 0);
+  mp_table->SetNumColumns(static_cast<std::uint32_t>(widths.size()));
+  for (std::uint32_t i = 0; i < widths.size(); ++i) {
+    // At the table's edges there is a whole one.
+    const std::int32_t count = 2 + (i == 0 ? 1 : 0) + (i + 1 == widths.size() ? 1 : 0);
+    const std::int32_t width = std::max(widths[i] - count * half_distance, widths[i] / 2);
+    mp_table->SetColumnWidth(i, Layout::TwipsToPoints(width));
+  }
+}
+
+bool FlowTableBuilder::IsHead(const CT::TrPr* row, std::uint32_t index) const {
+  if (const CT::OnOff* const own = row ? row->Child_tblHeader() : nullptr) return IsOn(own);
+  const ConditionalFormat* const format = mp_style->GetFormat(TableRegion::e_first_row);
+  return index == 0 && format && format->m_is_head && m_properties.m_look && m_properties.m_look->first_row;
+}
+
 void FlowTableBuilder::BuildRow(const TableGrid& grid, std::uint32_t index) {
   const GridRow& row = grid.GetRows()[index];
   Layout::SimpleTableRow& flow_row = mp_table->AddRow();
   const CT::TrPr* const properties = row.mp_element->Child_trPr();
   const CT::Height* const height = properties ? properties->Child_trHeight() : nullptr;
   if (height) mp_table->SetRowHeight(index, Layout::TwipsToPoints(height->val.Or(0)));
-  flow_row.SetIsHead(properties && IsOn(properties->Child_tblHeader()));
+  flow_row.SetIsHead(IsHead(properties, index));
   if (row.first_column > 0) HideBorders(flow_row.AddHMergedCell(row.first_column));
 
   const CT::TblPrEx* const exceptions = row.mp_element->Child_tblPrEx();

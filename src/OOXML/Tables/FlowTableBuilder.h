@@ -1,5 +1,6 @@
 #pragma once
 #include <map>
+#include <vector>
 
 #include "OOXML/Tables/TableStyle.h"
 
@@ -26,7 +27,9 @@ private:
   // In the flow of the text.
   void ApplyPlace(const CT::TblPPr* position);
   void ApplyProperties();
+  void SetColumnWidths(const std::vector<std::int32_t>& widths);
   void BuildRow(const TableGrid& grid, std::uint32_t index);
+  bool IsHead(const CT::TrPr* row, std::uint32_t index) const;
   void BuildContent(const CT::Tc& element, const FlowParagraphProperties& paragraph,
                     Layout::SimpleTableCell& cell);
   const CellLayers& FindLayers(const CellPosition& position, const CT::TblPrEx* exceptions);

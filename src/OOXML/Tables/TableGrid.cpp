@@ -82,7 +82,8 @@ void TableGrid::AddRow(const CT::Row& element, OpenMerges& merges) {
       next_merges.insert(*above);
     } else {
       row.cells.push_back({&cell, &cell, column, span});
-      if (merge) next_merges[column] = &row.cells.back();
+      // What goes on without a beginning has its own text.
+      if (merge && merge->val == Token::e_restart) next_merges[column] = &row.cells.back();
     }
     column += span;
   }

@@ -201,9 +201,12 @@ void TableStyles::ApplyStyle(const CT::Style& element, TableStyle& into) {
     const CT::TcPr* const cell = part->Child_tcPr();
     const CT::PPrGeneral* const paragraph = part->Child_pPr();
     const CT::RPr* const run = part->Child_rPr();
-    if (!cell && !paragraph && !run) continue;
+    const CT::TrPr* const row = part->Child_trPr();
+    const CT::OnOff* const head = row ? row->Child_tblHeader() : nullptr;
+    if (!cell && !paragraph && !run && !head) continue;
     auto& format = into.m_formats[static_cast<std::size_t>(*region)];
     if (!format) format.emplace();
+    if (head) format->m_is_head = IsOn(head);
     merge(format->m_cell, cell);
     ApplyTextProperties(paragraph, run, format->m_paragraph);
   }

@@ -57,6 +57,8 @@ struct ConditionalFormat {
   FlowCellProperties m_cell;
   // With that of the text.
   FlowParagraphProperties m_paragraph;
+  // Whether its row stands on each page.
+  bool m_is_head = false;
 };
 
 // A style together with those that it is based on.

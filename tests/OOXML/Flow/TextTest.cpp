@@ -47,6 +47,9 @@ public:
     while (index-- > 0) run = run->GetNext();
     return *run->GetTextStyle();
   }
+  const Layout::SimpleDynamicTextRun& PageNumber() const {
+    return *m_paragraphs.at(0)->Children()->As<Layout::SimpleDynamicTextRun>();
+  }
   std::size_t CountWarnings() const { return m_run_info.GetSink().GetMessageCount(); }
 
   Layout::RunInfo m_run_info;
@@ -56,11 +59,8 @@ public:
 private:
   void Collect(const Layout::iContentNode& node) {
     for (const auto* child = node.Children(); child; child = child->GetNext()) {
-      if (const auto* const paragraph = child->As<SimpleParagraph>()) {
-        m_paragraphs.push_back(paragraph);
-      } else if (const Layout::iContentNode* const inner = child->AsContentNode()) {
-        Collect(*inner);
-      }
+      if (const auto* const paragraph = child->As<SimpleParagraph>()) m_paragraphs.push_back(paragraph);
+      if (const Layout::iContentNode* const inner = child->AsContentNode()) Collect(*inner);
     }
   }
 
@@ -77,6 +77,12 @@ std::string Mark(const std::string& type) { return "<r><fldChar fldCharType='" +
 std::string Field(const std::string& instruction, const std::string& result) {
   return Mark("begin") + "<r><instrText>" + instruction + "</instrText></r>" + Mark("separate") + result +
          Mark("end");
+}
+
+// With its answer in the data.
+std::string FormField(const std::string& data) {
+  return "<r><fldChar fldCharType='begin'><ffData>" + data + "</ffData></fldChar></r>" + Mark("separate") +
+         TextRun("old") + Mark("end");
 }
 
 TEST(FlowText, KeepsWhatARunShows) {
@@ -170,6 +176,41 @@ TEST(FlowText, ShowsFields) {
   for (const auto& c : cases) EXPECT_EQ(Text(c.body).ToString(), c.text) << c.name;
 }
 
+TEST(FlowText, ShowsTheAnswersOfForms) {
+  const std::string entries = "<listEntry val='a'/><listEntry val='b'/>";
+  const struct {
+    std::string data, text;
+  } cases[] = {
+      {"<checkBox><default val='0'/></checkBox>", "☐|"},
+      {"<checkBox><default/></checkBox>", "☒|"},
+      {"<checkBox><default val='0'/><checked/></checkBox>", "☒|"},
+      {"<checkBox><default/><checked val='0'/></checkBox>", "☐|"},
+      {"<ddList>" + entries + "</ddList>", "a|"},
+      {"<ddList><default val='1'/>" + entries + "</ddList>", "b|"},
+      {"<ddList><result val='0'/><default val='1'/>" + entries + "</ddList>", "a|"},
+      {"<ddList><result val='2'/>" + entries + "</ddList>", "old|"},
+      {"<textInput/>", "old|"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(Text(Paragraph(FormField(c.data))).ToString(), c.text) << c.data;
+}
+
+TEST(FlowText, NumbersPagesAsTheSectionSays) {
+  const struct {
+    const char *section, *instruction;
+    Layout::NumberFormat format;
+  } cases[] = {
+      {"", "PAGE", Layout::NumberFormat::Decimal},
+      {"<pgNumType fmt='lowerRoman'/>", "PAGE \\* MERGEFORMAT", Layout::NumberFormat::LowerRoman},
+      {"<pgNumType fmt='lowerRoman'/>", "PAGE \\* Arabic", Layout::NumberFormat::Decimal},
+      {"<pgNumType fmt='upperLetter'/>", "PAGE \\* roman", Layout::NumberFormat::LowerRoman},
+      {"<pgNumType fmt='upperLetter'/>", "NUMPAGES", Layout::NumberFormat::Decimal},
+  };
+  for (const auto& c : cases) {
+    const Text text(Paragraph(Field(c.instruction, "")) + "<sectPr>" + c.section + "</sectPr>");
+    EXPECT_EQ(text.PageNumber().GetNumberFormating(), c.format) << c.section << c.instruction;
+  }
+}
+
 TEST(FlowText, StylesPageNumbersLikeText) {
   const Text text(
       Paragraph(Field(" PAGE \\* roman ", TextRun("i", "<b/>")), "<pStyle val='s'/>"),
@@ -245,6 +286,79 @@ TEST(FlowText, ReadsIndents) {
   }
 }
 
+TEST(FlowText, BeginsAtTheRightInRightToLeftText) {
+  const struct {
+    const char* properties;
+    double start, end;
+    Layout::TextJustification justification;
+  } cases[] = {
+      {"", 10, 18, Layout::TextJustifyRight},
+      {"<jc val='both'/>", 10, 18, Layout::TextJustifyRight},
+      {"<jc val='left'/>", 10, 18, Layout::TextJustifyRight},
+      {"<jc val='right'/>", 10, 18, Layout::TextJustifyLeft},
+      {"<jc val='center'/>", 10, 18, Layout::TextJustifyCenter},
+      {"<bidi val='0'/><jc val='right'/>", 18, 10, Layout::TextJustifyRight},
+  };
+  for (const auto& c : cases) {
+    const Text text(Paragraph("", std::string("<bidi/><ind left='360' right='200'/>") + c.properties));
+    EXPECT_EQ(text.Paragraph().GetStartIndent(), c.start) << c.properties;
+    EXPECT_EQ(text.Paragraph().GetEndIndent(), c.end) << c.properties;
+    EXPECT_EQ(text.Paragraph().GetJustificationMode(), c.justification) << c.properties;
+  }
+}
+
+TEST(FlowText, SpacesParagraphsAsOnWebPages) {
+  const std::string spacing =
+      "<spacing before='100' beforeAutospacing='1' after='100' afterAutospacing='1'/>";
+  const std::string list = "<numPr><numId val='1'/></numPr>";
+  const std::string body = Paragraph("", spacing) + Paragraph("", list + spacing) +
+                           Paragraph("", list + spacing) + Paragraph("", spacing) + "<tbl><tr><tc>" +
+                           Paragraph("", spacing) + "</tc></tr></tbl>";
+  const auto spaces = [&](const Parts& parts) {
+    const Text text(body, parts);
+    std::string result;
+    for (std::size_t i = 0; i < 5; ++i) {
+      result += std::to_string(static_cast<int>(text.Paragraph(i).GetSpaceBefore())) + " " +
+                std::to_string(static_cast<int>(text.Paragraph(i).GetSpaceAfter())) + "|";
+    }
+    return result;
+  };
+  EXPECT_EQ(spaces({}), "0 14|14 0|0 14|14 14|0 0|");
+  EXPECT_EQ(
+      spaces({{"settings.xml", "<settings><compat><doNotUseHTMLParagraphAutoSpacing/></compat></settings>"}}),
+      "5 5|5 5|5 5|5 5|5 5|");
+}
+
+TEST(FlowText, KeepsToTheGridOfItsSection) {
+  const std::string box =
+      "<r><pict><rect><textbox "
+      "style='mso-fit-shape-to-text:t'><txbxContent><p/></txbxContent></textbox></rect>"
+      "</pict></r>";
+  const std::string body = Paragraph("") + Paragraph("", "<snapToGrid val='0'/>") +
+                           "<tbl><tr><tc><p/></tc></tr></tbl>" + Paragraph(box);
+  const Text text(body + "<sectPr><docGrid type='lines' linePitch='360'/></sectPr>");
+  EXPECT_EQ(text.Paragraph(0).GetLinePitch(), 18);
+  EXPECT_EQ(text.Paragraph(1).GetLinePitch(), 0);
+  EXPECT_EQ(text.Paragraph(2).GetLinePitch(), 18);
+  EXPECT_EQ(text.Paragraph(4).GetLinePitch(), 0) << "in a text box";
+  EXPECT_EQ(Text(body + "<sectPr><docGrid linePitch='360'/></sectPr>").Paragraph().GetLinePitch(), 0);
+}
+
+TEST(FlowText, StrikesOnceForTwice) {
+  EXPECT_TRUE(Text(Paragraph(TextRun("a", "<strike val='0'/><dstrike/>"))).Run().GetStrikeThrough());
+  EXPECT_TRUE(Text(Paragraph(TextRun("a", "<strike/><dstrike val='0'/>"))).Run().GetStrikeThrough());
+}
+
+TEST(FlowText, MakesSmallCapitalsOfSmallLetters) {
+  const Text text(Paragraph(TextRun("Éaé\u0301 1b", "<smallCaps/>")));
+  EXPECT_EQ(text.ToString(), "Éaé\u0301 1b|");
+  for (const std::size_t run : {0, 1, 2, 3}) {
+    EXPECT_EQ(text.Run(run).GetSmallCaps(), run % 2 == 1) << run;
+    EXPECT_EQ(text.Run(run).GetAllCaps(), run % 2 == 1) << run;
+  }
+  EXPECT_FALSE(Text(Paragraph(TextRun("a", "<smallCaps/><caps/>"))).Run().GetSmallCaps());
+}
+
 TEST(FlowText, JoinsEqualNeighbours) {
   const std::string line = "val='single' sz='8' space='2' color='auto'/>";
   const std::string borders = "<pBdr><top " + line + "<bottom " + line + "</pBdr>";
@@ -293,7 +407,9 @@ TEST(FlowLists, CountItems) {
       "<numbering><abstractNum abstractNumId='0'>" +
       Level(0, suffix + "<start val='1'/><lvlText val='%1'/>") +
       Level(1, suffix + "<start val='1'/><lvlText val='%1.%2'/>") +
-      Level(2, suffix + "<numFmt val='lowerLetter'/><lvlRestart val='0'/><lvlText val='%2%3)'/>") +
+      Level(2, suffix +
+                   "<start val='1'/><numFmt val='lowerLetter'/><lvlRestart val='0'/>"
+                   "<lvlText val='%2%3)'/>") +
       "</abstractNum><abstractNum abstractNumId='1'>" +
       Level(0, suffix + "<start val='0'/><lvlText val='%1'/>") +
       Level(1, suffix + "<numFmt val='upperRoman'/><start val='2000000000'/><lvlText val='%2'/>") +
@@ -302,7 +418,10 @@ TEST(FlowLists, CountItems) {
       Level(0, "<suff val='space'/><numFmt val='none'/><lvlText val='Note%1:'/>") +
       "</abstractNum><abstractNum abstractNumId='4'>" +
       Level(0, suffix + "<numFmt val='bullet'/><lvlText val='l'/><lvlPicBulletId val='0'/>") +
-      "</abstractNum>"
+      "</abstractNum><abstractNum abstractNumId='5'>" +
+      Level(0, suffix + "<numFmt val='upperRoman'/><start val='4'/><lvlText val='%1'/>") +
+      Level(1, suffix + "<numFmt val='decimalZero'/><isLgl/><lvlText val='%1.%2'/>") +
+      "</abstractNum><num numId='7'><abstractNumId val='5'/></num>"
       "<num numId='1'><abstractNumId val='0'/></num><num numId='2'><abstractNumId val='1'/></num>"
       "<num numId='3'><abstractNumId val='0'/><lvlOverride ilvl='0'><startOverride "
       "val='5'/></lvlOverride></num>"
@@ -332,6 +451,7 @@ TEST(FlowLists, CountItems) {
       {"a linked definition", Item(4, 0) + Item(4, 1), "1|1.1|"},
       {"words without a number", Item(5, 3), "Note: |"},
       {"a picture", Item(6, 0), "•|"},
+      {"clauses of a contract", Item(7, 0) + Item(7, 1) + Item(7, 1), "IV|4.00|4.01|"},
       {"no list", Item(0, 0) + Item(99, 0), "||"},
       {"the style's list",
        Paragraph("", style) + Paragraph("", style + "<numPr><ilvl val='0'/></numPr>") +
@@ -349,7 +469,9 @@ TEST(FlowLists, PlaceTheirItems) {
        "<numbering><abstractNum abstractNumId='0'>" +
            Level(0, indents + "<numFmt val='bullet'/><lvlText val='\uF0B7'/><rPr><rFonts ascii='Symbol'/>"
                               "<b val='0'/></rPr>") +
-           Level(1, indents + "<numFmt val='lowerRoman'/><lvlText val='%2.'/><lvlJc val='right'/>") +
+           Level(1,
+                 indents +
+                     "<start val='1'/><numFmt val='lowerRoman'/><lvlText val='%2.'/><lvlJc val='right'/>") +
            "</abstractNum><num numId='1'><abstractNumId val='0'/></num></numbering>"},
       {"styles.xml",
        "<styles><style type='paragraph' styleId='s'><pPr><ind left='100'/></pPr></style>"

@@ -289,6 +289,13 @@ TEST(Word2Flow, WarnsOnceOfEachKindLeftOut) {
   Conversion conversion("<altChunk/><oMathPara/><altChunk/><oMathPara/>" + Paragraph("a"));
   EXPECT_EQ(conversion.Text(), "[a;]");
   EXPECT_EQ(conversion.m_run_info.GetSink().GetMessageCount(), 2U);
+
+  const std::string losses[] = {
+      "<sdt><sdtContent><altChunk/></sdtContent></sdt>",
+      "<p><r><AlternateContent><Choice Requires='wps'><drawing/></Choice></AlternateContent></r></p>",
+      "<p><r><drawing><inline/></drawing></r></p>"};
+  for (const std::string& loss : losses)
+    EXPECT_EQ(Conversion(loss + loss).m_run_info.GetSink().GetMessageCount(), 1U) << loss;
 }
 
 TEST(Word2Flow, LoadsEachPictureOnce) {

@@ -93,7 +93,8 @@ TEST(TreeBuilder, ChoosesOneAlternative) {
        "Picture Text"},
       {"nothing between the alternatives",
        "<t/><AlternateContent><Fallback><t/></Fallback></AlternateContent>", ""},
-      {"none", "<Choice Requires='v w'><t/></Choice>", ""},
+      {"none", "<Choice Requires='v w'><t/></Choice>", "AlternateContent"},
+      {"an empty one", "<Choice Requires='wps'><drawing/></Choice><Fallback/>", "AlternateContent"},
   };
   for (const auto& c : cases) {
     const Tree tree("<document><body><p><r><AlternateContent>" + std::string(c.xml) +

@@ -185,6 +185,8 @@ TEST(FlowShapeBuilder, PlacesShapes) {
        ""},
       {"a picture", "<object><shape style='width:30pt;height:20pt'>" + picture + "</shape></object>", "",
        "50,50 30*20"},
+      {"an object in a rectangle",
+       "<object><rect style='width:30pt;height:20pt'>" + picture + "</rect></object>", "", "50,50 30*20"},
       {"members of groups in a group, which lies in the line",
        "<pict><group style='width:100pt;height:50pt' coordorigin='100,0' coordsize='1000,1000'>"
        "<shape style='position:absolute;left:600;top:0;width:100;height:1000'>" +
@@ -235,6 +237,18 @@ TEST(FlowShapeBuilder, PutsTextIntoItsBox) {
   const ShapePages indented("</r><pPr><ind left='2000' right='2000'/></pPr><r><pict><rect style='" + size +
                             "'>" + text_box("inset='0'", "a") + "</rect></pict><t>b</t>");
   EXPECT_EQ(indented.Words(), "b 150 a 50") << "the paragraph's indents are not the text box's";
+}
+
+TEST(FlowShapeBuilder, GivesPlainFramesNoBorder) {
+  const std::string size = "<pict><rect filled='f' style='position:absolute;width:100pt;height:50pt' ";
+  // Only the frames that fit their text leave out the lines that don't show.
+  const std::string text =
+      "<textbox style='mso-fit-shape-to-text:t'><txbxContent><p/></txbxContent></textbox></rect></pict>";
+  EXPECT_EQ(ShapePages(size + ">" + text).Corners(), "");
+  for (const char* const border :
+       {"id='a'>", "stroked='t'>", "strokecolor='red'>", "strokeweight='1pt'>", "><stroke/>"})
+    EXPECT_NE(ShapePages(size + border + text).Corners(), "") << border;
+  EXPECT_NE(ShapePages(size + "/></pict>").Corners(), "");
 }
 
 TEST(FlowShapeBuilder, FitsFramesToTheirText) {

@@ -97,8 +97,8 @@ TEST(FlowTable, LaysOutTheGrid) {
       {"merges that nothing continues", Row(Cell("a", start) + Cell("b")) + Row(Cell("c") + Cell("d", start)),
        "ab|cd|"},
       {"merges that nothing began",
-       Row(Cell("a") + Cell("b")) + Row(Cell("c", more) + Cell("d", more)) + Row(Cell("", more) + Cell("e")),
-       "ab|cd|ce|"},
+       Row(Cell("a") + Cell("b")) + Row(Cell("c", more) + Cell("d", more)) + Row(Cell("e", more) + Cell("f")),
+       "ab|cd|ef|"},
       {"a merge of another width", Row(Cell("a", start + wide)) + Row(Cell("b", more) + Cell("c", more)),
        "aa|bc|"},
       {"columns left out",
@@ -168,6 +168,11 @@ TEST(FlowTable, FindsWidths) {
        grid({"6648", "2216"}),
        Cell("") + Cell(""),
        {83.1, 27.7}},
+      {"distances between the cells",
+       "<tblCellSpacing w='40' type='dxa'/>",
+       grid({"400", "500", "400", "100"}),
+       Cell("") + Cell("") + Cell("") + Cell(""),
+       {14, 21, 16, 2.5}},
       {"no fixed width",
        fixed + "<tblW w='400' type='pct'/>",
        grid({"300", "500"}),
@@ -224,6 +229,26 @@ TEST(FlowTable, AppliesThePartsOfItsStyle) {
       return std::to_string(cell.GetBackGroundColor() & 0xFF);
     };
     EXPECT_EQ(conversion.Map(shading), c.map) << c.name;
+  }
+}
+
+TEST(FlowTable, RepeatsItsHead) {
+  const std::string head = "<trPr><tblHeader/></trPr>", none = "<trPr><tblHeader val='0'/></trPr>";
+  const Parts style = {{"styles.xml", "<styles><style type='table' styleId='t'><tblStylePr type='firstRow'>" +
+                                          head + "</tblStylePr></style></styles>"}};
+  const struct {
+    std::string look, first_row;
+    std::uint32_t count;
+  } cases[] = {{"", head, 1},
+               {"", "", 0},
+               {"<tblLook/>", "", 1},
+               {"<tblLook/>", none, 0},
+               {"<tblLook firstRow='0'/>", "", 0}};
+  for (const auto& c : cases) {
+    const TableConversion conversion(
+        "<tblPr><tblStyle val='t'/>" + c.look + "</tblPr>" + Row(c.first_row + Cell("")) + Row(Cell("")),
+        style);
+    EXPECT_EQ(conversion.Table().NumHeadRows(), c.count) << c.look << c.first_row;
   }
 }
 
