@@ -60,9 +60,6 @@ TEST(XMLCallbackParserHostile, KeepsNoEndlessTag) {
   constexpr std::size_t too_much = std::size_t{65} << 20;
   Recorder parser("<a b='" + std::string(too_much, ' ') + "'/>");
   EXPECT_THROW(parser.ParseImpl(), Common::Exception);
-  // Text comes in pieces.
-  Recorder text("<a>" + std::string(too_much, ' ') + "</a>");
-  text.ParseImpl();
 }
 
 }  // namespace

@@ -155,8 +155,8 @@ TEST(ZipFile, RefusesUnknownFormatsOnOpeningAnEntry) {
 }
 
 TEST(ZipFile, IgnoresTheSystemBesideTheVersion) {
-  const Entry entry = {"a", "1", 0, 0, false, 0x0314};
-  ZipFile zip = Open(Archive({entry}).Zip64End(0x032D).End(1, 0xFFFFFFFF).m_bytes);
+  const Archive archive = Archive({Entry{"a", "1", 0, 0, false, 0x0314}}).Zip64End(0x032D).End(1, 0xFFFFFFFF);
+  ZipFile zip = Open(archive.m_bytes);
   EXPECT_EQ(Read(zip, "a"), "1");
 }
 

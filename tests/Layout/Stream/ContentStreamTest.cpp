@@ -76,7 +76,7 @@ TEST(ContentStream, RecordsElementsAsUnits) {
        [](ContentBufferSink& sink) {
          sink.AddImage({{}, 100, 50.012, 0});
        },
-       {Pair(20, 0), 0, Pair(4000, 2000), 0, 0, 0}},
+       {Pair(20, 0), 0, Pair(4000, 2000), 0, 0, 0, 0x3FF0000000000000}},
   };
   for (const auto& c : cases) {
     ContentBufferSink sink;
