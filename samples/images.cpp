@@ -28,11 +28,15 @@ namespace {
 const char* Export(const Element& image, flx::Filters::FilterWriter& writer) {
   const bool has_masks = image.GetMask() || image.GetSoftMask();
   if (!has_masks && IsStoredAsImageFile(image)) {
+    if (Image(image.GetXObject()).GetCompressionKind() == Image::e_dct) {
+      ExportImage(image, &writer);
+      return ".jpg";
+    }
     const auto data = image.GetXObject()->GetDecodedStream(true);
     flx::Filters::FilterReader reader(*data);
     writer.WriteFilter(reader);
     writer.FlushAll();
-    return Image(image.GetXObject()).GetCompressionKind() == Image::e_dct ? ".jpg" : ".jp2";
+    return ".jp2";
   }
   if (!has_masks && image.GetComponentNum() == 4) {
     ExportImageAsTIFF(image, writer);

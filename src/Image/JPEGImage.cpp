@@ -185,8 +185,10 @@ std::unique_ptr<Filters::Filter> JPEGImage::GetImageData() const {
   return std::make_unique<Filters::DCTDecode>(GetRawData());
 }
 
-bool IsProgressiveJPEG(std::span<const std::uint8_t> file) {
-  return HeaderReader(file).Get().progressive_mode != 0;
+JPEGFrame ReadJPEGFrame(std::span<const std::uint8_t> file) {
+  const HeaderReader reader(file);
+  const jpeg_decompress_struct& jpeg = reader.Get();
+  return {static_cast<int>(jpeg.image_width), static_cast<int>(jpeg.image_height), jpeg.num_components};
 }
 
 void SetJPEGResolution(std::span<std::uint8_t>& file, double dpi) {

@@ -216,29 +216,40 @@ Model GetStoredModel(const ImageBase& image) {
   return space ? GetModel(ColorSpace(space)) : GetModel(image);
 }
 
-// False, with nothing written, for a large image whose header is in doubt.
-bool CopyJPEGWithResolution(const ImageBase& image, Filters::FilterWriter& writer, double dpi) {
-  constexpr std::int64_t large_pixel_count = 0x200000;
+std::vector<std::uint8_t> ReadJPEGData(const SDF::Obj& stream) {
+  // What other filters can shrink much further is no picture, and may fill the memory.
+  const std::uint64_t most = 16 * stream.GetRawStreamLength() + (1 << 20);
+  const std::unique_ptr<Filters::Filter> data = stream.GetDecodedStream(true);
   std::vector<std::uint8_t> bytes;
-  Filters::FilterReader(*image.GetSDFObj()->GetRawStream(true)).ReadAll(bytes);
+  for (std::uint64_t size = data->Size(); size > 0 && bytes.size() <= most; size = data->Size()) {
+    bytes.insert(bytes.end(), data->Begin(), data->Begin() + size);
+    data->Consume(size);
+  }
+  return bytes;
+}
+
+// False, with nothing written, when the data are no file that shows the image everywhere.
+bool CopyJPEG(const ImageBase& image, Filters::FilterWriter& writer, double dpi) {
+  std::vector<std::uint8_t> bytes = ReadJPEGData(*image.GetSDFObj());
+  // Some programs write a line end in front, which only PDF viewers pass over.
+  constexpr std::uint8_t start[] = {0xFF, 0xD8};
+  std::span<std::uint8_t> file(std::search(bytes.begin(), bytes.end(), std::begin(start), std::end(start)),
+                               bytes.end());
   try {
-    if (std::int64_t{image.GetImageWidth()} * image.GetImageHeight() >= large_pixel_count)
-      Img::IsProgressiveJPEG(bytes);
+    const int component_count = GetStoredModel(image) == Model::gray ? 1 : 3;
+    if (Img::ReadJPEGFrame(file).component_count != component_count) return false;
   } catch (const Common::Exception&) {
     return false;
   }
-  std::span<std::uint8_t> file = bytes;
-  if (file.size() >= 2) Img::SetJPEGResolution(file, dpi);
+  if (dpi > 0) Img::SetJPEGResolution(file, dpi);
   writer.WriteBuffer(file);
   writer.FlushAll();
   return true;
 }
 
 void ExportJPEG(const ImageBase& image, Filters::FilterWriter& writer, double dpi, bool progressive) {
-  if (SDF::IsNamed(FindEntry(image, SDF::e_Filter), "DCTDecode") && IsStoredAsImageFile(image)) {
-    if (dpi <= 0) return CopyStoredFile(image, writer);
-    if (CopyJPEGWithResolution(image, writer, dpi)) return;
-  }
+  const bool may_copy = GetCompressionKind(image) == Image::e_dct && IsStoredAsImageFile(image);
+  if (may_copy && CopyJPEG(image, writer, dpi)) return;
   const bool is_gray = GetStoredModel(image) == Model::gray;
   ExportRaster raster(image.GetImageWidth(), image.GetImageHeight(), is_gray ? 1 : 3, 8, nullptr);
   raster.data = is_gray ? std::make_unique<Image2Gray>(image) : std::make_unique<Image2RGB>(image);

@@ -171,10 +171,25 @@ TEST(ImageExport, CopiesJPEGDataUnlessTheyAreShownOtherwise) {
   const auto write = [&](double dpi) {
     return Write([&](auto& writer) { ExportImage(image, &writer, dpi); });
   };
-  EXPECT_EQ(write(-1), Filters::ReadAll(*image.GetSDFObj()->GetRawStream(true)));
+  const ByteVector file = write(-1);
+  EXPECT_EQ(file, Filters::ReadAll(*image.GetSDFObj()->GetRawStream(true)));
   EXPECT_EQ(Img::Import(write(300))->m_xres, 300);
+  // Neither a list of filters nor a line end in front changes the picture.
+  ByteVector data = {'\n'};
+  data.insert(data.end(), file.begin(), file.end());
+  image.GetSDFObj()->SetStreamData(data, nullptr);
+  image.GetSDFObj()->PutArray("Filter")->PushBackName("DCTDecode");
+  EXPECT_EQ(write(-1), file);
   image.GetSDFObj()->Put("Decode", doc.GetObj());
   EXPECT_EQ(Img::Samples(*Img::Import(write(-1))), ByteVector(64, 55));
+}
+
+TEST(ImageExportHostile, WritesNoBrokenJPEGFiles) {
+  SmallDoc doc("[]");
+  const Image image = Image::CreateGrayImage(doc.GetDoc(), ByteVector(64, 200), 8, 8, 8);
+  image.GetSDFObj()->SetStreamData(Filters::Bytes("broken"), nullptr);
+  image.GetSDFObj()->PutName("Filter", "DCTDecode");
+  EXPECT_THROW(Write([&](auto& writer) { ExportImage(image, &writer); }), Common::Exception);
 }
 
 TEST(ImageExportHostile, RefusesImpossibleImages) {
