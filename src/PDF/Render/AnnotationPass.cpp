@@ -4,6 +4,7 @@
 #include "Common/ScopeExit.h"
 #include "Filters/FilterReader.h"
 #include "PDF/Annots/AnnotsUtil.h"
+#include "PDF/Annots/Points.h"
 #include "PDF/Content/Read/IElementReader.h"
 #include "PDF/Forms/Field.h"
 #include "PDF/Forms/FormOperations.h"
@@ -30,6 +31,13 @@ std::uint64_t GetDecodedSize(const SDF::Obj& stream) {
   const std::unique_ptr<Filters::Filter> data = stream.GetDecodedStream();
   std::vector<std::uint8_t> bytes;
   return Filters::FilterReader(*data).ReadAll(bytes);
+}
+
+// What is made up for a missing appearance may lie beside the rectangle: a level line has one without height,
+// so edges count, and marks follow the text.
+bool MayBeSeen(const Annot& annot, const Rect& area) {
+  return annot.GetRect().Meets(area) ||
+         Annots::MayMeet(SDF::FindArray(annot.GetSDFObj(), SDF::e_QuadPoints), area);
 }
 
 bool IsSigned(const Field& field) {
@@ -62,8 +70,7 @@ void AnnotationPass::Run() {
   for (std::size_t i = 0; annots && i < annots->Size() && !(m_job.cancel && *m_job.cancel); ++i) {
     try {
       const Annot annot(annots->GetAt(i));
-      // A level line has a rectangle without height until it gets an appearance, so edges count.
-      if (annot.IsValid() && IsShown(annot) && annot.GetRect().Meets(m_job.area)) Draw(annot);
+      if (annot.IsValid() && IsShown(annot) && MayBeSeen(annot, m_job.area)) Draw(annot);
     } catch (const Common::Exception& error) {
       m_rasterizer.ReportError(error);
     }

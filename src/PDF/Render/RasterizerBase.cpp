@@ -136,7 +136,9 @@ std::optional<RenderRequest> RasterizerBase::RastBegin(IPDFElementReader& reader
 
   ChooseContext(page);
   m_options.overprint_active = IsOverprintActive(page);
-  job.internal_pix_bytes = GetInternalPixBytes(page, m_options.overprint_active ? 5 : num_comps);
+  job.internal_pix_bytes = m_options.overprint_active ? 5 : num_comps;
+  if (!request.ignores_group_space)
+    job.internal_pix_bytes = GetInternalPixBytes(page, job.internal_pix_bytes);
   job.may_blend =
       GraphicsStateVisitor::MayBlend(IMPL_FLX_PageFindInheritedAttribute(page.GetSDFObj(), SDF::e_Resources));
   if (m_options.overprint_active || request.demultiply || job.may_blend ||

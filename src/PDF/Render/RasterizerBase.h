@@ -49,6 +49,9 @@ struct RasterRequest {
   // The last picture will do if the engine still has it: for a new page colour, say.
   bool reuse = false;
   Page::Box page_box = Page::e_crop;
+  // Blends in the buffer's colours, whatever the page's group says. Colours that don't blend then stay as
+  // they are.
+  bool ignores_group_space = false;
   // The buffer, of 4 components, holds nothing yet and gets the page colour first. A page with blend modes
   // then needs no second buffer.
   bool is_blank = false;

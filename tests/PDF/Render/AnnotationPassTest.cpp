@@ -28,6 +28,8 @@ TEST(AnnotationPass, DrawsWhatIsToBeSeen) {
       {square + "/removed true", false, 0},
       {square + "/OC 6 0 R", false, 0},
       {square + "/Rect [35 35 55 45]", false, 25},
+      // It marks text elsewhere.
+      {"/Subtype /Highlight /C [0 0 0] /Rect [90 90 99 99] /QuadPoints [5 15 15 15 5 5 15 5]", false, 100},
       {"/Subtype /Popup", false, 0},
       {"/Subtype /Link /Border [0 0 2]", false, 18 * 8 - 14 * 4},
       {"/Subtype /Link /Border [0 0 112]", false, 0},
