@@ -13,6 +13,7 @@
 #include "PDF2XPS/Package/LinkTargets.h"
 #include "PDF2XPS/Package/PartSink.h"
 #include "PDF2XPS/Paint/Outline.h"
+#include "PDF2XPS/TextListener.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 #include "XPS/Elements/Brush.h"
@@ -69,6 +70,8 @@ PageWriter::PageWriter(Conversion& conversion, LinkTargets& links, PDF::OCG::Con
       m_page(page),
       m_root(MakeRoot(page)) {
   conversion.allowance.Restart();
+  conversion.pictures.Restart(PixelGrid(m_root->box, conversion.context.m_settings.m_dpi / 72.0));
+  m_record.to_view = GetPageMatrix(page);
   m_record.simulates_overprint = SimulatesOverprint(conversion.context, page);
 }
 
@@ -96,24 +99,31 @@ PageEntry PageWriter::Write(PartSink& sink) {
     sink.PartEnd();
   };
   const std::size_t image_count = m_conversion.images.CountPending();
+  context.m_settings.m_page_render_mode = s_as_markup;
   write_page([this](ElementSink& elements) { WriteContents(elements); });
   entry.is_whole = !m_conversion.allowance.IsUsedUp();
   if (!entry.is_whole && m_conversion.report)
     m_conversion.report("Error: Page " + number + " draws too much in forms");
 
+  const bool has_endless_pictures = m_conversion.pictures.IsUsedUp();
+  if (has_endless_pictures && m_conversion.report)
+    m_conversion.report("Error: Page " + number + " draws too many masks and patterns to keep its text");
   // Browsers are too slow for a page of very many elements.
-  const bool is_too_large = !is_xps && !context.HasPrivateMarkup() && context.m_settings.m_allows_rendering &&
-                            m_record.element_count > context.m_settings.m_element_limit;
-  if (is_too_large) {
+  const bool is_too_large =
+      !is_xps && !context.HasPrivateMarkup() && m_record.element_count > context.m_settings.m_element_limit;
+  const bool becomes_picture =
+      has_endless_pictures || is_too_large || context.m_settings.m_page_render_mode != s_as_markup;
+  if (becomes_picture && context.m_settings.m_allows_rendering) {
     sink.DiscardPart();
+    if (m_conversion.text_listener) m_conversion.text_listener->OnDiscard();
     m_conversion.images.DropPending(image_count);
     m_conversion.tiles.clear();
     m_record.part_names.clear();
     m_record.overlay = {};
     m_record.needs_picture = true;
-    write_page([this](ElementSink& elements) {
+    write_page([&](ElementSink& elements) {
       WriteOverlay(elements);
-      WriteLinks(elements);
+      if (context.m_settings.m_annotation_output == 0) WriteLinks(elements);
     });
   }
   context.NotifyPartWritten(entry.part_name, context.m_page_number);

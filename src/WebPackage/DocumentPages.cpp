@@ -37,6 +37,7 @@ PDF::PageFlattener::Settings GetFlattenerSettings(const WebOptions& options) {
   if (options.jpeg_quality >= 0) settings.jpeg_quality = options.jpeg_quality;
   settings.copies_drawn_text = !options.is_compatible;
   settings.overprint = static_cast<PDF::RasterizerBase::OverprintMode>(options.overprint_mode);
+  settings.report = options.report;
   return settings;
 }
 

@@ -11,6 +11,7 @@
 #include "Filters/FilterReader.h"
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/MemoryFilter.h"
+#include "Filters/Raster/JPEGCompress.h"
 #include "Filters/Raster/PNGCompress.h"
 #include "Image/Image.h"
 #include "PDF/Image/Files/ImageExport.h"
@@ -19,7 +20,9 @@
 #include "PDF/PDFDoc.h"
 #include "PDF/Render/PDFDraw.h"
 #include "PDF2XPS/Package/FontParts.h"
+#include "PDF2XPS/Package/ImageParts.h"
 #include "PDF2XPS/Package/LinkTargets.h"
+#include "PDF2XPS/Package/PackageParts.h"
 #include "PDF2XPS/Package/PartSink.h"
 #include "PDF2XPS/Paint/Outline.h"
 #include "PDF2XPS/Paint/Pictures.h"
@@ -44,7 +47,6 @@ namespace {
 using Filters::FilterWriter;
 using Context = xps::PackageWriterContext;
 
-constexpr std::uint32_t s_as_markup = 1;
 constexpr double s_units_per_inch = 96;
 constexpr int s_longest_side = 32768;
 constexpr double s_default_width = 816, s_default_height = 1056;
@@ -91,13 +93,13 @@ DocumentParts SourcePages::Begin(pdf2xps::PartSink& sink) {
 
 void SourcePages::WritePage(std::uint32_t number) {
   m_context.m_page_number = number;
-  m_context.m_settings.m_page_render_mode = s_as_markup;
+  m_context.m_settings.m_page_render_mode = pdf2xps::s_as_markup;
   const std::string name = m_context.m_pages_folder + std::to_string(number) + ".xaml";
   const std::uint64_t count = WriteMarkup(m_entries[number - 1], mp_sink->PartBegin(name));
   mp_sink->PartEnd();
   // Element writers ask for a picture where viewers are too slow with the markup.
   const bool needs_picture =
-      count > m_options.element_limit || m_context.m_settings.m_page_render_mode != s_as_markup;
+      count > m_options.element_limit || m_context.m_settings.m_page_render_mode != pdf2xps::s_as_markup;
   if (needs_picture && m_options.allows_rendering) {
     mp_sink->DiscardPart();
     m_context.ForgetPendingParts();
@@ -188,6 +190,9 @@ void SourcePages::WriteRenderedPage(std::uint32_t number, const std::string& par
     const std::size_t size = static_cast<std::size_t>(bitmap.stride) * bitmap.height;
     Filters::ExtBufInputFilter pixels(std::span<const std::uint8_t>(bitmap.pixels, size));
     Filters::FilterReader reader(pixels);
+    if (m_options.prefers_jpeg)
+      return Filters::JPEG::JPEGCompress(*writer.GetFilter(), reader, bitmap.height, bitmap.width,
+                                         bitmap.stride, 1, pdf2xps::s_page_quality, s_units_per_inch, true);
     Filters::PNG::PNGCompress(writer, reader, bitmap.height, bitmap.width, bitmap.stride, 2, 8, {},
                               s_units_per_inch);
   });
@@ -195,7 +200,8 @@ void SourcePages::WriteRenderedPage(std::uint32_t number, const std::string& par
   // Its name is final, and no part of the source.
   m_context.mp_source_package = nullptr;
   const Common::ScopeExit restore([this] { m_context.mp_source_package = &m_package; });
-  const std::string image_name = m_context.NewPartName(Context::e_png_image);
+  const std::string image_name =
+      m_context.NewPartName(m_options.prefers_jpeg ? Context::e_jpeg_image : Context::e_png_image);
   const PDF::Rect area(0, 0, width, height);
   xps::Path path;
   path.SetPathData(pdf2xps::MakeGeometry(area));

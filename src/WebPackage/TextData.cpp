@@ -25,11 +25,15 @@ void AppendGlyphs(const std::vector<std::int32_t>& glyphs, std::string& part) {
 }  // namespace
 
 void TextData::BeginPage(const PDF::Page& page) {
+  OnDiscard();
+  m_clip = page.GetBox(PDF::Page::e_crop);
+  m_clip.Normalize();
+}
+
+void TextData::OnDiscard() {
   m_engine.reset();
   m_pool.emplace();
   m_engine.emplace(PDF::ExtractionOptions(), *m_pool, nullptr);
-  m_clip = page.GetBox(PDF::Page::e_crop);
-  m_clip.Normalize();
   m_glyph_count = 0;
   m_glyphs.clear();
 }

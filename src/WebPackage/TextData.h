@@ -18,6 +18,7 @@ public:
   // Before the page is converted.
   void BeginPage(const PDF::Page& page);
   void OnText(const PDF::Element& text, std::size_t glyph_count, bool is_page_content) override;
+  void OnDiscard() override;
   // The part of the page that was converted last. Throws when its text can't be put in order.
   std::string MakePart();
   // For a page whose text can't be told.

@@ -45,6 +45,7 @@ public:
     PDF2XPS converter;
     converter.SetReport([this](const std::string& message) { m_reports.push_back(message); });
     converter.GetContext().m_is_open_xps = m_is_open_xps;
+    converter.GetContext().m_settings = m_settings;
     auto output = std::make_unique<Filters::MemoryFilter>(65536, false);
     const Filters::MemoryFilter& file = *output;
     converter.BeginDocument(*m_doc, std::move(output));
@@ -64,6 +65,7 @@ public:
 
   std::string m_trailer_entries;
   bool m_is_open_xps = false;
+  xps::PackageSettings m_settings;
   std::vector<std::string> m_reports;
 
 private:

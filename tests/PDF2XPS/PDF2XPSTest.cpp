@@ -6,6 +6,9 @@
 
 #include "Common/Exception.h"
 #include "Filters/Codecs/Flate.h"
+#include "Filters/FilterReader.h"
+#include "Filters/Raster/JPEGCompress.h"
+#include "Image/ImageTools.h"
 #include "PDF2XPS/ConvertedDoc.h"
 #include "PDF2XPS/Package/PartSink.h"
 #include "Platform/Scratch.h"
@@ -152,12 +155,16 @@ TEST(ToXps, PaintsGradientsAndPatternsAsBrushes) {
       // Beyond its ends it is transparent.
       {"axial", "/ShadingType 2 /Coords [0 0 9 0]", "<LinearGradientBrush ", 4},
       {"radial", "/ShadingType 3 /Coords [5 5 0 5 5 9] /Extend [true true]", "<RadialGradientBrush ", 2},
+      {"from a point", "/ShadingType 3 /Coords [5 5 0 5 5 9]", "<RadialGradientBrush ", 3},
       {"cylinder", "/ShadingType 3 /Coords [5 5 9 50 5 9]", "<ImageBrush ", 0},
   };
   for (const auto& c : cases) {
     const std::string markup = ConvertedDoc("/S sh", shading(c.entries)).GetMarkup();
     EXPECT_EQ(Count(markup, c.brush), 1) << c.name << markup;
     EXPECT_EQ(Count(markup, "<GradientStop "), c.stops) << c.name;
+    // Of two in one place, viewers choose one.
+    EXPECT_LE(Count(markup, " Offset=\"0\""), 1) << c.name << markup;
+    EXPECT_LE(Count(markup, " Offset=\"1\""), 1) << c.name << markup;
   }
 
   std::vector<std::string> reports;
@@ -194,6 +201,68 @@ TEST(ToXps, MasksAndBlendsWithPictures) {
   EXPECT_EQ(Count(convert("/M gs 1 0 0 rg 0 0 50 50 re f"), "<ImageBrush "), 0);
   const std::string blended = convert("0 1 0 rg 0 0 50 50 re f /M gs 1 0 0 rg 0 0 20 20 re f");
   EXPECT_EQ(Count(blended, "<ImageBrush "), 1) << blended;
+}
+
+// The colours around it didn't go through those of the page's group.
+TEST(ToXps, BlendsInTheColorsOfTheMarkup) {
+  ConvertedDoc doc("0 1 0 rg 0 0 99 99 re f /M gs 0.8 g 20 20 50 50 re f",
+                   "/ExtGState << /M << /BM /Multiply >> >>",
+                   "/Group << /S /Transparency /CS /DeviceCMYK >>");
+  const std::string picture = doc.GetPart(GetAttribute(doc.GetMarkup(), "ImageSource"));
+  const auto image = Img::Import(Filters::Bytes(picture));
+  const std::size_t middle = (image->m_height / 2 * image->m_width + image->m_width / 2) * std::size_t{4};
+  const Filters::ByteVector samples = Img::Samples(*image);
+  EXPECT_EQ(Filters::ByteVector(&samples.at(middle), &samples.at(middle + 3)),
+            (Filters::ByteVector{0, 204, 0}));
+}
+
+TEST(ToXps, KeepsImagesWhole) {
+  Filters::MemoryFilter jpeg(64, false);
+  const std::vector<std::uint8_t> pixels(6, 99);
+  Filters::ExtBufInputFilter source(pixels);
+  Filters::FilterReader reader(source);
+  Filters::JPEG::JPEGCompress(jpeg, reader, 3, 2, 2, 0);
+  const std::string file(jpeg.GetData().begin(), jpeg.GetData().end());
+  const struct {
+    const char* name;
+    std::string entries, data, view_boxes;
+  } cases[] = {
+      {"a finer mask", "/SMask 7 0 R", "a", "0,0,1,1 0,0,2,1 "},
+      {"a mask of its size", "/SMask 8 0 R", "a", "0,0,1,1 "},
+      {"JPEG data of another size", "/Filter /DCTDecode", file, "0,0,2,3 "},
+      {"other data", "/Filter /DCTDecode", "a", ""},
+  };
+  for (const auto& c : cases) {
+    const std::string gray = "/Subtype /Image /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray ";
+    ConvertedDoc doc("/I Do 9 0 0 9 0 0 cm /I Do", "/XObject << /I 6 0 R >>");
+    doc.AddStream(6, gray + "/Width 1 " + c.entries, c.data);
+    doc.AddStream(7, gray + "/Width 2", "ab").AddStream(8, gray + "/Width 1", "a");
+    const std::string markup = doc.GetMarkup();
+    std::string view_boxes;
+    for (std::size_t at = markup.find("Viewbox="); at < markup.find("</Path>");
+         at = markup.find("Viewbox=", at + 1))
+      view_boxes += GetAttribute(markup.substr(at - 1), "Viewbox") + " ";
+    EXPECT_EQ(view_boxes, c.view_boxes) << c.name << markup;
+    // Once, however often it is drawn.
+    EXPECT_EQ(doc.m_reports.size(), c.view_boxes.empty() ? 1U : 0U) << c.name;
+  }
+}
+
+TEST(ToXps, TakesTheNearestColorOfAPalette) {
+  const std::string spaces = "/ColorSpace << /I [/Indexed /DeviceRGB 1 <FF000000FF00>] >>";
+  EXPECT_EQ(GetAttribute(ConvertedDoc("/I cs 9 sc 0 0 9 9 re f", spaces).GetMarkup(), "Fill"), "#00FF00");
+}
+
+TEST(ToXps, MakesOutlinesOfTurnedText) {
+  for (const bool is_turned_page : {false, true}) {
+    ConvertedDoc doc("BT /F 10 Tf 1 0 0 1 20 30 Tm (ab) Tj 0 1 -1 0 90 30 Tm (cd) Tj ET", "",
+                     is_turned_page ? "/Rotate 90" : "");
+    doc.m_settings.m_removes_rotated_text = true;
+    const std::string markup = doc.GetMarkup();
+    EXPECT_EQ(GetAttribute(markup, "UnicodeString"), is_turned_page ? "cd" : "ab");
+    EXPECT_EQ(Count(markup, "<Glyphs"), 1) << markup;
+    EXPECT_EQ(Count(markup, "<Path"), 1) << markup;
+  }
 }
 
 TEST(ToXps, KeepsLinksOutlineAndProperties) {
@@ -292,6 +361,19 @@ TEST(ToXpsHostile, EndsWithFormsThatMultiply) {
   doc.AddStream(40, "/Subtype /Form", "");
   doc.GetMarkup();
   EXPECT_EQ(doc.m_reports, std::vector<std::string>{"Error: Page 1 draws too much in forms"});
+}
+
+TEST(ToXpsHostile, DrawsAPageOfEndlessMasksOnce) {
+  std::string content;
+  for (int i = 0; i < 150; ++i)
+    content += "q 1 0 0 1 0 ." + std::to_string(100 + i) + " cm /G gs 0 0 300 150 re f Q ";
+  ConvertedDoc doc(content, "/ExtGState << /G << /SMask << /S /Luminosity /G 6 0 R >> >> >>");
+  doc.AddStream(6, "/Subtype /Form /BBox [0 0 300 150] /Group << /S /Transparency /CS /DeviceGray >>",
+                "1 g 0 0 200 150 re f");
+  const std::string markup = doc.GetMarkup();
+  EXPECT_EQ(Count(markup, "<ImageBrush"), 1) << markup;
+  EXPECT_EQ(doc.GetPackage().GetRelationships("/Documents/1/Pages/1.fpage").size(), 1u);
+  EXPECT_EQ(doc.m_reports.size(), 1u);
 }
 
 // Keeps all parts, as a package of another layout would.

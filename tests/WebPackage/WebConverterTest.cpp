@@ -189,6 +189,42 @@ TEST(WebConverter, NamesBlendModesBesideThePixelsThatTheyMake) {
   }
 }
 
+TEST(WebConverter, MakesPicturesOfPagesWithMasks) {
+  SDF::PDFFile file;
+  file.Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+      .Add(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 90 90] >>")
+      .Add(3,
+           "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /ExtGState << /M << /SMask << /S "
+           "/Luminosity /G 5 0 R >> >> >> /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> "
+           ">> >> >>")
+      .AddStream(4, "", "BT /F 9 Tf 9 50 Td (a) Tj ET /M gs 9 9 9 9 re f")
+      .AddStream(5, "/Subtype /Form /BBox [0 0 90 90] /Group << /S /Transparency /CS /DeviceGray >>",
+                 ".5 g 0 0 90 90 re f");
+  const struct {
+    bool renders_masks, prefers_jpeg;
+    const char* image;
+  } cases[] = {{false, true, ".png"}, {true, false, ".png"}, {true, true, ".jpg"}};
+  for (const auto& c : cases) {
+    WebOptions options;
+    options.flatten_content = WebOptions::e_flatten_off;
+    options.renders_masks = c.renders_masks;
+    options.prefers_jpeg = c.prefers_jpeg;
+    PDF::PDFDoc doc(SDF::PDFFile(file).AddXRef("/Root 1 0 R").Bytes());
+    const Scratch folder;
+    const std::string path = folder.Path("package.qdx");
+    WebConverter::Convert(doc, UString(path, UString::e_utf8), options);
+    Filters::zip::ZipFile archive(path);
+    const Parts parts = ReadParts(archive);
+    const std::set<std::string> images = FindAll(parts.at("pages/1.xaml"), "ImageSource=\"/([^\"]+)");
+    ASSERT_EQ(images.size(), 1U);
+    EXPECT_TRUE(images.begin()->ends_with(c.image)) << *images.begin();
+    EXPECT_TRUE(parts.contains(*images.begin()));
+    // The numbers of the glyphs count in what is there.
+    EXPECT_EQ(parts.at("pages/1.xaml").find("<Glyphs") == std::string::npos, c.renders_masks);
+    EXPECT_EQ(parts.at("struct/1.xml").find("<L>") == std::string::npos, c.renders_masks);
+  }
+}
+
 // Of an entry that the password "AB" hides. Its key is made of that, of the end of its name, and of the
 // numbers from 0 to 15.
 std::string Reveal(const std::string& archive, const std::string& name) {

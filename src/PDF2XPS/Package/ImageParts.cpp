@@ -5,7 +5,10 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/MemoryFilter.h"
+#include "Filters/Raster/JPEGCompress.h"
 #include "Filters/Raster/PNGCompress.h"
+#include "Image/JPEGImage.h"
+#include "PDF/Image/Draw/RasterRows.h"
 #include "PDF/Image/Files/ImageExport.h"
 #include "PDF/Image/Image.h"
 #include "SDF/Obj.h"
@@ -52,28 +55,27 @@ Digest GetStencilDigest(const PDF::ImageBase& image, const RGB& color) {
 
 }  // namespace
 
-std::string ImageParts::Add(const PDF::ImageBase& image, const SDF::Obj* object, Variant variant,
-                            const RGB& color) {
+ImageParts::Entry ImageParts::Add(const PDF::ImageBase& image, const SDF::Obj* object, Variant variant,
+                                  const RGB& color) {
   if (object) {
-    std::string& name = m_names[{object, variant, color}];
-    if (name.empty()) name = Encode(image, variant, color);
-    return name;
+    const auto [known, is_new] = m_images.try_emplace({object, variant, color});
+    if (is_new) known->second = Encode(image, variant, color);
+    return known->second;
   }
   // Bitmap fonts draw the same few stencils again and again, and encoding one takes longer than this.
   if (image.IsImageMask()) {
-    std::string& name = m_inline_names[GetStencilDigest(image, color)];
-    if (name.empty()) name = Encode(image, variant, color);
-    return name;
+    const auto [known, is_new] = m_inline_images.try_emplace(GetStencilDigest(image, color));
+    if (is_new) known->second = Encode(image, variant, color);
+    return known->second;
   }
-  const std::string new_name = Encode(image, variant, color);
+  const Entry entry = Encode(image, variant, color);
   // Its colour space is gone before another one is compared, so the result has to tell.
-  std::string& name = m_inline_names[GetDigest(m_pending.back().data)];
-  if (name.empty()) return name = new_name;
-  m_pending.pop_back();
-  return name;
+  const auto [known, is_new] = m_inline_images.try_emplace(GetDigest(m_pending.back().data), entry);
+  if (!is_new) m_pending.pop_back();
+  return known->second;
 }
 
-std::string ImageParts::Encode(const PDF::ImageBase& image, Variant variant, const RGB& color) {
+ImageParts::Entry ImageParts::Encode(const PDF::ImageBase& image, Variant variant, const RGB& color) {
   Filters::MemoryFilter file(65536, false);
   Filters::FilterWriter writer(file);
   PackageWriterContext::PartKind kind = PackageWriterContext::e_png_image;
@@ -91,8 +93,13 @@ std::string ImageParts::Encode(const PDF::ImageBase& image, Variant variant, con
     m_context.IsXpsLayout() ? PDF::ExportImageAsPNG(image, writer, options)
                             : PDF::ExportImageAsPNGToFilter(image, writer, options);
   }
-  const auto data = file.GetData();
-  return Store({data.begin(), data.end()}, kind);
+  int width = image.GetImageWidth(), height = image.GetImageHeight();
+  if (kind == PackageWriterContext::e_jpeg_image) {
+    const Img::JPEGFrame frame = Img::ReadJPEGFrame(file.GetData());
+    width = frame.width;
+    height = frame.height;
+  }
+  return {Store(file.GetData(), kind), width, height};
 }
 
 std::string ImageParts::AddPixels(std::vector<std::uint8_t>& pixels, int width, int height, int pixel_size) {
@@ -103,12 +110,25 @@ std::string ImageParts::AddPixels(std::vector<std::uint8_t>& pixels, int width, 
   Filters::PNG::PNGCompress(writer, reader, height, width, width * pixel_size, pixel_size == 4 ? 3 : 1, 8, {},
                             s_dpi);
   writer.FlushAll();
-  const auto data = file.GetData();
-  return Store({data.begin(), data.end()}, PackageWriterContext::e_png_image);
+  return Store(file.GetData(), PackageWriterContext::e_png_image);
 }
 
-std::string ImageParts::Store(std::vector<std::uint8_t> data, PackageWriterContext::PartKind kind) {
-  m_pending.push_back({m_context.NewPartName(kind), std::move(data)});
+std::string ImageParts::AddPage(std::vector<std::uint8_t>& pixels, int width, int height) {
+  if (!m_context.m_settings.m_prefers_jpeg) {
+    PDF::UnpremultiplyBGRAToRGBA(pixels.data(), height, std::size_t{4} * width);
+    return AddPixels(pixels, width, height, 4);
+  }
+  PDF::BGRAToRGBRows(pixels.data(), width, height);
+  Filters::ExtBufInputFilter source(pixels);
+  Filters::FilterReader reader(source);
+  Filters::MemoryFilter file(65536, false);
+  Filters::JPEG::JPEGCompress(file, reader, height, width, (width * 3 + 3) / 4 * 4, 1, s_page_quality, s_dpi,
+                              true);
+  return Store(file.GetData(), PackageWriterContext::e_jpeg_image);
+}
+
+std::string ImageParts::Store(std::span<const std::uint8_t> data, PackageWriterContext::PartKind kind) {
+  m_pending.push_back({m_context.NewPartName(kind), {data.begin(), data.end()}});
   return m_pending.back().name;
 }
 
@@ -122,9 +142,9 @@ std::optional<ImageParts::Part> ImageParts::TakePending() {
 void ImageParts::DropPending(std::size_t count) {
   std::set<std::string> dropped;
   for (; m_pending.size() > count; m_pending.pop_back()) dropped.insert(m_pending.back().name);
-  const auto is_dropped = [&](const auto& entry) { return dropped.contains(entry.second); };
-  std::erase_if(m_names, is_dropped);
-  std::erase_if(m_inline_names, is_dropped);
+  const auto is_dropped = [&](const auto& known) { return dropped.contains(known.second.part_name); };
+  std::erase_if(m_images, is_dropped);
+  std::erase_if(m_inline_images, is_dropped);
 }
 
 }  // namespace flx::pdf2xps

@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <span>
 #include <string>
 #include <tuple>
 #include <vector>
@@ -21,6 +22,9 @@ class Obj;
 namespace flx::pdf2xps {
 
 using RGB = std::array<std::uint8_t, 3>;
+
+// Of a page that becomes a JPEG image, of 100.
+inline constexpr int s_page_quality = 80;
 
 // The images of a document. Each is encoded when it is first asked for: what can't be read fails there, and
 // not once pages refer to it.
@@ -39,11 +43,18 @@ public:
 
   explicit ImageParts(xps::PackageWriterContext& context) : m_context(context) {}
 
-  // The part's name. The object is that of the image; null for an inline image.
-  std::string Add(const PDF::ImageBase& image, const SDF::Obj* object, Variant variant,
-                  const RGB& color = {});
-  // Pixels of red, green, blue and alpha, or of gray and alpha.
+  struct Entry {
+    std::string part_name;
+    // In pixels. JPEG data may be larger or smaller than the document says.
+    int width = 0, height = 0;
+  };
+  // The object is that of the image; null for an inline image. Throws for one that can't be read; when it
+  // comes again, the name is empty.
+  Entry Add(const PDF::ImageBase& image, const SDF::Obj* object, Variant variant, const RGB& color = {});
+  // The part's name. Pixels of red, green, blue and alpha, or of gray and alpha.
   std::string AddPixels(std::vector<std::uint8_t>& pixels, int width, int height, int pixel_size);
+  // Of a whole page: opaque pixels of blue, green, red and alpha, which are lost.
+  std::string AddPage(std::vector<std::uint8_t>& pixels, int width, int height);
 
   struct Part {
     std::string name;
@@ -59,13 +70,13 @@ private:
   using Key = std::tuple<const SDF::Obj*, Variant, RGB>;
   using Digest = std::array<std::uint8_t, 32>;
 
-  std::string Encode(const PDF::ImageBase& image, Variant variant, const RGB& color);
-  std::string Store(std::vector<std::uint8_t> data, xps::PackageWriterContext::PartKind kind);
+  Entry Encode(const PDF::ImageBase& image, Variant variant, const RGB& color);
+  std::string Store(std::span<const std::uint8_t> data, xps::PackageWriterContext::PartKind kind);
 
   xps::PackageWriterContext& m_context;
-  std::map<Key, std::string> m_names;
-  // Of inline images, by what they are made of.
-  std::map<Digest, std::string> m_inline_names;
+  std::map<Key, Entry> m_images;
+  // By what they are made of.
+  std::map<Digest, Entry> m_inline_images;
   std::deque<Part> m_pending;
 };
 

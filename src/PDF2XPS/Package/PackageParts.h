@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <functional>
 #include <set>
 #include <string>
@@ -17,6 +18,9 @@ class LinkTargets;
 class PartSink;
 
 inline constexpr std::string_view s_xml_declaration = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
+
+// The render mode of a page whose elements ask for no picture of it.
+inline constexpr std::uint32_t s_as_markup = 1;
 
 // A page that has been written.
 struct PageEntry {

@@ -45,7 +45,10 @@ bool IsUnseen(const PDF::ColorSpace& space) {
 
 bool IsPatternSpace(const PDF::ColorSpace& space) { return space.GetType() == PDF::ColorSpace::e_pattern; }
 
-RGB ToRGB(const PDF::ColorSpace& space, const PDF::ColorPt& color) {
+RGB ToRGB(const PDF::ColorSpace& space, PDF::ColorPt color) {
+  // The nearest colour of a palette, as the renderer has it.
+  if (space.GetType() == PDF::ColorSpace::e_indexed)
+    color[0] = std::floor(Common::Clip(color[0] + 0.5, 0, std::clamp(space.GetHighVal(), 0, 255)));
   PDF::ColorPt rgb;
   space.Convert2RGB(color, rgb);
   return {Common::ToRoundedByte(rgb[0]), Common::ToRoundedByte(rgb[1]), Common::ToRoundedByte(rgb[2])};
@@ -75,6 +78,12 @@ xps::LineCap ToLineCap(GState::LineCap cap) {
   return cap == GState::e_round_cap    ? xps::e_round_cap
          : cap == GState::e_square_cap ? xps::e_square_cap
                                        : xps::e_flat_cap;
+}
+
+// A picture of both needs pixels of one size. JPEG data are copied, so nothing joins them.
+bool KeepsMaskApart(const PDF::ImageBase& image, const PDF::Image& mask) {
+  return PDF::IsStoredAsImageFile(image) || mask.GetImageWidth() != image.GetImageWidth() ||
+         mask.GetImageHeight() != image.GetImageHeight();
 }
 
 // JPEG 2000 data can bring their own opacity.
@@ -290,7 +299,7 @@ LayerPtr ContentWriter::AddGroup(const LayerPtr& layer, double opacity,
 
 LayerPtr ContentWriter::PrepareLayer(Element& element, const LayerPtr& layer) {
   std::shared_ptr<const xps::Brush> mask;
-  if (!FindMask(element, layer, mask)) return nullptr;
+  if (!FindMask(element, GetPaintedBox(element, layer), mask)) return nullptr;
   if (!mask) return layer;
   // Pieces of text don't cover each other, so they may share the mask.
   const bool is_text = element.GetType() == Element::e_text;
@@ -302,36 +311,53 @@ LayerPtr ContentWriter::PrepareLayer(Element& element, const LayerPtr& layer) {
   return group;
 }
 
-// False when the mask hides the element.
-bool ContentWriter::FindMask(Element& element, const LayerPtr& layer,
-                             std::shared_ptr<const xps::Brush>& mask) {
+// False when the mask hides all that the element paints, which lies in the area.
+bool ContentWriter::FindMask(Element& element, PDF::Rect area, std::shared_ptr<const xps::Brush>& mask) {
   const GState& state = *element.GetGState();
   const PDF::SoftMask* const soft_mask = state.GetSoftMask();
   if (!soft_mask || !soft_mask->IsValid()) return true;
   const Matrix2D& matrix = state.GetSoftMaskTransform();
-  const auto known = std::find_if(m_masks.begin(), m_masks.end(), [&](const Mask& other) {
+  PDF::Rect whole = m_root->box, form_box;
+  if (HidesOutside(*soft_mask) && soft_mask->GetBBox(form_box) &&
+      !whole.IntersectRect(m_root->box, form_box.Transform(matrix * soft_mask->GetMatrix())))
+    return false;
+  if (!area.IntersectRect(PDF::Rect(area), whole)) return false;
+
+  auto known = std::find_if(m_masks.begin(), m_masks.end(), [&](const Mask& other) {
     return other.object == soft_mask->GetSDFObj() && other.matrix == matrix;
   });
-  if (known != m_masks.end()) {
+  if (known == m_masks.end()) {
+    // Many objects come with a mask of their own.
+    known = m_masks.insert(known, {soft_mask->GetSDFObj(), matrix, area, nullptr});
+  } else if (known->box.ContainsRect(area)) {
     mask = known->brush;
-    return mask && known->box.Meets(layer->box);
+    return mask != nullptr;
+  } else {
+    *known = {soft_mask->GetSDFObj(), matrix, whole, nullptr};
   }
-  Mask entry = {soft_mask->GetSDFObj(), matrix, m_root->box, nullptr};
-  PDF::Rect form_box;
-  bool is_seen = true;
-  if (HidesOutside(*soft_mask) && soft_mask->GetBBox(form_box))
-    is_seen = entry.box.IntersectRect(m_root->box, form_box.Transform(matrix * soft_mask->GetMatrix()));
-  if (is_seen) {
-    const Picture picture =
-        m_conversion.pictures.DrawSoftMask(m_reader, element, PixelGrid(entry.box, GetPixelsPerUnit()));
-    if (!picture.part_name.empty()) {
-      entry.brush = pdf2xps::MakeBrush(picture);
-      m_page.part_names.insert(picture.part_name);
-    }
-  }
-  mask = entry.brush;
-  m_masks.push_back(std::move(entry));
-  return mask != nullptr;
+  const Picture picture =
+      m_conversion.pictures.DrawSoftMask(m_reader, element, PixelGrid(known->box, GetPixelsPerUnit()));
+  if (picture.part_name.empty()) return false;
+  m_page.part_names.insert(picture.part_name);
+  mask = known->brush = pdf2xps::MakeBrush(picture);
+  return true;
+}
+
+// Where the element can be seen, with a margin for soft edges. Without area when that is nowhere.
+PDF::Rect ContentWriter::GetPaintedBox(const Element& element, const LayerPtr& layer) const {
+  PDF::Rect box;
+  if (element.GetType() == Element::e_shading || element.GetType() == Element::e_form ||
+      !element.GetBBox(box))
+    return layer->box;
+  box.Normalize();
+  box.Inflate(2 / GetPixelsPerUnit());
+  // Accents and flourishes may reach beyond what the font says.
+  if (element.GetType() == Element::e_text)
+    box.Inflate(std::fabs(element.GetGState()->GetFontSize()) / 2 *
+                Common::LargestStretch(element.GetCTM() * element.GetTextMatrix()));
+  PDF::Rect painted;
+  painted.IntersectRect(layer->box, box);
+  return painted;
 }
 
 void ContentWriter::AddToOverlay(const PDF::Rect& box) {
@@ -345,14 +371,8 @@ void ContentWriter::CheckBlending(const Element& element, const LayerPtr& layer)
   const bool overprints =
       m_page.simulates_overprint && (state.GetFillOverprint() || state.GetStrokeOverprint());
   if (!Blends(state) && !overprints) return;
-  PDF::Rect box = layer->box, element_box;
-  if (element.GetType() != Element::e_shading && element.GetType() != Element::e_form &&
-      element.GetBBox(element_box)) {
-    element_box.Normalize();
-    element_box.Inflate(1);
-    if (!box.IntersectRect(layer->box, element_box)) return;
-  }
-  AddToOverlay(box);
+  const PDF::Rect box = GetPaintedBox(element, layer);
+  if (HasArea(box)) AddToOverlay(box);
 }
 
 std::string_view ContentWriter::GetBlendName(const GState& state) const {
@@ -440,12 +460,8 @@ bool ContentWriter::PaintSolidShape(Element& element, const Shape& shape, const 
 }
 
 void ContentWriter::PaintPicture(Element& element, const LayerPtr& layer) {
-  PDF::Rect box = layer->box, element_box;
-  if (element.GetType() != Element::e_shading && element.GetBBox(element_box)) {
-    element_box.Normalize();
-    element_box.Inflate(1 / GetPixelsPerUnit());
-    if (!box.IntersectRect(layer->box, element_box)) return;
-  }
+  const PDF::Rect box = GetPaintedBox(element, layer);
+  if (!HasArea(box)) return;
   const Picture picture =
       m_conversion.pictures.DrawElement(m_reader, element, PixelGrid(box, GetPixelsPerUnit()));
   if (picture.part_name.empty()) return;
@@ -482,10 +498,9 @@ ContentWriter::OptionalBrush ContentWriter::MakeBrush(const GState& state, GStat
     if (GetDeterminant(to_reader) == 0 || !shading.GetBBox().ContainsRect(box.Transform(to_reader.Inverse())))
       return std::nullopt;
   }
-  const auto brush = MakeGradientBrush(shading, from_element.Inverse() * to_reader, true);
-  if (!brush) return std::nullopt;
-  brush->SetOpacity(opacity);
-  return brush;
+  if (const auto brush = MakeGradientBrush(shading, from_element.Inverse() * to_reader, opacity, true))
+    return brush;
+  return std::nullopt;
 }
 
 ContentWriter::OptionalBrush ContentWriter::MakeTilingBrush(const GState& state, GState::Side side,
@@ -521,6 +536,7 @@ ContentWriter::OptionalBrush ContentWriter::MakeTilingBrush(const GState& state,
     auto visual = std::make_shared<xps::VisualData>();
     ElementSink sink(m_conversion.context, *visual);
     PageRecord record;
+    record.to_view = m_page.to_view;
     m_reader.PatternBegin(&state, is_fill, true);
     {
       const Common::ScopeExit end([this] { m_reader.End(); });
@@ -530,7 +546,8 @@ ContentWriter::OptionalBrush ContentWriter::MakeTilingBrush(const GState& state,
       writer.Run();
     }
     sink.CloseAll();
-    if (!HasArea(record.overlay) && !record.needs_picture && !m_conversion.allowance.IsUsedUp()) {
+    if (!HasArea(record.overlay) && !record.needs_picture && !m_conversion.allowance.IsUsedUp() &&
+        !m_conversion.pictures.IsUsedUp()) {
       tile.visual = std::move(visual);
       tile.part_names = std::move(record.part_names);
     }
@@ -554,6 +571,24 @@ ContentWriter::OptionalBrush ContentWriter::MakeTilingBrush(const GState& state,
 
 // --- Images, shadings and forms
 
+// Null for an image that is missing, as has been reported.
+std::shared_ptr<xps::ImageBrush> ContentWriter::MakeImageBrush(const PDF::ImageBase& image,
+                                                               const SDF::Obj* object,
+                                                               ImageParts::Variant variant,
+                                                               const RGB& color) {
+  ImageParts& images = m_conversion.images;
+  const bool is_stencil = variant == ImageParts::e_stencil;
+  if (is_stencil && m_conversion.pictures.IsUsedUp()) return nullptr;
+  const std::size_t count = images.CountPending();
+  const ImageParts::Entry part = images.Add(image, object, variant, color);
+  // A stencil becomes another part in each colour. Its pixels are bits.
+  if (is_stencil && images.CountPending() > count)
+    m_conversion.pictures.Spend(double(part.width) * part.height / 8);
+  if (part.part_name.empty()) return nullptr;
+  m_page.part_names.insert(part.part_name);
+  return pdf2xps::MakeBrush({part.part_name, {0, 0, 1, 1}, part.width, part.height});
+}
+
 void ContentWriter::ProcessImage(Element& image, const LayerPtr& layer) {
   const GState& state = *image.GetGState();
   const int width = image.GetImageWidth(), height = image.GetImageHeight();
@@ -569,33 +604,24 @@ void ContentWriter::ProcessImage(Element& image, const LayerPtr& layer) {
 
   SDF::Obj* const mask = image.GetSoftMask() ? image.GetSoftMask() : image.GetMask();
   const bool has_mask = !is_stencil && mask && (mask->IsStream() || mask->IsArray());
-  // JPEG data are copied, so their mask stays apart.
-  const bool keeps_apart = has_mask && mask->IsStream() && PDF::IsStoredAsImageFile(image);
-  ImageParts& images = m_conversion.images;
-  const PDF::Rect unit(0, 0, 1, 1);
-  Picture picture = {{}, unit, width, height};
-  xps::Path path;
-  if (is_stencil) {
-    const RGB color = ToRGB(state.GetFillColorSpace(), state.GetFillColor());
-    picture.part_name = images.Add(image, object, ImageParts::e_stencil, color);
-  } else {
-    picture.part_name =
-        images.Add(image, object, has_mask && !keeps_apart ? ImageParts::e_with_masks : ImageParts::e_opaque);
-  }
-  m_page.part_names.insert(picture.part_name);
-  const auto brush = pdf2xps::MakeBrush(picture);
+  const bool keeps_apart = has_mask && mask->IsStream() && KeepsMaskApart(image, PDF::Image(mask));
+  const RGB color = is_stencil ? ToRGB(state.GetFillColorSpace(), state.GetFillColor()) : s_black;
+  const ImageParts::Variant variant = is_stencil                 ? ImageParts::e_stencil
+                                      : has_mask && !keeps_apart ? ImageParts::e_with_masks
+                                                                 : ImageParts::e_opaque;
+  const auto brush = MakeImageBrush(image, object, variant, color);
+  if (!brush) return;
   brush->SetOpacity(opacity);
+  xps::Path path;
   path.SetFill(brush);
   if (keeps_apart) {
     const PDF::Image mask_image(mask);
-    const Picture mask_picture = {
-        images.Add(mask_image, mask,
-                   mask_image.IsImageMask() ? ImageParts::e_stencil : ImageParts::e_as_alpha),
-        unit, mask_image.GetImageWidth(), mask_image.GetImageHeight()};
-    m_page.part_names.insert(mask_picture.part_name);
-    path.SetOpacityMask(pdf2xps::MakeBrush(mask_picture));
+    const auto mask_brush = MakeImageBrush(
+        mask_image, mask, mask_image.IsImageMask() ? ImageParts::e_stencil : ImageParts::e_as_alpha, s_black);
+    if (!mask_brush) return;
+    path.SetOpacityMask(mask_brush);
   }
-  path.SetPathData(MakeGeometry(unit));
+  path.SetPathData(MakeGeometry({0, 0, 1, 1}));
   path.SetBlendMode(std::string(GetBlendName(state)));
   // The first row is the highest.
   path.SetRenderTransform(xps::Matrix2D(image.GetCTM() * Matrix2D(1, 0, 0, -1, 0, 1)));
@@ -609,9 +635,8 @@ void ContentWriter::ProcessShading(Element& element, const LayerPtr& layer) {
   if (opacity == 0) return;
   CheckBlending(element, layer);
   const PDF::Shading shading = element.GetShading();
-  const auto brush = MakeGradientBrush(shading, element.GetCTM(), false);
+  const auto brush = MakeGradientBrush(shading, element.GetCTM(), opacity, false);
   if (!brush) return PaintPicture(element, layer);
-  brush->SetOpacity(opacity);
   LayerPtr clipped = layer;
   if (shading.HasBBox()) {
     const PDF::Rect box = shading.GetBBox();
@@ -659,7 +684,7 @@ void ContentWriter::ProcessForm(Element& element, const LayerPtr& layer) {
   if (is_knockout) AddToOverlay(inner->box);
   const double opacity = Common::Clip(element.GetGState()->GetFillOpacity(), 0, 1);
   std::shared_ptr<const xps::Brush> mask;
-  if (opacity == 0 || !FindMask(element, inner, mask)) return;
+  if (opacity == 0 || !FindMask(element, inner->box, mask)) return;
   const std::string_view blend_mode = GetBlendName(*element.GetGState());
   if (opacity < 1 || mask || !blend_mode.empty())
     inner = AddGroup(inner, opacity, std::move(mask), blend_mode);
@@ -675,13 +700,15 @@ void ContentWriter::ProcessText(Element& text, Level& level) {
   if (state.GetFont().GetType() == PDF::Font::e_Type3) {
     if (mode == GState::e_clip_text || !IsVisible(text, level.layer)) return;
     if (mode != GState::e_invisible_text) ProcessType3Text(text, level.layer);
+    if (RemovesGlyphs(text)) return TellListener(text, 0);
     // Readers can't select drawings, so there is a copy of blank glyphs.
     return PaintGlyphs(text, level.layer, nullptr);
   }
 
   const bool is_visible = IsVisible(text, level.layer);
   const bool fills = PDF::IsFillingMode(mode), strokes = PDF::IsStrokingMode(mode);
-  const bool is_plain = fills && !IsPatternSpace(state.GetFillColorSpace()) &&
+  const bool has_glyphs = !RemovesGlyphs(text);
+  const bool is_plain = has_glyphs && fills && !IsPatternSpace(state.GetFillColorSpace()) &&
                         !IsUnseen(state.GetFillColorSpace()) && state.GetFillOpacity() > 0 &&
                         !(strokes && state.GetFillOpacity() < 1);
   const bool needs_outline = (is_visible && (strokes || (fills && !is_plain))) || PDF::IsClippingMode(mode);
@@ -693,7 +720,7 @@ void ContentWriter::ProcessText(Element& text, Level& level) {
       fill = MakeSolidBrush(ToRGB(state.GetFillColorSpace(), state.GetFillColor()),
                             Common::Clip(state.GetFillOpacity(), 0, 1));
     }
-    PaintGlyphs(text, level.layer, std::move(fill));
+    has_glyphs ? PaintGlyphs(text, level.layer, std::move(fill)) : TellListener(text, 0);
     if ((strokes || (fills && !is_plain)) && !outline.points.empty())
       PaintShape(text, {{outline.operators, outline.points}, fills && !is_plain, strokes, true}, level.layer);
   }
@@ -705,6 +732,15 @@ void ContentWriter::ProcessText(Element& text, Level& level) {
   clip.points.insert(clip.points.end(), outline.points.begin(), outline.points.end());
   for (std::size_t i = start; i + 1 < clip.points.size(); i += 2)
     text.GetCTM().Map(clip.points[i], clip.points[i + 1]);
+}
+
+// Whether the text may only be outlines: some viewers can't place glyphs that are turned, slanted or
+// stretched.
+bool ContentWriter::RemovesGlyphs(const Element& text) const {
+  if (!m_conversion.context.m_settings.m_removes_rotated_text) return false;
+  const Matrix2D matrix = m_page.to_view * m_to_page * text.GetCTM() * text.GetTextMatrix() *
+                          Matrix2D(text.GetGState()->GetHorizontalScale() / 100, 0, 0, 1, 0, 0);
+  return !KeepsShapes(matrix) || std::fabs(matrix.m_b) > 1e-5 * std::fabs(matrix.m_a);
 }
 
 void ContentWriter::PaintGlyphs(Element& text, const LayerPtr& layer,

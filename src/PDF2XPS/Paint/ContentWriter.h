@@ -21,6 +21,7 @@
 namespace flx::PDF {
 class Element;
 class IElementReader;
+class ImageBase;
 }  // namespace flx::PDF
 namespace flx::SDF {
 class Obj;
@@ -53,6 +54,8 @@ struct Conversion {
 
 // What is known of a page while it is written.
 struct PageRecord {
+  // From the page's space to what readers see.
+  Common::Matrix2D to_view;
   // What its markup refers to.
   std::set<std::string> part_names;
   // Around all that markup can't show; in the page's space, and without area when there is nothing.
@@ -95,6 +98,8 @@ private:
   void ProcessPath(PDF::Element& path, Level& level);
   void ProcessText(PDF::Element& text, Level& level);
   void ProcessImage(PDF::Element& image, const LayerPtr& layer);
+  std::shared_ptr<xps::ImageBrush> MakeImageBrush(const PDF::ImageBase& image, const SDF::Obj* object,
+                                                  ImageParts::Variant variant, const RGB& color);
   void ProcessShading(PDF::Element& shading, const LayerPtr& layer);
   void ProcessForm(PDF::Element& form, const LayerPtr& layer);
   void ProcessType3Text(PDF::Element& text, const LayerPtr& layer);
@@ -109,7 +114,8 @@ private:
                     std::string_view blend_mode = {});
   // The layer to paint the element in: another one when it has a soft mask. Null when that hides it.
   LayerPtr PrepareLayer(PDF::Element& element, const LayerPtr& layer);
-  bool FindMask(PDF::Element& element, const LayerPtr& layer, std::shared_ptr<const xps::Brush>& mask);
+  bool FindMask(PDF::Element& element, PDF::Rect area, std::shared_ptr<const xps::Brush>& mask);
+  PDF::Rect GetPaintedBox(const PDF::Element& element, const LayerPtr& layer) const;
   void CheckBlending(const PDF::Element& element, const LayerPtr& layer);
   // What web packages call the blend mode. Empty for XPS packages, and where nothing blends.
   std::string_view GetBlendName(const PDF::GState& state) const;
@@ -119,6 +125,7 @@ private:
   void PaintShape(PDF::Element& element, const Shape& shape, const LayerPtr& layer);
   bool PaintSolidShape(PDF::Element& element, const Shape& shape, const LayerPtr& layer);
   void PaintPicture(PDF::Element& element, const LayerPtr& layer);
+  bool RemovesGlyphs(const PDF::Element& text) const;
   // Without a brush they can only be read.
   void PaintGlyphs(PDF::Element& text, const LayerPtr& layer, std::shared_ptr<const xps::Brush> fill);
   // None when no brush can show the colour; null when there is nothing to see. The matrix leads from the

@@ -81,27 +81,50 @@ xps::GradientStop MakeStop(const Sample& color, double alpha, double offset) {
   return {xps::Color::ColorFromRGB(alpha, color[0], color[1], color[2]), offset};
 }
 
-// The gradient takes the offsets from `first` to 1, and runs backwards when it is reversed.
-std::vector<xps::GradientStop> MakeStops(const PDF::Shading& shading, bool is_pattern, double first,
-                                         bool is_reversed) {
+// How a gradient is painted, beside its colours.
+struct Paint {
+  double opacity = 1;
+  bool is_pattern = false;
+};
+
+// The gradient takes the offsets from `first` to 1, and runs backwards when it is reversed. Nothing lies
+// before the first offset of one that starts in a point.
+struct Course {
+  double first = 0;
+  bool is_reversed = false, starts_in_point = false;
+};
+
+std::vector<xps::GradientStop> MakeStops(const PDF::Shading& shading, const Paint& paint,
+                                         const Course& course) {
   const std::vector<Sample> samples = SampleShading(shading);
-  const bool has_background = is_pattern && shading.HasBackground();
+  std::vector<xps::GradientStop> stops;
+  for (const int i : ChooseStops(samples)) {
+    const double share = double(i) / s_last_sample;
+    stops.push_back(MakeStop(samples[i], paint.opacity,
+                             std::lerp(course.first, 1, course.is_reversed ? 1 - share : share)));
+  }
+  if (course.is_reversed) std::reverse(stops.begin(), stops.end());
+
+  const bool has_background = paint.is_pattern && shading.HasBackground();
   const Sample background =
       has_background ? ToSample(shading.GetColorSpace(), shading.GetBackground()) : Sample();
   // Beyond an end that isn't extended. Transparent stops keep the colour beside them: viewers mix both.
   const auto make_pad = [&](const Sample& end, double offset) {
-    return has_background ? MakeStop(background, 1, offset) : MakeStop(end, 0, offset);
+    return has_background ? MakeStop(background, paint.opacity, offset) : MakeStop(end, 0, offset);
   };
-  std::vector<xps::GradientStop> stops;
-  for (const int i : ChooseStops(samples)) {
-    const double share = double(i) / s_last_sample;
-    stops.push_back(MakeStop(samples[i], 1, first + (1 - first) * (is_reversed ? 1 - share : share)));
+  // Of two stops in one place, viewers may go on with either. Markup tells offsets apart from 1e-5 on.
+  const double gap = std::min(1e-4, (1 - course.first) / (2 * s_last_sample));
+  const bool extends_start = course.is_reversed ? shading.IsExtendEnd() : shading.IsExtendStart();
+  const bool extends_end = course.is_reversed ? shading.IsExtendStart() : shading.IsExtendEnd();
+  if (!extends_start && !course.starts_in_point) {
+    stops.front().offset += gap;
+    stops.insert(stops.begin(),
+                 make_pad(course.is_reversed ? samples.back() : samples.front(), course.first));
   }
-  if (is_reversed) std::reverse(stops.begin(), stops.end());
-  if (!(is_reversed ? shading.IsExtendEnd() : shading.IsExtendStart()))
-    stops.insert(stops.begin(), make_pad(is_reversed ? samples.back() : samples.front(), first));
-  if (!(is_reversed ? shading.IsExtendStart() : shading.IsExtendEnd()))
-    stops.push_back(make_pad(is_reversed ? samples.front() : samples.back(), 1));
+  if (!extends_end) {
+    stops.back().offset -= gap;
+    stops.push_back(make_pad(course.is_reversed ? samples.front() : samples.back(), 1));
+  }
   return stops;
 }
 
@@ -111,7 +134,7 @@ struct Circle {
 
 // A radial brush grows from a point to a circle around it. So one circle has to lie in the other, or the cone
 // must have its tip where nothing is painted beyond.
-std::shared_ptr<xps::GradientBrush> MakeRadialBrush(const PDF::Shading& shading, bool is_pattern) {
+std::shared_ptr<xps::GradientBrush> MakeRadialBrush(const PDF::Shading& shading, const Paint& paint) {
   Circle small = {}, large = {};
   shading.GetCoords(small.x, small.y, small.radius, large.x, large.y, large.radius);
   const bool is_reversed = small.radius > large.radius;
@@ -128,28 +151,30 @@ std::shared_ptr<xps::GradientBrush> MakeRadialBrush(const PDF::Shading& shading,
   brush->SetGradientEnd({large.x, large.y});
   brush->SetRadialXRadius(large.radius);
   brush->SetRadialYRadius(large.radius);
-  brush->SetGradientStops(MakeStops(shading, is_pattern, first, is_reversed));
+  brush->SetGradientStops(MakeStops(shading, paint, {first, is_reversed, first == 0}));
   return brush;
 }
 
-std::shared_ptr<xps::GradientBrush> MakeLinearBrush(const PDF::Shading& shading, bool is_pattern) {
+std::shared_ptr<xps::GradientBrush> MakeLinearBrush(const PDF::Shading& shading, const Paint& paint) {
   xps::Point start, end;
   shading.GetCoords(start.x, start.y, end.x, end.y);
   if (start == end) return nullptr;
   auto brush = std::make_shared<xps::LinearGradientBrush>();
   brush->SetGradientOrigin(start);
   brush->SetGradientEnd(end);
-  brush->SetGradientStops(MakeStops(shading, is_pattern, 0, false));
+  brush->SetGradientStops(MakeStops(shading, paint, {}));
   return brush;
 }
 
 }  // namespace
 
 std::shared_ptr<xps::GradientBrush> MakeGradientBrush(const PDF::Shading& shading,
-                                                      const Common::Matrix2D& to_element, bool is_pattern) {
+                                                      const Common::Matrix2D& to_element, double opacity,
+                                                      bool is_pattern) {
+  const Paint paint = {opacity, is_pattern};
   std::shared_ptr<xps::GradientBrush> brush;
-  if (shading.GetType() == PDF::Shading::e_axial_shading) brush = MakeLinearBrush(shading, is_pattern);
-  if (shading.GetType() == PDF::Shading::e_radial_shading) brush = MakeRadialBrush(shading, is_pattern);
+  if (shading.GetType() == PDF::Shading::e_axial_shading) brush = MakeLinearBrush(shading, paint);
+  if (shading.GetType() == PDF::Shading::e_radial_shading) brush = MakeRadialBrush(shading, paint);
   if (brush) brush->SetTransform(xps::Matrix2D(to_element));
   return brush;
 }

@@ -17,6 +17,7 @@ namespace flx::pdf2xps {
 // is no such brush: then the shading has to become a picture. The /BBox is up to the caller. A pattern shows
 // its /Background beyond its ends; the operator doesn't.
 std::shared_ptr<xps::GradientBrush> MakeGradientBrush(const PDF::Shading& shading,
-                                                      const Common::Matrix2D& to_element, bool is_pattern);
+                                                      const Common::Matrix2D& to_element, double opacity,
+                                                      bool is_pattern);
 
 }  // namespace flx::pdf2xps

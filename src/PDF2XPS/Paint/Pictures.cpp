@@ -148,7 +148,19 @@ Pictures::Pictures(ImageParts& images, const Report& report)
 
 Pictures::~Pictures() = default;
 
+void Pictures::Restart(const PixelGrid& page) {
+  // Where one page asks for too much, others may do the same.
+  constexpr double least_pages = 5;
+  if (IsUsedUp()) m_most_pages = std::max(m_most_pages / 2, least_pages);
+  m_limit = m_most_pages * page.width * page.height;
+  m_spent = 0;
+}
+
 Pixels Pictures::Draw(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid) {
+  // Even the smallest takes a part of the package, and some time.
+  constexpr double least_cost = 4096;
+  Spend(std::max(least_cost, double(grid.width) * grid.height));
+  if (IsUsedUp()) return {};
   Pixels pixels(std::size_t{4} * grid.width * grid.height);
   OneElementReader one(reader, element);
   PDF::RenderRequest request;
@@ -209,6 +221,7 @@ Pixels Pictures::Rasterize(const PDF::Page& page, const PixelGrid& grid, const P
   request.device_matrix = grid.GetMatrix();
   request.clip = grid.box;
   request.skips_annotations = !options.draws_annotations;
+  request.ignores_group_space = options.matches_markup && !options.simulates_overprint;
   PDF::ElementReader reader;
   rasterizer.Rasterize(reader, page, request);
   rasterizer.SetBlendModeSupport(true);
@@ -299,9 +312,10 @@ std::vector<bool> Pictures::CanLieBelow(const std::vector<Appearance>& appearanc
 }
 
 Picture Pictures::DrawPage(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options) {
-  Pixels pixels = Rasterize(page, grid, options, true);
-  PDF::UnpremultiplyBGRAToRGBA(pixels.data(), grid.height, std::size_t{4} * grid.width);
-  return {m_images.AddPixels(pixels, grid.width, grid.height, 4), grid.box, grid.width, grid.height};
+  PageOptions page_options = options;
+  page_options.matches_markup = false;
+  Pixels pixels = Rasterize(page, grid, page_options, true);
+  return {m_images.AddPage(pixels, grid.width, grid.height), grid.box, grid.width, grid.height};
 }
 
 }  // namespace flx::pdf2xps

@@ -61,6 +61,12 @@ public:
   Pictures(ImageParts& images, const Report& report);
   ~Pictures();
 
+  // Before each page, with the pixels that a picture of it would have. Masks and elements may take many times
+  // as much together; once that is used up, their pictures are empty.
+  void Restart(const PixelGrid& page);
+  void Spend(double pixel_count) { m_spent += pixel_count; }
+  bool IsUsedUp() const { return m_spent > m_limit; }
+
   // The reader's current element alone, on nothing. Its opacity and soft mask count, its blend mode doesn't.
   Picture DrawElement(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid);
   // How much the soft mask of the reader's current element lets through.
@@ -71,6 +77,8 @@ public:
     bool is_print_mode = false;
     bool simulates_overprint = false;
     bool draws_annotations = true;
+    // For a picture between markup, whose colours go through no other space.
+    bool matches_markup = true;
   };
   // The pixels of a page that look other than markup can show them.
   Picture DrawBlending(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options);
@@ -91,6 +99,9 @@ private:
   ImageParts& m_images;
   const std::unique_ptr<PDF::BuiltInRasterizer> mp_rasterizer;
   const Report& m_report;
+  // In pixels.
+  double m_spent = 0, m_limit = 0;
+  double m_most_pages = 100;
 };
 
 }  // namespace flx::pdf2xps

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "Common/Exception.h"
+#include "Common/ScopeExit.h"
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/Pages/Catalog.h"
@@ -57,6 +58,11 @@ Page CopyPage(SDF::SDFDoc& doc, const Page& page) {
     if (value && !copy->FindObj(key)) copy->Put(key, value->Clone());
   }
   return Page(copy);
+}
+
+void ReportProc(const char* message, void* data) {
+  const auto& settings = *static_cast<const PageFlattener::Settings*>(data);
+  if (settings.report) settings.report(message);
 }
 
 void AddDefaultGroup(SDF::Obj& page) {
@@ -123,6 +129,9 @@ bool PageFlattener::FlattenPage(const Page& page) {
               {triggers.patterns, triggers.type3_fonts, triggers.stroked_text}, m_simulates_overprint);
   if (scan.needs_analysis) Analyse(page, page_box, numbers.GetTotal(), scan);
 
+  // Not before: the analysis would say it too.
+  m_rasterizer.SetErrorCallback(ReportProc, const_cast<Settings*>(&m_settings));
+  const Common::ScopeExit end([this] { m_rasterizer.SetErrorCallback(nullptr, nullptr); });
   FlattenPageReader reader(numbers, scan.flags);
   std::vector<PictureSlice> slices = DrawSlices(page, page_box, reader, m_rasterizer,
                                                 {.dpi = triggers.dpi,

@@ -1,6 +1,8 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <set>
+#include <string>
 #include <vector>
 
 #include "PDF/Pages/Page.h"
@@ -33,6 +35,8 @@ public:
     RasterizerBase::OverprintMode overprint = RasterizerBase::e_op_pdfx_on;
     // Gets the pages as they were before, in the order of TakePage. May be null.
     std::vector<Page>* page_list = nullptr;
+    // Is told what the pictures lack, in UTF-8.
+    std::function<void(const std::string&)> report = {};
   };
 
   PageFlattener(SDF::SDFDoc& doc, const Settings& settings);
