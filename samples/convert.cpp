@@ -29,19 +29,21 @@ struct Writer {
   const char* extension;
   void (*write)(const std::string& path, PDFDoc& doc);
 };
+void PrintReport(const std::string& message) { std::fprintf(stderr, "%s\n", message.c_str()); }
+
 void WriteXps(const std::string& path, PDFDoc& doc, bool is_open_xps) {
   flx::PDF::IMPL_FLX_PDFDocCheckNeedAppearances(doc.GetSDFDoc());
   flx::PDF::SDFOptionsBase options;
   options.PutBool("OPENXPS", is_open_xps);
-  flx::PDF::Convert::ToXps(doc, ToPath(path), options.GetDict(),
-                           [](const std::string& message) { std::fprintf(stderr, "%s\n", message.c_str()); });
+  flx::PDF::Convert::ToXps(doc, ToPath(path), options.GetDict(), PrintReport);
 }
 
 const Writer s_writers[] = {
     {".pdf", [](const std::string& path, PDFDoc& doc) { SaveTo(path, doc, 0); }},
     {".xps", [](const std::string& path, PDFDoc& doc) { WriteXps(path, doc, false); }},
     {".oxps", [](const std::string& path, PDFDoc& doc) { WriteXps(path, doc, true); }},
-    {".qdx", [](const std::string& path, PDFDoc& doc) { flx::PDF::Convert::ToQdx(doc, ToPath(path)); }},
+    {".qdx", [](const std::string& path,
+                PDFDoc& doc) { flx::PDF::Convert::ToQdx(doc, ToPath(path), nullptr, PrintReport); }},
 };
 
 const Writer& FindWriter(const std::string& output) {

@@ -74,7 +74,7 @@ void Convert::ToPdf(PDFDoc& doc, const UString& path, const Report& report) {
   if (HasExtension(extension, {".pdf"})) return AppendPages(doc, path);
   if (IsImageExtension(extension)) return ImageToPdf(extension, path, doc);
   if (HasExtension(extension, {".emf"})) return MetafileToPdf(doc, path, report);
-  if (HasExtension(extension, {".xps", ".oxps"})) return XpsToPdf(doc, path, report);
+  if (HasExtension(extension, {".xps", ".oxps", ".qdx"})) return XpsToPdf(doc, path, report);
   if (DocxConversion::IsDocxExtension(extension)) return DocxConversion::ConvertFile(doc, path, report);
   if (IsTextExtension(extension)) {
     if (AppendText(doc, path, extension, report)) return;
@@ -83,12 +83,12 @@ void Convert::ToPdf(PDFDoc& doc, const UString& path, const Report& report) {
   FLX_CHECK(false, "ToPDF cannot convert this file format on this platform.");
 }
 
-PDFDoc GetPDFDocFromFilename(const UString& path) {
+PDFDoc GetPDFDocFromFilename(const UString& path, const Convert::Report& report) {
   FLX_CHECK_WITH_TEXT(Common::Exception, Exists(path), "boost::filesystem::exists(pth)",
                       "Error: the input file: " + path.ConvertToAscii() + " does not exist.\n");
   if (Convert::HasExtension(Convert::GetExtension(path), {".pdf"})) return PDFDoc(path);
   PDFDoc doc;
-  Convert::ToPdf(doc, path);
+  Convert::ToPdf(doc, path, report);
   return doc;
 }
 

@@ -13,13 +13,15 @@ namespace flx::PDF {
 class ConversionMonitor;
 class iDocumentConversion;
 
-// Opens a PDF file, and converts any other into a new document.
-PDFDoc GetPDFDocFromFilename(const UString& path);
-
 namespace Convert {
-
 // Is told what a converter has to leave out, in UTF-8.
 using Report = std::function<void(const std::string& message)>;
+}  // namespace Convert
+
+// Opens a PDF file, and converts any other into a new document.
+PDFDoc GetPDFDocFromFilename(const UString& path, const Convert::Report& report = {});
+
+namespace Convert {
 
 // Appends what the file holds behind the pages of the document, by the file's extension: PDF, DOCX, EMF, XPS,
 // OXPS and QDX, text and pictures. Pages that are done stay there when it fails.
@@ -54,11 +56,15 @@ void ToXps(PDFDoc& doc, const UString& output_path, const SDF::Obj* options = nu
 // The conversion changes the document that it is given: images become smaller, pages pictures, and links are
 // added. Convert a copy, or don't save afterwards. The caller holds the document's exclusive lock during each
 // call and each read, and doesn't save in between. A password only deters.
-void ToQdx(PDFDoc& doc, const UString& output_path, const SDF::Obj* options = nullptr);
-void ToQdx(const UString& path, const UString& output_path, const SDF::Obj* options = nullptr);
-// The document must outlive the filter.
-std::unique_ptr<Filters::Filter> ToQdx(PDFDoc& doc, const SDF::Obj* options = nullptr);
-std::unique_ptr<Filters::Filter> ToQdx(const UString& path, const SDF::Obj* options = nullptr);
+void ToQdx(PDFDoc& doc, const UString& output_path, const SDF::Obj* options = nullptr,
+           const Report& report = {});
+void ToQdx(const UString& path, const UString& output_path, const SDF::Obj* options = nullptr,
+           const Report& report = {});
+// The document must outlive the filter, and so must what the report refers to.
+std::unique_ptr<Filters::Filter> ToQdx(PDFDoc& doc, const SDF::Obj* options = nullptr,
+                                       const Report& report = {});
+std::unique_ptr<Filters::Filter> ToQdx(const UString& path, const SDF::Obj* options = nullptr,
+                                       const Report& report = {});
 // For callers that go on step by step; see Convert/ConversionMonitor.h.
 std::unique_ptr<ConversionMonitor> StartQdxConversion(PDFDoc& doc, const SDF::Obj* options = nullptr);
 

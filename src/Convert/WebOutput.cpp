@@ -15,31 +15,39 @@ using webpackage::WebPackageStream;
 namespace {
 
 // An app can unlock its own document, but not one that is opened here.
-PDFDoc OpenForWeb(const UString& path) {
-  PDFDoc doc = GetPDFDocFromFilename(path);
+PDFDoc OpenForWeb(const UString& path, const Convert::Report& report) {
+  PDFDoc doc = GetPDFDocFromFilename(path, report);
   FLX_CHECK(doc.InitSecurityHandler(),
             "The PDF file is secured with a password. Open it with its password, and convert the document");
   return doc;
 }
 
+WebOptions ReadOptions(const SDF::Obj* dict, const Convert::Report& report) {
+  WebOptions options(dict);
+  options.report = report;
+  return options;
+}
+
 }  // namespace
 
-void Convert::ToQdx(PDFDoc& doc, const UString& output_path, const SDF::Obj* options) {
-  webpackage::WebConverter::Convert(doc, output_path, WebOptions(options));
+void Convert::ToQdx(PDFDoc& doc, const UString& output_path, const SDF::Obj* options, const Report& report) {
+  webpackage::WebConverter::Convert(doc, output_path, ReadOptions(options, report));
 }
 
-void Convert::ToQdx(const UString& path, const UString& output_path, const SDF::Obj* options) {
-  PDFDoc doc = OpenForWeb(path);
-  ToQdx(doc, output_path, options);
+void Convert::ToQdx(const UString& path, const UString& output_path, const SDF::Obj* options,
+                    const Report& report) {
+  PDFDoc doc = OpenForWeb(path, report);
+  ToQdx(doc, output_path, options, report);
 }
 
-std::unique_ptr<Filters::Filter> Convert::ToQdx(PDFDoc& doc, const SDF::Obj* options) {
-  return std::make_unique<WebPackageStream>(doc, WebOptions(options));
+std::unique_ptr<Filters::Filter> Convert::ToQdx(PDFDoc& doc, const SDF::Obj* options, const Report& report) {
+  return std::make_unique<WebPackageStream>(doc, ReadOptions(options, report));
 }
 
-std::unique_ptr<Filters::Filter> Convert::ToQdx(const UString& path, const SDF::Obj* options) {
-  const WebOptions settings(options);
-  return std::make_unique<WebPackageStream>(std::make_unique<PDFDoc>(OpenForWeb(path)), settings);
+std::unique_ptr<Filters::Filter> Convert::ToQdx(const UString& path, const SDF::Obj* options,
+                                                const Report& report) {
+  const WebOptions settings = ReadOptions(options, report);
+  return std::make_unique<WebPackageStream>(std::make_unique<PDFDoc>(OpenForWeb(path, report)), settings);
 }
 
 std::unique_ptr<ConversionMonitor> Convert::StartQdxConversion(PDFDoc& doc, const SDF::Obj* options) {

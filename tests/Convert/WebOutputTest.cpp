@@ -6,6 +6,8 @@
 #include "Convert/Convert.h"
 #include "Convert/Extensions.h"
 #include "Filters/Filter.h"
+#include "SDF/Dict.h"
+#include "SDF/PDFFile.h"
 
 namespace flx::PDF {
 namespace {
@@ -43,6 +45,26 @@ TEST(ToQdx, TakesFilesOfOtherFormats) {
   EXPECT_TRUE(IsWholeArchive(ReadAll(*Convert::ToQdx(path))));
   Convert::ToQdx(path, UString(folder.Path("notes.qdx"), UString::e_utf8));
   EXPECT_TRUE(IsWholeArchive(folder.Read("notes.qdx")));
+  PDFDoc doc;
+  Convert::ToPdf(doc, UString(folder.Path("notes.qdx"), UString::e_utf8));
+  EXPECT_EQ(doc.GetPageCount(), 1U);
+}
+
+TEST(ToQdx, ReportsWhatIsLost) {
+  SDF::PDFFile file;
+  file.Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+      .Add(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 90 90] >>")
+      .Add(3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /I 5 0 R >> >> >>")
+      .AddStream(4, "", "90 0 0 90 0 0 cm /I Do")
+      .AddStream(5, "/Subtype /Image /Width 9 /Height 9 /BitsPerComponent 8 /ColorSpace /Nothing", "");
+  for (const char* const mode : {"OFF", "SIMPLE"}) {
+    PDFDoc doc(SDF::PDFFile(file).AddXRef("/Root 1 0 R").Bytes());
+    SDF::Dict options;
+    options.PutName("FLATTEN_CONTENT", mode);
+    std::vector<std::string> reports;
+    ReadAll(*Convert::ToQdx(doc, &options, [&](const std::string& text) { reports.push_back(text); }));
+    EXPECT_FALSE(reports.empty()) << mode;
+  }
 }
 
 TEST(AddExtension, LooksIntoTheFile) {

@@ -36,7 +36,7 @@ public:
 
   // The standard's format in place of the older one.
   virtual void SetOpenXps(bool open_xps) = 0;
-  // Shows what a printer would.
+  // Has no effect: the pages show what a screen would.
   virtual void SetPrintMode(bool print_mode) = 0;
   // Of the pictures that stand for what the format has no words for.
   virtual void SetDPI(std::uint32_t dpi) = 0;
@@ -67,9 +67,9 @@ public:
   virtual void SetOutputThumbnails(bool thumbnails) = 0;
   // In pixels; at first 400.
   virtual void SetThumbnailSize(std::uint32_t size) = 0;
-  // Pages with more elements become pictures.
+  // Has no effect: only an older format has a limit, which apps can't ask for.
   virtual void SetElementLimit(std::uint32_t limit) = 0;
-  // Draws masked images in place of keeping the mask.
+  // Pages with masks become pictures.
   virtual void SetMaskRender(bool render) = 0;
   // Of each image; at first 2,000,000.
   virtual void SetMaximumImagePixels(std::uint32_t pixels) = 0;
@@ -78,8 +78,10 @@ public:
   virtual void SetPreferJpeg(bool jpeg) = 0;
   // Of 100.
   virtual void SetJpegQuality(std::uint32_t quality) = 0;
-  // As in XPSOutputOptions. The resolution is 140 at first.
+  // Has an effect only on annotations that are flattened: those for printing are, in place of those for the
+  // screen.
   virtual void SetPrintMode(bool print_mode) = 0;
+  // As in XPSOutputOptions. The resolution is 140 at first.
   virtual void SetDPI(std::uint32_t dpi) = 0;
   virtual void SetRender(bool render) = 0;
   virtual void SetThickenLines(bool thicken) = 0;
