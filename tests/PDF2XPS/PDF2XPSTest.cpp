@@ -227,7 +227,7 @@ TEST(ToXps, KeepsImagesWhole) {
     const char* name;
     std::string entries, data, view_boxes;
   } cases[] = {
-      {"a finer mask", "/SMask 7 0 R", "a", "0,0,1,1 0,0,2,1 "},
+      {"a finer mask", "/SMask 7 0 R", "a", "0,0,2,1 0,0,1,1 "},
       {"a mask of its size", "/SMask 8 0 R", "a", "0,0,1,1 "},
       {"JPEG data of another size", "/Filter /DCTDecode", file, "0,0,2,3 "},
       {"other data", "/Filter /DCTDecode", "a", ""},
