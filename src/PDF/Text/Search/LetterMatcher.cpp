@@ -81,32 +81,43 @@ std::vector<LetterUnit> JoinAccents(std::vector<LetterUnit> units, bool stand_be
 
 class LetterMatcher::HitList {
 public:
-  explicit HitList(std::u16string_view text) : m_text(text), m_is_taken(text.size()) {}
+  explicit HitList(std::u16string_view text) : m_text(text), m_hit_numbers(text.size()) {}
 
-  // Letters that belong to an earlier hit don't count again.
+  bool HasSome(std::span<const LetterUnit> units) const {
+    return std::any_of(units.begin(), units.end(),
+                       [this](const LetterUnit& unit) { return m_hit_numbers[unit.source] > 0; });
+  }
+
   void Add(std::span<const LetterUnit> units) {
     Hit sources;
     for (const LetterUnit& unit : units) sources.push_back(unit.source);
     Add(sources);
   }
+
+  // What overlaps an earlier hit only adds to it.
   void Add(const Hit& sources) {
-    Hit hit;
-    bool has_letter = false;
+    const auto is_blank = [this](std::uint32_t source) { return IsUnicodeSpace(m_text[source]); };
+    if (std::all_of(sources.begin(), sources.end(), is_blank)) return;
+    const auto known = std::find_if(sources.begin(), sources.end(),
+                                    [this](std::uint32_t source) { return m_hit_numbers[source] > 0; });
+    if (known == sources.end()) m_hits.emplace_back();
+    const std::size_t number = known == sources.end() ? m_hits.size() : m_hit_numbers[*known];
     for (const std::uint32_t source : sources) {
-      if (m_is_taken[source]) continue;
-      m_is_taken[source] = true;
-      has_letter = has_letter || !IsUnicodeSpace(m_text[source]);
-      hit.push_back(source);
+      if (m_hit_numbers[source] > 0) continue;
+      m_hit_numbers[source] = static_cast<std::uint32_t>(number);
+      m_hits[number - 1].push_back(source);
     }
-    std::sort(hit.begin(), hit.end());
-    if (has_letter) m_hits.push_back(std::move(hit));
   }
 
-  std::vector<Hit> Take() { return std::move(m_hits); }
+  std::vector<Hit> Take() {
+    for (Hit& hit : m_hits) std::sort(hit.begin(), hit.end());
+    return std::move(m_hits);
+  }
 
 private:
   std::u16string_view m_text;
-  std::vector<bool> m_is_taken;
+  // For each character, its hit; 0 for none.
+  std::vector<std::uint32_t> m_hit_numbers;
   std::vector<Hit> m_hits;
 };
 
@@ -190,9 +201,11 @@ void LetterMatcher::FindWithAccents(const std::vector<LetterUnit>& units, HitLis
 
 void LetterMatcher::FindLetters(std::span<const LetterUnit> units, HitList& hits) const {
   const TextMatcher& matcher = m_matchers.back();
-  const auto find_in = [&](const SearchText& text) {
-    for (const TextRange& range : matcher.FindAll(text))
-      hits.Add(GetUnits(units, text, range, matcher.GetPattern()));
+  const auto find_in = [&](const SearchText& text, bool only_new = false) {
+    for (const TextRange& range : matcher.FindAll(text)) {
+      const std::span<const LetterUnit> hit = GetUnits(units, text, range, matcher.GetPattern());
+      if (!only_new || !hits.HasSome(hit)) hits.Add(hit);
+    }
   };
   if (!m_is_expression) return find_in(CollectLetters(units, matcher.GetPattern().form.keeps_hyphens));
   if (!matcher.IsValid()) return;
@@ -200,7 +213,9 @@ void LetterMatcher::FindLetters(std::span<const LetterUnit> units, HitList& hits
   if (std::none_of(units.begin(), units.end(), [](const LetterUnit& unit) { return unit.value == u'\n'; }))
     return;
   find_in(CollectCharacters(units, LineEnds::as_they_are));
-  find_in(CollectCharacters(units, LineEnds::joined));
+  find_in(CollectCharacters(units, LineEnds::joined_words));
+  // Without a hyphen, the next line hardly goes on with a word that is a hit already.
+  find_in(CollectCharacters(units, LineEnds::joined), /*only_new=*/true);
 }
 
 }  // namespace flx::PDF

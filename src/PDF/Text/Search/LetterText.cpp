@@ -125,6 +125,11 @@ char32_t ReadCharacter(std::span<const LetterUnit> text, std::uint32_t& index) {
   return Uni::GetFirstCharacter({pair, 2});
 }
 
+bool IsInUnspacedText(std::span<const LetterUnit> text, std::size_t index) {
+  return index > 0 && index + 1 < text.size() && IsUnspacedLetter(text[index - 1].value) &&
+         IsUnspacedLetter(text[index + 1].value);
+}
+
 // Blanks that don't part words: in scripts that have none, and between letters that are spaced out.
 void FreeBlanks(SearchText& text) {
   constexpr std::uint8_t parting = SearchText::e_blank | SearchText::e_wide_gap;
@@ -181,6 +186,7 @@ SearchText CollectLetters(std::span<const LetterUnit> text, bool keeps_hyphens) 
 
 SearchText CollectCharacters(std::span<const LetterUnit> text, LineEnds line_ends) {
   LetterCollector characters(text.size(), /*keeps_case=*/true);
+  const bool joins_words = line_ends == LineEnds::joined_words || line_ends == LineEnds::joined;
   bool is_after_line_end_hyphen = false, is_after_blank = false;
   for (std::uint32_t i = 0; i < text.size(); ++i) {
     const LetterUnit& unit = text[i];
@@ -192,11 +198,13 @@ SearchText CollectCharacters(std::span<const LetterUnit> text, LineEnds line_end
       characters.AddLetter(u'\n', i);
     } else if (unit.value == u'-') {
       is_after_line_end_hyphen = unit.gap & SearchText::e_line_end_hyphen;
-      if (!is_after_line_end_hyphen || line_ends != LineEnds::joined) characters.AddLetter(u'-', i);
+      if (!is_after_line_end_hyphen || !joins_words) characters.AddLetter(u'-', i);
       is_after_blank = false;
       continue;
     } else if (unit.value == u' ' || is_line_end) {
-      const bool joins = is_after_line_end_hyphen || (is_line_end && line_ends == LineEnds::joined);
+      const bool joins = is_after_line_end_hyphen || (is_line_end && line_ends == LineEnds::joined) ||
+                         (joins_words && (IsInUnspacedText(text, i) ||
+                                          (unit.gap == SearchText::e_free_blank && !is_line_end)));
       if (!joins && !is_after_blank) characters.AddLetter(u' ', i);
       is_after_blank = is_after_blank || !joins;
       continue;

@@ -26,9 +26,10 @@ std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const 
 // the letters. `to_shown` leads to the units.
 SearchText CollectLetters(std::span<const LetterUnit> text, bool keeps_hyphens);
 
-enum class LineEnds { as_blanks, as_they_are, joined };
-// The same for an expression, which sees blanks, hyphens and capitals. Where lines are joined, the hyphens at
-// their ends are gone.
+// Words are joined over a hyphen, or where the script has no blanks.
+enum class LineEnds { as_blanks, as_they_are, joined_words, joined };
+// The same for an expression, which sees blanks, hyphens and capitals. Where lines are joined, a hyphen at
+// the end is gone.
 SearchText CollectCharacters(std::span<const LetterUnit> text, LineEnds line_ends);
 
 }  // namespace flx::PDF

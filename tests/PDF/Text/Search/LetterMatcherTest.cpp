@@ -80,8 +80,10 @@ TEST(LetterMatcher, SeesAnExpressionAsSearchesDo) {
   } cases[] = {
       {"a Quillon\nb Quillon", "Quillon$", {"Quillon", "Quillon"}},
       {"one\ntwo", "one two", {"one\ntwo"}},
-      {"123-45-\n6789", "\\d+-\\d+-\\d{4}", {"123-45-6789"}},
-      {"Quil-\nlon", "quillon", {"Quil-\nlon"}},
+      {"123-45-\n6789", "\\d+-\\d+-\\d{4}", {"123-45-\n6789"}},
+      {"Quil-\nlon", "quil\\w*", {"Quil-\nlon"}},
+      {"Quil\nlon", "quillon", {"Quil\nlon"}},
+      {"Quillon\nlongs", "quil\\w*", {"Quillon"}},
       {"秘密\n情報", "秘密情.", {"秘密\n情報"}},
       {"ABCdef", "[^A-Z]+", {"def"}},
       {"Jose\u00B4", "jos\u00E9", {"Jose\u00B4"}},

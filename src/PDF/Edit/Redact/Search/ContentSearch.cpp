@@ -99,6 +99,7 @@ private:
     if (Rect box;
         std::any_of(m_open_sequences.begin(), m_open_sequences.end(), is_told) && element.GetBBox(box))
       m_hits.regions.push_back(box);
+    if (element.GetType() != Element::e_text) sheet.AddGraphics(element);
     SearchPaints(element);
     if (element.GetType() == Element::e_form)
       Enter(

@@ -3,12 +3,15 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <memory>
+#include <set>
 #include <utility>
 
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/FontInfoCache.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
+#include "PDF/Text/Search/ContentIndex.h"
 
 namespace flx::PDF {
 
@@ -126,9 +129,7 @@ void SearchedSheet::Add(const Element& text) {
   const double extent =
       state.GetFontSize() * state.GetHorizontalScale() * (matrix.m_a * matrix.m_d - matrix.m_b * matrix.m_c);
   if (!std::isnormal(extent)) return AddFlat(text, matrix);
-  const std::uint32_t start = m_position.Advance(text);
-  if (m_actual_text_depth > 0) m_replaced.push_back({start, m_position.Get(), m_actual_texts.size() - 1});
-  NoteBlanks(text, start);
+  NoteBlanks(text, m_position.Advance(text));
   m_engine.CollectText(text, s_everywhere);
 }
 
@@ -152,10 +153,6 @@ void SearchedSheet::NoteBlanks(const Element& text, std::uint32_t offset) {
     m_is_after_blank = is_blank;
     offset += character->bytes;
   }
-}
-
-void SearchedSheet::BeginActualText(const UString& text) {
-  if (m_actual_text_depth++ == 0) m_actual_texts.push_back(text.Units());
 }
 
 std::vector<std::uint8_t> SearchedSheet::FindGaps(const TextExtractorData& text) const {
@@ -191,16 +188,22 @@ std::vector<std::uint8_t> SearchedSheet::FindGaps(const TextExtractorData& text)
 }
 
 void SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hits) {
-  TextExtractorData text;
-  m_engine.FillStore(text);
-  const std::vector<std::uint8_t> gaps = FindGaps(text);
+  const auto text = std::make_shared<TextExtractorData>();
+  m_engine.FillStore(*text);
+  const std::vector<std::uint8_t> gaps = FindGaps(*text);
   std::set<std::uint32_t> known;
-  for (const LetterMatcher::Hit& hit : matcher.Find(text.GetText(), gaps)) {
-    AddRegions(text, hit, hits.regions);
+  for (const LetterMatcher::Hit& hit : matcher.Find(text->GetText(), gaps)) {
+    AddRegions(*text, hit, hits.regions);
     ++hits.count;
-    if (!m_replaced.empty()) known.insert(hit.begin(), hit.end());
+    known.insert(hit.begin(), hit.end());
   }
-  if (!m_replaced.empty()) SearchActualTexts(text, gaps, known, matcher, hits);
+  if (!m_actual_texts.IsEmpty()) {
+    for (const ActualTexts::Hit& hit : m_actual_texts.Find(ContentIndex(text, 0), gaps, known, matcher)) {
+      AddRegions(*text, hit.glyphs, hits.regions);
+      hits.regions.insert(hits.regions.end(), hit.pictures.begin(), hit.pictures.end());
+      ++hits.count;
+    }
+  }
   SearchFlat(matcher, hits);
 }
 
@@ -212,58 +215,6 @@ void SearchedSheet::SearchFlat(const LetterMatcher& matcher, ContentHits& hits) 
       point.Inflate(0.1);
       hits.regions.push_back(point);
     }
-    ++hits.count;
-  }
-}
-
-// Which /ActualText stands for each character; none for most.
-std::vector<std::optional<std::size_t>> SearchedSheet::FindActualTexts(const TextExtractorData& text) const {
-  std::vector<std::optional<std::size_t>> found(text.GetText().size());
-  for (std::size_t i = 0; i < found.size(); ++i) {
-    const std::uint32_t offset = text.GetContentOffsets()[i];
-    const auto replaced = std::partition_point(m_replaced.begin(), m_replaced.end(),
-                                               [&](const Replaced& one) { return one.end <= offset; });
-    if (replaced != m_replaced.end() && replaced->start <= offset) found[i] = replaced->actual_text;
-  }
-  for (std::size_t i = 1; i + 1 < found.size(); ++i)
-    if (IsSeparator(text, i) && found[i - 1] == found[i + 1]) found[i] = found[i - 1];
-  return found;
-}
-
-// The sheet once more, as programs read it that put each /ActualText in its place. Takes the indexes of those
-// characters that are known to belong to hits.
-void SearchedSheet::SearchActualTexts(const TextExtractorData& text, const std::vector<std::uint8_t>& gaps,
-                                      const std::set<std::uint32_t>& known, const LetterMatcher& matcher,
-                                      ContentHits& hits) const {
-  const auto actual_texts = FindActualTexts(text);
-  std::vector<LetterMatcher::Hit> replaced(m_actual_texts.size());
-  std::u16string read;
-  std::vector<std::uint8_t> read_gaps;
-  // For each character that is read, the one in the text, or the first that its /ActualText replaces.
-  std::vector<std::uint32_t> sources;
-  for (std::uint32_t i = 0; i < actual_texts.size(); ++i) {
-    if (!actual_texts[i]) {
-      read += text.GetText()[i];
-      read_gaps.push_back(gaps[i]);
-    } else if (replaced[*actual_texts[i]].empty()) {
-      read += m_actual_texts[*actual_texts[i]];
-      read_gaps.resize(read.size());
-    }
-    if (actual_texts[i]) replaced[*actual_texts[i]].push_back(i);
-    sources.resize(read.size(), i);
-  }
-  for (const LetterMatcher::Hit& hit : matcher.Find(read, read_gaps)) {
-    std::set<std::uint32_t> glyphs;
-    std::set<std::optional<std::size_t>> parts;
-    for (const std::uint32_t index : hit) {
-      const std::optional<std::size_t>& part = actual_texts[sources[index]];
-      if (!part) glyphs.insert(sources[index]);
-      if (parts.insert(part).second && part) glyphs.insert(replaced[*part].begin(), replaced[*part].end());
-    }
-    // What lies within one /ActualText was found with its properties.
-    if (parts.size() == 1 || std::includes(known.begin(), known.end(), glyphs.begin(), glyphs.end()))
-      continue;
-    AddRegions(text, {glyphs.begin(), glyphs.end()}, hits.regions);
     ++hits.count;
   }
 }

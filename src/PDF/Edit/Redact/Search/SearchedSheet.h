@@ -1,11 +1,10 @@
 #pragma once
 #include <cstdint>
-#include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
 #include "PDF/Base/Rect.h"
+#include "PDF/Edit/Redact/Search/ActualTexts.h"
 #include "PDF/Text/Extract/TextByteCounter.h"
 #include "PDF/Text/Extract/TextExtractorImpl.h"
 #include "PDF/Text/Search/LetterMatcher.h"
@@ -24,27 +23,17 @@ struct ContentHits {
 class SearchedSheet {
 public:
   void Add(const Element& text);
-  // Other programs read this in place of the texts up to its end. What is inside another one doesn't count.
-  void BeginActualText(const UString& text);
-  void EndActualText() { --m_actual_text_depth; }
+  void AddGraphics(const Element& element) { m_actual_texts.AddGraphics(element); }
+  void BeginActualText(const UString& text) { m_actual_texts.Begin(text, m_position.Get()); }
+  void EndActualText() { m_actual_texts.End(m_position.Get()); }
 
   // Once, after the last text.
   void Search(const LetterMatcher& matcher, ContentHits& hits);
 
 private:
-  // A string that an /ActualText stands for, by its place in the content.
-  struct Replaced {
-    std::uint32_t start, end;
-    std::size_t actual_text;
-  };
-
   void AddFlat(const Element& text, const Common::Matrix2D& matrix);
   void NoteBlanks(const Element& text, std::uint32_t offset);
   std::vector<std::uint8_t> FindGaps(const TextExtractorData& text) const;
-  std::vector<std::optional<std::size_t>> FindActualTexts(const TextExtractorData& text) const;
-  void SearchActualTexts(const TextExtractorData& text, const std::vector<std::uint8_t>& gaps,
-                         const std::set<std::uint32_t>& known, const LetterMatcher& matcher,
-                         ContentHits& hits) const;
   void SearchFlat(const LetterMatcher& matcher, ContentHits& hits) const;
 
   TextPool m_pool;
@@ -55,9 +44,7 @@ private:
   std::uint32_t m_last_glyph = 0;
   bool m_is_after_blank = false;
 
-  std::vector<std::u16string> m_actual_texts;
-  int m_actual_text_depth = 0;
-  std::vector<Replaced> m_replaced;
+  ActualTexts m_actual_texts;
 
   // Text without an extent, for which no layout has room.
   std::u16string m_flat_text;

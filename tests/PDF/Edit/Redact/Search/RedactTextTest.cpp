@@ -24,6 +24,9 @@ TEST(RedactText, FindsWhatReadersSee) {
        "(Q) Tj /Span << /ActualText (ui) >> BDC (#) Tj EMC /Span << /ActualText (llo) >> BDC (#) Tj EMC "
        "(n b) Tj",
        "Quillon", "b\n"},
+      {"a picture of its first letter",
+       "/Span << /ActualText (Q) >> BDC ET 20 100 9 9 re f BT /F 12 Tf 30 100 Td EMC (uillon b) Tj",
+       "Quillon", "b\n"},
       {"a line end", "(a Quil-) Tj 0 -20 Td (lon b) Tj", "Quillon", "a\nb\n"},
   };
   for (const auto& c : cases) {

@@ -1,0 +1,115 @@
+#include "PDF/Edit/Redact/Search/ActualTexts.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "PDF/Content/Element.h"
+#include "PDF/Text/Search/ContentIndex.h"
+
+namespace flx::PDF {
+
+// A text with each /ActualText in its place.
+class ActualTexts::Reading {
+public:
+  // An index of the text, or else an entry.
+  struct Source {
+    std::uint32_t character;
+    EntryIndex entry;
+  };
+
+  void AddCharacter(char16_t unit, std::uint8_t gap, std::uint32_t index) {
+    text += unit;
+    gaps.push_back(gap);
+    sources.push_back({index, std::nullopt});
+  }
+  void AddEntry(const Entry& entry, std::size_t index, bool has_glyphs) {
+    // The gap is the entry's own when it stands for a picture or a blank.
+    if (!has_glyphs && !gaps.empty()) {
+      const bool has_blank = entry.start < entry.end;
+      if (gaps.back() == SearchText::e_wide_gap || (gaps.back() == SearchText::e_blank && has_blank))
+        gaps.back() = SearchText::e_free_blank;
+    }
+    text += entry.text;
+    gaps.resize(text.size());
+    sources.resize(text.size(), {0, index});
+  }
+
+  std::u16string text;
+  std::vector<std::uint8_t> gaps;
+  std::vector<Source> sources;
+};
+
+void ActualTexts::Begin(const UString& text, std::uint32_t position) {
+  if (m_depth++ == 0) m_entries.push_back({text.Units(), position, position, {}});
+}
+
+void ActualTexts::End(std::uint32_t position) {
+  if (--m_depth == 0) m_entries.back().end = position;
+}
+
+void ActualTexts::AddGraphics(const Element& element) {
+  if (Rect box; m_depth > 0 && element.GetBBox(box)) m_entries.back().pictures.push_back(box);
+}
+
+// For each character, the entry that stands for it.
+std::vector<ActualTexts::EntryIndex> ActualTexts::FindOwners(const TextExtractorData& text) const {
+  const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
+  std::vector<EntryIndex> owners(offsets.size());
+  for (std::size_t i = 0; i < owners.size(); ++i) {
+    const auto entry = std::partition_point(m_entries.begin(), m_entries.end(),
+                                            [&](const Entry& one) { return one.end <= offsets[i]; });
+    if (entry != m_entries.end() && entry->start <= offsets[i]) owners[i] = entry - m_entries.begin();
+  }
+  for (std::size_t i = 1; i + 1 < owners.size(); ++i)
+    if (IsSeparatorOffset(offsets[i]) && owners[i - 1] == owners[i + 1]) owners[i] = owners[i - 1];
+  return owners;
+}
+
+std::vector<ActualTexts::Hit> ActualTexts::Find(const ContentIndex& index, std::span<const std::uint8_t> gaps,
+                                                const std::set<std::uint32_t>& known,
+                                                const LetterMatcher& matcher) const {
+  const std::u16string& text = index.GetText().GetText();
+  const std::vector<EntryIndex> owners = FindOwners(index.GetText());
+  std::vector<LetterMatcher::Hit> glyphs(m_entries.size());
+  for (std::uint32_t i = 0; i < owners.size(); ++i)
+    if (owners[i]) glyphs[*owners[i]].push_back(i);
+
+  // An entry is read at its first glyph. One without any comes before the next glyph of the content.
+  std::multimap<std::size_t, std::size_t> places;
+  for (std::size_t entry = 0; entry < m_entries.size(); ++entry) {
+    const auto next = index.FindChars(m_entries[entry].end, std::numeric_limits<std::int64_t>::max());
+    places.emplace(!glyphs[entry].empty() ? glyphs[entry].front()
+                   : next.empty()         ? text.size()
+                                          : next.front(),
+                   entry);
+  }
+  Reading reading;
+  for (std::uint32_t i = 0; i <= text.size(); ++i) {
+    const auto [first, end] = places.equal_range(i);
+    for (auto place = first; place != end; ++place)
+      reading.AddEntry(m_entries[place->second], place->second, !glyphs[place->second].empty());
+    if (i < text.size() && !owners[i]) reading.AddCharacter(text[i], gaps[i], i);
+  }
+
+  std::vector<Hit> hits;
+  for (const LetterMatcher::Hit& found : matcher.Find(reading.text, reading.gaps)) {
+    std::set<std::uint32_t> characters;
+    std::set<EntryIndex> parts;
+    Hit hit;
+    for (const std::uint32_t unit : found) {
+      const auto& [character, entry] = reading.sources[unit];
+      if (!entry) characters.insert(character);
+      if (!parts.insert(entry).second || !entry) continue;
+      characters.insert(glyphs[*entry].begin(), glyphs[*entry].end());
+      const std::vector<Rect>& pictures = m_entries[*entry].pictures;
+      hit.pictures.insert(hit.pictures.end(), pictures.begin(), pictures.end());
+    }
+    const bool is_known = std::includes(known.begin(), known.end(), characters.begin(), characters.end());
+    if (parts.size() == 1 || (is_known && hit.pictures.empty())) continue;
+    hit.glyphs.assign(characters.begin(), characters.end());
+    hits.push_back(std::move(hit));
+  }
+  return hits;
+}
+
+}  // namespace flx::PDF

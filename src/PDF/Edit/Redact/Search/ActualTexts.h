@@ -1,0 +1,55 @@
+#pragma once
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <set>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "PDF/Base/Rect.h"
+#include "PDF/Text/Search/LetterMatcher.h"
+
+namespace flx::PDF {
+class ContentIndex;
+class Element;
+class TextExtractorData;
+
+// Each /ActualText of a sheet: other programs read it in place of glyphs or pictures. Positions are those of
+// the strings in the content.
+class ActualTexts {
+public:
+  // What is inside another one doesn't count.
+  void Begin(const UString& text, std::uint32_t position);
+  void End(std::uint32_t position);
+  // A picture that the open one stands for, if there is one.
+  void AddGraphics(const Element& element);
+  bool IsEmpty() const { return m_entries.empty(); }
+
+  struct Hit {
+    // Their indexes in the text.
+    LetterMatcher::Hit glyphs;
+    std::vector<Rect> pictures;
+  };
+  // The hits that an /ActualText has a part in, but not those within one. `known` has the indexes of the
+  // characters that belong to others.
+  std::vector<Hit> Find(const ContentIndex& index, std::span<const std::uint8_t> gaps,
+                        const std::set<std::uint32_t>& known, const LetterMatcher& matcher) const;
+
+private:
+  struct Entry {
+    std::u16string text;
+    // There may be no string between them.
+    std::uint32_t start, end;
+    std::vector<Rect> pictures;
+  };
+  using EntryIndex = std::optional<std::size_t>;
+  class Reading;
+
+  std::vector<EntryIndex> FindOwners(const TextExtractorData& text) const;
+
+  std::vector<Entry> m_entries;
+  int m_depth = 0;
+};
+
+}  // namespace flx::PDF
