@@ -44,9 +44,11 @@ SearchText::SearchText(std::u16string_view shown, const std::vector<bool>& line_
 }
 
 bool SearchText::HasGapsOf(const SearchText& pattern, std::size_t index) const {
-  // Few letters stand side by side by chance in other words too, so there the distances count.
-  constexpr std::size_t long_pattern = 6;
-  const bool is_short = pattern.units.size() < long_pattern;
+  // Few letters stand side by side by chance in other words too, so there the distances count. A syllable of
+  // Korean and the like is worth more.
+  constexpr std::size_t long_pattern = 6, long_syllables = 3;
+  const bool is_short =
+      pattern.units.size() < (pattern.units.front() < 0x1100 ? long_pattern : long_syllables);
   const std::uint8_t parting = is_short ? e_blank | e_wide_gap : e_blank;
   for (std::size_t i = 0; i < pattern.gaps.size(); ++i) {
     const std::uint8_t wanted = pattern.gaps[i], present = gaps[index + i];

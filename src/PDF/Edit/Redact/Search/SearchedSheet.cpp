@@ -87,6 +87,24 @@ void AddRegions(const TextExtractorData& text, const LetterMatcher::Hit& hit, st
   }
 }
 
+// Where hits begin, to tell those that are drawn over others, as for a bold look.
+class HitPlaces {
+public:
+  // False for a copy.
+  bool Add(const QuadPoint& quad) {
+    const double cell = std::max(0.15 * Length(quad[3] - quad[0]), 1e-6);
+    const Point center = GetQuadCenter(quad);
+    const auto column = std::llround(center.x / cell), row = std::llround(center.y / cell);
+    for (const int x : {-1, 0, 1})
+      for (const int y : {-1, 0, 1})
+        if (m_cells.contains({column + x, row + y})) return false;
+    return m_cells.emplace(column, row).second;
+  }
+
+private:
+  std::set<std::pair<long long, long long>> m_cells;
+};
+
 // --- Gaps
 
 // How far apart two characters of a line stand, in parts of their height.
@@ -176,7 +194,8 @@ std::vector<std::uint8_t> SearchedSheet::FindGaps(const TextExtractorData& text)
     if (!IsSeparator(text, i)) {
       const bool stands_apart = distances[i] > least_distance && distances[i] < s_nothing_there;
       gaps[i] = stands_apart ? SearchText::e_narrow_gap : 0;
-    } else if (has_blank(i)) {
+    } else if (has_blank(i) && !(i + 1 < size && distances[i + 1] < least_distance)) {
+      // Readers don't see one without a width.
       gaps[i] = SearchText::e_blank;
     } else {
       const bool is_free = text.GetText()[i] == u'\n' || i == 0 || i + 1 == size ||
@@ -192,16 +211,17 @@ void SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hits) {
   m_engine.FillStore(*text);
   const std::vector<std::uint8_t> gaps = FindGaps(*text);
   std::set<std::uint32_t> known;
+  HitPlaces places;
   for (const LetterMatcher::Hit& hit : matcher.Find(text->GetText(), gaps)) {
     AddRegions(*text, hit, hits.regions);
-    ++hits.count;
+    hits.count += places.Add(text->GetCharQuad(hit.front()));
     known.insert(hit.begin(), hit.end());
   }
   if (!m_actual_texts.IsEmpty()) {
     for (const ActualTexts::Hit& hit : m_actual_texts.Find(ContentIndex(text, 0), gaps, known, matcher)) {
       AddRegions(*text, hit.glyphs, hits.regions);
       hits.regions.insert(hits.regions.end(), hit.pictures.begin(), hit.pictures.end());
-      ++hits.count;
+      hits.count += hit.glyphs.empty() || places.Add(text->GetCharQuad(hit.glyphs.front()));
     }
   }
   SearchFlat(matcher, hits);

@@ -37,7 +37,8 @@ private:
   void SearchFlat(const LetterMatcher& matcher, ContentHits& hits) const;
 
   TextPool m_pool;
-  TextExtractorImpl m_engine{{}, m_pool, nullptr};
+  // Where text is drawn over itself, each copy must go.
+  TextExtractorImpl m_engine{{.remove_duplicates = false}, m_pool, nullptr};
   TextByteCounter m_position;
   // The glyphs next to a blank, by their places in the content.
   std::vector<std::uint32_t> m_before_blanks, m_after_blanks;
