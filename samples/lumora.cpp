@@ -69,7 +69,8 @@ const std::vector<Command> s_commands = {
 
     {"convert",
      "FILE... OUT.pdf|xps|oxps|qdx",
-     "One document of all the files, which may be Word documents (.docx), XPS and OpenXPS packages, drawings "
+     "One document of all the files, which may be Word documents (.docx, .docm, .dotx, .dotm), XPS and "
+     "OpenXPS packages, drawings "
      "(.emf, "
      ".wmf), pictures (JPEG, JPEG 2000, JPEG XR, PNG, GIF, BMP, TIFF), text and source code (.txt, "
      ".plaintext, "

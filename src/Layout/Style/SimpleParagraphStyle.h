@@ -54,6 +54,9 @@ public:
   // 3 is for source code.
   std::uint32_t GetLineBreakingRule() const { return m_line_breaking_rule; }
   SimpleParagraphStyle& SetLineBreakingRule(std::uint32_t rule) { return m_line_breaking_rule = rule, *this; }
+  // Its text runs from right to left even if its first letter doesn't, and its first line is indented there.
+  bool IsRightToLeft() const { return m_is_right_to_left; }
+  SimpleParagraphStyle& SetRightToLeft(bool on) { return m_is_right_to_left = on, *this; }
   // In which the text runs, and in which the lines follow each other.
   Direction GetFlowDirection() const { return m_flow_direction; }
   SimpleParagraphStyle& SetFlowDirection(Direction d) { return m_flow_direction = d, *this; }
@@ -115,6 +118,7 @@ private:
   TextJustification m_justification = TextJustifyLeft;
   Direction m_stacking_direction = eDownDir, m_flow_direction = eRightDir;
   LineHeightMode m_line_height_mode = eLineHeightMultiplier;
+  bool m_is_right_to_left = false;
 };
 
 }  // namespace flx::Layout

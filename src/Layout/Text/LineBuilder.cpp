@@ -133,7 +133,7 @@ void LineBuilder::ResetLine(const PaginationCtx& context, std::int32_t distance,
   for (Overstack& overstack : m_line_start.overstack) {
     overstack.element = &overstack.element->Clone(context);
   }
-  m_line.Clear(m_place.direction);
+  m_line.Clear(mp_style->IsRightToLeft() ? TextDirection::e_right_to_left : m_place.direction);
   m_shape = {};
   m_taken = 0;
   m_is_complete = m_is_too_tall = m_has_content = m_is_visible = m_takes_paragraph = false;
@@ -141,8 +141,13 @@ void LineBuilder::ResetLine(const PaginationCtx& context, std::int32_t distance,
   m_overstack.clear();
   mp_run_style = nullptr;
   m_start = ToLayoutUnits(mp_style->GetStartIndent());
-  if (m_is_first_line) m_start += ToLayoutUnits(mp_style->GetTextIndent());
   m_end = context.room.extents.left + context.room.extents.right;
+  const std::int32_t text_indent = m_is_first_line ? ToLayoutUnits(mp_style->GetTextIndent()) : 0;
+  if (mp_style->IsRightToLeft()) {
+    m_end -= text_indent;
+  } else {
+    m_start += text_indent;
+  }
   EnterSegment(m_start, m_end);
   if (context.core->HasFloats()) {
     context.core->SetRefPosition(InternalRefPos::eCharacter, {context.position.x + m_start, m_top, 0, 0});

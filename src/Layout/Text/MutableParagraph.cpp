@@ -157,11 +157,14 @@ void MutableParagraph::SetDecoration(const PaginationCtx& request, ResultBox& re
 
   const Shape& shape = result.GetShape();
   const std::int32_t start_indent = ToLayoutUnits(style.GetStartIndent());
-  PerSide<std::int32_t> extents = {
-      .left = -start_indent - std::min(ToLayoutUnits(style.GetTextIndent()), 0),
-      .up = shape.extents.up,
-      .right = request.room.extents.left + request.room.extents.right - ToLayoutUnits(style.GetEndIndent()),
-      .down = shape.extents.down};
+  const std::int32_t overhang = -std::min(ToLayoutUnits(style.GetTextIndent()), 0);
+  const bool is_right_to_left = style.IsRightToLeft();
+  PerSide<std::int32_t> extents = {.left = -start_indent + (is_right_to_left ? 0 : overhang),
+                                   .up = shape.extents.up,
+                                   .right = request.room.extents.left + request.room.extents.right -
+                                            ToLayoutUnits(style.GetEndIndent()) +
+                                            (is_right_to_left ? overhang : 0),
+                                   .down = shape.extents.down};
   // The shading of neighbours has no gap between them, and neither have the sides of one frame around both.
   const iConstElement* const next = m_paragraph.ConstNext();
   const SimpleParagraph* const next_paragraph = next ? next->As<SimpleParagraph>() : nullptr;

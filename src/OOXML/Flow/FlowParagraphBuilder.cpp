@@ -69,11 +69,10 @@ Layout::Tab MakeTab(std::int32_t position, Layout::TabAlignment alignment) {
   return tab;
 }
 
-// The engine begins all lines at the left, so text that runs the other way ends there. Its first line is like
-// the others.
+// The engine counts from the left, where text ends that runs the other way.
 void MirrorStyle(Layout::SimpleParagraphStyle& style) {
   const double start = style.GetStartIndent();
-  style.SetStartIndent(style.GetEndIndent()).SetEndIndent(start).SetTextIndent(0);
+  style.SetStartIndent(style.GetEndIndent()).SetEndIndent(start).SetRightToLeft(true);
   const Layout::TextJustification mode = style.GetJustificationMode();
   const bool ends_right = mode != Layout::TextJustifyRight && mode != Layout::TextJustifyEnd;
   if (mode != Layout::TextJustifyCenter)
@@ -132,7 +131,7 @@ void FlowParagraphBuilder::Build(Layout::SimpleParagraph& into) {
   if (m_properties.m_bidi.value_or(false)) MirrorStyle(style);
   if (m_properties.m_snap_to_grid.value_or(true)) style.SetLinePitch(m_word2flow.GetStory().m_line_pitch);
   // A tab leads from a first line that hangs out to the others' beginning.
-  if (style.GetTextIndent() < 0) {
+  if (style.GetTextIndent() < 0 && !style.IsRightToLeft()) {
     const std::int32_t start = Layout::ToLayoutUnits(style.GetStartIndent());
     const auto stops = style.GetTabStops();
     if (std::none_of(stops.begin(), stops.end(), [=](const auto& stop) { return stop.position == start; }))
