@@ -250,13 +250,15 @@ bool MutableSection::PlaceColumns(const PaginationCtx& request, ResultBox& resul
 
 bool MutableSection::FillColumns(const PaginationCtx& request, ResultBox& result) {
   for (const TextColumn& column : m_columns) {
-    const PaginationCtx column_request = GetColumnRequest(request, column);
+    PaginationCtx column_request = GetColumnRequest(request, column);
+    column_request.flags_along.vertical.Set(eGoesOn, m_goes_on);
     request.core->GetFloats().PlaceWithFloats(*mp_content, column_request, m_margins, result);
     const Shape& shape = result.GetShape();
     m_text_end = std::max(m_text_end, m_top + shape.Height() + shape.margins.up + shape.margins.down);
 
     const ResultFlags flags = result.Flags();
     m_is_page_full = flags.Has(ePageBreak);
+    m_goes_on = !m_is_page_full;
     if (!result.HasOverstackNext()) return true;
     mp_content = result.TakeOverstackNext();
     if (m_is_page_full) return false;

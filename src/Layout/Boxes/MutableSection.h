@@ -59,6 +59,8 @@ private:
   // reaches.
   bool m_has_started_page = false;
   bool m_is_page_full = false;
+  // Whether the last column ended for want of room.
+  bool m_goes_on = false;
   std::int32_t m_top = 0, m_bottom = 0, m_text_end = 0;
 };
 

@@ -52,6 +52,7 @@ void TempSimpleBox::PrepareChildRequest(const PaginationCtx& request, const Resu
     child_request.room.extents[d] = length - shape.extents[o] - m_properties.inner_padding[d];
     child_request.flags_along[d].Set(CanGrow(d) ? eSizeOpen : eForceFirst);
   }
+  child_request.flags_along.vertical.Clear(eGoesOn);
   if (!CanGrow(eDownDir)) {
     child_request.flags_along.vertical.Set(eCutOverflow);
     child_request.flags_along.vertical.Clear(eForce);

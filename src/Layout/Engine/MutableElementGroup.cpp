@@ -111,6 +111,7 @@ void MutableElementGroup::KeepChild(PaginationCtx& child_request, ResultBox& res
     m_advance[d] += length;
     shape.extents[d] = m_advance[d];
     shape.margins[d] = child_shape.margins[d];
+    if (length > 0) child_request.flags_along[d].Clear(eGoesOn);
     if (length > 0 && (has_taken || child_request.core->GetStarvedPages() == 0)) {
       child_request.flags_along[d].Clear(eForceFirst);
     }

@@ -40,6 +40,8 @@ enum RequestFlag : std::uint32_t {
   eForceFirst = 0x200,
   // In headers and footers, whose floats are drawn on every page.
   eRepeatFloats = 0x400,
+  // The text goes on from the column before, for want of room there, and begins without space.
+  eGoesOn = 0x800,
 };
 using RequestFlags = FlagSet<RequestFlag>;
 

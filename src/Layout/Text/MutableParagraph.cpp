@@ -57,7 +57,7 @@ void MutableParagraph::PlaceContent(const PaginationCtx& request, ResultBox& res
 }
 
 bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
-  const std::int32_t space_before = GetSpaceBeforeLine();
+  const std::int32_t space_before = GetSpaceBeforeLine(context);
   Shape& room = context.room;
   const std::int32_t distance = Collapse(space_before, room.margins.up);
   const bool places_floats = m_line_count == 0 && context.core->HasFloats();
@@ -101,11 +101,12 @@ bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
 }
 
 // Only the first line of all has some.
-std::int32_t MutableParagraph::GetSpaceBeforeLine() const {
+std::int32_t MutableParagraph::GetSpaceBeforeLine(const PaginationCtx& context) const {
   if (m_line_builder.GetLineCount() > 0) return 0;
   const SimpleParagraphStyle& style = m_paragraph.GetParagraphStyle();
   const SimpleBorder& border = style.GetBorders().GetBorder(eUpDir);
-  return ToLayoutUnits(style.GetSpaceBefore()) + border.GetThickness() / 2 + border.GetOffset();
+  const double space = context.flags_along.vertical.Has(eGoesOn) ? 0 : style.GetSpaceBefore();
+  return ToLayoutUnits(space) + border.GetThickness() / 2 + border.GetOffset();
 }
 
 void MutableParagraph::SetContinuation(const PaginationCtx& request, ResultBox& result) {

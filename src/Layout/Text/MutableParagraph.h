@@ -23,7 +23,7 @@ public:
 private:
   // False when there is no further line, or no room for it.
   bool PlaceLine(PaginationCtx& context, ResultBox& result);
-  std::int32_t GetSpaceBeforeLine() const;
+  std::int32_t GetSpaceBeforeLine(const PaginationCtx& context) const;
   void SetContinuation(const PaginationCtx& request, ResultBox& result);
   void FinishParagraphBox(const PaginationCtx& request, ResultBox& result);
   void SetDecoration(const PaginationCtx& request, ResultBox& result);

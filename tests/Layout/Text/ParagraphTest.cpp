@@ -280,6 +280,31 @@ TEST(Paragraph, KeepsItsLinesOnAGrid) {
               720 + natural, 1);
 }
 
+TEST(Paragraph, HasNoSpaceAboveItWhereThePageBeforeIsFull) {
+  const auto get_top = [](std::string_view first, double space) {
+    Document document;
+    document.AddText(first);
+    document.AddText("two").ParagraphStyle().SetSpaceBefore(space);
+    const PageRecorder recorder = Paginate(document, 20, 20);
+    return recorder.pages.at(1).words.at(0).position.y;
+  };
+  const std::int32_t top = get_top("one", 0);
+  EXPECT_EQ(get_top("one", 5), top);
+  EXPECT_EQ(get_top("one\f", 5), top + 200) << "behind a break";
+}
+
+TEST(Paragraph, RunsFromTheRight) {
+  const auto get_lines = [](bool is_right_to_left) {
+    Document document;
+    SimpleParagraph& paragraph = document.AddText("a \u05D0 b c");
+    paragraph.ParagraphStyle().SetRightToLeft(is_right_to_left).SetTextIndent(2 * s_character_width);
+    paragraph.ParagraphStyle().SetJustificationMode(is_right_to_left ? TextJustifyRight : TextJustifyLeft);
+    return ToLines(Paginate(document, 7));
+  };
+  EXPECT_EQ(get_lines(false), (Lines{"2:a 4:\u05D0 6:b", "0:c"}));
+  EXPECT_EQ(get_lines(true), (Lines{"0:b 2:\u05D0 4:a", "6:c"}));
+}
+
 TEST(Paragraph, BreaksPages) {
   Document document;
   document.AddText("one\ftwo");
