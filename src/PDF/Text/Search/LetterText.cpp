@@ -38,8 +38,11 @@ bool IsFreeHyphen(std::u16string_view text, std::size_t index) {
 
 char16_t WithPlainMarks(char16_t unit) {
   switch (unit) {
-    case u'\u2018':
+    case u'`':
+    case u'\u00B4':
     case u'\u02BC':
+    case u'\u2018':
+    case u'\u2032':
       return u'\'';
     case u'\u2044':
       return u'/';
@@ -130,15 +133,24 @@ bool IsInUnspacedText(std::span<const LetterUnit> text, std::size_t index) {
          IsUnspacedLetter(text[index + 1].value);
 }
 
+bool IsDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
+
 // Blanks that don't part words: in scripts that have none, and between letters that are spaced out.
 void FreeBlanks(SearchText& text) {
   constexpr std::uint8_t parting = SearchText::e_blank | SearchText::e_wide_gap;
   const std::size_t last = text.units.size();
   for (std::size_t i = 1; i < last; ++i) {
     if (!(text.gaps[i] & parting)) continue;
+    const char16_t before = text.units[i - 1], after = text.units[i];
     const bool is_spaced_out = (i == 1 || text.gaps[i - 1]) && (i + 1 == last || text.gaps[i + 1]);
-    if (is_spaced_out || (IsUnspacedLetter(text.units[i - 1]) && IsUnspacedLetter(text.units[i])))
-      text.gaps[i] = static_cast<std::uint8_t>((text.gaps[i] & ~parting) | SearchText::e_free_blank);
+    std::uint8_t gap = text.gaps[i] & parting;
+    if (is_spaced_out || (IsUnspacedLetter(before) && IsUnspacedLetter(after))) {
+      gap = SearchText::e_free_blank;
+    } else if (IsDigit(before) && IsDigit(after)) {
+      // Long numbers come with and without blanks.
+      gap = SearchText::e_wide_gap;
+    }
+    text.gaps[i] = static_cast<std::uint8_t>((text.gaps[i] & ~parting) | gap);
   }
 }
 
