@@ -49,7 +49,7 @@ struct SearchText {
 // What separates words.
 bool IsDelimiter(char16_t unit);
 
-// The quotes and hyphens of a keyboard for those of typesetters.
+// The quotes of a keyboard for those of typesetters.
 char16_t WithPlainQuotes(char16_t unit);
 
 }  // namespace flx::PDF
