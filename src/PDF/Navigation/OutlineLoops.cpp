@@ -31,7 +31,9 @@ bool OutlineLoops::IsNextIgnored(const Obj& item) const {
 
 void OutlineLoops::CheckOutlineLoops(Obj& outlines, Obj& first_item) {
   const std::lock_guard lock(m_mutex);
-  if (mp_identifier && mp_outlines == &outlines && !mp_identifier->IsInvalidated()) return;
+  // The identifier itself would ask for the document's lock, which comes before this mutex.
+  if (mp_identifier && mp_outlines == &outlines && !m_doc.GetCacheInvalidator().IsInvalidated(*mp_identifier))
+    return;
   mp_outlines = &outlines;
   mp_identifier.reset();
   if (outlines.IsIndirect()) mp_identifier = std::make_unique<SDF::SkipPagesCacheIdentifier>(&outlines);

@@ -139,7 +139,9 @@ void PageTreeCache::Clear() {
 
 bool PageTreeCache::Refresh() {
   Obj* const root = IMPL_FLX_PDFDocGetPageTreeRoot(m_doc.GetOwner());
-  if (root == mp_root && mp_identifier && !mp_identifier->IsInvalidated()) return true;
+  // The identifier itself would ask for the document's lock, which comes before this mutex.
+  if (root == mp_root && mp_identifier && !m_doc.GetCacheInvalidator().IsInvalidated(*mp_identifier))
+    return true;
   Clear();
   // Without an object of its own the root can't tell when it changes.
   if (!root->IsIndirect()) return false;

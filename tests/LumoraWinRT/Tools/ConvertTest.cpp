@@ -1,15 +1,18 @@
 #include <folivex/PDF/Tools/Convert.h>
 
 #include <array>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <utility>
 
 #include <folivex/Filters/Filters.h>
 #include <folivex/Lumora.h>
+#include <folivex/PDF/Bookmark.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
 
@@ -225,6 +228,37 @@ TEST_F(ConvertTest, MakesWebPackages) {
     Convert::FromXps(shown, ToBytes(package));
     EXPECT_EQ(shown->GetPageCount(), 2u) << c.name;
   }
+}
+
+// Whoever holds it may be waiting for them.
+TEST_F(ConvertTest, NeedsNoLockOfTheDocument) {
+  const Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
+  doc->AddRootBookmark(Bookmark::Create(doc, "One"));
+  doc->Lock();
+  EXPECT_TRUE(doc->GetPage(2) && doc->GetFirstBookmark()->IsValid());
+  const struct {
+    const char* name;
+    std::function<Ref<IAsyncAction>()> start;
+  } cases[] = {
+      {"emf", [&] { return Convert::FromEmfAsync(doc, Open(MakeEmf())); }},
+      {"pdf", [&] { return Convert::ToPdfAsync(doc, Open(ToText(GetTwoPages()))); }},
+      {"docx", [&] { return Convert::ToPdfAsync(doc, Open(MakeDocx("Word"))); }},
+      {"qdx", [&] { return Convert::ToQdxAsync(doc); }},
+      {"pages of a qdx", [&] { return RunAsync([&] { ReadAll(Convert::ToQdx(doc)); }); }},
+      {"outline", [&] { return RunAsync([&] { doc->GetFirstBookmark(); }); }},
+  };
+  for (const auto& c : cases) {
+    const Ref<IAsyncAction> conversion = c.start();
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    while (conversion->GetStatus() == AsyncStatus::e_started && std::chrono::steady_clock::now() < end)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    const bool is_done = conversion->GetStatus() != AsyncStatus::e_started;
+    EXPECT_TRUE(is_done) << c.name;
+    if (!is_done) doc->Unlock();
+    conversion->Get();
+    if (!is_done) doc->Lock();
+  }
+  doc->Unlock();
 }
 
 TEST_F(ConvertTest, ShowsTheProgress) {
