@@ -12,6 +12,7 @@
 #include "Convert/Print/Sheets.h"
 #include "Filters/IO/StdFile.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Document/DownloadWait.h"
 #include "PDF/Base/DocLock.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Render/PDFDraw.h"
@@ -155,8 +156,9 @@ std::vector<std::uint32_t> CDocumentSource::GetPages(const PrintSettings& settin
   return settings.pages;
 }
 
-int CDocumentSource::Paginate(const Printing::JobTicket& ticket) {
+int CDocumentSource::Paginate(const Printing::JobTicket& ticket, const std::atomic<bool>& cancel) {
   const auto body = [&] {
+    if (!CompleteDocument(cancel)) return 0;
     const std::shared_ptr<const Pagination> old = Get(mp_pagination);
     auto pagination = std::make_shared<Pagination>();
     pagination->settings = Get(m_settings);
@@ -225,15 +227,16 @@ void CDocumentSource::MakePage(std::uint32_t sheet, double width, double height)
   GuardIn(m_pins, body);
 }
 
-// Pages that are still on their way would be blank.
-void CDocumentSource::WaitForDownload() const {
+bool CDocumentSource::CompleteDocument(const std::atomic<bool>& cancel) const {
+  if (!Internal::WaitForDownload(m_doc.GetSDFDoc(), &cancel)) return false;
   const auto get_download = [&] { return m_doc.GetSDFDoc().GetImpl().GetDownload(); };
   {
     const core::DocLock lock(&m_doc.GetSDFDoc(), false);
-    if (!get_download() || get_download()->IsFinished()) return;
+    if (!get_download() || get_download()->IsFinished()) return true;
   }
   const core::DocLock lock(&m_doc.GetSDFDoc(), true);
   if (flx::SDF::IDownload* const download = get_download()) download->CompleteDocument();
+  return true;
 }
 
 Printing::Completion CDocumentSource::MakeDocument(const Printing::JobTicket& ticket,
@@ -244,7 +247,7 @@ Printing::Completion CDocumentSource::MakeDocument(const Printing::JobTicket& ti
     const PageDescription page = ticket.GetPageDescription();
     SheetLayout layout = MakeLayout(page, settings);
     layout.mp_cancel = &cancel;
-    WaitForDownload();
+    if (!CompleteDocument(cancel)) return Printing::Completion::e_cancelled;
     flx::SDF::TempFile file;
     {
       core::PDFDoc sheets;

@@ -38,7 +38,7 @@ public:
   void InvalidatePreview();
 
   void SetPreviewTarget(const Ref<Printing::IPreviewTarget>& target) override;
-  int Paginate(const Printing::JobTicket& ticket) override;
+  int Paginate(const Printing::JobTicket& ticket, const std::atomic<bool>& cancel) override;
   void MakePage(std::uint32_t sheet, double width, double height) override;
   Printing::Completion MakeDocument(const Printing::JobTicket& ticket,
                                     const Ref<Printing::IPackageTarget>& target,
@@ -54,7 +54,8 @@ private:
   }
   // The numbers of the pages to print. The caller holds the document's lock.
   std::vector<std::uint32_t> GetPages(const PrintSettings& settings) const;
-  void WaitForDownload() const;
+  // Pages that are still on their way would be blank. False when cancelled.
+  bool CompleteDocument(const std::atomic<bool>& cancel) const;
 
   const Internal::HeldPins m_pins;
   flx::PDF::PDFDoc& m_doc;

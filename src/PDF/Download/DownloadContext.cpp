@@ -1,6 +1,7 @@
 #include "PDF/Download/DownloadContext.h"
 
 #include <algorithm>
+#include <chrono>
 
 #include "Common/Exception.h"
 
@@ -9,6 +10,8 @@ namespace flx::PDF::Download {
 namespace {
 
 constexpr std::uint64_t s_read_ahead = 4 * ChunkStore::s_chunk_size;
+// Whoever sets a cancel flag wakes nobody.
+constexpr std::chrono::milliseconds s_cancel_interval(50);
 
 }  // namespace
 
@@ -75,15 +78,27 @@ void DownloadContext::CancelPending() {
   m_wake_readers.notify_all();
 }
 
-void DownloadContext::WaitForChunk(std::uint64_t offset) {
+bool DownloadContext::WaitForChunk(std::uint64_t offset, const std::atomic<bool>* cancel) {
   const std::uint64_t chunk = offset / ChunkStore::s_chunk_size;
-  if (IsPresent(chunk)) return;
+  if (IsPresent(chunk)) return true;
   std::unique_lock lock(m_mutex);
   while (!IsPresent(chunk)) {
+    if (cancel && *cancel) return false;
     FLX_CHECK(!IsHalted(), m_halt_reason);
     RequestChunks(offset, offset + s_read_ahead);
-    m_wake_readers.wait(lock);
+    if (cancel) {
+      m_wake_readers.wait_for(lock, s_cancel_interval);
+    } else {
+      m_wake_readers.wait(lock);
+    }
   }
+  return true;
+}
+
+bool DownloadContext::WaitForFile(const std::atomic<bool>* cancel) {
+  for (std::uint64_t offset = 0; offset < m_store.GetLength(); offset += ChunkStore::s_chunk_size)
+    if (!WaitForChunk(offset, cancel)) return false;
+  return true;
 }
 
 // --- Fetching

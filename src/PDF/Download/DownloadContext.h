@@ -46,8 +46,11 @@ public:
   void RequestNext();
   // Drops the requests that wait for a slot. Waiting readers repeat theirs.
   void CancelPending();
-  // Asks for the chunk of this byte and the next four. Throws when the download halts without it.
-  void WaitForChunk(std::uint64_t offset);
+  // Asks for the chunk of this byte and the next four. Throws when the download halts without it. False when
+  // the flag, if any, is set first.
+  bool WaitForChunk(std::uint64_t offset, const std::atomic<bool>* cancel = nullptr);
+  // The same for the whole file.
+  bool WaitForFile(const std::atomic<bool>* cancel);
 
   // Ends all fetching and waiting. What is present stays readable.
   void Halt();

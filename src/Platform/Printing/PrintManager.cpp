@@ -30,7 +30,7 @@ public:
       // They share the source's pagination.
       const std::lock_guard lock(self->m_preview_mutex);
       source->SetPreviewTarget(target);
-      const int end = std::min(last, source->Paginate(ticket));
+      const int end = std::min(last, source->Paginate(ticket, self->m_is_cancelled));
       for (int sheet = std::max(first, 1); sheet <= end && !self->m_is_cancelled; ++sheet)
         source->MakePage(static_cast<std::uint32_t>(sheet), width, height);
     });

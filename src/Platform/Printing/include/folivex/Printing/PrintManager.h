@@ -36,8 +36,9 @@ public:
   static constexpr std::uint32_t s_any_sheet = 0xFFFFFFFF;
 
   virtual void SetPreviewTarget(const Ref<IPreviewTarget>& target) = 0;
-  // Tells the preview target how many sheets there are, and returns the same.
-  virtual int Paginate(const JobTicket& ticket) = 0;
+  // Tells the preview target how many sheets there are, and returns the same; 0 when cancelled. Waits for a
+  // document that is still on its way.
+  virtual int Paginate(const JobTicket& ticket, const std::atomic<bool>& cancel) = 0;
   // Draws a sheet of the last pagination for the preview target, as large as fits.
   virtual void MakePage(std::uint32_t sheet, double width, double height) = 0;
   // Hands the whole job to the target.
