@@ -1,6 +1,7 @@
 #include "LumoraWinRT/SDF/LockLevels.h"
 
 #include <algorithm>
+#include <exception>
 #include <vector>
 
 #include "LumoraWinRT/Base/Frame.h"
@@ -15,8 +16,6 @@ struct HeldLevel {
   flx::SDF::DocImpl* doc;
   Level level;
 };
-// Of this thread, the last one taken at the end.
-thread_local std::vector<HeldLevel> held_levels;
 
 void ReleaseInCore(flx::SDF::DocImpl& doc, Level level) {
   if (level == e_read)
@@ -24,6 +23,24 @@ void ReleaseInCore(flx::SDF::DocImpl& doc, Level level) {
   else
     doc.Unlock();
 }
+
+// The levels of a thread, the last one taken at the end.
+struct HeldLevels : std::vector<HeldLevel> {
+  // What a failure kept the thread from releasing would stay locked for ever.
+  ~HeldLevels() {
+    while (!empty()) {
+      const HeldLevel held = back();
+      pop_back();
+      try {
+        ReleaseInCore(*held.doc, held.level);
+      } catch (const std::exception&) {
+        // There is no one left to tell.
+      }
+      held.lifetime->Unpin();
+    }
+  }
+};
+thread_local HeldLevels held_levels;
 
 void Keep(const HeldLevel& taken) {
   // It may have been closed while this thread waited.

@@ -1,9 +1,12 @@
+#include <pthread.h>
+
 #include <atomic>
 #include <condition_variable>
 #include <cstdlib>
 #include <exception>
 #include <functional>
 #include <list>
+#include <memory>
 #include <mutex>
 #include <thread>
 #include <utility>
@@ -18,14 +21,24 @@ namespace folivex::Internal {
 namespace {
 
 thread_local bool is_pool_thread = false;
+// The job of this thread has.
+thread_local bool has_failed = false;
 
 // Starts a thread whenever none is idle, since jobs wait for locks and for each other. Idle ones end soon.
 class Pool {
 public:
   static Pool& Get() {
-    // Never destroyed: jobs may also start while the process ends.
-    static auto* const pool = new Pool;
+    Pool* pool = s_pool;
+    if (pool) return *pool;
+    auto new_pool = std::make_unique<Pool>();
+    // Another thread may have been faster.
+    if (s_pool.compare_exchange_strong(pool, new_pool.get())) pool = new_pool.release();
     return *pool;
+  }
+  // In a forked child, which has none of the threads, and perhaps a mutex that one of them held.
+  static void Forget() {
+    s_pool = nullptr;
+    is_pool_thread = false;
   }
 
   void Run(std::function<void()> job) {
@@ -81,10 +94,15 @@ private:
       job();
       job = nullptr;
       lock.lock();
+      // The end of the thread releases what the job still held, such as the lock of a document.
+      if (has_failed) break;
     }
     m_ended.splice(m_ended.end(), m_threads, self);
     m_thread_ended.notify_all();
   }
+
+  // Never destroyed: jobs may also start while the process ends.
+  static constinit inline std::atomic<Pool*> s_pool = nullptr;
 
   std::mutex m_mutex;
   std::condition_variable m_job_added, m_thread_ended;
@@ -106,6 +124,7 @@ public:
         job();
       } catch (...) {
         failure = std::current_exception();
+        has_failed = true;
       }
       // What the job held is free when the action counts as complete.
       job = nullptr;
@@ -175,7 +194,10 @@ void WaitForPool(void*) { Pool::Get().Wait(); }
 
 struct ThreadPoolStatics final : ThreadPool::Statics {
   Ref<IAsyncAction> Run(std::function<void()> job) override {
-    if (!s_has_pool.exchange(true)) std::atexit([] { WaitForPool(nullptr); });
+    if (!s_has_pool.exchange(true)) {
+      std::atexit([] { WaitForPool(nullptr); });
+      pthread_atfork(nullptr, nullptr, &Pool::Forget);
+    }
     auto action = Make<PoolAction>();
     action->Start(std::move(job));
     return action;

@@ -158,6 +158,24 @@ TEST_F(SDFDocThreads, LockLevelsOutliveClose) {
   EXPECT_EQ(GetFailure([&] { doc->Unlock(); }), RO_E_CLOSED);
 }
 
+// A failure may keep them from it.
+TEST_F(SDFDocThreads, ThreadsThatEndLeaveNothingLocked) {
+  Ref<SDFDoc> doc = SDFDoc::New(GetTwoPages());
+  std::thread([&] {
+    doc->Lock();
+    doc->LockRead();
+  }).join();
+  const auto fail = [&] {
+    doc->LockRead();
+    throw Exception(E_INVALIDARG, "Halfway");
+  };
+  EXPECT_EQ(GetFailure([&] { RunAsync(fail)->Get(); }), E_INVALIDARG);
+  ASSERT_TRUE(doc->TimedLock(20000));
+  doc->Unlock();
+  // The document may go with the thread.
+  std::thread([last = std::move(doc)] { last->Lock(); }).join();
+}
+
 // Else nobody else would ever get the lock.
 TEST_F(SDFDocThreads, ClosedViewsReleaseTheirLevels) {
   const Ref<PDF::PDFDoc> doc = PDF::PDFDoc::New(GetTwoPages());

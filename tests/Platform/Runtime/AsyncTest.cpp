@@ -1,9 +1,13 @@
 #include <folivex/Runtime/Async.h>
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
+#include <cstdio>
+#include <cstdlib>
 #include <thread>
 
 #include <folivex/Runtime/Dispatcher.h>
@@ -37,6 +41,23 @@ TEST(Async, FreesTheJobBeforeItCompletes) {
     RunAsync([held = std::move(held)] {})->Get();
     EXPECT_TRUE(watched.expired());
   }
+}
+
+// It has none of its parent's threads.
+TEST(Async, WorksInAForkedChild) {
+  RunAsync([] {})->Get();
+  std::fflush(nullptr);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    const int answer = RunAsync([] { return 42; })->Get();
+    // Waits for the pool.
+    std::exit(answer);
+  }
+  int status = 0;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_TRUE(WIFEXITED(status)) << "signal " << WTERMSIG(status);
+  EXPECT_EQ(WEXITSTATUS(status), 42);
 }
 
 TEST(AsyncThreads, JobsMayWaitForLaterOnes) {
