@@ -113,6 +113,8 @@ void DAParser::Parse(ElementBuilderImpl& builder, const SDF::Obj& da, SDF::Obj* 
        operands.Clear()) {
     const OperatorInfo& info = scanner.GetOperator();
     if (!IsAppearanceOperator(info.op)) continue;
+    // Some viewers write "//Helvetica 12 Tf", which begins with an empty name.
+    if (info.op == font) operands.KeepLast(2);
     CheckOperandCount(info, operands.Size());
     if (info.op == font) {
       m_font_name = operands.GetName(0);

@@ -34,6 +34,9 @@ TEST_F(DAParserTest, FindsTheFont) {
   EXPECT_STREQ(Parse("/B 9 Tf /Missing 12 Tf").GetFont().GetName(), "Symbol");
   EXPECT_EQ(m_parser.GetFontName(), "Missing");
   EXPECT_EQ(m_parser.GetFontSize(), 12);
+  EXPECT_STREQ(Parse("//B 14 Tf").GetFont().GetName(), "Symbol");
+  EXPECT_EQ(m_parser.GetFontName(), "B");
+  EXPECT_EQ(m_parser.GetFontSize(), 14);
   EXPECT_FALSE(Parse("").GetFont());
   EXPECT_EQ(m_parser.GetFontName(), "");
 }
@@ -56,6 +59,7 @@ TEST_F(DAParserTest, StopsAtWrongOperands) {
   const struct {
     const char *text, *condition, *message;
   } cases[] = {{"1 2 rg", "m_operand_stack.size() == 3", "rg"},
+               {"/B Tf", "m_operand_stack.size() == 2", "Tf"},
                {"1 2 G", "m_operand_stack.size() == 1", "G"},
                {"scn", "m_operand_stack.size() > 0", "scn"},
                {"1 2 SC", "false", "Invalid number of arguments for SC operator."},
