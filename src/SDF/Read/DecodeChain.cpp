@@ -109,6 +109,13 @@ std::unique_ptr<Filter> StreamCreatePredictorFilter(const Obj& params, std::uniq
   FLX_CHECK(false, "Unknown predictor function.");
 }
 
+bool HasStreamDecoder(std::string_view filter_name) {
+  constexpr std::string_view names[] = {"FlateDecode",     "LZWDecode",   "ASCII85Decode",  "ASCIIHexDecode",
+                                        "RunLengthDecode", "DCTDecode",   "CCITTFaxDecode", "JBIG2Decode",
+                                        "JPXDecode",       "PNGCompress", "Crypt"};
+  return std::find(std::begin(names), std::end(names), filter_name) != std::end(names);
+}
+
 std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* params,
                                                  std::unique_ptr<Filter> input, const Obj* stream) {
   const std::string_view filter_name = name->GetName();

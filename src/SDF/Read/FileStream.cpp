@@ -290,10 +290,14 @@ void FileStream::SetData(DocImpl& doc, Filters::FilterReader& reader, std::uniqu
   bool has_predictor = false;
   for (const Filter* filter = encoder.get(); filter; filter = filter->GetAttachedFilter()) {
     // To PDF a predictor isn't a filter but a parameter of one, which the caller sets.
-    if (std::strcmp(filter->GetName(), "PNGPredictorEncode") == 0)
+    if (std::strcmp(filter->GetName(), "PNGPredictorEncode") == 0) {
       has_predictor = true;
-    else
-      filter_names.insert(filter_names.begin(), filter->GetDecodeName());
+      continue;
+    }
+    const std::string name = filter->GetDecodeName();
+    // What a filter of another kind keeps for itself, such as one for memory, would be lost.
+    FLX_CHECK(HasStreamDecoder(name), "No reader could decode the data of this filter: " + name);
+    filter_names.insert(filter_names.begin(), name);
   }
   StoredData data = Store(doc, reader, std::move(encoder));
 

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <cstdint>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "SDF/Stream.h"
@@ -102,6 +103,8 @@ private:
 std::unique_ptr<Filters::Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* params,
                                                           std::unique_ptr<Filters::Filter> input,
                                                           const Obj* stream);
+// Whether it makes one for such a name.
+bool HasStreamDecoder(std::string_view filter_name);
 // Undoes the /Predictor of the parameters, if there is one.
 std::unique_ptr<Filters::Filter> StreamCreatePredictorFilter(const Obj& params,
                                                              std::unique_ptr<Filters::Filter> input);

@@ -99,7 +99,7 @@ TEST_P(NewStream, KeepsOldDataWhenEncodingFails) {
   class Full final : public Filters::BufFilter {
   public:
     Full() : BufFilter(nullptr, 4, false) {}
-    const char* GetName() const override { return "Full"; }
+    const char* GetName() const override { return "FlateDecode"; }
     void Flush() override {}
     std::uint64_t Process() override { return 0; }
   };
@@ -107,6 +107,17 @@ TEST_P(NewStream, KeepsOldDataWhenEncodingFails) {
   EXPECT_EQ(MessageOf([&] { stream->SetStreamData(Bytes("new data"), std::make_unique<Full>()); }),
             "Output stream is corrupt");
   EXPECT_EQ(ReadAll(stream->GetDecodedStream()), "old data");
+}
+
+TEST_P(NewStream, RefusesFiltersThatNoReaderKnows) {
+  const auto make_memory = [] { return std::make_unique<Filters::MemoryFilter>(0, false); };
+  const char* const message = "No reader could decode the data of this filter: MemoryFilter";
+  Obj* const stream = FileStream::CreateIndirectStream(doc.GetImpl(), Bytes("old data"), Flate());
+  EXPECT_EQ(MessageOf([&] { stream->SetStreamData(Bytes("new data"), make_memory()); }), message);
+  EXPECT_EQ(ReadAll(stream->GetDecodedStream()), "old data");
+  EXPECT_EQ(
+      MessageOf([&] { FileStream::CreateIndirectStream(doc.GetImpl(), Bytes("new data"), make_memory()); }),
+      message);
 }
 
 TEST(FileStream, ProtectedDataStayOffTheDisk) {
