@@ -244,7 +244,8 @@ void FlipView::Turn(int step) {
 void FlipView::OnPointerWheelChanged(PointerRoutedEventArgs& args) {
   if (args.modifiers.control || GetManipulationMode() != ManipulationModes::e_system) return;
   // Touch pads send a notch in many pieces.
-  m_notches += args.notches_y != 0 ? args.notches_y : args.notches_x;
+  const double down = m_is_read_backwards ? -args.notches_y : args.notches_y;
+  m_notches += down != 0 ? down : args.notches_x;
   args.handled = true;
   if (std::abs(m_notches) < 1) return;
   Turn(std::exchange(m_notches, 0) > 0 ? 1 : -1);
@@ -255,26 +256,31 @@ bool FlipView::OnKey(Key key, const Modifiers& modifiers) {
   if (modifiers.alt || modifiers.control || m_selected_index < 0 ||
       GetManipulationMode() != ManipulationModes::e_system)
     return false;
+  const int next = m_is_read_backwards ? -1 : 1;
   int index = m_selected_index;
   switch (key) {
     case Key::e_left:
-    case Key::e_up:
-    case Key::e_page_up:
       --index;
       break;
     case Key::e_right:
-    case Key::e_down:
-    case Key::e_page_down:
       ++index;
       break;
+    case Key::e_up:
+    case Key::e_page_up:
+      index -= next;
+      break;
+    case Key::e_down:
+    case Key::e_page_down:
+      index += next;
+      break;
     case Key::e_space:
-      index += modifiers.shift ? -1 : 1;
+      index += modifiers.shift ? -next : next;
       break;
     case Key::e_home:
-      index = 0;
+      index = m_is_read_backwards ? count - 1 : 0;
       break;
     case Key::e_end:
-      index = count - 1;
+      index = m_is_read_backwards ? 0 : count - 1;
       break;
     default:
       return false;

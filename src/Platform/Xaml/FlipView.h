@@ -36,6 +36,9 @@ public:
   // Drops the old items. Each new one is made when it is first needed, and then kept. The selected index is
   // -1 afterwards, and no event tells of it.
   void SetItems(int count, Maker maker);
+  // The reader goes from the last item, at the right, to the first. Arrows to the sides, drags and the
+  // buttons still go where they point.
+  void SetIsReadBackwards(bool is_read_backwards) { m_is_read_backwards = is_read_backwards; }
   int GetItemCount() const;
   // Fails for an index that doesn't exist.
   Ref<UIElement> GetItem(int index);
@@ -70,7 +73,7 @@ private:
   Ref<Button> m_previous, m_next;
   int m_selected_index = -1;
   double m_notches = 0;
-  bool m_is_hovered = false;
+  bool m_is_hovered = false, m_is_read_backwards = false;
 };
 
 }  // namespace folivex::Xaml

@@ -176,6 +176,32 @@ TEST_F(Flipping, LeavesToItemsWhatTheyCanUse) {
   EXPECT_FALSE(m_host->GetRoot()->SendKey(Key::e_page_down, {}));
 }
 
+// As in a Hebrew book, whose first page is the item at the right.
+TEST_F(Flipping, ReadsOnFromRightToLeft) {
+  m_view->SetIsReadBackwards(true);
+  const struct {
+    Key key;
+    bool shift;
+    int selected;
+  } cases[] = {{Key::e_page_down, false, 499}, {Key::e_page_up, false, 501}, {Key::e_space, false, 499},
+               {Key::e_space, true, 501},      {Key::e_down, false, 499},    {Key::e_up, false, 501},
+               {Key::e_left, false, 499},      {Key::e_right, false, 501},   {Key::e_home, false, 999},
+               {Key::e_end, false, 0}};
+  for (const auto& c : cases) {
+    m_view->SetSelectedIndex(500);
+    EXPECT_TRUE(m_host->GetRoot()->SendKey(c.key, {.shift = c.shift}));
+    EXPECT_EQ(m_view->GetSelectedIndex(), c.selected) << static_cast<int>(c.key);
+  }
+  const std::pair<double, double> wheels[] = {{0, 1}, {-1, 0}};
+  for (const auto& [sideways, down] : wheels) {
+    m_view->SetSelectedIndex(500);
+    m_host->GetRoot()->SendWheel({50, 50, sideways, down, {}});
+    EXPECT_EQ(m_view->GetSelectedIndex(), 499);
+  }
+  Drag(90, 30, milliseconds(500));
+  EXPECT_EQ(m_view->GetSelectedIndex(), 500);
+}
+
 TEST_F(Flipping, IsBuiltAsControlsExpect) {
   const Ref<UIElement> border = m_view->GetVisualChild(0).As<Grid>()->GetChild(0);
   ASSERT_TRUE(border.As<Border>());

@@ -23,6 +23,7 @@ void FlipItems::Rebuild() {
   m_view->SetWidth(m_context.width);
   m_view->SetHeight(m_context.height);
   if (m_context.IsContinuous()) return;
+  m_view->SetIsReadBackwards(m_right_to_left);
   m_view->SetItems(CountItems(), [this](int index) {
     Layers layers = Layers::Make(Make<Xaml::ScrollViewerImpl>());
     layers.viewer->SetZoomMode(Xaml::ZoomMode::e_enabled);
