@@ -67,6 +67,8 @@ PageLayout::Size PageLayout::GetPageSize(const Page& page) const {
 bool PageLayout::MeasurePage(PagePlacement& placement, int page_number) const {
   if (!doc || page_number < 1) return false;
   const DocLock lock = LockForReading(doc);
+  // A page tree that is a single page fails when it is asked for others.
+  if (static_cast<std::uint32_t>(page_number) > doc->GetPageCount()) return false;
   const PageIterator page = doc->GetPageIterator(page_number);
   if (page == doc->PageEnd()) return false;
   Measure(placement, *page, page_number);

@@ -6,6 +6,7 @@
 
 #include "Common/Exception.h"
 #include "PDF/Content/PagesDoc.h"
+#include "SDF/PDFFile.h"
 
 namespace flx::PDF {
 namespace {
@@ -137,6 +138,13 @@ TEST_F(PageLayoutTest, CopesWithMissingPages) {
   view.layout.doc = &boasting;
   Lay(e_single_continuous);
   EXPECT_EQ(view.layout.GetRowCount(), 1);
+
+  SDF::PDFFile file;
+  file.Add(1, "<< /Type /Catalog /Pages 2 0 R >>").Add(2, "<< /Type /Page /MediaBox [0 0 100 50] >>");
+  const PDFDoc without_tree(file.AddXRef().Bytes());
+  view.layout.doc = &without_tree;
+  Lay(e_facing);
+  EXPECT_EQ(ListVisible(), "1@0,0 ");
 }
 
 }  // namespace
