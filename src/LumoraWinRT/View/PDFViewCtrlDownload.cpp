@@ -30,8 +30,9 @@ void PDFViewCtrlImpl::Take(const EngineInbox::DownloadReport& report) {
   }
   if (report.type == DownloadEvent::e_finished) {
     OnDownloadTimer();
+    const double old_zoom = engine.GetZoom();
     engine.OnDownloadFinished(report.doc);
-    FollowLayout();
+    FollowLayoutFrom(old_zoom);
   }
   tell(report.type);
 }
@@ -51,11 +52,12 @@ void PDFViewCtrlImpl::OnDownloadTimer() {
   ViewEngine& engine = *m_context.engine;
   if (pages.empty() || !engine.GetDoc()) return;
   Notify(OnDownload, std::int32_t{e_download_page}, 0, 0, String());
+  const double old_zoom = engine.GetZoom();
   bool have_moved = false;
   for (const auto& [page, obj_num] : pages)
     have_moved |= engine.OnPageDownloaded(engine.GetDoc(), page, obj_num);
   if (have_moved) {
-    FollowLayout();
+    FollowLayoutFrom(old_zoom);
   } else {
     RefreshView();
   }

@@ -293,6 +293,8 @@ private:
   void SyncScrollViewerToEngine();
   // It has moved, zoomed or laid its pages out anew: the same, with the papers, the limits and a refresh.
   void FollowLayout();
+  // The same, which may have changed the zoom too.
+  void FollowLayoutFrom(double old_zoom);
   // Without an end to what the user does.
   void ShowEnginePosition();
   void MoveWindow(const TallWindow& window);

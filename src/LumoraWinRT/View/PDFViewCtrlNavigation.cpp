@@ -57,12 +57,13 @@ std::int32_t PDFViewCtrlImpl::GetRotation() {
 void PDFViewCtrlImpl::UpdatePageLayout() {
   CallEngine([&](ViewEngine& engine) {
     const int old_page_count = engine.GetPageCount();
+    const double old_zoom = engine.GetZoom();
     engine.UpdatePageLayout();
     m_pages.RemoveAllPreviews();
     if (engine.GetPageCount() != old_page_count && !m_context.IsContinuous()) {
       RebuildContent();
     } else {
-      FollowLayout();
+      FollowLayoutFrom(old_zoom);
     }
   });
 }
@@ -94,18 +95,16 @@ void PDFViewCtrlImpl::ExecuteAction(const Ref<PDF::Action>& action) {
   const auto self = RefTo(this);
   // Outside of the calls, since the handler may end the view.
   OnAction.Raise(self, args);
-  if (!m_context.engine) return;
+  if (!m_context.engine || args->GetHandled()) return;
   CallEngine([&](ViewEngine& engine) {
     const double old_zoom = engine.GetZoom();
     const int old_page = engine.GetCurrentPage();
-    if (!args->GetHandled()) engine.ExecuteAction(Use(action));
-    const double zoom = GetZoom(), allowed_zoom = GetAllowedZoom(zoom);
-    if (allowed_zoom != zoom) engine.SetZoom(allowed_zoom * m_context.scale, false);
-    const bool has_zoomed = engine.GetZoom() != old_zoom;
-    if (args->GetHandled() && !has_zoomed) return;
+    engine.ExecuteAction(Use(action));
+    // The limits are for a zoom that the action names. What is fitted to the view may lie outside.
+    if (engine.GetZoom() != old_zoom && engine.GetPageViewMode() == flx::PDF::e_free_zoom)
+      engine.SetZoom(GetAllowedZoom(GetZoom()) * m_context.scale, false);
     if (engine.GetCurrentPage() != old_page) m_requested_page = engine.GetCurrentPage();
-    FollowLayout();
-    if (has_zoomed) Notify(OnScale);
+    FollowLayoutFrom(old_zoom);
   });
 }
 

@@ -70,6 +70,11 @@ void PDFViewCtrlImpl::FollowLayout() {
   RefreshView();
 }
 
+void PDFViewCtrlImpl::FollowLayoutFrom(double old_zoom) {
+  FollowLayout();
+  if (m_context.engine->GetZoom() != old_zoom) Notify(OnScale);
+}
+
 // --- The user moves the view
 
 void PDFViewCtrlImpl::OnViewChanging(const Xaml::ScrollViewerViewChangingEventArgs& args) {

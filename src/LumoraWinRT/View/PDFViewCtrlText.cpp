@@ -55,8 +55,7 @@ bool PDFViewCtrlImpl::FollowSelection(const std::function<bool()>& select) {
   const double old_zoom = engine.GetZoom();
   if (!select()) return false;
   m_requested_page = engine.GetCurrentPage();
-  FollowLayout();
-  if (engine.GetZoom() != old_zoom) Notify(OnScale);
+  FollowLayoutFrom(old_zoom);
   return true;
 }
 

@@ -1,3 +1,9 @@
+#include <algorithm>
+#include <set>
+
+#include <folivex/Lumora.h>
+#include <folivex/PDF/Print/PDFPrintManager.h>
+
 #include "LumoraWinRT/LibraryTest.h"
 #include "LumoraWinRT/View/ShownControl.h"
 #include "PDF/View/WebViewer.h"
@@ -121,6 +127,73 @@ TEST_F(PDFViewCtrlTest, ShowsADocumentWhileItArrives) {
   control.OpenURLAsync(server.GetURL("/missing.pdf"));
   EXPECT_TRUE(shown.host->RunUntil([&] { return notices[PDFViewCtrl::e_download_failed] > 0; }));
   EXPECT_EQ(control.GetDoc(), nullptr);
+}
+
+// Notes the sheets that aren't blank.
+class Preview final : public Printing::IPreviewTarget {
+public:
+  void SetJobPageCount(int) override {}
+  void DrawPage(int sheet, const Printing::Bitmap& picture) override {
+    const auto is_dark = [](std::uint8_t component) { return component < 128; };
+    if (std::any_of(picture.bgra.begin(), picture.bgra.end(), is_dark)) sheets.insert(sheet);
+  }
+  void InvalidatePreview() override {}
+
+  std::set<int> sheets;
+};
+
+// It waits for the rest without the lock, which the view needs.
+TEST_F(PDFViewCtrlTest, IsSavedAndPrintedOnceItHasArrived) {
+  Lumora::SetTempPath(testing::TempDir());
+  // The last page is wide, which nobody knows before it is there.
+  const auto get_entries = [](int page) { return page == 12 ? "/MediaBox [0 0 900 300]" : ""; };
+  const flx::PDF::PDFDoc source(flx::PDF::MakeNumberedFile(12, get_entries).Bytes());
+  flx::PDF::PadPages(source, flx::PDF::Download::s_chunk);
+  flx::PDF::Download::ServedFile file(flx::PDF::SaveToString(source, flx::SDF::SaveLinearized));
+  const flx::NetLib::TestServer server([&](const httplib::Request& request, httplib::Response& response) {
+    if (!request.ranges.empty()) file.Admit(static_cast<std::uint64_t>(request.ranges[0].first));
+    flx::PDF::ServeBytes(file.GetBytes(), response);
+  });
+  const std::uint64_t tail = (file.GetBytes().size() - 25600) / flx::PDF::Download::s_chunk;
+  file.Release([=](std::uint64_t chunk) { return chunk < 2 || chunk >= tail; });
+
+  const ShownControl shown(nullptr);
+  PDFViewCtrl& control = *shown.control;
+  control.OpenURLAsync(server.GetURL("/file.pdf"))->Get();
+  EXPECT_TRUE(shown.host->RunUntil([&] { return control.GetDoc() != nullptr; }));
+  const Ref<PDFDoc> doc = control.GetDoc();
+  const double first_zoom = control.GetZoom();
+  double told_zoom = first_zoom;
+  control.OnScale.Add([&] { told_zoom = control.GetZoom(); });
+  const Ref<PDFPrintManager> manager = PDFPrintManager::GetInstance();
+  manager->RegisterForPrintTask(doc, "");
+  const auto request = [] {
+    return Printing::PrintManager::GetForCurrentView()->RequestPrint(
+        Printing::FileTarget::New("/dev/null", Printing::PackageFormat::e_pdf));
+  };
+  const Ref<Printing::PrintTask> printed = request(), previewed = request(), cancelled = request();
+  manager->UnregisterForPrintTask();
+
+  const auto save = doc->SaveToBufferAsync(0);
+  const auto job = printed->SubmitAsync(), cancelled_job = cancelled->SubmitAsync();
+  const auto screen = Make<Preview>();
+  const auto preview = previewed->PreviewAsync(screen, 1, 99, 100, 100);
+  std::this_thread::sleep_for(milliseconds(100));
+  ASSERT_TRUE(doc->TryLock(20000));
+  doc->Unlock();
+  cancelled->Cancel();
+  EXPECT_EQ(cancelled_job->Get(), Printing::Completion::e_cancelled);
+  for (const Ref<IAsyncAction>& waiting : {Ref<IAsyncAction>(save), Ref<IAsyncAction>(job), preview})
+    EXPECT_EQ(waiting->GetStatus(), AsyncStatus::e_started);
+
+  file.ReleaseAll();
+  EXPECT_GT(save->Get()->GetSize(), 12 * flx::PDF::Download::s_chunk);
+  EXPECT_EQ(job->Get(), Printing::Completion::e_submitted);
+  preview->Get();
+  EXPECT_EQ(screen->sheets.size(), 12u);
+  EXPECT_TRUE(shown.host->RunUntil([&] { return told_zoom < first_zoom; }));
+  EXPECT_TRUE(shown.Rest());
+  EXPECT_EQ(told_zoom, control.GetZoom());
 }
 
 TEST_F(PDFViewCtrlTest, GoesToAPageBeforeItIsShown) {

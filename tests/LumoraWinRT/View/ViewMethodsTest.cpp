@@ -451,6 +451,30 @@ TEST_F(ViewMethods, TellOfActionsThumbnailsAndScrolling) {
   EXPECT_EQ(GetFailure([&] { control.ExecuteAction(nullptr); }), E_POINTER);
 }
 
+// A label that is fitted to the view is magnified more than users may.
+TEST_F(ViewMethods, LinksLeaveAFittedZoomAlone) {
+  for (const int mode : {PDFViewCtrl::e_single_page, PDFViewCtrl::e_single_continuous}) {
+    const ShownControl shown(
+        ShownControl::MakeDoc(3, [](int) { return std::string("/MediaBox [0 0 40 30]"); }), 450, 330);
+    PDFViewCtrl& control = *shown.control;
+    control.SetPagePresentationMode(mode);
+    EXPECT_TRUE(shown.Rest());
+    const double zoom = control.GetZoom();
+    EXPECT_GT(zoom, 5);
+    for (const bool names_no_zoom : {true, false}) {
+      control.LockDoc(true);
+      const int page = control.GetCurrentPage() % 3 + 1;
+      const Ref<Page> target = control.GetDoc()->GetPage(page);
+      const auto action = Action::CreateGoto(names_no_zoom ? Destination::CreateXYZ(target, 0, 0, 0)
+                                                           : Destination::CreateFit(target));
+      control.UnlockDoc();
+      control.ExecuteAction(action);
+      EXPECT_EQ(control.GetCurrentPage(), page);
+      EXPECT_EQ(control.GetZoom(), zoom);
+    }
+  }
+}
+
 TEST_F(ViewMethods, ShowPreviewsUntilPagesAreDrawn) {
   const ShownControl shown(MakeRichDoc(), 450, 330, 1.5);
   PDFViewCtrl& control = *shown.control;
