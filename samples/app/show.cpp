@@ -1,10 +1,16 @@
 // The command show: a viewer in a window, as an app makes one.
 #include <charconv>
 #include <cmath>
+#include <cstdio>
 #include <filesystem>
+#include <memory>
 #include <stdexcept>
+#include <utility>
 
+#include <folivex/PDF/Action.h>
+#include <folivex/PDF/Annots/Link.h>
 #include <folivex/PDF/View/PDFViewCtrl.h>
+#include <folivex/SDF/Obj.h>
 #include <folivex/Xaml/Window.h>
 
 #include "Commands.h"
@@ -12,7 +18,12 @@
 
 using folivex::Ref;
 using folivex::String;
+using folivex::PDF::Action;
+using folivex::PDF::ActionType;
 using folivex::PDF::PDFViewCtrl;
+using folivex::PDF::Annots::Link;
+using folivex::Xaml::Point;
+using folivex::Xaml::TappedRoutedEventArgs;
 using folivex::Xaml::Window;
 
 namespace {
@@ -28,9 +39,19 @@ public:
     m_control->OnPageNumberChanged.Add([this](int, int) { ShowTitle(); });
     m_control->OnScale.Add([this] { ShowTitle(); });
     m_control->OnSize.Add([this] { ShowTitle(); });
-    m_control->OnDownload.Add([](int notice, int, int, const String& message) {
-      // It comes out of Run.
-      if (notice == PDFViewCtrl::e_download_failed) throw std::runtime_error(message.ToUtf8());
+    m_control->OnLayoutChanged.Add([this] { ShowTitle(); });
+    m_control->OnDownload.Add([this](int notice, int, int, const String& message) {
+      if (notice != PDFViewCtrl::e_download_failed) return;
+      // It comes out of Run. But what has arrived can still be read.
+      if (!m_control->GetDoc()) throw std::runtime_error(message.ToUtf8());
+      if (!std::exchange(m_has_lost_pages, true)) Tell(message.ToUtf8());
+    });
+    m_control->Tapped.Add([this](TappedRoutedEventArgs& args) {
+      try {
+        FollowLink(args.GetPosition(*m_control));
+      } catch (const std::exception& failure) {
+        Tell(failure.what());
+      }
     });
     m_window->KeyDown.Add([this](char32_t key) { OnKey(key); });
   }
@@ -45,10 +66,31 @@ public:
   void Run() { m_window->Run(); }
 
 private:
+  static void Tell(const std::string& message) { std::fprintf(stderr, "%s\n", ToSentence(message).c_str()); }
+
+  void FollowLink(const Point& point) {
+    Ref<Action> action;
+    String address;
+    {
+      // Other pages may be arriving.
+      m_control->LockDocRead();
+      const std::shared_ptr<void> unlock(nullptr, [this](void*) { m_control->UnlockDocRead(); });
+      const auto annot =
+          m_control->GetAnnotationAt(static_cast<int>(point.x), static_cast<int>(point.y)).As<Link>();
+      if (!annot) return;
+      action = annot->GetAction();
+      if (!action->IsValid()) return;
+      if (action->GetType() == ActionType::e_URI)
+        address = action->GetSDFObj()->FindObj("URI")->GetAsPDFText();
+    }
+    if (address.IsEmpty()) return m_control->ExecuteAction(action);
+    // Real apps open it in a browser, once the user agrees.
+    m_window->SetTitle(address);
+  }
+
   void OnKey(char32_t key) {
     if (key >= '1' && key <= '6') {
       m_control->SetPagePresentationMode(static_cast<int>(key - '0'));
-      ShowTitle();
     } else if (key == 'r') {
       m_control->RotateClockwise();
     } else if (key == 'i') {
@@ -67,6 +109,7 @@ private:
   const std::string m_name;
   const Ref<Window> m_window;
   const Ref<PDFViewCtrl> m_control;
+  bool m_has_lost_pages = false;
 };
 
 double ToScale(const std::string& text) {
