@@ -90,7 +90,9 @@ void PDFViewCtrlImpl::CopySelectionToClipboard() {
     const auto is_space = [](char16_t unit) { return unit == ' ' || (unit >= '\t' && unit <= '\r'); };
     std::u16string text;
     for (int page = first; page <= last; ++page) {
-      const std::u16string page_text = engine.GetSelection(page).text;
+      std::u16string page_text = engine.GetSelection(page).text;
+      // On a page a line ends with a carriage return too, which other programs here would show or double.
+      std::erase(page_text, u'\r');
       // The texts of pages have no end of their own.
       if (!text.empty() && !page_text.empty() && !is_space(text.back())) text += '\n';
       text += page_text;

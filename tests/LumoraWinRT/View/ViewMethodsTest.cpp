@@ -328,6 +328,11 @@ TEST_F(ViewMethods, SelectAndSearch) {
   control.SetSelectionMode(PDFViewCtrl::e_select_rect);
   EXPECT_TRUE(control.SelectByRect(x1 - 3, y1, x2 + 3, y2));
   EXPECT_EQ(control.GetSelection()->GetAsUnicode(), "words");
+  const auto [left, top] = ToScreen(control, 55, 325, 1);
+  const auto [right, bottom] = ToScreen(control, 245, 295, 1);
+  EXPECT_TRUE(control.SelectByRect(left, top, right, bottom));
+  control.CopySelectionToClipboard();
+  EXPECT_EQ(shown.host->GetClipboardText(), "Some words of page 1\nwww.example.com/1 and more");
   EXPECT_TRUE(control.SelectByPages(60 + 6 * 18.5, 315, 2, 60 + 6 * 3.5, 315, 3));
   EXPECT_EQ(control.GetFirstSelectedPage(), 2);
   EXPECT_EQ(control.GetLastSelectedPage(), 3);
