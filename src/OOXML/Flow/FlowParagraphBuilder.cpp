@@ -128,8 +128,9 @@ void FlowParagraphBuilder::Build(Layout::SimpleParagraph& into) {
   ApplyParagraphPropertiesToStyle(m_properties, style);
   ApplyAutoSpacing(style);
   JoinNeighbours(style);
-  if (m_properties.m_bidi.value_or(false)) MirrorStyle(style);
-  if (m_properties.m_snap_to_grid.value_or(true)) style.SetLinePitch(m_word2flow.GetStory().m_line_pitch);
+  if (IsSet(&FlowParagraphProperties::m_bidi)) MirrorStyle(style);
+  if (IsSet(&FlowParagraphProperties::m_snap_to_grid, true))
+    style.SetLinePitch(m_word2flow.GetStory().m_line_pitch);
   // A tab leads from a first line that hangs out to the others' beginning.
   if (style.GetTextIndent() < 0 && !style.IsRightToLeft()) {
     const std::int32_t start = Layout::ToLayoutUnits(style.GetStartIndent());
@@ -150,6 +151,11 @@ void FlowParagraphBuilder::Build(Layout::SimpleParagraph& into) {
     ApplyRecordToTextStyle(properties, style.TextStyle());
     m_word2flow.GetState<DocumentFonts>().EnsureFontRegistered(style.TextStyle());
   }
+}
+
+bool FlowParagraphBuilder::IsSet(std::optional<bool> FlowParagraphProperties::*flag, bool otherwise) const {
+  const FlowParagraphProperties& defaults = m_word2flow.GetState<DocumentStyles>().GetDefaults();
+  return (m_properties.*flag).value_or((defaults.*flag).value_or(otherwise));
 }
 
 bool FlowParagraphBuilder::HasSameStyle(const ParserBranch* neighbour) const {
@@ -174,8 +180,8 @@ bool FlowParagraphBuilder::IsInSameList(const ParserBranch& neighbour) const {
 }
 
 void FlowParagraphBuilder::ApplyAutoSpacing(Layout::SimpleParagraphStyle& style) const {
-  const bool is_before = m_properties.m_auto_space_before.value_or(false);
-  const bool is_after = m_properties.m_auto_space_after.value_or(false);
+  const bool is_before = IsSet(&FlowParagraphProperties::m_auto_space_before);
+  const bool is_after = IsSet(&FlowParagraphProperties::m_auto_space_after);
   if (!is_before && !is_after) return;
   const CT::Compat* const compat = m_word2flow.GetSettings().Child_compat();
   if (compat && IsOn(compat->Child_doNotUseHTMLParagraphAutoSpacing())) return;
@@ -219,7 +225,7 @@ void FlowParagraphBuilder::BuildLabel(const FlowListLevelProperties& level,
 
   // A number that ends where others begin stands at a tab stop there.
   const bool is_centred = level.m_justification == Layout::TextJustifyCenter;
-  const bool is_bidi = m_properties.m_bidi.value_or(false);
+  const bool is_bidi = style.IsRightToLeft();
   const bool is_moved = !is_bidi && (is_centred || level.m_justification == Layout::TextJustifyRight ||
                                      level.m_justification == Layout::TextJustifyEnd);
   const std::int32_t place = Layout::ToLayoutUnits(style.GetStartIndent() + style.GetTextIndent());

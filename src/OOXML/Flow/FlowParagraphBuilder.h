@@ -1,4 +1,6 @@
 #pragma once
+#include <optional>
+
 #include "OOXML/Flow/FlowProperties.h"
 
 namespace flx::Layout {
@@ -26,6 +28,8 @@ public:
   static void ApplyDocumentDefaults(Word2FlowConverter& word2flow, const CT::DocDefaults& defaults);
 
 private:
+  // What the paragraph's layers say, or else the document's defaults.
+  bool IsSet(std::optional<bool> FlowParagraphProperties::*flag, bool otherwise = false) const;
   bool HasSameStyle(const ParserBranch* neighbour) const;
   bool HasSameBorders(const ParserBranch* neighbour) const;
   bool IsInSameList(const ParserBranch& neighbour) const;

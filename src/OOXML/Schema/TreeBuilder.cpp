@@ -372,7 +372,12 @@ void TreeBuilder::EndElement() {
 }
 
 void TreeBuilder::CharacterData(std::string_view text) {
-  if (mp_state->m_skipped_count == 0 && mp_state->KeepsText()) mp_state->m_text += text;
+  if (mp_state->m_skipped_count > 0 || !mp_state->KeepsText()) return;
+  std::string& gathered = mp_state->m_text;
+  // It is copied and laid out as a whole, so the budget alone would let it take gigabytes.
+  constexpr std::size_t longest = std::size_t{64} << 20;
+  FLX_CHECK_AS(OOXMLBadDocxException, gathered.size() + text.size() <= longest, "The document is too large");
+  gathered += text;
 }
 
 const CT::tSchemaRoot* TreeBuilder::Finish() {

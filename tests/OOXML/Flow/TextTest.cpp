@@ -342,6 +342,13 @@ TEST(FlowText, KeepsToTheGridOfItsSection) {
   EXPECT_EQ(text.Paragraph(2).GetLinePitch(), 18);
   EXPECT_EQ(text.Paragraph(4).GetLinePitch(), 0) << "in a text box";
   EXPECT_EQ(Text(body + "<sectPr><docGrid linePitch='360'/></sectPr>").Paragraph().GetLinePitch(), 0);
+  const Parts defaults = {{"styles.xml",
+                           "<styles><docDefaults><pPrDefault><pPr><snapToGrid val='0'/></pPr></pPrDefault>"
+                           "</docDefaults></styles>"}};
+  EXPECT_EQ(Text(body + "<sectPr><docGrid type='lines' linePitch='360'/></sectPr>", defaults)
+                .Paragraph()
+                .GetLinePitch(),
+            0);
 }
 
 TEST(FlowText, StrikesOnceForTwice) {

@@ -235,6 +235,12 @@ std::string Nested(int depth, const std::string& name) {
   return xml;
 }
 
+TEST(TreeBuilderHostile, RefusesAnEndlessText) {
+  const std::string text(std::size_t{65} << 20, 'a');
+  EXPECT_THROW(Tree("<document><body><p><r><t>" + text + "</t></r></p></body></document>"),
+               OOXMLBadDocxException);
+}
+
 TEST(TreeBuilderHostile, RefusesDeepNesting) {
   for (const char* name : {"f", "customXml", "AlternateContent", "group"}) {
     EXPECT_NO_THROW(Tree(Nested(256, name))) << name;
