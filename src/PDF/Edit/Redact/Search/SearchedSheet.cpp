@@ -5,6 +5,7 @@
 #include <limits>
 #include <memory>
 #include <set>
+#include <tuple>
 #include <utility>
 
 #include "Common/Geometry/PointMath.h"
@@ -92,17 +93,19 @@ class HitPlaces {
 public:
   // False for a copy.
   bool Add(const QuadPoint& quad) {
-    const double cell = std::max(0.15 * Length(quad[3] - quad[0]), 1e-6);
+    // Equal heights share a grid.
+    const int grid = std::ilogb(std::max(0.1 * Length(quad[3] - quad[0]), 1e-6));
     const Point center = GetQuadCenter(quad);
-    const auto column = std::llround(center.x / cell), row = std::llround(center.y / cell);
+    const auto column = std::llround(std::ldexp(center.x, -grid)),
+               row = std::llround(std::ldexp(center.y, -grid));
     for (const int x : {-1, 0, 1})
       for (const int y : {-1, 0, 1})
-        if (m_cells.contains({column + x, row + y})) return false;
-    return m_cells.emplace(column, row).second;
+        if (m_cells.contains({grid, column + x, row + y})) return false;
+    return m_cells.emplace(grid, column, row).second;
   }
 
 private:
-  std::set<std::pair<long long, long long>> m_cells;
+  std::set<std::tuple<int, long long, long long>> m_cells;
 };
 
 // --- Gaps

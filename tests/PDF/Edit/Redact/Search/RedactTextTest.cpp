@@ -28,6 +28,7 @@ TEST(RedactText, FindsWhatReadersSee) {
        "/Span << /ActualText (Q) >> BDC ET 20 100 9 9 re f BT /F 12 Tf 30 100 Td EMC (uillon b) Tj",
        "Quillon", "b\n"},
       {"a bold look of two copies", "(a Quillon b) Tj .5 0 Td (a Quillon b) Tj", "Quillon", "a\nb\n"},
+      {"narrow letters side by side", "(a llll b) Tj /F 6 Tf 0 -40 Td (llll) Tj", "l", "a b\n", 8},
       {"a blank without a width", "[(a Quil) 278 ( lon b)] TJ", "Quillon", "a\nb\n"},
       {"a line end", "(a Quil-) Tj 0 -20 Td (lon b) Tj", "Quillon", "a\nb\n"},
   };
