@@ -152,7 +152,9 @@ void Pictures::Restart(const PixelGrid& page) {
   // Where one page asks for too much, others may do the same.
   constexpr double least_pages = 5;
   if (IsUsedUp()) m_most_pages = std::max(m_most_pages / 2, least_pages);
-  m_limit = m_most_pages * page.width * page.height;
+  // On very large pages, each takes seconds.
+  constexpr double most_pixels = 5e8;
+  m_limit = std::min(m_most_pages * page.width * page.height, most_pixels);
   m_spent = 0;
 }
 
