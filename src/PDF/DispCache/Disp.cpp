@@ -6,7 +6,6 @@
 #include "CMS/CMSBase.h"
 #include "PDF/DispCache/CacheException.h"
 #include "PDF/DispCache/DispCache.h"
-#include "PDF/DispCache/TryReadLock.h"
 #include "PDF/Image/Draw/CachedImage.h"
 #include "SDF/DocImpl.h"
 
@@ -19,6 +18,23 @@ constexpr std::size_t s_count_step = 16 << 10;
 std::string MakeFileName(const char* prefix, const SDF::Obj& obj, std::uint64_t generation) {
   return prefix + std::to_string(obj.GetObjNum()) + "_" + std::to_string(generation) + ".flx";
 }
+
+// Never waits: the writer might be waiting for a reader of this build.
+class TryReadLock {
+public:
+  explicit TryReadLock(SDF::DocImpl& doc) : m_doc(doc), m_is_held(doc.TryLockRead(0)) {}
+  TryReadLock(const TryReadLock&) = delete;
+  TryReadLock& operator=(const TryReadLock&) = delete;
+  ~TryReadLock() {
+    if (m_is_held) m_doc.UnlockRead();
+  }
+
+  bool IsHeld() const { return m_is_held; }
+
+private:
+  SDF::DocImpl& m_doc;
+  const bool m_is_held;
+};
 
 }  // namespace
 

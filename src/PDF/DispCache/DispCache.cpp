@@ -5,7 +5,6 @@
 #include <system_error>
 
 #include "PDF/DispCache/CacheException.h"
-#include "PDF/DispCache/TryReadLock.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Security/Protection.h"
 #include "SDF/TempFile.h"
@@ -66,9 +65,7 @@ DispCache::~DispCache() {
 
 DispHandle DispCache::GetDispView(SDF::Obj* page, const Disp::Recorder& record) {
   if (!page || !page->IsIndirect()) return {};
-  // Readers who hold no lock read the page itself meanwhile.
-  const TryReadLock doc_lock(m_doc);
-  if (!doc_lock.IsHeld()) return {};
+  const DocLock doc_lock(&m_doc.GetOwner(), false);
   const bool may_use_disk = !SDF::IsProtected(m_doc);
   DispHandle handle = Acquire(page, may_use_disk);
   // The check may read much of the file, and so holds no mutex.

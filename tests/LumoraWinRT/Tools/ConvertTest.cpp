@@ -15,6 +15,7 @@
 #include <folivex/PDF/Bookmark.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
+#include <folivex/PDF/Tools/PDFDraw.h>
 
 #include "LumoraWinRT/LibraryTest.h"
 
@@ -234,6 +235,7 @@ TEST_F(ConvertTest, MakesWebPackages) {
 TEST_F(ConvertTest, NeedsNoLockOfTheDocument) {
   const Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
   doc->AddRootBookmark(Bookmark::Create(doc, "One"));
+  const Ref<PDFDraw> draw = PDFDraw::New();
   doc->Lock();
   EXPECT_TRUE(doc->GetPage(2) && doc->GetFirstBookmark()->IsValid());
   const struct {
@@ -245,6 +247,7 @@ TEST_F(ConvertTest, NeedsNoLockOfTheDocument) {
       {"docx", [&] { return Convert::ToPdfAsync(doc, Open(MakeDocx("Word"))); }},
       {"qdx", [&] { return Convert::ToQdxAsync(doc); }},
       {"pages of a qdx", [&] { return RunAsync([&] { ReadAll(Convert::ToQdx(doc)); }); }},
+      {"picture", [&] { return draw->GetBitmapAsync(doc->GetPage(1)); }},
       {"outline", [&] { return RunAsync([&] { doc->GetFirstBookmark(); }); }},
   };
   for (const auto& c : cases) {
