@@ -57,22 +57,6 @@ void AddInstruction(std::string_view text, OpenField& field) {
   field.m_is_contents_link |= field.m_instruction.find(contents_link, begin) != std::string::npos;
 }
 
-Layout::NumberFormat GetPageNumberFormat(const CT::SectPr* section) {
-  const CT::PageNumber* const numbering = section ? section->Child_pgNumType() : nullptr;
-  switch (numbering ? numbering->fmt : Token::e_unset) {
-    case Token::e_lowerRoman:
-      return Layout::NumberFormat::LowerRoman;
-    case Token::e_upperRoman:
-      return Layout::NumberFormat::UpperRoman;
-    case Token::e_lowerLetter:
-      return Layout::NumberFormat::LowerLetter;
-    case Token::e_upperLetter:
-      return Layout::NumberFormat::UpperLetter;
-    default:
-      return Layout::NumberFormat::Decimal;
-  }
-}
-
 // A stretch of text whose letters are all small, or none of them. Marks belong to the letter before.
 struct CaseSpan {
   std::size_t size = 0;
@@ -345,9 +329,12 @@ void FlowRunBuilder::ShowField(std::string_view instruction, const CT::RPr* run_
   if (!info.IsPageNumberField()) return;
   Flush();
   Layout::SimpleDynamicTextRun& run = m_paragraph.AddDynamicTextRun(info.m_content_type);
-  const bool is_own_number = info.m_content_type == Layout::DynamicContentType::PageNum;
+  // The section only tells of its own pages, not of their count.
+  const bool is_page = info.m_content_type == Layout::DynamicContentType::PageNum;
+  const CT::SectPr* const section = is_page ? m_word2flow.GetSectionProperties() : nullptr;
+  const CT::PageNumber* const numbering = section ? section->Child_pgNumType() : nullptr;
   run.SetNumberFormating(info.m_number_format.value_or(
-      GetPageNumberFormat(is_own_number ? m_word2flow.GetSectionProperties() : nullptr)));
+      OOXMLDeterminant::DetermineNumberFormat(numbering ? numbering->fmt : Token::e_unset)));
   SetStyle(run, properties);
   m_has_text = true;
 }

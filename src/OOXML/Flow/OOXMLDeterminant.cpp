@@ -51,6 +51,21 @@ Layout::TextJustification DetermineJustificationType(Token jc) {
   }
 }
 
+Layout::NumberFormat DetermineNumberFormat(Token format) {
+  switch (format) {
+    case Token::e_lowerRoman:
+      return Layout::NumberFormat::LowerRoman;
+    case Token::e_upperRoman:
+      return Layout::NumberFormat::UpperRoman;
+    case Token::e_lowerLetter:
+      return Layout::NumberFormat::LowerLetter;
+    case Token::e_upperLetter:
+      return Layout::NumberFormat::UpperLetter;
+    default:
+      return Layout::NumberFormat::Decimal;
+  }
+}
+
 Layout::ContentAlignment DetermineAlignmentType(std::string_view position) {
   static constexpr Word<Layout::ContentAlignment> words[] = {
       {"left", Layout::AlignmentBegin},      {"top", Layout::AlignmentBegin},

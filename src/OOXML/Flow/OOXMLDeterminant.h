@@ -16,6 +16,8 @@ class SimpleTextStyle;
 namespace flx::OOXML::OOXMLDeterminant {
 
 Layout::TextJustification DetermineJustificationType(Token jc);
+// Of page numbers.
+Layout::NumberFormat DetermineNumberFormat(Token format);
 
 // Where something stands in its area: a word of a VML style, or of a drawing or table.
 Layout::ContentAlignment DetermineAlignmentType(std::string_view position);
