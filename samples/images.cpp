@@ -98,8 +98,7 @@ private:
     flx::Filters::MemoryFilter file(65536, false);
     flx::Filters::FilterWriter writer(file);
     const std::string name = m_page_name + "-" + std::to_string(++m_image_count) + Export(image, writer);
-    file.SetAsInputFilter();
-    file.WriteToFile(ToPath(FindFreePath(m_folder, name)), false);
+    WriteFile(FindFreePath(m_folder, name), file.GetData());
   }
 
   bool IsNew(const flx::SDF::Obj* obj) { return m_seen.insert(obj->GetDirect()).second; }

@@ -145,8 +145,12 @@ public:
     image.width = static_cast<png_uint_32>(picture.width);
     image.height = static_cast<png_uint_32>(picture.height);
     image.format = PNG_FORMAT_BGRA;
-    if (!png_image_write_to_file(&image, path.c_str(), 0, picture.bgra.data(), picture.stride, nullptr))
+    // A full disk leaves the old picture as it was. Pipes and devices have none.
+    std::error_code error;
+    const std::string new_path = std::filesystem::is_other(path, error) ? path : path + ".new";
+    if (!png_image_write_to_file(&image, new_path.c_str(), 0, picture.bgra.data(), picture.stride, nullptr))
       throw std::runtime_error(path + ": " + image.message);
+    if (new_path != path) std::filesystem::rename(new_path, path);
   }
   void InvalidatePreview() override {}
 

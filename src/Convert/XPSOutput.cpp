@@ -104,7 +104,7 @@ void Convert::ToXps(PDFDoc& doc, const UString& output_path, const SDF::Obj* opt
   FLX_CHECK(doc.GetPageIterator() != doc.PageEnd(), "The document has no pages");
   if (settings.finds_links) Linkifier(doc).CreateLinkAnnots();
   // The old file stays whole until the new one is.
-  const auto replacement = Platform::FileReplacement::Create(output_path.ConvertToUtf8());
+  const auto replacement = Platform::FileReplacement::CreateOrCopy(output_path.ConvertToUtf8());
   const UString path = replacement ? UString(replacement->GetPath(), UString::e_utf8) : output_path;
   WriteXPSPackage(doc, std::make_unique<Filters::StdFile>(path, Filters::StdFile::e_write_mode, 65536),
                   settings, report);

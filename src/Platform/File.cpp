@@ -4,6 +4,7 @@
 #include <climits>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <string_view>
 #include <system_error>
 #include <vector>
@@ -161,8 +162,10 @@ std::int64_t File::ReadAt(std::uint64_t offset, std::span<std::uint8_t> buffer) 
 std::uint64_t File::WriteAt(std::uint64_t offset, std::span<const std::uint8_t> bytes) const {
   std::size_t done = 0;
   while (done < bytes.size()) {
-    const ssize_t count =
-        pwrite(m_descriptor, bytes.data() + done, bytes.size() - done, static_cast<off_t>(offset + done));
+    const std::uint8_t* const rest = bytes.data() + done;
+    ssize_t count = pwrite(m_descriptor, rest, bytes.size() - done, static_cast<off_t>(offset + done));
+    // Pipes and terminals have no positions.
+    if (count < 0 && errno == ESPIPE) count = write(m_descriptor, rest, bytes.size() - done);
     if (count < 0 && errno == EINTR) continue;
     if (count <= 0) break;
     done += static_cast<std::size_t>(count);
@@ -264,11 +267,29 @@ std::unique_ptr<FileReplacement> FileReplacement::Create(const std::string& path
   return replacement;
 }
 
+std::unique_ptr<FileReplacement> FileReplacement::CreateOrCopy(const std::string& path) {
+  std::unique_ptr<FileReplacement> replacement = Create(path);
+  if (replacement || !MayWriteInPlace(errno)) return replacement;
+  std::error_code error;
+  if (!std::filesystem::is_regular_file(path, error) || !File::Open(path, File::e_update)) return nullptr;
+  const std::string new_path = NameBeside(std::filesystem::temp_directory_path(error).string() + "/");
+  if (!File::Open(new_path, File::e_private)) return nullptr;
+  replacement.reset(new FileReplacement);
+  replacement->m_path = path;
+  replacement->m_new_path = new_path;
+  replacement->m_is_copied = true;
+  return replacement;
+}
+
 FileReplacement::~FileReplacement() {
   if (!m_new_path.empty() && !mp_unnamed) unlink(m_new_path.c_str());
 }
 
 bool FileReplacement::Commit() {
+  if (m_is_copied) {
+    const std::unique_ptr<File> source = File::Open(m_new_path, File::e_read);
+    return source && OverwriteWithCopy(*source, m_path);
+  }
   const std::unique_ptr<File> file = File::Open(m_new_path, File::e_update);
   if (!file || !file->Sync()) return false;
   struct stat old;

@@ -66,6 +66,9 @@ class FileReplacement {
 public:
   // Follows links. Null for what can only be written in place: devices, and files in protected folders.
   static std::unique_ptr<FileReplacement> Create(const std::string& path);
+  // Null only for devices and for what can't be written at all. Where the folder is protected, the new
+  // version is written in the temporary folder of the system, and Commit copies it over the old one.
+  static std::unique_ptr<FileReplacement> CreateOrCopy(const std::string& path);
   FileReplacement(const FileReplacement&) = delete;
   FileReplacement& operator=(const FileReplacement&) = delete;
   // Drops the new version unless it was committed.
@@ -85,6 +88,7 @@ private:
   // The new version, where the system can keep it without a name until it is complete. A crash leaves nothing
   // behind then.
   std::unique_ptr<File> mp_unnamed;
+  bool m_is_copied = false;
 };
 
 // Replaces the destination with a copy of the source; writes in place only where nothing else is possible.

@@ -269,7 +269,7 @@ void WebConverter::ConvertTo(const UString& path, const WebOptions& options, con
   if (options.has_external_parts) {
     settings.folder = path.ConvertToUtf8() + "/";
   } else {
-    replacement = Platform::FileReplacement::Create(path.ConvertToUtf8());
+    replacement = Platform::FileReplacement::CreateOrCopy(path.ConvertToUtf8());
     const UString new_path = replacement ? UString(replacement->GetPath(), UString::e_utf8) : path;
     file = std::make_unique<Filters::StdFile>(new_path, Filters::StdFile::e_write_mode, 65536);
   }

@@ -9,6 +9,7 @@
 #include <sys/xattr.h>
 
 #include "Common/Exception.h"
+#include "Platform/ProtectedFolder.h"
 #include "Platform/Scratch.h"
 
 namespace flx::Platform {
@@ -81,6 +82,23 @@ TEST(File, DroppedReplacementLeavesTheFile) {
   }
   EXPECT_EQ(scratch.Read("file"), "old");
   EXPECT_EQ(scratch.Names().size(), 1u);
+}
+
+TEST(File, ReplacesAFileInAProtectedFolder) {
+  const Scratch scratch;
+  const std::string file = scratch.Write("file", "old version");
+  fs::permissions(file, fs::perms(0666));
+  const ProtectedFolder folder(scratch.Path(""));
+  EXPECT_FALSE(FileReplacement::Create(file));
+  EXPECT_FALSE(FileReplacement::CreateOrCopy(scratch.Path("new")));
+  for (const bool is_wanted : {false, true}) {
+    const auto replacement = FileReplacement::CreateOrCopy(file);
+    ASSERT_TRUE(replacement);
+    std::ofstream(replacement->GetPath()) << "new";
+    EXPECT_EQ(scratch.Read("file"), "old version");
+    EXPECT_EQ(is_wanted && replacement->Commit(), is_wanted);
+  }
+  EXPECT_EQ(scratch.Read("file"), "new");
 }
 
 TEST(File, LocksBetweenOpenings) {

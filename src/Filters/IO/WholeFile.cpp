@@ -8,7 +8,7 @@
 namespace flx::Filters {
 
 void WriteWholeFile(const UString& path, const std::function<void(FilterWriter&)>& write) {
-  const auto replacement = Platform::FileReplacement::Create(path.ConvertToUtf8());
+  const auto replacement = Platform::FileReplacement::CreateOrCopy(path.ConvertToUtf8());
   StdFile file(replacement ? UString(replacement->GetPath(), UString::e_utf8) : path, StdFile::e_write_mode);
   FilterWriter writer(file);
   write(writer);

@@ -9,7 +9,7 @@ namespace flx::Filters {
 class FilterWriter;
 
 // Lets `write` fill a new version of the file. The old one stays whole unless all data could be written; only
-// devices, and files in protected folders, are written in place.
+// devices are written as it comes.
 void WriteWholeFile(const UString& path, const std::function<void(FilterWriter&)>& write);
 
 }  // namespace flx::Filters
