@@ -18,7 +18,12 @@ bool IsInPageTree(const Obj& dict) {
 }
 
 bool IsInForm(const Obj& dict) {
-  if (SDF::IsNamed(dict.FindObj(SDF::e_Subtype), "Widget") || dict.FindObj(SDF::e_FT)) return true;
+  if (SDF::IsNamed(dict.FindObj(SDF::e_Subtype), "Widget")) return true;
+  // The value of a signature field may have the type of the field.
+  const bool is_signature =
+      dict.FindObj("ByteRange") || (dict.FindObj(SDF::e_Contents) && dict.FindObj(SDF::e_Filter));
+  if (is_signature) return false;
+  if (dict.FindObj(SDF::e_FT)) return true;
   if (dict.FindObj(SDF::e_T) && dict.FindObj(SDF::e_Kids)) return true;
   Obj* node = const_cast<Obj*>(&dict);
   return dict.FindObj(SDF::e_Parent) && acroforms::FindInheritableAttribute(node, SDF::e_FT);

@@ -54,6 +54,11 @@ Obj* FindCopiedDest(Obj* action, const PageMap& pages, SDFDoc& doc) {
   return page == pages.end() ? nullptr : CreateDestForPage(dest.GetSDFObj(), *page->second, doc);
 }
 
+// Null for what would take the rest of its document along.
+Obj* Import(SDFDoc& doc, Obj* obj, SDF::ImportObjClonerBase& cloner) {
+  return cloner.IsSkipped(nullptr, obj) ? nullptr : doc.GetImpl().ImportObjs({obj}, cloner).front();
+}
+
 // Gives the annotations of copied pages the links and the fields that they had.
 class AnnotFixer {
 public:
@@ -82,7 +87,7 @@ public:
       });
       // Importing may write streams to a file, and such a failure must be reported.
       for (const auto& [field, key, value] : std::exchange(m_values_to_import, {}))
-        field->Put(key, m_doc.GetImpl().ImportObjs({value}, *mp_cloner).front());
+        if (Obj* const copy = Import(m_doc, value, *mp_cloner)) field->Put(key, copy);
     }
   }
 
@@ -260,7 +265,7 @@ public:
       if (!kind.Value()->IsDict()) continue;
       Obj& target = GetOrPutDict(resources, kind.Key());
       for (SDF::DictIterator entry = kind.Value()->DictBegin(); entry != kind.Value()->DictEnd(); ++entry)
-        target.Put(entry.Key(), Import(entry.Value()));
+        if (Obj* const copy = Import(m_doc, entry.Value(), m_cloner)) target.Put(entry.Key(), copy);
     }
   }
 
@@ -268,8 +273,10 @@ public:
     const SDF::NameTree source_scripts(SDF::NameTree::FindTree(m_source, SDF::e_JavaScript));
     if (!source_scripts.IsValid()) return;
     SDF::NameTree scripts = SDF::NameTree::Create(m_doc, SDF::e_JavaScript);
-    for (SDF::NameTreeIterator itr = source_scripts.GetIterator(); itr.HasNext(); itr.Next())
-      scripts.Put({itr.Key()->GetBuffer(), itr.Key()->Size()}, Import(itr.Value()));
+    for (SDF::NameTreeIterator itr = source_scripts.GetIterator(); itr.HasNext(); itr.Next()) {
+      if (Obj* const copy = Import(m_doc, itr.Value(), m_cloner))
+        scripts.Put({itr.Key()->GetBuffer(), itr.Key()->Size()}, copy);
+    }
   }
 
   void CopyOutline() {
@@ -280,8 +287,6 @@ public:
   }
 
 private:
-  Obj* Import(Obj* obj) { return m_doc.GetImpl().ImportObjs({obj}, m_cloner).front(); }
-
   // Not valid when neither the item nor any below it leads to a copied page or does something else.
   Bookmark CopyBookmarkForPages(const Bookmark& root);
   // False for an item that only led to a page that wasn't copied.
@@ -302,7 +307,8 @@ bool PageImport::CopyAction(const Bookmark& item, Bookmark& copy) {
     if (!dest) return false;
     copied_action = Action::CreateGoto(Destination(dest)).GetSDFObj();
   } else {
-    copied_action = Import(action);
+    copied_action = Import(m_doc, action, m_cloner);
+    if (!copied_action) return false;
   }
   if (!copy.IsValid()) copy = Bookmark::Create(m_doc, UString());
   copy.SetAction(copied_action);

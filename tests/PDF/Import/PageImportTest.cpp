@@ -146,13 +146,15 @@ TEST(PageImport, JoinsForms) {
       "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R 7 0 R 8 0 R 9 0 R] /DA (0 g) "
       "/NeedAppearances true >> >>",
       "<< /Type /Pages /Count 1 /Kids [3 0 R] >>",
-      "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R] >>",
+      "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R 10 0 R 11 0 R] >>",
       "<< /T (radio) /FT /Btn /Ff 49152 /V /x /Kids [5 0 R 6 0 R] >>",
       "<< /Subtype /Widget /Parent 4 0 R /AS /x /P 3 0 R >>",
       "<< /Subtype /Widget /Parent 4 0 R /AS /Off >>",
       "<< /Subtype /Widget /T (name) /FT /Tx /V (Bob) /MaxLen 9 >>",
       "<< /Subtype /Widget /T (taken) /FT /Tx >>",
       "<< /Subtype /Widget /T (choice) /FT /Ch /Opt [[(a) (b)]] /V [(a)] >>",
+      "<< /Subtype /Widget /T (signature) /FT /Sig /V << /FT /Sig /ByteRange [0 0 0 0] >> >>",
+      "<< /Subtype /Widget /T (odd) /FT /Tx /V 2 0 R >>",
   });
   PDFDoc doc;
   Field name = doc.FieldCreate(UString(u"name"), Field::e_text, UString(u"Alice"));
@@ -177,6 +179,9 @@ TEST(PageImport, JoinsForms) {
   EXPECT_EQ(joined.CollectWidgets().size(), 2u);
   EXPECT_EQ(Text(pages[0].GetAnnot(3)), "<</FT/Tx/Subtype/Widget/T(taken)>>");
   EXPECT_EQ(Field(pages[0].GetAnnot(4)).GetValueAsString(), UString(u"b"));
+  // A signature may have its field's type. A value that leads to the whole document stays behind.
+  EXPECT_NE(Field(pages[0].GetAnnot(5)).GetValue(), nullptr);
+  EXPECT_EQ(Field(pages[0].GetAnnot(6)).GetValue(), nullptr);
 
   // A copy within the document gets widgets of its own.
   doc.PagePushBack(pages[0]);
