@@ -1,9 +1,12 @@
 // From an FDF document into a PDF document.
+#include <cmath>
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "Common/Exception.h"
+#include "Common/Numbers.h"
 #include "FDF/AnnotCloner.h"
 #include "FDF/FieldValues.h"
 #include "FDF/FormData.h"
@@ -133,6 +136,110 @@ void Insert(Obj& page, Obj& annot) {
   Page(&page).AnnotPushBack(Annot(&annot));
 }
 
+// What the document has already of the annotations that come.
+class KnownAnnots {
+public:
+  // Each is found only once, should two of the new ones be alike.
+  void Find(Obj& page, Obj& copy) {
+    const auto [names, is_new] = m_names.try_emplace(page.GetDirect());
+    if (is_new) names->second = ReadNames(page);
+    if (const auto found = names->second.extract(GetName(copy)))
+      m_known.emplace(copy.GetDirect(), found.mapped());
+  }
+
+  // Replaces what is known. The annotation itself stays, for those that refer to it. False for a new one.
+  bool Replace(const Obj& copy) {
+    if (m_replaced_popups.contains(copy.GetDirect())) return true;
+    const auto known = m_known.find(copy.GetDirect());
+    if (known == m_known.end()) return false;
+    Obj& annot = *known->second;
+    bool looks_other = false;
+    for (SDF::DictIterator entry = copy.DictBegin(); entry != copy.DictEnd(); ++entry) {
+      const std::string_view key = entry.Key().GetName();
+      if (key == "P" || key == "Page" || key == "Popup" || key == "StructParent") continue;
+      const Obj* const old_value = annot.FindObj(entry.Key());
+      if (old_value && IsAlike(*old_value, *entry.Value())) continue;
+      looks_other |= key != "M" && (old_value || key == "C" || key == "IC" || key == "Contents");
+      SDF::PutValue(annot, entry.Key(), entry.Value());
+    }
+    // XFDF brings no appearances, so the old one stays while it fits.
+    if (looks_other && !copy.FindObj(SDF::e_AP)) annot.Erase(SDF::e_AP);
+    return true;
+  }
+
+  // Leads from the copies to what stays in their place.
+  void Redirect(const std::vector<Obj*>& copies) {
+    for (Obj* const copy : copies) {
+      for (const char* const key : {"IRT", "Parent"}) {
+        const Obj* const target = SDF::FindDict(copy, key);
+        const auto known = target ? m_known.find(target->GetDirect()) : m_known.end();
+        if (known != m_known.end()) copy->Put(key, known->second);
+      }
+      Obj* const popup = SDF::FindDict(copy, SDF::e_Popup);
+      const auto known = popup ? m_known.find(copy->GetDirect()) : m_known.end();
+      if (known == m_known.end()) continue;
+      if (SDF::FindDict(known->second, SDF::e_Popup)) {
+        m_replaced_popups.insert(popup->GetDirect());
+      } else {
+        SDF::PutValue(*known->second, SDF::e_Popup, popup);
+      }
+    }
+  }
+
+private:
+  using Names = std::unordered_multimap<std::u16string, Obj*>;
+
+  // XML changes white space.
+  static std::u16string GetLetters(const Obj* text) {
+    std::u16string letters = SDF::GetText(text).Units();
+    std::erase_if(letters, [](char16_t unit) { return unit <= u' '; });
+    return letters;
+  }
+
+  // But for what a way through XFDF changes.
+  static bool IsAlike(const Obj& a, const Obj& b) {
+    if (a.IsNumber() && b.IsNumber()) return std::fabs(a.GetNumber() - b.GetNumber()) < 0.01;
+    if (a.IsString() && b.IsString()) return GetLetters(&a) == GetLetters(&b);
+    if (!a.IsArray() || !b.IsArray()) return a.IsValueEqual(&b);
+    if (a.Size() != b.Size()) return false;
+    for (std::size_t i = 0; i < a.Size(); ++i) {
+      const Obj &one = *a.GetAt(i), &other = *b.GetAt(i);
+      // Lists of lists are the strokes of a pen.
+      const bool is_alike = one.IsArray() && one.Size() > 0 && one.GetAt(0)->IsArray()
+                                ? one.IsValueEqual(&other)
+                                : IsAlike(one, other);
+      if (!is_alike) return false;
+    }
+    return true;
+  }
+
+  // Many programs give their comments no names. Those are known by what they say, and where.
+  static std::u16string GetName(const Obj& annot) {
+    const Obj* const name = annot.FindObj(SDF::e_NM);
+    if (name && name->IsString()) return SDF::GetText(name).Units();
+    std::string place = SDF::GetNameOrText(annot.FindObj(SDF::e_Subtype));
+    const Obj* const rect = SDF::FindArray(&annot, SDF::e_Rect);
+    for (std::size_t i = 0; rect && i < rect->Size(); ++i)
+      place += ' ' + std::to_string(Common::Round(SDF::AsNumber(rect->GetAt(i)).value_or(0)));
+    return u"\n" + UString(place, UString::e_bytes).Units() + GetLetters(annot.FindObj(SDF::e_Contents));
+  }
+
+  static Names ReadNames(const Obj& page) {
+    Names names;
+    Obj* const annots = SDF::FindArray(&page, SDF::e_Annots);
+    for (std::size_t i = 0; annots && i < annots->Size(); ++i) {
+      if (!Annot(annots->GetAt(i)).IsValid() || FDF::IsWidget(*annots->GetAt(i))) continue;
+      Obj* const annot = SDF::MakeElementIndirect(*annots, i);
+      names.emplace(GetName(*annot), annot);
+    }
+    return names;
+  }
+
+  std::unordered_map<const Obj*, Names> m_names;
+  std::unordered_map<const Obj*, Obj*> m_known;
+  std::unordered_set<const Obj*> m_replaced_popups;
+};
+
 void MergeAnnots(SDFDoc& doc, const Obj& listed) {
   const std::vector<Obj*> pages = FDF::ListPages(doc);
   FDF::AnnotCloner cloner(doc, [&pages](const Obj& number) {
@@ -146,7 +253,12 @@ void MergeAnnots(SDFDoc& doc, const Obj& listed) {
 
   const std::vector<Obj*> copies = cloner.Copy(annots);
   FixFDFAnnotReplyTo(copies);
-  for (std::size_t i = 0; i < copies.size(); ++i) Insert(*places.GetPage(*annots[i]), *copies[i]);
+  KnownAnnots known;
+  for (std::size_t i = 0; i < copies.size(); ++i) known.Find(*places.GetPage(*annots[i]), *copies[i]);
+  known.Redirect(copies);
+  for (std::size_t i = 0; i < copies.size(); ++i) {
+    if (!known.Replace(*copies[i])) Insert(*places.GetPage(*annots[i]), *copies[i]);
+  }
 }
 
 }  // namespace

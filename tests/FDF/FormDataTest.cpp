@@ -166,6 +166,30 @@ TEST(FormData, PutsCommentsOnTheirPages) {
   EXPECT_EQ(Show(annots.GetAt(3)->FindObj("IRT")), "(x)");
 }
 
+TEST(FormData, ReplacesCommentsThatCameBefore) {
+  PDFDoc doc = PagesDoc()
+                   .AddPage("", "/Annots [100 0 R 101 0 R 102 0 R]")
+                   .Add(100,
+                        "<< /Subtype /Text /NM (a) /Contents (old) /AP << >> /Popup 101 0 R /StructParent 7 "
+                        "/T (Ann) >>")
+                   .Add(101, "<< /Subtype /Popup /Parent 100 0 R >>")
+                   .Add(102, "<< /Subtype /Text /Rect [1 2 3 4] /AP << >> /IRT 100 0 R >>")
+                   .Open();
+  const FDFDoc data = doc.FDFExtract(PDF::e_annots_only);
+  data.GetFDF()->FindObj("Annots")->GetAt(0)->PutString("Contents", "new");
+  for (int i = 0; i < 2; ++i) doc.FDFMerge(data);
+  // Which has no appearances.
+  doc.FDFMerge(FDFDoc::CreateFromXFDF(U(data.SaveAsXFDF().c_str())));
+  const Obj& annots = *GetAnnots(doc, 1);
+  ASSERT_EQ(annots.Size(), 3u);
+  EXPECT_EQ(annots.GetAt(0), GetObj(doc, 100));
+  EXPECT_EQ(Show(annots.GetAt(0)->FindObj("Contents")), "(new)");
+  EXPECT_EQ(annots.GetAt(0)->FindObj("StructParent")->GetNumber(), 7);
+  EXPECT_EQ(annots.GetAt(0)->FindObj("Popup"), annots.GetAt(1));
+  EXPECT_EQ(annots.GetAt(2)->FindObj("IRT"), annots.GetAt(0));
+  EXPECT_NE(annots.GetAt(2)->FindObj("AP"), nullptr);
+}
+
 TEST(FormData, FontsOfAppearancesAreCompletedInTheOtherDocument) {
   PDFDoc source = PagesDoc()
                       .AddPage("", "/Annots [100 0 R]")
