@@ -1,12 +1,19 @@
 // Commands for the files that documents carry along: attach and extract.
+#include <cstdio>
 #include <filesystem>
 #include <stdexcept>
 
 #include "Commands.h"
+#include "Common/Exception.h"
+#include "Filters/FilterReader.h"
+#include "Filters/FilterWriter.h"
+#include "Filters/IFallible.h"
+#include "Filters/IO/WholeFile.h"
 #include "PDF/Annots/Annot.h"
 #include "PDF/Base/FileSpec.h"
 #include "SDF/Document/NameTree.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
 
 namespace fs = std::filesystem;
 using flx::UString;
@@ -14,6 +21,7 @@ using flx::PDF::Annot;
 using flx::PDF::FileSpec;
 using flx::PDF::PDFDoc;
 using flx::SDF::NameTree;
+using flx::SDF::Obj;
 
 namespace {
 
@@ -32,6 +40,27 @@ std::vector<FileSpec> FindAttachments(const PDFDoc& doc) {
     }
   }
   return files;
+}
+
+// False when some of the data are lost. The others come all the same.
+bool Extract(const FileSpec& file, const std::string& path) {
+  const auto data = file.GetEmbeddedData();
+  if (!data) return false;
+  flx::Filters::FilterReader reader(*data);
+  std::uint64_t size = 0;
+  flx::Filters::WriteWholeFile(ToPath(path), [&](flx::Filters::FilterWriter& writer) {
+    writer.WriteFilter(reader);
+    size = writer.Tell();
+  });
+  const Obj* const parameters = flx::SDF::FindDict(file.GetEmbeddedStream(), "Params");
+  const auto expected = flx::SDF::AsNumber(parameters ? parameters->FindObj("Size") : nullptr);
+  const bool has_expected = expected && *expected == static_cast<double>(size);
+  if (flx::Filters::HasFailed(*data) || (flx::Filters::IsCutOff(*data) && !has_expected)) return false;
+  // Some programs give a wrong size.
+  if (expected && !has_expected)
+    std::fprintf(stderr, "%s has %llu bytes, but should have %.0f\n", path.c_str(),
+                 static_cast<unsigned long long>(size), *expected);
+  return true;
 }
 
 }  // namespace
@@ -60,17 +89,21 @@ void Extract(const Arguments& arguments) {
   const PDFDoc doc = Open(arguments.operands[0], arguments);
   const fs::path folder = arguments.operands[1];
   const bool had_folder = fs::exists(folder);
-  std::string failed;
+  std::string failed, damaged;
   for (const FileSpec& file : FindAttachments(doc)) {
     // Some only name a file elsewhere.
     if (!file.IsValid() || !file.GetSDFObj()->IsDict() || !file.GetSDFObj()->FindObj("EF")) continue;
     const std::string name = ToLine(file.GetFileName());
     const fs::path path = FindFreePath(folder, name.empty() ? "attachment" : name);
-    if (!file.Export(ToPath(path))) failed += " " + path.string();
+    try {
+      if (!Extract(file, path)) damaged += " " + path.string();
+    } catch (const flx::Common::Exception&) {
+      failed += " " + path.string();
+    }
   }
-  if (!failed.empty()) {
-    if (!had_folder && fs::is_empty(folder)) fs::remove(folder);
-    throw std::runtime_error("These attachments can't be extracted:" + failed);
-  }
+  if (!failed.empty() && !had_folder && fs::is_empty(folder)) fs::remove(folder);
+  if (!failed.empty()) failed = "These attachments can't be extracted:" + failed + ". ";
+  if (!damaged.empty()) failed += "These are damaged, and a part may be missing:" + damaged;
+  if (!failed.empty()) throw std::runtime_error(failed);
   fs::create_directories(folder);
 }

@@ -6,6 +6,7 @@
 
 #include "Commands.h"
 #include "Filters/FilterWriter.h"
+#include "Filters/IFallible.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "PDF/Navigation/Action.h"
 #include "PDF/Navigation/Bookmark.h"
@@ -100,6 +101,8 @@ void ShowStream(const Arguments& arguments) {
     std::fwrite(data->Begin(), 1, data->Size(), stdout);
     data->Consume(data->Size());
   }
+  if (flx::Filters::HasFailed(*data) || flx::Filters::IsCutOff(*data))
+    throw std::runtime_error("The data are damaged, and a part may be missing");
 }
 
 void ShowOutline(const Arguments& arguments) {

@@ -7,6 +7,8 @@ class Filter;
 class IFallible {
 public:
   virtual bool HasFailed() const = 0;
+  // Whether the data stopped without their end, though all of them were sound.
+  virtual bool IsCutOff() const { return false; }
 
 protected:
   ~IFallible() = default;
@@ -14,5 +16,7 @@ protected:
 
 // Whether damage has ended the data of a filter down the chain, as far as they were read.
 bool HasFailed(const Filter& chain);
+// Whether the data of one lacked their end. Often only a checksum is missing.
+bool IsCutOff(const Filter& chain);
 
 }  // namespace flx::Filters

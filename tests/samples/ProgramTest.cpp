@@ -699,6 +699,35 @@ TEST_F(Program, CarriesFilesAlong) {
   EXPECT_EQ(m_files.Read("more.pdf"), "");
 }
 
+TEST_F(Program, TellsOfDamagedAttachments) {
+  // The stored block lacks its last letters and the checksum.
+  const std::string cut_off("\x78\x01\x01\x05\x00\xFA\xFFhel", 10);
+  const struct {
+    const char* entries;
+    std::string data;
+    int status;
+  } cases[] = {{"/Filter /FlateDecode", cut_off, 1},
+               {"/Filter /FlateDecode /Params << /Size 5 >>", cut_off, 1},
+               {"/Filter /FlateDecode /Params << /Size 3 >>", cut_off, 0},
+               {"/Params << /Size 5 >>", "hel", 0}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.entries);
+    m_files.Write("in.pdf",
+                  flx::SDF::PDFFile()
+                      .Add(1,
+                           "<< /Type /Catalog /Pages << /Type /Pages /Kids [] /Count 0 >> /Names << "
+                           "/EmbeddedFiles << /Names [(a) << /F (a.txt) /EF << /F 2 0 R >> >>] >> >> >>")
+                      .AddStream(2, c.entries, c.data)
+                      .AddXRef("/Root 1 0 R")
+                      .Text());
+    const Result result = Run("extract in.pdf new");
+    EXPECT_EQ(result.status, c.status);
+    EXPECT_EQ(result.errors.empty(), std::string_view(c.entries).ends_with("3 >>"));
+    EXPECT_EQ(m_files.Read("new/a.txt"), "hel");
+    std::filesystem::remove_all(m_files.Path("new"));
+  }
+}
+
 TEST_F(Program, ExtractsNothingOutsideTheFolder) {
   flx::SDF::PDFFile file;
   file.Add(1,

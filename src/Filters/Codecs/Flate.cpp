@@ -116,6 +116,7 @@ std::uint64_t FlateDecode::Process() {
     } else {
       // Bytes that didn't fit into a full buffer are still inside zlib.
       m_finished = result == Z_STREAM_END || mp_zlib->avail_out > 0;
+      m_is_cut_off = m_finished && result != Z_STREAM_END;
     }
   }
   return static_cast<std::uint64_t>(mp_zlib->next_out - mp_buf_begin);

@@ -45,12 +45,13 @@ public:
 
   const char* GetName() const override { return "FlateDecode"; }
   bool HasFailed() const override { return m_has_failed; }
+  bool IsCutOff() const override { return m_is_cut_off; }
   std::uint64_t Process() override;
   void Flush() override {}
 
 private:
   std::unique_ptr<z_stream_s> mp_zlib;
-  bool m_finished = false, m_has_failed = false;
+  bool m_finished = false, m_has_failed = false, m_is_cut_off = false;
 };
 
 }  // namespace flx::Filters
