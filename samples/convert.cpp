@@ -84,8 +84,9 @@ void AppendWordDocument(PDFDoc& doc, const std::string& path, const flx::PDF::Co
 }
 
 void AppendPDF(PDFDoc& doc, const PDFDoc& source) {
-  if (const std::uint32_t count = source.GetPageCount())
-    doc.InsertPages(doc.GetPageCount() + 1, source, {1, count}, flx::PDF::e_insert_none);
+  const std::uint32_t count = source.GetPageCount();
+  if (count == 0) throw std::runtime_error("The document has no pages");
+  doc.InsertPages(doc.GetPageCount() + 1, source, {1, count}, flx::PDF::e_insert_none);
 }
 
 void Append(PDFDoc& doc, const std::string& path) {

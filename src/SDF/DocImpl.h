@@ -277,6 +277,7 @@ private:
                                              const char* header);
   void SaveThroughMemory(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress,
                          const char* header);
+  void WriteCopy(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress, const char* header);
   // Tells those who keep an entry's object that it goes away.
   void ForgetObj(Indirect* entry);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <filesystem>
 
 #include "Common/Exception.h"
 #include "Filters/SeekTarget.h"
@@ -38,11 +39,27 @@ private:
   std::atomic<bool> m_is_open = false;
 };
 
+namespace {
+
+// The same from another working folder.
+std::string GetFullPath(const UString& path) {
+  std::error_code error;
+  return std::filesystem::absolute(path.ConvertToUtf8(), error).string();
+}
+
+std::filesystem::path FollowLinks(const std::string& path) {
+  std::error_code error;
+  return std::filesystem::weakly_canonical(path, error);
+}
+
+}  // namespace
+
 MappedFile::MappedFile(const UString& path)
     : m_is_origin(true), m_manager(std::make_shared<MappingManager>()), m_path(path) {
   m_manager->Init(path);
   m_entire_file_size = static_cast<std::int64_t>(m_manager->Size());
   m_last_bytes = ReadLastBytes();
+  m_home = GetFullPath(path);
 }
 
 MappedFile::MappedFile(MappedFile& origin)
@@ -59,6 +76,15 @@ MappedFile::~MappedFile() {
 bool MappedFile::IsAt(const UString& path) const {
   return m_manager->IsAt(path.ConvertToUtf8()) &&
          m_manager->Size() == static_cast<std::uint64_t>(m_entire_file_size);
+}
+
+bool MappedFile::WasAt(const UString& path) const {
+  return !m_home.empty() && FollowLinks(GetFullPath(path)) == FollowLinks(m_home);
+}
+
+void MappedFile::SetFilePath(const UString& path) {
+  m_path = path;
+  m_home = IsAt(path) ? GetFullPath(path) : std::string();
 }
 
 std::vector<std::uint8_t> MappedFile::ReadLastBytes() const {

@@ -1,4 +1,5 @@
 #pragma once
+#include <string>
 #include <vector>
 
 #include "Common/Text/UString.h"
@@ -17,10 +18,12 @@ public:
 
   const char* GetName() const override { return "MappedFile"; }
   const UString& GetFilePath() const override { return m_path; }
-  // For a file that was moved while it is open.
-  void SetFilePath(const UString& path) { m_path = path; }
+  // For a file that was moved while it is open, or that goes by the name of its copy.
+  void SetFilePath(const UString& path);
   // Whether the path leads to the very file that is open here, and nobody changed its size.
   bool IsAt(const UString& path) const;
+  // Whether the file lay there when it was opened or moved, whatever lies there now.
+  bool WasAt(const UString& path) const;
   // Whether the file still has what it had when it was opened; what others appended doesn't matter. Looks at
   // the last bytes, which no program that writes a file anew leaves as they are.
   bool IsIntact() const;
@@ -39,6 +42,8 @@ private:
   std::int64_t m_entire_file_size;
   std::vector<std::uint8_t> m_last_bytes;
   UString m_path;
+  // In full. Empty for a file that was never where its path leads.
+  std::string m_home;
 };
 
 }  // namespace flx::Filters

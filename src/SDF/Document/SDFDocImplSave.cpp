@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -76,6 +78,26 @@ std::unique_ptr<Filters::MemoryFilter> WriteToMemory(DocWriter& writer, std::uin
   return output;
 }
 
+// Keeps other saves off the file that a document was read from while a new version takes its place, and sees
+// to it that the document has all that is in there.
+class FileClaim {
+public:
+  FileClaim(const Filters::Filter* input, const UString& path) {
+    const auto* const present = dynamic_cast<const Filters::MappedFile*>(input);
+    if (!present || !present->WasAt(path)) return;
+    const std::string utf8_path = path.ConvertToUtf8();
+    mp_file = Platform::File::Open(utf8_path, Platform::File::e_update);
+    // A file that is gone has nothing to lose. Some file systems have no locks.
+    const bool is_gone = !mp_file && errno == ENOENT;
+    const bool is_free = !mp_file || mp_file->TryLockExclusive() || errno != EWOULDBLOCK;
+    FLX_CHECK(is_gone || (is_free && present->IsAt(path) && present->IsIntact()),
+              "Another program has changed the file");
+  }
+
+private:
+  std::unique_ptr<Platform::File> mp_file;
+};
+
 std::span<const std::uint8_t> GetSavedBytes(const Filters::MemoryFilter& file, const DocWriter& writer,
                                             std::uint64_t old_size, std::uint32_t flags) {
   const bool only_update = writer.IsIncremental() && (flags & SaveAppendOnly);
@@ -127,7 +149,14 @@ void DocImpl::Save(const UString& path, std::uint32_t flags, ProgressMonitor* pr
 
 void DocImpl::SaveToFile(const UString& path, std::uint32_t flags, ProgressMonitor* progress,
                          const char* header) {
+  std::error_code error;
+  if (std::filesystem::is_other(path.ConvertToUtf8(), error)) {
+    // A device or a pipe. Nothing can be read back from there, and nothing is lost.
+    Filters::StdFile output(path, Filters::StdFile::e_write_mode, s_buffer_size);
+    return WriteCopy(output, flags, progress, header);
+  }
   const auto* const present = dynamic_cast<Filters::MappedFile*>(mp_input.get());
+  std::optional<FileClaim> claim(std::in_place, mp_input.get(), path);
   if ((flags & SaveIncremental) && present && present->IsAt(path)) {
     DocWriter writer(*this, flags, progress);
     // Signatures are filled in when the file is complete, and a damaged file has no old end to keep.
@@ -137,6 +166,7 @@ void DocImpl::SaveToFile(const UString& path, std::uint32_t flags, ProgressMonit
       return writer.Commit(update.Commit());
     }
   }
+  claim.reset();
   if (!SaveAsNewVersion(path, flags, progress, header)) SaveInPlace(path, flags, progress, header);
 }
 
@@ -154,6 +184,7 @@ bool DocImpl::SaveAsNewVersion(const UString& path, std::uint32_t flags, Progres
     if (writer.IsIncremental()) writer.CopyInput(output);
     input = WriteFile(writer, output, new_path, header);
   }
+  const FileClaim claim(mp_input.get(), path);
   if (!replacement->Commit()) {
     // Files that are mounted by themselves are busy for ever, and some folders let only owners replace a
     // file.
@@ -177,6 +208,7 @@ void DocImpl::SaveInPlace(const UString& path, std::uint32_t flags, ProgressMoni
     if (writer.IsIncremental()) writer.CopyInput(*output);
     input = WriteFile(writer, *output, new_version.CreateName(), header);
   }
+  const FileClaim claim(mp_input.get(), path);
   // Should the program end while it writes over the file, this is the only good copy.
   const UString kept_path = new_version.Keep();
   const bool success = new_version.CopyTo(path);
@@ -231,19 +263,22 @@ void DocImpl::SaveThroughMemory(Filters::Filter& output, std::uint32_t flags, Pr
 
 void DocImpl::SaveCopy(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress,
                        const char* header) {
-  ReportFailures("flx::SDF::DocImpl::SaveCopy", [&] {
-    DocWriter writer(*this, flags, progress);
-    const std::uint64_t old_size = GetFileSize();
-    if (mp_signatures->HasPending()) {
-      const std::unique_ptr<Filters::MemoryFilter> file = WriteToMemory(writer, old_size, header);
-      return PassOn(GetSavedBytes(*file, writer, old_size, flags), output);
-    }
-    if (!writer.IsIncremental()) return writer.WriteDocument(output, header);
-    if (!(flags & SaveAppendOnly)) writer.CopyInput(output);
-    UpdateBuffer update(old_size);
-    writer.WriteDocument(update, header);
-    PassOn(update.GetData(), output);
-  });
+  ReportFailures("flx::SDF::DocImpl::SaveCopy", [&] { WriteCopy(output, flags, progress, header); });
+}
+
+void DocImpl::WriteCopy(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress,
+                        const char* header) {
+  DocWriter writer(*this, flags, progress);
+  const std::uint64_t old_size = GetFileSize();
+  if (mp_signatures->HasPending()) {
+    const std::unique_ptr<Filters::MemoryFilter> file = WriteToMemory(writer, old_size, header);
+    return PassOn(GetSavedBytes(*file, writer, old_size, flags), output);
+  }
+  if (!writer.IsIncremental()) return writer.WriteDocument(output, header);
+  if (!(flags & SaveAppendOnly)) writer.CopyInput(output);
+  UpdateBuffer update(old_size);
+  writer.WriteDocument(update, header);
+  PassOn(update.GetData(), output);
 }
 
 void DocImpl::Save2(std::unique_ptr<Filters::Filter> output, std::uint32_t flags, ProgressMonitor* progress,

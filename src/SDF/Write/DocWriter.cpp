@@ -103,6 +103,7 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
   const bool wants_update = (flags & SaveIncremental) && (flags & SaveAppendOnly);
   FLX_CHECK(m_is_copy || m_incremental || !wants_update, "The changes can't be appended to the present file");
   doc.m_xref.Merge();
+  if (m_writes_all && !doc.IsLocked() && (!m_is_copy || doc.m_structure.repaired)) CheckPageTree();
   if (m_is_copy) return;
   doc.CompressJBIG2Images();
   doc.m_hex_strings = (flags & SaveHexStrings) != 0;
@@ -125,16 +126,16 @@ Obj* DocWriter::FindCatalog() const { return FindDict(*m_doc.GetTrailer(), e_Roo
 
 // Damage elsewhere costs an object. Without the catalog or the page tree the new file would be empty.
 void DocWriter::CheckPageTree() const {
-  if (!FindUnloaded(*m_doc.GetTrailer(), e_Root)) return;
-  const Obj& root = *m_doc.GetRoot();
-  const Obj* const pages = root.FindObj(e_Pages);
-  const bool has_pages = pages && pages->IsDict();
-  FLX_CHECK(has_pages || !FindUnloaded(*root.GetDirect(), e_Pages), "The page tree can't be read");
+  // A file that was cut off may have lost either.
+  const bool must_have_pages = m_doc.m_structure.repaired && !m_doc.m_structure.header.starts_with("%FDF");
+  const bool has_catalog = FindUnloaded(*m_doc.GetTrailer(), e_Root) != nullptr;
+  const Obj* const pages = has_catalog ? m_doc.GetRoot()->FindObj(e_Pages) : nullptr;
+  const bool names_pages = has_catalog && FindUnloaded(*m_doc.GetRoot()->GetDirect(), e_Pages);
+  FLX_CHECK((pages && pages->IsDict()) || !(must_have_pages || names_pages), "The page tree can't be read");
 }
 
 void DocWriter::PrepareTrailerForSave() {
   Obj& trailer = *m_doc.GetTrailer();
-  if (m_writes_all) CheckPageTree();
   if (Obj* const catalog = FindCatalog()) PrepareCatalog(*catalog);
   if (!trailer.FindObj(e_ID) && !NeedsPresentID(m_doc.GetSecurityHandler())) {
     m_edits.Remember(trailer, e_ID);

@@ -1,5 +1,6 @@
 #include "SDF/Write/FileUpdate.h"
 
+#include <algorithm>
 #include <string>
 
 #include "Common/Exception.h"
@@ -29,7 +30,8 @@ FileUpdate::FileUpdate(const UString& path, std::uint64_t xref_offset)
       m_position(m_old_size) {}
 
 FileUpdate::~FileUpdate() {
-  if (!m_is_committed) mp_file->Truncate(m_old_size);
+  // What lies beyond was appended by somebody else.
+  if (!m_is_committed && mp_file->Size() <= m_written_end) mp_file->Truncate(m_old_size);
 }
 
 std::uint64_t FileUpdate::Tell() const {
@@ -54,7 +56,8 @@ void FileUpdate::Flush() {
   ResetBuffer();
 }
 
-void FileUpdate::WriteAt(std::uint64_t offset, std::span<const std::uint8_t> bytes) const {
+void FileUpdate::WriteAt(std::uint64_t offset, std::span<const std::uint8_t> bytes) {
+  m_written_end = std::max(m_written_end, offset + bytes.size());
   FLX_CHECK(mp_file->WriteAt(offset, bytes) == bytes.size(), "Error writing to the file");
 }
 

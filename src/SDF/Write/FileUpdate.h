@@ -33,7 +33,7 @@ public:
   void Flush() override;
 
 private:
-  void WriteAt(std::uint64_t offset, std::span<const std::uint8_t> bytes) const;
+  void WriteAt(std::uint64_t offset, std::span<const std::uint8_t> bytes);
 
   const UString m_path;
   const std::uint64_t m_xref_offset;
@@ -43,6 +43,7 @@ private:
   std::uint64_t m_position;
   // Where the old end stands meanwhile; 0 while nothing is written.
   std::uint64_t m_old_end = 0;
+  std::uint64_t m_written_end = 0;
   bool m_is_committed = false;
 };
 

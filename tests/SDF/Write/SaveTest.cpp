@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -6,7 +7,9 @@
 #include <map>
 #include <set>
 #include <string>
+#include <thread>
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "Common/Exception.h"
@@ -19,6 +22,7 @@
 #include "PDF/Linearization/SDFLinarDoc.h"
 #include "PDF/Lumora.h"
 #include "PDF/PDFDoc.h"
+#include "Platform/ProtectedFolder.h"
 #include "Platform/Scratch.h"
 #include "SDF/DocImpl.h"
 #include "SDF/FailingCalls.h"
@@ -189,7 +193,7 @@ TEST_F(Saving, FailsWithoutLoss) {
   }
 }
 
-TEST_F(Saving, LetsDocumentsShareAFile) {
+TEST_F(Saving, ReplacesNoVersionThatTheDocumentDoesNotKnow) {
   const Scratch scratch;
   const UString path = Path(scratch.Write("source.pdf", Save(*MakeDoc())));
   SDFDoc first(path), second(path);
@@ -198,8 +202,14 @@ TEST_F(Saving, LetsDocumentsShareAFile) {
   first.Save(path, SaveIncremental, nullptr, header);
   EXPECT_EQ(GetValues(second), s_old_values);
   SetValues(second, second_values);
-  second.Save(path, SaveIncremental, nullptr, header);
-  EXPECT_EQ(GetValues(*Open(scratch.Read("source.pdf"))), second_values);
+  for (const std::uint32_t flags : s_full_and_incremental) {
+    EXPECT_THAT(MessageOf([&] { second.Save(path, flags, nullptr, header); }),
+                testing::HasSubstr("Another program has changed the file"));
+  }
+  EXPECT_EQ(GetValues(*Open(scratch.Read("source.pdf"))), s_new_values);
+  second.Save(Path(scratch.Path("other.pdf")), SaveIncremental, nullptr, header);
+  EXPECT_EQ(GetValues(*Open(scratch.Read("other.pdf"))), second_values);
+  first.Save(path, 0, nullptr, header);
   EXPECT_EQ(GetValues(first), s_new_values);
 }
 
@@ -660,6 +670,17 @@ TEST(SavingHostile, RefusesToLoseEverything) {
       Open("%PDF-1.4\n1 0 obj<<>>endobj 2 0 obj<</Pages 1 0 R>>stream\nwithout end\ntrailer<</Root 2 0 R>>");
   EXPECT_NE(MessageOf([&] { Save(*with_odd_catalog); }).find("The page tree can't be read"),
             std::string::npos);
+
+  // A file that was cut off, which a viewer still shows a part of.
+  for (const char* const rest : {"", "4 0 obj<</Type/Catalog>>endobj\n"}) {
+    const std::unique_ptr<SDFDoc> cut_off =
+        Open(std::string("%PDF-1.4\n3 0 obj<</Type/Page>>endobj\n") + rest);
+    EXPECT_THAT(MessageOf([&] { Save(*cut_off); }), testing::HasSubstr("The page tree can't be read"))
+        << rest;
+    cut_off->GetObj(3)->SetModified(true);
+    EXPECT_THAT(MessageOf([&] { Save(*cut_off); }), testing::HasSubstr("The page tree can't be read"))
+        << rest;
+  }
 }
 
 // --- Progress
@@ -835,26 +856,6 @@ TEST_F(Saving, CopiesLeaveTheDocumentAlone) {
   }
 }
 
-// Makes a folder one whose files can be changed but not replaced, for everybody.
-class ProtectedFolder {
-public:
-  explicit ProtectedFolder(const std::string& path) : m_path(path) {
-    std::filesystem::permissions(path, std::filesystem::perms(0555));
-    // The superuser may do anything.
-    EXPECT_EQ(seteuid(m_user == 0 ? 65534 : m_user), 0);
-  }
-  ProtectedFolder(const ProtectedFolder&) = delete;
-  ProtectedFolder& operator=(const ProtectedFolder&) = delete;
-  ~ProtectedFolder() {
-    EXPECT_EQ(seteuid(m_user), 0);
-    std::filesystem::permissions(m_path, std::filesystem::perms(0755));
-  }
-
-private:
-  const std::string m_path;
-  const uid_t m_user = geteuid();
-};
-
 TEST_F(Saving, WritesInPlaceWhereItMust) {
   const Scratch scratch, temp_folder;
   std::filesystem::permissions(temp_folder.Path(""), std::filesystem::perms(0777));
@@ -877,17 +878,42 @@ TEST_F(Saving, WritesInPlaceWhereItMust) {
 }
 
 TEST_F(Saving, KeepsTheNewVersionThatCannotBeCopied) {
-  SDFDoc doc(Bytes(Save(*MakeDoc())), true);
-  SetValues(doc, s_new_values);
-  // Devices are written in place, and this one is always full.
-  const std::string message =
-      MessageOf([&] { doc.Save(Path("/dev/full"), SaveRemoveUnused, nullptr, header); });
-  const std::string path = message.substr(message.rfind('\t') + 1);
-  ASSERT_NE(path.find("FlxSaved-"), std::string::npos) << message;
+  const Scratch scratch;
+  std::filesystem::permissions(scratch.Path(""), std::filesystem::perms(0755));
+  const Scratch temp_folder;
+  std::filesystem::permissions(temp_folder.Path(""), std::filesystem::perms(0777));
+  Lumora::SetTempPath(Path(temp_folder.Path("")));
+  const std::string old_path = scratch.Write("old.pdf", "old");
+  std::filesystem::permissions(old_path, std::filesystem::perms(0666));
+  const ProtectedFolder folder(scratch.Path(""));
+  std::string path;
+  for (int n = 1; path.empty(); ++n) {
+    ASSERT_LT(n, 1000);
+    SDFDoc doc(Bytes(Save(*MakeDoc())), true);
+    SetValues(doc, s_new_values);
+    const FailingCall failing_call(n);
+    const std::string message =
+        MessageOf([&] { doc.Save(Path(old_path), SaveRemoveUnused, nullptr, header); });
+    if (message.find("FlxSaved-") != std::string::npos) path = message.substr(message.rfind('\t') + 1);
+    EXPECT_EQ(GetValues(doc), s_new_values);
+  }
   SDFDoc kept(Path(path));
   EXPECT_EQ(GetValues(kept), s_new_values);
-  EXPECT_EQ(GetValues(doc), s_new_values);
-  doc.Save(Path("/dev/null"), 0, nullptr, header);
+}
+
+// There, the document is written as it comes.
+TEST_F(Saving, WritesToDevicesAndPipes) {
+  SDFDoc doc(Bytes(Save(*MakeDoc())), true);
+  SetValues(doc, s_new_values);
+  EXPECT_NE(MessageOf([&] { doc.Save(Path("/dev/full"), 0, nullptr, header); }), "no exception");
+  const Scratch scratch;
+  const std::string pipe = scratch.Path("pipe");
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  std::string received;
+  std::thread reader([&] { received = scratch.Read("pipe"); });
+  doc.Save(Path(pipe), SaveIncremental, nullptr, header);
+  reader.join();
+  EXPECT_EQ(GetValues(*Open(received)), s_new_values);
   EXPECT_EQ(GetValues(doc), s_new_values);
 }
 
