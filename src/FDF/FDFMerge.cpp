@@ -196,21 +196,26 @@ private:
     return letters;
   }
 
-  // But for what a way through XFDF changes.
-  static bool IsAlike(const Obj& a, const Obj& b) {
-    if (a.IsNumber() && b.IsNumber()) return std::fabs(a.GetNumber() - b.GetNumber()) < 0.01;
-    if (a.IsString() && b.IsString()) return GetLetters(&a) == GetLetters(&b);
-    if (!a.IsArray() || !b.IsArray()) return a.IsValueEqual(&b);
-    if (a.Size() != b.Size()) return false;
-    for (std::size_t i = 0; i < a.Size(); ++i) {
-      const Obj &one = *a.GetAt(i), &other = *b.GetAt(i);
-      // Lists of lists are the strokes of a pen.
-      const bool is_alike = one.IsArray() && one.Size() > 0 && one.GetAt(0)->IsArray()
-                                ? one.IsValueEqual(&other)
-                                : IsAlike(one, other);
-      if (!is_alike) return false;
+  // But for what a way through XFDF changes. Only the first levels are compared so.
+  static bool IsAlike(const Obj& old_value, const Obj& value, int level_count = 3) {
+    if (old_value.IsNumber() && value.IsNumber())
+      return std::fabs(old_value.GetNumber() - value.GetNumber()) < 0.01;
+    if (old_value.IsString() && value.IsString()) return GetLetters(&old_value) == GetLetters(&value);
+    if (level_count > 1 && old_value.IsArray() && value.IsArray() && old_value.Size() == value.Size()) {
+      for (std::size_t i = 0; i < value.Size(); ++i) {
+        if (!IsAlike(*old_value.GetAt(i), *value.GetAt(i), level_count - 1)) return false;
+      }
+      return true;
     }
-    return true;
+    if (level_count > 1 && old_value.IsDict() && value.IsDict()) {
+      // The old one may have more to say.
+      for (SDF::DictIterator entry = value.DictBegin(); entry != value.DictEnd(); ++entry) {
+        const Obj* const old_entry = old_value.FindObj(entry.Key());
+        if (!old_entry || !IsAlike(*old_entry, *entry.Value(), level_count - 1)) return false;
+      }
+      return true;
+    }
+    return old_value.IsValueEqual(&value);
   }
 
   // Many programs give their comments no names. Those are known by what they say, and where.
