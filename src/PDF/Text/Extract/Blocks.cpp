@@ -61,6 +61,12 @@ void TLine::Absorb(const TLine& other) {
   box.Unite(other.box);
 }
 
+bool TLine::IsCrossedBy(const TLine& other) const {
+  const Rect& end = GetEndFacing(other.box).box;
+  const double step_back = other.box.x1 > box.x1 ? end.x1 - other.box.x1 : other.box.x2 - end.x2;
+  return other.runs.size() > 1 && step_back > 0.3 * size;
+}
+
 bool TLine::MergeHorizontal(const TLine& other) {
   if (runs.size() > 1 && other.runs.size() == 1 && other.box.x1 >= box.x1 && other.box.x2 <= box.x2) {
     TRun* const left = FindGapFor(runs, other.runs.front());
@@ -70,7 +76,7 @@ bool TLine::MergeHorizontal(const TLine& other) {
     return true;
   }
   const TRun& other_end = other.box.x1 > box.x1 ? other.runs.front() : other.runs.back();
-  if (!(JoinCost(GetEndFacing(other.box), other_end) < 0)) return false;
+  if (IsCrossedBy(other) || !(JoinCost(GetEndFacing(other.box), other_end) < 0)) return false;
   Absorb(other);
   return true;
 }

@@ -46,14 +46,16 @@ void LineBuilder::FinishOverprint() {
   if (m_copies.IsCopy(text, *m_lines.back())) {
     GetLayout().copies.emplace_back(text);
   } else {
-    for (const AdjustedRun& next : runs) PlaceRun(*next.run, m_rotation_class, next.adjustment);
+    bool may_join = !m_lines.back()->IsCrossedBy(text);
+    for (const AdjustedRun& next : runs)
+      PlaceRun(*next.run, m_rotation_class, next.adjustment, std::exchange(may_join, true));
   }
 }
 
-void LineBuilder::PlaceRun(TRun& run, int rotation_class, double adjustment) {
+void LineBuilder::PlaceRun(TRun& run, int rotation_class, double adjustment, bool may_join) {
   run.previous = mp_last_run;
   const bool is_same_class = rotation_class == m_rotation_class;
-  if (is_same_class && JoinsLine(m_lines.back()->GetEndFacing(run.box), run, adjustment)) {
+  if (is_same_class && may_join && JoinsLine(m_lines.back()->GetEndFacing(run.box), run, adjustment)) {
     m_lines.back()->Absorb(TLine(run));
     m_mean_size = m_lines.back()->size;
   } else {

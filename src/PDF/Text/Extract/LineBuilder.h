@@ -33,7 +33,7 @@ private:
   };
   bool ContinuesOverprint(const TRun& run) const;
   void FinishOverprint();
-  void PlaceRun(TRun& run, int rotation_class, double adjustment);
+  void PlaceRun(TRun& run, int rotation_class, double adjustment, bool may_join = true);
   bool JoinsLine(const TRun& a, const TRun& b, double adjustment) const;
   Continuation ContinuesParagraph(const TRun& run) const;
   void AddLine(TRun& run, bool is_same_class);
