@@ -64,7 +64,8 @@ void TLine::Absorb(const TLine& other) {
 bool TLine::IsCrossedBy(const TLine& other) const {
   const Rect& end = GetEndFacing(other.box).box;
   const double step_back = other.box.x1 > box.x1 ? end.x1 - other.box.x1 : other.box.x2 - end.x2;
-  return other.runs.size() > 1 && step_back > 0.3 * size;
+  const bool is_text = other.runs.size() > 1 || other.runs.front().glyph_count > 1;
+  return is_text && step_back > 0.3 * size && GetSignedGap(end, other.box) < 0;
 }
 
 bool TLine::MergeHorizontal(const TLine& other) {

@@ -8,11 +8,11 @@ namespace flx::PDF {
 
 namespace {
 
-// Whether the middle of the run lies on the line.
+// Whether the line reaches from end to end of the run.
 bool LiesOn(const TRun& run, const TLine& line) {
-  const double middle = (run.box.x1 + run.box.x2) / 2;
-  return line.box.x1 < middle && middle < line.box.x2 &&
-         std::fabs(run.baseline - line.runs.back().baseline) < 0.2 * run.size;
+  const double tolerance = 0.1 * run.size;
+  return run.box.x1 > line.box.x1 - tolerance && run.box.x2 < line.box.x2 + tolerance &&
+         std::fabs(run.baseline - line.runs.back().baseline) < 2 * tolerance;
 }
 
 }  // namespace
@@ -55,7 +55,8 @@ void LineBuilder::FinishOverprint() {
 void LineBuilder::PlaceRun(TRun& run, int rotation_class, double adjustment, bool may_join) {
   run.previous = mp_last_run;
   const bool is_same_class = rotation_class == m_rotation_class;
-  if (is_same_class && may_join && JoinsLine(m_lines.back()->GetEndFacing(run.box), run, adjustment)) {
+  may_join = may_join && is_same_class && !m_lines.back()->IsCrossedBy(TLine(run));
+  if (may_join && JoinsLine(m_lines.back()->GetEndFacing(run.box), run, adjustment)) {
     m_lines.back()->Absorb(TLine(run));
     m_mean_size = m_lines.back()->size;
   } else {
