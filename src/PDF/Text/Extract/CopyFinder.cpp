@@ -27,22 +27,24 @@ bool CopyFinder::IsCopy(const TLine& text, const TLine& line) {
   if (m_budget.IsSpent() || !shared.IntersectRect(text.box, line.box)) return false;
   CollectLetters(text, shared, m_text);
   CollectLetters(line, shared, m_line);
-  if (!m_budget.Spend(m_text.size() + m_line.size())) return false;
+  // One letter more or less may be a correction that someone printed over the old text.
+  if (!m_budget.Spend(m_text.size() + m_line.size()) || m_text.size() != m_line.size()) return false;
 
   m_matches.clear();
   auto first = m_line.begin();
   for (const PlacedLetter& copied : m_text) {
     while (first != m_line.end() && first->x1 < copied.x1 - text.size) ++first;
-    // A ligature can stand for letters that the other text draws one by one.
-    const PlacedLetter* nearest = nullptr;
+    PlacedLetter* nearest = nullptr;
     for (auto other = first; other != m_line.end() && other->x1 < copied.x1 + text.size; ++other) {
-      if (other->letter == copied.letter && std::fabs(other->baseline - copied.baseline) < 0.2 * text.size &&
+      if (other->glyph && other->letter == copied.letter &&
+          std::fabs(other->baseline - copied.baseline) < 0.2 * text.size &&
           (!nearest || GetDistance(*other, copied) < GetDistance(*nearest, copied)))
         nearest = &*other;
     }
-    // Someone may have printed another number over the old one.
-    if (!nearest || GetDistance(*nearest, copied) > 0.5 * text.size) return false;
-    if (GetDistance(*nearest, copied) < 0.1 * text.size) m_matches.emplace_back(copied.glyph, nearest->glyph);
+    if (!nearest) return false;
+    const double tolerance = copied.is_in_ligature || nearest->is_in_ligature ? 0.5 : 0.1;
+    if (GetDistance(*nearest, copied) > tolerance * text.size) return false;
+    m_matches.emplace_back(copied.glyph, std::exchange(nearest->glyph, nullptr));
   }
   if (2 * m_matches.size() <= CountGlyphs(text)) return false;
   for (const auto& [copied, original] : m_matches)
@@ -61,8 +63,11 @@ void CopyFinder::CollectLetters(const TLine& line, const Rect& area, std::vector
     for (GlyphRec& glyph : m_pool.GetGlyphs(run)) {
       const double x1 = origin + scale * glyph.x1, x2 = origin + scale * glyph.x2, middle = (x1 + x2) / 2;
       if (middle <= area.x1 || middle >= area.x2) continue;
-      for (const char16_t letter : Uni::DecomposeLigature(&glyph.unit))
-        glyphs.push_back({x1, x2, run.baseline, letter, &glyph});
+      for (const char16_t letter : Uni::DecomposeLigature(&glyph.unit)) {
+        const bool shares_room = !glyphs.empty() && glyphs.back().x1 == x1 && glyphs.back().x2 == x2;
+        if (shares_room) glyphs.back().is_in_ligature = true;
+        glyphs.push_back({x1, x2, run.baseline, letter, shares_room, &glyph});
+      }
     }
   }
   const auto stands_before = [](const PlacedLetter& a, const PlacedLetter& b) { return a.x1 < b.x1; };

@@ -21,7 +21,8 @@ private:
   struct PlacedLetter {
     double x1, x2, baseline;
     char16_t letter;
-    // That of a ligature has several.
+    // Its letters take the whole room each, but the other text may draw them one by one.
+    bool is_in_ligature;
     GlyphRec* glyph;
   };
   void CollectLetters(const TLine& line, const Rect& area, std::vector<PlacedLetter>& glyphs);

@@ -30,9 +30,9 @@ void LineBuilder::AddRun(TRun& run, int rotation_class, double adjustment) {
 }
 
 bool LineBuilder::ContinuesOverprint(const TRun& run) const {
-  const TRun& last = *m_overprint.back().run;
-  const double gap = GetSignedGap(last.box, run.box);
-  return gap > -0.3 * run.size && gap < 1.5 * run.size;
+  const Rect& last = m_overprint.back().run->box;
+  const double middle = (run.box.x1 + run.box.x2) / 2;
+  return (middle < last.x1 || middle > last.x2) && GetSignedGap(last, run.box) < 1.5 * run.size;
 }
 
 void LineBuilder::FinishOverprint() {
