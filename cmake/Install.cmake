@@ -23,7 +23,7 @@ includedir=${prefix}/@CMAKE_INSTALL_INCLUDEDIR@
 Name: lumora
 Description: Opens, edits, draws, searches, signs, converts and shows PDF documents
 Version: @PROJECT_VERSION@
-Cflags: -I${includedir}
+Cflags: -std=c++20 -I${includedir}
 Libs: -L${libdir} -llumora
 ]])
 install(FILES ${PROJECT_BINARY_DIR}/lumora.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)

@@ -228,7 +228,7 @@ std::string ExplainFailure(const std::string& path, const std::string& cause) {
   std::ifstream(path, std::ios::binary).read(start, sizeof start);
   if (std::string_view(start, sizeof start).find("%PDF-") == std::string_view::npos)
     return path + " is no PDF document; lumora convert makes one of other formats";
-  return path + ": " + cause;
+  return cause.starts_with(path + ": ") ? cause : path + ": " + cause;
 }
 
 std::string ReadFirstLine(const std::string& path) {

@@ -2,12 +2,12 @@
 #include <malloc.h>
 #include <unistd.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <stdexcept>
 
 #include "Commands.h"
 #include "PDF/Lumora.h"
+#include "Platform/TempFolder.h"
 #include "SDF/DocImpl.h"
 #include "app/Commands.h"
 
@@ -133,8 +133,7 @@ int main(int argc, char** argv) {
   // Commands are short-lived, so new streams can wait in memory.
   flx::SDF::DocImpl::SetDiskCachingEnabledByDefault(false);
   // A file in a read-only folder is first written there.
-  const char* const temp_folder = std::getenv("TMPDIR");
-  flx::Lumora::SetTempPath(ToPath(temp_folder && *temp_folder ? temp_folder : "/tmp"));
+  flx::Lumora::SetTempPath(ToPath(flx::Platform::GetTempFolder()));
   all_arguments = argv;
   return RunProgram(argc, argv, s_commands);
 }

@@ -6,9 +6,6 @@
 
 #include "Commands.h"
 
-// Failures of the kit tell developers where they come from. Users get the message alone.
-std::string GetMessage(const folivex::Exception& failure);
-
 // Throws when the document stays locked.
 inline folivex::Ref<folivex::PDF::PDFDoc> OpenDocument(const std::string& path, const std::string& password) {
   CheckReadable(path);
@@ -16,7 +13,7 @@ inline folivex::Ref<folivex::PDF::PDFDoc> OpenDocument(const std::string& path, 
   try {
     doc = folivex::PDF::PDFDoc::New(path);
   } catch (const folivex::Exception& failure) {
-    throw std::runtime_error(ExplainFailure(path, GetMessage(failure)));
+    throw std::runtime_error(ExplainFailure(path, failure.GetSentence()));
   }
   if (!doc->InitSecurityHandler() && !doc->InitStdSecurityHandler(password))
     throw std::runtime_error(

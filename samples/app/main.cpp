@@ -2,9 +2,6 @@
 // `lumora COMMAND …`.
 #include <stdexcept>
 
-#include <folivex/Common/LumoraException.h>
-#include <folivex/Lumora.h>
-
 #include "Commands.h"
 #include "OpenDocument.h"
 
@@ -15,19 +12,13 @@ void RunForUsers(const Arguments& arguments) {
   try {
     command(arguments);
   } catch (const folivex::Exception& failure) {
-    throw std::runtime_error(GetMessage(failure));
+    throw std::runtime_error(failure.GetSentence());
   }
 }
 
 }  // namespace
 
-std::string GetMessage(const folivex::Exception& failure) {
-  const auto details = folivex::Common::LumoraException::New(failure.GetHResult());
-  return details->IsCoreException() ? details->GetMessage().ToUtf8() : failure.what();
-}
-
 int main(int argc, char** argv) {
-  folivex::Lumora::Initialize();
   return RunProgram(argc, argv,
                     {{"print", "FILE", "", s_print_options, RunForUsers<Print>},
                      {"show", "FILE|URL", "", s_show_options, RunForUsers<Show>}});

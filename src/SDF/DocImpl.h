@@ -157,6 +157,8 @@ public:
   // The file is encrypted and no password opened it yet: its contents are ciphertext, and a save must not
   // take them for anything else.
   bool IsLocked() const { return m_locked; }
+  // Throws for such a document: its pages would look empty.
+  void RequireUnlocked() const;
   // True, also when the document isn't encrypted; throws when the password is wrong.
   bool InitStdSecurityHandler(std::span<const std::uint8_t> password);
   // False when it is wrong.

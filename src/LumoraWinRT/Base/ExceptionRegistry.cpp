@@ -88,7 +88,8 @@ void RethrowTranslated() {
   } catch (const Exception&) {
     throw;
   } catch (const flx::Common::Exception& failure) {
-    throw Exception(RegisterCoreException(failure), MakeValid(failure.ToString()));
+    throw Exception(RegisterCoreException(failure), MakeValid(failure.ToString()),
+                    MakeValid(failure.GetMessage()));
   } catch (const std::exception& failure) {
     throw Exception(E_FAIL, MakeValid(failure.what()));
   } catch (...) {

@@ -1,7 +1,6 @@
 #include "PDF/Lumora.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include <folivex/Lumora.h>
 
@@ -9,6 +8,7 @@
 #include "Common/Exception.h"
 #include "Filters/Codecs/Flate.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "Platform/TempFolder.h"
 #include "SDF/DocCacheSet.h"
 #include "SDF/DocImpl.h"
 
@@ -18,15 +18,23 @@ namespace {
 
 constexpr double s_library_version = 6.5436867;
 
+void Start() {
+  flx::Lumora::SetTempPath(Use(String(flx::Platform::GetTempFolder())));
+  flx::Lumora::Initialize();
+  flx::CMS::CMSBase::Install(nullptr);
+}
+
 struct LumoraStatics final : Lumora::Statics {
-  void Initialize() override {
-    Guard([&] {
-      const char* const folder = std::getenv("TMPDIR");
-      flx::Lumora::SetTempPath(Use(String(folder && *folder ? folder : "/tmp")));
-      flx::Lumora::Initialize();
-      flx::CMS::CMSBase::Install(nullptr);
+  LumoraStatics() {
+    SetStartUp([] {
+      try {
+        Start();
+      } catch (const std::exception&) {
+        // What needs the missing piece, such as a temporary folder, says so when it is used.
+      }
     });
   }
+  void Initialize() override { Guard(Start); }
   bool SetResourcesPath(const String& path) override {
     return Guard([&] { return flx::Lumora::SetResourcesPath(Use(path)); });
   }

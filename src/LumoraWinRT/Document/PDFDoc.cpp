@@ -26,6 +26,7 @@
 #include "Common/Exception.h"
 #include "FDF/FormData.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 #include "LumoraWinRT/Document/AppSignatureHandler.h"
 #include "LumoraWinRT/Document/DocumentSaver.h"
 #include "LumoraWinRT/Document/Navigation.h"
@@ -146,7 +147,9 @@ public:
     return Save([=](DocumentSaver& saver) { saver.SaveInPlace(flags); });
   }
   Ref<IAsyncAction> SaveAsync(const String& path, std::uint32_t flags) override {
-    return Save([=](DocumentSaver& saver) { saver.SaveToPath(Use(path), flags); });
+    return Save([=](DocumentSaver& saver) {
+      NamingFile(path.ToUtf8(), [&] { saver.SaveToPath(Use(path), flags); });
+    });
   }
   Ref<IAsyncAction> SaveAsync(const Ref<IRandomAccessStream>& stream, std::uint32_t flags,
                               const String& name) override {
@@ -421,7 +424,9 @@ struct PDFDocStatics final : PDF::PDFDoc::Statics {
     return Guard([&] { return MakeDoc(std::make_unique<core::PDFDoc>()); });
   }
   Ref<PDF::PDFDoc> New(const String& path) override {
-    return Guard([&] { return MakeDoc(std::make_unique<core::PDFDoc>(Use(path))); });
+    return Guard([&] {
+      return MakeDoc(NamingFile(path.ToUtf8(), [&] { return std::make_unique<core::PDFDoc>(Use(path)); }));
+    });
   }
   Ref<PDF::PDFDoc> New(std::span<const std::uint8_t> file) override {
     return Guard([&] { return MakeDoc(std::make_unique<core::PDFDoc>(file)); });

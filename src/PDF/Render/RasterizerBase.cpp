@@ -15,6 +15,7 @@
 #include "PDF/Render/PDFAGG/Pixels/PixelMath.h"
 #include "PDF/Render/PDFAGG/Pixels/SurfaceBuffer.h"
 #include "PDF/Render/PDFRasterizer.h"
+#include "SDF/DocImpl.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
@@ -87,6 +88,7 @@ void RasterizerBase::ReportFailure(const std::exception_ptr& failure) const {
 }
 
 void RasterizerBase::Rasterize(IPDFElementReader& reader, const Page& page, const RasterRequest& request) {
+  if (const SDF::SDFDoc* const doc = page.GetSDFObj()->GetDoc()) doc->GetImpl().RequireUnlocked();
   m_failure = nullptr;
   std::optional<RenderRequest> job;
   RunStep([&] { job = RastBegin(reader, page, request); });

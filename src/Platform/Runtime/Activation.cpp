@@ -1,4 +1,5 @@
 #include <cstring>
+#include <mutex>
 
 #include "Platform/Runtime/Registration.h"
 
@@ -6,9 +7,14 @@ namespace folivex::Internal {
 
 namespace {
 constinit const ClassName* s_first_class = nullptr;
+using Function = void (*)();
+constinit Function s_start = nullptr;
+std::once_flag s_started;
 }  // namespace
 
 constinit std::atomic<std::int64_t> LiveObject::s_count = 0;
+
+void SetStartUp(void (*start)()) noexcept { s_start = start; }
 
 ClassName::ClassName(const char* name, IActivationFactory& factory)
     : mp_name(name), m_factory(factory), mp_next(s_first_class) {
@@ -16,6 +22,7 @@ ClassName::ClassName(const char* name, IActivationFactory& factory)
 }
 
 IActivationFactory* ClassName::Find(const char* name) {
+  if (s_start) std::call_once(s_started, s_start);
   for (const ClassName* known = s_first_class; known; known = known->mp_next)
     if (std::strcmp(known->mp_name, name) == 0) return &known->m_factory;
   return nullptr;

@@ -6,6 +6,9 @@
 
 namespace folivex::Internal {
 
+// Runs once, before the first class is handed out. Set it while the library is loaded.
+void SetStartUp(void (*start)()) noexcept;
+
 // A class that DllGetActivationFactory knows. Nodes of a list that is complete once the library is loaded.
 class ClassName {
 public:

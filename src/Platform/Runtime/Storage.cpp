@@ -1,12 +1,12 @@
 #include <folivex/Runtime/Storage.h>
 
 #include <cerrno>
-#include <cstdlib>
 #include <filesystem>
 #include <limits>
 #include <system_error>
 
 #include "Platform/Runtime/FileStream.h"
+#include "Platform/TempFolder.h"
 
 namespace folivex::Internal {
 
@@ -85,8 +85,7 @@ private:
 struct StorageFolderStatics final : StorageFolder::Statics {
   Ref<StorageFolder> New(const String& path) override { return Make<StorageFolderImpl>(path.ToUtf8()); }
   Ref<StorageFolder> GetTemporary() override {
-    const char* const folder = std::getenv("TMPDIR");
-    return Make<StorageFolderImpl>(folder && *folder ? folder : "/tmp");
+    return Make<StorageFolderImpl>(flx::Platform::GetTempFolder());
   }
 };
 Registration<StorageFolderStatics> storage_folder_registration;

@@ -323,6 +323,10 @@ bool DocImpl::InitStdSecurityHandler(std::span<const std::uint8_t> password) {
                       "flx::SDF::DocImpl::InitStdSecurityHandler", "Document authorization failed.");
 }
 
+void DocImpl::RequireUnlocked() const {
+  FLX_CHECK_AS(WrongPassword, !IsLocked(), "The document needs a password");
+}
+
 bool DocImpl::TryPassword(std::span<const std::uint8_t> password) {
   const std::optional<SecurityInfo> info = GetDocSecHdlrInfo();
   if (!info) return true;

@@ -260,7 +260,12 @@ void ObjParser::LoadFromStream(Indirect& indirect_obj) {
   FLX_CHECK(ind_obj_stm && ind_obj_stm->GetField1()== 1 && ind_obj_stm->IsStream(), "Bad obj stream");
   if (GetPDFALevel() != 0 && GetPDFALevel() < 3) CheckPDFA(false, 14, *ind_obj_stm);
   const Unpacking unpacking(*this, *ind_obj_stm);
-  if (!indirect_obj.IsLoaded()) LoadMembers(*ind_obj_stm, &indirect_obj);
+  try {
+    if (!indirect_obj.IsLoaded()) LoadMembers(*ind_obj_stm, &indirect_obj);
+  } catch (const Common::Exception&) {
+    mp_doc->RequireUnlocked();  // then it was ciphertext
+    throw;
+  }
   FLX_CHECK(indirect_obj.IsLoaded(), "Bad obj stream");
 }
 

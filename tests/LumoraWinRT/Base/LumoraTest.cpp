@@ -21,7 +21,7 @@ TEST_F(Failures, CanBeLookedUp) {
   EXPECT_EQ(GetFailure(open_missing_file), result);
   const Ref<LumoraException> failure = LumoraException::New(result);
   EXPECT_TRUE(failure->IsCoreException());
-  EXPECT_EQ(failure->GetMessage(), "File does not exist.");
+  EXPECT_EQ(failure->GetMessage(), "/missing/\u00E9.pdf: File does not exist.");
   EXPECT_FALSE(failure->GetFileName().IsEmpty());
   EXPECT_FALSE(failure->GetFunction().IsEmpty());
   EXPECT_GT(failure->GetLineNumber(), 0);
@@ -29,6 +29,7 @@ TEST_F(Failures, CanBeLookedUp) {
     open_missing_file();
   } catch (const Exception& caught) {
     EXPECT_EQ(failure->ToString(), caught.what());
+    EXPECT_EQ(failure->GetMessage(), caught.GetSentence());
   }
   EXPECT_EQ(GetFailure([] { PDF::PDFDoc::New()->GetPage(1)->GetIndex(); }), E_POINTER);
 }

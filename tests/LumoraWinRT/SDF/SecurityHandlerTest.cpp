@@ -2,9 +2,16 @@
 
 #include <functional>
 
+#include <folivex/Common/Boxes.h>
 #include <folivex/Common/LumoraException.h>
+#include <folivex/Common/Matrix2D.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
+#include <folivex/PDF/Rect.h>
+#include <folivex/PDF/Tools/PDFDraw.h>
+#include <folivex/PDF/Tools/PDFRasterizer.h>
+#include <folivex/PDF/Tools/TextExtractor.h>
+#include <folivex/PDF/Tools/TextSearch.h>
 #include <folivex/SDF/Obj.h>
 #include <folivex/SDF/SDFDoc.h>
 
@@ -19,6 +26,43 @@ using SDF::SecurityHandler;
 
 using SecurityHandlers = LibraryTest;
 using SecurityHandlersHostile = LibraryTest;
+
+// Where they succeeded, the app would take the pages for blank ones.
+TEST_F(SecurityHandlers, LockedPagesAreNeitherReadNorDrawn) {
+  const Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
+  const Ref<SecurityHandler> handler = SecurityHandler::New(256, 5);
+  handler->SetUserPassword("secret");
+  doc->SetSecurityHandler(handler);
+  const Ref<PDFDoc> locked = PDFDoc::New(doc->SaveToBufferAsync(0)->Get());
+  const auto bytes = Common::ByteArrayRef::New(std::vector<std::uint8_t>(400));
+  const struct {
+    const char* name;
+    std::function<void(const Ref<PDF::Page>&)> use;
+  } cases[] = {
+      {"text", [](const auto& page) { PDF::TextExtractor::New()->Begin(page); }},
+      {"search",
+       [&](const auto&) {
+         PDF::TextSearch::New()->Begin(locked, "x", PDF::TextSearchModes::WholeWord, 0, 0);
+       }},
+      {"bitmap", [](const auto& page) { PDF::PDFDraw::New()->GetBitmapAsync(page)->Get(); }},
+      {"picture", [](const auto& page) { PDF::PDFDraw::New()->Export(page, "/dev/null"); }},
+      {"pixels",
+       [&](const auto& page) {
+         PDF::PDFRasterizer::New()->Rasterize(page, bytes, 10, 10, 40, 4, false, Common::Matrix2D::New(),
+                                              nullptr);
+       }},
+  };
+  for (const auto& c : cases) {
+    try {
+      c.use(locked->GetPage(1));
+      ADD_FAILURE() << c.name;
+    } catch (const Exception& failure) {
+      EXPECT_EQ(failure.GetSentence(), "The document needs a password") << c.name;
+    }
+  }
+  ASSERT_TRUE(locked->InitStdSecurityHandler("secret"));
+  for (const auto& c : cases) EXPECT_NO_THROW(c.use(locked->GetPage(1))) << c.name;
+}
 
 TEST_F(SecurityHandlers, ProtectDocuments) {
   const struct {

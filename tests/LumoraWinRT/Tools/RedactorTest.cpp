@@ -2,10 +2,12 @@
 
 #include <string>
 
+#include <folivex/Common/Boxes.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/Rect.h>
 #include <folivex/PDF/Tools/ContentReplacer.h>
+#include <folivex/PDF/Tools/TextSearch.h>
 #include <folivex/SDF/Obj.h>
 #include <folivex/SDF/SDFDoc.h>
 
@@ -24,7 +26,7 @@ TEST_F(RedactorTest, LeavesNothing) {
   // Its corners are in no order, and stay so.
   const Ref<Rect> box = Rect::New(300, 72, 0, 55);
   const Ref<RedactorRedaction> redactions[] = {RedactorRedaction::New(1, box, false, "gone")};
-  Redactor::Redact(doc, redactions, looks);
+  Redactor::Redact(doc, redactions, looks, true, true);
   EXPECT_EQ(box->GetX1(), 300);
   EXPECT_EQ(GetPageText(doc).find("secret"), std::string::npos);
   EXPECT_NE(GetPageText(doc).find("public"), std::string::npos);
@@ -32,6 +34,33 @@ TEST_F(RedactorTest, LeavesNothing) {
   const Ref<Buffer> saved = doc->SaveToBufferAsync(1)->Get();
   const std::string file(saved->GetBytes().begin(), saved->GetBytes().end());
   EXPECT_EQ(file.find("secret"), std::string::npos);
+}
+
+// As the header shows it.
+TEST_F(RedactorTest, RemovesWhatASearchFoundOnAnyPage) {
+  for (const bool is_turned : {false, true}) {
+    const Ref<PDFDoc> doc = OpenLines({"public", "secret"});
+    doc->GetPage(1)->SetCropBox(Rect::New(5, 50, 290, 95));
+    if (is_turned) doc->GetPage(1)->SetRotation(PageRotate::e_90);
+    const auto search = TextSearch::New();
+    const auto page = Common::Int32Ref::New();
+    const auto text = Common::StringRef::New(), around = Common::StringRef::New();
+    const auto match = Highlights::New();
+    std::vector<Ref<RedactorRedaction>> redactions;
+    search->Begin(doc, "secret", TextSearchModes::MatchHighlights, 0, 0);
+    while (search->Run(page, text, around, match) == TextSearchResultCode::Found) {
+      for (match->Begin(doc); match->HasNext(); match->Next()) {
+        const std::vector<double> quads = match->GetCurrentQuads();
+        for (std::size_t i = 0; i < quads.size(); i += 8) {
+          const auto box = Rect::New(quads[i], quads[i + 1], quads[i + 4], quads[i + 5]);
+          redactions.push_back(RedactorRedaction::New(match->GetCurrentPageNumber(), box, false, ""));
+        }
+      }
+    }
+    ASSERT_EQ(redactions.size(), 1u);
+    Redactor::Redact(doc, redactions, RedactorAppearance::New(), false, /*page_coordinates=*/false);
+    EXPECT_EQ(GetPageText(doc), "public\n") << is_turned;
+  }
 }
 
 TEST_F(ContentReplacerTest, FillsTemplates) {

@@ -26,8 +26,8 @@ public:
     virtual double GetVersion() = 0;
   };
 
-  // Call this first. It sets the temporary folder to that of TMPDIR, else to /tmp, and switches colour
-  // management off, also when it is called again.
+  // Sets the temporary folder to that of TMPDIR, else to /tmp, and switches colour management off. The first
+  // use of any class does this already; a call does it again.
   static void Initialize() { Factory<Statics>().Initialize(); }
   // The resource file or its folder. False for "none", which goes without the file.
   static bool SetResourcesPath(const String& path) { return Factory<Statics>().SetResourcesPath(path); }

@@ -9,6 +9,8 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "PDF/Text/Extract/TextExtractorImpl.h"
+#include "SDF/DocImpl.h"
+#include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {
@@ -48,6 +50,7 @@ void TextExtractor::Begin(const Page& page, const Rect* clip, std::uint32_t flag
   mp_data->Reset(options);
   m_page = Page();
   if (!page.IsValid()) return;
+  if (const SDF::SDFDoc* const doc = page.GetSDFObj()->GetDoc()) doc->GetImpl().RequireUnlocked();
   if (mp_pool.use_count() != 1) mp_pool = std::make_shared<TextPool>();
   TextExtractorImpl engine(options, *mp_pool, cancel);
   engine.ProcessPage(page, clip);

@@ -185,6 +185,7 @@ bool TextSearch::Begin(const PDFDoc& doc, const UString& pattern, std::uint32_t 
   TextSearchImpl& search = *mp_impl;
   search.doc = nullptr;
   search.mode = mode;
+  doc.GetSDFDoc().GetImpl().RequireUnlocked();
   const std::int64_t page_count = std::min<std::int64_t>(CountPages(doc), INT32_MAX - 1);
   const bool takes_all = start_page <= 0 && end_page <= 0;
   search.first = takes_all ? 1 : start_page;

@@ -116,11 +116,13 @@ public:
   // Saving goes on in another thread, which needs the document's lock: don't wait for it while you hold that,
   // and don't use the document meanwhile without it.
   //
-  // The flags add up: 1 appends the changes to the old file, 2 leaves out what nothing refers to, 4 writes
-  // strings in hexadecimal, 16 linearizes, 32 suits readers of PDF 1.4.
+  // The flags add up: 1 appends the changes to the old file, and only that keeps the signatures valid that it
+  // has; 2 leaves out what nothing refers to, 4 writes strings in hexadecimal, 16 linearizes, 32 suits
+  // readers of PDF 1.4.
   //
   // Back to where the document came from: a stream that can be written, a storage file, or the path or stream
-  // that it was last saved to. At a path the changes are always appended.
+  // that it was last saved to. At a path the changes are always appended. A document that was opened by its
+  // path has no such place yet: save it with that path first.
   virtual Ref<IAsyncAction> SaveAsync(std::uint32_t flags = 1) = 0;
   // After these, the document reads from the new file. The name stands for the path of the stream.
   virtual Ref<IAsyncAction> SaveAsync(const String& path, std::uint32_t flags) = 0;
@@ -135,9 +137,10 @@ public:
                                           const String& name = {}) = 0;
   virtual Ref<IAsyncAction> SaveCopyAsync(const Ref<StorageFile>& file, std::uint32_t flags) = 0;
 
-  // Threads that share a document hold its lock, since no other member but the saves takes it: a read level
-  // to look at the document, the write level to change it. A thread may take a lock several times, and must
-  // release each level itself, also after Close. Who only reads can't get the write level: that fails.
+  // Threads that only read may share a document as it is. If one of them changes it, all hold its lock, since
+  // no other member but the saves takes it: a read level to look at the document, the write level to change
+  // it. A thread may take a lock several times, and must release each level itself, also after Close. Who
+  // only reads can't get the write level: that fails.
   //
   // This unlocks also when something fails on the way:
   //   doc->Lock();

@@ -56,6 +56,8 @@ public:
   // The same in another document, without the page's form fields.
   virtual Ref<Element> CreateForm(const Ref<Page>& page, const Ref<PDFDoc>& doc) = 0;
 
+  // Text runs follow one another on the line, each from the end of the one before, and characters always from
+  // left to right: turn the letters of Hebrew and Arabic around first.
   virtual Ref<Element> CreateTextBegin(const Ref<Font>& font, double font_size) = 0;
   // In the font that was set last.
   virtual Ref<Element> CreateTextBegin() = 0;
@@ -67,7 +69,8 @@ public:
   // For fonts whose codes are UTF-16 units, such as those of Font::CreateFromName.
   virtual Ref<Element> CreateUnicodeTextRun(const String& text) = 0;
   virtual Ref<Element> CreateUnicodeTextRun(const String& text, const Ref<Font>& font, double font_size) = 0;
-  // From the start of the line before; without an offset, down by the leading.
+  // From the start of the line before; without an offset, down by the leading, which is 0 until the graphics
+  // state sets it.
   virtual Ref<Element> CreateTextNewLine(double dx, double dy) = 0;
   virtual Ref<Element> CreateTextNewLine() = 0;
 

@@ -178,6 +178,7 @@ public:
   virtual void Concat(double a, double b, double c, double d, double h, double v) = 0;
   virtual void SetStrokeColorSpace(const Ref<ColorSpace>& space) = 0;
   virtual void SetFillColorSpace(const Ref<ColorSpace>& space) = 0;
+  // The numbers count in the colour space, which is gray until another one is set.
   virtual void SetStrokeColor(const Ref<ColorPt>& color) = 0;
   // A pattern shows only in a pattern colour space. Null stands for none.
   virtual void SetStrokeColor(const Ref<PatternColor>& pattern) = 0;

@@ -22,6 +22,8 @@ enum class DocumentConversionResult { Success, Incomplete, Failure };
 //     conversion->ConvertNextPage();
 //     Show(conversion->GetProgressLabel());
 //   }
+//   if (conversion->GetConversionStatus() == DocumentConversionResult::Failure)
+//     Show(conversion->GetErrorString());
 class DocumentConversion : public virtual IClosable {
 public:
   // Runs until the end, a failure or CancelConversion. A cancelled conversion stays incomplete.
@@ -135,7 +137,7 @@ public:
                                                      const Ref<WordToPDFOptions>& options) {
     return Factory<Statics>().WordToPdfConversion(doc, source, options);
   }
-  // By the file's extension: PDF, DOCX, EMF, XPS, OXPS and QDX, text and pictures.
+  // By the file's extension: PDF, DOCX, EMF, XPS, OXPS and QDX, text and pictures. For WMF there is FromEmf.
   static void ToPdf(const Ref<PDFDoc>& doc, const String& path) { Factory<Statics>().ToPdf(doc, path); }
   // The same but for text, which has no mark of its own.
   static Ref<IAsyncAction> ToPdfAsync(const Ref<PDFDoc>& doc, const Ref<Filters::IFilter>& source) {
@@ -151,6 +153,7 @@ public:
   //   ToQdxAsync(source, options)               with a PDFDoc or a filter
   //   ToQdxAsync(source, destination, options)  from filter to filter
   static auto ToQdxAsync(const auto&... args) { return Factory<Statics>().ToQdxAsync(args...); }
+  // The options may be null.
   static Ref<ConversionMonitor> ToQdxWithMonitor(const Ref<PDFDoc>& doc,
                                                  const Ref<QDXOutputOptions>& options) {
     return Factory<Statics>().ToQdxWithMonitor(doc, options);

@@ -114,7 +114,8 @@ public:
   virtual Ref<IAsyncAction> ExportAsync(const Ref<Page>& page, const Ref<Filters::IFilter>& filter,
                                         const String& format,
                                         const Ref<SDF::Obj>& encoder_hints = nullptr) = 0;
-  // A file that exists stays as it is unless the new one is complete.
+  // A file that exists stays as it is unless the new one is complete. The name of the file doesn't choose the
+  // format.
   virtual void Export(const Ref<Page>& page, const String& path, const String& format = "PNG",
                       const Ref<SDF::Obj>& encoder_hints = nullptr) = 0;
 };

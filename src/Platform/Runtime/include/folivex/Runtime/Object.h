@@ -27,14 +27,22 @@ inline constexpr HResult RPC_E_WRONG_THREAD = 0x8001010E;
 // erased from it.
 inline constexpr HResult RO_E_CLOSED = 0x80000013;
 
-// Every failure that an app can see. what() is UTF-8.
+// Every failure that an app can see. All texts are UTF-8.
 class Exception : public std::runtime_error {
 public:
-  Exception(HResult result, const std::string& message) : std::runtime_error(message), m_result(result) {}
+  Exception(HResult result, const std::string& message) : Exception(result, message, message) {}
+  Exception(HResult result, const std::string& message, const std::string& sentence)
+      : std::runtime_error(message),
+        m_result(result),
+        m_sentence(std::make_shared<const std::string>(sentence)) {}
+
   HResult GetHResult() const noexcept { return m_result; }
+  // What went wrong, for users. what() also tells developers where in the kit it did.
+  const std::string& GetSentence() const noexcept { return *m_sentence; }
 
 private:
   HResult m_result;
+  std::shared_ptr<const std::string> m_sentence;  // copies of exceptions mustn't throw
 };
 
 // What all runtime classes have in common. Objects live as long as a Ref leads to them.
