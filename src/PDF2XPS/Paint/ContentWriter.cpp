@@ -720,7 +720,10 @@ void ContentWriter::ProcessText(Element& text, Level& level) {
       fill = MakeSolidBrush(ToRGB(state.GetFillColorSpace(), state.GetFillColor()),
                             Common::Clip(state.GetFillOpacity(), 0, 1));
     }
-    has_glyphs ? PaintGlyphs(text, level.layer, std::move(fill)) : TellListener(text, 0);
+    if (has_glyphs)
+      PaintGlyphs(text, level.layer, std::move(fill));
+    else
+      TellListener(text, 0);
     if ((strokes || (fills && !is_plain)) && !outline.points.empty())
       PaintShape(text, {{outline.operators, outline.points}, fills && !is_plain, strokes, true}, level.layer);
   }

@@ -159,8 +159,8 @@ void Pictures::Restart(const PixelGrid& page) {
 }
 
 Pixels Pictures::Draw(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid) {
-  // Even the smallest takes a part of the package, and some time.
-  constexpr double least_cost = 4096;
+  // The smallest takes a part of the package, and as long as so many pixels.
+  constexpr double least_cost = 16384;
   Spend(std::max(least_cost, double(grid.width) * grid.height));
   if (IsUsedUp()) return {};
   Pixels pixels(std::size_t{4} * grid.width * grid.height);
