@@ -107,7 +107,8 @@ PageEntry PageWriter::Write(PartSink& sink) {
 
   const bool has_endless_pictures = m_conversion.pictures.IsUsedUp();
   if (has_endless_pictures && m_conversion.report)
-    m_conversion.report("Error: Page " + number + " draws too many masks and patterns to keep its text");
+    m_conversion.report("Error: Page " + number + " draws too many masks and patterns" +
+                        (context.m_settings.m_allows_rendering ? ", and becomes a picture" : ""));
   // Browsers are too slow for a page of very many elements.
   const bool is_too_large =
       !is_xps && !context.HasPrivateMarkup() && m_record.element_count > context.m_settings.m_element_limit;
