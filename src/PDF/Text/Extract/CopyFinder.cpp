@@ -22,11 +22,14 @@ double GetDistance(const Glyph& a, const Glyph& b) {
 
 }  // namespace
 
-bool CopyFinder::IsCopy(const TLine& text, const TLine& line) {
+bool CopyFinder::IsCopy(const TLine& text, const TLine& line) { return FindLetters(text, line, text.box); }
+
+bool CopyFinder::FindLetters(const TLine& text, const TLine& line, const Rect& area) {
   Rect shared;
-  if (m_budget.IsSpent() || !shared.IntersectRect(text.box, line.box)) return false;
+  if (m_budget.IsSpent() || !shared.IntersectRect(area, line.box)) return false;
   CollectLetters(text, shared, m_text);
   CollectLetters(line, shared, m_line);
+  if (m_text.empty()) return false;
   // One letter more or less may be a correction that someone printed over the old text.
   if (!m_budget.Spend(m_text.size() + m_line.size()) || m_text.size() != m_line.size()) return false;
 
@@ -46,7 +49,6 @@ bool CopyFinder::IsCopy(const TLine& text, const TLine& line) {
     if (GetDistance(*nearest, copied) > tolerance * text.size) return false;
     m_matches.emplace_back(copied.glyph, std::exchange(nearest->glyph, nullptr));
   }
-  if (2 * m_matches.size() <= CountGlyphs(text)) return false;
   for (const auto& [copied, original] : m_matches)
     if (copied->content_offset > original->content_offset)
       std::swap(copied->content_offset, original->content_offset);
@@ -79,11 +81,33 @@ void CopyFinder::MarkCopy(const TLine& one, const TLine& other) {
   const std::size_t one_count = CountGlyphs(one), other_count = CountGlyphs(other);
   const bool is_one_first = one.runs.front().first_glyph < other.runs.front().first_glyph;
   const bool keeps_one = one_count > other_count || (one_count == other_count && is_one_first);
-  const TLine &kept = keeps_one ? one : other, &copy = keeps_one ? other : one;
-  if (!IsCopy(copy, kept)) return;
-  const double tolerance = 0.1 * copy.size;
-  for (TRun& run : copy.runs)
-    run.is_copy |= run.box.x1 > kept.box.x1 - tolerance && run.box.x2 < kept.box.x2 + tolerance;
+  const TLine &longer = keeps_one ? one : other, &shorter = keeps_one ? other : one;
+  if (!MarkCopiedPart(shorter, longer)) MarkCopiedPart(longer, shorter);
+}
+
+bool CopyFinder::MarkCopiedPart(const TLine& text, const TLine& line) {
+  const double tolerance = 0.1 * text.size;
+  const auto lies_on_line = [&](const TRun& run) {
+    return !run.is_copy && run.box.x1 > line.box.x1 - tolerance && run.box.x2 < line.box.x2 + tolerance;
+  };
+  std::size_t glyph_count = 0;
+  bool is_drawn_apart = true;
+  Rect area;
+  const TRun* left = nullptr;
+  for (const TRun& run : text.runs) {
+    const bool is_part = lies_on_line(run);
+    if (is_part) {
+      glyph_count > 0 ? area.Unite(run.box) : void(area = run.box);
+      glyph_count += run.glyph_count;
+    }
+    is_drawn_apart = is_drawn_apart && !(left && run.previous == left && is_part != lies_on_line(*left));
+    left = &run;
+  }
+  // A few letters of a text can happen to lie on equal ones.
+  if (!is_drawn_apart && 2 * glyph_count <= CountGlyphs(text)) return false;
+  if (glyph_count == 0 || !FindLetters(text, line, area)) return false;
+  for (TRun& run : text.runs) run.is_copy |= lies_on_line(run);
+  return true;
 }
 
 void CopyFinder::SeparateCopies(std::vector<Block>& blocks, std::vector<Block>& copies) {

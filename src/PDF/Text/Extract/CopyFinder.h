@@ -10,8 +10,8 @@ class CopyFinder {
 public:
   CopyFinder(TextPool& pool, PairBudget& budget) : m_pool(pool), m_budget(budget) {}
 
-  // Whether the line has most of this text in the same place. If so, its glyphs take the higher of the two
-  // content offsets each.
+  // Whether the line has this text, which lies on it, in the same place. If so, its glyphs take the higher of
+  // the two content offsets each.
   bool IsCopy(const TLine& text, const TLine& line);
   // Moves the lines out that repeat longer ones, or earlier ones of the same length. What they have beside
   // those stays. Blocks that lose something fall apart into their lines.
@@ -26,7 +26,11 @@ private:
     GlyphRec* glyph;
   };
   void CollectLetters(const TLine& line, const Rect& area, std::vector<PlacedLetter>& glyphs);
+  bool FindLetters(const TLine& text, const TLine& line, const Rect& area);
   void MarkCopy(const TLine& one, const TLine& other);
+  // Marks the runs of the text that the line repeats, if they are most of it or were drawn apart from the
+  // rest.
+  bool MarkCopiedPart(const TLine& text, const TLine& line);
   void TakeApart(const Block& block, std::vector<Block>& rest, std::vector<Block>& copies);
 
   TextPool& m_pool;

@@ -78,6 +78,8 @@ TEST(TextExtractor, FindsWordsAndLines) {
       {"another price printed over", At(9, 700, "for 1250") + At(9, 700, "for 1260"), "for 1250\nfor 1260\n"},
       {"part of a line, then all of it",
        At(51, 700, "second third") + At(9, 700, "first, second third, last"), "first, second third, last\n"},
+      {"two letters, then all around them",
+       Spell(75, 700, "To") + At(9, 700, "Citer Wav") + At(63, 700, "e To end"), "Citer Wave To end\n"},
       {"crossing near the end", Spell(9, 700, "bills 133, 132") + Spell(69, 700, "26406276"),
        "bills 133, 132\n26406276\n"},
       {"crossing with an equal digit", Spell(9, 700, "bills 133, 132, 139") + Spell(57, 700, "26406276"),
