@@ -48,7 +48,7 @@ struct ImportContext {
   std::set<std::uint32_t> drawn_resources;
   std::size_t repeated_size = 0;
   // Dashes that may still be drawn as areas.
-  double dash_room = 1'000'000;
+  double dash_room = 500'000;
 };
 
 // Where an element is drawn: its content, and the matrices from the element's space to the content's base and

@@ -30,6 +30,8 @@ public:
   // False when the element is no link and has no name. Else it is open until Close.
   bool Open(const xps::Element& element);
   bool IsOpen() const { return !m_open.empty(); }
+  // How many elements were opened so far.
+  std::size_t GetCount() const { return m_count; }
   // Something that belongs to all open elements. The box is in the page's space.
   void AddArea(const PDF::Rect& box);
   void Close();

@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <exception>
+#include <map>
 #include <optional>
 #include <set>
+#include <string>
+#include <tuple>
 
 #include "Common/Exception.h"
 #include "Common/Text/UString.h"
@@ -80,9 +83,20 @@ void XPS2PDFConverter::ConvertPages(xps::Package& package, const std::vector<int
   const std::set<int> wanted(page_numbers.begin(), page_numbers.end());
   const std::vector<xps::PageContent>& contents = package.GetPageContents();
   std::vector<PDF::Page> pages;
+  // Without links, by their parts and sizes. A small package can show one large page again and again.
+  std::map<std::tuple<std::string, double, double>, PDF::Page> plain_pages;
   for (const int number : wanted) {
-    if (number >= 1 && number <= static_cast<int>(contents.size()))
-      pages.push_back(ConvertPage(contents[number - 1], number));
+    if (number < 1 || number > static_cast<int>(contents.size())) continue;
+    const xps::PageContent& content = contents[number - 1];
+    const std::tuple key(content.source, content.width, content.height);
+    if (const auto known = plain_pages.find(key); known != plain_pages.end()) {
+      pages.emplace_back(context.doc.AddObj(known->second.GetSDFObj()->GetDirect()->Clone()));
+      AddPageTarget(number, pages.back());
+      continue;
+    }
+    const std::size_t link_count = context.links.GetCount();
+    pages.push_back(ConvertPage(content, number));
+    if (context.links.GetCount() == link_count) plain_pages.emplace(key, pages.back());
   }
   if (!mp_impl->has_readable_page && mp_impl->first_error) std::rethrow_exception(mp_impl->first_error);
   for (const PDF::Page& page : pages) PDF::IMPL_FLX_PDFDocPagePushBack(context.doc, page.GetSDFObj());

@@ -302,6 +302,19 @@ TEST(XPS2PDF, LinksAndBookmarksLeadToThePagesThatWereMade) {
   EXPECT_EQ(bookmark.GetFirstChild().GetTitle().ConvertToUtf8(), "Below");
 }
 
+TEST(XPS2PDF, ConvertsARepeatedPageOnce) {
+  Parts parts = xps::OnePage("<Path Data='M0,0h9v9h-9z' Fill='#FF0000'/>");
+  std::string& pages = parts[2].data;
+  const std::string page = "<PageContent Source='Pages/1.fpage'/>";
+  pages.replace(pages.find(page), page.size(), page + page);
+  const Converted converted(parts);
+  ASSERT_EQ(converted.doc.GetPageCount(), 2U);
+  const PDF::Page first = converted.doc.GetPage(1), second = converted.doc.GetPage(2);
+  EXPECT_FALSE(first.GetSDFObj()->IsEqual(second.GetSDFObj()));
+  EXPECT_TRUE(first.GetSDFObj()->FindObj("Contents")->IsEqual(second.GetSDFObj()->FindObj("Contents")));
+  EXPECT_EQ(second.GetIndex(), 2);
+}
+
 TEST(XPS2PDF, FailsWithoutAReadablePage) {
   Parts parts = xps::OnePage({});
   parts.pop_back();

@@ -10,6 +10,7 @@
 #include "Filters/FilterReader.h"
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/MappedFile.h"
+#include "SDF/Damage.h"
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
 #include "SDF/IDownload.h"
@@ -35,10 +36,20 @@ Obj* FindDict(const Obj& dict, const Name& key) {
   }
 }
 
-bool HasType(const Obj& stream, StdName type) {
-  const Obj* const value = FindUnloaded(stream, e_Type);
+bool HasType(const Obj& dict, StdName type) {
+  const Obj* const value = FindUnloaded(dict, e_Type);
   return value && !value->IsIndirect() && value->IsName() &&
          std::strcmp(value->GetName(), StdNameTable::GetText(type)) == 0;
+}
+
+// Whether a viewer finds what the node of a page tree names, or that it is a page.
+bool LeadsToPages(const Obj& node) {
+  const Obj* const kids = node.FindObj(e_Kids);
+  if (!kids || !kids->IsArray()) return HasType(*node.GetDirect(), e_Page);
+  bool has_kid = kids->Size() == 0;
+  for (std::size_t i = 0; i < kids->Size() && !has_kid; ++i)
+    SkipDamage([&] { has_kid = kids->GetAt(i)->IsDict(); });
+  return has_kid;
 }
 
 // Object streams and cross-reference data describe a file and not its document.
@@ -131,7 +142,8 @@ void DocWriter::CheckPageTree() const {
   const bool has_catalog = FindUnloaded(*m_doc.GetTrailer(), e_Root) != nullptr;
   const Obj* const pages = has_catalog ? m_doc.GetRoot()->FindObj(e_Pages) : nullptr;
   const bool names_pages = has_catalog && FindUnloaded(*m_doc.GetRoot()->GetDirect(), e_Pages);
-  FLX_CHECK((pages && pages->IsDict()) || !(must_have_pages || names_pages), "The page tree can't be read");
+  const bool has_pages = pages && pages->IsDict() && (!must_have_pages || LeadsToPages(*pages));
+  FLX_CHECK(has_pages || !(must_have_pages || names_pages), "The page tree can't be read");
 }
 
 void DocWriter::PrepareTrailerForSave() {

@@ -672,7 +672,8 @@ TEST(SavingHostile, RefusesToLoseEverything) {
             std::string::npos);
 
   // A file that was cut off, which a viewer still shows a part of.
-  for (const char* const rest : {"", "4 0 obj<</Type/Catalog>>endobj\n"}) {
+  for (const char* const rest : {"", "4 0 obj<</Type/Catalog>>endobj\n",
+                                 "4 0 obj<</Type/Catalog/Pages<</Kids[5 0 R]/Count 1>>>>endobj\n"}) {
     const std::unique_ptr<SDFDoc> cut_off =
         Open(std::string("%PDF-1.4\n3 0 obj<</Type/Page>>endobj\n") + rest);
     EXPECT_THAT(MessageOf([&] { Save(*cut_off); }), testing::HasSubstr("The page tree can't be read"))
