@@ -49,8 +49,8 @@ public:
     m_control->Tapped.Add([this](TappedRoutedEventArgs& args) {
       try {
         FollowLink(args.GetPosition(*m_control));
-      } catch (const std::exception& failure) {
-        Tell(failure.what());
+      } catch (const folivex::Exception& failure) {
+        Tell(failure.GetSentence());
       }
     });
     m_window->KeyDown.Add([this](char32_t key) { OnKey(key); });
