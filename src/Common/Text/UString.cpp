@@ -8,6 +8,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Text/Uni.h"
+#include "Common/Text/ValidUTF8.h"
 
 namespace flx {
 namespace {
@@ -95,6 +96,12 @@ bool StartsWith(const std::uint8_t* bytes, std::size_t length, int first, int se
   return length >= 2 && bytes[0] == first && bytes[1] == second;
 }
 
+// Texts of PDF files are read whole, whatever their writers did.
+void AssignMarkedUTF8(std::u16string& target, const char* bytes, std::size_t length) {
+  const std::string text = ToValidUTF8({bytes, length});
+  Uni::ToUTF16Native(text.data(), text.size(), target);
+}
+
 bool IsHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
 bool IsLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
 
@@ -134,6 +141,8 @@ static void IMPL_FLX_UStringAssignAscii(std::u16string& target, const char* buf,
     case UString::e_pdftext:
       if (StartsWith(bytes, length, 0xFE, 0xFF)) return AssignUTF16(target, bytes + 2, length - 2, true);
       if (StartsWith(bytes, length, 0xFF, 0xFE)) return AssignUTF16(target, bytes + 2, length - 2, false);
+      if (std::string_view(buf, length).starts_with("\xEF\xBB\xBF"))
+        return AssignMarkedUTF8(target, buf + 3, length - 3);
       return AssignThroughTable(target, bytes, length, s_pdfdoc);
     case UString::e_utf16be: {
       const std::size_t mark = StartsWith(bytes, length, 0xFE, 0xFF) ? 2 : 0;

@@ -17,7 +17,7 @@ public:
     e_bytes = 0,    // ISO 8859-1, up to a NUL byte
     e_pdfdoc = 1,   // PDFDocEncoding
     e_winansi = 2,  // WinAnsiEncoding
-    e_pdftext = 3,  // a PDF text string: its first bytes tell UTF-16 from PDFDocEncoding
+    e_pdftext = 3,  // a PDF text string: its first bytes tell UTF-16 and UTF-8 from PDFDocEncoding
     e_utf16be = 4,  // UTF-16BE, with or without FE FF in front
     e_utf8 = 5,     // throws when it isn't valid
     e_bytes_counted = 6

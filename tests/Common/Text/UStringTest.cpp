@@ -41,6 +41,7 @@ TEST(UString, ReadsEachSourceEncoding) {
       {"WinAnsi", UString::e_winansi, "\x80\x81\x99\xE9", u"\u20AC\uFFFD\u2122\u00E9"},
       {"text, big-endian", UString::e_pdftext, "\xFE\xFF\x00\x41\x20"s, u"A"},
       {"text, little-endian", UString::e_pdftext, "\xFF\xFE\x41\x00"s, u"A"},
+      {"text, UTF-8", UString::e_pdftext, "\xEF\xBB\xBFZo\xC3\xAB \xC3(", u"Zo\u00EB \uFFFD("},
       {"text, PDFDoc", UString::e_pdftext, "AB\x80", u"AB\u2022"},
       {"UTF-16BE with mark", UString::e_utf16be, "\xFE\xFF\x20\xAC", u"\u20AC"},
       {"UTF-16BE takes FF FE as data", UString::e_utf16be, "\xFF\xFE\x00\x41"s,
