@@ -231,14 +231,26 @@ std::string ExplainFailure(const std::string& path, const std::string& cause) {
   return cause.starts_with(path + ": ") ? cause : path + ": " + cause;
 }
 
-std::string ReadFirstLine(const std::string& path) {
+std::vector<std::string> ReadFirstLines(const std::string& path, std::size_t count) {
   std::ifstream file(path, std::ios::binary);
-  std::string line;
-  if (!std::getline(file, line) && !file.eof()) throw std::runtime_error(path + ": " + std::strerror(errno));
-  return line.substr(0, line.find('\r'));
+  std::vector<std::string> lines;
+  for (std::string line; lines.size() < count && std::getline(file, line);)
+    lines.push_back(line.substr(0, line.find('\r')));
+  if (!file && !file.eof()) throw std::runtime_error(path + ": " + std::strerror(errno));
+  return lines;
+}
+
+std::string ReadFirstLine(const std::string& path) {
+  const std::vector<std::string> lines = ReadFirstLines(path, 1);
+  return lines.empty() ? std::string() : lines.front();
 }
 
 std::string GetPassword(const Arguments& arguments) {
   return arguments.Has("--password-file") ? ReadFirstLine(arguments.Get("--password-file"))
                                           : arguments.Get("--password");
+}
+
+void WarnOfOpenOutput(const std::string& path) {
+  std::fprintf(stderr, "%s isn't protected by a password, as the document is that it was made of\n",
+               path.c_str());
 }

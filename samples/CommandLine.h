@@ -55,7 +55,10 @@ std::string ToSentence(const std::string& message);
 void CheckReadable(const std::string& path);
 // Why a document can't be opened. The cause, which is the kit's, names no file.
 std::string ExplainFailure(const std::string& path, const std::string& cause);
-// The first line of a file, where users keep passwords.
+// The first line of a file, where users keep passwords, or as many as there are up to the count.
 std::string ReadFirstLine(const std::string& path);
+std::vector<std::string> ReadFirstLines(const std::string& path, std::size_t count);
 // Of the command line; empty when it has none.
 std::string GetPassword(const Arguments& arguments);
+// Tells the user that a file made of a protected document has no password.
+void WarnOfOpenOutput(const std::string& path);

@@ -12,6 +12,7 @@
 #include "Convert/Extensions.h"
 #include "Convert/SDFOptions.h"
 #include "PDF/Forms/FormOperations.h"
+#include "SDF/SDFDoc.h"
 
 namespace fs = std::filesystem;
 using flx::PDF::PDFDoc;
@@ -100,13 +101,17 @@ void Append(PDFDoc& doc, const std::string& path) {
   flx::PDF::Convert::ToPdf(doc, ToPath(path), report);
 }
 
-PDFDoc ReadInputs(Paths inputs, const Arguments& arguments) {
+// Whether one of the inputs was protected comes with the document.
+std::pair<PDFDoc, bool> ReadInputs(Paths inputs, const Arguments& arguments) {
   PDFDoc doc;
+  bool was_protected = false;
   for (const std::string& path : inputs) {
     // With all that no page holds, such as the outline.
-    if (inputs.size() == 1 && IsPDF(path)) return Open(path, arguments);
     if (IsPDF(path)) {
-      AppendPDF(doc, Open(path, arguments));
+      PDFDoc source = Open(path, arguments);
+      was_protected |= source.GetSDFDoc().GetSecurityHandler() != nullptr;
+      if (inputs.size() == 1) return {std::move(source), was_protected};
+      AppendPDF(doc, source);
       continue;
     }
     CheckReadable(path);
@@ -116,7 +121,7 @@ PDFDoc ReadInputs(Paths inputs, const Arguments& arguments) {
       throw std::runtime_error(path + ": " + e.what());
     }
   }
-  return doc;
+  return {std::move(doc), was_protected};
 }
 
 }  // namespace
@@ -126,6 +131,7 @@ void Convert(const Arguments& arguments) {
   const Paths inputs = Paths(arguments.operands).first(arguments.operands.size() - 1);
   const Writer& writer = FindWriter(output);
   CheckOutput(output, inputs);
-  PDFDoc doc = ReadInputs(inputs, arguments);
+  auto [doc, was_protected] = ReadInputs(inputs, arguments);
   writer.write(output, doc);
+  if (was_protected && !(IsPDF(output) && doc.GetSDFDoc().GetSecurityHandler())) WarnOfOpenOutput(output);
 }

@@ -113,7 +113,7 @@ const std::vector<Command> s_commands = {
      "IN OUT",
      "A new file: linearized, encrypted, decrypted or compressed",
      {"--incremental", "--linearize", "--object-streams", "--remove-unused",
-      "--encrypt USER OWNER rc4-128|aes-128|aes-256", "--decrypt"},
+      "--encrypt USER OWNER rc4-128|aes-128|aes-256", "--encrypt-password-file FILE", "--decrypt"},
      Save},
     {"optimize",
      "IN OUT",

@@ -51,6 +51,8 @@ void CheckPDFA(const Arguments& arguments) {
   }
   // A conversion doesn't say what it couldn't repair, and claims the level in any case. So check its result.
   flx::SDF::TempFile converted;
+  // So that nobody else may read what is saved there, nor finds it after a crash.
+  converted.OpenTempFile();
   Check(arguments, level, true).Save(converted.CreateName());
   if (PrintErrors(PDFACompliance(false, converted.CreateName(), nullptr, level)))
     throw std::runtime_error("These errors can't be repaired, so nothing was written");

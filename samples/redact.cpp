@@ -18,8 +18,9 @@ void Redact(const Arguments& arguments) {
 
   std::printf("%zu\n", result.m_hit_count);
   std::fputs(
-      "Only the text of pages, annotations and fields was searched. Redaction doesn't reach metadata, "
-      "bookmarks and attachments.\n",
+      "Redaction reaches the text of pages, annotations and fields, but not metadata, bookmarks, "
+      "attachments, "
+      "scripts, names of destinations and layers, page labels and article titles.\n",
       stderr);
   for (const std::string& name : result.m_others)
     std::fprintf(stderr, "The text is still in %s.\n", name.c_str());

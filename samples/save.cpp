@@ -18,6 +18,19 @@ using flx::SDF::Obj;
 
 namespace {
 
+// The passwords of the user and of the owner, and the method.
+std::vector<std::string> GetEncryption(const Arguments& arguments) {
+  if (arguments.Has("--encrypt")) return arguments.options.at("--encrypt");
+  // Other users of the machine can read the command line, but not this file.
+  const std::string path = arguments.Get("--encrypt-password-file");
+  std::vector<std::string> settings = ReadFirstLines(path, 2);
+  if (settings.size() < 2)
+    throw std::runtime_error(path +
+                             " needs the user's password in its first line, and the owner's in its second");
+  settings.emplace_back("aes-256");
+  return settings;
+}
+
 void Encrypt(PDFDoc& doc, const std::vector<std::string>& settings) {
   constexpr int revisions[] = {3, 4, 6};
   const int revision = revisions[FindChoice(settings[2], "The encryption", "rc4-128|aes-128|aes-256")];
@@ -58,6 +71,8 @@ Field AddSignatureField(PDFDoc& doc) {
 }  // namespace
 
 void Save(const Arguments& arguments) {
+  if (arguments.Has("--encrypt") && arguments.Has("--encrypt-password-file"))
+    throw WrongUsage{"The new passwords come from --encrypt or from --encrypt-password-file"};
   std::uint32_t flags = 0;
   if (arguments.Has("--incremental")) flags |= flx::SDF::SaveIncremental;
   if (arguments.Has("--linearize")) flags |= flx::SDF::SaveLinearized;
@@ -65,7 +80,8 @@ void Save(const Arguments& arguments) {
   if (!arguments.Has("--object-streams")) flags |= flx::SDF::SaveNoObjectStreams;
 
   PDFDoc doc = Open(arguments.operands[0], arguments);
-  if (arguments.Has("--encrypt")) Encrypt(doc, arguments.options.at("--encrypt"));
+  if (arguments.Has("--encrypt") || arguments.Has("--encrypt-password-file"))
+    Encrypt(doc, GetEncryption(arguments));
   if (arguments.Has("--decrypt")) doc.SetSecurityHandler(nullptr);
   // A document without changes would be copied, whatever its form.
   if (!arguments.Has("--incremental")) doc.GetSDFDoc().GetTrailer()->SetModified(true);
@@ -78,6 +94,12 @@ void CopyPages(const Arguments& arguments) {
   doc.InsertPages(1, source, ToPages(arguments.operands[2], source), flx::PDF::e_insert_none);
   // Pages often share their resources, and the pictures of the others must not travel along.
   flx::PDF::RemoveUnusedResources(doc);
+  if (const auto* const security = source.GetSDFDoc().GetSecurityHandler()) {
+    std::unique_ptr<flx::SDF::SecurityHandler> copy = security->Clone();
+    if (auto* const passwords = dynamic_cast<flx::SDF::StdSecurityHandler*>(copy.get()))
+      passwords->ReplaceUnknownPasswords();
+    doc.SetSecurityHandler(std::move(copy));
+  }
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
 }
 

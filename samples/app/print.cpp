@@ -195,8 +195,9 @@ void Print(const Arguments& arguments) {
   manager->AddPageRangeOption();
   manager->SetSetResourceLoader(Make<Texts>());
   const std::string& path = arguments.operands[0];
-  const Registration registration(*manager, OpenDocument(path, GetPassword(arguments)),
-                                  std::filesystem::path(path).filename().string());
+  const Ref<PDFDoc> doc = OpenDocument(path, GetPassword(arguments));
+  const bool is_protected = doc->GetSecurityHandler() != nullptr;
+  const Registration registration(*manager, doc, std::filesystem::path(path).filename().string());
 
   const Ref<PrintTask> task = PrintManager::GetForCurrentView()->RequestPrint(ChooseTarget(arguments));
   SetOptions(arguments, *task->GetOptions());
@@ -206,4 +207,5 @@ void Print(const Arguments& arguments) {
     task->PreviewAsync(pictures, 1, std::numeric_limits<int>::max(), sheet.width, sheet.height)->Get();
   }
   if (arguments.Has("--printer") || arguments.Has("--to") || !arguments.Has("--preview")) Submit(task);
+  if (is_protected && arguments.Has("--to")) WarnOfOpenOutput(arguments.Get("--to"));
 }

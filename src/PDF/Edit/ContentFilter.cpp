@@ -35,11 +35,19 @@ ContentFilter::ContentFilter(SDF::Obj& stream) { m_writer.Begin(*stream.GetDoc()
 
 void ContentFilter::End() {
   while (!m_pairs.empty()) ClosePair(m_pairs.back().begin);
+  m_writer.GetOutput().Apply(std::exchange(m_changes, {}));
   m_writer.End();
+}
+
+void ContentFilter::EndIn(SDF::Obj& stream) {
+  m_writer.SetTarget(stream);
+  End();
 }
 
 void ContentFilter::Take(Element& element) {
   mp_element = &element;
+  m_patterns = {};
+  m_mask = {};
   const Element::Type type = element.GetType();
   if (type == Element::e_group_end) return ClosePair(Element::e_group_begin);
   if (const Matrix2D& transform = element.GetGState()->GetTransform(); transform != Matrix2D()) {
@@ -84,6 +92,23 @@ void ContentFilter::KeepText() {
   m_pen = end;
 }
 
+void ContentFilter::KeepWithin(PathView area) {
+  WriteWaitingPairs();
+  const Matrix2D transform = m_transform;
+  m_writer.SaveState();
+  ShadowElement& clip = MakePiece();
+  clip.SetType(Element::e_path);
+  clip.SetPathTypes(area.types);
+  clip.SetPathPoints(area.points);
+  clip.SetPathFill(false);
+  clip.SetPathStroke(false);
+  clip.SetPathClip(true);
+  Write(clip);
+  Write(*mp_element);
+  m_writer.RestoreState();
+  m_transform = transform;
+}
+
 void ContentFilter::KeepMarkedContent(SDF::Obj* properties) {
   if (mp_element->GetType() == Element::e_marked_content_point)
     return m_writer.WriteMarkedContent(mp_element->GetMCTag(), properties, true);
@@ -91,6 +116,32 @@ void ContentFilter::KeepMarkedContent(SDF::Obj* properties) {
   pair.tag = CloneOrNull(mp_element->GetMCTag());
   if (properties && !properties->GetDoc()) pair.own_properties = CloneOrNull(properties);
   pair.properties = pair.own_properties ? pair.own_properties.get() : properties;
+}
+
+void ContentFilter::KeepMarkedContent(const SDF::Obj& properties, const SDF::Obj* reduced) {
+  Pair& pair = m_pairs.emplace_back(Pair{Element::e_marked_content_begin});
+  pair.tag = CloneOrNull(mp_element->GetMCTag());
+  pair.own_properties = CloneOrNull(&properties);
+  pair.properties = pair.own_properties.get();
+  pair.can_be_reduced = true;
+  pair.reduced = CloneOrNull(reduced);
+}
+
+void ContentFilter::NoteLoss() {
+  for (Pair& pair : m_pairs) {
+    if (std::exchange(pair.can_be_reduced, false)) Reduce(pair);
+  }
+}
+
+void ContentFilter::Reduce(Pair& pair) {
+  pair.own_properties = std::move(pair.reduced);
+  pair.properties = pair.own_properties.get();
+  if (pair.end == 0) return;
+  ContentOutput text;
+  text.WriteOperand(*pair.tag);
+  if (pair.properties) text.WriteOperand(*pair.properties);
+  text.WriteOperator(pair.properties ? "BDC" : "BMC");
+  m_changes.push_back({pair.start, pair.end, {text.GetData().begin(), text.GetData().end()}});
 }
 
 void ContentFilter::KeepCharacters(std::span<const CharData> characters, double offset) {
@@ -102,6 +153,9 @@ void ContentFilter::KeepCharacters(std::span<const CharData> characters, double 
 
 ShadowElement& ContentFilter::MakePiece() {
   m_piece.Attach(*mp_element);
+  for (const GState::Side side : {GState::e_stroke, GState::e_fill})
+    if (m_patterns[side].IsValid()) m_piece.GetGState()->SetPattern(side, m_patterns[side]);
+  if (m_mask.IsValid()) m_piece.GetGState()->SetSoftMask(&m_mask);
   return m_piece;
 }
 
@@ -114,6 +168,7 @@ ShadowElement& ContentFilter::MakeRun(const CharData& first, double offset) {
 }
 
 void ContentFilter::Write(Element& piece) {
+  if (&piece == mp_element && HasPaints()) return Write(MakePiece());
   WriteWaitingPairs();
   m_pen.reset();
   // The writer gets the transform with the element, since a soft mask may have to be set halfway.
@@ -167,7 +222,9 @@ void ContentFilter::WriteWaitingPairs() {
         WriteTransform(std::exchange(m_transform, {}));
       m_writer.GetOutput().WriteOperator("BT");
     } else {
+      if (pair.can_be_reduced) pair.start = m_writer.GetOutput().GetData().size();
       m_writer.WriteMarkedContent(pair.tag.get(), pair.properties, false);
+      if (pair.can_be_reduced) pair.end = m_writer.GetOutput().GetData().size();
     }
   }
 }

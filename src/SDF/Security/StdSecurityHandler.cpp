@@ -7,6 +7,7 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "Filters/Filter.h"
+#include "Platform/Random.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Security/CryptHandlers.h"
@@ -387,6 +388,15 @@ void StdSecurityHandler::SetOwnerPassword(ByteVector password) {
   if (!m_is_open) return;
   m_knows_owner_password = true;
   if (is_new) SetChanged(true);
+}
+
+void StdSecurityHandler::ReplaceUnknownPasswords() {
+  if (!m_knows_owner_password) {
+    ByteVector password(32);
+    Platform::FillRandom(password);
+    SetOwnerPassword(std::move(password));
+  }
+  if (!m_knows_user_password) SetUserPassword(m_owner_password);
 }
 
 bool StdSecurityHandler::ReplacePassword(ByteVector& present, ByteVector password) {

@@ -48,6 +48,9 @@ public:
   // either.
   void SetUserPassword(ByteVector password);
   void SetOwnerPassword(ByteVector password);
+  // For a copy that is to protect another document. An owner's password that isn't known gives way to one
+  // that nobody knows, so users get no more rights, and a user's to the owner's.
+  void ReplaceUnknownPasswords();
   const ByteVector& GetUserPassword() const { return m_user_password; }
   const ByteVector& GetOwnerPassword() const { return m_owner_password; }
   // Grants or refuses e_modify_contents to e_assemble; ignores the others.

@@ -1,5 +1,6 @@
 #include "PDF/Content/Write/ContentOutput.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
@@ -79,6 +80,22 @@ void ContentOutput::WriteStrings() {
 std::span<const std::uint8_t> ContentOutput::GetData() {
   GetWriter().Flush();
   return m_buffer.GetData();
+}
+
+void ContentOutput::Apply(std::vector<Change> changes) {
+  if (changes.empty()) return;
+  std::sort(changes.begin(), changes.end(),
+            [](const Change& one, const Change& other) { return one.start < other.start; });
+  const std::span<const std::uint8_t> data = GetData();
+  const std::vector<std::uint8_t> old(data.begin(), data.end());
+  Clear();
+  std::size_t done = 0;
+  for (const Change& change : changes) {
+    WriteRaw(std::span(old).subspan(done, change.start - done));
+    WriteRaw(change.text);
+    done = change.end;
+  }
+  WriteRaw(std::span(old).subspan(done));
 }
 
 void ContentOutput::Clear() {

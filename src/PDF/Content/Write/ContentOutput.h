@@ -50,6 +50,12 @@ public:
 
   // Valid until the next write.
   std::span<const std::uint8_t> GetData();
+  // Puts other text in the place of what was written between two sizes of the data. They don't overlap.
+  struct Change {
+    std::size_t start, end;
+    std::vector<std::uint8_t> text;
+  };
+  void Apply(std::vector<Change> changes);
   // Keeps the memory.
   void Clear();
 

@@ -20,6 +20,8 @@ public:
   // Adds the names to the resources of the glyph's font, which must be indirect.
   void BeginGlyph(SDF::Obj& procedure, SDF::Obj& font_resources);
   SDF::Obj* End();
+  // The stream that End changes, in place of the one that it began with.
+  void SetTarget(SDF::Obj& stream) { mp_existing_stream = &stream; }
 
   void WriteElement(Element* element);
   void WritePlacedElement(Element* element);

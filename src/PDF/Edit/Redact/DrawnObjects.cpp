@@ -3,8 +3,9 @@
 #include "Common/Exception.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/ElementReader.h"
+#include "PDF/Content/Read/NestedContent.h"
 #include "PDF/Content/Write/ResourceWalk.h"
-#include "PDF/Pages/Page.h"
+#include "PDF/PDFDoc.h"
 #include "SDF/Ownership.h"
 #include "SDF/Values.h"
 
@@ -20,6 +21,19 @@ bool RepeatsText(const Obj* properties) {
           properties->FindObj(SDF::e_E));
 }
 
+// False for what can't be opened, which draws nothing.
+template <class Begin>
+bool CanBegin(Begin begin) {
+  try {
+    begin();
+    return true;
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception&) {
+    return false;
+  }
+}
+
 }  // namespace
 
 Obj* GetIdentity(Obj* obj) {
@@ -27,80 +41,60 @@ Obj* GetIdentity(Obj* obj) {
   return reference ? reference : obj;
 }
 
-const PatternColor* FindPaintedPattern(const Element& element, GState::Side side) {
-  const bool is_image = element.GetType() == Element::e_image || element.GetType() == Element::e_inline_image;
-  const bool paints = side == GState::e_stroke ? element.IsStroked()
-                                               : element.IsFilled() || (is_image && element.IsImageMask());
-  const GState& state = *element.GetGState();
-  const PatternColor& pattern = state.GetPattern(side);
-  return paints && pattern.IsValid() && state.GetColorSpace(side).GetType() == ColorSpace::e_pattern
-             ? &pattern
-             : nullptr;
-}
-
 void DrawnObjects::Add(Obj* obj) {
-  if (obj) m_objects.insert(GetIdentity(obj));
+  if (obj && !m_objects.insert(GetIdentity(obj)).second) m_repeated.insert(GetIdentity(obj));
 }
 
-template <class Begin>
-void DrawnObjects::Enter(IElementReader& reader, Obj* content, Begin begin) {
-  auto& entered = content->FindObj(SDF::e_Resources) ? m_entered : m_entered_on_page;
-  if (!entered.insert(GetIdentity(content)).second) return;
-  try {
-    begin();
-  } catch (const Common::BadAllocException&) {
-    throw;
-  } catch (const Common::Exception&) {
-    // What can't be opened draws nothing.
-    return;
-  }
+bool DrawnObjects::IsNew(Obj& content) {
+  auto& entered = content.FindObj(SDF::e_Resources) ? m_entered : m_entered_on_page;
+  return entered.insert(GetIdentity(&content)).second;
+}
+
+void DrawnObjects::AddContent(IElementReader& reader) {
   while (const Element* const element = NextSkippingErrors(reader)) AddElement(reader, *element);
-  reader.End();
 }
 
 void DrawnObjects::AddPage(const Page& page) {
   StartPage();
+  if (!IsNew(*page.GetSDFObj())) return;
   ElementReader reader;
-  Enter(reader, page.GetSDFObj(), [&] { reader.Begin(page); });
+  if (CanBegin([&] { reader.Begin(page); })) AddContent(reader);
 }
 
 void DrawnObjects::AddAppearance(Obj& stream, const Obj& page) {
   Add(&stream);
+  if (!IsNew(stream)) return;
   ElementReader reader;
-  Enter(reader, &stream, [&] { reader.Begin(&stream, FindResources(page)); });
+  if (CanBegin([&] { reader.Begin(&stream, FindResources(page)); })) AddContent(reader);
+}
+
+void DrawnObjects::AddDocument(const PDFDoc& doc) {
+  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) {
+    if (!page->IsValid()) continue;
+    AddPage(*page);
+    ForEachAppearance(*page->GetSDFObj(), [&](Obj& stream) { AddAppearance(stream, *page->GetSDFObj()); });
+  }
 }
 
 void DrawnObjects::AddElement(IElementReader& reader, const Element& element) {
-  const GState& state = *element.GetGState();
-  switch (element.GetType()) {
-    case Element::e_marked_content_begin:
-    case Element::e_marked_content_point:
-      if (RepeatsText(element.GetMCPropertyDict())) Add(element.GetMCPropertyDict());
-      return;
-    case Element::e_form:
-      Enter(reader, element.GetXObject(), [&] { reader.FormBegin(); });
-      break;
-    case Element::e_image:
-      AddImageParts(*element.GetXObject());
-      break;
-    case Element::e_text:
-      if (state.GetFont().GetType() == Font::e_Type3) AddGlyphs(reader, element);
-      break;
-    case Element::e_path:
-    case Element::e_inline_image:
-    case Element::e_shading:
-      break;
-    default:
-      return;
+  const Element::Type type = element.GetType();
+  if (type == Element::e_marked_content_begin || type == Element::e_marked_content_point) {
+    if (RepeatsText(element.GetMCPropertyDict())) Add(element.GetMCPropertyDict());
+    return;
   }
-  Add(element.GetXObject());
+  if (type == Element::e_image) AddImageParts(*element.GetXObject());
+  if (type == Element::e_image || type == Element::e_form || type == Element::e_shading)
+    Add(element.GetXObject());
   for (const GState::Side side : {GState::e_stroke, GState::e_fill}) {
-    if (FindPaintedPattern(element, side)) AddPattern(reader, state, side);
+    const PatternColor* const pattern = FindPaintedPattern(element, side);
+    if (pattern && !pattern->IsTiling()) AddShadingPattern(*pattern->GetSDFObj());
   }
-  if (const SoftMask* const mask = state.GetSoftMask()) {
-    Add(mask->GetGroupForm());
-    Enter(reader, mask->GetGroupForm(), [&] { reader.SoftMaskBegin(); });
-  }
+  ForEachNested(reader, element, [&](const NestedContent& nested) {
+    Obj& stream = nested.GetStream();
+    if (nested.GetKind() == NestedContent::e_soft_mask || nested.GetKind() == NestedContent::e_pattern)
+      Add(&stream);
+    if (IsNew(stream)) nested.Read([&] { AddContent(reader); });
+  });
 }
 
 void DrawnObjects::AddImageParts(const Obj& image) {
@@ -111,21 +105,11 @@ void DrawnObjects::AddImageParts(const Obj& image) {
     Add(SDF::FindStream(alternates->GetAt(i), SDF::e_Image));
 }
 
-void DrawnObjects::AddPattern(IElementReader& reader, const GState& state, GState::Side side) {
-  const PatternColor& pattern = state.GetPattern(side);
-  Add(pattern.GetSDFObj());
-  if (pattern.IsTiling())
-    return Enter(reader, pattern.GetSDFObj(), [&] { reader.PatternBegin(&state, side == GState::e_fill); });
+void DrawnObjects::AddShadingPattern(Obj& pattern) {
+  Add(&pattern);
   // A direct one lives and dies with its pattern.
-  Obj* const shading = pattern.GetSDFObj()->FindObj(SDF::e_Shading);
+  Obj* const shading = pattern.FindObj(SDF::e_Shading);
   if (shading && shading->IsIndirect()) Add(shading);
-}
-
-void DrawnObjects::AddGlyphs(IElementReader& reader, const Element& text) {
-  for (CharIterator character = text.GetCharIterator(); character.HasNext(); ++character) {
-    if (Obj* const procedure = text.GetGState()->GetFont().GetType3GlyphStream(character->char_code))
-      Enter(reader, procedure, [&] { reader.Type3FontBegin(&*character); });
-  }
 }
 
 }  // namespace flx::PDF

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <map>
 #include <optional>
-#include <set>
 #include <utility>
 
 #include "Common/Exception.h"
@@ -12,10 +11,13 @@
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/Read/FontInfoCache.h"
+#include "PDF/Content/Read/NestedContent.h"
+#include "PDF/Content/Write/ResourceNamer.h"
 #include "PDF/Edit/ContentFilter.h"
 #include "PDF/Edit/Redact/RedactImage.h"
 #include "PDF/Edit/Redact/RedactTraces.h"
 #include "PDF/Edit/Redact/RedactionGeometry.h"
+#include "PDF/Edit/Redact/Search/ContentSearch.h"
 #include "PDF/Edit/RedactRegions.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Pages/Page.h"
@@ -39,6 +41,23 @@ Rect Intersect(const Rect& one, const Rect& other) {
   return common;
 }
 
+// Those that content can hold in itself.
+void CopyPlainProperties(const Obj& properties, SDF::Dict& copy) {
+  for (const char* const key : {"MCID", "ActualText", "Alt", "E", "Lang", "Type", "Subtype"}) {
+    const Obj* const value = properties.FindObj(key);
+    if (value && (value->IsNumber() || value->IsString() || value->IsName()))
+      copy.PutClone(key, value->GetDirect());
+  }
+}
+
+SoftMask CopySoftMask(const SoftMask& mask, Obj& group) {
+  Obj& copy = *group.GetDoc()->CreateIndirectDict();
+  for (auto entry = mask.GetSDFObj()->DictBegin(); entry != mask.GetSDFObj()->DictEnd(); ++entry)
+    PutReferenceOrCopy(copy, entry.Key(), *entry.Value());
+  copy.Put(SDF::e_G, &group);
+  return SoftMask(&copy);
+}
+
 // What the levels of one page share.
 struct PageWork {
   const Page& page;
@@ -47,7 +66,8 @@ struct PageWork {
   // For each image, what is to go of it: all its uses cost one decoding, and one loss of quality.
   std::map<Obj*, std::vector<QuadPoint>> image_areas = {};
   std::vector<Rect> removed_boxes = {};
-  std::set<const Obj*> open_streams = {};
+  // Forms, patterns and masks, from the outermost on.
+  std::vector<Obj*> open_streams = {};
   int entered_count = 0, open_masks = 0;
 };
 
@@ -126,12 +146,17 @@ private:
   Coverage RedactPath(const Element& path, const Rect& box);
   Coverage RedactText(const Element& text, const Rect& box);
   Coverage RedactPixels(const Element& image, const Rect& box);
+  Coverage RedactShading(const Element& shading, const Rect& box);
+  void WriteWith(Obj& xobject);
   Coverage RedactForm(const Element& form, const Rect& box, Coverage coverage);
   std::optional<Rect> Measure(const Element& element);
   bool IsFade(const Element& element) const;
+  bool CanClip(const Element& shading) const;
   void NoteLoss(const Element& element, const Rect& box, Coverage coverage);
 
-  bool RedactStream(Obj& stream, const RedactRegions& regions, const Rect& clip, bool must_rewrite);
+  // Null when nothing was lost, else the stream without it: this one, or its copy.
+  Obj* RedactStream(Obj& stream, const RedactRegions& regions, const Rect& clip, bool must_rewrite);
+  bool MustCopyOpenStreams() const;
   void RedactPaints(const Element& element, const Rect& box, Coverage coverage);
   void RedactSoftMask(const GState& state);
   void RedactCell(const Element& element, GState::Side side, const Rect& box, double max_steps);
@@ -146,8 +171,9 @@ private:
   bool m_has_lost = false;
   std::vector<CharData> m_characters;
   GlyphBoxes m_glyphs;
-  // The soft mask that was redacted last, and where.
+  // The soft mask that was redacted last, where, and the copy of it, if there is one.
   std::pair<const Obj*, Matrix2D> m_redacted_mask;
+  SoftMask m_mask_copy;
 };
 
 void LevelRedactor::Process(Element& element) {
@@ -168,7 +194,7 @@ void LevelRedactor::Process(Element& element) {
   }
 }
 
-// Properties may repeat the text. Only those stay that tags and layers need.
+// Properties may repeat the text. Where something is lost, only those stay that tags and layers need.
 void LevelRedactor::KeepMarkedContent(const Element& element) {
   m_work.traces.GetLeftOut().AddElement(m_work.reader, element);
   Obj* const properties = element.GetMCPropertyDict();
@@ -177,6 +203,13 @@ void LevelRedactor::KeepMarkedContent(const Element& element) {
   const std::optional<double> mcid = SDF::AsNumber(properties ? properties->FindObj(SDF::e_MCID) : nullptr);
   SDF::Dict reduced;
   if (mcid) reduced.PutNumber(SDF::e_MCID, *mcid);
+  const LetterMatcher* const sought = m_work.traces.GetShared().GetSought();
+  const bool can_stay = properties && properties->IsDict() && element.GetMCTag() &&
+                        element.GetType() == Element::e_marked_content_begin &&
+                        !(sought && IsInProperties(properties, *sought));
+  SDF::Dict all;
+  if (can_stay) CopyPlainProperties(*properties, all);
+  if (all.Size() > reduced.Size()) return m_filter.KeepMarkedContent(all, mcid ? &reduced : nullptr);
   m_filter.KeepMarkedContent(mcid ? &reduced : nullptr);
 }
 
@@ -209,6 +242,14 @@ bool LevelRedactor::IsFade(const Element& element) const {
   return type == Shading::e_axial_shading || type == Shading::e_radial_shading;
 }
 
+// Meshes and sampled functions can show anything, so a part that a user has chosen mustn't stay in the file.
+bool LevelRedactor::CanClip(const Element& shading) const {
+  const Shading::Type type = shading.GetShading().GetType();
+  return HasInverse(shading.GetCTM()) &&
+         (m_work.traces.GetShared().GetSought() || type == Shading::e_axial_shading ||
+          type == Shading::e_radial_shading);
+}
+
 void LevelRedactor::Redact(const Element& element) {
   const std::optional<Rect> box = Measure(element);
   if (!box) return;
@@ -222,6 +263,8 @@ void LevelRedactor::Redact(const Element& element) {
     coverage = Coverage::kept;
   } else if (coverage == Coverage::partial && type == Element::e_text) {
     coverage = RedactText(element, *box);
+  } else if (coverage == Coverage::partial && type == Element::e_shading && CanClip(element)) {
+    coverage = RedactShading(element, *box);
   } else if (coverage == Coverage::partial && type != Element::e_shading && HasInverse(element.GetCTM())) {
     coverage = type == Element::e_path ? RedactPath(element, *box) : RedactPixels(element, *box);
   } else {
@@ -240,6 +283,7 @@ void LevelRedactor::Redact(const Element& element) {
 
 void LevelRedactor::NoteLoss(const Element& element, const Rect& box, Coverage coverage) {
   m_has_lost = true;
+  m_filter.NoteLoss();
   if (element.GetStructMCID() >= 0) m_work.traces.NoteLoss(m_work.page, element.GetStructMCID());
   if (Obj* const object = element.GetXObject()) m_work.traces.NoteLoss(*object);
   const bool is_removed = coverage == Coverage::removed;
@@ -313,40 +357,88 @@ Coverage LevelRedactor::RedactPixels(const Element& image, const Rect& box) {
   m_work.removed_boxes.push_back(box);
   if (image.GetType() == Element::e_inline_image) {
     m_filter.WriteImage(RedactImage(image, areas, *m_work.page.GetSDFObj()->GetDoc()));
+    return Coverage::partial;
+  }
+  Obj* target = image.GetXObject();
+  SharedContent& shared = m_work.traces.GetShared();
+  if (MustCopyOpenStreams() || shared.MustCopyImage(*target)) {
+    m_work.traces.GetLeftOut().AddElement(m_work.reader, image);
+    Obj* const copy = shared.CopyImage(*target, areas);
+    target = copy ? copy : &shared.GetLastCopy(*target);
+    WriteWith(*target);
+    if (copy) return Coverage::partial;
   } else {
-    std::vector<QuadPoint>& all = m_work.image_areas[GetIdentity(image.GetXObject())];
-    all.insert(all.end(), areas.begin(), areas.end());
     m_filter.Keep();
   }
+  std::vector<QuadPoint>& all = m_work.image_areas[GetIdentity(target)];
+  all.insert(all.end(), areas.begin(), areas.end());
   return Coverage::partial;
+}
+
+void LevelRedactor::WriteWith(Obj& xobject) {
+  ShadowElement& piece = m_filter.MakePiece();
+  piece.SetXObject(&xobject);
+  m_filter.Write(piece);
+}
+
+Coverage LevelRedactor::RedactShading(const Element& shading, const Rect& box) {
+  // So that the edges of the clip around it stay as they are.
+  Rect reach = box;
+  reach.Inflate(1);
+  const Matrix2D to_user = shading.GetCTM().Inverse();
+  ElementPath area;
+  for (const Common::Point corner : ToQuad(reach))
+    area.Add(area.types.empty() ? e_moveto : e_lineto, to_user * corner);
+  area.types.push_back(e_closepath);
+  const std::optional<ElementPath> rest =
+      CutArea(area.View(), true, shading.GetCTM(), m_regions.GetRemovedAreas(reach));
+  if (rest && rest->types.empty()) return Coverage::removed;
+  rest ? m_filter.KeepWithin(rest->View()) : m_filter.Keep();
+  return rest ? Coverage::partial : Coverage::kept;
 }
 
 // Also one whose box meets no region: a search finds the text that its box hides.
 Coverage LevelRedactor::RedactForm(const Element& form, const Rect& box, Coverage coverage) {
-  m_filter.Keep();
+  Obj& stream = *form.GetXObject();
   m_work.reader.FormBegin();
-  const bool has_lost = RedactStream(*form.GetXObject(), m_regions, Intersect(box, m_clips.back().box),
-                                     coverage == Coverage::partial);
-  return has_lost ? Coverage::partial : Coverage::kept;
+  Obj* const rest =
+      RedactStream(stream, m_regions, Intersect(box, m_clips.back().box), coverage == Coverage::partial);
+  if (rest && rest != &stream) {
+    m_work.traces.GetLeftOut().AddElement(m_work.reader, form);
+    WriteWith(*rest);
+  } else {
+    m_filter.Keep();
+  }
+  return rest ? Coverage::partial : Coverage::kept;
 }
 
 // --- Inner levels
 
 // The reader has just entered the stream.
-bool LevelRedactor::RedactStream(Obj& stream, const RedactRegions& regions, const Rect& clip,
+Obj* LevelRedactor::RedactStream(Obj& stream, const RedactRegions& regions, const Rect& clip,
                                  bool must_rewrite) {
   FLX_CHECK(++m_work.entered_count <= s_max_entered_streams, "The page draws too many forms");
   // One redaction would be written over the other.
-  const bool is_new = m_work.open_streams.insert(stream.GetDirect()).second;
-  FLX_CHECK(is_new, "A form is part of its own mask or pattern");
+  const auto is_same = [&](const Obj* open) { return open->GetDirect() == stream.GetDirect(); };
+  const bool is_open = std::any_of(m_work.open_streams.begin(), m_work.open_streams.end(), is_same);
+  FLX_CHECK(!is_open, "A form is part of its own mask or pattern");
+  m_work.open_streams.push_back(&stream);
   ContentFilter filter(stream);
   const bool has_lost = LevelRedactor(m_work, regions, clip, filter).Run();
-  m_work.open_streams.erase(stream.GetDirect());
-  if (has_lost || must_rewrite) {
-    m_work.traces.PrepareRewrite(stream);
-    filter.End();
-  }
-  return has_lost;
+  const bool must_copy = has_lost && MustCopyOpenStreams();
+  m_work.open_streams.pop_back();
+  if (!has_lost && !must_rewrite) return nullptr;
+  Obj& target = must_copy ? CopyStreamEntries(stream) : stream;
+  m_work.traces.PrepareRewrite(target);
+  filter.EndIn(target);
+  return has_lost ? &target : nullptr;
+}
+
+// The copy of a form draws copies of all that has lost something in it.
+bool LevelRedactor::MustCopyOpenStreams() const {
+  return std::any_of(m_work.open_streams.begin(), m_work.open_streams.end(), [&](Obj* stream) {
+    return m_work.traces.GetShared().MustCopyForm(*stream, *m_work.page.GetSDFObj());
+  });
 }
 
 // The element may only show what a mask or a pattern holds. Where it goes, others may keep those in the file.
@@ -354,16 +446,20 @@ void LevelRedactor::RedactPaints(const Element& element, const Rect& box, Covera
   if (element.GetGState()->GetSoftMask()) RedactSoftMask(*element.GetGState());
   for (const GState::Side side : {GState::e_stroke, GState::e_fill})
     RedactCell(element, side, box, coverage == Coverage::removed ? s_one_tile : s_two_tiles);
+  if (m_filter.HasPaints()) m_work.traces.GetLeftOut().AddElement(m_work.reader, element);
 }
 
 void LevelRedactor::RedactSoftMask(const GState& state) {
   Obj& group = *state.GetSoftMask()->GetGroupForm();
   const std::pair<const Obj*, Matrix2D> use(&group, state.GetSoftMaskTransform());
-  if (std::exchange(m_redacted_mask, use) == use) return;
-  m_work.reader.SoftMaskBegin(false);
-  ++m_work.open_masks;
-  RedactStream(group, m_regions, m_clips.front().box, false);
-  --m_work.open_masks;
+  if (std::exchange(m_redacted_mask, use) != use) {
+    m_work.reader.SoftMaskBegin(false);
+    ++m_work.open_masks;
+    Obj* const rest = RedactStream(group, m_regions, m_clips.front().box, false);
+    --m_work.open_masks;
+    m_mask_copy = rest && rest != &group ? CopySoftMask(*state.GetSoftMask(), *rest) : SoftMask();
+  }
+  if (m_mask_copy.IsValid()) m_filter.SetSoftMask(m_mask_copy);
 }
 
 // A cell that the element repeats shows elsewhere anyway.
@@ -384,21 +480,22 @@ void LevelRedactor::RedactCell(const Element& element, GState::Side side, const 
   const Rect shown = TransformRectBBox(to_page.Inverse(), box);
   if (!(shown.x2 - shown.x1 < max_steps * step.x && shown.y2 - shown.y1 < max_steps * step.y)) return;
 
-  std::vector<Rect> holes = m_regions.GetRemovedAreas(box);
+  std::vector<Rect> holes = m_regions.GetRemovedAreas(box), all_moved;
   for (Rect& hole : holes) hole = Intersect(hole, box);
   for (double i = std::floor((shown.x1 - cell.x2) / step.x) + 1; cell.x1 + i * step.x < shown.x2; ++i) {
     for (double j = std::floor((shown.y1 - cell.y2) / step.y) + 1; cell.y1 + j * step.y < shown.y2; ++j) {
       // The reader has the cell in its first place, so the regions move instead.
       const Common::Point back = to_page * Common::Point{} - to_page * Common::Point{i * step.x, j * step.y};
-      std::vector<Rect> moved = holes;
-      for (Rect& hole : moved) hole = hole.Transform({1, 0, 0, 1, back.x, back.y});
-      const std::size_t box_count = m_work.removed_boxes.size();
-      m_work.reader.PatternBegin(element.GetGState(), is_fill);
-      RedactStream(*pattern->GetSDFObj(), RedactRegions(std::move(moved), {}),
-                   TransformRectBBox(to_page, cell), false);
-      m_work.removed_boxes.resize(box_count);
+      for (const Rect& hole : holes) all_moved.push_back(hole.Transform({1, 0, 0, 1, back.x, back.y}));
     }
   }
+  const std::size_t box_count = m_work.removed_boxes.size();
+  m_work.reader.PatternBegin(element.GetGState(), is_fill);
+  Obj* const rest = RedactStream(*pattern->GetSDFObj(), RedactRegions(std::move(all_moved), {}),
+                                 TransformRectBBox(to_page, cell), false);
+  m_work.removed_boxes.resize(box_count);
+  if (rest && rest != pattern->GetSDFObj())
+    m_filter.SetPattern(side, PatternColor(rest, pattern->GetContainerLevel()));
 }
 
 }  // namespace

@@ -254,16 +254,13 @@ bool RedactTraces::HasLostContent(Obj& kid, Obj* page) const {
 std::unordered_set<Obj*> RedactTraces::FindUndrawn() {
   std::unordered_set<Obj*> undrawn = m_old_contents;
   undrawn.insert(m_left_out.Get().begin(), m_left_out.Get().end());
-  DrawnObjects drawn;
-  const auto add_page = [&](Obj& page) {
-    ForEachItem(page.FindObj(SDF::e_Contents), [&](Obj& stream) { undrawn.erase(GetIdentity(&stream)); });
-    if (m_left_out.Get().empty()) return;
-    drawn.AddPage(Page(&page));
-    ForEachAppearance(page, [&](Obj& stream) { drawn.AddAppearance(stream, page); });
-  };
   for (auto page = m_doc.GetPageIterator(); page != m_doc.PageEnd(); ++page) {
-    if (page->IsValid()) add_page(*page->GetSDFObj());
+    if (!page->IsValid()) continue;
+    ForEachItem(page->GetSDFObj()->FindObj(SDF::e_Contents),
+                [&](Obj& stream) { undrawn.erase(GetIdentity(&stream)); });
   }
+  DrawnObjects drawn;
+  if (!m_left_out.Get().empty()) drawn.AddDocument(m_doc);
   for (Obj* const object : drawn.Get()) undrawn.erase(object);
   return undrawn;
 }

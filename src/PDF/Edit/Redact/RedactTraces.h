@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "PDF/Edit/Redact/DrawnObjects.h"
+#include "PDF/Edit/Redact/SharedContent.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
@@ -15,10 +16,12 @@ class RedactRegions;
 // Removes what would still tell of redacted content once the pages no longer draw it.
 class RedactTraces {
 public:
-  explicit RedactTraces(PDFDoc& doc) : m_doc(doc) {}
+  // The matcher is that of the search whose hits are to go, or null.
+  RedactTraces(PDFDoc& doc, const LetterMatcher* sought) : m_doc(doc), m_shared(doc, sought) {}
 
   // What content no longer draws. It goes unless something else still does.
   DrawnObjects& GetLeftOut() { return m_left_out; }
+  SharedContent& GetShared() { return m_shared; }
   // Marked content of a page that has lost something; a form or an image that has; a page that loses all.
   void NoteLoss(const Page& page, int mcid);
   void NoteLoss(SDF::Obj& object) { m_damaged.insert(GetIdentity(&object)); }
@@ -48,6 +51,7 @@ private:
   std::unordered_set<SDF::Obj*> FindUndrawn();
 
   PDFDoc& m_doc;
+  SharedContent m_shared;
   DrawnObjects m_left_out;
   // The objects are all as GetIdentity gives them.
   std::unordered_set<SDF::Obj*> m_damaged, m_old_contents, m_visited_fields;

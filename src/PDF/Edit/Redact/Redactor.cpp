@@ -8,6 +8,7 @@
 #include "Common/Exception.h"
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Edit/Redact/RedactContent.h"
+#include "PDF/Edit/Redact/RedactHits.h"
 #include "PDF/Edit/Redact/RedactOverlay.h"
 #include "PDF/Edit/Redact/RedactTraces.h"
 #include "PDF/Edit/RedactRegions.h"
@@ -74,23 +75,23 @@ void RemoveOtherPages(PDFDoc& doc, const PageMap& kept, const Redactor::Appearan
   }
 }
 
-}  // namespace
-
-void Redactor::Redact(PDFDoc& doc, std::span<const Redaction> redactions, const Appearance& appearance,
-                      bool negative_all_pages, bool page_coordinates,
-                      std::span<SDF::Obj* const> annotations) {
+// The matcher is that of the search whose hits these are, or null.
+void RedactRegionsOf(PDFDoc& doc, std::span<const Redactor::Redaction> redactions,
+                     const Redactor::Appearance& appearance, bool negative_all_pages, bool page_coordinates,
+                     std::span<SDF::Obj* const> annotations, const LetterMatcher* sought) {
   PageMap pages = SortByPage(doc, redactions, page_coordinates);
   const bool removes_pages =
-      negative_all_pages &&
-      std::any_of(redactions.begin(), redactions.end(), [](const Redaction& one) { return one.m_negative; });
+      negative_all_pages && std::any_of(redactions.begin(), redactions.end(),
+                                        [](const Redactor::Redaction& one) { return one.m_negative; });
   if (removes_pages) std::erase_if(pages, [](const auto& page) { return page.second.m_negatives.empty(); });
-  if (pages.empty() && !removes_pages && annotations.empty()) return;
+  // A search has taken more than these from the document.
+  if (pages.empty() && !removes_pages && annotations.empty() && !sought) return;
 
   doc.GetSDFDoc().GetImpl().RequirePurge();
   doc.GetSDFDoc().GetImpl().GetCacheSet().NotePurge();
   // A save would pass the picture of the first page on to the redacted file.
   Common::RecentlyUsedCache::RemoveEntry(doc.GetSDFDoc().GetImpl().GetFileName());
-  RedactTraces traces(doc);
+  RedactTraces traces(doc, sought);
   try {
     traces.RemoveAnnotations(annotations);
     for (auto& [number, lists] : pages) RedactPageOrNameIt(doc, number, lists, traces);
@@ -103,6 +104,21 @@ void Redactor::Redact(PDFDoc& doc, std::span<const Redaction> redactions, const 
   traces.Finish();
   if (!appearance.m_overlay) return;
   for (const auto& [number, lists] : pages) DrawOverlay(doc.GetPage(number), lists, appearance);
+}
+
+}  // namespace
+
+void Redactor::Redact(PDFDoc& doc, std::span<const Redaction> redactions, const Appearance& appearance,
+                      bool negative_all_pages, bool page_coordinates,
+                      std::span<SDF::Obj* const> annotations) {
+  RedactRegionsOf(doc, redactions, appearance, negative_all_pages, page_coordinates, annotations, nullptr);
+}
+
+void RedactHits(PDFDoc& doc, std::span<const Redactor::Redaction> regions,
+                const Redactor::Appearance& appearance, std::span<SDF::Obj* const> annotations,
+                const LetterMatcher& sought) {
+  RedactRegionsOf(doc, regions, appearance, /*negative_all_pages=*/false, /*page_coordinates=*/false,
+                  annotations, &sought);
 }
 
 }  // namespace flx::PDF

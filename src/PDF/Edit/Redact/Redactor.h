@@ -15,9 +15,10 @@ class PDFDoc;
 // Removes what lies in regions of pages for good: text, paths, pixels, annotations and their field values.
 // The next save, whatever its flags, writes a whole new file without them.
 //
-// A shared form or image is redacted in place, so its other uses lose the same part. Redaction doesn't touch
-// bookmarks, document metadata, attachments, or the glyphs in embedded fonts and shared JBIG2 dictionaries.
-// The width of the gap shows.
+// A shared form or image is redacted in place, so its other uses lose the same part. But what only lies
+// around a text that was searched for stays whole elsewhere. Redaction doesn't touch bookmarks, document
+// metadata, attachments, scripts, the names of destinations and layers, page labels, article titles, or the
+// glyphs in embedded fonts and shared JBIG2 dictionaries. The width of the gap shows.
 class Redactor {
 public:
   struct Redaction {
@@ -59,9 +60,10 @@ public:
     std::set<std::string> m_others = {};
   };
 
-  // A glyph goes when a region covers 30 % of its width and height; a shading that is partly covered goes
-  // whole. With `negative_all_pages` and any negative region, pages without one are removed whole. Page
-  // coordinates start at the lower left corner of the page as it is shown, cropped and turned.
+  // A glyph goes when a region covers 30 % of its width and height. Of a shading that is partly covered, only
+  // plain gradients stay elsewhere. With `negative_all_pages` and any negative region, pages without one are
+  // removed whole. Page coordinates start at the lower left corner of the page as it is shown, cropped and
+  // turned.
   //
   // `annotations` go wherever they lie, each a dictionary of an annotation or of a field; a field takes all
   // below it along.

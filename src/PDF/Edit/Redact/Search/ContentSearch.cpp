@@ -1,17 +1,14 @@
 #include "PDF/Edit/Redact/Search/ContentSearch.h"
 
 #include <algorithm>
-#include <cmath>
-#include <memory>
+#include <optional>
 #include <set>
 #include <tuple>
 
 #include "Common/Exception.h"
-#include "Common/Geometry/PointMath.h"
 #include "PDF/Content/Read/ElementReader.h"
-#include "PDF/Content/Read/FontInfoCache.h"
+#include "PDF/Content/Read/NestedContent.h"
 #include "PDF/Content/Write/ResourceWalk.h"
-#include "PDF/Edit/Redact/DrawnObjects.h"
 #include "PDF/Pages/Page.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
 #include "PDF/Text/Extract/TextExtractorImpl.h"
@@ -24,17 +21,18 @@ using SDF::Obj;
 
 namespace {
 
-constexpr std::size_t s_max_streams = 1'000'000;
-
 class ContentSearch {
 public:
-  explicit ContentSearch(const LetterMatcher& matcher) : m_matcher(matcher) {}
+  ContentSearch(const LetterMatcher& matcher, StreamSet& drawn, bool skips_damage = false)
+      : m_matcher(matcher), m_drawn(drawn), m_skips_damage(skips_damage) {}
 
   ElementReader& GetReader() { return m_reader; }
 
   // The reader has begun.
   ContentHits Run() {
     SearchSheet();
+    m_reader.End();
+    if (m_glyph_texts) m_glyph_texts->Search(m_matcher, m_hits);
     return std::move(m_hits);
   }
 
@@ -55,21 +53,28 @@ private:
 
   void ReadLevel(SearchedSheet& sheet) {
     const std::size_t outer_depth = m_open_sequences.size();
-    // Viewers skip what is damaged, but one that reads more of it might show the text.
-    while (const Element* const element = m_reader.Next()) {
-      const bool is_text = element->GetType() == Element::e_text;
+    while (const Element* const element = Next()) {
+      m_must_fail = element->GetType() == Element::e_text && !m_skips_damage;
       try {
         Process(*element, sheet);
       } catch (const Common::BadAllocException&) {
         throw;
       } catch (const Common::Exception&) {
-        // What can't be drawn doesn't keep the rest from being searched. But text that can't be read may be
-        // the one to remove.
-        if (is_text || m_stream_count > s_max_streams) throw;
+        // What can't be drawn doesn't keep the rest from being searched. But text that can't be read, here or
+        // in a form, may be the one to remove.
+        if (m_must_fail || m_allowance.IsUsedUp()) throw;
       }
     }
     while (m_open_sequences.size() > outer_depth) EndSequence();
-    m_reader.End();
+  }
+
+  // Viewers skip what is damaged, but one that reads more of it might show the text.
+  const Element* Next() {
+    if (m_skips_damage) return NextSkippingErrors(m_reader);
+    m_must_fail = true;
+    const Element* const element = m_reader.Next();
+    m_must_fail = false;
+    return element;
   }
 
   void Process(const Element& element, SearchedSheet& sheet) {
@@ -84,6 +89,7 @@ private:
         return;
       case Element::e_text:
         sheet.Add(element);
+        ++m_text_count;
         break;
       case Element::e_form:
       case Element::e_image:
@@ -100,10 +106,7 @@ private:
         std::any_of(m_open_sequences.begin(), m_open_sequences.end(), is_told) && element.GetBBox(box))
       m_hits.regions.push_back(box);
     if (element.GetType() != Element::e_text) sheet.AddGraphics(element);
-    SearchPaints(element);
-    if (element.GetType() == Element::e_form)
-      Enter(
-          *element.GetXObject(), element.GetCTM(), [&] { m_reader.FormBegin(); }, [&] { ReadLevel(sheet); });
+    ForEachNested(m_reader, element, [&](const NestedContent& nested) { Enter(nested, sheet); });
   }
 
   void BeginSequence(const Obj* properties, SearchedSheet& sheet) {
@@ -120,56 +123,68 @@ private:
     m_open_sequences.pop_back();
   }
 
-  void SearchPaints(const Element& element) {
-    const GState& state = *element.GetGState();
-    const auto search = [this] { SearchSheet(); };
-    if (const SoftMask* const mask = state.GetSoftMask())
-      Enter(
-          *mask->GetGroupForm(), state.GetSoftMaskTransform(), [&] { m_reader.SoftMaskBegin(); }, search);
-    for (const GState::Side side : {GState::e_stroke, GState::e_fill}) {
-      const PatternColor* const pattern = FindPaintedPattern(element, side);
-      if (!pattern || !pattern->IsTiling()) continue;
-      const bool is_fill = side == GState::e_fill;
-      Enter(
-          *pattern->GetSDFObj(), m_reader.GetPatternMatrix(&state, is_fill),
-          [&] { m_reader.PatternBegin(&state, is_fill); }, search);
-    }
+  // What is drawn again in the same place tells nothing new.
+  void Enter(const NestedContent& nested, SearchedSheet& sheet) {
+    const Obj* const content = nested.GetStream().GetDirect();
+    m_drawn.insert(content);
+    if (m_plain_glyphs.contains(content)) return;
+    const Matrix2D m = nested.GetMatrix();
+    if (!m_entered.emplace(content, m.m_a, m.m_b, m.m_c, m.m_d, m.m_h, m.m_v).second) return;
+    m_allowance.Read(nested, [&] {
+      if (nested.GetKind() == NestedContent::e_form) return ReadLevel(sheet);
+      nested.GetKind() == NestedContent::e_glyph ? ReadGlyph(content) : SearchSheet();
+    });
   }
 
-  // What is drawn again in the same place tells nothing new.
-  template <class Begin, class Read>
-  void Enter(Obj& stream, const Matrix2D& m, Begin begin, Read read) {
-    const Obj* const content = stream.GetDirect();
-    if (m_open.contains(content) ||
-        !m_entered.emplace(content, m.m_a, m.m_b, m.m_c, m.m_d, m.m_h, m.m_v).second)
-      return;
-    FLX_CHECK(++m_stream_count <= s_max_streams, "The page draws too many forms");
-    begin();
-    m_open.insert(content);
-    read();
-    m_open.erase(content);
+  // The text of glyphs has a sheet of its own, since it lies where that of their font is.
+  void ReadGlyph(const Obj* procedure) {
+    const std::size_t text_count = m_text_count;
+    if (!m_glyph_texts) m_glyph_texts.emplace();
+    ReadLevel(*m_glyph_texts);
+    if (m_text_count == text_count) m_plain_glyphs.insert(procedure);
   }
 
   const LetterMatcher& m_matcher;
+  StreamSet& m_drawn;
+  const bool m_skips_damage;
   ElementReader m_reader;
   ContentHits m_hits;
-  std::size_t m_stream_count = 0;
-  std::set<const Obj*> m_open;
+  NestedAllowance m_allowance;
+  // Whether what fails now is a loss of text.
+  bool m_must_fail = false;
+  std::size_t m_text_count = 0;
+  std::optional<SearchedSheet> m_glyph_texts;
+  // The procedures without text, which are nearly all.
+  StreamSet m_plain_glyphs;
   std::set<std::tuple<const Obj*, double, double, double, double, double, double>> m_entered;
   std::vector<Sequence> m_open_sequences;
 };
 
 }  // namespace
 
-ContentHits SearchPage(const Page& page, const LetterMatcher& matcher) {
-  ContentSearch search(matcher);
+ContentHits SearchPage(const Page& page, const LetterMatcher& matcher, StreamSet& drawn) {
+  ContentSearch search(matcher, drawn);
   search.GetReader().Begin(page);
   return search.Run();
 }
 
-bool IsInStream(Obj& stream, const Obj* page, const LetterMatcher& matcher) {
-  ContentSearch search(matcher);
+bool IsInStream(Obj& stream, const Obj* page, const LetterMatcher& matcher, StreamSet& drawn) {
+  ContentSearch search(matcher, drawn);
   search.GetReader().Begin(&stream, page ? FindResources(*page) : nullptr);
+  return search.Run().count > 0;
+}
+
+bool IsInUnseen(Obj& content, Obj* resources, const LetterMatcher& matcher) {
+  StreamSet drawn;
+  ContentSearch search(matcher, drawn, /*skips_damage=*/true);
+  try {
+    content.IsStream() ? search.GetReader().Begin(&content, resources)
+                       : search.GetReader().Begin(Page(&content));
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception&) {
+    return false;
+  }
   return search.Run().count > 0;
 }
 

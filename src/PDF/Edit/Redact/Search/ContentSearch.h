@@ -1,4 +1,6 @@
 #pragma once
+#include <unordered_set>
+
 #include "PDF/Edit/Redact/Search/SearchedSheet.h"
 
 namespace flx::SDF {
@@ -8,11 +10,15 @@ class Obj;
 namespace flx::PDF {
 class Page;
 
-// Both look into forms, patterns and soft masks, whatever clips them. They throw for content that can't be
-// read whole, or is too much to search.
-ContentHits SearchPage(const Page& page, const LetterMatcher& matcher);
+using StreamSet = std::unordered_set<const SDF::Obj*>;
+
+// Both look into forms, patterns, soft masks and the glyphs of Type 3 fonts, whatever clips them, and add
+// these to `drawn`. They throw for content that can't be read whole, or is too much to search.
+ContentHits SearchPage(const Page& page, const LetterMatcher& matcher, StreamSet& drawn);
 // Without resources of its own the stream has those of the page, which may be null.
-bool IsInStream(SDF::Obj& stream, const SDF::Obj* page, const LetterMatcher& matcher);
+bool IsInStream(SDF::Obj& stream, const SDF::Obj* page, const LetterMatcher& matcher, StreamSet& drawn);
+// For a page or a stream that nobody sees: what is damaged is passed over. The resources may be null.
+bool IsInUnseen(SDF::Obj& content, SDF::Obj* resources, const LetterMatcher& matcher);
 
 // Whether a dictionary says something of content: /ActualText and the like.
 bool IsInProperties(const SDF::Obj* properties, const LetterMatcher& matcher);

@@ -8,10 +8,11 @@
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
 #include "PDF/Base/ParentChain.h"
-#include "PDF/Edit/Redact/Search/ContentSearch.h"
+#include "PDF/Content/Write/ResourceWalk.h"
 #include "PDF/Forms/FieldTreeWalk.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"
+#include "SDF/Document/NameTree.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
@@ -94,7 +95,11 @@ UString DecodeText(const std::string& bytes) {
 
 class ObjectSearch {
 public:
-  ObjectSearch(const PDFDoc& doc, const LetterMatcher& matcher) : m_doc(doc), m_matcher(matcher) {}
+  ObjectSearch(const PDFDoc& doc, const LetterMatcher& matcher, StreamSet drawn)
+      : m_doc(doc), m_matcher(matcher), m_drawn(std::move(drawn)) {
+    for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
+      if (page->IsValid()) m_pages.insert(page->GetSDFObj()->GetDirect());
+  }
 
   ObjectHits Run() {
     Obj* const form = acroforms::GetAcroForm(m_doc.GetSDFDoc());
@@ -103,6 +108,8 @@ public:
       AddHolder(*field);
     VisitAll();
     SearchHolders();
+    SearchUnseen();
+    SearchNames();
     if (form && IsInForm(form->FindObj("XFA"))) m_hits.entries.emplace_back(form, "XFA");
     return std::move(m_hits);
   }
@@ -131,11 +138,18 @@ private:
     if (dict.IsStream()) {
       if (SDF::IsNamed(dict.FindObj("Type"), "Metadata") && IsInMarkup(ReadStream(dict)))
         m_hits.others.insert("metadata");
+      if (IsForm(dict) || SDF::GetInteger(dict.FindObj("PatternType")) == 1)
+        m_contents.push_back({&dict, nullptr});
       return;
     }
+    NoteContents(dict);
     if (IsHolder(dict)) return AddHolder(dict);
     if (Obj* const files = SDF::FindDict(&dict, "EF")) SearchAttachment(dict, *files);
     if (SDF::FindDict(&dict, "Info")) SearchInfo(*dict.FindObj("Info"));
+    if (const Obj* const script = dict.FindObj("JS"); script && IsInScript(*script))
+      m_hits.others.insert("scripts");
+    if (SDF::IsNamed(dict.FindObj("Type"), "OCG") && IsInText(dict.FindObj("Name")))
+      m_hits.others.insert("the names of layers");
     const bool is_bookmark = dict.FindObj("Title") && dict.FindObj("Parent");
     if (is_bookmark && IsInText(dict.FindObj("Title"))) m_hits.others.insert("bookmarks");
     const bool is_structure = dict.FindObj("S") && dict.FindObj("P");
@@ -161,6 +175,64 @@ private:
     if (has_hit) m_hits.others.insert("the attachment " + name.ConvertToAscii());
   }
 
+  // --- What pages don't show
+
+  void NoteContents(Obj& dict) {
+    const Obj* const contents = dict.FindObj("Contents");
+    const bool is_page = contents && (contents->IsStream() || contents->IsArray());
+    if (is_page && !m_pages.contains(dict.GetDirect())) m_contents.push_back({&dict, nullptr});
+    const Obj* const glyphs = SDF::FindDict(&dict, "CharProcs");
+    if (!glyphs) return;
+    for (auto glyph = glyphs->DictBegin(); glyph != glyphs->DictEnd(); ++glyph)
+      if (glyph.Value()->IsStream()) m_contents.push_back({glyph.Value(), SDF::FindDict(&dict, "Resources")});
+  }
+
+  void SearchUnseen() {
+    for (const auto& [content, resources] : m_contents) {
+      if (!m_drawn.contains(content->GetDirect()) && IsInUnseen(*content, resources, m_matcher))
+        m_hits.unseen.push_back(content);
+    }
+  }
+
+  // --- Names and labels
+
+  void SearchNames() {
+    const Obj* const root = m_doc.GetSDFDoc().GetRoot();
+    if (const Obj* const places = SDF::FindDict(root, "Dests")) {
+      for (auto place = places->DictBegin(); place != places->DictEnd(); ++place)
+        if (IsInName(place.Key().GetName())) m_hits.others.insert("the names of destinations");
+    }
+    if (Obj* const trees = SDF::FindDict(root, "Names")) {
+      for (auto tree = trees->DictBegin(); tree != trees->DictEnd(); ++tree) SearchKeys(tree);
+    }
+    if (Obj* const labels = SDF::FindDict(root, "PageLabels")) {
+      for (auto label = SDF::NumberTree(labels).GetIterator(); label.HasNext(); label.Next())
+        if (label.Value()->IsDict() && IsInText(label.Value()->FindObj("P")))
+          m_hits.others.insert("page labels");
+    }
+    const Obj* const articles = SDF::FindArray(root, "Threads");
+    for (std::size_t i = 0; articles && i < articles->Size(); ++i) {
+      const Obj* const info = SDF::FindDict(articles->GetAt(i), "I");
+      if (info && IsInText(info, {"Title", "Author", "Subject", "Keywords"}))
+        m_hits.others.insert("the titles of articles");
+    }
+  }
+
+  void SearchKeys(const SDF::DictIterator& tree) {
+    if (!tree.Value()->IsDict()) return;
+    const std::string_view name = tree.Key().GetName();
+    const char* const kind = name == "Dests"           ? "the names of destinations"
+                             : name == "JavaScript"    ? "scripts"
+                             : name == "EmbeddedFiles" ? "the names of attachments"
+                                                       : "the names of templates and pictures";
+    for (auto entry = SDF::NameTree(tree.Value()).GetIterator(); entry.HasNext(); entry.Next())
+      if (IsInText(entry.Key())) m_hits.others.insert(kind);
+  }
+
+  bool IsInScript(const Obj& script) const {
+    return script.IsStream() ? m_matcher.IsIn(DecodeText(ReadStream(script)).Units()) : IsInText(&script);
+  }
+
   // --- Annotations and fields
 
   static bool IsHolder(const Obj& dict) {
@@ -174,6 +246,9 @@ private:
                                      m_known_holders.insert(chain.GetNode()->GetDirect()).second;
          chain.MoveUp()) {
       m_holders.push_back(chain.GetNode());
+      // They go with their annotation.
+      ForEachAnnotAppearance(*chain.GetNode(),
+                             [&](const Obj& stream) { m_drawn.insert(stream.GetDirect()); });
       // The /Parent of a popup is a note of its own.
       if (is_comment) break;
     }
@@ -243,11 +318,11 @@ private:
   }
 
   bool IsInStreamOf(Obj& stream) {
-    const bool is_form = SDF::IsNamed(stream.FindObj("Subtype"), "Form") || stream.FindObj("BBox");
+    const bool is_form = IsForm(stream);
     if (!is_form && stream.FindObj("Subtype")) return false;
     const auto [known, is_new] = m_streams.try_emplace(stream.GetDirect(), false);
     if (is_new) {
-      known->second = is_form ? IsInStream(stream, mp_page, m_matcher)
+      known->second = is_form ? IsInStream(stream, mp_page, m_matcher, m_drawn)
                               : IsInTextOrMarkup(acroforms::GetValueText(&stream, s_max_text).Units());
     }
     return known->second;
@@ -287,6 +362,10 @@ private:
     return IsInTextOrMarkup(DecodeText(xml).Units());
   }
 
+  static bool IsForm(const Obj& stream) {
+    return SDF::IsNamed(stream.FindObj("Subtype"), "Form") || stream.FindObj("BBox");
+  }
+
   static std::string ReadStream(const Obj& stream) {
     std::string bytes;
     try {
@@ -304,6 +383,12 @@ private:
   const PDFDoc& m_doc;
   const LetterMatcher& m_matcher;
   ObjectHits m_hits;
+  // By their dictionaries.
+  StreamSet m_pages;
+  // Forms, patterns and glyphs that something shows.
+  StreamSet m_drawn;
+  // Whatever else may have a text: each with the resources that it lacks.
+  std::vector<std::pair<Obj*, Obj*>> m_contents;
   // Annotations and fields.
   std::vector<Obj*> m_holders;
   std::unordered_set<const Obj*> m_known_holders;
@@ -315,8 +400,8 @@ private:
 
 }  // namespace
 
-ObjectHits SearchObjects(const PDFDoc& doc, const LetterMatcher& matcher) {
-  return ObjectSearch(doc, matcher).Run();
+ObjectHits SearchObjects(const PDFDoc& doc, const LetterMatcher& matcher, StreamSet drawn) {
+  return ObjectSearch(doc, matcher, std::move(drawn)).Run();
 }
 
 }  // namespace flx::PDF

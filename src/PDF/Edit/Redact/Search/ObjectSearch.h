@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "PDF/Text/Search/LetterMatcher.h"
+#include "PDF/Edit/Redact/Search/ContentSearch.h"
 
 namespace flx::SDF {
 class Obj;
@@ -20,10 +20,13 @@ struct ObjectHits {
   std::vector<SDF::Obj*> annotations;
   // Entries that can go by themselves: the dictionary and the key.
   std::vector<std::pair<SDF::Obj*, std::string>> entries;
+  // Pages that left the document but are still led to, and forms and glyphs that nothing draws.
+  std::vector<SDF::Obj*> unseen;
   // What redaction doesn't reach, by its name.
   std::set<std::string> others;
 };
 
-ObjectHits SearchObjects(const PDFDoc& doc, const LetterMatcher& matcher);
+// Takes what the pages draw.
+ObjectHits SearchObjects(const PDFDoc& doc, const LetterMatcher& matcher, StreamSet drawn);
 
 }  // namespace flx::PDF

@@ -1,7 +1,7 @@
 #include <map>
 
 #include "Common/Exception.h"
-#include "PDF/Edit/Redact/Redactor.h"
+#include "PDF/Edit/Redact/RedactHits.h"
 #include "PDF/Edit/Redact/Search/ContentSearch.h"
 #include "PDF/Edit/Redact/Search/ObjectSearch.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
@@ -15,7 +15,7 @@ namespace {
 struct TextHits {
   std::size_t GetCount() const {
     const std::size_t count = in_pages + objects.annotations.size();
-    return count > 0 ? count : objects.entries.size();
+    return count > 0 ? count : objects.entries.size() + objects.unseen.size();
   }
 
   std::size_t in_pages = 0;
@@ -25,9 +25,9 @@ struct TextHits {
   ObjectHits objects;
 };
 
-ContentHits SearchPageOrNameIt(const Page& page, int number, const LetterMatcher& matcher) {
+ContentHits SearchPageOrNameIt(const Page& page, int number, const LetterMatcher& matcher, StreamSet& drawn) {
   try {
-    return SearchPage(page, matcher);
+    return SearchPage(page, matcher, drawn);
   } catch (const Common::BadAllocException&) {
     throw;
   } catch (const Common::Exception& e) {
@@ -37,24 +37,32 @@ ContentHits SearchPageOrNameIt(const Page& page, int number, const LetterMatcher
 
 TextHits FindHits(const PDFDoc& doc, const LetterMatcher& matcher) {
   TextHits hits;
+  StreamSet drawn;
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) {
     if (!page->IsValid()) continue;
     const int number = static_cast<int>(page.GetPageNumber());
-    const ContentHits found = SearchPageOrNameIt(*page, number, matcher);
+    const ContentHits found = SearchPageOrNameIt(*page, number, matcher, drawn);
     if (hits.in_pages == 0 && found.count > 0) hits.page = number;
     hits.in_pages += found.count;
     for (const Rect& region : found.regions) hits.regions.push_back({number, region});
   }
-  hits.objects = SearchObjects(doc, matcher);
+  hits.objects = SearchObjects(doc, matcher, std::move(drawn));
   return hits;
 }
 
-void Remove(PDFDoc& doc, const TextHits& hits, const Redactor::Appearance& appearance) {
+void Empty(SDF::Obj& content) {
+  for (const char* const key : {"Contents", "Resources", "Thumb", "PieceInfo", "Metadata"})
+    content.Erase(key);
+  if (content.IsStream()) content.SetStreamData({}, nullptr);
+}
+
+void Remove(PDFDoc& doc, const TextHits& hits, const Redactor::Appearance& appearance,
+            const LetterMatcher& matcher) {
   for (const auto& [dict, key] : hits.objects.entries) dict->Erase(key);
+  for (SDF::Obj* const content : hits.objects.unseen) Empty(*content);
   // It repeats what the pages say.
   if (SDF::Obj* const form = acroforms::GetAcroForm(doc.GetSDFDoc())) form->Erase("XFA");
-  Redactor::Redact(doc, hits.regions, appearance, /*negative_all_pages=*/false, /*page_coordinates=*/false,
-                   hits.objects.annotations);
+  RedactHits(doc, hits.regions, appearance, hits.objects.annotations, matcher);
 }
 
 [[noreturn]] void Refuse(const TextHits& left) {
@@ -73,7 +81,7 @@ Redactor::TextResult Redactor::RedactText(PDFDoc& doc, const UString& pattern, c
   const std::size_t count = hits.GetCount();
   for (int round = 0; hits.GetCount() > 0; ++round) {
     if (round == max_rounds) Refuse(hits);
-    Remove(doc, hits, options.m_appearance);
+    Remove(doc, hits, options.m_appearance, matcher);
     hits = FindHits(doc, matcher);
   }
   return {count, std::move(hits.objects.others)};

@@ -1,0 +1,15 @@
+#pragma once
+#include <span>
+
+#include "PDF/Edit/Redact/Redactor.h"
+
+namespace flx::PDF {
+class LetterMatcher;
+
+// As Redactor::Redact, but what others draw too, and has no hit in itself, changes only where the hits are.
+// The regions are in the space of the pages' content.
+void RedactHits(PDFDoc& doc, std::span<const Redactor::Redaction> regions,
+                const Redactor::Appearance& appearance, std::span<SDF::Obj* const> annotations,
+                const LetterMatcher& sought);
+
+}  // namespace flx::PDF

@@ -1,0 +1,52 @@
+#pragma once
+#include <map>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "PDF/Base/QuadPoint.h"
+#include "SDF/Obj.h"
+
+namespace flx::PDF {
+class DrawnObjects;
+class LetterMatcher;
+class PDFDoc;
+
+// Decides which forms and images can be changed in place. In a search for a text, one that is drawn elsewhere
+// too and has no hit in itself must stay as it is, such as the background of a hit: its copy is changed. But
+// whatever lies in a region that a user has chosen may be the secret, and goes from all its places.
+class SharedContent {
+public:
+  // Without a matcher there was no search.
+  SharedContent(const PDFDoc& doc, const LetterMatcher* sought);
+  ~SharedContent();
+
+  const LetterMatcher* GetSought() const { return mp_sought; }
+  bool MustCopyForm(SDF::Obj& form, const SDF::Obj& page);
+  bool MustCopyImage(SDF::Obj& image) { return mp_sought && IsDrawnElsewhere(image); }
+  // The image without these areas of its unit square, which pages may share. Null once there are so many
+  // copies that the file would grow too much: the areas are to go from the last of them, too.
+  SDF::Obj* CopyImage(SDF::Obj& image, const std::vector<QuadPoint>& areas);
+  SDF::Obj& GetLastCopy(SDF::Obj& image) const;
+
+private:
+  struct ImageCopy {
+    std::vector<QuadPoint> areas;
+    SDF::Obj* image;
+  };
+
+  bool IsDrawnElsewhere(SDF::Obj& object);
+
+  const PDFDoc& m_doc;
+  const LetterMatcher* const mp_sought;
+  // From before the first change that asks for it.
+  std::unique_ptr<DrawnObjects> mp_drawn;
+  // By the objects as GetIdentity gives them.
+  std::unordered_map<const SDF::Obj*, bool> m_has_hit;
+  std::unordered_map<const SDF::Obj*, std::vector<ImageCopy>> m_image_copies;
+};
+
+// A new stream with the entries of the other one, but without its data.
+SDF::Obj& CopyStreamEntries(const SDF::Obj& stream);
+
+}  // namespace flx::PDF
