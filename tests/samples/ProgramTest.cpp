@@ -434,6 +434,22 @@ TEST_F(Program, KeepsTerminalsFromObeyingDocuments) {
   EXPECT_THAT(Get("info in.pdf"), testing::EndsWith("repaired: no\ntitle:  [3A é\n"));
 }
 
+TEST_F(Program, KeepsProtectionOrSaysThatItIsGone) {
+  m_files.Write("passwords", "user\r\nowner\r\n");
+  Get("save in.pdf locked.pdf --encrypt-password-file passwords");
+  for (const char* const password : {"user", "owner"}) {
+    Get("pages locked.pdf out.pdf 1 --password " + std::string(password));
+    EXPECT_THAT(Get("info out.pdf --password user"), HasSubstr("encrypted: yes")) << password;
+  }
+  for (const char* const arguments :
+       {"convert locked.pdf in.pdf out2.pdf --password user", "convert locked.pdf out2.xps --password user",
+        "print locked.pdf --to out2.pdf --password user"}) {
+    const Result result = Run(arguments);
+    EXPECT_EQ(result.status, 0) << arguments;
+    EXPECT_THAT(result.errors, HasSubstr(" isn't protected by a password")) << arguments;
+  }
+}
+
 TEST_F(Program, TakesPasswords) {
   m_files.Write("password", "Schlüssel\r\nsecond line");
   m_files.Write("unicode", "鍵");

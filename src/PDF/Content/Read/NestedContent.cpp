@@ -6,6 +6,7 @@
 #include "Common/ScopeExit.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/IElementReader.h"
+#include "SDF/Obj.h"
 
 namespace flx::PDF {
 

@@ -21,6 +21,7 @@
 #include "PDF/Edit/RedactRegions.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Pages/Page.h"
+#include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {

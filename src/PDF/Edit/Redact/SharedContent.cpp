@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Common/Geometry/PointMath.h"
 #include "PDF/Content/Write/ResourceNamer.h"
 #include "PDF/Edit/Redact/DrawnObjects.h"
 #include "PDF/Edit/Redact/RedactImage.h"

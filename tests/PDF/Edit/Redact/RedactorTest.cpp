@@ -8,6 +8,7 @@
 #include "Common/Exception.h"
 #include "PDF/Content/PagesDoc.h"
 #include "PDF/Edit/PageText.h"
+#include "PDF/Edit/Redact/SavedBytes.h"
 #include "PDF/Render/DrawnPage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Values.h"
@@ -31,18 +32,6 @@ const Rect s_left_half(0, 0, 20, 40);
 
 void Redact(PDFDoc& doc, const std::vector<Redaction>& regions, bool negative_all_pages = false) {
   Redactor::Redact(doc, regions, {.m_overlay = false}, negative_all_pages, false);
-}
-
-// The bytes of the saved file, and those of all its streams, whether anything refers to them or not.
-std::string SaveAndDecode(PDFDoc& doc, std::uint32_t flags = SDF::SaveIncremental) {
-  const std::span<const std::uint8_t> bytes = doc.GetSDFDoc().Save(flags, nullptr, "%PDF-1.7");
-  std::string all(bytes.begin(), bytes.end());
-  const SDF::SDFDoc saved(bytes, true);
-  for (std::uint32_t number = 1; number < 500; ++number) {
-    const SDF::Obj* const obj = saved.GetObj(number);
-    if (SDF::Exists(obj) && obj->IsStream()) all += GetContentText(obj);
-  }
-  return all;
 }
 
 TEST(Redactor, LeavesNoSecretInTheFile) {
@@ -237,6 +226,8 @@ TEST(Redactor, CutsWhatIsPartlyCovered) {
       {"line in a window", "2 w 0 20 m 40 20 l S", {hole, window}, 20},
       {"covered clip", "q 12 12 5 5 re W n 0 0 40 40 re f Q 0 0 5 5 re f", {hole}, 25},
       {"covered text as a clip", "q BT /F 5 Tf 7 Tr 15 15 Td (a) Tj ET 0 0 40 40 re f Q", {hole}, 0},
+      {"gradient", "/S sh", {hole}, 1200},
+      {"gradient that is moved", "2 0 0 2 0 5 cm q /S sh Q 0 0 1 1 re f", {{1, {0, 0, 40, 30}}}, 400},
       {"shading elsewhere", "0 0 5 5 re W n /S sh", {hole}, 25},
       {"hidden layer", "/OC /L BDC 0 0 40 40 re f EMC", {hole}, 0},
       {"bits", image + "/BPC 1 /CS /G ID " + zeros + " EI", {hole}, 1200},

@@ -138,8 +138,7 @@ private:
     if (dict.IsStream()) {
       if (SDF::IsNamed(dict.FindObj("Type"), "Metadata") && IsInMarkup(ReadStream(dict)))
         m_hits.others.insert("metadata");
-      if (IsForm(dict) || SDF::GetInteger(dict.FindObj("PatternType")) == 1)
-        m_contents.push_back({&dict, nullptr});
+      if (IsForm(dict)) m_contents.push_back({&dict, nullptr});
       return;
     }
     NoteContents(dict);
@@ -362,6 +361,7 @@ private:
     return IsInTextOrMarkup(DecodeText(xml).Units());
   }
 
+  // Also a pattern.
   static bool IsForm(const Obj& stream) {
     return SDF::IsNamed(stream.FindObj("Subtype"), "Form") || stream.FindObj("BBox");
   }

@@ -50,7 +50,7 @@ TextHits FindHits(const PDFDoc& doc, const LetterMatcher& matcher) {
   return hits;
 }
 
-void Empty(SDF::Obj& content) {
+void EmptyContent(SDF::Obj& content) {
   for (const char* const key : {"Contents", "Resources", "Thumb", "PieceInfo", "Metadata"})
     content.Erase(key);
   if (content.IsStream()) content.SetStreamData({}, nullptr);
@@ -59,7 +59,7 @@ void Empty(SDF::Obj& content) {
 void Remove(PDFDoc& doc, const TextHits& hits, const Redactor::Appearance& appearance,
             const LetterMatcher& matcher) {
   for (const auto& [dict, key] : hits.objects.entries) dict->Erase(key);
-  for (SDF::Obj* const content : hits.objects.unseen) Empty(*content);
+  for (SDF::Obj* const content : hits.objects.unseen) EmptyContent(*content);
   // It repeats what the pages say.
   if (SDF::Obj* const form = acroforms::GetAcroForm(doc.GetSDFDoc())) form->Erase("XFA");
   RedactHits(doc, hits.regions, appearance, hits.objects.annotations, matcher);

@@ -1,11 +1,19 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "PDF/Content/PagesDoc.h"
 #include "PDF/Edit/PageText.h"
 #include "PDF/Edit/Redact/Redactor.h"
+#include "PDF/Edit/Redact/SavedBytes.h"
 
 namespace flx::PDF {
 namespace {
+
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
 
 TEST(RedactText, FindsWhatReadersSee) {
   const struct {
@@ -41,6 +49,134 @@ TEST(RedactText, FindsWhatReadersSee) {
                                                              {.m_appearance = {.m_overlay = false}});
     EXPECT_EQ(result.m_hit_count, c.hit_count) << c.name;
     EXPECT_EQ(GetText(doc.GetPage(1)), c.rest) << c.name;
+  }
+}
+
+const std::string s_fonts =
+    "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> /T 110 0 R >> ";
+const std::string s_secret = "BT /F 12 Tf 20 100 Td (a Quillon b) Tj ET ";
+
+Redactor::TextResult RedactQuillon(PDFDoc& doc) {
+  return Redactor::RedactText(doc, UString(u"Quillon"), {.m_appearance = {.m_overlay = false}});
+}
+
+// Two pages draw the same, and one of them has the hit.
+TEST(RedactText, KeepsWhatLiesAroundAHitOnOtherPages) {
+  const std::string area = "0 0 300 200 re f", form = "/Subtype /Form /BBox [0 0 300 200] ";
+  const struct {
+    std::string content;
+    int shared;
+    std::string data;
+  } cases[] = {
+      {"/X Do ", 100, area},
+      {"/Outer Do ", 100, area},
+      {"q 300 0 0 200 0 0 cm /I Do Q ", 101, "abcd"},
+      {"/Pattern cs /P scn " + area + " ", 102, area},
+      {"/G gs " + area + " ", 103, area},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc =
+        PagesDoc()
+            .AddPage(c.content)
+            .AddPage(c.content + s_secret)
+            .AddStream(100, form, area)
+            .AddStream(101, "/Subtype /Image /Width 2 /Height 2 /BitsPerComponent 8 /ColorSpace /DeviceGray",
+                       "abcd")
+            .AddStream(102,
+                       "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 300 200] /XStep 300 "
+                       "/YStep 200",
+                       area)
+            .AddStream(103, form + "/Group << /S /Transparency >>", area)
+            .AddStream(104, form + "/Resources << /XObject << /X 100 0 R >> >>", "/X Do")
+            .Open("/Resources << " + s_fonts +
+                  "/XObject << /X 100 0 R /I 101 0 R /Outer 104 0 R >> /Pattern << /P 102 0 R >> "
+                  "/ExtGState << /G << /SMask << /S /Alpha /G 103 0 R >> >> >> >>");
+    EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U) << c.content;
+    EXPECT_EQ(GetText(doc.GetPage(2)), "a\nb\n") << c.content;
+    EXPECT_EQ(GetContentText(doc.GetSDFDoc().GetObj(c.shared)), c.data) << c.content;
+    // A copy has lost what lay under the hit.
+    const SDF::Obj* const resources = doc.GetPage(2).GetSDFObj()->FindObj("Resources");
+    for (const char* const category : {"XObject", "Pattern"}) {
+      const SDF::Obj* const names = resources->FindObj(category);
+      EXPECT_TRUE(!names || names->DictBegin().Value()->GetObjNum() > 104) << c.content;
+    }
+  }
+}
+
+TEST(RedactText, ChangesWhatHoldsTheHitForAll) {
+  PDFDoc doc = PagesDoc()
+                   .AddPage("/X Do")
+                   .AddPage("/X Do")
+                   .AddStream(100, "/Subtype /Form /BBox [0 0 300 200]", s_secret)
+                   .Open("/Resources << " + s_fonts + "/XObject << /X 100 0 R >> >>");
+  EXPECT_EQ(RedactQuillon(doc).m_hit_count, 2U);
+  for (const int page : {1, 2}) {
+    EXPECT_EQ(GetText(doc.GetPage(page)), "a\nb\n");
+    const SDF::Obj* const forms = doc.GetPage(page).GetSDFObj()->FindObj("Resources")->FindObj("XObject");
+    EXPECT_EQ(forms->DictBegin().Value()->GetObjNum(), 100U);
+  }
+}
+
+TEST(RedactText, KeepsWhatIsSaidOfOtherContent) {
+  PDFDoc doc = PagesDoc()
+                   .AddPage(
+                       "/Span << /ActualText (Kathmandu) /Lang (ne) >> BDC 0 0 1 1 re f EMC "
+                       "/Sect /P BDC /Span << /ActualText (other) /MCID 3 >> BDC " +
+                       s_secret + "EMC 0 0 2 2 re f EMC /Span /P BDC 0 0 3 3 re f EMC")
+                   .Open("/Resources << " + s_fonts + "/Properties << /P << /Alt (figure) >> >> >>");
+  RedactQuillon(doc);
+  const std::string content = GetContentText(doc.GetPage(1).GetContents());
+  EXPECT_THAT(content, StartsWith("/Span <</ActualText(Kathmandu)/Lang(ne)>> BDC|0 0 1 1  re|f|EMC|"
+                                  "/Sect BMC|/Span <</MCID 3>> BDC|"));
+  EXPECT_THAT(content, EndsWith("/Span <</Alt(figure)>> BDC|0 0 3 3  re|f|EMC|"));
+}
+
+TEST(RedactText, ReachesWhatNoPageShows) {
+  const std::string page = "<< /Type /Page /Parent 2 0 R /Contents 101 0 R >>";
+  const struct {
+    const char* name;
+    std::string first, second, catalog;
+  } cases[] = {
+      {"a page that a bookmark leads to", page, s_secret,
+       "/Outlines << /First << /Dest [100 0 R /Fit] >> >>"},
+      {"a template", page, s_secret, "/Names << /Templates << /Names [(t) 100 0 R] >> >>"},
+      {"a form that nothing draws", "null", s_secret, ""},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc =
+        PagesDoc()
+            .AddPage("")
+            .Add(100, c.first)
+            .AddStream(101, "/Subtype /Form /BBox [0 0 300 200] /Resources << " + s_fonts + ">>", c.second)
+            .Open("/Resources << " + s_fonts + "/XObject << /X 101 0 R >> >>", c.catalog);
+    EXPECT_GE(RedactQuillon(doc).m_hit_count, 1U) << c.name;
+    EXPECT_THAT(SaveAndDecode(doc), Not(HasSubstr("Quillon"))) << c.name;
+  }
+  for (const char* const content : {"BT /T 20 Tf 20 100 Td (a) Tj ET", ""}) {
+    PDFDoc doc = PagesDoc()
+                     .AddPage(content)
+                     .AddType3Font(110, "BT /F .2 Tf (Quillon) Tj ET",
+                                   "/FirstChar 97 /Widths [1] /Resources << " + s_fonts + ">>")
+                     .Open("/Resources << " + s_fonts + ">>");
+    EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U) << content;
+    EXPECT_THAT(SaveAndDecode(doc), Not(HasSubstr("Quillon"))) << content;
+  }
+}
+
+TEST(RedactText, TellsWhereTheTextStillIs) {
+  const struct {
+    const char *catalog, *place;
+  } cases[] = {
+      {"/OpenAction << /S /JavaScript /JS (alert\\('Quillon'\\)) >>", "scripts"},
+      {"/Names << /Dests << /Names [(Quillon) [10 0 R /Fit]] >> >>", "the names of destinations"},
+      {"/Dests << /Quillon [10 0 R /Fit] >>", "the names of destinations"},
+      {"/OCProperties << /OCGs [<< /Type /OCG /Name (Quillon) >>] >>", "the names of layers"},
+      {"/PageLabels << /Nums [0 << /P (Quillon ) >>] >>", "page labels"},
+      {"/Threads [<< /I << /Title (Quillon) >> >>]", "the titles of articles"},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc = PagesDoc().AddPage("").Open("", c.catalog);
+    EXPECT_THAT(RedactQuillon(doc).m_others, ElementsAre(c.place)) << c.catalog;
   }
 }
 
