@@ -18,9 +18,9 @@ void Redact(const Arguments& arguments) {
 
   std::printf("%zu\n", result.m_hit_count);
   std::fputs(
-      "Redaction reaches the text of pages, annotations and fields, but not metadata, bookmarks, "
-      "attachments, "
-      "scripts, names of destinations and layers, page labels and article titles.\n",
+      "Only the text of pages, annotations and fields was searched. Redaction doesn't reach metadata, "
+      "bookmarks and attachments, nor scripts, page labels, and the names of destinations, layers and "
+      "articles.\n",
       stderr);
   for (const std::string& name : result.m_others)
     std::fprintf(stderr, "The text is still in %s.\n", name.c_str());

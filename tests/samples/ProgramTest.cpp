@@ -439,7 +439,8 @@ TEST_F(Program, KeepsProtectionOrSaysThatItIsGone) {
   Get("save in.pdf locked.pdf --encrypt-password-file passwords");
   for (const char* const password : {"user", "owner"}) {
     Get("pages locked.pdf out.pdf 1 --password " + std::string(password));
-    EXPECT_THAT(Get("info out.pdf --password user"), HasSubstr("encrypted: yes")) << password;
+    EXPECT_THAT(Get("info out.pdf --password " + std::string(password)), HasSubstr("encrypted: yes"));
+    EXPECT_EQ(Run("info out.pdf").status, 1) << password;
   }
   for (const char* const arguments :
        {"convert locked.pdf in.pdf out2.pdf --password user", "convert locked.pdf out2.xps --password user",

@@ -205,9 +205,11 @@ void LevelRedactor::KeepMarkedContent(const Element& element) {
   SDF::Dict reduced;
   if (mcid) reduced.PutNumber(SDF::e_MCID, *mcid);
   const LetterMatcher* const sought = m_work.traces.GetShared().GetSought();
-  const bool can_stay = properties && properties->IsDict() && element.GetMCTag() &&
-                        element.GetType() == Element::e_marked_content_begin &&
-                        !(sought && IsInProperties(properties, *sought));
+  const bool has_hit = sought && IsInProperties(properties, *sought);
+  // There may be no content that it is said of.
+  m_has_lost |= has_hit;
+  const bool can_stay = !has_hit && properties && properties->IsDict() && element.GetMCTag() &&
+                        element.GetType() == Element::e_marked_content_begin;
   SDF::Dict all;
   if (can_stay) CopyPlainProperties(*properties, all);
   if (all.Size() > reduced.Size()) return m_filter.KeepMarkedContent(all, mcid ? &reduced : nullptr);
@@ -483,10 +485,12 @@ void LevelRedactor::RedactCell(const Element& element, GState::Side side, const 
 
   std::vector<Rect> holes = m_regions.GetRemovedAreas(box), all_moved;
   for (Rect& hole : holes) hole = Intersect(hole, box);
+  if (holes.empty()) return;
   for (double i = std::floor((shown.x1 - cell.x2) / step.x) + 1; cell.x1 + i * step.x < shown.x2; ++i) {
     for (double j = std::floor((shown.y1 - cell.y2) / step.y) + 1; cell.y1 + j * step.y < shown.y2; ++j) {
       // The reader has the cell in its first place, so the regions move instead.
       const Common::Point back = to_page * Common::Point{} - to_page * Common::Point{i * step.x, j * step.y};
+      FLX_CHECK(std::cmp_less(all_moved.size(), s_max_entered_streams), "The page draws too many patterns");
       for (const Rect& hole : holes) all_moved.push_back(hole.Transform({1, 0, 0, 1, back.x, back.y}));
     }
   }

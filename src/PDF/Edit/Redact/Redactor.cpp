@@ -80,6 +80,10 @@ void RedactRegionsOf(PDFDoc& doc, std::span<const Redactor::Redaction> redaction
                      const Redactor::Appearance& appearance, bool negative_all_pages, bool page_coordinates,
                      std::span<SDF::Obj* const> annotations, const LetterMatcher* sought) {
   PageMap pages = SortByPage(doc, redactions, page_coordinates);
+  if (sought) {
+    for (auto& [number, lists] : pages)
+      std::erase_if(lists.m_positives, [](const auto& one) { return one.m_bbox.IsEqual(Rect()); });
+  }
   const bool removes_pages =
       negative_all_pages && std::any_of(redactions.begin(), redactions.end(),
                                         [](const Redactor::Redaction& one) { return one.m_negative; });

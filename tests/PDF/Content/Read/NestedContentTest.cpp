@@ -26,7 +26,7 @@ TEST(NestedContent, FindsAllThatAnElementDraws) {
   } cases[] = {
       {"0 0 1 1 re f", ""},
       {"/X Do", "f(p())"},
-      {"/Loop Do", "f(f)"},
+      {"/Loop Do", "f()"},
       {"/Pattern cs /P scn 0 0 1 1 re f", "p()"},
       {"/Pattern cs /P scn 0 0 1 1 re S", ""},
       {"/Pattern CS /P SCN /Pattern cs /P scn 0 0 1 1 re B", "p()p()"},

@@ -45,6 +45,7 @@ TextHits FindHits(const PDFDoc& doc, const LetterMatcher& matcher) {
     if (hits.in_pages == 0 && found.count > 0) hits.page = number;
     hits.in_pages += found.count;
     for (const Rect& region : found.regions) hits.regions.push_back({number, region});
+    if (found.count > 0 && found.regions.empty()) hits.regions.push_back({number, Rect()});
   }
   hits.objects = SearchObjects(doc, matcher, std::move(drawn));
   return hits;
