@@ -8,10 +8,8 @@
 #include "Commands.h"
 #include "Common/Exception.h"
 #include "Convert/Convert.h"
-#include "Convert/DocumentConversion.h"
+#include "Convert/DocxConversion.h"
 #include "Convert/Extensions.h"
-#include "Convert/SDFOptions.h"
-#include "PDF/Forms/FormOperations.h"
 #include "SDF/SDFDoc.h"
 
 namespace fs = std::filesystem;
@@ -24,35 +22,6 @@ namespace {
 using Paths = std::span<const std::string>;
 
 bool IsPDF(const std::string& path) { return HasExtension(GetExtension(ToPath(path)), {".pdf"}); }
-
-// Each format that comes out, by the extension of the output.
-struct Writer {
-  const char* extension;
-  void (*write)(const std::string& path, PDFDoc& doc);
-};
-void PrintReport(const std::string& message) { std::fprintf(stderr, "%s\n", message.c_str()); }
-
-void WriteXps(const std::string& path, PDFDoc& doc, bool is_open_xps) {
-  flx::PDF::IMPL_FLX_PDFDocCheckNeedAppearances(doc.GetSDFDoc());
-  flx::PDF::SDFOptionsBase options;
-  options.PutBool("OPENXPS", is_open_xps);
-  flx::PDF::Convert::ToXps(doc, ToPath(path), options.GetDict(), PrintReport);
-}
-
-const Writer s_writers[] = {
-    {".pdf", [](const std::string& path, PDFDoc& doc) { SaveTo(path, doc, 0); }},
-    {".xps", [](const std::string& path, PDFDoc& doc) { WriteXps(path, doc, false); }},
-    {".oxps", [](const std::string& path, PDFDoc& doc) { WriteXps(path, doc, true); }},
-    {".qdx", [](const std::string& path,
-                PDFDoc& doc) { flx::PDF::Convert::ToQdx(doc, ToPath(path), nullptr, PrintReport); }},
-};
-
-const Writer& FindWriter(const std::string& output) {
-  for (const Writer& writer : s_writers) {
-    if (HasExtension(GetExtension(ToPath(output)), {writer.extension})) return writer;
-  }
-  throw std::runtime_error("The output " + output + " can't be written");
-}
 
 // "convert *.pdf" names no output, and mustn't take the last input for it.
 void CheckOutput(const std::string& output, Paths inputs) {
@@ -96,7 +65,7 @@ void Append(PDFDoc& doc, const std::string& path) {
   };
   if (HasExtension(GetExtension(ToPath(path)), {".wmf"}))
     return flx::PDF::Convert::MetafileToPdf(doc, ToPath(path), report);
-  if (HasExtension(GetExtension(ToPath(path)), {".docx", ".docm", ".dotx", ".dotm"}))
+  if (flx::PDF::DocxConversion::IsDocxExtension(GetExtension(ToPath(path))))
     return AppendWordDocument(doc, path, report);
   flx::PDF::Convert::ToPdf(doc, ToPath(path), report);
 }
@@ -124,14 +93,21 @@ std::pair<PDFDoc, bool> ReadInputs(Paths inputs, const Arguments& arguments) {
   return {std::move(doc), was_protected};
 }
 
+void Write(PDFDoc& doc, const std::string& path) {
+  if (IsPDF(path)) return SaveTo(path, doc, 0);
+  flx::PDF::Convert::Write(doc, ToPath(path), nullptr,
+                           [](const std::string& message) { std::fprintf(stderr, "%s\n", message.c_str()); });
+}
+
 }  // namespace
 
 void Convert(const Arguments& arguments) {
   const std::string& output = arguments.operands.back();
   const Paths inputs = Paths(arguments.operands).first(arguments.operands.size() - 1);
-  const Writer& writer = FindWriter(output);
+  if (!flx::PDF::Convert::IsOutputExtension(GetExtension(ToPath(output))))
+    throw std::runtime_error("The output " + output + " can't be written");
   CheckOutput(output, inputs);
   auto [doc, was_protected] = ReadInputs(inputs, arguments);
-  writer.write(output, doc);
+  Write(doc, output);
   if (was_protected && !(IsPDF(output) && doc.GetSDFDoc().GetSecurityHandler())) WarnOfOpenOutput(output);
 }

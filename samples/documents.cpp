@@ -10,6 +10,7 @@
 #include "Commands.h"
 #include "Common/Exception.h"
 #include "Common/Text/Uni.h"
+#include "Convert/Convert.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"
@@ -141,16 +142,12 @@ void ProgressLine::Step() {
   if (m_is_shown) std::fprintf(stderr, "\r%s %3zu%%", mp_activity, percent);
 }
 
-const char* ChooseHeader(const PDFDoc& doc) {
-  const bool is_pdf_2 = doc.GetSDFDoc().GetImpl().GetFileStructure().header.starts_with("%PDF-2.");
-  return is_pdf_2 ? "%PDF-2.0" : "%PDF-1.7";
-}
-
 void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags) {
   const bool was_signed = !(flags & flx::SDF::SaveIncremental) && IsSigned(doc);
   ProgressLine progress("Saving");
   try {
-    doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr, ChooseHeader(doc));
+    doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr,
+                         flx::PDF::Convert::ChooseHeader(doc));
   } catch (const flx::Common::Exception& e) {
     throw std::runtime_error(path + " can't be saved: " + GetCause(e));
   }

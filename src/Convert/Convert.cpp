@@ -8,6 +8,8 @@
 #include "Convert/Extensions.h"
 #include "Convert/SDFOptions.h"
 #include "Convert/Text2PDF.h"
+#include "PDF/Forms/FormOperations.h"
+#include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
 
 namespace flx::PDF {
@@ -55,6 +57,10 @@ bool Convert::IsImageExtension(const UString& extension) {
                        ".jp2", ".j2k", ".j2c", ".jpc", ".png", ".tif", ".tiff", ".hdp",  ".wdp", ".jxr"});
 }
 
+bool Convert::IsOutputExtension(const UString& extension) {
+  return HasExtension(extension, {".pdf", ".xps", ".oxps", ".qdx"});
+}
+
 UString Convert::CheckInput(const UString& path, const char* function) {
   const auto refuse = [&](const char* condition, const char* message) {
     throw Common::Exception(condition, __LINE__, __FILE__, function, message);
@@ -81,6 +87,24 @@ void Convert::ToPdf(PDFDoc& doc, const UString& path, const Report& report) {
     FLX_CHECK(false, "Error converting text content using Text2PDF module.");
   }
   FLX_CHECK(false, "ToPDF cannot convert this file format on this platform.");
+}
+
+const char* Convert::ChooseHeader(const PDFDoc& doc) {
+  const bool is_pdf_2 = doc.GetSDFDoc().GetImpl().GetFileStructure().header.starts_with("%PDF-2.");
+  return is_pdf_2 ? "%PDF-2.0" : "%PDF-1.7";
+}
+
+void Convert::Write(PDFDoc& doc, const UString& path, const SDF::Obj* options, const Report& report) {
+  const UString extension = GetExtension(path);
+  FLX_CHECK(IsOutputExtension(extension), "Documents can't be written in this format");
+  if (HasExtension(extension, {".pdf"})) return doc.GetSDFDoc().Save(path, 0, nullptr, ChooseHeader(doc));
+  if (HasExtension(extension, {".qdx"})) return ToQdx(doc, path, options, report);
+  IMPL_FLX_PDFDocCheckNeedAppearances(doc.GetSDFDoc());
+  if (HasExtension(extension, {".xps"})) return ToXps(doc, path, options, report);
+  const SDF::Dict no_options;
+  const SDF::OwnedValue open_options((options ? options->GetDirect() : &no_options)->Clone());
+  open_options->PutBool("OPENXPS", true);
+  ToXps(doc, path, open_options.get(), report);
 }
 
 PDFDoc GetPDFDocFromFilename(const UString& path, const Convert::Report& report) {

@@ -26,6 +26,11 @@ namespace Convert {
 // Appends what the file holds behind the pages of the document, by the file's extension: PDF, DOCX, EMF, XPS,
 // OXPS and QDX, text and pictures. Pages that are done stay there when it fails.
 void ToPdf(PDFDoc& doc, const UString& path, const Report& report = {});
+// Writes the document as the path's extension asks: PDF, XPS, OXPS or QDX. The options are those of ToXps and
+// ToQdx, and what these say of the document holds.
+void Write(PDFDoc& doc, const UString& path, const SDF::Obj* options = nullptr, const Report& report = {});
+// The first line of the document as a PDF file, for a save.
+const char* ChooseHeader(const PDFDoc& doc);
 
 // One page for each picture, as large as fits on Letter. Of a TIFF file every picture counts; the extension
 // tells.

@@ -11,7 +11,7 @@
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Content/Write/ElementWriter.h"
 #include "PDF/Image/Image.h"
-#include "SDF/Array.h"
+#include "PDF/Image/ImageEncoding.h"
 #include "XPS/Package.h"
 #include "XPS2PDF/XPS2PDFConverter.h"
 
@@ -47,11 +47,7 @@ XPS2PDFConverter::ErrorCallback ReportMessage(const Convert::Report& report) {
 }  // namespace
 
 void Convert::ImageToPdf(const UString& extension, const UString& path, PDFDoc& doc) {
-  // The best level takes many times as long for a few percent.
-  SDF::Array hints;
-  hints.PushBackName("Flate");
-  hints.PushBackName("Level");
-  hints.PushBackNumber(6);
+  const SDF::Array hints = MakeQuickFlateHints();
   std::vector<Image> images;
   if (HasExtension(extension, {".tif", ".tiff"}))
     images = Image::CreateImagesFromMultipageTIFF(doc.GetSDFDoc(), path, &hints);

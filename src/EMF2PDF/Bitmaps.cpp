@@ -12,6 +12,7 @@
 #include "Filters/FilterReader.h"
 #include "Image/BMPImage.h"
 #include "PDF/Color/ColorSpace.h"
+#include "PDF/Image/ImageEncoding.h"
 #include "SDF/Array.h"
 #include "SDF/SDFDoc.h"
 
@@ -21,15 +22,6 @@ namespace {
 
 constexpr std::uint32_t s_rgb = 0, s_bit_fields = 3, s_jpeg = 4, s_png = 5;
 constexpr std::size_t s_info_size = 40, s_masks_size = 12;
-
-// The best level takes many times as long for a few percent.
-SDF::Array MakeFlateHints() {
-  SDF::Array hints;
-  hints.PushBackName("Flate");
-  hints.PushBackName("Level");
-  hints.PushBackNumber(6);
-  return hints;
-}
 
 ColorSpace MakePaletteSpace(SDF::SDFDoc& doc, std::span<const std::uint8_t> palette) {
   SDF::Obj* const space = doc.CreateIndirectArray(4);
@@ -180,7 +172,7 @@ Image DIBImages::CreateIndexed(const DIB& dib, const PixelRect& part, const Opti
     }
   }
   FLX_CHECK(!palette.empty(), "Bad bitmap header");
-  const SDF::Array hints = MakeFlateHints();
+  const SDF::Array hints = MakeQuickFlateHints();
   return Image::Create(m_doc, samples, part.width, part.height, static_cast<int>(bits),
                        MakePaletteSpace(m_doc, palette), &hints);
 }
@@ -207,7 +199,7 @@ Image DIBImages::CreateRGB(const DIB& dib, const PixelRect& part, const Options&
       }
     }
   }
-  const SDF::Array hints = MakeFlateHints();
+  const SDF::Array hints = MakeQuickFlateHints();
   Image image =
       Image::Create(m_doc, samples, part.width, part.height, 8, ColorSpace::CreateDeviceRGB(), &hints);
   if (!alpha.empty())
@@ -240,7 +232,7 @@ Image DIBImages::CreateStencil(const DIB& dib, const PixelRect& part, bool paint
         samples[row_size * y + x / 8] &= static_cast<std::uint8_t>(~(0x80 >> x % 8));
     }
   }
-  const SDF::Array hints = MakeFlateHints();
+  const SDF::Array hints = MakeQuickFlateHints();
   return Image::CreateImageMask(m_doc, samples, part.width, part.height, &hints);
 }
 

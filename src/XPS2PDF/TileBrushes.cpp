@@ -13,7 +13,7 @@
 #include "PDF/Content/Write/ContentOutput.h"
 #include "PDF/Image/Files/ImageImport.h"
 #include "PDF/Image/Image.h"
-#include "SDF/Array.h"
+#include "PDF/Image/ImageEncoding.h"
 #include "SDF/Obj.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
@@ -155,11 +155,7 @@ TileBrushes::ImportedImage TileBrushes::ReadImage(const xps::ImageBrush& brush, 
   const auto raster =
       Img::Image::Create(std::make_unique<Filters::ExtBufInputFilter>(file), profile.get(), &m_decoder);
   if (!raster) return {};
-  // The best level takes many times as long for a few percent.
-  SDF::Array hints;
-  hints.PushBackName("Flate");
-  hints.PushBackName("Level");
-  hints.PushBackNumber(6);
+  const SDF::Array hints = PDF::MakeQuickFlateHints();
   const PDF::Image image = PDF::CreateFromRasterImage(m_doc, *raster, &hints);
   if (profile && raster->GetImageType() != Img::Image::e_hd_photo)
     PutProfile(m_doc, *image.GetSDFObj(), package.GetPart(brush.GetICCSource()));

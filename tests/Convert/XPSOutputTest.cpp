@@ -81,5 +81,29 @@ TEST(XPSOutput, FollowsTheOptions) {
   }
 }
 
+TEST(DocumentOutput, FollowsTheExtension) {
+  const Scratch scratch;
+  SDFOptionsBase options;
+  options.PutBool("THICKENLINES", false);
+  for (const char* const name : {"out.pdf", "out.XPS", "out.oxps", "out.qdx"}) {
+    PDFDoc doc = MakePage("0.1 w 1 1 m 9 9 l S");
+    Convert::Write(doc, ToPath(scratch.Path(name)), options.GetDict());
+    EXPECT_EQ(GetPDFDocFromFilename(ToPath(scratch.Path(name))).GetPageCount(), 1U) << name;
+  }
+  EXPECT_TRUE(scratch.Read("out.pdf").starts_with("%PDF-1.7"));
+  EXPECT_FALSE(xps::Package(scratch.Path("out.XPS")).GetSequence().IsOpenXPS());
+  xps::Package package(scratch.Path("out.oxps"));
+  EXPECT_TRUE(package.GetSequence().IsOpenXPS());
+  EXPECT_NE(Filters::ReadText(*package.GetPart("/Documents/1/Pages/1.fpage")).find("StrokeThickness=\"0.1\""),
+            std::string::npos)
+      << "the caller's options hold too";
+  EXPECT_EQ(options.GetKeys().size(), 1U);
+
+  PDFDoc doc = MakePage("");
+  const UString letter = ToPath(scratch.Write("letter.docx", "before"));
+  EXPECT_EQ(MessageOf([&] { Convert::Write(doc, letter); }), "Documents can't be written in this format");
+  EXPECT_EQ(scratch.Read("letter.docx"), "before");
+}
+
 }  // namespace
 }  // namespace flx::PDF

@@ -18,8 +18,8 @@
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Content/Write/ElementWriterImpl.h"
 #include "PDF/Image/Image.h"
+#include "PDF/Image/ImageEncoding.h"
 #include "PDF/PDFDoc.h"
-#include "SDF/Array.h"
 
 namespace flx::PDF {
 
@@ -155,11 +155,7 @@ Image FlowToPDFStreamImpl::FindImage(std::span<const std::uint8_t> data) {
 }
 
 Image FlowToPDFStreamImpl::ImportImage(std::span<const std::uint8_t> data) {
-  // The best level takes many times as long for a few percent.
-  SDF::Array hints;
-  hints.PushBackName("Flate");
-  hints.PushBackName("Level");
-  hints.PushBackNumber(6);
+  const SDF::Array hints = MakeQuickFlateHints();
   try {
     return Image::Create(m_doc.GetSDFDoc(), data, &hints);
   } catch (const Common::BadAllocException&) {

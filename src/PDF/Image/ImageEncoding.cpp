@@ -168,4 +168,13 @@ SDF::Obj* EncodeImageSamples(SDF::SDFDoc& doc, Filters::FilterReader& samples, c
   return encoder.CompressImageJPEG(hints.IsArrayOf("JPEG") ? hints.GetSoleParameter("Quality", -1) : -1);
 }
 
+SDF::Array MakeQuickFlateHints() {
+  // The best level takes many times as long for a few percent.
+  SDF::Array hints;
+  hints.PushBackName("Flate");
+  hints.PushBackName("Level");
+  hints.PushBackNumber(6);
+  return hints;
+}
+
 }  // namespace flx::PDF

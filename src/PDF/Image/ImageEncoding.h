@@ -1,5 +1,6 @@
 #pragma once
 #include "PDF/Color/ColorSpace.h"
+#include "SDF/Array.h"
 
 namespace flx::Filters {
 class FilterReader;
@@ -16,5 +17,8 @@ struct ImageFormat {
 // only what describes the data is there.
 SDF::Obj* EncodeImageSamples(SDF::SDFDoc& doc, Filters::FilterReader& samples, const ImageFormat& format,
                              const SDF::Obj* hints);
+
+// The hints for pictures that a conversion brings along, often many: without loss, but soon done.
+SDF::Array MakeQuickFlateHints();
 
 }  // namespace flx::PDF
