@@ -5,6 +5,8 @@
 #include <mutex>
 #include <vector>
 
+#include "SDF/PDFAErrors.h"
+
 namespace flx::SDF {
 class Obj;
 }

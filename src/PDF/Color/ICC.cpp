@@ -20,9 +20,6 @@ namespace flx::PDF {
 
 namespace {
 
-constexpr int s_invalid_profile = 232;
-constexpr int s_wrong_component_count = 233;
-
 // Whether colours of a document may be given in the profile's colour space.
 bool IsUsable(const CMS::ColorProfile& profile) {
   using CMS::ColorProfile;
@@ -161,9 +158,9 @@ void ICC::CheckForPDFA(SDF::DocImpl& doc) const {
   const std::optional<ProfileHeader> header = ReadUsableHeader(GetProfileStream());
   const bool is_part_1 = doc.GetPDFALevel() < 3;
   if (!header || (is_part_1 && header->major_version > 2))
-    doc.GetPDFAErrors().AddError(s_invalid_profile, GetSDFObj());
+    doc.GetPDFAErrors().AddError(PDFA::e_bad_icc_profile, GetSDFObj());
   if (header && header->component_num != m_component_num)
-    doc.GetPDFAErrors().AddError(s_wrong_component_count, GetSDFObj());
+    doc.GetPDFAErrors().AddError(PDFA::e_icc_component_count, GetSDFObj());
 }
 
 std::unique_ptr<CMS::ColorProfile> ICC::OpenProfile(CMS::CMSBase& engine) const {

@@ -36,7 +36,6 @@ using SDF::Obj;
 namespace {
 
 constexpr double s_default_ascent = 950, s_default_descent = -350;
-constexpr std::int32_t s_unreadable_program_error = 321, s_wrong_program_kind_error = 341;
 
 std::atomic<std::uint64_t> s_last_serial = 0;
 
@@ -225,7 +224,7 @@ bool FontImpl::MapToStandIn(std::uint32_t stand_in, char16_t* text, int& count) 
   return false;
 }
 
-void FontImpl::ReportPDFAError(std::int32_t id) const {
+void FontImpl::ReportPDFAError(PDFA::ErrorCode id) const {
   if (m_is_strict) mp_font_dict->GetDoc()->GetImpl().GetPDFAErrors().AddError(id, mp_font_dict);
 }
 
@@ -258,7 +257,7 @@ Obj* FontImpl::GetEmbeddedFont() const {
   Obj* const stm = FindProgram(*mp_font_descriptor);
   FLX_CHECK(stm, "Embedded font not found");
   if (m_is_strict && !ProgramSuits(*mp_font_descriptor, GetType()))
-    ReportPDFAError(s_wrong_program_kind_error);
+    ReportPDFAError(PDFA::e_font_not_embedded);
   return stm;
 }
 
@@ -293,7 +292,7 @@ std::shared_ptr<const FontProgram> FontImpl::OpenProgram() const {
   } catch (const std::exception&) {
     // A substitute draws the text.
   }
-  if (!program) ReportPDFAError(s_unreadable_program_error);
+  if (!program) ReportPDFAError(PDFA::e_font_damaged);
   return program;
 }
 

@@ -9,6 +9,7 @@
 #include "PDF/Base/Rect.h"
 #include "PDF/Font/Encoding/Encodings.h"
 #include "PDF/Font/Font.h"
+#include "SDF/PDFAErrors.h"
 
 namespace flx::PDF {
 namespace Fnt {
@@ -144,7 +145,7 @@ protected:
   Rect m_bbox;
 
 private:
-  void ReportPDFAError(std::int32_t id) const;
+  void ReportPDFAError(PDFA::ErrorCode id) const;
   std::shared_ptr<const Fnt::FontProgram> OpenProgram() const;
   // Null unless the program is open already.
   const Fnt::FontProgram* PeekProgram() const;

@@ -61,7 +61,7 @@ void OutlineLoops::CheckOutlineLoops(Obj& outlines, Obj& first_item) {
     }
   }
   const bool has_loops = !ignored.first.empty() || !ignored.next.empty();
-  if (has_loops && m_doc.GetPDFALevel() != 0) m_doc.GetPDFAErrors().AddError(11);
+  if (has_loops && m_doc.GetPDFALevel() != 0) m_doc.GetPDFAErrors().AddError(PDFA::e_corrupt_document);
   mp_ignored = has_loops ? std::make_shared<const IgnoredLinks>(std::move(ignored)) : nullptr;
 }
 

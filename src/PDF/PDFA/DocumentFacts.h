@@ -4,9 +4,9 @@
 #include <string_view>
 
 #include "Common/Text/UString.h"
-#include "PDF/PDFA/ErrorTable.h"
 #include "PDF/PDFA/XMP/XMPPacket.h"
 #include "SDF/Date.h"
+#include "SDF/PDFAErrors.h"
 
 namespace flx::PDF::PDFA {
 

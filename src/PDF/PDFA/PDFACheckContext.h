@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "PDF/PDFA/Conformance.h"
-#include "PDF/PDFA/ErrorTable.h"
 #include "SDF/Obj.h"
+#include "SDF/PDFAErrors.h"
 
 namespace flx::PDF {
 class ColorSpace;

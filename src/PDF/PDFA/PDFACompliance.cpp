@@ -5,6 +5,7 @@
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/StdFile.h"
 #include "PDF/PDFA/Checks/Checks.h"
+#include "PDF/PDFA/ErrorTable.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 

@@ -33,7 +33,7 @@ public:
                  Conformance conformance, std::int32_t max_refs = 10, bool first_stop = false);
   ~PDFACompliance();
 
-  // The errors (see ErrorTable.h), and the numbers of the objects that show each, in ascending order.
+  // The errors (see SDF/PDFAErrors.h), and the numbers of the objects that show each, in ascending order.
   std::int32_t ErrorCount() const;
   std::int32_t ErrorAt(std::int32_t index) const;
   std::int32_t RefCount(std::int32_t id) const;

@@ -13,8 +13,6 @@ namespace flx::PDF {
 
 namespace {
 
-constexpr std::int32_t s_pdfa_invalid_blend_mode = 21021;
-
 std::uint32_t GetPDFALevel(const SDF::Obj& obj) {
   const SDF::SDFDoc* const doc = obj.GetDoc();
   return doc ? doc->GetImpl().GetPDFALevel() : 0;
@@ -24,7 +22,7 @@ std::uint32_t GetPDFALevel(const SDF::Obj& obj) {
 std::optional<GState::BlendMode> ReadBlendMode(SDF::Obj& name) {
   const std::optional<GState::BlendMode> mode = BlendModeFromName(name.GetName());
   if (!mode && GetPDFALevel(name) >= 3) {
-    name.GetDoc()->GetImpl().GetPDFAErrors().AddError(s_pdfa_invalid_blend_mode);
+    name.GetDoc()->GetImpl().GetPDFAErrors().AddError(PDFA::e_bad_blend_mode);
     name.SetName("Normal");
   }
   return mode;

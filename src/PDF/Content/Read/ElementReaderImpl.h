@@ -12,6 +12,7 @@
 #include "PDF/Content/Syntax/ContentScanner.h"
 #include "PDF/Content/Syntax/IRecordedContent.h"
 #include "SDF/DocCacheSet.h"
+#include "SDF/PDFAErrors.h"
 
 namespace flx::PDF {
 
@@ -59,13 +60,6 @@ protected:
 
 private:
   enum class Kind { pattern, soft_mask, group, form, glyph };
-  enum PDFAError {
-    e_corrupt_content = 12,
-    e_unsupported_xobject = 271,
-    e_lzw_filter = 1101,
-    e_unknown_filter = 1103,
-    e_illegal_operator = 2101
-  };
 
   // What a level reads.
   struct Source {
@@ -139,8 +133,8 @@ private:
   void CloseXObject();
   bool IsCheckingPDFA() const;
   // Without an object, the error is one of the content.
-  void Report(PDFAError error, const SDF::Obj* obj = nullptr) const;
-  void ReportCorruptContent() const { Report(e_corrupt_content); }
+  void Report(PDFA::ErrorCode error, const SDF::Obj* obj = nullptr) const;
+  void ReportCorruptContent() const { Report(PDFA::e_corrupt_content); }
 
   // Inline images, in ElementReaderImplIImage.cpp.
   void InlineImage(Operands& operands);

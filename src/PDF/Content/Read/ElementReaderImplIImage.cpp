@@ -48,7 +48,7 @@ void ElementReaderImpl::CheckInlineImageFilters(const SDF::Obj* filters) const {
   for (std::size_t i = 0; i < filters->Size(); ++i) {
     const std::string_view name = (filters->IsName() ? filters : filters->GetAt(i))->GetName();
     if (std::find(std::begin(allowed), std::end(allowed), name) == std::end(allowed))
-      Report(name == "LZWDecode" || name == "LZW" ? e_lzw_filter : e_unknown_filter);
+      Report(name == "LZWDecode" || name == "LZW" ? PDFA::e_lzw : PDFA::e_bad_filter);
   }
 }
 

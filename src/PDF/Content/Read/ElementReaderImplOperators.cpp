@@ -58,7 +58,7 @@ void ElementReaderImpl::ProcessReaderOperator(Operator op, Operands& operands) {
     case Operator::image_data:
       return InlineImage(operands);
     case Operator::postscript:
-      return Report(e_illegal_operator);
+      return Report(PDFA::e_illegal_operator);
     case Operator::marked_begin:
       PushSequence(nullptr);
       return mp_element->BeginMarkedContent(operands.Take(0));
@@ -84,7 +84,7 @@ void ElementReaderImpl::ProcessReaderOperator(Operator op, Operands& operands) {
 void ElementReaderImpl::SkipOperator(Operator op) {
   // Its EMC will come all the same.
   if (BeginsMarkedContent(op)) PushSequence(nullptr);
-  Report(op == Operator::intent ? e_illegal_operator : e_corrupt_content);
+  Report(op == Operator::intent ? PDFA::e_illegal_operator : PDFA::e_corrupt_content);
 }
 
 void ElementReaderImpl::SkipUnknownOperator(std::string_view keyword) {
@@ -92,7 +92,8 @@ void ElementReaderImpl::SkipUnknownOperator(std::string_view keyword) {
   if (keyword == "endstream") return;
   mp_level->has_unknown_operators |= mp_level->compatibility_depth <= 0;
   if (!IsCheckingPDFA()) return;
-  Report(IsMisspeltOperator(keyword) && !keyword.starts_with('n') ? e_corrupt_content : e_illegal_operator);
+  Report(IsMisspeltOperator(keyword) && !keyword.starts_with('n') ? PDFA::e_corrupt_content
+                                                                  : PDFA::e_illegal_operator);
 }
 
 void ElementReaderImpl::SaveState() {
@@ -137,7 +138,7 @@ void ElementReaderImpl::SetColorSpace(GState::Side side, Operands& operands) {
   if (const ColorSpace* const device_space = ColorSpace::FindDeviceSpace(operand.GetName()))
     return mp_element->SetColorSpace(side, *device_space);
   SDF::Obj* const resource = m_resources.Find(SDF::e_ColorSpace, operand.GetName());
-  if (!resource) return Report(e_illegal_operator);
+  if (!resource) return Report(PDFA::e_illegal_operator);
   mp_element->SetColorSpace(side, GetColorSpace(*resource));
 }
 
@@ -168,7 +169,7 @@ void ElementReaderImpl::DrawXObject(const char* name) {
   SDF::Obj* const xobject = m_resources.GetResource(SDF::e_XObject, name);
   if (IsOpen(*xobject)) return ReportCorruptContent();
   SDF::Obj* const optional_content = mp_context ? xobject->FindObj(SDF::e_OC) : nullptr;
-  if (mp_element->InitXObjectElement(xobject)) return Report(e_unsupported_xobject, xobject);
+  if (mp_element->InitXObjectElement(xobject)) return Report(PDFA::e_unsupported_xobject, xobject);
   if (!optional_content || !optional_content->IsDict()) return;
   mp_context->PushMarkedContent(optional_content);
   mp_level->has_open_xobject = true;
@@ -211,7 +212,7 @@ void ElementReaderImpl::PopSequence() {
 
 bool ElementReaderImpl::IsCheckingPDFA() const { return mp_doc && mp_doc->GetImpl().GetPDFALevel() != 0; }
 
-void ElementReaderImpl::Report(PDFAError error, const SDF::Obj* obj) const {
+void ElementReaderImpl::Report(PDFA::ErrorCode error, const SDF::Obj* obj) const {
   if (!IsCheckingPDFA()) return;
   if (!obj) obj = mp_level->source.content;
   mp_doc->GetImpl().GetPDFAErrors().AddError(error, obj->GetDoc() ? obj : nullptr);

@@ -5,6 +5,7 @@
 
 #include "Common/Exception.h"
 #include "Filters/NumberText.h"
+#include "SDF/PDFAErrors.h"
 #include "SDF/Read/Syntax.h"
 
 namespace flx::PDF {
@@ -135,12 +136,12 @@ bool ContentScanner::ContainerOperator(std::string_view keyword) {
     mp_host->ContinueOperand();
     return true;
   }
-  if (m_checks_pdfa) ReportPDFA(12);
+  if (m_checks_pdfa) ReportPDFA(PDFA::e_corrupt_content);
   const OperatorInfo info = FindOperator(keyword);
   m_has_pending_keyword = TakesContainer(info.op);
   if (m_has_pending_keyword) return false;
   if (RunInContainer(info)) return true;
-  if (m_checks_pdfa) ReportPDFA(11);
+  if (m_checks_pdfa) ReportPDFA(PDFA::e_corrupt_document);
   throw Interruption();
 }
 

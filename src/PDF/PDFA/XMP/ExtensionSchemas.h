@@ -2,7 +2,7 @@
 #include <functional>
 #include <string_view>
 
-#include "PDF/PDFA/ErrorTable.h"
+#include "SDF/PDFAErrors.h"
 
 namespace flx::PDF::PDFA {
 class XMPPacket;
