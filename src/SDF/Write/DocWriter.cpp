@@ -26,8 +26,8 @@ namespace flx::SDF {
 
 namespace {
 
-// Null unless it is a dictionary that can be read.
-Obj* FindDict(const Obj& dict, const Name& key) {
+// Null also for one that can't be read, where SDF::FindDict throws.
+Obj* FindReadableDict(const Obj& dict, const Name& key) {
   try {
     Obj* const value = dict.FindObj(key);
     return value && value->IsDict() ? value : nullptr;
@@ -133,7 +133,7 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
 
 DocWriter::~DocWriter() { m_doc.mp_save_record = nullptr; }
 
-Obj* DocWriter::FindCatalog() const { return FindDict(*m_doc.GetTrailer(), e_Root); }
+Obj* DocWriter::FindCatalog() const { return FindReadableDict(*m_doc.GetTrailer(), e_Root); }
 
 // Damage elsewhere costs an object. Without the catalog or the page tree the new file would be empty.
 void DocWriter::CheckPageTree() const {
@@ -163,10 +163,11 @@ void DocWriter::PrepareTrailerForSave() {
 void DocWriter::PrepareCatalog(Obj& catalog) {
   m_doc.FinalizeLibraryFonts(catalog, m_edits);
   // They grant rights for a file that nobody changed.
-  if (Obj* const preferences = FindDict(catalog, e_ViewerPreferences)) m_edits.Erase(*preferences, e_Rights);
-  if (Obj* const permissions = FindDict(catalog, e_Perms)) m_edits.Erase(*permissions, e_UR3);
+  if (Obj* const preferences = FindReadableDict(catalog, e_ViewerPreferences))
+    m_edits.Erase(*preferences, e_Rights);
+  if (Obj* const permissions = FindReadableDict(catalog, e_Perms)) m_edits.Erase(*permissions, e_UR3);
 
-  Obj* const form = m_doc.mp_signatures->HasPending() ? FindDict(catalog, e_AcroForm) : nullptr;
+  Obj* const form = m_doc.mp_signatures->HasPending() ? FindReadableDict(catalog, e_AcroForm) : nullptr;
   const Obj* const flags = form ? form->FindObj(e_SigFlags) : nullptr;
   if (!form || (flags && flags->IsNumber() && flags->GetNumber() == 3)) return;
   m_edits.Remember(*form, e_SigFlags);
