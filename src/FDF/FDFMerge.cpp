@@ -176,7 +176,8 @@ public:
         if (known != m_known.end()) copy->Put(key, known->second);
       }
       Obj* const popup = SDF::FindDict(copy, SDF::e_Popup);
-      const auto known = popup ? m_known.find(copy->GetDirect()) : m_known.end();
+      if (!popup) continue;
+      const auto known = m_known.find(copy->GetDirect());
       if (known == m_known.end()) continue;
       if (SDF::FindDict(known->second, SDF::e_Popup)) {
         m_replaced_popups.insert(popup->GetDirect());
