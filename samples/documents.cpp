@@ -15,6 +15,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"
 #include "Filters/IO/WholeFile.h"
+#include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Security/PasswordText.h"
@@ -61,6 +62,13 @@ bool IsSigned(const PDFDoc& doc) {
       return true;
   }
   return false;
+}
+
+void PrintDamage(std::uint32_t obj_num, flx::SDF::Damage damage) {
+  std::fprintf(stderr,
+               damage == flx::SDF::Damage::all ? "Object %u can't be read and was left out\n"
+                                               : "Object %u is damaged, and a part of it was left out\n",
+               obj_num);
 }
 
 }  // namespace
@@ -113,6 +121,7 @@ std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_ut
 PDFDoc Open(const std::string& path, const Arguments& arguments) {
   CheckReadable(path);
   PDFDoc doc = OpenFile(path);
+  flx::SDF::SetDamageReport(doc.GetSDFDoc(), PrintDamage);
   const std::string password = GetPassword(arguments);
   // Documents that need no password are open already.
   if (password.empty() && !doc.GetSDFDoc().GetImpl().IsLocked()) return doc;

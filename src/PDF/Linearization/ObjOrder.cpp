@@ -96,6 +96,9 @@ void ObjOrder::PlaceThumbnails() {
 }
 
 void ObjOrder::PlaceOutlines() {
+  // What else it leads to may be null in the file, where the hints promise bookmarks.
+  const Obj* const outlines = FindValue(m_writer.GetLoader(), *m_catalog.GetTarget(), e_Outlines);
+  if (!outlines || !outlines->IsDict()) return;
   m_placer.SetList(m_outlines.objs);
   m_visitor.SetSection(Section::e_outlines);
   m_visitor.PlaceTree(*m_catalog.GetTarget(), e_Outlines);

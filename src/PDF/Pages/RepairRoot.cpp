@@ -13,17 +13,21 @@ using SDF::SDFDoc;
 namespace {
 
 bool IsCatalog(const Obj& obj) {
-  if (!obj.IsDict()) return false;
-  const Obj* const pages = obj.FindObj(SDF::e_Pages);
-  return SDF::IsNamed(obj.FindObj(SDF::e_Type), "Catalog") && pages && pages->IsDict();
+  return SDF::FindDict(&obj, SDF::e_Pages) && SDF::IsNamed(obj.FindObj(SDF::e_Type), "Catalog");
+}
+
+bool HasCatalog(const SDFDoc& doc) {
+  if (!SDF::FindUnloaded(*doc.GetTrailer(), SDF::e_Root)) return false;
+  // The catalog itself may need a password, or a part of a file that is still to come.
+  return doc.GetImpl().IsLocked() || doc.GetImpl().GetDownload() ||
+         SDF::FindDict(SDF::FindDict(doc.GetTrailer(), SDF::e_Root), SDF::e_Pages);
 }
 
 }  // namespace
 
 std::unique_ptr<SDFDoc> IMPL_FLX_PDFDocRepairRoot(std::unique_ptr<SDFDoc> doc) {
   Obj* const trailer = doc->GetTrailer();
-  // The catalog itself may need a password.
-  if (!trailer || SDF::FindUnloaded(*trailer, SDF::e_Root)) return doc;
+  if (!trailer || HasCatalog(*doc)) return doc;
   const std::size_t size = doc->GetImpl().GetXRefTable().Size();
   for (std::uint32_t obj_num = 1; obj_num < size; ++obj_num) {
     try {

@@ -7,6 +7,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "SDF/CacheInvalidator.h"
+#include "SDF/Damage.h"
 #include "SDF/Date.h"
 #include "SDF/DecodedStreamCache.h"
 #include "SDF/Dict.h"
@@ -67,6 +68,18 @@ void EmptyTempFile(DocImpl& doc) {
       stream->MoveToMemory();
   }
   doc.GetTempFile().Remove();
+}
+
+// Throws when the catalog or the page tree can't be read. A repair tolerates more, and may find an older
+// copy.
+void CheckCatalog(const DocImpl& doc, bool needs_pages) {
+  const Obj& root = *doc.GetRoot()->GetDirect();
+  FLX_CHECK(root.IsDict() && !FindDamage(*doc.GetRoot()), "Bad Root");
+  // FDF files have none. That of a download comes last, and mustn't be waited for.
+  const IDownload* const download = doc.GetDownload();
+  if (!needs_pages && (!FindUnloaded(root, e_Pages) || (download && !download->IsFinished()))) return;
+  const Obj* const pages = root.FindObj(e_Pages);
+  FLX_CHECK(pages && pages->IsDict() && !FindDamage(*pages), "Bad Root");
 }
 
 std::unique_ptr<Obj> MakeDefaultFont() {
@@ -153,11 +166,7 @@ bool DocImpl::ReadStructure(bool check_pages) {
     } catch (const Common::Exception&) {
       // Opens all the same: a password may follow, and so may another handler.
     }
-    // Throws when the catalog can't be read. A repair tolerates more, and may find an older copy.
-    if (authorized) GetRoot()->GetDirect();
-    if (authorized && check_pages) {
-      FLX_CHECK(GetRoot()->Find(e_Pages) != GetRoot()->DictEnd(), "Bad Root");
-    }
+    if (authorized) CheckCatalog(*this, check_pages);
     return true;
   } catch (const Common::Exception&) {
     return false;
@@ -181,7 +190,8 @@ void DocImpl::Rebuild() {
   mp_file_security_handler.reset();
   mp_security_handler.reset();
   m_locked = false;
-  mp_obj_parser->Reset();
+  // Nothing counts as lost any more.
+  mp_obj_parser = std::make_unique<ObjParser>(this, *mp_input);
   m_structure.repaired = true;
   m_unread_obj_streams = XRefRebuilder::Rebuild(*this);
   m_xref.SetLastXRefOffset(0);
@@ -484,7 +494,7 @@ void DocImpl::LoadObj(Indirect& obj) {
   FLX_CHECK(obj.IsFree() == false, "Attempt to load a free object");
   const std::unique_ptr<ObjParser>& m_obj_parser = mp_obj_parser;
   FLX_CHECK(m_obj_parser.get() != NULL, "Document is not attached to a file");
-  m_obj_parser->GetObj(obj);
+  m_obj_parser->Load(obj);
 }
 
 void DocImpl::Swap(std::uint32_t first, std::uint32_t second) {

@@ -143,14 +143,6 @@ bool SkipPast(Filters::FilterReader& reader, std::string_view keyword, std::uint
   return true;
 }
 
-// Whether the bytes between the end that /Length gives and the one that was found belong to the stream. They
-// may just be space, or the next objects where only the keyword is damaged.
-bool AreMoreData(Filters::FilterReader& reader, std::uint64_t begin, std::uint64_t end) {
-  reader.Seek(static_cast<std::int64_t>(begin), Filter::e_begin);
-  while (reader.Peek() != 0 && Syntax::IsSpace(reader.Peek())) reader.Get();
-  return reader.Tell() < end && !SkipPast(reader, "endobj", end);
-}
-
 OverlapGuard& GetOverlapGuard(const Obj& stream) {
   return stream.GetDoc()->GetImpl().GetObjParser()->GetOverlapGuard();
 }
@@ -435,6 +427,12 @@ bool FileStream::IsEndOfData(Filters::FilterReader& reader, std::uint64_t offset
   std::string_view text = ReadText(reader, buffer);
   SkipLineEnd(text);
   return text.starts_with("endstream") || text.starts_with("endobj");
+}
+
+bool FileStream::AreMoreData(Filters::FilterReader& reader, std::uint64_t begin, std::uint64_t end) {
+  reader.Seek(static_cast<std::int64_t>(begin), Filter::e_begin);
+  while (reader.Peek() != 0 && Syntax::IsSpace(reader.Peek())) reader.Get();
+  return reader.Tell() < end && !SkipPast(reader, "endobj", end);
 }
 
 FileStream::Ending FileStream::GetEnding() const {

@@ -66,6 +66,9 @@ public:
   static std::uint64_t CalcStmLength(Filters::FilterReader& reader, std::uint64_t limit = UINT64_MAX);
   // Whether the data may end there: the stream does, or at least its object.
   static bool IsEndOfData(Filters::FilterReader& reader, std::uint64_t offset);
+  // Whether the bytes between the end that /Length gives and the one that was found belong to the stream.
+  // They may just be space, or the next objects where only the keyword is damaged.
+  static bool AreMoreData(Filters::FilterReader& reader, std::uint64_t begin, std::uint64_t end);
 
 private:
   enum class Place { input_file, temp_file, memory };

@@ -7,7 +7,9 @@
 #include "Common/Numbers.h"
 #include "Common/ScopeExit.h"
 #include "Filters/IO/ExtBufInputFilter.h"
+#include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
+#include "SDF/IDownload.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/Read/FileStream.h"
 #include "SDF/Read/XRefRebuilder.h"
@@ -112,6 +114,90 @@ void CheckStructureFilters(const Obj& stream) {
   }
 }
 
+// Marks an object stream as being unpacked by this thread. Its dictionary may need other objects, which may
+// be in streams again, or even in this one.
+class ObjParser::Unpacking {
+public:
+  Unpacking(ObjParser& parser, const Indirect& stream) : m_parser(parser), mp_stream(&stream) {
+    constexpr std::size_t max_nested = 16;
+    const bool is_nested_in_itself =
+        std::find(s_streams.begin(), s_streams.end(), &stream) != s_streams.end();
+    FLX_CHECK(!is_nested_in_itself && s_streams.size() < max_nested, "Bad obj stream");
+    std::unique_lock lock(parser.m_unpacking_mutex);
+    // Let another thread finish the same work, but not for ever: it may need what this one holds.
+    if (s_streams.empty())
+      parser.m_unpacked.wait_for(lock, std::chrono::milliseconds(10),
+                                 [&] { return !parser.m_unpacking.contains(mp_stream); });
+    parser.m_unpacking.insert(mp_stream);
+    s_streams.push_back(mp_stream);
+  }
+  ~Unpacking() {
+    s_streams.pop_back();
+    {
+      const std::lock_guard lock(m_parser.m_unpacking_mutex);
+      m_parser.m_unpacking.erase(m_parser.m_unpacking.find(mp_stream));
+    }
+    m_parser.m_unpacked.notify_all();
+  }
+  Unpacking(const Unpacking&) = delete;
+  Unpacking& operator=(const Unpacking&) = delete;
+
+  static bool IsUnderWay() { return !s_streams.empty(); }
+
+private:
+  static thread_local std::vector<const Indirect*> s_streams;
+  ObjParser& m_parser;
+  const Indirect* const mp_stream;
+};
+thread_local std::vector<const Indirect*> ObjParser::Unpacking::s_streams;
+
+// --- Objects that can't be read
+
+void ObjParser::Load(Indirect& entry) {
+  // A password or more of the file may still come, and a stream that needs itself is decoded without.
+  const IDownload* const download = mp_doc->GetDownload();
+  if (mp_doc->IsLocked() || (download && !download->IsFinished()) || Unpacking::IsUnderWay())
+    return GetObj(entry);
+  if (SkipDamage([&] { GetObj(entry); })) return;
+  const std::lock_guard lock(mp_doc->GetObjectMutex());
+  if (entry.IsLoaded()) return;
+  entry.SetTarget(new Null, true);
+  NoteDamage(entry, Damage::all);
+}
+
+void ObjParser::NoteDamage(const Indirect& entry, Damage damage) {
+  const std::lock_guard lock(mp_doc->GetObjectMutex());
+  const bool is_new = m_damaged.emplace(entry.GetObjNum(), damage).second;
+  if (is_new && m_damage_report) m_damage_report(entry.GetObjNum(), damage);
+}
+
+std::optional<Damage> ObjParser::FindDamage(const Indirect& entry) const {
+  const std::lock_guard lock(mp_doc->GetObjectMutex());
+  const auto found = m_damaged.find(entry.GetObjNum());
+  return found == m_damaged.end() ? std::nullopt : std::optional(found->second);
+}
+
+void ObjParser::SetDamageReport(DamageReport report) {
+  const std::lock_guard lock(mp_doc->GetObjectMutex());
+  m_damage_report = std::move(report);
+  if (!m_damage_report) return;
+  for (const auto& [obj_num, damage] : m_damaged) m_damage_report(obj_num, damage);
+}
+
+std::optional<Damage> FindDamage(const Obj& obj) {
+  if (!obj.IsIndirect() || obj.IsFree()) return std::nullopt;
+  const auto& entry = static_cast<const Indirect&>(obj);
+  entry.Resolve();
+  const ObjParser* const parser = entry.GetDocImpl().GetObjParser();
+  return parser ? parser->FindDamage(entry) : std::nullopt;
+}
+
+bool IsLost(const Obj& obj) { return FindDamage(obj) == Damage::all && obj.IsNull(); }
+
+void SetDamageReport(const SDFDoc& doc, DamageReport report) {
+  if (ObjParser* const parser = doc.GetImpl().GetObjParser()) parser->SetDamageReport(std::move(report));
+}
+
 // --- Objects of their own
 
 void ObjParser::CheckPDFA(bool is_met, int error, const Indirect& entry) const {
@@ -179,6 +265,7 @@ void ObjParser::GetObj(Indirect& entry) {
 
   mp_owner = &entry;
   ClearStack();
+  m_has_mended = false;
   bool is_after_eol = false;
   while (GetObj()) {
     if (!checks_pdfa) continue;
@@ -205,53 +292,17 @@ void ObjParser::GetObj(Indirect& entry) {
   if (SecurityHandler* const cipher = FindCipher(entry)) DecipherStrings(*obj, *cipher, *obj_num, *gen_num);
   entry.SetTarget(obj.get(), true);
   static_cast<void>(obj.release());
+  if (m_has_mended) NoteDamage(entry, Damage::part);
 }
 
 bool ObjParser::ContainerOperator(std::string_view keyword) {
-  if (keyword != "R") return false;
-  const std::size_t stack_size = GetContainerSize();
-  FLX_CHECK(stack_size>=2, "Reference expects two arguments");
+  if (keyword != "R" || !HasReference()) return SkipWord(keyword);
   const OwnedValue generation = TakeStack(), obj_num = TakeStack();
   PushStack(MakeReference(*mp_doc, *obj_num, *generation, mp_owner));
   return true;
 }
 
 // --- Objects in object streams
-
-// Marks an object stream as being unpacked by this thread. Its dictionary may need other objects, which may
-// be in streams again, or even in this one.
-class ObjParser::Unpacking {
-public:
-  Unpacking(ObjParser& parser, const Indirect& stream) : m_parser(parser), mp_stream(&stream) {
-    constexpr std::size_t max_nested = 16;
-    const bool is_nested_in_itself =
-        std::find(s_streams.begin(), s_streams.end(), &stream) != s_streams.end();
-    FLX_CHECK(!is_nested_in_itself && s_streams.size() < max_nested, "Bad obj stream");
-    std::unique_lock lock(parser.m_unpacking_mutex);
-    // Let another thread finish the same work, but not for ever: it may need what this one holds.
-    if (s_streams.empty())
-      parser.m_unpacked.wait_for(lock, std::chrono::milliseconds(10),
-                                 [&] { return !parser.m_unpacking.contains(mp_stream); });
-    parser.m_unpacking.insert(mp_stream);
-    s_streams.push_back(mp_stream);
-  }
-  ~Unpacking() {
-    s_streams.pop_back();
-    {
-      const std::lock_guard lock(m_parser.m_unpacking_mutex);
-      m_parser.m_unpacking.erase(m_parser.m_unpacking.find(mp_stream));
-    }
-    m_parser.m_unpacked.notify_all();
-  }
-  Unpacking(const Unpacking&) = delete;
-  Unpacking& operator=(const Unpacking&) = delete;
-
-private:
-  static thread_local std::vector<const Indirect*> s_streams;
-  ObjParser& m_parser;
-  const Indirect* const mp_stream;
-};
-thread_local std::vector<const Indirect*> ObjParser::Unpacking::s_streams;
 
 void ObjParser::LoadFromStream(Indirect& indirect_obj) {
   const std::uint64_t cs_obj_num = indirect_obj.GetOffset();
@@ -284,6 +335,7 @@ void ObjParser::LoadMembers(Indirect& stream, Indirect* wanted) {
   const auto load = [&](std::size_t index, Indirect& entry) {
     try {
       loaded.emplace_back(&entry, members.GetObjAt(index, entry));
+      if (members.HasMended()) NoteDamage(entry, Damage::part);
     } catch (const Common::Exception&) {
       // The others may be fine.
       if (&entry == wanted) throw;
@@ -340,6 +392,7 @@ void ObjParser::EnterMembers(Indirect& stream) {
 }
 
 ObjStmParser::ObjStmParser(Indirect& stream, DocImpl& doc, std::size_t max_count) : Parser(&doc) {
+  m_mends_dicts = true;
   CheckStructureFilters(stream);
   const auto count = Common::CheckedInteger<std::size_t>(stream.Get(e_N).Value()->GetNumber());
   const auto first = Common::CheckedInteger<std::uint32_t>(stream.Get(e_First).Value()->GetNumber());
@@ -370,15 +423,14 @@ std::unique_ptr<Obj> ObjStmParser::GetObjAt(std::size_t index, Indirect& owner) 
   m_stream.Seek(static_cast<std::int64_t>(position), Filters::Filter::e_begin);
   ClearStack();
   mp_owner = &owner;
+  m_has_mended = false;
   FLX_CHECK(GetObj(), "Compressed object is corrupt");
   FLX_CHECK(m_operand_stack.size()==1, "Compressed object is corrupt");
   return std::unique_ptr<Obj>(TakeStack().release());
 }
 
 bool ObjStmParser::ContainerOperator(std::string_view keyword) {
-  if (keyword != "R" || GetContainerSize() < 2) return false;
-  const std::size_t top = m_operand_stack.size() - 1;
-  if (m_operand_stack[top]->IsIndirect() || m_operand_stack[top - 1]->IsIndirect()) return false;
+  if (keyword != "R" || !HasReference()) return SkipWord(keyword);
   const OwnedValue generation = TakeStack(), obj_num = TakeStack();
   PushStack(MakeReference(*mp_doc, *obj_num, *generation, mp_owner));
   return true;

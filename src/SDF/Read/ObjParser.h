@@ -1,12 +1,15 @@
 #pragma once
 #include <condition_variable>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <utility>
 #include <vector>
 
+#include "SDF/Damage.h"
 #include "SDF/Read/OverlapGuard.h"
 #include "SDF/Read/Parser.h"
 
@@ -15,12 +18,17 @@ namespace flx::SDF {
 // Loads indirect objects of a document from its file.
 class ObjParser final : public Parser {
 public:
-  ObjParser(DocImpl* doc, Filters::Filter& input) : Parser(doc, input) {}
+  ObjParser(DocImpl* doc, Filters::Filter& input) : Parser(doc, input) { m_mends_dicts = true; }
 
   using Parser::GetObj;
   // Sets the entry's target. Callers hold the document's object mutex, unless the object is compressed: then
   // all objects of its stream are loaded, and others may load theirs meanwhile.
   void GetObj(Indirect& entry);
+  // The same, but an object that can't be read is null from then on, as the PDF standard has it.
+  void Load(Indirect& entry);
+  void NoteDamage(const Indirect& entry, Damage damage);
+  std::optional<Damage> FindDamage(const Indirect& entry) const;
+  void SetDamageReport(DamageReport report);
   // Loads the members of an object stream that the table assigns to it. While the table is rebuilt they are
   // only entered there, each unless a copy further on in the file is known.
   void LoadCompressedObjects(Indirect& stream, bool rebuild);
@@ -40,6 +48,9 @@ private:
   void CheckPDFA(bool is_met, int error, const Indirect& entry) const;
 
   OverlapGuard m_overlaps;
+  // By object number. The document's object mutex guards it.
+  std::map<std::uint32_t, Damage> m_damaged;
+  DamageReport m_damage_report;
   // Guards the set of object streams that some thread is unpacking.
   std::mutex m_unpacking_mutex;
   std::condition_variable m_unpacked;
@@ -57,6 +68,8 @@ public:
   std::uint32_t GetObjNumAt(std::size_t index) const { return m_pairs[index].first; }
   // The object gets this owner.
   std::unique_ptr<Obj> GetObjAt(std::size_t index, Indirect& owner);
+  // Whether the last one was damaged.
+  bool HasMended() const { return m_has_mended; }
 
 protected:
   bool ContainerOperator(std::string_view keyword) override;

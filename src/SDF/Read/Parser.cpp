@@ -1,8 +1,10 @@
 #include "SDF/Read/Parser.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <iterator>
 
 #include "Common/Exception.h"
 #include "Common/Text/UString.h"
@@ -39,10 +41,13 @@ std::string_view ToText(const std::uint8_t* begin, const std::uint8_t* end) {
 // An open array or dictionary.
 class Parser::ContainerScope {
 public:
-  explicit ContainerScope(Parser& parser) : m_parser(parser), m_outer_base(parser.m_container_base) {
+  ContainerScope(Parser& parser, bool is_array)
+      : m_parser(parser), m_is_array(is_array), m_outer_base(parser.m_container_base) {
     parser.m_container_base = parser.m_operand_stack.size();
+    parser.m_open_arrays += is_array;
   }
   ~ContainerScope() {
+    m_parser.m_open_arrays -= m_is_array;
     m_parser.m_container_base = m_outer_base;
     --m_parser.m_max_nesting;
   }
@@ -51,6 +56,7 @@ public:
 
 private:
   Parser& m_parser;
+  const bool m_is_array;
   const std::size_t m_outer_base;
 };
 
@@ -65,6 +71,7 @@ Parser::~Parser() = default;
 
 bool Parser::ContainerOperator(std::string_view) { return false; }
 void Parser::ProcessString(std::vector<std::uint8_t>&) {}
+bool Parser::ContinueString(char, char) { return false; }
 
 unsigned Parser::GetPDFALevel() const { return mp_doc ? mp_doc->GetPDFALevel() : 0; }
 void Parser::ReportPDFA(int error) const { mp_doc->GetPDFAErrors().AddError(error); }
@@ -218,15 +225,13 @@ bool Parser::LexElements(char terminator) {
 }
 
 bool Parser::LexDict() {
-  const ContainerScope scope(*this);
+  const ContainerScope scope(*this, false);
   FLX_CHECK(++m_max_nesting < gl_max_levels, "Exceeds maximum nesting level");
   m_stream.Get();
   const bool is_complete = LexElements('>');
-  if (is_complete) FLX_CHECK(m_stream.Get() == '>', "'<<' is not matched");
-
-  // A damaged file may lack the last value.
-  const bool lacks_value = (m_operand_stack.size() - m_container_base) % 2 != 0;
-  if (lacks_value && mp_doc && mp_doc->GetFileStructure().repaired) Push<Null>();
+  if (is_complete && !(m_mends_dicts && m_stream.Peek() != '>'))
+    FLX_CHECK(m_stream.Get() == '>', "'<<' is not matched");
+  if (m_mends_dicts) MendPairs();
 
   const auto base = static_cast<std::ptrdiff_t>(m_container_base);
   const std::ptrdiff_t num_elements = static_cast<std::ptrdiff_t>(m_operand_stack.size()) - base;
@@ -242,8 +247,56 @@ bool Parser::LexDict() {
   return is_complete;
 }
 
+bool Parser::SkipWord(std::string_view keyword) {
+  // This one has lost its "[".
+  if (keyword == "]" && m_open_arrays == 0) return true;
+  for (const char* const end :
+       {"", "]", ">", "endobj", "endstream", "obj", "stream", "xref", "trailer", "startxref"})
+    if (keyword == end) return false;
+  m_has_mended = true;
+  Push<Null>();
+  return true;
+}
+
+bool Parser::HasReference() const {
+  const auto is_number = [this](std::size_t place) {
+    const Obj& obj = *m_operand_stack[m_operand_stack.size() - place];
+    return !obj.IsIndirect() && obj.IsNumber();
+  };
+  return GetContainerSize() >= 2 && is_number(1) && is_number(2);
+}
+
+// Makes keys and values of what the innermost container holds.
+void Parser::MendPairs() {
+  const auto is_key = [](const OwnedValue& obj) { return !obj->IsIndirect() && obj->IsName(); };
+  const std::size_t size = m_operand_stack.size();
+  std::size_t first_wrong = m_container_base;
+  while (first_wrong + 1 < size && is_key(m_operand_stack[first_wrong])) first_wrong += 2;
+  if (first_wrong == size) return;
+
+  m_has_mended = true;
+  std::vector<OwnedValue> rest(std::make_move_iterator(m_operand_stack.begin() + first_wrong),
+                               std::make_move_iterator(m_operand_stack.end()));
+  m_operand_stack.resize(first_wrong);
+  for (auto next = rest.begin(); next != rest.end(); ++next) {
+    if (is_key(*next)) {
+      PushStack(std::move(*next));
+      if (next + 1 == rest.end())
+        Push<Null>();
+      else
+        PushStack(std::move(*++next));
+    } else if (GetContainerSize() > 0 && is_key(m_operand_stack.back()) && (*next)->IsIndirect()) {
+      // The key before has lost its value, and so took this one's key for it.
+      OwnedValue key = TakeStack();
+      m_operand_stack.back() = std::move(key);
+      PushStack(std::move(*next));
+    }
+  }
+  FLX_CHECK(GetContainerSize() > 0, "Bad key");
+}
+
 bool Parser::LexArray() {
-  const ContainerScope scope(*this);
+  const ContainerScope scope(*this, true);
   FLX_CHECK(++m_max_nesting < gl_max_levels, "Exceeds maximum nesting level");
   const bool is_complete = LexElements(']');
   FLX_CHECK(m_operand_stack.size() >= m_container_base, "the number of elements should be positive");
@@ -269,7 +322,18 @@ void Parser::LexNumber() {
   NextToken();
   double value;
   const bool is_number = Filters::TextToNumber(reinterpret_cast<const char*>(m_token.data()), value);
+  // A reference such as "5 0R".
+  if (!is_number && m_mends_dicts && GetToken().ends_with('R')) {
+    m_token.resize(m_token.size() - 2);
+    m_token.push_back(0);
+    if (Filters::TextToNumber(reinterpret_cast<const char*>(m_token.data()), value)) {
+      PushNumber(value);
+      ContainerOperator("R");
+      return;
+    }
+  }
   if (!is_number) value = 0;
+  m_has_wrong_number |= !is_number;
   const bool is_integer_in_range =
       value != std::floor(value) || (value <= 2147483647.0 && value >= -2147483648.0);
   if (GetPDFALevel() != 0 && !(is_number && is_integer_in_range)) ReportPDFA(1124);
@@ -315,27 +379,37 @@ void Parser::LexName() {
   Push<Name>(text);
 }
 
-// The value of the next digit of a hexadecimal string; -1 for its end.
-int Parser::GetHexDigit() {
-  SkipSpaceAndComments();
-  const int byte = m_stream.Get();
-  if (byte == '>') return -1;
-  const int digit = HexDigit(byte);
-  if (digit < 0) FLX_CHECK(false, "Bad String");
-  return digit;
+// Reads the digits of a hexadecimal string, each as a byte of the token. What is none counts as 0, or not at
+// all: whichever leaves the others in pairs.
+void Parser::LexHexDigits() {
+  constexpr std::uint8_t wrong_digit = 16;
+  m_token.clear();
+  std::size_t wrong_count = 0;
+  for (;;) {
+    SkipSpaceAndComments();
+    const int byte = m_stream.Get();
+    if (byte == '>') break;
+    if (byte == -1 && ContinueString('<', '>')) continue;
+    // These show that the string isn't closed.
+    if (byte == -1 || Is(byte, e_delimiter)) FLX_CHECK(false, "Bad String");
+    const int digit = HexDigit(byte);
+    m_token.push_back(digit < 0 ? wrong_digit : static_cast<std::uint8_t>(digit));
+    wrong_count += digit < 0;
+  }
+  if (GetPDFALevel() != 0 && (wrong_count > 0 || m_token.size() % 2 != 0)) ReportPDFA(161);
+  if (wrong_count == 0) return;
+  if ((m_token.size() - wrong_count) % 2 == 0)
+    std::erase(m_token, wrong_digit);
+  else
+    std::replace(m_token.begin(), m_token.end(), wrong_digit, std::uint8_t{0});
 }
 
 void Parser::LexHexString() {
-  m_token.clear();
-  for (;;) {
-    const int first = GetHexDigit();
-    if (first < 0) break;
-    const int second = GetHexDigit();
-    m_token.push_back(static_cast<std::uint8_t>(first * 16 + (second < 0 ? 0 : second)));
-    if (second >= 0) continue;
-    if (GetPDFALevel() != 0) ReportPDFA(161);
-    break;
-  }
+  LexHexDigits();
+  if (m_token.size() % 2 != 0) m_token.push_back(0);
+  for (std::size_t i = 0; i < m_token.size(); i += 2)
+    m_token[i / 2] = static_cast<std::uint8_t>(m_token[i] * 16 + m_token[i + 1]);
+  m_token.resize(m_token.size() / 2);
   ProcessString(m_token);
   Push<Str>(std::span<const std::uint8_t>(m_token));
 }
@@ -382,6 +456,7 @@ void Parser::LexLiteralString() {
     const int next = m_token.size() <= m_max_string_size ? m_stream.Get() : -1;
     switch (next) {
       case -1:
+        if (m_token.size() <= m_max_string_size && ContinueString('(', ')')) continue;
         FLX_CHECK(false, "Corrupt string");
         break;
       case '\\':

@@ -70,9 +70,16 @@ protected:
   virtual bool ContainerOperator(std::string_view keyword);
   // May change the bytes of each string before it becomes an object.
   virtual void ProcessString(std::vector<std::uint8_t>& bytes);
+  // The data end inside a string with these signs around it. True when others follow that go on with it.
+  virtual bool ContinueString(char begin, char end);
 
   // Objects that the innermost open container holds so far. An operator must not touch those below.
   std::size_t GetContainerSize() const { return m_operand_stack.size() - m_container_base; }
+  // For a word that means nothing in an array or dictionary: takes null for it. False when it ends the
+  // object.
+  bool SkipWord(std::string_view keyword);
+  // Whether the innermost open container ends with the two numbers that "R" needs.
+  bool HasReference() const;
   // The document's PDF/A level, 0 when nothing is to be reported.
   unsigned GetPDFALevel() const;
   void ReportPDFA(int error) const;
@@ -85,6 +92,11 @@ protected:
   std::size_t m_max_string_size = SIZE_MAX;
   // Whether a ")" without its "(" is passed over. It is no object.
   bool m_skips_stray_parentheses = false;
+  // Whether a damaged dictionary keeps the entries that can be read, and whether there was one.
+  bool m_mends_dicts = false;
+  bool m_has_mended = false;
+  // Whether 0 was taken for a number that can't be read.
+  bool m_has_wrong_number = false;
   // Given to every object read from now on. May be null.
   Indirect* mp_owner = nullptr;
 
@@ -96,21 +108,23 @@ protected:
 private:
   class ContainerScope;
   bool LexDict();
+  void MendPairs();
   bool LexArray();
   bool LexElements(char terminator);
   bool LexPlainNumber();
   bool LexPlainName();
-  int GetHexDigit();
   template <class Kind, class... Args>
   void Push(Args&&... args);
   void LexName();
   void LexNumber();
+  void LexHexDigits();
   void LexHexString();
   void LexLiteralString();
   void SkipStrayParentheses();
 
   std::vector<std::uint8_t> m_token;
   int m_max_nesting = 0;
+  int m_open_arrays = 0;
   // Where the objects of the innermost open container start on the stack.
   std::size_t m_container_base = 0;
 };

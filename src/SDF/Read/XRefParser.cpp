@@ -8,6 +8,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "Filters/IFallible.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/Read/FileStream.h"
@@ -141,7 +142,9 @@ void XRefParser::Parse() {
     const auto hidden = GetSectionOffset(*trailer, e_XRefStm);
     if (hidden && offsets_read.insert(*hidden).second) ParseHiddenSection(*hidden);
     const auto previous = GetSectionOffset(*trailer, e_Prev);
-    if (!previous || !offsets_read.insert(*previous).second) break;
+    if (!previous) break;
+    // What it should have led to is missing.
+    FLX_CHECK(offsets_read.insert(*previous).second, "Bad xref");
     trailer = ParseXRef(*previous, false);
     FLX_CHECK(trailer, "Could not read the trailer.");
   }
@@ -190,6 +193,8 @@ void XRefParser::ParseHiddenSection(std::uint64_t offset) {
 }
 
 Obj* XRefParser::TakeTrailer(bool first) {
+  // It may be the place of another section.
+  FLX_CHECK(!m_has_wrong_number, "Could not read the trailer.");
   OwnedValue trailer = TakeStack();
   XRefSlot& head = m_table.Grow(0);
   if (!head)
@@ -248,12 +253,17 @@ public:
   }
 
 private:
-  void FindShift(std::uint64_t listed, std::uint64_t offset) {
+  std::optional<ObjHeader> ReadHeaderAt(std::uint64_t offset) {
     const std::uint64_t position = m_parser.m_stream.Tell();
-    const auto found = m_parser.ReadObjNumAt(offset + m_parser.m_header_offset);
+    const auto header = m_parser.ReadHeaderAt(offset + m_parser.m_header_offset);
     m_parser.m_stream.Seek(static_cast<std::int64_t>(position), Filters::Filter::e_begin);
-    FLX_CHECK(found && (*found == listed || *found + m_first_number == listed), "Bad xref");
-    m_shift = listed - *found;
+    return header;
+  }
+
+  void FindShift(std::uint64_t listed, std::uint64_t offset) {
+    const auto found = ReadHeaderAt(offset);
+    FLX_CHECK(found && (found->obj_num == listed || found->obj_num + m_first_number == listed), "Bad xref");
+    m_shift = listed - found->obj_num;
     if (m_shift != 0 && m_parser.GetPDFALevel() != 0) m_parser.ReportPDFA(11);
     Finish();
   }
@@ -262,6 +272,11 @@ private:
     // A linearization dictionary may be the first thing in a file that has no header.
     const bool in_use =
         line.in_use && (line.offset != 0 || obj_num == m_parser.mp_doc->GetFileStructure().first_obj_num);
+    // The first one tells whether the table means it: with a wrong one, nothing would find the object.
+    if (in_use && line.generation != 0 && !std::exchange(m_has_generations, true)) {
+      const auto header = ReadHeaderAt(line.offset);
+      FLX_CHECK(!header || header->generation == line.generation || line.generation == 0xFFFF, "Bad xref");
+    }
     const std::uint64_t offset = in_use ? line.offset + m_parser.m_header_offset : line.offset;
     const Indirect::EntryType type = in_use ? Indirect::e_in_use : Indirect::e_free;
     if (m_parser.AddEntry(obj_num, type, offset, line.generation) && !in_use)
@@ -273,21 +288,18 @@ private:
   std::uint64_t m_first_number = 0;
   bool m_is_shift_known = false;
   std::uint64_t m_shift = 0;
+  bool m_has_generations = false;
   std::vector<std::pair<std::uint64_t, Line>> m_waiting;
 };
 
-std::optional<std::uint64_t> XRefParser::ReadObjNumAt(std::uint64_t offset) {
+std::optional<XRefParser::ObjHeader> XRefParser::ReadHeaderAt(std::uint64_t offset) {
   if (offset >= m_file_size) return std::nullopt;
   m_stream.Seek(static_cast<std::int64_t>(offset), Filters::Filter::e_begin);
+  const auto obj_num = ReadInteger();
+  const auto generation = ReadInteger();
   NextToken();
-  const std::string_view token = GetToken();
-  std::uint32_t obj_num = 0;
-  const char* const end = token.data() + token.size();
-  if (token.empty() || std::from_chars(token.data(), end, obj_num).ptr != end) return std::nullopt;
-  NextToken();
-  NextToken();
-  if (!GetToken().starts_with("obj")) return std::nullopt;
-  return obj_num;
+  if (!obj_num || !generation || !GetToken().starts_with("obj")) return std::nullopt;
+  return ObjHeader{*obj_num, *generation};
 }
 
 // Reads a line such as "0000000017 00000 n" if it lies in the window, and nothing otherwise.
@@ -311,64 +323,51 @@ std::optional<XRefParser::Line> XRefParser::ReadPlainLine() {
   return Line{*offset, static_cast<std::uint16_t>(*generation), *next == 'n'};
 }
 
-XRefParser::Line XRefParser::ToLine(std::size_t first_operand) const {
+// What the current token says, if it is nothing but digits.
+std::optional<std::uint64_t> XRefParser::ToInteger() const {
+  const std::string_view token = GetToken();
+  const char* const end = token.data() + token.size();
+  std::uint64_t value = 0;
+  if (token.empty() || std::from_chars(token.data(), end, value).ptr != end) return std::nullopt;
+  return value;
+}
+
+std::optional<std::uint64_t> XRefParser::ReadInteger() {
+  NextToken();
+  return ToInteger();
+}
+
+XRefParser::Line XRefParser::ReadLine() {
+  if (const auto line = ReadPlainLine()) return *line;
+  const auto offset = ReadInteger();
+  const auto generation = ReadInteger();
+  // An object that a damaged number loses would be missing without a word. A repair finds it.
+  FLX_CHECK(offset && generation, "Bad xref");
+  NextToken();
   const std::string_view keyword = GetToken();
   const char* const opr_str = keyword.data();
   FLX_CHECK((opr_str[0] == 'f' || opr_str[0] == 'n') && opr_str[1] == '\0', "Cross reference table is corrupt.");
-  const auto get_number = [&](std::size_t index) {
-    const Obj& operand = *m_operand_stack[index];
-    const auto value =
-        operand.IsNumber() ? Common::CheckedInteger<std::int64_t>(operand.GetNumber()) : std::nullopt;
-    FLX_CHECK(value && *value >= 0, "Cross reference table is corrupt.");
-    return static_cast<std::uint64_t>(*value);
-  };
-  return {get_number(first_operand), static_cast<std::uint16_t>(get_number(first_operand + 1)),
-          opr_str[0] == 'n'};
+  return {*offset, static_cast<std::uint16_t>(*generation), opr_str[0] == 'n'};
 }
 
+// Leaves the keyword behind the table as the token.
 void XRefParser::ReadSubsections() {
   ClassicTable table(*this);
-  for (ClearStack(); GetObj(); ClearStack()) {
+  while (const auto sect_start = ReadInteger()) {
     if (GetPDFALevel() != 0 && (m_stream.Get() != ' ' || !IsDigit(m_stream.Peek()))) ReportPDFA(141);
-    const bool has_count = GetObj();
-    std::optional<Line> line;
-    if (has_count && m_operand_stack[1]->IsNumber() && m_operand_stack[1]->GetNumber() > 0)
-      line = ReadPlainLine();
-    if (!line) {
-      while (has_count && GetObj()) {
-      }
-      const std::string_view keyword = GetToken();
-      if (keyword.empty() || keyword[0] == 't') break;
-      FLX_CHECK(m_operand_stack.size() == 4, "Bad xref");
-      line = ToLine(2);
+    const auto count = ReadInteger();
+    constexpr std::uint64_t max_end = XRefTable::s_max_obj_num + 1;
+    FLX_CHECK(count && *sect_start <= max_end && *count <= max_end - *sect_start, "Bad xref");
+    if (*count == 0) {
+      FLX_CHECK(!ReadInteger(), "Bad xref");
+      break;
     }
-
-    const auto start = Common::CheckedInteger<std::int32_t>(m_operand_stack[0]->GetNumber());
-    const auto count = Common::CheckedInteger<std::int32_t>(m_operand_stack[1]->GetNumber());
-    FLX_CHECK(start && count && *start >= 0, "Bad xref");
-    const std::int64_t sect_start = *start;
-    const std::int64_t sect_end = sect_start + *count;
-    FLX_CHECK(sect_start <= sect_end, "Bad xref");
-    FLX_CHECK(sect_end <= static_cast<std::int64_t>(XRefTable::s_max_obj_num) + 1, "Bad xref");
     // Not even the shortest lines would fit.
     constexpr std::uint64_t shortest_line = 6;
-    FLX_CHECK((*count - 1) * static_cast<std::int64_t>(shortest_line) <=
-                  static_cast<std::int64_t>(m_file_size - m_stream.Tell()),
-              "Bad xref");
-    table.SetFirstNumber(static_cast<std::uint64_t>(sect_start));
-    if (sect_end > 0) m_table.Grow(static_cast<std::size_t>(sect_end - 1));
-
-    for (std::int64_t i = sect_start; i < sect_end; ++i) {
-      if (i > sect_start) line = ReadPlainLine();
-      if (!line) {
-        ClearStack();
-        while (GetObj()) {
-        }
-        FLX_CHECK(m_operand_stack.size() == 2, "Cross reference table is corrupt.");
-        line = ToLine(0);
-      }
-      table.Add(static_cast<std::uint64_t>(i), *line);
-    }
+    FLX_CHECK(*count * shortest_line <= m_file_size - m_stream.Tell(), "Bad xref");
+    table.SetFirstNumber(*sect_start);
+    m_table.Grow(*sect_start + *count - 1);
+    for (std::uint64_t i = 0; i < *count; ++i) table.Add(*sect_start + i, ReadLine());
   }
   table.Finish();
 }
@@ -429,6 +428,7 @@ Obj* XRefParser::ParseStreamSection(bool first) {
     FLX_CHECK(start && count, "Bad xref");
     ReadXRefStream(reader, widths, *start, *count);
   }
+  FLX_CHECK(!Filters::HasFailed(*data), "Bad xref");
   return stream;
 }
 

@@ -34,6 +34,9 @@ private:
     std::uint32_t generation;
     bool in_use;
   };
+  struct ObjHeader {
+    std::uint64_t obj_num, generation;
+  };
   class ClassicTable;
 
   // Reads a section and returns its trailer; null when the offset lies outside the file. The first trailer
@@ -44,8 +47,10 @@ private:
   void ParseHiddenSection(std::uint64_t offset);
   void ReadSubsections();
   std::optional<Line> ReadPlainLine();
-  Line ToLine(std::size_t first_operand) const;
-  std::optional<std::uint64_t> ReadObjNumAt(std::uint64_t offset);
+  Line ReadLine();
+  std::optional<std::uint64_t> ToInteger() const;
+  std::optional<std::uint64_t> ReadInteger();
+  std::optional<ObjHeader> ReadHeaderAt(std::uint64_t offset);
   void ReadXRefStream(Filters::FilterReader& reader, const std::array<std::size_t, 3>& widths,
                       std::uint64_t start, std::uint64_t count);
   // Keeps what a newer section said about the number; false then.

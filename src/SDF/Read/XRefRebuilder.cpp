@@ -23,6 +23,11 @@ bool HasType(const Obj& dict, StdName type) {
   return value && value->IsName() && std::string_view(value->GetName()) == StdNameTable::GetText(type);
 }
 
+bool HasCatalog(const Obj& trailer) {
+  const Obj* const root = FindUnloaded(trailer, e_Root);
+  return root && (root->IsIndirect() || root->IsDict());
+}
+
 // A number that isn't in use keeps an entry, so that references to it still lead to one object.
 void FillEmptySlots(DocImpl& doc) {
   XRefTable& table = doc.GetXRefTable();
@@ -99,6 +104,7 @@ XRefRebuilderImpl::XRefRebuilderImpl(DocImpl& doc)
   FLX_CHECK(m_stream_owner.get() && m_stream_owner->CanSeek() && m_stream_owner->IsInputFilter(),
             "The input filter is not seekable");
   m_stream = WindowReader(*m_stream_owner);
+  m_mends_dicts = true;
   m_file_size = m_stream.TotalFilterSize();
   m_obj_num_limit = XRefRebuilder::GetObjNumLimit(m_file_size);
 }
@@ -201,6 +207,7 @@ bool XRefRebuilderImpl::ReadBody(const FoundObj& obj) {
   std::array<std::uint64_t, 2> last = {first, first};
   std::uint64_t next = first;
   m_end_of_open_container = std::nullopt;
+  m_has_mended = false;
   while (GetObj()) {
     last = {last[1], next};
     SkipSpaceAndComments();
@@ -213,15 +220,18 @@ bool XRefRebuilderImpl::ReadBody(const FoundObj& obj) {
   if (GetStackSize() == 0) return false;
 
   const std::string_view keyword = GetToken();
-  // An object that was cut off is better than none, but an older whole copy is better still.
-  const bool is_whole = !keyword.empty() && !m_end_of_open_container;
-  if (keyword == "stream" && is_whole) {
+  const bool is_closed = !keyword.empty() && !m_end_of_open_container;
+  if (keyword == "stream" && is_closed) {
     if (GetStackSize() != 1 || !GetStackAt(0)->IsDict()) return false;
     ReadStream(obj, first);
     return true;
   }
+  // A part of an object is better than none, but an older whole copy is better still.
+  const bool is_whole = is_closed && !m_has_mended;
   if (is_whole || obj.obj_num >= m_objs.size() || !IsKnown(m_objs[obj.obj_num])) Record(obj);
   if (keyword == "endobj") return true;
+  // The header of the next object went into the container.
+  if (keyword.starts_with("obj") && m_end_of_open_container) return false;
   const bool is_next_header = keyword.starts_with("obj") && GetStackSize() > 2;
   m_stream.Seek(static_cast<std::int64_t>(is_next_header ? last[0] : next), Filters::Filter::e_begin);
   return true;
@@ -244,9 +254,14 @@ void XRefRebuilderImpl::SkipStreamData(const Obj& dict) {
   const auto length = length_entry && length_entry->IsNumber()
                           ? Common::CheckedInteger<std::uint64_t>(length_entry->GetNumber())
                           : std::nullopt;
-  const bool is_right =
-      length && *length <= m_file_size - start && FileStream::IsEndOfData(m_stream, start + *length);
-  const std::uint64_t end = is_right ? start + *length : FindStreamEnd(start);
+  const bool fits = length && *length <= m_file_size - start;
+  std::uint64_t end = fits ? start + *length : start;
+  if (!fits || !FileStream::IsEndOfData(m_stream, end)) {
+    const std::uint64_t found_end = FindStreamEnd(start);
+    const bool is_right =
+        fits && *length > 0 && end < found_end && !FileStream::AreMoreData(m_stream, end, found_end);
+    if (!is_right) end = found_end;
+  }
   m_stream.Seek(static_cast<std::int64_t>(end), Filters::Filter::e_begin);
 }
 
@@ -285,7 +300,8 @@ void XRefRebuilderImpl::Record(const FoundObj& obj) {
 }
 
 bool XRefRebuilderImpl::ContainerOperator(std::string_view keyword) {
-  if (keyword != "R" || GetContainerSize() < 2) {
+  if (keyword != "R" || !HasReference()) {
+    if (SkipWord(keyword)) return true;
     if (!m_end_of_open_container) m_end_of_open_container = m_stream.Tell() - keyword.size();
     return false;
   }
@@ -309,6 +325,7 @@ bool XRefRebuilderImpl::ContainerOperator(std::string_view keyword) {
 OwnedValue XRefRebuilderImpl::ReadTrailer(const TrailerPlace& place) {
   m_stream.Seek(static_cast<std::int64_t>(place.dict_offset), Filters::Filter::e_begin);
   ClearStack();
+  m_has_mended = false;
   try {
     SkipSpaceAndComments();
     if (m_stream.Peek() != '<' || !GetObj() || !GetStackAt(0)->IsDict()) return nullptr;
@@ -329,11 +346,17 @@ void XRefRebuilderImpl::SetTrailer() {
   for (auto place = m_trailers.rbegin(); place != m_trailers.rend(); ++place) {
     OwnedValue found = ReadTrailer(*place);
     if (!found) continue;
-    if (!trailer && FindUnloaded(*found, e_Root)) {
+    if (!trailer && HasCatalog(*found) && !m_has_mended) {
       trailer = std::move(found);
     } else {
       others.push_back(std::move(found));
     }
+  }
+  const auto damaged =
+      std::find_if(others.begin(), others.end(), [](const OwnedValue& other) { return HasCatalog(*other); });
+  if (!trailer && damaged != others.end()) {
+    trailer = std::move(*damaged);
+    others.erase(damaged);
   }
   if (!trailer) trailer.reset(new Dict);
   for (const StdName key : {e_Encrypt, e_ID, e_Info}) {

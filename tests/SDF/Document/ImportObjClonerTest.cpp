@@ -40,8 +40,6 @@ protected:
         .Add(5, "<< /Type /Font /Me 5 0 R >>")
         .AddStream(6, "/Filter 8 0 R /Font 5 0 R", "48692E>")
         .Add(8, "/ASCIIHexDecode")
-        .Add(9, "[5 0 R 6 0 R 10 0 R]")
-        .Add(10, "<< /Broken >")
         .AddXRef()
         .Text();
   }
@@ -164,8 +162,6 @@ TEST_F(ImportObj, FailuresHarmNothing) {
     EXPECT_EQ(Refusal(c.import), c.refusal);
     EXPECT_EQ(List(target), before) << c.refusal;
   }
-  EXPECT_THROW(target.ImportObj(source.GetObj(9), true), Common::Exception) << "unreadable object";
-  EXPECT_EQ(List(target), before);
   EXPECT_TRUE(target.ImportObjs({}, nothing).empty());
 }
 

@@ -9,6 +9,7 @@
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
 #include "Filters/IO/ExtBufInputFilter.h"
+#include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/PDFFile.h"
@@ -20,8 +21,10 @@ namespace {
 struct OpenFile {
   explicit OpenFile(const std::string& text) : owner(AsBytes(text), false) {}
   std::string Text(int obj_num) const {
+    Indirect& entry = *doc.GetObj(obj_num);
     try {
-      return WriteText(*doc.GetObj(obj_num)->GetDirect());
+      if (!entry.IsLoaded() && !entry.IsFree()) doc.GetObjParser()->GetObj(entry);
+      return WriteText(*entry.GetDirect());
     } catch (const Common::Exception& error) {
       return error.GetMessage();
     }
@@ -58,7 +61,11 @@ TEST(ObjParser, LoadsObjects) {
       {"5 obj 1 endobj\n", "Operator obj expects two arguments"},
       {"5 0 R 1 endobj\n", "Object header not found"},
       {"99999999999 0 obj 1 endobj\n", "Object header not found"},
-      {"5 0 obj [1 2 [R]] endobj\n", "Reference expects two arguments"},
+      {"5 0 obj [1 0 R 5 0R] endobj\n", "[1 0 R 5 0 R]"},
+      {"5 0 obj [1 2 [R] a 3] endobj\n", "[1 2 [null] null 3]"},
+      {"5 0 obj <</A 1/B c/C 2/D>> endobj\n", "<</A 1/B null/C 2/D null>>"},
+      {"5 0 obj <</A/B 1 0 R/C 3] /D 4> endobj\n", "<</B 1 0 R/C 3/D 4>>"},
+      {"5 0 obj << 1 2 >> endobj\n", "Bad key"},
   };
   for (const auto& c : cases) {
     PDFFile file;
@@ -77,6 +84,26 @@ TEST(ObjParser, LoadsObjects) {
     // What it refers to may be gone when the parser goes.
     EXPECT_EQ(open.doc.GetObjParser()->GetStackSize(), 0U) << c.body;
   }
+}
+
+TEST(ObjParser, ObjectsThatCannotBeReadAreNull) {
+  PDFFile file;
+  file.Add(1, "<<>>").Add(2, "(unclosed").Add(3, "<</A>>").AddObjStream(4, {{5, "(sound)"}, {6, "]"}});
+  const OpenFile open(file.AddXRefStream(7, "/Root 1 0 R").Text());
+  std::string told;
+  const auto tell = [&](std::uint32_t obj_num, Damage damage) {
+    told += std::to_string(obj_num) + (damage == Damage::all ? "! " : "? ");
+  };
+  EXPECT_TRUE(open.doc.GetObj(2)->IsNull());
+  SetDamageReport(open.owner, tell);
+  EXPECT_TRUE(IsLost(*open.doc.GetObj(6)));
+  EXPECT_TRUE(open.doc.GetObj(3)->IsDict());
+  for (const int sound : {1, 5}) EXPECT_FALSE(FindDamage(*open.doc.GetObj(sound)));
+  EXPECT_EQ(told, "2! 6! 3? ");
+  open.doc.GetObj(2)->Unload();
+  EXPECT_TRUE(open.doc.GetObj(2)->IsNull());
+  EXPECT_EQ(told, "2! 6! 3? ") << "told twice";
+  EXPECT_FALSE(open.doc.IsModified());
 }
 
 TEST(ObjParser, FindsTheDataOfStreams) {
@@ -99,7 +126,7 @@ TEST(ObjParser, LoadsMembersOfObjectStreams) {
   } cases[] = {
       {"in order", "/N 2 /First 8", "3 0 4 4 (a) [3 0 R]", {0, 1}, {"(a)", "[3 0 R]"}},
       {"out of order", "/N 2 /First 8", "3 4 4 0 (b) (a)", {0, 1}, {"(a)", "(b)"}},
-      {"one of them damaged", "/N 3 /First 12", "3 0 4 2 5 6 1 <G> 7 ", {0, 1, 2}, {"1", "Bad String", "7"}},
+      {"one of them damaged", "/N 3 /First 12", "3 0 4 2 5 6 1 <(> 7 ", {0, 1, 2}, {"1", "Bad String", "7"}},
       {"one in another place",
        "/N 2 /First 8",
        "3 0 4 4 (a) (b)",

@@ -112,11 +112,7 @@ TEST(XRefParser, MovesTablesThatStartAtOne) {
   EXPECT_EQ(reading.Entry(7), InUse(file.OffsetOf(7)));
 }
 
-TEST(XRefParser, EndsChainsThatLeadBack) {
-  PDFFile file;
-  file.Add(1, "<<>>");
-  file.AddXRef("/Root 1 0 R /Prev " + std::to_string(file.Size()));
-  EXPECT_EQ(Reading(file.Text()).Entry(1), InUse(file.OffsetOf(1)));
+TEST(XRefParser, EndsChainsAtZero) {
   EXPECT_EQ(Reading(PDFFile().Add(1, "<<>>").AddXRef("/Root 1 0 R /Prev 0").Text()).Entry(0), "f0/65535");
 }
 
@@ -196,7 +192,11 @@ TEST(XRefParserHostile, RefusesWhatItCannotRead) {
       {"empty subsection", table("4 0\n0 2\n" + lines, "/Size 2"), "Bad xref"},
       {"bad keyword", table("0 2\n" + PDFFile::Line(0, 65535, 'f') + "0000000009 00000 x \n", "/Size 2"),
        "Cross reference table is corrupt."},
-      {"negative offset", table("0 2\n0 65535 f -9 0 n ", "/Size 2"), "Cross reference table is corrupt."},
+      {"negative offset", table("0 2\n0 65535 f -9 0 n ", "/Size 2"), "Bad xref"},
+      {"a letter in an offset", table("0 2\n0 65535 f 0x0009 0 n ", "/Size 2"), "Bad xref"},
+      {"a letter in a count", table("0 2x\n" + lines, "/Size 2"), "Bad xref"},
+      {"a wrong generation",
+       table("0 2\n" + PDFFile::Line(0, 65535, 'f') + PDFFile::Line(9, 3, 'n'), "/Size 2"), "Bad xref"},
       {"offset past the end",
        table("0 2\n" + PDFFile::Line(0, 65535, 'f') + PDFFile::Line(9999, 0, 'n'), "/Size 2"), "Bad xref"},
       {"more lines than fit", table("0 8000000\n" + lines, "/Size 2"), "Bad xref"},
@@ -204,6 +204,10 @@ TEST(XRefParserHostile, RefusesWhatItCannotRead) {
       {"Size too high", table("0 2\n" + lines, "/Size 4294967295"), "Bad xref"},
       {"reference too high", table("0 2\n" + lines, "/Size 2 /Root 4294967295 0 R"), "Bad xref"},
       {"R without numbers", table("0 2\n" + lines, "/Size 2 /Root [R]"), "R takes 2 args"},
+      {"a letter in Prev", table("0 2\n" + lines, "/Size 2 /Prev 1x"), "Could not read the trailer."},
+      {"Prev that leads to itself",
+       table("0 2\n" + lines, "/Size 2 /Prev " + std::to_string(PDFFile().Add(1, "<<>>").Size())),
+       "Bad xref"},
       {"Prev past the end", table("0 2\n" + lines, "/Size 2 /Prev 999999"), "Could not read the trailer."},
       {"nothing where the table says", table("5 1\n" + PDFFile::Line(12, 0, 'n'), "/Size 2"), "Bad xref"},
   };

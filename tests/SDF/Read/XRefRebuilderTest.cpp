@@ -56,7 +56,7 @@ TEST(XRefRebuilderHostile, FindsTheLastCopyOfEachObject) {
       {"copy without value", Start().Add(4, "(old)").Add(4, "").Add(5, "(5)"), "(old)", "(5)"},
       {"copy cut off", Start().Add(5, "(5)").Add(4, "(old)").AddText("4 0 obj << /A (x) "), "(old)", "(5)"},
       {"open string", Start().Add(4, "(4").Add(5, "(5)"), "free", "(5)"},
-      {"open dictionary", Start().AddText("4 0 obj << /A 4 ").Add(5, "(5)"), "free", "(5)"},
+      {"open dictionary", Start().AddText("4 0 obj << /A 4 ").Add(5, "(5)"), "<</A 4>>", "(5)"},
       {"signs between objects", Start().Add(4, "(4)").AddText(") >> ] 7 obj endobj ( <<").Add(5, "(5)"),
        "(4)", "(5)"},
       {"a table without trailer",
@@ -77,6 +77,12 @@ TEST(XRefRebuilderHostile, FindsTheLastCopyOfEachObject) {
        "free", "(5)"},
       {"stream without end", Start().AddText("3 0 obj << >> stream\nxyz ").Add(4, "(4)").Add(5, "(5)"), "(4)",
        "(5)"},
+      {"stream whose end is damaged",
+       Start()
+           .AddText("3 0 obj <</Length 2>> stream\nxy\nendsteam\nendobj ")
+           .Add(4, "(4)")
+           .AddStream(5, "", ""),
+       "(4)", "<</Length 0>>\rstream\n\nendstream"},
       {"stream that only its object ends",
        Start().AddText("3 0 obj <</Length 2>> stream\nxy\nendobj ").Add(4, "(4)").AddStream(5, "", ""), "(4)",
        "<</Length 0>>\rstream\n\nendstream"},

@@ -145,6 +145,21 @@ bool ContentScanner::ContainerOperator(std::string_view keyword) {
   throw Interruption();
 }
 
+// A page may be cut into streams anywhere. But where a string was never closed, the next stream is sound, and
+// has strings of its own.
+bool ContentScanner::ContinueString(char begin, char end) {
+  if (!mp_host) return false;
+  mp_host->ContinueOperand();
+  // One without data is followed by another.
+  if (m_stream.Peek() == -1) return true;
+  for (const std::uint8_t* next = m_stream.WindowBegin(); next < m_stream.WindowEnd(); ++next) {
+    if (*next == end) return true;
+    if (*next == begin) return false;
+    if (*next == '\\') ++next;
+  }
+  return false;
+}
+
 // The operator takes its operands out of the innermost open container.
 bool ContentScanner::RunInContainer(const OperatorInfo& info) {
   std::size_t count = GetContainerSize();

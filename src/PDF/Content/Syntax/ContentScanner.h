@@ -16,7 +16,7 @@ public:
   // Helps with arrays and dictionaries that aren't closed where they should be.
   class IHost {
   public:
-    // The input has ended inside one. Sets the input that goes on with it, or throws.
+    // The input has ended inside one, or inside a string. Sets the input that goes on with it, or throws.
     virtual void ContinueOperand() = 0;
     // An operator stands inside one. False when it has made an element, and reading must stop.
     virtual bool ContainerOperator(const OperatorInfo& info, Operands& operands) = 0;
@@ -56,6 +56,7 @@ private:
   std::optional<Result> ScanOddNumber();
   std::optional<Result> ScanToken();
   bool ContainerOperator(std::string_view keyword) override;
+  bool ContinueString(char begin, char end) override;
   bool RunInContainer(const OperatorInfo& info);
 
   IHost* const mp_host;

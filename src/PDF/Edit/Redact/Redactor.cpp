@@ -13,8 +13,10 @@
 #include "PDF/Edit/Redact/RedactTraces.h"
 #include "PDF/Edit/RedactRegions.h"
 #include "PDF/PDFDoc.h"
+#include "SDF/Damage.h"
 #include "SDF/DocCacheSet.h"
 #include "SDF/DocImpl.h"
+#include "SDF/Read/ObjParser.h"
 
 namespace flx::PDF {
 
@@ -41,7 +43,17 @@ PageMap SortByPage(const PDFDoc& doc, std::span<const Redactor::Redaction> redac
   return pages;
 }
 
+// Without them a page passes for an empty one.
+void RequireContents(const Page& page) {
+  const SDF::Obj* const contents = SDF::FindUnloaded(*page.GetSDFObj()->GetDirect(), SDF::e_Contents);
+  bool is_lost = contents && SDF::IsLost(*contents);
+  for (std::size_t i = 0; contents && contents->IsArray() && i < contents->Size(); ++i)
+    is_lost |= SDF::IsLost(*contents->GetAt(i));
+  FLX_CHECK(!is_lost, "An object can't be read");
+}
+
 void RedactPage(const Page& page, PageRedactions& redactions, RedactTraces& traces) {
+  RequireContents(page);
   const RedactRegions regions(GetRects(redactions.m_positives), GetRects(redactions.m_negatives));
   traces.GetLeftOut().StartPage();
   traces.RemoveAnnotations(page, &regions);

@@ -118,7 +118,7 @@ private:
   }
 
   bool Load(SDF::Indirect& obj) {
-    if (SDF::SkipDamage([&] { obj.Resolve(); })) return true;
+    if (SDF::SkipDamage([&] { obj.Resolve(); }) && !SDF::IsLost(obj)) return true;
     if (m_context.Report(e_corrupt_document, &obj)) {
       obj.SetTarget(new SDF::Null, true);
       obj.SetModified(true);

@@ -12,6 +12,7 @@
 #include "PDF/Forms/FieldTreeWalk.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"
+#include "SDF/Damage.h"
 #include "SDF/Document/NameTree.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
@@ -123,6 +124,7 @@ private:
     while (!waiting.empty()) {
       Obj* const obj = waiting.back();
       waiting.pop_back();
+      FLX_CHECK(!obj || !SDF::IsLost(*obj), "An object can't be read, and so not searched");
       if (!SDF::Exists(obj) || !obj->IsContainer()) continue;
       if (!seen.insert(obj->GetDirect()).second) continue;
       if (obj->IsArray()) {
