@@ -219,8 +219,10 @@ void DocWriter::FindPages(bool needs_order) {
   struct DirectPage {
     std::size_t page_index;
     PDF::KidsIndexEntry place;
+    bool is_missing;
   };
   std::vector<DirectPage> direct_pages;
+  bool has_pages = false;
   try {
     Obj* const root = FindDict(FindCatalog(), e_Pages);
     if (!root || (!needs_order && IsPageTreeSound(root))) return;
@@ -230,7 +232,10 @@ void DocWriter::FindPages(bool needs_order) {
       Obj* const reference = GetReference(page->GetSDFObj());
       m_pages.push_back(reference ? reference : page->GetSDFObj());
       if (page.GetPath().empty()) continue;
-      if (!reference) direct_pages.push_back({m_pages.size() - 1, page.GetPath().back()});
+      const bool is_missing = reference && m_doc.m_xref.IsShared(static_cast<Indirect*>(reference));
+      has_pages |= !is_missing;
+      if (!reference || is_missing)
+        direct_pages.push_back({m_pages.size() - 1, page.GetPath().back(), is_missing});
       if (std::exchange(last_node, page.GetPath().back().node) == page.GetPath().back().node) continue;
       for (const auto& [kids_index, node] : page.GetPath())
         are_counts_credible &= PDF::HasCrediblePageTreeCount(*node);
@@ -245,8 +250,17 @@ void DocWriter::FindPages(bool needs_order) {
   } catch (const Common::Exception&) {
     // The others are saved all the same, only in another order.
   }
-  for (const auto& [page_index, place] : direct_pages)
-    m_pages[page_index] = MakeElementIndirect(*place.node->FindObj(e_Kids), place.kids_index);
+  for (const auto& [page_index, place, is_missing] : direct_pages) {
+    Obj& kids = *place.node->FindObj(e_Kids);
+    // Some readers find no page at all in a tree with null in it.
+    if (is_missing && !has_pages) continue;
+    if (is_missing) {
+      Obj* const blank = m_doc.AddObj(m_pages[page_index]->GetDirect()->Clone());
+      if (Obj* const parent = GetReference(place.node)) blank->Put(e_Parent, parent);
+      kids.Replace(place.kids_index, blank);
+    }
+    m_pages[page_index] = MakeElementIndirect(kids, place.kids_index);
+  }
 }
 
 }  // namespace flx::SDF

@@ -55,6 +55,9 @@ OwnedValue MakeReference(DocImpl& doc, const Obj& obj_num, const Obj& generation
   const bool is_beyond_table = number >= doc.GetXRefTable().Size() || (entry && entry->IsNew());
   if (is_beyond_table && owner && (owner->GetDanglingRef() == 0 || number < owner->GetDanglingRef()))
     owner->SetDanglingRef(number);
+  // A sound file may well name an object that it doesn't have.
+  if (doc.GetFileStructure().repaired && !doc.IsLocked() && number != 0)
+    doc.GetObjParser()->NoteDamage(number, Damage::all);
   OwnedValue null(new Null);
   null->SetOwner(owner);
   return null;
@@ -162,13 +165,13 @@ void ObjParser::Load(Indirect& entry) {
   const std::lock_guard lock(mp_doc->GetObjectMutex());
   if (entry.IsLoaded()) return;
   entry.SetTarget(new Null, true);
-  NoteDamage(entry, Damage::all);
+  NoteDamage(entry.GetObjNum(), Damage::all);
 }
 
-void ObjParser::NoteDamage(const Indirect& entry, Damage damage) {
+void ObjParser::NoteDamage(std::uint32_t obj_num, Damage damage) {
   const std::lock_guard lock(mp_doc->GetObjectMutex());
-  const bool is_new = m_damaged.emplace(entry.GetObjNum(), damage).second;
-  if (is_new && m_damage_report) m_damage_report(entry.GetObjNum(), damage);
+  const bool is_new = m_damaged.emplace(obj_num, damage).second;
+  if (is_new && m_damage_report) m_damage_report(obj_num, damage);
 }
 
 std::optional<Damage> ObjParser::FindDamage(const Indirect& entry) const {
@@ -292,7 +295,7 @@ void ObjParser::GetObj(Indirect& entry) {
   if (SecurityHandler* const cipher = FindCipher(entry)) DecipherStrings(*obj, *cipher, *obj_num, *gen_num);
   entry.SetTarget(obj.get(), true);
   static_cast<void>(obj.release());
-  if (m_has_mended) NoteDamage(entry, Damage::part);
+  if (m_has_mended) NoteDamage(entry.GetObjNum(), Damage::part);
 }
 
 bool ObjParser::ContainerOperator(std::string_view keyword) {
@@ -335,7 +338,7 @@ void ObjParser::LoadMembers(Indirect& stream, Indirect* wanted) {
   const auto load = [&](std::size_t index, Indirect& entry) {
     try {
       loaded.emplace_back(&entry, members.GetObjAt(index, entry));
-      if (members.HasMended()) NoteDamage(entry, Damage::part);
+      if (members.HasMended()) NoteDamage(entry.GetObjNum(), Damage::part);
     } catch (const Common::Exception&) {
       // The others may be fine.
       if (&entry == wanted) throw;

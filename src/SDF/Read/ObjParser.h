@@ -26,7 +26,7 @@ public:
   void GetObj(Indirect& entry);
   // The same, but an object that can't be read is null from then on, as the PDF standard has it.
   void Load(Indirect& entry);
-  void NoteDamage(const Indirect& entry, Damage damage);
+  void NoteDamage(std::uint32_t obj_num, Damage damage);
   std::optional<Damage> FindDamage(const Indirect& entry) const;
   void SetDamageReport(DamageReport report);
   // Loads the members of an object stream that the table assigns to it. While the table is rebuilt they are

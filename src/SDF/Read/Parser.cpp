@@ -42,12 +42,14 @@ std::string_view ToText(const std::uint8_t* begin, const std::uint8_t* end) {
 class Parser::ContainerScope {
 public:
   ContainerScope(Parser& parser, bool is_array)
-      : m_parser(parser), m_is_array(is_array), m_outer_base(parser.m_container_base) {
+      : m_parser(parser), m_was_in_array(parser.m_is_in_array), m_outer_base(parser.m_container_base) {
     parser.m_container_base = parser.m_operand_stack.size();
+    parser.m_is_in_array = is_array;
     parser.m_open_arrays += is_array;
   }
   ~ContainerScope() {
-    m_parser.m_open_arrays -= m_is_array;
+    m_parser.m_open_arrays -= m_parser.m_is_in_array;
+    m_parser.m_is_in_array = m_was_in_array;
     m_parser.m_container_base = m_outer_base;
     --m_parser.m_max_nesting;
   }
@@ -56,7 +58,7 @@ public:
 
 private:
   Parser& m_parser;
-  const bool m_is_array;
+  const bool m_was_in_array;
   const std::size_t m_outer_base;
 };
 
@@ -254,7 +256,11 @@ bool Parser::SkipWord(std::string_view keyword) {
        {"", "]", ">", "endobj", "endstream", "obj", "stream", "xref", "trailer", "startxref"})
     if (keyword == end) return false;
   m_has_mended = true;
-  Push<Null>();
+  // Most arrays hold coordinates.
+  if (m_is_in_array)
+    PushNumber(0);
+  else
+    Push<Null>();
   return true;
 }
 
@@ -398,6 +404,7 @@ void Parser::LexHexDigits() {
   }
   if (GetPDFALevel() != 0 && (wrong_count > 0 || m_token.size() % 2 != 0)) ReportPDFA(161);
   if (wrong_count == 0) return;
+  if (2 * wrong_count >= m_token.size()) FLX_CHECK(false, "Bad String");
   if ((m_token.size() - wrong_count) % 2 == 0)
     std::erase(m_token, wrong_digit);
   else

@@ -75,7 +75,7 @@ protected:
 
   // Objects that the innermost open container holds so far. An operator must not touch those below.
   std::size_t GetContainerSize() const { return m_operand_stack.size() - m_container_base; }
-  // For a word that means nothing in an array or dictionary: takes null for it. False when it ends the
+  // For a word that means nothing in an array or dictionary: takes 0 or null for it. False when it ends the
   // object.
   bool SkipWord(std::string_view keyword);
   // Whether the innermost open container ends with the two numbers that "R" needs.
@@ -125,6 +125,8 @@ private:
   std::vector<std::uint8_t> m_token;
   int m_max_nesting = 0;
   int m_open_arrays = 0;
+  // Whether the innermost open container is one.
+  bool m_is_in_array = false;
   // Where the objects of the innermost open container start on the stack.
   std::size_t m_container_base = 0;
 };

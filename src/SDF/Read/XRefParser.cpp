@@ -307,7 +307,8 @@ std::optional<XRefParser::Line> XRefParser::ReadPlainLine() {
   const std::uint8_t* const end = m_stream.WindowEnd();
   const std::uint8_t* next = m_stream.WindowBegin();
   const auto read_number = [&]() -> std::optional<std::uint64_t> {
-    while (next != end && Syntax::IsSpace(*next)) ++next;
+    // Zeros stand where a part of the file was lost.
+    while (next != end && *next != 0 && Syntax::IsSpace(*next)) ++next;
     const std::uint8_t* const digits = next;
     std::uint64_t value = 0;
     for (; next != end && IsDigit(*next); ++next) value = value * 10 + (*next - '0');
@@ -333,6 +334,7 @@ std::optional<std::uint64_t> XRefParser::ToInteger() const {
 }
 
 std::optional<std::uint64_t> XRefParser::ReadInteger() {
+  for (; Syntax::IsSpace(m_stream.Peek()); m_stream.Get()) FLX_CHECK(m_stream.Peek() != 0, "Bad xref");
   NextToken();
   return ToInteger();
 }

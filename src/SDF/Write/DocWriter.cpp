@@ -450,7 +450,7 @@ bool DocWriter::WriteTarget(Filters::FilterWriter& writer, const Indirect& obj, 
     // A stream whose data can't be found shows before anything is written.
     m_loader->CheckReads();
     if (writer.Tell() != start) throw;
-    if (ObjParser* const parser = m_doc.GetObjParser()) parser->NoteDamage(obj, Damage::all);
+    if (ObjParser* const parser = m_doc.GetObjParser()) parser->NoteDamage(obj.GetObjNum(), Damage::all);
     return false;
   }
 }

@@ -249,6 +249,18 @@ TEST(PageIteratorHostile, HasABlankPageAgainAfterASaveRemovedIt) {
   }
 }
 
+TEST(PageIteratorHostile, SavesNoNullAmongPages) {
+  const PDFDoc doc = MakeDoc({"<< /Type /Catalog /Pages 2 0 R >>", "<< /Count 2 /Kids [8 0 R 3 0 R] >>",
+                              "<< /Type /Page /Parent 2 0 R >>"});
+  doc.GetSDFDoc().GetRoot()->SetModified(true);
+  const auto file = doc.GetSDFDoc().Save(SDF::SaveNoObjectStreams, nullptr, "%PDF-1.7");
+  const PDFDoc saved(file);
+  EXPECT_EQ(saved.GetPageCount(), 2u);
+  for (const std::uint32_t number : {1, 2})
+    EXPECT_EQ(saved.GetPage(number).GetSDFObj()->FindObj(SDF::e_Parent), saved.GetSDFDoc().GetObj(2))
+        << number;
+}
+
 TEST(PageIterator, SeesChangesOfTheTree) {
   const PDFDoc doc = MakeDoc({"<< /Type /Catalog /Pages 2 0 R >>", "<< /Count 2 /Kids [3 0 R 4 0 R] >>",
                               "<< /Type /Page >>", "<< /Type /Page >>"});

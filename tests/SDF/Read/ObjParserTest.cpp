@@ -62,7 +62,7 @@ TEST(ObjParser, LoadsObjects) {
       {"5 0 R 1 endobj\n", "Object header not found"},
       {"99999999999 0 obj 1 endobj\n", "Object header not found"},
       {"5 0 obj [1 0 R 5 0R] endobj\n", "[1 0 R 5 0 R]"},
-      {"5 0 obj [1 2 [R] a 3] endobj\n", "[1 2 [null] null 3]"},
+      {"5 0 obj [1 2 [R] a 3] endobj\n", "[1 2 [0] 0 3]"},
       {"5 0 obj <</A 1/B c/C 2/D>> endobj\n", "<</A 1/B null/C 2/D null>>"},
       {"5 0 obj <</A/B 1 0 R/C 3] /D 4> endobj\n", "<</B 1 0 R/C 3/D 4>>"},
       {"5 0 obj << 1 2 >> endobj\n", "Bad key"},
@@ -126,7 +126,7 @@ TEST(ObjParser, LoadsMembersOfObjectStreams) {
   } cases[] = {
       {"in order", "/N 2 /First 8", "3 0 4 4 (a) [3 0 R]", {0, 1}, {"(a)", "[3 0 R]"}},
       {"out of order", "/N 2 /First 8", "3 4 4 0 (b) (a)", {0, 1}, {"(a)", "(b)"}},
-      {"one of them damaged", "/N 3 /First 12", "3 0 4 2 5 6 1 <(> 7 ", {0, 1, 2}, {"1", "Bad String", "7"}},
+      {"one of them damaged", "/N 3 /First 12", "3 0 4 2 5 6 1 <G> 7 ", {0, 1, 2}, {"1", "Bad String", "7"}},
       {"one in another place",
        "/N 2 /First 8",
        "3 0 4 4 (a) (b)",

@@ -154,7 +154,7 @@ TEST(ParserHostile, RefusesWhatIsNoObject) {
        "num_elements>=0 && (num_elements % 2 == 0)"},
       {"<< 1 2 >>", "Bad key", "!m_operand_stack[i-1]->IsIndirect() && m_operand_stack[i-1]->IsName()"},
       {"<< /A 1 > ", "'<<' is not matched", "m_stream.Get() == '>'"},
-      {"<4(>", "Bad String", "false"},
+      {"<4G>", "Bad String", "false"},
       {"<4", "Bad String", "false"},
       {"(a(b)", "Corrupt string", "false"},
       {"(a\\", "Corrupt string", "false"},

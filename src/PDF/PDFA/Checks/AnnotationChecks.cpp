@@ -4,6 +4,7 @@
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFA/Checks/Checks.h"
 #include "PDF/PDFA/Checks/ContentCheck.h"
+#include "SDF/Damage.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
@@ -227,6 +228,8 @@ ContentUse CheckAnnotations(PDFACheckContext& context, ContentCheck& content, co
   for (std::size_t i = annots ? annots->Size() : 0; i-- > 0;) {
     Obj* const annot = annots->GetAt(i);
     context.Guard(annot, [&] {
+      // The check of all objects tells of it.
+      if (!context.IsConverting() && annot && SDF::IsLost(*annot)) return;
       const bool may_stay = SDF::Exists(annot) && annot->IsDict()
                                 ? AnnotationCheck(context, content, page, *annot, use).Run()
                                 : !context.Report(e_unknown_annot, annots);
