@@ -622,6 +622,29 @@ TEST_F(Program, RedactsNoPageThatItCannotReadWhole) {
   EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf"));
 }
 
+TEST_F(Program, SaysWhatItCannotRead) {
+  std::string file = flx::PDF::PagesDoc()
+                         .AddPage("BT /F 9 Tf 9 9 Td (one) Tj ET")
+                         .AddPage("BT /F 9 Tf 9 9 Td (two) Tj ET")
+                         .AddPage("BT /F 9 Tf 9 9 Td (three) Tj ET")
+                         .Finish("/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> >>")
+                         .Text();
+  file.replace(file.find("13 0 obj"), 8, "13 0 xbj");
+  m_files.Write("in.pdf", file);
+  const std::string left_out = "Object 13 can't be read and was left out\n";
+  const Result text = Run("text in.pdf");
+  EXPECT_EQ(text.output, "one\n\f\fthree\n\f");
+  EXPECT_EQ(text.errors, left_out);
+  for (const char* const command : {"save in.pdf out.pdf", "save in.pdf out.pdf --linearize",
+                                    "pages in.pdf out.pdf 1-3", "optimize in.pdf out.pdf"}) {
+    const Result result = Run(command);
+    EXPECT_EQ(result.status, 0) << command;
+    EXPECT_EQ(result.errors, left_out) << command;
+    EXPECT_EQ(Get("text out.pdf"), text.output) << command;
+  }
+  EXPECT_EQ(Run("redact in.pdf never.pdf one").status, 1);
+}
+
 TEST_F(Program, NamesWhatRedactionDoesNotReach) {
   m_files.Write("in.pdf", flx::PDF::PagesDoc()
                               .AddPage("")

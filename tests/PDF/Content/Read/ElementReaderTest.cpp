@@ -195,6 +195,10 @@ TEST(ElementReader, SetsTheStateAndListsTheChanges) {
 
 TEST(ElementReader, GoesOnInTheNextStream) {
   EXPECT_EQ(Trace({{"1 2", "m S /F 1 Tf [(a)", "", "5 (b)] TJ q", "Q"}}), "pathS,1,2 text:a text5:b q Q");
+  EXPECT_EQ(Trace({{"/T3 1 Tf (a", "", "\\)b) Tj <6", "1> Tj"}}), "text:a)b text:a");
+  // This one was never closed.
+  EXPECT_EQ(Trace({{"/T3 1 Tf (a", "(b) Tj"}}), "! text:b");
+  EXPECT_EQ(Trace({{"/T3 1 Tf <616x> Tj <616x2> Tj"}}), "text:a` text:ab");
   EXPECT_EQ(Trace({.streams = {"q", "n"}, .contents_entries = "/Filter /Nonsense"}), "! path");
   EXPECT_EQ(Trace(TestPage()), "");
 }

@@ -352,12 +352,16 @@ TEST(RedactorHostile, FailsWhereItCannotBeSure) {
     EXPECT_THROW(Redact(doc, {{1, c.region}}), Common::Exception) << c.content;
     EXPECT_EQ(GetContentText(doc.GetPage(1).GetContents()), c.content);
   }
-  PDFDoc doc = PagesDoc().AddPage("").AddPage("/Missing Do").Open();
-  EXPECT_THAT(
-      [&] {
-        Redact(doc, {{2, s_left_half}});
-      },
-      testing::ThrowsMessage<Common::Exception>(testing::HasSubstr("Page 2 can't be redacted: ")));
+  PDFDoc missing_form = PagesDoc().AddPage("").AddPage("/Missing Do").Open();
+  PDFDoc lost_contents =
+      PagesDoc().AddPage("").AddPage("", "/Contents [13 0 R 100 0 R]").Add(100, "(").Open();
+  for (PDFDoc* const doc : {&missing_form, &lost_contents}) {
+    EXPECT_THAT(
+        [&] {
+          Redact(*doc, {{2, s_left_half}});
+        },
+        testing::ThrowsMessage<Common::Exception>(testing::HasSubstr("Page 2 can't be redacted: ")));
+  }
 }
 
 }  // namespace
