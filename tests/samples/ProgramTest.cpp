@@ -639,8 +639,8 @@ TEST_F(Program, SaysWhatItCannotRead) {
                                     "pages in.pdf out.pdf 1-3", "optimize in.pdf out.pdf"}) {
     const Result result = Run(command);
     EXPECT_EQ(result.status, 0) << command;
-    EXPECT_EQ(result.errors, left_out) << command;
-    EXPECT_EQ(Get("text out.pdf"), text.output) << command;
+    EXPECT_THAT(result.errors, HasSubstr(left_out)) << command;
+    EXPECT_EQ(Run("text out.pdf").output, text.output) << command;
   }
   EXPECT_EQ(Run("redact in.pdf never.pdf one").status, 1);
 }

@@ -229,7 +229,9 @@ class XRefParser::ClassicTable {
 public:
   explicit ClassicTable(XRefParser& parser) : m_parser(parser) { parser.m_new_free_numbers.clear(); }
 
-  void SetFirstNumber(std::uint64_t first_number) {
+  void BeginSubsection(std::uint64_t first_number, std::uint64_t count) {
+    m_is_out_of_order = first_number < m_end;
+    m_end = std::max(m_end, first_number + count);
     if (m_has_first_number) return;
     m_has_first_number = true;
     m_first_number = first_number;
@@ -272,10 +274,15 @@ private:
     // A linearization dictionary may be the first thing in a file that has no header.
     const bool in_use =
         line.in_use && (line.offset != 0 || obj_num == m_parser.mp_doc->GetFileStructure().first_obj_num);
-    // The first one tells whether the table means it: with a wrong one, nothing would find the object.
-    if (in_use && line.generation != 0 && !std::exchange(m_has_generations, true)) {
+    // A wrong digit in a generation or in the first number of a subsection would hide objects.
+    const bool has_new_generation = line.generation != 0 && !m_has_generations;
+    if (in_use && (m_is_out_of_order || has_new_generation)) {
       const auto header = ReadHeaderAt(line.offset);
-      FLX_CHECK(!header || header->generation == line.generation || line.generation == 0xFFFF, "Bad xref");
+      const bool is_right = !header || (header->obj_num == obj_num &&
+                                        (header->generation == line.generation || line.generation == 0xFFFF));
+      FLX_CHECK(is_right, "Bad xref");
+      m_is_out_of_order = false;
+      m_has_generations |= has_new_generation;
     }
     const std::uint64_t offset = in_use ? line.offset + m_parser.m_header_offset : line.offset;
     const Indirect::EntryType type = in_use ? Indirect::e_in_use : Indirect::e_free;
@@ -288,6 +295,10 @@ private:
   std::uint64_t m_first_number = 0;
   bool m_is_shift_known = false;
   std::uint64_t m_shift = 0;
+  // Behind the highest number so far.
+  std::uint64_t m_end = 0;
+  // Whether a subsection begins below that, and none of its objects was checked.
+  bool m_is_out_of_order = false;
   bool m_has_generations = false;
   std::vector<std::pair<std::uint64_t, Line>> m_waiting;
 };
@@ -367,7 +378,7 @@ void XRefParser::ReadSubsections() {
     // Not even the shortest lines would fit.
     constexpr std::uint64_t shortest_line = 6;
     FLX_CHECK(*count * shortest_line <= m_file_size - m_stream.Tell(), "Bad xref");
-    table.SetFirstNumber(*sect_start);
+    table.BeginSubsection(*sect_start, *count);
     m_table.Grow(*sect_start + *count - 1);
     for (std::uint64_t i = 0; i < *count; ++i) table.Add(*sect_start + i, ReadLine());
   }

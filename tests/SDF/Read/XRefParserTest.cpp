@@ -204,6 +204,13 @@ TEST(XRefParserHostile, RefusesWhatItCannotRead) {
       {"Size too high", table("0 2\n" + lines, "/Size 4294967295"), "Bad xref"},
       {"reference too high", table("0 2\n" + lines, "/Size 2 /Root 4294967295 0 R"), "Bad xref"},
       {"R without numbers", table("0 2\n" + lines, "/Size 2 /Root [R]"), "R takes 2 args"},
+      {"a wrong first number",
+       PDFFile()
+           .Add(1, "<<>>")
+           .Add(12, "12")
+           .AddTable("0 2\n" + lines + "1 1\n" + PDFFile::Line(29, 0, 'n'), "/Size 13")
+           .Text(),
+       "Bad xref"},
       {"a letter in Prev", table("0 2\n" + lines, "/Size 2 /Prev 1x"), "Could not read the trailer."},
       {"Prev that leads to itself",
        table("0 2\n" + lines, "/Size 2 /Prev " + std::to_string(PDFFile().Add(1, "<<>>").Size())),
