@@ -6,6 +6,7 @@
 #include "Common/ScopeExit.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/IElementReader.h"
+#include "SDF/Damage.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
@@ -39,13 +40,7 @@ void NestedContent::Begin() const {
 }
 
 void NestedContent::Read(const std::function<void()>& read) const {
-  try {
-    Begin();
-  } catch (const Common::BadAllocException&) {
-    throw;
-  } catch (const Common::Exception&) {
-    return;
-  }
+  if (!SDF::SkipDamage([&] { Begin(); })) return;
   try {
     read();
   } catch (...) {

@@ -1,11 +1,11 @@
 #include "PDF/Edit/Redact/DrawnObjects.h"
 
-#include "Common/Exception.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/Read/NestedContent.h"
 #include "PDF/Content/Write/ResourceWalk.h"
 #include "PDF/PDFDoc.h"
+#include "SDF/Damage.h"
 #include "SDF/Ownership.h"
 #include "SDF/Values.h"
 
@@ -19,19 +19,6 @@ bool RepeatsText(const Obj* properties) {
   return properties && properties->GetDoc() &&
          (properties->FindObj(SDF::e_ActualText) || properties->FindObj(SDF::e_Alt) ||
           properties->FindObj(SDF::e_E));
-}
-
-// False for what can't be opened, which draws nothing.
-template <class Begin>
-bool CanBegin(Begin begin) {
-  try {
-    begin();
-    return true;
-  } catch (const Common::BadAllocException&) {
-    throw;
-  } catch (const Common::Exception&) {
-    return false;
-  }
 }
 
 }  // namespace
@@ -54,18 +41,19 @@ void DrawnObjects::AddContent(IElementReader& reader) {
   while (const Element* const element = NextSkippingErrors(reader)) AddElement(reader, *element);
 }
 
+// What can't be opened draws nothing.
 void DrawnObjects::AddPage(const Page& page) {
   StartPage();
   if (!IsNew(*page.GetSDFObj())) return;
   ElementReader reader;
-  if (CanBegin([&] { reader.Begin(page); })) AddContent(reader);
+  if (SDF::SkipDamage([&] { reader.Begin(page); })) AddContent(reader);
 }
 
 void DrawnObjects::AddAppearance(Obj& stream, const Obj& page) {
   Add(&stream);
   if (!IsNew(stream)) return;
   ElementReader reader;
-  if (CanBegin([&] { reader.Begin(&stream, FindResources(page)); })) AddContent(reader);
+  if (SDF::SkipDamage([&] { reader.Begin(&stream, FindResources(page)); })) AddContent(reader);
 }
 
 void DrawnObjects::AddDocument(const PDFDoc& doc) {

@@ -12,6 +12,7 @@
 #include "PDF/Pages/Page.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
 #include "PDF/Text/Extract/TextExtractorImpl.h"
+#include "SDF/Damage.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {
@@ -177,15 +178,11 @@ bool IsInStream(Obj& stream, const Obj* page, const LetterMatcher& matcher, Stre
 bool IsInUnseen(Obj& content, Obj* resources, const LetterMatcher& matcher) {
   StreamSet drawn;
   ContentSearch search(matcher, drawn, /*skips_damage=*/true);
-  try {
+  const bool has_begun = SDF::SkipDamage([&] {
     content.IsStream() ? search.GetReader().Begin(&content, resources)
                        : search.GetReader().Begin(Page(&content));
-  } catch (const Common::BadAllocException&) {
-    throw;
-  } catch (const Common::Exception&) {
-    return false;
-  }
-  return search.Run().count > 0;
+  });
+  return has_begun && search.Run().count > 0;
 }
 
 bool IsInProperties(const Obj* properties, const LetterMatcher& matcher) {
