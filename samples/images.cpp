@@ -11,15 +11,15 @@
 #include "Filters/IO/MemoryFilter.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/ElementReader.h"
-#include "PDF/Content/State/GState.h"
+#include "PDF/Content/Read/NestedContent.h"
 #include "PDF/Image/Files/ImageExport.h"
 #include "PDF/Image/Image.h"
 #include "SDF/SDFDoc.h"
 
 namespace fs = std::filesystem;
 using flx::PDF::Element;
-using flx::PDF::GState;
 using flx::PDF::Image;
+using flx::PDF::NestedContent;
 using flx::PDF::PDFDoc;
 
 namespace {
@@ -78,20 +78,14 @@ private:
     const Element::Type type = element.GetType();
     if (type == Element::e_inline_image || (type == Element::e_image && IsNew(element.GetXObject())))
       Write(element);
-    if (type == Element::e_form && IsNew(element.GetXObject())) {
-      m_reader.FormBegin();
+    ForEachNested(m_reader, element, [&](const NestedContent& nested) {
+      // What masks and glyphs draw are no pictures to users.
+      const bool may_show_images =
+          nested.GetKind() == NestedContent::e_form || nested.GetKind() == NestedContent::e_pattern;
+      if (!may_show_images || !IsNew(&nested.GetStream())) return;
+      nested.Begin();
       VisitContent();
-    }
-    if (element.IsFilled()) VisitPattern(*element.GetGState(), GState::e_fill);
-    if (element.IsStroked()) VisitPattern(*element.GetGState(), GState::e_stroke);
-  }
-
-  void VisitPattern(const GState& state, GState::Side side) {
-    const bool is_pattern = state.GetColorSpace(side).GetType() == flx::PDF::ColorSpace::e_pattern;
-    if (!is_pattern || !state.GetPattern(side).IsTiling() || !IsNew(state.GetPattern(side).GetSDFObj()))
-      return;
-    m_reader.PatternBegin(&state, side == GState::e_fill);
-    VisitContent();
+    });
   }
 
   void Write(const Element& image) {

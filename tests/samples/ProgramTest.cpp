@@ -819,6 +819,18 @@ TEST_F(Program, ConvertsImagesAndExportsThemAgain) {
                     .Text());
   EXPECT_THAT(Run("images bad.pdf none").errors, testing::EndsWith("\n1 image can't be exported\n"));
 
+  // Some programs paint a picture as a pattern through a stencil.
+  m_files.Write("stencil.pdf",
+                flx::PDF::PagesDoc()
+                    .AddPage("/Pattern cs /P scn /I Do",
+                             "/Resources << /XObject << /I 50 0 R >> /Pattern << /P 51 0 R >> >>")
+                    .AddStream(50, "/Subtype /Image /Width 1 /Height 1 /ImageMask true", "x")
+                    .AddTilingPattern(51, "BI /W 1 /H 1 /BPC 8 /CS /G ID x EI")
+                    .Finish()
+                    .Text());
+  Get("images stencil.pdf painted");
+  EXPECT_FALSE(m_files.Read("painted/page1-2.png").empty());
+
   // The output was forgotten.
   EXPECT_EQ(Run("convert a.png b.jpg").status, 1);
   EXPECT_EQ(m_files.Read("b.jpg"), jpeg);

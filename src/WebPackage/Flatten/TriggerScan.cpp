@@ -8,6 +8,7 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "PDF/Content/Element.h"
+#include "PDF/Content/Read/NestedContent.h"
 #include "PDF/Image/Draw/ImageSlices.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Pages/Page.h"
@@ -110,10 +111,10 @@ void TriggerScan::Scan(Element& element) {
     m_is_triggered = true;
     return;
   }
-  const GState& state = *element.GetGState();
-  for (const GState::Side side : {GState::e_fill, GState::e_stroke}) {
-    if (state.GetColorSpace(side).GetType() == ColorSpace::e_pattern) ScanPattern(state, side);
-  }
+  ForEachNested(m_reader, element, [&](const NestedContent& nested) {
+    if (nested.GetKind() == NestedContent::e_pattern) ScanPattern(nested);
+    if (nested.GetKind() == NestedContent::e_form) ScanForm(nested);
+  });
   switch (element.GetType()) {
     case Element::e_path:
       m_counts.path_segments += element.GetPath().types.size();
@@ -121,8 +122,6 @@ void TriggerScan::Scan(Element& element) {
     case Element::e_image:
     case Element::e_inline_image:
       return ScanImage(element);
-    case Element::e_form:
-      return ScanForm(element);
     default:
       return;
   }
@@ -141,11 +140,10 @@ bool TriggerScan::HasTrigger(const Element& element) const {
   return element.GetType() == Element::e_form && IsTransparencyGroupForm(element);
 }
 
-void TriggerScan::ScanPattern(const GState& state, GState::Side side) {
-  const PatternColor& pattern = state.GetPattern(side);
+void TriggerScan::ScanPattern(const NestedContent& pattern) {
   m_has_varying_content = true;
-  if (!pattern.IsTiling() || !m_scanned_patterns.insert(pattern.GetSDFObj()).second) return;
-  m_reader.PatternBegin(&state, side == GState::e_fill);
+  if (!m_scanned_patterns.insert(&pattern.GetStream()).second) return;
+  pattern.Begin();
   ScanLevel();
   m_reader.End();
 }
@@ -166,16 +164,16 @@ void TriggerScan::ScanImage(const Element& image) {
   if (pixels > static_cast<double>(m_settings.max_image_pixels)) m_is_triggered = true;
 }
 
-void TriggerScan::ScanForm(const Element& form) {
-  if (const auto plain = m_plain_forms.find(form.GetXObject()); plain != m_plain_forms.end()) {
+void TriggerScan::ScanForm(const NestedContent& form) {
+  const SDF::Obj* const object = &form.GetStream();
+  if (const auto plain = m_plain_forms.find(object); plain != m_plain_forms.end()) {
     m_counts.elements += plain->second.elements;
     m_counts.path_segments += plain->second.path_segments;
     return;
   }
-  const SDF::Obj* const object = form.GetXObject();
   const Counts before = m_counts;
   const bool outer_varies = std::exchange(m_has_varying_content, false);
-  m_reader.FormBegin();
+  form.Begin();
   ScanLevel();
   m_reader.End();
   if (!m_has_varying_content && !IsDecided())

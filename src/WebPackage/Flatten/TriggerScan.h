@@ -8,6 +8,7 @@
 #include "WebPackage/Flatten/ElementNumbers.h"
 
 namespace flx::PDF {
+class NestedContent;
 
 // What a page may not contain if it is to stay as it is.
 struct FlattenTriggers {
@@ -41,9 +42,9 @@ private:
   void ScanLevel();
   void Scan(Element& element);
   bool HasTrigger(const Element& element) const;
-  void ScanPattern(const GState& state, GState::Side side);
+  void ScanPattern(const NestedContent& pattern);
   void ScanImage(const Element& image);
-  void ScanForm(const Element& form);
+  void ScanForm(const NestedContent& form);
   bool IsDecided() const;
 
   const FlattenTriggers m_settings;

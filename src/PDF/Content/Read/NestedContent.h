@@ -25,14 +25,14 @@ public:
   // Has the reader enter it, calls read, and has the reader leave it again, whatever read has thrown. Passes
   // over what can't be entered, since it draws nothing.
   void Read(const std::function<void()>& read) const;
+  // Only has the reader enter it, which its End() undoes. Throws for what can't be entered.
+  void Begin() const;
 
 private:
   friend void ForEachNested(IElementReader& reader, const Element& element,
                             const std::function<void(const NestedContent&)>& visit);
   NestedContent(IElementReader& reader, const Element& element, Kind kind, SDF::Obj& stream)
       : m_reader(reader), m_element(element), m_kind(kind), mp_stream(&stream) {}
-
-  void Begin() const;
 
   IElementReader& m_reader;
   const Element& m_element;
