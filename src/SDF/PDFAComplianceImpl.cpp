@@ -13,7 +13,7 @@ void PDFAComplianceImpl::SetMaxRefs(std::int32_t max_refs) {
   for (auto& [id, record] : m_errors) record.refs.resize(std::min(record.refs.size(), m_max_refs));
 }
 
-void PDFAComplianceImpl::AddError(std::int32_t id, const SDF::Obj* obj) {
+void PDFAComplianceImpl::AddError(ErrorCode id, const SDF::Obj* obj) {
   const std::lock_guard lock(m_mutex);
   ErrorRecord& record = m_errors[id];
   record.is_recent = true;

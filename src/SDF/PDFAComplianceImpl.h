@@ -21,7 +21,7 @@ public:
   void SetMaxRefs(std::int32_t max_refs);
 
   // A direct object is recorded by the number of the one that holds it, if any does.
-  void AddError(std::int32_t id, const SDF::Obj* obj = nullptr);
+  void AddError(ErrorCode id, const SDF::Obj* obj = nullptr);
   void RemoveError(std::int32_t id);
 
   // Whether the error was reported since the last ClearRecent.

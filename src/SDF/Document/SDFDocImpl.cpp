@@ -185,7 +185,7 @@ void DocImpl::EraseDanglingTrailerEntries() {
 }
 
 void DocImpl::Rebuild() {
-  if (m_pdfa_level) mp_pdfa_errors->AddError(11);
+  if (m_pdfa_level) mp_pdfa_errors->AddError(PDF::PDFA::e_corrupt_document);
   // They refer to objects that the rebuild deletes.
   mp_file_security_handler.reset();
   mp_security_handler.reset();

@@ -17,7 +17,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
 #include "SDF/Read/ObjParser.h"
-#include "SDF/Read/Syntax.h"
+#include "SDF/Read/StreamEnd.h"
 #include "SDF/SaveRecord.h"
 #include "SDF/Security/Protection.h"
 #include "SDF/Security/StdSecurityHandler.h"
@@ -105,75 +105,8 @@ std::unique_ptr<Filter> OpenTempFile(DocImpl& doc) {
   }
 }
 
-void SkipSpaceAndComments(Filters::FilterReader& reader) {
-  for (int byte = reader.Peek(); Syntax::IsSpace(byte) || byte == '%'; byte = reader.Peek()) {
-    if (byte == '%')
-      while (byte != '\r' && byte != '\n' && byte != EOF) byte = reader.Get();
-    else
-      reader.Get();
-  }
-}
-
-std::string_view ReadText(Filters::FilterReader& reader, std::span<std::uint8_t> buffer) {
-  const std::size_t size = reader.Read(buffer);
-  return {reinterpret_cast<const char*>(buffer.data()), size};
-}
-
-// Cuts a line end off the text.
-bool SkipLineEnd(std::string_view& text) {
-  const std::size_t size = text.size();
-  if (text.starts_with('\r')) text.remove_prefix(1);
-  if (text.starts_with('\n')) text.remove_prefix(1);
-  return text.size() < size;
-}
-
-// Moves behind the next keyword that starts with "end". False when there is none before that offset.
-bool SkipPast(Filters::FilterReader& reader, std::string_view keyword, std::uint64_t last) {
-  std::size_t matched = 0;
-  for (std::uint64_t position = reader.Tell(); matched < keyword.size(); ++position) {
-    const int byte = position < last ? reader.Get() : EOF;
-    if (byte == EOF) return false;
-    if (byte == keyword[matched])
-      ++matched;
-    else if (matched > 0 && keyword[matched - 1] == 'e' && byte == 'n')
-      matched = 2;  // "endstrendstream"
-    else
-      matched = byte == 'e' ? 1 : 0;
-  }
-  return true;
-}
-
 OverlapGuard& GetOverlapGuard(const Obj& stream) {
   return stream.GetDoc()->GetImpl().GetObjParser()->GetOverlapGuard();
-}
-
-// Cuts a number and the space behind it off the text.
-bool SkipNumber(std::string_view& text) {
-  const std::size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
-  const std::size_t space = std::min(text.find_first_not_of(" \r\n\t\f", digits), text.size()) - digits;
-  text.remove_prefix(digits + space);
-  return digits > 0 && space > 0;
-}
-
-// Whether what follows "endstream" shows that it ended the data: "endobj", or what comes after an object
-// whose "endobj" is missing.
-bool IsAtEndOfObject(Filters::FilterReader& reader) {
-  std::uint8_t buffer[40];
-  std::string_view text = ReadText(reader, buffer);
-  if (text.empty()) return true;
-  for (const char* const keyword : {"endobj", "xref", "startxref", "trailer"})
-    if (text.starts_with(keyword)) return true;
-  return SkipNumber(text) && SkipNumber(text) && text.starts_with("obj");
-}
-
-// How many bytes before the end are a line end that only sets "endstream" apart.
-std::uint64_t GetLineEndBefore(Filters::FilterReader& reader, std::uint64_t start, std::uint64_t end) {
-  std::uint8_t buffer[2];
-  const std::size_t size = std::min<std::uint64_t>(end - start, sizeof buffer);
-  reader.Seek(static_cast<std::int64_t>(end - size), Filter::e_begin);
-  const std::string_view text = ReadText(reader, std::span(buffer, size));
-  if (text == "\r\n") return 2;
-  return text.ends_with('\n') || text.ends_with('\r') ? 1 : 0;
 }
 
 }  // namespace
@@ -421,51 +354,20 @@ std::uint64_t FileStream::SearchLength(Filters::FilterReader& reader) const {
   return CalcStmLength(reader, guard.GetReadLimit());
 }
 
-bool FileStream::IsEndOfData(Filters::FilterReader& reader, std::uint64_t offset) {
-  std::uint8_t buffer[11];
-  reader.Seek(static_cast<std::int64_t>(offset), Filter::e_begin);
-  std::string_view text = ReadText(reader, buffer);
-  SkipLineEnd(text);
-  return text.starts_with("endstream") || text.starts_with("endobj");
-}
-
-bool FileStream::AreMoreData(Filters::FilterReader& reader, std::uint64_t begin, std::uint64_t end) {
-  reader.Seek(static_cast<std::int64_t>(begin), Filter::e_begin);
-  while (reader.Peek() != 0 && Syntax::IsSpace(reader.Peek())) reader.Get();
-  return reader.Tell() < end && !SkipPast(reader, "endobj", end);
-}
-
-FileStream::Ending FileStream::GetEnding() const {
-  if (IsNewStream()) return Ending::sound;
+StreamEnding FileStream::GetEnding() const {
+  if (IsNewStream()) return StreamEnding::sound;
   const std::optional<std::uint64_t> length = GetLengthEntry();
   const std::unique_ptr<Filter> source = OpenSource();
   Filters::FilterReader reader(*source);
   const std::uint64_t file_size = reader.TotalFilterSize();
-  if (!length || m_offset > file_size || *length > file_size - m_offset) return Ending::no_line_end;
-
-  std::uint8_t buffer[21];
-  reader.Seek(static_cast<std::int64_t>(m_offset + *length), Filter::e_begin);
-  std::string_view text = ReadText(reader, buffer);
-  constexpr std::string_view keyword = "endstream";
-  if (!SkipLineEnd(text)) return Ending::no_line_end;
-  if (!text.starts_with(keyword)) return Ending::no_endstream;
-  text.remove_prefix(keyword.size());
-  return SkipLineEnd(text) && text.starts_with("endobj") ? Ending::sound : Ending::no_endobj;
+  if (!length || m_offset > file_size || *length > file_size - m_offset) return StreamEnding::no_line_end;
+  return ReadStreamEnding(reader, m_offset + *length);
 }
 
 std::uint64_t FileStream::CalcStmLength(Filters::FilterReader& reader, std::uint64_t limit) {
-  constexpr std::string_view keyword = "endstream";
-  const std::uint64_t start = reader.Tell();
-  const std::uint64_t last = start + std::min(limit, UINT64_MAX - start);
-  for (;;) {
-    const int byte = SkipPast(reader, keyword, last) ? keyword.back() : EOF;
-    FLX_CHECK(byte != EOF, "Unexpected end of stream");
-    const std::uint64_t end = reader.Tell() - keyword.size();
-    SkipSpaceAndComments(reader);
-    const std::uint64_t next = reader.Tell();
-    if (IsAtEndOfObject(reader)) return end - start - GetLineEndBefore(reader, start, end);
-    reader.Seek(static_cast<std::int64_t>(next), Filter::e_begin);
-  }
+  const std::optional<std::uint64_t> length = FindDataLength(reader, limit);
+  FLX_CHECK_WITH_TEXT(Common::Exception, length, "byte != EOF", "Unexpected end of stream");
+  return *length;
 }
 
 SecurityHandler* FileStream::FindCipher(SecurityHandler* handler) const {

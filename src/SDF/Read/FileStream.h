@@ -14,6 +14,7 @@ class FilterReader;
 namespace flx::SDF {
 class DocImpl;
 class SecurityHandler;
+enum class StreamEnding;
 
 // The stream of a PDF file. Its encoded data lie in the document's input file, in its temporary file or in
 // memory.
@@ -56,19 +57,13 @@ public:
   // Takes the data out of the temporary file, if they are there.
   void MoveToMemory();
 
-  // What follows the data in the input file, when /Length is taken at its word. It should be "endstream" and
-  // "endobj", each after a line end. Reads none of the data; new streams are sound.
-  enum class Ending { sound, no_line_end, no_endstream, no_endobj };
-  Ending GetEnding() const;
+  // What follows the data in the input file, when /Length is taken at its word. Reads none of the data; new
+  // streams are sound.
+  StreamEnding GetEnding() const;
 
   // How many bytes of data begin at the reader's position, by a search for "endstream". Throws when there is
   // none within the limit.
   static std::uint64_t CalcStmLength(Filters::FilterReader& reader, std::uint64_t limit = UINT64_MAX);
-  // Whether the data may end there: the stream does, or at least its object.
-  static bool IsEndOfData(Filters::FilterReader& reader, std::uint64_t offset);
-  // Whether the bytes between the end that /Length gives and the one that was found belong to the stream.
-  // They may just be space, or the next objects where only the keyword is damaged.
-  static bool AreMoreData(Filters::FilterReader& reader, std::uint64_t begin, std::uint64_t end);
 
 private:
   enum class Place { input_file, temp_file, memory };

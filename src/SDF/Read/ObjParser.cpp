@@ -17,6 +17,8 @@
 
 namespace flx::SDF {
 
+namespace PDFA = PDF::PDFA;
+
 using UInt32 = std::uint32_t;
 
 namespace {
@@ -203,7 +205,7 @@ void SetDamageReport(const SDFDoc& doc, DamageReport report) {
 
 // --- Objects of their own
 
-void ObjParser::CheckPDFA(bool is_met, int error, const Indirect& entry) const {
+void ObjParser::CheckPDFA(bool is_met, PDFA::ErrorCode error, const Indirect& entry) const {
   if (!is_met) mp_doc->GetPDFAErrors().AddError(error, &entry);
 }
 
@@ -232,15 +234,16 @@ void ObjParser::ReadPDFAHeader(const Indirect& entry) {
   int before = offset > 0 ? m_stream.Get() : EOF;
   // Some tables point at the line end before the header.
   while (m_stream.Peek() == '\r' || m_stream.Peek() == '\n') before = m_stream.Get();
-  CheckPDFA(before == '\r' || before == '\n', 183, entry);
+  CheckPDFA(before == '\r' || before == '\n', PDFA::e_no_eol_before_obj, entry);
   ClearStack();
   if (!GetObj()) FLX_CHECK(false, "Object header not found");
-  CheckPDFA(m_stream.Get() == ' ' && m_stream.Peek() >= '0' && m_stream.Peek() <= '9', 181, entry);
+  CheckPDFA(m_stream.Get() == ' ' && m_stream.Peek() >= '0' && m_stream.Peek() <= '9',
+            PDFA::e_obj_number_spacing, entry);
   if (!GetObj()) FLX_CHECK(false, "Object header not found");
-  CheckPDFA(m_stream.Get() == ' ' && m_stream.Peek() == 'o', 182, entry);
+  CheckPDFA(m_stream.Get() == ' ' && m_stream.Peek() == 'o', PDFA::e_generation_spacing, entry);
   while (GetObj()) {
   }
-  CheckPDFA(m_stream.Peek() == '\r' || m_stream.Peek() == '\n', 185, entry);
+  CheckPDFA(m_stream.Peek() == '\r' || m_stream.Peek() == '\n', PDFA::e_no_eol_after_obj, entry);
 }
 
 void ObjParser::GetObj(Indirect& entry) {
@@ -255,7 +258,8 @@ void ObjParser::GetObj(Indirect& entry) {
   m_max_string_size = m_overlaps.GetReadLimit();
   const bool checks_pdfa = GetPDFALevel() != 0;
   const bool is_in_place = IsInPlace(entry);
-  if (!is_in_place && mp_doc->FindLostObj(entry) && checks_pdfa) CheckPDFA(false, 11, entry);
+  if (!is_in_place && mp_doc->FindLostObj(entry) && checks_pdfa)
+    CheckPDFA(false, PDFA::e_corrupt_document, entry);
   if (checks_pdfa)
     ReadPDFAHeader(entry);
   else if (!is_in_place)
@@ -277,7 +281,7 @@ void ObjParser::GetObj(Indirect& entry) {
   }
 
   if (GetToken() == "stream") {
-    if (checks_pdfa) CheckPDFA(IsAtLineFeed(m_stream), 171, entry);
+    if (checks_pdfa) CheckPDFA(IsAtLineFeed(m_stream), PDFA::e_no_eol_after_stream, entry);
     SkipStreamEOL();
     FLX_CHECK(m_operand_stack.size() == 1 && m_operand_stack.back()->IsDict(),
               "Stream expects a dictionary as an argument");
@@ -287,8 +291,8 @@ void ObjParser::GetObj(Indirect& entry) {
   } else {
     FLX_CHECK(m_operand_stack.size() >= 1, "Operator endobj expects a single argument");
     if (checks_pdfa) {
-      CheckPDFA(is_after_eol || !GetToken().starts_with('e'), 184, entry);
-      CheckPDFA(m_stream.Peek() == '\r' || m_stream.Peek() == '\n', 186, entry);
+      CheckPDFA(is_after_eol || !GetToken().starts_with('e'), PDFA::e_no_eol_before_endobj, entry);
+      CheckPDFA(m_stream.Peek() == '\r' || m_stream.Peek() == '\n', PDFA::e_no_eol_after_endobj, entry);
     }
   }
   OwnedValue& obj = m_operand_stack.front();
@@ -312,7 +316,7 @@ void ObjParser::LoadFromStream(Indirect& indirect_obj) {
   FLX_CHECK(cs_obj_num<mp_doc->m_xref.size(), "Bad obj stream");
   Indirect* const ind_obj_stm = mp_doc->m_xref.Find(cs_obj_num);
   FLX_CHECK(ind_obj_stm && ind_obj_stm->GetField1()== 1 && ind_obj_stm->IsStream(), "Bad obj stream");
-  if (GetPDFALevel() != 0 && GetPDFALevel() < 3) CheckPDFA(false, 14, *ind_obj_stm);
+  if (GetPDFALevel() != 0 && GetPDFALevel() < 3) CheckPDFA(false, PDFA::e_object_streams, *ind_obj_stm);
   const Unpacking unpacking(*this, *ind_obj_stm);
   try {
     if (!indirect_obj.IsLoaded()) LoadMembers(*ind_obj_stm, &indirect_obj);

@@ -45,7 +45,7 @@ private:
   bool IsInPlace(const Indirect& entry);
   void ReadHeader(const Indirect& entry);
   void ReadPDFAHeader(const Indirect& entry);
-  void CheckPDFA(bool is_met, int error, const Indirect& entry) const;
+  void CheckPDFA(bool is_met, PDF::PDFA::ErrorCode error, const Indirect& entry) const;
 
   OverlapGuard m_overlaps;
   // By object number. The document's object mutex guards it.

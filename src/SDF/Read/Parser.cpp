@@ -18,6 +18,8 @@
 
 namespace flx::SDF {
 
+namespace PDFA = PDF::PDFA;
+
 namespace {
 
 constexpr int gl_max_levels = 1000;
@@ -76,7 +78,7 @@ void Parser::ProcessString(std::vector<std::uint8_t>&) {}
 bool Parser::ContinueString(char, char) { return false; }
 
 unsigned Parser::GetPDFALevel() const { return mp_doc ? mp_doc->GetPDFALevel() : 0; }
-void Parser::ReportPDFA(int error) const { mp_doc->GetPDFAErrors().AddError(error); }
+void Parser::ReportPDFA(PDFA::ErrorCode error) const { mp_doc->GetPDFAErrors().AddError(error); }
 
 template <class Kind, class... Args>
 void Parser::Push(Args&&... args) {
@@ -164,7 +166,7 @@ void Parser::SkipStrayParentheses() {
   do {
     m_stream.Get();
     if (!m_skips_stray_parentheses) FLX_CHECK(false, "')' is not matched");
-    if (GetPDFALevel() != 0) ReportPDFA(11);
+    if (GetPDFALevel() != 0) ReportPDFA(PDFA::e_corrupt_document);
     SkipSpaceAndComments();
   } while (m_stream.Peek() == ')');
 }
@@ -221,7 +223,7 @@ bool Parser::LexElements(char terminator) {
     const std::string_view token = GetToken();
     if (token.size() == 1 && token[0] == terminator) return true;
     if (ContainerOperator(token)) continue;
-    if (GetPDFALevel() != 0) ReportPDFA(11);
+    if (GetPDFALevel() != 0) ReportPDFA(PDFA::e_corrupt_document);
     return false;
   }
 }
@@ -243,7 +245,7 @@ bool Parser::LexDict() {
 
   const std::span<OwnedValue> pairs = std::span(m_operand_stack).subspan(m_container_base);
   OwnedValue dict(new Dict(pairs, mp_owner));
-  if (GetPDFALevel() != 0 && dict->Size() > 4095) ReportPDFA(1122);
+  if (GetPDFALevel() != 0 && dict->Size() > 4095) ReportPDFA(PDFA::e_dict_too_long);
   m_operand_stack.resize(m_container_base);
   PushStack(std::move(dict));
   return is_complete;
@@ -307,7 +309,7 @@ bool Parser::LexArray() {
   const bool is_complete = LexElements(']');
   FLX_CHECK(m_operand_stack.size() >= m_container_base, "the number of elements should be positive");
   OwnedValue array(new Array(std::span(m_operand_stack).subspan(m_container_base), mp_owner));
-  if (GetPDFALevel() != 0 && array->Size() > 8191) ReportPDFA(1121);
+  if (GetPDFALevel() != 0 && array->Size() > 8191) ReportPDFA(PDFA::e_array_too_long);
   m_operand_stack.resize(m_container_base);
   PushStack(std::move(array));
   return is_complete;
@@ -342,7 +344,7 @@ void Parser::LexNumber() {
   m_has_wrong_number |= !is_number;
   const bool is_integer_in_range =
       value != std::floor(value) || (value <= 2147483647.0 && value >= -2147483648.0);
-  if (GetPDFALevel() != 0 && !(is_number && is_integer_in_range)) ReportPDFA(1124);
+  if (GetPDFALevel() != 0 && !(is_number && is_integer_in_range)) ReportPDFA(PDFA::e_integer_out_of_range);
   PushNumber(value);
 }
 
@@ -374,12 +376,12 @@ void Parser::LexName() {
     m_token.back() = static_cast<std::uint8_t>(HexDigit(first) * 16 + HexDigit(second));
   }
   const std::string_view text = ToText(m_token.data(), m_token.data() + m_token.size());
-  if (GetPDFALevel() != 0 && text.size() > 127) ReportPDFA(1123);
+  if (GetPDFALevel() != 0 && text.size() > 127) ReportPDFA(PDFA::e_name_too_long);
   if (GetPDFALevel() >= 3) {
     try {
       const UString check(text.data(), static_cast<int>(text.size()), UString::e_utf8);
     } catch (const Common::Exception&) {
-      ReportPDFA(187);
+      ReportPDFA(PDFA::e_bad_utf8);
     }
   }
   Push<Name>(text);
@@ -402,7 +404,7 @@ void Parser::LexHexDigits() {
     m_token.push_back(digit < 0 ? wrong_digit : static_cast<std::uint8_t>(digit));
     wrong_count += digit < 0;
   }
-  if (GetPDFALevel() != 0 && (wrong_count > 0 || m_token.size() % 2 != 0)) ReportPDFA(161);
+  if (GetPDFALevel() != 0 && (wrong_count > 0 || m_token.size() % 2 != 0)) ReportPDFA(PDFA::e_bad_hex_string);
   if (wrong_count == 0) return;
   if (2 * wrong_count >= m_token.size()) FLX_CHECK(false, "Bad String");
   if ((m_token.size() - wrong_count) % 2 == 0)

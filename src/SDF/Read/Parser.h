@@ -8,6 +8,7 @@
 
 #include "Filters/FilterReader.h"
 #include "SDF/Obj.h"
+#include "SDF/PDFAErrors.h"
 
 namespace flx::SDF {
 class DocImpl;
@@ -82,7 +83,7 @@ protected:
   bool HasReference() const;
   // The document's PDF/A level, 0 when nothing is to be reported.
   unsigned GetPDFALevel() const;
-  void ReportPDFA(int error) const;
+  void ReportPDFA(PDF::PDFA::ErrorCode error) const;
 
   std::vector<OwnedValue> m_operand_stack;
   WindowReader m_stream;

@@ -18,6 +18,8 @@
 
 namespace flx::SDF {
 
+namespace PDFA = PDF::PDFA;
+
 namespace {
 
 bool IsDigit(int byte) { return byte >= '0' && byte <= '9'; }
@@ -60,10 +62,10 @@ std::uint64_t XRefParser::FindHeader() {
   const std::span<const std::uint8_t> bytes = std::span(window).first(m_stream.Read(window));
   const std::string_view text = ToText(bytes);
   const bool checks_pdfa = GetPDFALevel() != 0;
-  if (GetPDFALevel() >= 3 && !IsPDFAHeader(text)) ReportPDFA(123);
+  if (GetPDFALevel() >= 3 && !IsPDFAHeader(text)) ReportPDFA(PDFA::e_bad_header);
 
   const auto header = FindHeaderText(bytes, 30);
-  if (checks_pdfa && (!header || header->first != 0)) ReportPDFA(121);
+  if (checks_pdfa && (!header || header->first != 0)) ReportPDFA(PDFA::e_header_not_first);
   if (!header) return 0;
   const auto [begin, end] = *header;
   FileStructure& structure = mp_doc->GetFileStructure();
@@ -72,7 +74,7 @@ std::uint64_t XRefParser::FindHeader() {
   std::string_view rest = text.substr(end);
   if (checks_pdfa && begin == 0) {
     while (!rest.empty() && Syntax::IsSpace(rest.front())) rest.remove_prefix(1);
-    if (!IsBinaryComment(rest)) ReportPDFA(122);
+    if (!IsBinaryComment(rest)) ReportPDFA(PDFA::e_no_binary_comment);
   }
   while (!rest.empty() && !IsDigit(rest.front())) rest.remove_prefix(1);
   structure.first_obj_num = 0;
@@ -106,7 +108,7 @@ std::uint64_t XRefParser::FindXRefOffset() {
     const int line_end = m_stream.Peek();
     bool is_end = (line_end == '\r' || line_end == '\n') && SkipEOLPeek() == '%';
     for (const char c : std::string_view("%%EOF")) is_end = is_end && m_stream.Get() == c;
-    if (!is_end || SkipEOLGet() != -1) ReportPDFA(133);
+    if (!is_end || SkipEOLGet() != -1) ReportPDFA(PDFA::e_data_after_eof);
   }
   return static_cast<std::uint64_t>(*offset);
 }
@@ -162,13 +164,13 @@ void XRefParser::Parse() {
 }
 
 void XRefParser::CheckPDFAFileIDs(const Obj& first_trailer, const Obj& last_trailer) const {
-  if (GetPDFALevel() < 3 && mp_doc->GetFileStructure().uses_xref_streams) ReportPDFA(15);
+  if (GetPDFALevel() < 3 && mp_doc->GetFileStructure().uses_xref_streams) ReportPDFA(PDFA::e_xref_streams);
   const Obj* const first_id = FindFileID(first_trailer);
-  if (!first_id) return ReportPDFA(131);
+  if (!first_id) return ReportPDFA(PDFA::e_no_file_id);
   if (&first_trailer == &last_trailer) return;
   const Obj* const last_id = FindFileID(last_trailer);
   // The last trailer of a linearized file may do without one.
-  if (last_id && !first_id->IsValueEqual(last_id)) ReportPDFA(134);
+  if (last_id && !first_id->IsValueEqual(last_id)) ReportPDFA(PDFA::e_file_ids_differ);
 }
 
 Obj* XRefParser::ParseXRef(std::uint64_t offset, bool first) {
@@ -204,7 +206,7 @@ Obj* XRefParser::TakeTrailer(bool first) {
     if (!head->IsFree()) {
       head->SetField1(Indirect::e_free);
       head->SetOffset(0);
-      if (GetPDFALevel() != 0) ReportPDFA(11);
+      if (GetPDFALevel() != 0) ReportPDFA(PDFA::e_corrupt_document);
     }
     head->SetTarget(trailer.get(), true);
     return trailer.release();
@@ -266,7 +268,7 @@ private:
     const auto found = ReadHeaderAt(offset);
     FLX_CHECK(found && (found->obj_num == listed || found->obj_num + m_first_number == listed), "Bad xref");
     m_shift = listed - found->obj_num;
-    if (m_shift != 0 && m_parser.GetPDFALevel() != 0) m_parser.ReportPDFA(11);
+    if (m_shift != 0 && m_parser.GetPDFALevel() != 0) m_parser.ReportPDFA(PDFA::e_corrupt_document);
     Finish();
   }
 
@@ -367,7 +369,8 @@ XRefParser::Line XRefParser::ReadLine() {
 void XRefParser::ReadSubsections() {
   ClassicTable table(*this);
   while (const auto sect_start = ReadInteger()) {
-    if (GetPDFALevel() != 0 && (m_stream.Get() != ' ' || !IsDigit(m_stream.Peek()))) ReportPDFA(141);
+    if (GetPDFALevel() != 0 && (m_stream.Get() != ' ' || !IsDigit(m_stream.Peek())))
+      ReportPDFA(PDFA::e_xref_subsection_spacing);
     const auto count = ReadInteger();
     constexpr std::uint64_t max_end = XRefTable::s_max_obj_num + 1;
     FLX_CHECK(count && *sect_start <= max_end && *count <= max_end - *sect_start, "Bad xref");
@@ -388,7 +391,7 @@ void XRefParser::ReadSubsections() {
 Obj* XRefParser::ParseClassicSection(bool first) {
   FLX_CHECK(m_stream.Get() == 'x' && m_stream.Get() == 'r' && m_stream.Get() == 'e' && m_stream.Get() == 'f',
             "xref table not found");
-  if (GetPDFALevel() != 0 && !IsDigit(SkipEOLPeek())) ReportPDFA(142);
+  if (GetPDFALevel() != 0 && !IsDigit(SkipEOLPeek())) ReportPDFA(PDFA::e_xref_keyword_spacing);
   ReadSubsections();
   if (GetToken() != "trailer") FLX_CHECK(false, "Missing trailer.");
   ClearStack();

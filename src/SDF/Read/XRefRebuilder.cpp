@@ -13,6 +13,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/Read/FileStream.h"
 #include "SDF/Read/ObjParser.h"
+#include "SDF/Read/StreamEnd.h"
 
 namespace flx::SDF {
 
@@ -256,10 +257,9 @@ void XRefRebuilderImpl::SkipStreamData(const Obj& dict) {
                           : std::nullopt;
   const bool fits = length && *length <= m_file_size - start;
   std::uint64_t end = fits ? start + *length : start;
-  if (!fits || !FileStream::IsEndOfData(m_stream, end)) {
+  if (!fits || !IsEndOfData(m_stream, end)) {
     const std::uint64_t found_end = FindStreamEnd(start);
-    const bool is_right =
-        fits && *length > 0 && end < found_end && !FileStream::AreMoreData(m_stream, end, found_end);
+    const bool is_right = fits && *length > 0 && end < found_end && !AreMoreData(m_stream, end, found_end);
     if (!is_right) end = found_end;
   }
   m_stream.Seek(static_cast<std::int64_t>(end), Filters::Filter::e_begin);

@@ -14,6 +14,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
 #include "SDF/Read/FileStream.h"
+#include "SDF/Read/StreamEnd.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF::PDFA {
@@ -208,7 +209,7 @@ private:
   }
 
   void CheckEnding(const Obj& stream) {
-    using Ending = SDF::FileStream::Ending;
+    using Ending = SDF::StreamEnding;
     const auto* const file_stream = dynamic_cast<const SDF::FileStream*>(stream.GetDirect());
     const Ending ending = file_stream ? file_stream->GetEnding() : Ending::sound;
     if (ending == Ending::no_line_end) m_context.Report(e_wrong_stream_length, &stream);
