@@ -49,6 +49,8 @@ flx::PDF::PageSet ToPages(const std::string& text, const flx::PDF::PDFDoc& doc);
 std::vector<std::uint32_t> ChoosePages(const Arguments& arguments, const flx::PDF::PDFDoc& doc);
 // AES-256 takes passwords in UTF-8, older encryption in PDFDocEncoding.
 std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8);
+// Unless it is there already.
+void MakeFolder(const std::string& path);
 // A path in the folder with this name, or a like one when that is taken: files that are there already stay.
 // Makes the folder, so that a command which fails before its first file leaves none behind.
 std::string FindFreePath(const std::string& folder, const std::string& name);

@@ -105,5 +105,5 @@ void Extract(const Arguments& arguments) {
   if (!failed.empty()) failed = "These attachments can't be extracted:" + failed + ". ";
   if (!damaged.empty()) failed += "These are damaged, and a part may be missing:" + damaged;
   if (!failed.empty()) throw std::runtime_error(failed);
-  fs::create_directories(folder);
+  MakeFolder(folder);
 }

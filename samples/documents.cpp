@@ -20,6 +20,7 @@
 #include "SDF/SDFDoc.h"
 #include "SDF/Security/PasswordText.h"
 
+namespace fs = std::filesystem;
 using flx::UString;
 using flx::PDF::PDFDoc;
 
@@ -100,9 +101,14 @@ std::vector<std::uint32_t> ChoosePages(const Arguments& arguments, const PDFDoc&
   return numbers;
 }
 
+void MakeFolder(const std::string& path) {
+  std::error_code error;
+  fs::create_directories(path, error);
+  if (!fs::is_directory(path)) throw std::runtime_error(path + " can't be made a folder: " + error.message());
+}
+
 std::string FindFreePath(const std::string& folder, const std::string& name) {
-  namespace fs = std::filesystem;
-  fs::create_directories(folder);
+  MakeFolder(folder);
   fs::path path = fs::path(folder) / name;
   for (int i = 2; fs::exists(fs::symlink_status(path)); ++i)
     path = fs::path(folder) / (std::to_string(i) + "-" + name);

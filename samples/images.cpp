@@ -115,5 +115,5 @@ void ExportImages(const Arguments& arguments) {
   if (const int count = collector.GetFailureCount())
     throw std::runtime_error(std::to_string(count) + (count == 1 ? " image" : " images") +
                              " can't be exported");
-  fs::create_directories(arguments.operands[1]);
+  MakeFolder(arguments.operands[1]);
 }
