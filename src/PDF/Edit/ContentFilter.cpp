@@ -12,7 +12,8 @@ using Common::Point;
 
 namespace {
 
-// The place of a glyph holds the rise and, in vertical writing, the glyph's own origin. Readers add them again.
+// The place of a glyph holds the rise and, in vertical writing, the glyph's own origin. Readers add them
+// again.
 Point GetPenPosition(const GState& state, const CharData& character) {
   const Font& font = state.GetFont();
   const Point baseline{character.x, character.y - state.GetTextRise()};

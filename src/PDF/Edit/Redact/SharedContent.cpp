@@ -38,8 +38,8 @@ bool SharedContent::MustCopyForm(Obj& form, const Obj& page) {
 Obj* SharedContent::CopyImage(Obj& image, const std::vector<QuadPoint>& areas) {
   constexpr std::size_t max_copies = 50;
   std::vector<ImageCopy>& copies = m_image_copies[GetIdentity(&image)];
-  const auto known = std::find_if(copies.begin(), copies.end(),
-                                  [&](const ImageCopy& copy) { return copy.areas == areas; });
+  const auto known =
+      std::find_if(copies.begin(), copies.end(), [&](const ImageCopy& copy) { return copy.areas == areas; });
   if (known != copies.end()) return known->image;
   if (copies.size() == max_copies) return nullptr;
   return copies.emplace_back(ImageCopy{areas, &RedactImage(Image(&image), areas, *image.GetDoc())}).image;

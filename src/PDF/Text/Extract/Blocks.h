@@ -74,8 +74,8 @@ struct TLine {
   void Absorb(const TLine& other);
   // The run at that end.
   const TRun& GetEndFacing(const Rect& other) const { return other.x1 > box.x1 ? runs.back() : runs.front(); }
-  // Whether the other, a text and no accent, starts within this line. If both are drawn letter by letter, some
-  // would fit each other.
+  // Whether the other, a text and no accent, starts within this line. If both are drawn letter by letter,
+  // some would fit each other.
   bool IsCrossedBy(const TLine& other) const;
   // Takes the other's runs over if they continue this line, or if it is one run that fits a gap.
   bool MergeHorizontal(const TLine& other);

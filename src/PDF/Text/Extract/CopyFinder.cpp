@@ -121,7 +121,8 @@ void CopyFinder::SeparateCopies(std::vector<Block>& blocks, std::vector<Block>& 
     if (!m_budget.Spend(window.size())) break;
     for (const TLine* higher : window) {
       const double rise = higher->runs.front().baseline - line->runs.front().baseline;
-      if (GetSignedGap(higher->box, line->box) < 0 && std::fabs(rise) < 0.5 * line->size) MarkCopy(*higher, *line);
+      if (GetSignedGap(higher->box, line->box) < 0 && std::fabs(rise) < 0.5 * line->size)
+        MarkCopy(*higher, *line);
     }
     window.push_back(line);
   }
@@ -147,7 +148,9 @@ void CopyFinder::TakeApart(const Block& block, std::vector<Block>& rest, std::ve
     }
     TLine* piece = nullptr;
     bool is_copy = false;
-    const auto end_piece = [&] { if (piece) (is_copy ? copies : rest).emplace_back(*piece); };
+    const auto end_piece = [&] {
+      if (piece) (is_copy ? copies : rest).emplace_back(*piece);
+    };
     for (TRun& run : line.runs) {
       if (piece && run.is_copy == is_copy) {
         piece->Absorb(TLine(run));
