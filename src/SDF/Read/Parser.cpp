@@ -332,8 +332,8 @@ void Parser::LexNumber() {
   const bool is_number = Filters::TextToNumber(reinterpret_cast<const char*>(m_token.data()), value);
   // A reference such as "5 0R".
   if (!is_number && m_mends_dicts && GetToken().ends_with('R')) {
-    m_token.resize(m_token.size() - 2);
-    m_token.push_back(0);
+    m_token.pop_back();
+    m_token.back() = 0;  // in place of the "R"
     if (Filters::TextToNumber(reinterpret_cast<const char*>(m_token.data()), value)) {
       PushNumber(value);
       ContainerOperator("R");

@@ -55,7 +55,7 @@ public:
   virtual Ref<GState> GetGState() = 0;
   // From the element's space to that of the page.
   virtual Ref<Common::Matrix2D> GetCTM() = 0;
-  // Stores the box on the page, whatever the clip. False when there is none.
+  // Stores the box in the space of the page's content, whatever the clip. False when there is none.
   virtual bool GetBBox(const Ref<Rect>& out_bbox) = 0;
   virtual bool IsClippingPath() = 0;
   // These two answer for text by its rendering mode.
