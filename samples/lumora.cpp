@@ -69,11 +69,10 @@ const std::vector<Command> s_commands = {
 
     {"convert",
      "FILE... OUT.pdf|xps|oxps|qdx",
-     "One document of all the files, which may be Word documents (.docx, .docm, .dotx, .dotm), XPS, OpenXPS "
-     "and web packages, drawings (.emf, .wmf), pictures (JPEG, JPEG 2000, JPEG XR, PNG, GIF, BMP, TIFF), "
-     "text "
-     "and source code (.txt, .plaintext, .monotext, .xml, .cpp, .hpp) and PDF. It comes out as PDF, XPS, "
-     "OpenXPS or a web package (.qdx)",
+     "One document of all the files, which may be Word documents (.docx, .docm, .dotx, .dotm), XPS, "
+     "OpenXPS and web packages, drawings (.emf, .wmf), pictures (JPEG, JPEG 2000, JPEG XR, PNG, GIF, "
+     "BMP, TIFF), text and source code (.txt, .plaintext, .monotext, .xml, .cpp, .hpp) and PDF. It comes "
+     "out as PDF, XPS, OpenXPS or a web package (.qdx)",
      {},
      Convert},
     {"images", "IN FOLDER", "The images that the pages draw, each once and without loss", {}, ExportImages},
