@@ -110,8 +110,8 @@ void DocumentSaver::SaveInPlace(std::uint32_t flags) {
     return SaveToStream(stream, flags, m_target.is_stream_broken ? flx::UString() : path);
   }
   if (m_target.kind == SaveTarget::e_storage_file) return SaveToStorageFile(path, flags);
-  FLX_CHECK(m_target.kind != SaveTarget::e_none,
-            "The document has no place to save to yet: give SaveAsync a path");
+  FLX_CHECK_WITH_TEXT(flx::Common::Exception, m_target.kind != SaveTarget::e_none, "HAS_WRITE_PERMISSIONS",
+                      "The document has no place to save to yet: give SaveAsync a path");
   constexpr std::uint32_t full_save = flx::SDF::SaveRemoveUnused | flx::SDF::SaveLinearized;
   SaveToPath(path, (flags & ~full_save) | flx::SDF::SaveIncremental);
 }
