@@ -52,10 +52,8 @@ Ref<IRandomAccessStream> GetInputStream(const flx::Filters::Filter* input) {
   return reader ? GetBaseStream(reader->GetStream()) : nullptr;
 }
 
-[[noreturn]] void ThrowNotWritable(const char* condition) {
-  throw flx::Common::Exception(
-      condition, __LINE__, __FILE__, "folivex::PDF::PDFDoc::SaveAsync",
-      "Cannot save to the source document. The source document may not have a write permission.");
+[[noreturn]] void ThrowNotWritable(const char* condition, const char* message) {
+  throw flx::Common::Exception(condition, __LINE__, __FILE__, "folivex::PDF::PDFDoc::SaveAsync", message);
 }
 
 // Leaves nothing of what the stream held before.
@@ -103,15 +101,19 @@ void DocumentSaver::SaveInPlace(std::uint32_t flags) {
   const flx::UString path = m_impl.GetInput() ? m_impl.GetInput()->GetFilePath() : flx::UString();
   if (m_target.kind == SaveTarget::e_stream) {
     const Ref<IRandomAccessStream> stream = m_target.stream;
-    if (!stream->CanWrite()) ThrowNotWritable("(filterImpl != NULL) && filterImpl->HasWritePermissions()");
+    if (!stream->CanWrite())
+      ThrowNotWritable(
+          "(filterImpl != NULL) && filterImpl->HasWritePermissions()",
+          "Cannot save to the source document. The source document may not have a write permission.");
     const bool can_append = flags == flx::SDF::SaveIncremental && !m_target.is_stream_broken &&
                             m_impl.CanSaveIncrementally() && stream->GetSize() == m_impl.GetFileSize();
     if (can_append) return AppendTo(stream);
     return SaveToStream(stream, flags, m_target.is_stream_broken ? flx::UString() : path);
   }
   if (m_target.kind == SaveTarget::e_storage_file) return SaveToStorageFile(path, flags);
-  FLX_CHECK_WITH_TEXT(flx::Common::Exception, m_target.kind != SaveTarget::e_none, "HAS_WRITE_PERMISSIONS",
-                      "The document has no place to save to yet: give SaveAsync a path");
+  if (m_target.kind == SaveTarget::e_none)
+    ThrowNotWritable("HAS_WRITE_PERMISSIONS",
+                     "The document has no place to save to yet: give SaveAsync a path");
   constexpr std::uint32_t full_save = flx::SDF::SaveRemoveUnused | flx::SDF::SaveLinearized;
   SaveToPath(path, (flags & ~full_save) | flx::SDF::SaveIncremental);
 }
