@@ -7,7 +7,7 @@
 #include "Common/Text/Uni.h"
 #include "FontSupport/FontRequest.h"
 #include "Layout/Model/SimpleFlowDocument.h"
-#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/Base/ConversionContext.h"
 #include "OOXML/Package/DOCXFile.h"
 #include "OOXML/Schema/Schema.h"
 #include "PDF/Font/Encoding/Encodings.h"
@@ -30,9 +30,9 @@ char32_t SymbolToUnicode(std::uint8_t code) {
 
 }  // namespace
 
-DocumentFonts::DocumentFonts(Word2FlowConverter& word2flow) : m_word2flow(word2flow) {
-  ReadFontTable(word2flow.GetPackage());
-  if (DocxFile* const more_fonts = word2flow.GetResourcePackage()) ReadFontTable(*more_fonts);
+DocumentFonts::DocumentFonts(ConversionContext& context) : m_context(context) {
+  ReadFontTable(context.GetPackage());
+  if (DocxFile* const more_fonts = context.GetResourcePackage()) ReadFontTable(*more_fonts);
 }
 
 void DocumentFonts::ReadFontTable(DocxFile& package) {
@@ -62,7 +62,7 @@ void DocumentFonts::EnsureFontRegistered(const Layout::SimpleTextStyle& style) {
   std::shared_ptr<std::vector<std::uint8_t>> font =
       found->second.mp_package->ReadRelatedPart(*found->second.mp_font_table, reference.id);
   if (font && opc::DeobfuscateFont(*font, reference.fontKey))
-    m_word2flow.GetFlowDocument().AddEmbeddedFont(found->first, std::move(font));
+    m_context.GetFlowDocument().AddEmbeddedFont(found->first, std::move(font));
 }
 
 DocumentFonts::Codes DocumentFonts::FindCodes(std::string_view face) {
@@ -86,7 +86,7 @@ bool DocumentFonts::ReplaceSymbols(const Layout::SimpleTextStyle& style, std::st
   const Codes codes = FindCodes(face);
   // The first byte of all symbol codes.
   if (codes == Codes::e_letters && text.find('\xEF') == std::string::npos) return false;
-  const Layout::SimpleFlowDocument& document = m_word2flow.GetFlowDocument();
+  const Layout::SimpleFlowDocument& document = m_context.GetFlowDocument();
   if (document.FindEmbeddedFont(GetStyledName(face, style.GetBold(), style.GetItalic())) ||
       document.FindEmbeddedFont(face)) {
     return false;

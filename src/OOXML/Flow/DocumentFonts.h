@@ -10,15 +10,15 @@ class SimpleTextStyle;
 }
 
 namespace flx::OOXML {
+class ConversionContext;
 class DocxFile;
 class ParserRoot;
-class Word2FlowConverter;
 
-// The fonts that come with the document, or with the package of further fonts. `GetState` of the converter
+// The fonts that come with the document, or with the package of further fonts. `GetState` of the context
 // gives them.
 class DocumentFonts {
 public:
-  explicit DocumentFonts(Word2FlowConverter& word2flow);
+  explicit DocumentFonts(ConversionContext& context);
 
   // Gives the style's font to the flow document, if a package has it in this style.
   void EnsureFontRegistered(const Layout::SimpleTextStyle& style);
@@ -38,7 +38,7 @@ private:
   void ReadFontTable(DocxFile& package);
   Codes FindCodes(std::string_view face);
 
-  Word2FlowConverter& m_word2flow;
+  ConversionContext& m_context;
   // By styled names. Those that are registered have no reference any more.
   std::map<std::string, EmbeddedFont, std::less<>> m_fonts;
   std::map<std::string, Codes, std::less<>> m_codes;

@@ -5,29 +5,29 @@
 #include "Layout/Base/RunInfo.h"
 #include "Layout/Model/SimpleFlowDocument.h"
 #include "Layout/Model/SimpleParagraph.h"
-#include "OOXML/Flow/ChildIterator.h"
+#include "OOXML/Base/ChildIterator.h"
+#include "OOXML/Base/ConversionContext.h"
+#include "OOXML/Base/DocumentLists.h"
+#include "OOXML/Base/DocumentStyles.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/Flow/DocumentFonts.h"
-#include "OOXML/Flow/DocumentLists.h"
-#include "OOXML/Flow/DocumentStyles.h"
 #include "OOXML/Flow/FlowRunBuilder.h"
-#include "OOXML/Flow/OOXMLDeterminant.h"
-#include "OOXML/Flow/Word2FlowConverter.h"
 #include "OOXML/Schema/Schema.h"
 
 namespace flx::OOXML {
 namespace {
 
 // From the table's style to the paragraph's own properties.
-FlowParagraphProperties ResolveProperties(Word2FlowConverter& word2flow, const CT::P& paragraph) {
-  const OOXMLElementGetter& getter = word2flow.GetElementGetter();
-  DocumentStyles& styles = word2flow.GetState<DocumentStyles>();
+FlowParagraphProperties ResolveProperties(ConversionContext& context, const CT::P& paragraph) {
+  const OOXMLElementGetter& getter = context.GetElementGetter();
+  DocumentStyles& styles = context.GetState<DocumentStyles>();
   const CT::Style* style =
       getter.GetStyleInstance(getter.GetParagraphStyleId(&paragraph), Token::e_paragraph);
   if (!style) style = getter.GetDefaultParagraphStyle();
   const CT::PPr* const own = paragraph.Child_pPr();
   const CT::NumPr* const own_numbering = own ? own->Child_numPr() : nullptr;
 
-  FlowParagraphProperties all = word2flow.GetStory().m_table_style_props;
+  FlowParagraphProperties all = context.GetStory().m_table_style_props;
   MergeParagraphProperties(all, styles.GetParagraphStyle(style, !own_numbering));
   if (!own) return all;
   FlowParagraphProperties direct;
@@ -35,7 +35,7 @@ FlowParagraphProperties ResolveProperties(Word2FlowConverter& word2flow, const C
   if (own_numbering) {
     if (direct.m_num_id) all.m_num_id = direct.m_num_id;
     if (direct.m_ilvl) all.m_ilvl = direct.m_ilvl;
-    word2flow.GetState<DocumentLists>().ApplyLevelTo(all.m_num_id, all.m_ilvl, all);
+    context.GetState<DocumentLists>().ApplyLevelTo(all.m_num_id, all.m_ilvl, all);
   }
   MergeParagraphProperties(all, direct);
   return all;
@@ -87,11 +87,11 @@ const CT::ParaRPr* GetMark(const CT::P& paragraph) {
 
 }  // namespace
 
-FlowParagraphBuilder::FlowParagraphBuilder(Word2FlowConverter& word2flow, const CT::P& paragraph)
-    : m_word2flow(word2flow), m_paragraph(paragraph), m_properties(ResolveProperties(word2flow, paragraph)) {}
+FlowParagraphBuilder::FlowParagraphBuilder(ConversionContext& context, const CT::P& paragraph)
+    : m_context(context), m_paragraph(paragraph), m_properties(ResolveProperties(context, paragraph)) {}
 
 bool FlowParagraphBuilder::IsVisible() const {
-  DocumentStyles& styles = m_word2flow.GetState<DocumentStyles>();
+  DocumentStyles& styles = m_context.GetState<DocumentStyles>();
   const auto is_hidden = [&](const CT::RPrOriginal* properties) {
     FlowRunProperties all = m_properties.m_run_props;
     if (properties) styles.ApplyRunPropertiesWithStyle(*properties, all);
@@ -121,16 +121,16 @@ bool FlowParagraphBuilder::IsVisible() const {
 }
 
 void FlowParagraphBuilder::Build(Layout::SimpleParagraph& into) {
-  const Layout::TimedWork work(m_word2flow.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLParagraph);
+  const Layout::TimedWork work(m_context.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLParagraph);
   Layout::SimpleParagraphStyle& style = into.ParagraphStyle();
   // Text in a box takes nothing from the paragraph that holds the box.
-  style = m_word2flow.GetFlowDocument().DefaultParagraphStyle();
+  style = m_context.GetFlowDocument().DefaultParagraphStyle();
   ApplyParagraphPropertiesToStyle(m_properties, style);
   ApplyAutoSpacing(style);
   JoinNeighbours(style);
   if (IsSet(&FlowParagraphProperties::m_bidi)) MirrorStyle(style);
   if (IsSet(&FlowParagraphProperties::m_snap_to_grid, true))
-    style.SetLinePitch(m_word2flow.GetStory().m_line_pitch);
+    style.SetLinePitch(m_context.GetStory().m_line_pitch);
   // A tab leads from a first line that hangs out to the others' beginning.
   if (style.GetTextIndent() < 0 && !style.IsRightToLeft()) {
     const std::int32_t start = Layout::ToLayoutUnits(style.GetStartIndent());
@@ -139,35 +139,35 @@ void FlowParagraphBuilder::Build(Layout::SimpleParagraph& into) {
       style.AddTabStop(MakeTab(start, Layout::eTabLeft));
   }
 
-  FlowRunBuilder runs(m_word2flow, into, m_properties);
+  FlowRunBuilder runs(m_context, into, m_properties);
   const FlowListLevelProperties* const level =
-      m_word2flow.GetState<DocumentLists>().FindLevel(m_properties.m_num_id, m_properties.m_ilvl);
+      m_context.GetState<DocumentLists>().FindLevel(m_properties.m_num_id, m_properties.m_ilvl);
   if (level) BuildLabel(*level, style, runs);
   runs.BuildContent(m_paragraph);
   runs.Finish();
   if (const CT::ParaRPr* const mark = GetMark(m_paragraph); mark && !runs.HasText()) {
     FlowRunProperties properties;
-    m_word2flow.GetState<DocumentStyles>().ApplyRunPropertiesWithStyle(*mark, properties);
+    m_context.GetState<DocumentStyles>().ApplyRunPropertiesWithStyle(*mark, properties);
     ApplyRecordToTextStyle(properties, style.TextStyle());
-    m_word2flow.GetState<DocumentFonts>().EnsureFontRegistered(style.TextStyle());
+    m_context.GetState<DocumentFonts>().EnsureFontRegistered(style.TextStyle());
   }
 }
 
 bool FlowParagraphBuilder::IsSet(std::optional<bool> FlowParagraphProperties::*flag, bool otherwise) const {
-  const FlowParagraphProperties& defaults = m_word2flow.GetState<DocumentStyles>().GetDefaults();
+  const FlowParagraphProperties& defaults = m_context.GetState<DocumentStyles>().GetDefaults();
   return (m_properties.*flag).value_or((defaults.*flag).value_or(otherwise));
 }
 
 bool FlowParagraphBuilder::HasSameStyle(const ParserBranch* neighbour) const {
   const auto* const paragraph = As<CT::P>(neighbour);
-  const OOXMLElementGetter& getter = m_word2flow.GetElementGetter();
+  const OOXMLElementGetter& getter = m_context.GetElementGetter();
   return paragraph && getter.GetParagraphStyleId(paragraph) == getter.GetParagraphStyleId(&m_paragraph);
 }
 
 bool FlowParagraphBuilder::HasSameBorders(const ParserBranch* neighbour) const {
   const auto* const paragraph = As<CT::P>(neighbour);
   if (!paragraph) return false;
-  const FlowParagraphProperties other = ResolveProperties(m_word2flow, *paragraph);
+  const FlowParagraphProperties other = ResolveProperties(m_context, *paragraph);
   return other.m_borders == m_properties.m_borders && other.m_start_indent == m_properties.m_start_indent &&
          other.m_end_indent == m_properties.m_end_indent &&
          other.m_num_id.value_or(0) == m_properties.m_num_id.value_or(0);
@@ -176,26 +176,26 @@ bool FlowParagraphBuilder::HasSameBorders(const ParserBranch* neighbour) const {
 bool FlowParagraphBuilder::IsInSameList(const ParserBranch& neighbour) const {
   const auto* const paragraph = As<CT::P>(&neighbour);
   return paragraph && m_properties.m_num_id.value_or(0) != 0 &&
-         ResolveProperties(m_word2flow, *paragraph).m_num_id == m_properties.m_num_id;
+         ResolveProperties(m_context, *paragraph).m_num_id == m_properties.m_num_id;
 }
 
 void FlowParagraphBuilder::ApplyAutoSpacing(Layout::SimpleParagraphStyle& style) const {
   const bool is_before = IsSet(&FlowParagraphProperties::m_auto_space_before);
   const bool is_after = IsSet(&FlowParagraphProperties::m_auto_space_after);
   if (!is_before && !is_after) return;
-  const CT::Compat* const compat = m_word2flow.GetSettings().Child_compat();
+  const CT::Compat* const compat = m_context.GetSettings().Child_compat();
   if (compat && IsOn(compat->Child_doNotUseHTMLParagraphAutoSpacing())) return;
   const auto find_space = [this](const ParserBranch* neighbour) {
     constexpr double space = 14;
     return neighbour && !IsInSameList(*neighbour) ? space : 0;
   };
-  const Story& story = m_word2flow.GetStory();
+  const Story& story = m_context.GetStory();
   if (is_before) style.SetSpaceBefore(find_space(story.PreviousItem()));
   if (is_after) style.SetSpaceAfter(find_space(story.NextItem()));
 }
 
 void FlowParagraphBuilder::JoinNeighbours(Layout::SimpleParagraphStyle& style) const {
-  const Story& story = m_word2flow.GetStory();
+  const Story& story = m_context.GetStory();
   if (m_properties.m_contextual_spacing.value_or(false)) {
     if (HasSameStyle(story.PreviousItem())) style.SetSpaceBefore(0);
     if (HasSameStyle(story.NextItem())) style.SetSpaceAfter(0);
@@ -215,13 +215,13 @@ void FlowParagraphBuilder::BuildLabel(const FlowListLevelProperties& level,
                                       Layout::SimpleParagraphStyle& style, FlowRunBuilder& runs) const {
   FlowRunProperties properties;
   if (const CT::ParaRPr* const mark = GetMark(m_paragraph)) {
-    m_word2flow.GetState<DocumentStyles>().ApplyRunPropertiesWithStyle(*mark, properties);
+    m_context.GetState<DocumentStyles>().ApplyRunPropertiesWithStyle(*mark, properties);
     properties.m_underline.reset();
     if (level.m_number_format == Token::e_bullet) properties.m_highlight.reset();
   }
   MergeRunProperties(properties, level.m_run_props);
   const std::string text =
-      m_word2flow.GetState<DocumentLists>().CountItem(*m_properties.m_num_id, m_properties.m_ilvl);
+      m_context.GetState<DocumentLists>().CountItem(*m_properties.m_num_id, m_properties.m_ilvl);
 
   // A number that ends where others begin stands at a tab stop there.
   const bool is_centred = level.m_justification == Layout::TextJustifyCenter;
@@ -240,11 +240,6 @@ void FlowParagraphBuilder::BuildLabel(const FlowListLevelProperties& level,
   }
   // A tab would part the line, and leave the number at the left.
   runs.AddText(text + (is_bidi && level.m_suffix == "\t" ? " " : level.m_suffix), properties);
-}
-
-void FlowParagraphBuilder::ApplyDocumentDefaults(Word2FlowConverter& word2flow,
-                                                 const CT::DocDefaults& defaults) {
-  word2flow.GetState<DocumentStyles>().SetDefaults(defaults);
 }
 
 }  // namespace flx::OOXML

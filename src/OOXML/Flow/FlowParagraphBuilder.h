@@ -1,7 +1,7 @@
 #pragma once
 #include <optional>
 
-#include "OOXML/Flow/FlowProperties.h"
+#include "OOXML/Base/FlowProperties.h"
 
 namespace flx::Layout {
 class SimpleParagraph;
@@ -9,13 +9,13 @@ class SimpleParagraphStyle;
 }  // namespace flx::Layout
 
 namespace flx::OOXML {
+class ConversionContext;
 class FlowRunBuilder;
-class Word2FlowConverter;
 
-// Builds one paragraph of the converter's current story.
+// Builds one paragraph of the current story.
 class FlowParagraphBuilder {
 public:
-  FlowParagraphBuilder(Word2FlowConverter& word2flow, const CT::P& paragraph);
+  FlowParagraphBuilder(ConversionContext& context, const CT::P& paragraph);
 
   // All layers together.
   const FlowParagraphProperties& GetProperties() const { return m_properties; }
@@ -23,9 +23,6 @@ public:
   bool IsVisible() const;
   // Gives the paragraph its style and content.
   void Build(Layout::SimpleParagraph& into);
-
-  // Gives the document's defaults to what all paragraphs start from.
-  static void ApplyDocumentDefaults(Word2FlowConverter& word2flow, const CT::DocDefaults& defaults);
 
 private:
   // What the paragraph's layers say, or else the document's defaults.
@@ -39,7 +36,7 @@ private:
   void BuildLabel(const FlowListLevelProperties& level, Layout::SimpleParagraphStyle& style,
                   FlowRunBuilder& runs) const;
 
-  Word2FlowConverter& m_word2flow;
+  ConversionContext& m_context;
   const CT::P& m_paragraph;
   FlowParagraphProperties m_properties;
 };

@@ -8,11 +8,11 @@
 #include "FontSupport/TextShaper.h"
 #include "Layout/Model/SimpleParagraph.h"
 #include "Layout/Text/TextSpans.h"
+#include "OOXML/Base/ConversionContext.h"
+#include "OOXML/Base/DocumentStyles.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/Flow/DocumentFonts.h"
-#include "OOXML/Flow/DocumentStyles.h"
 #include "OOXML/Flow/FlowFieldInfo.h"
-#include "OOXML/Flow/OOXMLDeterminant.h"
-#include "OOXML/Flow/Word2FlowConverter.h"
 #include "OOXML/OOXMLException.h"
 #include "OOXML/Package/DOCXFile.h"
 #include "OOXML/Schema/Schema.h"
@@ -82,18 +82,18 @@ bool IsHiding(const OpenField& field) { return !field.m_is_in_result || field.m_
 
 }  // namespace
 
-FlowRunBuilder::FlowRunBuilder(Word2FlowConverter& word2flow, Layout::SimpleParagraph& into,
+FlowRunBuilder::FlowRunBuilder(ConversionContext& context, Layout::SimpleParagraph& into,
                                const FlowParagraphProperties& paragraph_properties)
-    : m_word2flow(word2flow),
-      m_styles(word2flow.GetState<DocumentStyles>()),
-      m_fonts(word2flow.GetState<DocumentFonts>()),
+    : m_context(context),
+      m_styles(context.GetState<DocumentStyles>()),
+      m_fonts(context.GetState<DocumentFonts>()),
       m_paragraph(into),
       m_paragraph_properties(paragraph_properties) {
   m_fonts.EnsureFontRegistered(into.ParagraphStyle().TextStyle());
 }
 
 void FlowRunBuilder::BuildNestedContent(const ParserBranch& container) {
-  const NestingLevel level(m_word2flow);
+  const NestingLevel level(m_context);
   if (level) BuildContent(container);
 }
 
@@ -124,10 +124,10 @@ void FlowRunBuilder::BuildContent(const ParserBranch& container) {
         BuildNestedContent(*child);
         break;
       case TypeId::OMathPara:
-        m_word2flow.Warn("Equations are left out");
+        m_context.Warn("Equations are left out");
         break;
       case TypeId::Rel:
-        m_word2flow.Warn("Embedded documents are left out");
+        m_context.Warn("Embedded documents are left out");
         break;
       default:
         break;
@@ -139,7 +139,7 @@ void FlowRunBuilder::BuildRun(const CT::R& run) {
   const CT::RPr* const run_properties = run.Child_rPr();
   m_run_properties = ReadProperties(run_properties);
   const bool is_hidden = IsHidden(m_run_properties);
-  std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
+  std::vector<OpenField>& fields = m_context.GetStory().Fields();
   for (const ParserBranch* const child : run.Children()) {
     if (const auto* const mark = As<CT::FldChar>(child)) {
       HandleFieldMark(*mark, run_properties);
@@ -198,13 +198,13 @@ void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run
       BuildShape(child, run_properties);
       break;
     case ElementId::e_AlternateContent:
-      m_word2flow.Warn("Drawings that aren't made of pictures are left out");
+      m_context.Warn("Drawings that aren't made of pictures are left out");
       break;
     case ElementId::e_footnoteReference:
-      m_word2flow.Warn("Footnotes are left out");
+      m_context.Warn("Footnotes are left out");
       break;
     case ElementId::e_endnoteReference:
-      m_word2flow.Warn("Endnotes are left out");
+      m_context.Warn("Endnotes are left out");
       break;
     default:
       break;
@@ -217,14 +217,14 @@ void FlowRunBuilder::BuildShape(const ParserBranch& element, const CT::RPr* run_
   const double rise = position ? position->val.Or(0) / 2. : 0;
   try {
     if (const auto* const drawing = As<CT::Drawing>(&element)) {
-      FlowShapeBuilder(m_word2flow, *drawing, m_paragraph, rise);
+      FlowShapeBuilder(m_context, *drawing, m_paragraph, rise);
     } else if (const auto* const picture = As<CT::Picture>(&element)) {
-      FlowShapeBuilder(m_word2flow, *picture, m_paragraph, rise);
+      FlowShapeBuilder(m_context, *picture, m_paragraph, rise);
     } else if (const auto* const object = As<CT::Object>(&element)) {
-      FlowShapeBuilder(m_word2flow, *object, m_paragraph, rise);
+      FlowShapeBuilder(m_context, *object, m_paragraph, rise);
     }
   } catch (const OOXMLShapeException& e) {
-    m_word2flow.Warn(e, s_drawing_failure);
+    m_context.Warn(e, s_drawing_failure);
   }
 }
 
@@ -251,7 +251,7 @@ void FlowRunBuilder::BuildBreak(Token kind) {
     AddText(s_line_break, m_run_properties);
     return;
   }
-  Story& story = m_word2flow.GetStory();
+  Story& story = m_context.GetStory();
   story.m_has_explicit_break = true;
   if (story.GetKind() == Story::e_body && !story.m_frame)
     AddText(kind == Token::e_page ? s_page_break : s_column_break, m_run_properties);
@@ -259,18 +259,18 @@ void FlowRunBuilder::BuildBreak(Token kind) {
 
 // Word ends the columns of a page where a section follows on it, and the file says only where that was.
 void FlowRunBuilder::BuildRenderedPageBreak() {
-  Story& story = m_word2flow.GetStory();
+  Story& story = m_context.GetStory();
   const bool is_explicit = std::exchange(story.m_has_explicit_break, false);
   if (is_explicit || story.GetKind() != Story::e_body || !story.m_has_section_text) return;
-  if (HasMultipleColumns(m_word2flow.GetSectionProperties()) &&
-      IsContinuousSection(m_word2flow.GetNextSectionProperties()))
+  const CurrentSection& section = m_context.Section();
+  if (HasMultipleColumns(section.mp_properties) && IsContinuousSection(section.mp_next_properties))
     AddText(s_column_break, m_run_properties);
 }
 
 void FlowRunBuilder::BuildSymbol(const CT::Sym& symbol) {
   const std::uint32_t code = symbol.char_.Or(0);
   const bool is_character = code >= ' ' && code <= 0xFFFD && (code < 0xD800 || code > 0xDFFF);
-  if (!is_character) return m_word2flow.Warn("Symbols without a valid code are left out");
+  if (!is_character) return m_context.Warn("Symbols without a valid code are left out");
   FlowRunProperties properties = m_run_properties;
   if (!symbol.font.empty()) properties.m_font_face = symbol.font;
   std::string text;
@@ -287,13 +287,13 @@ void FlowRunBuilder::BuildSimpleField(const CT::SimpleField& field) {
 }
 
 bool FlowRunBuilder::IsInHiddenPart() const {
-  const std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
+  const std::vector<OpenField>& fields = m_context.GetStory().Fields();
   return std::any_of(fields.begin(), fields.end(), IsHiding);
 }
 
 void FlowRunBuilder::HandleFieldMark(const CT::FldChar& mark, const CT::RPr* run_properties) {
   const Token kind = mark.fldCharType;
-  std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
+  std::vector<OpenField>& fields = m_context.GetStory().Fields();
   if (kind == Token::e_begin) {
     // Each run looks at all open fields, and damaged ones may never end.
     if (fields.size() >= s_most_open_fields) return;
@@ -331,7 +331,7 @@ void FlowRunBuilder::ShowField(std::string_view instruction, const CT::RPr* run_
   Layout::SimpleDynamicTextRun& run = m_paragraph.AddDynamicTextRun(info.m_content_type);
   // The section only tells of its own pages, not of their count.
   const bool is_page = info.m_content_type == Layout::DynamicContentType::PageNum;
-  const CT::SectPr* const section = is_page ? m_word2flow.GetSectionProperties() : nullptr;
+  const CT::SectPr* const section = is_page ? m_context.Section().mp_properties : nullptr;
   const CT::PageNumber* const numbering = section ? section->Child_pgNumType() : nullptr;
   run.SetNumberFormating(info.m_number_format.value_or(
       OOXMLDeterminant::DetermineNumberFormat(numbering ? numbering->fmt : Token::e_unset)));
@@ -341,7 +341,7 @@ void FlowRunBuilder::ShowField(std::string_view instruction, const CT::RPr* run_
 
 void FlowRunBuilder::Finish() {
   // An instruction doesn't reach beyond its paragraph, however damaged the field is.
-  std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
+  std::vector<OpenField>& fields = m_context.GetStory().Fields();
   for (std::size_t i = fields.size(); i-- > 0;) {
     if (!IsHiding(fields[i])) continue;
     const OpenField field = std::move(fields[i]);
@@ -356,7 +356,7 @@ FlowRunProperties FlowRunBuilder::ReadProperties(const CT::RPr* run_properties) 
   if (!run_properties) return properties;
   if (const CT::String* const style = run_properties->Child_rStyle()) {
     properties = m_styles.GetCharacterStyle(style->val);
-    const std::vector<OpenField>& fields = m_word2flow.GetStory().Fields();
+    const std::vector<OpenField>& fields = m_context.GetStory().Fields();
     const bool is_contents_link =
         m_is_contents_link || std::any_of(fields.begin(), fields.end(),
                                           [](const OpenField& field) { return field.m_is_contents_link; });
@@ -382,7 +382,7 @@ void FlowRunBuilder::AddText(std::string_view text, const FlowRunProperties& pro
 
 void FlowRunBuilder::Flush() {
   if (m_pending_text.empty()) return;
-  m_word2flow.GetPackage().ChargeMemory(s_run_size + m_pending_text.size());
+  m_context.GetPackage().ChargeMemory(s_run_size + m_pending_text.size());
   Layout::SimpleTextRun& run = m_paragraph.AddTextRun(m_pending_text);
   SetStyle(run, m_pending_properties);
   if (m_fonts.ReplaceSymbols(run.TextStyle(), m_pending_text)) {
@@ -392,7 +392,7 @@ void FlowRunBuilder::Flush() {
   if (run.TextStyle().GetSmallCaps()) SplitSmallCapitals(run);
   m_pending_text.clear();
   m_has_text = true;
-  m_word2flow.GetStory().m_has_section_text = true;
+  m_context.GetStory().m_has_section_text = true;
 }
 
 void FlowRunBuilder::SplitSmallCapitals(Layout::SimpleTextRun& run) {
@@ -406,7 +406,7 @@ void FlowRunBuilder::SplitSmallCapitals(Layout::SimpleTextRun& run) {
     part->SetText(rest.substr(0, span.size));
     part->TextStyle() = style;
     part->TextStyle().SetSmallCaps(span.is_small).SetAllCaps(span.is_small);
-    m_word2flow.GetPackage().ChargeMemory(s_run_size);
+    m_context.GetPackage().ChargeMemory(s_run_size);
     rest.remove_prefix(span.size);
   }
 }
@@ -422,7 +422,7 @@ void FlowRunBuilder::SetStyle(Layout::iTextRun& run, const FlowRunProperties& pr
   if (color.value_or(s_auto_color) == s_auto_color) {
     Layout::ARGB background = style.GetTextBackgroundColor();
     if (background == 0) background = m_paragraph_properties.m_shading.value_or(0);
-    if (background == 0) background = m_word2flow.GetStory().m_background.value_or(0);
+    if (background == 0) background = m_context.GetStory().m_background.value_or(0);
     const bool is_white = background != 0 && OOXMLDeterminant::IsDark(background);
     style.SetColor(is_white ? 0xFFFFFFFF : Layout::s_black);
   }

@@ -2,7 +2,7 @@
 #include <string>
 #include <string_view>
 
-#include "OOXML/Flow/FlowProperties.h"
+#include "OOXML/Base/FlowProperties.h"
 #include "OOXML/Schema/ParserBranch.h"
 
 namespace flx::Layout {
@@ -12,9 +12,9 @@ class iTextRun;
 }  // namespace flx::Layout
 
 namespace flx::OOXML {
+class ConversionContext;
 class DocumentFonts;
 class DocumentStyles;
-class Word2FlowConverter;
 struct OpenField;
 
 // Fills a paragraph with what its runs hold: text, breaks, page numbers and pictures. Equal neighbours become
@@ -22,7 +22,7 @@ struct OpenField;
 class FlowRunBuilder {
 public:
   // The paragraph has its style already. All outlive the builder.
-  FlowRunBuilder(Word2FlowConverter& word2flow, Layout::SimpleParagraph& into,
+  FlowRunBuilder(ConversionContext& context, Layout::SimpleParagraph& into,
                  const FlowParagraphProperties& paragraph_properties);
 
   // All runs, fields and links in the element. What was deleted is left out.
@@ -58,7 +58,7 @@ private:
   // Gives its small letters runs of their own, where they are small capitals.
   void SplitSmallCapitals(Layout::SimpleTextRun& run);
 
-  Word2FlowConverter& m_word2flow;
+  ConversionContext& m_context;
   DocumentStyles& m_styles;
   DocumentFonts& m_fonts;
   Layout::SimpleParagraph& m_paragraph;

@@ -1,5 +1,5 @@
 #pragma once
-#include "OOXML/Flow/FlowProperties.h"
+#include "OOXML/Base/FlowProperties.h"
 
 namespace flx::Layout {
 class SimpleBox;

@@ -8,7 +8,8 @@
 #include "Layout/Model/DocumentSection.h"
 #include "Layout/Model/PaginationDescription.h"
 #include "Layout/Model/SimpleFlowDocument.h"
-#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/Base/ConversionContext.h"
+#include "OOXML/Base/DocumentLists.h"
 #include "OOXML/Package/DOCXFile.h"
 #include "OOXML/Schema/Schema.h"
 
@@ -93,13 +94,14 @@ void SetPage(Layout::SimpleSectionDescription& description, const PageShape& sha
 
 }  // namespace
 
-SectionBuilder::SectionBuilder(Word2FlowConverter& word2flow, const Story& body, const CT::Body& element,
+SectionBuilder::SectionBuilder(ConversionContext& context, Layout::PaginationDescription& pagination,
+                               const Story& body, const CT::Body& element,
                                const CT::SectPr& default_properties)
-    : m_word2flow(word2flow),
+    : m_context(context),
+      m_pagination(pagination),
       m_default_properties(default_properties),
       mp_last_properties(element.Child_sectPr()),
-      m_has_even_pages(IsOn(word2flow.GetSettings().Child_evenAndOddHeaders())),
-      mp_description(&word2flow.GetPaginationDescription().GetDefaultSectionDescription()) {
+      m_has_even_pages(IsOn(context.GetSettings().Child_evenAndOddHeaders())) {
   if (!mp_last_properties) mp_last_properties = &default_properties;
   const std::vector<const ParserBranch*>& items = body.GetItems();
   for (std::size_t i = 0; i < items.size(); ++i)
@@ -115,7 +117,7 @@ bool SectionBuilder::Enter(std::size_t position) {
   while (index + 1 < m_sections.size() && position >= m_sections[index].end) ++index;
   if (index == m_current) return false;
 
-  Layout::SimpleFlowDocument& document = m_word2flow.GetFlowDocument();
+  Layout::SimpleFlowDocument& document = m_context.GetFlowDocument();
   Layout::DocumentSection& section = m_current == s_none ? document.CurrentSection() : document.AddSection();
   m_current = index;
   BuildSection(section, *m_sections[index].mp_properties);
@@ -126,16 +128,16 @@ void SectionBuilder::BuildSection(Layout::DocumentSection& section, const CT::Se
   const PageShape shape = ReadPageShape(properties);
   const CT::PageNumber* const numbering = properties.Child_pgNumType();
   const bool has_number = numbering && numbering->start.given && numbering->start.value >= 0;
-  Layout::PaginationDescription& pagination = m_word2flow.GetPaginationDescription();
   const auto describe = [&](const Layout::DocumentSection* part, double top, double bottom) {
     if (!part) return;
-    Layout::SimpleSectionDescription& description = pagination.CreateSectionDescription(part);
+    Layout::SimpleSectionDescription& description = m_pagination.CreateSectionDescription(part);
     SetPage(description, shape, top, bottom);
     if (has_number) description.SetFirstPageNumber(static_cast<std::uint32_t>(numbering->start.value));
   };
 
   describe(&section, shape.top, shape.bottom);
-  mp_description = &pagination.GetSectionDescription(&section);
+  m_context.Section() = {&m_pagination.GetSectionDescription(&section), Properties(m_current),
+                         Properties(m_current + 1)};
   section.SetPageBreakType(DetermineSectionBreakType(properties.Child_type()));
   BuildPageBorders(section, properties.Child_pgBorders());
 
@@ -153,7 +155,7 @@ void SectionBuilder::RegisterHeadersAndFooters(const CT::SectPr& properties) {
     const auto* const reference = As<CT::HdrFtrRef>(child);
     if (!reference || reference->id.empty() || reference->type == Token::e_unset) continue;
     const bool is_header = child->GetElementId() == ElementId::e_headerReference;
-    const ParserRoot* const part = m_word2flow.GetPackage().DocumentHdrFtrPart(
+    const ParserRoot* const part = m_context.GetPackage().DocumentHdrFtrPart(
         reference->id, is_header ? KnownFileTypes::kHeader : KnownFileTypes::kFooter);
     if (part) (is_header ? m_headers : m_footers)[RoleOf(reference->type)] = part;
   }
@@ -184,11 +186,12 @@ void SectionBuilder::BuildHeaderFooterContent(const ParserRoot& root, Layout::Do
   const CT::HdrFtr* const element =
       root_element.Child_hdr() ? root_element.Child_hdr() : root_element.Child_ftr();
   if (!element) return;
-  ListCounters saved_counters = m_word2flow.GetListCounters();
-  const Common::ScopeExit restore([&] { m_word2flow.GetListCounters() = std::move(saved_counters); });
+  ListCounters& counters = m_context.GetState<DocumentLists>().Counters();
+  ListCounters saved_counters = counters;
+  const Common::ScopeExit restore([&] { counters = std::move(saved_counters); });
   Story story(Story::e_header_footer, root, *element);
-  story.m_content_width = mp_description->GetContentWidth();
-  m_word2flow.BuildStory(story, container);
+  story.m_content_width = m_context.Section().mp_description->GetContentWidth();
+  m_context.BuildStory(story, container);
 }
 
 PageShape SectionBuilder::ReadPageShape(const CT::SectPr& properties) const {
@@ -224,7 +227,7 @@ PageShape SectionBuilder::ReadPageShape(const CT::SectPr& properties) const {
 
 void SectionBuilder::BuildColumns(Layout::DocumentSection& section, const CT::Columns* columns) {
   constexpr double default_space = 36;
-  const double width = mp_description->GetContentWidth();
+  const double width = m_context.Section().mp_description->GetContentWidth();
   m_column_width = width;
   if (!columns) return;
   const bool has_separator = columns->sep.value;
@@ -254,7 +257,7 @@ void SectionBuilder::BuildColumns(Layout::DocumentSection& section, const CT::Co
 }
 
 double SectionBuilder::GetLinePitch() const {
-  const CT::SectPr* const properties = GetProperties();
+  const CT::SectPr* const properties = m_context.Section().mp_properties;
   const CT::DocGrid* const grid = properties ? properties->Child_docGrid() : nullptr;
   const bool has_lines = grid && (grid->type == Token::e_lines || grid->type == Token::e_linesAndChars ||
                                   grid->type == Token::e_snapToChars);
@@ -263,8 +266,7 @@ double SectionBuilder::GetLinePitch() const {
 
 void SectionBuilder::SetDefaultPageShape() {
   const PageShape shape = ReadPageShape(*mp_last_properties);
-  SetPage(m_word2flow.GetPaginationDescription().GetDefaultSectionDescription(), shape, shape.top,
-          shape.bottom);
+  SetPage(m_pagination.GetDefaultSectionDescription(), shape, shape.top, shape.bottom);
 }
 
 }  // namespace flx::OOXML

@@ -10,13 +10,14 @@
 
 namespace flx::Layout {
 class DocumentSection;
+class PaginationDescription;
 class SimpleSectionDescription;
 }  // namespace flx::Layout
 
 namespace flx::OOXML {
+class ConversionContext;
 class ParserRoot;
 class Story;
-class Word2FlowConverter;
 
 // The size of a page and its margins, in points. None is negative.
 struct PageShape {
@@ -29,19 +30,15 @@ struct PageShape {
 // The sections of the body: their pages, columns and borders, with headers and footers.
 class SectionBuilder {
 public:
-  // The converter's parts are there already. What the document doesn't say about its pages, the default
-  // section does.
-  SectionBuilder(Word2FlowConverter& word2flow, const Story& body, const CT::Body& element,
-                 const CT::SectPr& default_properties);
+  // The pages are described in the pagination. What the document doesn't say about them, the default section
+  // does.
+  SectionBuilder(ConversionContext& context, Layout::PaginationDescription& pagination, const Story& body,
+                 const CT::Body& element, const CT::SectPr& default_properties);
 
   // The section that the item at this position of the body belongs to becomes the flow document's current
-  // one. Returns whether another one has begun.
+  // one, and that of the context. Returns whether another one has begun.
   bool Enter(std::size_t position);
 
-  // Null behind the last section.
-  const CT::SectPr* GetProperties() const { return Properties(m_current); }
-  const CT::SectPr* GetNextProperties() const { return Properties(m_current + 1); }
-  const Layout::SimpleSectionDescription& GetDescription() const { return *mp_description; }
   // Of one column, in points.
   double GetColumnWidth() const { return m_column_width; }
   // Of the grid that its lines keep to, in points. 0 when there is none.
@@ -58,6 +55,7 @@ private:
   // By the page's role, from 1 on.
   using PartsByRole = std::array<const ParserRoot*, 4>;
 
+  // Null behind the last section.
   const CT::SectPr* Properties(std::size_t index) const {
     return index < m_sections.size() ? m_sections[index].mp_properties : nullptr;
   }
@@ -68,7 +66,8 @@ private:
   PageShape ReadPageShape(const CT::SectPr& properties) const;
   void BuildColumns(Layout::DocumentSection& section, const CT::Columns* columns);
 
-  Word2FlowConverter& m_word2flow;
+  ConversionContext& m_context;
+  Layout::PaginationDescription& m_pagination;
   const CT::SectPr& m_default_properties;
   const CT::SectPr* mp_last_properties;
   bool m_has_even_pages;
@@ -77,7 +76,6 @@ private:
   std::size_t m_current = s_none;
   // A section without a header of its own has that of the one before.
   PartsByRole m_headers{}, m_footers{};
-  const Layout::SimpleSectionDescription* mp_description;
   double m_column_width = 0;
 };
 

@@ -12,8 +12,8 @@
 #include "Layout/Model/SimpleBox.h"
 #include "Layout/Model/SimpleFloatingBox.h"
 #include "Layout/Model/SimpleImage.h"
-#include "OOXML/Flow/ChildIterator.h"
-#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/Base/ChildIterator.h"
+#include "OOXML/Base/ConversionContext.h"
 #include "OOXML/OOXMLException.h"
 #include "OOXML/Schema/Schema.h"
 #include "OOXML/Schema/ValueParsers.h"
@@ -99,7 +99,7 @@ std::string_view DescribeMissingKind(std::string_view uri) {
   return "Drawings that aren't made of pictures are left out";
 }
 
-FramedPicture ReadPicture(Word2FlowConverter& word2flow, const CT::PositiveSize2D* extentIter,
+FramedPicture ReadPicture(ConversionContext& context, const CT::PositiveSize2D* extentIter,
                           const CT::GraphicalObject* graphicIter) {
   FLX_CHECK_AS(OOXMLShapeException, extentIter, "Missing <extent> tag");
   FLX_CHECK_AS(OOXMLShapeException, graphicIter, "Missing <graphic> tag");
@@ -111,11 +111,11 @@ FramedPicture ReadPicture(Word2FlowConverter& word2flow, const CT::PositiveSize2
   framed.frame = framed.size = frame;
   const CT::GvmlPicture* const picture = FindPicture(*graphicDataIter);
   if (!picture) {
-    word2flow.Warn(DescribeMissingKind(graphicDataIter->uri));
+    context.Warn(DescribeMissingKind(graphicDataIter->uri));
     return framed;
   }
   framed.size = GetPictureSize(*picture, frame);
-  framed.data = word2flow.LoadImage(GetImagePath(*picture));
+  framed.data = context.LoadImage(GetImagePath(*picture));
   framed.crop = GetCrop(*picture);
   framed.opacity = GetOpacity(*picture);
   if (const CT::Transform2D* const transform = GetTransform(*picture)) {
@@ -124,7 +124,7 @@ FramedPicture ReadPicture(Word2FlowConverter& word2flow, const CT::PositiveSize2
     framed.is_mirrored = {transform->flipH.Or(false), transform->flipV.Or(false)};
     if (IsOnSide(framed.rotation)) std::swap(framed.frame.x, framed.frame.y);
   }
-  if (framed.data.empty()) word2flow.Warn("Linked and missing pictures are left out");
+  if (framed.data.empty()) context.Warn("Linked and missing pictures are left out");
   return framed;
 }
 
@@ -142,33 +142,33 @@ void FillBox(Layout::SimpleBox& box, const FramedPicture& picture) {
 
 }  // namespace
 
-FlowShapeBuilder::FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Drawing& drawing,
+FlowShapeBuilder::FlowShapeBuilder(ConversionContext& context, const CT::Drawing& drawing,
                                    Layout::iContentNode& parent, double rise)
-    : m_word2flow(word2flow), m_parent(parent), m_rise(rise) {
+    : m_context(context), m_parent(parent), m_rise(rise) {
   BuildDrawing(drawing);
 }
 
-FlowShapeBuilder::FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Picture& picture,
+FlowShapeBuilder::FlowShapeBuilder(ConversionContext& context, const CT::Picture& picture,
                                    Layout::iContentNode& parent, double rise)
-    : m_word2flow(word2flow), m_parent(parent), m_rise(rise) {
+    : m_context(context), m_parent(parent), m_rise(rise) {
   BuildVmlChildren(picture);
 }
 
-FlowShapeBuilder::FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Object& object,
+FlowShapeBuilder::FlowShapeBuilder(ConversionContext& context, const CT::Object& object,
                                    Layout::iContentNode& parent, double rise)
-    : m_word2flow(word2flow), m_parent(parent), m_rise(rise) {
+    : m_context(context), m_parent(parent), m_rise(rise) {
   BuildVmlChildren(object);
   if (const CT::Drawing* const drawing = object.Child_drawing()) BuildDrawing(*drawing);
 }
 
 void FlowShapeBuilder::BuildVmlChildren(const ParserBranch& container) {
-  const Layout::TimedWork work(m_word2flow.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLShape);
-  ForEachShape(m_word2flow, container,
-               [&](const CT::vmlObject& object) { VMLDrawing(m_word2flow, object, m_parent, m_rise); });
+  const Layout::TimedWork work(m_context.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLShape);
+  ForEachShape(m_context, container,
+               [&](const CT::vmlObject& object) { VMLDrawing(m_context, object, m_parent, m_rise); });
 }
 
 void FlowShapeBuilder::BuildDrawing(const CT::Drawing& drawing) {
-  const Layout::TimedWork work(m_word2flow.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLImage);
+  const Layout::TimedWork work(m_context.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLImage);
   if (const CT::Inline* const element = drawing.Child_inline()) {
     BuildInline(*element);
   } else if (const CT::Anchor* const anchor = drawing.Child_anchor()) {
@@ -177,7 +177,7 @@ void FlowShapeBuilder::BuildDrawing(const CT::Drawing& drawing) {
 }
 
 void FlowShapeBuilder::BuildInline(const CT::Inline& element) {
-  const FramedPicture picture = ReadPicture(m_word2flow, element.Child_extent(), element.Child_graphic());
+  const FramedPicture picture = ReadPicture(m_context, element.Child_extent(), element.Child_graphic());
   // Shadows and the like take room in the line.
   Layout::PerSide<double> effects;
   if (const CT::EffectExtent* const extent = element.Child_effectExtent()) {
@@ -196,7 +196,7 @@ void FlowShapeBuilder::BuildInline(const CT::Inline& element) {
 
 void FlowShapeBuilder::BuildAnchor(const CT::Anchor& element) {
   if (element.hidden.Or(false)) return;
-  const FramedPicture picture = ReadPicture(m_word2flow, element.Child_extent(), element.Child_graphic());
+  const FramedPicture picture = ReadPicture(m_context, element.Child_extent(), element.Child_graphic());
   ReadSimplePosition(element);  // throws before anything is built
   Layout::SimpleFloatingBox& floating_box = m_parent.AddFloatingBox();
   ApplyAnchor(element, picture.frame, floating_box);

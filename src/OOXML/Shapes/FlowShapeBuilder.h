@@ -6,7 +6,7 @@ class iContentNode;
 }
 
 namespace flx::OOXML {
-class Word2FlowConverter;
+class ConversionContext;
 
 // Builds what a run shows besides text: pictures, shapes, groups and text boxes. Each stands in the line like
 // a large letter, or floats.
@@ -14,11 +14,11 @@ class FlowShapeBuilder {
 public:
   // Do all the work. The parent takes several children. What stands in the line is raised by so many points.
   // A drawing that can't be placed throws an OOXMLShapeException and leaves nothing behind.
-  FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Drawing& drawing, Layout::iContentNode& parent,
+  FlowShapeBuilder(ConversionContext& context, const CT::Drawing& drawing, Layout::iContentNode& parent,
                    double rise = 0);
-  FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Picture& picture, Layout::iContentNode& parent,
+  FlowShapeBuilder(ConversionContext& context, const CT::Picture& picture, Layout::iContentNode& parent,
                    double rise = 0);
-  FlowShapeBuilder(Word2FlowConverter& word2flow, const CT::Object& object, Layout::iContentNode& parent,
+  FlowShapeBuilder(ConversionContext& context, const CT::Object& object, Layout::iContentNode& parent,
                    double rise = 0);
 
 private:
@@ -27,7 +27,7 @@ private:
   void BuildAnchor(const CT::Anchor& element);
   void BuildVmlChildren(const ParserBranch& container);
 
-  Word2FlowConverter& m_word2flow;
+  ConversionContext& m_context;
   Layout::iContentNode& m_parent;
   double m_rise;
 };

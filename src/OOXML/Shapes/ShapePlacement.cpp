@@ -7,7 +7,7 @@
 #include "Common/Numbers.h"
 #include "Layout/Model/PaginationDescription.h"
 #include "Layout/Model/SimpleFloatingBox.h"
-#include "OOXML/Flow/OOXMLDeterminant.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/OOXMLException.h"
 #include "OOXML/Schema/Schema.h"
 #include "OOXML/Schema/ValueParsers.h"

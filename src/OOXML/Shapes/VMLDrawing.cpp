@@ -13,9 +13,9 @@
 #include "Layout/Model/SimpleFixedContentElement.h"
 #include "Layout/Model/SimpleFloatingBox.h"
 #include "Layout/Model/SimpleGroup.h"
-#include "OOXML/Flow/OOXMLDeterminant.h"
-#include "OOXML/Flow/Story.h"
-#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/Base/ConversionContext.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
+#include "OOXML/Base/Story.h"
 #include "OOXML/OOXMLException.h"
 #include "OOXML/Schema/Schema.h"
 #include "OOXML/Shapes/ShapePlacement.h"
@@ -142,36 +142,36 @@ std::array<double, 4> ReadInsets(std::string_view text) {
 
 }  // namespace
 
-void ForEachShape(Word2FlowConverter& word2flow, const ParserBranch& container,
+void ForEachShape(ConversionContext& context, const ParserBranch& container,
                   const std::function<void(const CT::vmlObject&)>& build) {
   for (const ParserBranch* const child : container.Children()) {
     try {
       if (const auto* const type = As<CT::Shapetype>(child)) {
-        auto& types = word2flow.GetState<SharedShapes>().m_types;
+        auto& types = context.GetState<SharedShapes>().m_types;
         if (types.find(type->id.view()) == types.end()) types.emplace(type->id.view(), VMLShapeType(*type));
       } else if (child->GetTypeId() == TypeId::Image) {
-        word2flow.Warn("Linked pictures are left out");
+        context.Warn("Linked pictures are left out");
       } else if (const auto* const object = As<CT::vmlObject>(child)) {
         build(*object);
       }
     } catch (const OOXMLBadDocxException&) {
       throw;
     } catch (const OOXMLException& e) {
-      word2flow.Warn(e, s_shape_failure);
+      context.Warn(e, s_shape_failure);
     }
   }
 }
 
-VMLDrawing::VMLDrawing(Word2FlowConverter& word2flow, const CT::vmlObject& object,
-                       Layout::iContentNode& parent, double rise)
-    : m_word2flow(word2flow), m_shared(word2flow.GetState<SharedShapes>()) {
+VMLDrawing::VMLDrawing(ConversionContext& context, const CT::vmlObject& object, Layout::iContentNode& parent,
+                       double rise)
+    : m_context(context), m_shared(context.GetState<SharedShapes>()) {
   const StyleDataStorage style(object.style, BareNumber::e_pixel);
   if (style.IsHidden()) return;
   const double unknown = GetUnknownSide(object);
   Point size = {style.width.value_or(unknown), style.height.value_or(unknown)};
-  ApplyPercentageSize(style, word2flow.GetSectionDescription(), size);
+  ApplyPercentageSize(style, *context.Section().mp_description, size);
   // A horizontal rule reaches from side to side unless it says how far.
-  if (size.x == 0 && IsOn(object.hr, false)) size.x = 20 * word2flow.GetStory().m_content_width;
+  if (size.x == 0 && IsOn(object.hr, false)) size.x = 20 * context.GetStory().m_content_width;
 
   const auto* const group = As<CT::Group>(&object);
   std::optional<FittedShape> shape;
@@ -232,7 +232,7 @@ VMLDrawing::FittedShape VMLDrawing::FitShape(const CT::vmlShape& element, Point 
   }
   m_shared.m_outline_points += fitted.commands.points.size() + fitted.commands.wrap_polygon.size();
   if (m_shared.m_outline_points > s_max_outline_points) {
-    m_word2flow.Warn("There are too many outlines, and some are left out");
+    m_context.Warn("There are too many outlines, and some are left out");
     fitted.commands.kinds.clear();
     fitted.commands.points.clear();
   }
@@ -248,7 +248,7 @@ void VMLDrawing::AddShape(const FittedShape& shape, const StyleDataStorage& styl
     AddPicture(*picture, shape.size, turned);
   } else if (text_path && !text_path->string.empty()) {
     // The outline only guides the letters.
-    m_word2flow.Warn("WordArt is left out");
+    m_context.Warn("WordArt is left out");
   } else {
     DrawShape(mp_content->GetContentHandler(), shape.commands, shape.paint, turned);
   }
@@ -258,12 +258,11 @@ void VMLDrawing::AddShape(const FittedShape& shape, const StyleDataStorage& styl
 
 void VMLDrawing::AddGroup(const CT::Group& group, Point size, const StyleDataStorage& style,
                           const Matrix2D& placement) {
-  const NestingLevel level(m_word2flow);
+  const NestingLevel level(m_context);
   if (!level) return;
   const VMLGroupTransform transform(group, size);
   const Matrix2D turned = placement * MakeTurn(style, {{}, size});
-  ForEachShape(m_word2flow, group,
-               [&](const CT::vmlObject& member) { AddMember(member, transform, turned); });
+  ForEachShape(m_context, group, [&](const CT::vmlObject& member) { AddMember(member, transform, turned); });
 }
 
 void VMLDrawing::AddMember(const CT::vmlObject& object, const VMLGroupTransform& group,
@@ -283,8 +282,8 @@ void VMLDrawing::AddMember(const CT::vmlObject& object, const VMLGroupTransform&
 }
 
 void VMLDrawing::AddPicture(const CT::ImageData& picture, Point size, const Matrix2D& placement) {
-  const std::span<const std::uint8_t> data = m_word2flow.LoadImage(picture.id);
-  if (data.empty()) return m_word2flow.Warn("Linked and missing pictures are left out");
+  const std::span<const std::uint8_t> data = m_context.LoadImage(picture.id);
+  if (data.empty()) return m_context.Warn("Linked and missing pictures are left out");
   const Layout::Point corner = ToUnits(Map(placement, {}));
   const bool is_mirrored = placement.m_a * placement.m_d - placement.m_b * placement.m_c < 0;
   Layout::iContentHandler& handler = mp_content->GetContentHandler();
@@ -342,9 +341,9 @@ void VMLDrawing::FillTextBox(const CT::Textbox& element, double width, Layout::S
     constexpr double overhang = 6;
     box.SetInnerPaddingBottom(insets[Layout::eDownDir] - overhang);
   }
-  Story story(Story::e_text_box, m_word2flow.GetStory(), *element.Child_txbxContent());
+  Story story(Story::e_text_box, m_context.GetStory(), *element.Child_txbxContent());
   story.m_content_width = std::max(width - insets[Layout::eLeftDir] - insets[Layout::eRightDir], 0.);
-  m_word2flow.BuildStory(story, box.AddGroup());
+  m_context.BuildStory(story, box.AddGroup());
 }
 
 }  // namespace flx::OOXML

@@ -21,12 +21,12 @@ namespace flx::OOXML {
 namespace CT {
 struct vmlObject;
 }
-class Word2FlowConverter;
+class ConversionContext;
 struct StyleDataStorage;
 
 // What the shapes of a document share.
 struct SharedShapes {
-  explicit SharedShapes(Word2FlowConverter&) {}
+  explicit SharedShapes(ConversionContext&) {}
 
   // By their ids.
   std::map<std::string, VMLShapeType, std::less<>> m_types;
@@ -35,14 +35,14 @@ struct SharedShapes {
 
 // Calls the function for each shape and group in the element. A failure costs only that one, with a warning.
 // The types of shapes that come between become known to all that follow.
-void ForEachShape(Word2FlowConverter& word2flow, const ParserBranch& container,
+void ForEachShape(ConversionContext& context, const ParserBranch& container,
                   const std::function<void(const CT::vmlObject&)>& build);
 
 // A shape or group that stands in the line or floats, with all that belongs to it.
 class VMLDrawing {
 public:
   // Does all the work. What is hidden adds nothing. In the line it is raised by so many points.
-  VMLDrawing(Word2FlowConverter& word2flow, const CT::vmlObject& object, Layout::iContentNode& parent,
+  VMLDrawing(ConversionContext& context, const CT::vmlObject& object, Layout::iContentNode& parent,
              double rise);
 
 private:
@@ -69,7 +69,7 @@ private:
   // The width is in points.
   void FillTextBox(const CT::Textbox& element, double width, Layout::SimpleBox& box);
 
-  Word2FlowConverter& m_word2flow;
+  ConversionContext& m_context;
   SharedShapes& m_shared;
   Layout::SimpleFixedContentElement* mp_content = nullptr;
   // Holds the text boxes, each at its place.

@@ -5,7 +5,7 @@
 
 #include "Common/Numbers.h"
 #include "Layout/Model/SimpleTable.h"
-#include "OOXML/Flow/OOXMLDeterminant.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/Schema/Schema.h"
 #include "OOXML/Tables/TableGrid.h"
 

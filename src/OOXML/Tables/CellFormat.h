@@ -2,7 +2,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "OOXML/Flow/FlowProperties.h"
+#include "OOXML/Base/FlowProperties.h"
 
 namespace flx::Layout {
 class SimpleBorder;

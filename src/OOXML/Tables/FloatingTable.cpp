@@ -2,7 +2,7 @@
 
 #include "Layout/Model/SimpleBox.h"
 #include "Layout/Model/SimpleFloatingBox.h"
-#include "OOXML/Flow/OOXMLDeterminant.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/Schema/Schema.h"
 
 namespace flx::OOXML {

@@ -5,9 +5,9 @@
 #include "Layout/Model/PaginationDescription.h"
 #include "Layout/Model/SimpleGroup.h"
 #include "Layout/Model/SimpleTable.h"
-#include "OOXML/Flow/ChildIterator.h"
-#include "OOXML/Flow/OOXMLDeterminant.h"
-#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/Base/ChildIterator.h"
+#include "OOXML/Base/ConversionContext.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/Schema/Schema.h"
 #include "OOXML/Schema/ValueParsers.h"
 #include "OOXML/Tables/FloatingTable.h"
@@ -47,18 +47,18 @@ double FindTopPadding(const Layout::SimpleTableCell& cell) {
 
 }  // namespace
 
-FlowTableBuilder::FlowTableBuilder(Word2FlowConverter& word2flow, Layout::iContentNode& parent,
+FlowTableBuilder::FlowTableBuilder(ConversionContext& context, Layout::iContentNode& parent,
                                    const CT::Tbl& table)
-    : m_word2flow(word2flow) {
+    : m_context(context) {
   const CT::TblPr* const properties = table.Child_tblPr();
   const CT::String* const style_id = properties ? properties->Child_tblStyle() : nullptr;
-  mp_style = &word2flow.GetState<TableStyles>().GetStyle(style_id ? style_id->val.view() : "");
+  mp_style = &context.GetState<TableStyles>().GetStyle(style_id ? style_id->val.view() : "");
   m_properties = mp_style->m_table;
   if (properties) ApplyTableProperties(*properties, m_properties);
 
-  const std::int32_t room = ToTwips(word2flow.GetStory().m_content_width);
+  const std::int32_t room = ToTwips(context.GetStory().m_content_width);
   TableGrid grid(table, room);
-  if (grid.HasLostCells()) word2flow.Warn("Cells are left out where a table has more than 1024 columns");
+  if (grid.HasLostCells()) context.Warn("Cells are left out where a table has more than 1024 columns");
   if (grid.GetRows().empty()) return;
   const bool is_fixed = m_properties.m_has_fixed_layout.value_or(false) && !m_properties.m_is_width_relative;
   if (is_fixed && m_properties.m_width.value_or(0) > 0) grid.ShrinkTo(*m_properties.m_width);
@@ -72,7 +72,7 @@ FlowTableBuilder::FlowTableBuilder(Word2FlowConverter& word2flow, Layout::iConte
   const CT::TblPPr* const position = properties ? properties->Child_tblpPr() : nullptr;
   // Text runs only round tables that don't stand in others.
   const bool is_floating =
-      position && IsFloatingPosition(*position) && word2flow.GetStory().GetTableDepth() == 0;
+      position && IsFloatingPosition(*position) && context.GetStory().GetTableDepth() == 0;
   mp_table = &(is_floating ? ConstructFloatingBox(*position, parent) : parent).AddTable();
   ApplyProperties();
   if (!is_floating) ApplyPlace(position);
@@ -88,8 +88,8 @@ FlowTableBuilder::FlowTableBuilder(Word2FlowConverter& word2flow, Layout::iConte
 // up in documents of its newer kind, and never did it for tables in tables.
 bool FlowTableBuilder::IsIndentOfText() const {
   constexpr int first_without = 15;
-  if (m_word2flow.GetStory().GetTableDepth() > 0) return false;
-  const CT::Compat* const compat = m_word2flow.GetSettings().Child_compat();
+  if (m_context.GetStory().GetTableDepth() > 0) return false;
+  const CT::Compat* const compat = m_context.GetSettings().Child_compat();
   if (!compat) return true;
   for (const ParserBranch* const child : compat->FirstChildren()) {
     const auto* const setting = As<CT::CompatSetting>(child);
@@ -103,7 +103,7 @@ void FlowTableBuilder::ApplyPlace(const CT::TblPPr* position) {
   double indent = Layout::TwipsToPoints(m_properties.m_indent.value_or(0));
   if (position && position->tblpX.Or(0) != 0) {
     indent = Layout::TwipsToPoints(position->tblpX.value);
-    if (position->horzAnchor == Token::e_page) indent -= m_word2flow.GetSectionDescription().GetLeftMargin();
+    if (position->horzAnchor == Token::e_page) indent -= m_context.Section().mp_description->GetLeftMargin();
   }
   mp_table->SetLeftIndent(indent);
   mp_table->SetHorizontalAlignment(m_properties.m_alignment.value_or(Layout::AlignmentBegin));
@@ -181,12 +181,12 @@ void FlowTableBuilder::BuildRow(const TableGrid& grid, std::uint32_t index) {
 
 void FlowTableBuilder::BuildContent(const CT::Tc& element, const FlowParagraphProperties& paragraph,
                                     Layout::SimpleTableCell& cell) {
-  Story story(Story::e_cell, m_word2flow.GetStory(), element);
+  Story story(Story::e_cell, m_context.GetStory(), element);
   story.m_content_width =
       std::max(cell.GetWidth() - cell.GetInnerPaddingLeft() - cell.GetInnerPaddingRight(), 0.0);
   if (Layout::IsVisible(cell.GetBackGroundColor())) story.m_background = cell.GetBackGroundColor();
   story.m_table_style_props = paragraph;
-  m_word2flow.BuildStory(story, cell.AddGroup());
+  m_context.BuildStory(story, cell.AddGroup());
 }
 
 const FlowTableBuilder::CellLayers& FlowTableBuilder::FindLayers(const CellPosition& position,

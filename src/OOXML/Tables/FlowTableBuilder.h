@@ -11,10 +11,10 @@ class iContentNode;
 namespace flx::OOXML {
 class TableGrid;
 
-// Builds a table of the converter's current story into the node. Odd values count as if they weren't there.
+// Builds a table of the current story into the node. Odd values count as if they weren't there.
 class FlowTableBuilder {
 public:
-  FlowTableBuilder(Word2FlowConverter& word2flow, Layout::iContentNode& parent, const CT::Tbl& table);
+  FlowTableBuilder(ConversionContext& context, Layout::iContentNode& parent, const CT::Tbl& table);
 
 private:
   // What the table says about a cell and its text.
@@ -34,7 +34,7 @@ private:
                     Layout::SimpleTableCell& cell);
   const CellLayers& FindLayers(const CellPosition& position, const CT::TblPrEx* exceptions);
 
-  Word2FlowConverter& m_word2flow;
+  ConversionContext& m_context;
   const TableStyle* mp_style = nullptr;
   FlowTableProperties m_properties;
   Layout::SimpleTable* mp_table = nullptr;

@@ -5,7 +5,7 @@
 
 #include "Layout/Base/Units.h"
 #include "Layout/Model/SimpleTable.h"
-#include "OOXML/Flow/ChildIterator.h"
+#include "OOXML/Base/ChildIterator.h"
 #include "OOXML/Schema/Schema.h"
 
 namespace flx::OOXML {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "OOXML/Flow/DocumentStyles.h"
-#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/Base/ConversionContext.h"
+#include "OOXML/Base/DocumentStyles.h"
 #include "OOXML/Schema/Schema.h"
 #include "OOXML/Tables/TableGrid.h"
 
@@ -166,7 +166,7 @@ Layout::PerSide<bool> FindRegionEdges(TableRegion region, const CellPosition& po
 }
 
 const TableStyle& TableStyles::GetStyle(std::string_view id) {
-  const OOXMLElementGetter& getter = m_word2flow.GetElementGetter();
+  const OOXMLElementGetter& getter = m_context.GetElementGetter();
   const CT::Style* const element = id.empty() ? nullptr : getter.GetStyleInstance(id, Token::e_table);
   const auto [found, is_new] = m_styles.try_emplace(element);
   if (is_new) {
@@ -195,7 +195,7 @@ void TableStyles::ApplyStyle(const CT::Style& element, TableStyle& into) {
     if (!part) continue;
     const std::optional<TableRegion> region = DetermineCNFObjectType(part->type);
     if (!region) {
-      m_word2flow.Warn("What else do you have!?");
+      m_context.Warn("What else do you have!?");
       continue;
     }
     const CT::TcPr* const cell = part->Child_tcPr();
@@ -214,7 +214,7 @@ void TableStyles::ApplyStyle(const CT::Style& element, TableStyle& into) {
 
 void TableStyles::ApplyTextProperties(const CT::PPrBase* paragraph, const CT::RPr* run,
                                       FlowParagraphProperties& into) {
-  auto& styles = m_word2flow.GetState<DocumentStyles>();
+  auto& styles = m_context.GetState<DocumentStyles>();
   if (paragraph) styles.ApplyParagraphProperties(*paragraph, into);
   if (run) styles.ApplyRunPropertiesWithStyle(*run, into.m_run_props);
 }

@@ -9,7 +9,7 @@
 #include "OOXML/Tables/CellFormat.h"
 
 namespace flx::OOXML {
-class Word2FlowConverter;
+class ConversionContext;
 
 // The parts of a table that its style can format apart. A later one shows over an earlier one.
 enum class TableRegion : std::uint32_t {
@@ -88,10 +88,10 @@ std::vector<TableRegion> FindCellRegions(const TableStyle& style, const FlowTabl
 // Which sides of the cell lie on the edge of the region.
 Layout::PerSide<bool> FindRegionEdges(TableRegion region, const CellPosition& position);
 
-// The table styles of a document. Each is read once. `GetState` of the converter gives them.
+// The table styles of a document. Each is read once. `GetState` of the context gives them.
 class TableStyles {
 public:
-  explicit TableStyles(Word2FlowConverter& word2flow) : m_word2flow(word2flow) {}
+  explicit TableStyles(ConversionContext& context) : m_context(context) {}
 
   // Empty for an unknown one.
   const TableStyle& GetStyle(std::string_view id);
@@ -100,7 +100,7 @@ private:
   void ApplyStyle(const CT::Style& element, TableStyle& into);
   void ApplyTextProperties(const CT::PPrBase* paragraph, const CT::RPr* run, FlowParagraphProperties& into);
 
-  Word2FlowConverter& m_word2flow;
+  ConversionContext& m_context;
   std::map<const CT::Style*, TableStyle> m_styles;
 };
 

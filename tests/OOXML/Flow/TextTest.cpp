@@ -5,7 +5,7 @@
 #include "Layout/Base/RunInfo.h"
 #include "Layout/Model/SimpleFlowDocument.h"
 #include "Layout/Model/SimpleParagraph.h"
-#include "OOXML/Flow/OOXMLDeterminant.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/Flow/Word2FlowConverter.h"
 #include "OOXML/PackageTestTools.h"
 #include "OOXML/Schema/Schema.h"

@@ -273,14 +273,11 @@ TEST(Word2Flow, SharesFramesBetweenParagraphs) {
 TEST(Word2Flow, TakesMissingPartsFromTheBlankDocument) {
   Conversion plain(Paragraph("a"));
   EXPECT_EQ(plain.m_converter.GetFlowDocument().DefaultParagraphStyle().GetDefaultTabStop(), 36);
-  EXPECT_TRUE(plain.m_converter.GetElementGetter().GetDefaultParagraphStyle());
 
-  const Parts parts = {{"styles.xml", "<fonts/>"},  // no styles in it
-                       {"settings.xml", "<settings><defaultTabStop val='708'/></settings>"}};
-  Conversion conversion(Paragraph("a"), parts);
+  Conversion conversion(Paragraph("a"),
+                        {{"settings.xml", "<settings><defaultTabStop val='708'/></settings>"}});
   EXPECT_NEAR(conversion.m_converter.GetFlowDocument().DefaultParagraphStyle().GetDefaultTabStop(), 35.4,
               0.01);
-  EXPECT_TRUE(conversion.m_converter.GetElementGetter().GetDefaultParagraphStyle());
   Conversion no_value(Paragraph("a"), {{"settings.xml", "<settings><defaultTabStop/></settings>"}});
   EXPECT_EQ(no_value.m_converter.GetFlowDocument().DefaultParagraphStyle().GetDefaultTabStop(), 36);
 }
@@ -296,14 +293,6 @@ TEST(Word2Flow, WarnsOnceOfEachKindLeftOut) {
       "<p><r><drawing><inline/></drawing></r></p>"};
   for (const std::string& loss : losses)
     EXPECT_EQ(Conversion(loss + loss).m_run_info.GetSink().GetMessageCount(), 1U) << loss;
-}
-
-TEST(Word2Flow, LoadsEachPictureOnce) {
-  Conversion conversion(Paragraph("a"), {{"media/image1.png", "picture"}, {"header1.xml", "<hdr/>"}});
-  const auto picture = conversion.m_converter.LoadImage("media/image1");
-  EXPECT_EQ(std::string(picture.begin(), picture.end()), "picture");
-  EXPECT_EQ(conversion.m_converter.LoadImage("media/image1").data(), picture.data());
-  EXPECT_TRUE(conversion.m_converter.LoadImage("none").empty());
 }
 
 TEST(Word2FlowHostile, LeavesOutWhatIsNestedTooDeeply) {

@@ -1,12 +1,12 @@
-#include "OOXML/Flow/DocumentStyles.h"
+#include "OOXML/Base/DocumentStyles.h"
 
 #include <algorithm>
 #include <vector>
 
 #include "Layout/Model/SimpleFlowDocument.h"
-#include "OOXML/Flow/DocumentLists.h"
-#include "OOXML/Flow/OOXMLDeterminant.h"
-#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/Base/ConversionContext.h"
+#include "OOXML/Base/DocumentLists.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/Schema/Schema.h"
 
 namespace flx::OOXML {
@@ -149,12 +149,22 @@ std::string_view FindTypeface(const CT::FontCollection& fonts, std::string_view 
   return {};
 }
 
+// The name under which a theme lists its fonts for the language: "Arab" for "ar-SA". Empty for languages that
+// need no fonts of their own.
+std::string_view GetScriptOfLanguage(std::string_view language) {
+  constexpr std::pair<std::string_view, std::string_view> scripts[] = {
+      {"th", "Thai"}, {"ar", "Arab"}, {"ja", "Jpan"}, {"he", "Hebr"}, {"bn", "Beng"}};
+  for (const auto& [prefix, script] : scripts)
+    if (language.starts_with(prefix)) return script;
+  return {};
+}
+
 }  // namespace
 
-DocumentStyles::DocumentStyles(Word2FlowConverter& word2flow) : m_word2flow(word2flow) {}
+DocumentStyles::DocumentStyles(ConversionContext& context) : m_context(context) {}
 
 std::string_view DocumentStyles::ResolveThemeFont(Token theme_font, const CT::Language* language) const {
-  const CT::BaseStyles* const elements = m_word2flow.GetTheme().Child_themeElements();
+  const CT::BaseStyles* const elements = m_context.GetTheme().Child_themeElements();
   const CT::FontScheme* const scheme = elements ? elements->Child_fontScheme() : nullptr;
   if (!scheme) return {};
   const std::string_view language_name = language ? language->val.view() : std::string_view();
@@ -181,8 +191,7 @@ std::string_view DocumentStyles::ResolveThemeFont(Token theme_font, const CT::La
     case Token::e_minorBidi:
       if (!fonts) break;
       typeface = TypefaceOf(fonts->Child_cs());
-      if (typeface.empty())
-        typeface = FindTypeface(*fonts, Word2FlowConverter::GetScriptOfLanguage(language_name));
+      if (typeface.empty()) typeface = FindTypeface(*fonts, GetScriptOfLanguage(language_name));
       break;
     default:
       return {};
@@ -320,7 +329,7 @@ void DocumentStyles::ApplyParagraphProperties(const CT::PPrBase& element,
 }
 
 const FlowRunProperties& DocumentStyles::GetCharacterStyle(std::string_view id) {
-  const OOXMLElementGetter& getter = m_word2flow.GetElementGetter();
+  const OOXMLElementGetter& getter = m_context.GetElementGetter();
   const CT::Style* const style = id.empty() ? nullptr : getter.GetStyleInstance(id, Token::e_character);
   const auto [place, is_new] = m_character_styles.try_emplace(style);
   if (is_new) {
@@ -341,7 +350,7 @@ const FlowParagraphProperties& DocumentStyles::GetParagraphStyle(const CT::Style
 
 FlowParagraphProperties DocumentStyles::ReadParagraphStyle(const CT::Style* style,
                                                            bool with_list_level) const {
-  const std::vector<const CT::Style*> chain = m_word2flow.GetElementGetter().GetStyleChain(style);
+  const std::vector<const CT::Style*> chain = m_context.GetElementGetter().GetStyleChain(style);
   // The list and the level may come from different styles. The last of them decides when they count.
   FlowParagraphProperties numbering;
   const CT::Style* last_numbered = nullptr;
@@ -357,7 +366,7 @@ FlowParagraphProperties DocumentStyles::ReadParagraphStyle(const CT::Style* styl
   for (const CT::Style* const layer : chain) {
     // An indent that stands beside the numbering is meant to override the level's.
     if (with_list_level && layer == last_numbered)
-      m_word2flow.GetState<DocumentLists>().ApplyLevelTo(numbering.m_num_id, numbering.m_ilvl, all);
+      m_context.GetState<DocumentLists>().ApplyLevelTo(numbering.m_num_id, numbering.m_ilvl, all);
     if (const CT::PPrGeneral* const properties = layer->Child_pPr())
       ApplyParagraphProperties(*properties, all);
     if (const CT::RPr* const properties = layer->Child_rPr())
@@ -371,7 +380,7 @@ void DocumentStyles::SetDefaults(const CT::DocDefaults& defaults) {
   const CT::RPrDefault* const run = defaults.Child_rPrDefault();
   if (paragraph && paragraph->Child_pPr()) ApplyParagraphProperties(*paragraph->Child_pPr(), m_defaults);
   if (run && run->Child_rPr()) ApplyRunProperties(*run->Child_rPr(), m_defaults.m_run_props);
-  ApplyParagraphPropertiesToStyle(m_defaults, m_word2flow.GetFlowDocument().DefaultParagraphStyle());
+  ApplyParagraphPropertiesToStyle(m_defaults, m_context.GetFlowDocument().DefaultParagraphStyle());
 }
 
 void ApplyRecordToTextStyle(const FlowRunProperties& properties, Layout::SimpleTextStyle& style) {

@@ -1,4 +1,4 @@
-#include "OOXML/Flow/FlowProperties.h"
+#include "OOXML/Base/FlowProperties.h"
 
 namespace flx::OOXML {
 namespace {

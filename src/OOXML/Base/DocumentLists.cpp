@@ -1,14 +1,14 @@
-#include "OOXML/Flow/DocumentLists.h"
+#include "OOXML/Base/DocumentLists.h"
 
 #include <algorithm>
 #include <array>
 #include <limits>
 
 #include "Common/Text/NumberText.h"
-#include "OOXML/Flow/ChildIterator.h"
-#include "OOXML/Flow/DocumentStyles.h"
-#include "OOXML/Flow/OOXMLDeterminant.h"
-#include "OOXML/Flow/Word2FlowConverter.h"
+#include "OOXML/Base/ChildIterator.h"
+#include "OOXML/Base/ConversionContext.h"
+#include "OOXML/Base/DocumentStyles.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/Schema/Schema.h"
 
 namespace flx::OOXML {
@@ -106,7 +106,7 @@ std::optional<std::int32_t> ListDefinition::FindStartOverride(std::int32_t level
 const ListDefinition& DocumentLists::GetDefinition(std::int32_t num_id) {
   const auto found = m_definitions.find(num_id);
   if (found != m_definitions.end()) return found->second;
-  return m_definitions.emplace(num_id, ListDefinition(m_word2flow.GetElementGetter(), num_id)).first->second;
+  return m_definitions.emplace(num_id, ListDefinition(m_context.GetElementGetter(), num_id)).first->second;
 }
 
 const FlowListLevelProperties& DocumentLists::GetLevel(std::int32_t num_id, std::int32_t level) {
@@ -138,7 +138,7 @@ FlowListLevelProperties DocumentLists::ReadLevel(const ListDefinition& definitio
     properties.m_justification = OOXMLDeterminant::DetermineJustificationType(jc->val);
   if (const CT::DecimalNumber* const restart = element->Child_lvlRestart(); restart && restart->val.given)
     properties.m_restart_level = restart->val.value;
-  const DocumentStyles& styles = m_word2flow.GetState<DocumentStyles>();
+  const DocumentStyles& styles = m_context.GetState<DocumentStyles>();
   if (const CT::PPrGeneral* const paragraph = element->Child_pPr())
     styles.ApplyParagraphProperties(*paragraph, properties.m_para_props);
   if (const CT::RPr* const run = element->Child_rPr())
@@ -168,11 +168,10 @@ void DocumentLists::ApplyLevelTo(std::optional<std::int32_t> num_id, std::option
 std::string DocumentLists::CountItem(std::int32_t num_id, std::optional<std::int32_t> given_level) {
   const ListDefinition& definition = GetDefinition(num_id);
   const std::int32_t level = definition.HasOneLevel() ? 0 : given_level.value_or(0);
-  ListCounters& counters = m_word2flow.GetListCounters();
-  auto& values = counters.m_levels[definition.GetAbstractNumId()];
+  auto& values = m_counters.m_levels[definition.GetAbstractNumId()];
   const auto value_of = [&values](std::int32_t i) -> auto& { return values[static_cast<std::size_t>(i)]; };
 
-  if (counters.m_started.insert(num_id).second) {
+  if (m_counters.m_started.insert(num_id).second) {
     for (std::int32_t i = 0; i <= s_deepest_list_level; ++i)
       if (definition.FindStartOverride(i)) value_of(i).reset();
   }

@@ -3,7 +3,7 @@
 #include <optional>
 #include <string_view>
 
-#include "OOXML/Flow/FlowProperties.h"
+#include "OOXML/Base/FlowProperties.h"
 #include "OOXML/Schema/Values.h"
 
 namespace flx::Layout {

@@ -1,6 +1,6 @@
-#include "OOXML/Flow/Story.h"
+#include "OOXML/Base/Story.h"
 
-#include "OOXML/Flow/ChildIterator.h"
+#include "OOXML/Base/ChildIterator.h"
 
 namespace flx::OOXML {
 namespace {

@@ -1,16 +1,18 @@
 #pragma once
+#include <array>
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <utility>
 
-#include "OOXML/Flow/FlowProperties.h"
+#include "OOXML/Base/FlowProperties.h"
 
 namespace flx::OOXML {
+class ConversionContext;
 class OOXMLElementGetter;
-class Word2FlowConverter;
 
 inline constexpr std::int32_t s_deepest_list_level = 8;
 
@@ -48,10 +50,18 @@ private:
   std::optional<NumberingRef> m_linked_definition;
 };
 
-// The lists of the document. `GetState` of the converter gives them.
+// How far the lists of the document have counted.
+struct ListCounters {
+  // For each abstract numbering, by level. A level that isn't set starts anew.
+  std::map<std::int32_t, std::array<std::optional<std::int32_t>, 9>> m_levels;
+  // The numberings whose own start was used.
+  std::set<std::int32_t> m_started;
+};
+
+// The lists of the document. `GetState` of the context gives them.
 class DocumentLists {
 public:
-  explicit DocumentLists(Word2FlowConverter& word2flow) : m_word2flow(word2flow) {}
+  explicit DocumentLists(ConversionContext& context) : m_context(context) {}
 
   // Null when the paragraph isn't in a list. Neither of them needs to be given.
   const FlowListLevelProperties* FindLevel(std::optional<std::int32_t> num_id,
@@ -63,15 +73,18 @@ public:
   // Counts the next item, and returns the bullet or number before it, without the suffix. The item is in a
   // list.
   std::string CountItem(std::int32_t num_id, std::optional<std::int32_t> level);
+  // A header counts in a copy, so that it doesn't change the numbers of the body.
+  ListCounters& Counters() { return m_counters; }
 
 private:
   const ListDefinition& GetDefinition(std::int32_t num_id);
   const FlowListLevelProperties& GetLevel(std::int32_t num_id, std::int32_t level);
   FlowListLevelProperties ReadLevel(const ListDefinition& definition, std::int32_t level) const;
 
-  Word2FlowConverter& m_word2flow;
+  ConversionContext& m_context;
   std::unordered_map<std::int32_t, ListDefinition> m_definitions;
   std::map<std::pair<std::int32_t, std::int32_t>, FlowListLevelProperties> m_levels;
+  ListCounters m_counters;
 };
 
 }  // namespace flx::OOXML

@@ -1,4 +1,4 @@
-#include "OOXML/Flow/BlankDocument.h"
+#include "OOXML/Package/BlankDocument.h"
 
 #include "OOXML/Package/DOCXFile.h"
 #include "OOXML/Package/TextPackage.h"

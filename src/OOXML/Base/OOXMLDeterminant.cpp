@@ -1,4 +1,4 @@
-#include "OOXML/Flow/OOXMLDeterminant.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
 
 #include <algorithm>
 #include <cmath>

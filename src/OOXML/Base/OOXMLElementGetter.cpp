@@ -1,4 +1,4 @@
-#include "OOXML/Flow/OOXMLElementGetter.h"
+#include "OOXML/Base/OOXMLElementGetter.h"
 
 #include <algorithm>
 

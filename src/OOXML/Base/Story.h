@@ -1,21 +1,15 @@
 #pragma once
-#include <array>
 #include <cstddef>
-#include <cstdint>
-#include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
-#include "OOXML/Flow/FlowProperties.h"
+#include "OOXML/Base/FlowProperties.h"
 #include "OOXML/Schema/ParserBranch.h"
 
 namespace flx::Layout {
-class SimpleBox;
-class SimpleFloatingBox;
 class SimpleGroup;
-}  // namespace flx::Layout
+}
 
 namespace flx::OOXML {
 class ParserRoot;
@@ -34,14 +28,6 @@ struct OpenField {
   // Of the run that began the field, then of the first one of its result.
   const CT::RPr* mp_run_properties = nullptr;
   bool m_has_result_run = false;
-};
-
-// How far the lists of the document have counted.
-struct ListCounters {
-  // For each abstract numbering, by level. A level that isn't set starts anew.
-  std::map<std::int32_t, std::array<std::optional<std::int32_t>, 9>> m_levels;
-  // The numberings whose own start was used.
-  std::set<std::int32_t> m_started;
 };
 
 // The frame that consecutive paragraphs with the same frame properties share.

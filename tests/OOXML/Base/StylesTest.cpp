@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "OOXML/Flow/ChildIterator.h"
-#include "OOXML/Flow/FlowProperties.h"
-#include "OOXML/Flow/OOXMLElementGetter.h"
+#include "OOXML/Base/ChildIterator.h"
+#include "OOXML/Base/FlowProperties.h"
+#include "OOXML/Base/OOXMLElementGetter.h"
 #include "OOXML/OOXMLException.h"
 #include "OOXML/PackageTestTools.h"
 #include "OOXML/Schema/Schema.h"

@@ -3,7 +3,7 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "OOXML/Flow/FlowProperties.h"
+#include "OOXML/Base/FlowProperties.h"
 
 namespace flx::Layout {
 class SimpleParagraphStyle;
@@ -11,13 +11,13 @@ class SimpleTextStyle;
 }  // namespace flx::Layout
 
 namespace flx::OOXML {
-class Word2FlowConverter;
+class ConversionContext;
 
 // What elements and styles say about text and paragraphs. Each style is read once. `GetState` of the
-// converter gives the document's.
+// context gives the document's.
 class DocumentStyles {
 public:
-  explicit DocumentStyles(Word2FlowConverter& word2flow);
+  explicit DocumentStyles(ConversionContext& context);
 
   // Put what the element gives over the properties. A reference to a style isn't followed.
   void ApplyRunProperties(const CT::RPrOriginal& element, FlowRunProperties& into) const;
@@ -39,7 +39,7 @@ private:
   std::string_view ResolveThemeFont(Token theme_font, const CT::Language* language) const;
   FlowParagraphProperties ReadParagraphStyle(const CT::Style* style, bool with_list_level) const;
 
-  Word2FlowConverter& m_word2flow;
+  ConversionContext& m_context;
   FlowParagraphProperties m_defaults;
   std::unordered_map<const CT::Style*, FlowRunProperties> m_character_styles;
   std::unordered_map<const CT::Style*, FlowParagraphProperties> m_paragraph_styles[2];
