@@ -4,6 +4,7 @@
 
 #include "Commands.h"
 #include "PDF/PDFA/PDFACompliance.h"
+#include "SDF/PDFAErrors.h"
 #include "SDF/TempFile.h"
 #include "SDF/WrongPassword.h"
 
@@ -41,6 +42,12 @@ bool PrintErrors(const PDFACompliance& result) {
   return result.ErrorCount() > 0;
 }
 
+bool HasError(const PDFACompliance& result, int id) {
+  for (int i = 0; i < result.ErrorCount(); ++i)
+    if (result.ErrorAt(i) == id) return true;
+  return false;
+}
+
 }  // namespace
 
 void CheckPDFA(const Arguments& arguments) {
@@ -53,9 +60,12 @@ void CheckPDFA(const Arguments& arguments) {
   flx::SDF::TempFile converted;
   // So that nobody else may read what is saved there, nor finds it after a crash.
   converted.OpenTempFile();
-  Check(arguments, level, true).Save(converted.CreateName());
+  PDFACompliance conversion = Check(arguments, level, true);
+  conversion.Save(converted.CreateName());
   if (PrintErrors(PDFACompliance(false, converted.CreateName(), nullptr, level)))
     throw std::runtime_error("These errors can't be repaired, so nothing was written");
-  if (!converted.CopyTo(ToPath(arguments.Get("--convert"))))
+  const std::string output = arguments.Get("--convert");
+  if (!converted.CopyTo(ToPath(output)))
     throw std::runtime_error(converted.GetErrorMessage().ConvertToUtf8());
+  if (HasError(conversion, flx::PDF::PDFA::e_encrypted)) WarnOfOpenOutput(output);
 }

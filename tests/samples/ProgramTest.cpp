@@ -444,7 +444,8 @@ TEST_F(Program, KeepsProtectionOrSaysThatItIsGone) {
   }
   for (const char* const arguments :
        {"convert locked.pdf in.pdf out2.pdf --password user", "convert locked.pdf out2.xps --password user",
-        "print locked.pdf --to out2.pdf --password user"}) {
+        "print locked.pdf --to out2.pdf --password user",
+        "pdfa locked.pdf 2b --convert out3.pdf --password user"}) {
     const Result result = Run(arguments);
     EXPECT_EQ(result.status, 0) << arguments;
     EXPECT_THAT(result.errors, HasSubstr(" isn't protected by a password")) << arguments;

@@ -93,7 +93,7 @@ void ContentFilter::KeepText() {
   m_pen = end;
 }
 
-void ContentFilter::KeepWithin(PathView area) {
+void ContentFilter::KeepWithin(PathView area, SDF::Obj* image) {
   WriteWaitingPairs();
   const Matrix2D transform = m_transform;
   m_writer.SaveState();
@@ -105,7 +105,9 @@ void ContentFilter::KeepWithin(PathView area) {
   clip.SetPathStroke(false);
   clip.SetPathClip(true);
   Write(clip);
-  Write(*mp_element);
+  ShadowElement& piece = MakePiece();
+  if (image) piece.SetXObject(image);
+  Write(piece);
   m_writer.RestoreState();
   m_transform = transform;
 }

@@ -32,8 +32,9 @@ public:
   void Take(Element& element);
 
   void Keep();
-  // The same, but for what lies outside the area, which is in the element's space.
-  void KeepWithin(PathView area);
+  // The same, but for what lies outside the area, which is in the element's space. The image, if there is
+  // one, takes the place of the element's own.
+  void KeepWithin(PathView area, SDF::Obj* image = nullptr);
   // What the element is painted with from here on, in place of its own.
   void SetPattern(GState::Side side, const PatternColor& pattern) { m_patterns[side] = pattern; }
   void SetSoftMask(const SoftMask& mask) { m_mask = mask; }

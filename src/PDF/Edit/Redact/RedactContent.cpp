@@ -147,7 +147,8 @@ private:
   Coverage RedactPath(const Element& path, const Rect& box);
   Coverage RedactText(const Element& text, const Rect& box);
   Coverage RedactPixels(const Element& image, const Rect& box);
-  Coverage RedactShading(const Element& shading, const Rect& box);
+  // The image, if there is one, takes the place of the element's own.
+  Coverage WriteAround(const Element& element, const Rect& box, Obj* image = nullptr);
   void WriteWith(Obj& xobject);
   Coverage RedactForm(const Element& form, const Rect& box, Coverage coverage);
   std::optional<Rect> Measure(const Element& element);
@@ -267,7 +268,7 @@ void LevelRedactor::Redact(const Element& element) {
   } else if (coverage == Coverage::partial && type == Element::e_text) {
     coverage = RedactText(element, *box);
   } else if (coverage == Coverage::partial && type == Element::e_shading && CanClip(element)) {
-    coverage = RedactShading(element, *box);
+    coverage = WriteAround(element, *box);
   } else if (coverage == Coverage::partial && type != Element::e_shading && HasInverse(element.GetCTM())) {
     coverage = type == Element::e_path ? RedactPath(element, *box) : RedactPixels(element, *box);
   } else {
@@ -362,17 +363,16 @@ Coverage LevelRedactor::RedactPixels(const Element& image, const Rect& box) {
     m_filter.WriteImage(RedactImage(image, areas, *m_work.page.GetSDFObj()->GetDoc()));
     return Coverage::partial;
   }
-  Obj* target = image.GetXObject();
+  Obj* const target = image.GetXObject();
   SharedContent& shared = m_work.traces.GetShared();
   if (MustCopyOpenStreams() || shared.MustCopyImage(*target)) {
     m_work.traces.GetLeftOut().AddElement(m_work.reader, image);
-    Obj* const copy = shared.CopyImage(*target, areas);
-    target = copy ? copy : &shared.GetLastCopy(*target);
-    WriteWith(*target);
-    if (copy) return Coverage::partial;
-  } else {
-    m_filter.Keep();
+    const SharedContent::ImageRest rest = shared.CopyImage(*target, areas);
+    if (rest.must_be_clipped) return WriteAround(image, box, rest.image);
+    WriteWith(*rest.image);
+    return Coverage::partial;
   }
+  m_filter.Keep();
   std::vector<QuadPoint>& all = m_work.image_areas[GetIdentity(target)];
   all.insert(all.end(), areas.begin(), areas.end());
   return Coverage::partial;
@@ -384,19 +384,19 @@ void LevelRedactor::WriteWith(Obj& xobject) {
   m_filter.Write(piece);
 }
 
-Coverage LevelRedactor::RedactShading(const Element& shading, const Rect& box) {
+Coverage LevelRedactor::WriteAround(const Element& element, const Rect& box, Obj* image) {
   // So that the edges of the clip around it stay as they are.
   Rect reach = box;
   reach.Inflate(1);
-  const Matrix2D to_user = shading.GetCTM().Inverse();
+  const Matrix2D to_user = element.GetCTM().Inverse();
   ElementPath area;
   for (const Common::Point corner : ToQuad(reach))
     area.Add(area.types.empty() ? e_moveto : e_lineto, to_user * corner);
   area.types.push_back(e_closepath);
   const std::optional<ElementPath> rest =
-      CutArea(area.View(), true, shading.GetCTM(), m_regions.GetRemovedAreas(reach));
+      CutArea(area.View(), true, element.GetCTM(), m_regions.GetRemovedAreas(reach));
   if (rest && rest->types.empty()) return Coverage::removed;
-  rest ? m_filter.KeepWithin(rest->View()) : m_filter.Keep();
+  rest ? m_filter.KeepWithin(rest->View(), image) : m_filter.Keep();
   return rest ? Coverage::partial : Coverage::kept;
 }
 

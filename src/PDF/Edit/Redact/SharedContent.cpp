@@ -15,6 +15,18 @@ namespace flx::PDF {
 
 using SDF::Obj;
 
+namespace {
+
+bool Overlap(const std::vector<QuadPoint>& some, const std::vector<QuadPoint>& others) {
+  return std::any_of(some.begin(), some.end(), [&](const QuadPoint& one) {
+    const Rect box = GetQuadBBox(one);
+    return std::any_of(others.begin(), others.end(),
+                       [&](const QuadPoint& other) { return Rect().IntersectRect(box, GetQuadBBox(other)); });
+  });
+}
+
+}  // namespace
+
 SharedContent::SharedContent(const PDFDoc& doc, const LetterMatcher* sought)
     : m_doc(doc), mp_sought(sought) {}
 SharedContent::~SharedContent() = default;
@@ -35,18 +47,20 @@ bool SharedContent::MustCopyForm(Obj& form, const Obj& page) {
   return !known->second;
 }
 
-Obj* SharedContent::CopyImage(Obj& image, const std::vector<QuadPoint>& areas) {
-  constexpr std::size_t max_copies = 50;
+SharedContent::ImageRest SharedContent::CopyImage(Obj& image, const std::vector<QuadPoint>& areas) {
+  constexpr std::size_t max_copies = 5;
   std::vector<ImageCopy>& copies = m_image_copies[GetIdentity(&image)];
-  const auto known =
-      std::find_if(copies.begin(), copies.end(), [&](const ImageCopy& copy) { return copy.areas == areas; });
-  if (known != copies.end()) return known->image;
-  if (copies.size() == max_copies) return nullptr;
-  return copies.emplace_back(ImageCopy{areas, &RedactImage(Image(&image), areas, *image.GetDoc())}).image;
-}
-
-Obj& SharedContent::GetLastCopy(Obj& image) const {
-  return *m_image_copies.at(GetIdentity(&image)).back().image;
+  for (const ImageCopy& copy : copies)
+    if (copy.areas == areas) return {copy.image, false};
+  if (copies.size() < max_copies) {
+    copies.push_back({areas, &RedactImage(Image(&image), areas, *image.GetDoc())});
+    return {copies.back().image, false};
+  }
+  // The file must have no part that no page shows any more. What a copy has is shown with that copy, and when
+  // that includes the areas, the image itself may stay.
+  const auto has_all = [&](const ImageCopy& copy) { return !Overlap(copy.areas, areas); };
+  const bool are_shown = std::any_of(copies.begin(), copies.end(), has_all);
+  return {are_shown ? &image : copies.front().image, true};
 }
 
 Obj& CopyStreamEntries(const Obj& stream) {

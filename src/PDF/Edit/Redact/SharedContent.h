@@ -23,10 +23,14 @@ public:
   const LetterMatcher* GetSought() const { return mp_sought; }
   bool MustCopyForm(SDF::Obj& form, const SDF::Obj& page);
   bool MustCopyImage(SDF::Obj& image) { return mp_sought && IsDrawnElsewhere(image); }
-  // The image without these areas of its unit square, which pages may share. Null once there are so many
-  // copies that the file would grow too much: the areas are to go from the last of them, too.
-  SDF::Obj* CopyImage(SDF::Obj& image, const std::vector<QuadPoint>& areas);
-  SDF::Obj& GetLastCopy(SDF::Obj& image) const;
+  struct ImageRest {
+    SDF::Obj* image;
+    // It still has the areas, and is only to be drawn around them.
+    bool must_be_clipped;
+  };
+  // For the image without these areas of its unit square. Pages may share it: a file with a copy for each of
+  // them could grow to any size.
+  ImageRest CopyImage(SDF::Obj& image, const std::vector<QuadPoint>& areas);
 
 private:
   struct ImageCopy {

@@ -151,7 +151,8 @@ SearchText ToPattern(std::u16string_view text, bool is_expression) {
 
 }  // namespace
 
-LetterMatcher::LetterMatcher(const UString& pattern, bool is_expression) : m_is_expression(is_expression) {
+LetterMatcher::LetterMatcher(const UString& pattern, bool is_expression)
+    : m_is_expression(is_expression), m_length(pattern.Units().size()) {
   const std::u16string& text = pattern.Units();
   if (is_expression) {
     // What a search would find, whether it regards case or not.

@@ -21,6 +21,10 @@ public:
   // Throws for a pattern that matches nothing.
   LetterMatcher(const UString& pattern, bool is_expression);
 
+  bool IsExpression() const { return m_is_expression; }
+  // Of the pattern, as it was given.
+  std::size_t GetLength() const { return m_length; }
+
   // No character is in two hits. `gaps` says for each character what gap it stands for, or has before it, by
   // the numbers of SearchText; without it, blanks part words, and line ends may.
   std::vector<Hit> Find(std::u16string_view text, std::span<const std::uint8_t> gaps = {}) const;
@@ -33,6 +37,7 @@ private:
   void FindLetters(std::span<const LetterUnit> units, HitList& hits) const;
 
   bool m_is_expression;
+  std::size_t m_length;
   // The last one compares letters. Those before it see what a search shows.
   std::vector<TextMatcher> m_matchers;
 };

@@ -133,24 +133,27 @@ bool IsInUnspacedText(std::span<const LetterUnit> text, std::size_t index) {
          IsUnspacedLetter(text[index + 1].value);
 }
 
-bool IsDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
+// Also of one with letters, such as that of an account.
+bool IsInNumber(char16_t before, char16_t after) {
+  const auto is_digit = [](char16_t unit) { return unit >= u'0' && unit <= u'9'; };
+  const auto is_part = [&](char16_t unit) { return is_digit(unit) || (unit >= u'a' && unit <= u'z'); };
+  return (is_digit(before) && is_part(after)) || (is_part(before) && is_digit(after));
+}
 
-// Blanks that don't part words: in scripts that have none, and between letters that are spaced out.
-void FreeBlanks(SearchText& text) {
-  constexpr std::uint8_t parting = SearchText::e_blank | SearchText::e_wide_gap;
+// Marks what doesn't part words: blanks in scripts that have none, and between letters that are spaced out;
+// blanks and hyphens in long numbers, which come in groups of any kind.
+void FreeGaps(SearchText& text) {
+  constexpr std::uint8_t blanks = SearchText::e_blank | SearchText::e_wide_gap;
   const std::size_t last = text.units.size();
   for (std::size_t i = 1; i < last; ++i) {
-    if (!(text.gaps[i] & parting)) continue;
+    std::uint8_t& gap = text.gaps[i];
     const char16_t before = text.units[i - 1], after = text.units[i];
     const bool is_spaced_out = (i == 1 || text.gaps[i - 1]) && (i + 1 == last || text.gaps[i + 1]);
-    std::uint8_t gap = text.gaps[i] & parting;
-    if (is_spaced_out || (IsUnspacedLetter(before) && IsUnspacedLetter(after))) {
-      gap = SearchText::e_free_blank;
-    } else if (IsDigit(before) && IsDigit(after)) {
-      // Long numbers come with and without blanks.
+    if (gap & blanks && (is_spaced_out || (IsUnspacedLetter(before) && IsUnspacedLetter(after)))) {
+      gap = static_cast<std::uint8_t>((gap & ~blanks) | SearchText::e_free_blank);
+    } else if (gap & (blanks | SearchText::e_inline_hyphen) && IsInNumber(before, after)) {
       gap = SearchText::e_wide_gap;
     }
-    text.gaps[i] = static_cast<std::uint8_t>((text.gaps[i] & ~parting) | gap);
   }
 }
 
@@ -192,7 +195,7 @@ SearchText CollectLetters(std::span<const LetterUnit> text, bool keeps_hyphens) 
   }
   SearchText result = std::move(letters).Finish();
   result.form.keeps_hyphens = keeps_hyphens;
-  FreeBlanks(result);
+  FreeGaps(result);
   return result;
 }
 

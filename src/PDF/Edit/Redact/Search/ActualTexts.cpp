@@ -39,8 +39,11 @@ public:
   std::vector<Source> sources;
 };
 
-void ActualTexts::Begin(const UString& text, std::uint32_t position) {
-  if (m_depth++ == 0) m_entries.push_back({text.Units(), position, position, {}});
+void ActualTexts::Begin(const UString& text, std::uint32_t position, const SDF::Obj* owner) {
+  if (m_depth++ > 0) return;
+  const std::size_t index = m_entries.size();
+  const std::size_t first = owner ? m_owners.try_emplace(owner, index).first->second : index;
+  m_entries.push_back({first == index ? text.Units() : std::u16string(), position, position, {}, first});
 }
 
 void ActualTexts::End(std::uint32_t position) {
@@ -100,9 +103,12 @@ std::vector<ActualTexts::Hit> ActualTexts::Find(const ContentIndex& index, std::
       const auto& [character, entry] = reading.sources[unit];
       if (!entry) characters.insert(character);
       if (!parts.insert(entry).second || !entry) continue;
-      characters.insert(glyphs[*entry].begin(), glyphs[*entry].end());
-      const std::vector<Rect>& pictures = m_entries[*entry].pictures;
-      hit.pictures.insert(hit.pictures.end(), pictures.begin(), pictures.end());
+      for (std::size_t part = *entry; part < m_entries.size(); ++part) {
+        if (m_entries[part].first != *entry) continue;
+        characters.insert(glyphs[part].begin(), glyphs[part].end());
+        const std::vector<Rect>& pictures = m_entries[part].pictures;
+        hit.pictures.insert(hit.pictures.end(), pictures.begin(), pictures.end());
+      }
     }
     const bool is_known = std::includes(known.begin(), known.end(), characters.begin(), characters.end());
     if (parts.size() == 1 || (is_known && hit.pictures.empty())) continue;

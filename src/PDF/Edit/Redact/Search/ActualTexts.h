@@ -10,17 +10,22 @@
 #include "PDF/Base/Rect.h"
 #include "PDF/Text/Search/LetterMatcher.h"
 
+namespace flx::SDF {
+class Obj;
+}
+
 namespace flx::PDF {
 class ContentIndex;
 class Element;
 class TextExtractorData;
 
-// Each /ActualText of a sheet: other programs read it in place of glyphs or pictures. Positions are those of
-// the strings in the content.
+// Each /ActualText of a sheet, or each other text that is told of content: other programs read it in place of
+// glyphs or pictures. Positions are those of the strings in the content.
 class ActualTexts {
 public:
-  // What is inside another one doesn't count.
-  void Begin(const UString& text, std::uint32_t position);
+  // What is inside another one doesn't count. Several parts of the content may have one text in common, which
+  // the first of them stands for: then `owner` is the same.
+  void Begin(const UString& text, std::uint32_t position, const SDF::Obj* owner = nullptr);
   void End(std::uint32_t position);
   // A picture that the open one stands for, if there is one.
   void AddGraphics(const Element& element);
@@ -42,6 +47,8 @@ private:
     // There may be no string between them.
     std::uint32_t start, end;
     std::vector<Rect> pictures;
+    // The entry that has the text.
+    std::size_t first;
   };
   using EntryIndex = std::optional<std::size_t>;
   class Reading;
@@ -50,6 +57,8 @@ private:
 
   std::vector<Entry> m_entries;
   int m_depth = 0;
+  // The first entry of each.
+  std::map<const SDF::Obj*, std::size_t> m_owners;
 };
 
 }  // namespace flx::PDF

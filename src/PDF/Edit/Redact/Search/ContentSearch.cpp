@@ -1,6 +1,7 @@
 #include "PDF/Edit/Redact/Search/ContentSearch.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 #include <set>
 #include <tuple>
@@ -9,6 +10,7 @@
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/Read/NestedContent.h"
 #include "PDF/Content/Write/ResourceWalk.h"
+#include "PDF/Edit/Redact/Search/StructureTexts.h"
 #include "PDF/Pages/Page.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
 #include "PDF/Text/Extract/TextExtractorImpl.h"
@@ -28,10 +30,14 @@ public:
       : m_matcher(matcher), m_drawn(drawn), m_skips_damage(skips_damage) {}
 
   ElementReader& GetReader() { return m_reader; }
+  void SetStructure(const StructureTexts& texts, const Obj& page) {
+    mp_structure = &texts;
+    m_containers = {&page};
+  }
 
   // The reader has begun.
   ContentHits Run() {
-    SearchSheet();
+    m_hits.text = SearchSheet();
     m_reader.End();
     if (m_glyph_texts) m_glyph_texts->Search(m_matcher, m_hits);
     return std::move(m_hits);
@@ -42,18 +48,18 @@ private:
   struct Sequence {
     // The properties have a hit.
     bool is_told;
-    // With an /ActualText, where that began.
-    SearchedSheet* sheet;
+    // Where the texts began that are told of it, by their tellers; null for none.
+    std::array<SearchedSheet*, 2> sheets;
   };
 
-  void SearchSheet() {
+  SearchedText SearchSheet() {
     SearchedSheet sheet;
     ReadLevel(sheet);
-    sheet.Search(m_matcher, m_hits);
+    return sheet.Search(m_matcher, m_hits);
   }
 
   void ReadLevel(SearchedSheet& sheet) {
-    const std::size_t outer_depth = m_open_sequences.size();
+    const std::size_t outer_depth = m_open_sequences.size(), container_count = m_containers.size();
     while (const Element* const element = Next()) {
       m_must_fail = element->GetType() == Element::e_text && !m_skips_damage;
       try {
@@ -64,6 +70,7 @@ private:
         // What can't be drawn doesn't keep the rest from being searched. But text that can't be read, here or
         // in a form, may be the one to remove.
         if (m_must_fail || m_allowance.IsUsedUp()) throw;
+        m_containers.resize(container_count);
       }
     }
     while (m_open_sequences.size() > outer_depth) EndSequence();
@@ -113,14 +120,30 @@ private:
   void BeginSequence(const Obj* properties, SearchedSheet& sheet) {
     const bool is_told = IsInProperties(properties, m_matcher);
     m_hits.count += is_told;
-    const Obj* const actual_text =
-        properties && properties->IsDict() ? properties->FindObj("ActualText") : nullptr;
-    if (actual_text) sheet.BeginActualText(SDF::GetText(actual_text));
-    m_open_sequences.push_back({is_told, actual_text ? &sheet : nullptr});
+    Sequence& sequence = m_open_sequences.emplace_back(Sequence{is_told, {}});
+    if (!properties || !properties->IsDict()) return;
+    if (const Obj* const text = StructureTexts::FindText(*properties)) {
+      sheet.BeginActualText(SearchedSheet::e_content, SDF::GetText(text));
+      sequence.sheets[SearchedSheet::e_content] = &sheet;
+    }
+    if (const StructureTexts::Entry* const entry = FindStructure(properties->FindObj(SDF::e_MCID))) {
+      sheet.BeginActualText(SearchedSheet::e_structure, entry->text, entry->element);
+      sequence.sheets[SearchedSheet::e_structure] = &sheet;
+    }
+  }
+
+  // The elements of a form may name the page alone.
+  const StructureTexts::Entry* FindStructure(const Obj* mcid) const {
+    const StructureTexts::Entry* entry = nullptr;
+    if (!mp_structure || !SDF::AsNumber(mcid)) return entry;
+    for (auto container = m_containers.rbegin(); container != m_containers.rend() && !entry; ++container)
+      entry = mp_structure->Find(**container, SDF::GetInteger(mcid));
+    return entry;
   }
 
   void EndSequence() {
-    if (SearchedSheet* const sheet = m_open_sequences.back().sheet) sheet->EndActualText();
+    for (const auto teller : {SearchedSheet::e_content, SearchedSheet::e_structure})
+      if (SearchedSheet* const sheet = m_open_sequences.back().sheets[teller]) sheet->EndActualText(teller);
     m_open_sequences.pop_back();
   }
 
@@ -132,8 +155,13 @@ private:
     const Matrix2D m = nested.GetMatrix();
     if (!m_entered.emplace(content, m.m_a, m.m_b, m.m_c, m.m_d, m.m_h, m.m_v).second) return;
     m_allowance.Read(nested, [&] {
-      if (nested.GetKind() == NestedContent::e_form) return ReadLevel(sheet);
-      nested.GetKind() == NestedContent::e_glyph ? ReadGlyph(content) : SearchSheet();
+      if (nested.GetKind() == NestedContent::e_form) {
+        m_containers.push_back(content);
+        ReadLevel(sheet);
+        return m_containers.pop_back();
+      }
+      if (nested.GetKind() == NestedContent::e_glyph) return ReadGlyph(content);
+      SearchSheet();
     });
   }
 
@@ -159,12 +187,18 @@ private:
   StreamSet m_plain_glyphs;
   std::set<std::tuple<const Obj*, double, double, double, double, double, double>> m_entered;
   std::vector<Sequence> m_open_sequences;
+  // Null where the structure doesn't matter.
+  const StructureTexts* mp_structure = nullptr;
+  // The page, and the forms that are open.
+  std::vector<const Obj*> m_containers;
 };
 
 }  // namespace
 
-ContentHits SearchPage(const Page& page, const LetterMatcher& matcher, StreamSet& drawn) {
+ContentHits SearchPage(const Page& page, const StructureTexts& structure, const LetterMatcher& matcher,
+                       StreamSet& drawn) {
   ContentSearch search(matcher, drawn);
+  search.SetStructure(structure, *page.GetSDFObj());
   search.GetReader().Begin(page);
   return search.Run();
 }

@@ -9,12 +9,14 @@ class Obj;
 
 namespace flx::PDF {
 class Page;
+class StructureTexts;
 
 using StreamSet = std::unordered_set<const SDF::Obj*>;
 
 // Both look into forms, patterns, soft masks and the glyphs of Type 3 fonts, whatever clips them, and add
 // these to `drawn`. They throw for content that can't be read whole, or is too much to search.
-ContentHits SearchPage(const Page& page, const LetterMatcher& matcher, StreamSet& drawn);
+ContentHits SearchPage(const Page& page, const StructureTexts& structure, const LetterMatcher& matcher,
+                       StreamSet& drawn);
 // Without resources of its own the stream has those of the page, which may be null.
 bool IsInStream(SDF::Obj& stream, const SDF::Obj* page, const LetterMatcher& matcher, StreamSet& drawn);
 // For a page or a stream that nobody sees: what is damaged is passed over. The resources may be null.

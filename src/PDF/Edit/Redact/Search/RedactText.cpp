@@ -4,6 +4,8 @@
 #include "PDF/Edit/Redact/RedactHits.h"
 #include "PDF/Edit/Redact/Search/ContentSearch.h"
 #include "PDF/Edit/Redact/Search/ObjectSearch.h"
+#include "PDF/Edit/Redact/Search/PageBreak.h"
+#include "PDF/Edit/Redact/Search/StructureTexts.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/SDFDoc.h"
@@ -13,6 +15,11 @@ namespace flx::PDF {
 namespace {
 
 struct TextHits {
+  void Add(int page_number, std::size_t count, std::span<const Rect> places) {
+    if (in_pages == 0 && count > 0) page = page_number;
+    in_pages += count;
+    for (const Rect& place : places) regions.push_back({page_number, place});
+  }
   std::size_t GetCount() const {
     const std::size_t count = in_pages + objects.annotations.size();
     return count > 0 ? count : objects.entries.size() + objects.unseen.size();
@@ -25,9 +32,10 @@ struct TextHits {
   ObjectHits objects;
 };
 
-ContentHits SearchPageOrNameIt(const Page& page, int number, const LetterMatcher& matcher, StreamSet& drawn) {
+ContentHits SearchPageOrNameIt(const Page& page, int number, const StructureTexts& structure,
+                               const LetterMatcher& matcher, StreamSet& drawn) {
   try {
-    return SearchPage(page, matcher, drawn);
+    return SearchPage(page, structure, matcher, drawn);
   } catch (const Common::BadAllocException&) {
     throw;
   } catch (const Common::Exception& e) {
@@ -37,15 +45,25 @@ ContentHits SearchPageOrNameIt(const Page& page, int number, const LetterMatcher
 
 TextHits FindHits(const PDFDoc& doc, const LetterMatcher& matcher) {
   TextHits hits;
+  const StructureTexts structure(doc);
   StreamSet drawn;
+  // The last page with a text.
+  SearchedText last_text;
+  int last_number = 0;
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) {
     if (!page->IsValid()) continue;
     const int number = static_cast<int>(page.GetPageNumber());
-    const ContentHits found = SearchPageOrNameIt(*page, number, matcher, drawn);
-    if (hits.in_pages == 0 && found.count > 0) hits.page = number;
-    hits.in_pages += found.count;
-    for (const Rect& region : found.regions) hits.regions.push_back({number, region});
+    ContentHits found = SearchPageOrNameIt(*page, number, structure, matcher, drawn);
+    hits.Add(number, found.count, found.regions);
     if (found.count > 0 && found.regions.empty()) hits.regions.push_back({number, Rect()});
+    if (found.text.gaps.empty()) continue;
+    if (last_text.text) {
+      const DividedHits divided = FindOverPageBreak(last_text, found.text, matcher);
+      hits.Add(last_number, divided.count, divided.first_parts);
+      hits.Add(number, 0, divided.second_parts);
+    }
+    last_text = std::move(found.text);
+    last_number = number;
   }
   hits.objects = SearchObjects(doc, matcher, std::move(drawn));
   return hits;

@@ -68,26 +68,6 @@ bool IsNext(const Rect& one, const Rect& other) {
          (common_width > 0.9 * width && common_height > -reach);
 }
 
-void AddRegions(const TextExtractorData& text, const LetterMatcher::Hit& hit, std::vector<Rect>& regions) {
-  bool can_grow = false;
-  for (const std::uint32_t index : hit) {
-    if (IsSeparator(text, index)) continue;
-    const QuadPoint quad = text.GetCharQuad(index);
-    if (!IsUpright(quad)) {
-      AddSlanted(quad, regions);
-      can_grow = false;
-      continue;
-    }
-    const Rect box = GetQuadBBox(quad);
-    if (can_grow && IsNext(regions.back(), box)) {
-      regions.back().Unite(box);
-    } else {
-      regions.push_back(box);
-    }
-    can_grow = true;
-  }
-}
-
 // Where hits begin, to tell those that are drawn over others, as for a bold look.
 class HitPlaces {
 public:
@@ -143,6 +123,26 @@ std::vector<double> GetDistances(const TextExtractorData& text) {
 }
 
 }  // namespace
+
+void AddRegions(const TextExtractorData& text, const LetterMatcher::Hit& hit, std::vector<Rect>& regions) {
+  bool can_grow = false;
+  for (const std::uint32_t index : hit) {
+    if (IsSeparator(text, index)) continue;
+    const QuadPoint quad = text.GetCharQuad(index);
+    if (!IsUpright(quad)) {
+      AddSlanted(quad, regions);
+      can_grow = false;
+      continue;
+    }
+    const Rect box = GetQuadBBox(quad);
+    if (can_grow && IsNext(regions.back(), box)) {
+      regions.back().Unite(box);
+    } else {
+      regions.push_back(box);
+    }
+    can_grow = true;
+  }
+}
 
 void SearchedSheet::Add(const Element& text) {
   const GState& state = *text.GetGState();
@@ -209,10 +209,10 @@ std::vector<std::uint8_t> SearchedSheet::FindGaps(const TextExtractorData& text)
   return gaps;
 }
 
-void SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hits) {
+SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hits) {
   const auto text = std::make_shared<TextExtractorData>();
   m_engine.FillStore(*text);
-  const std::vector<std::uint8_t> gaps = FindGaps(*text);
+  std::vector<std::uint8_t> gaps = FindGaps(*text);
   std::set<std::uint32_t> known;
   HitPlaces places;
   for (const LetterMatcher::Hit& hit : matcher.Find(text->GetText(), gaps)) {
@@ -220,14 +220,16 @@ void SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hits) {
     hits.count += places.Add(text->GetCharQuad(hit.front()));
     known.insert(hit.begin(), hit.end());
   }
-  if (!m_actual_texts.IsEmpty()) {
-    for (const ActualTexts::Hit& hit : m_actual_texts.Find(ContentIndex(text, 0), gaps, known, matcher)) {
+  for (const ActualTexts& actual_texts : m_actual_texts) {
+    if (actual_texts.IsEmpty()) continue;
+    for (const ActualTexts::Hit& hit : actual_texts.Find(ContentIndex(text, 0), gaps, known, matcher)) {
       AddRegions(*text, hit.glyphs, hits.regions);
       hits.regions.insert(hits.regions.end(), hit.pictures.begin(), hit.pictures.end());
       hits.count += hit.glyphs.empty() || places.Add(text->GetCharQuad(hit.glyphs.front()));
     }
   }
   SearchFlat(matcher, hits);
+  return {text, std::move(gaps), std::move(known)};
 }
 
 void SearchedSheet::SearchFlat(const LetterMatcher& matcher, ContentHits& hits) const {

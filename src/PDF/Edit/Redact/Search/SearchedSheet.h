@@ -1,5 +1,8 @@
 #pragma once
+#include <array>
 #include <cstdint>
+#include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -11,24 +14,44 @@
 
 namespace flx::PDF {
 
+// A sheet's text, for what may go on on the next page.
+struct SearchedText {
+  std::shared_ptr<const TextExtractorData> text;
+  // As LetterMatcher takes them.
+  std::vector<std::uint8_t> gaps;
+  // The indexes of the characters that belong to hits.
+  std::set<std::uint32_t> known;
+};
+
 // What content shows, hides or says of itself, on a page or in a stream.
 struct ContentHits {
   std::size_t count = 0;
   // Where the hits lie, in the space of the content. The pieces of a hit are about as large as its glyphs
   // where it is slanted.
   std::vector<Rect> regions;
+  // Of the page itself, without that of patterns and glyphs.
+  SearchedText text;
 };
+
+// Adds the boxes of the characters, in one piece where they are neighbours.
+void AddRegions(const TextExtractorData& text, const LetterMatcher::Hit& hit, std::vector<Rect>& regions);
 
 // Texts that belong together, such as those of a page or of a pattern's cell.
 class SearchedSheet {
 public:
   void Add(const Element& text);
-  void AddGraphics(const Element& element) { m_actual_texts.AddGraphics(element); }
-  void BeginActualText(const UString& text) { m_actual_texts.Begin(text, m_position.Get()); }
-  void EndActualText() { m_actual_texts.End(m_position.Get()); }
+  void AddGraphics(const Element& element) {
+    for (ActualTexts& texts : m_actual_texts) texts.AddGraphics(element);
+  }
+  // Marked content may tell its text itself, or a structure element that has it.
+  enum Teller { e_content, e_structure };
+  void BeginActualText(Teller teller, const UString& text, const SDF::Obj* owner = nullptr) {
+    m_actual_texts[teller].Begin(text, m_position.Get(), owner);
+  }
+  void EndActualText(Teller teller) { m_actual_texts[teller].End(m_position.Get()); }
 
   // Once, after the last text.
-  void Search(const LetterMatcher& matcher, ContentHits& hits);
+  SearchedText Search(const LetterMatcher& matcher, ContentHits& hits);
 
 private:
   void AddFlat(const Element& text, const Common::Matrix2D& matrix);
@@ -45,7 +68,8 @@ private:
   std::uint32_t m_last_glyph = 0;
   bool m_is_after_blank = false;
 
-  ActualTexts m_actual_texts;
+  // By their tellers.
+  std::array<ActualTexts, 2> m_actual_texts;
 
   // Text without an extent, for which no layout has room.
   std::u16string m_flat_text;

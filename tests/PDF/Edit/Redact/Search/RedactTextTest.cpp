@@ -1,3 +1,5 @@
+#include <set>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -54,6 +56,70 @@ TEST(RedactText, FindsWhatReadersSee) {
   }
 }
 
+TEST(RedactText, FindsWhatAPageBreakDivides) {
+  const auto lines = [](const std::vector<std::string>& texts) {
+    std::string content = "BT /F 12 Tf 20 180 Td ";
+    for (const std::string& text : texts) content += "(" + text + ") Tj 0 -15 Td ";
+    return content + "ET";
+  };
+  const struct {
+    const char* name;
+    std::vector<std::string> first, second;
+    std::string pattern, first_rest, second_rest;
+    std::size_t hit_count = 1;
+    bool is_expression = false;
+  } cases[] = {
+      {"between a footer and a header",
+       {"a Quil-", "3"},
+       {"Report", "lon b"},
+       "Quillon",
+       "a\n3\n",
+       "Report\nb\n"},
+      {"two words", {"a John", "note", "3"}, {"4", "Smith b"}, "John Smith", "a\nnote\n3\n", "4\nb\n"},
+      {"nothing between them", {"a Quil"}, {"lon b"}, "Quillon", "a\n", "b\n"},
+      {"a word that isn't divided", {"a Quil", "3"}, {"lon b"}, "Quillon", "a Quil\n3\n", "lon b\n", 0},
+      {"an expression", {"a Quil-"}, {"4", "lon b"}, "quil\\w*", "a\n", "4\nb\n", 2, true},
+      {"one that fits more", {"a Quillon b"}, {"c d"}, "quil.*", "a\n", "c d\n", 1, true},
+      {"a long text", {"a one", "two"}, {"three", "four b"}, "one two three four", "a\n", "b\n"},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc =
+        PagesDoc()
+            .AddPage(lines(c.first))
+            .AddPage("")
+            .AddPage(lines(c.second))
+            .Open("/Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >>");
+    const Redactor::TextResult result =
+        Redactor::RedactText(doc, UString(c.pattern, UString::e_utf8),
+                             {.m_is_expression = c.is_expression, .m_appearance = {.m_overlay = false}});
+    EXPECT_EQ(result.m_hit_count, c.hit_count) << c.name;
+    EXPECT_EQ(GetText(doc.GetPage(1)), c.first_rest) << c.name;
+    EXPECT_EQ(GetText(doc.GetPage(3)), c.second_rest) << c.name;
+  }
+}
+
+TEST(RedactText, PutsTheTextsOfTheStructureInTheirPlaces) {
+  const std::string parts =
+      "(a Qui) Tj /Span << /MCID 0 >> BDC (#) Tj EMC /Span << /MCID 1 >> BDC (#) Tj EMC (on b) Tj";
+  for (const char* const element :
+       {"/ActualText (ll) /K [0 1]", "/E (ll) /K [0 << /Type /MCR /Pg 10 0 R /MCID 1 >>]",
+        "/ActualText (other) /K << /S /Span /ActualText (ll) /P 100 0 R /K [0 1] >>"}) {
+    PDFDoc doc =
+        PagesDoc()
+            .AddPage("BT /F 12 Tf 20 100 Td " + parts + " ET")
+            .Add(100, "<< /S /P /P 101 0 R /Pg 10 0 R " + std::string(element) + " >>")
+            .Add(101, "<< /Type /StructTreeRoot /K 100 0 R >>")
+            .Open("/Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >>",
+                  "/StructTreeRoot 101 0 R");
+    EXPECT_EQ(
+        Redactor::RedactText(doc, UString(u"Quillon"), {.m_appearance = {.m_overlay = false}}).m_hit_count,
+        1U)
+        << element;
+    EXPECT_EQ(GetText(doc.GetPage(1)), "a\nb\n") << element;
+    EXPECT_THAT(SaveAndDecode(doc), Not(HasSubstr("(ll)"))) << element;
+  }
+}
+
 const std::string s_fonts =
     "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> /T 110 0 R >> ";
 const std::string s_secret = "BT /F 12 Tf 20 100 Td (a Quillon b) Tj ET ";
@@ -102,6 +168,40 @@ TEST(RedactText, KeepsWhatLiesAroundAHitOnOtherPages) {
       const SDF::Obj* const names = resources->FindObj(category);
       EXPECT_TRUE(!names || names->DictBegin().Value()->GetObjNum() > 104) << c.content;
     }
+  }
+}
+
+// Not every page can have a copy of its own.
+TEST(RedactText, CopiesASharedImageForAFewPagesOnly) {
+  const struct {
+    int distance;
+    bool keeps_image;
+  } cases[] = {{20, true}, {1, false}};
+  for (const auto& c : cases) {
+    constexpr int page_count = 9;
+    PagesDoc pages;
+    for (int i = 0; i < page_count; ++i) {
+      pages.AddPage("q 300 0 0 200 0 0 cm /I Do Q BT /F 12 Tf 20 " + std::to_string(5 + c.distance * i) +
+                    " Td (Quillon) Tj ET");
+    }
+    PDFDoc doc =
+        pages
+            .AddStream(101, "/Subtype /Image /Width 2 /Height 2 /BitsPerComponent 8 /ColorSpace /DeviceGray",
+                       "abcd")
+            .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
+    EXPECT_EQ(RedactQuillon(doc).m_hit_count, 9U);
+    std::set<std::uint32_t> images;
+    for (int i = 1; i <= page_count; ++i)
+      images.insert(doc.GetPage(i)
+                        .GetSDFObj()
+                        ->FindObj("Resources")
+                        ->FindObj("XObject")
+                        ->DictBegin()
+                        .Value()
+                        ->GetObjNum());
+    EXPECT_EQ(images.size(), c.keeps_image ? 6U : 5U);
+    // What no page shows as a whole has lost what they have all lost.
+    EXPECT_EQ(images.contains(101), c.keeps_image);
   }
 }
 

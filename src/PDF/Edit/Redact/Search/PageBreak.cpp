@@ -1,0 +1,157 @@
+#include "PDF/Edit/Redact/Search/PageBreak.h"
+
+#include <algorithm>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "Common/Text/Uni.h"
+#include "PDF/Edit/Redact/Search/SearchedSheet.h"
+#include "PDF/Text/CharClasses.h"
+#include "PDF/Text/Extract/TextExtractorData.h"
+
+namespace flx::PDF {
+
+namespace {
+
+// From one index of a page's text up to another, without the last line end.
+using Lines = std::vector<TextRange>;
+
+Lines FindLines(const std::u16string& text) {
+  Lines lines;
+  for (std::size_t begin = 0; begin < text.size();) {
+    const std::size_t end = std::min(text.find(u'\n', begin), text.size());
+    if (end > begin) lines.push_back({begin, end});
+    begin = end + 1;
+  }
+  return lines;
+}
+
+bool EndsWithHyphen(const std::u16string& text, const TextRange& line) {
+  return line.end - line.begin > 1 && IsHyphen(text[line.end - 1]);
+}
+
+// Whether the word, which has a hyphen at its end, may go on with the character.
+bool LooksDivided(std::u16string_view word, char16_t next) {
+  const auto is_digit = [](char16_t unit) { return unit >= u'0' && unit <= u'9'; };
+  const bool is_capital = Uni::UpperToLowerOffset(next) != 0;
+  return word.size() > 1 && !is_capital && !IsDelimiter(next) &&
+         is_digit(word[word.size() - 2]) == is_digit(next);
+}
+
+// The end of one page and the start of the next as one text.
+class JoinedText {
+public:
+  JoinedText(const SearchedText& page, const TextRange& end, const SearchedText& next_page,
+             const TextRange& start, std::uint8_t gap)
+      : m_first(static_cast<std::uint32_t>(end.begin)),
+        m_break(static_cast<std::uint32_t>(end.end - end.begin)),
+        m_second(static_cast<std::uint32_t>(start.begin)) {
+    Add(page, end);
+    m_text += u'\n';
+    m_gaps.push_back(gap);
+    Add(next_page, start);
+  }
+
+  struct Hit {
+    LetterMatcher::Hit first_part, second_part;
+  };
+  // Those with a part on either page.
+  std::vector<Hit> Find(const LetterMatcher& matcher) const {
+    std::vector<Hit> hits;
+    for (const LetterMatcher::Hit& found : matcher.Find(m_text, m_gaps)) {
+      Hit hit;
+      for (const std::uint32_t index : found) {
+        if (index < m_break) hit.first_part.push_back(m_first + index);
+        if (index > m_break) hit.second_part.push_back(m_second + index - m_break - 1);
+      }
+      if (!hit.first_part.empty() && !hit.second_part.empty()) hits.push_back(std::move(hit));
+    }
+    return hits;
+  }
+
+private:
+  void Add(const SearchedText& page, const TextRange& range) {
+    m_text.append(page.text->GetText(), range.begin, range.end - range.begin);
+    m_gaps.insert(m_gaps.end(), page.gaps.begin() + range.begin, page.gaps.begin() + range.end);
+  }
+
+  // The places of the two texts, and of what stands between them.
+  std::uint32_t m_first, m_break, m_second;
+  std::u16string m_text;
+  std::vector<std::uint8_t> m_gaps;
+};
+
+class PageBreak {
+public:
+  PageBreak(const SearchedText& page, const SearchedText& next_page, const LetterMatcher& matcher)
+      : m_page(page),
+        m_next_page(next_page),
+        m_matcher(matcher),
+        m_ends(FindLines(page.text->GetText())),
+        m_starts(FindLines(next_page.text->GetText())) {}
+
+  DividedHits Search() {
+    // An expression may fit many lines that have nothing to do with each other.
+    const std::size_t reach = m_matcher.IsExpression() ? 5 : 12;
+    for (std::size_t end = 0; end < m_ends.size(); ++end) {
+      // Long notes may follow, but a word with a hyphen must go on.
+      if (end + reach < m_ends.size() && !EndsWithHyphen(m_page.text->GetText(), m_ends[end])) continue;
+      for (std::size_t start = 0; start < std::min(reach, m_starts.size()); ++start) Join(end, start);
+    }
+    return std::move(m_hits);
+  }
+
+private:
+  void Join(std::size_t end, std::size_t start) {
+    const bool are_neighbours = end + 1 == m_ends.size() && start == 0;
+    const std::uint8_t gap = are_neighbours ? SearchText::e_free_blank : SearchText::e_blank;
+    TextRange last = m_ends[end], first = m_starts[start];
+    // A long text has more than one line on a page. No honest line is longer than the limit.
+    const std::size_t length = m_matcher.GetLength(), limit = length + 2000;
+    for (std::size_t i = end; i > 0 && last.end - last.begin < length; --i) last.begin = m_ends[i - 1].begin;
+    for (std::size_t i = start + 1; i < m_starts.size() && first.end - first.begin < length; ++i)
+      first.end = m_starts[i].end;
+    last.begin = std::max(last.begin, last.end - std::min(last.end, limit));
+    first.end = std::min(first.end, first.begin + limit);
+    Add(JoinedText(m_page, last, m_next_page, first, gap), /*only_new=*/true);
+    if (!m_matcher.IsExpression() || !EndsWithHyphen(m_page.text->GetText(), last)) return;
+    // It may have found the first part of the word alone.
+    const std::size_t blank = m_page.text->GetText().find_last_of(u" \n", last.end - 1);
+    if (blank != std::u16string::npos) last.begin = std::max(last.begin, blank + 1);
+    first.end = std::min(first.end, m_next_page.text->GetText().find_first_of(u" \n", first.begin));
+    if (LooksDivided(m_page.text->GetText().substr(last.begin, last.end - last.begin),
+                     m_next_page.text->GetText()[first.begin]))
+      Add(JoinedText(m_page, last, m_next_page, first, gap), /*only_new=*/false);
+  }
+
+  void Add(const JoinedText& text, bool only_new) {
+    const auto has_known = [](const SearchedText& page, const LetterMatcher::Hit& part) {
+      return std::any_of(part.begin(), part.end(), [&](std::uint32_t i) { return page.known.contains(i); });
+    };
+    for (const JoinedText::Hit& hit : text.Find(m_matcher)) {
+      if (only_new && (has_known(m_page, hit.first_part) || has_known(m_next_page, hit.second_part)))
+        continue;
+      const bool is_new_start = m_found.insert(hit.first_part.front()).second;
+      m_hits.count += is_new_start;
+      if (is_new_start) AddRegions(*m_page.text, hit.first_part, m_hits.first_parts);
+      AddRegions(*m_next_page.text, hit.second_part, m_hits.second_parts);
+    }
+  }
+
+  const SearchedText &m_page, &m_next_page;
+  const LetterMatcher& m_matcher;
+  const Lines m_ends, m_starts;
+  DividedHits m_hits;
+  // Where the hits begin. More than one line may go on with their second part.
+  std::set<std::uint32_t> m_found;
+};
+
+}  // namespace
+
+DividedHits FindOverPageBreak(const SearchedText& page, const SearchedText& next_page,
+                              const LetterMatcher& matcher) {
+  return PageBreak(page, next_page, matcher).Search();
+}
+
+}  // namespace flx::PDF
