@@ -42,6 +42,9 @@ public:
   SimpleParagraphStyle& SetSpaceBefore(double points) { return m_space_before = points, *this; }
   double GetSpaceAfter() const { return m_space_after; }
   SimpleParagraphStyle& SetSpaceAfter(double points) { return m_space_after = points, *this; }
+  // Whether it begins a page, unless it is the first on one already.
+  bool BeginsPage() const { return m_begins_page; }
+  SimpleParagraphStyle& SetBeginsPage(bool on) { return m_begins_page = on, *this; }
 
   ARGB GetBackgroundColor() const { return m_background_color; }
   SimpleParagraphStyle& SetBackgroundColor(ARGB color) { return m_background_color = color, *this; }
@@ -119,6 +122,7 @@ private:
   Direction m_stacking_direction = eDownDir, m_flow_direction = eRightDir;
   LineHeightMode m_line_height_mode = eLineHeightMultiplier;
   bool m_is_right_to_left = false;
+  bool m_begins_page = false;
 };
 
 }  // namespace flx::Layout

@@ -16,13 +16,18 @@ iMutableElement* SimpleParagraph::AsMutable(iMutableElement* prev, const Paginat
 }
 
 MutableParagraph::MutableParagraph(PoolSlot& slot, const SimpleParagraph& paragraph)
-    : MutableParagraph(slot, paragraph, LineBuilder(paragraph.GetParagraphStyle(), paragraph.Children())) {}
+    : MutableParagraph(slot, paragraph, LineBuilder(paragraph.GetParagraphStyle(), paragraph.Children()),
+                       paragraph.GetParagraphStyle().BeginsPage()) {}
 
-MutableParagraph::MutableParagraph(PoolSlot& slot, const SimpleParagraph& paragraph, LineBuilder line_builder)
-    : iMutableElement(slot), m_paragraph(paragraph), m_line_builder(std::move(line_builder)) {}
+MutableParagraph::MutableParagraph(PoolSlot& slot, const SimpleParagraph& paragraph, LineBuilder line_builder,
+                                   bool begins_page)
+    : iMutableElement(slot),
+      m_paragraph(paragraph),
+      m_line_builder(std::move(line_builder)),
+      m_begins_page(begins_page) {}
 
 MutableParagraph& MutableParagraph::Clone(const PaginationCtx& context) const {
-  return context.Make<MutableParagraph>(m_paragraph, m_line_builder.Clone(context));
+  return context.Make<MutableParagraph>(m_paragraph, m_line_builder.Clone(context), m_begins_page);
 }
 
 void MutableParagraph::PlaceContent(const PaginationCtx& request, ResultBox& result) {
@@ -33,6 +38,11 @@ void MutableParagraph::PlaceContent(const PaginationCtx& request, ResultBox& res
   result.SetPlaced(this, ConstNext());
   m_line_count = 0;
   m_placed_extent = 0;
+  if (std::exchange(m_begins_page, false) && !request.flags_along.vertical.Has(eForceFirst)) {
+    result.SetOverstackNext(*this);
+    result.Flags().Set(ResultFlags(ePageBreak) | eNoContent);
+    return;
+  }
 
   // Floats can make the paragraph go to the next page whole.
   std::optional<LineBuilder> untouched;

@@ -13,7 +13,8 @@ class SimpleParagraph;
 class MutableParagraph final : public iMutableElement {
 public:
   MutableParagraph(PoolSlot& slot, const SimpleParagraph& paragraph);
-  MutableParagraph(PoolSlot& slot, const SimpleParagraph& paragraph, LineBuilder line_builder);
+  MutableParagraph(PoolSlot& slot, const SimpleParagraph& paragraph, LineBuilder line_builder,
+                   bool begins_page);
 
   ElementType GetType() const override { return eMutableParagraph; }
   void PlaceContent(const PaginationCtx& request, ResultBox& result) override;
@@ -31,6 +32,8 @@ private:
 
   const SimpleParagraph& m_paragraph;
   LineBuilder m_line_builder;
+  // Whether a new page is due before the first line.
+  bool m_begins_page;
   // On this page.
   std::uint32_t m_line_count = 0;
   // From the first baseline to the bottom of the last line.

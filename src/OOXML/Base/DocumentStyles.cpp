@@ -304,6 +304,9 @@ void DocumentStyles::ApplyParagraphProperties(const CT::PPrBase& element,
       case ElementId::e_bidi:
         into.m_bidi = IsOn(As<CT::OnOff>(child));
         break;
+      case ElementId::e_pageBreakBefore:
+        into.m_page_break_before = IsOn(As<CT::OnOff>(child));
+        break;
       case ElementId::e_snapToGrid:
         into.m_snap_to_grid = IsOn(As<CT::OnOff>(child));
         break;

@@ -43,7 +43,7 @@ void MergeParagraphProperties(FlowParagraphProperties& into, const FlowParagraph
           &Paragraph::m_contextual_spacing, &Paragraph::m_line_rule, &Paragraph::m_line,
           &Paragraph::m_line_multiplier, &Paragraph::m_start_indent, &Paragraph::m_end_indent,
           &Paragraph::m_text_indent, &Paragraph::m_justification, &Paragraph::m_bidi,
-          &Paragraph::m_snap_to_grid, &Paragraph::m_shading);
+          &Paragraph::m_page_break_before, &Paragraph::m_snap_to_grid, &Paragraph::m_shading);
   for (const auto& [position, tab_stop] : layer.m_tabs) into.m_tabs[position] = tab_stop;
   MergeBorders(into.m_borders, layer.m_borders);
   MergeFrameProperties(into.m_frame_props, layer.m_frame_props);

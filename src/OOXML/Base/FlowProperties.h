@@ -90,6 +90,7 @@ struct FlowParagraphProperties {
   std::optional<Layout::TextJustification> m_justification;
   // It runs from right to left, and that is where it starts.
   std::optional<bool> m_bidi;
+  std::optional<bool> m_page_break_before;
   // Its lines keep to the grid of the section.
   std::optional<bool> m_snap_to_grid;
   std::optional<Layout::ARGB> m_shading;  // 0 for none.

@@ -129,8 +129,10 @@ void FlowParagraphBuilder::Build(Layout::SimpleParagraph& into) {
   ApplyAutoSpacing(style);
   JoinNeighbours(style);
   if (IsSet(&FlowParagraphProperties::m_bidi)) MirrorStyle(style);
-  if (IsSet(&FlowParagraphProperties::m_snap_to_grid, true))
-    style.SetLinePitch(m_context.GetStory().m_line_pitch);
+  const Story& story = m_context.GetStory();
+  if (IsSet(&FlowParagraphProperties::m_snap_to_grid, true)) style.SetLinePitch(story.m_line_pitch);
+  if (story.GetKind() == Story::e_body && !story.m_frame)
+    style.SetBeginsPage(IsSet(&FlowParagraphProperties::m_page_break_before));
   // A tab leads from a first line that hangs out to the others' beginning.
   if (style.GetTextIndent() < 0 && !style.IsRightToLeft()) {
     const std::int32_t start = Layout::ToLayoutUnits(style.GetStartIndent());

@@ -317,6 +317,18 @@ TEST(Paragraph, BreaksPages) {
   EXPECT_EQ(recorder.pages[2].Text(), "three");
 }
 
+TEST(Paragraph, BeginsAPageUnlessItIsTheFirstOnOne) {
+  Document document;
+  for (const char* text : {"one", "two\f", "three"})
+    document.AddText(text).ParagraphStyle().SetBeginsPage(true);
+  document.AddText("four");
+  const PageRecorder recorder = Paginate(document, 20);
+  ASSERT_EQ(recorder.pages.size(), 3u);
+  EXPECT_EQ(recorder.pages[0].Text(), "one");
+  EXPECT_EQ(recorder.pages[1].Text(), "two");
+  EXPECT_EQ(recorder.pages[2].Text(), "three four");
+}
+
 TEST(Paragraph, BreaksColumnsAndPages) {
   Document document;
   document.CurrentSection().AddRelativeColumn(1, false, 0);

@@ -351,6 +351,15 @@ TEST(FlowText, KeepsToTheGridOfItsSection) {
             0);
 }
 
+TEST(FlowText, BeginsPagesOnlyInTheBody) {
+  const std::string paragraph = Paragraph("", "<pageBreakBefore/>");
+  const Text text(paragraph + Paragraph("", "<pageBreakBefore val='0'/>") +
+                  Paragraph("", "<pageBreakBefore/><framePr w='99'/>") + "<tbl><tr><tc>" + paragraph +
+                  "</tc></tr></tbl>");
+  EXPECT_TRUE(text.Paragraph(0).BeginsPage());
+  for (const std::size_t i : {1, 2, 3}) EXPECT_FALSE(text.Paragraph(i).BeginsPage()) << i;
+}
+
 TEST(FlowText, StrikesOnceForTwice) {
   EXPECT_TRUE(Text(Paragraph(TextRun("a", "<strike val='0'/><dstrike/>"))).Run().GetStrikeThrough());
   EXPECT_TRUE(Text(Paragraph(TextRun("a", "<strike/><dstrike val='0'/>"))).Run().GetStrikeThrough());
