@@ -36,6 +36,7 @@ class ImportObjClonerBase;
 class Indirect;
 class Obj;
 class ObjParser;
+class OverlapGuard;
 class SaveEdits;
 class SaveRecord;
 class SharedResourceRegistry;
@@ -187,6 +188,8 @@ public:
   IDownload* GetDownload() const;
   void SetFillingDownload(IDownload* download) { mp_filling_download = download; }
   ObjParser* GetObjParser() const { return mp_obj_parser.get(); }
+  // Bounds what damaged strings and streams of the present input may cost.
+  OverlapGuard& GetOverlapGuard() const { return *mp_overlap_guard; }
   // An independent view of the input; null for a new document.
   std::unique_ptr<Filters::Filter> CreateInputIterator() const;
   // Reads from another file from now on, or from none. Loaded objects stay.
@@ -302,6 +305,7 @@ private:
   // Null, or alive until it says otherwise.
   IDownload* mp_filling_download = nullptr;
   XRefTable m_xref{*this};
+  std::unique_ptr<OverlapGuard> mp_overlap_guard;
   std::unique_ptr<ObjParser> mp_obj_parser;
   // Where objects really are, once somebody missed one.
   std::optional<std::vector<std::uint64_t>> m_found_offsets;

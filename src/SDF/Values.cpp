@@ -46,4 +46,10 @@ Obj* FindDict(const Obj* dict, const Name& key) { return FindOfType(dict, key, O
 Obj* FindArray(const Obj* dict, const Name& key) { return FindOfType(dict, key, Obj::e_array); }
 Obj* FindStream(const Obj* dict, const Name& key) { return FindOfType(dict, key, Obj::e_stream); }
 
+const Obj* FindUnloaded(const Obj& dict, const Name& key) {
+  for (DictIterator entry = dict.DictBegin(); entry != dict.DictEnd(); ++entry)
+    if (entry.Key().Compare(key) == 0) return entry.Value();
+  return nullptr;
+}
+
 }  // namespace flx::SDF

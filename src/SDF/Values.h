@@ -27,5 +27,8 @@ std::optional<double> AsNumber(const Obj* obj);
 Obj* FindDict(const Obj* dict, const Name& key);
 Obj* FindArray(const Obj* dict, const Name& key);
 Obj* FindStream(const Obj* dict, const Name& key);
+// The value as it stands in the dictionary, which isn't null. FindObj would load a reference to see whether
+// it leads to null.
+const Obj* FindUnloaded(const Obj& dict, const Name& key);
 
 }  // namespace flx::SDF

@@ -22,6 +22,11 @@ Indirect* XRefSlot::MakeListed(std::uint64_t value, DocImpl& doc, std::uint64_t 
   return is_first ? made.release() : ToIndirect(value);
 }
 
+std::uint64_t XRefTable::GetObjNumLimit(std::uint64_t file_size) {
+  constexpr std::uint64_t always_allowed = 1048576, smallest_obj = 8;
+  return std::clamp(file_size / smallest_obj, always_allowed, s_max_obj_num + 1);
+}
+
 XRefSlot& XRefTable::GetOverflowAt(std::size_t obj_num) {
   const std::lock_guard lock(m_mutex);
   return m_overflow[obj_num - m_entries.size()];

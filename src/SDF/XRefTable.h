@@ -93,6 +93,9 @@ class XRefTable {
 public:
   // The highest object number that the PDF standard allows.
   static constexpr std::uint64_t s_max_obj_num = 8388607;
+  // In a damaged file of this size, object numbers from here on don't count: a small one with a huge number
+  // would need much memory for its table.
+  static std::uint64_t GetObjNumLimit(std::uint64_t file_size);
 
   explicit XRefTable(DocImpl& doc) : m_doc(doc) {}
   ~XRefTable() { Clear(); }

@@ -6,7 +6,6 @@
 #include "Common/ScopeExit.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
-#include "SDF/Read/ObjParser.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF::Download {

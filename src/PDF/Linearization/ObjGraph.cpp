@@ -5,8 +5,8 @@
 
 #include "SDF/Array.h"
 #include "SDF/Indirect.h"
-#include "SDF/Read/ObjParser.h"
 #include "SDF/Stream.h"
+#include "SDF/Values.h"
 #include "SDF/Write/ObjLoader.h"
 #include "SDF/XRefTable.h"
 

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "SDF/DocImpl.h"
-#include "SDF/Read/ObjParser.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/Write/DocWriter.h"
 

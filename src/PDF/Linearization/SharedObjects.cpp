@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "SDF/Indirect.h"
-#include "SDF/Read/ObjParser.h"
 
 namespace flx::SDF::lindetail {
 

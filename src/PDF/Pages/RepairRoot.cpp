@@ -2,7 +2,6 @@
 
 #include "Common/Exception.h"
 #include "SDF/DocImpl.h"
-#include "SDF/Read/ObjParser.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {

@@ -18,6 +18,7 @@
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/Read/FileStream.h"
 #include "SDF/Read/ObjParser.h"
+#include "SDF/Read/OverlapGuard.h"
 #include "SDF/Read/XRefParser.h"
 #include "SDF/Read/XRefRebuilder.h"
 #include "SDF/Security/DefaultSecurityHandler.h"
@@ -27,6 +28,7 @@
 #include "SDF/SharedResource.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/TempFile.h"
+#include "SDF/Values.h"
 #include "SDF/WrongPassword.h"
 
 namespace flx::SDF {
@@ -133,6 +135,7 @@ DocImpl::DocImpl(SDFDoc& owner, std::uint32_t pdfa_level)
       mp_pdfa_errors(std::make_unique<PDF::PDFA::PDFAComplianceImpl>()),
       mp_cache_invalidator(std::make_unique<CacheInvalidator>()),
       mp_temp_file(std::make_unique<TempFile>()),
+      mp_overlap_guard(std::make_unique<OverlapGuard>()),
       mp_shared_resources(std::make_unique<SharedResourceRegistry>()),
       mp_decoded_streams(std::make_unique<DecodedStreamCache>()),
       mp_cache_set(std::make_unique<DocCacheSet>(m_disk_caching)),
@@ -190,6 +193,7 @@ void DocImpl::Rebuild() {
   mp_file_security_handler.reset();
   mp_security_handler.reset();
   m_locked = false;
+  mp_overlap_guard = std::make_unique<OverlapGuard>();
   // Nothing counts as lost any more.
   mp_obj_parser = std::make_unique<ObjParser>(this, *mp_input);
   m_structure.repaired = true;

@@ -17,6 +17,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/IDownload.h"
 #include "SDF/Read/ObjParser.h"
+#include "SDF/Read/OverlapGuard.h"
 #include "SDF/SharedResource.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/TempFile.h"
@@ -315,6 +316,7 @@ void DocImpl::ReOpen(std::unique_ptr<Filters::Filter> stream) {
   auto parser = stream ? std::make_unique<ObjParser>(this, *stream) : nullptr;
   if (stream && !stream->GetFilePath().IsEmpty()) SetFileName(stream->GetFilePath());
   mp_shared_resources->Clear();
+  mp_overlap_guard = std::make_unique<OverlapGuard>();
   mp_obj_parser = std::move(parser);
   if (auto* const appended = dynamic_cast<AppendedInput*>(stream.get()))
     appended->TakeFile(std::move(mp_input));

@@ -16,12 +16,13 @@
 #include "Filters/IO/StdFile.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
-#include "SDF/Read/ObjParser.h"
+#include "SDF/Read/OverlapGuard.h"
 #include "SDF/Read/StreamEnd.h"
 #include "SDF/SaveRecord.h"
 #include "SDF/Security/Protection.h"
 #include "SDF/Security/StdSecurityHandler.h"
 #include "SDF/TempFile.h"
+#include "SDF/Values.h"
 
 namespace flx::SDF {
 
@@ -105,9 +106,7 @@ std::unique_ptr<Filter> OpenTempFile(DocImpl& doc) {
   }
 }
 
-OverlapGuard& GetOverlapGuard(const Obj& stream) {
-  return stream.GetDoc()->GetImpl().GetObjParser()->GetOverlapGuard();
-}
+OverlapGuard& GetOverlapGuard(const Obj& stream) { return stream.GetDoc()->GetImpl().GetOverlapGuard(); }
 
 }  // namespace
 

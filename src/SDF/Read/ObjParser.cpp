@@ -12,8 +12,9 @@
 #include "SDF/IDownload.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/Read/FileStream.h"
-#include "SDF/Read/XRefRebuilder.h"
+#include "SDF/Read/OverlapGuard.h"
 #include "SDF/Security/StringCipher.h"
+#include "SDF/Values.h"
 
 namespace flx::SDF {
 
@@ -97,12 +98,6 @@ std::vector<std::uint8_t> DecodeObjStream(const Obj& stream) {
 }
 
 }  // namespace
-
-const Obj* FindUnloaded(const Obj& dict, const Name& key) {
-  for (DictIterator entry = dict.DictBegin(); entry != dict.DictEnd(); ++entry)
-    if (entry.Key().Compare(key) == 0) return entry.Value();
-  return nullptr;
-}
 
 void CheckStructureFilters(const Obj& stream) {
   constexpr StdName allowed[] = {e_FlateDecode,    e_Fl,  e_LZWDecode,       e_LZW, e_ASCII85Decode, e_A85,
@@ -253,9 +248,9 @@ void ObjParser::GetObj(Indirect& entry) {
     // What damaged objects leave on the stack may refer to others, and would outlive them.
     ClearStack();
     mp_owner = nullptr;
-    m_overlaps.Add(entry.GetOffset(), m_stream.Tell());
+    mp_doc->GetOverlapGuard().Add(entry.GetOffset(), m_stream.Tell());
   });
-  m_max_string_size = m_overlaps.GetReadLimit();
+  m_max_string_size = mp_doc->GetOverlapGuard().GetReadLimit();
   const bool checks_pdfa = GetPDFALevel() != 0;
   const bool is_in_place = IsInPlace(entry);
   if (!is_in_place && mp_doc->FindLostObj(entry) && checks_pdfa)
@@ -373,7 +368,7 @@ void ObjParser::LoadMembers(Indirect& stream, Indirect* wanted) {
 
 void ObjParser::EnterMembers(Indirect& stream) {
   XRefTable& table = mp_doc->m_xref;
-  const std::uint64_t obj_num_limit = XRefRebuilder::GetObjNumLimit(mp_doc->GetFileSize());
+  const std::uint64_t obj_num_limit = XRefTable::GetObjNumLimit(mp_doc->GetFileSize());
   const ObjStmParser members(stream, *mp_doc, obj_num_limit);
   const auto get_place = [&](const Indirect& entry) {
     if (entry.GetField1() != Indirect::e_compressed) return entry.GetOffset();

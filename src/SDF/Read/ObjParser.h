@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "SDF/Damage.h"
-#include "SDF/Read/OverlapGuard.h"
 #include "SDF/Read/Parser.h"
 
 namespace flx::SDF {
@@ -32,7 +31,6 @@ public:
   // Loads the members of an object stream that the table assigns to it. While the table is rebuilt they are
   // only entered there, each unless a copy further on in the file is known.
   void LoadCompressedObjects(Indirect& stream, bool rebuild);
-  OverlapGuard& GetOverlapGuard() { return m_overlaps; }
 
 protected:
   bool ContainerOperator(std::string_view keyword) override;
@@ -47,7 +45,6 @@ private:
   void ReadPDFAHeader(const Indirect& entry);
   void CheckPDFA(bool is_met, PDF::PDFA::ErrorCode error, const Indirect& entry) const;
 
-  OverlapGuard m_overlaps;
   // By object number. The document's object mutex guards it.
   std::map<std::uint32_t, Damage> m_damaged;
   DamageReport m_damage_report;
@@ -85,7 +82,5 @@ private:
 // Cross-reference and object streams are decoded while documents are opened and objects loaded. Throws when
 // one names a filter for images, whose decoder may need objects and locks itself.
 void CheckStructureFilters(const Obj& stream);
-// The value as it stands in a dictionary, or null. FindObj would load a reference to see whether it is null.
-const Obj* FindUnloaded(const Obj& dict, const Name& key);
 
 }  // namespace flx::SDF

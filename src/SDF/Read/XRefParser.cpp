@@ -14,6 +14,7 @@
 #include "SDF/Read/FileStream.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Read/Syntax.h"
+#include "SDF/Values.h"
 #include "SDF/Visitor.h"
 
 namespace flx::SDF {

@@ -14,6 +14,7 @@
 #include "SDF/Read/FileStream.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Read/StreamEnd.h"
+#include "SDF/Values.h"
 
 namespace flx::SDF {
 
@@ -107,7 +108,7 @@ XRefRebuilderImpl::XRefRebuilderImpl(DocImpl& doc)
   m_stream = WindowReader(*m_stream_owner);
   m_mends_dicts = true;
   m_file_size = m_stream.TotalFilterSize();
-  m_obj_num_limit = XRefRebuilder::GetObjNumLimit(m_file_size);
+  m_obj_num_limit = XRefTable::GetObjNumLimit(m_file_size);
 }
 
 std::vector<std::uint32_t> XRefRebuilderImpl::Rebuild() {
@@ -372,11 +373,6 @@ void XRefRebuilderImpl::SetTrailer() {
   mp_doc->GetFileStructure().uses_xref_streams = trailer->IsStream();
   m_table.Grow(0) = std::make_unique<Indirect>(*mp_doc, trailer.get(), 0, 0, 65535, Indirect::e_free, false);
   static_cast<void>(trailer.release());
-}
-
-std::uint64_t XRefRebuilder::GetObjNumLimit(std::uint64_t file_size) {
-  constexpr std::uint64_t always_allowed = 1048576, smallest_obj = 8;
-  return std::clamp(file_size / smallest_obj, always_allowed, XRefTable::s_max_obj_num + 1);
 }
 
 std::vector<std::uint32_t> XRefRebuilder::Rebuild(DocImpl& doc) { return XRefRebuilderImpl(doc).Rebuild(); }

@@ -16,10 +16,6 @@ public:
   // Completes the table, all of which the next save must write.
   static void AddCompressedObjects(DocImpl& doc, const std::vector<std::uint32_t>& streams);
 
-  // Object numbers from here on don't count. A small file with a huge number is damaged, and its table would
-  // need much memory.
-  static std::uint64_t GetObjNumLimit(std::uint64_t file_size);
-
   // Only tells where each object begins, by its number. For documents whose table is wrong in places.
   static std::vector<std::uint64_t> FindOffsets(DocImpl& doc);
   static constexpr std::uint64_t s_not_found = ~std::uint64_t{0};

@@ -18,6 +18,7 @@
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Security/StdSecurityHandler.h"
 #include "SDF/SignatureRegistry.h"
+#include "SDF/Values.h"
 #include "SDF/Write/AppendedInput.h"
 #include "SDF/Write/XRefWriter.h"
 #include "SDF/WrongPassword.h"

@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "SDF/Indirect.h"
-#include "SDF/Read/ObjParser.h"
 #include "SDF/SaveRecord.h"
+#include "SDF/Values.h"
 #include "SDF/Write/ObjLoader.h"
 
 namespace flx::SDF {

@@ -5,7 +5,7 @@
 
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
-#include "SDF/Read/ObjParser.h"
+#include "SDF/Values.h"
 #include "SDF/Visitor.h"
 
 namespace flx::SDF {

@@ -16,7 +16,7 @@
 #include "SDF/Damage.h"
 #include "SDF/DocCacheSet.h"
 #include "SDF/DocImpl.h"
-#include "SDF/Read/ObjParser.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
