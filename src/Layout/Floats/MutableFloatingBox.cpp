@@ -112,9 +112,7 @@ public:
       m_units = m_polygon.GetStream();
     }
     for (const Direction side : s_all_sides) m_distances[side] = box.GetExtraOuterPadding(side);
-    if (box.GetSpaceFillingMode() == eSpaceFillingTopAndBottom) {
-      m_distances.left = m_distances.right = core.GetPageSize().x;
-    }
+    if (box.GetSpaceFillingMode() == eSpaceFillingTopAndBottom) ClearSides();
     if (box.GetVerticalRange() == PageArea::Paragraph) {
       // The text before its paragraph mustn't move, or the float would move with it.
       const std::int32_t gap = m_area.y - core.RefPosition(InternalRefPos::eParagraph).y;
@@ -136,6 +134,7 @@ public:
   }
   // Whether no text can stand beside it.
   bool FillsColumn() const {
+    if (m_box.GetSpaceFillingMode() == eSpaceFillingTopAndBottom) return true;
     const Rect& column = m_core.RefPosition(InternalRefPos::eColumn);
     return m_area.x - m_distances.left <= column.x &&
            m_area.x + m_area.width + m_distances.right >= column.x + column.width;
@@ -155,6 +154,18 @@ public:
 private:
   std::int32_t GetBottom() const { return m_area.y + m_area.height; }
   bool IsObstacle() const { return m_box.GetSpaceFillingMode() != eSpaceFillingNone; }
+  // Keeps text away from both sides. That of other columns and cells can stay, unless the float reaches
+  // there.
+  void ClearSides() {
+    constexpr std::int32_t column_gap = 360;
+    const Rect& text = m_core.RefPosition(InternalRefPos::eParagraph);
+    const std::int32_t left = m_area.x - text.x;
+    const std::int32_t right = text.x + text.width - (m_area.x + m_area.width);
+    const bool is_inside = std::min(left, right) >= -column_gap;
+    const std::int32_t everything = m_core.GetPageSize().x;
+    m_distances.left = is_inside ? std::max(left, 0) : everything;
+    m_distances.right = is_inside ? std::max(right, 0) : everything;
+  }
 
   const SimpleFloatingBox& m_box;
   PaginationContextCore& m_core;

@@ -71,7 +71,8 @@ bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
   Shape& room = context.room;
   const std::int32_t distance = Collapse(space_before, room.margins.up);
   const bool places_floats = m_line_count == 0 && context.core->HasFloats();
-  const Rect area = {0, 0, room.extents.left + room.extents.right, 0};
+  const std::int32_t end_indent = ToLayoutUnits(m_paragraph.GetParagraphStyle().GetEndIndent());
+  const Rect area = {0, 0, room.extents.left + room.extents.right + end_indent, 0};
   // Floats refer to the paragraph with the space before it, but for what it shares with the one above.
   const std::int32_t own_space = std::max(distance - std::max(room.margins.up, 0), 0);
   if (places_floats) {

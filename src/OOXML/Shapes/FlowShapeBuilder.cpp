@@ -200,6 +200,7 @@ void FlowShapeBuilder::BuildAnchor(const CT::Anchor& element) {
   ReadSimplePosition(element);  // throws before anything is built
   Layout::SimpleFloatingBox& floating_box = m_parent.AddFloatingBox();
   ApplyAnchor(element, picture.frame, floating_box);
+  if (m_context.GetStory().GetTableDepth() > 0) PlaceInCell(element.layoutInCell.Or(true), floating_box);
   // It hangs from the place that the anchor gives.
   Layout::SimpleBox& box = floating_box.AddBox();
   box.SetSize(Layout::eRightDir, PointsOfEMU(picture.frame.x));

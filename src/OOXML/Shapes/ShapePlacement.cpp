@@ -243,6 +243,16 @@ void ApplyShapePosition(const StyleDataStorage& style, const CT::Wrap* wrap, Com
   floating_box.SetYRelativeOffset(vertical.relative_offset);
 }
 
+void PlaceInCell(bool is_laid_out_in_cell, Layout::SimpleFloatingBox& floating_box) {
+  const auto find_range = [=](PageArea range) {
+    const bool is_of_page =
+        range == PageArea::Page || range == PageArea::Content || range == PageArea::LeadingMargin;
+    return range == PageArea::Column || (is_of_page && is_laid_out_in_cell) ? PageArea::Paragraph : range;
+  };
+  floating_box.SetHorizontalRange(find_range(floating_box.GetHorizontalRange()));
+  floating_box.SetVerticalRange(find_range(floating_box.GetVerticalRange()));
+}
+
 void ApplyPercentageSize(const StyleDataStorage& style, const Layout::SimpleSectionDescription& page,
                          Common::Point& size) {
   constexpr double twips_per_point = 20;

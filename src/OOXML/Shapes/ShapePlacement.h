@@ -25,6 +25,10 @@ void ApplyAnchor(const CT::Anchor& anchor, Common::Point size, Layout::SimpleFlo
 void ApplyShapePosition(const StyleDataStorage& style, const CT::Wrap* wrap, Common::Point corner,
                         std::span<const Common::Point> wrap_polygon, Layout::SimpleFloatingBox& floating_box);
 
+// For a drawing in a table. The text there is that of its cell, and unless the drawing is laid out apart from
+// the cell, so are the page and its margins.
+void PlaceInCell(bool is_laid_out_in_cell, Layout::SimpleFloatingBox& floating_box);
+
 // Changes a size in twips where the style gives it as a part of the page or its margins.
 void ApplyPercentageSize(const StyleDataStorage& style, const Layout::SimpleSectionDescription& page,
                          Common::Point& size);

@@ -186,6 +186,7 @@ VMLDrawing::VMLDrawing(ConversionContext& context, const CT::vmlObject& object, 
     ApplyShapePosition(style, object.Child_wrap(), bounds.top_left,
                        shape ? shape->commands.wrap_polygon : ReadWrapPolygon(object.wrapcoords, size),
                        floating_box);
+    if (context.GetStory().GetTableDepth() > 0) PlaceInCell(IsOn(object.allowincell, true), floating_box);
     const Layout::SpaceFillingMode mode = floating_box.GetSpaceFillingMode();
     is_closely_wrapped = mode == Layout::eSpaceFillingTight || mode == Layout::eSpaceFillingThrough;
     holder = &floating_box;

@@ -250,6 +250,26 @@ TEST_F(Floats, ThatFillTheWidthHaveAnEmptyLineBelowThem) {
   EXPECT_EQ(positions[0], positions[1]);
 }
 
+TEST_F(Floats, ThatFillTheWidthMoveOtherColumnsOnlyWhereTheyReach) {
+  const struct {
+    int width;
+    bool moves_other;
+  } cases[] = {{50, false}, {130, true}};
+  for (const auto& c : cases) {
+    SimpleFlowDocument document;
+    document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
+    for (const double space : {20, 0}) document.CurrentSection().AddRelativeColumn(50, false, space);
+    SimpleParagraph& paragraph = document.AddParagraph();
+    AddPicture(paragraph, c.width, 30, eSpaceFillingTopAndBottom);
+    paragraph.AddTextRun("one\rtwo");
+    PageRecorder recorder;
+    ASSERT_TRUE(document.Paginate(m_pages, recorder, m_run_info));
+    const auto& words = recorder.pages.at(0).words;
+    ASSERT_EQ(words.size(), 2u);
+    EXPECT_EQ(words[1].position.y == words[0].position.y, c.moves_other) << c.width;
+  }
+}
+
 TEST_F(Floats, StandAtTheCharacterThatTheyFollow) {
   m_document.AddParagraph().AddTextRun("some words before");
   SimpleParagraph& paragraph = m_document.AddParagraph();

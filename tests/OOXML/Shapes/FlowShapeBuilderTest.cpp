@@ -116,6 +116,34 @@ TEST(FlowShapeBuilder, PlacesPictures) {
   for (const auto& c : cases) EXPECT_EQ(ShapePages(c.run).Images(), c.images) << c.name;
 }
 
+TEST(FlowShapeBuilder, PlacesPicturesInTheirCells) {
+  const auto in_second_cell = [](const std::string& drawing) {
+    const std::string cell = "<tc><tcPr><tcMar><left w='0'/></tcMar></tcPr>";
+    return "</r></p><tbl><tblGrid><gridCol w='2000'/><gridCol w='2000'/></tblGrid><tr>" + cell + "<p/></tc>" +
+           cell + "<p><r>" + drawing + "</r></p></tc></tr></tbl><p><r>";
+  };
+  const auto anchored = [&](const std::string& attributes, const std::string& area) {
+    return "<drawing><anchor" + attributes + "><positionH relativeFrom='" + area +
+           "'><posOffset>127000</posOffset></positionH><positionV relativeFrom='page'/>" + extent +
+           Graphic(s_own_size) + "</anchor></drawing>";
+  };
+  const std::string shape =
+      " style='position:absolute;margin-left:10pt;width:9pt;height:9pt'>"
+      "<imagedata id='image1'/></rect></pict>";
+  const struct {
+    std::string drawing;
+    int left;
+  } cases[] = {{anchored("", "column"), 160},
+               {anchored("", "page"), 160},
+               {anchored(" layoutInCell='0'", "column"), 160},
+               {anchored(" layoutInCell='0'", "page"), 10},
+               {"<pict><rect" + shape, 160}};
+  for (const auto& c : cases) {
+    const std::string images = ShapePages(in_second_cell(c.drawing)).Images();
+    EXPECT_EQ(images.substr(0, images.find(',')), std::to_string(c.left)) << c.drawing;
+  }
+}
+
 TEST(FlowShapeBuilder, LowersWhatStandsInTheLine) {
   const std::string upright =
       "<object><shape style='width:9pt;height:20pt'><imagedata id='image1'/></shape></object>";
