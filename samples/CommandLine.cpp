@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
+#include <tuple>
 
 #include "Outputs.h"
 
@@ -80,6 +81,10 @@ std::vector<std::string> FindOption(const std::string& name, const Command& comm
       if (words[0] == name) return words;
     }
   }
+  if (const std::size_t sign = name.find('='); sign != std::string::npos) {
+    FindOption(name.substr(0, sign), command);
+    throw WrongUsage{name + " needs a blank in place of the ="};
+  }
   throw WrongUsage{"There is no option " + name};
 }
 
@@ -132,18 +137,22 @@ int RunCommand(const Command& command, const std::vector<std::string>& words) {
 }
 
 int Run(const std::vector<std::string>& words, const std::vector<Command>& commands) {
+  for (const std::string& word : words) CheckEncoding(word, word);
   const std::string first = words.empty() ? "" : words[0], second = words.size() < 2 ? "" : words[1];
   const auto is_help = [](const std::string& word) { return word == "--help" || word == "-h"; };
+  const bool begins_with_help = is_help(first) || first == "help";
+  const auto options_end = std::find(words.begin(), words.end(), "--");
   if (words.empty()) {
     std::fputs(GetHelp(commands).c_str(), stderr);
     return 2;
   }
   if (first == "--version") {
     std::puts("lumora " LUMORA_VERSION);
-  } else if ((is_help(first) || first == "help") && second.empty()) {
+  } else if (begins_with_help && (second.empty() || is_help(second))) {
     std::fputs(GetHelp(commands).c_str(), stdout);
-  } else if (is_help(first) || first == "help" || is_help(second)) {
-    std::fputs(GetHelp(FindCommand(is_help(second) ? first : second, commands)).c_str(), stdout);
+  } else if (begins_with_help || is_help(second) ||
+             std::find(words.begin(), options_end, "--help") != options_end) {
+    std::fputs(GetHelp(FindCommand(begins_with_help ? second : first, commands)).c_str(), stdout);
   } else {
     return RunCommand(FindCommand(first, commands), {words.begin() + 1, words.end()});
   }
@@ -186,11 +195,14 @@ std::uint32_t ToNumber(const std::string& text, const std::string& name, std::ui
   std::uint32_t number = 0;
   const char* const end = text.data() + text.size();
   const auto [rest, error] = std::from_chars(text.data(), end, number);
-  if (error == std::errc() && rest == end && number >= least && number <= most) return number;
+  const bool is_number = error == std::errc() && rest == end;
+  if (is_number && number >= least && number <= most) return number;
   std::string reason = name + " needs a number";
   if (most < std::numeric_limits<std::uint32_t>::max())
     reason += " from " + std::to_string(least) + " to " + std::to_string(most);
-  throw WrongUsage{reason + ", not " + text};
+  else if (is_number)
+    reason += " above " + std::to_string(least - 1);
+  throw WrongUsage{reason + ", not " + (text.empty() ? "nothing" : text)};
 }
 
 std::size_t FindChoice(const std::string& text, const std::string& name, const std::string& choices) {
@@ -198,6 +210,14 @@ std::size_t FindChoice(const std::string& text, const std::string& name, const s
   const auto found = std::find(words.begin(), words.end(), text);
   if (found == words.end()) throw WrongUsage{name + " is one of " + choices + ", not " + text};
   return static_cast<std::size_t>(found - words.begin());
+}
+
+void CheckEncoding(const std::string& text, const std::string& name) {
+  try {
+    std::ignore = fs::path(text).u16string();
+  } catch (const fs::filesystem_error&) {
+    throw std::runtime_error(name + " isn't in UTF-8, as names and texts must be");
+  }
 }
 
 std::string ToSentence(const std::string& message) {
@@ -216,6 +236,8 @@ std::string ToSentence(const std::string& message) {
 
 void CheckReadable(const std::string& path) {
   std::error_code error;
+  if (path == "-" && !fs::exists(path, error))
+    throw std::runtime_error("Standard input can't be read: save it as a file first");
   const fs::file_status status = fs::status(path, error);
   if (fs::is_directory(status)) throw std::runtime_error(path + " is a folder");
   if (fs::exists(status) && !fs::is_regular_file(status))
@@ -224,6 +246,8 @@ void CheckReadable(const std::string& path) {
 }
 
 std::string ExplainFailure(const std::string& path, const std::string& cause) {
+  std::error_code error;
+  if (fs::file_size(path, error) == 0) return path + " is empty";
   char start[4096] = {};
   std::ifstream(path, std::ios::binary).read(start, sizeof start);
   if (std::string_view(start, sizeof start).find("%PDF-") == std::string_view::npos)
@@ -246,8 +270,11 @@ std::string ReadFirstLine(const std::string& path) {
 }
 
 std::string GetPassword(const Arguments& arguments) {
-  return arguments.Has("--password-file") ? ReadFirstLine(arguments.Get("--password-file"))
-                                          : arguments.Get("--password");
+  if (!arguments.Has("--password-file")) return arguments.Get("--password");
+  const std::string path = arguments.Get("--password-file");
+  std::string password = ReadFirstLine(path);
+  CheckEncoding(password, "The password in " + path);
+  return password;
 }
 
 void WarnOfOpenOutput(const std::string& path) {

@@ -49,6 +49,9 @@ std::uint32_t ToNumber(const std::string& text, const std::string& name, std::ui
                        std::uint32_t most = std::numeric_limits<std::uint32_t>::max());
 // The place of the text among the choices, as in "1a|1b".
 std::size_t FindChoice(const std::string& text, const std::string& name, const std::string& choices);
+// Throws for a text that isn't UTF-8, which would name another file or find nothing. The name is for the
+// user.
+void CheckEncoding(const std::string& text, const std::string& name);
 // Messages of the core may end or fill several lines.
 std::string ToSentence(const std::string& message);
 // Throws for what is no file that can be read from any place: nothing, a folder, a pipe.

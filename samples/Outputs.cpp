@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
+
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -20,8 +24,12 @@ void AddFile(std::vector<NamedFile>& files, const std::string& word, const std::
              bool is_operand) {
   const bool is_output = word.starts_with("OUT");
   const bool is_document = word == "OUT" || (is_operand && (word == "IN" || word == "FILE"));
-  if (is_output || is_document || word.starts_with("FILE") || word == "DATA" || word == "KEY.p12")
-    files.push_back({word, path, is_output, is_document});
+  const bool is_file =
+      is_output || is_document || word.starts_with("FILE") || word == "DATA" || word == "KEY.p12";
+  // As from a variable that the shell doesn't know.
+  if (path.empty() && (is_file || word == "FOLDER"))
+    throw WrongUsage{"The name for " + word.substr(0, word.find('.')) + " is empty"};
+  if (is_file) files.push_back({word, path, is_output, is_document});
 }
 
 std::vector<NamedFile> FindFiles(const Command& command, const Arguments& arguments) {
@@ -29,7 +37,8 @@ std::vector<NamedFile> FindFiles(const Command& command, const Arguments& argume
   const std::vector<std::string> words = Split(command.operands, ' ');
   std::size_t word = 0;
   for (std::size_t i = 0; i < arguments.operands.size(); ++i) {
-    AddFile(files, words[word], arguments.operands[i], true);
+    // One that can be left out has brackets.
+    AddFile(files, words[word] == "[FILE]" ? "FILE" : words[word], arguments.operands[i], true);
     // A repeated one leaves the others their operands.
     if (!words[word].ends_with("...") || arguments.operands.size() - i == words.size() - word) ++word;
   }
@@ -61,6 +70,23 @@ bool HasRightExtension(const NamedFile& output) {
          std::find(extensions.begin(), extensions.end(), extension.substr(1)) != extensions.end();
 }
 
+// Whether a document would get the name of another format.
+bool HasOtherExtension(const NamedFile& output) {
+  constexpr std::string_view others[] = {".xps", ".oxps", ".qdx", ".docx", ".png",  ".jpg", ".tif",
+                                         ".bmp", ".gif",  ".txt", ".fdf",  ".xfdf", ".p12"};
+  return output.is_document &&
+         std::find(std::begin(others), std::end(others), GetExtension(output.path)) != std::end(others);
+}
+
+// Before the work, which may last. What fails after that says less of the cause.
+void CheckWritable(const std::string& output, bool exists) {
+  const fs::path folder = fs::path(output).parent_path();
+  const std::string place = exists ? output : folder.empty() ? "." : folder.string();
+  // That of each page may be another.
+  if (place.find("%d") == std::string::npos && access(place.c_str(), W_OK) != 0)
+    throw std::runtime_error(output + ": " + std::strerror(errno));
+}
+
 // Whether the file begins like what the command writes, for those that have other names.
 bool BeginsRight(const NamedFile& output) {
   char start[4] = {};
@@ -75,12 +101,17 @@ void CheckOutput(const NamedFile& output, const std::vector<NamedFile>& files, c
                  bool names_its_format) {
   std::error_code error;
   const fs::file_status status = fs::status(output.path, error);
-  // Such as /dev/stdout, and "-" for it.
-  if (output.path == "-" || (fs::exists(status) && !fs::is_regular_file(status))) return;
+  const bool is_standard_output = output.path == "-";
+  if (is_standard_output && output.is_document)
+    throw std::runtime_error("The output - can't be written: standard output is /dev/stdout");
+  if ((is_standard_output && std::string_view(command.name) == "render") ||
+      (fs::exists(status) && !fs::is_regular_file(status)))
+    return;
   const bool is_right = HasRightExtension(output);
-  if (!is_right && !output.is_document && !names_its_format)
+  if (HasOtherExtension(output) || (!is_right && !output.is_document && !names_its_format))
     throw std::runtime_error("The output " + output.path + " can't be written: " + command.name + " makes " +
                              GetExtensions(output));
+  CheckWritable(output.path, fs::exists(status));
   if (!fs::exists(status)) return;
   for (const NamedFile& input : files) {
     const bool is_meant = input.is_document && output.is_document;

@@ -27,6 +27,7 @@ using flx::PDF::PDFDoc;
 namespace {
 
 std::vector<std::uint32_t> ToPageNumbers(const std::string& text, const PDFDoc& doc) {
+  if (text.empty()) throw WrongUsage{"The list of pages is empty"};
   std::vector<std::uint32_t> numbers;
   for (const std::string& range : Split(text, ',')) {
     const std::size_t dash = range.find('-');

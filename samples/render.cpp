@@ -1,5 +1,7 @@
 // The command render: pages as image files, on as many threads as are asked for.
+#include <algorithm>
 #include <atomic>
+#include <cctype>
 #include <cmath>
 #include <condition_variable>
 #include <cstdio>
@@ -9,8 +11,10 @@
 #include <set>
 #include <stdexcept>
 #include <string_view>
+#include <tuple>
 
 #include "Commands.h"
+#include "Common/Exception.h"
 #include "Filters/FilterWriter.h"
 #include "PDF/Render/PDFDraw.h"
 
@@ -21,9 +25,18 @@ using flx::PDF::PDFDraw;
 namespace {
 
 std::string ChooseFormat(const Arguments& arguments) {
-  if (arguments.Has("--format")) return arguments.Get("--format");
+  if (arguments.Has("--format")) {
+    const std::string format = arguments.Get("--format");
+    if (format != "jpg" && format != "tif")
+      std::ignore = FindChoice(format, "--format", "png|png8|jpeg|tiff|tiff8|bmp|raw");
+    return format;
+  }
   const std::string& out = arguments.operands[1];
-  return out == "-" ? "png" : out.substr(out.rfind('.') + 1);
+  if (out == "-") return "png";
+  std::string extension = out.substr(out.rfind('.') + 1);
+  std::transform(extension.begin(), extension.end(), extension.begin(),
+                 [](unsigned char letter) { return std::tolower(letter); });
+  return extension;
 }
 
 // Viewers show a page whose boxes have no area in the size that a page without boxes has.
@@ -89,7 +102,7 @@ public:
         m_pages(ChoosePages(arguments, doc)),
         m_out(arguments.operands[1]),
         m_format(ChooseFormat(arguments)),
-        m_dpi(ToNumber(arguments.Get("--dpi", "150"), "--dpi")) {
+        m_dpi(ToNumber(arguments.Get("--dpi", "150"), "--dpi", 1)) {
     if (m_pages.empty()) throw std::runtime_error("There are no pages");
     if (m_pages.size() > 1 && m_out != "-" && m_out.find("%d") == m_out.npos)
       throw std::runtime_error("Several pages need %d in the name of the output, for the page number");
@@ -124,10 +137,16 @@ private:
     });
     while ((index = m_next++) < m_pages.size() && !m_failed) {
       const std::uint32_t number = m_pages[index];
-      if (m_out == "-") {
-        ExportInTurn(draw, index, output);
-      } else {
-        draw.Export(m_doc.GetPage(number), ToPath(GetFileName(number)), m_format);
+      try {
+        if (m_out == "-") {
+          ExportInTurn(draw, index, output);
+        } else {
+          draw.Export(m_doc.GetPage(number), ToPath(GetFileName(number)), m_format);
+        }
+      } catch (const flx::Common::Exception& failure) {
+        throw std::runtime_error("Page " + std::to_string(number) + " can't be drawn to " +
+                                 GetFileName(number) + " at " + std::to_string(m_dpi) +
+                                 " dpi: " + failure.GetMessage());
       }
       const std::lock_guard lock(m_mutex);
       warnings.Print(number);
@@ -159,7 +178,7 @@ private:
   const PDFDoc& m_doc;
   const std::vector<std::uint32_t> m_pages;
   const std::string m_out, m_format;
-  const double m_dpi;
+  const std::uint32_t m_dpi;
   std::atomic<std::size_t> m_next = 0;
   std::atomic<bool> m_failed = false;
 

@@ -24,6 +24,7 @@ std::vector<std::string> GetEncryption(const Arguments& arguments) {
   // Other users of the machine can read the command line, but not this file.
   const std::string path = arguments.Get("--encrypt-password-file");
   std::vector<std::string> settings = ReadFirstLines(path, 2);
+  for (const std::string& password : settings) CheckEncoding(password, "A password in " + path);
   if (settings.size() < 2)
     throw std::runtime_error(path +
                              " needs the user's password in its first line, and the owner's in its second");
@@ -73,6 +74,9 @@ Field AddSignatureField(PDFDoc& doc) {
 void Save(const Arguments& arguments) {
   if (arguments.Has("--encrypt") && arguments.Has("--encrypt-password-file"))
     throw WrongUsage{"The new passwords come from --encrypt or from --encrypt-password-file"};
+  const bool encrypts = arguments.Has("--encrypt") || arguments.Has("--encrypt-password-file");
+  if (encrypts && arguments.Has("--decrypt"))
+    throw WrongUsage{"The output is encrypted or not: new passwords replace the old ones without --decrypt"};
   std::uint32_t flags = 0;
   if (arguments.Has("--incremental")) flags |= flx::SDF::SaveIncremental;
   if (arguments.Has("--linearize")) flags |= flx::SDF::SaveLinearized;
@@ -80,8 +84,7 @@ void Save(const Arguments& arguments) {
   if (!arguments.Has("--object-streams")) flags |= flx::SDF::SaveNoObjectStreams;
 
   PDFDoc doc = Open(arguments.operands[0], arguments);
-  if (arguments.Has("--encrypt") || arguments.Has("--encrypt-password-file"))
-    Encrypt(doc, GetEncryption(arguments));
+  if (encrypts) Encrypt(doc, GetEncryption(arguments));
   if (arguments.Has("--decrypt")) doc.SetSecurityHandler(nullptr);
   // A document without changes would be copied, whatever its form.
   if (!arguments.Has("--incremental")) doc.GetSDFDoc().GetTrailer()->SetModified(true);

@@ -133,10 +133,13 @@ std::unique_ptr<File> File::Open(const std::string& path, Mode mode) {
                            O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW,
                            O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW};
   if (HasNul(path)) return nullptr;
-  const int descriptor = open(path.c_str(), flags[mode] | O_CLOEXEC, mode == e_private ? 0600 : 0666);
+  struct stat status;
+  const bool is_pipe = mode != e_read && stat(path.c_str(), &status) == 0 && S_ISFIFO(status.st_mode);
+  // With read access, too, a pipe would never notice that its readers are gone, and wait for them.
+  const int access = is_pipe ? O_WRONLY : flags[mode];
+  const int descriptor = open(path.c_str(), access | O_CLOEXEC, mode == e_private ? 0600 : 0666);
   if (descriptor < 0) return nullptr;
   std::unique_ptr<File> file(new File(descriptor));
-  struct stat status;
   if (fstat(descriptor, &status) == 0 && S_ISDIR(status.st_mode)) {
     file.reset();
     errno = EISDIR;

@@ -1,12 +1,14 @@
 #include "Platform/File.h"
 
 #include <algorithm>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 
 #include <gtest/gtest.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 #include "Common/Exception.h"
 #include "Platform/ProtectedFolder.h"
@@ -70,6 +72,21 @@ TEST(File, CopyTellsWhyItFailed) {
     }
   }
   EXPECT_EQ(scratch.Names(), (std::vector<std::string>{"folder", "source"}));
+}
+
+// Standard output can be such a pipe, whose reader has seen enough.
+TEST(File, NoticesThatAPipeHasNoReader) {
+  const auto old_handler = std::signal(SIGPIPE, SIG_IGN);
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const std::unique_ptr<File> file = File::Open("/proc/self/fd/" + std::to_string(ends[1]), File::e_write);
+  ASSERT_TRUE(file);
+  const std::vector<std::uint8_t> bytes(3);
+  EXPECT_EQ(file->WriteAt(0, bytes), 3u);
+  close(ends[0]);
+  EXPECT_EQ(file->WriteAt(3, bytes), 0u);
+  close(ends[1]);
+  std::signal(SIGPIPE, old_handler);
 }
 
 TEST(File, DroppedReplacementLeavesTheFile) {

@@ -259,6 +259,7 @@ TEST_F(Program, HelpsWhenAsked) {
   EXPECT_EQ(Get("help"), help);
   EXPECT_THAT(Get("stream --help"), StartsWith("usage: lumora stream FILE N [--raw]\nThe data of a stream."));
   EXPECT_EQ(Get("help stream"), Get("stream -h"));
+  EXPECT_EQ(Get("stream in.pdf 5 --help"), Get("stream -h"));
   EXPECT_THAT(Get("--version"), StartsWith("lumora "));
 }
 
@@ -275,6 +276,7 @@ TEST_F(Program, SaysWhatIsWrongWithACall) {
       {"object in.pdf 1x", "The object needs a number, not 1x\n"},
       {"object in.pdf -1", "The object needs a number, not -1\n"},
       {"render in.pdf out.png --dpi fine", "--dpi needs a number, not fine\n"},
+      {"render in.pdf out.png --dpi 0", "--dpi needs a number above 0, not 0\n"},
       {"render in.pdf out.png --threads 0", "--threads needs a number from 1 to 1024, not 0\n"},
       {"save in.pdf", "save needs IN OUT\n"},
       {"save in.pdf out.pdf --encrypt user owner", "--encrypt needs USER OWNER rc4-128|aes-128|aes-256\n"},
@@ -283,6 +285,14 @@ TEST_F(Program, SaysWhatIsWrongWithACall) {
       {"pages in.pdf out.pdf 2-1", "There are no pages 2-1\n"},
       {"pages in.pdf out.pdf 0", "There are no pages 0\n"},
       {"print in.pdf --to out.pdf --scale huge", "--scale is one of shrink|fit|actual, not huge\n"},
+      {"pages in.pdf out.pdf ''", "The list of pages is empty\n"},
+      {"save in.pdf ''", "The name for OUT is empty\n"},
+      {"info ''", "The name for FILE is empty\n"},
+      {"images in.pdf ''", "The name for FOLDER is empty\n"},
+      {"render in.pdf out.png --dpi=9", "--dpi=9 needs a blank in place of the =\n"},
+      {"render in.pdf out.png --format gif",
+       "--format is one of png|png8|jpeg|tiff|tiff8|bmp|raw, not gif\n"},
+      {"save in.pdf out.pdf --decrypt --encrypt a b aes-256", "The output is encrypted or not"},
   };
   for (const auto& c : cases) {
     const Result result = Run(c.arguments);
@@ -295,6 +305,7 @@ TEST_F(Program, SaysWhatIsWrongWithACall) {
 
 TEST_F(Program, NamesTheFileThatItCannotUse) {
   m_files.Write("notes.txt", "This is no document.");
+  m_files.Write("empty.pdf", "");
   Get("save in.pdf locked.pdf --encrypt user owner aes-128");
   const flx::SDF::TestKey key("Signer");
   const std::vector<std::uint8_t> p12 = key.MakePKCS12("secret");
@@ -305,6 +316,12 @@ TEST_F(Program, NamesTheFileThatItCannotUse) {
   } cases[] = {
       {"info missing.pdf", "missing.pdf: No such file or directory\n"},
       {"info .", ". is a folder\n"},
+      {"info - <in.pdf", "Standard input can't be read: save it as a file first\n"},
+      {"info empty.pdf", "empty.pdf is empty\n"},
+      {"save in.pdf missing/out.pdf", "missing/out.pdf: No such file or directory\n"},
+      {"save in.pdf -", "The output - can't be written"},
+      {"print in.pdf --to caf\xE9.pdf", "caf\xE9.pdf isn't in UTF-8"},
+      {"info locked.pdf --password-file caf\xE9", "caf\xE9 isn't in UTF-8"},
       {"info notes.txt", "notes.txt is no PDF document; lumora convert makes one of other formats\n"},
       {"info locked.pdf", "locked.pdf: The document needs a password\n"},
       {"print locked.pdf --to out.pdf --password x", "locked.pdf: The password is wrong\n"},
@@ -334,9 +351,9 @@ TEST_F(Program, WritesOverNothingThatItDoesNotMake) {
        {"attach in.pdf notes.txt key.p12", "sign in.pdf key.p12 key.p12", "fill in.pdf data.xfdf data.xfdf",
         "render in.pdf in.pdf", "render in.pdf page --format png --pages 1", "view in.pdf in.pdf",
         "view in.pdf notes.txt", "print in.pdf --preview in.pdf", "print in.pdf --to in.pdf",
-        "print in.pdf --to out.png", "print in.pdf --to out.oxps", "view in.pdf out.jpg",
-        "export in.pdf notes.txt", "convert in.pdf notes.txt", "search in.pdf x --highlight notes.txt",
-        "save in.pdf in.pdf --password-file in.pdf"}) {
+        "print in.pdf --to out.png", "print in.pdf --to out.oxps", "save in.pdf out.xps",
+        "view in.pdf out.jpg", "export in.pdf notes.txt", "convert in.pdf notes.txt",
+        "search in.pdf x --highlight notes.txt", "save in.pdf in.pdf --password-file in.pdf"}) {
     const Result result = Run(arguments);
     EXPECT_EQ(result.status, 1) << arguments;
     EXPECT_GT(result.errors.size(), 5U) << arguments;
