@@ -11,6 +11,8 @@
 #include <stdexcept>
 #include <tuple>
 
+#include <strings.h>
+
 #include "Outputs.h"
 
 namespace fs = std::filesystem;
@@ -243,6 +245,15 @@ void CheckReadable(const std::string& path) {
   if (fs::exists(status) && !fs::is_regular_file(status))
     throw std::runtime_error(path + " can't be read: save it as a file first");
   if (!std::ifstream(path)) throw std::runtime_error(path + ": " + std::strerror(errno));
+}
+
+bool IsAddress(const std::string& source) {
+  const std::size_t end = source.find("://");
+  if (end == std::string::npos) return false;
+  const std::string scheme = source.substr(0, end);
+  if (strcasecmp(scheme.c_str(), "http") != 0 && strcasecmp(scheme.c_str(), "https") != 0)
+    throw std::runtime_error(source + " is no address that begins with http:// or https://");
+  return true;
 }
 
 std::string ExplainFailure(const std::string& path, const std::string& cause) {

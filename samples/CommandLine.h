@@ -56,6 +56,9 @@ void CheckEncoding(const std::string& text, const std::string& name);
 std::string ToSentence(const std::string& message);
 // Throws for what is no file that can be read from any place: nothing, a folder, a pipe.
 void CheckReadable(const std::string& path);
+// Whether the document is to come from a server, not from a file. Throws for a kind of server that none
+// reads.
+bool IsAddress(const std::string& source);
 // Why a document can't be opened. The cause, which is the kit's, names no file.
 std::string ExplainFailure(const std::string& path, const std::string& cause);
 // The first line of a file, where users keep passwords, or as many as there are up to the count.

@@ -84,6 +84,8 @@ std::pair<PDFDoc, bool> ReadInputs(Paths inputs, const Arguments& arguments) {
       continue;
     }
     CheckReadable(path);
+    if (!flx::PDF::Convert::IsInputExtension(GetExtension(ToPath(path))))
+      throw std::runtime_error(path + " can't be converted: lumora convert --help lists the formats");
     try {
       Append(doc, path);
     } catch (const std::exception& e) {

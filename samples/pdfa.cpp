@@ -18,16 +18,29 @@ Conformance ToLevel(const std::string& text) {
                                   FindChoice(text, "The level", "1a|1b|2a|2b|2u|3a|3b|3u"));
 }
 
-PDFACompliance Check(const Arguments& arguments, Conformance level, bool convert) {
-  const flx::UString path = ToPath(arguments.operands[0]);
-  const std::string password = GetPassword(arguments);
-  if (password.empty()) return {convert, path, nullptr, level};
+PDFACompliance CheckWithPassword(const std::string& path, const std::string& password, Conformance level,
+                                 bool convert) {
+  if (password.empty()) return {convert, ToPath(path), nullptr, level};
   try {
-    return {convert, path, password.c_str(), level};
+    return {convert, ToPath(path), password.c_str(), level};
   } catch (const flx::SDF::WrongPassword&) {
     // Older encryption takes another encoding.
     const std::vector<std::uint8_t> bytes = EncodePassword(password, false);
-    return {convert, path, std::string(bytes.begin(), bytes.end()).c_str(), level};
+    return {convert, ToPath(path), std::string(bytes.begin(), bytes.end()).c_str(), level};
+  }
+}
+
+PDFACompliance Check(const Arguments& arguments, Conformance level, bool convert) {
+  const std::string& path = arguments.operands[0];
+  CheckReadable(path);
+  const std::string password = GetPassword(arguments);
+  try {
+    return CheckWithPassword(path, password, level, convert);
+  } catch (const flx::SDF::WrongPassword&) {
+    throw std::runtime_error(
+        path + (password.empty() ? ": The document needs a password" : ": The password is wrong"));
+  } catch (const flx::Common::Exception& failure) {
+    throw std::runtime_error(ExplainFailure(path, failure.GetMessage()));
   }
 }
 

@@ -98,6 +98,7 @@ public:
 
   // Returns as soon as the document can be shown. Its pages follow, those in sight first.
   void OpenURL(const std::string& url, const std::string& password) {
+    m_url = url;
     m_view.OpenURLAsync(url.c_str(), password.c_str());
     m_loop.RunUntil([this] { return m_view.GetDoc() != nullptr; });
   }
@@ -159,7 +160,7 @@ private:
   }
 
   void FollowDownload(PDFDoc* doc, const DownloadEvent& event) {
-    if (event.type == DownloadEvent::e_failed) throw std::runtime_error(event.message);
+    if (event.type == DownloadEvent::e_failed) throw std::runtime_error(m_url + ": " + event.message);
     if (event.type == DownloadEvent::e_opened) {
       // The view keeps the document, as it wasn't asked to hand it over.
       std::ignore = m_view.AttachDownloadedDocument(doc);
@@ -176,6 +177,7 @@ private:
   std::map<int, std::map<TileId, Tile>> m_grids;
   std::optional<PageSelection> m_match;
   bool m_is_downloaded = false;
+  std::string m_url;
   // Of a file.
   std::optional<PDFDoc> m_doc;
   // It goes first, and with it all callbacks.
@@ -186,8 +188,11 @@ template <class Number>
 Number ToPositive(const std::string& text, const std::string& option, Number most) {
   Number number = 0;
   const char* const end = text.data() + text.size();
-  if (std::from_chars(text.data(), end, number).ptr != end || !(number > 0 && number <= most))
+  if (std::from_chars(text.data(), end, number).ptr != end || !(number > 0))
     throw WrongUsage{option + " needs a number above 0, not " + text};
+  if (number > most)
+    throw WrongUsage{option + " needs a number up to " + std::to_string(static_cast<int>(most)) + ", not " +
+                     text};
   return number;
 }
 
@@ -206,7 +211,7 @@ void View(const Arguments& arguments) {
     zoom = ToPositive(arguments.Get("--zoom"), "--zoom", flx::PDF::Viewport::s_max_zoom);
 
   Viewer viewer(arguments.Has("--facing"));
-  if (const std::string& source = arguments.operands[0]; source.find("://") != source.npos) {
+  if (const std::string& source = arguments.operands[0]; IsAddress(source)) {
     flx::Lumora::Initialize();
     viewer.OpenURL(source, GetPassword(arguments));
   } else {

@@ -43,8 +43,9 @@ public:
     m_control->OnDownload.Add([this](int notice, int, int, const String& message) {
       if (notice != PDFViewCtrl::e_download_failed) return;
       // It comes out of Run. But what has arrived can still be read.
-      if (!m_control->GetDoc()) throw std::runtime_error(message.ToUtf8());
-      if (!std::exchange(m_has_lost_pages, true)) Tell(message.ToUtf8());
+      const std::string failure = m_name + ": " + message.ToUtf8();
+      if (!m_control->GetDoc()) throw std::runtime_error(failure);
+      if (!std::exchange(m_has_lost_pages, true)) Tell(failure);
     });
     m_control->Tapped.Add([this](TappedRoutedEventArgs& args) {
       try {
@@ -57,10 +58,10 @@ public:
   }
 
   void Open(const std::string& source, const std::string& password) {
-    if (source.find("://") == source.npos) {
-      m_control->SetDoc(OpenDocument(source, password));
-    } else {
+    if (IsAddress(source)) {
       m_control->OpenURLAsync(source, {}, password);
+    } else {
+      m_control->SetDoc(OpenDocument(source, password));
     }
   }
   void Run() { m_window->Run(); }

@@ -57,6 +57,12 @@ bool Convert::IsImageExtension(const UString& extension) {
                        ".jp2", ".j2k", ".j2c", ".jpc", ".png", ".tif", ".tiff", ".hdp",  ".wdp", ".jxr"});
 }
 
+bool Convert::IsInputExtension(const UString& extension) {
+  return IsImageExtension(extension) || IsTextExtension(extension) ||
+         DocxConversion::IsDocxExtension(extension) ||
+         HasExtension(extension, {".pdf", ".emf", ".wmf", ".xps", ".oxps", ".qdx"});
+}
+
 bool Convert::IsOutputExtension(const UString& extension) {
   return HasExtension(extension, {".pdf", ".xps", ".oxps", ".qdx"});
 }

@@ -11,6 +11,8 @@ UString GetExtension(const UString& path);
 bool HasExtension(const UString& extension, std::initializer_list<const char*> extensions);
 // Of a picture that ImageToPdf reads.
 bool IsImageExtension(const UString& extension);
+// Of a format that documents are made of.
+bool IsInputExtension(const UString& extension);
 // Of a format that Write writes.
 bool IsOutputExtension(const UString& extension);
 

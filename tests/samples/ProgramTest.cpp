@@ -157,6 +157,7 @@ TEST_F(Program, RendersPages) {
   Get("render in.pdf page-%d.png --dpi 36");
   EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "page-1.png", "page-2.png"));
   EXPECT_EQ(Run("render in.pdf one.png").status, 1);
+  Get("render in.pdf one.Jpg --pages 1");
   EXPECT_EQ(Run("render in.pdf one.gif --pages 1").errors,
             "The output one.gif can't be written: render makes .png|jpg|tif|bmp|raw\n");
 
@@ -305,6 +306,7 @@ TEST_F(Program, SaysWhatIsWrongWithACall) {
 
 TEST_F(Program, NamesTheFileThatItCannotUse) {
   m_files.Write("notes.txt", "This is no document.");
+  m_files.Write("notes.doc", "An old one.");
   m_files.Write("empty.pdf", "");
   Get("save in.pdf locked.pdf --encrypt user owner aes-128");
   const flx::SDF::TestKey key("Signer");
@@ -322,6 +324,13 @@ TEST_F(Program, NamesTheFileThatItCannotUse) {
       {"save in.pdf -", "The output - can't be written"},
       {"print in.pdf --to caf\xE9.pdf", "caf\xE9.pdf isn't in UTF-8"},
       {"info locked.pdf --password-file caf\xE9", "caf\xE9 isn't in UTF-8"},
+      {"pdfa locked.pdf 2b", "locked.pdf: The document needs a password\n"},
+      {"pdfa locked.pdf 2b --password x", "locked.pdf: The password is wrong\n"},
+      {"pdfa notes.txt 2b", "notes.txt is no PDF document;"},
+      {"convert notes.doc out.pdf",
+       "notes.doc can't be converted: lumora convert --help lists the formats\n"},
+      {"view http://127.0.0.1:1/a.pdf out.png", "http://127.0.0.1:1/a.pdf: The server doesn't answer\n"},
+      {"view file:///a.pdf out.png", "file:///a.pdf is no address that begins with http"},
       {"info notes.txt", "notes.txt is no PDF document; lumora convert makes one of other formats\n"},
       {"info locked.pdf", "locked.pdf: The document needs a password\n"},
       {"print locked.pdf --to out.pdf --password x", "locked.pdf: The password is wrong\n"},
