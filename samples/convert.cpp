@@ -1,6 +1,7 @@
 // Brings files of other formats together in one document: convert.
 #include <cstdio>
 #include <filesystem>
+#include <set>
 #include <stdexcept>
 
 #include <strings.h>
@@ -37,6 +38,13 @@ void CheckOutput(const std::string& output, Paths inputs) {
                              " exists and may be one of the inputs. The last name is that of the output");
 }
 
+// Tells each message once: a damaged file can have a million places of one kind.
+flx::PDF::Convert::Report MakeReport(const std::string& prefix) {
+  return [prefix, told = std::set<std::string>()](const std::string& message) mutable {
+    if (told.insert(message).second) std::fprintf(stderr, "%s%s\n", prefix.c_str(), message.c_str());
+  };
+}
+
 void AppendWordDocument(PDFDoc& doc, const std::string& path, const flx::PDF::Convert::Report& report) {
   const auto conversion = flx::PDF::Convert::CreateDocxConversion(doc, ToPath(path));
   {
@@ -60,9 +68,7 @@ void AppendPDF(PDFDoc& doc, const PDFDoc& source) {
 }
 
 void Append(PDFDoc& doc, const std::string& path) {
-  const auto report = [&](const std::string& message) {
-    std::fprintf(stderr, "%s: %s\n", path.c_str(), message.c_str());
-  };
+  const flx::PDF::Convert::Report report = MakeReport(path + ": ");
   if (HasExtension(GetExtension(ToPath(path)), {".wmf"}))
     return flx::PDF::Convert::MetafileToPdf(doc, ToPath(path), report);
   if (flx::PDF::DocxConversion::IsDocxExtension(GetExtension(ToPath(path))))
@@ -97,8 +103,7 @@ std::pair<PDFDoc, bool> ReadInputs(Paths inputs, const Arguments& arguments) {
 
 void Write(PDFDoc& doc, const std::string& path) {
   if (IsPDF(path)) return SaveTo(path, doc, 0);
-  flx::PDF::Convert::Write(doc, ToPath(path), nullptr,
-                           [](const std::string& message) { std::fprintf(stderr, "%s\n", message.c_str()); });
+  flx::PDF::Convert::Write(doc, ToPath(path), nullptr, MakeReport({}));
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "XPS/CoreProperties.h"
 
+#include "Common/Exception.h"
 #include "Filters/FilterWriter.h"
 #include "XPS/Namespaces.h"
 #include "XPS/Values.h"
@@ -50,13 +51,17 @@ const Property* FindProperty(std::string_view qualified_name) {
 
 }  // namespace
 
-CoreProperties::CoreProperties(Filters::Filter& stream, const std::string& part_name) {
-  XPSXMLParser reader(stream, part_name);
-  if (!reader.Advance() || !reader.IsElement(XPSXMLParser::e_core_properties, "coreProperties")) return;
+void CoreProperties::Read(Filters::Filter& stream, const std::string& part_name,
+                          PackageAllowance& allowance) {
+  XPSXMLParser reader(stream, part_name, &allowance);
+  const bool has_properties =
+      reader.Advance() && reader.IsElement(XPSXMLParser::e_core_properties, "coreProperties");
+  FLX_CHECK(has_properties, part_name + " holds no core properties");
   for (ChildElements children(reader); children.Next();) {
     if (const Property* const property = FindProperty(reader.GetElementName()))
       this->*property->value = reader.ReadText();
   }
+  FLX_CHECK(!reader.IsTextCutOff(), "A core property is too long and was cut off");
 }
 
 void CoreProperties::Write(Filters::FilterWriter& output) const {

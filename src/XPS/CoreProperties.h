@@ -9,13 +9,13 @@ class FilterWriter;
 }  // namespace flx::Filters
 
 namespace flx::xps {
+class PackageAllowance;
 
 // A package's title, author, dates and the like, in UTF-8. Dates are in the form of W3C.
 class CoreProperties {
 public:
-  CoreProperties() = default;
-  // Empty when the part is something else.
-  CoreProperties(Filters::Filter& stream, const std::string& part_name);
+  // Throws when something is left out. What could be read stays.
+  void Read(Filters::Filter& stream, const std::string& part_name, PackageAllowance& allowance);
   void Write(Filters::FilterWriter& output) const;
 
   const std::string& GetCreated() const { return m_created; }

@@ -57,7 +57,7 @@ OutlineEntry ReadEntry(const XPSXMLParser& reader, Package& package) {
 DocumentStructure::DocumentStructure(Package& package, Filters::Filter& stream,
                                      const std::string& part_name) {
   constexpr auto space = XPSXMLParser::e_document_structure;
-  XPSXMLParser reader(stream, part_name);
+  XPSXMLParser reader(stream, part_name, &package.GetAllowance());
   if (!reader.Advance() || !reader.IsElement(space, "DocumentStructure")) return;
   for (ChildElements children(reader); children.Next();) {
     if (!reader.IsElement(space, "DocumentStructure.Outline")) continue;

@@ -1,6 +1,5 @@
 #include "XPS/FixedDocumentSequence.h"
 
-#include <algorithm>
 #include <map>
 
 #include "Common/Exception.h"
@@ -8,6 +7,7 @@
 #include "XPS/DocumentStructure.h"
 #include "XPS/Namespaces.h"
 #include "XPS/Package.h"
+#include "XPS/PackageAllowance.h"
 #include "XPS/URI.h"
 #include "XPS/Values.h"
 #include "XPS/XPSXMLParser.h"
@@ -15,14 +15,11 @@
 namespace flx::xps {
 namespace {
 
-// Of pages as of link targets. A small package can have endless lists, or refer to a long one many times.
-constexpr std::size_t s_most_entries = 1'000'000;
-
 std::vector<std::string> ReadLinkTargets(XPSXMLParser& reader) {
   std::vector<std::string> names;
   for (ChildElements children(reader); children.Next();) {
     if (!reader.IsElement(XPSXMLParser::e_markup, "PageContent.LinkTargets")) continue;
-    for (ChildElements targets(reader); names.size() <= s_most_entries && targets.Next();) {
+    for (ChildElements targets(reader); targets.Next();) {
       const char* const name = reader.GetAttribute("Name");
       if (name && reader.IsElement(XPSXMLParser::e_markup, "LinkTarget")) names.emplace_back(name);
     }
@@ -47,13 +44,15 @@ void ReportFailure(const Package& package, Action action) {
 FixedDocument::FixedDocument(Package& package, std::string part_name) : m_part_name(std::move(part_name)) {
   const auto stream = package.GetPart(m_part_name);
   FLX_CHECK(stream, "Could not find document " + m_part_name);
-  XPSXMLParser reader(*stream, m_part_name);
+  PackageAllowance& allowance = package.GetAllowance();
+  XPSXMLParser reader(*stream, m_part_name, &allowance);
   const bool is_document = reader.Advance() && reader.IsElement(XPSXMLParser::e_markup, "FixedDocument");
   FLX_CHECK(is_document, m_part_name + " is not a FixedDocument");
 
   const auto read_page = [&] {
     const char* const ps = reader.GetAttribute("Source");
     FLX_CHECK(ps, "PageContent missing required attribute Source.");
+    allowance.SpendOnPages(1);
     PageContent page;
     page.source = ResolvePartName(m_part_name, ps);
     page.width = ParseNumber(reader.GetAttribute("Width"));
@@ -64,14 +63,10 @@ FixedDocument::FixedDocument(Package& package, std::string part_name) : m_part_n
   };
   // The pages before a broken place stay.
   ReportFailure(package, [&] {
-    for (ChildElements children(reader); !IsTooLong() && children.Next();) {
+    for (ChildElements children(reader); children.Next();) {
       if (reader.IsElement(XPSXMLParser::e_markup, "PageContent")) ReportFailure(package, read_page);
     }
   });
-}
-
-bool FixedDocument::IsTooLong() const {
-  return m_pages.size() > s_most_entries || m_target_count > s_most_entries;
 }
 
 std::vector<PackageRelationship> FixedDocument::GetRestrictedFonts(Package& package) const {
@@ -107,12 +102,13 @@ FixedDocumentSequence::FixedDocumentSequence(Package& package) {
 
   const auto stream = package.GetPart(m_part_name);
   FLX_CHECK(stream, "Document does not contain a FixedDocumentSequence.");
-  XPSXMLParser reader(*stream, m_part_name);
+  PackageAllowance& allowance = package.GetAllowance();
+  XPSXMLParser reader(*stream, m_part_name, &allowance);
   const bool is_sequence =
       reader.Advance() && reader.IsElement(XPSXMLParser::e_markup, "FixedDocumentSequence");
   FLX_CHECK(is_sequence, "Document does not contain a FixedDocumentSequence.");
 
-  std::size_t reference_count = 0, page_count = 0, target_count = 0;
+  std::size_t page_count = 0;
   // Each is read once, however often it is referred to. Null when that failed.
   std::map<std::string, std::unique_ptr<FixedDocument>> known;
   const auto read_document = [&] {
@@ -123,19 +119,18 @@ FixedDocumentSequence::FixedDocumentSequence(Package& package) {
     const auto [document, is_new] = known.try_emplace(name);
     if (is_new) document->second = std::make_unique<FixedDocument>(package, name);
     if (!document->second) return;
+    const std::size_t count = document->second->GetPages().size();
+    if (!is_new) allowance.SpendOnPages(count + document->second->GetTargetCount());
     m_documents.push_back(*document->second);
-    page_count += m_documents.back().GetPages().size();
-    target_count += m_documents.back().GetTargetCount();
+    page_count += count;
   };
-  bool is_too_long = false;
   ReportFailure(package, [&] {
-    for (ChildElements children(reader); !is_too_long && children.Next();) {
-      if (!reader.IsElement(XPSXMLParser::e_markup, "DocumentReference")) continue;
-      ReportFailure(package, read_document);
-      is_too_long = std::max({++reference_count, page_count, target_count}) > s_most_entries;
+    for (ChildElements children(reader); children.Next();) {
+      if (reader.IsElement(XPSXMLParser::e_markup, "DocumentReference"))
+        ReportFailure(package, read_document);
     }
   });
-  FLX_CHECK(!is_too_long, "Document has too many pages.");
+  FLX_CHECK(!allowance.IsUsedUp(), "Document has too many pages.");
   FLX_CHECK(page_count > 0, "Document does not contain any pages.");
 }
 

@@ -32,9 +32,6 @@ public:
   std::unique_ptr<DocumentStructure> GetDocumentStructure(Package& package) const;
 
 private:
-  // Then the rest isn't read.
-  bool IsTooLong() const;
-
   std::string m_part_name;
   std::vector<PageContent> m_pages;
   std::size_t m_target_count = 0;

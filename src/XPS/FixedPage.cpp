@@ -81,7 +81,9 @@ void FixedPage::Write(PackageWriterContext& context, Filters::FilterWriter& outp
 
 struct FixedPageReader::Impl {
   Impl(Package& package, std::unique_ptr<Filters::Filter> page_stream, const std::string& part_name)
-      : stream(std::move(page_stream)), parser(*stream, part_name), context(package) {
+      : stream(std::move(page_stream)),
+        parser(*stream, part_name, &package.GetAllowance()),
+        context(package) {
     parser.Advance();
     page.parse(parser);
     context.PushDictionary(page.GetResourceDictionary());

@@ -15,6 +15,7 @@
 #include "XPS/Elements/ResourceDictionary.h"
 #include "XPS/FixedDocumentSequence.h"
 #include "XPS/Namespaces.h"
+#include "XPS/PackageAllowance.h"
 #include "XPS/XPSFont.h"
 #include "XPS/XPSXMLParser.h"
 #include "ZIP/FileEntry.h"
@@ -30,10 +31,10 @@ constexpr std::string_view s_disguised_font = "application/vnd.ms-package.obfusc
 // Of dictionaries that load each other.
 constexpr int s_deepest_dictionary = 8;
 
-std::map<std::string, std::string> ReadContentTypes(Filters::Filter* stream) {
+std::map<std::string, std::string> ReadContentTypes(Filters::Filter* stream, PackageAllowance& allowance) {
   std::map<std::string, std::string> types;
   if (!stream) return types;
-  XPSXMLParser reader(*stream, "/");
+  XPSXMLParser reader(*stream, "/", &allowance);
   if (!reader.Advance() || !reader.IsElement(XPSXMLParser::e_content_types, "Types")) return types;
   for (ChildElements children(reader); children.Next();) {
     const char* key = nullptr;
@@ -64,12 +65,13 @@ struct Package::Impl {
     std::optional<Common::Exception> failure;
   };
 
-  explicit Impl(std::unique_ptr<Filters::zip::ZipFile> zip_file) : zip(std::move(zip_file)) {
+  explicit Impl(std::unique_ptr<Filters::zip::ZipFile> zip_file)
+      : zip(std::move(zip_file)), allowance(zip->GetDirectoryOffset()) {
     for (const auto& entry : zip->GetEntries()) entry_offsets.push_back(entry->getLocalHeaderOffset());
     entry_offsets.push_back(zip->GetDirectoryOffset());
     std::sort(entry_offsets.begin(), entry_offsets.end());
-    content_types = ReadContentTypes(opc::OpenPart(*zip, "/[Content_Types].xml").get());
-    relationships = ReadRelationships(opc::OpenPart(*zip, "/_rels/.rels"), "/");
+    content_types = ReadContentTypes(opc::OpenPart(*zip, "/[Content_Types].xml").get(), allowance);
+    relationships = ReadRelationships(opc::OpenPart(*zip, "/_rels/.rels"), "/", allowance);
   }
 
   void ReadCoreProperties(Package& package);
@@ -83,11 +85,14 @@ struct Package::Impl {
   };
 
   std::unique_ptr<Filters::zip::ZipFile> zip;
+  PackageAllowance allowance;
   std::vector<std::uint64_t> entry_offsets;  // In order, with the directory's.
   std::map<std::string, std::string> content_types;
   std::vector<PackageRelationship> relationships;
   ErrorCallback on_error;
   std::unique_ptr<CoreProperties> core_properties;
+  // Until somebody can be told of it.
+  std::optional<Common::Exception> core_failure;
 
   std::unique_ptr<FixedDocumentSequence> sequence;
   std::vector<PageContent> pages;
@@ -118,7 +123,10 @@ Package::Package(std::unique_ptr<Filters::Filter> stream)
 
 Package::~Package() = default;
 
-void Package::SetErrorCallback(ErrorCallback callback) { mp_impl->on_error = std::move(callback); }
+void Package::SetErrorCallback(ErrorCallback callback) {
+  mp_impl->on_error = std::move(callback);
+  if (const auto failure = std::exchange(mp_impl->core_failure, std::nullopt)) ReportError(*failure);
+}
 
 void Package::ReportError(const Common::Exception& error) const {
   if (mp_impl->on_error) mp_impl->on_error(error);
@@ -145,7 +153,16 @@ bool Package::ReadPart(std::string_view part_name, std::vector<std::uint8_t>& by
   std::uint64_t size = 0;
   for (const auto* entry : opc::FindPartEntries(*mp_impl->zip, part_name))
     size += entry->getUncompressedSize();
-  Filters::FilterReader(*stream).ReadAll(bytes, size);
+  // The size that stands there may be too small.
+  constexpr std::uint64_t smallest_block = 128, largest_block = 1 << 20;
+  const std::size_t block_size = std::clamp(size + 1, smallest_block, largest_block);
+  Filters::FilterReader reader(*stream);
+  for (std::size_t end = 0, count = block_size; count == block_size; end += count) {
+    bytes.resize(end + block_size);
+    count = reader.Read({&bytes[end], block_size});
+    mp_impl->allowance.SpendOnBytes(count);
+    bytes.resize(end + count);
+  }
   return true;
 }
 
@@ -176,21 +193,27 @@ const XPSFont& Package::GetFont(const std::string& font_uri) {
 }
 
 std::vector<PackageRelationship> Package::GetRelationships(const std::string& part_name) {
-  return ReadRelationships(GetPart(opc::GetRelationshipsPartName(part_name)), part_name);
+  return ReadRelationships(GetPart(opc::GetRelationshipsPartName(part_name)), part_name, mp_impl->allowance);
 }
 
 std::vector<PackageRelationship> Package::GetRelationshipsByType(std::string_view type) const {
   return FilterByType(mp_impl->relationships, type);
 }
 
-// A package is as good without them.
+// A package is as good without them, or with some of them.
 void Package::Impl::ReadCoreProperties(Package& package) {
   const auto found = FilterByType(relationships, s_core_properties_relationship);
   if (found.empty()) return;
+  const std::string& name = found.front().target;
   try {
-    if (const auto stream = package.GetPart(found.front().target))
-      core_properties = std::make_unique<CoreProperties>(*stream, found.front().target);
-  } catch (const Common::Exception&) {
+    const auto stream = package.GetPart(name);
+    FLX_CHECK(stream, "Could not find core properties " + name);
+    core_properties = std::make_unique<CoreProperties>();
+    core_properties->Read(*stream, name, allowance);
+  } catch (const Common::BadAllocException&) {
+    throw;
+  } catch (const Common::Exception& error) {
+    core_failure = error;
   }
 }
 
@@ -302,7 +325,7 @@ std::shared_ptr<const ResourceDictionary> Package::GetResourceDictionary(const s
     auto dictionary = std::make_shared<ResourceDictionary>();
     MarkupContext context(*this);
     context.PushDictionary(*dictionary);
-    XPSXMLParser reader(*filter, part_name);
+    XPSXMLParser reader(*filter, part_name, &mp_impl->allowance);
     if (reader.Advance() && reader.IsElement(XPSXMLParser::e_markup, "ResourceDictionary"))
       dictionary->ParseDictionary(reader, context);
     known.dictionary = std::move(dictionary);
@@ -316,6 +339,7 @@ std::shared_ptr<const ResourceDictionary> Package::GetResourceDictionary(const s
 }
 
 ColorProfiles& Package::GetColorProfiles() { return mp_impl->profiles; }
+PackageAllowance& Package::GetAllowance() { return mp_impl->allowance; }
 
 Package::ByteRanges Package::GetPartByteRanges(std::string_view part_name) const {
   const auto& offsets = mp_impl->entry_offsets;

@@ -18,6 +18,7 @@ class ColorProfiles;
 class CoreProperties;
 class DocumentStructure;
 class FixedDocumentSequence;
+class PackageAllowance;
 class ResourceDictionary;
 class XPSFont;
 struct PageContent;
@@ -35,6 +36,7 @@ public:
   explicit Package(std::unique_ptr<Filters::Filter> stream);
   ~Package();
 
+  // Also tells it what the constructor left out.
   void SetErrorCallback(ErrorCallback callback);
   void ReportError(const Common::Exception& error) const;
 
@@ -71,6 +73,8 @@ public:
   // A dictionary that is a part of its own. Read once; throws each time when that failed.
   std::shared_ptr<const ResourceDictionary> GetResourceDictionary(const std::string& part_name);
   ColorProfiles& GetColorProfiles();
+  // For all that parses one of its parts.
+  PackageAllowance& GetAllowance();
 
   // Offset and length of what must have arrived before a part can be read, for files that are still
   // arriving. A part may be stored in several pieces.

@@ -11,10 +11,11 @@
 namespace flx::xps {
 
 std::vector<PackageRelationship> ReadRelationships(std::unique_ptr<Filters::Filter> stream,
-                                                   const std::string& part_name) {
+                                                   const std::string& part_name,
+                                                   PackageAllowance& allowance) {
   std::vector<PackageRelationship> relationships;
   if (!stream) return relationships;
-  XPSXMLParser reader(*stream, part_name);
+  XPSXMLParser reader(*stream, part_name, &allowance);
   if (!reader.Advance() || !reader.IsElement(XPSXMLParser::e_relationships, "Relationships"))
     return relationships;
   for (ChildElements children(reader); children.Next();) {

@@ -9,6 +9,7 @@ class Filter;
 }
 
 namespace flx::xps {
+class PackageAllowance;
 
 struct PackageRelationship {
   std::string id;
@@ -20,7 +21,7 @@ struct PackageRelationship {
 
 // The relationships of a part, or of the package when that is "/". None without a stream.
 std::vector<PackageRelationship> ReadRelationships(std::unique_ptr<Filters::Filter> stream,
-                                                   const std::string& part_name);
+                                                   const std::string& part_name, PackageAllowance& allowance);
 // The types of both versions of the format may be given.
 std::vector<PackageRelationship> FilterByType(const std::vector<PackageRelationship>& relationships,
                                               std::string_view type, std::string_view other_type = {});

@@ -6,6 +6,7 @@
 #include "Common/Exception.h"
 #include "Common/ScopeExit.h"
 #include "XPS/Namespaces.h"
+#include "XPS/PackageAllowance.h"
 #include "XPS/Values.h"
 
 namespace flx::xps {
@@ -32,8 +33,8 @@ XPSXMLParser::Namespace FindKind(std::string_view space) {
 
 }  // namespace
 
-XPSXMLParser::XPSXMLParser(Filters::Filter& stream, std::string part_name)
-    : XMLParser(stream, std::move(part_name)) {}
+XPSXMLParser::XPSXMLParser(Filters::Filter& stream, std::string part_name, PackageAllowance* allowance)
+    : XMLParser(stream, std::move(part_name)), mp_allowance(allowance) {}
 
 bool XPSXMLParser::Advance() {
   for (;;) {
@@ -181,6 +182,12 @@ std::string XPSXMLParser::ReadText() {
 
 void XPSXMLParser::StartElement(const char* name, const char** attributes) {
   FLX_CHECK(GetDepth() < s_deepest_element, "XML Parsing error");
+  if (mp_allowance) {
+    std::size_t text_size = 0;
+    for (const char** attribute = attributes; *attribute; attribute += 2)
+      text_size += std::strlen(attribute[1]);
+    mp_allowance->SpendOnElement(text_size);
+  }
   XMLParser::StartElement(name, attributes);
 }
 
@@ -190,6 +197,7 @@ void XPSXMLParser::CharacterData(std::string_view text) {
     *m_text += text;
   } else {
     m_text = nullptr;
+    m_is_text_cut_off = true;
   }
 }
 

@@ -8,6 +8,7 @@
 #include "XML/XMLParser.h"
 
 namespace flx::xps {
+class PackageAllowance;
 
 // Reads the parts of a package. Its clients never see the wrappers of markup compatibility: in place of an
 // AlternateContent comes what it selects, and in place of an unknown element named by ProcessContent its
@@ -25,8 +26,8 @@ public:
     e_other  // also for names without a namespace
   };
 
-  // The stream must outlive the parser.
-  XPSXMLParser(Filters::Filter& stream, std::string part_name);
+  // The stream must outlive the parser, and so must the allowance of its package.
+  XPSXMLParser(Filters::Filter& stream, std::string part_name, PackageAllowance* allowance = nullptr);
 
   bool Advance() override;
   // After an exception from Advance(), for good.
@@ -46,6 +47,8 @@ public:
 
   // The text within the current element, up to a megabyte of it, without the white space around it.
   std::string ReadText();
+  // Whether a text was longer than that.
+  bool IsTextCutOff() const { return m_is_text_cut_off; }
 
 protected:
   void StartElement(const char* name, const char** attributes) override;
@@ -86,7 +89,9 @@ private:
   std::vector<Wrapper> m_wrappers;
   std::vector<ProcessContent> m_process_content;
   std::string* m_text = nullptr;
+  bool m_is_text_cut_off = false;
   bool m_is_broken = false;
+  PackageAllowance* const mp_allowance;
 };
 
 // The children of the parser's current element:

@@ -63,7 +63,10 @@ BrushUse BrushPainter::Inspect(const xps::Brush* brush) const {
     case xps::Brush::e_linear_gradient:
     case xps::Brush::e_radial_gradient: {
       const auto& gradient = static_cast<const xps::GradientBrush&>(*brush);
-      if (!gradient.GetKey().empty()) m_context.CountRepeated(gradient.GetGradientStops().size());
+      // Each stop becomes a function.
+      constexpr std::size_t numbers_for_stop = 20;
+      if (!gradient.GetKey().empty())
+        m_context.CountRepeated(numbers_for_stop * gradient.GetGradientStops().size());
       use.stops = ReadGradientStops(gradient, *m_context.package);
       const std::optional<double> alpha = use.stops.GetCommonAlpha();
       use.needs_mask = !alpha;

@@ -6,7 +6,7 @@
 #include "CMS/BuiltInProfiles.h"
 #include "Common/Exception.h"
 #include "Common/Text/UString.h"
-#include "Filters/FilterReader.h"
+#include "Filters/Filter.h"
 #include "PDF/PDFA/XMP/XMPDateTime.h"
 #include "PDF/PDFDocInfo.h"
 #include "SDF/Obj.h"
@@ -38,7 +38,7 @@ const PDF::ColorSpace* ColorConversion::FindCMYKSpace(const std::string& profile
     const auto icc_stream = package.GetPart(profile_name);
     FLX_CHECK(icc_stream.get(), "ICC profile: " + profile_name + " was not found.");
     std::vector<std::uint8_t> profile;
-    Filters::FilterReader(*icc_stream).ReadAll(profile);
+    package.ReadPart(profile_name, profile);
     PDF::ColorSpace space;
     if (profile.size() > header_size &&
         std::string_view(reinterpret_cast<const char*>(&profile[space_offset]), 4) == "CMYK")
@@ -48,7 +48,8 @@ const PDF::ColorSpace* ColorConversion::FindCMYKSpace(const std::string& profile
   return found->second ? &found->second : nullptr;
 }
 
-void ConvertCoreProperties(const xps::CoreProperties& properties, SDF::SDFDoc& doc) {
+void ConvertCoreProperties(const xps::CoreProperties& properties, SDF::SDFDoc& doc,
+                           const std::function<void(const Common::Exception& error)>& report) {
   PDF::PDFDocInfo info(doc.GetTrailer());
   const auto put_text = [&](void (PDF::PDFDocInfo::*set)(const UString&), const std::string& value) {
     if (!value.empty()) (info.*set)(UString(value, UString::e_utf8));
@@ -64,6 +65,9 @@ void ConvertCoreProperties(const xps::CoreProperties& properties, SDF::SDFDoc& d
       (info.*set)(PDF::PDFA::ConvertXMPToDate(PDF::PDFA::ParseXMPDate(value)));
     } catch (const Common::Exception&) {
       // Programs write all kinds of dates, and a document does without.
+      if (report)
+        report(Common::Exception("date", __LINE__, __FILE__, "flx::XPSImport::ConvertCoreProperties",
+                                 "A date of the package can't be read"));
     }
   };
   put_date(&PDF::PDFDocInfo::SetCreationDate, properties.GetCreated());

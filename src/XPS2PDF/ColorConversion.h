@@ -1,10 +1,14 @@
 #pragma once
+#include <functional>
 #include <map>
 #include <string>
 
 #include "PDF/Base/ColorPt.h"
 #include "PDF/Color/ColorSpace.h"
 
+namespace flx::Common {
+class Exception;
+}
 namespace flx::xps {
 class Color;
 class CoreProperties;
@@ -36,7 +40,9 @@ private:
   std::map<std::string, PDF::ColorSpace> m_spaces;
 };
 
-// Copies what is there into the document's information.
-void ConvertCoreProperties(const xps::CoreProperties& properties, SDF::SDFDoc& doc);
+// Copies what is there into the document's information. Dates that can't be read are told to the
+// callback.
+void ConvertCoreProperties(const xps::CoreProperties& properties, SDF::SDFDoc& doc,
+                           const std::function<void(const Common::Exception& error)>& report);
 
 }  // namespace flx::XPSImport

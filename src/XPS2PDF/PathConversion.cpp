@@ -28,7 +28,8 @@ constexpr double s_thin_line = 0.5;
 
 Point ToPoint(const xps::Point& point) { return {point.x, point.y}; }
 
-// Writes each segment into the outline of the fill, and into that of the stroke if there is one of its own.
+// Writes each segment into the outline of the fill, and into that of the stroke as soon as there is one of
+// its own.
 class ShapeWriter {
 public:
   ShapeWriter(Shape& shape, const Common::Matrix2D& matrix) : m_shape(shape), m_matrix(matrix) {}
@@ -45,12 +46,7 @@ public:
   }
   void Curve(Point first, Point second, Point to, bool is_stroked) {
     const Point a = m_matrix * first, b = m_matrix * second, c = m_matrix * to;
-    if (m_fills) m_shape.fill.Add(PDF::e_cubicto, {a.x, a.y, b.x, b.y, c.x, c.y});
-    if (is_stroked) {
-      m_shape.stroke.Add(PDF::e_cubicto, {a.x, a.y, b.x, b.y, c.x, c.y});
-    } else {
-      SkipTo(c);
-    }
+    AddNumbers(PDF::e_cubicto, is_stroked, {a.x, a.y, b.x, b.y, c.x, c.y}, c);
     m_current = to;
   }
   void Arc(const GeometryWalker& walker) {
@@ -65,9 +61,9 @@ public:
   }
   void Close() {
     if (m_fills) m_shape.fill.Add(PDF::e_closepath, {});
-    if (m_is_whole) {
+    if (m_shape.stroke_differs && m_is_whole) {
       m_shape.stroke.Add(PDF::e_closepath, {});
-    } else {
+    } else if (m_shape.stroke_differs) {
       const Point start = m_matrix * m_start;
       m_shape.stroke.Add(PDF::e_lineto, {start.x, start.y});
     }
@@ -78,18 +74,22 @@ public:
 private:
   void Add(PDF::PathSegmentType type, bool is_stroked, Point point) {
     point = m_matrix * point;
-    if (m_fills) m_shape.fill.Add(type, {point.x, point.y});
-    m_shape.stroke_differs |= !m_fills;
-    if (is_stroked) {
-      m_shape.stroke.Add(type, {point.x, point.y});
-    } else {
-      SkipTo(point);
-    }
+    AddNumbers(type, is_stroked, {point.x, point.y}, point);
   }
-  void SkipTo(Point point) {
-    m_shape.stroke.Add(PDF::e_moveto, {point.x, point.y});
-    m_shape.stroke_differs = true;
-    m_is_whole = false;
+  void AddNumbers(PDF::PathSegmentType type, bool is_stroked, std::initializer_list<double> numbers,
+                  Point end) {
+    if (!m_shape.stroke_differs && !(m_fills && is_stroked)) {
+      m_shape.stroke = m_shape.fill;
+      m_shape.stroke_differs = true;
+    }
+    if (m_fills) m_shape.fill.Add(type, numbers);
+    if (!m_shape.stroke_differs) return;
+    if (is_stroked) {
+      m_shape.stroke.Add(type, numbers);
+    } else {
+      m_shape.stroke.Add(PDF::e_moveto, {end.x, end.y});
+      m_is_whole = false;
+    }
   }
 
   Shape& m_shape;

@@ -38,7 +38,7 @@ struct Shape {
   const Outline& GetStroke() const { return stroke_differs ? stroke : fill; }
 
   Outline fill;
-  // What isn't stroked is passed over by a move.
+  // Only where it differs. What isn't stroked is passed over by a move.
   Outline stroke;
   bool stroke_differs = false;
   bool is_non_zero = false;

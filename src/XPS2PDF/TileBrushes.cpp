@@ -20,6 +20,7 @@
 #include "SDF/Values.h"
 #include "XPS/Elements/Brush.h"
 #include "XPS/Package.h"
+#include "XPS/PackageAllowance.h"
 
 namespace flx::XPSImport {
 
@@ -59,11 +60,11 @@ Tile StartTile(const xps::TileBrush& brush) {
 }
 
 // The profile that the brush names holds in place of the file's own.
-void PutProfile(SDF::SDFDoc& doc, SDF::Obj& image, std::unique_ptr<Filters::Filter> profile) {
+void PutProfile(SDF::SDFDoc& doc, SDF::Obj& image, std::span<const std::uint8_t> profile) {
   SDF::Obj* const own_space = image.FindObj("ColorSpace");
   if (!own_space) return;
   const PDF::ColorSpace space(own_space);
-  const PDF::ColorSpace wanted = PDF::ColorSpace::CreateICC(doc, std::move(profile));
+  const PDF::ColorSpace wanted = PDF::ColorSpace::CreateICC(doc, profile);
   if (space.GetType() == PDF::ColorSpace::e_indexed) {
     if (space.GetBaseCompNum() == wanted.GetComponentNum() && own_space->IsArray()) {
       SDF::Obj* const copy = image.PutClone("ColorSpace", own_space);
@@ -151,14 +152,19 @@ TileBrushes::ImportedImage TileBrushes::ReadImage(const xps::ImageBrush& brush, 
     if (same != m_small_images.end()) return same->second;
   }
 
-  const auto profile = brush.GetICCSource().empty() ? nullptr : package.GetPart(brush.GetICCSource());
-  const auto raster =
-      Img::Image::Create(std::make_unique<Filters::ExtBufInputFilter>(file), profile.get(), &m_decoder);
+  std::vector<std::uint8_t> profile;
+  const bool has_profile = !brush.GetICCSource().empty() && package.ReadPart(brush.GetICCSource(), profile);
+  Filters::ExtBufInputFilter profile_input(profile);
+  const auto raster = Img::Image::Create(std::make_unique<Filters::ExtBufInputFilter>(file),
+                                         has_profile ? &profile_input : nullptr, &m_decoder);
   if (!raster) return {};
+  const std::uint64_t row_size =
+      std::uint64_t{raster->m_width} * raster->m_comp_num * raster->m_bits_per_comp / 8;
+  package.GetAllowance().SpendOnSamples(row_size * raster->m_height);
   const SDF::Array hints = PDF::MakeQuickFlateHints();
   const PDF::Image image = PDF::CreateFromRasterImage(m_doc, *raster, &hints);
-  if (profile && raster->GetImageType() != Img::Image::e_hd_photo)
-    PutProfile(m_doc, *image.GetSDFObj(), package.GetPart(brush.GetICCSource()));
+  if (has_profile && raster->GetImageType() != Img::Image::e_hd_photo)
+    PutProfile(m_doc, *image.GetSDFObj(), profile);
   if (m_interpolates) image.GetSDFObj()->PutBool("Interpolate", true);
 
   const bool has_unit = raster->m_has_unit;

@@ -101,7 +101,7 @@ void XPS2PDFConverter::ConvertPages(xps::Package& package, const std::vector<int
   if (!mp_impl->has_readable_page && mp_impl->first_error) std::rethrow_exception(mp_impl->first_error);
   for (const PDF::Page& page : pages) PDF::IMPL_FLX_PDFDocPagePushBack(context.doc, page.GetSDFObj());
   if (const xps::CoreProperties* const properties = package.GetCoreProperties())
-    XPSImport::ConvertCoreProperties(*properties, context.doc);
+    XPSImport::ConvertCoreProperties(*properties, context.doc, context.report);
   WriteTexts();
   ResolveLinks();
   ConvertOutline();

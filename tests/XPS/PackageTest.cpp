@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "Filters/CodecTestTools.h"
+#include "Filters/Codecs/Flate.h"
 #include "XPS/CoreProperties.h"
 #include "XPS/DocumentStructure.h"
 #include "XPS/Elements/ResourceDictionary.h"
 #include "XPS/Elements/ResourceElement.h"
 #include "XPS/FixedDocumentSequence.h"
+#include "XPS/FixedPage.h"
 #include "XPS/XPSTestTools.h"
 
 namespace flx::xps {
@@ -192,6 +194,44 @@ TEST(XPSPackageHostile, BoundsTheNumberOfPages) {
   EXPECT_EQ(FailureOf([&] { package->GetPageCount(); }), "Document has too many pages.");
 }
 
+// Wherever the elements stand. What isn't repeated makes the file larger, and so has more room.
+TEST(XPSPackageHostile, BoundsWhatASmallFileUnfoldsTo) {
+  const std::string page = "<FixedPage Width='9' Height='9' " + std::string(s_page_namespaces) + ">";
+  const struct {
+    const char* name;
+    std::string start, element, end;
+  } cases[] = {
+      {"paths", "", "<Path Data='M0,0 H9'/>", ""},
+      {"the drawing of a brush",
+       "<Path><Path.Fill><VisualBrush Viewbox='0,0,9,9' Viewport='0,0,9,9'><VisualBrush.Visual>",
+       "<Path Data='M0,0 H9'/>", "</VisualBrush.Visual></VisualBrush></Path.Fill></Path>"},
+      {"resources", "<FixedPage.Resources><ResourceDictionary>",
+       "<MatrixTransform x:Key='a' Matrix='1,0,0,1,0,0'/>", "</ResourceDictionary></FixedPage.Resources>"},
+  };
+  for (const auto& c : cases) {
+    std::string markup = page + c.start;
+    for (int i = 0; i < 320'000; ++i) markup += c.element;
+    Parts parts = OnePage("");
+    parts[3].data = markup + c.end + "</FixedPage>";
+    const auto read = [](TestPackage& package) {
+      return FailureOf([&] {
+        FixedPageReader reader(*package, package->GetPageContents()[0]);
+        while (reader.GetNextSkippingErrors()) {
+        }
+      });
+    };
+    TestPackage large(parts);
+    EXPECT_EQ(read(large), "none") << c.name;
+    const auto deflated = Filters::Encode({parts[3].data.begin(), parts[3].data.end()}, [](auto sink) {
+      return std::make_unique<Filters::FlateEncode>(std::move(sink), -1, true);
+    });
+    parts[3].data.assign(deflated.begin(), deflated.end());
+    parts[3].method = 8;
+    TestPackage small(parts);
+    EXPECT_EQ(read(small), "The package holds too much for its size") << c.name;
+  }
+}
+
 TEST(XPSPackageHostile, CutsOffEndlessTexts) {
   const std::string space = s_xps + std::string("documentstructure");
   std::string outline =
@@ -218,6 +258,7 @@ TEST(XPSPackageHostile, CutsOffEndlessTexts) {
   const std::string& title = titled->GetCoreProperties()->GetTitle();
   EXPECT_GT(title.size(), 900'000U);
   EXPECT_LE(title.size(), 1'000'000U);
+  EXPECT_EQ(titled.m_errors, std::vector<std::string>{"A core property is too long and was cut off"});
 }
 
 TEST(XPSPackage, TellsWhereItsPartsLie) {
@@ -255,8 +296,12 @@ TEST(XPSPackage, ReadsAndWritesCoreProperties) {
                          "<dc:title>R &amp; D</dc:title>\n</coreProperties>\n"),
             std::string::npos)
       << written;
-  TestPackage broken({{"_rels/.rels", Relationships(Relationship(type, "c.xml"))}, {"c.xml", "<a"}});
-  EXPECT_FALSE(broken->GetCoreProperties());
+  // Those before the broken place stay.
+  TestPackage broken({{"_rels/.rels", Relationships(Relationship(type, "c.xml"))},
+                      {"c.xml", properties.substr(0, properties.find("<t:"))}});
+  ASSERT_TRUE(broken->GetCoreProperties());
+  EXPECT_EQ(broken->GetCoreProperties()->GetTitle(), "R & D");
+  EXPECT_EQ(broken.m_errors, std::vector<std::string>{"XML Parsing error"});
 }
 
 }  // namespace

@@ -8,6 +8,9 @@
 namespace flx::xps {
 namespace {
 
+// Less than a pixel of any gradient.
+constexpr double s_place = 1e-4;
+
 // The gradient's colour between two stops. It is an sRGB colour, whatever theirs are.
 Color Interpolate(const GradientStop& first, const GradientStop& second, double offset, Package* package) {
   const Color from = first.color.ConvertToRGB(package);
@@ -39,9 +42,7 @@ std::vector<GradientStop> NormalizeGradientStops(std::vector<GradientStop> stops
   const std::size_t own_start = result.size();
   for (; stop != stops.end() && !Common::DefinitelyLessThan(1, stop->offset); ++stop) {
     const std::size_t count = result.size();
-    const auto is_here = [&](std::size_t index) {
-      return Common::AlmostEqual(result[index].offset, stop->offset);
-    };
+    const auto is_here = [&](std::size_t index) { return stop->offset - result[index].offset < s_place; };
     // Of several stops in one place only the first and the last can be seen.
     if (count >= own_start + 2 && is_here(count - 1) && is_here(count - 2)) result.pop_back();
     result.push_back(*stop);

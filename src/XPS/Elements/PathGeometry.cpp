@@ -11,6 +11,9 @@
 namespace flx::xps {
 namespace {
 
+// No more fit in a path of a document.
+constexpr std::size_t s_most_operations = 1 << 21;
+
 constexpr bool IsLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 constexpr char ToUpper(char letter) { return static_cast<char>(letter & ~0x20); }
 constexpr bool IsRelative(char letter) { return letter >= 'a'; }
@@ -115,6 +118,7 @@ void PathGeometry::ReadNumbers(NumberScanner& scanner, char letter) {
       ++found;
     if (found == 0 || found < count) return;
     if (count == 0) continue;
+    FLX_CHECK(m_operations.size() < s_most_operations, "The path has too many segments");
     m_operations.push_back(letter);
     m_points.insert(m_points.end(), numbers, numbers + count);
   }
