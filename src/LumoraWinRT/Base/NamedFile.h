@@ -1,19 +1,20 @@
 #pragma once
-#include <string>
+#include <folivex/Runtime/String.h>
 
 #include "Common/Exception.h"
 
 namespace folivex::Internal {
 
-// Runs the function, whose failures then name the file. The core's messages don't.
+// The core's messages name no file. Call it while the failure is handled.
+[[noreturn]] void RethrowNaming(const String& path, const flx::Common::Exception& failure);
+
+// Runs the function, whose failures then name the file.
 template <class F>
-auto NamingFile(const std::string& path, F function) {
+auto NamingFile(const String& path, F function) {
   try {
     return function();
   } catch (const flx::Common::Exception& failure) {
-    throw flx::Common::Exception(failure.GetCondition().c_str(), failure.GetLine(),
-                                 failure.GetSourceFile().c_str(), failure.GetFunction().c_str(),
-                                 (path + ": " + failure.GetMessage()).c_str(), failure.GetCode());
+    RethrowNaming(path, failure);
   }
 }
 

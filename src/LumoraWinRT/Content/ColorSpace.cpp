@@ -11,6 +11,7 @@
 
 #include "Common/Exception.h"
 #include "Filters/Filter.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 #include "LumoraWinRT/Content/ResourceHolder.h"
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "PDF/Base/ColorPt.h"
@@ -119,7 +120,10 @@ struct ColorSpaceStatics final : PDF::ColorSpace::Statics {
   Ref<PDF::ColorSpace> CreateDeviceCMYK() override { return Guard(core::ColorSpace::CreateDeviceCMYK); }
   Ref<PDF::ColorSpace> CreatePattern() override { return Guard(core::ColorSpace::CreatePattern); }
   Ref<PDF::ColorSpace> CreateICC(const Ref<SDF::SDFDoc>& doc, const String& path) override {
-    return Guard(doc, [&] { return core::ColorSpace::CreateICC(Use(doc), Use(path)); });
+    return Guard(doc, [&] {
+      flx::SDF::SDFDoc& target = Use(doc);
+      return NamingFile(path, [&] { return core::ColorSpace::CreateICC(target, Use(path)); });
+    });
   }
   Ref<PDF::ColorSpace> CreateICC(const Ref<SDF::SDFDoc>& doc, const Ref<Filters::IFilter>& profile) override {
     return Guard(doc, [&] {

@@ -9,6 +9,7 @@
 #include <folivex/SDF/SDFDoc.h>
 
 #include "Common/Geometry/Matrix2D.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 #include "LumoraWinRT/Content/ResourceHolder.h"
 #include "PDF/Base/Rect.h"
 #include "PDF/Font/FontImpl.h"
@@ -140,6 +141,13 @@ template <class Doc, class Create, class... Args>
 Ref<PDF::Font> CreateFont(Create create, const Ref<Doc>& doc, const Args&... args) {
   return Guard(doc, [&] { return create(GetObjects(Use(doc)), Use(args)...); });
 }
+template <class Doc, class Create, class... Args>
+Ref<PDF::Font> CreateFontOfFile(Create create, const Ref<Doc>& doc, const String& path, const Args&... args) {
+  return Guard(doc, [&] {
+    flx::SDF::SDFDoc& target = GetObjects(Use(doc));
+    return NamingFile(path, [&] { return create(target, Use(path), Use(args)...); });
+  });
+}
 core::Font CreateFontFrom(flx::SDF::SDFDoc& doc, const core::Font& from, const flx::UString& char_set) {
   return core::Font::CreateFromFont(doc, from, &char_set);
 }
@@ -188,27 +196,27 @@ struct FontStatics final : PDF::Font::Statics {
   }
   Ref<PDF::Font> CreateTrueTypeFont(const Ref<PDF::PDFDoc>& doc, const String& path, bool embed,
                                     bool subset) override {
-    return CreateFont(CreateTrueType, doc, path, embed, subset);
+    return CreateFontOfFile(CreateTrueType, doc, path, embed, subset);
   }
   Ref<PDF::Font> CreateTrueTypeFont(const Ref<SDF::SDFDoc>& doc, const String& path, bool embed,
                                     bool subset) override {
-    return CreateFont(CreateTrueType, doc, path, embed, subset);
+    return CreateFontOfFile(CreateTrueType, doc, path, embed, subset);
   }
   Ref<PDF::Font> CreateType1Font(const Ref<PDF::PDFDoc>& doc, const String& path, bool embed) override {
-    return CreateFont(core::Font::CreateType1Font, doc, path, embed);
+    return CreateFontOfFile(core::Font::CreateType1Font, doc, path, embed);
   }
   Ref<PDF::Font> CreateType1Font(const Ref<SDF::SDFDoc>& doc, const String& path, bool embed) override {
-    return CreateFont(core::Font::CreateType1Font, doc, path, embed);
+    return CreateFontOfFile(core::Font::CreateType1Font, doc, path, embed);
   }
   Ref<PDF::Font> CreateCIDTrueTypeFont(const Ref<PDF::PDFDoc>& doc, const String& path, bool embed,
                                        bool subset, PDF::FontEncoding encoding,
                                        std::uint32_t ttc_font_index) override {
-    return CreateFont(CreateCIDTrueType, doc, path, embed, subset, encoding, ttc_font_index);
+    return CreateFontOfFile(CreateCIDTrueType, doc, path, embed, subset, encoding, ttc_font_index);
   }
   Ref<PDF::Font> CreateCIDTrueTypeFont(const Ref<SDF::SDFDoc>& doc, const String& path, bool embed,
                                        bool subset, PDF::FontEncoding encoding,
                                        std::uint32_t ttc_font_index) override {
-    return CreateFont(CreateCIDTrueType, doc, path, embed, subset, encoding, ttc_font_index);
+    return CreateFontOfFile(CreateCIDTrueType, doc, path, embed, subset, encoding, ttc_font_index);
   }
 };
 Registration<FontStatics> font_registration;

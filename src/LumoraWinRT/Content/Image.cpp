@@ -17,6 +17,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/WholeFile.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "PDF/Color/ColorSpace.h"
 #include "PDF/Image/Files/ImageExport.h"
@@ -53,7 +54,12 @@ class ImageImpl final : public Holder<PDF::Image, core::Image> {
   }
   Ref<IAsyncAction> Export(void (*write)(const core::Image&, const flx::UString&),
                            const Ref<StorageFile>& file) {
-    return CallAsync([write, path = file->GetPath()](const Core& image) { write(image, Use(path)); });
+    return CallAsync([write, path = file->GetPath()](const Core& image) {
+      NamingFile(path, [&] { write(image, Use(path)); });
+    });
+  }
+  void Export(void (*write)(const core::Image&, const flx::UString&), const String& path) {
+    Call([&](const Core& image) { NamingFile(path, [&] { write(image, Use(path)); }); });
   }
 
 public:
@@ -89,11 +95,11 @@ public:
     return static_cast<PDF::RenderingIntent>(Ask(&Core::GetImageRenderingIntent));
   }
 
-  void ExportAsTiff(const String& path) override { Call(WriteTiff, path); }
+  void ExportAsTiff(const String& path) override { Export(WriteTiff, path); }
   Ref<IAsyncAction> ExportAsTiffAsync(const Ref<StorageFile>& file) override {
     return Export(WriteTiff, file);
   }
-  void ExportAsPng(const String& path) override { Call(WritePng, path); }
+  void ExportAsPng(const String& path) override { Export(WritePng, path); }
   Ref<IAsyncAction> ExportAsPngAsync(const Ref<StorageFile>& file) override { return Export(WritePng, file); }
 };
 
@@ -116,7 +122,11 @@ struct ImageStatics final : PDF::Image::Statics {
 
   Ref<PDF::Image> Create(const Ref<SDF::SDFDoc>& doc, const String& path,
                          const Ref<SDF::Obj>& encoder_hints) override {
-    return Guard(doc, [&] { return core::Image::Create(Use(doc), Use(path), UseHints(encoder_hints)); });
+    return Guard(doc, [&] {
+      flx::SDF::SDFDoc& target = Use(doc);
+      return NamingFile(path,
+                        [&] { return core::Image::Create(target, Use(path), UseHints(encoder_hints)); });
+    });
   }
   Ref<PDF::Image> Create(const Ref<SDF::SDFDoc>& doc, std::span<const std::uint8_t> file,
                          const Ref<SDF::Obj>& encoder_hints) override {
@@ -155,7 +165,7 @@ struct ImageStatics final : PDF::Image::Statics {
   AsyncImage CreateAsync(const Ref<SDF::SDFDoc>& doc, const String& path,
                          const Ref<SDF::Obj>& encoder_hints) override {
     return CreateLater(doc, encoder_hints, [path](flx::SDF::SDFDoc& target, const flx::SDF::Obj* hints) {
-      return core::Image::Create(target, Use(path), hints);
+      return NamingFile(path, [&] { return core::Image::Create(target, Use(path), hints); });
     });
   }
   AsyncImage CreateAsync(const Ref<SDF::SDFDoc>& doc, const Ref<IRandomAccessStream>& file,

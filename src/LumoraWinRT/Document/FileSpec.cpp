@@ -7,6 +7,7 @@
 
 #include "Filters/Filter.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 #include "LumoraWinRT/Document/Navigation.h"
 #include "SDF/SDFDoc.h"
 
@@ -37,7 +38,10 @@ struct FileSpecStatics final : PDF::FileSpec::Statics {
     return Guard(file_spec, [&] { return core::FileSpec(Use(file_spec)); });
   }
   Ref<PDF::FileSpec> Create(const Ref<SDF::SDFDoc>& doc, const String& path, bool embed) override {
-    return Guard(doc, [&] { return core::FileSpec::Create(Use(doc), Use(path), embed); });
+    return Guard(doc, [&] {
+      flx::SDF::SDFDoc& target = Use(doc);
+      return NamingFile(path, [&] { return core::FileSpec::Create(target, Use(path), embed); });
+    });
   }
   Ref<PDF::FileSpec> CreateURL(const Ref<SDF::SDFDoc>& doc, const String& url) override {
     return Guard(doc, [&] { return core::FileSpec::CreateURL(Use(doc), ToUri(url).c_str()); });

@@ -147,9 +147,7 @@ public:
     return Save([=](DocumentSaver& saver) { saver.SaveInPlace(flags); });
   }
   Ref<IAsyncAction> SaveAsync(const String& path, std::uint32_t flags) override {
-    return Save([=](DocumentSaver& saver) {
-      NamingFile(path.ToUtf8(), [&] { saver.SaveToPath(Use(path), flags); });
-    });
+    return Save([=](DocumentSaver& saver) { NamingFile(path, [&] { saver.SaveToPath(Use(path), flags); }); });
   }
   Ref<IAsyncAction> SaveAsync(const Ref<IRandomAccessStream>& stream, std::uint32_t flags,
                               const String& name) override {
@@ -291,7 +289,9 @@ public:
     if (!key.empty()) SDF::NameTree::Create(GetSDFDoc(), "EmbeddedFiles")->Put(key, file);
   }
   void AddHighlights(const String& highlights_file) override {
-    Call([&](core::PDFDoc& doc) { core::AddHighlightAnnotations(doc, Use(highlights_file)); });
+    Call([&](core::PDFDoc& doc) {
+      NamingFile(highlights_file, [&] { core::AddHighlightAnnotations(doc, Use(highlights_file)); });
+    });
   }
   bool IsLinearized() override {
     return Call([](const core::PDFDoc& doc) { return doc.GetSDFDoc().GetImpl().IsLinearized() != nullptr; });
@@ -424,9 +424,8 @@ struct PDFDocStatics final : PDF::PDFDoc::Statics {
     return Guard([&] { return MakeDoc(std::make_unique<core::PDFDoc>()); });
   }
   Ref<PDF::PDFDoc> New(const String& path) override {
-    return Guard([&] {
-      return MakeDoc(NamingFile(path.ToUtf8(), [&] { return std::make_unique<core::PDFDoc>(Use(path)); }));
-    });
+    return Guard(
+        [&] { return MakeDoc(NamingFile(path, [&] { return std::make_unique<core::PDFDoc>(Use(path)); })); });
   }
   Ref<PDF::PDFDoc> New(std::span<const std::uint8_t> file) override {
     return Guard([&] { return MakeDoc(std::make_unique<core::PDFDoc>(file)); });

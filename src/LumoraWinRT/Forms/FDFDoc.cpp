@@ -14,6 +14,7 @@
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 #include "LumoraWinRT/Document/DocumentSaver.h"
 #include "LumoraWinRT/Forms/FieldPosition.h"
 #include "LumoraWinRT/SDF/StoredValue.h"
@@ -197,7 +198,9 @@ public:
     return Save([](DocumentSaver& saver) { return saver.CopyToBuffer(CoreFDFDoc::s_save_flags); });
   }
   Ref<IAsyncAction> SaveAsync(const String& path) override {
-    return Save([=](DocumentSaver& saver) { saver.SaveToPath(Use(path), CoreFDFDoc::s_save_flags); });
+    return Save([=](DocumentSaver& saver) {
+      NamingFile(path, [&] { saver.SaveToPath(Use(path), CoreFDFDoc::s_save_flags); });
+    });
   }
   Ref<IAsyncAction> SaveAsync(const Ref<Filters::IFilter>& filter) override {
     return Save(
@@ -216,7 +219,7 @@ public:
     });
   }
   Ref<IAsyncAction> SaveAsXFDFAsync(const String& path) override {
-    return SaveXFDF([=](const CoreFDFDoc& doc) { doc.SaveAsXFDF(Use(path)); });
+    return SaveXFDF([=](const CoreFDFDoc& doc) { NamingFile(path, [&] { doc.SaveAsXFDF(Use(path)); }); });
   }
   Ref<IAsyncAction> SaveAsXFDFAsync(const Ref<Filters::IFilter>& filter) override {
     return SaveXFDF(
@@ -312,7 +315,9 @@ struct FDFDocStatics final : FDF::FDFDoc::Statics {
     return Guard([] { return CoreFDFDoc(); });
   }
   Ref<FDF::FDFDoc> New(const String& path) override {
-    return Guard([&] { return CoreFDFDoc(std::make_unique<flx::SDF::SDFDoc>(Use(path))); });
+    return Guard([&] {
+      return NamingFile(path, [&] { return CoreFDFDoc(std::make_unique<flx::SDF::SDFDoc>(Use(path))); });
+    });
   }
   Ref<FDF::FDFDoc> New(std::span<const std::uint8_t> file) override {
     return Guard([&] { return CoreFDFDoc(std::make_unique<flx::SDF::SDFDoc>(file, false)); });

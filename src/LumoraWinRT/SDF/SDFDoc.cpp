@@ -11,6 +11,7 @@
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 #include "LumoraWinRT/Document/DocumentSaver.h"
 #include "LumoraWinRT/SDF/LockLevels.h"
 #include "PDF/PDFDoc.h"
@@ -171,7 +172,8 @@ public:
         header, [=](DocumentSaver& saver) { saver.CopyTo(Use(filter), flags); }, filter);
   }
   Ref<IAsyncAction> SaveAsync(const String& path, std::uint32_t flags, const String& header) override {
-    return Save(header, [=](DocumentSaver& saver) { saver.SaveToPath(Use(path), flags); });
+    return Save(header,
+                [=](DocumentSaver& saver) { NamingFile(path, [&] { saver.SaveToPath(Use(path), flags); }); });
   }
 
   void LockRead() override { TakeLevel(LockLevels::e_read); }
@@ -210,7 +212,7 @@ struct SDFDocStatics final : SDF::SDFDoc::Statics {
     return Guard([&] { return OpenSDFDoc(); });
   }
   Ref<SDF::SDFDoc> New(const String& path) override {
-    return Guard([&] { return OpenSDFDoc(Use(path)); });
+    return Guard([&] { return NamingFile(path, [&] { return OpenSDFDoc(Use(path)); }); });
   }
   Ref<SDF::SDFDoc> New(std::span<const std::uint8_t> file) override {
     return Guard([&] { return OpenSDFDoc(file, false); });

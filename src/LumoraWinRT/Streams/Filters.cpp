@@ -12,6 +12,7 @@
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/StdFile.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 #include "LumoraWinRT/Streams/StreamFilters.h"
 
 namespace folivex::Internal {
@@ -52,7 +53,8 @@ public:
     return this->Call([](FilterOwner&) { return type; });
   }
   void WriteToFile(const String& path, bool append) override {
-    this->Call([&](FilterOwner& owner) { owner.filter->WriteToFile(Use(path), append); });
+    this->Call(
+        [&](FilterOwner& owner) { NamingFile(path, [&] { owner.filter->WriteToFile(Use(path), append); }); });
   }
   void Close() override { this->Dispose(); }
 
@@ -103,7 +105,10 @@ public:
 };
 struct MappedFileStatics final : Filters::MappedFile::Statics {
   Ref<Filters::MappedFile> New(const String& path) override {
-    return Guard([&] { return Make<MappedFileImpl>(std::make_unique<flx::Filters::MappedFile>(Use(path))); });
+    return Guard([&] {
+      return Make<MappedFileImpl>(
+          NamingFile(path, [&] { return std::make_unique<flx::Filters::MappedFile>(Use(path)); }));
+    });
   }
 };
 Registration<MappedFileStatics> mapped_file_registration;
@@ -181,7 +186,7 @@ public:
     Call([&](FilterOwner& owner) {
       if (!owner.filter->IsInputFilter())
         ThrowNoInput("folivex::Filters::RandomAccessStreamFilter::WriteToFile");
-      owner.filter->WriteToFile(Use(path), append);
+      NamingFile(path, [&] { owner.filter->WriteToFile(Use(path), append); });
     });
   }
   std::uint64_t GetSize() override {

@@ -1,5 +1,7 @@
 #include "Convert/Convert.h"
 
+#include <filesystem>
+
 #include <folivex/Filters/Filters.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Tools/Convert.h>
@@ -12,6 +14,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 #include "LumoraWinRT/Tools/ConversionOptions.h"
 #include "SDF/DocImpl.h"
 #include "SDF/TempFile.h"
@@ -111,9 +114,18 @@ Ref<IAsyncAction> ConvertFilter(const Ref<PDF::PDFDoc>& doc, const Ref<Filters::
       doc, source);
 }
 
+// The output is to blame only when there is no place for it.
+template <class F>
+void NamingFiles(const String& input_path, const String& output_path, F function) {
+  const std::filesystem::path folder = std::filesystem::path(output_path.ToUtf8()).parent_path();
+  std::error_code error;
+  const bool has_place = folder.empty() || std::filesystem::is_directory(folder, error);
+  NamingFile(has_place ? input_path : output_path, function);
+}
+
 struct ConvertStatics final : PDF::Convert::Statics {
   void FromEmf(const Ref<PDF::PDFDoc>& doc, const String& path) override {
-    Guard([&] { core::Convert::MetafileToPdf(Use(doc), Use(path)); });
+    Guard([&] { NamingFile(path, [&] { core::Convert::MetafileToPdf(Use(doc), Use(path)); }); });
   }
   Ref<IAsyncAction> FromEmfAsync(const Ref<PDF::PDFDoc>& doc, const Ref<Filters::IFilter>& source) override {
     return ConvertFilter(doc, source, [](core::PDFDoc& target, const flx::UString& path) {
@@ -121,7 +133,7 @@ struct ConvertStatics final : PDF::Convert::Statics {
     });
   }
   void FromXps(const Ref<PDF::PDFDoc>& doc, const String& path) override {
-    Guard([&] { core::Convert::XpsToPdf(Use(doc), Use(path)); });
+    Guard([&] { NamingFile(path, [&] { core::Convert::XpsToPdf(Use(doc), Use(path)); }); });
   }
   void FromXps(const Ref<PDF::PDFDoc>& doc, std::span<const std::uint8_t> data) override {
     Guard([&] { core::Convert::XpsToPdf(Use(doc), data); });
@@ -143,8 +155,13 @@ struct ConvertStatics final : PDF::Convert::Statics {
   Ref<PDF::DocumentConversion> WordToPdfConversion(const Ref<PDF::PDFDoc>& doc, const String& path,
                                                    const Ref<PDF::WordToPDFOptions>& options) override {
     return Guard([&] {
-      return Make<DocumentConversionImpl>(
-          core::Convert::CreateDocxConversion(Use(doc), Use(path), CopyOptions(options).get()), doc);
+      core::PDFDoc& target = Use(doc);
+      return Make<DocumentConversionImpl>(NamingFile(path,
+                                                     [&] {
+                                                       return core::Convert::CreateDocxConversion(
+                                                           target, Use(path), CopyOptions(options).get());
+                                                     }),
+                                          doc);
     });
   }
   Ref<PDF::DocumentConversion> WordToPdfConversion(const Ref<PDF::PDFDoc>& doc,
@@ -159,7 +176,7 @@ struct ConvertStatics final : PDF::Convert::Statics {
   }
 
   void ToPdf(const Ref<PDF::PDFDoc>& doc, const String& path) override {
-    Guard([&] { core::Convert::ToPdf(Use(doc), Use(path)); });
+    Guard([&] { NamingFile(path, [&] { core::Convert::ToPdf(Use(doc), Use(path)); }); });
   }
   Ref<IAsyncAction> ToPdfAsync(const Ref<PDF::PDFDoc>& doc, const Ref<Filters::IFilter>& source) override {
     return ConvertFilter(doc, source, [](core::PDFDoc& target, const flx::UString& path) {
@@ -168,13 +185,19 @@ struct ConvertStatics final : PDF::Convert::Statics {
   }
 
   Package ToQdx(const String& path, const Options& options) override {
-    return Guard([&] { return core::Convert::ToQdx(Use(path), CopyOptions(options).get()); });
+    return Guard([&] {
+      return NamingFile(path, [&] { return core::Convert::ToQdx(Use(path), CopyOptions(options).get()); });
+    });
   }
   Package ToQdx(const Ref<PDF::PDFDoc>& doc, const Options& options) override {
     return Guard(doc, [&] { return core::Convert::ToQdx(Use(doc), CopyOptions(options).get()); });
   }
   void ToQdx(const String& input_path, const String& output_path, const Options& options) override {
-    Guard([&] { core::Convert::ToQdx(Use(input_path), Use(output_path), CopyOptions(options).get()); });
+    Guard([&] {
+      NamingFiles(input_path, output_path, [&] {
+        core::Convert::ToQdx(Use(input_path), Use(output_path), CopyOptions(options).get());
+      });
+    });
   }
   Ref<IAsyncOperation<Package>> ToQdxAsync(const Ref<Filters::IFilter>& source,
                                            const Options& options) override {
@@ -219,7 +242,11 @@ struct ConvertStatics final : PDF::Convert::Statics {
 
   void ToXps(const String& input_path, const String& output_path,
              const Ref<PDF::XPSOutputOptions>& options) override {
-    Guard([&] { core::Convert::ToXps(Use(input_path), Use(output_path), CopyOptions(options).get()); });
+    Guard([&] {
+      NamingFiles(input_path, output_path, [&] {
+        core::Convert::ToXps(Use(input_path), Use(output_path), CopyOptions(options).get());
+      });
+    });
   }
 
 private:

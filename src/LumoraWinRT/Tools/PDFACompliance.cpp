@@ -4,6 +4,7 @@
 
 #include "Common/Exception.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 #include "SDF/Security/PasswordText.h"
 #include "SDF/WrongPassword.h"
 
@@ -28,7 +29,9 @@ public:
     return static_cast<std::int32_t>(Call(&CoreCompliance::RefAt, static_cast<std::int32_t>(code), index));
   }
   void SaveAs(const String& file_path, bool linearize) override {
-    Call(&CoreCompliance::Save, file_path, linearize);
+    Call([&](CoreCompliance& compliance) {
+      NamingFile(file_path, [&] { compliance.Save(Use(file_path), linearize); });
+    });
   }
 };
 
@@ -59,7 +62,11 @@ struct PDFAComplianceStatics final : PDF::PDFA::PDFACompliance::Statics {
                                      PDF::PDFA::PDFAConformance conformance,
                                      const Ref<PDF::PDFA::PDFAComplianceErrorCodeReference>&,
                                      std::int32_t max_ref_objs, bool first_stop) override {
-    return Guard([&] { return Check(convert, file_path, password, conformance, max_ref_objs, first_stop); });
+    return Guard([&] {
+      return NamingFile(file_path, [&] {
+        return Check(convert, file_path, password, conformance, max_ref_objs, first_stop);
+      });
+    });
   }
   Ref<PDF::PDFA::PDFACompliance> New(bool convert, std::span<const std::uint8_t> file, const String& password,
                                      PDF::PDFA::PDFAConformance conformance,

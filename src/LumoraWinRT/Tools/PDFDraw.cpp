@@ -19,6 +19,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "PDF/OCG/Context.h"
 #include "Platform/Memory.h"
@@ -324,7 +325,7 @@ public:
     Call([&](DrawEngine& engine) {
       static_cast<void>(Use(page));
       engine.Run(job, [&](core::PDFDraw& draw, const DrawJob&) {
-        draw.Export(job.page, Use(path), ToUtf8(format), job.hints.get());
+        NamingFile(path, [&] { draw.Export(job.page, Use(path), ToUtf8(format), job.hints.get()); });
       });
     });
   }

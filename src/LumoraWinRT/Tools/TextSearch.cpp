@@ -10,6 +10,7 @@
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 
 namespace folivex::Internal {
 
@@ -29,7 +30,7 @@ public:
     Call([&](HighlightSet& set) { set.pieces.Add(Of(*other)->pieces); });
   }
   void Load(const String& path) override {
-    Call([&](HighlightSet& set) { set.pieces.Load(Use(path)); });
+    Call([&](HighlightSet& set) { NamingFile(path, [&] { set.pieces.Load(Use(path)); }); });
   }
   Ref<IAsyncAction> LoadAsync(const Ref<Filters::IFilter>& filter) override {
     return CallAsync(
@@ -45,7 +46,7 @@ public:
         filter);
   }
   void Save(const String& path) override {
-    Call([&](HighlightSet& set) { set.pieces.Save(Use(path)); });
+    Call([&](HighlightSet& set) { NamingFile(path, [&] { set.pieces.Save(Use(path)); }); });
   }
   Ref<IAsyncAction> SaveAsync(const Ref<Filters::IFilter>& filter) override {
     return CallAsync(

@@ -1,11 +1,19 @@
+#include <functional>
+
 #include <folivex/Lumora.h>
 
 #include <folivex/Common/LumoraException.h>
+#include <folivex/PDF/Content/Image.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
+#include <folivex/PDF/Tools/Convert.h>
+#include <folivex/PDF/Tools/PDFDraw.h>
 #include <folivex/SDF/Obj.h>
+#include <folivex/SDF/SDFDoc.h>
+#include <folivex/SDF/SecurityHandler.h>
 
 #include "LumoraWinRT/LibraryTest.h"
+#include "Platform/Scratch.h"
 
 namespace folivex {
 namespace {
@@ -32,6 +40,39 @@ TEST_F(Failures, CanBeLookedUp) {
     EXPECT_EQ(failure->GetMessage(), caught.GetSentence());
   }
   EXPECT_EQ(GetFailure([] { PDF::PDFDoc::New()->GetPage(1)->GetIndex(); }), E_POINTER);
+}
+
+TEST_F(Failures, HaveASentenceForUsers) {
+  const flx::Scratch files;
+  const String locked = files.Path("locked.pdf");
+  const auto doc = PDF::PDFDoc::New();
+  const auto page = doc->PageCreate();
+  doc->PagePushBack(page);
+  const auto handler = SDF::SecurityHandler::New(256, 5);
+  handler->SetUserPassword("secret");
+  doc->SetSecurityHandler(handler);
+  doc->SaveAsync(locked, 0)->Get();
+  const struct {
+    std::function<void()> call;
+    std::string sentence;
+  } cases[] = {
+      {[&] { doc->SaveAsync("/missing/a.pdf", 0)->Get(); },
+       "/missing/a.pdf: The file can't be saved: Unable to open the file, as there is no folder /missing"},
+      {[&] { PDF::PDFDraw::New(72)->Export(page, "/missing/a.png"); },
+       "/missing/a.png: Unable to open the file, as there is no folder /missing"},
+      {[&] { PDF::Image::Create(doc->GetSDFDoc(), "/"); }, "/: Unable to open the file, which is a folder"},
+      {[&] { SDF::SDFDoc::New(""); }, "The path is empty: File does not exist."},
+      {[&] { PDF::Convert::ToXps("/missing/a.pdf", "a.xps"); }, "/missing/a.pdf: Input file does not exist."},
+      {[&] { PDF::Convert::ToXps(locked, "a.xps"); }, locked.ToUtf8() + ": The document needs a password"},
+  };
+  for (const auto& c : cases) {
+    try {
+      c.call();
+      ADD_FAILURE() << c.sentence;
+    } catch (const Exception& failure) {
+      EXPECT_EQ(failure.GetSentence(), c.sentence);
+    }
+  }
 }
 
 TEST_F(Failures, OtherCodesHaveAMessageOnly) {

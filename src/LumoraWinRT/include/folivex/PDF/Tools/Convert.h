@@ -153,7 +153,7 @@ public:
   //   ToQdxAsync(source, options)               with a PDFDoc or a filter
   //   ToQdxAsync(source, destination, options)  from filter to filter
   static auto ToQdxAsync(const auto&... args) { return Factory<Statics>().ToQdxAsync(args...); }
-  // The options may be null.
+  // It needs options, if only those of QDXOutputOptions::New().
   static Ref<ConversionMonitor> ToQdxWithMonitor(const Ref<PDFDoc>& doc,
                                                  const Ref<QDXOutputOptions>& options) {
     return Factory<Statics>().ToQdxWithMonitor(doc, options);

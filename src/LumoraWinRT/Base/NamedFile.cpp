@@ -1,0 +1,32 @@
+#include "LumoraWinRT/Base/NamedFile.h"
+
+#include <filesystem>
+#include <string>
+
+namespace folivex::Internal {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string Explain(const std::string& path, const std::string& message) {
+  if (path.empty()) return "The path is empty: " + message;
+  const std::string text = path + ": " + message;
+  if (!message.ends_with("Unable to open the file")) return text;
+  std::error_code error;
+  const fs::path folder = fs::path(path).parent_path();
+  if (fs::is_directory(path, error)) return text + ", which is a folder";
+  if (!folder.empty() && !fs::exists(folder, error))
+    return text + ", as there is no folder " + folder.string();
+  return text;
+}
+
+}  // namespace
+
+void RethrowNaming(const String& path, const flx::Common::Exception& failure) {
+  throw flx::Common::Exception(failure.GetCondition().c_str(), failure.GetLine(),
+                               failure.GetSourceFile().c_str(), failure.GetFunction().c_str(),
+                               Explain(path.ToUtf8(), failure.GetMessage()).c_str(), failure.GetCode());
+}
+
+}  // namespace folivex::Internal
