@@ -20,15 +20,16 @@ double JoinCost(const TRun& a, const TRun& b) {
   return (gap - 100000) * (are_consecutive ? 2 : 1);
 }
 
-// The run after which a later one fits best, and better than the run that follows now. Null when there is
-// none.
-TRun* FindGapFor(const Chain<TRun>& runs, const TRun& later) {
+// The run after which later ones fit best, and better than the run that follows now. Null when there is none.
+TRun* FindGapFor(const Chain<TRun>& runs, const TLine& later) {
+  const double tolerance = later.runs.size() == 1 ? later.box.x2 - later.box.x1 : 0.3 * later.size;
   TRun* best = nullptr;
   double best_fit = 0;
   for (TRun& left : runs) {
     if (!left.next) break;
+    if (later.box.x1 < left.box.x2 - tolerance || later.box.x2 > left.next->box.x1 + tolerance) continue;
     const double limit = std::min(JoinCost(left, *left.next), 0.0);
-    const double left_cost = JoinCost(left, later), right_cost = JoinCost(*left.next, later);
+    const double left_cost = JoinCost(left, later.runs.front()), right_cost = JoinCost(*left.next, later.runs.back());
     if (left_cost >= limit || right_cost >= limit || left_cost * right_cost <= best_fit) continue;
     best = &left;
     best_fit = left_cost * right_cost;
@@ -69,10 +70,10 @@ bool TLine::IsCrossedBy(const TLine& other) const {
 }
 
 bool TLine::MergeHorizontal(const TLine& other) {
-  if (runs.size() > 1 && other.runs.size() == 1 && other.box.x1 >= box.x1 && other.box.x2 <= box.x2) {
-    TRun* const left = FindGapFor(runs, other.runs.front());
+  if (runs.size() > 1 && other.box.x1 >= box.x1 && other.box.x2 <= box.x2) {
+    TRun* const left = FindGapFor(runs, other);
     if (!left) return false;
-    size = ExtendMean(size, runs.size(), other.size);
+    size = ExtendMean(size, runs.size(), other.size, other.runs.size());
     runs.InsertAfter(*left, other.runs);
     return true;
   }

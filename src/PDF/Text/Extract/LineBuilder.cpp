@@ -19,7 +19,7 @@ bool LiesOn(const TRun& run, const TLine& line) {
 
 void LineBuilder::AddRun(TRun& run, int rotation_class, double adjustment) {
   const auto lies_on_last = [&] {
-    return rotation_class == m_rotation_class && LiesOn(run, *m_lines.back());
+    return rotation_class == m_rotation_class && LiesOn(run, GetLastLine());
   };
   if (!m_overprint.empty() && !(lies_on_last() && ContinuesOverprint(run))) FinishOverprint();
   if (lies_on_last()) {
@@ -43,10 +43,10 @@ void LineBuilder::FinishOverprint() {
     runs[i].run->previous = runs[i - 1].run;
     text.Absorb(TLine(*runs[i].run));
   }
-  if (m_copies.IsCopy(text, *m_lines.back())) {
+  if (m_copies.IsCopy(text, GetLastLine())) {
     GetLayout().copies.emplace_back(text);
   } else {
-    bool may_join = !m_lines.back()->IsCrossedBy(text);
+    bool may_join = !GetLastLine().IsCrossedBy(text);
     for (const AdjustedRun& next : runs)
       PlaceRun(*next.run, m_rotation_class, next.adjustment, std::exchange(may_join, true));
   }
@@ -55,15 +55,27 @@ void LineBuilder::FinishOverprint() {
 void LineBuilder::PlaceRun(TRun& run, int rotation_class, double adjustment, bool may_join) {
   run.previous = mp_last_run;
   const bool is_same_class = rotation_class == m_rotation_class;
-  may_join = may_join && is_same_class && !m_lines.back()->IsCrossedBy(TLine(run));
-  if (may_join && JoinsLine(m_lines.back()->GetEndFacing(run.box), run, adjustment)) {
-    m_lines.back()->Absorb(TLine(run));
-    m_mean_size = m_lines.back()->size;
+  may_join = may_join && is_same_class && !GetLastLine().IsCrossedBy(TLine(run));
+  if (may_join && JoinsLine(GetLastLine().GetEndFacing(run.box), run, adjustment)) {
+    GetLastLine().Absorb(TLine(run));
   } else {
-    AddLine(run, is_same_class);
+    JoinPieces();
+    if (!is_same_class || std::fabs(m_row.back().first_run->baseline - run.baseline) > 0.5 * run.size)
+      FinishRow();
+    if (!is_same_class) FlushParagraph();
+    m_row.push_back({&m_pool.Make<TLine>(run), &run});
   }
   m_rotation_class = rotation_class;
   mp_last_run = &run;
+}
+
+void LineBuilder::JoinPieces() {
+  while (m_row.size() > 1 && m_row[m_row.size() - 2].line->MergeHorizontal(GetLastLine())) m_row.pop_back();
+}
+
+void LineBuilder::FinishRow() {
+  for (const Piece& piece : m_row) AddLine(piece);
+  m_row.clear();
 }
 
 bool LineBuilder::JoinsLine(const TRun& a, const TRun& b, double adjustment) const {
@@ -98,8 +110,9 @@ LineBuilder::Continuation LineBuilder::ContinuesParagraph(const TRun& run) const
   return ratio < 0.7 ? e_too_close : e_continues;
 }
 
-void LineBuilder::AddLine(TRun& run, bool is_same_class) {
-  const Continuation continuation = is_same_class ? ContinuesParagraph(run) : e_apart;
+void LineBuilder::AddLine(const Piece& piece) {
+  const TRun& run = *piece.first_run;
+  const Continuation continuation = m_lines.empty() ? e_apart : ContinuesParagraph(run);
   if (continuation == e_continues) {
     const double distance = m_lines.back()->box.y1 - run.box.y1;
     m_mean_spacing = m_mean_spacing == 0 ? distance : ExtendMean(m_mean_spacing, m_lines.size(), distance);
@@ -113,7 +126,8 @@ void LineBuilder::AddLine(TRun& run, bool is_same_class) {
     m_mean_size = run.size;
     m_mean_spacing = 0;
   }
-  m_lines.push_back(&m_pool.Make<TLine>(run));
+  if (piece.line->runs.size() > 1) m_mean_size = piece.line->size;
+  m_lines.push_back(piece.line);
 }
 
 void LineBuilder::FlushParagraph() {
@@ -132,6 +146,8 @@ Layout& LineBuilder::GetLayout() {
 
 std::vector<Layout> LineBuilder::Finish() {
   FinishOverprint();
+  JoinPieces();
+  FinishRow();
   FlushParagraph();
   m_rotation_class = -1;
   return std::move(m_layouts);

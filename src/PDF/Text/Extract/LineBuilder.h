@@ -31,12 +31,21 @@ private:
     TRun* run;
     double adjustment;
   };
+  // A line, or what follows a gap in it.
+  struct Piece {
+    TLine* line;
+    const TRun* first_run;
+  };
+  TLine& GetLastLine() const { return *m_row.back().line; }
   bool ContinuesOverprint(const TRun& run) const;
   void FinishOverprint();
   void PlaceRun(TRun& run, int rotation_class, double adjustment, bool may_join = true);
+  // Hebrew and Arabic come from the right, with numbers and foreign words in pieces of their own.
+  void JoinPieces();
+  void FinishRow();
   bool JoinsLine(const TRun& a, const TRun& b, double adjustment) const;
   Continuation ContinuesParagraph(const TRun& run) const;
-  void AddLine(TRun& run, bool is_same_class);
+  void AddLine(const Piece& piece);
   void FlushParagraph();
   Layout& GetLayout();
 
@@ -48,6 +57,8 @@ private:
   // What came since then, and stands side by side on the last line: its copy, unless the text is another.
   std::vector<AdjustedRun> m_overprint;
 
+  // What stands side by side with the last run, in the order of the content.
+  std::vector<Piece> m_row;
   // The open paragraph, with the means of its lines' sizes and distances. The latter is 0 before the second
   // line.
   std::vector<TLine*> m_lines;
