@@ -20,16 +20,19 @@ double JoinCost(const TRun& a, const TRun& b) {
   return (gap - 100000) * (are_consecutive ? 2 : 1);
 }
 
-// The run after which later ones fit best, and better than the run that follows now. Null when there is none.
+// The run after which later ones fit best. They have to fit better than the run that follows now, unless they
+// only fill the room between the two. Null when there is none.
 TRun* FindGapFor(const Chain<TRun>& runs, const TLine& later) {
-  const double tolerance = later.runs.size() == 1 ? later.box.x2 - later.box.x1 : 0.3 * later.size;
   TRun* best = nullptr;
   double best_fit = 0;
   for (TRun& left : runs) {
     if (!left.next) break;
-    if (later.box.x1 < left.box.x2 - tolerance || later.box.x2 > left.next->box.x1 + tolerance) continue;
-    const double limit = std::min(JoinCost(left, *left.next), 0.0);
-    const double left_cost = JoinCost(left, later.runs.front()), right_cost = JoinCost(*left.next, later.runs.back());
+    const double overlap =
+        std::max(left.box.x2 - later.box.x1, later.box.x2 - left.next->box.x1) / later.size;
+    if (overlap > 0.3 && later.runs.size() > 1) continue;
+    const double limit = overlap < 0.1 ? 0 : std::min(JoinCost(left, *left.next), 0.0);
+    const double left_cost = JoinCost(left, later.runs.front());
+    const double right_cost = JoinCost(*left.next, later.runs.back());
     if (left_cost >= limit || right_cost >= limit || left_cost * right_cost <= best_fit) continue;
     best = &left;
     best_fit = left_cost * right_cost;
@@ -101,10 +104,8 @@ bool Block::MergeHorizontal(const Block& other) {
   return true;
 }
 
-bool Block::MergeVertical(const Block& other) {
-  if (other.IsParagraph() || !CanStackBelow(*this, other)) return false;
-  AddLine(other.lines.front());
-  return true;
+bool Block::IsContinuedBy(const Block& other) const {
+  return !other.IsParagraph() && CanStackBelow(*this, other);
 }
 
 void TextPool::Clear() {

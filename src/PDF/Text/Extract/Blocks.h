@@ -77,7 +77,7 @@ struct TLine {
   // Whether the other, a text and no accent, starts within this line. If both are drawn letter by letter,
   // some would fit each other.
   bool IsCrossedBy(const TLine& other) const;
-  // Takes the other's runs over if they continue this line, or if it is one run that fits a gap.
+  // Takes the other's runs over if they continue this line, or if it fits a gap.
   bool MergeHorizontal(const TLine& other);
 
   Rect box;
@@ -92,9 +92,10 @@ struct Block {
   explicit Block(TLine& line) : box(line.box), size(line.size), lines(line) {}
   bool IsParagraph() const { return lines.size() > 1; }
   void AddLine(TLine& line);
-  // Both take the other over, which lies no higher, if it belongs here. A paragraph is never taken over.
+  // Takes the other over if it belongs here. A paragraph is never taken over.
   bool MergeHorizontal(const Block& other);
-  bool MergeVertical(const Block& other);
+  // Whether the other, which lies no higher, is a line that belongs here.
+  bool IsContinuedBy(const Block& other) const;
   // Blocks that lie wholly lower can't be merged.
   double GetLineReach() const { return box.y1 - 0.5 * size; }
   double GetParaReach() const { return box.y1 - 1.5 * size; }

@@ -15,12 +15,15 @@ bool LiesOn(const TRun& run, const TLine& line) {
          std::fabs(run.baseline - line.runs.back().baseline) < 2 * tolerance;
 }
 
+// Whether the run stands before the end of the line that it would otherwise be joined to.
+bool FitsBetweenRuns(const TRun& run, const TLine& line) {
+  return run.box.x1 > line.box.x1 && run.box.x2 < line.runs.back().box.x1 + 0.1 * run.size;
+}
+
 }  // namespace
 
 void LineBuilder::AddRun(TRun& run, int rotation_class, double adjustment) {
-  const auto lies_on_last = [&] {
-    return rotation_class == m_rotation_class && LiesOn(run, GetLastLine());
-  };
+  const auto lies_on_last = [&] { return rotation_class == m_rotation_class && LiesOn(run, GetLastLine()); };
   if (!m_overprint.empty() && !(lies_on_last() && ContinuesOverprint(run))) FinishOverprint();
   if (lies_on_last()) {
     m_overprint.push_back({&run, adjustment});
@@ -55,7 +58,8 @@ void LineBuilder::FinishOverprint() {
 void LineBuilder::PlaceRun(TRun& run, int rotation_class, double adjustment, bool may_join) {
   run.previous = mp_last_run;
   const bool is_same_class = rotation_class == m_rotation_class;
-  may_join = may_join && is_same_class && !GetLastLine().IsCrossedBy(TLine(run));
+  may_join = may_join && is_same_class && !GetLastLine().IsCrossedBy(TLine(run)) &&
+             !FitsBetweenRuns(run, GetLastLine());
   if (may_join && JoinsLine(GetLastLine().GetEndFacing(run.box), run, adjustment)) {
     GetLastLine().Absorb(TLine(run));
   } else {
@@ -103,10 +107,11 @@ LineBuilder::Continuation LineBuilder::ContinuesParagraph(const TRun& run) const
   if (std::fabs(m_mean_size - run.size) > 0.6 * last.size) return e_apart;
   if (-GetSignedGap(run.box, last.box) < 0.7 * (run.box.x2 - run.box.x1)) return e_apart;
   const double distance = last.box.y1 - run.box.y1;
-  if (std::fabs(distance) > 4 * last.size || std::fabs(distance) < 0.5 * last.size) return e_apart;
+  // What stands higher was drawn later, and is read first.
+  if (distance > 4 * last.size || distance < 0.5 * last.size) return e_apart;
   if (m_mean_spacing == 0) return e_continues;
   const double ratio = distance / m_mean_spacing;
-  if (ratio < 0 || ratio > 1.45) return e_apart;
+  if (ratio > 1.45) return e_apart;
   return ratio < 0.7 ? e_too_close : e_continues;
 }
 

@@ -4,6 +4,8 @@
 #include <limits>
 #include <optional>
 
+#include "PDF/Text/Extract/TornLines.h"
+
 namespace flx::PDF {
 
 namespace {
@@ -160,7 +162,7 @@ private:
 
 }  // namespace
 
-void MergeBlocks(std::vector<Block>& blocks, PairBudget& budget) {
+void MergeBlocks(std::vector<Block>& blocks, TextPool& pool, PairBudget& budget) {
   SortBlocks(blocks);
   const auto get_line_reach = [](const Block& block) {
     return block.IsParagraph() ? std::numeric_limits<double>::infinity() : block.GetLineReach();
@@ -174,9 +176,24 @@ void MergeBlocks(std::vector<Block>& blocks, PairBudget& budget) {
   };
   while (RunPass(blocks, budget, get_line_reach, join_lines)) {
   }
+  if (MendTornLines(blocks, pool, budget)) SortBlocks(blocks);
+  // A paragraph doesn't go on below the text of another.
+  const auto is_parted = [&](const Block& upper, const Block& lower) {
+    return std::any_of(&upper + 1, &lower, [&](const Block& other) {
+      const Rect& line = other.lines.front().box;
+      const double middle = (line.y1 + line.y2) / 2;
+      return middle < upper.box.y1 && middle > lower.box.y2 &&
+             -GetSignedGap(line, lower.box) > 0.5 * (lower.box.x2 - lower.box.x1);
+    });
+  };
   RunPass(
       blocks, budget, [](const Block& block) { return block.GetParaReach(); },
-      [](Block& earlier, const Block& later) { return earlier.MergeVertical(later) ? e_merged : e_nothing; });
+      [&](Block& earlier, const Block& later) {
+        if (!earlier.IsContinuedBy(later) || !budget.Spend(&later - &earlier) || is_parted(earlier, later))
+          return e_nothing;
+        earlier.AddLine(later.lines.front());
+        return e_merged;
+      });
 }
 
 void BuildFlows(std::vector<Block>& blocks, PairBudget& budget, std::vector<Block>& ordered) {

@@ -8,7 +8,7 @@
 namespace flx::PDF {
 
 // Joins what lies side by side into lines, and lines into paragraphs.
-void MergeBlocks(std::vector<Block>& blocks, PairBudget& budget);
+void MergeBlocks(std::vector<Block>& blocks, TextPool& pool, PairBudget& budget);
 
 // Appends the blocks in reading order: flow after flow from the top left, each down to its end.
 void BuildFlows(std::vector<Block>& blocks, PairBudget& budget, std::vector<Block>& ordered);

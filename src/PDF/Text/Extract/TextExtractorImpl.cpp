@@ -257,7 +257,7 @@ void TextExtractorImpl::FillStore(TextExtractorData& store, const Common::Matrix
     has_more = false;
     for (Layout& layout : layouts) {
       m_copies.SeparateCopies(layout.blocks, layout.copies);
-      MergeBlocks(layout.blocks, m_budget);
+      MergeBlocks(layout.blocks, m_pool, m_budget);
       BuildFlows(layout.blocks, m_budget, ordered);
       layout.blocks = std::exchange(layout.copies, {});
       // Copies are laid out on their own: over each other, they would be read letter by letter in turns.
