@@ -20,6 +20,15 @@ int ReadBytes(GifFileType* gif, GifByteType* bytes, int size) {
   return static_cast<int>(count);
 }
 
+constexpr std::uint8_t s_paper = 0xFF;
+
+// Around a small picture too. A tiny file can declare a huge canvas, whose memory costs nothing until it is
+// filled.
+void ClearCanvas(std::span<std::uint8_t> canvas) {
+  constexpr std::size_t most_bytes = std::size_t{64} << 20;
+  if (canvas.size() <= most_bytes) std::fill(canvas.begin(), canvas.end(), s_paper);
+}
+
 struct GIFCloser {
   void operator()(GifFileType* gif) const { DGifCloseFile(gif, nullptr); }
 };
@@ -77,8 +86,7 @@ int DrawPicture(GifFileType* gif, int transparent_color, std::uint8_t* canvas, s
     std::uint8_t* pixel = canvas + (y * canvas_width + static_cast<std::size_t>(picture.Left)) * 3;
     for (const GifPixelType index : row) {
       if (index == transparent_color) {
-        // As on paper. Around the picture the canvas stays as it is, so that a huge one costs nothing.
-        std::fill_n(pixel, 3, std::uint8_t{0xFF});
+        std::fill_n(pixel, 3, s_paper);
       } else if (index < colors->ColorCount) {
         const GifColorType& color = colors->Colors[index];
         pixel[0] = color.Red;
@@ -103,9 +111,11 @@ GIFImage::GIFImage(FileBytes file) {
     // Some pictures stick out of the screen that the file declares.
     m_width = static_cast<std::uint32_t>(std::max(gif->SWidth, gif->Image.Left + gif->Image.Width));
     m_height = static_cast<std::uint32_t>(std::max(gif->SHeight, gif->Image.Top + gif->Image.Height));
-    result = m_pixels.Allocate(std::uint64_t{m_width} * m_height * 3)
-                 ? DrawPicture(gif.get(), transparent_color, m_pixels.Bytes().data(), m_width)
-                 : GIF_ERROR;
+    result = m_pixels.Allocate(std::uint64_t{m_width} * m_height * 3) ? GIF_OK : GIF_ERROR;
+  }
+  if (result == GIF_OK) {
+    ClearCanvas(m_pixels.Bytes());
+    result = DrawPicture(gif.get(), transparent_color, m_pixels.Bytes().data(), m_width);
   }
   FLX_CHECK(result == GIF_OK, "GIF decoding failed!");
   m_bits_per_comp = 8;

@@ -66,9 +66,9 @@ TEST(GIFImage, DecodesTheFirstPicture) {
     std::vector<int> indexes;
   } cases[] = {
       {"two frames", MakeGIF(2, 1, {{0, 0, 2, 1, {1, 2}}, {0, 0, 2, 1, {3, 4}}}), 2, 1, {1, 2}},
-      {"smaller than the screen", MakeGIF(3, 2, {{1, 1, 2, 1, {1, 2}}}), 3, 2, {0, 0, 0, 0, 1, 2}},
-      {"larger than the screen", MakeGIF(1, 1, {{0, 1, 2, 1, {1, 2}}}), 2, 2, {0, 0, 1, 2}},
-      {"transparent", MakeGIF(4, 1, {{0, 0, 3, 1, {1, 2, 1}, false, 1}}), 4, 1, {25, 2, 25, 0}},
+      {"smaller than the screen", MakeGIF(3, 2, {{1, 1, 2, 1, {1, 2}}}), 3, 2, {25, 25, 25, 25, 1, 2}},
+      {"larger than the screen", MakeGIF(1, 1, {{0, 1, 2, 1, {1, 2}}}), 2, 2, {25, 25, 1, 2}},
+      {"transparent", MakeGIF(4, 1, {{0, 0, 3, 1, {1, 2, 1}, false, 1}}), 4, 1, {25, 2, 25, 25}},
       {"interlaced",
        MakeGIF(1, 9, {{0, 0, 1, 9, {1, 2, 3, 4, 5, 6, 7, 8, 9}, true}}),
        1,
@@ -98,7 +98,7 @@ TEST(GIFImageHostile, CutFiles) {
     EXPECT_EQ(ImportError(cut(size)), "GIF decoding failed!") << size;
   const std::vector<int> indexes = Indexes(*Import(cut(file.size() / 2)));
   EXPECT_EQ(indexes[64], noise[64]);
-  EXPECT_EQ(indexes.back(), 0);
+  EXPECT_EQ(indexes.back(), 25) << "as white as paper";
   // Without the end of the data all of the picture is there.
   EXPECT_EQ(Indexes(*Import(cut(file.size() - 2))).back(), noise.back());
 }
