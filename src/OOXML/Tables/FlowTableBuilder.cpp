@@ -57,7 +57,9 @@ FlowTableBuilder::FlowTableBuilder(ConversionContext& context, Layout::iContentN
   if (properties) ApplyTableProperties(*properties, m_properties);
 
   const std::int32_t room = ToTwips(context.GetStory().m_content_width);
-  TableGrid grid(table, room);
+  const CT::TblWidth* const own_width = properties ? properties->Child_tblW() : nullptr;
+  const std::int32_t width = DetermineWidth(own_width, room).value_or(0);
+  TableGrid grid(table, width > 0 ? width : room);
   if (grid.HasLostCells()) context.Warn("Cells are left out where a table has more than 1024 columns");
   if (grid.GetRows().empty()) return;
   const bool is_fixed = m_properties.m_has_fixed_layout.value_or(false) && !m_properties.m_is_width_relative;

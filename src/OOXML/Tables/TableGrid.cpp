@@ -104,6 +104,11 @@ void TableGrid::FindWidths(const CT::TblGrid* grid, std::int32_t room) {
     m_widths[column++] = std::clamp(grid_column->w.Or(0), 0, Layout::s_max_length / 2);
   }
 
+  // Some programs write a grid of no use and leave the widths to the cells or to the table.
+  constexpr std::int64_t usual_margins = 216;
+  if (std::accumulate(m_widths.begin(), m_widths.end(), std::int64_t{0}) <= usual_margins * column_count)
+    std::fill(m_widths.begin(), m_widths.end(), 0);
+
   const auto count_unknown = [&] { return std::count(m_widths.begin(), m_widths.end(), 0); };
   if (count_unknown() == 0) return;
   TakeWidthsOfCells(true, room);

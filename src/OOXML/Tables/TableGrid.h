@@ -30,7 +30,7 @@ struct GridRow {
 class TableGrid {
 public:
   // In twips, as all widths here. Where neither the grid nor a cell tells a column's width, the table fills
-  // the room.
+  // the room. A grid that leaves no room for text tells nothing.
   TableGrid(const CT::Tbl& table, std::int32_t room);
 
   const std::vector<GridRow>& GetRows() const { return m_rows; }
