@@ -220,6 +220,12 @@ PageShape SectionBuilder::ReadPageShape(const CT::SectPr& properties) const {
                      margin(margins->bottom, default_margins.bottom),
                      margin(margins->header, default_margins.header),
                      margin(margins->footer, default_margins.footer)};
+  // What the binding hides.
+  const bool is_at_top = IsOn(m_context.GetSettings().Child_gutterAtTop());
+  const bool is_at_right = IsOn(properties.Child_rtlGutter());
+  (is_at_top     ? shape.top
+   : is_at_right ? shape.right
+                 : shape.left) += std::max(PointsOf(margins->gutter, 0), 0.);
   ReduceMargins(shape.width, shape.left, shape.right);
   ReduceMargins(shape.height, shape.top, shape.bottom);
   return shape;

@@ -104,19 +104,20 @@ void TableGrid::FindWidths(const CT::TblGrid* grid, std::int32_t room) {
     m_widths[column++] = std::clamp(grid_column->w.Or(0), 0, Layout::s_max_length / 2);
   }
 
+  const auto count_unknown = [&] { return std::count(m_widths.begin(), m_widths.end(), 0); };
+  const auto add_widths = [&] { return std::accumulate(m_widths.begin(), m_widths.end(), std::int64_t{0}); };
   // Some programs write a grid of no use and leave the widths to the cells or to the table.
   constexpr std::int64_t usual_margins = 216;
-  if (std::accumulate(m_widths.begin(), m_widths.end(), std::int64_t{0}) <= usual_margins * column_count)
+  if (add_widths() <= usual_margins * (column_count - count_unknown()))
     std::fill(m_widths.begin(), m_widths.end(), 0);
 
-  const auto count_unknown = [&] { return std::count(m_widths.begin(), m_widths.end(), 0); };
   if (count_unknown() == 0) return;
   TakeWidthsOfCells(true, room);
   TakeWidthsOfCells(false, room);
   const std::int64_t unknown = count_unknown();
   if (unknown == 0) return;
   // Columns that find no room left are like the others.
-  const std::int64_t known_width = std::accumulate(m_widths.begin(), m_widths.end(), std::int64_t{0});
+  const std::int64_t known_width = add_widths();
   const std::int64_t rest = std::max<std::int64_t>(room - known_width, 0) / unknown;
   const std::int64_t share = rest > 0 ? rest : known_width / column_count;
   std::replace(m_widths.begin(), m_widths.end(), 0, static_cast<std::int32_t>(share));

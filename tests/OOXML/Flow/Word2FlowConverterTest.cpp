@@ -126,6 +126,9 @@ TEST(Word2Flow, DescribesPages) {
       {"margins that fix the text's place", "<pgMar top='-1440' bottom='-720'/>", "", 612, 792, 72, 72, 72,
        36},
       {"units", "<pgSz w='600pt' h='10in'/>", "", 600, 720, 72, 72, 72, 72},
+      {"room for the binding", "<pgMar left='1000' gutter='200'/>", "", 612, 792, 60, 72, 72, 72},
+      {"a binding at the right", "<pgMar right='1000' gutter='200'/><rtlGutter/>", "", 612, 792, 72, 72, 60,
+       72},
       {"margins without room", "<pgSz w='2720' h='15840'/><pgMar left='3000' right='1000'/>", "", 136, 792,
        75, 72, 25, 72},
   };
