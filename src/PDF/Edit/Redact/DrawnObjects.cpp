@@ -70,6 +70,7 @@ void DrawnObjects::AddElement(IElementReader& reader, const Element& element) {
     if (RepeatsText(element.GetMCPropertyDict())) Add(element.GetMCPropertyDict());
     return;
   }
+  if (type == Element::e_text) AddFont(element.GetGState()->GetFont());
   if (type == Element::e_image) AddImageParts(*element.GetXObject());
   if (type == Element::e_image || type == Element::e_form || type == Element::e_shading)
     Add(element.GetXObject());
@@ -91,6 +92,11 @@ void DrawnObjects::AddImageParts(const Obj& image) {
   const Obj* const alternates = SDF::FindArray(&image, SDF::e_Alternates);
   for (std::size_t i = 0; alternates && i < alternates->Size(); ++i)
     Add(SDF::FindStream(alternates->GetAt(i), SDF::e_Image));
+}
+
+// Others don't tell which letters were needed.
+void DrawnObjects::AddFont(const Font& font) {
+  if (font.GetSDFObj() && (font.IsSubsetted() || font.GetType() == Font::e_Type3)) Add(font.GetSDFObj());
 }
 
 void DrawnObjects::AddShadingPattern(Obj& pattern) {

@@ -13,7 +13,8 @@ class Page;
 SDF::Obj* GetIdentity(SDF::Obj* obj);
 
 // Collects what content really draws, at any depth: images and their masks, forms, patterns, shadings, the
-// groups of soft masks, and named properties that repeat text. What is damaged is passed over.
+// groups of soft masks, fonts that hold the letters of the document alone, and named properties that repeat
+// text. What is damaged is passed over.
 class DrawnObjects {
 public:
   // Before the elements of another page.
@@ -35,6 +36,7 @@ public:
 
 private:
   void Add(SDF::Obj* obj);
+  void AddFont(const Font& font);
   void AddShadingPattern(SDF::Obj& pattern);
   void AddContent(IElementReader& reader);
   bool IsNew(SDF::Obj& content);

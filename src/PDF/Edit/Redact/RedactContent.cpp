@@ -159,6 +159,8 @@ private:
   // Null when nothing was lost, else the stream without it: this one, or its copy.
   Obj* RedactStream(Obj& stream, const RedactRegions& regions, const Rect& clip, bool must_rewrite);
   bool MustCopyOpenStreams() const;
+  // The hit may lie in a part of a pattern or a mask that the element doesn't show.
+  bool HasHitInPaints(const Element& element) const;
   void RedactPaints(const Element& element, const Rect& box, Coverage coverage);
   void RedactSoftMask(const GState& state);
   void RedactCell(const Element& element, GState::Side side, const Rect& box, double max_steps);
@@ -259,7 +261,8 @@ void LevelRedactor::Redact(const Element& element) {
   if (!box) return;
   const Element::Type type = element.GetType();
   Coverage coverage = m_clips.back().is_removed ? Coverage::removed : m_regions.ClassifyRect(*box);
-  if (coverage != Coverage::kept && IsPaintingElement(element)) RedactPaints(element, *box, coverage);
+  if (IsPaintingElement(element) && (coverage != Coverage::kept || HasHitInPaints(element)))
+    RedactPaints(element, *box, coverage);
   if (type == Element::e_form && coverage != Coverage::removed) {
     coverage = RedactForm(element, *box, coverage);
   } else if (coverage == Coverage::kept || (coverage == Coverage::partial && IsFade(element))) {
@@ -444,6 +447,19 @@ bool LevelRedactor::MustCopyOpenStreams() const {
   });
 }
 
+bool LevelRedactor::HasHitInPaints(const Element& element) const {
+  SharedContent& shared = m_work.traces.GetShared();
+  if (!shared.GetSought()) return false;
+  const Obj& page = *m_work.page.GetSDFObj();
+  const auto has_hit = [&](GState::Side side) {
+    const PatternColor* const pattern = FindPaintedPattern(element, side);
+    return pattern && pattern->IsTiling() && shared.HasHit(*pattern->GetSDFObj(), page);
+  };
+  const SoftMask* const mask = element.GetGState()->GetSoftMask();
+  return (mask && shared.HasHit(*mask->GetGroupForm(), page)) || has_hit(GState::e_stroke) ||
+         has_hit(GState::e_fill);
+}
+
 // The element may only show what a mask or a pattern holds. Where it goes, others may keep those in the file.
 void LevelRedactor::RedactPaints(const Element& element, const Rect& box, Coverage coverage) {
   if (element.GetGState()->GetSoftMask()) RedactSoftMask(*element.GetGState());
@@ -469,8 +485,7 @@ void LevelRedactor::RedactSoftMask(const GState& state) {
 void LevelRedactor::RedactCell(const Element& element, GState::Side side, const Rect& element_box,
                                double max_steps) {
   const PatternColor* const pattern = FindPaintedPattern(element, side);
-  Rect box;
-  if (!pattern || !pattern->IsTiling() || !box.IntersectRect(element_box, m_clips.back().box)) return;
+  if (!pattern || !pattern->IsTiling()) return;
   const bool is_fill = side == GState::e_fill;
   const Matrix2D to_page =
       m_work.reader.GetPatternMatrix(element.GetGState(), is_fill) * pattern->GetMatrix();
@@ -480,20 +495,28 @@ void LevelRedactor::RedactCell(const Element& element, GState::Side side, const 
   const auto get_step = [](double stated, double extent) { return stated != 0 ? std::fabs(stated) : extent; };
   const Common::Point step{get_step(pattern->GetXStep(), cell.x2 - cell.x1),
                            get_step(pattern->GetYStep(), cell.y2 - cell.y1)};
+  Rect box;
+  const bool is_shown = box.IntersectRect(element_box, m_clips.back().box);
   const Rect shown = TransformRectBBox(to_page.Inverse(), box);
-  if (!(shown.x2 - shown.x1 < max_steps * step.x && shown.y2 - shown.y1 < max_steps * step.y)) return;
 
-  std::vector<Rect> holes = m_regions.GetRemovedAreas(box), all_moved;
-  for (Rect& hole : holes) hole = Intersect(hole, box);
-  if (holes.empty()) return;
-  for (double i = std::floor((shown.x1 - cell.x2) / step.x) + 1; cell.x1 + i * step.x < shown.x2; ++i) {
-    for (double j = std::floor((shown.y1 - cell.y2) / step.y) + 1; cell.y1 + j * step.y < shown.y2; ++j) {
-      // The reader has the cell in its first place, so the regions move instead.
-      const Common::Point back = to_page * Common::Point{} - to_page * Common::Point{i * step.x, j * step.y};
-      FLX_CHECK(std::cmp_less(all_moved.size(), s_max_entered_streams), "The page draws too many patterns");
-      for (const Rect& hole : holes) all_moved.push_back(hole.Transform({1, 0, 0, 1, back.x, back.y}));
+  std::vector<Rect> all_moved;
+  // A search has its hits in the first place, wherever they show.
+  if (m_work.traces.GetShared().HasHit(*pattern->GetSDFObj(), *m_work.page.GetSDFObj()))
+    all_moved = m_regions.GetRemovedAreas(TransformRectBBox(to_page, cell));
+  if (is_shown && shown.x2 - shown.x1 < max_steps * step.x && shown.y2 - shown.y1 < max_steps * step.y) {
+    std::vector<Rect> holes = m_regions.GetRemovedAreas(box);
+    for (Rect& hole : holes) hole = Intersect(hole, box);
+    for (double i = std::floor((shown.x1 - cell.x2) / step.x) + 1; cell.x1 + i * step.x < shown.x2; ++i) {
+      for (double j = std::floor((shown.y1 - cell.y2) / step.y) + 1; cell.y1 + j * step.y < shown.y2; ++j) {
+        // The reader has the cell in its first place, so the regions move instead.
+        const Common::Point back =
+            to_page * Common::Point{} - to_page * Common::Point{i * step.x, j * step.y};
+        FLX_CHECK(std::cmp_less(all_moved.size(), s_max_entered_streams), "The page draws too many patterns");
+        for (const Rect& hole : holes) all_moved.push_back(hole.Transform({1, 0, 0, 1, back.x, back.y}));
+      }
     }
   }
+  if (all_moved.empty()) return;
   const std::size_t box_count = m_work.removed_boxes.size();
   m_work.reader.PatternBegin(element.GetGState(), is_fill);
   Obj* const rest = RedactStream(*pattern->GetSDFObj(), RedactRegions(std::move(all_moved), {}),

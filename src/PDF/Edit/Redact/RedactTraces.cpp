@@ -262,7 +262,28 @@ std::unordered_set<Obj*> RedactTraces::FindUndrawn() {
   DrawnObjects drawn;
   if (!m_left_out.Get().empty()) drawn.AddDocument(m_doc);
   for (Obj* const object : drawn.Get()) undrawn.erase(object);
+  // Fields are drawn anew with these.
+  const Obj* const form = SDF::FindDict(m_doc.GetSDFDoc().GetRoot(), SDF::e_AcroForm);
+  const Obj* const fonts = SDF::FindDict(SDF::FindDict(form, SDF::e_DR), SDF::e_Font);
+  if (fonts)
+    for (auto font = fonts->DictBegin(); font != fonts->DictEnd(); ++font)
+      undrawn.erase(GetIdentity(font.Value()));
   return undrawn;
+}
+
+// Readers complain about a font that is null.
+void RedactTraces::EraseFonts(const std::unordered_set<Obj*>& undrawn) {
+  std::unordered_set<const Obj*> searched;
+  for (auto page = m_doc.GetPageIterator(); page != m_doc.PageEnd(); ++page) {
+    Obj* const fonts =
+        page->IsValid() ? SDF::FindDict(FindResources(*page->GetSDFObj()), SDF::e_Font) : nullptr;
+    if (!fonts || !searched.insert(fonts->GetDirect()).second) continue;
+    for (auto font = fonts->DictBegin(); font != fonts->DictEnd();) {
+      const auto entry = font;
+      ++font;
+      if (undrawn.contains(GetIdentity(entry.Value()))) fonts->Erase(entry);
+    }
+  }
 }
 
 void RedactTraces::Finish() {
@@ -273,6 +294,7 @@ void RedactTraces::Finish() {
   for (Obj* const reference : m_removed) Destroy(*reference);
   // The direct ones first: they lie within the others.
   const std::unordered_set<Obj*> undrawn = FindUndrawn();
+  if (!undrawn.empty()) EraseFonts(undrawn);
   std::vector<Obj*> references;
   for (Obj* const object : undrawn) {
     if (object->IsIndirect()) {

@@ -49,6 +49,7 @@ private:
   void CleanStructure();
   bool HasLostContent(SDF::Obj& kid, SDF::Obj* page) const;
   std::unordered_set<SDF::Obj*> FindUndrawn();
+  void EraseFonts(const std::unordered_set<SDF::Obj*>& undrawn);
 
   PDFDoc& m_doc;
   SharedContent m_shared;

@@ -39,12 +39,12 @@ bool SharedContent::IsDrawnElsewhere(Obj& object) {
   return mp_drawn->IsRepeated(object);
 }
 
-bool SharedContent::MustCopyForm(Obj& form, const Obj& page) {
-  if (!mp_sought || !IsDrawnElsewhere(form)) return false;
-  const auto [known, is_new] = m_has_hit.try_emplace(GetIdentity(&form), false);
+bool SharedContent::HasHit(Obj& stream, const Obj& page) {
+  if (!mp_sought) return false;
+  const auto [known, is_new] = m_has_hit.try_emplace(GetIdentity(&stream), false);
   StreamSet drawn;
-  if (is_new) known->second = IsInStream(form, &page, *mp_sought, drawn);
-  return !known->second;
+  if (is_new) known->second = IsInStream(stream, &page, *mp_sought, drawn);
+  return known->second;
 }
 
 SharedContent::ImageRest SharedContent::CopyImage(Obj& image, const std::vector<QuadPoint>& areas) {

@@ -21,7 +21,11 @@ public:
   ~SharedContent();
 
   const LetterMatcher* GetSought() const { return mp_sought; }
-  bool MustCopyForm(SDF::Obj& form, const SDF::Obj& page);
+  // Whether there was a search, and the form, pattern or group has what it sought in itself.
+  bool HasHit(SDF::Obj& stream, const SDF::Obj& page);
+  bool MustCopyForm(SDF::Obj& form, const SDF::Obj& page) {
+    return mp_sought && IsDrawnElsewhere(form) && !HasHit(form, page);
+  }
   bool MustCopyImage(SDF::Obj& image) { return mp_sought && IsDrawnElsewhere(image); }
   struct ImageRest {
     SDF::Obj* image;

@@ -7,6 +7,8 @@
 #include <tuple>
 
 #include "Common/Exception.h"
+#include "Filters/Codecs/Flate.h"
+#include "Filters/IFallible.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/Read/NestedContent.h"
 #include "PDF/Content/Write/ResourceWalk.h"
@@ -24,6 +26,58 @@ using SDF::Obj;
 
 namespace {
 
+// What is said of content, and read in its place.
+bool IsInTextOf(const Obj* properties, const LetterMatcher& matcher) {
+  if (!properties || !properties->IsContainer() || properties->IsArray()) return false;
+  for (const char* const key : {"ActualText", "Alt", "E", "T"})
+    if (matcher.IsIn(SDF::GetText(properties->FindObj(key)).Units())) return true;
+  return false;
+}
+
+std::string ReadToEnd(Filters::Filter& data) {
+  std::string bytes;
+  for (; data.Size() > 0; data.Consume(data.Size()))
+    bytes.append(reinterpret_cast<const char*>(data.Begin()), data.Size());
+  return bytes;
+}
+
+// Where our decoder ends, that of another reader may go on.
+bool IsCutByDamage(const Obj& stream, const Filters::Filter& data) {
+  if (!Filters::HasFailed(data)) return false;
+  const Obj* const filter = stream.FindObj(SDF::e_Filter);
+  const bool is_flate =
+      SDF::IsNamed(filter, "FlateDecode") ||
+      (filter && filter->IsArray() && filter->Size() == 1 && SDF::IsNamed(filter->GetAt(0), "FlateDecode"));
+  if (!is_flate) return true;
+  // It may only be the checksum that is wrong.
+  constexpr std::size_t header_size = 2;
+  auto compressed = stream.GetRawStream(true);
+  if (compressed->Size() <= header_size) return true;
+  compressed->Consume(header_size);
+  Filters::FlateDecode inflated(std::move(compressed), /*raw=*/true);
+  ReadToEnd(inflated);
+  return inflated.HasFailed();
+}
+
+// Those of programmers, which nobody sees.
+bool IsInComments(std::string_view content, const LetterMatcher& matcher) {
+  int string_depth = 0;
+  for (std::size_t i = 0; i < content.size(); ++i) {
+    if (content[i] == '\\') {
+      ++i;
+    } else if (content[i] == '(') {
+      ++string_depth;
+    } else if (content[i] == ')') {
+      string_depth = std::max(string_depth - 1, 0);
+    } else if (content[i] == '%' && string_depth == 0) {
+      const std::string_view comment = content.substr(i, content.find_first_of("\r\n", i) - i);
+      if (matcher.IsIn(UString(std::string(comment), UString::e_winansi).Units())) return true;
+      i += comment.size();
+    }
+  }
+  return false;
+}
+
 class ContentSearch {
 public:
   ContentSearch(const LetterMatcher& matcher, StreamSet& drawn, bool skips_damage = false)
@@ -33,6 +87,20 @@ public:
   void SetStructure(const StructureTexts& texts, const Obj& page) {
     mp_structure = &texts;
     m_containers = {&page};
+  }
+
+  // Of a page. Takes null.
+  void RequireWhole(const Obj* contents) {
+    if (!contents || m_skips_damage) return;
+    for (std::size_t i = 0; contents->IsArray() && i < contents->Size(); ++i)
+      RequireWhole(contents->GetAt(i));
+    if (!contents->IsStream() || !m_whole.insert(contents->GetDirect()).second) return;
+    m_must_fail = true;
+    const auto data = contents->GetDecodedStream();
+    const std::string content = ReadToEnd(*data);
+    FLX_CHECK(!IsCutByDamage(*contents, *data), "The data of its content are damaged");
+    m_must_fail = false;
+    m_hits.has_comment |= IsInComments(content, m_matcher);
   }
 
   // The reader has begun.
@@ -118,8 +186,8 @@ private:
   }
 
   void BeginSequence(const Obj* properties, SearchedSheet& sheet) {
-    const bool is_told = IsInProperties(properties, m_matcher);
-    m_hits.count += is_told;
+    const bool is_told = IsInTextOf(properties, m_matcher);
+    m_hits.count += is_told || IsInProperties(properties, m_matcher);
     Sequence& sequence = m_open_sequences.emplace_back(Sequence{is_told, {}});
     if (!properties || !properties->IsDict()) return;
     if (const Obj* const text = StructureTexts::FindText(*properties)) {
@@ -154,6 +222,7 @@ private:
     if (m_plain_glyphs.contains(content)) return;
     const Matrix2D m = nested.GetMatrix();
     if (!m_entered.emplace(content, m.m_a, m.m_b, m.m_c, m.m_d, m.m_h, m.m_v).second) return;
+    RequireWhole(content);
     m_allowance.Read(nested, [&] {
       if (nested.GetKind() == NestedContent::e_form) {
         m_containers.push_back(content);
@@ -185,6 +254,8 @@ private:
   std::optional<SearchedSheet> m_glyph_texts;
   // The procedures without text, which are nearly all.
   StreamSet m_plain_glyphs;
+  // Streams without damage.
+  StreamSet m_whole;
   std::set<std::tuple<const Obj*, double, double, double, double, double, double>> m_entered;
   std::vector<Sequence> m_open_sequences;
   // Null where the structure doesn't matter.
@@ -199,6 +270,7 @@ ContentHits SearchPage(const Page& page, const StructureTexts& structure, const 
                        StreamSet& drawn) {
   ContentSearch search(matcher, drawn);
   search.SetStructure(structure, *page.GetSDFObj());
+  search.RequireWhole(page.GetSDFObj()->FindObj(SDF::e_Contents));
   search.GetReader().Begin(page);
   return search.Run();
 }
@@ -220,10 +292,11 @@ bool IsInUnseen(Obj& content, Obj* resources, const LetterMatcher& matcher) {
 }
 
 bool IsInProperties(const Obj* properties, const LetterMatcher& matcher) {
-  if (!properties || !properties->IsContainer() || properties->IsArray()) return false;
-  for (const char* const key : {"ActualText", "Alt", "E", "T"}) {
-    if (matcher.IsIn(SDF::GetText(properties->FindObj(key)).Units())) return true;
-  }
+  if (IsInTextOf(properties, matcher)) return true;
+  // Named ones are objects of the document.
+  if (!properties || !properties->IsDict() || properties->GetDoc()) return false;
+  for (auto entry = properties->DictBegin(); entry != properties->DictEnd(); ++entry)
+    if (matcher.IsIn(SDF::GetText(entry.Value()).Units())) return true;
   return false;
 }
 

@@ -112,29 +112,62 @@ public:
     SearchUnseen();
     SearchNames();
     if (form && IsInForm(form->FindObj("XFA"))) m_hits.entries.emplace_back(form, "XFA");
+    SearchOtherStrings();
     return std::move(m_hits);
   }
 
 private:
   // --- Everything that will be saved
 
+  // A value, or part of one that is an array.
+  struct Value {
+    Obj *obj, *dict;
+    const char* key;
+  };
+
   void VisitAll() {
-    std::vector<Obj*> waiting = {m_doc.GetSDFDoc().GetTrailer()};
+    std::vector<Value> waiting = {{m_doc.GetSDFDoc().GetTrailer(), nullptr, ""}};
     std::unordered_set<const Obj*> seen;
     while (!waiting.empty()) {
-      Obj* const obj = waiting.back();
+      const Value value = waiting.back();
+      Obj* const obj = value.obj;
       waiting.pop_back();
       FLX_CHECK(!obj || !SDF::IsLost(*obj), "An object can't be read, and so not searched");
-      if (!SDF::Exists(obj) || !obj->IsContainer()) continue;
-      if (!seen.insert(obj->GetDirect()).second) continue;
+      if (!SDF::Exists(obj)) continue;
+      if (obj->IsString() && obj->Size() > 0) m_strings.push_back(value);
+      if (!obj->IsContainer() || !seen.insert(obj->GetDirect()).second) continue;
       if (obj->IsArray()) {
-        for (std::size_t i = 0; i < obj->Size(); ++i) waiting.push_back(obj->GetAt(i));
+        // Colours, in bytes.
+        if (obj->Size() == 4 && SDF::IsNamed(obj->GetAt(0), "Indexed")) continue;
+        for (std::size_t i = 0; i < obj->Size(); ++i)
+          waiting.push_back({obj->GetAt(i), value.dict, value.key});
         continue;
       }
       VisitDict(*obj);
-      for (auto entry = obj->DictBegin(); entry != obj->DictEnd(); ++entry) waiting.push_back(entry.Value());
+      for (auto entry = obj->DictBegin(); entry != obj->DictEnd(); ++entry)
+        waiting.push_back({entry.Value(), obj, entry.Key().GetName()});
     }
   }
+
+  // Those that the searches above know nothing of.
+  void SearchOtherStrings() {
+    for (const auto& [string, dict, key] : m_strings) {
+      // Bytes, dates and the looks of a text.
+      if (IsOneOf(key, {"ID", "O", "U", "OE", "UE", "Perms", "CheckSum", "DA", "DS", "CreationDate",
+                        "ModDate", "M"}) &&
+          !(dict && IsStructure(*dict)))
+        continue;
+      if (m_named.contains(string->GetDirect()) || !IsInText(string)) continue;
+      // Other structure elements may refer to the one.
+      if (dict && (IsStructure(*dict) || (dict->FindObj("O") && dict->FindObj("O")->IsName()))) {
+        m_hits.entries.emplace_back(dict, key);
+      } else {
+        m_hits.others.insert("the entry /" + std::string(key));
+      }
+    }
+  }
+
+  static bool IsStructure(const Obj& dict) { return dict.FindObj("S") && dict.FindObj("P"); }
 
   void VisitDict(Obj& dict) {
     if (dict.IsStream()) {
@@ -153,11 +186,28 @@ private:
       m_hits.others.insert("the names of layers");
     const bool is_bookmark = dict.FindObj("Title") && dict.FindObj("Parent");
     if (is_bookmark && IsInText(dict.FindObj("Title"))) m_hits.others.insert("bookmarks");
-    const bool is_structure = dict.FindObj("S") && dict.FindObj("P");
+    if (Obj* const data = dict.FindObj("PieceInfo"); data && IsInPrivateData(*data, 0))
+      m_hits.entries.emplace_back(&dict, "PieceInfo");
     for (const char* const key : {"ActualText", "Alt", "E", "T"}) {
-      if ((*key != 'T' || is_structure) && IsInText(dict.FindObj(key)))
+      if ((*key != 'T' || IsStructure(dict)) && IsInText(dict.FindObj(key)))
         m_hits.entries.emplace_back(&dict, key);
     }
+  }
+
+  // What a program keeps of its own.
+  bool IsInPrivateData(const Obj& data, int depth) const {
+    constexpr int max_depth = 8;
+    if (!SDF::Exists(&data) || depth > max_depth) return false;
+    if (data.IsString()) return IsInText(&data);
+    if (data.IsStream() && IsInData(data)) return true;
+    if (data.IsArray()) {
+      for (std::size_t i = 0; i < data.Size(); ++i)
+        if (IsInPrivateData(*data.GetAt(i), depth + 1)) return true;
+    } else if (data.IsContainer()) {
+      for (auto entry = data.DictBegin(); entry != data.DictEnd(); ++entry)
+        if (IsInPrivateData(*entry.Value(), depth + 1)) return true;
+    }
+    return false;
   }
 
   void SearchInfo(const Obj& info) {
@@ -171,7 +221,7 @@ private:
     const UString name = SDF::GetText(spec.FindObj(spec.FindObj("UF") ? "UF" : "F"));
     bool has_hit = IsInText(&spec, {"F", "UF", "Desc"});
     for (auto entry = files.DictBegin(); !has_hit && entry != files.DictEnd(); ++entry) {
-      if (entry.Value()->IsStream()) has_hit = m_matcher.IsIn(DecodeText(ReadStream(*entry.Value())).Units());
+      if (entry.Value()->IsStream()) has_hit = IsInData(*entry.Value());
     }
     if (has_hit) m_hits.others.insert("the attachment " + name.ConvertToAscii());
   }
@@ -231,7 +281,7 @@ private:
   }
 
   bool IsInScript(const Obj& script) const {
-    return script.IsStream() ? m_matcher.IsIn(DecodeText(ReadStream(script)).Units()) : IsInText(&script);
+    return script.IsStream() ? IsInData(script) : IsInText(&script);
   }
 
   // --- Annotations and fields
@@ -334,12 +384,24 @@ private:
   bool IsInText(const Obj* value) const {
     if (!value || !value->IsString() || value->Size() == 0) return false;
     const std::string_view bytes(reinterpret_cast<const char*>(value->GetBuffer()), value->Size());
-    return IsInTextOrMarkup(SDF::GetText(value).Units()) ||
-           (bytes.find('%') != bytes.npos && m_matcher.IsIn(DecodeText(ReplacePercentCodes(bytes)).Units()));
+    const bool has_hit =
+        IsInTextOrMarkup(SDF::GetText(value).Units()) ||
+        (bytes.find('%') != bytes.npos && m_matcher.IsIn(DecodeText(ReplacePercentCodes(bytes)).Units()));
+    if (has_hit) m_named.insert(value->GetDirect());
+    return has_hit;
   }
   bool IsInText(const Obj* dict, std::initializer_list<const char*> keys) const {
-    return std::any_of(keys.begin(), keys.end(),
-                       [&](const char* key) { return IsInText(dict->FindObj(key)); });
+    return std::count_if(keys.begin(), keys.end(),
+                         [&](const char* key) { return IsInText(dict->FindObj(key)); }) > 0;
+  }
+  // In pieces, since a search needs far more memory than the text.
+  bool IsInData(const Obj& stream) const {
+    const UString text = DecodeText(ReadStream(stream));
+    const std::u16string_view units = text.Units();
+    const std::size_t piece = 1 << 20, overlap = 4 * m_matcher.GetLength() + 1000;
+    for (std::size_t start = 0; start < units.size(); start += piece)
+      if (m_matcher.IsIn(units.substr(start, piece + overlap))) return true;
+    return false;
   }
   bool IsInTextOrMarkup(std::u16string_view text) const {
     return m_matcher.IsIn(text) || (text.find(u'<') != text.npos && m_matcher.IsIn(RemoveMarkup(text)));
@@ -398,6 +460,9 @@ private:
   std::unordered_set<const Obj*> m_seen;
   const Obj* mp_page = nullptr;
   std::unordered_map<const Obj*, bool> m_streams;
+  std::vector<Value> m_strings;
+  // The strings with the text that a search knows.
+  mutable std::unordered_set<const Obj*> m_named;
 };
 
 }  // namespace

@@ -55,7 +55,8 @@ TextHits FindHits(const PDFDoc& doc, const LetterMatcher& matcher) {
     const int number = static_cast<int>(page.GetPageNumber());
     ContentHits found = SearchPageOrNameIt(*page, number, structure, matcher, drawn);
     hits.Add(number, found.count, found.regions);
-    if (found.count > 0 && found.regions.empty()) hits.regions.push_back({number, Rect()});
+    if ((found.count > 0 || found.has_comment) && found.regions.empty())
+      hits.regions.push_back({number, Rect()});
     if (found.text.gaps.empty()) continue;
     if (last_text.text) {
       const DividedHits divided = FindOverPageBreak(last_text, found.text, matcher);
@@ -79,6 +80,9 @@ void Remove(PDFDoc& doc, const TextHits& hits, const Redactor::Appearance& appea
             const LetterMatcher& matcher) {
   for (const auto& [dict, key] : hits.objects.entries) dict->Erase(key);
   for (SDF::Obj* const content : hits.objects.unseen) EmptyContent(*content);
+  // Programs keep whole documents in one page's data.
+  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
+    if (page->IsValid()) page->GetSDFObj()->Erase("PieceInfo");
   // It repeats what the pages say.
   if (SDF::Obj* const form = acroforms::GetAcroForm(doc.GetSDFDoc())) form->Erase("XFA");
   RedactHits(doc, hits.regions, appearance, hits.objects.annotations, matcher);
@@ -98,7 +102,7 @@ Redactor::TextResult Redactor::RedactText(PDFDoc& doc, const UString& pattern, c
   const LetterMatcher matcher(pattern, options.m_is_expression);
   TextHits hits = FindHits(doc, matcher);
   const std::size_t count = hits.GetCount();
-  for (int round = 0; hits.GetCount() > 0; ++round) {
+  for (int round = 0; hits.GetCount() > 0 || (round == 0 && !hits.regions.empty()); ++round) {
     if (round == max_rounds) Refuse(hits);
     Remove(doc, hits, options.m_appearance, matcher);
     hits = FindHits(doc, matcher);

@@ -13,6 +13,7 @@
 #include "PDF/Content/Read/FontInfoCache.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
 #include "PDF/Text/Search/ContentIndex.h"
+#include "SDF/Obj.h"
 
 namespace flx::PDF {
 
@@ -55,6 +56,10 @@ void AddSlanted(const QuadPoint& quad, std::vector<Rect>& regions) {
     for (double y = 0; y < 1; y += step)
       regions.push_back(GetQuadBBox(ToQuad(Rect(x, y, x + step, y + step), to_page)));
   }
+}
+
+void AddRegion(const QuadPoint& quad, std::vector<Rect>& regions) {
+  IsUpright(quad) ? regions.push_back(GetQuadBBox(quad)) : AddSlanted(quad, regions);
 }
 
 // Whether the boxes are neighbours on one line, so that one region can be made of them.
@@ -105,6 +110,14 @@ bool IsBlankText(std::u16string_view text) {
   return std::all_of(text.begin(), text.end(), is_blank);
 }
 
+bool AreOnOneLine(const QuadPoint& one, const QuadPoint& other) {
+  const Point up = one[3] - one[0];
+  return std::fabs(Dot(GetQuadCenter(other) - GetQuadCenter(one), up)) < 0.5 * Dot(up, up);
+}
+
+// A distance that every font has between words, and one that kerning doesn't reach.
+constexpr double s_word_distance = 0.18, s_least_distance = 0.05;
+
 // For each character, how far it stands from the one before it on its line.
 std::vector<double> GetDistances(const TextExtractorData& text) {
   std::vector<double> distances(text.GetText().size(), s_nothing_there);
@@ -150,6 +163,8 @@ void SearchedSheet::Add(const Element& text) {
   const double extent =
       state.GetFontSize() * state.GetHorizontalScale() * (matrix.m_a * matrix.m_d - matrix.m_b * matrix.m_c);
   if (!std::isnormal(extent)) return AddFlat(text, matrix);
+  const SDF::Obj* const font = state.GetFont().GetSDFObj();
+  if (!font || !font->FindObj(SDF::e_ToUnicode)) AddCodes(text, matrix);
   NoteBlanks(text, m_position.Advance(text));
   m_engine.CollectText(text, s_everywhere);
 }
@@ -158,9 +173,38 @@ void SearchedSheet::AddFlat(const Element& text, const Matrix2D& matrix) {
   const Font& font = text.GetGState()->GetFont();
   const auto glyphs = FontInfoCache::Get(font);
   for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
-    m_flat_text += glyphs->GetGlyphMetrics(font, character->char_code).text;
-    m_flat_places.resize(m_flat_text.size(), matrix * Point{character->x, character->y});
+    const Point place = matrix * Point{character->x, character->y};
+    Rect point(place.x, place.y, place.x, place.y);
+    point.Inflate(0.1);
+    m_flat.units += glyphs->GetGlyphMetrics(font, character->char_code).text;
+    m_flat.quads.resize(m_flat.units.size(), ToQuad(point));
   }
+}
+
+void SearchedSheet::AddCodes(const Element& text, const Matrix2D& matrix) {
+  const GState& state = *text.GetGState();
+  const Font& font = state.GetFont();
+  const auto glyphs = FontInfoCache::Get(font);
+  const double size = state.GetFontSize();
+  LooseText codes{u"\n", {QuadPoint()}};
+  bool is_known = true;
+  for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
+    const GlyphInfo& glyph = glyphs->GetGlyphMetrics(font, character->char_code);
+    const char16_t unit = character->char_code >= u' ' && character->char_code < 0xD800
+                              ? static_cast<char16_t>(character->char_code)
+                              : char16_t{0xFFFD};
+    // Names of glyphs such as "g51" can be read in more than one way.
+    const bool is_ascii =
+        (unit >= u'0' && unit <= u'9') || (unit >= u'A' && unit <= u'Z') || (unit >= u'a' && unit <= u'z');
+    is_known &=
+        glyph.is_mapped && !(font.IsSimple() && is_ascii && glyph.text != std::u16string_view(&unit, 1));
+    codes.units += unit;
+    const Matrix2D place(size * state.GetHorizontalScale() / 100, 0, 0, size, character->x, character->y);
+    codes.quads.push_back(ToQuad(GetNominalGlyphBox(font, glyph), matrix * place));
+  }
+  if (is_known) return;
+  m_codes.units += codes.units;
+  m_codes.quads.insert(m_codes.quads.end(), codes.quads.begin(), codes.quads.end());
 }
 
 void SearchedSheet::NoteBlanks(const Element& text, std::uint32_t offset) {
@@ -177,8 +221,6 @@ void SearchedSheet::NoteBlanks(const Element& text, std::uint32_t offset) {
 }
 
 std::vector<std::uint8_t> SearchedSheet::FindGaps(const TextExtractorData& text) const {
-  // A distance that every font has between words, and one that kerning doesn't reach.
-  constexpr double word_distance = 0.18, least_distance = 0.05;
   const std::size_t size = text.GetText().size();
   const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
   const std::vector<double> distances = GetDistances(text);
@@ -195,18 +237,60 @@ std::vector<std::uint8_t> SearchedSheet::FindGaps(const TextExtractorData& text)
   std::vector<std::uint8_t> gaps(size);
   for (std::size_t i = 0; i < size; ++i) {
     if (!IsSeparator(text, i)) {
-      const bool stands_apart = distances[i] > least_distance && distances[i] < s_nothing_there;
+      const bool stands_apart = distances[i] > s_least_distance && distances[i] < s_nothing_there;
       gaps[i] = stands_apart ? SearchText::e_narrow_gap : 0;
-    } else if (has_blank(i) && !(i + 1 < size && distances[i + 1] < least_distance)) {
+    } else if (has_blank(i) && !(i + 1 < size && distances[i + 1] < s_least_distance)) {
       // Readers don't see one without a width.
       gaps[i] = SearchText::e_blank;
     } else {
       const bool is_free = text.GetText()[i] == u'\n' || i == 0 || i + 1 == size ||
-                           distances[i + 1] < word_distance || is_spaced_out(i);
+                           distances[i + 1] < s_word_distance || is_spaced_out(i);
       gaps[i] = is_free ? SearchText::e_free_blank : SearchText::e_wide_gap;
     }
   }
   return gaps;
+}
+
+// That order is the right one where the layout misleads: where letters are set one by one from the right, or
+// lines stand close.
+std::vector<LetterMatcher::Hit> SearchedSheet::FindInContentOrder(const ContentIndex& index,
+                                                                  const LetterMatcher& matcher) const {
+  const TextExtractorData& text = index.GetText();
+  const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
+  const std::span<const std::uint32_t> order = index.FindChars(0, TextExtractorData::s_inserted_line_end);
+  if (std::is_sorted(order.begin(), order.end())) return {};
+  std::u16string units;
+  std::vector<std::uint8_t> gaps;
+  LetterMatcher::Hit sources;
+  const auto add = [&](char16_t unit, std::uint8_t gap, std::uint32_t source) {
+    units += unit;
+    gaps.push_back(gap);
+    sources.push_back(source);
+  };
+  QuadPoint last{};
+  for (std::size_t i = 0; i < order.size(); ++i) {
+    const std::uint32_t source = order[i];
+    const QuadPoint quad = text.GetCharQuad(source);
+    const double distance = i == 0 ? 0 : GetDistance(last, quad);
+    if (i > 0 && !AreOnOneLine(last, quad)) {
+      add(u'\n', SearchText::e_free_blank, source);
+    } else if (i > 0 && offsets[source] != offsets[order[i - 1]] &&
+               (std::binary_search(m_before_blanks.begin(), m_before_blanks.end(), offsets[order[i - 1]]) ||
+                std::binary_search(m_after_blanks.begin(), m_after_blanks.end(), offsets[source]))) {
+      add(u' ', SearchText::e_blank, source);
+    } else if (distance > s_word_distance) {
+      add(u' ', SearchText::e_wide_gap, source);
+    }
+    add(text.GetText()[source], distance > s_least_distance ? SearchText::e_narrow_gap : 0, source);
+    last = quad;
+  }
+  std::vector<LetterMatcher::Hit> hits = matcher.Find(units, gaps);
+  for (LetterMatcher::Hit& hit : hits) {
+    for (std::uint32_t& unit : hit) unit = sources[unit];
+    std::sort(hit.begin(), hit.end());
+    hit.erase(std::unique(hit.begin(), hit.end()), hit.end());
+  }
+  return hits;
 }
 
 SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hits) {
@@ -220,26 +304,34 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
     hits.count += places.Add(text->GetCharQuad(hit.front()));
     known.insert(hit.begin(), hit.end());
   }
+  const ContentIndex index(text, 0);
+  for (const LetterMatcher::Hit& hit : FindInContentOrder(index, matcher)) {
+    const auto is_known = [&](std::uint32_t character) { return known.contains(character); };
+    if (matcher.IsExpression() ? std::any_of(hit.begin(), hit.end(), is_known)
+                               : std::all_of(hit.begin(), hit.end(), is_known))
+      continue;
+    AddRegions(*text, hit, hits.regions);
+    hits.count += places.Add(text->GetCharQuad(hit.front()));
+    known.insert(hit.begin(), hit.end());
+  }
   for (const ActualTexts& actual_texts : m_actual_texts) {
     if (actual_texts.IsEmpty()) continue;
-    for (const ActualTexts::Hit& hit : actual_texts.Find(ContentIndex(text, 0), gaps, known, matcher)) {
+    for (const ActualTexts::Hit& hit : actual_texts.Find(index, gaps, known, matcher)) {
       AddRegions(*text, hit.glyphs, hits.regions);
       hits.regions.insert(hits.regions.end(), hit.pictures.begin(), hit.pictures.end());
       hits.count += hit.glyphs.empty() || places.Add(text->GetCharQuad(hit.glyphs.front()));
     }
   }
-  SearchFlat(matcher, hits);
+  SearchLoose(m_flat, matcher, hits);
+  // By chance, codes have any short text.
+  constexpr std::size_t least_length = 3;
+  if (matcher.GetLength() >= least_length) SearchLoose(m_codes, matcher, hits);
   return {text, std::move(gaps), std::move(known)};
 }
 
-void SearchedSheet::SearchFlat(const LetterMatcher& matcher, ContentHits& hits) const {
-  for (const LetterMatcher::Hit& hit : matcher.Find(m_flat_text)) {
-    for (const std::uint32_t index : hit) {
-      const Point& place = m_flat_places[index];
-      Rect point(place.x, place.y, place.x, place.y);
-      point.Inflate(0.1);
-      hits.regions.push_back(point);
-    }
+void SearchedSheet::SearchLoose(const LooseText& text, const LetterMatcher& matcher, ContentHits& hits) {
+  for (const LetterMatcher::Hit& hit : matcher.Find(text.units)) {
+    for (const std::uint32_t index : hit) AddRegion(text.quads[index], hits.regions);
     ++hits.count;
   }
 }

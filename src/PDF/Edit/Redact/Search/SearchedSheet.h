@@ -29,6 +29,8 @@ struct ContentHits {
   // Where the hits lie, in the space of the content. The pieces of a hit are about as large as its glyphs
   // where it is slanted.
   std::vector<Rect> regions;
+  // A comment in the code of the content has a hit. It goes when that is written anew.
+  bool has_comment = false;
   // Of the page itself, without that of patterns and glyphs.
   SearchedText text;
 };
@@ -54,10 +56,19 @@ public:
   SearchedText Search(const LetterMatcher& matcher, ContentHits& hits);
 
 private:
+  // Texts that no layout takes, in the order of the content, and where each character lies.
+  struct LooseText {
+    std::u16string units;
+    std::vector<QuadPoint> quads;
+  };
+
   void AddFlat(const Element& text, const Common::Matrix2D& matrix);
+  void AddCodes(const Element& text, const Common::Matrix2D& matrix);
   void NoteBlanks(const Element& text, std::uint32_t offset);
   std::vector<std::uint8_t> FindGaps(const TextExtractorData& text) const;
-  void SearchFlat(const LetterMatcher& matcher, ContentHits& hits) const;
+  std::vector<LetterMatcher::Hit> FindInContentOrder(const ContentIndex& index,
+                                                     const LetterMatcher& matcher) const;
+  static void SearchLoose(const LooseText& text, const LetterMatcher& matcher, ContentHits& hits);
 
   TextPool m_pool;
   // Where text is drawn over itself, each copy must go.
@@ -71,9 +82,10 @@ private:
   // By their tellers.
   std::array<ActualTexts, 2> m_actual_texts;
 
-  // Text without an extent, for which no layout has room.
-  std::u16string m_flat_text;
-  std::vector<Common::Point> m_flat_places;
+  // Without an extent.
+  LooseText m_flat;
+  // Codes that a font doesn't explain. Other programs take them for characters.
+  LooseText m_codes;
 };
 
 }  // namespace flx::PDF

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "Common/Exception.h"
 #include "PDF/Content/PagesDoc.h"
 #include "PDF/Edit/PageText.h"
 #include "PDF/Edit/Redact/Redactor.h"
@@ -43,6 +44,9 @@ TEST(RedactText, FindsWhatReadersSee) {
       {"/ActualText of nothing", "(a) Tj /Span << /ActualText (Quillon) >> BDC EMC", "Quillon", "a\n"},
       {"/ActualText of a point", "(a) Tj /Span << /ActualText (Quillon) >> DP", "Quillon", "a\n"},
       {"a line end", "(a Quil-) Tj 0 -20 Td (lon b) Tj", "Quillon", "a\nb\n"},
+      // The layout puts them into two columns.
+      {"letters that only the content has in order",
+       "(a ) Tj 100 0 Td (Qu) Tj -30 0 Td (ill) Tj -50 -40 Td (on) Tj", "Quillon", "a\n"},
   };
   for (const auto& c : cases) {
     PDFDoc doc =
@@ -233,6 +237,64 @@ TEST(RedactText, KeepsWhatIsSaidOfOtherContent) {
   EXPECT_THAT(content, EndsWith("/Span <</Alt(figure)>> BDC|0 0 3 3  re|f|EMC|"));
 }
 
+// A pattern repeats its hit all over the page, and shows it elsewhere than in its first place.
+TEST(RedactText, ReachesThePaints) {
+  const std::string lines = "BT /F 12 Tf 2 4 Td (Quillon) Tj 50 0 Td (abc) Tj ET";
+  const std::string resources = "/Resources << " + s_fonts + ">> ";
+  for (const char* const content :
+       {"/Pattern cs /P scn 0 0 300 200 re f", "/Pattern cs /P scn 210 110 20 10 re f",
+        "0 0 1 1 re W n /Pattern cs /P scn 210 110 20 10 re f", "/G gs 210 110 20 10 re f"}) {
+    PDFDoc doc =
+        PagesDoc()
+            .AddPage(content)
+            .AddStream(102,
+                       "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 100 20] /XStep 100 /YStep 20 " +
+                           resources,
+                       lines)
+            .AddStream(103, "/Subtype /Form /BBox [0 0 300 200] /Group << /S /Transparency >> " + resources,
+                       lines)
+            .Open(
+                "/Resources << /Pattern << /P 102 0 R >> /ExtGState << /G << /SMask << /S /Alpha /G 103 0 R "
+                ">> >> >> >>");
+    EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U) << content;
+    const std::string file = SaveAndDecode(doc);
+    EXPECT_THAT(file, Not(HasSubstr("Quillon"))) << content;
+    EXPECT_THAT(file, HasSubstr("abc")) << content;
+  }
+}
+
+// A font that is no longer needed spells what it was needed for.
+TEST(RedactText, RemovesSubsetsThatNothingUses) {
+  const std::string subset = "/Type /Font /Subtype /Type1 /BaseFont /ABCDEF+Bold /Note ";
+  PDFDoc doc = PagesDoc()
+                   .AddPage("BT /A 12 Tf 20 100 Td (Quillon) Tj /B 12 Tf ( Quillon b) Tj ET")
+                   .AddPage("BT /B 12 Tf 20 100 Td (c) Tj ET")
+                   .Add(100, "<< " + subset + "/Quilon >>")
+                   .Add(101, "<< " + subset + "/Other >>")
+                   .Open("/Resources << /Font << /A 100 0 R /B 101 0 R >> >>");
+  RedactQuillon(doc);
+  const std::string file = SaveAndDecode(doc);
+  EXPECT_THAT(file, Not(HasSubstr("Quilon")));
+  EXPECT_THAT(file, HasSubstr("Other"));
+  EXPECT_EQ(GetText(doc.GetPage(2)), "c\n");
+}
+
+TEST(RedactText, RefusesDamagedData) {
+  // Our decoder ends behind the first block, where another might go on.
+  const std::string data("\x78\x9C\x00\x01\x00\xFE\xFFq\x07", 9);
+  PDFDoc doc = PagesDoc()
+                   .AddPage("/X Do")
+                   .AddStream(100, "/Subtype /Form /Filter /FlateDecode", data)
+                   .Open("/Resources << /XObject << /X 100 0 R >> >>");
+  EXPECT_THROW(RedactQuillon(doc), Common::Exception);
+}
+
+TEST(RedactText, RemovesCommentsInTheCode) {
+  PDFDoc doc = PagesDoc().AddPage("0 0 1 1 re f % Quillon").Open();
+  EXPECT_EQ(RedactQuillon(doc).m_hit_count, 0U);
+  EXPECT_THAT(SaveAndDecode(doc), Not(HasSubstr("Quillon")));
+}
+
 TEST(RedactText, ReachesWhatNoPageShows) {
   const std::string page = "<< /Type /Page /Parent 2 0 R /Contents 101 0 R >>";
   const struct {
@@ -243,6 +305,10 @@ TEST(RedactText, ReachesWhatNoPageShows) {
        "/Outlines << /First << /Dest [100 0 R /Fit] >> >>"},
       {"a template", page, s_secret, "/Names << /Templates << /Names [(t) 100 0 R] >> >>"},
       {"a form that nothing draws", "null", s_secret, ""},
+      {"what a program keeps", "null", "", "/PieceInfo << /App << /Private [(Quillon)] >> >>"},
+      {"attributes of the structure",
+       "<< /S /P /P 1 0 R /ID (Quillon) /A << /O /Table /Summary (Quillon) >> >>", "",
+       "/StructTreeRoot << /K 100 0 R >>"},
   };
   for (const auto& c : cases) {
     PDFDoc doc =
@@ -269,6 +335,7 @@ TEST(RedactText, TellsWhereTheTextStillIs) {
   const struct {
     const char *catalog, *place;
   } cases[] = {
+      {"/Lang (Quillon)", "the entry /Lang"},
       {"/OpenAction << /S /JavaScript /JS (alert\\('Quillon'\\)) >>", "scripts"},
       {"/Names << /Dests << /Names [(Quillon) [10 0 R /Fit]] >> >>", "the names of destinations"},
       {"/Dests << /Quillon [10 0 R /Fit] >>", "the names of destinations"},
