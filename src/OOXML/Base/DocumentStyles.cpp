@@ -211,6 +211,16 @@ void DocumentStyles::ApplyRunProperties(const CT::RPrOriginal& element, FlowRunP
       case ElementId::e_i:
         into.m_italic = flag();
         break;
+      case ElementId::e_bCs:
+        into.m_complex_bold = flag();
+        break;
+      case ElementId::e_iCs:
+        into.m_complex_italic = flag();
+        break;
+      case ElementId::e_rtl:
+      case ElementId::e_cs:
+        into.m_is_complex_script = flag();
+        break;
       case ElementId::e_strike:
       case ElementId::e_dstrike:
         is_struck = is_struck.value_or(false) || flag();
@@ -237,6 +247,10 @@ void DocumentStyles::ApplyRunProperties(const CT::RPrOriginal& element, FlowRunP
       case ElementId::e_sz:
         if (const auto& size = As<CT::HpsMeasure>(child)->val; size.given && size.value > 0)
           into.m_size = size.value / 2.0;
+        break;
+      case ElementId::e_szCs:
+        if (const auto& size = As<CT::HpsMeasure>(child)->val; size.given && size.value > 0)
+          into.m_complex_size = size.value / 2.0;
         break;
       case ElementId::e_kern:
         if (const auto& size = As<CT::HpsMeasure>(child)->val; size.given) into.m_kerning = size.value / 2.0;

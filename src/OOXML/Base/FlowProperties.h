@@ -65,6 +65,10 @@ struct FlowRunProperties {
   std::optional<Layout::ARGB> m_highlight;  // The background: 0 for none.
   std::optional<FlowBorder> m_border;
   std::optional<bool> m_hidden;
+  // Whether these stand in for the size, weight and slant, as in Hebrew and Arabic text.
+  std::optional<bool> m_is_complex_script;
+  std::optional<double> m_complex_size;
+  std::optional<bool> m_complex_bold, m_complex_italic;
 };
 
 struct FlowParagraphProperties {

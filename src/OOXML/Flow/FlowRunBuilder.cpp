@@ -414,11 +414,18 @@ void FlowRunBuilder::SplitSmallCapitals(Layout::SimpleTextRun& run) {
 void FlowRunBuilder::SetStyle(Layout::iTextRun& run, const FlowRunProperties& properties) {
   Layout::SimpleTextStyle& style = run.TextStyle();
   ApplyRecordToTextStyle(properties, style);
-  const FlowRunProperties& of_paragraph = m_paragraph_properties.m_run_props;
-  const std::optional<std::uint32_t>& color = properties.m_color ? properties.m_color
-                                              : of_paragraph.m_color
-                                                  ? of_paragraph.m_color
-                                                  : m_styles.GetDefaults().m_run_props.m_color;
+  // The innermost layer that gives it.
+  const auto find = [&](auto FlowRunProperties::*member) {
+    for (const FlowRunProperties* const layer : {&properties, &m_paragraph_properties.m_run_props})
+      if (layer->*member) return layer->*member;
+    return m_styles.GetDefaults().m_run_props.*member;
+  };
+  if (find(&FlowRunProperties::m_is_complex_script).value_or(false)) {
+    style.SetPointSize(find(&FlowRunProperties::m_complex_size).value_or(style.GetPointSize()))
+        .SetBold(find(&FlowRunProperties::m_complex_bold).value_or(false))
+        .SetItalic(find(&FlowRunProperties::m_complex_italic).value_or(false));
+  }
+  const std::optional<std::uint32_t> color = find(&FlowRunProperties::m_color);
   if (color.value_or(s_auto_color) == s_auto_color) {
     Layout::ARGB background = style.GetTextBackgroundColor();
     if (background == 0) background = m_paragraph_properties.m_shading.value_or(0);

@@ -365,6 +365,26 @@ TEST(FlowText, StrikesOnceForTwice) {
   EXPECT_TRUE(Text(Paragraph(TextRun("a", "<strike/><dstrike val='0'/>"))).Run().GetStrikeThrough());
 }
 
+TEST(FlowText, HasSizesOfItsOwnInComplexScripts) {
+  const std::string sizes = "<b/><sz val='20'/><szCs val='40'/>";
+  const Parts styles = {{"styles.xml",
+                         "<styles><docDefaults><rPrDefault><rPr><szCs val='30'/><bCs/></rPr></rPrDefault>"
+                         "</docDefaults></styles>"}};
+  const struct {
+    std::string properties;
+    double size;
+    bool is_bold;
+  } cases[] = {{sizes, 10, true},
+               {sizes + "<rtl/>", 20, true},
+               {sizes + "<cs/><bCs val='0'/>", 20, false},
+               {"<rtl/><sz val='20'/>", 15, true}};
+  for (const auto& c : cases) {
+    const Text text(Paragraph(TextRun("a", c.properties)), styles);
+    EXPECT_EQ(text.Run().GetPointSize(), c.size) << c.properties;
+    EXPECT_EQ(text.Run().GetBold(), c.is_bold) << c.properties;
+  }
+}
+
 TEST(FlowText, MakesSmallCapitalsOfSmallLetters) {
   const Text text(Paragraph(TextRun("Éaé\u0301 1b", "<smallCaps/>")));
   EXPECT_EQ(text.ToString(), "Éaé\u0301 1b|");
