@@ -58,6 +58,8 @@ std::string FindFreePath(const std::string& folder, const std::string& name);
 void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes);
 // Opens the document with the password of the command line, and throws when it stays locked.
 flx::PDF::PDFDoc Open(const std::string& path, const Arguments& arguments);
+// For work that doesn't say itself what a damaged document lacks: reads the pages, and tells that.
+void TellLosses(const Arguments& arguments);
 // Shows the progress of a long save on a terminal.
 void SaveTo(const std::string& path, flx::PDF::PDFDoc& doc, std::uint32_t flags);
 

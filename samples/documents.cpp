@@ -15,6 +15,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"
 #include "Filters/IO/WholeFile.h"
+#include "PDF/Text/Extract/TextExtractor.h"
 #include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
@@ -99,6 +100,7 @@ std::vector<std::uint32_t> ChoosePages(const Arguments& arguments, const PDFDoc&
   std::vector<std::uint32_t> numbers;
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
     numbers.push_back(numbers.size() + 1);
+  if (numbers.empty() && doc.GetPageCount() > 0) throw std::runtime_error("The pages can't be found");
   return numbers;
 }
 
@@ -138,6 +140,24 @@ PDFDoc Open(const std::string& path, const Arguments& arguments) {
     throw std::runtime_error(
         path + (password.empty() ? ": The document needs a password" : ": The password is wrong"));
   return doc;
+}
+
+void TellLosses(const Arguments& arguments) {
+  // A pipe gives the password only once.
+  const std::string password_file = arguments.Get("--password-file");
+  if (!password_file.empty() && !fs::is_regular_file(password_file)) return;
+  try {
+    const PDFDoc doc = Open(arguments.operands[0], arguments);
+    const std::vector<std::uint32_t> pages = ChoosePages(arguments, doc);
+    flx::PDF::TextExtractor extractor;
+    for (const std::uint32_t number : pages) extractor.Begin(doc.GetPage(number));
+    // That read the contents. A copy needs all else.
+    flx::PDF::PageSet set;
+    for (const std::uint32_t number : pages) set.AddPage(number);
+    PDFDoc().InsertPages(1, doc, set, flx::PDF::e_insert_none);
+  } catch (const std::exception&) {
+    // The work itself will say why it fails.
+  }
 }
 
 ProgressLine::~ProgressLine() {

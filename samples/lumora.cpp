@@ -22,6 +22,12 @@ void StartApp(const Arguments& /*checked*/) {
   throw std::runtime_error("This command needs " + app + ", which can't be started");
 }
 
+// The classes for apps have no word for what a damaged document lacks.
+void StartPrint(const Arguments& arguments) {
+  TellLosses(arguments);
+  StartApp(arguments);
+}
+
 // In the order in which a newcomer meets them.
 const std::vector<Command> s_commands = {
     {"info",
@@ -105,7 +111,7 @@ const std::vector<Command> s_commands = {
      "Prints on the default printer or on another. --to keeps the sheets as a file, --preview as pictures, "
      "with their "
      "number for %d",
-     s_print_options, StartApp},
+     s_print_options, StartPrint},
     {"sign", "IN OUT KEY.p12", "Signs it", {"--key-password-file FILE"}, Sign},
     {"save",
      "IN OUT",

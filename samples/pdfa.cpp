@@ -73,6 +73,7 @@ void CheckPDFA(const Arguments& arguments) {
   flx::SDF::TempFile converted;
   // So that nobody else may read what is saved there, nor finds it after a crash.
   converted.OpenTempFile();
+  TellLosses(arguments);
   PDFACompliance conversion = Check(arguments, level, true);
   conversion.Save(converted.CreateName());
   if (PrintErrors(PDFACompliance(false, converted.CreateName(), nullptr, level)))

@@ -7,7 +7,7 @@ class Filter;
 class IFallible {
 public:
   virtual bool HasFailed() const = 0;
-  // Whether the data stopped without their end, though all of them were sound.
+  // Whether the data stopped before their end, though all of them were sound.
   virtual bool IsCutOff() const { return false; }
 
 protected:
@@ -16,7 +16,7 @@ protected:
 
 // Whether damage has ended the data of a filter down the chain, as far as they were read.
 bool HasFailed(const Filter& chain);
-// Whether the data of one lacked their end. Often only a checksum is missing.
+// Whether the data of one stopped before their end. That only a checksum is missing doesn't count.
 bool IsCutOff(const Filter& chain);
 
 }  // namespace flx::Filters

@@ -46,6 +46,32 @@ TEST(PDFDoc, FindsALostCatalog) {
   EXPECT_THROW((void)lost.GetPageCount(), Common::Exception);
 }
 
+TEST(PDFDoc, FindsLostPages) {
+  constexpr const char* page = "<< /Type /Page /Parent 3 0 R /MediaBox [0 0 7 7] >>";
+  const struct {
+    const char *name, *catalog, *tree;
+  } cases[] = {
+      {"no /Pages", "<< /Type /Catalog >>", "<< /Type /Pages /Count 1 /Kids [2 0 R] >>"},
+      {"wrong /Pages", "<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Pages /Count 1 /Kids [2 0 R] >>"},
+      {"no /Kids", "<< /Type /Catalog /Pages 3 0 R >>", "<< /Type /Pages /Count 1 /Kidx [2 0 R] >>"},
+      {"a ring", "<< /Type /Catalog /Pages 3 0 R >>", "<< /Type /Pages /Count 1 /Kids [3 0 R] >>"},
+      {"no tree", "<< /Type /Catalog /Pages 3 0 R >>", "<< broken"},
+  };
+  for (const auto& c : cases) {
+    const PDFDoc doc(SDF::PDFFile().Add(1, c.catalog).Add(2, page).Add(3, c.tree).AddXRef().Bytes());
+    ASSERT_EQ(doc.GetPageCount(), 1u) << c.name;
+    EXPECT_EQ(doc.GetPage(1).GetBox(Page::e_media).x2, 7) << c.name;
+  }
+  // These never had any.
+  const PDFDoc empty(SDF::PDFFile()
+                         .Add(1, "<< /Type /Catalog /Pages 3 0 R >>")
+                         .Add(2, page)
+                         .Add(3, "<< /Type /Pages /Count 0 /Kids [] >>")
+                         .AddXRef()
+                         .Bytes());
+  EXPECT_EQ(empty.GetPageCount(), 0u);
+}
+
 TEST(PDFDoc, CountsPagesAsTheRootSays) {
   const struct {
     const char* root;

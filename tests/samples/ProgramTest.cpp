@@ -656,14 +656,15 @@ TEST_F(Program, SaysWhatItCannotRead) {
                          .AddPage("BT /F 9 Tf 9 9 Td (three) Tj ET")
                          .Finish("/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> >>")
                          .Text();
-  file.replace(file.find("13 0 obj"), 8, "13 0 xbj");
+  file.replace(file.find("13 0 obj"), 8, "13 x xbj");
   m_files.Write("in.pdf", file);
   const std::string left_out = "Object 13 can't be read and was left out\n";
   const Result text = Run("text in.pdf");
   EXPECT_EQ(text.output, "one\n\f\fthree\n\f");
   EXPECT_EQ(text.errors, left_out);
-  for (const char* const command : {"save in.pdf out.pdf", "save in.pdf out.pdf --linearize",
-                                    "pages in.pdf out.pdf 1-3", "optimize in.pdf out.pdf"}) {
+  for (const char* const command :
+       {"save in.pdf out.pdf", "save in.pdf out.pdf --linearize", "pages in.pdf out.pdf 1-3",
+        "optimize in.pdf out.pdf", "print in.pdf --to out.pdf"}) {
     const Result result = Run(command);
     EXPECT_EQ(result.status, 0) << command;
     EXPECT_THAT(result.errors, HasSubstr(left_out)) << command;

@@ -1,6 +1,7 @@
 #include "Filters/Codecs/Flate.h"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 
 #include <zlib.h>
@@ -88,6 +89,21 @@ void FlateEncode::Deflate(int flush) {
   m_available = BufSize();
 }
 
+// Whether only the checksum is missing where the data stop. Any four bytes in its place show that.
+static bool IsComplete(z_stream& zlib) {
+  z_stream copy;
+  if (inflateCopy(&copy, &zlib) != Z_OK) return false;
+  Bytef checksum[4] = {}, output[64];
+  copy.next_in = checksum;
+  copy.avail_in = sizeof checksum;
+  copy.next_out = output;
+  copy.avail_out = sizeof output;
+  const int result = inflate(&copy, Z_NO_FLUSH);
+  const bool is_at_checksum = copy.msg && std::strcmp(copy.msg, "incorrect data check") == 0;
+  inflateEnd(&copy);
+  return copy.avail_out == sizeof output && (result == Z_STREAM_END || is_at_checksum);
+}
+
 FlateDecode::FlateDecode(std::unique_ptr<Filter> attached, bool raw)
     : BufFilter(std::move(attached), s_decode_buf_size, true), mp_zlib(std::make_unique<z_stream>()) {
   const int result = inflateInit2(mp_zlib.get(), WindowBits(raw));
@@ -116,7 +132,7 @@ std::uint64_t FlateDecode::Process() {
     } else {
       // Bytes that didn't fit into a full buffer are still inside zlib.
       m_finished = result == Z_STREAM_END || mp_zlib->avail_out > 0;
-      m_is_cut_off = m_finished && result != Z_STREAM_END;
+      m_is_cut_off = m_finished && result != Z_STREAM_END && !IsComplete(*mp_zlib);
     }
   }
   return static_cast<std::uint64_t>(mp_zlib->next_out - mp_buf_begin);

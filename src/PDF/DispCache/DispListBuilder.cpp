@@ -205,7 +205,7 @@ void DispListBuilder::BuildNested(Obj* content) {
   if (!content || !content->IsStream() || m_work.disp.FindDispView(content->GetDirect())) return;
   DispListBuilder nested(m_work, content->FindObj(SDF::e_Resources));
   // Before there is a view: entering a stream that can't be decoded must fail at once.
-  nested.m_input.SetStream(content->GetDecodedStream());
+  nested.m_input.SetStream(content->GetDecodedStream(), content);
   DispView& view = m_work.disp.RequestChildView(content->GetDirect());
   m_work.writer.Publish();
   nested.Record(view);

@@ -14,6 +14,8 @@
 #include "Filters/NumberText.h"
 #include "PDF/Base/ParentChain.h"
 #include "PDF/Base/Rect.h"
+#include "PDF/Pages/Catalog.h"
+#include "PDF/Pages/PageIterator.h"
 #include "SDF/Array.h"
 #include "SDF/DocImpl.h"
 #include "SDF/IDownload.h"
@@ -36,9 +38,24 @@ Obj* FindInheritedAttributeHolder(const Obj* node, const SDF::Name& key, Obj*& h
   return nullptr;
 }
 
+// The node that lists the page, for one whose /Parent leads elsewhere. Null for a sound page, and for one
+// that isn't in the tree.
+static Obj* FindLostParent(const Obj& page) {
+  const Obj* const parent = SDF::FindUnloaded(page, SDF::e_Parent);
+  if (!parent || SDF::FindArray(SDF::FindDict(&page, SDF::e_Parent), SDF::e_Kids)) return nullptr;
+  const SDF::SDFDoc* const doc = page.GetDoc();
+  const int number = doc ? doc->GetImpl().GetPageNum(page) : 0;
+  if (number == 0) return nullptr;
+  const PageIterator place(IMPL_FLX_PDFDocGetPageTreeRoot(*doc), static_cast<std::uint32_t>(number));
+  return place.GetPath().empty() ? nullptr : place.GetPath().back().node;
+}
+
 Obj* IMPL_FLX_PageFindInheritedAttribute(const Obj* page, const SDF::Name& key) {
+  if (!IMPL_FLX_PageIsValid(page)) return nullptr;
   Obj* holder;
-  return IMPL_FLX_PageIsValid(page) ? FindInheritedAttributeHolder(page, key, holder) : nullptr;
+  if (Obj* const value = FindInheritedAttributeHolder(page, key, holder)) return value;
+  Obj* const parent = FindLostParent(*page);
+  return parent ? FindInheritedAttributeHolder(parent, key, holder) : nullptr;
 }
 
 Obj* IMPL_FLX_PageGetContents(const Obj* page) {

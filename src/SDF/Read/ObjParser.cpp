@@ -13,6 +13,7 @@
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/Read/FileStream.h"
 #include "SDF/Read/OverlapGuard.h"
+#include "SDF/Read/Syntax.h"
 #include "SDF/Security/StringCipher.h"
 #include "SDF/Values.h"
 
@@ -36,7 +37,7 @@ bool IsAtLineFeed(Filters::FilterReader& reader) {
 
 // Whether the entry's object is none that the file could mean by its number and this generation. Objects are
 // loaded late, so another may have taken the number meanwhile.
-bool IsAnotherObj(const Indirect& entry, const Obj& generation) {
+bool IsAnotherObj(const Indirect& entry, double generation) {
   const DocImpl& doc = entry.GetDocImpl();
   const bool is_repaired = doc.GetFileStructure().repaired;
   if (entry.IsFree()) {
@@ -46,13 +47,13 @@ bool IsAnotherObj(const Indirect& entry, const Obj& generation) {
   }
   if (entry.IsNew() || (entry.GetOffset() == 0 && doc.GetXRefTable().IsShared(&entry))) return true;
   // Some tables give the highest generation to objects in use.
-  return entry.GetGenNum() != 0 && entry.GetGenNum() != 0xFFFF && !is_repaired && generation.IsNumber() &&
-         generation.GetNumber() < entry.GetGenNum();
+  return entry.GetGenNum() != 0 && entry.GetGenNum() != 0xFFFF && !is_repaired &&
+         generation < entry.GetGenNum();
 }
 
 // The object that an "R" in the owner means; a new null object when there is none.
-OwnedValue MakeReference(DocImpl& doc, const Obj& obj_num, const Obj& generation, Indirect* owner) {
-  const UInt32 number = Common::CheckedInteger<UInt32>(obj_num.GetNumber()).value_or(0);
+OwnedValue MakeReference(DocImpl& doc, double obj_num, double generation, Indirect* owner) {
+  const UInt32 number = Common::CheckedInteger<UInt32>(obj_num).value_or(0);
   Indirect* const entry = number != 0 ? doc.GetXRefTable().Find(number) : nullptr;
   if (entry && !IsAnotherObj(*entry, generation)) return OwnedValue(entry);
   const bool is_beyond_table = number >= doc.GetXRefTable().Size() || (entry && entry->IsNew());
@@ -192,6 +193,12 @@ std::optional<Damage> FindDamage(const Obj& obj) {
   return parser ? parser->FindDamage(entry) : std::nullopt;
 }
 
+void NoteDamage(const Obj& stream) {
+  const SDFDoc* const doc = stream.GetDoc();
+  ObjParser* const parser = doc ? doc->GetImpl().GetObjParser() : nullptr;
+  if (parser && !stream.IsNewStream()) parser->NoteDamage(stream.GetObjNum(), Damage::part);
+}
+
 bool IsLost(const Obj& obj) { return FindDamage(obj) == Damage::all && obj.IsNull(); }
 
 void SetDamageReport(const SDFDoc& doc, DamageReport report) {
@@ -213,6 +220,23 @@ bool ObjParser::IsInPlace(const Indirect& entry) {
   }
   return GetToken().starts_with("obj") && m_operand_stack.size() == 2 && m_operand_stack[0]->IsNumber() &&
          m_operand_stack[0]->GetNumber() == entry.GetObjNum();
+}
+
+// Whether a wrong byte in the header is all that keeps the object from being there.
+bool ObjParser::HasDamagedHeader(const Indirect& entry) {
+  m_stream.Seek(static_cast<std::int64_t>(entry.GetOffset()), Filters::Filter::e_begin);
+  const auto is_next = [&](std::uint64_t number) {
+    NextToken();
+    return GetToken() == std::to_string(number);
+  };
+  const bool has_number = is_next(entry.GetObjNum());
+  // That of another object.
+  if (!has_number && GetToken().find_first_not_of("0123456789") == std::string_view::npos) return false;
+  const bool has_generation = is_next(entry.GetGenNum());
+  NextToken();
+  const bool has_keyword = GetToken() == "obj";
+  // A reference begins like a header.
+  return has_number + has_generation + has_keyword == 2 && GetToken() != "R";
 }
 
 void ObjParser::ReadHeader(const Indirect& entry) {
@@ -253,17 +277,22 @@ void ObjParser::GetObj(Indirect& entry) {
   m_max_string_size = mp_doc->GetOverlapGuard().GetReadLimit();
   const bool checks_pdfa = GetPDFALevel() != 0;
   const bool is_in_place = IsInPlace(entry);
-  if (!is_in_place && mp_doc->FindLostObj(entry) && checks_pdfa)
+  const bool is_damaged = !is_in_place && HasDamagedHeader(entry);
+  if (!is_in_place && (is_damaged || mp_doc->FindLostObj(entry)) && checks_pdfa)
     CheckPDFA(false, PDFA::e_corrupt_document, entry);
-  if (checks_pdfa)
-    ReadPDFAHeader(entry);
-  else if (!is_in_place)
-    ReadHeader(entry);
-  if (!GetToken().starts_with("obj")) FLX_CHECK(false, "Object header not found");
-  FLX_CHECK(m_operand_stack.size() == 2, "Operator obj expects two arguments");
-  const auto obj_num = Common::CheckedInteger<UInt32>(m_operand_stack[0]->GetNumber());
-  const auto gen_num = Common::CheckedInteger<std::uint16_t>(m_operand_stack[1]->GetNumber());
-  if (!obj_num || !gen_num) FLX_CHECK(false, "Object header not found");
+  std::optional<UInt32> obj_num = entry.GetObjNum();
+  std::optional<std::uint16_t> gen_num = entry.GetGenNum();
+  if (!is_damaged) {
+    if (checks_pdfa)
+      ReadPDFAHeader(entry);
+    else if (!is_in_place)
+      ReadHeader(entry);
+    if (!GetToken().starts_with("obj")) FLX_CHECK(false, "Object header not found");
+    FLX_CHECK(m_operand_stack.size() == 2, "Operator obj expects two arguments");
+    obj_num = Common::CheckedInteger<UInt32>(m_operand_stack[0]->GetNumber());
+    gen_num = Common::CheckedInteger<std::uint16_t>(m_operand_stack[1]->GetNumber());
+    if (!obj_num || !gen_num) FLX_CHECK(false, "Object header not found");
+  }
 
   mp_owner = &entry;
   ClearStack();
@@ -298,9 +327,9 @@ void ObjParser::GetObj(Indirect& entry) {
 }
 
 bool ObjParser::ContainerOperator(std::string_view keyword) {
-  if (keyword != "R" || !HasReference()) return SkipWord(keyword);
-  const OwnedValue generation = TakeStack(), obj_num = TakeStack();
-  PushStack(MakeReference(*mp_doc, *obj_num, *generation, mp_owner));
+  const auto reference = TakeReference(keyword);
+  if (!reference) return SkipWord(keyword);
+  PushStack(MakeReference(*mp_doc, reference->obj_num, reference->generation, mp_owner));
   return true;
 }
 
@@ -396,25 +425,52 @@ void ObjParser::EnterMembers(Indirect& stream) {
 ObjStmParser::ObjStmParser(Indirect& stream, DocImpl& doc, std::size_t max_count) : Parser(&doc) {
   m_mends_dicts = true;
   CheckStructureFilters(stream);
-  const auto count = Common::CheckedInteger<std::size_t>(stream.Get(e_N).Value()->GetNumber());
-  const auto first = Common::CheckedInteger<std::uint32_t>(stream.Get(e_First).Value()->GetNumber());
-  FLX_CHECK(count && first && *count <= max_count, "Bad obj stream");
-  m_first = *first;
+  const auto get_integer = [&](StdName key) {
+    return Common::CheckedInteger<std::uint32_t>(AsNumber(stream.FindObj(key)).value_or(0)).value_or(0);
+  };
+  const std::size_t count = get_integer(e_N);
+  m_first = get_integer(e_First);
   m_data = DecodeObjStream(stream);
   mp_input = std::make_unique<Filters::ExtBufInputFilter>(m_data);
   m_stream = WindowReader(*mp_input);
 
   // The shortest pair is "1 0 ".
-  m_pairs.reserve(std::min(*count, m_data.size() / 4 + 1));
-  for (std::size_t i = 0; i < *count; ++i) {
-    for (int k = 0; k < 2; ++k) FLX_CHECK(GetObj(), "Compressed object is corrupt");
-    FLX_CHECK(m_operand_stack.size()==2, "Compressed object is corrupt");
-    const auto obj_num = Common::CheckedInteger<UInt32>(m_operand_stack[0]->GetNumber());
-    const auto offset = Common::CheckedInteger<UInt32>(m_operand_stack[1]->GetNumber());
+  m_pairs.reserve(std::min(count, m_data.size() / 4 + 1));
+  // The pairs end where the first object begins. So a damaged file needs only one of the two numbers.
+  ReadPairs(SIZE_MAX, m_first);
+  const std::uint64_t end = m_stream.Tell();
+  SkipSpaceAndComments();
+  const bool is_sound = m_pairs.size() == count && m_first < m_data.size();
+  if (m_pairs.empty() || m_first < end || (m_first > m_stream.Tell() && !is_sound)) {
+    m_pairs.clear();
+    m_stream.Seek(0, Filters::Filter::e_begin);
+    ReadPairs(count, m_data.size());
+    SkipSpaceAndComments();
+    m_first = m_stream.Tell();
+  }
+  FLX_CHECK(m_pairs.size() <= max_count, "Bad obj stream");
+}
+
+void ObjStmParser::ReadPairs(std::size_t count, std::uint64_t end) {
+  const auto read_number = [&] {
+    SkipSpaceAndComments();
+    return Syntax::Is(m_stream.Peek(), Syntax::e_digit | Syntax::e_sign) && GetObj();
+  };
+  while (m_pairs.size() < count) {
+    const std::uint64_t start = m_stream.Tell();
+    ClearStack();
+    SkipSpaceAndComments();
+    const bool is_pair = m_stream.Tell() < end && read_number() && read_number() && GetStackSize() == 2;
+    if (!is_pair) {
+      m_stream.Seek(static_cast<std::int64_t>(start), Filters::Filter::e_begin);
+      break;
+    }
+    const auto obj_num = Common::CheckedInteger<UInt32>(GetStackAt(0)->GetNumber());
+    const auto offset = Common::CheckedInteger<UInt32>(GetStackAt(1)->GetNumber());
     // Nobody asks for object 0.
     m_pairs.emplace_back(offset ? obj_num.value_or(0) : 0, offset.value_or(0));
-    ClearStack();
   }
+  ClearStack();
 }
 
 ObjStmParser::~ObjStmParser() = default;
@@ -432,9 +488,9 @@ std::unique_ptr<Obj> ObjStmParser::GetObjAt(std::size_t index, Indirect& owner) 
 }
 
 bool ObjStmParser::ContainerOperator(std::string_view keyword) {
-  if (keyword != "R" || !HasReference()) return SkipWord(keyword);
-  const OwnedValue generation = TakeStack(), obj_num = TakeStack();
-  PushStack(MakeReference(*mp_doc, *obj_num, *generation, mp_owner));
+  const auto reference = TakeReference(keyword);
+  if (!reference) return SkipWord(keyword);
+  PushStack(MakeReference(*mp_doc, reference->obj_num, reference->generation, mp_owner));
   return true;
 }
 

@@ -41,6 +41,7 @@ private:
   void LoadMembers(Indirect& stream, Indirect* wanted);
   void EnterMembers(Indirect& stream);
   bool IsInPlace(const Indirect& entry);
+  bool HasDamagedHeader(const Indirect& entry);
   void ReadHeader(const Indirect& entry);
   void ReadPDFAHeader(const Indirect& entry);
   void CheckPDFA(bool is_met, PDF::PDFA::ErrorCode error, const Indirect& entry) const;
@@ -57,7 +58,7 @@ private:
 // Reads the objects of one object stream.
 class ObjStmParser final : public Parser {
 public:
-  // Decodes the whole stream, which has at most max_count objects.
+  // Decodes the whole stream, which has at most max_count objects. A damaged /N or /First is found out.
   ObjStmParser(Indirect& stream, DocImpl& doc, std::size_t max_count);
   ~ObjStmParser() override;
 
@@ -72,6 +73,9 @@ protected:
   bool ContainerOperator(std::string_view keyword) override;
 
 private:
+  // So many at most, and only those that begin before an offset.
+  void ReadPairs(std::size_t count, std::uint64_t end);
+
   std::vector<std::uint8_t> m_data;
   std::unique_ptr<Filters::Filter> mp_input;
   std::uint64_t m_first = 0;

@@ -34,6 +34,14 @@ int HexDigit(int byte) {
   return -1;
 }
 
+// Of those that may follow an open array or dictionary.
+bool EndsObject(std::string_view keyword) {
+  for (const char* const end :
+       {"", "]", ">", "endobj", "endstream", "obj", "stream", "xref", "trailer", "startxref"})
+    if (keyword == end) return true;
+  return false;
+}
+
 std::string_view ToText(const std::uint8_t* begin, const std::uint8_t* end) {
   return {reinterpret_cast<const char*>(begin), static_cast<std::size_t>(end - begin)};
 }
@@ -254,9 +262,7 @@ bool Parser::LexDict() {
 bool Parser::SkipWord(std::string_view keyword) {
   // This one has lost its "[".
   if (keyword == "]" && m_open_arrays == 0) return true;
-  for (const char* const end :
-       {"", "]", ">", "endobj", "endstream", "obj", "stream", "xref", "trailer", "startxref"})
-    if (keyword == end) return false;
+  if (EndsObject(keyword)) return false;
   m_has_mended = true;
   // Most arrays hold coordinates.
   if (m_is_in_array)
@@ -272,6 +278,27 @@ bool Parser::HasReference() const {
     return !obj.IsIndirect() && obj.IsNumber();
   };
   return GetContainerSize() >= 2 && is_number(1) && is_number(2);
+}
+
+std::optional<Parser::Reference> Parser::TakeReference(std::string_view keyword) {
+  const bool is_sound = keyword == "R";
+  if (HasReference()) {
+    // Two numbers mean nothing else in a dictionary, nor behind a reference.
+    const bool is_damaged =
+        !is_sound && m_mends_dicts && !EndsObject(keyword) &&
+        (!m_is_in_array || (GetContainerSize() > 2 && m_operand_stack.end()[-3]->IsIndirect()));
+    if (!is_sound && !is_damaged) return std::nullopt;
+    // The next key may have lost its slash.
+    m_has_mended |= keyword.size() > 1;
+    const double generation = TakeStack()->GetNumber();
+    return Reference{TakeStack()->GetNumber(), generation};
+  }
+  if (!is_sound || !m_mends_dicts || m_is_in_array) return std::nullopt;
+  // The generation can't be read, or hangs together with the number.
+  if (GetContainerSize() > 2 && m_operand_stack.back()->IsNull()) PopStack();
+  const bool has_number = GetContainerSize() % 2 == 0 && GetContainerSize() > 0 &&
+                          !m_operand_stack.back()->IsIndirect() && m_operand_stack.back()->IsNumber();
+  return has_number ? std::optional(Reference{TakeStack()->GetNumber(), 0}) : std::nullopt;
 }
 
 // Makes keys and values of what the innermost container holds.
@@ -326,6 +353,17 @@ bool Parser::LexPlainNumber() {
   return true;
 }
 
+// What to take for the token, whose beginning has this value.
+double Parser::MendNumber(double value) {
+  // Programs that write exponents do so for what is next to 0.
+  if (!m_mends_dicts || GetToken().find_first_of("eE") != std::string_view::npos) return 0;
+  const std::size_t wrong = GetToken().find_first_not_of("+-.0123456789");
+  if (wrong == std::string_view::npos) return 0;
+  // Digits behind the wrong byte are lost.
+  m_has_mended |= wrong + 1 < GetToken().size();
+  return value;
+}
+
 void Parser::LexNumber() {
   NextToken();
   double value;
@@ -340,7 +378,7 @@ void Parser::LexNumber() {
       return;
     }
   }
-  if (!is_number) value = 0;
+  if (!is_number) value = MendNumber(value);
   m_has_wrong_number |= !is_number;
   const bool is_integer_in_range =
       value != std::floor(value) || (value <= 2147483647.0 && value >= -2147483648.0);

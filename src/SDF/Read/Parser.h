@@ -79,8 +79,12 @@ protected:
   // For a word that means nothing in an array or dictionary: takes 0 or null for it. False when it ends the
   // object.
   bool SkipWord(std::string_view keyword);
-  // Whether the innermost open container ends with the two numbers that "R" needs.
-  bool HasReference() const;
+  // Takes the two numbers before "R" off the innermost open container. None for another keyword. A wrong byte
+  // in any of the three doesn't cost what a dictionary refers to.
+  struct Reference {
+    double obj_num, generation;
+  };
+  std::optional<Reference> TakeReference(std::string_view keyword);
   // The document's PDF/A level, 0 when nothing is to be reported.
   unsigned GetPDFALevel() const;
   void ReportPDFA(PDF::PDFA::ErrorCode error) const;
@@ -118,6 +122,8 @@ private:
   void Push(Args&&... args);
   void LexName();
   void LexNumber();
+  double MendNumber(double value);
+  bool HasReference() const;
   void LexHexDigits();
   void LexHexString();
   void LexLiteralString();

@@ -54,6 +54,37 @@ bool SkipPast(Filters::FilterReader& reader, std::string_view keyword, std::uint
   return true;
 }
 
+// Moves behind the next "endstream" or "endobj", and tells which. Empty when there is none before that
+// offset.
+std::string_view SkipPastEnd(Filters::FilterReader& reader, std::uint64_t last) {
+  constexpr std::string_view start = "end";
+  while (SkipPast(reader, start, last)) {
+    const auto behind_start = static_cast<std::int64_t>(reader.Tell());
+    const std::string_view keyword = reader.Peek() == 's' ? s_end_keyword : "endobj";
+    std::string_view rest = keyword.substr(start.size());
+    while (!rest.empty() && reader.Peek() == rest.front()) {
+      reader.Get();
+      rest.remove_prefix(1);
+    }
+    if (rest.empty() && reader.Tell() <= last) return keyword;
+    reader.Seek(behind_start, Filter::e_begin);
+  }
+  return {};
+}
+
+// Whether an object begins between the offsets, as in "5 0 obj".
+bool HasHeader(Filters::FilterReader& reader, std::uint64_t begin, std::uint64_t end) {
+  constexpr std::uint32_t keyword = ' ' << 24 | 'o' << 16 | 'b' << 8 | 'j';
+  reader.Seek(static_cast<std::int64_t>(begin), Filter::e_begin);
+  std::uint64_t last_bytes = 0;
+  for (std::uint64_t offset = begin; offset < end; ++offset) {
+    last_bytes = last_bytes << 8 | static_cast<std::uint8_t>(reader.Get());
+    const auto before = static_cast<std::uint8_t>(last_bytes >> 32);
+    if (static_cast<std::uint32_t>(last_bytes) == keyword && before >= '0' && before <= '9') return true;
+  }
+  return false;
+}
+
 // Cuts a number and the space behind it off the text.
 bool SkipNumber(std::string_view& text) {
   const std::size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
@@ -62,8 +93,8 @@ bool SkipNumber(std::string_view& text) {
   return digits > 0 && space > 0;
 }
 
-// Whether what follows "endstream" shows that it ended the data: "endobj", or what comes after an object
-// whose "endobj" is missing.
+// Whether what follows "endstream" or "endobj" shows that it ended the data: "endobj", or what comes after an
+// object, as one of the two may be missing.
 bool IsAtEndOfObject(Filters::FilterReader& reader) {
   std::uint8_t buffer[40];
   std::string_view text = ReadText(reader, buffer);
@@ -88,14 +119,24 @@ std::uint64_t GetLineEndBefore(Filters::FilterReader& reader, std::uint64_t star
 std::optional<std::uint64_t> FindDataLength(Filters::FilterReader& reader, std::uint64_t limit) {
   const std::uint64_t start = reader.Tell();
   const std::uint64_t last = start + std::min(limit, UINT64_MAX - start);
-  while (SkipPast(reader, s_end_keyword, last)) {
-    const std::uint64_t end = reader.Tell() - s_end_keyword.size();
+  // An attached PDF file has objects of its own.
+  std::uint8_t buffer[5];
+  bool may_lack_keyword = ReadText(reader, buffer) != "%PDF-";
+  reader.Seek(static_cast<std::int64_t>(start), Filter::e_begin);
+  for (;;) {
+    const std::string_view keyword = SkipPastEnd(reader, last);
+    if (keyword.empty()) return std::nullopt;
+    if (keyword != s_end_keyword && !may_lack_keyword) continue;
+    const std::uint64_t end = reader.Tell() - keyword.size();
     SkipSpaceAndComments(reader);
     const std::uint64_t next = reader.Tell();
-    if (IsAtEndOfObject(reader)) return end - start - GetLineEndBefore(reader, start, end);
+    if (IsAtEndOfObject(reader)) {
+      if (keyword != s_end_keyword) may_lack_keyword = !HasHeader(reader, start, end);
+      if (keyword == s_end_keyword || may_lack_keyword)
+        return end - start - GetLineEndBefore(reader, start, end);
+    }
     reader.Seek(static_cast<std::int64_t>(next), Filter::e_begin);
   }
-  return std::nullopt;
 }
 
 bool IsEndOfData(Filters::FilterReader& reader, std::uint64_t offset) {
@@ -109,7 +150,13 @@ bool IsEndOfData(Filters::FilterReader& reader, std::uint64_t offset) {
 bool AreMoreData(Filters::FilterReader& reader, std::uint64_t begin, std::uint64_t end) {
   reader.Seek(static_cast<std::int64_t>(begin), Filter::e_begin);
   while (reader.Peek() != 0 && Syntax::IsSpace(reader.Peek())) reader.Get();
-  return reader.Tell() < end && !SkipPast(reader, "endobj", end);
+  const std::uint64_t rest = reader.Tell();
+  std::uint8_t buffer[3];
+  // What is left of the keyword, whose other letters are damaged.
+  const bool is_keyword =
+      end - std::min(rest, end) <= s_end_keyword.size() && ReadText(reader, buffer) == "end";
+  reader.Seek(static_cast<std::int64_t>(rest), Filter::e_begin);
+  return rest < end && !is_keyword && !SkipPast(reader, "endobj", end);
 }
 
 StreamEnding ReadStreamEnding(Filters::FilterReader& reader, std::uint64_t offset) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
-#include <set>
 #include <utility>
 
 #include "Common/Exception.h"
@@ -14,6 +13,7 @@
 #include "SDF/Read/FileStream.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Read/Syntax.h"
+#include "SDF/Read/XRefRebuilder.h"
 #include "SDF/Values.h"
 #include "SDF/Visitor.h"
 
@@ -152,6 +152,7 @@ void XRefParser::Parse() {
     FLX_CHECK(trailer, "Could not read the trailer.");
   }
 
+  FLX_CHECK(!MissesObjs(), "Bad xref");
   // Entry 0 heads the list of free numbers. References to numbers that no section lists made entries too.
   Indirect& head = *m_table.GetAt(0);
   if (!head.IsFree()) {
@@ -162,6 +163,21 @@ void XRefParser::Parse() {
     if (Indirect* const entry = m_table.FindMade(i); entry && entry->GetOffset() == Indirect::s_unset_offset)
       entry->SetOffset(0);
   if (GetPDFALevel() != 0) CheckPDFAFileIDs(*trailer1, *trailer);
+}
+
+// Whether some section is lost, or an entry. What they had listed would be null without a word.
+bool XRefParser::MissesObjs() const {
+  // Of a download, much is still to come.
+  if (!mp_doc->GetInput() || mp_doc->GetDownload()) return false;
+  bool has_gaps = false;
+  std::uint64_t last_offset = 0;
+  for (std::uint32_t obj_num = 1; obj_num < m_table.Size(); ++obj_num) {
+    if (m_stream_numbers.contains(obj_num)) continue;
+    const auto listing = m_table.FindListing(obj_num);
+    has_gaps |= !listing && !m_table.IsListed(obj_num);
+    if (listing && listing->type == Indirect::e_in_use) last_offset = std::max(last_offset, listing->offset);
+  }
+  return XRefRebuilder::HasUnlistedObjs(*mp_doc, last_offset, has_gaps);
 }
 
 void XRefParser::CheckPDFAFileIDs(const Obj& first_trailer, const Obj& last_trailer) const {
@@ -287,6 +303,11 @@ private:
       m_is_out_of_order = false;
       m_has_generations |= has_new_generation;
     }
+    // That of a free entry names another number, not the place of its object.
+    if (!line.in_use && line.generation == 0 && line.offset != 0) {
+      const auto header = ReadHeaderAt(line.offset);
+      FLX_CHECK(!header || header->obj_num != obj_num, "Bad xref");
+    }
     const std::uint64_t offset = in_use ? line.offset + m_parser.m_header_offset : line.offset;
     const Indirect::EntryType type = in_use ? Indirect::e_in_use : Indirect::e_free;
     if (m_parser.AddEntry(obj_num, type, offset, line.generation) && !in_use)
@@ -411,6 +432,7 @@ Obj* XRefParser::ParseStreamSection(bool first) {
   const auto obj_num = Common::CheckedInteger<std::uint32_t>(m_operand_stack[0]->GetNumber());
   const auto gen_num = Common::CheckedInteger<std::uint16_t>(m_operand_stack[1]->GetNumber());
   if (!obj_num || !gen_num) FLX_CHECK(false, "Object header not found");
+  m_stream_numbers.insert(*obj_num);
 
   ClearStack();
   while (GetObj()) {

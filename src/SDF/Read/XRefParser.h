@@ -2,6 +2,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "SDF/Read/Parser.h"
@@ -56,6 +57,7 @@ private:
   // Keeps what a newer section said about the number; false then.
   bool AddEntry(std::uint64_t obj_num, Indirect::EntryType type, std::uint64_t offset,
                 std::uint32_t generation);
+  bool MissesObjs() const;
   Obj* TakeTrailer(bool first);
   std::optional<std::uint64_t> GetSectionOffset(const Obj& trailer, StdName key) const;
   void CheckPDFAFileIDs(const Obj& first_trailer, const Obj& last_trailer) const;
@@ -65,6 +67,8 @@ private:
   std::uint64_t m_header_offset = 0;
   // The chain of sections is still followed after later ones are read, so their trailers are kept here.
   std::vector<OwnedValue> m_trailers;
+  // Those of cross-reference streams, which needn't list themselves.
+  std::set<std::uint32_t> m_stream_numbers;
   // Those that the last classic table added as free.
   std::vector<std::uint32_t> m_new_free_numbers;
 };

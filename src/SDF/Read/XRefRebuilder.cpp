@@ -5,6 +5,7 @@
 #include <charconv>
 #include <exception>
 #include <optional>
+#include <set>
 #include <string_view>
 #include <utility>
 
@@ -50,6 +51,8 @@ public:
   explicit XRefRebuilderImpl(DocImpl& doc);
   std::vector<std::uint32_t> Rebuild();
   std::vector<std::uint64_t> FindOffsets();
+  bool HasUnlistedObjsBehind(std::uint64_t offset);
+  bool HasUnlistedObjs();
 
 protected:
   bool ContainerOperator(std::string_view keyword) override;
@@ -70,7 +73,10 @@ private:
     FoundObj obj;
   };
 
-  void Scan();
+  // To the end of the file, or of this section of it.
+  void Scan(bool only_section = false);
+  bool IsInUse(const FoundObj& obj) const;
+  void NoteReferences(Indirect& obj_stream);
   void ReadObj(FoundObj obj);
   bool ReadBody(const FoundObj& obj);
   void ReadStream(FoundObj obj, std::uint64_t dict_offset);
@@ -91,6 +97,9 @@ private:
   std::vector<TrailerPlace> m_trailers;
   // Whether references become entries. Those of ordinary objects aren't kept.
   bool m_keeps_references = false;
+  // The objects without entry that others refer to. Only filled while there is a table.
+  std::set<std::uint64_t> m_missed;
+  bool m_notes_references = false;
   // The keyword that ended a dictionary or array in place of its closing sign.
   std::optional<std::uint64_t> m_end_of_open_container;
   // False once a search for the end of a stream met the end of the file.
@@ -152,7 +161,54 @@ std::vector<std::uint64_t> XRefRebuilderImpl::FindOffsets() {
   return offsets;
 }
 
-void XRefRebuilderImpl::Scan() {
+bool XRefRebuilderImpl::HasUnlistedObjsBehind(std::uint64_t offset) {
+  m_stream.Seek(static_cast<std::int64_t>(offset), Filters::Filter::e_begin);
+  Scan(true);
+  return std::any_of(m_objs.begin(), m_objs.end(),
+                     [&](const FoundObj& obj) { return IsKnown(obj) && !m_table.IsListed(obj.obj_num); });
+}
+
+bool XRefRebuilderImpl::HasUnlistedObjs() {
+  Scan();
+  for (std::size_t i = 1; i < m_table.Size(); ++i)
+    if (m_table.FindMade(i) && !m_table.IsListed(i)) m_missed.insert(i);  // by a trailer
+  const bool is_encrypted = FindUnloaded(*mp_doc->GetTrailer(), e_Encrypt) != nullptr;
+  for (const FoundObj& obj : std::vector(m_objs)) {
+    if (is_encrypted || !obj.is_obj_stream || !IsInUse(obj)) continue;
+    try {
+      Indirect& stream = *m_table.Find(obj.obj_num);
+      const ObjStmParser members(stream, *mp_doc, m_obj_num_limit);
+      for (std::size_t i = 0; i < members.GetCount(); ++i)
+        if (members.GetObjNumAt(i) != 0 && !m_table.IsListed(members.GetObjNumAt(i))) return true;
+      NoteReferences(stream);
+    } catch (const Common::Exception&) {
+      // The other streams may be fine.
+    }
+  }
+  return std::any_of(m_objs.begin(), m_objs.end(),
+                     [&](const FoundObj& obj) { return IsKnown(obj) && m_missed.contains(obj.obj_num); });
+}
+
+void XRefRebuilderImpl::NoteReferences(Indirect& obj_stream) {
+  const std::unique_ptr<Filters::Filter> data = obj_stream.GetDecodedStream();
+  m_stream = WindowReader(*data);
+  m_notes_references = true;
+  for (ClearStack(); GetObj(); ClearStack()) {
+  }
+}
+
+// Whether the table leads there.
+bool XRefRebuilderImpl::IsInUse(const FoundObj& obj) const {
+  if (!IsKnown(obj)) return false;
+  const Indirect* const entry = m_table.FindMade(obj.obj_num);
+  const auto listing = m_table.FindListing(obj.obj_num);
+  const std::uint64_t offset = entry ? entry->GetOffset() : listing ? listing->offset : 0;
+  const Indirect::EntryType type = entry ? entry->GetField1() : listing ? listing->type : Indirect::e_free;
+  // Some tables point at the line end before the header.
+  return type == Indirect::e_in_use && offset <= obj.offset && obj.offset - offset <= 2;
+}
+
+void XRefRebuilderImpl::Scan(bool only_section) {
   struct Integer {
     std::uint64_t value;
     std::uint64_t offset;
@@ -180,6 +236,8 @@ void XRefRebuilderImpl::Scan() {
       if (obj_num > 0 && obj_num < m_obj_num_limit)
         ReadObj({before_last->offset, static_cast<std::uint32_t>(obj_num),
                  static_cast<std::uint16_t>(last->value)});
+    } else if (only_section && token == "xref") {
+      return;
     } else if (token == "trailer") {
       m_trailers.push_back({m_stream.Tell(), 0, {}});
     }
@@ -190,6 +248,7 @@ void XRefRebuilderImpl::Scan() {
 // Afterwards the next object may begin anywhere behind the header: this one may be damaged.
 void XRefRebuilderImpl::ReadObj(FoundObj obj) {
   const std::uint64_t body = m_stream.Tell();
+  m_notes_references = IsInUse(obj);
   // Each damaged object may have to be read to the end of the file to find that out.
   constexpr int max_file_reads = 8;
   if (m_wasted_size / max_file_reads > m_file_size) return Record(obj);
@@ -242,8 +301,9 @@ bool XRefRebuilderImpl::ReadBody(const FoundObj& obj) {
 void XRefRebuilderImpl::ReadStream(FoundObj obj, std::uint64_t dict_offset) {
   SkipStreamEOL();
   const Obj& dict = *GetStackAt(0);
-  obj.is_obj_stream = HasType(dict, e_ObjStm);
-  if (HasType(dict, e_XRef))
+  // No other stream has these two, whose /Type may be damaged.
+  obj.is_obj_stream = HasType(dict, e_ObjStm) || (dict.FindObj(e_N) && dict.FindObj(e_First));
+  if (HasType(dict, e_XRef) || (dict.FindObj(e_W) && dict.FindObj(e_Size)))
     m_trailers.push_back({dict_offset, m_stream.Tell(), obj});
   else
     Record(obj);
@@ -301,13 +361,15 @@ void XRefRebuilderImpl::Record(const FoundObj& obj) {
 }
 
 bool XRefRebuilderImpl::ContainerOperator(std::string_view keyword) {
-  if (keyword != "R" || !HasReference()) {
+  const auto reference = TakeReference(keyword);
+  if (!reference) {
     if (SkipWord(keyword)) return true;
     if (!m_end_of_open_container) m_end_of_open_container = m_stream.Tell() - keyword.size();
     return false;
   }
-  const double gen_num = TakeStack()->GetNumber();
-  const auto obj_num = Common::CheckedInteger<std::uint64_t>(TakeStack()->GetNumber());
+  const auto obj_num = Common::CheckedInteger<std::uint64_t>(reference->obj_num);
+  if (m_notes_references && obj_num && *obj_num != 0 && !m_table.IsListed(*obj_num))
+    m_missed.insert(*obj_num);
   if (!m_keeps_references || !obj_num || *obj_num == 0 || *obj_num >= m_obj_num_limit) {
     PushStack(OwnedValue(new Null));
     return true;
@@ -315,9 +377,9 @@ bool XRefRebuilderImpl::ContainerOperator(std::string_view keyword) {
   // It may still be found in an object stream.
   XRefSlot& slot = m_table.Grow(*obj_num);
   if (!slot)
-    slot =
-        std::make_unique<Indirect>(*mp_doc, nullptr, 0, static_cast<std::uint32_t>(*obj_num),
-                                   Common::SaturatedInteger<std::uint16_t>(gen_num), Indirect::e_free, false);
+    slot = std::make_unique<Indirect>(*mp_doc, nullptr, 0, static_cast<std::uint32_t>(*obj_num),
+                                      Common::SaturatedInteger<std::uint16_t>(reference->generation),
+                                      Indirect::e_free, false);
   PushStack(OwnedValue(slot.Get()));
   return true;
 }
@@ -376,6 +438,11 @@ void XRefRebuilderImpl::SetTrailer() {
 }
 
 std::vector<std::uint32_t> XRefRebuilder::Rebuild(DocImpl& doc) { return XRefRebuilderImpl(doc).Rebuild(); }
+bool XRefRebuilder::HasUnlistedObjs(DocImpl& doc, std::uint64_t last_offset, bool has_gaps) {
+  return (has_gaps || XRefRebuilderImpl(doc).HasUnlistedObjsBehind(last_offset)) &&
+         XRefRebuilderImpl(doc).HasUnlistedObjs();
+}
+
 std::vector<std::uint64_t> XRefRebuilder::FindOffsets(DocImpl& doc) {
   return XRefRebuilderImpl(doc).FindOffsets();
 }

@@ -132,8 +132,8 @@ TEST(PageIteratorHostile, LeavesRings) {
       {"a ring of two",
        {"<< /Count 2 /Kids [3 0 R 5 0 R] >>", "<< /Count 9 /Kids [4 0 R] >>", "<< /Count 9 /Kids [3 0 R] >>",
         page},
-       {},
-       {}},
+       {5},
+       {5}},
       {"only rings", {"<< /Count 4294967295 /Kids [2 0 R 2 0 R] >>"}, {}, {}},
   };
   for (const TreeCase& tree : trees) {

@@ -66,6 +66,15 @@ TEST(ObjParser, LoadsObjects) {
       {"5 0 obj <</A 1/B c/C 2/D>> endobj\n", "<</A 1/B null/C 2/D null>>"},
       {"5 0 obj <</A/B 1 0 R/C 3] /D 4> endobj\n", "<</B 1 0 R/C 3/D 4>>"},
       {"5 0 obj << 1 2 >> endobj\n", "Bad key"},
+      // Single wrong bytes: behind a number, and in or behind a reference.
+      {"5 0 obj <</A 39?/B 120x /C 1e-7/D [612' 0]>> endobj\n", "<</A 39/B 120/C 0/D[612 0]>>"},
+      {"5 0 obj <</A 1 0 ?/B 1 0 Rx/C 1 x R/D 1~0 R/E 4>> endobj\n",
+       "<</A 1 0 R/B 1 0 R/C 1 0 R/D 1 0 R/E 4>>"},
+      {"5 0 obj [1 0 R 1 0 x 1 0 x] endobj\n", "[1 0 R 1 0 R 1 0 R]"},
+      {"5 0 obj [1 0 x] endobj\n", "[1 0 0]"},
+      {"? 0 obj (number) endobj\n", "(number)"},
+      {"5 x obj (generation) endobj\n", "(generation)"},
+      {"5 0 ?bj (keyword) endobj\n", "(keyword)"},
   };
   for (const auto& c : cases) {
     PDFFile file;
@@ -144,17 +153,20 @@ TEST(ObjParser, LoadsMembersOfObjectStreams) {
   }
 }
 
+TEST(ObjParserHostile, FindsOutWhereDamagedObjectStreamsBegin) {
+  for (const char* const entries : {"/N 99 /First 8", "/N -1 /First 8", "/First 8", "/N 2x/First 8", "/N 2",
+                                    "/N 2 /First 99", "/N 2 /First 6", "/N 2 /First 99999999999"}) {
+    const OpenFile open(MakeCompressedFile(entries, "3 0 4 4 (a) (b)", {0, 1}));
+    EXPECT_EQ(open.Text(3) + open.Text(4), "(a)(b)") << entries;
+  }
+}
+
 TEST(ObjParserHostile, RefusesBadObjectStreams) {
   const struct {
     const char *name, *entries, *message;
   } cases[] = {
-      {"more members than the table", "/N 99 /First 8", "Bad obj stream"},
-      {"negative count", "/N -1 /First 8", "Bad obj stream"},
-      {"first object out of range", "/N 1 /First 99999999999", "Bad obj stream"},
-      {"first object past the end", "/N 1 /First 99", "Compressed object is corrupt"},
       {"image filter", "/N 1 /First 8 /Filter /JPXDecode", "Bad obj stream"},
       {"count in itself", "/N 3 0 R /First 8", "Bad obj stream"},
-      {"no count", "/First 8", "The dictionary does not contain required key: N"},
   };
   for (const auto& c : cases)
     EXPECT_EQ(OpenFile(MakeCompressedFile(c.entries, "3 0 4 4 (a) (b)", {0, 1})).Text(3), c.message)

@@ -118,6 +118,34 @@ TEST(XRefRebuilderHostile, ChoosesTheNewestTrailerWithACatalog) {
   }
 }
 
+// A classic table that lists the catalog and object 3, or what the lines say.
+std::string List(PDFFile file, const std::string& others = {}) {
+  const std::string lines = "1 1\n" + PDFFile::Line(file.OffsetOf(1), 0, 'n') + "3 1\n" +
+                            PDFFile::Line(file.OffsetOf(3), 0, 'n') + others;
+  return file.AddTable("0 1\n" + PDFFile::Line(0, 65535, 'f') + lines, "/Size 5 /Root 1 0 R").Text();
+}
+
+TEST(XRefRebuilderHostile, FindsObjectsThatNoTableLists) {
+  const auto start = [] { return Start().Add(3, "[2 0 R 4 0 R]"); };
+  const PDFFile both = start().Add(2, "(2)").Add(4, "(4)");
+  const struct {
+    const char* name;
+    std::string text;
+    const char* expected;
+  } cases[] = {
+      {"unlisted", List(both), "(2)(4)"},
+      {"deleted", List(both, "2 1\n" + PDFFile::Line(0, 1, 'f') + "4 1\n" + PDFFile::Line(0, 1, 'f')),
+       "freefree"},
+      {"a wrong letter", List(both, "2 1\n" + PDFFile::Line(both.OffsetOf(2), 0, 'f')), "(2)(4)"},
+      {"only one is there", List(start().Add(4, "(4)")), "free(4)"},
+      {"nobody needs them", List(Start().Add(3, "[1 0 R]").Add(2, "(2)").Add(4, "(4)")), "freefree"},
+  };
+  for (const auto& c : cases) {
+    const SDFDoc doc(AsBytes(c.text), false);
+    EXPECT_EQ(GetText(doc, 2) + GetText(doc, 4), c.expected) << c.name;
+  }
+}
+
 TEST(XRefRebuilderHostile, FindsWhereDataEnd) {
   const struct {
     const char* name;
@@ -132,6 +160,7 @@ TEST(XRefRebuilderHostile, FindsWhereDataEnd) {
       {"the keyword in the data", "<< /Length 2 >> stream\nAB endstream CD\nendstream\nendobj",
        "AB endstream CD"},
       {"no endobj", "<< /Length 2 >> stream\nABCD\nendstream", "ABCD"},
+      {"no endstream", "<< >> stream\nABCD\nendobj 3 0 obj << >> stream\nE\nendstream endobj", "ABCD"},
       {"nothing", "<< >> stream\nendstream endobj", ""},
   };
   for (const auto& c : cases) {

@@ -94,7 +94,7 @@ ElementReaderImpl::Level& ElementReaderImpl::OpenLevel(Source source, const GSta
   std::unique_ptr<Filters::Filter> stream =
       source.content && !records ? source.content->GetDecodedStream() : nullptr;
   Level& level = PushLevel(source, state, records);
-  level.input.SetStream(std::move(stream));
+  level.input.SetStream(std::move(stream), source.content);
   return level;
 }
 

@@ -4,14 +4,15 @@
 #include <utility>
 
 #include "Filters/IFallible.h"
+#include "SDF/Damage.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
 
-void ContentInput::SetStream(std::unique_ptr<Filters::Filter> decoded) {
+void ContentInput::SetStream(std::unique_ptr<Filters::Filter> decoded, const SDF::Obj* stream) {
   mp_contents = nullptr;
   m_next_index = 0;
-  Attach(std::move(decoded));
+  Attach(std::move(decoded), stream);
   m_has_failed = false;
 }
 
@@ -29,22 +30,24 @@ void ContentInput::SetContents(const SDF::Obj& contents, ContentPosition start) 
 }
 
 ContentInput::Step ContentInput::OpenNextStream() {
-  Attach(nullptr);
+  if (mp_open && (Filters::HasFailed(*mp_stream) || Filters::IsCutOff(*mp_stream))) SDF::NoteDamage(*mp_open);
+  Attach(nullptr, nullptr);
   if (!mp_contents) return Step::ended;
   const bool is_array = mp_contents->IsArray();
   if (m_next_index >= (is_array ? mp_contents->Size() : 1)) return Step::ended;
   const std::uint32_t index = m_next_index++;
   const SDF::Obj* const stream = is_array ? mp_contents->GetAt(index) : mp_contents;
   if (!stream->IsStream()) return Step::skipped;
-  Attach(stream->GetDecodedStream());
+  Attach(stream->GetDecodedStream(), stream);
   return Step::opened;
 }
 
 bool ContentInput::HasFailed() const { return m_has_failed || (mp_stream && Filters::HasFailed(*mp_stream)); }
 
-void ContentInput::Attach(std::unique_ptr<Filters::Filter> decoded) {
+void ContentInput::Attach(std::unique_ptr<Filters::Filter> decoded, const SDF::Obj* stream) {
   m_has_failed = HasFailed();
   mp_stream = std::move(decoded);
+  mp_open = mp_stream ? stream : nullptr;
   m_filter.SetSource(mp_stream.get());
 }
 

@@ -15,8 +15,9 @@ namespace flx::PDF {
 // filter hands its window back before the stream changes.
 class ContentInput {
 public:
-  // Starts over with one stream that is open already. Without one there are no data.
-  void SetStream(std::unique_ptr<Filters::Filter> decoded);
+  // Starts over with one stream that is open already, and the object that it comes from. Without one there
+  // are no data.
+  void SetStream(std::unique_ptr<Filters::Filter> decoded, const SDF::Obj* stream = nullptr);
   // Starts over with a stream or an array of streams, of which none is open yet.
   void SetContents(const SDF::Obj& contents);
   // Starts over in the middle of them. All before has to be decoded, and is dropped.
@@ -24,7 +25,7 @@ public:
 
   // An item of the array that is no stream is skipped, and has no data.
   enum class Step { opened, skipped, ended };
-  // After an exception the next call goes on with the stream after.
+  // After an exception the next call goes on with the stream after. Notes when the last one was damaged.
   Step OpenNextStream();
 
   // Whether one of the streams so far was damaged.
@@ -38,11 +39,13 @@ public:
   }
 
 private:
-  void Attach(std::unique_ptr<Filters::Filter> decoded);
+  void Attach(std::unique_ptr<Filters::Filter> decoded, const SDF::Obj* stream);
 
   const SDF::Obj* mp_contents = nullptr;
   std::uint32_t m_next_index = 0;
   std::unique_ptr<Filters::Filter> mp_stream;
+  // Null, or what it comes from.
+  const SDF::Obj* mp_open = nullptr;
   BorrowedFilter m_filter;
   bool m_has_failed = false;
 };
