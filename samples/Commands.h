@@ -1,6 +1,8 @@
 #pragma once
 #include <chrono>
 #include <cstdint>
+#include <filesystem>
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
@@ -8,6 +10,7 @@
 #include "CommandLine.h"
 #include "Common/Text/UString.h"
 #include "PDF/PDFDoc.h"
+#include "Platform/File.h"
 
 // The commands of the program. Each prints only what was asked for, and throws when it fails.
 
@@ -60,6 +63,20 @@ void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes);
 flx::PDF::PDFDoc Open(const std::string& path, const Arguments& arguments);
 // For work that doesn't say itself what a damaged document lacks: reads the pages, and tells that.
 void TellLosses(const Arguments& arguments);
+// For commands that make a new document, and may write it over the one that they read: keeps what another
+// program has saved there meanwhile.
+class InputGuard {
+public:
+  // Before anything is read.
+  explicit InputGuard(const std::string& path);
+  // Throws if the output is the input and has changed. Other saves have to wait then until this ends.
+  void CheckOutput(const std::string& path);
+
+private:
+  const std::string m_path;
+  const std::unique_ptr<flx::Platform::File> mp_file;
+  const std::filesystem::file_time_type m_time;
+};
 // Shows the progress of a long save on a terminal.
 void SaveTo(const std::string& path, flx::PDF::PDFDoc& doc, std::uint32_t flags);
 

@@ -1,4 +1,5 @@
 // What all commands share: opening documents, and saving them.
+#include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
@@ -142,6 +143,19 @@ PDFDoc Open(const std::string& path, const Arguments& arguments) {
   return doc;
 }
 
+InputGuard::InputGuard(const std::string& path)
+    : m_path(path),
+      mp_file(flx::Platform::File::Open(path, flx::Platform::File::e_read)),
+      m_time(mp_file ? fs::last_write_time(path) : fs::file_time_type()) {}
+
+void InputGuard::CheckOutput(const std::string& path) {
+  if (!mp_file || !flx::Platform::IsSameFile(m_path, path)) return;
+  // Some file systems have no locks.
+  const bool is_free = mp_file->TryLockExclusive() || errno != EWOULDBLOCK;
+  if (!is_free || !mp_file->IsAt(m_path) || fs::last_write_time(m_path) != m_time)
+    throw std::runtime_error(path + " can't be saved: Another program has changed the file");
+}
+
 void TellLosses(const Arguments& arguments) {
   // A pipe gives the password only once.
   const std::string password_file = arguments.Get("--password-file");
@@ -157,6 +171,7 @@ void TellLosses(const Arguments& arguments) {
     PDFDoc().InsertPages(1, doc, set, flx::PDF::e_insert_none);
   } catch (const std::exception&) {
     // The work itself will say why it fails.
+  } catch (const WrongUsage&) {
   }
 }
 

@@ -12,6 +12,7 @@ namespace fs = std::filesystem;
 
 void Optimize(const Arguments& arguments) {
   const std::string& input = arguments.operands[0];
+  InputGuard guard(input);
   flx::PDF::PDFDoc doc = Open(input, arguments);
   const std::uintmax_t old_size = fs::file_size(input);
   flx::PDF::Optimizer().Optimize(doc);
@@ -24,6 +25,7 @@ void Optimize(const Arguments& arguments) {
     std::fputs("The document is as small as it gets, and was only copied.\n", stderr);
     new_size = old_size;
   }
+  guard.CheckOutput(arguments.operands[1]);
   flx::Platform::CopyFile(new_size == old_size ? input : path, arguments.operands[1]);
   std::printf("before: %ju bytes\nafter: %ju bytes\n", old_size, new_size);
 }

@@ -73,12 +73,14 @@ void CheckPDFA(const Arguments& arguments) {
   flx::SDF::TempFile converted;
   // So that nobody else may read what is saved there, nor finds it after a crash.
   converted.OpenTempFile();
+  InputGuard guard(arguments.operands[0]);
   TellLosses(arguments);
   PDFACompliance conversion = Check(arguments, level, true);
   conversion.Save(converted.CreateName());
   if (PrintErrors(PDFACompliance(false, converted.CreateName(), nullptr, level)))
     throw std::runtime_error("These errors can't be repaired, so nothing was written");
   const std::string output = arguments.Get("--convert");
+  guard.CheckOutput(output);
   if (!converted.CopyTo(ToPath(output)))
     throw std::runtime_error(converted.GetErrorMessage().ConvertToUtf8());
   if (HasError(conversion, flx::PDF::PDFA::e_encrypted)) WarnOfOpenOutput(output);

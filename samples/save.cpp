@@ -92,6 +92,7 @@ void Save(const Arguments& arguments) {
 }
 
 void CopyPages(const Arguments& arguments) {
+  InputGuard guard(arguments.operands[0]);
   const PDFDoc source = Open(arguments.operands[0], arguments);
   PDFDoc doc;
   doc.InsertPages(1, source, ToPages(arguments.operands[2], source), flx::PDF::e_insert_none);
@@ -103,6 +104,7 @@ void CopyPages(const Arguments& arguments) {
       passwords->ReplaceUnknownPasswords();
     doc.SetSecurityHandler(std::move(copy));
   }
+  guard.CheckOutput(arguments.operands[1]);
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
 }
 

@@ -328,6 +328,13 @@ bool FileReplacement::Commit() {
 void CopyFile(const std::string& source, const std::string& destination) {
   const std::unique_ptr<File> file = File::Open(source, File::e_read);
   if (file && file->IsAt(destination)) return;
+  // Pipes and devices take the bytes as they come.
+  std::error_code error;
+  if (file && std::filesystem::is_other(destination, error)) {
+    const std::unique_ptr<File> output = File::Open(destination, File::e_write);
+    if (output && CopyContents(*file, *output)) return;
+    errno = errno == EACCES ? EIO : errno;
+  }
   if (file && ReplaceWithCopy(*file, destination)) return;
   if (file && MayWriteInPlace(errno) && OverwriteWithCopy(*file, destination)) return;
   const std::string reason = std::generic_category().message(errno);

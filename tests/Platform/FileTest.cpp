@@ -74,6 +74,18 @@ TEST(File, CopyTellsWhyItFailed) {
   EXPECT_EQ(scratch.Names(), (std::vector<std::string>{"folder", "source"}));
 }
 
+TEST(File, CopiesIntoAPipe) {
+  const Scratch scratch;
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  CopyFile(scratch.Write("source", "abc"), "/proc/self/fd/" + std::to_string(ends[1]));
+  char copy[9] = {};
+  EXPECT_EQ(read(ends[0], copy, sizeof copy), 3);
+  EXPECT_STREQ(copy, "abc");
+  close(ends[0]);
+  close(ends[1]);
+}
+
 // Standard output can be such a pipe, whose reader has seen enough.
 TEST(File, NoticesThatAPipeHasNoReader) {
   const auto old_handler = std::signal(SIGPIPE, SIG_IGN);
