@@ -42,6 +42,9 @@ public:
   SimpleParagraphStyle& SetSpaceBefore(double points) { return m_space_before = points, *this; }
   double GetSpaceAfter() const { return m_space_after; }
   SimpleParagraphStyle& SetSpaceAfter(double points) { return m_space_after = points, *this; }
+  // Whether the space after it and that before the next one add up. Otherwise the larger one counts.
+  bool AddsUpSpaces() const { return m_adds_up_spaces; }
+  SimpleParagraphStyle& SetAddsUpSpaces(bool on) { return m_adds_up_spaces = on, *this; }
   // Whether it begins a page, unless it is the first on one already.
   bool BeginsPage() const { return m_begins_page; }
   SimpleParagraphStyle& SetBeginsPage(bool on) { return m_begins_page = on, *this; }
@@ -123,6 +126,7 @@ private:
   LineHeightMode m_line_height_mode = eLineHeightMultiplier;
   bool m_is_right_to_left = false;
   bool m_begins_page = false;
+  bool m_adds_up_spaces = false;
 };
 
 }  // namespace flx::Layout

@@ -144,7 +144,8 @@ void MutableParagraph::FinishParagraphBox(const PaginationCtx& request, ResultBo
   Shape& shape = result.GetShape();
   if (m_line_builder.IsFinished()) {
     const std::int32_t room = std::max(RoomLeft(request.room, shape).y, 0);
-    shape.margins.down += std::min(GetSpaceAfter(), room);
+    const bool adds_up = m_paragraph.GetParagraphStyle().AddsUpSpaces();
+    (adds_up ? shape.extents.down : shape.margins.down) += std::min(GetSpaceAfter(), room);
   }
   // Lines have the whole width, so neighbours and containers see theirs only as a margin.
   shape.margins.right += std::exchange(shape.extents.right, 0);
@@ -187,7 +188,8 @@ void MutableParagraph::SetDecoration(const PaginationCtx& request, ResultBox& re
                               side == next_style.GetBorders().GetBorder(eLeftDir);
     if ((IsVisible(next_style.GetBackgroundColor()) || is_one_frame) &&
         ToLayoutUnits(next_style.GetStartIndent()) == start_indent) {
-      extents.down += ToLayoutUnits(std::max(style.GetSpaceAfter(), next_style.GetSpaceBefore()));
+      const double after = style.GetSpaceAfter(), before = next_style.GetSpaceBefore();
+      extents.down += ToLayoutUnits(style.AddsUpSpaces() ? after + before : std::max(after, before));
     }
   }
   m_decoration.SetExtents(extents);

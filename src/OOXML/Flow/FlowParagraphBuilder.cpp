@@ -182,11 +182,14 @@ bool FlowParagraphBuilder::IsInSameList(const ParserBranch& neighbour) const {
 }
 
 void FlowParagraphBuilder::ApplyAutoSpacing(Layout::SimpleParagraphStyle& style) const {
+  const CT::Compat* const compat = m_context.GetSettings().Child_compat();
+  if (compat && IsOn(compat->Child_doNotUseHTMLParagraphAutoSpacing())) {
+    style.SetAddsUpSpaces(true);
+    return;
+  }
   const bool is_before = IsSet(&FlowParagraphProperties::m_auto_space_before);
   const bool is_after = IsSet(&FlowParagraphProperties::m_auto_space_after);
   if (!is_before && !is_after) return;
-  const CT::Compat* const compat = m_context.GetSettings().Child_compat();
-  if (compat && IsOn(compat->Child_doNotUseHTMLParagraphAutoSpacing())) return;
   const auto find_space = [this](const ParserBranch* neighbour) {
     constexpr double space = 14;
     return neighbour && !IsInSameList(*neighbour) ? space : 0;

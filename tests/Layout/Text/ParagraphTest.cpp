@@ -280,6 +280,19 @@ TEST(Paragraph, KeepsItsLinesOnAGrid) {
               720 + natural, 1);
 }
 
+TEST(Paragraph, SharesSpaceWithTheNextUnlessTheyAddUp) {
+  const auto get_distance = [](double after, double before, bool adds_up) {
+    Document document;
+    document.AddText("one").ParagraphStyle().SetSpaceAfter(after).SetAddsUpSpaces(adds_up);
+    document.AddText("two").ParagraphStyle().SetSpaceBefore(before);
+    const PageRecorder recorder = Paginate(document, 20);
+    return recorder.pages[0].words[1].position.y - recorder.pages[0].words[0].position.y;
+  };
+  const std::int32_t line = get_distance(0, 0, false);
+  EXPECT_EQ(get_distance(10, 6, false), line + 400);
+  EXPECT_EQ(get_distance(10, 6, true), line + 640);
+}
+
 TEST(Paragraph, HasNoSpaceAboveItWhereThePageBeforeIsFull) {
   const auto get_top = [](std::string_view first, double space) {
     Document document;
