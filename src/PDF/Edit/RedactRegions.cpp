@@ -82,13 +82,17 @@ Coverage RedactRegions::ClassifyRect(const Rect& thin_box) const {
                                                                        : Coverage::removed;
 }
 
-bool RedactRegions::CoversGlyph(const Rect& thin_box) const {
+bool RedactRegions::CoversGlyph(const Rect& box) const { return CoversGlyph(box, false); }
+bool RedactRegions::CoversGlyphOfHit(const Rect& box) const { return CoversGlyph(box, true); }
+
+bool RedactRegions::CoversGlyph(const Rect& thin_box, bool must_hold_center) const {
   if (!IsFinite(thin_box)) return true;
   const Rect box = Widen(thin_box);
   return FindNear(box, [&](const Rect& region) {
     Rect common;
     return common.IntersectRect(region, box) && common.x2 - common.x1 >= s_covered_part * (box.x2 - box.x1) &&
-           common.y2 - common.y1 >= s_covered_part * (box.y2 - box.y1);
+           common.y2 - common.y1 >= s_covered_part * (box.y2 - box.y1) &&
+           (!must_hold_center || region.Contains((box.x1 + box.x2) / 2, (box.y1 + box.y2) / 2));
   });
 }
 

@@ -20,6 +20,8 @@ public:
   // Whether one positive region takes enough of a glyph's box, and whether one negative region holds all of
   // it.
   bool CoversGlyph(const Rect& box) const;
+  // The same for regions that are the boxes of glyphs. Those of close lines overlap.
+  bool CoversGlyphOfHit(const Rect& box) const;
   bool Spares(const Rect& box) const;
   // What is to go of the box and of a thin margin around it.
   std::vector<Rect> GetRemovedAreas(Rect box) const;
@@ -31,6 +33,7 @@ private:
     double widest = 0;
   };
   // Calls visit for all positive regions that may overlap the box, until it returns true.
+  bool CoversGlyph(const Rect& box, bool must_hold_center) const;
   template <class Visit>
   bool FindNear(const Rect& box, Visit visit) const;
 

@@ -102,10 +102,11 @@ public:
   }
 
   // Fonts overstate their ascent and descent, so the outline counts as well.
-  bool IsRemoved(std::size_t index, const RedactRegions& regions) const {
+  bool IsRemoved(std::size_t index, const RedactRegions& regions, bool are_hits) const {
     const Rect nominal = TransformRectBBox(m_to_page, m_glyphs[index].nominal);
-    return regions.CoversGlyph(nominal) ||
-           regions.CoversGlyph(TransformRectBBox(m_to_page, m_glyphs[index].ink)) || !regions.Spares(nominal);
+    const Rect ink = TransformRectBBox(m_to_page, m_glyphs[index].ink);
+    if (are_hits) return regions.CoversGlyphOfHit(nominal) || regions.CoversGlyphOfHit(ink);
+    return regions.CoversGlyph(nominal) || regions.CoversGlyph(ink) || !regions.Spares(nominal);
   }
 
 private:
@@ -337,10 +338,11 @@ Coverage LevelRedactor::RedactPath(const Element& path, const Rect& box) {
 
 Coverage LevelRedactor::RedactText(const Element& text, const Rect& box) {
   const std::span<const CharData> characters = m_characters;
+  const bool are_hits = m_work.traces.GetShared().GetSought();
   std::size_t first_kept = 0, removed_count = 0;
   bool are_spaces = true;
   for (std::size_t i = 0; i < characters.size(); ++i) {
-    if (!m_glyphs.IsRemoved(i, m_regions)) continue;
+    if (!m_glyphs.IsRemoved(i, m_regions, are_hits)) continue;
     m_filter.KeepCharacters(characters.subspan(first_kept, i - first_kept));
     first_kept = i + 1;
     ++removed_count;

@@ -105,7 +105,7 @@ public:
 private:
   void Join(std::size_t end, std::size_t start) {
     const bool are_neighbours = end + 1 == m_ends.size() && start == 0;
-    const std::uint8_t gap = are_neighbours ? SearchText::e_free_blank : SearchText::e_blank;
+    const std::uint8_t gap = are_neighbours ? SearchText::e_free_blank : SearchText::e_wide_gap;
     TextRange last = m_ends[end], first = m_starts[start];
     // A long text has more than one line on a page. No honest line is longer than the limit.
     const std::size_t length = m_matcher.GetLength(), limit = length + 2000;

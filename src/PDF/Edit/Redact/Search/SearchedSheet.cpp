@@ -234,6 +234,11 @@ std::vector<std::uint8_t> SearchedSheet::FindGaps(const TextExtractorData& text)
     const double nearest = std::min(distances[i - 1], next < size ? distances[next] : s_nothing_there);
     return nearest < s_nothing_there && distances[i + 1] < 2 * nearest;
   };
+  // Where words have blanks between them, a distance alone is a flaw of the setting, unless it is wide.
+  constexpr double flaw_distance = 0.6;
+  constexpr std::size_t longest_words = 15;
+  const bool has_blanks = m_before_blanks.size() * longest_words > size;
+  const double least_gap = has_blanks ? flaw_distance : s_word_distance;
   std::vector<std::uint8_t> gaps(size);
   for (std::size_t i = 0; i < size; ++i) {
     if (!IsSeparator(text, i)) {
@@ -244,7 +249,7 @@ std::vector<std::uint8_t> SearchedSheet::FindGaps(const TextExtractorData& text)
       gaps[i] = SearchText::e_blank;
     } else {
       const bool is_free = text.GetText()[i] == u'\n' || i == 0 || i + 1 == size ||
-                           distances[i + 1] < s_word_distance || is_spaced_out(i);
+                           distances[i + 1] < least_gap || is_spaced_out(i);
       gaps[i] = is_free ? SearchText::e_free_blank : SearchText::e_wide_gap;
     }
   }
