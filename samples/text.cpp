@@ -35,7 +35,7 @@ void ShowText(const Arguments& arguments) {
   TextExtractor extractor;
   UString text;
   for (const std::uint32_t number : pages) {
-    extractor.Begin(doc.GetPage(number));
+    extractor.Begin(doc.GetPage(number), nullptr, TextExtractor::e_logical_order);
     if (as_xml) {
       extractor.GetAsXML(text, TextExtractor::XMLWords | TextExtractor::XMLBoxes | TextExtractor::XMLStyles);
       // Each page comes with a declaration of its own, in its first line.

@@ -1,6 +1,7 @@
 #include "PDF/Text/Extract/Emission.h"
 
 #include "PDF/Text/CharClasses.h"
+#include "PDF/Text/Extract/LogicalOrder.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
 #include "PDF/Text/Extract/TextFontState.h"
 #include "PDF/Text/Quads.h"
@@ -22,15 +23,22 @@ public:
       QuadPoint quad = is_upright ? GetUprightQuad(line) : GetTurnedQuad(line);
       Common::TransformQuad(quad, m_context.to_store);
       m_store.BeginLine(quad, is_axis_aligned, block.flow, paragraph);
-      for (const TRun& run : line.runs) {
-        EmitRun(run);
-        if (run.next && StartsWord(run, *run.next)) m_store.EndWord();
+      const LetterCounts letters = m_context.has_logical_order ? CountLetters(line) : LetterCounts();
+      if (letters.from_right > 0) {
+        const bool is_drawn_from_right = line.runs.front().first_glyph > line.runs.back().first_glyph;
+        EmitInLogicalOrder(line, is_drawn_from_right || letters.from_right > letters.from_left);
+      } else {
+        EmitRuns(line);
       }
       m_store.EndLine();
     }
   }
 
 private:
+  struct LetterCounts {
+    std::size_t from_left = 0, from_right = 0;
+  };
+
   static bool IsUpright(const TLine& line) {
     for (const TRun& run : line.runs)
       if (!run.setting->is_upright) return false;
@@ -77,6 +85,53 @@ private:
     const Rect box = GetQuadBBox(run.GetPageQuad());
     return std::any_of(later_images.begin(), later_images.end(),
                        [&](const Rect& image) { return image.ContainsRect(box); });
+  }
+
+  void EmitRuns(const TLine& line) {
+    for (const TRun& run : line.runs) {
+      EmitRun(run);
+      if (run.next && StartsWord(run, *run.next)) m_store.EndWord();
+    }
+  }
+
+  LetterCounts CountLetters(const TLine& line) const {
+    LetterCounts counts;
+    for (const TRun& run : line.runs) {
+      for (const GlyphRec& glyph : m_context.pool.GetGlyphs(run)) {
+        const bool is_digit = glyph.unit >= u'0' && glyph.unit <= u'9';
+        if (IsReadFromRight(glyph.unit)) {
+          ++counts.from_right;
+        } else if (glyph.unit > u' ' && !is_digit && !IsPunctuation(glyph.unit)) {
+          ++counts.from_left;
+        }
+      }
+    }
+    return counts;
+  }
+
+  void EmitInLogicalOrder(const TLine& line, bool starts_on_right) {
+    std::vector<PlacedCharacter> characters;
+    for (const TRun& run : line.runs) {
+      const std::span<const GlyphRec> glyphs = m_context.pool.GetGlyphs(run);
+      for (std::size_t i = 0; i < glyphs.size() && !IsHidden(run); ++i) {
+        if (glyphs[i].starts_word) characters.push_back({});
+        const bool is_pair = IsHighSurrogate(glyphs[i].unit) && i + 1 < glyphs.size();
+        characters.push_back({&run, glyphs.subspan(i, is_pair ? 2 : 1)});
+        i += is_pair;
+      }
+      if (run.next && StartsWord(run, *run.next)) characters.push_back({});
+    }
+    PutInLogicalOrder(characters, starts_on_right);
+    for (const PlacedCharacter& character : characters) {
+      if (!character.run) {
+        m_store.EndWord();
+        continue;
+      }
+      if (character.run->setting != mp_setting) ApplySetting(*character.run->setting);
+      for (const GlyphRec& glyph : character.units)
+        m_store.AddChar(character.mirrored ? character.mirrored : glyph.unit, glyph.content_offset,
+                        {glyph.x1, glyph.x2});
+    }
   }
 
   void EmitRun(const TRun& run) {

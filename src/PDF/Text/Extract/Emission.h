@@ -12,6 +12,8 @@ struct EmissionContext {
   std::span<const Rect> opaque_images;
   PairBudget& budget;
   bool right_to_left;
+  // Whether some lines have letters that are read from the right, and are to be put in order.
+  bool has_logical_order;
   // From page space.
   Common::Matrix2D to_store;
 };

@@ -13,6 +13,8 @@ struct ExtractionOptions {
   bool drop_invisible = false;
   // Lays the page out as its mirror image, so that lines and columns are read from the right.
   bool right_to_left = false;
+  // Hebrew and Arabic as they are read and typed, though lines are laid out from the left.
+  bool logical_order = false;
 };
 
 }  // namespace flx::PDF

@@ -15,11 +15,6 @@ bool LiesOn(const TRun& run, const TLine& line) {
          std::fabs(run.baseline - line.runs.back().baseline) < 2 * tolerance;
 }
 
-// Whether the run stands before the end of the line that it would otherwise be joined to.
-bool FitsBetweenRuns(const TRun& run, const TLine& line) {
-  return run.box.x1 > line.box.x1 && run.box.x2 < line.runs.back().box.x1 + 0.1 * run.size;
-}
-
 }  // namespace
 
 void LineBuilder::AddRun(TRun& run, int rotation_class, double adjustment) {
@@ -58,11 +53,7 @@ void LineBuilder::FinishOverprint() {
 void LineBuilder::PlaceRun(TRun& run, int rotation_class, double adjustment, bool may_join) {
   run.previous = mp_last_run;
   const bool is_same_class = rotation_class == m_rotation_class;
-  may_join = may_join && is_same_class && !GetLastLine().IsCrossedBy(TLine(run)) &&
-             !FitsBetweenRuns(run, GetLastLine());
-  if (may_join && JoinsLine(GetLastLine().GetEndFacing(run.box), run, adjustment)) {
-    GetLastLine().Absorb(TLine(run));
-  } else {
+  if (!(may_join && is_same_class && ExtendLine(run, adjustment))) {
     JoinPieces();
     if (!is_same_class || std::fabs(m_row.back().first_run->baseline - run.baseline) > 0.5 * run.size)
       FinishRow();
@@ -73,8 +64,34 @@ void LineBuilder::PlaceRun(TRun& run, int rotation_class, double adjustment, boo
   mp_last_run = &run;
 }
 
+bool LineBuilder::ExtendLine(TRun& run, double adjustment) {
+  TLine& line = GetLastLine();
+  if (line.IsCrossedBy(TLine(run))) return false;
+  const TRun& last = line.runs.back();
+  if (run.box.x1 <= line.box.x1 || run.box.x1 >= last.box.x1 || run.box.x2 >= last.box.x1 + 0.1 * run.size) {
+    if (!JoinsLine(line.GetEndFacing(run.box), run, adjustment)) return false;
+    line.Absorb(TLine(run));
+    return true;
+  }
+  // It stands before the line's last run.
+  if (!m_budget.Spend(line.runs.size())) return false;
+  TRun* left = &line.runs.front();
+  while (left->next->box.x1 <= run.box.x1) left = left->next;
+  const bool has_room = GetSignedGap(left->box, run.box) > -0.1 * run.size &&
+                        GetSignedGap(run.box, left->next->box) > -0.1 * run.size;
+  if (!has_room || !(JoinsLine(*left, run, adjustment) || JoinsLine(*left->next, run, adjustment)))
+    return false;
+  line.size = ExtendMean(line.size, line.runs.size(), run.size);
+  line.runs.InsertAfter(*left, Chain(run));
+  return true;
+}
+
 void LineBuilder::JoinPieces() {
-  while (m_row.size() > 1 && m_row[m_row.size() - 2].line->MergeHorizontal(GetLastLine())) m_row.pop_back();
+  while (m_row.size() > 1) {
+    TLine& before = *m_row[m_row.size() - 2].line;
+    if (!m_budget.Spend(before.runs.size()) || !before.MergeHorizontal(GetLastLine())) return;
+    m_row.pop_back();
+  }
 }
 
 void LineBuilder::FinishRow() {

@@ -17,8 +17,8 @@ struct Layout {
 // reading order, which leaves little for the search over the whole page.
 class LineBuilder {
 public:
-  LineBuilder(const ExtractionOptions& options, TextPool& pool, CopyFinder& copies)
-      : m_options(options), m_pool(pool), m_copies(copies) {}
+  LineBuilder(const ExtractionOptions& options, TextPool& pool, PairBudget& budget, CopyFinder& copies)
+      : m_options(options), m_pool(pool), m_budget(budget), m_copies(copies) {}
 
   // The adjustment is the number before the run's string in a "TJ" array.
   void AddRun(TRun& run, int rotation_class, double adjustment);
@@ -43,6 +43,7 @@ private:
   // Hebrew and Arabic come from the right, with numbers and foreign words in pieces of their own.
   void JoinPieces();
   void FinishRow();
+  bool ExtendLine(TRun& run, double adjustment);
   bool JoinsLine(const TRun& a, const TRun& b, double adjustment) const;
   Continuation ContinuesParagraph(const TRun& run) const;
   void AddLine(const Piece& piece);
@@ -51,6 +52,7 @@ private:
 
   const ExtractionOptions m_options;
   TextPool& m_pool;
+  PairBudget& m_budget;
   CopyFinder& m_copies;
   std::vector<Layout> m_layouts;
   const TRun* mp_last_run = nullptr;

@@ -45,7 +45,8 @@ void TextExtractor::Begin(const Page& page, const Rect* clip, std::uint32_t flag
                                   .split_punctuation = (flags & e_split_punctuation) != 0,
                                   .drop_hidden = (flags & e_drop_hidden) != 0,
                                   .drop_invisible = (flags & e_drop_invisible) != 0,
-                                  .right_to_left = m_right_to_left};
+                                  .right_to_left = m_right_to_left,
+                                  .logical_order = (flags & e_logical_order) && !m_right_to_left};
   if (mp_data.use_count() != 1) mp_data = std::make_shared<TextExtractorData>();
   mp_data->Reset(options);
   m_page = Page();

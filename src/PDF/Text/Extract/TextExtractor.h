@@ -41,7 +41,10 @@ public:
     // Leaves out what is clipped away, or covered by an opaque image.
     e_drop_hidden = 8,
     // Leaves out text in rendering mode 3, such as that over a scan.
-    e_drop_invisible = 16
+    e_drop_invisible = 16,
+    // Hebrew and Arabic come as they are read and typed. Otherwise each line comes as it stands from left to
+    // right.
+    e_logical_order = 32
   };
   enum XMLFlags : std::uint32_t {
     // An element for each word.

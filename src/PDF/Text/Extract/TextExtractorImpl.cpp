@@ -10,6 +10,7 @@
 #include "PDF/Pages/Page.h"
 #include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/Emission.h"
+#include "PDF/Text/Extract/LogicalOrder.h"
 #include "PDF/Text/Extract/ReadingOrder.h"
 #include "SDF/Obj.h"
 
@@ -84,7 +85,7 @@ TextExtractorImpl::TextExtractorImpl(const ExtractionOptions& options, TextPool&
       m_pool(pool),
       m_budget(cancel),
       m_copies(m_pool, m_budget),
-      m_builder(options, m_pool, m_copies),
+      m_builder(options, m_pool, m_budget, m_copies),
       m_state(options.right_to_left) {
   pool.Clear();
 }
@@ -264,7 +265,12 @@ void TextExtractorImpl::FillStore(TextExtractorData& store, const Common::Matrix
       has_more = has_more || (!m_options.remove_duplicates && !layout.blocks.empty());
     }
   }
-  FillFromBlocks(ordered, {m_pool, m_images, m_budget, m_options.right_to_left, to_store}, store);
+  const bool has_logical_order =
+      m_options.logical_order &&
+      std::any_of(m_pool.glyphs.begin(), m_pool.glyphs.end(),
+                  [](const GlyphRec& glyph) { return IsReadFromRight(glyph.unit); });
+  FillFromBlocks(ordered, {m_pool, m_images, m_budget, m_options.right_to_left, has_logical_order, to_store},
+                 store);
 }
 
 }  // namespace flx::PDF

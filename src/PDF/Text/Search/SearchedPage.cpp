@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Common/Text/Uni.h"
 #include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Search/ContentIndex.h"
 #include "PDF/Text/Search/Highlights.h"
@@ -78,7 +79,8 @@ void SearchedPage::AddHighlights(const TextRange& range, bool right_to_left, Hig
     const bool is_open = low <= high;
     if (is_open && offset >= high && mp_index->FindChars(high + 1, offset).empty()) {
       high = offset;
-    } else if (is_open && right_to_left && offset <= low && mp_index->FindChars(offset + 1, low).empty()) {
+    } else if (is_open && (right_to_left || Common::IsRightToLeftChar(m_shown.units[i])) && offset <= low &&
+               mp_index->FindChars(offset + 1, low).empty()) {
       low = offset;
     } else {
       end_run();

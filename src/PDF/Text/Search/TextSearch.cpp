@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "Common/Exception.h"
+#include "Common/Text/Uni.h"
+#include "FontSupport/Bidi.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Text/Extract/TextExtractor.h"
 #include "PDF/Text/Search/SearchedPage.h"
@@ -25,11 +27,13 @@ std::uint32_t CountPages(const PDFDoc& doc) {
 class ModeMatcher {
 public:
   ModeMatcher(const std::u16string& pattern, std::uint32_t mode)
-      : m_source(pattern),
-        m_mode(mode & s_modes),
-        m_matcher(ToSearchText(pattern, mode), {.is_expression = (mode & TextSearch::RegularExpression) != 0,
-                                                .is_case_sensitive = (mode & TextSearch::CaseSensitive) != 0,
-                                                .takes_whole_words = (mode & TextSearch::WholeWord) != 0}) {}
+      : m_source(pattern), m_mode(mode & s_modes), m_matcher(ToSearchText(pattern, mode), GetRules(mode)) {
+    // Some programs write Hebrew and Arabic as they are typed, but from left to right.
+    const bool is_from_right = std::any_of(pattern.begin(), pattern.end(), Common::IsRightToLeftChar);
+    if (is_from_right && !(mode & TextSearch::RegularExpression))
+      m_mirrored_matcher.emplace(ToSearchText(FontSupport::ToVisualOrder(pattern, true), mode),
+                                 GetRules(mode));
+  }
 
   bool IsValid() const { return m_matcher.IsValid(); }
   const std::u16string& GetSource() const { return m_source; }
@@ -44,7 +48,7 @@ public:
     const SearchText& pattern = m_matcher.GetPattern();
     const SearchText& text = page.GetSearchText(pattern.form);
     const std::size_t index = text.FromShown(shown_index);
-    const std::optional<TextRange> hit = up ? FindLast(text, index) : m_matcher.Find(text, index);
+    const std::optional<TextRange> hit = up ? FindLast(text, index) : FindFirst(text, index);
     if (!hit) return std::nullopt;
     // Hyphens at its ends belong to it only when they were asked for.
     const std::size_t before = hit->begin > 0 ? text.to_shown[hit->begin - 1] + 1 : 0;
@@ -65,9 +69,26 @@ private:
     return text.units.empty() ? SearchText(pattern, {}, {true, form.is_lower_case}) : text;
   }
 
+  static TextMatcher::Rules GetRules(std::uint32_t mode) {
+    return {.is_expression = (mode & TextSearch::RegularExpression) != 0,
+            .is_case_sensitive = (mode & TextSearch::CaseSensitive) != 0,
+            .takes_whole_words = (mode & TextSearch::WholeWord) != 0};
+  }
+
+  std::optional<TextRange> FindFirst(const SearchText& text, std::size_t start) const {
+    const std::optional<TextRange> hit = m_matcher.Find(text, start);
+    const std::optional<TextRange> mirrored =
+        m_mirrored_matcher ? m_mirrored_matcher->Find(text, start) : std::nullopt;
+    return !hit || (mirrored && mirrored->begin < hit->begin) ? mirrored : hit;
+  }
+
   // Expressions only run forwards, and so both directions find the same hits.
   std::optional<TextRange> FindLast(const SearchText& text, std::size_t end) {
-    if (!m_page_matches) m_page_matches = m_matcher.FindAll(text);
+    if (!m_page_matches) {
+      m_page_matches.emplace();
+      for (auto hit = FindFirst(text, 0); hit; hit = FindFirst(text, hit->end))
+        m_page_matches->push_back(*hit);
+    }
     const auto after = std::partition_point(m_page_matches->begin(), m_page_matches->end(),
                                             [end](const TextRange& hit) { return hit.end <= end; });
     if (after == m_page_matches->begin()) return std::nullopt;
@@ -77,6 +98,7 @@ private:
   std::u16string m_source;
   std::uint32_t m_mode;
   TextMatcher m_matcher;
+  std::optional<TextMatcher> m_mirrored_matcher;
   std::optional<std::vector<TextRange>> m_page_matches;
 };
 
@@ -155,7 +177,7 @@ private:
       // Damaged documents can have fewer pages than they say. One that isn't there has no text.
       const PageIterator found = doc->GetPageIterator(current);
       if (found != doc->PageEnd()) {
-        m_extractor.Begin(*found, nullptr, 0, cancel ? cancel : &own_cancel);
+        m_extractor.Begin(*found, nullptr, TextExtractor::e_logical_order, cancel ? cancel : &own_cancel);
         text = m_extractor.GetData();
       }
     } catch (const Common::BadAllocException&) {

@@ -180,6 +180,27 @@ TEST(TextExtractor, JoinsLettersThatAreDrawnFromRightToLeft) {
                 At(76, 700, "c"));
   page.MapCodes("<61> <05D0> <62> <05D1> <63> <05D2>");
   EXPECT_EQ(page.Extract(), "גב בא\n");
+  EXPECT_EQ(page.Extract(TextExtractor::e_logical_order), "אב בג\n");
+}
+
+TEST(TextExtractor, GivesMixedLinesAsTheyAreRead) {
+  const struct {
+    std::string content;
+    const char* text;
+  } cases[] = {
+      // Pieces of a line come in the order of reading, and each of them from left to right.
+      {At(99, 700, "cb a") + At(63, 700, "12:30") + At(45, 700, "XY") + At(9, 700, "\\(a b\\)") +
+           At(9, 688, "c"),
+       "א בג 12:30 XY (ב א)\nג\n"},
+      // Here the text has the typed brackets, and there those that are seen.
+      {At(99, 700, "cb a") + At(9, 688, "\\)a b\\("), "א בג\n(ב א)\n"},
+      {At(9, 700, "IN THE ba TEXT"), "IN THE אב TEXT\n"},
+  };
+  for (const auto& c : cases) {
+    TextPage page("/F 10 Tf " + c.content);
+    page.MapCodes("<61> <05D0> <62> <05D1> <63> <05D2>");
+    EXPECT_EQ(page.Extract(TextExtractor::e_logical_order), c.text);
+  }
 }
 
 TEST(TextExtractor, KeepsCharactersWithoutWidthInTheirWord) {

@@ -76,6 +76,26 @@ TEST(TextSearchHostile, GivesUpOnADocumentOfOverfullPages) {
   EXPECT_THROW(Step(search), Common::Exception);
 }
 
+TEST(TextSearch, FindsHebrewInEitherOrder) {
+  TextPage page("/F 10 Tf " + At(9, 700, "abc") + At(9, 600, "cba"));
+  page.MapCodes("<61> <05D0> <62> <05D1> <63> <05D2>");
+  TextSearch search;
+  ASSERT_TRUE(search.Begin(page.GetDoc(), U("אבג"), CollectHighlights));
+  for (const double y : {700.0, 600.0}) {
+    int number = 0;
+    UString hit, context;
+    Highlights places;
+    ASSERT_EQ(search.Run(number, hit, context, places), TextSearch::Found);
+    std::vector<HighlightQuad> quads;
+    places.GetQuadRecords(page.GetDoc(), quads);
+    ASSERT_EQ(quads.size(), 1);
+    EXPECT_NEAR(GetQuadBBox(quads[0].quad).x1, 9, 1);
+    EXPECT_NEAR(GetQuadBBox(quads[0].quad).x2, 27, 1);
+    EXPECT_NEAR(GetQuadBBox(quads[0].quad).y1, y, 4);
+  }
+  EXPECT_EQ(Step(search), "done");
+}
+
 TEST(TextSearch, MatchesWhatIsPrinted) {
   const struct {
     Texts lines;

@@ -1,0 +1,70 @@
+#include "PDF/Text/Extract/LogicalOrder.h"
+
+#include <string>
+#include <utility>
+
+#include "Common/Text/Uni.h"
+#include "FontSupport/Bidi.h"
+#include "FontSupport/TextShaper.h"
+
+namespace flx::PDF {
+
+namespace {
+
+char32_t GetCharacter(const PlacedCharacter& placed) {
+  if (!placed.run) return U' ';
+  char16_t units[2] = {};
+  for (std::size_t i = 0; i < placed.units.size(); ++i) units[i] = placed.units[i].unit;
+  const char32_t character = Uni::GetFirstCharacter({units, placed.units.size()});
+  // A mark stands before its letter, and is to come behind it like any other letter.
+  constexpr char32_t some_letter = 0x05D0;
+  return IsReadFromRight(units[0]) && IsCombiningMark(character) ? some_letter : character;
+}
+
+bool IsOpeningBracket(char32_t character) {
+  return character == U'(' || character == U'[' || character == U'{' || character == U'<' ||
+         character == 0x00AB;
+}
+
+}  // namespace
+
+bool IsReadFromRight(char16_t unit) {
+  constexpr char16_t byte_order_mark = 0xFEFF;
+  return (Common::IsRightToLeftChar(unit) && unit != byte_order_mark) || (unit >= 0xFB1D && unit <= 0xFB4F);
+}
+
+void PutInLogicalOrder(std::vector<PlacedCharacter>& line, bool starts_on_right) {
+  constexpr char32_t right_to_left_mark = 0x200F;
+  constexpr std::size_t none = -1;
+  std::u32string text;
+  // Of each character of the text in the line.
+  std::vector<std::size_t> indexes;
+  const TRun* last_run = nullptr;
+  for (std::size_t i = 0; i < line.size(); ++i) {
+    const TRun* const run = line[i].run;
+    // A number and the foreign word on its left are one phrase, unless the number was written first.
+    if (starts_on_right && run && last_run && run->first_glyph < last_run->first_glyph) {
+      text += right_to_left_mark;
+      indexes.push_back(none);
+    }
+    if (run) last_run = run;
+    text += GetCharacter(line[i]);
+    indexes.push_back(i);
+  }
+
+  std::vector<PlacedCharacter> ordered;
+  ordered.reserve(line.size());
+  bool has_bracket = false, mirrors_brackets = false;
+  // What turns the order of reading into that of the places also turns it back.
+  for (const auto& [index, character] : FontSupport::GetVisualOrder(text, starts_on_right)) {
+    if (indexes[index] == none) continue;
+    ordered.push_back(line[indexes[index]]);
+    if (character == text[index]) continue;
+    // Some fonts say what a bracket looks like, and others what was typed.
+    if (!std::exchange(has_bracket, true)) mirrors_brackets = IsOpeningBracket(character);
+    if (mirrors_brackets) ordered.back().mirrored = static_cast<char16_t>(character);
+  }
+  line = std::move(ordered);
+}
+
+}  // namespace flx::PDF
