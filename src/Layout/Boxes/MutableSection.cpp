@@ -1,6 +1,8 @@
 #include "Layout/Boxes/MutableSection.h"
 
 #include <algorithm>
+#include <tuple>
+#include <utility>
 
 #include "Layout/Base/LayoutException.h"
 #include "Layout/Boxes/TempSimpleBox.h"
@@ -238,7 +240,10 @@ PaginationCtx MutableSection::GetColumnRequest(const PaginationCtx& request, con
 
 // Returns whether all of the section is placed.
 bool MutableSection::PlaceColumns(const PaginationCtx& request, ResultBox& result) {
-  if (FillColumns(request, result)) return true;
+  const std::int32_t bottom = std::exchange(m_bottom, FindBalancedBottom(request, result));
+  const bool is_finished = FillColumns(request, result);
+  m_bottom = bottom;
+  if (is_finished) return true;
   // Floats that leave no room on a page of its own would do so on every page.
   const bool is_stuck = result.GetTaken() == 0 && request.flags_along.vertical.Has(eForceFirst) &&
                         request.core->GetFloats().HasObstacles();
@@ -246,6 +251,32 @@ bool MutableSection::PlaceColumns(const PaginationCtx& request, ResultBox& resul
   PaginationCtx anywhere = request;
   anywhere.SetFlags(eIgnoreFloats);
   return FillColumns(anywhere, result);
+}
+
+// Where a section follows on the same page, the columns above it are equally long.
+std::int32_t MutableSection::FindBalancedBottom(const PaginationCtx& request, ResultBox& result) {
+  const auto* const next = ConstNext() ? ConstNext()->As<DocumentSection>() : nullptr;
+  const bool is_balanced = m_columns.size() > 1 && next && next->GetPageBreakType() == eBreakContinuous;
+  // Each attempt would leave its floats.
+  if (!is_balanced || request.core->HasFloats() || !IsEnoughRoom(m_bottom, request, result)) return m_bottom;
+  constexpr std::int32_t precision = 20;
+  std::int32_t least = m_top, enough = m_bottom;
+  while (enough - least > precision) {
+    const std::int32_t middle = least + (enough - least) / 2;
+    (IsEnoughRoom(middle, request, result) ? enough : least) = middle;
+  }
+  return enough;
+}
+
+bool MutableSection::IsEnoughRoom(std::int32_t bottom, const PaginationCtx& request, ResultBox& result) {
+  const auto state = std::tuple(mp_content, m_bottom, m_text_end, m_is_page_full, m_goes_on);
+  mp_content = &mp_content->CloneMutablePart(request);
+  m_bottom = bottom;
+  ResultBox trial = result.OpenChild();
+  const bool is_finished = FillColumns(request, trial);
+  trial.DiscardContent();
+  std::tie(mp_content, m_bottom, m_text_end, m_is_page_full, m_goes_on) = state;
+  return is_finished;
 }
 
 bool MutableSection::FillColumns(const PaginationCtx& request, ResultBox& result) {

@@ -44,6 +44,8 @@ private:
   PaginationCtx GetColumnRequest(const PaginationCtx& request, const TextColumn& column) const;
   bool PlaceColumns(const PaginationCtx& request, ResultBox& result);
   bool FillColumns(const PaginationCtx& request, ResultBox& result);
+  std::int32_t FindBalancedBottom(const PaginationCtx& request, ResultBox& result);
+  bool IsEnoughRoom(std::int32_t bottom, const PaginationCtx& request, ResultBox& result);
   void DrawPageBorder(const PaginationCtx& request, ResultBox& result) const;
 
   const DocumentSection& m_section;

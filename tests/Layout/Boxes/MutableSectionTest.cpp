@@ -101,6 +101,19 @@ TEST_F(MutableSectionTest, ContinuousSectionFollowsTheLongestColumn) {
   EXPECT_EQ(Paginate().GetImages(), "20,50 170,50 | 20,50 20,90 ");
 }
 
+TEST_F(MutableSectionTest, EndsWithEqualColumnsAboveAContinuousSection) {
+  DocumentSection& first = m_document.CurrentSection();
+  for (int i = 0; i < 2; ++i) first.AddRelativeColumn(1, false, 0);
+  for (int i = 0; i < 15; ++i) AddImage(first, 10, 50);
+  DocumentSection& second = AddSection(eBreakContinuous);
+  AddImage(second, 10, 40);
+  const std::string full_page =
+      "20,50 20,100 20,150 20,200 20,250 20,300 170,50 170,100 170,150 170,200 170,250 170,300 | ";
+  EXPECT_EQ(Paginate().GetImages(), full_page + "20,50 20,100 170,50 20,150 ");
+  second.SetPageBreakType(eBreakNewPage);
+  EXPECT_EQ(Paginate().GetImages(), full_page + "20,50 20,100 20,150 | 20,50 ");
+}
+
 TEST_F(MutableSectionTest, TallHeadersAndFootersTakeRoomFromTheText) {
   DocumentSection& section = m_document.CurrentSection();
   for (int i = 0; i < 3; ++i) AddImage(section, 10, 100);
