@@ -323,7 +323,8 @@ void PageWriter::WriteOverlay(ElementSink& elements) {
     if (!box.IntersectRect(wanted, m_root->box)) return;
   }
   const Pictures::PageOptions options = GetPictureOptions();
-  const PixelGrid grid(box, GetOverlayResolution(box));
+  const double share = m_record.needs_picture ? m_conversion.pictures.GetAffordableShare() : 1;
+  const PixelGrid grid(box, GetOverlayResolution(box), share);
   const Picture picture = m_record.needs_picture ? m_conversion.pictures.DrawPage(m_page, grid, options)
                                                  : m_conversion.pictures.DrawBlending(m_page, grid, options);
   if (picture.part_name.empty()) return;

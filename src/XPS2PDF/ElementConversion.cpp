@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
@@ -304,12 +305,14 @@ void ElementConversion::ConvertGlyphs(const xps::Glyphs& glyphs) {
   const GlyphRun run = m_context.glyphs.Place(glyphs, *m_context.package);
   if (run.glyphs.empty()) return;
   AddLinkArea(glyphs, run.box);
-  const BrushUse fill = m_painter.Inspect(glyphs.GetFill());
-  const Blend blend = GetBlend(glyphs);
+  BrushUse fill = m_painter.Inspect(glyphs.GetFill());
+  Blend blend = GetBlend(glyphs);
+  // Bold letters are filled and stroked, and must not shine through themselves.
+  if (run.is_bold) blend.opacity *= std::exchange(fill.opacity, 1);
   // Letters may reach far out of their lines.
   PDF::Rect box = run.box;
   box.Inflate(run.em_size);
-  PaintElement(glyphs, blend, box, false, blend.mask && m_painter.HasMasks(fill),
+  PaintElement(glyphs, blend, box, fill && run.is_bold, blend.mask && m_painter.HasMasks(fill),
                [&](const Place& place, double opacity) {
                  PaintGlyphs(place, run, fill, opacity * fill.opacity, box);
                });

@@ -167,6 +167,14 @@ TEST(ToXps, PaintsGradientsAndPatternsAsBrushes) {
     EXPECT_LE(Count(markup, " Offset=\"1\""), 1) << c.name << markup;
   }
 
+  // Some viewers forget what transforms a brush, so only slanted ones have that.
+  const std::string axial = shading(cases[1].entries);
+  const std::string turned = ConvertedDoc("0 2 -2 0 30 1 cm /S sh", axial).GetMarkup();
+  EXPECT_EQ(GetAttribute(turned, "StartPoint"), "30,1") << turned;
+  EXPECT_EQ(GetAttribute(turned, "EndPoint"), "30,19");
+  EXPECT_EQ(Count(turned, " Transform="), 0);
+  EXPECT_EQ(Count(ConvertedDoc("1 0 1 1 0 0 cm /S sh", axial).GetMarkup(), " Transform=\"1,0,1,1,0,0\""), 1);
+
   std::vector<std::string> reports;
   const auto convert_tiles = [&](const std::string& step) {
     ConvertedDoc doc("/Pattern cs /T scn 0 0 99 99 re f", "/Pattern << /T 6 0 R >>");
@@ -246,6 +254,15 @@ TEST(ToXps, KeepsImagesWhole) {
     // Once, however often it is drawn.
     EXPECT_EQ(doc.m_reports.size(), c.view_boxes.empty() ? 1U : 0U) << c.name;
   }
+
+  // The rest of the area stays as it is, which no file of the image could do.
+  ConvertedDoc cut_off("9 0 0 9 0 0 cm /I Do /I Do", "/XObject << /I 6 0 R >>");
+  cut_off.AddStream(6, "/Subtype /Image /Width 2 /Height 8 /BitsPerComponent 8 /ColorSpace /DeviceGray",
+                    "abcd");
+  const std::string markup = cut_off.GetMarkup();
+  EXPECT_EQ(Count(markup, "<ImageBrush"), 2);
+  EXPECT_EQ(Count(markup, "\"0,0,2,8\""), 0) << markup;
+  EXPECT_EQ(cut_off.m_reports, std::vector<std::string>{"Error: A part of an image is missing"});
 }
 
 TEST(ToXps, TakesTheNearestColorOfAPalette) {

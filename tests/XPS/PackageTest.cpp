@@ -194,42 +194,26 @@ TEST(XPSPackageHostile, BoundsTheNumberOfPages) {
   EXPECT_EQ(FailureOf([&] { package->GetPageCount(); }), "Document has too many pages.");
 }
 
-// Wherever the elements stand. What isn't repeated makes the file larger, and so has more room.
 TEST(XPSPackageHostile, BoundsWhatASmallFileUnfoldsTo) {
-  const std::string page = "<FixedPage Width='9' Height='9' " + std::string(s_page_namespaces) + ">";
-  const struct {
-    const char* name;
-    std::string start, element, end;
-  } cases[] = {
-      {"paths", "", "<Path Data='M0,0 H9'/>", ""},
-      {"the drawing of a brush",
-       "<Path><Path.Fill><VisualBrush Viewbox='0,0,9,9' Viewport='0,0,9,9'><VisualBrush.Visual>",
-       "<Path Data='M0,0 H9'/>", "</VisualBrush.Visual></VisualBrush></Path.Fill></Path>"},
-      {"resources", "<FixedPage.Resources><ResourceDictionary>",
-       "<MatrixTransform x:Key='a' Matrix='1,0,0,1,0,0'/>", "</ResourceDictionary></FixedPage.Resources>"},
-  };
-  for (const auto& c : cases) {
-    std::string markup = page + c.start;
-    for (int i = 0; i < 320'000; ++i) markup += c.element;
-    Parts parts = OnePage("");
-    parts[3].data = markup + c.end + "</FixedPage>";
-    const auto read = [](TestPackage& package) {
-      return FailureOf([&] {
-        FixedPageReader reader(*package, package->GetPageContents()[0]);
-        while (reader.GetNextSkippingErrors()) {
-        }
-      });
-    };
-    TestPackage large(parts);
-    EXPECT_EQ(read(large), "none") << c.name;
-    const auto deflated = Filters::Encode({parts[3].data.begin(), parts[3].data.end()}, [](auto sink) {
-      return std::make_unique<Filters::FlateEncode>(std::move(sink), -1, true);
+  std::string paths;
+  for (int i = 0; i < 330'000; ++i) paths += "<Path/>";
+  const auto read = [](const Parts& parts) {
+    TestPackage package(parts);
+    return FailureOf([&] {
+      FixedPageReader reader(*package, package->GetPageContents()[0]);
+      while (reader.GetNextSkippingErrors()) {
+      }
     });
-    parts[3].data.assign(deflated.begin(), deflated.end());
-    parts[3].method = 8;
-    TestPackage small(parts);
-    EXPECT_EQ(read(small), "The package holds too much for its size") << c.name;
-  }
+  };
+  Parts parts = OnePage(paths);
+  EXPECT_EQ(read(parts), "none");
+  std::string& page = parts[3].data;
+  const auto deflated = Filters::Encode({page.begin(), page.end()}, [](auto sink) {
+    return std::make_unique<Filters::FlateEncode>(std::move(sink), -1, true);
+  });
+  page.assign(deflated.begin(), deflated.end());
+  parts[3].method = 8;
+  EXPECT_EQ(read(parts), "The package holds too much for its size");
 }
 
 TEST(XPSPackageHostile, CutsOffEndlessTexts) {

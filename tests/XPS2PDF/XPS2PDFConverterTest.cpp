@@ -181,7 +181,7 @@ TEST(XPS2PDF, Paints) {
            "</VisualBrush.Visual></VisualBrush></Path.Fill></Path>",
        {{10, 10, red}, {30, 10, white}}},
       {"a brush from resources that stand behind an element of another program",
-       "<n:a xmlns:n='urn:new'/><FixedPage.Resources><ResourceDictionary>"
+       "<n:a xmlns:n='urn:new'/><FixedPage.Resources><ResourceDictionary><n:a xmlns:n='urn:new'/>"
        "<SolidColorBrush x:Key='b' Color='#FF0000'/></ResourceDictionary></FixedPage.Resources>"
        "<Path Data='M0,0h50v50h-50z' Fill='{StaticResource b}'/>",
        {{10, 10, red}}},

@@ -7,6 +7,7 @@
 #include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
 #include "Common/ScopeExit.h"
+#include "Filters/Filter.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Content/Read/IElementReader.h"
@@ -589,6 +590,26 @@ std::shared_ptr<xps::ImageBrush> ContentWriter::MakeImageBrush(const PDF::ImageB
   return pdf2xps::MakeBrush({part.part_name, {0, 0, 1, 1}, part.width, part.height});
 }
 
+// Told once. Inline images can't lack any: their data end where that many are read.
+bool ContentWriter::LacksSamples(const PDF::ImageBase& image, const SDF::Obj* object) {
+  if (!object || PDF::IsStoredAsImageFile(image)) return false;
+  const auto [known, is_new] = m_conversion.damaged_images.try_emplace(object);
+  if (!is_new) return known->second;
+  const std::uint64_t row_size =
+      (std::uint64_t{1} * image.GetImageWidth() * image.GetComponentNum() * image.GetBitsPerComponent() + 7) /
+      8;
+  const std::unique_ptr<Filters::Filter> samples = image.GetImageData();
+  std::uint64_t missing = row_size * image.GetImageHeight();
+  for (std::uint64_t size = samples->Size(); size > 0 && missing > 0; size = samples->Size()) {
+    missing -= std::min(size, missing);
+    samples->Consume(size);
+  }
+  // Many images end a byte or two early, which nobody sees.
+  known->second = missing > row_size;
+  if (known->second) Report("Error: A part of an image is missing");
+  return known->second;
+}
+
 void ContentWriter::ProcessImage(Element& image, const LayerPtr& layer) {
   const GState& state = *image.GetGState();
   const int width = image.GetImageWidth(), height = image.GetImageHeight();
@@ -601,6 +622,8 @@ void ContentWriter::ProcessImage(Element& image, const LayerPtr& layer) {
   const SDF::Obj* const object = is_inline ? nullptr : image.GetXObject();
   if ((is_stencil && IsPatternSpace(state.GetFillColorSpace())) || HasOpacityInside(object))
     return PaintPicture(image, layer);
+  // The renderer leaves out what is missing, where a file of the image would have to be black.
+  if (LacksSamples(image, object)) return PaintPicture(image, layer);
 
   SDF::Obj* const mask = image.GetSoftMask() ? image.GetSoftMask() : image.GetMask();
   const bool has_mask = !is_stencil && mask && (mask->IsStream() || mask->IsArray());

@@ -45,6 +45,8 @@ struct Conversion {
   Pictures pictures{images, report};
   // By pattern, and the colour of those that have none. Null where markup can't show the cell.
   std::map<std::pair<const SDF::Obj*, RGB>, Tile> tiles = {};
+  // Whether an image lacks a part of its samples.
+  std::map<const SDF::Obj*, bool> damaged_images = {};
   PDF::ContentAllowance allowance = {};
   // Null when nobody listens.
   TextListener* text_listener = nullptr;
@@ -98,6 +100,7 @@ private:
   void ProcessPath(PDF::Element& path, Level& level);
   void ProcessText(PDF::Element& text, Level& level);
   void ProcessImage(PDF::Element& image, const LayerPtr& layer);
+  bool LacksSamples(const PDF::ImageBase& image, const SDF::Obj* object);
   std::shared_ptr<xps::ImageBrush> MakeImageBrush(const PDF::ImageBase& image, const SDF::Obj* object,
                                                   ImageParts::Variant variant, const RGB& color);
   void ProcessShading(PDF::Element& shading, const LayerPtr& layer);

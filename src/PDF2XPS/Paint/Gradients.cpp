@@ -166,6 +166,28 @@ std::shared_ptr<xps::GradientBrush> MakeLinearBrush(const PDF::Shading& shading,
   return brush;
 }
 
+// Some viewers forget a brush's transform, and most brushes do without. False when circles would lose their
+// shape, and lines their right angles.
+bool MapPoints(xps::GradientBrush& brush, const Common::Matrix2D& matrix) {
+  const double scale = std::hypot(matrix.m_a, matrix.m_b), tolerance = 1e-5 * scale;
+  const auto are_equal = [=](double a, double b) { return std::fabs(a - b) <= tolerance; };
+  const bool keeps_shapes = (are_equal(matrix.m_a, matrix.m_d) && are_equal(matrix.m_b, -matrix.m_c)) ||
+                            (are_equal(matrix.m_a, -matrix.m_d) && are_equal(matrix.m_b, matrix.m_c));
+  // Where the element is enlarged much, the decimals of its space don't suffice.
+  if (!keeps_shapes || scale < 0.01) return false;
+  const auto map = [&](xps::Point point) {
+    matrix.Map(point.x, point.y);
+    return point;
+  };
+  brush.SetGradientOrigin(map(brush.GetGradientOrigin()));
+  brush.SetGradientEnd(map(brush.GetGradientEnd()));
+  if (brush.GetBrushType() != xps::Brush::e_radial_gradient) return true;
+  auto& radial = static_cast<xps::RadialGradientBrush&>(brush);
+  radial.SetRadialXRadius(radial.GetRadialXRadius() * scale);
+  radial.SetRadialYRadius(radial.GetRadialYRadius() * scale);
+  return true;
+}
+
 }  // namespace
 
 std::shared_ptr<xps::GradientBrush> MakeGradientBrush(const PDF::Shading& shading,
@@ -175,7 +197,7 @@ std::shared_ptr<xps::GradientBrush> MakeGradientBrush(const PDF::Shading& shadin
   std::shared_ptr<xps::GradientBrush> brush;
   if (shading.GetType() == PDF::Shading::e_axial_shading) brush = MakeLinearBrush(shading, paint);
   if (shading.GetType() == PDF::Shading::e_radial_shading) brush = MakeRadialBrush(shading, paint);
-  if (brush) brush->SetTransform(xps::Matrix2D(to_element));
+  if (brush && !MapPoints(*brush, to_element)) brush->SetTransform(xps::Matrix2D(to_element));
   return brush;
 }
 

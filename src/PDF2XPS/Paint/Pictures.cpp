@@ -120,10 +120,10 @@ void ReportProc(const char* message, void* data) {
 
 }  // namespace
 
-PixelGrid::PixelGrid(const PDF::Rect& area, double pixels_per_unit) : box(area) {
+PixelGrid::PixelGrid(const PDF::Rect& area, double pixels_per_unit, double share) : box(area) {
   const double w = box.x2 - box.x1, h = box.y2 - box.y1;
   double scale = std::min(pixels_per_unit, s_longest_side / std::max(w, h));
-  scale = std::min(scale, std::sqrt(s_most_pixels / (w * h)));
+  scale = std::min(scale, std::sqrt(s_most_pixels / (w * h))) * std::sqrt(share);
   width = Common::SaturatedInteger<int>(Common::Clip(std::ceil(w * scale - 1e-6), 1, s_longest_side));
   height = Common::SaturatedInteger<int>(Common::Clip(std::ceil(h * scale - 1e-6), 1, s_longest_side));
 }
@@ -153,31 +153,41 @@ void Pictures::Restart(const PixelGrid& page) {
   constexpr double least_pages = 5;
   if (IsUsedUp()) m_most_pages = std::max(m_most_pages / 2, least_pages);
   // On very large pages, each takes seconds.
-  constexpr double most_pixels = 5e8;
+  constexpr double most_pixels = 2.5e8;
   m_limit = std::min(m_most_pages * page.width * page.height, most_pixels);
   m_spent = 0;
 }
 
-Pixels Pictures::Draw(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid) {
+double Pictures::GetAffordableShare() const {
+  constexpr double most_pixels = 1.2e9, least_share = 1.0 / 16;
+  return Common::Clip(most_pixels / std::max(m_spent, 1.0), least_share, 1);
+}
+
+// False when there is nothing to see.
+bool Pictures::Draw(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid) {
   // The smallest takes a part of the package, and as long as so many pixels.
   constexpr double least_cost = 16384;
   Spend(std::max(least_cost, double(grid.width) * grid.height));
-  if (IsUsedUp()) return {};
-  Pixels pixels(std::size_t{4} * grid.width * grid.height);
+  if (IsUsedUp()) return false;
+  const std::size_t size = std::size_t{4} * grid.width * grid.height;
+  if (m_pixels.capacity() < size) {
+    Pixels().swap(m_pixels);
+    m_pixels.reserve(size + size / 16);  // The next one may be a little larger.
+  }
+  m_pixels.assign(size, 0);
   OneElementReader one(reader, element);
   PDF::RenderRequest request;
-  request.output = {pixels.data(), std::ptrdiff_t{4} * grid.width, grid.width, grid.height, 4};
+  request.output = {m_pixels.data(), std::ptrdiff_t{4} * grid.width, grid.width, grid.height, 4};
   request.device_matrix = grid.GetMatrix();
   request.area = grid.box;
   mp_rasterizer->Render(one, request);
-  return pixels;
+  return HasVisiblePixel(m_pixels, 4);
 }
 
 Picture Pictures::DrawElement(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid) {
-  Pixels pixels = Draw(reader, element, grid);
-  if (!HasVisiblePixel(pixels, 4)) return {};
-  PDF::UnpremultiplyBGRAToRGBA(pixels.data(), grid.height, std::size_t{4} * grid.width);
-  return {m_images.AddPixels(pixels, grid.width, grid.height, 4), grid.box, grid.width, grid.height};
+  if (!Draw(reader, element, grid)) return {};
+  PDF::UnpremultiplyBGRAToRGBA(m_pixels.data(), grid.height, std::size_t{4} * grid.width);
+  return {m_images.AddPixels(m_pixels, grid.width, grid.height, 4), grid.box, grid.width, grid.height};
 }
 
 // A black area that is painted through the mask gets its opacity from that.
@@ -196,18 +206,18 @@ Picture Pictures::DrawSoftMask(PDF::IElementReader& reader, const PDF::Element& 
   state.SetFillColor(PDF::ColorPt(0));
   state.SetFillOpacity(1);
   state.SetBlendMode(PDF::GState::e_bl_normal);
-  Pixels pixels = Draw(reader, area, grid);
-  if (!HasVisiblePixel(pixels, 4)) return {};
-  for (std::size_t i = 0; i < pixels.size() / 4; ++i) {
-    pixels[2 * i + 1] = pixels[4 * i + 3];
-    pixels[2 * i] = 0;
+  if (!Draw(reader, area, grid)) return {};
+  for (std::size_t i = 0; i < m_pixels.size() / 4; ++i) {
+    m_pixels[2 * i + 1] = m_pixels[4 * i + 3];
+    m_pixels[2 * i] = 0;
   }
-  pixels.resize(pixels.size() / 2);
-  return {m_images.AddPixels(pixels, grid.width, grid.height, 2), grid.box, grid.width, grid.height};
+  m_pixels.resize(m_pixels.size() / 2);
+  return {m_images.AddPixels(m_pixels, grid.width, grid.height, 2), grid.box, grid.width, grid.height};
 }
 
 Pixels Pictures::Rasterize(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options,
                            bool blends, std::uint8_t paper) {
+  Pixels().swap(m_pixels);
   Pixels pixels(std::size_t{4} * grid.width * grid.height, paper);
   PDF::RasterizerBase& rasterizer = *mp_rasterizer;
   rasterizer.SetBlendModeSupport(blends);

@@ -32,8 +32,8 @@ struct PixelGrid {
   PDF::Rect box;
   int width = 0, height = 0;
 
-  // As many as the resolution asks for, unless that is more than anybody can hold.
-  PixelGrid(const PDF::Rect& box, double pixels_per_unit);
+  // As many as the resolution asks for, unless that is more than anybody can hold; or a share of them.
+  PixelGrid(const PDF::Rect& box, double pixels_per_unit, double share = 1);
   // The first row is that of the lowest y, as brushes show it in a space whose y axis points up.
   Common::Matrix2D GetMatrix() const;
 };
@@ -66,6 +66,8 @@ public:
   void Restart(const PixelGrid& page);
   void Spend(double pixel_count) { m_spent += pixel_count; }
   bool IsUsedUp() const { return m_spent > m_limit; }
+  // What a picture of the page may have of its pixels, since it takes all masks again. 1 for most pages.
+  double GetAffordableShare() const;
 
   // The reader's current element alone, on nothing. Its opacity and soft mask count, its blend mode doesn't.
   Picture DrawElement(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid);
@@ -90,7 +92,8 @@ public:
                                 const PixelGrid& grid, const PageOptions& options);
 
 private:
-  std::vector<std::uint8_t> Draw(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid);
+  // Into m_pixels.
+  bool Draw(PDF::IElementReader& reader, PDF::Element& element, const PixelGrid& grid);
   std::vector<std::uint8_t> Rasterize(const PDF::Page& page, const PixelGrid& grid,
                                       const PageOptions& options, bool blends, std::uint8_t paper = 0xFF);
   std::vector<std::uint8_t> DrawOnPaper(const std::vector<Appearance>& appearances, const PixelGrid& grid,
@@ -99,6 +102,8 @@ private:
   ImageParts& m_images;
   const std::unique_ptr<PDF::BuiltInRasterizer> mp_rasterizer;
   const Report& m_report;
+  // Of the last element, since new memory takes longer to get than to draw on.
+  std::vector<std::uint8_t> m_pixels;
   // In pixels.
   double m_spent = 0, m_limit = 0;
   double m_most_pages = 100;

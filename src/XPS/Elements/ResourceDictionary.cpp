@@ -18,7 +18,6 @@ namespace {
 // couldn't be found when it was written as a reference.
 std::shared_ptr<const ResourceElement> ReadResource(XPSXMLParser& reader, MarkupContext& context,
                                                     const std::string& key) {
-  if (reader.GetNamespace() != XPSXMLParser::e_markup) return nullptr;
   const std::string_view name = reader.GetLocalName();
   if (name == "MatrixTransform") return std::make_shared<Matrix2D>(reader);
   if (name == "PathGeometry") {
@@ -85,6 +84,7 @@ void ResourceDictionary::ParseDictionary(XPSXMLParser& reader, MarkupContext& co
 
 void ResourceDictionary::ParseInlineResources(XPSXMLParser& reader, MarkupContext& context) {
   for (ChildElements children(reader); children.Next();) {
+    if (reader.GetNamespace() != XPSXMLParser::e_markup) continue;
     try {
       const char* const key_attribute = reader.GetKeyAttribute();
       if (!key_attribute) FLX_CHECK(false, "Resources: resource dictionary elements must have x:Key value");

@@ -236,8 +236,9 @@ bool CopyJPEG(const ImageBase& image, Filters::FilterWriter& writer, double dpi)
   std::span<std::uint8_t> file(std::search(bytes.begin(), bytes.end(), std::begin(start), std::end(start)),
                                bytes.end());
   try {
-    const int component_count = GetStoredModel(image) == Model::gray ? 1 : 3;
-    if (Img::ReadJPEGFrame(file).component_count != component_count) return false;
+    // The data hold, whatever the image's colour space says.
+    const int component_count = Img::ReadJPEGFrame(file).component_count;
+    if (component_count != 1 && component_count != 3) return false;
   } catch (const Common::Exception&) {
     return false;
   }
