@@ -205,6 +205,8 @@ bool Parser::GetObj() {
       m_stream.Get();
       if (m_stream.Peek() == '<') {
         LexDict();
+      } else if (SkipStrayBracket()) {
+        return GetObj();
       } else {
         LexHexString();
       }
@@ -423,6 +425,23 @@ void Parser::LexName() {
     }
   }
   Push<Name>(text);
+}
+
+// Whether a "<" in a damaged dictionary or array begins no string: another sign comes before its ">".
+bool Parser::SkipStrayBracket() {
+  if (!m_mends_dicts || m_max_nesting == 0) return false;
+  const auto is_delimiter = [](int byte) { return Is(byte, e_delimiter); };
+  const std::uint8_t* const found = std::find_if(m_stream.WindowBegin(), m_stream.WindowEnd(), is_delimiter);
+  int next = found == m_stream.WindowEnd() ? -1 : *found;
+  if (next == -1) {
+    // A long one.
+    const auto start = static_cast<std::int64_t>(m_stream.Tell());
+    do next = m_stream.Get();
+    while (next != -1 && !is_delimiter(next));
+    m_stream.Seek(start, Filters::Filter::e_begin);
+  }
+  m_has_mended |= next != '>';
+  return next != '>';
 }
 
 // Reads the digits of a hexadecimal string, each as a byte of the token. What is none counts as 0, or not at

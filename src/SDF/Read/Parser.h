@@ -125,6 +125,7 @@ private:
   double MendNumber(double value);
   bool HasReference() const;
   void LexHexDigits();
+  bool SkipStrayBracket();
   void LexHexString();
   void LexLiteralString();
   void SkipStrayParentheses();

@@ -468,6 +468,9 @@ Obj* XRefParser::ParseStreamSection(bool first) {
     ReadXRefStream(reader, widths, *start, *count);
   }
   FLX_CHECK(!Filters::HasFailed(*data), "Bad xref");
+  // More rows than are listed: one of the numbers is wrong, or the data are decoded in a wrong way.
+  std::vector<std::uint8_t> row(std::min<std::size_t>(widths[0] + widths[1] + widths[2], 189));
+  FLX_CHECK(reader.Read(row) < row.size(), "Bad xref");
   return stream;
 }
 

@@ -72,6 +72,7 @@ TEST(ObjParser, LoadsObjects) {
        "<</A 1 0 R/B 1 0 R/C 1 0 R/D 1 0 R/E 4>>"},
       {"5 0 obj [1 0 R 1 0 x 1 0 x] endobj\n", "[1 0 R 1 0 R 1 0 R]"},
       {"5 0 obj [1 0 x] endobj\n", "[1 0 0]"},
+      {"5 0 obj <</A 1< 0 R/B <41>/C 2>> endobj\n", "<</A 1 0 R/B(A)/C 2>>"},
       {"? 0 obj (number) endobj\n", "(number)"},
       {"5 x obj (generation) endobj\n", "(generation)"},
       {"5 0 ?bj (keyword) endobj\n", "(keyword)"},

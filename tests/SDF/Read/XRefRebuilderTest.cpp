@@ -170,5 +170,14 @@ TEST(XRefRebuilderHostile, FindsWhereDataEnd) {
   }
 }
 
+TEST(XRefRebuilderHostile, DistrustsTablesWithTooManyRows) {
+  PDFFile file = Start().Add(2, "(2)");
+  file.AddXRefStream(3, "/Root 1 0 R /Size 2",
+                     {{0, 0, 65535}, {1, file.OffsetOf(1), 0}, {1, file.OffsetOf(2), 0}});
+  const SDFDoc doc(file.Bytes(), false);
+  EXPECT_TRUE(doc.GetImpl().GetFileStructure().repaired);
+  EXPECT_EQ(GetText(doc, 2), "(2)");
+}
+
 }  // namespace
 }  // namespace flx::SDF
