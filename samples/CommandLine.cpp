@@ -232,7 +232,8 @@ std::string ToSentence(const std::string& message) {
       sentence += ' ';
     }
   }
-  sentence.erase(sentence.find_last_not_of(' ') + 1);
+  // Some end with a colon, and nothing behind it.
+  sentence.erase(sentence.find_last_not_of(" :") + 1);
   return sentence;
 }
 

@@ -207,8 +207,16 @@ public:
   }
   Ref<PDF::Element> CreateUnicodeTextRun(const String& text) override {
     return Call([&](Building& building) {
-      building.GetFont();
-      return building.Create([&](CoreBuilder& builder) { builder.CreateUnicodeTextRun(text.Units()); });
+      // A font whose codes are single bytes would show two wrong letters for each.
+      const core::Font& font = building.GetFont();
+      const bool is_simple = font && font.IsSimple();
+      const std::string codes = is_simple ? FindCodes(text, font) : std::string();
+      return building.Create([&](CoreBuilder& builder) {
+        if (is_simple)
+          builder.CreateTextRun(codes);
+        else
+          builder.CreateUnicodeTextRun(text.Units());
+      });
     });
   }
   Ref<PDF::Element> CreateUnicodeTextRun(const String& text, const Ref<PDF::Font>& font,

@@ -1,6 +1,7 @@
 #include "SDF/Obj.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <set>
 #include <string>
@@ -34,6 +35,12 @@ void CheckSameDocument(const flx::SDF::Obj& container, flx::SDF::Obj* value) {
     for (const flx::SDF::Obj* const obj : references)
       FLX_CHECK(this_doc == obj->GetDoc(), "Objects cannot belong to different documents");
   }
+}
+
+double CheckNumber(double value) {
+  constexpr double limit = 1e40;
+  if (std::abs(value) < limit) return value;
+  throw Exception(E_INVALIDARG, "No PDF file can hold this number");
 }
 
 flx::SDF::OwnedValue MakeStoredValue(const flx::SDF::Obj& container, flx::SDF::Obj* value) {
@@ -147,13 +154,13 @@ OwnedValue MakeName(const String& name) { return OwnedValue(new CoreName(ToUtf8(
 OwnedValue MakeBytes(std::span<const std::uint8_t> bytes) { return OwnedValue(new flx::SDF::Str(bytes)); }
 OwnedValue MakeUtf8(const String& text) { return OwnedValue(new flx::SDF::Str(ToUtf8(text).c_str())); }
 OwnedValue MakeText(const String& text) { return OwnedValue(new flx::SDF::Str(Use(text))); }
-OwnedValue MakeNumber(double value) { return OwnedValue(new flx::SDF::Number(value)); }
+OwnedValue MakeNumber(double value) { return OwnedValue(new flx::SDF::Number(CheckNumber(value))); }
 OwnedValue MakeBool(bool value) { return OwnedValue(new flx::SDF::Bool(value)); }
 OwnedValue MakeNull() { return OwnedValue(new flx::SDF::Null); }
 OwnedValue MakeDict() { return OwnedValue(new flx::SDF::Dict); }
 OwnedValue MakeNumbers(std::initializer_list<double> values) {
   OwnedValue array(new flx::SDF::Array(values.size()));
-  for (const double value : values) array->PushBackNumber(value);
+  for (const double value : values) array->PushBackNumber(CheckNumber(value));
   return array;
 }
 OwnedValue MakeArray() { return MakeNumbers({}); }
@@ -205,7 +212,9 @@ public:
   bool GetBool() override { return Call(&CoreObj::GetBool); }
   void SetBool(bool value) override { Call(&CoreObj::SetBool, value); }
   double GetNumber() override { return Call(&CoreObj::GetNumber); }
-  void SetNumber(double value) override { Call(&CoreObj::SetNumber, value); }
+  void SetNumber(double value) override {
+    Call([&](CoreObj* obj) { obj->SetNumber(CheckNumber(value)); });
+  }
   std::vector<std::uint8_t> GetBuffer() override {
     return Call([](CoreObj* obj) {
       // Asked first, since it fails for what isn't a string.

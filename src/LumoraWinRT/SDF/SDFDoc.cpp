@@ -14,6 +14,7 @@
 #include "LumoraWinRT/Base/NamedFile.h"
 #include "LumoraWinRT/Document/DocumentSaver.h"
 #include "LumoraWinRT/SDF/LockLevels.h"
+#include "LumoraWinRT/SDF/StoredValue.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Read/FileStream.h"
@@ -60,7 +61,7 @@ public:
   Ref<SDF::Obj> CreateIndirectDict() override { return this->Call(&CoreDoc::CreateIndirectDict); }
   Ref<SDF::Obj> CreateIndirectNull() override { return this->Call(&CoreDoc::CreateIndirectNull); }
   Ref<SDF::Obj> CreateIndirectNumber(double value) override {
-    return this->Call(&CoreDoc::CreateIndirectNumber, value);
+    return this->Call([&](CoreDoc& doc) { return doc.CreateIndirectNumber(CheckNumber(value)); });
   }
   Ref<SDF::Obj> CreateIndirectString(const String& text) override {
     return this->Call(&CoreDoc::CreateIndirectTextString, text);

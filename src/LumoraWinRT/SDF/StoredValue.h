@@ -24,4 +24,7 @@ std::shared_ptr<const flx::SDF::Obj> KeepCopy(const Ref<SDF::Obj>& obj);
 // For an app, an object that no document has.
 Ref<SDF::Obj> MakeFreeObj(flx::SDF::OwnedValue value);
 
+// The number, unless files would have 0 in its place.
+double CheckNumber(double value);
+
 }  // namespace folivex::Internal

@@ -185,6 +185,7 @@ TEST_F(ElementWriterTest, WritesPagesAndStreams) {
   writer->Begin(doc->GetPage(1));
   writer->WriteElement(builder->CreateTextBegin(font, 12));
   writer->WriteElement(builder->CreateTextRun(u"Caf\u00E9 \u20AC5 \u4E00"));
+  EXPECT_EQ(builder->CreateUnicodeTextRun(u"Caf\u00E9")->GetTextString(), u"Caf\u00E9");
   writer->WriteElement(builder->CreateTextEnd());
   writer->WriteElement(builder->CreateForm(form));
   EXPECT_TRUE(writer->End()->IsStream());

@@ -385,6 +385,17 @@ TEST_F(Print, CancelledJobsDontAffectTheNext) {
   EXPECT_FALSE(m_tray->document.empty());
 }
 
+TEST_F(Print, CancelledJobsDontWaitForTheDocument) {
+  const Ref<PDFDoc> doc = PDFDoc::New(ToBytes(MakeFile(1)));
+  m_manager->RegisterForPrintTask(doc, "");
+  const Ref<PrintTask> task = PrintManager::GetForCurrentView()->RequestPrint(m_tray);
+  doc->Lock();
+  const auto job = task->SubmitAsync();
+  m_manager->CancelPrinting();
+  EXPECT_EQ(job->Get(), Completion::e_cancelled);
+  doc->Unlock();
+}
+
 TEST_F(Print, ChangedOptionsAskForANewPreviewOnTheUIThread) {
   const Ref<Dispatcher> dispatcher = Dispatcher::New();
   const Ref<PrintTask> task = Request();

@@ -1,5 +1,6 @@
 #include <folivex/SDF/Obj.h>
 
+#include <cmath>
 #include <functional>
 #include <string>
 
@@ -72,6 +73,17 @@ TEST_F(Objects, KeepValuesOfAllKinds) {
   EXPECT_EQ(array->GetAt(0)->GetAsPDFText(), "é");
   EXPECT_EQ(array->GetAt(2)->GetNumber(), 2);
   EXPECT_EQ(GetMessage([&] { array->GetAt(-1); }), "Array::GetAt - Index is out of range");
+}
+
+TEST_F(Objects, RefuseNumbersThatFilesCannotHold) {
+  const Ref<Obj> dict = SDF::SDFDoc::New()->CreateIndirectDict();
+  for (const double number : {std::nan(""), -HUGE_VAL, 1e41}) {
+    EXPECT_EQ(GetFailure([&] { dict->PutNumber("N", number); }), E_INVALIDARG) << number;
+    EXPECT_EQ(GetFailure([&] { dict->PutRect("N", 0, 0, number, 1); }), E_INVALIDARG) << number;
+    EXPECT_EQ(GetFailure([&] { dict->PutNumber("M", 1)->SetNumber(number); }), E_INVALIDARG) << number;
+    EXPECT_EQ(GetFailure([&] { dict->GetDoc()->CreateIndirectNumber(number); }), E_INVALIDARG) << number;
+  }
+  EXPECT_FALSE(dict->FindObj("N"));
 }
 
 TEST_F(Objects, AreStoredAsReferenceOrCopy) {

@@ -62,6 +62,7 @@ public:
 
   virtual bool GetBool() = 0;
   virtual void SetBool(bool value) = 0;
+  // Files keep whole numbers, and six digits of others.
   virtual double GetNumber() = 0;
   virtual void SetNumber(double value) = 0;
   // The bytes of a string.

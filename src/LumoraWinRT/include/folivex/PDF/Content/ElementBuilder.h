@@ -66,7 +66,8 @@ public:
   // the font has for them, else "?".
   virtual Ref<Element> CreateTextRun(const String& text, const Ref<Font>& font, double font_size) = 0;
   virtual Ref<Element> CreateTextRun(const String& text) = 0;
-  // For fonts whose codes are UTF-16 units, such as those of Font::CreateFromName.
+  // For fonts whose codes are UTF-16 units, such as those of Font::CreateFromName. With one whose codes are
+  // single bytes it does the same as CreateTextRun.
   virtual Ref<Element> CreateUnicodeTextRun(const String& text) = 0;
   virtual Ref<Element> CreateUnicodeTextRun(const String& text, const Ref<Font>& font, double font_size) = 0;
   // From the start of the line before; without an offset, down by the leading, which is 0 until the graphics
