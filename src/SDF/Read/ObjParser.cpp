@@ -344,11 +344,11 @@ void ObjParser::LoadFromStream(Indirect& indirect_obj) {
   const Unpacking unpacking(*this, *ind_obj_stm);
   try {
     if (!indirect_obj.IsLoaded()) LoadMembers(*ind_obj_stm, &indirect_obj);
+    FLX_CHECK(indirect_obj.IsLoaded(), "Bad obj stream");
   } catch (const Common::Exception&) {
     mp_doc->RequireUnlocked();  // then it was ciphertext
     throw;
   }
-  FLX_CHECK(indirect_obj.IsLoaded(), "Bad obj stream");
 }
 
 void ObjParser::LoadCompressedObjects(Indirect& stream, bool rebuild) {
