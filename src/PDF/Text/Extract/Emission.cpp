@@ -115,9 +115,9 @@ private:
       const std::span<const GlyphRec> glyphs = m_context.pool.GetGlyphs(run);
       for (std::size_t i = 0; i < glyphs.size() && !IsHidden(run); ++i) {
         if (glyphs[i].starts_word) characters.push_back({});
-        const bool is_pair = IsHighSurrogate(glyphs[i].unit) && i + 1 < glyphs.size();
-        characters.push_back({&run, glyphs.subspan(i, is_pair ? 2 : 1)});
-        i += is_pair;
+        const std::size_t first = i;
+        while (i + 1 < glyphs.size() && glyphs[i + 1].content_offset == glyphs[first].content_offset) ++i;
+        characters.push_back({&run, glyphs.subspan(first, i + 1 - first)});
       }
       if (run.next && StartsWord(run, *run.next)) characters.push_back({});
     }
@@ -128,9 +128,13 @@ private:
         continue;
       }
       if (character.run->setting != mp_setting) ApplySetting(*character.run->setting);
-      for (const GlyphRec& glyph : character.units)
-        m_store.AddChar(character.mirrored ? character.mirrored : glyph.unit, glyph.content_offset,
-                        {glyph.x1, glyph.x2});
+      std::vector<GlyphRec> units(character.units.begin(), character.units.end());
+      if (character.mirrored) units.front().unit = character.mirrored;
+      if (std::any_of(units.begin(), units.end(),
+                      [](const GlyphRec& glyph) { return IsReadFromRight(glyph.unit); }))
+        ReverseKeepingPairs(units);
+      for (const GlyphRec& glyph : units)
+        m_store.AddChar(glyph.unit, glyph.content_offset, {glyph.x1, glyph.x2});
     }
   }
 

@@ -1,11 +1,13 @@
 #include "PDF/Text/Extract/LogicalOrder.h"
 
+#include <algorithm>
 #include <string>
 #include <utility>
 
 #include "Common/Text/Uni.h"
 #include "FontSupport/Bidi.h"
 #include "FontSupport/TextShaper.h"
+#include "PDF/Text/CharClasses.h"
 
 namespace flx::PDF {
 
@@ -14,8 +16,9 @@ namespace {
 char32_t GetCharacter(const PlacedCharacter& placed) {
   if (!placed.run) return U' ';
   char16_t units[2] = {};
-  for (std::size_t i = 0; i < placed.units.size(); ++i) units[i] = placed.units[i].unit;
-  const char32_t character = Uni::GetFirstCharacter({units, placed.units.size()});
+  const std::size_t count = std::min(placed.units.size(), std::size(units));
+  for (std::size_t i = 0; i < count; ++i) units[i] = placed.units[i].unit;
+  const char32_t character = Uni::GetFirstCharacter({units, count});
   // A mark stands before its letter, and is to come behind it like any other letter.
   constexpr char32_t some_letter = 0x05D0;
   return IsReadFromRight(units[0]) && IsCombiningMark(character) ? some_letter : character;
@@ -31,6 +34,15 @@ bool IsOpeningBracket(char32_t character) {
 bool IsReadFromRight(char16_t unit) {
   constexpr char16_t byte_order_mark = 0xFEFF;
   return (Common::IsRightToLeftChar(unit) && unit != byte_order_mark) || (unit >= 0xFB1D && unit <= 0xFB4F);
+}
+
+void ReverseKeepingPairs(std::span<GlyphRec> glyphs) {
+  std::reverse(glyphs.begin(), glyphs.end());
+  for (std::size_t i = 0; i + 1 < glyphs.size(); ++i) {
+    if (!IsLowSurrogate(glyphs[i].unit) || !IsHighSurrogate(glyphs[i + 1].unit)) continue;
+    std::swap(glyphs[i], glyphs[i + 1]);
+    ++i;
+  }
 }
 
 void PutInLogicalOrder(std::vector<PlacedCharacter>& line, bool starts_on_right) {

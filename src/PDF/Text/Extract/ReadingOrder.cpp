@@ -163,6 +163,7 @@ private:
 }  // namespace
 
 void MergeBlocks(std::vector<Block>& blocks, TextPool& pool, PairBudget& budget) {
+  JoinSpacedLetters(blocks, pool, budget);
   SortBlocks(blocks);
   const auto get_line_reach = [](const Block& block) {
     return block.IsParagraph() ? std::numeric_limits<double>::infinity() : block.GetLineReach();

@@ -68,15 +68,6 @@ bool IsZeroWidth(const GlyphInfo& glyph) {
          std::min(glyph.cell.x2 - glyph.cell.x1, glyph.cell.y2 - glyph.cell.y1) < 0.05;
 }
 
-void ReverseKeepingPairs(std::span<GlyphRec> glyphs) {
-  std::reverse(glyphs.begin(), glyphs.end());
-  for (std::size_t i = 0; i + 1 < glyphs.size(); ++i) {
-    if (!IsLowSurrogate(glyphs[i].unit) || !IsHighSurrogate(glyphs[i + 1].unit)) continue;
-    std::swap(glyphs[i], glyphs[i + 1]);
-    ++i;
-  }
-}
-
 }  // namespace
 
 TextExtractorImpl::TextExtractorImpl(const ExtractionOptions& options, TextPool& pool,

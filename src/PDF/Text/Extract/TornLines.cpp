@@ -1,11 +1,30 @@
 #include "PDF/Text/Extract/TornLines.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_set>
 
 namespace flx::PDF {
 
 namespace {
+
+using LineSet = std::unordered_set<const TLine*>;
+
+void RemoveLines(std::vector<Block>& blocks, const LineSet& gone_lines) {
+  std::vector<Block> rest;
+  for (const Block& block : blocks) {
+    bool is_first = true;
+    for (TLine& line : block.lines) {
+      if (gone_lines.contains(&line)) continue;
+      if (std::exchange(is_first, false)) {
+        rest.emplace_back(line);
+      } else {
+        rest.back().AddLine(line);
+      }
+    }
+  }
+  blocks = std::move(rest);
+}
 
 // Of a line's own blanks, those of justified text included.
 double GetWidestBlank(const TLine& line, TextPool& pool) {
@@ -35,8 +54,12 @@ public:
     // What stands closest belongs together most, such as a raised number and the word before it.
     for (const double max_widths : {0.1, 0.6, s_blank_widths})
       while (JoinPieces(max_widths)) has_joined = true;
-    if (has_joined) RebuildBlocks();
-    return has_joined;
+    if (!has_joined) return false;
+    LineSet gone_lines;
+    for (const Piece& piece : m_pieces)
+      if (piece.is_gone) gone_lines.insert(piece.line);
+    RemoveLines(m_blocks, gone_lines);
+    return true;
   }
 
 private:
@@ -91,32 +114,88 @@ private:
            gap <= 1.2 * std::max(GetWidestBlank(a, m_pool), GetWidestBlank(b, m_pool));
   }
 
-  void RebuildBlocks() {
-    std::unordered_set<const TLine*> gone_lines;
-    for (const Piece& piece : m_pieces)
-      if (piece.is_gone) gone_lines.insert(piece.line);
-    std::vector<Block> rebuilt;
-    for (const Block& block : m_blocks) {
-      bool is_first = true;
-      for (TLine& line : block.lines) {
-        if (gone_lines.contains(&line)) continue;
-        if (std::exchange(is_first, false)) {
-          rebuilt.emplace_back(line);
-        } else {
-          rebuilt.back().AddLine(line);
-        }
-      }
-    }
-    m_blocks = std::move(rebuilt);
-  }
-
   std::vector<Block>& m_blocks;
   TextPool& m_pool;
   PairBudget& m_budget;
   std::vector<Piece> m_pieces;
 };
 
+bool IsSpelled(const TLine& line) {
+  const TRun& first = line.runs.front();
+  for (const TRun& run : line.runs)
+    if (run.glyph_count != 1 || std::fabs(run.baseline - first.baseline) > 0.05 * first.size) return false;
+  return true;
+}
+
+struct Letter {
+  TRun* run;
+  const TLine* line;
+  double GetBaseline() const { return line->runs.front().baseline; }
+};
+
+// How far the letters, which stand side by side, are apart nearly everywhere. Those of a text are, but for
+// its blanks. 0 when that isn't so, or when they aren't spaced out.
+double GetUsualGap(std::span<const Letter> row) {
+  constexpr std::size_t fewest_letters = 4;
+  if (row.size() < fewest_letters) return 0;
+  std::vector<double> gaps;
+  for (std::size_t i = 1; i < row.size(); ++i) gaps.push_back(row[i].run->start_x - row[i - 1].run->end_x);
+  const double size = row.front().run->size;
+  const auto median = gaps.begin() + std::ssize(gaps) / 2;
+  std::nth_element(gaps.begin(), median, gaps.end());
+  const double usual = *median;
+  const auto is_usual = [&](double gap) { return std::fabs(gap - usual) < 0.05 * size; };
+  const bool is_even = 2 * std::count_if(gaps.begin(), gaps.end(), is_usual) > std::ssize(gaps);
+  return is_even && usual > 0.1 * size && usual < 1.5 * size ? usual : 0;
+}
+
 }  // namespace
+
+void JoinSpacedLetters(std::vector<Block>& blocks, TextPool& pool, PairBudget& budget) {
+  std::vector<Letter> letters;
+  for (const Block& block : blocks) {
+    for (TLine& line : block.lines) {
+      if (!IsSpelled(line)) continue;
+      for (TRun& run : line.runs) letters.push_back({&run, &line});
+    }
+  }
+  if (!budget.Spend(letters.size())) return;
+  std::stable_sort(letters.begin(), letters.end(),
+                   [](const Letter& a, const Letter& b) { return a.GetBaseline() > b.GetBaseline(); });
+  LineSet gone_lines;
+  std::vector<Block> joined;
+  for (auto start = letters.begin(); start != letters.end();) {
+    const double baseline = start->GetBaseline();
+    const auto end = std::find_if(start, letters.end(), [&](const Letter& letter) {
+      return baseline - letter.GetBaseline() > 0.05 * start->run->size;
+    });
+    const std::span<Letter> row(start, end);
+    start = end;
+    const auto is_in_one_line = [&](const Letter& letter) { return letter.line == row.front().line; };
+    if (std::all_of(row.begin(), row.end(), is_in_one_line)) continue;
+    std::stable_sort(row.begin(), row.end(),
+                     [](const Letter& a, const Letter& b) { return a.run->box.x1 < b.run->box.x1; });
+    const double usual_gap = GetUsualGap(row);
+    if (usual_gap == 0) continue;
+    TLine* line = nullptr;
+    for (const Letter& letter : row) {
+      gone_lines.insert(letter.line);
+      TRun& run = *letter.run;
+      // As far as letters may stand apart that are drawn in their order.
+      const double max_gap = line ? 3 * std::max(line->runs.back().CharWidth(), run.CharWidth()) : 0;
+      if (line && GetSignedGap(line->box, run.box) < std::max(max_gap, usual_gap + 0.1 * run.size)) {
+        line->Absorb(TLine(run));
+      } else {
+        if (line) joined.emplace_back(*line);
+        line = &pool.Make<TLine>(run);
+      }
+    }
+    joined.emplace_back(*line);
+  }
+  if (joined.empty()) return;
+  RemoveLines(blocks, gone_lines);
+  blocks.insert(blocks.end(), joined.begin(), joined.end());
+}
 
 bool MendTornLines(std::vector<Block>& blocks, TextPool& pool, PairBudget& budget) {
   const auto is_paragraph = [](const Block& block) { return block.IsParagraph(); };

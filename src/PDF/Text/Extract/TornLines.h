@@ -5,6 +5,9 @@
 
 namespace flx::PDF {
 
+// Joins letters that are spaced out and were drawn one by one, in whatever order.
+void JoinSpacedLetters(std::vector<Block>& blocks, TextPool& pool, PairBudget& budget);
+
 // Paragraphs are made of lines as they follow each other in the content, and lack what was drawn at another
 // time. Gives it back to them, and returns whether there was any.
 bool MendTornLines(std::vector<Block>& blocks, TextPool& pool, PairBudget& budget);

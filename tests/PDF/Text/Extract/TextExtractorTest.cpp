@@ -57,6 +57,10 @@ TEST(TextExtractor, FindsWordsAndLines) {
       {"spacing taken back", "BT 3 Tc 9 700 Td [(o) 300 (n7R) 300 (e)] TJ ET", "on 7 Re\n"},
       {"spaced letters", "3 Tc " + At(9, 700, "TITLE"), "TITLE\n"},
       {"spaced columns", "12 Tc " + At(9, 700, "123"), "1 2 3\n"},
+      {"spaced letters in any order",
+       At(39, 700, "l") + At(69, 700, "n") + At(9, 700, "Q") + At(49, 700, "l") + At(29, 700, "i") +
+           At(59, 700, "o") + At(19, 700, "u"),
+       "Q u i l l o n\n"},
       {"drawn backwards", At(40, 700, "two") + At(16, 700, "one"), "one two\n"},
       {"lines out of order", At(9, 600, "c") + At(9, 700, "a") + At(9, 650, "b"), "a\nb\nc\n"},
       {"word drawn into a gap",
