@@ -77,6 +77,9 @@ private:
   const std::unique_ptr<flx::Platform::File> mp_file;
   const std::filesystem::file_time_type m_time;
 };
+// Whether a signature field of the document has a value. SaveTo warns when it is about to end.
+bool IsSigned(const flx::PDF::PDFDoc& doc);
+void WarnOfLostSignatures();
 // Shows the progress of a long save on a terminal.
 void SaveTo(const std::string& path, flx::PDF::PDFDoc& doc, std::uint32_t flags);
 

@@ -60,14 +60,6 @@ std::string GetCause(const flx::Common::Exception& failure) {
   return cause.starts_with('/') ? "The new version is " + cause : cause;
 }
 
-bool IsSigned(const PDFDoc& doc) {
-  for (auto field = doc.GetFieldIterator(); field != doc.FieldEnd(); ++field) {
-    if (field->IsValid() && field->GetType() == flx::PDF::Field::e_signature && field->GetValue())
-      return true;
-  }
-  return false;
-}
-
 void PrintDamage(std::uint32_t obj_num, flx::SDF::Damage damage) {
   std::fprintf(stderr,
                damage == flx::SDF::Damage::all ? "Object %u can't be read and was left out\n"
@@ -76,6 +68,14 @@ void PrintDamage(std::uint32_t obj_num, flx::SDF::Damage damage) {
 }
 
 }  // namespace
+
+bool IsSigned(const PDFDoc& doc) {
+  for (auto field = doc.GetFieldIterator(); field != doc.FieldEnd(); ++field) {
+    if (field->IsValid() && field->GetType() == flx::PDF::Field::e_signature && field->GetValue())
+      return true;
+  }
+  return false;
+}
 
 UString ToPath(const std::string& utf8_path) { return UString(utf8_path, UString::e_utf8); }
 
@@ -193,8 +193,15 @@ void ProgressLine::Step() {
   if (m_is_shown) std::fprintf(stderr, "\r%s %3zu%%", mp_activity, percent);
 }
 
+void WarnOfLostSignatures() {
+  std::fputs(
+      "The signatures don't hold for the new file. Updates keep them: fill, attach, sign and save "
+      "--incremental.\n",
+      stderr);
+}
+
 void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags) {
-  const bool was_signed = !(flags & flx::SDF::SaveIncremental) && IsSigned(doc);
+  const bool loses_signatures = !(flags & flx::SDF::SaveIncremental) && IsSigned(doc);
   ProgressLine progress("Saving");
   try {
     doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr,
@@ -202,9 +209,5 @@ void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags) {
   } catch (const flx::Common::Exception& e) {
     throw std::runtime_error(path + " can't be saved: " + GetCause(e));
   }
-  if (was_signed)
-    std::fputs(
-        "The signatures don't hold for the new file. Updates keep them: fill, attach, sign and save "
-        "--incremental.\n",
-        stderr);
+  if (loses_signatures) WarnOfLostSignatures();
 }

@@ -906,6 +906,10 @@ TEST_F(Program, AddsSignaturesThatHold) {
   EXPECT_THAT(first, StartsWith(m_files.Read("in.pdf")));
   Get("sign out.pdf out.pdf key.p12 --key-password-file password");
   EXPECT_THAT(m_files.Read("out.pdf"), StartsWith(first));
+  for (const char* const command : {"save", "flatten"})
+    EXPECT_THAT(Run(std::string(command) + " out.pdf new.pdf").errors,
+                StartsWith("The signatures don't hold"))
+        << command;
 }
 
 // The folder for temporary files, as users set it.
