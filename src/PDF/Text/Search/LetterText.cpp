@@ -140,8 +140,8 @@ bool IsInNumber(char16_t before, char16_t after) {
   return (is_digit(before) && is_part(after)) || (is_part(before) && is_digit(after));
 }
 
-// Marks what doesn't part words: blanks in scripts that have none, and between letters that are spaced out;
-// blanks and hyphens in long numbers, which come in groups of any kind.
+// Marks what doesn't part words: blanks in scripts that have none, or beside them, and between letters that
+// are spaced out; blanks and hyphens in long numbers, which come in groups of any kind.
 void FreeGaps(SearchText& text) {
   constexpr std::uint8_t blanks = SearchText::e_blank | SearchText::e_wide_gap;
   const std::size_t last = text.units.size();
@@ -149,7 +149,7 @@ void FreeGaps(SearchText& text) {
     std::uint8_t& gap = text.gaps[i];
     const char16_t before = text.units[i - 1], after = text.units[i];
     const bool is_spaced_out = (i == 1 || text.gaps[i - 1]) && (i + 1 == last || text.gaps[i + 1]);
-    if (gap & blanks && (is_spaced_out || (IsUnspacedLetter(before) && IsUnspacedLetter(after)))) {
+    if (gap & blanks && (is_spaced_out || IsUnspacedLetter(before) || IsUnspacedLetter(after))) {
       gap = static_cast<std::uint8_t>((gap & ~blanks) | SearchText::e_free_blank);
     } else if (gap & (blanks | SearchText::e_inline_hyphen) && IsInNumber(before, after)) {
       gap = SearchText::e_wide_gap;

@@ -64,6 +64,7 @@ TEST(LetterMatcher, LooksAcrossLines) {
       {"with a blank behind it", "Quil- \nlon", "Quillon", {"Quil- \nlon"}},
       {"a hyphen of its own", "Smith-\nJones 123-45-\n6789", "smith-jones", {"Smith-\nJones"}},
       {"in a number", "123-45-\n6789", "123-45-6789", {"123-45-\n6789"}},
+      {"a number in Chinese", "在 2006 年", "在2006年", {"在 2006 年"}},
       {"Japanese", "これは秘密\n情報です", "秘密情報", {"秘密\n情報"}},
       {"no hyphen", "Quil\nlon", "Quillon", {"Quil\nlon"}},
       {"two words", "John\nSmith JohnSmith", "John Smith", {"John\nSmith", "JohnSmith"}},

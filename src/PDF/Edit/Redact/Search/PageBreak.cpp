@@ -4,6 +4,8 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "Common/Text/Uni.h"
 #include "PDF/Edit/Redact/Search/SearchedSheet.h"
@@ -37,6 +39,25 @@ bool LooksDivided(std::u16string_view word, char16_t next) {
   const bool is_capital = Uni::UpperToLowerOffset(next) != 0;
   return word.size() > 1 && !is_capital && !IsDelimiter(next) &&
          is_digit(word[word.size() - 2]) == is_digit(next);
+}
+
+// The lines that are last or first in the order of reading, and those that stand lowest or highest: text in
+// the margin may come after all others. In ascending order.
+std::vector<std::size_t> FindNear(const SearchedText& page, const Lines& lines, std::size_t count,
+                                  bool at_foot) {
+  std::vector<std::pair<double, std::size_t>> heights;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const double y = GetQuadCenter(page.text->GetCharQuad(lines[i].begin)).y;
+    heights.emplace_back(at_foot ? y : -y, i);
+  }
+  count = std::min(count, lines.size());
+  std::partial_sort(heights.begin(), heights.begin() + static_cast<std::ptrdiff_t>(count), heights.end());
+  std::set<std::size_t> near;
+  for (std::size_t i = 0; i < count; ++i) {
+    near.insert(heights[i].second);
+    near.insert(at_foot ? lines.size() - 1 - i : i);
+  }
+  return {near.begin(), near.end()};
 }
 
 // The end of one page and the start of the next as one text.
@@ -94,11 +115,16 @@ public:
   DividedHits Search() {
     // An expression may fit many lines that have nothing to do with each other.
     const std::size_t reach = m_matcher.IsExpression() ? 5 : 12;
+    const std::vector<std::size_t> starts = FindNear(m_next_page, m_starts, reach, /*at_foot=*/false);
+    std::vector<std::size_t> ends = FindNear(m_page, m_ends, reach, /*at_foot=*/true);
     for (std::size_t end = 0; end < m_ends.size(); ++end) {
       // Long notes may follow, but a word with a hyphen must go on.
-      if (end + reach < m_ends.size() && !EndsWithHyphen(m_page.text->GetText(), m_ends[end])) continue;
-      for (std::size_t start = 0; start < std::min(reach, m_starts.size()); ++start) Join(end, start);
+      if (EndsWithHyphen(m_page.text->GetText(), m_ends[end]) &&
+          !std::binary_search(ends.begin(), ends.end(), end))
+        ends.insert(std::upper_bound(ends.begin(), ends.end(), end), end);
     }
+    for (const std::size_t end : ends)
+      for (const std::size_t start : starts) Join(end, start);
     return std::move(m_hits);
   }
 
