@@ -1,4 +1,5 @@
 // The command optimize: makes a document smaller, with the default settings.
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 
@@ -20,12 +21,9 @@ void Optimize(const Arguments& arguments) {
   optimized.OpenTempFile();  // nobody else may read it
   const std::string path = optimized.CreateName().ConvertToUtf8();
   SaveTo(path, doc, flx::SDF::SaveRemoveUnused);
-  std::uintmax_t new_size = fs::file_size(path);
-  if (new_size >= old_size) {
-    std::fputs("The document is as small as it gets, and was only copied.\n", stderr);
-    new_size = old_size;
-  }
+  const std::uintmax_t new_size = std::min(fs::file_size(path), old_size);
   guard.CheckOutput(arguments.operands[1]);
   flx::Platform::CopyFile(new_size == old_size ? input : path, arguments.operands[1]);
+  if (new_size == old_size) std::fputs("The document is as small as it gets, and was only copied.\n", stderr);
   std::printf("before: %ju bytes\nafter: %ju bytes\n", old_size, new_size);
 }

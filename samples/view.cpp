@@ -10,6 +10,7 @@
 #include <tuple>
 
 #include "Commands.h"
+#include "Common/Exception.h"
 #include "Filters/FilterReader.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/WholeFile.h"
@@ -222,5 +223,9 @@ void View(const Arguments& arguments) {
   flx::PDF::SurfaceBuffer pixels(flx::PDF::SurfaceBuffer::e_filled_whole);
   const Surface window = pixels.MakeSurface(width, height, 4);
   viewer.Paint(window);
-  WritePNG(arguments.operands[1], window);
+  try {
+    WritePNG(arguments.operands[1], window);
+  } catch (const flx::Common::Exception& failure) {
+    throw std::runtime_error(arguments.operands[1] + ": " + failure.GetMessage());
+  }
 }
