@@ -67,6 +67,9 @@ public:
   // Remembers which floats have turned out to be too long for a page, since finding that out takes time.
   bool IsTooLong(std::uint32_t id) const { return m_long_floats.count(id) > 0; }
   void SetTooLong(std::uint32_t id) { m_long_floats.insert(id); }
+  // How far down the page the floats reach that stand in the cell which is being filled. Whoever fills one
+  // sets this to 0, and back to what it was.
+  std::int32_t& BottomInCell() { return m_bottom_in_cell; }
   // Tells that text covers the rectangle. If a float has come since that was laid out, there is another
   // attempt.
   void AddContentRect(const Rect& rect);
@@ -114,6 +117,7 @@ private:
   // Whether a float has moved since it was drawn.
   bool m_is_raster_stale = false;
   AreaQuadtree m_obstacle_areas;
+  std::int32_t m_bottom_in_cell = 0;
 
   // Of the present attempt.
   std::unique_ptr<ContentBufferSink> mp_text;

@@ -125,9 +125,8 @@ public:
 
   // How far it reaches below the given height, if it wouldn't with its paragraph at the top of a column.
   std::int32_t GetOverhang(std::int32_t bottom) const {
+    if (!IsObstacle() || !MovesWithText()) return 0;
     const InternalRefPos anchor = GetRangeRefPos(m_box.GetVerticalRange(), eDownDir);
-    const bool moves_with_text = anchor == InternalRefPos::eParagraph || anchor == InternalRefPos::eCharacter;
-    if (!IsObstacle() || !moves_with_text) return 0;
     const std::int32_t length = GetBottom() - m_core.RefPosition(anchor).y;
     if (length > m_core.RefPosition(InternalRefPos::eColumn).height) return 0;
     return std::max(GetBottom() - bottom, 0);
@@ -138,6 +137,11 @@ public:
     const Rect& column = m_core.RefPosition(InternalRefPos::eColumn);
     return m_area.x - m_distances.left <= column.x &&
            m_area.x + m_area.width + m_distances.right >= column.x + column.width;
+  }
+  // Cells are as high as the floats that their text runs round.
+  void ReachDown() const {
+    std::int32_t& bottom = m_core.GetFloats().BottomInCell();
+    if (IsObstacle() && MovesWithText()) bottom = std::max(bottom, GetBottom() + m_distances.down);
   }
   void Expect() const {
     if (!IsObstacle() || m_box.IsAnchoredToLastElement()) return;
@@ -153,6 +157,10 @@ public:
 
 private:
   std::int32_t GetBottom() const { return m_area.y + m_area.height; }
+  bool MovesWithText() const {
+    const InternalRefPos anchor = GetRangeRefPos(m_box.GetVerticalRange(), eDownDir);
+    return anchor == InternalRefPos::eParagraph || anchor == InternalRefPos::eCharacter;
+  }
   bool IsObstacle() const { return m_box.GetSpaceFillingMode() != eSpaceFillingNone; }
   // Keeps text away from both sides. That of other columns and cells can stay, unless the float reaches
   // there.
@@ -275,6 +283,7 @@ void MutableFloatingBox::PlaceFloat(const PaginationCtx& request, ResultBox& res
       result.SetPlaced(this, this);
       return;
     }
+    outline.ReachDown();
     outline.Expect();
   }
   result.Block().AddObstructingElements(reinterpret_cast<std::uint64_t>(&m_box), units);

@@ -1,8 +1,10 @@
 #include "Layout/Tables/MutableTableRow.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Layout/Boxes/TempSimpleBox.h"
+#include "Layout/Floats/FloatManager.h"
 #include "Layout/Model/SimpleTable.h"
 
 namespace flx::Layout {
@@ -90,7 +92,12 @@ MutableTableRow::Outcome MutableTableRow::PlaceCell(const Cell& cell, const Pagi
   cell_request.flags_along.vertical.Set(eSizeOpen);
 
   ResultBox content = result.OpenChild();
+  std::int32_t& float_bottom = request.core->GetFloats().BottomInCell();
+  const std::int32_t outer_float_bottom = std::exchange(float_bottom, 0);
   cell.box->PlaceContent(cell_request, content);
+  const std::int32_t own_float_bottom =
+      std::min(float_bottom - request.position.y, request.room.extents.down);
+  float_bottom = std::max(float_bottom, outer_float_bottom);
   const ResultFlags flags = content.Flags();
   Outcome outcome = e_finished;
   if (flags.Has(eCannotPlace) || content.HasOverstackNext()) {
@@ -101,7 +108,7 @@ MutableTableRow::Outcome MutableTableRow::PlaceCell(const Cell& cell, const Pagi
   }
   // Its borders and background are drawn in any case.
   content.Flags() = {};
-  const std::int32_t bottom = cell.top + content.GetShape().Height();
+  const std::int32_t bottom = std::max(cell.top + content.GetShape().Height(), own_float_bottom);
   row.bottom = std::max(row.bottom, bottom);
   AddPlacedCell(cell, content, left, bottom, row);
   return outcome;

@@ -14,6 +14,7 @@
 #include "Layout/Model/SimpleGroup.h"
 #include "Layout/Model/SimpleImage.h"
 #include "Layout/Model/SimpleParagraph.h"
+#include "Layout/Model/SimpleTable.h"
 #include "Layout/PageRecorder.h"
 
 namespace flx::Layout {
@@ -268,6 +269,20 @@ TEST_F(Floats, ThatFillTheWidthMoveOtherColumnsOnlyWhereTheyReach) {
     ASSERT_EQ(words.size(), 2u);
     EXPECT_EQ(words[1].position.y == words[0].position.y, c.moves_other) << c.width;
   }
+}
+
+TEST_F(Floats, HaveRoomInTheirCells) {
+  SimpleTable& table = m_document.AddTable();
+  table.SetNumColumns(1);
+  table.SetColumnWidth(0, 100);
+  SimpleParagraph& paragraph = table.AddRow().AddCell().AddGroup().AddParagraph();
+  AddPicture(paragraph, 30, 50);
+  paragraph.AddTextRun("text");
+  m_document.AddParagraph().AddTextRun("end");
+  const PageRecorder::Page page = Paginate().pages.at(0);
+  EXPECT_EQ(page.words.back().text, "end");
+  EXPECT_EQ(page.words.back().position.x, 20 * 40);
+  EXPECT_GT(page.words.back().position.y, page.images.at(0).y + 50 * 40);
 }
 
 TEST_F(Floats, StandAtTheCharacterThatTheyFollow) {
