@@ -55,6 +55,22 @@ bool CopyFinder::FindLetters(const TLine& text, const TLine& line, const Rect& a
   return true;
 }
 
+bool CopyFinder::IsShadow(const TLine& text, const TLine& line) {
+  const double shift = line.box.x1 - text.box.x1, reach = 0.25 * text.size, tolerance = 0.02 * text.size;
+  if (std::fabs(shift) > reach || std::fabs(line.box.x2 - text.box.x2 - shift) > tolerance) return false;
+  CollectLetters(text, text.box, m_text);
+  CollectLetters(line, line.box, m_line);
+  constexpr std::size_t fewest_letters = 3;
+  if (m_text.size() < fewest_letters || !m_budget.Spend(m_text.size())) return false;
+  const double rise = m_line.empty() ? 0 : m_line.front().baseline - m_text.front().baseline;
+  const auto is_moved = [&](const PlacedLetter& a, const PlacedLetter& b) {
+    return a.letter == b.letter && std::fabs(b.x1 - a.x1 - shift) < tolerance &&
+           std::fabs(b.baseline - a.baseline - rise) < tolerance;
+  };
+  return std::fabs(rise) < reach &&
+         std::equal(m_text.begin(), m_text.end(), m_line.begin(), m_line.end(), is_moved);
+}
+
 void CopyFinder::CollectLetters(const TLine& line, const Rect& area, std::vector<PlacedLetter>& glyphs) {
   glyphs.clear();
   for (const TRun& run : line.runs) {
@@ -82,7 +98,9 @@ void CopyFinder::MarkCopy(const TLine& one, const TLine& other) {
   const bool is_one_first = one.runs.front().first_glyph < other.runs.front().first_glyph;
   const bool keeps_one = one_count > other_count || (one_count == other_count && is_one_first);
   const TLine &longer = keeps_one ? one : other, &shorter = keeps_one ? other : one;
-  if (!MarkCopiedPart(shorter, longer)) MarkCopiedPart(longer, shorter);
+  if (MarkCopiedPart(shorter, longer) || MarkCopiedPart(longer, shorter) || !IsShadow(shorter, longer))
+    return;
+  for (TRun& run : shorter.runs) run.is_copy = true;
 }
 
 bool CopyFinder::MarkCopiedPart(const TLine& text, const TLine& line) {

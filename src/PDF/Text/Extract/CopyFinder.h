@@ -27,6 +27,8 @@ private:
   };
   void CollectLetters(const TLine& line, const Rect& area, std::vector<PlacedLetter>& glyphs);
   bool FindLetters(const TLine& text, const TLine& line, const Rect& area);
+  // Whether both are the same, with each letter moved by the same little way.
+  bool IsShadow(const TLine& text, const TLine& line);
   void MarkCopy(const TLine& one, const TLine& other);
   // Marks the runs of the text that the line repeats, if they are most of it or were drawn apart from the
   // rest.

@@ -112,8 +112,9 @@ private:
   void EmitInLogicalOrder(const TLine& line, bool starts_on_right) {
     std::vector<PlacedCharacter> characters;
     for (const TRun& run : line.runs) {
-      const std::span<const GlyphRec> glyphs = m_context.pool.GetGlyphs(run);
-      for (std::size_t i = 0; i < glyphs.size() && !IsHidden(run); ++i) {
+      const std::span<const GlyphRec> glyphs =
+          IsHidden(run) ? std::span<const GlyphRec>() : m_context.pool.GetGlyphs(run);
+      for (std::size_t i = 0; i < glyphs.size(); ++i) {
         if (glyphs[i].starts_word) characters.push_back({});
         const std::size_t first = i;
         while (i + 1 < glyphs.size() && glyphs[i + 1].content_offset == glyphs[first].content_offset) ++i;

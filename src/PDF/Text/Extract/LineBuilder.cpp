@@ -105,8 +105,9 @@ bool LineBuilder::JoinsLine(const TRun& a, const TRun& b, double adjustment) con
   const double gap = GetSignedGap(a.box, b.box);
   if (gap < 0.03 * a.size) {
     // A single glyph that overlaps is mostly an accent.
-    return m_options.right_to_left || -gap <= 0.3 * a.size || (a.box.x1 + a.box.x2) / 2 < b.box.x1 ||
-           a.glyph_count < 2 || b.glyph_count < 2;
+    const bool reaches_further = (a.box.x1 + a.box.x2) / 2 < b.box.x1 && b.box.x2 > a.box.x2;
+    return m_options.right_to_left || -gap <= 0.3 * a.size || reaches_further || a.glyph_count < 2 ||
+           b.glyph_count < 2;
   }
 
   const double wider = std::max(a.CharWidth(), b.CharWidth());

@@ -134,19 +134,33 @@ struct Letter {
 };
 
 // How far the letters, which stand side by side, are apart nearly everywhere. Those of a text are, but for
-// its blanks. 0 when that isn't so, or when they aren't spaced out.
+// its blanks; in a form with a box for each letter it is their starts or middles. 0 when that isn't so, or
+// when they aren't spaced out.
 double GetUsualGap(std::span<const Letter> row) {
   constexpr std::size_t fewest_letters = 4;
   if (row.size() < fewest_letters) return 0;
-  std::vector<double> gaps;
-  for (std::size_t i = 1; i < row.size(); ++i) gaps.push_back(row[i].run->start_x - row[i - 1].run->end_x);
   const double size = row.front().run->size;
-  const auto median = gaps.begin() + std::ssize(gaps) / 2;
-  std::nth_element(gaps.begin(), median, gaps.end());
-  const double usual = *median;
-  const auto is_usual = [&](double gap) { return std::fabs(gap - usual) < 0.05 * size; };
-  const bool is_even = 2 * std::count_if(gaps.begin(), gaps.end(), is_usual) > std::ssize(gaps);
-  return is_even && usual > 0.1 * size && usual < 1.5 * size ? usual : 0;
+  // Where some touch, they are set as usual, or two texts cross each other.
+  for (std::size_t i = 1; i < row.size(); ++i)
+    if (row[i].run->start_x - row[i - 1].run->end_x < 0.1 * size) return 0;
+  const auto find_usual = [&](double max_distance, const auto& get_distance) {
+    std::vector<double> distances;
+    for (std::size_t i = 1; i < row.size(); ++i)
+      distances.push_back(get_distance(*row[i - 1].run, *row[i].run));
+    const auto median = distances.begin() + std::ssize(distances) / 2;
+    std::nth_element(distances.begin(), median, distances.end());
+    const double usual = *median;
+    const auto is_usual = [&](double distance) { return std::fabs(distance - usual) < 0.05 * size; };
+    const bool is_even =
+        2 * std::count_if(distances.begin(), distances.end(), is_usual) > std::ssize(distances);
+    return is_even && usual < max_distance * size ? usual : 0;
+  };
+  const double gap = find_usual(1.5, [](const TRun& a, const TRun& b) { return b.start_x - a.end_x; });
+  if (gap != 0) return gap;
+  const double pitch = find_usual(2, [](const TRun& a, const TRun& b) { return b.start_x - a.start_x; });
+  if (pitch != 0) return pitch;
+  return find_usual(
+      2, [](const TRun& a, const TRun& b) { return (b.start_x + b.end_x - a.start_x - a.end_x) / 2; });
 }
 
 }  // namespace
