@@ -59,6 +59,8 @@ void MakeFolder(const std::string& path);
 std::string FindFreePath(const std::string& folder, const std::string& name);
 // Writes the whole file, or leaves what was there.
 void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes);
+// Puts a copy of a finished file into the output's place, in one step.
+void CopyTo(const std::string& output, const std::string& file);
 // Opens the document with the password of the command line, and throws when it stays locked.
 flx::PDF::PDFDoc Open(const std::string& path, const Arguments& arguments);
 // For work that doesn't say itself what a damaged document lacks: reads the pages, and tells that.

@@ -124,6 +124,16 @@ void WriteFile(const std::string& path, std::span<const std::uint8_t> bytes) {
                                [&](flx::Filters::FilterWriter& out) { out.WriteBuffer(bytes); });
 }
 
+void CopyTo(const std::string& output, const std::string& file) {
+  try {
+    flx::Platform::CopyFile(file, output);
+  } catch (const flx::Common::Exception& failure) {
+    // The names of both files follow the reason, and one may be that of a temporary file.
+    const std::string& message = failure.GetMessage();
+    throw std::runtime_error(output + ": " + message.substr(0, message.find(": \"")));
+  }
+}
+
 std::vector<std::uint8_t> EncodePassword(const std::string& password, bool is_utf8) {
   return flx::SDF::EncodePassword(UString(password, UString::e_utf8), is_utf8);
 }

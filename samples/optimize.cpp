@@ -5,7 +5,6 @@
 
 #include "Commands.h"
 #include "PDF/Edit/Optimize/Optimizer.h"
-#include "Platform/File.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/TempFile.h"
 
@@ -23,7 +22,7 @@ void Optimize(const Arguments& arguments) {
   SaveTo(path, doc, flx::SDF::SaveRemoveUnused);
   const std::uintmax_t new_size = std::min(fs::file_size(path), old_size);
   guard.CheckOutput(arguments.operands[1]);
-  flx::Platform::CopyFile(new_size == old_size ? input : path, arguments.operands[1]);
+  CopyTo(arguments.operands[1], new_size == old_size ? input : path);
   if (new_size == old_size) std::fputs("The document is as small as it gets, and was only copied.\n", stderr);
   std::printf("before: %ju bytes\nafter: %ju bytes\n", old_size, new_size);
 }

@@ -81,7 +81,6 @@ void CheckPDFA(const Arguments& arguments) {
     throw std::runtime_error("These errors can't be repaired, so nothing was written");
   const std::string output = arguments.Get("--convert");
   guard.CheckOutput(output);
-  if (!converted.CopyTo(ToPath(output)))
-    throw std::runtime_error(converted.GetErrorMessage().ConvertToUtf8());
+  CopyTo(output, converted.CreateName().ConvertToUtf8());
   if (HasError(conversion, flx::PDF::PDFA::e_encrypted)) WarnOfOpenOutput(output);
 }

@@ -322,6 +322,7 @@ TEST_F(Program, NamesTheFileThatItCannotUse) {
       {"info empty.pdf", "empty.pdf is empty\n"},
       {"save in.pdf missing/out.pdf", "missing/out.pdf: No such file or directory\n"},
       {"save in.pdf -", "The output - can't be written"},
+      {"optimize in.pdf /dev/full", "/dev/full: No space left on device\n"},
       {"print in.pdf --to caf\xE9.pdf", "caf\xE9.pdf isn't in UTF-8"},
       {"info locked.pdf --password-file caf\xE9", "caf\xE9 isn't in UTF-8"},
       {"pdfa locked.pdf 2b", "locked.pdf: The document needs a password\n"},

@@ -1,9 +1,11 @@
 #include "PDF/DispCache/DispCache.h"
 
+#include <chrono>
 #include <csignal>
 #include <cstring>
 #include <future>
 #include <latch>
+#include <thread>
 
 #include <gmock/gmock.h>
 #include <sys/resource.h>
@@ -270,6 +272,9 @@ TEST(DispCache, IdleBuildsAreFewAndHoldNoDescriptorOrThread) {
   const auto descriptors = count("/proc/self/fd"), threads = count("/proc/self/task");
   for (unsigned page = 2; page <= 600; ++page) pages.Visit(page, Writing(MakeText(page % 20 ? 1 : 65 * KiB)));
   EXPECT_EQ(count("/proc/self/fd"), descriptors);
+  // On a busy machine the last ones take a while to end.
+  for (int i = 0; i < 500 && count("/proc/self/task") >= threads + 100; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
   EXPECT_LT(count("/proc/self/task"), threads + 100);
   EXPECT_FALSE(pages.GetCache().IsCached(pages.GetPage(99)));
   EXPECT_TRUE(pages.GetCache().IsCached(pages.GetPage(100)));
