@@ -179,6 +179,19 @@ std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
   return hits.Take();
 }
 
+std::vector<bool> LetterMatcher::FindCuts(std::u16string_view text, bool at_end) const {
+  const SearchText& pattern = m_matchers.back().GetPattern();
+  const std::u16string_view letters = pattern.units;
+  const auto may_move = [](char16_t unit) { return IsRightToLeftChar(unit) || GetMark(unit); };
+  if (m_is_expression || std::any_of(text.begin(), text.end(), may_move))
+    return std::vector<bool>(letters.size(), true);
+  const std::u16string found = CollectLetters(ToLetterUnits(text, {}), pattern.form.keeps_hyphens).units;
+  std::vector<bool> cuts(letters.size());
+  for (std::size_t cut = 1; cut < letters.size(); ++cut)
+    cuts[cut] = at_end ? found.ends_with(letters.substr(0, cut)) : found.starts_with(letters.substr(cut));
+  return cuts;
+}
+
 // As it would be found in what is left.
 void LetterMatcher::FindAsShown(std::u16string_view text, HitList& hits) const {
   const ShownText shown(text);

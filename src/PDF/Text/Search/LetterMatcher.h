@@ -29,6 +29,9 @@ public:
   // the numbers of SearchText; without it, blanks part words, and line ends may.
   std::vector<Hit> Find(std::u16string_view text, std::span<const std::uint8_t> gaps = {}) const;
   bool IsIn(std::u16string_view text) const { return !Find(text).empty(); }
+  // For each number of letters of the pattern: whether those before it may stand at the end of the text, or
+  // those behind it at its start. Tells quickly where a hit over two texts is worth a search.
+  std::vector<bool> FindCuts(std::u16string_view text, bool at_end) const;
 
 private:
   class HitList;

@@ -123,23 +123,53 @@ public:
           !std::binary_search(ends.begin(), ends.end(), end))
         ends.insert(std::upper_bound(ends.begin(), ends.end(), end), end);
     }
-    for (const std::size_t end : ends)
-      for (const std::size_t start : starts) Join(end, start);
+    std::vector<Side> seconds;
+    for (const std::size_t start : starts) seconds.push_back(GetStart(start));
+    for (const std::size_t end : ends) {
+      const Side first = GetEnd(end);
+      for (const Side& second : seconds)
+        if (first.Fits(second)) Join(first, second);
+    }
     return std::move(m_hits);
   }
 
 private:
-  void Join(std::size_t end, std::size_t start) {
-    const bool are_neighbours = end + 1 == m_ends.size() && start == 0;
+  // The line where a hit may end or begin, with as many of its neighbours as that takes.
+  struct Side {
+    bool Fits(const Side& other) const {
+      for (std::size_t i = 0; i < cuts.size(); ++i)
+        if (cuts[i] && other.cuts[i]) return true;
+      return false;
+    }
+
+    std::size_t line;
+    TextRange range;
+    std::vector<bool> cuts;
+  };
+
+  // A long text has more than one line on a page. No honest line is longer than the limit.
+  Side GetEnd(std::size_t line) const {
+    TextRange range = m_ends[line];
+    for (std::size_t i = line; i > 0 && range.end - range.begin < m_length; --i)
+      range.begin = m_ends[i - 1].begin;
+    range.begin = std::max(range.begin, range.end - std::min(range.end, m_limit));
+    return {line, range, m_matcher.FindCuts(GetText(m_page, range), /*at_end=*/true)};
+  }
+  Side GetStart(std::size_t line) const {
+    TextRange range = m_starts[line];
+    for (std::size_t i = line + 1; i < m_starts.size() && range.end - range.begin < m_length; ++i)
+      range.end = m_starts[i].end;
+    range.end = std::min(range.end, range.begin + m_limit);
+    return {line, range, m_matcher.FindCuts(GetText(m_next_page, range), /*at_end=*/false)};
+  }
+  static std::u16string_view GetText(const SearchedText& page, const TextRange& range) {
+    return std::u16string_view(page.text->GetText()).substr(range.begin, range.end - range.begin);
+  }
+
+  void Join(const Side& end, const Side& start) {
+    const bool are_neighbours = end.line + 1 == m_ends.size() && start.line == 0;
     const std::uint8_t gap = are_neighbours ? SearchText::e_free_blank : SearchText::e_wide_gap;
-    TextRange last = m_ends[end], first = m_starts[start];
-    // A long text has more than one line on a page. No honest line is longer than the limit.
-    const std::size_t length = m_matcher.GetLength(), limit = length + 2000;
-    for (std::size_t i = end; i > 0 && last.end - last.begin < length; --i) last.begin = m_ends[i - 1].begin;
-    for (std::size_t i = start + 1; i < m_starts.size() && first.end - first.begin < length; ++i)
-      first.end = m_starts[i].end;
-    last.begin = std::max(last.begin, last.end - std::min(last.end, limit));
-    first.end = std::min(first.end, first.begin + limit);
+    TextRange last = end.range, first = start.range;
     Add(JoinedText(m_page, last, m_next_page, first, gap), /*only_new=*/true);
     if (!m_matcher.IsExpression() || !EndsWithHyphen(m_page.text->GetText(), last)) return;
     // It may have found the first part of the word alone.
@@ -167,6 +197,7 @@ private:
 
   const SearchedText &m_page, &m_next_page;
   const LetterMatcher& m_matcher;
+  const std::size_t m_length = m_matcher.GetLength(), m_limit = m_length + 2000;
   const Lines m_ends, m_starts;
   DividedHits m_hits;
   // Where the hits begin. More than one line may go on with their second part.
