@@ -22,8 +22,8 @@ namespace {
 const std::vector<const char*> s_common_options = {"--password TEXT", "--password-file FILE"};
 constexpr char s_notes[] =
     "for documents that need one. Operands that begin with -- go behind a lone --. The exit status is 0 when "
-    "a command worked, 1 when it failed, "
-    "which leaves files as they were, 2 for wrong usage, and 3 when pdfa found violations.";
+    "a command worked, 1 when it failed, which leaves files as they were, 2 for wrong usage, and 3 when pdfa "
+    "found violations.";
 
 // Lines of at most 100 letters, broken between the pieces.
 std::string Wrap(const std::vector<std::string>& pieces, std::size_t first_indent, std::size_t indent) {
@@ -265,6 +265,10 @@ std::string ExplainFailure(const std::string& path, const std::string& cause) {
   if (std::string_view(start, sizeof start).find("%PDF-") == std::string_view::npos)
     return path + " is no PDF document; lumora convert makes one of other formats";
   return cause.starts_with(path + ": ") ? cause : path + ": " + cause;
+}
+
+std::string ExplainLock(const std::string& path, const std::string& password) {
+  return path + (password.empty() ? ": The document needs a password" : ": The password is wrong");
 }
 
 std::vector<std::string> ReadFirstLines(const std::string& path, std::size_t count) {

@@ -61,6 +61,8 @@ void CheckReadable(const std::string& path);
 bool IsAddress(const std::string& source);
 // Why a document can't be opened. The cause, which is the kit's, names no file.
 std::string ExplainFailure(const std::string& path, const std::string& cause);
+// Why it is still locked after that password.
+std::string ExplainLock(const std::string& path, const std::string& password);
 // The first line of a file, where users keep passwords, or as many as there are up to the count.
 std::string ReadFirstLine(const std::string& path);
 std::vector<std::string> ReadFirstLines(const std::string& path, std::size_t count);

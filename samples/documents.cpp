@@ -148,8 +148,7 @@ PDFDoc Open(const std::string& path, const Arguments& arguments) {
   // The encryption decides about the encoding, but not all programs know.
   if (!doc.InitStdSecurityHandler(EncodePassword(password, true)) &&
       !doc.InitStdSecurityHandler(EncodePassword(password, false)))
-    throw std::runtime_error(
-        path + (password.empty() ? ": The document needs a password" : ": The password is wrong"));
+    throw std::runtime_error(ExplainLock(path, password));
   return doc;
 }
 

@@ -6,6 +6,7 @@
 #include "Commands.h"
 #include "Common/Bytes.h"
 #include "Common/Exception.h"
+#include "Convert/Extensions.h"
 #include "FDF/FormData.h"
 #include "Filters/FilterReader.h"
 #include "Filters/IO/MappedFile.h"
@@ -15,6 +16,8 @@
 using flx::FDF::FDFDoc;
 using flx::PDF::Annot;
 using flx::PDF::PDFDoc;
+using flx::PDF::Convert::GetExtension;
+using flx::PDF::Convert::HasExtension;
 
 namespace {
 
@@ -67,9 +70,7 @@ std::size_t CountEntries(const FDFDoc& data, const PDFDoc& doc) {
 
 void ExportFormData(const Arguments& arguments) {
   const std::string& path = arguments.operands[1];
-  flx::UString lower_path = ToPath(path);
-  lower_path.ToLower();
-  const bool as_xfdf = lower_path.Units().ends_with(u".xfdf");
+  const bool as_xfdf = HasExtension(GetExtension(ToPath(path)), {".xfdf"});
   const FDFDoc data = Open(arguments.operands[0], arguments).FDFExtract(flx::PDF::e_both);
   KeepOnlyComments(data);
   if (as_xfdf) return data.SaveAsXFDF(ToPath(path));

@@ -109,8 +109,7 @@ const std::vector<Command> s_commands = {
 
     {"print", "FILE",
      "Prints on the default printer or on another. --to keeps the sheets as a file, --preview as pictures, "
-     "with their "
-     "number for %d",
+     "with their number for %d",
      s_print_options, StartPrint},
     {"sign", "IN OUT KEY.p12", "Signs it", {"--key-password-file FILE"}, Sign},
     {"save",

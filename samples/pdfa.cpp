@@ -37,8 +37,7 @@ PDFACompliance Check(const Arguments& arguments, Conformance level, bool convert
   try {
     return CheckWithPassword(path, password, level, convert);
   } catch (const flx::SDF::WrongPassword&) {
-    throw std::runtime_error(
-        path + (password.empty() ? ": The document needs a password" : ": The password is wrong"));
+    throw std::runtime_error(ExplainLock(path, password));
   } catch (const flx::Common::Exception& failure) {
     throw std::runtime_error(ExplainFailure(path, failure.GetMessage()));
   }

@@ -16,7 +16,6 @@ inline folivex::Ref<folivex::PDF::PDFDoc> OpenDocument(const std::string& path, 
     throw std::runtime_error(ExplainFailure(path, failure.GetSentence()));
   }
   if (!doc->InitSecurityHandler() && !doc->InitStdSecurityHandler(password))
-    throw std::runtime_error(
-        path + (password.empty() ? ": The document needs a password" : ": The password is wrong"));
+    throw std::runtime_error(ExplainLock(path, password));
   return doc;
 }
