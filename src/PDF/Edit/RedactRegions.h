@@ -32,8 +32,8 @@ private:
     std::vector<Rect> regions = {};
     double widest = 0;
   };
-  // Calls visit for all positive regions that may overlap the box, until it returns true.
   bool CoversGlyph(const Rect& box, bool must_hold_center) const;
+  // Calls visit for all positive regions that may overlap the box, until it returns true.
   template <class Visit>
   bool FindNear(const Rect& box, Visit visit) const;
 

@@ -16,6 +16,8 @@ constexpr bool IsPunctuation(char16_t unit) {
   return false;
 }
 
+constexpr bool IsDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
+
 constexpr bool IsHyphen(char16_t unit) {
   return unit == u'-' || unit == 0x00AD || unit == 0x2010 || unit == 0x2011 || unit == 0xFF0D;
 }

@@ -98,10 +98,9 @@ private:
     LetterCounts counts;
     for (const TRun& run : line.runs) {
       for (const GlyphRec& glyph : m_context.pool.GetGlyphs(run)) {
-        const bool is_digit = glyph.unit >= u'0' && glyph.unit <= u'9';
         if (IsReadFromRight(glyph.unit)) {
           ++counts.from_right;
-        } else if (glyph.unit > u' ' && !is_digit && !IsPunctuation(glyph.unit)) {
+        } else if (glyph.unit > u' ' && !IsDigit(glyph.unit) && !IsPunctuation(glyph.unit)) {
           ++counts.from_left;
         }
       }

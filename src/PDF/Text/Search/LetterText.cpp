@@ -135,9 +135,8 @@ bool IsInUnspacedText(std::span<const LetterUnit> text, std::size_t index) {
 
 // Also of one with letters, such as that of an account.
 bool IsInNumber(char16_t before, char16_t after) {
-  const auto is_digit = [](char16_t unit) { return unit >= u'0' && unit <= u'9'; };
-  const auto is_part = [&](char16_t unit) { return is_digit(unit) || (unit >= u'a' && unit <= u'z'); };
-  return (is_digit(before) && is_part(after)) || (is_part(before) && is_digit(after));
+  const auto is_part = [](char16_t unit) { return IsDigit(unit) || (unit >= u'a' && unit <= u'z'); };
+  return (IsDigit(before) && is_part(after)) || (is_part(before) && IsDigit(after));
 }
 
 // Marks what doesn't part words: blanks in scripts that have none, or beside them, and between letters that

@@ -35,10 +35,9 @@ bool EndsWithHyphen(const std::u16string& text, const TextRange& line) {
 
 // Whether the word, which has a hyphen at its end, may go on with the character.
 bool LooksDivided(std::u16string_view word, char16_t next) {
-  const auto is_digit = [](char16_t unit) { return unit >= u'0' && unit <= u'9'; };
   const bool is_capital = Uni::UpperToLowerOffset(next) != 0;
   return word.size() > 1 && !is_capital && !IsDelimiter(next) &&
-         is_digit(word[word.size() - 2]) == is_digit(next);
+         IsDigit(word[word.size() - 2]) == IsDigit(next);
 }
 
 // The lines that are last or first in the order of reading, and those that stand lowest or highest: text in
