@@ -1,11 +1,11 @@
 #include "SDF/CacheIdentifier.h"
 
-#include <cstring>
 #include <utility>
 #include <vector>
 
 #include "Common/Exception.h"
 #include "SDF/DocImpl.h"
+#include "SDF/Values.h"
 #include "SDF/Visitor.h"
 
 namespace flx::SDF {
@@ -13,8 +13,7 @@ namespace flx::SDF {
 namespace {
 
 bool HasType(const Obj* obj, StdName type) {
-  const Obj* const value = obj->IsDict() || obj->IsStream() ? obj->FindObj(e_Type) : nullptr;
-  return value && value->IsName() && std::strcmp(value->GetName(), StdNameTable::GetText(type)) == 0;
+  return (obj->IsDict() || obj->IsStream()) && IsNamed(obj->FindObj(e_Type), StdNameTable::GetText(type));
 }
 
 // Whether the change put a new value under the key of an object of that type, or changed the direct value

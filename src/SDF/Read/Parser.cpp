@@ -122,18 +122,7 @@ void Parser::Reset() {
   m_stream.Flush();
 }
 
-void Parser::SkipSpaceAndComments() {
-  for (;;) {
-    int next = m_stream.Peek();
-    while (Is(next, e_white)) {
-      m_stream.Get();
-      next = m_stream.Peek();
-    }
-    if (next != '%') return;
-    do next = m_stream.Get();
-    while (next != '\r' && next != '\n' && next != -1);
-  }
-}
+void Parser::SkipSpaceAndComments() { Syntax::SkipSpaceAndComments(m_stream); }
 
 int Parser::SkipEOLPeek() {
   const int first = m_stream.Peek();

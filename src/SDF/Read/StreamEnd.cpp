@@ -16,15 +16,6 @@ namespace {
 
 constexpr std::string_view s_end_keyword = "endstream";
 
-void SkipSpaceAndComments(Filters::FilterReader& reader) {
-  for (int byte = reader.Peek(); Syntax::IsSpace(byte) || byte == '%'; byte = reader.Peek()) {
-    if (byte == '%')
-      while (byte != '\r' && byte != '\n' && byte != EOF) byte = reader.Get();
-    else
-      reader.Get();
-  }
-}
-
 std::string_view ReadText(Filters::FilterReader& reader, std::span<std::uint8_t> buffer) {
   const std::size_t size = reader.Read(buffer);
   return {reinterpret_cast<const char*>(buffer.data()), size};
@@ -128,7 +119,7 @@ std::optional<std::uint64_t> FindDataLength(Filters::FilterReader& reader, std::
     if (keyword.empty()) return std::nullopt;
     if (keyword != s_end_keyword && !may_lack_keyword) continue;
     const std::uint64_t end = reader.Tell() - keyword.size();
-    SkipSpaceAndComments(reader);
+    Syntax::SkipSpaceAndComments(reader);
     const std::uint64_t next = reader.Tell();
     if (IsAtEndOfObject(reader)) {
       if (keyword != s_end_keyword) may_lack_keyword = !HasHeader(reader, start, end);

@@ -33,6 +33,16 @@ inline bool Is(int byte, std::uint8_t character_class) {
 }
 inline bool IsSpace(int byte) { return Is(byte, e_white); }
 
+template <class Reader>
+void SkipSpaceAndComments(Reader& reader) {
+  for (;;) {
+    while (IsSpace(reader.Peek())) reader.Get();
+    if (reader.Peek() != '%') return;
+    int next = reader.Get();
+    while (next != '\r' && next != '\n' && next != -1) next = reader.Get();
+  }
+}
+
 // Reads a number that is a few digits, perhaps with a minus and a point, and moves behind it. False for any
 // other, and when the buffer ends before the token does. `begin` lies before `end`.
 inline bool ScanPlainNumber(const std::uint8_t*& begin, const std::uint8_t* end, double& number) {

@@ -22,8 +22,7 @@ namespace flx::SDF {
 namespace {
 
 bool HasType(const Obj& dict, StdName type) {
-  const Obj* const value = dict.FindObj(e_Type);
-  return value && value->IsName() && std::string_view(value->GetName()) == StdNameTable::GetText(type);
+  return IsNamed(dict.FindObj(e_Type), StdNameTable::GetText(type));
 }
 
 bool HasCatalog(const Obj& trailer) {

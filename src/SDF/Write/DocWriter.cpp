@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <string>
 
 #include "Common/Exception.h"
@@ -39,8 +38,7 @@ Obj* FindReadableDict(const Obj& dict, const Name& key) {
 
 bool HasType(const Obj& dict, StdName type) {
   const Obj* const value = FindUnloaded(dict, e_Type);
-  return value && !value->IsIndirect() && value->IsName() &&
-         std::strcmp(value->GetName(), StdNameTable::GetText(type)) == 0;
+  return value && !value->IsIndirect() && IsNamed(value, StdNameTable::GetText(type));
 }
 
 // Whether a viewer finds what the node of a page tree names, or that it is a page.
