@@ -42,17 +42,6 @@ struct XMLParser::Handlers {
   }
 };
 
-namespace {
-
-// Expat keeps a tag until its end comes, and a small archive can hold one of gigabytes.
-bool IsTagTooLong(XML_Parser parser) {
-  constexpr int longest = 16 << 20;
-  int start = 0, size = 0;
-  return XML_GetInputContext(parser, &start, &size) && size - start > longest;
-}
-
-}  // namespace
-
 void XMLParser::ParserDeleter::operator()(XML_ParserStruct* parser) const { XML_ParserFree(parser); }
 
 XMLParser::XMLParser(Filters::FilterReader* reader)
@@ -102,7 +91,6 @@ bool XMLParser::Advance() {
     const std::size_t size = m_reader->Read({static_cast<std::uint8_t*>(buffer), block_size});
     CheckUnfinishedSize(m_unfinished_size += size);
     status = XML_ParseBuffer(m_parser.get(), static_cast<int>(size), size == 0);
-    if (status == XML_STATUS_OK && IsTagTooLong(m_parser.get())) FLX_CHECK(false, "XML Parsing error");
   }
 }
 

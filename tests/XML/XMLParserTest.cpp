@@ -86,6 +86,12 @@ TEST(XMLParser, RefusesDamagedFilesHostile) {
   }
 }
 
+TEST(XMLParserHostile, KeepsNoEndlessTag) {
+  const std::string xml = "<a b='" + std::string(std::size_t{65} << 20, ' ') + "'/>";
+  TextParser parser(xml);
+  EXPECT_THROW(parser.Advance(), Common::Exception);
+}
+
 class RecordingParser : public TextParser {
 public:
   using TextParser::TextParser;
