@@ -20,7 +20,7 @@ SDF::Obj* ContentResources::Find(SDF::StdName category, const SDF::Name& name, i
 
 SDF::Obj* ContentResources::GetResource(SDF::StdName category, const SDF::Name& name, int* level) const {
   SDF::Obj* const res = Find(category, name, level);
-  FLX_CHECK(res, "Missing resource");
+  FLX_CHECK_AS(MissingResourceException, res, "Missing resource");
   return res;
 }
 

@@ -2,9 +2,16 @@
 #include <cstddef>
 #include <vector>
 
+#include "Common/Exception.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
+
+// Content names what isn't there, so that nothing is drawn by any program.
+class MissingResourceException : public Common::Exception {
+public:
+  using Exception::Exception;
+};
 
 // What the names in content stand for. Content nests, and each level may bring a resource dictionary; a name
 // is looked for from the innermost outwards. The document owns all objects.
@@ -24,7 +31,7 @@ public:
   // The category is a key of resource dictionaries, such as SDF::e_XObject. Null when no level has the name.
   // `level` receives where it was found, from 0 for the outermost, or -1.
   SDF::Obj* Find(SDF::StdName category, const SDF::Name& name, int* level = nullptr) const;
-  // The same, but throws "Missing resource".
+  // The same, but throws MissingResourceException.
   SDF::Obj* GetResource(SDF::StdName category, const SDF::Name& name, int* level = nullptr) const;
   // A missing font is the document's default font; without a document that throws.
   SDF::Obj* GetFont(const SDF::Name& name) const;

@@ -129,7 +129,7 @@ public:
 
   // Ends the level. True when it has lost something.
   bool Run() {
-    while (Element* const element = m_work.reader.Next()) Process(*element);
+    while (Element* const element = NextWithAllText(m_work.reader)) Process(*element);
     m_work.reader.End();
     return m_has_lost;
   }

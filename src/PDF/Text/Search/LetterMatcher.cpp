@@ -35,11 +35,27 @@ void MirrorLine(std::span<LetterUnit> line) {
   }
 }
 
-void MirrorLines(std::span<LetterUnit> units) {
+// The same for a line that runs from the left, where foreign words part its phrases. Numbers join the phrase
+// on their left.
+void MirrorPhrases(std::span<LetterUnit> line) {
+  const auto is_mirrored = [](const LetterUnit& unit) { return IsRightToLeftChar(unit.value); };
+  const auto is_foreign_letter = [&](const LetterUnit& unit) {
+    return HasDirection(unit.value) && !is_mirrored(unit) && !(unit.value >= u'0' && unit.value <= u'9');
+  };
+  for (auto unit = line.begin(); unit != line.end();) {
+    const auto start = std::find_if(unit, line.end(), is_mirrored);
+    unit = std::find_if(start, line.end(), is_foreign_letter);
+    auto end = unit;
+    while (end != start && !HasDirection(end[-1].value)) --end;
+    MirrorLine({start, end});
+  }
+}
+
+void MirrorLines(std::span<LetterUnit> units, void (&mirror)(std::span<LetterUnit>)) {
   for (auto start = units.begin(); start != units.end();) {
     const auto end =
         std::find_if(start, units.end(), [](const LetterUnit& unit) { return unit.value == u'\n'; });
-    MirrorLine({start, end});
+    mirror({start, end});
     start = end == units.end() ? end : end + 1;
   }
 }
@@ -173,8 +189,12 @@ std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
   std::vector<LetterUnit> units = ToLetterUnits(text, gaps);
   FindWithAccents(units, hits);
   if (std::any_of(text.begin(), text.end(), IsRightToLeftChar)) {
-    MirrorLines(units);
-    FindWithAccents(units, hits);
+    const std::vector<LetterUnit> as_they_stand = units;
+    for (const auto mirror : {MirrorLine, MirrorPhrases}) {
+      units = as_they_stand;
+      MirrorLines(units, *mirror);
+      FindWithAccents(units, hits);
+    }
   }
   return hits.Take();
 }

@@ -338,7 +338,7 @@ TEST(RedactorHostile, FailsWhereItCannotBeSure) {
   const struct {
     const char* content;
     Rect region;
-  } cases[] = {{"/Missing Do", s_left_half},
+  } cases[] = {{"/F (a) Tf", s_left_half},
                {"40 0 0 40 0 0 cm /Undecodable Do", s_left_half},
                {"40 0 0 40 0 0 cm /Huge Do", s_left_half},
                {"0 0 1 1 re f", {0, 0, NAN, 1}}};
@@ -352,10 +352,10 @@ TEST(RedactorHostile, FailsWhereItCannotBeSure) {
     EXPECT_THROW(Redact(doc, {{1, c.region}}), Common::Exception) << c.content;
     EXPECT_EQ(GetContentText(doc.GetPage(1).GetContents()), c.content);
   }
-  PDFDoc missing_form = PagesDoc().AddPage("").AddPage("/Missing Do").Open();
+  PDFDoc no_font_size = PagesDoc().AddPage("").AddPage("/F (a) Tf").Open();
   PDFDoc lost_contents =
       PagesDoc().AddPage("").AddPage("", "/Contents [13 0 R 100 0 R]").Add(100, "(").Open();
-  for (PDFDoc* const doc : {&missing_form, &lost_contents}) {
+  for (PDFDoc* const doc : {&no_font_size, &lost_contents}) {
     EXPECT_THAT(
         [&] {
           Redact(*doc, {{2, s_left_half}});

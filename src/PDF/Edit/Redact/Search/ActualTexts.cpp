@@ -5,6 +5,7 @@
 
 #include "PDF/Content/Element.h"
 #include "PDF/Text/Search/ContentIndex.h"
+#include "PDF/Text/Search/LetterText.h"
 
 namespace flx::PDF {
 
@@ -30,7 +31,7 @@ public:
         gaps.back() = SearchText::e_free_blank;
     }
     text += entry.text;
-    gaps.resize(text.size());
+    for (const LetterUnit& unit : ToLetterUnits(entry.text, {})) gaps.push_back(unit.gap);
     sources.resize(text.size(), {0, index});
   }
 

@@ -11,6 +11,7 @@
 #include "Filters/IFallible.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/Read/NestedContent.h"
+#include "PDF/Content/Syntax/ContentResources.h"
 #include "PDF/Content/Write/ResourceWalk.h"
 #include "PDF/Edit/Redact/Search/StructureTexts.h"
 #include "PDF/Pages/Page.h"
@@ -144,11 +145,10 @@ private:
     while (m_open_sequences.size() > outer_depth) EndSequence();
   }
 
-  // Viewers skip what is damaged, but one that reads more of it might show the text.
   const Element* Next() {
     if (m_skips_damage) return NextSkippingErrors(m_reader);
     m_must_fail = true;
-    const Element* const element = m_reader.Next();
+    const Element* const element = NextWithAllText(m_reader);
     m_must_fail = false;
     return element;
   }
@@ -170,8 +170,11 @@ private:
       case Element::e_form:
       case Element::e_image:
       case Element::e_inline_image:
-      case Element::e_path:
       case Element::e_shading:
+        break;
+      case Element::e_path:
+        // One that only clips may be as large as the page.
+        if (!element.IsFilled() && !element.IsStroked()) return;
         break;
       default:
         return;
@@ -289,6 +292,15 @@ bool IsInUnseen(Obj& content, Obj* resources, const LetterMatcher& matcher) {
                        : search.GetReader().Begin(Page(&content));
   });
   return has_begun && search.Run().count > 0;
+}
+
+Element* NextWithAllText(ElementReader& reader) {
+  while (true) {
+    try {
+      return reader.Next();
+    } catch (const MissingResourceException&) {
+    }
+  }
 }
 
 bool IsInProperties(const Obj* properties, const LetterMatcher& matcher) {

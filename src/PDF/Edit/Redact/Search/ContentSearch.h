@@ -8,6 +8,8 @@ class Obj;
 }
 
 namespace flx::PDF {
+class Element;
+class ElementReader;
 class Page;
 class StructureTexts;
 
@@ -21,6 +23,10 @@ ContentHits SearchPage(const Page& page, const StructureTexts& structure, const 
 bool IsInStream(SDF::Obj& stream, const SDF::Obj* page, const LetterMatcher& matcher, StreamSet& drawn);
 // For a page or a stream that nobody sees: what is damaged is passed over. The resources may be null.
 bool IsInUnseen(SDF::Obj& content, SDF::Obj* resources, const LetterMatcher& matcher);
+
+// The next element. Passes over the names of forms, images and colours that the file doesn't have, and throws
+// for all else that can't be read: viewers skip it, but one that reads more of it might show the text.
+Element* NextWithAllText(ElementReader& reader);
 
 // Whether a dictionary says something of content: /ActualText and the like.
 bool IsInProperties(const SDF::Obj* properties, const LetterMatcher& matcher);

@@ -41,6 +41,11 @@ TEST(RedactText, FindsWhatReadersSee) {
       {"a bold look of two copies", "(a Quillon b) Tj .5 0 Td (a Quillon b) Tj", "Quillon", "a\nb\n"},
       {"narrow letters side by side", "(a llll b) Tj /F 6 Tf 0 -40 Td (llll) Tj", "l", "a b\n", 8},
       {"a blank without a width", "[(a Quil) 278 ( lon b)] TJ", "Quillon", "a\nb\n"},
+      {"a blank beside it is the /ActualText of a clip",
+       "(a Quillon) Tj /Span << /ActualText ( ) >> BDC ET 0 0 300 200 re W n BT /F 12 Tf 90 100 Td EMC (b) "
+       "Tj",
+       "Quillon", "a\nb\n"},
+      {"a form that the file doesn't have", "/Nowhere Do (a Quillon b) Tj", "Quillon", "a\nb\n"},
       {"/ActualText of nothing", "(a) Tj /Span << /ActualText (Quillon) >> BDC EMC", "Quillon", "a\n"},
       {"/ActualText of a point", "(a) Tj /Span << /ActualText (Quillon) >> DP", "Quillon", "a\n"},
       {"a line end", "(a Quil-) Tj 0 -20 Td (lon b) Tj", "Quillon", "a\nb\n"},
