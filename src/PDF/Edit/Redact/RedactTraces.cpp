@@ -38,8 +38,11 @@ std::optional<Rect> FindAnnotationRect(const Obj& annot) {
   return rect;
 }
 
-bool IsKept(const Obj& annot, const RedactRegions& regions) {
-  const std::optional<Rect> rect = FindAnnotationRect(annot);
+// A search looks into all annotations itself, so that the neighbours of its hits can stay.
+bool IsKept(const Obj& annot, const RedactRegions& regions, bool are_hits) {
+  std::optional<Rect> rect = FindAnnotationRect(annot);
+  constexpr double edge = 0.3;
+  if (rect && are_hits) rect->Inflate(-edge * std::min(rect->x2 - rect->x1, rect->y2 - rect->y1));
   return rect ? regions.ClassifyRect(*rect) == Coverage::kept : !regions.HasNegatives();
 }
 
@@ -80,7 +83,9 @@ void RedactTraces::PrepareRewrite(Obj& container) {
 // --- Annotations and fields
 
 void RedactTraces::RemoveAnnotations(const Page& page, const RedactRegions* regions) {
-  RemoveFromPage(*page.GetSDFObj(), [&](const Obj& annot) { return !(regions && IsKept(annot, *regions)); });
+  const bool are_hits = m_shared.GetSought();
+  RemoveFromPage(*page.GetSDFObj(),
+                 [&](const Obj& annot) { return !(regions && IsKept(annot, *regions, are_hits)); });
 }
 
 template <class IsRemoved>

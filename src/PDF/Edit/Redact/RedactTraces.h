@@ -28,7 +28,7 @@ public:
 
   // Before the new content of a page or a stream takes the place of the old.
   void PrepareRewrite(SDF::Obj& container);
-  // Those that the regions don't keep; all without regions.
+  // Those that the regions don't keep, or that hits of a search reach well inside; all without regions.
   void RemoveAnnotations(const Page& page, const RedactRegions* regions);
   // These, and what is below those that are fields.
   void RemoveAnnotations(std::span<SDF::Obj* const> annotations);

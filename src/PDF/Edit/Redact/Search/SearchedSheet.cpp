@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "Common/Geometry/PointMath.h"
+#include "Common/Text/Uni.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/FontInfoCache.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
@@ -92,6 +93,27 @@ public:
 private:
   std::set<std::tuple<int, long long, long long>> m_cells;
 };
+
+// --- Letters
+
+// Some fonts have one glyph stand for an Arabic word and the English letter behind it. The layout turns all
+// of it round as if it were Arabic alone.
+std::u16string GetReadableText(const TextExtractorData& text) {
+  std::u16string units = text.GetText();
+  if (std::none_of(units.begin(), units.end(), Common::IsRightToLeftChar)) return units;
+  const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
+  const auto is_latin = [](char16_t unit) {
+    return (unit >= u'A' && unit <= u'Z') || (unit >= u'a' && unit <= u'z');
+  };
+  for (std::size_t start = 0, end = 0; start < units.size(); start = end) {
+    while (end < units.size() && offsets[end] == offsets[start]) ++end;
+    const auto first = units.begin() + start, last = units.begin() + end;
+    if (end - start > 1 && !IsSeparator(text, start) && std::any_of(first, last, is_latin) &&
+        std::any_of(first, last, Common::IsRightToLeftChar))
+      std::reverse(first, last);
+  }
+  return units;
+}
 
 // --- Gaps
 
@@ -304,7 +326,7 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
   std::vector<std::uint8_t> gaps = FindGaps(*text);
   std::set<std::uint32_t> known;
   HitPlaces places;
-  for (const LetterMatcher::Hit& hit : matcher.Find(text->GetText(), gaps)) {
+  for (const LetterMatcher::Hit& hit : matcher.Find(GetReadableText(*text), gaps)) {
     AddRegions(*text, hit, hits.regions);
     hits.count += places.Add(text->GetCharQuad(hit.front()));
     known.insert(hit.begin(), hit.end());

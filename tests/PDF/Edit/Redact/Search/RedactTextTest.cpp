@@ -130,12 +130,39 @@ TEST(RedactText, PutsTheTextsOfTheStructureInTheirPlaces) {
   }
 }
 
+TEST(RedactText, FindsWhatAGlyphSaysInTwoScripts) {
+  PDFDoc doc = PagesDoc()
+                   .AddPage("BT /F 12 Tf 20 100 Td (Habibi b) Tj ET")
+                   .AddStream(100, "",
+                              "1 begincodespacerange <00> <FF> endcodespacerange "
+                              "1 beginbfchar <48> <05E905DC05D500200068> endbfchar")
+                   .Open(
+                       "/Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica "
+                       "/ToUnicode 100 0 R >> >> >>");
+  EXPECT_EQ(Redactor::RedactText(doc, UString(u"habibi"), {.m_appearance = {.m_overlay = false}}).m_hit_count,
+            1U);
+  EXPECT_EQ(GetText(doc.GetPage(1)), "b\n");
+}
+
 const std::string s_fonts =
     "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> /T 110 0 R >> ";
 const std::string s_secret = "BT /F 12 Tf 20 100 Td (a Quillon b) Tj ET ";
 
 Redactor::TextResult RedactQuillon(PDFDoc& doc) {
   return Redactor::RedactText(doc, UString(u"Quillon"), {.m_appearance = {.m_overlay = false}});
+}
+
+TEST(RedactText, KeepsFieldsThatAHitOnlyTouches) {
+  const std::string field = "<< /Type /Annot /Subtype /Widget /FT /Tx /T (one) /Rect ";
+  const std::pair<const char*, std::size_t> cases[] = {{"[20 84 200 99] >>", 1}, {"[20 96 200 110] >>", 0}};
+  for (const auto& [rect, count] : cases) {
+    PDFDoc doc = PagesDoc()
+                     .AddPage(s_secret, "/Annots [100 0 R]")
+                     .Add(100, field + rect)
+                     .Open("/Resources << " + s_fonts + " >>");
+    EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U) << rect;
+    EXPECT_EQ(doc.GetPage(1).GetNumAnnots(), count) << rect;
+  }
 }
 
 // Two pages draw the same, and one of them has the hit.
