@@ -200,11 +200,18 @@ void PageDecoder::DecodeRegion(const Segment& segment) {
   region.op = static_cast<Operator>(std::min<std::uint32_t>(reader.Read(1) & 7, 4));
   if (segment.has_unknown_size) region.height = std::min(region.height, Reader(segment.data.last(4)).Read(4));
 
+  const bool is_painted = segment.type != type;
+  // A few bytes can ask for millions of rows below the page.
+  if (is_painted && type == e_generic_region && m_page && !m_height_is_unknown) {
+    const std::int64_t shown = std::max<std::int64_t>(m_page->Height() - region.y, 0);
+    region.height = static_cast<std::uint32_t>(std::min<std::int64_t>(region.height, shown));
+  }
+
   Bitmap bitmap = type == e_text_region         ? DecodeTextRegion(segment, reader, region)
                   : type == e_halftone_region   ? DecodeHalftoneRegion(segment, reader, region)
                   : type == e_refinement_region ? DecodeRefinementRegion(segment, reader, region)
                                                 : DecodeGenericRegion(reader, region);
-  if (segment.type == type) {  // Only for later refinement.
+  if (!is_painted) {  // Only for later refinement.
     m_results[segment.number].region = std::make_shared<Bitmap>(std::move(bitmap));
     return;
   }

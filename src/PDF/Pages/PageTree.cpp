@@ -8,6 +8,7 @@
 #include "PDF/Pages/Catalog.h"
 #include "PDF/Pages/PageIterator.h"
 #include "SDF/CacheIdentifier.h"
+#include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Obj.h"
 #include "SDF/Values.h"
@@ -138,7 +139,9 @@ void PageTreeCache::Clear() {
 }
 
 bool PageTreeCache::Refresh() {
-  Obj* const root = IMPL_FLX_PDFDocGetPageTreeRoot(m_doc.GetOwner());
+  Obj* root = nullptr;
+  // A document that is being repaired has none yet, but trees that may become it.
+  if (!SDF::SkipDamage([&] { root = IMPL_FLX_PDFDocGetPageTreeRoot(m_doc.GetOwner()); })) return false;
   // The identifier itself would ask for the document's lock, which comes before this mutex.
   if (root == mp_root && mp_identifier && !m_doc.GetCacheInvalidator().IsInvalidated(*mp_identifier))
     return true;

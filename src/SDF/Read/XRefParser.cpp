@@ -8,6 +8,7 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "Filters/IFallible.h"
+#include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/Read/FileStream.h"
@@ -330,11 +331,15 @@ private:
 std::optional<XRefParser::ObjHeader> XRefParser::ReadHeaderAt(std::uint64_t offset) {
   if (offset >= m_file_size) return std::nullopt;
   m_stream.Seek(static_cast<std::int64_t>(offset), Filters::Filter::e_begin);
-  const auto obj_num = ReadInteger();
-  const auto generation = ReadInteger();
-  NextToken();
-  if (!obj_num || !generation || !GetToken().starts_with("obj")) return std::nullopt;
-  return ObjHeader{*obj_num, *generation};
+  std::optional<ObjHeader> header;
+  // Anything may stand there.
+  SkipDamage([&] {
+    const auto obj_num = ReadInteger();
+    const auto generation = ReadInteger();
+    NextToken();
+    if (obj_num && generation && GetToken().starts_with("obj")) header = {*obj_num, *generation};
+  });
+  return header;
 }
 
 // Reads a line such as "0000000017 00000 n" if it lies in the window, and nothing otherwise.

@@ -250,9 +250,9 @@ TEST(JBIG2DecodeHostile, RefusesBadPages) {
   EXPECT_TRUE(Fails(
       Join({Page(8, 8), Segment(1, 0, {}, Join({{8, 0, 2, 255}, Number(s_unknown), Number(s_unknown)}))})))
       << "symbols";
-  EXPECT_TRUE(Fails(
-      Join({Page(8, 8), Segment(1, 38, {}, Join({Region(0, 100'000'000, 0, 0, 0), s_half_black_row}))})))
-      << "rows without pixels";
+  const ByteVector tall = Join({Region(0, 100'000'000, 0, 0, 0), s_half_black_row});
+  EXPECT_TRUE(Fails(Join({Page(8, 8), Segment(1, 36, {}, tall)}))) << "rows without pixels";
+  EXPECT_FALSE(Fails(Join({Page(8, 8), Segment(1, 38, {}, tall)}))) << "rows below the page";
   EXPECT_TRUE(Fails(Join({Page(8, 8), Segment(1, 16, {}, Join({{0, 1, 1}, Number(2'000'000), {0}}))})))
       << "millions of patterns";
 }
