@@ -214,8 +214,7 @@ TEST_F(Floats, ThatFillTheWidthStayAboveTheMargin) {
                {"alone", 60, "", ""}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    SimpleFlowDocument document;
-    document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
+    CourierDocument document;
     SimpleImage& filler = document.CurrentSection().AddImage();
     filler.SetImageWidth(1);
     filler.SetImageHeight(120);
@@ -238,8 +237,7 @@ TEST_F(Floats, ThatFillTheWidthStayAboveTheMargin) {
 TEST_F(Floats, ThatFillTheWidthHaveAnEmptyLineBelowThem) {
   std::vector<std::int32_t> positions;
   for (const char* const text : {"text", ""}) {
-    SimpleFlowDocument document;
-    document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
+    CourierDocument document;
     SimpleParagraph& paragraph = document.AddParagraph();
     AddPicture(paragraph, 50, 30, eSpaceFillingTopAndBottom);
     paragraph.AddTextRun(text);
@@ -257,8 +255,7 @@ TEST_F(Floats, ThatFillTheWidthMoveOtherColumnsOnlyWhereTheyReach) {
     bool moves_other;
   } cases[] = {{50, false}, {130, true}};
   for (const auto& c : cases) {
-    SimpleFlowDocument document;
-    document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier").SetPointSize(10);
+    CourierDocument document;
     for (const double space : {20, 0}) document.CurrentSection().AddRelativeColumn(50, false, space);
     SimpleParagraph& paragraph = document.AddParagraph();
     AddPicture(paragraph, c.width, 30, eSpaceFillingTopAndBottom);
