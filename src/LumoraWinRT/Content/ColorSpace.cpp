@@ -121,8 +121,7 @@ struct ColorSpaceStatics final : PDF::ColorSpace::Statics {
   Ref<PDF::ColorSpace> CreatePattern() override { return Guard(core::ColorSpace::CreatePattern); }
   Ref<PDF::ColorSpace> CreateICC(const Ref<SDF::SDFDoc>& doc, const String& path) override {
     return Guard(doc, [&] {
-      flx::SDF::SDFDoc& target = Use(doc);
-      return NamingFile(path, [&] { return core::ColorSpace::CreateICC(target, Use(path)); });
+      return NamingFile(path, [&] { return core::ColorSpace::CreateICC(Use(doc), Use(path)); });
     });
   }
   Ref<PDF::ColorSpace> CreateICC(const Ref<SDF::SDFDoc>& doc, const Ref<Filters::IFilter>& profile) override {

@@ -144,8 +144,7 @@ Ref<PDF::Font> CreateFont(Create create, const Ref<Doc>& doc, const Args&... arg
 template <class Doc, class Create, class... Args>
 Ref<PDF::Font> CreateFontOfFile(Create create, const Ref<Doc>& doc, const String& path, const Args&... args) {
   return Guard(doc, [&] {
-    flx::SDF::SDFDoc& target = GetObjects(Use(doc));
-    return NamingFile(path, [&] { return create(target, Use(path), Use(args)...); });
+    return NamingFile(path, [&] { return create(GetObjects(Use(doc)), Use(path), Use(args)...); });
   });
 }
 core::Font CreateFontFrom(flx::SDF::SDFDoc& doc, const core::Font& from, const flx::UString& char_set) {

@@ -123,9 +123,8 @@ struct ImageStatics final : PDF::Image::Statics {
   Ref<PDF::Image> Create(const Ref<SDF::SDFDoc>& doc, const String& path,
                          const Ref<SDF::Obj>& encoder_hints) override {
     return Guard(doc, [&] {
-      flx::SDF::SDFDoc& target = Use(doc);
       return NamingFile(path,
-                        [&] { return core::Image::Create(target, Use(path), UseHints(encoder_hints)); });
+                        [&] { return core::Image::Create(Use(doc), Use(path), UseHints(encoder_hints)); });
     });
   }
   Ref<PDF::Image> Create(const Ref<SDF::SDFDoc>& doc, std::span<const std::uint8_t> file,

@@ -39,8 +39,7 @@ struct FileSpecStatics final : PDF::FileSpec::Statics {
   }
   Ref<PDF::FileSpec> Create(const Ref<SDF::SDFDoc>& doc, const String& path, bool embed) override {
     return Guard(doc, [&] {
-      flx::SDF::SDFDoc& target = Use(doc);
-      return NamingFile(path, [&] { return core::FileSpec::Create(target, Use(path), embed); });
+      return NamingFile(path, [&] { return core::FileSpec::Create(Use(doc), Use(path), embed); });
     });
   }
   Ref<PDF::FileSpec> CreateURL(const Ref<SDF::SDFDoc>& doc, const String& url) override {

@@ -155,13 +155,10 @@ struct ConvertStatics final : PDF::Convert::Statics {
   Ref<PDF::DocumentConversion> WordToPdfConversion(const Ref<PDF::PDFDoc>& doc, const String& path,
                                                    const Ref<PDF::WordToPDFOptions>& options) override {
     return Guard([&] {
-      core::PDFDoc& target = Use(doc);
-      return Make<DocumentConversionImpl>(NamingFile(path,
-                                                     [&] {
-                                                       return core::Convert::CreateDocxConversion(
-                                                           target, Use(path), CopyOptions(options).get());
-                                                     }),
-                                          doc);
+      const auto create = [&] {
+        return core::Convert::CreateDocxConversion(Use(doc), Use(path), CopyOptions(options).get());
+      };
+      return Make<DocumentConversionImpl>(NamingFile(path, create), doc);
     });
   }
   Ref<PDF::DocumentConversion> WordToPdfConversion(const Ref<PDF::PDFDoc>& doc,
