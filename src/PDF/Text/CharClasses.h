@@ -17,6 +17,9 @@ constexpr bool IsPunctuation(char16_t unit) {
 }
 
 constexpr bool IsDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
+constexpr bool IsEnglishLetter(char16_t unit) {
+  return (unit >= u'A' && unit <= u'Z') || (unit >= u'a' && unit <= u'z');
+}
 
 constexpr bool IsHyphen(char16_t unit) {
   return unit == u'-' || unit == 0x00AD || unit == 0x2010 || unit == 0x2011 || unit == 0xFF0D;

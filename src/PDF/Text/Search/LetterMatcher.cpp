@@ -18,19 +18,18 @@ namespace {
 
 bool HasDirection(char16_t unit) { return IsRightToLeftChar(unit) || (unit > u' ' && !IsPunctuation(unit)); }
 
+bool IsMirrored(const LetterUnit& unit) { return IsRightToLeftChar(unit.value); }
+bool IsForeign(const LetterUnit& unit) { return HasDirection(unit.value) && !IsMirrored(unit); }
+
 // Numbers and foreign words within it keep their own order.
 void MirrorLine(std::span<LetterUnit> line) {
-  const auto is_mirrored = [](const LetterUnit& unit) { return IsRightToLeftChar(unit.value); };
-  if (std::none_of(line.begin(), line.end(), is_mirrored)) return;
+  if (std::none_of(line.begin(), line.end(), IsMirrored)) return;
   std::reverse(line.begin(), line.end());
   for (auto unit = line.begin(); unit != line.end();) {
-    const auto is_foreign = [&](const LetterUnit& one) {
-      return HasDirection(one.value) && !is_mirrored(one);
-    };
-    const auto start = std::find_if(unit, line.end(), is_foreign);
-    unit = std::find_if(start, line.end(), is_mirrored);
+    const auto start = std::find_if(unit, line.end(), IsForeign);
+    unit = std::find_if(start, line.end(), IsMirrored);
     auto end = unit;
-    while (end != start && !is_foreign(end[-1])) --end;
+    while (end != start && !IsForeign(end[-1])) --end;
     std::reverse(start, end);
   }
 }
@@ -38,12 +37,11 @@ void MirrorLine(std::span<LetterUnit> line) {
 // The same for a line that runs from the left, where foreign words part its phrases. Numbers join the phrase
 // on their left.
 void MirrorPhrases(std::span<LetterUnit> line) {
-  const auto is_mirrored = [](const LetterUnit& unit) { return IsRightToLeftChar(unit.value); };
-  const auto is_foreign_letter = [&](const LetterUnit& unit) {
-    return HasDirection(unit.value) && !is_mirrored(unit) && !(unit.value >= u'0' && unit.value <= u'9');
+  const auto is_foreign_letter = [](const LetterUnit& unit) {
+    return IsForeign(unit) && !IsDigit(unit.value);
   };
   for (auto unit = line.begin(); unit != line.end();) {
-    const auto start = std::find_if(unit, line.end(), is_mirrored);
+    const auto start = std::find_if(unit, line.end(), IsMirrored);
     unit = std::find_if(start, line.end(), is_foreign_letter);
     auto end = unit;
     while (end != start && !HasDirection(end[-1].value)) --end;

@@ -12,6 +12,7 @@
 #include "Common/Text/Uni.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/FontInfoCache.h"
+#include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
 #include "PDF/Text/Search/ContentIndex.h"
 #include "SDF/Obj.h"
@@ -102,13 +103,10 @@ std::u16string GetReadableText(const TextExtractorData& text) {
   std::u16string units = text.GetText();
   if (std::none_of(units.begin(), units.end(), Common::IsRightToLeftChar)) return units;
   const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
-  const auto is_latin = [](char16_t unit) {
-    return (unit >= u'A' && unit <= u'Z') || (unit >= u'a' && unit <= u'z');
-  };
   for (std::size_t start = 0, end = 0; start < units.size(); start = end) {
     while (end < units.size() && offsets[end] == offsets[start]) ++end;
     const auto first = units.begin() + start, last = units.begin() + end;
-    if (end - start > 1 && !IsSeparator(text, start) && std::any_of(first, last, is_latin) &&
+    if (end - start > 1 && !IsSeparator(text, start) && std::any_of(first, last, IsEnglishLetter) &&
         std::any_of(first, last, Common::IsRightToLeftChar))
       std::reverse(first, last);
   }
@@ -216,8 +214,7 @@ void SearchedSheet::AddCodes(const Element& text, const Matrix2D& matrix) {
                               ? static_cast<char16_t>(character->char_code)
                               : char16_t{0xFFFD};
     // Names of glyphs such as "g51" can be read in more than one way.
-    const bool is_ascii =
-        (unit >= u'0' && unit <= u'9') || (unit >= u'A' && unit <= u'Z') || (unit >= u'a' && unit <= u'z');
+    const bool is_ascii = IsDigit(unit) || IsEnglishLetter(unit);
     is_known &=
         glyph.is_mapped && !(font.IsSimple() && is_ascii && glyph.text != std::u16string_view(&unit, 1));
     codes.units += unit;
