@@ -194,6 +194,13 @@ LineMetrics MeasureLine(SimpleTextStyle style, const FreeTypeFace& face) {
     metrics.line_gap = metrics.face_line_gap;
     return metrics;
   }
+  // Some fonts tell that the heights for Windows are only there to cut nothing off.
+  if (constexpr int use_typographic_heights = 0x80; os2->fsSelection & use_typographic_heights) {
+    metrics.ascent = to_units(os2->sTypoAscender);
+    metrics.descent = to_units(-os2->sTypoDescender);
+    metrics.line_gap = to_units(os2->sTypoLineGap);
+    return metrics;
+  }
   metrics.ascent = to_units(os2->usWinAscent);
   metrics.descent = to_units(os2->usWinDescent);
   const int total = os2->usWinAscent + os2->usWinDescent;

@@ -145,6 +145,7 @@ FlowListLevelProperties DocumentLists::ReadLevel(const ListDefinition& definitio
     styles.ApplyRunProperties(*run, properties.m_run_props);
   // The text beside a picture is any letter of a symbol font.
   if (element->Child_lvlPicBulletId() && properties.m_number_format == Token::e_bullet) {
+    m_context.Warn("Pictures that mark list items are shown as dots");
     properties.m_level_text = "•";
     properties.m_run_props.m_font_face.reset();
   }

@@ -185,6 +185,7 @@ void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run
       BuildRenderedPageBreak();
       break;
     case ElementId::e_ruby:
+      m_context.Warn("Phonetic guides are left out");
       if (const CT::SdtContentRun* const base = As<CT::Ruby>(&child)->Child_rubyBase()) {
         const FlowRunProperties outer = m_run_properties;
         BuildNestedContent(*base);

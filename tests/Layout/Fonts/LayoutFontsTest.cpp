@@ -133,6 +133,12 @@ TEST(LayoutFonts, GivesTheHeightOfLines) {
   EXPECT_EQ(metrics.line_gap, 0);
   EXPECT_EQ(metrics.face_ascent, 1854);
   EXPECT_EQ(metrics.face_descent, 434);
+
+  // Caladea has 1050 for Windows, but asks for its own 900 of 1000.
+  const LineMetrics& own = fonts.GetFont(MakeStyle("Cambria", 25))->GetLineMetrics();
+  EXPECT_EQ(own.ascent, 900);
+  EXPECT_EQ(own.descent, 250);
+  EXPECT_EQ(own.line_gap, 0);
 }
 
 TEST(LayoutFonts, MakesScriptsSmallerAndMovesThem) {
