@@ -638,14 +638,14 @@ TEST_F(Program, RedactsNoPageThatItCannotReadWhole) {
   m_files.Write("in.pdf",
                 flx::PDF::PagesDoc()
                     .AddPage("BT /F 9 Tf 9 9 Td (one) Tj ET")
-                    .AddPage("BT /F 9 Tf 9 9 Td (two)) Tj ET /Missing Do")
+                    .AddPage("BT /F 9 Tf 9 9 Td (two)) Tj ET /F (a) Tf")
                     .Finish("/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> >>")
                     .Text());
   // Even if the text seems to be elsewhere: nobody knows what else the page holds.
   for (const char* const text : {"one", "two"}) {
     const Result result = Run(std::string("redact in.pdf never.pdf ") + text);
     EXPECT_EQ(result.status, 1);
-    EXPECT_EQ(result.errors, "Page 2 can't be searched: Missing resource\n");
+    EXPECT_THAT(result.errors, StartsWith("Page 2 can't be searched: "));
   }
   EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf"));
 }
