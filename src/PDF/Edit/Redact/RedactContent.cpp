@@ -145,6 +145,7 @@ private:
   void Process(Element& element);
   void KeepMarkedContent(const Element& element);
   void Redact(const Element& element);
+  bool IsBackground(const Element& path, const Rect& box) const;
   Coverage RedactPath(const Element& path, const Rect& box);
   Coverage RedactText(const Element& text, const Rect& box);
   Coverage RedactPixels(const Element& image, const Rect& box);
@@ -303,7 +304,23 @@ void LevelRedactor::NoteLoss(const Element& element, const Rect& box, Coverage c
 
 // --- Elements that are partly covered
 
+// Whether hits lie in plain areas, or outside, so that the path tells nothing of them. The edge of a
+// background may pass through what a font reserves above and below its letters.
+bool LevelRedactor::IsBackground(const Element& path, const Rect& box) const {
+  if (!m_work.traces.GetShared().GetSought()) return false;
+  constexpr double reserve = 0.2, largest_letters = 50;
+  Rect reach = box;
+  reach.Inflate(0, largest_letters);
+  std::vector<Rect> hits = m_regions.GetRemovedAreas(reach);
+  for (Rect& hit : hits) hit.Inflate(0, -reserve * (hit.y2 - hit.y1));
+  return !CutLines(path.GetPath(), path.GetCTM(), hits);
+}
+
 Coverage LevelRedactor::RedactPath(const Element& path, const Rect& box) {
+  if (IsBackground(path, box)) {
+    m_filter.Keep();
+    return Coverage::kept;
+  }
   const std::vector<Rect> holes = m_regions.GetRemovedAreas(box);
   const Matrix2D& ctm = path.GetCTM();
   std::optional<ElementPath> fill, stroke, clip;

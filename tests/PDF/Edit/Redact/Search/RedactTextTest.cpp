@@ -165,9 +165,16 @@ TEST(RedactText, KeepsFieldsThatAHitOnlyTouches) {
   }
 }
 
+TEST(RedactText, KeepsBackgroundsWhole) {
+  PDFDoc doc = PagesDoc().AddPage("0 95 300 20 re f " + s_secret).Open("/Resources << " + s_fonts + " >>");
+  EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U);
+  EXPECT_THAT(GetContentText(doc.GetPage(1).GetContents()), StartsWith("0 95 300 20  re|f|"));
+}
+
 // Two pages draw the same, and one of them has the hit.
 TEST(RedactText, KeepsWhatLiesAroundAHitOnOtherPages) {
-  const std::string area = "0 0 300 200 re f", form = "/Subtype /Form /BBox [0 0 300 200] ";
+  // The edge passes through the hit.
+  const std::string area = "0 0 300 104 re f", form = "/Subtype /Form /BBox [0 0 300 200] ";
   const struct {
     std::string content;
     int shared;
@@ -176,7 +183,7 @@ TEST(RedactText, KeepsWhatLiesAroundAHitOnOtherPages) {
       {"/X Do ", 100, area},
       {"/Outer Do ", 100, area},
       {"q 300 0 0 200 0 0 cm /I Do Q ", 101, "abcd"},
-      {"/Pattern cs /P scn " + area + " ", 102, area},
+      {"/Pattern cs /P scn 0 0 300 200 re f ", 102, area},
       {"/G gs " + area + " ", 103, area},
   };
   for (const auto& c : cases) {
