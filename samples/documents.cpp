@@ -16,15 +16,18 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"
 #include "Filters/IO/WholeFile.h"
-#include "PDF/Text/Extract/TextExtractor.h"
+#include "PDF/Content/Syntax/ContentInput.h"
 #include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Security/PasswordText.h"
+#include "SDF/Values.h"
 
 namespace fs = std::filesystem;
 using flx::UString;
+using flx::PDF::ContentInput;
 using flx::PDF::PDFDoc;
+using flx::SDF::Obj;
 
 namespace {
 
@@ -165,6 +168,23 @@ void InputGuard::CheckOutput(const std::string& path) {
     throw std::runtime_error(path + " can't be saved: Another program has changed the file");
 }
 
+namespace {
+
+// Only decodes them. That notes which are damaged.
+void ReadContents(const Obj& contents) {
+  ContentInput input;
+  input.SetContents(contents);
+  ContentInput::Step step = ContentInput::Step::opened;
+  while (step != ContentInput::Step::ended)
+    flx::SDF::SkipDamage([&] {
+      step = input.OpenNextStream();
+      flx::Filters::Filter& data = input.GetFilter();
+      while (data.Size() > 0) data.Consume(data.Size());
+    });
+}
+
+}  // namespace
+
 void TellLosses(const Arguments& arguments) {
   // A pipe gives the password only once.
   const std::string password_file = arguments.Get("--password-file");
@@ -172,12 +192,18 @@ void TellLosses(const Arguments& arguments) {
   try {
     const PDFDoc doc = Open(arguments.operands[0], arguments);
     const std::vector<std::uint32_t> pages = ChoosePages(arguments, doc);
-    flx::PDF::TextExtractor extractor;
-    for (const std::uint32_t number : pages) extractor.Begin(doc.GetPage(number));
-    // That read the contents. A copy needs all else.
+    // A copy needs all objects of the pages, but leaves their data as they are.
     flx::PDF::PageSet set;
     for (const std::uint32_t number : pages) set.AddPage(number);
     PDFDoc().InsertPages(1, doc, set, flx::PDF::e_insert_none);
+    for (const std::uint32_t number : pages)
+      if (const Obj* const contents = doc.GetPage(number).GetContents()) ReadContents(*contents);
+    const flx::SDF::DocImpl& objects = doc.GetSDFDoc().GetImpl();
+    for (std::uint32_t number = 1; number < objects.GetXRefTable().Size(); ++number) {
+      const Obj& obj = *objects.GetObj(number);
+      if (obj.IsLoaded() && obj.IsStream() && flx::SDF::IsNamed(obj.FindObj(flx::SDF::e_Subtype), "Form"))
+        ReadContents(obj);
+    }
   } catch (const std::exception&) {
     // The work itself will say why it fails.
   } catch (const WrongUsage&) {

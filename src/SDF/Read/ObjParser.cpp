@@ -298,13 +298,15 @@ void ObjParser::GetObj(Indirect& entry) {
   ClearStack();
   m_has_mended = false;
   bool is_after_eol = false;
-  while (GetObj()) {
+  GetUnopenedDict();
+  bool is_stream = false;
+  while (!(is_stream = SkipDamagedStreamKeyword()) && GetObj()) {
     if (!checks_pdfa) continue;
     while (m_stream.Peek() == ' ' || m_stream.Peek() == '\t') m_stream.Get();
     is_after_eol = m_stream.Peek() == '\r' || m_stream.Peek() == '\n';
   }
 
-  if (GetToken() == "stream") {
+  if (is_stream || GetToken() == "stream") {
     if (checks_pdfa) CheckPDFA(IsAtLineFeed(m_stream), PDFA::e_no_eol_after_stream, entry);
     SkipStreamEOL();
     FLX_CHECK(m_operand_stack.size() == 1 && m_operand_stack.back()->IsDict(),

@@ -13,8 +13,10 @@
 #include "SDF/Dict.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
+#include "SDF/Read/NameMender.h"
 #include "SDF/Read/ParsedReal.h"
 #include "SDF/Read/Syntax.h"
+#include "SDF/Values.h"
 
 namespace flx::SDF {
 
@@ -193,6 +195,7 @@ bool Parser::GetObj() {
     case '<':
       m_stream.Get();
       if (m_stream.Peek() == '<') {
+        m_stream.Get();
         LexDict();
       } else if (SkipStrayBracket()) {
         return GetObj();
@@ -227,10 +230,50 @@ bool Parser::LexElements(char terminator) {
   }
 }
 
+bool Parser::GetUnopenedDict() {
+  SkipSpaceAndComments();
+  const int first = m_stream.Peek();
+  const std::uint8_t* const begin = m_stream.WindowBegin();
+  if (first != '/' && (first != '<' || (m_stream.WindowEnd() - begin > 1 && begin[1] == '<'))) return false;
+  const auto start = static_cast<std::int64_t>(m_stream.Tell());
+  if (first == '<') {
+    m_stream.Get();
+    SkipSpaceAndComments();
+  }
+  if (m_stream.Peek() == '/') {
+    const auto first_key = static_cast<std::int64_t>(m_stream.Tell());
+    GetObj();
+    PopStack();
+    SkipSpaceAndComments();
+    // Most often the name is all there is.
+    if (m_stream.Peek() != 'e') {
+      m_stream.Seek(first_key, Filters::Filter::e_begin);
+      if (LexDict()) return true;
+      PopStack();
+    }
+  }
+  m_stream.Seek(start, Filters::Filter::e_begin);
+  return false;
+}
+
+bool Parser::SkipDamagedStreamKeyword() {
+  constexpr std::string_view keyword = "stream";
+  if (GetStackSize() != 1 || !GetStackAt(0)->IsDict() || !FindUnloaded(*GetStackAt(0), e_Length))
+    return false;
+  SkipSpaceAndComments();
+  if (m_stream.Peek() == 'e') return false;
+  const auto start = static_cast<std::int64_t>(m_stream.Tell());
+  std::string text;
+  while (text.size() <= keyword.size() + 1 && m_stream.Peek() != -1 && !Is(m_stream.Peek(), e_white))
+    text.push_back(static_cast<char>(m_stream.Get()));
+  if (text != keyword && IsSlipOf(text, keyword)) return true;
+  m_stream.Seek(start, Filters::Filter::e_begin);
+  return false;
+}
+
 bool Parser::LexDict() {
   const ContainerScope scope(*this, false);
   FLX_CHECK(++m_max_nesting < gl_max_levels, "Exceeds maximum nesting level");
-  m_stream.Get();
   const bool is_complete = LexElements('>');
   if (is_complete && !(m_mends_dicts && m_stream.Peek() != '>'))
     FLX_CHECK(m_stream.Get() == '>', "'<<' is not matched");
@@ -243,6 +286,7 @@ bool Parser::LexDict() {
     FLX_CHECK(!m_operand_stack[i-1]->IsIndirect() && m_operand_stack[i-1]->IsName(), "Bad key");
 
   const std::span<OwnedValue> pairs = std::span(m_operand_stack).subspan(m_container_base);
+  if (m_mends_dicts) MendNames(pairs, mp_owner);
   OwnedValue dict(new Dict(pairs, mp_owner));
   if (GetPDFALevel() != 0 && dict->Size() > 4095) ReportPDFA(PDFA::e_dict_too_long);
   m_operand_stack.resize(m_container_base);

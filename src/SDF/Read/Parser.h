@@ -67,6 +67,11 @@ public:
   void ReserveStack(std::size_t size);
 
 protected:
+  // Reads a dictionary that has lost its "<<" or half of it, as an object's first. False, and still at the
+  // same place, when none begins here.
+  bool GetUnopenedDict();
+  // Whether behind the dictionary of a stream there was "stream" with one wrong byte.
+  bool SkipDamagedStreamKeyword();
   // A keyword inside an array or dictionary: true when it was handled and the container goes on.
   virtual bool ContainerOperator(std::string_view keyword);
   // May change the bytes of each string before it becomes an object.

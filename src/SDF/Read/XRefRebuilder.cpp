@@ -13,6 +13,7 @@
 #include "Common/Numbers.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Read/FileStream.h"
+#include "SDF/Read/NameMender.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Read/StreamEnd.h"
 #include "SDF/Values.h"
@@ -230,14 +231,14 @@ void XRefRebuilderImpl::Scan(bool only_section) {
       before_last = std::exchange(last, number);
       continue;
     }
-    if (token.starts_with("obj") && before_last) {
+    if (before_last && (token.starts_with("obj") || IsSlipOf(token, "obj"))) {
       const std::uint64_t obj_num = before_last->value;
       if (obj_num > 0 && obj_num < m_obj_num_limit)
         ReadObj({before_last->offset, static_cast<std::uint32_t>(obj_num),
                  static_cast<std::uint16_t>(last->value)});
     } else if (only_section && token == "xref") {
       return;
-    } else if (token == "trailer") {
+    } else if (IsSlipOf(token, "trailer")) {
       m_trailers.push_back({m_stream.Tell(), 0, {}});
     }
     before_last = last = std::nullopt;
@@ -266,9 +267,14 @@ bool XRefRebuilderImpl::ReadBody(const FoundObj& obj) {
   // Where the last two objects begin. Without an "endobj" they are the header of the next object.
   std::array<std::uint64_t, 2> last = {first, first};
   std::uint64_t next = first;
-  m_end_of_open_container = std::nullopt;
   m_has_mended = false;
-  while (GetObj()) {
+  if (GetUnopenedDict()) {
+    SkipSpaceAndComments();
+    next = m_stream.Tell();
+  }
+  m_end_of_open_container = std::nullopt;
+  bool is_stream = false;
+  while (!(is_stream = SkipDamagedStreamKeyword()) && GetObj()) {
     last = {last[1], next};
     SkipSpaceAndComments();
     next = m_end_of_open_container.value_or(m_stream.Tell());
@@ -281,7 +287,9 @@ bool XRefRebuilderImpl::ReadBody(const FoundObj& obj) {
 
   const std::string_view keyword = GetToken();
   const bool is_closed = !keyword.empty() && !m_end_of_open_container;
-  if (keyword == "stream" && is_closed) {
+  // Two numbers are no object here, but the header of the next one, or this one's again.
+  if (keyword.starts_with("obj") && is_closed && GetStackSize() == 2) return false;
+  if (is_stream || (keyword == "stream" && is_closed)) {
     if (GetStackSize() != 1 || !GetStackAt(0)->IsDict()) return false;
     ReadStream(obj, first);
     return true;
@@ -390,7 +398,8 @@ OwnedValue XRefRebuilderImpl::ReadTrailer(const TrailerPlace& place) {
   m_has_mended = false;
   try {
     SkipSpaceAndComments();
-    if (m_stream.Peek() != '<' || !GetObj() || !GetStackAt(0)->IsDict()) return nullptr;
+    const bool is_dict = GetUnopenedDict() || (m_stream.Peek() == '<' && GetObj() && GetStackAt(0)->IsDict());
+    if (!is_dict) return nullptr;
   } catch (const Common::Exception&) {
     return nullptr;
   }

@@ -76,6 +76,17 @@ TEST(ObjParser, LoadsObjects) {
       {"? 0 obj (number) endobj\n", "(number)"},
       {"5 x obj (generation) endobj\n", "(generation)"},
       {"5 0 ?bj (keyword) endobj\n", "(keyword)"},
+      {"5 0 obj\n/A 1 0 R/B<</C 1>>/D 2>>\nendobj\n", "<</A 1 0 R/B<</C 1>>/D 2>>"},
+      {"5 0 obj </A 1/B 2>> endobj\n", "<</A 1/B 2>>"},
+      {"5 0 obj /A endobj\n", "/A"},
+      {"5 0 obj /A\n6 0 obj <</B 1>> endobj\n", "/A"},
+      // Names in which one byte is wrong, missing or doubled. In lists of resources they may be meant.
+      {"5 0 obj <</Type/Page/Contnts 1 0 R/Resourcess 1 0 R>> endobj\n",
+       "<</Contents 1 0 R/Resources 1 0 R/Type/Page>>"},
+      {"5 0 obj <</Length 0/Fi?ter/FlteDecode>> endobj\n", "<</Filter/FlateDecode/Length 0>>"},
+      {"5 0 obj <</Length 0/Filter[/A85/DCTDecodee]>> endobj\n", "<</Filter[/A85 /DCTDecode]/Length 0>>"},
+      {"5 0 obj <</Type/Page/Contents 1 0 R/Contnts 2>> endobj\n", "<</Contents 1 0 R/Contnts 2/Type/Page>>"},
+      {"5 0 obj <</Content1 1 0 R/Filter1 2>> endobj\n", "<</Content1 1 0 R/Filter1 2>>"},
   };
   for (const auto& c : cases) {
     PDFFile file;

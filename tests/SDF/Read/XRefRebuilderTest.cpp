@@ -55,6 +55,10 @@ TEST(XRefRebuilderHostile, FindsTheLastCopyOfEachObject) {
       {"damaged copy", Start().Add(4, "(old)").Add(4, "<< 1 2 >>").Add(5, "(5)"), "(old)", "(5)"},
       {"copy without value", Start().Add(4, "(old)").Add(4, "").Add(5, "(5)"), "(old)", "(5)"},
       {"copy cut off", Start().Add(5, "(5)").Add(4, "(old)").AddText("4 0 obj << /A (x) "), "(old)", "(5)"},
+      {"header twice", Start().AddText("4 0 obj\n").Add(4, "(4)").Add(5, "(5)"), "(4)", "(5)"},
+      {"no opening sign", Start().AddText("4 0 obj\n/A 4>>\nendobj\n").Add(5, "(5)"), "<</A 4>>", "(5)"},
+      {"damaged keyword", Start().AddText("4 0 ob (4) endobj\n").Add(5, "(5)"), "(4)", "(5)"},
+      {"header without object", Start().AddText("4 0 obj\n").Add(5, "(5)"), "free", "(5)"},
       {"open string", Start().Add(4, "(4").Add(5, "(5)"), "free", "(5)"},
       {"open dictionary", Start().AddText("4 0 obj << /A 4 ").Add(5, "(5)"), "<</A 4>>", "(5)"},
       {"signs between objects", Start().Add(4, "(4)").AddText(") >> ] 7 obj endobj ( <<").Add(5, "(5)"),
@@ -109,6 +113,8 @@ TEST(XRefRebuilderHostile, ChoosesTheNewestTrailerWithACatalog) {
       {"cross-reference stream",
        "trailer <</Root 1 0 R>> 3 0 obj <</Type/XRef/Root 2 0 R/Length 1>> stream\nx\nendstream endobj",
        "<</Length 1/Root 2 0 R/Type/XRef>>\rstream\nx\nendstream"},
+      {"damaged keyword", "tr?iler <</Root 1 0 R>>", "<</Root 1 0 R>>"},
+      {"no opening sign", "trailer\n/Root 1 0 R>>", "<</Root 1 0 R>>"},
       {"none", "", "<<>>"},
   };
   for (const auto& c : cases) {
@@ -161,6 +167,8 @@ TEST(XRefRebuilderHostile, FindsWhereDataEnd) {
        "AB endstream CD"},
       {"no endobj", "<< /Length 2 >> stream\nABCD\nendstream", "ABCD"},
       {"no endstream", "<< >> stream\nABCD\nendobj 3 0 obj << >> stream\nE\nendstream endobj", "ABCD"},
+      {"damaged keyword", "<< /Length 4 >> 7tream\nABCD\nendstream endobj", "ABCD"},
+      {"doubled sign", "<< /Length 4 >>>stream\nABCD\nendstream endobj", "ABCD"},
       {"nothing", "<< >> stream\nendstream endobj", ""},
   };
   for (const auto& c : cases) {

@@ -1,0 +1,96 @@
+#include "SDF/Read/NameMender.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "SDF/Array.h"
+
+namespace flx::SDF {
+
+namespace {
+
+// One of these stands in every dictionary that is mended, and in no list of resources.
+constexpr StdName gl_marks[] = {e_Type, e_Length};
+constexpr StdName gl_keys[] = {e_Contents, e_Resources,   e_Kids,     e_Pages,           e_MediaBox,
+                               e_Filter,   e_DecodeParms, e_Encoding, e_DescendantFonts, e_ToUnicode,
+                               e_BaseFont, e_Subtype,     e_AcroForm, e_FontDescriptor,  e_FirstChar};
+constexpr StdName gl_filters[] = {e_FlateDecode,    e_LZWDecode,       e_ASCII85Decode,
+                                  e_ASCIIHexDecode, e_RunLengthDecode, e_CCITTFaxDecode,
+                                  e_DCTDecode,      e_JBIG2Decode,     e_JPXDecode};
+
+template <std::size_t count>
+const StdName* FindMeant(const StdName (&names)[count], std::string_view text) {
+  const StdName* const found = std::find_if(std::begin(names), std::end(names), [&](StdName name) {
+    return IsSlipOf(text, StdNameTable::GetText(name));
+  });
+  return found == std::end(names) ? nullptr : found;
+}
+
+bool IsUnknownName(const Obj& obj) {
+  return !obj.IsIndirect() && obj.IsName() && !StdNameTable::Holds(obj.GetName());
+}
+
+OwnedValue MakeName(StdName text, Indirect* owner) {
+  OwnedValue name(new Name(text));
+  name->SetOwner(owner);
+  return name;
+}
+
+OwnedValue MendFilterName(const Obj& name, Indirect* owner) {
+  const StdName* const meant = IsUnknownName(name) ? FindMeant(gl_filters, name.GetName()) : nullptr;
+  return meant ? MakeName(*meant, owner) : nullptr;
+}
+
+void MendFilter(OwnedValue& value, Indirect* owner) {
+  if (OwnedValue name = MendFilterName(*value, owner)) value = std::move(name);
+  if (value->IsIndirect() || !value->IsArray()) return;
+  // A change of the array itself would count as the user's.
+  std::vector<OwnedValue> names;
+  bool is_mended = false;
+  for (std::size_t i = 0; i < value->Size(); ++i) {
+    const Obj& name = *value->GetAt(i);
+    if (name.IsIndirect() || !name.IsName()) return;
+    OwnedValue mended = MendFilterName(name, owner);
+    is_mended |= mended != nullptr;
+    names.push_back(mended ? std::move(mended) : OwnedValue(name.Clone()));
+    names.back()->SetOwner(owner);
+  }
+  if (is_mended) value.reset(new Array(names, owner));
+}
+
+}  // namespace
+
+bool IsSlipOf(std::string_view text, std::string_view name) {
+  const auto [text_rest, name_rest] = std::mismatch(text.begin(), text.end(), name.begin(), name.end());
+  text.remove_prefix(static_cast<std::size_t>(text_rest - text.begin()));
+  name.remove_prefix(static_cast<std::size_t>(name_rest - name.begin()));
+  while (!text.empty() && !name.empty() && text.back() == name.back()) {
+    text.remove_suffix(1);
+    name.remove_suffix(1);
+  }
+  return text.size() <= 1 && name.size() <= 1;
+}
+
+void MendNames(std::span<OwnedValue> keys_and_values, Indirect* owner) {
+  const auto has = [&](StdName key) {
+    for (std::size_t i = 0; i < keys_and_values.size(); i += 2)
+      if (keys_and_values[i]->GetName() == StdNameTable::GetText(key)) return true;
+    return false;
+  };
+  bool is_marked = false;
+  for (std::size_t i = 0; i < keys_and_values.size(); i += 2) {
+    OwnedValue& key = keys_and_values[i];
+    OwnedValue& value = keys_and_values[i + 1];
+    if (key->GetName() == StdNameTable::GetText(e_Filter)) MendFilter(value, owner);
+    if (!IsUnknownName(*key)) continue;
+    if (!is_marked && std::none_of(std::begin(gl_marks), std::end(gl_marks), has)) return;
+    is_marked = true;
+    const StdName* const meant = FindMeant(gl_keys, key->GetName());
+    if (!meant || has(*meant)) continue;
+    key = MakeName(*meant, owner);
+    if (*meant == e_Filter) MendFilter(value, owner);
+  }
+}
+
+}  // namespace flx::SDF
