@@ -295,15 +295,25 @@ void ObjParser::GetObj(Indirect& entry) {
   }
 
   mp_owner = &entry;
-  ClearStack();
-  m_has_mended = false;
-  bool is_after_eol = false;
-  GetUnopenedDict();
-  bool is_stream = false;
-  while (!(is_stream = SkipDamagedStreamKeyword()) && GetObj()) {
-    if (!checks_pdfa) continue;
-    while (m_stream.Peek() == ' ' || m_stream.Peek() == '\t') m_stream.Get();
-    is_after_eol = m_stream.Peek() == '\r' || m_stream.Peek() == '\n';
+  const auto body = static_cast<std::int64_t>(m_stream.Tell());
+  bool is_after_eol = false, is_stream = false;
+  const auto read_body = [&] {
+    ClearStack();
+    m_has_mended = false;
+    GetUnopenedDict();
+    while (!(is_stream = SkipDamagedStreamKeyword()) && GetObj()) {
+      if (!checks_pdfa) continue;
+      while (m_stream.Peek() == ' ' || m_stream.Peek() == '\t') m_stream.Get();
+      is_after_eol = m_stream.Peek() == '\r' || m_stream.Peek() == '\n';
+    }
+  };
+  read_body();
+  if (m_operand_stack.size() > 1 && m_operand_stack[0]->IsDict() && m_operand_stack[1]->IsName()) {
+    // A doubled ">" has closed the dictionary too early.
+    m_stream.Seek(body, Filters::Filter::e_begin);
+    m_skips_single_signs = true;
+    const Common::ScopeExit reset([&] { m_skips_single_signs = false; });
+    read_body();
   }
 
   if (is_stream || GetToken() == "stream") {
@@ -322,6 +332,10 @@ void ObjParser::GetObj(Indirect& entry) {
     }
   }
   OwnedValue& obj = m_operand_stack.front();
+  // What follows the object should have belonged to it.
+  const bool has_lost_data =
+      obj->IsDict() && !obj->IsStream() && FindUnloaded(*obj, e_Length) && !GetToken().starts_with("endobj");
+  m_has_mended |= m_operand_stack.size() > 1 || has_lost_data;
   if (SecurityHandler* const cipher = FindCipher(entry)) DecipherStrings(*obj, *cipher, *obj_num, *gen_num);
   entry.SetTarget(obj.get(), true);
   static_cast<void>(obj.release());

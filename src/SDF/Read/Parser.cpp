@@ -223,7 +223,11 @@ bool Parser::LexElements(char terminator) {
   for (;;) {
     while (GetObj()) FLX_CHECK(m_items_left-- != 0, "Exceeds maximum nesting level");
     const std::string_view token = GetToken();
-    if (token.size() == 1 && token[0] == terminator) return true;
+    if (token.size() == 1 && token[0] == terminator) {
+      const bool is_stray = m_skips_single_signs && terminator == '>' && m_stream.Peek() != '>';
+      if (is_stray) continue;
+      return true;
+    }
     if (ContainerOperator(token)) continue;
     if (GetPDFALevel() != 0) ReportPDFA(PDFA::e_corrupt_document);
     return false;
@@ -403,9 +407,10 @@ void Parser::LexNumber() {
   NextToken();
   double value;
   const bool is_number = Filters::TextToNumber(reinterpret_cast<const char*>(m_token.data()), value);
-  // A reference such as "5 0R".
+  // A reference such as "5 0R" or "5 0?R".
   if (!is_number && m_mends_dicts && GetToken().ends_with('R')) {
     m_token.pop_back();
+    if (m_token.size() > 2 && !Is(m_token.end()[-2], e_digit)) m_token.pop_back();
     m_token.back() = 0;  // in place of the "R"
     if (Filters::TextToNumber(reinterpret_cast<const char*>(m_token.data()), value)) {
       PushNumber(value);

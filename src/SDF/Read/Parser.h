@@ -105,6 +105,8 @@ protected:
   // Whether a damaged dictionary keeps the entries that can be read, and whether there was one.
   bool m_mends_dicts = false;
   bool m_has_mended = false;
+  // Whether only ">>" closes a dictionary, and not half of it.
+  bool m_skips_single_signs = false;
   // Whether 0 was taken for a number that can't be read.
   bool m_has_wrong_number = false;
   // Given to every object read from now on. May be null.

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "Filters/FilterReader.h"
+#include "SDF/Read/NameMender.h"
 #include "SDF/Read/Syntax.h"
 
 namespace flx::SDF {
@@ -92,6 +93,7 @@ bool IsAtEndOfObject(Filters::FilterReader& reader) {
   if (text.empty()) return true;
   for (const char* const keyword : {"endobj", "xref", "startxref", "trailer"})
     if (text.starts_with(keyword)) return true;
+  if (IsSlipOf(text.substr(0, text.find_first_of(" \r\n")), "endobj")) return true;
   return SkipNumber(text) && SkipNumber(text) && text.starts_with("obj");
 }
 

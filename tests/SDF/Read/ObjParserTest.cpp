@@ -80,6 +80,8 @@ TEST(ObjParser, LoadsObjects) {
       {"5 0 obj </A 1/B 2>> endobj\n", "<</A 1/B 2>>"},
       {"5 0 obj /A endobj\n", "/A"},
       {"5 0 obj /A\n6 0 obj <</B 1>> endobj\n", "/A"},
+      {"5 0 obj <</A<</B 1>>>/C 2>> endobj\n", "<</A<</B 1>>/C 2>>"},
+      {"5 0 obj [1 0?R] endobj\n", "[1 0 R]"},
       // Names in which one byte is wrong, missing or doubled. In lists of resources they may be meant.
       {"5 0 obj <</Type/Page/Contnts 1 0 R/Resourcess 1 0 R>> endobj\n",
        "<</Contents 1 0 R/Resources 1 0 R/Type/Page>>"},

@@ -169,6 +169,8 @@ TEST(XRefRebuilderHostile, FindsWhereDataEnd) {
       {"no endstream", "<< >> stream\nABCD\nendobj 3 0 obj << >> stream\nE\nendstream endobj", "ABCD"},
       {"damaged keyword", "<< /Length 4 >> 7tream\nABCD\nendstream endobj", "ABCD"},
       {"doubled sign", "<< /Length 4 >>>stream\nABCD\nendstream endobj", "ABCD"},
+      {"damaged end", "<< >> stream\nABCD\nendstream\nendpbj 3 0 obj << >> stream\nE\nendstream endobj",
+       "ABCD"},
       {"nothing", "<< >> stream\nendstream endobj", ""},
   };
   for (const auto& c : cases) {
