@@ -332,10 +332,14 @@ void ObjParser::GetObj(Indirect& entry) {
     }
   }
   OwnedValue& obj = m_operand_stack.front();
-  // What follows the object should have belonged to it.
-  const bool has_lost_data =
-      obj->IsDict() && !obj->IsStream() && FindUnloaded(*obj, e_Length) && !GetToken().starts_with("endobj");
-  m_has_mended |= m_operand_stack.size() > 1 || has_lost_data;
+  // What follows the object should have belonged to it, unless it is the header of the next one.
+  constexpr std::string_view ends[] = {"endobj", "obj", "xref", "trailer", "startxref"};
+  const std::string_view keyword = GetToken();
+  const bool is_at_end = keyword.empty() || std::any_of(std::begin(ends), std::end(ends),
+                                                        [&](auto end) { return keyword.starts_with(end); });
+  const bool has_lost_data = obj->IsDict() && !obj->IsStream() && FindUnloaded(*obj, e_Length) && !is_at_end;
+  const std::size_t own_size = keyword.starts_with("obj") ? 3 : 1;
+  m_has_mended |= m_operand_stack.size() > own_size || has_lost_data;
   if (SecurityHandler* const cipher = FindCipher(entry)) DecipherStrings(*obj, *cipher, *obj_num, *gen_num);
   entry.SetTarget(obj.get(), true);
   static_cast<void>(obj.release());

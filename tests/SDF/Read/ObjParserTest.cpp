@@ -129,6 +129,20 @@ TEST(ObjParser, ObjectsThatCannotBeReadAreNull) {
   EXPECT_FALSE(open.doc.IsModified());
 }
 
+TEST(ObjParser, NotesWhatIsLeftOverBehindAnObject) {
+  const struct {
+    const char* body;
+    bool is_damaged;
+  } cases[] = {
+      {"<</A 1>>", false},     {"<</A 1>> 6 0 obj 7", false},        {"<</Length 1>> trailer", false},
+      {"<</A 1>> /B 2", true}, {"<</Length 1>>\nx endstream", true},
+  };
+  for (const auto& c : cases) {
+    const OpenFile open(PDFFile().Add(1, "<<>>").Add(5, c.body).AddXRef().Text());
+    EXPECT_EQ(FindDamage(*open.doc.GetObj(5)).has_value(), c.is_damaged) << c.body;
+  }
+}
+
 TEST(ObjParser, FindsTheDataOfStreams) {
   for (const char* const line_end : {"\n", "\r\n", " \n", "\r"}) {
     PDFFile file;
