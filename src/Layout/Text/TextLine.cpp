@@ -220,7 +220,7 @@ void TextLine::Draw(const PaginationCtx& context, const Shape& shape, std::int32
   for (Item& item : m_items) {
     move_to(item.x, baseline);
     if (item.glyph_count > 0) {
-      DrawText(item, *context.core, block);
+      DrawText(item, shape, *context.core, block);
       has_text = true;
     } else if (item.box.IsValid()) {
       // A float at the line's start has no text before it to refer to.
@@ -254,14 +254,15 @@ std::vector<TextLine::DecorationSpan> TextLine::GetDecorationSpans() const {
   return spans;
 }
 
-void TextLine::DrawText(const Item& item, PaginationContextCore& core, ContentBlock& block) const {
+void TextLine::DrawText(const Item& item, const Shape& line, PaginationContextCore& core,
+                        ContentBlock& block) const {
   const std::span<const ShapedGlyph> glyphs = std::span(m_glyphs).subspan(item.first_glyph, item.glyph_count);
   block.SetTextStyle(item.style);
   block.SetFontFace(item.face);
-  block.AddBoundingBox({.x = 0,
-                        .y = -item.metrics->face_ascent,
-                        .width = item.width,
-                        .height = item.metrics->face_ascent + item.metrics->face_descent});
+  // An initial is larger than its line, and must not push away the text above it.
+  const std::int32_t ascent = std::min(item.metrics->face_ascent, line.extents.up);
+  const std::int32_t descent = std::min(item.metrics->face_descent, line.extents.down);
+  block.AddBoundingBox({.x = 0, .y = -ascent, .width = item.width, .height = ascent + descent});
   block.AddGlyphs(core.KeepGlyphs(glyphs));
   if (core.HasFloats()) {
     const ShapedGlyph& last = glyphs.back();

@@ -75,7 +75,7 @@ private:
   void AppendInVisualOrder(std::span<const Item> items, std::span<const ShapedGlyph> glyphs);
   void AppendCluster(const Cluster& cluster, char32_t character, char32_t mirrored, std::int32_t x);
   std::vector<DecorationSpan> GetDecorationSpans() const;
-  void DrawText(const Item& item, PaginationContextCore& core, ContentBlock& block) const;
+  void DrawText(const Item& item, const Shape& line, PaginationContextCore& core, ContentBlock& block) const;
   static void DrawElement(const PaginationCtx& context, const Shape& line, ResultBox& box,
                           ResultBox& paragraph);
 

@@ -134,6 +134,8 @@ FlowFrameProperties ReadFrame(const CT::FramePr& frame) {
   SetIfGiven(properties.yAlign, frame.yAlign);
   SetIfGiven(properties.hAnchor, frame.hAnchor);
   SetIfGiven(properties.vAnchor, frame.vAnchor);
+  // An initial in the margin says no place, and would stand at the paper's edge. The text makes room for it.
+  if (frame.dropCap == Token::e_margin && !frame.x.given) properties.hAnchor = Token::e_text;
   return properties;
 }
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <map>
 #include <random>
 #include <string>
 #include <vector>
@@ -185,6 +186,27 @@ TEST_F(Floats, FramesTooLongForAPageStandInTheFlow) {
   const PageRecorder recorder = Paginate();
   EXPECT_EQ(recorder.Text(), "before " + GetWords(200) + "behind");
   EXPECT_GT(recorder.pages.size(), 2u);
+}
+
+TEST_F(Floats, InitialsLeaveTheLineAboveThemAlone) {
+  m_document.AddParagraph().AddTextRun("above");
+  SimpleFloatingBox& frame = m_document.CurrentSection().AddFloatingBox();
+  frame.SetSpaceFillingMode(eSpaceFillingSquare);
+  frame.SetHorizontalRange(PageArea::Column);
+  frame.SetVerticalRange(PageArea::Paragraph);
+  SimpleBox& box = frame.AddBox();
+  box.SetHorizontalScalability(BoxExpandToContents);
+  box.SetVerticalScalability(BoxExpandToContents);
+  SimpleParagraph& initial = box.AddGroup().AddParagraph();
+  initial.ParagraphStyle().SetLineHeightExact(20);
+  initial.AddTextRun("I").TextStyle().SetPointSize(40);
+  m_document.AddParagraph().AddTextRun("beside");
+  const PageRecorder recorder = Paginate();
+  std::map<std::string, std::int32_t> places;
+  for (const PageRecorder::Word& word : recorder.pages[0].words) places[word.text] = word.position.x;
+  EXPECT_EQ(places["above"], 800);
+  EXPECT_EQ(places["I"], 800);
+  EXPECT_GE(places["beside"], 800 + 24 * 40);
 }
 
 TEST_F(Floats, GoToTheNextPageWithTheirParagraphs) {

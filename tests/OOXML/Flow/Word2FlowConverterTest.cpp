@@ -271,6 +271,15 @@ TEST(Word2Flow, SharesFramesBetweenParagraphs) {
     EXPECT_EQ(content_box->GetHorizontalScalability(), c.scalability);
     EXPECT_EQ(content_box->GetWidth(), c.width);
   }
+
+  // An initial in the margin names no place there.
+  for (const auto& [place, range] :
+       {std::pair("", Layout::PageArea::Column), std::pair(" x='500'", Layout::PageArea::Page)}) {
+    Conversion conversion(frame("a", std::string("dropCap='margin' hAnchor='page'") + place));
+    const auto* const floating_box = conversion.Section(0)->Children()->As<Layout::SimpleFloatingBox>();
+    ASSERT_TRUE(floating_box);
+    EXPECT_EQ(floating_box->GetHorizontalRange(), range);
+  }
 }
 
 TEST(Word2Flow, TakesMissingPartsFromTheBlankDocument) {
