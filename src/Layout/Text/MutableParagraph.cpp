@@ -10,14 +10,6 @@
 #include "Layout/Model/SimpleParagraph.h"
 
 namespace flx::Layout {
-namespace {
-
-// What a line above or below the text takes up, from the text to the line's middle.
-std::int32_t GetRoomOf(const SimpleBorder& border) {
-  return std::max(border.GetThickness() / 2 + border.GetOffset(), 0);
-}
-
-}  // namespace
 
 iMutableElement* SimpleParagraph::AsMutable(iMutableElement* prev, const PaginationCtx& context) const {
   return &MakeWorkingCopy<MutableParagraph>(*this, prev, context, *this);
@@ -123,11 +115,9 @@ bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
 std::int32_t MutableParagraph::GetSpaceBeforeLine(const PaginationCtx& context) const {
   if (m_line_builder.GetLineCount() > 0) return 0;
   const SimpleParagraphStyle& style = m_paragraph.GetParagraphStyle();
-  const bool goes_on = context.flags_along.vertical.Has(eGoesOn);
-  const std::int32_t space = ToLayoutUnits(goes_on ? 0 : style.GetSpaceBefore());
-  const std::int32_t border_room = GetRoomOf(style.GetBorders().GetBorder(eUpDir));
-  // Paragraphs share the space between them, but not the room that a border needs.
-  return border_room > 0 ? std::max(space, context.room.margins.up) + border_room : space;
+  const SimpleBorder& border = style.GetBorders().GetBorder(eUpDir);
+  const double space = context.flags_along.vertical.Has(eGoesOn) ? 0 : style.GetSpaceBefore();
+  return ToLayoutUnits(space) + border.GetThickness() / 2 + border.GetOffset();
 }
 
 void MutableParagraph::SetContinuation(const PaginationCtx& request, ResultBox& result) {
@@ -153,13 +143,9 @@ void MutableParagraph::FinishParagraphBox(const PaginationCtx& request, ResultBo
   SetDecoration(request, result);
   Shape& shape = result.GetShape();
   if (m_line_builder.IsFinished()) {
-    const SimpleParagraphStyle& style = m_paragraph.GetParagraphStyle();
-    const auto take = [&](std::int32_t length, std::int32_t& from) {
-      from += std::min(length, std::max(RoomLeft(request.room, shape).y, 0));
-    };
-    take(GetRoomOf(style.GetBorders().GetBorder(eDownDir)), shape.extents.down);
-    take(ToLayoutUnits(style.GetSpaceAfter()),
-         style.AddsUpSpaces() ? shape.extents.down : shape.margins.down);
+    const std::int32_t room = std::max(RoomLeft(request.room, shape).y, 0);
+    const bool adds_up = m_paragraph.GetParagraphStyle().AddsUpSpaces();
+    (adds_up ? shape.extents.down : shape.margins.down) += std::min(GetSpaceAfter(), room);
   }
   // Lines have the whole width, so neighbours and containers see theirs only as a margin.
   shape.margins.right += std::exchange(shape.extents.right, 0);
@@ -195,20 +181,28 @@ void MutableParagraph::SetDecoration(const PaginationCtx& request, ResultBox& re
   // The shading of neighbours has no gap between them, and neither have the sides of one frame around both.
   const iConstElement* const next = m_paragraph.ConstNext();
   const SimpleParagraph* const next_paragraph = next ? next->As<SimpleParagraph>() : nullptr;
-  if (next_paragraph && m_line_builder.IsFinished() && !IsVisible(m_decoration.GetColor(eDownDir))) {
+  if (next_paragraph && m_line_builder.IsFinished()) {
     const SimpleParagraphStyle& next_style = next_paragraph->GetParagraphStyle();
     const SimpleBorder& side = style.GetBorders().GetBorder(eLeftDir);
-    const bool is_one_frame =
-        IsVisible(side.GetColor()) && side == next_style.GetBorders().GetBorder(eLeftDir);
+    const bool is_one_frame = IsVisible(side.GetColor()) && !IsVisible(m_decoration.GetColor(eDownDir)) &&
+                              side == next_style.GetBorders().GetBorder(eLeftDir);
     if ((IsVisible(next_style.GetBackgroundColor()) || is_one_frame) &&
         ToLayoutUnits(next_style.GetStartIndent()) == start_indent) {
       const double after = style.GetSpaceAfter(), before = next_style.GetSpaceBefore();
       extents.down += ToLayoutUnits(style.AddsUpSpaces() ? after + before : std::max(after, before));
-      if (is_one_frame) extents.down += GetRoomOf(next_style.GetBorders().GetBorder(eUpDir));
     }
   }
   m_decoration.SetExtents(extents);
   result.SetDecoration(&m_decoration);
+}
+
+// A border needs its room where there is less space.
+std::int32_t MutableParagraph::GetSpaceAfter() const {
+  const SimpleParagraphStyle& style = m_paragraph.GetParagraphStyle();
+  const SimpleBorder& border = style.GetBorders().GetBorder(eDownDir);
+  const std::int32_t space = ToLayoutUnits(style.GetSpaceAfter());
+  if (!IsVisible(style.GetBackgroundColor()) && !IsVisible(border.GetColor())) return space;
+  return std::max(space, border.GetThickness() / 2 + border.GetOffset());
 }
 
 }  // namespace flx::Layout

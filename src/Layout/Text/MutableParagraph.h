@@ -28,6 +28,7 @@ private:
   void SetContinuation(const PaginationCtx& request, ResultBox& result);
   void FinishParagraphBox(const PaginationCtx& request, ResultBox& result);
   void SetDecoration(const PaginationCtx& request, ResultBox& result);
+  std::int32_t GetSpaceAfter() const;
 
   const SimpleParagraph& m_paragraph;
   LineBuilder m_line_builder;

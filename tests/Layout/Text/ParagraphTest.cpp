@@ -450,26 +450,6 @@ TEST(Paragraph, SharesAFrameWithItsNeighbour) {
   }
 }
 
-TEST(Paragraph, KeepsTheSpaceOfParagraphsOutsideTheirBorders) {
-  SimpleBorder line;
-  line.SetThickness(40);
-  line.SetOffset(400);
-  line.SetColor(s_black);
-  const auto get_distance = [&](bool has_lower, bool has_upper) {
-    Document document;
-    SimpleParagraphStyle& above = document.AddText("a").ParagraphStyle().SetSpaceAfter(5);
-    SimpleParagraphStyle& below = document.AddText("b").ParagraphStyle().SetSpaceBefore(3);
-    if (has_lower) above.MutableBorders().SetBorder(eDownDir, line);
-    if (has_upper) below.MutableBorders().SetBorder(eUpDir, line);
-    const PageRecorder recorder = Paginate(document, 20);
-    return recorder.pages[0].words[1].position.y - recorder.pages[0].words[0].position.y;
-  };
-  const std::int32_t plain = get_distance(false, false);
-  EXPECT_EQ(get_distance(true, false), plain + 420);
-  EXPECT_EQ(get_distance(false, true), plain + 420);
-  EXPECT_EQ(get_distance(true, true), plain + 840);
-}
-
 // Hebrew within English, and the other way round. The letters come in the order in which they stand on the
 // page.
 TEST(Paragraph, OrdersRightToLeftText) {

@@ -60,7 +60,7 @@ public:
   bool IsUsedUp() const { return m_count > s_max_count; }
 
 private:
-  static constexpr std::size_t s_max_count = 1'000'000;
+  static constexpr std::size_t s_max_count = 500'000;
 
   std::vector<const SDF::Obj*> m_open;
   std::size_t m_count = 0;
