@@ -16,6 +16,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"
 #include "Filters/IO/WholeFile.h"
+#include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/Syntax/ContentInput.h"
 #include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
@@ -196,8 +197,10 @@ void TellLosses(const Arguments& arguments) {
     flx::PDF::PageSet set;
     for (const std::uint32_t number : pages) set.AddPage(number);
     PDFDoc().InsertPages(1, doc, set, flx::PDF::e_insert_none);
-    for (const std::uint32_t number : pages)
+    for (const std::uint32_t number : pages) {
+      flx::PDF::ElementReader().Begin(doc.GetPage(number));
       if (const Obj* const contents = doc.GetPage(number).GetContents()) ReadContents(*contents);
+    }
     const flx::SDF::DocImpl& objects = doc.GetSDFDoc().GetImpl();
     for (std::uint32_t number = 1; number < objects.GetXRefTable().Size(); ++number) {
       const Obj& obj = *objects.GetObj(number);

@@ -15,8 +15,9 @@ enum class Damage { part, all };
 // None for a sound object. Loads it.
 std::optional<Damage> FindDamage(const Obj& obj);
 bool IsLost(const Obj& obj);
-// The data of the stream couldn't be decoded to their end.
-void NoteDamage(const Obj& stream);
+// For what shows only in use: the data of a stream can't be decoded to their end, or a page has no readable
+// contents.
+void NoteDamage(const Obj& obj);
 
 // Called once for each damaged object, by its number, on the thread that needs the object. Never again after
 // a save: the new file has what could be read.

@@ -672,6 +672,15 @@ TEST_F(Program, SaysWhatItCannotRead) {
     EXPECT_EQ(Run("text out.pdf").output, text.output) << command;
   }
   EXPECT_EQ(Run("redact in.pdf never.pdf one").status, 1);
+
+  // Contents that are none cost only their page.
+  m_files.Write("in.pdf", flx::PDF::PagesDoc().AddPage("", "/Contents 7").AddPage("").Finish("").Text());
+  for (const char* const command : {"text in.pdf", "render in.pdf page%d.png", "print in.pdf --to out.pdf"}) {
+    const Result result = Run(command);
+    EXPECT_EQ(result.status, 0) << command;
+    EXPECT_THAT(result.errors, HasSubstr("is damaged, and a part of it was left out\n")) << command;
+  }
+  EXPECT_EQ(Run("redact in.pdf never.pdf one").status, 1);
 }
 
 TEST_F(Program, NamesWhatRedactionDoesNotReach) {

@@ -193,10 +193,11 @@ std::optional<Damage> FindDamage(const Obj& obj) {
   return parser ? parser->FindDamage(entry) : std::nullopt;
 }
 
-void NoteDamage(const Obj& stream) {
-  const SDFDoc* const doc = stream.GetDoc();
+void NoteDamage(const Obj& obj) {
+  const SDFDoc* const doc = obj.GetDoc();
   ObjParser* const parser = doc ? doc->GetImpl().GetObjParser() : nullptr;
-  if (parser && !stream.IsNewStream()) parser->NoteDamage(stream.GetObjNum(), Damage::part);
+  const bool is_new = obj.IsStream() && obj.IsNewStream();
+  if (parser && !is_new) parser->NoteDamage(obj.GetObjNum(), Damage::part);
 }
 
 bool IsLost(const Obj& obj) { return FindDamage(obj) == Damage::all && obj.IsNull(); }

@@ -5,6 +5,7 @@
 #include "Common/Exception.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/Pages/Page.h"
+#include "SDF/Damage.h"
 #include "SDF/SDFDoc.h"
 
 namespace flx::PDF {
@@ -62,7 +63,8 @@ void ElementReaderImpl::Begin(const Page& page, OCG::Context* context) {
   if (context) context->ResetMarkedContent();
   SDF::Obj* const mp_contents = page.GetContents();
   if (!mp_contents) return;
-  if (!mp_contents->IsStream()) FLX_CHECK(mp_contents->IsArray() == true, "Bad page");
+  // Other pages can still be read, and so can the annotations of this one.
+  if (!mp_contents->IsStream() && !mp_contents->IsArray()) return SDF::NoteDamage(*page.GetSDFObj());
   const Source source = {Kind::form, page.GetSDFObj(), mp_contents,
                          IMPL_FLX_PageFindInheritedAttribute(page.GetSDFObj(), SDF::e_Resources)};
   Level& level = PushLevel(source, nullptr, OpenRecords(0, *source.container, source.resources));

@@ -550,7 +550,7 @@ void LevelRedactor::RedactCell(const Element& element, GState::Side side, const 
 std::vector<Rect> RedactContent(const Page& page, const RedactRegions& regions, RedactTraces& traces) {
   PageWork work{page, traces};
   ContentFilter filter(page);
-  work.reader.Begin(page);
+  BeginWithAllText(work.reader, page);
   LevelRedactor(work, regions, page.GetBox(Page::e_crop), filter).Run();
   for (const auto& [image, areas] : work.image_areas) {
     traces.GetLeftOut().AddImageParts(*image);

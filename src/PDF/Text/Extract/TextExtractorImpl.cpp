@@ -91,8 +91,6 @@ Common::Matrix2D TextExtractorImpl::GetMirror(const Page& page) {
 void TextExtractorImpl::ProcessPage(const Page& page, const Rect* clip) {
   Rect area = GetTextArea(page);
   if (clip && !area.IntersectRect(area, *clip)) return;
-  const SDF::Obj* const contents = page.GetContents();
-  if (!contents || !(contents->IsStream() || contents->IsArray())) return;
   ElementReader reader;
   reader.SetCancelFlag(m_budget.GetCancelFlag());
   reader.Begin(page);

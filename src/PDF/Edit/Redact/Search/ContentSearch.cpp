@@ -274,7 +274,7 @@ ContentHits SearchPage(const Page& page, const StructureTexts& structure, const 
   ContentSearch search(matcher, drawn);
   search.SetStructure(structure, *page.GetSDFObj());
   search.RequireWhole(page.GetSDFObj()->FindObj(SDF::e_Contents));
-  search.GetReader().Begin(page);
+  BeginWithAllText(search.GetReader(), page);
   return search.Run();
 }
 
@@ -292,6 +292,12 @@ bool IsInUnseen(Obj& content, Obj* resources, const LetterMatcher& matcher) {
                        : search.GetReader().Begin(Page(&content));
   });
   return has_begun && search.Run().count > 0;
+}
+
+void BeginWithAllText(ElementReader& reader, const Page& page) {
+  const Obj* const contents = page.GetContents();
+  FLX_CHECK(!contents || contents->IsStream() || contents->IsArray(), "Bad page");
+  reader.Begin(page);
 }
 
 Element* NextWithAllText(ElementReader& reader) {

@@ -24,6 +24,8 @@ bool IsInStream(SDF::Obj& stream, const SDF::Obj* page, const LetterMatcher& mat
 // For a page or a stream that nobody sees: what is damaged is passed over. The resources may be null.
 bool IsInUnseen(SDF::Obj& content, SDF::Obj* resources, const LetterMatcher& matcher);
 
+// Has the reader begin with the page. Throws for one whose contents are something else.
+void BeginWithAllText(ElementReader& reader, const Page& page);
 // The next element. Passes over the names of forms, images and colours that the file doesn't have, and throws
 // for all else that can't be read: viewers skip it, but one that reads more of it might show the text.
 Element* NextWithAllText(ElementReader& reader);
