@@ -10,8 +10,8 @@ namespace flx::SDF {
 
 namespace {
 
-// One of these stands in every dictionary that is mended, and in no list of resources.
-constexpr StdName gl_marks[] = {e_Type, e_Length};
+// Only streams and dictionaries of these types are mended: apps may have keys of their own elsewhere.
+constexpr StdName gl_types[] = {e_Catalog, e_Pages, e_Page, e_Font, e_XObject, e_Annot};
 constexpr StdName gl_keys[] = {e_Contents, e_Resources,   e_Kids,     e_Pages,           e_MediaBox,
                                e_Filter,   e_DecodeParms, e_Encoding, e_DescendantFonts, e_ToUnicode,
                                e_BaseFont, e_Subtype,     e_AcroForm, e_FontDescriptor,  e_FirstChar};
@@ -78,13 +78,24 @@ void MendNames(std::span<OwnedValue> keys_and_values, Indirect* owner) {
       if (keys_and_values[i]->GetName() == StdNameTable::GetText(key)) return true;
     return false;
   };
+  const auto is_known = [&] {
+    for (std::size_t i = 0; i < keys_and_values.size(); i += 2) {
+      const std::string_view key = keys_and_values[i]->GetName();
+      if (key == StdNameTable::GetText(e_Length)) return true;
+      const Obj& value = *keys_and_values[i + 1];
+      if (key != StdNameTable::GetText(e_Type) || value.IsIndirect() || !value.IsName()) continue;
+      return std::any_of(std::begin(gl_types), std::end(gl_types),
+                         [&](StdName type) { return value.GetName() == StdNameTable::GetText(type); });
+    }
+    return false;
+  };
   bool is_marked = false;
   for (std::size_t i = 0; i < keys_and_values.size(); i += 2) {
     OwnedValue& key = keys_and_values[i];
     OwnedValue& value = keys_and_values[i + 1];
     if (key->GetName() == StdNameTable::GetText(e_Filter)) MendFilter(value, owner);
     if (!IsUnknownName(*key)) continue;
-    if (!is_marked && std::none_of(std::begin(gl_marks), std::end(gl_marks), has)) return;
+    if (!is_marked && !is_known()) return;
     is_marked = true;
     const StdName* const meant = FindMeant(gl_keys, key->GetName());
     if (!meant || has(*meant)) continue;

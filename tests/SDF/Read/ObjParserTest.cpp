@@ -89,6 +89,7 @@ TEST(ObjParser, LoadsObjects) {
       {"5 0 obj <</Length 0/Filter[/A85/DCTDecodee]>> endobj\n", "<</Filter[/A85 /DCTDecode]/Length 0>>"},
       {"5 0 obj <</Type/Page/Contents 1 0 R/Contnts 2>> endobj\n", "<</Contents 1 0 R/Contnts 2/Type/Page>>"},
       {"5 0 obj <</Content1 1 0 R/Filter1 2>> endobj\n", "<</Content1 1 0 R/Filter1 2>>"},
+      {"5 0 obj <</Type/OfAnApp/Content 2>> endobj\n", "<</Content 2/Type/OfAnApp>>"},
   };
   for (const auto& c : cases) {
     PDFFile file;
