@@ -80,7 +80,7 @@ void MendNames(std::span<OwnedValue> keys_and_values, Indirect* owner) {
   };
   const auto is_known = [&] {
     for (std::size_t i = 0; i < keys_and_values.size(); i += 2) {
-      const std::string_view key = keys_and_values[i]->GetName();
+      const char* const key = keys_and_values[i]->GetName();
       if (key == StdNameTable::GetText(e_Length)) return true;
       const Obj& value = *keys_and_values[i + 1];
       if (key != StdNameTable::GetText(e_Type) || value.IsIndirect() || !value.IsName()) continue;
@@ -93,11 +93,12 @@ void MendNames(std::span<OwnedValue> keys_and_values, Indirect* owner) {
   for (std::size_t i = 0; i < keys_and_values.size(); i += 2) {
     OwnedValue& key = keys_and_values[i];
     OwnedValue& value = keys_and_values[i + 1];
-    if (key->GetName() == StdNameTable::GetText(e_Filter)) MendFilter(value, owner);
-    if (!IsUnknownName(*key)) continue;
+    const char* const text = key->GetName();
+    if (text == StdNameTable::GetText(e_Filter)) MendFilter(value, owner);
+    if (StdNameTable::Holds(text)) continue;
     if (!is_marked && !is_known()) return;
     is_marked = true;
-    const StdName* const meant = FindMeant(gl_keys, key->GetName());
+    const StdName* const meant = FindMeant(gl_keys, text);
     if (!meant || has(*meant)) continue;
     key = MakeName(*meant, owner);
     if (*meant == e_Filter) MendFilter(value, owner);

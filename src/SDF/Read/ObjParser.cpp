@@ -338,7 +338,7 @@ void ObjParser::GetObj(Indirect& entry) {
   const std::string_view keyword = GetToken();
   const bool is_at_end = keyword.empty() || std::any_of(std::begin(ends), std::end(ends),
                                                         [&](auto end) { return keyword.starts_with(end); });
-  const bool has_lost_data = obj->IsDict() && !obj->IsStream() && FindUnloaded(*obj, e_Length) && !is_at_end;
+  const bool has_lost_data = !is_at_end && obj->IsDict() && !obj->IsStream() && FindUnloaded(*obj, e_Length);
   const std::size_t own_size = keyword.starts_with("obj") ? 3 : 1;
   m_has_mended |= m_operand_stack.size() > own_size || has_lost_data;
   if (SecurityHandler* const cipher = FindCipher(entry)) DecipherStrings(*obj, *cipher, *obj_num, *gen_num);

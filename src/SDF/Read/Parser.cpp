@@ -262,10 +262,13 @@ bool Parser::GetUnopenedDict() {
 
 bool Parser::SkipDamagedStreamKeyword() {
   constexpr std::string_view keyword = "stream";
-  if (GetStackSize() != 1 || !GetStackAt(0)->IsDict() || !FindUnloaded(*GetStackAt(0), e_Length))
-    return false;
+  if (GetStackSize() != 1 || !GetStackAt(0)->IsDict()) return false;
   SkipSpaceAndComments();
-  if (m_stream.Peek() == 'e') return false;
+  // Nearly always there is "endobj", or the right keyword.
+  const std::uint8_t* const next = m_stream.WindowBegin();
+  const bool is_right = m_stream.WindowEnd() - next > std::ssize(keyword) &&
+                        std::equal(keyword.begin(), keyword.end(), next) && Is(next[keyword.size()], e_white);
+  if (is_right || m_stream.Peek() == 'e' || !FindUnloaded(*GetStackAt(0), e_Length)) return false;
   const auto start = static_cast<std::int64_t>(m_stream.Tell());
   std::string text;
   while (text.size() <= keyword.size() + 1 && m_stream.Peek() != -1 && !Is(m_stream.Peek(), e_white))
@@ -286,7 +289,8 @@ bool Parser::LexDict() {
   const auto base = static_cast<std::ptrdiff_t>(m_container_base);
   const std::ptrdiff_t num_elements = static_cast<std::ptrdiff_t>(m_operand_stack.size()) - base;
   FLX_CHECK(num_elements>=0 && (num_elements % 2 == 0), "the number of key-value elements should be even");
-  for (std::ptrdiff_t i = base + num_elements - 1; i > base; i -= 2)
+  // Mended pairs have their keys.
+  for (std::ptrdiff_t i = m_mends_dicts ? base : base + num_elements - 1; i > base; i -= 2)
     FLX_CHECK(!m_operand_stack[i-1]->IsIndirect() && m_operand_stack[i-1]->IsName(), "Bad key");
 
   const std::span<OwnedValue> pairs = std::span(m_operand_stack).subspan(m_container_base);

@@ -36,10 +36,14 @@ inline bool IsSpace(int byte) { return Is(byte, e_white); }
 template <class Reader>
 void SkipSpaceAndComments(Reader& reader) {
   for (;;) {
-    while (IsSpace(reader.Peek())) reader.Get();
-    if (reader.Peek() != '%') return;
-    int next = reader.Get();
-    while (next != '\r' && next != '\n' && next != -1) next = reader.Get();
+    int next = reader.Peek();
+    while (IsSpace(next)) {
+      reader.Get();
+      next = reader.Peek();
+    }
+    if (next != '%') return;
+    do next = reader.Get();
+    while (next != '\r' && next != '\n' && next != -1);
   }
 }
 

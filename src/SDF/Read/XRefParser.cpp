@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <string>
 #include <utility>
 
 #include "Common/Exception.h"
@@ -282,6 +283,19 @@ private:
     return header;
   }
 
+  // Whatever else stands there isn't read: it may be a token of megabytes.
+  bool HasHeaderAt(std::uint64_t offset, std::uint64_t obj_num) {
+    const std::uint64_t position = m_parser.m_stream.Tell(), place = offset + m_parser.m_header_offset;
+    if (place >= m_parser.m_file_size) return false;
+    m_parser.m_stream.Seek(static_cast<std::int64_t>(place), Filters::Filter::e_begin);
+    const std::string number = std::to_string(obj_num);
+    const bool has_number = std::all_of(number.begin(), number.end(),
+                                        [&](char digit) { return m_parser.m_stream.Get() == digit; });
+    m_parser.m_stream.Seek(static_cast<std::int64_t>(position), Filters::Filter::e_begin);
+    const auto header = has_number ? ReadHeaderAt(offset) : std::nullopt;
+    return header && header->obj_num == obj_num;
+  }
+
   void FindShift(std::uint64_t listed, std::uint64_t offset) {
     const auto found = ReadHeaderAt(offset);
     FLX_CHECK(found && (found->obj_num == listed || found->obj_num + m_first_number == listed), "Bad xref");
@@ -304,10 +318,10 @@ private:
       m_is_out_of_order = false;
       m_has_generations |= has_new_generation;
     }
-    // That of a free entry names another number, not the place of its object.
-    if (!line.in_use && line.generation == 0 && line.offset != 0) {
-      const auto header = ReadHeaderAt(line.offset);
-      FLX_CHECK(!header || header->obj_num != obj_num, "Bad xref");
+    // That of a free entry names another number, not the place of its object. Sound files may have many.
+    if (!line.in_use && line.generation == 0 && line.offset != 0 && m_free_entries_to_check > 0) {
+      --m_free_entries_to_check;
+      FLX_CHECK(!HasHeaderAt(line.offset, obj_num), "Bad xref");
     }
     const std::uint64_t offset = in_use ? line.offset + m_parser.m_header_offset : line.offset;
     const Indirect::EntryType type = in_use ? Indirect::e_in_use : Indirect::e_free;
@@ -325,6 +339,7 @@ private:
   // Whether a subsection begins below that, and none of its objects was checked.
   bool m_is_out_of_order = false;
   bool m_has_generations = false;
+  int m_free_entries_to_check = 100;
   std::vector<std::pair<std::uint64_t, Line>> m_waiting;
 };
 

@@ -221,6 +221,20 @@ TEST(XRefParserHostile, RefusesWhatItCannotRead) {
   for (const auto& c : cases) EXPECT_EQ(GetError(c.file), c.message) << c.name;
 }
 
+// They name another number, which isn't to be read as a place. Here that would take minutes.
+TEST(XRefParserHostile, FreeEntriesMayLeadIntoEndlessTokens) {
+  constexpr int count = 20'000;
+  std::string lines = PDFFile::Line(0, 65535, 'f');
+  for (int number = 2; number <= count; ++number) lines += PDFFile::Line(20 + number, 0, 'f');
+  const PDFFile file("%PDF-1.4\n" + std::string(1 << 20, '7') + "\n");
+  const std::string subsection = "0 " + std::to_string(count) + "\n";
+  const Reading reading(PDFFile(file).AddTable(subsection + lines, "/Size 20000").Text());
+  EXPECT_EQ(reading.Entry(count - 1), "f20020");
+
+  const std::string hidden = PDFFile::Line(0, 65535, 'f') + PDFFile::Line(9, 0, 'f');
+  EXPECT_EQ(GetError(PDFFile().Add(1, "<<>>").AddTable("0 2\n" + hidden, "/Size 2").Text()), "Bad xref");
+}
+
 TEST(XRefParserHostile, NegativeReferencesAreNull) {
   const Reading reading(PDFFile().Add(1, "<<>>").AddXRef("/Root 1 0 R /A [-1 0 R 0 0 R 1.5 0 R]").Text());
   const Obj& array = *reading.doc.GetTrailer()->FindObj("A");
