@@ -34,11 +34,6 @@ void SetSetting(UString Settings::*setting, const UString& value) {
   s_settings.*setting = value;
 }
 
-void RemoveStaleFiles() {
-  SDF::TempFile::RemoveStaleFiles("Folivex");
-  SDF::TempFile::RemoveStaleFiles("Flx");
-}
-
 // Null when it can't be opened.
 std::unique_ptr<Filters::StdFile> OpenFile(const UString& path) {
   try {
@@ -67,7 +62,7 @@ void Lumora::Initialize() {
     if (std::exchange(s_settings.is_initialized, true)) return;
   }
   RegisterPackageHandler();
-  RemoveStaleFiles();
+  SDF::TempFile::RemoveStaleFiles();
 }
 
 UString Lumora::GetSystemTempPath() { return SDF::TempFile::GetFolder(); }
@@ -76,7 +71,7 @@ bool Lumora::HasTempPath() { return SDF::TempFile::IsFolderSet(); }
 
 void Lumora::SetTempPath(const UString& path) {
   SDF::TempFile::SetFolder(path);
-  if (!path.IsEmpty()) RemoveStaleFiles();
+  if (!path.IsEmpty()) SDF::TempFile::RemoveStaleFiles();
 }
 
 UString Lumora::GetPersistentCachePath() { return GetSetting(&Settings::persistent_cache_path); }

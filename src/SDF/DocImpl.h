@@ -109,6 +109,8 @@ public:
   // For an entry that doesn't lead to its object: looks for the object in the whole file. Callers hold the
   // object mutex.
   bool FindLostObj(Indirect& entry);
+  // Where a scan of the whole file finds the objects, by number.
+  const std::vector<std::uint64_t>& FindOffsets();
   // Exchanges what two object numbers stand for.
   void Swap(std::uint32_t first, std::uint32_t second);
   // Exchanges the numbers of two objects.
@@ -185,7 +187,7 @@ public:
   Filters::Filter* GetInput() const { return mp_input.get(); }
   // The download that the document's pages come from, if they are still arriving: its input, or one that
   // fills a document which has none.
-  IDownload* GetDownload() const;
+  IDownload* GetDownload() const { return mp_filling_download ? mp_filling_download : mp_input_download; }
   void SetFillingDownload(IDownload* download) { mp_filling_download = download; }
   ObjParser* GetObjParser() const { return mp_obj_parser.get(); }
   // Bounds what damaged strings and streams of the present input may cost.
@@ -263,6 +265,7 @@ private:
   bool ReadStructure(bool check_pages);
   bool IsCatalogInPlace() const;
   void EraseDanglingTrailerEntries();
+  void SetInput(std::unique_ptr<Filters::Filter> input);
   void Rebuild();
   // Once the file can be deciphered.
   void FinishRebuild();
@@ -302,6 +305,8 @@ private:
   bool m_disk_caching = s_disk_caching;
   std::unique_ptr<TempFile> mp_temp_file;
   std::unique_ptr<Filters::Filter> mp_input;
+  // The same, if it is a download.
+  IDownload* mp_input_download = nullptr;
   // Null, or alive until it says otherwise.
   IDownload* mp_filling_download = nullptr;
   XRefTable m_xref{*this};

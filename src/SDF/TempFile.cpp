@@ -178,13 +178,16 @@ UString TempFile::GetFolder() {
   return s_folder;
 }
 
-void TempFile::RemoveStaleFiles(std::string_view prefix) {
-  const std::string own_start = std::string(prefix) + "-" + Common::ProcessTag::Get().text + "-";
+void TempFile::RemoveStaleFiles() {
+  const std::string own_middle = "-" + Common::ProcessTag::Get().text + "-";
   std::error_code error;
   fs::directory_iterator entry(GetFolder().ConvertToUtf8(), error);
   for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
-    const std::string name = entry->path().filename().string();
-    if (!IsTempFileName(name, prefix) || name.starts_with(own_start) || IsNew(*entry)) continue;
+    const std::string name = entry->path().filename();
+    const auto is_stale = [&](std::string_view prefix) {
+      return IsTempFileName(name, prefix) && !name.substr(prefix.size()).starts_with(own_middle);
+    };
+    if (!(is_stale("Folivex") || is_stale("Flx")) || IsNew(*entry)) continue;
     std::error_code ignored;
     const fs::file_status status = entry->symlink_status(ignored);
     const std::string path = entry->path();

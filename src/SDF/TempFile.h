@@ -48,9 +48,9 @@ public:
   static void SetFolder(const UString& path);
   static bool IsFolderSet();
   static UString GetFolder();
-  // Removes what crashed processes left in the temporary folder: files and directories named
-  // prefix-number-number-anything that nobody holds open.
-  static void RemoveStaleFiles(std::string_view prefix);
+  // Removes what crashed processes left in the temporary folder: files and directories of the kit's names,
+  // prefix-number-number-anything, that nobody holds open.
+  static void RemoveStaleFiles();
 
 private:
   std::shared_ptr<Platform::File> m_stream;  // Locked, so that no clean-up takes the file away.

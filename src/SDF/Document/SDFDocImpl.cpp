@@ -109,7 +109,7 @@ DocImpl::DocImpl(SDFDoc& owner, std::unique_ptr<Filters::Filter> stream, bool ch
     : DocImpl(owner, pdfa_level) {
   SetFileName(stream->GetFilePath());
   FLX_CHECK(stream->IsInputFilter(), "The filter must be of the input type");
-  mp_input = MakeSeekable(std::move(stream));
+  SetInput(MakeSeekable(std::move(stream)));
   mp_obj_parser = std::make_unique<ObjParser>(this, *mp_input);
   if (!ReadStructure(check_pages)) Rebuild();
 }
@@ -146,15 +146,16 @@ DocImpl::DocImpl(SDFDoc& owner, std::uint32_t pdfa_level)
 }
 
 DocImpl::~DocImpl() {
-  if (auto* const download = dynamic_cast<IDownload*>(mp_input.get())) download->Close();
+  if (mp_input_download) mp_input_download->Close();
   // Its workers still read the document.
   mp_cache_set.reset();
   // Handles may outlive the document. They must find that their resources are gone before the objects go.
   mp_shared_resources->Clear();
 }
 
-IDownload* DocImpl::GetDownload() const {
-  return mp_filling_download ? mp_filling_download : dynamic_cast<IDownload*>(mp_input.get());
+void DocImpl::SetInput(std::unique_ptr<Filters::Filter> input) {
+  mp_input = std::move(input);
+  mp_input_download = dynamic_cast<IDownload*>(mp_input.get());
 }
 
 bool DocImpl::ReadStructure(bool check_pages) {
@@ -211,13 +212,18 @@ void DocImpl::FinishRebuild() {
 bool DocImpl::FindLostObj(Indirect& entry) {
   // The rebuilt table is as good as it can be, and modified entries may stand for another object.
   if (m_structure.repaired || entry.IsModified()) return false;
-  if (!m_found_offsets) m_found_offsets = XRefRebuilder::FindOffsets(*this);
+  const std::vector<std::uint64_t>& offsets = FindOffsets();
   const std::uint32_t obj_num = entry.GetObjNum();
-  if (obj_num >= m_found_offsets->size()) return false;
-  const std::uint64_t offset = (*m_found_offsets)[obj_num];
+  if (obj_num >= offsets.size()) return false;
+  const std::uint64_t offset = offsets[obj_num];
   if (offset == XRefRebuilder::s_not_found) return false;
   entry.SetOffset(offset);
   return true;
+}
+
+const std::vector<std::uint64_t>& DocImpl::FindOffsets() {
+  if (!m_found_offsets) m_found_offsets = XRefRebuilder::FindOffsets(*this);
+  return *m_found_offsets;
 }
 
 // Whether the table leads to the catalog. Some files have a good table with wrong offsets in it.

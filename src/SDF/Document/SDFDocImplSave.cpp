@@ -15,7 +15,6 @@
 #include "Platform/File.h"
 #include "SDF/DocCacheSet.h"
 #include "SDF/DocImpl.h"
-#include "SDF/IDownload.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Read/OverlapGuard.h"
 #include "SDF/SharedResource.h"
@@ -250,7 +249,7 @@ void DocImpl::SaveThroughMemory(Filters::Filter& output, std::uint32_t flags, Pr
   const std::uint64_t old_size = GetFileSize();
   // Signatures are filled in when the file is complete, and a download ends with the save.
   if (writer.IsIncremental() && (flags & SaveAppendOnly) && !mp_signatures->HasPending() &&
-      !dynamic_cast<IDownload*>(mp_input.get())) {
+      !mp_input_download) {
     UpdateBuffer update(old_size);
     writer.WriteDocument(update, header);
     auto input = std::make_unique<AppendedInput>(*mp_input, old_size, update.GetData());
@@ -320,7 +319,7 @@ void DocImpl::ReOpen(std::unique_ptr<Filters::Filter> stream) {
   mp_obj_parser = std::move(parser);
   if (auto* const appended = dynamic_cast<AppendedInput*>(stream.get()))
     appended->TakeFile(std::move(mp_input));
-  mp_input = std::move(stream);
+  SetInput(std::move(stream));
   mp_cache_set->NoteNewFile();
 }
 

@@ -349,7 +349,7 @@ std::uint64_t FileStream::FindLength(Filter& source) const {
 std::uint64_t FileStream::SearchLength(Filters::FilterReader& reader) const {
   OverlapGuard& guard = GetOverlapGuard(*this);
   reader.Seek(static_cast<std::int64_t>(m_offset), Filter::e_begin);
-  const Common::ScopeExit note([&] { guard.Add(m_offset, reader.Tell()); });
+  const Common::ScopeExit note([&] { guard.Add(GetObjNum(), m_offset, reader.Tell()); });
   return CalcStmLength(reader, guard.GetReadLimit());
 }
 

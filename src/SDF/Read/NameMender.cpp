@@ -73,14 +73,15 @@ bool IsSlipOf(std::string_view text, std::string_view name) {
 }
 
 void MendNames(std::span<OwnedValue> keys_and_values, Indirect* owner) {
+  const auto get_key = [&](std::size_t i) { return static_cast<const Name&>(*keys_and_values[i]).GetName(); };
   const auto has = [&](StdName key) {
     for (std::size_t i = 0; i < keys_and_values.size(); i += 2)
-      if (keys_and_values[i]->GetName() == StdNameTable::GetText(key)) return true;
+      if (get_key(i) == StdNameTable::GetText(key)) return true;
     return false;
   };
   const auto is_known = [&] {
     for (std::size_t i = 0; i < keys_and_values.size(); i += 2) {
-      const char* const key = keys_and_values[i]->GetName();
+      const char* const key = get_key(i);
       if (key == StdNameTable::GetText(e_Length)) return true;
       const Obj& value = *keys_and_values[i + 1];
       if (key != StdNameTable::GetText(e_Type) || value.IsIndirect() || !value.IsName()) continue;
@@ -89,19 +90,18 @@ void MendNames(std::span<OwnedValue> keys_and_values, Indirect* owner) {
     }
     return false;
   };
+  const char* const filter = StdNameTable::GetText(e_Filter);
   bool is_marked = false;
   for (std::size_t i = 0; i < keys_and_values.size(); i += 2) {
-    OwnedValue& key = keys_and_values[i];
-    OwnedValue& value = keys_and_values[i + 1];
-    const char* const text = key->GetName();
-    if (text == StdNameTable::GetText(e_Filter)) MendFilter(value, owner);
+    const char* const text = get_key(i);
+    if (text == filter) MendFilter(keys_and_values[i + 1], owner);
     if (StdNameTable::Holds(text)) continue;
     if (!is_marked && !is_known()) return;
     is_marked = true;
     const StdName* const meant = FindMeant(gl_keys, text);
     if (!meant || has(*meant)) continue;
-    key = MakeName(*meant, owner);
-    if (*meant == e_Filter) MendFilter(value, owner);
+    keys_and_values[i] = MakeName(*meant, owner);
+    if (*meant == e_Filter) MendFilter(keys_and_values[i + 1], owner);
   }
 }
 

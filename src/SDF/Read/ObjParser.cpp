@@ -14,6 +14,7 @@
 #include "SDF/Read/FileStream.h"
 #include "SDF/Read/OverlapGuard.h"
 #include "SDF/Read/Syntax.h"
+#include "SDF/Read/XRefRebuilder.h"
 #include "SDF/Security/StringCipher.h"
 #include "SDF/Values.h"
 
@@ -241,10 +242,26 @@ bool ObjParser::HasDamagedHeader(const Indirect& entry) {
 }
 
 void ObjParser::ReadHeader(const Indirect& entry) {
+  constexpr std::size_t max_size = 2;
   m_stream.Seek(static_cast<std::int64_t>(entry.GetOffset()), Filters::Filter::e_begin);
   ClearStack();
-  while (GetObj()) {
+  while (m_operand_stack.size() <= max_size && GetObj()) {
   }
+}
+
+// For a file whose objects run over each other: only what a scan of the file finds is one, and it ends where
+// the next begins.
+std::uint64_t ObjParser::FindRoom(Indirect& entry) {
+  if (m_begins.empty()) {
+    m_begins = mp_doc->FindOffsets();
+    std::sort(m_begins.begin(), m_begins.end());
+  }
+  const bool may_be_elsewhere = !mp_doc->GetFileStructure().repaired && !entry.IsModified();
+  const bool is_listed = !may_be_elsewhere || mp_doc->FindLostObj(entry);
+  const auto next = std::upper_bound(m_begins.begin(), m_begins.end(), entry.GetOffset());
+  const bool is_found = is_listed && next != m_begins.begin() && next[-1] == entry.GetOffset();
+  if (!is_found) FLX_CHECK(false, "Object header not found");
+  return (next == m_begins.end() ? XRefRebuilder::s_not_found : *next) - entry.GetOffset();
 }
 
 // PDF/A wants single spaces and line ends around the header.
@@ -269,13 +286,15 @@ void ObjParser::ReadPDFAHeader(const Indirect& entry) {
 void ObjParser::GetObj(Indirect& entry) {
   if (entry.GetField1() == Indirect::e_compressed) return LoadFromStream(entry);
   if (!IsInFile(entry)) return entry.SetTarget(new Null, true);
+  const bool is_bounded = mp_doc->GetOverlapGuard().HasTripped();
   const Common::ScopeExit clean_up([&] {
     // What damaged objects leave on the stack may refer to others, and would outlive them.
     ClearStack();
     mp_owner = nullptr;
-    mp_doc->GetOverlapGuard().Add(entry.GetOffset(), m_stream.Tell());
+    if (is_bounded) m_stream.GetFilter()->SetStreamLength(UINT64_MAX);
+    mp_doc->GetOverlapGuard().Add(entry.GetObjNum(), entry.GetOffset(), m_stream.Tell());
   });
-  m_max_string_size = mp_doc->GetOverlapGuard().GetReadLimit();
+  if (is_bounded) m_stream.GetFilter()->SetStreamLength(FindRoom(entry));
   const bool checks_pdfa = GetPDFALevel() != 0;
   const bool is_in_place = IsInPlace(entry);
   const bool is_damaged = !is_in_place && HasDamagedHeader(entry);

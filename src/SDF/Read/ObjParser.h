@@ -43,11 +43,14 @@ private:
   bool IsInPlace(const Indirect& entry);
   bool HasDamagedHeader(const Indirect& entry);
   void ReadHeader(const Indirect& entry);
+  std::uint64_t FindRoom(Indirect& entry);
   void ReadPDFAHeader(const Indirect& entry);
   void CheckPDFA(bool is_met, PDF::PDFA::ErrorCode error, const Indirect& entry) const;
 
   // By object number. The document's object mutex guards it.
   std::map<std::uint32_t, Damage> m_damaged;
+  // Where the objects begin, in file order, once FindRoom() needs that.
+  std::vector<std::uint64_t> m_begins;
   DamageReport m_damage_report;
   // Guards the set of object streams that some thread is unpacking.
   std::mutex m_unpacking_mutex;

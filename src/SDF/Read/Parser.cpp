@@ -561,10 +561,10 @@ static void LexEscape(Filters::FilterReader& stream, std::vector<std::uint8_t>& 
 void Parser::LexLiteralString() {
   m_token.clear();
   for (int depth = 1; depth > 0;) {
-    const int next = m_token.size() <= m_max_string_size ? m_stream.Get() : -1;
+    const int next = m_stream.Get();
     switch (next) {
       case -1:
-        if (m_token.size() <= m_max_string_size && ContinueString('(', ')')) continue;
+        if (ContinueString('(', ')')) continue;
         FLX_CHECK(false, "Corrupt string");
         break;
       case '\\':

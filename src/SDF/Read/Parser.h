@@ -99,7 +99,6 @@ protected:
   DocImpl* mp_doc;
   // How many more objects the arrays and dictionaries may take.
   std::size_t m_items_left = SIZE_MAX;
-  std::size_t m_max_string_size = SIZE_MAX;
   // Whether a ")" without its "(" is passed over. It is no object.
   bool m_skips_stray_parentheses = false;
   // Whether a damaged dictionary keeps the entries that can be read, and whether there was one.

@@ -130,6 +130,37 @@ TEST(ObjParser, ObjectsThatCannotBeReadAreNull) {
   EXPECT_FALSE(open.doc.IsModified());
 }
 
+// Each entry would cost a megabyte, and all of them minutes. The sound object behind them must not suffer.
+TEST(ObjParserHostile, ManyEntriesMayLeadToTheSameBytes) {
+  constexpr int first = 3, count = 20'000;
+  const struct {
+    const char* before;
+    const char* filler;
+    int step;
+  } cases[] = {
+      {"", "7", 50},  {"", "x", 50},  {"", "%", 50},          {"", " ", 50},
+      {"", "7 ", 50}, {"", "/a", 50}, {"9 0 obj [", "7 ", 0}, {"9 0 obj <</Length 9>> stream\n", "7", 0},
+  };
+  for (const auto& c : cases) {
+    PDFFile file;
+    file.Add(1, "<<>>");
+    const std::size_t start = file.Size();
+    file.AddText(c.before);
+    while (file.Size() < 1 << 20) file.AddText(c.filler);
+    file.AddText("\n").Add(2, "(sound" + std::string(200, '.') + ")");
+    std::string table = "0 " + std::to_string(first + count) + "\n" + PDFFile::Line(0, 65535, 'f');
+    for (const int sound : {1, 2}) table += PDFFile::Line(file.OffsetOf(sound), 0, 'n');
+    for (int i = 0; i < count; ++i) table += PDFFile::Line(start + c.step * i, 0, 'n');
+    const OpenFile open(file.AddTable(table, "/Root 1 0 R /Size " + std::to_string(first + count)).Text());
+    for (int i = first; i < first + count; ++i) {
+      Indirect& entry = *open.doc.GetObj(i);
+      if (entry.IsStream()) entry.GetRawStreamLength();
+      entry.Unload();
+    }
+    EXPECT_TRUE(open.Text(2).starts_with("(sound")) << c.before << c.filler;
+  }
+}
+
 TEST(ObjParser, NotesWhatIsLeftOverBehindAnObject) {
   const struct {
     const char* body;

@@ -31,11 +31,6 @@ bool IsOpeningBracket(char32_t character) {
 
 }  // namespace
 
-bool IsReadFromRight(char16_t unit) {
-  constexpr char16_t byte_order_mark = 0xFEFF;
-  return (Common::IsRightToLeftChar(unit) && unit != byte_order_mark) || (unit >= 0xFB1D && unit <= 0xFB4F);
-}
-
 void ReverseKeepingPairs(std::span<GlyphRec> glyphs) {
   std::reverse(glyphs.begin(), glyphs.end());
   for (std::size_t i = 0; i + 1 < glyphs.size(); ++i) {

@@ -2,6 +2,7 @@
 #include <span>
 #include <vector>
 
+#include "Common/Text/Uni.h"
 #include "PDF/Text/Extract/Blocks.h"
 
 // Lines are put together from left to right, but Hebrew and Arabic are read from the right.
@@ -17,7 +18,11 @@ struct PlacedCharacter {
 };
 
 // Whether the unit is a letter of these scripts.
-bool IsReadFromRight(char16_t unit);
+constexpr bool IsReadFromRight(char16_t unit) {
+  constexpr char16_t first = 0x0590, byte_order_mark = 0xFEFF;
+  if (unit < first) return false;
+  return (Common::IsRightToLeftChar(unit) && unit != byte_order_mark) || (unit >= 0xFB1D && unit <= 0xFB4F);
+}
 
 // Turns text around, but for the halves of surrogate pairs.
 void ReverseKeepingPairs(std::span<GlyphRec> glyphs);
