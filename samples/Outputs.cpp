@@ -101,6 +101,7 @@ void CheckOutput(const NamedFile& output, const std::vector<NamedFile>& files, c
                  bool names_its_format) {
   std::error_code error;
   const fs::file_status status = fs::status(output.path, error);
+  if (fs::is_directory(status)) throw std::runtime_error("The output " + output.path + " is a folder");
   const bool is_standard_output = output.path == "-";
   if (is_standard_output && output.is_document)
     throw std::runtime_error("The output - can't be written: standard output is /dev/stdout");

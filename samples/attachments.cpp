@@ -90,9 +90,11 @@ void Extract(const Arguments& arguments) {
   const fs::path folder = arguments.operands[1];
   const bool had_folder = fs::exists(folder);
   std::string failed, damaged;
+  int count = 0;
   for (const FileSpec& file : FindAttachments(doc)) {
     // Some only name a file elsewhere.
     if (!file.IsValid() || !file.GetSDFObj()->IsDict() || !file.GetSDFObj()->FindObj("EF")) continue;
+    ++count;
     const std::string name = ToLine(file.GetFileName());
     const fs::path path = FindFreePath(folder, name.empty() ? "attachment" : name);
     try {
@@ -105,5 +107,6 @@ void Extract(const Arguments& arguments) {
   if (!failed.empty()) failed = "These attachments can't be extracted:" + failed + ". ";
   if (!damaged.empty()) failed += "These are damaged, and a part may be missing:" + damaged;
   if (!failed.empty()) throw std::runtime_error(failed);
+  if (count == 0) std::fputs("The document has no attachments\n", stderr);
   MakeFolder(folder);
 }

@@ -53,6 +53,7 @@ class ImageCollector {
 public:
   explicit ImageCollector(fs::path folder) : m_folder(std::move(folder)) {}
   int GetFailureCount() const { return m_failure_count; }
+  bool HasFound() const { return m_has_found; }
 
   void VisitPage(const flx::PDF::Page& page, int page_number) {
     m_page_name = "page" + std::to_string(page_number);
@@ -91,6 +92,7 @@ private:
   void Write(const Element& image) {
     flx::Filters::MemoryFilter file(65536, false);
     flx::Filters::FilterWriter writer(file);
+    m_has_found = true;
     const std::string name = m_page_name + "-" + std::to_string(++m_image_count) + Export(image, writer);
     WriteFile(FindFreePath(m_folder, name), file.GetData());
   }
@@ -102,6 +104,7 @@ private:
   std::set<const flx::SDF::Obj*> m_seen;
   std::string m_page_name;
   int m_image_count = 0, m_failure_count = 0;
+  bool m_has_found = false;
 };
 
 }  // namespace
@@ -115,5 +118,6 @@ void ExportImages(const Arguments& arguments) {
   if (const int count = collector.GetFailureCount())
     throw std::runtime_error(std::to_string(count) + (count == 1 ? " image" : " images") +
                              " can't be exported");
+  if (!collector.HasFound()) std::fputs("The pages draw no images\n", stderr);
   MakeFolder(arguments.operands[1]);
 }

@@ -16,6 +16,7 @@ void Redact(const Arguments& arguments) {
       doc, text, {.m_is_expression = arguments.Has("--regex"), .m_appearance = black_boxes});
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
 
+  if (result.m_hit_count == 0) std::fprintf(stderr, "The text was not found\n");
   std::printf("%zu\n", result.m_hit_count);
   std::fputs(
       "Only the text of pages, annotations and fields was searched. Redaction doesn't reach metadata, "

@@ -207,5 +207,8 @@ void Print(const Arguments& arguments) {
     task->PreviewAsync(pictures, 1, std::numeric_limits<int>::max(), sheet.width, sheet.height)->Get();
   }
   if (arguments.Has("--printer") || arguments.Has("--to") || !arguments.Has("--preview")) Submit(task);
+  const bool has_wishes = arguments.Has("--copies") || arguments.Has("--duplex") || arguments.Has("--gray");
+  if (has_wishes && arguments.Has("--to"))
+    std::fputs("The file has the sheets alone: --copies, --duplex and --gray are for printers\n", stderr);
   if (is_protected && arguments.Has("--to")) WarnOfOpenOutput(arguments.Get("--to"));
 }

@@ -25,7 +25,12 @@ namespace {
 std::unique_ptr<Filters::Filter> OpenTextOrPath(const std::string& utf8) {
   if (utf8.starts_with('<') || utf8.find("<?xml") != utf8.npos || utf8.find("<xfdf") != utf8.npos)
     return std::make_unique<Filters::ExtBufInputFilter>(Common::AsBytes(utf8));
-  return std::make_unique<Filters::StdFile>(UString(utf8, UString::e_utf8), Filters::StdFile::e_read_mode);
+  try {
+    return std::make_unique<Filters::StdFile>(UString(utf8, UString::e_utf8), Filters::StdFile::e_read_mode);
+  } catch (const Common::Exception& failure) {
+    // Nobody else knows that it was a path.
+    FLX_CHECK(false, utf8 + ": " + failure.GetMessage());
+  }
 }
 
 }  // namespace
@@ -80,6 +85,7 @@ FDFField FDFDoc::FieldCreate(const UString& name, Field::Type type, const UStrin
   const FDFField field = FieldCreate(name);
   Obj* const dict = field.GetSDFObj();
   if (!dict || value.IsEmpty()) return field;
+  FLX_CHECK(!name.IsEmpty(), "A field needs a name");
   if (type == Field::e_text || type == Field::e_choice) dict->PutText(SDF::e_V, value);
   if (type == Field::e_check || type == Field::e_radio) {
     const SDF::Str text(value);

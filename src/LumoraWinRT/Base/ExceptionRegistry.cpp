@@ -88,6 +88,10 @@ std::string MakeSentence(std::string text) {
   }
   Replace(text, "Document authorization failed.", "The document needs a password");
   Replace(text, "Document is password protected", "The document needs a password");
+  Replace(text, "Header not found", "Header not found, so this is no PDF or FDF document");
+  // Perhaps the same app, through another document.
+  Replace(text, "Another program has changed the file",
+          "It has changed since the document was opened: save to another path");
   text.erase(text.find_last_not_of(" \n") + 1);
   return text;
 }

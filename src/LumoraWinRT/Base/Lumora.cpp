@@ -8,6 +8,7 @@
 #include "Common/Exception.h"
 #include "Filters/Codecs/Flate.h"
 #include "LumoraWinRT/Base/Holder.h"
+#include "LumoraWinRT/Base/NamedFile.h"
 #include "Platform/TempFolder.h"
 #include "SDF/DocCacheSet.h"
 #include "SDF/DocImpl.h"
@@ -42,10 +43,10 @@ struct LumoraStatics final : Lumora::Statics {
     Guard([&] { flx::CMS::CMSBase::Install(module == 0 ? flx::CMS::CMSBase::Create() : nullptr); });
   }
   void SetDefaultDeviceCMYKProfile(const String& path) override {
-    Guard([&] { flx::Lumora::SetDefaultDeviceCMYKProfile(Use(path)); });
+    Guard([&] { NamingFile(path, [&] { flx::Lumora::SetDefaultDeviceCMYKProfile(Use(path)); }); });
   }
   void SetDefaultDeviceRGBProfile(const String& path) override {
-    Guard([&] { flx::Lumora::SetDefaultDeviceRGBProfile(Use(path)); });
+    Guard([&] { NamingFile(path, [&] { flx::Lumora::SetDefaultDeviceRGBProfile(Use(path)); }); });
   }
   void SetDiskCachingEnabledByDefault(bool enabled) override {
     flx::SDF::DocImpl::SetDiskCachingEnabledByDefault(enabled);

@@ -11,14 +11,13 @@ namespace {
 
 std::string Explain(const std::string& path, const std::string& message) {
   if (path.empty()) return "The path is empty: " + message;
-  const std::string text = path + ": " + message;
-  if (!message.ends_with("Unable to open the file")) return text;
   std::error_code error;
+  if (fs::is_directory(path, error)) return path + " is a folder: " + message;
+  const std::string text = path + ": " + message;
   const fs::path folder = fs::path(path).parent_path();
-  if (fs::is_directory(path, error)) return text + ", which is a folder";
-  if (!folder.empty() && !fs::exists(folder, error))
-    return text + ", as there is no folder " + folder.string();
-  return text;
+  const bool has_place = folder.empty() || fs::exists(folder, error);
+  if (has_place || !message.ends_with("Unable to open the file")) return text;
+  return text + ", as there is no folder " + folder.string();
 }
 
 }  // namespace

@@ -133,6 +133,13 @@ std::string FindCodes(const String& text, const core::Font& font) {
   return codes;
 }
 
+// Whether each character of the font has two bytes.
+bool TakesPairs(const core::Font& font) {
+  constexpr std::uint8_t letters[] = {'A', 'A'};
+  std::uint32_t code = 0, cid = 0;
+  return font && !font.IsSimple() && font.MapToCID(letters, sizeof letters, code, cid) == sizeof letters;
+}
+
 class ElementBuilderImpl final : public Holder<PDF::ElementBuilder, Building*> {
 public:
   using Holder::Holder;
@@ -200,24 +207,10 @@ public:
     return CreateTextRun(text);
   }
   Ref<PDF::Element> CreateTextRun(const String& text) override {
-    return Call([&](Building& building) {
-      const std::string codes = FindCodes(text, building.GetFont());
-      return building.Create([&](CoreBuilder& builder) { builder.CreateTextRun(codes); });
-    });
+    return CreateRun(text, [](const core::Font& font) { return !TakesPairs(font); });
   }
   Ref<PDF::Element> CreateUnicodeTextRun(const String& text) override {
-    return Call([&](Building& building) {
-      // A font whose codes are single bytes would show two wrong letters for each.
-      const core::Font& font = building.GetFont();
-      const bool is_simple = font && font.IsSimple();
-      const std::string codes = is_simple ? FindCodes(text, font) : std::string();
-      return building.Create([&](CoreBuilder& builder) {
-        if (is_simple)
-          builder.CreateTextRun(codes);
-        else
-          builder.CreateUnicodeTextRun(text.Units());
-      });
-    });
+    return CreateRun(text, [](const core::Font& font) { return font && font.IsSimple(); });
   }
   Ref<PDF::Element> CreateUnicodeTextRun(const String& text, const Ref<PDF::Font>& font,
                                          double font_size) override {
@@ -271,6 +264,20 @@ private:
   template <class F>
   Ref<PDF::Element> Create(F create) {
     return Call([&](Building& building) { return building.Create(create); });
+  }
+  // With codes of another size, the font would show wrong letters.
+  Ref<PDF::Element> CreateRun(const String& text, bool (*takes_bytes)(const core::Font& font)) {
+    return Call([&](Building& building) {
+      const core::Font& font = building.GetFont();
+      const bool has_bytes = takes_bytes(font);
+      const std::string codes = has_bytes ? FindCodes(text, font) : std::string();
+      return building.Create([&](CoreBuilder& builder) {
+        if (has_bytes)
+          builder.CreateTextRun(codes);
+        else
+          builder.CreateUnicodeTextRun(text.Units());
+      });
+    });
   }
   template <class T, class F>
   Ref<PDF::Element> CreateOf(const Ref<T>& source, F create) {

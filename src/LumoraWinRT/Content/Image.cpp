@@ -90,7 +90,12 @@ public:
     Ask([&](Core& image) { image.SetMask(Use(mask)); });
   }
   Ref<SDF::Obj> GetSoftMask() override { return Ask(&Core::GetSoftMask); }
-  void SetSoftMask(const Ref<PDF::Image>& soft_mask) override { Ask(&Core::SetSoftMask, soft_mask); }
+  void SetSoftMask(const Ref<PDF::Image>& soft_mask) override {
+    Ask([&](Core& image) {
+      FLX_CHECK(Use(soft_mask).GetComponentNum() == 1, "A soft mask is a gray image");
+      image.SetSoftMask(Use(soft_mask));
+    });
+  }
   PDF::RenderingIntent GetImageRenderingIntent() override {
     return static_cast<PDF::RenderingIntent>(Ask(&Core::GetImageRenderingIntent));
   }

@@ -66,6 +66,15 @@ core::PageSet GetRange(const core::PDFDoc& source, std::uint32_t start_page, std
 flx::SDF::Obj* FindTrailer(const flx::SDF::SDFDoc& doc) { return doc.GetTrailer(); }
 flx::SDF::Obj* FindRoot(const flx::SDF::SDFDoc& doc) { return flx::SDF::FindDict(doc.GetTrailer(), "Root"); }
 
+// The source is the path or the bytes of a key file.
+std::uint64_t AddSigner(core::PDFDoc& doc, const auto& source, const flx::UString& password) {
+  try {
+    return doc.AddSignatureHandler(std::make_unique<flx::SDF::StdSignatureHandler>(source, password));
+  } catch (const flx::SDF::WrongPassword& failure) {
+    FLX_CHECK(false, failure.GetMessage() + " The password is wrong");
+  }
+}
+
 class PDFDocImpl final : public Holder<PDF::PDFDoc, core::PDFDoc*> {
   template <class F, class... Needed>
   auto Save(F function, const Ref<Needed>&... needed) {
@@ -380,15 +389,12 @@ public:
   }
   std::uint64_t AddStdSignatureHandler(const String& pkcs12_path, const String& password) override {
     return Call([&](core::PDFDoc& doc) {
-      return doc.AddSignatureHandler(
-          std::make_unique<flx::SDF::StdSignatureHandler>(Use(pkcs12_path), Use(password)));
+      return NamingFile(pkcs12_path, [&] { return AddSigner(doc, Use(pkcs12_path), Use(password)); });
     });
   }
   std::uint64_t AddStdSignatureHandler(std::span<const std::uint8_t> pkcs12,
                                        const String& password) override {
-    return Call([&](core::PDFDoc& doc) {
-      return doc.AddSignatureHandler(std::make_unique<flx::SDF::StdSignatureHandler>(pkcs12, Use(password)));
-    });
+    return Call([&](core::PDFDoc& doc) { return AddSigner(doc, pkcs12, Use(password)); });
   }
   Ref<PDF::ISignatureHandler> GetSignatureHandler(std::uint64_t id) override {
     return Call([&](core::PDFDoc& doc) {

@@ -146,7 +146,11 @@ struct ConvertStatics final : PDF::Convert::Statics {
 
   void WordToPdf(const Ref<PDF::PDFDoc>& doc, const String& path,
                  const Ref<PDF::WordToPDFOptions>& options) override {
-    WordToPdfConversion(doc, path, options)->Convert();
+    Guard([&] {
+      NamingFile(path, [&] {
+        core::Convert::CreateDocxConversion(Use(doc), Use(path), CopyOptions(options).get())->Convert();
+      });
+    });
   }
   void WordToPdf(const Ref<PDF::PDFDoc>& doc, const Ref<Filters::IFilter>& source,
                  const Ref<PDF::WordToPDFOptions>& options) override {
@@ -231,7 +235,6 @@ struct ConvertStatics final : PDF::Convert::Statics {
   }
   Ref<PDF::ConversionMonitor> ToQdxWithMonitor(const Ref<PDF::PDFDoc>& doc, const Options& options) override {
     return Guard([&] {
-      static_cast<void>(*options);
       return Make<ConversionMonitorImpl>(
           core::Convert::StartQdxConversion(Use(doc), CopyOptions(options).get()), doc);
     });

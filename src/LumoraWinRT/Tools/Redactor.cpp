@@ -1,11 +1,13 @@
 #include "PDF/Edit/Redact/Redactor.h"
 
+#include <string>
 #include <vector>
 
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Rect.h>
 #include <folivex/PDF/Tools/Redactor.h>
 
+#include "Common/Exception.h"
 #include "LumoraWinRT/Base/Holder.h"
 #include "PDF/PDFDoc.h"
 
@@ -50,7 +52,14 @@ struct RedactorStatics final : PDF::Redactor::Statics {
     Guard([&] {
       std::vector<CoreRedactor::Redaction> records;
       records.reserve(redactions.size());
-      for (const Ref<PDF::RedactorRedaction>& redaction : redactions) records.push_back(ToCore(redaction));
+      const core::PDFDoc& target = Use(doc);
+      for (const Ref<PDF::RedactorRedaction>& redaction : redactions) {
+        records.push_back(ToCore(redaction));
+        const std::int32_t page = redaction->GetPageNumber();
+        // The app would take something for gone that is still there, as when it counts from 0.
+        FLX_CHECK(page > 0 && static_cast<std::uint32_t>(page) <= target.GetPageCount(),
+                  "There is no page " + std::to_string(page) + " to redact");
+      }
       CoreRedactor::Redact(Use(doc), records, ToCore(appearance), extended_negative, page_coordinates);
     });
   }

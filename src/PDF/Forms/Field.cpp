@@ -421,7 +421,11 @@ std::int32_t Field::GetMaxLen() const {
   return number && number->IsNumber() ? SDF::GetInteger(number) : -1;
 }
 
-void Field::SetMaxLen(std::int32_t max_len) { SetOnFieldNode(SDF::e_MaxLen, max_len); }
+void Field::SetMaxLen(std::int32_t max_len) {
+  SetOnFieldNode(SDF::e_MaxLen, max_len);
+  // No limit is no entry.
+  if (max_len < 0) GetFieldNode(mp_leaf_node)->Erase(SDF::e_MaxLen);
+}
 
 // --- Options
 

@@ -345,6 +345,7 @@ Field InteractiveFieldCreate(SDFDoc& doc, const UString& name, Field::Type type,
 }
 
 Field InteractiveFieldCreate(SDFDoc& doc, const UString& name, Field::Type type) {
+  FLX_CHECK(!name.IsEmpty(), "A field needs a name");
   bool split;
   return InteractiveFieldCreate(doc, name, type, split);
 }

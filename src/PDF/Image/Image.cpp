@@ -1,6 +1,7 @@
 #include "PDF/Image/Image.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <string_view>
 #include <utility>
@@ -101,6 +102,8 @@ SDF::Obj* IMPL_FLX_ImageCreate(SDF::SDFDoc& doc, Filters::FilterReader& samples,
                                int bpc, const ColorSpace& cs, const SDF::Obj* hints) {
   FLX_CHECK(width>0 && bpc>0, "Invalid Arguments");
   FLX_CHECK(height >= 0, "Invalid Arguments");
+  // Others have no place in a PDF file.
+  FLX_CHECK(bpc <= 16 && std::has_single_bit(static_cast<unsigned>(bpc)), "Invalid Arguments");
   const ImageFormat format{width, height, bpc, cs};
   SDF::Obj* const stream = EncodeImageSamples(doc, samples, format, hints);
   PutImageEntries(doc, format, *stream);

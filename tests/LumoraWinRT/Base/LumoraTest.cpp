@@ -3,7 +3,9 @@
 #include <folivex/Lumora.h>
 
 #include <folivex/Common/LumoraException.h>
+#include <folivex/FDF/FDFDoc.h>
 #include <folivex/PDF/Content/Image.h>
+#include <folivex/PDF/Field.h>
 #include <folivex/PDF/PDFDoc.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/Tools/Convert.h>
@@ -60,8 +62,15 @@ TEST_F(Failures, HaveASentenceForUsers) {
        "/missing/a.pdf: The file can't be saved: Unable to open the file, as there is no folder /missing"},
       {[&] { PDF::PDFDraw::New(72)->Export(page, "/missing/a.png"); },
        "/missing/a.png: Unable to open the file, as there is no folder /missing"},
-      {[&] { PDF::Image::Create(doc->GetSDFDoc(), "/"); }, "/: Unable to open the file, which is a folder"},
+      {[&] { PDF::Image::Create(doc->GetSDFDoc(), "/"); }, "/ is a folder: Unable to open the file"},
       {[&] { SDF::SDFDoc::New(""); }, "The path is empty: File does not exist."},
+      {[&] { PDF::PDFDoc::New("/dev/null"); },
+       "/dev/null: Header not found, so this is no PDF or FDF document"},
+      {[&] { FDF::FDFDoc::CreateFromXFDFAsync("/missing.xfdf")->Get(); },
+       "/missing.xfdf: Unable to open the file"},
+      {[&] { PDF::Convert::WordToPdf(doc, locked, nullptr); },
+       locked.ToUtf8() + ": Unexpected OOXML error during conversion: source has an invalid file header"},
+      {[&] { doc->FieldCreate("", PDF::FieldType::e_text, "value"); }, "A field needs a name"},
       {[&] { PDF::Convert::ToXps("/missing/a.pdf", "a.xps"); }, "/missing/a.pdf: Input file does not exist."},
       {[&] { PDF::Convert::ToXps(locked, "a.xps"); }, locked.ToUtf8() + ": The document needs a password"},
   };
@@ -105,7 +114,7 @@ TEST_F(Settings, FollowTheRules) {
   const auto set_profile = [] { Lumora::SetDefaultDeviceRGBProfile("/missing.icc"); };
   EXPECT_EQ(GetFailure(set_profile), S_OK);
   Lumora::SetColorManagement(0);
-  EXPECT_EQ(LumoraException::New(GetFailure(set_profile))->GetMessage(), "Unable to open file");
+  EXPECT_EQ(LumoraException::New(GetFailure(set_profile))->GetMessage(), "/missing.icc: Unable to open file");
   Lumora::Initialize();
   EXPECT_EQ(GetFailure(set_profile), S_OK);
 

@@ -186,6 +186,8 @@ TEST_F(ElementWriterTest, WritesPagesAndStreams) {
   writer->WriteElement(builder->CreateTextBegin(font, 12));
   writer->WriteElement(builder->CreateTextRun(u"Caf\u00E9 \u20AC5 \u4E00"));
   EXPECT_EQ(builder->CreateUnicodeTextRun(u"Caf\u00E9")->GetTextString(), u"Caf\u00E9");
+  const Ref<Font> wide_font = Font::CreateFromName(doc, "Helvetica", "");
+  EXPECT_EQ(ElementBuilder::New()->CreateTextRun(u"\u041F5", wide_font, 12)->GetTextString(), u"\u041F5");
   writer->WriteElement(builder->CreateTextEnd());
   writer->WriteElement(builder->CreateForm(form));
   EXPECT_TRUE(writer->End()->IsStream());

@@ -71,6 +71,7 @@ TEST_F(ImageTest, TakesMasks) {
   EXPECT_TRUE(image->GetSoftMask()->IsStream());
   EXPECT_NE(GetFailure([&] { mask->SetMask(colors); }), S_OK);
   EXPECT_NE(GetFailure([&] { image->SetMask(image); }), S_OK);
+  EXPECT_NE(GetFailure([&] { image->SetSoftMask(image); }), S_OK);
 }
 
 TEST_F(ImageTest, TravelsThroughFiles) {

@@ -271,7 +271,6 @@ TEST_F(ConvertTest, ShowsTheProgress) {
 
   const Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
   const Ref<ConversionMonitor> monitor = Convert::ToQdxWithMonitor(doc, QDXOutputOptions::New());
-  EXPECT_EQ(GetFailure([&] { Convert::ToQdxWithMonitor(doc, nullptr); }), E_POINTER);
   EXPECT_EQ(monitor->GetProgress(), 0);
   EXPECT_TRUE(monitor->Next());
   EXPECT_NE(GetFailure([&] { monitor->Filter(); }), S_OK);
@@ -283,7 +282,7 @@ TEST_F(ConvertTest, ShowsTheProgress) {
   EXPECT_EQ(monitor->GetProgress(), 100);
 
   const Ref<PDFDoc> empty = PDFDoc::New();
-  const Ref<ConversionMonitor> short_monitor = Convert::ToQdxWithMonitor(empty, QDXOutputOptions::New());
+  const Ref<ConversionMonitor> short_monitor = Convert::ToQdxWithMonitor(empty, nullptr);
   while (short_monitor->Next()) {
   }
   EXPECT_EQ(short_monitor->GetProgress(), 100);

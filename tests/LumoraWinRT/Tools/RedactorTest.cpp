@@ -26,6 +26,10 @@ TEST_F(RedactorTest, LeavesNothing) {
   // Its corners are in no order, and stay so.
   const Ref<Rect> box = Rect::New(300, 72, 0, 55);
   const Ref<RedactorRedaction> redactions[] = {RedactorRedaction::New(1, box, false, "gone")};
+  for (const std::int32_t no_page : {0, 2}) {
+    const Ref<RedactorRedaction> beside[] = {redactions[0], RedactorRedaction::New(no_page, box, false, "")};
+    EXPECT_NE(GetFailure([&] { Redactor::Redact(doc, beside, looks, true, true); }), S_OK);
+  }
   Redactor::Redact(doc, redactions, looks, true, true);
   EXPECT_EQ(box->GetX1(), 300);
   EXPECT_EQ(GetPageText(doc).find("secret"), std::string::npos);

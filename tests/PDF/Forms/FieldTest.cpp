@@ -269,6 +269,8 @@ TEST(Field, LimitsAndAlignsText) {
   field.SetJustification(static_cast<Field::Justification>(7));
   EXPECT_EQ(Text(doc, 3), "<</Kids[4 0 R]/MaxLen 5/Q 2/T(a)>>");
   EXPECT_EQ(Text(doc, 4), "<</Parent 3 0 R>>");
+  field.SetMaxLen(-1);
+  EXPECT_EQ(Text(doc, 3), "<</Kids[4 0 R]/Q 2/T(a)>>");
 }
 
 TEST(Field, HasOptions) {

@@ -37,7 +37,8 @@ public:
   // default one.
   virtual void Reset(const Ref<GState>& gs = nullptr) = 0;
 
-  // An image fills the unit square, which the matrix or the box places.
+  // An image fills the unit square, which the matrix or the box places. Write it with WritePlacedElement, or
+  // all that follows is moved and scaled as well.
   virtual Ref<Element> CreateImage(const Ref<Image>& image) = 0;
   virtual Ref<Element> CreateImage(const Ref<Image>& image, const Ref<Common::Matrix2D>& matrix) = 0;
   virtual Ref<Element> CreateImage(const Ref<Image>& image, double x, double y, double width,
@@ -66,8 +67,8 @@ public:
   // the font has for them, else "?".
   virtual Ref<Element> CreateTextRun(const String& text, const Ref<Font>& font, double font_size) = 0;
   virtual Ref<Element> CreateTextRun(const String& text) = 0;
-  // For fonts whose codes are UTF-16 units, such as those of Font::CreateFromName. With one whose codes are
-  // single bytes it does the same as CreateTextRun.
+  // For fonts whose codes are UTF-16 units, such as those of Font::CreateFromName. Both members give such a
+  // font pairs of bytes, and one with codes of single bytes those.
   virtual Ref<Element> CreateUnicodeTextRun(const String& text) = 0;
   virtual Ref<Element> CreateUnicodeTextRun(const String& text, const Ref<Font>& font, double font_size) = 0;
   // From the start of the line before; without an offset, down by the leading, which is 0 until the graphics

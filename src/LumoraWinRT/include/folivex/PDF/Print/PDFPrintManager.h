@@ -18,7 +18,8 @@ enum class PrintAnnotations : std::int32_t { e_none = 0, e_shown = 1, e_with_com
 // becomes the next default. Their ids and items:
 //
 //   PageRangeTitle          PrintAll, PrintRange
-//   PageRangeEditTitle      a text as in "1-3,7", which counts while PrintRange is chosen
+//   PageRangeEditTitle      a text as in "1-3,7", which counts while PrintRange is chosen. A wrong one leaves
+//                           the pages as they were, at first all: look at GetErrorText before you print
 //   AutomaticRotationTitle  AutomaticRotationOn, AutomaticRotationOff
 //   PageBorderTitle         PageBorderOn, PageBorderOff
 //   AnnotationsTitle        DocumentAndAnnotations, DocumentAndAnnotationsAndComments, DocumentOnly

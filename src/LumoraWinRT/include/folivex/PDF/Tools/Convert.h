@@ -153,9 +153,9 @@ public:
   //   ToQdxAsync(source, options)               with a PDFDoc or a filter
   //   ToQdxAsync(source, destination, options)  from filter to filter
   static auto ToQdxAsync(const auto&... args) { return Factory<Statics>().ToQdxAsync(args...); }
-  // It needs options, if only those of QDXOutputOptions::New().
+  // Changes the document too.
   static Ref<ConversionMonitor> ToQdxWithMonitor(const Ref<PDFDoc>& doc,
-                                                 const Ref<QDXOutputOptions>& options) {
+                                                 const Ref<QDXOutputOptions>& options = nullptr) {
     return Factory<Statics>().ToQdxWithMonitor(doc, options);
   }
 
