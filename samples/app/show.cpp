@@ -125,7 +125,7 @@ double ToScale(const std::string& text) {
 
 void Show(const Arguments& arguments) {
   const std::string& source = arguments.operands[0];
-  Viewer viewer(std::filesystem::path(source).filename(),
+  Viewer viewer(IsAddress(source) ? source : std::filesystem::path(source).filename().string(),
                 arguments.Has("--scale") ? ToScale(arguments.Get("--scale")) : 0);
   viewer.Open(source, GetPassword(arguments));
   viewer.Run();

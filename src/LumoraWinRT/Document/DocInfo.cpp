@@ -10,6 +10,7 @@
 #include "LumoraWinRT/Document/Navigation.h"
 #include "PDF/Navigation/Destination.h"
 #include "PDF/PDFDoc.h"
+#include "SDF/DocImpl.h"
 
 namespace folivex::Internal {
 
@@ -18,16 +19,21 @@ namespace {
 class PDFDocInfoImpl final : public Holder<PDF::PDFDocInfo, core::PDFDoc*> {
   using Info = core::PDFDocInfo;
 
+  // Without the document's password, the texts are ciphertext.
+  static Info GetInfo(const core::PDFDoc& doc) {
+    doc.GetSDFDoc().GetImpl().RequireUnlocked();
+    return doc.GetDocInfo();
+  }
   template <class Result>
   auto Ask(Result (Info::*getter)() const) {
-    return Call([=](const core::PDFDoc& doc) { return (doc.GetDocInfo().*getter)(); });
+    return Call([=](const core::PDFDoc& doc) { return (GetInfo(doc).*getter)(); });
   }
   template <class Setter, class Value>
   void Set(Setter setter, const Value& value) {
-    Call([&](const core::PDFDoc& doc) { (doc.GetDocInfo().*setter)(Use(value)); });
+    Call([&](const core::PDFDoc& doc) { (GetInfo(doc).*setter)(Use(value)); });
   }
   Ref<SDF::Obj> FindEntry(const char* key) {
-    return Call([=](const core::PDFDoc& doc) { return doc.GetDocInfo().FindEntry(key); });
+    return Call([=](const core::PDFDoc& doc) { return GetInfo(doc).FindEntry(key); });
   }
 
 public:

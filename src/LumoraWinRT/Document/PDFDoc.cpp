@@ -76,6 +76,14 @@ std::uint64_t AddSigner(core::PDFDoc& doc, const auto& source, const flx::UStrin
 }
 
 class PDFDocImpl final : public Holder<PDF::PDFDoc, core::PDFDoc*> {
+  // For members that lead to texts: without its password, a document has only ciphertext.
+  template <class F>
+  auto CallUnlocked(F function) {
+    return Call([&](core::PDFDoc& doc) {
+      doc.GetSDFDoc().GetImpl().RequireUnlocked();
+      return function(doc);
+    });
+  }
   template <class F, class... Needed>
   auto Save(F function, const Ref<Needed>&... needed) {
     return CallAsync(
@@ -259,7 +267,8 @@ public:
     return Call(&core::PDFDoc::ImportPages, pages, import_bookmarks);
   }
   Ref<PDF::PageLabel> GetPageLabel(std::int32_t page_number) override {
-    return Call([=](const core::PDFDoc& doc) { return MakePageLabel(doc.GetPageLabel(page_number)); });
+    return CallUnlocked(
+        [=](const core::PDFDoc& doc) { return MakePageLabel(doc.GetPageLabel(page_number)); });
   }
   void SetPageLabel(std::int32_t page_number, const Ref<PDF::PageLabel>& label) override {
     Call(&core::PDFDoc::SetPageLabel, page_number, label);
@@ -274,7 +283,7 @@ public:
   Ref<PDF::PDFDocInfo> GetDocInfo() override { return Call(MakeDocInfo); }
   Ref<PDF::PDFDocViewPrefs> GetViewPrefs() override { return Call(MakeViewPrefs); }
   Ref<PDF::Bookmark> GetFirstBookmark() override {
-    return Call([](const core::PDFDoc& doc) { return MakeBookmark(doc.GetFirstBookmark()); });
+    return CallUnlocked([](const core::PDFDoc& doc) { return MakeBookmark(doc.GetFirstBookmark()); });
   }
   void AddRootBookmark(const Ref<PDF::Bookmark>& root) override {
     Call(&core::PDFDoc::AddRootBookmark, root);
@@ -345,9 +354,9 @@ public:
     return GetSDFDoc()->CreateIndirectStream(data, filter_chain);
   }
 
-  Ref<PDF::FieldIterator> GetFieldIterator() override { return Call(MakeFieldIterator); }
+  Ref<PDF::FieldIterator> GetFieldIterator() override { return CallUnlocked(MakeFieldIterator); }
   Ref<PDF::Field> GetField(const String& full_name) override {
-    return Call([&](core::PDFDoc& doc) { return *doc.GetFieldIterator(Use(full_name)); });
+    return CallUnlocked([&](core::PDFDoc& doc) { return *doc.GetFieldIterator(Use(full_name)); });
   }
   Ref<PDF::Field> FieldCreate(const String& name, PDF::FieldType type, const String& value,
                               const String& default_value) override {

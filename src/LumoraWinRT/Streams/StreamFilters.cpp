@@ -1,5 +1,7 @@
 #include "LumoraWinRT/Streams/StreamFilters.h"
 
+#include <string>
+
 #include "Common/Exception.h"
 #include "Filters/SeekTarget.h"
 
@@ -23,12 +25,16 @@ auto CallStream(F function) {
 
 template <class F>
 auto CallSequentialStream(const char* function_name, F function) {
+  // The app's own, such as a full disk.
+  std::string cause;
   try {
     return function();
+  } catch (const std::exception& failure) {
+    cause = std::string(" ") + failure.what();
   } catch (...) {
-    throw flx::Common::Exception("READ_EXCEPTION", __LINE__, __FILE__, function_name,
-                                 "An error has occurred while reading data.");
   }
+  throw flx::Common::Exception("READ_EXCEPTION", __LINE__, __FILE__, function_name,
+                               ("An error has occurred while reading data." + cause).c_str());
 }
 
 std::uint64_t FindSeekTarget(std::int64_t offset, flx::Filters::Filter::SeekOrigin origin,

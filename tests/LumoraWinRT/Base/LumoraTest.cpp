@@ -10,6 +10,7 @@
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/Tools/Convert.h>
 #include <folivex/PDF/Tools/PDFDraw.h>
+#include <folivex/Runtime/Streams.h>
 #include <folivex/SDF/Obj.h>
 #include <folivex/SDF/SDFDoc.h>
 #include <folivex/SDF/SecurityHandler.h>
@@ -44,6 +45,11 @@ TEST_F(Failures, CanBeLookedUp) {
   EXPECT_EQ(GetFailure([] { PDF::PDFDoc::New()->GetPage(1)->GetIndex(); }), E_POINTER);
 }
 
+struct FullDisk final : IOutputStream {
+  void Write(std::span<const std::uint8_t>) override { throw Exception(E_FAIL, "The disk is full"); }
+  void Flush() override {}
+};
+
 TEST_F(Failures, HaveASentenceForUsers) {
   const flx::Scratch files;
   const String locked = files.Path("locked.pdf");
@@ -70,6 +76,8 @@ TEST_F(Failures, HaveASentenceForUsers) {
        "/missing.xfdf: Unable to open the file"},
       {[&] { PDF::Convert::WordToPdf(doc, locked, nullptr); },
        locked.ToUtf8() + ": Unexpected OOXML error during conversion: source has an invalid file header"},
+      {[&] { doc->SaveAsync(Ref<IOutputStream>(Make<FullDisk>()), 0)->Get(); },
+       "The file can't be saved: An error has occurred while reading data. The disk is full"},
       {[&] { doc->FieldCreate("", PDF::FieldType::e_text, "value"); }, "A field needs a name"},
       {[&] { PDF::Convert::ToXps("/missing/a.pdf", "a.xps"); }, "/missing/a.pdf: Input file does not exist."},
       {[&] { PDF::Convert::ToXps(locked, "a.xps"); }, locked.ToUtf8() + ": The document needs a password"},

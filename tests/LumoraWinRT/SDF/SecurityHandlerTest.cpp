@@ -5,7 +5,10 @@
 #include <folivex/Common/Boxes.h>
 #include <folivex/Common/LumoraException.h>
 #include <folivex/Common/Matrix2D.h>
+#include <folivex/PDF/Bookmark.h>
+#include <folivex/PDF/Field.h>
 #include <folivex/PDF/PDFDoc.h>
+#include <folivex/PDF/PDFDocInfo.h>
 #include <folivex/PDF/Page.h>
 #include <folivex/PDF/Rect.h>
 #include <folivex/PDF/Tools/PDFDraw.h>
@@ -44,6 +47,9 @@ TEST_F(SecurityHandlers, LockedPagesAreNeitherReadNorDrawn) {
        [&](const auto&) {
          PDF::TextSearch::New()->Begin(locked, "x", PDF::TextSearchModes::WholeWord, 0, 0);
        }},
+      {"title", [&](const auto&) { locked->GetDocInfo()->GetTitle(); }},
+      {"outline", [&](const auto&) { locked->GetFirstBookmark(); }},
+      {"field", [&](const auto&) { locked->GetField("name"); }},
       {"bitmap", [](const auto& page) { PDF::PDFDraw::New()->GetBitmapAsync(page)->Get(); }},
       {"picture", [](const auto& page) { PDF::PDFDraw::New()->Export(page, "/dev/null"); }},
       {"pixels",

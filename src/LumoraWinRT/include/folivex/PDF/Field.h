@@ -71,9 +71,10 @@ public:
   virtual void SetValue(bool value) = 0;
   void SetValue(const char* value) { SetValue(String(value)); }
   void SetValue(const char16_t* value) { SetValue(String(value)); }
-  // A number would pass for true. Give it as a text.
+  // Numbers and texts such as u8"a" and L"a" would pass for true. Give them as a String.
   void SetValue(int value) = delete;
   void SetValue(double value) = delete;
+  void SetValue(const void* value) = delete;
 
   // Draws all widgets of the field anew, for its present value.
   virtual void RefreshAppearance() = 0;

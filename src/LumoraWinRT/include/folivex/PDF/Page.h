@@ -91,7 +91,8 @@ public:
 //   for (auto position = doc->GetPageIterator(); position->HasNext(); position->Next()) {
 //     Show(position->Current());
 //   }
-// It stands at a page number, whatever page has that after others were added or removed.
+// It stands at a page number, whatever page has that after others were added or removed. So to remove some,
+// go through the numbers from the last to the first.
 class PageIterator : public virtual IClosable {
 public:
   // Fails at the end.
