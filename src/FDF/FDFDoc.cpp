@@ -29,7 +29,7 @@ std::unique_ptr<Filters::Filter> OpenTextOrPath(const std::string& utf8) {
     return std::make_unique<Filters::StdFile>(UString(utf8, UString::e_utf8), Filters::StdFile::e_read_mode);
   } catch (const Common::Exception& failure) {
     // Nobody else knows that it was a path.
-    FLX_CHECK(false, utf8 + ": " + failure.GetMessage());
+    FLX_CHECK(false, (utf8.empty() ? "The path is empty" : utf8) + ": " + failure.GetMessage());
   }
 }
 

@@ -89,6 +89,7 @@ std::string MakeSentence(std::string text) {
   Replace(text, "Document authorization failed.", "The document needs a password");
   Replace(text, "Document is password protected", "The document needs a password");
   Replace(text, "Header not found", "Header not found, so this is no PDF or FDF document");
+  Replace(text, "Attempt to load a free object", "The object is no longer in the document");
   // Perhaps the same app, through another document.
   Replace(text, "Another program has changed the file",
           "It has changed since the document was opened: save to another path");

@@ -120,7 +120,12 @@ void NamingFiles(const String& input_path, const String& output_path, F function
   const std::filesystem::path folder = std::filesystem::path(output_path.ToUtf8()).parent_path();
   std::error_code error;
   const bool has_place = folder.empty() || std::filesystem::is_directory(folder, error);
-  NamingFile(has_place ? input_path : output_path, function);
+  NamingFile(has_place ? input_path : output_path, [&] {
+    // Nobody means to lose the original.
+    FLX_CHECK(!std::filesystem::equivalent(input_path.ToUtf8(), output_path.ToUtf8(), error),
+              "The output would replace the input");
+    function();
+  });
 }
 
 struct ConvertStatics final : PDF::Convert::Statics {

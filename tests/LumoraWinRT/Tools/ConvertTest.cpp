@@ -123,6 +123,7 @@ TEST_F(ConvertTest, AppendsPagesOfOtherFormats) {
   const std::string wmf = MakeWmf(), wmf_path = Write("in.wmf", wmf);
   const std::string docx = MakeDocx("Word"), docx_path = Write("in.docx", docx);
   const std::string xps_path = folder / "in.xps";
+  EXPECT_NE(GetFailure([&] { Convert::ToXps(pdf_path, pdf_path); }), S_OK);
   Convert::ToXps(pdf_path, xps_path);
   const std::string xps = Read(xps_path);
   const Ref<WordToPDFOptions> no_options;

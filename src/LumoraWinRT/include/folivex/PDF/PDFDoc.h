@@ -117,8 +117,8 @@ public:
   // and don't use the document meanwhile without it.
   //
   // The flags add up: 1 appends the changes to the old file, and only that keeps the signatures valid that it
-  // has; 2 leaves out what nothing refers to, 4 writes strings in hexadecimal, 16 linearizes, 32 suits
-  // readers of PDF 1.4.
+  // has; 2 leaves out what nothing refers to, which then is gone for the app too, 4 writes strings in
+  // hexadecimal, 16 linearizes, 32 suits readers of PDF 1.4.
   //
   // Back to where the document came from: a stream that can be written, a storage file, or the path or stream
   // that it was last saved to. At a path the changes are always appended. A document that was opened by its

@@ -20,7 +20,7 @@ public:
   static Ref<PageSet> New(const auto&... args) { return Factory<Statics>().New(args...); }
 
   virtual void AddPage(std::int32_t one_page) = 0;
-  // Both ends belong to the range.
+  // Both ends belong to the range, which is empty when its end lies before its start.
   virtual void AddRange(std::int32_t range_start, std::int32_t range_end,
                         PageSetFilter filter = PageSetFilter::e_all) = 0;
 };
