@@ -151,8 +151,11 @@ void MutableElementGroup::PositionBoxForDirection(Direction d, const PaginationC
 
 void MutableElementGroup::EndPlacement(const PaginationCtx& request, ResultBox& result) {
   const Shape& shape = result.GetShape();
-  const Point size = {shape.extents.left + shape.extents.right + shape.margins.left + shape.margins.right,
-                      shape.extents.up + shape.extents.down + shape.margins.up + shape.margins.down};
+  // A child that is too wide for the room doesn't move those that stand in its middle or at its end.
+  const std::int32_t width =
+      std::min(shape.extents.left + shape.extents.right + shape.margins.left + shape.margins.right,
+               std::max(request.room.extents.left + request.room.extents.right, 0));
+  const Point size = {width, shape.extents.up + shape.extents.down + shape.margins.up + shape.margins.down};
   for (const Direction d : {eRightDir, eDownDir}) {
     if (CanPostPosition(d)) PostPositionSavedChildren(d, request, result, size);
   }

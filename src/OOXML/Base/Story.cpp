@@ -11,6 +11,7 @@ Visit DecideOnItem(const ParserBranch& element) {
     case TypeId::Tbl:
     case TypeId::AltChunk:
     case TypeId::OMathPara:
+    case TypeId::AlternateContent:
       return Visit::e_take;
     case TypeId::SdtBlock:
     case TypeId::SdtContentBlock:

@@ -1,6 +1,7 @@
 #include "OOXML/Flow/DocumentFonts.h"
 
 #include <memory>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -23,9 +24,27 @@ std::string GetStyledName(std::string_view face, bool is_bold, bool is_italic) {
 }
 
 char32_t SymbolToUnicode(std::uint8_t code) {
+  // The names of these glyphs tell of serifs, and lead to codes that other fonts lack.
+  constexpr std::u32string_view marks = U"®©™";
+  constexpr std::uint8_t with_serifs = 210, without_serifs = 226;
+  for (const std::uint8_t first : {with_serifs, without_serifs})
+    if (code >= first && code < first + marks.size()) return marks[code - first];
   const char* const name = PDF::Fnt::GetEncodingTable(PDF::Fnt::e_symbol_encoding)[code];
   const std::u16string_view text = name ? PDF::Fnt::GlyphNameToUnicode(name) : std::u16string_view();
   return text.empty() ? U'•' : text.front();
+}
+
+// Of the fonts that are mostly ornaments, forms need the boxes and ticks.
+char32_t OrnamentToUnicode(std::string_view face, std::uint8_t code) {
+  constexpr std::pair<std::uint8_t, char32_t> wingdings_2[] = {
+      {'O', U'✗'}, {'P', U'✓'}, {'Q', U'☒'}, {'R', U'☑'}, {'S', U'☒'}, {'T', U'☒'}, {0xA3, U'☐'}};
+  constexpr std::pair<std::uint8_t, char32_t> webdings[] = {{'a', U'✓'}, {'c', U'☐'}, {'r', U'✗'}};
+  std::span<const std::pair<std::uint8_t, char32_t>> known;
+  if (face == "Wingdings 2") known = wingdings_2;
+  if (face == "Webdings") known = webdings;
+  for (const auto& [known_code, character] : known)
+    if (known_code == code) return character;
+  return U'•';
 }
 
 }  // namespace
@@ -113,7 +132,7 @@ bool DocumentFonts::ReplaceSymbols(const Layout::SimpleTextStyle& style, std::st
         Uni::AppendUTF8(PDF::Fnt::WingdingsToUnicode(code), replaced);
         break;
       default:
-        replaced += "•";
+        Uni::AppendUTF8(OrnamentToUnicode(face, code), replaced);
     }
   }
   if (is_changed) text = std::move(replaced);

@@ -1,8 +1,11 @@
 #include "OOXML/Flow/FlowFieldInfo.h"
 
+#include <cstdint>
 #include <vector>
 
+#include "Common/Text/Uni.h"
 #include "OOXML/Schema/Schema.h"
+#include "OOXML/Schema/ValueParsers.h"
 
 namespace flx::OOXML {
 namespace {
@@ -28,6 +31,24 @@ std::optional<Layout::NumberFormat> FindNumberFormat(std::string_view instructio
   return std::nullopt;
 }
 
+// "211 \f "Symbol"": a character and its font.
+void ReadSymbol(std::string_view arguments, FlowFieldInfo& info) {
+  const std::string_view word = TakeWord(arguments);
+  const char32_t code = word.starts_with("0x") ? ParseHexNumber(word.substr(2)).value_or(0)
+                                               : static_cast<char32_t>(ParseDecimalNumber(word).value_or(0));
+  if (code < ' ' || code > 0xFF) return;
+  Uni::AppendUTF8(code, info.m_display_text);
+
+  constexpr std::string_view font_switch = "\\f";
+  const std::size_t begin = arguments.find(font_switch);
+  if (begin == std::string_view::npos) return;
+  arguments.remove_prefix(begin + font_switch.size());
+  arguments.remove_prefix(std::min(arguments.find_first_not_of(s_field_spaces), arguments.size()));
+  const bool is_quoted = arguments.starts_with('"');
+  if (is_quoted) arguments.remove_prefix(1);
+  info.m_display_font = arguments.substr(0, arguments.find_first_of(is_quoted ? "\"" : s_field_spaces));
+}
+
 }  // namespace
 
 FlowFieldInfo ParseInstruction(std::string_view instruction) {
@@ -38,11 +59,15 @@ FlowFieldInfo ParseInstruction(std::string_view instruction) {
     info.m_content_type = Layout::DynamicContentType::PageNum;
   } else if (info.m_field_type == "NUMPAGES") {
     info.m_content_type = Layout::DynamicContentType::TotalNumPages;
-  } else if (info.m_field_type == "MACROBUTTON") {
-    TakeWord(instruction);  // the macro
+  } else if (info.m_field_type == "MACROBUTTON" || info.m_field_type == "GOTOBUTTON") {
+    TakeWord(instruction);  // the macro or place
     instruction.remove_prefix(std::min(instruction.find_first_not_of(s_field_spaces), instruction.size()));
     info.m_display_text = instruction;
+  } else if (info.m_field_type == "SYMBOL") {
+    ReadSymbol(instruction, info);
   }
+  info.m_needs_result =
+      info.m_field_type.starts_with("AUTONUM") || info.m_field_type == "LISTNUM" || info.m_field_type == "EQ";
   info.m_number_format = FindNumberFormat(instruction);
   return info;
 }

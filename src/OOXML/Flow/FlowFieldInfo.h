@@ -12,8 +12,12 @@ namespace flx::OOXML {
 struct FlowFieldInfo {
   // In capitals, such as "PAGE". Empty when there is none.
   std::string m_field_type;
-  // What a field of the type "MACROBUTTON" shows.
+  // What a button of the type "MACROBUTTON" or "GOTOBUTTON" shows, or a "SYMBOL".
   std::string m_display_text;
+  // That of the symbol, if it has one of its own.
+  std::string m_display_font;
+  // Whether it shows something that is only known where the document stores it.
+  bool m_needs_result = false;
   Layout::DynamicContentType m_content_type = Layout::DynamicContentType::eDynamicContentTypeInvalid;
   // None when that is left to the section.
   std::optional<Layout::NumberFormat> m_number_format;
@@ -21,6 +25,8 @@ struct FlowFieldInfo {
   bool IsPageNumberField() const {
     return m_content_type != Layout::DynamicContentType::eDynamicContentTypeInvalid;
   }
+  // Whether the stored result doesn't matter.
+  bool ReplacesResult() const { return IsPageNumberField() || !m_display_text.empty(); }
 };
 
 FlowFieldInfo ParseInstruction(std::string_view instruction);

@@ -126,6 +126,9 @@ void FlowRunBuilder::BuildContent(const ParserBranch& container) {
       case TypeId::OMathPara:
         m_context.Warn("Equations are left out");
         break;
+      case TypeId::AlternateContent:
+        m_context.Warn("Parts that only newer programs can read are left out");
+        break;
       case TypeId::Rel:
         m_context.Warn("Embedded documents are left out");
         break;
@@ -151,8 +154,9 @@ void FlowRunBuilder::BuildRun(const CT::R& run) {
       if (field.m_hides_result && child->GetElementId() == ElementId::e_t &&
           !std::exchange(field.m_has_result_run, true))
         field.mp_run_properties = run_properties;
-    } else if (!is_hidden) {
-      BuildRunChild(*child, run_properties);
+    } else {
+      if (!fields.empty()) fields.back().m_has_result_run = true;
+      if (!is_hidden) BuildRunChild(*child, run_properties);
     }
   }
 }
@@ -280,7 +284,7 @@ void FlowRunBuilder::BuildSymbol(const CT::Sym& symbol) {
 }
 
 void FlowRunBuilder::BuildSimpleField(const CT::SimpleField& field) {
-  if (!IsInHiddenPart() && ParseInstruction(field.instr).IsPageNumberField()) {
+  if (!IsInHiddenPart() && ParseInstruction(field.instr).ReplacesResult()) {
     ShowField(field.instr, FindRunProperties(field));
   } else {
     BuildNestedContent(field);
@@ -307,7 +311,7 @@ void FlowRunBuilder::HandleFieldMark(const CT::FldChar& mark, const CT::RPr* run
     OpenField& field = fields.back();
     field.m_is_in_result = true;
     field.m_hides_result =
-        !field.m_form_answer.empty() || ParseInstruction(field.m_instruction).IsPageNumberField();
+        !field.m_form_answer.empty() || ParseInstruction(field.m_instruction).ReplacesResult();
   } else if (kind == Token::e_end) {
     const OpenField field = std::move(fields.back());
     fields.pop_back();
@@ -316,7 +320,10 @@ void FlowRunBuilder::HandleFieldMark(const CT::FldChar& mark, const CT::RPr* run
 }
 
 void FlowRunBuilder::CloseField(const OpenField& field) {
-  if (!IsHiding(field) || IsInHiddenPart()) return;
+  if (IsInHiddenPart()) return;
+  if (!field.m_has_result_run && ParseInstruction(field.m_instruction).m_needs_result)
+    m_context.Warn("Numbers and equations in fields without a result are left out");
+  if (!IsHiding(field)) return;
   if (field.m_form_answer.empty()) return ShowField(field.m_instruction, field.mp_run_properties);
   const FlowRunProperties properties = ReadProperties(field.mp_run_properties);
   if (!IsHidden(properties)) AddText(field.m_form_answer, properties);
@@ -324,8 +331,9 @@ void FlowRunBuilder::CloseField(const OpenField& field) {
 
 void FlowRunBuilder::ShowField(std::string_view instruction, const CT::RPr* run_properties) {
   const FlowFieldInfo info = ParseInstruction(instruction);
-  const FlowRunProperties properties = ReadProperties(run_properties);
+  FlowRunProperties properties = ReadProperties(run_properties);
   if (IsHidden(properties)) return;
+  if (!info.m_display_font.empty()) properties.m_font_face = info.m_display_font;
   if (!info.m_display_text.empty()) AddText(info.m_display_text, properties);
   if (!info.IsPageNumberField()) return;
   Flush();

@@ -136,6 +136,8 @@ void Word2FlowConverter::BuildItem(Layout::iContentNode& parent) {
     }
   } else if (item->GetTypeId() == TypeId::OMathPara) {
     mp_context->Warn("Equations are left out");
+  } else if (item->GetTypeId() == TypeId::AlternateContent) {
+    mp_context->Warn("Parts that only newer programs can read are left out");
   } else {
     mp_context->Warn("Embedded documents are left out");
   }

@@ -207,7 +207,13 @@ void TreeBuilder::State::CloseBranch() {
 
 // Where they gave nothing, an empty element tells that something is missing, if the parent can have one.
 void TreeBuilder::State::CloseAlternatives(const OpenElement& alternatives) {
-  if (!alternatives.has_lost_choice || m_children.size() > alternatives.first_child) return;
+  // Some programs write an empty picture for readers of old.
+  const bool gave_nothing =
+      std::all_of(m_children.begin() + static_cast<std::ptrdiff_t>(alternatives.first_child),
+                  m_children.end(), [](const ParserBranch* child) {
+                    return child->GetTypeId() == TypeId::Picture && child->Children().empty();
+                  });
+  if (!alternatives.has_lost_choice || !gave_nothing) return;
   constexpr ElementId element = ElementId::e_AlternateContent;
   const ChildInfo* const child = FindChild(*Top().mp_class, element);
   if (!child) return;

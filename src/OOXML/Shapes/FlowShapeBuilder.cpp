@@ -8,6 +8,7 @@
 #include <string_view>
 #include <utility>
 
+#include "Common/Geometry/PointMath.h"
 #include "Layout/Base/RunInfo.h"
 #include "Layout/Model/SimpleBox.h"
 #include "Layout/Model/SimpleFloatingBox.h"
@@ -81,13 +82,18 @@ Layout::PerSide<double> GetCrop(const CT::GvmlPicture& picture) {
 // A picture that is "washed out" to lie behind text is brighter and has less contrast.
 double GetOpacity(const CT::GvmlPicture& picture) {
   const CT::Blip* const blip = GetBlip(picture);
-  const CT::LuminanceEffect* const effect = blip ? blip->Child_lum() : nullptr;
-  if (!effect) return 1;
+  if (!blip) return 1;
   constexpr double whole = 100'000;
-  const auto part = [](std::string_view text) {
-    return static_cast<double>(ParseMeasure(text, 0, whole / 100).value_or(0)) / whole;
+  const auto part = [](std::string_view text, double otherwise = 0) {
+    const auto value = ParseMeasure(text, 0, whole / 100);
+    return value ? static_cast<double>(*value) / whole : otherwise;
   };
-  return part(effect->bright) > 0 ? std::clamp(1 + part(effect->contrast), 0., 1.) : 1;
+  double opacity = 1;
+  if (const CT::AlphaModulateFixedEffect* const effect = blip->Child_alphaModFix())
+    opacity = part(effect->amt, 1);
+  if (const CT::LuminanceEffect* const effect = blip->Child_lum(); effect && part(effect->bright) > 0)
+    opacity *= 1 + part(effect->contrast);
+  return std::clamp(opacity, 0., 1.);
 }
 
 // Pictures that stand closer to their side than upright have the room of one that lies on it.
@@ -177,7 +183,15 @@ void FlowShapeBuilder::BuildDrawing(const CT::Drawing& drawing) {
 }
 
 void FlowShapeBuilder::BuildInline(const CT::Inline& element) {
-  const FramedPicture picture = ReadPicture(m_context, element.Child_extent(), element.Child_graphic());
+  FramedPicture picture = ReadPicture(m_context, element.Child_extent(), element.Child_graphic());
+  // Columns don't widen, and the text of the next cell must stay free.
+  const Story& story = m_context.GetStory();
+  const double room = story.m_content_width * 12700;
+  if (story.GetTableDepth() > 0 && room > 0 && picture.frame.x > room) {
+    const double scale = room / picture.frame.x;
+    picture.frame = picture.frame * scale;
+    picture.size = picture.size * scale;
+  }
   // Shadows and the like take room in the line.
   Layout::PerSide<double> effects;
   if (const CT::EffectExtent* const extent = element.Child_effectExtent()) {

@@ -1,6 +1,7 @@
 #include "OOXML/Tables/FlowTableBuilder.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "Layout/Model/PaginationDescription.h"
 #include "Layout/Model/SimpleGroup.h"
@@ -112,8 +113,6 @@ void FlowTableBuilder::ApplyPlace(const CT::TblPPr* position) {
 }
 
 void FlowTableBuilder::ApplyProperties() {
-  // The document has half of the distance between two cells.
-  mp_table->SetCellSpacing(2 * Layout::TwipsToPoints(m_properties.m_cell_spacing.value_or(0)));
   for (const Layout::Direction side : Layout::s_all_sides) {
     const auto border = m_properties.m_borders.find(side);
     if (border == m_properties.m_borders.end()) continue;
@@ -125,13 +124,26 @@ void FlowTableBuilder::ApplyProperties() {
 
 // The document's widths include the distances between the cells, which the engine adds.
 void FlowTableBuilder::SetColumnWidths(const std::vector<std::int32_t>& widths) {
-  const std::int32_t half_distance = std::max(m_properties.m_cell_spacing.value_or(0), 0);
-  mp_table->SetNumColumns(static_cast<std::uint32_t>(widths.size()));
+  const std::int64_t total = std::accumulate(widths.begin(), widths.end(), std::int64_t{0});
+  const auto count = static_cast<std::int64_t>(widths.size());
+  // The document has half of the distance between two cells. They get at least half of the table.
+  const auto half_distance = static_cast<std::int32_t>(
+      std::clamp<std::int64_t>(m_properties.m_cell_spacing.value_or(0), 0, total / (4 * (count + 1))));
+  mp_table->SetCellSpacing(2 * Layout::TwipsToPoints(half_distance));
+
+  std::vector<std::int32_t> own_widths = widths;
+  for (std::int32_t& width : own_widths) width -= 2 * half_distance;
+  // At the table's edges there is a whole one.
+  own_widths.front() -= half_distance;
+  own_widths.back() -= half_distance;
+  const bool is_narrow = !std::equal(own_widths.begin(), own_widths.end(), widths.begin(),
+                                     [](std::int32_t own, std::int32_t width) { return own >= width / 2; });
+  const std::int64_t room = total - 2 * half_distance * (count + 1);
+  mp_table->SetNumColumns(static_cast<std::uint32_t>(count));
   for (std::uint32_t i = 0; i < widths.size(); ++i) {
-    // At the table's edges there is a whole one.
-    const std::int32_t count = 2 + (i == 0 ? 1 : 0) + (i + 1 == widths.size() ? 1 : 0);
-    const std::int32_t width = std::max(widths[i] - count * half_distance, widths[i] / 2);
-    mp_table->SetColumnWidth(i, Layout::TwipsToPoints(width));
+    // What narrow columns can't give comes from all.
+    const std::int64_t width = is_narrow ? widths[i] * room / total : own_widths[i];
+    mp_table->SetColumnWidth(i, Layout::TwipsToPoints(static_cast<std::int32_t>(width)));
   }
 }
 

@@ -116,11 +116,16 @@ void TableGrid::FindWidths(const CT::TblGrid* grid, std::int32_t room) {
   TakeWidthsOfCells(false, room);
   const std::int64_t unknown = count_unknown();
   if (unknown == 0) return;
-  // Columns that find no room left are like the others.
   const std::int64_t known_width = add_widths();
-  const std::int64_t rest = std::max<std::int64_t>(room - known_width, 0) / unknown;
-  const std::int64_t share = rest > 0 ? rest : known_width / column_count;
+  std::int64_t share = std::max<std::int64_t>(room - known_width, 0) / unknown;
+  const bool have_cells = std::any_of(m_rows.begin(), m_rows.end(), [&](const GridRow& row) {
+    return std::any_of(row.cells.begin(), row.cells.end(),
+                       [&](const GridCell& cell) { return m_widths[cell.column] == 0; });
+  });
+  // Cells that find no room left are like the others, and all of them move together.
+  if (have_cells && share <= usual_margins) share = std::max(share, known_width / column_count);
   std::replace(m_widths.begin(), m_widths.end(), 0, static_cast<std::int32_t>(share));
+  ShrinkTo(Layout::CutLength(std::max<std::int64_t>(room, known_width)));
 }
 
 void TableGrid::TakeWidthsOfCells(bool of_single_columns, std::int32_t room) {

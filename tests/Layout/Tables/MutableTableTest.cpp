@@ -52,6 +52,15 @@ TEST_F(MutableTableTest, PlacesCellsByTheGrid) {
   EXPECT_EQ(Paginate().GetImages(), "7,0 107,0 7,30 107,30 107,30 0,50 ");
 }
 
+TEST_F(MutableTableTest, IsntMovedByWhatIsTooWide) {
+  SimpleTable& centred = AddTable(1);
+  centred.SetHorizontalAlignment(AlignmentMiddle);
+  AddImage(centred.AddRow().AddCell(), 20);
+  SimpleTable& wide = AddTable(9);
+  AddImage(wide.AddRow().AddCell(), 20);
+  EXPECT_EQ(Paginate().GetImages(), "150,0 0,20 ");
+}
+
 TEST_F(MutableTableTest, MergedCellIsAsHighAsItsRows) {
   const struct {
     const char* name;

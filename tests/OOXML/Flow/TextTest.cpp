@@ -132,6 +132,10 @@ TEST(FlowText, LeavesOutParagraphsWithoutAVisibleMark) {
 TEST(FlowText, WarnsOnceOfEachKindLeftOut) {
   const std::string run = "<r><footnoteReference id='1'/><endnoteReference id='1'/></r><oMath/>";
   EXPECT_EQ(Text(Paragraph(run + run)).CountWarnings(), 3U);
+
+  const std::string newer = "<AlternateContent><Choice Requires='w14'/></AlternateContent>";
+  EXPECT_EQ(Text(newer + Paragraph(newer)).CountWarnings(), 1U);
+  EXPECT_EQ(Text(Paragraph(Field("EQ \\f(1,2)", "") + Field("EQ", TextRun("1")))).CountWarnings(), 1U);
 }
 
 TEST(FlowText, ShowsFields) {
@@ -169,6 +173,9 @@ TEST(FlowText, ShowsFields) {
        Paragraph(Mark("begin") + "<r><instrText> MACROBUTTON Run [Click here] </instrText></r>" +
                  Mark("end")),
        "[Click here] |"},
+      {"a button with an empty result", Paragraph(Field("GOTOBUTTON there Go", "")), "Go|"},
+      {"symbols",
+       Paragraph(Field("SYMBOL 211 \\f \"Symbol\"", "") + Field("SYMBOL 0x41 \\s 9", TextRun("b"))), "©A|"},
       {"no end", Paragraph(Mark("begin") + "<r><instrText>DATE</instrText></r>") + Paragraph(TextRun("a")),
        "|a|"},
       {"only an end", Paragraph(Mark("separate") + Mark("end") + TextRun("a")), "a|"},

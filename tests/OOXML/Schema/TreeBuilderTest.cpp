@@ -79,22 +79,23 @@ TEST(TreeBuilder, ChoosesOneAlternative) {
     const char* xml;
     const char* outline;
   } cases[] = {
-      {"the last resort", "<Choice Requires='wps'><drawing/></Choice><Fallback><pict/></Fallback>",
-       "Picture"},
+      {"the last resort", "<Choice Requires='wps'><drawing/></Choice><Fallback><t/></Fallback>", "Text"},
       {"VML",
        "<Choice Requires='wps'><drawing/></Choice><Choice "
-       "Requires='v'><pict/></Choice><Fallback><t/></Fallback>",
-       "Picture"},
-      {"only the first", "<Choice Requires='v'><pict/></Choice><Choice Requires='v'><t/></Choice>",
-       "Picture"},
+       "Requires='v'><object/></Choice><Fallback><t/></Fallback>",
+       "Object"},
+      {"only the first", "<Choice Requires='v'><object/></Choice><Choice Requires='v'><t/></Choice>",
+       "Object"},
       {"one in another",
-       "<Fallback><AlternateContent><Choice><t/></Choice><Fallback><pict/></Fallback></AlternateContent><t/"
+       "<Fallback><AlternateContent><Choice><t/></Choice><Fallback><object/></Fallback></AlternateContent><t/"
        "></Fallback>",
-       "Picture Text"},
+       "Object Text"},
       {"nothing between the alternatives",
        "<t/><AlternateContent><Fallback><t/></Fallback></AlternateContent>", ""},
       {"none", "<Choice Requires='v w'><t/></Choice>", "AlternateContent"},
       {"an empty one", "<Choice Requires='wps'><drawing/></Choice><Fallback/>", "AlternateContent"},
+      {"an empty picture", "<Choice Requires='wps'><drawing/></Choice><Fallback><pict/></Fallback>",
+       "Picture AlternateContent"},
   };
   for (const auto& c : cases) {
     const Tree tree("<document><body><p><r><AlternateContent>" + std::string(c.xml) +
