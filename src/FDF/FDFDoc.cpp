@@ -21,14 +21,15 @@ using SDF::Obj;
 
 namespace {
 
-// The filter may read from the string.
-std::unique_ptr<Filters::Filter> OpenTextOrPath(const std::string& utf8) {
+// The function gets a filter over the text itself, or over the file, which its failures then name.
+template <class Read>
+auto ReadTextOrPath(const UString& text_or_path, Read read) {
+  const std::string utf8 = text_or_path.ConvertToUtf8();
   if (utf8.starts_with('<') || utf8.find("<?xml") != utf8.npos || utf8.find("<xfdf") != utf8.npos)
-    return std::make_unique<Filters::ExtBufInputFilter>(Common::AsBytes(utf8));
+    return read(std::make_unique<Filters::ExtBufInputFilter>(Common::AsBytes(utf8)));
   try {
-    return std::make_unique<Filters::StdFile>(UString(utf8, UString::e_utf8), Filters::StdFile::e_read_mode);
+    return read(std::make_unique<Filters::StdFile>(text_or_path, Filters::StdFile::e_read_mode));
   } catch (const Common::Exception& failure) {
-    // Nobody else knows that it was a path.
     FLX_CHECK(false, (utf8.empty() ? "The path is empty" : utf8) + ": " + failure.GetMessage());
   }
 }
@@ -97,8 +98,8 @@ FDFField FDFDoc::FieldCreate(const UString& name, Field::Type type, const UStrin
 // --- XFDF
 
 FDFDoc FDFDoc::CreateFromXFDF(const UString& text_or_path) {
-  const std::string utf8 = text_or_path.ConvertToUtf8();
-  return CreateFromXFDF(OpenTextOrPath(utf8));
+  return ReadTextOrPath(
+      text_or_path, [](std::unique_ptr<Filters::Filter> input) { return CreateFromXFDF(std::move(input)); });
 }
 
 FDFDoc FDFDoc::CreateFromXFDF(std::unique_ptr<Filters::Filter> input) {
@@ -109,8 +110,8 @@ FDFDoc FDFDoc::CreateFromXFDF(std::unique_ptr<Filters::Filter> input) {
 }
 
 void FDFDoc::MergeXFDF(const UString& text_or_path, const UString& author) {
-  const std::string utf8 = text_or_path.ConvertToUtf8();
-  MergeXFDF(*OpenTextOrPath(utf8), author);
+  ReadTextOrPath(text_or_path,
+                 [&](const std::unique_ptr<Filters::Filter>& input) { MergeXFDF(*input, author); });
 }
 
 void FDFDoc::MergeXFDF(Filters::Filter& input, const UString& author) {

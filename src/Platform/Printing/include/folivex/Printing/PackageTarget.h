@@ -30,7 +30,7 @@ public:
 };
 
 // Keeps jobs as a file, which replaces what was there only once the new one is complete. It holds the sheets
-// alone, not the number of copies and the like.
+// alone, not the number of copies, gray and the like.
 class FileTarget {
 public:
   struct Statics : IActivationFactory {
