@@ -21,6 +21,7 @@
 #include "PDF/Edit/RedactRegions.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Pages/Page.h"
+#include "SDF/Damage.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
 
@@ -70,6 +71,7 @@ struct PageWork {
   // Forms, patterns and masks, from the outermost on.
   std::vector<Obj*> open_streams = {};
   int entered_count = 0, open_masks = 0;
+  bool is_damaged = false;
 };
 
 // Where the glyphs of a run lie.
@@ -129,7 +131,7 @@ public:
 
   // Ends the level. True when it has lost something.
   bool Run() {
-    while (Element* const element = NextWithAllText(m_work.reader)) Process(*element);
+    while (Element* const element = NextWithAllText(m_work.reader, m_work.is_damaged)) Process(*element);
     m_work.reader.End();
     return m_has_lost;
   }
@@ -425,9 +427,10 @@ Coverage LevelRedactor::WriteAround(const Element& element, const Rect& box, Obj
 // Also one whose box meets no region: a search finds the text that its box hides.
 Coverage LevelRedactor::RedactForm(const Element& form, const Rect& box, Coverage coverage) {
   Obj& stream = *form.GetXObject();
+  const bool must_rewrite =
+      coverage == Coverage::partial || m_work.traces.GetShared().HasHit(stream, *m_work.page.GetSDFObj());
   m_work.reader.FormBegin();
-  Obj* const rest =
-      RedactStream(stream, m_regions, Intersect(box, m_clips.back().box), coverage == Coverage::partial);
+  Obj* const rest = RedactStream(stream, m_regions, Intersect(box, m_clips.back().box), must_rewrite);
   if (rest && rest != &stream) {
     m_work.traces.GetLeftOut().AddElement(m_work.reader, form);
     WriteWith(*rest);
@@ -556,6 +559,7 @@ std::vector<Rect> RedactContent(const Page& page, const RedactRegions& regions, 
     traces.GetLeftOut().AddImageParts(*image);
     ReplaceObject(*image, RedactImage(Image(image), areas, *image->GetDoc()));
   }
+  if (work.is_damaged) SDF::NoteDamage(*page.GetSDFObj());
   traces.PrepareRewrite(*page.GetSDFObj());
   filter.End();
   return std::move(work.removed_boxes);

@@ -43,7 +43,10 @@ bool SharedContent::HasHit(Obj& stream, const Obj& page) {
   if (!mp_sought) return false;
   const auto [known, is_new] = m_has_hit.try_emplace(GetIdentity(&stream), false);
   StreamSet drawn;
-  if (is_new) known->second = IsInStream(stream, &page, *mp_sought, drawn);
+  if (is_new) {
+    const ContentHits hits = SearchStream(stream, &page, *mp_sought, drawn);
+    known->second = hits.count > 0 || hits.must_rewrite;
+  }
   return known->second;
 }
 

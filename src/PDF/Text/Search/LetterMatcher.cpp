@@ -10,15 +10,19 @@
 
 namespace flx::PDF {
 
-using Common::IsRightToLeftChar;
-
 namespace {
 
 // --- The order of Hebrew and Arabic
 
-bool HasDirection(char16_t unit) { return IsRightToLeftChar(unit) || (unit > u' ' && !IsPunctuation(unit)); }
+// Also the Hebrew letters that come with their points, and the scripts that are written less often.
+bool IsRightToLeft(char16_t unit) {
+  return Common::IsRightToLeftChar(unit) || (unit >= 0x0700 && unit <= 0x08FF) ||
+         (unit >= 0xFB1D && unit <= 0xFB4F);
+}
 
-bool IsMirrored(const LetterUnit& unit) { return IsRightToLeftChar(unit.value); }
+bool HasDirection(char16_t unit) { return IsRightToLeft(unit) || (unit > u' ' && !IsPunctuation(unit)); }
+
+bool IsMirrored(const LetterUnit& unit) { return IsRightToLeft(unit.value); }
 bool IsForeign(const LetterUnit& unit) { return HasDirection(unit.value) && !IsMirrored(unit); }
 
 // Numbers and foreign words within it keep their own order.
@@ -186,7 +190,7 @@ std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
   if (m_is_expression) FindAsShown(text, hits);
   std::vector<LetterUnit> units = ToLetterUnits(text, gaps);
   FindWithAccents(units, hits);
-  if (std::any_of(text.begin(), text.end(), IsRightToLeftChar)) {
+  if (std::any_of(text.begin(), text.end(), IsRightToLeft)) {
     const std::vector<LetterUnit> as_they_stand = units;
     for (const auto mirror : {MirrorLine, MirrorPhrases}) {
       units = as_they_stand;
@@ -200,7 +204,7 @@ std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
 std::vector<bool> LetterMatcher::FindCuts(std::u16string_view text, bool at_end) const {
   const SearchText& pattern = m_matchers.back().GetPattern();
   const std::u16string_view letters = pattern.units;
-  const auto may_move = [](char16_t unit) { return IsRightToLeftChar(unit) || GetMark(unit); };
+  const auto may_move = [](char16_t unit) { return IsRightToLeft(unit) || GetMark(unit); };
   if (m_is_expression || std::any_of(text.begin(), text.end(), may_move))
     return std::vector<bool>(letters.size(), true);
   const std::u16string found = CollectLetters(ToLetterUnits(text, {}), pattern.form.keeps_hyphens).units;

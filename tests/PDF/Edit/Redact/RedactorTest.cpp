@@ -338,8 +338,7 @@ TEST(RedactorHostile, FailsWhereItCannotBeSure) {
   const struct {
     const char* content;
     Rect region;
-  } cases[] = {{"/F (a) Tf", s_left_half},
-               {"40 0 0 40 0 0 cm /Undecodable Do", s_left_half},
+  } cases[] = {{"40 0 0 40 0 0 cm /Undecodable Do", s_left_half},
                {"40 0 0 40 0 0 cm /Huge Do", s_left_half},
                {"0 0 1 1 re f", {0, 0, NAN, 1}}};
   for (const auto& c : cases) {
@@ -352,16 +351,20 @@ TEST(RedactorHostile, FailsWhereItCannotBeSure) {
     EXPECT_THROW(Redact(doc, {{1, c.region}}), Common::Exception) << c.content;
     EXPECT_EQ(GetContentText(doc.GetPage(1).GetContents()), c.content);
   }
-  PDFDoc no_font_size = PagesDoc().AddPage("").AddPage("/F (a) Tf").Open();
   PDFDoc lost_contents =
       PagesDoc().AddPage("").AddPage("", "/Contents [13 0 R 100 0 R]").Add(100, "(").Open();
-  for (PDFDoc* const doc : {&no_font_size, &lost_contents}) {
-    EXPECT_THAT(
-        [&] {
-          Redact(*doc, {{2, s_left_half}});
-        },
-        testing::ThrowsMessage<Common::Exception>(testing::HasSubstr("Page 2 can't be redacted: ")));
-  }
+  EXPECT_THAT(
+      [&] {
+        Redact(lost_contents, {{2, s_left_half}});
+      },
+      testing::ThrowsMessage<Common::Exception>(testing::HasSubstr("Page 2 can't be redacted: ")));
+}
+
+// Viewers pass over it, but others may show it.
+TEST(RedactorHostile, LeavesOutWhatCannotBeRead) {
+  PDFDoc doc = PagesDoc().AddPage("/F (a) Tf (SECRET) 5 Tj 0 0 1 1 re f [(SECRET)").Open();
+  Redact(doc, {{1, {50, 50, 60, 60}}});
+  EXPECT_EQ(GetContentText(doc.GetPage(1).GetContents()), "0 0 1 1  re|f|");
 }
 
 }  // namespace

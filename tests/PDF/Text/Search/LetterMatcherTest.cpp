@@ -45,6 +45,7 @@ TEST(LetterMatcher, FindsLettersInAllTheirForms) {
       {"an accent behind its letter", "Jose\u00B4 B", "José", {"Jose\u00B4"}},
       {"other letters", "Jose josé", "José", {"josé"}},
       {"the order in which Hebrew is drawn", "12 םולש", "שלום", {"םולש"}},
+      {"letters that come with their points", "םול\uFB2A", "שלום", {"םול\uFB2A"}},
       {"Hebrew in an English line", "John Smith םלוע םולש end", "Smith שלום עולם", {"Smith םלוע םולש"}},
       {"other quotes and dashes",
        "O\u2019Neil 12\u201334\u221256",

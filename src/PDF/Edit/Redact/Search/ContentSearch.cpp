@@ -60,23 +60,27 @@ bool IsCutByDamage(const Obj& stream, const Filters::Filter& data) {
   return inflated.HasFailed();
 }
 
-// Those of programmers, which nobody sees.
-bool IsInComments(std::string_view content, const LetterMatcher& matcher) {
+// In the comments and strings of code, whether something draws them or not.
+bool IsInCode(std::string_view content, const LetterMatcher& matcher) {
+  // No word goes on from one into the next.
+  constexpr char end = '|';
+  std::string texts;
   int string_depth = 0;
   for (std::size_t i = 0; i < content.size(); ++i) {
-    if (content[i] == '\\') {
-      ++i;
-    } else if (content[i] == '(') {
-      ++string_depth;
-    } else if (content[i] == ')') {
-      string_depth = std::max(string_depth - 1, 0);
-    } else if (content[i] == '%' && string_depth == 0) {
+    const char c = content[i];
+    if (c == '%' && string_depth == 0) {
       const std::string_view comment = content.substr(i, content.find_first_of("\r\n", i) - i);
-      if (matcher.IsIn(UString(std::string(comment), UString::e_winansi).Units())) return true;
+      texts.append(comment) += end;
       i += comment.size();
+    } else if (c == '(' && string_depth++ == 0) {
+      texts += end;
+    } else if (c == ')') {
+      string_depth = std::max(string_depth - 1, 0);
+    } else if (string_depth > 0 && c != '\\') {
+      texts += c;
     }
   }
-  return false;
+  return matcher.IsIn(UString(texts, UString::e_winansi).Units());
 }
 
 class ContentSearch {
@@ -90,18 +94,22 @@ public:
     m_containers = {&page};
   }
 
-  // Of a page. Takes null.
-  void RequireWhole(const Obj* contents) {
+  // That of a page, or a stream. Takes null.
+  void SearchCode(const Obj* contents) {
     if (!contents || m_skips_damage) return;
-    for (std::size_t i = 0; contents->IsArray() && i < contents->Size(); ++i)
-      RequireWhole(contents->GetAt(i));
-    if (!contents->IsStream() || !m_whole.insert(contents->GetDirect()).second) return;
+    for (std::size_t i = 0; contents->IsArray() && i < contents->Size(); ++i) SearchCode(contents->GetAt(i));
+    if (!contents->IsStream() || !m_checked.insert(contents->GetDirect()).second) return;
     m_must_fail = true;
     const auto data = contents->GetDecodedStream();
     const std::string content = ReadToEnd(*data);
-    FLX_CHECK(!IsCutByDamage(*contents, *data), "The data of its content are damaged");
     m_must_fail = false;
-    m_hits.has_comment |= IsInComments(content, m_matcher);
+    m_hits.must_rewrite |= IsCutByDamage(*contents, *data) || IsInCode(content, m_matcher);
+  }
+
+  // Takes null.
+  void SearchNames(const Obj* resources) {
+    if (resources && !m_skips_damage && m_checked.insert(resources->GetDirect()).second)
+      m_hits.must_rewrite |= IsInResourceNames(resources, m_matcher);
   }
 
   // The reader has begun.
@@ -146,11 +154,7 @@ private:
   }
 
   const Element* Next() {
-    if (m_skips_damage) return NextSkippingErrors(m_reader);
-    m_must_fail = true;
-    const Element* const element = NextWithAllText(m_reader);
-    m_must_fail = false;
-    return element;
+    return m_skips_damage ? NextSkippingErrors(m_reader) : NextWithAllText(m_reader, m_hits.must_rewrite);
   }
 
   void Process(const Element& element, SearchedSheet& sheet) {
@@ -225,7 +229,8 @@ private:
     if (m_plain_glyphs.contains(content)) return;
     const Matrix2D m = nested.GetMatrix();
     if (!m_entered.emplace(content, m.m_a, m.m_b, m.m_c, m.m_d, m.m_h, m.m_v).second) return;
-    RequireWhole(content);
+    SearchCode(content);
+    SearchNames(content->FindObj(SDF::e_Resources));
     m_allowance.Read(nested, [&] {
       if (nested.GetKind() == NestedContent::e_form) {
         m_containers.push_back(content);
@@ -257,8 +262,8 @@ private:
   std::optional<SearchedSheet> m_glyph_texts;
   // The procedures without text, which are nearly all.
   StreamSet m_plain_glyphs;
-  // Streams without damage.
-  StreamSet m_whole;
+  // Streams and resources in which nothing more is to be found than content draws.
+  StreamSet m_checked;
   std::set<std::tuple<const Obj*, double, double, double, double, double, double>> m_entered;
   std::vector<Sequence> m_open_sequences;
   // Null where the structure doesn't matter.
@@ -269,19 +274,36 @@ private:
 
 }  // namespace
 
+bool IsInResourceNames(const Obj* resources, const LetterMatcher& matcher) {
+  // By chance, names such as "F1" have any short text.
+  constexpr std::size_t least_length = 3;
+  if (matcher.GetLength() < least_length) return false;
+  std::string names;
+  for (const SDF::StdName category : s_resource_categories) {
+    const Obj* const dict = FindResourceCategory(resources, category);
+    if (!dict) continue;
+    for (auto entry = dict->DictBegin(); entry != dict->DictEnd(); ++entry)
+      (names += entry.Key().GetName()) += '|';
+  }
+  return matcher.IsIn(UString(names, UString::e_winansi).Units());
+}
+
 ContentHits SearchPage(const Page& page, const StructureTexts& structure, const LetterMatcher& matcher,
                        StreamSet& drawn) {
   ContentSearch search(matcher, drawn);
   search.SetStructure(structure, *page.GetSDFObj());
-  search.RequireWhole(page.GetSDFObj()->FindObj(SDF::e_Contents));
+  search.SearchCode(page.GetSDFObj()->FindObj(SDF::e_Contents));
+  search.SearchNames(FindResources(*page.GetSDFObj()));
   BeginWithAllText(search.GetReader(), page);
   return search.Run();
 }
 
-bool IsInStream(Obj& stream, const Obj* page, const LetterMatcher& matcher, StreamSet& drawn) {
+ContentHits SearchStream(Obj& stream, const Obj* page, const LetterMatcher& matcher, StreamSet& drawn) {
   ContentSearch search(matcher, drawn);
+  search.SearchCode(&stream);
+  search.SearchNames(stream.FindObj(SDF::e_Resources));
   search.GetReader().Begin(&stream, page ? FindResources(*page) : nullptr);
-  return search.Run().count > 0;
+  return search.Run();
 }
 
 bool IsInUnseen(Obj& content, Obj* resources, const LetterMatcher& matcher) {
@@ -300,13 +322,24 @@ void BeginWithAllText(ElementReader& reader, const Page& page) {
   reader.Begin(page);
 }
 
-Element* NextWithAllText(ElementReader& reader) {
-  while (true) {
-    try {
-      return reader.Next();
-    } catch (const MissingResourceException&) {
+Element* NextWithAllText(ElementReader& reader, bool& is_damaged) {
+  // So many in a row are no content any more, and exceptions are slow.
+  constexpr int max_failures = 1000;
+  Element* element = nullptr;
+  const auto read = [&] {
+    while (true) {
+      try {
+        element = reader.Next();
+        return;
+      } catch (const MissingResourceException&) {
+      }
     }
+  };
+  for (int failures = 0; failures < max_failures; ++failures) {
+    if (SDF::SkipDamage(read)) return element;
+    is_damaged = true;
   }
+  return nullptr;
 }
 
 bool IsInProperties(const Obj* properties, const LetterMatcher& matcher) {

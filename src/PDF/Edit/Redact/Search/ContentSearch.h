@@ -16,20 +16,24 @@ class StructureTexts;
 using StreamSet = std::unordered_set<const SDF::Obj*>;
 
 // Both look into forms, patterns, soft masks and the glyphs of Type 3 fonts, whatever clips them, and add
-// these to `drawn`. They throw for content that can't be read whole, or is too much to search.
+// these to `drawn`. They throw for text that can't be read, and for content that is too much to search.
 ContentHits SearchPage(const Page& page, const StructureTexts& structure, const LetterMatcher& matcher,
                        StreamSet& drawn);
 // Without resources of its own the stream has those of the page, which may be null.
-bool IsInStream(SDF::Obj& stream, const SDF::Obj* page, const LetterMatcher& matcher, StreamSet& drawn);
+ContentHits SearchStream(SDF::Obj& stream, const SDF::Obj* page, const LetterMatcher& matcher,
+                         StreamSet& drawn);
 // For a page or a stream that nobody sees: what is damaged is passed over. The resources may be null.
 bool IsInUnseen(SDF::Obj& content, SDF::Obj* resources, const LetterMatcher& matcher);
 
 // Has the reader begin with the page. Throws for one whose contents are something else.
 void BeginWithAllText(ElementReader& reader, const Page& page);
-// The next element. Passes over the names of forms, images and colours that the file doesn't have, and throws
-// for all else that can't be read: viewers skip it, but one that reads more of it might show the text.
-Element* NextWithAllText(ElementReader& reader);
+// The next element. Passes over what can't be read, as viewers do. But one that reads more of it might show
+// the text: then `is_damaged` becomes true, and the content must be written anew. A name of a form, an image
+// or a colour that the file doesn't have is no such damage.
+Element* NextWithAllText(ElementReader& reader, bool& is_damaged);
 
+// Whether the text is in a name that content has for a font, an image and so on. Takes null.
+bool IsInResourceNames(const SDF::Obj* resources, const LetterMatcher& matcher);
 // Whether a dictionary says something of content: /ActualText and the like.
 bool IsInProperties(const SDF::Obj* properties, const LetterMatcher& matcher);
 

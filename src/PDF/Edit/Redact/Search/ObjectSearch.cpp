@@ -15,6 +15,7 @@
 #include "SDF/Damage.h"
 #include "SDF/Document/NameTree.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/StdName.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {
@@ -113,6 +114,7 @@ public:
     SearchNames();
     if (form && IsInForm(form->FindObj("XFA"))) m_hits.entries.emplace_back(form, "XFA");
     SearchOtherStrings();
+    SearchOtherNames();
     return std::move(m_hits);
   }
 
@@ -135,6 +137,7 @@ private:
       FLX_CHECK(!obj || !SDF::IsLost(*obj), "An object can't be read, and so not searched");
       if (!SDF::Exists(obj)) continue;
       if (obj->IsString() && obj->Size() > 0) m_strings.push_back(value);
+      if (obj->IsName()) AddName(obj->GetName());
       if (!obj->IsContainer() || !seen.insert(obj->GetDirect()).second) continue;
       if (obj->IsArray()) {
         // Colours, in bytes.
@@ -144,9 +147,26 @@ private:
         continue;
       }
       VisitDict(*obj);
-      for (auto entry = obj->DictBegin(); entry != obj->DictEnd(); ++entry)
+      // Those of destinations have a search of their own.
+      const bool has_places = IsOneOf(value.key, {"Dests"});
+      for (auto entry = obj->DictBegin(); entry != obj->DictEnd(); ++entry) {
+        if (!has_places) AddName(entry.Key().GetName());
         waiting.push_back({entry.Value(), obj, entry.Key().GetName()});
+      }
     }
+  }
+
+  void AddName(const char* name) {
+    if (!SDF::StdNameTable::Holds(name) && !SDF::StdNameTable::Find(name)) m_names.insert(name);
+  }
+
+  // Fonts, inks, glyphs and styles have some, which other objects refer to.
+  void SearchOtherNames() {
+    constexpr std::size_t least_length = 3;
+    if (m_matcher.GetLength() < least_length) return;
+    const auto found = std::find_if(m_names.begin(), m_names.end(),
+                                    [this](const std::string& name) { return IsInName(name.c_str()); });
+    if (found != m_names.end()) m_hits.others.insert("names such as /" + *found);
   }
 
   // Those that the searches above know nothing of.
@@ -170,9 +190,10 @@ private:
   static bool IsStructure(const Obj& dict) { return dict.FindObj("S") && dict.FindObj("P"); }
 
   void VisitDict(Obj& dict) {
+    if (const Obj* const metadata = SDF::FindStream(&dict, "Metadata");
+        metadata && IsInMarkup(ReadStream(*metadata)))
+      m_hits.others.insert("metadata");
     if (dict.IsStream()) {
-      if (SDF::IsNamed(dict.FindObj("Type"), "Metadata") && IsInMarkup(ReadStream(dict)))
-        m_hits.others.insert("metadata");
       if (IsForm(dict)) m_contents.push_back({&dict, nullptr});
       return;
     }
@@ -336,11 +357,17 @@ private:
       const std::string_view key = entry.Key().GetName();
       if (key == "NM") {
         if (IsInText(entry.Value())) m_hits.entries.emplace_back(&holder, "NM");
-      } else if (IsInValue(*entry.Value(), key, 0)) {
+      } else if (IsInValue(*entry.Value(), key, 0) || (key == "Name" && IsInStampName(holder))) {
         return true;
       }
     }
     return false;
+  }
+
+  // Viewers draw a stamp that has no appearance from its name.
+  bool IsInStampName(const Obj& annot) const {
+    const Obj& name = *annot.FindObj("Name");
+    return SDF::IsNamed(annot.FindObj("Subtype"), "Stamp") && name.IsName() && IsInName(name.GetName());
   }
 
   bool IsInValue(Obj& value, std::string_view key, int depth) {
@@ -368,12 +395,18 @@ private:
     return false;
   }
 
+  // Nobody writes its code anew, so it must not have the text in other ways either.
+  bool IsInAppearance(Obj& stream) {
+    const ContentHits hits = SearchStream(stream, mp_page, m_matcher, m_drawn);
+    return hits.count > 0 || (hits.must_rewrite && IsInData(stream));
+  }
+
   bool IsInStreamOf(Obj& stream) {
     const bool is_form = IsForm(stream);
     if (!is_form && stream.FindObj("Subtype")) return false;
     const auto [known, is_new] = m_streams.try_emplace(stream.GetDirect(), false);
     if (is_new) {
-      known->second = is_form ? IsInStream(stream, mp_page, m_matcher, m_drawn)
+      known->second = is_form ? IsInAppearance(stream)
                               : IsInTextOrMarkup(acroforms::GetValueText(&stream, s_max_text).Units());
     }
     return known->second;
@@ -461,6 +494,8 @@ private:
   const Obj* mp_page = nullptr;
   std::unordered_map<const Obj*, bool> m_streams;
   std::vector<Value> m_strings;
+  // But for those of the standard.
+  std::set<std::string> m_names;
   // The strings with the text that a search knows.
   mutable std::unordered_set<const Obj*> m_named;
 };

@@ -1,6 +1,7 @@
-#include <map>
+#include <set>
 
 #include "Common/Exception.h"
+#include "PDF/Base/ParentChain.h"
 #include "PDF/Edit/Redact/RedactHits.h"
 #include "PDF/Edit/Redact/Search/ContentSearch.h"
 #include "PDF/Edit/Redact/Search/ObjectSearch.h"
@@ -9,6 +10,7 @@
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/SDFDoc.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -55,7 +57,7 @@ TextHits FindHits(const PDFDoc& doc, const LetterMatcher& matcher) {
     const int number = static_cast<int>(page.GetPageNumber());
     ContentHits found = SearchPageOrNameIt(*page, number, structure, matcher, drawn);
     hits.Add(number, found.count, found.regions);
-    if ((found.count > 0 || found.has_comment) && found.regions.empty())
+    if ((found.count > 0 || found.must_rewrite) && found.regions.empty())
       hits.regions.push_back({number, Rect()});
     if (found.text.gaps.empty()) continue;
     if (last_text.text) {
@@ -76,6 +78,18 @@ void EmptyContent(SDF::Obj& content) {
   if (content.IsStream()) content.SetStreamData({}, nullptr);
 }
 
+// Every page that had the names from above has resources of its own by now.
+void RemoveInheritedNames(const PDFDoc& doc, const LetterMatcher& matcher) {
+  std::set<const SDF::Obj*> known;
+  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) {
+    if (!page->IsValid()) continue;
+    ParentChain chain(page->GetSDFObj());
+    for (chain.MoveUp(); chain.GetNode() && known.insert(chain.GetNode()->GetDirect()).second; chain.MoveUp())
+      if (IsInResourceNames(SDF::FindDict(chain.GetNode(), "Resources"), matcher))
+        chain.GetNode()->Erase("Resources");
+  }
+}
+
 void Remove(PDFDoc& doc, const TextHits& hits, const Redactor::Appearance& appearance,
             const LetterMatcher& matcher) {
   for (const auto& [dict, key] : hits.objects.entries) dict->Erase(key);
@@ -86,6 +100,7 @@ void Remove(PDFDoc& doc, const TextHits& hits, const Redactor::Appearance& appea
   // It repeats what the pages say.
   if (SDF::Obj* const form = acroforms::GetAcroForm(doc.GetSDFDoc())) form->Erase("XFA");
   RedactHits(doc, hits.regions, appearance, hits.objects.annotations, matcher);
+  RemoveInheritedNames(doc, matcher);
 }
 
 [[noreturn]] void Refuse(const TextHits& left) {

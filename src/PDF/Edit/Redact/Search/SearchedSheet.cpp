@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <memory>
+#include <numbers>
 #include <set>
 #include <tuple>
 #include <utility>
@@ -64,15 +65,16 @@ void AddRegion(const QuadPoint& quad, std::vector<Rect>& regions) {
   IsUpright(quad) ? regions.push_back(GetQuadBBox(quad)) : AddSlanted(quad, regions);
 }
 
-// Whether the boxes are neighbours on one line, so that one region can be made of them.
+// Whether the boxes are neighbours on one line, so that one region can be made of them. A letter below a
+// whole word is the start of the next line.
 bool IsNext(const Rect& one, const Rect& other) {
-  const double height = std::min(one.y2 - one.y1, other.y2 - other.y1);
-  const double width = std::min(one.x2 - one.x1, other.x2 - other.x1);
+  const auto [height, largest_height] = std::minmax({one.y2 - one.y1, other.y2 - other.y1});
+  const auto [width, largest_width] = std::minmax({one.x2 - one.x1, other.x2 - other.x1});
   const double common_height = std::min(one.y2, other.y2) - std::max(one.y1, other.y1);
   const double common_width = std::min(one.x2, other.x2) - std::max(one.x1, other.x1);
   const double reach = 0.6 * std::max(height, width);
-  return (common_height > 0.9 * height && common_width > -reach) ||
-         (common_width > 0.9 * width && common_height > -reach);
+  return (common_height > 0.9 * largest_height && common_width > -reach) ||
+         (common_width > 0.9 * largest_width && common_height > -reach);
 }
 
 // Where hits begin, to tell those that are drawn over others, as for a bold look.
@@ -111,6 +113,11 @@ std::u16string GetReadableText(const TextExtractorData& text) {
       std::reverse(first, last);
   }
   return units;
+}
+
+Matrix2D GetGlyphPlace(const GState& state, const CharData& character) {
+  const double size = state.GetFontSize();
+  return {size * state.GetHorizontalScale() / 100, 0, 0, size, character.x, character.y};
 }
 
 // --- Gaps
@@ -155,6 +162,48 @@ std::vector<double> GetDistances(const TextExtractorData& text) {
   return distances;
 }
 
+// --- Order
+
+// The characters in the order of their places, line by line. Empty where the content never goes back on a
+// line, so that the places tell nothing new.
+std::vector<std::uint32_t> SortShuffledLines(const TextExtractorData& text,
+                                             std::span<const std::uint32_t> in_content) {
+  struct Place {
+    // How the line runs, in degrees, how high it lies, and how far the character stands along it.
+    int direction;
+    double height, start;
+    std::uint32_t index;
+  };
+  std::vector<Place> places;
+  bool goes_back = false;
+  QuadPoint last{};
+  for (const std::uint32_t index : in_content) {
+    const QuadPoint quad = text.GetCharQuad(index);
+    const Point along = quad[1] - quad[0], center = GetQuadCenter(quad);
+    const double length = std::max(Length(along), 1e-6);
+    goes_back |=
+        !places.empty() && AreOnOneLine(last, quad) && Dot(quad[0] - last[0], along) < -0.5 * length * length;
+    places.push_back({static_cast<int>(std::lround(std::atan2(along.y, along.x) * 180 / std::numbers::pi)),
+                      Cross(along, center) / length, Dot(along, quad[0]) / length, index});
+    last = quad;
+  }
+  if (!goes_back) return {};
+  std::stable_sort(places.begin(), places.end(), [](const Place& a, const Place& b) {
+    return std::tie(a.direction, b.height) < std::tie(b.direction, a.height);
+  });
+  for (auto line = places.begin(); line != places.end();) {
+    const auto end = std::find_if(line, places.end(), [&](const Place& place) {
+      return place.direction != line->direction ||
+             !AreOnOneLine(text.GetCharQuad(line->index), text.GetCharQuad(place.index));
+    });
+    std::stable_sort(line, end, [](const Place& a, const Place& b) { return a.start < b.start; });
+    line = end;
+  }
+  std::vector<std::uint32_t> order;
+  for (const Place& place : places) order.push_back(place.index);
+  return order;
+}
+
 }  // namespace
 
 void AddRegions(const TextExtractorData& text, const LetterMatcher::Hit& hit, std::vector<Rect>& regions) {
@@ -190,14 +239,16 @@ void SearchedSheet::Add(const Element& text) {
 }
 
 void SearchedSheet::AddFlat(const Element& text, const Matrix2D& matrix) {
-  const Font& font = text.GetGState()->GetFont();
+  const GState& state = *text.GetGState();
+  const Font& font = state.GetFont();
   const auto glyphs = FontInfoCache::Get(font);
   for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
-    const Point place = matrix * Point{character->x, character->y};
-    Rect point(place.x, place.y, place.x, place.y);
-    point.Inflate(0.1);
-    m_flat.units += glyphs->GetGlyphMetrics(font, character->char_code).text;
-    m_flat.quads.resize(m_flat.units.size(), ToQuad(point));
+    const GlyphInfo& glyph = glyphs->GetGlyphMetrics(font, character->char_code);
+    Rect box =
+        GetQuadBBox(ToQuad(GetNominalGlyphBox(font, glyph), matrix * GetGlyphPlace(state, *character)));
+    box.Inflate(0.1);
+    m_flat.units += glyph.text;
+    m_flat.quads.resize(m_flat.units.size(), ToQuad(box));
   }
 }
 
@@ -205,7 +256,6 @@ void SearchedSheet::AddCodes(const Element& text, const Matrix2D& matrix) {
   const GState& state = *text.GetGState();
   const Font& font = state.GetFont();
   const auto glyphs = FontInfoCache::Get(font);
-  const double size = state.GetFontSize();
   LooseText codes{u"\n", {QuadPoint()}};
   bool is_known = true;
   for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
@@ -218,8 +268,7 @@ void SearchedSheet::AddCodes(const Element& text, const Matrix2D& matrix) {
     is_known &=
         glyph.is_mapped && !(font.IsSimple() && is_ascii && glyph.text != std::u16string_view(&unit, 1));
     codes.units += unit;
-    const Matrix2D place(size * state.GetHorizontalScale() / 100, 0, 0, size, character->x, character->y);
-    codes.quads.push_back(ToQuad(GetNominalGlyphBox(font, glyph), matrix * place));
+    codes.quads.push_back(ToQuad(GetNominalGlyphBox(font, glyph), matrix * GetGlyphPlace(state, *character)));
   }
   if (is_known) return;
   m_codes.units += codes.units;
@@ -275,14 +324,11 @@ std::vector<std::uint8_t> SearchedSheet::FindGaps(const TextExtractorData& text)
   return gaps;
 }
 
-// That order is the right one where the layout misleads: where letters are set one by one from the right, or
-// lines stand close.
-std::vector<LetterMatcher::Hit> SearchedSheet::FindInContentOrder(const ContentIndex& index,
-                                                                  const LetterMatcher& matcher) const {
-  const TextExtractorData& text = index.GetText();
-  const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
-  const std::span<const std::uint32_t> order = index.FindChars(0, TextExtractorData::s_inserted_line_end);
+std::vector<LetterMatcher::Hit> SearchedSheet::FindInOrder(const TextExtractorData& text,
+                                                           std::span<const std::uint32_t> order,
+                                                           const LetterMatcher& matcher) const {
   if (std::is_sorted(order.begin(), order.end())) return {};
+  const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
   std::u16string units;
   std::vector<std::uint8_t> gaps;
   LetterMatcher::Hit sources;
@@ -328,15 +374,22 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
     hits.count += places.Add(text->GetCharQuad(hit.front()));
     known.insert(hit.begin(), hit.end());
   }
+  // The content has the right order where the layout misleads: where letters are set one by one from the
+  // right, or lines stand close.
   const ContentIndex index(text, 0);
-  for (const LetterMatcher::Hit& hit : FindInContentOrder(index, matcher)) {
-    const auto is_known = [&](std::uint32_t character) { return known.contains(character); };
-    if (matcher.IsExpression() ? std::any_of(hit.begin(), hit.end(), is_known)
-                               : std::all_of(hit.begin(), hit.end(), is_known))
-      continue;
-    AddRegions(*text, hit, hits.regions);
-    hits.count += places.Add(text->GetCharQuad(hit.front()));
-    known.insert(hit.begin(), hit.end());
+  const std::span<const std::uint32_t> in_content =
+      index.FindChars(0, TextExtractorData::s_inserted_line_end);
+  for (const std::vector<std::uint32_t>& order :
+       {std::vector(in_content.begin(), in_content.end()), SortShuffledLines(*text, in_content)}) {
+    for (const LetterMatcher::Hit& hit : FindInOrder(*text, order, matcher)) {
+      const auto is_known = [&](std::uint32_t character) { return known.contains(character); };
+      if (matcher.IsExpression() ? std::any_of(hit.begin(), hit.end(), is_known)
+                                 : std::all_of(hit.begin(), hit.end(), is_known))
+        continue;
+      AddRegions(*text, hit, hits.regions);
+      hits.count += places.Add(text->GetCharQuad(hit.front()));
+      known.insert(hit.begin(), hit.end());
+    }
   }
   for (const ActualTexts& actual_texts : m_actual_texts) {
     if (actual_texts.IsEmpty()) continue;

@@ -29,8 +29,9 @@ struct ContentHits {
   // Where the hits lie, in the space of the content. The pieces of a hit are about as large as its glyphs
   // where it is slanted.
   std::vector<Rect> regions;
-  // A comment in the code of the content has a hit. It goes when that is written anew.
-  bool has_comment = false;
+  // The code has the text in what draws nothing, or can't be read whole, and others might read more of it.
+  // All that goes when the content is written anew.
+  bool must_rewrite = false;
   // Of the page itself, without that of patterns and glyphs.
   SearchedText text;
 };
@@ -66,8 +67,9 @@ private:
   void AddCodes(const Element& text, const Common::Matrix2D& matrix);
   void NoteBlanks(const Element& text, std::uint32_t offset);
   std::vector<std::uint8_t> FindGaps(const TextExtractorData& text) const;
-  std::vector<LetterMatcher::Hit> FindInContentOrder(const ContentIndex& index,
-                                                     const LetterMatcher& matcher) const;
+  std::vector<LetterMatcher::Hit> FindInOrder(const TextExtractorData& text,
+                                              std::span<const std::uint32_t> order,
+                                              const LetterMatcher& matcher) const;
   static void SearchLoose(const LooseText& text, const LetterMatcher& matcher, ContentHits& hits);
 
   TextPool m_pool;

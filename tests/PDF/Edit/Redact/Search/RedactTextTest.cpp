@@ -49,6 +49,12 @@ TEST(RedactText, FindsWhatReadersSee) {
       {"/ActualText of nothing", "(a) Tj /Span << /ActualText (Quillon) >> BDC EMC", "Quillon", "a\n"},
       {"/ActualText of a point", "(a) Tj /Span << /ActualText (Quillon) >> DP", "Quillon", "a\n"},
       {"a line end", "(a Quil-) Tj 0 -20 Td (lon b) Tj", "Quillon", "a\nb\n"},
+      {"a name over lines, above another word", "(a) Tj 0 -14 Td (Maximilian) Tj 0 -14 Td (Li went b) Tj",
+       "Maximilian Li", "a\nwent b\n"},
+      {"letters in any order", "(a) Tj 30 0 Td (n) Tj -15 0 Td (u) Tj 6 0 Td (illo) Tj -15 0 Td (Q) Tj",
+       "Quillon", "a\n"},
+      {"letters from the right", "-16 Tc 80 0 Td (nolliuQ) Tj", "Quillon", ""},
+      {"letters without a width", "(a) Tj 0 Tz (Quillon) Tj", "Quillon", "a\n"},
       // The layout puts them into two columns.
       {"letters that only the content has in order",
        "(a ) Tj 100 0 Td (Qu) Tj -30 0 Td (ill) Tj -50 -40 Td (on) Tj", "Quillon", "a\n"},
@@ -319,20 +325,34 @@ TEST(RedactText, RemovesSubsetsThatNothingUses) {
   EXPECT_EQ(GetText(doc.GetPage(2)), "c\n");
 }
 
-TEST(RedactText, RefusesDamagedData) {
+TEST(RedactText, KeepsOnlyWhatItCouldDecode) {
   // Our decoder ends behind the first block, where another might go on.
-  const std::string data("\x78\x9C\x00\x01\x00\xFE\xFFq\x07", 9);
+  const std::string data("\x78\x9C\x00\x01\x00\xFE\xFFq\x07SECRET", 15);
   PDFDoc doc = PagesDoc()
                    .AddPage("/X Do")
                    .AddStream(100, "/Subtype /Form /Filter /FlateDecode", data)
                    .Open("/Resources << /XObject << /X 100 0 R >> >>");
-  EXPECT_THROW(RedactQuillon(doc), Common::Exception);
+  RedactQuillon(doc);
+  EXPECT_THAT(SaveAndDecode(doc), Not(HasSubstr("SECRET")));
 }
 
-TEST(RedactText, RemovesCommentsInTheCode) {
-  PDFDoc doc = PagesDoc().AddPage("0 0 1 1 re f % Quillon").Open();
-  EXPECT_EQ(RedactQuillon(doc).m_hit_count, 0U);
-  EXPECT_THAT(SaveAndDecode(doc), Not(HasSubstr("Quillon")));
+TEST(RedactText, RemovesWhatOnlyTheCodeHas) {
+  for (const std::string code : {"% Quillon", "(Quillon) unknown", "(Quillon) 5 Tj", "/Quillon gs"}) {
+    for (const bool is_in_form : {false, true}) {
+      const std::string content = "0 0 1 1 re f " + code, state = "/ExtGState << /Quillon << /CA 1 >> >> ";
+      PDFDoc doc =
+          PagesDoc()
+              .AddPage(is_in_form ? "/X Do" : content)
+              .AddStream(100,
+                         "/Subtype /Form /BBox [0 0 9 9] /Resources << " + (is_in_form ? state : "") + ">>",
+                         is_in_form ? content : "")
+              .Open("/Resources << " + (is_in_form ? "" : state) + "/XObject << /X 100 0 R >> >>");
+      EXPECT_EQ(RedactQuillon(doc).m_hit_count, 0U);
+      const std::string file = SaveAndDecode(doc);
+      EXPECT_THAT(file, Not(HasSubstr("Quillon"))) << code << is_in_form;
+      EXPECT_THAT(file, HasSubstr("0 0 1 1  re")) << code << is_in_form;
+    }
+  }
 }
 
 TEST(RedactText, ReachesWhatNoPageShows) {
