@@ -293,6 +293,8 @@ void RedactTraces::EraseFonts(const std::unordered_set<Obj*>& undrawn) {
 
 void RedactTraces::Finish() {
   m_doc.GetSDFDoc().GetRoot()->Erase(SDF::e_PieceInfo);
+  // Office programs keep the document that the file was made from.
+  m_doc.GetSDFDoc().GetTrailer()->Erase("AdditionalStreams");
   RemoveFields();
   RemovePermissions();
   CleanStructure();

@@ -15,6 +15,7 @@
 #include "PDF/Content/Write/ResourceWalk.h"
 #include "PDF/Edit/Redact/Search/StructureTexts.h"
 #include "PDF/Pages/Page.h"
+#include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
 #include "PDF/Text/Extract/TextExtractorImpl.h"
 #include "SDF/Damage.h"
@@ -60,24 +61,31 @@ bool IsCutByDamage(const Obj& stream, const Filters::Filter& data) {
   return inflated.HasFailed();
 }
 
-// In the comments and strings of code, whether something draws them or not.
+// In the comments of code, and in strings that no operator for text takes.
 bool IsInCode(std::string_view content, const LetterMatcher& matcher) {
   // No word goes on from one into the next.
   constexpr char end = '|';
   std::string texts;
+  // Without the strings whose operator is still to come.
+  std::size_t kept_size = 0;
   int string_depth = 0;
   for (std::size_t i = 0; i < content.size(); ++i) {
     const char c = content[i];
-    if (c == '%' && string_depth == 0) {
+    if (c == '(' && string_depth++ == 0) {
+      texts += end;
+    } else if (string_depth > 0) {
+      string_depth -= c == ')';
+      if (c != '\\') texts += c;
+      if (c == '\\' && ++i < content.size()) texts += content[i];
+    } else if (c == '%') {
       const std::string_view comment = content.substr(i, content.find_first_of("\r\n", i) - i);
       texts.append(comment) += end;
+      kept_size = texts.size();
       i += comment.size();
-    } else if (c == '(' && string_depth++ == 0) {
-      texts += end;
-    } else if (c == ')') {
-      string_depth = std::max(string_depth - 1, 0);
-    } else if (string_depth > 0 && c != '\\') {
-      texts += c;
+    } else if (c == '\'' || c == '"' || content.substr(i, 2) == "Tj" || content.substr(i, 2) == "TJ") {
+      texts.resize(kept_size);
+    } else if (IsEnglishLetter(static_cast<char16_t>(c))) {
+      kept_size = texts.size();
     }
   }
   return matcher.IsIn(UString(texts, UString::e_winansi).Units());
@@ -102,8 +110,10 @@ public:
     m_must_fail = true;
     const auto data = contents->GetDecodedStream();
     const std::string content = ReadToEnd(*data);
+    FLX_CHECK(!IsCutByDamage(*contents, *data),
+              "The data of its content are damaged. Rewrite the document without them first");
     m_must_fail = false;
-    m_hits.must_rewrite |= IsCutByDamage(*contents, *data) || IsInCode(content, m_matcher);
+    m_hits.must_rewrite |= IsInCode(content, m_matcher);
   }
 
   // Takes null.

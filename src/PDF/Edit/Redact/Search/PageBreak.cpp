@@ -16,6 +16,13 @@ namespace flx::PDF {
 
 namespace {
 
+// One page, read in one of its orders.
+struct ReadPage {
+  const TextExtractorData& text;
+  const OrderedText& ordered;
+  const std::set<std::uint32_t>& known;
+};
+
 // From one index of a page's text up to another, without the last line end.
 using Lines = std::vector<TextRange>;
 
@@ -42,11 +49,10 @@ bool LooksDivided(std::u16string_view word, char16_t next) {
 
 // The lines that are last or first in the order of reading, and those that stand lowest or highest: text in
 // the margin may come after all others. In ascending order.
-std::vector<std::size_t> FindNear(const SearchedText& page, const Lines& lines, std::size_t count,
-                                  bool at_foot) {
+std::vector<std::size_t> FindNear(const ReadPage& page, const Lines& lines, std::size_t count, bool at_foot) {
   std::vector<std::pair<double, std::size_t>> heights;
   for (std::size_t i = 0; i < lines.size(); ++i) {
-    const double y = GetQuadCenter(page.text->GetCharQuad(lines[i].begin)).y;
+    const double y = GetQuadCenter(page.text.GetCharQuad(page.ordered.sources[lines[i].begin])).y;
     heights.emplace_back(at_foot ? y : -y, i);
   }
   count = std::min(count, lines.size());
@@ -62,8 +68,8 @@ std::vector<std::size_t> FindNear(const SearchedText& page, const Lines& lines, 
 // The end of one page and the start of the next as one text.
 class JoinedText {
 public:
-  JoinedText(const SearchedText& page, const TextRange& end, const SearchedText& next_page,
-             const TextRange& start, std::uint8_t gap)
+  JoinedText(const ReadPage& page, const TextRange& end, const ReadPage& next_page, const TextRange& start,
+             std::uint8_t gap)
       : m_first(static_cast<std::uint32_t>(end.begin)),
         m_break(static_cast<std::uint32_t>(end.end - end.begin)),
         m_second(static_cast<std::uint32_t>(start.begin)) {
@@ -91,9 +97,10 @@ public:
   }
 
 private:
-  void Add(const SearchedText& page, const TextRange& range) {
-    m_text.append(page.text->GetText(), range.begin, range.end - range.begin);
-    m_gaps.insert(m_gaps.end(), page.gaps.begin() + range.begin, page.gaps.begin() + range.end);
+  void Add(const ReadPage& page, const TextRange& range) {
+    const OrderedText& text = page.ordered;
+    m_text.append(text.units, range.begin, range.end - range.begin);
+    m_gaps.insert(m_gaps.end(), text.gaps.begin() + range.begin, text.gaps.begin() + range.end);
   }
 
   // The places of the two texts, and of what stands between them.
@@ -104,21 +111,24 @@ private:
 
 class PageBreak {
 public:
-  PageBreak(const SearchedText& page, const SearchedText& next_page, const LetterMatcher& matcher)
+  PageBreak(const ReadPage& page, const ReadPage& next_page, const LetterMatcher& matcher, DividedHits& hits,
+            std::set<std::uint32_t>& found)
       : m_page(page),
         m_next_page(next_page),
         m_matcher(matcher),
-        m_ends(FindLines(page.text->GetText())),
-        m_starts(FindLines(next_page.text->GetText())) {}
+        m_ends(FindLines(page.ordered.units)),
+        m_starts(FindLines(next_page.ordered.units)),
+        m_hits(hits),
+        m_found(found) {}
 
-  DividedHits Search() {
+  void Search() {
     // An expression may fit many lines that have nothing to do with each other.
     const std::size_t reach = m_matcher.IsExpression() ? 5 : 12;
     const std::vector<std::size_t> starts = FindNear(m_next_page, m_starts, reach, /*at_foot=*/false);
     std::vector<std::size_t> ends = FindNear(m_page, m_ends, reach, /*at_foot=*/true);
     for (std::size_t end = 0; end < m_ends.size(); ++end) {
       // Long notes may follow, but a word with a hyphen must go on.
-      if (EndsWithHyphen(m_page.text->GetText(), m_ends[end]) &&
+      if (EndsWithHyphen(m_page.ordered.units, m_ends[end]) &&
           !std::binary_search(ends.begin(), ends.end(), end))
         ends.insert(std::upper_bound(ends.begin(), ends.end(), end), end);
     }
@@ -129,7 +139,6 @@ public:
       for (const Side& second : seconds)
         if (first.Fits(second)) Join(first, second);
     }
-    return std::move(m_hits);
   }
 
 private:
@@ -161,8 +170,8 @@ private:
     range.end = std::min(range.end, range.begin + m_limit);
     return {line, range, m_matcher.FindCuts(GetText(m_next_page, range), /*at_end=*/false)};
   }
-  static std::u16string_view GetText(const SearchedText& page, const TextRange& range) {
-    return std::u16string_view(page.text->GetText()).substr(range.begin, range.end - range.begin);
+  static std::u16string_view GetText(const ReadPage& page, const TextRange& range) {
+    return std::u16string_view(page.ordered.units).substr(range.begin, range.end - range.begin);
   }
 
   void Join(const Side& end, const Side& start) {
@@ -170,44 +179,57 @@ private:
     const std::uint8_t gap = are_neighbours ? SearchText::e_free_blank : SearchText::e_wide_gap;
     TextRange last = end.range, first = start.range;
     Add(JoinedText(m_page, last, m_next_page, first, gap), /*only_new=*/true);
-    if (!m_matcher.IsExpression() || !EndsWithHyphen(m_page.text->GetText(), last)) return;
+    if (!m_matcher.IsExpression() || !EndsWithHyphen(m_page.ordered.units, last)) return;
     // It may have found the first part of the word alone.
-    const std::size_t blank = m_page.text->GetText().find_last_of(u" \n", last.end - 1);
+    const std::size_t blank = m_page.ordered.units.find_last_of(u" \n", last.end - 1);
     if (blank != std::u16string::npos) last.begin = std::max(last.begin, blank + 1);
-    first.end = std::min(first.end, m_next_page.text->GetText().find_first_of(u" \n", first.begin));
-    if (LooksDivided(m_page.text->GetText().substr(last.begin, last.end - last.begin),
-                     m_next_page.text->GetText()[first.begin]))
+    first.end = std::min(first.end, m_next_page.ordered.units.find_first_of(u" \n", first.begin));
+    if (LooksDivided(m_page.ordered.units.substr(last.begin, last.end - last.begin),
+                     m_next_page.ordered.units[first.begin]))
       Add(JoinedText(m_page, last, m_next_page, first, gap), /*only_new=*/false);
   }
 
   void Add(const JoinedText& text, bool only_new) {
-    const auto has_known = [](const SearchedText& page, const LetterMatcher::Hit& part) {
+    const auto has_known = [](const ReadPage& page, const LetterMatcher::Hit& part) {
       return std::any_of(part.begin(), part.end(), [&](std::uint32_t i) { return page.known.contains(i); });
     };
     for (const JoinedText::Hit& hit : text.Find(m_matcher)) {
-      if (only_new && (has_known(m_page, hit.first_part) || has_known(m_next_page, hit.second_part)))
-        continue;
-      const bool is_new_start = m_found.insert(hit.first_part.front()).second;
+      const LetterMatcher::Hit first_part = m_page.ordered.ToSources(hit.first_part),
+                               second_part = m_next_page.ordered.ToSources(hit.second_part);
+      if (only_new && (has_known(m_page, first_part) || has_known(m_next_page, second_part))) continue;
+      const bool is_new_start = m_found.insert(first_part.front()).second;
       m_hits.count += is_new_start;
-      if (is_new_start) AddRegions(*m_page.text, hit.first_part, m_hits.first_parts);
-      AddRegions(*m_next_page.text, hit.second_part, m_hits.second_parts);
+      if (is_new_start) AddRegions(m_page.text, first_part, m_hits.first_parts);
+      AddRegions(m_next_page.text, second_part, m_hits.second_parts);
     }
   }
 
-  const SearchedText &m_page, &m_next_page;
+  const ReadPage &m_page, &m_next_page;
   const LetterMatcher& m_matcher;
   const std::size_t m_length = m_matcher.GetLength(), m_limit = m_length + 2000;
   const Lines m_ends, m_starts;
-  DividedHits m_hits;
+  DividedHits& m_hits;
   // Where the hits begin. More than one line may go on with their second part.
-  std::set<std::uint32_t> m_found;
+  std::set<std::uint32_t>& m_found;
 };
 
 }  // namespace
 
 DividedHits FindOverPageBreak(const SearchedText& page, const SearchedText& next_page,
                               const LetterMatcher& matcher) {
-  return PageBreak(page, next_page, matcher).Search();
+  DividedHits hits;
+  std::set<std::uint32_t> found;
+  const auto search = [&](const OrderedText& first, const OrderedText& second) {
+    const ReadPage pages[] = {{*page.text, first, page.known}, {*next_page.text, second, next_page.known}};
+    PageBreak(pages[0], pages[1], matcher, hits, found).Search();
+  };
+  search(page.in_layout, next_page.in_layout);
+  // Such as vertical lines whose letters are set one by one.
+  const bool is_same = page.in_content.units.empty(), is_next_same = next_page.in_content.units.empty();
+  if (!is_same || !is_next_same)
+    search(is_same ? page.in_layout : page.in_content,
+           is_next_same ? next_page.in_layout : next_page.in_content);
+  return hits;
 }
 
 }  // namespace flx::PDF

@@ -59,7 +59,7 @@ TextHits FindHits(const PDFDoc& doc, const LetterMatcher& matcher) {
     hits.Add(number, found.count, found.regions);
     if ((found.count > 0 || found.must_rewrite) && found.regions.empty())
       hits.regions.push_back({number, Rect()});
-    if (found.text.gaps.empty()) continue;
+    if (found.text.in_layout.units.empty()) continue;
     if (last_text.text) {
       const DividedHits divided = FindOverPageBreak(last_text, found.text, matcher);
       hits.Add(last_number, divided.count, divided.first_parts);

@@ -5,6 +5,7 @@
 #include <limits>
 #include <memory>
 #include <numbers>
+#include <numeric>
 #include <set>
 #include <tuple>
 #include <utility>
@@ -324,18 +325,26 @@ std::vector<std::uint8_t> SearchedSheet::FindGaps(const TextExtractorData& text)
   return gaps;
 }
 
-std::vector<LetterMatcher::Hit> SearchedSheet::FindInOrder(const TextExtractorData& text,
-                                                           std::span<const std::uint32_t> order,
-                                                           const LetterMatcher& matcher) const {
+std::vector<LetterMatcher::Hit> OrderedText::Find(const LetterMatcher& matcher) const {
+  std::vector<LetterMatcher::Hit> hits = matcher.Find(units, gaps);
+  for (LetterMatcher::Hit& hit : hits) hit = ToSources(hit);
+  return hits;
+}
+
+LetterMatcher::Hit OrderedText::ToSources(const LetterMatcher::Hit& hit) const {
+  std::set<std::uint32_t> characters;
+  for (const std::uint32_t unit : hit) characters.insert(sources[unit]);
+  return {characters.begin(), characters.end()};
+}
+
+OrderedText SearchedSheet::Order(const TextExtractorData& text, std::span<const std::uint32_t> order) const {
   if (std::is_sorted(order.begin(), order.end())) return {};
   const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
-  std::u16string units;
-  std::vector<std::uint8_t> gaps;
-  LetterMatcher::Hit sources;
+  OrderedText ordered;
   const auto add = [&](char16_t unit, std::uint8_t gap, std::uint32_t source) {
-    units += unit;
-    gaps.push_back(gap);
-    sources.push_back(source);
+    ordered.units += unit;
+    ordered.gaps.push_back(gap);
+    ordered.sources.push_back(source);
   };
   QuadPoint last{};
   for (std::size_t i = 0; i < order.size(); ++i) {
@@ -354,46 +363,40 @@ std::vector<LetterMatcher::Hit> SearchedSheet::FindInOrder(const TextExtractorDa
     add(text.GetText()[source], distance > s_least_distance ? SearchText::e_narrow_gap : 0, source);
     last = quad;
   }
-  std::vector<LetterMatcher::Hit> hits = matcher.Find(units, gaps);
-  for (LetterMatcher::Hit& hit : hits) {
-    for (std::uint32_t& unit : hit) unit = sources[unit];
-    std::sort(hit.begin(), hit.end());
-    hit.erase(std::unique(hit.begin(), hit.end()), hit.end());
-  }
-  return hits;
+  return ordered;
 }
 
 SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hits) {
   const auto text = std::make_shared<TextExtractorData>();
   m_engine.FillStore(*text);
-  std::vector<std::uint8_t> gaps = FindGaps(*text);
+  OrderedText in_layout{GetReadableText(*text), FindGaps(*text), {}};
+  in_layout.sources.resize(in_layout.units.size());
+  std::iota(in_layout.sources.begin(), in_layout.sources.end(), 0);
   std::set<std::uint32_t> known;
   HitPlaces places;
-  for (const LetterMatcher::Hit& hit : matcher.Find(GetReadableText(*text), gaps)) {
+  const auto add = [&](const LetterMatcher::Hit& hit) {
     AddRegions(*text, hit, hits.regions);
     hits.count += places.Add(text->GetCharQuad(hit.front()));
     known.insert(hit.begin(), hit.end());
-  }
+  };
+  for (const LetterMatcher::Hit& hit : in_layout.Find(matcher)) add(hit);
   // The content has the right order where the layout misleads: where letters are set one by one from the
   // right, or lines stand close.
   const ContentIndex index(text, 0);
-  const std::span<const std::uint32_t> in_content =
-      index.FindChars(0, TextExtractorData::s_inserted_line_end);
-  for (const std::vector<std::uint32_t>& order :
-       {std::vector(in_content.begin(), in_content.end()), SortShuffledLines(*text, in_content)}) {
-    for (const LetterMatcher::Hit& hit : FindInOrder(*text, order, matcher)) {
+  const std::span<const std::uint32_t> order = index.FindChars(0, TextExtractorData::s_inserted_line_end);
+  OrderedText in_content = Order(*text, order);
+  const OrderedText in_place = Order(*text, SortShuffledLines(*text, order));
+  for (const OrderedText* const ordered : {&std::as_const(in_content), &in_place}) {
+    for (const LetterMatcher::Hit& hit : ordered->Find(matcher)) {
       const auto is_known = [&](std::uint32_t character) { return known.contains(character); };
-      if (matcher.IsExpression() ? std::any_of(hit.begin(), hit.end(), is_known)
-                                 : std::all_of(hit.begin(), hit.end(), is_known))
-        continue;
-      AddRegions(*text, hit, hits.regions);
-      hits.count += places.Add(text->GetCharQuad(hit.front()));
-      known.insert(hit.begin(), hit.end());
+      if (!(matcher.IsExpression() ? std::any_of(hit.begin(), hit.end(), is_known)
+                                   : std::all_of(hit.begin(), hit.end(), is_known)))
+        add(hit);
     }
   }
   for (const ActualTexts& actual_texts : m_actual_texts) {
     if (actual_texts.IsEmpty()) continue;
-    for (const ActualTexts::Hit& hit : actual_texts.Find(index, gaps, known, matcher)) {
+    for (const ActualTexts::Hit& hit : actual_texts.Find(index, in_layout.gaps, known, matcher)) {
       AddRegions(*text, hit.glyphs, hits.regions);
       hits.regions.insert(hits.regions.end(), hit.pictures.begin(), hit.pictures.end());
       hits.count += hit.glyphs.empty() || places.Add(text->GetCharQuad(hit.glyphs.front()));
@@ -403,7 +406,7 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
   // By chance, codes have any short text.
   constexpr std::size_t least_length = 3;
   if (matcher.GetLength() >= least_length) SearchLoose(m_codes, matcher, hits);
-  return {text, std::move(gaps), std::move(known)};
+  return {text, std::move(in_layout), std::move(in_content), std::move(known)};
 }
 
 void SearchedSheet::SearchLoose(const LooseText& text, const LetterMatcher& matcher, ContentHits& hits) {

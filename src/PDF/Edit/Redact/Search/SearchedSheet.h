@@ -14,11 +14,24 @@
 
 namespace flx::PDF {
 
+// The characters of a sheet in one of the orders in which they can be read.
+struct OrderedText {
+  // As indexes in the text of the sheet.
+  std::vector<LetterMatcher::Hit> Find(const LetterMatcher& matcher) const;
+  LetterMatcher::Hit ToSources(const LetterMatcher::Hit& hit) const;
+
+  std::u16string units;
+  // As LetterMatcher takes them.
+  std::vector<std::uint8_t> gaps;
+  // For each unit, its index in the text of the sheet.
+  std::vector<std::uint32_t> sources;
+};
+
 // A sheet's text, for what may go on on the next page.
 struct SearchedText {
   std::shared_ptr<const TextExtractorData> text;
-  // As LetterMatcher takes them.
-  std::vector<std::uint8_t> gaps;
+  // The second one is empty where it is the same.
+  OrderedText in_layout, in_content;
   // The indexes of the characters that belong to hits.
   std::set<std::uint32_t> known;
 };
@@ -67,9 +80,8 @@ private:
   void AddCodes(const Element& text, const Common::Matrix2D& matrix);
   void NoteBlanks(const Element& text, std::uint32_t offset);
   std::vector<std::uint8_t> FindGaps(const TextExtractorData& text) const;
-  std::vector<LetterMatcher::Hit> FindInOrder(const TextExtractorData& text,
-                                              std::span<const std::uint32_t> order,
-                                              const LetterMatcher& matcher) const;
+  // Empty for the order that the text has itself.
+  OrderedText Order(const TextExtractorData& text, std::span<const std::uint32_t> order) const;
   static void SearchLoose(const LooseText& text, const LetterMatcher& matcher, ContentHits& hits);
 
   TextPool m_pool;

@@ -114,6 +114,23 @@ TEST(RedactText, FindsWhatAPageBreakDivides) {
   }
 }
 
+// The layout takes them for rows.
+TEST(RedactText, FindsWhatAPageBreakDividesInVerticalLines) {
+  const auto column = [](int x, std::string_view letters) {
+    std::string content = "BT /F 12 Tf 14 TL 1 0 0 1 " + std::to_string(x) + " 180 Tm ";
+    for (const char letter : letters) (content += "(") += {letter, ')', ' ', 'T', 'j', ' ', 'T', '*', ' '};
+    return content + "ET ";
+  };
+  PDFDoc doc =
+      PagesDoc()
+          .AddPage(column(60, "abcdefg") + column(40, "hijQuil"))
+          .AddPage(column(60, "lonabcd") + column(40, "efghijk"))
+          .Open("/Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >>");
+  Redactor::RedactText(doc, UString(u"Quillon"), {.m_appearance = {.m_overlay = false}});
+  EXPECT_THAT(GetText(doc.GetPage(1)), Not(testing::ContainsRegex("[Qul]")));
+  EXPECT_THAT(GetText(doc.GetPage(2)), Not(testing::ContainsRegex("[lon]")));
+}
+
 TEST(RedactText, PutsTheTextsOfTheStructureInTheirPlaces) {
   const std::string parts =
       "(a Qui) Tj /Span << /MCID 0 >> BDC (#) Tj EMC /Span << /MCID 1 >> BDC (#) Tj EMC (on b) Tj";
@@ -325,15 +342,14 @@ TEST(RedactText, RemovesSubsetsThatNothingUses) {
   EXPECT_EQ(GetText(doc.GetPage(2)), "c\n");
 }
 
-TEST(RedactText, KeepsOnlyWhatItCouldDecode) {
+TEST(RedactText, RefusesDamagedData) {
   // Our decoder ends behind the first block, where another might go on.
-  const std::string data("\x78\x9C\x00\x01\x00\xFE\xFFq\x07SECRET", 15);
+  const std::string data("\x78\x9C\x00\x01\x00\xFE\xFFq\x07", 9);
   PDFDoc doc = PagesDoc()
                    .AddPage("/X Do")
                    .AddStream(100, "/Subtype /Form /Filter /FlateDecode", data)
                    .Open("/Resources << /XObject << /X 100 0 R >> >>");
-  RedactQuillon(doc);
-  EXPECT_THAT(SaveAndDecode(doc), Not(HasSubstr("SECRET")));
+  EXPECT_THROW(RedactQuillon(doc), Common::Exception);
 }
 
 TEST(RedactText, RemovesWhatOnlyTheCodeHas) {
