@@ -634,20 +634,21 @@ TEST_F(Program, RedactsSlantedTextAlone) {
               testing::AllOf(HasSubstr("below"), HasSubstr("above"), testing::Not(HasSubstr("E"))));
 }
 
-TEST_F(Program, RedactsNoPageThatItCannotReadWhole) {
+TEST_F(Program, SaysThatRedactionLeftOutWhatItCannotRead) {
   m_files.Write("in.pdf",
                 flx::PDF::PagesDoc()
                     .AddPage("BT /F 9 Tf 9 9 Td (one) Tj ET")
                     .AddPage("BT /F 9 Tf 9 9 Td (two)) Tj ET /F (a) Tf")
                     .Finish("/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> >>")
                     .Text());
-  // Even if the text seems to be elsewhere: nobody knows what else the page holds.
-  for (const char* const text : {"one", "two"}) {
-    const Result result = Run(std::string("redact in.pdf never.pdf ") + text);
-    EXPECT_EQ(result.status, 1);
-    EXPECT_THAT(result.errors, StartsWith("Page 2 can't be searched: "));
+  // Nobody knows what the rest is, so it goes from the page without a hit as well.
+  for (const auto& [text, rest] : {std::pair("one", "two"), {"two", "one"}}) {
+    const Result result = Run(std::string("redact in.pdf out.pdf ") + text);
+    EXPECT_EQ(result.output, "1\n");
+    EXPECT_THAT(result.errors, StartsWith("Object 12 is damaged, and a part of it was left out\n"));
+    EXPECT_THAT(Get("text out.pdf"), testing::AllOf(HasSubstr(rest), testing::Not(HasSubstr(text))));
+    EXPECT_EQ(Run("text out.pdf").errors, "");
   }
-  EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf"));
 }
 
 TEST_F(Program, SaysWhatItCannotRead) {
