@@ -5,6 +5,8 @@
 #include <optional>
 
 #include "Common/Exception.h"
+#include "Filters/FilterWriter.h"
+#include "Filters/IO/MemoryFilter.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/ElementLayout.h"
 #include "PDF/Content/PathWalker.h"
@@ -128,6 +130,22 @@ GlyphInfo MeasureGlyph(const Font& font, std::uint32_t code) {
   return glyph;
 }
 
+// By the glyph indexes of the embedded program.
+std::vector<char16_t> ReadShownCharacters(const Font& font) {
+  Filters::MemoryFilter glyph_indexes(0, false);
+  Filters::FilterWriter writer(glyph_indexes);
+  font.WriteFontEncodingSimple(writer);
+  const std::span<const std::uint8_t> bytes = glyph_indexes.GetData();
+  std::vector<char16_t> characters;
+  for (std::size_t unit = bytes.size() / 2; unit-- > 1;) {
+    const std::size_t glyph = bytes[2 * unit] << 8 | bytes[2 * unit + 1];
+    if (glyph == 0) continue;
+    characters.resize(std::max(characters.size(), glyph + 1));
+    characters[glyph] = static_cast<char16_t>(unit);
+  }
+  return characters;
+}
+
 }  // namespace
 
 std::shared_ptr<FontInfoCache> FontInfoCache::Get(const Font& font) {
@@ -149,6 +167,14 @@ const GlyphInfo& FontInfoCache::AddGlyph(const Font& font, std::uint32_t code) {
   if (!page) page = m_owned_pages.emplace_back(std::make_unique<Slots>()).get();
   (*page)[code & 0xFF] = &found->second;
   return found->second;
+}
+
+char16_t FontInfoCache::FindShownCharacter(const Font& font, std::uint32_t code) {
+  if (!font.IsEmbedded() || font.GetType() == Font::e_Type3) return 0;
+  std::call_once(m_has_characters, [&] { m_characters = ReadShownCharacters(font); });
+  std::uint32_t glyph = 0;
+  const bool is_known = font.GetGlyphIndex(font.IsSimple() ? code : font.MapToCID(code), glyph);
+  return is_known && glyph < m_characters.size() ? m_characters[glyph] : 0;
 }
 
 Rect GetNominalGlyphBox(const Font& font, const GlyphInfo& glyph) {

@@ -51,6 +51,10 @@ public:
     return AddGlyph(font, code);
   }
 
+  // What the embedded program takes the code's glyph for, whatever the PDF font says of its text. 0 when it
+  // doesn't tell.
+  char16_t FindShownCharacter(const Font& font, std::uint32_t code);
+
 private:
   using Slots = std::array<std::atomic<const GlyphInfo*>, 256>;
   const GlyphInfo& AddGlyph(const Font& font, std::uint32_t code);
@@ -61,6 +65,10 @@ private:
   std::mutex m_mutex;
   std::vector<std::unique_ptr<Slots>> m_owned_pages;
   std::unordered_map<std::uint32_t, GlyphInfo> m_glyphs;
+
+  std::once_flag m_has_characters;
+  // By the indexes of the program's glyphs.
+  std::vector<char16_t> m_characters;
 };
 
 // A glyph's box by the advance, ascent and descent that its font states, in the space of `GlyphInfo`. The ink

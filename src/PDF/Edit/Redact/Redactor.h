@@ -68,8 +68,9 @@ public:
   // `annotations` go wherever they lie, each a dictionary of an annotation or of a field; a field takes all
   // below it along.
   //
-  // Throws for content that it can't read or redact. Some pages may be redacted by then, but none can be
-  // relied on. The caller holds the document's exclusive lock.
+  // What can't be read of a page that is redacted goes too, and is reported as damage. Throws for content
+  // that it can't redact. Some pages may be redacted by then, but none can be relied on. The caller holds the
+  // document's exclusive lock.
   static void Redact(PDFDoc& doc, std::span<const Redaction> redactions, const Appearance& appearance,
                      bool negative_all_pages, bool page_coordinates,
                      std::span<SDF::Obj* const> annotations = {});
@@ -77,7 +78,8 @@ public:
   // Removes every hit of a text or a regular expression from pages, annotations, fields and the structure of
   // the document, whatever its letter case. Forms in XML go whole with any hit.
   //
-  // Throws also when a page can't be searched whole, or a hit can't be removed.
+  // Pages that can't be read whole are redacted even without a hit. Throws also when text can't be searched,
+  // or a hit can't be removed.
   static TextResult RedactText(PDFDoc& doc, const UString& pattern, const TextOptions& options);
 };
 

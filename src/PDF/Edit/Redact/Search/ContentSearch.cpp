@@ -110,10 +110,9 @@ public:
     m_must_fail = true;
     const auto data = contents->GetDecodedStream();
     const std::string content = ReadToEnd(*data);
-    FLX_CHECK(!IsCutByDamage(*contents, *data),
-              "The data of its content are damaged. Rewrite the document without them first");
     m_must_fail = false;
-    m_hits.must_rewrite |= IsInCode(content, m_matcher);
+    m_hits.is_cut |= IsCutByDamage(*contents, *data);
+    m_hits.must_rewrite |= m_hits.is_cut || IsInCode(content, m_matcher);
   }
 
   // Takes null.

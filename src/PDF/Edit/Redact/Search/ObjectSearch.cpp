@@ -398,6 +398,7 @@ private:
   // Nobody writes its code anew, so it must not have the text in other ways either.
   bool IsInAppearance(Obj& stream) {
     const ContentHits hits = SearchStream(stream, mp_page, m_matcher, m_drawn);
+    FLX_CHECK(!hits.is_cut, "The data of an annotation or a field are damaged, and so can't be searched");
     return hits.count > 0 || (hits.must_rewrite && IsInData(stream));
   }
 

@@ -18,6 +18,7 @@
 #include "PDF/Text/Extract/TextExtractorData.h"
 #include "PDF/Text/Search/ContentIndex.h"
 #include "SDF/Obj.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -119,6 +120,26 @@ std::u16string GetReadableText(const TextExtractorData& text) {
 Matrix2D GetGlyphPlace(const GState& state, const CharData& character) {
   const double size = state.GetFontSize();
   return {size * state.GetHorizontalScale() / 100, 0, 0, size, character.x, character.y};
+}
+
+// Whether the font tells for each code what it means, and other programs can't read a letter in another way.
+bool IsExplained(const Element& text) {
+  const Font& font = text.GetGState()->GetFont();
+  const bool has_texts = font.GetSDFObj() && SDF::FindStream(font.GetSDFObj(), SDF::e_ToUnicode);
+  const auto glyphs = FontInfoCache::Get(font);
+  for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
+    const GlyphInfo& glyph = glyphs->GetGlyphMetrics(font, character->char_code);
+    if (!glyph.is_mapped) return false;
+    const auto is_other_letter = [&](char16_t unit) {
+      return (IsDigit(unit) || IsEnglishLetter(unit)) && glyph.text != std::u16string_view(&unit, 1);
+    };
+    // Names of glyphs such as "g51" can be taken for codes. Some texts are wrong so that nobody can copy
+    // them.
+    if (is_other_letter(glyphs->FindShownCharacter(font, character->char_code)) ||
+        (!has_texts && font.IsSimple() && is_other_letter(static_cast<char16_t>(character->char_code))))
+      return false;
+  }
+  return true;
 }
 
 // --- Gaps
@@ -233,8 +254,7 @@ void SearchedSheet::Add(const Element& text) {
   const double extent =
       state.GetFontSize() * state.GetHorizontalScale() * (matrix.m_a * matrix.m_d - matrix.m_b * matrix.m_c);
   if (!std::isnormal(extent)) return AddFlat(text, matrix);
-  const SDF::Obj* const font = state.GetFont().GetSDFObj();
-  if (!font || !font->FindObj(SDF::e_ToUnicode)) AddCodes(text, matrix);
+  AddCodes(text, matrix);
   NoteBlanks(text, m_position.Advance(text));
   m_engine.CollectText(text, s_everywhere);
 }
@@ -256,24 +276,22 @@ void SearchedSheet::AddFlat(const Element& text, const Matrix2D& matrix) {
 void SearchedSheet::AddCodes(const Element& text, const Matrix2D& matrix) {
   const GState& state = *text.GetGState();
   const Font& font = state.GetFont();
+  if (IsExplained(text)) return;
   const auto glyphs = FontInfoCache::Get(font);
-  LooseText codes{u"\n", {QuadPoint()}};
-  bool is_known = true;
-  for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
-    const GlyphInfo& glyph = glyphs->GetGlyphMetrics(font, character->char_code);
-    const char16_t unit = character->char_code >= u' ' && character->char_code < 0xD800
-                              ? static_cast<char16_t>(character->char_code)
-                              : char16_t{0xFFFD};
-    // Names of glyphs such as "g51" can be read in more than one way.
-    const bool is_ascii = IsDigit(unit) || IsEnglishLetter(unit);
-    is_known &=
-        glyph.is_mapped && !(font.IsSimple() && is_ascii && glyph.text != std::u16string_view(&unit, 1));
-    codes.units += unit;
-    codes.quads.push_back(ToQuad(GetNominalGlyphBox(font, glyph), matrix * GetGlyphPlace(state, *character)));
+  for (LooseText* const loose : {&m_codes, &m_shown}) {
+    loose->units += u'\n';
+    loose->quads.emplace_back();
   }
-  if (is_known) return;
-  m_codes.units += codes.units;
-  m_codes.quads.insert(m_codes.quads.end(), codes.quads.begin(), codes.quads.end());
+  for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
+    const std::uint32_t code = character->char_code;
+    const GlyphInfo& glyph = glyphs->GetGlyphMetrics(font, code);
+    const QuadPoint quad = ToQuad(GetNominalGlyphBox(font, glyph), matrix * GetGlyphPlace(state, *character));
+    m_codes.units += code >= u' ' && code < 0xD800 ? static_cast<char16_t>(code) : char16_t{0xFFFD};
+    m_codes.quads.push_back(quad);
+    const char16_t shown = glyphs->FindShownCharacter(font, code);
+    m_shown.units += shown ? std::u16string(1, shown) : glyph.text;
+    m_shown.quads.resize(m_shown.units.size(), quad);
+  }
 }
 
 void SearchedSheet::NoteBlanks(const Element& text, std::uint32_t offset) {
@@ -403,6 +421,7 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
     }
   }
   SearchLoose(m_flat, matcher, hits);
+  SearchLoose(m_shown, matcher, hits);
   // By chance, codes have any short text.
   constexpr std::size_t least_length = 3;
   if (matcher.GetLength() >= least_length) SearchLoose(m_codes, matcher, hits);
@@ -411,8 +430,10 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
 
 void SearchedSheet::SearchLoose(const LooseText& text, const LetterMatcher& matcher, ContentHits& hits) {
   for (const LetterMatcher::Hit& hit : matcher.Find(text.units)) {
+    const Point start = GetQuadCenter(text.quads[hit.front()]);
+    hits.count += std::none_of(hits.regions.begin(), hits.regions.end(),
+                               [&](const Rect& region) { return region.Contains(start.x, start.y); });
     for (const std::uint32_t index : hit) AddRegion(text.quads[index], hits.regions);
-    ++hits.count;
   }
 }
 

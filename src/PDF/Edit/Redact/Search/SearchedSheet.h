@@ -45,6 +45,8 @@ struct ContentHits {
   // The code has the text in what draws nothing, or can't be read whole, and others might read more of it.
   // All that goes when the content is written anew.
   bool must_rewrite = false;
+  // That is because data can't be decoded to their end.
+  bool is_cut = false;
   // Of the page itself, without that of patterns and glyphs.
   SearchedText text;
 };
@@ -100,6 +102,8 @@ private:
   LooseText m_flat;
   // Codes that a font doesn't explain. Other programs take them for characters.
   LooseText m_codes;
+  // The same text as it shows, as far as the font's program tells.
+  LooseText m_shown;
 };
 
 }  // namespace flx::PDF

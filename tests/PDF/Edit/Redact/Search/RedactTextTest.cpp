@@ -8,6 +8,7 @@
 #include "PDF/Edit/PageText.h"
 #include "PDF/Edit/Redact/Redactor.h"
 #include "PDF/Edit/Redact/SavedBytes.h"
+#include "PDF/Font/SmallFonts.h"
 
 namespace flx::PDF {
 namespace {
@@ -173,6 +174,32 @@ const std::string s_secret = "BT /F 12 Tf 20 100 Td (a Quillon b) Tj ET ";
 
 Redactor::TextResult RedactQuillon(PDFDoc& doc) {
   return Redactor::RedactText(doc, UString(u"Quillon"), {.m_appearance = {.m_overlay = false}});
+}
+
+// The page shows them, and nothing else in the file tells what they are.
+TEST(RedactText, FindsLettersThatOnlyTheFontProgramKnows) {
+  SmallTrueType program;
+  program.char_maps = {{3, 1, {{'a', 2}, {'Q', 3}, {'u', 4}, {'i', 5}, {'l', 6}, {'b', 7}}}};
+  const std::string bytes = program.Build();
+  for (const char* const text : {"", "/ToUnicode /Identity-H"}) {
+    PDFDoc doc = PagesDoc()
+                     .AddPage("BT /F 12 Tf 20 100 Td <0002000300040005000600060007> Tj ET")
+                     .Add(100,
+                          "<< /Type /Font /Subtype /Type0 /BaseFont /S /Encoding /Identity-H "
+                          "/DescendantFonts [101 0 R] " +
+                              std::string(text) + " >>")
+                     .Add(101,
+                          "<< /Type /Font /Subtype /CIDFontType2 /BaseFont /S /CIDToGIDMap /Identity /DW 600 "
+                          "/CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> "
+                          "/FontDescriptor << /FontName /S /Flags 4 /FontFile2 102 0 R >> >>")
+                     .AddStream(102, "", bytes)
+                     .Open("/Resources << /Font << /F 100 0 R >> >>");
+    EXPECT_EQ(
+        Redactor::RedactText(doc, UString(u"Quill"), {.m_appearance = {.m_overlay = false}}).m_hit_count, 1U)
+        << text;
+    EXPECT_THAT(GetContentText(doc.GetPage(1).GetContents()),
+                testing::AllOf(HasSubstr("(\\000\\002)"), HasSubstr("(\\000\\007)")));
+  }
 }
 
 TEST(RedactText, KeepsFieldsThatAHitOnlyTouches) {
@@ -342,14 +369,15 @@ TEST(RedactText, RemovesSubsetsThatNothingUses) {
   EXPECT_EQ(GetText(doc.GetPage(2)), "c\n");
 }
 
-TEST(RedactText, RefusesDamagedData) {
+TEST(RedactText, KeepsOnlyWhatItCouldDecode) {
   // Our decoder ends behind the first block, where another might go on.
-  const std::string data("\x78\x9C\x00\x01\x00\xFE\xFFq\x07", 9);
+  const std::string data("\x78\x9C\x00\x01\x00\xFE\xFFq\x07SECRET", 15);
   PDFDoc doc = PagesDoc()
                    .AddPage("/X Do")
                    .AddStream(100, "/Subtype /Form /Filter /FlateDecode", data)
                    .Open("/Resources << /XObject << /X 100 0 R >> >>");
-  EXPECT_THROW(RedactQuillon(doc), Common::Exception);
+  RedactQuillon(doc);
+  EXPECT_THAT(SaveAndDecode(doc), Not(HasSubstr("SECRET")));
 }
 
 TEST(RedactText, RemovesWhatOnlyTheCodeHas) {
