@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Common/Exception.h"
 #include "Convert/Convert.h"
@@ -12,6 +13,7 @@
 #include "PDF/Content/Write/ElementWriter.h"
 #include "PDF/Image/Image.h"
 #include "PDF/Image/ImageEncoding.h"
+#include "SDF/Values.h"
 #include "XPS/Package.h"
 #include "XPS2PDF/XPS2PDFConverter.h"
 
@@ -28,13 +30,24 @@ Rect ChoosePageSize(double width, double height) {
   return {0, 0, ToPageSide(letter_height * width / height), letter_height};
 }
 
+// How the samples come to stand upright in the unit square, by the number that cameras and scanners give.
+Common::Matrix2D GetUprightMatrix(double orientation) {
+  const Common::Matrix2D matrices[] = {{1, 0, 0, 1, 0, 0},  {-1, 0, 0, 1, 1, 0},  {-1, 0, 0, -1, 1, 1},
+                                       {1, 0, 0, -1, 0, 1}, {0, -1, -1, 0, 1, 1}, {0, -1, 1, 0, 0, 1},
+                                       {0, 1, 1, 0, 0, 0},  {0, 1, -1, 0, 1, 0}};
+  return matrices[orientation >= 1 && orientation <= 8 ? static_cast<int>(orientation) - 1 : 0];
+}
+
 void AppendPage(PDFDoc& doc, const Image& image, double width, double height) {
+  const auto upright = GetUprightMatrix(SDF::AsNumber(image.GetSDFObj()->FindObj("Orientation")).value_or(1));
+  if (upright.m_a == 0) std::swap(width, height);
   const Rect box = ChoosePageSize(width, height);
   const Page page = doc.PageCreate(box);
   ElementBuilder builder;
   ElementWriter writer;
   writer.Begin(page);
-  writer.WritePlacedElement(builder.CreateImage(image, 0, 0, box.x2, box.y2));
+  writer.WritePlacedElement(
+      builder.CreateImage(image, Common::Matrix2D(box.x2, 0, 0, box.y2, 0, 0) * upright));
   writer.End();
   doc.PagePushBack(page);
 }

@@ -64,6 +64,8 @@ public:
   double m_xres = 96, m_yres = 96;
   // Otherwise they say only what shape the pixels have.
   bool m_has_unit = true;
+  // How a camera or scanner was held, as in Exif and TIFF: 1 is upright. The samples are as they were taken.
+  int m_orientation = 1;
   std::uint32_t m_width = 0, m_height = 0;
   std::uint16_t m_bits_per_comp = 0;
   // With the alpha. 0 for JPEG 2000.

@@ -25,6 +25,12 @@ struct Resolution {
   bool has_unit = true;
 };
 
+struct ExifData {
+  // Of 0 where there is none.
+  Resolution resolution;
+  int orientation = 1;
+};
+
 class HeaderReader {
 public:
   explicit HeaderReader(std::span<const std::uint8_t> file) {
@@ -56,11 +62,12 @@ public:
       : m_data(data), m_is_little_endian(data.starts_with("II*\0"sv)) {}
 
   // None when the data end early. What isn't there is 0.
-  std::optional<Resolution> ReadResolution() const {
+  std::optional<ExifData> Read() const {
     if (!m_is_little_endian && !m_data.starts_with("MM\0*"sv)) return {};
     const std::size_t directory = Number(m_is_little_endian ? 4 : 6, 2);
     if (!Has(directory, 2)) return {};
-    Resolution resolution;
+    ExifData result;
+    Resolution& resolution = result.resolution;
     unsigned unit = 0;
     const std::size_t entry_count = Number(directory, 2);
     for (std::size_t i = 0; i < entry_count; ++i) {
@@ -73,12 +80,16 @@ public:
         (tag == 282 ? resolution.x : resolution.y) = Rational(value);
       } else if (tag == 296) {
         unit = Number(entry + 8, 2) & 255;
+      } else if (tag == 274) {
+        result.orientation = static_cast<int>(Number(entry + 8, 2));
       }
     }
     resolution.has_unit = unit != 1;
-    if (unit == 3)
-      return Resolution{resolution.x / s_centimeters_per_inch, resolution.y / s_centimeters_per_inch};
-    return resolution;
+    if (unit == 3) {
+      resolution.x /= s_centimeters_per_inch;
+      resolution.y /= s_centimeters_per_inch;
+    }
+    return result;
   }
 
 private:
@@ -103,7 +114,7 @@ private:
   bool m_is_little_endian;
 };
 
-std::optional<Resolution> ReadExifResolution(std::span<const std::uint8_t> file) {
+std::optional<ExifData> ReadExif(std::span<const std::uint8_t> file) {
   const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
   const std::size_t marker = text.find("\xFF\xE1");
   if (marker == 0 || marker == std::string_view::npos || text.size() - marker < 10) return {};
@@ -111,8 +122,7 @@ std::optional<Resolution> ReadExifResolution(std::span<const std::uint8_t> file)
   const std::size_t length = std::size_t{file[marker + 2]} << 8 | file[marker + 3];
   if (length < 12) return {};
   // The substring ends with the file if the segment doesn't.
-  const auto resolution = ExifReader(text.substr(marker + 10, length - 8)).ReadResolution();
-  return resolution && resolution->x > 0 && resolution->y > 0 ? resolution : std::nullopt;
+  return ExifReader(text.substr(marker + 10, length - 8)).Read();
 }
 
 Resolution ReadDensity(const jpeg_decompress_struct& jpeg) {
@@ -175,8 +185,10 @@ JPEGImage::JPEGImage(FileBytes file) {
   m_width = jpeg.image_width;
   m_height = jpeg.image_height;
   m_bits_per_comp = static_cast<std::uint16_t>(jpeg.data_precision);
-  const std::optional<Resolution> exif = ReadExifResolution(*m_file);
-  const Resolution resolution = exif ? *exif : ReadDensity(jpeg);
+  const ExifData exif = ReadExif(*m_file).value_or(ExifData());
+  m_orientation = exif.orientation;
+  const bool has_resolution = exif.resolution.x > 0 && exif.resolution.y > 0;
+  const Resolution resolution = has_resolution ? exif.resolution : ReadDensity(jpeg);
   SetResolution(resolution.x, resolution.y);
   m_has_unit = resolution.has_unit;
 }

@@ -223,6 +223,7 @@ void TIFFImage::TIFF2Image(TIFF* image) {
   const Page page = ReadPage(image);
   SetResolution(page.xres, page.yres);
   m_has_unit = page.has_unit;
+  m_orientation = GetTag<std::uint16_t>(image, TIFFTAG_ORIENTATION);
   const bool is_palette = page.photometric == PHOTOMETRIC_PALETTE;
   const bool becomes_rgb = is_palette && CreatePalette(image, page.stored.bits_per_sample, m_palette) == 1;
   m_color = becomes_rgb ? e_rgb : page.color;

@@ -111,48 +111,6 @@ PDF::LineJoin ToPenJoin(xps::LineJoin join) {
   return joins[join];
 }
 
-// Finds corners so sharp that their miters are longer than the limit.
-class SharpCornerFinder {
-public:
-  explicit SharpCornerFinder(double miter_limit) : m_flattest(2 / (miter_limit * miter_limit) - 1) {}
-
-  bool Find(const Outline& outline) {
-    PDF::WalkPath(outline.View(), [&](PDF::PathSegmentType type, const double* numbers) {
-      if (type == PDF::e_moveto) {
-        m_start = m_current = {numbers[0], numbers[1]};
-        m_first = m_last = {};
-      } else if (type == PDF::e_closepath) {
-        LineTo(m_start);
-        TurnTo(m_first);
-        m_first = m_last = {};
-      } else {
-        for (std::size_t i = 0; i < PDF::GetCoordinateCount(type); i += 2)
-          LineTo({numbers[i], numbers[i + 1]});
-      }
-    });
-    return m_is_found;
-  }
-
-private:
-  // Curves leave and arrive along the lines to their control points, and turn smoothly between.
-  void LineTo(Point to) {
-    const Point way = to - m_current;
-    const double length = Length(way);
-    if (!(length > 0)) return;
-    TurnTo(way * (1 / length));
-    if (m_first == Point()) m_first = m_last;
-    m_current = to;
-  }
-  void TurnTo(Point direction) {
-    if (!(m_last == Point()) && Dot(m_last, direction) < m_flattest) m_is_found = true;
-    m_last = direction;
-  }
-
-  double m_flattest;
-  Point m_start, m_current, m_first, m_last;
-  bool m_is_found = false;
-};
-
 }  // namespace
 
 void Shape::Assign(const xps::PathGeometry& geometry) {
@@ -201,7 +159,7 @@ bool NeedsOutlineStroke(const Shape& shape, const xps::Path& path, double scale)
   return start == xps::e_triangle_cap || start != path.GetStrokeEndLineCap() ||
          (!path.GetStrokeDashArray().empty() && path.GetStrokeDashCap() != start) ||
          (path.GetStrokeLineJoin() == xps::e_miter_join && path.GetStrokeThickness() * scale > s_thin_line &&
-          SharpCornerFinder(std::max(path.GetStrokeMiterLimit(), 1.0)).Find(shape.GetStroke()));
+          PDF::HasSharpCorner(shape.GetStroke().View(), std::max(path.GetStrokeMiterLimit(), 1.0)));
 }
 
 std::vector<double> GetDashes(const xps::Path& path, double scale, double& phase) {

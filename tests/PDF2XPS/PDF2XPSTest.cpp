@@ -41,6 +41,14 @@ TEST(ToXps, WritesPathsInThePagesSpace) {
       {"dashes", "2 w [3] 1 d 5 5 m 9 5 l S",
        "<Path Data=\"M5,5 L9,5 \" StrokeThickness=\"2\" Stroke=\"#000000\" StrokeDashArray=\"1.5 1.5\" "
        "StrokeDashOffset=\"0.5\"/>"},
+      // Where PDF has a bevel, XPS would have a spike.
+      {"bevels", "1 M 0 0 m 9 0 l 9 9 l S",
+       "<Path Data=\"M0,0 L9,0 9,9 \" StrokeLineJoin=\"Bevel\" Stroke=\"#000000\"/>"},
+      {"sharp corner", "2 w 0 0 m 90 0 l 0 0 l S",
+       "<Path Data=\"M0,0 L89,0 89,-0.04 0,0 \" StrokeThickness=\"2\" Stroke=\"#000000\"/>"},
+      {"line that is a rectangle", "2 w 0 0 90 0 re S",
+       "<Path Data=\"M0.99978,0.03955 L89,0 89,-0.04 0.99978,-0.00045 Z \""},
+      {"dot", "1 J 2 w 5 5 m h S", "<Path Data=\"M5,5 L5.0005,5 \""},
       {"hidden", "/Separation cs 0 0 5 5 re n", ""},
   };
   for (const auto& c : cases) {
@@ -254,6 +262,15 @@ TEST(ToXps, KeepsImagesWhole) {
     // Once, however often it is drawn.
     EXPECT_EQ(doc.m_reports.size(), c.view_boxes.empty() ? 1U : 0U) << c.name;
   }
+
+  // What the mask has blended with black is drawn without it.
+  ConvertedDoc matte("9 0 0 9 0 0 cm /I Do", "/XObject << /I 6 0 R >>");
+  const std::string gray = "/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray ";
+  matte.AddStream(6, gray + "/SMask 7 0 R", "\x40").AddStream(7, gray + "/Matte [0]", "\x80");
+  const auto drawn =
+      Img::Import(Filters::Bytes(matte.GetPart(GetAttribute(matte.GetMarkup(), "ImageSource"))));
+  const std::size_t middle = (drawn->m_height / 2 * drawn->m_width + drawn->m_width / 2) * std::size_t{4};
+  EXPECT_NEAR(Img::Samples(*drawn).at(middle), 0x80, 2);
 
   // The rest of the area stays as it is, which no file of the image could do.
   ConvertedDoc cut_off("9 0 0 9 0 0 cm /I Do /I Do", "/XObject << /I 6 0 R >>");

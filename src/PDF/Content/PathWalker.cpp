@@ -2,7 +2,57 @@
 
 #include <algorithm>
 
+#include "Common/Geometry/PointMath.h"
+
 namespace flx::PDF {
+namespace {
+
+using Common::Point;
+
+class SharpCornerFinder {
+public:
+  explicit SharpCornerFinder(double miter_limit) : m_flattest(2 / (miter_limit * miter_limit) - 1) {}
+
+  void Add(PathSegmentType type, const double* numbers) {
+    if (type == e_moveto) {
+      m_start = m_current = {numbers[0], numbers[1]};
+      m_first = m_last = {};
+    } else if (type == e_closepath) {
+      LineTo(m_start);
+      TurnTo(m_first);
+      m_first = m_last = {};
+    } else if (type == e_rect) {
+      // One without height goes there and back.
+      m_start = m_current = {numbers[0], numbers[1]};
+      m_first = m_last = {};
+      if ((numbers[2] == 0) != (numbers[3] == 0)) m_is_found = true;
+    } else {
+      for (std::size_t i = 0; i < GetCoordinateCount(type); i += 2) LineTo({numbers[i], numbers[i + 1]});
+    }
+  }
+  bool IsFound() const { return m_is_found; }
+
+private:
+  // Curves leave and arrive along the lines to their control points, and turn smoothly between.
+  void LineTo(Point to) {
+    const Point way = to - m_current;
+    const double length = Length(way);
+    if (!(length > 0)) return;
+    TurnTo(way * (1 / length));
+    if (m_first == Point()) m_first = m_last;
+    m_current = to;
+  }
+  void TurnTo(Point direction) {
+    if (!(m_last == Point()) && Dot(m_last, direction) < m_flattest) m_is_found = true;
+    m_last = direction;
+  }
+
+  double m_flattest;
+  Point m_start, m_current, m_first, m_last;
+  bool m_is_found = false;
+};
+
+}  // namespace
 
 bool GetPathBBox(PathView path, Rect& box) {
   double x1 = 1e300, y1 = 1e300, x2 = -1e300, y2 = -1e300;
@@ -53,6 +103,12 @@ bool IsAxisAlignedPath(PathView path) {
     }
   });
   return is_whole && is_aligned;
+}
+
+bool HasSharpCorner(PathView path, double miter_limit) {
+  SharpCornerFinder finder(miter_limit);
+  WalkPath(path, [&](PathSegmentType type, const double* numbers) { finder.Add(type, numbers); });
+  return finder.IsFound();
 }
 
 Rect TransformRectBBox(const Common::Matrix2D& matrix, const Rect& rect) {

@@ -37,6 +37,9 @@ bool GetPathBBox(PathView path, Rect& box);
 // Whether all edges are straight and parallel to an axis. Subpaths that aren't closed have no closing edge.
 bool IsAxisAlignedPath(PathView path);
 
+// Whether the miter of a corner would be longer than the limit, so that the corner gets a bevel.
+bool HasSharpCorner(PathView path, double miter_limit);
+
 // The normalised box around the four mapped corners.
 Rect TransformRectBBox(const Common::Matrix2D& matrix, const Rect& rect);
 

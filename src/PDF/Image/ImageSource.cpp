@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "PDF/Image/Image.h"
+#include "PDF/Image/StoredSamples.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
@@ -22,7 +23,12 @@ ImageSource::ImageSource(int image_width, int image_height, int bits, bool is_im
 ImageSource::ImageSource(const ImageBase& image)
     : ImageSource(image.GetImageWidth(), image.GetImageHeight(), image.GetBitsPerComponent(),
                   image.IsImageMask(), image.GetImageColorSpace(), image.GetDecodeArray(),
-                  image.GetImageData(), image.GetMask()) {}
+                  image.GetImageData(), image.GetMask()) {
+  const auto layout = GetStoredLayout(data.get(), width, height);
+  if (!layout || is_mask || std::cmp_equal(color_space.GetComponentNum(), layout->components)) return;
+  color_space = GetDeviceSpace(layout->components);
+  decode = nullptr;
+}
 
 ImageSource::ImageSource(SDF::Obj* image_xobject) : ImageSource(Image(image_xobject)) {}
 

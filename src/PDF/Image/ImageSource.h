@@ -12,6 +12,7 @@ struct ImageSource {
   ImageSource(int image_width, int image_height, int bits, bool is_image_mask, ColorSpace space,
               const SDF::Obj* decode_array, std::unique_ptr<Filters::Filter> samples,
               const SDF::Obj* mask_obj = nullptr);
+  // Where JPEG data have other colours than the image says, they hold.
   ImageSource(const ImageBase& image);  // NOLINT(google-explicit-constructor): converters take images
   explicit ImageSource(SDF::Obj* image_xobject);
 

@@ -13,6 +13,7 @@
 #include "PDF/Content/Read/IElementReader.h"
 #include "PDF/Image/Files/ImageExport.h"
 #include "PDF/Image/Image.h"
+#include "PDF2XPS/Paint/Corners.h"
 #include "PDF2XPS/Paint/Gradients.h"
 #include "PDF2XPS/Paint/Outline.h"
 #include "PDF2XPS/TextListener.h"
@@ -87,9 +88,15 @@ bool KeepsMaskApart(const PDF::ImageBase& image, const PDF::Image& mask) {
          mask.GetImageHeight() != image.GetImageHeight();
 }
 
-// JPEG 2000 data can bring their own opacity.
-bool HasOpacityInside(const SDF::Obj* image) {
-  return image && SDF::AsNumber(image->FindObj("SMaskInData")).value_or(0) != 0;
+// JPEG 2000 data can bring their own opacity, and others have been blended with a colour by it.
+bool IsBoundToOpacity(const PDF::ImageBase& image, const SDF::Obj* object) {
+  return (object && SDF::AsNumber(object->FindObj("SMaskInData")).value_or(0) != 0) ||
+         SDF::FindArray(image.GetSoftMask(), "Matte");
+}
+
+// With a limit that not even a right angle keeps to, the corners are meant to be bevels.
+bool HasMiters(const GState& state) {
+  return state.GetLineJoin() == GState::e_miter_join && state.GetMiterLimit() > 1.4142;
 }
 
 // In multiples of the thickness, as the phase.
@@ -116,8 +123,8 @@ void SetStrokeAttributes(xps::Path& path, const GState& state, double width, dou
   path.SetStrokeStartLineCap(cap);
   path.SetStrokeEndLineCap(cap);
   path.SetStrokeDashCap(cap);
-  if (state.GetLineJoin() == GState::e_miter_join)
-    path.SetStrokeMiterLimit(std::max(1.0, state.GetMiterLimit()));
+  if (HasMiters(state))
+    path.SetStrokeMiterLimit(state.GetMiterLimit());
   else
     path.SetStrokeLineJoin(state.GetLineJoin() == GState::e_round_join ? xps::e_round_join
                                                                        : xps::e_bevel_join);
@@ -435,6 +442,8 @@ bool ContentWriter::PaintSolidShape(Element& element, const Shape& shape, const 
   // A pen that isn't round needs the space it is round in.
   const bool keeps_space = strokes && !KeepsShapes(ctm);
   const Matrix2D from_path = keeps_space ? ctm : Matrix2D();
+  PDF::PathView outline = shape.path;
+  PDF::GlyphOutline blunt_outline;
   PDF::Rect box = layer->box;
   element.GetBBox(box);
   if (fills) {
@@ -449,11 +458,13 @@ bool ContentWriter::PaintSolidShape(Element& element, const Shape& shape, const 
     double width = state.GetLineWidth();
     if (width != 1 && (m_conversion.thickens_lines || width <= 0)) width = std::max(width, 0.75 / pixels);
     SetStrokeAttributes(path, state, width, keeps_space ? 1 : std::sqrt(std::fabs(GetDeterminant(ctm))));
+    if (HasMiters(state)) blunt_outline = BluntSharpCorners(shape.path, state.GetMiterLimit(), width);
+    if (!blunt_outline.operators.empty()) outline = {blunt_outline.operators, blunt_outline.points};
   }
   if (!path.GetFill() && !path.GetStroke()) return true;
   path.SetBlendMode(std::string(GetBlendName(state)));
-  const bool shows_dots = strokes && state.GetLineCap() != GState::e_butt_cap;
-  path.SetPathData(MakeGeometry(shape.path, keeps_space ? Matrix2D() : ctm, shape.is_non_zero, shows_dots));
+  const bool shows_dots = strokes && state.GetLineCap() == GState::e_round_cap;
+  path.SetPathData(MakeGeometry(outline, keeps_space ? Matrix2D() : ctm, shape.is_non_zero, shows_dots));
   if (path.GetPathData()->IsEmpty()) return true;
   if (keeps_space) path.SetRenderTransform(xps::Matrix2D(ctm));
   if (const LayerPtr target = PrepareLayer(element, layer)) Write(path, target);
@@ -620,7 +631,7 @@ void ContentWriter::ProcessImage(Element& image, const LayerPtr& layer) {
   CheckBlending(image, layer);
   const bool is_inline = image.GetType() == Element::e_inline_image;
   const SDF::Obj* const object = is_inline ? nullptr : image.GetXObject();
-  if ((is_stencil && IsPatternSpace(state.GetFillColorSpace())) || HasOpacityInside(object))
+  if ((is_stencil && IsPatternSpace(state.GetFillColorSpace())) || IsBoundToOpacity(image, object))
     return PaintPicture(image, layer);
   // The renderer leaves out what is missing, where a file of the image would have to be black.
   if (LacksSamples(image, object)) return PaintPicture(image, layer);

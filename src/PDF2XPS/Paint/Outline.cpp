@@ -26,6 +26,7 @@ public:
     switch (type) {
       case PDF::e_moveto:
         m_is_open = false;
+        m_is_dot = true;
         m_start = m_current = Map(points);
         return;
       case PDF::e_lineto:
@@ -39,10 +40,7 @@ public:
       case PDF::e_rect:
         return AddRect(points[0], points[1], points[2], points[3]);
       case PDF::e_closepath:
-        if (m_is_open) m_geometry->ClosePath();
-        m_is_open = false;
-        m_current = m_start;
-        return;
+        return Close();
     }
   }
 
@@ -63,13 +61,18 @@ private:
 
   void AddLine(Point end) {
     Open();
-    if (m_shows_dots && end == m_current) end.x += 1e-4 * std::max(1.0, std::fabs(end.x));
+    if (!(end == m_current)) {
+      m_is_dot = false;
+    } else if (m_shows_dots) {
+      end.x += 1e-4 * std::max(1.0, std::fabs(end.x));
+    }
     m_geometry->LineTo(end.x, end.y);
     m_current = end;
   }
 
   void AddCurve(Point control1, Point control2, Point end) {
     Open();
+    m_is_dot = false;
     m_geometry->CurveTo(control1.x, control1.y, control2.x, control2.y, end.x, end.y);
     m_current = end;
   }
@@ -77,6 +80,7 @@ private:
   void AddRect(double x, double y, double width, double height) {
     const double corners[] = {x, y, x + width, y, x + width, y + height, x, y + height};
     m_is_open = false;
+    m_is_dot = true;
     m_start = m_current = Map(corners);
     const Point opposite = Map(corners + 4);
     if (KeepsAxes(m_matrix) && !m_shows_dots) {
@@ -90,7 +94,16 @@ private:
       return;
     }
     for (int i = 2; i < 8; i += 2) AddLine(Map(corners + i));
-    m_geometry->ClosePath();
+    Close();
+  }
+
+  void Close() {
+    // Closed, a dot would get corners in place of its caps.
+    if (m_is_dot && m_shows_dots) {
+      AddLine(m_current);
+    } else if (m_is_open) {
+      m_geometry->ClosePath();
+    }
     m_is_open = false;
     m_current = m_start;
   }
@@ -100,6 +113,8 @@ private:
   std::shared_ptr<xps::PathGeometry> m_geometry = std::make_shared<xps::PathGeometry>();
   Point m_start, m_current;
   bool m_is_open = false;
+  // Whether the figure has no length yet.
+  bool m_is_dot = false;
 };
 
 }  // namespace

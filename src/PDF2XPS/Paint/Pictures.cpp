@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
@@ -244,29 +245,35 @@ Pixels Pictures::Rasterize(const PDF::Page& page, const PixelGrid& grid, const P
 }
 
 Picture Pictures::DrawBlending(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options) {
-  const Pixels wanted = Rasterize(page, grid, options, true), plain = Rasterize(page, grid, options, false);
+  Pixels wanted = Rasterize(page, grid, options, true);
   constexpr int margin = 2;
-  Pixels overlay(wanted.size());
-  const auto copy = [&](int x, int y) {
-    const std::size_t i = (std::size_t(y) * grid.width + x) * 4;
-    overlay[i] = wanted[i + 2];
-    overlay[i + 1] = wanted[i + 1];
-    overlay[i + 2] = wanted[i];
-    overlay[i + 3] = 255;
-  };
+  std::vector<bool> is_shown(wanted.size() / 4);
   bool has_difference = false;
-  for (int y = 0; y < grid.height; ++y) {
-    for (int x = 0; x < grid.width; ++x) {
-      const std::size_t i = (std::size_t(y) * grid.width + x) * 4;
-      if (!IsDifferent(&wanted[i], &plain[i])) continue;
-      has_difference = true;
-      for (int v = std::max(0, y - margin); v <= std::min(grid.height - 1, y + margin); ++v) {
-        for (int u = std::max(0, x - margin); u <= std::min(grid.width - 1, x + margin); ++u) copy(u, v);
+  {
+    const Pixels plain = Rasterize(page, grid, options, false);
+    for (int y = 0; y < grid.height; ++y) {
+      for (int x = 0; x < grid.width; ++x) {
+        const std::size_t i = (std::size_t(y) * grid.width + x) * 4;
+        if (!IsDifferent(&wanted[i], &plain[i])) continue;
+        has_difference = true;
+        for (int v = std::max(0, y - margin); v <= std::min(grid.height - 1, y + margin); ++v) {
+          const auto row = is_shown.begin() + std::ptrdiff_t(v) * grid.width;
+          std::fill(row + std::max(0, x - margin), row + std::min(grid.width, x + margin + 1), true);
+        }
       }
     }
   }
   if (!has_difference) return {};
-  return {m_images.AddPixels(overlay, grid.width, grid.height, 4), grid.box, grid.width, grid.height};
+  for (std::size_t i = 0; i < is_shown.size(); ++i) {
+    std::uint8_t* const pixel = &wanted[4 * i];
+    if (is_shown[i]) {
+      std::swap(pixel[0], pixel[2]);
+      pixel[3] = 255;
+    } else {
+      std::fill_n(pixel, 4, 0);
+    }
+  }
+  return {m_images.AddPixels(wanted, grid.width, grid.height, 4), grid.box, grid.width, grid.height};
 }
 
 Pixels Pictures::DrawOnPaper(const std::vector<Appearance>& appearances, const PixelGrid& grid,

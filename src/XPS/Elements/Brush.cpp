@@ -76,11 +76,11 @@ SolidColorBrush::SolidColorBrush(Color color) : m_color(std::move(color)) {
   SetOpacity(std::exchange(m_color.m_alpha, 1));
 }
 
-void SolidColorBrush::parse(XPSXMLParser& reader, MarkupContext& /*context*/) {
+void SolidColorBrush::parse(XPSXMLParser& reader, MarkupContext& context) {
   SetOpacity(ParseOpacity(reader.GetAttribute("Opacity")));
   const char* const color = reader.GetAttribute("Color");
   if (!color || !*color) FLX_CHECK(false, "SolidColorBrush: Color is not specified");
-  m_color.parse(color, reader.GetPartName());
+  m_color = context.ReadColor(color, reader.GetPartName());
   SetOpacity(GetOpacity() * std::exchange(m_color.m_alpha, 1));
 }
 
@@ -261,14 +261,14 @@ void GradientBrush::ParseGradientAttributes(const XPSXMLParser& reader) {
   m_spread = ParseSpreadMethod(reader.GetAttribute("SpreadMethod"));
 }
 
-bool GradientBrush::ParseStops(XPSXMLParser& reader) {
+bool GradientBrush::ParseStops(XPSXMLParser& reader, const MarkupContext& context) {
   bool are_complete = true;
   for (ChildElements children(reader); children.Next();) {
     if (!reader.IsElement(XPSXMLParser::e_markup, "GradientStop")) continue;
     const char* const color = reader.GetAttribute("Color");
     const char* const offset = reader.GetAttribute("Offset");
     if (color && offset) {
-      m_stops.push_back({Color(color, reader.GetPartName()), ParseNumber(offset)});
+      m_stops.push_back({context.ReadColor(color, reader.GetPartName()), ParseNumber(offset)});
     } else {
       are_complete = false;
     }
@@ -321,7 +321,7 @@ void LinearGradientBrush::parse(XPSXMLParser& reader, MarkupContext& context) {
     if (reader.IsElement(XPSXMLParser::e_markup, "LinearGradientBrush.GradientStops")) {
       if (reader.IsEmptyElement())
         FLX_CHECK(false, "LinearGradientBrush.GradientStops: No GradientStops defined.");
-      const bool are_complete = ParseStops(reader);
+      const bool are_complete = ParseStops(reader, context);
       if (!are_complete) FLX_CHECK(false, "GradientStop: Color and/or Offset attributes are not present");
     } else {
       ParseTransformProperty(reader, "LinearGradientBrush.Transform");
@@ -365,7 +365,7 @@ void RadialGradientBrush::parse(XPSXMLParser& reader, MarkupContext& context) {
     if (reader.IsElement(XPSXMLParser::e_markup, "RadialGradientBrush.GradientStops")) {
       if (reader.IsEmptyElement())
         FLX_CHECK(false, "RadialGradientBrush.GradientStops: No GradientStops defined.");
-      ParseStops(reader);
+      ParseStops(reader, context);
     } else {
       ParseTransformProperty(reader, "RadialGradientBrush.Transform");
     }

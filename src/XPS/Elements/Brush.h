@@ -175,7 +175,7 @@ public:
 protected:
   void ParseGradientAttributes(const XPSXMLParser& reader);
   // The parser's current element. Leaves out incomplete stops, and is false when there was one.
-  bool ParseStops(XPSXMLParser& reader);
+  bool ParseStops(XPSXMLParser& reader, const MarkupContext& context);
   void WriteAttributes(PackageWriterContext& context, Filters::FilterWriter& output) const;
   void WriteStops(PackageWriterContext& context, Filters::FilterWriter& output) const;
 

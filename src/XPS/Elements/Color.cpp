@@ -46,10 +46,11 @@ Color Color::ColorFromRGB(double alpha, double red, double green, double blue) {
   return color;
 }
 
-void Color::parse(std::string_view text, std::string_view part_name) {
+bool Color::parse(std::string_view text, std::string_view part_name) {
   *this = Color();
+  bool is_known = true;
   if (text.starts_with('#')) {
-    ParseHex(text.substr(1));
+    is_known = ParseHex(text.substr(1));
   } else if (text.starts_with(s_scrgb_prefix)) {
     std::vector<double> numbers = ReadNumbers(text.substr(s_scrgb_prefix.size()), 5);
     if (numbers.size() > 4) FLX_CHECK(false, "Color string: wrong pattern");
@@ -61,19 +62,23 @@ void Color::parse(std::string_view text, std::string_view part_name) {
     std::copy(numbers.begin(), numbers.end(), m_components.Data());
   } else if (text.starts_with(s_context_prefix)) {
     ParseContextColor(text.substr(s_context_prefix.size()), part_name);
+  } else {
+    is_known = false;
   }
   m_alpha = Common::Clip(m_alpha, 0, 1);
   for (int i = 0; i < m_component_count; ++i) m_components[i] = Common::Clip(m_components[i], 0, 1);
+  return is_known;
 }
 
-void Color::ParseHex(std::string_view digits) {
+bool Color::ParseHex(std::string_view digits) {
   std::uint32_t argb = 0;
   const char* const end = digits.data() + digits.size();
   if ((digits.size() != 6 && digits.size() != 8) || std::from_chars(digits.data(), end, argb, 16).ptr != end)
-    return;
+    return false;
   const auto part = [=](int shift) { return (argb >> shift & 0xFF) / 255.0; };
   if (digits.size() == 8) m_alpha = part(24);
   m_components = PDF::ColorPt(part(16), part(8), part(0));
+  return true;
 }
 
 // The profile's name, then alpha and the components.

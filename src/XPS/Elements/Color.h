@@ -22,8 +22,8 @@ public:
   Color(std::string_view text, std::string_view part_name) { parse(text, part_name); }
   static Color ColorFromRGB(double alpha, double red, double green, double blue);
 
-  // An unknown text gives white.
-  void parse(std::string_view text, std::string_view part_name);
+  // An unknown text gives white, and the answer is false.
+  bool parse(std::string_view text, std::string_view part_name);
   // As a quoted value. The factor multiplies the alpha.
   void WriteColor(PackageWriterContext& context, Filters::FilterWriter& output, double opacity = 1) const;
   // But for rounding errors.
@@ -39,7 +39,7 @@ public:
   std::string m_profile;  // The part's name; only for `e_icc`.
 
 private:
-  void ParseHex(std::string_view digits);
+  bool ParseHex(std::string_view digits);
   void ParseContextColor(std::string_view text, std::string_view part_name);
 };
 

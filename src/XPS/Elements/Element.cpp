@@ -39,7 +39,7 @@ void Element::SetNavigateUri(std::string uri, std::string fragment) {
 std::shared_ptr<const Brush> Element::ReadBrush(const char* value, const std::string& part_name,
                                                 const MarkupContext& context) {
   if (*value == '{') return context.Find<Brush>(GetStaticResourceKey(value));
-  return std::make_shared<SolidColorBrush>(Color(value, part_name));
+  return std::make_shared<SolidColorBrush>(context.ReadColor(value, part_name));
 }
 
 std::shared_ptr<const PathGeometry> Element::ReadGeometry(const char* value, const MarkupContext& context) {

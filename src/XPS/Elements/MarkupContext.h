@@ -3,6 +3,7 @@
 #include <string_view>
 #include <vector>
 
+#include "XPS/Elements/Color.h"
 #include "XPS/Package.h"
 
 namespace flx::xps {
@@ -30,6 +31,8 @@ public:
   void PushDictionary(const ResourceDictionary& dictionary) { m_dictionaries.push_back(&dictionary); }
   void PopDictionary() { m_dictionaries.pop_back(); }
 
+  // Reports a text that is no colour.
+  Color ReadColor(std::string_view text, std::string_view part_name) const;
   // For what the reader leaves out.
   void ReportError(const Common::Exception& error) const { m_package.ReportError(error); }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
@@ -19,6 +20,7 @@
 #include "PDF/Image/Image.h"
 #include "PDF/Image/ImageEncoding.h"
 #include "PDF/Image/ImageQueue.h"
+#include "PDF/Image/StoredSamples.h"
 #include "SDF/Array.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
@@ -134,7 +136,14 @@ WorkBatch::Task ImageJob::MakeTask() {
 }
 
 void ImageJob::Work() {
+  const auto layout = GetStoredLayout(mp_samples.get(), m_width, m_height);
+  const bool has_its_colors = !layout || std::cmp_equal(layout->components, m_space.GetComponentNum());
+  FLX_CHECK(has_its_colors, "The image's data have other colors");
   const std::optional<double> scale = m_plan.scale ? LetDecoderHalve(*m_plan.scale) : std::nullopt;
+  // Packed samples that unfold to more are better left alone.
+  constexpr double most_bytes = 400 << 20;
+  const double size = static_cast<double>(GetSize()) * (m_plan.expands_palette ? 24.0 / m_bits : 1);
+  FLX_CHECK(size<=most_bytes, "The image is too large");
   // The decoder's memory goes as soon as the samples are there.
   Img::PixelBuffer samples = ReadExactly(*std::exchange(mp_samples, nullptr), GetSize());
   if (m_plan.expands_palette) samples = ExpandPalette(samples);

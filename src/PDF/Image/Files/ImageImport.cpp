@@ -143,6 +143,7 @@ Image CreateFromRasterImage(SDF::SDFDoc& doc, const Img::Image& raster, const SD
       stays_encoded ? CreateFromFileData(doc, raster, space) : CreateFromSamples(doc, raster, space, hints);
   image.GetSDFObj()->PutNumber(SDF::e_HRes, raster.m_xres);
   image.GetSDFObj()->PutNumber(SDF::e_VRes, raster.m_yres);
+  if (raster.m_orientation != 1) image.GetSDFObj()->PutNumber("Orientation", raster.m_orientation);
   return image;
 }
 

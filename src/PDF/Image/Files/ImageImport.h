@@ -11,7 +11,8 @@ class Image;
 namespace flx::PDF {
 
 // Adds an image file that was read to the document: its transparency as a soft mask, its resolution as /HRes
-// and /VRes. Without hints, decoded samples are compressed without loss.
+// and /VRes, and as /Orientation how it has to be turned, if at all. Without hints, decoded samples are
+// compressed without loss.
 Image CreateFromRasterImage(SDF::SDFDoc& doc, const Img::Image& raster, const SDF::Obj* hints);
 
 // The same for each page of a TIFF file. When a page throws, those before it stay in the document.
