@@ -1,6 +1,7 @@
 #include "Layout/Engine/PaginationCtx.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "FontSupport/TextShaper.h"
@@ -51,6 +52,11 @@ PaginationContextCore::PaginationContextCore(const SimpleFlowDocument* document,
       mp_floats(std::make_unique<FloatManager>(*this)) {}
 
 PaginationContextCore::~PaginationContextCore() = default;
+
+void PaginationContextCore::WarnOfCutText() {
+  if (std::exchange(m_has_cut_text, true)) return;
+  mp_run_info->GetSink().AddMessage("Text is cut off where a box is too small for it", 3, __LINE__, __FILE__);
+}
 
 const Rect& PaginationContextCore::RefPosition(InternalRefPos ref_type) const {
   FLX_LAYOUT_CHECK(ref_type != InternalRefPos::eInternalRefPosInvalid);

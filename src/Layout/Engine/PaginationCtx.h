@@ -87,6 +87,9 @@ public:
   std::uint32_t GetStarvedPages() const { return m_starved_pages; }
   void SetStarvedPages(std::uint32_t count) { m_starved_pages = count; }
 
+  // Tells once that boxes are too small for their text.
+  void WarnOfCutText();
+
   // Ends the page, and with it the pagination, when the run was cancelled.
   void CheckCancelled() const;
 
@@ -114,6 +117,7 @@ private:
   Point m_page_size;
   bool m_is_compatible = false;
   bool m_has_floats = false;
+  bool m_has_cut_text = false;
   std::uint32_t m_starved_pages = 0;
 };
 

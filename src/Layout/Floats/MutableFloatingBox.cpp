@@ -43,6 +43,12 @@ InternalRefPos GetRangeRefPos(PageArea range, Direction d) {
   }
 }
 
+// Whether its height on the page depends on where its paragraph stands.
+bool MovesWithText(const SimpleFloatingBox& box) {
+  const InternalRefPos anchor = GetRangeRefPos(box.GetVerticalRange(), eDownDir);
+  return anchor == InternalRefPos::eParagraph || anchor == InternalRefPos::eCharacter;
+}
+
 // Content without a width of its own gets that of the text around it.
 std::int32_t GetOfferedWidth(const SimpleFloatingBox& box, const PaginationContextCore& core) {
   const InternalRefPos area = GetRangeRefPos(box.GetHorizontalRange(), eRightDir);
@@ -125,7 +131,7 @@ public:
 
   // How far it reaches below the given height, if it wouldn't with its paragraph at the top of a column.
   std::int32_t GetOverhang(std::int32_t bottom) const {
-    if (!IsObstacle() || !MovesWithText()) return 0;
+    if (!IsObstacle() || !MovesWithText(m_box)) return 0;
     const InternalRefPos anchor = GetRangeRefPos(m_box.GetVerticalRange(), eDownDir);
     const std::int32_t length = GetBottom() - m_core.RefPosition(anchor).y;
     if (length > m_core.RefPosition(InternalRefPos::eColumn).height) return 0;
@@ -141,7 +147,7 @@ public:
   // Cells are as high as the floats that their text runs round.
   void ReachDown() const {
     std::int32_t& bottom = m_core.GetFloats().BottomInCell();
-    if (IsObstacle() && MovesWithText()) bottom = std::max(bottom, GetBottom() + m_distances.down);
+    if (IsObstacle() && MovesWithText(m_box)) bottom = std::max(bottom, GetBottom() + m_distances.down);
   }
   void Expect() const {
     if (!IsObstacle() || m_box.IsAnchoredToLastElement()) return;
@@ -157,10 +163,6 @@ public:
 
 private:
   std::int32_t GetBottom() const { return m_area.y + m_area.height; }
-  bool MovesWithText() const {
-    const InternalRefPos anchor = GetRangeRefPos(m_box.GetVerticalRange(), eDownDir);
-    return anchor == InternalRefPos::eParagraph || anchor == InternalRefPos::eCharacter;
-  }
   bool IsObstacle() const { return m_box.GetSpaceFillingMode() != eSpaceFillingNone; }
   // Keeps text away from both sides. That of other columns and cells can stay, unless the float reaches
   // there.
@@ -292,7 +294,11 @@ void MutableFloatingBox::PlaceFloat(const PaginationCtx& request, ResultBox& res
 PaginationCtx MutableFloatingBox::GetInnerRequest(const PaginationCtx& request) const {
   PaginationCtx inner = request.GetNested();
   inner.position = {};
-  inner.room = {{0, 0, GetOfferedWidth(m_box, *request.core), request.core->GetPageSize().y}, {}};
+  // What no column can hold goes on in the next one, if it can.
+  const bool is_in_column = !IsInLine(request) && MovesWithText(m_box);
+  const std::int32_t height = is_in_column ? request.core->RefPosition(InternalRefPos::eColumn).height
+                                           : request.core->GetPageSize().y;
+  inner.room = {{0, 0, GetOfferedWidth(m_box, *request.core), height}, {}};
   inner.flags_along = {};
   inner.SetFlags(RequestFlags(eForce) | eIgnoreFloats);
   inner.SetFlags(eRepeatFloats, request.flags_along.vertical.Has(eRepeatFloats));

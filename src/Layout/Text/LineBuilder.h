@@ -43,6 +43,7 @@ public:
   std::uint32_t GetLineCount() const { return m_line_count; }
   // Even an empty paragraph has a line, and is finished when that is placed.
   bool IsFinished() { return !m_is_first_line && m_place.IsEnd(); }
+  bool HasRest() { return !m_place.IsEnd(); }
   // Whether that is why there is no further line.
   Break GetBreak() const { return m_break; }
   // Whether nothing of the paragraph should stay on the page: floats leave no room for any of its lines, or

@@ -124,8 +124,10 @@ void MutableParagraph::SetContinuation(const PaginationCtx& request, ResultBox& 
   const LineBuilder::Break ended_by = m_line_builder.GetBreak();
   const bool is_finished = m_line_builder.IsFinished();
   if (is_finished && ended_by == LineBuilder::Break::e_none) return;
-  if (request.flags_along.horizontal.Has(eCutOverflow) || request.flags_along.vertical.Has(eCutOverflow))
+  if (request.flags_along.horizontal.Has(eCutOverflow) || request.flags_along.vertical.Has(eCutOverflow)) {
+    if (m_line_builder.HasRest()) request.core->WarnOfCutText();
     return;
+  }
   if (is_finished) {
     result.Flags().Set(eContinues);
   } else {

@@ -188,6 +188,25 @@ TEST_F(Floats, FramesTooLongForAPageStandInTheFlow) {
   EXPECT_GT(recorder.pages.size(), 2u);
 }
 
+// The page could hold it, but not between its margins.
+TEST_F(Floats, FramesTooLongForAColumnStandInTheFlow) {
+  m_document.AddParagraph().AddTextRun("before");
+  SimpleFloatingBox& frame = m_document.CurrentSection().AddFloatingBox();
+  frame.SetSpaceFillingMode(eSpaceFillingSquare);
+  frame.SetVerticalRange(PageArea::Paragraph);
+  SimpleBox& box = frame.AddBox();
+  box.SetSize(eRightDir, 80);
+  box.SetVerticalScalability(BoxExpandToContents);
+  box.AddGroup().AddParagraph().AddTextRun(GetWords(66));
+  m_document.AddParagraph().AddTextRun("behind");
+  const PageRecorder recorder = Paginate();
+  EXPECT_EQ(recorder.Text(), "before " + GetWords(66) + "behind");
+  EXPECT_EQ(recorder.pages.size(), 2u);
+  for (const PageRecorder::Page& page : recorder.pages)
+    for (const PageRecorder::Word& word : page.words)
+      EXPECT_LE(word.position.y, ToLayoutUnits(180)) << word.text;
+}
+
 TEST_F(Floats, InitialsLeaveTheLineAboveThemAlone) {
   m_document.AddParagraph().AddTextRun("above");
   SimpleFloatingBox& frame = m_document.CurrentSection().AddFloatingBox();

@@ -265,6 +265,14 @@ TEST(FlowShapeBuilder, PutsTextIntoItsBox) {
   const ShapePages indented("</r><pPr><ind left='2000' right='2000'/></pPr><r><pict><rect style='" + size +
                             "'>" + text_box("inset='0'", "a") + "</rect></pict><t>b</t>");
   EXPECT_EQ(indented.Words(), "b 150 a 50") << "the paragraph's indents are not the text box's";
+
+  const std::string full = "a</t><br/><t>a</t><br/><t>a</t><br/><t>a</t><br/><t>a</t><br/><t>a";
+  EXPECT_EQ(
+      ShapePages("<pict><rect style='" + size + "'>" + text_box("", "a") + "</rect></pict>").CountMessages(),
+      0U);
+  EXPECT_EQ(
+      ShapePages("<pict><rect style='" + size + "'>" + text_box("", full) + "</rect></pict>").CountMessages(),
+      1U);
 }
 
 TEST(FlowShapeBuilder, GivesPlainFramesNoBorder) {
