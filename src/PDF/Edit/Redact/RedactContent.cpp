@@ -380,8 +380,13 @@ Coverage LevelRedactor::RedactText(const Element& text, const Rect& box) {
 
 Coverage LevelRedactor::RedactPixels(const Element& image, const Rect& box) {
   std::vector<QuadPoint> areas;
-  for (const Rect& area : m_regions.GetRemovedAreas(box))
+  // The letters of a scan aren't those of the font in which they lie above it.
+  constexpr double scan_reserve = 0.15;
+  const double reserve = m_work.traces.GetShared().GetSought() ? scan_reserve : 0;
+  for (Rect area : m_regions.GetRemovedAreas(box)) {
+    area.Inflate(reserve * std::min(area.x2 - area.x1, area.y2 - area.y1));
     areas.push_back(ToQuad(area, image.GetCTM().Inverse()));
+  }
   m_work.removed_boxes.push_back(box);
   if (image.GetType() == Element::e_inline_image) {
     m_filter.WriteImage(RedactImage(image, areas, *m_work.page.GetSDFObj()->GetDoc()));

@@ -313,6 +313,25 @@ TEST(RedactText, ChangesWhatHoldsTheHitForAll) {
   }
 }
 
+// The tail of a scanned Q may reach below that of the font.
+TEST(RedactText, TakesTheEdgesOfScannedLettersToo) {
+  constexpr std::size_t width = 300, height = 200;
+  PDFDoc doc = PagesDoc()
+                   .AddPage("q 300 0 0 200 0 0 cm /I Do Q 3 Tr " + s_secret)
+                   .AddStream(101,
+                              "/Subtype /Image /Width 300 /Height 200 /BitsPerComponent 8 "
+                              "/ColorSpace /DeviceGray",
+                              std::string(width * height, 'a'))
+                   .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
+  EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U);
+  const std::string pixels = GetContentText(doc.GetSDFDoc().GetObj(101));
+  ASSERT_EQ(pixels.size(), width * height);
+  const auto get = [&](std::size_t x, std::size_t y) { return pixels[(height - 1 - y) * width + x]; };
+  EXPECT_NE(get(50, 98), 'a');
+  EXPECT_EQ(get(50, 94), 'a');
+  EXPECT_EQ(get(22, 100), 'a');
+}
+
 TEST(RedactText, KeepsWhatIsSaidOfOtherContent) {
   PDFDoc doc = PagesDoc()
                    .AddPage(
