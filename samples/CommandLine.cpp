@@ -232,6 +232,12 @@ std::string ToSentence(const std::string& message) {
       sentence += ' ';
     }
   }
+  // The core's words for a value that isn't what it should be name one of its functions.
+  constexpr std::string_view mismatch = "() can't be invoked on Obj of this type";
+  for (std::size_t end; (end = sentence.find(mismatch)) != std::string::npos;) {
+    const std::size_t start = sentence.rfind(' ', end) + 1;
+    sentence.replace(start, end + mismatch.size() - start, "A value in the document is of the wrong type");
+  }
   // Some end with a colon, and nothing behind it.
   sentence.erase(sentence.find_last_not_of(" :") + 1);
   return sentence;

@@ -24,11 +24,21 @@ using Paths = std::span<const std::string>;
 
 bool IsPDF(const std::string& path) { return HasExtension(GetExtension(ToPath(path)), {".pdf"}); }
 
-// "convert *.pdf" names no output, and mustn't take the last input for it.
+// Such a document can be made again. One that can't be read may be worth a repair.
+bool IsMadeByKit(const std::string& path) {
+  try {
+    return PDFDoc(ToPath(path)).GetDocInfo().GetProducer().ConvertToUtf8().starts_with("Folivex Lumora");
+  } catch (const flx::Common::Exception&) {
+    return false;
+  }
+}
+
+// "convert *.pdf" and "convert *.txt *.pdf" name no output, and mustn't take the last input for it.
 void CheckOutput(const std::string& output, Paths inputs) {
-  if (!fs::exists(output)) return;
+  if (!fs::is_regular_file(output) || fs::file_size(output) == 0) return;
   bool is_input =
       strcasecmp(fs::path(output).extension().c_str(), fs::path(inputs.back()).extension().c_str()) == 0;
+  is_input |= inputs.size() > 1 && IsPDF(output) && !IsMadeByKit(output);
   for (const std::string& input : inputs) {
     std::error_code error;
     is_input |= fs::equivalent(output, input, error);
@@ -41,7 +51,8 @@ void CheckOutput(const std::string& output, Paths inputs) {
 // Tells each message once: a damaged file can have a million places of one kind.
 flx::PDF::Convert::Report MakeReport(const std::string& prefix) {
   return [prefix, told = std::set<std::string>()](const std::string& message) mutable {
-    if (told.insert(message).second) std::fprintf(stderr, "%s%s\n", prefix.c_str(), message.c_str());
+    if (told.insert(message).second)
+      std::fprintf(stderr, "%s%s\n", prefix.c_str(), ToSentence(message).c_str());
   };
 }
 

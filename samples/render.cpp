@@ -59,7 +59,7 @@ struct Warnings {
   void Print(std::uint32_t page_number) {
     for (const std::string& message : std::exchange(messages, {}))
       std::fprintf(stderr, "Page %u: %s\n", page_number,
-                   ToLine(flx::UString(message, flx::UString::e_utf8)).c_str());
+                   ToSentence(ToLine(flx::UString(message, flx::UString::e_utf8))).c_str());
   }
 
   std::set<std::string> messages;

@@ -338,4 +338,7 @@ private:
   std::uint32_t m_last_save_flags = 0;
 };
 
+// Whether a viewer finds anything below the node of a page tree, or that it is a page. An empty tree will do.
+bool LeadsToPages(const Obj& node);
+
 }  // namespace flx::SDF

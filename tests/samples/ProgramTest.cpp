@@ -682,6 +682,27 @@ TEST_F(Program, SaysWhatItCannotRead) {
     EXPECT_THAT(result.errors, HasSubstr("is damaged, and a part of it was left out\n")) << command;
   }
   EXPECT_EQ(Run("redact in.pdf never.pdf one").status, 1);
+
+  // Streams are copied as they are. Damaged data in the first one make the others worth a look.
+  m_files.Write("in.pdf", flx::PDF::PagesDoc()
+                              .AddPage("")
+                              .AddStream(50, "/Filter /FlateDecode", "x\x1C\x03\x00")
+                              .AddStream(51, "/Filter /FlateDecode", "?")
+                              .Finish("")
+                              .Text());
+  EXPECT_EQ(Run("save in.pdf out.pdf").errors,
+            "Object 50 is damaged, and a part of it was left out\n"
+            "Object 51 is damaged, and a part of it was left out\n");
+}
+
+TEST_F(Program, FindsPagesThatTheirTreeHasLost) {
+  std::string file = flx::PDF::PagesDoc()
+                         .AddPage("BT /F 9 Tf 9 9 Td (one) Tj ET")
+                         .Finish("/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> >>")
+                         .Text();
+  file[file.find_first_of("123456789", file.find("/Kids"))] = '9';
+  m_files.Write("in.pdf", file);
+  EXPECT_EQ(Run("text in.pdf").output, "one\n\f");
 }
 
 TEST_F(Program, NamesWhatRedactionDoesNotReach) {
@@ -891,6 +912,8 @@ TEST_F(Program, ConvertsFilesIntoOneDocument) {
   } failures[] = {
       // The shell made this of *.pdf.
       {"in.pdf out.pdf", "out.pdf exists"},
+      // Or of *.txt *.pdf.
+      {"notes.txt notes.txt in.pdf", "in.pdf exists"},
       {"out.pdf notes.txt ./out.pdf", "./out.pdf is read by this command"},
       {"notes.txt new.doc", "The output new.doc can't be written: "},
       {"notes.txt missing.txt out.pdf", "missing.txt: No such file or directory"},

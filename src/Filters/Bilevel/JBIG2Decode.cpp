@@ -55,6 +55,7 @@ bool JBIG2Decode::DecodePage(std::span<const std::uint8_t> data) {
     JBIG2::PageDecoder decoder(size, *this);
     const JBIG2::Bitmap* page = decoder.Decode(data);
     if (!page) return false;
+    m_has_failed = decoder.HasFailed();
     AllocateBuffer(size);
     std::fill_n(mp_buf_begin, size, 0xFF);
     const std::uint64_t row_size = std::min(stride, (static_cast<std::uint64_t>(page->Width()) + 7) / 8);

@@ -108,9 +108,14 @@ std::size_t FindRegionSize(std::span<const std::uint8_t> data) {
 const Bitmap* PageDecoder::Decode(std::span<const std::uint8_t> data) {
   constexpr std::size_t smallest_header = 11;
   Reader reader(data);
-  while (reader.Rest().size() >= smallest_header) {
-    SkipFileHeader(reader);
-    if (!DecodeSegment(ReadSegment(reader))) break;
+  try {
+    while (reader.Rest().size() >= smallest_header) {
+      SkipFileHeader(reader);
+      if (!DecodeSegment(ReadSegment(reader))) break;
+    }
+  } catch (const Common::Exception&) {
+    if (!m_is_painted) throw;
+    m_has_failed = true;
   }
   return m_page ? &*m_page : nullptr;
 }
@@ -218,6 +223,7 @@ void PageDecoder::DecodeRegion(const Segment& segment) {
   FLX_CHECK(m_page, "A JBIG2 region without a page");
   if (m_height_is_unknown) m_page->Grow(m_budget, std::int64_t{region.y} + region.height, m_page_is_black);
   m_page->Paint(m_budget, bitmap, region.x, region.y, region.op);
+  m_is_painted = true;
 }
 
 const PageDecoder::Result* PageDecoder::FindResult(std::uint32_t number) const {

@@ -15,8 +15,10 @@ class PageDecoder {
 public:
   PageDecoder(std::uint64_t picture_bytes, const Cancellable& filter) : m_budget(picture_bytes, filter) {}
 
-  // Throws when the data are damaged. Null when they hold no page.
+  // Throws when the data are damaged, unless a part of the page could be painted. Null when they hold no
+  // page.
   const Bitmap* Decode(std::span<const std::uint8_t> data);
+  bool HasFailed() const { return m_has_failed; }
 
 private:
   // What later segments may refer to.
@@ -55,6 +57,8 @@ private:
   std::optional<Bitmap> m_page;
   bool m_page_is_black = false;
   bool m_height_is_unknown = false;
+  bool m_is_painted = false;
+  bool m_has_failed = false;
 };
 
 }  // namespace flx::Filters::JBIG2

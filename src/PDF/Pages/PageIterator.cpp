@@ -232,7 +232,7 @@ void DocWriter::FindPages(bool needs_order) {
       Obj* const reference = GetReference(page->GetSDFObj());
       m_pages.push_back(reference ? reference : page->GetSDFObj());
       if (page.GetPath().empty()) continue;
-      const bool is_missing = reference && m_doc.m_xref.IsShared(static_cast<Indirect*>(reference));
+      const bool is_missing = reference && PDF::IsPlaceholder(*reference);
       has_pages |= !is_missing;
       if (!reference || is_missing)
         direct_pages.push_back({m_pages.size() - 1, page.GetPath().back(), is_missing});

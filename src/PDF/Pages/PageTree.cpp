@@ -53,8 +53,15 @@ Obj* FindPageTreeKid(std::size_t index, const Obj& kids) {
 }
 
 Obj* GetPageTreeKid(std::size_t index, const Obj& node, const Obj& kids) {
-  Obj* const kid = FindPageTreeKid(index, kids);
-  return kid ? kid : node.GetDoc()->GetImpl().GetTempPageObj();
+  if (Obj* const kid = FindPageTreeKid(index, kids)) return kid;
+  SDF::DocImpl& doc = node.GetDoc()->GetImpl();
+  if (!doc.IsLocked() && !doc.GetDownload()) SDF::NoteDamage(node);
+  return doc.GetTempPageObj();
+}
+
+bool IsPlaceholder(const Obj& page) {
+  return page.IsIndirect() &&
+         page.GetDoc()->GetImpl().GetXRefTable().IsShared(static_cast<const SDF::Indirect*>(&page));
 }
 
 std::shared_ptr<const PageIndex> PageIndex::Make(Obj& root) { return Make(root, true); }

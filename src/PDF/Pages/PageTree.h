@@ -31,6 +31,7 @@ bool HasCrediblePageTreeCount(const SDF::Obj& node);
 SDF::Obj* FindPageTreeKid(std::size_t index, const SDF::Obj& kids);
 // The same, but a damaged one counts as a blank page and yields the document's placeholder.
 SDF::Obj* GetPageTreeKid(std::size_t index, const SDF::Obj& node, const SDF::Obj& kids);
+bool IsPlaceholder(const SDF::Obj& page);
 
 // A step from a node of the page tree to one of its kids.
 struct KidsIndexEntry {

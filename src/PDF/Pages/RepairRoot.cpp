@@ -22,7 +22,10 @@ bool LeadsToPages(Obj* root) {
   const Obj* const kids = SDF::FindArray(root, SDF::e_Kids);
   if (kids && kids->Size() == 0) return true;
   bool has_page = false;
-  SDF::SkipDamage([&] { has_page = kids && PageIterator(root, 1).GetPageNumber() == 1; });
+  SDF::SkipDamage([&] {
+    for (PageIterator page(root, kids ? 1 : 0); page.GetPageNumber() != 0 && !has_page; ++page)
+      has_page = !IsPlaceholder(*page->GetSDFObj());
+  });
   return has_page || (root && IsPageLeaf(*root));
 }
 

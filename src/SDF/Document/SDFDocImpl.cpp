@@ -82,6 +82,7 @@ void CheckCatalog(const DocImpl& doc, bool needs_pages) {
   if (!needs_pages && (!FindUnloaded(root, e_Pages) || (download && !download->IsFinished()))) return;
   const Obj* const pages = root.FindObj(e_Pages);
   FLX_CHECK(pages && pages->IsDict() && !FindDamage(*pages), "Bad Root");
+  FLX_CHECK(!pages->FindObj(e_Kids) || LeadsToPages(*pages), "Bad Root");
 }
 
 std::unique_ptr<Obj> MakeDefaultFont() {
@@ -103,6 +104,15 @@ std::unique_ptr<Obj> MakePlaceholderPage() {
 }
 
 }  // namespace
+
+bool LeadsToPages(const Obj& node) {
+  const Obj* const kids = node.FindObj(e_Kids);
+  if (!kids || !kids->IsArray()) return IsNamed(node.FindObj(e_Type), "Page");
+  bool has_kid = kids->Size() == 0;
+  for (std::size_t i = 0; i < kids->Size() && !has_kid; ++i)
+    SkipDamage([&] { has_kid = kids->GetAt(i)->IsDict(); });
+  return has_kid;
+}
 
 DocImpl::DocImpl(SDFDoc& owner, std::unique_ptr<Filters::Filter> stream, bool check_pages,
                  std::uint32_t pdfa_level)

@@ -179,6 +179,11 @@ std::optional<Damage> ObjParser::FindDamage(const Indirect& entry) const {
   return found == m_damaged.end() ? std::nullopt : std::optional(found->second);
 }
 
+bool ObjParser::HasDamage() const {
+  const std::lock_guard lock(mp_doc->GetObjectMutex());
+  return !m_damaged.empty();
+}
+
 void ObjParser::SetDamageReport(DamageReport report) {
   const std::lock_guard lock(mp_doc->GetObjectMutex());
   m_damage_report = std::move(report);

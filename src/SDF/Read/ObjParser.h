@@ -27,6 +27,7 @@ public:
   void Load(Indirect& entry);
   void NoteDamage(std::uint32_t obj_num, Damage damage);
   std::optional<Damage> FindDamage(const Indirect& entry) const;
+  bool HasDamage() const;
   void SetDamageReport(DamageReport report);
   // Loads the members of an object stream that the table assigns to it. While the table is rebuilt they are
   // only entered there, each unless a copy further on in the file is known.

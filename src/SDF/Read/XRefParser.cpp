@@ -154,6 +154,11 @@ void XRefParser::Parse() {
     FLX_CHECK(trailer, "Could not read the trailer.");
   }
 
+  // Nobody needs such a number, or its place was lost.
+  for (const std::uint32_t obj_num : m_numbers_without_place) {
+    Indirect& entry = *m_table.Find(obj_num);
+    if (entry.IsFree()) entry.SetOffset(Indirect::s_unset_offset);
+  }
   FLX_CHECK(!MissesObjs(), "Bad xref");
   // Entry 0 heads the list of free numbers. References to numbers that no section lists made entries too.
   Indirect& head = *m_table.GetAt(0);
@@ -325,8 +330,9 @@ private:
     }
     const std::uint64_t offset = in_use ? line.offset + m_parser.m_header_offset : line.offset;
     const Indirect::EntryType type = in_use ? Indirect::e_in_use : Indirect::e_free;
-    if (m_parser.AddEntry(obj_num, type, offset, line.generation) && !in_use)
-      m_parser.m_new_free_numbers.push_back(static_cast<std::uint32_t>(obj_num));
+    if (!m_parser.AddEntry(obj_num, type, offset, line.generation) || in_use) return;
+    m_parser.m_new_free_numbers.push_back(static_cast<std::uint32_t>(obj_num));
+    if (line.in_use) m_parser.m_numbers_without_place.push_back(static_cast<std::uint32_t>(obj_num));
   }
 
   XRefParser& m_parser;

@@ -71,6 +71,8 @@ private:
   std::set<std::uint32_t> m_stream_numbers;
   // Those that the last classic table added as free.
   std::vector<std::uint32_t> m_new_free_numbers;
+  // Listed as in use, but at the start of the file.
+  std::vector<std::uint32_t> m_numbers_without_place;
 };
 
 }  // namespace flx::SDF

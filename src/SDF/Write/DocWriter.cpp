@@ -7,6 +7,7 @@
 #include "Common/Exception.h"
 #include "Filters/CountFilter.h"
 #include "Filters/FilterReader.h"
+#include "Filters/IFallible.h"
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/MappedFile.h"
 #include "SDF/Damage.h"
@@ -26,6 +27,9 @@ namespace flx::SDF {
 
 namespace {
 
+// Small files can hold gigabytes.
+constexpr std::uint64_t s_max_checked_bytes = 1 << 29;
+
 // Null also for one that can't be read, where SDF::FindDict throws.
 Obj* FindReadableDict(const Obj& dict, const Name& key) {
   try {
@@ -39,16 +43,6 @@ Obj* FindReadableDict(const Obj& dict, const Name& key) {
 bool HasType(const Obj& dict, StdName type) {
   const Obj* const value = FindUnloaded(dict, e_Type);
   return value && !value->IsIndirect() && IsNamed(value, StdNameTable::GetText(type));
-}
-
-// Whether a viewer finds what the node of a page tree names, or that it is a page.
-bool LeadsToPages(const Obj& node) {
-  const Obj* const kids = node.FindObj(e_Kids);
-  if (!kids || !kids->IsArray()) return HasType(*node.GetDirect(), e_Page);
-  bool has_kid = kids->Size() == 0;
-  for (std::size_t i = 0; i < kids->Size() && !has_kid; ++i)
-    SkipDamage([&] { has_kid = kids->GetAt(i)->IsDict(); });
-  return has_kid;
 }
 
 // Object streams and cross-reference data describe a file and not its document.
@@ -442,6 +436,7 @@ bool DocWriter::WriteTarget(Filters::FilterWriter& writer, const Indirect& obj, 
       writer.GetFilter()->Consume(static_cast<const FileStream*>(target)->GetWrittenSize());
     else
       target->Write(writer);
+    if (!only_measure && target->IsStream()) CheckData(obj);
     return true;
   } catch (const Common::BadAllocException&) {
     throw;
@@ -452,6 +447,28 @@ bool DocWriter::WriteTarget(Filters::FilterWriter& writer, const Indirect& obj, 
     if (ObjParser* const parser = m_doc.GetObjParser()) parser->NoteDamage(obj.GetObjNum(), Damage::all);
     return false;
   }
+}
+
+// Streams go into the new file as they are, damaged or not. To decode them all would double the time of a
+// save, so only files that show other damage are worth it. A transfer as text shows in the first short
+// stream.
+void DocWriter::CheckData(const Indirect& stream) {
+  constexpr std::uint64_t short_length = 4096;
+  ObjParser* const parser = m_doc.GetObjParser();
+  if (!parser || stream.IsNewStream() || !stream.FindObj(e_Filter)) return;
+  const bool is_damaged = m_doc.m_structure.repaired || m_doc.m_found_offsets || parser->HasDamage();
+  if (!is_damaged && (m_has_checked_data || stream.GetRawStreamLength() > short_length)) return;
+  m_has_checked_data = true;
+  SkipDamage([&] {
+    CheckStructureFilters(stream);
+    const std::unique_ptr<Filters::Filter> data = stream.GetDecodedStream();
+    for (std::uint64_t size = data->Size(); size > 0 && m_checked_bytes < s_max_checked_bytes;
+         size = data->Size()) {
+      m_checked_bytes += size;
+      data->Consume(size);
+    }
+    if (Filters::HasFailed(*data) || Filters::IsCutOff(*data)) NoteDamage(stream);
+  });
 }
 
 void DocWriter::WriteObjStream(const ObjStream& stream) {

@@ -91,6 +91,7 @@ private:
   void WriteBody();
   // False when there is nothing to write for the object but "null".
   bool WriteTarget(Filters::FilterWriter& writer, const Indirect& obj, bool only_measure);
+  void CheckData(const Indirect& stream);
   void WriteDefinition(Filters::FilterWriter& writer, const Indirect& obj, bool only_measure);
   void WriteXRefAndTrailer();
 
@@ -121,6 +122,8 @@ private:
   std::uint64_t m_header_offset = 0;
   std::uint64_t m_xref_offset = 0;
   std::uint32_t m_first_obj_num = 0;
+  bool m_has_checked_data = false;
+  std::uint64_t m_checked_bytes = 0;
   std::string m_header;
 };
 

@@ -257,6 +257,14 @@ TEST(JBIG2DecodeHostile, RefusesBadPages) {
       << "millions of patterns";
 }
 
+TEST(JBIG2DecodeHostile, KeepsWhatWasPaintedBeforeTheDamage) {
+  const ByteVector region = Join({Region(8, 1, 0, 0, 0), s_half_black_row});
+  const ByteVector symbols = Segment(2, 0, {}, {8, 0, 2, 255});
+  JBIG2Decode filter(Source(Join({Page(8, 2), Segment(1, 38, {}, region), symbols})), nullptr, 8, 2);
+  EXPECT_EQ(ReadAll(filter), (ByteVector{0xF0, 0xFF}));
+  EXPECT_TRUE(filter.HasFailed());
+}
+
 // An encoder may leave out any number of pairs 7F FF before the marker (T.88, E.2.9).
 TEST(JBIG2Decode, DecodesAllRowsThatAMarkerStandsFor) {
   const auto decode = [](int pair_count) {

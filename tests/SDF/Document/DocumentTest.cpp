@@ -57,13 +57,17 @@ std::string GetText(const SDFDoc& doc, std::uint32_t obj_num) {
 TEST(DocumentHostile, RepairsFilesThatDoNotLeadToTheirCatalog) {
   const std::string bad_offset = "xref\n1 1\n0000000012 00000 n \ntrailer <</Root 1 0 R>>\nstartxref\n" +
                                  std::to_string(MakeFile().Size()) + "\n%%EOF";
+  std::string without_place = MakePages().AddXRef(s_trailer).Text();
+  without_place.replace(without_place.find(PDFFile::Line(MakePages().OffsetOf(3), 0, 'n')), 10, 10, '0');
   const struct {
     const char* name;
     PDFFile file;
     bool check_pages;
     bool repaired;
   } cases[] = {
-      {"sound", MakeFile().AddXRef(s_trailer), true, false},
+      {"sound", MakePages().AddXRef(s_trailer), true, false},
+      {"no page where the tree leads", MakeFile().AddXRef(s_trailer), true, true},
+      {"a page without a place in the table", PDFFile(without_place), false, true},
       {"startxref", MakeFile().AddXRef(s_trailer).AddText("startxref\n12\n%%EOF"), false, true},
       {"catalog elsewhere", MakeFile().AddText(bad_offset), false, true},
       {"unreadable catalog", MakeFile("<</Pages 2 0 R/Type>>").AddXRef(s_trailer), false, true},
@@ -243,7 +247,7 @@ TEST(DocumentHostile, ReadsEncryptedObjectStreamsOnceThePasswordComes) {
 }
 
 TEST(Document, ChangesOfEncryptionAreModifications) {
-  const SDFDoc doc(MakeFile().AddXRef(s_trailer).Bytes(), true);
+  const SDFDoc doc(MakePages().AddXRef(s_trailer).Bytes(), true);
   DocImpl& impl = doc.GetImpl();
   EXPECT_FALSE(impl.IsModified());
   impl.SetSecurityHandler(std::make_unique<DefaultSecurityHandler>(128, 2, "Standard"));
@@ -332,7 +336,7 @@ TEST(Document, NumbersPages) {
 }
 
 TEST(Document, SharesObjectsThatFilesLack) {
-  const SDFDoc doc(MakeFile().AddXRef(s_trailer).Bytes(), true);
+  const SDFDoc doc(MakePages().AddXRef(s_trailer).Bytes(), true);
   DocImpl& impl = doc.GetImpl();
   Indirect* const font = impl.GetDefaultFontObj();
   Indirect* const page = impl.GetTempPageObj();

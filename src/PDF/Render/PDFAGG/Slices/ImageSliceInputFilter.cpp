@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Common/Exception.h"
+#include "Filters/IFallible.h"
 #include "Filters/Raster/JPXDecode.h"
 
 namespace flx::PDF::parallel_pipeline {
@@ -75,6 +76,9 @@ const std::uint8_t* ImageSliceInputFilter::ReadRow() {
     const auto* const decoder =
         row ? nullptr : dynamic_cast<const Filters::JPXDecode*>(m_source_filter.get());
     FLX_CHECK(!decoder || !decoder->HasFailed(), "The image's data can't be decoded to their end");
+    // Others that decode all rows at once have those that they could paint.
+    if (m_rows_read == 0 && Filters::HasFailed(*m_source_filter))
+      m_error = "The image's data can't be decoded to their end";
     return row;
   } catch (const Common::Exception& error) {
     m_error = error.ToString();
