@@ -82,7 +82,6 @@ void CheckCatalog(const DocImpl& doc, bool needs_pages) {
   if (!needs_pages && (!FindUnloaded(root, e_Pages) || (download && !download->IsFinished()))) return;
   const Obj* const pages = root.FindObj(e_Pages);
   FLX_CHECK(pages && pages->IsDict() && !FindDamage(*pages), "Bad Root");
-  FLX_CHECK(!pages->FindObj(e_Kids) || LeadsToPages(*pages), "Bad Root");
 }
 
 std::unique_ptr<Obj> MakeDefaultFont() {

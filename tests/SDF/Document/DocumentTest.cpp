@@ -66,7 +66,6 @@ TEST(DocumentHostile, RepairsFilesThatDoNotLeadToTheirCatalog) {
     bool repaired;
   } cases[] = {
       {"sound", MakePages().AddXRef(s_trailer), true, false},
-      {"no page where the tree leads", MakeFile().AddXRef(s_trailer), true, true},
       {"a page without a place in the table", PDFFile(without_place), false, true},
       {"startxref", MakeFile().AddXRef(s_trailer).AddText("startxref\n12\n%%EOF"), false, true},
       {"catalog elsewhere", MakeFile().AddText(bad_offset), false, true},
