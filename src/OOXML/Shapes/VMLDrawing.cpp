@@ -123,7 +123,8 @@ double ReadOpacity(const CT::ImageData& picture) {
   return Common::Clip(VMLParser::ParseFraction(picture.gain, 1), 0, 1);
 }
 
-// Some programs write frames without a border so, though the standard gives them one.
+// Some programs write frames without a border so, though the standard gives them one. Neither do they keep
+// the text off their edges unless they say so.
 bool IsPlainFrame(const CT::vmlShape& shape) {
   return shape.GetTypeId() == TypeId::Rect && shape.Child_textbox() && !shape.Child_stroke() &&
          shape.id.empty() && shape.strokecolor.empty() && shape.strokeweight.empty();
@@ -253,8 +254,8 @@ void VMLDrawing::AddShape(const FittedShape& shape, const StyleDataStorage& styl
   } else {
     DrawShape(mp_content->GetContentHandler(), shape.commands, shape.paint, turned);
   }
-  if (const CT::Textbox* const text_box = shape.element.Child_textbox())
-    AddTextBox(*text_box, shape.commands.text_box.value_or(shape.commands.box), style, turned);
+  if (shape.element.Child_textbox())
+    AddTextBox(shape.element, shape.commands.text_box.value_or(shape.commands.box), style, turned);
 }
 
 void VMLDrawing::AddGroup(const CT::Group& group, Point size, const StyleDataStorage& style,
@@ -294,9 +295,9 @@ void VMLDrawing::AddPicture(const CT::ImageData& picture, Point size, const Matr
   handler.MoveBy(-corner.x, -corner.y);
 }
 
-void VMLDrawing::AddTextBox(const CT::Textbox& element, const ShapeRect& area, const StyleDataStorage& style,
+void VMLDrawing::AddTextBox(const CT::vmlShape& element, const ShapeRect& area, const StyleDataStorage& style,
                             const Matrix2D& placement) {
-  if (!element.Child_txbxContent()) return;
+  if (!element.Child_textbox()->Child_txbxContent()) return;
   if (!mp_text_boxes) {
     mp_text_boxes = &mp_content->AddGroup();
     // Each box stands by its distances from the pen.
@@ -329,11 +330,13 @@ void VMLDrawing::AddGrowingFrame(const FittedShape& shape, const StyleDataStorag
   box.SetWidth(width);
   box.SetSize(style.IsInline() ? Layout::eUpDir : Layout::eDownDir, least_height);
   PaintFrame(box, shape.paint);
-  FillTextBox(*shape.element.Child_textbox(), width, box);
+  FillTextBox(shape.element, width, box);
 }
 
-void VMLDrawing::FillTextBox(const CT::Textbox& element, double width, Layout::SimpleBox& box) {
-  const std::array<double, 4> insets = ReadInsets(element.inset);
+void VMLDrawing::FillTextBox(const CT::vmlShape& shape, double width, Layout::SimpleBox& box) {
+  const CT::Textbox& element = *shape.Child_textbox();
+  const bool has_insets = !element.inset.empty() || !IsPlainFrame(shape);
+  const std::array<double, 4> insets = has_insets ? ReadInsets(element.inset) : std::array<double, 4>();
   for (const Layout::Direction side : Layout::s_all_sides) box.SetInnerPadding(side, insets[side]);
   if (IsFitToText(element)) {
     box.SetVerticalScalability(Layout::BoxExpandToContents);

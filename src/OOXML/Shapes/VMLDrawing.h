@@ -62,12 +62,12 @@ private:
   void AddMember(const CT::vmlObject& object, const VMLGroupTransform& group,
                  const Common::Matrix2D& placement);
   void AddPicture(const CT::ImageData& picture, Common::Point size, const Common::Matrix2D& placement);
-  void AddTextBox(const CT::Textbox& element, const ShapeRect& area, const StyleDataStorage& style,
+  void AddTextBox(const CT::vmlShape& element, const ShapeRect& area, const StyleDataStorage& style,
                   const Common::Matrix2D& placement);
   // A rectangle whose height is that of its text.
   void AddGrowingFrame(const FittedShape& shape, const StyleDataStorage& style, Layout::iContentNode& holder);
   // The width is in points.
-  void FillTextBox(const CT::Textbox& element, double width, Layout::SimpleBox& box);
+  void FillTextBox(const CT::vmlShape& shape, double width, Layout::SimpleBox& box);
 
   ConversionContext& m_context;
   SharedShapes& m_shared;

@@ -241,8 +241,10 @@ TEST(FlowShapeBuilder, PutsTextIntoItsBox) {
     const char* name;
     std::string run, words;
   } cases[] = {
-      {"usual distances", "<pict><rect style='" + size + "'>" + text_box("", "a") + "</rect></pict>",
+      {"usual distances", "<pict><rect id='a' style='" + size + "'>" + text_box("", "a") + "</rect></pict>",
        "a 57.2"},
+      {"none in a plain frame", "<pict><rect style='" + size + "'>" + text_box("", "a") + "</rect></pict>",
+       "a 50"},
       {"own distances",
        "<pict><rect style='" + size + "'>" + text_box("inset='10pt'", "a") + "</rect></pict>", "a 60"},
       {"in the line, before other text",
@@ -304,7 +306,7 @@ TEST(FlowShapeBuilder, FitsFramesToTheirText) {
   for (int i = 0; i < 9; ++i) text += "<p><r><t>a</t></r></p>";
   const ShapePages in_line("<pict><rect style='width:100pt;height:5pt'><textbox style='" + fit +
                            "'><txbxContent>" + text + "</txbxContent></textbox></rect></pict><t>b</t>");
-  EXPECT_EQ(in_line.Words(), "a 57.2 a 57.2 a 57.2 a 57.2 a 57.2 a 57.2 a 57.2 a 57.2 a 57.2 b 150");
+  EXPECT_EQ(in_line.Words(), "a 50 a 50 a 50 a 50 a 50 a 50 a 50 a 50 a 50 b 150");
   EXPECT_EQ(in_line.Corners().substr(0, 7), "150,50 ");
 }
 
