@@ -72,10 +72,11 @@ void AppendWordDocument(PDFDoc& doc, const std::string& path, const flx::PDF::Co
   conversion->Convert();  // Throws if it has failed.
 }
 
-void AppendPDF(PDFDoc& doc, const PDFDoc& source) {
+void AppendPDF(PDFDoc& doc, const PDFDoc& source, const std::string& path) {
   const std::uint32_t count = source.GetPageCount();
   if (count == 0) throw std::runtime_error("The document has no pages");
-  doc.InsertPages(doc.GetPageCount() + 1, source, {1, count}, flx::PDF::e_insert_none);
+  doc.InsertPages(doc.GetPageCount() + 1, source, {1, count}, flx::PDF::e_insert_bookmark);
+  WarnOfLeftAttachments(path, source);
 }
 
 void Append(PDFDoc& doc, const std::string& path) {
@@ -97,7 +98,7 @@ std::pair<PDFDoc, bool> ReadInputs(Paths inputs, const Arguments& arguments) {
       PDFDoc source = Open(path, arguments);
       was_protected |= source.GetSDFDoc().GetSecurityHandler() != nullptr;
       if (inputs.size() == 1) return {std::move(source), was_protected};
-      AppendPDF(doc, source);
+      AppendPDF(doc, source, path);
       continue;
     }
     CheckReadable(path);

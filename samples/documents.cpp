@@ -20,6 +20,7 @@
 #include "PDF/Content/Syntax/ContentInput.h"
 #include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
+#include "SDF/Document/NameTree.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Security/PasswordText.h"
 #include "SDF/Values.h"
@@ -236,6 +237,12 @@ void WarnOfLostSignatures() {
       "The signatures don't hold for the new file. Updates keep them: fill, attach, sign and save "
       "--incremental.\n",
       stderr);
+}
+
+void WarnOfLeftAttachments(const std::string& path, const PDFDoc& source) {
+  const flx::SDF::NameTree files(flx::SDF::NameTree::FindTree(source.GetSDFDoc(), "EmbeddedFiles"));
+  if (files.IsValid() && files.GetIterator().HasNext())
+    std::fprintf(stderr, "The attachments of %s were left out\n", path.c_str());
 }
 
 void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags) {

@@ -103,7 +103,11 @@ const std::vector<Command> s_commands = {
     {"stamp", "IN OUT TEXT", "A translucent watermark", {"--pages 3,1,5-7"}, Stamp},
     {"fill", "IN OUT DATA", "Puts in the form values and comments of an FDF or XFDF file", {}, FillForm},
     {"export", "IN OUT.fdf|xfdf", "Form values and comments, in a file for fill", {}, ExportFormData},
-    {"flatten", "IN OUT", "Makes fields and annotations part of the pages", {"--fields-only"}, Flatten},
+    {"flatten",
+     "IN OUT",
+     "Makes fields and annotations part of the pages. Links and attached files stay",
+     {"--fields-only"},
+     Flatten},
     {"attach", "IN OUT FILE...", "Adds attachments", {}, Attach},
     {"extract", "IN FOLDER", "Writes the attachments into the folder", {}, Extract},
 

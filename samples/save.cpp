@@ -106,6 +106,7 @@ void CopyPages(const Arguments& arguments) {
   }
   guard.CheckOutput(arguments.operands[1]);
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
+  WarnOfLeftAttachments(arguments.operands[0], source);
 }
 
 void Sign(const Arguments& arguments) {

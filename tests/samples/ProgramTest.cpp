@@ -904,6 +904,9 @@ TEST_F(Program, ConvertsFilesIntoOneDocument) {
   EXPECT_THAT(Get("text out.pdf --pages 1"), StartsWith("Hello \u00E4\u0416"));
   Get("convert locked.pdf copy.pdf --password user");
   EXPECT_THAT(Get("info copy.pdf --password user"), StartsWith("pages: 2\n"));
+  Get("attach in.pdf with.pdf notes.txt");
+  for (const char* const command : {"convert with.pdf notes.txt joined.pdf", "pages with.pdf page.pdf 1"})
+    EXPECT_EQ(Run(command).errors, "The attachments of with.pdf were left out\n");
 
   const std::vector<std::string> names = m_files.Names();
   const std::string old = m_files.Read("out.pdf");

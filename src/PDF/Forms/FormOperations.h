@@ -15,7 +15,7 @@ void IMPL_FLX_PDFDocRefreshFieldAppearances(SDF::SDFDoc& doc);
 // PDF/A, stay as they are.
 void IMPL_FLX_PDFDocCheckNeedAppearances(SDF::SDFDoc& doc);
 // Makes the widgets, and the other annotations too if asked, part of the pages, and removes the form. Hidden
-// annotations go without a trace.
+// annotations go without a trace. Links and attached files stay as they are.
 void IMPL_FLX_PDFDocFlattenAnnotations(SDF::SDFDoc& doc, bool widgets_only);
 
 namespace acroforms {

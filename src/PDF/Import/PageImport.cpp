@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -101,6 +102,7 @@ private:
   };
 
   void MergeWidget(Obj& page, Obj& annots, std::size_t index, Obj& source);
+  const UString& ChooseName(Obj& source);
   void MakeFieldOfItsOwn(Obj& widget, Obj& source);
   void PutFieldAttributes(Obj& widget, Obj& source, bool is_new_field);
   void RemapLinks(Obj& source, Obj& annot, Annot::Type type);
@@ -111,15 +113,44 @@ private:
   const bool m_for_drawing;
   // Made for the first widget.
   std::unique_ptr<acroforms::FieldNames> mp_names;
+  // By the field in its document, what it is called here.
+  std::unordered_map<const Obj*, UString> m_chosen_names;
   // Pages may share a widget, but a widget has only one page.
   std::unordered_set<const Obj*> m_merged;
   std::vector<FieldValue> m_values_to_import;
 };
 
+// Whether nobody loses anything when the two become one field.
+bool AreAlike(const Field& a, const Field& b) {
+  if (a.GetType() != b.GetType()) return false;
+  if (a.GetType() == Field::e_signature) return !a.GetValue() && !b.GetValue();
+  // A button without a state is off.
+  const auto get_text = [](const Field& field) {
+    const UString text = field.GetValueAsString();
+    const bool is_text = field.GetType() == Field::e_text || field.GetType() == Field::e_choice;
+    return is_text || !acroforms::IsOffStateName(text.ConvertToUtf8().c_str()) ? text : UString();
+  };
+  return get_text(a) == get_text(b);
+}
+
+// Forms that were made from one template have the same fields, but each was filled in with other values.
+const UString& AnnotFixer::ChooseName(Obj& source) {
+  const auto [entry, is_new] = m_chosen_names.try_emplace(acroforms::GetFieldNode(&source));
+  UString& name = entry->second;
+  if (!is_new) return name;
+  const UString original = name = Field(&source).GetName();
+  UString remainder;
+  for (int i = 2;; ++i) {
+    Obj* const known = mp_names->FindDeepest(name, remainder);
+    if (!known || !remainder.IsEmpty() || AreAlike(Field(known), Field(&source))) return name;
+    name = original + UString("_" + std::to_string(i), UString::e_utf8);
+  }
+}
+
 void AnnotFixer::MergeWidget(Obj& page, Obj& annots, std::size_t index, Obj& source) {
-  const UString name = Field(&source).GetName();
-  const Field::Type type = Field(&source).GetType();
   if (!mp_names) mp_names = std::make_unique<acroforms::FieldNames>(m_doc);
+  const UString name = mp_cloner ? ChooseName(source) : Field(&source).GetName();
+  const Field::Type type = Field(&source).GetType();
   UString remainder;
   const bool is_new_field = !mp_names->FindDeepest(name, remainder) || !remainder.IsEmpty();
 

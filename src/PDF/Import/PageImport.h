@@ -19,8 +19,8 @@ inline constexpr char s_imported_page_key[] = "__folivex_tag";
 
 // Copies pages of one other document, in one go so that they go on sharing their fonts and images. Nothing
 // comes along that leads to pages not listed. Links between the pages lead to the copies, and their fields
-// become fields of this document. With import_bookmarks, the outline items that lead to the pages are copied
-// as well.
+// become fields of this document: one that has the name of another field, but not its value, gets a number
+// behind the name. With import_bookmarks, the outline items that lead to the pages are copied as well.
 //
 // The copies still have to be inserted into the page tree. With `for_drawing` they never will be: they don't
 // touch the document's form or scripts, and their fields belong to no form.

@@ -157,7 +157,7 @@ TEST(PageImport, JoinsForms) {
       "<< /Subtype /Widget /T (odd) /FT /Tx /V 2 0 R >>",
   });
   PDFDoc doc;
-  Field name = doc.FieldCreate(UString(u"name"), Field::e_text, UString(u"Alice"));
+  Field name = doc.FieldCreate(UString(u"name"), Field::e_text, UString(u"Bob"));
   name.GetSDFObj()->PutName(SDF::e_Subtype, SDF::e_Widget);
   (void)doc.FieldCreate(UString(u"taken"), Field::e_check);
   const std::vector<Page> pages = Import(doc, source, {1});
@@ -174,10 +174,10 @@ TEST(PageImport, JoinsForms) {
   EXPECT_EQ(Text(second.GetSDFObj()->FindObj(SDF::e_AS)), "/Off");
 
   const Field joined(pages[0].GetAnnot(2));
-  EXPECT_EQ(joined.GetValueAsString(), UString(u"Alice"));
+  EXPECT_EQ(joined.GetValueAsString(), UString(u"Bob"));
   EXPECT_EQ(joined.GetMaxLen(), 9);
   EXPECT_EQ(joined.CollectWidgets().size(), 2u);
-  EXPECT_EQ(Text(pages[0].GetAnnot(3)), "<</FT/Tx/Subtype/Widget/T(taken)>>");
+  EXPECT_EQ(Field(pages[0].GetAnnot(3)).GetName(), UString(u"taken_2"));
   EXPECT_EQ(Field(pages[0].GetAnnot(4)).GetValueAsString(), UString(u"b"));
   // A signature may have its field's type. A value that leads to the whole document stays behind.
   EXPECT_NE(Field(pages[0].GetAnnot(5)).GetValue(), nullptr);
@@ -189,6 +189,31 @@ TEST(PageImport, JoinsForms) {
   EXPECT_EQ(first.CollectWidgets().size(), 4u);
   EXPECT_NE(doc.GetPage(2).GetAnnot(0), pages[0].GetAnnot(0));
   EXPECT_EQ(doc.GetPage(2).GetAnnot(0)->FindObj(SDF::e_P), doc.GetPage(2).GetSDFObj());
+}
+
+TEST(PageImport, KeepsTheValuesOfEachForm) {
+  PDFDoc doc;
+  for (const char* const value : {"(Ann)", "(Bob)", "()", "(Ann)"}) {
+    const PDFDoc source = MakeDoc({
+        "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>",
+        "<< /Type /Pages /Count 1 /Kids [3 0 R] >>",
+        "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 6 0 R] >>",
+        "<< /T (name) /FT /Tx /V " + std::string(value) + " /Kids [5 0 R 6 0 R] >>",
+        "<< /Subtype /Widget /Parent 4 0 R >>",
+        "<< /Subtype /Widget /Parent 4 0 R >>",
+    });
+    doc.InsertPages(doc.GetPageCount() + 1, source, {1, 1}, e_insert_none);
+  }
+  const struct {
+    const char16_t *name, *value;
+    std::size_t widget_count;
+  } fields[] = {{u"name", u"Ann", 4}, {u"name_2", u"Bob", 2}, {u"name_3", u"", 2}, {u"name", u"Ann", 4}};
+  for (int i = 0; i < 4; ++i) {
+    const Field field(doc.GetPage(i + 1).GetAnnot(1));
+    EXPECT_EQ(field.GetName(), UString(fields[i].name));
+    EXPECT_EQ(field.GetValueAsString(), UString(fields[i].value));
+    EXPECT_EQ(field.CollectWidgets().size(), fields[i].widget_count);
+  }
 }
 
 TEST(PageImport, KeepsLayersVisibleOrHidden) {

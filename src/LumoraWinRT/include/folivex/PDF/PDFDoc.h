@@ -251,7 +251,7 @@ public:
   // Draws the widgets of all fields anew.
   virtual void RefreshFieldAppearances() = 0;
   // Makes annotations part of their pages: all, or only those of the form. Hidden ones of either kind go
-  // without a trace.
+  // without a trace. Links and attached files stay as they are.
   virtual void FlattenAnnotations(bool forms_only = false) = 0;
   virtual Ref<SDF::Obj> GetAcroForm() = 0;
   // Values and annotations as a document of their own.
