@@ -20,9 +20,9 @@ void Redact(const Arguments& arguments) {
   std::printf("%zu\n", result.m_hit_count);
   std::fputs(
       "Only the text of pages, annotations and fields was searched, not what pictures show. Redaction "
-      "doesn't "
-      "reach metadata, bookmarks and attachments, nor scripts, page labels, and the names of destinations, "
-      "layers and articles. Embedded fonts keep the shapes of letters that the document no longer has.\n",
+      "doesn't reach metadata, bookmarks and attachments, nor scripts, page labels, and the names of "
+      "destinations, layers and articles. Embedded fonts keep the shapes of letters that the document no "
+      "longer has.\n",
       stderr);
   for (const std::string& name : result.m_others)
     std::fprintf(stderr, "The text is still in %s.\n", name.c_str());

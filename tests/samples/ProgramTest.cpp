@@ -645,7 +645,7 @@ TEST_F(Program, SaysThatRedactionLeftOutWhatItCannotRead) {
   for (const auto& [text, rest] : {std::pair("one", "two"), {"two", "one"}}) {
     const Result result = Run(std::string("redact in.pdf out.pdf ") + text);
     EXPECT_EQ(result.output, "1\n");
-    EXPECT_THAT(result.errors, StartsWith("Object 12 is damaged, and a part of it was left out\n"));
+    EXPECT_THAT(result.errors, StartsWith("Object 12 is damaged, and a part of it is lost\n"));
     EXPECT_THAT(Get("text out.pdf"), testing::AllOf(HasSubstr(rest), testing::Not(HasSubstr(text))));
     EXPECT_EQ(Run("text out.pdf").errors, "");
   }
@@ -679,7 +679,7 @@ TEST_F(Program, SaysWhatItCannotRead) {
   for (const char* const command : {"text in.pdf", "render in.pdf page%d.png", "print in.pdf --to out.pdf"}) {
     const Result result = Run(command);
     EXPECT_EQ(result.status, 0) << command;
-    EXPECT_THAT(result.errors, HasSubstr("is damaged, and a part of it was left out\n")) << command;
+    EXPECT_THAT(result.errors, HasSubstr("is damaged, and a part of it is lost\n")) << command;
   }
   EXPECT_EQ(Run("redact in.pdf never.pdf one").status, 1);
 
@@ -691,8 +691,8 @@ TEST_F(Program, SaysWhatItCannotRead) {
                               .Finish("")
                               .Text());
   EXPECT_EQ(Run("save in.pdf out.pdf").errors,
-            "Object 50 is damaged, and a part of it was left out\n"
-            "Object 51 is damaged, and a part of it was left out\n");
+            "Object 50 is damaged, and a part of it is lost\n"
+            "Object 51 is damaged, and a part of it is lost\n");
 }
 
 TEST_F(Program, FindsPagesThatTheirTreeHasLost) {
