@@ -82,6 +82,7 @@ private:
 // Whether a signature field of the document has a value. SaveTo warns when it is about to end.
 bool IsSigned(const flx::PDF::PDFDoc& doc);
 void WarnOfLostSignatures();
+void WarnOfLeftAttachments(const std::string& path);
 // Pages that are copied into another document leave its attachments behind.
 void WarnOfLeftAttachments(const std::string& path, const flx::PDF::PDFDoc& source);
 // Shows the progress of a long save on a terminal.

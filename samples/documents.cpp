@@ -239,10 +239,13 @@ void WarnOfLostSignatures() {
       stderr);
 }
 
+void WarnOfLeftAttachments(const std::string& path) {
+  std::fprintf(stderr, "The attachments of %s were left out\n", path.c_str());
+}
+
 void WarnOfLeftAttachments(const std::string& path, const PDFDoc& source) {
   const flx::SDF::NameTree files(flx::SDF::NameTree::FindTree(source.GetSDFDoc(), "EmbeddedFiles"));
-  if (files.IsValid() && files.GetIterator().HasNext())
-    std::fprintf(stderr, "The attachments of %s were left out\n", path.c_str());
+  if (files.IsValid() && files.GetIterator().HasNext()) WarnOfLeftAttachments(path);
 }
 
 void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags) {

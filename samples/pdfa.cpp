@@ -82,4 +82,7 @@ void CheckPDFA(const Arguments& arguments) {
   guard.CheckOutput(output);
   CopyTo(output, converted.CreateName().ConvertToUtf8());
   if (HasError(conversion, flx::PDF::PDFA::e_encrypted)) WarnOfOpenOutput(output);
+  if (HasError(conversion, flx::PDF::PDFA::e_embedded_files_key) ||
+      HasError(conversion, flx::PDF::PDFA::e_embedded_file))
+    WarnOfLeftAttachments(arguments.operands[0]);
 }

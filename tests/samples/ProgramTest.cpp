@@ -101,6 +101,11 @@ TEST_F(Program, ChecksAndConvertsPDFA) {
   EXPECT_EQ(conversion.status, 1);
   EXPECT_THAT(conversion.output, StartsWith("1135\t"));
   EXPECT_THAT(m_files.Names(), ElementsAre("in.pdf", "out.pdf", "tiny.pdf"));
+
+  Get("attach in.pdf with.pdf tiny.pdf");
+  for (const char* const level : {"1b", "2b"})
+    EXPECT_EQ(Run("pdfa with.pdf " + std::string(level) + " --convert out.pdf").errors,
+              "The attachments of with.pdf were left out\n");
 }
 
 TEST_F(Program, GuessesNoLettersForAbsentFonts) {

@@ -32,10 +32,11 @@ std::vector<UString> DescribeValue(const Obj* value) {
 void FieldRefresher::RefreshWidget(const Field& widget, bool active_state_only) {
   if (!IsWidget(widget)) return;
   const Field::Type type = widget.GetType();
-  if (type == Field::e_button) RefreshPushButtonAppearance(widget, m_styles);
+  const bool keeps_artwork = m_keeps_artwork && widget.GetSDFObj()->FindObj(SDF::e_AP);
+  if (type == Field::e_button && !keeps_artwork) RefreshPushButtonAppearance(widget, m_styles);
   if (ShowsText(type)) RefreshTextAppearance(widget, m_styles);
   if (HasStates(type)) {
-    RefreshCheckAppearance(widget, active_state_only);
+    if (!keeps_artwork) RefreshCheckAppearance(widget, active_state_only);
     UpdateCheckState(widget);
   }
   RemoveXFA(widget);

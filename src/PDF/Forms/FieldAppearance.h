@@ -19,12 +19,15 @@ public:
 
   // Otherwise the XFA form goes at the first change, since viewers would show its stale values.
   void KeepXFA() { m_keeps_xfa = true; }
+  // Buttons that have an appearance keep it.
+  void KeepArtwork() { m_keeps_artwork = true; }
 
 private:
   void RemoveXFA(const Field& field) const;
 
   FieldStyles m_styles;
   bool m_keeps_xfa = false;
+  bool m_keeps_artwork = false;
 };
 
 }  // namespace flx::PDF::acroforms

@@ -102,6 +102,7 @@ void IMPL_FLX_PDFDocCheckNeedAppearances(SDFDoc& doc) {
     if (doc.GetImpl().GetPDFALevel() != 0 || !acroforms::NeedsAppearances(doc) || IsSigned(doc)) return;
     FieldRefresher refresher;
     refresher.KeepXFA();
+    refresher.KeepArtwork();
     RefreshAllWidgets(doc, refresher);
     acroforms::GetAcroForm(doc)->PutBool(SDF::e_NeedAppearances, false);
   } catch (const std::exception&) {
@@ -112,6 +113,7 @@ void IMPL_FLX_PDFDocCheckNeedAppearances(SDFDoc& doc) {
 void IMPL_FLX_PDFDocFlattenAnnotations(SDFDoc& doc, bool widgets_only) {
   const bool needs_appearances = acroforms::NeedsAppearances(doc);
   FieldRefresher refresher;
+  refresher.KeepArtwork();
   const auto is_chosen = [widgets_only](const Annot& annot) {
     // A page can't hold where a link leads, nor a file.
     if (annot.GetType() == Annot::e_Link || annot.GetType() == Annot::e_FileAttachment) return false;

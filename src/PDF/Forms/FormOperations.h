@@ -11,8 +11,8 @@ namespace flx::PDF {
 // Draws all widgets anew. One that fails keeps its appearance; when the others are done, that failure is
 // thrown.
 void IMPL_FLX_PDFDocRefreshFieldAppearances(SDF::SDFDoc& doc);
-// Does that once if the form asks for it, and never fails. Documents that are signed, or being checked for
-// PDF/A, stay as they are.
+// Does that once if the form asks for it, and never fails. Buttons keep their artwork, as they do when pages
+// are drawn. Documents that are signed, or being checked for PDF/A, stay as they are.
 void IMPL_FLX_PDFDocCheckNeedAppearances(SDF::SDFDoc& doc);
 // Makes the widgets, and the other annotations too if asked, part of the pages, and removes the form. Hidden
 // annotations go without a trace. Links and attached files stay as they are.
