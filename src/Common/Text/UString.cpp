@@ -92,6 +92,21 @@ void AssignUTF16(std::u16string& target, const std::uint8_t* bytes, std::size_t 
   }
 }
 
+// PDF texts may name the language of what follows, as in "ESC enUS ESC", also within a word.
+void RemoveLanguages(std::u16string& text) {
+  constexpr char16_t escape = 0x1B;
+  constexpr std::size_t longest = 8;
+  std::u16string_view rest = text;
+  std::u16string plain;
+  for (std::size_t start = rest.find(escape); start != rest.npos; start = rest.find(escape)) {
+    const std::size_t size = rest.substr(start + 1, longest + 1).find(escape);
+    // One alone stays.
+    plain += rest.substr(0, size == rest.npos ? start + 1 : start);
+    rest.remove_prefix(size == rest.npos ? start + 1 : start + size + 2);
+  }
+  if (rest.size() < text.size()) text = plain.append(rest);
+}
+
 bool StartsWith(const std::uint8_t* bytes, std::size_t length, int first, int second) {
   return length >= 2 && bytes[0] == first && bytes[1] == second;
 }
@@ -139,11 +154,15 @@ static void IMPL_FLX_UStringAssignAscii(std::u16string& target, const char* buf,
     case UString::e_winansi:
       return AssignThroughTable(target, bytes, length, s_winansi);
     case UString::e_pdftext:
-      if (StartsWith(bytes, length, 0xFE, 0xFF)) return AssignUTF16(target, bytes + 2, length - 2, true);
-      if (StartsWith(bytes, length, 0xFF, 0xFE)) return AssignUTF16(target, bytes + 2, length - 2, false);
-      if (std::string_view(buf, length).starts_with("\xEF\xBB\xBF"))
-        return AssignMarkedUTF8(target, buf + 3, length - 3);
-      return AssignThroughTable(target, bytes, length, s_pdfdoc);
+      if (const bool is_big_endian = StartsWith(bytes, length, 0xFE, 0xFF);
+          is_big_endian || StartsWith(bytes, length, 0xFF, 0xFE)) {
+        AssignUTF16(target, bytes + 2, length - 2, is_big_endian);
+      } else if (std::string_view(buf, length).starts_with("\xEF\xBB\xBF")) {
+        AssignMarkedUTF8(target, buf + 3, length - 3);
+      } else {
+        return AssignThroughTable(target, bytes, length, s_pdfdoc);
+      }
+      return RemoveLanguages(target);
     case UString::e_utf16be: {
       const std::size_t mark = StartsWith(bytes, length, 0xFE, 0xFF) ? 2 : 0;
       return AssignUTF16(target, bytes + mark, length - mark, true);

@@ -49,6 +49,7 @@ void ContentFilter::Take(Element& element) {
   mp_element = &element;
   m_patterns = {};
   m_mask = {};
+  mp_tag = nullptr;
   const Element::Type type = element.GetType();
   if (type == Element::e_group_end) return ClosePair(Element::e_group_begin);
   if (const Matrix2D& transform = element.GetGState()->GetTransform(); transform != Matrix2D()) {
@@ -114,16 +115,16 @@ void ContentFilter::KeepWithin(PathView area, SDF::Obj* image) {
 
 void ContentFilter::KeepMarkedContent(SDF::Obj* properties) {
   if (mp_element->GetType() == Element::e_marked_content_point)
-    return m_writer.WriteMarkedContent(mp_element->GetMCTag(), properties, true);
+    return m_writer.WriteMarkedContent(GetTag(), properties, true);
   Pair& pair = m_pairs.emplace_back(Pair{Element::e_marked_content_begin});
-  pair.tag = CloneOrNull(mp_element->GetMCTag());
+  pair.tag = CloneOrNull(GetTag());
   if (properties && !properties->GetDoc()) pair.own_properties = CloneOrNull(properties);
   pair.properties = pair.own_properties ? pair.own_properties.get() : properties;
 }
 
 void ContentFilter::KeepMarkedContent(const SDF::Obj& properties, const SDF::Obj* reduced) {
   Pair& pair = m_pairs.emplace_back(Pair{Element::e_marked_content_begin});
-  pair.tag = CloneOrNull(mp_element->GetMCTag());
+  pair.tag = CloneOrNull(GetTag());
   pair.own_properties = CloneOrNull(&properties);
   pair.properties = pair.own_properties.get();
   pair.can_be_reduced = true;

@@ -39,6 +39,8 @@ public:
   void SetPattern(GState::Side side, const PatternColor& pattern) { m_patterns[side] = pattern; }
   void SetSoftMask(const SoftMask& mask) { m_mask = mask; }
   bool HasPaints() const { return m_patterns[0].IsValid() || m_patterns[1].IsValid() || m_mask.IsValid(); }
+  // A name in place of that of the marked content. It must live until what keeps the element has returned.
+  void SetTag(SDF::Obj& tag) { mp_tag = &tag; }
   // For the start of marked content, or a point. The properties may be null.
   void KeepMarkedContent(SDF::Obj* properties);
   // For the start. The properties, which belong to no document, give way to the others when something is lost
@@ -73,6 +75,7 @@ private:
   };
 
   void KeepText();
+  SDF::Obj* GetTag() const { return mp_tag ? mp_tag : mp_element->GetMCTag(); }
   std::optional<std::size_t> FindPair(Element::Type begin) const;
   void ClosePair(Element::Type begin);
   void WriteWaitingPairs();
@@ -85,6 +88,7 @@ private:
   // Those that were set for the element; else not valid.
   std::array<PatternColor, 2> m_patterns;
   SoftMask m_mask;
+  SDF::Obj* mp_tag = nullptr;
   std::vector<Pair> m_pairs;
   // The starts of the first so many are written.
   std::size_t m_written_pairs = 0;

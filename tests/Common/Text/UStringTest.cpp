@@ -42,6 +42,14 @@ TEST(UString, ReadsEachSourceEncoding) {
       {"text, big-endian", UString::e_pdftext, "\xFE\xFF\x00\x41\x20"s, u"A"},
       {"text, little-endian", UString::e_pdftext, "\xFF\xFE\x41\x00"s, u"A"},
       {"text, UTF-8", UString::e_pdftext, "\xEF\xBB\xBFZo\xC3\xAB \xC3(", u"Zo\u00EB \uFFFD("},
+      {"text with a language within", UString::e_pdftext,
+       "\xEF\xBB\xBF"
+       "A\x1B"
+       "en\x1B"
+       "B\x1B"
+       "enUS\x1B\x1B"
+       "C",
+       u"AB\u001BC"},
       {"text, PDFDoc", UString::e_pdftext, "AB\x80", u"AB\u2022"},
       {"UTF-16BE with mark", UString::e_utf16be, "\xFE\xFF\x20\xAC", u"\u20AC"},
       {"UTF-16BE takes FF FE as data", UString::e_utf16be, "\xFF\xFE\x00\x41"s,

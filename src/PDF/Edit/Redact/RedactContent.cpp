@@ -213,6 +213,8 @@ void LevelRedactor::KeepMarkedContent(const Element& element) {
   if (mcid) reduced.PutNumber(SDF::e_MCID, *mcid);
   const LetterMatcher* const sought = m_work.traces.GetShared().GetSought();
   const bool has_hit = sought && IsInProperties(properties, *sought);
+  SDF::Dict names;
+  if (sought && IsInTag(element, *sought)) m_filter.SetTag(*names.PutName("Tag", "Span"));
   // There may be no content that it is said of.
   m_has_lost |= has_hit;
   const bool can_stay = !has_hit && properties && properties->IsDict() && element.GetMCTag() &&

@@ -171,7 +171,9 @@ SearchText ToPattern(std::u16string_view text, bool is_expression) {
 
 LetterMatcher::LetterMatcher(const UString& pattern, bool is_expression)
     : m_is_expression(is_expression), m_length(pattern.Units().size()) {
-  const std::u16string& text = pattern.Units();
+  // One that was copied may have soft hyphens.
+  std::u16string text = pattern.Units();
+  std::erase(text, u'\u00AD');
   if (is_expression) {
     // What a search would find, whether it regards case or not.
     const SearchText shown(text, {}, {.keeps_hyphens = true});

@@ -40,6 +40,8 @@ TEST(LetterMatcher, FindsLettersInAllTheirForms) {
        "هنگام",
        {"هنگ\uFFFDام", "م\x17اگنه"}},
       {"characters without width", "Qu\u200Bil\u00ADlon", "Quillon", {"Qu\u200Bil\u00ADlon"}},
+      {"a soft hyphen that was copied along", "Quillon", "Quil\u00ADlon", {"Quillon"}},
+      {"digits of other scripts", "۱۲۳۴ ١٢٣٤", "1234", {"۱۲۳۴", "١٢٣٤"}},
       {"marks in any order", "Vi\u00EA\u0323t e\u0323\u0302", "Vi\u1EC7t", {"Vi\u00EA\u0323t"}},
       {"an accent before a letter without a dot", "Garc\u00B4\u0131a", "García", {"Garc\u00B4\u0131a"}},
       {"an accent behind its letter", "Jose\u00B4 B", "José", {"Jose\u00B4"}},

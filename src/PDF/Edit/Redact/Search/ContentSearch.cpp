@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "Common/Exception.h"
+#include "Common/Text/ValidUTF8.h"
 #include "Filters/Codecs/Flate.h"
 #include "Filters/IFallible.h"
 #include "PDF/Content/Read/ElementReader.h"
@@ -19,6 +20,7 @@
 #include "PDF/Text/Extract/TextExtractorData.h"
 #include "PDF/Text/Extract/TextExtractorImpl.h"
 #include "SDF/Damage.h"
+#include "SDF/StdName.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {
@@ -27,6 +29,9 @@ using Common::Matrix2D;
 using SDF::Obj;
 
 namespace {
+
+// By chance, names such as "F1" have any text that is shorter.
+constexpr std::size_t s_least_length = 3;
 
 // What is said of content, and read in its place.
 bool IsInTextOf(const Obj* properties, const LetterMatcher& matcher) {
@@ -169,11 +174,13 @@ private:
   void Process(const Element& element, SearchedSheet& sheet) {
     switch (element.GetType()) {
       case Element::e_marked_content_begin:
+        m_hits.must_rewrite |= IsInTag(element, m_matcher);
         return BeginSequence(element.GetMCPropertyDict(), sheet);
       case Element::e_marked_content_end:
         if (!m_open_sequences.empty()) EndSequence();
         return;
       case Element::e_marked_content_point:
+        m_hits.must_rewrite |= IsInTag(element, m_matcher);
         m_hits.count += IsInProperties(element.GetMCPropertyDict(), m_matcher);
         return;
       case Element::e_text:
@@ -284,9 +291,7 @@ private:
 }  // namespace
 
 bool IsInResourceNames(const Obj* resources, const LetterMatcher& matcher) {
-  // By chance, names such as "F1" have any short text.
-  constexpr std::size_t least_length = 3;
-  if (matcher.GetLength() < least_length) return false;
+  if (matcher.GetLength() < s_least_length) return false;
   std::string names;
   for (const SDF::StdName category : s_resource_categories) {
     const Obj* const dict = FindResourceCategory(resources, category);
@@ -295,6 +300,13 @@ bool IsInResourceNames(const Obj* resources, const LetterMatcher& matcher) {
       (names += entry.Key().GetName()) += '|';
   }
   return matcher.IsIn(UString(names, UString::e_winansi).Units());
+}
+
+bool IsInTag(const Element& content, const LetterMatcher& matcher) {
+  const Obj* const tag = content.GetMCTag();
+  return matcher.GetLength() >= s_least_length && tag && tag->IsName() &&
+         !SDF::StdNameTable::Find(tag->GetName()) &&
+         matcher.IsIn(UString(ToValidUTF8(tag->GetName()), UString::e_utf8).Units());
 }
 
 ContentHits SearchPage(const Page& page, const StructureTexts& structure, const LetterMatcher& matcher,

@@ -34,6 +34,8 @@ Element* NextWithAllText(ElementReader& reader, bool& is_damaged);
 
 // Whether the text is in a name that content has for a font, an image and so on. Takes null.
 bool IsInResourceNames(const SDF::Obj* resources, const LetterMatcher& matcher);
+// The same for the name of marked content, but for those of the standard.
+bool IsInTag(const Element& content, const LetterMatcher& matcher);
 // Whether a dictionary says something of content: /ActualText and the like.
 bool IsInProperties(const SDF::Obj* properties, const LetterMatcher& matcher);
 

@@ -7,8 +7,10 @@
 
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
+#include "Filters/NumberText.h"
 #include "PDF/Base/ParentChain.h"
 #include "PDF/Content/Write/ResourceWalk.h"
+#include "PDF/Edit/Redact/Search/Markup.h"
 #include "PDF/Forms/FieldTreeWalk.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"
@@ -30,46 +32,6 @@ bool IsOneOf(std::string_view key, std::initializer_list<std::string_view> keys)
   return std::find(keys.begin(), keys.end(), key) != keys.end();
 }
 
-// --- Texts with markup
-
-// Takes a reference such as "&#233;" off the text. What is none stands for itself.
-char16_t TakeReference(std::u16string_view& text) {
-  const std::size_t end = text.substr(0, 12).find(u';');
-  const std::u16string_view name = end == text.npos ? std::u16string_view() : text.substr(1, end - 1);
-  char32_t value = 0;
-  constexpr std::pair<std::u16string_view, char16_t> entities[] = {
-      {u"amp", u'&'}, {u"lt", u'<'}, {u"gt", u'>'}, {u"quot", u'"'}, {u"apos", u'\''}, {u"nbsp", u' '}};
-  for (const auto& [entity, unit] : entities)
-    if (name == entity) value = unit;
-  if (name.size() > 1 && name[0] == u'#') {
-    const bool is_hex = name[1] == u'x';
-    const std::string digits(name.begin() + (is_hex ? 2 : 1), name.end());
-    value = static_cast<char32_t>(std::strtoul(digits.c_str(), nullptr, is_hex ? 16 : 10));
-  }
-  text.remove_prefix(value ? end + 1 : 1);
-  return value ? static_cast<char16_t>(value) : u'&';
-}
-
-// Formatting may begin inside a word, but paragraphs part words.
-std::u16string RemoveMarkup(std::u16string_view text) {
-  std::u16string plain;
-  while (!text.empty()) {
-    if (text.front() == u'<') {
-      const std::u16string_view tag = text.substr(0, text.find(u'>'));
-      const bool parts_words = tag.starts_with(u"<p") || tag.starts_with(u"</p") || tag.starts_with(u"<br") ||
-                               tag.starts_with(u"</v") || tag.starts_with(u"</t");
-      if (parts_words) plain += u'\n';
-      text.remove_prefix(std::min(text.size(), tag.size() + 1));
-    } else if (text.front() == u'&') {
-      plain += TakeReference(text);
-    } else {
-      plain += text.front();
-      text.remove_prefix(1);
-    }
-  }
-  return plain;
-}
-
 // As in addresses.
 std::string ReplacePercentCodes(std::string_view text) {
   std::string plain;
@@ -86,10 +48,11 @@ std::string ReplacePercentCodes(std::string_view text) {
 
 // XML and attached texts don't say how they are encoded as PDF texts do.
 UString DecodeText(const std::string& bytes) {
+  if (bytes.starts_with("\xFE\xFF") || bytes.starts_with("\xFF\xFE")) return {bytes, UString::e_pdftext};
   try {
     return {bytes, UString::e_utf8};
   } catch (const Common::Exception&) {
-    return {bytes, bytes.starts_with("\xFE\xFF") ? UString::e_utf16be : UString::e_winansi};
+    return {bytes, UString::e_winansi};
   }
 }
 
@@ -147,6 +110,10 @@ private:
         continue;
       }
       VisitDict(*obj);
+      // What programs add of their own.
+      if (obj->IsStream() && !IsStandard(value.key) && !obj->FindObj("Subtype") && !IsForm(*obj) &&
+          !m_drawn.contains(obj->GetDirect()) && IsInData(*obj))
+        m_hits.others.insert("the entry /" + std::string(value.key));
       // Those of destinations have a search of their own.
       const bool has_places = IsOneOf(value.key, {"Dests"});
       for (auto entry = obj->DictBegin(); entry != obj->DictEnd(); ++entry) {
@@ -156,8 +123,11 @@ private:
     }
   }
 
+  static bool IsStandard(const char* name) {
+    return SDF::StdNameTable::Holds(name) || SDF::StdNameTable::Find(name);
+  }
   void AddName(const char* name) {
-    if (!SDF::StdNameTable::Holds(name) && !SDF::StdNameTable::Find(name)) m_names.insert(name);
+    if (!IsStandard(name)) m_names.insert(name);
   }
 
   // Fonts, inks, glyphs and styles have some, which other objects refer to.
@@ -177,7 +147,7 @@ private:
                         "ModDate", "M"}) &&
           !(dict && IsStructure(*dict)))
         continue;
-      if (m_named.contains(string->GetDirect()) || !IsInText(string)) continue;
+      if (m_named.contains(string->GetDirect()) || !IsInText(string, IsRichText(key))) continue;
       // Other structure elements may refer to the one.
       if (dict && (IsStructure(*dict) || (dict->FindObj("O") && dict->FindObj("O")->IsName()))) {
         m_hits.entries.emplace_back(dict, key);
@@ -377,10 +347,12 @@ private:
                       "ByteRange", "Resources", "Type", "Subtype"}) ||
         !SDF::Exists(&value))
       return false;
-    if (value.IsString()) return IsInText(&value);
+    if (value.IsString()) return IsInText(&value, IsRichText(key));
     if (value.IsName()) return IsOneOf(key, {"V", "DV", "AS"}) && IsInName(value.GetName());
+    if (value.IsNumber() && IsOneOf(key, {"V", "DV"}))
+      return m_matcher.IsIn(DecodeText(Filters::NumberToPreciseText(value.GetNumber())).Units());
     if (!value.IsContainer() || depth > max_depth || !m_seen.insert(value.GetDirect()).second) return false;
-    if (value.IsStream()) return IsInStreamOf(value);
+    if (value.IsStream()) return IsInStreamOf(value, IsRichText(key));
     if (value.IsArray()) {
       for (std::size_t i = 0; i < value.Size(); ++i)
         if (IsInValue(*value.GetAt(i), key, depth + 1)) return true;
@@ -402,24 +374,27 @@ private:
     return hits.count > 0 || (hits.must_rewrite && IsInData(stream));
   }
 
-  bool IsInStreamOf(Obj& stream) {
+  bool IsInStreamOf(Obj& stream, bool is_rich) {
     const bool is_form = IsForm(stream);
     if (!is_form && stream.FindObj("Subtype")) return false;
     const auto [known, is_new] = m_streams.try_emplace(stream.GetDirect(), false);
     if (is_new) {
       known->second = is_form ? IsInAppearance(stream)
-                              : IsInTextOrMarkup(acroforms::GetValueText(&stream, s_max_text).Units());
+                              : IsInUnits(acroforms::GetValueText(&stream, s_max_text).Units(), is_rich);
     }
     return known->second;
   }
 
   // --- Texts
 
-  bool IsInText(const Obj* value) const {
+  // All comments and many fields have one, whose tags say what a user may look for too.
+  static bool IsRichText(std::string_view key) { return IsOneOf(key, {"RC", "RV"}); }
+
+  bool IsInText(const Obj* value, bool is_rich = false) const {
     if (!value || !value->IsString() || value->Size() == 0) return false;
     const std::string_view bytes(reinterpret_cast<const char*>(value->GetBuffer()), value->Size());
     const bool has_hit =
-        IsInTextOrMarkup(SDF::GetText(value).Units()) ||
+        IsInUnits(SDF::GetText(value).Units(), is_rich) || IsBehindZeros(bytes) ||
         (bytes.find('%') != bytes.npos && m_matcher.IsIn(DecodeText(ReplacePercentCodes(bytes)).Units()));
     if (has_hit) m_named.insert(value->GetDirect());
     return has_hit;
@@ -437,8 +412,16 @@ private:
       if (m_matcher.IsIn(units.substr(start, piece + overlap))) return true;
     return false;
   }
-  bool IsInTextOrMarkup(std::u16string_view text) const {
-    return m_matcher.IsIn(text) || (text.find(u'<') != text.npos && m_matcher.IsIn(RemoveMarkup(text)));
+  bool IsInUnits(std::u16string_view text, bool is_markup = false) const {
+    return (!is_markup && m_matcher.IsIn(text)) ||
+           ((is_markup || text.find_first_of(u"<&") != text.npos) && m_matcher.IsIn(RemoveMarkup(text)));
+  }
+  // The kit takes a zero for the end of a text. Others may go on.
+  bool IsBehindZeros(std::string_view bytes) const {
+    if (bytes.find('\0') == bytes.npos) return false;
+    std::string others(bytes);
+    std::erase(others, '\0');
+    return m_matcher.IsIn(UString(others, UString::e_winansi).Units());
   }
   // The usual names of a button's states tell nothing.
   bool IsInName(const char* name) const {
@@ -456,7 +439,7 @@ private:
     if (xfa->IsString()) return IsInText(xfa);
     for (std::size_t i = 0; xfa->IsArray() && i < xfa->Size(); ++i)
       if (xfa->GetAt(i)->IsStream()) xml += ReadStream(*xfa->GetAt(i));
-    return IsInTextOrMarkup(DecodeText(xml).Units());
+    return IsInMarkup(xml);
   }
 
   // Also a pattern.

@@ -400,7 +400,8 @@ TEST(RedactText, KeepsOnlyWhatItCouldDecode) {
 }
 
 TEST(RedactText, RemovesWhatOnlyTheCodeHas) {
-  for (const std::string code : {"% Quillon", "(Quillon) unknown", "(Quillon) 5 Tj", "/Quillon gs"}) {
+  for (const std::string code : {"% Quillon", "(Quillon) unknown", "(Quillon) 5 Tj", "/Quillon gs",
+                                 "/Quillon BMC EMC", "/Quillon MP"}) {
     for (const bool is_in_form : {false, true}) {
       const std::string content = "0 0 1 1 re f " + code, state = "/ExtGState << /Quillon << /CA 1 >> >> ";
       PDFDoc doc =
@@ -454,11 +455,44 @@ TEST(RedactText, ReachesWhatNoPageShows) {
   }
 }
 
+TEST(RedactText, ReadsMarkupAsItIsShown) {
+  const struct {
+    const char *entries, *pattern;
+    std::size_t hit_count;
+  } cases[] = {
+      {"/RC (<p>Zo&euml; M&#xFC;<b>l</b>ler</p>)", "Zoë Müller", 1},
+      {"/RC (<p>&#X20BB7;&#37326;</p>)", "𠮷野", 1},
+      {"/RC (<p>Quil<a title=\"x > y\">l</a><!-- > --><![CDATA[on]]></p>)", "Quillon", 1},
+      {"/RC (<a href=\"https://example.com/Quillon\">x</a>)", "Quillon", 1},
+      {"/RC (<!-- Quillon -->)", "Quillon", 1},
+      {"/Contents (a\\000Quillon)", "Quillon", 1},
+      {"/Contents (<Quillon>)", "Quillon", 1},
+      {"/Contents (x) /RC (<?xml version=\"1.0\"?><body xmlns=\"http://www.w3.org/1999/xhtml\" "
+       "xfa:APIVersion=\"Acrobat:7.0.0\" style=\"text-align:left\"><p dir=\"ltr\"><span>x</span></p></body>)",
+       "(span|left|Acrobat|1999|ltr|1\\.0)", 0},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc =
+        PagesDoc()
+            .AddPage("", "/Annots [100 0 R]")
+            .Add(100, "<< /Type /Annot /Subtype /Text /Rect [0 0 9 9] " + std::string(c.entries) + " >>")
+            .Open();
+    const bool is_expression = c.hit_count == 0;
+    EXPECT_EQ(
+        Redactor::RedactText(doc, UString(c.pattern, UString::e_utf8), {.m_is_expression = is_expression})
+            .m_hit_count,
+        c.hit_count)
+        << c.entries;
+    EXPECT_EQ(doc.GetPage(1).GetNumAnnots(), 1 - c.hit_count) << c.entries;
+  }
+}
+
 TEST(RedactText, TellsWhereTheTextStillIs) {
   const struct {
     const char *catalog, *place;
   } cases[] = {
       {"/Lang (Quillon)", "the entry /Lang"},
+      {"/Own 100 0 R", "the entry /Own"},
       {"/OpenAction << /S /JavaScript /JS (alert\\('Quillon'\\)) >>", "scripts"},
       {"/Names << /Dests << /Names [(Quillon) [10 0 R /Fit]] >> >>", "the names of destinations"},
       {"/Dests << /Quillon [10 0 R /Fit] >>", "the names of destinations"},
@@ -467,7 +501,7 @@ TEST(RedactText, TellsWhereTheTextStillIs) {
       {"/Threads [<< /I << /Title (Quillon) >> >>]", "the titles of articles"},
   };
   for (const auto& c : cases) {
-    PDFDoc doc = PagesDoc().AddPage("").Open("", c.catalog);
+    PDFDoc doc = PagesDoc().AddPage("").AddStream(100, "", "a Quillon b").Open("", c.catalog);
     EXPECT_THAT(RedactQuillon(doc).m_others, ElementsAre(c.place)) << c.catalog;
   }
 }
