@@ -45,19 +45,6 @@ bool IsSigned(const SDFDoc& doc) {
   return acroforms::HasPermissionSignature(doc);
 }
 
-// Before flattening: a value that no appearance shows would be lost.
-void DrawValues(const Page& page, bool draws_all, FieldRefresher& refresher) {
-  const Obj* const annots = SDF::FindArray(page.GetSDFObj(), SDF::e_Annots);
-  for (std::size_t i = 0; annots && i < annots->Size(); ++i) {
-    Annot annot(annots->GetAt(i));
-    if (!annot.IsValid() || annot.GetType() != Annot::e_Widget || annot.GetFlag(Annot::e_hidden)) continue;
-    // Text must stand upright on this page.
-    if (SDF::GetReference(page.GetSDFObj())) annot.SetPage(page);
-    const Field widget(annot.GetSDFObj());
-    draws_all ? refresher.RefreshWidget(widget) : refresher.DrawIfMissing(widget);
-  }
-}
-
 // The fields that an action lists, with all below them.
 class ListedFields {
 public:
@@ -92,6 +79,18 @@ bool acroforms::NeedsAppearances(const SDFDoc& doc) {
   return flag && flag->IsBool() && flag->GetBool();
 }
 
+void acroforms::DrawValues(const Page& page, bool draws_all, FieldRefresher& refresher) {
+  const Obj* const annots = SDF::FindArray(page.GetSDFObj(), SDF::e_Annots);
+  for (std::size_t i = 0; annots && i < annots->Size(); ++i) {
+    Annot annot(annots->GetAt(i));
+    if (!annot.IsValid() || annot.GetType() != Annot::e_Widget || annot.GetFlag(Annot::e_hidden)) continue;
+    // Text must stand upright on this page.
+    if (SDF::GetReference(page.GetSDFObj())) annot.SetPage(page);
+    const Field widget(annot.GetSDFObj());
+    draws_all ? refresher.RefreshWidget(widget) : refresher.DrawIfMissing(widget);
+  }
+}
+
 void IMPL_FLX_PDFDocRefreshFieldAppearances(SDFDoc& doc) {
   FieldRefresher refresher;
   RefreshAllWidgets(doc, refresher);
@@ -120,7 +119,8 @@ void IMPL_FLX_PDFDocFlattenAnnotations(SDFDoc& doc, bool widgets_only) {
     return !widgets_only || annot.GetType() == Annot::e_Widget || annot.GetFlag(Annot::e_hidden);
   };
   for (PageIterator page(SDF::FindDict(doc.GetRoot(), SDF::e_Pages), 1); page.GetPageNumber() != 0; ++page) {
-    DrawValues(*page, needs_appearances, refresher);
+    // A value that no appearance shows would be lost.
+    acroforms::DrawValues(*page, needs_appearances, refresher);
     Annots::FlattenAnnotations(*page, is_chosen);
   }
   doc.GetRoot()->Erase(SDF::e_AcroForm);

@@ -7,6 +7,7 @@ class SDFDoc;
 
 // What is done to all fields of a document at once. The caller holds its exclusive lock.
 namespace flx::PDF {
+class Page;
 
 // Draws all widgets anew. One that fails keeps its appearance; when the others are done, that failure is
 // thrown.
@@ -19,7 +20,10 @@ void IMPL_FLX_PDFDocCheckNeedAppearances(SDF::SDFDoc& doc);
 void IMPL_FLX_PDFDocFlattenAnnotations(SDF::SDFDoc& doc, bool widgets_only);
 
 namespace acroforms {
+class FieldRefresher;
 
+// Draws the fields of a page: all, or only those whose values no appearance shows.
+void DrawValues(const Page& page, bool draws_all, FieldRefresher& refresher);
 // Whether the form asks viewers to draw its values anew.
 bool NeedsAppearances(const SDF::SDFDoc& doc);
 // Carries out such an action. Signatures stay.

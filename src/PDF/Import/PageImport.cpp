@@ -12,6 +12,8 @@
 #include "Common/Exception.h"
 #include "PDF/Annots/Annot.h"
 #include "PDF/Forms/Field.h"
+#include "PDF/Forms/FieldAppearance.h"
+#include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/Import/PageCloner.h"
 #include "PDF/Navigation/Action.h"
@@ -276,12 +278,18 @@ public:
   PageImport(SDFDoc& doc, const SDFDoc& source, const PageMap& pages, PageCloner& cloner)
       : m_doc(doc), m_source(source), m_pages(pages), m_cloner(cloner) {}
 
-  // The fields that came along may have no appearance yet.
-  void CopyNeedAppearances() {
-    const Obj* const source_form = acroforms::GetAcroForm(m_source);
-    const Obj* const needed = source_form ? source_form->FindObj(SDF::e_NeedAppearances) : nullptr;
-    if (needed && needed->IsBool() && needed->GetBool())
+  // Where the source leaves that to viewers. Asked to do it here, they would draw the fields of all other
+  // documents anew as well, and some leave signatures blank.
+  void DrawValues(const std::vector<Page>& copies) {
+    if (!acroforms::NeedsAppearances(m_source)) return;
+    acroforms::FieldRefresher refresher;
+    refresher.KeepArtwork();
+    refresher.KeepXFA();
+    try {
+      for (const Page& copy : copies) acroforms::DrawValues(copy, true, refresher);
+    } catch (const Common::Exception&) {
       acroforms::GetAcroForm(m_doc)->PutBool(SDF::e_NeedAppearances, true);
+    }
   }
 
   void MergeFormResources() {
@@ -481,8 +489,8 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
 
   if (for_drawing) return copies;
   PageImport import(doc, *src_doc, page_map, cloner);
-  if (fixer.HasMergedWidgets()) import.CopyNeedAppearances();
   import.MergeFormResources();
+  if (fixer.HasMergedWidgets()) import.DrawValues(copies);
   import.MergeScripts();
   if (import_bookmarks) import.CopyOutline();
   return copies;

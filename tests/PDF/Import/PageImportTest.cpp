@@ -6,6 +6,7 @@
 
 #include "Common/Exception.h"
 #include "Filters/IO/StdFile.h"
+#include "PDF/Annots/Annot.h"
 #include "PDF/Navigation/Destination.h"
 #include "PDF/TestDoc.h"
 #include "Platform/Scratch.h"
@@ -170,7 +171,6 @@ TEST(PageImport, JoinsForms) {
   EXPECT_EQ(second.GetName(), UString(u"radio"));
   EXPECT_EQ(second.CollectWidgets().size(), 2u);
   EXPECT_EQ(Text(second.FindInheritedAttribute(SDF::e_DA)), "(0 g)");
-  EXPECT_TRUE(doc.GetSDFDoc().GetRoot()->FindObj(SDF::e_AcroForm)->FindObj("NeedAppearances")->GetBool());
   EXPECT_EQ(Text(second.GetSDFObj()->FindObj(SDF::e_AS)), "/Off");
 
   const Field joined(pages[0].GetAnnot(2));
@@ -195,12 +195,12 @@ TEST(PageImport, KeepsTheValuesOfEachForm) {
   PDFDoc doc;
   for (const char* const value : {"(Ann)", "(Bob)", "()", "(Ann)"}) {
     const PDFDoc source = MakeDoc({
-        "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>",
+        "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] /NeedAppearances true >> >>",
         "<< /Type /Pages /Count 1 /Kids [3 0 R] >>",
         "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 6 0 R] >>",
         "<< /T (name) /FT /Tx /V " + std::string(value) + " /Kids [5 0 R 6 0 R] >>",
-        "<< /Subtype /Widget /Parent 4 0 R >>",
-        "<< /Subtype /Widget /Parent 4 0 R >>",
+        "<< /Subtype /Widget /Parent 4 0 R /Rect [0 0 50 20] >>",
+        "<< /Subtype /Widget /Parent 4 0 R /Rect [0 30 50 50] >>",
     });
     doc.InsertPages(doc.GetPageCount() + 1, source, {1, 1}, e_insert_none);
   }
@@ -213,7 +213,10 @@ TEST(PageImport, KeepsTheValuesOfEachForm) {
     EXPECT_EQ(field.GetName(), UString(fields[i].name));
     EXPECT_EQ(field.GetValueAsString(), UString(fields[i].value));
     EXPECT_EQ(field.CollectWidgets().size(), fields[i].widget_count);
+    EXPECT_NE(Annot(field.GetSDFObj()).GetAppearance(), nullptr);
   }
+  // Viewers would draw the fields of all documents anew.
+  EXPECT_EQ(doc.GetSDFDoc().GetRoot()->FindObj(SDF::e_AcroForm)->FindObj("NeedAppearances"), nullptr);
 }
 
 TEST(PageImport, KeepsLayersVisibleOrHidden) {
