@@ -19,17 +19,17 @@ constexpr std::size_t s_max_columns = 64;
 // Headers and footers leave so much to the text, whatever they hold.
 constexpr std::int32_t s_min_text_height = 36 * 40;
 
-// Of the first page of a section, when the last page before it has this number. 0 means that there is none.
-std::uint32_t GetNextPageNum(PageBreakType type, std::uint32_t page_num) {
+// How many pages behind the last one, which shows this number, a section begins.
+std::uint32_t CountPagesTo(PageBreakType type, std::uint32_t last_number) {
   switch (type) {
     case eBreakNewPage:
-      return page_num + 1;
+      return 1;
     case eBreakOddPage:
-      return page_num + 1 + page_num % 2;
+      return 1 + last_number % 2;
     case eBreakEvenPage:
-      return (page_num | 1) + 1;
+      return 2 - last_number % 2;
     case eBreakContinuous:
-      return std::max(page_num, 1u);
+      return 0;
   }
   FLX_LAYOUT_CHECK(!"Unexpected unhandled case");
   return 0;
@@ -103,11 +103,10 @@ MutableSection::MutableSection(PoolSlot& slot, const DocumentSection& section, c
       m_bottom = previous->m_bottom;
     }
   }
-  const std::uint32_t last_page = previous ? previous->ActualPageNum() : 0;
   const std::uint32_t last_displayed = previous ? previous->DisplayPageNum() : 0;
-  m_first_actual_page = GetNextPageNum(type, last_page);
-  m_first_displayed_page =
-      pages.GetFirstPageNumber().value_or(last_displayed + m_first_actual_page - last_page);
+  const std::uint32_t distance = std::max(CountPagesTo(type, last_displayed), previous ? 0u : 1u);
+  m_first_actual_page = (previous ? previous->ActualPageNum() : 0) + distance;
+  m_first_displayed_page = pages.GetFirstPageNumber().value_or(last_displayed + distance);
 }
 
 MutableSection& MutableSection::Clone(const PaginationCtx&) const {

@@ -46,8 +46,11 @@ std::string FormatLevelNumber(Token format, std::int32_t value) {
     case Token::e_ordinalText:
       return Common::ToOrdinalText(n);
     case Token::e_chineseCounting:
+    case Token::e_taiwaneseCounting:
       return Common::ToIdeographicCounting(n);
     case Token::e_chineseCountingThousand:
+    case Token::e_taiwaneseCountingThousand:
+    case Token::e_japaneseCounting:
       return Common::ToIdeographicCountingThousand(n);
     default:
       return Common::ToDecimal(n);

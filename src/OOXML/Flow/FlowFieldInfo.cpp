@@ -1,5 +1,6 @@
 #include "OOXML/Flow/FlowFieldInfo.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -66,8 +67,10 @@ FlowFieldInfo ParseInstruction(std::string_view instruction) {
   } else if (info.m_field_type == "SYMBOL") {
     ReadSymbol(instruction, info);
   }
-  info.m_needs_result =
-      info.m_field_type.starts_with("AUTONUM") || info.m_field_type == "LISTNUM" || info.m_field_type == "EQ";
+  constexpr std::string_view shown_by_result[] = {"EQ", "LISTNUM", "PAGEREF", "SECTIONPAGES", "SEQ", "TOC"};
+  info.m_needs_result = info.m_field_type.starts_with("AUTONUM") ||
+                        std::find(std::begin(shown_by_result), std::end(shown_by_result),
+                                  info.m_field_type) != std::end(shown_by_result);
   info.m_number_format = FindNumberFormat(instruction);
   return info;
 }

@@ -155,7 +155,7 @@ void FlowRunBuilder::BuildRun(const CT::R& run) {
           !std::exchange(field.m_has_result_run, true))
         field.mp_run_properties = run_properties;
     } else {
-      if (!fields.empty()) fields.back().m_has_result_run = true;
+      for (OpenField& field : fields) field.m_has_result_run = true;
       if (!is_hidden) BuildRunChild(*child, run_properties);
     }
   }
@@ -287,6 +287,7 @@ void FlowRunBuilder::BuildSimpleField(const CT::SimpleField& field) {
   if (!IsInHiddenPart() && ParseInstruction(field.instr).ReplacesResult()) {
     ShowField(field.instr, FindRunProperties(field));
   } else {
+    if (field.Children().empty()) WarnOfMissingResult(field.instr);
     BuildNestedContent(field);
   }
 }
@@ -321,12 +322,16 @@ void FlowRunBuilder::HandleFieldMark(const CT::FldChar& mark, const CT::RPr* run
 
 void FlowRunBuilder::CloseField(const OpenField& field) {
   if (IsInHiddenPart()) return;
-  if (!field.m_has_result_run && ParseInstruction(field.m_instruction).m_needs_result)
-    m_context.Warn("Numbers and equations in fields without a result are left out");
+  if (!field.m_has_result_run) WarnOfMissingResult(field.m_instruction);
   if (!IsHiding(field)) return;
   if (field.m_form_answer.empty()) return ShowField(field.m_instruction, field.mp_run_properties);
   const FlowRunProperties properties = ReadProperties(field.mp_run_properties);
   if (!IsHidden(properties)) AddText(field.m_form_answer, properties);
+}
+
+void FlowRunBuilder::WarnOfMissingResult(std::string_view instruction) {
+  if (ParseInstruction(instruction).m_needs_result)
+    m_context.Warn("Numbers, equations and tables of contents are left out where their field has no result");
 }
 
 void FlowRunBuilder::ShowField(std::string_view instruction, const CT::RPr* run_properties) {

@@ -157,7 +157,8 @@ TEST_F(MutableSectionTest, NumbersGoOnFromTheSectionBefore) {
   AddPageNumber(AddSection(eBreakNewPage), "b");
   AddPageNumber(AddSection(eBreakContinuous), "c");
   AddPageNumber(AddSection(eBreakOddPage), "d");
-  EXPECT_EQ(Paginate().Text(), "a10 b11 c11 d12");
+  AddPageNumber(AddSection(eBreakEvenPage), "e");
+  EXPECT_EQ(Paginate().Text(), "a10 b11 c11 d13 e14");
 }
 
 TEST_F(MutableSectionTest, EachPageHasOneHeaderFooterAndBorder) {

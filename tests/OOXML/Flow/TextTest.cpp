@@ -136,6 +136,8 @@ TEST(FlowText, WarnsOnceOfEachKindLeftOut) {
   const std::string newer = "<AlternateContent><Choice Requires='w14'/></AlternateContent>";
   EXPECT_EQ(Text(newer + Paragraph(newer)).CountWarnings(), 1U);
   EXPECT_EQ(Text(Paragraph(Field("EQ \\f(1,2)", "") + Field("EQ", TextRun("1")))).CountWarnings(), 1U);
+  EXPECT_EQ(Text(Paragraph("<fldSimple instr='SEQ Figure'/>")).CountWarnings(), 1U);
+  EXPECT_EQ(Text(Paragraph(Field("TOC", Field("HYPERLINK", TextRun("a"))))).CountWarnings(), 0U);
 }
 
 TEST(FlowText, ShowsFields) {
@@ -464,7 +466,10 @@ TEST(FlowLists, CountItems) {
       "</abstractNum><abstractNum abstractNumId='5'>" +
       Level(0, suffix + "<numFmt val='upperRoman'/><start val='4'/><lvlText val='%1'/>") +
       Level(1, suffix + "<numFmt val='decimalZero'/><isLgl/><lvlText val='%1.%2'/>") +
-      "</abstractNum><num numId='7'><abstractNumId val='5'/></num>"
+      "</abstractNum><abstractNum abstractNumId='6'>" +
+      Level(0, suffix + "<numFmt val='taiwaneseCountingThousand'/><start val='12'/><lvlText val='第%1条'/>") +
+      "</abstractNum><num numId='7'><abstractNumId val='5'/></num><num numId='8'><abstractNumId "
+      "val='6'/></num>"
       "<num numId='1'><abstractNumId val='0'/></num><num numId='2'><abstractNumId val='1'/></num>"
       "<num numId='3'><abstractNumId val='0'/><lvlOverride ilvl='0'><startOverride "
       "val='5'/></lvlOverride></num>"
@@ -495,6 +500,7 @@ TEST(FlowLists, CountItems) {
       {"words without a number", Item(5, 3), "Note: |"},
       {"a picture", Item(6, 0), "•|"},
       {"clauses of a contract", Item(7, 0) + Item(7, 1) + Item(7, 1), "IV|4.00|4.01|"},
+      {"Chinese numbers as other programs call them", Item(8, 0), "第十二条|"},
       {"no list", Item(0, 0) + Item(99, 0), "||"},
       {"the style's list",
        Paragraph("", style) + Paragraph("", style + "<numPr><ilvl val='0'/></numPr>") +
