@@ -85,8 +85,9 @@ void WarnOfLostSignatures();
 void WarnOfLeftAttachments(const std::string& path);
 // Pages that are copied into another document leave its attachments behind.
 void WarnOfLeftAttachments(const std::string& path, const flx::PDF::PDFDoc& source);
-// Shows the progress of a long save on a terminal.
-void SaveTo(const std::string& path, flx::PDF::PDFDoc& doc, std::uint32_t flags);
+// Shows the progress of a long save on a terminal. Failures name the output, where that is another file.
+void SaveTo(const std::string& path, flx::PDF::PDFDoc& doc, std::uint32_t flags,
+            const std::string& output = {});
 
 // Says on a terminal how far something has come, once it lasts long enough for users to wonder.
 class ProgressLine : public flx::SDF::ProgressMonitor {

@@ -248,14 +248,14 @@ void WarnOfLeftAttachments(const std::string& path, const PDFDoc& source) {
   if (files.IsValid() && files.GetIterator().HasNext()) WarnOfLeftAttachments(path);
 }
 
-void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags) {
+void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags, const std::string& output) {
   const bool loses_signatures = !(flags & flx::SDF::SaveIncremental) && IsSigned(doc);
   ProgressLine progress("Saving");
   try {
     doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr,
                          flx::PDF::Convert::ChooseHeader(doc));
   } catch (const flx::Common::Exception& e) {
-    throw std::runtime_error(path + " can't be saved: " + GetCause(e));
+    throw std::runtime_error((output.empty() ? path : output) + " can't be saved: " + GetCause(e));
   }
   if (loses_signatures) WarnOfLostSignatures();
 }

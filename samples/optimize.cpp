@@ -19,7 +19,7 @@ void Optimize(const Arguments& arguments) {
   flx::SDF::TempFile optimized;
   optimized.OpenTempFile();  // nobody else may read it
   const std::string path = optimized.CreateName().ConvertToUtf8();
-  SaveTo(path, doc, flx::SDF::SaveRemoveUnused);
+  SaveTo(path, doc, flx::SDF::SaveRemoveUnused, arguments.operands[1]);
   const std::uintmax_t new_size = std::min(fs::file_size(path), old_size);
   guard.CheckOutput(arguments.operands[1]);
   CopyTo(arguments.operands[1], new_size == old_size ? input : path);
