@@ -70,7 +70,10 @@ void DrawnObjects::AddElement(IElementReader& reader, const Element& element) {
     if (RepeatsText(element.GetMCPropertyDict())) Add(element.GetMCPropertyDict());
     return;
   }
-  if (type == Element::e_text) AddFont(element.GetGState()->GetFont());
+  if (type == Element::e_text) {
+    AddFont(element.GetGState()->GetFont());
+    m_fonts.Record(element);
+  }
   if (type == Element::e_image) AddImageParts(*element.GetXObject());
   if (type == Element::e_image || type == Element::e_form || type == Element::e_shading)
     Add(element.GetXObject());

@@ -2,6 +2,7 @@
 #include <unordered_set>
 
 #include "PDF/Content/State/GState.h"
+#include "PDF/Edit/Optimize/FontUsage.h"
 
 namespace flx::PDF {
 class Element;
@@ -31,6 +32,8 @@ public:
 
   // Each as GetIdentity gives it.
   const std::unordered_set<SDF::Obj*>& Get() const { return m_objects; }
+  // With the codes of their letters.
+  const FontUsage& GetFonts() const { return m_fonts; }
   // Whether something draws it twice, or two things do.
   bool IsRepeated(SDF::Obj& obj) const { return m_repeated.contains(GetIdentity(&obj)); }
 
@@ -42,6 +45,7 @@ private:
   bool IsNew(SDF::Obj& content);
 
   std::unordered_set<SDF::Obj*> m_objects, m_repeated;
+  FontUsage m_fonts;
   std::unordered_set<const SDF::Obj*> m_entered;
   // Content without resources of its own draws other things for each page.
   std::unordered_set<const SDF::Obj*> m_entered_on_page;

@@ -300,7 +300,8 @@ void LevelRedactor::NoteLoss(const Element& element, const Rect& box, Coverage c
   if (element.GetStructMCID() >= 0) m_work.traces.NoteLoss(m_work.page, element.GetStructMCID());
   if (Obj* const object = element.GetXObject()) m_work.traces.NoteLoss(*object);
   const bool is_removed = coverage == Coverage::removed;
-  if (is_removed) m_work.traces.GetLeftOut().AddElement(m_work.reader, element);
+  if (is_removed || element.GetType() == Element::e_text)
+    m_work.traces.GetLeftOut().AddElement(m_work.reader, element);
   if (is_removed && element.GetType() == Element::e_text &&
       element.GetGState()->GetTextRenderMode() != GState::e_invisible_text)
     m_work.removed_boxes.push_back(box);

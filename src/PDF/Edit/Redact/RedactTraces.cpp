@@ -7,6 +7,8 @@
 #include "PDF/Base/ParentChain.h"
 #include "PDF/Content/Write/ResourceWalk.h"
 #include "PDF/Edit/RedactRegions.h"
+#include "PDF/Font/Creation/FontObjects.h"
+#include "PDF/Font/Encoding/CMap.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
@@ -49,6 +51,39 @@ bool IsKept(const Obj& annot, const RedactRegions& regions, bool are_hits) {
 // Whatever still refers to the object finds null. A freed number would soon stand for something else.
 void Destroy(Obj& reference) {
   if (SDF::Exists(&reference)) ReplaceObject(reference, *reference.GetDoc()->CreateIndirectNull());
+}
+
+// Of the letters with these codes.
+void KeepTexts(Obj& font, Obj& texts, const Fnt::CodeSet& codes) {
+  constexpr int max_length = 256;
+  const auto cmap = Fnt::CMap::Create(&texts);
+  if (!cmap) return;
+  Fnt::TextsByCode kept;
+  char16_t units[max_length];
+  int length = 0;
+  for (const Fnt::CharCode code : codes)
+    if (cmap->GetUnicode(code.value, units, max_length, length)) kept[code].assign(units, length);
+  font.Put(SDF::e_ToUnicode, Fnt::CreateToUnicodeCMap(*font.GetDoc(), kept));
+}
+
+// Of the letters with these codes. Other fonts may share the encoding.
+void RemoveNames(Obj& font, const Obj& encoding, const Fnt::CodeSet& codes) {
+  Obj& own = *font.GetDoc()->CreateIndirectDict();
+  for (auto entry = encoding.DictBegin(); entry != encoding.DictEnd(); ++entry)
+    SDF::PutValue(own, entry.Key().GetName(), entry.Value());
+  const Obj& names = *SDF::FindArray(&encoding, SDF::e_Differences);
+  Obj& kept = *own.PutArray(SDF::e_Differences);
+  std::uint32_t code = 0;
+  for (std::size_t i = 0; i < names.Size(); ++i) {
+    Obj* const entry = names.GetAt(i);
+    if (entry->IsNumber()) code = static_cast<std::uint32_t>(SDF::GetInteger(entry));
+    if (entry->IsName() && codes.contains({code++, 1})) {
+      kept.PushBackName(".notdef");
+    } else {
+      SDF::InsertValue(kept, i, entry);
+    }
+  }
+  font.Put(SDF::e_Encoding, &own);
 }
 
 void Empty(Obj& dict) {
@@ -265,7 +300,7 @@ std::unordered_set<Obj*> RedactTraces::FindUndrawn() {
                 [&](Obj& stream) { undrawn.erase(GetIdentity(&stream)); });
   }
   DrawnObjects drawn;
-  if (!m_left_out.Get().empty()) drawn.AddDocument(m_doc);
+  if (!m_left_out.Get().empty() || !m_left_out.GetFonts().GetFonts().empty()) drawn.AddDocument(m_doc);
   for (Obj* const object : drawn.Get()) undrawn.erase(object);
   // Fields are drawn anew with these.
   const Obj* const form = SDF::FindDict(m_doc.GetSDFDoc().GetRoot(), SDF::e_AcroForm);
@@ -273,7 +308,29 @@ std::unordered_set<Obj*> RedactTraces::FindUndrawn() {
   if (fonts)
     for (auto font = fonts->DictBegin(); font != fonts->DictEnd(); ++font)
       undrawn.erase(GetIdentity(font.Value()));
+  CleanFonts(drawn.GetFonts(), fonts);
   return undrawn;
+}
+
+// Many programs number the letters in the order in which a document uses them, so that the lists of a font
+// spell what its first lines said.
+void RedactTraces::CleanFonts(const FontUsage& drawn, const Obj* form_fonts) {
+  std::unordered_set<const Obj*> kept;
+  if (form_fonts)
+    for (auto font = form_fonts->DictBegin(); font != form_fonts->DictEnd(); ++font)
+      kept.insert(font.Value()->GetDirect());
+  for (const auto& [number, lost] : m_left_out.GetFonts().GetFonts()) {
+    Obj* const font = m_doc.GetSDFDoc().GetObj(number);
+    const auto usage = drawn.GetFonts().find(number);
+    if (!SDF::Exists(font) || kept.contains(font->GetDirect()) || usage == drawn.GetFonts().end()) continue;
+    const Fnt::CodeSet& codes = usage->second.GetAll();
+    Fnt::CodeSet gone = lost.GetAll();
+    std::erase_if(gone, [&](Fnt::CharCode code) { return codes.contains(code); });
+    if (gone.empty()) continue;
+    if (Obj* const texts = SDF::FindStream(font, SDF::e_ToUnicode)) KeepTexts(*font, *texts, codes);
+    const Obj* const encoding = SDF::FindDict(font, SDF::e_Encoding);
+    if (SDF::FindArray(encoding, SDF::e_Differences)) RemoveNames(*font, *encoding, gone);
+  }
 }
 
 // Readers complain about a font that is null.

@@ -49,6 +49,7 @@ private:
   void CleanStructure();
   bool HasLostContent(SDF::Obj& kid, SDF::Obj* page) const;
   std::unordered_set<SDF::Obj*> FindUndrawn();
+  void CleanFonts(const FontUsage& drawn, const SDF::Obj* form_fonts);
   void EraseFonts(const std::unordered_set<SDF::Obj*>& undrawn);
 
   PDFDoc& m_doc;
