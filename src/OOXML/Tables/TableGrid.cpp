@@ -24,6 +24,16 @@ std::vector<const ParserBranch*> FindParts(const ParserBranch& container) {
   });
 }
 
+bool HasText(const ParserBranch& cell) {
+  ChildIteratorStack walk{ChildIterator(cell)};
+  return FindNextItem(walk, [](const ParserBranch& element) {
+    const auto* const text = As<CT::Text>(&element);
+    if (text && text->value.view().find_first_not_of(" \u00A0") != std::string_view::npos)
+      return Visit::e_take;
+    return element.GetElementId() == ElementId::e_tbl ? Visit::e_skip : Visit::e_enter;
+  });
+}
+
 // A count of columns, of which there are at least so many.
 std::uint32_t CountOf(const CT::DecimalNumber* count, std::int32_t least, std::uint32_t room) {
   const std::int32_t value = count ? count->val.Or(least) : least;
@@ -111,9 +121,11 @@ void TableGrid::FindWidths(const CT::TblGrid* grid, std::int32_t room) {
   if (add_widths() <= usual_margins * (column_count - count_unknown()))
     std::fill(m_widths.begin(), m_widths.end(), 0);
 
-  if (count_unknown() == 0) return;
-  TakeWidthsOfCells(true, room);
-  TakeWidthsOfCells(false, room);
+  if (count_unknown() > 0) {
+    TakeWidthsOfCells(true, room);
+    TakeWidthsOfCells(false, room);
+  }
+  ForgetWidthsWithoutRoom();
   const std::int64_t unknown = count_unknown();
   if (unknown == 0) return;
   const std::int64_t known_width = add_widths();
@@ -123,7 +135,8 @@ void TableGrid::FindWidths(const CT::TblGrid* grid, std::int32_t room) {
                        [&](const GridCell& cell) { return m_widths[cell.column] == 0; });
   });
   // Cells that find no room left are like the others, and all of them move together.
-  if (have_cells && share <= usual_margins) share = std::max(share, known_width / column_count);
+  const std::int64_t usual_share = known_width / column_count;
+  if (have_cells && share <= std::max(usual_margins, usual_share / 4)) share = std::max(share, usual_share);
   std::replace(m_widths.begin(), m_widths.end(), 0, static_cast<std::int32_t>(share));
   ShrinkTo(Layout::CutLength(std::max<std::int64_t>(room, known_width)));
 }
@@ -140,6 +153,18 @@ void TableGrid::TakeWidthsOfCells(bool of_single_columns, std::int32_t room) {
       const std::int64_t known_width = std::accumulate(begin, end, std::int64_t{0});
       const std::int64_t rest = DetermineWidth(properties->Child_tcW(), room).value_or(0) - known_width;
       if (rest > 0) std::replace(begin, end, 0, static_cast<std::int32_t>(rest / unknown));
+    }
+  }
+}
+
+// Where not even a letter fits, though there is text, programs rely on Word to find the width.
+void TableGrid::ForgetWidthsWithoutRoom() {
+  constexpr std::int32_t narrowest_letter = 60;
+  for (const GridRow& row : m_rows) {
+    for (const GridCell& cell : row.cells) {
+      std::int32_t& width = m_widths[cell.column];
+      if (cell.column_span == 1 && width > 0 && width < narrowest_letter && HasText(*cell.mp_element))
+        width = 0;
     }
   }
 }

@@ -49,6 +49,7 @@ private:
   void FindWidths(const CT::TblGrid* grid, std::int32_t room);
   // For columns without a width, from cells that cover one column or several.
   void TakeWidthsOfCells(bool of_single_columns, std::int32_t room);
+  void ForgetWidthsWithoutRoom();
 
   std::vector<GridRow> m_rows;
   std::vector<std::int32_t> m_widths;
