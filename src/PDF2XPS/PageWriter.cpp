@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Common/Exception.h"
+#include "Common/Numbers.h"
 #include "Common/ScopeExit.h"
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Interactive/Link.h"
@@ -73,6 +74,13 @@ PageWriter::PageWriter(Conversion& conversion, LinkTargets& links, PDF::OCG::Con
   conversion.pictures.Restart(PixelGrid(m_root->box, conversion.context.m_settings.m_dpi / 72.0));
   m_record.to_view = GetPageMatrix(page);
   m_record.simulates_overprint = SimulatesOverprint(conversion.context, page);
+  if (HasElementLimit()) m_record.most_elements = conversion.context.m_settings.m_element_limit;
+}
+
+// Browsers are too slow for a page of very many elements, so it becomes a picture.
+bool PageWriter::HasElementLimit() const {
+  const xps::PackageWriterContext& context = m_conversion.context;
+  return !context.IsXpsLayout() && !context.HasPrivateMarkup() && context.m_settings.m_allows_rendering;
 }
 
 PageEntry PageWriter::Write(PartSink& sink) {
@@ -109,11 +117,13 @@ PageEntry PageWriter::Write(PartSink& sink) {
   if (has_endless_pictures && m_conversion.report)
     m_conversion.report("Error: Page " + number + " draws too many masks and patterns" +
                         (context.m_settings.m_allows_rendering ? ", and becomes a picture" : ""));
-  // Browsers are too slow for a page of very many elements.
-  const bool is_too_large =
-      !is_xps && !context.HasPrivateMarkup() && m_record.element_count > context.m_settings.m_element_limit;
-  const bool becomes_picture =
-      has_endless_pictures || is_too_large || context.m_settings.m_page_render_mode != s_as_markup;
+  const bool is_too_large = m_record.element_count > m_record.most_elements;
+  if (is_too_large && !HasElementLimit()) {
+    entry.is_whole = false;
+    if (m_conversion.report) m_conversion.report("Error: Page " + number + " has too many elements");
+  }
+  const bool becomes_picture = has_endless_pictures || (is_too_large && HasElementLimit()) ||
+                               context.m_settings.m_page_render_mode != s_as_markup;
   if (becomes_picture && context.m_settings.m_allows_rendering) {
     sink.DiscardPart();
     if (m_conversion.text_listener) m_conversion.text_listener->OnDiscard();
@@ -256,6 +266,7 @@ std::optional<Appearance> PageWriter::FindAppearance(const PDF::Annot& annot) {
 
 void PageWriter::WriteAppearances(ElementSink& elements, const std::vector<Appearance>& appearances) {
   for (const Appearance& appearance : appearances) {
+    if (m_conversion.allowance.IsUsedUp()) return;
     Try(elements, "Annotation ", [&] {
       // A space of its own, cut to the appearance's box.
       auto layer = std::make_shared<Layer>();
@@ -271,7 +282,8 @@ void PageWriter::WriteAppearances(ElementSink& elements, const std::vector<Appea
       PDF::ElementReader reader;
       reader.Begin(appearance.form, nullptr, mp_optional_content, /*ignore_matrix=*/true);
       const Common::ScopeExit end([&] { reader.End(); });
-      ContentWriter(m_conversion, m_record, reader, elements, appearance.to_page, layer).Run();
+      ContentWriter(m_conversion, m_record, reader, elements, appearance.to_page, layer)
+          .RunForm(appearance.form);
     });
   }
 }
@@ -315,6 +327,15 @@ Pictures::PageOptions PageWriter::GetPictureOptions() const {
   return options;
 }
 
+// A few kilobytes can blend a page with itself thousands of times, each time with all its pixels. This is how
+// many of them are affordable, which is all for most pages.
+double PageWriter::GetBlendingShare(const PixelGrid& page) const {
+  constexpr double most_pixels = 6e8, least_share = 1.0 / 64;
+  const double page_area = (page.box.x2 - page.box.x1) * (page.box.y2 - page.box.y1);
+  const double pixels = m_record.blended_area / page_area * page.width * page.height;
+  return Common::Clip(most_pixels / std::max(pixels, 1.0), least_share, 1);
+}
+
 void PageWriter::WriteOverlay(ElementSink& elements) {
   PDF::Rect box = m_root->box;
   if (!m_record.needs_picture) {
@@ -323,8 +344,10 @@ void PageWriter::WriteOverlay(ElementSink& elements) {
     if (!box.IntersectRect(wanted, m_root->box)) return;
   }
   const Pictures::PageOptions options = GetPictureOptions();
-  const double share = m_record.needs_picture ? m_conversion.pictures.GetAffordableShare() : 1;
-  const PixelGrid grid(box, GetOverlayResolution(box), share);
+  const double resolution = GetOverlayResolution(box);
+  const double share = std::min(m_record.needs_picture ? m_conversion.pictures.GetAffordableShare() : 1,
+                                GetBlendingShare(PixelGrid(m_root->box, resolution)));
+  const PixelGrid grid(box, resolution, share);
   const Picture picture = m_record.needs_picture ? m_conversion.pictures.DrawPage(m_page, grid, options)
                                                  : m_conversion.pictures.DrawBlending(m_page, grid, options);
   if (picture.part_name.empty()) return;

@@ -40,6 +40,7 @@ public:
   PageEntry Write(PartSink& sink);
 
 private:
+  bool HasElementLimit() const;
   void WriteContents(ElementSink& elements);
   template <class Step>
   void Try(const ElementSink& elements, const char* subject, Step&& step);
@@ -54,6 +55,7 @@ private:
   void WriteAppearances(ElementSink& elements, const std::vector<Appearance>& appearances);
   Pictures::PageOptions GetPictureOptions() const;
   double GetOverlayResolution(const PDF::Rect& box) const;
+  double GetBlendingShare(const PixelGrid& page) const;
   void WriteOverlay(ElementSink& elements);
   void WriteLinks(ElementSink& elements);
 

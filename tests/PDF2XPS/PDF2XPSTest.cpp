@@ -410,6 +410,19 @@ TEST(ToXpsHostile, DrawsAPageOfEndlessMasksOnce) {
   EXPECT_EQ(doc.m_reports.size(), 1u);
 }
 
+// What blends becomes a picture, in which a page that is painted over and over has fewer pixels.
+TEST(ToXpsHostile, DrawsAPageOfEndlessBlendingCoarsely) {
+  std::string content = "/G gs 1 0 0 rg 0 0 300 150 re f 0 1 0 rg 0 0 150 150 re f ";
+  for (const int group_count : {1, 2000}) {
+    for (int i = 0; i < group_count; ++i) content += "/F Do ";
+    ConvertedDoc doc(content, "/ExtGState << /G << /BM /Multiply >> >> /XObject << /F 6 0 R >>");
+    doc.AddStream(6, "/Subtype /Form /BBox [0 0 300 150] /Group << /S /Transparency >>", "");
+    const std::string markup = doc.GetMarkup();
+    const std::string all_pixels = "0,0,1250,625";
+    EXPECT_EQ(GetAttribute(markup, "Viewbox") == all_pixels, group_count == 1) << markup;
+  }
+}
+
 // Keeps all parts, as a package of another layout would.
 class KeptParts final : public PartSink {
 public:

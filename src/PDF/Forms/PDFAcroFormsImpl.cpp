@@ -191,6 +191,13 @@ void FieldNames::Add(Obj* node) {
   }
 }
 
+bool FieldNames::IsTerminal(const Obj* node) {
+  if (m_terminal_nodes.contains(node)) return true;
+  if (!IsTerminalFieldNode(node)) return false;
+  m_terminal_nodes.insert(node);
+  return true;
+}
+
 // --- Creating fields
 
 namespace {
@@ -328,13 +335,16 @@ Field InteractiveFieldCreate(SDFDoc& doc, const UString& name, Field::Type type,
   Obj* node;
   // An imported widget brings its form's.
   const bool needs_appearance = !widget && !GetAcroForm(doc);
+  const auto is_terminal = [names](const Obj* field) {
+    return names ? names->IsTerminal(field) : IsTerminalFieldNode(field);
+  };
   if (!root) {
     node = CreateFieldNodes(*GetOrCreateFields(doc), name, type, widget);
   } else if (!remainder.IsEmpty()) {
-    FLX_CHECK(!IsTerminalFieldNode(root), "An existing field of the same type already has this name");
+    FLX_CHECK(!is_terminal(root), "An existing field of the same type already has this name");
     node = CreateFieldNodes(*root, remainder, type, widget);
   } else {
-    FLX_CHECK(IsTerminalFieldNode(root), "An existing field of the same type already has this name");
+    FLX_CHECK(is_terminal(root), "An existing field of the same type already has this name");
     const Field existing(root);
     FLX_CHECK(type == existing.GetType(), "An existing field with the same name has a differet type");
     node = AddWidget(doc, root, widget, split);

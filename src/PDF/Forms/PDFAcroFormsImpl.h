@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "PDF/Forms/Field.h"
@@ -61,9 +62,13 @@ public:
   SDF::Obj* FindDeepest(const UString& name, UString& remainder) const;
   // Enters a new node and those above it.
   void Add(SDF::Obj* node);
+  // As IsTerminalFieldNode, but a field with thousands of widgets is searched once. No node is ever made
+  // below one that is terminal.
+  bool IsTerminal(const SDF::Obj* node);
 
 private:
   std::unordered_map<std::u16string, SDF::Obj*> m_nodes;
+  std::unordered_set<const SDF::Obj*> m_terminal_nodes;
 };
 
 // Makes a field, with all levels of its dotted name that don't exist yet. A field that exists gets another

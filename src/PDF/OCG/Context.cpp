@@ -67,17 +67,20 @@ bool Context::GetState(const Obj* group) const { return FindState(group).value_o
 void Context::SetState(const Obj* group, bool is_on) { SetStateOf(GetGroupIdentity(*group), is_on); }
 
 void Context::SetStateOf(const Obj* identity, bool is_on) {
+  m_recent = {};
   const auto known = m_states.find(identity);
   if (known != m_states.end()) known->second = is_on;
 }
 
 void Context::CopyStates(const Context& source) {
+  m_recent = {};
   for (auto& [group, is_on] : m_states) {
     if (const auto known = source.m_states.find(group); known != source.m_states.end()) is_on = known->second;
   }
 }
 
 void Context::ResetStates(bool is_on) {
+  m_recent = {};
   for (auto& [group, state] : m_states) state = is_on;
 }
 
@@ -137,16 +140,27 @@ Obj* Context::IsVisible(Obj* obj, bool& visible) const {
 
 void Context::ResetMarkedContent() {
   m_marked_content.clear();
+  m_recent = {};
   m_optional_count = 0;
   m_visible = m_draw_unmarked;
   m_in_optional_content = false;
+}
+
+// Whether the object is optional content, which sets m_visible.
+bool Context::FindVisibility(Obj* obj) {
+  if (obj != m_recent.content || !obj->IsIndirect()) {
+    m_recent = {obj};
+    m_recent.is_optional = IsVisible(obj, m_recent.is_visible) != nullptr;
+  }
+  if (m_recent.is_optional) m_visible = m_recent.is_visible;
+  return m_recent.is_optional;
 }
 
 void Context::PushMarkedContent(Obj* obj) {
   if (obj) {
     // Hidden optional content hides all that is inside. Unmarked content that isn't drawn doesn't.
     const bool is_hidden = !m_visible && m_in_optional_content;
-    m_in_optional_content = is_hidden || IsVisible(obj, m_visible);
+    m_in_optional_content = is_hidden || FindVisibility(obj);
   }
   const bool is_optional = obj && m_in_optional_content;
   m_marked_content.push_back({is_optional, m_visible});

@@ -59,6 +59,7 @@ private:
 
   void ReadAutoState(const SDF::Obj* rules);
   void SetStateOf(const SDF::Obj* identity, bool is_on);
+  bool FindVisibility(SDF::Obj* obj);
 
   // By the identities of the groups. Nothing here leads into the document, whose configuration may go while
   // a drawing still uses its copy of this context.
@@ -68,6 +69,14 @@ private:
   // How many the document listed.
   std::size_t m_group_count = 0;
 
+  // The last object that marked content named: a membership of thousands of groups takes long to look up, and
+  // thousands of sequences may name it.
+  struct RecentContent {
+    const SDF::Obj* content = nullptr;
+    bool is_optional = false;
+    bool is_visible = false;
+  };
+  RecentContent m_recent;
   std::vector<MarkedContent> m_marked_content;
   std::size_t m_optional_count = 0;
   bool m_visible = true;

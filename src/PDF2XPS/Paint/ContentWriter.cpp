@@ -186,6 +186,12 @@ void ContentWriter::Run() {
   EndRun();
 }
 
+void ContentWriter::RunForm(const SDF::Obj* form) {
+  m_open_content.push_back(form);
+  Run();
+  m_open_content.pop_back();
+}
+
 void ContentWriter::Report(const std::string& message) const {
   if (m_conversion.report) m_conversion.report(message);
 }
@@ -195,7 +201,9 @@ void ContentWriter::ProcessElements(LayerPtr layer) {
   const PDF::ContentErrorHandler on_error = [this](const Common::Exception& error) {
     Report("Error: " + error.GetMessage());
   };
-  while (Element* const element = PDF::NextSkippingErrors(m_reader, on_error)) {
+  while (m_page.element_count <= m_page.most_elements) {
+    Element* const element = PDF::NextSkippingErrors(m_reader, on_error);
+    if (!element) return;
     m_conversion.allowance.Spend(1, m_open_content.size());
     try {
       ProcessElement(*element, level);
@@ -380,7 +388,10 @@ void ContentWriter::CheckBlending(const Element& element, const LayerPtr& layer)
       m_page.simulates_overprint && (state.GetFillOverprint() || state.GetStrokeOverprint());
   if (!Blends(state) && !overprints) return;
   const PDF::Rect box = GetPaintedBox(element, layer);
-  if (HasArea(box)) AddToOverlay(box);
+  if (!HasArea(box)) return;
+  AddToOverlay(box);
+  const PDF::Rect page_box = box.Transform(m_to_page);
+  m_page.blended_area += std::fabs((page_box.x2 - page_box.x1) * (page_box.y2 - page_box.y1));
 }
 
 std::string_view ContentWriter::GetBlendName(const GState& state) const {

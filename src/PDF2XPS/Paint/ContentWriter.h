@@ -67,6 +67,10 @@ struct PageRecord {
   bool simulates_overprint = false;
   // Of all that the page holds, also in patterns.
   std::uint64_t element_count = 0;
+  // The rest isn't read. No viewer opens a page of so many.
+  std::uint64_t most_elements = 20'000'000;
+  // That is painted with blend modes, in square points. What is painted twice counts twice.
+  double blended_area = 0;
 };
 
 // Turns the content that a reader delivers into markup.
@@ -80,6 +84,8 @@ public:
 
   // The level that the reader has just entered, to its end.
   void Run();
+  // The same for the content of an annotation, which counts as a form.
+  void RunForm(const SDF::Obj* form);
 
 private:
   struct TextClip;

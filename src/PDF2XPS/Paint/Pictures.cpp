@@ -157,6 +157,7 @@ void Pictures::Restart(const PixelGrid& page) {
   constexpr double most_pixels = 2.5e8;
   m_limit = std::min(m_most_pages * page.width * page.height, most_pixels);
   m_spent = 0;
+  m_has_drawn = false;
 }
 
 double Pictures::GetAffordableShare() const {
@@ -181,6 +182,7 @@ bool Pictures::Draw(PDF::IElementReader& reader, PDF::Element& element, const Pi
   request.output = {m_pixels.data(), std::ptrdiff_t{4} * grid.width, grid.width, grid.height, 4};
   request.device_matrix = grid.GetMatrix();
   request.area = grid.box;
+  request.continues_page = std::exchange(m_has_drawn, true);
   mp_rasterizer->Render(one, request);
   return HasVisiblePixel(m_pixels, 4);
 }

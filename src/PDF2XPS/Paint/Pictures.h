@@ -107,6 +107,8 @@ private:
   // In pixels.
   double m_spent = 0, m_limit = 0;
   double m_most_pages = 100;
+  // Since the page began.
+  bool m_has_drawn = false;
 };
 
 }  // namespace flx::pdf2xps

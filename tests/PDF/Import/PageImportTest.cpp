@@ -454,6 +454,23 @@ TEST(PageImportHostile, LongChainsAndNamesTakeLinearTime) {
   EXPECT_LT(std::clock() - start, 15 * CLOCKS_PER_SEC) << "quadratic time is a minute";
 }
 
+TEST(PageImportHostile, FieldsOfManyWidgetsTakeLinearTime) {
+  constexpr int first = 5, end = 60000;
+  std::string widgets;
+  for (int i = first; i < end; ++i) widgets += std::to_string(i) + " 0 R ";
+  SDF::PDFFile file;
+  file.Add(1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>");
+  file.Add(2, "<< /Type /Pages /Count 1 /Kids [3 0 R] >>");
+  file.Add(3, "<< /Type /Page /Parent 2 0 R /Annots [" + widgets + "] >>");
+  file.Add(4, "<< /FT /Tx /T (a) /Kids [" + widgets + "] >>");
+  for (int i = first; i < end; ++i) file.Add(i, "<< /Subtype /Widget /Parent 4 0 R >>");
+  const PDFDoc source(file.AddXRef().Bytes());
+  PDFDoc doc;
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(Import(doc, source, {1}).size(), 1u);
+  EXPECT_LT(std::clock() - start, 15 * CLOCKS_PER_SEC) << "quadratic time is a minute";
+}
+
 }  // namespace
 }  // namespace flx::PDF
 

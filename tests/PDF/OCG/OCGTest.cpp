@@ -186,6 +186,18 @@ TEST(OCG, NestedContentIsVisibleWhereAllGroupsAre) {
   }
 }
 
+TEST(OCG, ContentFollowsAChangedState) {
+  const PDFDoc doc = MakeLayers();
+  Obj* const group = doc.GetSDFDoc().GetObj(3);
+  Context context(GetConfig(doc));
+  for (const bool is_on : {true, false, true}) {
+    context.SetState(group, is_on);
+    context.PushMarkedContent(group);
+    EXPECT_EQ(context.IsContentDrawn(), is_on);
+    context.PopMarkedContent();
+  }
+}
+
 TEST(OCG, ChangesStatesAsActionsAsk) {
   const PDFDoc doc = MakeLayers({"[3 0 R /OFF 3 0 R (x) 5 0 R /Toggle 4 0 R /Foo /OFF 4 0 R]"});
   Context context(GetConfig(doc));

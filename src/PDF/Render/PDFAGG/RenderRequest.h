@@ -56,6 +56,8 @@ struct RenderRequest {
   bool reuse = false;
   // False promises that the content uses no blend mode, which spares most groups their buffers.
   bool may_blend = true;
+  // One of many jobs for a page, which share what its functions may take.
+  bool continues_page = false;
 
   // The pixels that the job may change.
   IntBox GetPixelBox() const;

@@ -114,6 +114,7 @@ bool RenderPage::SetOutputBuffer(const RenderRequest& request) {
   mp_shared->max_offscreen_bytes =
       std::max<std::uint64_t>(s_min_offscreen_limit, 16 * std::abs(output.stride) * output.height);
   mp_shared->nesting.Reset(std::uint64_t{1} * output.width * output.height);
+  if (!request.continues_page) mp_shared->functions.Reset();
   mp_shared->may_blend = request.may_blend && !m_options.no_blend_modes;
   mp_cancel = request.cancel;
   mp_shared->device_scale = Common::MeanStretch(request.device_matrix);

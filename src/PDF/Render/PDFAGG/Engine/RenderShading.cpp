@@ -52,7 +52,7 @@ void RenderPage::RenderShading(const Shading& shading, const Common::Matrix2D& t
   if (type == Shading::e_function_shading) {
     const Common::ScopeExit restore_gamma([this, gamma = m_ras.gamma()] { m_ras.SetGamma(gamma); });
     m_ras.SetGamma(GetSeamlessGamma());
-    FunctionSpanGenerator source(paint, box);
+    FunctionSpanGenerator source(paint, box, mp_shared->functions);
     m_painter.Fill(coverage, source);
   } else if (type == Shading::e_axial_shading) {
     AxialSpanGenerator source(paint, m_shading_colors);

@@ -9,6 +9,7 @@
 #include "PDF/Render/PDFAGG/Hinting/PathHinter.h"
 #include "PDF/Render/PDFAGG/Pixels/SeparationPlane.h"
 #include "PDF/Render/PDFAGG/Pixels/SurfaceBuffer.h"
+#include "PDF/Render/PDFAGG/Spans/FunctionAllowance.h"
 #include "PDF/Shading/Shading.h"
 
 // The parts of the engine that only its own files look into.
@@ -42,6 +43,7 @@ struct RenderPage::Shared {
   // Of all offscreen buffers.
   std::uint64_t offscreen_bytes = 0, max_offscreen_bytes = 0;
   NestingBudget nesting;
+  FunctionAllowance functions;
   // The only one whose meshes are kept however large they are.
   Shading last_mesh_shading;
   bool may_blend = true;

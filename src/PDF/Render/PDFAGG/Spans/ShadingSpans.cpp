@@ -6,6 +6,7 @@
 
 #include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
+#include "PDF/Render/PDFAGG/Spans/FunctionAllowance.h"
 #include "PDF/Render/PDFAGG/Spans/ShadingColorCache.h"
 #include "PDF/Shading/ShadingImpl.h"
 
@@ -138,11 +139,15 @@ RadialSpanGenerator::RadialSpanGenerator(const ShadingPaint& paint, ShadingColor
   });
 }
 
-FunctionSpanGenerator::FunctionSpanGenerator(const ShadingPaint& paint, const IntBox& box)
+FunctionSpanGenerator::FunctionSpanGenerator(const ShadingPaint& paint, const IntBox& box,
+                                             FunctionAllowance& allowance)
     : m_paint(paint),
       m_space(paint.shading.GetColorSpace()),
       m_box(box),
-      m_pix_bytes(paint.pixfmt.GetSourcePixBytes()) {
+      m_pix_bytes(paint.pixfmt.GetSourcePixBytes()),
+      m_steps(paint.shading.Impl().CountColorSteps()),
+      m_allowance(allowance),
+      m_evaluations_left(allowance.GetShare() / std::max<std::uint64_t>(m_steps, 1)) {
   const Matrix2D to_device = paint.to_device * paint.shading.GetMatrix();
   m_to_domain = Invert(to_device);
   paint.shading.GetDomain(m_domain.x1, m_domain.x2, m_domain.y1, m_domain.y2);
@@ -157,11 +162,16 @@ FunctionSpanGenerator::FunctionSpanGenerator(const ShadingPaint& paint, const In
   // Real functions have some dozens of steps.
   constexpr std::size_t most_steps = 1000, most_steps_per_pixel = 16;
   constexpr int largest_cell_bits = 10;
-  const std::size_t steps = paint.shading.Impl().CountColorSteps();
-  m_is_slow = steps > most_steps;
-  while (m_is_slow && m_cell_bits < largest_cell_bits && steps >> 2 * m_cell_bits > most_steps_per_pixel)
+  m_is_slow = m_steps > most_steps;
+  while (m_is_slow && m_cell_bits < largest_cell_bits && m_steps >> 2 * m_cell_bits > most_steps_per_pixel)
     ++m_cell_bits;
+  const std::uint64_t pixel_count = std::uint64_t{1} * box.Width() * box.Height();
+  for (; m_cell_bits < largest_cell_bits && pixel_count >> 2 * m_cell_bits > m_evaluations_left;
+       ++m_cell_bits)
+    m_is_slow = true;
 }
+
+FunctionSpanGenerator::~FunctionSpanGenerator() { m_allowance.Spend(m_evaluations * m_steps); }
 
 void FunctionSpanGenerator::generate(std::uint8_t* pixels, int x, int y, int n) {
   if (m_cell_bits == 0) return EvaluatePixels(pixels, x, y, n);
@@ -189,6 +199,7 @@ FunctionSpanGenerator::Sample FunctionSpanGenerator::Evaluate(int x, int y) {
     v = std::clamp(v, m_domain.y1, m_domain.y2);
   }
   if (!m_domain.Contains(u, v)) return std::nullopt;
+  ++m_evaluations;
   m_paint.shading.GetColor(u, v, m_color);
   return m_paint.pixfmt.ToDeviceColor(m_space, m_color, 1);
 }
@@ -226,7 +237,7 @@ bool FunctionSpanGenerator::IsCellSmooth(int column) const {
   constexpr int largest_difference = 6;
   const Sample &a = m_upper[column], &b = m_upper[column + 1], &c = m_lower[column], &d = m_lower[column + 1];
   if (!a || !b || !c || !d) return false;
-  if (m_is_slow) return true;
+  if (m_is_slow || m_evaluations > m_evaluations_left) return true;
   for (int i = 0; i < m_pix_bytes; ++i) {
     const auto [least, most] = std::minmax({a->bytes[i], b->bytes[i], c->bytes[i], d->bytes[i]});
     if (most - least > largest_difference) return false;

@@ -12,6 +12,7 @@
 #include "PDF/Shading/Shading.h"
 
 namespace flx::PDF {
+class FunctionAllowance;
 class ShadingColorCache;
 
 // What a shading is painted with.
@@ -90,7 +91,8 @@ private:
 class FunctionSpanGenerator final : public ISpanGenerator {
 public:
   // Only pixels in the box may be asked for.
-  FunctionSpanGenerator(const ShadingPaint& paint, const IntBox& box);
+  FunctionSpanGenerator(const ShadingPaint& paint, const IntBox& box, FunctionAllowance& allowance);
+  ~FunctionSpanGenerator();
   void generate(std::uint8_t* pixels, int x, int y, int n) override;
 
 private:
@@ -115,6 +117,10 @@ private:
   // A cell has 2^m_cell_bits pixels each way. The grid starts at the corner of the box.
   int m_cell_bits = 0;
   bool m_is_slow = false;
+  // Of the function, and in evaluations.
+  const std::uint64_t m_steps;
+  FunctionAllowance& m_allowance;
+  std::uint64_t m_evaluations_left, m_evaluations = 0;
   int m_grid_row = -2;
   std::vector<Sample> m_upper, m_lower;
 };
