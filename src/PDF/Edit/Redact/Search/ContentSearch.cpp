@@ -32,6 +32,8 @@ namespace {
 
 // By chance, names such as "F1" have any text that is shorter.
 constexpr std::size_t s_least_length = 3;
+// Between texts of which none goes on in the next. Expressions find the end of each.
+constexpr std::string_view s_end = "\n|\n";
 
 // What is said of content, and read in its place.
 bool IsInTextOf(const Obj* properties, const LetterMatcher& matcher) {
@@ -68,8 +70,6 @@ bool IsCutByDamage(const Obj& stream, const Filters::Filter& data) {
 
 // In the comments of code, and in strings that no operator for text takes.
 bool IsInCode(std::string_view content, const LetterMatcher& matcher) {
-  // No word goes on from one into the next.
-  constexpr char end = '|';
   std::string texts;
   // Without the strings whose operator is still to come.
   std::size_t kept_size = 0;
@@ -77,14 +77,14 @@ bool IsInCode(std::string_view content, const LetterMatcher& matcher) {
   for (std::size_t i = 0; i < content.size(); ++i) {
     const char c = content[i];
     if (c == '(' && string_depth++ == 0) {
-      texts += end;
+      texts += s_end;
     } else if (string_depth > 0) {
       string_depth -= c == ')';
-      if (c != '\\') texts += c;
+      if (c != '\\' && string_depth > 0) texts += c;
       if (c == '\\' && ++i < content.size()) texts += content[i];
     } else if (c == '%') {
       const std::string_view comment = content.substr(i, content.find_first_of("\r\n", i) - i);
-      texts.append(comment) += end;
+      texts.append(comment) += s_end;
       kept_size = texts.size();
       i += comment.size();
     } else if (c == '\'' || c == '"' || content.substr(i, 2) == "Tj" || content.substr(i, 2) == "TJ") {
@@ -297,7 +297,7 @@ bool IsInResourceNames(const Obj* resources, const LetterMatcher& matcher) {
     const Obj* const dict = FindResourceCategory(resources, category);
     if (!dict) continue;
     for (auto entry = dict->DictBegin(); entry != dict->DictEnd(); ++entry)
-      (names += entry.Key().GetName()) += '|';
+      (names += entry.Key().GetName()) += s_end;
   }
   return matcher.IsIn(UString(names, UString::e_winansi).Units());
 }

@@ -349,8 +349,11 @@ private:
       return false;
     if (value.IsString()) return IsInText(&value, IsRichText(key));
     if (value.IsName()) return IsOneOf(key, {"V", "DV", "AS"}) && IsInName(value.GetName());
-    if (value.IsNumber() && IsOneOf(key, {"V", "DV"}))
-      return m_matcher.IsIn(DecodeText(Filters::NumberToPreciseText(value.GetNumber())).Units());
+    if (value.IsNumber() && IsOneOf(key, {"V", "DV"})) {
+      const double number = value.GetNumber();
+      const std::string texts = Filters::NumberToText(number) + '\n' + Filters::NumberToPreciseText(number);
+      return m_matcher.IsIn(DecodeText(texts).Units());
+    }
     if (!value.IsContainer() || depth > max_depth || !m_seen.insert(value.GetDirect()).second) return false;
     if (value.IsStream()) return IsInStreamOf(value, IsRichText(key));
     if (value.IsArray()) {

@@ -481,6 +481,7 @@ TEST(RedactText, ReadsMarkupAsItIsShown) {
   const struct {
     const char *entries, *pattern;
     std::size_t hit_count;
+    bool is_expression = false;
   } cases[] = {
       {"/RC (<p>Zo&euml; M&#xFC;<b>l</b>ler</p>)", "Zoë Müller", 1},
       {"/RC (<p>&#X20BB7;&#37326;</p>)", "𠮷野", 1},
@@ -489,9 +490,10 @@ TEST(RedactText, ReadsMarkupAsItIsShown) {
       {"/RC (<!-- Quillon -->)", "Quillon", 1},
       {"/Contents (a\\000Quillon)", "Quillon", 1},
       {"/Contents (<Quillon>)", "Quillon", 1},
+      {"/V 123456789", "^\\d{9}$", 1, true},
       {"/Contents (x) /RC (<?xml version=\"1.0\"?><body xmlns=\"http://www.w3.org/1999/xhtml\" "
        "xfa:APIVersion=\"Acrobat:7.0.0\" style=\"text-align:left\"><p dir=\"ltr\"><span>x</span></p></body>)",
-       "(span|left|Acrobat|1999|ltr|1\\.0)", 0},
+       "(span|left|Acrobat|1999|ltr|1\\.0)", 0, true},
   };
   for (const auto& c : cases) {
     PDFDoc doc =
@@ -499,9 +501,8 @@ TEST(RedactText, ReadsMarkupAsItIsShown) {
             .AddPage("", "/Annots [100 0 R]")
             .Add(100, "<< /Type /Annot /Subtype /Text /Rect [0 0 9 9] " + std::string(c.entries) + " >>")
             .Open();
-    const bool is_expression = c.hit_count == 0;
     EXPECT_EQ(
-        Redactor::RedactText(doc, UString(c.pattern, UString::e_utf8), {.m_is_expression = is_expression})
+        Redactor::RedactText(doc, UString(c.pattern, UString::e_utf8), {.m_is_expression = c.is_expression})
             .m_hit_count,
         c.hit_count)
         << c.entries;
