@@ -47,6 +47,14 @@ void GiveArea(const Page& page) {
     page.SetBox(Page::e_media, {0, 0, 612, 792});
 }
 
+// What fits a page whose size nobody asked for. A file of a kilobyte can have pages of five metres.
+std::uint32_t GetAffordableDpi(const Page& page) {
+  constexpr double most_pixels = 1e8;
+  const double square_inches = flx::PDF::IMPL_FLX_PageGetPageWidth(page.GetSDFObj(), Page::e_crop) / 72 *
+                               flx::PDF::IMPL_FLX_PageGetPageHeight(page.GetSDFObj(), Page::e_crop) / 72;
+  return static_cast<std::uint32_t>(std::clamp(std::sqrt(most_pixels / square_inches), 1.0, 1e6));
+}
+
 // What couldn't be drawn on a page, each reason once.
 struct Warnings {
   static void Add(const char* report, void* warnings) {
@@ -102,7 +110,8 @@ public:
         m_pages(ChoosePages(arguments, doc)),
         m_out(arguments.operands[1]),
         m_format(ChooseFormat(arguments)),
-        m_dpi(ToNumber(arguments.Get("--dpi", "150"), "--dpi", 1)) {
+        m_dpi(ToNumber(arguments.Get("--dpi", "150"), "--dpi", 1)),
+        m_may_lower_dpi(!arguments.Has("--dpi")) {
     if (m_pages.empty()) throw std::runtime_error("There are no pages");
     if (m_pages.size() > 1 && m_out != "-" && m_out.find("%d") == m_out.npos)
       throw std::runtime_error("Several pages need %d in the name of the output, for the page number");
@@ -137,6 +146,8 @@ private:
     });
     while ((index = m_next++) < m_pages.size() && !m_failed) {
       const std::uint32_t number = m_pages[index];
+      const std::uint32_t dpi = ChooseDpi(number, warnings);
+      draw.SetDPI(dpi);
       try {
         if (m_out == "-") {
           ExportInTurn(draw, index, output);
@@ -145,13 +156,21 @@ private:
         }
       } catch (const flx::Common::Exception& failure) {
         throw std::runtime_error("Page " + std::to_string(number) + " can't be drawn to " +
-                                 GetFileName(number) + " at " + std::to_string(m_dpi) +
+                                 GetFileName(number) + " at " + std::to_string(dpi) +
                                  " dpi: " + failure.GetMessage());
       }
       const std::lock_guard lock(m_mutex);
       warnings.Print(number);
       m_progress.Step();
     }
+  }
+
+  std::uint32_t ChooseDpi(std::uint32_t page_number, Warnings& warnings) const {
+    const std::uint32_t affordable = GetAffordableDpi(m_doc.GetPage(page_number));
+    if (!m_may_lower_dpi || affordable >= m_dpi) return m_dpi;
+    warnings.messages.insert("It is so large that it is drawn at " + std::to_string(affordable) +
+                             " dpi. --dpi sets another resolution");
+    return affordable;
   }
 
   std::string GetFileName(std::uint32_t page_number) const {
@@ -179,6 +198,7 @@ private:
   const std::vector<std::uint32_t> m_pages;
   const std::string m_out, m_format;
   const std::uint32_t m_dpi;
+  const bool m_may_lower_dpi;
   std::atomic<std::size_t> m_next = 0;
   std::atomic<bool> m_failed = false;
 

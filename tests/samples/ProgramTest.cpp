@@ -171,6 +171,10 @@ TEST_F(Program, RendersPages) {
   EXPECT_TRUE(Get("render in.pdf - --format bmp --pages 2,1,1-2 --threads 3") ==
               second + first + first + second);
 
+  m_files.Write("huge.pdf", flx::PDF::PagesDoc().AddPage("", "/MediaBox [0 0 14400 14400]").Finish().Text());
+  EXPECT_THAT(Run("render huge.pdf huge.png").errors,
+              StartsWith("Page 1: It is so large that it is drawn at 50 dpi"));
+
   m_files.Write("empty.pdf", flx::PDF::PagesDoc().Finish().Text());
   EXPECT_EQ(Run("render empty.pdf no-%d.png").errors, "There are no pages\n");
 
