@@ -195,14 +195,14 @@ TEST(Form, IsFlattened) {
     page.Add(6, "<< /Subtype /Square /Rect [30 30 40 40] /AP << /N 7 0 R >> >>");
     page.AddStream(7, "/BBox [0 0 1 1]", "0 0 1 rg 0 0 1 1 re f");
     page.Add(8, "<< /Subtype /Link /Rect [50 50 60 60] >>");
-    page.Add(9, "<< /Subtype /Widget /FT /Btn /Rect [40 30 50 40] /AS /On /AP << /N << /On 7 0 R >> >> >>");
+    page.Add(9, "<< /Subtype /Widget /FT /Btn /Rect [0 30 10 40] /AS /On /AP << /N << /On 7 0 R >> >> >>");
     IMPL_FLX_PDFDocFlattenAnnotations(page.GetDoc().GetSDFDoc(), widgets_only);
     EXPECT_EQ(page.GetEntry(3, "Annots"), widgets_only ? "[6 0 R 8 0 R]" : "[8 0 R]");
     EXPECT_EQ(page.GetEntry(1, "AcroForm"), "none");
     EXPECT_EQ(page.At(25, 35), red);
     EXPECT_EQ(page.At(35, 35), blue);
     // Its own artwork.
-    EXPECT_EQ(page.At(45, 35), blue);
+    EXPECT_EQ(page.At(5, 35), blue);
   }
 }
 
