@@ -71,6 +71,8 @@ char16_t GetMark(char16_t unit) {
                                      {0x02D8, 0x0306}, {0x02D9, 0x0307}, {0x00A8, 0x0308}, {0x02DA, 0x030A},
                                      {0x02DD, 0x030B}, {0x02C7, 0x030C}, {0x00B8, 0x0327}, {0x02DB, 0x0328},
                                      {0x02CA, 0x0301}, {0x02CB, 0x0300}, {0x0384, 0x0301}, {0x1FBD, 0x0313}};
+  // Nearly all text is made of these.
+  if (unit < u'^' || (unit >= u'a' && unit <= u'z')) return 0;
   for (const auto& [accent, mark] : accents)
     if (unit == accent) return mark;
   return 0;
