@@ -61,8 +61,12 @@ void KeepTexts(Obj& font, Obj& texts, const Fnt::CodeSet& codes) {
   Fnt::TextsByCode kept;
   char16_t units[max_length];
   int length = 0;
-  for (const Fnt::CharCode code : codes)
-    if (cmap->GetUnicode(code.value, units, max_length, length)) kept[code].assign(units, length);
+  for (const Fnt::CharCode code : codes) {
+    if (!cmap->GetUnicode(code.value, units, max_length, length)) continue;
+    // Lists that go through all characters have several for a blank. Other readers take the last.
+    if (length == 1 && units[0] < u' ') units[0] = u' ';
+    kept[code].assign(units, length);
+  }
   font.Put(SDF::e_ToUnicode, Fnt::CreateToUnicodeCMap(*font.GetDoc(), kept));
 }
 

@@ -393,21 +393,22 @@ TEST(RedactText, RemovesLettersFromTheListsOfFonts) {
   const std::string font = "<< /Type /Font /Subtype /Type1 /BaseFont /Own /Encoding 102 0 R";
   PDFDoc doc =
       PagesDoc()
-          .AddPage("BT /A 12 Tf 20 100 Td <0102030405> Tj 0 -20 Td <0206> Tj /B 12 Tf 0 -20 Td <03> Tj ET")
+          .AddPage("BT /A 12 Tf 20 100 Td <0102030405> Tj 0 -20 Td <020706> Tj /B 12 Tf 0 -20 Td <03> Tj ET")
           .Add(100, font + " /ToUnicode 103 0 R >>")
           .Add(101, font + " >>")
           .Add(102, "<< /Type /Encoding /Differences [1 /S /m /i /t /h /b] >>")
           .AddStream(103, "",
                      "1 begincodespacerange <00> <FF> endcodespacerange 2 beginbfrange <01> <05> "
-                     "[<0053> <006D> <0069> <0074> <0068>] <06> <06> <0062> endbfrange")
+                     "[<0053> <006D> <0069> <0074> <0068>] <06> <06> <0062> endbfrange "
+                     "2 beginbfchar <07> <0000> <07> <0020> endbfchar")
           .Open("/Resources << /Font << /A 100 0 R /B 101 0 R >> >>");
   Redactor::RedactText(doc, UString(u"Smith"), {.m_appearance = {.m_overlay = false}});
   const SDF::Obj& names = *doc.GetSDFDoc().GetObj(100)->FindObj("Encoding")->FindObj("Differences");
   std::string kept;
   for (std::size_t i = 1; i < names.Size(); ++i) kept += names.GetAt(i)->GetName() + std::string(" ");
   EXPECT_EQ(kept, ".notdef m .notdef .notdef .notdef b ");
-  EXPECT_THAT(SaveAndDecode(doc), Not(HasSubstr("<0074>")));
-  EXPECT_EQ(GetText(doc.GetPage(1)), "mb\ni\n");
+  EXPECT_THAT(SaveAndDecode(doc), testing::AllOf(Not(HasSubstr("<0074>")), HasSubstr("<07> <0020>")));
+  EXPECT_EQ(GetText(doc.GetPage(1)), "m b\ni\n");
 }
 
 TEST(RedactText, KeepsOnlyWhatItCouldDecode) {
