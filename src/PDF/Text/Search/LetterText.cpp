@@ -151,7 +151,9 @@ void FreeGaps(SearchText& text) {
     if (gap & blanks && (is_spaced_out || IsUnspacedLetter(before) || IsUnspacedLetter(after))) {
       gap = static_cast<std::uint8_t>((gap & ~blanks) | SearchText::e_free_blank);
     } else if (gap & (blanks | SearchText::e_inline_hyphen) && IsInNumber(before, after)) {
-      gap = SearchText::e_wide_gap;
+      // A minus before the number must be found by itself, too.
+      gap = gap & SearchText::e_hyphen ? SearchText::e_wide_gap | SearchText::e_free_hyphen
+                                       : SearchText::e_wide_gap;
     }
   }
 }

@@ -55,7 +55,7 @@ bool SearchText::HasGapsOf(const SearchText& pattern, std::size_t index) const {
     const std::uint8_t wanted = pattern.gaps[i], present = gaps[index + i];
     const bool is_inside = i > 0 && i < pattern.units.size();
     if (wanted & e_hyphen) {
-      if (!(present & e_hyphen)) return false;
+      if (!(present & (e_hyphen | e_free_hyphen))) return false;
     } else if (is_inside) {
       const bool parts_words = present & parting && !(present & e_line_end_hyphen);
       if (present & e_inline_hyphen || (parts_words && !wanted) || (is_short && wanted & needed && !present))

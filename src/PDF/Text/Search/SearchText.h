@@ -20,7 +20,9 @@ struct SearchText {
     e_free_blank = 8,
     // Where no blank was set, and only the distance of the letters speaks for one, or may do so.
     e_wide_gap = 16,
-    e_narrow_gap = 32
+    e_narrow_gap = 32,
+    // A hyphen that may as well be missing, such as one between the groups of a number.
+    e_free_hyphen = 64
   };
   struct Form {
     bool operator==(const Form&) const = default;

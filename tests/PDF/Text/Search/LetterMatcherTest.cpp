@@ -87,6 +87,8 @@ TEST(LetterMatcher, LooksAcrossLines) {
       {"a blank where a short word has none", "William", "i am", {}},
       {"hyphens alone", "a -- b", "--", {"--"}},
       {"a hyphen at the start", "5 -5", "-5", {"-5"}},
+      {"a minus before a number", "Rent -1.234,56", "-1.234,56", {"-1.234,56"}},
+      {"a minus behind it", "1.234,56- Rent", "1.234,56-", {"1.234,56-"}},
   };
   for (const auto& c : cases) EXPECT_EQ(FindAll(c.text, c.pattern, false), c.hits) << c.name;
 }
