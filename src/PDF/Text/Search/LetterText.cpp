@@ -147,7 +147,10 @@ void FreeGaps(SearchText& text) {
   for (std::size_t i = 1; i < last; ++i) {
     std::uint8_t& gap = text.gaps[i];
     const char16_t before = text.units[i - 1], after = text.units[i];
-    const bool is_spaced_out = (i == 1 || text.gaps[i - 1]) && (i + 1 == last || text.gaps[i + 1]);
+    // A line whose letters stand apart still has blanks between its words.
+    const int spacing = gap & SearchText::e_blank ? ~SearchText::e_narrow_gap : ~0;
+    const bool is_spaced_out =
+        (i == 1 || text.gaps[i - 1] & spacing) && (i + 1 == last || text.gaps[i + 1] & spacing);
     if (gap & blanks && (is_spaced_out || IsUnspacedLetter(before) || IsUnspacedLetter(after))) {
       gap = static_cast<std::uint8_t>((gap & ~blanks) | SearchText::e_free_blank);
     } else if (gap & (blanks | SearchText::e_inline_hyphen) && IsInNumber(before, after)) {

@@ -122,6 +122,13 @@ TEST(LetterMatcher, KnowsWhatTheGapsOfAPageMean) {
   }
 }
 
+TEST(LetterMatcher, KeepsWordsApartWhoseLettersAreSpacedOut) {
+  std::vector<std::uint8_t> gaps(10, SearchText::e_narrow_gap);
+  gaps[4] = SearchText::e_blank;
+  EXPECT_TRUE(LetterMatcher(U("two"), false).Find(u"kept words", gaps).empty());
+  EXPECT_FALSE(LetterMatcher(U("pt wo"), false).Find(u"kept words", gaps).empty());
+}
+
 TEST(LetterMatcher, RefusesWhatMatchesNothing) {
   for (const char* const pattern : {"", "  ", "\u200B"})
     EXPECT_THROW(LetterMatcher(U(pattern), false), Common::Exception) << pattern;
