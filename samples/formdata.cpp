@@ -1,5 +1,6 @@
 // The commands export and fill: the values of a form and comments, in a file of their own.
 #include <cstdio>
+#include <map>
 #include <set>
 #include <stdexcept>
 
@@ -15,6 +16,7 @@
 
 using flx::FDF::FDFDoc;
 using flx::PDF::Annot;
+using flx::PDF::Field;
 using flx::PDF::PDFDoc;
 using flx::PDF::Convert::GetExtension;
 using flx::PDF::Convert::HasExtension;
@@ -66,6 +68,29 @@ std::size_t CountEntries(const FDFDoc& data, const PDFDoc& doc) {
   return count;
 }
 
+// Names the buttons that the data would switch to a state that they don't have.
+void TellUnknownStates(const FDFDoc& data, const PDFDoc& doc) {
+  std::set<std::u16string> names;
+  for (auto field = data.GetFieldIterator(); field != FDFDoc::GetFieldIteratorEnd(); ++field)
+    names.insert(field.GetCurrentName().Units());
+  std::map<std::u16string, flx::UString> unknown;
+  for (auto field = doc.GetFieldIterator(); field != doc.FieldEnd(); ++field) {
+    if (!field->IsValid() || !names.contains(field->GetName().Units())) continue;
+    const Field::Type type = field->GetType();
+    const flx::UString state = field->GetValueAsString();
+    if ((type != Field::e_check && type != Field::e_radio) || state == flx::UString(u"Off")) continue;
+    if (field->GetValueAsBool()) {
+      names.erase(field->GetName().Units());
+      unknown.erase(field->GetName().Units());
+    } else {
+      unknown.emplace(field->GetName().Units(), state);
+    }
+  }
+  for (const auto& [name, state] : unknown)
+    std::fprintf(stderr, "The button %s has no state %s\n", ToLine(flx::UString(name)).c_str(),
+                 ToLine(state).c_str());
+}
+
 }  // namespace
 
 void ExportFormData(const Arguments& arguments) {
@@ -84,6 +109,7 @@ void FillForm(const Arguments& arguments) {
   const FDFDoc data = ReadFormData(arguments.operands[2]);
   const std::size_t count = CountEntries(data, doc);
   doc.FDFMerge(data);
+  TellUnknownStates(data, doc);
   // An update leaves signatures valid.
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
   std::printf("%zu\n", count);

@@ -24,8 +24,10 @@ void ShowFields(const Arguments& arguments) {
 void Flatten(const Arguments& arguments) {
   PDFDoc doc = Open(arguments.operands[0], arguments);
   const bool was_signed = IsSigned(doc);
+  // The states of reviews are hidden comments.
   flx::PDF::IMPL_FLX_PDFDocFlattenAnnotations(doc.GetSDFDoc(),
-                                              /*widgets_only=*/arguments.Has("--fields-only"));
+                                              /*widgets_only=*/arguments.Has("--fields-only"),
+                                              /*keeps_hidden_comments=*/true);
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
   // The fields are gone, and with them what the save would have warned of.
   if (was_signed && !IsSigned(doc)) WarnOfLostSignatures();

@@ -26,7 +26,7 @@ PDFDoc MakeForm() {
       .Add(100, "<< /T (a) /FT /Tx /Kids [101 0 R] >>")
       .Add(101, widget + "/Parent 100 0 R /T (text) /V 102 0 R /DV (default) >>")
       .AddStream(102, "", "secret")
-      .Add(103, "<< /T (radio) /FT /Btn /Ff 32768 /V /S#C3#AD /Kids [104 0 R 105 0 R] >>")
+      .Add(103, "<< /T (radio) /FT /Btn /Ff 32768 /V /S#C3#AD /Opt [(no!) (yes!)] /Kids [104 0 R 105 0 R] >>")
       .Add(104, radio("/No"))
       .Add(105, radio("/S#C3#AD"))
       .Add(106, widget + "/T (list) /FT /Ch /Ff 2097152 /Opt [(x) (y) (z)] /V [(x) (z)] >>")
@@ -77,10 +77,15 @@ TEST(FormData, FitsValuesToTheFields) {
     int obj_num;
     const char* value;
   } cases[] = {
-      {"/T (a.text) /V 12.5", 101, "(12.5)"}, {"/T (a.text) /V /Name", 101, "(Name)"},
-      {"/T (a.text)", 101, "none"},           {"/T (list) /V << >>", 106, "[(x) (z)]"},
-      {"/T (list) /V [1]", 106, "[(x) (z)]"}, {"/T (radio) /V (No)", 103, "/No"},
-      {"/T (radio) /V ()", 103, "/Off"},      {"/T (other) /V (y)", 106, "[(x) (z)]"},
+      {"/T (a.text) /V 12.5", 101, "(12.5)"},
+      {"/T (a.text) /V /Name", 101, "(Name)"},
+      {"/T (a.text)", 101, "none"},
+      {"/T (list) /V << >>", 106, "[(x) (z)]"},
+      {"/T (list) /V [1]", 106, "[(x) (z)]"},
+      {"/T (radio) /V (No)", 103, "/No"},
+      {"/T (radio) /V (no!)", 103, "/No"},
+      {"/T (radio) /V ()", 103, "/Off"},
+      {"/T (other) /V (y)", 106, "[(x) (z)]"},
   };
   for (const auto& c : cases) {
     PDFDoc doc = MakeForm();

@@ -85,6 +85,14 @@ TEST_F(Program, ListsAndFlattensFields) {
   Get("flatten form.pdf flat.pdf");
   EXPECT_EQ(Get("fields flat.pdf"), "");
   EXPECT_THAT(Get("text flat.pdf"), StartsWith("Zo\u00EB"));
+
+  // The answers that reviewers give are hidden comments.
+  m_files.Write("state.xfdf",
+                "<xfdf><fields><field name=\"name\"><value>new</value></field></fields><annots>"
+                "<text page=\"0\" rect=\"0,50,9,59\" flags=\"hidden\" state=\"Accepted\"/></annots></xfdf>");
+  EXPECT_EQ(Get("fill form.pdf form.pdf state.xfdf"), "2\n");
+  Get("flatten form.pdf flat.pdf --fields-only");
+  EXPECT_EQ(Get("annotations flat.pdf"), "1\tText\t\t\n");
 }
 
 TEST_F(Program, ChecksAndConvertsPDFA) {

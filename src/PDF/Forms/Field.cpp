@@ -226,14 +226,20 @@ bool Field::GetValueAsBool() const {
 namespace {
 
 // The state of a check box or radio button that a text string stands for.
-std::string ChooseState(Obj* leaf, std::span<const std::uint8_t> bytes) {
+std::string ChooseState(Obj* leaf, const Obj* options, std::span<const std::uint8_t> bytes) {
   const std::string text(bytes.begin(), bytes.end());
   // Names are mostly in UTF-8.
-  const std::string utf8 = UString(text, UString::e_pdftext).ConvertToUtf8();
+  const UString decoded(text, UString::e_pdftext);
+  const std::string utf8 = decoded.ConvertToUtf8();
   const std::vector<Obj*> widgets = acroforms::FindWidgets(leaf);
   for (const Obj* const widget : widgets) {
     const char* const state = acroforms::FindOnStateName(widget);
     if (state && (state == text || state == utf8)) return state;
+  }
+  // The options are what the widgets export, in their order.
+  for (std::size_t i = 0; options && i < std::min(options->Size(), widgets.size()); ++i) {
+    const char* const state = acroforms::FindOnStateName(widgets[i]);
+    if (state && options->GetAt(i)->IsString() && SDF::GetText(options->GetAt(i)) == decoded) return state;
   }
   for (const char* const word : {"True", "Yes", "On"}) {
     if (EqualsIgnoringCase(text, word))
@@ -249,7 +255,7 @@ std::unique_ptr<Obj> Field::MakeValue(std::span<const std::uint8_t> bytes) const
   const Type type = GetType();
   if (type == e_text || type == e_choice) return std::make_unique<SDF::Str>(bytes);
   if (type != e_check && type != e_radio) return nullptr;
-  return std::make_unique<SDF::Name>(ChooseState(mp_leaf_node, bytes));
+  return std::make_unique<SDF::Name>(ChooseState(mp_leaf_node, GetOptArray(), bytes));
 }
 
 void Field::SetValue(const UString& text) { SetValue(std::span<const std::uint8_t>(ToPDFText(text))); }
@@ -305,6 +311,7 @@ void Field::SetValue(const Obj* value) {
     if (type == e_signature && old_value && !old_value->IsEqual(value))
       signatures.RemoveSignatureDict(old_value);
   };
+  const UString old_text = type == e_text ? GetValueAsString() : UString();
   // First, since the new value may be refused, or be one of those that go.
   const Obj* const old_value = SDF::GetReference(field->FindObj(SDF::e_V));
   if (value) {
@@ -318,6 +325,11 @@ void Field::SetValue(const Obj* value) {
     node.Erase(SDF::e_V);
   });
 
+  // Viewers would go on showing the old text with its styles.
+  if (type == e_text && GetValueAsString() != old_text) {
+    field->Erase("RV");
+    ForEachUnnamedNode(mp_leaf_node, field, [](Obj& node) { node.Erase("RV"); });
+  }
   if (type == e_check || type == e_radio) SetWidgetStates(*field, acroforms::GetStateName(GetValue()));
   if (type == e_choice) StoreSelection(*field);
 }

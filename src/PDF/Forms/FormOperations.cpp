@@ -109,14 +109,15 @@ void IMPL_FLX_PDFDocCheckNeedAppearances(SDFDoc& doc) {
   }
 }
 
-void IMPL_FLX_PDFDocFlattenAnnotations(SDFDoc& doc, bool widgets_only) {
+void IMPL_FLX_PDFDocFlattenAnnotations(SDFDoc& doc, bool widgets_only, bool keeps_hidden_comments) {
   const bool needs_appearances = acroforms::NeedsAppearances(doc);
   FieldRefresher refresher;
   refresher.KeepArtwork();
-  const auto is_chosen = [widgets_only](const Annot& annot) {
+  const auto is_chosen = [=](const Annot& annot) {
     // A page can't hold where a link leads, nor a file.
     if (annot.GetType() == Annot::e_Link || annot.GetType() == Annot::e_FileAttachment) return false;
-    return !widgets_only || annot.GetType() == Annot::e_Widget || annot.GetFlag(Annot::e_hidden);
+    return !widgets_only || annot.GetType() == Annot::e_Widget ||
+           (!keeps_hidden_comments && annot.GetFlag(Annot::e_hidden));
   };
   for (PageIterator page(SDF::FindDict(doc.GetRoot(), SDF::e_Pages), 1); page.GetPageNumber() != 0; ++page) {
     // A value that no appearance shows would be lost.

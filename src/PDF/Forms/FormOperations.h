@@ -16,8 +16,10 @@ void IMPL_FLX_PDFDocRefreshFieldAppearances(SDF::SDFDoc& doc);
 // are drawn. Documents that are signed, or being checked for PDF/A, stay as they are.
 void IMPL_FLX_PDFDocCheckNeedAppearances(SDF::SDFDoc& doc);
 // Makes the widgets, and the other annotations too if asked, part of the pages, and removes the form. Hidden
-// annotations go without a trace. Links and attached files stay as they are.
-void IMPL_FLX_PDFDocFlattenAnnotations(SDF::SDFDoc& doc, bool widgets_only);
+// annotations go without a trace, but for comments that are to be kept with the others. Links and attached
+// files stay as they are.
+void IMPL_FLX_PDFDocFlattenAnnotations(SDF::SDFDoc& doc, bool widgets_only,
+                                       bool keeps_hidden_comments = false);
 
 namespace acroforms {
 class FieldRefresher;

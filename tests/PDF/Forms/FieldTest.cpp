@@ -186,6 +186,15 @@ TEST(Field, StoresCopiesOfItsOwnValues) {
   EXPECT_EQ(field.GetValueAsString(), UString(u"v"));
 }
 
+TEST(Field, KeepsItsStylesOnlyWithTheirText) {
+  const PDFDoc doc = MakeForm("[3 0 R]", {"<< /T (a) /FT /Tx /V (v) /RV (<b>v</b>) >>"});
+  Field field = *doc.GetFieldIterator();
+  field.SetValue(UString(u"v"));
+  EXPECT_NE(field.GetSDFObj()->FindObj("RV"), nullptr);
+  field.SetValue(UString(u"w"));
+  EXPECT_EQ(field.GetSDFObj()->FindObj("RV"), nullptr);
+}
+
 TEST(Field, ReadsValuesAsTextAndBool) {
   const struct {
     const char* entries;
