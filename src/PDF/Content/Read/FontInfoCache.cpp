@@ -130,11 +130,20 @@ GlyphInfo MeasureGlyph(const Font& font, std::uint32_t code) {
   return glyph;
 }
 
-// By the glyph indexes of the embedded program.
+// Subsets often have no other character map than one of the codes of the PDF font.
+bool MapsOnlyCodes(const Font& font) {
+  std::uint32_t count = 0, flags = 0;
+  font.GetCmapInfo(count, flags);
+  if (flags & Font::e_windows_unicode_cmap) return false;
+  return flags & Font::e_windows_symbol_cmap || (flags & Font::e_mac_roman_cmap && count == 1);
+}
+
+// By the glyph indexes of the embedded program. Empty when that doesn't know them.
 std::vector<char16_t> ReadShownCharacters(const Font& font) {
   Filters::MemoryFilter glyph_indexes(0, false);
   Filters::FilterWriter writer(glyph_indexes);
   font.WriteFontEncodingSimple(writer);
+  if (MapsOnlyCodes(font.GetType() == Font::e_Type0 ? font.GetDescendant() : font)) return {};
   const std::span<const std::uint8_t> bytes = glyph_indexes.GetData();
   std::vector<char16_t> characters;
   for (std::size_t unit = bytes.size() / 2; unit-- > 1;) {
