@@ -78,7 +78,9 @@ void TellUnknownStates(const FDFDoc& data, const PDFDoc& doc) {
     if (!field->IsValid() || !names.contains(field->GetName().Units())) continue;
     const Field::Type type = field->GetType();
     const flx::UString state = field->GetValueAsString();
-    if ((type != Field::e_check && type != Field::e_radio) || state == flx::UString(u"Off")) continue;
+    if ((type != Field::e_check && type != Field::e_radio) || state.IsEmpty() ||
+        state == flx::UString(u"Off"))
+      continue;
     if (field->GetValueAsBool()) {
       names.erase(field->GetName().Units());
       unknown.erase(field->GetName().Units());

@@ -5,12 +5,16 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "Common/Bytes.h"
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "FDF/AnnotCloner.h"
 #include "FDF/FieldValues.h"
 #include "FDF/FormData.h"
+#include "FDF/XFDF/XFDFAppearance.h"
+#include "FDF/XFDF/XFDFRichText.h"
 #include "FDF/XFDF/XFDFValues.h"
+#include "Filters/IO/ExtBufInputFilter.h"
 #include "PDF/Annots/Annot.h"
 #include "PDF/Forms/FieldAppearance.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
@@ -153,17 +157,29 @@ public:
     const auto known = m_known.find(copy.GetDirect());
     if (known == m_known.end()) return false;
     Obj& annot = *known->second;
-    bool looks_other = false;
+    Obj* appearance = nullptr;
+    bool is_other = false, looks_other = false;
     for (SDF::DictIterator entry = copy.DictBegin(); entry != copy.DictEnd(); ++entry) {
       const std::string_view key = entry.Key().GetName();
-      if (key == "P" || key == "Page" || key == "Popup" || key == "StructParent") continue;
+      if (key == "Type" || key == "P" || key == "Page" || key == "Popup" || key == "StructParent") continue;
+      if (key == "AP") {
+        appearance = entry.Value();
+        continue;
+      }
       const Obj* const old_value = annot.FindObj(entry.Key());
       if (old_value && IsAlike(*old_value, *entry.Value())) continue;
+      if (old_value && key == "RC" && IsSameRichText(*old_value, *entry.Value())) continue;
+      if (old_value && key == "DS" && IsShownStyle(annot, *entry.Value())) continue;
+      is_other = true;
       looks_other |= key != "M" && (old_value || key == "C" || key == "IC" || key == "Contents");
       SDF::PutValue(annot, entry.Key(), entry.Value());
     }
-    // XFDF brings no appearances, so the old one stays while it fits.
-    if (looks_other && !copy.FindObj(SDF::e_AP)) annot.Erase(SDF::e_AP);
+    // XFDF brings no appearances but coarse pictures of stamps, so the old one stays while it fits.
+    if (!appearance) {
+      if (looks_other) annot.Erase(SDF::e_AP);
+    } else if (is_other || !annot.FindObj(SDF::e_AP) || Annot(&annot).GetType() != Annot::e_Stamp) {
+      SDF::PutValue(annot, SDF::e_AP, appearance);
+    }
     return true;
   }
 
@@ -217,6 +233,24 @@ private:
       return true;
     }
     return old_value.IsValueEqual(&value);
+  }
+
+  // XFDF brings the same markup in other words.
+  static bool IsSameRichText(const Obj& old_value, const Obj& value) {
+    const auto markup = FDF::ToEmbeddableMarkup(SDF::GetText(&old_value).ConvertToUtf8());
+    if (!markup) return false;
+    const std::string file = "<text><contents-richtext>" + *markup + "</contents-richtext></text>";
+    const FDF::FDFDoc data =
+        FDF::FDFDoc::CreateFromXFDF(std::make_unique<Filters::ExtBufInputFilter>(Common::AsBytes(file)));
+    const Obj* const text = data.GetFDF()->FindObj(SDF::e_Annots)->GetAt(0)->FindObj("RC");
+    return text && GetLetters(text) == GetLetters(&value);
+  }
+
+  // XFDF has the style that a free text shows, whatever its entries say.
+  static bool IsShownStyle(Obj& annot, const Obj& style) {
+    if (Annot(&annot).GetType() != Annot::e_FreeText) return false;
+    const auto shown = FDF::AnalyzeFreeTextStyle(annot);
+    return shown && FDF::FromUtf8(shown->default_style) == SDF::GetText(&style);
   }
 
   // Many programs give their comments no names. Those are known by what they say, and where.

@@ -195,6 +195,28 @@ TEST(FormData, ReplacesCommentsThatCameBefore) {
   EXPECT_NE(annots.GetAt(2)->FindObj("AP"), nullptr);
 }
 
+TEST(FormData, LeavesTheLooksOfCommentsThatComeBackThroughXFDF) {
+  PDFDoc doc =
+      PagesDoc()
+          .AddPage("", "/Annots [100 0 R 101 0 R]")
+          .Add(100,
+               "<< /Subtype /FreeText /Rect [0 0 90 20] /Contents (Hi) /DS (font: Helv 9pt) "
+               "/DA (/Helv 9 Tf) /RC (<?xml version=\"1.0\"?><body xmlns=\"http://www.w3.org/1999/xhtml\" "
+               "><p>&#72;i</p></body>) /AP << /N 110 0 R >> >>")
+          .Add(101, "<< /Subtype /Stamp /Rect [0 30 90 50] /AP << /N 111 0 R >> >>")
+          .AddForm(110, "BT 1 0 0 rg /F 9 Tf (Hi) Tj ET")
+          .AddForm(111, "0 0 9 9 re f")
+          .Open();
+  doc.FDFMerge(FDFDoc::CreateFromXFDF(U(doc.FDFExtract(PDF::e_annots_only).SaveAsXFDF().c_str())));
+  const Obj& annots = *GetAnnots(doc, 1);
+  ASSERT_EQ(annots.Size(), 2u);
+  for (int i = 0; i < 2; ++i) {
+    const Obj* const looks = annots.GetAt(i)->FindObj("AP");
+    ASSERT_NE(looks, nullptr) << i;
+    EXPECT_EQ(looks->FindObj("N"), GetObj(doc, 110 + i));
+  }
+}
+
 TEST(FormData, FontsOfAppearancesAreCompletedInTheOtherDocument) {
   PDFDoc source = PagesDoc()
                       .AddPage("", "/Annots [100 0 R]")
