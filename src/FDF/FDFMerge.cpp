@@ -161,7 +161,7 @@ public:
     bool is_other = false, looks_other = false;
     for (SDF::DictIterator entry = copy.DictBegin(); entry != copy.DictEnd(); ++entry) {
       const std::string_view key = entry.Key().GetName();
-      if (key == "Type" || key == "P" || key == "Page" || key == "Popup" || key == "StructParent") continue;
+      if (key == "P" || key == "Page" || key == "Popup" || key == "StructParent") continue;
       if (key == "AP") {
         appearance = entry.Value();
         continue;
@@ -170,8 +170,10 @@ public:
       if (old_value && IsAlike(*old_value, *entry.Value())) continue;
       if (old_value && key == "RC" && IsSameRichText(*old_value, *entry.Value())) continue;
       if (old_value && key == "DS" && IsShownStyle(annot, *entry.Value())) continue;
-      is_other = true;
-      looks_other |= key != "M" && (old_value || key == "C" || key == "IC" || key == "Contents");
+      // XFDF adds entries that say nothing new.
+      const bool is_change = old_value || key == "C" || key == "IC" || key == "Contents";
+      is_other |= is_change;
+      looks_other |= is_change && key != "M" && key != "FS";
       SDF::PutValue(annot, entry.Key(), entry.Value());
     }
     // XFDF brings no appearances but coarse pictures of stamps, so the old one stays while it fits.
