@@ -205,14 +205,15 @@ TEST(RedactText, FindsLettersThatOnlyTheFontProgramKnows) {
 TEST(RedactText, TakesNoCodesOfASubsetForItsLetters) {
   SmallTrueType program;
   program.char_maps = {{1, 0, {{'1', 2}, {'2', 3}}}};
-  PDFDoc doc = PagesDoc()
-                   .AddPage("BT /F 12 Tf 20 100 Td (12) Tj ET")
-                   .Add(100,
-                        "<< /Type /Font /Subtype /TrueType /BaseFont /S /FirstChar 49 /LastChar 50 /Widths [600 "
-                        "600] /FontDescriptor << /FontName /S /Flags 4 /FontFile2 102 0 R >> /ToUnicode 101 0 R >>")
-                   .AddStream(101, "", "2 beginbfchar <31> <0061> <32> <0062> endbfchar")
-                   .AddStream(102, "", program.Build())
-                   .Open("/Resources << /Font << /F 100 0 R >> >>");
+  PDFDoc doc =
+      PagesDoc()
+          .AddPage("BT /F 12 Tf 20 100 Td (12) Tj ET")
+          .Add(100,
+               "<< /Type /Font /Subtype /TrueType /BaseFont /S /FirstChar 49 /LastChar 50 /Widths [600 "
+               "600] /FontDescriptor << /FontName /S /Flags 4 /FontFile2 102 0 R >> /ToUnicode 101 0 R >>")
+          .AddStream(101, "", "2 beginbfchar <31> <0061> <32> <0062> endbfchar")
+          .AddStream(102, "", program.Build())
+          .Open("/Resources << /Font << /F 100 0 R >> >>");
   for (const auto& [text, count] : {std::pair(u"12", 0U), {u"ab", 1U}})
     EXPECT_EQ(Redactor::RedactText(doc, UString(text), {}).m_hit_count, count);
 }
