@@ -285,7 +285,8 @@ void SearchedSheet::AddCodes(const Element& text, const Matrix2D& matrix) {
   for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
     const std::uint32_t code = character->char_code;
     const GlyphInfo& glyph = glyphs->GetGlyphMetrics(font, code);
-    const QuadPoint quad = ToQuad(GetNominalGlyphBox(font, glyph), matrix * GetGlyphPlace(state, *character));
+    // The font may claim the height of several lines.
+    const QuadPoint quad = ToQuad(glyph.cell, matrix * GetGlyphPlace(state, *character));
     m_codes.units += code >= u' ' && code < 0xD800 ? static_cast<char16_t>(code) : char16_t{0xFFFD};
     m_codes.quads.push_back(quad);
     const char16_t shown = glyphs->FindShownCharacter(font, code);

@@ -176,14 +176,17 @@ Redactor::TextResult RedactQuillon(PDFDoc& doc) {
   return Redactor::RedactText(doc, UString(u"Quillon"), {.m_appearance = {.m_overlay = false}});
 }
 
-// The page shows them, and nothing else in the file tells what they are.
+// The page shows them, and nothing else in the file tells what they are. The line above stays, although the
+// font claims its room.
 TEST(RedactText, FindsLettersThatOnlyTheFontProgramKnows) {
   SmallTrueType program;
   program.char_maps = {{3, 1, {{'a', 2}, {'Q', 3}, {'u', 4}, {'i', 5}, {'l', 6}, {'b', 7}}}};
-  const std::string bytes = program.Build();
+  std::string bytes = program.Build();
+  const std::string ascent = "\x06\x40", many_lines = "\x1F\x40";
+  bytes.replace(bytes.find(ascent + "\xFE\x70"), ascent.size(), many_lines);
   for (const char* const text : {"", "/ToUnicode /Identity-H"}) {
     PDFDoc doc = PagesDoc()
-                     .AddPage("BT /F 12 Tf 20 100 Td <0002000300040005000600060007> Tj ET")
+                     .AddPage("BT /F 12 Tf 20 100 Td <000200030004000500060006> Tj 20 20 Td <0007> Tj ET")
                      .Add(100,
                           "<< /Type /Font /Subtype /Type0 /BaseFont /S /Encoding /Identity-H "
                           "/DescendantFonts [101 0 R] " +
@@ -191,7 +194,8 @@ TEST(RedactText, FindsLettersThatOnlyTheFontProgramKnows) {
                      .Add(101,
                           "<< /Type /Font /Subtype /CIDFontType2 /BaseFont /S /CIDToGIDMap /Identity /DW 600 "
                           "/CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> "
-                          "/FontDescriptor << /FontName /S /Flags 4 /FontFile2 102 0 R >> >>")
+                          "/FontDescriptor << /FontName /S /Flags 4 /FontFile2 "
+                          "102 0 R >> >>")
                      .AddStream(102, "", bytes)
                      .Open("/Resources << /Font << /F 100 0 R >> >>");
     EXPECT_EQ(
