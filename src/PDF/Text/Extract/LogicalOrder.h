@@ -17,11 +17,13 @@ struct PlacedCharacter {
   char16_t mirrored = 0;
 };
 
-// Whether the unit is a letter of these scripts.
+// Whether the unit is a letter of these scripts, or of those that are written less often. Hebrew letters may
+// come with their points.
 constexpr bool IsReadFromRight(char16_t unit) {
   constexpr char16_t first = 0x0590, byte_order_mark = 0xFEFF;
   if (unit < first) return false;
-  return (Common::IsRightToLeftChar(unit) && unit != byte_order_mark) || (unit >= 0xFB1D && unit <= 0xFB4F);
+  return (Common::IsRightToLeftChar(unit) && unit != byte_order_mark) || (unit >= 0x0700 && unit <= 0x08FF) ||
+         (unit >= 0xFB1D && unit <= 0xFB4F);
 }
 
 // Turns text around, but for the halves of surrogate pairs.

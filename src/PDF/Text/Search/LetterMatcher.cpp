@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "Common/Exception.h"
-#include "Common/Text/Uni.h"
 #include "PDF/Text/CharClasses.h"
+#include "PDF/Text/Extract/LogicalOrder.h"
 #include "PDF/Text/Search/LetterText.h"
 #include "PDF/Text/Search/ShownText.h"
 
@@ -14,15 +14,9 @@ namespace {
 
 // --- The order of Hebrew and Arabic
 
-// Also the Hebrew letters that come with their points, and the scripts that are written less often.
-bool IsRightToLeft(char16_t unit) {
-  return Common::IsRightToLeftChar(unit) || (unit >= 0x0700 && unit <= 0x08FF) ||
-         (unit >= 0xFB1D && unit <= 0xFB4F);
-}
+bool HasDirection(char16_t unit) { return IsReadFromRight(unit) || (unit > u' ' && !IsPunctuation(unit)); }
 
-bool HasDirection(char16_t unit) { return IsRightToLeft(unit) || (unit > u' ' && !IsPunctuation(unit)); }
-
-bool IsMirrored(const LetterUnit& unit) { return IsRightToLeft(unit.value); }
+bool IsMirrored(const LetterUnit& unit) { return IsReadFromRight(unit.value); }
 bool IsForeign(const LetterUnit& unit) { return HasDirection(unit.value) && !IsMirrored(unit); }
 
 // Numbers and foreign words within it keep their own order.
@@ -194,7 +188,7 @@ std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
   if (m_is_expression) FindAsShown(text, hits);
   std::vector<LetterUnit> units = ToLetterUnits(text, gaps);
   FindWithAccents(units, hits);
-  if (std::any_of(text.begin(), text.end(), IsRightToLeft)) {
+  if (std::any_of(text.begin(), text.end(), IsReadFromRight)) {
     const std::vector<LetterUnit> as_they_stand = units;
     for (const auto mirror : {MirrorLine, MirrorPhrases}) {
       units = as_they_stand;
@@ -208,7 +202,7 @@ std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
 std::vector<bool> LetterMatcher::FindCuts(std::u16string_view text, bool at_end) const {
   const SearchText& pattern = m_matchers.back().GetPattern();
   const std::u16string_view letters = pattern.units;
-  const auto may_move = [](char16_t unit) { return IsRightToLeft(unit) || GetMark(unit); };
+  const auto may_move = [](char16_t unit) { return IsReadFromRight(unit) || GetMark(unit); };
   if (m_is_expression || std::any_of(text.begin(), text.end(), may_move))
     return std::vector<bool>(letters.size(), true);
   const std::u16string found = CollectLetters(ToLetterUnits(text, {}), pattern.form.keeps_hyphens).units;
