@@ -24,6 +24,11 @@ void Redact(const Arguments& arguments) {
       "destinations, layers and articles. Embedded fonts keep the shapes of letters that the document no "
       "longer has.\n",
       stderr);
+  if (result.m_changed_annotation_count + result.m_removed_annotation_count > 0) {
+    std::fprintf(stderr,
+                 "%zu annotations and fields have a mark in the place of the text, and %zu are gone.\n",
+                 result.m_changed_annotation_count, result.m_removed_annotation_count);
+  }
   for (const std::string& name : result.m_others)
     std::fprintf(stderr, "The text is still in %s.\n", name.c_str());
 }

@@ -45,6 +45,15 @@ Obj* GetFieldNode(Obj* node) {
   return node->Get(SDF::e_T).Value();
 }
 
+bool IsFieldNode(const Obj& node) {
+  if (!node.IsDict()) return false;
+  if (node.FindObj(SDF::e_FT)) return true;
+  const Obj* const type = node.FindObj(SDF::e_Type);
+  return (!type || SDF::IsNamed(type, "Annot")) && !node.FindObj(SDF::e_Count) &&
+         (node.FindObj(SDF::e_T) || node.FindObj(SDF::e_Kids) ||
+          SDF::IsNamed(node.FindObj(SDF::e_Subtype), "Widget"));
+}
+
 bool HasNamedNode(const Obj* node) { return node->FindObj(SDF::e_T) || !IsTerminalFieldNode(node); }
 
 bool IsTerminalFieldNode(const Obj* node) {

@@ -33,6 +33,8 @@ SDF::Obj* FindInheritableAttribute(SDF::Obj*& node, const SDF::Name& key);
 // throws.
 SDF::Obj* FindFieldNode(SDF::Obj* node);
 SDF::Obj* GetFieldNode(SDF::Obj* node);
+// Some files name a page or a font as the /Parent of a widget.
+bool IsFieldNode(const SDF::Obj& node);
 // Whether the node or any below it has a name.
 bool HasNamedNode(const SDF::Obj* node);
 // Whether only widgets are below the node, if anything.

@@ -13,6 +13,7 @@
 #include "PDF/Content/Read/FontInfoCache.h"
 #include "PDF/Content/Read/NestedContent.h"
 #include "PDF/Content/Write/ResourceNamer.h"
+#include "PDF/Content/Write/ResourceWalk.h"
 #include "PDF/Edit/ContentFilter.h"
 #include "PDF/Edit/Redact/RedactImage.h"
 #include "PDF/Edit/Redact/RedactTraces.h"
@@ -34,6 +35,7 @@ namespace {
 
 // In steps of a pattern: an element that is smaller has its cell redacted.
 constexpr double s_one_tile = 1.001, s_two_tiles = 2;
+const Rect s_everywhere(-1e9, -1e9, 1e9, 1e9);
 
 bool HasInverse(const Matrix2D& m) { return std::isnormal(m.m_a * m.m_d - m.m_b * m.m_c); }
 
@@ -66,8 +68,10 @@ struct PageWork {
   RedactTraces& traces;
   ElementReader reader{};
   // For each image, what is to go of it: all its uses cost one decoding, and one loss of quality.
-  std::map<Obj*, std::vector<QuadPoint>> image_areas = {};
+  std::map<Obj*, ImageAreas> image_areas = {};
   std::vector<Rect> removed_boxes = {};
+  // Only those of hits.
+  std::vector<Rect> removed_texts = {};
   // Forms, patterns and masks, from the outermost on.
   std::vector<Obj*> open_streams = {};
   int entered_count = 0, open_masks = 0;
@@ -299,6 +303,8 @@ void LevelRedactor::NoteLoss(const Element& element, const Rect& box, Coverage c
   m_filter.NoteLoss();
   if (element.GetStructMCID() >= 0) m_work.traces.NoteLoss(m_work.page, element.GetStructMCID());
   if (Obj* const object = element.GetXObject()) m_work.traces.NoteLoss(*object);
+  if (element.GetType() == Element::e_text && m_work.traces.GetShared().GetSought())
+    m_work.removed_texts.push_back(box);
   const bool is_removed = coverage == Coverage::removed;
   if (is_removed || element.GetType() == Element::e_text)
     m_work.traces.GetLeftOut().AddElement(m_work.reader, element);
@@ -382,13 +388,15 @@ Coverage LevelRedactor::RedactText(const Element& text, const Rect& box) {
 }
 
 Coverage LevelRedactor::RedactPixels(const Element& image, const Rect& box) {
-  std::vector<QuadPoint> areas;
-  // The letters of a scan aren't those of the font in which they lie above it.
+  const Matrix2D& ctm = image.GetCTM();
+  ImageAreas areas{{}, std::hypot(ctm.m_a, ctm.m_b), std::hypot(ctm.m_c, ctm.m_d)};
+  // The printed letters of a scan aren't those of the font in which they lie beneath it.
   constexpr double scan_reserve = 0.15;
-  const double reserve = m_work.traces.GetShared().GetSought() ? scan_reserve : 0;
   for (Rect area : m_regions.GetRemovedAreas(box)) {
-    area.Inflate(reserve * std::min(area.x2 - area.x1, area.y2 - area.y1));
-    areas.push_back(ToQuad(area, image.GetCTM().Inverse()));
+    const auto is_beneath = [&](const Rect& text) { return Rect().IntersectRect(text, area); };
+    if (std::any_of(m_work.removed_texts.begin(), m_work.removed_texts.end(), is_beneath))
+      area.Inflate(scan_reserve * std::min(area.x2 - area.x1, area.y2 - area.y1));
+    areas.quads.push_back(ToQuad(area, ctm.Inverse()));
   }
   m_work.removed_boxes.push_back(box);
   if (image.GetType() == Element::e_inline_image) {
@@ -405,8 +413,7 @@ Coverage LevelRedactor::RedactPixels(const Element& image, const Rect& box) {
     return Coverage::partial;
   }
   m_filter.Keep();
-  std::vector<QuadPoint>& all = m_work.image_areas[GetIdentity(target)];
-  all.insert(all.end(), areas.begin(), areas.end());
+  m_work.image_areas[GetIdentity(target)].Add(areas);
   return Coverage::partial;
 }
 
@@ -556,6 +563,13 @@ void LevelRedactor::RedactCell(const Element& element, GState::Side side, const 
     m_filter.SetPattern(side, PatternColor(rest, pattern->GetContainerLevel()));
 }
 
+void RedactImages(const PageWork& work) {
+  for (const auto& [image, areas] : work.image_areas) {
+    work.traces.GetLeftOut().AddImageParts(*image);
+    ReplaceObject(*image, RedactImage(Image(image), areas, *image->GetDoc()));
+  }
+}
+
 }  // namespace
 
 std::vector<Rect> RedactContent(const Page& page, const RedactRegions& regions, RedactTraces& traces) {
@@ -563,14 +577,22 @@ std::vector<Rect> RedactContent(const Page& page, const RedactRegions& regions, 
   ContentFilter filter(page);
   BeginWithAllText(work.reader, page);
   LevelRedactor(work, regions, page.GetBox(Page::e_crop), filter).Run();
-  for (const auto& [image, areas] : work.image_areas) {
-    traces.GetLeftOut().AddImageParts(*image);
-    ReplaceObject(*image, RedactImage(Image(image), areas, *image->GetDoc()));
-  }
+  RedactImages(work);
   if (work.is_damaged) SDF::NoteDamage(*page.GetSDFObj());
   traces.PrepareRewrite(*page.GetSDFObj());
   filter.End();
   return std::move(work.removed_boxes);
+}
+
+void RedactForm(Obj& form, Obj* page, const RedactRegions& regions, RedactTraces& traces) {
+  const Page holder(page ? page : &form);
+  PageWork work{holder, traces};
+  ContentFilter filter(form);
+  work.reader.Begin(&form, page ? FindResources(*page) : nullptr);
+  LevelRedactor(work, regions, s_everywhere, filter).Run();
+  RedactImages(work);
+  traces.PrepareRewrite(form);
+  filter.EndIn(form);
 }
 
 }  // namespace flx::PDF

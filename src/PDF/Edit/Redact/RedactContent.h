@@ -13,4 +13,8 @@ class RedactTraces;
 // something. Catches nothing: content that can't be read can't be known to be harmless.
 std::vector<Rect> RedactContent(const Page& page, const RedactRegions& regions, RedactTraces& traces);
 
+// The same for a form that no page draws, such as the appearance of an annotation. The resources that it
+// lacks are those of the page, which may be null.
+void RedactForm(SDF::Obj& form, SDF::Obj* page, const RedactRegions& regions, RedactTraces& traces);
+
 }  // namespace flx::PDF

@@ -2,15 +2,16 @@
 #include <span>
 
 #include "PDF/Edit/Redact/Redactor.h"
+#include "PDF/Edit/Redact/Search/ObjectSearch.h"
 
 namespace flx::PDF {
 class LetterMatcher;
 
-// As Redactor::Redact, but what others draw too, and has no hit in itself, changes only where the hits are.
-// The regions are in the space of the pages' content. An empty one has its page written anew: what is said of
-// no content needs no more.
+// As Redactor::Redact, but what others draw too, and has no hit in itself, changes only where the hits are,
+// and annotations stay that merely lie over them. The regions are in the space of the pages' content. An
+// empty one has its page written anew: what is said of no content needs no more.
 void RedactHits(PDFDoc& doc, std::span<const Redactor::Redaction> regions,
                 const Redactor::Appearance& appearance, std::span<SDF::Obj* const> annotations,
-                const LetterMatcher& sought);
+                std::span<const AppearanceHit> annotation_looks, const LetterMatcher& sought);
 
 }  // namespace flx::PDF

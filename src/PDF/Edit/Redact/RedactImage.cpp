@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 #include <optional>
 #include <utility>
@@ -57,6 +58,31 @@ public:
     std::fill(bytes.begin() + static_cast<std::ptrdiff_t>(size), bytes.end(), blank);
   }
 
+  // Bars and the colours of scanned text are often a single pixel that is stretched over the page.
+  void RefinePixels(const ImageAreas& areas) {
+    const int columns = GetRefinement(areas.width, m_width), rows = GetRefinement(areas.height, m_height);
+    if (columns == 1 && rows == 1) return;
+    const std::uint64_t stride = (std::uint64_t{1} * m_width * columns * m_pixel_size * m_bits + 7) / 8;
+    Img::PixelBuffer refined;
+    FLX_CHECK(refined.Allocate(stride * m_height * rows), "An image is too large to be redacted");
+    for (int y = 0; y < m_height * rows; ++y) {
+      const std::uint8_t* const from = &m_samples.Bytes()[y / rows * m_stride];
+      std::uint8_t* const to = &refined.Bytes()[y * stride];
+      for (int x = 0; x < m_width * columns; ++x) {
+        const int source = x / columns;
+        if (m_bits == 8) {
+          std::memcpy(to + x * m_pixel_size, from + source * m_pixel_size, m_pixel_size);
+        } else if (from[source / 8] & 0x80 >> source % 8) {
+          to[x / 8] |= static_cast<std::uint8_t>(0x80 >> x % 8);
+        }
+      }
+    }
+    m_width *= columns;
+    m_height *= rows;
+    m_stride = stride;
+    m_samples = std::move(refined);
+  }
+
   void BlankPixels(std::span<const QuadPoint> areas) {
     PaintRedactionAreas(areas, m_width, m_height, [&](int y, int first, int end) {
       std::uint8_t* const row = &m_samples.Bytes()[y * m_stride];
@@ -98,6 +124,13 @@ public:
   }
 
 private:
+  // Into how many parts a pixel is to be cut.
+  static int GetRefinement(double size, int pixel_count) {
+    constexpr double largest_pixel = 1, fine_pixel = 0.5, largest_size = 3000;
+    const double pixel = std::min(size, largest_size) / pixel_count;
+    return pixel > largest_pixel ? static_cast<int>(std::ceil(pixel / fine_pixel)) : 1;
+  }
+
   int m_width, m_height, m_bits;
   ColorSpace m_space;
   // Each byte of a blank row.
@@ -228,9 +261,16 @@ bool IsLossy(const ImageBase& image) {
 
 }  // namespace
 
-Obj& RedactImage(const ImageBase& image, std::span<const QuadPoint> areas, SDF::SDFDoc& doc) {
+void ImageAreas::Add(const ImageAreas& others) {
+  quads.insert(quads.end(), others.quads.begin(), others.quads.end());
+  width = std::max(width, others.width);
+  height = std::max(height, others.height);
+}
+
+Obj& RedactImage(const ImageBase& image, const ImageAreas& areas, SDF::SDFDoc& doc) {
   const auto create = [&](Raster& raster, bool is_lossy) -> Obj& {
-    raster.BlankPixels(areas);
+    raster.RefinePixels(areas);
+    raster.BlankPixels(areas.quads);
     return raster.CreateImage(doc, is_lossy);
   };
   Raster colors = Decode(Open(image, false), false);

@@ -1,12 +1,16 @@
 #include "PDF/Edit/Redact/RedactOverlay.h"
 
 #include <algorithm>
+#include <memory>
 #include <string>
 
+#include "Filters/Codecs/Flate.h"
+#include "Filters/FilterReader.h"
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Content/Read/ContentWalker.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/Read/FontInfoCache.h"
+#include "PDF/Content/Write/ContentOutput.h"
 #include "PDF/Content/Write/ElementWriter.h"
 #include "PDF/Edit/Redact/RedactionGeometry.h"
 #include "PDF/Pages/Page.h"
@@ -202,6 +206,24 @@ void DrawOverlay(const Page& page, const PageRedactions& redactions, const Appea
     }
   }
   painter.End();
+}
+
+void DrawBoxes(SDF::Obj& form, std::span<const Rect> regions, const ColorPt& color) {
+  const Common::Matrix2D matrix = ReadMatrixFromArray(form.FindObj(SDF::e_Matrix));
+  ContentOutput content;
+  content.WriteOperator("q");
+  const auto old_content = form.GetDecodedStream();
+  Filters::FilterReader reader(*old_content);
+  content.GetWriter().WriteFilter(reader);
+  content.WriteOperator("\nQ");
+  content.WriteOperator("q");
+  content.WriteOperator(matrix.Inverse(), "cm");
+  content.WriteOperator({color[0], color[1], color[2]}, "rg");
+  for (const Rect& region : regions)
+    content.WriteOperator({region.x1, region.y1, region.x2 - region.x1, region.y2 - region.y1}, "re");
+  content.WriteOperator("f");
+  content.WriteOperator("Q");
+  form.SetStreamData(content.GetData(), std::make_unique<Filters::FlateEncode>(nullptr));
 }
 
 void DrawRemovedPage(const Page& page, const Appearance& appearance) {

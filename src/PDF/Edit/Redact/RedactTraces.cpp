@@ -9,6 +9,7 @@
 #include "PDF/Edit/RedactRegions.h"
 #include "PDF/Font/Creation/FontObjects.h"
 #include "PDF/Font/Encoding/CMap.h"
+#include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
@@ -40,11 +41,8 @@ std::optional<Rect> FindAnnotationRect(const Obj& annot) {
   return rect;
 }
 
-// A search looks into all annotations itself, so that the neighbours of its hits can stay.
-bool IsKept(const Obj& annot, const RedactRegions& regions, bool are_hits) {
-  std::optional<Rect> rect = FindAnnotationRect(annot);
-  constexpr double edge = 0.3;
-  if (rect && are_hits) rect->Inflate(-edge * std::min(rect->x2 - rect->x1, rect->y2 - rect->y1));
+bool IsKept(const Obj& annot, const RedactRegions& regions) {
+  const std::optional<Rect> rect = FindAnnotationRect(annot);
   return rect ? regions.ClassifyRect(*rect) == Coverage::kept : !regions.HasNegatives();
 }
 
@@ -103,6 +101,16 @@ void ReplaceObject(Obj& reference, Obj& replacement) {
   doc.FreeObj(doc.GetObj(spare_number));
 }
 
+void RemovePermissionsOf(const std::unordered_set<const Obj*>& signatures, const SDF::SDFDoc& doc) {
+  Obj* const permissions = SDF::FindDict(doc.GetRoot(), SDF::e_Perms);
+  if (!permissions) return;
+  for (const char* const key : {"DocMDP", "UR", "UR3"}) {
+    const Obj* const signature = permissions->FindObj(key);
+    if (signature && signatures.contains(signature->GetDirect())) permissions->Erase(key);
+  }
+  if (permissions->Size() == 0) doc.GetRoot()->Erase(SDF::e_Perms);
+}
+
 void RedactTraces::NoteLoss(const Page& page, int mcid) {
   m_damaged_mcids.insert({{GetIdentity(page.GetSDFObj()), mcid}, {nullptr, mcid}});
 }
@@ -122,9 +130,7 @@ void RedactTraces::PrepareRewrite(Obj& container) {
 // --- Annotations and fields
 
 void RedactTraces::RemoveAnnotations(const Page& page, const RedactRegions* regions) {
-  const bool are_hits = m_shared.GetSought();
-  RemoveFromPage(*page.GetSDFObj(),
-                 [&](const Obj& annot) { return !(regions && IsKept(annot, *regions, are_hits)); });
+  RemoveFromPage(*page.GetSDFObj(), [&](const Obj& annot) { return !(regions && IsKept(annot, *regions)); });
 }
 
 template <class IsRemoved>
@@ -194,27 +200,19 @@ void RedactTraces::RemoveAnnotation(Obj& annot, const Obj* page) {
   m_widget_parents.push_back(has_parent ? SDF::MakeValueIndirect(annot, SDF::e_Parent) : nullptr);
 }
 
-// The document would still name a signature that is gone.
 void RedactTraces::RemovePermissions() {
-  Obj* const root = m_doc.GetSDFDoc().GetRoot();
-  Obj* const permissions = SDF::FindDict(root, SDF::e_Perms);
-  if (!permissions) return;
   std::unordered_set<const Obj*> signatures;
   for (Obj* const field : m_removed) {
     if (const Obj* const value = SDF::FindDict(field, SDF::e_V)) signatures.insert(value->GetDirect());
   }
-  for (const char* const key : {"DocMDP", "UR", "UR3"}) {
-    const Obj* const signature = permissions->FindObj(key);
-    if (signature && signatures.contains(signature->GetDirect())) permissions->Erase(key);
-  }
-  if (permissions->Size() == 0) root->Erase(SDF::e_Perms);
+  RemovePermissionsOf(signatures, m_doc.GetSDFDoc());
 }
 
 // Files are wrong about /Kids or about /Parent, so both are followed.
 void RedactTraces::RemoveFields() {
   if (m_widget_parents.empty()) return;
   for (Obj* field : m_widget_parents) {
-    for (int depth = 0; field && depth < s_max_field_depth; ++depth) {
+    for (int depth = 0; field && acroforms::IsFieldNode(*field) && depth < s_max_field_depth; ++depth) {
       PruneField(*field, 0);
       field = SDF::FindDict(field, SDF::e_Parent);
     }
@@ -239,7 +237,8 @@ void RedactTraces::PruneFields(Obj& holder, const SDF::Name& key, int depth) {
 }
 
 void RedactTraces::PruneField(Obj& field, int depth) {
-  if (!field.IsIndirect() || !m_visited_fields.insert(&field).second) return;
+  if (!field.IsIndirect() || !acroforms::IsFieldNode(field) || !m_visited_fields.insert(&field).second)
+    return;
   const Obj* const kids = SDF::FindArray(&field, SDF::e_Kids);
   const bool had_kids =
       (kids && kids->Size() > 0) ||

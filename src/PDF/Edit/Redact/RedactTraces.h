@@ -28,7 +28,7 @@ public:
 
   // Before the new content of a page or a stream takes the place of the old.
   void PrepareRewrite(SDF::Obj& container);
-  // Those that the regions don't keep, or that hits of a search reach well inside; all without regions.
+  // Those that the regions don't keep; all without regions.
   void RemoveAnnotations(const Page& page, const RedactRegions* regions);
   // These, and what is below those that are fields.
   void RemoveAnnotations(std::span<SDF::Obj* const> annotations);
@@ -67,5 +67,8 @@ private:
 
 // Lets the object's number stand for another object, which has a number of its own, and frees the first.
 void ReplaceObject(SDF::Obj& reference, SDF::Obj& replacement);
+
+// The document would still name signatures that are gone.
+void RemovePermissionsOf(const std::unordered_set<const SDF::Obj*>& signatures, const SDF::SDFDoc& doc);
 
 }  // namespace flx::PDF

@@ -56,7 +56,8 @@ void RedactPage(const Page& page, PageRedactions& redactions, RedactTraces& trac
   RequireContents(page);
   const RedactRegions regions(GetRects(redactions.m_positives), GetRects(redactions.m_negatives));
   traces.GetLeftOut().StartPage();
-  traces.RemoveAnnotations(page, &regions);
+  // A search has looked into all annotations itself.
+  if (!traces.GetShared().GetSought()) traces.RemoveAnnotations(page, &regions);
   redactions.m_removed = RedactContent(page, regions, traces);
 }
 
@@ -87,12 +88,24 @@ void RemoveOtherPages(PDFDoc& doc, const PageMap& kept, const Redactor::Appearan
   }
 }
 
-// The matcher is that of the search whose hits these are, or null.
+// What a search found beside the regions.
+struct SearchHits {
+  const LetterMatcher& sought;
+  std::span<const AppearanceHit> looks;
+};
+
+void RedactLook(const AppearanceHit& look, const Redactor::Appearance& appearance, RedactTraces& traces) {
+  traces.GetLeftOut().StartPage();
+  RedactForm(*look.stream, look.page, RedactRegions(look.regions, {}), traces);
+  if (appearance.m_overlay) DrawBoxes(*look.stream, look.regions, appearance.m_positive_color);
+}
+
+// The hits are null when the regions don't come from a search.
 void RedactRegionsOf(PDFDoc& doc, std::span<const Redactor::Redaction> redactions,
                      const Redactor::Appearance& appearance, bool negative_all_pages, bool page_coordinates,
-                     std::span<SDF::Obj* const> annotations, const LetterMatcher* sought) {
+                     std::span<SDF::Obj* const> annotations, const SearchHits* hits) {
   PageMap pages = SortByPage(doc, redactions, page_coordinates);
-  if (sought) {
+  if (hits) {
     for (auto& [number, lists] : pages)
       std::erase_if(lists.m_positives, [](const auto& one) { return one.m_bbox.IsEqual(Rect()); });
   }
@@ -101,14 +114,16 @@ void RedactRegionsOf(PDFDoc& doc, std::span<const Redactor::Redaction> redaction
                                         [](const Redactor::Redaction& one) { return one.m_negative; });
   if (removes_pages) std::erase_if(pages, [](const auto& page) { return page.second.m_negatives.empty(); });
   // A search has taken more than these from the document.
-  if (pages.empty() && !removes_pages && annotations.empty() && !sought) return;
+  if (pages.empty() && !removes_pages && annotations.empty() && !hits) return;
 
   doc.GetSDFDoc().GetImpl().RequirePurge();
   doc.GetSDFDoc().GetImpl().GetCacheSet().NotePurge();
   // A save would pass the picture of the first page on to the redacted file.
   Common::RecentlyUsedCache::RemoveEntry(doc.GetSDFDoc().GetImpl().GetFileName());
-  RedactTraces traces(doc, sought);
+  RedactTraces traces(doc, hits ? &hits->sought : nullptr);
   try {
+    if (hits)
+      for (const AppearanceHit& look : hits->looks) RedactLook(look, appearance, traces);
     traces.RemoveAnnotations(annotations);
     for (auto& [number, lists] : pages) RedactPageOrNameIt(doc, number, lists, traces);
     if (removes_pages) RemoveOtherPages(doc, pages, appearance, traces);
@@ -132,9 +147,10 @@ void Redactor::Redact(PDFDoc& doc, std::span<const Redaction> redactions, const 
 
 void RedactHits(PDFDoc& doc, std::span<const Redactor::Redaction> regions,
                 const Redactor::Appearance& appearance, std::span<SDF::Obj* const> annotations,
-                const LetterMatcher& sought) {
+                std::span<const AppearanceHit> annotation_looks, const LetterMatcher& sought) {
+  const SearchHits hits{sought, annotation_looks};
   RedactRegionsOf(doc, regions, appearance, /*negative_all_pages=*/false, /*page_coordinates=*/false,
-                  annotations, &sought);
+                  annotations, &hits);
 }
 
 }  // namespace flx::PDF

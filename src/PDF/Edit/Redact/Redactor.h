@@ -15,6 +15,10 @@ class PDFDoc;
 // Removes what lies in regions of pages for good: text, paths, pixels, annotations and their field values.
 // The next save, whatever its flags, writes a whole new file without them.
 //
+// An annotation goes with any region that it touches, and what it covered may come to light: a black box that
+// somebody has drawn over a line, for example. Have a region for all that it covers. Around a text that was
+// searched for, annotations stay that don't say it.
+//
 // A shared form or image is redacted in place, so its other uses lose the same part. But what only lies
 // around a text that was searched for stays whole elsewhere. Redaction doesn't touch bookmarks, document
 // metadata, attachments, scripts, the names of destinations and layers, page labels, article titles, or the
@@ -56,6 +60,8 @@ public:
   };
   struct TextResult {
     std::size_t m_hit_count = 0;
+    // Annotations and fields: those that have a mark in the place of the text, and those that are gone.
+    std::size_t m_changed_annotation_count = 0, m_removed_annotation_count = 0;
     // Where the text still is, since redaction doesn't reach it: "bookmarks", for example.
     std::set<std::string> m_others = {};
   };
@@ -76,7 +82,11 @@ public:
                      std::span<SDF::Obj* const> annotations = {});
 
   // Removes every hit of a text or a regular expression from pages, annotations, fields and the structure of
-  // the document, whatever its letter case. Forms in XML go whole with any hit.
+  // the document, whatever its letter case. Comments and values of fields have a mark in its place, and names
+  // of fields change. Links to an address with a hit go whole, and so do forms in XML with any hit.
+  //
+  // Regions for Redact that come from a search of the pages' text don't reach as far: they leave it in
+  // fields, comments and links, and outside the crop box.
   //
   // Pages that can't be read whole are redacted even without a hit. Throws also when text can't be searched,
   // or a hit can't be removed.

@@ -5,7 +5,6 @@
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Content/Write/ResourceNamer.h"
 #include "PDF/Edit/Redact/DrawnObjects.h"
-#include "PDF/Edit/Redact/RedactImage.h"
 #include "PDF/Edit/Redact/Search/ContentSearch.h"
 #include "PDF/Image/Image.h"
 #include "PDF/PDFDoc.h"
@@ -50,7 +49,7 @@ bool SharedContent::HasHit(Obj& stream, const Obj& page) {
   return known->second;
 }
 
-SharedContent::ImageRest SharedContent::CopyImage(Obj& image, const std::vector<QuadPoint>& areas) {
+SharedContent::ImageRest SharedContent::CopyImage(Obj& image, const ImageAreas& areas) {
   constexpr std::size_t max_copies = 5;
   std::vector<ImageCopy>& copies = m_image_copies[GetIdentity(&image)];
   for (const ImageCopy& copy : copies)
@@ -61,7 +60,7 @@ SharedContent::ImageRest SharedContent::CopyImage(Obj& image, const std::vector<
   }
   // The file must have no part that no page shows any more. What a copy has is shown with that copy, and when
   // that includes the areas, the image itself may stay.
-  const auto has_all = [&](const ImageCopy& copy) { return !Overlap(copy.areas, areas); };
+  const auto has_all = [&](const ImageCopy& copy) { return !Overlap(copy.areas.quads, areas.quads); };
   const bool are_shown = std::any_of(copies.begin(), copies.end(), has_all);
   return {are_shown ? &image : copies.front().image, true};
 }

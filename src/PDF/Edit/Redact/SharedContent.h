@@ -3,7 +3,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "PDF/Base/QuadPoint.h"
+#include "PDF/Edit/Redact/RedactImage.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
@@ -34,11 +34,11 @@ public:
   };
   // For the image without these areas of its unit square. Pages may share it: a file with a copy for each of
   // them could grow to any size.
-  ImageRest CopyImage(SDF::Obj& image, const std::vector<QuadPoint>& areas);
+  ImageRest CopyImage(SDF::Obj& image, const ImageAreas& areas);
 
 private:
   struct ImageCopy {
-    std::vector<QuadPoint> areas;
+    ImageAreas areas;
     SDF::Obj* image;
   };
 

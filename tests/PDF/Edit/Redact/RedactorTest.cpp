@@ -235,7 +235,12 @@ TEST(Redactor, CutsWhatIsPartlyCovered) {
        image + "/BPC 1 /CS [/I /RGB 1 <FF00000000FF>] ID " + zeros + " EI",
        {hole},
        1200},
-      {"grazed pixels", image + "/BPC 1 /CS /G ID " + zeros + " EI", {{1, {9.99, 0, 10.01, 1}}}, 1400},
+      // They are cut into parts of half a point before these go.
+      {"grazed pixels", image + "/BPC 1 /CS /G ID " + zeros + " EI", {{1, {9.99, 0, 10.01, 40}}}, 1560},
+      {"a stretched pixel",
+       "40 0 0 40 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G ID " + zeros.substr(3) + " EI",
+       {hole},
+       1200},
       {"huge region", image + "/BPC 2 /CS /G ID " + zeros + " EI", {{1, {-1e300, 30, 1e300, 1e300}}}, 1200},
       {"stencil in a window", "0.5 g " + image + "/IM true /D [1 0] ID \xFF\xFF\xFF\xFF EI", {window}, 400},
       {"colour key", "40 0 0 40 0 0 cm /Keyed Do", {{1, {0, 0, 10, 40}}}, 400},

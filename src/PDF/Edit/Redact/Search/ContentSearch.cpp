@@ -14,6 +14,7 @@
 #include "PDF/Content/Read/NestedContent.h"
 #include "PDF/Content/Syntax/ContentResources.h"
 #include "PDF/Content/Write/ResourceWalk.h"
+#include "PDF/Edit/Redact/Search/HiddenWords.h"
 #include "PDF/Edit/Redact/Search/StructureTexts.h"
 #include "PDF/Pages/Page.h"
 #include "PDF/Text/CharClasses.h"
@@ -131,6 +132,7 @@ public:
     m_hits.text = SearchSheet();
     m_reader.End();
     if (m_glyph_texts) m_glyph_texts->Search(m_matcher, m_hits);
+    m_hidden_words.Widen(m_hits.regions);
     return std::move(m_hits);
   }
 
@@ -185,6 +187,7 @@ private:
         return;
       case Element::e_text:
         sheet.Add(element);
+        if (element.GetGState()->GetTextRenderMode() == GState::e_invisible_text) m_hidden_words.Add(element);
         ++m_text_count;
         break;
       case Element::e_form:
@@ -275,6 +278,7 @@ private:
   // Whether what fails now is a loss of text.
   bool m_must_fail = false;
   std::size_t m_text_count = 0;
+  HiddenWords m_hidden_words;
   std::optional<SearchedSheet> m_glyph_texts;
   // The procedures without text, which are nearly all.
   StreamSet m_plain_glyphs;

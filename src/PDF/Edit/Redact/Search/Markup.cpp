@@ -44,24 +44,23 @@ char32_t FindEntity(std::u16string_view name) {
          static_cast<char32_t>(std::count(s_latin_entities.begin(), s_latin_entities.begin() + place, u' '));
 }
 
-// With the characters in place of references such as "&#233;". What is none stands for itself.
-void AppendText(std::u16string_view text, std::u16string& plain) {
+// With the characters in place of references such as "&#233;". What is none stands for itself. Calls append
+// with units, and with what stands for them.
+template <class Append>
+void ReplaceReferences(std::u16string_view text, Append append) {
   constexpr std::size_t longest_reference = 32;
   while (!text.empty()) {
     const std::size_t start = std::min(text.find(u'&'), text.size());
-    plain += text.substr(0, start);
+    append(text.substr(0, start), text.substr(0, start));
     text.remove_prefix(start);
+    if (text.empty()) return;
     const std::size_t end = text.substr(0, longest_reference).find(u';');
-    if (end == text.npos) {
-      plain += text.substr(0, 1);
-      text.remove_prefix(std::min<std::size_t>(text.size(), 1));
-      continue;
-    }
-    const char32_t character = FindEntity(text.substr(1, end - 1));
-    char16_t units[2];
-    plain.append(units, character ? Uni::CodePoint_to_UTF16Nat(character, units, 2) : 0);
-    if (!character) plain += u'&';
-    text.remove_prefix(character ? end + 1 : 1);
+    const char32_t character = end == text.npos ? 0 : FindEntity(text.substr(1, end - 1));
+    char16_t units[2] = {u'&'};
+    const std::size_t count = character ? Uni::CodePoint_to_UTF16Nat(character, units, 2) : 1;
+    const std::u16string_view reference = text.substr(0, character ? end + 1 : 1);
+    append(std::u16string_view(units, count), reference);
+    text.remove_prefix(reference.size());
   }
 }
 
@@ -92,7 +91,10 @@ std::u16string_view TakeTag(std::u16string_view& text, std::u16string& asides) {
     const bool begins_value = end > 0 && text[end - 1] == u'=' && (quote == u'"' || quote == u'\'');
     const std::size_t value_end = begins_value ? text.find(quote, end + 1) : text.npos;
     if (value_end != text.npos) {
-      if (!IsFormatting(text.substr(0, end))) AppendText(text.substr(end + 1, value_end - end - 1), asides);
+      if (!IsFormatting(text.substr(0, end))) {
+        ReplaceReferences(text.substr(end + 1, value_end - end - 1),
+                          [&](std::u16string_view units, std::u16string_view) { asides += units; });
+      }
       asides += u'\n';
       end = value_end;
     }
@@ -104,22 +106,31 @@ std::u16string_view TakeTag(std::u16string_view& text, std::u16string& asides) {
 
 }  // namespace
 
-std::u16string RemoveMarkup(std::u16string_view text) {
+std::u16string RemoveMarkup(std::u16string_view text, MarkupPlaces* places) {
   std::u16string plain, asides = u"\n";
+  const char16_t* const start = text.data();
+  const auto append = [&](std::u16string_view units, std::u16string_view source) {
+    plain += units;
+    if (!places) return;
+    const std::size_t offset = source.data() - start, is_same = units.size() == source.size();
+    for (std::size_t i = 0; i < units.size(); ++i)
+      places->push_back(is_same ? std::pair(offset + i, offset + i + 1)
+                                : std::pair(offset, offset + source.size()));
+  };
   while (!text.empty()) {
     const std::size_t length = std::min(text.find(u'<'), text.size());
-    AppendText(text.substr(0, length), plain);
+    ReplaceReferences(text.substr(0, length), append);
     text.remove_prefix(length);
     if (text.empty()) break;
     if (const auto characters = TakeSection(text, u"<![CDATA[", u"]]>")) {
-      plain += *characters;
+      append(*characters, *characters);
     } else if (const auto comment = TakeSection(text, u"<!--", u"-->")) {
       (asides += *comment) += u'\n';
     } else {
       // Formatting may begin inside a word, but paragraphs part words.
       const std::u16string_view tag = TakeTag(text, asides);
       for (const std::u16string_view parting : {u"p", u"/p", u"br", u"/v", u"/t", u"/li", u"/div"})
-        if (tag.starts_with(parting)) plain += u'\n';
+        if (tag.starts_with(parting)) append(u"\n", text.substr(0, 0));
     }
   }
   return plain + asides;

@@ -284,9 +284,11 @@ private:
   // Fields that the form doesn't list are found from their widgets.
   void AddHolder(Obj& holder) {
     const bool is_comment = !IsWidget(holder) && !holder.FindObj("FT");
-    for (ParentChain chain(&holder); chain.GetNode() && chain.GetNode()->IsDict() &&
-                                     m_known_holders.insert(chain.GetNode()->GetDirect()).second;
-         chain.MoveUp()) {
+    const auto is_new = [&](Obj* node) {
+      return node && (node == &holder || acroforms::IsFieldNode(*node)) &&
+             m_known_holders.insert(node->GetDirect()).second;
+    };
+    for (ParentChain chain(&holder); is_new(chain.GetNode()); chain.MoveUp()) {
       m_holders.push_back(chain.GetNode());
       // They go with their annotation.
       ForEachAnnotAppearance(*chain.GetNode(),
@@ -296,6 +298,9 @@ private:
     }
   }
 
+  static bool IsFieldOrWidget(const Obj& holder) {
+    return IsWidget(holder) || holder.FindObj("FT") || holder.FindObj("Kids");
+  }
   static bool IsWidget(const Obj& annot) { return SDF::IsNamed(annot.FindObj("Subtype"), "Widget"); }
 
   void SearchHolders() {
@@ -307,6 +312,7 @@ private:
       // A widget shows what its field says.
       Obj* const field = IsWidget(*holder) ? acroforms::FindFieldNode(holder) : nullptr;
       Obj* const whole = field ? field : holder;
+      m_hits.holders.back().whole = whole;
       if (marked.insert(whole->GetDirect()).second) found.push_back(whole);
     }
     for (Obj* const one : found) {
@@ -323,15 +329,23 @@ private:
 
   bool IsInHolder(Obj& holder) {
     mp_page = SDF::FindDict(&holder, "P");
+    m_has_hit = false;
+    HolderHit hit{&holder};
     for (auto entry = holder.DictBegin(); entry != holder.DictEnd(); ++entry) {
       const std::string_view key = entry.Key().GetName();
       if (key == "NM") {
         if (IsInText(entry.Value())) m_hits.entries.emplace_back(&holder, "NM");
-      } else if (IsInValue(*entry.Value(), key, 0) || (key == "Name" && IsInStampName(holder))) {
-        return true;
+        continue;
       }
+      const std::size_t count = hit.values.size();
+      SearchValue(*entry.Value(), holder, entry.Key().GetName(), 0, hit.values);
+      hit.must_go |= (key == "Name" && IsInStampName(holder)) ||
+                     (hit.values.size() > count && IsOneOf(key, {"A", "PA", "Dest"}) &&
+                      SDF::IsNamed(holder.FindObj("Subtype"), "Link"));
     }
-    return false;
+    m_has_hit |= hit.must_go || !hit.values.empty();
+    if (m_has_hit) m_hits.holders.push_back(std::move(hit));
+    return m_has_hit;
   }
 
   // Viewers draw a stamp that has no appearance from its name.
@@ -340,41 +354,62 @@ private:
     return SDF::IsNamed(annot.FindObj("Subtype"), "Stamp") && name.IsName() && IsInName(name.GetName());
   }
 
-  bool IsInValue(Obj& value, std::string_view key, int depth) {
+  // Adds all that has the text, at any depth.
+  void SearchValue(Obj& value, Obj& dict, const char* name, int depth, std::vector<ValueHit>& hits) {
     constexpr int max_depth = 30;
+    const std::string_view key = name;
     // Dates, fonts, and ways to other objects.
     if (IsOneOf(key, {"Parent", "P", "Popup", "IRT", "Kids", "DA", "DS", "M", "CreationDate", "EF",
                       "ByteRange", "Resources", "Type", "Subtype"}) ||
         !SDF::Exists(&value))
-      return false;
-    if (value.IsString()) return IsInText(&value, IsRichText(key));
-    if (value.IsName()) return IsOneOf(key, {"V", "DV", "AS"}) && IsInName(value.GetName());
+      return;
+    const auto add_if = [&](bool has_text, ValueHit::Kind kind) {
+      if (has_text) hits.push_back({kind, &dict, name, &value});
+    };
+    const bool is_name = IsOneOf(key, {"T", "Fields"}) && (depth > 0 || IsFieldOrWidget(dict));
+    const ValueHit::Kind kind = IsRichText(key) ? ValueHit::e_markup
+                                : key == "JS"   ? ValueHit::e_script
+                                : is_name       ? ValueHit::e_field_name
+                                                : ValueHit::e_text;
+    if (value.IsString()) return add_if(IsInText(&value, IsRichText(key)), kind);
+    if (value.IsName())
+      return add_if(IsOneOf(key, {"V", "DV", "AS"}) && IsInName(value.GetName()), ValueHit::e_state);
     if (value.IsNumber() && IsOneOf(key, {"V", "DV"})) {
       const double number = value.GetNumber();
       const std::string texts = Filters::NumberToText(number) + '\n' + Filters::NumberToPreciseText(number);
-      return m_matcher.IsIn(DecodeText(texts).Units());
+      return add_if(m_matcher.IsIn(DecodeText(texts).Units()), kind);
     }
-    if (!value.IsContainer() || depth > max_depth || !m_seen.insert(value.GetDirect()).second) return false;
-    if (value.IsStream()) return IsInStreamOf(value, IsRichText(key));
+    if (!value.IsContainer() || depth > max_depth || !m_seen.insert(value.GetDirect()).second) return;
+    if (value.IsStream()) {
+      const bool has_hit = IsInStreamOf(value, IsRichText(key));
+      m_has_hit |= has_hit;
+      return add_if(has_hit && !IsForm(value), kind);
+    }
     if (value.IsArray()) {
       for (std::size_t i = 0; i < value.Size(); ++i)
-        if (IsInValue(*value.GetAt(i), key, depth + 1)) return true;
-      return false;
+        SearchValue(*value.GetAt(i), dict, name, depth + 1, hits);
+      return;
     }
-    if (depth > 0 && (IsHolder(value) || value.FindObj("Kids") || value.FindObj("Parent"))) return false;
+    if (depth > 0 && (IsHolder(value) || value.FindObj("Kids") || value.FindObj("Parent"))) return;
+    const std::size_t count = hits.size();
     for (auto entry = value.DictBegin(); entry != value.DictEnd(); ++entry) {
       // The states of a button have names.
-      if (IsOneOf(key, {"N", "D", "R"}) && IsInName(entry.Key().GetName())) return true;
-      if (IsInValue(*entry.Value(), entry.Key().GetName(), depth + 1)) return true;
+      if (IsOneOf(key, {"N", "D", "R"}) && IsInName(entry.Key().GetName()))
+        hits.push_back({ValueHit::e_state, &value, entry.Key().GetName(), nullptr});
+      SearchValue(*entry.Value(), value, entry.Key().GetName(), depth + 1, hits);
     }
-    return false;
+    // It holds as a whole, or not at all.
+    if (hits.size() == count || !value.FindObj("ByteRange")) return;
+    hits.resize(count);
+    add_if(true, ValueHit::e_signature);
   }
 
-  // Nobody writes its code anew, so it must not have the text in other ways either.
   bool IsInAppearance(Obj& stream) {
-    const ContentHits hits = SearchStream(stream, mp_page, m_matcher, m_drawn);
+    ContentHits hits = SearchStream(stream, mp_page, m_matcher, m_drawn);
     FLX_CHECK(!hits.is_cut, "The data of an annotation or a field are damaged, and so can't be searched");
-    return hits.count > 0 || (hits.must_rewrite && IsInData(stream));
+    const bool has_hit = hits.count > 0 || (hits.must_rewrite && IsInData(stream));
+    if (has_hit) m_hits.appearances.push_back({&stream, mp_page, std::move(hits.regions)});
+    return has_hit;
   }
 
   bool IsInStreamOf(Obj& stream, bool is_rich) {
@@ -478,7 +513,8 @@ private:
   std::unordered_set<const Obj*> m_known_holders;
   // Of the current holder.
   std::unordered_set<const Obj*> m_seen;
-  const Obj* mp_page = nullptr;
+  Obj* mp_page = nullptr;
+  bool m_has_hit = false;
   std::unordered_map<const Obj*, bool> m_streams;
   std::vector<Value> m_strings;
   // But for those of the standard.

@@ -2,7 +2,9 @@
 
 #include "Common/Exception.h"
 #include "PDF/Base/ParentChain.h"
+#include "PDF/Edit/Redact/DrawnObjects.h"
 #include "PDF/Edit/Redact/RedactHits.h"
+#include "PDF/Edit/Redact/RedactValues.h"
 #include "PDF/Edit/Redact/Search/ContentSearch.h"
 #include "PDF/Edit/Redact/Search/ObjectSearch.h"
 #include "PDF/Edit/Redact/Search/PageBreak.h"
@@ -90,8 +92,27 @@ void RemoveInheritedNames(const PDFDoc& doc, const LetterMatcher& matcher) {
   }
 }
 
+// The annotations and fields of all rounds, as GetIdentity gives them.
+struct ChangedAnnotations {
+  std::set<SDF::Obj*> parts, wholes, removed;
+};
+
+// Returns those that are to go whole: they say nothing else, or still have the text after a first try.
+std::set<SDF::Obj*> RedactAnnotationValues(PDFDoc& doc, const ObjectHits& hits, const LetterMatcher& matcher,
+                                           ChangedAnnotations& changed) {
+  std::set<SDF::Obj*> removed;
+  std::vector<HolderHit> kept;
+  for (const HolderHit& hit : hits.holders) {
+    const bool is_first = changed.parts.insert(GetIdentity(hit.holder)).second;
+    hit.must_go || !is_first ? static_cast<void>(removed.insert(hit.whole)) : kept.push_back(hit);
+    (removed.contains(hit.whole) ? changed.removed : changed.wholes).insert(GetIdentity(hit.whole));
+  }
+  RedactValues(kept, matcher, doc);
+  return removed;
+}
+
 void Remove(PDFDoc& doc, const TextHits& hits, const Redactor::Appearance& appearance,
-            const LetterMatcher& matcher) {
+            const LetterMatcher& matcher, ChangedAnnotations& changed) {
   for (const auto& [dict, key] : hits.objects.entries) dict->Erase(key);
   for (SDF::Obj* const content : hits.objects.unseen) EmptyContent(*content);
   // Programs keep whole documents in one page's data.
@@ -99,7 +120,9 @@ void Remove(PDFDoc& doc, const TextHits& hits, const Redactor::Appearance& appea
     if (page->IsValid()) page->GetSDFObj()->Erase("PieceInfo");
   // It repeats what the pages say.
   if (SDF::Obj* const form = acroforms::GetAcroForm(doc.GetSDFDoc())) form->Erase("XFA");
-  RedactHits(doc, hits.regions, appearance, hits.objects.annotations, matcher);
+  const std::set<SDF::Obj*> removed = RedactAnnotationValues(doc, hits.objects, matcher, changed);
+  RedactHits(doc, hits.regions, appearance, std::vector(removed.begin(), removed.end()),
+             hits.objects.appearances, matcher);
   RemoveInheritedNames(doc, matcher);
 }
 
@@ -116,13 +139,18 @@ Redactor::TextResult Redactor::RedactText(PDFDoc& doc, const UString& pattern, c
   constexpr int max_rounds = 5;
   const LetterMatcher matcher(pattern, options.m_is_expression);
   TextHits hits = FindHits(doc, matcher);
-  const std::size_t count = hits.GetCount();
+  TextResult result{hits.GetCount()};
+  ChangedAnnotations changed;
   for (int round = 0; hits.GetCount() > 0 || (round == 0 && !hits.regions.empty()); ++round) {
     if (round == max_rounds) Refuse(hits);
-    Remove(doc, hits, options.m_appearance, matcher);
+    Remove(doc, hits, options.m_appearance, matcher, changed);
     hits = FindHits(doc, matcher);
   }
-  return {count, std::move(hits.objects.others)};
+  for (SDF::Obj* const removed : changed.removed) changed.wholes.erase(removed);
+  result.m_changed_annotation_count = changed.wholes.size();
+  result.m_removed_annotation_count = changed.removed.size();
+  result.m_others = std::move(hits.objects.others);
+  return result;
 }
 
 }  // namespace flx::PDF

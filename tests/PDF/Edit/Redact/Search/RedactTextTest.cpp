@@ -222,16 +222,15 @@ TEST(RedactText, TakesNoCodesOfASubsetForItsLetters) {
     EXPECT_EQ(Redactor::RedactText(doc, UString(text), {}).m_hit_count, count);
 }
 
-TEST(RedactText, KeepsFieldsThatAHitOnlyTouches) {
-  const std::string field = "<< /Type /Annot /Subtype /Widget /FT /Tx /T (one) /Rect ";
-  const std::pair<const char*, std::size_t> cases[] = {{"[20 84 200 99] >>", 1}, {"[20 96 200 110] >>", 0}};
-  for (const auto& [rect, count] : cases) {
+// What they cover would show.
+TEST(RedactText, KeepsAnnotationsThatLieOnAHit) {
+  for (const std::string kind : {"/Square", "/Highlight", "/Widget /FT /Tx /T (one)"}) {
     PDFDoc doc = PagesDoc()
                      .AddPage(s_secret, "/Annots [100 0 R]")
-                     .Add(100, field + rect)
+                     .Add(100, "<< /Type /Annot /Subtype " + kind + " /Rect [20 96 200 110] >>")
                      .Open("/Resources << " + s_fonts + " >>");
-    EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U) << rect;
-    EXPECT_EQ(doc.GetPage(1).GetNumAnnots(), count) << rect;
+    EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U) << kind;
+    EXPECT_EQ(doc.GetPage(1).GetNumAnnots(), 1U) << kind;
   }
 }
 
@@ -350,6 +349,25 @@ TEST(RedactText, TakesTheEdgesOfScannedLettersToo) {
   EXPECT_NE(get(50, 98), 'a');
   EXPECT_EQ(get(50, 94), 'a');
   EXPECT_EQ(get(22, 100), 'a');
+}
+
+// Programs stretch each word together with its blank over the width of the printed one.
+TEST(RedactText, TakesAllOfAScannedWord) {
+  constexpr std::size_t width = 300, height = 200;
+  PDFDoc doc =
+      PagesDoc()
+          .AddPage("q 300 0 0 200 0 0 cm /I Do Q BT 3 Tr /F 12 Tf 20 100 Td (Quillon ) Tj 60 0 Td (b) Tj ET")
+          .AddStream(101,
+                     "/Subtype /Image /Width 300 /Height 200 /BitsPerComponent 8 "
+                     "/ColorSpace /DeviceGray",
+                     std::string(width * height, 'a'))
+          .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
+  RedactQuillon(doc);
+  const std::string pixels = GetContentText(doc.GetSDFDoc().GetObj(101));
+  ASSERT_EQ(pixels.size(), width * height);
+  const std::size_t row = (height - 1 - 104) * width;
+  EXPECT_EQ(pixels.substr(row + 20, 50).find('a'), std::string::npos);
+  EXPECT_EQ(pixels[row + 81], 'a');
 }
 
 TEST(RedactText, KeepsWhatIsSaidOfOtherContent) {
@@ -527,7 +545,10 @@ TEST(RedactText, ReadsMarkupAsItIsShown) {
             .m_hit_count,
         c.hit_count)
         << c.entries;
-    EXPECT_EQ(doc.GetPage(1).GetNumAnnots(), 1 - c.hit_count) << c.entries;
+    EXPECT_EQ(doc.GetPage(1).GetNumAnnots(), 1U) << c.entries;
+    const UString pattern(c.pattern, UString::e_utf8);
+    EXPECT_EQ(Redactor::RedactText(doc, pattern, {.m_is_expression = c.is_expression}).m_hit_count, 0U)
+        << c.entries;
   }
 }
 

@@ -1,0 +1,34 @@
+#pragma once
+#include <span>
+#include <vector>
+
+#include "PDF/Base/QuadPoint.h"
+
+namespace flx::PDF {
+class Element;
+
+// The invisible text that lies over the words of a scan. It tells only roughly where they are: programs
+// stretch each word together with the blank behind it over the width of the printed one, and their fonts
+// often have no room for what reaches below the line.
+class HiddenWords {
+public:
+  // An element of invisible text.
+  void Add(const Element& text);
+  // Has the regions, which are the boxes of hits, cover what is printed there.
+  void Widen(std::span<Rect> regions) const;
+
+private:
+  struct Letter {
+    QuadPoint quad;
+    bool is_blank;
+  };
+
+  bool IsNextInWord(std::size_t before, std::size_t after) const;
+  double FindRoomBehind(std::size_t last) const;
+  QuadPoint GetPrintedQuad(std::size_t index) const;
+
+  // In the order of the content.
+  std::vector<Letter> m_letters;
+};
+
+}  // namespace flx::PDF
