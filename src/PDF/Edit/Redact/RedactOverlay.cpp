@@ -209,7 +209,6 @@ void DrawOverlay(const Page& page, const PageRedactions& redactions, const Appea
 }
 
 void DrawBoxes(SDF::Obj& form, std::span<const Rect> regions, const ColorPt& color) {
-  const Common::Matrix2D matrix = ReadMatrixFromArray(form.FindObj(SDF::e_Matrix));
   ContentOutput content;
   content.WriteOperator("q");
   const auto old_content = form.GetDecodedStream();
@@ -217,7 +216,6 @@ void DrawBoxes(SDF::Obj& form, std::span<const Rect> regions, const ColorPt& col
   content.GetWriter().WriteFilter(reader);
   content.WriteOperator("\nQ");
   content.WriteOperator("q");
-  content.WriteOperator(matrix.Inverse(), "cm");
   content.WriteOperator({color[0], color[1], color[2]}, "rg");
   for (const Rect& region : regions)
     content.WriteOperator({region.x1, region.y1, region.x2 - region.x1, region.y2 - region.y1}, "re");

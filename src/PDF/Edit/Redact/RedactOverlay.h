@@ -17,7 +17,7 @@ std::vector<Rect> GetRects(std::span<const Redactor::Redaction> redactions);
 
 // Draws boxes, borders, texts and marks over a page that has been redacted.
 void DrawOverlay(const Page& page, const PageRedactions& redactions, const Redactor::Appearance& appearance);
-// Draws plain boxes over a form. The regions are as those that it was redacted with.
+// Draws plain boxes over a form. The regions are in the space of its content.
 void DrawBoxes(SDF::Obj& form, std::span<const Rect> regions, const ColorPt& color);
 // Puts one colour, and the marks, in the place of all content.
 void DrawRemovedPage(const Page& page, const Redactor::Appearance& appearance);

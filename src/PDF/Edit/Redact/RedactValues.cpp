@@ -92,13 +92,12 @@ private:
     const std::u16string plain = RemoveMarkup(text, &places);
     const std::vector<bool> is_hit = FindHits(plain);
     std::u16string marked;
-    std::size_t done = 0, hit_length = 0;
+    std::size_t done = 0;
     for (std::size_t i = 0; i < places.size(); ++i) {
-      hit_length = is_hit[i] ? hit_length + 1 : 0;
       // A pair of units may stand for one character.
-      if (hit_length == 0 || places[i].first < done) continue;
+      if (!is_hit[i] || places[i].first < done) continue;
       marked += text.substr(done, places[i].first - done);
-      if (hit_length <= s_text_mark.size()) marked += s_text_mark[hit_length - 1];
+      if (i == 0 || !is_hit[i - 1]) marked += s_text_mark;
       done = places[i].second;
     }
     return marked.append(text.substr(done));

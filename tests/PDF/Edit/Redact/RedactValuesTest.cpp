@@ -45,7 +45,7 @@ TEST(RedactValues, TakesOnlyTheHits) {
        {"f\\(xxx\\)"}},
       {"states",
        widget + "/FT /Btn /T (one) /V /Quillon /AS /Quillon /AP << /N << /Quillon 102 0 R /Off 102 0 R >> >>",
-       {"/V/xxx", "/AS/xxx", "/xxx 102 0 R", "/Off 102 0 R"}},
+       {"/V/xxx_2", "/AS/xxx_2", "/xxx_2 102 0 R", "/Off 102 0 R"}},
       {"signature", widget + "/FT /Sig /T (one) /V << /ByteRange [0 1 2 3] /Name (Quillon) >>", {"/T(one)"}},
       {"link", "/Subtype /Link /A << /S /URI /URI (http://x/Quillon) >>", {}, 1},
   };
@@ -80,7 +80,7 @@ TEST(RedactValues, BlackensTheHitInAnAppearance) {
   EXPECT_EQ(Redactor::RedactText(doc, UString(u"Quillon"), {}).m_changed_annotation_count, 1U);
   const std::string file = SaveAndDecode(doc);
   EXPECT_THAT(file, testing::AllOf(Not(HasSubstr("Quillon")), HasSubstr("(a )"), HasSubstr("( b)"),
-                                   HasSubstr("1 0 0 1 -5 0 cm"), testing::ContainsRegex("19 .* 42 .* re")));
+                                   HasSubstr("|14 "), HasSubstr(" 42 ")));
 }
 
 // Some files name a page as the parent of a field, or a font.

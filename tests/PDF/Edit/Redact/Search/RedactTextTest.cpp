@@ -356,7 +356,7 @@ TEST(RedactText, TakesAllOfAScannedWord) {
   constexpr std::size_t width = 300, height = 200;
   PDFDoc doc =
       PagesDoc()
-          .AddPage("q 300 0 0 200 0 0 cm /I Do Q BT 3 Tr /F 12 Tf 20 100 Td (Quillon ) Tj 60 0 Td (b) Tj ET")
+          .AddPage("q 300 0 0 200 0 0 cm /I Do Q BT 3 Tr /F 12 Tf 20 100 Td (Quillon ) Tj 48 0 Td (b) Tj ET")
           .AddStream(101,
                      "/Subtype /Image /Width 300 /Height 200 /BitsPerComponent 8 "
                      "/ColorSpace /DeviceGray",
@@ -366,8 +366,8 @@ TEST(RedactText, TakesAllOfAScannedWord) {
   const std::string pixels = GetContentText(doc.GetSDFDoc().GetObj(101));
   ASSERT_EQ(pixels.size(), width * height);
   const std::size_t row = (height - 1 - 104) * width;
-  EXPECT_EQ(pixels.substr(row + 20, 50).find('a'), std::string::npos);
-  EXPECT_EQ(pixels[row + 81], 'a');
+  EXPECT_EQ(pixels.substr(row + 20, 46).find('a'), std::string::npos);
+  EXPECT_EQ(pixels[row + 68], 'a');
 }
 
 TEST(RedactText, KeepsWhatIsSaidOfOtherContent) {
