@@ -132,7 +132,7 @@ public:
     m_hits.text = SearchSheet();
     m_reader.End();
     if (m_glyph_texts) m_glyph_texts->Search(m_matcher, m_hits);
-    m_hidden_words.Widen(m_hits.regions);
+    m_hidden_words.Fit(m_hits.regions);
     return std::move(m_hits);
   }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Content/Element.h"
@@ -14,19 +15,27 @@ using Common::Point;
 
 namespace {
 
-// How far letters such as g reach below the line, in parts of what lies above it, and what else the printed
-// form may be larger.
-constexpr double s_tail = 0.3, s_reserve = 0.08;
+// How much larger than the letter its printed form may be.
+constexpr double s_reserve = 0.08;
 
 double GetHeight(const QuadPoint& quad) { return Length(quad[3] - quad[0]); }
+double GetWidth(const QuadPoint& quad) { return Length(quad[1] - quad[0]); }
 
-// How far the second letter starts behind the end of the first, along the line of that. Negative infinity on
-// another line.
+// How far the second letter starts behind the end of the first, along the line of that. Negative infinity for
+// one on another line.
 double GetDistance(const QuadPoint& before, const QuadPoint& after) {
-  const Point up = before[3] - before[0], along = before[1] - before[0], way = after[0] - before[1];
-  const double height = Length(up), width = Length(along);
+  const Point up = before[3] - before[0], way = after[0] - before[1];
+  const double height = Length(up), width = GetWidth(before);
   if (height == 0 || width == 0 || std::fabs(Dot(way, up)) > 0.5 * height * height) return -INFINITY;
-  return Dot(way, along) / width;
+  return Dot(way, before[1] - before[0]) / width;
+}
+
+void Include(std::optional<Rect>& all, const Rect& box) {
+  all ? all->Unite(box) : static_cast<void>(all = box);
+}
+
+bool Holds(const Rect& box, const Rect& other) {
+  return box.x1 <= other.x1 && box.y1 <= other.y1 && box.x2 >= other.x2 && box.y2 >= other.y2;
 }
 
 }  // namespace
@@ -37,12 +46,14 @@ void HiddenWords::Add(const Element& text) {
   const auto glyphs = FontInfoCache::Get(font);
   const Matrix2D to_page = text.GetCTM() * text.GetTextMatrix();
   const double size = state.GetFontSize();
+  const bool is_vertical = !font.IsHorizontalMode();
   for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
     const GlyphInfo& glyph = glyphs->GetGlyphMetrics(font, character->char_code);
     Rect box = GetNominalGlyphBox(font, glyph);
-    if (font.IsHorizontalMode()) box.y1 = std::min(box.y1, -s_tail * box.y2);
+    if (!is_vertical && box.y2 > 0) box.y1 = 0;
     const Matrix2D place(size * state.GetHorizontalScale() / 100, 0, 0, size, character->x, character->y);
-    m_letters.push_back({ToQuad(box, to_page * place), glyph.text == u" " || glyph.text == u"\u00A0"});
+    m_letters.push_back(
+        {ToQuad(box, to_page * place), glyph.text == u" " || glyph.text == u"\u00A0", is_vertical});
   }
 }
 
@@ -56,47 +67,82 @@ bool HiddenWords::IsNextInWord(std::size_t before, std::size_t after) const {
 // How much room there is up to the next word, or at the end of a line up to that of the blank.
 double HiddenWords::FindRoomBehind(std::size_t last) const {
   const QuadPoint& quad = m_letters[last].quad;
-  double gap = 0;
+  const double height = GetHeight(quad);
+  double room = 0;
   for (std::size_t i = last + 1; i < m_letters.size(); ++i) {
     const double start = GetDistance(quad, m_letters[i].quad);
-    if (start < 0) break;
-    gap = start;
-    if (!m_letters[i].is_blank)
-      return std::min(gap - std::min(gap / 2, s_reserve * GetHeight(quad)), GetHeight(quad));
-    gap += Length(m_letters[i].quad[1] - m_letters[i].quad[0]);
+    if (start < -s_reserve * height) break;
+    if (!m_letters[i].is_blank) {
+      room = std::max(start - s_reserve * height, start / 2);
+      break;
+    }
+    room = start + GetWidth(m_letters[i].quad);
   }
-  return std::min(gap, GetHeight(quad));
+  return std::clamp(room, 0.0, height);
 }
 
-QuadPoint HiddenWords::GetPrintedQuad(std::size_t index) const {
+// How far the printed letter may end behind this one. Within a word that is a part of the blank.
+double HiddenWords::FindShift(std::size_t index) const {
   std::size_t first = index, last = index;
   while (first > 0 && IsNextInWord(first - 1, first)) --first;
   while (IsNextInWord(last, last + 1)) ++last;
-  QuadPoint quad = m_letters[index].quad;
-  const double width = Length(quad[1] - quad[0]);
-  if (width == 0) return quad;
-  // Within the word, the letters have moved by a part of the blank.
-  double shift =
-      FindRoomBehind(last) * static_cast<double>(index + 1 - first) / static_cast<double>(last + 1 - first);
-  if (index < last) shift = std::min(shift, width / 2);
-  const double reserve = s_reserve * GetHeight(quad) / width;
-  return ToQuad(Rect(-reserve, 0, 1 + shift / width, 1 + s_reserve),
-                {quad[1].x - quad[0].x, quad[1].y - quad[0].y, quad[3].x - quad[0].x, quad[3].y - quad[0].y,
-                 quad[0].x, quad[0].y});
+  const double part = static_cast<double>(index + 1 - first) / static_cast<double>(last + 1 - first);
+  const double shift = FindRoomBehind(last) * part;
+  return index == last ? shift : std::min(shift, GetWidth(m_letters[index].quad) / 2);
 }
 
-void HiddenWords::Widen(std::span<Rect> regions) const {
+// Between the letter's line and the one above it, in parts of the letter's height. 1 when that is far away.
+double HiddenWords::FindLineDistance(const QuadPoint& letter) const {
+  constexpr double nearest = 0.5, reach = 2;
+  const Point up = letter[3] - letter[0];
+  const double square = Dot(up, up);
+  double distance = 1;
+  for (const Letter& other : m_letters) {
+    const Point way = other.quad[0] - letter[0];
+    const double height = Dot(way, up) / square;
+    if (height > nearest && height < distance && std::fabs(Cross(way, up)) < reach * square)
+      distance = height;
+  }
+  return distance;
+}
+
+Rect HiddenWords::GetPrintedBox(std::size_t index) const {
+  const QuadPoint& quad = m_letters[index].quad;
+  const double height = GetHeight(quad), width = GetWidth(quad);
+  if (height == 0 || width == 0) return GetQuadBBox(quad);
+  Rect printed(-s_reserve * height / width, -s_reserve, 1 + s_reserve, 1 + s_reserve);
+  if (!m_letters[index].is_vertical) {
+    // So far letters such as g reach below the line, and those of the next line don't reach this one.
+    constexpr double tail = 0.3, line_part = 0.8;
+    const double line = FindLineDistance(quad);
+    printed.x2 = 1 + FindShift(index) / width;
+    printed.y1 = -tail * line;
+    printed.y2 = line < 1 ? std::max(line_part * line, 0.6) : 1 + s_reserve;
+  }
+  const Point along = quad[1] - quad[0], up = quad[3] - quad[0];
+  return GetQuadBBox(ToQuad(printed, {along.x, along.y, up.x, up.y, quad[0].x, quad[0].y}));
+}
+
+void HiddenWords::Fit(std::span<Rect> regions) const {
   // A box around slanted letters would take others along.
-  constexpr double largest_slant = 0.1;
+  constexpr double largest_slant = 0.1, tail = 0.5;
   for (Rect& region : regions) {
-    const Rect hit = region;
+    std::optional<Rect> letters, printed;
     for (std::size_t i = 0; i < m_letters.size(); ++i) {
-      const Point center = GetQuadCenter(m_letters[i].quad),
-                  along = m_letters[i].quad[1] - m_letters[i].quad[0];
+      const QuadPoint& quad = m_letters[i].quad;
+      const Point center = GetQuadCenter(quad), along = quad[1] - quad[0];
+      if (m_letters[i].is_blank || !region.Contains(center.x, center.y)) continue;
       const auto [least, largest] = std::minmax({std::fabs(along.x), std::fabs(along.y)});
-      if (!m_letters[i].is_blank && hit.Contains(center.x, center.y) && least < largest_slant * largest)
-        region.Unite(GetQuadBBox(GetPrintedQuad(i)));
+      if (least >= largest_slant * largest) continue;
+      Rect letter = GetQuadBBox(quad);
+      letter.Inflate(tail * GetHeight(quad));
+      Include(letters, letter);
+      Include(printed, GetPrintedBox(i));
     }
+    if (!printed) continue;
+    // Others are those of pictures, for example.
+    if (!Holds(*letters, region)) printed->Unite(region);
+    region = *printed;
   }
 }
 

@@ -8,24 +8,27 @@ namespace flx::PDF {
 class Element;
 
 // The invisible text that lies over the words of a scan. It tells only roughly where they are: programs
-// stretch each word together with the blank behind it over the width of the printed one, and their fonts
-// often have no room for what reaches below the line.
+// stretch each word together with the blank behind it over the width of the printed one. Their fonts often
+// have no room for what reaches below the line, or claim that of the line above.
 class HiddenWords {
 public:
   // An element of invisible text.
   void Add(const Element& text);
-  // Has the regions, which are the boxes of hits, cover what is printed there.
-  void Widen(std::span<Rect> regions) const;
+  // Has the regions, which are the boxes of hits, cover what is printed there, and no more.
+  void Fit(std::span<Rect> regions) const;
 
 private:
   struct Letter {
+    // Above the line, but in vertical writing all of it.
     QuadPoint quad;
-    bool is_blank;
+    bool is_blank, is_vertical;
   };
 
   bool IsNextInWord(std::size_t before, std::size_t after) const;
   double FindRoomBehind(std::size_t last) const;
-  QuadPoint GetPrintedQuad(std::size_t index) const;
+  double FindShift(std::size_t index) const;
+  double FindLineDistance(const QuadPoint& letter) const;
+  Rect GetPrintedBox(std::size_t index) const;
 
   // In the order of the content.
   std::vector<Letter> m_letters;
