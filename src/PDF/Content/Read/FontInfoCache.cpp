@@ -130,6 +130,16 @@ GlyphInfo MeasureGlyph(const Font& font, std::uint32_t code) {
   return glyph;
 }
 
+// No letter reaches so far from the line, in parts of the font's size, whatever the font says of itself. Some
+// claim the height of a page.
+constexpr double s_highest = 1.5, s_lowest = -0.75;
+
+// A Type 3 font may have any scale.
+bool IsFarTooHigh(const Rect& box) {
+  constexpr double most_heights = 8;
+  return box.x2 > 0 && box.y2 - box.y1 > most_heights * box.x2;
+}
+
 // Subsets often have no other character map than one of the codes of the PDF font.
 bool MapsOnlyCodes(const Font& font) {
   std::uint32_t count = 0, flags = 0;
@@ -186,18 +196,35 @@ char16_t FontInfoCache::FindShownCharacter(const Font& font, std::uint32_t code)
   return is_known && glyph < m_characters.size() ? m_characters[glyph] : 0;
 }
 
+double GetTypicalWidth(const Font& type3_font) {
+  std::vector<double> widths;
+  for (std::uint32_t code = 0; code < 256; ++code)
+    if (const double width = type3_font.GetWidth(code); width != 0) widths.push_back(std::fabs(width));
+  if (widths.empty()) return 0;
+  const auto median = widths.begin() + std::ssize(widths) / 2;
+  std::nth_element(widths.begin(), median, widths.end());
+  return *median * std::fabs(type3_font.GetType3FontMatrix().m_a);
+}
+
 Rect GetNominalGlyphBox(const Font& font, const GlyphInfo& glyph) {
   Rect box(0, -0.35, GetAdvance(font, glyph.code), 0.95);
   if (font.GetType() == Font::e_Type3) {
     const Rect stated = TransformRectBBox(font.GetType3FontMatrix(), font.GetBBox());
     const Rect& heights = stated.x1 < stated.x2 && stated.y1 < stated.y2 ? stated : glyph.ink;
     box = Rect(0, heights.y1, box.x2 != 0 ? box.x2 : glyph.ink.x2, heights.y2);
+    if (IsFarTooHigh(box)) {
+      const double size = 2 * GetTypicalWidth(font);
+      box.y1 = std::max(box.y1, std::min(s_lowest * size, glyph.ink.y1));
+      box.y2 = std::min(box.y2, std::max(s_highest * size, glyph.ink.y2));
+    }
   } else if (!font.IsHorizontalMode()) {
     const VerticalMetrics metrics(font, glyph.code);
     box = Rect(0, metrics.bottom, box.x2, metrics.top);
   } else if (const double ascent = font.GetAscent(), descent = font.GetDescent();
              std::fabs(ascent - descent) >= 1) {
-    box = Rect(0, descent / 1000, box.x2, ascent / 1000);
+    // Some have the wrong signs.
+    box = Rect(0, std::clamp(descent / 1000, s_lowest, s_highest), box.x2,
+               std::clamp(ascent / 1000, s_lowest, s_highest));
   }
   box.Normalize();
   return box;

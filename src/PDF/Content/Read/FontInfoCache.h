@@ -71,6 +71,10 @@ private:
   std::vector<char16_t> m_characters;
 };
 
+// That of a Type 3 font's glyphs, for a font size of 1. Letters are about half as wide as they are high. 0
+// when there are none.
+double GetTypicalWidth(const Font& type3_font);
+
 // A glyph's box by the advance, ascent and descent that its font states, in the space of `GlyphInfo`. The ink
 // serves a Type 3 font that states none.
 Rect GetNominalGlyphBox(const Font& font, const GlyphInfo& glyph);

@@ -1,7 +1,6 @@
 #include "PDF/Text/Extract/TextFontState.h"
 
 #include <cmath>
-#include <vector>
 
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
@@ -17,13 +16,7 @@ constexpr double s_classes_per_radian = 15.91549;
 
 // A Type 3 font may have any scale, so its typical glyph has to tell its size: that is about half as wide.
 double GetType3SizeFactor(const Font& font) {
-  std::vector<double> widths;
-  for (std::uint32_t code = 0; code < 256; ++code)
-    if (const double width = font.GetWidth(code); width != 0) widths.push_back(std::fabs(width));
-  if (widths.empty()) return 1;
-  const auto median = widths.begin() + std::ssize(widths) / 2;
-  std::nth_element(widths.begin(), median, widths.end());
-  const double typical = *median * std::fabs(font.GetType3FontMatrix().m_a);
+  const double typical = GetTypicalWidth(font);
   return typical > 0 && (typical < 0.15 || typical > 2) ? 2 * typical : 1;
 }
 

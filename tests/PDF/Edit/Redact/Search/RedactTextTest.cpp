@@ -9,6 +9,7 @@
 #include "PDF/Edit/Redact/Redactor.h"
 #include "PDF/Edit/Redact/SavedBytes.h"
 #include "PDF/Font/SmallFonts.h"
+#include "PDF/Render/DrawnPage.h"
 
 namespace flx::PDF {
 namespace {
@@ -220,6 +221,24 @@ TEST(RedactText, TakesNoCodesOfASubsetForItsLetters) {
           .Open("/Resources << /Font << /F 100 0 R >> >>");
   for (const auto& [text, count] : {std::pair(u"12", 0U), {u"ab", 1U}})
     EXPECT_EQ(Redactor::RedactText(doc, UString(text), {}).m_hit_count, count);
+}
+
+// Some fonts claim the height of a page.
+TEST(RedactText, DrawsNoBoxThatIsFarHigherThanItsLetters) {
+  for (const std::string font : {"/Subtype /Type1 /BaseFont /X /FontDescriptor << /Flags 32 /Ascent 9000 "
+                                 "/Descent -9000 >> /FirstChar 81 "
+                                 "/LastChar 81 /Widths [500]",
+                                 "/Subtype /Type3 /FontBBox [0 -9 1 9] /FontMatrix [1 0 0 1 0 0] /CharProcs "
+                                 "<< >> /Encoding << /Differences "
+                                 "[81 /Q] >> /FirstChar 81 /LastChar 81 /Widths [.5]"}) {
+    DrawnPage page("BT 3 Tr /F 5 Tf 10 20 Td (QQQ) Tj ET", "/Font << /F << /Type /Font " + font + " >> >>");
+    const Redactor::Appearance black_boxes{.m_positive_color = ColorPt(0, 0, 0), .m_border = false};
+    EXPECT_EQ(Redactor::RedactText(page.GetDoc(), UString(u"QQQ"), {.m_appearance = black_boxes}).m_hit_count,
+              1U);
+    EXPECT_EQ(page.At(14, 21), black) << font;
+    EXPECT_EQ(page.At(14, 31), white) << font;
+    EXPECT_EQ(page.At(14, 12), white) << font;
+  }
 }
 
 // What they cover would show.
