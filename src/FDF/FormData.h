@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <vector>
 
 #include "FDF/FDFDoc.h"
 
@@ -21,8 +22,9 @@ enum ExtractMode : std::uint32_t {
 FDF::FDFDoc IMPL_FLX_PDFDocFDFExtract(const SDF::SDFDoc& doc, ExtractMode mode);
 
 // Gives each field the value of the FDF field of its name, or none if that has none, and draws what changed.
-// Signatures stay. Annotations but widgets are added to their pages, also when they are there already. Data
-// that can't be read throw before anything changes.
-void IMPL_FLX_PDFDocFDFMerge(SDF::SDFDoc& doc, const FDF::FDFDoc& data);
+// Signatures stay. Annotations but widgets are added to their pages, or update those that are there already
+// and have no later date. Returns the annotations of the data for which there is no page. Data that can't be
+// read throw before anything changes.
+std::vector<SDF::Obj*> IMPL_FLX_PDFDocFDFMerge(SDF::SDFDoc& doc, const FDF::FDFDoc& data);
 
 }  // namespace flx::PDF

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "PDF/Base/Rect.h"
 #include "PDF/Forms/FieldIterator.h"
@@ -112,7 +113,7 @@ public:
                     const UString& default_value = UString());
   // Values and annotations as a document of their own, and back; see FDF/FormData.h.
   FDF::FDFDoc FDFExtract(ExtractMode mode) const;
-  void FDFMerge(const FDF::FDFDoc& data);
+  std::vector<SDF::Obj*> FDFMerge(const FDF::FDFDoc& data);
   // Whether a signature field is there, or a signature that restricts what may be done with the document.
   bool HasSignatureOrPermissions() const;
 

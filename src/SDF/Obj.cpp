@@ -13,6 +13,7 @@
 #include "SDF/Array.h"
 #include "SDF/Dict.h"
 #include "SDF/Indirect.h"
+#include "SDF/Values.h"
 
 namespace flx::SDF {
 
@@ -30,8 +31,6 @@ bool Obj::IsEqual(const Obj* other) const {
   return this == other || (other && other->IsIndirect() && other->IsEqual(this));
 }
 
-namespace {
-
 bool HaveEqualData(const Obj* a, const Obj* b) {
   const std::unique_ptr<Filters::Filter> filter_a = a->GetDecodedStream();
   const std::unique_ptr<Filters::Filter> filter_b = b->GetDecodedStream();
@@ -45,6 +44,8 @@ bool HaveEqualData(const Obj* a, const Obj* b) {
     if (size == 0) return true;
   }
 }
+
+namespace {
 
 // Compares without recursion, since a chain of references may be as long as the document.
 class ValueComparison {

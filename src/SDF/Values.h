@@ -31,4 +31,7 @@ Obj* FindStream(const Obj* dict, const Name& key);
 // it leads to null.
 const Obj* FindUnloaded(const Obj& dict, const Name& key);
 
+// Of two streams, once decoded.
+bool HaveEqualData(const Obj* a, const Obj* b);
+
 }  // namespace flx::SDF

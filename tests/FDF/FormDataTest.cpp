@@ -168,7 +168,92 @@ TEST(FormData, PutsCommentsOnTheirPages) {
   EXPECT_EQ(annots.GetAt(1)->FindObj("Popup"), annots.GetAt(0));
   EXPECT_EQ(annots.GetAt(1)->FindObj("P"), GetObj(doc, 12));
   EXPECT_EQ(annots.GetAt(2)->FindObj("IRT"), annots.GetAt(1));
-  EXPECT_EQ(Show(annots.GetAt(3)->FindObj("IRT")), "(x)");
+  // An answer to a comment that isn't there.
+  EXPECT_EQ(annots.GetAt(3)->FindObj("IRT"), nullptr);
+}
+
+std::string ShowTexts(const PDFDoc& doc, int page) {
+  std::string texts;
+  const Obj* const annots = GetAnnots(doc, page);
+  for (std::size_t i = 0; annots && i < annots->Size(); ++i)
+    texts += Show(annots->GetAt(i)->FindObj("Contents"));
+  return texts;
+}
+
+FDFDoc MakeComments(const std::string& comments) {
+  return FDFDoc::CreateFromXFDF(U("<annots>" + comments + "</annots>"));
+}
+
+TEST(FormData, TakesCommentsForOthersOnlyIfTheyAre) {
+  const struct {
+    const char *name, *known, *come, *texts;
+  } cases[] = {
+      {"a later date", "/NM (a) /M (D:20260102)", "name='a' date='D:20260103'", "(new)"},
+      {"an earlier date", "/NM (a) /M (D:20260102)", "name='a' date='D:20260101'", "(old)"},
+      {"an earlier hour elsewhere", "/NM (a) /M (D:20260102100000Z)",
+       "name='a' date=\"D:20260102103000+01'00'\"", "(old)"},
+      {"no dates", "/NM (a)", "name='a'", "(new)"},
+      {"no date in the file", "/NM (a) /M (D:20260102)", "name='a'", "(new)"},
+      {"a name that was given twice", "/NM (1) /CreationDate (D:20260102)",
+       "name='1' creationdate='D:20260101'", "(old)(new)"},
+      {"another text without a name", "", "", "(old)(new)"},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc = PagesDoc()
+                     .AddPage("", "/Annots [<< /Subtype /Text /Rect [0 0 9 9] /Contents (old) " +
+                                      std::string(c.known) + " >>]")
+                     .Open();
+    for (int i = 0; i < 2; ++i)
+      doc.FDFMerge(MakeComments("<text page='0' rect='0,0,9,9' " + std::string(c.come) +
+                                "><contents>new</contents></text>"));
+    EXPECT_EQ(ShowTexts(doc, 1), c.texts) << c.name;
+  }
+}
+
+TEST(FormData, CommentsFollowTheirPages) {
+  // Before the others made theirs, the document had no cover.
+  PDFDoc doc = PagesDoc()
+                   .AddPage("")
+                   .AddPage("", "/Annots [<< /Subtype /Text /NM (a) /Rect [0 0 9 9] /Contents (old) >>]")
+                   .AddPage("")
+                   .Open();
+  const auto make = [](const char* name, int page) {
+    return "<text name='" + std::string(name) + "' page='" + std::to_string(page) +
+           "' rect='0,0,9,9'><contents>" + name + "</contents></text>";
+  };
+  const FDFDoc data = MakeComments(make("a", 0) + make("b", 1) + make("c", 2));
+  for (int i = 0; i < 2; ++i) {
+    const std::vector<Obj*> left = doc.FDFMerge(data);
+    ASSERT_EQ(left.size(), 1u);
+    EXPECT_EQ(Show(left[0]->FindObj("NM")), "(c)");
+    EXPECT_EQ(ShowTexts(doc, 1) + " " + ShowTexts(doc, 2) + " " + ShowTexts(doc, 3), " (a) (b)");
+  }
+}
+
+TEST(FormData, CommentsKeepTheirPopupsAndAnswers) {
+  PDFDoc doc = PagesDoc().AddPage("").Open();
+  const std::string popup = "<popup page='0' rect='9,9,99,99'/>";
+  for (int i = 0; i < 2; ++i) {
+    doc.FDFMerge(MakeComments("<text page='0' name='a' rect='0,0,9,9'>" + popup + "</text>"));
+    doc.FDFMerge(MakeComments("<text page='0' name='b' rect='0,0,9,9' inreplyto='a'>" + popup + "</text>"));
+  }
+  const Obj& annots = *GetAnnots(doc, 1);
+  ASSERT_EQ(annots.Size(), 4u);
+  for (int i = 0; i < 4; i += 2) {
+    EXPECT_EQ(annots.GetAt(i + 1)->FindObj("Popup"), annots.GetAt(i));
+    EXPECT_EQ(annots.GetAt(i)->FindObj("Parent"), annots.GetAt(i + 1));
+  }
+  EXPECT_EQ(annots.GetAt(3)->FindObj("IRT"), annots.GetAt(1));
+}
+
+TEST(FormData, DrawsCommentsThatComeWithoutLooks) {
+  PDFDoc doc = PagesDoc().AddPage("").Open();
+  // A level line has a flat rectangle, which grows.
+  const std::string line = "<line page='0' rect='0,50,90,50' start='0,50' end='90,50' width='2'/>";
+  for (int i = 0; i < 2; ++i) doc.FDFMerge(MakeComments(line));
+  const Obj& annots = *GetAnnots(doc, 1);
+  ASSERT_EQ(annots.Size(), 1u);
+  EXPECT_NE(PDF::Annot(annots.GetAt(0)).GetAppearance(), nullptr);
 }
 
 TEST(FormData, ReplacesCommentsThatCameBefore) {

@@ -1,0 +1,185 @@
+#include "FDF/AnnotUpdate.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "FDF/AnnotIdentity.h"
+#include "FDF/XFDF/XFDFAppearance.h"
+#include "FDF/XFDF/XFDFValues.h"
+#include "PDF/Annots/Markup.h"
+#include "PDF/Base/FileSpec.h"
+#include "SDF/Ownership.h"
+#include "SDF/Values.h"
+
+namespace flx::FDF {
+
+using PDF::Annot;
+using SDF::Obj;
+
+namespace {
+
+template <std::size_t count>
+bool IsOneOf(std::string_view key, const std::array<std::string_view, count>& keys) {
+  return std::find(keys.begin(), keys.end(), key) != keys.end();
+}
+
+constexpr std::array<std::string_view, 8> s_passed_over = {"AP",     "IRT",          "P",   "Page", "Popup",
+                                                           "Parent", "StructParent", "Type"};
+constexpr std::array<std::string_view, 4> s_points = {"L", "Vertices", "InkList", "QuadPoints"};
+
+// But for what a way through XFDF changes. Only the first levels are compared so.
+bool IsAlike(const Obj& old_value, const Obj& value, int level_count = 3) {
+  if (old_value.IsNumber() && value.IsNumber())
+    return std::fabs(old_value.GetNumber() - value.GetNumber()) < 0.01;
+  if (old_value.IsString() && value.IsString()) return GetLetters(&old_value) == GetLetters(&value);
+  if (level_count > 1 && old_value.IsArray() && value.IsArray() && old_value.Size() == value.Size()) {
+    for (std::size_t i = 0; i < value.Size(); ++i) {
+      if (!IsAlike(*old_value.GetAt(i), *value.GetAt(i), level_count - 1)) return false;
+    }
+    return true;
+  }
+  if (level_count > 1 && old_value.IsDict() && value.IsDict()) {
+    // The old one may have more to say.
+    for (SDF::DictIterator entry = value.DictBegin(); entry != value.DictEnd(); ++entry) {
+      const Obj* const old_entry = old_value.FindObj(entry.Key());
+      if (!old_entry || !IsAlike(*old_entry, *entry.Value(), level_count - 1)) return false;
+    }
+    return true;
+  }
+  return old_value.IsValueEqual(&value);
+}
+
+bool IsAlikeIn(const Obj& annot, const Obj& update, std::string_view key) {
+  const Obj *const old_value = annot.FindObj(SDF::Name(key)), *const value = update.FindObj(SDF::Name(key));
+  return old_value && value ? IsAlike(*old_value, *value) : old_value == value;
+}
+
+// Drawing an appearance lets the rectangle grow, so for some kinds it says nothing.
+bool CoversTheSame(Obj& annot, Obj& update) {
+  const bool has_points = std::any_of(s_points.begin(), s_points.end(),
+                                      [&](auto key) { return update.FindObj(SDF::Name(key)) != nullptr; });
+  if (has_points)
+    return std::all_of(s_points.begin(), s_points.end(),
+                       [&](auto key) { return IsAlikeIn(annot, update, key); });
+  return IsAlike(*GetOwnBox(annot).ToSDFArray(), *GetOwnBox(update).ToSDFArray());
+}
+
+// XFDF may only name the file.
+bool IsSameFile(const Obj& old_file, const Obj& file) {
+  const Obj* const data = PDF::FileSpec(const_cast<Obj*>(&file)).GetEmbeddedStream();
+  const Obj* const old_data = PDF::FileSpec(const_cast<Obj*>(&old_file)).GetEmbeddedStream();
+  return !data || (old_data && SDF::HaveEqualData(old_data, data));
+}
+
+bool HasSameBorder(const Annot& annot, const Annot& update) {
+  const Annot::BorderStyle old_border = annot.GetBorderStyle(), border = update.GetBorderStyle();
+  return old_border.width == border.width && old_border.style == border.style &&
+         old_border.dash == border.dash;
+}
+
+// XFDF has the style that a free text shows, whatever its entries say.
+bool IsShownStyle(Obj& annot, const Obj& style) {
+  if (Annot(&annot).GetType() != Annot::e_FreeText) return false;
+  const auto shown = AnalyzeFreeTextStyle(annot);
+  return shown && FromUtf8(shown->default_style) == SDF::GetText(&style);
+}
+
+bool SaysTheSame(Obj& annot, Obj& update, std::string_view key, const Obj& value) {
+  if (key == "Rect" || key == "RD") return CoversTheSame(annot, update);
+  if (key == "Contents") return GetShownLetters(annot) == GetLetters(&value);
+  if (key == "DS" && IsShownStyle(annot, value)) return true;
+  const Obj* const old_value = annot.FindObj(SDF::Name(key));
+  if (!old_value) return key == "BS" && HasSameBorder(Annot(&annot), Annot(&update));
+  if (IsAlike(*old_value, value)) return true;
+  const auto is_same_as = [&](auto form) { return FormatAs(form, old_value) == FormatAs(form, &value); };
+  if (key == "C" || key == "IC") return is_same_as(XFDFAttribute::e_color);
+  if (key == "F") return is_same_as(XFDFAttribute::e_flags);
+  if (key == "RC") return GetRichLetters(old_value).markup == GetLetters(&value);
+  return key == "FS" && IsSameFile(*old_value, value);
+}
+
+// --- Looks
+
+bool ShowsText(Obj& annot) {
+  const Annot::Type type = Annot(&annot).GetType();
+  return type == Annot::e_FreeText || (type == Annot::e_Line && annot.FindObj(SDF::e_Cap));
+}
+
+// An appearance follows its rectangle.
+bool HasSameSize(Obj& annot, Obj& update) {
+  const PDF::Rect old_rect = Annot(&annot).GetRect(), rect = Annot(&update).GetRect();
+  return std::fabs((old_rect.x2 - old_rect.x1) - (rect.x2 - rect.x1)) < 0.01 &&
+         std::fabs((old_rect.y2 - old_rect.y1) - (rect.y2 - rect.y1)) < 0.01;
+}
+
+// XFDF adds entries that say nothing new.
+bool IsUsual(std::string_view key, const Obj& value) {
+  if (key == "CA") return value.IsNumber() && value.GetNumber() == 1;
+  if (key == "Rotate") return value.IsNumber() && value.GetNumber() == 0;
+  if (key == "BE") return !SDF::IsNamed(value.FindObj(SDF::e_S), "C");
+  constexpr std::array<std::string_view, 8> telling = {"BS", "C",        "CL",      "IC",
+                                                       "L",  "Vertices", "InkList", "QuadPoints"};
+  return !IsOneOf(key, telling);
+}
+
+bool ChangesLooks(Obj& annot, Obj& update, std::string_view key, const Obj& value) {
+  constexpr std::array<std::string_view, 3> text = {"Contents", "DS", "RC"};
+  constexpr std::array<std::string_view, 11> unseen = {
+      "CreationDate", "F", "FS", "M", "NM", "Open", "RT", "State", "StateModel", "Subj", "T"};
+  if (IsOneOf(key, unseen)) return false;
+  if (IsOneOf(key, text)) return ShowsText(annot);
+  if (key == "Rect") return !HasSameSize(annot, update);
+  return annot.FindObj(SDF::Name(key)) || !IsUsual(key, value);
+}
+
+template <class Take>
+void ForEachNews(Obj& annot, Obj& update, const Take& take) {
+  for (SDF::DictIterator entry = update.DictBegin(); entry != update.DictEnd(); ++entry) {
+    const std::string_view key = entry.Key().GetName();
+    if (!IsOneOf(key, s_passed_over) && !SaysTheSame(annot, update, key, *entry.Value()))
+      take(entry.Key(), *entry.Value());
+  }
+}
+
+}  // namespace
+
+bool HasNews(Obj& annot, Obj& update) {
+  bool has_news = update.FindObj(SDF::e_AP) && !annot.FindObj(SDF::e_AP);
+  ForEachNews(annot, update, [&](auto&&...) { has_news = true; });
+  return has_news;
+}
+
+bool UpdateAnnot(Obj& annot, Obj& update, bool is_later) {
+  std::vector<std::pair<SDF::Name, Obj*>> news;
+  bool looks_other = false;
+  ForEachNews(annot, update, [&](const SDF::Name& key, Obj& value) {
+    news.emplace_back(key, &value);
+    looks_other |= ChangesLooks(annot, update, key.GetName(), value);
+  });
+  const Obj* const contents = update.FindObj(SDF::e_Contents);
+  const bool is_reworded = contents && !SaysTheSame(annot, update, "Contents", *contents);
+  const auto drop = [&](const char* key) {
+    if (update.FindObj(key) || !annot.FindObj(key)) return false;
+    annot.Erase(key);
+    return true;
+  };
+  // Viewers show styled text in place of the plain one.
+  if (is_reworded) drop("RC");
+  if (is_later) looks_other |= drop("BE") | drop("IC");
+  for (const auto& [key, value] : news) SDF::PutValue(annot, key, value);
+
+  Obj* const looks = update.FindObj(SDF::e_AP);
+  // XFDF has only coarse pictures, and only of stamps.
+  if (looks && (looks_other || !annot.FindObj(SDF::e_AP) || Annot(&annot).GetType() != Annot::e_Stamp)) {
+    SDF::PutValue(annot, SDF::e_AP, looks);
+  } else if (!looks && looks_other) {
+    annot.Erase(SDF::e_AP);
+  }
+  return looks_other;
+}
+
+}  // namespace flx::FDF
