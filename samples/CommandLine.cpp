@@ -100,6 +100,17 @@ void CheckOperandCount(const std::vector<std::string>& operands, const Command& 
     throw WrongUsage{operands[expected.size()] + " is one operand too many"};
 }
 
+// Puts the output that an option names where the command expects it.
+void InsertOutput(Arguments& arguments, const Command& command) {
+  const std::vector<std::string> expected = Split(command.operands, ' ');
+  std::size_t place = 0;
+  while (!expected[place].starts_with("OUT")) ++place;
+  // A repeated operand may have come before.
+  if (place + 1 == expected.size()) place = arguments.operands.size();
+  arguments.operands.insert(arguments.operands.begin() + std::min(place, arguments.operands.size()),
+                            arguments.Get("--output"));
+}
+
 Arguments Parse(const std::vector<std::string>& words, const Command& command) {
   Arguments arguments;
   for (auto word = words.begin(); word != words.end();) {
@@ -122,6 +133,7 @@ Arguments Parse(const std::vector<std::string>& words, const Command& command) {
     arguments.options[name].assign(word, word + value_count);
     word += value_count;
   }
+  if (arguments.Has("--output")) InsertOutput(arguments, command);
   CheckOperandCount(arguments.operands, command);
   return arguments;
 }
@@ -129,7 +141,8 @@ Arguments Parse(const std::vector<std::string>& words, const Command& command) {
 int RunCommand(const Command& command, const std::vector<std::string>& words) {
   try {
     const Arguments arguments = Parse(words, command);
-    CheckOutputs(command, arguments);
+    // What the command prints would end up in the file.
+    if (CheckOutputs(command, arguments)) stdout = stderr;
     command.run(arguments);
     return 0;
   } catch (const WrongUsage& wrong) {
@@ -283,6 +296,8 @@ std::vector<std::string> ReadFirstLines(const std::string& path, std::size_t cou
   for (std::string line; lines.size() < count && std::getline(file, line);)
     lines.push_back(line.substr(0, line.find('\r')));
   if (!file && !file.eof()) throw std::runtime_error(path + ": " + std::strerror(errno));
+  // Some editors begin files with a mark, which nobody can type.
+  if (!lines.empty() && lines.front().starts_with("\xEF\xBB\xBF")) lines.front().erase(0, 3);
   return lines;
 }
 

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <stdexcept>
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -124,11 +125,21 @@ void CheckOutput(const NamedFile& output, const std::vector<NamedFile>& files, c
                              " file, so it isn't replaced");
 }
 
+bool IsStandardOutput(const std::string& path) {
+  struct stat file, standard;
+  return stat(path.c_str(), &file) == 0 && fstat(STDOUT_FILENO, &standard) == 0 &&
+         !S_ISCHR(standard.st_mode) && file.st_dev == standard.st_dev && file.st_ino == standard.st_ino;
+}
+
 }  // namespace
 
-void CheckOutputs(const Command& command, const Arguments& arguments) {
+bool CheckOutputs(const Command& command, const Arguments& arguments) {
   const std::vector<NamedFile> files = FindFiles(command, arguments);
+  bool writes_to_standard_output = false;
   for (const NamedFile& file : files) {
-    if (file.is_output) CheckOutput(file, files, command, arguments.Has("--format"));
+    if (!file.is_output) continue;
+    CheckOutput(file, files, command, arguments.Has("--format"));
+    writes_to_standard_output |= IsStandardOutput(file.path);
   }
+  return writes_to_standard_output;
 }

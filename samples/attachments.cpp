@@ -63,10 +63,40 @@ bool Extract(const FileSpec& file, const std::string& path) {
   return true;
 }
 
+std::vector<std::uint8_t> MakeKey(const fs::path& path) {
+  const UString name = ToPath(path.filename());
+  std::vector<std::uint8_t> key(name.ConvertToPDFText(nullptr, 0));
+  name.ConvertToPDFText(key.data(), key.size());
+  return key;
+}
+
+bool HasAttachment(const std::string& document, const fs::path& path, const Arguments& arguments) {
+  try {
+    const PDFDoc doc = Open(document, arguments);
+    const NameTree names(NameTree::FindTree(doc.GetSDFDoc(), "EmbeddedFiles"));
+    return names.IsValid() && names.Find(MakeKey(path)).HasNext();
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
+// "attach report.pdf annex.pdf photo.jpg" names no output, and mustn't take the annex for it.
+void CheckOutput(const Arguments& arguments) {
+  const std::string &input = arguments.operands[0], &output = arguments.operands[1];
+  std::error_code error;
+  if (!fs::is_regular_file(output, error) || fs::file_size(output) == 0 || fs::equivalent(output, input))
+    return;
+  // An earlier output has them already.
+  if (!HasAttachment(output, arguments.operands[2], arguments))
+    throw std::runtime_error(output + " exists and may be one of the attachments. If not, write --output " +
+                             output);
+}
+
 }  // namespace
 
 void Attach(const Arguments& arguments) {
   PDFDoc doc = Open(arguments.operands[0], arguments);
+  if (!arguments.Has("--output")) CheckOutput(arguments);
   NameTree names = NameTree::Create(doc.GetSDFDoc(), "EmbeddedFiles");
   for (std::size_t i = 2; i < arguments.operands.size(); ++i) {
     const fs::path path = arguments.operands[i];
@@ -77,8 +107,7 @@ void Attach(const Arguments& arguments) {
     file.GetSDFObj()->PutText("F", name);
     file.GetSDFObj()->PutText("UF", name);
 
-    std::vector<std::uint8_t> key(name.ConvertToPDFText(nullptr, 0));
-    name.ConvertToPDFText(key.data(), key.size());
+    const std::vector<std::uint8_t> key = MakeKey(path);
     if (names.Find(key).HasNext()) throw std::runtime_error("There already is an attachment " + ToLine(name));
     names.Put(key, file.GetSDFObj());
   }

@@ -44,8 +44,8 @@ void CheckOutput(const std::string& output, Paths inputs) {
     is_input |= fs::equivalent(output, input, error);
   }
   if (is_input)
-    throw std::runtime_error(output +
-                             " exists and may be one of the inputs. The last name is that of the output");
+    throw std::runtime_error(output + " exists and may be one of the inputs. If not, write --output " +
+                             output);
 }
 
 // Tells each message once: a damaged file can have a million places of one kind.
@@ -125,7 +125,7 @@ void Convert(const Arguments& arguments) {
   const Paths inputs = Paths(arguments.operands).first(arguments.operands.size() - 1);
   if (!flx::PDF::Convert::IsOutputExtension(GetExtension(ToPath(output))))
     throw std::runtime_error("The output " + output + " can't be written");
-  CheckOutput(output, inputs);
+  if (!arguments.Has("--output")) CheckOutput(output, inputs);
   auto [doc, was_protected] = ReadInputs(inputs, arguments);
   Write(doc, output);
   if (was_protected && !(IsPDF(output) && doc.GetSDFDoc().GetSecurityHandler())) WarnOfOpenOutput(output);

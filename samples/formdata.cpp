@@ -68,6 +68,14 @@ std::size_t CountEntries(const FDFDoc& data, const PDFDoc& doc) {
   return count;
 }
 
+void TellLeftComments(const std::vector<flx::SDF::Obj*>& comments) {
+  for (flx::SDF::Obj* const comment : comments) {
+    const double page = flx::SDF::AsNumber(comment->FindObj("Page")).value_or(-1) + 1;
+    std::fprintf(stderr, "The document has no page %.0f for the comment %s\n", page,
+                 ToLine(Annot(comment).GetContents()).c_str());
+  }
+}
+
 // Names the buttons that the data would switch to a state that they don't have.
 void TellUnknownStates(const FDFDoc& data, const PDFDoc& doc) {
   std::set<std::u16string> names;
@@ -96,9 +104,13 @@ void TellUnknownStates(const FDFDoc& data, const PDFDoc& doc) {
 }  // namespace
 
 void ExportFormData(const Arguments& arguments) {
+  const bool takes_all = arguments.Has("--comments") == arguments.Has("--values");
+  const auto mode = takes_all                     ? flx::PDF::e_both
+                    : arguments.Has("--comments") ? flx::PDF::e_annots_but_links
+                                                  : flx::PDF::e_forms_only;
   const std::string& path = arguments.operands[1];
   const bool as_xfdf = HasExtension(GetExtension(ToPath(path)), {".xfdf"});
-  const FDFDoc data = Open(arguments.operands[0], arguments).FDFExtract(flx::PDF::e_both);
+  const FDFDoc data = Open(arguments.operands[0], arguments).FDFExtract(mode);
   KeepOnlyComments(data);
   if (as_xfdf) return data.SaveAsXFDF(ToPath(path));
   data.GetSDFDoc().Save(ToPath(path), flx::SDF::SaveRemoveUnused | flx::SDF::SaveNoObjectStreams, nullptr,
@@ -110,9 +122,10 @@ void FillForm(const Arguments& arguments) {
   CheckReadable(arguments.operands[2]);
   const FDFDoc data = ReadFormData(arguments.operands[2]);
   const std::size_t count = CountEntries(data, doc);
-  doc.FDFMerge(data);
+  const std::vector<flx::SDF::Obj*> left_comments = doc.FDFMerge(data);
+  TellLeftComments(left_comments);
   TellUnknownStates(data, doc);
   // An update leaves signatures valid.
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
-  std::printf("%zu\n", count);
+  std::printf("%zu\n", count - left_comments.size());
 }

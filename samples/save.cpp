@@ -64,9 +64,18 @@ Field AddSignatureField(PDFDoc& doc) {
   annotation.SetFlag(flx::PDF::Annot::e_print, true);
   annotation.SetFlag(flx::PDF::Annot::e_locked, true);
   doc.GetPage(1).AnnotPushBack(annotation);
-  // The document has signatures, and only updates leave them valid.
-  doc.GetSDFDoc().GetRoot()->FindObj("AcroForm")->PutNumber("SigFlags", 3);
   return field;
+}
+
+// Where the author wants the signature. None when there are several such places.
+Field FindEmptySignatureField(const PDFDoc& doc) {
+  Field found;
+  for (auto field = doc.GetFieldIterator(); field != doc.FieldEnd(); ++field) {
+    if (!field->IsValid() || field->GetType() != Field::e_signature || field->GetValue()) continue;
+    if (found.IsValid()) return Field();
+    found = *field;
+  }
+  return found;
 }
 
 }  // namespace
@@ -126,7 +135,11 @@ void Sign(const Arguments& arguments) {
 
   PDFDoc doc = Open(arguments.operands[0], arguments);
   const std::uint64_t signer_id = doc.AddSignatureHandler(std::move(signer));
-  Obj* const signature = AddSignatureField(doc).UseSignatureHandler(signer_id);
+  Field field = FindEmptySignatureField(doc);
+  if (!field.IsValid()) field = AddSignatureField(doc);
+  // The document has signatures, and only updates leave them valid.
+  doc.GetSDFDoc().GetRoot()->FindObj("AcroForm")->PutNumber("SigFlags", 3);
+  Obj* const signature = field.UseSignatureHandler(signer_id);
   flx::PDF::Date now;
   now.SetCurrentTime();
   now.Update(signature->PutString("M", ""));

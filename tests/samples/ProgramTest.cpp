@@ -152,6 +152,18 @@ TEST_F(Program, FillsAndExportsForms) {
     EXPECT_THAT(Get("fields again.pdf"), HasSubstr("Ann"));
     EXPECT_EQ(Get("annotations again.pdf"), Get("annotations filled.pdf"));
   }
+  Get("export filled.pdf comments.xfdf --comments");
+  Get("export filled.pdf values.xfdf --values");
+  Get("fill form.pdf again.pdf comments.xfdf");
+  EXPECT_THAT(Get("fields again.pdf"), Not(HasSubstr("Ann")));
+  EXPECT_EQ(Get("annotations again.pdf"), Get("annotations filled.pdf"));
+  Get("fill form.pdf again.pdf values.xfdf");
+  EXPECT_THAT(Get("fields again.pdf"), HasSubstr("Ann"));
+  EXPECT_EQ(Get("annotations again.pdf"), Get("annotations form.pdf"));
+
+  m_files.Write("data", "<xfdf><text page='7'><contents>Hello</contents></text></xfdf>");
+  const Result left = Run("fill form.pdf again.pdf data");
+  EXPECT_EQ(left.output + left.errors, "0\nThe document has no page 8 for the comment Hello\n");
   EXPECT_EQ(Run("export filled.pdf out.txt").status, 1);
   EXPECT_EQ(Run("fill form.pdf bad.pdf in.pdf").errors,
             "in.pdf can't be read as FDF or XFDF: XML Parsing error\n");
@@ -393,6 +405,22 @@ TEST_F(Program, WritesOverNothingThatItDoesNotMake) {
   Get("save in.pdf in.pdf --linearize");
   Get("render in.pdf picture --format png --pages 1");
   Get("render in.pdf picture --format jpeg --pages 1");
+}
+
+TEST_F(Program, TakesTheOutputFromAnOption) {
+  const std::string document = m_files.Read("in.pdf");
+  m_files.Write("annex.pdf", document);
+  m_files.Write("a.txt", "a");
+  for (const std::string command : {"convert in.pdf annex.pdf", "attach in.pdf a.txt"}) {
+    Get(command + " --output out.pdf");
+    m_files.Write("out.pdf", document);
+    Get(command + " --output out.pdf");
+    EXPECT_NE(m_files.Read("out.pdf"), document);
+  }
+  Get("attach in.pdf out.pdf a.txt");
+  EXPECT_THAT(Run("attach in.pdf annex.pdf a.txt").errors, HasSubstr("--output annex.pdf"));
+  EXPECT_EQ(m_files.Read("annex.pdf"), document);
+  EXPECT_EQ(Run("attach in.pdf --output out.pdf").status, 2);
 }
 
 TEST_F(Program, LeavesNothingBehindWhenItFails) {
