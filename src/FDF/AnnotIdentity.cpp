@@ -110,8 +110,26 @@ std::u16string GetAnnotName(const Obj& annot) {
 }
 
 std::u16string DescribeAnnot(Obj& annot) {
-  return UString(GetSubtype(annot) + DescribePlace(annot) + '\n', UString::e_bytes).Units() +
+  return UString('\n' + GetSubtype(annot) + DescribePlace(annot) + '\n', UString::e_bytes).Units() +
          GetShownLetters(annot);
+}
+
+std::vector<std::u16string> DescribeOrigin(Obj& annot) {
+  const auto time = ReadTime(annot.FindObj(SDF::e_CreationDate));
+  if (!time) return {};
+  const std::string origin = GetSubtype(annot) + ' ' + std::to_string(*time);
+  std::vector<std::u16string> descriptions = {
+      UString(origin + DescribePlace(annot), UString::e_bytes).Units()};
+  if (const std::u16string letters = GetShownLetters(annot); !letters.empty())
+    descriptions.push_back(UString(origin + '\n', UString::e_bytes).Units() + letters);
+  return descriptions;
+}
+
+std::vector<std::u16string> GetAnnotIdentities(Obj& annot) {
+  if (const std::u16string name = GetAnnotName(annot); !name.empty()) return {name};
+  std::vector<std::u16string> identities = DescribeOrigin(annot);
+  identities.insert(identities.begin(), DescribeAnnot(annot));
+  return identities;
 }
 
 bool HaveSameAuthor(const Obj& a, const Obj& b) {
@@ -125,8 +143,10 @@ bool AreDifferentAnnots(const Obj& a, const Obj& b) {
 
 bool IsMovedAnnot(Obj& a, Obj& b) {
   if (AreDifferentAnnots(a, b) || !HaveSameAuthor(a, b)) return false;
-  return AreMadeAtOnce(a, b).has_value() || DescribePlace(a) == DescribePlace(b) ||
-         GetShownLetters(a) == GetShownLetters(b);
+  if (AreMadeAtOnce(a, b)) return true;
+  const std::u16string letters = GetShownLetters(a);
+  if (!letters.empty() && letters == GetShownLetters(b)) return true;
+  return !GetAnnotName(a).empty() && DescribePlace(a) == DescribePlace(b);
 }
 
 }  // namespace flx::FDF

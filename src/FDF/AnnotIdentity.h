@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "PDF/Base/Rect.h"
 
@@ -31,12 +32,18 @@ PDF::Rect GetOwnBox(SDF::Obj& annot);
 std::u16string GetAnnotName(const SDF::Obj& annot);
 // Its kind, what it covers in whole points, and its text. Many programs give their comments no names.
 std::u16string DescribeAnnot(SDF::Obj& annot);
+// What is left of that when the text or the place has changed: the rest, and the second in which it was made.
+// Empty when it doesn't say that.
+std::vector<std::u16string> DescribeOrigin(SDF::Obj& annot);
+// Its name, or else all its descriptions, the best first.
+std::vector<std::u16string> GetAnnotIdentities(SDF::Obj& annot);
 
 // Whether neither has another author than the other.
 bool HaveSameAuthor(const SDF::Obj& a, const SDF::Obj& b);
-// Whether two of one name and page are different ones all the same: some programs just count what they make.
+// Whether two of one identity and page are different ones all the same: some programs just count what they
+// make.
 bool AreDifferentAnnots(const SDF::Obj& a, const SDF::Obj& b);
-// Whether two of one name on different pages are the same, so that the page has moved.
+// Whether two of one identity on different pages are the same, so that the page has moved.
 bool IsMovedAnnot(SDF::Obj& a, SDF::Obj& b);
 
 }  // namespace flx::FDF

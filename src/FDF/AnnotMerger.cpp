@@ -55,39 +55,49 @@ public:
     for (std::size_t page = 0; page < pages.size(); ++page) {
       Obj* const list = SDF::FindArray(pages[page], SDF::e_Annots);
       for (std::size_t i = 0; list && i < list->Size(); ++i) {
-        const Obj* const annot = list->GetAt(i);
-        if (!Annot(const_cast<Obj*>(annot)).IsValid() || IsWidget(*annot)) continue;
+        Obj* const annot = list->GetAt(i);
+        if (!Annot(annot).IsValid() || IsWidget(*annot)) continue;
         KnownAnnot& known = *m_pages[page].annots.emplace_back(new KnownAnnot{list, i, page});
-        if (const std::u16string name = GetAnnotName(*annot); !name.empty()) {
-          m_by_name[name].push_back(&known);
-          m_pages[page].by_name[name].push_back(&known);
-        }
+        const std::vector<std::u16string> identities = GetAnnotIdentities(*annot);
+        for (const std::u16string& identity : identities) m_by_identity[identity].push_back(&known);
+        m_pages[page].by_identity[identities.front()].push_back(&known);
       }
     }
   }
 
   // In the order of their pages.
-  const std::vector<KnownAnnot*>& FindNamed(const std::u16string& name) const {
+  const std::vector<KnownAnnot*>& Find(const std::u16string& identity) const {
     static const std::vector<KnownAnnot*> none;
-    const auto found = m_by_name.find(name);
-    return found == m_by_name.end() ? none : found->second;
+    const auto found = m_by_identity.find(identity);
+    return found == m_by_identity.end() ? none : found->second;
   }
 
   // The one of which the other is a copy. Each is found only once, should two of the copies be alike.
   KnownAnnot* Take(std::size_t page_index, Obj& copy) {
     Page& page = m_pages[page_index];
-    const std::u16string name = GetAnnotName(copy);
-    const auto is_same = [&](const Obj& annot) { return !AreDifferentAnnots(annot, copy); };
-    if (KnownAnnot* const known = name.empty() ? nullptr : Take(page.by_name, name, is_same)) return known;
-
-    if (!std::exchange(page.is_described, true)) {
-      for (const auto& known : page.annots)
-        page.by_description[DescribeAnnot(known->GetObj())].push_back(known.get());
-    }
-    // Some programs give names to the comments of others when they save them.
+    const bool has_name = !GetAnnotName(copy).empty();
+    const auto is_same = [&](const Obj& annot) {
+      return !AreDifferentAnnots(annot, copy) && (has_name || HaveSameAuthor(annot, copy));
+    };
+    if (KnownAnnot* const known = Take(page.by_identity, GetAnnotIdentities(copy).front(), is_same))
+      return known;
+    Describe(page);
     return Take(page.by_description, DescribeAnnot(copy), [&](const Obj& annot) {
-      return is_same(annot) && HaveSameAuthor(annot, copy) && (name.empty() || GetAnnotName(annot).empty());
+      return is_same(annot) && HaveSameAuthor(annot, copy) && MayBeRenamed(annot, copy);
     });
+  }
+
+  // One that has no name and was changed, when those that are alike are taken.
+  KnownAnnot* TakeChanged(std::size_t page_index, Obj& copy) {
+    Page& page = m_pages[page_index];
+    Describe(page);
+    for (const std::u16string& origin : DescribeOrigin(copy)) {
+      KnownAnnot* const known = Take(page.by_origin, origin, [&](const Obj& annot) {
+        return HaveSameAuthor(annot, copy) && MayBeRenamed(annot, copy);
+      });
+      if (known) return known;
+    }
+    return nullptr;
   }
 
 private:
@@ -95,9 +105,23 @@ private:
 
   struct Page {
     std::vector<std::unique_ptr<KnownAnnot>> annots;
-    Index by_name, by_description;
+    Index by_identity, by_description, by_origin;
     bool is_described = false;
   };
+
+  static void Describe(Page& page) {
+    if (std::exchange(page.is_described, true)) return;
+    for (const auto& known : page.annots) {
+      page.by_description[DescribeAnnot(known->GetObj())].push_back(known.get());
+      for (const std::u16string& origin : DescribeOrigin(known->GetObj()))
+        page.by_origin[origin].push_back(known.get());
+    }
+  }
+
+  // Some programs give names to the comments of others when they save them.
+  static bool MayBeRenamed(const Obj& annot, const Obj& copy) {
+    return GetAnnotName(annot).empty() || GetAnnotName(copy).empty();
+  }
 
   template <class Condition>
   static KnownAnnot* Take(Index& index, const std::u16string& key, const Condition& condition) {
@@ -121,7 +145,7 @@ private:
   }
 
   std::vector<Page> m_pages;
-  Index m_by_name;
+  Index m_by_identity;
 };
 
 // --- Those of the FDF document
@@ -199,15 +223,16 @@ private:
 class PageMoves {
 public:
   PageMoves(std::vector<NewAnnot>& annots, const KnownAnnots& known) {
-    std::unordered_map<std::u16string, std::vector<NewAnnot*>> by_name;
+    std::unordered_map<std::u16string, std::vector<NewAnnot*>> by_identity;
     for (NewAnnot& annot : annots) {
-      if (annot.old_page) by_name[GetAnnotName(*annot.obj)].push_back(&annot);
+      if (!annot.old_page) continue;
+      for (const std::u16string& identity : GetAnnotIdentities(*annot.obj))
+        by_identity[identity].push_back(&annot);
     }
-    by_name.erase(u"");
     std::map<std::size_t, std::map<std::size_t, int>> counts;
-    for (auto& [name, copies] : by_name) {
+    for (auto& [identity, copies] : by_identity) {
       // Copied pages have the same names, in the same order.
-      const std::vector<KnownAnnot*>& originals = known.FindNamed(name);
+      const std::vector<KnownAnnot*>& originals = known.Find(identity);
       if (originals.size() != copies.size()) continue;
       std::stable_sort(copies.begin(), copies.end(),
                        [](const NewAnnot* a, const NewAnnot* b) { return *a->old_page < *b->old_page; });
@@ -296,7 +321,10 @@ private:
     const bool has_times = std::any_of(annots.begin(), annots.end(),
                                        [&](const NewAnnot& annot) { return get_time(*annot.obj); });
     for (NewAnnot& annot : annots) {
-      annot.known = annot.page ? m_known.Take(*annot.page, *annot.obj) : nullptr;
+      if (annot.page) annot.known = m_known.Take(*annot.page, *annot.obj);
+    }
+    for (NewAnnot& annot : annots) {
+      if (annot.page && !annot.known) annot.known = m_known.TakeChanged(*annot.page, *annot.obj);
       if (!annot.known) continue;
       Obj& known = annot.known->GetObj();
       const auto old_time = get_time(known), time = get_time(*annot.obj);
@@ -378,7 +406,7 @@ private:
       }
     }
     if (const auto found = m_results.find(name); found != m_results.end()) return found->second;
-    const std::vector<KnownAnnot*>& known = m_known.FindNamed(name);
+    const std::vector<KnownAnnot*>& known = m_known.Find(name);
     const auto near =
         std::find_if(known.begin(), known.end(), [&](auto* other) { return other->page == *annot.page; });
     if (near != known.end()) return &(*near)->GetIndirectObj();
