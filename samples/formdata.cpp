@@ -70,9 +70,13 @@ std::size_t CountEntries(const FDFDoc& data, const PDFDoc& doc) {
 
 void TellLeftComments(const std::vector<flx::SDF::Obj*>& comments) {
   for (flx::SDF::Obj* const comment : comments) {
-    const double page = flx::SDF::AsNumber(comment->FindObj("Page")).value_or(-1) + 1;
-    std::fprintf(stderr, "The document has no page %.0f for the comment %s\n", page,
-                 ToLine(Annot(comment).GetContents()).c_str());
+    const double index = flx::SDF::AsNumber(comment->FindObj("Page")).value_or(-1);
+    const std::string text = ToLine(Annot(comment).GetContents());
+    if (index < 0) {
+      std::fprintf(stderr, "The comment %s is for no page\n", text.c_str());
+    } else {
+      std::fprintf(stderr, "The document has no page %.0f for the comment %s\n", index + 1, text.c_str());
+    }
   }
 }
 

@@ -28,8 +28,9 @@ void AddNumber(double number, std::string& text) {
   text += ' ' + std::to_string(Common::SaturatedInteger<int>(std::floor(number + s_rounding)));
 }
 
+// The first tell enough, and thousands of annotations may share one long array.
 void AddNumbers(const Obj& array, std::string& text, int level_count = 2) {
-  for (std::size_t i = 0; i < array.Size(); ++i) {
+  for (std::size_t i = 0; i < array.Size() && text.size() < 1000; ++i) {
     const Obj& item = *array.GetAt(i);
     if (item.IsNumber()) AddNumber(item.GetNumber(), text);
     if (item.IsArray() && level_count > 1) AddNumbers(item, text, level_count - 1);

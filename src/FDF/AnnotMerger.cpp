@@ -275,17 +275,6 @@ bool NeedsAppearance(const Annot& annot) {
   return std::find(std::begin(kinds), std::end(kinds), annot.GetType()) != std::end(kinds);
 }
 
-void DrawIfMissing(Annot annot, const PDF::Page& page) {
-  if (!annot.IsMarkup() || annot.GetFlag(Annot::e_hidden) || annot.GetAppearance()) return;
-  try {
-    // Text must stand upright on this page.
-    if (SDF::GetReference(page.GetSDFObj())) annot.SetPage(page);
-    annot.RefreshAppearance();
-  } catch (const Common::Exception&) {
-    // Other programs may draw what is damaged.
-  }
-}
-
 class AnnotMerger {
 public:
   AnnotMerger(SDF::SDFDoc& doc, const Obj& listed)
@@ -296,7 +285,7 @@ public:
     for (NewAnnot& annot : m_new.Get()) {
       if (!annot.page && annot.old_page) annot.page = m_moves.Find(*annot.old_page);
       if (annot.page && *annot.page >= m_pages.size()) annot.page.reset();
-      if (!annot.page) homeless.push_back(annot.obj);
+      if (!annot.page && !IsPopup(*annot.obj)) homeless.push_back(annot.obj);
     }
     FindKnown();
     Copy();
@@ -346,7 +335,11 @@ private:
     std::vector<Obj*> wanted;
     for (NewAnnot& annot : m_new.Get()) {
       Obj* const popup = SDF::FindDict(annot.obj, SDF::e_Popup);
-      annot.page&& annot.is_news ? wanted.push_back(annot.obj) : cloner.LeaveOut(*annot.obj);
+      if (annot.page && annot.is_news) {
+        wanted.push_back(annot.obj);
+      } else {
+        cloner.LeaveOut(*annot.obj);
+      }
       if (annot.page && annot.popup) {
         wanted.push_back(annot.popup);
       } else if (popup) {
@@ -382,14 +375,30 @@ private:
 
   void Finish(NewAnnot& annot) {
     Obj& result = *annot.result;
+    const Obj* const old_answered = SDF::FindDict(&result, "IRT");
     Obj* const answered = FindAnswered(annot);
-    if (answered && answered != &result && (annot.is_news || !SDF::FindDict(&result, "IRT"))) {
-      if (SDF::FindDict(&result, "IRT") != answered) result.Put("IRT", answered);
-    } else if (!SDF::FindDict(&result, "IRT")) {
+    if (answered && answered != &result && (annot.is_news || !old_answered)) {
+      if (!answered->IsEqual(old_answered)) result.Put("IRT", answered);
+    } else if (!old_answered) {
       result.Erase("IRT");
     }
-    if (annot.looks_other || NeedsAppearance(Annot(&result)))
-      DrawIfMissing(Annot(&result), PDF::Page(m_pages[*annot.page]));
+    if (annot.looks_other || NeedsAppearance(Annot(&result))) DrawIfMissing(Annot(&result), *annot.page);
+  }
+
+  void DrawIfMissing(Annot annot, std::size_t page) {
+    if (!annot.IsMarkup() || annot.GetFlag(Annot::e_hidden) || annot.GetAppearance()) return;
+    // Annotations can share a few numbers that stand for megabytes of waves.
+    constexpr std::uint64_t most_bytes = 100 << 20;
+    if (m_drawn_bytes > most_bytes) return;
+    try {
+      // Text must stand upright on this page.
+      if (Obj* const reference = SDF::GetReference(m_pages[page])) annot.SetPage(PDF::Page(reference));
+      annot.RefreshAppearance();
+      const Obj* const looks = annot.GetAppearance();
+      if (looks && looks->IsStream()) m_drawn_bytes += looks->GetRawStreamLength();
+    } catch (const Common::Exception&) {
+      // Other programs may draw what is damaged.
+    }
   }
 
   // In FDF a reply may have the name of the annotation that it answers, which needn't come along.
@@ -400,6 +409,7 @@ private:
       return other ? other->result : nullptr;
     }
     const std::u16string name = SDF::GetText(answered).Units();
+    if (name.empty()) return nullptr;
     if (m_results.empty()) {
       for (const NewAnnot& other : m_new.Get()) {
         if (other.result) m_results.emplace(GetAnnotName(*other.obj), other.result);
@@ -421,6 +431,7 @@ private:
   std::unordered_map<const Obj*, Obj*> m_copies;
   // By the names that they have in the FDF document.
   std::unordered_map<std::u16string, Obj*> m_results;
+  std::uint64_t m_drawn_bytes = 0;
 };
 
 }  // namespace

@@ -1,9 +1,14 @@
 // From a PDF document to an FDF document.
+#include <array>
+#include <span>
 #include <string>
 #include <unordered_set>
 
+#include "Common/Crypto/SHA2.h"
 #include "Common/Exception.h"
+#include "Common/Text/Base64.h"
 #include "FDF/AnnotCloner.h"
+#include "FDF/AnnotIdentity.h"
 #include "FDF/FDFFieldCreator.h"
 #include "FDF/FieldValues.h"
 #include "FDF/FormData.h"
@@ -130,6 +135,20 @@ SDF::OwnedValue MakePageNumber(const SDFDoc& doc, const Obj& page) {
   return SDF::OwnedValue(number >= 1 ? new SDF::Number(number) : nullptr);
 }
 
+// XFDF knows a comment that is answered only by its name. Each copy of the document gives it the same.
+void NameAnswered(const Obj& answer) {
+  Obj* const answered = SDF::FindDict(&answer, "IRT");
+  if (!answered || !FDF::GetAnnotName(*answered).empty()) return;
+  const std::u16string description = FDF::DescribeAnnot(*answered);
+  Common::SHA256Context hash;
+  Common::SHA256Init(hash);
+  Common::SHA256Update(hash, reinterpret_cast<const std::uint8_t*>(description.data()),
+                       2 * description.size());
+  std::array<std::uint8_t, 32> digest;
+  Common::SHA256Final(hash, digest.data());
+  answered->PutString(SDF::e_NM, Common::Base64Encode(std::span(digest).first(18)));
+}
+
 void ExportAnnots(const SDFDoc& doc, const std::vector<Obj*>& pages, ExtractMode mode, Obj& fdf) {
   FDF::AnnotCloner cloner(*fdf.GetDoc(), [&doc](const Obj& page) { return MakePageNumber(doc, page); });
   std::vector<Obj*> annots;
@@ -152,6 +171,7 @@ void ExportAnnots(const SDFDoc& doc, const std::vector<Obj*>& pages, ExtractMode
     copy.Erase(SDF::e_P);
     copy.PutNumber(SDF::e_Page, page_indices[i]);
     if (Obj* const popup = SDF::FindDict(&copy, SDF::e_Popup)) popup->PutNumber(SDF::e_Page, page_indices[i]);
+    NameAnswered(copy);
     if (FDF::IsWidget(*annots[i])) DescribeWidget(*annots[i], copy, mode == e_both);
   }
 }

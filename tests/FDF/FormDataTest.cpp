@@ -164,7 +164,8 @@ TEST(FormData, PutsCommentsOnTheirPages) {
   EXPECT_EQ(GetAnnots(doc, 1), nullptr);
   const Obj& annots = *GetAnnots(doc, 2);
   ASSERT_EQ(annots.Size(), 4u);
-  EXPECT_EQ(Show(annots.GetAt(1)), "<</NM (é) /Popup <</Subtype /Popup>> /Subtype /Text>>");
+  EXPECT_EQ(Show(annots.GetAt(1)->FindObj("NM")), "(é)");
+  EXPECT_EQ(Show(annots.GetAt(0)), "<</Subtype /Popup>>");
   EXPECT_EQ(annots.GetAt(1)->FindObj("Popup"), annots.GetAt(0));
   EXPECT_EQ(annots.GetAt(1)->FindObj("P"), GetObj(doc, 12));
   EXPECT_EQ(annots.GetAt(2)->FindObj("IRT"), annots.GetAt(1));
@@ -197,6 +198,8 @@ TEST(FormData, TakesCommentsForOthersOnlyIfTheyAre) {
       {"a name that was given twice", "/NM (1) /CreationDate (D:20260102)",
        "name='1' creationdate='D:20260101'", "(old)(new)"},
       {"another text without a name", "", "", "(old)(new)"},
+      {"another text, but made in the same second", "/CreationDate (D:20260102)", "creationdate='D:20260102'",
+       "(new)"},
   };
   for (const auto& c : cases) {
     PDFDoc doc = PagesDoc()
@@ -246,10 +249,24 @@ TEST(FormData, CommentsKeepTheirPopupsAndAnswers) {
   EXPECT_EQ(annots.GetAt(3)->FindObj("IRT"), annots.GetAt(1));
 }
 
+TEST(FormData, AnswersFindCommentsWithoutNames) {
+  const char* const question = "<< /Subtype /Text /Rect [0 0 9 9] /Contents (Why?) >>";
+  const PDFDoc copy = PagesDoc()
+                          .AddPage("", "/Annots [100 0 R << /Subtype /Text /Contents (So) /IRT 100 0 R >>]")
+                          .Add(100, question)
+                          .Open();
+  PDFDoc doc = PagesDoc().AddPage("", "/Annots [100 0 R]").Add(100, question).Open();
+  doc.FDFMerge(FDFDoc::CreateFromXFDF(U(copy.FDFExtract(PDF::e_annots_only).SaveAsXFDF())));
+  EXPECT_EQ(ShowTexts(doc, 1), "(Why?)(So)");
+  EXPECT_EQ(GetAnnots(doc, 1)->GetAt(1)->FindObj("IRT"), GetObj(doc, 100));
+}
+
 TEST(FormData, DrawsCommentsThatComeWithoutLooks) {
   PDFDoc doc = PagesDoc().AddPage("").Open();
   // A level line has a flat rectangle, which grows.
-  const std::string line = "<line page='0' rect='0,50,90,50' start='0,50' end='90,50' width='2'/>";
+  const std::string line =
+      "<line page='0' rect='0,50,90,50' start='0,50' end='90,50' width='2' "
+      "color='#000000'/>";
   for (int i = 0; i < 2; ++i) doc.FDFMerge(MakeComments(line));
   const Obj& annots = *GetAnnots(doc, 1);
   ASSERT_EQ(annots.Size(), 1u);

@@ -41,6 +41,7 @@ constexpr XFDFAttribute s_annot_attributes[] = {
     {"open", "Open", e_boolean, e_always},
     {"Opt", "Opt", e_options, e_widgets},
     {"page", "Page", e_number, e_always},
+    {"justification", "Q", e_justification, e_read},
     {"coords", "QuadPoints", e_numbers, e_comments},
     {"rotation", "R", e_number, e_widgets},
     {"fringe", "RD", e_numbers, e_comments},

@@ -67,6 +67,8 @@ struct XFDFAttribute {
     e_border_style,
     e_border_effect,
     e_reply_type,
+    // Of the lines in a free text, which writes it itself.
+    e_justification,
     // Another annotation, by its /NM.
     e_annot_name,
     e_options,

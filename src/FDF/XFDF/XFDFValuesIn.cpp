@@ -78,6 +78,11 @@ OwnedValue ParseReplyType(std::string_view text) {
   return MakeName(name);
 }
 
+OwnedValue ParseJustification(std::string_view text) {
+  const int quadding = text == "right" ? 2 : text.starts_with("center") ? 1 : 0;
+  return OwnedValue(new SDF::Number(quadding));
+}
+
 // Null when the text makes no sense.
 OwnedValue Parse(XFDFAttribute::Form form, std::string_view text) {
   switch (form) {
@@ -108,6 +113,8 @@ OwnedValue Parse(XFDFAttribute::Form form, std::string_view text) {
       return ParseWord(s_border_effects, text);
     case e_reply_type:
       return ParseReplyType(text);
+    case e_justification:
+      return ParseJustification(text);
     default:
       return nullptr;
   }

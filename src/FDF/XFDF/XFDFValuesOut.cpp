@@ -183,6 +183,8 @@ Text FormatAs(XFDFAttribute::Form form, const Obj* value) {
       return FormatOptions(*value);
     case e_file_spec:
       return FormatFileName(*value);
+    case e_justification:
+      break;
   }
   return std::nullopt;
 }

@@ -48,9 +48,9 @@ TEST(XFDFReader, ReadsAnnotations) {
       {"<circle style='cloudy' intensity='2' opacity='x'/>", "<</BE <</I 2 /S /C>> /CA 0 /Subtype /Circle>>"},
       {"<line end='30,40' start='10,20' tail='Circle'/>",
        "<</L [10 20 30 40] /LE [/None /Circle] /Subtype /Line>>"},
-      {"<freetext head='Slash' tail='Circle' callout='1,2;3,4'><defaultappearance>0 "
+      {"<freetext head='Slash' tail='Circle' justification='right' callout='1,2;3,4'><defaultappearance>0 "
        "g</defaultappearance></freetext>",
-       "<</CL [1 2 3 4] /DA (0 g) /LE /Slash /Subtype /FreeText>>"},
+       "<</CL [1 2 3 4] /DA (0 g) /LE /Slash /Q 2 /Subtype /FreeText>>"},
       {"<text flags='togglenoview' replyType='GROUP' inreplyto='Zoë' name='Ω' open='no'/>",
        "<</F 256 /IRT (Zoë) /NM (Ω) /Open false /RT /Group /Subtype /Text>>"},
       {"<text flags='hidden print;noview,' file='a' size='1'/>", "<</F 38 /Subtype /Text>>"},
