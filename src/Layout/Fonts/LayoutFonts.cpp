@@ -204,9 +204,9 @@ LineMetrics MeasureLine(SimpleTextStyle style, const FreeTypeFace& face) {
   metrics.ascent = to_units(os2->usWinAscent);
   metrics.descent = to_units(os2->usWinDescent);
   const int total = os2->usWinAscent + os2->usWinDescent;
-  // Such fonts expect their gap above the line.
+  // Such fonts expect their gap above the line, as far as the heights for Windows don't hold it already.
   if (total > os2->sTypoAscender - os2->sTypoDescender + os2->sTypoLineGap)
-    metrics.ascent += to_units(total) - metrics.ascent - metrics.descent + metrics.face_line_gap;
+    metrics.ascent = to_units(total) - metrics.descent + to_units(std::max(measures.height - total, 0));
   return metrics;
 }
 

@@ -1,6 +1,8 @@
 #include "Layout/Fonts/LayoutFonts.h"
 
 #include <cstdlib>
+#include <fstream>
+#include <iterator>
 
 #include <gmock/gmock.h>
 
@@ -139,6 +141,32 @@ TEST(LayoutFonts, GivesTheHeightOfLines) {
   EXPECT_EQ(own.ascent, 900);
   EXPECT_EQ(own.descent, 250);
   EXPECT_EQ(own.line_gap, 0);
+}
+
+// Liberation Sans with other heights for Windows.
+SimpleFlowDocument::FontData MakeFont(std::uint16_t ascent, std::uint16_t descent) {
+  std::ifstream file(s_liberation_sans, std::ios::binary);
+  std::string font(std::istreambuf_iterator<char>(file), {});
+  const std::span<const std::uint8_t> entry = BytesOf(font).subspan(font.find("OS/2") + 8, 4);
+  const std::size_t table = entry[0] << 24 | entry[1] << 16 | entry[2] << 8 | entry[3];
+  font.replace(table + 74, 4, PDF::Words({ascent, descent}));
+  return std::make_shared<const std::vector<std::uint8_t>>(font.begin(), font.end());
+}
+
+TEST(LayoutFonts, HasNoGapWhereTheHeightsForWindowsHoldIt) {
+  // The font asks for 2288 units and a gap of 67.
+  const struct {
+    std::uint16_t ascent, descent;
+    int height;
+  } cases[] = {{1854, 434, 2355}, {1884, 434, 2355}, {1884, 534, 2418}, {1800, 434, 2355}};
+  for (const auto& c : cases) {
+    SimpleFlowDocument document;
+    document.AddEmbeddedFont("Own", MakeFont(c.ascent, c.descent));
+    LayoutFonts fonts(&document);
+    const LineMetrics& metrics = fonts.GetFont(MakeStyle("Own", 51.2))->GetLineMetrics();
+    EXPECT_EQ(metrics.ascent + metrics.descent + metrics.line_gap, c.height) << c.ascent;
+    EXPECT_EQ(metrics.descent, c.descent);
+  }
 }
 
 TEST(LayoutFonts, MakesScriptsSmallerAndMovesThem) {
