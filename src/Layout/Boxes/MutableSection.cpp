@@ -216,7 +216,7 @@ std::int32_t MutableSection::PlaceAll(const DocumentSection& content, Pagination
   std::int32_t height = 0;
   while (rest) {
     request.room.extents.down = std::max(request.room.extents.down, 0);
-    request.core->GetFloats().PlaceWithFloats(*rest, request, page_margins, result);
+    request.core->GetFloats().PlaceWithFloats(*rest, request, request.room.Height(), page_margins, result);
     const Shape& shape = result.GetShape();
     const std::int32_t length = shape.Height() + shape.margins.up + shape.margins.down;
     rest = result.HasOverstackNext() ? result.TakeOverstackNext() : nullptr;
@@ -230,70 +230,77 @@ std::int32_t MutableSection::PlaceAll(const DocumentSection& content, Pagination
   return height;
 }
 
-PaginationCtx MutableSection::GetColumnRequest(const PaginationCtx& request, const TextColumn& column) const {
+PaginationCtx MutableSection::GetColumnRequest(const PaginationCtx& request, const TextColumn& column,
+                                               std::int32_t bottom) const {
   PaginationCtx column_request = request.GetNested();
   column_request.position = {m_margins.left + column.start, m_top};
-  column_request.room = {{0, 0, column.width, std::max(m_bottom - m_top, 0)}, {}};
+  column_request.room = {{0, 0, column.width, std::max(bottom - m_top, 0)}, {}};
   return column_request;
 }
 
 // Returns whether all of the section is placed.
 bool MutableSection::PlaceColumns(const PaginationCtx& request, ResultBox& result) {
-  const std::int32_t bottom = std::exchange(m_bottom, FindBalancedBottom(request, result));
-  const bool is_finished = FillColumns(request, result);
-  m_bottom = bottom;
-  if (is_finished) return true;
+  if (FillColumns(request, BalanceColumns(request, result), result) > 0) return true;
   // Floats that leave no room on a page of its own would do so on every page.
   const bool is_stuck = result.GetTaken() == 0 && request.flags_along.vertical.Has(eForceFirst) &&
                         request.core->GetFloats().HasObstacles();
   if (!is_stuck) return false;
   PaginationCtx anywhere = request;
   anywhere.SetFlags(eIgnoreFloats);
-  return FillColumns(anywhere, result);
+  return FillColumns(anywhere, {}, result) > 0;
 }
 
 // Where a section follows on the same page, the columns above it are equally long.
-std::int32_t MutableSection::FindBalancedBottom(const PaginationCtx& request, ResultBox& result) {
+MutableSection::ColumnEnds MutableSection::BalanceColumns(const PaginationCtx& request, ResultBox& result) {
   const auto* const next = ConstNext() ? ConstNext()->As<DocumentSection>() : nullptr;
   const bool is_balanced = m_columns.size() > 1 && next && next->GetPageBreakType() == eBreakContinuous;
-  // Each attempt would leave its floats.
-  if (!is_balanced || request.core->HasFloats() || !IsEnoughRoom(m_bottom, request, result)) return m_bottom;
+  std::size_t count = is_balanced ? TryColumns(m_bottom, request, result) : 0;
+  if (count == 0) return {};
   constexpr std::int32_t precision = 20;
   std::int32_t least = m_top, enough = m_bottom;
   while (enough - least > precision) {
     const std::int32_t middle = least + (enough - least) / 2;
-    (IsEnoughRoom(middle, request, result) ? enough : least) = middle;
+    const std::size_t needed = TryColumns(middle, request, result);
+    (needed > 0 ? enough : least) = middle;
+    if (needed > 0) count = needed;
   }
-  return enough;
+  // In the last one, the space below the text must fit too.
+  return {count - 1, enough};
 }
 
-bool MutableSection::IsEnoughRoom(std::int32_t bottom, const PaginationCtx& request, ResultBox& result) {
-  const auto state = std::tuple(mp_content, m_bottom, m_text_end, m_is_page_full, m_goes_on);
+// What FillColumns would return if no column went further down.
+std::size_t MutableSection::TryColumns(std::int32_t bottom, const PaginationCtx& request, ResultBox& result) {
+  const auto state = std::tuple(mp_content, m_text_end, m_is_page_full, m_goes_on);
   mp_content = &mp_content->CloneMutablePart(request);
-  m_bottom = bottom;
   ResultBox trial = result.OpenChild();
-  const bool is_finished = FillColumns(request, trial);
+  std::size_t count = 0;
+  request.core->GetFloats().Rehearse([&] {
+    count = FillColumns(request, {m_columns.size(), bottom}, trial);
+  });
   trial.DiscardContent();
-  std::tie(mp_content, m_bottom, m_text_end, m_is_page_full, m_goes_on) = state;
-  return is_finished;
+  std::tie(mp_content, m_text_end, m_is_page_full, m_goes_on) = state;
+  return count;
 }
 
-bool MutableSection::FillColumns(const PaginationCtx& request, ResultBox& result) {
-  for (const TextColumn& column : m_columns) {
-    PaginationCtx column_request = GetColumnRequest(request, column);
+std::size_t MutableSection::FillColumns(const PaginationCtx& request, const ColumnEnds& ends,
+                                        ResultBox& result) {
+  for (std::size_t i = 0; i < m_columns.size(); ++i) {
+    PaginationCtx column_request =
+        GetColumnRequest(request, m_columns[i], i < ends.count ? ends.bottom : m_bottom);
     column_request.flags_along.vertical.Set(eGoesOn, m_goes_on);
-    request.core->GetFloats().PlaceWithFloats(*mp_content, column_request, m_margins, result);
+    request.core->GetFloats().PlaceWithFloats(*mp_content, column_request, std::max(m_bottom - m_top, 0),
+                                              m_margins, result);
     const Shape& shape = result.GetShape();
     m_text_end = std::max(m_text_end, m_top + shape.Height() + shape.margins.up + shape.margins.down);
 
     const ResultFlags flags = result.Flags();
     m_is_page_full = flags.Has(ePageBreak);
     m_goes_on = !m_is_page_full;
-    if (!result.HasOverstackNext()) return true;
+    if (!result.HasOverstackNext()) return i + 1;
     mp_content = result.TakeOverstackNext();
-    if (m_is_page_full) return false;
+    if (m_is_page_full) return 0;
   }
-  return false;
+  return 0;
 }
 
 // From the page's origin, in front of the text.

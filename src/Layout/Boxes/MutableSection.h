@@ -31,6 +31,11 @@ private:
     // From the left margin.
     std::int32_t start, width;
   };
+  // How far down the first columns are used. The others have all the room of the page.
+  struct ColumnEnds {
+    std::size_t count = 0;
+    std::int32_t bottom = 0;
+  };
 
   void BuildColumns(std::span<const Column> columns);
   // These return null when the page has none.
@@ -41,11 +46,13 @@ private:
   void PlaceFooter(const DocumentSection& footer, const PaginationCtx& request, ResultBox& result);
   std::int32_t PlaceAll(const DocumentSection& content, PaginationCtx request,
                         const PerSide<std::int32_t>& page_margins, ResultBox& result) const;
-  PaginationCtx GetColumnRequest(const PaginationCtx& request, const TextColumn& column) const;
+  PaginationCtx GetColumnRequest(const PaginationCtx& request, const TextColumn& column,
+                                 std::int32_t bottom) const;
   bool PlaceColumns(const PaginationCtx& request, ResultBox& result);
-  bool FillColumns(const PaginationCtx& request, ResultBox& result);
-  std::int32_t FindBalancedBottom(const PaginationCtx& request, ResultBox& result);
-  bool IsEnoughRoom(std::int32_t bottom, const PaginationCtx& request, ResultBox& result);
+  // Returns how many columns it takes to place all, or 0 if something is left for the next page.
+  std::size_t FillColumns(const PaginationCtx& request, const ColumnEnds& ends, ResultBox& result);
+  ColumnEnds BalanceColumns(const PaginationCtx& request, ResultBox& result);
+  std::size_t TryColumns(std::int32_t bottom, const PaginationCtx& request, ResultBox& result);
   void DrawPageBorder(const PaginationCtx& request, ResultBox& result) const;
 
   const DocumentSection& m_section;

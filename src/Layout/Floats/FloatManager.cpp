@@ -51,6 +51,7 @@ FloatManager::~FloatManager() = default;
 void FloatManager::StartPage(Point page_size) {
   m_core.SetPageSize(page_size);
   m_obstacles.clear();
+  m_floats_of_page.clear();
   m_is_raster_stale = false;
   m_raster.Reset(page_size);
   m_obstacle_areas.Reset(page_size);
@@ -66,8 +67,9 @@ void FloatManager::BeginAttempt() {
 }
 
 void FloatManager::PlaceWithFloats(iMutableElement& element, const PaginationCtx& request,
-                                   const PerSide<std::int32_t>& page_margins, ResultBox& result) {
-  SetRefPositions(request, page_margins);
+                                   std::int32_t column_height, const PerSide<std::int32_t>& page_margins,
+                                   ResultBox& result) {
+  SetRefPositions(request, column_height, page_margins);
   if (!m_core.HasFloats()) {
     ResultBox text = result.OpenChild();
     element.PlaceContent(request, text);
@@ -121,15 +123,33 @@ std::uint64_t FloatManager::PlaceOnce(iMutableElement& element, const Pagination
   return text.GetTaken();
 }
 
-void FloatManager::SetRefPositions(const PaginationCtx& request, const PerSide<std::int32_t>& page_margins) {
+void FloatManager::Rehearse(const std::function<void()>& layout) {
+  auto obstacles = m_obstacles;
+  FloatRaster raster = m_raster;
+  AreaQuadtree areas = m_obstacle_areas;
+  const bool is_raster_stale = m_is_raster_stale;
+  const std::size_t float_count = m_floats_of_page.size();
+  layout();
+  m_obstacles = std::move(obstacles);
+  m_raster = std::move(raster);
+  m_obstacle_areas = std::move(areas);
+  m_is_raster_stale = is_raster_stale;
+  for (; m_floats_of_page.size() > float_count; m_floats_of_page.pop_back()) {
+    m_emitted_floats.erase(m_floats_of_page.back());
+  }
+}
+
+void FloatManager::SetRefPositions(const PaginationCtx& request, std::int32_t column_height,
+                                   const PerSide<std::int32_t>& page_margins) {
   const Point page = m_core.GetPageSize();
   const auto& [left, top, right, bottom] = page_margins;
   const Rect left_margin = {0, 0, left, page.y};
   const Rect right_margin = {page.x - right, 0, right, page.y};
   const bool is_odd = m_core.GetDisplayedPageNum() % 2 != 0;
   m_core.SetRefPosition(InternalRefPos::ePage, {0, 0, page.x, page.y});
-  m_core.SetRefPosition(InternalRefPos::eColumn, {request.position.x, request.position.y,
-                                                  request.room.Width(), request.room.Height()});
+  m_core.SetRefPosition(InternalRefPos::eColumn,
+                        {request.position.x, request.position.y, request.room.Width(), column_height});
+  m_column_bottom = request.position.y + request.room.Height();
   m_core.SetRefPosition(InternalRefPos::eContent, {left, top, page.x - left - right, page.y - top - bottom});
   m_core.SetRefPosition(InternalRefPos::eLeftMargin, left_margin);
   m_core.SetRefPosition(InternalRefPos::eRightMargin, right_margin);
@@ -265,7 +285,8 @@ void FloatManager::FlushLayer(Layer layer, iContentHandler& handler) {
                    [](const Drawing& a, const Drawing& b) { return a.z_order < b.z_order; });
   for (const Drawing& drawing : drawings) {
     handler.AddElements(drawing.content->GetStream());
-    if (drawing.id != s_no_float) m_emitted_floats.insert(drawing.id);
+    if (drawing.id == s_no_float || !m_emitted_floats.insert(drawing.id).second) continue;
+    m_floats_of_page.push_back(drawing.id);
   }
   drawings.clear();
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <unordered_map>
@@ -44,13 +45,16 @@ public:
   // Forgets the floats of the page before. Once for each page.
   void StartPage(Point page_size);
 
-  // Lays out one column, or a header or footer. The request has the column's place and size on the page, and
-  // the result is open at the page's origin. The text goes there, between the layers.
+  // Lays out one column, or a header or footer. The request has its place on the page, and as much of its
+  // height as is to be used. The result is open at the page's origin. The text goes there, between the
+  // layers.
   //
   // Floats can make more than one attempt necessary, each with a copy of the element. The result names the
   // copy that counts, and the caller goes on with that one or with the overstack element.
-  void PlaceWithFloats(iMutableElement& element, const PaginationCtx& request,
+  void PlaceWithFloats(iMutableElement& element, const PaginationCtx& request, std::int32_t column_height,
                        const PerSide<std::int32_t>& page_margins, ResultBox& result);
+  // Forgets all floats that come up meanwhile: for columns that are laid out only to see how long they get.
+  void Rehearse(const std::function<void()>& layout);
 
   // Tells in advance where a float will probably be, so that the lines to come mind it already.
   void ExpectFloat(std::uint32_t id, std::span<const StreamUnit> outline, Point position,
@@ -70,6 +74,8 @@ public:
   // How far down the page the floats reach that stand in the cell which is being filled. Whoever fills one
   // sets this to 0, and back to what it was.
   std::int32_t& BottomInCell() { return m_bottom_in_cell; }
+  // How far down the page the present column is to be used.
+  std::int32_t GetColumnBottom() const { return m_column_bottom; }
   // Tells that text covers the rectangle. If a float has come since that was laid out, there is another
   // attempt.
   void AddContentRect(const Rect& rect);
@@ -94,7 +100,8 @@ private:
     std::unique_ptr<ContentBufferSink> content;
   };
 
-  void SetRefPositions(const PaginationCtx& request, const PerSide<std::int32_t>& page_margins);
+  void SetRefPositions(const PaginationCtx& request, std::int32_t column_height,
+                       const PerSide<std::int32_t>& page_margins);
   std::uint64_t PlaceOnce(iMutableElement& element, const PaginationCtx& request, ResultBox& result);
   void BeginAttempt();
   void AddObstacle(Obstacle& obstacle, std::span<const StreamUnit> outline, Point position,
@@ -110,6 +117,8 @@ private:
   PaginationContextCore& m_core;
   std::array<std::vector<Drawing>, 2> m_layers;
   std::unordered_set<std::uint32_t> m_emitted_floats, m_long_floats;
+  // Those of the first set that are on this page.
+  std::vector<std::uint32_t> m_floats_of_page;
 
   // Of all attempts at this page.
   std::unordered_map<std::uint32_t, Obstacle> m_obstacles;
@@ -117,7 +126,7 @@ private:
   // Whether a float has moved since it was drawn.
   bool m_is_raster_stale = false;
   AreaQuadtree m_obstacle_areas;
-  std::int32_t m_bottom_in_cell = 0;
+  std::int32_t m_bottom_in_cell = 0, m_column_bottom = 0;
 
   // Of the present attempt.
   std::unique_ptr<ContentBufferSink> mp_text;

@@ -71,10 +71,13 @@ Point FindPlace(const SimpleFloatingBox& box, PaginationContextCore& core, const
   const PaginationCtx context(core);
   const Rect& columns = core.RefPosition(GetRangeRefPos(box.GetHorizontalRange(), eRightDir));
   const Rect& rows = core.RefPosition(GetRangeRefPos(box.GetVerticalRange(), eDownDir));
-  const Point place = {AlignOrigin(columns, eRightDir, context.ResolveAlignment(box.GetHorizontalAlignment()),
-                                   bounds.x, bounds.width),
-                       AlignOrigin(rows, eDownDir, context.ResolveAlignment(box.GetVerticalAlignment()),
-                                   bounds.y, bounds.height)};
+  Point place = {AlignOrigin(columns, eRightDir, context.ResolveAlignment(box.GetHorizontalAlignment()),
+                             bounds.x, bounds.width),
+                 AlignOrigin(rows, eDownDir, context.ResolveAlignment(box.GetVerticalAlignment()), bounds.y,
+                             bounds.height)};
+  // What is too wide for its cell doesn't leave the paper.
+  const bool is_in_cell = box.GetHorizontalRange() == PageArea::Paragraph;
+  if (is_in_cell && place.x + bounds.x < 0) place.x = columns.x - bounds.x;
   return {CutLength(place.x + box.GetXPosition() + Common::Round(box.GetXRelativeOffset() * columns.width)),
           CutLength(place.y + box.GetYPosition() + Common::Round(box.GetYRelativeOffset() * rows.height))};
 }
@@ -203,8 +206,7 @@ std::int32_t GetOverhang(const FloatOutline& outline, const PaginationCtx& reque
   if (!IsInLine(request)) return outline.GetOverhang(request.position.y + request.room.extents.down);
   // What text runs beside may reach into the margin.
   if (!outline.FillsColumn()) return outline.GetOverhang(request.core->GetPageSize().y);
-  const Rect& column = request.core->RefPosition(InternalRefPos::eColumn);
-  return outline.GetOverhang(column.y + column.height);
+  return outline.GetOverhang(request.core->GetFloats().GetColumnBottom());
 }
 
 }  // namespace

@@ -114,6 +114,20 @@ TEST_F(MutableSectionTest, EndsWithEqualColumnsAboveAContinuousSection) {
   EXPECT_EQ(Paginate().GetImages(), full_page + "20,50 20,100 20,150 | 20,50 ");
 }
 
+TEST_F(MutableSectionTest, KeepsTheSpaceBelowEqualColumns) {
+  DocumentSection& first = m_document.CurrentSection();
+  for (int i = 0; i < 3; ++i) first.AddRelativeColumn(1, false, 0);
+  for (const char* const text : {"a", "b"}) first.AddParagraph().AddTextRun(text);
+  AddSection(eBreakContinuous).AddParagraph().AddTextRun("c");
+  const auto get_distance = [&](double space) {
+    for (iContentElement* child = first.Children(); child; child = child->GetNext())
+      child->As<SimpleParagraph>()->ParagraphStyle().SetSpaceAfter(space);
+    const PageRecorder recorder = Paginate();
+    return recorder.pages.at(0).words.at(2).position.y - recorder.pages.at(0).words.at(1).position.y;
+  };
+  EXPECT_EQ(get_distance(30), get_distance(0) + 30 * 40);
+}
+
 TEST_F(MutableSectionTest, TallHeadersAndFootersTakeRoomFromTheText) {
   DocumentSection& section = m_document.CurrentSection();
   for (int i = 0; i < 3; ++i) AddImage(section, 10, 100);

@@ -74,6 +74,30 @@ protected:
   RunInfo m_run_info;
 };
 
+// Columns are tried out in several lengths, and nothing of that may stay.
+TEST_F(Floats, LeaveColumnsAboveAnotherSectionEquallyLong) {
+  DocumentSection& first = m_document.CurrentSection();
+  for (int i = 0; i < 2; ++i) first.AddRelativeColumn(1, false, 0);
+  AddPicture(first.GetOrCreateHeader(eOddPages).AddParagraph(), 10, 10);
+  for (int i = 0; i < 12; ++i) {
+    SimpleParagraph& paragraph = first.AddParagraph();
+    if (i == 2) AddPicture(paragraph, 30, 30, eSpaceFillingTopAndBottom);
+    paragraph.AddTextRun("a");
+  }
+  DocumentSection& second = m_document.AddSection();
+  second.SetPageBreakType(eBreakContinuous);
+  second.AddParagraph().AddTextRun("b");
+
+  const PageRecorder recorder = Paginate();
+  ASSERT_EQ(recorder.pages.size(), 1u);
+  EXPECT_EQ(recorder.pages[0].images.size(), 2u);
+  const std::vector<PageRecorder::Word>& words = recorder.pages[0].words;
+  // The picture takes up about three lines.
+  EXPECT_EQ(
+      std::count_if(words.begin(), words.end(), [](const auto& word) { return word.position.x >= 4000; }), 7);
+  EXPECT_GT(words.back().position.y, words[4].position.y);
+}
+
 TEST_F(Floats, StandWhereTheirRangesAndAlignmentsSay) {
   m_pages.SetMargins(20, 30, 40, 50);
   const struct {
