@@ -27,6 +27,12 @@ void ReadToken(Token& value, Token given) {
   if (given != Token::e_unset) value = given;
 }
 
+bool IsPicture(const CT::Fill& fill) {
+  const bool has_type =
+      fill.type == Token::e_frame || fill.type == Token::e_tile || fill.type == Token::e_pattern;
+  return has_type && !(fill.id.empty() && fill.src.empty() && fill.href.empty());
+}
+
 std::vector<double> ReadDashes(std::string_view text) {
   static const std::pair<std::string_view, std::vector<double>> patterns[] = {
       {"solid", {}},
@@ -249,6 +255,7 @@ void ApplyPaint(ShapePaint& paint, const CT::vmlShape& shape) {
   }
   if (const CT::Fill* const element = shape.Child_fill()) {
     fill.is_on = IsOn(element->on, fill.is_on);
+    if (element->type != Token::e_unset) fill.is_picture = IsPicture(*element);
     ReadColor(fill.color, element->color);
     ReadOpacity(fill.opacity, element->opacity);
   }

@@ -35,6 +35,8 @@ struct StrokeProperties {
 struct FillProperties {
   std::uint32_t color = 0xFFFFFF;
   bool is_on = true;
+  // Whether a picture or pattern is painted. The colour then tells little, and the file often has none.
+  bool is_picture = false;
   double opacity = 1;
 };
 

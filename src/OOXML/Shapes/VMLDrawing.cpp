@@ -13,6 +13,7 @@
 #include "Layout/Model/SimpleFixedContentElement.h"
 #include "Layout/Model/SimpleFloatingBox.h"
 #include "Layout/Model/SimpleGroup.h"
+#include "OOXML/Base/ChildIterator.h"
 #include "OOXML/Base/ConversionContext.h"
 #include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/Base/Story.h"
@@ -68,6 +69,16 @@ ShapeRect GetBounds(const ShapeRect& box, const Matrix2D& turn) {
                            std::max(bounds.bottom_right.y, turned.y)};
   }
   return bounds;
+}
+
+// Some programs tell only in a group's members how text runs round it.
+const CT::Wrap* FindWrap(const CT::vmlObject& object) {
+  if (object.Child_wrap() || object.GetTypeId() != TypeId::Group) return object.Child_wrap();
+  ChildIteratorStack walk{ChildIterator(object)};
+  return As<CT::Wrap>(FindNextItem(walk, [](const ParserBranch& element) {
+    if (element.GetTypeId() == TypeId::Wrap) return Visit::e_take;
+    return As<CT::vmlObject>(&element) ? Visit::e_enter : Visit::e_skip;
+  }));
 }
 
 Layout::Point ToUnits(Point twips) {
@@ -184,7 +195,7 @@ VMLDrawing::VMLDrawing(ConversionContext& context, const CT::vmlObject& object, 
   bool is_closely_wrapped = false;
   if (!style.IsInline()) {
     Layout::SimpleFloatingBox& floating_box = parent.AddFloatingBox();
-    ApplyShapePosition(style, object.Child_wrap(), bounds.top_left,
+    ApplyShapePosition(style, FindWrap(object), bounds.top_left,
                        shape ? shape->commands.wrap_polygon : ReadWrapPolygon(object.wrapcoords, size),
                        floating_box);
     if (context.GetStory().GetTableDepth() > 0) PlaceInCell(IsOn(object.allowincell, true), floating_box);
@@ -231,6 +242,11 @@ VMLDrawing::FittedShape VMLDrawing::FitShape(const CT::vmlShape& element, Point 
     fitted.paint.stroke.is_on = !IsPlainFrame(element);
     ApplyPaint(fitted.paint, element);
     fitted.commands = GetPreDefShapeCommands(element, size, group);
+  }
+  // In a colour, they would hide what lies below.
+  if (FillProperties& fill = fitted.paint.fill; fill.is_on && fill.is_picture) {
+    m_context.Warn("Pictures and patterns that fill shapes are left out");
+    fill.is_on = false;
   }
   m_shared.m_outline_points += fitted.commands.points.size() + fitted.commands.wrap_polygon.size();
   if (m_shared.m_outline_points > s_max_outline_points) {
@@ -341,8 +357,9 @@ void VMLDrawing::FillTextBox(const CT::vmlShape& shape, double width, Layout::Si
   if (IsFitToText(element)) {
     box.SetVerticalScalability(Layout::BoxExpandToContents);
   } else if (box.GetVerticalJustification() == Layout::AlignmentBegin) {
-    // Word cuts through the last line of a full box, and half of it can still be read.
-    constexpr double overhang = 6;
+    // Word cuts through the last line of a full box, and half of it can still be read. Where a file doesn't
+    // tell that there are no insets, all of the last line must be.
+    constexpr double overhang = 8;
     box.SetInnerPaddingBottom(insets[Layout::eDownDir] - overhang);
   }
   Story story(Story::e_text_box, m_context.GetStory(), *element.Child_txbxContent());

@@ -144,6 +144,34 @@ TEST(FlowShapeBuilder, PlacesPicturesInTheirCells) {
   }
 }
 
+TEST(FlowShapeBuilder, KeepsWhatIsAlignedInANarrowCellOnThePage) {
+  const auto get_place = [](const std::string& width, const std::string& alignment) {
+    const std::string cell = "<tc><tcPr><tcMar><left w='0'/><right w='0'/></tcMar></tcPr>";
+    const std::string images =
+        ShapePages(
+            "</r></p><tbl><tblGrid><gridCol w='400'/><gridCol w='" + width + "'/></tblGrid><tr>" + cell +
+            "<p/></tc>" + cell +
+            "<p><r><pict><rect style='position:absolute;width:200pt;height:9pt;mso-position-horizontal:" +
+            alignment + "'><imagedata id='image1'/></rect></pict></r></p></tc></tr></tbl><p><r>")
+            .Images();
+    return images.substr(0, images.find(','));
+  };
+  EXPECT_EQ(get_place("1000", "right"), "70");
+  EXPECT_EQ(get_place("1000", "left"), "70");
+  EXPECT_EQ(get_place("5000", "right"), "120");
+}
+
+TEST(FlowShapeBuilder, LeavesRoomForGroupsWhoseMembersAskForIt) {
+  const auto words = [](const std::string& own, const std::string& of_member) {
+    return ShapePages("<pict><group style='position:absolute;width:100pt;height:50pt' coordsize='9,9'>" +
+                      own + "<rect style='width:9;height:9'>" + of_member + "</rect></group></pict><t>a</t>")
+        .Words();
+  };
+  EXPECT_EQ(words("", "<wrap type='square'/>"), "a 159");
+  EXPECT_EQ(words("<wrap type='none'/>", "<wrap type='square'/>"), "a 50");
+  EXPECT_EQ(words("", ""), "a 50");
+}
+
 TEST(FlowShapeBuilder, LowersWhatStandsInTheLine) {
   const std::string upright =
       "<object><shape style='width:9pt;height:20pt'><imagedata id='image1'/></shape></object>";
@@ -174,6 +202,24 @@ TEST(FlowShapeBuilder, TellsWhatIsLeftOut) {
     EXPECT_EQ(pages.Images() + pages.Corners(), "") << c.name;
     EXPECT_GE(pages.CountMessages(), 1u) << c.name;
     EXPECT_EQ(pages.Words().substr(0, 4), "word") << c.name;
+  }
+}
+
+TEST(FlowShapeBuilder, LeavesShapesClearThatAPictureFills) {
+  const auto draw = [](const std::string& fill) {
+    return ShapePages("<pict><rect id='a' stroked='f' style='width:30pt;height:20pt'><fill " + fill +
+                      "/></rect></pict>");
+  };
+  for (const std::string type : {"frame", "tile", "pattern"}) {
+    ShapePages pages = draw("id='image1' type='" + type + "'");
+    EXPECT_EQ(pages.Corners(), "") << type;
+    EXPECT_EQ(pages.CountMessages(), 1u) << type;
+    EXPECT_EQ(draw("id='image1' on='f' type='" + type + "'").CountMessages(), 0u) << type;
+  }
+  for (const char* const fill : {"", "type='frame'", "id='image1' type='solid'", "type='gradient'"}) {
+    ShapePages pages = draw(fill);
+    EXPECT_NE(pages.Corners(), "") << fill;
+    EXPECT_EQ(pages.CountMessages(), 0u) << fill;
   }
 }
 
