@@ -53,9 +53,9 @@ PaginationContextCore::PaginationContextCore(const SimpleFlowDocument* document,
 
 PaginationContextCore::~PaginationContextCore() = default;
 
-void PaginationContextCore::WarnOfCutText() {
-  if (std::exchange(m_has_cut_text, true)) return;
-  mp_run_info->GetSink().AddMessage("Text is cut off where a box is too small for it", 3, __LINE__, __FILE__);
+void PaginationContextCore::WarnOnce(std::string_view message) {
+  if (!m_warnings.emplace(message).second) return;
+  mp_run_info->GetSink().AddMessage(message, 3, __LINE__, __FILE__);
 }
 
 const Rect& PaginationContextCore::RefPosition(InternalRefPos ref_type) const {

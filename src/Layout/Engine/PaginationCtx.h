@@ -1,8 +1,12 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <set>
 #include <span>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include "Layout/Base/FlagSet.h"
@@ -87,8 +91,8 @@ public:
   std::uint32_t GetStarvedPages() const { return m_starved_pages; }
   void SetStarvedPages(std::uint32_t count) { m_starved_pages = count; }
 
-  // Tells once that boxes are too small for their text.
-  void WarnOfCutText();
+  // Tells what is left out, each only once.
+  void WarnOnce(std::string_view message);
 
   // Ends the page, and with it the pagination, when the run was cancelled.
   void CheckCancelled() const;
@@ -117,7 +121,7 @@ private:
   Point m_page_size;
   bool m_is_compatible = false;
   bool m_has_floats = false;
-  bool m_has_cut_text = false;
+  std::set<std::string, std::less<>> m_warnings;
   std::uint32_t m_starved_pages = 0;
 };
 

@@ -104,8 +104,9 @@ bool LineBuilder::MakeNextLine(const PaginationCtx& context, std::int32_t distan
   if (m_break != Break::e_none && !m_has_content) return false;
 
   // An empty paragraph is as high as a line, and so is the place beside a float where no word fits.
-  const bool is_empty = !m_is_visible && m_is_first_line && m_place.IsEnd();
+  const bool is_empty = !m_is_visible && m_line_start.needs_line && m_place.IsEnd();
   m_is_filler = !m_is_visible && m_is_narrowed && (!m_place.IsEnd() || (is_empty && m_is_blocked));
+  if (m_is_filler) m_place.needs_line = m_line_start.needs_line;
   if (is_empty || m_is_filler) {
     RaiseLine(mp_style->TextStyle());
     if (m_is_filler && m_blocked_height > 0 && m_blocked_height < m_shape.Height()) {
@@ -133,6 +134,7 @@ void LineBuilder::ResetLine(const PaginationCtx& context, std::int32_t distance,
   for (Overstack& overstack : m_line_start.overstack) {
     overstack.element = &overstack.element->Clone(context);
   }
+  m_place.needs_line = false;
   m_line.Clear(mp_style->IsRightToLeft() ? TextDirection::e_right_to_left : m_place.direction);
   m_shape = {};
   m_taken = 0;
@@ -366,6 +368,8 @@ void LineBuilder::HandleSignal(TextSignal signal) {
     if (!m_is_visible) RaiseLine(mp_style->TextStyle());
     m_has_content = true;
     m_place.direction = TextDirection::e_unknown;
+    // Files end their last line too.
+    m_place.needs_line = !m_place.text.IsFromFile();
   } else if (m_has_content) {
     // The next line begins with the break, and there it counts.
     return;
@@ -384,6 +388,9 @@ void LineBuilder::PlaceTab() {
   BeginRun(m_place.text.GetStyle());
   const std::int32_t room = std::max(m_segment_end - m_pen, 0);
   const Tab stop = GetNextTabStop();
+  if (!stop.fill_string.empty()) {
+    mp_context->core->WarnOnce("The dots and lines that lead to a tab stop are left out");
+  }
   const std::int32_t distance = std::max(stop.position - m_pen, 0);
   const bool is_centred = stop.alignment == eTabCenter;
   const bool is_moved = is_centred || stop.alignment == eTabRight || stop.alignment == eTabDecimal;

@@ -41,8 +41,7 @@ public:
 
   // How many lines and breaks the paragraph has had on all pages.
   std::uint32_t GetLineCount() const { return m_line_count; }
-  // Even an empty paragraph has a line, and is finished when that is placed.
-  bool IsFinished() { return !m_is_first_line && m_place.IsEnd(); }
+  bool IsFinished() { return !m_place.needs_line && m_place.IsEnd(); }
   bool HasRest() { return !m_place.IsEnd(); }
   // Whether that is why there is no further line.
   Break GetBreak() const { return m_break; }
@@ -70,6 +69,8 @@ private:
     const iConstElement* next = nullptr;
     // Of the text since the last line end.
     TextDirection direction = TextDirection::e_unknown;
+    // Whether there is a line even if nothing follows, as in an empty paragraph and behind a line break.
+    bool needs_line = true;
   };
   struct WordWidth {
     std::int32_t total = 0;

@@ -125,7 +125,7 @@ void MutableParagraph::SetContinuation(const PaginationCtx& request, ResultBox& 
   const bool is_finished = m_line_builder.IsFinished();
   if (is_finished && ended_by == LineBuilder::Break::e_none) return;
   if (request.flags_along.horizontal.Has(eCutOverflow) || request.flags_along.vertical.Has(eCutOverflow)) {
-    if (m_line_builder.HasRest()) request.core->WarnOfCutText();
+    if (m_line_builder.HasRest()) request.core->WarnOnce("Text is cut off where a box is too small for it");
     return;
   }
   if (is_finished) {

@@ -47,6 +47,7 @@ void ApplyTabs(const CT::Tabs& tabs, FlowParagraphProperties& into) {
       case Token::e_middleDot:
         return "·";
       case Token::e_underscore:
+      case Token::e_heavy:
         return "_";
       default:
         return "";

@@ -350,7 +350,7 @@ void FlowRunBuilder::ShowField(std::string_view instruction, const CT::RPr* run_
   run.SetNumberFormating(info.m_number_format.value_or(
       OOXMLDeterminant::DetermineNumberFormat(numbering ? numbering->fmt : Token::e_unset)));
   SetStyle(run, properties);
-  m_has_text = true;
+  m_has_mark_alone = false;
 }
 
 void FlowRunBuilder::Finish() {
@@ -404,8 +404,8 @@ void FlowRunBuilder::Flush() {
     run.TextStyle().SetFontFace(m_styles.GetDefaults().m_run_props.m_font_face.value_or("Times New Roman"));
   }
   if (run.TextStyle().GetSmallCaps()) SplitSmallCapitals(run);
+  m_has_mark_alone = m_pending_text.ends_with(s_line_break);
   m_pending_text.clear();
-  m_has_text = true;
   m_context.GetStory().m_has_section_text = true;
 }
 

@@ -31,8 +31,8 @@ public:
   void AddText(std::string_view text, const FlowRunProperties& properties);
   // Ends the paragraph.
   void Finish();
-  // Whether there is any text or page number.
-  bool HasText() const { return m_has_text; }
+  // Whether the paragraph's mark has a line without text or page number.
+  bool HasMarkAlone() const { return m_has_mark_alone; }
 
 private:
   void BuildNestedContent(const ParserBranch& container);
@@ -66,7 +66,7 @@ private:
   const FlowParagraphProperties& m_paragraph_properties;
   // Links in a table of contents are black.
   bool m_is_contents_link = false;
-  bool m_has_text = false;
+  bool m_has_mark_alone = true;
 
   // What the text that isn't in the paragraph yet looks like, and that of the present run.
   FlowRunProperties m_pending_properties, m_run_properties;

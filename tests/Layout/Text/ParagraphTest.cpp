@@ -73,7 +73,6 @@ TEST(Paragraph, BreaksLinesAtSpacesAndHyphens) {
       {"a hyphen that doesn't fit takes the word along", "one two5-four", {"0:one", "0:two5-", "0:four"}},
       {"a long word is cut where the line is full", "a verylongword b", {"0:a", "0:verylong", "0:word 5:b"}},
       {"all kinds of line ends", "a\nb\r\nc\n\rd", {"0:a", "0:b", "0:c", "0:d"}},
-      {"no line follows the last line end", "a\n", {"0:a"}},
   };
   for (const auto& c : cases) {
     Document document;
@@ -173,6 +172,25 @@ TEST(Paragraph, StopsAtTabs) {
   }
 }
 
+// A message tells of the lines that lead to a stop, but not of stops that no tab leads to.
+TEST(Paragraph, TellsOfLeaders) {
+  for (const auto& [text, count] : {std::pair("a", 0u), {"a\tb", 0u}, {"a\tb\tc\td\te", 1u}}) {
+    Document document;
+    SimpleParagraphStyle& style = document.AddText(text).ParagraphStyle();
+    for (const int column : {5, 9, 12}) {
+      Tab stop;
+      stop.position = column * s_character;
+      if (column > 5) stop.fill_string = "_";
+      style.AddTabStop(stop);
+    }
+    SimpleSectionDescription description;
+    PageRecorder recorder;
+    RunInfo run_info;
+    EXPECT_TRUE(document.Paginate(description, recorder, run_info));
+    EXPECT_EQ(run_info.GetSink().GetMessageCount(), count) << text;
+  }
+}
+
 TEST(Paragraph, CountsSpacesForTabs) {
   Document document;
   document.AddText("a\tb\t\tc").ParagraphStyle().SetSpacesPerTab(4);
@@ -216,6 +234,19 @@ TEST(Paragraph, GivesAnEmptyParagraphALine) {
   document.AddText("three\nfour");
   const std::vector<PageRecorder::Word> more = Paginate(document, 20).pages[0].words;
   EXPECT_EQ(words[1].position.y - words[0].position.y, 3 * (more[3].position.y - more[2].position.y));
+}
+
+// Each line has a page of its own.
+TEST(Paragraph, HasALineBehindEachLineBreak) {
+  const struct {
+    const char* text;
+    std::size_t line_count;
+  } cases[] = {{"", 1}, {"a", 1}, {"\n", 2}, {"a\n", 2}, {"a\nb\n\n", 4}, {"a\f", 1}, {"\f\n", 3}};
+  for (const auto& c : cases) {
+    Document document;
+    document.AddText(c.text);
+    EXPECT_EQ(Paginate(document, 20, 12).pages.size(), c.line_count) << c.text;
+  }
 }
 
 TEST(Paragraph, KeepsEmptyParagraphsForTheNextPage) {

@@ -106,4 +106,16 @@ TEST(StreamSimpleTextRun, ArrivesWordForWord) {
   }
 }
 
+TEST(StreamSimpleTextRun, HasNoLineBehindItsLastLineEnd) {
+  const Scratch folder;
+  SimpleFlowDocument document;
+  document.AddParagraph().AddStreamTextRun(Open(folder.Write("text", "a\nb\n")), TextEncoding::e_utf8, 1024);
+  SimpleSectionDescription description;
+  description.SetPageSize(200, 15);  // room for a line
+  PageRecorder recorder;
+  RunInfo run_info;
+  document.Paginate(description, recorder, run_info);
+  EXPECT_EQ(recorder.pages.size(), 2u);
+}
+
 }  // namespace flx::Layout

@@ -272,8 +272,13 @@ TEST(FlowText, PutsLayersOverEachOther) {
       Paragraph("<hyperlink anchor='_Toc1'>" + TextRun("a", "<rStyle val='c'/>") + "</hyperlink>"), parts);
   EXPECT_EQ(link.Run().GetColor(), Layout::s_black);
   EXPECT_FALSE(link.Run().GetUnderline());
-  // An empty paragraph is as high as its mark.
-  EXPECT_EQ(Text(Paragraph("", "<rPr><sz val='28'/></rPr>")).Paragraph().TextStyle().GetPointSize(), 14);
+  // Where its mark has a line to itself, that is as high as the mark.
+  for (const auto& [content, size] :
+       {std::pair("", 14), {"<r><t>a</t><br/></r>", 14}, {"<r><t>a</t></r>", 12}}) {
+    EXPECT_EQ(Text(Paragraph(content, "<rPr><sz val='28'/></rPr>")).Paragraph().TextStyle().GetPointSize(),
+              size)
+        << content;
+  }
 }
 
 TEST(FlowText, ReadsIndents) {
