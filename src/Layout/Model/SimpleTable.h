@@ -60,6 +60,9 @@ public:
   // The first rows of a table can be its head, which stands above the rest on each page.
   bool IsHead() const { return m_is_head; }
   void SetIsHead(bool on) { m_is_head = on; }
+  // Whether the row is the first on its page.
+  bool BeginsPage() const { return m_begins_page; }
+  void SetBeginsPage(bool on) { m_begins_page = on; }
   SimpleTable& GetTable() const { return m_table; }
 
   // New cells go to the first free columns, and widen the table where that is needed.
@@ -88,7 +91,7 @@ private:
 
   SimpleTable& m_table;
   std::uint32_t m_index;
-  bool m_is_head = false;
+  bool m_is_head = false, m_begins_page = false;
 };
 
 // A table. Columns are as wide and rows at least as high as they were set. Lengths are in points.

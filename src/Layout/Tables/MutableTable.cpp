@@ -24,11 +24,20 @@ iMutableElement* SimpleTableRow::AsMutable(iMutableElement*, const PaginationCtx
   FLX_CHECK_AS(LayoutAssertException, false, "Only its table can place a row");
 }
 
+// The head doesn't stay alone.
+MutableTable::MutableTable(PoolSlot& slot, const SimpleTable& table)
+    : iMutableElement(slot), m_table(table), m_row(table), m_begins_page(false) {
+  for (std::uint32_t row = 0; row <= table.NumHeadRows() && row < table.NumRows(); ++row) {
+    m_begins_page = m_begins_page || table.Row(row)->BeginsPage();
+  }
+}
+
 MutableTable::MutableTable(PoolSlot& slot, const MutableTable& other, const PaginationCtx& context)
     : iMutableElement(slot),
       m_table(other.m_table),
       m_row(other.m_row.Clone(context)),
-      m_has_begun(other.m_has_begun) {}
+      m_has_begun(other.m_has_begun),
+      m_begins_page(other.m_begins_page) {}
 
 MutableTable& MutableTable::Clone(const PaginationCtx& context) const {
   return context.Make<MutableTable>(*this, context);
@@ -36,7 +45,17 @@ MutableTable& MutableTable::Clone(const PaginationCtx& context) const {
 
 void MutableTable::Serialize(KeyValueSerializerBase& serializer) const { m_table.Serialize(serializer); }
 
+bool MutableTable::LeavesPage(std::uint32_t row) const {
+  return row > m_table.NumHeadRows() && m_table.Row(row)->BeginsPage();
+}
+
 void MutableTable::PlaceContent(const PaginationCtx& request, ResultBox& result) {
+  if (std::exchange(m_begins_page, false) && !request.flags_along.vertical.Has(eForceFirst)) {
+    result.SetPlaced(this, ConstNext());
+    result.SetOverstackNext(*this);
+    result.Flags().Set(ResultFlags(ePageBreak) | eNoContent);
+    return;
+  }
   const std::int32_t spacing = m_row.GetCellSpacing();
   Shape& shape = result.GetShape();
   shape.margins.up = m_has_begun ? 0 : ToLayoutUnits(m_table.SpaceBefore());
@@ -48,9 +67,14 @@ void MutableTable::PlaceContent(const PaginationCtx& request, ResultBox& result)
   // The last row waits, since cells that reach beyond it can make it higher when the page ends there.
   MutableTableRow::Placement last;
   std::int32_t top = spacing;
-  bool has_rows = false, is_full = false;
+  bool has_rows = false, is_full = false, leaves_page = false;
   while (m_row.IsValid() && !is_full) {
     request.core->CheckCancelled();
+    leaves_page = has_rows && LeavesPage(m_row.GetIndex());
+    if (leaves_page) {
+      is_full = true;
+      break;
+    }
     MutableTableRow::Placement row;
     const bool fits =
         has_rows ? m_row.PlaceContent(inner, top, result, row) : PlaceFirstRow(inner, top, result, row);
@@ -81,6 +105,7 @@ void MutableTable::PlaceContent(const PaginationCtx& request, ResultBox& result)
   result.SetPlaced(this, ConstNext());
   if (is_full) {
     result.SetOverstackNext(*this);
+    result.Flags().Set(ePageBreak, leaves_page);
   } else {
     shape.margins.down = ToLayoutUnits(m_table.SpaceAfter());
   }

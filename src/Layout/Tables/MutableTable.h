@@ -1,4 +1,6 @@
 #pragma once
+#include <cstdint>
+
 #include "Layout/Engine/MutableElement.h"
 #include "Layout/Tables/MutableTableRow.h"
 
@@ -7,8 +9,7 @@ namespace flx::Layout {
 // The working copy of a table. It places as many rows as fit, also a part of the last one.
 class MutableTable final : public iMutableElement {
 public:
-  MutableTable(PoolSlot& slot, const SimpleTable& table)
-      : iMutableElement(slot), m_table(table), m_row(table) {}
+  MutableTable(PoolSlot& slot, const SimpleTable& table);
   // Goes on where another one stands.
   MutableTable(PoolSlot& slot, const MutableTable& other, const PaginationCtx& context);
 
@@ -18,6 +19,8 @@ public:
   MutableTable& Clone(const PaginationCtx& context) const override;
 
 private:
+  // Whether the row is to leave the rows above it behind.
+  bool LeavesPage(std::uint32_t row) const;
   // The first row of a page. On further pages it stands below the table's head, where both fit.
   bool PlaceFirstRow(const PaginationCtx& request, std::int32_t top, ResultBox& result,
                      MutableTableRow::Placement& row);
@@ -28,6 +31,8 @@ private:
   const SimpleTable& m_table;
   MutableTableRow m_row;
   bool m_has_begun = false;
+  // Whether the table is still to go to another page as a whole.
+  bool m_begins_page;
 };
 
 }  // namespace flx::Layout

@@ -78,6 +78,8 @@ public:
   std::optional<OpenFrame> m_frame;
   // Whether any text has come since the section began.
   bool m_has_section_text = false;
+  // Whether the first paragraph of a cell asks for a new page, which its row then begins.
+  bool m_begins_page = false;
   // Whether the last thing was a page or column break.
   bool m_has_explicit_break = false;
 

@@ -129,10 +129,11 @@ void FlowParagraphBuilder::Build(Layout::SimpleParagraph& into) {
   ApplyAutoSpacing(style);
   JoinNeighbours(style);
   if (IsSet(&FlowParagraphProperties::m_bidi)) MirrorStyle(style);
-  const Story& story = m_context.GetStory();
+  Story& story = m_context.GetStory();
   if (IsSet(&FlowParagraphProperties::m_snap_to_grid, true)) style.SetLinePitch(story.m_line_pitch);
-  if (story.GetKind() == Story::e_body && !story.m_frame)
-    style.SetBeginsPage(IsSet(&FlowParagraphProperties::m_page_break_before));
+  const bool begins_page = IsSet(&FlowParagraphProperties::m_page_break_before);
+  if (story.GetKind() == Story::e_body && !story.m_frame) style.SetBeginsPage(begins_page);
+  if (story.GetKind() == Story::e_cell && story.GetPosition() == 0) story.m_begins_page = begins_page;
   // A tab leads from a first line that hangs out to the others' beginning.
   if (style.GetTextIndent() < 0 && !style.IsRightToLeft()) {
     const std::int32_t start = Layout::ToLayoutUnits(style.GetStartIndent());
@@ -147,7 +148,7 @@ void FlowParagraphBuilder::Build(Layout::SimpleParagraph& into) {
   if (level) BuildLabel(*level, style, runs);
   runs.BuildContent(m_paragraph);
   runs.Finish();
-  if (const CT::ParaRPr* const mark = GetMark(m_paragraph); mark && !runs.HasText()) {
+  if (const CT::ParaRPr* const mark = GetMark(m_paragraph); mark && runs.HasMarkAlone()) {
     FlowRunProperties properties;
     m_context.GetState<DocumentStyles>().ApplyRunPropertiesWithStyle(*mark, properties);
     ApplyRecordToTextStyle(properties, style.TextStyle());

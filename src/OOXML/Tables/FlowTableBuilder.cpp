@@ -71,11 +71,13 @@ FlowTableBuilder::FlowTableBuilder(ConversionContext& context, Layout::iContentN
   if (m_properties.m_is_width_relative && m_properties.m_width.value_or(whole) <= whole)
     grid.ShrinkTo(room + *s_default_cell_margins[Layout::eLeftDir] +
                   *s_default_cell_margins[Layout::eRightDir]);
+  if (m_properties.m_is_width_relative) grid.StretchTo(std::min(width, room));
 
   const CT::TblPPr* const position = properties ? properties->Child_tblpPr() : nullptr;
   // Text runs only round tables that don't stand in others.
   const bool is_floating =
       position && IsFloatingPosition(*position) && context.GetStory().GetTableDepth() == 0;
+  m_is_in_body = !is_floating && context.GetStory().GetKind() == Story::e_body;
   mp_table = &(is_floating ? ConstructFloatingBox(*position, parent) : parent).AddTable();
   ApplyProperties();
   if (!is_floating) ApplyPlace(position);
@@ -188,12 +190,13 @@ void FlowTableBuilder::BuildRow(const TableGrid& grid, std::uint32_t index) {
   for (std::size_t i = 0; i < cells.size(); ++i) {
     // The first lines of all cells stand at one height.
     cells[i]->SetInnerPaddingTop(top_padding);
-    BuildContent(*row.cells[i].mp_element, layers[i]->paragraph, *cells[i]);
+    const bool begins_page = BuildContent(*row.cells[i].mp_element, layers[i]->paragraph, *cells[i]);
+    if (begins_page && m_is_in_body) flow_row.SetBeginsPage(true);
   }
   if (exceptions) m_layers.clear();
 }
 
-void FlowTableBuilder::BuildContent(const CT::Tc& element, const FlowParagraphProperties& paragraph,
+bool FlowTableBuilder::BuildContent(const CT::Tc& element, const FlowParagraphProperties& paragraph,
                                     Layout::SimpleTableCell& cell) {
   Story story(Story::e_cell, m_context.GetStory(), element);
   story.m_content_width =
@@ -201,6 +204,7 @@ void FlowTableBuilder::BuildContent(const CT::Tc& element, const FlowParagraphPr
   if (Layout::IsVisible(cell.GetBackGroundColor())) story.m_background = cell.GetBackGroundColor();
   story.m_table_style_props = paragraph;
   m_context.BuildStory(story, cell.AddGroup());
+  return story.m_begins_page;
 }
 
 const FlowTableBuilder::CellLayers& FlowTableBuilder::FindLayers(const CellPosition& position,

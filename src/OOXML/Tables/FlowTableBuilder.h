@@ -30,7 +30,8 @@ private:
   void SetColumnWidths(const std::vector<std::int32_t>& widths);
   void BuildRow(const TableGrid& grid, std::uint32_t index);
   bool IsHead(const CT::TrPr* row, std::uint32_t index) const;
-  void BuildContent(const CT::Tc& element, const FlowParagraphProperties& paragraph,
+  // Returns whether its text asks for a new page.
+  bool BuildContent(const CT::Tc& element, const FlowParagraphProperties& paragraph,
                     Layout::SimpleTableCell& cell);
   const CellLayers& FindLayers(const CellPosition& position, const CT::TblPrEx* exceptions);
 
@@ -38,6 +39,8 @@ private:
   const TableStyle* mp_style = nullptr;
   FlowTableProperties m_properties;
   Layout::SimpleTable* mp_table = nullptr;
+  // Whether it stands in the flow of pages.
+  bool m_is_in_body = false;
   // By the cell's regions and edges: most cells are like others.
   std::map<std::uint32_t, CellLayers> m_layers;
 };

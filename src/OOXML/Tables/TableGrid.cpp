@@ -175,8 +175,16 @@ std::int32_t TableGrid::GetWidth(std::uint32_t column, std::uint32_t count) cons
 }
 
 void TableGrid::ShrinkTo(std::int32_t width) {
+  if (width < GetWidth(0, static_cast<std::uint32_t>(m_widths.size()))) ScaleTo(width);
+}
+
+void TableGrid::StretchTo(std::int32_t width) {
+  if (width > GetWidth(0, static_cast<std::uint32_t>(m_widths.size()))) ScaleTo(width);
+}
+
+void TableGrid::ScaleTo(std::int32_t width) {
   const std::int64_t total = std::accumulate(m_widths.begin(), m_widths.end(), std::int64_t{0});
-  if (width >= total) return;
+  if (total <= 0) return;
   for (std::int32_t& column : m_widths)
     column = static_cast<std::int32_t>(column * std::int64_t{width} / total);
 }

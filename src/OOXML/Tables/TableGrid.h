@@ -38,6 +38,8 @@ public:
   std::int32_t GetWidth(std::uint32_t column, std::uint32_t count) const;
   // Makes all columns narrower if the table is wider than that.
   void ShrinkTo(std::int32_t width);
+  // Makes them wider if it is narrower.
+  void StretchTo(std::int32_t width);
   // Whether there were more cells in a row than a table can have columns.
   bool HasLostCells() const { return m_has_lost_cells; }
 
@@ -50,6 +52,7 @@ private:
   // For columns without a width, from cells that cover one column or several.
   void TakeWidthsOfCells(bool of_single_columns, std::int32_t room);
   void ForgetWidthsWithoutRoom();
+  void ScaleTo(std::int32_t width);
 
   std::vector<GridRow> m_rows;
   std::vector<std::int32_t> m_widths;

@@ -103,6 +103,28 @@ TEST_F(MutableTableTest, MergedCellGoesOnBehindThePageBreak) {
   EXPECT_EQ(Paginate().GetImages(), "100,0 100,150 0,0 0,100 0,200 0,300 | 100,0 0,0 0,150 ");
 }
 
+TEST_F(MutableTableTest, BeginsPagesWithTheRowsThatAskForIt) {
+  SimpleTable& table = AddTable(1);
+  for (int i = 0; i < 3; ++i) AddImage(table.AddRow().AddCell(), 10 * (i + 1));
+  for (const ContentAlignment alignment : {AlignmentBegin, AlignmentMiddle}) {
+    table.SetHorizontalAlignment(alignment);
+    const std::string x = alignment == AlignmentBegin ? "0," : "150,";
+    for (std::uint32_t i = 0; i < 3; ++i) table.Row(i)->SetBeginsPage(i != 1);
+    // The first one does already.
+    EXPECT_EQ(Paginate().GetImages(), x + "0 " + x + "10 | " + x + "0 ");
+    // A head doesn't stay alone.
+    table.Row(0)->SetIsHead(true);
+    for (std::uint32_t i = 0; i < 3; ++i) table.Row(i)->SetBeginsPage(i == 1);
+    EXPECT_EQ(Paginate().GetImages(), x + "0 " + x + "10 " + x + "30 ");
+    table.Row(0)->SetIsHead(false);
+  }
+  AddImage(m_document.CurrentSection(), 10);
+  SimpleTable& second = AddTable(1);
+  AddImage(second.AddRow().AddCell(), 10);
+  second.Row(0)->SetBeginsPage(true);
+  EXPECT_EQ(Paginate().GetImages(), "150,0 | 150,0 150,20 0,50 | 0,0 ");
+}
+
 TEST_F(MutableTableTest, SplitsRowsOnlyWhereEachCellHasABeginning) {
   const struct {
     const char* name;

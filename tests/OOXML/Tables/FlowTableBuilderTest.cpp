@@ -174,6 +174,11 @@ TEST(FlowTable, FindsWidths) {
        grid({"6648", "2216"}),
        Cell("") + Cell(""),
        {83.1, 27.7}},
+      {"a table that is narrower than its share",
+       "<tblW w='4000' type='pct'/>",
+       grid({"300", "500"}),
+       Cell("") + Cell(""),
+       {30, 50}},
       {"distances between the cells",
        "<tblCellSpacing w='40' type='dxa'/>",
        grid({"400", "500", "400"}),
@@ -196,7 +201,7 @@ TEST(FlowTable, FindsWidths) {
        Cell("") + Cell("", "<gridSpan val='3'/>"),
        {45, 45, 5, 5}},
       {"no fixed width",
-       fixed + "<tblW w='400' type='pct'/>",
+       fixed + "<tblW w='1000' type='pct'/>",
        grid({"300", "500"}),
        Cell("") + Cell(""),
        {15, 25}},
@@ -207,6 +212,24 @@ TEST(FlowTable, FindsWidths) {
     for (std::uint32_t i = 0; i < c.widths.size(); ++i)
       EXPECT_NEAR(conversion.Table().ColumnWidth(i), c.widths[i], 0.051) << c.name << " " << i;
   }
+}
+
+// A page begins with the whole row.
+TEST(FlowTable, BeginsPagesWithItsRows) {
+  const std::string plain = "<p><r><t>a</t></r></p>", begins = "<p><pPr><pageBreakBefore/></pPr></p>";
+  const auto row = [](const std::string& first, const std::string& second) {
+    return Row("<tc>" + first + "</tc><tc>" + second + "</tc>");
+  };
+  const std::string table =
+      row(plain, plain) + row(plain, begins) + row(plain, plain + begins) + row(begins, plain);
+  const auto find_rows = [](const SimpleTable& found) {
+    std::string rows;
+    for (std::uint32_t i = 0; i < found.NumRows(); ++i) rows += found.Row(i)->BeginsPage() ? "1" : "0";
+    return rows;
+  };
+  EXPECT_EQ(find_rows(TableConversion(table).Table()), "0101");
+  EXPECT_EQ(find_rows(TableConversion("<tblPr><tblpPr tblpX='500' tblpY='500'/></tblPr>" + table).Table()),
+            "0000");
 }
 
 // A style with a shading for each part, which is the part's number.
