@@ -117,11 +117,11 @@ TEST_F(MutableSectionTest, EndsWithEqualColumnsAboveAContinuousSection) {
 TEST_F(MutableSectionTest, KeepsTheSpaceBelowEqualColumns) {
   DocumentSection& first = m_document.CurrentSection();
   for (int i = 0; i < 3; ++i) first.AddRelativeColumn(1, false, 0);
-  for (const char* const text : {"a", "b"}) first.AddParagraph().AddTextRun(text);
-  AddSection(eBreakContinuous).AddParagraph().AddTextRun("c");
+  SimpleParagraph* const paragraphs[] = {&first.AddParagraph(), &first.AddParagraph()};
+  for (SimpleParagraph* const paragraph : paragraphs) paragraph->AddTextRun("a");
+  AddSection(eBreakContinuous).AddParagraph().AddTextRun("b");
   const auto get_distance = [&](double space) {
-    for (iContentElement* child = first.Children(); child; child = child->GetNext())
-      child->As<SimpleParagraph>()->ParagraphStyle().SetSpaceAfter(space);
+    for (SimpleParagraph* const paragraph : paragraphs) paragraph->ParagraphStyle().SetSpaceAfter(space);
     const PageRecorder recorder = Paginate();
     return recorder.pages.at(0).words.at(2).position.y - recorder.pages.at(0).words.at(1).position.y;
   };

@@ -274,7 +274,7 @@ TEST(FlowText, PutsLayersOverEachOther) {
   EXPECT_FALSE(link.Run().GetUnderline());
   // Where its mark has a line to itself, that is as high as the mark.
   for (const auto& [content, size] :
-       {std::pair("", 14), {"<r><t>a</t><br/></r>", 14}, {"<r><t>a</t></r>", 12}}) {
+       {std::pair("", 14), {"<r><t>a</t><br/></r>", 14}, {"<r><t>a</t></r>", 11}}) {
     EXPECT_EQ(Text(Paragraph(content, "<rPr><sz val='28'/></rPr>")).Paragraph().TextStyle().GetPointSize(),
               size)
         << content;

@@ -13,6 +13,12 @@
 namespace flx::OOXML {
 namespace {
 
+class ShapeRecorder : public Layout::PageRecorder {
+public:
+  bool m_has_fill = false;
+  void SetFillColor(Layout::ARGB color) override { m_has_fill = m_has_fill || color != 0; }
+};
+
 // The pages are 400 points wide and high and have margins of 50. Only what is drawn matters, so the picture
 // is no real one.
 class ShapePages {
@@ -53,13 +59,14 @@ public:
       text << (text.tellp() > 0 ? " " : "") << word.text << ' ' << word.position.x / 40.;
     return text.str();
   }
+  bool HasFill() const { return m_recorder.m_has_fill; }
   std::uint32_t CountMessages() { return m_run_info.GetSink().GetMessageCount(); }
 
 private:
   std::unique_ptr<DocxFile> m_package;
   Layout::RunInfo m_run_info;
   Word2FlowConverter m_converter;
-  Layout::PageRecorder m_recorder;
+  ShapeRecorder m_recorder;
 };
 
 // Of a picture with this size in EMU.
@@ -212,13 +219,13 @@ TEST(FlowShapeBuilder, LeavesShapesClearThatAPictureFills) {
   };
   for (const std::string type : {"frame", "tile", "pattern"}) {
     ShapePages pages = draw("id='image1' type='" + type + "'");
-    EXPECT_EQ(pages.Corners(), "") << type;
+    EXPECT_FALSE(pages.HasFill()) << type;
     EXPECT_EQ(pages.CountMessages(), 1u) << type;
     EXPECT_EQ(draw("id='image1' on='f' type='" + type + "'").CountMessages(), 0u) << type;
   }
   for (const char* const fill : {"", "type='frame'", "id='image1' type='solid'", "type='gradient'"}) {
     ShapePages pages = draw(fill);
-    EXPECT_NE(pages.Corners(), "") << fill;
+    EXPECT_TRUE(pages.HasFill()) << fill;
     EXPECT_EQ(pages.CountMessages(), 0u) << fill;
   }
 }
