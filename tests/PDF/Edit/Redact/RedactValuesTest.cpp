@@ -83,6 +83,22 @@ TEST(RedactValues, BlackensTheHitInAnAppearance) {
                                    HasSubstr("|14 "), HasSubstr(" 42 ")));
 }
 
+// The value tells what is drawn there.
+TEST(RedactValues, BlackensAppearancesThatHideTheHit) {
+  PDFDoc doc = PagesDoc()
+                   .AddPage("", "/Annots [100 0 R]")
+                   .Add(100, "<< /Subtype /Widget /Parent 102 0 R /Rect [0 0 99 20] /AP << /N 101 0 R >> >>")
+                   .AddStream(101,
+                              "/Subtype /Form /BBox [0 0 99 20] /Resources << /Font << /F << "
+                              "/Type /Font /Subtype /Type1 /BaseFont /Courier >> >> >>",
+                              "BT /F 10 Tf 2 5 Td (12,345.60) Tj ET")
+                   .Add(102, "<< /FT /Tx /T (sum) /V (12345.6) /Kids [100 0 R] >>")
+                   .Open("", "/AcroForm << /Fields [102 0 R] >>");
+  Redactor::RedactText(doc, UString(u"12345.6"), {});
+  const std::string file = SaveAndDecode(doc);
+  EXPECT_THAT(file, testing::AllOf(Not(HasSubstr("345")), HasSubstr("re|f|"), HasSubstr("/V(***)")));
+}
+
 // Some files name a page as the parent of a field, or a font.
 TEST(RedactValues, DestroysNoParentThatIsNoField) {
   PDFDoc doc = PagesDoc()

@@ -325,6 +325,28 @@ private:
       }
       if (!is_part) m_hits.annotations.push_back(one);
     }
+    for (Obj* const holder : m_holders)
+      if (ShowsHit(*holder)) AddLooks(*holder);
+  }
+
+  // Whether an appearance repeats a text that has a hit.
+  bool ShowsHit(Obj& annot) const {
+    const auto has_hit = [&](const Obj* value) {
+      return value && m_shown_texts.contains(value->GetDirect());
+    };
+    if (SDF::IsNamed(annot.FindObj("Subtype"), "FreeText"))
+      return has_hit(annot.FindObj("Contents")) || has_hit(annot.FindObj("RC"));
+    Obj* field = &annot;
+    return IsWidget(annot) && has_hit(acroforms::FindInheritableAttribute(field, "V"));
+  }
+
+  // A comb or the format of a number may hide the hit in what is drawn. Then all of that goes.
+  void AddLooks(Obj& annot) {
+    const Rect everything(-1e5, -1e5, 1e5, 1e5);
+    ForEachAnnotAppearance(annot, [&](Obj& stream) {
+      if (!std::exchange(m_streams[stream.GetDirect()], true))
+        m_hits.appearances.push_back({&stream, SDF::FindDict(&annot, "P"), {everything}});
+    });
   }
 
   bool IsInHolder(Obj& holder) {
@@ -339,6 +361,9 @@ private:
       }
       const std::size_t count = hit.values.size();
       SearchValue(*entry.Value(), holder, entry.Key().GetName(), 0, hit.values);
+      const bool is_text = hit.values.size() > count && (hit.values.back().kind == ValueHit::e_text ||
+                                                         hit.values.back().kind == ValueHit::e_markup);
+      if (is_text) m_shown_texts.insert(entry.Value()->GetDirect());
       hit.must_go |= (key == "Name" && IsInStampName(holder)) ||
                      (hit.values.size() > count && IsOneOf(key, {"A", "PA", "Dest"}) &&
                       SDF::IsNamed(holder.FindObj("Subtype"), "Link"));
@@ -516,6 +541,8 @@ private:
   Obj* mp_page = nullptr;
   bool m_has_hit = false;
   std::unordered_map<const Obj*, bool> m_streams;
+  // The values of these that have the text.
+  std::unordered_set<const Obj*> m_shown_texts;
   std::vector<Value> m_strings;
   // But for those of the standard.
   std::set<std::string> m_names;
