@@ -9,6 +9,7 @@
 
 #include "CommandLine.h"
 #include "Common/Text/UString.h"
+#include "PDF/Forms/FormOperations.h"
 #include "PDF/PDFDoc.h"
 #include "Platform/File.h"
 
@@ -82,6 +83,8 @@ private:
 // Whether a signature field of the document has a value. SaveTo warns when it is about to end.
 bool IsSigned(const flx::PDF::PDFDoc& doc);
 void WarnOfLostSignatures();
+// Unless the author's signature allows such a change.
+void WarnOfForbiddenChange(const flx::PDF::PDFDoc& doc, flx::PDF::acroforms::AllowedChanges change);
 void WarnOfLeftAttachments(const std::string& path);
 // Pages that are copied into another document leave its attachments behind.
 void WarnOfLeftAttachments(const std::string& path, const flx::PDF::PDFDoc& source);

@@ -20,6 +20,7 @@ using flx::UString;
 using flx::PDF::Annot;
 using flx::PDF::FileSpec;
 using flx::PDF::PDFDoc;
+using flx::PDF::acroforms::AllowedChanges;
 using flx::SDF::NameTree;
 using flx::SDF::Obj;
 
@@ -112,6 +113,7 @@ void Attach(const Arguments& arguments) {
     names.Put(key, file.GetSDFObj());
   }
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
+  WarnOfForbiddenChange(doc, AllowedChanges::all);
 }
 
 void Extract(const Arguments& arguments) {

@@ -239,6 +239,12 @@ void WarnOfLostSignatures() {
       stderr);
 }
 
+void WarnOfForbiddenChange(const PDFDoc& doc, flx::PDF::acroforms::AllowedChanges change) {
+  if (flx::PDF::acroforms::GetAllowedChanges(doc.GetSDFDoc()) < change)
+    std::fputs("The author's signature certifies the document and allows no such change, which breaks it\n",
+               stderr);
+}
+
 void WarnOfLeftAttachments(const std::string& path) {
   std::fprintf(stderr, "The attachments of %s were left out\n", path.c_str());
 }

@@ -18,6 +18,7 @@ using flx::FDF::FDFDoc;
 using flx::PDF::Annot;
 using flx::PDF::Field;
 using flx::PDF::PDFDoc;
+using flx::PDF::acroforms::AllowedChanges;
 using flx::PDF::Convert::GetExtension;
 using flx::PDF::Convert::HasExtension;
 
@@ -105,6 +106,14 @@ void TellUnknownStates(const FDFDoc& data, const PDFDoc& doc) {
                  ToLine(state).c_str());
 }
 
+void TellCutValues(const FDFDoc& data, const PDFDoc& doc) {
+  for (const flx::UString& name : flx::PDF::acroforms::FindCutValues(doc.GetSDFDoc())) {
+    if (data.GetFieldIterator(name) != FDFDoc::GetFieldIteratorEnd())
+      std::fprintf(stderr, "The value of %s is too long for its field, which cuts it off\n",
+                   ToLine(name).c_str());
+  }
+}
+
 }  // namespace
 
 void ExportFormData(const Arguments& arguments) {
@@ -131,5 +140,9 @@ void FillForm(const Arguments& arguments) {
   TellUnknownStates(data, doc);
   // An update leaves signatures valid.
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
+  TellCutValues(data, doc);
+  const flx::SDF::Obj* const comments = flx::SDF::FindArray(data.GetFDF(), "Annots");
+  const bool has_comments = comments && comments->Size() > left_comments.size();
+  WarnOfForbiddenChange(doc, has_comments ? AllowedChanges::comments : AllowedChanges::values);
   std::printf("%zu\n", count - left_comments.size());
 }

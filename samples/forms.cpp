@@ -3,6 +3,7 @@
 #include <set>
 
 #include "Commands.h"
+#include "PDF/Edit/FlattenedComments.h"
 #include "PDF/Forms/FormOperations.h"
 
 using flx::PDF::Field;
@@ -24,11 +25,15 @@ void ShowFields(const Arguments& arguments) {
 void Flatten(const Arguments& arguments) {
   PDFDoc doc = Open(arguments.operands[0], arguments);
   const bool was_signed = IsSigned(doc);
+  const flx::PDF::FlattenedComments comments(doc.GetSDFDoc());
   // The states of reviews are hidden comments.
   flx::PDF::IMPL_FLX_PDFDocFlattenAnnotations(doc.GetSDFDoc(),
                                               /*widgets_only=*/arguments.Has("--fields-only"),
                                               /*keeps_hidden_comments=*/true);
+  const std::size_t lost_count = comments.CountLost();
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
+  if (lost_count > 0)
+    std::fprintf(stderr, "Comments whose text stood only in their pop-ups, and is lost: %zu\n", lost_count);
   // The fields are gone, and with them what the save would have warned of.
   if (was_signed && !IsSigned(doc)) WarnOfLostSignatures();
 }

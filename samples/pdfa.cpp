@@ -81,6 +81,10 @@ void CheckPDFA(const Arguments& arguments) {
   const std::string output = arguments.Get("--convert");
   guard.CheckOutput(output);
   CopyTo(output, converted.CreateName().ConvertToUtf8());
+  if (IsSigned(flx::PDF::PDFDoc(converted.CreateName()))) WarnOfLostSignatures();
+  if (HasError(conversion, flx::PDF::PDFA::e_annot_hidden) ||
+      HasError(conversion, flx::PDF::PDFA::e_annot_no_view))
+    std::fprintf(stderr, "Annotations that were hidden can be seen in %s\n", output.c_str());
   if (HasError(conversion, flx::PDF::PDFA::e_encrypted)) WarnOfOpenOutput(output);
   if (HasError(conversion, flx::PDF::PDFA::e_embedded_files_key) ||
       HasError(conversion, flx::PDF::PDFA::e_embedded_file))

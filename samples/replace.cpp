@@ -15,6 +15,8 @@ void Replace(const Arguments& arguments) {
   std::size_t count = 0;
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) count += replacer.Process(*page);
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
+  if (replacer.CountCutLines() > 0)
+    std::fprintf(stderr, "Lines that run over the edge of their page: %zu\n", replacer.CountCutLines());
   if (count == 0) std::fprintf(stderr, "[%s] is on no page\n", arguments.operands[2].c_str());
   std::printf("%zu\n", count);
 }

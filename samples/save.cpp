@@ -1,4 +1,5 @@
 // Commands that write documents: save, pages and sign.
+#include <cstdio>
 #include <memory>
 
 #include "Commands.h"
@@ -109,8 +110,9 @@ void CopyPages(const Arguments& arguments) {
   flx::PDF::RemoveUnusedResources(doc);
   if (const auto* const security = source.GetSDFDoc().GetSecurityHandler()) {
     std::unique_ptr<flx::SDF::SecurityHandler> copy = security->Clone();
-    if (auto* const passwords = dynamic_cast<flx::SDF::StdSecurityHandler*>(copy.get()))
-      passwords->ReplaceUnknownPasswords();
+    auto* const passwords = dynamic_cast<flx::SDF::StdSecurityHandler*>(copy.get());
+    if (passwords && !passwords->KeepPasswords())
+      std::fputs("Only the password that was given opens the new file\n", stderr);
     doc.SetSecurityHandler(std::move(copy));
   }
   guard.CheckOutput(arguments.operands[1]);
@@ -133,6 +135,8 @@ void Sign(const Arguments& arguments) {
     throw std::runtime_error(key + " holds no key with its certificate, as a .p12 file does");
   }
 
+  using Validity = flx::SDF::StdSignatureHandler::Validity;
+  const Validity validity = signer->GetCertificateValidity();
   PDFDoc doc = Open(arguments.operands[0], arguments);
   const std::uint64_t signer_id = doc.AddSignatureHandler(std::move(signer));
   Field field = FindEmptySignatureField(doc);
@@ -144,4 +148,8 @@ void Sign(const Arguments& arguments) {
   now.SetCurrentTime();
   now.Update(signature->PutString("M", ""));
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
+  if (validity != Validity::now)
+    std::fprintf(stderr, "The certificate of %s %s, so readers won't trust the signature\n", key.c_str(),
+                 validity == Validity::expired ? "has expired" : "isn't valid yet");
+  WarnOfForbiddenChange(doc, flx::PDF::acroforms::AllowedChanges::values);
 }

@@ -209,10 +209,14 @@ double GetBaseline(const Typesetter& setter, double size, const FieldBox& box) {
   return fits_inside_border ? std::max(foot + s_clearance, box.border + depth) : foot + s_clearance;
 }
 
+double ChooseLineSize(const Typesetter& setter, u16string_view text, const FieldBox& box) {
+  const double size = setter.GetGivenSize();
+  return size != 0 ? size : FitSizeToLine(setter.Measure(text, 0), setter.Measure(text, 1), box);
+}
+
 void WriteSingleLine(Typesetter& setter, u16string_view text, Field::Justification justification,
                      const FieldBox& box) {
-  double size = setter.GetGivenSize();
-  if (size == 0) size = FitSizeToLine(setter.Measure(text, 0), setter.Measure(text, 1), box);
+  const double size = ChooseLineSize(setter, text, box);
   const double room = box.width - 2 * box.border - setter.Measure(text, size);
   setter.BeginText(size);
   setter.WriteLine(text, IsMostlyRightToLeft(text), box.border + Align(room, justification),
@@ -297,25 +301,34 @@ double GetFirstBaseline(double size, std::size_t line_count, const FieldBox& box
   return rest > 2 * s_clearance ? rest - s_clearance : rest;
 }
 
+struct TextBlock {
+  TextBlock(const Typesetter& setter, u16string_view text, const FieldBox& box)
+      : width(box.width - 2 * box.border - s_indent) {
+    std::vector<u16string_view> paragraphs = SplitTextLines(text);
+    if (paragraphs.back().empty()) paragraphs.pop_back();
+    const bool is_automatic = setter.GetGivenSize() == 0;
+    size = is_automatic ? FitSizeToLines(setter, paragraphs, width, s_share_of_height * box.height)
+                        : setter.GetGivenSize();
+    step = !is_automatic && setter.GetGivenLeading() > 0 ? setter.GetGivenLeading() : s_line_spacing * size;
+    lines = WrapText(setter, paragraphs, size, step, width, box.height);
+    first_baseline = GetFirstBaseline(size, lines.size(), box);
+  }
+
+  double width, size, step, first_baseline;
+  // Those that the box can show, and more than that if there are more.
+  std::vector<u16string_view> lines;
+};
+
 void WriteLines(Typesetter& setter, u16string_view text, Field::Justification justification,
                 const FieldBox& box) {
-  std::vector<u16string_view> paragraphs = SplitTextLines(text);
-  if (paragraphs.back().empty()) paragraphs.pop_back();
-  const double width = box.width - 2 * box.border - s_indent;
-  const bool is_automatic = setter.GetGivenSize() == 0;
-  const double size = is_automatic ? FitSizeToLines(setter, paragraphs, width, s_share_of_height * box.height)
-                                   : setter.GetGivenSize();
-  const double step =
-      !is_automatic && setter.GetGivenLeading() > 0 ? setter.GetGivenLeading() : s_line_spacing * size;
-  const std::vector<u16string_view> lines = WrapText(setter, paragraphs, size, step, width, box.height);
-
+  const TextBlock block(setter, text, box);
   const bool is_right_to_left = IsMostlyRightToLeft(text);
   const double left = box.border + (justification == Field::e_left_justified ? s_indent : 0);
-  double y = GetFirstBaseline(size, lines.size(), box);
-  setter.BeginText(size);
-  for (std::size_t i = 0; i < lines.size() && y + 0.8 * size > 0; ++i, y -= step) {
-    const double room = width - setter.Measure(lines[i], size);
-    setter.WriteLine(lines[i], is_right_to_left, left + Align(room, justification), y);
+  double y = block.first_baseline;
+  setter.BeginText(block.size);
+  for (std::size_t i = 0; i < block.lines.size() && y + 0.8 * block.size > 0; ++i, y -= block.step) {
+    const double room = block.width - setter.Measure(block.lines[i], block.size);
+    setter.WriteLine(block.lines[i], is_right_to_left, left + Align(room, justification), y);
   }
 }
 
@@ -374,11 +387,14 @@ void WriteOptions(Typesetter& setter, std::span<const Option> options, std::vect
   }
 }
 
+bool IsComb(const Field& field) {
+  return field.GetFlag(Field::e_comb) && !field.GetFlag(Field::e_password) && field.GetMaxLen() > 0;
+}
+
 void WriteValue(Typesetter& setter, const Field& field, u16string_view text, const FieldBox& box) {
   const Field::Justification justification = GetJustification(field);
   if (field.GetFlag(Field::e_multiline)) return WriteLines(setter, text, justification, box);
-  if (field.GetFlag(Field::e_comb) && !field.GetFlag(Field::e_password) && field.GetMaxLen() > 0)
-    return WriteCombText(setter, ToSingleLine(text), field.GetMaxLen(), justification, box);
+  if (IsComb(field)) return WriteCombText(setter, ToSingleLine(text), field.GetMaxLen(), justification, box);
   WriteSingleLine(setter, ToSingleLine(text), justification, box);
 }
 
@@ -400,6 +416,26 @@ void WriteFieldContent(const Field& field, const FieldBox& box, FieldStyles& sty
     WriteValue(setter, field, text, box);
   }
   setter.End();
+}
+
+bool ShowsWholeValue(const Field& field, const FieldBox& box, FieldStyles& styles) {
+  const bool is_list = field.GetType() == Field::e_choice && !field.GetFlag(Field::e_combo);
+  if (is_list || field.GetFlag(Field::e_password)) return true;
+  std::u16string text = GetShownValue(field);
+  text.erase(text.find_last_not_of(u" \r\n") + 1);
+  if (text.empty()) return true;
+  ElementBuilder builder;
+  ElementWriter writer;
+  const Typesetter setter(field, text, styles, builder, writer);
+  if (field.GetFlag(Field::e_multiline)) {
+    const TextBlock block(setter, text, box);
+    return block.first_baseline - block.step * static_cast<double>(block.lines.size() - 1) >= 0;
+  }
+  const std::u16string line = ToSingleLine(text);
+  if (IsComb(field)) return SplitCharacters(line).size() <= static_cast<std::size_t>(field.GetMaxLen());
+  // The last letter has some white behind it.
+  const double size = ChooseLineSize(setter, line, box);
+  return setter.Measure(line, size) - 0.1 * size <= box.width - box.border - box.painted_border;
 }
 
 bool IsMostlyRightToLeft(u16string_view text) {

@@ -25,6 +25,9 @@ struct FieldBox {
 void WriteFieldContent(const Field& field, const FieldBox& box, FieldStyles& styles, ElementBuilder& builder,
                        ElementWriter& writer);
 
+// Whether the box shows all of the value. That of a password field and the options of a list count as shown.
+bool ShowsWholeValue(const Field& field, const FieldBox& box, FieldStyles& styles);
+
 // Whether Hebrew and Arabic make up half of the text or more.
 bool IsMostlyRightToLeft(std::u16string_view text);
 

@@ -9,7 +9,9 @@
 #include "PDF/Annots/Flatten.h"
 #include "PDF/Forms/FieldAppearance.h"
 #include "PDF/Forms/FieldIterator.h"
+#include "PDF/Forms/FieldStyles.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "PDF/Forms/TextAppearance.h"
 #include "PDF/Pages/PageIterator.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Ownership.h"
@@ -144,6 +146,33 @@ void acroforms::ResetForm(const Obj& action) {
 bool acroforms::HasPermissionSignature(const SDFDoc& doc) {
   const Obj* const permissions = SDF::FindDict(doc.GetRoot(), SDF::e_Perms);
   return permissions && (permissions->FindObj(SDF::e_DocMDP) || permissions->FindObj(SDF::e_UR3));
+}
+
+acroforms::AllowedChanges acroforms::GetAllowedChanges(const SDFDoc& doc) {
+  const Obj* const signature = SDF::FindDict(SDF::FindDict(doc.GetRoot(), SDF::e_Perms), SDF::e_DocMDP);
+  if (!signature) return AllowedChanges::all;
+  const Obj* const references = SDF::FindArray(signature, "Reference");
+  for (std::size_t i = 0; references && i < references->Size(); ++i) {
+    const Obj* const reference = references->GetAt(i);
+    if (!reference->IsDict() || !SDF::IsNamed(reference->FindObj("TransformMethod"), "DocMDP")) continue;
+    const Obj* const parameters = SDF::FindDict(reference, "TransformParams");
+    const double level = SDF::AsNumber(parameters ? parameters->FindObj(SDF::e_P) : nullptr).value_or(2);
+    return level < 2 ? AllowedChanges::none : level < 3 ? AllowedChanges::values : AllowedChanges::comments;
+  }
+  return AllowedChanges::values;
+}
+
+std::vector<UString> acroforms::FindCutValues(const SDFDoc& doc) {
+  std::vector<UString> names;
+  FieldStyles styles;
+  for (FieldIterator widget(doc); widget != FieldIterator(); ++widget) {
+    if (!widget->IsValid() || !widget->IsMergedWithWidget()) continue;
+    const Field::Type type = widget->GetType();
+    if ((type == Field::e_text || type == Field::e_choice) && !FitsTextAppearance(*widget, styles) &&
+        (names.empty() || names.back() != widget->GetName()))
+      names.push_back(widget->GetName());
+  }
+  return names;
 }
 
 }  // namespace flx::PDF

@@ -1,4 +1,9 @@
 #pragma once
+#include <vector>
+
+namespace flx {
+class UString;
+}
 
 namespace flx::SDF {
 class Obj;
@@ -32,6 +37,13 @@ bool NeedsAppearances(const SDF::SDFDoc& doc);
 void ResetForm(const SDF::Obj& action);
 // Whether a signature certifies the document, or grants rights for it.
 bool HasPermissionSignature(const SDF::SDFDoc& doc);
+// What may be changed in a document without breaking the signature that certifies it. Each allows what those
+// before it do, and signatures come with the values.
+enum class AllowedChanges { none = 1, values, comments, all };
+AllowedChanges GetAllowedChanges(const SDF::SDFDoc& doc);
+// The fields of which a widget shows only a part of the value. Measuring may give the document a font, so
+// save it first.
+std::vector<UString> FindCutValues(const SDF::SDFDoc& doc);
 
 }  // namespace acroforms
 }  // namespace flx::PDF

@@ -223,12 +223,14 @@ public:
       : m_field(field), m_widget(field.GetSDFObj()), m_frame(m_widget), m_styles(styles) {}
 
   void Refresh();
+  bool FitsValue() { return ShowsWholeValue(m_field, GetFieldBox({}), m_styles); }
 
 private:
   // Null when the old one is of no use.
   Obj* Rewrite(Obj& old, DecorationCopier::Mode mode);
   Obj* CreateBlankAppearance();
   void WriteMarkedText(Appearance& canvas);
+  FieldBox GetFieldBox(const Matrix2D& transform);
   void WriteText(Appearance& canvas, const Matrix2D& transform);
   void SetupFormXObject(Obj& stream) const;
 
@@ -283,18 +285,26 @@ void TextAppearance::WriteMarkedText(Appearance& canvas) {
   canvas.GetWriter().WriteString("EMC\n");
 }
 
-void TextAppearance::WriteText(Appearance& canvas, const Matrix2D& transform) {
+FieldBox TextAppearance::GetFieldBox(const Matrix2D& transform) {
   // A widget that doesn't say how it is turned has its text upright on the page.
   const bool is_turned = m_frame.looks && m_frame.looks->FindObj(SDF::e_R);
   const UprightBox upright(m_frame.box, is_turned ? Page::e_0 : m_widget.GetPageRotation());
-  const FieldBox box = {upright.width, upright.height, m_frame.GetInset(), m_frame.GetPaintedInset(),
-                        transform * upright.to_page};
-  WriteFieldContent(m_field, box, m_styles, canvas.GetBuilder(), canvas.GetWriter());
+  return {upright.width, upright.height, m_frame.GetInset(), m_frame.GetPaintedInset(),
+          transform * upright.to_page};
+}
+
+void TextAppearance::WriteText(Appearance& canvas, const Matrix2D& transform) {
+  WriteFieldContent(m_field, GetFieldBox(transform), m_styles, canvas.GetBuilder(), canvas.GetWriter());
 }
 
 void TextAppearance::SetupFormXObject(Obj& stream) const {
   stream.PutMatrix(SDF::e_Matrix, UprightBox(m_frame.box, m_frame.rotation).to_page);
   Annot::AddDefaultApp(&stream, m_frame.box);
+}
+
+bool HasRect(const Field& field) {
+  const Obj* const rect = SDF::FindArray(field.GetSDFObj(), SDF::e_Rect);
+  return rect && rect->Size() == 4;
 }
 
 }  // namespace
@@ -304,8 +314,11 @@ Obj* FindTextAppearance(const Obj& widget) {
 }
 
 void RefreshTextAppearance(const Field& field, FieldStyles& styles) {
-  const Obj* const rect = SDF::FindArray(field.GetSDFObj(), SDF::e_Rect);
-  if (rect && rect->Size() == 4) TextAppearance(field, styles).Refresh();
+  if (HasRect(field)) TextAppearance(field, styles).Refresh();
+}
+
+bool FitsTextAppearance(const Field& field, FieldStyles& styles) {
+  return !HasRect(field) || TextAppearance(field, styles).FitsValue();
 }
 
 }  // namespace flx::PDF::acroforms

@@ -250,7 +250,10 @@ void MakeAESV3Entries(const ByteVector& user_password, const ByteVector& owner_p
   entries.revision = 6;
   MakeAESV3Entry(user_password, nullptr, key, entries.user, entries.user_key);
   MakeAESV3Entry(owner_password, entries.user.data(), key, entries.owner, entries.owner_key);
+  MakePermissionsRecord(entries, key);
+}
 
+void MakePermissionsRecord(PasswordEntries& entries, const FileKey& key) {
   auto& record = entries.permissions_record;
   Platform::FillRandom(record);
   const auto permissions = static_cast<std::uint32_t>(entries.permissions);

@@ -54,6 +54,8 @@ void ComputeHardenedHash(const ByteVector& password, std::uint8_t* hash, const s
 // Makes a random file key and all entries of revision 6 for it.
 void MakeAESV3Entries(const ByteVector& user_password, const ByteVector& owner_password,
                       PasswordEntries& entries, FileKey& key);
+// Puts the permissions under the protection of the file key.
+void MakePermissionsRecord(PasswordEntries& entries, const FileKey& key);
 // The permissions that the file key protects; none when the record is damaged.
 std::optional<std::int32_t> ReadPermissionsRecord(const PasswordEntries& entries, const FileKey& key);
 

@@ -63,6 +63,8 @@ StdSecurityHandler::StdSecurityHandler(const StdSecurityHandler& other)
     : SecurityHandler(other),
       mp_encrypt_dict(other.mp_encrypt_dict),
       m_entries(other.m_entries),
+      m_kept_entries(other.m_kept_entries),
+      m_kept_key(other.m_kept_key),
       m_rev_num(other.m_rev_num),
       m_permissions(other.m_permissions),
       m_user_password(other.m_user_password),
@@ -278,6 +280,7 @@ Obj* StdSecurityHandler::FillEncryptDict(SDFDoc& doc) {
 }
 
 void StdSecurityHandler::CheckPasswordsAreKnown() const {
+  if (m_kept_entries) return;
   FLX_CHECK(m_knows_owner_password, "New security settings need the owner password.");
   FLX_CHECK(m_knows_user_password, "New security settings need the user password.");
 }
@@ -292,11 +295,22 @@ PasswordEntries StdSecurityHandler::MakeEntries(const SDFDoc& doc, FileKey& key)
   entries.document_id.assign(id.begin(), id.end());
 
   const ByteVector& owner_password = m_owner_password.empty() ? m_user_password : m_owner_password;
-  if (m_rev_num == 6) {
+  if (m_rev_num == 6 && m_kept_entries) {
+    key = m_kept_key;
+    entries.owner = m_kept_entries->owner;
+    entries.owner_key = m_kept_entries->owner_key;
+    entries.user = m_kept_entries->user;
+    entries.user_key = m_kept_entries->user_key;
+    MakePermissionsRecord(entries, key);
+  } else if (m_rev_num == 6) {
     MakeAESV3Entries(m_user_password, owner_password, entries, key);
   } else {
-    ComputeOwnerEntry(owner_password, m_rev_num, m_key_len, PadPassword(m_user_password).data(),
-                      entries.owner.data());
+    if (m_kept_entries) {
+      entries.owner = m_kept_entries->owner;
+    } else {
+      ComputeOwnerEntry(owner_password, m_rev_num, m_key_len, PadPassword(m_user_password).data(),
+                        entries.owner.data());
+    }
     ComputeUserEntry(m_user_password, entries, m_key_len, entries.user.data(), key);
   }
   return entries;
@@ -390,19 +404,31 @@ void StdSecurityHandler::SetOwnerPassword(ByteVector password) {
   if (is_new) SetChanged(true);
 }
 
-void StdSecurityHandler::ReplaceUnknownPasswords() {
+bool StdSecurityHandler::KeepPasswords() {
+  // The key of earlier revisions depends on the document, and what the owner's password is checked by on
+  // nothing but the user's. That one is always known.
+  const bool can_keep =
+      m_rev_num == m_entries.revision && m_rev_num != 5 &&
+      (m_rev_num == 6 ? FindFileKey(m_rev_num, m_key_len, m_kept_key) : m_knows_user_password);
+  if (can_keep) {
+    m_kept_entries = m_entries;
+    return true;
+  }
+  const bool knows_both = m_knows_owner_password && m_knows_user_password;
   if (!m_knows_owner_password) {
     ByteVector password(32);
     Platform::FillRandom(password);
     SetOwnerPassword(std::move(password));
   }
   if (!m_knows_user_password) SetUserPassword(m_owner_password);
+  return knows_both;
 }
 
 bool StdSecurityHandler::ReplacePassword(ByteVector& present, ByteVector password) {
   if (password == present) return false;
   present = std::move(password);
   m_attempts.clear();
+  m_kept_entries.reset();
   return true;
 }
 
@@ -416,6 +442,7 @@ void StdSecurityHandler::SetPermission(Permission permission, bool granted) {
 void StdSecurityHandler::SetRevision(std::uint32_t revision) {
   if (revision == m_rev_num) return;
   m_rev_num = revision;
+  m_kept_entries.reset();
   const auto choose = [this](std::uint32_t algorithm_version, int key_len) {
     m_algorithm_version = algorithm_version;
     m_key_len = key_len;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -48,9 +49,10 @@ public:
   // either.
   void SetUserPassword(ByteVector password);
   void SetOwnerPassword(ByteVector password);
-  // For a copy that is to protect another document. An owner's password that isn't known gives way to one
-  // that nobody knows, so users get no more rights, and a user's to the owner's.
-  void ReplaceUnknownPasswords();
+  // For a copy that is to protect another document: both passwords open that too, also one that isn't known.
+  // False in files of revision 5, which nobody writes any more. There an owner's password that isn't known
+  // gives way to one that nobody knows, so users get no more rights, and a user's to the owner's.
+  bool KeepPasswords();
   const ByteVector& GetUserPassword() const { return m_user_password; }
   const ByteVector& GetOwnerPassword() const { return m_owner_password; }
   // Grants or refuses e_modify_contents to e_assemble; ignores the others.
@@ -114,6 +116,10 @@ private:
   Obj* mp_encrypt_dict = nullptr;
   // As the Encrypt dictionary has them. The settings below are for the next one.
   PasswordEntries m_entries;
+  // Those that go on checking the passwords in another document, until there are new ones, with the file key
+  // of revision 6.
+  std::optional<PasswordEntries> m_kept_entries;
+  FileKey m_kept_key{};
   std::uint32_t m_rev_num = 3;
   std::int32_t m_permissions = -4;
   bool m_encrypt_metadata = true;

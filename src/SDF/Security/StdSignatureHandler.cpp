@@ -55,7 +55,10 @@ struct OpenSSL {
   FLX_LIBRARY_FUNCTION(library, PKCS7_free);
   FLX_LIBRARY_FUNCTION(library, PKCS7_new_ex);
   FLX_LIBRARY_FUNCTION(library, PKCS7_set_type);
+  FLX_LIBRARY_FUNCTION(library, X509_cmp_current_time);
   FLX_LIBRARY_FUNCTION(library, X509_free);
+  FLX_LIBRARY_FUNCTION(library, X509_get0_notAfter);
+  FLX_LIBRARY_FUNCTION(library, X509_get0_notBefore);
   FLX_LIBRARY_FUNCTION(library, d2i_PKCS12_bio);
   FLX_LIBRARY_FUNCTION(library, i2d_PKCS7);
 };
@@ -182,6 +185,16 @@ public:
     return signature;
   }
 
+  Validity GetCertificateValidity() const {
+    const ErrorScope errors;
+    // 0 for a damaged date.
+    if (Crypto().X509_cmp_current_time(Crypto().X509_get0_notBefore(m_certificate.get())) > 0)
+      return Validity::not_yet;
+    return Crypto().X509_cmp_current_time(Crypto().X509_get0_notAfter(m_certificate.get())) < 0
+               ? Validity::expired
+               : Validity::now;
+  }
+
 private:
   Owned<EVP_PKEY, &OpenSSL::EVP_PKEY_free> m_key;
   Certificate m_certificate;
@@ -234,6 +247,10 @@ bool StdSignatureHandler::Reset() {
 std::vector<std::uint8_t> StdSignatureHandler::CreateSignature() {
   if (m_digest.empty()) m_digest = mp_signer->FinishDigest();
   return mp_signer->Sign(m_digest);
+}
+
+StdSignatureHandler::Validity StdSignatureHandler::GetCertificateValidity() const {
+  return mp_signer->GetCertificateValidity();
 }
 
 }  // namespace flx::SDF

@@ -19,6 +19,10 @@ public:
   std::vector<std::uint8_t> CreateSignature() override;
   int GetSubFilterType() const override { return s_pkcs7_detached; }
 
+  // Whether readers will trust what is signed now. Signing works all the same.
+  enum class Validity { not_yet, now, expired };
+  Validity GetCertificateValidity() const;
+
 private:
   class Signer;
   std::unique_ptr<Signer> mp_signer;

@@ -84,6 +84,51 @@ TEST(FieldText, GetsASizeThatFits) {
   }
 }
 
+TEST(FieldText, TellsWhichValuesAreCutOff) {
+  const std::string long_line = s_text + "/V (" + std::string(17, 'a') + ") ";
+  const struct {
+    std::string entries;
+    bool is_cut;
+  } cases[] = {
+      {s_text + "/V (" + std::string(16, 'a') + "  )", false},
+      {long_line, true},
+      {long_line + "/DA (/C 0 Tf)", false},
+      {long_line + "/Ff 8192", false},
+      {s_combo + "/V (" + std::string(17, 'a') + ")", true},
+      {s_comb + "/V (12345)", false},
+      {s_comb + "/V (123456)", true},
+      {s_lines + "/V (ab cd efghijklm op)", false},
+      {s_lines + "/V (a\nb\nc\nd\ne)", true},
+      {s_list, false},
+  };
+  for (const auto& c : cases) {
+    FormPage page(c.entries);
+    EXPECT_EQ(acroforms::FindCutValues(page.GetDoc().GetSDFDoc()).size(), c.is_cut) << c.entries;
+  }
+}
+
+TEST(Certification, AllowsSomeChanges) {
+  using acroforms::AllowedChanges;
+  const auto certify = [](const std::string& parameters) {
+    return "/Perms << /DocMDP << /Type /Sig /Reference [<< /TransformMethod /DocMDP " + parameters +
+           " >>] >> >>";
+  };
+  const struct {
+    std::string catalog_entries;
+    AllowedChanges allowed;
+  } cases[] = {
+      {"", AllowedChanges::all},
+      {"/Perms << /UR3 << /Type /Sig >> >>", AllowedChanges::all},
+      {certify(""), AllowedChanges::values},
+      {certify("/TransformParams << /P 1 >>"), AllowedChanges::none},
+      {certify("/TransformParams << /P 3 >>"), AllowedChanges::comments},
+  };
+  for (const auto& c : cases) {
+    FormPage page("", "", "", c.catalog_entries);
+    EXPECT_EQ(acroforms::GetAllowedChanges(page.GetDoc().GetSDFDoc()), c.allowed) << c.catalog_entries;
+  }
+}
+
 TEST(FieldText, HighlightsTheSelection) {
   FormPage page("/FT /Ch /Opt [[(x) (a)] (b) (c)] /V [(c) (none) (x)]");
   page.Refresh();

@@ -329,6 +329,35 @@ TEST(StdSecurityHandler, SavedSecurityOpensAgain) {
   }
 }
 
+TEST(StdSecurityHandler, BothPasswordsOpenCopiesForOtherDocuments) {
+  for (const EncryptedFile& file : s_encrypted_files) {
+    for (const char* const given : {file.user_password, "owner"}) {
+      SCOPED_TRACE(testing::Message() << file.name << " with " << given);
+      SDFDoc source, target;
+      const auto opened = Open(source, PutEncryptDict(source, file), file, given);
+      ASSERT_TRUE(opened->GetPermission(SecurityHandler::e_doc_open));
+      const std::unique_ptr<SecurityHandler> copy = opened->Clone();
+      EXPECT_EQ(dynamic_cast<StdSecurityHandler&>(*copy).KeepPasswords(), file.revision != 5);
+      Obj* const dict = copy->FillEncryptDict(target);
+      Bytes text = TextBytes("text");
+      copy->EncryptString(text, 2, 0);
+
+      for (const char* const password : {file.user_password, "owner"}) {
+        DefaultSecurityHandler reader(copy->GetKeyByteLength() * 8, copy->GetAlgorithmVersion(), "Standard",
+                                      TextBytes(password));
+        reader.Initialize(target, dict, nullptr);
+        const bool is_lost = file.revision == 5 && password != given;
+        EXPECT_EQ(reader.GetPermission(SecurityHandler::e_doc_open), !is_lost) << password;
+        if (is_lost) continue;
+        EXPECT_EQ(reader.Authorize(SecurityHandler::e_owner_access), password == std::string("owner"));
+        Bytes deciphered = text;
+        reader.DecryptString(deciphered, 2, 0);
+        EXPECT_EQ(deciphered, TextBytes("text"));
+      }
+    }
+  }
+}
+
 TEST(StdSecurityHandler, RefusesRevisionsThatNobodyCouldOpen) {
   for (const std::uint32_t revision : {0, 1, 5, 7}) {
     SDFDoc doc;

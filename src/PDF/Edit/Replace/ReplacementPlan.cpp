@@ -13,6 +13,7 @@
 #include "PDF/Edit/RedactRegions.h"
 #include "PDF/Edit/Replace/ContentReplacer.h"
 #include "PDF/Font/FontName.h"
+#include "PDF/Pages/Page.h"
 #include "PDF/Text/Extract/TextByteCounter.h"
 #include "PDF/Text/Extract/TextExtractor.h"
 #include "PDF/Text/Extract/TextFontState.h"
@@ -22,6 +23,8 @@
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
+
+using Common::Point;
 
 namespace {
 
@@ -64,6 +67,8 @@ private:
   void ScanText(Element& text);
   bool IsInTextRegion(const Element& text, const CharData& character);
   void ComputeLineShifts();
+  void ShiftLine(std::span<const std::uint32_t> line);
+  double KeepOnPage(std::span<const std::uint32_t> line, double growth);
 
   ContentReplacer& m_replacer;
   const Page& m_page;
@@ -121,22 +126,63 @@ void ReplacementPlanner::AddMarker(const Highlights& lines, const UString& repla
   m_plan.characters[first.position].replacement = &replacement;
 }
 
-// Each character moves by what the markers before it on its line have gained.
 void ReplacementPlanner::ComputeLineShifts() {
-  double shift = 0;
-  std::uint32_t last = TextExtractorData::s_inserted_line_end;
+  std::vector<std::uint32_t> line;
   for (const std::uint32_t position : m_text->GetText().GetContentOffsets()) {
-    if (position == TextExtractorData::s_inserted_line_end) shift = 0;
-    if (IsSeparatorOffset(position) || position == last) continue;
+    if (position == TextExtractorData::s_inserted_line_end) {
+      ShiftLine(line);
+      line.clear();
+    } else if (!IsSeparatorOffset(position) && (line.empty() || position != line.back())) {
+      line.push_back(position);
+    }
+  }
+  ShiftLine(line);
+}
+
+// Each character moves by what the markers before it on its line have gained.
+void ReplacementPlanner::ShiftLine(std::span<const std::uint32_t> line) {
+  double gain = 0;
+  for (const std::uint32_t position : line) {
+    if (const auto marker = m_markers.find(position); marker != m_markers.end()) gain += marker->second.gain;
+  }
+  double shift = gain < 0 ? KeepOnPage(line, -gain) : 0;
+  for (std::size_t i = 0; i < line.size(); ++i) {
+    const std::uint32_t position = line[i];
     if (shift != 0) {
       // The spaces in between, which the extracted text lacks, move along.
-      const bool follows = last < position && m_text->FindChars(last + 1, position).empty();
-      for (std::uint32_t i = follows ? last + 1 : position; i <= position; ++i)
-        m_plan.characters[i].shift = shift;
+      const bool follows =
+          i > 0 && line[i - 1] < position && m_text->FindChars(line[i - 1] + 1, position).empty();
+      for (std::uint32_t j = follows ? line[i - 1] + 1 : position; j <= position; ++j)
+        m_plan.characters[j].shift = shift;
     }
     if (const auto marker = m_markers.find(position); marker != m_markers.end()) shift += marker->second.gain;
-    last = position;
   }
+}
+
+// A line that grows beyond the edge of the page ends where it did, as what stands at the right edge is mostly
+// meant to, and begins earlier. Returns how far. Where there is no room for that, the plan counts it.
+double ReplacementPlanner::KeepOnPage(std::span<const std::uint32_t> line, double growth) {
+  const TextExtractorData& text = m_text->GetText();
+  const auto get_quad = [&](std::uint32_t position) {
+    return text.GetCharQuad(m_text->FindChars(position, position + std::int64_t{1}).front());
+  };
+  const QuadPoint first = get_quad(line.front()), last = get_quad(line.back());
+  const Point along = first[1] - first[0];
+  const Rect page = IMPL_FLX_PageGetCropBox(m_page.GetSDFObj());
+  if (Length(along) == 0 || !page.ContainsRect(GetQuadBBox(last))) return 0;
+  const Point step = along * (growth / Length(along));
+  if (page.Contains(last[1].x + step.x, last[1].y + step.y)) return 0;
+
+  const Rect room = GetQuadBBox({first[0] - step, first[0], first[3], first[3] - step});
+  const std::span<const std::uint32_t> characters =
+      m_text->FindChars(0, TextExtractorData::s_inserted_line_end);
+  const bool is_free = std::none_of(characters.begin(), characters.end(), [&](std::uint32_t character) {
+    const Point center = GetQuadCenter(text.GetCharQuad(character));
+    return room.Contains(center.x, center.y);
+  });
+  if (is_free && page.ContainsRect(room)) return growth;
+  ++m_plan.cut_line_count;
+  return 0;
 }
 
 // --- The content

@@ -45,6 +45,34 @@ TEST(ContentReplacer, FillsMarkersAndClosesTheLineUp) {
   }
 }
 
+TEST(ContentReplacer, KeepsLinesOnThePage) {
+  const struct {
+    const char* content;
+    double left;
+    std::size_t cut_line_count;
+  } cases[] = {
+      {"400 700 Td ([A B]) Tj", 400, 0},
+      // The new text is 48 longer.
+      {"570 700 Td ([A B]) Tj", 522, 0},
+      {"0 1 -1 0 100 740 Tm ([A B]) Tj", 692, 0},
+      {"558 700 Td (x [A B]) Tj", 510, 0},
+      {"300 700 Td (words before) Tj 270 0 Td ([A B]) Tj 0 0 Td", 300, 0},
+      {"30 700 Td (as wide as the page, from its left edge to where the marker at its right ends: xxx xxx [A B]) "
+       "Tj",
+       30, 1},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc = PagesDoc().AddPage(std::string("BT /F 10 Tf ") + c.content + " ET").Open(s_resources);
+    ContentReplacer replacer = MakeReplacer();
+    replacer.Process(doc.GetPage(1));
+    EXPECT_EQ(replacer.CountCutLines(), c.cut_line_count) << c.content;
+    TextExtractor extractor;
+    extractor.Begin(doc.GetPage(1));
+    const Common::Point start = extractor.GetData()->GetCharQuad(0)[0];
+    EXPECT_NEAR(start.x < 110 && start.y > 650 ? start.y : start.x, c.left, 1) << c.content;
+  }
+}
+
 TEST(ContentReplacer, ChangesACopyOfASharedForm) {
   PDFDoc doc = PagesDoc()
                    .AddPage("1 0 0 1 10 0 cm /Span << /ActualText (old) /Lang (en) >> BDC /X Do EMC")
