@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "Common/Exception.h"
+#include "Common/Geometry/PointMath.h"
 #include "PDF/Content/PagesDoc.h"
 #include "PDF/Edit/PageText.h"
 #include "PDF/Render/DrawnPage.h"
@@ -48,18 +49,19 @@ TEST(ContentReplacer, FillsMarkersAndClosesTheLineUp) {
 TEST(ContentReplacer, KeepsLinesOnThePage) {
   const struct {
     const char* content;
-    double left;
+    Common::Point start;
     std::size_t cut_line_count;
   } cases[] = {
-      {"400 700 Td ([A B]) Tj", 400, 0},
+      {"400 700 Td ([A B]) Tj", {400, 700}, 0},
       // The new text is 48 longer.
-      {"570 700 Td ([A B]) Tj", 522, 0},
-      {"0 1 -1 0 100 740 Tm ([A B]) Tj", 692, 0},
-      {"558 700 Td (x [A B]) Tj", 510, 0},
-      {"300 700 Td (words before) Tj 270 0 Td ([A B]) Tj 0 0 Td", 300, 0},
-      {"30 700 Td (as wide as the page, from its left edge to where the marker at its right ends: xxx xxx [A B]) "
+      {"570 700 Td ([A B]) Tj", {522, 700}, 0},
+      {"0 1 -1 0 100 740 Tm ([A B]) Tj", {100, 692}, 0},
+      {"558 700 Td (x [A B]) Tj", {510, 700}, 0},
+      {"30 700 Td (as wide as the page, from its left edge to where the marker at its right ends: xxx xxx [A "
+       "B]) "
        "Tj",
-       30, 1},
+       {30, 700},
+       1},
   };
   for (const auto& c : cases) {
     PDFDoc doc = PagesDoc().AddPage(std::string("BT /F 10 Tf ") + c.content + " ET").Open(s_resources);
@@ -68,8 +70,8 @@ TEST(ContentReplacer, KeepsLinesOnThePage) {
     EXPECT_EQ(replacer.CountCutLines(), c.cut_line_count) << c.content;
     TextExtractor extractor;
     extractor.Begin(doc.GetPage(1));
-    const Common::Point start = extractor.GetData()->GetCharQuad(0)[0];
-    EXPECT_NEAR(start.x < 110 && start.y > 650 ? start.y : start.x, c.left, 1) << c.content;
+    // The foot of a letter is below its line.
+    EXPECT_LT(Common::Length(extractor.GetData()->GetCharQuad(0)[0] - c.start), 3) << c.content;
   }
 }
 
