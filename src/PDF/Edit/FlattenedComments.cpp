@@ -1,9 +1,9 @@
 #include "PDF/Edit/FlattenedComments.h"
 
-#include <algorithm>
 #include <set>
+#include <utility>
 
-#include "Common/Text/Uni.h"
+#include "FDF/AnnotIdentity.h"
 #include "PDF/Annots/Annot.h"
 #include "PDF/Pages/PageIterator.h"
 #include "PDF/Text/Extract/TextExtractor.h"
@@ -22,20 +22,14 @@ std::set<const Obj*> ListAnnotations(const Page& page) {
   return listed;
 }
 
-// Lines break elsewhere on the page than in the comment.
-std::u16string RemoveBlanks(std::u16string text) {
-  std::erase_if(text, [](char16_t unit) { return unit <= u' ' || unit == u'\u00A0'; });
-  return text;
-}
-
-// What has its middle in the rectangle.
-std::u16string GetTextIn(const TextExtractorData& text, const Rect& rect) {
+// Those that have their middle in the rectangle.
+std::u16string GetLettersIn(const TextExtractorData& text, const Rect& rect) {
   std::u16string found;
   for (std::size_t i = 0; i < text.GetText().size(); ++i) {
     const Common::Point center = GetQuadCenter(text.GetCharQuad(i));
-    if (rect.Contains(center.x, center.y)) found += text.GetText()[i];
+    if (text.GetText()[i] > u' ' && rect.Contains(center.x, center.y)) found += text.GetText()[i];
   }
-  return RemoveBlanks(std::move(found));
+  return found;
 }
 
 }  // namespace
@@ -47,8 +41,9 @@ FlattenedComments::FlattenedComments(const SDF::SDFDoc& doc) : m_doc(doc) {
       const Annot annotation(page->GetAnnot(i));
       // A free text shows its own.
       if (!annotation.IsValid() || !annotation.IsMarkup() || annotation.GetType() == Annot::e_FreeText) continue;
-      const UString text = annotation.GetContents();
-      if (!text.IsEmpty()) comments.push_back({annotation.GetSDFObj()->GetDirect(), annotation.GetRect(), text});
+      std::u16string letters = FDF::GetShownLetters(*annotation.GetSDFObj());
+      if (letters.empty()) continue;
+      comments.push_back({annotation.GetSDFObj()->GetDirect(), annotation.GetRect(), std::move(letters)});
     }
   }
 }
@@ -64,8 +59,8 @@ std::size_t FlattenedComments::CountLost() const {
     for (const Comment& comment : *comments) {
       if (left.contains(comment.annotation)) continue;
       if (!extractor.GetData()) extractor.Begin(*page, nullptr, TextExtractor::e_logical_order);
-      const std::u16string shown = GetTextIn(*extractor.GetData(), comment.rect);
-      if (shown.find(RemoveBlanks(comment.text.Units())) == shown.npos) ++count;
+      if (GetLettersIn(*extractor.GetData(), comment.rect).find(comment.letters) == std::u16string::npos)
+        ++count;
     }
   }
   return count;

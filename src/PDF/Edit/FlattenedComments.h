@@ -1,8 +1,8 @@
 #pragma once
 #include <cstddef>
+#include <string>
 #include <vector>
 
-#include "Common/Text/UString.h"
 #include "PDF/Base/Rect.h"
 
 namespace flx::SDF {
@@ -29,7 +29,8 @@ private:
   struct Comment {
     const SDF::Obj* annotation;
     Rect rect;
-    UString text;
+    // Lines break elsewhere on the page, so there are no blanks.
+    std::u16string letters;
   };
 
   const SDF::SDFDoc& m_doc;
