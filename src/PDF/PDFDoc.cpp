@@ -8,6 +8,7 @@
 #include "Filters/Filter.h"
 #include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "PDF/Import/KnownFields.h"
 #include "PDF/Import/PageImport.h"
 #include "PDF/Linearization/SDFLinarDoc.h"
 #include "PDF/Pages/PageTreeEdit.h"
@@ -69,7 +70,8 @@ Obj* CopyPage(SDFDoc& doc, const Obj& page) {
 }
 
 // The page itself when it is in no tree, otherwise a copy.
-Obj* GetPageToInsert(SDFDoc& doc, Obj* page) {
+Obj* GetPageToInsert(KnownFieldsScope& known_fields, Obj* page) {
+  SDFDoc& doc = known_fields.GetDoc();
   if (page->GetDoc() && page->GetDoc() != &doc) {
     const std::vector<Page> pl = IMPL_FLX_PDFDocImportPages(doc, {Page(page)}, false);
     FLX_CHECK(pl.size() == 1, "An error occurred during Page import");
@@ -86,7 +88,7 @@ Obj* GetPageToInsert(SDFDoc& doc, Obj* page) {
       inserted->PutDict(key);
     }
   }
-  if (!is_loose) FixCopiedPageAnnots(doc, *inserted, *page);
+  if (!is_loose) FixCopiedPageAnnots(known_fields, *inserted, *page);
   return inserted;
 }
 
@@ -105,7 +107,8 @@ void IMPL_FLX_PDFDocPageInsert(SDFDoc& doc, PageIterator& insert_at, Obj* page_d
   const Obj* const insert_at_pd = insert_at->GetSDFObj();
   // NOLINTNEXTLINE(modernize-use-nullptr): apps see the text
   FLX_CHECK(insert_at_pd != NULL, "invalid iterator");
-  Obj* const page = GetPageToInsert(doc, page_dict);
+  KnownFieldsScope known_fields(doc);
+  Obj* const page = GetPageToInsert(known_fields, page_dict);
   page->Erase(s_imported_page_key);
   if (insert_at.GetPageNumber() != 0) {
     const PageIterator position = FindAgain(insert_at);

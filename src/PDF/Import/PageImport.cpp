@@ -15,6 +15,7 @@
 #include "PDF/Forms/FieldAppearance.h"
 #include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "PDF/Import/KnownFields.h"
 #include "PDF/Import/PageCloner.h"
 #include "PDF/Navigation/Action.h"
 #include "PDF/Navigation/Bookmark.h"
@@ -66,8 +67,13 @@ Obj* Import(SDFDoc& doc, Obj* obj, SDF::ImportObjClonerBase& cloner) {
 class AnnotFixer {
 public:
   // Without a cloner the pages stay in their document. The map may be null.
-  AnnotFixer(SDFDoc& doc, const PageMap* pages, SDF::ImportObjClonerBase* cloner, bool for_drawing = false)
-      : m_doc(doc), mp_pages(pages), mp_cloner(cloner), m_for_drawing(for_drawing) {}
+  AnnotFixer(KnownFieldsScope& known_fields, const PageMap* pages, SDF::ImportObjClonerBase* cloner,
+             bool for_drawing = false)
+      : m_doc(known_fields.GetDoc()),
+        m_known_fields(known_fields),
+        mp_pages(pages),
+        mp_cloner(cloner),
+        m_for_drawing(for_drawing) {}
 
   void Fix(Obj& copy, const Obj& source) {
     Obj* const annots = copy.FindObj(SDF::e_Annots);
@@ -110,11 +116,10 @@ private:
   void RemapLinks(Obj& source, Obj& annot, Annot::Type type);
 
   SDFDoc& m_doc;
+  KnownFieldsScope& m_known_fields;
   const PageMap* const mp_pages;
   SDF::ImportObjClonerBase* const mp_cloner;
   const bool m_for_drawing;
-  // Made for the first widget.
-  std::unique_ptr<acroforms::FieldNames> mp_names;
   // By the field in its document, what it is called here.
   std::unordered_map<const Obj*, UString> m_chosen_names;
   // Pages may share a widget, but a widget has only one page.
@@ -122,47 +127,29 @@ private:
   std::vector<FieldValue> m_values_to_import;
 };
 
-// Whether nobody loses anything when the two become one field.
-bool AreAlike(const Field& a, const Field& b) {
-  if (a.GetType() != b.GetType()) return false;
-  if (a.GetType() == Field::e_signature) return !a.GetValue() && !b.GetValue();
-  // A button without a state is off.
-  const auto get_text = [](const Field& field) {
-    const UString text = field.GetValueAsString();
-    const bool is_text = field.GetType() == Field::e_text || field.GetType() == Field::e_choice;
-    return is_text || !acroforms::IsOffStateName(text.ConvertToUtf8().c_str()) ? text : UString();
-  };
-  return get_text(a) == get_text(b);
-}
-
-// Forms that were made from one template have the same fields, but each was filled in with other values.
 const UString& AnnotFixer::ChooseName(Obj& source) {
-  const auto [entry, is_new] = m_chosen_names.try_emplace(acroforms::GetFieldNode(&source));
-  UString& name = entry->second;
-  if (!is_new) return name;
-  const UString original = name = Field(&source).GetName();
-  UString remainder;
-  for (int i = 2;; ++i) {
-    Obj* const known = mp_names->FindDeepest(name, remainder);
-    if (!known || !remainder.IsEmpty() || AreAlike(Field(known), Field(&source))) return name;
-    name = original + UString("_" + std::to_string(i), UString::e_utf8);
-  }
+  const Obj* const field = acroforms::GetFieldNode(&source);
+  const auto chosen = m_chosen_names.find(field);
+  if (chosen != m_chosen_names.end()) return chosen->second;
+  return m_chosen_names.emplace(field, m_known_fields.Get()->ChooseName(Field(&source))).first->second;
 }
 
 void AnnotFixer::MergeWidget(Obj& page, Obj& annots, std::size_t index, Obj& source) {
-  if (!mp_names) mp_names = std::make_unique<acroforms::FieldNames>(m_doc);
+  const std::shared_ptr<KnownFields> known = m_known_fields.Get();
+  acroforms::FieldNames& names = known->names;
   const UString name = mp_cloner ? ChooseName(source) : Field(&source).GetName();
   const Field::Type type = Field(&source).GetType();
   UString remainder;
-  const bool is_new_field = !mp_names->FindDeepest(name, remainder) || !remainder.IsEmpty();
+  const bool is_new_field = !names.FindDeepest(name, remainder) || !remainder.IsEmpty();
 
   Obj* widget = SDF::MakeElementIndirect(annots, index);
   const bool is_in_use = !mp_cloner || m_merged.contains(widget);
   if (is_in_use) widget = m_doc.AddObj(widget->GetDirect()->Clone());
   try {
     bool split;
-    acroforms::InteractiveFieldCreate(m_doc, name, type, split, widget, mp_names.get());
+    acroforms::InteractiveFieldCreate(m_doc, name, type, split, widget, &names);
   } catch (...) {
+    m_known_fields.Distrust();
     if (is_in_use) m_doc.GetImpl().FreeObj(static_cast<SDF::Indirect*>(widget));
     throw;
   }
@@ -404,8 +391,8 @@ void PutNumbers(Obj& page, const SDF::Name& key, const Obj& value) {
 
 }  // namespace
 
-void FixCopiedPageAnnots(SDFDoc& doc, Obj& copy, const Obj& source) {
-  AnnotFixer(doc, nullptr, nullptr).Fix(copy, source);
+void FixCopiedPageAnnots(KnownFieldsScope& known_fields, Obj& copy, const Obj& source) {
+  AnnotFixer(known_fields, nullptr, nullptr).Fix(copy, source);
 }
 
 std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page>& listed_pages,
@@ -425,6 +412,7 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
   const SDFDoc* const src_doc = pages.front().GetSDFObj()->GetDoc();
   const SDFDoc* const mp_sdf_doc = &doc;
   FLX_CHECK(mp_sdf_doc != src_doc, "Same doc");
+  KnownFieldsScope known_fields(doc);
   src_doc->GetImpl().CompressJBIG2Images();
   src_doc->GetImpl().FinalizeLibraryFonts();
 
@@ -467,7 +455,7 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
   }
   for (auto& [resources, copy] : inherited_resources) copy = *result_itr++;
 
-  AnnotFixer fixer(doc, &page_map, &cloner, for_drawing);
+  AnnotFixer fixer(known_fields, &page_map, &cloner, for_drawing);
   for (std::size_t i = 0; i < pages.size(); ++i) {
     const Obj& source = *pages[i].GetSDFObj();
     Obj& copy = *copies[i].GetSDFObj();

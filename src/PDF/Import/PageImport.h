@@ -10,6 +10,7 @@ class SDFDoc;
 }  // namespace flx::SDF
 
 namespace flx::PDF {
+class KnownFieldsScope;
 
 // By the direct dictionary of each source page, its copy.
 using PageMap = std::unordered_map<const SDF::Obj*, SDF::Obj*>;
@@ -29,7 +30,7 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDF::SDFDoc& doc, const std::vector
 
 // Mends the annotations of a page that was copied within its document: the widgets become further widgets of
 // their fields. Those that can't be mended stay as they are.
-void FixCopiedPageAnnots(SDF::SDFDoc& doc, SDF::Obj& copy, const SDF::Obj& source);
+void FixCopiedPageAnnots(KnownFieldsScope& known_fields, SDF::Obj& copy, const SDF::Obj& source);
 
 // The destination as an array of this document that shows the given page in the same way.
 SDF::Obj* CreateDestForPage(SDF::Obj* dest, SDF::Obj& page, SDF::SDFDoc& doc);

@@ -219,6 +219,27 @@ TEST(PageImport, KeepsTheValuesOfEachForm) {
   EXPECT_EQ(doc.GetSDFDoc().GetRoot()->FindObj(SDF::e_AcroForm)->FindObj("NeedAppearances"), nullptr);
 }
 
+TEST(PageImport, SeesWhatChangedBetweenImports) {
+  const PDFDoc source = MakeDoc({
+      "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>",
+      "<< /Type /Pages /Count 1 /Kids [3 0 R] >>",
+      "<< /Type /Page /Parent 2 0 R /Annots [4 0 R] >>",
+      "<< /Subtype /Widget /T (name) /FT /Tx /V (Ann) >>",
+  });
+  PDFDoc doc;
+  const auto import_name = [&] {
+    doc.InsertPages(doc.GetPageCount() + 1, source, {1, 1}, e_insert_none);
+    return Field(doc.GetPage(static_cast<int>(doc.GetPageCount())).GetAnnot(0)).GetName();
+  };
+  EXPECT_EQ(import_name(), UString(u"name"));
+  Field(doc.GetPage(1).GetAnnot(0)).GetSDFObj()->PutString(SDF::e_V, "Bob");
+  EXPECT_EQ(import_name(), UString(u"name_2"));
+  Field(doc.GetPage(1).GetAnnot(0)).GetSDFObj()->PutString(SDF::e_T, "other");
+  EXPECT_EQ(import_name(), UString(u"name"));
+  EXPECT_EQ(doc.FieldCreate(UString(u"name_3"), Field::e_check).GetName(), UString(u"name_3"));
+  EXPECT_EQ(import_name(), UString(u"name"));
+}
+
 TEST(PageImport, KeepsLayersVisibleOrHidden) {
   const struct {
     const char *source_config, *target_config;
@@ -452,6 +473,26 @@ TEST(PageImportHostile, LongChainsAndNamesTakeLinearTime) {
   const std::clock_t start = std::clock();
   EXPECT_EQ(Import(doc, source, {1}).size(), 1u);
   EXPECT_LT(std::clock() - start, 15 * CLOCKS_PER_SEC) << "quadratic time is a minute";
+}
+
+TEST(PageImportHostile, JoiningManyFormsTakesLinearTime) {
+  constexpr int field_count = 100, copy_count = 500;
+  PDFDoc doc;
+  const std::clock_t start = std::clock();
+  for (int copy = 0; copy < copy_count; ++copy) {
+    std::string fields;
+    for (int i = 0; i < field_count; ++i) fields += std::to_string(i + 4) + " 0 R ";
+    SDF::PDFFile file;
+    file.Add(1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [" + fields + "] >> >>");
+    file.Add(2, "<< /Type /Pages /Count 1 /Kids [3 0 R] >>");
+    file.Add(3, "<< /Type /Page /Parent 2 0 R /Annots [" + fields + "] >>");
+    const std::string value = "/V (" + std::to_string(copy) + ")";
+    for (int i = 0; i < field_count; ++i)
+      file.Add(i + 4, "<< /Subtype /Widget /FT /Tx /T (" + std::to_string(i) + ") " + value + " >>");
+    doc.InsertPages(doc.GetPageCount() + 1, PDFDoc(file.AddXRef().Bytes()), {1, 1}, e_insert_none);
+  }
+  EXPECT_EQ(Field(doc.GetPage(copy_count).GetAnnot(7)).GetName(), UString(u"7_500"));
+  EXPECT_LT(std::clock() - start, 15 * CLOCKS_PER_SEC) << "quadratic time is minutes";
 }
 
 TEST(PageImportHostile, FieldsOfManyWidgetsTakeLinearTime) {

@@ -1,0 +1,58 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <unordered_map>
+
+#include "Common/Text/UString.h"
+#include "PDF/Forms/PDFAcroFormsImpl.h"
+
+namespace flx::PDF {
+
+// What page imports know of the fields in their document.
+class KnownFields {
+public:
+  explicit KnownFields(const SDF::SDFDoc& doc) : names(doc) {}
+  // What to call a field that comes from another document. Forms that were made from one template have the
+  // same fields, but each was filled in with other values.
+  UString ChooseName(const Field& source);
+
+  acroforms::FieldNames names;
+  // Of the document, when they were last right.
+  std::uint64_t change_count = 0;
+
+private:
+  // The fields of one name, and those with a number behind it: "a", "a_2", "a_3".
+  struct Series {
+    int count = 0;
+    // The name of the first with each content.
+    std::unordered_map<std::u16string, UString> names;
+  };
+  std::unordered_map<std::u16string, Series> m_series;
+};
+
+// While it exists, its holders tell the known fields of each change to the form. Those of the last scope hold
+// until something else changes in the document: whoever joins many forms would search them all for each.
+class KnownFieldsScope {
+public:
+  explicit KnownFieldsScope(SDF::SDFDoc& doc);
+  ~KnownFieldsScope();
+  KnownFieldsScope(const KnownFieldsScope&) = delete;
+  KnownFieldsScope& operator=(const KnownFieldsScope&) = delete;
+
+  SDF::SDFDoc& GetDoc() const { return m_doc; }
+  std::shared_ptr<KnownFields> Get();
+  // For a change that failed halfway: they hold for this scope only.
+  void Distrust() { m_is_trusted = false; }
+
+private:
+  // The document keeps them with its trailer. Callers hold the resource mutex.
+  std::shared_ptr<void>& GetNotes() const;
+  std::uint64_t GetChangeCount() const;
+
+  SDF::SDFDoc& m_doc;
+  const int m_exception_count;
+  bool m_is_trusted = true;
+};
+
+}  // namespace flx::PDF
