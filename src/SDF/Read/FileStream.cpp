@@ -380,6 +380,8 @@ SecurityHandler* FileStream::FindCipher(SecurityHandler* handler) const {
     if (!name || HasName(name, e_Identity)) return nullptr;
     return std_handler && name->IsName() ? std_handler->FindCryptHandler(name->GetName()) : handler;
   }
+  if (std_handler && !std_handler->GetAttachmentFilter().empty() && IsNamed(FindObj(e_Type), "EmbeddedFile"))
+    return std_handler->FindCryptHandler(std_handler->GetAttachmentFilter());
   const bool is_plain =
       std_handler && std_handler->LeavesMetadataPlain() && HasName(FindObj(e_Type), e_Metadata);
   return is_plain ? nullptr : handler;

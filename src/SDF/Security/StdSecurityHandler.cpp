@@ -33,7 +33,7 @@ void ReadEntry(const Obj& str, std::array<std::uint8_t, size>& entry) {
   std::copy_n(bytes, std::min(str.Size(), size), entry.begin());
 }
 
-std::string ReadName(const Obj& dict, StdName key) {
+std::string ReadName(const Obj& dict, const Name& key) {
   const Obj* name = dict.FindObj(key);
   return name ? name->GetName() : "";
 }
@@ -77,7 +77,8 @@ StdSecurityHandler::StdSecurityHandler(const StdSecurityHandler& other)
       m_is_written(other.m_is_written),
       m_permissions_verified(other.m_permissions_verified),
       m_key(other.m_key),
-      m_attempts(other.m_attempts) {
+      m_attempts(other.m_attempts),
+      m_attachment_filter(other.m_attachment_filter) {
   m_changed = true;
   for (const auto& [name, handler] : other.m_crypt_handlers) {
     // The clone of a crypt handler is one.
@@ -143,6 +144,7 @@ void StdSecurityHandler::ReadCryptFilters(SDFDoc& doc) {
   if (!filters) return;
   const std::string string_filter = ReadName(*mp_encrypt_dict, e_StrF);
   const std::string stream_filter = ReadName(*mp_encrypt_dict, e_StmF);
+  m_attachment_filter = ReadName(*mp_encrypt_dict, "EFF");
   for (DictIterator entry = filters->DictBegin(); entry != filters->DictEnd(); ++entry) {
     const std::string name = entry.Key().GetName();
     if (name == "Identity") continue;
@@ -150,10 +152,12 @@ void StdSecurityHandler::ReadCryptFilters(SDFDoc& doc) {
     auto& handler = m_crypt_handlers[name];
     handler = MakeCryptHandler(ReadName(filter, e_CFM), m_rev_num);
     handler->Initialize(doc, mp_encrypt_dict, this);
-    const std::string event = ReadName(filter, e_AuthEvent);
-    handler->SetNeededToOpen(event.empty() || event == "DocOpen");
     if (name == string_filter) mp_string_handler = handler.get();
     if (name == stream_filter) mp_stream_handler = handler.get();
+    // Whatever the event says, attachments alone don't keep the pages from being read.
+    const bool is_used = name == string_filter || name == stream_filter;
+    const std::string event = ReadName(filter, e_AuthEvent);
+    handler->SetNeededToOpen(is_used && (event.empty() || event == "DocOpen"));
   }
 }
 
@@ -496,6 +500,7 @@ SecurityHandler* StdSecurityHandler::GetStreamCryptHandler() const { return mp_s
 void StdSecurityHandler::ClearCryptHandlers() {
   mp_string_handler = mp_stream_handler = nullptr;
   m_crypt_handlers.clear();
+  m_attachment_filter.clear();
 }
 
 }  // namespace flx::SDF

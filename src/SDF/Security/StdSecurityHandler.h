@@ -75,6 +75,8 @@ public:
   // The cipher of a crypt filter, for streams that name their own; null for "Identity" and unknown names.
   // Throws when it still needs a password.
   SecurityHandler* FindCryptHandler(const std::string& crypt_filter_name) const;
+  // The crypt filter of attachments that name none. Empty when they are enciphered like all streams.
+  const std::string& GetAttachmentFilter() const { return m_attachment_filter; }
   // False when the document opened without the password that some of its attachments need.
   bool HasAllKeys() const;
   // What strings and streams use; null when they aren't enciphered.
@@ -143,6 +145,7 @@ private:
   std::map<std::string, std::unique_ptr<CryptHandler>> m_crypt_handlers;
   CryptHandler* mp_string_handler = nullptr;
   CryptHandler* mp_stream_handler = nullptr;
+  std::string m_attachment_filter;
 };
 
 }  // namespace flx::SDF

@@ -241,6 +241,11 @@ TEST(StdSecurityHandler, SomeDocumentsOpenWithoutPassword) {
       {"only Identity", [](Obj& dict) { dict.FindObj("CF")->Rename("StdCF", "Identity"); }, false},
       {"password for attachments only",
        [](Obj& dict) { dict.FindObj("CF")->FindObj("StdCF")->PutName("AuthEvent", "EFOpen"); }, true},
+      {"only attachments are encrypted",
+       [](Obj& dict) {
+         for (const StdName key : {e_StmF, e_StrF}) dict.PutName(key, e_Identity);
+       },
+       false},
   };
   for (const auto& c : cases) {
     SDFDoc doc;

@@ -367,6 +367,28 @@ TEST_F(Saving, KeepsAttachmentsThatNeedAPassword) {
   EXPECT_EQ(MessageOf([&] { Save(*opened); }), "no exception");
 }
 
+TEST_F(Saving, EnciphersOnlyAttachmentsWhereNothingElseIs) {
+  for (const int revision : {4, 6}) {
+    const std::unique_ptr<SDFDoc> source = MakeDoc();
+    source->GetRoot()->FindObj("Data")->PutName(e_Type, "EmbeddedFile");
+    SetPassword(*source, revision);
+    std::string file = Save(*source, SaveNoObjectStreams);
+    for (const auto& [old_text, new_text] :
+         {std::pair("/StmF/StdCF", "/EFF /StdCF"), {"/StrF/StdCF", "/StrF/Plain"}})
+      file.replace(file.find(old_text), std::string_view(old_text).size(), new_text);
+
+    const std::unique_ptr<SDFDoc> stranger = Open(file);
+    EXPECT_FALSE(stranger->GetImpl().IsLocked());
+    EXPECT_NE(MessageOf([&] { GetValues(*stranger); }).find("authorization failed"), std::string::npos);
+    const std::unique_ptr<SDFDoc> owner = Open(file, "o");
+    EXPECT_EQ(GetValues(*owner).data, s_old_values.data);
+    owner->GetRoot()->PutBool("New", true);
+    const std::string saved = Save(*owner, SaveNoObjectStreams);
+    EXPECT_EQ(saved.find("oooo"), std::string::npos);
+    EXPECT_EQ(GetValues(*Open(saved, "u")).data, s_old_values.data);
+  }
+}
+
 // --- The form of the file
 
 TEST_F(Saving, WritesPlainSyntax) {
