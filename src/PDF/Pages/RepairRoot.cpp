@@ -17,8 +17,9 @@ using SDF::SDFDoc;
 
 namespace {
 
-// Whether a page can be reached from there. A tree may also be empty on purpose.
-bool LeadsToPages(Obj* root) {
+// Whether a page can be reached from there, or else another tree may be better. A tree may also be empty on
+// purpose. Saves ask for less, see SDF::LeadsToPages: no file would be worse than one with blank pages.
+bool HasReachablePage(Obj* root) {
   const Obj* const kids = SDF::FindArray(root, SDF::e_Kids);
   if (kids && kids->Size() == 0) return true;
   bool has_page = false;
@@ -33,7 +34,7 @@ bool HasPages(const SDFDoc& doc) {
   if (!SDF::FindUnloaded(*doc.GetTrailer(), SDF::e_Root)) return false;
   // The catalog itself may need a password, or a part of a file that is still to come.
   return doc.GetImpl().IsLocked() || doc.GetImpl().GetDownload() ||
-         LeadsToPages(SDF::FindDict(SDF::FindDict(doc.GetTrailer(), SDF::e_Root), SDF::e_Pages));
+         HasReachablePage(SDF::FindDict(SDF::FindDict(doc.GetTrailer(), SDF::e_Root), SDF::e_Pages));
 }
 
 std::vector<Obj*> FindDicts(const SDFDoc& doc, const char* type) {
@@ -54,7 +55,7 @@ Obj* FindPageTree(SDFDoc& doc) {
   Obj* largest = nullptr;
   for (Obj* const node : FindDicts(doc, "Pages")) {
     const auto count = [](const Obj* tree) { return tree ? GetPageTreeCount(*tree).value_or(0) : 0; };
-    if (!SDF::FindDict(node, SDF::e_Parent) && LeadsToPages(node) &&
+    if (!SDF::FindDict(node, SDF::e_Parent) && HasReachablePage(node) &&
         (!largest || count(node) > count(largest)))
       largest = node;
   }
@@ -76,7 +77,7 @@ std::unique_ptr<SDFDoc> IMPL_FLX_PDFDocRepairRoot(std::unique_ptr<SDFDoc> doc) {
   if (!trailer || HasPages(*doc)) return doc;
   const std::vector<Obj*> catalogs = FindDicts(*doc, "Catalog");
   const auto sound = std::find_if(catalogs.begin(), catalogs.end(), [](const Obj* catalog) {
-    return LeadsToPages(SDF::FindDict(catalog, SDF::e_Pages));
+    return HasReachablePage(SDF::FindDict(catalog, SDF::e_Pages));
   });
   if (sound != catalogs.end()) {
     trailer->Put(SDF::e_Root, *sound);

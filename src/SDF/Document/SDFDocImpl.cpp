@@ -29,6 +29,7 @@
 #include "SDF/SignatureRegistry.h"
 #include "SDF/TempFile.h"
 #include "SDF/Values.h"
+#include "SDF/Write/AppendedInput.h"
 #include "SDF/WrongPassword.h"
 
 namespace flx::SDF {
@@ -310,6 +311,22 @@ std::uint64_t DocImpl::GetFileSize() const {
 std::unique_ptr<Filters::Filter> DocImpl::CreateInputIterator() const {
   return mp_input ? mp_input->CreateInputIterator() : nullptr;
 }
+
+void DocImpl::ReOpen(std::unique_ptr<Filters::Filter> stream) {
+  FLX_CHECK((stream.get() == NULL || (stream->CanSeek() && stream->IsInputFilter())),
+            "The filter can't read or seek.");
+  auto parser = stream ? std::make_unique<ObjParser>(this, *stream) : nullptr;
+  if (stream && !stream->GetFilePath().IsEmpty()) SetFileName(stream->GetFilePath());
+  mp_shared_resources->Clear();
+  mp_overlap_guard = std::make_unique<OverlapGuard>();
+  mp_obj_parser = std::move(parser);
+  if (auto* const appended = dynamic_cast<AppendedInput*>(stream.get()))
+    appended->TakeFile(std::move(mp_input));
+  SetInput(std::move(stream));
+  mp_cache_set->NoteNewFile();
+}
+
+bool DocImpl::CanSaveIncrementally() const { return mp_input && !m_must_purge && !IsSecurityChanged(); }
 
 bool DocImpl::IsModified() const { return IsSecurityChanged() || m_xref.IsModified(); }
 

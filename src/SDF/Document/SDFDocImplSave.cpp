@@ -13,14 +13,9 @@
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/StdFile.h"
 #include "Platform/File.h"
-#include "SDF/DocCacheSet.h"
 #include "SDF/DocImpl.h"
-#include "SDF/Read/ObjParser.h"
-#include "SDF/Read/OverlapGuard.h"
-#include "SDF/SharedResource.h"
 #include "SDF/SignatureRegistry.h"
 #include "SDF/TempFile.h"
-#include "SDF/Values.h"
 #include "SDF/Write/AppendedInput.h"
 #include "SDF/Write/DocWriter.h"
 #include "SDF/Write/FileUpdate.h"
@@ -104,6 +99,15 @@ std::span<const std::uint8_t> GetSavedBytes(const Filters::MemoryFilter& file, c
   return file.GetData().subspan(only_update ? old_size : 0);
 }
 
+// The document reads from the new file from now on, which the input leads to.
+void FinishSave(DocImpl& doc, DocWriter& writer, std::unique_ptr<Filters::Filter> input) {
+  writer.UpdateDocument();
+  doc.ReOpen(std::move(input));
+  if (writer.IsCopy()) return;
+  doc.GetSignatureRegistry().CommitSave();
+  doc.CommitSecurityHandler();
+}
+
 void PassOn(std::span<const std::uint8_t> bytes, Filters::Filter& output) {
   Filters::FilterWriter writer(output);
   writer.WriteBuffer(bytes);
@@ -111,35 +115,6 @@ void PassOn(std::span<const std::uint8_t> bytes, Filters::Filter& output) {
 }
 
 }  // namespace
-
-bool DocImpl::CanSaveIncrementally() const { return mp_input && !m_must_purge && !IsSecurityChanged(); }
-
-// --- The fonts of the kit
-
-Obj* DocImpl::GetLibraryFonts(bool create) {
-  if (!m_made_private_dict && !create) return nullptr;
-  Obj& catalog = *GetRoot();
-  Obj* fonts = m_made_private_dict ? FindDict(FindDict(&catalog, s_private_key), e_Font) : nullptr;
-  if (fonts || !create) return fonts;
-  m_made_private_dict = true;
-  return catalog.PutDict(s_private_key)->PutDict(e_Font);
-}
-
-void DocImpl::FinalizeLibraryFonts() {
-  Obj* const catalog = GetTrailer()->FindObj(e_Root);
-  if (!catalog) return;
-  SaveEdits edits(*this);
-  FinalizeLibraryFonts(*catalog, edits);
-  edits.Keep();
-}
-
-void DocImpl::FinalizeLibraryFonts(Obj& catalog, SaveEdits& edits) {
-  if (!FindUnloaded(catalog, s_private_key)) return;
-  if (const Obj* const fonts = GetLibraryFonts(false)) CompleteLibraryFonts(*fonts, edits);
-  const bool was_modified = catalog.IsModified();
-  edits.Erase(catalog, s_private_key);
-  catalog.SetModified(was_modified);
-}
 
 // --- Files
 
@@ -163,7 +138,7 @@ void DocImpl::SaveToFile(const UString& path, std::uint32_t flags, ProgressMonit
     if (writer.IsIncremental() && !mp_signatures->HasPending() && m_xref.GetLastXRefOffset() != 0) {
       FileUpdate update(path, m_xref.GetLastXRefOffset() - m_structure.header_offset);
       writer.WriteDocument(update, header);
-      return writer.Commit(update.Commit());
+      return FinishSave(*this, writer, update.Commit());
     }
   }
   claim.reset();
@@ -192,7 +167,7 @@ bool DocImpl::SaveAsNewVersion(const UString& path, std::uint32_t flags, Progres
     return false;
   }
   input->SetFilePath(path);
-  writer.Commit(std::move(input));
+  FinishSave(*this, writer, std::move(input));
   return true;
 }
 
@@ -216,7 +191,7 @@ void DocImpl::SaveInPlace(const UString& path, std::uint32_t flags, ProgressMoni
   if (success) new_version.Remove();
   const UString& saved_path = success ? path : kept_path;
   input->SetFilePath(saved_path);
-  writer.Commit(std::move(input));
+  FinishSave(*this, writer, std::move(input));
   if (!success) m_last_save_flags = flags;
   FLX_CHECK(success, saved_path.ConvertToAscii());
 }
@@ -234,7 +209,7 @@ std::span<const std::uint8_t> DocImpl::SaveToMemory(std::uint32_t flags, Progres
   const std::uint64_t old_size = GetFileSize();
   std::unique_ptr<Filters::MemoryFilter> file = WriteToMemory(writer, old_size, header);
   const std::span<const std::uint8_t> bytes = GetSavedBytes(*file, writer, old_size, flags);
-  writer.Commit(std::move(file));
+  FinishSave(*this, writer, std::move(file));
   return bytes;
 }
 
@@ -254,11 +229,11 @@ void DocImpl::SaveThroughMemory(Filters::Filter& output, std::uint32_t flags, Pr
     writer.WriteDocument(update, header);
     auto input = std::make_unique<AppendedInput>(*mp_input, old_size, update.GetData());
     PassOn(update.GetData(), output);
-    return writer.Commit(std::move(input));
+    return FinishSave(*this, writer, std::move(input));
   }
   std::unique_ptr<Filters::MemoryFilter> file = WriteToMemory(writer, old_size, header);
   PassOn(GetSavedBytes(*file, writer, old_size, flags), output);
-  writer.Commit(std::move(file));
+  FinishSave(*this, writer, std::move(file));
 }
 
 void DocImpl::SaveCopy(Filters::Filter& output, std::uint32_t flags, ProgressMonitor* progress,
@@ -300,27 +275,13 @@ void DocImpl::Save2(std::unique_ptr<Filters::Filter> output, std::uint32_t flags
       Filters::ExtBufInputFilter input(memory.GetData());
       writer.CompleteSignatures(input, memory);
       memory.SetAsInputFilter();
-      return writer.Commit(std::move(output));
+      return FinishSave(*this, writer, std::move(output));
     }
     // The output itself may only be able to append.
     Filters::StdFile file(output->GetFilePath(), Filters::StdFile::e_update_mode);
     CompleteSignatures(writer, output->GetFilePath(), file);
-    writer.Commit(std::make_unique<Filters::MappedFile>(output->GetFilePath()));
+    FinishSave(*this, writer, std::make_unique<Filters::MappedFile>(output->GetFilePath()));
   });
-}
-
-void DocImpl::ReOpen(std::unique_ptr<Filters::Filter> stream) {
-  FLX_CHECK((stream.get() == NULL || (stream->CanSeek() && stream->IsInputFilter())),
-            "The filter can't read or seek.");
-  auto parser = stream ? std::make_unique<ObjParser>(this, *stream) : nullptr;
-  if (stream && !stream->GetFilePath().IsEmpty()) SetFileName(stream->GetFilePath());
-  mp_shared_resources->Clear();
-  mp_overlap_guard = std::make_unique<OverlapGuard>();
-  mp_obj_parser = std::move(parser);
-  if (auto* const appended = dynamic_cast<AppendedInput*>(stream.get()))
-    appended->TakeFile(std::move(mp_input));
-  SetInput(std::move(stream));
-  mp_cache_set->NoteNewFile();
 }
 
 }  // namespace flx::SDF

@@ -536,28 +536,23 @@ void DocWriter::CompleteSignatures(Filters::Filter& input, Filters::Filter& outp
   m_doc.mp_signatures->WriteSignatures(reader, writer);
 }
 
-void DocWriter::Commit(std::unique_ptr<Filters::Filter> input) {
-  if (!m_is_copy) {
-    if (m_renumbering) {
-      m_loader.reset();
-      m_renumbering->Apply();
-    }
-    if (!m_is_empty_update) m_record->Apply(m_doc);
-    m_edits.Keep();
-    if (m_renumbering) m_renumbering->FreeRest(m_doc);
-    if (m_xref_offset != 0) m_doc.m_xref.SetLastXRefOffset(m_xref_offset);
-    FileStructure& structure = m_doc.m_structure;
-    if (!m_incremental) structure = {m_header, m_header_offset, m_first_obj_num, m_writes_xref_stream, false};
-    structure.repaired = false;
-    m_doc.m_unread_obj_streams.clear();
-    m_doc.m_found_offsets.reset();
-  }
-  m_doc.ReOpen(std::move(input));
+void DocWriter::UpdateDocument() {
   m_doc.m_last_save_flags = 0;
   m_doc.m_must_purge = false;
   if (m_is_copy) return;
-  m_doc.mp_signatures->CommitSave();
-  m_doc.CommitSecurityHandler();
+  if (m_renumbering) {
+    m_loader.reset();
+    m_renumbering->Apply();
+  }
+  if (!m_is_empty_update) m_record->Apply(m_doc);
+  m_edits.Keep();
+  if (m_renumbering) m_renumbering->FreeRest(m_doc);
+  if (m_xref_offset != 0) m_doc.m_xref.SetLastXRefOffset(m_xref_offset);
+  FileStructure& structure = m_doc.m_structure;
+  if (!m_incremental) structure = {m_header, m_header_offset, m_first_obj_num, m_writes_xref_stream, false};
+  structure.repaired = false;
+  m_doc.m_unread_obj_streams.clear();
+  m_doc.m_found_offsets.reset();
 }
 
 }  // namespace flx::SDF

@@ -17,8 +17,8 @@ class Dict;
 class DocImpl;
 class ProgressMonitor;
 
-// One save of a document, from its preparation to the moment when the document reads from the new file.
-// Without Commit the document ends as it was.
+// Writes a document for one save. Where to, and what becomes of the file, is the business of the document's
+// Save functions. Without UpdateDocument the document ends as it was.
 class DocWriter {
 public:
   // Throws when the flags ask for what can't be done. An incremental save that isn't possible becomes a full
@@ -28,6 +28,8 @@ public:
   DocWriter& operator=(const DocWriter&) = delete;
   ~DocWriter();
 
+  // Whether nothing changed since the file was read. The output is a copy of that.
+  bool IsCopy() const { return m_is_copy; }
   // Whether the output must hold the present file, see CopyInput, before the changes are written behind it.
   bool IsIncremental() const { return m_incremental; }
   void CopyInput(Filters::Filter& output) const;
@@ -35,8 +37,8 @@ public:
   void WriteDocument(Filters::Filter& output, const char* header);
   // Fills in the signatures. Both filters lead to the finished file; the input must not have read it yet.
   void CompleteSignatures(Filters::Filter& input, Filters::Filter& output);
-  // The document reads from the new file now, which the input leads to.
-  void Commit(std::unique_ptr<Filters::Filter> input);
+  // Once the file is in its place: the objects of the document are now where they were written.
+  void UpdateDocument();
 
   // --- Parts of a file, each written at the writer's position and entered into the record
 
@@ -98,7 +100,6 @@ private:
   DocImpl& m_doc;
   const std::uint32_t m_flags;
   ProgressMonitor* const mp_progress;
-  // Nothing changed since the file was read.
   bool m_is_copy;
   bool m_incremental;
   // Every object goes into the output: in a full save, and in an update of a file whose cross-reference data
