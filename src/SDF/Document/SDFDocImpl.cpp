@@ -16,6 +16,7 @@
 #include "SDF/IDownload.h"
 #include "SDF/ObjWatch.h"
 #include "SDF/PDFAComplianceImpl.h"
+#include "SDF/Read/FileScan.h"
 #include "SDF/Read/FileStream.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Read/OverlapGuard.h"
@@ -226,7 +227,7 @@ bool DocImpl::FindLostObj(Indirect& entry) {
   const std::uint32_t obj_num = entry.GetObjNum();
   if (obj_num >= offsets.size()) return false;
   const std::uint64_t offset = offsets[obj_num];
-  if (offset == XRefRebuilder::s_not_found) return false;
+  if (offset == FileScan::s_not_found) return false;
   entry.SetOffset(offset);
   return true;
 }

@@ -11,10 +11,10 @@
 #include "SDF/DocImpl.h"
 #include "SDF/IDownload.h"
 #include "SDF/PDFAComplianceImpl.h"
+#include "SDF/Read/FileScan.h"
 #include "SDF/Read/FileStream.h"
 #include "SDF/Read/OverlapGuard.h"
 #include "SDF/Read/Syntax.h"
-#include "SDF/Read/XRefRebuilder.h"
 #include "SDF/Security/StringCipher.h"
 #include "SDF/Values.h"
 
@@ -266,7 +266,7 @@ std::uint64_t ObjParser::FindRoom(Indirect& entry) {
   const auto next = std::upper_bound(m_begins.begin(), m_begins.end(), entry.GetOffset());
   const bool is_found = is_listed && next != m_begins.begin() && next[-1] == entry.GetOffset();
   if (!is_found) FLX_CHECK(false, "Object header not found");
-  return (next == m_begins.end() ? XRefRebuilder::s_not_found : *next) - entry.GetOffset();
+  return (next == m_begins.end() ? FileScan::s_not_found : *next) - entry.GetOffset();
 }
 
 // PDF/A wants single spaces and line ends around the header.

@@ -13,9 +13,9 @@
 #include "SDF/DocImpl.h"
 #include "SDF/PDFAComplianceImpl.h"
 #include "SDF/Read/FileStream.h"
+#include "SDF/Read/LostObjSearch.h"
 #include "SDF/Read/ObjParser.h"
 #include "SDF/Read/Syntax.h"
-#include "SDF/Read/XRefRebuilder.h"
 #include "SDF/Values.h"
 #include "SDF/Visitor.h"
 
@@ -137,7 +137,7 @@ void XRefParser::Parse() {
   if (const Obj* const size = trailer1->FindObj(e_Size); size && size->IsNumber()) {
     const auto count = Common::CheckedInteger<std::uint64_t>(size->GetNumber());
     FLX_CHECK(count && *count <= XRefTable::s_max_obj_num + 1, "Bad xref");
-    if (*count > 0) m_table.Grow(*count - 1);
+    MakeRoom(*count);
   }
 
   // Entries are only filled while unset, so what newer sections say holds.
@@ -154,12 +154,21 @@ void XRefParser::Parse() {
     FLX_CHECK(trailer, "Could not read the trailer.");
   }
 
+  // Where a wrong letter hides an object, others refer to it.
+  for (const auto& [obj_num, offset] : m_free_places) {
+    if (m_table.FindMade(obj_num))
+      m_numbers_without_place.push_back(obj_num);
+    else
+      m_table.GetAt(obj_num) = XRefSlot();
+  }
   // Nobody needs such a number, or its place was lost.
   for (const std::uint32_t obj_num : m_numbers_without_place) {
     Indirect& entry = *m_table.Find(obj_num);
     if (entry.IsFree()) entry.SetOffset(Indirect::s_unset_offset);
   }
   FLX_CHECK(!MissesObjs(), "Bad xref");
+  for (const auto& [obj_num, offset] : m_free_places)
+    if (!m_table.IsListed(obj_num)) m_table.List(obj_num, Indirect::e_free, 0, 0);
   // Entry 0 heads the list of free numbers. References to numbers that no section lists made entries too.
   Indirect& head = *m_table.GetAt(0);
   if (!head.IsFree()) {
@@ -184,7 +193,7 @@ bool XRefParser::MissesObjs() const {
     has_gaps |= !listing && !m_table.IsListed(obj_num);
     if (listing && listing->type == Indirect::e_in_use) last_offset = std::max(last_offset, listing->offset);
   }
-  return XRefRebuilder::HasUnlistedObjs(*mp_doc, last_offset, has_gaps);
+  return HasLostObjs(*mp_doc, last_offset, has_gaps);
 }
 
 void XRefParser::CheckPDFAFileIDs(const Obj& first_trailer, const Obj& last_trailer) const {
@@ -241,9 +250,18 @@ Obj* XRefParser::TakeTrailer(bool first) {
   return m_trailers.emplace_back(std::move(trailer)).get();
 }
 
+// Makes none of the objects, as references do.
+void XRefParser::MakeRoom(std::uint64_t size) {
+  if (size > m_table.Size()) m_table.Resize(size);
+}
+
 bool XRefParser::AddEntry(std::uint64_t obj_num, Indirect::EntryType type, std::uint64_t offset,
                           std::uint32_t generation) {
-  if (m_table.IsListed(obj_num)) return false;
+  if (m_table.IsListed(obj_num)) {
+    const auto free_place = type == Indirect::e_in_use ? m_free_places.find(obj_num) : m_free_places.end();
+    if (free_place != m_free_places.end() && free_place->second == offset) m_free_places.erase(free_place);
+    return false;
+  }
   FLX_CHECK(type != Indirect::e_in_use || offset < m_file_size, "Bad xref");
   m_table.List(obj_num, type, offset, generation);
   return true;
@@ -324,9 +342,11 @@ private:
       m_has_generations |= has_new_generation;
     }
     // That of a free entry names another number, not the place of its object. Sound files may have many.
-    if (!line.in_use && line.generation == 0 && line.offset != 0 && m_free_entries_to_check > 0) {
+    const bool may_be_place = !line.in_use && line.generation == 0 && line.offset != 0;
+    if (may_be_place && m_free_entries_to_check > 0 && !m_parser.m_table.IsListed(obj_num)) {
       --m_free_entries_to_check;
-      FLX_CHECK(!HasHeaderAt(line.offset, obj_num), "Bad xref");
+      if (HasHeaderAt(line.offset, obj_num))
+        m_parser.m_free_places.emplace(obj_num, line.offset + m_parser.m_header_offset);
     }
     const std::uint64_t offset = in_use ? line.offset + m_parser.m_header_offset : line.offset;
     const Indirect::EntryType type = in_use ? Indirect::e_in_use : Indirect::e_free;
@@ -413,8 +433,8 @@ XRefParser::Line XRefParser::ReadLine() {
   return {*offset, static_cast<std::uint16_t>(*generation), opr_str[0] == 'n'};
 }
 
-// Leaves the keyword behind the table as the token.
-void XRefParser::ReadSubsections() {
+// Returns the keyword behind the table.
+std::string XRefParser::ReadSubsections() {
   ClassicTable table(*this);
   while (const auto sect_start = ReadInteger()) {
     if (GetPDFALevel() != 0 && (m_stream.Get() != ' ' || !IsDigit(m_stream.Peek())))
@@ -430,18 +450,19 @@ void XRefParser::ReadSubsections() {
     constexpr std::uint64_t shortest_line = 6;
     FLX_CHECK(*count * shortest_line <= m_file_size - m_stream.Tell(), "Bad xref");
     table.BeginSubsection(*sect_start, *count);
-    m_table.Grow(*sect_start + *count - 1);
+    MakeRoom(*sect_start + *count);
     for (std::uint64_t i = 0; i < *count; ++i) table.Add(*sect_start + i, ReadLine());
   }
+  std::string keyword(GetToken());
   table.Finish();
+  return keyword;
 }
 
 Obj* XRefParser::ParseClassicSection(bool first) {
   FLX_CHECK(m_stream.Get() == 'x' && m_stream.Get() == 'r' && m_stream.Get() == 'e' && m_stream.Get() == 'f',
             "xref table not found");
   if (GetPDFALevel() != 0 && !IsDigit(SkipEOLPeek())) ReportPDFA(PDFA::e_xref_keyword_spacing);
-  ReadSubsections();
-  if (GetToken() != "trailer") FLX_CHECK(false, "Missing trailer.");
+  if (ReadSubsections() != "trailer") FLX_CHECK(false, "Missing trailer.");
   ClearStack();
   GetObj();
   FLX_CHECK(m_operand_stack.size() == 1 && m_operand_stack[0]->IsDict(),
@@ -476,7 +497,7 @@ Obj* XRefParser::ParseStreamSection(bool first) {
   CheckStructureFilters(*stream);
   const auto size = Common::CheckedInteger<std::uint64_t>(stream->Get(e_Size).Value()->GetNumber());
   FLX_CHECK(size && *size <= XRefTable::s_max_obj_num + 1, "Bad xref");
-  if (*size > 0) m_table.Grow(*size - 1);
+  MakeRoom(*size);
 
   const Obj& field_widths = *stream->Get(e_W).Value();
   std::array<std::size_t, 3> widths;

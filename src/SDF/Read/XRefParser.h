@@ -1,8 +1,10 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <set>
+#include <string>
 #include <vector>
 
 #include "SDF/Read/Parser.h"
@@ -46,7 +48,7 @@ private:
   Obj* ParseClassicSection(bool first);
   Obj* ParseStreamSection(bool first);
   void ParseHiddenSection(std::uint64_t offset);
-  void ReadSubsections();
+  std::string ReadSubsections();
   std::optional<Line> ReadPlainLine();
   Line ReadLine();
   std::optional<std::uint64_t> ToInteger() const;
@@ -54,6 +56,7 @@ private:
   std::optional<ObjHeader> ReadHeaderAt(std::uint64_t offset);
   void ReadXRefStream(Filters::FilterReader& reader, const std::array<std::size_t, 3>& widths,
                       std::uint64_t start, std::uint64_t count);
+  void MakeRoom(std::uint64_t size);
   // Keeps what a newer section said about the number; false then.
   bool AddEntry(std::uint64_t obj_num, Indirect::EntryType type, std::uint64_t offset,
                 std::uint32_t generation);
@@ -73,6 +76,9 @@ private:
   std::vector<std::uint32_t> m_new_free_numbers;
   // Listed as in use, but at the start of the file.
   std::vector<std::uint32_t> m_numbers_without_place;
+  // Listed as free, with the place of their object, which no older section lists there. Some programs leave
+  // it when they delete an object.
+  std::map<std::uint32_t, std::uint64_t> m_free_places;
 };
 
 }  // namespace flx::SDF

@@ -16,14 +16,9 @@ public:
   // Completes the table, all of which the next save must write.
   static void AddCompressedObjects(DocImpl& doc, const std::vector<std::uint32_t>& streams);
 
-  // Whether the file has an object that is needed and that no table lists: others refer to it, or it came
-  // with an object stream in use. Looks behind an offset first, and goes on when the objects there aren't
-  // listed either, or else only if the table has gaps.
-  static bool HasUnlistedObjs(DocImpl& doc, std::uint64_t last_offset, bool has_gaps);
-
-  // Only tells where each object begins, by its number. For documents whose table is wrong in places.
+  // Only tells where each object begins, by its number, or FileScan::s_not_found. For documents whose table
+  // is wrong in places.
   static std::vector<std::uint64_t> FindOffsets(DocImpl& doc);
-  static constexpr std::uint64_t s_not_found = ~std::uint64_t{0};
 };
 
 }  // namespace flx::SDF

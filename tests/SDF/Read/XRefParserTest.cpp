@@ -230,9 +230,49 @@ TEST(XRefParserHostile, FreeEntriesMayLeadIntoEndlessTokens) {
   const std::string subsection = "0 " + std::to_string(count) + "\n";
   const Reading reading(PDFFile(file).AddTable(subsection + lines, "/Size 20000").Text());
   EXPECT_EQ(reading.Entry(count - 1), "f20020");
+}
 
-  const std::string hidden = PDFFile::Line(0, 65535, 'f') + PDFFile::Line(9, 0, 'f');
-  EXPECT_EQ(GetError(PDFFile().Add(1, "<<>>").AddTable("0 2\n" + hidden, "/Size 2").Text()), "Bad xref");
+// An object counts as lost when others need it and its number is free, or in no table.
+TEST(XRefParser, TellsDeletedObjectsFromLostOnes) {
+  const auto begin = [](const char* others) {
+    return PDFFile().Add(1, "<< /Type /Catalog /Others [" + std::string(others) + "] >>").Add(2, "(2)");
+  };
+  const auto list = [](PDFFile file, int generation, char type) {
+    return file.AddTable("0 3\n" + PDFFile::Line(0, 65535, 'f') + PDFFile::Line(file.OffsetOf(1), 0, 'n') +
+                             PDFFile::Line(file.OffsetOf(2), generation, type),
+                         "/Size 3 /Root 1 0 R");
+  };
+  const PDFFile sound = begin("2 0 R").AddXRef();
+  const std::string previous = " /Prev " + std::to_string(sound.LastXRef());
+  PDFFile packed = begin("4 0 R").AddObjStream(3, {{4, "(4)"}, {5, "(5)"}});
+  packed.AddXRefStream(
+      6, "/Size 7 /Root 1 0 R /Index [1 4]",
+      {{1, packed.OffsetOf(1), 0}, {1, packed.OffsetOf(2), 0}, {1, packed.OffsetOf(3), 0}, {2, 3, 0}});
+  const struct {
+    const char* name;
+    std::string file;
+    bool is_sound;
+  } cases[] = {
+      {"deleted, with its place", list(begin(""), 0, 'f').Text(), true},
+      {"deleted by an update, with its place",
+       PDFFile(sound)
+           .AddTable("2 1\n" + PDFFile::Line(sound.OffsetOf(2), 0, 'f'), "/Size 3 /Root 1 0 R" + previous)
+           .Text(),
+       true},
+      {"a wrong letter", list(begin("2 0 R"), 0, 'f').Text(), false},
+      {"a wrong letter in an update",
+       PDFFile(sound)
+           .Add(2, "(new)")
+           .AddTable("2 1\n" + PDFFile::Line(sound.Size(), 0, 'f'), "/Size 3 /Root 1 0 R" + previous)
+           .Text(),
+       false},
+      {"too large a size", PDFFile(sound).AddTable("0 0\n", "/Size 9 /Root 1 0 R" + previous).Text(), true},
+      {"an unlisted member of an object stream", packed.Text(), false},
+  };
+  for (const auto& c : cases) {
+    const OpenFile file(c.file);
+    EXPECT_EQ(file.doc.GetFileStructure().repaired, !c.is_sound) << c.name;
+  }
 }
 
 TEST(XRefParserHostile, NegativeReferencesAreNull) {
