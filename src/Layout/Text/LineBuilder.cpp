@@ -88,42 +88,47 @@ void LineBuilder::KeepAlive() const {
   for (const Overstack& overstack : m_place.overstack) iMutableElement::KeepSingleAlive(overstack.element);
 }
 
-bool LineBuilder::MakeNextLine(const PaginationCtx& context, std::int32_t distance, ResultBox& paragraph) {
-  m_break = Break::e_none;
-  if (IsFinished()) return false;
+LineBuilder::Outcome LineBuilder::MakeNextLine(const PaginationCtx& context, std::int32_t distance,
+                                               ResultBox& paragraph) {
+  if (IsFinished()) return Outcome::e_none;
   ResetLine(context, distance, paragraph);
-  while (!m_is_complete && !m_place.IsEnd()) PlaceNext();
-  if (m_is_too_tall) {
+  while (!IsComplete() && !m_place.IsEnd()) PlaceNext();
+  if (m_outcome == Outcome::e_too_tall || m_outcome == Outcome::e_takes_paragraph) {
     OnLineAddFailed();
-    return false;
+    return m_outcome;
   }
   if (!m_overstack.empty()) {
     m_place.overstack.insert(m_place.overstack.begin(), m_overstack.begin(), m_overstack.end());
     m_place.overstack_end = m_pen;
   }
-  if (m_break != Break::e_none && !m_has_content) return false;
+  m_outcome = FinishLine();
+  return m_outcome;
+}
 
+LineBuilder::Outcome LineBuilder::FinishLine() {
+  if (m_outcome == Outcome::e_column_break || m_outcome == Outcome::e_page_break) return m_outcome;
   // An empty paragraph is as high as a line, and so is the place beside a float where no word fits.
-  const bool is_empty = !m_is_visible && m_line_start.needs_line && m_place.IsEnd();
-  m_is_filler = !m_is_visible && m_is_narrowed && (!m_place.IsEnd() || (is_empty && m_is_blocked));
-  if (m_is_filler) m_place.needs_line = m_line_start.needs_line;
-  if (is_empty || m_is_filler) {
-    RaiseLine(mp_style->TextStyle());
-    if (m_is_filler && m_blocked_height > 0 && m_blocked_height < m_shape.Height()) {
+  const bool is_empty = !TakesRoom() && m_line_start.needs_line && m_place.IsEnd();
+  const bool is_filler = !TakesRoom() && m_is_narrowed && (!m_place.IsEnd() || (is_empty && m_is_blocked));
+  if (!is_empty && !is_filler && m_content == Content::e_nothing) return Outcome::e_none;
+  // The end of the paragraph stands beside what isn't text, and is as high as a letter.
+  const bool is_without_text = !mp_run_style && m_place.IsEnd();
+  if (is_empty || is_filler || is_without_text) RaiseLine(mp_style->TextStyle());
+  if (is_filler) {
+    m_place.needs_line = m_line_start.needs_line;
+    if (m_blocked_height > 0 && m_blocked_height < m_shape.Height()) {
       m_shape = {{0, 0, 0, m_blocked_height}, {}};
     }
-  } else if (!m_has_content) {
-    return false;
-  } else if (!mp_run_style && m_place.IsEnd()) {
-    // The end of the paragraph stands beside what isn't text, and is as high as a letter.
-    RaiseLine(mp_style->TextStyle());
   }
   ResolveTab();
   AlignSegment();
-  SnapToGrid();
+  if (!is_filler) SnapToGrid();
   m_shape.extents.down = std::max(m_shape.extents.down, 1 - m_shape.extents.up);
   m_shape.extents.right = m_line.GetRightEdge();
-  return true;
+  if (m_outcome == Outcome::e_last_in_column || m_outcome == Outcome::e_last_on_page) return m_outcome;
+  // A box goes on at the top of the next column.
+  if (!m_place.overstack.empty()) return Outcome::e_last_in_column;
+  return is_filler ? Outcome::e_filler : Outcome::e_line;
 }
 
 void LineBuilder::ResetLine(const PaginationCtx& context, std::int32_t distance, ResultBox& paragraph) {
@@ -138,7 +143,8 @@ void LineBuilder::ResetLine(const PaginationCtx& context, std::int32_t distance,
   m_line.Clear(mp_style->IsRightToLeft() ? TextDirection::e_right_to_left : m_place.direction);
   m_shape = {};
   m_taken = 0;
-  m_is_complete = m_is_too_tall = m_has_content = m_is_visible = m_takes_paragraph = false;
+  m_outcome = Outcome::e_none;
+  m_content = Content::e_nothing;
   m_tab = {};
   m_overstack.clear();
   mp_run_style = nullptr;
@@ -160,7 +166,7 @@ void LineBuilder::ResetLine(const PaginationCtx& context, std::int32_t distance,
 
 // They may leave no room for a line themselves, and still belong to this one.
 void LineBuilder::PlaceLeadingFloats() {
-  while (!m_is_complete && m_place.overstack.empty() && m_place.text.GetText().empty() && m_place.next &&
+  while (!IsComplete() && m_place.overstack.empty() && m_place.text.GetText().empty() && m_place.next &&
          m_place.next->IsOutOfFlow()) {
     PlaceNext();
   }
@@ -190,14 +196,14 @@ void LineBuilder::EnterSegment(std::int32_t start, std::int32_t end) {
   m_pen = m_text_end = start;
   m_segment_end = end;
   m_segment_item = m_line.GetItemCount();
-  m_can_cut = !m_is_visible;
+  m_can_cut = !TakesRoom();
 }
 
 void LineBuilder::NextSegment() {
   ResolveTab();
   AlignSegment();
   if (m_next_segment == m_segments.size()) {
-    m_is_complete = true;
+    if (!IsComplete()) m_outcome = Outcome::e_line;
     return;
   }
   const FloatManager::Span segment = m_segments[m_next_segment++];
@@ -220,7 +226,7 @@ void LineBuilder::FinalizeLine(std::int32_t baseline) {
   m_line.Draw(*mp_context, m_shape, baseline, *mp_paragraph);
   mp_paragraph->CountTaken(m_taken);
   ++m_line_count;
-  m_is_first_line = m_is_first_line && m_is_filler;
+  m_is_first_line = m_is_first_line && m_outcome == Outcome::e_filler;
   m_line_start = {};
 }
 
@@ -333,7 +339,7 @@ void LineBuilder::MeasureWord(WordRest& rest, WordWidth& width) {
 
 void LineBuilder::PlaceCutWord(const ShapedText& shaped, std::size_t size, std::int32_t room) {
   // Without a character an empty line would never end.
-  const bool is_forced = !m_is_narrowed && !m_is_visible;
+  const bool is_forced = !m_is_narrowed && !TakesRoom();
   Cut cut = CutToFit(shaped.glyphs, room, is_forced);
   if (cut.byte_count == 0 && is_forced) cut = {shaped.glyphs.size(), size, shaped.width};
   AddText(shaped, cut.glyph_count, cut.width);
@@ -347,7 +353,7 @@ void LineBuilder::AddText(const ShapedText& shaped, std::size_t glyph_count, std
   m_place.direction = m_line.GetDirection();
   m_pen += width;
   m_text_end = m_pen;
-  m_has_content = m_is_visible = true;
+  m_content = Content::e_visible;
 }
 
 void LineBuilder::TakeText(std::size_t size) {
@@ -363,18 +369,18 @@ void LineBuilder::HandleSignal(TextSignal signal) {
     PlaceTab();
     return;
   }
-  m_is_complete = true;
+  m_outcome = Outcome::e_line;
   if (signal.id == SignalNewLine || (signal.id == SignalColumnBreak && m_place.text.IsFromFile())) {
-    if (!m_is_visible) RaiseLine(mp_style->TextStyle());
-    m_has_content = true;
+    if (!TakesRoom()) RaiseLine(mp_style->TextStyle());
+    m_content = std::max(m_content, Content::e_invisible);
     m_place.direction = TextDirection::e_unknown;
     // Files end their last line too.
     m_place.needs_line = !m_place.text.IsFromFile();
-  } else if (m_has_content) {
+  } else if (m_content != Content::e_nothing) {
     // The next line begins with the break, and there it counts.
     return;
   } else {
-    m_break = signal.id == SignalPageBreak ? Break::e_page : Break::e_column;
+    m_outcome = signal.id == SignalPageBreak ? Outcome::e_page_break : Outcome::e_column_break;
     ++m_line_count;
     m_is_first_line = false;
     mp_paragraph->CountTaken(1);
@@ -394,7 +400,7 @@ void LineBuilder::PlaceTab() {
   const std::int32_t distance = std::max(stop.position - m_pen, 0);
   const bool is_centred = stop.alignment == eTabCenter;
   const bool is_moved = is_centred || stop.alignment == eTabRight || stop.alignment == eTabDecimal;
-  if (!is_moved && distance > room && m_is_visible) {
+  if (!is_moved && distance > room && TakesRoom()) {
     NextSegment();
     return;
   }
@@ -402,7 +408,7 @@ void LineBuilder::PlaceTab() {
   if (is_moved) {
     m_tab = {.is_set = true,
              .is_centred = is_centred,
-             .is_behind_text = m_is_visible,
+             .is_behind_text = TakesRoom(),
              .item = m_line.GetItemCount(),
              .start = m_pen,
              .distance = width};
@@ -410,7 +416,7 @@ void LineBuilder::PlaceTab() {
   m_line.AddGap(m_pen, is_moved ? 0 : width, *mp_run_style);
   if (!is_moved) m_pen += width;
   m_text_end = m_pen;
-  m_has_content = m_is_visible = true;
+  m_content = Content::e_visible;
   m_can_cut = false;
   TakeText(1);
 }
@@ -459,7 +465,7 @@ bool LineBuilder::PlaceElement(iMutableElement& element) {
   request.room.extents.down = mp_context->room.extents.up + mp_context->room.extents.down;
   request.SetFlags(eInLine);
   request.flags_along.horizontal.Clear(eForce);
-  request.flags_along.horizontal.Set(eForceFirst, !m_is_visible && !m_is_narrowed);
+  request.flags_along.horizontal.Set(eForceFirst, !TakesRoom() && !m_is_narrowed);
   request.flags_along.vertical.Set(eSizeOpen);
   ResultBox box = mp_paragraph->OpenChild();
   element.PlaceContent(request, box);
@@ -467,17 +473,16 @@ bool LineBuilder::PlaceElement(iMutableElement& element) {
     KeepElement(std::move(box));
     return true;
   }
-  if (box.GetShortfall().x > 0 && (m_is_visible || m_is_narrowed)) {
+  if (box.GetShortfall().x > 0 && (TakesRoom() || m_is_narrowed)) {
     NextSegment();
   } else {
-    m_is_complete = m_is_too_tall = true;
-    m_takes_paragraph = box.Flags().Has(eTakesParagraph);
+    m_outcome = box.Flags().Has(eTakesParagraph) ? Outcome::e_takes_paragraph : Outcome::e_too_tall;
   }
   return false;
 }
 
 void LineBuilder::KeepElement(ResultBox box) {
-  m_has_content = true;
+  m_content = std::max(m_content, Content::e_invisible);
   if (box.Flags().Has(eInvisible)) {
     m_line.AddBox(m_pen, std::move(box));
     return;
@@ -487,14 +492,13 @@ void LineBuilder::KeepElement(ResultBox box) {
   if (box.HasOverstackNext()) {
     m_overstack.push_back({box.TakeOverstackNext(), m_pen});
   } else if (box.Flags().Has(eContinues)) {
-    m_break = box.Flags().Has(ePageBreak) ? Break::e_page : Break::e_column;
-    m_is_complete = true;
+    m_outcome = box.Flags().Has(ePageBreak) ? Outcome::e_last_on_page : Outcome::e_last_in_column;
   }
   m_line.AddBox(x, std::move(box));
   UniteSide(eUpDir, shape, m_shape);
   UniteSide(eDownDir, shape, m_shape);
   m_pen = m_text_end = x + shape.extents.right + shape.margins.right;
-  m_is_visible = true;
+  m_content = Content::e_visible;
   m_can_cut = false;
 }
 
@@ -513,7 +517,7 @@ void LineBuilder::RaiseLine(const SimpleTextStyle& style) {
 void LineBuilder::SnapToGrid() {
   const std::int32_t pitch = ToLayoutUnits(mp_style->GetLinePitch());
   const LineHeightMode mode = mp_style->GetLineHeightMode();
-  if (pitch <= 0 || m_is_filler || mode == eLineHeightExact) return;
+  if (pitch <= 0 || mode == eLineHeightExact) return;
   // The distance that the style adds comes on top.
   const double factor = mode == eLineHeightMultiplier ? std::max(mp_style->GetLineHeightMultiplier(), 1.) : 1;
   const std::int32_t height = Common::Round(m_shape.Height() / factor);

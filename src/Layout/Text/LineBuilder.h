@@ -20,8 +20,23 @@ struct TextSignal;
 // back for its next page, so where lines break doesn't depend on the room below them.
 class LineBuilder {
 public:
-  // What ends the lines of a page early.
-  enum class Break { e_none, e_column, e_page };
+  // What became of a line.
+  enum class Outcome {
+    // There is none, since nothing is left.
+    e_none,
+    // It is there, and the next line may follow. A filler is empty, where floats leave no room.
+    e_line,
+    e_filler,
+    // It is there, and what follows belongs to the next column or page.
+    e_last_in_column,
+    e_last_on_page,
+    // There is none, since the text goes on there.
+    e_column_break,
+    e_page_break,
+    // A box in it has no room on this page. The line goes elsewhere, or the whole paragraph does.
+    e_too_tall,
+    e_takes_paragraph
+  };
 
   // The style and the content, which may be null, are the document's.
   LineBuilder(const SimpleParagraphStyle& style, const iConstElement* content);
@@ -30,8 +45,8 @@ public:
   void KeepAlive() const;
 
   // Lays out the next line in the width of the paragraph, whose result gets the content. The line begins so
-  // far below the context's position. False when there is none for this page.
-  bool MakeNextLine(const PaginationCtx& context, std::int32_t distance, ResultBox& paragraph);
+  // far below the context's position.
+  Outcome MakeNextLine(const PaginationCtx& context, std::int32_t distance, ResultBox& paragraph);
   // From the paragraph's left edge and the baseline.
   const Shape& GetShape() const { return m_shape; }
   // Draws the line with its baseline so far below the pen.
@@ -43,13 +58,8 @@ public:
   std::uint32_t GetLineCount() const { return m_line_count; }
   bool IsFinished() { return !m_place.needs_line && m_place.IsEnd(); }
   bool HasRest() { return !m_place.IsEnd(); }
-  // Whether that is why there is no further line.
-  Break GetBreak() const { return m_break; }
-  // Whether nothing of the paragraph should stay on the page: floats leave no room for any of its lines, or
-  // one that stands relative to it would be too low.
-  bool LeavesPage() const { return m_is_first_line || m_takes_paragraph; }
-  // Whether a box in the last line goes on at the top of the next column or page.
-  bool HasOverstack() const { return !m_place.overstack.empty(); }
+  // Whether floats have left no room for any line yet.
+  bool IsAtFirstLine() const { return m_is_first_line; }
 
 private:
   // A box that is taller than its page, and where it stood.
@@ -72,6 +82,8 @@ private:
     // Whether there is a line even if nothing follows, as in an empty paragraph and behind a line break.
     bool needs_line = true;
   };
+  // What is in a line.
+  enum class Content { e_nothing, e_invisible, e_visible };
   struct WordWidth {
     std::int32_t total = 0;
     // Without the runs behind the one that it begins in.
@@ -85,6 +97,8 @@ private:
     std::int32_t start = 0, distance = 0;
   };
 
+  bool IsComplete() const { return m_outcome != Outcome::e_none; }
+  bool TakesRoom() const { return m_content == Content::e_visible; }
   void ResetLine(const PaginationCtx& context, std::int32_t distance, ResultBox& paragraph);
   void PlaceLeadingFloats();
   void FindFreeSegments();
@@ -114,6 +128,8 @@ private:
 
   LayoutFont& GetFont(const SimpleTextStyle& style);
   void RaiseLine(const SimpleTextStyle& style);
+  // Gives the line its height when all is placed, and tells what became of it.
+  Outcome FinishLine();
   void SnapToGrid();
 
   const SimpleParagraphStyle* mp_style;
@@ -121,7 +137,6 @@ private:
   std::uint32_t m_line_count = 0;
   // Whether the next line is the first that floats leave room for, and so is indented.
   bool m_is_first_line = true;
-  Break m_break = Break::e_none;
 
   // The rest is about the present line.
   const PaginationCtx* mp_context = nullptr;
@@ -132,15 +147,9 @@ private:
   Shape m_shape;
   // What it takes from the document.
   std::uint64_t m_taken = 0;
-  bool m_is_complete = false;
-  // Whether it is to be taken back because a box in it is too tall for the rest of the page.
-  bool m_is_too_tall = false;
-  // Whether the lines before it go along.
-  bool m_takes_paragraph = false;
-  // Whether there is something in it, and whether that takes up room.
-  bool m_has_content = false, m_is_visible = false;
-  // Whether it is empty because floats leave no room.
-  bool m_is_filler = false;
+  // None as long as more can come into it.
+  Outcome m_outcome = Outcome::e_none;
+  Content m_content = Content::e_nothing;
   // Whether a word that is too long may be cut, since it has the line to itself.
   bool m_can_cut = false;
 

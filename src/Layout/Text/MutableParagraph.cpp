@@ -10,6 +10,15 @@
 #include "Layout/Model/SimpleParagraph.h"
 
 namespace flx::Layout {
+namespace {
+
+bool HasLine(LineBuilder::Outcome outcome) {
+  using Outcome = LineBuilder::Outcome;
+  return outcome == Outcome::e_line || outcome == Outcome::e_filler || outcome == Outcome::e_last_in_column ||
+         outcome == Outcome::e_last_on_page;
+}
+
+}  // namespace
 
 iMutableElement* SimpleParagraph::AsMutable(iMutableElement* prev, const PaginationCtx& context) const {
   return &MakeWorkingCopy<MutableParagraph>(*this, prev, context, *this);
@@ -52,21 +61,20 @@ void MutableParagraph::PlaceContent(const PaginationCtx& request, ResultBox& res
   }
   PaginationCtx context = request.GetNested();
   context.room.extents.right -= ToLayoutUnits(style.GetEndIndent());
-  while (PlaceLine(context, result)) {
-    context.flags_along.vertical.Clear(eForceFirst);
-    if (m_line_builder.HasOverstack() || m_line_builder.GetBreak() != LineBuilder::Break::e_none) break;
-  }
-  if (untouched && m_line_builder.LeavesPage()) {
+  Outcome last = Outcome::e_line;
+  while (last == Outcome::e_line || last == Outcome::e_filler) last = PlaceLine(context, result);
+  if (untouched && (last == Outcome::e_takes_paragraph || m_line_builder.IsAtFirstLine())) {
+    last = Outcome::e_takes_paragraph;
     m_line_builder = std::move(*untouched);
     m_line_count = 0;
     result.ResetTaken();
     result.GetShape() = {};
   }
-  SetContinuation(request, result);
+  SetContinuation(request, last, result);
   FinishParagraphBox(request, result);
 }
 
-bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
+LineBuilder::Outcome MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
   const std::int32_t space_before = GetSpaceBeforeLine(context);
   Shape& room = context.room;
   const std::int32_t distance = Collapse(space_before, room.margins.up);
@@ -79,7 +87,8 @@ bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
     context.core->SetRefPosition(InternalRefPos::eParagraph,
                                  area.MovedBy(context.position + Point{0, distance - own_space}));
   }
-  if (!m_line_builder.MakeNextLine(context, distance, result)) return false;
+  const Outcome outcome = m_line_builder.MakeNextLine(context, distance, result);
+  if (!HasLine(outcome)) return outcome;
 
   Shape line = m_line_builder.GetShape();
   line.margins.up += space_before;
@@ -89,7 +98,7 @@ bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
   const bool is_forced = flags.Has(eForceFirst) || (flags.Has(eForce) && flags.Has(eCutOverflow));
   if (!is_forced && room.extents.down - room.margins.down < to_baseline + line.extents.down) {
     m_line_builder.OnLineAddFailed();
-    return false;
+    return Outcome::e_too_tall;
   }
 
   Shape& shape = result.GetShape();
@@ -108,7 +117,8 @@ bool MutableParagraph::PlaceLine(PaginationCtx& context, ResultBox& result) {
   shape.extents.right = std::max(shape.extents.right, line.extents.right);
   shape.extents.down = m_placed_extent;
   shape.margins.down = line.margins.down;
-  return true;
+  context.flags_along.vertical.Clear(eForceFirst);
+  return outcome;
 }
 
 // Only the first line of all has some.
@@ -120,10 +130,12 @@ std::int32_t MutableParagraph::GetSpaceBeforeLine(const PaginationCtx& context) 
   return ToLayoutUnits(space) + border.GetThickness() / 2 + border.GetOffset();
 }
 
-void MutableParagraph::SetContinuation(const PaginationCtx& request, ResultBox& result) {
-  const LineBuilder::Break ended_by = m_line_builder.GetBreak();
+void MutableParagraph::SetContinuation(const PaginationCtx& request, Outcome last, ResultBox& result) {
   const bool is_finished = m_line_builder.IsFinished();
-  if (is_finished && ended_by == LineBuilder::Break::e_none) return;
+  const bool leaves_page = last == Outcome::e_last_on_page || last == Outcome::e_page_break;
+  const bool leaves_column =
+      leaves_page || last == Outcome::e_last_in_column || last == Outcome::e_column_break;
+  if (is_finished && !leaves_column) return;
   if (request.flags_along.horizontal.Has(eCutOverflow) || request.flags_along.vertical.Has(eCutOverflow)) {
     if (m_line_builder.HasRest()) request.core->WarnOnce("Text is cut off where a box is too small for it");
     return;
@@ -133,7 +145,7 @@ void MutableParagraph::SetContinuation(const PaginationCtx& request, ResultBox& 
   } else {
     result.SetOverstackNext(*this);
   }
-  result.Flags().Set(ePageBreak, ended_by == LineBuilder::Break::e_page);
+  result.Flags().Set(ePageBreak, leaves_page);
 }
 
 void MutableParagraph::FinishParagraphBox(const PaginationCtx& request, ResultBox& result) {

@@ -22,10 +22,12 @@ public:
   void KeepAlive() override { m_line_builder.KeepAlive(); }
 
 private:
-  // False when there is no further line, or no room for it.
-  bool PlaceLine(PaginationCtx& context, ResultBox& result);
+  using Outcome = LineBuilder::Outcome;
+
+  Outcome PlaceLine(PaginationCtx& context, ResultBox& result);
   std::int32_t GetSpaceBeforeLine(const PaginationCtx& context) const;
-  void SetContinuation(const PaginationCtx& request, ResultBox& result);
+  // `last` is what became of the last line on the page.
+  void SetContinuation(const PaginationCtx& request, Outcome last, ResultBox& result);
   void FinishParagraphBox(const PaginationCtx& request, ResultBox& result);
   void SetDecoration(const PaginationCtx& request, ResultBox& result);
   std::int32_t GetSpaceAfter() const;
