@@ -12,6 +12,8 @@ namespace flx::OOXML {
 namespace {
 
 constexpr std::uint32_t s_most_columns = Layout::SimpleTable::s_max_columns;
+// What the padding usually takes of a column. Without more than that, there is no room for text.
+constexpr std::int64_t s_usual_padding = 216;
 
 // Rows and cells may stand in content controls.
 template <class T>
@@ -55,7 +57,8 @@ std::optional<std::int32_t> DetermineWidth(const CT::TblWidth* width, std::int32
 TableGrid::TableGrid(const CT::Tbl& table, std::int32_t room) {
   OpenMerges merges;
   for (const ParserBranch* const row : FindParts<CT::Row>(table)) AddRow(*As<CT::Row>(row), merges);
-  FindWidths(table.Child_tblGrid(), room);
+  FindMeantWidths(table.Child_tblGrid(), room);
+  ShareRest(room);
 }
 
 void TableGrid::AddRow(const CT::Row& element, OpenMerges& merges) {
@@ -102,7 +105,7 @@ void TableGrid::AddRow(const CT::Row& element, OpenMerges& merges) {
   m_rows.push_back(std::move(row));
 }
 
-void TableGrid::FindWidths(const CT::TblGrid* grid, std::int32_t room) {
+void TableGrid::ReadGrid(const CT::TblGrid* grid) {
   std::uint32_t column_count = 0;
   for (const GridRow& row : m_rows) column_count = std::max(column_count, row.end_column);
   m_widths.resize(column_count);
@@ -113,32 +116,50 @@ void TableGrid::FindWidths(const CT::TblGrid* grid, std::int32_t room) {
     if (column == column_count) break;
     m_widths[column++] = std::clamp(grid_column->w.Or(0), 0, Layout::s_max_length / 2);
   }
+}
 
-  const auto count_unknown = [&] { return std::count(m_widths.begin(), m_widths.end(), 0); };
-  const auto add_widths = [&] { return std::accumulate(m_widths.begin(), m_widths.end(), std::int64_t{0}); };
-  // Some programs write a grid of no use and leave the widths to the cells or to the table.
-  constexpr std::int64_t usual_margins = 216;
-  if (add_widths() <= usual_margins * (column_count - count_unknown()))
-    std::fill(m_widths.begin(), m_widths.end(), 0);
-
-  if (count_unknown() > 0) {
+void TableGrid::FindMeantWidths(const CT::TblGrid* grid, std::int32_t room) {
+  // What Word saves tells all here.
+  ReadGrid(grid);
+  // Some programs write the same 100 twips for each column, and leave the widths to the cells or to the
+  // table.
+  const auto known_count = static_cast<std::int64_t>(m_widths.size()) - CountOpenColumns();
+  if (GetTotalWidth() <= s_usual_padding * known_count) std::fill(m_widths.begin(), m_widths.end(), 0);
+  // Others write no grid, or one that lacks columns.
+  if (CountOpenColumns() > 0) {
     TakeWidthsOfCells(true, room);
     TakeWidthsOfCells(false, room);
   }
+  // Handwritten documents rely on Word to widen columns in which not even a letter fits.
   ForgetWidthsWithoutRoom();
-  const std::int64_t unknown = count_unknown();
-  if (unknown == 0) return;
-  const std::int64_t known_width = add_widths();
-  std::int64_t share = std::max<std::int64_t>(room - known_width, 0) / unknown;
-  const bool have_cells = std::any_of(m_rows.begin(), m_rows.end(), [&](const GridRow& row) {
+}
+
+void TableGrid::ShareRest(std::int32_t room) {
+  const std::int64_t open_count = CountOpenColumns();
+  if (open_count == 0) return;
+  const std::int64_t known_width = GetTotalWidth();
+  std::int64_t share = std::max<std::int64_t>(room - known_width, 0) / open_count;
+  // Where the rows have more cells than the grid has columns, hardly any room may be left. Such cells are
+  // then like the others, and all of them move together.
+  const std::int64_t usual_share = known_width / static_cast<std::int64_t>(m_widths.size());
+  const bool is_narrow = share <= std::max(s_usual_padding, usual_share / 4);
+  if (is_narrow && HasCellInOpenColumn()) share = std::max(share, usual_share);
+  std::replace(m_widths.begin(), m_widths.end(), 0, static_cast<std::int32_t>(share));
+  ShrinkTo(Layout::CutLength(std::max<std::int64_t>(room, known_width)));
+}
+
+std::int64_t TableGrid::CountOpenColumns() const { return std::count(m_widths.begin(), m_widths.end(), 0); }
+
+// Others only belong to wider cells.
+bool TableGrid::HasCellInOpenColumn() const {
+  return std::any_of(m_rows.begin(), m_rows.end(), [&](const GridRow& row) {
     return std::any_of(row.cells.begin(), row.cells.end(),
                        [&](const GridCell& cell) { return m_widths[cell.column] == 0; });
   });
-  // Cells that find no room left are like the others, and all of them move together.
-  const std::int64_t usual_share = known_width / column_count;
-  if (have_cells && share <= std::max(usual_margins, usual_share / 4)) share = std::max(share, usual_share);
-  std::replace(m_widths.begin(), m_widths.end(), 0, static_cast<std::int32_t>(share));
-  ShrinkTo(Layout::CutLength(std::max<std::int64_t>(room, known_width)));
+}
+
+std::int64_t TableGrid::GetTotalWidth() const {
+  return std::accumulate(m_widths.begin(), m_widths.end(), std::int64_t{0});
 }
 
 void TableGrid::TakeWidthsOfCells(bool of_single_columns, std::int32_t room) {
@@ -157,7 +178,7 @@ void TableGrid::TakeWidthsOfCells(bool of_single_columns, std::int32_t room) {
   }
 }
 
-// Where not even a letter fits, though there is text, programs rely on Word to find the width.
+// Only where there is text.
 void TableGrid::ForgetWidthsWithoutRoom() {
   constexpr std::int32_t narrowest_letter = 60;
   for (const GridRow& row : m_rows) {
@@ -175,15 +196,15 @@ std::int32_t TableGrid::GetWidth(std::uint32_t column, std::uint32_t count) cons
 }
 
 void TableGrid::ShrinkTo(std::int32_t width) {
-  if (width < GetWidth(0, static_cast<std::uint32_t>(m_widths.size()))) ScaleTo(width);
+  if (width < GetTotalWidth()) ScaleTo(width);
 }
 
 void TableGrid::StretchTo(std::int32_t width) {
-  if (width > GetWidth(0, static_cast<std::uint32_t>(m_widths.size()))) ScaleTo(width);
+  if (width > GetTotalWidth()) ScaleTo(width);
 }
 
 void TableGrid::ScaleTo(std::int32_t width) {
-  const std::int64_t total = std::accumulate(m_widths.begin(), m_widths.end(), std::int64_t{0});
+  const std::int64_t total = GetTotalWidth();
   if (total <= 0) return;
   for (std::int32_t& column : m_widths)
     column = static_cast<std::int32_t>(column * std::int64_t{width} / total);

@@ -48,10 +48,17 @@ private:
   using OpenMerges = std::map<std::uint32_t, GridCell*>;
 
   void AddRow(const CT::Row& element, OpenMerges& merges);
-  void FindWidths(const CT::TblGrid* grid, std::int32_t room);
+  // Which widths does the document mean? 0 for the columns that it leaves open.
+  void FindMeantWidths(const CT::TblGrid* grid, std::int32_t room);
+  void ReadGrid(const CT::TblGrid* grid);
   // For columns without a width, from cells that cover one column or several.
   void TakeWidthsOfCells(bool of_single_columns, std::int32_t room);
   void ForgetWidthsWithoutRoom();
+  // Who gets the rest of the room? The columns that are still open.
+  void ShareRest(std::int32_t room);
+  std::int64_t CountOpenColumns() const;
+  bool HasCellInOpenColumn() const;
+  std::int64_t GetTotalWidth() const;
   void ScaleTo(std::int32_t width);
 
   std::vector<GridRow> m_rows;
