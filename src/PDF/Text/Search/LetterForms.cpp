@@ -52,9 +52,8 @@ bool IsLetterless(char16_t unit) {
                                     {0x05C7, 0x05C7}, {0x0610, 0x061A}, {0x0640, 0x0640}, {0x064B, 0x0652},
                                     {0x0656, 0x065F}, {0x0670, 0x0670}, {0x06D6, 0x06DC}, {0x06DF, 0x06E8},
                                     {0x06EA, 0x06ED}};
-  // What fonts give for the parts of a letter, or for a stroke that stretches a word.
-  const bool is_unknown = unit < u' ' || (unit >= 0x007F && unit <= 0x009F) || unit == 0xFFFD;
-  return is_unknown || (unit >= 0x00AD && (IsIgnorable(unit) || IsInRanges(unit, ranges)));
+  return unit < u' ' || (unit >= 0x007F && unit <= 0x009F) ||
+         (unit >= 0x00AD && (IsIgnorable(unit) || IsInRanges(unit, ranges)));
 }
 
 }  // namespace flx::PDF

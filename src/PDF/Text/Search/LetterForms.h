@@ -12,6 +12,9 @@ std::u16string_view FindPlainLetters(char32_t character);
 // Whether the scripts of these letters put no blanks between words, and break lines anywhere.
 bool IsUnspacedLetter(char16_t unit);
 
+// What a glyph says that nothing explains. It may be a ligature or only a part of a letter.
+inline constexpr char16_t s_unexplained_letter = 0xFFFD;
+
 // Whether the character changes nothing of the word that it stands in, such as a soft hyphen, the stretch of
 // an Arabic word or the vowel marks that most texts leave out.
 bool IsLetterless(char16_t unit);

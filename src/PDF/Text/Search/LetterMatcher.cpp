@@ -5,7 +5,6 @@
 #include "Common/Exception.h"
 #include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/LogicalOrder.h"
-#include "PDF/Text/Search/LetterText.h"
 #include "PDF/Text/Search/ShownText.h"
 
 namespace flx::PDF {
@@ -49,8 +48,8 @@ void MirrorPhrases(std::span<LetterUnit> line) {
 
 void MirrorLines(std::span<LetterUnit> units, void (&mirror)(std::span<LetterUnit>)) {
   for (auto start = units.begin(); start != units.end();) {
-    const auto end =
-        std::find_if(start, units.end(), [](const LetterUnit& unit) { return unit.value == u'\n'; });
+    const auto end = std::find_if(start, units.end(),
+                                  [](const LetterUnit& unit) { return unit.kind == LetterUnit::e_line_end; });
     mirror({start, end});
     start = end == units.end() ? end : end + 1;
   }
@@ -77,12 +76,12 @@ std::vector<LetterUnit> JoinAccents(std::vector<LetterUnit> units, bool stand_be
     const char16_t mark = GetMark(units[i].value);
     if (!mark) continue;
     units[i].value = mark;
-    units[i].gap = 0;
     if (!stand_before_letters) continue;
     std::size_t letter = i + 1;
-    while (letter < units.size() && !units[letter].is_letter && !(units[letter].gap & SearchText::e_blank))
+    while (letter < units.size() && units[letter].kind != LetterUnit::e_letter &&
+           units[letter].gap <= WordGaps::e_perhaps)
       ++letter;
-    if (letter == units.size() || !units[letter].is_letter) continue;
+    if (letter == units.size() || units[letter].kind != LetterUnit::e_letter) continue;
     std::swap(units[i], units[letter]);
     i = letter;
   }
@@ -96,11 +95,6 @@ std::vector<LetterUnit> JoinAccents(std::vector<LetterUnit> units, bool stand_be
 class LetterMatcher::HitList {
 public:
   explicit HitList(std::u16string_view text) : m_text(text), m_hit_numbers(text.size()) {}
-
-  bool HasSome(std::span<const LetterUnit> units) const {
-    return std::any_of(units.begin(), units.end(),
-                       [this](const LetterUnit& unit) { return m_hit_numbers[unit.source] > 0; });
-  }
 
   void Add(std::span<const LetterUnit> units) {
     Hit sources;
@@ -138,55 +132,54 @@ private:
 namespace {
 
 // The units of a hit, with what stands between its letters, and the accent of the last one.
-std::span<const LetterUnit> GetUnits(std::span<const LetterUnit> units, const SearchText& text,
-                                     const TextRange& range, const SearchText& pattern) {
-  const auto is_hyphen = [](const LetterUnit& unit) { return unit.gap & SearchText::e_hyphen; };
-  std::size_t begin = text.to_shown[range.begin];
-  if (pattern.gaps.front() & SearchText::e_hyphen) {
+std::span<const LetterUnit> GetUnits(std::span<const LetterUnit> units, const LetterText& text,
+                                     const TextRange& range, const LetterText& pattern) {
+  std::size_t begin = text.to_units[range.begin];
+  if (pattern.gaps.front().has_hyphen) {
     do --begin;
-    while (begin > 0 && !is_hyphen(units[begin]));
+    while (begin > 0 && units[begin].kind != LetterUnit::e_hyphen);
   }
-  const std::size_t least_end = text.to_shown[range.end - 1] + 1;
-  std::size_t end = range.end < text.units.size() ? text.to_shown[range.end] : units.size();
-  const bool keeps_hyphen = pattern.gaps.back() & SearchText::e_hyphen;
+  const std::size_t least_end = text.to_units[range.end - 1] + 1;
+  std::size_t end = range.end < text.letters.size() ? text.to_units[range.end] : units.size();
+  const bool keeps_hyphen = pattern.gaps.back().has_hyphen;
   const auto is_outside = [&](const LetterUnit& unit) {
-    return !unit.is_letter && unit.gap && !(keeps_hyphen && is_hyphen(unit));
+    return unit.kind >= LetterUnit::e_blank && !(keeps_hyphen && unit.kind == LetterUnit::e_hyphen);
   };
   while (end > least_end && is_outside(units[end - 1])) --end;
   return units.subspan(begin, std::max(end, least_end) - begin);
 }
 
-SearchText ToPattern(std::u16string_view text, bool is_expression) {
-  const std::vector<LetterUnit> units = ToLetterUnits(text, {});
+LetterText ToPattern(std::u16string_view text, bool is_expression) {
+  const std::vector<LetterUnit> units = ToLetterUnits(text);
   if (is_expression) return CollectCharacters(units, LineEnds::as_they_are);
-  SearchText pattern = CollectLetters(units, /*keeps_hyphens=*/false);
-  return pattern.units.empty() ? CollectLetters(units, /*keeps_hyphens=*/true) : pattern;
+  LetterText pattern = CollectLetters(units, /*keeps_hyphens=*/false);
+  return pattern.letters.empty() ? CollectLetters(units, /*keeps_hyphens=*/true) : pattern;
 }
 
 }  // namespace
 
-LetterMatcher::LetterMatcher(const UString& pattern, bool is_expression)
-    : m_is_expression(is_expression), m_length(pattern.Units().size()) {
+LetterMatcher::LetterMatcher(const UString& pattern, bool is_expression) : m_length(pattern.Units().size()) {
   // One that was copied may have soft hyphens.
   std::u16string text = pattern.Units();
   std::erase(text, u'\u00AD');
-  if (is_expression) {
+  m_letters = ToPattern(text, is_expression);
+  bool is_valid = !m_letters.letters.empty();
+  if (is_expression && is_valid) {
+    mp_expression = Regex::Compile(m_letters.letters, /*case_sensitive=*/false, /*by_line=*/true);
     // What a search would find, whether it regards case or not.
     const SearchText shown(text, {}, {.keeps_hyphens = true});
     for (const bool is_case_sensitive : {true, false})
-      m_matchers.emplace_back(shown, TextMatcher::Rules{true, is_case_sensitive});
+      m_shown_matchers.emplace_back(shown, TextMatcher::Rules{true, is_case_sensitive});
+    is_valid = mp_expression && m_shown_matchers.front().IsValid();
   }
-  m_matchers.emplace_back(ToPattern(text, is_expression),
-                          TextMatcher::Rules{.is_expression = is_expression, .stops_at_lines = true});
-  const bool is_valid = !m_matchers.back().GetPattern().units.empty() && m_matchers.front().IsValid();
   FLX_CHECK(is_valid, "Can't search for \"" + pattern.ConvertToUtf8() + '"');
 }
 
 std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
-                                                    std::span<const std::uint8_t> gaps) const {
+                                                    std::span<const float> distances) const {
   HitList hits(text);
-  if (m_is_expression) FindAsShown(text, hits);
-  std::vector<LetterUnit> units = ToLetterUnits(text, gaps);
+  FindAsShown(text, hits);
+  std::vector<LetterUnit> units = ToLetterUnits(text, distances);
   FindWithAccents(units, hits);
   if (std::any_of(text.begin(), text.end(), IsReadFromRight)) {
     const std::vector<LetterUnit> as_they_stand = units;
@@ -200,12 +193,11 @@ std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
 }
 
 std::vector<bool> LetterMatcher::FindCuts(std::u16string_view text, bool at_end) const {
-  const SearchText& pattern = m_matchers.back().GetPattern();
-  const std::u16string_view letters = pattern.units;
+  const std::u16string_view letters = m_letters.letters;
   const auto may_move = [](char16_t unit) { return IsReadFromRight(unit) || GetMark(unit); };
-  if (m_is_expression || std::any_of(text.begin(), text.end(), may_move))
+  if (IsExpression() || std::any_of(text.begin(), text.end(), may_move))
     return std::vector<bool>(letters.size(), true);
-  const std::u16string found = CollectLetters(ToLetterUnits(text, {}), pattern.form.keeps_hyphens).units;
+  const std::u16string found = CollectLetters(ToLetterUnits(text), m_letters.keeps_hyphens).letters;
   std::vector<bool> cuts(letters.size());
   for (std::size_t cut = 1; cut < letters.size(); ++cut)
     cuts[cut] = at_end ? found.ends_with(letters.substr(0, cut)) : found.starts_with(letters.substr(cut));
@@ -214,9 +206,10 @@ std::vector<bool> LetterMatcher::FindCuts(std::u16string_view text, bool at_end)
 
 // As it would be found in what is left.
 void LetterMatcher::FindAsShown(std::u16string_view text, HitList& hits) const {
+  if (m_shown_matchers.empty()) return;
   const ShownText shown(text);
   const SearchText searched(shown.units, shown.line_end_hyphens, {.keeps_hyphens = true});
-  for (const TextMatcher& matcher : std::span(m_matchers).first(m_matchers.size() - 1)) {
+  for (const TextMatcher& matcher : m_shown_matchers) {
     for (const auto& [begin, end] : matcher.FindAll(searched)) {
       Hit hit;
       for (std::size_t i = begin; i < end; ++i) hit.push_back(shown.sources[searched.to_shown[i]]);
@@ -234,22 +227,20 @@ void LetterMatcher::FindWithAccents(const std::vector<LetterUnit>& units, HitLis
 }
 
 void LetterMatcher::FindLetters(std::span<const LetterUnit> units, HitList& hits) const {
-  const TextMatcher& matcher = m_matchers.back();
-  const auto find_in = [&](const SearchText& text, bool only_new = false) {
-    for (const TextRange& range : matcher.FindAll(text)) {
-      const std::span<const LetterUnit> hit = GetUnits(units, text, range, matcher.GetPattern());
-      if (!only_new || !hits.HasSome(hit)) hits.Add(hit);
+  const auto find_in = [&](const LetterText& text) {
+    std::optional<TextRange> range;
+    for (std::size_t start = 0;; start = range->end) {
+      range = mp_expression ? mp_expression->Find(text.letters, start) : text.Find(m_letters, start);
+      if (!range) return;
+      hits.Add(GetUnits(units, text, *range, m_letters));
     }
   };
-  if (!m_is_expression) return find_in(CollectLetters(units, matcher.GetPattern().form.keeps_hyphens));
-  if (!matcher.IsValid()) return;
+  if (!mp_expression) return find_in(CollectLetters(units, m_letters.keeps_hyphens));
   find_in(CollectCharacters(units, LineEnds::as_blanks));
-  if (std::none_of(units.begin(), units.end(), [](const LetterUnit& unit) { return unit.value == u'\n'; }))
-    return;
+  const auto is_line_end = [](const LetterUnit& unit) { return unit.kind == LetterUnit::e_line_end; };
+  if (std::none_of(units.begin(), units.end(), is_line_end)) return;
   find_in(CollectCharacters(units, LineEnds::as_they_are));
   find_in(CollectCharacters(units, LineEnds::joined_words));
-  // Without a hyphen, the next line hardly goes on with a word that is a hit already.
-  find_in(CollectCharacters(units, LineEnds::joined), /*only_new=*/true);
 }
 
 }  // namespace flx::PDF

@@ -1,18 +1,19 @@
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string_view>
 #include <vector>
 
 #include "Common/Text/UString.h"
+#include "PDF/Text/Search/LetterText.h"
 #include "PDF/Text/Search/TextMatcher.h"
 
 namespace flx::PDF {
-struct LetterUnit;
 
 // Finds a text by its letters, however a file may store it: with accents apart, in the order in which Hebrew
-// and Arabic are drawn, spaced out, over the ends of lines. Letter case never counts, and in doubt it is a
-// hit. For one thread at a time.
+// and Arabic are drawn, spaced out, broken at the ends of lines. Letter case never counts. In doubt it is a
+// hit, but never over a gap that readers see and the pattern lacks. For one thread at a time.
 class LetterMatcher {
 public:
   // The indexes of a hit's characters, in ascending order.
@@ -21,13 +22,12 @@ public:
   // Throws for a pattern that matches nothing.
   LetterMatcher(const UString& pattern, bool is_expression);
 
-  bool IsExpression() const { return m_is_expression; }
+  bool IsExpression() const { return mp_expression != nullptr; }
   // Of the pattern, as it was given.
   std::size_t GetLength() const { return m_length; }
 
-  // No character is in two hits. `gaps` says for each character what gap it stands for, or has before it, by
-  // the numbers of SearchText; without it, blanks part words, and line ends may.
-  std::vector<Hit> Find(std::u16string_view text, std::span<const std::uint8_t> gaps = {}) const;
+  // No character is in two hits. The distances are those that WordGaps takes.
+  std::vector<Hit> Find(std::u16string_view text, std::span<const float> distances = {}) const;
   bool IsIn(std::u16string_view text) const { return !Find(text).empty(); }
   // For each number of letters of the pattern: whether those before it may stand at the end of the text, or
   // those behind it at its start. Tells quickly where a hit over two texts is worth a search.
@@ -39,10 +39,11 @@ private:
   void FindWithAccents(const std::vector<LetterUnit>& units, HitList& hits) const;
   void FindLetters(std::span<const LetterUnit> units, HitList& hits) const;
 
-  bool m_is_expression;
   std::size_t m_length;
-  // The last one compares letters. Those before it see what a search shows.
-  std::vector<TextMatcher> m_matchers;
+  LetterText m_letters;
+  // For an expression, which is looked for among letters, and also in what a search shows.
+  std::unique_ptr<Regex> mp_expression;
+  std::vector<TextMatcher> m_shown_matchers;
 };
 
 }  // namespace flx::PDF

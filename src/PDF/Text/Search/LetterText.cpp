@@ -1,40 +1,17 @@
 #include "PDF/Text/Search/LetterText.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "Common/Text/Uni.h"
 #include "FontSupport/TextShaper.h"
 #include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Search/LetterForms.h"
+#include "PDF/Text/Search/SearchText.h"
 
 namespace flx::PDF {
 
 namespace {
-
-bool IsLineEnd(char16_t unit) {
-  return (unit >= u'\n' && unit <= u'\r') || unit == 0x0085 || unit == 0x2028 || unit == 0x2029;
-}
-
-bool IsBlank(char16_t unit) {
-  return unit == u' ' || unit == u'\t' || unit == 0x00A0 || unit == 0x1680 ||
-         (unit >= 0x2000 && unit <= 0x200A) || unit == 0x202F || unit == 0x205F || unit == 0x3000;
-}
-
-// Numbers often have a dash or a minus in place of a hyphen.
-bool IsHyphenOrDash(char16_t unit) {
-  return IsHyphen(unit) || (unit >= 0x2012 && unit <= 0x2015) || unit == 0x2212 || unit == 0xFE58 ||
-         unit == 0xFE63;
-}
-
-// Whether the hyphen may go when the line is joined with the next one.
-bool IsFreeHyphen(std::u16string_view text, std::size_t index) {
-  constexpr char16_t soft_hyphen = 0x00AD;
-  if (text[index] == soft_hyphen) return true;
-  if (index == 0 || IsBlank(text[index - 1])) return false;
-  std::size_t next = index + 1;
-  while (next < text.size() && IsBlank(text[next])) ++next;
-  return next < text.size() && IsLineEnd(text[next]);
-}
 
 char16_t WithPlainMarks(char16_t unit) {
   switch (unit) {
@@ -55,13 +32,18 @@ char16_t WithPlainMarks(char16_t unit) {
 class LetterCollector {
 public:
   LetterCollector(std::size_t text_size, bool keeps_case) : m_keeps_case(keeps_case) {
-    m_text.units.reserve(text_size);
-    m_text.to_shown.reserve(text_size);
+    m_text.letters.reserve(text_size);
+    m_text.to_units.reserve(text_size);
     m_text.gaps.reserve(text_size + 1);
-    m_text.gaps.push_back(0);
+    m_text.gaps.emplace_back();
   }
 
-  void AddGap(std::uint8_t gap) { m_text.gaps.back() |= gap; }
+  void AddGap(const LetterUnit& unit) {
+    LetterText::Gap& gap = m_text.gaps.back();
+    gap.answer = std::max(gap.answer, unit.gap);
+    gap.has_hyphen |= unit.kind == LetterUnit::e_hyphen;
+    gap.has_blank |= unit.kind == LetterUnit::e_blank;
+  }
 
   void AddCharacter(char32_t character, std::uint32_t index) {
     std::u16string_view letters = FindPlainLetters(character);
@@ -77,7 +59,7 @@ public:
   void AddLetter(char32_t letter, std::uint32_t index) {
     if (!JoinsLetterBefore(letter)) {
       m_letter.assign(1, letter);
-      m_start = m_text.units.size();
+      m_start = m_text.letters.size();
       m_index = index;
       return Append(letter);
     }
@@ -85,19 +67,19 @@ public:
     if (letter == dot_above && m_letter == U"i") return;
     m_letter += letter;
     ComposeLetter(m_letter);
-    m_text.units.resize(m_start);
-    m_text.to_shown.resize(m_start);
+    m_text.letters.resize(m_start);
+    m_text.to_units.resize(m_start);
     m_text.gaps.resize(m_start + 1);
     for (const char32_t part : m_letter) Append(part);
   }
 
-  SearchText Finish() && { return std::move(m_text); }
+  LetterText Finish() && { return std::move(m_text); }
 
 private:
   bool JoinsLetterBefore(char32_t letter) const {
     constexpr char32_t first_mark = 0x0300, first_jamo_vowel = 0x1160, last_jamo = 0x11FF;
-    constexpr std::uint8_t parting = SearchText::e_blank | SearchText::e_hyphen;
-    return letter >= first_mark && !m_text.units.empty() && !(m_text.gaps.back() & parting) &&
+    return letter >= first_mark && !m_text.letters.empty() &&
+           m_text.gaps.back().answer <= WordGaps::e_perhaps && !m_text.gaps.back().has_hyphen &&
            (IsCombiningMark(letter) || (letter >= first_jamo_vowel && letter <= last_jamo));
   }
 
@@ -105,14 +87,14 @@ private:
     char16_t units[2];
     const std::size_t count = Uni::CodePoint_to_UTF16Nat(character, units, 2);
     for (std::size_t i = 0; i < count; ++i) {
-      m_text.units += units[i];
-      m_text.to_shown.push_back(m_index);
-      m_text.gaps.push_back(0);
+      m_text.letters += units[i];
+      m_text.to_units.push_back(m_index);
+      m_text.gaps.emplace_back();
     }
   }
 
   const bool m_keeps_case;
-  SearchText m_text;
+  LetterText m_text;
   // The last letter, and where it starts in the form and in the text.
   std::u32string m_letter;
   std::size_t m_start = 0;
@@ -128,107 +110,153 @@ char32_t ReadCharacter(std::span<const LetterUnit> text, std::uint32_t& index) {
   return Uni::GetFirstCharacter({pair, 2});
 }
 
-bool IsInUnspacedText(std::span<const LetterUnit> text, std::size_t index) {
-  return index > 0 && index + 1 < text.size() && IsUnspacedLetter(text[index - 1].value) &&
-         IsUnspacedLetter(text[index + 1].value);
-}
-
-// Also of one with letters, such as that of an account.
-bool IsInNumber(char16_t before, char16_t after) {
-  const auto is_part = [](char16_t unit) { return IsDigit(unit) || (unit >= u'a' && unit <= u'z'); };
-  return (IsDigit(before) && is_part(after)) || (is_part(before) && IsDigit(after));
-}
-
-// Marks what doesn't part words: blanks in scripts that have none, or beside them, and between letters that
-// are spaced out; blanks and hyphens in long numbers, which come in groups of any kind.
-void FreeGaps(SearchText& text) {
-  constexpr std::uint8_t blanks = SearchText::e_blank | SearchText::e_wide_gap;
-  const std::size_t last = text.units.size();
-  for (std::size_t i = 1; i < last; ++i) {
-    std::uint8_t& gap = text.gaps[i];
-    const char16_t before = text.units[i - 1], after = text.units[i];
-    // A line whose letters stand apart still has blanks between its words.
-    const int spacing = gap & SearchText::e_blank ? ~SearchText::e_narrow_gap : ~0;
-    const bool is_spaced_out =
-        (i == 1 || text.gaps[i - 1] & spacing) && (i + 1 == last || text.gaps[i + 1] & spacing);
-    if (gap & blanks && (is_spaced_out || IsUnspacedLetter(before) || IsUnspacedLetter(after))) {
-      gap = static_cast<std::uint8_t>((gap & ~blanks) | SearchText::e_free_blank);
-    } else if (gap & (blanks | SearchText::e_inline_hyphen) && IsInNumber(before, after)) {
-      // A minus before the number must be found by itself, too.
-      gap = gap & SearchText::e_hyphen ? SearchText::e_wide_gap | SearchText::e_free_hyphen
-                                       : SearchText::e_wide_gap;
-    }
-  }
+// Whether what lies between two letters of a text is what the pattern has there.
+bool Fits(const LetterText::Gap& gap, const LetterText::Gap& wanted, bool is_long) {
+  using enum WordGaps::Answer;
+  if (gap.answer == e_other_text) return false;
+  if (is_long && wanted.answer == e_same_code) return true;
+  const bool may_join = gap.answer <= e_perhaps || (is_long && gap.answer == e_same_code);
+  if (wanted.answer == e_same_word) return may_join;
+  // A hyphen makes one word of two, but not a dash between blanks.
+  const bool may_part = !gap.has_hyphen || gap.has_blank;
+  if (wanted.answer == e_perhaps) return may_join || may_part;
+  if (wanted.has_hyphen) return gap.has_hyphen;
+  // Names are written in one, too.
+  return may_join ? is_long || gap.answer != e_same_word : may_part;
 }
 
 }  // namespace
 
-std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const std::uint8_t> gaps) {
+// Few letters stand side by side by chance. A syllable of Korean and the like is worth more.
+bool LetterText::IsLong() const {
+  constexpr std::size_t long_pattern = 6, long_syllables = 3;
+  return letters.size() >= (letters.front() < 0x1100 ? long_pattern : long_syllables);
+}
+
+std::optional<TextRange> LetterText::Find(const LetterText& pattern, std::size_t start) const {
+  // A made-up text could have it try without end.
+  constexpr int most_tries = 16;
+  for (std::size_t begin = start; begin < letters.size(); ++begin) {
+    if (!has_unexplained) begin = letters.find(pattern.letters, begin);
+    if (begin == letters.npos) break;
+    int tries = most_tries;
+    const std::size_t end = Match(pattern, {}, begin, tries);
+    if (end > 0 && (!pattern.gaps.front().has_hyphen || gaps[begin].has_hyphen) &&
+        (!pattern.gaps.back().has_hyphen || gaps[end].has_hyphen))
+      return TextRange{begin, end};
+  }
+  return std::nullopt;
+}
+
+// Where the rest of the pattern ends, if it stands at the index. Else 0.
+std::size_t LetterText::Match(const LetterText& pattern, Part part, std::size_t index, int& tries) const {
+  const std::size_t size = pattern.letters.size();
+  const bool is_long = pattern.IsLong();
+  for (; part.size < size; ++index) {
+    if (index == letters.size() || (part.size > 0 && !Fits(gaps[index], pattern.gaps[part.size], is_long)))
+      return 0;
+    if (letters[index] == pattern.letters[part.size]) {
+      ++part.size;
+      continue;
+    }
+    if (letters[index] != s_unexplained_letter) return 0;
+    constexpr std::size_t most_letters = 3;
+    for (std::size_t end = std::min(part.size + most_letters, size); end > part.size; --end) {
+      const std::size_t unexplained = part.unexplained + end - part.size;
+      if (2 * unexplained > size || !MayStandFor(pattern, {part.size, end}, index)) continue;
+      if (--tries < 0) return 0;
+      if (const std::size_t match_end = Match(pattern, {end, unexplained}, index + 1, tries))
+        return match_end;
+    }
+    // It may be a stroke that stretches the word.
+    if (part.size == 0) return 0;
+  }
+  return index;
+}
+
+// Whether the letter at the index, which nothing explains, may be these of the pattern.
+bool LetterText::MayStandFor(const LetterText& pattern, const TextRange& range, std::size_t index) const {
+  const std::u16string_view sought =
+      std::u16string_view(pattern.letters).substr(range.begin, range.end - range.begin);
+  for (std::size_t i = range.begin + 1; i < range.end; ++i)
+    if (pattern.gaps[i].answer != WordGaps::e_same_word || pattern.gaps[i].has_hyphen) return false;
+  // Several in a row tell nothing, nor does one at the edge of the pattern where the word goes on.
+  const auto is_letter = [&](std::size_t neighbour) {
+    return neighbour < letters.size() && letters[neighbour] != s_unexplained_letter;
+  };
+  const bool starts_word = index == 0 || gaps[index].answer >= WordGaps::e_other_word;
+  const bool ends_word = index + 1 == letters.size() || gaps[index + 1].answer >= WordGaps::e_other_word;
+  if (range.begin == 0 ? !starts_word : !is_letter(index - 1)) return false;
+  if (range.end == pattern.letters.size() ? !ends_word : !is_letter(index + 1)) return false;
+  // Those of a ligature, in a short name.
+  return pattern.IsLong() || (sought.size() > 1 && sought.find_first_not_of(u"fijlt") == sought.npos);
+}
+
+std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const float> distances) {
+  const WordGaps gaps(text, distances);
   std::vector<LetterUnit> units;
   units.reserve(text.size());
   for (std::uint32_t i = 0; i < text.size(); ++i) {
-    LetterUnit unit{text[i], gaps.empty() ? std::uint8_t{0} : gaps[i], false, i};
+    LetterUnit unit{text[i], LetterUnit::e_letter, gaps[i], i};
     if (IsLineEnd(unit.value)) {
       const bool is_second_half = unit.value == u'\n' && i > 0 && text[i - 1] == u'\r';
-      unit.value = is_second_half ? u'\0' : u'\n';
-      if (gaps.empty()) unit.gap = SearchText::e_free_blank;
+      unit.value = u'\n';
+      unit.kind = is_second_half ? LetterUnit::e_letterless : LetterUnit::e_line_end;
     } else if (IsBlank(unit.value)) {
       unit.value = u' ';
-      if (gaps.empty()) unit.gap = SearchText::e_blank;
+      unit.kind = LetterUnit::e_blank;
     } else if (IsHyphenOrDash(unit.value)) {
       unit.value = u'-';
-      unit.gap = IsFreeHyphen(text, i) ? SearchText::e_line_end_hyphen : SearchText::e_inline_hyphen;
-    } else {
-      unit.is_letter = !IsLetterless(unit.value);
+      unit.kind = LetterUnit::e_hyphen;
+    } else if (IsLetterless(unit.value)) {
+      unit.kind = LetterUnit::e_letterless;
     }
     units.push_back(unit);
   }
   return units;
 }
 
-SearchText CollectLetters(std::span<const LetterUnit> text, bool keeps_hyphens) {
+LetterText CollectLetters(std::span<const LetterUnit> text, bool keeps_hyphens) {
   LetterCollector letters(text.size(), /*keeps_case=*/false);
   for (std::uint32_t i = 0; i < text.size(); ++i) {
     const std::uint32_t start = i;
-    if (keeps_hyphens && text[i].gap & SearchText::e_hyphen) {
+    if (keeps_hyphens && text[i].kind == LetterUnit::e_hyphen) {
       letters.AddLetter(u'-', i);
       continue;
     }
-    letters.AddGap(text[i].gap);
-    if (text[i].is_letter) letters.AddCharacter(ReadCharacter(text, i), start);
+    letters.AddGap(text[i]);
+    if (text[i].kind == LetterUnit::e_letter) letters.AddCharacter(ReadCharacter(text, i), start);
   }
-  SearchText result = std::move(letters).Finish();
-  result.form.keeps_hyphens = keeps_hyphens;
-  FreeGaps(result);
+  LetterText result = std::move(letters).Finish();
+  result.keeps_hyphens = keeps_hyphens;
+  result.has_unexplained = result.letters.find(s_unexplained_letter) != result.letters.npos;
   return result;
 }
 
-SearchText CollectCharacters(std::span<const LetterUnit> text, LineEnds line_ends) {
+LetterText CollectCharacters(std::span<const LetterUnit> text, LineEnds line_ends) {
   LetterCollector characters(text.size(), /*keeps_case=*/true);
-  const bool joins_words = line_ends == LineEnds::joined_words || line_ends == LineEnds::joined;
-  bool is_after_line_end_hyphen = false, is_after_blank = false;
+  // Since the last letter.
+  WordGaps::Answer gap = WordGaps::e_same_word;
+  bool is_done = false;
   for (std::uint32_t i = 0; i < text.size(); ++i) {
     const LetterUnit& unit = text[i];
-    const bool is_line_end = unit.value == u'\n' && !unit.is_letter;
-    if (unit.is_letter) {
+    gap = std::max(gap, unit.gap);
+    const bool is_joined = gap == WordGaps::e_perhaps && line_ends == LineEnds::joined_words;
+    if (unit.kind == LetterUnit::e_letter) {
       const std::uint32_t start = i;
       characters.AddCharacter(ReadCharacter(text, i), start);
-    } else if (is_line_end && line_ends == LineEnds::as_they_are) {
+      gap = WordGaps::e_same_word;
+      is_done = false;
+    } else if (unit.kind == LetterUnit::e_line_end &&
+               (line_ends == LineEnds::as_they_are || gap == WordGaps::e_other_text)) {
       characters.AddLetter(u'\n', i);
-    } else if (unit.value == u'-') {
-      is_after_line_end_hyphen = unit.gap & SearchText::e_line_end_hyphen;
-      if (!is_after_line_end_hyphen || !joins_words) characters.AddLetter(u'-', i);
-      is_after_blank = false;
-      continue;
-    } else if (unit.value == u' ' || is_line_end) {
-      const bool joins = is_after_line_end_hyphen || (is_line_end && line_ends == LineEnds::joined) ||
-                         (joins_words && (IsInUnspacedText(text, i) ||
-                                          (unit.gap == SearchText::e_free_blank && !is_line_end)));
-      if (!joins && !is_after_blank) characters.AddLetter(u' ', i);
-      is_after_blank = is_after_blank || !joins;
-      continue;
+    } else if (unit.kind == LetterUnit::e_hyphen) {
+      if (!is_joined) characters.AddLetter(u'-', i);
+      // Nothing parts a broken word behind its hyphen.
+      is_done = gap == WordGaps::e_perhaps;
+    } else if (unit.kind != LetterUnit::e_letterless && !is_joined && !std::exchange(is_done, true)) {
+      characters.AddLetter(u' ', i);
     }
-    is_after_line_end_hyphen = is_after_blank = false;
   }
   return std::move(characters).Finish();
 }

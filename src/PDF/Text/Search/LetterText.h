@@ -1,35 +1,68 @@
 #pragma once
+#include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
-#include "PDF/Text/Search/SearchText.h"
+#include "PDF/Text/Search/Regex.h"
+#include "PDF/Text/Search/WordGaps.h"
 
 namespace flx::PDF {
 
 // A character on its way into a text of letters. Lines may be turned round before, and accents be put behind
 // their letters.
 struct LetterUnit {
+  enum Kind : std::uint8_t { e_letter, e_letterless, e_blank, e_line_end, e_hyphen };
+
   char16_t value;
-  // A Gap of SearchText: the one that the character stands for, or that lies before a letter.
-  std::uint8_t gap;
-  bool is_letter;
+  Kind kind;
+  WordGaps::Answer gap;
   // Its index in the text.
   std::uint32_t source;
 };
 
-// `gaps` is empty, or says for each character of the text what gap it is, or has before it. A line end
-// becomes a line feed.
-std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const std::uint8_t> gaps);
+// With the distances that WordGaps takes.
+std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const float> distances = {});
 
-// The letters alone, in the one form that all their codes have in common: without case, and with accents in
-// the letters. `to_shown` leads to the units.
-SearchText CollectLetters(std::span<const LetterUnit> text, bool keeps_hyphens);
+// The letters of a text or a pattern alone, in the one form that all their codes have in common: without
+// case, and with accents in the letters. What users see of a text is a SearchText.
+struct LetterText {
+  struct Gap {
+    WordGaps::Answer answer = WordGaps::e_same_word;
+    bool has_hyphen = false, has_blank = false;
+  };
 
-// Words are joined over a hyphen, or where the script has no blanks.
-enum class LineEnds { as_blanks, as_they_are, joined_words, joined };
-// The same for an expression, which sees blanks, hyphens and capitals. Where lines are joined, a hyphen at
-// the end is gone.
-SearchText CollectCharacters(std::span<const LetterUnit> text, LineEnds line_ends);
+  // The first place from `start` on where the pattern stands, with gaps as it has them.
+  std::optional<TextRange> Find(const LetterText& pattern, std::size_t start) const;
+
+  std::u16string letters;
+  // For each, its index among the units.
+  std::vector<std::uint32_t> to_units;
+  // Before each, and after the last.
+  std::vector<Gap> gaps;
+  bool keeps_hyphens = false;
+  // Whether a font doesn't explain some.
+  bool has_unexplained = false;
+
+private:
+  // A part of the pattern that was found up to here.
+  struct Part {
+    std::size_t size = 0;
+    // Letters that are only supposed to be there.
+    std::size_t unexplained = 0;
+  };
+  bool IsLong() const;
+  std::size_t Match(const LetterText& pattern, Part part, std::size_t index, int& tries) const;
+  bool MayStandFor(const LetterText& pattern, const TextRange& range, std::size_t index) const;
+};
+
+LetterText CollectLetters(std::span<const LetterUnit> text, bool keeps_hyphens);
+
+// Words are joined over a hyphen, for example.
+enum class LineEnds { as_blanks, as_they_are, joined_words };
+// The same for an expression, which sees blanks, hyphens and capitals. Where words are joined, a hyphen at
+// the end of a line is gone.
+LetterText CollectCharacters(std::span<const LetterUnit> text, LineEnds line_ends);
 
 }  // namespace flx::PDF

@@ -43,24 +43,12 @@ SearchText::SearchText(std::u16string_view shown, const std::vector<bool>& line_
   gaps.resize(units.size() + 1);
 }
 
-bool SearchText::HasGapsOf(const SearchText& pattern, std::size_t index) const {
-  // Few letters stand side by side by chance in other words too, so there the distances count. A syllable of
-  // Korean and the like is worth more.
-  constexpr std::size_t long_pattern = 6, long_syllables = 3, shortest_number = 4;
-  const bool is_short =
-      pattern.units.size() < (pattern.units.front() < 0x1100 ? long_pattern : long_syllables);
-  const std::uint8_t parting = is_short ? e_blank | e_wide_gap : e_blank;
-  const std::uint8_t needed = e_blank | (pattern.units.size() < shortest_number ? e_wide_gap : 0);
+bool SearchText::HasHyphensOf(const SearchText& pattern, std::size_t index) const {
   for (std::size_t i = 0; i < pattern.gaps.size(); ++i) {
-    const std::uint8_t wanted = pattern.gaps[i], present = gaps[index + i];
     const bool is_inside = i > 0 && i < pattern.units.size();
-    if (wanted & e_hyphen) {
-      if (!(present & (e_hyphen | e_free_hyphen))) return false;
-    } else if (is_inside) {
-      const bool parts_words = present & parting && !(present & e_line_end_hyphen);
-      if (present & e_inline_hyphen || (parts_words && !wanted) || (is_short && wanted & needed && !present))
-        return false;
-    }
+    if (pattern.gaps[i] & e_hyphen ? !(gaps[index + i] & e_hyphen)
+                                   : is_inside && gaps[index + i] & e_inline_hyphen)
+      return false;
   }
   return true;
 }

@@ -17,7 +17,7 @@ std::optional<TextRange> TextMatcher::FindCandidate(const SearchText& text, std:
 
 std::optional<TextRange> TextMatcher::Find(const SearchText& text, std::size_t start) const {
   const auto is_accepted = [&](const TextRange& range) {
-    return (m_rules.is_expression || text.HasGapsOf(m_pattern, range.begin)) &&
+    return (m_rules.is_expression || text.HasHyphensOf(m_pattern, range.begin)) &&
            (!m_rules.takes_whole_words || text.IsWholeWord(range));
   };
   std::optional<TextRange> candidate = FindCandidate(text, start);

@@ -70,7 +70,9 @@ TEST(LetterMatcher, LooksAcrossLines) {
       {"in a number", "123-45-\n6789", "123-45-6789", {"123-45-\n6789"}},
       {"a number in Chinese", "在 2006 年", "在2006年", {"在 2006 年"}},
       {"Japanese", "これは秘密\n情報です", "秘密情報", {"秘密\n情報"}},
-      {"no hyphen", "Quil\nlon", "Quillon", {"Quil\nlon"}},
+      {"no hyphen", "to\nmeet, and\nrealize", "Andrea", {}},
+      {"an address", "http://a.org/quil\nlon", "Quillon", {"quil\nlon"}},
+      {"an account", "DE89 3704\n0044", "DE8937040044", {"DE89 3704\n0044"}},
       {"two words", "John\nSmith JohnSmith", "John Smith", {"John\nSmith", "JohnSmith"}},
       {"letters that are spaced out", "a Q u i l l o n b", "Quillon", {"Q u i l l o n"}},
       {"a number in groups",
@@ -84,7 +86,9 @@ TEST(LetterMatcher, LooksAcrossLines) {
       {"a range", "12, 1-2", "1-2", {"1-2"}},
       {"hyphens within a line", "Quil-lon e-mail", "Quillon", {}},
       {"words that only follow each other", "the open door", "Theo", {}},
+      {"words that look long enough", "and realize", "Andrea", {}},
       {"a blank where a short word has none", "William", "i am", {}},
+      {"a dash between the words", "The Buried Moon -\nA Tale", "Moon A Tale", {"Moon -\nA Tale"}},
       {"hyphens alone", "a -- b", "--", {"--"}},
       {"a hyphen at the start", "5 -5", "-5", {"-5"}},
       {"a minus before a number", "Rent -1.234,56", "-1.234,56", {"-1.234,56"}},
@@ -102,7 +106,7 @@ TEST(LetterMatcher, SeesAnExpressionAsSearchesDo) {
       {"one\ntwo", "one two", {"one\ntwo"}},
       {"123-45-\n6789", "\\d+-\\d+-\\d{4}", {"123-45-\n6789"}},
       {"Quil-\nlon", "quil\\w*", {"Quil-\nlon"}},
-      {"Quil\nlon", "quillon", {"Quil\nlon"}},
+      {"Quil\nlon", "quillon", {}},
       {"Quillon\nlongs", "quil\\w*", {"Quillon"}},
       {"秘密\n情報", "秘密情.", {"秘密\n情報"}},
       {"ABCdef", "[^A-Z]+", {"def"}},
@@ -111,22 +115,27 @@ TEST(LetterMatcher, SeesAnExpressionAsSearchesDo) {
   for (const auto& c : cases) EXPECT_EQ(FindAll(c.text, c.pattern, true), c.hits) << c.pattern;
 }
 
-TEST(LetterMatcher, KnowsWhatTheGapsOfAPageMean) {
-  using enum SearchText::Gap;
-  const LetterMatcher short_name(U("Theo"), false), long_name(U("Theodor"), false);
-  for (const auto& [gap, finds_short, finds_long] :
-       {std::tuple(e_blank, false, false), {e_wide_gap, false, true}, {e_free_blank, true, true}}) {
-    const std::vector<std::uint8_t> gaps = {0, 0, 0, static_cast<std::uint8_t>(gap), 0, 0, 0, 0};
-    EXPECT_EQ(!short_name.Find(u"the odor", gaps).empty(), finds_short) << gap;
-    EXPECT_EQ(!long_name.Find(u"the odor", gaps).empty(), finds_long) << gap;
-  }
+TEST(LetterMatcher, TakesAGlyphThatNothingExplainsForALigature) {
+  const struct {
+    const char* name;
+    std::string text, pattern;
+    std::vector<std::string> hits;
+  } cases[] = {
+      {"inside a name", "Christo\uFFFDersen Ho\uFFFDmann", "Christoffersen", {"Christo\uFFFDersen"}},
+      {"at its start", "Herr \uFFFDscher", "Fischer", {"\uFFFDscher"}},
+      {"at its end", "Herr Gra\uFFFD Gra\uFFFDiti", "Graff", {"Gra\uFFFD"}},
+      {"two of them", "Ste\uFFFD Ho\uFFFDmann", "Steffi Hoffmann", {"Ste\uFFFD Ho\uFFFDmann"}},
+      {"a letter in a long name", "M\uFFFDllerson", "Müllerson", {"M\uFFFDllerson"}},
+      {"other letters in a short one", "to \uFFFD T\uFFFDm a\uFFFDnity", "Tom", {}},
+      {"nothing but such glyphs", "T\uFFFD\uFFFD\uFFFDs", "Thomas", {}},
+  };
+  for (const auto& c : cases) EXPECT_EQ(FindAll(c.text, c.pattern, false), c.hits) << c.name;
 }
 
-TEST(LetterMatcher, KeepsWordsApartWhoseLettersAreSpacedOut) {
-  std::vector<std::uint8_t> gaps(10, SearchText::e_narrow_gap);
-  gaps[4] = SearchText::e_blank;
-  EXPECT_TRUE(LetterMatcher(U("two"), false).Find(u"kept words", gaps).empty());
-  EXPECT_FALSE(LetterMatcher(U("pt wo"), false).Find(u"kept words", gaps).empty());
+TEST(LetterMatcherHostile, GivesUpOnGlyphsThatNothingExplains) {
+  std::u16string text;
+  for (int i = 0; i < 5'000; ++i) text += u"a\uFFFD";
+  EXPECT_TRUE(LetterMatcher(U(std::string(60, 'a') + "b"), false).Find(text).empty());
 }
 
 TEST(LetterMatcher, RefusesWhatMatchesNothing) {

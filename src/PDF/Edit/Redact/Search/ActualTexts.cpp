@@ -5,7 +5,6 @@
 
 #include "PDF/Content/Element.h"
 #include "PDF/Text/Search/ContentIndex.h"
-#include "PDF/Text/Search/LetterText.h"
 
 namespace flx::PDF {
 
@@ -18,25 +17,21 @@ public:
     EntryIndex entry;
   };
 
-  void AddCharacter(char16_t unit, std::uint8_t gap, std::uint32_t index) {
+  void AddCharacter(char16_t unit, float distance, std::uint32_t index) {
     text += unit;
-    gaps.push_back(gap);
+    distances.push_back(distance);
     sources.push_back({index, std::nullopt});
   }
   void AddEntry(const Entry& entry, std::size_t index, bool has_glyphs) {
-    // The gap is the entry's own when it stands for a picture or a blank.
-    if (!has_glyphs && !gaps.empty()) {
-      const bool has_blank = entry.start < entry.end;
-      if (gaps.back() == SearchText::e_wide_gap || (gaps.back() == SearchText::e_blank && has_blank))
-        gaps.back() = SearchText::e_free_blank;
-    }
     text += entry.text;
-    for (const LetterUnit& unit : ToLetterUnits(entry.text, {})) gaps.push_back(unit.gap);
+    distances.resize(text.size(), WordGaps::s_no_place);
     sources.resize(text.size(), {0, index});
+    // The gap before it is its own when it stands for a picture or a blank.
+    if (!has_glyphs && !entry.text.empty()) distances[text.size() - entry.text.size()] = 0;
   }
 
   std::u16string text;
-  std::vector<std::uint8_t> gaps;
+  std::vector<float> distances;
   std::vector<Source> sources;
 };
 
@@ -69,7 +64,7 @@ std::vector<ActualTexts::EntryIndex> ActualTexts::FindOwners(const TextExtractor
   return owners;
 }
 
-std::vector<ActualTexts::Hit> ActualTexts::Find(const ContentIndex& index, std::span<const std::uint8_t> gaps,
+std::vector<ActualTexts::Hit> ActualTexts::Find(const ContentIndex& index, std::span<const float> distances,
                                                 const std::set<std::uint32_t>& known,
                                                 const LetterMatcher& matcher) const {
   const std::u16string& text = index.GetText().GetText();
@@ -92,11 +87,11 @@ std::vector<ActualTexts::Hit> ActualTexts::Find(const ContentIndex& index, std::
     const auto [first, end] = places.equal_range(i);
     for (auto place = first; place != end; ++place)
       reading.AddEntry(m_entries[place->second], place->second, !glyphs[place->second].empty());
-    if (i < text.size() && !owners[i]) reading.AddCharacter(text[i], gaps[i], i);
+    if (i < text.size() && !owners[i]) reading.AddCharacter(text[i], distances[i], i);
   }
 
   std::vector<Hit> hits;
-  for (const LetterMatcher::Hit& found : matcher.Find(reading.text, reading.gaps)) {
+  for (const LetterMatcher::Hit& found : matcher.Find(reading.text, reading.distances)) {
     std::set<std::uint32_t> characters;
     std::set<EntryIndex> parts;
     Hit hit;

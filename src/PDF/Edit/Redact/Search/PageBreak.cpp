@@ -1,12 +1,15 @@
 #include "PDF/Edit/Redact/Search/PageBreak.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 #include <set>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "Common/Geometry/PointMath.h"
 #include "Common/Text/Uni.h"
 #include "PDF/Edit/Redact/Search/SearchedSheet.h"
 #include "PDF/Text/CharClasses.h"
@@ -18,10 +21,18 @@ namespace {
 
 // One page, read in one of its orders.
 struct ReadPage {
+  QuadPoint GetQuad(std::size_t index) const { return text.GetCharQuad(ordered.sources[index]); }
+  double GetFontSize(std::size_t index) const {
+    const TextExtractorData::StyleRec* const style = text.FindStyle(ordered.sources[index]);
+    return style ? style->size : 0;
+  }
+
   const TextExtractorData& text;
   const OrderedText& ordered;
   const std::set<std::uint32_t>& known;
 };
+
+bool AreLike(double font_size, double other) { return std::fabs(font_size - other) <= 0.05 * font_size; }
 
 // From one index of a page's text up to another, without the last line end.
 using Lines = std::vector<TextRange>;
@@ -47,35 +58,58 @@ bool LooksDivided(std::u16string_view word, char16_t next) {
          IsDigit(word[word.size() - 2]) == IsDigit(next);
 }
 
-// The lines that are last or first in the order of reading, and those that stand lowest or highest: text in
-// the margin may come after all others. In ascending order.
-std::vector<std::size_t> FindNear(const ReadPage& page, const Lines& lines, std::size_t count, bool at_foot) {
-  std::vector<std::pair<double, std::size_t>> heights;
-  for (std::size_t i = 0; i < lines.size(); ++i) {
-    const double y = GetQuadCenter(page.text.GetCharQuad(page.ordered.sources[lines[i].begin])).y;
-    heights.emplace_back(at_foot ? y : -y, i);
+// What the looks of a line tell.
+struct LineLook {
+  LineLook(const ReadPage& page, const TextRange& line) {
+    const QuadPoint first = page.GetQuad(line.begin), last = page.GetQuad(line.end - 1);
+    height = Length(first[3] - first[0]);
+    width = Length(GetQuadCenter(last) - GetQuadCenter(first)) + height;
+    y = GetQuadCenter(first).y;
+    size = page.GetFontSize(line.begin);
   }
-  count = std::min(count, lines.size());
-  std::partial_sort(heights.begin(), heights.begin() + static_cast<std::ptrdiff_t>(count), heights.end());
-  std::set<std::size_t> near;
-  for (std::size_t i = 0; i < count; ++i) {
-    near.insert(heights[i].second);
-    near.insert(at_foot ? lines.size() - 1 - i : i);
+
+  // Whether text goes on over the other line as if it weren't there: a page number, a header or a note.
+  bool SkipsOver(const LineLook& other) const {
+    constexpr double short_line = 0.7, wide_distance = 2;
+    return other.width < short_line * width || !AreLike(other.size, size) ||
+           std::fabs(other.y - y) > wide_distance * height;
   }
-  return {near.begin(), near.end()};
+
+  double height, width, y, size;
+};
+
+// The lines where the text of a page may end, or begin. Text in the margin may come after all others.
+std::vector<std::size_t> FindOuter(const ReadPage& page, const Lines& lines, std::size_t most, bool at_foot) {
+  std::vector<LineLook> looks;
+  for (const TextRange& line : lines) looks.emplace_back(page, line);
+  std::vector<std::size_t> order(lines.size());
+  std::iota(order.begin(), order.end(), 0);
+  if (at_foot) std::reverse(order.begin(), order.end());
+  std::set<std::size_t> outer;
+  const auto collect = [&] {
+    for (std::size_t i = 0; i < std::min(most, order.size()); ++i) {
+      outer.insert(order[i]);
+      if (i + 1 < order.size() && !looks[order[i + 1]].SkipsOver(looks[order[i]])) return;
+    }
+  };
+  collect();
+  std::stable_sort(order.begin(), order.end(), [&](std::size_t a, std::size_t b) {
+    return at_foot ? looks[a].y < looks[b].y : looks[a].y > looks[b].y;
+  });
+  collect();
+  return {outer.begin(), outer.end()};
 }
 
 // The end of one page and the start of the next as one text.
 class JoinedText {
 public:
-  JoinedText(const ReadPage& page, const TextRange& end, const ReadPage& next_page, const TextRange& start,
-             std::uint8_t gap)
+  JoinedText(const ReadPage& page, const TextRange& end, const ReadPage& next_page, const TextRange& start)
       : m_first(static_cast<std::uint32_t>(end.begin)),
         m_break(static_cast<std::uint32_t>(end.end - end.begin)),
         m_second(static_cast<std::uint32_t>(start.begin)) {
     Add(page, end);
     m_text += u'\n';
-    m_gaps.push_back(gap);
+    m_distances.push_back(0);
     Add(next_page, start);
   }
 
@@ -85,7 +119,7 @@ public:
   // Those with a part on either page.
   std::vector<Hit> Find(const LetterMatcher& matcher) const {
     std::vector<Hit> hits;
-    for (const LetterMatcher::Hit& found : matcher.Find(m_text, m_gaps)) {
+    for (const LetterMatcher::Hit& found : matcher.Find(m_text, m_distances)) {
       Hit hit;
       for (const std::uint32_t index : found) {
         if (index < m_break) hit.first_part.push_back(m_first + index);
@@ -100,13 +134,16 @@ private:
   void Add(const ReadPage& page, const TextRange& range) {
     const OrderedText& text = page.ordered;
     m_text.append(text.units, range.begin, range.end - range.begin);
-    m_gaps.insert(m_gaps.end(), text.gaps.begin() + range.begin, text.gaps.begin() + range.end);
+    m_distances.insert(m_distances.end(), text.distances.begin() + range.begin,
+                       text.distances.begin() + range.end);
+    // It follows something else now.
+    m_distances[m_text.size() - (range.end - range.begin)] = 0;
   }
 
   // The places of the two texts, and of what stands between them.
   std::uint32_t m_first, m_break, m_second;
   std::u16string m_text;
-  std::vector<std::uint8_t> m_gaps;
+  std::vector<float> m_distances;
 };
 
 class PageBreak {
@@ -122,19 +159,14 @@ public:
         m_found(found) {}
 
   void Search() {
-    // An expression may fit many lines that have nothing to do with each other.
-    const std::size_t reach = m_matcher.IsExpression() ? 5 : 12;
-    const std::vector<std::size_t> starts = FindNear(m_next_page, m_starts, reach, /*at_foot=*/false);
-    std::vector<std::size_t> ends = FindNear(m_page, m_ends, reach, /*at_foot=*/true);
-    for (std::size_t end = 0; end < m_ends.size(); ++end) {
-      // Long notes may follow, but a word with a hyphen must go on.
-      if (EndsWithHyphen(m_page.ordered.units, m_ends[end]) &&
-          !std::binary_search(ends.begin(), ends.end(), end))
-        ends.insert(std::upper_bound(ends.begin(), ends.end(), end), end);
-    }
+    constexpr std::size_t most_lines = 40, near_lines = 12;
+    const std::vector<std::size_t> outer = FindOuter(m_next_page, m_starts, most_lines, /*at_foot=*/false);
     std::vector<Side> seconds;
-    for (const std::size_t start : starts) seconds.push_back(GetStart(start));
-    for (const std::size_t end : ends) {
+    for (std::size_t start = 0; start < m_starts.size(); ++start) {
+      const bool is_outer = std::binary_search(outer.begin(), outer.end(), start);
+      if (is_outer || start < near_lines) seconds.push_back(GetStart(start, is_outer));
+    }
+    for (const std::size_t end : FindOuter(m_page, m_ends, most_lines, /*at_foot=*/true)) {
       const Side first = GetEnd(end);
       for (const Side& second : seconds)
         if (first.Fits(second)) Join(first, second);
@@ -145,14 +177,17 @@ private:
   // The line where a hit may end or begin, with as many of its neighbours as that takes.
   struct Side {
     bool Fits(const Side& other) const {
+      if (!(is_certain || other.is_certain) || !AreLike(font_size, other.font_size)) return false;
       for (std::size_t i = 0; i < cuts.size(); ++i)
         if (cuts[i] && other.cuts[i]) return true;
       return false;
     }
 
-    std::size_t line;
     TextRange range;
     std::vector<bool> cuts;
+    // Whether it ends with a hyphen, and so must go on, or follows no more than a header.
+    bool is_certain;
+    double font_size;
   };
 
   // A long text has more than one line on a page. No honest line is longer than the limit.
@@ -161,24 +196,24 @@ private:
     for (std::size_t i = line; i > 0 && range.end - range.begin < m_length; --i)
       range.begin = m_ends[i - 1].begin;
     range.begin = std::max(range.begin, range.end - std::min(range.end, m_limit));
-    return {line, range, m_matcher.FindCuts(GetText(m_page, range), /*at_end=*/true)};
+    return {range, m_matcher.FindCuts(GetText(m_page, range), /*at_end=*/true),
+            EndsWithHyphen(m_page.ordered.units, m_ends[line]), m_page.GetFontSize(m_ends[line].begin)};
   }
-  Side GetStart(std::size_t line) const {
+  Side GetStart(std::size_t line, bool is_outer) const {
     TextRange range = m_starts[line];
     for (std::size_t i = line + 1; i < m_starts.size() && range.end - range.begin < m_length; ++i)
       range.end = m_starts[i].end;
     range.end = std::min(range.end, range.begin + m_limit);
-    return {line, range, m_matcher.FindCuts(GetText(m_next_page, range), /*at_end=*/false)};
+    return {range, m_matcher.FindCuts(GetText(m_next_page, range), /*at_end=*/false), is_outer,
+            m_next_page.GetFontSize(m_starts[line].begin)};
   }
   static std::u16string_view GetText(const ReadPage& page, const TextRange& range) {
     return std::u16string_view(page.ordered.units).substr(range.begin, range.end - range.begin);
   }
 
   void Join(const Side& end, const Side& start) {
-    const bool are_neighbours = end.line + 1 == m_ends.size() && start.line == 0;
-    const std::uint8_t gap = are_neighbours ? SearchText::e_free_blank : SearchText::e_wide_gap;
     TextRange last = end.range, first = start.range;
-    Add(JoinedText(m_page, last, m_next_page, first, gap), /*only_new=*/true);
+    Add(JoinedText(m_page, last, m_next_page, first), /*only_new=*/true);
     if (!m_matcher.IsExpression() || !EndsWithHyphen(m_page.ordered.units, last)) return;
     // It may have found the first part of the word alone.
     const std::size_t blank = m_page.ordered.units.find_last_of(u" \n", last.end - 1);
@@ -186,7 +221,7 @@ private:
     first.end = std::min(first.end, m_next_page.ordered.units.find_first_of(u" \n", first.begin));
     if (LooksDivided(m_page.ordered.units.substr(last.begin, last.end - last.begin),
                      m_next_page.ordered.units[first.begin]))
-      Add(JoinedText(m_page, last, m_next_page, first, gap), /*only_new=*/false);
+      Add(JoinedText(m_page, last, m_next_page, first), /*only_new=*/false);
   }
 
   void Add(const JoinedText& text, bool only_new) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <memory>
 #include <numbers>
 #include <numeric>
@@ -17,6 +16,7 @@
 #include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
 #include "PDF/Text/Search/ContentIndex.h"
+#include "PDF/Text/Search/LetterForms.h"
 #include "SDF/Obj.h"
 #include "SDF/Values.h"
 
@@ -28,7 +28,6 @@ using Common::Point;
 namespace {
 
 const Rect s_everywhere(-1e9, -1e9, 1e9, 1e9);
-constexpr double s_nothing_there = std::numeric_limits<double>::infinity();
 
 bool IsSeparator(const TextExtractorData& text, std::size_t index) {
   return text.GetContentOffsets()[index] >= TextExtractorData::s_inserted_line_end;
@@ -101,18 +100,30 @@ private:
 
 // --- Letters
 
-// Some fonts have one glyph stand for an Arabic word and the English letter behind it. The layout turns all
-// of it round as if it were Arabic alone.
+// Some programs swap the bytes of a ligature's letters.
+bool IsSwappedLetter(char16_t unit) { return (unit & 0xFF) == 0 && IsEnglishLetter(unit >> 8); }
+
 std::u16string GetReadableText(const TextExtractorData& text) {
   std::u16string units = text.GetText();
-  if (std::none_of(units.begin(), units.end(), Common::IsRightToLeftChar)) return units;
+  const auto is_odd = [](char16_t unit) {
+    return (unit < u' ' && unit != u'\n') || IsSwappedLetter(unit) || Common::IsRightToLeftChar(unit);
+  };
+  if (std::none_of(units.begin(), units.end(), is_odd)) return units;
   const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
   for (std::size_t start = 0, end = 0; start < units.size(); start = end) {
     while (end < units.size() && offsets[end] == offsets[start]) ++end;
-    const auto first = units.begin() + start, last = units.begin() + end;
-    if (end - start > 1 && !IsSeparator(text, start) && std::any_of(first, last, IsEnglishLetter) &&
-        std::any_of(first, last, Common::IsRightToLeftChar))
-      std::reverse(first, last);
+    if (IsSeparator(text, start)) continue;
+    const std::span<char16_t> glyph(units.data() + start, end - start);
+    if (glyph.size() == 1) {
+      if (glyph[0] < u' ') glyph[0] = s_unexplained_letter;
+    } else if (std::all_of(glyph.begin(), glyph.end(), IsSwappedLetter)) {
+      for (char16_t& unit : glyph) unit >>= 8;
+    } else if (std::any_of(glyph.begin(), glyph.end(), IsEnglishLetter) &&
+               std::any_of(glyph.begin(), glyph.end(), Common::IsRightToLeftChar)) {
+      // It stands for an Arabic word and the English letter behind it. The layout turns all of it round as if
+      // it were Arabic alone.
+      std::reverse(glyph.begin(), glyph.end());
+    }
   }
   return units;
 }
@@ -149,14 +160,7 @@ double GetDistance(const QuadPoint& before, const QuadPoint& after) {
   const Point up = before[3] - before[0];
   // The line may run either way.
   const double distance = std::max(Cross(after[0] - before[1], up), Cross(before[0] - after[1], up));
-  return distance / std::max(Dot(up, up), 1e-12);
-}
-
-bool IsBlankText(std::u16string_view text) {
-  const auto is_blank = [](char16_t unit) {
-    return unit == u' ' || unit == 0x00A0 || unit == 0x3000 || (unit >= 0x2000 && unit <= 0x200A);
-  };
-  return std::all_of(text.begin(), text.end(), is_blank);
+  return distance / std::max({Dot(up, up), Dot(after[3] - after[0], up), 1e-12});
 }
 
 bool AreOnOneLine(const QuadPoint& one, const QuadPoint& other) {
@@ -164,22 +168,20 @@ bool AreOnOneLine(const QuadPoint& one, const QuadPoint& other) {
   return std::fabs(Dot(GetQuadCenter(other) - GetQuadCenter(one), up)) < 0.5 * Dot(up, up);
 }
 
-// A distance that every font has between words, and one that kerning doesn't reach.
-constexpr double s_word_distance = 0.18, s_least_distance = 0.05;
-
 // For each character, how far it stands from the one before it on its line.
-std::vector<double> GetDistances(const TextExtractorData& text) {
-  std::vector<double> distances(text.GetText().size(), s_nothing_there);
+std::vector<float> GetDistances(const TextExtractorData& text) {
+  const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
+  std::vector<float> distances(offsets.size());
   QuadPoint last{};
   bool starts_line = true;
-  for (std::size_t i = 0; i < distances.size(); ++i) {
+  for (std::size_t i = 0; i < offsets.size(); ++i) {
     if (IsSeparator(text, i)) {
       starts_line = starts_line || text.GetText()[i] == u'\n';
-      continue;
+    } else if (i == 0 || offsets[i] != offsets[i - 1]) {
+      const QuadPoint quad = text.GetCharQuad(i);
+      if (!std::exchange(starts_line, false)) distances[i] = static_cast<float>(GetDistance(last, quad));
+      last = quad;
     }
-    const QuadPoint quad = text.GetCharQuad(i);
-    if (!std::exchange(starts_line, false)) distances[i] = GetDistance(last, quad);
-    last = quad;
   }
   return distances;
 }
@@ -226,6 +228,43 @@ std::vector<std::uint32_t> SortShuffledLines(const TextExtractorData& text,
   return order;
 }
 
+// Empty for the order that the text has itself. Where the order is that of the content, it has lines, and
+// what follows on one of them belongs to it. Else a column may begin there.
+OrderedText Order(const TextExtractorData& text, const std::u16string& units,
+                  std::span<const std::uint32_t> order, bool has_lines) {
+  if (std::is_sorted(order.begin(), order.end())) return {};
+  // A gap that may be one between words, and one that hardly is.
+  constexpr double least_gap = 0.1, column_gap = 1.5, most_line_heights = 2.5;
+  OrderedText ordered;
+  const auto add = [&](char16_t unit, double distance, std::uint32_t source) {
+    ordered.units += unit;
+    ordered.distances.push_back(static_cast<float>(distance));
+    ordered.sources.push_back(source);
+  };
+  QuadPoint last{};
+  for (std::size_t i = 0; i < order.size(); ++i) {
+    const std::uint32_t source = order[i];
+    const QuadPoint quad = text.GetCharQuad(source);
+    double distance = 0;
+    if (i > 0 && text.GetContentOffsets()[source] == text.GetContentOffsets()[order[i - 1]]) {
+      // A glyph of several letters.
+    } else if (i > 0 && !AreOnOneLine(last, quad)) {
+      const Point up = last[3] - last[0];
+      const double height = std::fabs(Dot(GetQuadCenter(quad) - GetQuadCenter(last), up)) / Dot(up, up);
+      if (!has_lines || height > most_line_heights) distance = WordGaps::s_far_away;
+      add(u'\n', 0, source);
+    } else if (i > 0) {
+      distance = GetDistance(last, quad);
+      const bool goes_on = has_lines && Dot(quad[0] - last[0], last[1] - last[0]) > 0;
+      if (distance > column_gap && !goes_on) distance = WordGaps::s_far_away;
+      if (distance > least_gap) add(u' ', 0, source);
+    }
+    add(units[source], distance, source);
+    last = quad;
+  }
+  return ordered;
+}
+
 }  // namespace
 
 void AddRegions(const TextExtractorData& text, const LetterMatcher::Hit& hit, std::vector<Rect>& regions) {
@@ -255,7 +294,7 @@ void SearchedSheet::Add(const Element& text) {
       state.GetFontSize() * state.GetHorizontalScale() * (matrix.m_a * matrix.m_d - matrix.m_b * matrix.m_c);
   if (!std::isnormal(extent)) return AddFlat(text, matrix);
   AddCodes(text, matrix);
-  NoteBlanks(text, m_position.Advance(text));
+  m_position.Advance(text);
   m_engine.CollectText(text, s_everywhere);
 }
 
@@ -295,57 +334,8 @@ void SearchedSheet::AddCodes(const Element& text, const Matrix2D& matrix) {
   }
 }
 
-void SearchedSheet::NoteBlanks(const Element& text, std::uint32_t offset) {
-  const Font& font = text.GetGState()->GetFont();
-  const auto glyphs = FontInfoCache::Get(font);
-  for (auto character = text.GetCharIterator(); character.HasNext(); ++character) {
-    const bool is_blank = IsBlankText(glyphs->GetGlyphMetrics(font, character->char_code).text);
-    if (is_blank && !m_is_after_blank) m_before_blanks.push_back(m_last_glyph);
-    if (!is_blank && m_is_after_blank) m_after_blanks.push_back(offset);
-    if (!is_blank) m_last_glyph = offset;
-    m_is_after_blank = is_blank;
-    offset += character->bytes;
-  }
-}
-
-std::vector<std::uint8_t> SearchedSheet::FindGaps(const TextExtractorData& text) const {
-  const std::size_t size = text.GetText().size();
-  const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
-  const std::vector<double> distances = GetDistances(text);
-  const auto has_blank = [&](std::size_t i) {
-    return (i > 0 && std::binary_search(m_before_blanks.begin(), m_before_blanks.end(), offsets[i - 1])) ||
-           (i + 1 < size && std::binary_search(m_after_blanks.begin(), m_after_blanks.end(), offsets[i + 1]));
-  };
-  // Whether the letters on both sides stand apart from their other neighbours too.
-  const auto is_spaced_out = [&](std::size_t i) {
-    const std::size_t next = i + 2 < size && IsSeparator(text, i + 2) ? i + 3 : i + 2;
-    const double nearest = std::min(distances[i - 1], next < size ? distances[next] : s_nothing_there);
-    return nearest < s_nothing_there && distances[i + 1] < 2 * nearest;
-  };
-  // Where words have blanks between them, a distance alone is a flaw of the setting, unless it is wide.
-  constexpr double flaw_distance = 0.6;
-  constexpr std::size_t longest_words = 15;
-  const bool has_blanks = m_before_blanks.size() * longest_words > size;
-  const double least_gap = has_blanks ? flaw_distance : s_word_distance;
-  std::vector<std::uint8_t> gaps(size);
-  for (std::size_t i = 0; i < size; ++i) {
-    if (!IsSeparator(text, i)) {
-      const bool stands_apart = distances[i] > s_least_distance && distances[i] < s_nothing_there;
-      gaps[i] = stands_apart ? SearchText::e_narrow_gap : 0;
-    } else if (has_blank(i) && !(i + 1 < size && distances[i + 1] < s_least_distance)) {
-      // Readers don't see one without a width.
-      gaps[i] = SearchText::e_blank;
-    } else {
-      const bool is_free = text.GetText()[i] == u'\n' || i == 0 || i + 1 == size ||
-                           distances[i + 1] < least_gap || is_spaced_out(i);
-      gaps[i] = is_free ? SearchText::e_free_blank : SearchText::e_wide_gap;
-    }
-  }
-  return gaps;
-}
-
 std::vector<LetterMatcher::Hit> OrderedText::Find(const LetterMatcher& matcher) const {
-  std::vector<LetterMatcher::Hit> hits = matcher.Find(units, gaps);
+  std::vector<LetterMatcher::Hit> hits = matcher.Find(units, distances);
   for (LetterMatcher::Hit& hit : hits) hit = ToSources(hit);
   return hits;
 }
@@ -356,39 +346,10 @@ LetterMatcher::Hit OrderedText::ToSources(const LetterMatcher::Hit& hit) const {
   return {characters.begin(), characters.end()};
 }
 
-OrderedText SearchedSheet::Order(const TextExtractorData& text, std::span<const std::uint32_t> order) const {
-  if (std::is_sorted(order.begin(), order.end())) return {};
-  const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
-  OrderedText ordered;
-  const auto add = [&](char16_t unit, std::uint8_t gap, std::uint32_t source) {
-    ordered.units += unit;
-    ordered.gaps.push_back(gap);
-    ordered.sources.push_back(source);
-  };
-  QuadPoint last{};
-  for (std::size_t i = 0; i < order.size(); ++i) {
-    const std::uint32_t source = order[i];
-    const QuadPoint quad = text.GetCharQuad(source);
-    const double distance = i == 0 ? 0 : GetDistance(last, quad);
-    if (i > 0 && !AreOnOneLine(last, quad)) {
-      add(u'\n', SearchText::e_free_blank, source);
-    } else if (i > 0 && offsets[source] != offsets[order[i - 1]] &&
-               (std::binary_search(m_before_blanks.begin(), m_before_blanks.end(), offsets[order[i - 1]]) ||
-                std::binary_search(m_after_blanks.begin(), m_after_blanks.end(), offsets[source]))) {
-      add(u' ', SearchText::e_blank, source);
-    } else if (distance > s_word_distance) {
-      add(u' ', SearchText::e_wide_gap, source);
-    }
-    add(text.GetText()[source], distance > s_least_distance ? SearchText::e_narrow_gap : 0, source);
-    last = quad;
-  }
-  return ordered;
-}
-
 SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hits) {
   const auto text = std::make_shared<TextExtractorData>();
   m_engine.FillStore(*text);
-  OrderedText in_layout{GetReadableText(*text), FindGaps(*text), {}};
+  OrderedText in_layout{GetReadableText(*text), GetDistances(*text), {}};
   in_layout.sources.resize(in_layout.units.size());
   std::iota(in_layout.sources.begin(), in_layout.sources.end(), 0);
   std::set<std::uint32_t> known;
@@ -403,8 +364,9 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
   // right, or lines stand close.
   const ContentIndex index(text, 0);
   const std::span<const std::uint32_t> order = index.FindChars(0, TextExtractorData::s_inserted_line_end);
-  OrderedText in_content = Order(*text, order);
-  const OrderedText in_place = Order(*text, SortShuffledLines(*text, order));
+  OrderedText in_content = Order(*text, in_layout.units, order, /*has_lines=*/true);
+  const OrderedText in_place =
+      Order(*text, in_layout.units, SortShuffledLines(*text, order), /*has_lines=*/false);
   for (const OrderedText* const ordered : {&std::as_const(in_content), &in_place}) {
     for (const LetterMatcher::Hit& hit : ordered->Find(matcher)) {
       const auto is_known = [&](std::uint32_t character) { return known.contains(character); };
@@ -415,7 +377,7 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
   }
   for (const ActualTexts& actual_texts : m_actual_texts) {
     if (actual_texts.IsEmpty()) continue;
-    for (const ActualTexts::Hit& hit : actual_texts.Find(index, in_layout.gaps, known, matcher)) {
+    for (const ActualTexts::Hit& hit : actual_texts.Find(index, in_layout.distances, known, matcher)) {
       AddRegions(*text, hit.glyphs, hits.regions);
       hits.regions.insert(hits.regions.end(), hit.pictures.begin(), hit.pictures.end());
       hits.count += hit.glyphs.empty() || places.Add(text->GetCharQuad(hit.glyphs.front()));

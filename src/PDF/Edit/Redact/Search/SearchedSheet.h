@@ -21,8 +21,8 @@ struct OrderedText {
   LetterMatcher::Hit ToSources(const LetterMatcher::Hit& hit) const;
 
   std::u16string units;
-  // As LetterMatcher takes them.
-  std::vector<std::uint8_t> gaps;
+  // As WordGaps takes them.
+  std::vector<float> distances;
   // For each unit, its index in the text of the sheet.
   std::vector<std::uint32_t> sources;
 };
@@ -80,20 +80,12 @@ private:
 
   void AddFlat(const Element& text, const Common::Matrix2D& matrix);
   void AddCodes(const Element& text, const Common::Matrix2D& matrix);
-  void NoteBlanks(const Element& text, std::uint32_t offset);
-  std::vector<std::uint8_t> FindGaps(const TextExtractorData& text) const;
-  // Empty for the order that the text has itself.
-  OrderedText Order(const TextExtractorData& text, std::span<const std::uint32_t> order) const;
   static void SearchLoose(const LooseText& text, const LetterMatcher& matcher, ContentHits& hits);
 
   TextPool m_pool;
   // Where text is drawn over itself, each copy must go.
   TextExtractorImpl m_engine{{.remove_duplicates = false}, m_pool, nullptr};
   TextByteCounter m_position;
-  // The glyphs next to a blank, by their places in the content.
-  std::vector<std::uint32_t> m_before_blanks, m_after_blanks;
-  std::uint32_t m_last_glyph = 0;
-  bool m_is_after_blank = false;
 
   // By their tellers.
   std::array<ActualTexts, 2> m_actual_texts;

@@ -1,0 +1,178 @@
+#include "PDF/Text/Search/WordGaps.h"
+
+#include <algorithm>
+
+#include "PDF/Text/CharClasses.h"
+#include "PDF/Text/Search/LetterForms.h"
+
+namespace flx::PDF {
+
+namespace {
+
+constexpr float s_usual_blank = 0.25F;
+// Kerning reaches no further.
+constexpr float s_least_gap = 0.05F;
+// Of two gaps, how much narrower the one may be that still means the same.
+constexpr float s_likeness = 0.55F;
+
+constexpr char16_t s_soft_hyphen = 0x00AD;
+
+// Whether lines may end anywhere in a word.
+bool BreaksAnywhere(char16_t unit) { return IsUnspacedLetter(unit) || (unit >= 0xAC00 && unit <= 0xD7A3); }
+
+bool IsCodeLetter(char16_t unit) { return IsDigit(unit) || IsEnglishLetter(unit); }
+
+// Also of a number with letters, such as that of an account.
+bool IsInCode(char16_t before, char16_t after) {
+  return (IsDigit(before) && IsCodeLetter(after)) || (IsCodeLetter(before) && IsDigit(after));
+}
+
+// Whether a word is part of an address, which has no hyphen where a line ends.
+bool IsAddress(std::u16string_view word) {
+  if (word.find_first_of(u"@_") != word.npos || word.find(u"//") != word.npos) return true;
+  // Not so "e.g.", or a full stop.
+  for (std::size_t dot = word.find(u'.'); dot != word.npos; dot = word.find(u'.', dot + 1)) {
+    const auto is_letter = [&](std::size_t index) {
+      return index < word.size() && IsCodeLetter(word[index]);
+    };
+    if (dot > 1 && is_letter(dot - 2) && is_letter(dot - 1) && is_letter(dot + 1) && is_letter(dot + 2))
+      return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool IsBlank(char16_t unit) {
+  return unit == u' ' || unit == u'\t' || unit == 0x00A0 || unit == 0x1680 ||
+         (unit >= 0x2000 && unit <= 0x200A) || unit == 0x202F || unit == 0x205F || unit == 0x3000;
+}
+
+bool IsLineEnd(char16_t unit) {
+  return (unit >= u'\n' && unit <= u'\r') || unit == 0x0085 || unit == 0x2028 || unit == 0x2029;
+}
+
+bool IsHyphenOrDash(char16_t unit) {
+  return IsHyphen(unit) || (unit >= 0x2012 && unit <= 0x2015) || unit == 0x2212 || unit == 0xFE58 ||
+         unit == 0xFE63;
+}
+
+struct WordGaps::Letter {
+  std::uint32_t index;
+  // From the letter before.
+  float distance;
+};
+
+// Gives the answers for one line after the other.
+class WordGaps::Reader {
+public:
+  Reader(std::u16string_view text, std::vector<Answer>& answers) : m_text(text), m_answers(answers) {}
+
+  void Add(std::uint32_t index, float distance) { m_line.push_back({index, distance}); }
+
+  void EndLine() {
+    if (m_line.empty()) return;
+    if (m_last_count > 0) m_answers[m_last + 1] = AnswerLineEnd();
+    const float usual_gap = FindUsualGap();
+    for (std::size_t i = 1; i < m_line.size(); ++i)
+      if (HasGap(i)) m_answers[m_line[i - 1].index + 1] = AnswerInLine(i, usual_gap);
+    std::size_t word = m_line.size() - 1;
+    while (word > 0 && !HasGap(word)) --word;
+    const bool goes_on = word == 0 && m_last_is_address && m_answers[m_last + 1] == e_perhaps;
+    m_last = m_line.back().index;
+    m_last_is_address =
+        goes_on || IsAddress(m_text.substr(m_line[word].index, m_last + 1 - m_line[word].index));
+    m_last_count = m_line.size();
+    m_line.clear();
+  }
+
+private:
+  bool HasGap(std::size_t i) const { return m_line[i].index > m_line[i - 1].index + 1; }
+  std::u16string_view GetGap(std::size_t before, std::size_t after) const {
+    return m_text.substr(before + 1, after - before - 1);
+  }
+
+  // Of the gaps between words. Those of a table say little.
+  float FindUsualGap() const {
+    constexpr std::size_t most = 15;
+    constexpr float widest = 0.38F;
+    float gaps[most];
+    std::size_t count = 0;
+    for (std::size_t i = 1; i < m_line.size() && count < most; ++i)
+      if (HasGap(i) && m_line[i].distance > s_least_gap) gaps[count++] = m_line[i].distance;
+    if (count == 0) return 0;
+    std::nth_element(gaps, gaps + count / 2, gaps + count);
+    return std::min(gaps[count / 2], widest);
+  }
+
+  // What looks like a gap, but may be a flaw of the setting: that is no blank, which may well be narrower.
+  static bool IsFlaw(float distance, float usual_gap) {
+    constexpr float least_flaw = 0.135F;
+    return distance > least_flaw && distance < s_likeness * usual_gap;
+  }
+
+  Answer AnswerInLine(std::size_t i, float usual_gap) const {
+    const float distance = m_line[i].distance;
+    if (distance >= s_far_away) return e_other_text;
+    const char16_t before = m_text[m_line[i - 1].index], after = m_text[m_line[i].index];
+    const std::u16string_view gap = GetGap(m_line[i - 1].index, m_line[i].index);
+    if (gap == std::u16string_view(&s_soft_hyphen, 1)) return e_perhaps;
+    const bool has_hyphen = std::any_of(gap.begin(), gap.end(), IsHyphenOrDash);
+    if (!has_hyphen) {
+      const float one = i > 1 ? m_line[i - 1].distance : s_far_away;
+      const float other = i + 1 < m_line.size() ? m_line[i + 1].distance : s_far_away;
+      const bool is_spaced_out = std::min(one, other) > s_likeness * distance;
+      if (is_spaced_out || distance < s_least_gap || IsFlaw(distance, usual_gap) ||
+          IsUnspacedLetter(before) || IsUnspacedLetter(after))
+        return e_perhaps;
+    }
+    return IsInCode(before, after) ? e_same_code : e_other_word;
+  }
+
+  Answer AnswerLineEnd() const {
+    const std::uint32_t next = m_line.front().index;
+    if (m_line.front().distance >= s_far_away) return e_other_text;
+    const char16_t before = m_text[m_last], after = m_text[next];
+    const std::u16string_view gap = GetGap(m_last, next);
+    const bool ends_with_hyphen =
+        IsHyphenOrDash(gap.front()) && std::none_of(gap.begin() + 1, gap.end(), IsHyphenOrDash);
+    // Some lines are written from the top, letter by letter.
+    const bool is_vertical = m_last_count == 1 && m_line.size() == 1 && !IsDigit(before);
+    if (ends_with_hyphen || is_vertical || m_last_is_address ||
+        (BreaksAnywhere(before) && BreaksAnywhere(after)))
+      return e_perhaps;
+    return IsInCode(before, after) ? e_same_code : e_other_word;
+  }
+
+  std::u16string_view m_text;
+  std::vector<Answer>& m_answers;
+  std::vector<Letter> m_line;
+  // Of the line before: its last letter, how many it has, and whether it ends in an address.
+  std::uint32_t m_last = 0;
+  std::size_t m_last_count = 0;
+  bool m_last_is_address = false;
+};
+
+WordGaps::WordGaps(std::u16string_view text, std::span<const float> distances) : m_answers(text.size()) {
+  Reader reader(text, m_answers);
+  // Since the last letter.
+  float distance = 0, blanks = 0;
+  for (std::uint32_t i = 0; i < text.size(); ++i) {
+    const char16_t unit = text[i];
+    if (IsLineEnd(unit)) {
+      reader.EndLine();
+    } else if (IsBlank(unit)) {
+      blanks += s_usual_blank;
+    } else if (!IsHyphenOrDash(unit)) {
+      const bool has_place = !distances.empty() && distances[i] != s_no_place;
+      distance += has_place ? distances[i] : blanks;
+      blanks = 0;
+      if (IsLetterless(unit)) continue;
+      reader.Add(i, distance);
+      distance = 0;
+    }
+  }
+  reader.EndLine();
+}
+
+}  // namespace flx::PDF
