@@ -90,7 +90,8 @@ void Convert::ToPdf(PDFDoc& doc, const UString& path, const Report& report) {
   if (DocxConversion::IsDocxExtension(extension)) return DocxConversion::ConvertFile(doc, path, report);
   if (IsTextExtension(extension)) {
     if (AppendText(doc, path, extension, report)) return;
-    FLX_CHECK(false, "Error converting text content using Text2PDF module.");
+    FLX_CHECK(false, "Error converting text content using Text2PDF module. "
+              "The file isn't Unicode text: save it in the encoding UTF-8.");
   }
   FLX_CHECK(false, "ToPDF cannot convert this file format on this platform.");
 }

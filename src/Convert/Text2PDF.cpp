@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "Common/Exception.h"
 #include "Convert/Extensions.h"
 #include "Convert/SDFOptions.h"
 #include "Filters/Codecs/UTFEncodingFilter.h"
+#include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/StdFile.h"
 #include "Layout/Base/RunInfo.h"
 #include "Layout/Fonts/StandardFontProvider.h"
@@ -14,6 +16,7 @@
 #include "Layout/Model/SimpleParagraph.h"
 #include "Layout/ToPDF/FlowToPDFStream.h"
 #include "PDF/PDFDoc.h"
+#include "XML/XMLText.h"
 
 namespace flx::PDF {
 namespace {
@@ -114,9 +117,17 @@ bool TextFileToPdf(PDFDoc& doc, const UString& path, const SDF::Obj* options, co
     return true;
   }
   const TextEncoding encoding = DetectEncoding(*file);
-  if (encoding == TextEncoding::e_unknown) return false;
   file->Seek(0, Filters::Filter::e_begin);
-  TextToPdf(doc, std::move(file), reader, encoding, report);
+  if (encoding != TextEncoding::e_unknown) {
+    TextToPdf(doc, std::move(file), reader, encoding, report);
+    return true;
+  }
+  // Old XML files name the encoding that they are in.
+  if (!Convert::HasExtension(Convert::GetExtension(path), {".xml"})) return false;
+  const std::optional<std::string> markup = XML::ReadMarkup(*file);
+  if (!markup) return false;
+  const std::span bytes(reinterpret_cast<const std::uint8_t*>(markup->data()), markup->size());
+  TextToPdf(doc, std::make_unique<Filters::ExtBufInputFilter>(bytes), reader, TextEncoding::e_utf8, report);
   return true;
 }
 

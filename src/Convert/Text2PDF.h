@@ -26,8 +26,8 @@ struct TextOptionReader {
 bool IsTextExtension(const UString& extension);
 bool IsSourceCodeExtension(const UString& extension);
 
-// Appends the pages of a text file. False when the file isn't Unicode text. The options are a dictionary or
-// null; see TextOptionReader.
+// Appends the pages of a text file. False when the file isn't Unicode text, nor XML in an encoding that it
+// names. The options are a dictionary or null; see TextOptionReader.
 bool TextFileToPdf(PDFDoc& doc, const UString& path, const SDF::Obj* options = nullptr,
                    const Convert::Report& report = {});
 

@@ -149,7 +149,9 @@ TEST_F(Conversion, RefusesWhatItCannotRead) {
       {"report", "Input file is of unknown type because file extension is not specified."},
       {"archive.", "ToPDF cannot convert this file format on this platform."},
       {"drawing.wmf", "ToPDF cannot convert this file format on this platform."},
-      {"latin1.txt", "Error converting text content using Text2PDF module."},
+      {"latin1.txt",
+       "Error converting text content using Text2PDF module. "
+       "The file isn't Unicode text: save it in the encoding UTF-8."},
   };
   for (const auto& c : cases) {
     PDFDoc doc;
@@ -246,6 +248,26 @@ TEST_F(Conversion, LaysOutTextInEveryUnicodeEncoding) {
     Convert::ToPdf(doc, Write("notes.txt", c.file));
     EXPECT_THAT(GetPageSizes(doc), ElementsAre("612x792")) << c.name;
     EXPECT_EQ(GetText(doc), "Grüße aus Łódź\nПривет, 世界!\n") << c.name;
+  }
+}
+
+TEST_F(Conversion, ReadsXMLInTheEncodingThatItNames) {
+  const struct {
+    const char *name, *encoding;
+    bool is_known;
+  } cases[] = {
+      {"latin.xml", "ISO-8859-1", true}, {"other.xml", "KOI8-R", false}, {"latin.txt", "ISO-8859-1", false}};
+  for (const auto& c : cases) {
+    const std::string head = std::string("<?xml version='1.0' encoding='") + c.encoding + "'?>";
+    const UString path = Write(c.name, head + "<a b='&lt;'>caf\xE9 &amp;<!-- \xFC --></a>");
+    PDFDoc doc;
+    const auto convert = [&] { Convert::ToPdf(doc, path); };
+    if (!c.is_known) {
+      EXPECT_THAT(MessageOf(convert), HasSubstr("UTF-8")) << c.name;
+      continue;
+    }
+    convert();
+    EXPECT_EQ(GetText(doc), head + "<a b='&lt;'>café &amp;<!-- ü --></a>\n");
   }
 }
 
