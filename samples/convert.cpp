@@ -11,6 +11,7 @@
 #include "Convert/Convert.h"
 #include "Convert/DocxConversion.h"
 #include "Convert/Extensions.h"
+#include "SDF/Dict.h"
 #include "SDF/SDFDoc.h"
 
 namespace fs = std::filesystem;
@@ -115,7 +116,10 @@ std::pair<PDFDoc, bool> ReadInputs(Paths inputs, const Arguments& arguments) {
 
 void Write(PDFDoc& doc, const std::string& path) {
   if (IsPDF(path)) return SaveTo(path, doc, 0);
-  flx::PDF::Convert::Write(doc, ToPath(path), nullptr, MakeReport({}));
+  // Lines stay as thin as they are. Apps that only show the package may want it otherwise.
+  flx::SDF::Dict options;
+  options.PutBool("THICKENLINES", false);
+  flx::PDF::Convert::Write(doc, ToPath(path), &options, MakeReport({}));
 }
 
 }  // namespace
