@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <cmath>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include "Common/Exception.h"
@@ -14,6 +16,7 @@
 #include "PDF/Image/Image.h"
 #include "PDF/Image/ImageEncoding.h"
 #include "SDF/Values.h"
+#include "XML/XMLCallbackParser.h"
 #include "XPS/Package.h"
 #include "XPS2PDF/XPS2PDFConverter.h"
 
@@ -57,6 +60,44 @@ XPS2PDFConverter::ErrorCallback ReportMessage(const Convert::Report& report) {
   return [&report](const Common::Exception& error) { report(error.GetMessage()); };
 }
 
+// Whether an XFDF file holds more than links, which the pages have too.
+class CommentFinder final : public XML::XMLCallbackParser {
+public:
+  using XMLCallbackParser::XMLCallbackParser;
+  bool has_comments = false;
+
+private:
+  void StartElement(const char* name, const char* const*) override {
+    const std::string_view element = name;
+    has_comments |= element == "field" || (m_parent == "annots" && element != "link");
+    if (m_parent != "annots") m_parent = element;
+  }
+  void EndElement(const char* name) override {
+    if (m_parent == name) m_parent.clear();
+  }
+  void CharacterData(std::string_view) override {}
+
+  std::string m_parent;
+};
+
+// Web packages keep what lies on the pages in a part of its own.
+void WarnOfComments(xps::Package& package, const Convert::Report& report) {
+  auto comments = report ? package.GetPart("/Annots.xfdf") : nullptr;
+  if (!comments) return;
+  CommentFinder finder(std::move(comments));
+  try {
+    finder.ParseImpl();
+  } catch (const Common::Exception&) {
+    // What came before the damage counts.
+  }
+  if (finder.has_comments) report("Comments and form fields were left out");
+}
+
+void AppendPackage(PDFDoc& doc, xps::Package& package, const Convert::Report& report) {
+  XPS2PDFConverter(doc.GetSDFDoc(), ReportMessage(report)).ConvertPackage(package);
+  WarnOfComments(package, report);
+}
+
 }  // namespace
 
 void Convert::ImageToPdf(const UString& extension, const UString& path, PDFDoc& doc) {
@@ -85,6 +126,9 @@ void Convert::MetafileToPdf(PDFDoc& doc, const UString& path, const Report& repo
   if (report && converter.HasUnreadDrawings()) report("Drawings in EMF+ records were left out");
   if (const std::uint32_t count = converter.GetSkippedRecordCount(); report && count != 0)
     report(std::to_string(count) + " damaged records were left out");
+  for (const std::string& message : converter.GetMissingText()) {
+    if (report) report(message);
+  }
   ElementBuilder builder;
   ElementWriter writer;
   writer.Begin(page);
@@ -94,14 +138,15 @@ void Convert::MetafileToPdf(PDFDoc& doc, const UString& path, const Report& repo
 }
 
 void Convert::XpsToPdf(PDFDoc& doc, const UString& path, const Report& report) {
-  XPS2PDFConverter(doc.GetSDFDoc(), ReportMessage(report)).ConvertFile(path);
+  xps::Package package(std::make_unique<Filters::StdFile>(path, Filters::StdFile::e_read_mode));
+  AppendPackage(doc, package, report);
 }
 
 void Convert::XpsToPdf(PDFDoc& doc, std::span<const std::uint8_t> package, const Report& report) {
   auto stream = std::make_unique<Filters::MemoryFilter>(package.size(), true);
   std::copy(package.begin(), package.end(), stream->Begin());
   xps::Package xps_package(std::move(stream));
-  XPS2PDFConverter(doc.GetSDFDoc(), ReportMessage(report)).ConvertPackage(xps_package);
+  AppendPackage(doc, xps_package, report);
 }
 
 }  // namespace flx::PDF

@@ -45,6 +45,7 @@ SDF::Obj* EMF2PDF::Convert(const Page& page, std::span<const std::uint8_t> metaf
   player.Play();
   m_skipped_count = player.GetSkippedCount();
   m_has_unread_drawings = player.HasUnreadDrawings();
+  m_missing_text = fonts.DescribeMissing();
   FLX_CHECK(!m_has_unread_drawings || player.HasPainted(),
             "The metafile has only EMF+ drawings, which can't be converted");
   SDF::Obj* const form = writer.End();

@@ -2,6 +2,8 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <string>
+#include <vector>
 
 #include "PDF/Base/Rect.h"
 
@@ -43,6 +45,8 @@ public:
   std::uint32_t GetSkippedRecordCount() const { return m_skipped_count; }
   // Whether the last picture has further drawings, in EMF+ records, which aren't converted.
   bool HasUnreadDrawings() const { return m_has_unread_drawings; }
+  // What of the last picture's text has no font, a sentence each.
+  const std::vector<std::string>& GetMissingText() const { return m_missing_text; }
 
   // Whether the data start as a metafile does.
   static bool IsMetafile(std::span<const std::uint8_t> data);
@@ -51,6 +55,7 @@ private:
   SDF::SDFDoc& m_doc;
   std::uint32_t m_skipped_count = 0;
   bool m_has_unread_drawings = false;
+  std::vector<std::string> m_missing_text;
 };
 
 }  // namespace flx::PDF::EMF

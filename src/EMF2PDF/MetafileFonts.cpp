@@ -2,6 +2,7 @@
 
 #include <iconv.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <mutex>
 #include <optional>
@@ -128,6 +129,8 @@ char16_t MetafileFont::GetCode(char16_t unit) const {
   switch (units) {
     case Units::e_bytes:
       return unit & 0xFF;
+    case Units::e_wingdings:
+      return Fnt::WingdingsToUnicode(unit & 0xFF);
     case Units::e_common_glyphs:
       return unit >= s_first_common_glyph && unit <= s_last_common_glyph ? unit + s_glyph_offset : u' ';
     default:
@@ -209,7 +212,8 @@ MetafileFont MetafileFonts::Create(const LogFont& log_font, const std::string& f
                                    bool has_glyph_indices) {
   MetafileFont font;
   const bool is_bold = log_font.weight >= s_semibold;
-  if (ToKey(face_name) == "symbol" && !has_glyph_indices) {
+  const Fnt::SymbolFamily family = Fnt::FindSymbolFamily(face_name);
+  if (family == Fnt::SymbolFamily::e_symbol && !has_glyph_indices) {
     font.font = Font(Fnt::FindOrAddPrivateFont(m_doc, "MetafileSymbol", [&] {
       return Font::CreateStandardType1Font(m_doc, Font::e_symbol, true).GetSDFObj();
     }));
@@ -219,8 +223,7 @@ MetafileFont MetafileFonts::Create(const LogFont& log_font, const std::string& f
     font.descent = 0.22;
     return font;
   }
-  const bool is_symbol_font =
-      log_font.char_set == s_symbol_char_set || Fnt::FindSymbolFamily(face_name) != Fnt::SymbolFamily::e_none;
+  const bool is_symbol_font = log_font.char_set == s_symbol_char_set || family != Fnt::SymbolFamily::e_none;
   if (is_symbol_font || has_glyph_indices) {
     const FontSupport::SystemFontQuery query = {.name = face_name,
                                                 .families = {face_name},
@@ -232,10 +235,16 @@ MetafileFont MetafileFonts::Create(const LogFont& log_font, const std::string& f
       font.font = Font::CreateCIDTrueTypeFont(m_doc, UString(file->path, UString::e_utf8), true, true,
                                               has_glyph_indices ? Font::e_Indices : Font::e_IdentityH,
                                               file->face_index);
+      font.is_installed = true;
       return font;
     }
-    if (!has_glyph_indices || !HasCommonGlyphOrder(face_name)) return font;
-    font.units = MetafileFont::Units::e_common_glyphs;
+    if (has_glyph_indices && HasCommonGlyphOrder(face_name)) {
+      font.units = MetafileFont::Units::e_common_glyphs;
+    } else if (!has_glyph_indices && family == Fnt::SymbolFamily::e_wingdings) {
+      font.units = MetafileFont::Units::e_wingdings;
+    } else {
+      return font;
+    }
   }
   const std::string style = std::string(is_bold ? "Bold" : "") + (log_font.is_italic ? "Italic" : "");
   font.font = Font::CreateFromName(m_doc, (style.empty() ? face_name : face_name + ',' + style).c_str());
@@ -243,9 +252,37 @@ MetafileFont MetafileFonts::Create(const LogFont& log_font, const std::string& f
   return font;
 }
 
+void MetafileFonts::NoteMissing(const LogFont& log_font, const MetafileFont& font,
+                                std::span<const TextUnit> text) {
+  constexpr char16_t first_letter = u'!';
+  const auto is_letter = [](const TextUnit& unit) { return unit.unit >= first_letter; };
+  if (!font.IsUsable()) {
+    if (std::any_of(text.begin(), text.end(), is_letter)) m_missing_fonts.insert(GetFaceName(log_font));
+    return;
+  }
+  // The codes of other fonts are no characters.
+  if (font.font.IsSimple() || font.is_installed) return;
+  for (const TextUnit& unit : text) {
+    const char16_t code = font.GetCode(unit.unit);
+    if (code <= 0x7F || (code >= 0xD800 && code <= 0xDFFF)) continue;
+    const auto [entry, is_new] = m_characters.try_emplace(code, false);
+    if (is_new) entry->second = FontSupport::SystemFonts::Find({})->GetBestFaceWith(code) != nullptr;
+  }
+}
+
+std::vector<std::string> MetafileFonts::DescribeMissing() const {
+  std::vector<std::string> messages;
+  for (const std::string& name : m_missing_fonts)
+    messages.push_back("Text was left out, since the font " + name + " isn't installed");
+  const auto count = std::count_if(m_characters.begin(), m_characters.end(),
+                                   [](const auto& character) { return !character.second; });
+  if (count > 0) messages.push_back(std::to_string(count) + " characters are in no installed font");
+  return messages;
+}
+
 std::vector<TextUnit> MetafileFonts::Decode(const LogFont& log_font, std::span<const std::uint8_t> text) {
   const std::string name = GetFaceName(log_font);
-  if (log_font.char_set == s_symbol_char_set || ToKey(name) == "symbol") {
+  if (log_font.char_set == s_symbol_char_set || Fnt::FindSymbolFamily(name) != Fnt::SymbolFamily::e_none) {
     std::vector<TextUnit> units;
     for (const std::uint8_t byte : text) units.push_back({byte, 1});
     return units;

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -21,6 +22,8 @@ public:
     e_utf16,
     // The low bytes are the font's codes.
     e_bytes,
+    // The low bytes are the codes of Wingdings, for which other fonts stand in.
+    e_wingdings,
     // Glyph indices of a font whose letters stand in the order of ASCII.
     e_common_glyphs,
   };
@@ -32,6 +35,8 @@ public:
 
   Font font;
   Units units = Units::e_utf16;
+  // The very font; otherwise others stand in for it, character by character.
+  bool is_installed = false;
   double ascent = 0.905, descent = 0.212;
   double underline_position = -0.106, underline_thickness = 0.073;
   double strikeout_position = 0.259, strikeout_thickness = 0.05;
@@ -54,6 +59,10 @@ public:
 
   // With `has_glyph_indices` the text consists of numbers of glyphs.
   MetafileFont& Find(const LogFont& log_font, bool has_glyph_indices);
+  // Takes down what of a text can't be shown.
+  void NoteMissing(const LogFont& log_font, const MetafileFont& font, std::span<const TextUnit> text);
+  // A sentence for each font whose text is missing, and one for letters that no font has.
+  std::vector<std::string> DescribeMissing() const;
   // By the font's character set.
   std::vector<TextUnit> Decode(const LogFont& log_font, std::span<const std::uint8_t> text);
 
@@ -64,6 +73,9 @@ private:
 
   SDF::SDFDoc& m_doc;
   std::map<std::string, MetafileFont> m_fonts;
+  std::set<std::string> m_missing_fonts;
+  // Whether an installed font has the character.
+  std::unordered_map<char16_t, bool> m_characters;
   std::map<std::uint8_t, CodePage> m_code_pages;
 };
 

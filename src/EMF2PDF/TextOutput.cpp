@@ -182,6 +182,7 @@ bool TextOutput::Draw(DeviceContext& dc, const TextString& string, FormPath* pat
   if (string.units.empty()) return true;
 
   MetafileFont& font = m_fonts.Find(*dc.font, (string.options & TextString::e_glyph_indices) != 0);
+  m_fonts.NoteMissing(*dc.font, font, string.units);
   const bool updates_position = (dc.text_align & s_updates_position) != 0;
   TextString placed;
   const TextString* used = &string;

@@ -67,6 +67,30 @@ TEST(ToQdx, ReportsWhatIsLost) {
   }
 }
 
+TEST(ToQdx, TheWayBackTellsOfComments) {
+  const struct {
+    const char* annotation;
+    std::vector<std::string> reports;
+  } cases[] = {
+      {"/Subtype /Text /Contents (Hello)", {"Comments and form fields were left out"}},
+      {"/Subtype /Link /A << /S /URI /URI (http://example.com) >>", {}},
+  };
+  for (const auto& c : cases) {
+    SDF::PDFFile file;
+    file.Add(1, "<< /Type /Catalog /Pages 2 0 R >>")
+        .Add(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 90 90] >>")
+        .Add(3, "<< /Type /Page /Parent 2 0 R /Annots [4 0 R] >>")
+        .Add(4, std::string("<< /Rect [0 0 30 30] ") + c.annotation + " >>");
+    PDFDoc doc(file.AddXRef("/Root 1 0 R").Bytes());
+    const std::string package = ReadAll(*Convert::ToQdx(doc));
+    std::vector<std::string> reports;
+    PDFDoc copy;
+    Convert::XpsToPdf(copy, {reinterpret_cast<const std::uint8_t*>(package.data()), package.size()},
+                      [&](const std::string& text) { reports.push_back(text); });
+    EXPECT_EQ(reports, c.reports);
+  }
+}
+
 TEST(AddExtension, LooksIntoTheFile) {
   const struct {
     const char* name;

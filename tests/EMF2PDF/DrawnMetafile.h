@@ -93,6 +93,7 @@ public:
     form = converter.Convert(page, {reinterpret_cast<const std::uint8_t*>(data.data()), data.size()}, params);
     skipped_count = converter.GetSkippedRecordCount();
     has_unread_drawings = converter.HasUnreadDrawings();
+    missing_text = converter.GetMissingText();
     ElementBuilder builder;
     ElementWriter writer;
     writer.Begin(page);
@@ -126,6 +127,7 @@ public:
   SDF::Obj* form = nullptr;
   std::uint32_t skipped_count = 0;
   bool has_unread_drawings = false;
+  std::vector<std::string> missing_text;
 
 private:
   PDFDraw m_draw{72};

@@ -28,6 +28,7 @@ TEST(MetafileText, CanBeReadBack) {
        SelectFont(-8) + Align(s_update | s_baseline) + Record(e_emr_movetoex, {0, 20}) + Text(0, 0, "one") +
            Text(0, 0, "two"),
        "onetwo\n"},
+      {"Wingdings", SelectFont(-8, 0, u"Wingdings", 2) + Text(0, 0, "\xFC\xFE"), "✓☑\n"},
       {"a font that isn't there", SelectFont(-8, 0, u"No Such Symbols", 2) + Text(0, 0, "ab"), ""},
   };
   for (const auto& c : cases) {
@@ -35,6 +36,22 @@ TEST(MetafileText, CanBeReadBack) {
     EXPECT_EQ(drawing.GetText(), c.text) << c.name;
     EXPECT_EQ(drawing.skipped_count, 0U) << c.name;
   }
+}
+
+TEST(MetafileText, TellsWhatHasNoFont) {
+  const struct {
+    const char* name;
+    std::string records;
+    std::vector<std::string> messages;
+  } cases[] = {
+      {"letters", SelectFont(-8) + Text(0, 0, "caf\xE9"), {}},
+      {"symbols that others have", SelectFont(-8, 0, u"Wingdings", 2) + Text(0, 0, "\xFC"), {}},
+      {"nothing but space", SelectFont(-8, 0, u"No Such Symbols", 2) + Text(0, 0, "  "), {}},
+      {"symbols",
+       SelectFont(-8, 0, u"No Such Symbols", 2) + Text(0, 0, "ab"),
+       {"Text was left out, since the font No Such Symbols isn't installed"}},
+  };
+  for (const auto& c : cases) EXPECT_EQ(DrawnMetafile(MakeEMF(c.records)).missing_text, c.messages) << c.name;
 }
 
 // Where the ink of a picture lies.
