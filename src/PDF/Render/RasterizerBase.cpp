@@ -13,6 +13,7 @@
 #include "PDF/Render/GraphicsStateVisitor.h"
 #include "PDF/Render/PDFAGG/Pixels/OutputConverter.h"
 #include "PDF/Render/PDFAGG/Pixels/PixelMath.h"
+#include "PDF/Render/PDFAGG/Pixels/ScreenInks.h"
 #include "PDF/Render/PDFAGG/Pixels/SurfaceBuffer.h"
 #include "PDF/Render/PDFRasterizer.h"
 #include "SDF/DocImpl.h"
@@ -141,6 +142,7 @@ std::optional<RenderRequest> RasterizerBase::RastBegin(IPDFElementReader& reader
   job.internal_pix_bytes = m_options.overprint_active ? 5 : num_comps;
   if (!request.ignores_group_space)
     job.internal_pix_bytes = GetInternalPixBytes(page, job.internal_pix_bytes);
+  if (job.internal_pix_bytes == 5 && num_comps == 4) job.internal_pix_bytes = s_screen_ink_bytes;
   job.may_blend =
       GraphicsStateVisitor::MayBlend(IMPL_FLX_PageFindInheritedAttribute(page.GetSDFObj(), SDF::e_Resources));
   if (m_options.overprint_active || request.demultiply || job.may_blend ||

@@ -9,6 +9,7 @@
 #include "PDF/Render/PDFAGG/Engine/Painter.h"
 #include "PDF/Render/PDFAGG/Pixels/PixFmt.h"
 #include "PDF/Render/PDFAGG/Pixels/RowKernels.h"
+#include "PDF/Render/PDFAGG/Pixels/ScreenInks.h"
 #include "PDF/Render/PDFAGG/RenderOptions.h"
 #include "PDF/Render/PDFAGG/Slices/GenericAGGRenderer.h"
 #include "PDF/Render/PDFAGG/Slices/ImagePipeline.h"
@@ -104,10 +105,13 @@ MaskBitmap ImageRenderer::RenderMask(const ImageRenderJob& job, bool is_child_ma
 }
 
 void ImageRenderer::RenderBaseImage(const ImageRenderJob& job) {
-  const ColorSpace space = m_pixfmt.State().overprint_sim ? job.element.GetImageColorSpace() : ColorSpace();
+  const bool has_screen_inks = m_pixfmt.GetSurface().pix_bytes == s_screen_ink_bytes;
+  const ColorSpace space =
+      m_pixfmt.State().overprint_sim || has_screen_inks ? job.element.GetImageColorSpace() : ColorSpace();
   const bool keep_spots = space && m_pixfmt.GetSpotColorantCount(space) > 0;
   // Colours get to gray pixels through RGB.
-  const CachedImageHandle image = GetImage(job, false, std::max(m_pixfmt.GetColors(), 3), keep_spots);
+  const int colors = has_screen_inks ? (IsInInks(space) ? 4 : 3) : std::max(m_pixfmt.GetColors(), 3);
+  const CachedImageHandle image = GetImage(job, false, colors, keep_spots);
   if (image->HasFlag(CachedImage::e_paints_nothing)) return;
   if (keep_spots && image->m_spot_num > 0) {
     const GState& gs = *job.element.GetGState();

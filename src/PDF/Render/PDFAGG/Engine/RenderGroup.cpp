@@ -7,6 +7,7 @@
 #include "PDF/Render/PDFAGG/Engine/RenderScopes.h"
 #include "PDF/Render/PDFAGG/Engine/RenderState.h"
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
+#include "PDF/Render/PDFAGG/Pixels/ScreenInks.h"
 #include "PDF/Render/PDFAGG/Spans/BitmapSpans.h"
 
 namespace flx::PDF {
@@ -21,7 +22,8 @@ bool IsPlainPaint(const GState& gs) {
 // A damaged colour space shouldn't cost the group's content.
 int GetPixelSize(const FormXObj& group, int page_bytes) {
   try {
-    return group.GetGroupColorSpaceType(page_bytes);
+    const int pix_bytes = group.GetGroupColorSpaceType(page_bytes);
+    return pix_bytes == 5 && page_bytes != 5 ? s_screen_ink_bytes : pix_bytes;
   } catch (const Common::Exception&) {
     return page_bytes;
   }

@@ -123,7 +123,7 @@ struct NonSeparable {
   // Cyan stands where red does, and comes first.
   template <int colors>
   static constexpr int Channel(int i) {
-    return colors == 4 ? 2 - i : i;
+    return colors >= 4 ? 2 - i : i;
   }
 
   template <int colors>
@@ -145,10 +145,13 @@ struct NonSeparable {
       const Triple triple = mix(Straight<colors>(source), Straight<colors>(pixel));
       int mixed[colors];
       for (int i = 0; i < 3; ++i) mixed[Channel<colors>(i)] = ClampToByte(triple[i]);
-      if constexpr (colors == 4) {
+      if constexpr (colors >= 4) {
         const std::uint8_t* const owner = takes_source_luminosity ? source : pixel;
-        mixed[3] = DivideByAlpha(owner[3], owner[4]);
+        mixed[3] = DivideByAlpha(owner[3], owner[colors]);
       }
+      // Screen colours stay what they are.
+      if constexpr (colors == 5)
+        mixed[4] = std::min(DivideByAlpha(source[4], source[5]), DivideByAlpha(pixel[4], pixel[5]));
       const int sa = source[colors], da = pixel[colors];
       for (int i = 0; i < colors; ++i) {
         const int value =
@@ -175,6 +178,7 @@ void BlendRow(std::uint8_t* __restrict pixel, const std::uint8_t* __restrict sou
 template <class Mode>
 BlendRoutine RoutineOf(int colors) {
   if (colors == 3) return BlendRow<Mode, 3>;
+  if (colors == 5) return BlendRow<Mode, 5>;
   return colors == 4 ? BlendRow<Mode, 4> : BlendRow<Mode, 1>;
 }
 

@@ -26,7 +26,7 @@ enum class BlendCode : std::uint8_t {
 // nothing, and any other replaces a transparent destination.
 using BlendRoutine = void (*)(std::uint8_t* pixels, const std::uint8_t* source, int n);
 
-// For pixels of 1, 3 or 4 colour channels and alpha.
+// For pixels of 1, 3, 4 or 5 colour channels and alpha.
 BlendRoutine FindBlendRoutine(BlendCode code, int colors);
 // A routine that composites the alpha and leaves the colours of painted pixels alone.
 BlendRoutine FindAlphaOnlyRoutine(int colors);

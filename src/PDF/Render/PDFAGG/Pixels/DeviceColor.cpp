@@ -3,6 +3,7 @@
 #include "Common/Numbers.h"
 #include "PDF/Render/PDFAGG/Pixels/PixFmt.h"
 #include "PDF/Render/PDFAGG/Pixels/PixelMath.h"
+#include "PDF/Render/PDFAGG/Pixels/ScreenInks.h"
 #include "PDF/Render/PDFAGG/Pixels/SeparationPlane.h"
 
 namespace flx::PDF {
@@ -26,9 +27,14 @@ SpanColor ToProcessColor(const ColorSpace& space, const ColorPt& color, int colo
   if (colors == 3) {
     space.Convert2RGB(color, converted);
     for (int i = 0; i < 3; ++i) result.bytes[i] = ToRoundedByte(converted[2 - i]);
-  } else if (colors == 4) {
+  } else if (colors == 5 && !IsInInks(space)) {
+    space.Convert2RGB(color, converted);
+    PutScreenColor(ToRoundedByte(converted[0]), ToRoundedByte(converted[1]), ToRoundedByte(converted[2]), 255,
+                   result.bytes);
+  } else if (colors >= 4) {
     space.Convert2CMYK(color, converted);
     for (int i = 0; i < 4; ++i) result.bytes[i] = 255 - ToRoundedByte(converted[i]);
+    if (colors == 5) result.bytes[4] = 255;
   } else {
     space.Convert2Gray(color, converted);
     result.bytes[0] = ToRoundedByte(converted[0]);
@@ -50,7 +56,7 @@ bool PixFmt::SimulatesOverprint() const {
 }
 
 ColorKind PixFmt::GetColorKind(const ColorSpace& space, ColorUsage usage) const {
-  if (GetColors() != 4) return GetColors() == 3 ? ColorKind::e_rgb : ColorKind::e_gray;
+  if (GetColors() < 4) return GetColors() == 3 ? ColorKind::e_rgb : ColorKind::e_gray;
   if (const ColorSpace base = FindIndexedBase(space)) return GetColorKind(base, usage);
   const bool is_direct = space.GetType() == ColorSpace::e_device_cmyk && usage == ColorUsage::e_solid;
   return is_direct ? ColorKind::e_direct_cmyk : ColorKind::e_converted_cmyk;
@@ -61,7 +67,7 @@ int PixFmt::GetSpotColorantCount(const ColorSpace& space) const {
   if (const ColorSpace base = FindIndexedBase(space)) return GetSpotColorantCount(base);
   if (!IsTinted(space) || space.GetComponentNum() > s_max_colorants) return 0;
   // Only CMYK pixels have channels for process colorants.
-  if (GetColors() != 4 && space.GetCmykChannelMap()) return 0;
+  if (GetColors() < 4 && space.GetCmykChannelMap()) return 0;
   const std::vector<std::string> names = space.GetColorantNames();
   const auto is_new = [this](const std::string& name) { return m_state.planes->Find(name) < 0; };
   const std::size_t planes = m_state.planes->Size() + std::count_if(names.begin(), names.end(), is_new);

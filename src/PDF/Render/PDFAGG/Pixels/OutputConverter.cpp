@@ -7,12 +7,13 @@
 #include "PDF/Render/PDFAGG/Pixels/CheckerboardPixFmt.h"
 #include "PDF/Render/PDFAGG/Pixels/PixelMath.h"
 #include "PDF/Render/PDFAGG/Pixels/RowKernels.h"
+#include "PDF/Render/PDFAGG/Pixels/ScreenInks.h"
 #include "PDF/Render/PDFAGG/Pixels/SeparationPlane.h"
 
 namespace flx::PDF {
 namespace {
 
-using Pixel = std::array<std::uint8_t, 5>;
+using Pixel = std::array<std::uint8_t, s_screen_ink_bytes>;
 
 Pixel ToBGRA(const PageColor& color) {
   return {MulBytes(color[2], color[3]), MulBytes(color[1], color[3]), MulBytes(color[0], color[3]), color[3]};
@@ -25,6 +26,13 @@ Pixel ToCMYKA(const PageColor& color) {
   if (!is_white) ColorSpace::CreateDeviceRGB().Convert2CMYK({color.data(), 3}, pixel.data());
   for (int i = 0; i < 4; ++i) pixel[i] = MulBytes(255 - pixel[i], color[3]);
   pixel[4] = color[3];
+  return pixel;
+}
+
+Pixel ToScreenInks(const PageColor& color) {
+  Pixel pixel;
+  PutScreenColor(MulBytes(color[0], color[3]), MulBytes(color[1], color[3]), MulBytes(color[2], color[3]),
+                 color[3], pixel.data());
   return pixel;
 }
 
@@ -56,9 +64,12 @@ public:
     m_has_planes = conversion.planes && !conversion.planes->IsEmpty();
     // Spot colours that are to be seen on a screen mustn't go through process inks.
     m_early_size = m_has_planes && output.pix_bytes != 5 ? 4 : source.pix_bytes;
-    m_background = m_early_size == 4 ? ToBGRA(conversion.background) : ToCMYKA(conversion.background);
+    m_background = m_early_size == 4   ? ToBGRA(conversion.background)
+                   : m_early_size == 5 ? ToCMYKA(conversion.background)
+                                       : ToScreenInks(conversion.background);
     for (auto* const buffer : {&m_row, &m_other_row, &m_samples, &m_converted_samples})
-      buffer->resize(m_width * 5);
+      buffer->resize(m_width * s_screen_ink_bytes);
+    if (source.pix_bytes == s_screen_ink_bytes) m_screen_shares.resize(m_width);
   }
 
   void Convert(int y) {
@@ -68,10 +79,14 @@ public:
     m_size = m_source.pix_bytes;
     ChangeLayout(m_early_size);
     if (m_has_planes) m_conversion.planes->Composite(m_row.data(), m_size, m_box.x1, y, m_box.Width());
-    if (m_conversion.composite)
-      m_size == 4 ? LayOverBackground<4>(output, y) : LayOverBackground<5>(output, y);
-    ChangeLayout(m_output.pix_bytes == 5 ? 5 : 4);
+    if (m_conversion.composite) {
+      m_size == 4   ? LayOverBackground<4>(output, y)
+      : m_size == 5 ? LayOverBackground<5>(output, y)
+                    : LayOverBackground<6>(output, y);
+    }
+    ChangeLayout(std::max(m_output.pix_bytes, 4));
     if (m_output.pix_bytes == 4) return Store<4, 4>(output);
+    if (m_output.pix_bytes == 6) return Store<6, 6>(output);
     m_output.pix_bytes == 5 ? Store<5, 5>(output) : Store<4, 2>(output);
   }
 
@@ -80,6 +95,7 @@ private:
   Pixel GetGridPixel(std::size_t i, int y) const {
     const std::uint8_t gray = CheckerboardGray(m_box.x1 + static_cast<std::int64_t>(i) - m_conversion.grid_x,
                                                std::int64_t{y} - m_conversion.grid_y);
+    if (size == 6) return ToScreenInks({gray, gray, gray, 255});
     return size == 4 ? Pixel{gray, gray, gray} : Pixel{255, 255, 255, gray};
   }
 
@@ -98,20 +114,71 @@ private:
 
   void ChangeLayout(int size) {
     if (size == m_size) return;
-    size == 4 ? ConvertColors<5, 4>() : ConvertColors<4, 5>();
+    if (m_size == 6) {
+      ConvertFromScreenInks();
+    } else if (size == 6) {
+      ConvertToScreenInks();
+    } else {
+      size == 4 ? ConvertColors<5, 4>() : ConvertColors<4, 5>();
+    }
     m_row.swap(m_other_row);
     m_size = size;
+  }
+
+  template <int size>
+  bool Repeats(std::size_t i) const {
+    return i > 0 && std::memcmp(&m_row[i * size], &m_row[(i - 1) * size], size) == 0;
+  }
+
+  void ConvertToScreenInks() {
+    for (std::size_t i = 0; i < m_width; ++i) {
+      const std::uint8_t* const bgra = &m_row[4 * i];
+      PutScreenColor(bgra[2], bgra[1], bgra[0], bgra[3], &m_other_row[s_screen_ink_bytes * i]);
+    }
+  }
+
+  void ConvertFromScreenInks() {
+    constexpr int size = s_screen_ink_bytes, colors = size - 1;
+    std::size_t count = 0;
+    bool has_inks = false;
+    for (std::size_t i = 0; i < m_width; ++i) {
+      const std::uint8_t* const pixel = &m_row[i * size];
+      const std::uint8_t alpha = pixel[colors];
+      if (alpha == 0 || Repeats<size>(i)) continue;
+      std::uint8_t color[colors];
+      for (int c = 0; c < colors; ++c) color[c] = alpha == 255 ? pixel[c] : DivideByAlpha(pixel[c], alpha);
+      for (int c = 0; c < 4; ++c) m_samples[4 * count + c] = 255 - color[c];
+      m_screen_shares[count] = static_cast<std::uint8_t>(GetScreenShare(color));
+      has_inks |= m_screen_shares[count++] != 255;
+    }
+    if (has_inks)
+      ColorSpace::CreateDeviceCMYK().Convert2RGB({m_samples.data(), 4 * count}, m_converted_samples.data());
+    std::uint8_t bgra[4] = {};
+    for (std::size_t i = 0, next = 0; i < m_width; ++i) {
+      if (const std::uint8_t alpha = m_row[i * size + colors]; alpha == 0) {
+        std::memset(bgra, 0, 4);
+      } else if (!Repeats<size>(i)) {
+        const std::uint8_t *const inks = &m_samples[4 * next], *const ink_color =
+                                                                   &m_converted_samples[3 * next];
+        const int share = m_screen_shares[next++];
+        std::uint8_t color[3];
+        for (int c = 0; c < 3; ++c) {
+          const int screen_color = MulBytes(255 - inks[c], 255 - inks[3]);
+          color[c] = static_cast<std::uint8_t>(
+              share == 255 ? screen_color : Div255(screen_color * share + ink_color[c] * (255 - share)));
+        }
+        Layout<4>::FromSample(color, alpha, bgra);
+      }
+      std::memcpy(&m_other_row[4 * i], bgra, 4);
+    }
   }
 
   // Most pixels of a page are empty or like their neighbour, and the others go to the colour space together.
   template <int from, int to>
   void ConvertColors() {
-    const auto repeats = [this](std::size_t i) {
-      return i > 0 && std::memcmp(&m_row[i * from], &m_row[(i - 1) * from], from) == 0;
-    };
     std::size_t sample_bytes = 0;
     for (std::size_t i = 0; i < m_width; ++i) {
-      if (m_row[i * from + from - 1] == 0 || repeats(i)) continue;
+      if (m_row[i * from + from - 1] == 0 || Repeats<from>(i)) continue;
       Layout<from>::ToSample(&m_row[i * from], &m_samples[sample_bytes]);
       sample_bytes += from - 1;
     }
@@ -127,7 +194,7 @@ private:
     for (std::size_t i = 0; i < m_width; ++i) {
       if (const std::uint8_t alpha = m_row[i * from + from - 1]; alpha == 0) {
         std::memset(pixel, 0, to);
-      } else if (!repeats(i)) {
+      } else if (!Repeats<from>(i)) {
         Layout<to>::FromSample(sample, alpha, pixel);
         sample += to - 1;
       }
@@ -143,7 +210,7 @@ private:
     for (const std::uint8_t* pixel = m_row.data(); pixel != end; pixel += from, output += to) {
       if (pixel[from - 1] == 0) {
         if (!composite) std::memset(output, 0, to);
-      } else if constexpr (to == 4) {
+      } else if constexpr (to == 4 || to == 6) {
         std::memcpy(output, pixel, to);
       } else {
         for (int c = 0; c < to - 1; ++c) output[c] = to == 2 ? GrayOfBGR(pixel) : pixel[c] ^ complement;
@@ -161,7 +228,7 @@ private:
   // Of a pixel: when planes and background are applied, and in the row now.
   int m_early_size, m_size = 0;
   Pixel m_background;
-  std::vector<std::uint8_t> m_row, m_other_row, m_samples, m_converted_samples;
+  std::vector<std::uint8_t> m_row, m_other_row, m_samples, m_converted_samples, m_screen_shares;
 };
 
 bool IsStopped(const OutputConversion& conversion) {

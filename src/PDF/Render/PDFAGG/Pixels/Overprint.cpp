@@ -48,7 +48,7 @@ public:
 
   void PaintSpotColor(const std::uint8_t* source) {
     if (m_backdrop_alpha == 0) std::memset(mp_pixel, 0, m_colors);
-    std::bitset<4> painted_channels;
+    std::bitset<5> painted_channels;
     for (int i = 0; i < m_paint.m_spot_count; ++i) {
       const auto [plane, channel] = m_paint.m_targets[i];
       if (plane >= 0) {
@@ -60,7 +60,7 @@ public:
       }
     }
     LeavePlanesUnpainted();
-    if (m_colors != 4 && m_paint.m_overprint.is_on && !IsNormal()) return BlendBackdropWithItself();
+    if (m_colors < 4 && m_paint.m_overprint.is_on && !IsNormal()) return BlendBackdropWithItself();
     for (int i = 0; i < m_colors; ++i) {
       if (!painted_channels[i]) mp_pixel[i] = Unpainted(mp_pixel[i]);
     }

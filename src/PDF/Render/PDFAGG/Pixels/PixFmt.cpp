@@ -6,6 +6,7 @@
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
 #include "PDF/Render/PDFAGG/Pixels/PixelMath.h"
 #include "PDF/Render/PDFAGG/Pixels/RowKernels.h"
+#include "PDF/Render/PDFAGG/Pixels/ScreenInks.h"
 #include "PDF/Render/PDFAGG/Pixels/SeparationPlane.h"
 
 namespace flx::PDF {
@@ -124,7 +125,7 @@ void PixFmt::BlendRow(int x, int y, int n, SpanSource source, const std::uint8_t
   std::uint8_t* const pixels = m_state.surface.Pixel(x, y);
   if (m_state.blend_mode == BlendCode::e_normal) return lay(pixels, n, source.pixels, weights);
   // Laid over nothing, the source is just scaled by its weights.
-  std::uint8_t scaled[s_row_length * 5];
+  std::uint8_t scaled[s_row_length * s_screen_ink_bytes];
   std::memset(scaled, 0, static_cast<std::size_t>(n) * m_state.surface.pix_bytes);
   lay(scaled, n, source.pixels, weights);
   m_blend(pixels, scaled, n);
@@ -219,7 +220,7 @@ void PixFmt::BlendKnockout(int x, int y, SpanColor& source, std::uint8_t cover, 
   const std::uint8_t alpha = source.bytes[colors];
 
   const std::uint8_t* const backdrop = m_state.surface.Pixel(x, y);
-  std::uint8_t result[5];
+  std::uint8_t result[s_screen_ink_bytes];
   std::memcpy(result, backdrop, size);
   m_blend(result, source.bytes, 1);
 

@@ -9,7 +9,7 @@
 namespace flx::PDF {
 namespace {
 
-// The layouts of 2 and 5 bytes, pixel by pixel.
+// The layouts of 2, 5 and 6 bytes, pixel by pixel.
 
 template <int size>
 void LayPixel(std::uint8_t* __restrict pixel, const std::uint8_t* __restrict source, int cover) {
@@ -146,7 +146,8 @@ constexpr RowKernels s_bgra_kernels = {SolidLineBGRA, SpanBGRA<0>, ColorLineBGRA
 
 const RowKernels& GetRowKernels(int pix_bytes) {
   if (pix_bytes == 4) return s_bgra_kernels;
-  return pix_bytes == 5 ? s_plain_kernels<5> : s_plain_kernels<2>;
+  if (pix_bytes == 2) return s_plain_kernels<2>;
+  return pix_bytes == 5 ? s_plain_kernels<5> : s_plain_kernels<6>;
 }
 
 void FillRowBehind(std::uint8_t* pixels, int n, const std::uint8_t* color) {

@@ -12,7 +12,7 @@ struct RowKernels {
   void (*color_span)(std::uint8_t* pixels, int n, const std::uint8_t* source, const std::uint8_t* covers);
 };
 
-// For pixels of 2, 4 or 5 bytes.
+// For pixels of 2, 4, 5 or 6 bytes.
 const RowKernels& GetRowKernels(int pix_bytes);
 
 // Lays n BGRA pixels over a premultiplied colour, in place.

@@ -30,8 +30,8 @@ void SeparationPlane::Composite(std::uint8_t* pixel, int pix_bytes, int x, int y
     const std::uint8_t alpha = pixel[colors];
     const std::uint8_t tint = 255 - DivideByAlpha(255 - inks[i], alpha);
     // Process inks add up; light is filtered by one ink after the other.
-    for (int c = 0; c < colors; ++c) {
-      pixel[c] = colors == 4 ? ClampToByte(pixel[c] - MulBytes(MulBytes(m_cmyk[c], tint), alpha))
+    for (int c = 0; c < std::min(colors, 4); ++c) {
+      pixel[c] = colors >= 4 ? ClampToByte(pixel[c] - MulBytes(MulBytes(m_cmyk[c], tint), alpha))
                              : MulBytes(pixel[c], 255 - MulBytes(255 - light[c], tint));
     }
   }

@@ -6,8 +6,8 @@
 
 namespace flx::PDF {
 
-// A view of pixels that somebody else owns: premultiplied, alpha last. A pixel has 2 (gray), 4 (BGR) or 5
-// (CMYK) bytes, and 1 in a mask.
+// A view of pixels that somebody else owns: premultiplied, alpha last. A pixel has 2 (gray), 4 (BGR), 5
+// (CMYK) or 6 bytes (see ScreenInks.h), and 1 in a mask.
 struct Surface {
   std::uint8_t* row0 = nullptr;
   std::ptrdiff_t stride = 0;  // negative when the rows lie in memory from the last to the first

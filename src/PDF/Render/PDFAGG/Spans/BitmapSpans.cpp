@@ -68,8 +68,10 @@ void PatternSpanGenerator::generate(std::uint8_t* pixels, int x, int y, int n) {
       return Sample<2>(pixels, x, y, n);
     case 4:
       return Sample<4>(pixels, x, y, n);
-    default:
+    case 5:
       return Sample<5>(pixels, x, y, n);
+    default:
+      return Sample<6>(pixels, x, y, n);
   }
 }
 

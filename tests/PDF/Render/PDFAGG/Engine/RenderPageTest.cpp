@@ -103,6 +103,40 @@ TEST(RenderGroup, Composites) {
   }
 }
 
+// On pages and in groups that blend in CMYK, next to something that does blend.
+TEST(RenderGroup, ColorsThatNothingBlendsWithStayAsTheyAre) {
+  const struct {
+    const char *name, *content;
+    RGB color;
+  } cases[] = {
+      {"dark blue", "0 0.2 0.4 rg 0 0 20 20 re f", {0, 51, 102}},
+      {"the blue of a screen", "0 0 1 rg 0 0 20 20 re f", {0, 0, 255}},
+      {"gray", "0 g 0 0 20 20 re f", black},
+      {"an image", "20 0 0 20 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /RGB /F /AHx ID 3366FF> EI", {51, 102, 255}},
+      {"a gray image", "20 0 0 20 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G /F /AHx ID 33> EI", {51, 51, 51}},
+      {"a spot colour", "/S cs 1 sc 0 0 20 20 re f", {0, 255, 0}},
+      {"black ink", "0 0 0 1 k 0 0 20 20 re f", {35, 31, 32}},
+      {"cyan ink", "1 0 0 0 k 0 0 20 20 re f", {0, 173, 239}},
+      {"white multiplied with it",
+       "0 0 1 rg 0 0 20 20 re f /Multiply gs 0 0 0 0 k 0 0 20 20 re f",
+       {0, 0, 255}},
+      {"gray multiplied with it", "0 1 1 rg 0 0 20 20 re f /Multiply gs 0.2 g 0 0 20 20 re f", {0, 51, 51}},
+  };
+  const std::string resources =
+      s_resources +
+      "/ColorSpace << /S [/Separation /Spot /DeviceRGB << /FunctionType 2 /Domain [0 1] /N 1 "
+      "/C0 [1 1 1] /C1 [0 1 0] >>] >>";
+  for (const auto& c : cases) {
+    const std::string blending = " q /Multiply gs 0 0 0.5 0 k 30 30 9 9 re f Q";
+    DrawnPage page(c.content + blending, resources, "/Group << /S /Transparency /CS /DeviceCMYK >>");
+    EXPECT_EQ(page.At(5, 5), c.color) << c.name;
+    DrawnPage outer("/A Do", s_resources);
+    outer.AddStream(5, group + "/I true /CS /DeviceCMYK >> /Resources << " + resources + " >>",
+                    c.content + blending);
+    EXPECT_EQ(outer.At(5, 5), c.color) << c.name << " in a group";
+  }
+}
+
 TEST(RenderGroup, AnEarlierGroupLeavesNothingInTheBuffers) {
   for (const std::string& names : {s_resources, s_no_blending}) {
     DrawnPage page("/Half gs /A Do /B Do", names);
