@@ -12,11 +12,15 @@
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/StdFile.h"
 #include "PDF/Base/ColorPt.h"
+#include "SDF/Array.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Obj.h"
 #include "SDF/PDFAComplianceImpl.h"
 
 namespace flx::PDF {
+
+using Color::ProfileHeader;
+using Color::ReadProfileHeader;
 
 namespace {
 
@@ -39,31 +43,15 @@ int CountComponents(std::span<const std::uint8_t> bytes) {
   return prof->GetComponentNum();
 }
 
-struct ProfileHeader {
-  int major_version;
-  int component_num;
-};
-
-// None unless it is the header of a profile that colours of a document may be given in.
-std::optional<ProfileHeader> ReadUsableHeader(const SDF::Obj& stream) {
+// None also when the stream is damaged.
+std::optional<ProfileHeader> ReadHeader(const SDF::Obj& stream) {
   std::uint8_t bytes[128];
   try {
     const auto data = stream.GetDecodedStream();
-    if (Filters::FilterReader(*data).Read(bytes) < sizeof bytes) return std::nullopt;
+    return ReadProfileHeader(std::span(bytes, Filters::FilterReader(*data).Read(bytes)));
   } catch (const Common::Exception&) {
     return std::nullopt;
   }
-  const auto is_one_of = [&](std::size_t offset, std::initializer_list<const char*> signatures) {
-    return std::any_of(signatures.begin(), signatures.end(),
-                       [&](const char* signature) { return std::memcmp(bytes + offset, signature, 4) == 0; });
-  };
-  constexpr std::size_t version = 8, device_class = 12, space = 16, magic = 36;
-  if (!is_one_of(magic, {"acsp"}) || !is_one_of(device_class, {"scnr", "mntr", "prtr", "spac"}))
-    return std::nullopt;
-  if (is_one_of(space, {"GRAY"})) return ProfileHeader{bytes[version], 1};
-  if (is_one_of(space, {"RGB ", "Lab "})) return ProfileHeader{bytes[version], 3};
-  if (is_one_of(space, {"CMYK"})) return ProfileHeader{bytes[version], 4};
-  return std::nullopt;
 }
 
 const ColorSpace* FindDeviceSpace(int component_num) {
@@ -77,6 +65,26 @@ const ColorSpace* FindDeviceSpace(int component_num) {
     default:
       return nullptr;
   }
+}
+
+constexpr double s_lab_low[] = {0, -128, -128}, s_lab_high[] = {100, 127, 127};
+
+// In the light that profiles are made for.
+const ColorSpace& GetProfileLab() {
+  static const auto& space = *new ColorSpace([] {
+    const auto definition = std::make_shared<SDF::Array>();
+    definition->PushBackName(SDF::e_Lab);
+    SDF::Obj* const entries = definition->PushBackDict();
+    SDF::Obj* const white = entries->PutArray(SDF::e_WhitePoint);
+    for (const double value : {0.9642, 1.0, 0.8249}) white->PushBackNumber(value);
+    SDF::Obj* const range = entries->PutArray(SDF::e_Range);
+    for (const int i : {1, 2}) {
+      range->PushBackNumber(s_lab_low[i]);
+      range->PushBackNumber(s_lab_high[i]);
+    }
+    return ColorSpace::Adopt(definition);
+  }());
+  return space;
 }
 
 }  // namespace
@@ -106,9 +114,27 @@ ColorSpace ColorSpace::CreateICC(SDF::SDFDoc& doc, const UString& profile_path) 
 
 namespace Color {
 
+std::optional<ProfileHeader> ReadProfileHeader(std::span<const std::uint8_t> profile) {
+  constexpr std::size_t size = 128, version = 8, device_class = 12, space = 16, magic = 36;
+  if (profile.size() < size) return std::nullopt;
+  const auto is_one_of = [&](std::size_t offset, std::initializer_list<const char*> signatures) {
+    return std::any_of(signatures.begin(), signatures.end(), [&](const char* signature) {
+      return std::memcmp(&profile[offset], signature, 4) == 0;
+    });
+  };
+  if (!is_one_of(magic, {"acsp"}) || !is_one_of(device_class, {"scnr", "mntr", "prtr", "spac"}))
+    return std::nullopt;
+  if (is_one_of(space, {"GRAY"})) return ProfileHeader{profile[version], 1};
+  if (is_one_of(space, {"RGB "})) return ProfileHeader{profile[version], 3};
+  if (is_one_of(space, {"Lab "})) return ProfileHeader{profile[version], 3, true};
+  if (is_one_of(space, {"CMYK"})) return ProfileHeader{profile[version], 4};
+  return std::nullopt;
+}
+
 ICC::ICC(SDF::Obj* obj)
     : ProfiledSpace(obj),
       m_component_num(ColorSpaceImpl::GetComponentNum(ColorSpace::e_icc, obj)),
+      m_is_lab(HasLabProfile()),
       m_alternate(ReadAlternate()),
       m_alternate_fits(m_alternate.GetComponentNum() == m_component_num) {
   if (const SDF::Obj* const range = GetProfileStream().FindObj(SDF::e_Range)) {
@@ -116,6 +142,10 @@ ICC::ICC(SDF::Obj* obj)
       m_low[i] = range->GetAt(2 * i)->GetNumber();
       m_high[i] = range->GetAt(2 * i + 1)->GetNumber();
     }
+  } else if (m_is_lab) {
+    // The standard's 0 to 1 can't be meant.
+    std::copy_n(s_lab_low, 3, m_low);
+    std::copy_n(s_lab_high, 3, m_high);
   }
   const SDF::SDFDoc* const doc = obj->GetDoc();
   if (doc && doc->GetImpl().GetPDFALevel() != 0) CheckForPDFA(doc->GetImpl());
@@ -127,13 +157,20 @@ SDF::Obj& ICC::GetProfileStream() const {
   return GetSDFObj()->IsArray() ? *GetSDFObj()->GetAt(1) : *GetSDFObj();
 }
 
+bool ICC::HasLabProfile() const {
+  if (m_component_num != 3 || !GetProfileStream().IsStream()) return false;
+  const std::optional<ProfileHeader> header = ReadHeader(GetProfileStream());
+  return header && header->is_lab;
+}
+
 ColorSpace ICC::ReadAlternate() const {
   const ColorSpace* const device_space = FindDeviceSpace(m_component_num);
   SDF::Obj* const alternate_obj = GetProfileStream().FindObj(SDF::e_Alternate);
   const bool is_count_valid = m_component_num >= 1 && m_component_num <= 32;
   FLX_CHECK(is_count_valid && (alternate_obj || device_space), "N in ICC must be 1, 3, or 4");
-  if (!alternate_obj) return *device_space;
+  if (!alternate_obj) return m_is_lab ? GetProfileLab() : *device_space;
   ColorSpace alternate(alternate_obj);
+  if (m_is_lab && alternate.GetType() != ColorSpace::e_lab) return GetProfileLab();
   // An image has as many bytes a pixel as the profile has components, whatever the file says here.
   if (device_space && alternate.GetComponentNum() != m_component_num) return *device_space;
   return alternate;
@@ -155,7 +192,7 @@ void ICC::InitComponentRanges(std::vector<double>& low, std::vector<double>& ran
 // The header tells enough, so this works without colour management.
 void ICC::CheckForPDFA(SDF::DocImpl& doc) const {
   if (!GetProfileStream().IsStream()) return;
-  const std::optional<ProfileHeader> header = ReadUsableHeader(GetProfileStream());
+  const std::optional<ProfileHeader> header = ReadHeader(GetProfileStream());
   const bool is_part_1 = doc.GetPDFALevel() < 3;
   if (!header || (is_part_1 && header->major_version > 2))
     doc.GetPDFAErrors().AddError(PDFA::e_bad_icc_profile, GetSDFObj());
@@ -178,7 +215,6 @@ const CMS::ColorProfile* ICC::LoadProfile(CMS::CMSBase& engine) const {
     if (!GetProfileStream().IsStream()) return nullptr;
     auto profile = OpenProfile(engine);
     if (!profile || !IsUsable(*profile)) return nullptr;
-    m_is_lab = profile->GetColorSpaceType() == CMS::ColorProfile::e_lab;
     mp_profile = std::move(profile);
   }
   return mp_profile->GetComponentNum() == m_component_num ? mp_profile.get() : nullptr;

@@ -1,4 +1,7 @@
 #pragma once
+#include <optional>
+#include <span>
+
 #include "PDF/Color/ProfiledSpace.h"
 
 namespace flx::SDF {
@@ -6,6 +9,14 @@ class DocImpl;
 }
 
 namespace flx::PDF::Color {
+
+struct ProfileHeader {
+  int major_version;
+  int component_num;
+  bool is_lab = false;
+};
+// None unless colours of a document may be given in the profile's colour space.
+std::optional<ProfileHeader> ReadProfileHeader(std::span<const std::uint8_t> profile);
 
 // A colour space with an embedded ICC profile. Without colour management, or when the profile is unusable,
 // the alternate colour space stands in for it.
@@ -31,6 +42,7 @@ protected:
 
 private:
   SDF::Obj& GetProfileStream() const;
+  bool HasLabProfile() const;
   ColorSpace ReadAlternate() const;
   std::unique_ptr<CMS::ColorProfile> OpenProfile(CMS::CMSBase& engine) const;
   void CheckForPDFA(SDF::DocImpl& doc) const;
@@ -39,13 +51,14 @@ private:
   ColorPt GetAlternateColor(const ColorPt& in) const;
 
   int m_component_num;
+  // The profile's colours are L*, a* and b*, not red, green and blue.
+  bool m_is_lab;
   ColorSpace m_alternate;
   // The alternate has as many components.
   bool m_alternate_fits;
   // Of the first four components; the rest go from 0 to 1.
   double m_low[4] = {0, 0, 0, 0}, m_high[4] = {1, 1, 1, 1};
   mutable std::unique_ptr<CMS::ColorProfile> mp_profile;
-  mutable bool m_is_lab = false;
 };
 
 }  // namespace flx::PDF::Color

@@ -47,6 +47,24 @@ TEST(ICC, UsesTheAlternateWithoutColorManagement) {
   }
 }
 
+TEST(ICC, ReadsLabProfilesAsLab) {
+  std::string profile(128, 0);
+  profile.replace(8, 12, std::string("\2\0\0\0spacLab ", 12)).replace(36, 4, "acsp");
+  for (const char* const entries :
+       {"/N 3", "/N 3 /Alternate /DeviceRGB", "/N 3 /Range [0 100 -128 127 -128 127]"}) {
+    SmallDoc doc("[/ICCBased 3 0 R]");
+    doc.AddStream(3, entries, profile);
+    const ColorSpace icc(doc.GetObj());
+    EXPECT_THAT(ToRGB(icc, {100, 0, 0}), Pointwise(DoubleNear(0.01), Numbers({1, 1, 1}))) << entries;
+    EXPECT_THAT(ToRGB(icc, {0, 0, 0}), Pointwise(DoubleNear(0.01), Numbers({0, 0, 0}))) << entries;
+    EXPECT_THAT(RowToRGB(icc, {255, 128, 128}), Pointwise(DoubleNear(2), Bytes({255, 255, 255}))) << entries;
+    Numbers low, range;
+    icc.InitComponentRanges(low, range);
+    EXPECT_EQ(low, Numbers({0, -128, -128})) << entries;
+    EXPECT_EQ(range, Numbers({100, 255, 255})) << entries;
+  }
+}
+
 TEST(ICC, MayBeTheStreamItself) {
   SmallDoc doc;
   doc.AddStream(2, "/N 3 /Range [0 1 -2 5 0 1]", "");
