@@ -75,6 +75,8 @@ public:
   std::vector<std::uint8_t> m_palette;
   // The samples of the transparent colour.
   std::vector<std::uint16_t> m_color_key;
+  // What a JPEG, PNG or TIFF file holds as the ICC profile of its colours. May be empty, or nonsense.
+  std::vector<std::uint8_t> m_profile;
 
 protected:
   Image() = default;

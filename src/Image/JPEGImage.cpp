@@ -1,8 +1,10 @@
 #include "Image/JPEGImage.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <memory>
 #include <optional>
 #include <string_view>
 #include <utility>
@@ -19,6 +21,8 @@ namespace {
 using namespace std::string_view_literals;
 
 constexpr double s_centimeters_per_inch = 0.39;
+constexpr int s_profile_marker = JPEG_APP0 + 2;
+constexpr unsigned s_longest_segment = 0xFFFF;
 
 struct Resolution {
   double x = 0, y = 0;
@@ -38,6 +42,7 @@ public:
     const bool is_read = m_errors.Run([&] {
       jpeg_create_decompress(&m_jpeg);
       jpeg_mem_src(&m_jpeg, file.data(), file.size());
+      jpeg_save_markers(&m_jpeg, s_profile_marker, s_longest_segment);
       jpeg_read_header(&m_jpeg, TRUE);
     });
     if (is_read) return;
@@ -49,6 +54,15 @@ public:
   ~HeaderReader() { jpeg_destroy_decompress(&m_jpeg); }
 
   const jpeg_decompress_struct& Get() const { return m_jpeg; }
+
+  // Empty when there is none, or a piece is missing.
+  std::vector<std::uint8_t> ReadProfile() {
+    JOCTET* data = nullptr;
+    unsigned size = 0;
+    m_errors.Run([&] { jpeg_read_icc_profile(&m_jpeg, &data, &size); });
+    const std::unique_ptr<JOCTET, decltype(&std::free)> owner(data, std::free);
+    return {data, data + size};
+  }
 
 private:
   Filters::JPEGErrors m_errors;
@@ -162,7 +176,7 @@ void SetDensity(std::span<std::uint8_t> segment, double dpi) {
 
 JPEGImage::JPEGImage(FileBytes file) {
   m_file = std::move(file);
-  const HeaderReader reader(*m_file);
+  HeaderReader reader(*m_file);
   const jpeg_decompress_struct& jpeg = reader.Get();
   switch (jpeg.jpeg_color_space) {
     case JCS_GRAYSCALE:
@@ -182,6 +196,7 @@ JPEGImage::JPEGImage(FileBytes file) {
     default:
       return;
   }
+  m_profile = reader.ReadProfile();
   m_width = jpeg.image_width;
   m_height = jpeg.image_height;
   m_bits_per_comp = static_cast<std::uint16_t>(jpeg.data_precision);

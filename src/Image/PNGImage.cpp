@@ -62,6 +62,8 @@ struct Header {
   png_bytep alphas = nullptr;
   int alpha_count = 0;
   png_color_16p color_key = nullptr;
+  png_bytep profile = nullptr;
+  png_uint_32 profile_size = 0;
 };
 
 void ReadHeader(png_structp png, png_infop info, Header& header) {
@@ -72,6 +74,9 @@ void ReadHeader(png_structp png, png_infop info, Header& header) {
   png_get_PLTE(png, info, &header.palette, &header.palette_size);
   header.has_transparency =
       png_get_tRNS(png, info, &header.alphas, &header.alpha_count, &header.color_key) != 0;
+  png_charp profile_name = nullptr;
+  int profile_compression = 0;
+  png_get_iCCP(png, info, &profile_name, &profile_compression, &header.profile, &header.profile_size);
   header.pass_count = png_set_interlace_handling(png);
   png_read_update_info(png, info);
   header.row_size = png_get_rowbytes(png, info);
@@ -119,6 +124,7 @@ PNGImage::PNGImage(const FileBytes& file) {
     if (header.has_transparency && m_color == e_rgb)
       m_color_key = {header.color_key->red, header.color_key->green, header.color_key->blue};
   }
+  m_profile.assign(header.profile, header.profile + header.profile_size);
   m_comp_num = static_cast<std::uint16_t>((m_color == e_rgb ? 3 : 1) +
                                           (header.color_type & PNG_COLOR_MASK_ALPHA ? 1 : 0));
   m_bits_per_comp = static_cast<std::uint16_t>(header.bit_depth);

@@ -26,6 +26,8 @@ struct Page {
   Alpha alpha = Alpha::none;
   double xres = 96, yres = 96;
   bool has_unit = true;
+  // The library converts the samples to RGB.
+  bool is_converted = false;
 };
 
 template <class Value>
@@ -72,6 +74,23 @@ void SetColor(Page& page) {
   const bool is_known = page.color != Image::e_unknown && has_colors &&
                         (page.color != Image::e_indexed || IsPDFDepth(page.stored.bits_per_sample));
   FLX_CHECK(is_known, "Unknown color space encountered\n");
+}
+
+// PDF has no name for YCbCr and its like, but the library knows how to turn most of them into RGB.
+void ConvertToRGB(TIFF* image, std::uint16_t compression, Page& page) {
+  const bool is_known = page.photometric <= PHOTOMETRIC_PALETTE || page.photometric == PHOTOMETRIC_SEPARATED;
+  if (is_known) return;
+  if (page.photometric == PHOTOMETRIC_YCBCR && compression == COMPRESSION_JPEG) {
+    // The decoder does it on the way.
+    TIFFSetField(image, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
+  } else {
+    char reason[1024];
+    if (!TIFFRGBAImageOK(image, reason)) return;
+    page.is_converted = true;
+    page.extra_count = 0;
+    page.stored = {page.stored.width, page.stored.height, 8, 3};
+  }
+  page.photometric = PHOTOMETRIC_RGB;
 }
 
 void SetAlpha(Page& page, const std::uint16_t* extra_types) {
@@ -125,6 +144,7 @@ Page ReadPage(TIFF* image) {
   FLX_CHECK(!stored.has_planes || extra_count == 0,
             "Program currently does not support extra sample in separated planar configuration\n");
   ReadResolution(image, page);
+  ConvertToRGB(image, compression, page);
   SetColor(page);
   SetAlpha(page, extra_types);
   return page;
@@ -228,11 +248,17 @@ void TIFFImage::TIFF2Image(TIFF* image) {
   const bool becomes_rgb = is_palette && CreatePalette(image, page.stored.bits_per_sample, m_palette) == 1;
   m_color = becomes_rgb ? e_rgb : page.color;
 
-  if (TIFFIsTiled(image)) {
+  if (page.is_converted) {
+    TiffReadAsRGB(image, page.stored, m_pixels);
+  } else if (TIFFIsTiled(image)) {
     TiffReadTiles(image, page.stored, m_pixels);
   } else {
     TiffReadStrips(image, page.stored, m_pixels);
   }
+  std::uint32_t profile_size = 0;
+  const std::uint8_t* profile = nullptr;
+  if (!page.is_converted && TIFFGetField(image, TIFFTAG_ICCPROFILE, &profile_size, &profile))
+    m_profile.assign(profile, profile + profile_size);
   const SampleLayout layout = ArrangeSamples(page, m_pixels);
   if (becomes_rgb) ConvertPaletteImage(image, m_pixels);
   if (layout.bits_per_sample == 16) SwapSampleBytes(m_pixels.Bytes(), 16);

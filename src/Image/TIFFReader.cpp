@@ -153,6 +153,28 @@ void TiffReadTiles(TIFF* image, const TIFFSamples& samples, PixelBuffer& out) {
   FLX_CHECK(is_decoded, "Corrupt TIFF image\n");
 }
 
+void TiffReadAsRGB(TIFF* image, const TIFFSamples& samples, PixelBuffer& out) {
+  const TIFFSamples packed = {samples.width, samples.height, 32, 1};
+  AllocateSamples(image, packed, out);
+  std::uint16_t orientation = ORIENTATION_TOPLEFT;
+  TIFFGetFieldDefaulted(image, TIFFTAG_ORIENTATION, &orientation);
+  auto* const pixels = reinterpret_cast<std::uint32_t*>(out.Bytes().data());
+  // In the order of the file, since the page is turned later.
+  const int is_read =
+      TIFFReadRGBAImageOriented(image, samples.width, samples.height, pixels, orientation, true);
+  CheckSource(SourceOf(image));
+  FLX_CHECK(is_read, "Corrupt TIFF image\n");
+  std::uint8_t* rgb = out.Bytes().data();
+  const std::uint64_t count = std::uint64_t{samples.width} * samples.height;
+  for (std::uint64_t i = 0; i < count; ++i) {
+    const std::uint32_t pixel = pixels[i];
+    *rgb++ = static_cast<std::uint8_t>(TIFFGetR(pixel));
+    *rgb++ = static_cast<std::uint8_t>(TIFFGetG(pixel));
+    *rgb++ = static_cast<std::uint8_t>(TIFFGetB(pixel));
+  }
+  out.Truncate(3 * count);
+}
+
 int CreatePalette(TIFF* image, unsigned bits_per_sample, std::vector<std::uint8_t>& palette) {
   if (bits_per_sample == 16) return 1;
   const ColorMap colors(image);

@@ -48,6 +48,8 @@ struct TIFFSamples {
 // throw when that is everything.
 void TiffReadStrips(tiff* image, const TIFFSamples& samples, PixelBuffer& out);
 void TiffReadTiles(tiff* image, const TIFFSamples& samples, PixelBuffer& out);
+// For pages in other colours: bytes of red, green and blue. Throws when a part can't be decoded.
+void TiffReadAsRGB(tiff* image, const TIFFSamples& samples, PixelBuffer& out);
 
 // Makes a palette of 2^bits entries from the page's colour map. Returns 1, without one, for 16 bits: such
 // images become RGB.

@@ -162,10 +162,9 @@ TileBrushes::ImportedImage TileBrushes::ReadImage(const xps::ImageBrush& brush, 
       std::uint64_t{raster->m_width} * raster->m_comp_num * raster->m_bits_per_comp / 8;
   package.GetAllowance().SpendOnSamples(row_size * raster->m_height);
   const SDF::Array hints = PDF::MakeQuickFlateHints();
-  const PDF::Image image = PDF::CreateFromRasterImage(m_doc, *raster, &hints);
+  const PDF::Image image = PDF::CreateFromRasterImage(m_doc, *raster, &hints, m_interpolates);
   if (has_profile && raster->GetImageType() != Img::Image::e_hd_photo)
     PutProfile(m_doc, *image.GetSDFObj(), profile);
-  if (m_interpolates) image.GetSDFObj()->PutBool("Interpolate", true);
 
   const bool has_unit = raster->m_has_unit;
   const ImportedImage result{image.GetSDFObj(),

@@ -292,6 +292,40 @@ TEST(TIFFImage, ReadsPalettes) {
               wide);
 }
 
+TEST(TIFFImage, ConvertsColorsThatPDFLacks) {
+  ByteVector red;
+  for (int i = 0; i < 16 * 16; ++i) red.insert(red.end(), {250, 10, 20});
+  ByteVector yellow_in_lab;
+  for (int i = 0; i < 16 * 16; ++i) yellow_in_lab.insert(yellow_in_lab.end(), {248, 234, 94});
+  const auto make = [](const ByteVector& data, std::uint16_t photometric, int compression, bool is_tiled) {
+    const Picture picture = {"", 16, 16, 8, 3, photometric, data, Image::e_rgb, 8, 3, {}};
+    return MakeTIFF(picture, [&](TIFF* tiff) {
+      TIFFSetField(tiff, TIFFTAG_COMPRESSION, compression);
+      TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, 16);
+      if (compression == COMPRESSION_JPEG) TIFFSetField(tiff, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
+      if (!is_tiled) return;
+      TIFFSetField(tiff, TIFFTAG_TILEWIDTH, 16);
+      TIFFSetField(tiff, TIFFTAG_TILELENGTH, 16);
+    });
+  };
+  const struct {
+    const char* name;
+    ByteVector file;
+    std::array<int, 3> color;
+  } cases[] = {
+      {"JPEG in strips", make(red, PHOTOMETRIC_YCBCR, COMPRESSION_JPEG, false), {250, 10, 20}},
+      {"JPEG in tiles", make(red, PHOTOMETRIC_YCBCR, COMPRESSION_JPEG, true), {250, 10, 20}},
+      {"Lab", make(yellow_in_lab, PHOTOMETRIC_CIELAB, COMPRESSION_LZW, false), {255, 255, 0}},
+  };
+  for (const auto& c : cases) {
+    const auto image = Import(c.file);
+    EXPECT_EQ(image->m_color, Image::e_rgb) << c.name;
+    const ByteVector samples = Samples(*image);
+    ASSERT_EQ(samples.size(), 16 * 16 * 3) << c.name;
+    for (std::size_t i = 0; i < samples.size(); ++i) ASSERT_NEAR(samples[i], c.color[i % 3], 8) << c.name;
+  }
+}
+
 TEST(TIFFImage, FaxesWithoutAPhotometricTagHaveBlackOnes) {
   const Picture fax = {
       "G4", 16, 2, 1, 1, 0xFFFF, {0xF0, 0x01, 0, 0}, Image::e_gray, 1, 1, {0x0F, 0xFE, 0xFF, 0xFF}};
@@ -356,8 +390,7 @@ TEST(TIFFImageHostile, ReportsWhatItCannotRead) {
   } cases[] = {
       {"signed", with_tag(1, 1, TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_INT),
        "Cannot handle this type of sample format\n"},
-      {"Lab", with_tag(PHOTOMETRIC_CIELAB, 3, 0, 0), "Unknown color space encountered\n"},
-      {"YCbCr", with_tag(PHOTOMETRIC_YCBCR, 3, 0, 0), "Unknown color space encountered\n"},
+      {"a mask", with_tag(PHOTOMETRIC_MASK, 1, 0, 0), "Unknown color space encountered\n"},
       {"RGB of one sample", with_tag(PHOTOMETRIC_RGB, 1, 0, 0), "Unknown color space encountered\n"},
       {"two colours", with_tag(0xFFFF, 2, 0, 0), "Failed to get photometric interpretation\n"},
       {"planes with alpha", with_tag(PHOTOMETRIC_RGB, 4, TIFFTAG_EXTRASAMPLES, 1, true),

@@ -100,8 +100,126 @@ Plane GetAlphas(const Img::Image& raster) {
   });
 }
 
+// Gives each pixel that can't be seen the colour of one near it.
+class ColorSpreader {
+public:
+  ColorSpreader(const Img::Image& raster, Plane colors, Plane alphas)
+      : m_colors(std::move(colors)),
+        m_alphas(std::move(alphas)),
+        m_color_reader(*m_colors.data),
+        m_alpha_reader(*m_alphas.data),
+        m_width(raster.m_width),
+        m_components(raster.m_comp_num - (HasAlphaSamples(raster) ? 1 : 0)),
+        m_rows_left(raster.m_height) {
+    m_alpha_row.resize((m_width * m_alphas.bits + 7) / 8);
+    for (Line* const line : {&m_above, &m_line, &m_below}) {
+      line->colors.resize((m_width * m_components * m_colors.bits + 7) / 8);
+      line->is_seen.resize(m_width);
+    }
+    m_last.resize(m_line.colors.size());
+  }
+
+  int GetBits() const { return m_colors.bits; }
+  std::size_t GetRowSize() const { return m_last.size(); }
+
+  void FillRow(std::uint64_t y, Row out) {
+    if (y == 0) {
+      // The rows above the picture get the colours of its first one.
+      for (; m_rows_left > 0 && !m_below.HasSeen(); ++m_first_row) Read(m_below);
+      --m_first_row;
+      m_last = m_below.colors;
+      m_line = m_below;
+      Spread();
+      m_line.Hide();
+    }
+    if (y >= m_first_row) {
+      std::swap(m_above, m_line);
+      std::swap(m_line, m_below);
+      m_rows_left > 0 ? Read(m_below) : m_below.Hide();
+      Spread();
+    }
+    std::copy(m_last.begin(), m_last.end(), out.begin());
+  }
+
+private:
+  struct Line {
+    bool HasSeen() const { return std::find(is_seen.begin(), is_seen.end(), 1) != is_seen.end(); }
+    void Hide() { std::fill(is_seen.begin(), is_seen.end(), 0); }
+
+    std::vector<std::uint8_t> colors, is_seen;
+  };
+
+  void Read(Line& line) {
+    --m_rows_left;
+    m_color_reader.Read(line.colors);
+    m_alpha_reader.Read(m_alpha_row);
+    for (std::size_t x = 0; x < m_width; ++x)
+      line.is_seen[x] = Common::ReadSample(m_alpha_row.data(), x, m_alphas.bits) != 0;
+  }
+
+  // Leaves the row in m_last, or what is there when nothing of the row can be seen.
+  void Spread() {
+    std::vector<std::uint8_t>& seen = m_line.is_seen;
+    if (std::find(seen.begin(), seen.end(), 0) == seen.end()) {
+      m_last = m_line.colors;
+      return;
+    }
+    m_has_color = seen;
+    std::vector<std::uint8_t>& colors = m_line.colors;
+    for (std::size_t x = 0; x < m_width; ++x) {
+      if (seen[x]) continue;
+      for (const Line* const line : {&m_above, &m_below}) {
+        if (m_has_color[x] || !line->is_seen[x]) continue;
+        CopyPixel(line->colors, x, colors, x);
+        m_has_color[x] = 1;
+      }
+    }
+    const auto first = std::find(m_has_color.begin(), m_has_color.end(), 1);
+    if (first == m_has_color.end()) return;
+    const std::size_t start = first - m_has_color.begin();
+    for (std::size_t x = start; x-- > 0;) CopyPixel(colors, start, colors, x);
+    for (std::size_t x = start + 1; x < m_width; ++x) {
+      if (!m_has_color[x]) CopyPixel(colors, x - 1, colors, x);
+    }
+    m_last = colors;
+  }
+
+  void CopyPixel(const std::vector<std::uint8_t>& from, std::size_t from_x, std::vector<std::uint8_t>& to,
+                 std::size_t to_x) const {
+    const std::size_t bits = m_components * m_colors.bits;
+    if (bits % 8 == 0) {
+      std::copy_n(&from[from_x * bits / 8], bits / 8, &to[to_x * bits / 8]);
+      return;
+    }
+    for (std::size_t i = 0; i < m_components; ++i) {
+      const std::uint32_t old = Common::ReadSample(to.data(), to_x * m_components + i, m_colors.bits);
+      const std::uint32_t sample = Common::ReadSample(from.data(), from_x * m_components + i, m_colors.bits);
+      // The bits that differ: samples are written into zeros.
+      const std::uint64_t offset = (to_x * m_components + i) * m_colors.bits;
+      to[offset / 8] ^= static_cast<std::uint8_t>((old ^ sample) << (8 - m_colors.bits - offset % 8));
+    }
+  }
+
+  Plane m_colors, m_alphas;
+  Filters::FilterReader m_color_reader, m_alpha_reader;
+  std::size_t m_width, m_components;
+  std::uint64_t m_rows_left, m_first_row = 0;
+  Line m_above, m_line, m_below;
+  std::vector<std::uint8_t> m_alpha_row, m_has_color, m_last;
+};
+
+Plane SpreadColors(const Img::Image& raster, Plane colors) {
+  auto spreader = std::make_unique<ColorSpreader>(raster, std::move(colors), GetAlphas(raster));
+  const int bits = spreader->GetBits();
+  const std::size_t row_size = spreader->GetRowSize();
+  return {Filters::MakeRows(
+              "SpreadColors", row_size, raster.m_height,
+              [spreader = std::move(spreader)](std::uint64_t y, Row out) { spreader->FillRow(y, out); }),
+          bits};
+}
+
 Image CreateFromSamples(SDF::SDFDoc& doc, const Img::Image& raster, const ColorSpace& space,
-                        const SDF::Obj* hints) {
+                        const SDF::Obj* hints, bool is_smoothed) {
   SDF::Array lossless;
   lossless.PushBackName("Flate");
   const int width = Common::SaturatedInteger<int>(raster.m_width);
@@ -111,9 +229,11 @@ Image CreateFromSamples(SDF::SDFDoc& doc, const Img::Image& raster, const ColorS
                          plane_space, hints ? hints : &lossless);
   };
   Plane colors = GetColors(raster);
+  if (raster.m_has_alpha && is_smoothed) colors = SpreadColors(raster, std::move(colors));
   if (space.GetType() == ColorSpace::e_device_n) KeepHighBytes(colors, width, space.GetComponentNum());
   Image image = create(colors, space);
   if (raster.m_has_alpha) image.SetSoftMask(create(GetAlphas(raster), ColorSpace::CreateDeviceGray()));
+  if (raster.m_has_alpha && is_smoothed) image.GetSoftMask()->PutBool(SDF::e_Interpolate, true);
   return image;
 }
 
@@ -135,12 +255,14 @@ Image CreateFromFileData(SDF::SDFDoc& doc, const Img::Image& raster, const Color
 
 }  // namespace
 
-Image CreateFromRasterImage(SDF::SDFDoc& doc, const Img::Image& raster, const SDF::Obj* hints) {
+Image CreateFromRasterImage(SDF::SDFDoc& doc, const Img::Image& raster, const SDF::Obj* hints,
+                            bool is_smoothed) {
   const ColorSpace space = CreateRasterColorSpace(doc, raster);
   const Img::Image::Type type = raster.GetImageType();
   const bool stays_encoded = type == Img::Image::e_jpeg || type == Img::Image::e_jpeg2000;
-  Image image =
-      stays_encoded ? CreateFromFileData(doc, raster, space) : CreateFromSamples(doc, raster, space, hints);
+  Image image = stays_encoded ? CreateFromFileData(doc, raster, space)
+                              : CreateFromSamples(doc, raster, space, hints, is_smoothed);
+  if (is_smoothed) image.GetSDFObj()->PutBool(SDF::e_Interpolate, true);
   image.GetSDFObj()->PutNumber(SDF::e_HRes, raster.m_xres);
   image.GetSDFObj()->PutNumber(SDF::e_VRes, raster.m_yres);
   if (raster.m_orientation != 1) image.GetSDFObj()->PutNumber("Orientation", raster.m_orientation);

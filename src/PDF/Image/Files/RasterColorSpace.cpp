@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <string>
+#include <string_view>
 
 #include "Filters/FilterReader.h"
 #include "Image/Image.h"
+#include "PDF/Color/ICC.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
 
@@ -42,9 +44,7 @@ ColorSpace CreateDeviceN(SDF::SDFDoc& doc, int colorant_count) {
   return ColorSpace(array);
 }
 
-ColorSpace CreateICCBased(SDF::SDFDoc& doc, Filters::Filter& profile, int component_count) {
-  std::vector<std::uint8_t> bytes;
-  Filters::FilterReader(profile).ReadAll(bytes);
+ColorSpace CreateICCBased(SDF::SDFDoc& doc, std::span<const std::uint8_t> bytes, int component_count) {
   SDF::Obj* const stream = doc.CreateIndirectStream(bytes);
   stream->PutNumber(SDF::e_N, component_count);
   SDF::Obj* const array = doc.CreateIndirectArray();
@@ -53,9 +53,27 @@ ColorSpace CreateICCBased(SDF::SDFDoc& doc, Filters::Filter& profile, int compon
   return ColorSpace(array);
 }
 
+// The usual one says no more than the name of the device space does, and many small files have it.
+bool IsSRGB(std::span<const std::uint8_t> profile) {
+  using namespace std::string_view_literals;
+  const std::string_view bytes(reinterpret_cast<const char*>(profile.data()), profile.size());
+  return bytes.find("sRGB IEC61966"sv) != bytes.npos || bytes.find("s\0R\0G\0B\0 \0I\0E\0C"sv) != bytes.npos;
+}
+
+// That of the file's profile, if that is for colours like these.
+ColorSpace FindProfileSpace(SDF::SDFDoc& doc, const Img::Image& image, int component_count) {
+  const auto header = Color::ReadProfileHeader(image.m_profile);
+  if (!header || header->is_lab || header->component_num != component_count || IsSRGB(image.m_profile))
+    return {};
+  return CreateICCBased(doc, image.m_profile, component_count);
+}
+
+ColorSpace ChooseSpace(const ColorSpace& wanted, const ColorSpace& other) { return wanted ? wanted : other; }
+
 }  // namespace
 
-ColorSpace CreatePaletteCS(SDF::SDFDoc& doc, const std::vector<std::uint8_t>& palette, bool has_alpha) {
+ColorSpace CreatePaletteCS(SDF::SDFDoc& doc, const std::vector<std::uint8_t>& palette, bool has_alpha,
+                           const ColorSpace& base) {
   const std::size_t entry_size = has_alpha ? 4 : 3;
   std::vector<std::uint8_t> colors;
   for (std::size_t i = 0; i + entry_size <= palette.size(); i += entry_size) {
@@ -63,7 +81,11 @@ ColorSpace CreatePaletteCS(SDF::SDFDoc& doc, const std::vector<std::uint8_t>& pa
   }
   SDF::Obj* const array = doc.CreateIndirectArray();
   array->PushBackName(SDF::e_Indexed);
-  array->PushBackName(SDF::e_DeviceRGB);
+  if (base) {
+    array->PushBack(base.GetSDFObj());
+  } else {
+    array->PushBackName(SDF::e_DeviceRGB);
+  }
   const std::size_t color_count = colors.size() / 3;
   array->PushBackNumber(static_cast<double>(color_count) - 1);
   array->PushBackString(colors);
@@ -74,18 +96,22 @@ ColorSpace CreateRasterColorSpace(SDF::SDFDoc& doc, const Img::Image& image) {
   const int component_count = image.m_comp_num - (image.m_has_alpha ? 1 : 0);
   switch (image.m_color) {
     case Img::Image::e_gray:
-      return ColorSpace::CreateDeviceGray();
+      return ChooseSpace(FindProfileSpace(doc, image, 1), ColorSpace::CreateDeviceGray());
     case Img::Image::e_rgb:
-      return ColorSpace::CreateDeviceRGB();
+      return ChooseSpace(FindProfileSpace(doc, image, 3), ColorSpace::CreateDeviceRGB());
     case Img::Image::e_cmyk:
-      return ColorSpace::CreateDeviceCMYK();
+      return ChooseSpace(FindProfileSpace(doc, image, 4), ColorSpace::CreateDeviceCMYK());
     case Img::Image::e_indexed:
       // A second sample is the alpha, and the palette has none then.
-      return CreatePaletteCS(doc, image.m_palette, image.m_has_alpha && image.m_comp_num != 2);
+      return CreatePaletteCS(doc, image.m_palette, image.m_has_alpha && image.m_comp_num != 2,
+                             FindProfileSpace(doc, image, 3));
     case Img::Image::e_colorants:
       return CreateDeviceN(doc, component_count);
-    case Img::Image::e_icc:
-      return CreateICCBased(doc, *image.GetICCProfile(), component_count);
+    case Img::Image::e_icc: {
+      std::vector<std::uint8_t> profile;
+      Filters::FilterReader(*image.GetICCProfile()).ReadAll(profile);
+      return CreateICCBased(doc, profile, component_count);
+    }
     default:
       return {};
   }

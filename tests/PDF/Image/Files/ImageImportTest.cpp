@@ -104,6 +104,43 @@ TEST(ImageImport, MakesASoftMaskOfAnyTransparency) {
   }
 }
 
+TEST(ImageImport, SpreadsColorsBelowTransparentPixels) {
+  const struct {
+    const char* name;
+    Img::Image::Color color;
+    int bits, count, height;
+    ByteVector samples, colors;
+    ByteVector palette{};
+  } cases[] = {
+      {"in a row", Raster::e_gray, 8, 2, 1, {9, 0, 5, 255, 9, 0}, {5, 5, 5}},
+      {"from above and below",
+       Raster::e_gray,
+       8,
+       2,
+       4,
+       {9, 0, 9, 0, 9, 0, 1, 255, 9, 0, 9, 0, 9, 0, 9, 0, 9, 0, 9, 0, 9, 0, 2, 255},
+       {1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2}},
+      {"indexes of two bits",
+       Raster::e_indexed,
+       2,
+       1,
+       1,
+       {0b01001000},
+       {0b01011000},
+       {0, 0, 0, 0, 1, 1, 1, 255, 2, 2, 2, 255}},
+      {"nothing to see", Raster::e_gray, 8, 2, 1, {9, 0, 8, 0, 7, 0}, {9, 8, 7}},
+  };
+  for (const auto& c : cases) {
+    SmallDoc doc;
+    Raster raster(c.color, c.bits, c.count, c.samples);
+    raster.m_height = c.height;
+    raster.m_palette = c.palette;
+    const Image image = CreateFromRasterImage(doc.GetDoc(), raster, nullptr, true);
+    EXPECT_EQ(GetSamples(image.GetSDFObj()), c.colors) << c.name;
+    EXPECT_TRUE(image.IsImageInterpolate() && Image(image.GetSoftMask()).IsImageInterpolate()) << c.name;
+  }
+}
+
 TEST(ImageImport, TellsAlphaFromInkInJPEG2000Files) {
   const struct {
     int color_kind, count;

@@ -35,6 +35,32 @@ TEST(RasterColorSpace, DeviceColors) {
   EXPECT_FALSE(CreateRasterColorSpace(doc, FakeImage(6, 0, false)));
 }
 
+TEST(RasterColorSpace, KeepsTheProfileOfTheColors) {
+  const auto make = [](const char* space, const std::string& name) {
+    std::string profile = std::string(128, ' ') + name;
+    profile.replace(12, 8, std::string("mntr") + space).replace(36, 4, "acsp");
+    return std::vector<std::uint8_t>(profile.begin(), profile.end());
+  };
+  const struct {
+    const char* name;
+    int color, component_count;
+    std::vector<std::uint8_t> profile;
+    ColorSpace::Type type;
+  } cases[] = {
+      {"of a phone", 1, 3, make("RGB ", "Display P3"), ColorSpace::e_icc},
+      {"of a scan for print", 2, 4, make("CMYK", "Coated"), ColorSpace::e_icc},
+      {"the usual one", 1, 3, make("RGB ", "sRGB IEC61966-2.1"), ColorSpace::e_device_rgb},
+      {"for other colours", 0, 1, make("RGB ", "Display P3"), ColorSpace::e_device_gray},
+      {"damaged", 1, 3, {1, 2, 3}, ColorSpace::e_device_rgb},
+  };
+  for (const auto& c : cases) {
+    SDF::SDFDoc doc;
+    FakeImage image(c.color, c.component_count, false);
+    image.m_profile = c.profile;
+    EXPECT_EQ(CreateRasterColorSpace(doc, image).GetType(), c.type) << c.name;
+  }
+}
+
 TEST(RasterColorSpace, PaletteLosesItsAlphas) {
   SDF::SDFDoc doc;
   FakeImage image(3, 1, true);
