@@ -69,15 +69,16 @@ public:
 private:
   void StartElement(const char* name, const char* const*) override {
     const std::string_view element = name;
-    has_comments |= element == "field" || (m_parent == "annots" && element != "link");
-    if (m_parent != "annots") m_parent = element;
+    has_comments |= element == "field" || (m_depth_in_list == 1 && element != "link");
+    if (m_depth_in_list > 0 || element == "annots") ++m_depth_in_list;
   }
-  void EndElement(const char* name) override {
-    if (m_parent == name) m_parent.clear();
+  void EndElement(const char*) override {
+    if (m_depth_in_list > 0) --m_depth_in_list;
   }
   void CharacterData(std::string_view) override {}
 
-  std::string m_parent;
+  // 1 for the annotations themselves.
+  int m_depth_in_list = 0;
 };
 
 // Web packages keep what lies on the pages in a part of its own.

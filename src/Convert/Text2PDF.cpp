@@ -8,7 +8,6 @@
 #include "Convert/Extensions.h"
 #include "Convert/SDFOptions.h"
 #include "Filters/Codecs/UTFEncodingFilter.h"
-#include "Filters/IO/ExtBufInputFilter.h"
 #include "Filters/IO/StdFile.h"
 #include "Layout/Base/RunInfo.h"
 #include "Layout/Fonts/StandardFontProvider.h"
@@ -44,8 +43,10 @@ Layout::SimpleSectionDescription DescribePages(const TextOptionReader& options) 
   return pages;
 }
 
-void TextToPdf(PDFDoc& doc, std::unique_ptr<Filters::Filter> file, const TextOptionReader& options,
-               TextEncoding encoding, const Convert::Report& report) {
+// The text comes from add_text(paragraph).
+template <class AddText>
+void TextToPdf(PDFDoc& doc, const TextOptionReader& options, const Convert::Report& report,
+               AddText add_text) {
   const bool is_source = options.use_source_code_formatting;
   const char* const font_name = is_source ? "Courier" : "Times Roman";
   Layout::SimpleFlowDocument document;
@@ -55,7 +56,7 @@ void TextToPdf(PDFDoc& doc, std::unique_ptr<Filters::Filter> file, const TextOpt
   style.TextStyle().SetFontFace(font_name).SetPointSize(options.font_size);
   style.SetLineHeightMultiplier(options.line_height_multiplier);
   if (is_source) style.SetSpacesPerTab(4).SetLineBreakingRule(3);
-  document.AddParagraph().AddStreamTextRun(std::move(file), encoding, options.bytes_per_bite);
+  add_text(document.AddParagraph());
 
   Layout::RunInfo run_info;
   FlowToPDFStream writer(doc, &run_info);
@@ -119,15 +120,16 @@ bool TextFileToPdf(PDFDoc& doc, const UString& path, const SDF::Obj* options, co
   const TextEncoding encoding = DetectEncoding(*file);
   file->Seek(0, Filters::Filter::e_begin);
   if (encoding != TextEncoding::e_unknown) {
-    TextToPdf(doc, std::move(file), reader, encoding, report);
+    TextToPdf(doc, reader, report, [&](Layout::SimpleParagraph& paragraph) {
+      paragraph.AddStreamTextRun(std::move(file), encoding, reader.bytes_per_bite);
+    });
     return true;
   }
   // Old XML files name the encoding that they are in.
   if (!Convert::HasExtension(Convert::GetExtension(path), {".xml"})) return false;
   const std::optional<std::string> markup = XML::ReadMarkup(*file);
   if (!markup) return false;
-  const std::span bytes(reinterpret_cast<const std::uint8_t*>(markup->data()), markup->size());
-  TextToPdf(doc, std::make_unique<Filters::ExtBufInputFilter>(bytes), reader, TextEncoding::e_utf8, report);
+  TextToPdf(doc, reader, report, [&](Layout::SimpleParagraph& paragraph) { paragraph.AddTextRun(*markup); });
   return true;
 }
 

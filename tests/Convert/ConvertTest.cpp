@@ -259,7 +259,7 @@ TEST_F(Conversion, ReadsXMLInTheEncodingThatItNames) {
       {"latin.xml", "ISO-8859-1", true}, {"other.xml", "KOI8-R", false}, {"latin.txt", "ISO-8859-1", false}};
   for (const auto& c : cases) {
     const std::string head = std::string("<?xml version='1.0' encoding='") + c.encoding + "'?>";
-    const UString path = Write(c.name, head + "<a b='&lt;'>caf\xE9 &amp;<!-- \xFC --></a>");
+    const UString path = Write(c.name, head + "\r\n<a b='&lt;'>caf\xE9 &amp;<!-- \xFC --></a>");
     PDFDoc doc;
     const auto convert = [&] { Convert::ToPdf(doc, path); };
     if (!c.is_known) {
@@ -267,7 +267,7 @@ TEST_F(Conversion, ReadsXMLInTheEncodingThatItNames) {
       continue;
     }
     convert();
-    EXPECT_EQ(GetText(doc), head + "<a b='&lt;'>café &amp;<!-- ü --></a>\n");
+    EXPECT_EQ(GetText(doc), head + "\n<a b='&lt;'>café &amp;<!-- ü --></a>\n");
   }
 }
 
