@@ -391,7 +391,7 @@ Coverage LevelRedactor::RedactPixels(const Element& image, const Rect& box) {
   const Matrix2D& ctm = image.GetCTM();
   ImageAreas areas{{}, std::hypot(ctm.m_a, ctm.m_b), std::hypot(ctm.m_c, ctm.m_d)};
   // The printed letters of a scan aren't those of the font in which they lie beneath it.
-  constexpr double scan_reserve = 0.15;
+  constexpr double scan_reserve = 0.08;
   for (Rect area : m_regions.GetRemovedAreas(box)) {
     const auto is_beneath = [&](const Rect& text) { return Rect().IntersectRect(text, area); };
     if (std::any_of(m_work.removed_texts.begin(), m_work.removed_texts.end(), is_beneath))

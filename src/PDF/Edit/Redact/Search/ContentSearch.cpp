@@ -190,9 +190,11 @@ private:
         if (element.GetGState()->GetTextRenderMode() == GState::e_invisible_text) m_hidden_words.Add(element);
         ++m_text_count;
         break;
-      case Element::e_form:
       case Element::e_image:
       case Element::e_inline_image:
+        if (Rect box; m_text_count > 0 && element.GetBBox(box)) m_hits.late_images.push_back(box);
+        break;
+      case Element::e_form:
       case Element::e_shading:
         break;
       case Element::e_path:
@@ -292,6 +294,26 @@ private:
   std::vector<const Obj*> m_containers;
 };
 
+// Some scans lie over their text instead of under it.
+void FitRegionsToScan(const Page& page, ContentHits& hits) {
+  const auto hides_hit = [&](const Rect& image) {
+    return std::any_of(hits.regions.begin(), hits.regions.end(),
+                       [&](const Rect& region) { return Rect().IntersectRect(image, region); });
+  };
+  if (std::none_of(hits.late_images.begin(), hits.late_images.end(), hides_hit)) return;
+  HiddenWords words;
+  ElementReader reader;
+  reader.Begin(page);
+  while (const Element* const element = NextSkippingErrors(reader)) {
+    const Element::Type type = element->GetType();
+    if (type == Element::e_text) words.Add(*element);
+    if (Rect box; (type == Element::e_image || type == Element::e_inline_image) && element->GetBBox(box))
+      words.Cover(box);
+  }
+  words.RemoveUncovered();
+  words.Fit(hits.regions);
+}
+
 }  // namespace
 
 bool IsInResourceNames(const Obj* resources, const LetterMatcher& matcher) {
@@ -320,7 +342,9 @@ ContentHits SearchPage(const Page& page, const StructureTexts& structure, const 
   search.SearchCode(page.GetSDFObj()->FindObj(SDF::e_Contents));
   search.SearchNames(FindResources(*page.GetSDFObj()));
   BeginWithAllText(search.GetReader(), page);
-  return search.Run();
+  ContentHits hits = search.Run();
+  FitRegionsToScan(page, hits);
+  return hits;
 }
 
 ContentHits SearchStream(Obj& stream, const Obj* page, const LetterMatcher& matcher, StreamSet& drawn) {

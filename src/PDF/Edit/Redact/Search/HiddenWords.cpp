@@ -57,6 +57,17 @@ void HiddenWords::Add(const Element& text) {
   }
 }
 
+void HiddenWords::Cover(const Rect& image) {
+  for (Letter& letter : m_letters) {
+    const Point center = GetQuadCenter(letter.quad);
+    letter.is_covered |= image.Contains(center.x, center.y);
+  }
+}
+
+void HiddenWords::RemoveUncovered() {
+  std::erase_if(m_letters, [](const Letter& letter) { return !letter.is_covered; });
+}
+
 bool HiddenWords::IsNextInWord(std::size_t before, std::size_t after) const {
   constexpr double least_gap = 0.2;
   if (after >= m_letters.size() || m_letters[before].is_blank || m_letters[after].is_blank) return false;

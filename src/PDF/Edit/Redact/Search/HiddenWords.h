@@ -7,13 +7,15 @@
 namespace flx::PDF {
 class Element;
 
-// The invisible text that lies over the words of a scan. It tells only roughly where they are: programs
-// stretch each word together with the blank behind it over the width of the printed one. Their fonts often
-// have no room for what reaches below the line, or claim that of the line above.
+// The text that lies unseen over or beneath the words of a scan. It tells only roughly where they are:
+// programs stretch each word together with the blank behind it over the width of the printed one. Their fonts
+// often have no room for what reaches below the line, or claim that of the line above.
 class HiddenWords {
 public:
-  // An element of invisible text.
   void Add(const Element& text);
+  // Leaves only the letters that images hide, of those that were added before them.
+  void Cover(const Rect& image);
+  void RemoveUncovered();
   // Has the regions, which are the boxes of hits, cover what is printed there, and no more.
   void Fit(std::span<Rect> regions) const;
 
@@ -21,7 +23,7 @@ private:
   struct Letter {
     // Above the line, but in vertical writing all of it.
     QuadPoint quad;
-    bool is_blank, is_vertical;
+    bool is_blank, is_vertical, is_covered = false;
   };
 
   bool IsNextInWord(std::size_t before, std::size_t after) const;

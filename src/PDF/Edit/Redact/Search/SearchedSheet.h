@@ -47,6 +47,8 @@ struct ContentHits {
   bool must_rewrite = false;
   // That is because data can't be decoded to their end.
   bool is_cut = false;
+  // The boxes of images that were drawn after some text.
+  std::vector<Rect> late_images;
   // Of the page itself, without that of patterns and glyphs.
   SearchedText text;
 };

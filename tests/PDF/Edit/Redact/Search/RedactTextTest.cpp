@@ -381,20 +381,23 @@ TEST(RedactText, TakesTheEdgesOfScannedLettersToo) {
 // Programs stretch each word together with its blank over the width of the printed one.
 TEST(RedactText, TakesAllOfAScannedWord) {
   constexpr std::size_t width = 300, height = 200;
-  PDFDoc doc =
-      PagesDoc()
-          .AddPage("q 300 0 0 200 0 0 cm /I Do Q BT 3 Tr /F 12 Tf 20 100 Td (Quillon ) Tj 48 0 Td (b) Tj ET")
-          .AddStream(101,
-                     "/Subtype /Image /Width 300 /Height 200 /BitsPerComponent 8 "
-                     "/ColorSpace /DeviceGray",
-                     std::string(width * height, 'a'))
-          .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
-  RedactQuillon(doc);
-  const std::string pixels = GetContentText(doc.GetSDFDoc().GetObj(101));
-  ASSERT_EQ(pixels.size(), width * height);
-  const std::size_t row = (height - 1 - 104) * width;
-  EXPECT_EQ(pixels.substr(row + 20, 46).find('a'), std::string::npos);
-  EXPECT_EQ(pixels[row + 68], 'a');
+  const std::string image = "q 300 0 0 200 0 0 cm /I Do Q ",
+                    text = "BT /F 12 Tf 20 100 Td (Quillon ) Tj 48 0 Td (b) Tj ET ";
+  for (const std::string& content : {image + "3 Tr " + text, text + image}) {
+    PDFDoc doc = PagesDoc()
+                     .AddPage(content)
+                     .AddStream(101,
+                                "/Subtype /Image /Width 300 /Height 200 /BitsPerComponent 8 "
+                                "/ColorSpace /DeviceGray",
+                                std::string(width * height, 'a'))
+                     .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
+    RedactQuillon(doc);
+    const std::string pixels = GetContentText(doc.GetSDFDoc().GetObj(101));
+    ASSERT_EQ(pixels.size(), width * height);
+    const std::size_t row = (height - 1 - 104) * width;
+    EXPECT_EQ(pixels.substr(row + 20, 46).find('a'), std::string::npos) << content;
+    EXPECT_EQ(pixels[row + 68], 'a') << content;
+  }
 }
 
 TEST(RedactText, KeepsWhatIsSaidOfOtherContent) {
