@@ -66,8 +66,15 @@ struct Warnings {
   }
   void Print(std::uint32_t page_number) {
     for (const std::string& message : std::exchange(messages, {}))
-      std::fprintf(stderr, "Page %u: %s\n", page_number,
-                   ToSentence(ToLine(flx::UString(message, flx::UString::e_utf8))).c_str());
+      std::fprintf(stderr, "Page %u: %s\n", page_number, ToSentence(ToLine(Decode(message))).c_str());
+  }
+  // Some quote the document.
+  static flx::UString Decode(const std::string& message) {
+    try {
+      return flx::UString(message, flx::UString::e_utf8);
+    } catch (const flx::Common::Exception&) {
+      return flx::UString(message, flx::UString::e_winansi);
+    }
   }
 
   std::set<std::string> messages;

@@ -12,6 +12,7 @@
 #include "Filters/FilterWriter.h"
 #include "PDF/Base/FileSpec.h"
 #include "PDF/Forms/Field.h"
+#include "SDF/Read/FileStream.h"
 #include "SDF/Values.h"
 #include "XML/XMLWriter.h"
 
@@ -137,7 +138,7 @@ bool IsPlainText(const Obj& file) {
     return (c >= ' ' && c <= '~') || c == '\t' || c == '\n' || c == '\r';
   };
   return FormatValue(file.FindObj(SDF::e_Subtype)) == "text/plain" &&
-         ReadInBlocks(file.GetDecodedStream(),
+         ReadInBlocks(SDF::DecodeCompactStream(file),
                       [&](auto block) { return std::all_of(block.begin(), block.end(), is_plain); });
 }
 
@@ -153,7 +154,7 @@ void WriteFileData(XMLWriter& writer, const Obj& file) {
   writer.AddAttribute("encoding", is_text ? "ascii" : "hex");
   writer.AddAttribute("MODE", is_raw ? "raw" : "filtered");
   writer.WriteElement("data", [&] {
-    ReadInBlocks(is_raw ? file.GetRawStream(true) : file.GetDecodedStream(), [&](auto block) {
+    ReadInBlocks(is_raw ? file.GetRawStream(true) : SDF::DecodeCompactStream(file), [&](auto block) {
       is_text ? writer.WriteText(Common::AsText(block)) : writer.GetOutput().WriteHex(block);
       return true;
     });

@@ -115,7 +115,7 @@ Obj* FileSpec::GetEmbeddedStream() const { return mp_obj ? FindEmbeddedStream(*m
 std::unique_ptr<Filter> FileSpec::GetEmbeddedData(bool raw) const {
   const Obj* const stream = GetEmbeddedStream();
   if (!stream) return nullptr;
-  return raw ? stream->GetRawStream(true) : stream->GetDecodedStream();
+  return raw ? stream->GetRawStream(true) : SDF::DecodeCompactStream(*stream);
 }
 
 std::unique_ptr<Filter> FileSpec::GetFileData(bool raw) const {

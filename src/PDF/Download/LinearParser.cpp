@@ -33,7 +33,8 @@ std::unique_ptr<Filter> AddDecoders(std::unique_ptr<Filter> chain, const Obj& di
   FLX_CHECK(count <= s_max_filters, s_bad_stream);
   for (std::size_t i = 0; i < count; ++i) {
     const auto pick = [&](const Obj* obj) { return obj && obj->IsArray() ? obj->GetAt(i) : obj; };
-    chain = SDF::StreamCreateDecodeFilter(pick(filters), pick(params), std::move(chain), nullptr);
+    chain = SDF::StreamCreateDecodeFilter(pick(filters), pick(params), std::move(chain), nullptr,
+                                          s_max_hint_bytes);
   }
   return chain;
 }

@@ -32,6 +32,9 @@ void PostScriptFunctionParser::ParseExpression() {
   FLX_CHECK(m_funct.size() == 1 && m_funct[0].instruct_id == e_expression,
             "Invalid PostScript function");
   while (OprDispatch()) {
+    // A picture may need it a million times.
+    constexpr std::size_t longest = 50'000;
+    FLX_CHECK(m_funct.size() <= longest, "Invalid PostScript function");
   }
   m_funct[0].operand = static_cast<double>(m_funct.size() - 1);
   FLX_CHECK(m_cur_expr.size() == 1,

@@ -12,6 +12,7 @@
 #include "Filters/Codecs/Predictors.h"
 #include "Filters/Codecs/RunLengthDecode.h"
 #include "Filters/FilterReader.h"
+#include "Filters/OutputLimit.h"
 #include "Filters/Raster/DCTDecode.h"
 #include "Filters/Raster/JPXDecode.h"
 #include "Filters/RowMaker.h"
@@ -117,7 +118,12 @@ bool HasStreamDecoder(std::string_view filter_name) {
 }
 
 std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* params,
-                                                 std::unique_ptr<Filter> input, const Obj* stream) {
+                                                 std::unique_ptr<Filter> input, const Obj* stream,
+                                                 std::uint64_t max_size) {
+  const auto limit = [&](std::unique_ptr<Filter> decoder) -> std::unique_ptr<Filter> {
+    if (max_size == UINT64_MAX) return decoder;
+    return std::make_unique<Filters::OutputLimit>(std::move(decoder), max_size);
+  };
   const std::string_view filter_name = name->GetName();
   const auto is = [&](std::string_view full, std::string_view abbreviation) {
     return filter_name == full || filter_name == abbreviation;
@@ -129,11 +135,12 @@ std::unique_ptr<Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* par
       decoder = std::make_unique<Filters::FlateDecode>(std::move(input));
     else
       decoder = std::make_unique<Filters::LZWDecode>(std::move(input), GetInteger(dict, e_EarlyChange, 1));
-    return dict ? StreamCreatePredictorFilter(*dict, std::move(decoder)) : std::move(decoder);
+    if (dict) decoder = StreamCreatePredictorFilter(*dict, std::move(decoder));
+    return limit(std::move(decoder));
   }
   if (is("ASCII85Decode", "A85")) return std::make_unique<Filters::ASCII85Decode>(std::move(input));
   if (is("ASCIIHexDecode", "AHx")) return std::make_unique<Filters::ASCIIHexDecode>(std::move(input));
-  if (is("RunLengthDecode", "RL")) return std::make_unique<Filters::RunLengthDecode>(std::move(input));
+  if (is("RunLengthDecode", "RL")) return limit(std::make_unique<Filters::RunLengthDecode>(std::move(input)));
   if (is("DCTDecode", "DCT"))
     return std::make_unique<Filters::DCTDecode>(std::move(input), GetInteger(dict, e_ColorTransform, -1),
                                                 GetInteger(stream, e_Height, 0));

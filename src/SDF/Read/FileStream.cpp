@@ -14,8 +14,11 @@
 #include "Filters/IO/MappedFile.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/StdFile.h"
+#include "Filters/OutputLimit.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
+#include "SDF/Read/DecodedSize.h"
+#include "SDF/Read/ImageColors.h"
 #include "SDF/Read/OverlapGuard.h"
 #include "SDF/Read/StreamEnd.h"
 #include "SDF/SaveRecord.h"
@@ -104,6 +107,21 @@ std::unique_ptr<Filter> OpenTempFile(DocImpl& doc) {
   } catch (const Common::Exception&) {
     return nullptr;
   }
+}
+
+// Of the samples of an image, which may all be white. 0 for other streams.
+std::uint64_t GetImageSize(const Obj& stream, std::uint64_t length) {
+  const auto get = [&](StdName key, double otherwise) {
+    const Obj* const value = stream.FindObj(key);
+    return value && value->IsNumber() ? value->GetNumber() : otherwise;
+  };
+  const double width = get(e_Width, 0), height = get(e_Height, 0);
+  if (!(width > 0 && height > 0)) return 0;
+  const std::optional<ImageColors> colors = FindImageColors(stream);
+  const double bits = get(e_BitsPerComponent, 16) * (colors ? colors->component_count : 4);
+  const std::uint64_t size = Common::SaturatedInteger<std::uint64_t>((width * bits / 8 + 1) * height);
+  constexpr std::uint64_t largest = std::uint64_t{2} << 30;
+  return std::min(size, std::max(largest, GetDecodedSizeLimit(length, s_most_decoded_for_byte)));
 }
 
 OverlapGuard& GetOverlapGuard(const Obj& stream) { return stream.GetDoc()->GetImpl().GetOverlapGuard(); }
@@ -462,9 +480,23 @@ std::unique_ptr<Filter> FileStream::GetDecodedStream(bool leave_last) const {
   std::size_t count = CountFilters(filters);
   FLX_CHECK(count <= s_max_filters, "Unknown filter");
   if (leave_last && count > 0) --count;
+  const std::uint64_t length = GetRawStreamLength();
+  // Most streams can't get anywhere near their limit.
+  const bool is_short = count == 1 && length <= s_always_decoded / s_most_decoded_for_byte;
+  const std::uint64_t max_size = is_short ? UINT64_MAX : GetDecodedSizeLimit(length);
   for (std::size_t i = 0; i < count; ++i)
     chain = StreamCreateDecodeFilter(GetFilterName(filters, i), GetParams(filters, params, i),
-                                     std::move(chain), this);
+                                     std::move(chain), this, max_size);
+  if (auto* const limit = leave_last ? nullptr : dynamic_cast<Filters::OutputLimit*>(chain.get()))
+    limit->SetMaxSize(std::max(max_size, GetImageSize(*this, length)));
+  return chain;
+}
+
+std::unique_ptr<Filter> DecodeCompactStream(const Obj& stream) {
+  std::unique_ptr<Filter> chain = stream.GetDecodedStream();
+  const std::uint64_t max_size = GetDecodedSizeLimit(stream.GetRawStreamLength(), s_most_decoded_for_byte);
+  for (Filter* filter = chain.get(); filter; filter = filter->GetAttachedFilter())
+    if (auto* const limit = dynamic_cast<Filters::OutputLimit*>(filter)) limit->SetMaxSize(max_size);
   return chain;
 }
 

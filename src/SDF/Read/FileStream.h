@@ -96,11 +96,15 @@ private:
   mutable std::atomic<std::int64_t> m_length = -1;
 };
 
+// For data that may well have become a thousand times smaller, such as attachments. The reader must be able
+// to take it all.
+std::unique_ptr<Filters::Filter> DecodeCompactStream(const Obj& stream);
+
 // One decoder over the input. The name is that of a filter, such as /FlateDecode. Parameters and stream may
-// be null; inline images have no stream.
+// be null; inline images have no stream. One that repeats bytes throws when it delivers more than the limit.
 std::unique_ptr<Filters::Filter> StreamCreateDecodeFilter(const Obj* name, const Obj* params,
                                                           std::unique_ptr<Filters::Filter> input,
-                                                          const Obj* stream);
+                                                          const Obj* stream, std::uint64_t max_size);
 // Whether it makes one for such a name.
 bool HasStreamDecoder(std::string_view filter_name);
 // Undoes the /Predictor of the parameters, if there is one.

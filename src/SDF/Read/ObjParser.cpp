@@ -89,7 +89,7 @@ SecurityHandler* FindCipher(const Indirect& entry) {
 std::vector<std::uint8_t> DecodeObjStream(const Obj& stream) {
   constexpr std::uint64_t always_allowed = 16 << 20, max_ratio = 100;
   const std::uint64_t max_size = std::max(always_allowed, stream.GetRawStreamLength() * max_ratio);
-  const std::unique_ptr<Filters::Filter> decoded = stream.GetDecodedStream();
+  const std::unique_ptr<Filters::Filter> decoded = DecodeCompactStream(stream);
   std::vector<std::uint8_t> data;
   for (std::uint64_t size = decoded->Size(); size > 0; size = decoded->Size()) {
     FLX_CHECK(data.size() + size <= max_size, "Bad obj stream");

@@ -25,6 +25,7 @@ namespace PDFA = PDF::PDFA;
 namespace {
 
 constexpr int gl_max_levels = 1000;
+constexpr std::size_t s_longest_token = 1000;
 
 using Syntax::Is;
 using enum Syntax::CharClass;
@@ -151,12 +152,18 @@ void Parser::SkipStreamEOL() {
 void Parser::NextToken() {
   m_token.clear();
   SkipSpaceAndComments();
-  int next = m_stream.Peek();
-  if (Is(next, e_delimiter)) {
+  if (Is(m_stream.Peek(), e_delimiter)) {
     m_token.push_back(static_cast<std::uint8_t>(m_stream.Get()));
   } else {
-    for (; next != -1 && !Is(next, e_token_end); next = m_stream.Peek())
-      m_token.push_back(static_cast<std::uint8_t>(m_stream.Get()));
+    const auto ends_token = [](std::uint8_t byte) { return Is(byte, e_token_end); };
+    for (int next = m_stream.Peek(); next != -1 && !ends_token(next); next = m_stream.Peek()) {
+      const std::uint8_t* const begin = m_stream.WindowBegin();
+      const std::uint8_t* const end = std::find_if(begin, m_stream.WindowEnd(), ends_token);
+      // Nothing that means anything is longer.
+      const std::size_t room = s_longest_token - m_token.size();
+      m_token.insert(m_token.end(), begin, begin + std::min<std::size_t>(end - begin, room));
+      m_stream.MoveTo(end);
+    }
   }
   m_token.push_back(0);
 }

@@ -504,7 +504,7 @@ Obj* XRefParser::ParseStreamSection(bool first) {
   for (std::size_t i = 0; i < widths.size(); ++i)
     widths[i] = Common::SaturatedInteger<std::size_t>(field_widths.GetAt(i)->GetNumber());
 
-  const std::unique_ptr<Filters::Filter> data = stream->GetDecodedStream();
+  const std::unique_ptr<Filters::Filter> data = DecodeCompactStream(*stream);
   Filters::FilterReader reader(*data);
   const Obj* const index = stream->FindObj(e_Index);
   if (!index) ReadXRefStream(reader, widths, 0, *size);

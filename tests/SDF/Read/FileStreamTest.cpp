@@ -16,6 +16,7 @@
 #include "PDF/Lumora.h"
 #include "Platform/Scratch.h"
 #include "SDF/DocImpl.h"
+#include "SDF/Read/Parser.h"
 #include "SDF/SaveRecord.h"
 #include "SDF/Security/StdSecurityHandler.h"
 #include "SDF/WriteText.h"
@@ -319,6 +320,49 @@ TEST(FileStreamHostile, LimitsFilters) {
 }
 
 // The globals of a JBIG2 image are a stream too, here the image itself.
+// White scans, empty disks and simple patterns pass, but two filters may not make gigabytes of some bytes.
+TEST(FileStreamHostile, LimitsWhatFiltersUnfold) {
+  constexpr std::size_t megabyte = 1 << 20;
+  const std::string samples = "/Width 4000 /Height 5000 /BitsPerComponent 8 /ColorSpace /DeviceCMYK ";
+  const struct {
+    const char* name;
+    std::size_t size;
+    int filter_count;
+    std::string entries;
+    bool is_attachment, is_read;
+  } cases[] = {
+      {"content", 30 * megabyte, 2, "", false, true},
+      {"endless content", 70 * megabyte, 2, "", false, false},
+      {"endless content behind one filter", 70 * megabyte, 1, "", false, false},
+      {"an attachment", 70 * megabyte, 1, "", true, true},
+      {"an endless attachment", 70 * megabyte, 2, "", true, false},
+      {"an image", 4 * 4000 * 5000, 2, samples, false, true},
+      {"more than an image", 100 * megabyte, 2, samples, false, false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    SDFDoc doc;
+    auto encoder = c.filter_count == 1 ? Flate() : Flate(Flate());
+    Obj* const stream =
+        FileStream::CreateIndirectStream(doc.GetImpl(), Bytes(std::string(c.size, ' ')), std::move(encoder));
+    Filters::ExtBufInputFilter entries(Bytes("<<" + c.entries + ">>"));
+    Parser parser(nullptr, entries);
+    parser.GetObj();
+    for (auto entry = parser.GetStackAt(0)->DictBegin(); entry != parser.GetStackAt(0)->DictEnd(); ++entry)
+      stream->PutClone(entry.Key(), entry.Value());
+    std::size_t size = 0;
+    const auto read = [&] {
+      const auto data = c.is_attachment ? DecodeCompactStream(*stream) : stream->GetDecodedStream();
+      for (; data->Size() > 0; data->Consume(data->Size())) size += data->Size();
+    };
+    if (c.is_read)
+      read();
+    else
+      EXPECT_THROW(read(), Common::Exception);
+    EXPECT_EQ(size == c.size, c.is_read);
+  }
+}
+
 TEST(FileStreamHostile, NeedsItselfToBeDecoded) {
   const SDFDoc doc(Bytes(MakeFile("/Filter/JBIG2Decode/DecodeParms<</JBIG2Globals 1 0 R>>/Length 4",
                                   "ABCD\nendstream\nendobj\n")),

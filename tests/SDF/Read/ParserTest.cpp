@@ -105,6 +105,14 @@ TEST(Parser, LeavesKeywordsAsTokens) {
   EXPECT_EQ(parser.GetToken(), "");
 }
 
+TEST(ParserHostile, KeepsLittleOfLongWords) {
+  Reading reading(std::string(100'000, 'a') + " b");
+  reading.parser.NextToken();
+  EXPECT_EQ(reading.parser.GetToken(), std::string(1000, 'a'));
+  reading.parser.NextToken();
+  EXPECT_EQ(reading.parser.GetToken(), "b");
+}
+
 TEST(Parser, KeepsTheLastOfEqualKeysInLargeDictionaries) {
   std::string text = "<<";
   for (int round = 0; round < 2; ++round)

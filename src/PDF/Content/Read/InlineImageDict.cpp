@@ -20,6 +20,9 @@ using Filters::Filter;
 
 namespace {
 
+// More than the samples of any.
+constexpr std::uint64_t s_max_decoded_size = std::uint64_t{512} << 20;
+
 // Fax data may lack a mark at their end, and their decoder reads a few bytes ahead, which it can hand back
 // only within one window.
 bool IsFaxDecoder(const Filter& filter) { return std::string_view(filter.GetName()) == "CCITTFaxDecode"; }
@@ -213,7 +216,7 @@ std::unique_ptr<Filter> InlineImageDict::OpenFilters(BorrowedFilter& content) co
       FLX_CHECK(inline_filter_params->Size() == inline_filter->Size(), "DP doesn't match filters");
       params = inline_filter_params->GetAt(i);
     }
-    chain = SDF::StreamCreateDecodeFilter(fname, params, std::move(chain), nullptr);
+    chain = SDF::StreamCreateDecodeFilter(fname, params, std::move(chain), nullptr, s_max_decoded_size);
   }
   return chain;
 }

@@ -6,6 +6,7 @@
 #include "Filters/IFallible.h"
 #include "SDF/Damage.h"
 #include "SDF/Obj.h"
+#include "SDF/Read/DecodedSize.h"
 
 namespace flx::PDF {
 
@@ -14,6 +15,8 @@ void ContentInput::SetStream(std::unique_ptr<Filters::Filter> decoded, const SDF
   m_next_index = 0;
   Attach(std::move(decoded), stream);
   m_has_failed = false;
+  m_seen.clear();
+  m_encoded_size = m_decoded_size = 0;
 }
 
 void ContentInput::SetContents(const SDF::Obj& contents) {
@@ -38,8 +41,19 @@ ContentInput::Step ContentInput::OpenNextStream() {
   const std::uint32_t index = m_next_index++;
   const SDF::Obj* const stream = is_array ? mp_contents->GetAt(index) : mp_contents;
   if (!stream->IsStream()) return Step::skipped;
+  if (is_array && !IsAffordable(*stream)) {
+    SDF::NoteDamage(*stream);
+    m_has_failed = true;
+    return Step::ended;
+  }
   Attach(stream->GetDecodedStream(), stream);
   return Step::opened;
+}
+
+// A page may name the same stream any number of times, which makes as much of a small file as filters do.
+bool ContentInput::IsAffordable(const SDF::Obj& stream) {
+  if (m_seen.insert(&stream).second) m_encoded_size += stream.GetRawStreamLength();
+  return m_decoded_size <= SDF::GetDecodedSizeLimit(m_encoded_size);
 }
 
 bool ContentInput::HasFailed() const { return m_has_failed || (mp_stream && Filters::HasFailed(*mp_stream)); }
@@ -48,6 +62,7 @@ void ContentInput::Attach(std::unique_ptr<Filters::Filter> decoded, const SDF::O
   m_has_failed = HasFailed();
   mp_stream = std::move(decoded);
   mp_open = mp_stream ? stream : nullptr;
+  m_decoded_size += m_filter.Count();
   m_filter.SetSource(mp_stream.get());
 }
 

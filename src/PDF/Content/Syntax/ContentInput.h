@@ -1,6 +1,8 @@
 #pragma once
 #include <cstddef>
+#include <cstdint>
 #include <memory>
+#include <set>
 
 #include "PDF/Content/Syntax/BorrowedFilter.h"
 #include "PDF/Content/Syntax/ContentPosition.h"
@@ -40,6 +42,7 @@ public:
 
 private:
   void Attach(std::unique_ptr<Filters::Filter> decoded, const SDF::Obj* stream);
+  bool IsAffordable(const SDF::Obj& stream);
 
   const SDF::Obj* mp_contents = nullptr;
   std::uint32_t m_next_index = 0;
@@ -48,6 +51,9 @@ private:
   const SDF::Obj* mp_open = nullptr;
   BorrowedFilter m_filter;
   bool m_has_failed = false;
+  // The streams of an array so far: their own size, each counted once, and what was read of them.
+  std::set<const SDF::Obj*> m_seen;
+  std::uint64_t m_encoded_size = 0, m_decoded_size = 0;
 };
 
 }  // namespace flx::PDF

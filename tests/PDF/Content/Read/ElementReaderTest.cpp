@@ -10,6 +10,7 @@
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/State/GStateChanges.h"
+#include "PDF/Content/Syntax/ContentInput.h"
 #include "PDF/OCG/Context.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
@@ -430,6 +431,27 @@ TEST(ElementReaderHostile, LimitsWhatPilesUp) {
   ElementReader reader;
   reader.Begin(doc.GetObj(2));
   EXPECT_EQ(Trace(reader), Repeat("form {", 63) + "form ! path" + Repeat("} path", 63));
+}
+
+// A page may have any number of streams, but not a small one thousands of times.
+TEST(ElementReaderHostile, LimitsRepeatedStreams) {
+  const std::string megabyte(1 << 20, ' ');
+  for (const bool is_repeated : {false, true}) {
+    SDF::SDFDoc doc;
+    SDF::Obj& contents = *doc.CreateIndirectArray();
+    for (int i = 0; i < 100; ++i)
+      contents.PushBack(is_repeated && i > 0 ? contents.GetAt(0)
+                                             : doc.CreateIndirectStream(SDF::AsBytes(megabyte)));
+    ContentInput input;
+    input.SetContents(contents);
+    int count = 0;
+    for (; input.OpenNextStream() == ContentInput::Step::opened; ++count) {
+      BorrowedFilter& data = input.GetFilter();
+      while (data.Size() > 0) data.Consume(data.Size());
+    }
+    EXPECT_EQ(input.HasFailed(), is_repeated);
+    EXPECT_EQ(count, is_repeated ? 63 : 100);
+  }
 }
 
 TEST(ElementReaderHostile, OutlivesItsDocuments) {
