@@ -8,8 +8,11 @@
 #include <exception>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
+#include <mutex>
 #include <stdexcept>
 #include <tuple>
+#include <utility>
 
 #include <strings.h>
 
@@ -138,6 +141,28 @@ Arguments Parse(const std::vector<std::string>& words, const Command& command) {
   return arguments;
 }
 
+struct Complaints {
+  // For those of which there are more than were told.
+  void TellCounts() {
+    const std::lock_guard lock(mutex);
+    for (const auto& [kind, rest] : std::exchange(kinds, {})) {
+      if (rest.count == s_most_lines + 1) std::fprintf(stderr, "%s\n", rest.last_line.c_str());
+      if (rest.count > s_most_lines + 1)
+        std::fprintf(stderr, "%zu more lines are like this one: %s\n", rest.count - s_most_lines,
+                     rest.last_line.c_str());
+    }
+  }
+
+  static constexpr std::size_t s_most_lines = 10;
+  struct Kind {
+    std::size_t count = 0;
+    std::string last_line;
+  };
+  std::mutex mutex;
+  std::map<std::string, Kind> kinds;
+};
+Complaints s_complaints;
+
 int RunCommand(const Command& command, const std::vector<std::string>& words) {
   try {
     const Arguments arguments = Parse(words, command);
@@ -178,6 +203,10 @@ int Run(const std::vector<std::string>& words, const std::vector<Command>& comma
 
 int RunProgram(int argc, char** argv, const std::vector<Command>& commands) {
   try {
+    // Before the reason of a failure.
+    const struct Ending {
+      ~Ending() { s_complaints.TellCounts(); }
+    } ending;
     const int status = Run({argv + 1, argv + argc}, commands);
     // Also reports what went wrong with earlier output.
     if (std::fflush(stdout) != 0 || std::ferror(stdout))
@@ -192,6 +221,17 @@ int RunProgram(int argc, char** argv, const std::vector<Command>& commands) {
     std::fprintf(stderr, "%s\n", ToSentence(e.what()).c_str());
     return 1;
   }
+}
+
+void Complain(const std::string& line, std::string kind) {
+  if (kind.empty())
+    std::copy_if(line.begin(), line.end(), std::back_inserter(kind), [](char c) { return c < '0' || c > '9'; });
+  const std::lock_guard lock(s_complaints.mutex);
+  Complaints::Kind& known = s_complaints.kinds[kind];
+  if (++known.count <= Complaints::s_most_lines)
+    std::fprintf(stderr, "%s\n", line.c_str());
+  else
+    known.last_line = line;
 }
 
 std::string Arguments::Get(const char* option, const std::string& otherwise) const {

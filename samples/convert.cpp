@@ -52,8 +52,7 @@ void CheckOutput(const std::string& output, Paths inputs) {
 // Tells each message once: a damaged file can have a million places of one kind.
 flx::PDF::Convert::Report MakeReport(const std::string& prefix) {
   return [prefix, told = std::set<std::string>()](const std::string& message) mutable {
-    if (told.insert(message).second)
-      std::fprintf(stderr, "%s%s\n", prefix.c_str(), ToSentence(message).c_str());
+    if (told.insert(message).second) Complain(prefix + ToSentence(message));
   };
 }
 

@@ -66,10 +66,9 @@ std::string GetCause(const flx::Common::Exception& failure) {
 }
 
 void PrintDamage(std::uint32_t obj_num, flx::SDF::Damage damage) {
-  std::fprintf(stderr,
-               damage == flx::SDF::Damage::all ? "Object %u can't be read and was left out\n"
-                                               : "Object %u is damaged, and a part of it is lost\n",
-               obj_num);
+  Complain("Object " + std::to_string(obj_num) +
+           (damage == flx::SDF::Damage::all ? " can't be read and was left out"
+                                            : " is damaged, and a part of it is lost"));
 }
 
 }  // namespace

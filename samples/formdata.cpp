@@ -63,7 +63,7 @@ std::size_t CountEntries(const FDFDoc& data, const PDFDoc& doc) {
     if (names.count(field.GetCurrentName().Units()) > 0) {
       ++count;
     } else {
-      std::fprintf(stderr, "The form has no field %s\n", ToLine(field.GetCurrentName()).c_str());
+      Complain("The form has no field " + ToLine(field.GetCurrentName()), "field");
     }
   }
   return count;
@@ -102,8 +102,7 @@ void TellUnknownStates(const FDFDoc& data, const PDFDoc& doc) {
     }
   }
   for (const auto& [name, state] : unknown)
-    std::fprintf(stderr, "The button %s has no state %s\n", ToLine(flx::UString(name)).c_str(),
-                 ToLine(state).c_str());
+    Complain("The button " + ToLine(flx::UString(name)) + " has no state " + ToLine(state), "state");
 }
 
 void TellCutValues(const FDFDoc& data, const PDFDoc& doc) {

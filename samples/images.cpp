@@ -69,7 +69,7 @@ private:
         Visit(*element);
       } catch (const flx::Common::Exception& e) {
         ++m_failure_count;
-        std::fprintf(stderr, "%s: %s\n", m_page_name.c_str(), ToSentence(e.GetMessage()).c_str());
+        Complain(m_page_name + ": " + ToSentence(e.GetMessage()));
       }
     }
     m_reader.End();

@@ -66,7 +66,7 @@ struct Warnings {
   }
   void Print(std::uint32_t page_number) {
     for (const std::string& message : std::exchange(messages, {}))
-      std::fprintf(stderr, "Page %u: %s\n", page_number, ToSentence(ToLine(Decode(message))).c_str());
+      Complain("Page " + std::to_string(page_number) + ": " + ToSentence(ToLine(Decode(message))));
   }
   // Some quote the document.
   static flx::UString Decode(const std::string& message) {

@@ -738,6 +738,22 @@ TEST_F(Program, SaysWhatItCannotRead) {
   EXPECT_EQ(Run("save in.pdf out.pdf").errors,
             "Object 50 is damaged, and a part of it is lost\n"
             "Object 51 is damaged, and a part of it is lost\n");
+
+  // Of a hundred thousand lines, nobody would see the others.
+  for (const int count : {11, 30}) {
+    flx::PDF::PagesDoc doc;
+    doc.AddPage("");
+    std::string errors;
+    for (int i = 0; i < count; ++i) {
+      doc.AddStream(50 + i, "/Filter /FlateDecode", i == 0 ? "x\x1C\x03\x00" : "?");
+      const std::string line =
+          "Object " + std::to_string(50 + i) + " is damaged, and a part of it is lost\n";
+      if (i < 10 || count == 11) errors += line;
+      if (i == 29) errors += "20 more lines are like this one: " + line;
+    }
+    m_files.Write("in.pdf", doc.Finish("").Text());
+    EXPECT_EQ(Run("save in.pdf out.pdf").errors, errors);
+  }
 }
 
 TEST_F(Program, FindsPagesThatTheirTreeHasLost) {
