@@ -29,11 +29,12 @@ std::vector<std::string> ReadLinkTargets(XPSXMLParser& reader) {
 
 // What is damaged costs only itself.
 template <class Action>
-void ReportFailure(const Package& package, Action action) {
+void ReportFailure(Package& package, Action action) {
   try {
     action();
   } catch (const Common::BadAllocException&) {
-    throw;
+    // Whoever reads the sequence says that in words of its own.
+    if (!package.GetAllowance().IsUsedUp()) throw;
   } catch (const Common::Exception& error) {
     package.ReportError(error);
   }

@@ -11,6 +11,7 @@
 #include "XPS/Elements/ResourceDictionary.h"
 #include "XPS/FixedDocumentSequence.h"
 #include "XPS/Namespaces.h"
+#include "XPS/PackageAllowance.h"
 #include "XPS/PackageWriterContext.h"
 #include "XPS/Values.h"
 #include "XPS/XPSXMLParser.h"
@@ -100,6 +101,7 @@ struct FixedPageReader::Impl {
 FixedPageReader::FixedPageReader(Package& package, const PageContent& page) {
   auto stream = package.GetPart(page.source);
   if (!stream) FLX_CHECK(false, "Could not find page " + page.source);
+  package.GetAllowance().BeginPage();
   mp_impl = std::make_unique<Impl>(package, std::move(stream), page.source);
 }
 

@@ -184,7 +184,10 @@ std::shared_ptr<const std::vector<std::uint8_t>> Package::GetFontData(std::strin
   using Data = const std::vector<std::uint8_t>;
   const auto [found, is_new] = mp_impl->font_data.try_emplace(
       ToLowerName(part_name.substr(0, part_name.find('#'))), std::make_shared<Data>());
-  if (is_new) found->second = std::make_shared<Data>(ReadFont(part_name));
+  if (is_new) {
+    found->second = std::make_shared<Data>(ReadFont(part_name));
+    mp_impl->allowance.SpendOnKeptBytes(found->second->size());
+  }
   return found->second;
 }
 

@@ -8,6 +8,8 @@
 #include "XPS/Elements/Brush.h"
 #include "XPS/Elements/Element.h"
 #include "XPS/Elements/VisualData.h"
+#include "XPS/Package.h"
+#include "XPS/PackageAllowance.h"
 #include "XPS2PDF/ElementConversion.h"
 #include "XPS2PDF/Level.h"
 #include "XPS2PDF/PathConversion.h"
@@ -66,7 +68,8 @@ BrushUse BrushPainter::Inspect(const xps::Brush* brush) const {
       // Each stop becomes a function.
       constexpr std::size_t numbers_for_stop = 20;
       if (!gradient.GetKey().empty())
-        m_context.CountRepeated(numbers_for_stop * gradient.GetGradientStops().size());
+        m_context.package->GetAllowance().SpendOnRepeated(numbers_for_stop *
+                                                          gradient.GetGradientStops().size());
       use.stops = ReadGradientStops(gradient, *m_context.package);
       const std::optional<double> alpha = use.stops.GetCommonAlpha();
       use.needs_mask = !alpha;
@@ -122,9 +125,10 @@ SDF::Obj* BrushPainter::GetVisualForm(const xps::VisualBrush& brush) {
   if (found != m_context.visual_forms.end()) return found->second;
 
   const bool is_repeated = m_context.IsRepeated(visual.GetID());
-  if (is_repeated) m_context.CountRepeated(visual.GetElements().size());
+  if (is_repeated) m_context.package->GetAllowance().SpendOnRepeated(visual.GetElements().size());
   const NestedLevel nested(m_context);
   Level level(box);
+  m_context.package->GetAllowance().SpendOnForm();
   level.BeginForm(m_context.doc);
   // How large it will be on the page differs from use to use.
   ElementConversion conversion(m_context, {&level, {}, {}}, false, is_repeated);
@@ -182,6 +186,7 @@ bool BrushPainter::SetPaint(const Place& place, const BrushUse& use, GState::Sid
 void BrushPainter::SetMask(const Place& place, const BrushUse& use, const PDF::Rect& box) {
   const NestedLevel nested(m_context);
   Level level(box);
+  m_context.package->GetAllowance().SpendOnForm();
   level.BeginForm(m_context.doc);
   const Place inside{&level, {}, place.to_page};
   Outline outline;

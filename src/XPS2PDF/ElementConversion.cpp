@@ -9,6 +9,8 @@
 #include "XPS/Elements/Glyphs.h"
 #include "XPS/Elements/Path.h"
 #include "XPS/Elements/PathGeometry.h"
+#include "XPS/Package.h"
+#include "XPS/PackageAllowance.h"
 #include "XPS2PDF/Level.h"
 
 namespace flx::XPSImport {
@@ -135,9 +137,9 @@ bool ElementConversion::NeedsState(const xps::Element& element) {
 
 void ElementConversion::AssignShape(Shape& shape, const xps::PathGeometry& geometry) {
   const bool is_repeated = (geometry.GetID() != 0 && m_context.IsRepeated(geometry.GetID())) || m_is_repeated;
-  if (is_repeated) m_context.CountRepeated(0);
   shape.Assign(geometry);
-  if (is_repeated) m_context.CountRepeated(shape.fill.points.size() + shape.stroke.points.size());
+  if (is_repeated)
+    m_context.package->GetAllowance().SpendOnRepeated(shape.fill.points.size() + shape.stroke.points.size());
 }
 
 Place ElementConversion::Enter(const Place& place, const xps::Element& element) {
@@ -182,6 +184,7 @@ void ElementConversion::OpenCanvas(const xps::Element& canvas, Frame& frame) {
   frame.outside = frame.place = Enter(place, canvas);
   if (!is_group) return;
   frame.group = std::make_unique<Level>(place.level->GetVisible().Transform(frame.outside.to_base.Inverse()));
+  m_context.package->GetAllowance().SpendOnForm();
   frame.group->BeginForm(m_context.doc);
   frame.place = {frame.group.get(), {}, frame.outside.to_page};
 }
@@ -225,6 +228,7 @@ void ElementConversion::PaintElement(const xps::Element& element, const Blend& b
   if (!part) return;
   const NestedLevel nested(m_context);
   Level group(*part);
+  m_context.package->GetAllowance().SpendOnForm();
   group.BeginForm(m_context.doc);
   paint({&group, {}, place.to_page}, 1);
   DrawGroup(place, group, *part, blend);

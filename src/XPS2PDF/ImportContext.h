@@ -21,14 +21,6 @@ struct ImportContext {
   explicit ImportContext(SDF::SDFDoc& target)
       : doc(target), colors(target), gradients(target, colors), glyphs(target), tiles(target) {}
 
-  // Each use of a resource is written out, so a small file can ask for gigabytes. Throws beyond a limit; the
-  // sizes are counts of numbers, stops and elements. The first use is no more than stands in the file.
-  void CountRepeated(std::size_t size) {
-    constexpr std::size_t most = 50'000'000;
-    FLX_CHECK(repeated_size <= most, "Too much is drawn from resources");
-    repeated_size += size;
-  }
-
   // Whether this visual or keyed geometry was drawn before.
   bool IsRepeated(std::uint32_t resource_id) { return !drawn_resources.insert(resource_id).second; }
 
@@ -46,7 +38,6 @@ struct ImportContext {
   // Groups, masks and visuals inside each other.
   int open_levels = 0;
   std::set<std::uint32_t> drawn_resources;
-  std::size_t repeated_size = 0;
   // Dashes that may still be drawn as areas.
   double dash_room = 500'000;
 };

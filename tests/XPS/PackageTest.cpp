@@ -195,25 +195,32 @@ TEST(XPSPackageHostile, BoundsTheNumberOfPages) {
 }
 
 TEST(XPSPackageHostile, BoundsWhatASmallFileUnfoldsTo) {
-  std::string paths;
-  for (int i = 0; i < 330'000; ++i) paths += "<Path/>";
-  const auto read = [](const Parts& parts) {
+  const auto make_paths = [](int count) {
+    std::string paths;
+    for (int i = 0; i < count; ++i) paths += "<Path/>";
+    return paths;
+  };
+  const auto read = [](const Parts& parts, int times = 1) {
     TestPackage package(parts);
     return FailureOf([&] {
-      FixedPageReader reader(*package, package->GetPageContents()[0]);
-      while (reader.GetNextSkippingErrors()) {
+      for (int i = 0; i < times; ++i) {
+        FixedPageReader reader(*package, package->GetPageContents()[0]);
+        while (reader.GetNextSkippingErrors()) {
+        }
       }
     });
   };
-  Parts parts = OnePage(paths);
-  EXPECT_EQ(read(parts), "none");
+  EXPECT_EQ(read(OnePage(make_paths(1'010'000))), "The package holds too much for its size");
+  Parts parts = OnePage(make_paths(300'000));
+  EXPECT_EQ(read(parts, 5), "none");
   std::string& page = parts[3].data;
   const auto deflated = Filters::Encode({page.begin(), page.end()}, [](auto sink) {
     return std::make_unique<Filters::FlateEncode>(std::move(sink), -1, true);
   });
   page.assign(deflated.begin(), deflated.end());
   parts[3].method = 8;
-  EXPECT_EQ(read(parts), "The package holds too much for its size");
+  EXPECT_EQ(read(parts, 3), "none");
+  EXPECT_EQ(read(parts, 5), "The package holds too much for its size");
 }
 
 TEST(XPSPackageHostile, CutsOffEndlessTexts) {

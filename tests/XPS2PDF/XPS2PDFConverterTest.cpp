@@ -376,13 +376,12 @@ TEST(XPS2PDFHostile, HugeNumbersAndDeepNestingEnd) {
 TEST(XPS2PDFHostile, ResourcesAreNotRepeatedWithoutEnd) {
   std::string figures = "M0,0", uses;
   for (int i = 0; i < 100'000; ++i) figures += "h9v9";
-  for (int i = 0; i < 200; ++i) uses += "<Path Data='{StaticResource g}'/>";
-  Converted page("<Canvas><Canvas.Resources><ResourceDictionary><PathGeometry x:Key='g' Figures='" + figures +
-                 "'/></ResourceDictionary></Canvas.Resources>" + uses +
-                 "<Path Data='{StaticResource g}' StrokeThickness='9' Stroke='#000000'/></Canvas>"
-                 "<Path Data='M80,10h9v9h-9z' Fill='#00FF00'/>");
-  EXPECT_EQ(page.At(5, 0), PDF::white);
-  EXPECT_EQ(page.At(85, 15), PDF::green);
+  for (int i = 0; i < 500; ++i) uses += "<Path Data='{StaticResource g}'/>";
+  const std::string content =
+      "<Canvas><Canvas.Resources><ResourceDictionary><PathGeometry x:Key='g' Figures='" + figures +
+      "'/></ResourceDictionary></Canvas.Resources>" + uses + "</Canvas>";
+  // The page would lack something, and so there is none.
+  EXPECT_THROW(Converted{content}, Common::BadAllocException);
 }
 
 }  // namespace

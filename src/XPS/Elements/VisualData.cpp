@@ -6,7 +6,10 @@
 #include "XPS/Elements/Brush.h"
 #include "XPS/Elements/ElementReader.h"
 #include "XPS/Elements/Glyphs.h"
+#include "XPS/Elements/MarkupContext.h"
 #include "XPS/Elements/Path.h"
+#include "XPS/Package.h"
+#include "XPS/PackageAllowance.h"
 
 namespace flx::xps {
 namespace {
@@ -53,7 +56,10 @@ void VisualData::Clear() {
 
 void VisualData::parse(XPSXMLParser& reader, MarkupContext& context) {
   ElementReader elements(reader, context);
-  while (const Element* const element = elements.GetNextSkippingErrors()) AddElement(element->Clone());
+  while (const Element* const element = elements.GetNextSkippingErrors()) {
+    context.GetPackage().GetAllowance().SpendOnKeptElement();
+    AddElement(element->Clone());
+  }
 }
 
 void VisualData::AddElement(std::unique_ptr<Element> element) {
