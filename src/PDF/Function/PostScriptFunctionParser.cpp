@@ -33,7 +33,7 @@ void PostScriptFunctionParser::ParseExpression() {
             "Invalid PostScript function");
   while (OprDispatch()) {
     // A picture may need it a million times.
-    constexpr std::size_t longest = 50'000;
+    constexpr std::size_t longest = 1'000'000;
     FLX_CHECK(m_funct.size() <= longest, "Invalid PostScript function");
   }
   m_funct[0].operand = static_cast<double>(m_funct.size() - 1);

@@ -345,7 +345,8 @@ TEST(FileStreamHostile, LimitsWhatFiltersUnfold) {
     auto encoder = c.filter_count == 1 ? Flate() : Flate(Flate());
     Obj* const stream =
         FileStream::CreateIndirectStream(doc.GetImpl(), Bytes(std::string(c.size, ' ')), std::move(encoder));
-    Filters::ExtBufInputFilter entries(Bytes("<<" + c.entries + ">>"));
+    const std::string dict = "<<" + c.entries + ">>";
+    Filters::ExtBufInputFilter entries(Bytes(dict));
     Parser parser(nullptr, entries);
     parser.GetObj();
     for (auto entry = parser.GetStackAt(0)->DictBegin(); entry != parser.GetStackAt(0)->DictEnd(); ++entry)
