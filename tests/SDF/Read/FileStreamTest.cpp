@@ -331,7 +331,7 @@ TEST(FileStreamHostile, LimitsWhatFiltersUnfold) {
     std::string entries;
     bool is_attachment, is_read;
   } cases[] = {
-      {"content", 30 * megabyte, 2, "", false, true},
+      {"content", 20 * megabyte, 2, "", false, true},
       {"endless content", 70 * megabyte, 2, "", false, false},
       {"endless content behind one filter", 70 * megabyte, 1, "", false, false},
       {"an attachment", 70 * megabyte, 1, "", true, true},

@@ -24,11 +24,20 @@ void SkipInlineSamples(Filters::FilterReader& reader) {
   }
 }
 
+class TokenParser final : public SDF::Parser {
+public:
+  explicit TokenParser(Filters::Filter& content) : Parser(nullptr, content) {}
+  bool GetOperand() {
+    ClearStack();
+    m_items_left = 1 << 20;  // in an array
+    return GetObj();
+  }
+};
+
 // Calls visit(operand, {}) or visit(nullptr, keyword). False at the end.
 template <class Visitor>
-bool VisitNextToken(SDF::Parser& parser, const Visitor& visit) {
-  parser.ClearStack();
-  if (parser.GetObj()) {
+bool VisitNextToken(TokenParser& parser, const Visitor& visit) {
+  if (parser.GetOperand()) {
     visit(parser.GetStackAt(0), {});
     return true;
   }
@@ -51,7 +60,7 @@ template <class Visitor>
 void ForEachToken(const SDF::Obj& stream, const Visitor& visit) {
   const std::unique_ptr<Filters::Filter> content = TryDecode(stream);
   if (!content) return;
-  SDF::Parser parser(nullptr, *content);
+  TokenParser parser(*content);
   for (int failures = 0; failures < s_max_failures_in_a_row;) {
     try {
       if (!VisitNextToken(parser, visit)) return;

@@ -450,7 +450,7 @@ TEST(ElementReaderHostile, LimitsRepeatedStreams) {
       while (data.Size() > 0) data.Consume(data.Size());
     }
     EXPECT_EQ(input.HasFailed(), is_repeated);
-    EXPECT_EQ(count, is_repeated ? 63 : 100);
+    EXPECT_EQ(count, is_repeated ? 55 : 100);
   }
 }
 
