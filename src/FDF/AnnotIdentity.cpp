@@ -84,7 +84,7 @@ std::u16string GetShownLetters(const Obj& annot) {
 std::optional<std::int64_t> ReadTime(const Obj* date) {
   using std::chrono::day, std::chrono::month, std::chrono::sys_days, std::chrono::year;
   if (!date || !date->IsString()) return std::nullopt;
-  const std::string text = SDF::GetText(date).ConvertToUtf8();
+  const std::string_view text = Common::AsText({date->GetBuffer(), date->Size()});
   const std::size_t start = text.starts_with("D:") ? 2 : 0;
   // Anything else would be read as the current time.
   if (text.size() < start + 4 || text.find_first_not_of("0123456789", start) < start + 4) return std::nullopt;

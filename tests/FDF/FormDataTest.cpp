@@ -194,6 +194,7 @@ TEST(FormData, TakesCommentsForOthersOnlyIfTheyAre) {
       {"an earlier hour elsewhere", "/NM (a) /M (D:20260102100000Z)",
        "name='a' date=\"D:20260102103000+01'00'\"", "(old)"},
       {"no dates", "/NM (a)", "name='a'", "(new)"},
+      {"a date that is none", "/NM (a) /M <FEFFD800>", "name='a' date='D:20260101'", "(new)"},
       {"no date in the file", "/NM (a) /M (D:20260102)", "name='a'", "(new)"},
       {"a name that was given twice", "/NM (1) /CreationDate (D:20260102)",
        "name='1' creationdate='D:20260101'", "(old)(new)"},
