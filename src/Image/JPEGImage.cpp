@@ -212,6 +212,10 @@ std::unique_ptr<Filters::Filter> JPEGImage::GetImageData() const {
   return std::make_unique<Filters::DCTDecode>(GetRawData());
 }
 
+bool IsProgressiveJPEG(std::span<const std::uint8_t> file) {
+  return HeaderReader(file).Get().progressive_mode != 0;
+}
+
 JPEGFrame ReadJPEGFrame(std::span<const std::uint8_t> file) {
   const HeaderReader reader(file);
   const jpeg_decompress_struct& jpeg = reader.Get();

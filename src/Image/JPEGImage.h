@@ -12,6 +12,7 @@ public:
   Type GetImageType() const override { return e_jpeg; }
 };
 
+bool IsProgressiveJPEG(std::span<const std::uint8_t> file);
 // What a file really holds, whatever is said of it elsewhere. Throws when no viewer of images would show it.
 struct JPEGFrame {
   int width = 0, height = 0, component_count = 0;

@@ -10,12 +10,12 @@ namespace {
 
 using namespace std::string_view_literals;
 
-ByteVector MakeJPEG(int color_kind = 1) {
+ByteVector MakeJPEG(int color_kind = 1, bool progressive = false) {
   const auto source = Filters::Source(ByteVector(512, 100));
   Filters::FilterReader reader(*source);
   Filters::MemoryFilter output(0, false);
   const int sample_count = color_kind == 0 ? 1 : color_kind + 2;
-  Filters::JPEG::JPEGCompress(output, reader, 8, 16, 16 * sample_count, color_kind, 75, 72);
+  Filters::JPEG::JPEGCompress(output, reader, 8, 16, 16 * sample_count, color_kind, 75, 72, progressive);
   return {output.GetData().begin(), output.GetData().end()};
 }
 
@@ -80,6 +80,8 @@ TEST(JPEGImage, KeepsTheFileAndDecodesIt) {
     EXPECT_EQ(Samples(*image).size(), 16U * 8 * c.comp_num);
     EXPECT_EQ(ReadJPEGFrame(file).component_count, c.comp_num);
   }
+  EXPECT_FALSE(IsProgressiveJPEG(MakeJPEG()));
+  EXPECT_TRUE(IsProgressiveJPEG(MakeJPEG(1, true)));
 }
 
 TEST(JPEGImage, ReadsTheResolution) {

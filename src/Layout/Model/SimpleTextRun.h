@@ -82,6 +82,7 @@ public:
       : iTextRun(parent, style), m_content_type(content_type) {}
 
   DynamicContentType GetContentType() const { return m_content_type; }
+  void SetContentType(DynamicContentType type) { m_content_type = type; }
   // Decimal unless set.
   NumberFormat GetNumberFormating() const { return m_number_format; }
   void SetNumberFormating(NumberFormat format) { m_number_format = format; }

@@ -3,7 +3,7 @@
 
 namespace flx::Layout {
 
-// Hands everything on to another handler. Derive from it to change a few of them.
+// Hands everything on to another handler, and counts the calls. Derive from it to change a few of them.
 class PassThroughContentHandler : public iContentHandler {
 public:
   // The target isn't owned. By default it is the one that ignores everything.
@@ -12,36 +12,38 @@ public:
 
   virtual iContentHandler& GetTarget() { return *mp_target; }
   void SetTarget(iContentHandler& target) { mp_target = &target; }
+  std::uint32_t GetCallCount() const { return m_call_count; }
 
-  void SetLineWidth(std::int32_t width) override { GetTarget().SetLineWidth(width); }
-  void SetStrokeColor(ARGB color) override { GetTarget().SetStrokeColor(color); }
-  void SetFillColor(ARGB color) override { GetTarget().SetFillColor(color); }
-  void SetCapStyle(std::uint32_t cap) override { GetTarget().SetCapStyle(cap); }
-  void SetLineCap(std::uint32_t cap) override { GetTarget().SetLineCap(cap); }
-  void SetLineJoin(std::uint32_t join) override { GetTarget().SetLineJoin(join); }
-  void SetMiterLimit(double limit) override { GetTarget().SetMiterLimit(limit); }
-  void SetDashArray(std::span<const std::int32_t> dashes) override { GetTarget().SetDashArray(dashes); }
-  void LineBy(std::int32_t dx, std::int32_t dy) override { GetTarget().LineBy(dx, dy); }
+  void SetLineWidth(std::int32_t width) override { Forward().SetLineWidth(width); }
+  void SetStrokeColor(ARGB color) override { Forward().SetStrokeColor(color); }
+  void SetFillColor(ARGB color) override { Forward().SetFillColor(color); }
+  void SetCapStyle(std::uint32_t cap) override { Forward().SetCapStyle(cap); }
+  void SetLineCap(std::uint32_t cap) override { Forward().SetLineCap(cap); }
+  void SetLineJoin(std::uint32_t join) override { Forward().SetLineJoin(join); }
+  void SetMiterLimit(double limit) override { Forward().SetMiterLimit(limit); }
+  void SetDashArray(std::span<const std::int32_t> dashes) override { Forward().SetDashArray(dashes); }
+  void LineBy(std::int32_t dx, std::int32_t dy) override { Forward().LineBy(dx, dy); }
   void CubicBy(Point control1, Point control2, Point end) override {
-    GetTarget().CubicBy(control1, control2, end);
+    Forward().CubicBy(control1, control2, end);
   }
-  void QuadraticBy(Point control, Point end) override { GetTarget().QuadraticBy(control, end); }
-  void ArcBy(const Arc& arc) override { GetTarget().ArcBy(arc); }
-  void ClosePath() override { GetTarget().ClosePath(); }
-  void AddComment(std::string_view text) override { GetTarget().AddComment(text); }
-  void MoveBy(std::int32_t dx, std::int32_t dy) override { GetTarget().MoveBy(dx, dy); }
-  void SetTextStyle(const SimpleTextStyle* style) override { GetTarget().SetTextStyle(style); }
-  void SetFontFace(FT::FreeTypeFace* face) override { GetTarget().SetFontFace(face); }
-  void AddGlyphs(std::span<const ShapedGlyph> glyphs) override { GetTarget().AddGlyphs(glyphs); }
-  void AddBoundingBox(const Rect& box) override { GetTarget().AddBoundingBox(box); }
-  void AddImage(const ImageRecord& image) override { GetTarget().AddImage(image); }
-  void ChangeNesting(std::int32_t change) override { GetTarget().ChangeNesting(change); }
-  void BeginPage(std::int32_t width, std::int32_t height) override { GetTarget().BeginPage(width, height); }
-  void EndPage() override { GetTarget().EndPage(); }
-  void BeginDoc() override { GetTarget().BeginDoc(); }
-  void EndDoc() override { GetTarget().EndDoc(); }
-  void AddElements(std::span<const StreamUnit> units) override { GetTarget().AddElements(units); }
-  void AddTrace(std::string_view text) override { GetTarget().AddTrace(text); }
+  void QuadraticBy(Point control, Point end) override { Forward().QuadraticBy(control, end); }
+  void ArcBy(const Arc& arc) override { Forward().ArcBy(arc); }
+  void ClosePath() override { Forward().ClosePath(); }
+  void AddComment(std::string_view text) override { Forward().AddComment(text); }
+  void MoveBy(std::int32_t dx, std::int32_t dy) override { Forward().MoveBy(dx, dy); }
+  void SetTextStyle(const SimpleTextStyle* style) override { Forward().SetTextStyle(style); }
+  void SetFontFace(FT::FreeTypeFace* face) override { Forward().SetFontFace(face); }
+  void AddGlyphs(std::span<const ShapedGlyph> glyphs) override { Forward().AddGlyphs(glyphs); }
+  void AddBoundingBox(const Rect& box) override { Forward().AddBoundingBox(box); }
+  void AddImage(const ImageRecord& image) override { Forward().AddImage(image); }
+  void ChangeNesting(std::int32_t change) override { Forward().ChangeNesting(change); }
+  void BeginPage(std::int32_t width, std::int32_t height) override { Forward().BeginPage(width, height); }
+  void EndPage() override { Forward().EndPage(); }
+  void BeginDoc() override { Forward().BeginDoc(); }
+  void EndDoc() override { Forward().EndDoc(); }
+  void AddElements(std::span<const StreamUnit> units) override { Forward().AddElements(units); }
+  void AddTrace(std::string_view text) override { Forward().AddTrace(text); }
+  // The engine's own marks don't count.
   void AddRefPosition(InternalRefPos reference_type, const Rect& rect) override {
     GetTarget().AddRefPosition(reference_type, rect);
   }
@@ -50,8 +52,15 @@ public:
     GetTarget().AddObstructingElements(id, units);
   }
 
+protected:
+  iContentHandler& Forward() {
+    ++m_call_count;
+    return GetTarget();
+  }
+
 private:
   iContentHandler* mp_target;
+  std::uint32_t m_call_count = 0;
 };
 
 // Knows where the pen is, and joins consecutive moves into one.

@@ -18,7 +18,8 @@ constexpr std::size_t RefRectIndex() { return 3; }
 ContentBlock::ContentBlock(PromiseStream& stream, BlockIndex handle)
     : m_promise_stream(&stream), mp_base_stream(&stream), m_handle(handle) {}
 
-void ContentBlock::Open() {
+void ContentBlock::Open(std::uint32_t sequence_number) {
+  m_sequence_number = sequence_number;
   mp_base_stream = m_promise_stream;
   TransitionState(eInit);
 }
@@ -350,7 +351,7 @@ BlockIndex PromiseStream::OpenBlock() {
     index = m_free_blocks.back();
     m_free_blocks.pop_back();
   }
-  GetBlock(index).Open();
+  GetBlock(index).Open(++m_sequence_number);
   return index;
 }
 

@@ -47,6 +47,7 @@ public:
   BlockIndex GetParent() const { return m_parent; }
   // The child that the block waits for.
   BlockIndex GetChild() const { return m_child; }
+  std::uint32_t GetSequenceNumber() const { return m_sequence_number; }
 
   // What the box takes up. The extents also become the reference rectangle when the place is known.
   Shape& GetShape() { return m_shape; }
@@ -58,6 +59,7 @@ public:
   void SetPreMove(Point move);
   void SetPreMove(Direction d, std::int32_t distance);
   // Away from where the content leaves the pen. (0, 0) unless set.
+  const PromisedMove& GetPostMove() const { return m_post_move; }
   void SetPostMove(Direction d, std::int32_t distance);
 
   // For floats and borders that refer to this box. Once for a block, and before its place is known.
@@ -101,7 +103,7 @@ private:
     eDiscard
   };
 
-  void Open();
+  void Open(std::uint32_t sequence_number);
   void CheckPreMove();
   void AttachToParent(BlockIndex parent);
   void DetachFromParent();
@@ -136,6 +138,7 @@ private:
   Target m_self_target = eNoTarget;
   Target m_base_target = eNoTarget;
   Target m_max_base_target = eNoTarget;
+  std::uint32_t m_sequence_number = 0;
 };
 
 // The content stream of one pagination: hands everything on to the caller's handler, and owns the blocks.
@@ -166,6 +169,7 @@ private:
   std::deque<ContentBufferSink> m_buffer_pool;
   std::vector<BufferIndex> m_free_buffers;
   std::vector<BlockIndex> m_free_blocks;
+  std::uint32_t m_sequence_number = 0;
 };
 
 // Appends the content that the block still holds, and returns its length.

@@ -122,6 +122,7 @@ public:
   bool GetPrintMode() const { return m_page_options.print_mode; }
   // For other kinds of rasterizers; the built-in one doesn't read them.
   void SetAuxFlags(bool first, bool second, bool third) { m_page_options.aux_flags = {first, second, third}; }
+  const std::array<bool, 3>& GetAuxFlags() const { return m_page_options.aux_flags; }
   // What lies under a page that is composited at its end.
   void SetPageColor(std::uint8_t red, std::uint8_t green, std::uint8_t blue, std::uint8_t alpha);
   void SetTransparencyGrid(bool on) { m_options.transparency_grid = on; }

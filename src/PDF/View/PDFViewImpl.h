@@ -105,6 +105,7 @@ public:
   virtual void OnSize(int width, int height, bool render = true);
   int GetViewWidth() const { return m_viewport.GetWidth(); }
   int GetViewHeight() const { return m_viewport.GetHeight(); }
+  int GetViewStride() const { return 4 * GetViewWidth(); }
   // Premultiplied BGRA, top row first; null before the first request. A running pass writes to it.
   virtual const std::uint8_t* GetBuffer() const { return m_buffer.GetPixels(); }
   // Asks a running pass to show in the buffer what it has of a page that is composited at its end.

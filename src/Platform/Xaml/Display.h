@@ -4,6 +4,8 @@
 // What the thread's newest root knows of its host. Without a root they do nothing.
 namespace folivex::Xaml {
 
+// DisplayInformation's ResolutionScale, a percentage. 100 without a root.
+int GetResolutionScale();
 void SetClipboardText(const String& text);
 void Trace(const char* message);
 

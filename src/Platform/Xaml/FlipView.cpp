@@ -197,6 +197,9 @@ void FlipView::SetItems(int count, Maker maker) {
 
 int FlipView::GetItemCount() const { return m_host->GetCount(); }
 Ref<UIElement> FlipView::GetItem(int index) { return Ref<UIElement>(m_host->GetItem(index)); }
+Ref<UIElement> FlipView::GetSelectedItem() {
+  return m_selected_index < 0 ? nullptr : GetItem(m_selected_index);
+}
 
 void FlipView::SetSelectedIndex(int index) {
   if (index < -1 || index >= GetItemCount()) throw Exception(E_INVALIDARG, "The flip view has no such item");

@@ -45,6 +45,8 @@ public:
   int GetSelectedIndex() const { return m_selected_index; }
   // Without an animation. The event comes within the call.
   void SetSelectedIndex(int index);
+  // Null without one.
+  Ref<UIElement> GetSelectedItem();
 
   // The viewer "ScrollingHost".
   Ref<ScrollViewerImpl> GetHost() const;

@@ -20,12 +20,14 @@ public:
   double GetMaximum() const { return m_maximum; }
   // A value beyond it becomes the maximum.
   void SetMaximum(double maximum);
+  double GetViewportSize() const { return m_viewport_size; }
   void SetViewportSize(double size);
   // One notch of the wheel, and one press beside the thumb.
   void SetSmallChange(double change) { m_small_change = change; }
   void SetLargeChange(double change) { m_large_change = change; }
   Orientation GetOrientation() const { return m_orientation; }
   void SetOrientation(Orientation orientation);
+  ScrollingIndicatorMode GetIndicatorMode() const { return m_indicator_mode; }
   // The thin one for touch takes no input.
   void SetIndicatorMode(ScrollingIndicatorMode mode);
   // The user holds the thumb.

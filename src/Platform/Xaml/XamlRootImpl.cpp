@@ -19,6 +19,10 @@ Element::Time GetThreadTime() {
   return dispatcher ? dispatcher->Now() : std::chrono::steady_clock::now();
 }
 
+int GetResolutionScale() {
+  return s_newest_root ? static_cast<int>(std::lround(s_newest_root->GetScale() * 100)) : 100;
+}
+
 void SetClipboardText(const String& text) {
   if (!s_newest_root) return;
   if (const Ref<IHost> host = s_newest_root->GetHost()) host->SetClipboardText(text);

@@ -34,6 +34,9 @@ public:
   const std::u16string& GetText() const { return m_selected.text; }
   const std::string& GetHtml() const { return m_selected.html; }
   bool IsRightToLeft() const { return m_right_to_left; }
+  // For the owner's own use.
+  std::uint8_t GetOwnerMark() const { return m_owner_mark; }
+  void SetOwnerMark(std::uint8_t mark) { m_owner_mark = mark; }
 
   // What is selected stays.
   void ReleasePageText() { mp_text.reset(); }
@@ -48,6 +51,7 @@ private:
   std::unique_ptr<SelectableText> mp_text;
   int m_page_num = -1;
   SelectedText m_selected;
+  std::uint8_t m_owner_mark = 0;
 };
 
 }  // namespace flx::PDF

@@ -41,6 +41,7 @@ public:
   // Both -1 without a selection.
   int GetFirstPageNum() const { return m_pages.empty() ? -1 : m_pages.begin()->first; }
   int GetLastPageNum() const { return m_pages.empty() ? -1 : m_pages.rbegin()->first; }
+  std::uint8_t GetPageMark(int page_number) const { return Get(page_number).GetOwnerMark(); }
   const std::vector<QuadPoint>& GetQuads(int page_number) const { return Get(page_number).GetQuads(); }
   const std::u16string& GetText(int page_number) const { return Get(page_number).GetText(); }
   const std::string& GetHtml(int page_number) const { return Get(page_number).GetHtml(); }

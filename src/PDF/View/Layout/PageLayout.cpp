@@ -215,6 +215,7 @@ void PageLayout::PlacePair(PagePlacement& left, PagePlacement& right, bool is_co
 void PageLayout::LayoutCurrentPage(PagePresentationMode mode, int page_number) {
   m_mode = mode;
   if (!doc) return;
+  m_previous_total_height = m_total_height;
   const DocLock lock = LockForReading(doc);
   if (IsContinuous(m_mode)) return;
 

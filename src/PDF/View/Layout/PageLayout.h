@@ -87,9 +87,12 @@ public:
   PagePresentationMode GetPagePresentationMode() const { return m_mode; }
   double GetTotalWidth() const { return m_total_width; }
   double GetTotalHeight() const { return m_total_height; }
+  // From before the last LayoutCurrentPage.
+  double GetPreviousTotalHeight() const { return m_previous_total_height; }
   int GetColumnCount() const { return static_cast<int>(m_column_edges.size()); }
   int GetRowCount() const { return static_cast<int>(m_row_edges.size()); }
-  // The bottom edge of each row.
+  // The right edge of each column, and the bottom edge of each row.
+  std::span<const double> GetColumnEdges() const { return m_column_edges; }
   std::span<const double> GetRowEdges() const { return m_row_edges; }
 
   // Set these before a layout is made.
@@ -121,6 +124,7 @@ private:
   PagePresentationMode m_mode = e_single_continuous;
   double m_total_width = 0;
   double m_total_height = 0;
+  double m_previous_total_height = 0;
   std::vector<double> m_column_edges = {0};
   std::vector<double> m_row_edges;
   // Row by row, each from left to right.
