@@ -25,6 +25,8 @@ struct GlyphRec {
   char16_t unit;
   // Whether a blank stands between it and the one before in its run.
   bool starts_word;
+  // Whether the letters of other glyphs stand for it, too.
+  bool is_silent = false;
 };
 
 // How a run is set. The strings of one line mostly share it.

@@ -1,5 +1,6 @@
 #include "PDF/Text/Extract/Emission.h"
 
+#include "FontSupport/TextShaper.h"
 #include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/LogicalOrder.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
@@ -76,7 +77,16 @@ private:
     const double char_width = (left.CharWidth() + right.CharWidth()) / 2;
     if (m_context.right_to_left) return gap > 0.75 * char_width;
     // Wide letters, such as capitals, don't have wider spaces between their words.
-    return gap > std::min(0.3 * char_width, 0.15 * std::max(left.size, right.size));
+    const double widest = std::min(0.3 * char_width, 0.15 * std::max(left.size, right.size));
+    if (gap <= widest) return false;
+    const TRun* const letter = FindMarkedLetter(left);
+    return !letter || right.start_x - letter->end_x > widest;
+  }
+
+  // That of a mark which was drawn by itself. It may reach further.
+  const TRun* FindMarkedLetter(const TRun& run) const {
+    const bool is_mark = run.glyph_count == 1 && IsCombiningMark(m_context.pool.GetGlyphs(run).front().unit);
+    return is_mark && run.previous && run.previous->next == &run ? run.previous : nullptr;
   }
 
   bool IsHidden(const TRun& run) const {
@@ -98,6 +108,7 @@ private:
     LetterCounts counts;
     for (const TRun& run : line.runs) {
       for (const GlyphRec& glyph : m_context.pool.GetGlyphs(run)) {
+        if (glyph.is_silent) continue;
         if (IsReadFromRight(glyph.unit)) {
           ++counts.from_right;
         } else if (glyph.unit > u' ' && !IsDigit(glyph.unit) && !IsPunctuation(glyph.unit)) {
@@ -114,6 +125,7 @@ private:
       const std::span<const GlyphRec> glyphs =
           IsHidden(run) ? std::span<const GlyphRec>() : m_context.pool.GetGlyphs(run);
       for (std::size_t i = 0; i < glyphs.size(); ++i) {
+        if (glyphs[i].is_silent) continue;
         if (glyphs[i].starts_word) characters.push_back({});
         const std::size_t first = i;
         while (i + 1 < glyphs.size() && glyphs[i + 1].content_offset == glyphs[first].content_offset) ++i;
@@ -142,6 +154,7 @@ private:
     if (IsHidden(run)) return m_store.EndWord();
     if (run.setting != mp_setting) ApplySetting(*run.setting);
     for (const GlyphRec& glyph : m_context.pool.GetGlyphs(run)) {
+      if (glyph.is_silent) continue;
       if (glyph.starts_word) m_store.EndWord();
       m_store.AddChar(glyph.unit, glyph.content_offset, {glyph.x1, glyph.x2});
     }

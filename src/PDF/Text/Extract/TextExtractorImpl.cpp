@@ -12,7 +12,7 @@
 #include "PDF/Text/Extract/Emission.h"
 #include "PDF/Text/Extract/LogicalOrder.h"
 #include "PDF/Text/Extract/ReadingOrder.h"
-#include "SDF/Obj.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -95,6 +95,7 @@ void TextExtractorImpl::ProcessPage(const Page& page, const Rect* clip) {
   reader.SetCancelFlag(m_budget.GetCancelFlag());
   reader.Begin(page);
   const bool is_read = Walk(reader, area, s_max_form_elements);
+  EndSequences(0);
   FLX_CHECK(is_read && !IsOverfull(), "The page has too much content for text extraction");
 }
 
@@ -103,6 +104,8 @@ bool TextExtractorImpl::IsOverfull() const { return m_glyph_count > s_max_glyphs
 void TextExtractorImpl::Visit(const Element& element) {
   const Element::Type type = element.GetType();
   if (type == Element::e_text) return CollectText(element, GetClip());
+  if (type == Element::e_marked_content_begin) return BeginSequence(element);
+  if (type == Element::e_marked_content_end) return EndSequences(m_open_sequences - 1);
   if (!m_options.drop_hidden) return;
   if (type == Element::e_image || type == Element::e_inline_image) return RecordImage(element);
   if (Rect box; type == Element::e_path && element.IsClippingPath() && element.GetBBox(box)) NarrowClip(box);
@@ -112,7 +115,9 @@ void TextExtractorImpl::VisitForm(const Element& form) {
   const SDF::Obj* const stream = form.GetXObject();
   if (m_forms_without_text.contains(stream)) return;
   const auto before = std::pair(m_position.Get(), CountLoops());
+  const int open_sequences = m_open_sequences;
   WalkForm(form);
+  EndSequences(open_sequences);
   // Its images matter wherever it is drawn, and so may a form that was open this time.
   if (!m_options.drop_hidden && before == std::pair(m_position.Get(), CountLoops()))
     m_forms_without_text.insert(stream);
@@ -121,6 +126,31 @@ void TextExtractorImpl::VisitForm(const Element& form) {
 void TextExtractorImpl::RecordImage(const Element& image) {
   if (Rect box; image.GetBBox(box) && box.IntersectRect(box, GetClip()) && IsOpaque(image))
     m_images.push_back(box);
+}
+
+void TextExtractorImpl::BeginSequence(const Element& sequence) {
+  ++m_open_sequences;
+  const SDF::Obj* const properties = sequence.GetMCPropertyDict();
+  if (m_told || !properties) return;
+  const SDF::Obj* const text = properties->FindObj(SDF::e_ActualText);
+  if (!text || !text->IsString()) return;
+  const UString told = SDF::GetText(text);
+  m_glyph_count += told.Length();
+  m_told.emplace(told.Units());
+  m_told_from = m_open_sequences;
+}
+
+void TextExtractorImpl::EndSequences(int remaining) {
+  m_open_sequences = std::max(remaining, 0);
+  if (!m_told || m_open_sequences >= m_told_from) return;
+  if (m_told->IsNeeded()) {
+    std::vector<TRun*> runs;
+    for (const FinishedRun& finished : m_waiting) runs.push_back(finished.run);
+    m_told->Tell(runs, m_pool);
+  }
+  m_told.reset();
+  for (const FinishedRun& finished : m_waiting) AddToLines(finished);
+  m_waiting.clear();
 }
 
 // --- Glyphs and runs
@@ -157,6 +187,8 @@ void TextExtractorImpl::CollectText(const Element& text, const Rect& clip) {
 
 bool TextExtractorImpl::IsBlank(const GlyphInfo& glyph, bool is_invisible) const {
   const char16_t unit = glyph.text.front();
+  // Some programs leave it to the /ActualText to say that their code 32 is a letter.
+  if (glyph.has_outline && m_told) return false;
   if ((unit == u' ' || unit == 0x00A0) && glyph.text.size() == 1) return true;
   if (glyph.has_outline) return false;
   // A damaged program or a poor substitute mustn't lose the text.
@@ -191,6 +223,7 @@ inline void TextExtractorImpl::AddGlyph(const CharData& character, const GlyphIn
                 std::max(extent.y2, box.y2));
   mp_run->has_blank_after = m_is_after_blank = false;
   m_state.GetFont().NoteGlyph(glyph);
+  if (m_told) m_told->NoteGlyph(glyph);
   m_overhang = glyph.overhang;
 
   std::vector<GlyphRec>& glyphs = m_pool.glyphs;
@@ -234,8 +267,17 @@ void TextExtractorImpl::FinishRun() {
   if (overhang <= 0.25 * run.size && !m_options.right_to_left) run.end_x -= overhang;
   if (!std::isfinite(run.box.x1 + run.box.y1 + run.box.x2 + run.box.y2 + run.baseline + run.size)) return;
   run.glyph_count = static_cast<std::uint32_t>(m_pool.glyphs.size()) - run.first_glyph;
-  if (m_options.right_to_left) ReverseKeepingPairs(m_pool.GetGlyphs(run));
-  m_builder.AddRun(run, m_state.GetRotationClass(), m_adjustment);
+  const FinishedRun finished{&run, m_state.GetRotationClass(), m_adjustment};
+  if (m_told) {
+    m_waiting.push_back(finished);
+  } else {
+    AddToLines(finished);
+  }
+}
+
+inline void TextExtractorImpl::AddToLines(const FinishedRun& finished) {
+  if (m_options.right_to_left) ReverseKeepingPairs(m_pool.GetGlyphs(*finished.run));
+  m_builder.AddRun(*finished.run, finished.rotation_class, finished.adjustment);
 }
 
 // --- The layout

@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <optional>
 #include <unordered_set>
 #include <vector>
 
@@ -7,6 +8,7 @@
 #include "PDF/Text/Extract/LineBuilder.h"
 #include "PDF/Text/Extract/TextByteCounter.h"
 #include "PDF/Text/Extract/TextFontState.h"
+#include "PDF/Text/Extract/ToldText.h"
 
 namespace flx::PDF {
 class Page;
@@ -31,17 +33,27 @@ public:
   static Common::Matrix2D GetMirror(const Page& page);
 
 private:
+  struct FinishedRun {
+    TRun* run;
+    int rotation_class;
+    // The number before its string in a "TJ" array.
+    double adjustment;
+  };
+
   void Visit(const Element& element) override;
   void VisitForm(const Element& form) override;
   bool ShouldStop() const override { return IsOverfull() || m_budget.IsCancelled(); }
   bool IsOverfull() const;
   void RecordImage(const Element& image);
+  void BeginSequence(const Element& sequence);
+  void EndSequences(int remaining);
 
   bool IsBlank(const GlyphInfo& glyph, bool is_invisible) const;
   void AddBlank(const CharData& character, const GlyphInfo& glyph, const Rect& box, std::uint32_t offset);
   void AddGlyph(const CharData& character, const GlyphInfo& glyph, const Rect& box, std::uint32_t offset);
   void StartRun(const CharData& character, const GlyphInfo& glyph, const Rect& box);
   void FinishRun();
+  void AddToLines(const FinishedRun& finished);
 
   const ExtractionOptions m_options;
   TextPool& m_pool;
@@ -56,6 +68,12 @@ private:
   std::vector<Rect> m_images;
   // Maps and drawings repeat their symbols thousands of times.
   std::unordered_set<const SDF::Obj*> m_forms_without_text;
+
+  // How many marked-content sequences are open, and how many were when the outermost began that has an
+  // /ActualText. The runs in there wait for its end.
+  int m_open_sequences = 0, m_told_from = 0;
+  std::optional<ToldText> m_told;
+  std::vector<FinishedRun> m_waiting;
 
   // Null between strings, and before a string's first glyph.
   TRun* mp_run = nullptr;

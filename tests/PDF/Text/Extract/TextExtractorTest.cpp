@@ -105,6 +105,7 @@ TEST(TextExtractor, FindsWordsAndLines) {
       {"invisible", "3 Tr " + At(9, 700, "scan"), "scan\n"},
       {"dropped invisible", "3 Tr " + At(9, 700, "scan"), "", TextExtractor::e_drop_invisible},
       {"off the page", At(585, 700, "cut off") + At(9, 900, "gone"), "cut\n"},
+      {"far off", "BT -1" + std::string(308, '0') + " 700 Td (gone) Tj ET " + At(9, 700, "a"), "a\n"},
       {"clipped", "q 0 0 9 9 re W n " + At(9, 700, "a") + "Q " + At(9, 600, "b"), "a\nb\n"},
       {"dropped clipped", "q 0 0 9 9 re W n " + At(9, 700, "a") + "Q " + At(9, 600, "b"), "b\n",
        TextExtractor::e_drop_hidden},
@@ -208,6 +209,48 @@ TEST(TextExtractor, GivesMixedLinesAsTheyAreRead) {
     page.MapCodes("<61> <05D0> <62> <05D1> <63> <05D2>");
     EXPECT_EQ(page.Extract(TextExtractor::e_logical_order), c.text);
   }
+}
+
+// A text object at (9, 700) whose marked content says that of the glyphs.
+std::string Tell(const std::string& glyphs, const std::string& hex, const std::string& rest = "") {
+  return "BT 9 700 Td /Span << /ActualText <FEFF" + hex + "> >> BDC " + glyphs + " EMC " + rest + " ET ";
+}
+
+TEST(TextExtractor, AsksTheMarkedContentForWhatGlyphsDoNotTell) {
+  const struct {
+    const char* name;
+    std::string content;
+    const char* text;
+  } cases[] = {
+      {"a private sign", Tell("(p) Tj", "002D", "(239) Tj"), "-239\n"},
+      {"one among others", Tell("(12p45) Tj", "00310032003300340035"), "12345\n"},
+      {"a character of its own", Tell("(A) Tj", "0042"), "A\n"},
+      {"more letters than glyphs", Tell("(pA) Tj", "00660066D835DC000041"), "ff𝐀A\n"},
+      {"fewer letters than glyphs", Tell("[(p) 20 (q)] TJ", "0938", "(A) Tj"), "सA\n"},
+      {"letters that are drawn in turns", Tell("(hi) Tj", "09390915093F"), "हकि\n"},
+      {"words", Tell("(p) Tj", "006F006600200074006F"), "of to\n"},
+      {"nothing", Tell("(p) Tj", "", "(A) Tj"), "A\n"},
+      {"from the right", Tell("(p) Tj", "05D005D1"), "בא\n"},
+      {"inside another", "/Span << /ActualText (x) >> BDC " + Tell("(p) Tj", "0079") + "EMC ", "x\n"},
+      {"never ended", "/Span << /ActualText (x) >> BDC " + At(9, 700, "p"), "x\n"},
+      {"in a form", "/X Do " + At(9, 600, "p"), "x\n\uE000\n"},
+  };
+  for (const auto& c : cases) {
+    TextPage page("/F 10 Tf " + c.content);
+    page.MapCodes("<70> <E000> <71> <FFFD> <68> <0939> <69> <0915>");
+    page.AddStream(6, "/Subtype /Form /BBox [0 0 600 800]",
+                   "EMC /F 10 Tf /Span << /ActualText (x) >> BDC " + At(9, 700, "p"));
+    EXPECT_EQ(page.Extract(), c.text) << c.name;
+  }
+}
+
+TEST(TextExtractor, CoversAllGlyphsOfALetter) {
+  TextPage page("/F 10 Tf " + Tell("[(p) 20 (q)] TJ", "0938"));
+  page.MapCodes("<70> <E000> <71> <FFFD>");
+  page.Extract();
+  const Rect box = page.extractor.GetFirstLine().FirstWord().GetBBox();
+  EXPECT_NEAR(box.x1, 9, 0.1);
+  EXPECT_NEAR(box.x2, 20.8, 0.1);
 }
 
 TEST(TextExtractor, KeepsCharactersWithoutWidthInTheirWord) {
