@@ -109,6 +109,34 @@ HeaderList WithoutSecrets(HeaderList headers) {
   return headers;
 }
 
+constexpr const char* s_no_answer = "The server doesn't answer";
+constexpr const char* s_broken_off = "The connection to the server broke off";
+
+const char* DescribeFailure(CURLcode result) {
+  switch (result) {
+    case CURLE_PEER_FAILED_VERIFICATION:
+    case CURLE_SSL_ISSUER_ERROR:
+      return "The server's certificate isn't trusted";
+    case CURLE_SSL_CONNECT_ERROR:
+      return "No secure connection to the server is possible";
+    // It is this side that refuses more.
+    case CURLE_WRITE_ERROR:
+      return "The server sends more than was asked for";
+    case CURLE_PARTIAL_FILE:
+    case CURLE_RECV_ERROR:
+    case CURLE_SEND_ERROR:
+      return s_broken_off;
+    default:
+      return s_no_answer;
+  }
+}
+
+HTTPResponse MakeFailure(const char* reason) {
+  HTTPResponse response;
+  response.failure = reason;
+  return response;
+}
+
 class HeaderLines {
 public:
   HeaderLines() = default;
@@ -206,7 +234,10 @@ public:
     Reply reply;
     reply.body_limit = body_limit;
     const auto transfer = Own(Curl().curl_easy_init(), Curl().curl_easy_cleanup);
-    if (!Configure(transfer.get(), method, url, lines, reply) || !Perform(transfer.get(), reply, cancel)) {
+    reply.response.failure = Configure(transfer.get(), method, url, lines, reply)
+                                 ? Perform(transfer.get(), reply, cancel)
+                                 : s_no_answer;
+    if (!reply.response.failure.empty()) {
       reply.response.body = std::string();
       return reply;
     }
@@ -235,20 +266,22 @@ private:
            set(CURLOPT_WRITEDATA, &reply);
   }
 
-  bool Perform(CURL* transfer, const Reply& reply, const std::stop_token& cancel) {
+  // Returns the failure, which is empty when there was none.
+  std::string Perform(CURL* transfer, const Reply& reply, const std::stop_token& cancel) {
     CURLM* const connections = mp_connections.get();
-    if (Curl().curl_multi_add_handle(connections, transfer) != CURLM_OK) return false;
+    if (Curl().curl_multi_add_handle(connections, transfer) != CURLM_OK) return s_no_answer;
     const Common::ScopeExit remove([&] { Curl().curl_multi_remove_handle(connections, transfer); });
     const std::stop_callback wake(cancel, [connections] { Curl().curl_multi_wakeup(connections); });
     while (!cancel.stop_requested()) {
       int count = 0;
-      if (Curl().curl_multi_perform(connections, &count) != CURLM_OK) return false;
+      if (Curl().curl_multi_perform(connections, &count) != CURLM_OK) return s_broken_off;
       if (const CURLMsg* const done = Curl().curl_multi_info_read(connections, &count))
-        return done->data.result == CURLE_OK;
-      if (Clock::now() - reply.last_byte_time > m_options.max_silence) return false;
-      if (Curl().curl_multi_poll(connections, nullptr, 0, 250, nullptr) != CURLM_OK) return false;
+        return done->data.result == CURLE_OK ? "" : DescribeFailure(done->data.result);
+      if (Clock::now() - reply.last_byte_time > m_options.max_silence)
+        return reply.header_bytes > 0 ? s_broken_off : s_no_answer;
+      if (Curl().curl_multi_poll(connections, nullptr, 0, 250, nullptr) != CURLM_OK) return s_broken_off;
     }
-    return false;
+    return "The request was cancelled";
   }
 
   const Options m_options;
@@ -272,12 +305,13 @@ HTTPResponse HTTPClient::Request(const HTTPRequest& request, const std::stop_tok
     Reply reply = mp_impl->Send(method, url, headers, body_limit, cancel);
     if (reply.location.empty()) return std::move(reply.response);
     const std::optional<Origin> next = FindOrigin(reply.location);
-    if (!next || (origin.scheme == "https" && next->scheme != "https")) break;
+    if (!next || (origin.scheme == "https" && next->scheme != "https"))
+      return MakeFailure("The server leads to an address that isn't safe to follow");
     origin = *next;
     url = std::move(reply.location);
     method = GetMethodAfterRedirect(method, reply.response.status);
   }
-  return {};
+  return MakeFailure("The server leads from one address to the next, and so on");
 }
 
 HTTPResponse Request(const HTTPRequest& request, const std::stop_token& cancel) {

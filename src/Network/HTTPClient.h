@@ -26,8 +26,8 @@ public:
   ~HTTPClient();
 
   // Waits for the whole answer. Throws unless the method is known and the URL is one of http or https. All
-  // later failures are the status 400: no connection, a bad certificate, a refused redirect, silence, a body
-  // above the limit, and a cancel.
+  // later failures are the status 400 with a reason: no connection, a bad certificate, a refused redirect,
+  // silence, a body above the limit, and a cancel.
   //
   // Follows ten redirects, but none from https to http. Other servers than the first get none of the caller's
   // headers.

@@ -63,6 +63,8 @@ struct HTTPResponse {
   std::string body;
   // Always empty.
   std::string status_text;
+  // Why no complete answer came, as a sentence for users. Empty when one did, whatever it says.
+  std::string failure;
 };
 
 }  // namespace flx::NetLib

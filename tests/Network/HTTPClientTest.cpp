@@ -107,7 +107,7 @@ TEST(HTTPClientHostile, KeepsSecretsFromOtherServers) {
                 AllOf(HasSubstr("bytes=0-4"), Not(HasSubstr("secret")), Not(HasSubstr("Authorization"))));
     EXPECT_FALSE(response.FindHeader("X-Redirect"));
   }
-  EXPECT_EQ(follow("file:///etc/passwd").status, 400);
+  EXPECT_THAT(follow("file:///etc/passwd").failure, HasSubstr("isn't safe to follow"));
 }
 
 TEST(HTTPClientHostile, FollowsTenRedirects) {
@@ -125,7 +125,9 @@ TEST(HTTPClientHostile, ChecksCertificates) {
   EXPECT_EQ(trusting.Request(Get(secure.GetURL())).status, 200);
   EXPECT_EQ(trusting.Request(Get(secure.GetURL("/", "localhost"))).status, 400);
   EXPECT_EQ(trusting.Request(Get(secure.GetURL("/?to=" + plain.GetURL()))).status, 400);
-  EXPECT_EQ(Request(Get(secure.GetURL())).status, 400);
+  const HTTPResponse refused = Request(Get(secure.GetURL()));
+  EXPECT_EQ(refused.status, 400);
+  EXPECT_EQ(refused.failure, "The server's certificate isn't trusted");
 }
 
 TEST(HTTPClientHostile, EndsEndlessAndBrokenAnswers) {
@@ -138,11 +140,17 @@ TEST(HTTPClientHostile, EndsEndlessAndBrokenAnswers) {
     if (in.path == "/short") out.set_content_provider(100, "a/b", break_off);
     for (int i = 0; in.path == "/headers" && i < 1000; ++i) out.set_header("A", std::string(1000, 'a'));
   });
-  for (const char* const path : {"/endless", "/short", "/headers"}) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"/endless", "The server sends more than was asked for"},
+      {"/short", "The connection to the server broke off"},
+      {"/headers", "The server sends more than was asked for"},
+  };
+  for (const auto& [path, failure] : cases) {
     HTTPRequest request = Get(server.GetURL(path));
     request.body_limit = 1000;
     const HTTPResponse response = Request(request);
     EXPECT_EQ(response.status, 400) << path;
+    EXPECT_EQ(response.failure, failure) << path;
     EXPECT_EQ(response.body, "") << path;
   }
 }
@@ -155,7 +163,7 @@ TEST(HTTPClientThreads, LeavesASilentServer) {
     ended.wait();
   });
   HTTPClient impatient({.max_silence = std::chrono::milliseconds(20), .ca_file = ""});
-  EXPECT_EQ(impatient.Request(Get(server.GetURL())).status, 400);
+  EXPECT_EQ(impatient.Request(Get(server.GetURL())).failure, "The server doesn't answer");
   HTTPClient patient({.max_silence = std::chrono::hours(24), .ca_file = ""});
   EXPECT_EQ(patient.Request(Get(server.GetURL("/cancel")), cancel.get_token()).status, 400);
   end.set_value();

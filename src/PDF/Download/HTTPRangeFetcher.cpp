@@ -55,8 +55,7 @@ bool HTTPRangeFetcher::IsSameVersion(const HTTPResponse& response) const {
 
 void CheckHTTPResponseData(const HTTPResponse& response) {
   if (response.status == 200 || response.status == 206) return;
-  const bool is_answer = response.status != HTTPResponse::s_failed || !response.headers.empty();
-  FLX_CHECK(is_answer, "The server doesn't answer");
+  FLX_CHECK(response.failure.empty(), response.failure);
   FLX_CHECK(false, "Server returned an HTTP error code (" + std::to_string(response.status) + "): " + response.status_text + "\n");
 }
 

@@ -7,12 +7,12 @@
 #include "Filters/FilterReader.h"
 #include "Network/TestServer.h"
 #include "PDF/Base/DocLock.h"
-#include "PDF/BitmapCache/CacheTest.h"
-#include "PDF/BitmapCache/ThumbDiskCache.h"
 #include "PDF/Download/HTTPRangeFetcher.h"
 #include "PDF/Download/ServedFile.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/SmallDoc.h"
+#include "PDF/ThumbCache/CacheTest.h"
+#include "PDF/ThumbCache/ThumbDiskCache.h"
 #include "SDF/DocImpl.h"
 #include "SDF/PDFFile.h"
 #include "SDF/Security/DefaultSecurityHandler.h"
@@ -276,8 +276,8 @@ TEST(LinearDownloaderHostile, ReportsAServerThatLies) {
       {[](In, Out out) { out.body += "longer"; }, IRangeFetcher::s_missing_bytes},
       {[](In in, Out out) { NetLib::TestServer::IgnoreRange(in), out.body.resize(s_chunk); },
        IRangeFetcher::s_missing_bytes},
-      {[](In in, Out) { NetLib::TestServer::IgnoreRange(in); },
-       "Server returned an HTTP error code (400): \n"},
+      {[](In in, Out) { NetLib::TestServer::IgnoreRange(in); }, "The server sends more than was asked for"},
+      {[](In, Out out) { out.status = 400; }, "Server returned an HTTP error code (400): \n"},
       {[](In, Out out) { out.status = 503; }, "Server returned an HTTP error code (503): \n"},
   };
   const std::string bytes = MakeFile();

@@ -403,7 +403,7 @@ TEST(URLOpenerHostileThreads, GivesUpOnABadServer) {
     const char* message;
     bool stays_open;
   } cases[] = {
-      {never_end, "HTTP error code (400)", false},
+      {never_end, "more than was asked for", false},
       {claim_a_petabyte, "too large", false},
       {send_a_web_page, "Header not found", false},
       {change_the_file, "HTTPDownloadThread: Failed to read required bytes", true},
@@ -431,7 +431,7 @@ TEST(URLOpenerHostileThreads, GivesUpOnASilentOrUnknownServer) {
     return viewer.RunUntil(e_opened);
   };
   EXPECT_EQ(open(silent.url, &impatient), s_no_answer);
-  EXPECT_EQ(open(unknown.url), s_no_answer);
+  EXPECT_EQ(open(unknown.url), "The server's certificate isn't trusted");
   EXPECT_EQ(open(""), "Invalid (empty) URL");
   EXPECT_EQ(open("file:///etc/passwd"), "XMLHttpRequest2::Open failed");
 }
