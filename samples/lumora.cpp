@@ -51,7 +51,8 @@ const std::vector<Command> s_commands = {
      View},
     {"text",
      "FILE",
-     "The text. With --xml also the place and style of each word",
+     "The text. With --xml also the place and style of each word. Tables are read column by column. What "
+     "fields and typed notes show isn't part of the text, but flatten makes it so",
      {"--pages 3,1,5-7", "--xml"},
      ShowText},
     {"search",

@@ -45,6 +45,11 @@ enum class FieldJustification { e_left_justified, e_centered, e_right_justified 
 // field that shows in two places has two of them, which share value, flags and all else but their looks.
 //
 // No member but RefreshAppearance draws anything: until it is called, viewers may show the old value.
+//
+// A new choice field offers nothing yet. This gives it its texts:
+//   const auto size = doc->FieldCreate("size", FieldType::e_choice, "small");
+//   const auto options = size->GetSDFObj()->PutArray("Opt");
+//   for (const char* const text : {"small", "medium", "large"}) options->PushBackText(text);
 class Field : public virtual IClosable {
 public:
   struct Statics : IActivationFactory {

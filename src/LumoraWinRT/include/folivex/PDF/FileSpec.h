@@ -24,7 +24,10 @@ public:
     virtual Ref<FileSpec> CreateURL(const Ref<SDF::SDFDoc>& doc, const String& url) = 0;
   };
   static Ref<FileSpec> New(const auto&... args) { return Factory<Statics>().New(args...); }
-  // Stores the whole path and, when embedding, the file's contents.
+  // Stores the whole path and, when embedding, the file's contents. So whoever gets the document learns the
+  // folders of this computer. This leaves only the name:
+  //   const auto file = FileSpec::Create(doc->GetSDFDoc(), "/home/ann/offers/offer.xlsx");
+  //   for (const char* const key : {"F", "UF"}) file->GetSDFObj()->PutText(key, "offer.xlsx");
   static Ref<FileSpec> Create(const Ref<SDF::SDFDoc>& doc, const String& path, bool embed = true) {
     return Factory<Statics>().Create(doc, path, embed);
   }

@@ -24,6 +24,11 @@ public:
 enum class BorderEffect { e_none, e_cloudy };
 
 // What all comments have in common: notes, shapes, highlights and the like.
+//
+// A reply to a comment is a note that names it:
+//   const auto reply = Text::Create(doc->GetSDFDoc(), comment->GetRect(), "I agree");
+//   reply->GetSDFObj()->Put("IRT", comment->GetSDFObj());
+//   page->AnnotPushBack(reply);
 class IMarkup : public virtual IAnnot {
 public:
   // The author.

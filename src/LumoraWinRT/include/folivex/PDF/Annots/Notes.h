@@ -141,11 +141,16 @@ public:
   struct Statics : IActivationFactory {
     static constexpr auto s_name = "folivex.PDF.Annots.FileAttachment";
     virtual Ref<FileAttachment> New(const Ref<SDF::Obj>& annot_dict) = 0;
-    // Embeds the file. The document keeps its whole path, also as the contents.
     virtual Ref<FileAttachment> Create(const Ref<SDF::SDFDoc>& doc, const Ref<Rect>& pos, const String& path,
                                        const String& icon_name = "PushPin") = 0;
   };
   static Ref<FileAttachment> New(const auto&... args) { return Factory<Statics>().New(args...); }
+  // Embeds the file. The document keeps its whole path, also as the contents, and so tells its readers the
+  // folders of this computer. This leaves only the name:
+  //   const auto clip = FileAttachment::Create(doc->GetSDFDoc(), rect, "/home/ann/offers/offer.xlsx");
+  //   clip->SetContents("offer.xlsx");
+  //   for (const char* const key : {"F", "UF"})
+  //     clip->GetFileSpec()->GetSDFObj()->PutText(key, "offer.xlsx");
   static Ref<FileAttachment> Create(const auto&... args) { return Factory<Statics>().Create(args...); }
 
   // Writes the file to the path. Without a path it goes to the current folder under its own name, unless

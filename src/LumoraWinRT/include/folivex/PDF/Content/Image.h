@@ -30,6 +30,11 @@ enum class ImageInputFormat { e_none, e_dct, e_jpx, e_flate, e_ccitt_g3, e_ccitt
 // CMYK or one ink are compressed as JPEG, which loses detail, and all else without loss. The hints ask for
 // something else, where it fits the samples:
 //   [/Flate], [/JPEG /Quality 80], [/JPEG2000], /RAW or, for one bit a pixel, /JBIG2
+//
+// A photo is shown as the camera stored it, and most phones store upright ones lying on their left side. The
+// object's /Orientation is 6 then, as in the Exif data. This shows it upright, in a box from (x, y) on:
+//   builder->CreateImage(photo, Common::Matrix2D::New(0, -height, width, 0, x, y + height));
+// Convert::ToPdf turns photos by itself.
 class Image : public virtual IClosable {
 public:
   struct Statics : IActivationFactory {

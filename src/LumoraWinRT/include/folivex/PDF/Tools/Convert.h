@@ -130,6 +130,13 @@ public:
     return Factory<Statics>().FromXpsAsync(doc, source);
   }
   // From a path, or a filter, which then belongs to the conversion. The options may be null.
+  //
+  // This returns also when the document has footnotes, equations or other things that had to be left out. To
+  // learn of them, convert it so:
+  //   const auto conversion = Convert::WordToPdfConversion(doc, "in.docx", nullptr);
+  //   conversion->Convert();
+  //   for (std::uint32_t i = 0; i < conversion->GetNumWarnings(); ++i)
+  //     Show(conversion->GetWarningString(i));
   static void WordToPdf(const Ref<PDFDoc>& doc, const auto& source, const Ref<WordToPDFOptions>& options) {
     Factory<Statics>().WordToPdf(doc, source, options);
   }
@@ -138,6 +145,7 @@ public:
     return Factory<Statics>().WordToPdfConversion(doc, source, options);
   }
   // By the file's extension: PDF, DOCX, EMF, XPS, OXPS and QDX, text and pictures. For WMF there is FromEmf.
+  // What a Word document loses on the way shows only with WordToPdfConversion, as for WordToPdf.
   static void ToPdf(const Ref<PDFDoc>& doc, const String& path) { Factory<Statics>().ToPdf(doc, path); }
   // The same but for text, which has no mark of its own.
   static Ref<IAsyncAction> ToPdfAsync(const Ref<PDFDoc>& doc, const Ref<Filters::IFilter>& source) {
