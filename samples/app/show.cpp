@@ -74,7 +74,7 @@ private:
     String address;
     {
       // Other pages may be arriving.
-      m_control->LockDocRead();
+      if (!m_control->LockDocRead()) return;
       const std::shared_ptr<void> unlock(nullptr, [this](void*) { m_control->UnlockDocRead(); });
       const auto annot =
           m_control->GetAnnotationAt(static_cast<int>(point.x), static_cast<int>(point.y)).As<Link>();

@@ -78,7 +78,7 @@ Frame::Frame(const HolderBase* self) : mp_outer(s_current_frame) {
   s_current_frame = this;
 }
 
-Frame::Frame(const HeldPins& pins) : mp_outer(s_current_frame) {
+Frame::Frame(const HeldPins& pins) : mp_outer(s_current_frame), mp_is_blocked(&pins.m_is_blocked) {
   m_more_pins.reserve(pins.m_lifetimes.size());
   for (const LifetimePtr& lifetime : pins.m_lifetimes) {
     if (!lifetime) continue;

@@ -75,10 +75,15 @@ public:
   HeldPins& operator=(const HeldPins&) = delete;
   ~HeldPins();
 
+  // On a thread that begins to wait for the call. If it has locked one of the documents, the call can't have
+  // that lock any more.
+  void OnWait() const;
+
 private:
   friend class Frame;
   // With shares, so that the results can be used after the app dropped the object.
   std::vector<LifetimePtr> m_lifetimes;
+  mutable std::atomic<bool> m_is_blocked = false;
 };
 
 // One running call. It pins the Lifetimes of all objects that take part.
@@ -100,6 +105,8 @@ public:
   bool TryPin(Lifetime& lifetime);
   // What the results of the call belong to. May be null.
   Lifetime* GetOwner() const { return mp_owner; }
+  // Set once the one who waits for an asynchronous call keeps a lock that it needs. Null for other calls.
+  const std::atomic<bool>* GetBlockedFlag() const { return mp_is_blocked; }
 
 private:
   static constexpr std::size_t s_inline_count = 4;
@@ -108,6 +115,7 @@ private:
 
   Frame* mp_outer;
   Lifetime* mp_owner = nullptr;
+  const std::atomic<bool>* mp_is_blocked = nullptr;
   Lifetime* m_first_pins[s_inline_count];
   std::size_t m_pin_count = 0;
   // Beyond the first ones, for calls that take long lists.

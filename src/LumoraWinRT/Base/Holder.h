@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <type_traits>
 #include <utility>
@@ -10,6 +11,8 @@ namespace folivex {
 // <folivex/Runtime/Async.h> has the definition, for those whose members are asynchronous.
 template <class F>
 auto RunAsync(F function);
+template <class F>
+auto RunAsync(F function, std::function<void()> on_wait);
 }  // namespace folivex
 
 namespace folivex::Internal {
@@ -107,10 +110,15 @@ protected:
   auto CallAsync(F function, const Ref<Needed>&... needed) {
     auto pins = std::make_shared<const HeldPins>(
         std::initializer_list<const HolderBase*>{this, &HolderBase::Of(*needed)...});
-    return RunAsync([pins = std::move(pins), core = m_core, function = std::move(function)]() mutable {
-      const auto body = [&]() -> decltype(auto) { return Invoke(function, core); };
-      return GuardIn(*pins, body);
-    });
+    auto on_wait = [waited = std::weak_ptr(pins)] {
+      if (const auto held = waited.lock()) held->OnWait();
+    };
+    return RunAsync(
+        [pins = std::move(pins), core = m_core, function = std::move(function)]() mutable {
+          const auto body = [&]() -> decltype(auto) { return Invoke(function, core); };
+          return GuardIn(*pins, body);
+        },
+        std::move(on_wait));
   }
 
   // For Assign: becomes a copy, and belongs to the document of the other object.

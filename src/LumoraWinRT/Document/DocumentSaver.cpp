@@ -10,6 +10,7 @@
 #include "Filters/IO/MemoryFilter.h"
 #include "Filters/IO/StdFile.h"
 #include "Filters/IO/ThreadSafeFilter.h"
+#include "LumoraWinRT/Base/Frame.h"
 #include "LumoraWinRT/Document/DownloadWait.h"
 #include "LumoraWinRT/Streams/StreamFilters.h"
 #include "Platform/File.h"
@@ -25,9 +26,9 @@ namespace {
 // Apps can't ask for an update alone: they don't know when one is possible.
 std::uint32_t CleanFlags(std::uint32_t flags) { return flags & ~std::uint32_t{flx::SDF::SaveAppendOnly}; }
 
-flx::SDF::SDFDoc* AwaitDownload(flx::SDF::SDFDoc& doc) {
-  WaitForDownload(doc);
-  return &doc;
+flx::SDF::SDFDoc& AwaitDownload(flx::SDF::SDFDoc& doc) {
+  WaitForDownload(doc, Frame::GetCurrent().GetBlockedFlag());
+  return doc;
 }
 
 // The stream whose bytes these are.
@@ -74,7 +75,7 @@ DocumentSaver::DocumentSaver(flx::SDF::SDFDoc& doc, SaveTarget& target, std::str
       m_impl(doc.GetImpl()),
       m_target(target),
       m_header(std::move(header)),
-      m_lock(AwaitDownload(doc), true) {
+      m_lock(AwaitDownload(doc)) {
   const flx::Filters::Filter* const input = m_impl.GetInput();
   // A new input may have the address of an old one, and nothing may be appended to the wrong file.
   const bool is_stream = m_target.kind == SaveTarget::e_stream && !m_target.is_stream_broken;

@@ -6,7 +6,7 @@
 #include <folivex/Runtime/Streams.h>
 
 #include "Common/Text/UString.h"
-#include "PDF/Base/DocLock.h"
+#include "LumoraWinRT/SDF/LockLevels.h"
 
 namespace flx::Filters {
 class Filter;
@@ -29,7 +29,7 @@ struct SaveTarget {
   bool is_stream_broken = false;
 };
 
-// All ways to save a document for an app. Holds the document's lock.
+// All ways to save a document for an app, in an asynchronous call. Holds the document's lock.
 //
 // A save makes the document read from the new file. A copy leaves the document as it was, with all changes
 // still to be saved.
@@ -62,7 +62,7 @@ private:
   flx::SDF::DocImpl& m_impl;
   SaveTarget& m_target;
   const std::string m_header;
-  const flx::PDF::DocLock m_lock;
+  const CallLock m_lock;
 };
 
 }  // namespace folivex::Internal

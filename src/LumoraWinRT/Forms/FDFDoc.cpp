@@ -19,7 +19,6 @@
 #include "LumoraWinRT/Forms/FieldPosition.h"
 #include "LumoraWinRT/SDF/StoredValue.h"
 #include "LumoraWinRT/Streams/StreamFilters.h"
-#include "PDF/Base/DocLock.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Ownership.h"
@@ -183,7 +182,7 @@ class FDFDocImpl final : public Holder<FDF::FDFDoc, flx::SDF::SDFDoc*> {
   auto SaveXFDF(F function, const Ref<Needed>&... needed) {
     return CallAsync(
         [function = std::move(function)](flx::SDF::SDFDoc& doc) {
-          const core::DocLock lock(&doc, true);
+          const CallLock lock(doc);
           return function(CoreFDFDoc(doc));
         },
         needed...);

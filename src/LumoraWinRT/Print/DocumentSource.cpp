@@ -231,12 +231,12 @@ bool CDocumentSource::CompleteDocument(const std::atomic<bool>& cancel) const {
   if (!Internal::WaitForDownload(m_doc.GetSDFDoc(), &cancel)) return false;
   const auto get_download = [&] { return m_doc.GetSDFDoc().GetImpl().GetDownload(); };
   {
-    const auto lock = Internal::LockUnlessCancelled(m_doc.GetSDFDoc(), false, &cancel);
-    if (!lock) return false;
+    const core::DocLock lock(&m_doc.GetSDFDoc(), false, &cancel);
+    if (!lock.IsHeld()) return false;
     if (!get_download() || get_download()->IsFinished()) return true;
   }
-  const auto lock = Internal::LockUnlessCancelled(m_doc.GetSDFDoc(), true, &cancel);
-  if (!lock) return false;
+  const core::DocLock lock(&m_doc.GetSDFDoc(), true, &cancel);
+  if (!lock.IsHeld()) return false;
   if (flx::SDF::IDownload* const download = get_download()) download->CompleteDocument();
   return true;
 }
@@ -254,8 +254,8 @@ Printing::Completion CDocumentSource::MakeDocument(const Printing::JobTicket& ti
     {
       core::PDFDoc sheets;
       {
-        const auto lock = Internal::LockUnlessCancelled(m_doc.GetSDFDoc(), false, &cancel);
-        if (!lock) return Printing::Completion::e_cancelled;
+        const core::DocLock lock(&m_doc.GetSDFDoc(), false, &cancel);
+        if (!lock.IsHeld()) return Printing::Completion::e_cancelled;
         ComposeSheets(layout, m_doc, GetPages(settings), sheets);
       }
       if (cancel) return Printing::Completion::e_cancelled;

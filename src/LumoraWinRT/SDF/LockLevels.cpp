@@ -82,3 +82,20 @@ bool Release(const Lifetime* lifetime, Level level) {
 }
 
 }  // namespace folivex::Internal::LockLevels
+
+namespace folivex::Internal {
+
+void HeldPins::OnWait() const {
+  for (const LockLevels::HeldLevel& held : LockLevels::held_levels)
+    for (const LifetimePtr& needed : m_lifetimes)
+      m_is_blocked = m_is_blocked || needed.Get() == held.lifetime;
+}
+
+CallLock::CallLock(flx::SDF::SDFDoc& doc) : m_lock(&doc, true, Frame::GetCurrent().GetBlockedFlag()) {
+  if (!m_lock.IsHeld())
+    throw Exception(E_FAIL,
+                    "This needs the document's lock, which the thread that waits for it keeps: unlock the "
+                    "document first");
+}
+
+}  // namespace folivex::Internal

@@ -1,9 +1,12 @@
 #pragma once
 #include <cstdint>
 
+#include "PDF/Base/DocLock.h"
+
 namespace flx::SDF {
 class DocImpl;
-}
+class SDFDoc;
+}  // namespace flx::SDF
 
 namespace folivex::Internal {
 class Lifetime;
@@ -21,4 +24,14 @@ bool TryTake(Lifetime& lifetime, flx::SDF::DocImpl& doc, std::int32_t millisecon
 bool Release(const Lifetime* lifetime, Level level);
 
 }  // namespace LockLevels
+
+// The write level for an asynchronous call. Fails when the app waits for the call while it keeps the lock.
+class CallLock {
+public:
+  explicit CallLock(flx::SDF::SDFDoc& doc);
+
+private:
+  const flx::PDF::DocLock m_lock;
+};
+
 }  // namespace folivex::Internal

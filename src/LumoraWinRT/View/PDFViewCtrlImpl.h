@@ -207,10 +207,10 @@ public:
 
   // --- PDFViewCtrlLocks.cpp
 
-  void LockDoc(bool cancel_threads) override;
+  bool LockDoc(bool cancel_threads) override;
   void UnlockDoc() override;
   bool TryLockDoc(std::int32_t milliseconds) override;
-  void LockDocRead() override;
+  bool LockDocRead() override;
   void UnlockDocRead() override;
   bool TryLockDocRead(std::int32_t milliseconds) override;
 

@@ -5,11 +5,11 @@
 
 namespace folivex::Internal {
 
-void PDFViewCtrlImpl::LockDoc(bool cancel_threads) {
-  Guard([&] {
+bool PDFViewCtrlImpl::LockDoc(bool cancel_threads) {
+  return Guard([&] {
     if (!cancel_threads) return m_doc_locks.Lock(LockLevels::e_write);
     try {
-      m_doc_locks.LockStopped();
+      return m_doc_locks.LockStopped();
     } catch (...) {
       RefreshStopped();
       throw;
@@ -28,8 +28,8 @@ bool PDFViewCtrlImpl::TryLockDoc(std::int32_t milliseconds) {
   return Guard([&] { return m_doc_locks.TryLock(LockLevels::e_write, std::max(milliseconds, 0)); });
 }
 
-void PDFViewCtrlImpl::LockDocRead() {
-  Guard([&] { m_doc_locks.Lock(LockLevels::e_read); });
+bool PDFViewCtrlImpl::LockDocRead() {
+  return Guard([&] { return m_doc_locks.Lock(LockLevels::e_read); });
 }
 
 void PDFViewCtrlImpl::UnlockDocRead() {

@@ -4,10 +4,18 @@
 
 namespace flx::PDF {
 
-DocLock::DocLock(SDF::SDFDoc* doc, bool exclusive) : mp_doc(doc), m_exclusive(exclusive) {
+DocLock::DocLock(SDF::SDFDoc* doc, bool exclusive, const std::atomic<bool>* cancel)
+    : mp_doc(doc), m_exclusive(exclusive) {
   if (!doc) return;
-  exclusive ? doc->GetImpl().Lock() : doc->GetImpl().LockRead();
-  m_locked = true;
+  SDF::DocImpl& impl = doc->GetImpl();
+  if (!cancel) {
+    exclusive ? impl.Lock() : impl.LockRead();
+    m_locked = true;
+  }
+  // Short enough for a cancel to be felt as immediate.
+  constexpr int attempt_milliseconds = 10;
+  while (!m_locked && !*cancel)
+    m_locked = exclusive ? impl.TryLock(attempt_milliseconds) : impl.TryLockRead(attempt_milliseconds);
 }
 
 DocLock::~DocLock() {

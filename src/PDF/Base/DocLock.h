@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 
 namespace flx::SDF {
 class SDFDoc;
@@ -17,12 +18,15 @@ public:
     virtual void OnUnlock() = 0;
   };
 
-  // Null locks nothing.
-  DocLock(SDF::SDFDoc* doc, bool exclusive);
+  // Null locks nothing. With a flag, the thread gives up once that is set: whoever holds the lock may be
+  // waiting for it to end.
+  DocLock(SDF::SDFDoc* doc, bool exclusive, const std::atomic<bool>* cancel = nullptr);
   ~DocLock();
   DocLock(const DocLock&) = delete;
   DocLock& operator=(const DocLock&) = delete;
 
+  // False without a document, when the flag was set first, and after Unlock.
+  bool IsHeld() const { return m_locked; }
   // Releases the lock early.
   void Unlock();
   // Null for none.

@@ -37,7 +37,7 @@ enum TextSelectionMode : int { e_select_flow, e_select_rect };
 //
 // Locks are taken in this order: the document's; the selection, tile, thumbnail and render mutexes; last the
 // leaves: selection display, link, token, downloader. No thread is waited for while a view's mutex is held,
-// and the view's threads lock the document through CancellableReadLock.
+// and the view's threads lock the document through a DocLock that can be cancelled.
 class PDFViewImpl {
 public:
   PDFViewImpl();

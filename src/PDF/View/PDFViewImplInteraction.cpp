@@ -93,16 +93,18 @@ void PDFViewImpl::FindText(const UString& pattern, bool match_case, bool whole_w
 
 SDF::Obj* PDFViewImpl::FindAnnotationAt(int x, int y, double tolerance, double min_line_width) const {
   const std::optional<PagePoint> at = FindPagePoint(x, y);
-  if (!at) return nullptr;
-  return HitTestAnnots(GetDoc()->GetPage(at->page),
-                       {at->point, tolerance / GetZoom(), min_line_width / GetZoom()});
+  const Page page = at ? m_viewport.FindPage(at->page) : Page();
+  if (!page.IsValid()) return nullptr;
+  return HitTestAnnots(page, {at->point, tolerance / GetZoom(), min_line_width / GetZoom()});
 }
 
 LinkDetector::LinkInfo PDFViewImpl::GetLinkAt(int x, int y) const {
   const std::optional<PagePoint> at = FindPagePoint(x, y);
   if (!at) return {};
   const DocLock lock(&GetDoc()->GetSDFDoc(), false);
-  return m_links.GetLinkAt(GetDoc()->GetPage(at->page), Common::SaturatedInteger<int>(at->point.x),
+  const Page page = m_viewport.FindPage(at->page);
+  if (!page.IsValid()) return {};
+  return m_links.GetLinkAt(page, Common::SaturatedInteger<int>(at->point.x),
                            Common::SaturatedInteger<int>(at->point.y));
 }
 

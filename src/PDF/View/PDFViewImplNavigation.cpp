@@ -118,16 +118,18 @@ bool PDFViewImpl::DoSetZoom(int x, int y, double zoom, bool) {
 }
 
 bool PDFViewImpl::SmartZoom(int x, int y) {
-  const int page = GetPageNumberFromScreenPt(x, y);
-  if (!m_viewport.HasPage(page)) return false;
+  const int number = GetPageNumberFromScreenPt(x, y);
+  if (!m_viewport.HasPage(number)) return false;
   DocLock lock(&GetDoc()->GetSDFDoc(), false);
-  std::optional<Rect> box = FindParagraph(
-      GetDoc()->GetPage(page), ConvScreenPtToPagePt({1.0 * x, 1.0 * y}, page), m_viewport.IsRightToLeft());
+  const Page page = m_viewport.FindPage(number);
+  if (!page.IsValid()) return false;
+  std::optional<Rect> box =
+      FindParagraph(page, ConvScreenPtToPagePt({1.0 * x, 1.0 * y}, number), m_viewport.IsRightToLeft());
   lock.Unlock();
   if (!box) return false;
   box->Inflate(10);
-  const double zoom = GetZoomToFit(m_viewport, *box, page);
-  return std::min(zoom, GetZoom()) / std::max(zoom, GetZoom()) <= 0.97 && ShowRect(page, *box);
+  const double zoom = GetZoomToFit(m_viewport, *box, number);
+  return std::min(zoom, GetZoom()) / std::max(zoom, GetZoom()) <= 0.97 && ShowRect(number, *box);
 }
 
 // --- Going to pages

@@ -117,6 +117,8 @@ constinit std::atomic<bool> s_has_pool = false;
 // No LiveObject: its thread may keep it a moment longer than whoever waits for it.
 class PoolAction final : public IAsyncAction {
 public:
+  explicit PoolAction(std::function<void()> on_wait) : m_on_wait(std::move(on_wait)) {}
+
   void Start(std::function<void()> job) {
     Pool::Get().Run([self = RefTo(this), job = std::move(job)]() mutable {
       std::exception_ptr failure;
@@ -133,6 +135,7 @@ public:
   }
 
   void Wait() override {
+    if (m_on_wait && GetStatus() == AsyncStatus::e_started) m_on_wait();
     std::unique_lock lock(m_mutex);
     m_completed.wait(lock, [this] { return m_status != AsyncStatus::e_started; });
     if (m_failure) std::rethrow_exception(m_failure);
@@ -182,6 +185,7 @@ private:
     }
   }
 
+  const std::function<void()> m_on_wait;
   std::mutex m_mutex;
   std::condition_variable m_completed;
   AsyncStatus m_status = AsyncStatus::e_started;
@@ -193,12 +197,12 @@ private:
 void WaitForPool(void*) { Pool::Get().Wait(); }
 
 struct ThreadPoolStatics final : ThreadPool::Statics {
-  Ref<IAsyncAction> Run(std::function<void()> job) override {
+  Ref<IAsyncAction> Run(std::function<void()> job, std::function<void()> on_wait) override {
     if (!s_has_pool.exchange(true)) {
       std::atexit([] { WaitForPool(nullptr); });
       pthread_atfork(nullptr, nullptr, &Pool::Forget);
     }
-    auto action = Make<PoolAction>();
+    auto action = Make<PoolAction>(std::move(on_wait));
     action->Start(std::move(job));
     return action;
   }

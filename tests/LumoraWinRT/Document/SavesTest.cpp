@@ -352,6 +352,19 @@ TEST_F(SavesHostile, LevelsOutliveTheDocument) {
   EXPECT_EQ(GetFailure([&] { doc->Unlock(); }), RO_E_CLOSED);
 }
 
+TEST_F(SavesHostile, FailWhereTheyWouldWaitForEver) {
+  const Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
+  for (const bool writes : {false, true}) {
+    writes ? doc->Lock() : doc->LockRead();
+    EXPECT_EQ(GetFailure([&] { doc->SaveToBufferAsync(0)->Get(); }), E_FAIL);
+    // Another thread can wait until the lock is free.
+    const auto save = doc->SaveToBufferAsync(0);
+    std::thread waiting([&] { EXPECT_EQ(GetFailure([&] { save->Get(); }), S_OK); });
+    writes ? doc->Unlock() : doc->UnlockRead();
+    waiting.join();
+  }
+}
+
 struct TestHandler final : PDF::ISignatureHandler {
   String GetName() override { return "Test"; }
   void AppendData(std::span<const std::uint8_t>) override {}

@@ -655,6 +655,26 @@ TEST_F(ViewMethodsHostile, EndWhileTheyWork) {
   }
 }
 
+TEST_F(ViewMethodsHostile, MeetAPageThatHasGone) {
+  const ShownControl shown(MakeRichDoc(), 450, 330, 1.5);
+  PDFViewCtrl& control = *shown.control;
+  control.SetCurrentPage(3);
+  EXPECT_TRUE(shown.Rest());
+  const auto search = control.FindTextAsync("page 3", false, false, false, false);
+  EXPECT_EQ(search->Get()->GetPageNum(), 3);
+  control.LockDoc(true);
+  const Ref<PDFDoc> doc = control.GetDoc();
+  doc->PageRemove(doc->GetPageIterator(3));
+  control.UnlockDoc();
+  // It is on the screen until the app has the pages laid out anew.
+  const auto [x, y] = ToScreen(control, 120, 250, 3);
+  EXPECT_EQ(control.GetAnnotationAt(x, y), nullptr);
+  EXPECT_EQ(control.GetLinkAt(x, y), nullptr);
+  EXPECT_FALSE(control.ZoomToBlockAt(x, y));
+  EXPECT_TRUE(shown.Rest());
+  EXPECT_FALSE(control.HasSelection());
+}
+
 TEST_F(ViewMethodsHostile, FailOrDoNothingWithoutADocument) {
   const ShownControl shown(nullptr, 450, 330, 1.5);
   PDFViewCtrl& control = *shown.control;
@@ -689,7 +709,8 @@ TEST_F(ViewMethodsHostile, FailOrDoNothingWithoutADocument) {
     control.ResumeRendering();
     control.SetRenderRefreshInterval(milliseconds(0));
     control.SetRenderRefreshEnabled(true);
-    EXPECT_FALSE(control.TryLockDoc() || control.TryLockDocRead());
+    EXPECT_FALSE(control.TryLockDoc() || control.TryLockDocRead() || control.LockDoc(true) ||
+                 control.LockDoc(false) || control.LockDocRead());
     shown.host->Advance(milliseconds(50));
   }
   control.SetDoc(MakeRichDoc());

@@ -44,6 +44,20 @@ TEST(DocLock, LocksAScope) {
   }
 }
 
+TEST(DocLock, WaitsNoLongerOnceItIsCancelled) {
+  SDF::SDFDoc doc;
+  std::atomic<bool> cancel = false;
+  const DocLock held(&doc, true, &cancel);
+  EXPECT_TRUE(held.IsHeld());
+  for (const bool exclusive : {false, true}) {
+    cancel = false;
+    std::thread waiter([&] { EXPECT_FALSE(DocLock(&doc, exclusive, &cancel).IsHeld()); });
+    cancel = true;
+    waiter.join();
+  }
+  EXPECT_EQ(doc.GetImpl().GetLockCount(), 1);
+}
+
 TEST(DocLock, TellsItsListenerOnce) {
   struct Listener : DocLock::Listener {
     explicit Listener(SDF::SDFDoc& watched) : doc(watched) {}

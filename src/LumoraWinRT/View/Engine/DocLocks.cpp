@@ -28,10 +28,11 @@ DocLocks::Target DocLocks::GetShown() {
   return shown;
 }
 
-void DocLocks::Take(const Target& target, LockLevels::Level level) {
-  if (!target.doc) return;
+bool DocLocks::Take(const Target& target, LockLevels::Level level) {
+  if (!target.doc) return false;
   LockLevels::Take(*target.lifetime.Get(), target.doc->GetImpl(), level);
   Note(target, level);
+  return true;
 }
 
 void DocLocks::Note(const Target& target, LockLevels::Level level) {
@@ -47,10 +48,10 @@ bool DocLocks::TryLock(LockLevels::Level level, int milliseconds) {
   return true;
 }
 
-void DocLocks::LockStopped() {
+bool DocLocks::LockStopped() {
   const Target shown = GetShown();
+  if (!shown.doc) return false;
   m_has_stopped = true;
-  if (!shown.doc) return;
   {
     const std::lock_guard lock(m_mutex);
     if (mp_engine && m_shown.doc == shown.doc) {
@@ -59,7 +60,7 @@ void DocLocks::LockStopped() {
     }
   }
   const flx::PDF::DocLock first_level = flx::PDF::DispCache::CancelPendingViews(shown.doc);
-  Take(shown, LockLevels::e_write);
+  return Take(shown, LockLevels::e_write);
 }
 
 void DocLocks::Unlock(LockLevels::Level level) {

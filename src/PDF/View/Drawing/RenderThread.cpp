@@ -5,10 +5,10 @@
 #include <new>
 
 #include "Common/Exception.h"
+#include "PDF/Base/DocLock.h"
 #include "PDF/DispCache/DispCache.h"
 #include "PDF/DispCache/HybridReader.h"
 #include "PDF/PDFDoc.h"
-#include "PDF/View/Drawing/CancellableReadLock.h"
 #include "PDF/View/Drawing/CanvasPainter.h"
 #include "PDF/View/Drawing/IgnoringFailure.h"
 #include "SDF/DocImpl.h"
@@ -129,7 +129,7 @@ void RenderThread::RunPass(RenderJob& job) {
 
 // False when it was cancelled, or memory ran out.
 bool RenderThread::DrawPages(RenderJob& job) {
-  const CancellableReadLock lock(*job.doc, m_cancel);
+  const DocLock lock(&job.doc->GetSDFDoc(), false, &m_cancel);
   if (!lock.IsHeld()) return false;
   if (job.paints_backdrops) PaintPageBackdrops(job);
   if (!job.pages.empty()) Call(job.on_begin);

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "Common/Exception.h"
+#include "PDF/Base/DocLock.h"
 #include "PDF/PDFDoc.h"
-#include "PDF/View/Drawing/CancellableReadLock.h"
 
 namespace flx::PDF {
 
@@ -106,7 +106,7 @@ void LinkDetector::PutOnTop(int page_number) {
 
 bool LinkDetector::SearchPage(const PDFDoc& doc, int page_number) {
   try {
-    const CancellableReadLock doc_lock(doc, m_interrupt);
+    const DocLock doc_lock(&doc.GetSDFDoc(), false, &m_interrupt);
     if (!doc_lock.IsHeld()) return false;
     const Page page = doc.GetPage(page_number);
     // An empty page isn't noted: it may stand in for one that is still being downloaded.

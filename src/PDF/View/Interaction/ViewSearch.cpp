@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "PDF/Base/DocLock.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Text/Search/TextSearch.h"
-#include "PDF/View/Drawing/CancellableReadLock.h"
 #include "PDF/View/Drawing/IgnoringFailure.h"
 
 namespace flx::PDF {
@@ -133,7 +133,7 @@ void ViewSearch::SetState(State state) {
 std::optional<PageSelection> ViewSearch::Search(const Job& job) {
   std::optional<PageSelection> match;
   if (job.doc) {
-    const CancellableReadLock lock(*job.doc, m_cancel);
+    const DocLock lock(&job.doc->GetSDFDoc(), false, &m_cancel);
     if (lock.IsHeld()) {
       SetState(State::e_searching);
       m_finished_pages = 0;

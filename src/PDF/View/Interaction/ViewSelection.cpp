@@ -93,7 +93,7 @@ void ViewSelection::SelectPart(int page_number, const Part& part) {
   const auto& [kind, first, second, snaps_first, snaps_second, html] = part;
   const TextSelectionData::Snap snap = {snaps_first, snaps_second};
   try {
-    const Page page = m_viewport.GetDoc()->GetPage(page_number);
+    const Page page = m_viewport.FindPage(page_number);
     if (!page.IsValid()) return;
     if (kind == Part::e_whole) {
       m_data.SelectByRect(page.GetBox(Page::e_media), page, page_number, html, false, true);
@@ -149,9 +149,9 @@ bool ViewSelection::SelectAll() {
 }
 
 bool ViewSelection::Select(const PageSelection& selection) {
-  return Update([&](const PDFDoc& doc) {
+  return Update([&](const PDFDoc&) {
     Reset();
-    const Page page = m_viewport.HasPage(selection.page) ? doc.GetPage(selection.page) : Page();
+    const Page page = m_viewport.FindPage(selection.page);
     if (!page.IsValid()) return;
     // The text is that of all quads together.
     std::u16string_view text = selection.text;

@@ -263,6 +263,12 @@ bool Viewport::ScrollTo(Axis axis, double position) {
   return std::exchange(m_scroll[axis], scroll) != scroll;
 }
 
+Page Viewport::FindPage(int page) const {
+  if (!HasPage(page)) return Page();
+  const PageIterator found = mp_doc->GetPageIterator(page);
+  return found != mp_doc->PageEnd() ? *found : Page();
+}
+
 int Viewport::GetFacingPage(int page) const {
   if (!IsFacing(m_view.mode) || !HasPage(page)) return -1;
   const bool is_first = (page % 2 == 0) == HasCover(m_view.mode);

@@ -91,6 +91,8 @@ public:
   // 0 without a document. This alone may be asked on any thread.
   int GetCurrentPage() const { return m_current_page; }
   bool HasPage(int page) const { return page >= 1 && page <= m_page_count; }
+  // Not valid when the document has lost the page since it was laid out.
+  Page FindPage(int page) const;
   // The other page of its pair; -1 for none.
   int GetFacingPage(int page) const;
   // Makes the page, which exists, current and goes to its top.

@@ -5,11 +5,11 @@
 #include "BitmapCache/RecentlyUsedCache.h"
 #include "Common/Exception.h"
 #include "Filters/FilterReader.h"
-#include "PDF/BitmapCache/ThumbDiskCache.h"
+#include "PDF/Base/DocLock.h"
 #include "PDF/Image/Convert/Image2RGBA.h"
 #include "PDF/PDFDoc.h"
 #include "PDF/Render/PDFDraw.h"
-#include "PDF/View/Drawing/CancellableReadLock.h"
+#include "PDF/ThumbCache/ThumbDiskCache.h"
 #include "PDF/View/Drawing/IgnoringFailure.h"
 #include "SDF/Security/Protection.h"
 
@@ -163,7 +163,7 @@ std::optional<ThumbViewMgr::Task> ThumbViewMgr::TakeTask(Worker& worker) {
 }
 
 void ThumbViewMgr::Serve(Worker& worker, const Task& task) {
-  const CancellableReadLock lock(task.doc, worker.cancel);
+  const DocLock lock(&task.doc.GetSDFDoc(), false, &worker.cancel);
   CachedBitmap thumb;
   bool is_passed_on = false;
   IgnoringFailure([&] {

@@ -140,7 +140,8 @@ public:
   // Threads that only read may share a document as it is. If one of them changes it, all hold its lock, since
   // no other member but the saves takes it: a read level to look at the document, the write level to change
   // it. A thread may take a lock several times, and must release each level itself, also after Close. Who
-  // only reads can't get the write level: that fails.
+  // only reads can't get the write level: that fails. A save takes that level itself, so unlock the document
+  // before you wait for one: until then its Get fails.
   //
   // This unlocks also when something fails on the way:
   //   doc->Lock();

@@ -42,9 +42,12 @@ class ThreadPool {
 public:
   struct Statics : IActivationFactory {
     static constexpr auto s_name = "folivex.ThreadPool";
-    virtual Ref<IAsyncAction> Run(std::function<void()> job) = 0;
+    virtual Ref<IAsyncAction> Run(std::function<void()> job, std::function<void()> on_wait = {}) = 0;
   };
-  static Ref<IAsyncAction> Run(std::function<void()> job) { return Factory<Statics>().Run(std::move(job)); }
+  // Each thread that begins to wait for the action calls `on_wait` first.
+  static Ref<IAsyncAction> Run(std::function<void()> job, std::function<void()> on_wait = {}) {
+    return Factory<Statics>().Run(std::move(job), std::move(on_wait));
+  }
 };
 
 // An action of the pool, and the place where its job leaves the result.
@@ -67,16 +70,21 @@ private:
 
 // Calls the function on a thread of the pool. Gives an IAsyncAction, or an IAsyncOperation of its result.
 template <class F>
-auto RunAsync(F function) {
+auto RunAsync(F function, std::function<void()> on_wait) {
   using T = std::invoke_result_t<F&>;
   if constexpr (std::is_void_v<T>) {
-    return ThreadPool::Run(std::move(function));
+    return ThreadPool::Run(std::move(function), std::move(on_wait));
   } else {
     auto result = std::make_shared<std::optional<T>>();
     Ref<IAsyncAction> action =
-        ThreadPool::Run([result, function = std::move(function)]() mutable { result->emplace(function()); });
+        ThreadPool::Run([result, function = std::move(function)]() mutable { result->emplace(function()); },
+                        std::move(on_wait));
     return Ref<IAsyncOperation<T>>(Make<PoolOperation<T>>(std::move(action), std::move(result)));
   }
+}
+template <class F>
+auto RunAsync(F function) {
+  return RunAsync(std::move(function), {});
 }
 
 }  // namespace folivex
