@@ -8,7 +8,7 @@ namespace flx::Common {
 // paths. Safe to call from any thread.
 //
 // All of this does nothing until RecentlyUsedCacheImpl::GetInstance switched the cache on, and never fails.
-// PDF/BitmapCache defines it.
+// PDF/ThumbCache defines it.
 class RecentlyUsedCache {
 public:
   static void TouchEntry(const UString& key);

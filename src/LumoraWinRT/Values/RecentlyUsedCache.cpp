@@ -5,7 +5,7 @@
 #include <folivex/Common/RecentlyUsedCache.h>
 
 #include "LumoraWinRT/Base/Holder.h"
-#include "PDF/BitmapCache/RecentlyUsedCacheImpl.h"
+#include "PDF/ThumbCache/RecentlyUsedCacheImpl.h"
 
 namespace folivex::Internal {
 

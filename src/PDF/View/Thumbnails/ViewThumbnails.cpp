@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "PDF/BitmapCache/ThumbDiskCache.h"
 #include "PDF/PDFDoc.h"
+#include "PDF/ThumbCache/ThumbDiskCache.h"
 
 namespace flx::PDF {
 

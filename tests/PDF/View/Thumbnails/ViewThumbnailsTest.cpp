@@ -3,9 +3,9 @@
 
 #include "Common/MessageOf.h"
 #include "Common/ScopeExit.h"
-#include "PDF/BitmapCache/CacheTest.h"
-#include "PDF/BitmapCache/RecentlyUsedCacheImpl.h"
 #include "PDF/Render/PDFDraw.h"
+#include "PDF/ThumbCache/CacheTest.h"
+#include "PDF/ThumbCache/RecentlyUsedCacheImpl.h"
 #include "PDF/View/PDFViewImplTiled.h"
 #include "PDF/View/ThumbAnswers.h"
 #include "SDF/DocImpl.h"

@@ -1,4 +1,4 @@
-#include "PDF/BitmapCache/ThumbDiskCache.h"
+#include "PDF/ThumbCache/ThumbDiskCache.h"
 
 #include <charconv>
 #include <mutex>

@@ -1,4 +1,4 @@
-#include "PDF/BitmapCache/BackingStore.h"
+#include "PDF/ThumbCache/BackingStore.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -6,9 +6,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "PDF/BitmapCache/ThumbDiskCache.h"
 #include "PDF/Lumora.h"
 #include "PDF/PDFDoc.h"
+#include "PDF/ThumbCache/ThumbDiskCache.h"
 
 namespace {
 

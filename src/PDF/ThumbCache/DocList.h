@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "BitmapCache/ThumbMetadata.h"
-#include "PDF/BitmapCache/BackingStore.h"
+#include "PDF/ThumbCache/BackingStore.h"
 #include "SDF/CacheIdentifier.h"
 
 namespace flx::SDF {

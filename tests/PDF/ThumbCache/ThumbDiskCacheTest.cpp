@@ -1,4 +1,4 @@
-#include "PDF/BitmapCache/ThumbDiskCache.h"
+#include "PDF/ThumbCache/ThumbDiskCache.h"
 
 #include <csignal>
 #include <thread>
@@ -7,8 +7,8 @@
 #include <sys/resource.h>
 
 #include "PDF/Base/DocLock.h"
-#include "PDF/BitmapCache/CacheTest.h"
 #include "PDF/Content/PagesDoc.h"
+#include "PDF/ThumbCache/CacheTest.h"
 #include "SDF/DocCacheSet.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Security/StdSecurityHandler.h"

@@ -15,8 +15,8 @@
 #include "Filters/IO/StdFile.h"
 #include "Filters/IO/WholeFile.h"
 #include "Filters/Raster/PNGCompress.h"
-#include "PDF/BitmapCache/RecentlyUsedCacheImpl.h"
 #include "PDF/Lumora.h"
+#include "PDF/ThumbCache/RecentlyUsedCacheImpl.h"
 #include "Platform/File.h"
 #include "SDF/DocImpl.h"
 

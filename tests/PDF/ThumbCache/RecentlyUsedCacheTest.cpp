@@ -4,10 +4,10 @@
 #include <png.h>
 
 #include "Common/Exception.h"
-#include "PDF/BitmapCache/CacheTest.h"
-#include "PDF/BitmapCache/RecentlyUsedCacheImpl.h"
 #include "PDF/Content/PagesDoc.h"
 #include "PDF/Edit/Redact/Redactor.h"
+#include "PDF/ThumbCache/CacheTest.h"
+#include "PDF/ThumbCache/RecentlyUsedCacheImpl.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Security/StdSecurityHandler.h"
 

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "BitmapCache/CachedBitmap.h"
-#include "PDF/BitmapCache/DocList.h"
+#include "PDF/ThumbCache/DocList.h"
 
 namespace flx::Common {
 

@@ -1,4 +1,4 @@
-#include "PDF/BitmapCache/DocList.h"
+#include "PDF/ThumbCache/DocList.h"
 
 #include <algorithm>
 #include <bitset>
