@@ -406,8 +406,8 @@ bool Parser::LexPlainNumber() {
 // What to take for the token, whose beginning has this value.
 double Parser::MendNumber(double value) {
   // Too long for a number, but what is so far off mustn't come to the edge of the page.
-  constexpr double longest = 1e37;
-  if (value >= longest) return GetToken().starts_with('-') ? -value : value;
+  constexpr double far_off = 1e36;
+  if (value > far_off) return GetToken().starts_with('-') ? -value : value;
   // Programs that write exponents do so for what is next to 0.
   if (!m_mends_dicts || GetToken().find_first_of("eE") != std::string_view::npos) return 0;
   const std::size_t wrong = GetToken().find_first_not_of("+-.0123456789");

@@ -105,7 +105,8 @@ TEST(TextSelectionData, KeepsTheTextOfFewPages) {
   EXPECT_EQ(selection.GetText(1), u"");
   EXPECT_EQ(selection.GetLastPageNum(), 4);
   selection.FindPage(3)->SetOwnerMark(7);
-  EXPECT_EQ(std::pair(selection.GetPageMark(3), selection.GetPageMark(1)), std::pair(7, 0));
+  EXPECT_EQ(selection.GetPageMark(3), 7);
+  EXPECT_EQ(selection.GetPageMark(1), 0);
 
   Highlights highlights;
   for (const int page : {0, 3, 9}) highlights.Add({page, 1, 3});
