@@ -93,9 +93,8 @@ void HeldPins::OnWait() const {
 
 CallLock::CallLock(flx::SDF::SDFDoc& doc) : m_lock(&doc, true, Frame::GetCurrent().GetBlockedFlag()) {
   if (!m_lock.IsHeld())
-    throw Exception(E_FAIL,
-                    "This needs the document's lock, which the thread that waits for it keeps: unlock the "
-                    "document first");
+    throw Exception(
+        E_FAIL, "This can't end while the thread that waits for it has the document locked: unlock it first");
 }
 
 }  // namespace folivex::Internal

@@ -69,6 +69,13 @@ public:
 };
 
 // What shows a field of the form on a page.
+//
+// The kit draws nothing for a signature. This lets it look like a text that was typed into the same box:
+//   const auto seal = FreeText::Create(doc->GetSDFDoc(), box);
+//   seal->SetContents("Signed by Ann");
+//   seal->RefreshAppearance();
+//   const auto widget = Widget::Create(doc->GetSDFDoc(), box, field);
+//   widget->SetAppearance(seal->GetAppearance());
 class Widget : public virtual IAppearanceCharacteristics {
 public:
   struct Statics : IActivationFactory {
