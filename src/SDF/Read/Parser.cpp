@@ -405,9 +405,6 @@ bool Parser::LexPlainNumber() {
 
 // What to take for the token, whose beginning has this value.
 double Parser::MendNumber(double value) {
-  // Too long for a number, but what is so far off mustn't come to the edge of the page.
-  constexpr double far_off = 1e36;
-  if (value > far_off) return GetToken().starts_with('-') ? -value : value;
   // Programs that write exponents do so for what is next to 0.
   if (!m_mends_dicts || GetToken().find_first_of("eE") != std::string_view::npos) return 0;
   const std::size_t wrong = GetToken().find_first_not_of("+-.0123456789");
@@ -432,8 +429,15 @@ void Parser::LexNumber() {
       return;
     }
   }
-  if (!is_number) value = MendNumber(value);
-  m_has_wrong_number |= !is_number;
+  // Too long for a number, but what is so far off mustn't come to the edge of the page.
+  constexpr double far_off = 1e36;
+  const bool is_far_off = !is_number && value > far_off;
+  if (is_far_off) {
+    if (GetToken().starts_with('-')) value = -value;
+  } else if (!is_number) {
+    value = MendNumber(value);
+  }
+  m_has_wrong_number |= !is_number && !is_far_off;
   const bool is_integer_in_range =
       value != std::floor(value) || (value <= 2147483647.0 && value >= -2147483648.0);
   if (GetPDFALevel() != 0 && !(is_number && is_integer_in_range)) ReportPDFA(PDFA::e_integer_out_of_range);
