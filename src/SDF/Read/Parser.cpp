@@ -429,15 +429,8 @@ void Parser::LexNumber() {
       return;
     }
   }
-  // Too long for a number, but what is so far off mustn't come to the edge of the page.
-  constexpr double far_off = 1e36;
-  const bool is_far_off = !is_number && value > far_off;
-  if (is_far_off) {
-    if (GetToken().starts_with('-')) value = -value;
-  } else if (!is_number) {
-    value = MendNumber(value);
-  }
-  m_has_wrong_number |= !is_number && !is_far_off;
+  if (!is_number) value = MendNumber(value);
+  m_has_wrong_number |= !is_number;
   const bool is_integer_in_range =
       value != std::floor(value) || (value <= 2147483647.0 && value >= -2147483648.0);
   if (GetPDFALevel() != 0 && !(is_number && is_integer_in_range)) ReportPDFA(PDFA::e_integer_out_of_range);

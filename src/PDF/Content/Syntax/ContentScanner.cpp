@@ -98,7 +98,11 @@ std::optional<ContentScanner::Result> ContentScanner::ScanOddNumber() {
   const bool has_operator = length < text.size() && m_operator.op != Operator::unknown;
   if (has_operator) text.resize(length);
   double number;
-  m_operands.Push(Filters::TextToNumber(text.c_str(), number) ? number : 0);
+  const bool is_number = Filters::TextToNumber(text.c_str(), number);
+  // Longer than any number, but what is so far off mustn't come to the edge of the page.
+  constexpr double far_off = 1e36;
+  if (!is_number) number = number < far_off ? 0 : text.starts_with('-') ? -number : number;
+  m_operands.Push(number);
   return has_operator ? std::optional(Result::found) : std::nullopt;
 }
 
