@@ -40,6 +40,24 @@ TextEncoding GuessUTF32(std::span<const std::uint8_t> bytes) {
                          : TextEncoding::e_unknown;
 }
 
+// In UTF-16, one byte of each letter names the script; those whose letters could pass for 8-bit text have
+// numbers below the space. Zeros that strayed into 8-bit text are fewer.
+bool HasScriptBytes(std::span<const std::uint8_t> bytes) {
+  std::size_t pair_count = 0;
+  std::size_t script_count = 0;
+  for (std::size_t i = 0; i < bytes.size(); i += 2, ++pair_count)
+    script_count += bytes[i] < ' ' || (i + 1 < bytes.size() && bytes[i + 1] < ' ');
+  return script_count * 2 >= pair_count;
+}
+
+// More ASCII letters than UTF-16 has room for.
+bool IsMostlyASCII(std::span<const std::uint8_t> bytes) {
+  const auto is_letter = [](std::uint8_t byte) {
+    return byte == ' ' || ((byte | 0x20) >= 'a' && (byte | 0x20) <= 'z');
+  };
+  return std::count_if(bytes.begin(), bytes.end(), is_letter) > std::ssize(bytes) * 2 / 3;
+}
+
 }  // namespace
 
 std::span<const std::uint8_t> GetBOM(TextEncoding encoding) {
@@ -60,9 +78,10 @@ TextEncoding DetectBOM(std::span<const std::uint8_t> bytes) {
 }
 
 TextEncoding IsValidUTF8(std::span<const std::uint8_t> bytes) {
+  if (std::find(bytes.begin(), bytes.end(), 0) != bytes.end() && HasScriptBytes(bytes))
+    return TextEncoding::e_unknown;
   int expected = 0;
   for (const std::uint8_t byte : bytes) {
-    if (byte == 0) return TextEncoding::e_unknown;
     if (expected > 0) {
       if ((byte & 0xC0) != 0x80) return TextEncoding::e_unknown;
       --expected;
@@ -85,7 +104,7 @@ TextEncoding GuessUTF16(std::span<const std::uint8_t> bytes) {
     even_zeros += even;
     odd_zeros += odd;
   }
-  if (even_zeros == odd_zeros) return TextEncoding::e_unknown;
+  if (even_zeros == odd_zeros || IsMostlyASCII(bytes)) return TextEncoding::e_unknown;
   return even_zeros > odd_zeros ? TextEncoding::e_utf16be : TextEncoding::e_utf16le;
 }
 

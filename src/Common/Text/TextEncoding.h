@@ -27,7 +27,7 @@ TextEncoding DetectTextEncoding(std::span<const std::uint8_t> bytes);
 
 // The steps of the detection. Each returns e_unknown when it can't tell.
 TextEncoding DetectBOM(std::span<const std::uint8_t> bytes);
-// The bytes may end within a character.
+// The bytes may end within a character, and a few may be zero.
 TextEncoding IsValidUTF8(std::span<const std::uint8_t> bytes);
 TextEncoding GuessUTF16(std::span<const std::uint8_t> bytes);
 

@@ -72,7 +72,8 @@ std::size_t UTFEncodingFilter::DetectEncoding() {
 
   ReadBytes(chunk, chunk_size);
   if (chunk.empty()) return 0;
-  if (std::find(chunk.begin(), chunk.end(), 0) == chunk.end()) {
+  if (std::find(chunk.begin(), chunk.end(), 0) == chunk.end() ||
+      IsValidUTF8(chunk) != TextEncoding::e_unknown) {
     CompleteUTF8(chunk);
   } else if (const TextEncoding guess = GuessUTF16(chunk);
              guess != TextEncoding::e_unknown && chunk.size() % 2 == 0) {

@@ -63,6 +63,7 @@ TEST(UTFEncodingFilter, DetectsTheEncoding) {
       {"empty", "", 10, {}},
       {"ASCII", Repeat(10000, 'a'), 1, {8192, 1808}},
       {"UTF-8 cut by the chunk", Repeat(8191, 'a') + "\xC3\xA9" + Repeat(1807, 'a'), 1, {8193, 1807}},
+      {"UTF-8 with a zero, cut", Repeat(8190, 'a') + "\0\xC3\xA9"s + Repeat(1807, 'a'), 1, {8193, 1807}},
       {"UTF-16LE cut", UTF16(letters + u"\U0001F600aa", false), 3, {8194, 4}},
       {"UTF-16BE cut", UTF16(letters + u"\U0001F600aa", true), 5, {8194, 4}},
       {"UTF-16BE whose bytes look like surrogates", UTF16(u"a\u00DF\u00DFbcdef", true), 5, {16}},
