@@ -94,12 +94,12 @@ void ConvertToRGB(TIFF* image, std::uint16_t compression, Page& page) {
 }
 
 void SetAlpha(Page& page, const std::uint16_t* extra_types) {
-  // A single extra sample is an alpha, whatever it is called. That of 16-bit indexes would need a plane.
+  // Other extra samples are inks, or have no meaning. The alpha of 16-bit indexes would need a plane.
   const bool becomes_rgb = page.color == Image::e_indexed && page.stored.bits_per_sample == 16;
   if (page.extra_count == 0 || becomes_rgb) return;
   if (extra_types[0] == EXTRASAMPLE_ASSOCALPHA) {
     page.alpha = Alpha::premultiplied;
-  } else if (page.extra_count == 1 || extra_types[0] == EXTRASAMPLE_UNASSALPHA) {
+  } else if (extra_types[0] == EXTRASAMPLE_UNASSALPHA) {
     page.alpha = Alpha::plain;
   }
 }
