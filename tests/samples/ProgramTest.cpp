@@ -602,9 +602,8 @@ TEST_F(Program, RedactsCommentsAndValuesThatNothingShows) {
   const auto bytes = doc.GetSDFDoc().Save(flx::SDF::SaveNoObjectStreams, nullptr, "%PDF-1.4");
   const std::string file(bytes.begin(), bytes.end());
   EXPECT_THAT(file, testing::Not(HasSubstr("ecret")));
-  // A field with a hit goes whole.
-  EXPECT_THAT(file, testing::Not(HasSubstr("public value")));
-  EXPECT_THAT(file, HasSubstr("public note"));
+  for (const char* const kept : {"public value", "public default", "public note", "no widget"})
+    EXPECT_THAT(file, HasSubstr(kept));
 }
 
 TEST_F(Program, RedactsWhatAnOrdinarySearchMisses) {
@@ -648,7 +647,9 @@ TEST_F(Program, RedactsWhatAnOrdinarySearchMisses) {
     EXPECT_EQ(Run("redact out.pdf again.pdf " + c.searched).output, "0\n") << c.name;
     EXPECT_THAT(Get("text out.pdf"), StartsWith("PUBLIC\n")) << c.name;
     const flx::PDF::PDFDoc doc(flx::SDF::AsBytes(m_files.Read("out.pdf")));
-    EXPECT_EQ(doc.GetPage(1).GetNumAnnots(), 0) << c.name;
+    // A link says nothing but its address.
+    const bool has_rest = !c.page_entries.empty() && c.page_entries.find("/Link") == std::string::npos;
+    EXPECT_EQ(doc.GetPage(1).GetNumAnnots(), has_rest) << c.name;
   }
 }
 

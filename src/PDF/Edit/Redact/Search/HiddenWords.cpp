@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <string_view>
 
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Content/Element.h"
@@ -30,6 +31,13 @@ double GetDistance(const QuadPoint& before, const QuadPoint& after) {
   return Dot(way, before[1] - before[0]) / width;
 }
 
+double GetUsualWidth(char16_t letter) {
+  constexpr std::u16string_view narrow = u"iljftrI.,:;'!|()[]/-\u2019", wide = u"mwMW@%\u2014";
+  if (narrow.find(letter) != narrow.npos) return 0.3;
+  if (wide.find(letter) != wide.npos) return 0.85;
+  return letter >= u'A' && letter <= u'Z' ? 0.7 : 0.55;
+}
+
 void Include(std::optional<Rect>& all, const Rect& box) {
   all ? all->Unite(box) : static_cast<void>(all = box);
 }
@@ -52,8 +60,8 @@ void HiddenWords::Add(const Element& text) {
     Rect box = GetNominalGlyphBox(font, glyph);
     if (!is_vertical && box.y2 > 0) box.y1 = 0;
     const Matrix2D place(size * state.GetHorizontalScale() / 100, 0, 0, size, character->x, character->y);
-    m_letters.push_back(
-        {ToQuad(box, to_page * place), glyph.text == u" " || glyph.text == u"\u00A0", is_vertical});
+    m_letters.push_back({ToQuad(box, to_page * place), GetUsualWidth(glyph.text[0]),
+                         glyph.text == u" " || glyph.text == u"\u00A0", is_vertical});
   }
 }
 
@@ -79,7 +87,8 @@ bool HiddenWords::IsNextInWord(std::size_t before, std::size_t after) const {
 double HiddenWords::FindRoomBehind(std::size_t last) const {
   const QuadPoint& quad = m_letters[last].quad;
   const double height = GetHeight(quad);
-  double room = 0;
+  // Of a word whose letters are spaced out, the blank is wider than others.
+  double room = 0, most = height;
   for (std::size_t i = last + 1; i < m_letters.size(); ++i) {
     const double start = GetDistance(quad, m_letters[i].quad);
     if (start < -s_reserve * height) break;
@@ -88,18 +97,29 @@ double HiddenWords::FindRoomBehind(std::size_t last) const {
       break;
     }
     room = start + GetWidth(m_letters[i].quad);
+    if (i == last + 1) most = std::max(most, room);
   }
-  return std::clamp(room, 0.0, height);
+  return std::clamp(room, 0.0, most);
 }
 
-// How far the printed letter may end behind this one. Within a word that is a part of the blank.
-double HiddenWords::FindShift(std::size_t index) const {
+// The unseen letters of a word are often all equally wide, and those of the print aren't: before a comma they
+// end much later. So the box holds the letter both ways.
+HiddenWords::Extent HiddenWords::FindPrintedExtent(std::size_t index) const {
   std::size_t first = index, last = index;
   while (first > 0 && IsNextInWord(first - 1, first)) --first;
   while (IsNextInWord(last, last + 1)) ++last;
-  const double part = static_cast<double>(index + 1 - first) / static_cast<double>(last + 1 - first);
-  const double shift = FindRoomBehind(last) * part;
-  return index == last ? shift : std::min(shift, GetWidth(m_letters[index].quad) / 2);
+  double before = 0, all = 0;
+  for (std::size_t i = first; i <= last; ++i) {
+    if (i < index) before += m_letters[i].usual_width;
+    all += m_letters[i].usual_width;
+  }
+  const QuadPoint &quad = m_letters[index].quad, &end = m_letters[last].quad;
+  const Point along = (quad[1] - quad[0]) * (1 / GetWidth(quad));
+  const double word_start = Dot(m_letters[first].quad[0] - quad[0], along);
+  const double word_width = Dot(end[1] - quad[0], along) + FindRoomBehind(last) - word_start;
+  const double after = before + m_letters[index].usual_width;
+  return {std::min(0.0, word_start + word_width * before / all),
+          std::max(GetWidth(quad), word_start + word_width * after / all)};
 }
 
 // Between the letter's line and the one above it, in parts of the letter's height. 1 when that is far away.
@@ -126,7 +146,9 @@ Rect HiddenWords::GetPrintedBox(std::size_t index) const {
     // So far letters such as g reach below the line, and those of the next line don't reach this one.
     constexpr double tail = 0.3, line_part = 0.8;
     const double line = FindLineDistance(quad);
-    printed.x2 = 1 + FindShift(index) / width;
+    const Extent extent = FindPrintedExtent(index);
+    printed.x1 += extent.start / width;
+    printed.x2 = extent.end / width;
     printed.y1 = -tail * line;
     printed.y2 = line < 1 ? std::max(line_part * line, 0.6) : 1 + s_reserve;
   }

@@ -23,12 +23,19 @@ private:
   struct Letter {
     // Above the line, but in vertical writing all of it.
     QuadPoint quad;
+    // Of the printed letter, in parts of the size of most fonts.
+    double usual_width;
     bool is_blank, is_vertical, is_covered = false;
+  };
+
+  // Along the line, from the start of a letter.
+  struct Extent {
+    double start, end;
   };
 
   bool IsNextInWord(std::size_t before, std::size_t after) const;
   double FindRoomBehind(std::size_t last) const;
-  double FindShift(std::size_t index) const;
+  Extent FindPrintedExtent(std::size_t index) const;
   double FindLineDistance(const QuadPoint& letter) const;
   Rect GetPrintedBox(std::size_t index) const;
 
