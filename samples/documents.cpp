@@ -254,7 +254,9 @@ void WarnOfLeftAttachments(const std::string& path, const PDFDoc& source) {
 }
 
 void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags, const std::string& output) {
-  const bool loses_signatures = !(flags & flx::SDF::SaveIncremental) && IsSigned(doc);
+  // Without changes, the file is copied as it is.
+  const bool loses_signatures =
+      !(flags & flx::SDF::SaveIncremental) && doc.GetSDFDoc().IsModified() && IsSigned(doc);
   ProgressLine progress("Saving");
   try {
     doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr,

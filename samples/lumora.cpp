@@ -94,7 +94,8 @@ const std::vector<Command> s_commands = {
     {"pages", "IN OUT 3,1,5-7", "A document of these pages", {}, CopyPages},
     {"redact",
      "IN OUT TEXT",
-     "Removes every hit for good. With status 0 the text is in no page, comment or field any more",
+     "Removes every hit for good, also within words and with other capitals; --regex '\\bTom\\b' finds whole "
+     "words. With status 0 the text is in no page, comment or field any more",
      {"--regex"},
      Redact},
     {"replace",

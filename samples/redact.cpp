@@ -10,11 +10,14 @@ using flx::PDF::Redactor;
 void Redact(const Arguments& arguments) {
   flx::PDF::PDFDoc doc = Open(arguments.operands[0], arguments);
   if (doc.GetPageCount() == 0) throw std::runtime_error("There are no pages");
+  const bool was_signed = IsSigned(doc);
   const flx::UString text(arguments.operands[2], flx::UString::e_utf8);
   const Redactor::Appearance black_boxes{.m_positive_color = flx::PDF::ColorPt(0, 0, 0), .m_border = false};
   const Redactor::TextResult result = Redactor::RedactText(
       doc, text, {.m_is_expression = arguments.Has("--regex"), .m_appearance = black_boxes});
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
+  // The signature itself may have had the text, and be gone.
+  if (was_signed && !IsSigned(doc)) WarnOfLostSignatures();
 
   if (result.m_hit_count == 0) std::fprintf(stderr, "The text was not found\n");
   std::printf("%zu\n", result.m_hit_count);

@@ -87,8 +87,9 @@ bool HiddenWords::IsNextInWord(std::size_t before, std::size_t after) const {
 double HiddenWords::FindRoomBehind(std::size_t last) const {
   const QuadPoint& quad = m_letters[last].quad;
   const double height = GetHeight(quad);
-  // Of a word whose letters are spaced out, the blank is wider than others.
-  double room = 0, most = height;
+  // Words whose letters are spaced out end late. Farther off, there may be another column.
+  constexpr double farthest = 2;
+  double room = 0;
   for (std::size_t i = last + 1; i < m_letters.size(); ++i) {
     const double start = GetDistance(quad, m_letters[i].quad);
     if (start < -s_reserve * height) break;
@@ -97,9 +98,8 @@ double HiddenWords::FindRoomBehind(std::size_t last) const {
       break;
     }
     room = start + GetWidth(m_letters[i].quad);
-    if (i == last + 1) most = std::max(most, room);
   }
-  return std::clamp(room, 0.0, most);
+  return std::clamp(room, 0.0, farthest * height);
 }
 
 // The unseen letters of a word are often all equally wide, and those of the print aren't: before a comma they
