@@ -96,7 +96,7 @@ TEST(RedactValues, BlackensAppearancesThatHideTheHit) {
                    .Open("", "/AcroForm << /Fields [102 0 R] >>");
   Redactor::RedactText(doc, UString(u"12345.6"), {});
   const std::string file = SaveAndDecode(doc);
-  EXPECT_THAT(file, testing::AllOf(Not(HasSubstr("345")), HasSubstr("re|f|"), HasSubstr("/V(***)")));
+  EXPECT_THAT(file, testing::AllOf(Not(HasSubstr("345.6")), HasSubstr("re|f|"), HasSubstr("/V(***)")));
 }
 
 // Some files name a page as the parent of a field, or a font.

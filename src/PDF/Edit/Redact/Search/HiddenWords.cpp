@@ -88,13 +88,13 @@ double HiddenWords::FindRoomBehind(std::size_t last) const {
   const QuadPoint& quad = m_letters[last].quad;
   const double height = GetHeight(quad);
   // Words whose letters are spaced out end late. Farther off, there may be another column.
-  constexpr double farthest = 2;
+  constexpr double farthest = 2, narrowest_blank = 0.25;
   double room = 0;
   for (std::size_t i = last + 1; i < m_letters.size(); ++i) {
     const double start = GetDistance(quad, m_letters[i].quad);
     if (start < -s_reserve * height) break;
     if (!m_letters[i].is_blank) {
-      room = std::max(start - s_reserve * height, start / 2);
+      room = std::max(start - narrowest_blank * height, start / 2);
       break;
     }
     room = start + GetWidth(m_letters[i].quad);
