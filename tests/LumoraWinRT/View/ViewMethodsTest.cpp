@@ -25,8 +25,8 @@ using ViewMethodsHostile = ViewMethods;
 
 constexpr int s_modes[] = {PDFViewCtrl::e_single_continuous, PDFViewCtrl::e_facing};
 
-// Turned pages of 200 by 300 units away from the origin, with text, a red annotation, a green layer and a
-// field.
+// Turned pages of 200 by 300 units away from the origin, with text, a red annotation, a green layer, ink
+// that overprints and a field.
 Ref<PDFDoc> MakeRichDoc(int page_count = 3) {
   flx::PDF::PagesDoc doc;
   for (int page = 1; page <= page_count; ++page) {
@@ -34,7 +34,8 @@ Ref<PDFDoc> MakeRichDoc(int page_count = 3) {
     doc.AddPage("BT /C 10 Tf 60 312 Td (Some words of page " + number + ") Tj 0 -12 Td (www.example.com/" +
                     number +
                     " and more) Tj ET /OC /L BDC 0 1 0 rg 100 100 40 40 re f EMC "
-                    "0.3 w 60 200.3 m 240 215.7 l S",
+                    "0.3 w 60 200.3 m 240 215.7 l S "
+                    "/O gs 1 0 0 0 k 60 60 20 20 re f 0 0 1 0 k 70 60 20 20 re f",
                 "/CropBox [50 40 250 340] /Rotate 90 /Annots [102 0 R 104 0 R]");
   }
   doc.Add(101, "<< /Type /OCG /Name (Green) >>");
@@ -42,7 +43,8 @@ Ref<PDFDoc> MakeRichDoc(int page_count = 3) {
   doc.AddForm(103, "1 0 0 rg 0 0 1 1 re f");
   doc.Add(104, "<< /Type /Annot /Subtype /Widget /FT /Tx /T (name) /Rect [70 240 200 260] >>");
   const flx::SDF::PDFFile& file = doc.Finish(
-      "/Resources << /Properties << /L 101 0 R >> /Font << /C << /Type /Font /Subtype /Type1 "
+      "/Resources << /ExtGState << /O << /op true /OPM 1 >> >> /Properties << /L 101 0 R >> /Font << /C << "
+      "/Type /Font /Subtype /Type1 "
       "/BaseFont /Courier >> >> >>",
       "/OCProperties << /OCGs [101 0 R] /D << >> >> /AcroForm << /Fields [104 0 R] >>");
   return PDFDoc::New(file.Bytes());

@@ -3,6 +3,7 @@
 
 #include "PDF/Render/PDFAGG/Pixels/PixFmt.h"
 #include "PDF/Render/PDFAGG/Pixels/PixelMath.h"
+#include "PDF/Render/PDFAGG/Pixels/ScreenInks.h"
 #include "PDF/Render/PDFAGG/Pixels/SeparationPlane.h"
 
 namespace flx::PDF {
@@ -36,8 +37,11 @@ public:
     const bool keeps_zero_inks = m_paint.m_color_kind == ColorKind::e_direct_cmyk &&
                                  m_paint.m_overprint.mode == 1 && IsNormal() && m_backdrop_alpha != 0;
     if (keeps_zero_inks) {
+      Channels painted_channels;
+      for (int i = 0; i < m_colors; ++i) painted_channels[i] = source[i] != m_source_alpha;
+      PrintScreenColorBelow(painted_channels);
       for (int i = 0; i < m_colors; ++i) {
-        mp_pixel[i] = source[i] == m_source_alpha ? Unpainted(mp_pixel[i]) : Painted(mp_pixel[i], source[i]);
+        mp_pixel[i] = painted_channels[i] ? Painted(mp_pixel[i], source[i]) : Unpainted(mp_pixel[i]);
       }
       mp_pixel[m_colors] = m_alpha;
     } else {
@@ -48,7 +52,11 @@ public:
 
   void PaintSpotColor(const std::uint8_t* source) {
     if (m_backdrop_alpha == 0) std::memset(mp_pixel, 0, m_colors);
-    std::bitset<5> painted_channels;
+    Channels painted_channels;
+    for (int i = 0; i < m_paint.m_spot_count; ++i) {
+      if (const int channel = m_paint.m_targets[i].channel; channel >= 0) painted_channels.set(channel);
+    }
+    PrintScreenColorBelow(painted_channels);
     for (int i = 0; i < m_paint.m_spot_count; ++i) {
       const auto [plane, channel] = m_paint.m_targets[i];
       if (plane >= 0) {
@@ -56,7 +64,6 @@ public:
         m_painted_planes.set(plane);
       } else if (channel >= 0) {
         mp_pixel[channel] = Painted(mp_pixel[channel], source[i]);
-        painted_channels.set(channel);
       }
     }
     LeavePlanesUnpainted();
@@ -75,6 +82,8 @@ public:
   }
 
 private:
+  using Channels = std::bitset<5>;
+
   bool IsNormal() const { return m_paint.m_state.blend_mode == BlendCode::e_normal; }
   std::uint8_t& PlaneByte(std::size_t plane) const { return (*m_paint.m_state.planes)[plane].At(m_x, m_y); }
   std::uint8_t GetPlane(std::size_t plane) const {
@@ -97,6 +106,25 @@ private:
   std::uint8_t Unpainted(std::uint8_t value) const {
     if (m_routine || !m_paint.m_overprint.is_on) return Painted(value, m_source_alpha);
     return std::min(ClampToByte(value + PaperOnTransparency()), m_alpha);
+  }
+
+  // Inks show only other inks below them, so a colour of a screen becomes those that would print it.
+  void PrintScreenColorBelow(const Channels& painted_channels) {
+    if (m_colors != s_screen_ink_bytes - 1 || m_routine || !m_paint.m_overprint.is_on) return;
+    if (painted_channels.none() || mp_pixel[4] == m_backdrop_alpha) return;
+    std::uint8_t color[5], rgb[3], inks[4];
+    for (int i = 0; i < 5; ++i) color[i] = DivideByAlpha(mp_pixel[i], m_backdrop_alpha);
+    for (int i = 0; i < 3; ++i) rgb[i] = MulBytes(color[i], color[3]);
+    ColorSpace::CreateDeviceRGB().Convert2CMYK(rgb, inks);
+    const int share = GetScreenShare(color);
+    const auto replace = [this](std::uint8_t& value, int replacement) {
+      value = Div255(value * (255 - m_source_alpha) + replacement * m_source_alpha);
+    };
+    for (int i = 0; i < 4; ++i) {
+      const int printed = Div255((255 - inks[i]) * share + color[i] * (255 - share));
+      if (!painted_channels[i]) replace(mp_pixel[i], MulBytes(printed, m_backdrop_alpha));
+    }
+    replace(mp_pixel[4], m_backdrop_alpha);
   }
 
   // Overprinting makes the backdrop the source of the blend.

@@ -114,6 +114,26 @@ TEST_F(DeviceColor, OverprintsInks) {
   }
 }
 
+TEST_F(DeviceColor, OverprintsScreenColors) {
+  const struct {
+    const char* name;
+    ColorSpace space;
+    ColorPt color;
+    Bytes result;
+  } cases[] = {
+      {"no ink", s_cmyk, ColorPt(0, 0, 0, 0), {51, 51, 51, 255, 51, 255}},
+      {"a spot ink alone", Space(2), ColorPt(1), {51, 51, 51, 255, 51, 255}},
+      {"a process ink", s_cmyk, ColorPt(0, 0, 0.4, 0), {255, 255, 153, 51, 255, 255}},
+      {"a process ink by name", Space(4), ColorPt(0, 0.4), {153, 255, 255, 51, 255, 255}},
+      {"another colour of a screen", s_rgb, ColorPt(0.2, 0.4, 0.6), {51, 102, 153, 255, 102, 255}},
+  };
+  for (const auto& c : cases) {
+    Begin({51, 51, 51, 255, 51, 255});
+    Paint(c.space, c.color, 1, {true, 1});
+    EXPECT_EQ(m_surface.bytes, c.result) << c.name;
+  }
+}
+
 TEST_F(DeviceColor, SplitsProcessAndSpotColorants) {
   Begin({255, 0, 255, 255, 255});
   Paint(Space(4), ColorPt(1, 0.4), 1, {.is_on = true});
