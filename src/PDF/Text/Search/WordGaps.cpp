@@ -14,6 +14,8 @@ constexpr float s_usual_blank = 0.25F;
 constexpr float s_least_gap = 0.05F;
 // Of two gaps, how much narrower the one may be that still means the same.
 constexpr float s_likeness = 0.55F;
+// Between columns. The boxes of a form that take a letter each are closer.
+constexpr float s_column_gap = 2.5F;
 
 constexpr char16_t s_soft_hyphen = 0x00AD;
 
@@ -30,12 +32,13 @@ bool IsInCode(char16_t before, char16_t after) {
 // Whether a word is part of an address, which has no hyphen where a line ends.
 bool IsAddress(std::u16string_view word) {
   if (word.find_first_of(u"@_") != word.npos || word.find(u"//") != word.npos) return true;
-  // Not so "e.g.", or a full stop.
+  // Not so "e.g.", a full stop, a date or an amount.
   for (std::size_t dot = word.find(u'.'); dot != word.npos; dot = word.find(u'.', dot + 1)) {
     const auto is_letter = [&](std::size_t index) {
       return index < word.size() && IsCodeLetter(word[index]);
     };
-    if (dot > 1 && is_letter(dot - 2) && is_letter(dot - 1) && is_letter(dot + 1) && is_letter(dot + 2))
+    if (dot > 1 && is_letter(dot - 2) && is_letter(dot - 1) && is_letter(dot + 1) && is_letter(dot + 2) &&
+        !(IsDigit(word[dot - 1]) && IsDigit(word[dot + 1])))
       return true;
   }
   return false;
@@ -77,7 +80,7 @@ public:
     for (std::size_t i = 1; i < m_line.size(); ++i)
       if (HasGap(i)) m_answers[m_line[i - 1].index + 1] = AnswerInLine(i, usual_gap);
     std::size_t word = m_line.size() - 1;
-    while (word > 0 && !HasGap(word)) --word;
+    while (word > 0 && !HasBlank(word)) --word;
     const bool goes_on = word == 0 && m_last_is_address && m_answers[m_last + 1] == e_perhaps;
     m_last = m_line.back().index;
     m_last_is_address =
@@ -90,6 +93,10 @@ private:
   bool HasGap(std::size_t i) const { return m_line[i].index > m_line[i - 1].index + 1; }
   std::u16string_view GetGap(std::size_t before, std::size_t after) const {
     return m_text.substr(before + 1, after - before - 1);
+  }
+  bool HasBlank(std::size_t i) const {
+    const std::u16string_view gap = GetGap(m_line[i - 1].index, m_line[i].index);
+    return std::any_of(gap.begin(), gap.end(), IsBlank);
   }
 
   // Of the gaps between words. Those of a table say little.
@@ -111,6 +118,18 @@ private:
     return distance > least_flaw && distance < s_likeness * usual_gap;
   }
 
+  // Whether the letters on both sides of a gap stand alone, with such gaps around them.
+  bool IsSpacedOut(std::size_t i) const {
+    const auto has_like_gap = [&](std::size_t letter) {
+      return letter == 0 || letter >= m_line.size() ||
+             m_line[letter].distance > s_likeness * m_line[i].distance;
+    };
+    if (m_line[i].distance >= s_column_gap || !has_like_gap(i - 1) || !has_like_gap(i + 1)) return false;
+    // Two digits are two numbers, but more of them a code.
+    return !IsDigit(m_text[m_line[i - 1].index]) || !IsDigit(m_text[m_line[i].index]) ||
+           (i > 1 && has_like_gap(i - 2)) || (i + 1 < m_line.size() && has_like_gap(i + 2));
+  }
+
   Answer AnswerInLine(std::size_t i, float usual_gap) const {
     const float distance = m_line[i].distance;
     if (distance >= s_far_away) return e_other_text;
@@ -119,14 +138,11 @@ private:
     if (gap == std::u16string_view(&s_soft_hyphen, 1)) return e_perhaps;
     const bool has_hyphen = std::any_of(gap.begin(), gap.end(), IsHyphenOrDash);
     if (!has_hyphen) {
-      const float one = i > 1 ? m_line[i - 1].distance : s_far_away;
-      const float other = i + 1 < m_line.size() ? m_line[i + 1].distance : s_far_away;
-      const bool is_spaced_out = std::min(one, other) > s_likeness * distance;
-      if (is_spaced_out || distance < s_least_gap || IsFlaw(distance, usual_gap) ||
+      if (IsSpacedOut(i) || distance < s_least_gap || IsFlaw(distance, usual_gap) ||
           IsUnspacedLetter(before) || IsUnspacedLetter(after))
         return e_perhaps;
     }
-    return IsInCode(before, after) ? e_same_code : e_other_word;
+    return distance < s_column_gap && IsInCode(before, after) ? e_same_code : e_other_word;
   }
 
   Answer AnswerLineEnd() const {
@@ -138,9 +154,10 @@ private:
         IsHyphenOrDash(gap.front()) && std::none_of(gap.begin() + 1, gap.end(), IsHyphenOrDash);
     // Some lines are written from the top, letter by letter.
     const bool is_vertical = m_last_count == 1 && m_line.size() == 1 && !IsDigit(before);
-    if (ends_with_hyphen || is_vertical || m_last_is_address ||
-        (BreaksAnywhere(before) && BreaksAnywhere(after)))
+    if (ends_with_hyphen || is_vertical || (BreaksAnywhere(before) && BreaksAnywhere(after)))
       return e_perhaps;
+    if (m_line.front().distance >= s_next_column) return e_other_word;
+    if (m_last_is_address) return e_perhaps;
     return IsInCode(before, after) ? e_same_code : e_other_word;
   }
 

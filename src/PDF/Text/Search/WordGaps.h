@@ -32,7 +32,10 @@ public:
 
   // Where no place is known, a blank is as wide as usual.
   static constexpr float s_no_place = -1e9F;
-  // From another column, for example.
+  // For the first letter of a line that isn't the next one of its column: sentences may go on there, and
+  // words with a hyphen, but neither codes nor addresses.
+  static constexpr float s_next_column = 1e6F;
+  // From a text that doesn't go on here.
   static constexpr float s_far_away = 1e9F;
 
 private:

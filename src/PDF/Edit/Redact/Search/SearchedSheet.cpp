@@ -183,6 +183,12 @@ std::vector<float> GetDistances(const TextExtractorData& text) {
       last = quad;
     }
   }
+  std::uint32_t flow = 0;
+  for (const TextExtractorData::LineRec& line : text.GetLines()) {
+    if (line.word_count == 0) continue;
+    if (std::exchange(flow, line.flow) != line.flow)
+      distances[text.GetWords()[line.first_word].first_char] = WordGaps::s_next_column;
+  }
   return distances;
 }
 
@@ -250,8 +256,9 @@ OrderedText Order(const TextExtractorData& text, const std::u16string& units,
       // A glyph of several letters.
     } else if (i > 0 && !AreOnOneLine(last, quad)) {
       const Point up = last[3] - last[0];
-      const double height = std::fabs(Dot(GetQuadCenter(quad) - GetQuadCenter(last), up)) / Dot(up, up);
-      if (!has_lines || height > most_line_heights) distance = WordGaps::s_far_away;
+      const double height = Dot(GetQuadCenter(quad) - GetQuadCenter(last), up) / Dot(up, up);
+      if (height > 0) distance = WordGaps::s_next_column;
+      if (!has_lines || std::fabs(height) > most_line_heights) distance = WordGaps::s_far_away;
       add(u'\n', 0, source);
     } else if (i > 0) {
       distance = GetDistance(last, quad);
