@@ -157,7 +157,9 @@ private:
     if (ends_with_hyphen || is_vertical || (BreaksAnywhere(before) && BreaksAnywhere(after)))
       return e_perhaps;
     if (m_line.front().distance >= s_next_column) return e_other_word;
-    if (m_last_is_address) return e_perhaps;
+    // People like to break them at their signs.
+    const bool is_at_sign = !IsCodeLetter(before) || !IsCodeLetter(after);
+    if (m_last_is_address && (is_at_sign || m_line.front().distance < s_next_word)) return e_perhaps;
     return IsInCode(before, after) ? e_same_code : e_other_word;
   }
 

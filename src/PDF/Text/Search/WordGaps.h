@@ -32,8 +32,11 @@ public:
 
   // Where no place is known, a blank is as wide as usual.
   static constexpr float s_no_place = -1e9F;
-  // For the first letter of a line that isn't the next one of its column: sentences may go on there, and
-  // words with a hyphen, but neither codes nor addresses.
+  // For the first letter of a line, when it would have fitted on the line before: no word breaks there, but a
+  // code may do so between two groups.
+  static constexpr float s_next_word = 1e5F;
+  // The same when the line isn't the next one of its column. Only sentences go on there, and words with a
+  // hyphen.
   static constexpr float s_next_column = 1e6F;
   // From a text that doesn't go on here.
   static constexpr float s_far_away = 1e9F;

@@ -168,26 +168,60 @@ bool AreOnOneLine(const QuadPoint& one, const QuadPoint& other) {
   return std::fabs(Dot(GetQuadCenter(other) - GetQuadCenter(one), up)) < 0.5 * Dot(up, up);
 }
 
+// Tells what may go on from one line to another.
+class LineBreaks {
+public:
+  explicit LineBreaks(const TextExtractorData& text) : m_text(text), m_lines(text.GetText().size()) {
+    const std::span<const TextExtractorData::LineRec> lines = text.GetLines();
+    for (std::uint32_t i = 0; i < lines.size(); ++i) {
+      for (const auto& word : text.GetWords().subspan(lines[i].first_word, lines[i].word_count))
+        std::fill_n(m_lines.begin() + word.first_char, word.char_count, i);
+      const std::uint32_t paragraph = lines[i].paragraph;
+      if (paragraph >= m_edges.size()) m_edges.resize(paragraph + 1, -1e9);
+      m_edges[paragraph] = std::max(m_edges[paragraph], GetEnd(lines[i]));
+    }
+  }
+
+  // For the first character of a line, the distance that WordGaps takes.
+  float GetDistance(std::size_t before, std::size_t after) const {
+    const auto &line = m_text.GetLines()[m_lines[before]], &next = m_text.GetLines()[m_lines[after]];
+    if (line.flow != next.flow) return WordGaps::s_next_column;
+    const QuadPoint quad = m_text.GetCharQuad(after);
+    const bool has_room =
+        line.paragraph > 0 && m_edges[line.paragraph] - GetEnd(line) > Length(quad[1] - quad[0]);
+    return has_room ? WordGaps::s_next_word : 0;
+  }
+
+private:
+  static double GetEnd(const TextExtractorData::LineRec& line) {
+    const Point along = line.quad[1] - line.quad[0];
+    return Dot(along, line.quad[1]) / std::max(Length(along), 1e-6);
+  }
+
+  const TextExtractorData& m_text;
+  // For each character, the index of its line.
+  std::vector<std::uint32_t> m_lines;
+  // For each paragraph, how far its lines reach.
+  std::vector<double> m_edges;
+};
+
 // For each character, how far it stands from the one before it on its line.
-std::vector<float> GetDistances(const TextExtractorData& text) {
+std::vector<float> GetDistances(const TextExtractorData& text, const LineBreaks& line_breaks) {
   const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
   std::vector<float> distances(offsets.size());
   QuadPoint last{};
+  std::size_t last_index = 0;
   bool starts_line = true;
   for (std::size_t i = 0; i < offsets.size(); ++i) {
     if (IsSeparator(text, i)) {
       starts_line = starts_line || text.GetText()[i] == u'\n';
     } else if (i == 0 || offsets[i] != offsets[i - 1]) {
       const QuadPoint quad = text.GetCharQuad(i);
-      if (!std::exchange(starts_line, false)) distances[i] = static_cast<float>(GetDistance(last, quad));
+      distances[i] = std::exchange(starts_line, false) ? line_breaks.GetDistance(last_index, i)
+                                                       : static_cast<float>(GetDistance(last, quad));
       last = quad;
+      last_index = i;
     }
-  }
-  std::uint32_t flow = 0;
-  for (const TextExtractorData::LineRec& line : text.GetLines()) {
-    if (line.word_count == 0) continue;
-    if (std::exchange(flow, line.flow) != line.flow)
-      distances[text.GetWords()[line.first_word].first_char] = WordGaps::s_next_column;
   }
   return distances;
 }
@@ -236,7 +270,7 @@ std::vector<std::uint32_t> SortShuffledLines(const TextExtractorData& text,
 
 // Empty for the order that the text has itself. Where the order is that of the content, it has lines, and
 // what follows on one of them belongs to it. Else a column may begin there.
-OrderedText Order(const TextExtractorData& text, const std::u16string& units,
+OrderedText Order(const TextExtractorData& text, const LineBreaks& line_breaks, const std::u16string& units,
                   std::span<const std::uint32_t> order, bool has_lines) {
   if (std::is_sorted(order.begin(), order.end())) return {};
   // A gap that may be one between words, and one that hardly is.
@@ -256,9 +290,9 @@ OrderedText Order(const TextExtractorData& text, const std::u16string& units,
       // A glyph of several letters.
     } else if (i > 0 && !AreOnOneLine(last, quad)) {
       const Point up = last[3] - last[0];
-      const double height = Dot(GetQuadCenter(quad) - GetQuadCenter(last), up) / Dot(up, up);
-      if (height > 0) distance = WordGaps::s_next_column;
-      if (!has_lines || std::fabs(height) > most_line_heights) distance = WordGaps::s_far_away;
+      const double height = std::fabs(Dot(GetQuadCenter(quad) - GetQuadCenter(last), up)) / Dot(up, up);
+      distance = has_lines && height <= most_line_heights ? line_breaks.GetDistance(order[i - 1], source)
+                                                          : WordGaps::s_far_away;
       add(u'\n', 0, source);
     } else if (i > 0) {
       distance = GetDistance(last, quad);
@@ -356,7 +390,8 @@ LetterMatcher::Hit OrderedText::ToSources(const LetterMatcher::Hit& hit) const {
 SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hits) {
   const auto text = std::make_shared<TextExtractorData>();
   m_engine.FillStore(*text);
-  OrderedText in_layout{GetReadableText(*text), GetDistances(*text), {}};
+  const LineBreaks line_breaks(*text);
+  OrderedText in_layout{GetReadableText(*text), GetDistances(*text, line_breaks), {}};
   in_layout.sources.resize(in_layout.units.size());
   std::iota(in_layout.sources.begin(), in_layout.sources.end(), 0);
   std::set<std::uint32_t> known;
@@ -371,9 +406,9 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
   // right, or lines stand close.
   const ContentIndex index(text, 0);
   const std::span<const std::uint32_t> order = index.FindChars(0, TextExtractorData::s_inserted_line_end);
-  OrderedText in_content = Order(*text, in_layout.units, order, /*has_lines=*/true);
+  OrderedText in_content = Order(*text, line_breaks, in_layout.units, order, /*has_lines=*/true);
   const OrderedText in_place =
-      Order(*text, in_layout.units, SortShuffledLines(*text, order), /*has_lines=*/false);
+      Order(*text, line_breaks, in_layout.units, SortShuffledLines(*text, order), /*has_lines=*/false);
   for (const OrderedText* const ordered : {&std::as_const(in_content), &in_place}) {
     for (const LetterMatcher::Hit& hit : ordered->Find(matcher)) {
       const auto is_known = [&](std::uint32_t character) { return known.contains(character); };
