@@ -187,9 +187,9 @@ public:
     const auto &line = m_text.GetLines()[m_lines[before]], &next = m_text.GetLines()[m_lines[after]];
     if (line.flow != next.flow) return WordGaps::s_next_column;
     const QuadPoint quad = m_text.GetCharQuad(after);
-    const bool has_room =
-        line.paragraph > 0 && m_edges[line.paragraph] - GetEnd(line) > Length(quad[1] - quad[0]);
-    return has_room ? WordGaps::s_next_word : 0;
+    double edge = GetEnd(next);
+    if (line.paragraph > 0) edge = std::max(edge, m_edges[line.paragraph]);
+    return edge - GetEnd(line) > Length(quad[1] - quad[0]) ? WordGaps::s_next_word : 0;
   }
 
 private:

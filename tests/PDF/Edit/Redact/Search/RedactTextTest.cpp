@@ -61,6 +61,15 @@ TEST(RedactText, FindsWhatReadersSee) {
        "John Smith", "a John\nc\nb\nSmith d\n", 0},
       {"two words", "(to meet, and realize) Tj 0 -14 Td (these) Tj 0 -14 Td (and) Tj 0 -14 Td (reasons) Tj",
        "Andrea", "to meet, and realize\nthese\nand\nreasons\n", 0},
+      {"cells below each other",
+       "(12.03.2026) Tj 100 0 Td (20) Tj 80 0 Td (47) Tj -180 -14 Td (13.03.2026) Tj 100 0 Td (26) Tj 80 0 "
+       "Td "
+       "(11) Tj",
+       "4711", "12.03.2026\n13.03.2026\n20\n26\n47\n11\n", 0},
+      {"an address that ends before its line", "(to x@y.de) Tj 0 -14 Td (and tell us more) Tj", "Dean",
+       "to x@y.de\nand tell us more\n", 0},
+      {"an address that fills its line", "(Write to x@quil) Tj 0 -14 Td (lon.de soon) Tj", "Quillon",
+       "Write to x@\n.de soon\n"},
   };
   for (const auto& c : cases) {
     PDFDoc doc =
