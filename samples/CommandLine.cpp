@@ -225,7 +225,8 @@ int RunProgram(int argc, char** argv, const std::vector<Command>& commands) {
 
 void Complain(const std::string& line, std::string kind) {
   if (kind.empty())
-    std::copy_if(line.begin(), line.end(), std::back_inserter(kind), [](char c) { return c < '0' || c > '9'; });
+    std::copy_if(line.begin(), line.end(), std::back_inserter(kind),
+                 [](char c) { return c < '0' || c > '9'; });
   const std::lock_guard lock(s_complaints.mutex);
   Complaints::Kind& known = s_complaints.kinds[kind];
   if (++known.count <= Complaints::s_most_lines)

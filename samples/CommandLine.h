@@ -42,9 +42,9 @@ struct Command {
 // Runs what the command line asks for, and returns the program's exit status.
 int RunProgram(int argc, char** argv, const std::vector<Command>& commands);
 
-// Tells the user what a document lacks, in a line. A damaged one can lack a hundred thousand things of a kind:
-// then the first lines come, and in the end how many more there are. Lines that differ only in numbers are of a
-// kind, unless its name is given. Safe to call from any thread.
+// Tells the user what a document lacks, in a line. A damaged one can lack a hundred thousand things of a
+// kind: then the first lines come, and in the end how many more there are. Lines that differ only in numbers
+// are of a kind, unless its name is given. Safe to call from any thread.
 void Complain(const std::string& line, std::string kind = {});
 
 // A separator at the very end starts no further piece.

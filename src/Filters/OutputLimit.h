@@ -7,8 +7,8 @@
 
 namespace flx::Filters {
 
-// Passes on what a decoder delivers, and throws when that goes beyond a limit: behind a few decoders, two bytes
-// can stand for more than anybody waits for. Those who read content keep what came before.
+// Passes on what a decoder delivers, and throws when that goes beyond a limit: behind a few decoders, two
+// bytes can stand for more than anybody waits for. Those who read content keep what came before.
 class OutputLimit final : public Filter, public IFallible {
 public:
   OutputLimit(std::unique_ptr<Filter> decoder, std::uint64_t max_size)

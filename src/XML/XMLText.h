@@ -8,8 +8,8 @@ class Filter;
 
 namespace flx::XML {
 
-// The markup of an XML file as it stands, but in UTF-8, whatever encoding the file names. None when that isn't
-// known, or the file is damaged.
+// The markup of an XML file as it stands, but in UTF-8, whatever encoding the file names. None when that
+// isn't known, or the file is damaged.
 std::optional<std::string> ReadMarkup(Filters::Filter& file);
 
 }  // namespace flx::XML

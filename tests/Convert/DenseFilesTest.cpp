@@ -124,9 +124,8 @@ TEST(DenseFiles, ComeThroughWhole) {
     double least_ink;
     int letter_count;
   } cases[] = {
-      {"labels", AddLabels, 10, .4, 0}, {"a list", AddList, 20, .06, 36 * 54},
-      {"a map", AddMap, 1, .3, 0},      {"a plan", AddPlan, 1, .2, 0},
-      {"scans", AddScans, 3, .03, 0},
+      {"labels", AddLabels, 10, .4, 0}, {"a list", AddList, 20, .06, 36 * 54}, {"a map", AddMap, 1, .3, 0},
+      {"a plan", AddPlan, 1, .2, 0},    {"scans", AddScans, 3, .03, 0},
   };
   const Scratch scratch;
   const UString path(scratch.Path("a.xps"), UString::e_utf8);

@@ -747,8 +747,7 @@ TEST_F(Program, SaysWhatItCannotRead) {
     std::string errors;
     for (int i = 0; i < count; ++i) {
       doc.AddStream(50 + i, "/Filter /FlateDecode", i == 0 ? "x\x1C\x03\x00" : "?");
-      const std::string line =
-          "Object " + std::to_string(50 + i) + " is damaged, and a part of it is lost\n";
+      const std::string line = "Object " + std::to_string(50 + i) + " is damaged, and a part of it is lost\n";
       if (i < 10 || count == 11) errors += line;
       if (i == 29) errors += "20 more lines are like this one: " + line;
     }

@@ -40,7 +40,8 @@ FlattenedComments::FlattenedComments(const SDF::SDFDoc& doc) : m_doc(doc) {
     for (std::size_t i = 0; i < page->GetNumAnnots(); ++i) {
       const Annot annotation(page->GetAnnot(i));
       // A free text shows its own.
-      if (!annotation.IsValid() || !annotation.IsMarkup() || annotation.GetType() == Annot::e_FreeText) continue;
+      if (!annotation.IsValid() || !annotation.IsMarkup() || annotation.GetType() == Annot::e_FreeText)
+        continue;
       std::u16string letters = FDF::GetShownLetters(*annotation.GetSDFObj());
       if (letters.empty()) continue;
       comments.push_back({annotation.GetSDFObj()->GetDirect(), annotation.GetRect(), std::move(letters)});

@@ -101,7 +101,8 @@ void ToldText::Tell(std::span<TRun* const> runs, TextPool& pool) const {
     if (i < first || i >= glyph_end) {
       pool.glyphs.push_back(record);
     } else if (letter < letter_end && find_glyph(letter) == i) {
-      for (; letter < letter_end && (find_glyph(letter) == i || IsLowSurrogate(m_letters[letter].unit)); ++letter) {
+      for (; letter < letter_end && (find_glyph(letter) == i || IsLowSurrogate(m_letters[letter].unit));
+           ++letter) {
         record.unit = m_letters[letter].unit;
         record.starts_word = m_letters[letter].starts_word || (letter == first && glyph.starts_word);
         pool.glyphs.push_back(record);

@@ -5,10 +5,10 @@
 #include "PDF/Color/ColorSpace.h"
 #include "PDF/Render/PDFAGG/Pixels/PixelMath.h"
 
-// No mix of inks looks like the blue of a screen, so a page that blends in CMYK would dull the colours that come
-// as red, green and blue. Where the picture is for a screen, its pixels have a byte more. Such colours become
-// cyan, magenta and yellow alone, which is an exact way there and back, and the byte tells how much of the ink
-// stands for them. Whatever blends has a part of both.
+// No mix of inks looks like the blue of a screen, so a page that blends in CMYK would dull the colours that
+// come as red, green and blue. Where the picture is for a screen, its pixels have a byte more. Such colours
+// become cyan, magenta and yellow alone, which is an exact way there and back, and the byte tells how much of
+// the ink stands for them. Whatever blends has a part of both.
 namespace flx::PDF {
 
 // CMYK as 255 less the ink, that byte in the same way, and alpha.
