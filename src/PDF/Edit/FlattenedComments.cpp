@@ -22,12 +22,18 @@ std::set<const Obj*> ListAnnotations(const Page& page) {
   return listed;
 }
 
-// Those that have their middle in the rectangle.
+// Those that have their middle in the rectangle. A page may have thousands of comments, so only the lines
+// that meet it are read.
 std::u16string GetLettersIn(const TextExtractorData& text, const Rect& rect) {
   std::u16string found;
-  for (std::size_t i = 0; i < text.GetText().size(); ++i) {
-    const Common::Point center = GetQuadCenter(text.GetCharQuad(i));
-    if (text.GetText()[i] > u' ' && rect.Contains(center.x, center.y)) found += text.GetText()[i];
+  for (const TextExtractorData::LineRec& line : text.GetLines()) {
+    if (!line.bbox.Meets(rect)) continue;
+    for (const TextExtractorData::WordRec& word : text.GetWords().subspan(line.first_word, line.word_count)) {
+      for (std::uint32_t i = word.first_char; i < word.first_char + word.char_count; ++i) {
+        const Common::Point center = GetQuadCenter(text.GetCharQuad(i));
+        if (rect.Contains(center.x, center.y)) found += text.GetText()[i];
+      }
+    }
   }
   return found;
 }
