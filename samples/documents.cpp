@@ -52,17 +52,8 @@ PDFDoc OpenFile(const std::string& path) {
   try {
     return PDFDoc(ToPath(path));
   } catch (const flx::Common::Exception& failure) {
-    throw std::runtime_error(ExplainFailure(path, failure.GetMessage()));
+    throw std::runtime_error(ExplainFailure(path, failure.GetCause()));
   }
-}
-
-// The message of a failed save fills a box. Its last line has the cause, or the path of the new version when
-// that is complete but can't take its place.
-std::string GetCause(const flx::Common::Exception& failure) {
-  const std::string message = failure.GetMessage();
-  const std::size_t last_line = message.rfind("\n\t");
-  const std::string cause = last_line == std::string::npos ? message : message.substr(last_line + 2);
-  return cause.starts_with('/') ? "The new version is " + cause : cause;
 }
 
 void PrintDamage(std::uint32_t obj_num, flx::SDF::Damage damage) {
@@ -166,7 +157,7 @@ void InputGuard::CheckOutput(const std::string& path) {
   // Some file systems have no locks.
   const bool is_free = mp_file->TryLockExclusive() || errno != EWOULDBLOCK;
   if (!is_free || !mp_file->IsAt(m_path) || fs::last_write_time(m_path) != m_time)
-    throw std::runtime_error(path + " can't be saved: Another program has changed the file");
+    throw std::runtime_error(path + ": The file can't be saved: Another program has changed it");
 }
 
 namespace {
@@ -262,7 +253,7 @@ void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags, const std
     doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr,
                          flx::PDF::Convert::ChooseHeader(doc));
   } catch (const flx::Common::Exception& e) {
-    throw std::runtime_error((output.empty() ? path : output) + " can't be saved: " + GetCause(e));
+    throw std::runtime_error((output.empty() ? path : output) + ": " + e.GetCause());
   }
   if (loses_signatures) WarnOfLostSignatures();
 }

@@ -39,7 +39,7 @@ FDFDoc ReadFormData(const std::string& path) {
     if (data.FindFDF()) return data;
     throw std::runtime_error(path + " holds no form data");
   } catch (const flx::Common::Exception& error) {
-    throw std::runtime_error(path + " can't be read as FDF or XFDF: " + error.GetMessage());
+    throw std::runtime_error(path + " can't be read as FDF or XFDF: " + error.GetCause());
   }
 }
 

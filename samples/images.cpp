@@ -69,7 +69,7 @@ private:
         Visit(*element);
       } catch (const flx::Common::Exception& e) {
         ++m_failure_count;
-        Complain(m_page_name + ": " + ToSentence(e.GetMessage()));
+        Complain(m_page_name + ": " + ToSentence(e.GetCause()));
       }
     }
     m_reader.End();

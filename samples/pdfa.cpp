@@ -39,7 +39,7 @@ PDFACompliance Check(const Arguments& arguments, Conformance level, bool convert
   } catch (const flx::SDF::WrongPassword&) {
     throw std::runtime_error(ExplainLock(path, password));
   } catch (const flx::Common::Exception& failure) {
-    throw std::runtime_error(ExplainFailure(path, failure.GetMessage()));
+    throw std::runtime_error(ExplainFailure(path, failure.GetCause()));
   }
 }
 

@@ -164,7 +164,7 @@ private:
       } catch (const flx::Common::Exception& failure) {
         throw std::runtime_error("Page " + std::to_string(number) + " can't be drawn to " +
                                  GetFileName(number) + " at " + std::to_string(dpi) +
-                                 " dpi: " + failure.GetMessage());
+                                 " dpi: " + failure.GetCause());
       }
       const std::lock_guard lock(m_mutex);
       warnings.Print(number);

@@ -63,7 +63,7 @@ void Rewrite(const Arguments& arguments) {
       rewriter.RewritePage(*page);
     } catch (const flx::Common::Exception& error) {
       throw std::runtime_error("Page " + std::to_string(page.GetPageNumber()) +
-                               " can't be rewritten: " + error.GetMessage());
+                               " can't be rewritten: " + error.GetCause());
     }
   }
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);

@@ -2,8 +2,18 @@
 #include <exception>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace flx::Common {
+
+// For failures whose message tells users too little, who know neither objects nor authorization.
+struct FailureText {
+  FailureText(std::string message, std::string cause)
+      : message(std::move(message)), cause(std::move(cause)) {}
+
+  std::string message;
+  std::string cause;
+};
 
 // The one error type of the core. Thrown by value, mostly through FLX_CHECK.
 class Exception : public std::exception {
@@ -18,6 +28,10 @@ public:
   virtual const char* GetTypeName() const noexcept { return "unspecified"; }
 
   const std::string& GetMessage() const noexcept { return m_message; }
+  // Why it failed, in a sentence for users: the message, where nothing else was set.
+  const std::string& GetCause() const noexcept { return m_cause.empty() ? m_message : m_cause; }
+  void SetCause(std::string cause) { m_cause = std::move(cause); }
+
   const std::string& GetCondition() const noexcept { return m_condition; }
   const std::string& GetSourceFile() const noexcept { return m_file; }
   const std::string& GetFunction() const noexcept { return m_function; }
@@ -29,6 +43,7 @@ public:
 
 private:
   std::string m_message;
+  std::string m_cause;
   std::string m_condition;
   std::string m_file;
   std::string m_function;
@@ -58,6 +73,15 @@ template <class ExceptionType>
                                                              const char* file, const char* signature,
                                                              const char* message) {
   throw ExceptionType(condition, line, file, QualifiedName(signature).c_str(), message);
+}
+
+template <class ExceptionType>
+[[noreturn, gnu::noinline, gnu::cold]] void ThrowFailedCheck(const char* condition, int line,
+                                                             const char* file, const char* signature,
+                                                             const FailureText& text) {
+  ExceptionType failure(condition, line, file, QualifiedName(signature).c_str(), text.message.c_str());
+  failure.SetCause(text.cause);
+  throw failure;
 }
 
 }  // namespace flx::Common

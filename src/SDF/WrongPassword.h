@@ -7,7 +7,10 @@ namespace flx::SDF {
 // ask for another one catch it; its texts are those of the place.
 class WrongPassword : public Common::Exception {
 public:
-  using Exception::Exception;
+  WrongPassword(const char* condition, int line, const char* file, const char* function, const char* message)
+      : Exception(condition, line, file, function, message) {
+    SetCause("The document needs a password");
+  }
 };
 
 }  // namespace flx::SDF

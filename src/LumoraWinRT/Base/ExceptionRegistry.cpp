@@ -71,32 +71,6 @@ ExceptionRegistry& GetRegistry() {
 // Messages may quote any bytes of a file.
 std::string MakeValid(const std::string& text) { return String(text).ToUtf8(); }
 
-void Replace(std::string& text, std::string_view old_part, std::string_view new_part) {
-  if (const std::size_t place = text.find(old_part); place != std::string::npos)
-    text.replace(place, old_part.size(), new_part);
-}
-
-// For users, who know neither authorization nor the box that the message of a failed save fills.
-std::string MakeSentence(std::string text) {
-  const std::size_t box = text.find("An error occurred while trying to save the file.\n");
-  const std::size_t last_line = text.rfind("\n\t");
-  if (box != std::string::npos && last_line != std::string::npos) {
-    // The new version is complete, but can't take its place.
-    const bool is_kept = text.compare(last_line + 2, 1, "/") == 0;
-    text.replace(box, last_line + 2 - box,
-                 is_kept ? "The file can't be saved, and its new version is " : "The file can't be saved: ");
-  }
-  Replace(text, "Document authorization failed.", "The document needs a password");
-  Replace(text, "Document is password protected", "The document needs a password");
-  Replace(text, "Header not found", "Header not found, so this is no PDF or FDF document");
-  Replace(text, "Attempt to load a free object", "The object is no longer in the document");
-  // Perhaps the same app, through another document.
-  Replace(text, "Another program has changed the file",
-          "It has changed since the document was opened: save to another path");
-  text.erase(text.find_last_not_of(" \n") + 1);
-  return text;
-}
-
 }  // namespace
 
 HResult RegisterCoreException(const flx::Common::Exception& failure) {
@@ -115,7 +89,7 @@ void RethrowTranslated() {
     throw;
   } catch (const flx::Common::Exception& failure) {
     throw Exception(RegisterCoreException(failure), MakeValid(failure.ToString()),
-                    MakeValid(MakeSentence(failure.GetMessage())));
+                    MakeValid(failure.GetCause()));
   } catch (const std::exception& failure) {
     throw Exception(E_FAIL, MakeValid(failure.what()));
   } catch (...) {

@@ -23,9 +23,12 @@ std::string Explain(const std::string& path, const std::string& message) {
 }  // namespace
 
 void RethrowNaming(const String& path, const flx::Common::Exception& failure) {
-  throw flx::Common::Exception(failure.GetCondition().c_str(), failure.GetLine(),
+  const std::string utf8_path = path.ToUtf8();
+  flx::Common::Exception named(failure.GetCondition().c_str(), failure.GetLine(),
                                failure.GetSourceFile().c_str(), failure.GetFunction().c_str(),
-                               Explain(path.ToUtf8(), failure.GetMessage()).c_str(), failure.GetCode());
+                               Explain(utf8_path, failure.GetMessage()).c_str(), failure.GetCode());
+  named.SetCause(Explain(utf8_path, failure.GetCause()));
+  throw named;
 }
 
 }  // namespace folivex::Internal

@@ -68,11 +68,7 @@ flx::SDF::Obj* FindRoot(const flx::SDF::SDFDoc& doc) { return flx::SDF::FindDict
 
 // The source is the path or the bytes of a key file.
 std::uint64_t AddSigner(core::PDFDoc& doc, const auto& source, const flx::UString& password) {
-  try {
-    return doc.AddSignatureHandler(std::make_unique<flx::SDF::StdSignatureHandler>(source, password));
-  } catch (const flx::SDF::WrongPassword& failure) {
-    FLX_CHECK(false, failure.GetMessage() + " The password is wrong");
-  }
+  return doc.AddSignatureHandler(std::make_unique<flx::SDF::StdSignatureHandler>(source, password));
 }
 
 class PDFDocImpl final : public Holder<PDF::PDFDoc, core::PDFDoc*> {

@@ -81,7 +81,7 @@ std::unique_ptr<LinearHandler> LinearParser::CreateHandler(std::uint64_t file_le
   if (const PackageHandlerFactory factory = s_package_factory; is_package && factory)
     return factory(m_downloader);
   // A package may well hold a PDF file near its start.
-  FLX_CHECK(!is_package, "Header not found");
+  if (is_package) RefuseHeader();
 
   auto handler = std::make_unique<PDFLinearHandler>(m_downloader);
   try {

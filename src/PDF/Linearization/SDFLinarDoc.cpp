@@ -10,9 +10,11 @@ namespace flx::SDF {
 
 namespace {
 
-[[noreturn]] void Fail(const std::string& message) {
-  throw Common::Exception("!exception_during_lin", __LINE__, __FILE__, "flx::SDF::SDFLinarDoc::Save",
-                          message.c_str());
+[[noreturn]] void Fail(const std::string& message, const std::string& cause = "") {
+  Common::Exception failure("!exception_during_lin", __LINE__, __FILE__, "flx::SDF::SDFLinarDoc::Save",
+                            message.c_str());
+  failure.SetCause(cause);
+  throw failure;
 }
 
 template <class Function>
@@ -21,7 +23,7 @@ auto ReportFailures(Function save) {
   try {
     return save();
   } catch (const Common::Exception& e) {
-    Fail(message + e.GetMessage());
+    Fail(message + e.GetMessage(), e.GetCause());
   } catch (const std::exception& e) {
     Fail(message + e.what());
   } catch (...) {

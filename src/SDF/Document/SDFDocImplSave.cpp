@@ -26,8 +26,10 @@ namespace {
 
 constexpr std::uint64_t s_buffer_size = 1 << 16;
 
-[[noreturn]] void Fail(const char* function, const std::string& message) {
-  throw Common::Exception("false", __LINE__, __FILE__, function, message.c_str());
+[[noreturn]] void Fail(const char* function, const std::string& message, const std::string& cause) {
+  Common::Exception failure("false", __LINE__, __FILE__, function, message.c_str());
+  failure.SetCause("The file can't be saved: " + cause);
+  throw failure;
 }
 
 // Users see one kind of failure, whatever went wrong.
@@ -39,11 +41,11 @@ auto ReportFailures(const char* function, Function save) {
   try {
     return save();
   } catch (const Common::Exception& e) {
-    Fail(function, message + e.GetMessage());
+    Fail(function, message + e.GetMessage(), e.GetCause());
   } catch (const std::exception& e) {
-    Fail(function, message + e.what());
+    Fail(function, message + e.what(), e.what());
   } catch (...) {
-    Fail(function, "An unknown exception encountered during the file save.");
+    Fail(function, "An unknown exception encountered during the file save.", "Unknown error");
   }
 }
 
@@ -85,8 +87,7 @@ public:
     // A file that is gone has nothing to lose. Some file systems have no locks.
     const bool is_gone = !mp_file && errno == ENOENT;
     const bool is_free = !mp_file || mp_file->TryLockExclusive() || errno != EWOULDBLOCK;
-    FLX_CHECK(is_gone || (is_free && present->IsAt(path) && present->IsIntact()),
-              "Another program has changed the file");
+    CheckUnchanged(is_gone || (is_free && present->IsAt(path) && present->IsIntact()));
   }
 
 private:
@@ -193,7 +194,8 @@ void DocImpl::SaveInPlace(const UString& path, std::uint32_t flags, ProgressMoni
   input->SetFilePath(saved_path);
   FinishSave(*this, writer, std::move(input));
   if (!success) m_last_save_flags = flags;
-  FLX_CHECK(success, saved_path.ConvertToAscii());
+  FLX_CHECK(success, Common::FailureText(saved_path.ConvertToAscii(),
+                                         "Its new version is " + saved_path.ConvertToUtf8()));
 }
 
 // --- Memory and filters

@@ -623,11 +623,17 @@ std::optional<std::pair<std::size_t, std::size_t>> Parser::FindHeaderText(std::s
   return std::nullopt;
 }
 
+void Parser::RefuseHeader() {
+  Common::Exception failure("false", __LINE__, __FILE__, "flx::SDF::Parser::SkipHeader", "Header not found");
+  failure.SetCause("Header not found, so this is no PDF or FDF document");
+  throw failure;
+}
+
 void Parser::SkipHeader() {
   std::array<std::uint8_t, 4096> window;
   const std::span<const std::uint8_t> bytes = std::span(window).first(m_stream.Read(window));
   const auto header = FindHeaderText(bytes, 20);
-  if (!header) FLX_CHECK(false, "Header not found");
+  if (!header) RefuseHeader();
   const auto [begin, end] = *header;
   if (mp_doc) mp_doc->GetFileStructure().header = ToText(bytes.data() + begin, bytes.data() + end);
   m_stream.Seek(static_cast<std::int64_t>(end), Filters::Filter::e_begin);

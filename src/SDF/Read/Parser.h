@@ -47,6 +47,8 @@ public:
 
   // Finds the file's header, notes it in the document and stops behind it.
   void SkipHeader();
+  // Fails as data do that have none.
+  [[noreturn]] static void RefuseHeader();
   // Skip one line end if there is one, then read or look at the next byte; -1 at the end of the data.
   int SkipEOLGet();
   int SkipEOLPeek();

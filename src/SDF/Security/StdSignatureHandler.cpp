@@ -139,9 +139,11 @@ public:
     for (int i = 0; i < Crypto().OPENSSL_sk_num(stack.get()); ++i)
       m_further_certificates.emplace_back(static_cast<X509*>(Crypto().OPENSSL_sk_value(stack.get(), i)));
     if (result != 1) {
-      throw WrongPassword("parseResult != 0", __LINE__, __FILE__,
-                          "flx::SDF::StdSignatureHandler::StdSignatureHandler",
-                          "Failed to parse private key file!");
+      WrongPassword failure("parseResult != 0", __LINE__, __FILE__,
+                            "flx::SDF::StdSignatureHandler::StdSignatureHandler",
+                            "Failed to parse private key file!");
+      failure.SetCause("The key file doesn't open with this password");
+      throw failure;
     }
     return key && certificate;
   }

@@ -87,6 +87,13 @@ DocImpl& CompleteDownload(DocImpl& doc) {
 
 // --- Preparation
 
+void CheckUnchanged(bool is_unchanged) {
+  // Perhaps the same app, through another document.
+  FLX_CHECK(is_unchanged,
+            Common::FailureText("Another program has changed the file",
+                                "It has changed since the document was opened, so save to another path"));
+}
+
 DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progress)
     : m_doc(CompleteDownload(doc)),
       m_flags(doc.m_must_purge ? flags | SaveRemoveUnused : flags),
@@ -312,7 +319,7 @@ void DocWriter::WriteDocument(Filters::Filter& output, const char* header) {
   const Filters::Filter* source = m_doc.GetInput();
   if (const auto* const appended = dynamic_cast<const AppendedInput*>(source)) source = &appended->GetFile();
   const auto* const input = dynamic_cast<const Filters::MappedFile*>(source);
-  FLX_CHECK(!input || input->IsIntact(), "Another program has changed the file");
+  CheckUnchanged(!input || input->IsIntact());
 }
 
 void DocWriter::WriteObjects(const char* header) {

@@ -17,6 +17,9 @@ class Dict;
 class DocImpl;
 class ProgressMonitor;
 
+// Refuses to go on with, or to write over, a file that others have changed.
+void CheckUnchanged(bool is_unchanged);
+
 // Writes a document for one save. Where to, and what becomes of the file, is the business of the document's
 // Save functions. Without UpdateDocument the document ends as it was.
 class DocWriter {
