@@ -1,6 +1,7 @@
 #include "PDF/Image/Files/ImageImport.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "Common/Numbers.h"
@@ -218,6 +219,33 @@ Plane SpreadColors(const Img::Image& raster, Plane colors) {
           bits};
 }
 
+// Codes and drawings made of squares repeat a few colours, and smoothing would blur their edges. Photos and
+// gradients have more, or show each once.
+bool HasHardEdges(const Img::Image& raster) {
+  constexpr std::uint64_t most_pixels = 1 << 20;  // larger ones are hardly ever drawn enlarged
+  constexpr std::uint32_t most_colors = 16;
+  if (raster.GetImageType() == Img::Image::e_jpeg || raster.GetImageType() == Img::Image::e_jpeg2000 ||
+      std::uint64_t{raster.m_width} * raster.m_height > most_pixels)
+    return false;
+  const std::size_t limit = std::min(most_colors, std::max(raster.m_width, raster.m_height) / 2);
+  const std::unique_ptr<Filters::Filter> source = raster.GetImageData();
+  Filters::FilterReader reader(*source);
+  std::vector<std::uint8_t> row(GetRowLayout(raster).RowSize());
+  std::vector<std::uint32_t> pixel(raster.m_comp_num), last;
+  std::set<std::vector<std::uint32_t>> colors;
+  for (std::uint32_t y = 0; y < raster.m_height; ++y) {
+    reader.Read(row);
+    for (std::uint32_t x = 0; x < raster.m_width; ++x) {
+      for (std::size_t i = 0; i < pixel.size(); ++i)
+        pixel[i] = Common::ReadSample(row.data(), x * pixel.size() + i, raster.m_bits_per_comp);
+      if (pixel == last) continue;
+      if (colors.insert(pixel).second && colors.size() > limit) return false;
+      last = pixel;
+    }
+  }
+  return true;
+}
+
 Image CreateFromSamples(SDF::SDFDoc& doc, const Img::Image& raster, const ColorSpace& space,
                         const SDF::Obj* hints, bool is_smoothed) {
   SDF::Array lossless;
@@ -233,7 +261,6 @@ Image CreateFromSamples(SDF::SDFDoc& doc, const Img::Image& raster, const ColorS
   if (space.GetType() == ColorSpace::e_device_n) KeepHighBytes(colors, width, space.GetComponentNum());
   Image image = create(colors, space);
   if (raster.m_has_alpha) image.SetSoftMask(create(GetAlphas(raster), ColorSpace::CreateDeviceGray()));
-  if (raster.m_has_alpha && is_smoothed) image.GetSoftMask()->PutBool(SDF::e_Interpolate, true);
   return image;
 }
 
@@ -262,7 +289,10 @@ Image CreateFromRasterImage(SDF::SDFDoc& doc, const Img::Image& raster, const SD
   const bool stays_encoded = type == Img::Image::e_jpeg || type == Img::Image::e_jpeg2000;
   Image image = stays_encoded ? CreateFromFileData(doc, raster, space)
                               : CreateFromSamples(doc, raster, space, hints, is_smoothed);
-  if (is_smoothed) image.GetSDFObj()->PutBool(SDF::e_Interpolate, true);
+  if (is_smoothed && !HasHardEdges(raster)) {
+    image.GetSDFObj()->PutBool(SDF::e_Interpolate, true);
+    if (SDF::Obj* const mask = image.GetSoftMask()) mask->PutBool(SDF::e_Interpolate, true);
+  }
   image.GetSDFObj()->PutNumber(SDF::e_HRes, raster.m_xres);
   image.GetSDFObj()->PutNumber(SDF::e_VRes, raster.m_yres);
   if (raster.m_orientation != 1) image.GetSDFObj()->PutNumber("Orientation", raster.m_orientation);

@@ -141,6 +141,34 @@ TEST(ImageImport, SpreadsColorsBelowTransparentPixels) {
   }
 }
 
+TEST(ImageImport, LetsViewersSmoothAllButHardEdges) {
+  const struct {
+    const char* name;
+    int bits, count, width, height;
+    ByteVector samples;
+    bool is_smoothed;
+  } cases[] = {
+      {"a code", 8, 1, 4, 2, {0, 255, 255, 0, 255, 0, 255, 255}, false},
+      {"a code in bits", 1, 1, 8, 1, {0b01101001}, false},
+      {"a drawing with holes", 8, 2, 4, 1, {7, 255, 0, 0, 7, 255, 0, 0}, false},
+      {"a gradient", 8, 1, 4, 2, {0, 60, 120, 180, 0, 60, 120, 180}, true},
+      {"a gradient of two pixels", 8, 1, 2, 1, {0, 255}, true},
+      {"a soft shadow", 8, 2, 4, 1, {0, 10, 0, 20, 0, 30, 0, 40}, true},
+  };
+  for (const auto& c : cases) {
+    SmallDoc doc;
+    Raster raster(Raster::e_gray, c.bits, c.count, c.samples);
+    raster.m_has_alpha = c.count == 2;
+    raster.m_width = c.width;
+    raster.m_height = c.height;
+    const Image image = CreateFromRasterImage(doc.GetDoc(), raster, nullptr, true);
+    EXPECT_EQ(image.IsImageInterpolate(), c.is_smoothed) << c.name;
+    if (image.GetSoftMask()) {
+      EXPECT_EQ(Image(image.GetSoftMask()).IsImageInterpolate(), c.is_smoothed) << c.name;
+    }
+  }
+}
+
 TEST(ImageImport, TellsAlphaFromInkInJPEG2000Files) {
   const struct {
     int color_kind, count;
