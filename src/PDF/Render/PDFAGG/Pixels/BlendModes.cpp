@@ -6,6 +6,7 @@
 
 #include "Common/Numbers.h"
 #include "PDF/Render/PDFAGG/Pixels/PixelMath.h"
+#include "PDF/Render/PDFAGG/Pixels/ScreenInks.h"
 
 namespace flx::PDF {
 namespace {
@@ -143,15 +144,12 @@ struct NonSeparable {
       pixel[0] = ClampToByte(formula(source[0], source[1], pixel[0], pixel[1]));
     } else {
       const Triple triple = mix(Straight<colors>(source), Straight<colors>(pixel));
-      int mixed[colors];
+      int mixed[colors] = {};
       for (int i = 0; i < 3; ++i) mixed[Channel<colors>(i)] = ClampToByte(triple[i]);
       if constexpr (colors >= 4) {
         const std::uint8_t* const owner = takes_source_luminosity ? source : pixel;
         mixed[3] = DivideByAlpha(owner[3], owner[colors]);
       }
-      // Screen colours stay what they are.
-      if constexpr (colors == 5)
-        mixed[4] = std::min(DivideByAlpha(source[4], source[5]), DivideByAlpha(pixel[4], pixel[5]));
       const int sa = source[colors], da = pixel[colors];
       for (int i = 0; i < colors; ++i) {
         const int value =
@@ -175,10 +173,44 @@ void BlendRow(std::uint8_t* __restrict pixel, const std::uint8_t* __restrict sou
   }
 }
 
+// Of a pixel with screen colours, and how much of it stands for those. See ScreenInks.h.
+int CountInks(const std::uint8_t* pixel) { return 4 * pixel[5] - pixel[0] - pixel[1] - pixel[2] - pixel[3]; }
+int CountScreenInks(const std::uint8_t* pixel) {
+  return std::min(3 * (pixel[5] - pixel[4]), CountInks(pixel));
+}
+
+// Prints what the three inks of a screen colour have in common as black, which looks the same. Otherwise the
+// black of a screen and black ink would meet as different inks, and lighten each other to white.
+void SeparateBlack(std::uint8_t* pixel) {
+  const int screen_inks = CountScreenInks(pixel);
+  if (screen_inks <= 0) return;
+  const int alpha = pixel[5], gray = alpha - std::max({pixel[0], pixel[1], pixel[2]});
+  const int light = alpha - gray * screen_inks / CountInks(pixel);
+  for (int i = 0; i < 3; ++i) pixel[i] = light == 0 ? alpha : std::min(pixel[i] * alpha / light, alpha);
+  pixel[3] = static_cast<std::uint8_t>(pixel[3] * light / alpha);
+}
+
+template <class Mode>
+struct InInks {
+  template <int colors>
+  static void Blend(std::uint8_t* pixel, const std::uint8_t* source) {
+    const int inks = CountInks(source) + CountInks(pixel);
+    const int screen_inks = CountScreenInks(source) + CountScreenInks(pixel);
+    const int alpha = UnionAlpha(source[colors], pixel[colors]);
+    std::uint8_t separated[colors + 1];
+    std::memcpy(separated, source, colors + 1);
+    SeparateBlack(separated);
+    SeparateBlack(pixel);
+    Mode::template Blend<colors>(pixel, separated);
+    const int mixed_inks = 4 * alpha - pixel[0] - pixel[1] - pixel[2] - pixel[3];
+    pixel[4] = ClampToByte(alpha - ((inks > 0 ? mixed_inks * screen_inks / inks : mixed_inks) + 2) / 3);
+  }
+};
+
 template <class Mode>
 BlendRoutine RoutineOf(int colors) {
   if (colors == 3) return BlendRow<Mode, 3>;
-  if (colors == 5) return BlendRow<Mode, 5>;
+  if (colors == 5) return BlendRow<InInks<Mode>, 5>;
   return colors == 4 ? BlendRow<Mode, 4> : BlendRow<Mode, 1>;
 }
 
@@ -220,7 +252,7 @@ BlendRoutine FindBlendRoutine(BlendCode code, int colors) {
     case e_color:
       return RoutineOf<NonSeparable<SetLum, false>>(colors);
   }
-  return RoutineOf<Separable<Normal>>(colors);
+  return colors == 5 ? BlendRow<Separable<Normal>, 5> : RoutineOf<Separable<Normal>>(colors);
 }
 
 BlendRoutine FindAlphaOnlyRoutine(int colors) { return RoutineOf<Separable<Destination>>(colors); }

@@ -137,6 +137,30 @@ TEST(RenderGroup, ColorsThatNothingBlendsWithStayAsTheyAre) {
   }
 }
 
+// The gray of a screen meets that of black ink where both blend as inks.
+TEST(RenderGroup, BlacksOfDifferentKindsBlendAsOne) {
+  const struct {
+    const char *name, *mode, *below, *above;
+    int darkest, lightest;
+  } cases[] = {
+      {"black on black ink", "Screen", "0 0 0 1 k", "0 g", 0, 40},
+      {"black ink on black", "Lighten", "0 0 0 rg", "0 0 0 1 k", 0, 40},
+      {"gray on gray ink", "Lighten", "0 0 0 0.5 k", "0.5 g", 120, 155},
+      {"gray ink on gray", "Darken", "0.5 g", "0 0 0 0.5 k", 120, 155},
+      {"gray ink on white", "Darken", "1 g", "0 0 0 0.5 k", 120, 155},
+  };
+  for (const auto& c : cases) {
+    DrawnPage page(std::string(c.below) + " 0 0 20 20 re f /B gs " + c.above + " 0 0 20 20 re f",
+                   "/ExtGState << /B << /BM /" + std::string(c.mode) + " >> >>",
+                   "/Group << /S /Transparency /CS /DeviceCMYK >>");
+    const RGB color = page.At(5, 5);
+    for (const int channel : {color.red, color.green, color.blue}) {
+      EXPECT_GE(channel, c.darkest) << c.name;
+      EXPECT_LE(channel, c.lightest) << c.name;
+    }
+  }
+}
+
 TEST(RenderGroup, AnEarlierGroupLeavesNothingInTheBuffers) {
   for (const std::string& names : {s_resources, s_no_blending}) {
     DrawnPage page("/Half gs /A Do /B Do", names);
