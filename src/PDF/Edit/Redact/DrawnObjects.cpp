@@ -1,9 +1,12 @@
 #include "PDF/Edit/Redact/DrawnObjects.h"
 
+#include <algorithm>
+
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/Read/NestedContent.h"
 #include "PDF/Content/Write/ResourceWalk.h"
+#include "PDF/Edit/Redact/Search/StructureTexts.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/Damage.h"
 #include "SDF/Ownership.h"
@@ -17,8 +20,8 @@ namespace {
 
 bool RepeatsText(const Obj* properties) {
   return properties && properties->GetDoc() &&
-         (properties->FindObj(SDF::e_ActualText) || properties->FindObj(SDF::e_Alt) ||
-          properties->FindObj(SDF::e_E));
+         std::any_of(std::begin(s_told_texts), std::end(s_told_texts),
+                     [&](SDF::StdName key) { return properties->FindObj(key); });
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "Common/Exception.h"
 #include "PDF/Base/ParentChain.h"
 #include "PDF/Content/Write/ResourceWalk.h"
+#include "PDF/Edit/Redact/Search/StructureTexts.h"
 #include "PDF/Edit/RedactRegions.h"
 #include "PDF/Font/Creation/FontObjects.h"
 #include "PDF/Font/Encoding/CMap.h"
@@ -273,7 +274,7 @@ void RedactTraces::CleanStructure() {
   }
   for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {
     if (!node->has_lost) continue;
-    for (const SDF::StdName key : {SDF::e_ActualText, SDF::e_Alt, SDF::e_E, SDF::e_T}) node->dict->Erase(key);
+    for (const SDF::StdName key : s_told_texts) node->dict->Erase(key);
     nodes[node->parent].has_lost = true;
   }
 }

@@ -46,6 +46,10 @@ TEST(RedactValues, TakesOnlyTheHits) {
       {"states",
        widget + "/FT /Btn /T (one) /V /Quillon /AS /Quillon /AP << /N << /Quillon 102 0 R /Off 102 0 R >> >>",
        {"/V/xxx_2", "/AS/xxx_2", "/xxx_2 102 0 R", "/Off 102 0 R"}},
+      // One that could also be a key of a field.
+      {"appearance of a state",
+       widget + "/FT /Btn /T (one) /V /Kids /AS /Kids /AP << /N << /Kids 104 0 R >> >>",
+       {"/Kids 104 0 R"}},
       {"signature", widget + "/FT /Sig /T (one) /V << /ByteRange [0 1 2 3] /Name (Quillon) >>", {"/T(one)"}},
       {"link", "/Subtype /Link /A << /S /URI /URI (http://x/Quillon) >>", {}, 1},
   };
@@ -56,6 +60,7 @@ TEST(RedactValues, TakesOnlyTheHits) {
                      .AddStream(101, "", "a Quillon b")
                      .AddStream(102, "/Subtype /Form /BBox [0 0 9 9]", "")
                      .Add(103, "<< /FT /Tx /T (xxx) >>")
+                     .AddStream(104, "/Subtype /Form /BBox [0 0 9 9]", "BT /F 9 Tf (a Quillon b) Tj ET")
                      .Open("", "/AcroForm << /Fields [100 0 R 103 0 R] >>");
     const Redactor::TextResult result = Redactor::RedactText(doc, UString(u"Quillon"), {});
     EXPECT_EQ(result.m_removed_annotation_count, c.removed_count) << c.name;

@@ -39,7 +39,7 @@ constexpr std::string_view s_end = "\n|\n";
 // What is said of content, and read in its place.
 bool IsInTextOf(const Obj* properties, const LetterMatcher& matcher) {
   if (!properties || !properties->IsContainer() || properties->IsArray()) return false;
-  for (const char* const key : {"ActualText", "Alt", "E", "T"})
+  for (const SDF::StdName key : s_told_texts)
     if (matcher.IsIn(SDF::GetText(properties->FindObj(key)).Units())) return true;
   return false;
 }

@@ -28,8 +28,53 @@ namespace {
 
 constexpr std::size_t s_max_text = 64 << 20;
 
-bool IsOneOf(std::string_view key, std::initializer_list<std::string_view> keys) {
-  return std::find(keys.begin(), keys.end(), key) != keys.end();
+enum EntryKind {
+  e_text,
+  e_markup,
+  e_script,
+  e_field_name,
+  e_answer,
+  e_looks,
+  e_states,
+  e_remark,
+  e_target,
+  e_no_text,
+  e_neighbour
+};
+
+// What the entries of dictionaries hold. All others may have a text.
+const struct {
+  EntryKind kind;
+  std::initializer_list<std::string_view> keys;
+} s_entries[] = {
+    // A text with tags, which say what a user may look for too.
+    {e_markup, {"RC", "RV"}},
+    {e_script, {"JS"}},
+    // But who wrote it, in a comment.
+    {e_field_name, {"T", "Fields"}},
+    // Of a field: a text, a number, or the name of a button's state.
+    {e_answer, {"V", "DV", "AS"}},
+    // What draws the annotation, by the situation and then by the names of its states.
+    {e_looks, {"AP"}},
+    // Says something of content or of the dictionary, which can do without.
+    {e_remark, {"ActualText", "Alt", "E", "NM"}},
+    // Where a link leads.
+    {e_target, {"A", "PA", "Dest"}},
+    // Dates, styles and sums.
+    {e_no_text, {"M", "CreationDate", "ModDate", "DA", "DS", "ID", "CheckSum"}},
+    // Objects that don't belong to the dictionary.
+    {e_neighbour, {"P", "Parent", "Kids", "Popup", "IRT", "EF", "Resources"}},
+};
+
+EntryKind GetKind(std::string_view key) {
+  for (const auto& [kind, keys] : s_entries)
+    if (std::find(keys.begin(), keys.end(), key) != keys.end()) return kind;
+  return e_text;
+}
+
+// Of an entry in a dictionary of that kind. The name of a state may be any key.
+EntryKind GetKind(std::string_view key, EntryKind dict_kind) {
+  return dict_kind == e_looks ? e_states : dict_kind == e_states ? e_text : GetKind(key);
 }
 
 // As in addresses.
@@ -54,10 +99,7 @@ bool IsAddress(std::string_view text) {
 std::string GetWords(std::string address) {
   std::replace_if(
       address.begin(), address.end(),
-      [](char c) {
-        return IsOneOf({&c, 1}, {"_", "-", "+", "."});
-      },
-      ' ');
+      [](char c) { return std::string_view("_-+.").find(c) != std::string_view::npos; }, ' ');
   return address;
 }
 
@@ -91,7 +133,7 @@ public:
     SearchUnseen();
     SearchNames();
     if (form && IsInForm(form->FindObj("XFA"))) m_hits.entries.emplace_back(form, "XFA");
-    SearchOtherStrings();
+    SearchStrings();
     SearchOtherNames();
     return std::move(m_hits);
   }
@@ -103,11 +145,16 @@ private:
   struct Value {
     Obj *obj, *dict;
     const char* key;
+    // That of the dictionary itself.
+    const char* dict_key;
   };
 
   void VisitAll() {
-    std::vector<Value> waiting = {{m_doc.GetSDFDoc().GetTrailer(), nullptr, ""}};
+    std::vector<Value> waiting = {{m_doc.GetSDFDoc().GetTrailer(), nullptr, "", ""}};
     std::unordered_set<const Obj*> seen;
+    // It has keys, and no text.
+    if (const Obj* const encryption = SDF::FindDict(waiting.front().obj, "Encrypt"))
+      seen.insert(encryption->GetDirect());
     while (!waiting.empty()) {
       const Value value = waiting.back();
       Obj* const obj = value.obj;
@@ -121,19 +168,21 @@ private:
         // Colours, in bytes.
         if (obj->Size() == 4 && SDF::IsNamed(obj->GetAt(0), "Indexed")) continue;
         for (std::size_t i = 0; i < obj->Size(); ++i)
-          waiting.push_back({obj->GetAt(i), value.dict, value.key});
+          waiting.push_back({obj->GetAt(i), value.dict, value.key, value.dict_key});
         continue;
       }
       VisitDict(*obj);
+      if (obj->IsStream() && GetKind(value.key) == e_script && IsInData(*obj))
+        m_hits.others.insert("scripts");
       // What programs add of their own.
       if (obj->IsStream() && !IsStandard(value.key) && !obj->FindObj("Subtype") && !IsForm(*obj) &&
           !m_drawn.contains(obj->GetDirect()) && IsInData(*obj))
         m_hits.others.insert("the entry /" + std::string(value.key));
       // Those of destinations have a search of their own.
-      const bool has_places = IsOneOf(value.key, {"Dests"});
+      const bool has_places = value.key == std::string_view("Dests");
       for (auto entry = obj->DictBegin(); entry != obj->DictEnd(); ++entry) {
         if (!has_places) AddName(entry.Key().GetName());
-        waiting.push_back({entry.Value(), obj, entry.Key().GetName()});
+        waiting.push_back({entry.Value(), obj, entry.Key().GetName(), value.key});
       }
     }
   }
@@ -154,22 +203,33 @@ private:
     if (found != m_names.end()) m_hits.others.insert("names such as /" + *found);
   }
 
-  // Those that the searches above know nothing of.
-  void SearchOtherStrings() {
-    for (const auto& [string, dict, key] : m_strings) {
-      // Bytes, dates and the looks of a text.
-      if (IsOneOf(key, {"ID", "O", "U", "OE", "UE", "Perms", "CheckSum", "DA", "DS", "CreationDate",
-                        "ModDate", "M"}) &&
-          !(dict && IsStructure(*dict)))
+  // But for those that the searches above know.
+  void SearchStrings() {
+    for (const Value& string : m_strings) {
+      const Obj& dict = *string.dict;
+      const EntryKind kind = GetKind(string.key);
+      if ((kind == e_no_text && !IsStructure(dict)) || m_named.contains(string.obj->GetDirect()) ||
+          !IsInText(string.obj, kind == e_markup))
         continue;
-      if (m_named.contains(string->GetDirect()) || !IsInText(string, IsRichText(key))) continue;
-      // Other structure elements may refer to the one.
-      if (dict && (IsStructure(*dict) || (dict->FindObj("O") && dict->FindObj("O")->IsName()))) {
-        m_hits.entries.emplace_back(dict, key);
+      // Structure elements and their attributes can do without any text.
+      if (kind == e_remark || IsStructure(dict) || (dict.FindObj("O") && dict.FindObj("O")->IsName())) {
+        m_hits.entries.emplace_back(string.dict, string.key);
       } else {
-        m_hits.others.insert("the entry /" + std::string(key));
+        m_hits.others.insert(NamePlace(string));
       }
     }
+  }
+
+  // As users know it.
+  static std::string NamePlace(const Value& string) {
+    const std::string_view key = string.key, dict_key = string.dict_key;
+    if (key == "JS") return "scripts";
+    if (key == "Title" && string.dict->FindObj("Parent")) return "bookmarks";
+    if (key == "Name" && SDF::IsNamed(string.dict->FindObj("Type"), "OCG")) return "the names of layers";
+    if (dict_key == "Info") return "metadata";
+    if (dict_key == "I") return "the titles of articles";
+    if (dict_key == "Nums" && key == "P") return "page labels";
+    return "the entry /" + std::string(key);
   }
 
   static bool IsStructure(const Obj& dict) { return dict.FindObj("S") && dict.FindObj("P"); }
@@ -185,19 +245,8 @@ private:
     NoteContents(dict);
     if (IsHolder(dict)) return AddHolder(dict);
     if (Obj* const files = SDF::FindDict(&dict, "EF")) SearchAttachment(dict, *files);
-    if (SDF::FindDict(&dict, "Info")) SearchInfo(*dict.FindObj("Info"));
-    if (const Obj* const script = dict.FindObj("JS"); script && IsInScript(*script))
-      m_hits.others.insert("scripts");
-    if (SDF::IsNamed(dict.FindObj("Type"), "OCG") && IsInText(dict.FindObj("Name")))
-      m_hits.others.insert("the names of layers");
-    const bool is_bookmark = dict.FindObj("Title") && dict.FindObj("Parent");
-    if (is_bookmark && IsInText(dict.FindObj("Title"))) m_hits.others.insert("bookmarks");
     if (Obj* const data = dict.FindObj("PieceInfo"); data && IsInPrivateData(*data, 0))
       m_hits.entries.emplace_back(&dict, "PieceInfo");
-    for (const char* const key : {"ActualText", "Alt", "E", "T"}) {
-      if ((*key != 'T' || IsStructure(dict)) && IsInText(dict.FindObj(key)))
-        m_hits.entries.emplace_back(&dict, key);
-    }
   }
 
   // What a program keeps of its own.
@@ -216,16 +265,10 @@ private:
     return false;
   }
 
-  void SearchInfo(const Obj& info) {
-    for (auto entry = info.DictBegin(); entry != info.DictEnd(); ++entry) {
-      if (!IsOneOf(entry.Key().GetName(), {"CreationDate", "ModDate"}) && IsInText(entry.Value()))
-        m_hits.others.insert("metadata");
-    }
-  }
-
   void SearchAttachment(const Obj& spec, const Obj& files) {
     const UString name = SDF::GetText(spec.FindObj(spec.FindObj("UF") ? "UF" : "F"));
-    bool has_hit = IsInText(&spec, {"F", "UF", "Desc"});
+    bool has_hit = false;
+    for (const char* const key : {"F", "UF", "Desc"}) has_hit |= IsInText(spec.FindObj(key));
     for (auto entry = files.DictBegin(); !has_hit && entry != files.DictEnd(); ++entry) {
       if (entry.Value()->IsStream()) has_hit = IsInData(*entry.Value());
     }
@@ -251,7 +294,7 @@ private:
     }
   }
 
-  // --- Names and labels
+  // --- Names
 
   void SearchNames() {
     const Obj* const root = m_doc.GetSDFDoc().GetRoot();
@@ -261,17 +304,6 @@ private:
     }
     if (Obj* const trees = SDF::FindDict(root, "Names")) {
       for (auto tree = trees->DictBegin(); tree != trees->DictEnd(); ++tree) SearchKeys(tree);
-    }
-    if (Obj* const labels = SDF::FindDict(root, "PageLabels")) {
-      for (auto label = SDF::NumberTree(labels).GetIterator(); label.HasNext(); label.Next())
-        if (label.Value()->IsDict() && IsInText(label.Value()->FindObj("P")))
-          m_hits.others.insert("page labels");
-    }
-    const Obj* const articles = SDF::FindArray(root, "Threads");
-    for (std::size_t i = 0; articles && i < articles->Size(); ++i) {
-      const Obj* const info = SDF::FindDict(articles->GetAt(i), "I");
-      if (info && IsInText(info, {"Title", "Author", "Subject", "Keywords"}))
-        m_hits.others.insert("the titles of articles");
     }
   }
 
@@ -284,10 +316,6 @@ private:
                                                        : "the names of templates and pictures";
     for (auto entry = SDF::NameTree(tree.Value()).GetIterator(); entry.HasNext(); entry.Next())
       if (IsInText(entry.Key())) m_hits.others.insert(kind);
-  }
-
-  bool IsInScript(const Obj& script) const {
-    return script.IsStream() ? IsInData(script) : IsInText(&script);
   }
 
   // --- Annotations and fields
@@ -367,21 +395,18 @@ private:
   bool IsInHolder(Obj& holder) {
     mp_page = SDF::FindDict(&holder, "P");
     m_has_hit = false;
-    HolderHit hit{&holder};
+    HolderHit hit{&holder, /*whole=*/nullptr, IsInStampName(holder)};
+    const bool is_link = SDF::IsNamed(holder.FindObj("Subtype"), "Link");
     for (auto entry = holder.DictBegin(); entry != holder.DictEnd(); ++entry) {
-      const std::string_view key = entry.Key().GetName();
-      if (key == "NM") {
-        if (IsInText(entry.Value())) m_hits.entries.emplace_back(&holder, "NM");
-        continue;
-      }
+      const char* const key = entry.Key().GetName();
+      const EntryKind kind = GetKind(key);
       const std::size_t count = hit.values.size();
-      SearchValue(*entry.Value(), holder, entry.Key().GetName(), 0, hit.values);
-      const bool is_text = hit.values.size() > count && (hit.values.back().kind == ValueHit::e_text ||
-                                                         hit.values.back().kind == ValueHit::e_markup);
-      if (is_text) m_shown_texts.insert(entry.Value()->GetDirect());
-      hit.must_go |= (key == "Name" && IsInStampName(holder)) ||
-                     (hit.values.size() > count && IsOneOf(key, {"A", "PA", "Dest"}) &&
-                      SDF::IsNamed(holder.FindObj("Subtype"), "Link"));
+      SearchValue(*entry.Value(), kind, holder, key, 0, hit.values);
+      if (hit.values.size() == count) continue;
+      const ValueHit::Kind hit_kind = hit.values.back().kind;
+      if (hit_kind == ValueHit::e_text || hit_kind == ValueHit::e_markup)
+        m_shown_texts.insert(entry.Value()->GetDirect());
+      hit.must_go |= is_link && kind == e_target;
     }
     m_has_hit |= hit.must_go || !hit.values.empty();
     if (m_has_hit) m_hits.holders.push_back(std::move(hit));
@@ -390,53 +415,55 @@ private:
 
   // Viewers draw a stamp that has no appearance from its name.
   bool IsInStampName(const Obj& annot) const {
-    const Obj& name = *annot.FindObj("Name");
-    return SDF::IsNamed(annot.FindObj("Subtype"), "Stamp") && name.IsName() && IsInName(name.GetName());
+    const Obj* const name = annot.FindObj("Name");
+    return SDF::IsNamed(annot.FindObj("Subtype"), "Stamp") && name && name->IsName() &&
+           IsInName(name->GetName());
   }
 
   // Adds all that has the text, at any depth.
-  void SearchValue(Obj& value, Obj& dict, const char* name, int depth, std::vector<ValueHit>& hits) {
+  void SearchValue(Obj& value, EntryKind kind, Obj& dict, const char* key, int depth,
+                   std::vector<ValueHit>& hits) {
     constexpr int max_depth = 30;
-    const std::string_view key = name;
-    // Dates, fonts, and ways to other objects.
-    if (IsOneOf(key, {"Parent", "P", "Popup", "IRT", "Kids", "DA", "DS", "M", "CreationDate", "EF",
-                      "ByteRange", "Resources", "Type", "Subtype"}) ||
-        !SDF::Exists(&value))
-      return;
-    const auto add_if = [&](bool has_text, ValueHit::Kind kind) {
-      if (has_text) hits.push_back({kind, &dict, name, &value});
+    if (kind == e_neighbour || !SDF::Exists(&value)) return;
+    const auto add_if = [&](bool has_text, ValueHit::Kind hit_kind) {
+      if (has_text) hits.push_back({hit_kind, &dict, key, &value});
     };
-    const bool is_name = IsOneOf(key, {"T", "Fields"}) && (depth > 0 || IsFieldOrWidget(dict));
-    const ValueHit::Kind kind = IsRichText(key) ? ValueHit::e_markup
-                                : key == "JS"   ? ValueHit::e_script
-                                : is_name       ? ValueHit::e_field_name
-                                                : ValueHit::e_text;
-    if (value.IsString()) return add_if(IsInText(&value, IsRichText(key)), kind);
-    if (value.IsName())
-      return add_if(IsOneOf(key, {"V", "DV", "AS"}) && IsInName(value.GetName()), ValueHit::e_state);
-    if (value.IsNumber() && IsOneOf(key, {"V", "DV"})) {
+    const bool is_markup = kind == e_markup;
+    const bool is_name = kind == e_field_name && (depth > 0 || IsFieldOrWidget(dict));
+    const ValueHit::Kind text_kind = is_markup          ? ValueHit::e_markup
+                                     : kind == e_script ? ValueHit::e_script
+                                     : is_name          ? ValueHit::e_field_name
+                                                        : ValueHit::e_text;
+    if (value.IsString()) {
+      if (kind == e_no_text || !IsInText(&value, is_markup)) return;
+      if (kind == e_remark) return static_cast<void>(m_hits.entries.emplace_back(&dict, key));
+      return add_if(true, text_kind);
+    }
+    if (value.IsName()) return add_if(kind == e_answer && IsInName(value.GetName()), ValueHit::e_state);
+    if (value.IsNumber() && kind == e_answer) {
       const double number = value.GetNumber();
       const std::string texts = Filters::NumberToText(number) + '\n' + Filters::NumberToPreciseText(number);
-      return add_if(m_matcher.IsIn(DecodeText(texts).Units()), kind);
+      return add_if(m_matcher.IsIn(DecodeText(texts).Units()), text_kind);
     }
     if (!value.IsContainer() || depth > max_depth || !m_seen.insert(value.GetDirect()).second) return;
     if (value.IsStream()) {
-      const bool has_hit = IsInStreamOf(value, IsRichText(key));
+      const bool has_hit = IsInStreamOf(value, is_markup);
       m_has_hit |= has_hit;
-      return add_if(has_hit && !IsForm(value), kind);
+      return add_if(has_hit && !IsForm(value), text_kind);
     }
     if (value.IsArray()) {
       for (std::size_t i = 0; i < value.Size(); ++i)
-        SearchValue(*value.GetAt(i), dict, name, depth + 1, hits);
+        SearchValue(*value.GetAt(i), kind, dict, key, depth + 1, hits);
       return;
     }
-    if (depth > 0 && (IsHolder(value) || value.FindObj("Kids") || value.FindObj("Parent"))) return;
+    if (depth > 0 && kind != e_states &&
+        (IsHolder(value) || value.FindObj("Kids") || value.FindObj("Parent")))
+      return;
     const std::size_t count = hits.size();
     for (auto entry = value.DictBegin(); entry != value.DictEnd(); ++entry) {
-      // The states of a button have names.
-      if (IsOneOf(key, {"N", "D", "R"}) && IsInName(entry.Key().GetName()))
-        hits.push_back({ValueHit::e_state, &value, entry.Key().GetName(), nullptr});
-      SearchValue(*entry.Value(), value, entry.Key().GetName(), depth + 1, hits);
+      const char* const name = entry.Key().GetName();
+      if (kind == e_states && IsInName(name)) hits.push_back({ValueHit::e_state, &value, name, nullptr});
+      SearchValue(*entry.Value(), GetKind(name, kind), value, name, depth + 1, hits);
     }
     // It holds as a whole, or not at all.
     if (hits.size() == count || !value.FindObj("ByteRange")) return;
@@ -452,36 +479,29 @@ private:
     return has_hit;
   }
 
-  bool IsInStreamOf(Obj& stream, bool is_rich) {
+  bool IsInStreamOf(Obj& stream, bool is_markup) {
     const bool is_form = IsForm(stream);
     if (!is_form && stream.FindObj("Subtype")) return false;
     const auto [known, is_new] = m_streams.try_emplace(stream.GetDirect(), false);
     if (is_new) {
       known->second = is_form ? IsInAppearance(stream)
-                              : IsInUnits(acroforms::GetValueText(&stream, s_max_text).Units(), is_rich);
+                              : IsInUnits(acroforms::GetValueText(&stream, s_max_text).Units(), is_markup);
     }
     return known->second;
   }
 
   // --- Texts
 
-  // All comments and many fields have one, whose tags say what a user may look for too.
-  static bool IsRichText(std::string_view key) { return IsOneOf(key, {"RC", "RV"}); }
-
-  bool IsInText(const Obj* value, bool is_rich = false) const {
+  bool IsInText(const Obj* value, bool is_markup = false) const {
     if (!value || !value->IsString() || value->Size() == 0) return false;
     const std::string_view bytes(reinterpret_cast<const char*>(value->GetBuffer()), value->Size());
     const bool has_codes = bytes.find('%') != bytes.npos;
     const std::string plain = has_codes ? ReplacePercentCodes(bytes) : std::string(bytes);
-    const bool has_hit = IsInUnits(SDF::GetText(value).Units(), is_rich) || IsBehindZeros(bytes) ||
+    const bool has_hit = IsInUnits(SDF::GetText(value).Units(), is_markup) || IsBehindZeros(bytes) ||
                          (has_codes && m_matcher.IsIn(DecodeText(plain).Units())) ||
                          (IsAddress(bytes) && m_matcher.IsIn(DecodeText(GetWords(plain)).Units()));
     if (has_hit) m_named.insert(value->GetDirect());
     return has_hit;
-  }
-  bool IsInText(const Obj* dict, std::initializer_list<const char*> keys) const {
-    return std::count_if(keys.begin(), keys.end(),
-                         [&](const char* key) { return IsInText(dict->FindObj(key)); }) > 0;
   }
   // In pieces, since a search needs far more memory than the text.
   bool IsInData(const Obj& stream) const {
@@ -505,7 +525,8 @@ private:
   }
   // The usual names of a button's states tell nothing.
   bool IsInName(const char* name) const {
-    return !IsOneOf(name, {"Off", "On", "Yes"}) && m_matcher.IsIn(DecodeText(name).Units());
+    const std::string_view known = name;
+    return known != "Off" && known != "On" && known != "Yes" && m_matcher.IsIn(DecodeText(name).Units());
   }
   bool IsInMarkup(const std::string& xml) const {
     return m_matcher.IsIn(RemoveMarkup(DecodeText(xml).Units()));

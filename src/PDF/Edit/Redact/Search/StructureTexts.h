@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "Common/Text/UString.h"
+#include "SDF/StdName.h"
 
 namespace flx::SDF {
 class Obj;
@@ -10,6 +11,9 @@ class Obj;
 
 namespace flx::PDF {
 class PDFDoc;
+
+// What a structure element or the properties of marked content can say of content.
+inline constexpr SDF::StdName s_told_texts[] = {SDF::e_ActualText, SDF::e_Alt, SDF::e_E, SDF::e_T};
 
 // What structure elements tell in place of marked content: /ActualText, or the long form of an abbreviation.
 class StructureTexts {
