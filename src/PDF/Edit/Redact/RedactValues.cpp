@@ -22,8 +22,9 @@ using SDF::Obj;
 
 namespace {
 
-// Every font has the first. The second can stand in names, and in scripts that use them.
-constexpr std::u16string_view s_text_mark = u"***", s_name_mark = u"xxx";
+// Every font has the first. The second can stand in names, and in scripts that use them. Neither has a
+// letter, so that no search finds them.
+constexpr std::u16string_view s_text_mark = u"***", s_name_mark = u"___";
 
 class ValueRedactor {
 public:

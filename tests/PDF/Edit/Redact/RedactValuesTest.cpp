@@ -38,14 +38,14 @@ TEST(RedactValues, TakesOnlyTheHits) {
        {"(a ***)", "/V(***)"}},
       {"names of fields",
        widget + "/FT /Tx /T (Quillon1) /TU (Quillon) /V (b)",
-       {"/T(xxx1)", "/TU(***)", "/V(b)"}},
-      {"name that another field has", widget + "/FT /Tx /T (Quillon) /V (b)", {"/T(xxx_2)", "/T(xxx)"}},
+       {"/T(___1)", "/TU(***)", "/V(b)"}},
+      {"name that another field has", widget + "/FT /Tx /T (Quillon) /V (b)", {"/T(____2)", "/T(___)"}},
       {"script",
        widget + "/FT /Tx /T (one) /AA << /F << /S /JavaScript /JS (f\\(Quillon\\)) >> >>",
-       {"f\\(xxx\\)"}},
+       {"f\\(___\\)"}},
       {"states",
        widget + "/FT /Btn /T (one) /V /Quillon /AS /Quillon /AP << /N << /Quillon 102 0 R /Off 102 0 R >> >>",
-       {"/V/xxx_2", "/AS/xxx_2", "/xxx_2 102 0 R", "/Off 102 0 R"}},
+       {"/V/____2", "/AS/____2", "/____2 102 0 R", "/Off 102 0 R"}},
       // One that could also be a key of a field.
       {"appearance of a state",
        widget + "/FT /Btn /T (one) /V /Kids /AS /Kids /AP << /N << /Kids 104 0 R >> >>",
@@ -59,7 +59,7 @@ TEST(RedactValues, TakesOnlyTheHits) {
                      .Add(100, "<< " + c.entries + " >>")
                      .AddStream(101, "", "a Quillon b")
                      .AddStream(102, "/Subtype /Form /BBox [0 0 9 9]", "")
-                     .Add(103, "<< /FT /Tx /T (xxx) >>")
+                     .Add(103, "<< /FT /Tx /T (___) >>")
                      .AddStream(104, "/Subtype /Form /BBox [0 0 9 9]", "BT /F 9 Tf (a Quillon b) Tj ET")
                      .Open("", "/AcroForm << /Fields [100 0 R 103 0 R] >>");
     const Redactor::TextResult result = Redactor::RedactText(doc, UString(u"Quillon"), {});
