@@ -1,6 +1,5 @@
 // The commands export and fill: the values of a form and comments, in a file of their own.
 #include <cstdio>
-#include <map>
 #include <set>
 #include <stdexcept>
 
@@ -81,30 +80,6 @@ void TellLeftComments(const std::vector<flx::SDF::Obj*>& comments) {
   }
 }
 
-// Names the buttons that the data would switch to a state that they don't have.
-void TellUnknownStates(const FDFDoc& data, const PDFDoc& doc) {
-  std::set<std::u16string> names;
-  for (auto field = data.GetFieldIterator(); field != FDFDoc::GetFieldIteratorEnd(); ++field)
-    names.insert(field.GetCurrentName().Units());
-  std::map<std::u16string, flx::UString> unknown;
-  for (auto field = doc.GetFieldIterator(); field != doc.FieldEnd(); ++field) {
-    if (!field->IsValid() || !names.contains(field->GetName().Units())) continue;
-    const Field::Type type = field->GetType();
-    const flx::UString state = field->GetValueAsString();
-    if ((type != Field::e_check && type != Field::e_radio) || state.IsEmpty() ||
-        state == flx::UString(u"Off"))
-      continue;
-    if (field->GetValueAsBool()) {
-      names.erase(field->GetName().Units());
-      unknown.erase(field->GetName().Units());
-    } else {
-      unknown.emplace(field->GetName().Units(), state);
-    }
-  }
-  for (const auto& [name, state] : unknown)
-    Complain("The button " + ToLine(flx::UString(name)) + " has no state " + ToLine(state), "state");
-}
-
 void TellCutValues(const FDFDoc& data, const PDFDoc& doc) {
   for (const flx::UString& name : flx::PDF::acroforms::FindCutValues(doc.GetSDFDoc())) {
     if (data.GetFieldIterator(name) != FDFDoc::GetFieldIteratorEnd())
@@ -134,14 +109,16 @@ void FillForm(const Arguments& arguments) {
   CheckReadable(arguments.operands[2]);
   const FDFDoc data = ReadFormData(arguments.operands[2]);
   const std::size_t count = CountEntries(data, doc);
-  const std::vector<flx::SDF::Obj*> left_comments = doc.FDFMerge(data);
-  TellLeftComments(left_comments);
-  TellUnknownStates(data, doc);
+  const flx::PDF::UnmergedData rest = doc.FDFMerge(data);
+  TellLeftComments(rest.annots);
+  for (const auto& [field, choice] : rest.choices)
+    Complain("The field " + ToLine(field) + " has no choice " + ToLine(choice) + ", and stays as it is",
+             "choice");
   // An update leaves signatures valid.
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
   TellCutValues(data, doc);
   const flx::SDF::Obj* const comments = flx::SDF::FindArray(data.GetFDF(), "Annots");
-  const bool has_comments = comments && comments->Size() > left_comments.size();
+  const bool has_comments = comments && comments->Size() > rest.annots.size();
   WarnOfForbiddenChange(doc, has_comments ? AllowedChanges::comments : AllowedChanges::values);
-  std::printf("%zu\n", count - left_comments.size());
+  std::printf("%zu\n", count - rest.annots.size() - rest.choices.size());
 }

@@ -1,153 +1,66 @@
 #include "FDF/AnnotIdentity.h"
 
-#include <chrono>
-#include <cmath>
+#include <array>
+#include <span>
 
-#include "Common/Bytes.h"
-#include "Common/Exception.h"
-#include "Common/Numbers.h"
-#include "FDF/FDFDoc.h"
-#include "FDF/XFDF/XFDFRichText.h"
-#include "FDF/XFDF/XFDFValues.h"
-#include "Filters/IO/ExtBufInputFilter.h"
-#include "PDF/Annots/Markup.h"
-#include "SDF/Date.h"
+#include "Common/Crypto/SHA2.h"
+#include "Common/Text/Base64.h"
+#include "Common/Text/UString.h"
+#include "FDF/AnnotValues.h"
 #include "SDF/Values.h"
 
 namespace flx::FDF {
 
-using PDF::Annot;
 using SDF::Obj;
 
 namespace {
 
-// Half points are common, and a way through text may add or take a millionth.
-constexpr double s_rounding = 0.4987;
+std::u16string Widen(const std::string& bytes) { return UString(bytes, UString::e_bytes).Units(); }
 
-void AddNumber(double number, std::string& text) {
-  text += ' ' + std::to_string(Common::SaturatedInteger<int>(std::floor(number + s_rounding)));
+std::u16string DescribeTime(const Obj* date) {
+  const auto time = ReadTime(date);
+  return time ? Widen(std::to_string(*time)) : std::u16string();
 }
 
-// The first tell enough, and thousands of annotations may share one long array.
-void AddNumbers(const Obj& array, std::string& text, int level_count = 2) {
-  for (std::size_t i = 0; i < array.Size() && text.size() < 1000; ++i) {
-    const Obj& item = *array.GetAt(i);
-    if (item.IsNumber()) AddNumber(item.GetNumber(), text);
-    if (item.IsArray() && level_count > 1) AddNumbers(item, text, level_count - 1);
-  }
-}
-
-std::string DescribePlace(Obj& annot) {
-  std::string place;
-  // The rectangle of these grows when an appearance is drawn.
-  for (const char* const key : {"L", "Vertices", "InkList", "QuadPoints"}) {
-    if (const Obj* const points = SDF::FindArray(&annot, key)) AddNumbers(*points, place);
-  }
-  if (!place.empty()) return place;
-  const PDF::Rect box = GetOwnBox(annot);
-  for (const double edge : {box.x1, box.y1, box.x2, box.y2}) AddNumber(edge, place);
-  return place;
-}
-
-std::string GetSubtype(const Obj& annot) { return SDF::GetNameOrText(annot.FindObj(SDF::e_Subtype)); }
-
-// None when one of them doesn't say.
-std::optional<bool> AreMadeAtOnce(const Obj& a, const Obj& b) {
-  const auto time_a = ReadTime(a.FindObj(SDF::e_CreationDate));
-  const auto time_b = ReadTime(b.FindObj(SDF::e_CreationDate));
-  return time_a && time_b ? std::optional(*time_a == *time_b) : std::nullopt;
-}
-
-}  // namespace
-
-std::u16string GetLetters(const Obj* text) {
-  std::u16string letters = SDF::GetText(text).Units();
-  std::erase_if(letters, [](char16_t unit) { return unit <= u' '; });
-  return letters;
-}
-
-RichLetters GetRichLetters(const Obj* rich_text) {
-  const auto markup = rich_text ? ToEmbeddableMarkup(FormatValue(rich_text)) : std::nullopt;
-  if (!markup) return {};
-  const std::string file = "<text><contents-richtext>" + *markup + "</contents-richtext></text>";
-  const FDFDoc data =
-      FDFDoc::CreateFromXFDF(std::make_unique<Filters::ExtBufInputFilter>(Common::AsBytes(file)));
-  const Obj& annot = *data.GetFDF()->FindObj(SDF::e_Annots)->GetAt(0);
-  return {GetLetters(annot.FindObj("RC")), GetLetters(annot.FindObj(SDF::e_Contents))};
-}
-
-std::u16string GetShownLetters(const Obj& annot) {
-  std::u16string letters = GetLetters(annot.FindObj(SDF::e_Contents));
-  return letters.empty() ? GetRichLetters(annot.FindObj("RC")).shown : letters;
-}
-
-std::optional<std::int64_t> ReadTime(const Obj* date) {
-  using std::chrono::day, std::chrono::month, std::chrono::sys_days, std::chrono::year;
-  if (!date || !date->IsString()) return std::nullopt;
-  const std::string_view text = Common::AsText({date->GetBuffer(), date->Size()});
-  const std::size_t start = text.starts_with("D:") ? 2 : 0;
-  // Anything else would be read as the current time.
-  if (text.size() < start + 4 || text.find_first_not_of("0123456789", start) < start + 4) return std::nullopt;
-  const PDF::Date parts(const_cast<Obj*>(date));
-  const std::chrono::year_month_day when(year(parts.m_year), month(parts.m_month), day(parts.m_day));
-  if (!when.ok()) return std::nullopt;
-  const int offset = parts.m_UT_hour * 60 + parts.m_UT_minutes;
-  const int minutes = parts.m_hour * 60 + parts.m_minute - (parts.m_UT == '-' ? -offset : offset);
-  return sys_days(when).time_since_epoch().count() * std::int64_t{86400} + minutes * 60 + parts.m_second;
-}
-
-PDF::Rect GetOwnBox(Obj& annot) {
-  const bool has_padding = Annot(&annot).GetType() == Annot::e_FreeText && SDF::FindArray(&annot, SDF::e_RD);
-  try {
-    return has_padding ? PDF::Annots::Markup(&annot).GetContentRect() : Annot(&annot).GetRect();
-  } catch (const Common::Exception&) {
-    return {};  // Numbers that are none.
-  }
-}
-
-std::u16string GetAnnotName(const Obj& annot) {
+std::u16string GetName(const Obj& annot) {
   const Obj* const name = annot.FindObj(SDF::e_NM);
   return name && name->IsString() ? SDF::GetText(name).Units() : std::u16string();
 }
 
-std::u16string DescribeAnnot(Obj& annot) {
-  return UString('\n' + GetSubtype(annot) + DescribePlace(annot) + '\n', UString::e_bytes).Units() +
-         GetShownLetters(annot);
+}  // namespace
+
+AnnotTraits::AnnotTraits(Obj& annot)
+    : kind(Widen(SDF::GetNameOrText(annot.FindObj(SDF::e_Subtype)))),
+      name(GetName(annot)),
+      author(GetLetters(annot.FindObj(SDF::e_T))),
+      creation(DescribeTime(annot.FindObj(SDF::e_CreationDate))),
+      time(creation.empty() ? DescribeTime(annot.FindObj(SDF::e_M)) : creation),
+      place(Widen(DescribePlace(annot))),
+      text(GetShownLetters(annot)),
+      content(place + u'\n' + text) {}
+
+std::optional<std::u16string> SharedTraits::Describe(const AnnotTraits& annot) const {
+  if ((annot.*first).empty() || (second && (annot.*second).empty())) return std::nullopt;
+  return annot.kind + u'\n' + annot.*first + (second ? u'\n' + annot.*second : std::u16string());
 }
 
-std::vector<std::u16string> DescribeOrigin(Obj& annot) {
-  const auto time = ReadTime(annot.FindObj(SDF::e_CreationDate));
-  if (!time) return {};
-  const std::string origin = GetSubtype(annot) + ' ' + std::to_string(*time);
-  std::vector<std::u16string> descriptions = {
-      UString(origin + DescribePlace(annot), UString::e_bytes).Units()};
-  if (const std::u16string letters = GetShownLetters(annot); !letters.empty())
-    descriptions.push_back(UString(origin + '\n', UString::e_bytes).Units() + letters);
-  return descriptions;
+bool SharedTraits::AreSame(const AnnotTraits& a, const AnnotTraits& b) const {
+  const auto may_share = [&](Trait trait) {
+    return (a.*trait).empty() || (b.*trait).empty() || a.*trait == b.*trait;
+  };
+  // Whoever edits the comment of another may become its author.
+  const bool needs_author = first != &AnnotTraits::name || count_on_any_page;
+  return may_share(&AnnotTraits::name) && may_share(&AnnotTraits::creation) &&
+         (!needs_author || may_share(&AnnotTraits::author));
 }
 
-std::vector<std::u16string> GetAnnotIdentities(Obj& annot) {
-  if (const std::u16string name = GetAnnotName(annot); !name.empty()) return {name};
-  std::vector<std::u16string> identities = DescribeOrigin(annot);
-  identities.insert(identities.begin(), DescribeAnnot(annot));
-  return identities;
-}
-
-bool HaveSameAuthor(const Obj& a, const Obj& b) {
-  const std::u16string author_a = GetLetters(a.FindObj(SDF::e_T)), author_b = GetLetters(b.FindObj(SDF::e_T));
-  return author_a.empty() || author_b.empty() || author_a == author_b;
-}
-
-bool AreDifferentAnnots(const Obj& a, const Obj& b) {
-  return GetSubtype(a) != GetSubtype(b) || !AreMadeAtOnce(a, b).value_or(true);
-}
-
-bool IsMovedAnnot(Obj& a, Obj& b) {
-  if (AreDifferentAnnots(a, b) || !HaveSameAuthor(a, b)) return false;
-  if (AreMadeAtOnce(a, b)) return true;
-  const std::u16string letters = GetShownLetters(a);
-  if (!letters.empty() && letters == GetShownLetters(b)) return true;
-  return !GetAnnotName(a).empty() && DescribePlace(a) == DescribePlace(b);
+std::string MakeFingerprint(const std::u16string& text) {
+  Common::SHA256Context hash;
+  Common::SHA256Init(hash);
+  Common::SHA256Update(hash, reinterpret_cast<const std::uint8_t*>(text.data()), 2 * text.size());
+  std::array<std::uint8_t, 32> digest;
+  Common::SHA256Final(hash, digest.data());
+  return Common::Base64Encode(std::span(digest).first(18));
 }
 
 }  // namespace flx::FDF

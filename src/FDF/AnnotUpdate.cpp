@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "Common/Bytes.h"
 #include "FDF/AnnotIdentity.h"
+#include "FDF/AnnotValues.h"
 #include "FDF/XFDF/XFDFAppearance.h"
 #include "FDF/XFDF/XFDFValues.h"
 #include "PDF/Annots/Markup.h"
@@ -27,8 +30,11 @@ bool IsOneOf(std::string_view key, const std::array<std::string_view, count>& ke
   return std::find(keys.begin(), keys.end(), key) != keys.end();
 }
 
-constexpr std::array<std::string_view, 8> s_passed_over = {"AP",     "IRT",          "P",   "Page", "Popup",
-                                                           "Parent", "StructParent", "Type"};
+// Some programs leave the date when they change a comment, and other copies of the document still have the
+// old version. So each comment keeps the fingerprints of those that were replaced.
+constexpr const char* s_replaced = "LumoraReplaced";
+constexpr std::array<std::string_view, 9> s_passed_over = {
+    "AP", "IRT", "P", "Page", "Popup", "Parent", "StructParent", "Type", s_replaced};
 constexpr std::array<std::string_view, 4> s_points = {"L", "Vertices", "InkList", "QuadPoints"};
 
 // But for what a way through XFDF changes. Only the first levels are compared so.
@@ -145,7 +151,31 @@ void ForEachNews(Obj& annot, Obj& update, const Take& take) {
   }
 }
 
+std::string DescribeVersion(Obj& annot) {
+  const std::string color = FormatAs(XFDFAttribute::e_color, annot.FindObj("C")).value_or("");
+  return MakeFingerprint(AnnotTraits(annot).content + u'\n' + FromUtf8(color).Units());
+}
+
+// The fingerprints of all versions that were replaced, but for very old ones.
+std::string_view GetReplaced(const Obj& annot) {
+  const Obj* const replaced = annot.FindObj(s_replaced);
+  if (!replaced || !replaced->IsString()) return {};
+  const std::string_view text = Common::AsText({replaced->GetBuffer(), replaced->Size()});
+  return text.substr(text.size() - std::min<std::size_t>(text.size(), 1000));
+}
+
 }  // namespace
+
+Age CompareAge(Obj& annot, Obj& update, bool have_dates) {
+  const auto old_time = ReadTime(annot.FindObj(SDF::e_M)), time = ReadTime(update.FindObj(SDF::e_M));
+  if (old_time && time && *time != *old_time) return *time < *old_time ? Age::e_older : Age::e_later;
+  // Where others have dates, one without is as it was made.
+  if (old_time && !time && have_dates) return Age::e_older;
+  const std::string_view replaced = GetReplaced(annot);
+  const bool was_replaced =
+      !replaced.empty() && replaced.find(DescribeVersion(update)) != std::string_view::npos;
+  return was_replaced ? Age::e_older : Age::e_unknown;
+}
 
 bool HasNews(Obj& annot, Obj& update) {
   bool has_news = update.FindObj(SDF::e_AP) && !annot.FindObj(SDF::e_AP);
@@ -160,6 +190,7 @@ bool UpdateAnnot(Obj& annot, Obj& update, bool is_later) {
     news.emplace_back(key, &value);
     looks_other |= ChangesLooks(annot, update, key.GetName(), value);
   });
+  const std::string old_version = DescribeVersion(annot);
   const Obj* const contents = update.FindObj(SDF::e_Contents);
   const bool is_reworded = contents && !SaysTheSame(annot, update, "Contents", *contents);
   const auto drop = [&](const char* key) {
@@ -171,6 +202,8 @@ bool UpdateAnnot(Obj& annot, Obj& update, bool is_later) {
   if (is_reworded) drop("RC");
   if (is_later) looks_other |= drop("BE") | drop("IC");
   for (const auto& [key, value] : news) SDF::PutValue(annot, key, value);
+  if (DescribeVersion(annot) != old_version)
+    annot.PutString(s_replaced, std::string(GetReplaced(annot)) + old_version);
 
   Obj* const looks = update.FindObj(SDF::e_AP);
   // XFDF has only coarse pictures, and only of stamps.

@@ -4,9 +4,7 @@
 #include <string>
 #include <unordered_set>
 
-#include "Common/Crypto/SHA2.h"
 #include "Common/Exception.h"
-#include "Common/Text/Base64.h"
 #include "FDF/AnnotCloner.h"
 #include "FDF/AnnotIdentity.h"
 #include "FDF/FDFFieldCreator.h"
@@ -138,15 +136,10 @@ SDF::OwnedValue MakePageNumber(const SDFDoc& doc, const Obj& page) {
 // XFDF knows a comment that is answered only by its name. Each copy of the document gives it the same.
 void NameAnswered(const Obj& answer) {
   Obj* const answered = SDF::FindDict(&answer, "IRT");
-  if (!answered || !FDF::GetAnnotName(*answered).empty()) return;
-  const std::u16string description = FDF::DescribeAnnot(*answered);
-  Common::SHA256Context hash;
-  Common::SHA256Init(hash);
-  Common::SHA256Update(hash, reinterpret_cast<const std::uint8_t*>(description.data()),
-                       2 * description.size());
-  std::array<std::uint8_t, 32> digest;
-  Common::SHA256Final(hash, digest.data());
-  answered->PutString(SDF::e_NM, Common::Base64Encode(std::span(digest).first(18)));
+  if (!answered) return;
+  const FDF::AnnotTraits traits(*answered);
+  if (traits.name.empty())
+    answered->PutString(SDF::e_NM, FDF::MakeFingerprint(u'\n' + traits.kind + traits.content));
 }
 
 void ExportAnnots(const SDFDoc& doc, const std::vector<Obj*>& pages, ExtractMode mode, Obj& fdf) {

@@ -1,4 +1,5 @@
 // From an FDF document into a PDF document.
+#include <algorithm>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -51,34 +52,67 @@ std::unique_ptr<Obj> FitValue(const Field& field, std::unique_ptr<Obj> value) {
   return field.MakeValue({text.GetBuffer(), text.Size()});
 }
 
-void MergeValues(const SDFDoc& doc, Values values) {
+// What the field has no choice for. Null when it can take the value.
+const Obj* FindUnknownChoice(const Field& field, const Obj& value) {
+  const Field::Type type = field.GetType();
+  if (type == Field::e_check || type == Field::e_radio) {
+    const std::string_view state = acroforms::GetStateName(&value);
+    const std::vector<Obj*> widgets = acroforms::FindWidgets(field.GetSDFObj());
+    const bool has_state = std::any_of(widgets.begin(), widgets.end(), [&](const Obj* widget) {
+      return state == Field::GetOnStateName(widget);
+    });
+    return has_state || acroforms::IsOffStateName(value.GetName()) ? nullptr : &value;
+  }
+  const Obj* const options = type == Field::e_choice ? field.GetOptArray() : nullptr;
+  const bool takes_any = field.GetFlag(Field::e_combo) && field.GetFlag(Field::e_edit);
+  // Scripts fill lists that are empty.
+  if (!options || options->Size() == 0 || takes_any) return nullptr;
+  if (value.IsString())
+    return value.Size() == 0 || Field::FindOptIndex(&value, options) >= 0 ? nullptr : &value;
+  for (std::size_t i = 0; i < value.Size(); ++i) {
+    if (Field::FindOptIndex(value.GetAt(i), options) < 0) return value.GetAt(i);
+  }
+  return nullptr;
+}
+
+// An old answer doesn't go for one that the field can't show.
+std::vector<UnmergedData::Choice> MergeValues(const SDFDoc& doc, Values values) {
+  std::vector<UnmergedData::Choice> unknown;
   acroforms::FieldRefresher refresher;
   for (FieldIterator leaf(doc); leaf != FieldIterator(); ++leaf) {
     if (!FDF::HasValueToExchange(FDF::FindType(*leaf))) continue;
     try {
-      if (auto value = values.extract(leaf->GetName().Units()))
-        refresher.SetValue(*leaf, FitValue(*leaf, std::move(value.mapped())).get());
+      if (auto entry = values.extract(leaf->GetName().Units())) {
+        const std::unique_ptr<Obj> value = FitValue(*leaf, std::move(entry.mapped()));
+        const bool is_old = value && value->IsValueEqual(leaf->GetValue());
+        if (const Obj* const choice = value && !is_old ? FindUnknownChoice(*leaf, *value) : nullptr) {
+          unknown.push_back({leaf->GetName(), FDF::GetTextOf(choice)});
+        } else {
+          refresher.SetValue(*leaf, value.get());
+        }
+      }
       refresher.DrawIfMissing(*leaf);
     } catch (const Common::Exception&) {
       // The field has its value, but a widget is too damaged to show it. Other viewers may do better.
       acroforms::GetAcroForm(doc)->PutBool(SDF::e_NeedAppearances, true);
     }
   }
+  return unknown;
 }
 
 }  // namespace
 
-std::vector<Obj*> IMPL_FLX_PDFDocFDFMerge(SDFDoc& doc, const FDF::FDFDoc& data) {
+UnmergedData IMPL_FLX_PDFDocFDFMerge(SDFDoc& doc, const FDF::FDFDoc& data) {
   FLX_CHECK_AS(SDF::WrongPassword, !doc.GetImpl().IsLocked() && !data.GetSDFDoc().GetImpl().IsLocked(), "Document authorization failed.");
   const Obj* const annots = data.GetFDF()->FindObj(SDF::e_Annots);
   // What may fail comes first: reading the values, and copying the annotations.
   Values values = ReadValues(data);
-  std::vector<Obj*> homeless;
-  if (annots && annots->IsArray()) homeless = FDF::MergeAnnots(doc, *annots);
-  MergeValues(doc, std::move(values));
-  return homeless;
+  UnmergedData rest;
+  if (annots && annots->IsArray()) rest.annots = FDF::MergeAnnots(doc, *annots);
+  rest.choices = MergeValues(doc, std::move(values));
+  return rest;
 }
 
-std::vector<Obj*> PDFDoc::FDFMerge(const FDF::FDFDoc& data) { return IMPL_FLX_PDFDocFDFMerge(*mp_doc, data); }
+UnmergedData PDFDoc::FDFMerge(const FDF::FDFDoc& data) { return IMPL_FLX_PDFDocFDFMerge(*mp_doc, data); }
 
 }  // namespace flx::PDF

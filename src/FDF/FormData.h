@@ -21,10 +21,20 @@ enum ExtractMode : std::uint32_t {
 // count from 1. Widgets say what their fields are, and signatures have no value. The document is only read.
 FDF::FDFDoc IMPL_FLX_PDFDocFDFExtract(const SDF::SDFDoc& doc, ExtractMode mode);
 
+// What a document has no place for.
+struct UnmergedData {
+  struct Choice {
+    UString field, choice;
+  };
+  // Those without a page.
+  std::vector<SDF::Obj*> annots;
+  // Those that their fields don't have.
+  std::vector<Choice> choices;
+};
+
 // Gives each field the value of the FDF field of its name, or none if that has none, and draws what changed.
 // Signatures stay. Annotations but widgets are added to their pages, or update those that are there already
-// and have no later date. Returns the annotations of the data for which there is no page. Data that can't be
-// read throw before anything changes.
-std::vector<SDF::Obj*> IMPL_FLX_PDFDocFDFMerge(SDF::SDFDoc& doc, const FDF::FDFDoc& data);
+// and have no later date. Data that can't be read throw before anything changes.
+UnmergedData IMPL_FLX_PDFDocFDFMerge(SDF::SDFDoc& doc, const FDF::FDFDoc& data);
 
 }  // namespace flx::PDF

@@ -22,6 +22,7 @@ class FDFDoc;
 
 namespace flx::PDF {
 enum ExtractMode : std::uint32_t;
+struct UnmergedData;
 
 // For code that works on the SDF document; see also Catalog.h.
 
@@ -113,7 +114,7 @@ public:
                     const UString& default_value = UString());
   // Values and annotations as a document of their own, and back; see FDF/FormData.h.
   FDF::FDFDoc FDFExtract(ExtractMode mode) const;
-  std::vector<SDF::Obj*> FDFMerge(const FDF::FDFDoc& data);
+  UnmergedData FDFMerge(const FDF::FDFDoc& data);
   // Whether a signature field is there, or a signature that restricts what may be done with the document.
   bool HasSignatureOrPermissions() const;
 

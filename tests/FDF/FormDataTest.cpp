@@ -89,8 +89,39 @@ TEST(FormData, FitsValuesToTheFields) {
   };
   for (const auto& c : cases) {
     PDFDoc doc = MakeForm();
-    doc.FDFMerge(MakeFDF(std::string("/Fields [<<") + c.field + ">>]"));
+    EXPECT_TRUE(doc.FDFMerge(MakeFDF(std::string("/Fields [<<") + c.field + ">>]")).choices.empty());
     EXPECT_EQ(Show(GetObj(doc, c.obj_num)->FindObj("V")), c.value) << c.field;
+  }
+}
+
+TEST(FormData, AnswersStayWhereTheFieldLacksTheNewChoice) {
+  const struct {
+    const char *field, *value, *result, *unknown;
+  } cases[] = {
+      {"/FT /Ch /Opt [(x) (y)] /V (x)", "(y)", "(y)", ""},
+      {"/FT /Ch /Opt [(x) (y)] /V (x)", "(q)", "(x)", "q"},
+      {"/FT /Ch /Opt [(x) (y)] /V (x)", "()", "()", ""},
+      {"/FT /Ch /Opt [[(x) (Ex)]] /V (y)", "(Ex)", "(Ex)", ""},
+      {"/FT /Ch /Ff 2097152 /Opt [(x) (y)] /V (x)", "[(y) (q)]", "(x)", "q"},
+      {"/FT /Ch /Ff 2097152 /Opt [(x) (y)] /V (x)", "[(y) (x)]", "[(y) (x)]", ""},
+      // One can type into this, and a script fills that.
+      {"/FT /Ch /Ff 393216 /Opt [(x) (y)] /V (x)", "(q)", "(q)", ""},
+      {"/FT /Ch /V (x)", "(q)", "(q)", ""},
+      {"/FT /Btn /AP << /N << /On 110 0 R >> >> /V /On", "/Off", "/Off", ""},
+      {"/FT /Btn /AP << /N << /On 110 0 R >> >> /V /On", "(2)", "/On", "2"},
+      // Some forms have a value that none of their own choices is.
+      {"/FT /Ch /Opt [(x) (y)] /V (q)", "(q)", "(q)", ""},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc = PagesDoc()
+                     .AddPage("", "/Annots [100 0 R]")
+                     .Add(100, std::string("<< /Subtype /Widget /Rect [0 0 90 20] /T (a) ") + c.field + " >>")
+                     .AddForm(110, "")
+                     .Open("", "/AcroForm << /DA (/Helv 9 Tf) /Fields [100 0 R] >>");
+    const auto unknown =
+        doc.FDFMerge(MakeFDF(std::string("/Fields [<< /T (a) /V ") + c.value + " >>]")).choices;
+    EXPECT_EQ(Show(GetObj(doc, 100)->FindObj("V")), c.result) << c.field << c.value;
+    EXPECT_EQ(unknown.empty() ? "" : unknown[0].choice.ConvertToUtf8(), c.unknown) << c.field << c.value;
   }
 }
 
@@ -214,6 +245,38 @@ TEST(FormData, TakesCommentsForOthersOnlyIfTheyAre) {
   }
 }
 
+TEST(FormData, OldVersionsOfCommentsDontComeBack) {
+  // Some programs leave the date when they change a comment, and other copies still have the old text.
+  for (const char* const date : {"", "date='D:20260102'"}) {
+    PDFDoc doc = PagesDoc().AddPage("").Open();
+    std::string texts;
+    for (const char* const text : {"old", "new", "old", "newer", "new", "old"}) {
+      doc.FDFMerge(MakeComments("<text page='0' rect='0,0,9,9' name='a' " + std::string(date) +
+                                "><contents>" + text + "</contents></text>"));
+      texts += ShowTexts(doc, 1);
+    }
+    EXPECT_EQ(texts, "(old)(new)(new)(newer)(newer)(newer)") << date;
+    // But whoever goes back to it later means it.
+    doc.FDFMerge(MakeComments(
+        "<text page='0' rect='0,0,9,9' name='a' date='D:20260103'><contents>old</contents></text>"));
+    EXPECT_EQ(ShowTexts(doc, 1), *date ? "(old)" : "(newer)");
+  }
+}
+
+TEST(FormData, CommentsWithoutFlagsGetThemInPDFA) {
+  for (const bool is_pdfa : {false, true}) {
+    PDFDoc doc =
+        PagesDoc()
+            .AddPage("")
+            .Add(100, MakeStream("", is_pdfa ? "<a xmlns:b='http://www.aiim.org/pdfa/ns/id/'/>" : "<a/>"))
+            .Open("", "/Metadata 100 0 R");
+    doc.FDFMerge(MakeComments("<text page='0'/><text page='0' flags='hidden'/>"));
+    const Obj& annots = *GetAnnots(doc, 1);
+    EXPECT_EQ(Show(annots.GetAt(0)->FindObj("F")), is_pdfa ? "4" : "none");
+    EXPECT_EQ(Show(annots.GetAt(1)->FindObj("F")), "2");
+  }
+}
+
 TEST(FormData, CommentsFollowTheirPages) {
   // Before the others made theirs, the document had no cover.
   PDFDoc doc = PagesDoc()
@@ -227,7 +290,7 @@ TEST(FormData, CommentsFollowTheirPages) {
   };
   const FDFDoc data = MakeComments(make("a", 0) + make("b", 1) + make("c", 2));
   for (int i = 0; i < 2; ++i) {
-    const std::vector<Obj*> left = doc.FDFMerge(data);
+    const std::vector<Obj*> left = doc.FDFMerge(data).annots;
     ASSERT_EQ(left.size(), 1u);
     EXPECT_EQ(Show(left[0]->FindObj("NM")), "(c)");
     EXPECT_EQ(ShowTexts(doc, 1) + " " + ShowTexts(doc, 2) + " " + ShowTexts(doc, 3), " (a) (b)");

@@ -3,7 +3,7 @@
 #include <set>
 #include <utility>
 
-#include "FDF/AnnotIdentity.h"
+#include "FDF/AnnotValues.h"
 #include "PDF/Annots/Annot.h"
 #include "PDF/Pages/PageIterator.h"
 #include "PDF/Text/Extract/TextExtractor.h"

@@ -1,0 +1,121 @@
+#include "FDF/AnnotMatch.h"
+
+#include <algorithm>
+#include <deque>
+#include <unordered_map>
+#include <utility>
+
+#include "FDF/AnnotCloner.h"
+#include "PDF/Annots/Annot.h"
+#include "SDF/Indirect.h"
+#include "SDF/Ownership.h"
+#include "SDF/Values.h"
+
+namespace flx::FDF {
+
+using SDF::Obj;
+
+Obj& KnownAnnot::GetObj() const { return *list->GetAt(index); }
+Obj& KnownAnnot::GetIndirectObj() const { return *SDF::MakeElementIndirect(*list, index); }
+
+std::vector<KnownAnnot> ListAnnots(const std::vector<Obj*>& pages) {
+  std::vector<KnownAnnot> annots;
+  for (std::size_t page = 0; page < pages.size(); ++page) {
+    Obj* const list = SDF::FindArray(pages[page], SDF::e_Annots);
+    for (std::size_t i = 0; list && i < list->Size(); ++i) {
+      Obj* const annot = list->GetAt(i);
+      if (PDF::Annot(annot).IsValid() && !IsWidget(*annot))
+        annots.push_back({list, i, page, AnnotTraits(*annot)});
+    }
+  }
+  return annots;
+}
+
+// --- Pages
+
+PageMoves::PageMoves(std::vector<NewAnnot>& annots, const std::vector<KnownAnnot>& known,
+                     std::size_t page_count)
+    : m_page_count(page_count) {
+  struct Alike {
+    std::vector<NewAnnot*> copies;
+    std::vector<const KnownAnnot*> originals;
+  };
+  std::map<std::size_t, std::map<std::size_t, int>> counts;
+  for (const SharedTraits& way : s_ways_to_know) {
+    if (!way.count_on_any_page) continue;
+    std::unordered_map<std::u16string, Alike> groups;
+    for (NewAnnot& annot : annots) {
+      const auto description = way.Describe(annot.traits);
+      if (description && annot.old_page) groups[*description].copies.push_back(&annot);
+    }
+    for (const KnownAnnot& annot : known) {
+      const auto description = groups.empty() ? std::nullopt : way.Describe(annot.traits);
+      const auto group = description ? groups.find(*description) : groups.end();
+      if (group != groups.end()) group->second.originals.push_back(&annot);
+    }
+    for (auto& [description, alike] : groups) {
+      auto& [copies, originals] = alike;
+      // Copied pages have the same comments, in the same order.
+      if (originals.size() != copies.size()) continue;
+      std::stable_sort(copies.begin(), copies.end(),
+                       [](const NewAnnot* a, const NewAnnot* b) { return *a->old_page < *b->old_page; });
+      for (std::size_t i = 0; i < copies.size(); ++i) {
+        if (copies[i]->page || !way.AreSame(originals[i]->traits, copies[i]->traits)) continue;
+        copies[i]->page = originals[i]->page;
+        ++counts[*copies[i]->old_page][originals[i]->page];
+      }
+    }
+  }
+  for (const auto& [old_page, pages] : counts) {
+    m_pages[old_page] = std::max_element(pages.begin(), pages.end(), [](const auto& a, const auto& b) {
+                          return a.second < b.second;
+                        })->first;
+  }
+  for (NewAnnot& annot : annots) {
+    if (!annot.page && annot.old_page) annot.page = Find(*annot.old_page);
+  }
+}
+
+std::optional<std::size_t> PageMoves::Find(std::size_t old_page) const {
+  std::size_t page = old_page;
+  if (!m_pages.empty()) {
+    auto nearest = m_pages.lower_bound(old_page);
+    if (nearest == m_pages.end() ||
+        (nearest != m_pages.begin() && nearest->first - old_page >= old_page - std::prev(nearest)->first))
+      --nearest;
+    // One before the first has a number that is too large.
+    page = old_page + (nearest->second - nearest->first);
+  }
+  return page < m_page_count ? std::optional(page) : std::nullopt;
+}
+
+// --- Comments
+
+void FindKnown(std::vector<NewAnnot>& annots, std::vector<KnownAnnot>& known) {
+  for (const SharedTraits& way : s_ways_to_know) {
+    std::map<std::pair<std::size_t, std::u16string>, std::deque<NewAnnot*>> groups;
+    for (NewAnnot& annot : annots) {
+      const auto description = way.Describe(annot.traits);
+      if (description && annot.page && !annot.known) groups[{*annot.page, *description}].push_back(&annot);
+    }
+    for (KnownAnnot& original : known) {
+      const auto description =
+          groups.empty() || original.is_found ? std::nullopt : way.Describe(original.traits);
+      const auto group = description ? groups.find({original.page, *description}) : groups.end();
+      if (group == groups.end()) continue;
+      // Honest files have few of a kind.
+      std::deque<NewAnnot*>& copies = group->second;
+      const auto end =
+          copies.begin() + static_cast<std::ptrdiff_t>(std::min<std::size_t>(copies.size(), 100));
+      const auto copy = std::find_if(copies.begin(), end, [&](const NewAnnot* annot) {
+        return way.AreSame(original.traits, annot->traits);
+      });
+      if (copy == end) continue;
+      original.is_found = true;
+      (*copy)->known = &original;
+      copies.erase(copy);
+    }
+  }
+}
+
+}  // namespace flx::FDF
