@@ -1,6 +1,7 @@
 #include "PDF/Image/Files/ImageImport.h"
 
 #include <algorithm>
+#include <deque>
 #include <set>
 #include <utility>
 
@@ -101,7 +102,8 @@ Plane GetAlphas(const Img::Image& raster) {
   });
 }
 
-// Gives each pixel that can't be seen the colour of one near it.
+// Gives each pixel that can't be seen the colour of the nearest one that can, as far as viewers that shrink
+// the image mix them. Those further away repeat the pixel to their left, which compresses well.
 class ColorSpreader {
 public:
   ColorSpreader(const Img::Image& raster, Plane colors, Plane alphas)
@@ -111,82 +113,63 @@ public:
         m_alpha_reader(*m_alphas.data),
         m_width(raster.m_width),
         m_components(raster.m_comp_num - (HasAlphaSamples(raster) ? 1 : 0)),
-        m_rows_left(raster.m_height) {
-    m_alpha_row.resize((m_width * m_alphas.bits + 7) / 8);
-    for (Line* const line : {&m_above, &m_line, &m_below}) {
-      line->colors.resize((m_width * m_components * m_colors.bits + 7) / 8);
-      line->is_seen.resize(m_width);
-    }
-    m_last.resize(m_line.colors.size());
-  }
+        m_rows_left(raster.m_height),
+        m_last((m_width * m_components * m_colors.bits + 7) / 8),
+        m_distances(m_width, s_far) {}
 
   int GetBits() const { return m_colors.bits; }
   std::size_t GetRowSize() const { return m_last.size(); }
 
-  void FillRow(std::uint64_t y, Row out) {
-    if (y == 0) {
-      // The rows above the picture get the colours of its first one.
-      for (; m_rows_left > 0 && !m_below.HasSeen(); ++m_first_row) Read(m_below);
-      --m_first_row;
-      m_last = m_below.colors;
-      m_line = m_below;
-      Spread();
-      m_line.Hide();
+  void FillRow(Row out) {
+    for (; m_lines.size() <= s_reach && m_rows_left > 0; --m_rows_left) m_lines.push_back(ReadLine());
+    const Line line = std::move(m_lines.front());
+    m_lines.pop_front();
+    std::copy(line.colors.begin(), line.colors.end(), out.begin());
+    for (std::size_t x = 0; x < m_width; ++x) {
+      m_distances[x] = line.is_seen[x] ? 0 : TakeFromAboveOrBelow(x, out);
     }
-    if (y >= m_first_row) {
-      std::swap(m_above, m_line);
-      std::swap(m_line, m_below);
-      m_rows_left > 0 ? Read(m_below) : m_below.Hide();
-      Spread();
-    }
-    std::copy(m_last.begin(), m_last.end(), out.begin());
+    for (std::size_t x = 1; x < m_width; ++x) TakeFromBeside(x, x - 1, out);
+    for (std::size_t x = m_width - 1; x-- > 0;) TakeFromBeside(x, x + 1, out);
+    std::copy(out.begin(), out.end(), m_last.begin());
   }
 
 private:
-  struct Line {
-    bool HasSeen() const { return std::find(is_seen.begin(), is_seen.end(), 1) != is_seen.end(); }
-    void Hide() { std::fill(is_seen.begin(), is_seen.end(), 0); }
+  static constexpr std::size_t s_reach = 8, s_far = s_reach + 1;
 
+  struct Line {
     std::vector<std::uint8_t> colors, is_seen;
   };
 
-  void Read(Line& line) {
-    --m_rows_left;
+  Line ReadLine() {
+    Line line{std::vector<std::uint8_t>(m_last.size()), std::vector<std::uint8_t>(m_width)};
+    std::vector<std::uint8_t> alphas((m_width * m_alphas.bits + 7) / 8);
     m_color_reader.Read(line.colors);
-    m_alpha_reader.Read(m_alpha_row);
+    m_alpha_reader.Read(alphas);
     for (std::size_t x = 0; x < m_width; ++x)
-      line.is_seen[x] = Common::ReadSample(m_alpha_row.data(), x, m_alphas.bits) != 0;
+      line.is_seen[x] = Common::ReadSample(alphas.data(), x, m_alphas.bits) != 0;
+    return line;
   }
 
-  // Leaves the row in m_last, or what is there when nothing of the row can be seen.
-  void Spread() {
-    std::vector<std::uint8_t>& seen = m_line.is_seen;
-    if (std::find(seen.begin(), seen.end(), 0) == seen.end()) {
-      m_last = m_line.colors;
-      return;
+  // Returns how far away that is.
+  std::size_t TakeFromAboveOrBelow(std::size_t x, Row out) const {
+    const std::size_t end = std::min(m_lines.size(), m_distances[x]);
+    for (std::size_t below = 0; below < end; ++below) {
+      if (!m_lines[below].is_seen[x]) continue;
+      CopyPixel(m_lines[below].colors, x, out, x);
+      return below + 1;
     }
-    m_has_color = seen;
-    std::vector<std::uint8_t>& colors = m_line.colors;
-    for (std::size_t x = 0; x < m_width; ++x) {
-      if (seen[x]) continue;
-      for (const Line* const line : {&m_above, &m_below}) {
-        if (m_has_color[x] || !line->is_seen[x]) continue;
-        CopyPixel(line->colors, x, colors, x);
-        m_has_color[x] = 1;
-      }
-    }
-    const auto first = std::find(m_has_color.begin(), m_has_color.end(), 1);
-    if (first == m_has_color.end()) return;
-    const std::size_t start = first - m_has_color.begin();
-    for (std::size_t x = start; x-- > 0;) CopyPixel(colors, start, colors, x);
-    for (std::size_t x = start + 1; x < m_width; ++x) {
-      if (!m_has_color[x]) CopyPixel(colors, x - 1, colors, x);
-    }
-    m_last = colors;
+    const std::size_t distance = std::min(m_distances[x] + 1, s_far);
+    distance == s_far&& x > 0 ? CopyPixel(out, x - 1, out, x) : CopyPixel(m_last, x, out, x);
+    return distance;
   }
 
-  void CopyPixel(const std::vector<std::uint8_t>& from, std::size_t from_x, std::vector<std::uint8_t>& to,
-                 std::size_t to_x) const {
+  void TakeFromBeside(std::size_t x, std::size_t beside, Row out) {
+    if (m_distances[beside] + 1 >= m_distances[x]) return;
+    CopyPixel(out, beside, out, x);
+    m_distances[x] = m_distances[beside] + 1;
+  }
+
+  void CopyPixel(std::span<const std::uint8_t> from, std::size_t from_x, Row to, std::size_t to_x) const {
     const std::size_t bits = m_components * m_colors.bits;
     if (bits % 8 == 0) {
       std::copy_n(&from[from_x * bits / 8], bits / 8, &to[to_x * bits / 8]);
@@ -204,19 +187,22 @@ private:
   Plane m_colors, m_alphas;
   Filters::FilterReader m_color_reader, m_alpha_reader;
   std::size_t m_width, m_components;
-  std::uint64_t m_rows_left, m_first_row = 0;
-  Line m_above, m_line, m_below;
-  std::vector<std::uint8_t> m_alpha_row, m_has_color, m_last;
+  std::uint64_t m_rows_left;
+  // The next row and those below it.
+  std::deque<Line> m_lines;
+  // The row above, and how far away the pixels are that its colours come from.
+  std::vector<std::uint8_t> m_last;
+  std::vector<std::size_t> m_distances;
 };
 
 Plane SpreadColors(const Img::Image& raster, Plane colors) {
   auto spreader = std::make_unique<ColorSpreader>(raster, std::move(colors), GetAlphas(raster));
   const int bits = spreader->GetBits();
   const std::size_t row_size = spreader->GetRowSize();
-  return {Filters::MakeRows(
-              "SpreadColors", row_size, raster.m_height,
-              [spreader = std::move(spreader)](std::uint64_t y, Row out) { spreader->FillRow(y, out); }),
-          bits};
+  return {
+      Filters::MakeRows("SpreadColors", row_size, raster.m_height,
+                        [spreader = std::move(spreader)](std::uint64_t, Row out) { spreader->FillRow(out); }),
+      bits};
 }
 
 // Codes and drawings made of squares repeat a few colours, and smoothing would blur their edges. Photos and

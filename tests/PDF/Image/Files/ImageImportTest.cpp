@@ -113,13 +113,14 @@ TEST(ImageImport, SpreadsColorsBelowTransparentPixels) {
     ByteVector palette{};
   } cases[] = {
       {"in a row", Raster::e_gray, 8, 2, 1, {9, 0, 5, 255, 9, 0}, {5, 5, 5}},
+      {"from the nearer side", Raster::e_gray, 8, 2, 1, {4, 255, 9, 0, 5, 255}, {4, 4, 5}},
       {"from above and below",
        Raster::e_gray,
        8,
        2,
-       4,
-       {9, 0, 9, 0, 9, 0, 1, 255, 9, 0, 9, 0, 9, 0, 9, 0, 9, 0, 9, 0, 9, 0, 2, 255},
-       {1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2}},
+       5,
+       {9, 0, 9, 0, 9, 0, 1, 255, 9, 0, 9, 0, 9, 0, 9, 0, 9, 0, 9, 0, 9, 0, 9, 0, 9, 0, 9, 0, 2, 255},
+       {1, 1, 1, 1, 1, 1, 1, 1, 2, 1, 2, 2, 2, 2, 2}},
       {"indexes of two bits",
        Raster::e_indexed,
        2,
@@ -128,7 +129,7 @@ TEST(ImageImport, SpreadsColorsBelowTransparentPixels) {
        {0b01001000},
        {0b01011000},
        {0, 0, 0, 0, 1, 1, 1, 255, 2, 2, 2, 255}},
-      {"nothing to see", Raster::e_gray, 8, 2, 1, {9, 0, 8, 0, 7, 0}, {9, 8, 7}},
+      {"nothing to see", Raster::e_gray, 8, 2, 1, {9, 0, 8, 0, 7, 0}, {0, 0, 0}},
   };
   for (const auto& c : cases) {
     SmallDoc doc;
