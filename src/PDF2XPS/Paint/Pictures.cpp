@@ -248,7 +248,11 @@ Pixels Pictures::Rasterize(const PDF::Page& page, const PixelGrid& grid, const P
 
 Picture Pictures::DrawBlending(const PDF::Page& page, const PixelGrid& grid, const PageOptions& options) {
   Pixels wanted = Rasterize(page, grid, options, true);
-  constexpr int margin = 2;
+  // Small screens have larger pixels. Those at the edge of the picture would let through what is to lie
+  // below.
+  constexpr double screen_pixel = 1.2;
+  const int margin =
+      std::max(2, static_cast<int>(std::ceil(screen_pixel * grid.width / (grid.box.x2 - grid.box.x1))));
   std::vector<bool> is_shown(wanted.size() / 4);
   bool has_difference = false;
   {
