@@ -52,7 +52,9 @@ Ref<PDF::PDFA::PDFACompliance> Check(bool convert, const Source& source, const S
     try {
       return check(reinterpret_cast<const char*>(encodings[i].data()));
     } catch (const flx::SDF::WrongPassword&) {
-      FLX_CHECK(i + 1 < encodings.size(), flx::Common::FailureText("Document is password protected, and this password is wrong","The document needs a password, and this password is wrong"));
+      FLX_CHECK(i + 1 < encodings.size(),
+                flx::Common::FailureText("Document is password protected, and this password is wrong",
+                                         "The document needs a password, and this password is wrong"));
     }
   }
 }

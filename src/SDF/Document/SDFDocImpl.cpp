@@ -528,7 +528,8 @@ void DocImpl::ForgetObj(Indirect* entry) {
 }
 
 void DocImpl::LoadObj(Indirect& obj) {
-  FLX_CHECK(obj.IsFree() == false, Common::FailureText("Attempt to load a free object", "The object is no longer in the document"));
+  FLX_CHECK(obj.IsFree() == false, Common::FailureText("Attempt to load a free object",
+                                                       "The object is no longer in the document"));
   const std::unique_ptr<ObjParser>& m_obj_parser = mp_obj_parser;
   FLX_CHECK(m_obj_parser.get() != NULL, "Document is not attached to a file");
   m_obj_parser->Load(obj);
