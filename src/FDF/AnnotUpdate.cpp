@@ -30,9 +30,6 @@ bool IsOneOf(std::string_view key, const std::array<std::string_view, count>& ke
   return std::find(keys.begin(), keys.end(), key) != keys.end();
 }
 
-// Some programs leave the date when they change a comment, and other copies of the document still have the
-// old version. So each comment keeps the fingerprints of those that were replaced.
-constexpr const char* s_replaced = "LumoraReplaced";
 constexpr std::array<std::string_view, 9> s_passed_over = {
     "AP", "IRT", "P", "Page", "Popup", "Parent", "StructParent", "Type", s_replaced};
 constexpr std::array<std::string_view, 4> s_points = {"L", "Vertices", "InkList", "QuadPoints"};

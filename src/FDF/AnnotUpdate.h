@@ -8,6 +8,10 @@ class Obj;
 // (/Popup, /Parent and /IRT) are left to the caller.
 namespace flx::FDF {
 
+// Some programs leave the date when they change a comment, and other copies of the document still have the
+// old version. So each comment keeps the fingerprints of those that were replaced.
+inline constexpr const char* s_replaced = "LumoraReplaced";
+
 // Which of the two is the newer version.
 enum class Age { e_older, e_unknown, e_later };
 // That of the new one. `have_dates` tells whether those that come with it say when they were changed.

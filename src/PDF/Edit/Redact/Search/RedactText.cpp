@@ -1,6 +1,8 @@
 #include <set>
 
 #include "Common/Exception.h"
+#include "FDF/AnnotUpdate.h"
+#include "PDF/Annots/Annot.h"
 #include "PDF/Base/ParentChain.h"
 #include "PDF/Edit/Redact/DrawnObjects.h"
 #include "PDF/Edit/Redact/RedactHits.h"
@@ -115,9 +117,15 @@ void Remove(PDFDoc& doc, const TextHits& hits, const Redactor::Appearance& appea
             const LetterMatcher& matcher, ChangedAnnotations& changed) {
   for (const auto& [dict, key] : hits.objects.entries) dict->Erase(key);
   for (SDF::Obj* const content : hits.objects.unseen) EmptyContent(*content);
-  // Programs keep whole documents in one page's data.
-  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
-    if (page->IsValid()) page->GetSDFObj()->Erase("PieceInfo");
+  for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) {
+    if (!page->IsValid()) continue;
+    // Programs keep whole documents in one page's data.
+    page->GetSDFObj()->Erase("PieceInfo");
+    // Who guesses the text of an old comment could make sure of it there.
+    for (std::size_t i = 0; i < page->GetNumAnnots(); ++i) {
+      if (const Annot annot(page->GetAnnot(i)); annot.IsValid()) annot.GetSDFObj()->Erase(FDF::s_replaced);
+    }
+  }
   // It repeats what the pages say.
   if (SDF::Obj* const form = acroforms::GetAcroForm(doc.GetSDFDoc())) form->Erase("XFA");
   const std::set<SDF::Obj*> removed = RedactAnnotationValues(doc, hits.objects, matcher, changed);

@@ -555,6 +555,15 @@ TEST(RedactText, ReachesWhatNoPageShows) {
   }
 }
 
+TEST(RedactText, LeavesNothingToCheckAGuessBy) {
+  PDFDoc doc = PagesDoc()
+                   .AddPage(s_secret, "/Annots [null 100 0 R]")
+                   .Add(100, "<< /Type /Annot /Subtype /Text /Rect [0 0 9 9] /LumoraReplaced (print) >>")
+                   .Open("/Resources << " + s_fonts + ">>");
+  RedactQuillon(doc);
+  EXPECT_THAT(SaveAndDecode(doc), AllOf(HasSubstr("/Text"), Not(HasSubstr("(print)"))));
+}
+
 TEST(RedactText, ReadsMarkupAsItIsShown) {
   const struct {
     const char *entries, *pattern;
