@@ -85,16 +85,18 @@ bool HasSameBorder(const Annot& annot, const Annot& update) {
 }
 
 // XFDF has the style that a free text shows, whatever its entries say.
-bool IsShownStyle(Obj& annot, const Obj& style) {
-  if (Annot(&annot).GetType() != Annot::e_FreeText) return false;
+bool IsShownStyle(Obj& annot, std::string_view key, const Obj& value) {
+  if ((key != "DS" && key != "TextColor") || Annot(&annot).GetType() != Annot::e_FreeText) return false;
   const auto shown = AnalyzeFreeTextStyle(annot);
-  return shown && FromUtf8(shown->default_style) == SDF::GetText(&style);
+  if (!shown) return false;
+  return key == "DS" ? FromUtf8(shown->default_style) == SDF::GetText(&value)
+                     : shown->text_color == FormatAs(XFDFAttribute::e_color, &value);
 }
 
 bool SaysTheSame(Obj& annot, Obj& update, std::string_view key, const Obj& value) {
   if (key == "Rect" || key == "RD") return CoversTheSame(annot, update);
   if (key == "Contents") return GetShownLetters(annot) == GetLetters(&value);
-  if (key == "DS" && IsShownStyle(annot, value)) return true;
+  if (IsShownStyle(annot, key, value)) return true;
   const Obj* const old_value = annot.FindObj(SDF::Name(key));
   if (!old_value) return key == "BS" && HasSameBorder(Annot(&annot), Annot(&update));
   if (IsAlike(*old_value, value)) return true;

@@ -13,6 +13,7 @@
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/DocImpl.h"
+#include "SDF/Values.h"
 #include "SDF/WrongPassword.h"
 
 namespace flx::PDF {
@@ -52,27 +53,39 @@ std::unique_ptr<Obj> FitValue(const Field& field, std::unique_ptr<Obj> value) {
   return field.MakeValue({text.GetBuffer(), text.Size()});
 }
 
-// What the field has no choice for. Null when it can take the value.
-const Obj* FindUnknownChoice(const Field& field, const Obj& value) {
-  const Field::Type type = field.GetType();
-  if (type == Field::e_check || type == Field::e_radio) {
-    const std::string_view state = acroforms::GetStateName(&value);
-    const std::vector<Obj*> widgets = acroforms::FindWidgets(field.GetSDFObj());
-    const bool has_state = std::any_of(widgets.begin(), widgets.end(), [&](const Obj* widget) {
-      return state == Field::GetOnStateName(widget);
-    });
-    return has_state || acroforms::IsOffStateName(value.GetName()) ? nullptr : &value;
-  }
-  const Obj* const options = type == Field::e_choice ? field.GetOptArray() : nullptr;
-  const bool takes_any = field.GetFlag(Field::e_combo) && field.GetFlag(Field::e_edit);
+bool HasState(const Field& field, const Obj& value) {
+  const std::string_view state = acroforms::GetStateName(&value);
+  const std::vector<Obj*> widgets = acroforms::FindWidgets(field.GetSDFObj());
+  return acroforms::IsOffStateName(value.GetName()) ||
+         std::any_of(widgets.begin(), widgets.end(),
+                     [&](const Obj* widget) { return state == Field::GetOnStateName(widget); });
+}
+
+// Data may have the texts that a field shows for its choices, while it stores what they export. Returns one
+// that isn't among them, or null.
+const Obj* FitChoices(const Field& field, Obj& value) {
+  const Obj* const options = field.GetOptArray();
   // Scripts fill lists that are empty.
-  if (!options || options->Size() == 0 || takes_any) return nullptr;
-  if (value.IsString())
-    return value.Size() == 0 || Field::FindOptIndex(&value, options) >= 0 ? nullptr : &value;
-  for (std::size_t i = 0; i < value.Size(); ++i) {
-    if (Field::FindOptIndex(value.GetAt(i), options) < 0) return value.GetAt(i);
+  if (!options || options->Size() == 0 || (value.IsString() && value.Size() == 0)) return nullptr;
+  const bool takes_any = field.GetFlag(Field::e_combo) && field.GetFlag(Field::e_edit);
+  const std::vector<std::int32_t> indices = field.FindOptIndices(value);
+  for (std::size_t i = 0; i < indices.size(); ++i) {
+    Obj& choice = value.IsArray() ? *value.GetAt(i) : value;
+    if (indices[i] >= 0) {
+      const Obj& option = *options->GetAt(static_cast<std::size_t>(indices[i]));
+      if (option.IsArray()) choice.SetString(SDF::GetText(option.GetAt(0)));
+    } else if (!takes_any) {
+      return &choice;
+    }
   }
   return nullptr;
+}
+
+// Null when the field can take the value.
+const Obj* FindUnknownChoice(const Field& field, Obj& value) {
+  const Field::Type type = field.GetType();
+  if (type == Field::e_choice) return FitChoices(field, value);
+  return type == Field::e_text || HasState(field, value) ? nullptr : &value;
 }
 
 // An old answer doesn't go for one that the field can't show.

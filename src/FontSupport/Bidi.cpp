@@ -70,6 +70,10 @@ std::u16string ToUnits(const Characters& characters) {
 
 }  // namespace
 
+bool IsMostlyRightToLeft(std::u16string_view text) {
+  return 2 * std::count_if(text.begin(), text.end(), Common::IsRightToLeftChar) >= std::ssize(text);
+}
+
 std::u16string JoinArabicLetters(std::u16string_view text) {
   if (!HasRightToLeftChar(text)) return std::u16string(text);
   Characters characters = ToCharacters(text);

@@ -7,6 +7,9 @@
 // Hebrew and Arabic in content that runs from left to right.
 namespace flx::FontSupport {
 
+// Whether they make up half of the text or more.
+bool IsMostlyRightToLeft(std::u16string_view text);
+
 // These two are for fonts that are addressed by character. Text without Hebrew and Arabic comes back as it
 // is, and at no cost.
 //

@@ -101,7 +101,7 @@ TEST(FormData, AnswersStayWhereTheFieldLacksTheNewChoice) {
       {"/FT /Ch /Opt [(x) (y)] /V (x)", "(y)", "(y)", ""},
       {"/FT /Ch /Opt [(x) (y)] /V (x)", "(q)", "(x)", "q"},
       {"/FT /Ch /Opt [(x) (y)] /V (x)", "()", "()", ""},
-      {"/FT /Ch /Opt [[(x) (Ex)]] /V (y)", "(Ex)", "(Ex)", ""},
+      {"/FT /Ch /Opt [[(x) (Ex)]] /V (y)", "(Ex)", "(x)", ""},
       {"/FT /Ch /Ff 2097152 /Opt [(x) (y)] /V (x)", "[(y) (q)]", "(x)", "q"},
       {"/FT /Ch /Ff 2097152 /Opt [(x) (y)] /V (x)", "[(y) (x)]", "[(y) (x)]", ""},
       // One can type into this, and a script fills that.

@@ -124,8 +124,14 @@ bool DrawAsPNG(const Obj& appearance, Filters::Filter& png) {
   if (!page) return false;
   const PDF::Rect box = page->GetBox(PDF::Page::e_media);
   const double longer_side = std::max(box.x2 - box.x1, box.y2 - box.y1);
-  // One pixel is left for rounding.
-  PDF::PDFDraw draw(std::min(s_image_dpi, (s_max_image_side - 1) * 72 / longer_side));
+  const double scale = std::min(s_image_dpi / 72, s_max_image_side / longer_side);
+  // A pixel that is cut off would take a part of the border along.
+  const auto count_pixels = [scale](double length) {
+    return static_cast<int>(std::ceil(length * scale - 0.01));
+  };
+  PDF::PDFDraw draw;
+  draw.SetImageSize(std::max(count_pixels(box.x2 - box.x1), 1), std::max(count_pixels(box.y2 - box.y1), 1),
+                    false);
   draw.SetPageTransparent(true);
   Filters::FilterWriter writer(png);
   return draw.Export(*page, writer, "png");

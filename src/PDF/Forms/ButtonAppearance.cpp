@@ -13,7 +13,6 @@
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Interactive/Widget.h"
 #include "PDF/Forms/FieldStyles.h"
-#include "PDF/Forms/FieldTextLayout.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/Forms/WidgetLooks.h"
 
@@ -60,19 +59,10 @@ bool ShowsIcon(const Widget& widget) {
   return widget.GetNormalIcon() && widget.GetTextPosition() != 0 && widget.GetAppearance();
 }
 
-UString ToShownCaption(const UString& caption) {
-  const std::u16string joined = FontSupport::JoinArabicLetters(caption.Units());
-  std::u16string shown;
-  for (const std::u16string_view line : SplitTextLines(joined))
-    shown.append(FontSupport::ToVisualOrder(line, IsMostlyRightToLeft(line))) += u'\n';
-  shown.pop_back();
-  return UString(std::move(shown));
-}
-
 void WriteCaption(Appearance& canvas, const Widget& widget, const GState& style) {
   // In font sizes, from the foot of a line to the baseline at which capitals stand in its middle.
   constexpr double rise = 0.24;
-  const UString caption = ToShownCaption(widget.GetNormalCaption());
+  const UString caption(FontSupport::JoinArabicLetters(widget.GetNormalCaption().Units()));
   const auto encoder =
       Annots::TextEncoder::ForCaption(Annots::GetDocOf(widget), Font::e_helvetica_bold, caption);
   const Rect inner = GetInnerRect(widget);

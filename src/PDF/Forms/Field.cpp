@@ -476,12 +476,15 @@ UString Field::GetOptExportValue(const UString& text) const {
 
 std::vector<std::int32_t> Field::GetSelectedOptionIndices() const {
   const Obj* const value = IsValid() ? GetValue() : nullptr;
-  if (!value || !GetOptArray()) return {};
+  return value && GetOptArray() ? FindOptIndices(*value) : std::vector<std::int32_t>();
+}
+
+std::vector<std::int32_t> Field::FindOptIndices(const Obj& value) const {
   const OptionIndex options(GetOptArray());
-  if (value->IsString()) return {options.Find(value)};
+  if (value.IsString()) return {options.Find(&value)};
   std::vector<std::int32_t> indices;
-  for (std::size_t i = 0; value->IsArray() && i < value->Size(); ++i)
-    indices.push_back(options.Find(value->GetAt(i)));
+  for (std::size_t i = 0; value.IsArray() && i < value.Size(); ++i)
+    indices.push_back(options.Find(value.GetAt(i)));
   return indices;
 }
 

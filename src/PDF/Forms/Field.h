@@ -123,6 +123,7 @@ public:
   UString GetOptExportValue(const UString& text) const;
   // One for each string of the value, in its order; -1 for one that is no option.
   std::vector<std::int32_t> GetSelectedOptionIndices() const;
+  std::vector<std::int32_t> FindOptIndices(const SDF::Obj& value) const;
   // The option that exports this string, or else displays it, or -1.
   static std::int32_t FindOptIndex(const SDF::Obj* value, const SDF::Obj* options);
   // What is displayed for this export value.

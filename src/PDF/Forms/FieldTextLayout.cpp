@@ -219,7 +219,7 @@ void WriteSingleLine(Typesetter& setter, u16string_view text, Field::Justificati
   const double size = ChooseLineSize(setter, text, box);
   const double room = box.width - 2 * box.border - setter.Measure(text, size);
   setter.BeginText(size);
-  setter.WriteLine(text, IsMostlyRightToLeft(text), box.border + Align(room, justification),
+  setter.WriteLine(text, FontSupport::IsMostlyRightToLeft(text), box.border + Align(room, justification),
                    GetBaseline(setter, size, box));
 }
 
@@ -234,7 +234,7 @@ void WriteCombText(Typesetter& setter, u16string_view text, std::size_t cell_cou
                    Field::Justification justification, const FieldBox& box) {
   std::vector<u16string_view> characters = SplitCharacters(text);
   if (characters.size() > cell_count) text = text.substr(0, characters[cell_count].data() - text.data());
-  const std::u16string visual = FontSupport::ToVisualOrder(text, IsMostlyRightToLeft(text));
+  const std::u16string visual = FontSupport::ToVisualOrder(text, FontSupport::IsMostlyRightToLeft(text));
   characters = SplitCharacters(visual);
 
   const auto cells = static_cast<double>(cell_count);
@@ -322,7 +322,7 @@ struct TextBlock {
 void WriteLines(Typesetter& setter, u16string_view text, Field::Justification justification,
                 const FieldBox& box) {
   const TextBlock block(setter, text, box);
-  const bool is_right_to_left = IsMostlyRightToLeft(text);
+  const bool is_right_to_left = FontSupport::IsMostlyRightToLeft(text);
   const double left = box.border + (justification == Field::e_left_justified ? s_indent : 0);
   double y = block.first_baseline;
   setter.BeginText(block.size);
@@ -382,7 +382,7 @@ void WriteOptions(Typesetter& setter, std::span<const Option> options, std::vect
   setter.BeginText(size);
   for (const Option& option : options) {
     if (is_selected(option)) setter.UseBlack();
-    setter.WriteLine(option.text, IsMostlyRightToLeft(option.text), box.border + s_indent,
+    setter.WriteLine(option.text, FontSupport::IsMostlyRightToLeft(option.text), box.border + s_indent,
                      get_baseline(option));
   }
 }
@@ -436,10 +436,6 @@ bool ShowsWholeValue(const Field& field, const FieldBox& box, FieldStyles& style
   // The last letter has some white behind it.
   const double size = ChooseLineSize(setter, line, box);
   return setter.Measure(line, size) - 0.1 * size <= box.width - box.border - box.painted_border;
-}
-
-bool IsMostlyRightToLeft(u16string_view text) {
-  return 2 * std::count_if(text.begin(), text.end(), Common::IsRightToLeftChar) >= std::ssize(text);
 }
 
 }  // namespace flx::PDF::acroforms

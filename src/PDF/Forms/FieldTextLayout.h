@@ -28,8 +28,5 @@ void WriteFieldContent(const Field& field, const FieldBox& box, FieldStyles& sty
 // Whether the box shows all of the value. That of a password field and the options of a list count as shown.
 bool ShowsWholeValue(const Field& field, const FieldBox& box, FieldStyles& styles);
 
-// Whether Hebrew and Arabic make up half of the text or more.
-bool IsMostlyRightToLeft(std::u16string_view text);
-
 }  // namespace acroforms
 }  // namespace flx::PDF

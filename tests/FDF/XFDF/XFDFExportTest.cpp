@@ -168,6 +168,7 @@ TEST(XFDFExport, LimitsPictures) {
     return Show(appearances ? appearances->FindObj("N")->FindObj("BBox") : nullptr);
   };
   EXPECT_EQ(get_box("/BBox [0 0 72 36]"), "[0 0 92 46]");
+  EXPECT_EQ(get_box("/BBox [0 0 72.5 36.5]"), "[0 0 93 47]");
   EXPECT_THAT(get_box("/BBox [0 0 144000 360]"), testing::StartsWith("[0 0 409"));
   for (const char* const box : {"/BBox [0 0 0 9]", "/BBox [1]", ""}) EXPECT_EQ(get_box(box), "none") << box;
 }

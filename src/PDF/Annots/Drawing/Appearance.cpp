@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "Common/Exception.h"
+#include "FontSupport/Bidi.h"
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Drawing/TextInBox.h"
 #include "PDF/Annots/Entries.h"
@@ -130,7 +131,8 @@ Rect Appearance::DrawText(const TextEncoder& encoder, double size, const UString
   const std::vector<std::u16string_view> lines = SplitTextLines(text.Units());
   for (std::size_t i = 0; i < lines.size(); ++i) {
     if (i > 0) m_writer.WriteElement(m_builder.CreateTextNewLine(0, -size * s_line_spacing));
-    Element* const run = m_builder.CreateTextRun(encoder.Encode(lines[i]));
+    Element* const run = m_builder.CreateTextRun(
+        encoder.Encode(FontSupport::ToVisualOrder(lines[i], FontSupport::IsMostlyRightToLeft(lines[i]))));
     if (i == 0) run->SetTextMatrix(matrix);
     m_writer.WriteElement(run);
     if (Rect box; run->GetBBox(box)) drawn.Unite(box);

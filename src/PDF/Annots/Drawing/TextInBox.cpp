@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "Common/Numbers.h"
+#include "FontSupport/Bidi.h"
 #include "PDF/Base/UnicodeSpace.h"
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Content/Write/ElementWriter.h"
@@ -176,7 +177,9 @@ void TextFlow::Write(const Layout& layout, double size, int quadding, ElementWri
   for (const Line& line : layout.lines) {
     baseline -= size * s_line_spacing;
     if (line.text.empty()) continue;
-    Element* const run = builder.CreateTextRun(m_encoder.Encode(line.text), m_encoder.GetFont(), size);
+    const std::u16string visual =
+        FontSupport::ToVisualOrder(line.text, FontSupport::IsMostlyRightToLeft(line.text));
+    Element* const run = builder.CreateTextRun(m_encoder.Encode(visual), m_encoder.GetFont(), size);
     run->SetTextMatrix(m_box.GetTextMatrix(GetIndent(line, size, quadding), baseline));
     writer.WriteElement(run);
   }

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "FontSupport/Bidi.h"
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Drawing/Appearance.h"
 #include "PDF/Annots/Drawing/TextInBox.h"
@@ -87,7 +88,7 @@ void FreeTextDrawing::DrawCallout() {
 }
 
 void FreeTextDrawing::DrawText(Rect box) {
-  const UString text = m_annot.GetContents();
+  const UString text(FontSupport::JoinArabicLetters(m_annot.GetContents().Units()));
   if (text.IsEmpty() || std::min(box.x2 - box.x1, box.y2 - box.y1) <= 2 * m_border_width) return;
   box.Inflate(-m_border_width);
   const Font font = Font::CreateFromName(GetDocOf(m_annot), GetFontName(), &text);

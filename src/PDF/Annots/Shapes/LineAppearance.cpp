@@ -4,6 +4,7 @@
 
 #include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
+#include "FontSupport/Bidi.h"
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Drawing/Appearance.h"
 #include "PDF/Annots/Drawing/TextInBox.h"
@@ -101,7 +102,7 @@ void LineDrawing::Draw() {
 }
 
 double LineDrawing::DrawCaption(double line_y) {
-  const UString text = m_line.GetContents();
+  const UString text(FontSupport::JoinArabicLetters(m_line.GetContents().Units()));
   if (text.IsEmpty()) return 0;
   const TextEncoder encoder = TextEncoder::ForCaption(GetDocOf(m_line), Font::e_helvetica, text);
   const Rect block = MeasureTextBlock(encoder, s_caption_size, text);

@@ -71,6 +71,8 @@ TEST_F(TextInBox, SetsLines) {
       {{0, 0, 40, 30}, u"ab", 1, 0, "1 0 0 1 14 18 Tm (ab) Tj", u""},
       {{0, 0, 40, 30}, u"ab", 3, 0, "1 0 0 1 0 18 Tm (ab) Tj", u""},
       {{0, 0, 40, 30}, u"ab", 2, 0, "1 0 0 1 26 18 Tm (ab) Tj", u""},
+      // Hebrew, for which the font has no code, runs from the right.
+      {{0, 0, 40, 30}, u"\u05D0c", 0, 0, "1 0 0 1 2 18 Tm (c?) Tj", u""},
       {{0, 0, 40, 30}, u"ab", 2, 90, "0 1 -1 0 12 16 Tm (ab) Tj", u""},
       {{0, 0, 40, 30}, u"ab", 2, 180, "-1 0 0 -1 14 12 Tm (ab) Tj", u""},
       {{0, 0, 40, 30}, u"ab", 2, 270, "0 -1 1 0 28 14 Tm (ab) Tj", u""},
