@@ -86,6 +86,10 @@ void ConvertToRGB(TIFF* image, std::uint16_t compression, Page& page) {
   } else {
     char reason[1024];
     if (!TIFFRGBAImageOK(image, reason)) return;
+    // Lab colours count from their white, whatever that is. On a screen it is this one, or paper turns
+    // yellow.
+    const float screen_white[] = {0.3127F, 0.3290F};
+    if (page.photometric == PHOTOMETRIC_CIELAB) TIFFSetField(image, TIFFTAG_WHITEPOINT, screen_white);
     page.is_converted = true;
     page.extra_count = 0;
     page.stored = {page.stored.width, page.stored.height, 8, 3};

@@ -297,7 +297,8 @@ TEST(TIFFImage, ReadsPalettes) {
 TEST(TIFFImage, ConvertsColorsThatPDFLacks) {
   ByteVector red;
   for (int i = 0; i < 16 * 16; ++i) red.insert(red.end(), {250, 10, 20});
-  ByteVector yellow_in_lab;
+  ByteVector white_in_lab, yellow_in_lab;
+  for (int i = 0; i < 16 * 16; ++i) white_in_lab.insert(white_in_lab.end(), {255, 0, 0});
   for (int i = 0; i < 16 * 16; ++i) yellow_in_lab.insert(yellow_in_lab.end(), {248, 234, 94});
   const auto make = [](const ByteVector& data, std::uint16_t photometric, int compression, bool is_tiled) {
     const Picture picture = {"", 16, 16, 8, 3, photometric, data, Image::e_rgb, 8, 3, {}};
@@ -317,6 +318,7 @@ TEST(TIFFImage, ConvertsColorsThatPDFLacks) {
   } cases[] = {
       {"JPEG in strips", make(red, PHOTOMETRIC_YCBCR, COMPRESSION_JPEG, false), {250, 10, 20}},
       {"JPEG in tiles", make(red, PHOTOMETRIC_YCBCR, COMPRESSION_JPEG, true), {250, 10, 20}},
+      {"white in Lab", make(white_in_lab, PHOTOMETRIC_CIELAB, COMPRESSION_LZW, false), {255, 255, 255}},
       {"Lab", make(yellow_in_lab, PHOTOMETRIC_CIELAB, COMPRESSION_LZW, false), {255, 255, 0}},
   };
   for (const auto& c : cases) {
