@@ -174,36 +174,52 @@ void BlendRow(std::uint8_t* __restrict pixel, const std::uint8_t* __restrict sou
 }
 
 // Of a pixel with screen colours, and how much of it stands for those. See ScreenInks.h.
-int CountInks(const std::uint8_t* pixel) { return 4 * pixel[5] - pixel[0] - pixel[1] - pixel[2] - pixel[3]; }
-int CountScreenInks(const std::uint8_t* pixel) {
-  return std::min(3 * (pixel[5] - pixel[4]), CountInks(pixel));
-}
+struct InkCount {
+  explicit InkCount(const std::uint8_t* pixel)
+      : all(4 * pixel[5] - pixel[0] - pixel[1] - pixel[2] - pixel[3]),
+        for_screen(std::min(3 * (pixel[5] - pixel[4]), all)) {}
+  InkCount(const InkCount& a, const InkCount& b)
+      : all(a.all + b.all), for_screen(a.for_screen + b.for_screen) {}
+  // The screen's part of an amount. Most pixels are of one kind, and dividing takes long.
+  int Share(int amount) const {
+    if (for_screen == all) return amount;
+    return for_screen == 0 ? 0 : amount * for_screen / all;
+  }
+
+  int all, for_screen;
+};
+
+// 65536 / i, rounded up.
+constexpr auto s_inverses = [] {
+  std::array<std::uint32_t, 256> inverses{};
+  for (std::uint32_t i = 1; i < 256; ++i) inverses[i] = (65536 + i - 1) / i;
+  return inverses;
+}();
 
 // Prints what the three inks of a screen colour have in common as black, which looks the same. Otherwise the
 // black of a screen and black ink would meet as different inks, and lighten each other to white.
-void SeparateBlack(std::uint8_t* pixel) {
-  const int screen_inks = CountScreenInks(pixel);
-  if (screen_inks <= 0) return;
+void SeparateBlack(std::uint8_t* pixel, const InkCount& inks) {
   const int alpha = pixel[5], gray = alpha - std::max({pixel[0], pixel[1], pixel[2]});
-  const int light = alpha - gray * screen_inks / CountInks(pixel);
-  for (int i = 0; i < 3; ++i) pixel[i] = light == 0 ? alpha : std::min(pixel[i] * alpha / light, alpha);
-  pixel[3] = static_cast<std::uint8_t>(pixel[3] * light / alpha);
+  if (gray == 0 || inks.for_screen <= 0) return;
+  const int light = alpha - inks.Share(gray);
+  for (int i = 0; i < 3; ++i)
+    pixel[i] = light == 0 ? alpha : static_cast<std::uint8_t>(pixel[i] * alpha * s_inverses[light] >> 16);
+  pixel[3] = static_cast<std::uint8_t>(pixel[3] == alpha ? light : pixel[3] * light / alpha);
 }
 
 template <class Mode>
 struct InInks {
   template <int colors>
   static void Blend(std::uint8_t* pixel, const std::uint8_t* source) {
-    const int inks = CountInks(source) + CountInks(pixel);
-    const int screen_inks = CountScreenInks(source) + CountScreenInks(pixel);
+    const InkCount source_inks(source), pixel_inks(pixel);
     const int alpha = UnionAlpha(source[colors], pixel[colors]);
     std::uint8_t separated[colors + 1];
     std::memcpy(separated, source, colors + 1);
-    SeparateBlack(separated);
-    SeparateBlack(pixel);
+    SeparateBlack(separated, source_inks);
+    SeparateBlack(pixel, pixel_inks);
     Mode::template Blend<colors>(pixel, separated);
-    const int mixed_inks = 4 * alpha - pixel[0] - pixel[1] - pixel[2] - pixel[3];
-    pixel[4] = ClampToByte(alpha - ((inks > 0 ? mixed_inks * screen_inks / inks : mixed_inks) + 2) / 3);
+    const int inks = 4 * alpha - pixel[0] - pixel[1] - pixel[2] - pixel[3];
+    pixel[4] = ClampToByte(alpha - (InkCount(source_inks, pixel_inks).Share(inks) + 2) / 3);
   }
 };
 
@@ -222,7 +238,8 @@ BlendRoutine FindBlendRoutine(BlendCode code, int colors) {
     case e_normal:
       break;
     case e_multiply:
-      return RoutineOf<Separable<Multiply>>(colors);
+      // Black that is separated and black that isn't darken alike.
+      return colors == 5 ? BlendRow<Separable<Multiply>, 5> : RoutineOf<Separable<Multiply>>(colors);
     case e_screen:
       return RoutineOf<Separable<Screen>>(colors);
     case e_overlay:
