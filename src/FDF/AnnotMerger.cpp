@@ -13,7 +13,7 @@
 #include "FDF/AnnotUpdate.h"
 #include "FDF/AnnotValues.h"
 #include "PDF/Annots/Annot.h"
-#include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "PDF/Annots/AnnotsUtil.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Indirect.h"
 #include "SDF/Ownership.h"
@@ -102,15 +102,6 @@ bool NeedsAppearance(const Annot& annot) {
   constexpr Annot::Type kinds[] = {Annot::e_FreeText, Annot::e_Line,  Annot::e_Polygon,
                                    Annot::e_Polyline, Annot::e_Stamp, Annot::e_Caret};
   return std::find(std::begin(kinds), std::end(kinds), annot.GetType()) != std::end(kinds);
-}
-
-// In PDF/A every annotation has flags, and is printed.
-bool IsPDFA(const SDF::SDFDoc& doc) {
-  const Obj* const metadata = doc.GetRoot()->FindObj("Metadata");
-  constexpr std::size_t most_bytes = 1 << 20;
-  return PDF::acroforms::GetValueText(metadata, most_bytes)
-             .Units()
-             .find(u"http://www.aiim.org/pdfa/ns/id/") != std::u16string::npos;
 }
 
 class AnnotMerger {
@@ -205,6 +196,7 @@ private:
   void Insert(Obj& page, Obj& annot) const {
     annot.Erase(SDF::e_Page);
     annot.Erase("StructParent");
+    // In PDF/A every annotation has flags, and is printed.
     if (m_is_pdfa && !annot.FindObj("F")) Annot(&annot).SetFlag(Annot::e_print, true);
     if (!SDF::FindArray(&page, SDF::e_Annots)) page.Erase(SDF::e_Annots);
     PDF::Page(&page).AnnotPushBack(Annot(&annot));
@@ -262,7 +254,7 @@ private:
   }
 
   SDF::SDFDoc& m_doc;
-  const bool m_is_pdfa = IsPDFA(m_doc);
+  const bool m_is_pdfa = PDF::Annots::ClaimsPDFA(m_doc);
   const std::vector<Obj*> m_pages;
   std::vector<KnownAnnot> m_known;
   NewAnnots m_new;

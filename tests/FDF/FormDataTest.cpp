@@ -263,17 +263,22 @@ TEST(FormData, OldVersionsOfCommentsDontComeBack) {
   }
 }
 
-TEST(FormData, CommentsWithoutFlagsGetThemInPDFA) {
+TEST(FormData, CommentsKeepPDFAValid) {
   for (const bool is_pdfa : {false, true}) {
     PDFDoc doc =
         PagesDoc()
             .AddPage("")
             .Add(100, MakeStream("", is_pdfa ? "<a xmlns:b='http://www.aiim.org/pdfa/ns/id/'/>" : "<a/>"))
             .Open("", "/Metadata 100 0 R");
-    doc.FDFMerge(MakeComments("<text page='0'/><text page='0' flags='hidden'/>"));
+    doc.FDFMerge(MakeComments(
+        "<text page='0'/><text page='0' flags='hidden'/><stamp page='0' rect='0,0,90,30' icon='Draft'/>"));
     const Obj& annots = *GetAnnots(doc, 1);
     EXPECT_EQ(Show(annots.GetAt(0)->FindObj("F")), is_pdfa ? "4" : "none");
     EXPECT_EQ(Show(annots.GetAt(1)->FindObj("F")), "2");
+    const Obj& fonts = *annots.GetAt(2)->FindObj("AP")->FindObj("N")->FindObj("Resources")->FindObj("Font");
+    const Obj& font = *fonts.DictBegin().Value();
+    EXPECT_EQ(font.FindObj("FontDescriptor") && font.FindObj("FontDescriptor")->FindObj("FontFile3"), is_pdfa)
+        << Show(&font);
   }
 }
 

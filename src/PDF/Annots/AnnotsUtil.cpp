@@ -9,6 +9,7 @@
 #include "PDF/Content/Build/ElementBuilderImpl.h"
 #include "PDF/Content/Read/DAParser.h"
 #include "PDF/Forms/Field.h"
+#include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "SDF/SDFDoc.h"
 
 namespace flx::PDF::Annots {
@@ -140,6 +141,13 @@ SDF::SDFDoc& GetDocOf(const Annot& annot) {
   SDF::SDFDoc* const doc = annot.IsValid() ? annot.GetSDFObj()->GetDoc() : nullptr;
   FLX_CHECK(doc, "Operation on invalid object");
   return *doc;
+}
+
+bool ClaimsPDFA(const SDF::SDFDoc& doc) {
+  constexpr std::size_t most_bytes = 1 << 20;
+  return acroforms::GetValueText(doc.GetRoot()->FindObj("Metadata"), most_bytes)
+             .Units()
+             .find(u"http://www.aiim.org/pdfa/ns/id/") != std::u16string::npos;
 }
 
 bool ShowsLinkBorder(const Annot& link) {

@@ -5,6 +5,7 @@
 #include "Common/Geometry/Matrix2D.h"
 #include "Common/Text/UString.h"
 #include "Common/Text/Uni.h"
+#include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Font/Creation/FontObjects.h"
 #include "PDF/Font/Substitutes/StandardFonts.h"
 
@@ -15,7 +16,7 @@ TextEncoder::TextEncoder(const Font& font, bool unicode)
 
 TextEncoder TextEncoder::ForStandardFont(SDF::SDFDoc& doc, Font::StandardType1Font type) {
   const std::string key = std::string("Standard ") + Fnt::GetBase14Font(type)->name;
-  const auto create = [&] { return Font::CreateStandardType1Font(doc, type).GetSDFObj(); };
+  const auto create = [&] { return Font::CreateStandardType1Font(doc, type, ClaimsPDFA(doc)).GetSDFObj(); };
   return {Font(Fnt::FindOrAddPrivateFont(doc, key, create)), false};
 }
 

@@ -11,7 +11,7 @@ namespace flx::PDF::Annots {
 class TextEncoder {
 public:
   TextEncoder(const Font& font, bool unicode);
-  // A standard font that isn't embedded. All appearances of a document share it.
+  // A standard font, which only PDF/A files embed. All appearances of a document share it.
   static TextEncoder ForStandardFont(SDF::SDFDoc& doc, Font::StandardType1Font type);
   // The same if that can show the text, else an installed font like it.
   static TextEncoder ForCaption(SDF::SDFDoc& doc, Font::StandardType1Font type, const UString& text);
