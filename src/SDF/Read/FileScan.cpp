@@ -10,7 +10,7 @@
 #include "Common/Numbers.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Read/FileStream.h"
-#include "SDF/Read/NameMender.h"
+#include "SDF/Read/Slips.h"
 #include "SDF/Read/StreamEnd.h"
 #include "SDF/Values.h"
 
@@ -24,11 +24,10 @@ bool HasType(const Obj& dict, StdName type) {
 
 }  // namespace
 
-FileScan::FileScan(DocImpl& doc) : Parser(&doc), m_stream_owner(doc.CreateInputIterator()) {
+FileScan::FileScan(DocImpl& doc) : MendingParser(&doc), m_stream_owner(doc.CreateInputIterator()) {
   FLX_CHECK(m_stream_owner.get() && m_stream_owner->CanSeek() && m_stream_owner->IsInputFilter(),
             "The input filter is not seekable");
   m_stream = WindowReader(*m_stream_owner);
-  m_mends_dicts = true;
   m_file_size = m_stream.TotalFilterSize();
   m_obj_num_limit = XRefTable::GetObjNumLimit(m_file_size);
 }
@@ -86,24 +85,17 @@ void FileScan::ReadObj(FoundObj obj) {
 }
 
 bool FileScan::ReadBody(const FoundObj& obj) {
-  ClearStack();
+  BeginBody();
   SkipSpaceAndComments();
   const std::uint64_t first = m_stream.Tell();
   // Where the last two objects begin. Without an "endobj" they are the header of the next object.
   std::array<std::uint64_t, 2> last = {first, first};
   std::uint64_t next = first;
-  m_has_mended = false;
-  if (GetUnopenedDict()) {
-    SkipSpaceAndComments();
-    next = m_stream.Tell();
-  }
-  m_end_of_open_container = std::nullopt;
-  bool is_stream = false;
-  while (!(is_stream = SkipDamagedStreamKeyword()) && GetObj()) {
+  while (GetBodyObj()) {
     last = {last[1], next};
     SkipSpaceAndComments();
-    next = m_end_of_open_container.value_or(m_stream.Tell());
-    if (!m_end_of_open_container) continue;
+    next = GetEndOfOpenContainer().value_or(m_stream.Tell());
+    if (!GetEndOfOpenContainer()) continue;
     m_stream.Seek(static_cast<std::int64_t>(next), Filters::Filter::e_begin);
     NextToken();
     break;
@@ -111,20 +103,20 @@ bool FileScan::ReadBody(const FoundObj& obj) {
   if (GetStackSize() == 0) return false;
 
   const std::string_view keyword = GetToken();
-  const bool is_closed = !keyword.empty() && !m_end_of_open_container;
+  const bool is_closed = !keyword.empty() && !GetEndOfOpenContainer();
   // Two numbers are no object here, but the header of the next one, or this one's again.
   if (keyword.starts_with("obj") && is_closed && GetStackSize() == 2) return false;
-  if (is_stream || (keyword == "stream" && is_closed)) {
+  if (keyword == "stream" && is_closed) {
     if (GetStackSize() != 1 || !GetStackAt(0)->IsDict()) return false;
     ReadStream(obj, first);
     return true;
   }
   // A part of an object is better than none, but an older whole copy is better still.
-  const bool is_whole = is_closed && !m_has_mended;
+  const bool is_whole = is_closed && !HasLostPart();
   if (is_whole || obj.obj_num >= m_objs.size() || !IsKnown(m_objs[obj.obj_num])) Record(obj);
   if (keyword == "endobj") return true;
   // The header of the next object went into the container.
-  if (keyword.starts_with("obj") && m_end_of_open_container) return false;
+  if (keyword.starts_with("obj") && GetEndOfOpenContainer()) return false;
   const bool is_next_header = keyword.starts_with("obj") && GetStackSize() > 2;
   m_stream.Seek(static_cast<std::int64_t>(is_next_header ? last[0] : next), Filters::Filter::e_begin);
   return true;
@@ -192,18 +184,6 @@ void FileScan::Record(const FoundObj& obj) {
   m_objs[obj.obj_num] = obj;
 }
 
-bool FileScan::ContainerOperator(std::string_view keyword) {
-  const auto reference = TakeReference(keyword);
-  if (!reference) {
-    if (SkipWord(keyword)) return true;
-    if (!m_end_of_open_container) m_end_of_open_container = m_stream.Tell() - keyword.size();
-    return false;
-  }
-  const auto obj_num = Common::CheckedInteger<std::uint64_t>(reference->obj_num);
-  PushStack(obj_num && *obj_num != 0 ? MakeReference(*obj_num, reference->generation) : OwnedValue(new Null));
-  return true;
-}
-
-OwnedValue FileScan::MakeReference(std::uint64_t, double) { return OwnedValue(new Null); }
+OwnedValue FileScan::MakeReference(std::uint32_t, double) { return OwnedValue(new Null); }
 
 }  // namespace flx::SDF

@@ -1,17 +1,16 @@
 #pragma once
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <vector>
 
-#include "SDF/Read/Parser.h"
+#include "SDF/Read/MendingParser.h"
 
 namespace flx::SDF {
 
 // Finds the objects of a file without its table, token by token. Only what follows an object's header is
 // parsed as an object, exactly as it will be when somebody loads it: one that can't be loaded must not hide
 // an older copy. Changes nothing in the document.
-class FileScan : public Parser {
+class FileScan : public MendingParser {
 public:
   static constexpr std::uint64_t s_not_found = ~std::uint64_t{0};
   struct FoundObj {
@@ -39,11 +38,10 @@ public:
   const std::vector<TrailerPlace>& GetTrailers() const { return m_trailers; }
 
 protected:
-  bool ContainerOperator(std::string_view keyword) final;
   // The body of this object comes next.
   virtual void BeginObj(const FoundObj&) {}
-  // What stands for a reference to the number, which may be any. The objects themselves aren't kept.
-  virtual OwnedValue MakeReference(std::uint64_t obj_num, double generation);
+  // Null, as the objects aren't kept.
+  OwnedValue MakeReference(std::uint32_t obj_num, double generation) override;
 
   std::uint64_t m_obj_num_limit = 0;
 
@@ -59,8 +57,6 @@ private:
   std::uint64_t m_file_size = 0;
   std::vector<FoundObj> m_objs;
   std::vector<TrailerPlace> m_trailers;
-  // The keyword that ended a dictionary or array in place of its closing sign.
-  std::optional<std::uint64_t> m_end_of_open_container;
   // False once a search for the end of a stream met the end of the file.
   bool m_has_stream_end = true;
   // The same for that of an attached PDF file.

@@ -44,7 +44,7 @@ public:
 
 private:
   void BeginObj(const FoundObj& obj) override { m_notes_references = IsInUse(obj); }
-  OwnedValue MakeReference(std::uint64_t obj_num, double generation) override;
+  OwnedValue MakeReference(std::uint32_t obj_num, double generation) override;
   bool HasUnlistedMember(Indirect& obj_stream) const;
   std::optional<XRefSlot::Listing> FindEntry(std::size_t obj_num) const;
   bool IsInUse(const FoundObj& obj) const;
@@ -137,7 +137,7 @@ void LostObjSearch::NoteReferences(Indirect& obj_stream) {
   }
 }
 
-OwnedValue LostObjSearch::MakeReference(std::uint64_t obj_num, double generation) {
+OwnedValue LostObjSearch::MakeReference(std::uint32_t obj_num, double generation) {
   if (m_notes_references && !m_table.IsListed(obj_num)) m_missed.insert(obj_num);
   return FileScan::MakeReference(obj_num, generation);
 }

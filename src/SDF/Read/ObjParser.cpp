@@ -36,6 +36,12 @@ bool IsAtLineFeed(Filters::FilterReader& reader) {
   return is_line_feed;
 }
 
+// But for blanks, which it passes over.
+bool IsAtLineEnd(Filters::FilterReader& reader) {
+  while (reader.Peek() == ' ' || reader.Peek() == '\t') reader.Get();
+  return reader.Peek() == '\r' || reader.Peek() == '\n';
+}
+
 // Whether the entry's object is none that the file could mean by its number and this generation. Objects are
 // loaded late, so another may have taken the number meanwhile.
 bool IsAnotherObj(const Indirect& entry, double generation) {
@@ -53,16 +59,15 @@ bool IsAnotherObj(const Indirect& entry, double generation) {
 }
 
 // The object that an "R" in the owner means; a new null object when there is none.
-OwnedValue MakeReference(DocImpl& doc, double obj_num, double generation, Indirect* owner) {
-  const UInt32 number = Common::CheckedInteger<UInt32>(obj_num).value_or(0);
-  Indirect* const entry = number != 0 ? doc.GetXRefTable().Find(number) : nullptr;
+OwnedValue FindReferenced(DocImpl& doc, UInt32 obj_num, double generation, Indirect* owner) {
+  Indirect* const entry = doc.GetXRefTable().Find(obj_num);
   if (entry && !IsAnotherObj(*entry, generation)) return OwnedValue(entry);
-  const bool is_beyond_table = number >= doc.GetXRefTable().Size() || (entry && entry->IsNew());
-  if (is_beyond_table && owner && (owner->GetDanglingRef() == 0 || number < owner->GetDanglingRef()))
-    owner->SetDanglingRef(number);
+  const bool is_beyond_table = obj_num >= doc.GetXRefTable().Size() || (entry && entry->IsNew());
+  if (is_beyond_table && owner && (owner->GetDanglingRef() == 0 || obj_num < owner->GetDanglingRef()))
+    owner->SetDanglingRef(obj_num);
   // A sound file may well name an object that it doesn't have.
-  if (doc.GetFileStructure().repaired && !doc.IsLocked() && number != 0)
-    doc.GetObjParser()->NoteDamage(number, Damage::all);
+  if (doc.GetFileStructure().repaired && !doc.IsLocked())
+    doc.GetObjParser()->NoteDamage(obj_num, Damage::all);
   OwnedValue null(new Null);
   null->SetOwner(owner);
   return null;
@@ -214,8 +219,68 @@ void SetDamageReport(const SDFDoc& doc, DamageReport report) {
 
 // --- Objects of their own
 
-void ObjParser::CheckPDFA(bool is_met, PDFA::ErrorCode error, const Indirect& entry) const {
-  if (!is_met) mp_doc->GetPDFAErrors().AddError(error, &entry);
+// Bounds what is read for an object where others have run over each other, and cleans up behind it.
+class ObjParser::Reading {
+public:
+  Reading(ObjParser& parser, Indirect& entry)
+      : m_parser(parser), m_entry(entry), m_is_bounded(parser.mp_doc->GetOverlapGuard().HasTripped()) {
+    if (m_is_bounded) parser.m_stream.GetFilter()->SetStreamLength(parser.FindRoom(entry));
+  }
+  ~Reading() {
+    // What damaged objects leave on the stack may refer to others, and would outlive them.
+    m_parser.ClearStack();
+    m_parser.mp_owner = nullptr;
+    if (m_is_bounded) m_parser.m_stream.GetFilter()->SetStreamLength(UINT64_MAX);
+    m_parser.mp_doc->GetOverlapGuard().Add(m_entry.GetObjNum(), m_entry.GetOffset(),
+                                           m_parser.m_stream.Tell());
+  }
+  Reading(const Reading&) = delete;
+  Reading& operator=(const Reading&) = delete;
+
+private:
+  ObjParser& m_parser;
+  Indirect& m_entry;
+  const bool m_is_bounded;
+};
+
+void ObjParser::GetObj(Indirect& entry) {
+  if (entry.GetField1() == Indirect::e_compressed) return LoadFromStream(entry);
+  if (!IsInFile(entry)) return entry.SetTarget(new Null, true);
+  const Reading reading(*this, entry);
+  const ObjId id = FindBody(entry);
+  mp_owner = &entry;
+  ReadBody(entry);
+  if (GetToken() == "stream") MakeStream(entry, id);
+  FLX_CHECK(m_operand_stack.size() >= 1, "Operator endobj expects a single argument");
+  const bool is_damaged = HasLostPart() || HasLeftovers();
+
+  OwnedValue& obj = m_operand_stack.front();
+  if (SecurityHandler* const cipher = FindCipher(entry))
+    DecipherStrings(*obj, *cipher, id.obj_num, id.gen_num);
+  entry.SetTarget(obj.get(), true);
+  static_cast<void>(obj.release());
+  if (is_damaged) NoteDamage(entry.GetObjNum(), Damage::part);
+}
+
+// Goes behind the header of the object, wherever that is, and returns what it says.
+ObjParser::ObjId ObjParser::FindBody(Indirect& entry) {
+  const bool checks_pdfa = GetPDFALevel() != 0;
+  const bool is_in_place = IsInPlace(entry);
+  const bool is_damaged =
+      !is_in_place && SkipDamagedHeader(entry.GetOffset(), entry.GetObjNum(), entry.GetGenNum());
+  if (!is_in_place && (is_damaged || mp_doc->FindLostObj(entry)) && checks_pdfa)
+    CheckPDFA(false, PDFA::e_corrupt_document, entry);
+  if (is_damaged) return {entry.GetObjNum(), entry.GetGenNum()};
+  if (checks_pdfa)
+    ReadPDFAHeader(entry);
+  else if (!is_in_place)
+    ReadHeader(entry);
+  if (!GetToken().starts_with("obj")) FLX_CHECK(false, "Object header not found");
+  FLX_CHECK(m_operand_stack.size() == 2, "Operator obj expects two arguments");
+  const auto obj_num = Common::CheckedInteger<UInt32>(m_operand_stack[0]->GetNumber());
+  const auto gen_num = Common::CheckedInteger<std::uint16_t>(m_operand_stack[1]->GetNumber());
+  if (!obj_num || !gen_num) FLX_CHECK(false, "Object header not found");
+  return {*obj_num, *gen_num};
 }
 
 // Whether the object's own header stands where the table says.
@@ -229,44 +294,12 @@ bool ObjParser::IsInPlace(const Indirect& entry) {
          m_operand_stack[0]->GetNumber() == entry.GetObjNum();
 }
 
-// Whether a wrong byte in the header is all that keeps the object from being there.
-bool ObjParser::HasDamagedHeader(const Indirect& entry) {
-  m_stream.Seek(static_cast<std::int64_t>(entry.GetOffset()), Filters::Filter::e_begin);
-  const auto is_next = [&](std::uint64_t number) {
-    NextToken();
-    return GetToken() == std::to_string(number);
-  };
-  const bool has_number = is_next(entry.GetObjNum());
-  // That of another object.
-  if (!has_number && GetToken().find_first_not_of("0123456789") == std::string_view::npos) return false;
-  const bool has_generation = is_next(entry.GetGenNum());
-  NextToken();
-  const bool has_keyword = GetToken() == "obj";
-  // A reference begins like a header.
-  return has_number + has_generation + has_keyword == 2 && GetToken() != "R";
-}
-
 void ObjParser::ReadHeader(const Indirect& entry) {
   constexpr std::size_t max_size = 2;
   m_stream.Seek(static_cast<std::int64_t>(entry.GetOffset()), Filters::Filter::e_begin);
-  ClearStack();
+  BeginBody();
   while (m_operand_stack.size() <= max_size && GetObj()) {
   }
-}
-
-// For a file whose objects run over each other: only what a scan of the file finds is one, and it ends where
-// the next begins.
-std::uint64_t ObjParser::FindRoom(Indirect& entry) {
-  if (m_begins.empty()) {
-    m_begins = mp_doc->FindOffsets();
-    std::sort(m_begins.begin(), m_begins.end());
-  }
-  const bool may_be_elsewhere = !mp_doc->GetFileStructure().repaired && !entry.IsModified();
-  const bool is_listed = !may_be_elsewhere || mp_doc->FindLostObj(entry);
-  const auto next = std::upper_bound(m_begins.begin(), m_begins.end(), entry.GetOffset());
-  const bool is_found = is_listed && next != m_begins.begin() && next[-1] == entry.GetOffset();
-  if (!is_found) FLX_CHECK(false, "Object header not found");
-  return (next == m_begins.end() ? FileScan::s_not_found : *next) - entry.GetOffset();
 }
 
 // PDF/A wants single spaces and line ends around the header.
@@ -288,94 +321,61 @@ void ObjParser::ReadPDFAHeader(const Indirect& entry) {
   CheckPDFA(m_stream.Peek() == '\r' || m_stream.Peek() == '\n', PDFA::e_no_eol_after_obj, entry);
 }
 
-void ObjParser::GetObj(Indirect& entry) {
-  if (entry.GetField1() == Indirect::e_compressed) return LoadFromStream(entry);
-  if (!IsInFile(entry)) return entry.SetTarget(new Null, true);
-  const bool is_bounded = mp_doc->GetOverlapGuard().HasTripped();
-  const Common::ScopeExit clean_up([&] {
-    // What damaged objects leave on the stack may refer to others, and would outlive them.
-    ClearStack();
-    mp_owner = nullptr;
-    if (is_bounded) m_stream.GetFilter()->SetStreamLength(UINT64_MAX);
-    mp_doc->GetOverlapGuard().Add(entry.GetObjNum(), entry.GetOffset(), m_stream.Tell());
-  });
-  if (is_bounded) m_stream.GetFilter()->SetStreamLength(FindRoom(entry));
-  const bool checks_pdfa = GetPDFALevel() != 0;
-  const bool is_in_place = IsInPlace(entry);
-  const bool is_damaged = !is_in_place && HasDamagedHeader(entry);
-  if (!is_in_place && (is_damaged || mp_doc->FindLostObj(entry)) && checks_pdfa)
-    CheckPDFA(false, PDFA::e_corrupt_document, entry);
-  std::optional<UInt32> obj_num = entry.GetObjNum();
-  std::optional<std::uint16_t> gen_num = entry.GetGenNum();
-  if (!is_damaged) {
-    if (checks_pdfa)
-      ReadPDFAHeader(entry);
-    else if (!is_in_place)
-      ReadHeader(entry);
-    if (!GetToken().starts_with("obj")) FLX_CHECK(false, "Object header not found");
-    FLX_CHECK(m_operand_stack.size() == 2, "Operator obj expects two arguments");
-    obj_num = Common::CheckedInteger<UInt32>(m_operand_stack[0]->GetNumber());
-    gen_num = Common::CheckedInteger<std::uint16_t>(m_operand_stack[1]->GetNumber());
-    if (!obj_num || !gen_num) FLX_CHECK(false, "Object header not found");
-  }
-
-  mp_owner = &entry;
+// Reads up to the keyword behind the object.
+void ObjParser::ReadBody(const Indirect& entry) {
   const auto body = static_cast<std::int64_t>(m_stream.Tell());
-  bool is_after_eol = false, is_stream = false;
-  const auto read_body = [&] {
-    ClearStack();
-    m_has_mended = false;
-    GetUnopenedDict();
-    while (!(is_stream = SkipDamagedStreamKeyword()) && GetObj()) {
-      if (!checks_pdfa) continue;
-      while (m_stream.Peek() == ' ' || m_stream.Peek() == '\t') m_stream.Get();
-      is_after_eol = m_stream.Peek() == '\r' || m_stream.Peek() == '\n';
-    }
+  bool is_after_eol = false;
+  const auto read_objs = [&] {
+    while (GetBodyObj())
+      if (GetPDFALevel() != 0) is_after_eol = IsAtLineEnd(m_stream);
   };
-  read_body();
-  if (m_operand_stack.size() > 1 && m_operand_stack[0]->IsDict() && m_operand_stack[1]->IsName()) {
-    // A doubled ">" has closed the dictionary too early.
+  BeginBody();
+  read_objs();
+  if (BeginAgain()) {
     m_stream.Seek(body, Filters::Filter::e_begin);
-    m_skips_single_signs = true;
-    const Common::ScopeExit reset([&] { m_skips_single_signs = false; });
-    read_body();
+    read_objs();
   }
-
-  if (is_stream || GetToken() == "stream") {
-    if (checks_pdfa) CheckPDFA(IsAtLineFeed(m_stream), PDFA::e_no_eol_after_stream, entry);
-    SkipStreamEOL();
-    FLX_CHECK(m_operand_stack.size() == 1 && m_operand_stack.back()->IsDict(),
-              "Stream expects a dictionary as an argument");
-    std::unique_ptr<Dict> dict(static_cast<Dict*>(TakeStack().release()));
-    PushStack(OwnedValue(new FileStream(std::move(dict), m_stream.Tell(), *obj_num, *gen_num)));
-    m_operand_stack[0]->SetOwner(&entry);
-  } else {
-    FLX_CHECK(m_operand_stack.size() >= 1, "Operator endobj expects a single argument");
-    if (checks_pdfa) {
-      CheckPDFA(is_after_eol || !GetToken().starts_with('e'), PDFA::e_no_eol_before_endobj, entry);
-      CheckPDFA(m_stream.Peek() == '\r' || m_stream.Peek() == '\n', PDFA::e_no_eol_after_endobj, entry);
-    }
-  }
-  OwnedValue& obj = m_operand_stack.front();
-  // What follows the object should have belonged to it, unless it is the header of the next one.
-  constexpr std::string_view ends[] = {"endobj", "obj", "xref", "trailer", "startxref"};
-  const std::string_view keyword = GetToken();
-  const bool is_at_end = keyword.empty() || std::any_of(std::begin(ends), std::end(ends),
-                                                        [&](auto end) { return keyword.starts_with(end); });
-  const bool has_lost_data = !is_at_end && obj->IsDict() && !obj->IsStream() && FindUnloaded(*obj, e_Length);
-  const std::size_t own_size = keyword.starts_with("obj") ? 3 : 1;
-  m_has_mended |= m_operand_stack.size() > own_size || has_lost_data;
-  if (SecurityHandler* const cipher = FindCipher(entry)) DecipherStrings(*obj, *cipher, *obj_num, *gen_num);
-  entry.SetTarget(obj.get(), true);
-  static_cast<void>(obj.release());
-  if (m_has_mended) NoteDamage(entry.GetObjNum(), Damage::part);
+  if (GetPDFALevel() != 0 && GetStackSize() > 0) CheckPDFAEnd(entry, is_after_eol);
 }
 
-bool ObjParser::ContainerOperator(std::string_view keyword) {
-  const auto reference = TakeReference(keyword);
-  if (!reference) return SkipWord(keyword);
-  PushStack(MakeReference(*mp_doc, reference->obj_num, reference->generation, mp_owner));
-  return true;
+// And line ends around the keyword behind the object.
+void ObjParser::CheckPDFAEnd(const Indirect& entry, bool is_after_eol) {
+  if (GetToken() == "stream") return CheckPDFA(IsAtLineFeed(m_stream), PDFA::e_no_eol_after_stream, entry);
+  CheckPDFA(is_after_eol || !GetToken().starts_with('e'), PDFA::e_no_eol_before_endobj, entry);
+  CheckPDFA(m_stream.Peek() == '\r' || m_stream.Peek() == '\n', PDFA::e_no_eol_after_endobj, entry);
+}
+
+// Makes a stream of the dictionary before the keyword.
+void ObjParser::MakeStream(Indirect& entry, ObjId id) {
+  SkipStreamEOL();
+  FLX_CHECK(m_operand_stack.size() == 1 && m_operand_stack.back()->IsDict(),
+            "Stream expects a dictionary as an argument");
+  std::unique_ptr<Dict> dict(static_cast<Dict*>(TakeStack().release()));
+  PushStack(OwnedValue(new FileStream(std::move(dict), m_stream.Tell(), id.obj_num, id.gen_num)));
+  m_operand_stack[0]->SetOwner(&entry);
+}
+
+// For a file whose objects run over each other: only what a scan of the file finds is one, and it ends where
+// the next begins.
+std::uint64_t ObjParser::FindRoom(Indirect& entry) {
+  if (m_begins.empty()) {
+    m_begins = mp_doc->FindOffsets();
+    std::sort(m_begins.begin(), m_begins.end());
+  }
+  const bool may_be_elsewhere = !mp_doc->GetFileStructure().repaired && !entry.IsModified();
+  const bool is_listed = !may_be_elsewhere || mp_doc->FindLostObj(entry);
+  const auto next = std::upper_bound(m_begins.begin(), m_begins.end(), entry.GetOffset());
+  const bool is_found = is_listed && next != m_begins.begin() && next[-1] == entry.GetOffset();
+  if (!is_found) FLX_CHECK(false, "Object header not found");
+  return (next == m_begins.end() ? FileScan::s_not_found : *next) - entry.GetOffset();
+}
+
+void ObjParser::CheckPDFA(bool is_met, PDFA::ErrorCode error, const Indirect& entry) const {
+  if (!is_met) mp_doc->GetPDFAErrors().AddError(error, &entry);
+}
+
+OwnedValue ObjParser::MakeReference(UInt32 obj_num, double generation) {
+  return FindReferenced(*mp_doc, obj_num, generation, mp_owner);
 }
 
 // --- Objects in object streams
@@ -411,7 +411,7 @@ void ObjParser::LoadMembers(Indirect& stream, Indirect* wanted) {
   const auto load = [&](std::size_t index, Indirect& entry) {
     try {
       loaded.emplace_back(&entry, members.GetObjAt(index, entry));
-      if (members.HasMended()) NoteDamage(entry.GetObjNum(), Damage::part);
+      if (members.HasLostPart()) NoteDamage(entry.GetObjNum(), Damage::part);
     } catch (const Common::Exception&) {
       // The others may be fine.
       if (&entry == wanted) throw;
@@ -467,8 +467,7 @@ void ObjParser::EnterMembers(Indirect& stream) {
   }
 }
 
-ObjStmParser::ObjStmParser(Indirect& stream, DocImpl& doc, std::size_t max_count) : Parser(&doc) {
-  m_mends_dicts = true;
+ObjStmParser::ObjStmParser(Indirect& stream, DocImpl& doc, std::size_t max_count) : MendingParser(&doc) {
   CheckStructureFilters(stream);
   const auto get_integer = [&](StdName key) {
     return Common::CheckedInteger<std::uint32_t>(AsNumber(stream.FindObj(key)).value_or(0)).value_or(0);
@@ -524,19 +523,15 @@ std::unique_ptr<Obj> ObjStmParser::GetObjAt(std::size_t index, Indirect& owner) 
   const std::uint64_t position = m_first + m_pairs[index].second;
   FLX_CHECK(position < m_data.size(), "Compressed object is corrupt");
   m_stream.Seek(static_cast<std::int64_t>(position), Filters::Filter::e_begin);
-  ClearStack();
+  BeginBody();
   mp_owner = &owner;
-  m_has_mended = false;
   FLX_CHECK(GetObj(), "Compressed object is corrupt");
   FLX_CHECK(m_operand_stack.size()==1, "Compressed object is corrupt");
   return std::unique_ptr<Obj>(TakeStack().release());
 }
 
-bool ObjStmParser::ContainerOperator(std::string_view keyword) {
-  const auto reference = TakeReference(keyword);
-  if (!reference) return SkipWord(keyword);
-  PushStack(MakeReference(*mp_doc, reference->obj_num, reference->generation, mp_owner));
-  return true;
+OwnedValue ObjStmParser::MakeReference(UInt32 obj_num, double generation) {
+  return FindReferenced(*mp_doc, obj_num, generation, mp_owner);
 }
 
 }  // namespace flx::SDF

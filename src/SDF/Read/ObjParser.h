@@ -10,14 +10,14 @@
 #include <vector>
 
 #include "SDF/Damage.h"
-#include "SDF/Read/Parser.h"
+#include "SDF/Read/MendingParser.h"
 
 namespace flx::SDF {
 
 // Loads indirect objects of a document from its file.
-class ObjParser final : public Parser {
+class ObjParser final : public MendingParser {
 public:
-  ObjParser(DocImpl* doc, Filters::Filter& input) : Parser(doc, input) { m_mends_dicts = true; }
+  ObjParser(DocImpl* doc, Filters::Filter& input) : MendingParser(doc, input) {}
 
   using Parser::GetObj;
   // Sets the entry's target. Callers hold the document's object mutex, unless the object is compressed: then
@@ -34,18 +34,26 @@ public:
   void LoadCompressedObjects(Indirect& stream, bool rebuild);
 
 protected:
-  bool ContainerOperator(std::string_view keyword) override;
+  OwnedValue MakeReference(std::uint32_t obj_num, double generation) override;
 
 private:
   class Unpacking;
   void LoadFromStream(Indirect& entry);
   void LoadMembers(Indirect& stream, Indirect* wanted);
   void EnterMembers(Indirect& stream);
+  struct ObjId {
+    std::uint32_t obj_num;
+    std::uint16_t gen_num;
+  };
+  class Reading;
+  ObjId FindBody(Indirect& entry);
   bool IsInPlace(const Indirect& entry);
-  bool HasDamagedHeader(const Indirect& entry);
   void ReadHeader(const Indirect& entry);
-  std::uint64_t FindRoom(Indirect& entry);
   void ReadPDFAHeader(const Indirect& entry);
+  void CheckPDFAEnd(const Indirect& entry, bool is_after_eol);
+  void ReadBody(const Indirect& entry);
+  void MakeStream(Indirect& entry, ObjId id);
+  std::uint64_t FindRoom(Indirect& entry);
   void CheckPDFA(bool is_met, PDF::PDFA::ErrorCode error, const Indirect& entry) const;
 
   // By object number. The document's object mutex guards it.
@@ -60,7 +68,7 @@ private:
 };
 
 // Reads the objects of one object stream.
-class ObjStmParser final : public Parser {
+class ObjStmParser final : public MendingParser {
 public:
   // Decodes the whole stream, which has at most max_count objects. A damaged /N or /First is found out.
   ObjStmParser(Indirect& stream, DocImpl& doc, std::size_t max_count);
@@ -70,11 +78,10 @@ public:
   std::uint32_t GetObjNumAt(std::size_t index) const { return m_pairs[index].first; }
   // The object gets this owner.
   std::unique_ptr<Obj> GetObjAt(std::size_t index, Indirect& owner);
-  // Whether the last one was damaged.
-  bool HasMended() const { return m_has_mended; }
+  using MendingParser::HasLostPart;
 
 protected:
-  bool ContainerOperator(std::string_view keyword) override;
+  OwnedValue MakeReference(std::uint32_t obj_num, double generation) override;
 
 private:
   // So many at most, and only those that begin before an offset.

@@ -69,29 +69,47 @@ public:
   void ReserveStack(std::size_t size);
 
 protected:
-  // Reads a dictionary that has lost its "<<" or half of it, as an object's first. False, and still at the
-  // same place, when none begins here.
-  bool GetUnopenedDict();
-  // Whether behind the dictionary of a stream there was "stream" with one wrong byte.
-  bool SkipDamagedStreamKeyword();
   // A keyword inside an array or dictionary: true when it was handled and the container goes on.
   virtual bool ContainerOperator(std::string_view keyword);
   // May change the bytes of each string before it becomes an object.
   virtual void ProcessString(std::vector<std::uint8_t>& bytes);
+
+  // Others may go on where this class can't: here a number that can't be read is 0, and whatever else breaks
+  // the rules throws.
+  //
+  // The token begins like a number, with this value.
+  virtual void PushWrongNumber(double beginning);
+  // There are one or more ")" without their "(". They are no object.
+  virtual void SkipStrayParentheses();
   // The data end inside a string with these signs around it. True when others follow that go on with it.
   virtual bool ContinueString(char begin, char end);
+  // What follows a "<", with the result of GetObj().
+  virtual bool LexHexString();
+  // Reads keys and values, which alternate, up to the end of their dictionary. False as LexElements().
+  virtual bool LexPairs();
 
-  // Objects that the innermost open container holds so far. An operator must not touch those below.
-  std::size_t GetContainerSize() const { return m_operand_stack.size() - m_container_base; }
-  // For a word that means nothing in an array or dictionary: takes 0 or null for it. False when it ends the
-  // object.
-  bool SkipWord(std::string_view keyword);
-  // Takes the two numbers before "R" off the innermost open container. None for another keyword. A wrong byte
-  // in any of the three doesn't cost what a dictionary refers to.
-  struct Reference {
-    double obj_num, generation;
+  // Reads what follows a "<<", and always pushes a dictionary. False when a keyword ended it.
+  bool LexDict();
+  // Reads objects up to the sign that closes their container. False when a keyword ended it.
+  bool LexElements(char terminator);
+  // An array or dictionary that is being read. Its objects lie on the stack from `first` on.
+  struct Container {
+    bool is_array;
+    std::size_t first;
+    // The one around it.
+    const Container* outer;
   };
-  std::optional<Reference> TakeReference(std::string_view keyword);
+  // Null outside of all.
+  const Container* GetContainer() const { return mp_container; }
+  // Objects that the innermost open container holds so far. An operator must not touch those below.
+  std::size_t GetContainerSize() const {
+    return m_operand_stack.size() - (mp_container ? mp_container->first : 0);
+  }
+  std::span<OwnedValue> GetContainerObjs() { return std::span(m_operand_stack).last(GetContainerSize()); }
+  // For data that may unfold to much more than the file has: from now on arrays and dictionaries take so many
+  // objects, and strings and names so many bytes. What needs more fails.
+  void SetRoom(std::size_t room) { m_room = room; }
+  void SetToken(std::string_view text);
   // The document's PDF/A level, 0 when nothing is to be reported.
   unsigned GetPDFALevel() const;
   void ReportPDFA(PDF::PDFA::ErrorCode error) const;
@@ -99,17 +117,6 @@ protected:
   std::vector<OwnedValue> m_operand_stack;
   WindowReader m_stream;
   DocImpl* mp_doc;
-  // How many more objects the arrays and dictionaries may take.
-  std::size_t m_items_left = SIZE_MAX;
-  // Whether a ")" without its "(" is passed over. It is no object.
-  bool m_skips_stray_parentheses = false;
-  // Whether a damaged dictionary keeps the entries that can be read, and whether there was one.
-  bool m_mends_dicts = false;
-  bool m_has_mended = false;
-  // Whether only ">>" closes a dictionary, and not half of it.
-  bool m_skips_single_signs = false;
-  // Whether 0 was taken for a number that can't be read.
-  bool m_has_wrong_number = false;
   // Given to every object read from now on. May be null.
   Indirect* mp_owner = nullptr;
 
@@ -120,31 +127,21 @@ protected:
 
 private:
   class ContainerScope;
-  bool LexDict();
-  void MendPairs();
   bool LexArray();
-  bool LexElements(char terminator);
   bool LexPlainNumber();
+  void LexNumber();
   bool LexPlainName();
+  void LexName();
+  void LexHexDigits();
+  void LexLiteralString();
+  void TakeRoomForText();
   template <class Kind, class... Args>
   void Push(Args&&... args);
-  void LexName();
-  void LexNumber();
-  double MendNumber(double value);
-  bool HasReference() const;
-  void LexHexDigits();
-  bool SkipStrayBracket();
-  void LexHexString();
-  void LexLiteralString();
-  void SkipStrayParentheses();
 
   std::vector<std::uint8_t> m_token;
   int m_max_nesting = 0;
-  int m_open_arrays = 0;
-  // Whether the innermost open container is one.
-  bool m_is_in_array = false;
-  // Where the objects of the innermost open container start on the stack.
-  std::size_t m_container_base = 0;
+  std::size_t m_room = SIZE_MAX;
+  const Container* mp_container = nullptr;
 };
 
 }  // namespace flx::SDF

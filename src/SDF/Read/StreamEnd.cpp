@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "Filters/FilterReader.h"
-#include "SDF/Read/NameMender.h"
+#include "SDF/Read/Slips.h"
 #include "SDF/Read/Syntax.h"
 
 namespace flx::SDF {

@@ -553,6 +553,11 @@ void XRefParser::ReadXRefStream(Filters::FilterReader& reader, const std::array<
   }
 }
 
+void XRefParser::PushWrongNumber(double beginning) {
+  m_has_wrong_number = true;
+  Parser::PushWrongNumber(beginning);
+}
+
 // Trailers hold no keywords but R.
 bool XRefParser::ContainerOperator(std::string_view) {
   const std::size_t stack_size = GetContainerSize();

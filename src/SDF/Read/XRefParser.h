@@ -29,6 +29,7 @@ public:
 
 protected:
   bool ContainerOperator(std::string_view keyword) override;
+  void PushWrongNumber(double beginning) override;
 
 private:
   // An entry of a classic table.
@@ -68,6 +69,7 @@ private:
   XRefTable& m_table;
   std::uint64_t m_file_size;
   std::uint64_t m_header_offset = 0;
+  bool m_has_wrong_number = false;
   // The chain of sections is still followed after later ones are read, so their trailers are kept here.
   std::vector<OwnedValue> m_trailers;
   // Those of cross-reference streams, which needn't list themselves.

@@ -38,7 +38,7 @@ public:
   std::vector<std::uint32_t> Rebuild();
 
 private:
-  OwnedValue MakeReference(std::uint64_t obj_num, double generation) override;
+  OwnedValue MakeReference(std::uint32_t obj_num, double generation) override;
   OwnedValue ReadTrailer(const TrailerPlace& place);
   void SetTrailer();
 
@@ -80,7 +80,7 @@ std::vector<std::uint32_t> Repair::Rebuild() {
   return obj_nums;
 }
 
-OwnedValue Repair::MakeReference(std::uint64_t obj_num, double generation) {
+OwnedValue Repair::MakeReference(std::uint32_t obj_num, double generation) {
   if (!m_is_in_trailer || obj_num >= m_obj_num_limit) return FileScan::MakeReference(obj_num, generation);
   // It may still be found in an object stream.
   XRefSlot& slot = m_table.Grow(obj_num);
@@ -94,11 +94,11 @@ OwnedValue Repair::MakeReference(std::uint64_t obj_num, double generation) {
 // Null when it can't be read.
 OwnedValue Repair::ReadTrailer(const TrailerPlace& place) {
   m_stream.Seek(static_cast<std::int64_t>(place.dict_offset), Filters::Filter::e_begin);
-  ClearStack();
-  m_has_mended = false;
+  BeginBody();
   try {
     SkipSpaceAndComments();
-    const bool is_dict = GetUnopenedDict() || (m_stream.Peek() == '<' && GetObj() && GetStackAt(0)->IsDict());
+    const int first = m_stream.Peek();
+    const bool is_dict = (first == '<' || first == '/') && GetBodyObj() && GetStackAt(0)->IsDict();
     if (!is_dict) return nullptr;
   } catch (const Common::Exception&) {
     return nullptr;
@@ -117,7 +117,7 @@ void Repair::SetTrailer() {
   for (auto place = GetTrailers().rbegin(); place != GetTrailers().rend(); ++place) {
     OwnedValue found = ReadTrailer(*place);
     if (!found) continue;
-    if (!trailer && HasCatalog(*found) && !m_has_mended) {
+    if (!trailer && HasCatalog(*found) && !HasLostPart()) {
       trailer = std::move(found);
     } else {
       others.push_back(std::move(found));

@@ -14,7 +14,7 @@ namespace {
 
 namespace Syntax = SDF::Syntax;
 
-constexpr std::size_t s_max_operand_items = 1 << 20;
+constexpr std::size_t s_max_operand_size = 1 << 20;
 
 // Leaves all arrays and dictionaries that are open.
 struct Interruption {};
@@ -38,11 +38,7 @@ bool TakesContainer(Operator op) {
 
 }  // namespace
 
-ContentScanner::ContentScanner(IHost* host) : Parser(nullptr), mp_host(host) {
-  // Some writers forget to escape them in a string, whose text must show, and be found, all the same.
-  m_skips_stray_parentheses = true;
-  Abandon();
-}
+ContentScanner::ContentScanner(IHost* host) : Parser(nullptr), mp_host(host) { Abandon(); }
 
 void ContentScanner::SetDoc(SDF::DocImpl* doc) {
   mp_doc = doc;
@@ -126,7 +122,7 @@ std::optional<ContentScanner::Result> ContentScanner::ScanToken() {
 }
 
 ContentScanner::Result ContentScanner::ReadOperator() {
-  m_items_left = s_max_operand_items;
+  SetRoom(s_max_operand_size);
   for (;;) {
     if (!m_checks_pdfa && ScanWindow()) return Result::found;
     if (const std::optional<Result> result = ScanToken()) return *result;
@@ -147,6 +143,15 @@ bool ContentScanner::ContainerOperator(std::string_view keyword) {
   if (RunInContainer(info)) return true;
   if (m_checks_pdfa) ReportPDFA(PDFA::e_corrupt_document);
   throw Interruption();
+}
+
+// Some writers forget to escape them in a string, whose text must show, and be found, all the same.
+void ContentScanner::SkipStrayParentheses() {
+  do {
+    m_stream.Get();
+    if (m_checks_pdfa) ReportPDFA(PDFA::e_corrupt_document);
+    SkipSpaceAndComments();
+  } while (m_stream.Peek() == ')');
 }
 
 // A page may be cut into streams anywhere. But where a string was never closed, the next stream is sound, and

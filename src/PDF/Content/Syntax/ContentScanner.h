@@ -56,6 +56,7 @@ private:
   std::optional<Result> ScanOddNumber();
   std::optional<Result> ScanToken();
   bool ContainerOperator(std::string_view keyword) override;
+  void SkipStrayParentheses() override;
   bool ContinueString(char begin, char end) override;
   bool RunInContainer(const OperatorInfo& info);
 

@@ -29,7 +29,7 @@ public:
   explicit TokenParser(Filters::Filter& content) : Parser(nullptr, content) {}
   bool GetOperand() {
     ClearStack();
-    m_items_left = 1 << 20;  // in an array
+    SetRoom(1 << 20);
     return GetObj();
   }
 };

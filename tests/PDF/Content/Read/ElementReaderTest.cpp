@@ -417,6 +417,9 @@ TEST(ElementReaderHostile, LimitsWhatPilesUp) {
   EXPECT_EQ(Trace({{"/Fm Do n"}, "/Fm Do q"}), "form {q} path");
   EXPECT_EQ(Trace({{Repeat("1 (a) ", 1000) + "2 3 m S"}}), "pathS,2,3");
   EXPECT_EQ(Trace({{"[" + Repeat("[1] ", 600'000) + "] n"}}), "! path");
+  EXPECT_EQ(Trace({{"(" + std::string(32'767, 'a') + ") n"}}), "path");
+  for (const auto& [begin, end] : {std::pair("(", ")"), std::pair("<", ">"), std::pair("/#41", "")})
+    EXPECT_EQ(Trace({{begin + std::string(2'500'000, 'a') + end + " n"}}), "! path") << begin;
   EXPECT_TRUE(Trace({{Repeat("q ", 100'001) + "n"}}) == Repeat("q ", 100'000) + "! path");
   EXPECT_TRUE(Trace({{Repeat("<x>", 1001) + "n"}}) + " " == Repeat("! ", 1000));
   // The search for the end of each goes through all that follows, which would take a minute.

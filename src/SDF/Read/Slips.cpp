@@ -1,8 +1,7 @@
-#include "SDF/Read/NameMender.h"
+#include "SDF/Read/Slips.h"
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 #include "SDF/Array.h"
 
@@ -103,6 +102,16 @@ void MendNames(std::span<OwnedValue> keys_and_values, Indirect* owner) {
     keys_and_values[i] = MakeName(*meant, owner);
     if (*meant == e_Filter) MendFilter(keys_and_values[i + 1], owner);
   }
+}
+
+bool MendHexDigits(std::vector<std::uint8_t>& digits) {
+  const auto wrong_count = static_cast<std::size_t>(std::count(digits.begin(), digits.end(), s_wrong_digit));
+  if (2 * wrong_count >= digits.size()) return false;
+  if ((digits.size() - wrong_count) % 2 == 0)
+    std::erase(digits, s_wrong_digit);
+  else
+    std::replace(digits.begin(), digits.end(), s_wrong_digit, std::uint8_t{0});
+  return true;
 }
 
 }  // namespace flx::SDF
