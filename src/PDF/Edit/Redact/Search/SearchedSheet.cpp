@@ -171,7 +171,9 @@ bool AreOnOneLine(const QuadPoint& one, const QuadPoint& other) {
 // Tells what may go on from one line to another.
 class LineBreaks {
 public:
-  explicit LineBreaks(const TextExtractorData& text) : m_text(text), m_lines(text.GetText().size()) {
+  // The order is that of the content.
+  LineBreaks(const TextExtractorData& text, std::span<const std::uint32_t> order)
+      : m_text(text), m_lines(text.GetText().size()) {
     const std::span<const TextExtractorData::LineRec> lines = text.GetLines();
     for (std::uint32_t i = 0; i < lines.size(); ++i) {
       for (const auto& word : text.GetWords().subspan(lines[i].first_word, lines[i].word_count))
@@ -180,12 +182,18 @@ public:
       if (paragraph >= m_edges.size()) m_edges.resize(paragraph + 1, -1e9);
       m_edges[paragraph] = std::max(m_edges[paragraph], GetEnd(lines[i]));
     }
+    for (std::size_t i = 1; i < order.size(); ++i) {
+      const auto neighbours = std::minmax(m_lines[order[i - 1]], m_lines[order[i]]);
+      if (neighbours.first != neighbours.second) m_neighbours.insert(neighbours);
+    }
   }
 
   // For the first character of a line, the distance that WordGaps takes.
   float GetDistance(std::size_t before, std::size_t after) const {
     const auto &line = m_text.GetLines()[m_lines[before]], &next = m_text.GetLines()[m_lines[after]];
-    if (line.flow != next.flow) return WordGaps::s_next_column;
+    // Other cells of their rows stand between those of a column.
+    if (line.flow != next.flow || !m_neighbours.contains(std::minmax(m_lines[before], m_lines[after])))
+      return WordGaps::s_next_column;
     const QuadPoint quad = m_text.GetCharQuad(after);
     double edge = GetEnd(next);
     if (line.paragraph > 0) edge = std::max(edge, m_edges[line.paragraph]);
@@ -203,6 +211,8 @@ private:
   std::vector<std::uint32_t> m_lines;
   // For each paragraph, how far its lines reach.
   std::vector<double> m_edges;
+  // Of lines, the smaller index first: the content goes on from one to the other.
+  std::set<std::pair<std::uint32_t, std::uint32_t>> m_neighbours;
 };
 
 // For each character, how far it stands from the one before it on its line.
@@ -390,7 +400,9 @@ LetterMatcher::Hit OrderedText::ToSources(const LetterMatcher::Hit& hit) const {
 SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hits) {
   const auto text = std::make_shared<TextExtractorData>();
   m_engine.FillStore(*text);
-  const LineBreaks line_breaks(*text);
+  const ContentIndex index(text, 0);
+  const std::span<const std::uint32_t> order = index.FindChars(0, TextExtractorData::s_inserted_line_end);
+  const LineBreaks line_breaks(*text, order);
   OrderedText in_layout{GetReadableText(*text), GetDistances(*text, line_breaks), {}};
   in_layout.sources.resize(in_layout.units.size());
   std::iota(in_layout.sources.begin(), in_layout.sources.end(), 0);
@@ -404,8 +416,6 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
   for (const LetterMatcher::Hit& hit : in_layout.Find(matcher)) add(hit);
   // The content has the right order where the layout misleads: where letters are set one by one from the
   // right, or lines stand close.
-  const ContentIndex index(text, 0);
-  const std::span<const std::uint32_t> order = index.FindChars(0, TextExtractorData::s_inserted_line_end);
   OrderedText in_content = Order(*text, line_breaks, in_layout.units, order, /*has_lines=*/true);
   const OrderedText in_place =
       Order(*text, line_breaks, in_layout.units, SortShuffledLines(*text, order), /*has_lines=*/false);

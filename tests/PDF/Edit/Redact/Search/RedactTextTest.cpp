@@ -66,6 +66,11 @@ TEST(RedactText, FindsWhatReadersSee) {
        "Td "
        "(11) Tj",
        "4711", "12.03.2026\n13.03.2026\n20\n26\n47\n11\n", 0},
+      {"groups of digits below each other",
+       "(Pens) Tj 100 0 Td (123) Tj -100 -14 Td (Cups) Tj 100 0 Td (456) Tj", "123456",
+       "Pens\nCups\n123\n456\n", 0},
+      {"a number that goes on in the next line", "(Call 07700) Tj 0 -14 Td (900123 now) Tj", "07700900123",
+       "Call\nnow\n"},
       {"an address that ends before its line", "(to x@y.de) Tj 0 -14 Td (and tell us more) Tj", "Dean",
        "to x@y.de\nand tell us more\n", 0},
       {"an address that fills its line", "(Write to x@quil) Tj 0 -14 Td (lon.de soon) Tj", "Quillon",
