@@ -25,7 +25,7 @@ bool Contains(std::string_view family, std::string_view part) {
 
 bool IsSerifFamily(std::string_view family) {
   return Contains(family, "times") || Equals(family, {"georgia", "garamond", "cambria"}) ||
-         (Contains(family, "serif") && !Contains(family, "sans serif"));
+         (Contains(family, "serif") && !Contains(family, "sans serif") && !Contains(family, "sans-serif"));
 }
 
 bool IsSansFamily(std::string_view family) {
@@ -36,7 +36,8 @@ bool IsSansFamily(std::string_view family) {
 }
 
 bool IsFixedWidthFamily(std::string_view family) {
-  return Contains(family, "courier") || Contains(family, "mono") || Contains(family, "consolas");
+  return Contains(family, "courier") || (Contains(family, "mono") && !Contains(family, "monotype")) ||
+         Contains(family, "consolas");
 }
 
 std::string_view FindFreeFamily(std::string_view family) {

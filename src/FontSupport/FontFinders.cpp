@@ -32,7 +32,13 @@ namespace {
 
 // The most wanted first. Fontconfig knows which fonts have the same widths as a well-known one.
 std::vector<std::string> ListFamilies(std::string_view family) {
-  std::vector<std::string> families = {std::string(family)};
+  std::vector<std::string> families;
+  // Web pages list several in one name.
+  while (family.find(';') != std::string_view::npos) {
+    families.emplace_back(family.substr(0, family.find(';')));
+    family.remove_prefix(family.find(';') + 1);
+  }
+  families.emplace_back(family);
   for (const std::string_view root : {"Calibri", "Cambria"}) {
     if (family.size() > root.size() && StringSlice::EqualsNoCase(family.substr(0, root.size()), root))
       families.emplace_back(root);

@@ -33,6 +33,8 @@ struct Fontconfig {
   FLX_LIBRARY_FUNCTION(library, FcPatternGetCharSet);
   FLX_LIBRARY_FUNCTION(library, FcPatternGetInteger);
   FLX_LIBRARY_FUNCTION(library, FcPatternGetString);
+  FLX_LIBRARY_FUNCTION(library, FcPatternGetWithBinding);
+  FLX_LIBRARY_FUNCTION(library, FcStrCmpIgnoreCase);
   FLX_LIBRARY_FUNCTION(library, FcWeightFromOpenType);
 };
 
@@ -61,6 +63,7 @@ public:
   static FontCatalog* Get();
 
   std::shared_ptr<const SystemFonts> Find(const SystemFontQuery& query);
+  bool HasFamily(const std::string& family);
   SharedFace* OpenFace(FcPattern* font);
   bool HasCharacter(FcPattern* font, char32_t character) const;
   // None for a font without the tables of TrueType.
@@ -102,6 +105,24 @@ std::shared_ptr<const SystemFonts> FontCatalog::Find(const SystemFontQuery& quer
   auto answer = std::make_shared<const SystemFonts>(SortFonts(query));
   if (m_answers.size() == max_answers) m_answers.clear();
   return m_answers[query] = std::move(answer);
+}
+
+bool FontCatalog::HasFamily(const std::string& family) {
+  const SystemFontQuery query = {.name = {}, .families = {family}, .language = {}};
+  const std::shared_ptr<const SystemFonts> fonts = Find(query);
+  FcPattern* const best = fonts->GetBest();
+  if (!best) return false;
+  // Families that could only replace it are bound weakly.
+  const Pattern pattern = MakePattern(query);
+  FcValue name;
+  FcValueBinding binding = FcValueBindingWeak;
+  for (int i = 0; m_fc.FcPatternGetWithBinding(pattern.get(), FC_FAMILY, i, &name, &binding) == FcResultMatch;
+       ++i) {
+    if (binding == FcValueBindingWeak || name.type != FcTypeString) continue;
+    for (int j = 0; const char* const found = GetText(best, FC_FAMILY, j); ++j)
+      if (m_fc.FcStrCmpIgnoreCase(name.u.s, reinterpret_cast<const FcChar8*>(found)) == 0) return true;
+  }
+  return false;
 }
 
 SharedFace* FontCatalog::OpenFace(FcPattern* font) {
@@ -200,6 +221,11 @@ std::unique_ptr<SharedFace> SharedFace::Open(const std::string& path, long face_
 std::shared_ptr<const SystemFonts> SystemFonts::Find(const SystemFontQuery& query) {
   FontCatalog* const catalog = FontCatalog::Get();
   return catalog ? catalog->Find(query) : std::make_shared<const SystemFonts>(std::vector<FcPattern*>());
+}
+
+bool SystemFonts::HasFamily(const std::string& family) {
+  FontCatalog* const catalog = FontCatalog::Get();
+  return catalog && catalog->HasFamily(family);
 }
 
 SharedFace* SystemFonts::GetBestFace() const {

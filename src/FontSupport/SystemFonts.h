@@ -49,8 +49,12 @@ class SystemFonts {
 public:
   // Never null. The first call reads the system's font settings.
   static std::shared_ptr<const SystemFonts> Find(const SystemFontQuery& query);
+  // Whether the family is installed, or one that the system knows to have the same widths.
+  static bool HasFamily(const std::string& family);
   explicit SystemFonts(std::vector<_FcPattern*> fonts) : m_fonts(std::move(fonts)) {}
 
+  // Null when there is none.
+  _FcPattern* GetBest() const { return m_fonts.empty() ? nullptr : m_fonts.front(); }
   // The best face, or the best that has the character. Null when there is none.
   SharedFace* GetBestFace() const;
   SharedFace* GetBestFaceWith(char32_t character) const;

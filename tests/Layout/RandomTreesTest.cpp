@@ -22,7 +22,7 @@ namespace {
 class RandomTree {
 public:
   RandomTree(unsigned seed, int float_share) : m_random(seed), m_float_share(float_share) {
-    document.DefaultParagraphStyle().TextStyle().SetPointSize(6);
+    document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier New").SetPointSize(6);
     const int section_count = Pick(1, 3);
     for (int i = 0; i < section_count; ++i) {
       FillSection(i == 0 ? document.CurrentSection() : document.AddSection());

@@ -40,11 +40,6 @@ std::int32_t GetPageSide(double points, double letter_side) {
   return ToLayoutUnits(points < 1 ? letter_side : std::min(points, 14400.));
 }
 
-PerSide<std::int32_t> GetMargins(const SimpleSectionDescription& description) {
-  return {ToLayoutUnits(description.GetLeftMargin()), ToLayoutUnits(description.GetTopMargin()),
-          ToLayoutUnits(description.GetRightMargin()), ToLayoutUnits(description.GetBottomMargin())};
-}
-
 InternalRefPos GetBorderedRefPos(PageArea area) {
   switch (area) {
     case PageArea::Page:
@@ -90,8 +85,6 @@ MutableSection::MutableSection(PoolSlot& slot, const DocumentSection& section, c
     : iPageSection(slot), m_section(section), mp_content(&MakeBody(section, context)) {
   const SimpleSectionDescription& pages = context.core->GetDescription()->GetSectionDescription(&section);
   m_page_size = {GetPageSide(pages.GetPageWidth(), 612), GetPageSide(pages.GetPageHeight(), 792)};
-  m_margins = GetMargins(pages);
-  BuildColumns(section.GetColumns());
 
   PageBreakType type = section.GetPageBreakType();
   if (type == eBreakContinuous && previous) {
@@ -107,6 +100,8 @@ MutableSection::MutableSection(PoolSlot& slot, const DocumentSection& section, c
   const std::uint32_t distance = std::max(CountPagesTo(type, last_displayed), previous ? 0u : 1u);
   m_first_actual_page = (previous ? previous->ActualPageNum() : 0) + distance;
   m_first_displayed_page = pages.GetFirstPageNumber().value_or(last_displayed + distance);
+  m_margins = GetMargins(pages);
+  BuildColumns(section.GetColumns());
 }
 
 MutableSection& MutableSection::Clone(const PaginationCtx&) const {
@@ -142,7 +137,10 @@ void MutableSection::BuildColumns(std::span<const Column> columns) {
 
 void MutableSection::PlaceContent(const PaginationCtx& request, ResultBox& result) {
   const bool has_started_page = m_has_started_page;
-  if (!has_started_page) StartPage(request, result);
+  if (!has_started_page) {
+    StartPage(request, result);
+    AlignText(request, result);
+  }
   const bool is_finished = PlaceColumns(request, result);
   if (!has_started_page) DrawPageBorder(request, result);
 
@@ -164,15 +162,30 @@ const DocumentSection* MutableSection::FooterForPageNum() const {
   return first ? first : m_section.GetFooter(DisplayPageNum() % 2 != 0 ? eOddPages : eEvenPages);
 }
 
+PerSide<std::int32_t> MutableSection::GetMargins(const SimpleSectionDescription& pages) const {
+  std::int32_t left = ToLayoutUnits(pages.GetLeftMargin()), right = ToLayoutUnits(pages.GetRightMargin());
+  if (pages.HasMirroredMargins() && DisplayPageNum() % 2 == 0) std::swap(left, right);
+  return {left, ToLayoutUnits(pages.GetTopMargin()), right, ToLayoutUnits(pages.GetBottomMargin())};
+}
+
 // Only whoever begins a page does this: a continuous section finds it done.
 void MutableSection::StartPage(const PaginationCtx& request, ResultBox& result) {
   m_has_started_page = true;
   m_is_page_full = false;
+  m_margins = GetMargins(request.core->GetDescription()->GetSectionDescription(&m_section));
   m_top = m_margins.up;
   m_bottom = m_page_size.y - m_margins.down;
   request.core->GetFloats().StartPage(m_page_size);
   if (const DocumentSection* header = HeaderForPageNum()) PlaceHeader(*header, request, result);
   if (const DocumentSection* footer = FooterForPageNum()) PlaceFooter(*footer, request, result);
+  m_text_end = m_top;
+}
+
+void MutableSection::AlignText(const PaginationCtx& request, ResultBox& result) {
+  const ContentAlignment alignment = m_section.GetVerticalAlignment();
+  if (alignment == AlignmentBegin || IsFollowedOnPage()) return;
+  const std::int32_t room = std::max(m_bottom - TryColumns(m_bottom, request, result).text_end, 0);
+  m_top += alignment == AlignmentMiddle ? room / 2 : room;
   m_text_end = m_top;
 }
 
@@ -252,15 +265,14 @@ bool MutableSection::PlaceColumns(const PaginationCtx& request, ResultBox& resul
 
 // Where a section follows on the same page, the columns above it are equally long.
 MutableSection::ColumnEnds MutableSection::BalanceColumns(const PaginationCtx& request, ResultBox& result) {
-  const auto* const next = ConstNext() ? ConstNext()->As<DocumentSection>() : nullptr;
-  const bool is_balanced = m_columns.size() > 1 && next && next->GetPageBreakType() == eBreakContinuous;
-  std::size_t count = is_balanced ? TryColumns(m_bottom, request, result) : 0;
+  const bool is_balanced = m_columns.size() > 1 && IsFollowedOnPage();
+  std::size_t count = is_balanced ? TryColumns(m_bottom, request, result).column_count : 0;
   if (count == 0) return {};
   constexpr std::int32_t precision = 20;
   std::int32_t least = m_top, enough = m_bottom;
   while (enough - least > precision) {
     const std::int32_t middle = least + (enough - least) / 2;
-    const std::size_t needed = TryColumns(middle, request, result);
+    const std::size_t needed = TryColumns(middle, request, result).column_count;
     (needed > 0 ? enough : least) = middle;
     if (needed > 0) count = needed;
   }
@@ -268,18 +280,25 @@ MutableSection::ColumnEnds MutableSection::BalanceColumns(const PaginationCtx& r
   return {count - 1, enough};
 }
 
-// What FillColumns would return if no column went further down.
-std::size_t MutableSection::TryColumns(std::int32_t bottom, const PaginationCtx& request, ResultBox& result) {
+bool MutableSection::IsFollowedOnPage() const {
+  const auto* const next = ConstNext() ? ConstNext()->As<DocumentSection>() : nullptr;
+  return next && next->GetPageBreakType() == eBreakContinuous;
+}
+
+// What FillColumns would do if no column went further down.
+MutableSection::Trial MutableSection::TryColumns(std::int32_t bottom, const PaginationCtx& request,
+                                                 ResultBox& result) {
   const auto state = std::tuple(mp_content, m_text_end, m_is_page_full, m_goes_on);
   mp_content = &mp_content->CloneMutablePart(request);
   ResultBox trial = result.OpenChild();
-  std::size_t count = 0;
+  Trial outcome;
   request.core->GetFloats().Rehearse([&] {
-    count = FillColumns(request, {m_columns.size(), bottom}, trial);
+    outcome.column_count = FillColumns(request, {m_columns.size(), bottom}, trial);
   });
+  outcome.text_end = m_text_end;
   trial.DiscardContent();
   std::tie(mp_content, m_text_end, m_is_page_full, m_goes_on) = state;
-  return count;
+  return outcome;
 }
 
 std::size_t MutableSection::FillColumns(const PaginationCtx& request, const ColumnEnds& ends,

@@ -36,12 +36,21 @@ private:
     std::size_t count = 0;
     std::int32_t bottom = 0;
   };
+  struct Trial {
+    // As FillColumns returns it.
+    std::size_t column_count = 0;
+    std::int32_t text_end = 0;
+  };
 
   void BuildColumns(std::span<const Column> columns);
   // These return null when the page has none.
   const DocumentSection* HeaderForPageNum() const;
   const DocumentSection* FooterForPageNum() const;
+  // Of the pages, on the present one.
+  PerSide<std::int32_t> GetMargins(const SimpleSectionDescription& pages) const;
   void StartPage(const PaginationCtx& request, ResultBox& result);
+  // Lets the text of a page begin lower, where the section asks for that.
+  void AlignText(const PaginationCtx& request, ResultBox& result);
   void PlaceHeader(const DocumentSection& header, const PaginationCtx& request, ResultBox& result);
   void PlaceFooter(const DocumentSection& footer, const PaginationCtx& request, ResultBox& result);
   std::int32_t PlaceAll(const DocumentSection& content, PaginationCtx request,
@@ -51,8 +60,10 @@ private:
   bool PlaceColumns(const PaginationCtx& request, ResultBox& result);
   // Returns how many columns it takes to place all, or 0 if something is left for the next page.
   std::size_t FillColumns(const PaginationCtx& request, const ColumnEnds& ends, ResultBox& result);
+  // Whether the next section begins on the page where this one ends.
+  bool IsFollowedOnPage() const;
   ColumnEnds BalanceColumns(const PaginationCtx& request, ResultBox& result);
-  std::size_t TryColumns(std::int32_t bottom, const PaginationCtx& request, ResultBox& result);
+  Trial TryColumns(std::int32_t bottom, const PaginationCtx& request, ResultBox& result);
   void DrawPageBorder(const PaginationCtx& request, ResultBox& result) const;
 
   const DocumentSection& m_section;

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -19,6 +20,7 @@
 #include "FontSupport/FontFinders.h"
 #include "FontSupport/FontRequest.h"
 #include "FontSupport/FreeTypeFace.h"
+#include "FontSupport/SystemFonts.h"
 #include "Layout/Base/LayoutException.h"
 #include "Layout/Base/RunInfo.h"
 #include "Layout/Fonts/ChunkedFileContainer.h"
@@ -162,7 +164,7 @@ std::uint64_t ChooseFeatures(const SimpleTextStyle& style, bool is_box_font, boo
 
 // How far superscripts and subscripts move, with y growing downwards. The result counts as layout units
 // though it is one in 64ths of a point: documents are laid out with this distance.
-Point FindTextPositionShift(const SimpleTextStyle& style, const FreeTypeFace& face) {
+Point FindScriptShift(const SimpleTextStyle& style, const FreeTypeFace& face) {
   const TT_OS2* const os2 = FindOS2Table(face);
   if (!os2 || (!style.GetSuperScript() && !style.GetSubScript())) return {};
   const double em = GetUnitsPerEm(face), size = 64 * style.GetPointSize() / em;
@@ -175,6 +177,10 @@ Point FindTextPositionShift(const SimpleTextStyle& style, const FreeTypeFace& fa
   }
   return {shift(os2->ySubscriptXOffset, os2->ySubscriptXSize),
           shift(os2->ySubscriptYOffset, os2->ySubscriptYSize)};
+}
+
+Point FindTextPositionShift(const SimpleTextStyle& style, const FreeTypeFace& face) {
+  return FindScriptShift(style, face) - Point{0, style.GetRise()};
 }
 
 // Small capitals leave the line as high as it is.
@@ -210,6 +216,17 @@ LineMetrics MeasureLine(SimpleTextStyle style, const FreeTypeFace& face) {
   return metrics;
 }
 
+// Raised and lowered text makes the line higher.
+LineMetrics MeasureRaisedLine(const SimpleTextStyle& style, const FreeTypeFace& face) {
+  LineMetrics metrics = MeasureLine(style, face);
+  const std::int32_t above = std::max(style.GetRise(), 0), below = std::max(-style.GetRise(), 0);
+  metrics.ascent += above;
+  metrics.face_ascent += above;
+  metrics.descent += below;
+  metrics.face_descent += below;
+  return metrics;
+}
+
 // A family in one style, with the faces that help it out.
 struct FaceGroup {
   FontRequest request;
@@ -218,6 +235,8 @@ struct FaceGroup {
   // The face for each character that the first one lacks. It never changes, or text would break into other
   // lines when it is laid out again.
   std::map<MarkedCharacter, FreeTypeFace*> faces_by_character;
+  // Whether the installed fonts may have given another family, and nobody was told yet.
+  bool is_doubtful = false;
 };
 
 struct StoredText {
@@ -246,7 +265,7 @@ public:
         m_style(style),
         m_features(features),
         m_shift(FindTextPositionShift(style, *faces.face)),
-        m_metrics(MeasureLine(style, *faces.face)) {}
+        m_metrics(MeasureRaisedLine(style, *faces.face)) {}
 
   const SimpleTextStyle& GetStyle() const { return m_style; }
   FreeTypeFace* GetFace() const { return m_faces.face; }
@@ -286,6 +305,8 @@ public:
   LayoutFont* GetFont(const SimpleTextStyle& style);
   // Null when no installed font has the character.
   FreeTypeFace* FindFaceWith(MarkedCharacter wanted, const FontRequest& request);
+  // Called when the face first shows text of the group.
+  void ReportReplacement(const FontRequest& request, const FreeTypeFace& face);
   // Called before a font remembers more words.
   void CountWordBytes(std::size_t count);
   const TextShaper& GetShaper() const { return m_shaper; }
@@ -295,14 +316,14 @@ private:
   struct StyleKey {
     std::string_view family;
     double size;
-    std::int32_t spacing;
+    std::int32_t spacing, rise;
     std::uint32_t flags;
     bool operator==(const StyleKey&) const = default;
   };
   struct StyleKeyHash {
     std::size_t operator()(const StyleKey& key) const {
       return std::hash<std::string_view>()(key.family) + 31 * std::hash<double>()(key.size) +
-             std::size_t{1009} * key.flags + key.spacing;
+             std::size_t{1009} * key.flags + key.spacing + std::size_t{31} * key.rise;
     }
   };
 
@@ -317,6 +338,8 @@ private:
   FT::FreeTypeLibrary m_library;
   FontSupport::SystemFontProvider m_system_fonts{m_library};
   std::vector<std::unique_ptr<FontSupport::iFontProvider>> m_font_providers;
+  const FontSupport::iFontProvider* mp_system_provider = nullptr;
+  std::set<std::string> m_reported_families;
   TextShaper m_shaper;
   std::map<FontRequest, FaceGroup> m_face_groups;
   std::string m_default_family = "Arial";
@@ -380,6 +403,10 @@ std::size_t LayoutFontImpl::ShapePiece(std::span<const Character> characters, St
   while (count < std::min(characters.size(), max_count) &&
          ChooseFace(characters.subspan(count), &face) == &face)
     ++count;
+  if (m_faces.is_doubtful && characters[0].code_point > ' ') {
+    m_faces.is_doubtful = false;
+    m_fonts.ReportReplacement(m_faces.request, face);
+  }
   ShapeCharacters(face, characters.first(count));
   PlaceGlyphs(face, characters.first(count), shaped, pen);
   return count;
@@ -462,6 +489,7 @@ LayoutFontsImpl::LayoutFontsImpl(const SimpleFlowDocument* document, RunInfo* ru
   m_font_providers.push_back(
       std::make_unique<FontSupport::FilenameFontFinder>(std::vector<std::string>{"./"}, m_library));
   m_font_providers.push_back(std::make_unique<FontSupport::SystemFontProvider>(m_library));
+  mp_system_provider = m_font_providers.back().get();
   m_font_providers.push_back(std::make_unique<StandardFontProvider>(m_library));
 }
 
@@ -488,7 +516,7 @@ LayoutFontsImpl::StyleKey LayoutFontsImpl::MakeKey(const SimpleTextStyle& style)
                         style.GetContextualLigatures(),
                         style.GetHistoricalLigatures(),
                         style.GetDiscretionaryLigatures()};
-  StyleKey key = {style.GetFontFace(), style.GetPointSize(), style.GetSpacingAdjust(), 0};
+  StyleKey key = {style.GetFontFace(), style.GetPointSize(), style.GetSpacingAdjust(), style.GetRise(), 0};
   if (key.family.empty()) key.family = m_default_family;
   for (const bool flag : flags) key.flags = key.flags << 1 | flag;
   return key;
@@ -521,6 +549,7 @@ FaceGroup& LayoutFontsImpl::FindFaces(const FontRequest& request, double size) {
       // Documents bring damaged fonts, and the next provider may have a sound one.
     }
     if (!group.face) continue;
+    group.is_doubtful = provider.get() == mp_system_provider;
     NoteFont(request, size, provider->GetProviderName());
     return group;
   }
@@ -535,6 +564,16 @@ void LayoutFontsImpl::NoteFont(const FontRequest& request, double size, std::str
   mp_run_info->GetSink().AddNote("fonts", "found " + request.GetStyledName() + ' ' +
                                               std::string(points, length) + "pt using the " +
                                               std::string(provider));
+}
+
+void LayoutFontsImpl::ReportReplacement(const FontRequest& request, const FreeTypeFace& face) {
+  const std::string family(request.GetRequestName());
+  const char* const found = face.Get()->family_name;
+  if (!mp_run_info || !found || !m_reported_families.insert(family).second ||
+      FontSupport::SystemFonts::HasFamily(family))
+    return;
+  mp_run_info->GetSink().AddMessage(family + " isn't installed, and " + found + " takes its place", 0,
+                                    __LINE__, __FILE__);
 }
 
 FreeTypeFace* LayoutFontsImpl::FindFaceWith(MarkedCharacter wanted, const FontRequest& request) {

@@ -45,6 +45,9 @@ public:
 
   PageBreakType GetPageBreakType() const { return m_page_break_type; }
   void SetPageBreakType(PageBreakType type) { m_page_break_type = type; }
+  // Where the text stands on a page that it doesn't fill.
+  ContentAlignment GetVerticalAlignment() const { return m_vertical_alignment; }
+  void SetVerticalAlignment(ContentAlignment alignment) { m_vertical_alignment = alignment; }
   // What the page's borders stand around.
   PageArea GetBorderedArea() const { return m_bordered_area; }
   void SetBorderedArea(PageArea area) { m_bordered_area = area; }
@@ -73,6 +76,7 @@ private:
   Sections m_headers, m_footers;
   std::vector<Column> m_columns;
   PageBreakType m_page_break_type = eBreakNewPage;
+  ContentAlignment m_vertical_alignment = AlignmentBegin;
   PageArea m_bordered_area = PageArea::Content;
 };
 

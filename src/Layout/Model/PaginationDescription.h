@@ -56,6 +56,10 @@ public:
     SetLeftMargin(left).SetTopMargin(top).SetRightMargin(right).SetBottomMargin(bottom);
   }
 
+  // On pages with even numbers, the left margin and the right one change places.
+  bool HasMirroredMargins() const { return m_has_mirrored_margins; }
+  void SetMirroredMargins(bool on) { m_has_mirrored_margins = on; }
+
   // Between the margins. Negative when these are larger than the page.
   double GetContentWidth() const { return ToPoints(m_page_width - m_margins.right - m_margins.left); }
   double GetContentHeight() const { return ToPoints(m_page_height - m_margins.down - m_margins.up); }
@@ -73,6 +77,7 @@ private:
   std::int32_t m_page_width = 0, m_page_height = 0;
   std::optional<std::uint32_t> m_first_page_number;
   bool m_overflows_to_next_section = true;
+  bool m_has_mirrored_margins = false;
 };
 
 // The pages of a document. Headers and footers are sections too, with descriptions of their own.

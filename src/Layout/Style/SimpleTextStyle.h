@@ -72,6 +72,10 @@ public:
     return m_spacing_adjust = CutLength(spacing), *this;
   }
 
+  // How far the text stands above the baseline, in layout units. A negative one lowers it.
+  std::int32_t GetRise() const { return m_rise; }
+  SimpleTextStyle& SetRise(std::int32_t rise) { return m_rise = CutLength(rise), *this; }
+
   ARGB GetColor() const { return m_color; }
   SimpleTextStyle& SetColor(ARGB color) { return m_color = color, *this; }
   // The outline of the glyphs; its width is in layout units.
@@ -131,6 +135,7 @@ private:
   SimpleBorder m_border;
   std::int32_t m_size = 480;
   std::int32_t m_spacing_adjust = 0;
+  std::int32_t m_rise = 0;
   ARGB m_color = s_black;
   ARGB m_stroke_color = 0;
   std::int32_t m_stroke_width = 0;

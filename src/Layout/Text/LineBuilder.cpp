@@ -394,9 +394,6 @@ void LineBuilder::PlaceTab() {
   BeginRun(m_place.text.GetStyle());
   const std::int32_t room = std::max(m_segment_end - m_pen, 0);
   const Tab stop = GetNextTabStop();
-  if (!stop.fill_string.empty()) {
-    mp_context->core->WarnOnce("The dots and lines that lead to a tab stop are left out");
-  }
   const std::int32_t distance = std::max(stop.position - m_pen, 0);
   const bool is_centred = stop.alignment == eTabCenter;
   const bool is_moved = is_centred || stop.alignment == eTabRight || stop.alignment == eTabDecimal;
@@ -413,7 +410,7 @@ void LineBuilder::PlaceTab() {
              .start = m_pen,
              .distance = width};
   }
-  m_line.AddGap(m_pen, is_moved ? 0 : width, *mp_run_style);
+  m_line.AddGap(m_pen, is_moved ? 0 : width, *mp_run_style, stop.fill_string);
   if (!is_moved) m_pen += width;
   m_text_end = m_pen;
   m_content = Content::e_visible;

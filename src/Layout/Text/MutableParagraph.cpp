@@ -96,7 +96,9 @@ LineBuilder::Outcome MutableParagraph::PlaceLine(PaginationCtx& context, ResultB
       Collapse(line.margins.up, room.margins.up) - room.extents.up + line.extents.up;
   const RequestFlags flags = context.flags_along.vertical;
   const bool is_forced = flags.Has(eForceFirst) || (flags.Has(eForce) && flags.Has(eCutOverflow));
-  if (!is_forced && room.extents.down - room.margins.down < to_baseline + line.extents.down) {
+  // What is cut off can still be read where half of the line is there.
+  const std::int32_t dispensable = flags.Has(eCutOverflow) ? line.Height() / 2 : 0;
+  if (!is_forced && room.extents.down - room.margins.down < to_baseline + line.extents.down - dispensable) {
     m_line_builder.OnLineAddFailed();
     return Outcome::e_too_tall;
   }

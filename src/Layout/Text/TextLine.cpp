@@ -28,10 +28,10 @@ bool IsDecorated(const SimpleTextStyle& style) {
 }
 
 bool AreDecoratedAlike(const SimpleTextStyle& a, const SimpleTextStyle& b) {
-  return &a == &b ||
-         (a.GetUnderline() == b.GetUnderline() && a.GetStrikeThrough() == b.GetStrikeThrough() &&
-          a.GetColor() == b.GetColor() && a.GetPointSize() == b.GetPointSize() &&
-          a.GetTextBorder() == b.GetTextBorder() && a.GetTextBackgroundColor() == b.GetTextBackgroundColor());
+  return &a == &b || (a.GetUnderline() == b.GetUnderline() && a.GetStrikeThrough() == b.GetStrikeThrough() &&
+                      a.GetColor() == b.GetColor() && a.GetPointSize() == b.GetPointSize() &&
+                      a.GetRise() == b.GetRise() && a.GetTextBorder() == b.GetTextBorder() &&
+                      a.GetTextBackgroundColor() == b.GetTextBackgroundColor());
 }
 
 // The shading and the border go round the text in the height of its line.
@@ -108,11 +108,33 @@ TextLine::Item& TextLine::GetTextItem(std::int32_t x, const SimpleTextStyle& sty
   return item;
 }
 
-void TextLine::AddGap(std::int32_t x, std::int32_t width, const SimpleTextStyle& style) {
+void TextLine::AddGap(std::int32_t x, std::int32_t width, const SimpleTextStyle& style,
+                      std::string_view fill) {
   Item& item = m_items.emplace_back();
   item.x = x;
   item.width = width;
   item.style = &style;
+  item.fill = fill;
+}
+
+// In lines below each other, dots stand below each other too. Those that would touch the text are left out.
+void TextLine::FillGap(Item& gap, LayoutFonts& fonts) {
+  constexpr std::int32_t most = 1000;
+  LayoutFont& font = *fonts.GetFont(*gap.style);
+  const ShapedText unit = font.ShapeText(gap.fill);
+  if (unit.width <= 0) return;
+  const std::int32_t first = gap.x / unit.width + 2, end = (gap.x + gap.width) / unit.width - 1;
+  if (end <= first || end - first > most) return;
+  gap.metrics = &font.GetLineMetrics();
+  gap.face = unit.pieces.front().face;
+  gap.first_glyph = m_glyphs.size();
+  for (std::int32_t i = first; i < end; ++i) {
+    for (ShapedGlyph glyph : unit.glyphs.first(unit.pieces.front().glyph_count)) {
+      glyph.x += i * unit.width - gap.x;
+      m_glyphs.push_back(glyph);
+    }
+  }
+  gap.glyph_count = m_glyphs.size() - gap.first_glyph;
 }
 
 void TextLine::AddBox(std::int32_t x, ResultBox box) {
@@ -205,6 +227,8 @@ std::int32_t TextLine::GetRightEdge() const {
 void TextLine::Draw(const PaginationCtx& context, const Shape& shape, std::int32_t baseline,
                     ResultBox& paragraph) {
   if (m_has_right_to_left_text || m_direction == TextDirection::e_right_to_left) OrderRightToLeftText();
+  for (Item& item : m_items)
+    if (!item.fill.empty()) FillGap(item, context.core->GetFonts());
   ContentBlock& block = paragraph.Block();
   Point pen;
   const auto move_to = [&](std::int32_t x, std::int32_t y) {
@@ -231,10 +255,11 @@ void TextLine::Draw(const PaginationCtx& context, const Shape& shape, std::int32
     }
   }
   for (const DecorationSpan& span : spans) {
-    move_to(span.x, baseline);
+    move_to(span.x, baseline - span.style->GetRise());
     const std::int32_t distance = ToLayoutUnits(span.style->GetPointSize() / 5);
     if (span.style->GetUnderline()) DrawTextLine(*span.style, distance, span.length, block);
     if (span.style->GetStrikeThrough()) DrawTextLine(*span.style, -distance, span.length, block);
+    move_to(span.x, baseline);
     DrawBox(*span.style, shape, span.length, block, NullContentStream::Shared());
   }
   move_to(0, 0);

@@ -2,6 +2,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "FontSupport/TextShaper.h"
@@ -9,6 +11,7 @@
 #include "Layout/Text/TextSpans.h"
 
 namespace flx::Layout {
+class LayoutFonts;
 class PaginationContextCore;
 class PaginationCtx;
 class SimpleTextStyle;
@@ -32,8 +35,8 @@ public:
   // The first glyphs of a shaped text.
   void AddText(std::int32_t x, const ShapedText& shaped, std::size_t glyph_count, std::int32_t width,
                const SimpleTextStyle& style, const LineMetrics& metrics);
-  // Room that has the underline and so on of the style, but no glyphs.
-  void AddGap(std::int32_t x, std::int32_t width, const SimpleTextStyle& style);
+  // Room that has the underline and so on of the style. The text in it, such as a dot, is repeated.
+  void AddGap(std::int32_t x, std::int32_t width, const SimpleTextStyle& style, std::string_view fill);
   // With its origin at this place. One that waits for its final height gets that of the line.
   void AddBox(std::int32_t x, ResultBox box);
 
@@ -54,6 +57,7 @@ private:
     const LineMetrics* metrics = nullptr;
     FT::FreeTypeFace* face = nullptr;
     std::size_t first_glyph = 0, glyph_count = 0;
+    std::string fill;
     ResultBox box;
   };
   // The glyphs of one character, or of several that share them.
@@ -71,6 +75,7 @@ private:
   // The last one, if the text goes on there, or a new one.
   Item& GetTextItem(std::int32_t x, const SimpleTextStyle& style, FT::FreeTypeFace* face);
   void OrderRightToLeftText();
+  void FillGap(Item& gap, LayoutFonts& fonts);
   // Appends text without gaps again, in the order in which it stands on the page.
   void AppendInVisualOrder(std::span<const Item> items, std::span<const ShapedGlyph> glyphs);
   void AppendCluster(const Cluster& cluster, char32_t character, char32_t mirrored, std::int32_t x);

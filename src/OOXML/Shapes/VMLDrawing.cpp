@@ -264,6 +264,11 @@ void VMLDrawing::AddShape(const FittedShape& shape, const StyleDataStorage& styl
   const CT::TextPath* const text_path = shape.element.Child_textpath();
   if (picture && !picture->id.empty()) {
     AddPicture(*picture, shape.size, turned);
+    if (IsOn(shape.element.stroked, false)) {
+      ShapePaint frame = shape.paint;
+      frame.fill.is_on = false;
+      DrawShape(mp_content->GetContentHandler(), shape.commands, frame, turned);
+    }
   } else if (text_path && !text_path->string.empty()) {
     // The outline only guides the letters.
     m_context.Warn("WordArt is left out");
@@ -302,6 +307,8 @@ void VMLDrawing::AddMember(const CT::vmlObject& object, const VMLGroupTransform&
 void VMLDrawing::AddPicture(const CT::ImageData& picture, Point size, const Matrix2D& placement) {
   const std::span<const std::uint8_t> data = m_context.LoadImage(picture.id);
   if (data.empty()) return m_context.Warn("Linked and missing pictures are left out");
+  if (IsOn(picture.grayscale, false) || IsOn(picture.bilevel, false) || !picture.recolortarget.empty())
+    m_context.Warn("Pictures keep their own colours where the document changes them");
   const Layout::Point corner = ToUnits(Map(placement, {}));
   const bool is_mirrored = placement.m_a * placement.m_d - placement.m_b * placement.m_c < 0;
   Layout::iContentHandler& handler = mp_content->GetContentHandler();
@@ -354,13 +361,13 @@ void VMLDrawing::FillTextBox(const CT::vmlShape& shape, double width, Layout::Si
   const bool has_insets = !element.inset.empty() || !IsPlainFrame(shape);
   const std::array<double, 4> insets = has_insets ? ReadInsets(element.inset) : std::array<double, 4>();
   for (const Layout::Direction side : Layout::s_all_sides) box.SetInnerPadding(side, insets[side]);
+  if (element.style.view().find("layout-flow:vertical") != std::string_view::npos)
+    m_context.Warn("Vertical text is set upright");
   if (IsFitToText(element)) {
     box.SetVerticalScalability(Layout::BoxExpandToContents);
   } else if (box.GetVerticalJustification() == Layout::AlignmentBegin) {
-    // Word cuts through the last line of a full box, and half of it can still be read. Where a file doesn't
-    // tell that there are no insets, all of the last line must be.
-    constexpr double overhang = 8;
-    box.SetInnerPaddingBottom(insets[Layout::eDownDir] - overhang);
+    // The text of a full box reaches to its edge. Besides, some files don't tell that there are no insets.
+    box.SetInnerPaddingBottom(0);
   }
   Story story(Story::e_text_box, m_context.GetStory(), *element.Child_txbxContent());
   story.m_content_width = std::max(width - insets[Layout::eLeftDir] - insets[Layout::eRightDir], 0.);

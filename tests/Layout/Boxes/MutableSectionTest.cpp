@@ -16,6 +16,7 @@ namespace {
 class MutableSectionTest : public testing::Test {
 protected:
   MutableSectionTest() {
+    m_document.DefaultParagraphStyle().TextStyle().SetFontFace("Courier New");
     SetPages(m_document.CurrentSection(), 50, 50);
     SetPages(nullptr, 50, 50);
   }
@@ -163,6 +164,29 @@ TEST_F(MutableSectionTest, HeadersGoByTheNumberThatThePageShows) {
     m_description.CreateSectionDescription(&section).SetFirstPageNumber(c.first_number);
     EXPECT_EQ(Paginate().Text(), c.headers) << c.name;
   }
+}
+
+TEST_F(MutableSectionTest, MirrorsMarginsOnEvenPages) {
+  DocumentSection& section = m_document.CurrentSection();
+  SimpleSectionDescription& pages = SetPages(section, 50, 50).SetRightMargin(60);
+  for (int i = 0; i < 3; ++i) AddImage(section, 10, 200);
+  EXPECT_EQ(Paginate().GetImages(), "20,50 | 20,50 | 20,50 ");
+  pages.SetMirroredMargins(true);
+  EXPECT_EQ(Paginate().GetImages(), "20,50 | 60,50 | 20,50 ");
+  pages.SetFirstPageNumber(2);
+  EXPECT_EQ(Paginate().GetImages(), "60,50 | 20,50 | 60,50 ");
+}
+
+TEST_F(MutableSectionTest, PlacesTextInTheHeightOfItsPage) {
+  DocumentSection& section = m_document.CurrentSection();
+  for (int i = 0; i < 2; ++i) AddImage(section, 10, 200);
+  section.SetVerticalAlignment(AlignmentMiddle);
+  EXPECT_EQ(Paginate().GetImages(), "20,100 | 20,100 ");
+  section.SetVerticalAlignment(AlignmentEnd);
+  EXPECT_EQ(Paginate().GetImages(), "20,150 | 20,150 ");
+  // What shares its last page with the next section begins at the top.
+  AddImage(AddSection(eBreakContinuous), 10, 50);
+  EXPECT_EQ(Paginate().GetImages(), "20,50 | 20,50 20,250 ");
 }
 
 TEST_F(MutableSectionTest, NumbersGoOnFromTheSectionBefore) {

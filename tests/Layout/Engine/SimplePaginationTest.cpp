@@ -123,6 +123,7 @@ TEST(SimplePagination, ShowsHowManyPagesThereAre) {
 
 TEST(SimplePagination, LeavesOutWhatFitsNowhere) {
   SimpleFlowDocument document;
+  document.DefaultParagraphStyle().TextStyle().SetFontFace("Arial");
   document.AddParagraph().AddTextRun("before");
   AddEndless(document, Endless::eTooLarge);
   document.AddParagraph().AddTextRun("after");

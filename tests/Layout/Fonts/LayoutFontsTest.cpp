@@ -182,6 +182,43 @@ TEST(LayoutFonts, MakesScriptsSmallerAndMovesThem) {
   EXPECT_EQ(ActualPointSize(MakeStyle("Arial", 1e9), face), std::pair(104832u, 104832u));
 }
 
+TEST(LayoutFonts, RaisesTextAndItsLine) {
+  LayoutFonts fonts;
+  const SimpleTextStyle normal = MakeStyle("Arial", 10);
+  const LineMetrics line = fonts.GetFont(normal)->GetLineMetrics();
+  LayoutFont& raised = *fonts.GetFont(SimpleTextStyle(normal).SetRise(80));
+  EXPECT_EQ(raised.ShapeText("2").glyphs[0].y, -80);
+  EXPECT_EQ(raised.GetLineMetrics().ascent, line.ascent + 80);
+  EXPECT_EQ(raised.GetLineMetrics().descent, line.descent);
+  LayoutFont& lowered = *fonts.GetFont(SimpleTextStyle(normal).SetRise(-80));
+  EXPECT_EQ(lowered.ShapeText("2").glyphs[0].y, 80);
+  EXPECT_EQ(lowered.GetLineMetrics().ascent, line.ascent);
+  EXPECT_EQ(lowered.GetLineMetrics().descent, line.descent + 80);
+}
+
+TEST(LayoutFonts, TellsWhichFontTookThePlaceOfAnother) {
+  const struct {
+    const char *family, *text, *message;
+  } cases[] = {
+      {"No Such Font", "a", "No Such Font isn't installed, and Liberation Sans takes its place"},
+      {"No Such Font", " ", ""},
+      {"Liberation Sans", "a", ""},
+      // These two have the same widths.
+      {"Arial", "a", ""},
+      {"Calibri", "a", ""},
+  };
+  for (const auto& c : cases) {
+    RunInfo run_info;
+    LayoutFonts fonts(nullptr, &run_info);
+    for (const bool is_bold : {false, true})
+      fonts.GetFont(MakeStyle(c.family).SetBold(is_bold))->ShapeText(c.text);
+    std::string messages;
+    for (std::size_t i = 0; i < run_info.GetSink().GetMessageCount(); ++i)
+      messages += run_info.GetSink().GetMessageText(i);
+    EXPECT_EQ(messages, c.message) << c.family;
+  }
+}
+
 TEST(LayoutFonts, MakesSmallCapitalsSmallerButNotTheirLine) {
   LayoutFonts fonts;
   const SimpleTextStyle normal = MakeStyle("Arial", 10);

@@ -172,22 +172,25 @@ TEST(Paragraph, StopsAtTabs) {
   }
 }
 
-// A message tells of the lines that lead to a stop, but not of stops that no tab leads to.
-TEST(Paragraph, TellsOfLeaders) {
-  for (const auto& [text, count] : {std::pair("a", 0u), {"a\tb", 0u}, {"a\tb\tc\td\te", 1u}}) {
+TEST(Paragraph, LeadsToStops) {
+  const struct {
+    const char* text;
+    TabAlignment alignment;
+    Lines lines;
+  } cases[] = {
+      {"a\tb", eTabLeft, {"0:a 3:...... 10:b"}},
+      {"ab\tc\td", eTabLeft, {"0:ab 4:..... 10:c 12:d"}},
+      {"a\tbcd", eTabRight, {"0:a 3:... 7:bcd"}},
+      {"abcdefgh\ti", eTabLeft, {"0:abcdefgh 10:i"}},
+  };
+  for (const auto& c : cases) {
     Document document;
-    SimpleParagraphStyle& style = document.AddText(text).ParagraphStyle();
-    for (const int column : {5, 9, 12}) {
-      Tab stop;
-      stop.position = column * s_character;
-      if (column > 5) stop.fill_string = "_";
-      style.AddTabStop(stop);
-    }
-    SimpleSectionDescription description;
-    PageRecorder recorder;
-    RunInfo run_info;
-    EXPECT_TRUE(document.Paginate(description, recorder, run_info));
-    EXPECT_EQ(run_info.GetSink().GetMessageCount(), count) << text;
+    Tab stop;
+    stop.position = 10 * s_character;
+    stop.alignment = c.alignment;
+    stop.fill_string = ".";
+    document.AddText(c.text).ParagraphStyle().AddTabStop(stop);
+    EXPECT_EQ(ToLines(Paginate(document, 20)), c.lines) << c.text;
   }
 }
 
