@@ -38,21 +38,6 @@ std::optional<std::int32_t> VertAlignOf(Token align) {
 void ApplyTabs(const CT::Tabs& tabs, FlowParagraphProperties& into) {
   // Word has 64, and each paragraph of a style copies them.
   constexpr std::size_t most_tab_stops = 128;
-  const auto leader_of = [](Token leader) {
-    switch (leader) {
-      case Token::e_dot:
-        return ".";
-      case Token::e_hyphen:
-        return "-";
-      case Token::e_middleDot:
-        return "·";
-      case Token::e_underscore:
-      case Token::e_heavy:
-        return "_";
-      default:
-        return "";
-    }
-  };
   for (const ParserBranch* const child : tabs.Children()) {
     const CT::TabStop& tab = *As<CT::TabStop>(child);
     FlowTabStop stop;
@@ -75,7 +60,7 @@ void ApplyTabs(const CT::Tabs& tabs, FlowParagraphProperties& into) {
       default:
         break;
     }
-    stop.leader = leader_of(tab.leader);
+    stop.leader = DetermineLeader(tab.leader);
     const bool has_room = into.m_tabs.size() < most_tab_stops || into.m_tabs.contains(tab.pos.value);
     if (tab.pos.given && has_room) into.m_tabs[tab.pos.value] = std::move(stop);
   }
@@ -261,6 +246,18 @@ void DocumentStyles::ApplyRunProperties(const CT::RPrOriginal& element, FlowRunP
       case ElementId::e_spacing:
         SetIfGiven(into.m_spacing, As<CT::SignedTwipsMeasure>(child)->val);
         break;
+      case ElementId::e_position:
+        if (const auto& rise = As<CT::SignedHpsMeasure>(child)->val; rise.given)
+          into.m_rise = rise.value / 2.0;
+        break;
+      case ElementId::e_em:
+        if (const Token mark = As<CT::Em>(child)->val; mark != Token::e_none && mark != Token::e_unset)
+          m_context.Warn("Emphasis marks are left out");
+        break;
+      case ElementId::e_w:
+        if (As<CT::TextScale>(child)->val.Or(100) != 100)
+          m_context.Warn("Letters that are stretched or narrowed keep their own width");
+        break;
       case ElementId::e_ligatures:
         SetIfGiven(into.m_ligatures, As<CT::Ligatures>(child)->val);
         break;
@@ -275,6 +272,7 @@ void DocumentStyles::ApplyRunProperties(const CT::RPrOriginal& element, FlowRunP
         break;
       case ElementId::e_shd:
         shading = DetermineShadingColor(As<CT::Shd>(child));
+        WarnOfStripes(As<CT::Shd>(child), m_context);
         break;
       case ElementId::e_highlight:
         highlight = DetermineHighlightColor(As<CT::Highlight>(child));
@@ -314,6 +312,7 @@ void DocumentStyles::ApplyParagraphProperties(const CT::PPrBase& element,
         break;
       case ElementId::e_shd:
         into.m_shading = DetermineShadingColor(As<CT::Shd>(child));
+        WarnOfStripes(As<CT::Shd>(child), m_context);
         break;
       case ElementId::e_spacing:
         ApplySpacing(*As<CT::Spacing>(child), into);
@@ -406,6 +405,7 @@ void DocumentStyles::SetDefaults(const CT::DocDefaults& defaults) {
 void ApplyRecordToTextStyle(const FlowRunProperties& properties, Layout::SimpleTextStyle& style) {
   if (properties.m_size) style.SetPointSize(*properties.m_size);
   if (properties.m_spacing) style.SetSpacingAdjust(Layout::TwipsToLayoutUnits(*properties.m_spacing));
+  if (properties.m_rise) style.SetRise(Layout::ToLayoutUnits(*properties.m_rise));
   if (properties.m_italic) style.SetItalic(*properties.m_italic);
   if (properties.m_bold) style.SetBold(*properties.m_bold);
   if (properties.m_underline) style.SetUnderline(*properties.m_underline);

@@ -54,6 +54,8 @@ struct FlowRunProperties {
 
   std::optional<double> m_size;
   std::optional<std::int32_t> m_spacing;
+  // How far it is raised, in points.
+  std::optional<double> m_rise;
   std::optional<bool> m_italic, m_bold, m_underline, m_strike, m_caps, m_small_caps;
   std::optional<bool> m_contextual_alternates, m_outline;
   std::optional<Token> m_ligatures;

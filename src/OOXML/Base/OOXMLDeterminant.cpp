@@ -5,6 +5,7 @@
 
 #include "Common/Numbers.h"
 #include "Layout/Style/SimpleTextStyle.h"
+#include "OOXML/Base/ConversionContext.h"
 #include "OOXML/Schema/Schema.h"
 
 namespace flx::OOXML::OOXMLDeterminant {
@@ -63,6 +64,22 @@ Layout::NumberFormat DetermineNumberFormat(Token format) {
       return Layout::NumberFormat::UpperLetter;
     default:
       return Layout::NumberFormat::Decimal;
+  }
+}
+
+std::string_view DetermineLeader(Token leader) {
+  switch (leader) {
+    case Token::e_dot:
+      return ".";
+    case Token::e_hyphen:
+      return "-";
+    case Token::e_middleDot:
+      return "·";
+    case Token::e_underscore:
+    case Token::e_heavy:
+      return "_";
+    default:
+      return {};
   }
 }
 
@@ -157,6 +174,19 @@ std::optional<Layout::ARGB> DetermineShadingColor(const CT::Shd* shading) {
   };
   return Layout::s_black | mix(background.red, pattern.red) << 16 |
          mix(background.green, pattern.green) << 8 | mix(background.blue, pattern.blue);
+}
+
+void WarnOfStripes(const CT::Shd* shading, ConversionContext& context) {
+  const Token pattern = shading ? shading->val : Token::e_unset;
+  const bool is_even = pattern == Token::e_unset || pattern == Token::e_clear || pattern == Token::e_nil;
+  if (!is_even && DetermineShadePercentage(pattern) == 0)
+    context.Warn("Striped and hatched shading shows only its background");
+}
+
+void WarnOfVerticalText(const CT::TextDirection* direction, ConversionContext& context) {
+  const Token way = direction ? direction->val : Token::e_unset;
+  if (way == Token::e_tbRl || way == Token::e_btLr || way == Token::e_rl || way == Token::e_lr)
+    context.Warn("Vertical text is set upright");
 }
 
 std::optional<Layout::ARGB> DetermineHighlightColor(const CT::Highlight* highlight) {

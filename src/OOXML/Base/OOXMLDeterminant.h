@@ -10,6 +10,9 @@ namespace flx::Layout {
 class SimpleBorder;
 class SimpleTextStyle;
 }  // namespace flx::Layout
+namespace flx::OOXML {
+class ConversionContext;
+}
 
 // What values of the document mean for the layout. A word that has no meaning there gives the invalid value:
 // treat it as if it weren't given.
@@ -18,6 +21,9 @@ namespace flx::OOXML::OOXMLDeterminant {
 Layout::TextJustification DetermineJustificationType(Token jc);
 // Of page numbers.
 Layout::NumberFormat DetermineNumberFormat(Token format);
+
+// What is repeated up to a tab stop.
+std::string_view DetermineLeader(Token leader);
 
 // Where something stands in its area: a word of a VML style, or of a drawing or table.
 Layout::ContentAlignment DetermineAlignmentType(std::string_view position);
@@ -40,6 +46,9 @@ std::optional<Layout::ARGB> DetermineShadingColor(const CT::Shd* shading);
 std::optional<Layout::ARGB> DetermineHighlightColor(const CT::Highlight* highlight);
 // How much of a pattern is in its own colour, from 0 to 1.
 double DetermineShadePercentage(Token pattern);
+// Of patterns that don't become a colour.
+void WarnOfStripes(const CT::Shd* shading, ConversionContext& context);
+void WarnOfVerticalText(const CT::TextDirection* direction, ConversionContext& context);
 // Whether automatic text on it is white.
 bool IsDark(Layout::ARGB background);
 

@@ -34,17 +34,27 @@ char32_t SymbolToUnicode(std::uint8_t code) {
   return text.empty() ? U'•' : text.front();
 }
 
-// Of the fonts that are mostly ornaments, forms need the boxes and ticks.
+// Of the fonts that are mostly ornaments, documents need arrows, bullets, numbers, and the boxes and ticks of
+// forms. 0 for all others.
 char32_t OrnamentToUnicode(std::string_view face, std::uint8_t code) {
-  constexpr std::pair<std::uint8_t, char32_t> wingdings_2[] = {
-      {'O', U'✗'}, {'P', U'✓'}, {'Q', U'☒'}, {'R', U'☑'}, {'S', U'☒'}, {'T', U'☒'}, {0xA3, U'☐'}};
-  constexpr std::pair<std::uint8_t, char32_t> webdings[] = {{'a', U'✓'}, {'c', U'☐'}, {'r', U'✗'}};
-  std::span<const std::pair<std::uint8_t, char32_t>> known;
-  if (face == "Wingdings 2") known = wingdings_2;
-  if (face == "Webdings") known = webdings;
-  for (const auto& [known_code, character] : known)
-    if (known_code == code) return character;
-  return U'•';
+  struct Row {
+    std::uint8_t first;
+    std::u32string_view characters;
+  };
+  constexpr Row wingdings_2[] = {
+      {0x4F, U"✗✓☒☑☒☒"}, {0x69, U"⓪①②③④⑤⑥⑦⑧⑨⑩⓿❶❷❸❹❺❻❼❽❾❿"}, {0x97, U"●●○○"}, {0xA0, U"▪■■☐"}, {0xAE, U"◆"}};
+  constexpr Row wingdings_3[] = {
+      {0x21, U"←→↑↓↖↗↙↘"}, {0x70, U"▲▼△▽◀▶◁▷◣◢◤◥◀▶▲"}, {0xC5, U"←→↑↓"}, {0xD1, U"←→↑↓↖↗↙↘←→↑↓↖↗↙↘⇦⇨⇧⇩"}};
+  constexpr Row webdings[] = {{0x33, U"◀▶▲▼"}, {0x3C, U"■●"}, {0x59, U"♥"}, {0x61, U"✓"}, {0x63, U"☐"},
+                              {0x67, U"■"},    {0x6E, U"●"},  {0x72, U"✗"}, {0xC5, U"✆"}, {0xF1, U"✈"}};
+  std::span<const Row> rows;
+  if (face == "Wingdings 2") rows = wingdings_2;
+  if (face == "Wingdings 3") rows = wingdings_3;
+  if (face == "Webdings") rows = webdings;
+  for (const Row& row : rows)
+    if (code >= row.first && code < row.first + row.characters.size())
+      return row.characters[code - row.first];
+  return 0;
 }
 
 }  // namespace
@@ -131,8 +141,11 @@ bool DocumentFonts::ReplaceSymbols(const Layout::SimpleTextStyle& style, std::st
       case Codes::e_wingdings:
         Uni::AppendUTF8(PDF::Fnt::WingdingsToUnicode(code), replaced);
         break;
-      default:
-        Uni::AppendUTF8(OrnamentToUnicode(face, code), replaced);
+      default: {
+        const char32_t ornament = OrnamentToUnicode(face, code);
+        if (ornament == 0) m_context.Warn("Symbols that only their own font has are shown as dots");
+        Uni::AppendUTF8(ornament == 0 ? U'•' : ornament, replaced);
+      }
     }
   }
   if (is_changed) text = std::move(replaced);

@@ -167,8 +167,10 @@ void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run
       BuildText(*As<CT::Text>(&child));
       break;
     case ElementId::e_tab:
-    case ElementId::e_ptab:
       AddText("\t", m_run_properties);
+      break;
+    case ElementId::e_ptab:
+      BuildAlignmentTab(*As<CT::PTab>(&child));
       break;
     case ElementId::e_br:
       BuildBreak(As<CT::Br>(&child)->type);
@@ -251,6 +253,29 @@ void FlowRunBuilder::BuildText(const CT::Text& element) {
   AddText(in_one_line, m_run_properties);
 }
 
+// It leads to the middle or the end of the line, whatever tab stops the paragraph has.
+void FlowRunBuilder::BuildAlignmentTab(const CT::PTab& tab) {
+  Layout::SimpleParagraphStyle& style = m_paragraph.ParagraphStyle();
+  if (tab.alignment == Token::e_center || tab.alignment == Token::e_right) {
+    const bool is_centred = tab.alignment == Token::e_center;
+    const bool is_within_indents = tab.relativeTo == Token::e_indent;
+    const double start = is_within_indents ? style.GetStartIndent() : 0;
+    const double end = m_context.GetStory().m_content_width - (is_within_indents ? style.GetEndIndent() : 0);
+    Layout::Tab stop;
+    stop.position = Layout::ToLayoutUnits(is_centred ? (start + end) / 2 : end);
+    stop.alignment = is_centred ? Layout::eTabCenter : Layout::eTabRight;
+    stop.fill_string = OOXMLDeterminant::DetermineLeader(tab.leader);
+    std::vector<Layout::Tab> stops(style.GetTabStops().begin(), style.GetTabStops().end());
+    std::erase_if(stops, [&](const Layout::Tab& other) {
+      return other.position > m_last_aligned_stop && other.position <= stop.position;
+    });
+    stops.push_back(stop);
+    style.SetTabStops(stops);
+    m_last_aligned_stop = stop.position;
+  }
+  AddText("\t", m_run_properties);
+}
+
 void FlowRunBuilder::BuildBreak(Token kind) {
   if (kind != Token::e_page && kind != Token::e_column) {
     AddText(s_line_break, m_run_properties);
@@ -288,6 +313,7 @@ void FlowRunBuilder::BuildSimpleField(const CT::SimpleField& field) {
     ShowField(field.instr, FindRunProperties(field));
   } else {
     if (field.Children().empty()) WarnOfMissingResult(field.instr);
+    WarnOfRunningTitle(field.instr);
     BuildNestedContent(field);
   }
 }
@@ -311,6 +337,7 @@ void FlowRunBuilder::HandleFieldMark(const CT::FldChar& mark, const CT::RPr* run
   } else if (kind == Token::e_separate && !fields.back().m_is_in_result) {
     OpenField& field = fields.back();
     field.m_is_in_result = true;
+    WarnOfRunningTitle(field.m_instruction);
     field.m_hides_result =
         !field.m_form_answer.empty() || ParseInstruction(field.m_instruction).ReplacesResult();
   } else if (kind == Token::e_end) {
@@ -332,6 +359,13 @@ void FlowRunBuilder::CloseField(const OpenField& field) {
 void FlowRunBuilder::WarnOfMissingResult(std::string_view instruction) {
   if (ParseInstruction(instruction).m_needs_result)
     m_context.Warn("Numbers, equations and tables of contents are left out where their field has no result");
+}
+
+// Such a field repeats a heading of each page that it stands on, but the file tells only one of them.
+void FlowRunBuilder::WarnOfRunningTitle(std::string_view instruction) {
+  const bool is_in_body = &m_context.GetStory().GetPart() == m_context.GetPackage().GetMainDocument();
+  if (!is_in_body && ParseInstruction(instruction).m_field_type == "STYLEREF")
+    m_context.Warn("Headers and footers that repeat the page's heading show the same one on all pages");
 }
 
 void FlowRunBuilder::ShowField(std::string_view instruction, const CT::RPr* run_properties) {

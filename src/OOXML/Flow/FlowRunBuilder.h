@@ -40,6 +40,7 @@ private:
   void BuildRunChild(const ParserBranch& child, const CT::RPr* run_properties);
   void BuildShape(const ParserBranch& element, const CT::RPr* run_properties);
   void BuildText(const CT::Text& text);
+  void BuildAlignmentTab(const CT::PTab& tab);
   void BuildBreak(Token kind);
   void BuildRenderedPageBreak();
   void BuildSymbol(const CT::Sym& symbol);
@@ -48,6 +49,7 @@ private:
   void HandleFieldMark(const CT::FldChar& mark, const CT::RPr* run_properties);
   void CloseField(const OpenField& field);
   void WarnOfMissingResult(std::string_view instruction);
+  void WarnOfRunningTitle(std::string_view instruction);
   // What the field shows in place of its stored result.
   void ShowField(std::string_view instruction, const CT::RPr* run_properties);
   bool IsInHiddenPart() const;
@@ -67,6 +69,8 @@ private:
   // Links in a table of contents are black.
   bool m_is_contents_link = false;
   bool m_has_mark_alone = true;
+  // Of the last alignment tab, in layout units.
+  std::int32_t m_last_aligned_stop = 0;
 
   // What the text that isn't in the paragraph yet looks like, and that of the present run.
   FlowRunProperties m_pending_properties, m_run_properties;

@@ -10,6 +10,7 @@
 #include "Layout/Model/SimpleFlowDocument.h"
 #include "OOXML/Base/ConversionContext.h"
 #include "OOXML/Base/DocumentLists.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/Package/DOCXFile.h"
 #include "OOXML/Schema/Schema.h"
 
@@ -132,6 +133,7 @@ void SectionBuilder::BuildSection(Layout::DocumentSection& section, const CT::Se
     if (!part) return;
     Layout::SimpleSectionDescription& description = m_pagination.CreateSectionDescription(part);
     SetPage(description, shape, top, bottom);
+    description.SetMirroredMargins(IsOn(m_context.GetSettings().Child_mirrorMargins()));
     if (has_number) description.SetFirstPageNumber(static_cast<std::uint32_t>(numbering->start.value));
   };
 
@@ -139,6 +141,13 @@ void SectionBuilder::BuildSection(Layout::DocumentSection& section, const CT::Se
   m_context.Section() = {&m_pagination.GetSectionDescription(&section), Properties(m_current),
                          Properties(m_current + 1)};
   section.SetPageBreakType(DetermineSectionBreakType(properties.Child_type()));
+  if (const CT::VerticalJc* const align = properties.Child_vAlign()) {
+    const Layout::ContentAlignment alignment = OOXMLDeterminant::DetermineAlignmentType(align->val);
+    if (alignment != Layout::eContentAlignmentInvalid) section.SetVerticalAlignment(alignment);
+    if (align->val == Token::e_both) m_context.Warn("Text isn't spread over the height of its page");
+  }
+  OOXMLDeterminant::WarnOfVerticalText(properties.Child_textDirection(), m_context);
+  if (properties.Child_lnNumType()) m_context.Warn("Line numbers are left out");
   BuildPageBorders(section, properties.Child_pgBorders());
 
   RegisterHeadersAndFooters(properties);
@@ -243,6 +252,8 @@ void SectionBuilder::BuildColumns(Layout::DocumentSection& section, const CT::Co
     for (const ParserBranch* const child : columns->Children())
       if (own_widths.size() < s_most_columns) own_widths.push_back(As<CT::Column>(child));
   }
+  if (has_separator && (own_widths.size() > 1 || columns->num.Or(1) > 1))
+    m_context.Warn("Lines between columns are left out");
   if (own_widths.size() > 1) {
     for (const CT::Column* const column : own_widths) {
       const bool is_last = column == own_widths.back();

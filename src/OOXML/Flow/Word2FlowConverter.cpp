@@ -11,6 +11,7 @@
 #include "OOXML/Base/ChildIterator.h"
 #include "OOXML/Base/ConversionContext.h"
 #include "OOXML/Base/DocumentStyles.h"
+#include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/Flow/FlowParagraphBuilder.h"
 #include "OOXML/Flow/Frames.h"
 #include "OOXML/Flow/Sections.h"
@@ -48,6 +49,12 @@ bool HasEdges(const FlowParagraphProperties& properties) {
   return false;
 }
 
+bool IsWhite(const Value::Color& color) {
+  constexpr Layout::ARGB white = 0xFFFFFFFF;
+  const std::uint32_t given = OOXMLDeterminant::DetermineColor(color).value_or(s_auto_color);
+  return OOXMLDeterminant::ToARGB(given, white) == white;
+}
+
 }  // namespace
 
 Word2FlowConverter::Word2FlowConverter(DocxFile& package, Layout::RunInfo& run_info,
@@ -64,6 +71,10 @@ Word2FlowConverter::Word2FlowConverter(DocxFile& package, Layout::RunInfo& run_i
   mp_context = std::make_unique<ConversionContext>(
       package, run_info, resource_package, [this](Layout::iContentNode& parent) { BuildItem(parent); });
   ReadPageCount(package);
+  const CT::Background* const background = document->Child_background();
+  if (background && !IsWhite(background->color) &&
+      IsOn(mp_context->GetSettings().Child_displayBackgroundShape()))
+    mp_context->Warn("The background of pages is left out");
   GetFlowDocument().EnableCompatibility();
   ApplySettings();
   ApplyDocumentDefaults();

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdint>
 #include <numbers>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <utility>
@@ -36,6 +37,8 @@ struct FramedPicture {
   double opacity = 1;
   double rotation = 0;
   Layout::PerAxis<bool> is_mirrored;
+  // The line round it.
+  Layout::SimpleBorder border;
 };
 
 const CT::GvmlPicture* FindPicture(const CT::GraphicalObjectData& data) {
@@ -96,6 +99,49 @@ double GetOpacity(const CT::GvmlPicture& picture) {
   return std::clamp(opacity, 0., 1.);
 }
 
+bool IsRecolored(const CT::GvmlPicture& picture) {
+  const CT::Blip* const blip = GetBlip(picture);
+  return blip &&
+         (blip->Child_grayscl() || blip->Child_biLevel() || blip->Child_duotone() ||
+          blip->Child_clrChange() || blip->Child_clrRepl() || blip->Child_tint() || blip->Child_hsl());
+}
+
+bool IsCutToShape(const CT::GvmlPicture& picture) {
+  const CT::ShapeProperties* const properties = picture.Child_spPr();
+  if (!properties) return false;
+  const CT::PresetGeometry2D* const shape = properties->Child_prstGeom();
+  return properties->Child_custGeom() ||
+         (shape && shape->prst != Token::e_rect && shape->prst != Token::e_unset);
+}
+
+// None for the colours of a theme other than black and white.
+std::optional<Layout::ARGB> FindColor(const CT::SolidColorFillProperties& fill) {
+  constexpr Layout::ARGB white = 0xFFFFFFFF;
+  if (const CT::SRgbColor* const color = fill.Child_srgbClr()) return Layout::s_black | color->val.Or(0);
+  if (const CT::SystemColor* const color = fill.Child_sysClr()) return Layout::s_black | color->lastClr.Or(0);
+  const CT::SchemeColor* const color = fill.Child_schemeClr();
+  if (!color || !color->Children().empty()) return std::nullopt;
+  if (color->val == Token::e_tx1 || color->val == Token::e_dk1) return Layout::s_black;
+  if (color->val == Token::e_bg1 || color->val == Token::e_lt1) return white;
+  return std::nullopt;
+}
+
+Layout::SimpleBorder ReadBorder(const CT::GvmlPicture& picture, ConversionContext& context) {
+  constexpr std::int32_t usual_width = 9525;
+  const CT::ShapeProperties* const properties = picture.Child_spPr();
+  const CT::LineProperties* const line = properties ? properties->Child_ln() : nullptr;
+  Layout::SimpleBorder border;
+  if (!line || line->Child_noFill()) return border;
+  const CT::SolidColorFillProperties* const fill = line->Child_solidFill();
+  if (const std::optional<Layout::ARGB> color = fill ? FindColor(*fill) : std::nullopt) {
+    border.SetThickness(Layout::ToLayoutUnits(PointsOfEMU(line->w.Or(usual_width))));
+    border.SetColor(*color);
+  } else if (fill || line->Child_gradFill() || line->Child_pattFill()) {
+    context.Warn("Frames of pictures are left out where their colour comes from the theme");
+  }
+  return border;
+}
+
 // Pictures that stand closer to their side than upright have the room of one that lies on it.
 bool IsOnSide(double rotation) { return std::fabs(std::sin(rotation)) > std::fabs(std::cos(rotation)); }
 
@@ -124,6 +170,9 @@ FramedPicture ReadPicture(ConversionContext& context, const CT::PositiveSize2D* 
   framed.data = context.LoadImage(GetImagePath(*picture));
   framed.crop = GetCrop(*picture);
   framed.opacity = GetOpacity(*picture);
+  framed.border = ReadBorder(*picture, context);
+  if (IsRecolored(*picture)) context.Warn("Pictures keep their own colours where the document changes them");
+  if (IsCutToShape(*picture)) context.Warn("Pictures that are cut to the outline of a shape are shown whole");
   if (const CT::Transform2D* const transform = GetTransform(*picture)) {
     constexpr double units_per_degree = 60'000;
     framed.rotation = transform->rot.Or(0) / units_per_degree * std::numbers::pi / 180;
@@ -144,6 +193,12 @@ void FillBox(Layout::SimpleBox& box, const FramedPicture& picture) {
   image.SetCrop(picture.crop);
   image.SetOpacity(picture.opacity);
   image.SetTurn(picture.rotation, picture.is_mirrored);
+  if (picture.border.GetThickness() == 0) return;
+  for (const Layout::Direction side : Layout::s_all_sides) {
+    Layout::SimpleBorder line = picture.border;
+    line.SetOffset(-Layout::ToLayoutUnits(box.GetInnerPadding(side)));
+    box.SetBorder(side, line);
+  }
 }
 
 }  // namespace

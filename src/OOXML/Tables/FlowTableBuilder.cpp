@@ -38,6 +38,18 @@ FlowCellProperties ReadOwnProperties(const GridCell& cell) {
   return own;
 }
 
+void WarnOfLosses(const CT::TcPr* properties, ConversionContext& context) {
+  if (!properties) return;
+  OOXMLDeterminant::WarnOfStripes(properties->Child_shd(), context);
+  OOXMLDeterminant::WarnOfVerticalText(properties->Child_textDirection(), context);
+  const CT::TcBorders* const borders = properties->Child_tcBorders();
+  if (!borders) return;
+  for (const CT::Border* const diagonal : {borders->Child_tl2br(), borders->Child_tr2bl()}) {
+    if (OOXMLDeterminant::DetermineBorder(diagonal).value_or(FlowBorder()).thickness.value_or(0) > 0)
+      context.Warn("Diagonal lines through cells are left out");
+  }
+}
+
 // Lines between two rows need room above the text: those of the cell, or of the one above it.
 double FindTopPadding(const Layout::SimpleTableCell& cell) {
   const Layout::SimpleTableCell* const above = cell.Neighbour(Layout::eUpDir);
@@ -183,6 +195,7 @@ void FlowTableBuilder::BuildRow(const TableGrid& grid, std::uint32_t index) {
     layers.push_back(&FindLayers(position, exceptions));
     FlowCellProperties format = layers.back()->cell;
     MergeCellProperties(format, ReadOwnProperties(cell), s_everywhere);
+    WarnOfLosses(cell.mp_element->Child_tcPr(), m_context);
     cells.push_back(&flow_row.AddVMergedCell(cell.column_span, cell.row_span));
     ApplyCellProperties(format, *cells.back());
     top_padding = std::max(top_padding, FindTopPadding(*cells.back()));

@@ -138,6 +138,40 @@ TEST(FlowText, WarnsOnceOfEachKindLeftOut) {
   EXPECT_EQ(Text(Paragraph(Field("EQ \\f(1,2)", "") + Field("EQ", TextRun("1")))).CountWarnings(), 1U);
   EXPECT_EQ(Text(Paragraph("<fldSimple instr='SEQ Figure'/>")).CountWarnings(), 1U);
   EXPECT_EQ(Text(Paragraph(Field("TOC", Field("HYPERLINK", TextRun("a"))))).CountWarnings(), 0U);
+
+  const std::pair<const char*, unsigned> formats[] = {
+      {"<em val='dot'/>", 1},         {"<em val='none'/>", 0},
+      {"<w val='150'/>", 1},          {"<w val='100'/>", 0},
+      {"<shd val='diagStripe'/>", 1}, {"<shd val='pct10'/><shd val='clear' fill='FF0000'/>", 0}};
+  for (const auto& [format, count] : formats)
+    EXPECT_EQ(Text(Paragraph(TextRun("a", format) + TextRun("b", format))).CountWarnings(), count) << format;
+
+  const std::string title = Paragraph(Field("STYLEREF 1", TextRun("a")));
+  EXPECT_EQ(Text(title).CountWarnings(), 0U);
+  const Parts header = {{"header1.xml", "<hdr>" + title + "</hdr>"}};
+  const std::string section = "<sectPr><headerReference type='default' id='header1'/></sectPr>";
+  EXPECT_EQ(Text(Paragraph(TextRun("a")) + section, header).CountWarnings(), 1U);
+}
+
+TEST(FlowText, AlignsTabsWhateverStopsThereAre) {
+  // The line is 468 points long.
+  const auto find_stops = [](const std::string& content) {
+    const std::string properties =
+        "<tabs><tab val='left' pos='5000'/><tab val='right' pos='9000'/></tabs><ind left='400' "
+        "right='1000'/>";
+    const Text text(Paragraph(content, properties));
+    std::string stops;
+    for (const Layout::Tab& stop : text.Paragraph().GetTabStops())
+      stops += std::to_string(stop.position / 40) + "lrc"[stop.alignment - Layout::eTabLeft] + ' ';
+    return stops;
+  };
+  const auto tab = [](const std::string& alignment, const std::string& area = "margin") {
+    return "<r><ptab alignment='" + alignment + "' relativeTo='" + area + "'/></r>";
+  };
+  EXPECT_EQ(find_stops("<r><tab/></r>"), "250l 450r ");
+  EXPECT_EQ(find_stops(tab("center") + tab("right")), "234c 468r ");
+  EXPECT_EQ(find_stops(tab("right")), "468r ");
+  EXPECT_EQ(find_stops(tab("right", "indent")), "418r 450r ");
 }
 
 TEST(FlowText, ShowsFields) {
@@ -263,6 +297,8 @@ TEST(FlowText, PutsLayersOverEachOther) {
   EXPECT_EQ(text.Run(1).GetColor(), 0xFFFF0000);
   EXPECT_FALSE(text.Run(2).GetSuperScript());
   EXPECT_FALSE(text.Run(2).GetBold());
+
+  EXPECT_EQ(Text(Paragraph(TextRun("a", "<position val='-5'/>"))).Run().GetRise(), -100);
 
   // Without a known style the default one counts.
   for (const char* const properties : {"", "<pStyle val='none'/>"})

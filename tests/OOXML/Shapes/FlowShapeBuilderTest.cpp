@@ -212,6 +212,36 @@ TEST(FlowShapeBuilder, TellsWhatIsLeftOut) {
   }
 }
 
+TEST(FlowShapeBuilder, FramesPictures) {
+  const auto draw = [](const std::string& effect, const std::string& properties) {
+    return ShapePages("<drawing><inline>" + extent +
+                      "<effectExtent l='12700' t='12700'/><graphic><graphicData>"
+                      "<pic><blipFill><blip embed='image1'>" +
+                      effect + "</blip></blipFill><spPr>" + properties +
+                      "</spPr></pic></graphicData></graphic></inline></drawing>");
+  };
+  const auto frame = [](const std::string& fill) { return "<ln w='12700'>" + fill + "</ln>"; };
+  const struct {
+    const char* name;
+    std::string effect, properties;
+    bool has_frame;
+    std::uint32_t message_count;
+  } cases[] = {
+      {"plain", "", "<prstGeom prst='rect'/><ln><noFill/></ln>", false, 0},
+      {"red", "", frame("<solidFill><srgbClr val='FF0000'/></solidFill>"), true, 0},
+      {"black", "", frame("<solidFill><schemeClr val='tx1'/></solidFill>"), true, 0},
+      {"in a colour of the theme", "", frame("<solidFill><schemeClr val='accent1'/></solidFill>"), false, 1},
+      {"round", "", "<prstGeom prst='ellipse'/>", false, 1},
+      {"gray", "<grayscl/>", "", false, 1},
+  };
+  for (const auto& c : cases) {
+    ShapePages pages = draw(c.effect, c.properties);
+    EXPECT_EQ(pages.Images(), "51,51 72*36") << c.name;
+    EXPECT_EQ(pages.Corners(), c.has_frame ? "123,51 123,87 51,87 51,51" : "") << c.name;
+    EXPECT_EQ(pages.CountMessages(), c.message_count) << c.name;
+  }
+}
+
 TEST(FlowShapeBuilder, LeavesShapesClearThatAPictureFills) {
   const auto draw = [](const std::string& fill) {
     return ShapePages("<pict><rect id='a' stroked='f' style='width:30pt;height:20pt'><fill " + fill +
