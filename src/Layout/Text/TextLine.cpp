@@ -123,7 +123,8 @@ void TextLine::FillGap(Item& gap, LayoutFonts& fonts) {
   LayoutFont& font = *fonts.GetFont(*gap.style);
   const ShapedText unit = font.ShapeText(gap.fill);
   if (unit.width <= 0) return;
-  const std::int32_t first = gap.x / unit.width + 2, end = (gap.x + gap.width) / unit.width - 1;
+  const std::int32_t first = gap.x > 0 ? gap.x / unit.width + 2 : 0;
+  const std::int32_t end = (gap.x + gap.width) / unit.width - 1;
   if (end <= first || end - first > most) return;
   gap.metrics = &font.GetLineMetrics();
   gap.face = unit.pieces.front().face;

@@ -178,10 +178,9 @@ TEST(Paragraph, LeadsToStops) {
     TabAlignment alignment;
     Lines lines;
   } cases[] = {
-      {"a\tb", eTabLeft, {"0:a 3:...... 10:b"}},
-      {"ab\tc\td", eTabLeft, {"0:ab 4:..... 10:c 12:d"}},
-      {"a\tbcd", eTabRight, {"0:a 3:... 7:bcd"}},
-      {"abcdefgh\ti", eTabLeft, {"0:abcdefgh 10:i"}},
+      {"a\tb", eTabLeft, {"0:a 3:...... 10:b"}},  {"ab\tc\td", eTabLeft, {"0:ab 4:..... 10:c 12:d"}},
+      {"a\tbcd", eTabRight, {"0:a 3:... 7:bcd"}}, {"abcdefgh\ti", eTabLeft, {"0:abcdefgh 10:i"}},
+      {"\ta", eTabLeft, {"0:......... 10:a"}},
   };
   for (const auto& c : cases) {
     Document document;
