@@ -40,8 +40,9 @@ inline constexpr SharedTraits s_ways_to_know[] = {
     {&AnnotTraits::name, nullptr, false},
     {&AnnotTraits::name, &AnnotTraits::place, true},
     {&AnnotTraits::name, &AnnotTraits::text, true},
-    // Others give none, or only when they save the comments of somebody else.
+    // Others give none, or only when they save the comments of somebody else. Drawings mostly say nothing.
     {&AnnotTraits::content, nullptr, false},
+    {&AnnotTraits::place, &AnnotTraits::text, true},
     // The same, when the text or the place was changed.
     {&AnnotTraits::time, &AnnotTraits::place, true},
     {&AnnotTraits::time, &AnnotTraits::text, true},

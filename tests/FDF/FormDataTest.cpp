@@ -302,6 +302,28 @@ TEST(FormData, CommentsFollowTheirPages) {
   }
 }
 
+TEST(FormData, KnowsCommentsAgainOnPagesThatMoved) {
+  const struct {
+    const char *known, *come, *texts;
+  } cases[] = {
+      {"/NM (a)", "name='a'", "(old)"},
+      {"/NM (a)", "name='b'", "(old)(old)"},
+      {"", "", "(old)"},
+      {"/T (Ann)", "title='Ben'", "(old)(old)"},
+      {"/CreationDate (D:20260102)", "creationdate='D:20260103'", "(old)(old)"},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc = PagesDoc()
+                     .AddPage("")
+                     .AddPage("", std::string("/Annots [<< /Subtype /Text /Rect [0 0 9 9] /Contents (old) ") +
+                                      c.known + " >>]")
+                     .Open();
+    doc.FDFMerge(MakeComments(std::string("<text page='0' rect='0,0,9,9' ") + c.come +
+                              "><contents>old</contents></text>"));
+    EXPECT_EQ(ShowTexts(doc, 1) + ShowTexts(doc, 2), c.texts) << c.come;
+  }
+}
+
 TEST(FormData, CommentsKeepTheirPopupsAndAnswers) {
   PDFDoc doc = PagesDoc().AddPage("").Open();
   const std::string popup = "<popup page='0' rect='9,9,99,99'/>";
