@@ -158,9 +158,13 @@ private:
       CopyPixel(m_lines[below].colors, x, out, x);
       return below + 1;
     }
-    const std::size_t distance = std::min(m_distances[x] + 1, s_far);
-    distance == s_far&& x > 0 ? CopyPixel(out, x - 1, out, x) : CopyPixel(m_last, x, out, x);
-    return distance;
+    const bool is_far = m_distances[x] + 1 >= s_far;
+    if (is_far && x > 0) {
+      CopyPixel(out, x - 1, out, x);
+    } else {
+      CopyPixel(m_last, x, out, x);
+    }
+    return is_far ? s_far : m_distances[x] + 1;
   }
 
   void TakeFromBeside(std::size_t x, std::size_t beside, Row out) {
@@ -210,9 +214,7 @@ Plane SpreadColors(const Img::Image& raster, Plane colors) {
 bool HasHardEdges(const Img::Image& raster) {
   constexpr std::uint64_t most_pixels = 1 << 20;  // larger ones are hardly ever drawn enlarged
   constexpr std::uint32_t most_colors = 16;
-  if (raster.GetImageType() == Img::Image::e_jpeg || raster.GetImageType() == Img::Image::e_jpeg2000 ||
-      std::uint64_t{raster.m_width} * raster.m_height > most_pixels)
-    return false;
+  if (std::uint64_t{raster.m_width} * raster.m_height > most_pixels) return false;
   const std::size_t limit = std::min(most_colors, std::max(raster.m_width, raster.m_height) / 2);
   const std::unique_ptr<Filters::Filter> source = raster.GetImageData();
   Filters::FilterReader reader(*source);
@@ -275,7 +277,7 @@ Image CreateFromRasterImage(SDF::SDFDoc& doc, const Img::Image& raster, const SD
   const bool stays_encoded = type == Img::Image::e_jpeg || type == Img::Image::e_jpeg2000;
   Image image = stays_encoded ? CreateFromFileData(doc, raster, space)
                               : CreateFromSamples(doc, raster, space, hints, is_smoothed);
-  if (is_smoothed && !HasHardEdges(raster)) {
+  if (is_smoothed && (stays_encoded || !HasHardEdges(raster))) {
     image.GetSDFObj()->PutBool(SDF::e_Interpolate, true);
     if (SDF::Obj* const mask = image.GetSoftMask()) mask->PutBool(SDF::e_Interpolate, true);
   }

@@ -223,10 +223,10 @@ struct InInks {
   }
 };
 
-template <class Mode>
+template <class Mode, class ScreenInkMode = InInks<Mode>>
 BlendRoutine RoutineOf(int colors) {
   if (colors == 3) return BlendRow<Mode, 3>;
-  if (colors == 5) return BlendRow<InInks<Mode>, 5>;
+  if (colors == 5) return BlendRow<ScreenInkMode, 5>;
   return colors == 4 ? BlendRow<Mode, 4> : BlendRow<Mode, 1>;
 }
 
@@ -239,7 +239,7 @@ BlendRoutine FindBlendRoutine(BlendCode code, int colors) {
       break;
     case e_multiply:
       // Black that is separated and black that isn't darken alike.
-      return colors == 5 ? BlendRow<Separable<Multiply>, 5> : RoutineOf<Separable<Multiply>>(colors);
+      return RoutineOf<Separable<Multiply>, Separable<Multiply>>(colors);
     case e_screen:
       return RoutineOf<Separable<Screen>>(colors);
     case e_overlay:
@@ -269,9 +269,11 @@ BlendRoutine FindBlendRoutine(BlendCode code, int colors) {
     case e_color:
       return RoutineOf<NonSeparable<SetLum, false>>(colors);
   }
-  return colors == 5 ? BlendRow<Separable<Normal>, 5> : RoutineOf<Separable<Normal>>(colors);
+  return RoutineOf<Separable<Normal>, Separable<Normal>>(colors);
 }
 
-BlendRoutine FindAlphaOnlyRoutine(int colors) { return RoutineOf<Separable<Destination>>(colors); }
+BlendRoutine FindAlphaOnlyRoutine(int colors) {
+  return RoutineOf<Separable<Destination>, Separable<Destination>>(colors);
+}
 
 }  // namespace flx::PDF
