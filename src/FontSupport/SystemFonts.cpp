@@ -22,6 +22,7 @@ struct Fontconfig {
   FLX_LIBRARY_FUNCTION(library, FcCharSetHasChar);
   FLX_LIBRARY_FUNCTION(library, FcConfigSubstitute);
   FLX_LIBRARY_FUNCTION(library, FcDefaultSubstitute);
+  FLX_LIBRARY_FUNCTION(library, FcFontMatch);
   FLX_LIBRARY_FUNCTION(library, FcFontSetDestroy);
   FLX_LIBRARY_FUNCTION(library, FcFontSort);
   FLX_LIBRARY_FUNCTION(library, FcInitLoadConfigAndFonts);
@@ -63,7 +64,7 @@ public:
   static FontCatalog* Get();
 
   std::shared_ptr<const SystemFonts> Find(const SystemFontQuery& query);
-  bool HasFamily(const std::string& family);
+  bool HasFamily(const std::string& family) const;
   SharedFace* OpenFace(FcPattern* font);
   bool HasCharacter(FcPattern* font, char32_t character) const;
   // None for a font without the tables of TrueType.
@@ -107,19 +108,18 @@ std::shared_ptr<const SystemFonts> FontCatalog::Find(const SystemFontQuery& quer
   return m_answers[query] = std::move(answer);
 }
 
-bool FontCatalog::HasFamily(const std::string& family) {
-  const SystemFontQuery query = {.name = {}, .families = {family}, .language = {}};
-  const std::shared_ptr<const SystemFonts> fonts = Find(query);
-  FcPattern* const best = fonts->GetBest();
+bool FontCatalog::HasFamily(const std::string& family) const {
+  const Pattern pattern = MakePattern({.name = {}, .families = {family}, .language = {}});
+  FcResult result = FcResultMatch;
+  const Pattern best(m_fc.FcFontMatch(mp_config, pattern.get(), &result), m_fc.FcPatternDestroy);
   if (!best) return false;
   // Families that could only replace it are bound weakly.
-  const Pattern pattern = MakePattern(query);
   FcValue name;
   FcValueBinding binding = FcValueBindingWeak;
   for (int i = 0; m_fc.FcPatternGetWithBinding(pattern.get(), FC_FAMILY, i, &name, &binding) == FcResultMatch;
        ++i) {
     if (binding == FcValueBindingWeak || name.type != FcTypeString) continue;
-    for (int j = 0; const char* const found = GetText(best, FC_FAMILY, j); ++j)
+    for (int j = 0; const char* const found = GetText(best.get(), FC_FAMILY, j); ++j)
       if (m_fc.FcStrCmpIgnoreCase(name.u.s, reinterpret_cast<const FcChar8*>(found)) == 0) return true;
   }
   return false;

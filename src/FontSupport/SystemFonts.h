@@ -53,8 +53,6 @@ public:
   static bool HasFamily(const std::string& family);
   explicit SystemFonts(std::vector<_FcPattern*> fonts) : m_fonts(std::move(fonts)) {}
 
-  // Null when there is none.
-  _FcPattern* GetBest() const { return m_fonts.empty() ? nullptr : m_fonts.front(); }
   // The best face, or the best that has the character. Null when there is none.
   SharedFace* GetBestFace() const;
   SharedFace* GetBestFaceWith(char32_t character) const;
