@@ -55,7 +55,8 @@ void WriteXPSPackage(PDFDoc& doc, std::unique_ptr<Filters::Filter> output, const
   converter.SetThickenLines(options.thickens_lines);
   converter.SetReport(report);
   converter.BeginDocument(doc, std::move(output));
-  for (PageIterator page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) converter.ProcessPage(*page);
+  for (PageIterator page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
+    FLX_CHECK(converter.ProcessPage(*page), "A page draws too much to be converted");
   converter.FinishDocument();
 }
 

@@ -70,7 +70,7 @@ PageWriter::PageWriter(Conversion& conversion, LinkTargets& links, PDF::OCG::Con
       m_appearances(appearances),
       m_page(page),
       m_root(MakeRoot(page)) {
-  conversion.allowance.Restart();
+  conversion.allowance.Restart(page.GetSDFObj());
   conversion.pictures.Restart(PixelGrid(m_root->box, conversion.context.m_settings.m_dpi / 72.0));
   m_record.to_view = GetPageMatrix(page);
   m_record.simulates_overprint = SimulatesOverprint(conversion.context, page);
@@ -117,6 +117,7 @@ PageEntry PageWriter::Write(PartSink& sink) {
   if (has_endless_pictures && m_conversion.report)
     m_conversion.report("Error: Page " + number + " draws too many masks and patterns" +
                         (context.m_settings.m_allows_rendering ? ", and becomes a picture" : ""));
+  entry.is_whole &= !has_endless_pictures || context.m_settings.m_allows_rendering;
   const bool is_too_large = m_record.element_count > m_record.most_elements;
   if (is_too_large && !HasElementLimit()) {
     entry.is_whole = false;

@@ -162,8 +162,7 @@ void DocumentPages::WritePage(std::uint32_t number) {
   } else if (!mp_flattener) {
     m_old_pages.push_back(page);
   }
-  // What is too much to write is too much to draw.
-  if (!m_converter.ProcessPage(page)) page = PDF::Page();
+  FLX_CHECK(m_converter.ProcessPage(page), "A page draws too much to be converted");
 }
 
 std::string DocumentPages::MakeText(std::uint32_t page_number) {

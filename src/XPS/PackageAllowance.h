@@ -15,10 +15,11 @@ namespace flx::xps {
 class PackageAllowance {
 public:
   explicit PackageAllowance(std::uint64_t archive_size)
-      : m_left(s_page_room + archive_size * s_room_for_byte),
+      : m_left(s_least_room + archive_size * s_room_for_byte),
+        m_page_room(s_least_room + archive_size * s_page_room_for_byte),
         m_kept_left(s_least_kept + archive_size * s_kept_for_byte) {}
 
-  void BeginPage() { m_page_left = s_page_room; }
+  void BeginPage() { m_page_left = m_page_room; }
 
   // For an element with so many characters in its attributes.
   void SpendOnElement(std::uint64_t text_size) { Spend(s_element_size + text_size); }
@@ -39,7 +40,9 @@ public:
   bool IsUsedUp() const { return m_is_used_up; }
 
 private:
-  static constexpr std::uint64_t s_page_room = 300'000'000, s_room_for_byte = 750, s_element_size = 300;
+  static constexpr std::uint64_t s_least_room = 300'000'000, s_room_for_byte = 750, s_element_size = 300;
+  // A page stays in memory until it is written.
+  static constexpr std::uint64_t s_page_room_for_byte = 250;
   static constexpr std::uint64_t s_least_kept = 96'000'000, s_kept_for_byte = 64;
 
   void Spend(std::uint64_t size) {
@@ -52,7 +55,7 @@ private:
     left -= size;
   }
 
-  std::uint64_t m_left, m_page_left = s_page_room, m_kept_left;
+  std::uint64_t m_left, m_page_room, m_page_left = m_page_room, m_kept_left;
   bool m_is_used_up = false;
 };
 

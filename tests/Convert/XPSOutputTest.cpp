@@ -4,6 +4,7 @@
 #include "Convert/Convert.h"
 #include "Convert/SDFOptions.h"
 #include "Filters/Bytes.h"
+#include "PDF/Content/PagesDoc.h"
 #include "PDF/PDFDoc.h"
 #include "Platform/Scratch.h"
 #include "SDF/PDFFile.h"
@@ -55,6 +56,22 @@ TEST(XPSOutput, CopiesPackagesAndRefusesText) {
   PDFDoc empty;
   EXPECT_EQ(MessageOf([&] { Convert::ToXps(empty, old); }), "The document has no pages");
   EXPECT_EQ(scratch.Read("old.xps"), "a package") << "packages have pages";
+}
+
+TEST(XPSOutputHostile, FailsWhereAPageWouldLoseContent) {
+  PagesDoc pages;
+  pages.AddPage("/F Do", "/Resources << /XObject << /F 100 0 R >> >>");
+  for (int i = 100; i < 130; ++i)
+    pages.AddForm(i, "/F Do /F Do", "/Resources << /XObject << /F " + std::to_string(i + 1) + " 0 R >> >>");
+  pages.AddForm(130, "");
+  const Scratch scratch;
+  for (const char* const name : {"old.xps", "old.qdx"}) {
+    PDFDoc doc = pages.Open();
+    const UString old = ToPath(scratch.Write(name, "before"));
+    EXPECT_EQ(MessageOf([&] { Convert::Write(doc, old, nullptr, {}); }),
+              "A page draws too much to be converted");
+    EXPECT_EQ(scratch.Read(name), "before");
+  }
 }
 
 TEST(XPSOutput, FollowsTheOptions) {

@@ -21,6 +21,11 @@ std::unique_ptr<Filters::AbstractPackage> OpenPackage(std::unique_ptr<Filters::F
   }
 }
 
+std::uint64_t GetStoredSize(const Filters::AbstractPackage& package) {
+  const auto* const archive = dynamic_cast<const Filters::zip::ZipFile*>(&package);
+  return archive ? archive->GetDirectoryOffset() : 0;
+}
+
 template <class Root>
 const Root* Downcast(const ParserRoot* root) {
   return static_cast<const Root*>(root);
@@ -30,7 +35,8 @@ const Root* Downcast(const ParserRoot* root) {
 
 DocxFile::DocxFile(std::unique_ptr<Filters::Filter> source) : DocxFile(OpenPackage(std::move(source))) {}
 
-DocxFile::DocxFile(std::unique_ptr<Filters::AbstractPackage> package) : mp_package(std::move(package)) {}
+DocxFile::DocxFile(std::unique_ptr<Filters::AbstractPackage> package)
+    : mp_package(std::move(package)), m_budget(GetStoredSize(*mp_package)) {}
 
 DocxFile::~DocxFile() = default;
 

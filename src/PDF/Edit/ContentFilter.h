@@ -9,9 +9,6 @@
 
 namespace flx::PDF {
 
-// Forms can draw each other over and over, so a page that enters more streams isn't rewritten.
-inline constexpr int s_max_entered_streams = 200'000;
-
 // Writes a page or a stream anew from some of its elements, and from pieces of them. Nothing remains of what
 // is left out: neither its state, nor the moves that led to it, nor the pairs of operators around it. So
 // transforms, "q", "BT" and the starts of marked content wait until something is written, and each run of

@@ -232,7 +232,7 @@ ContentWriter::OptionalBrush ContentWriter::MakeTilingBrush(const GState& state,
   if (!tile.visual) return std::nullopt;
   if (tile.visual->GetElements().empty()) return nullptr;
   if (m_conversion.allowance.GetSpent() > s_most_copied_elements) return std::nullopt;
-  m_conversion.allowance.Spend(tile.visual->GetElements().size(), 2);
+  m_conversion.allowance.SpendOnElements(tile.visual->GetElements().size());
 
   m_page.part_names.insert(tile.part_names.begin(), tile.part_names.end());
   auto brush = std::make_shared<xps::VisualBrush>();

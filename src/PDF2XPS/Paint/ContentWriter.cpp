@@ -74,7 +74,7 @@ void ContentWriter::ProcessElements(LayerPtr layer) {
   while (m_page.element_count <= m_page.most_elements) {
     Element* const element = PDF::NextSkippingErrors(m_reader, on_error);
     if (!element) return;
-    m_conversion.allowance.Spend(1, m_open_content.size());
+    if (!m_open_content.empty()) m_conversion.allowance.SpendOnElements(1);
     try {
       ProcessElement(*element, level);
     } catch (const Common::BadAllocException&) {
@@ -237,7 +237,7 @@ template <class Begin>
 void ContentWriter::ProcessNested(const SDF::Obj* content, const LayerPtr& layer, Begin&& begin) {
   if (std::find(m_open_content.begin(), m_open_content.end(), content) != m_open_content.end()) return;
   if (m_conversion.allowance.IsUsedUp()) return;
-  m_conversion.allowance.SpendOnStream(m_open_content.size());
+  m_conversion.allowance.Enter(content);
   begin();
   m_open_content.push_back(content);
   const Common::ScopeExit end([this] {

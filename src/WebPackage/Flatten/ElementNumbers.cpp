@@ -37,7 +37,7 @@ void ElementNumbers::Leave() {
 }
 
 void WalkBudget::CountElement() {
-  m_allowance.Spend(1, s_depth);
+  m_allowance.SpendOnElements(1);
   FLX_CHECK(!m_allowance.IsUsedUp(), "Document has too many elements for flattener");
 }
 

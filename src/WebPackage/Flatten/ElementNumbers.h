@@ -47,14 +47,12 @@ private:
 class WalkBudget {
 public:
   // Before each walk.
-  void Restart() { m_allowance.Restart(); }
+  void Restart(const SDF::Obj* page) { m_allowance.Restart(page); }
   // The renderer has numbers for no more elements, wherever they lie.
   void CountElement();
-  void CountStream() { m_allowance.SpendOnStream(s_depth); }
+  void CountStream(const SDF::Obj* stream) { m_allowance.Enter(stream); }
 
 private:
-  static constexpr std::size_t s_depth = 2;
-
   ContentAllowance m_allowance;
 };
 

@@ -1,13 +1,14 @@
 #include "WebPackage/Flatten/KeptContent.h"
 
 #include "PDF/Content/Element.h"
+#include "PDF/Pages/Page.h"
 #include "WebPackage/Flatten/FlattenPageReader.h"
 
 namespace flx::PDF {
 
 void KeptContentWriter::Write(const Page& page, OCG::Context* context) {
   m_numbers.Restart();
-  m_budget.Restart();
+  m_budget.Restart(page.GetSDFObj());
   m_reader.Begin(page, context);
   WriteLevel();
   m_reader.End();
@@ -28,7 +29,7 @@ void KeptContentWriter::WriteLevel() {
 void KeptContentWriter::WriteForm(const Element& form) {
   const bool is_group = IsTransparencyGroupForm(form);
   if (is_group && !m_settings.copies_drawn_text) return;
-  m_budget.CountStream();
+  m_budget.CountStream(form.GetXObject());
   if (is_group) {
     m_reader.GroupFormBegin();
   } else {

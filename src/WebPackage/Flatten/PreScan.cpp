@@ -100,7 +100,7 @@ public:
         m_overlaps(page_box),
         m_clips{{page_box, true}} {
     m_numbers.Restart();
-    m_budget.Restart();
+    m_budget.Restart(page.GetSDFObj());
     m_reader.Begin(page, context);
     ScanLevel();
     m_reader.End();
@@ -251,7 +251,7 @@ void PageScanner::ScanForm(const Element& form) {
     const Common::Matrix2D matrix = form.GetCTM() * object.GetMatrix();
     NarrowClip(TransformRectBBox(matrix, box), matrix.m_b == 0 && matrix.m_c == 0);
   }
-  m_budget.CountStream();
+  m_budget.CountStream(form.GetXObject());
   if (IsTransparencyGroupForm(form)) {
     m_reader.GroupFormBegin();
   } else {

@@ -1,39 +1,40 @@
 #pragma once
-#include <algorithm>
-#include <cstddef>
 #include <cstdint>
+#include <unordered_set>
+
+namespace flx::SDF {
+class Obj;
+}
 
 namespace flx::PDF {
 
-// Forms that draw each other twice are soon more than anybody can wait for, and a document can have many
-// pages of them. This bounds what is read of each page; one that is too much leaves a quarter of the room to
-// those after it.
+// Ten forms that each draw the next ten times are ten billion, and a document can have many pages of them.
+// This bounds the time that forms, patterns, glyphs and masks take together, page by page: for all who draw a
+// page, read it or write it anew. It counts in units of some tenth of a microsecond.
+//
+// A file of a kilobyte gets some seconds. Honest ones name each symbol that they draw, so content has more
+// room the more the file stores of it. Plots of half a million markers take a sixth of theirs.
 class ContentAllowance {
 public:
-  // Before each page.
-  void Restart() {
-    m_spent = 0;
-    m_is_used_up = false;
-  }
-  // For elements that lie in that many forms, patterns and glyphs. Honest pages draw their millions of
-  // symbols near the top, and what lies right on the page is no longer than the file allows.
-  void Spend(std::uint64_t element_count, std::size_t depth) {
-    m_spent += element_count * (depth > 1 ? 10 : depth);
-    if (m_spent < m_limit || m_is_used_up) return;
-    m_is_used_up = true;
-    m_limit = std::max(m_limit / 4, s_least_limit);
-  }
-  // For a form, pattern or glyph inside of others. It takes as long to enter one as to read some elements.
-  void SpendOnStream(std::size_t outer_depth) { Spend(6, outer_depth > 0 ? 2 : 0); }
+  // Before each page. One that was too much leaves a quarter of the room to those after it.
+  void Restart(const SDF::Obj* page = nullptr);
+  // For the content of a page or stream, which may be null.
+  void AddRoomFor(const SDF::Obj* container);
+  // For a form, pattern, glyph or mask, each time that it is read.
+  void Enter(const SDF::Obj* stream);
+  void Spend(double time);
+  // For elements inside of those. What lies right on the page is no longer than the file allows.
+  void SpendOnElements(std::uint64_t count) { Spend(10.0 * static_cast<double>(count)); }
 
-  std::uint64_t GetSpent() const { return m_spent; }
+  double GetSpent() const { return m_spent; }
   bool IsUsedUp() const { return m_is_used_up; }
 
 private:
-  static constexpr std::uint64_t s_least_limit = 1'000'000;
-
-  std::uint64_t m_limit = 50'000'000, m_spent = 0;
+  double m_usual_room = 50'000'000, m_room = m_usual_room, m_spent = 0;
   bool m_is_used_up = false;
+  // Those that have got their room, and the last of them.
+  std::unordered_set<const SDF::Obj*> m_seen;
+  const SDF::Obj* mp_last = nullptr;
 };
 
 }  // namespace flx::PDF

@@ -90,7 +90,8 @@ const PatternColor* FindPaintedPattern(const Element& element, GState::Side side
 void NestedAllowance::Read(const NestedContent& content, const std::function<void()>& read) {
   const SDF::Obj* const stream = content.GetStream().GetDirect();
   if (std::find(m_open.begin(), m_open.end(), stream) != m_open.end()) return;
-  FLX_CHECK(++m_count <= s_max_count, "The page draws too many forms");
+  m_allowance.Enter(stream);
+  FLX_CHECK(!IsUsedUp(), "The page draws too many forms");
   m_open.push_back(stream);
   const Common::ScopeExit close([this] { m_open.pop_back(); });
   content.Read(read);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "Common/Geometry/Matrix2D.h"
+#include "PDF/Content/Read/ContentAllowance.h"
 #include "PDF/Content/State/GState.h"
 
 namespace flx::PDF {
@@ -55,15 +56,15 @@ const PatternColor* FindPaintedPattern(const Element& element, GState::Side side
 // over.
 class NestedAllowance {
 public:
+  // Before a page, which may be null.
+  void Restart(const SDF::Obj* page) { m_allowance.Restart(page); }
   // Reads it, unless it is being read. Throws once that is more than any honest page draws.
   void Read(const NestedContent& content, const std::function<void()>& read);
-  bool IsUsedUp() const { return m_count > s_max_count; }
+  bool IsUsedUp() const { return m_allowance.IsUsedUp(); }
 
 private:
-  static constexpr std::size_t s_max_count = 500'000;
-
   std::vector<const SDF::Obj*> m_open;
-  std::size_t m_count = 0;
+  ContentAllowance m_allowance;
 };
 
 }  // namespace flx::PDF

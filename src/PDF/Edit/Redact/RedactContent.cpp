@@ -9,6 +9,7 @@
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Content/PathWalker.h"
+#include "PDF/Content/Read/ContentAllowance.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/Read/FontInfoCache.h"
 #include "PDF/Content/Read/NestedContent.h"
@@ -74,7 +75,8 @@ struct PageWork {
   std::vector<Rect> removed_texts = {};
   // Forms, patterns and masks, from the outermost on.
   std::vector<Obj*> open_streams = {};
-  int entered_count = 0, open_masks = 0;
+  ContentAllowance allowance = {};
+  int open_masks = 0;
   bool is_damaged = false;
 };
 
@@ -460,7 +462,8 @@ Coverage LevelRedactor::RedactForm(const Element& form, const Rect& box, Coverag
 // The reader has just entered the stream.
 Obj* LevelRedactor::RedactStream(Obj& stream, const RedactRegions& regions, const Rect& clip,
                                  bool must_rewrite) {
-  FLX_CHECK(++m_work.entered_count <= s_max_entered_streams, "The page draws too many forms");
+  m_work.allowance.Enter(&stream);
+  FLX_CHECK(!m_work.allowance.IsUsedUp(), "The page draws too many forms");
   // One redaction would be written over the other.
   const auto is_same = [&](const Obj* open) { return open->GetDirect() == stream.GetDirect(); };
   const bool is_open = std::any_of(m_work.open_streams.begin(), m_work.open_streams.end(), is_same);
@@ -536,6 +539,7 @@ void LevelRedactor::RedactCell(const Element& element, GState::Side side, const 
   const bool is_shown = box.IntersectRect(element_box, m_clips.back().box);
   const Rect shown = TransformRectBBox(to_page.Inverse(), box);
 
+  constexpr std::size_t most_holes = 200'000;
   std::vector<Rect> all_moved;
   // A search has its hits in the first place, wherever they show.
   if (m_work.traces.GetShared().HasHit(*pattern->GetSDFObj(), *m_work.page.GetSDFObj()))
@@ -548,7 +552,7 @@ void LevelRedactor::RedactCell(const Element& element, GState::Side side, const 
         // The reader has the cell in its first place, so the regions move instead.
         const Common::Point back =
             to_page * Common::Point{} - to_page * Common::Point{i * step.x, j * step.y};
-        FLX_CHECK(std::cmp_less(all_moved.size(), s_max_entered_streams), "The page draws too many patterns");
+        FLX_CHECK(all_moved.size() < most_holes, "The page draws too many patterns");
         for (const Rect& hole : holes) all_moved.push_back(hole.Transform({1, 0, 0, 1, back.x, back.y}));
       }
     }
@@ -574,6 +578,7 @@ void RedactImages(const PageWork& work) {
 
 std::vector<Rect> RedactContent(const Page& page, const RedactRegions& regions, RedactTraces& traces) {
   PageWork work{page, traces};
+  work.allowance.AddRoomFor(page.GetSDFObj());
   ContentFilter filter(page);
   BeginWithAllText(work.reader, page);
   LevelRedactor(work, regions, page.GetBox(Page::e_crop), filter).Run();
@@ -587,6 +592,7 @@ std::vector<Rect> RedactContent(const Page& page, const RedactRegions& regions, 
 void RedactForm(Obj& form, Obj* page, const RedactRegions& regions, RedactTraces& traces) {
   const Page holder(page ? page : &form);
   PageWork work{holder, traces};
+  work.allowance.AddRoomFor(&form);
   ContentFilter filter(form);
   work.reader.Begin(&form, page ? FindResources(*page) : nullptr);
   LevelRedactor(work, regions, s_everywhere, filter).Run();

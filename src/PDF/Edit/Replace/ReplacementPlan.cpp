@@ -8,6 +8,7 @@
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Content/PathWalker.h"
+#include "PDF/Content/Read/ContentAllowance.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Edit/ContentFilter.h"
 #include "PDF/Edit/RedactRegions.h"
@@ -42,6 +43,7 @@ public:
   ReplacementPlan Run() {
     if (!m_replacer.m_markers.empty()) FindMarkers();
     if (m_markers.empty() && m_replacer.m_image_regions.empty() && m_text_areas.empty()) return {};
+    m_allowance.Restart(m_page.GetSDFObj());
     m_reader.Begin(m_page);
     ScanContent();
     for (const auto& [image, match] : m_image_matches) m_plan.images[match.element] = image;
@@ -82,7 +84,7 @@ private:
   ElementReader m_reader;
   TextByteCounter m_position;
   TextFontState m_font_state;
-  int m_entered_count = 0;
+  ContentAllowance m_allowance;
 };
 
 // --- Markers
@@ -201,7 +203,8 @@ void ReplacementPlanner::ScanContent() {
     if (type == Element::e_text) ScanText(*element);
     if (type == Element::e_image) ScanImage(*element, index);
     if (type == Element::e_form) {
-      FLX_CHECK(++m_entered_count <= s_max_entered_streams, "The page draws too many forms");
+      m_allowance.Enter(element->GetXObject());
+      FLX_CHECK(!m_allowance.IsUsedUp(), "The page draws too many forms");
       m_reader.FormBegin();
       ScanContent();
     }

@@ -106,6 +106,7 @@ public:
   void SetStructure(const StructureTexts& texts, const Obj& page) {
     mp_structure = &texts;
     m_containers = {&page};
+    m_allowance.Restart(&page);
   }
 
   // That of a page, or a stream. Takes null.

@@ -2,6 +2,7 @@
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
 #include "Common/ScopeExit.h"
+#include "PDF/Content/Element.h"
 #include "PDF/Render/PDFAGG/Engine/RenderScopes.h"
 #include "PDF/Render/PDFAGG/Engine/RenderState.h"
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
@@ -46,8 +47,13 @@ bool RenderPage::BeginRender(IElementReader& reader, const RenderRequest& reques
 
 bool RenderPage::RenderNext() {
   Element* const element = NextElement(false);
-  if (element) ProcessElement(*element, mp_output->request.device_matrix, false);
-  return element != nullptr;
+  if (!element) return false;
+  ContentAllowance& allowance = mp_shared->allowance;
+  const bool was_used_up = allowance.IsUsedUp();
+  allowance.AddRoomFor(element->GetContainerObj());
+  ProcessElement(*element, mp_output->request.device_matrix, false);
+  if (!was_used_up && allowance.IsUsedUp()) ReportError("Too much nested content");
+  return true;
 }
 
 void RenderPage::EndRender() {
@@ -113,7 +119,10 @@ bool RenderPage::SetOutputBuffer(const RenderRequest& request) {
   const Surface& output = request.output;
   mp_shared->max_offscreen_bytes =
       std::max<std::uint64_t>(s_min_offscreen_limit, 16 * std::abs(output.stride) * output.height);
-  mp_shared->nesting.Reset(std::uint64_t{1} * output.width * output.height);
+  mp_shared->allowance = {};
+  // A thumbnail may show as much as a page does.
+  constexpr double time_for_page = 25'000, least_page_pixels = 2'000'000;
+  mp_shared->time_for_pixel = time_for_page / std::max(1.0 * output.width * output.height, least_page_pixels);
   if (!request.continues_page) mp_shared->functions.Reset();
   mp_shared->may_blend = request.may_blend && !m_options.no_blend_modes;
   mp_cancel = request.cancel;
@@ -203,7 +212,6 @@ void RenderPage::DrawOffscreen(const Offscreen& target, const Common::Matrix2D& 
   child.mp_reader = mp_reader;
   child.mp_cancel = mp_cancel;
   child.m_painter.SetCancelFlag(mp_cancel);
-  child.m_depth = m_depth + target.levels;
   child.m_text = {};
   child.m_pixfmt.State() = target.paint;
   child.m_pixfmt.ResetColorData();

@@ -103,11 +103,9 @@ RenderPage::ContentScope::ContentScope(RenderPage& engine)
       m_paint(engine.m_pixfmt),
       m_outer_text(std::exchange(engine.m_text, {})) {
   engine.mp_hinter->PushOffset(0, 0);
-  ++engine.m_depth;
 }
 
 RenderPage::ContentScope::~ContentScope() {
-  --m_engine.m_depth;
   m_engine.m_text = std::move(m_outer_text);
   m_engine.mp_hinter->PopOffset();
   m_engine.mp_reader->End();
@@ -142,15 +140,15 @@ Element* RenderPage::NextElement(bool nested) {
 }
 
 void RenderPage::ProcessElements(const Matrix2D& device, bool nested) {
-  NestingBudget& budget = mp_shared->nesting;
+  constexpr double time_for_element = 4;
+  ContentAllowance& allowance = mp_shared->allowance;
   Element* element = NextElement(nested);
-  const bool counts = element && budget.Counts(element->GetContainerObj(), m_depth);
-  for (; element && !(counts && budget.IsSpent()); element = NextElement(nested)) {
+  allowance.Enter(element ? element->GetContainerObj() : nullptr);
+  for (; element && !allowance.IsUsedUp(); element = NextElement(nested)) {
     m_painter.TakePaintedPixels();
     ProcessElement(*element, device, nested);
-    if (!counts || budget.IsSpent()) continue;
-    budget.Spend(m_depth, m_painter.TakePaintedPixels());
-    if (budget.IsSpent()) ReportError("Too much nested content");
+    const auto pixel_count = static_cast<double>(m_painter.TakePaintedPixels());
+    allowance.Spend(time_for_element + mp_shared->time_for_pixel * pixel_count);
   }
 }
 

@@ -255,8 +255,6 @@ private:
   std::unique_ptr<Shared> mp_own_shared;
   Shared* mp_shared;
   std::unique_ptr<RenderPage> mp_child;
-  // How many forms, glyphs, masks and cells are open around the element being drawn.
-  int m_depth = 0;
   // For one group, or the cells of one pattern fill; what is nested in them uses the child's.
   SurfaceBuffer m_offscreen_memory{SurfaceBuffer::e_filled_sparsely};
   SurfaceBuffer m_pattern_memory{SurfaceBuffer::e_filled_whole};

@@ -23,7 +23,7 @@ struct RenderPage::Tiling {
 
 namespace {
 
-constexpr double kMaxPatternCells = 65536, s_max_adjacent_cells = 16;
+constexpr double kMaxPatternCells = 65536;
 
 struct TileSize {
   int width, height;
@@ -130,9 +130,7 @@ void RenderPage::GenerateTilingPattern(const Tiling& tiling, const Matrix2D& to_
   const double total_pattern_cells = columns * rows;
   FLX_CHECK(total_pattern_cells < kMaxPatternCells, "too many cells in pattern");
 
-  Offscreen target = {{.surface = bitmap}, box.x1, box.y1};
-  // Cells that lie on each other multiply the work as nested forms do.
-  if (total_pattern_cells > s_max_adjacent_cells) target.levels = 2;
+  const Offscreen target = {{.surface = bitmap}, box.x1, box.y1};
   for (int j = 0; j < rows; ++j) {
     for (int i = 0; i < columns && !IsCancelled(); ++i) {
       const Matrix2D place(1, 0, 0, 1, (i1 + i) * tiling.x_step, (j1 + j) * tiling.y_step);

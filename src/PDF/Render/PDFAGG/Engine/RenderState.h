@@ -2,9 +2,9 @@
 #include <atomic>
 #include <mutex>
 
+#include "PDF/Content/Read/ContentAllowance.h"
 #include "PDF/Render/PDFAGG/Caches/GlyphCache.h"
 #include "PDF/Render/PDFAGG/Caches/ImageStore.h"
-#include "PDF/Render/PDFAGG/Engine/NestingBudget.h"
 #include "PDF/Render/PDFAGG/Engine/RenderPage.h"
 #include "PDF/Render/PDFAGG/Hinting/PathHinter.h"
 #include "PDF/Render/PDFAGG/Pixels/SeparationPlane.h"
@@ -42,7 +42,9 @@ struct RenderPage::Shared {
   double device_scale = 1;
   // Of all offscreen buffers.
   std::uint64_t offscreen_bytes = 0, max_offscreen_bytes = 0;
-  NestingBudget nesting;
+  ContentAllowance allowance;
+  // In units of the allowance.
+  double time_for_pixel = 0;
   FunctionAllowance functions;
   // The only one whose meshes are kept however large they are.
   Shading last_mesh_shading;
@@ -56,8 +58,6 @@ struct RenderPage::Offscreen {
   int x = 0, y = 0;
   // A group is part of the page's picture; masks and cells are pictures of their own.
   bool is_group = false;
-  // How much deeper than the parent's the content counts for the nesting budget.
-  int levels = 1;
 };
 
 }  // namespace flx::PDF
