@@ -110,8 +110,9 @@ DocWriter::DocWriter(DocImpl& doc, std::uint32_t flags, ProgressMonitor* progres
   FLX_CHECK_AS(WrongPassword, m_is_copy || !doc.IsLocked(), "Document authorization failed.");
   // Writing all objects means to decipher them first.
   const auto* const handler = dynamic_cast<const StdSecurityHandler*>(doc.GetFileSecurityHandler());
+  constexpr const char* need = "The attachments need a password, unless the changes are appended to the file";
   FLX_CHECK_AS(WrongPassword, m_is_copy || !m_writes_all || !handler || handler->HasAllKeys(),
-               "The attachments need a password, unless the changes are appended to the file");
+               Common::FailureText(need, need));
   const bool wants_update = (flags & SaveIncremental) && (flags & SaveAppendOnly);
   FLX_CHECK(m_is_copy || m_incremental || !wants_update, "The changes can't be appended to the present file");
   doc.m_xref.Merge();

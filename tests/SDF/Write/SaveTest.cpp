@@ -360,7 +360,12 @@ TEST_F(Saving, KeepsAttachmentsThatNeedAPassword) {
   const std::unique_ptr<SDFDoc> doc = Open(file);
   ASSERT_FALSE(doc->GetImpl().IsLocked());
   doc->GetRoot()->PutBool("New", true);
-  EXPECT_NE(MessageOf([&] { Save(*doc); }).find("The attachments need a password"), std::string::npos);
+  try {
+    Save(*doc);
+    ADD_FAILURE() << "The attachments would be lost";
+  } catch (const Common::Exception& error) {
+    EXPECT_THAT(error.GetCause(), testing::HasSubstr("The attachments need a password"));
+  }
   EXPECT_EQ(Save(*doc, SaveIncremental).substr(0, file.size()), file);
   const std::unique_ptr<SDFDoc> opened = Open(file, "u");
   opened->GetRoot()->PutBool("New", true);
