@@ -1,6 +1,4 @@
 // From a PDF document to an FDF document.
-#include <array>
-#include <span>
 #include <string>
 #include <unordered_set>
 
