@@ -129,7 +129,7 @@ public:
       m_distances[x] = line.is_seen[x] ? 0 : TakeFromAboveOrBelow(x, out);
     }
     for (std::size_t x = 1; x < m_width; ++x) TakeFromBeside(x, x - 1, out);
-    for (std::size_t x = m_width - 1; x-- > 0;) TakeFromBeside(x, x + 1, out);
+    for (std::size_t x = m_width; x-- > 1;) TakeFromBeside(x - 1, x, out);
     std::copy(out.begin(), out.end(), m_last.begin());
   }
 
