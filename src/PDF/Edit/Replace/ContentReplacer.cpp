@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Common/Exception.h"
+#include "FontSupport/Bidi.h"
 #include "PDF/Annots/Drawing/TextInBox.h"
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Content/PathWalker.h"
@@ -131,6 +132,12 @@ private:
 };
 
 }  // namespace
+
+void ContentReplacer::AddMarker(const UString& key, const UString& replacement) {
+  // A run of text goes from left to right.
+  const std::u16string joined = FontSupport::JoinArabicLetters(replacement.Units());
+  m_markers[key] = UString(FontSupport::ToVisualOrder(joined, FontSupport::IsMostlyRightToLeft(joined)));
+}
 
 void ContentReplacer::SetMarkerDelimiters(const UString& start, const UString& end) {
   m_start_delimiter = start;

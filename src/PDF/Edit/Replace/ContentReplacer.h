@@ -34,7 +34,7 @@ public:
   void AddTextRegion(const Rect& region, const UString& text) { m_text_regions.push_back({region, text}); }
   // For "[key]", where the key has letters, digits, spaces, "_" and ",". The rest of the line closes up. A
   // line that would run over the edge of the page begins earlier instead, where there is room for it.
-  void AddMarker(const UString& key, const UString& replacement) { m_markers[key] = replacement; }
+  void AddMarker(const UString& key, const UString& replacement);
   // Markers are always looked for in square brackets. These only say how much of each end isn't the key.
   void SetMarkerDelimiters(const UString& start, const UString& end);
 

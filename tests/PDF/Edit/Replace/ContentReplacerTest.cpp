@@ -21,6 +21,7 @@ ContentReplacer MakeReplacer() {
   replacer.AddMarker(UString(u"NAME"), UString(u"Al"));
   replacer.AddMarker(UString(u"A B"), UString(u"a longer text"));
   replacer.AddMarker(UString(u"NONE"), UString());
+  replacer.AddMarker(UString(u"HEBREW"), UString(u"\u05D0\u05D1 12"));
   return replacer;
 }
 
@@ -32,6 +33,7 @@ TEST(ContentReplacer, FillsMarkersAndClosesTheLineUp) {
       {"([A B], [NAME]. end) Tj", "a longer text, Al. end\n"},
       {"[([NA) -5 (ME]) -5 (, bye)] TJ", "Al, bye\n"},
       {"(a [NONE]. b) Tj", "a . b\n"},
+      {"(a [HEBREW])Tj", "a 12 \u05D1\u05D0\n"},
       {"([name] [NAME-] [OTHER]) Tj", "[name] [NAME-] [OTHER]\n"},
       {"0 2 -2 0 300 100 Tm ([NAME], up) Tj", "Al, up\n"},
       {"-1 0 0 -1 300 100 Tm ([NAME], back) Tj", "Al, back\n"},
