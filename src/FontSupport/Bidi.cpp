@@ -107,6 +107,11 @@ std::u16string ToVisualOrder(std::u16string_view line, bool is_right_to_left) {
   return ToUnits(visual);
 }
 
+std::u16string ToShownLine(std::u16string_view line) {
+  const std::u16string joined = JoinArabicLetters(line);
+  return ToVisualOrder(joined, IsMostlyRightToLeft(joined));
+}
+
 std::vector<VisualCharacter> GetVisualOrder(std::u32string_view line, bool is_right_to_left) {
   if (line.empty()) return {};
   const FriBidi& fribidi = GetFriBidi();

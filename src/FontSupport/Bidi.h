@@ -19,7 +19,10 @@ std::u16string JoinArabicLetters(std::u16string_view text);
 // The characters of one line as they stand from left to right, with brackets mirrored where need be.
 std::u16string ToVisualOrder(std::u16string_view line, bool is_right_to_left);
 
-// The same for every character by itself: where two letters become one, U+FEFF stands for the second.
+// Both, for a line that is whole.
+std::u16string ToShownLine(std::u16string_view line);
+
+// Keeps the number of characters: where two letters become one, U+FEFF stands for the second.
 void JoinArabicLetters(std::u32string& text);
 
 struct VisualCharacter {

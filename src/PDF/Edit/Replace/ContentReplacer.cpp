@@ -134,9 +134,7 @@ private:
 }  // namespace
 
 void ContentReplacer::AddMarker(const UString& key, const UString& replacement) {
-  // A run of text goes from left to right.
-  const std::u16string joined = FontSupport::JoinArabicLetters(replacement.Units());
-  m_markers[key] = UString(FontSupport::ToVisualOrder(joined, FontSupport::IsMostlyRightToLeft(joined)));
+  m_markers[key] = UString(FontSupport::ToShownLine(replacement.Units()));
 }
 
 void ContentReplacer::SetMarkerDelimiters(const UString& start, const UString& end) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Common/Exception.h"
+#include "FontSupport/Bidi.h"
 #include "PDF/Annots/Drawing/TextInBox.h"
 #include "PDF/Content/Build/ElementBuilder.h"
 #include "PDF/Content/Write/ElementWriter.h"
@@ -25,7 +26,7 @@ StampText::StampText(const UString& text, const Font& font, Stamper::TextAlignme
                      const Matrix2D& rotation)
     : m_font(font), m_rotation(rotation) {
   for (const std::u16string_view line : SplitTextLines(text.Units()))
-    m_lines.push_back({std::u16string(line)});
+    m_lines.push_back({FontSupport::ToShownLine(line)});
   MeasureLines();
   const bool has_area = std::any_of(m_lines.begin(), m_lines.end(), [](const Line& line) {
     return GetWidth(line.box) > 0 && line.box.y2 > line.box.y1;

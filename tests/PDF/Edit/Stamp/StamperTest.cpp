@@ -6,6 +6,7 @@
 
 #include "Common/Exception.h"
 #include "PDF/Content/PagesDoc.h"
+#include "PDF/Edit/PageText.h"
 #include "PDF/Forms/FormPage.h"
 #include "PDF/Pages/PageSet.h"
 #include "PDF/Render/DrawnPage.h"
@@ -195,6 +196,12 @@ TEST(Stamper, ListsTheLayersOfAFileWithoutAList) {
   const Obj* const groups = doc.GetSDFDoc().GetRoot()->FindObj("OCProperties")->FindObj("OCGs");
   ASSERT_EQ(groups->Size(), 2U);
   EXPECT_EQ(groups->GetAt(0)->GetObjNum(), 101U);
+}
+
+TEST(Stamper, SetsHebrewFromRightToLeft) {
+  PDFDoc doc = PagesDoc().AddPage("").Open();
+  Stamper(Stamper::e_font_size, 12, 0).StampText(doc, UString(u"\u05D0\u05D1 12"), PageSet(1));
+  EXPECT_EQ(GetText(doc.GetPage(1)), "12 \u05D1\u05D0\n");
 }
 
 TEST(Stamper, LeavesTheFieldsOfAStampedPageBehind) {
