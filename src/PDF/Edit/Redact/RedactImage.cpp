@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <numeric>
 #include <optional>
 #include <utility>
 
@@ -112,13 +113,11 @@ public:
 
   PixelColor GetPixelColor() const { return m_pixel_size == 4 ? PixelColor::cmyk : PixelColor::rgb; }
 
-  Obj& CreateImage(SDF::SDFDoc& doc, bool is_lossy) {
-    SDF::Array flate;
-    flate.PushBackName("Flate");
-    const Image image = m_is_stencil
-                            ? Image::CreateImageMask(doc, m_samples.Bytes(), m_width, m_height, &flate)
-                            : Image::Create(doc, m_samples.Bytes(), m_width, m_height, m_bits, m_space,
-                                            is_lossy ? nullptr : &flate);
+  // As Image::Create takes the hints.
+  Obj& CreateImage(SDF::SDFDoc& doc, const SDF::Array& hints) {
+    const Image image =
+        m_is_stencil ? Image::CreateImageMask(doc, m_samples.Bytes(), m_width, m_height, &hints)
+                     : Image::Create(doc, m_samples.Bytes(), m_width, m_height, m_bits, m_space, &hints);
     if (mp_decode) image.GetSDFObj()->PutClone(SDF::e_Decode, mp_decode);
     return *image.GetSDFObj();
   }
@@ -253,10 +252,42 @@ void CarryEntries(const ImageBase& image, Obj& result) {
   }
 }
 
-bool IsLossy(const ImageBase& image) {
-  if (!image.GetSDFObj()) return false;
-  const Image::CompressionKind kind = Image(image.GetSDFObj()).GetCompressionKind();
-  return kind == Image::e_dct || kind == Image::e_jpx;
+// The quality with which a JPEG file was written, as far as its first table tells: the same one changes the
+// pixels least. A high one for other data.
+int FindJPEGQuality(std::span<const std::uint8_t> file) {
+  constexpr std::size_t table_size = 64;
+  constexpr int high_quality = 95, define_tables = 0xDB;
+  // Of the table in the standard, which is that of quality 50.
+  constexpr double standard_sum = 3688;
+  std::size_t length = 0;
+  for (std::size_t i = 2; i + 5 + table_size <= file.size() && file[i] == 0xFF; i += 2 + length) {
+    length = file[i + 2] << 8 | file[i + 3];
+    if (file[i + 1] != define_tables || file[i + 4] != 0) continue;
+    const auto table = file.subspan(i + 5, table_size);
+    const double scale = std::max(1, std::accumulate(table.begin(), table.end(), 0)) / standard_sum;
+    return static_cast<int>(std::clamp(scale <= 1 ? 100 - 50 * scale : 50 / scale, 1.0, 100.0) + 0.5);
+  }
+  return high_quality;
+}
+
+SDF::Array MakeFlateHints() {
+  SDF::Array hints;
+  hints.PushBackName("Flate");
+  return hints;
+}
+
+// Lossy compression only where the image had one.
+SDF::Array MakeHints(const ImageBase& image) {
+  const Image::CompressionKind kind =
+      image.GetSDFObj() ? Image(image.GetSDFObj()).GetCompressionKind() : Image::e_other;
+  if (kind != Image::e_dct && kind != Image::e_jpx) return MakeFlateHints();
+  std::vector<std::uint8_t> file;
+  if (kind == Image::e_dct) Filters::FilterReader(*image.GetSDFObj()->GetRawStream(true)).ReadAll(file);
+  SDF::Array hints;
+  hints.PushBackName("JPEG");
+  hints.PushBackName("Quality");
+  hints.PushBackNumber(FindJPEGQuality(file));
+  return hints;
 }
 
 }  // namespace
@@ -268,20 +299,20 @@ void ImageAreas::Add(const ImageAreas& others) {
 }
 
 Obj& RedactImage(const ImageBase& image, const ImageAreas& areas, SDF::SDFDoc& doc) {
-  const auto create = [&](Raster& raster, bool is_lossy) -> Obj& {
+  const auto create = [&](Raster& raster, const SDF::Array& hints) -> Obj& {
     raster.RefinePixels(areas);
     raster.BlankPixels(areas.quads);
-    return raster.CreateImage(doc, is_lossy);
+    return raster.CreateImage(doc, hints);
   };
   Raster colors = Decode(Open(image, false), false);
   std::optional<Raster> soft_mask = DecodeSoftMask(image);
   if (soft_mask) RemoveMatte(image, colors, *soft_mask);
 
-  Obj& result = create(colors, IsLossy(image));
-  if (soft_mask) result.Put(SDF::e_SMask, &create(*soft_mask, false));
+  Obj& result = create(colors, MakeHints(image));
+  if (soft_mask) result.Put(SDF::e_SMask, &create(*soft_mask, MakeFlateHints()));
   if (Obj* const stencil = SDF::FindStream(image.GetSDFObj(), SDF::e_Mask)) {
     Raster mask = Decode(Open(Image(stencil), true), true);
-    result.Put(SDF::e_Mask, &create(mask, false));
+    result.Put(SDF::e_Mask, &create(mask, MakeFlateHints()));
   }
   CarryEntries(image, result);
   return result;

@@ -100,8 +100,10 @@ void LineBuilder::FinishRow() {
 }
 
 bool LineBuilder::JoinsLine(const TRun& a, const TRun& b, double adjustment) const {
-  if (std::fabs(a.baseline - b.baseline) > 0.55 * std::max(a.size, b.size)) return false;
-  if (std::fabs(a.size - b.size) > 0.6 * a.size) return false;
+  // The text behind a small raised number goes on as the text before it does.
+  const double larger_size = std::max(a.size, b.size);
+  if (std::fabs(a.baseline - b.baseline) > 0.55 * larger_size) return false;
+  if (std::fabs(a.size - b.size) > 0.6 * larger_size) return false;
   const double gap = GetSignedGap(a.box, b.box);
   if (gap < 0.03 * a.size) {
     // A single glyph that overlaps is mostly an accent.

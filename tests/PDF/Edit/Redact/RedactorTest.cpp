@@ -1,6 +1,8 @@
 #include "PDF/Edit/Redact/Redactor.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstdlib>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -9,7 +11,9 @@
 #include "PDF/Content/PagesDoc.h"
 #include "PDF/Edit/PageText.h"
 #include "PDF/Edit/Redact/SavedBytes.h"
+#include "PDF/Image/Image.h"
 #include "PDF/Render/DrawnPage.h"
+#include "SDF/Array.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Values.h"
 
@@ -279,6 +283,32 @@ TEST(Redactor, KeepsTheFadeOfAMaskAndTheOpacityOfAnImage) {
   EXPECT_EQ(page.At(30, 10), black);
   EXPECT_EQ(page.At(10, 30), white);
   EXPECT_EQ(page.At(30, 30), (RGB{127, 127, 127}));
+}
+
+TEST(Redactor, KeepsTheQualityOfAPhoto) {
+  constexpr int size = 64, quality = 96;
+  PDFDoc doc = PagesDoc().AddPage("40 0 0 40 0 0 cm /X Do").Open();
+  std::vector<std::uint8_t> samples(size * size);
+  std::uint32_t random = 1;
+  for (std::uint8_t& sample : samples)
+    sample = static_cast<std::uint8_t>((random = random * 1103515245 + 12345) >> 24);
+  SDF::Array hints;
+  hints.PushBackName("JPEG");
+  hints.PushBackName("Quality");
+  hints.PushBackNumber(quality);
+  SDF::Obj* const photo = Image::CreateGrayImage(doc.GetSDFDoc(), samples, size, size, 8, &hints).GetSDFObj();
+  doc.GetPage(1).GetSDFObj()->PutDict("Resources")->PutDict("XObject")->Put("X", photo);
+  const std::string before = GetContentText(photo);
+  Redact(doc, {{1, s_left_half}});
+  const std::string after =
+      GetContentText(doc.GetPage(1).GetResourceDict()->FindObj("XObject")->DictBegin().Value());
+  ASSERT_EQ(after.size(), before.size());
+  int largest_difference = 0;
+  for (std::size_t i = 0; i < before.size(); ++i) {
+    const int difference = static_cast<std::uint8_t>(before[i]) - static_cast<std::uint8_t>(after[i]);
+    if (i % size >= size / 2) largest_difference = std::max(largest_difference, std::abs(difference));
+  }
+  EXPECT_LE(largest_difference, 3);
 }
 
 TEST(Redactor, TakesRegionsAsThePageIsShown) {

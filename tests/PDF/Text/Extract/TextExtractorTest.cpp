@@ -75,6 +75,8 @@ TEST(TextExtractor, FindsWordsAndLines) {
       {"raised between words", At(9, 700, "the 24") + At(58, 700, "century") + "/C 6 Tf " + At(46, 704, "th"),
        "the 24th century\n"},
       {"superscript", "BT 9 700 Td (x) Tj 4 Ts /C 7 Tf (2) Tj ET", "x2\n"},
+      {"a small one within a line", "BT 9 700 Td (one) Tj 4 Ts /C 5.8 Tf (2) Tj 0 Ts /C 10 Tf ( two) Tj ET",
+       "one2 two\n"},
       {"printed twice", At(9, 700, "bold") + At(9.3, 700, "bold"), "bold\n"},
       {"kept twice", At(9, 700, "bold") + At(9.3, 700, "bold"), "bold\nbold\n",
        TextExtractor::e_keep_duplicates},

@@ -2,12 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <optional>
 #include <string_view>
 
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/FontInfoCache.h"
+#include "PDF/Font/Encoding/GlyphNames.h"
+#include "PDF/Font/Substitutes/StandardFonts.h"
+#include "PDF/Font/Substitutes/StdGlyphWidthTable.h"
 
 namespace flx::PDF {
 
@@ -31,11 +35,16 @@ double GetDistance(const QuadPoint& before, const QuadPoint& after) {
   return Dot(way, before[1] - before[0]) / width;
 }
 
+// Nothing tells in which font a scan was printed. In most, the letters of a word share its width about as
+// they do in the mean of these two.
 double GetUsualWidth(char16_t letter) {
-  constexpr std::u16string_view narrow = u"iljftrI.,:;'!|()[]/-\u2019", wide = u"mwMW@%\u2014";
-  if (narrow.find(letter) != narrow.npos) return 0.3;
-  if (wide.find(letter) != wide.npos) return 0.85;
-  return letter >= u'A' && letter <= u'Z' ? 0.7 : 0.55;
+  constexpr std::uint16_t width_of_others = 500;
+  const char* const name = Fnt::UnicodeToGlyphName(letter);
+  double sum = 0;
+  for (const Font::StandardType1Font font : {Font::e_helvetica, Font::e_times_roman})
+    sum +=
+        name ? Fnt::GetBase14Font(font)->widths->FindWidth(name).value_or(width_of_others) : width_of_others;
+  return sum;
 }
 
 void Include(std::optional<Rect>& all, const Rect& box) {

@@ -23,7 +23,7 @@ private:
   struct Letter {
     // Above the line, but in vertical writing all of it.
     QuadPoint quad;
-    // Of the printed letter, in parts of the size of most fonts.
+    // Of the printed letter, against that of others.
     double usual_width;
     bool is_blank, is_vertical, is_covered = false;
   };

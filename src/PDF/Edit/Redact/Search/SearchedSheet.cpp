@@ -278,11 +278,26 @@ std::vector<std::uint32_t> SortShuffledLines(const TextExtractorData& text,
   return order;
 }
 
+// Whether the layout has made a line of each letter, since they stand on a curve.
+bool HasCurves(const TextExtractorData& text) {
+  constexpr double least_turn = 0.001, most_distance = 2.5;
+  const std::u16string& units = text.GetText();
+  for (std::size_t i = 1; i + 1 < units.size(); ++i) {
+    if (units[i] != u'\n') continue;
+    const QuadPoint last = text.GetCharQuad(i - 1), quad = text.GetCharQuad(i + 1);
+    const Point along = last[1] - last[0], next_along = quad[1] - quad[0];
+    if (std::fabs(Cross(along, next_along)) > least_turn * Length(along) * Length(next_along) &&
+        AreOnOneLine(last, quad) && GetDistance(last, quad) < most_distance)
+      return true;
+  }
+  return false;
+}
+
 // Empty for the order that the text has itself. Where the order is that of the content, it has lines, and
 // what follows on one of them belongs to it. Else a column may begin there.
 OrderedText Order(const TextExtractorData& text, const LineBreaks& line_breaks, const std::u16string& units,
                   std::span<const std::uint32_t> order, bool has_lines) {
-  if (std::is_sorted(order.begin(), order.end())) return {};
+  if (std::is_sorted(order.begin(), order.end()) && !(has_lines && HasCurves(text))) return {};
   // A gap that may be one between words, and one that hardly is.
   constexpr double least_gap = 0.1, column_gap = 1.5, most_line_heights = 2.5;
   OrderedText ordered;

@@ -1,4 +1,6 @@
+#include <cmath>
 #include <set>
+#include <string_view>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -19,6 +21,19 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
+
+// With a little room between the letters.
+std::string SetOnCurve(std::string_view letters) {
+  constexpr double radius = 300, step = 12 / radius;
+  std::string content;
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    const double x = std::sin(i * step), y = std::cos(i * step);
+    for (const double number : {y, -x, x, y, 20 + radius * x, radius * y - 200})
+      content += std::to_string(number) + ' ';
+    content += std::string("Tm (") + letters[i] + ") Tj ";
+  }
+  return content;
+}
 
 TEST(RedactText, FindsWhatReadersSee) {
   const struct {
@@ -56,6 +71,7 @@ TEST(RedactText, FindsWhatReadersSee) {
       {"letters in any order", "(a) Tj 30 0 Td (n) Tj -15 0 Td (u) Tj 6 0 Td (illo) Tj -15 0 Td (Q) Tj",
        "Quillon", "a\n"},
       {"letters from the right", "80 0 Td [(n)1112(o)778(l)444(l)444(i)778(u)1334(Q)] TJ", "Quillon", ""},
+      {"letters on a curve", SetOnCurve("HUNTER"), "Hunter", ""},
       {"letters without a width", "(a) Tj 0 Tz (Quillon) Tj", "Quillon", "a\n"},
       {"the next column", "(a John) Tj 200 0 Td (b) Tj -200 -14 Td (c) Tj 200 0 Td (Smith d) Tj",
        "John Smith", "a John\nc\nb\nSmith d\n", 0},
