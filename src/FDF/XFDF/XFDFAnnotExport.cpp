@@ -10,6 +10,7 @@
 #include "FDF/XFDF/XFDFValues.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
+#include "PDF/Annots/Points.h"
 #include "PDF/Base/FileSpec.h"
 #include "PDF/Forms/Field.h"
 #include "SDF/Read/FileStream.h"
@@ -87,11 +88,11 @@ void WritePopup(XMLWriter& writer, const Obj* popup) {
   writer.EndElement();
 }
 
-void WriteInkList(XMLWriter& writer, const Obj* paths) {
-  if (!paths) return;
+void WriteInkList(XMLWriter& writer, const Obj* comment) {
+  if (!SDF::FindArray(comment, SDF::e_InkList)) return;
   writer.StartElement("inklist");
-  for (std::size_t i = 0; i < paths->Size(); ++i)
-    WriteIfThere(writer, "gesture", FormatPointList(paths->GetAt(i)));
+  for (const Obj* const path : PDF::Annots::ListInkPaths(*comment))
+    WriteIfThere(writer, "gesture", FormatPointList(path));
   writer.EndElement();
 }
 
@@ -113,7 +114,7 @@ void WriteChildElements(XMLWriter& writer, const Obj& annot, bool is_widget) {
   WriteFieldValue(writer, "value", annot.FindObj(SDF::e_V));
   WriteRichContents(writer, find_comments("RC"));
   WritePopup(writer, SDF::FindDict(comment, SDF::e_Popup));
-  WriteInkList(writer, SDF::FindArray(comment, "InkList"));
+  WriteInkList(writer, comment);
   WriteFieldValue(writer, "defaultvalue", annot.FindObj(SDF::e_DV));
   WriteIfThere(writer, "defaultappearance", FormatAs(XFDFAttribute::e_operators, annot.FindObj(SDF::e_DA)));
   WriteUnlessEmpty(writer, "contents", FormatValue(find_comments("Contents")));

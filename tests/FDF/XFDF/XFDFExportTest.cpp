@@ -105,6 +105,13 @@ TEST(XFDFExportHostile, WritesOnlyRichTextThatIsOneElement) {
     EXPECT_EQ(Export("/Subtype /Text /RC (" + text + ")"), "<text></text>") << text;
 }
 
+// Thousands of them made hundreds of megabytes of a small file.
+TEST(XFDFExportHostile, WritesEachStrokeOnce) {
+  EXPECT_EQ(Export("/Subtype /Ink /InkList [3 0 R 3 0 R [3 4] 3 0 R]", {"[1 2]"}),
+            "<ink><inklist><gesture>1.000000,2.000000</gesture><gesture>3.000000,4.000000</gesture></inklist>"
+            "</ink>");
+}
+
 TEST(XFDFExport, WritesAttachedFiles) {
   const struct {
     const char *entries, *data, *element;
