@@ -14,6 +14,7 @@
 #include "PDF/OCG/Group.h"
 #include "PDF/OCG/OCMD.h"
 #include "PDF/PDFDoc.h"
+#include "PDF/Text/Extract/TextExtractor.h"
 #include "SDF/Document/NameTree.h"
 #include "StreamInput.h"
 
@@ -49,12 +50,12 @@ public:
   }
 
   void Edit() {
-    constexpr void (Editor::*edits[])() = {&Editor::RemovePage,  &Editor::MovePage,    &Editor::CopyPage,
-                                           &Editor::ImportPages, &Editor::MovePagesIn, &Editor::AddItem,
-                                           &Editor::MoveItem,    &Editor::LabelPage,   &Editor::ChangeLayers,
-                                           &Editor::AddAnnot,    &Editor::MoveAnnot,   &Editor::ScalePage,
-                                           &Editor::AddField,    &Editor::FillField,   &Editor::Attach,
-                                           &Editor::FollowLink,  &Editor::Redact,      &Editor::Replace};
+    constexpr void (Editor::*edits[])() = {
+        &Editor::RemovePage,   &Editor::MovePage,   &Editor::CopyPage,  &Editor::ImportPages,
+        &Editor::MovePagesIn,  &Editor::AddItem,    &Editor::MoveItem,  &Editor::LabelPage,
+        &Editor::ChangeLayers, &Editor::AddAnnot,   &Editor::MoveAnnot, &Editor::ScalePage,
+        &Editor::AddField,     &Editor::FillField,  &Editor::Attach,    &Editor::FollowLink,
+        &Editor::Redact,       &Editor::RedactWord, &Editor::Replace};
     (this->*edits[Choose(std::size(edits))])();
   }
 
@@ -196,6 +197,18 @@ private:
     const Redactor::Redaction region[] = {
         {static_cast<std::int32_t>(ChoosePageNumber()), ChooseRegion(), Choose(4) == 0}};
     Redactor::Redact(m_doc, region, {.m_mark_removed = true}, Choose(4) == 0, Choose(2) == 0);
+  }
+  void RedactWord() {
+    TextExtractor extractor;
+    extractor.Begin(ChoosePage());
+    TextExtractor::Line line = extractor.GetFirstLine();
+    for (std::uint32_t steps = Choose(32); steps > 0 && line.NextLine().IsValid(); --steps)
+      line = line.NextLine();
+    if (!line.IsValid()) return;
+    TextExtractor::Word word = line.FirstWord();
+    for (std::uint32_t steps = Choose(8); steps > 0 && word.NextWord().IsValid(); --steps)
+      word = word.NextWord();
+    Redactor::RedactText(m_doc, UString(std::u16string(word.GetText())), {.m_is_expression = Choose(4) == 0});
   }
   void Replace() {
     ContentReplacer replacer;

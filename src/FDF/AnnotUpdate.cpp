@@ -199,7 +199,7 @@ bool UpdateAnnot(Obj& annot, Obj& update, bool is_later) {
   };
   // Viewers show styled text in place of the plain one.
   if (is_reworded) drop("RC");
-  if (is_later) looks_other |= drop("BE") | drop("IC");
+  for (const char* const key : {"BE", "IC"}) looks_other |= is_later && drop(key);
   for (const auto& [key, value] : news) SDF::PutValue(annot, key, value);
   if (DescribeVersion(annot) != old_version)
     annot.PutString(s_replaced, std::string(GetReplaced(annot)) + old_version);

@@ -193,7 +193,10 @@ private:
         break;
       case Element::e_image:
       case Element::e_inline_image:
-        if (Rect box; m_text_count > 0 && element.GetBBox(box)) m_hits.late_images.push_back(box);
+        if (Rect box; m_text_count > 0 && element.GetBBox(box)) {
+          if (m_hits.late_images) box.Unite(*m_hits.late_images);
+          m_hits.late_images = box;
+        }
         break;
       case Element::e_form:
       case Element::e_shading:
@@ -297,11 +300,10 @@ private:
 
 // Some scans lie over their text instead of under it.
 void FitRegionsToScan(const Page& page, ContentHits& hits) {
-  const auto hides_hit = [&](const Rect& image) {
-    return std::any_of(hits.regions.begin(), hits.regions.end(),
-                       [&](const Rect& region) { return Rect().IntersectRect(image, region); });
+  const auto may_be_hidden = [&](const Rect& region) {
+    return Rect().IntersectRect(*hits.late_images, region);
   };
-  if (std::none_of(hits.late_images.begin(), hits.late_images.end(), hides_hit)) return;
+  if (!hits.late_images || std::none_of(hits.regions.begin(), hits.regions.end(), may_be_hidden)) return;
   HiddenWords words;
   ElementReader reader;
   reader.Begin(page);

@@ -57,6 +57,53 @@ bool Holds(const Rect& box, const Rect& other) {
 
 }  // namespace
 
+// A page may have a hundred thousand of them, and as many hits.
+class HiddenWords::Places {
+public:
+  template <class GetPoint>
+  Places(std::span<const Letter> letters, const GetPoint& get_point) {
+    m_places.reserve(letters.size());
+    for (std::size_t i = 0; i < letters.size(); ++i) {
+      const Point point = get_point(letters[i].quad);
+      if (std::isfinite(point.x) && std::isfinite(point.y)) m_places.push_back({GetRow(point.y), point.x, i});
+    }
+    std::sort(m_places.begin(), m_places.end());
+  }
+
+  // Goes on to others a little above and below the box.
+  template <class Use>
+  void ForEachNear(const Rect& box, const Use& use) const {
+    const double last_row = GetRow(std::max(box.y1, box.y2));
+    const auto [left, right] = std::minmax({box.x1, box.x2});
+    auto place = Find(GetRow(std::min(box.y1, box.y2)), left);
+    while (place != m_places.end() && place->row <= last_row) {
+      if (place->x < left) {
+        place = Find(place->row, left);
+      } else if (place->x > right) {
+        place = Find(std::nextafter(place->row, INFINITY), left);
+      } else {
+        use(place->index);
+        ++place;
+      }
+    }
+  }
+
+private:
+  struct Place {
+    auto operator<=>(const Place&) const = default;
+    double row, x;
+    std::size_t index;
+  };
+
+  // Of about a line of small print.
+  static double GetRow(double y) { return std::floor(y / 8); }
+  std::vector<Place>::const_iterator Find(double row, double x) const {
+    return std::lower_bound(m_places.begin(), m_places.end(), Place{row, x, 0});
+  }
+
+  std::vector<Place> m_places;
+};
+
 void HiddenWords::Add(const Element& text) {
   const GState& state = *text.GetGState();
   const Font& font = state.GetFont();
@@ -111,51 +158,60 @@ double HiddenWords::FindRoomBehind(std::size_t last) const {
   return std::clamp(room, 0.0, farthest * height);
 }
 
+void HiddenWords::FindWords() {
+  m_words.clear();
+  for (std::size_t i = 0; i < m_letters.size(); ++i) {
+    if (i == 0 || !IsNextInWord(i - 1, i)) m_words.push_back({i, i, 0, 0});
+    Word& word = m_words.back();
+    word.last = i;
+    m_letters[i].word = m_words.size() - 1;
+    m_letters[i].width_before = word.usual_width;
+    word.usual_width += m_letters[i].usual_width;
+  }
+  for (Word& word : m_words)
+    if (!m_letters[word.last].is_blank) word.room_behind = FindRoomBehind(word.last);
+}
+
 // The unseen letters of a word are often all equally wide, and those of the print aren't: before a comma they
 // end much later. So the box holds the letter both ways.
-HiddenWords::Extent HiddenWords::FindPrintedExtent(std::size_t index) const {
-  std::size_t first = index, last = index;
-  while (first > 0 && IsNextInWord(first - 1, first)) --first;
-  while (IsNextInWord(last, last + 1)) ++last;
-  double before = 0, all = 0;
-  for (std::size_t i = first; i <= last; ++i) {
-    if (i < index) before += m_letters[i].usual_width;
-    all += m_letters[i].usual_width;
-  }
-  const QuadPoint &quad = m_letters[index].quad, &end = m_letters[last].quad;
+HiddenWords::Extent HiddenWords::FindPrintedExtent(const Letter& letter) const {
+  const Word& word = m_words[letter.word];
+  const QuadPoint &quad = letter.quad, &end = m_letters[word.last].quad;
   const Point along = (quad[1] - quad[0]) * (1 / GetWidth(quad));
-  const double word_start = Dot(m_letters[first].quad[0] - quad[0], along);
-  const double word_width = Dot(end[1] - quad[0], along) + FindRoomBehind(last) - word_start;
-  const double after = before + m_letters[index].usual_width;
-  return {std::min(0.0, word_start + word_width * before / all),
-          std::max(GetWidth(quad), word_start + word_width * after / all)};
+  const double word_start = Dot(m_letters[word.first].quad[0] - quad[0], along);
+  const double word_width = Dot(end[1] - quad[0], along) + word.room_behind - word_start;
+  const double after = letter.width_before + letter.usual_width;
+  return {std::min(0.0, word_start + word_width * letter.width_before / word.usual_width),
+          std::max(GetWidth(quad), word_start + word_width * after / word.usual_width)};
 }
 
 // Between the letter's line and the one above it, in parts of the letter's height. 1 when that is far away.
-double HiddenWords::FindLineDistance(const QuadPoint& letter) const {
+double HiddenWords::FindLineDistance(const QuadPoint& letter, const Places& starts) const {
   constexpr double nearest = 0.5, reach = 2;
   const Point up = letter[3] - letter[0];
   const double square = Dot(up, up);
   double distance = 1;
-  for (const Letter& other : m_letters) {
-    const Point way = other.quad[0] - letter[0];
+  Rect around(letter[0].x, letter[0].y, letter[0].x, letter[0].y);
+  around.Inflate((1 + reach) * std::sqrt(square));
+  starts.ForEachNear(around, [&](std::size_t other) {
+    const Point way = m_letters[other].quad[0] - letter[0];
     const double height = Dot(way, up) / square;
     if (height > nearest && height < distance && std::fabs(Cross(way, up)) < reach * square)
       distance = height;
-  }
+  });
   return distance;
 }
 
-Rect HiddenWords::GetPrintedBox(std::size_t index) const {
-  const QuadPoint& quad = m_letters[index].quad;
+Rect HiddenWords::GetPrintedBox(const Letter& letter, const Places& starts) const {
+  const QuadPoint& quad = letter.quad;
   const double height = GetHeight(quad), width = GetWidth(quad);
   if (height == 0 || width == 0) return GetQuadBBox(quad);
   Rect printed(-s_reserve * height / width, -s_reserve, 1 + s_reserve, 1 + s_reserve);
-  if (!m_letters[index].is_vertical) {
+  if (!letter.is_vertical) {
     // So far letters such as g reach below the line, and those of the next line don't reach this one.
     constexpr double tail = 0.3, line_part = 0.8;
-    const double line = FindLineDistance(quad);
-    const Extent extent = FindPrintedExtent(index);
+    const double line = FindLineDistance(quad, starts);
+    const Extent extent = FindPrintedExtent(letter);
     printed.x1 += extent.start / width;
     printed.x2 = extent.end / width;
     printed.y1 = -tail * line;
@@ -165,22 +221,27 @@ Rect HiddenWords::GetPrintedBox(std::size_t index) const {
   return GetQuadBBox(ToQuad(printed, {along.x, along.y, up.x, up.y, quad[0].x, quad[0].y}));
 }
 
-void HiddenWords::Fit(std::span<Rect> regions) const {
+void HiddenWords::Fit(std::span<Rect> regions) {
+  if (m_letters.empty()) return;
+  FindWords();
+  const Places centers(m_letters, GetQuadCenter);
+  const Places starts(m_letters, [](const QuadPoint& quad) { return quad[0]; });
   // A box around slanted letters would take others along.
   constexpr double largest_slant = 0.1, tail = 0.5;
   for (Rect& region : regions) {
     std::optional<Rect> letters, printed;
-    for (std::size_t i = 0; i < m_letters.size(); ++i) {
-      const QuadPoint& quad = m_letters[i].quad;
+    centers.ForEachNear(region, [&](std::size_t index) {
+      const Letter& letter = m_letters[index];
+      const QuadPoint& quad = letter.quad;
       const Point center = GetQuadCenter(quad), along = quad[1] - quad[0];
-      if (m_letters[i].is_blank || !region.Contains(center.x, center.y)) continue;
+      if (letter.is_blank || !region.Contains(center.x, center.y)) return;
       const auto [least, largest] = std::minmax({std::fabs(along.x), std::fabs(along.y)});
-      if (least >= largest_slant * largest) continue;
-      Rect letter = GetQuadBBox(quad);
-      letter.Inflate(tail * GetHeight(quad));
-      Include(letters, letter);
-      Include(printed, GetPrintedBox(i));
-    }
+      if (least >= largest_slant * largest) return;
+      Rect box = GetQuadBBox(quad);
+      box.Inflate(tail * GetHeight(quad));
+      Include(letters, box);
+      Include(printed, GetPrintedBox(letter, starts));
+    });
     if (!printed) continue;
     // Others are those of pictures, for example.
     if (!Holds(*letters, region)) printed->Unite(region);

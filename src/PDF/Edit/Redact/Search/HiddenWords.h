@@ -17,7 +17,7 @@ public:
   void Cover(const Rect& image);
   void RemoveUncovered();
   // Has the regions, which are the boxes of hits, cover what is printed there, and no more.
-  void Fit(std::span<Rect> regions) const;
+  void Fit(std::span<Rect> regions);
 
 private:
   struct Letter {
@@ -26,7 +26,18 @@ private:
     // Of the printed letter, against that of others.
     double usual_width;
     bool is_blank, is_vertical, is_covered = false;
+    // Of the letters before it in its word.
+    double width_before = 0;
+    std::size_t word = 0;
   };
+
+  struct Word {
+    std::size_t first, last;
+    double usual_width, room_behind;
+  };
+
+  // Letters by their place.
+  class Places;
 
   // Along the line, from the start of a letter.
   struct Extent {
@@ -35,12 +46,14 @@ private:
 
   bool IsNextInWord(std::size_t before, std::size_t after) const;
   double FindRoomBehind(std::size_t last) const;
-  Extent FindPrintedExtent(std::size_t index) const;
-  double FindLineDistance(const QuadPoint& letter) const;
-  Rect GetPrintedBox(std::size_t index) const;
+  void FindWords();
+  Extent FindPrintedExtent(const Letter& letter) const;
+  double FindLineDistance(const QuadPoint& letter, const Places& starts) const;
+  Rect GetPrintedBox(const Letter& letter, const Places& starts) const;
 
   // In the order of the content.
   std::vector<Letter> m_letters;
+  std::vector<Word> m_words;
 };
 
 }  // namespace flx::PDF

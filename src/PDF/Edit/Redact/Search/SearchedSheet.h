@@ -2,6 +2,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -47,8 +48,8 @@ struct ContentHits {
   bool must_rewrite = false;
   // That is because data can't be decoded to their end.
   bool is_cut = false;
-  // The boxes of images that were drawn after some text.
-  std::vector<Rect> late_images;
+  // The box around the images that were drawn after some text.
+  std::optional<Rect> late_images;
   // Of the page itself, without that of patterns and glyphs.
   SearchedText text;
 };

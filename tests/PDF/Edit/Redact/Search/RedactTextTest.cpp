@@ -430,6 +430,22 @@ TEST(RedactText, TakesAllOfAScannedWord) {
   }
 }
 
+// It must not look at all letters for each hit.
+TEST(RedactTextHostile, TakesTenThousandWordsOfAScan) {
+  std::string row = "(", content = "q 300 0 0 200 0 0 cm /I Do Q BT 3 Tr /F .5 Tf 10 199 Td ";
+  for (int i = 0; i < 50; ++i) row += "Quillon ";
+  for (int i = 0; i < 200; ++i) content += row + ") Tj 0 -.9 Td ";
+  PDFDoc doc = PagesDoc()
+                   .AddPage(content + "ET")
+                   .AddStream(101,
+                              "/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 "
+                              "/ColorSpace /DeviceGray",
+                              "a")
+                   .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
+  EXPECT_EQ(RedactQuillon(doc).m_hit_count, 10000U);
+  EXPECT_EQ(GetText(doc.GetPage(1)), "");
+}
+
 TEST(RedactText, KeepsWhatIsSaidOfOtherContent) {
   PDFDoc doc = PagesDoc()
                    .AddPage(
