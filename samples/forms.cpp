@@ -26,6 +26,9 @@ void Flatten(const Arguments& arguments) {
   PDFDoc doc = Open(arguments.operands[0], arguments);
   const bool was_signed = IsSigned(doc);
   const flx::PDF::FlattenedComments comments(doc.GetSDFDoc());
+  for (const flx::UString& name : flx::PDF::acroforms::FindCutValues(doc.GetSDFDoc()))
+    Complain("The value of " + ToLine(name) + " is too long for its field, and what that cuts off is lost",
+             "cut value");
   // The states of reviews are hidden comments.
   flx::PDF::IMPL_FLX_PDFDocFlattenAnnotations(doc.GetSDFDoc(),
                                               /*widgets_only=*/arguments.Has("--fields-only"),

@@ -111,7 +111,7 @@ char32_t ReadCharacter(std::span<const LetterUnit> text, std::uint32_t& index) {
 }
 
 // Whether what lies between two letters of a text is what the pattern has there.
-bool Fits(const LetterText::Gap& gap, const LetterText::Gap& wanted, bool is_long) {
+bool Fits(const LetterText::Gap& gap, const LetterText::Gap& wanted, bool is_long, bool is_caseless) {
   using enum WordGaps::Answer;
   if (gap.answer == e_other_text) return false;
   if (is_long && wanted.answer == e_same_code) return true;
@@ -121,8 +121,8 @@ bool Fits(const LetterText::Gap& gap, const LetterText::Gap& wanted, bool is_lon
   const bool may_part = !gap.has_hyphen || gap.has_blank;
   if (wanted.answer == e_perhaps) return may_join || may_part;
   if (wanted.has_hyphen) return gap.has_hyphen;
-  // Names are written in one, too.
-  return may_join ? is_long || gap.answer != e_same_word : may_part;
+  // Where letters have no case, names are often written in one.
+  return may_join ? (is_long && is_caseless) || gap.answer != e_same_word : may_part;
 }
 
 }  // namespace
@@ -151,9 +151,11 @@ std::optional<TextRange> LetterText::Find(const LetterText& pattern, std::size_t
 // Where the rest of the pattern ends, if it stands at the index. Else 0.
 std::size_t LetterText::Match(const LetterText& pattern, Part part, std::size_t index, int& tries) const {
   const std::size_t size = pattern.letters.size();
-  const bool is_long = pattern.IsLong();
+  constexpr char16_t first_hebrew_letter = 0x0590;
+  const bool is_long = pattern.IsLong(), is_caseless = pattern.letters.front() >= first_hebrew_letter;
   for (; part.size < size; ++index) {
-    if (index == letters.size() || (part.size > 0 && !Fits(gaps[index], pattern.gaps[part.size], is_long)))
+    if (index == letters.size() ||
+        (part.size > 0 && !Fits(gaps[index], pattern.gaps[part.size], is_long, is_caseless)))
       return 0;
     if (letters[index] == pattern.letters[part.size]) {
       ++part.size;

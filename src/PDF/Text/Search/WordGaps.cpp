@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Common/Text/Uni.h"
 #include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Search/LetterForms.h"
 
@@ -27,6 +28,10 @@ bool IsCodeLetter(char16_t unit) { return IsDigit(unit) || IsEnglishLetter(unit)
 // Also of a number with letters, such as that of an account.
 bool IsInCode(char16_t before, char16_t after) {
   return (IsDigit(before) && IsCodeLetter(after)) || (IsCodeLetter(before) && IsDigit(after));
+}
+
+bool IsCapital(char16_t unit) {
+  return unit < 0x80 ? unit >= u'A' && unit <= u'Z' : Uni::UpperToLowerOffset(unit) != 0;
 }
 
 // Whether a word is part of an address, which has no hyphen where a line ends.
@@ -77,8 +82,12 @@ public:
     if (m_line.empty()) return;
     if (m_last_count > 0) m_answers[m_last + 1] = AnswerLineEnd();
     const float usual_gap = FindUsualGap();
-    for (std::size_t i = 1; i < m_line.size(); ++i)
-      if (HasGap(i)) m_answers[m_line[i - 1].index + 1] = AnswerInLine(i, usual_gap);
+    for (std::size_t i = 1, start = 0; i <= m_line.size(); ++i) {
+      if (i < m_line.size() && HasGap(i)) m_answers[m_line[i - 1].index + 1] = AnswerInLine(i, usual_gap);
+      if (i < m_line.size() && !HasBlank(i)) continue;
+      FindJoinedWords(start, i);
+      start = i;
+    }
     std::size_t word = m_line.size() - 1;
     while (word > 0 && !HasBlank(word)) --word;
     const bool goes_on = word == 0 && m_last_is_address && m_answers[m_last + 1] == e_perhaps;
@@ -97,6 +106,19 @@ private:
   bool HasBlank(std::size_t i) const {
     const std::u16string_view gap = GetGap(m_line[i - 1].index, m_line[i].index);
     return std::any_of(gap.begin(), gap.end(), IsBlank);
+  }
+
+  // "TomMiller" has two words in one, as addresses may. So does a line whose blanks are too narrow to be
+  // seen.
+  void FindJoinedWords(std::size_t begin, std::size_t end) {
+    const std::uint32_t first = m_line[begin].index;
+    const bool is_address = IsAddress(m_text.substr(first, m_line[end - 1].index + 1 - first));
+    for (std::size_t i = begin + 1; i < end; ++i) {
+      const std::uint32_t letter = m_line[i].index;
+      const bool is_new_word = is_address || m_line[i].distance > s_least_gap ||
+                               (!IsCapital(m_text[letter - 1]) && IsCapital(m_text[letter]));
+      if (is_new_word && !HasGap(i)) m_answers[letter] = e_perhaps;
+    }
   }
 
   // Of the gaps between words. Those of a table say little.

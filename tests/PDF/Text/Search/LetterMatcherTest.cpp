@@ -74,6 +74,8 @@ TEST(LetterMatcher, LooksAcrossLines) {
       {"an address", "http://a.org/quil\nlon", "Quillon", {"quil\nlon"}},
       {"an account", "DE89 3704\n0044", "DE8937040044", {"DE89 3704\n0044"}},
       {"two words", "John\nSmith JohnSmith", "John Smith", {"John\nSmith", "JohnSmith"}},
+      {"two words in an address", "johnsmith@a.org Edward", "John Smith", {"johnsmith"}},
+      {"two words that only make another", "Edward, Ed Ward", "Ed Ward", {"Ed Ward"}},
       {"letters that are spaced out", "a Q u i l l o n b", "Quillon", {"Q u i l l o n"}},
       {"a number in groups",
        "DE89 3704 0044 DE8937040044 12 34",

@@ -9,6 +9,7 @@
 #include "Filters/FilterReader.h"
 #include "Filters/NumberText.h"
 #include "PDF/Base/ParentChain.h"
+#include "PDF/Base/UnicodeSpace.h"
 #include "PDF/Content/Write/ResourceWalk.h"
 #include "PDF/Edit/Redact/Search/Markup.h"
 #include "PDF/Forms/FieldTreeWalk.h"
@@ -60,8 +61,8 @@ const struct {
     {e_remark, {"ActualText", "Alt", "E", "NM"}},
     // Where a link leads.
     {e_target, {"A", "PA", "Dest"}},
-    // Dates, styles and sums.
-    {e_no_text, {"M", "CreationDate", "ModDate", "DA", "DS", "ID", "CheckSum"}},
+    // Dates, styles, sums, and the glyph order of fonts.
+    {e_no_text, {"M", "CreationDate", "ModDate", "DA", "DS", "ID", "CheckSum", "Registry", "Ordering"}},
     // Objects that don't belong to the dictionary.
     {e_neighbour, {"P", "Parent", "Kids", "Popup", "IRT", "EF", "Resources"}},
 };
@@ -369,27 +370,47 @@ private:
       if (!is_part) m_hits.annotations.push_back(one);
     }
     for (Obj* const holder : m_holders)
-      if (ShowsHit(*holder)) AddLooks(*holder);
+      if (const Obj* const text = FindShownHit(*holder)) AddLooks(*holder, *text);
   }
 
-  // Whether an appearance repeats a text that has a hit.
-  bool ShowsHit(Obj& annot) const {
-    const auto has_hit = [&](const Obj* value) {
-      return value && m_shown_texts.contains(value->GetDirect());
+  // A text with a hit that the appearance repeats. Null for none.
+  const Obj* FindShownHit(Obj& annot) const {
+    const auto find = [&](const Obj* value) {
+      return value && m_shown_texts.contains(value->GetDirect()) ? value : nullptr;
     };
-    if (SDF::IsNamed(annot.FindObj("Subtype"), "FreeText"))
-      return has_hit(annot.FindObj("Contents")) || has_hit(annot.FindObj("RC"));
+    if (SDF::IsNamed(annot.FindObj("Subtype"), "FreeText")) {
+      const Obj* const text = find(annot.FindObj("Contents"));
+      return text ? text : find(annot.FindObj("RC"));
+    }
     Obj* field = &annot;
-    return IsWidget(annot) && has_hit(acroforms::FindInheritableAttribute(field, "V"));
+    return IsWidget(annot) ? find(acroforms::FindInheritableAttribute(field, "V")) : nullptr;
   }
 
   // A comb or the format of a number may hide the hit in what is drawn. Then all of that goes.
-  void AddLooks(Obj& annot) {
+  void AddLooks(Obj& annot, const Obj& text) {
     const Rect everything(-1e5, -1e5, 1e5, 1e5);
+    const std::u16string harmless_start = GetLettersBeforeHit(text);
     ForEachAnnotAppearance(annot, [&](Obj& stream) {
+      // The box may be too small for the text, and cut it off before the hit.
+      const auto drawn = m_drawn_letters.find(stream.GetDirect());
+      if (drawn != m_drawn_letters.end() && !drawn->second.empty() &&
+          harmless_start.starts_with(drawn->second))
+        return;
       if (!std::exchange(m_streams[stream.GetDirect()], true))
         m_hits.appearances.push_back({&stream, SDF::FindDict(&annot, "P"), {everything}});
     });
+  }
+
+  std::u16string GetLettersBeforeHit(const Obj& value) const {
+    const std::u16string text = acroforms::GetValueText(&value, s_max_text).Units();
+    std::size_t start = text.size();
+    for (const LetterMatcher::Hit& hit : m_matcher.Find(text))
+      start = std::min<std::size_t>(start, hit.front());
+    return WithoutBlanks(text.substr(0, start));
+  }
+  static std::u16string WithoutBlanks(std::u16string text) {
+    std::erase_if(text, IsUnicodeSpace);
+    return text;
   }
 
   bool IsInHolder(Obj& holder) {
@@ -474,6 +495,7 @@ private:
   bool IsInAppearance(Obj& stream) {
     ContentHits hits = SearchStream(stream, mp_page, m_matcher, m_drawn);
     FLX_CHECK(!hits.is_cut, "The data of an annotation or a field are damaged, and so can't be searched");
+    m_drawn_letters[stream.GetDirect()] = WithoutBlanks(hits.text.in_layout.units);
     const bool has_hit = hits.count > 0 || (hits.must_rewrite && IsInData(stream));
     if (has_hit) m_hits.appearances.push_back({&stream, mp_page, std::move(hits.regions)});
     return has_hit;
@@ -581,6 +603,8 @@ private:
   std::unordered_map<const Obj*, bool> m_streams;
   // The values of these that have the text.
   std::unordered_set<const Obj*> m_shown_texts;
+  // What the appearances draw.
+  std::unordered_map<const Obj*, std::u16string> m_drawn_letters;
   std::vector<Value> m_strings;
   // But for those of the standard.
   std::set<std::string> m_names;

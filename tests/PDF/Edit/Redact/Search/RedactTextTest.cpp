@@ -291,6 +291,30 @@ TEST(RedactText, KeepsAnnotationsThatLieOnAHit) {
   }
 }
 
+// A small box cuts a long value off, but a format may hide the hit in what is drawn.
+TEST(RedactText, KeepsWhatAFieldShowsBeforeItsHit) {
+  const struct {
+    std::string value, drawn;
+    bool stays;
+  } cases[] = {
+      {"Long before Quillon", "(Long be) Tj 0 -20 Td (fore) Tj", true},
+      {"Long before Quillon", "(Long before Q) Tj", false},
+      {"12 Quillon 3", "(12-3) Tj", false},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc =
+        PagesDoc()
+            .AddPage("", "/Annots [100 0 R]")
+            .Add(100, "<< /Type /Annot /Subtype /Widget /FT /Tx /T (one) /Rect [0 0 99 99] /V (" + c.value +
+                          ") /AP << /N 101 0 R >> >>")
+            .AddStream(101, "/Subtype /Form /BBox [0 0 99 99]", "BT /F 12 Tf 9 50 Td " + c.drawn + " ET")
+            .Open("/Resources << " + s_fonts + " >>");
+    EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U) << c.drawn;
+    const SDF::Obj* const looks = doc.GetPage(1).GetAnnot(0)->FindObj("AP")->FindObj("N");
+    EXPECT_EQ(GetContentText(looks).find("Tj") != std::string::npos, c.stays) << c.drawn;
+  }
+}
+
 TEST(RedactText, KeepsBackgroundsWhole) {
   PDFDoc doc = PagesDoc().AddPage("0 95 300 20 re f " + s_secret).Open("/Resources << " + s_fonts + " >>");
   EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U);
