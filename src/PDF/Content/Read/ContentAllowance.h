@@ -30,7 +30,7 @@ public:
   bool IsUsedUp() const { return m_is_used_up; }
 
 private:
-  double m_usual_room = 50'000'000, m_room = m_usual_room, m_spent = 0;
+  double m_usual_room = 30'000'000, m_room = m_usual_room, m_spent = 0;
   bool m_is_used_up = false;
   // Those that have got their room, and the last of them.
   std::unordered_set<const SDF::Obj*> m_seen;

@@ -82,18 +82,17 @@ public:
     if (m_line.empty()) return;
     if (m_last_count > 0) m_answers[m_last + 1] = AnswerLineEnd();
     const float usual_gap = FindUsualGap();
-    for (std::size_t i = 1, start = 0; i <= m_line.size(); ++i) {
-      if (i < m_line.size() && HasGap(i)) m_answers[m_line[i - 1].index + 1] = AnswerInLine(i, usual_gap);
-      if (i < m_line.size() && !HasBlank(i)) continue;
-      FindJoinedWords(start, i);
-      start = i;
+    std::size_t word = 0;
+    for (std::size_t i = 1; i < m_line.size(); ++i) {
+      if (!HasGap(i)) continue;
+      m_answers[m_line[i - 1].index + 1] = AnswerInLine(i, usual_gap);
+      if (!HasBlank(i)) continue;
+      ReadWord(word, i);
+      word = i;
     }
-    std::size_t word = m_line.size() - 1;
-    while (word > 0 && !HasBlank(word)) --word;
     const bool goes_on = word == 0 && m_last_is_address && m_answers[m_last + 1] == e_perhaps;
+    m_last_is_address = ReadWord(word, m_line.size()) || goes_on;
     m_last = m_line.back().index;
-    m_last_is_address =
-        goes_on || IsAddress(m_text.substr(m_line[word].index, m_last + 1 - m_line[word].index));
     m_last_count = m_line.size();
     m_line.clear();
   }
@@ -108,9 +107,9 @@ private:
     return std::any_of(gap.begin(), gap.end(), IsBlank);
   }
 
-  // "TomMiller" has two words in one, as addresses may. So does a line whose blanks are too narrow to be
-  // seen.
-  void FindJoinedWords(std::size_t begin, std::size_t end) {
+  // Returns whether it is an address. Those may have several words in one, as "TomMiller" has, and a line
+  // whose blanks are too narrow to be seen.
+  bool ReadWord(std::size_t begin, std::size_t end) {
     const std::uint32_t first = m_line[begin].index;
     const bool is_address = IsAddress(m_text.substr(first, m_line[end - 1].index + 1 - first));
     for (std::size_t i = begin + 1; i < end; ++i) {
@@ -119,6 +118,7 @@ private:
                                (!IsCapital(m_text[letter - 1]) && IsCapital(m_text[letter]));
       if (is_new_word && !HasGap(i)) m_answers[letter] = e_perhaps;
     }
+    return is_address;
   }
 
   // Of the gaps between words. Those of a table say little.
