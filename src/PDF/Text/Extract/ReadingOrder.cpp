@@ -136,11 +136,24 @@ private:
     return range;
   }
 
+  // Such as text below a table, while some of its columns are left.
+  bool IsBelowUnread(std::size_t index) {
+    const Rect& box = m_blocks[index].box;
+    bool is_below = false;
+    Scan(m_first_free, [&](const Block& other, std::size_t other_index) {
+      if (other_index >= index) return false;
+      is_below = other.box.y1 >= box.y2 && GetSignedGap(other.box, box) < 0;
+      return !is_below;
+    });
+    return is_below;
+  }
+
   std::optional<std::size_t> NextInFlow(const Block& previous, Range range) {
     std::optional<std::size_t> next;
     Scan(SkipBlocksAbove(previous.box.y2), [&](const Block& block, std::size_t index) {
       if (previous.box.y1 > block.box.y2 + 4 * previous.size) return false;
-      if (block.box.y1 < previous.box.y2 && range.left <= block.box.x1 && block.box.x2 <= range.right)
+      if (block.box.y1 < previous.box.y2 && range.left <= block.box.x1 && block.box.x2 <= range.right &&
+          !IsBelowUnread(index))
         next = index;
       return !next;
     });

@@ -62,6 +62,10 @@ TEST(TextExtractor, FindsWordsAndLines) {
            At(59, 700, "o") + At(19, 700, "u"),
        "Q u i l l o n\n"},
       {"drawn backwards", At(40, 700, "two") + At(16, 700, "one"), "one two\n"},
+      {"a sentence below a table whose last cell is empty",
+       At(9, 700, "Name") + At(59, 700, "Sum") + At(9, 676, "Ann") + At(59, 676, "12") + At(9, 652, "Ben") +
+           At(9, 628, "A sentence as wide as the table"),
+       "Name\nAnn\nBen\nSum\n12\nA sentence as wide as the table\n"},
       {"lines out of order", At(9, 600, "c") + At(9, 700, "a") + At(9, 650, "b"), "a\nb\nc\n"},
       {"word drawn into a gap",
        At(9, 700, "value") + At(55, 700, "grows") + At(300, 9, "end") + At(44, 700, "x"),
