@@ -72,6 +72,18 @@ TEST(PDFDoc, FindsLostPages) {
   EXPECT_EQ(empty.GetPageCount(), 0u);
 }
 
+TEST(PDFDoc, RemovedPagesStayAway) {
+  PDFDoc doc =
+      MakeDoc({"<< /Type /Catalog /Pages 3 0 R >>", "<< /Type /Page /Parent 3 0 R /MediaBox [0 0 7 7] >>",
+               "<< /Type /Pages /Count 2 /Kids [2 0 R 4 0 R] >>", "<< broken"});
+  ASSERT_EQ(doc.GetPage(1).GetBox(Page::e_media).x2, 7);
+  doc.PageRemove(doc.GetPageIterator(1));
+  // The page that is left can't be read, which makes the search for others begin.
+  const PDFDoc saved(doc.GetSDFDoc().Save(0, nullptr, "%PDF-1.7"));
+  ASSERT_EQ(saved.GetPageCount(), 1u);
+  EXPECT_NE(saved.GetPage(1).GetBox(Page::e_media).x2, 7);
+}
+
 TEST(PDFDoc, CountsPagesAsTheRootSays) {
   const struct {
     const char* root;

@@ -60,7 +60,9 @@ Obj* FindPageTree(SDFDoc& doc) {
       largest = node;
   }
   if (largest) return largest;
-  const std::vector<Obj*> pages = FindDicts(doc, "Page");
+  std::vector<Obj*> pages = FindDicts(doc, "Page");
+  // Lost pages still name their place in the tree. One that was removed doesn't.
+  std::erase_if(pages, [](const Obj* page) { return !SDF::FindUnloaded(*page, SDF::e_Parent); });
   if (pages.empty()) return nullptr;
   Obj* const root = doc.CreateIndirectDict();
   root->PutName(SDF::e_Type, SDF::e_Pages);

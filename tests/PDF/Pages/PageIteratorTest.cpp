@@ -126,7 +126,7 @@ TEST(PageIterator, FindsThePagesOfOddTrees) {
 }
 
 TEST(PageIteratorHostile, LeavesRings) {
-  constexpr std::string_view page = "<< /Type /Page >>";
+  constexpr std::string_view page = "<< /Type /Page /Parent 2 0 R >>";
   const TreeCase trees[] = {
       {"the root below itself", {"<< /Count 9 /Kids [3 0 R 2 0 R 4 0 R] >>", page, page}, {3, 4}, {3, 4}},
       {"a ring of two",
