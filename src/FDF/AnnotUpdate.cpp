@@ -124,7 +124,7 @@ bool HasSameSize(Obj& annot, Obj& update) {
 // XFDF adds entries that say nothing new.
 bool IsUsual(std::string_view key, const Obj& value) {
   if (key == "CA") return value.IsNumber() && value.GetNumber() == 1;
-  if (key == "Rotate") return value.IsNumber() && value.GetNumber() == 0;
+  if (key == "Rotate" || key == "Q") return value.IsNumber() && value.GetNumber() == 0;
   if (key == "BE") return !SDF::IsNamed(value.FindObj(SDF::e_S), "C");
   constexpr std::array<std::string_view, 8> telling = {"BS", "C",        "CL",      "IC",
                                                        "L",  "Vertices", "InkList", "QuadPoints"};
@@ -193,13 +193,15 @@ bool UpdateAnnot(Obj& annot, Obj& update, bool is_later) {
   const Obj* const contents = update.FindObj(SDF::e_Contents);
   const bool is_reworded = contents && !SaysTheSame(annot, update, "Contents", *contents);
   const auto drop = [&](const char* key) {
-    if (update.FindObj(key) || !annot.FindObj(key)) return false;
+    const Obj* const value = annot.FindObj(key);
+    if (update.FindObj(key) || !value) return false;
+    const bool was_seen = !IsUsual(key, *value);
     annot.Erase(key);
-    return true;
+    return was_seen;
   };
   // Viewers show styled text in place of the plain one.
   if (is_reworded) drop("RC");
-  for (const char* const key : {"BE", "IC"}) looks_other |= is_later && drop(key);
+  for (const char* const key : {"BE", "IC", "Q"}) looks_other |= is_later && drop(key);
   for (const auto& [key, value] : news) SDF::PutValue(annot, key, value);
   if (DescribeVersion(annot) != old_version)
     annot.PutString(s_replaced, std::string(GetReplaced(annot)) + old_version);

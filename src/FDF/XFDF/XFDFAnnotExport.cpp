@@ -62,7 +62,7 @@ void AddAttributes(XMLWriter& writer, const Obj& dict, std::span<const XFDFAttri
 // For all but free text whose appearance shows the style.
 FreeTextStyle GetStoredStyle(const Obj& annot, bool is_free_text) {
   const Obj* const color = is_free_text ? annot.FindObj("TextColor") : nullptr;
-  return {FormatValue(annot.FindObj("DS")), FormatAs(XFDFAttribute::e_color, color).value_or(""), ""};
+  return {FormatValue(annot.FindObj("DS")), FormatAs(XFDFAttribute::e_color, color).value_or("")};
 }
 
 // --- Children
@@ -184,7 +184,8 @@ void ExportAnnotation(XMLWriter& writer, Obj& annot, bool include_file_data) {
   AddAttributes(writer, annot, GetAnnotAttributes(),
                 is_widget ? XFDFAttribute::e_widgets : XFDFAttribute::e_annots);
   if (!style.text_color.empty()) writer.AddAttribute("TextColor", style.text_color);
-  if (!style.justification.empty()) writer.AddAttribute("justification", style.justification);
+  const auto justification = FormatAs(XFDFAttribute::e_justification, annot.FindObj(SDF::e_Q));
+  if (is_free_text && justification) writer.AddAttribute("justification", *justification);
 
   writer.StartElement(element);
   WriteUnlessEmpty(writer, "defaultstyle", style.default_style);

@@ -94,7 +94,7 @@ std::optional<FreeTextStyle> ReadTextStyle(Obj& appearance) {
   const std::string& color = *colors.GetMostFrequent();
   return FreeTextStyle{"font: " + GetFontName(*fonts.GetMostFrequent()) + " " +
                            std::to_string(*sizes.GetMostFrequent()) + "pt;color: " + color,
-                       color, ""};
+                       color};
 }
 
 // --- Pictures
@@ -153,11 +153,9 @@ std::optional<FreeTextStyle> AnalyzeFreeTextStyle(Obj& annot) {
   } catch (const Common::Exception&) {
     // The annotation's own /DS will do.
   }
-  const std::optional<double> alignment = SDF::AsNumber(annot.FindObj(SDF::e_Q));
-  if (style && (alignment == 1 || alignment == 2)) {
-    style->default_style += alignment == 1 ? ";text-align:center" : ";text-align:right";
-    style->justification = alignment == 1 ? "centered" : "right";
-  }
+  const auto justification = FormatAs(XFDFAttribute::e_justification, annot.FindObj(SDF::e_Q));
+  if (style && justification)
+    style->default_style += *justification == "right" ? ";text-align:right" : ";text-align:center";
   return style;
 }
 

@@ -17,8 +17,6 @@ struct FreeTextStyle {
   // As in "font: Helvetica 12pt;color: #000000;text-align:right".
   std::string default_style;
   std::string text_color;
-  // Empty for text on the left.
-  std::string justification;
 };
 
 // What most of the text in the annotation's appearance looks like. None when there is no text that can be

@@ -118,6 +118,12 @@ Text FormatOperators(const Obj& value) {
   return Common::UStringToXMLUtf8(DecodeName(Common::AsText({value.GetBuffer(), value.Size()})));
 }
 
+// None for text on the left.
+Text FormatJustification(const Obj& value) {
+  const double quadding = SDF::AsNumber(&value).value_or(0);
+  return quadding == 1 ? Text("centered") : quadding == 2 ? Text("right") : std::nullopt;
+}
+
 Text FormatIf(bool is_right_kind, const Obj& value) {
   return is_right_kind ? Text(FormatValue(&value)) : std::nullopt;
 }
@@ -184,7 +190,7 @@ Text FormatAs(XFDFAttribute::Form form, const Obj* value) {
     case e_file_spec:
       return FormatFileName(*value);
     case e_justification:
-      break;
+      return FormatJustification(*value);
   }
   return std::nullopt;
 }

@@ -150,7 +150,8 @@ TEST(XFDFExport, TellsTheStyleOfFreeText) {
       export_with("BT /F 9 Tf (a) Tj /F 5.9 Tf 0 2 -2 0 0 0 Tm 1 0 .5 rg (b) Tj (c) Tj ET"),
       "<freetext justification='right' TextColor='#FF007F'><defaultstyle>font: Courier 11pt;color: #FF007F;"
       "text-align:right</defaultstyle></freetext>");
-  EXPECT_EQ(export_with("0 0 1 1 re S"), "<freetext><defaultstyle>stored</defaultstyle></freetext>");
+  EXPECT_EQ(export_with("0 0 1 1 re S"),
+            "<freetext justification='right'><defaultstyle>stored</defaultstyle></freetext>");
 }
 
 FDFDoc SendStamp(const std::string& form_entries, const std::string& content) {
