@@ -16,6 +16,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/StdFile.h"
 #include "Filters/IO/WholeFile.h"
+#include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/Syntax/ContentInput.h"
 #include "SDF/Damage.h"
@@ -246,8 +247,11 @@ void WarnOfLeftAttachments(const std::string& path, const PDFDoc& source) {
 
 void SaveTo(const std::string& path, PDFDoc& doc, std::uint32_t flags, const std::string& output) {
   // Without changes, the file is copied as it is.
+  const bool is_copy = flags == 0 && !doc.GetSDFDoc().IsModified();
   const bool loses_signatures =
       !(flags & flx::SDF::SaveIncremental) && doc.GetSDFDoc().IsModified() && IsSigned(doc);
+  // The first part of PDF/A forbids them.
+  if (!is_copy && flx::PDF::Annots::GetPDFAPart(doc.GetSDFDoc()) == 1) flags |= flx::SDF::SaveNoObjectStreams;
   ProgressLine progress("Saving");
   try {
     doc.GetSDFDoc().Save(ToPath(path), flags, isatty(STDERR_FILENO) ? &progress : nullptr,

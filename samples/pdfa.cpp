@@ -1,5 +1,7 @@
 // The command pdfa: checks a file against a level of PDF/A, or converts it to one.
+#include <algorithm>
 #include <cstdio>
+#include <initializer_list>
 #include <stdexcept>
 
 #include "Commands.h"
@@ -54,9 +56,9 @@ bool PrintErrors(const PDFACompliance& result) {
   return result.ErrorCount() > 0;
 }
 
-bool HasError(const PDFACompliance& result, int id) {
+bool HasError(const PDFACompliance& result, std::initializer_list<int> ids) {
   for (int i = 0; i < result.ErrorCount(); ++i)
-    if (result.ErrorAt(i) == id) return true;
+    if (std::find(ids.begin(), ids.end(), result.ErrorAt(i)) != ids.end()) return true;
   return false;
 }
 
@@ -82,11 +84,14 @@ void CheckPDFA(const Arguments& arguments) {
   guard.CheckOutput(output);
   CopyTo(output, converted.CreateName().ConvertToUtf8());
   if (IsSigned(flx::PDF::PDFDoc(converted.CreateName()))) WarnOfLostSignatures();
-  if (HasError(conversion, flx::PDF::PDFA::e_annot_hidden) ||
-      HasError(conversion, flx::PDF::PDFA::e_annot_no_view))
+  using namespace flx::PDF::PDFA;
+  if (HasError(conversion, {e_annot_hidden, e_annot_no_view}))
     std::fprintf(stderr, "Annotations that were hidden can be seen in %s\n", output.c_str());
-  if (HasError(conversion, flx::PDF::PDFA::e_encrypted)) WarnOfOpenOutput(output);
-  if (HasError(conversion, flx::PDF::PDFA::e_embedded_files_key) ||
-      HasError(conversion, flx::PDF::PDFA::e_embedded_file))
+  if (HasError(conversion,
+               {e_gstate_soft_mask, e_image_soft_mask, e_blend_mode, e_stroke_alpha, e_fill_alpha}))
+    std::fprintf(stderr, "What was transparent is opaque in %s, and may hide what lies below\n",
+                 output.c_str());
+  if (HasError(conversion, {e_encrypted})) WarnOfOpenOutput(output);
+  if (HasError(conversion, {e_embedded_files_key, e_embedded_file}))
     WarnOfLeftAttachments(arguments.operands[0]);
 }

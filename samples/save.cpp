@@ -64,6 +64,9 @@ Field AddSignatureField(PDFDoc& doc) {
   flx::PDF::Annot annotation(widget);
   annotation.SetFlag(flx::PDF::Annot::e_print, true);
   annotation.SetFlag(flx::PDF::Annot::e_locked, true);
+  // PDF/A wants one in any case.
+  const flx::PDF::Rect no_area;
+  annotation.SetAppearance(flx::PDF::Annot::AddDefaultApp(doc.GetSDFDoc().CreateIndirectStream({}), no_area));
   doc.GetPage(1).AnnotPushBack(annotation);
   return field;
 }

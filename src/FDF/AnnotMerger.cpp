@@ -97,6 +97,17 @@ private:
 
 // --- Both together
 
+// The first part of PDF/A has no transparency, and an area without it would hide the page.
+void MakeOpaque(Obj& annot) {
+  const Annot::Type type = Annot(&annot).GetType();
+  const bool is_translucent = SDF::AsNumber(annot.FindObj(SDF::e_CA)).value_or(1) != 1;
+  annot.Erase(SDF::e_CA);
+  // Nobody else can draw the picture of a stamp.
+  if (type != Annot::e_Highlight && (!is_translucent || type == Annot::e_Stamp)) return;
+  annot.Erase(SDF::e_AP);
+  annot.Erase("IC");
+}
+
 // Browsers draw other kinds themselves.
 bool NeedsAppearance(const Annot& annot) {
   constexpr Annot::Type kinds[] = {Annot::e_FreeText, Annot::e_Line,  Annot::e_Polygon,
@@ -174,7 +185,10 @@ private:
       }
     }
     const std::vector<Obj*> copies = cloner.Copy(wanted);
-    for (std::size_t i = 0; i < wanted.size(); ++i) m_copies.emplace(wanted[i]->GetDirect(), copies[i]);
+    for (std::size_t i = 0; i < wanted.size(); ++i) {
+      if (m_pdfa_part == 1) MakeOpaque(*copies[i]);
+      m_copies.emplace(wanted[i]->GetDirect(), copies[i]);
+    }
   }
 
   void Store(NewAnnot& annot) {
@@ -197,7 +211,7 @@ private:
     annot.Erase(SDF::e_Page);
     annot.Erase("StructParent");
     // In PDF/A every annotation has flags, and is printed.
-    if (m_is_pdfa && !annot.FindObj("F")) Annot(&annot).SetFlag(Annot::e_print, true);
+    if (m_pdfa_part > 0 && !annot.FindObj("F")) Annot(&annot).SetFlag(Annot::e_print, true);
     if (!SDF::FindArray(&page, SDF::e_Annots)) page.Erase(SDF::e_Annots);
     PDF::Page(&page).AnnotPushBack(Annot(&annot));
   }
@@ -216,6 +230,8 @@ private:
 
   void DrawIfMissing(Annot annot, std::size_t page) {
     if (!annot.IsMarkup() || annot.GetFlag(Annot::e_hidden) || annot.GetAppearance()) return;
+    // Viewers let the text show through.
+    if (m_pdfa_part == 1 && annot.GetType() == Annot::e_Highlight) return;
     // Annotations can share a few numbers that stand for megabytes of waves.
     constexpr std::uint64_t most_bytes = 100 << 20;
     if (m_drawn_bytes > most_bytes) return;
@@ -254,7 +270,7 @@ private:
   }
 
   SDF::SDFDoc& m_doc;
-  const bool m_is_pdfa = PDF::Annots::ClaimsPDFA(m_doc);
+  const int m_pdfa_part = PDF::Annots::GetPDFAPart(m_doc);
   const std::vector<Obj*> m_pages;
   std::vector<KnownAnnot> m_known;
   NewAnnots m_new;

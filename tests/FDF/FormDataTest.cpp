@@ -264,14 +264,14 @@ TEST(FormData, OldVersionsOfCommentsDontComeBack) {
 }
 
 TEST(FormData, CommentsKeepPDFAValid) {
-  for (const bool is_pdfa : {false, true}) {
-    PDFDoc doc =
-        PagesDoc()
-            .AddPage("")
-            .Add(100, MakeStream("", is_pdfa ? "<a xmlns:b='http://www.aiim.org/pdfa/ns/id/'/>" : "<a/>"))
-            .Open("", "/Metadata 100 0 R");
+  for (const char part : {'0', '1', '2'}) {
+    const bool is_pdfa = part > '0';
+    const std::string metadata = std::string(is_pdfa ? "<pdfaid:part>" : "<part>") + part;
+    PDFDoc doc = PagesDoc().AddPage("").Add(100, MakeStream("", metadata)).Open("", "/Metadata 100 0 R");
     doc.FDFMerge(MakeComments(
-        "<text page='0'/><text page='0' flags='hidden'/><stamp page='0' rect='0,0,90,30' icon='Draft'/>"));
+        "<text page='0'/><text page='0' flags='hidden'/><stamp page='0' rect='0,0,90,30' icon='Draft'/>"
+        "<square page='0' rect='0,0,90,30' interior-color='#FF0000' opacity='0.5'/>"
+        "<highlight page='0' rect='0,0,90,30' coords='0,30,90,30,0,0,90,0' color='#FFFF00'/>"));
     const Obj& annots = *GetAnnots(doc, 1);
     EXPECT_EQ(Show(annots.GetAt(0)->FindObj("F")), is_pdfa ? "4" : "none");
     EXPECT_EQ(Show(annots.GetAt(1)->FindObj("F")), "2");
@@ -279,6 +279,11 @@ TEST(FormData, CommentsKeepPDFAValid) {
     const Obj& font = *fonts.DictBegin().Value();
     EXPECT_EQ(font.FindObj("FontDescriptor") && font.FindObj("FontDescriptor")->FindObj("FontFile3"), is_pdfa)
         << Show(&font);
+    // The first part knows no transparency, so nothing may be drawn that would hide the page.
+    const Obj &square = *annots.GetAt(3), &highlight = *annots.GetAt(4);
+    EXPECT_EQ(Show(square.FindObj("CA")) + Show(square.FindObj("IC")),
+              part == '1' ? "nonenone" : "0.5[1 0 0]");
+    EXPECT_EQ(highlight.FindObj("AP") == nullptr, part == '1');
   }
 }
 

@@ -143,11 +143,13 @@ SDF::SDFDoc& GetDocOf(const Annot& annot) {
   return *doc;
 }
 
-bool ClaimsPDFA(const SDF::SDFDoc& doc) {
+int GetPDFAPart(const SDF::SDFDoc& doc) {
   constexpr std::size_t most_bytes = 1 << 20;
-  return acroforms::GetValueText(doc.GetRoot()->FindObj("Metadata"), most_bytes)
-             .Units()
-             .find(u"http://www.aiim.org/pdfa/ns/id/") != std::u16string::npos;
+  const UString metadata = acroforms::GetValueText(doc.GetRoot()->FindObj("Metadata"), most_bytes);
+  // An attribute or an element.
+  const std::size_t part = metadata.Units().find(u"pdfaid:part");
+  const std::size_t digit = metadata.Units().find_first_of(u"123456789", part);
+  return digit == std::u16string::npos ? 0 : metadata.Units()[digit] - u'0';
 }
 
 bool ShowsLinkBorder(const Annot& link) {

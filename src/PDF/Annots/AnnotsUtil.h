@@ -16,8 +16,8 @@ std::optional<Common::Matrix2D> GetAppearancePlacement(const SDF::Obj& appearanc
 // Throws for an annotation that belongs to no document.
 SDF::SDFDoc& GetDocOf(const Annot& annot);
 
-// Whether the document says that it is PDF/A.
-bool ClaimsPDFA(const SDF::SDFDoc& doc);
+// The part of PDF/A that the document says it fulfils, or 0.
+int GetPDFAPart(const SDF::SDFDoc& doc);
 
 // False for a link without a border, with a transparent one, or with one so wide that it would cover the
 // text.

@@ -362,6 +362,12 @@ TEST(PDFAAnnotations, KeepTheirLooks) {
   EXPECT_FALSE(FindInAnnot(square, "IC"));
   EXPECT_EQ(FindInAnnot(square, "C")->GetAt(2)->GetNumber(), 0.5);
 
+  for (const Conformance level : {e_Level1B, e_Level2B}) {
+    const auto highlight = WithAnnot(level, "/Subtype/Highlight/F 4/AP<</N 8 0 R>>").Convert();
+    EXPECT_EQ(FindInAnnot(highlight, "AP") == nullptr, level == e_Level1B)
+        << "an opaque one would hide the text";
+  }
+
   const ArchiveFile two{.page = "/Annots[<</Subtype/Text/F 4/AP<<>>>><</Subtype/Link/F 4>>]"};
   EXPECT_TRUE(SDF::IsNamed(FindInAnnot(two.Convert(), "Subtype"), "Link")) << "only the first one goes";
 

@@ -16,7 +16,9 @@ TextEncoder::TextEncoder(const Font& font, bool unicode)
 
 TextEncoder TextEncoder::ForStandardFont(SDF::SDFDoc& doc, Font::StandardType1Font type) {
   const std::string key = std::string("Standard ") + Fnt::GetBase14Font(type)->name;
-  const auto create = [&] { return Font::CreateStandardType1Font(doc, type, ClaimsPDFA(doc)).GetSDFObj(); };
+  const auto create = [&] {
+    return Font::CreateStandardType1Font(doc, type, GetPDFAPart(doc) > 0).GetSDFObj();
+  };
   return {Font(Fnt::FindOrAddPrivateFont(doc, key, create)), false};
 }
 

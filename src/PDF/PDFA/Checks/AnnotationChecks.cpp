@@ -113,6 +113,8 @@ private:
   }
 
   bool CheckAppearances() {
+    // Without blending a drawn highlight would hide its text. Viewers draw it themselves.
+    if (m_context.IsPart1() && m_context.IsConverting() && Is(Annot::e_Highlight)) m_dict.Erase(SDF::e_AP);
     if (!m_dict.FindObj(SDF::e_AP) && NeedsAppearance() && m_context.Report(e_no_appearance)) AddAppearance();
     Obj* const appearances = m_dict.FindObj(SDF::e_AP);
     if (!appearances) return true;
