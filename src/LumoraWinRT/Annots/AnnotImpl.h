@@ -138,6 +138,7 @@ Ref<Impl> NewAnnot(const Ref<SDF::Obj>& annot_dict) {
 // What they do in the classes for subtypes. CoreClass is the core's.
 template <class Impl, class Subtype, class CoreClass>
 struct SubtypeStatics : Subtype::Statics {
+  using Subtype::Statics::Create;
   Ref<Subtype> New(const Ref<SDF::Obj>& annot_dict) override { return NewAnnot<Impl>(annot_dict); }
   Ref<Subtype> Create(const Ref<SDF::SDFDoc>& doc, const Ref<PDF::Rect>& pos) override {
     return Guard(doc, [&] { return MakeAnnot<Impl>(CoreClass::Create(Use(doc), Use(pos))); });

@@ -23,6 +23,8 @@ using CoreFilter = flx::Filters::Filter;
 
 // What the Lifetime of a filter owns. Empty once the filter was handed over.
 struct FilterOwner {
+  explicit FilterOwner(std::unique_ptr<CoreFilter> core) : filter(std::move(core)) {}
+
   std::unique_ptr<CoreFilter> filter;
 };
 

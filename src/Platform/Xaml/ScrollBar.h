@@ -15,6 +15,8 @@ class ScrollBar final : public Element {
 public:
   ScrollBar();
 
+  // Those with a property stay in reach.
+  using Element::GetValue, Element::SetValue;
   double GetValue() const { return m_value; }
   void SetValue(double value);
   double GetMaximum() const { return m_maximum; }
