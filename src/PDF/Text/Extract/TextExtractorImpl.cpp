@@ -267,12 +267,38 @@ void TextExtractorImpl::FinishRun() {
   if (overhang <= 0.25 * run.size && !m_options.right_to_left) run.end_x -= overhang;
   if (!std::isfinite(run.box.x1 + run.box.y1 + run.box.x2 + run.box.y2 + run.baseline + run.size)) return;
   run.glyph_count = static_cast<std::uint32_t>(m_pool.glyphs.size()) - run.first_glyph;
-  const FinishedRun finished{&run, m_state.GetRotationClass(), m_adjustment};
+  const FinishedRun finished{&run, FollowCurve(run), m_adjustment};
   if (m_told) {
     m_waiting.push_back(finished);
   } else {
     AddToLines(finished);
   }
+}
+
+int TextExtractorImpl::FollowCurve(TRun& run) {
+  constexpr double least_cosine = 0.86;  // of the angle between two letters
+  const RunSetting& setting = *run.setting;
+  const Common::Point direction = m_state.GetDirection();
+  int rotation_class = m_state.GetRotationClass();
+  if (m_pen_stop && !(direction == m_pen_stop->direction) && !m_options.right_to_left &&
+      Dot(direction, m_pen_stop->direction) > least_cosine) {
+    const Common::Point step =
+        setting.to_page * Common::Point{run.extent.x1, setting.pen_y} - m_pen_stop->on_page;
+    const double gap = Dot(m_pen_stop->direction, step);
+    if (gap > -0.3 * run.size && gap < run.size &&
+        std::fabs(Cross(m_pen_stop->direction, step)) < 0.3 * run.size) {
+      const double x = m_pen_stop->in_layout.x + gap - run.start_x,
+                   y = m_pen_stop->in_layout.y - run.baseline;
+      run.box = {run.box.x1 + x, run.box.y1 + y, run.box.x2 + x, run.box.y2 + y};
+      run.start_x += x;
+      run.end_x += x;
+      run.baseline += y;
+      rotation_class = m_pen_stop->rotation_class;
+    }
+  }
+  const Common::Point end = setting.to_page * Common::Point{run.extent.x2, setting.pen_y};
+  m_pen_stop = {end, direction, {run.end_x, run.baseline}, rotation_class};
+  return rotation_class;
 }
 
 inline void TextExtractorImpl::AddToLines(const FinishedRun& finished) {

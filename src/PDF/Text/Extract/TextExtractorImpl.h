@@ -40,6 +40,12 @@ private:
     double adjustment;
   };
 
+  // Where a run ends.
+  struct PenStop {
+    Common::Point on_page, direction, in_layout;
+    int rotation_class;
+  };
+
   void Visit(const Element& element) override;
   void VisitForm(const Element& form) override;
   bool ShouldStop() const override { return IsOverfull() || m_budget.IsCancelled(); }
@@ -53,6 +59,8 @@ private:
   void AddGlyph(const CharData& character, const GlyphInfo& glyph, const Rect& box, std::uint32_t offset);
   void StartRun(const CharData& character, const GlyphInfo& glyph, const Rect& box);
   void FinishRun();
+  // Text on a curve is laid out as if it were straight. Returns the run's rotation class.
+  int FollowCurve(TRun& run);
   void AddToLines(const FinishedRun& finished);
 
   const ExtractionOptions m_options;
@@ -80,6 +88,8 @@ private:
   // Of the last run.
   const RunSetting* mp_setting = nullptr;
   double m_adjustment = 0;
+  // Of the last run.
+  std::optional<PenStop> m_pen_stop;
   // Of the last glyph.
   double m_overhang = 0;
   bool m_is_after_blank = false;

@@ -70,6 +70,8 @@ public:
   const Common::Matrix2D& GetRunToPage() const { return m_run_to_page; }
   const Common::Matrix2D& GetRunToLayout() const { return m_run_to_layout; }
 
+  // Of the pen on the page, with length 1.
+  Common::Point GetDirection() const { return m_direction; }
   // 0 to 49, for each 3.6 degrees that the pen's direction differs from the page's x axis.
   int GetRotationClass() const { return m_rotation_class; }
   // Whether the glyphs stand as the page's axes do, neither turned, slanted nor mirrored.
@@ -102,7 +104,6 @@ private:
   // What follows from the three above.
   bool m_has_axes = false;
   double m_along_sign = 1, m_across_sign = 1;
-  // The pen's direction on the page, of length 1.
   Common::Point m_direction;
   Common::Matrix2D m_run_to_page, m_run_to_layout;
   int m_rotation_class = 0;

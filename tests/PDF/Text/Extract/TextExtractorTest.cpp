@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <future>
+#include <numbers>
 #include <utility>
 
 #include "Common/Exception.h"
@@ -37,6 +39,22 @@ TextPage MakeType3Page(const std::string& content, const std::string& scale = "0
 std::string Spell(double x, double y, const std::string& text) {
   std::string content;
   for (const char letter : text) content += At(std::exchange(x, x + 6), y, {letter});
+  return content;
+}
+
+// Each letter is turned by 15 degrees more than the one before.
+std::string Bend(double x, double y, const std::string& text) {
+  std::string content;
+  double angle = 1;
+  for (const char letter : text) {
+    const std::string cosine = std::to_string(std::cos(angle));
+    content += "BT " + cosine + ' ' + std::to_string(std::sin(angle)) + ' ' +
+               std::to_string(-std::sin(angle)) + ' ' + cosine + ' ' + std::to_string(x) + ' ' +
+               std::to_string(y) + " Tm (" + letter + ") Tj ET ";
+    x += 6 * std::cos(angle);
+    y += 6 * std::sin(angle);
+    angle -= std::numbers::pi / 12;
+  }
   return content;
 }
 
@@ -117,6 +135,7 @@ TEST(TextExtractor, FindsWordsAndLines) {
        TextExtractor::e_drop_hidden},
       {"turned", "BT 0 1 -1 0 99 99 Tm (one) Tj 24 0 Td (two) Tj -24 -12 Td (three) Tj ET",
        "one two\nthree\n"},
+      {"on a curve", Bend(300, 300, "city of"), "city of\n"},
       {"classes in their order", "BT 0 1 -1 0 99 99 Tm (up) Tj ET " + At(9, 700, "flat"), "up\nflat\n"},
       {"negative size", "BT /C -10 Tf 300 300 Td [(one) -600 (two)] TJ ET", "one two\n"},
       {"flaws", "/C 0 Tf " + At(9, 750, "a") + "/C 10 Tf /None Do /None cs ) " + At(9, 700, "b"), "b\n"},
