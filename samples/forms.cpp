@@ -11,14 +11,14 @@ using flx::PDF::PDFDoc;
 
 void ShowFields(const Arguments& arguments) {
   const PDFDoc doc = Open(arguments.operands[0], arguments);
-  // A field comes up once for each of its widgets.
-  std::set<std::u16string> names;
+  // A field comes up once for each of its widgets. Joined files can have several of one name.
+  std::set<std::string> seen;
   for (auto field = doc.GetFieldIterator(); field != doc.FieldEnd(); ++field) {
-    const flx::UString name = field->GetName();
-    if (!field->IsValid() || !names.insert(name.Units()).second) continue;
-    std::printf("%s\t%s\t%s\n", ToLine(name).c_str(),
-                flx::SimpleEnumMapper<Field::Type>::GetName(field->GetType()),
-                ToLine(field->GetValueAsString()).c_str());
+    if (!field->IsValid()) continue;
+    const std::string line = ToLine(field->GetName()) + '\t' +
+                             flx::SimpleEnumMapper<Field::Type>::GetName(field->GetType()) + '\t' +
+                             ToLine(field->GetValueAsString());
+    if (seen.insert(line).second) std::printf("%s\n", line.c_str());
   }
 }
 

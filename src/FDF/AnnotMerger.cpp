@@ -138,6 +138,7 @@ public:
     for (NewAnnot& annot : m_new.Get()) {
       if (annot.page) Finish(annot);
     }
+    for (const KnownAnnot& annot : m_known) FindLateAnswered(annot);
     for (const NewAnnot& annot : m_new.Get()) {
       // What it said is in the known one now.
       if (annot.known && annot.is_news)
@@ -224,6 +225,8 @@ private:
       if (!answered->IsEqual(old_answered)) result.Put("IRT", answered);
     } else if (!old_answered) {
       result.Erase("IRT");
+      const Obj* const name = annot.obj->FindObj("IRT");
+      if (name && name->IsString()) result.PutText(s_awaited, SDF::GetText(name));
     }
     if (annot.looks_other || NeedsAppearance(Annot(&result))) DrawIfMissing(Annot(&result), *annot.page);
   }
@@ -253,7 +256,19 @@ private:
       const NewAnnot* const other = m_new.Find(answered);
       return other ? other->result : nullptr;
     }
-    const std::u16string name = SDF::GetText(answered).Units();
+    return FindByName(SDF::GetText(answered).Units(), *annot.page);
+  }
+
+  // What an answer that came earlier is for may have come now.
+  void FindLateAnswered(const KnownAnnot& answer) {
+    const Obj* const name = answer.GetObj().FindObj(s_awaited);
+    Obj* const answered = name ? FindByName(SDF::GetText(name).Units(), answer.page) : nullptr;
+    if (!answered) return;
+    answer.GetObj().Erase(s_awaited);
+    answer.GetObj().Put("IRT", answered);
+  }
+
+  Obj* FindByName(const std::u16string& name, std::size_t page) {
     if (name.empty()) return nullptr;
     if (m_by_name.empty()) {
       for (const KnownAnnot& known : m_known) m_by_name[known.traits.name].push_back(&known);
@@ -264,7 +279,7 @@ private:
     if (const auto found = m_results.find(name); found != m_results.end()) return found->second;
     const std::vector<const KnownAnnot*>& known = m_by_name[name];
     const auto near =
-        std::find_if(known.begin(), known.end(), [&](auto* other) { return other->page == *annot.page; });
+        std::find_if(known.begin(), known.end(), [&](auto* other) { return other->page == page; });
     if (near != known.end()) return &(*near)->GetIndirectObj();
     return known.size() == 1 ? &known.front()->GetIndirectObj() : nullptr;
   }

@@ -30,8 +30,8 @@ bool IsOneOf(std::string_view key, const std::array<std::string_view, count>& ke
   return std::find(keys.begin(), keys.end(), key) != keys.end();
 }
 
-constexpr std::array<std::string_view, 9> s_passed_over = {
-    "AP", "IRT", "P", "Page", "Popup", "Parent", "StructParent", "Type", s_replaced};
+constexpr std::array<std::string_view, 10> s_passed_over = {
+    "AP", "IRT", "P", "Page", "Popup", "Parent", "StructParent", "Type", s_replaced, s_awaited};
 constexpr std::array<std::string_view, 4> s_points = {"L", "Vertices", "InkList", "QuadPoints"};
 
 // But for what a way through XFDF changes. Only the first levels are compared so.

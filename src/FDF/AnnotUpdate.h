@@ -11,6 +11,8 @@ namespace flx::FDF {
 // Some programs leave the date when they change a comment, and other copies of the document still have the
 // old version. So each comment keeps the fingerprints of those that were replaced.
 inline constexpr const char* s_replaced = "LumoraReplaced";
+// The name of the comment that this one answers, until it comes with the copy of another reviewer.
+inline constexpr const char* s_awaited = "LumoraAwaited";
 
 // Which of the two is the newer version.
 enum class Age { e_older, e_unknown, e_later };

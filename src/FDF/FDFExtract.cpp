@@ -5,6 +5,7 @@
 #include "Common/Exception.h"
 #include "FDF/AnnotCloner.h"
 #include "FDF/AnnotIdentity.h"
+#include "FDF/AnnotUpdate.h"
 #include "FDF/FDFFieldCreator.h"
 #include "FDF/FieldValues.h"
 #include "FDF/FormData.h"
@@ -163,6 +164,7 @@ void ExportAnnots(const SDFDoc& doc, const std::vector<Obj*>& pages, ExtractMode
     copy.PutNumber(SDF::e_Page, page_indices[i]);
     if (Obj* const popup = SDF::FindDict(&copy, SDF::e_Popup)) popup->PutNumber(SDF::e_Page, page_indices[i]);
     NameAnswered(copy);
+    if (copy.FindObj(FDF::s_awaited)) copy.Rename(FDF::s_awaited, "IRT");
     if (FDF::IsWidget(*annots[i])) DescribeWidget(*annots[i], copy, mode == e_both);
   }
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "Common/Exception.h"
@@ -12,6 +14,7 @@
 #include "PDF/Forms/FieldAppearance.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"
+#include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Values.h"
 #include "SDF/WrongPassword.h"
@@ -39,16 +42,16 @@ Values ReadValues(const FDF::FDFDoc& data) {
   return values;
 }
 
+bool HasStates(Field::Type type) { return type == Field::e_check || type == Field::e_radio; }
+
 // XFDF has only texts, while buttons need names.
-std::unique_ptr<Obj> FitValue(const Field& field, std::unique_ptr<Obj> value) {
+std::unique_ptr<Obj> FitValue(const Field& field, const Obj* value) {
   if (!value) return nullptr;
   const Field::Type type = field.GetType();
-  const bool has_states = type == Field::e_check || type == Field::e_radio;
-  if (has_states ? value->IsName() : value->IsString()) return value;
-  if (value->IsArray() && type == Field::e_choice) return value;
+  const bool fits = HasStates(type) ? value->IsName() : value->IsString();
+  if (fits || (value->IsArray() && type == Field::e_choice)) return std::unique_ptr<Obj>(value->Clone());
   // The others have room for one value only.
-  const Obj* const single =
-      value->IsArray() && value->Size() > 0 ? value->GetAt(value->Size() - 1) : value.get();
+  const Obj* const single = value->IsArray() && value->Size() > 0 ? value->GetAt(value->Size() - 1) : value;
   const SDF::Str text(FDF::GetTextOf(single));
   return field.MakeValue({text.GetBuffer(), text.Size()});
 }
@@ -88,21 +91,54 @@ const Obj* FindUnknownChoice(const Field& field, Obj& value) {
   return type == Field::e_text || HasState(field, value) ? nullptr : &value;
 }
 
-// An old answer doesn't go for one that the field can't show.
-std::vector<UnmergedData::Choice> MergeValues(const SDFDoc& doc, Values values) {
+// Files that were joined can have several fields of one name. They are one field to their readers.
+using Namesakes = std::vector<Field>;
+
+// An old answer doesn't go for one that the field can't show. Returns the choice that it doesn't have, or
+// null.
+std::unique_ptr<Obj> SetValue(const Namesakes& fields, const Obj* value,
+                              acroforms::FieldRefresher& refresher) {
+  std::unique_ptr<Obj> unknown;
+  std::vector<std::pair<Field, std::unique_ptr<Obj>>> takers;
+  bool is_taken = false;
+  for (const Field& field : fields) {
+    std::unique_ptr<Obj> own = FitValue(field, value);
+    const Obj* const old_value = field.GetValue();
+    const bool is_old = own ? own->IsValueEqual(old_value) : !old_value;
+    const Obj* const choice = is_old || !own ? nullptr : FindUnknownChoice(field, *own);
+    if (choice) unknown.reset(choice->Clone());
+    is_taken |= !choice;
+    // Of radio buttons, one goes on and the others off.
+    if (!choice || HasStates(field.GetType())) takers.emplace_back(field, std::move(own));
+    // An export has the value of the first. The others keep theirs until somebody changes that.
+    if (is_old && takers.size() == 1) break;
+  }
+  if (!is_taken) return unknown;
+  for (const auto& [field, own] : takers) refresher.SetValue(field, own.get());
+  return nullptr;
+}
+
+std::vector<UnmergedData::Choice> MergeValues(const SDFDoc& doc, const Values& values) {
+  std::unordered_map<std::u16string, Namesakes> fields;
+  std::unordered_set<const Obj*> seen;
+  for (FieldIterator leaf(doc); leaf != FieldIterator(); ++leaf) {
+    SDF::SkipDamage([&] {
+      const Obj* const node = acroforms::FindFieldNode(leaf->GetSDFObj());
+      if (node && FDF::HasValueToExchange(FDF::FindType(*leaf)) && seen.insert(node->GetDirect()).second)
+        fields[leaf->GetName().Units()].push_back(*leaf);
+    });
+  }
   std::vector<UnmergedData::Choice> unknown;
   acroforms::FieldRefresher refresher;
   for (FieldIterator leaf(doc); leaf != FieldIterator(); ++leaf) {
     if (!FDF::HasValueToExchange(FDF::FindType(*leaf))) continue;
     try {
-      if (auto entry = values.extract(leaf->GetName().Units())) {
-        const std::unique_ptr<Obj> value = FitValue(*leaf, std::move(entry.mapped()));
-        const bool is_old = value && value->IsValueEqual(leaf->GetValue());
-        if (const Obj* const choice = value && !is_old ? FindUnknownChoice(*leaf, *value) : nullptr) {
-          unknown.push_back({leaf->GetName(), FDF::GetTextOf(choice)});
-        } else {
-          refresher.SetValue(*leaf, value.get());
-        }
+      const UString name = leaf->GetName();
+      const auto value = values.find(name.Units());
+      if (value != values.end()) {
+        const Namesakes namesakes = std::exchange(fields[name.Units()], {});
+        if (const auto choice = SetValue(namesakes, value->second.get(), refresher))
+          unknown.push_back({name, FDF::GetTextOf(choice.get())});
       }
       refresher.DrawIfMissing(*leaf);
     } catch (const Common::Exception&) {
@@ -119,10 +155,10 @@ UnmergedData IMPL_FLX_PDFDocFDFMerge(SDFDoc& doc, const FDF::FDFDoc& data) {
   FLX_CHECK_AS(SDF::WrongPassword, !doc.GetImpl().IsLocked() && !data.GetSDFDoc().GetImpl().IsLocked(), "Document authorization failed.");
   const Obj* const annots = data.GetFDF()->FindObj(SDF::e_Annots);
   // What may fail comes first: reading the values, and copying the annotations.
-  Values values = ReadValues(data);
+  const Values values = ReadValues(data);
   UnmergedData rest;
   if (annots && annots->IsArray()) rest.annots = FDF::MergeAnnots(doc, *annots);
-  rest.choices = MergeValues(doc, std::move(values));
+  rest.choices = MergeValues(doc, values);
   return rest;
 }
 

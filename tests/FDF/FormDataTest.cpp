@@ -125,6 +125,34 @@ TEST(FormData, AnswersStayWhereTheFieldLacksTheNewChoice) {
   }
 }
 
+TEST(FormData, FieldsOfOneNameChangeTogether) {
+  const std::string box = "/FT /Btn /Ff 32768 /AP << /N << /";
+  const struct {
+    std::string first, second;
+    const char *value, *result;
+  } cases[] = {
+      {"/FT /Tx", "/FT /Tx", "(new)", "(new)(new)"},
+      {"/FT /Tx /V (Ann)", "/FT /Tx /V (Ben)", "(new)", "(new)(new)"},
+      // As an export of this form has it.
+      {"/FT /Tx /V (Ann)", "/FT /Tx /V (Ben)", "(Ann)", "(Ann)(Ben)"},
+      {"/FT /Tx", "/FT /Tx /V (Ben)", "null", "none(Ben)"},
+      {box + "m 110 0 R >> >> /V /m", box + "f 110 0 R >> >>", "(f)", "/f/f"},
+      {box + "m 110 0 R >> >> /V /m", box + "f 110 0 R >> >>", "(x)", "/mnone"},
+  };
+  for (const auto& c : cases) {
+    const std::string start = "<< /Subtype /Widget /Rect [0 0 90 20] /T (a) ";
+    PDFDoc doc = PagesDoc()
+                     .AddPage("", "/Annots [100 0 R 101 0 R]")
+                     .Add(100, start + c.first + " >>")
+                     .Add(101, start + c.second + " >>")
+                     .AddForm(110, "")
+                     .Open("", "/AcroForm << /DA (/Helv 9 Tf) /Fields [100 0 R 101 0 R] >>");
+    doc.FDFMerge(MakeFDF(std::string("/Fields [<< /T (a) /V ") + c.value + " >>]"));
+    EXPECT_EQ(Show(GetObj(doc, 100)->FindObj("V")) + Show(GetObj(doc, 101)->FindObj("V")), c.result)
+        << c.first << c.second << c.value;
+  }
+}
+
 TEST(FormData, ImportDataMergesItsFile) {
   PDFDoc doc = MakeForm();
   const std::string file = SaveAsText(MakeFDF("/Fields [<< /T (list) /V (y) >>]"));
@@ -355,6 +383,24 @@ TEST(FormData, AnswersFindCommentsWithoutNames) {
   doc.FDFMerge(FDFDoc::CreateFromXFDF(U(copy.FDFExtract(PDF::e_annots_only).SaveAsXFDF())));
   EXPECT_EQ(ShowTexts(doc, 1), "(Why?)(So)");
   EXPECT_EQ(GetAnnots(doc, 1)->GetAt(1)->FindObj("IRT"), GetObj(doc, 100));
+}
+
+TEST(FormData, AnswersWaitForTheirComment) {
+  // The copy of the one who answered comes before that of the other reviewer, and may go through a third.
+  for (const bool is_passed_on : {false, true}) {
+    PDFDoc doc = PagesDoc().AddPage("").Open();
+    doc.FDFMerge(MakeComments("<text page='0' name='b' rect='0,0,9,9' inreplyto='a'/>"));
+    EXPECT_EQ(GetAnnots(doc, 1)->GetAt(0)->FindObj("IRT"), nullptr);
+    if (is_passed_on) {
+      const std::string data = doc.FDFExtract(PDF::e_annots_only).SaveAsXFDF();
+      doc = PagesDoc().AddPage("").Open();
+      doc.FDFMerge(FDFDoc::CreateFromXFDF(U(data)));
+    }
+    doc.FDFMerge(MakeComments("<text page='0' name='a' rect='9,9,19,19'/>"));
+    const Obj& annots = *GetAnnots(doc, 1);
+    ASSERT_EQ(annots.Size(), 2u);
+    EXPECT_EQ(annots.GetAt(0)->FindObj("IRT"), annots.GetAt(1));
+  }
 }
 
 TEST(FormData, DrawsCommentsThatComeWithoutLooks) {
