@@ -31,11 +31,12 @@ struct FloatManager::Obstacle {
   // What it covers there, with the distances.
   Rect area;
 
-  // Where it was at the end of earlier attempts.
-  std::vector<Point> old_positions;
+  // Where it was at the end of earlier attempts. None where it was missing.
+  std::vector<std::optional<Point>> old_positions;
   bool is_pinned = false;
-  // Whether it was only expected and never came. Then it isn't there.
-  bool is_registered = false, is_missing = false;
+  // Whether it has come in the present attempt, or in a column that is done. One that was expected, or came
+  // in an earlier attempt, can be missing. Then it isn't there.
+  bool has_come = false, is_settled = false, is_missing = false;
   // What was told before the text around it had its place, and how far that was off.
   std::optional<Point> expected;
   Point correction;
@@ -59,6 +60,7 @@ void FloatManager::StartPage(Point page_size) {
 }
 
 void FloatManager::BeginAttempt() {
+  for (auto& [id, obstacle] : m_obstacles) obstacle.has_come = false;
   for (std::vector<Drawing>& layer : m_layers) layer.clear();
   mp_text->GetStream().clear();
   mp_filter->ResetPosition();
@@ -95,6 +97,7 @@ void FloatManager::PlaceWithFloats(iMutableElement& element, const PaginationCtx
     PinReturningObstacles();
     attempt = spare;
   }
+  for (auto& [id, obstacle] : m_obstacles) obstacle.is_settled = obstacle.is_settled || obstacle.has_come;
   FlushLayer(eBehindText, result.Block());
   result.Block().AddElements(mp_text->GetStream());
   FlushLayer(eInFrontOfText, result.Block());
@@ -175,7 +178,7 @@ Point FloatManager::RegisterFloat(std::uint32_t id, std::span<const StreamUnit> 
                                   const PerSide<std::int32_t>& distances, const PerAxis<bool>& may_move) {
   const auto [entry, is_new] = m_obstacles.try_emplace(id);
   Obstacle& obstacle = entry->second;
-  obstacle.is_registered = true;
+  obstacle.has_come = true;
   if (is_new || std::exchange(obstacle.is_missing, false)) {
     AddObstacle(obstacle, outline, position, distances);
   } else {
@@ -222,8 +225,10 @@ void FloatManager::UpdateRaster() {
 // A line that didn't fit the page has taken its floats along.
 void FloatManager::DropMissingObstacles() {
   for (auto& [id, obstacle] : m_obstacles) {
-    if (obstacle.is_registered || obstacle.is_missing) continue;
+    if (obstacle.has_come || obstacle.is_settled || obstacle.is_missing || obstacle.is_pinned) continue;
     LeavePlace(obstacle);
+    // What it has kept off the page may fit now.
+    m_must_retry = m_must_retry || !obstacle.old_positions.empty();
     obstacle.is_missing = m_is_raster_stale = true;
   }
   UpdateRaster();
@@ -232,10 +237,11 @@ void FloatManager::DropMissingObstacles() {
 // Some floats push their own anchor away, and would come back to it for ever.
 void FloatManager::PinReturningObstacles() {
   for (auto& [id, obstacle] : m_obstacles) {
-    std::vector<Point>& places = obstacle.old_positions;
-    if (!places.empty() && places.back() == obstacle.position) continue;
-    obstacle.is_pinned = std::find(places.begin(), places.end(), obstacle.position) != places.end();
-    places.push_back(obstacle.position);
+    const auto place = obstacle.is_missing ? std::nullopt : std::optional(obstacle.position);
+    std::vector<std::optional<Point>>& places = obstacle.old_positions;
+    if (!places.empty() && places.back() == place) continue;
+    obstacle.is_pinned = std::find(places.begin(), places.end(), place) != places.end();
+    places.push_back(place);
   }
 }
 

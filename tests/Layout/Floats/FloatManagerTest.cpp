@@ -267,6 +267,23 @@ TEST_F(Floats, GoToTheNextPageWithTheirParagraphs) {
   EXPECT_EQ(recorder.pages[2].Text(), "caption");
 }
 
+// The first one moves the end of the text, and with it the second one, to the next page.
+TEST_F(Floats, LeaveNoGapInTheTextWhenTheyGoToTheNextPage) {
+  SimpleParagraph& paragraph = m_document.AddParagraph();
+  paragraph.AddTextRun(GetWords(20));
+  AddPicture(paragraph, 50, 60, eSpaceFillingTopAndBottom);
+  SimpleParagraph& text = m_document.AddParagraph();
+  text.AddTextRun(GetWords(60));
+  AddPicture(text, 50, 100);
+  const PageRecorder recorder = Paginate();
+  ASSERT_EQ(recorder.pages.size(), 2u);
+  EXPECT_EQ(recorder.pages[1].images.size(), 1u);
+  std::map<std::int32_t, std::int32_t> starts;
+  for (const PageRecorder::Word& word : recorder.pages[0].words)
+    starts.emplace(word.position.y, word.position.x);
+  for (const auto& [line, start] : starts) EXPECT_EQ(start, 800) << line;
+}
+
 // On each page there is room for 160 points.
 TEST_F(Floats, ThatFillTheWidthStayAboveTheMargin) {
   const struct {
