@@ -94,7 +94,24 @@ void LineBuilder::JoinPieces() {
   }
 }
 
+bool LineBuilder::IsStretchedLine() const {
+  const double tolerance = 0.1 * m_row.front().line->size;
+  if (std::fabs(m_row.front().line->box.x1 - m_last_whole_line.x1) > tolerance ||
+      std::fabs(GetLastLine().box.x2 - m_last_whole_line.x2) > tolerance)
+    return false;
+  for (std::size_t i = 1; i < m_row.size(); ++i) {
+    const TRun &left = m_row[i - 1].line->runs.back(), &right = *m_row[i].first_run;
+    if (!right.has_blank_before || right.previous != &left || right.box.x1 < left.box.x2) return false;
+  }
+  return true;
+}
+
 void LineBuilder::FinishRow() {
+  if (m_row.size() > 1 && IsStretchedLine()) {
+    for (std::size_t i = 1; i < m_row.size(); ++i) m_row.front().line->Absorb(*m_row[i].line);
+    m_row.resize(1);
+  }
+  if (m_row.size() == 1) m_last_whole_line = GetLastLine().box;
   for (const Piece& piece : m_row) AddLine(piece);
   m_row.clear();
 }

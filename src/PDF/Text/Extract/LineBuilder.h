@@ -42,6 +42,8 @@ private:
   void PlaceRun(TRun& run, int rotation_class, double adjustment, bool may_join = true);
   // Hebrew and Arabic come from the right, with numbers and foreign words in pieces of their own.
   void JoinPieces();
+  // Whether the pieces are words with wide blanks between them, which fill the width of the line above.
+  bool IsStretchedLine() const;
   void FinishRow();
   bool ExtendLine(TRun& run, double adjustment);
   bool JoinsLine(const TRun& a, const TRun& b, double adjustment) const;
@@ -61,6 +63,8 @@ private:
 
   // What stands side by side with the last run, in the order of the content.
   std::vector<Piece> m_row;
+  // Of the last row that was in one piece.
+  Rect m_last_whole_line;
   // The open paragraph, with the means of its lines' sizes and distances. The latter is 0 before the second
   // line.
   std::vector<TLine*> m_lines;
