@@ -63,8 +63,7 @@ public:
       m_index = index;
       return Append(letter);
     }
-    constexpr char32_t dot_above = 0x0307;
-    if (letter == dot_above && m_letter == U"i") return;
+    if (IsSilent(letter)) return;
     m_letter += letter;
     ComposeLetter(m_letter);
     m_text.letters.resize(m_start);
@@ -76,6 +75,12 @@ public:
   LetterText Finish() && { return std::move(m_text); }
 
 private:
+  // The dot of an i, and the accents that Greek capitals don't have.
+  bool IsSilent(char32_t mark) const {
+    constexpr char32_t dot_above = 0x0307, diaeresis = 0x0308;
+    const bool is_greek = m_letter.front() >= U'α' && m_letter.front() <= U'ώ';
+    return is_greek ? mark != diaeresis && IsCombiningMark(mark) : mark == dot_above && m_letter == U"i";
+  }
   bool JoinsLetterBefore(char32_t letter) const {
     constexpr char32_t first_mark = 0x0300, first_jamo_vowel = 0x1160, last_jamo = 0x11FF;
     return letter >= first_mark && !m_text.letters.empty() &&
@@ -254,8 +259,8 @@ LetterText CollectCharacters(std::span<const LetterUnit> text, LineEnds line_end
       characters.AddLetter(u'\n', i);
     } else if (unit.kind == LetterUnit::e_hyphen) {
       if (!is_joined) characters.AddLetter(u'-', i);
-      // Nothing parts a broken word behind its hyphen.
-      is_done = gap == WordGaps::e_perhaps;
+      // Nothing parts a broken word or code behind its hyphen.
+      is_done = gap == WordGaps::e_perhaps || gap == WordGaps::e_same_code;
     } else if (unit.kind != LetterUnit::e_letterless && !is_joined && !std::exchange(is_done, true)) {
       characters.AddLetter(u' ', i);
     }

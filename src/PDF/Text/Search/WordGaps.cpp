@@ -174,6 +174,8 @@ private:
     const std::u16string_view gap = GetGap(m_last, next);
     const bool ends_with_hyphen =
         IsHyphenOrDash(gap.front()) && std::none_of(gap.begin() + 1, gap.end(), IsHyphenOrDash);
+    // Numbers aren't broken within a group.
+    if (ends_with_hyphen && IsDigit(before) && IsDigit(after)) return e_same_code;
     // Some lines are written from the top, letter by letter.
     const bool is_vertical = m_last_count == 1 && m_line.size() == 1 && !IsDigit(before);
     if (ends_with_hyphen || is_vertical || (BreaksAnywhere(before) && BreaksAnywhere(after)))

@@ -28,6 +28,8 @@ TEST(LetterMatcher, FindsLettersInAllTheirForms) {
   } cases[] = {
       {"capitals", "a WEISSMANN b", "Weißmann", {"WEISSMANN"}},
       {"the last sigma", "ΟΔΥΣΣΕΥΣ", "Οδυσσευς", {"ΟΔΥΣΣΕΥΣ"}},
+      {"Greek without accents", "ΜΑΪΟΥ Μαΐου", "ΜΑΪΟΥ", {"ΜΑΪΟΥ", "Μαΐου"}},
+      {"Greek capitals", "ΓΙΩΡΓΟΣ Γιω\u0301ργος", "Γιώργος", {"ΓΙΩΡΓΟΣ", "Γιω\u0301ργος"}},
       {"ligatures", "o\uFB03ce", "office", {"o\uFB03ce"}},
       {"full width", "\uFF21\uFF22\uFF11", "ab1", {"\uFF21\uFF22\uFF11"}},
       {"radicals", "使\u2F64在\u2F00\u2F45 \u2ED3", "使用在一方", {"使\u2F64在\u2F00\u2F45"}},

@@ -76,6 +76,7 @@ TEST(WordGaps, KnowsWhereLinesBreakWords) {
       {"to\nmeet", "to|meet"},
       {"Quil-\nlon", "Quil?lon"},
       {"as if -\nlong ago", "as|if|long|ago"},
+      {"see 12-\n34", "see=12=34"},
       {"秘密\n情報", "秘密?情報"},
       {"서울시\n청에서", "서울시?청에서"},
       {"DE89 3704\n0044", "DE89=3704=0044"},

@@ -168,49 +168,87 @@ bool AreOnOneLine(const QuadPoint& one, const QuadPoint& other) {
   return std::fabs(Dot(GetQuadCenter(other) - GetQuadCenter(one), up)) < 0.5 * Dot(up, up);
 }
 
-// Tells what may go on from one line to another.
+// Tells what may go on from one line to another. One that had room for the next word ended on purpose.
 class LineBreaks {
 public:
   // The order is that of the content.
   LineBreaks(const TextExtractorData& text, std::span<const std::uint32_t> order)
-      : m_text(text), m_lines(text.GetText().size()) {
-    const std::span<const TextExtractorData::LineRec> lines = text.GetLines();
+      : m_text(text), m_lines(text.GetText().size()), m_places(text.GetLines().size()) {
+    const std::span<const LineRec> lines = text.GetLines();
     for (std::uint32_t i = 0; i < lines.size(); ++i) {
       for (const auto& word : text.GetWords().subspan(lines[i].first_word, lines[i].word_count))
         std::fill_n(m_lines.begin() + word.first_char, word.char_count, i);
       const std::uint32_t paragraph = lines[i].paragraph;
       if (paragraph >= m_edges.size()) m_edges.resize(paragraph + 1, -1e9);
       m_edges[paragraph] = std::max(m_edges[paragraph], GetEnd(lines[i]));
+      m_last_edge = std::max(m_last_edge, GetEnd(lines[i]));
     }
     for (std::size_t i = 1; i < order.size(); ++i) {
-      const auto neighbours = std::minmax(m_lines[order[i - 1]], m_lines[order[i]]);
-      if (neighbours.first != neighbours.second) m_neighbours.insert(neighbours);
+      const std::uint32_t line = m_lines[order[i - 1]], next = m_lines[order[i]];
+      if (line == next) continue;
+      m_neighbours.insert(std::minmax(line, next));
+      m_places[line].next = &lines[next];
+      if (!m_places[next].previous) m_places[next].previous = &lines[line];
     }
   }
 
   // For the first character of a line, the distance that WordGaps takes.
   float GetDistance(std::size_t before, std::size_t after) const {
-    const auto &line = m_text.GetLines()[m_lines[before]], &next = m_text.GetLines()[m_lines[after]];
+    const std::uint32_t index = m_lines[before], next_index = m_lines[after];
+    const LineRec &line = m_text.GetLines()[index], &next = m_text.GetLines()[next_index];
+    const double end = GetEnd(line), next_width = GetFirstWordWidth(next);
+    const bool is_below = Dot(next.quad[0] - line.quad[1], line.quad[1] - line.quad[0]) < 0;
+    const double room =
+        std::max(line.paragraph > 0 ? m_edges[line.paragraph] : end, is_below ? GetEnd(next) : end) - end;
     // Other cells of their rows stand between those of a column.
-    if (line.flow != next.flow || !m_neighbours.contains(std::minmax(m_lines[before], m_lines[after])))
-      return WordGaps::s_next_column;
+    if (line.flow != next.flow || !m_neighbours.contains(std::minmax(index, next_index))) {
+      const double cell_room = std::min(FindRoomInCell(index), FindRoomInCell(next_index));
+      return std::max(room, cell_room) > next_width ? WordGaps::s_far_away : WordGaps::s_next_column;
+    }
+    const bool is_list = line.word_count == 1 && next.word_count == 1 &&
+                         !IsBeside(line, m_places[index].previous) &&
+                         !IsBeside(next, m_places[next_index].next);
+    if (is_list && m_last_edge - end > next_width) return WordGaps::s_next_column;
     const QuadPoint quad = m_text.GetCharQuad(after);
-    double edge = GetEnd(next);
-    if (line.paragraph > 0) edge = std::max(edge, m_edges[line.paragraph]);
-    return edge - GetEnd(line) > Length(quad[1] - quad[0]) ? WordGaps::s_next_word : 0;
+    return room > Length(quad[1] - quad[0]) ? WordGaps::s_next_word : 0;
   }
 
 private:
-  static double GetEnd(const TextExtractorData::LineRec& line) {
+  using LineRec = TextExtractorData::LineRec;
+  // The lines around one in the content, or null.
+  struct Place {
+    const LineRec *previous = nullptr, *next = nullptr;
+  };
+
+  static double GetEnd(const LineRec& line) {
     const Point along = line.quad[1] - line.quad[0];
     return Dot(along, line.quad[1]) / std::max(Length(along), 1e-6);
+  }
+  // With the blank before it.
+  double GetFirstWordWidth(const LineRec& line) const {
+    constexpr double blank = 0.25;
+    const QuadPoint quad = m_text.GetWordQuad(line, m_text.GetWords()[line.first_word]);
+    return Length(quad[1] - quad[0]) + blank * Length(quad[3] - quad[0]);
+  }
+  static bool IsBeside(const LineRec& line, const LineRec* other) {
+    return other && AreOnOneLine(line.quad, other->quad);
+  }
+  // Up to the next cell of the row. 0 for the last one.
+  double FindRoomInCell(std::uint32_t index) const {
+    // Columns of a text are no farther apart.
+    constexpr double widest_margin = 2;
+    const LineRec &line = m_text.GetLines()[index], *const next = m_places[index].next;
+    if (!IsBeside(line, next) || GetEnd(*next) < GetEnd(line)) return 0;
+    return (PDF::GetDistance(line.quad, next->quad) - widest_margin) * Length(line.quad[3] - line.quad[0]);
   }
 
   const TextExtractorData& m_text;
   // For each character, the index of its line.
   std::vector<std::uint32_t> m_lines;
-  // For each paragraph, how far its lines reach.
+  std::vector<Place> m_places;
+  // How far the lines of each paragraph reach, and those of all.
   std::vector<double> m_edges;
+  double m_last_edge = -1e9;
   // Of lines, the smaller index first: the content goes on from one to the other.
   std::set<std::pair<std::uint32_t, std::uint32_t>> m_neighbours;
 };
