@@ -192,6 +192,14 @@ std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
   return hits.Take();
 }
 
+// In pieces, since a search needs far more memory than the text.
+bool LetterMatcher::IsIn(std::u16string_view text) const {
+  const std::size_t piece = 1 << 18, overlap = 4 * m_length + 1000;
+  for (; text.size() > piece + overlap; text.remove_prefix(piece))
+    if (!Find(text.substr(0, piece + overlap)).empty()) return true;
+  return !Find(text).empty();
+}
+
 std::vector<bool> LetterMatcher::FindCuts(std::u16string_view text, bool at_end) const {
   const std::u16string_view letters = m_letters.letters;
   const auto may_move = [](char16_t unit) { return IsReadFromRight(unit) || GetMark(unit); };

@@ -28,7 +28,7 @@ public:
 
   // No character is in two hits. The distances are those that WordGaps takes.
   std::vector<Hit> Find(std::u16string_view text, std::span<const float> distances = {}) const;
-  bool IsIn(std::u16string_view text) const { return !Find(text).empty(); }
+  bool IsIn(std::u16string_view text) const;
   // For each number of letters of the pattern: whether those before it may stand at the end of the text, or
   // those behind it at its start. Tells quickly where a hit over two texts is worth a search.
   std::vector<bool> FindCuts(std::u16string_view text, bool at_end) const;

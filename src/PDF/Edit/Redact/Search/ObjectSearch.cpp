@@ -525,15 +525,7 @@ private:
     if (has_hit) m_named.insert(value->GetDirect());
     return has_hit;
   }
-  // In pieces, since a search needs far more memory than the text.
-  bool IsInData(const Obj& stream) const {
-    const UString text = DecodeText(ReadStream(stream));
-    const std::u16string_view units = text.Units();
-    const std::size_t piece = 1 << 20, overlap = 4 * m_matcher.GetLength() + 1000;
-    for (std::size_t start = 0; start < units.size(); start += piece)
-      if (m_matcher.IsIn(units.substr(start, piece + overlap))) return true;
-    return false;
-  }
+  bool IsInData(const Obj& stream) const { return m_matcher.IsIn(DecodeText(ReadStream(stream)).Units()); }
   bool IsInUnits(std::u16string_view text, bool is_markup = false) const {
     return (!is_markup && m_matcher.IsIn(text)) ||
            ((is_markup || text.find_first_of(u"<&") != text.npos) && m_matcher.IsIn(RemoveMarkup(text)));
