@@ -17,6 +17,8 @@ constexpr float s_least_gap = 0.05F;
 constexpr float s_likeness = 0.55F;
 // Between columns. The boxes of a form that take a letter each are closer.
 constexpr float s_column_gap = 2.5F;
+// Between the groups of a code, which stand closer than the numbers of a table.
+constexpr float s_widest_group_gap = 1.25F;
 
 constexpr char16_t s_soft_hyphen = 0x00AD;
 
@@ -164,7 +166,7 @@ private:
           IsUnspacedLetter(before) || IsUnspacedLetter(after))
         return e_perhaps;
     }
-    return distance < s_column_gap && IsInCode(before, after) ? e_same_code : e_other_word;
+    return distance < s_widest_group_gap && IsInCode(before, after) ? e_same_code : e_other_word;
   }
 
   Answer AnswerLineEnd() const {
