@@ -12,6 +12,7 @@
 #include "PDF/Text/Extract/Emission.h"
 #include "PDF/Text/Extract/LogicalOrder.h"
 #include "PDF/Text/Extract/ReadingOrder.h"
+#include "PDF/Text/Extract/VerticalLines.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF {
@@ -311,6 +312,7 @@ inline void TextExtractorImpl::AddToLines(const FinishedRun& finished) {
 void TextExtractorImpl::FillStore(TextExtractorData& store, const Common::Matrix2D& to_store) {
   std::vector<Block> ordered;
   std::vector<Layout> layouts = m_builder.Finish();
+  if (!m_options.right_to_left) TurnVerticalLines(layouts, m_pool);
   for (bool has_more = true; has_more;) {
     has_more = false;
     for (Layout& layout : layouts) {

@@ -12,8 +12,6 @@ using Common::Point;
 
 namespace {
 
-constexpr double s_classes_per_radian = 15.91549;
-
 // A Type 3 font may have any scale, so its typical glyph has to tell its size: that is about half as wide.
 double GetType3SizeFactor(const Font& font) {
   const double typical = GetTypicalWidth(font);
@@ -74,7 +72,7 @@ bool TextFontState::UpdateAxes() {
   const double pen_sign =
       mp_font->is_horizontal ? Sign(mp_font->is_backwards ? -m_scale.x : m_scale.x) : -Sign(m_scale.y);
   m_direction = Point{along.x / length, along.y / length} * pen_sign;
-  m_rotation_class = static_cast<int>(std::acos(std::clamp(m_direction.x, -1.0, 1.0)) * s_classes_per_radian);
+  m_rotation_class = GetRotationClass(m_direction);
   m_along_sign = pen_sign * m_mirror;
   m_across_sign = Sign(Cross(m_direction, across));
 
@@ -85,6 +83,11 @@ bool TextFontState::UpdateAxes() {
   m_is_upright = mp_font->is_horizontal && m_direction.x > 0 && std::fabs(along.y) <= tolerance &&
                  std::fabs(across.x) <= tolerance && (mp_font->is_type3 || across.y * m_scale.y > 0);
   return true;
+}
+
+int TextFontState::GetRotationClass(Point direction) {
+  constexpr double classes_per_radian = 15.91549;
+  return static_cast<int>(std::acos(std::clamp(direction.x, -1.0, 1.0)) * classes_per_radian);
 }
 
 void TextFontState::UpdateColor(const GState& state) {

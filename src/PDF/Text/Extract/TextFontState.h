@@ -73,6 +73,7 @@ public:
   // Of the pen on the page, with length 1.
   Common::Point GetDirection() const { return m_direction; }
   // 0 to 49, for each 3.6 degrees that the pen's direction differs from the page's x axis.
+  static int GetRotationClass(Common::Point direction);
   int GetRotationClass() const { return m_rotation_class; }
   // Whether the glyphs stand as the page's axes do, neither turned, slanted nor mirrored.
   bool IsUpright() const { return m_is_upright; }

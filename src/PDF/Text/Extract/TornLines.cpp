@@ -2,29 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <unordered_set>
 
 namespace flx::PDF {
 
 namespace {
-
-using LineSet = std::unordered_set<const TLine*>;
-
-void RemoveLines(std::vector<Block>& blocks, const LineSet& gone_lines) {
-  std::vector<Block> rest;
-  for (const Block& block : blocks) {
-    bool is_first = true;
-    for (TLine& line : block.lines) {
-      if (gone_lines.contains(&line)) continue;
-      if (std::exchange(is_first, false)) {
-        rest.emplace_back(line);
-      } else {
-        rest.back().AddLine(line);
-      }
-    }
-  }
-  blocks = std::move(rest);
-}
 
 // Of a line's own blanks, those of justified text included.
 double GetWidestBlank(const TLine& line, TextPool& pool) {
@@ -164,6 +145,22 @@ double GetUsualGap(std::span<const Letter> row) {
 }
 
 }  // namespace
+
+void RemoveLines(std::vector<Block>& blocks, const LineSet& gone_lines) {
+  std::vector<Block> rest;
+  for (const Block& block : blocks) {
+    bool is_first = true;
+    for (TLine& line : block.lines) {
+      if (gone_lines.contains(&line)) continue;
+      if (std::exchange(is_first, false)) {
+        rest.emplace_back(line);
+      } else {
+        rest.back().AddLine(line);
+      }
+    }
+  }
+  blocks = std::move(rest);
+}
 
 void JoinSpacedLetters(std::vector<Block>& blocks, TextPool& pool, PairBudget& budget) {
   std::vector<Letter> letters;

@@ -200,6 +200,23 @@ TEST(TextExtractor, ReadsVerticalWritingFromTheRight) {
   EXPECT_NEAR(line.GetQuad()[1].y, 680, 1e-6);
 }
 
+TEST(TextExtractor, ReadsColumnsOfEastAsianLettersWithAHorizontalFont) {
+  const struct {
+    const char* name;
+    int distance;
+    const char* text;
+  } cases[] = {
+      {"touching", 10, "猫犬\n犬猫\n"},
+      {"lines of one letter", 15, "犬\n猫\n猫\n犬\n"},
+  };
+  for (const auto& c : cases) {
+    std::string content = "/F 10 Tf ";
+    content += At(300, 700, "a") + At(300, 700 - c.distance, "b");
+    content += At(285, 700, "b") + At(285, 700 - c.distance, "a");
+    EXPECT_EQ(TextPage(content).MapCodes("<61> <732B> <62> <72AC>").Extract(), c.text) << c.name;
+  }
+}
+
 TEST(TextExtractor, ReadsFromTheRightAndGivesPageCoordinates) {
   TextPage page("/F 10 Tf " + At(100, 700, "ab cd"));
   page.MapCodes("<61> <05D0> <62> <D835DC00> <63> <05D205D3> <64> <05D4>");
