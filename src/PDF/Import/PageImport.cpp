@@ -1,5 +1,7 @@
 #include "PDF/Import/PageImport.h"
 
+#include <algorithm>
+#include <functional>
 #include <iterator>
 #include <list>
 #include <map>
@@ -9,6 +11,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "Common/Bytes.h"
 #include "Common/Exception.h"
 #include "PDF/Annots/Annot.h"
 #include "PDF/Forms/Field.h"
@@ -29,6 +32,7 @@
 #include "SDF/DocImpl.h"
 #include "SDF/Document/NameTree.h"
 #include "SDF/Ownership.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF {
 
@@ -62,6 +66,35 @@ Obj* FindCopiedDest(Obj* action, const PageMap& pages, SDFDoc& doc) {
 Obj* Import(SDFDoc& doc, Obj* obj, SDF::ImportObjClonerBase& cloner) {
   return cloner.IsSkipped(nullptr, obj) ? nullptr : doc.GetImpl().ImportObjs({obj}, cloner).front();
 }
+
+// Fields refer to their fonts by name, and other documents may mean another font by the same one.
+using FontNames = std::map<std::string, std::string, std::less<>>;
+
+// What the resource is called among those of the same kind, or is to be called.
+std::string FindNameFor(const Obj& resource, const std::string& name, const Obj& known) {
+  std::string result = name;
+  for (int i = 2;; ++i) {
+    const Obj* const other = known.FindObj(SDF::Name(result));
+    if (!other || other->IsValueEqual(&resource)) return result;
+    result = name + '_' + std::to_string(i);
+  }
+}
+
+void RenameFonts(Obj& field, const FontNames& other_names) {
+  const Obj* const appearance = field.FindObj(SDF::e_DA);
+  if (!appearance || !appearance->IsString()) return;
+  std::string operators(Common::AsText({appearance->GetBuffer(), appearance->Size()}));
+  for (std::size_t start = operators.find('/'); start != std::string::npos;
+       start = operators.find('/', start)) {
+    const std::size_t end = std::min(operators.find_first_of(" \t\r\n\f/[(<", ++start), operators.size());
+    const auto other = other_names.find(std::string_view(operators).substr(start, end - start));
+    if (other != other_names.end()) operators.replace(start, end - start, other->second);
+  }
+  field.PutString(SDF::e_DA, operators);
+}
+
+// By the fields of the source, those that were made for them, or their widgets.
+using FieldMap = std::unordered_map<const Obj*, Obj*>;
 
 // Gives the annotations of copied pages the links and the fields that they had.
 class AnnotFixer {
@@ -101,6 +134,17 @@ public:
   }
 
   bool HasMergedWidgets() const { return !m_merged.empty(); }
+  const FieldMap& GetNewFields() const { return m_new_fields; }
+  // Comes last. Widgets of one field may look different, and keep their own style for that.
+  void FinishStyles(const FontNames& other_names) {
+    for (Obj* const styled : m_styled) {
+      Obj* const field = acroforms::GetFieldNode(styled);
+      // A field that got another widget has taken its style along.
+      RenameFonts(styled->FindObj(SDF::e_DA) ? *styled : *field, other_names);
+      const Obj* const own = styled == field ? nullptr : styled->FindObj(SDF::e_DA);
+      if (own && own->IsValueEqual(field->FindObj(SDF::e_DA))) styled->Erase(SDF::e_DA);
+    }
+  }
 
 private:
   struct FieldValue {
@@ -124,6 +168,8 @@ private:
   std::unordered_map<const Obj*, UString> m_chosen_names;
   // Pages may share a widget, but a widget has only one page.
   std::unordered_set<const Obj*> m_merged;
+  FieldMap m_new_fields;
+  std::vector<Obj*> m_styled;
   std::vector<FieldValue> m_values_to_import;
 };
 
@@ -170,6 +216,14 @@ void AnnotFixer::MakeFieldOfItsOwn(Obj& widget, Obj& source) {
 // keep their own.
 void AnnotFixer::PutFieldAttributes(Obj& widget, Obj& source, bool is_new_field) {
   Obj* const field = acroforms::GetFieldNode(&widget);
+  const Obj& source_field = *acroforms::GetFieldNode(&source)->GetDirect();
+  if (is_new_field) m_new_fields.emplace(&source_field, field);
+  // Widgets don't inherit these.
+  Obj* const actions = source_field.FindObj(SDF::e_AA);
+  if (is_new_field && actions && mp_cloner && !field->FindObj(SDF::e_AA))
+    m_values_to_import.push_back({field, SDF::e_AA, actions});
+  const Obj* const description = source_field.FindObj(SDF::e_TU);
+  if (is_new_field && description) field->PutClone(SDF::e_TU, description->GetDirect());
   for (const SDF::StdName key :
        {SDF::e_Ff, SDF::e_V, SDF::e_DV, SDF::e_DA, SDF::e_Q, SDF::e_Opt, SDF::e_MaxLen, SDF::e_DR}) {
     // Else the form's own hold.
@@ -181,7 +235,13 @@ void AnnotFixer::PutFieldAttributes(Obj& widget, Obj& source, bool is_new_field)
                                 ? acroforms::GetAcroForm(*source.GetDoc())
                                 : nullptr;
     if (form) value = form->FindObj(key);
-    if (!value || (!is_new_field && field->FindObj(key))) continue;
+    const bool is_taken = !is_new_field && field->FindObj(key);
+    if (!value || (is_taken && key != SDF::e_DA)) continue;
+    if (key == SDF::e_DA) {
+      m_styled.push_back(is_taken ? &widget : field);
+      m_styled.back()->PutClone(key, mp_cloner ? value->GetDirect() : value);
+      continue;
+    }
     const bool needs_import = mp_cloner && value->GetDirect()->IsContainer();
     if (needs_import) {
       m_values_to_import.push_back({field, key, value});
@@ -279,19 +339,38 @@ public:
     }
   }
 
-  void MergeFormResources() {
+  // Returns those that have other names now.
+  FontNames MergeFormResources() {
     Obj* const form = acroforms::GetAcroForm(m_doc);
     const Obj* const source_form = acroforms::GetAcroForm(m_source);
     const Obj* const source_resources = form && source_form ? source_form->FindObj(SDF::e_DR) : nullptr;
-    if (!source_resources || !source_resources->IsDict()) return;
-    // Fields refer to their fonts by name.
+    if (!source_resources || !source_resources->IsDict()) return {};
     Obj& resources = GetOrPutDict(*form, SDF::e_DR);
+    FontNames other_names;
     for (SDF::DictIterator kind = source_resources->DictBegin(); kind != source_resources->DictEnd();
          ++kind) {
       if (!kind.Value()->IsDict()) continue;
       Obj& target = GetOrPutDict(resources, kind.Key());
-      for (SDF::DictIterator entry = kind.Value()->DictBegin(); entry != kind.Value()->DictEnd(); ++entry)
-        if (Obj* const copy = Import(m_doc, entry.Value(), m_cloner)) target.Put(entry.Key(), copy);
+      for (SDF::DictIterator entry = kind.Value()->DictBegin(); entry != kind.Value()->DictEnd(); ++entry) {
+        const std::string old_name = entry.Key().GetName(),
+                          name = FindNameFor(*entry.Value(), old_name, target);
+        if (name != old_name) other_names.emplace(old_name, name);
+        if (target.FindObj(SDF::Name(name))) continue;
+        if (Obj* const copy = Import(m_doc, entry.Value(), m_cloner)) target.Put(SDF::Name(name), copy);
+      }
+    }
+    return other_names;
+  }
+
+  // Viewers calculate only the fields that this lists.
+  void MergeCalculationOrder(const FieldMap& new_fields) {
+    const Obj* const source_form = acroforms::GetAcroForm(m_source);
+    const Obj* const order = source_form ? SDF::FindArray(source_form, SDF::e_CO) : nullptr;
+    for (std::size_t i = 0; order && i < order->Size(); ++i) {
+      const auto field = new_fields.find(order->GetAt(i)->GetDirect());
+      if (field == new_fields.end()) continue;
+      GetOrPutArray(*acroforms::GetAcroForm(m_doc), SDF::e_CO)
+          .PushBack(acroforms::GetFieldNode(field->second));
     }
   }
 
@@ -392,7 +471,9 @@ void PutNumbers(Obj& page, const SDF::Name& key, const Obj& value) {
 }  // namespace
 
 void FixCopiedPageAnnots(KnownFieldsScope& known_fields, Obj& copy, const Obj& source) {
-  AnnotFixer(known_fields, nullptr, nullptr).Fix(copy, source);
+  AnnotFixer fixer(known_fields, nullptr, nullptr);
+  fixer.Fix(copy, source);
+  fixer.FinishStyles({});
 }
 
 std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page>& listed_pages,
@@ -477,7 +558,8 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
 
   if (for_drawing) return copies;
   PageImport import(doc, *src_doc, page_map, cloner);
-  import.MergeFormResources();
+  fixer.FinishStyles(import.MergeFormResources());
+  import.MergeCalculationOrder(fixer.GetNewFields());
   if (fixer.HasMergedWidgets()) import.DrawValues(copies);
   import.MergeScripts();
   if (import_bookmarks) import.CopyOutline();

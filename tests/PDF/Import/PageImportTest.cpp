@@ -219,6 +219,36 @@ TEST(PageImport, KeepsTheValuesOfEachForm) {
   EXPECT_EQ(doc.GetSDFDoc().GetRoot()->FindObj(SDF::e_AcroForm)->FindObj("NeedAppearances"), nullptr);
 }
 
+TEST(PageImport, FieldsKeepTheirStyleAndCalculations) {
+  PDFDoc doc;
+  for (const std::string font : {"Courier", "Symbol", "Courier"}) {
+    const PDFDoc source = MakeDoc({
+        "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] /CO [4 0 R] /DA (/F 9 Tf 0 g) "
+        "/DR << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /" +
+            font + " >> >> >> >> >>",
+        "<< /Type /Pages /Count 1 /Kids [3 0 R] >>",
+        "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 6 0 R] >>",
+        "<< /T (sum) /FT /Tx /TU (All) /AA << /C << /S /JavaScript /JS (1) >> >> /Kids [5 0 R 6 0 R] >>",
+        "<< /Subtype /Widget /Parent 4 0 R /Rect [0 0 50 20] >>",
+        "<< /Subtype /Widget /Parent 4 0 R /Rect [0 30 50 50] /DA (/F 5 Tf) >>",
+    });
+    doc.InsertPages(doc.GetPageCount() + 1, source, {1, 1}, e_insert_none);
+  }
+  const Obj& form = *doc.GetSDFDoc().GetRoot()->FindObj(SDF::e_AcroForm);
+  ASSERT_EQ(form.FindObj(SDF::e_CO)->Size(), 1u);
+  const Obj& sum = *form.FindObj(SDF::e_CO)->GetAt(0);
+  EXPECT_TRUE(sum.IsEqual(form.FindObj("Fields")->GetAt(0)));
+  EXPECT_EQ(Text(sum.FindObj("TU")) + Text(sum.FindObj("AA")->FindObj("C")->FindObj("JS")), "(All)(1)");
+
+  const char* const styles[] = {"(/F 9 Tf 0 g)", "(/F 5 Tf)",     "(/F_2 9 Tf 0 g)",
+                                "(/F_2 5 Tf)",   "(/F 9 Tf 0 g)", "(/F 5 Tf)"};
+  for (int i = 0; i < 6; ++i) {
+    const Field field(doc.GetPage(i / 2 + 1).GetAnnot(i % 2));
+    EXPECT_EQ(Text(field.FindInheritedAttribute(SDF::e_DA)), styles[i]) << i;
+  }
+  EXPECT_EQ(form.FindObj(SDF::e_DR)->FindObj("Font")->Size(), 2u);
+}
+
 TEST(PageImport, SeesWhatChangedBetweenImports) {
   const PDFDoc source = MakeDoc({
       "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>",
