@@ -11,6 +11,7 @@
 #include "Filters/FilterReader.h"
 #include "Filters/IO/MappedFile.h"
 #include "PDF/Annots/Annot.h"
+#include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "SDF/Values.h"
 
 using flx::FDF::FDFDoc;
@@ -18,6 +19,7 @@ using flx::PDF::Annot;
 using flx::PDF::Field;
 using flx::PDF::PDFDoc;
 using flx::PDF::acroforms::AllowedChanges;
+using flx::PDF::acroforms::HasDynamicXFA;
 using flx::PDF::Convert::GetExtension;
 using flx::PDF::Convert::HasExtension;
 
@@ -117,6 +119,10 @@ void FillForm(const Arguments& arguments) {
   // An update leaves signatures valid.
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
   TellCutValues(data, doc);
+  if (HasDynamicXFA(doc.GetSDFDoc()) && data.GetFieldIterator() != FDFDoc::GetFieldIteratorEnd())
+    std::fputs(
+        "The values aren't in the document's XFA form, which some viewers show in place of the pages\n",
+        stderr);
   const flx::SDF::Obj* const comments = flx::SDF::FindArray(data.GetFDF(), "Annots");
   const bool has_comments = comments && comments->Size() > rest.annots.size();
   WarnOfForbiddenChange(doc, has_comments ? AllowedChanges::comments : AllowedChanges::values);

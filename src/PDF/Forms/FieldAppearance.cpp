@@ -68,10 +68,7 @@ void FieldRefresher::DrawIfMissing(const Field& widget) {
 void FieldRefresher::RemoveXFA(const Field& field) const {
   const SDF::SDFDoc& doc = *field.GetSDFObj()->GetDoc();
   Obj* const form = GetAcroForm(doc);
-  if (m_keeps_xfa || !form || !form->FindObj(SDF::e_XFA)) return;
-  // The XFA form is all that such a document has.
-  const Obj* const is_dynamic = doc.GetRoot()->FindObj("NeedsRendering");
-  if (!is_dynamic || !is_dynamic->IsBool() || !is_dynamic->GetBool()) form->Erase(SDF::e_XFA);
+  if (!m_keeps_xfa && form && !HasDynamicXFA(doc)) form->Erase(SDF::e_XFA);
 }
 
 }  // namespace acroforms

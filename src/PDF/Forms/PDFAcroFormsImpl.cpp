@@ -24,6 +24,12 @@ Obj* GetAcroForm(const SDFDoc& doc) {
   return form && form->IsDict() ? form : nullptr;
 }
 
+bool HasDynamicXFA(const SDFDoc& doc) {
+  const Obj* const form = GetAcroForm(doc);
+  const Obj* const is_dynamic = doc.GetRoot()->FindObj("NeedsRendering");
+  return form && form->FindObj(SDF::e_XFA) && is_dynamic && is_dynamic->IsBool() && is_dynamic->GetBool();
+}
+
 Obj* FindInForm(const Field& field, const SDF::Name& key) {
   const SDFDoc* const doc = SDF::Require(field.GetSDFObj()).GetDoc();
   const Obj* const form = doc ? GetAcroForm(*doc) : nullptr;

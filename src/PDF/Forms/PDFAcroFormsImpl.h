@@ -23,6 +23,9 @@ namespace flx::PDF::acroforms {
 
 // Null when the document has no form.
 SDF::Obj* GetAcroForm(const SDF::SDFDoc& doc);
+// Whether an XFA form is all that viewers show of the document. Others have fields and pages that say the
+// same.
+bool HasDynamicXFA(const SDF::SDFDoc& doc);
 // What the form of the field's document gives all its fields, or null.
 SDF::Obj* FindInForm(const Field& field, const SDF::Name& key);
 
