@@ -6,6 +6,7 @@
 #include <iterator>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Common/Memory/SlabAllocator.h"
@@ -133,15 +134,16 @@ Value::Number<T> MakeNumber(std::optional<Source> value, Limits limits) {
 }  // namespace
 
 struct TreeBuilder::State {
-  enum class Role { e_element, e_wrapper, e_alternatives, e_chosen_alternatives };
+  enum class Role { e_element, e_wrapper, e_alternatives, e_chosen_alternatives, e_lost_choice };
   struct OpenElement {
     Role role;
     // What the contents belong to: the element itself, or the one around a wrapper.
     ParserBranch* mp_branch;
     const ClassInfo* mp_class;
     std::size_t first_child;
-    // Of alternatives: whether there was one that can't be read.
+    // Of alternatives: whether there was one that can't be read, and the place of its drawing.
     bool has_lost_choice = false;
+    const ParserBranch* mp_place = nullptr;
   };
 
   State(SlabAllocator& storage, MemoryBudget& budget) : m_storage(storage), m_budget(budget) {
@@ -160,6 +162,9 @@ struct TreeBuilder::State {
   void OpenBranch(TypeId type, ElementId element);
   void CloseBranch();
   void CloseAlternatives(const OpenElement& alternatives);
+  void CloseLostChoice(const OpenElement& choice);
+  bool IsOfLostChoice(ElementId element) const;
+  void AddPlace();
   void FlushText();
   void ReadAttributes(const char* const* attributes);
   void SetField(const FieldInfo& field, std::string_view text);
@@ -205,13 +210,34 @@ void TreeBuilder::State::CloseBranch() {
   m_children.push_back(branch);
 }
 
+// Of a drawing that can't be read, only the place counts.
+bool TreeBuilder::State::IsOfLostChoice(ElementId element) const {
+  constexpr std::size_t depth = 3;
+  return element == ElementId::e_graphic && m_open_count >= depth &&
+         m_open[m_open_count - depth].role == Role::e_lost_choice;
+}
+
+void TreeBuilder::State::CloseLostChoice(const OpenElement& choice) {
+  if (m_children.size() > choice.first_child) Top().mp_place = m_children.back();
+  m_children.resize(choice.first_child);
+}
+
+// To a picture that stands in for such a drawing.
+void TreeBuilder::State::AddPlace() {
+  constexpr std::size_t depth = 3;
+  OpenElement& alternatives = m_open[std::max(m_open_count, depth) - depth];
+  if (alternatives.role == Role::e_chosen_alternatives && alternatives.mp_place)
+    m_children.push_back(std::exchange(alternatives.mp_place, nullptr));
+}
+
 // Where they gave nothing, an empty element tells that something is missing, if the parent can have one.
 void TreeBuilder::State::CloseAlternatives(const OpenElement& alternatives) {
   // Some programs write an empty picture for readers of old.
   const bool gave_nothing =
       std::all_of(m_children.begin() + static_cast<std::ptrdiff_t>(alternatives.first_child),
                   m_children.end(), [](const ParserBranch* child) {
-                    return child->GetTypeId() == TypeId::Picture && child->Children().empty();
+                    const auto* const picture = As<CT::Picture>(child);
+                    return picture && picture->Children().size() == (picture->Child_drawing() ? 1 : 0);
                   });
   if (!alternatives.has_lost_choice || !gave_nothing) return;
   constexpr ElementId element = ElementId::e_AlternateContent;
@@ -352,15 +378,22 @@ void TreeBuilder::StartElement(const char* name, const char* const* attributes) 
   if (element == ElementId::e_AlternateContent && !is_between_alternatives)
     return state.OpenWrapper(Role::e_alternatives);
 
-  const ChildInfo* const child = is_between_alternatives ? nullptr : FindChild(*parent.mp_class, element);
+  if (is_between_alternatives && element == ElementId::e_Choice) {
+    parent.has_lost_choice = true;
+    return state.OpenWrapper(Role::e_lost_choice);
+  }
+
+  const bool is_skipped = is_between_alternatives || state.IsOfLostChoice(element) ||
+                          (parent.role == Role::e_lost_choice && element != ElementId::e_drawing);
+  const ChildInfo* const child = is_skipped ? nullptr : FindChild(*parent.mp_class, element);
   if (!child) {
     state.m_skipped_count = 1;
-    parent.has_lost_choice |= is_between_alternatives && element == ElementId::e_Choice;
   } else if (child->type == TypeId::Any) {
     state.OpenWrapper(Role::e_wrapper);
   } else {
     state.OpenBranch(child->type, element);
     state.ReadAttributes(attributes);
+    if (child->type == TypeId::Picture) state.AddPlace();
   }
 }
 
@@ -374,6 +407,7 @@ void TreeBuilder::EndElement() {
   const State::OpenElement closed = state.Top();
   if (closed.role == State::Role::e_element) state.CloseBranch();
   state.m_open_count--;
+  if (closed.role == State::Role::e_lost_choice) return state.CloseLostChoice(closed);
   state.CloseAlternatives(closed);
 }
 

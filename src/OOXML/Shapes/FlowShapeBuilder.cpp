@@ -212,20 +212,20 @@ FlowShapeBuilder::FlowShapeBuilder(ConversionContext& context, const CT::Drawing
 FlowShapeBuilder::FlowShapeBuilder(ConversionContext& context, const CT::Picture& picture,
                                    Layout::iContentNode& parent, double rise)
     : m_context(context), m_parent(parent), m_rise(rise) {
-  BuildVmlChildren(picture);
+  BuildVmlChildren(picture, picture.Child_drawing());
 }
 
 FlowShapeBuilder::FlowShapeBuilder(ConversionContext& context, const CT::Object& object,
                                    Layout::iContentNode& parent, double rise)
     : m_context(context), m_parent(parent), m_rise(rise) {
-  BuildVmlChildren(object);
+  BuildVmlChildren(object, nullptr);
   if (const CT::Drawing* const drawing = object.Child_drawing()) BuildDrawing(*drawing);
 }
 
-void FlowShapeBuilder::BuildVmlChildren(const ParserBranch& container) {
+void FlowShapeBuilder::BuildVmlChildren(const ParserBranch& container, const CT::Drawing* place) {
   const Layout::TimedWork work(m_context.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLShape);
   ForEachShape(m_context, container,
-               [&](const CT::vmlObject& object) { VMLDrawing(m_context, object, m_parent, m_rise); });
+               [&](const CT::vmlObject& object) { VMLDrawing(m_context, object, place, m_parent, m_rise); });
 }
 
 void FlowShapeBuilder::BuildDrawing(const CT::Drawing& drawing) {

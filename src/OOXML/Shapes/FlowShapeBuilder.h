@@ -25,7 +25,7 @@ private:
   void BuildDrawing(const CT::Drawing& drawing);
   void BuildInline(const CT::Inline& element);
   void BuildAnchor(const CT::Anchor& element);
-  void BuildVmlChildren(const ParserBranch& container);
+  void BuildVmlChildren(const ParserBranch& container, const CT::Drawing* place);
 
   ConversionContext& m_context;
   Layout::iContentNode& m_parent;

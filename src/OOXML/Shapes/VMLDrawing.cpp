@@ -8,12 +8,12 @@
 #include <span>
 
 #include "Common/Geometry/Matrix2D.h"
+#include "Common/Geometry/PointMath.h"
 #include "Common/Numbers.h"
 #include "Layout/Model/SimpleBox.h"
 #include "Layout/Model/SimpleFixedContentElement.h"
 #include "Layout/Model/SimpleFloatingBox.h"
 #include "Layout/Model/SimpleGroup.h"
-#include "OOXML/Base/ChildIterator.h"
 #include "OOXML/Base/ConversionContext.h"
 #include "OOXML/Base/OOXMLDeterminant.h"
 #include "OOXML/Base/Story.h"
@@ -71,18 +71,25 @@ ShapeRect GetBounds(const ShapeRect& box, const Matrix2D& turn) {
   return bounds;
 }
 
-// Some programs tell only in a group's members how text runs round it.
-const CT::Wrap* FindWrap(const CT::vmlObject& object) {
-  if (object.Child_wrap() || object.GetTypeId() != TypeId::Group) return object.Child_wrap();
-  ChildIteratorStack walk{ChildIterator(object)};
-  return As<CT::Wrap>(FindNextItem(walk, [](const ParserBranch& element) {
-    if (element.GetTypeId() == TypeId::Wrap) return Visit::e_take;
-    return As<CT::vmlObject>(&element) ? Visit::e_enter : Visit::e_skip;
-  }));
-}
-
 Layout::Point ToUnits(Point twips) {
   return {Layout::ToLayoutUnits(twips.x / 20), Layout::ToLayoutUnits(twips.y / 20)};
+}
+
+// The box is that of the shape before it is turned.
+void PlaceByAnchor(const CT::Anchor& anchor, const ShapeRect& box, double rotation,
+                   Layout::SimpleFloatingBox& floating_box) {
+  constexpr double emu_per_twip = 635;
+  const Point size = box.bottom_right - box.top_left;
+  ApplyAnchor(anchor, size * emu_per_twip, floating_box);
+  // One that stands closer to its side than upright is placed as if it lay on it.
+  const double angle = rotation * std::numbers::pi / 180;
+  const bool is_on_side = std::fabs(std::sin(angle)) > std::fabs(std::cos(angle));
+  const double shift = is_on_side ? (size.x - size.y) / 2 : 0;
+  const Layout::Point corner = ToUnits({box.top_left.x + shift, box.top_left.y - shift});
+  if (floating_box.GetHorizontalAlignment() == Layout::AlignmentBegin)
+    floating_box.SetXPosition(floating_box.GetXPosition() - corner.x);
+  if (floating_box.GetVerticalAlignment() == Layout::AlignmentBegin)
+    floating_box.SetYPosition(floating_box.GetYPosition() - corner.y);
 }
 
 bool IsFitToText(const CT::Textbox& text_box) {
@@ -174,8 +181,8 @@ void ForEachShape(ConversionContext& context, const ParserBranch& container,
   }
 }
 
-VMLDrawing::VMLDrawing(ConversionContext& context, const CT::vmlObject& object, Layout::iContentNode& parent,
-                       double rise)
+VMLDrawing::VMLDrawing(ConversionContext& context, const CT::vmlObject& object, const CT::Drawing* newer,
+                       Layout::iContentNode& parent, double rise)
     : m_context(context), m_shared(context.GetState<SharedShapes>()) {
   const StyleDataStorage style(object.style, BareNumber::e_pixel);
   if (style.IsHidden()) return;
@@ -191,26 +198,33 @@ VMLDrawing::VMLDrawing(ConversionContext& context, const CT::vmlObject& object, 
   const ShapeRect box = shape ? shape->commands.box : ShapeRect{{}, size};
   const ShapeRect bounds = GetBounds(box, MakeTurn(style, box));
 
+  const CT::Anchor* const anchor = newer ? newer->Child_anchor() : nullptr;
+  const bool is_in_line = !anchor && (style.IsInline() || (newer && newer->Child_inline()));
   Layout::iContentNode* holder = &parent;
   bool is_closely_wrapped = false;
-  if (!style.IsInline()) {
+  if (!is_in_line) {
     Layout::SimpleFloatingBox& floating_box = parent.AddFloatingBox();
-    ApplyShapePosition(style, FindWrap(object), bounds.top_left,
-                       shape ? shape->commands.wrap_polygon : ReadWrapPolygon(object.wrapcoords, size),
-                       floating_box);
-    if (context.GetStory().GetTableDepth() > 0) PlaceInCell(IsOn(object.allowincell, true), floating_box);
+    if (anchor) {
+      PlaceByAnchor(*anchor, box, style.rotation, floating_box);
+    } else {
+      ApplyShapePosition(style, object.Child_wrap(), bounds.top_left,
+                         shape ? shape->commands.wrap_polygon : ReadWrapPolygon(object.wrapcoords, size),
+                         floating_box);
+    }
+    const bool is_laid_out_in_cell = anchor ? anchor->layoutInCell.Or(true) : IsOn(object.allowincell, true);
+    if (context.GetStory().GetTableDepth() > 0) PlaceInCell(is_laid_out_in_cell, floating_box);
     const Layout::SpaceFillingMode mode = floating_box.GetSpaceFillingMode();
     is_closely_wrapped = mode == Layout::eSpaceFillingTight || mode == Layout::eSpaceFillingThrough;
     holder = &floating_box;
   }
   if (shape && IsGrowingFrame(shape->element, style, shape->commands)) {
-    AddGrowingFrame(*shape, style, *holder);
+    AddGrowingFrame(*shape, is_in_line, *holder);
     return;
   }
 
   mp_content = &holder->AddFixedContentElement();
   // In a line it stands on the pen's height.
-  const Matrix2D placement = style.IsInline() ? MoveTo({0, -bounds.bottom_right.y - rise * 20}) : Matrix2D();
+  const Matrix2D placement = is_in_line ? MoveTo({0, -bounds.bottom_right.y - rise * 20}) : Matrix2D();
   if (!is_closely_wrapped) {
     const Layout::Point corner = ToUnits(Map(placement, bounds.top_left));
     const Layout::Point far_corner = ToUnits(Map(placement, bounds.bottom_right));
@@ -344,14 +358,13 @@ void VMLDrawing::AddTextBox(const CT::vmlShape& element, const ShapeRect& area, 
   FillTextBox(element, width, box);
 }
 
-void VMLDrawing::AddGrowingFrame(const FittedShape& shape, const StyleDataStorage& style,
-                                 Layout::iContentNode& holder) {
+void VMLDrawing::AddGrowingFrame(const FittedShape& shape, bool is_in_line, Layout::iContentNode& holder) {
   // Word often keeps a height that has nothing to do with the text.
   constexpr double least_height = 1;
   const double width = shape.size.x / 20;
   Layout::SimpleBox& box = holder.AddBox();
   box.SetWidth(width);
-  box.SetSize(style.IsInline() ? Layout::eUpDir : Layout::eDownDir, least_height);
+  box.SetSize(is_in_line ? Layout::eUpDir : Layout::eDownDir, least_height);
   PaintFrame(box, shape.paint);
   FillTextBox(shape.element, width, box);
 }

@@ -41,9 +41,10 @@ void ForEachShape(ConversionContext& context, const ParserBranch& container,
 // A shape or group that stands in the line or floats, with all that belongs to it.
 class VMLDrawing {
 public:
-  // Does all the work. What is hidden adds nothing. In the line it is raised by so many points.
-  VMLDrawing(ConversionContext& context, const CT::vmlObject& object, Layout::iContentNode& parent,
-             double rise);
+  // Does all the work. What is hidden adds nothing. In the line it is raised by so many points. The newer
+  // drawing that it stands in for, if there is one, tells the place: some programs give the old one another.
+  VMLDrawing(ConversionContext& context, const CT::vmlObject& object, const CT::Drawing* newer,
+             Layout::iContentNode& parent, double rise);
 
 private:
   // A single shape with its outline. The size is in twips.
@@ -65,7 +66,7 @@ private:
   void AddTextBox(const CT::vmlShape& element, const ShapeRect& area, const StyleDataStorage& style,
                   const Common::Matrix2D& placement);
   // A rectangle whose height is that of its text.
-  void AddGrowingFrame(const FittedShape& shape, const StyleDataStorage& style, Layout::iContentNode& holder);
+  void AddGrowingFrame(const FittedShape& shape, bool is_in_line, Layout::iContentNode& holder);
   // The width is in points.
   void FillTextBox(const CT::vmlShape& shape, double width, Layout::SimpleBox& box);
 

@@ -95,7 +95,11 @@ TEST(TreeBuilder, ChoosesOneAlternative) {
       {"none", "<Choice Requires='v w'><t/></Choice>", "AlternateContent"},
       {"an empty one", "<Choice Requires='wps'><drawing/></Choice><Fallback/>", "AlternateContent"},
       {"an empty picture", "<Choice Requires='wps'><drawing/></Choice><Fallback><pict/></Fallback>",
-       "Picture AlternateContent"},
+       "Picture(Drawing) AlternateContent"},
+      {"the place of a newer drawing",
+       "<Choice Requires='wps'><drawing><anchor><extent/><graphic><graphicData/></graphic></anchor></drawing>"
+       "</Choice><Fallback><pict><rect/></pict><pict><rect/></pict></Fallback>",
+       "Picture(Drawing(Anchor(PositiveSize2D)) Rect) Picture(Rect)"},
   };
   for (const auto& c : cases) {
     const Tree tree("<document><body><p><r><AlternateContent>" + std::string(c.xml) +

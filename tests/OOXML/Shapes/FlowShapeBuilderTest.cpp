@@ -168,15 +168,36 @@ TEST(FlowShapeBuilder, KeepsWhatIsAlignedInANarrowCellOnThePage) {
   EXPECT_EQ(get_place("5000", "right"), "120");
 }
 
-TEST(FlowShapeBuilder, LeavesRoomForGroupsWhoseMembersAskForIt) {
-  const auto words = [](const std::string& own, const std::string& of_member) {
-    return ShapePages("<pict><group style='position:absolute;width:100pt;height:50pt' coordsize='9,9'>" +
-                      own + "<rect style='width:9;height:9'>" + of_member + "</rect></group></pict><t>a</t>")
-        .Words();
+// Some programs give the shape that stands in for a newer drawing another place, or no wrapping.
+TEST(FlowShapeBuilder, PlacesShapesLikeTheDrawingsTheyStandInFor) {
+  const auto with_place = [](const std::string& place, const std::string& style = {}) {
+    return "<AlternateContent><Choice Requires='wpg'><drawing>" + place +
+           "</drawing></Choice><Fallback><pict><rect "
+           "style='position:absolute;margin-left:7pt;margin-top:-90pt;"
+           "width:30pt;height:20pt;" +
+           style + "'><imagedata id='image1'/></rect></pict></Fallback></AlternateContent><t>a</t>";
   };
-  EXPECT_EQ(words("", "<wrap type='square'/>"), "a 159");
-  EXPECT_EQ(words("<wrap type='none'/>", "<wrap type='square'/>"), "a 50");
-  EXPECT_EQ(words("", ""), "a 50");
+  const auto anchored = [](const std::string& horizontal) {
+    return "<anchor distR='127000'><positionH relativeFrom='column'>" + horizontal +
+           "</positionH><positionV relativeFrom='paragraph'><posOffset>0</posOffset></positionV>" + extent +
+           "<wrapSquare/><graphic><graphicData><pic/></graphicData></graphic></anchor>";
+  };
+  const struct {
+    const char* name;
+    std::string run, images, words;
+  } cases[] = {
+      {"in the line", with_place("<inline>" + extent + "</inline>"), "50,50 30*20", "a 80"},
+      {"beside text", with_place(anchored("<posOffset>0</posOffset>")), "50,50 30*20", "a 90"},
+      {"aligned", with_place(anchored("<align>right</align>")), "320,50 30*20", "a 50"},
+      {"lying on its side", with_place(anchored("<posOffset>0</posOffset>"), "rotation:90"), "70,50 30*20",
+       "a 80"},
+      {"nowhere", with_place(""), "57,-40 30*20", "a 50"},
+  };
+  for (const auto& c : cases) {
+    const ShapePages pages(c.run);
+    EXPECT_EQ(pages.Images(), c.images) << c.name;
+    EXPECT_EQ(pages.Words(), c.words) << c.name;
+  }
 }
 
 TEST(FlowShapeBuilder, LowersWhatStandsInTheLine) {
