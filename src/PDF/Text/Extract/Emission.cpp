@@ -65,7 +65,9 @@ private:
     const TRun* const previous = right.previous;
     const bool comes_from_right =
         previous && previous->box.x1 > right.box.x1 && previous->baseline == right.baseline;
-    return right.has_blank_before && !comes_from_right;
+    // It may have stood elsewhere.
+    const bool has_room = right.start_x - left.end_x > 0.05 * right.size;
+    return right.has_blank_before && !comes_from_right && has_room;
   }
 
   bool StartsWord(const TRun& left, const TRun& right) const {

@@ -102,6 +102,7 @@ TEST(TextExtractor, FindsWordsAndLines) {
        "middle 1234 end\nnext\n"},
       {"raised between words", At(9, 700, "the 24") + At(58, 700, "century") + "/C 6 Tf " + At(46, 704, "th"),
        "the 24th century\n"},
+      {"a blank that stands elsewhere", At(9, 700, "a ") + At(33, 700, "th") + At(21, 700, "16"), "a 16th\n"},
       {"superscript", "BT 9 700 Td (x) Tj 4 Ts /C 7 Tf (2) Tj ET", "x2\n"},
       {"a small one within a line", "BT 9 700 Td (one) Tj 4 Ts /C 5.8 Tf (2) Tj 0 Ts /C 10 Tf ( two) Tj ET",
        "one2 two\n"},
