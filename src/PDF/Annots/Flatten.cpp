@@ -34,7 +34,9 @@ bool IsEverShown(const Annot& annot) {
 Obj* FindOrMakeAppearance(Annot& annot, const Page& page) {
   // Without a subtype, nobody knows what to draw.
   const bool can_be_drawn = annot.GetSDFObj()->FindObj(SDF::e_Subtype) && annot.GetType() != Annot::e_Popup;
-  if (!annot.GetAppearance() && can_be_drawn) {
+  const Obj* const appearance = annot.GetAppearance();
+  // Some files have the name of a state there.
+  if ((!appearance || !appearance->IsStream()) && can_be_drawn) {
     // Text must stand upright on this page.
     if (SDF::GetReference(page.GetSDFObj())) annot.SetPage(page);
     annot.RefreshAppearance();

@@ -43,6 +43,7 @@ TEST(Flatten, DropsWhatIsNeverShown) {
       {MakeSquare("/F 2"), false},
       {MakeSquare("/F 32"), false},
       {MakeSquare("/F 36"), true},
+      {MakeSquare("/AP << /N << /Off /Off >> >>"), true},
       {MakeSquare("/AP << /N 6 0 R >>"), false},
       {MakeSquare("/AP << /N 7 0 R >>"), false},
       {"<< /Subtype /Popup /Rect [0 0 9 9] >>", false},
