@@ -10,6 +10,7 @@
 #include "Filters/IFallible.h"
 #include "Filters/IO/WholeFile.h"
 #include "PDF/Annots/Annot.h"
+#include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Base/FileSpec.h"
 #include "SDF/Document/NameTree.h"
 #include "SDF/SDFDoc.h"
@@ -93,12 +94,22 @@ void CheckOutput(const Arguments& arguments) {
                              output);
 }
 
+// PDF/A-3 takes any file that says what it has to do with the document.
+void Associate(const PDFDoc& doc, const FileSpec& file) {
+  file.GetEmbeddedStream()->PutName("Subtype", "application/octet-stream");
+  file.GetSDFObj()->PutName("AFRelationship", "Unspecified");
+  Obj* const catalog = doc.GetSDFDoc().GetRoot();
+  Obj* const known = flx::SDF::FindArray(catalog, "AF");
+  (known ? known : catalog->PutArray("AF"))->PushBack(file.GetSDFObj());
+}
+
 }  // namespace
 
 void Attach(const Arguments& arguments) {
   PDFDoc doc = Open(arguments.operands[0], arguments);
   if (!arguments.Has("--output")) CheckOutput(arguments);
   NameTree names = NameTree::Create(doc.GetSDFDoc(), "EmbeddedFiles");
+  const bool is_pdfa_3 = flx::PDF::Annots::GetPDFAPart(doc.GetSDFDoc()) == 3;
   for (std::size_t i = 2; i < arguments.operands.size(); ++i) {
     const fs::path path = arguments.operands[i];
     CheckReadable(path);
@@ -111,6 +122,7 @@ void Attach(const Arguments& arguments) {
     const std::vector<std::uint8_t> key = MakeKey(path);
     if (names.Find(key).HasNext()) throw std::runtime_error("There already is an attachment " + ToLine(name));
     names.Put(key, file.GetSDFObj());
+    if (is_pdfa_3) Associate(doc, file);
   }
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
   WarnOfForbiddenChange(doc, AllowedChanges::all);

@@ -95,6 +95,22 @@ TEST_F(Program, ListsAndFlattensFields) {
   EXPECT_EQ(Get("annotations flat.pdf"), "1\tText\t\t\n");
 }
 
+TEST_F(Program, EditsKeepPDFAValid) {
+  const std::vector<std::uint8_t> key = flx::SDF::TestKey("Signer").MakePKCS12("");
+  m_files.Write("key.p12", {reinterpret_cast<const char*>(key.data()), key.size()});
+  m_files.Write("bill.xml", "<bill/>");
+  for (const std::string level : {"1b", "3b"}) {
+    Get("pdfa in.pdf " + level + " --convert archive.pdf");
+    for (const std::string edit : {"sign archive.pdf out.pdf key.p12", "rewrite archive.pdf out.pdf",
+                                   "attach archive.pdf bill.xml --output out.pdf"}) {
+      Get(edit);
+      // The first part allows no attachments.
+      const bool is_valid = level == "3b" || !edit.starts_with("attach");
+      EXPECT_EQ(Run("pdfa out.pdf " + level).status, is_valid ? 0 : 3) << level << edit;
+    }
+  }
+}
+
 TEST_F(Program, ChecksAndConvertsPDFA) {
   const Result check = Run("pdfa in.pdf 2b");
   EXPECT_EQ(check.status, 3);
