@@ -16,13 +16,17 @@ constexpr std::uint64_t s_max_memory = std::uint64_t{1} << 30;
 constexpr std::uint64_t s_symbol_memory = std::uint64_t{1} << 28;
 // Regions, their refinements and the planes of halftones can each be as large as the picture.
 constexpr std::uint64_t s_max_layers = 32;
-constexpr std::uint64_t s_max_work = std::uint64_t{1} << 32;
+// In units of about a nanosecond. Found pictures take at most a tenth of it: two layers for the page and what
+// is painted on it, and symbols that are stored in some ten bytes each.
+constexpr std::uint64_t s_least_work = std::uint64_t{1} << 26;
+constexpr std::uint64_t s_work_for_picture_byte = 256, s_work_for_data_byte = 16384;
 // Wide enough for thousands of symbols side by side.
 constexpr std::int64_t s_max_width = 1 << 24;
 // What even the smallest bitmap costs, and a row without pixels. A few bytes of data can ask for millions.
 constexpr std::uint64_t s_bitmap_memory = 256;
 constexpr std::uint64_t s_bitmap_cost = 4096;
 constexpr std::uint64_t s_row_cost = 128;
+constexpr std::uint64_t s_word_cost = 256;
 constexpr std::uint64_t s_painting_cost = 64;
 
 // Ones from bit `begin` to before `end`, counted from the top; both may lie outside the word.
@@ -51,9 +55,11 @@ std::uint64_t Combine(std::uint64_t below, std::uint64_t above, Operator op) {
 
 }  // namespace
 
-Budget::Budget(std::uint64_t picture_bytes, const Cancellable& decoder)
+Budget::Budget(std::uint64_t picture_bytes, std::uint64_t data_size, const Cancellable& decoder)
     : m_decoder(decoder),
-      m_memory_left(std::min(s_symbol_memory + picture_bytes * s_max_layers, s_max_memory)) {}
+      m_memory_left(std::min(s_symbol_memory + picture_bytes * s_max_layers, s_max_memory)),
+      m_work_left(s_least_work + picture_bytes * s_work_for_picture_byte + data_size * s_work_for_data_byte) {
+}
 
 void Budget::SpendMemory(std::uint64_t bytes) {
   FLX_CHECK(bytes <= m_memory_left, "The JBIG2 page needs too much memory");
@@ -61,8 +67,8 @@ void Budget::SpendMemory(std::uint64_t bytes) {
 }
 
 void Budget::SpendWork(std::uint64_t words) {
-  FLX_CHECK(words <= s_max_work - m_work, "The JBIG2 page takes too long");
-  m_work += words;
+  FLX_CHECK(words <= m_work_left, "The JBIG2 page takes too long");
+  m_work_left -= words;
   ThrowIfCancelled();
 }
 
@@ -82,7 +88,7 @@ void Bitmap::Grow(Budget& budget, std::int64_t height, bool black) {
   const auto added = static_cast<std::uint64_t>(height - m_height);
   FLX_CHECK(added <= s_max_memory / row_words, "The JBIG2 page needs too much memory");
   budget.SpendMemory(added * row_words * sizeof(std::uint64_t));
-  budget.SpendWork(added * s_row_cost);
+  budget.SpendWork(added * (s_row_cost + row_words * s_word_cost));
   if (height > m_capacity) Reserve(height);
   const std::int64_t first = std::exchange(m_height, height);
   if (!black || m_stride == 0) return;

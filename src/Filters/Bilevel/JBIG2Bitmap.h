@@ -11,8 +11,8 @@ namespace flx::Filters::JBIG2 {
 // Bounds what one page may cost, since all sizes come from the file.
 class Budget {
 public:
-  // A small picture gets less memory than a large one, whatever its data claim.
-  Budget(std::uint64_t picture_bytes, const Cancellable& decoder);
+  // A small picture gets less memory and time than a large one, whatever its data claim.
+  Budget(std::uint64_t picture_bytes, std::uint64_t data_size, const Cancellable& decoder);
 
   void SpendMemory(std::uint64_t bytes);
   // For steps that a few bytes of data can repeat without end, such as painting a large symbol.
@@ -22,8 +22,7 @@ public:
 
 private:
   const Cancellable& m_decoder;
-  std::uint64_t m_memory_left;
-  std::uint64_t m_work = 0;
+  std::uint64_t m_memory_left, m_work_left;
 };
 
 // The numbers are those of the format.

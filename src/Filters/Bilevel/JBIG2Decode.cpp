@@ -52,8 +52,8 @@ bool JBIG2Decode::DecodePage(std::span<const std::uint8_t> data) {
   const std::uint64_t size = stride * m_height;
   if (size == 0 || size > max_size) return false;
   try {
-    JBIG2::PageDecoder decoder(size, *this);
-    const JBIG2::Bitmap* page = decoder.Decode(data);
+    JBIG2::PageDecoder decoder(size, data, *this);
+    const JBIG2::Bitmap* page = decoder.Decode();
     if (!page) return false;
     m_has_failed = decoder.HasFailed();
     AllocateBuffer(size);

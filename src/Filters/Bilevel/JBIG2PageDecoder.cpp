@@ -105,9 +105,9 @@ std::size_t FindRegionSize(std::span<const std::uint8_t> data) {
 
 }  // namespace
 
-const Bitmap* PageDecoder::Decode(std::span<const std::uint8_t> data) {
+const Bitmap* PageDecoder::Decode() {
   constexpr std::size_t smallest_header = 11;
-  Reader reader(data);
+  Reader reader(m_data);
   try {
     while (reader.Rest().size() >= smallest_header) {
       SkipFileHeader(reader);

@@ -13,11 +13,12 @@ namespace flx::Filters::JBIG2 {
 // included.
 class PageDecoder {
 public:
-  PageDecoder(std::uint64_t picture_bytes, const Cancellable& filter) : m_budget(picture_bytes, filter) {}
+  PageDecoder(std::uint64_t picture_bytes, std::span<const std::uint8_t> data, const Cancellable& filter)
+      : m_data(data), m_budget(picture_bytes, data.size(), filter) {}
 
   // Throws when the data are damaged, unless a part of the page could be painted. Null when they hold no
   // page.
-  const Bitmap* Decode(std::span<const std::uint8_t> data);
+  const Bitmap* Decode();
   bool HasFailed() const { return m_has_failed; }
 
 private:
@@ -52,6 +53,7 @@ private:
   Symbols ReferredSymbols(const Segment& segment, bool patterns);
   const Result* FindResult(std::uint32_t number) const;
 
+  const std::span<const std::uint8_t> m_data;
   Budget m_budget;
   std::map<std::uint32_t, Result> m_results;
   std::optional<Bitmap> m_page;

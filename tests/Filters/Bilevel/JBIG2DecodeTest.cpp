@@ -255,6 +255,9 @@ TEST(JBIG2DecodeHostile, RefusesBadPages) {
   EXPECT_FALSE(Fails(Join({Page(8, 8), Segment(1, 38, {}, tall)}))) << "rows below the page";
   EXPECT_TRUE(Fails(Join({Page(8, 8), Segment(1, 16, {}, Join({{0, 1, 1}, Number(2'000'000), {0}}))})))
       << "millions of patterns";
+  const ByteVector large =
+      Join({Region(20000, 20000, 0, 0, 0), {8, 3, 255, 253, 255, 2, 254, 254, 254, 255, 172}});
+  EXPECT_TRUE(Fails(Join({Page(8, 8), Segment(1, 36, {}, large)}))) << "400 million pixels for 64";
 }
 
 TEST(JBIG2DecodeHostile, KeepsWhatWasPaintedBeforeTheDamage) {
