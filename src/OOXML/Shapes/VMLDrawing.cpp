@@ -141,11 +141,15 @@ double ReadOpacity(const CT::ImageData& picture) {
   return Common::Clip(VMLParser::ParseFraction(picture.gain, 1), 0, 1);
 }
 
-// Some programs write frames without a border so, though the standard gives them one. Neither do they keep
-// the text off their edges unless they say so.
+// Some programs write the frames of text so. Without a colour they are clear, though the standard fills them.
+bool IsTextFrame(const CT::vmlShape& shape) {
+  return shape.GetTypeId() == TypeId::Rect && shape.Child_textbox() && shape.id.empty();
+}
+
+// Neither has such a frame a border unless it says so, nor does it keep the text off its edges.
 bool IsPlainFrame(const CT::vmlShape& shape) {
-  return shape.GetTypeId() == TypeId::Rect && shape.Child_textbox() && !shape.Child_stroke() &&
-         shape.id.empty() && shape.strokecolor.empty() && shape.strokeweight.empty();
+  return IsTextFrame(shape) && !shape.Child_stroke() && shape.strokecolor.empty() &&
+         shape.strokeweight.empty();
 }
 
 // Left, top, right and bottom, in points.
@@ -234,7 +238,7 @@ VMLDrawing::VMLDrawing(ConversionContext& context, const CT::vmlObject& object, 
   if (shape) {
     AddShape(*shape, style, placement);
   } else {
-    AddGroup(*group, size, style, placement);
+    AddGroup(*group, size, style, placement, VMLGroupTransform(*group, size));
   }
 }
 
@@ -254,6 +258,7 @@ VMLDrawing::FittedShape VMLDrawing::FitShape(const CT::vmlShape& element, Point 
     fitted.commands = type.GetShapeCommands(*shape, size, fitted.paint);
   } else {
     fitted.paint.stroke.is_on = !IsPlainFrame(element);
+    fitted.paint.fill.is_on = !IsTextFrame(element) || !element.fillcolor.empty() || element.Child_fill();
     ApplyPaint(fitted.paint, element);
     fitted.commands = GetPreDefShapeCommands(element, size, group);
   }
@@ -294,10 +299,9 @@ void VMLDrawing::AddShape(const FittedShape& shape, const StyleDataStorage& styl
 }
 
 void VMLDrawing::AddGroup(const CT::Group& group, Point size, const StyleDataStorage& style,
-                          const Matrix2D& placement) {
+                          const Matrix2D& placement, const VMLGroupTransform& transform) {
   const NestingLevel level(m_context);
   if (!level) return;
-  const VMLGroupTransform transform(group, size);
   const Matrix2D turned = placement * MakeTurn(style, {{}, size});
   ForEachShape(m_context, group, [&](const CT::vmlObject& member) { AddMember(member, transform, turned); });
 }
@@ -309,10 +313,16 @@ void VMLDrawing::AddMember(const CT::vmlObject& object, const VMLGroupTransform&
   const double unknown = GetUnknownSide(object);
   const Point scaled = group.Scale({style.width.value_or(0), style.height.value_or(0)});
   const Point size = {style.width ? scaled.x : unknown, style.height ? scaled.y : unknown};
-  const Matrix2D own_placement =
-      placement * MoveTo(group.MapPosition({style.left + style.margin_left, style.top + style.margin_top}));
+  const Point corner = {style.left + style.margin_left, style.top + style.margin_top};
+  const Matrix2D own_placement = placement * MoveTo(group.MapPosition(corner));
   if (const auto* const inner_group = As<CT::Group>(&object)) {
-    AddGroup(*inner_group, size, style, own_placement);
+    VMLGroupTransform transform(*inner_group, size);
+    // Some programs let all members count in the coordinates of the outermost group.
+    if (inner_group->coordsize.empty() && inner_group->coordorigin.empty()) {
+      transform = group;
+      transform.coordinate_origin = corner;
+    }
+    AddGroup(*inner_group, size, style, own_placement, transform);
   } else {
     AddShape(FitShape(*As<CT::vmlShape>(&object), size, &group), style, own_placement);
   }

@@ -59,7 +59,7 @@ private:
   // The matrices take twips from the top left corner to twips from the pen.
   void AddShape(const FittedShape& shape, const StyleDataStorage& style, const Common::Matrix2D& placement);
   void AddGroup(const CT::Group& group, Common::Point size, const StyleDataStorage& style,
-                const Common::Matrix2D& placement);
+                const Common::Matrix2D& placement, const VMLGroupTransform& transform);
   void AddMember(const CT::vmlObject& object, const VMLGroupTransform& group,
                  const Common::Matrix2D& placement);
   void AddPicture(const CT::ImageData& picture, Common::Point size, const Common::Matrix2D& placement);

@@ -327,6 +327,13 @@ TEST(FlowShapeBuilder, PlacesShapes) {
            "<shape style='position:absolute;left:2;top:4;width:5;height:6'" +
            diagonal + "</group></group></pict>",
        "85,100", "100,50 10*50"},
+      {"an inner group without coordinates of its own",
+       "<pict><group style='width:100pt;height:50pt' coordorigin='100,0' coordsize='1000,1000'>"
+       "<group style='left:300;top:200;width:500;height:500'>"
+       "<group style='left:600;top:400;width:100;height:200'><shape style='left:600;top:400;width:100;"
+       "height:200'>" +
+           picture + "</shape></group></group></group></pict>",
+       "", "100,70 10*10"},
   };
   for (const auto& c : cases) {
     const ShapePages pages(c.run);
@@ -393,6 +400,19 @@ TEST(FlowShapeBuilder, GivesPlainFramesNoBorder) {
   EXPECT_NE(ShapePages(size + "/></pict>").Corners(), "");
 }
 
+TEST(FlowShapeBuilder, LeavesTextFramesWithoutAColourClear) {
+  const auto has_fill = [](const std::string& attributes, const std::string& content) {
+    return ShapePages("<pict><rect stroked='f' style='width:100pt;height:50pt' " + attributes + ">" +
+                      content + "</rect></pict>")
+        .HasFill();
+  };
+  const std::string text = "<textbox><txbxContent><p/></txbxContent></textbox>";
+  EXPECT_FALSE(has_fill("", text));
+  EXPECT_TRUE(has_fill("fillcolor='white'", text));
+  EXPECT_TRUE(has_fill("id='a'", text));
+  EXPECT_TRUE(has_fill("", ""));
+}
+
 TEST(FlowShapeBuilder, FitsFramesToTheirText) {
   const auto corners = [](const std::string& height, const std::string& text_style) {
     return ShapePages("<pict><rect filled='f' style='position:absolute;width:100pt;height:" + height +
@@ -408,8 +428,8 @@ TEST(FlowShapeBuilder, FitsFramesToTheirText) {
   // One in the line makes room for all its text.
   std::string text;
   for (int i = 0; i < 9; ++i) text += "<p><r><t>a</t></r></p>";
-  const ShapePages in_line("<pict><rect style='width:100pt;height:5pt'><textbox style='" + fit +
-                           "'><txbxContent>" + text + "</txbxContent></textbox></rect></pict><t>b</t>");
+  const ShapePages in_line("<pict><rect fillcolor='red' style='width:100pt;height:5pt'><textbox style='" +
+                           fit + "'><txbxContent>" + text + "</txbxContent></textbox></rect></pict><t>b</t>");
   EXPECT_EQ(in_line.Words(), "a 50 a 50 a 50 a 50 a 50 a 50 a 50 a 50 a 50 b 150");
   EXPECT_EQ(in_line.Corners().substr(0, 7), "150,50 ");
 }
