@@ -145,6 +145,14 @@ Layout::SimpleBorder ReadBorder(const CT::GvmlPicture& picture, ConversionContex
 // Pictures that stand closer to their side than upright have the room of one that lies on it.
 bool IsOnSide(double rotation) { return std::fabs(std::sin(rotation)) > std::fabs(std::cos(rotation)); }
 
+// How far a turned picture reaches beyond its frame, to each side.
+Point GetOverhang(const FramedPicture& picture) {
+  const double cosine = std::fabs(std::cos(picture.rotation)), sine = std::fabs(std::sin(picture.rotation));
+  const auto [width, height] = picture.size;
+  return {std::max(width * cosine + height * sine - picture.frame.x, 0.) / 2,
+          std::max(width * sine + height * cosine - picture.frame.y, 0.) / 2};
+}
+
 std::string_view DescribeMissingKind(std::string_view uri) {
   if (uri.ends_with("/chart")) return "Charts are left out";
   if (uri.ends_with("/diagram")) return "Diagrams are left out";
@@ -247,19 +255,21 @@ void FlowShapeBuilder::BuildInline(const CT::Inline& element) {
     picture.frame = picture.frame * scale;
     picture.size = picture.size * scale;
   }
-  // Shadows and the like take room in the line.
-  Layout::PerSide<double> effects;
-  if (const CT::EffectExtent* const extent = element.Child_effectExtent()) {
-    const auto length = [](const auto& side) {
-      return std::max(PointsOfEMU(static_cast<double>(side.Or(0))), 0.);
-    };
-    effects = {length(extent->l), length(extent->t), length(extent->r), length(extent->b)};
-  }
+  // Shadows and the like take room in the line. Not all programs count the corners of turned pictures in.
+  const CT::EffectExtent* const effects = element.Child_effectExtent();
+  const auto get_room = [&](auto side, double overhang) {
+    const double effect = effects ? static_cast<double>((effects->*side).Or(0)) : 0;
+    return PointsOfEMU(std::max(effect, overhang));
+  };
+  const Point overhang = GetOverhang(picture);
+  const Layout::PerSide<double> room_around = {
+      get_room(&CT::EffectExtent::l, overhang.x), get_room(&CT::EffectExtent::t, overhang.y),
+      get_room(&CT::EffectExtent::r, overhang.x), get_room(&CT::EffectExtent::b, overhang.y)};
   Layout::SimpleBox& box = m_parent.AddBox();
-  box.SetWidth(effects.left + PointsOfEMU(picture.frame.x) + effects.right);
-  box.SetSize(Layout::eUpDir, effects.up + PointsOfEMU(picture.frame.y) + effects.down + m_rise);
+  box.SetWidth(room_around.left + PointsOfEMU(picture.frame.x) + room_around.right);
+  box.SetSize(Layout::eUpDir, room_around.up + PointsOfEMU(picture.frame.y) + room_around.down + m_rise);
   box.SetSize(Layout::eDownDir, -m_rise);
-  for (const Layout::Direction side : Layout::s_all_sides) box.SetInnerPadding(side, effects[side]);
+  for (const Layout::Direction side : Layout::s_all_sides) box.SetInnerPadding(side, room_around[side]);
   FillBox(box, picture);
 }
 

@@ -200,6 +200,21 @@ TEST(FlowShapeBuilder, PlacesShapesLikeTheDrawingsTheyStandInFor) {
   }
 }
 
+TEST(FlowShapeBuilder, MakesRoomForTheCornersOfTurnedPictures) {
+  const auto words = [](const std::string& turn, const std::string& effects) {
+    std::string graphic = Graphic("<ext cx='914400' cy='914400'/>");
+    graphic.replace(graphic.find("<xfrm"), 5, "<xfrm rot='" + turn + "'");
+    return ShapePages("<drawing><inline><extent cx='914400' cy='914400'/>" + effects + graphic +
+                      "</inline></drawing><t>a</t>")
+        .Words();
+  };
+  // The diagonal is 101.8 points long.
+  const std::string room = "<effectExtent l='190000' t='190000' r='190000' b='190000'/>";
+  EXPECT_EQ(words("2700000", "").substr(0, 7), "a 151.8");
+  EXPECT_EQ(words("2700000", room).substr(0, 7), "a 151.9");
+  EXPECT_EQ(words("5400000", ""), "a 122");
+}
+
 TEST(FlowShapeBuilder, LowersWhatStandsInTheLine) {
   const std::string upright =
       "<object><shape style='width:9pt;height:20pt'><imagedata id='image1'/></shape></object>";
