@@ -254,10 +254,12 @@ MetafileFont MetafileFonts::Create(const LogFont& log_font, const std::string& f
 
 void MetafileFonts::NoteMissing(const LogFont& log_font, const MetafileFont& font,
                                 std::span<const TextUnit> text) {
-  constexpr char16_t first_letter = u'!';
-  const auto is_letter = [](const TextUnit& unit) { return unit.unit >= first_letter; };
-  if (!font.IsUsable()) {
-    if (std::any_of(text.begin(), text.end(), is_letter)) m_missing_fonts.insert(GetFaceName(log_font));
+  const bool has_common_glyphs = font.units == MetafileFont::Units::e_common_glyphs;
+  const char16_t first_missing = has_common_glyphs ? s_last_common_glyph + 1 : u'!';
+  if (!font.IsUsable() || has_common_glyphs) {
+    if (std::any_of(text.begin(), text.end(),
+                    [=](const TextUnit& unit) { return unit.unit >= first_missing; }))
+      m_missing_fonts.insert(GetFaceName(log_font));
     return;
   }
   // The codes of other fonts are no characters.

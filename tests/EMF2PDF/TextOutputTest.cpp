@@ -50,6 +50,10 @@ TEST(MetafileText, TellsWhatHasNoFont) {
       {"symbols",
        SelectFont(-8, 0, u"No Such Symbols", 2) + Text(0, 0, "ab"),
        {"Text was left out, since the font No Such Symbols isn't installed"}},
+      {"glyphs that each font has elsewhere",
+       SelectFont(-8) + GlyphText(0, 0, {68, 675}),
+       {"Text was left out, since the font Arial isn't installed"}},
+      {"glyphs that its stand-ins have too", SelectFont(-8) + GlyphText(0, 0, {68, 3}), {}},
   };
   for (const auto& c : cases) EXPECT_EQ(DrawnMetafile(MakeEMF(c.records)).missing_text, c.messages) << c.name;
 }
