@@ -40,6 +40,12 @@ bool IsFixedWidthFamily(std::string_view family) {
          Contains(family, "consolas");
 }
 
+std::string_view FindRootFamily(std::string_view family) {
+  for (const std::string_view root : {"Calibri", "Cambria"})
+    if (StringSlice::EqualsNoCase(family.substr(0, root.size()), root)) return root;
+  return family;
+}
+
 std::string_view FindFreeFamily(std::string_view family) {
   constexpr struct {
     std::string_view name;

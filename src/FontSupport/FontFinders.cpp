@@ -1,6 +1,5 @@
 #include "FontSupport/FontFinders.h"
 
-#include "Common/Text/StringSlice.h"
 #include "FontSupport/FontFamilies.h"
 #include "FontSupport/FontRequest.h"
 #include "FontSupport/FreeTypeLibrary.h"
@@ -39,10 +38,7 @@ std::vector<std::string> ListFamilies(std::string_view family) {
     family.remove_prefix(family.find(';') + 1);
   }
   families.emplace_back(family);
-  for (const std::string_view root : {"Calibri", "Cambria"}) {
-    if (family.size() > root.size() && StringSlice::EqualsNoCase(family.substr(0, root.size()), root))
-      families.emplace_back(root);
-  }
+  if (const std::string_view root = FindRootFamily(family); root != family) families.emplace_back(root);
   if (const std::string_view free_family = FindFreeFamily(family); !free_family.empty())
     families.emplace_back(free_family);
   families.emplace_back(IsSerifFamily(family)        ? "Times New Roman"

@@ -33,4 +33,10 @@ TEST(FontFamilies, AreKnownByName) {
   }
 }
 
+TEST(FontFamilies, HaveRoots) {
+  EXPECT_EQ(FindRootFamily("calibri light"), "Calibri");
+  EXPECT_EQ(FindRootFamily("Cambria Math"), "Cambria");
+  EXPECT_EQ(FindRootFamily("Arial Black"), "Arial Black");
+}
+
 }  // namespace flx::FontSupport

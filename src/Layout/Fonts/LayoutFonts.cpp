@@ -17,6 +17,7 @@
 #include "Common/Text/Uni.h"
 #include "FontSupport/Bidi.h"
 #include "FontSupport/FontCommon.h"
+#include "FontSupport/FontFamilies.h"
 #include "FontSupport/FontFinders.h"
 #include "FontSupport/FontRequest.h"
 #include "FontSupport/FreeTypeFace.h"
@@ -73,6 +74,12 @@ bool HasCharacter(const FreeTypeFace& face, char32_t character) {
   if (FindGlyph(face, character) != 0) return true;
   const char32_t lookalike = FindLookalike(character);
   return lookalike != 0 && FindGlyph(face, lookalike) != 0;
+}
+
+// Such as bullets, arrows and the boxes of forms.
+bool LooksAlikeInAllFonts(char32_t character) {
+  constexpr char32_t first_symbol = 0x2000, last_symbol = 0x2BFF;
+  return character <= ' ' || (character >= first_symbol && character <= last_symbol);
 }
 
 // A character, and the mark that stands on it or 0.
@@ -403,7 +410,7 @@ std::size_t LayoutFontImpl::ShapePiece(std::span<const Character> characters, St
   while (count < std::min(characters.size(), max_count) &&
          ChooseFace(characters.subspan(count), &face) == &face)
     ++count;
-  if (m_faces.is_doubtful && characters[0].code_point > ' ') {
+  if (m_faces.is_doubtful && !LooksAlikeInAllFonts(characters[0].code_point)) {
     m_faces.is_doubtful = false;
     m_fonts.ReportReplacement(m_faces.request, face);
   }
@@ -570,7 +577,7 @@ void LayoutFontsImpl::ReportReplacement(const FontRequest& request, const FreeTy
   const std::string family(request.GetRequestName());
   const char* const found = face.Get()->family_name;
   if (!mp_run_info || !found || !m_reported_families.insert(family).second ||
-      FontSupport::SystemFonts::HasFamily(family))
+      FontSupport::SystemFonts::HasFamily(std::string(FontSupport::FindRootFamily(family))))
     return;
   mp_run_info->GetSink().AddMessage(family + " isn't installed, and " + found + " takes its place", 0,
                                     __LINE__, __FILE__);

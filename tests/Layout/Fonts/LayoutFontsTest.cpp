@@ -202,10 +202,12 @@ TEST(LayoutFonts, TellsWhichFontTookThePlaceOfAnother) {
   } cases[] = {
       {"No Such Font", "a", "No Such Font isn't installed, and Liberation Sans takes its place"},
       {"No Such Font", " ", ""},
+      {"No Such Font", "\u2610", ""},
       {"Liberation Sans", "a", ""},
       // These two have the same widths.
       {"Arial", "a", ""},
       {"Calibri", "a", ""},
+      {"Calibri Light", "a", ""},
   };
   for (const auto& c : cases) {
     RunInfo run_info;
