@@ -83,8 +83,12 @@ public:
   Layout LayOut(double size);
   bool Fits(double size) { return LayOut(size).overflow.empty(); }
   double FitSizeBelow(double start_size);
-  void Write(const Layout& layout, double size, int quadding, ElementWriter& writer,
-             ElementBuilder& builder) const;
+  // The largest size down to half the start size at which all text fits, or else the start size.
+  double ShrinkToFit(double start_size);
+  // What the last line lacks below it, as far as there is room above the first.
+  double GetLift(const Layout& layout, double size) const;
+  void Write(const Layout& layout, double size, int quadding, ElementWriter& writer, ElementBuilder& builder,
+             double lift = 0) const;
 
 private:
   struct Token {
@@ -164,6 +168,19 @@ double TextFlow::FitSizeBelow(double start_size) {
   return fitting == end ? s_smallest_size : *fitting;
 }
 
+double TextFlow::ShrinkToFit(double start_size) {
+  for (double size = start_size; size > start_size / 2; size *= 0.98) {
+    if (Fits(size)) return size;
+  }
+  return start_size;
+}
+
+double TextFlow::GetLift(const Layout& layout, double size) const {
+  constexpr double depth = 0.2, room = 0.3;
+  const double height = static_cast<double>(layout.lines.size()) * GetPitch(size) + depth * size;
+  return std::clamp(height - m_box.height, 0.0, room * size);
+}
+
 double TextFlow::GetIndent(const Line& line, double size, int quadding) const {
   const double margin = GetMargin(size), room = m_box.width - line.width;
   if (quadding == 1) return std::max(room / 2, margin);
@@ -172,8 +189,8 @@ double TextFlow::GetIndent(const Line& line, double size, int quadding) const {
 }
 
 void TextFlow::Write(const Layout& layout, double size, int quadding, ElementWriter& writer,
-                     ElementBuilder& builder) const {
-  double baseline = m_box.height;
+                     ElementBuilder& builder, double lift) const {
+  double baseline = m_box.height + lift;
   for (const Line& line : layout.lines) {
     baseline -= size * s_line_spacing;
     if (line.text.empty()) continue;
@@ -268,11 +285,12 @@ double FitFontSize(const Rect& box, const UString& text, const Font& font, doubl
 void WriteTextInBox(const Rect& box, const UString& text, const Font& font, double font_size, int quadding,
                     ElementWriter& writer, ElementBuilder& builder, bool unicode, const SDF::Obj* page) {
   TextFlow flow(box, text, font, unicode, page);
-  double size = font_size;
+  double size = flow.ShrinkToFit(font_size);
   if (size == 0)
     size = flow.Fits(s_largest_automatic_size) ? s_largest_automatic_size
                                                : flow.FitSizeBelow(s_largest_automatic_size);
-  flow.Write(flow.LayOut(size), size, quadding, writer, builder);
+  const TextFlow::Layout layout = flow.LayOut(size);
+  flow.Write(layout, size, quadding, writer, builder, flow.GetLift(layout, size));
 }
 
 }  // namespace flx::PDF

@@ -52,7 +52,8 @@ UString LayoutTextInBox(const Rect& box, const UString& text, const Font& font, 
 // The largest of the usual sizes below the start size at which all text fits, or else 8.
 double FitFontSize(const Rect& box, const UString& text, const Font& font, double start_size, bool unicode,
                    const SDF::Obj* page = nullptr);
-// Leaves out what doesn't fit. A size of 0 is chosen to fit, between 8 and 20.
+// Other programs leave less room around their text, so it is set smaller where it doesn't fit. Leaves out
+// what half the size has no room for. A size of 0 is chosen to fit, between 8 and 20.
 void WriteTextInBox(const Rect& box, const UString& text, const Font& font, double font_size, int quadding,
                     ElementWriter& writer, ElementBuilder& builder, bool unicode,
                     const SDF::Obj* page = nullptr);

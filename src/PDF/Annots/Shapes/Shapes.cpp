@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "PDF/Annots/Drawing/Appearance.h"
+#include "SDF/Values.h"
 
 namespace flx::PDF::Annots {
 
@@ -29,6 +30,9 @@ void DrawShape(Markup& shape, bool is_round) {
   const double width = appearance.UsePen();
   const bool is_filled = appearance.UseInteriorColor(shape);
   appearance.SetOpacity(shape.GetOpacity());
+  // The text of an area that is marked so must show through.
+  if (SDF::IsNamed(shape.GetSDFObj()->FindObj("IT"), "AreaHighlight"))
+    appearance.GetState().SetBlendMode(GState::e_bl_multiply);
   const Rect outline = PlaceOutline(shape, width, appearance);
   is_round ? appearance.AddEllipse(outline) : appearance.AddRect(outline);
   appearance.Paint(width > 0 && shape.GetColorCompNum() > 0, is_filled);

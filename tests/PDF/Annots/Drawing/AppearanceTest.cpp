@@ -46,6 +46,7 @@ TEST(Appearance, DrawsEachSubtypeAndLeavesItAloneTheSecondTime) {
       {"/Subtype /Square /C [0] /BS << /W 120 >>", "0 0 100 50 re h S", "[-60 -60 160 110]"},
       {"/Subtype /Square /C [0] /Rect [0 0.1 9 0.1]", "0 0.1 9 0 re", "[-0.5 -0.4 9.5 0.6]"},
       {"/Subtype /Square /C [0] /IC [0 0 1] /BS << /W 0 >>", "0 0 100 50 re h f*", "[0 0 100 50]"},
+      {"/Subtype /Square /IT /AreaHighlight /IC [1 1 0]", "/G0 gs", "[0 0 100 50]"},
       {"/Subtype /Square /C [0] /Border [0 0 2 [3 2]]", "2 w [3 2 ] 0 d", "[0 0 100 50]"},
       {"/Subtype /Square /C [0] /BS << /S /S /D [3 2] >>", "[] 0 d", "[0 0 100 50]"},
       {"/Subtype /Circle /C [0] /RD [10 10 10 10]", "90 25 m 90 33.2843 72.0914 40 50", "[0 0 100 50]"},

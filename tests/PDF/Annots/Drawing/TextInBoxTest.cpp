@@ -88,6 +88,24 @@ TEST_F(TextInBox, SetsLines) {
   }
 }
 
+// Other programs leave no room around their text.
+TEST_F(TextInBox, ShrinksTextRatherThanLoseIt) {
+  const struct {
+    double width, height;
+    const char* content;
+  } cases[] = {
+      {34, 14, "1 0 0 1 2 2 Tm (aa bb) Tj"},
+      {34, 12, "1 0 0 1 2 2 Tm (aa bb) Tj"},
+      {31, 12, "1 0 0 1 1.80784 1.80784 Tm (aa bb) Tj"},
+      {34, 5, ""},
+  };
+  for (const auto& c : cases) {
+    writer.Begin(doc.GetDoc());
+    WriteTextInBox({0, 0, c.width, c.height}, UString(u"aa bb"), font, 10, 0, writer, builder, false);
+    EXPECT_EQ(End(), c.content) << c.width;
+  }
+}
+
 TEST_F(TextInBox, TellsWhatIsLeftOfTheBox) {
   Rect rest(1, 2, 3, 4);
   LayoutTextInBox({0, 0, 40, 50}, UString(), font, 10, 0, writer, builder, false, &rest);
