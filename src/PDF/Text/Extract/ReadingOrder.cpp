@@ -4,6 +4,7 @@
 #include <limits>
 #include <optional>
 
+#include "PDF/Text/Extract/Initials.h"
 #include "PDF/Text/Extract/TornLines.h"
 
 namespace flx::PDF {
@@ -208,6 +209,7 @@ void MergeBlocks(std::vector<Block>& blocks, TextPool& pool, PairBudget& budget)
         earlier.AddLine(later.lines.front());
         return e_merged;
       });
+  JoinInitials(blocks, pool, budget);
 }
 
 void BuildFlows(std::vector<Block>& blocks, PairBudget& budget, std::vector<Block>& ordered) {
