@@ -143,7 +143,8 @@ std::span<const LetterUnit> GetUnits(std::span<const LetterUnit> units, const Le
   std::size_t end = range.end < text.letters.size() ? text.to_units[range.end] : units.size();
   const bool keeps_hyphen = pattern.gaps.back().has_hyphen;
   const auto is_outside = [&](const LetterUnit& unit) {
-    return unit.kind >= LetterUnit::e_blank && !(keeps_hyphen && unit.kind == LetterUnit::e_hyphen);
+    return unit.value == u'\n' ||
+           (unit.kind >= LetterUnit::e_blank && !(keeps_hyphen && unit.kind == LetterUnit::e_hyphen));
   };
   while (end > least_end && is_outside(units[end - 1])) --end;
   return units.subspan(begin, std::max(end, least_end) - begin);
