@@ -88,6 +88,24 @@ std::vector<LetterUnit> JoinAccents(std::vector<LetterUnit> units, bool stand_be
   return units;
 }
 
+// --- Quotes
+
+// Mails begin each line that they quote with ">", and a name may go on behind it. Empty without such lines.
+std::u16string RemoveQuoteSigns(std::u16string_view text) {
+  std::u16string plain;
+  if (text.find(u'>') == text.npos) return plain;
+  bool starts_line = false;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if (starts_line && text[i] == u'>') {
+      if (plain.empty()) plain = text;
+      plain[i] = u' ';
+    } else if (!IsBlank(text[i])) {
+      starts_line = IsLineEnd(text[i]);
+    }
+  }
+  return plain;
+}
+
 }  // namespace
 
 // --- The hits
@@ -182,6 +200,8 @@ std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
   FindAsShown(text, hits);
   std::vector<LetterUnit> units = ToLetterUnits(text, distances);
   FindWithAccents(units, hits);
+  if (const std::u16string plain = RemoveQuoteSigns(text); !plain.empty())
+    FindWithAccents(ToLetterUnits(plain, distances), hits);
   if (std::any_of(text.begin(), text.end(), IsReadFromRight)) {
     const std::vector<LetterUnit> as_they_stand = units;
     for (const auto mirror : {MirrorLine, MirrorPhrases}) {

@@ -67,6 +67,7 @@ TEST(LetterMatcher, LooksAcrossLines) {
   } cases[] = {
       {"a hyphen that breaks the word", "Quil-\nlon", "Quillon", {"Quil-\nlon"}},
       {"in a comment", "Quil-\r\nlon Quil-\rlon", "Quillon", {"Quil-\r\nlon", "Quil-\rlon"}},
+      {"a quoted mail", "> to John\n> > Smith", "John Smith", {"John\n> > Smith"}},
       {"the first line of a comment", "Quillon\r\nlon", "Quillon", {"Quillon"}},
       {"with a blank behind it", "Quil- \nlon", "Quillon", {"Quil- \nlon"}},
       {"a hyphen of its own", "Smith-\nJones 123-45-\n6789", "smith-jones", {"Smith-\nJones"}},

@@ -276,10 +276,20 @@ std::vector<float> GetDistances(const TextExtractorData& text, const LineBreaks&
 
 // --- Order
 
+bool GoesBackOnALine(const TextExtractorData& text, std::span<const std::uint32_t> in_content) {
+  for (std::size_t i = 1; i < in_content.size(); ++i) {
+    const QuadPoint last = text.GetCharQuad(in_content[i - 1]), quad = text.GetCharQuad(in_content[i]);
+    const Point along = quad[1] - quad[0];
+    if (Dot(quad[0] - last[0], along) < -0.5 * Dot(along, along) && AreOnOneLine(last, quad)) return true;
+  }
+  return false;
+}
+
 // The characters in the order of their places, line by line. Empty where the content never goes back on a
 // line, so that the places tell nothing new.
 std::vector<std::uint32_t> SortShuffledLines(const TextExtractorData& text,
                                              std::span<const std::uint32_t> in_content) {
+  if (!GoesBackOnALine(text, in_content)) return {};
   struct Place {
     // How the line runs, in degrees, how high it lies, and how far the character stands along it.
     int direction;
@@ -287,19 +297,13 @@ std::vector<std::uint32_t> SortShuffledLines(const TextExtractorData& text,
     std::uint32_t index;
   };
   std::vector<Place> places;
-  bool goes_back = false;
-  QuadPoint last{};
   for (const std::uint32_t index : in_content) {
     const QuadPoint quad = text.GetCharQuad(index);
-    const Point along = quad[1] - quad[0], center = GetQuadCenter(quad);
+    const Point along = quad[1] - quad[0];
     const double length = std::max(Length(along), 1e-6);
-    goes_back |=
-        !places.empty() && AreOnOneLine(last, quad) && Dot(quad[0] - last[0], along) < -0.5 * length * length;
     places.push_back({static_cast<int>(std::lround(std::atan2(along.y, along.x) * 180 / std::numbers::pi)),
-                      Cross(along, center) / length, Dot(along, quad[0]) / length, index});
-    last = quad;
+                      Cross(along, GetQuadCenter(quad)) / length, Dot(along, quad[0]) / length, index});
   }
-  if (!goes_back) return {};
   std::stable_sort(places.begin(), places.end(), [](const Place& a, const Place& b) {
     return std::tie(a.direction, b.height) < std::tie(b.direction, a.height);
   });
