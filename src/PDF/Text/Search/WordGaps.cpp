@@ -169,6 +169,16 @@ private:
     return distance < s_widest_group_gap && IsInCode(before, after) ? e_same_code : e_other_word;
   }
 
+  static bool GoesOnInAddress(char16_t before, char16_t after, float distance) {
+    // A full stop ends a sentence, and a capital begins another word.
+    const bool is_small = IsEnglishLetter(after) && !IsCapital(after);
+    if (before == u'.') return is_small;
+    // People like to break them at their signs.
+    constexpr std::u16string_view signs = u"/.@_?&=#%+~:";
+    if (signs.find(before) != signs.npos || signs.find(after) != signs.npos) return true;
+    return distance < s_next_word && IsCodeLetter(before) && (is_small || IsDigit(after));
+  }
+
   Answer AnswerLineEnd() const {
     const std::uint32_t next = m_line.front().index;
     if (m_line.front().distance >= s_far_away) return e_other_text;
@@ -183,9 +193,7 @@ private:
     if (ends_with_hyphen || is_vertical || (BreaksAnywhere(before) && BreaksAnywhere(after)))
       return e_perhaps;
     if (m_line.front().distance >= s_next_column) return e_other_word;
-    // People like to break them at their signs.
-    const bool is_at_sign = !IsCodeLetter(before) || !IsCodeLetter(after);
-    if (m_last_is_address && (is_at_sign || m_line.front().distance < s_next_word)) return e_perhaps;
+    if (m_last_is_address && GoesOnInAddress(before, after, m_line.front().distance)) return e_perhaps;
     return IsInCode(before, after) ? e_same_code : e_other_word;
   }
 

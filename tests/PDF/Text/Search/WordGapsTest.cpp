@@ -84,6 +84,8 @@ TEST(WordGaps, KnowsWhereLinesBreakWords) {
       {"at www.exam\nple.com/find\nings by", "at|www.exam?ple.com/find?ings|by"},
       {"at www.exam.com/the-fi\nndings", "at|www.exam.com/the|fi?ndings"},
       {"john@exam\nple.com", "john@exam?ple.com"},
+      {"<john@exam.com>\nto joe@exam.com\nPhone", "<john@exam.com>|to|joe@exam.com|Phone"},
+      {"Ask joe@exam.com.\nThen", "Ask|joe@exam.com.|Then"},
       {"12.03.2026\n20\nto\nmeet", "12.03.2026=20=to|meet"},
       {"e.g.\nthese, and the end.\nThen", "e.g.|these,|and|the|end.|Then"},
       {"Q\nu\ni", "Q?u?i"},
