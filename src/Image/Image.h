@@ -53,6 +53,9 @@ public:
   virtual std::unique_ptr<Filters::Filter> GetRawData() const;
   // The samples as in PDF: rows from top to bottom that start with a new byte, high bits and bytes first.
   virtual std::unique_ptr<Filters::Filter> GetImageData() const { return m_pixels.CreateFilter(); }
+  // The same as the file packs them, for FlateDecode with the predictors of PNG. Null when it does so
+  // differently, or hardly at all.
+  virtual std::unique_ptr<Filters::Filter> GetPackedRows() const { return nullptr; }
   // Throws when there is none.
   virtual std::unique_ptr<Filters::Filter> GetICCProfile() const;
   virtual Type GetImageType() const = 0;

@@ -3,10 +3,15 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string_view>
+#include <utility>
 
 #include <png.h>
 
 #include "Common/Exception.h"
+#include "Filters/Codecs/Flate.h"
+#include "Filters/Codecs/FlatePacking.h"
+#include "Filters/Codecs/Predictors.h"
 
 namespace flx::Img {
 
@@ -98,6 +103,48 @@ std::vector<std::uint8_t> MakePalette(const Header& header) {
   return palette;
 }
 
+std::uint32_t ReadNumber(const std::uint8_t* bytes) {
+  return std::uint32_t{bytes[0]} << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
+}
+
+// The data of all chunks with samples, which continue each other.
+std::vector<std::uint8_t> JoinSampleChunks(std::span<const std::uint8_t> file) {
+  constexpr std::size_t signature_size = 8, head_size = 8, checksum_size = 4;
+  std::vector<std::uint8_t> joined;
+  std::span<const std::uint8_t> rest = file.subspan(signature_size);
+  while (rest.size() >= head_size) {
+    const std::size_t size = ReadNumber(rest.data());
+    const std::string_view type(reinterpret_cast<const char*>(rest.data()) + 4, 4);
+    rest = rest.subspan(head_size);
+    if (size > rest.size()) break;
+    if (type == "IDAT") {
+      joined.insert(joined.end(), rest.begin(), rest.begin() + static_cast<std::ptrdiff_t>(size));
+    } else if (!joined.empty()) {
+      break;
+    }
+    rest = rest.subspan(std::min(size + checksum_size, rest.size()));
+  }
+  return joined;
+}
+
+// Whether the data hold just these rows, each after the number of its predictor. Cuts off what follows.
+bool HoldRows(std::vector<std::uint8_t>& packed, std::size_t row_size, std::size_t row_count) {
+  constexpr std::uint8_t last_predictor = 4;
+  PixelBuffer rows;
+  if (!rows.Allocate((std::uint64_t{row_size} + 1) * row_count)) return false;
+  const std::span<const std::uint8_t> bytes = rows.Bytes();
+  const std::size_t packed_size = Filters::UnpackFlate(packed, rows.Bytes());
+  if (packed_size == 0) return false;
+  packed.resize(packed_size);
+  // Some programs announce a smaller window than they use, which not all readers forgive.
+  packed[0] = 0x78;
+  packed[1] = 0x9C;
+  for (std::size_t start = 0; start < bytes.size(); start += row_size + 1) {
+    if (bytes[start] > last_predictor) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 PNGImage::PNGImage(const FileBytes& file) {
@@ -107,14 +154,23 @@ PNGImage::PNGImage(const FileBytes& file) {
 
   // Deflate can't do better than 1032 to 1, so a larger picture isn't in the file.
   const std::uint64_t size = std::uint64_t{header.row_size} * header.height;
-  if (size / 1032 > file->size() || !m_pixels.Allocate(size)) return;
-  std::uint8_t* const pixels = m_pixels.Bytes().data();
-  if (!decoder.Run([&](png_structp png, png_infop) { ReadRows(png, header, pixels); })) return;
+  if (size / 1032 > file->size()) return;
+  const bool has_alpha = header.has_transparency || (header.color_type & PNG_COLOR_MASK_ALPHA) != 0;
+  if (header.pass_count == 1 && !has_alpha) {
+    std::vector<std::uint8_t> packed = JoinSampleChunks(*file);
+    if (HoldRows(packed, header.row_size, header.height))
+      m_packed_rows = std::make_shared<const std::vector<std::uint8_t>>(std::move(packed));
+  }
+  if (!m_packed_rows) {
+    if (!m_pixels.Allocate(size)) return;
+    std::uint8_t* const pixels = m_pixels.Bytes().data();
+    if (!decoder.Run([&](png_structp png, png_infop) { ReadRows(png, header, pixels); })) return;
+  }
 
   const double unit = header.resolution_unit == PNG_RESOLUTION_METER ? 0.0254 : 1;
   SetResolution(std::round(header.xres * unit), std::round(header.yres * unit));
   m_has_unit = header.xres == 0 || header.resolution_unit == PNG_RESOLUTION_METER;
-  m_has_alpha = header.has_transparency || (header.color_type & PNG_COLOR_MASK_ALPHA) != 0;
+  m_has_alpha = has_alpha;
   if (header.color_type == PNG_COLOR_TYPE_PALETTE) {
     m_color = e_indexed;
     m_palette = MakePalette(header);
@@ -130,6 +186,21 @@ PNGImage::PNGImage(const FileBytes& file) {
   m_bits_per_comp = static_cast<std::uint16_t>(header.bit_depth);
   m_height = header.height;
   m_width = header.width;
+}
+
+std::unique_ptr<Filters::Filter> PNGImage::GetImageData() const {
+  if (!m_packed_rows) return Image::GetImageData();
+  auto rows = std::make_unique<Filters::FlateDecode>(
+      std::make_unique<SharedBytesFilter>(m_packed_rows, *m_packed_rows));
+  return std::make_unique<Filters::PNGPredictorDecode>(std::move(rows), static_cast<int>(m_width), m_comp_num,
+                                                       m_bits_per_comp);
+}
+
+std::unique_ptr<Filters::Filter> PNGImage::GetPackedRows() const {
+  // Some programs store them as they are.
+  const std::uint64_t size = std::uint64_t{m_width} * m_comp_num * m_bits_per_comp / 8 * m_height;
+  if (!m_packed_rows || m_packed_rows->size() > size) return nullptr;
+  return std::make_unique<SharedBytesFilter>(m_packed_rows, *m_packed_rows);
 }
 
 }  // namespace flx::Img

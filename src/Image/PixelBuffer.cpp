@@ -2,6 +2,7 @@
 
 #include "Common/Memory/ZeroedArray.h"
 #include "Platform/IsolatedCall.h"
+#include "Platform/Memory.h"
 
 namespace flx::Img {
 
@@ -16,6 +17,7 @@ bool PixelBuffer::Allocate(std::uint64_t size) {
   if (size > s_largest_size) return false;
   m_bytes = MakeZeroedArray<std::uint8_t>(size);
   m_size = m_bytes ? size : 0;
+  if (m_bytes) Platform::ExpectDenseUse(m_bytes.get(), size);
   return m_bytes != nullptr;
 }
 

@@ -123,16 +123,14 @@ void XMLParser::StartDocumentType() {}
 // Expat may reuse its own copies as soon as the handler returns.
 void XMLParser::KeepElement(const char* name, const char** attributes) {
   m_elem_texts.assign(name, std::strlen(name) + 1);
-  std::size_t count = 0;
-  for (; attributes[count]; ++count)
-    m_elem_texts.append(attributes[count], std::strlen(attributes[count]) + 1);
-
-  m_elem_attrs.clear();
-  const char* text = m_elem_name = m_elem_texts.c_str();
-  while (count-- > 0) {
-    text += std::strlen(text) + 1;
-    m_elem_attrs.push_back(text);
+  m_elem_ends.clear();
+  for (; *attributes; ++attributes) {
+    m_elem_ends.push_back(m_elem_texts.size());
+    m_elem_texts.append(*attributes, std::strlen(*attributes) + 1);
   }
+  m_elem_name = m_elem_texts.c_str();
+  m_elem_attrs.clear();
+  for (const std::size_t end : m_elem_ends) m_elem_attrs.push_back(m_elem_name + end);
   m_elem_attrs.push_back(nullptr);
 }
 

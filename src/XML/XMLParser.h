@@ -75,7 +75,9 @@ private:
   int m_target_depth = 0;
   const char* m_elem_name = nullptr;
   std::vector<const char*> m_elem_attrs{nullptr};
-  std::string m_elem_texts;  // Holds the name and attributes.
+  // Holds the name and attributes, and where the text before each attribute ends.
+  std::string m_elem_texts;
+  std::vector<std::size_t> m_elem_ends;
   // The file stops at this element; the end of an empty one is reported before it does.
   bool m_elem_unread = false;
   bool m_elem_closed = false;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstring>
 #include <map>
 #include <optional>
 
@@ -48,6 +49,30 @@ std::map<std::string, std::string> ReadContentTypes(Filters::Filter* stream, Pac
   }
   return types;
 }
+
+// Counts the starts of elements, in any encoding that XML parsers know.
+class ElementCounter {
+public:
+  void Add(std::span<const std::uint8_t> bytes) {
+    const std::uint8_t *next = bytes.data(), *const end = next + bytes.size();
+    while (next != end) {
+      if (!m_is_open) {
+        next = static_cast<const std::uint8_t*>(std::memchr(next, '<', end - next));
+        if (!next) return;
+        m_is_open = true;
+      } else if (*next != 0) {
+        m_count += *next != '/' ? 1 : 0;
+        m_is_open = false;
+      }
+      ++next;
+    }
+  }
+  std::uint64_t GetCount() const { return m_count; }
+
+private:
+  std::uint64_t m_count = 0;
+  bool m_is_open = false;
+};
 
 // A positive number, else 0.
 int ParsePageNumber(std::string_view text) {
@@ -343,6 +368,29 @@ std::shared_ptr<const ResourceDictionary> Package::GetResourceDictionary(const s
 
 ColorProfiles& Package::GetColorProfiles() { return mp_impl->profiles; }
 PackageAllowance& Package::GetAllowance() { return mp_impl->allowance; }
+
+void Package::CheckElementCount(const std::set<std::string>& part_names) {
+  std::uint64_t size = 0;
+  for (const std::string& name : part_names) {
+    for (const auto* entry : opc::FindPartEntries(*mp_impl->zip, name)) size += entry->getCompressedSize();
+  }
+  // Deflate can't do better, and shorter elements draw nothing.
+  constexpr std::uint64_t most_unpacked = 1032, least_element_size = 40;
+  if (mp_impl->allowance.HasRoomForElements(size * most_unpacked / least_element_size)) return;
+  ElementCounter elements;
+  std::vector<std::uint8_t> block(1 << 16);
+  for (const std::string& name : part_names) {
+    const auto stream = GetPart(name);
+    if (!stream) continue;
+    Filters::FilterReader reader(*stream);
+    for (std::size_t read = block.size(); read == block.size();) {
+      read = reader.Read(block);
+      elements.Add({block.data(), read});
+      FLX_CHECK_AS(Common::BadAllocException, mp_impl->allowance.HasRoomForElements(elements.GetCount()),
+                   "The package holds too much for its size");
+    }
+  }
+}
 
 Package::ByteRanges Package::GetPartByteRanges(std::string_view part_name) const {
   const auto& offsets = mp_impl->entry_offsets;

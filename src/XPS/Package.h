@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -75,6 +76,9 @@ public:
   ColorProfiles& GetColorProfiles();
   // For all that parses one of its parts.
   PackageAllowance& GetAllowance();
+  // Throws at once when the parts have more elements together than the allowance has room for. Whoever
+  // converts them needn't work until it is used up.
+  void CheckElementCount(const std::set<std::string>& part_names);
 
   // Offset and length of what must have arrived before a part can be read, for files that are still
   // arriving. A part may be stored in several pieces.

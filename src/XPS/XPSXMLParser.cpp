@@ -146,13 +146,14 @@ void XPSXMLParser::SplitName() {
 
 const char* XPSXMLParser::GetAttribute(std::string_view name) const {
   for (const char* const* attribute = GetAttributes(); *attribute; attribute += 2) {
-    if (*attribute == name) return attribute[1];
+    if (**attribute == name.front() && *attribute == name) return attribute[1];
   }
   return nullptr;
 }
 
 const char* XPSXMLParser::GetAttribute(std::string_view space, std::string_view name) const {
   for (const char* const* attribute = GetAttributes(); *attribute; attribute += 2) {
+    if (**attribute != space.front()) continue;
     const std::string_view full_name = *attribute;
     if (full_name.size() == space.size() + 1 + name.size() && full_name[space.size()] == '@' &&
         full_name.substr(0, space.size()) == space && full_name.substr(space.size() + 1) == name)

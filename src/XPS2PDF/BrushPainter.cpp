@@ -1,5 +1,7 @@
 #include "XPS2PDF/BrushPainter.h"
 
+#include <algorithm>
+
 #include "Common/Exception.h"
 #include "PDF/Content/PathWalker.h"
 #include "SDF/Obj.h"
@@ -28,7 +30,10 @@ constexpr double s_edge = 0.01;
 
 // Whether a rectangle, and nothing else, is filled.
 bool IsRectangle(const Outline& outline) {
-  return outline.types.size() <= 6 && outline.points.size() <= 10 && PDF::IsAxisAlignedPath(outline.View());
+  const auto& types = outline.types;
+  const bool has_segment = std::find(types.begin(), types.end(), PDF::e_rect) != types.end();
+  const bool is_one = has_segment ? types.size() == 1 : types.size() <= 6 && outline.points.size() <= 10;
+  return is_one && PDF::IsAxisAlignedPath(outline.View());
 }
 
 Outline MapRect(const PDF::Rect& rect, const Matrix2D& matrix) {

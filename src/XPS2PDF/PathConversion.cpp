@@ -28,6 +28,12 @@ constexpr double s_thin_line = 0.5;
 
 Point ToPoint(const xps::Point& point) { return {point.x, point.y}; }
 
+// Whether content holds the number as it is.
+bool IsPlain(double number) {
+  const double thousandths = number * 1000;
+  return std::fabs(thousandths) < 1e6 && std::fabs(thousandths - std::round(thousandths)) < 1e-6;
+}
+
 // Writes each segment into the outline of the fill, and into that of the stroke as soon as there is one of
 // its own.
 class ShapeWriter {
@@ -60,9 +66,9 @@ public:
       Curve(curves[i], curves[i + 1], curves[i + 2], walker.IsStroked());
   }
   void Close() {
-    if (m_fills) m_shape.fill.Add(PDF::e_closepath, {});
+    if (m_fills) m_shape.fill.Close();
     if (m_shape.stroke_differs && m_is_whole) {
-      m_shape.stroke.Add(PDF::e_closepath, {});
+      m_shape.stroke.Close();
     } else if (m_shape.stroke_differs) {
       const Point start = m_matrix * m_start;
       m_shape.stroke.Add(PDF::e_lineto, {start.x, start.y});
@@ -112,6 +118,20 @@ PDF::LineJoin ToPenJoin(xps::LineJoin join) {
 }
 
 }  // namespace
+
+void Outline::Close() {
+  constexpr std::uint8_t corners[] = {PDF::e_moveto, PDF::e_lineto, PDF::e_lineto, PDF::e_lineto};
+  const bool has_four_corners = types.size() >= 4 && std::equal(types.end() - 4, types.end(), corners);
+  if (!has_four_corners) return types.push_back(PDF::e_closepath);
+  const double* const p = &*(points.end() - 8);
+  const double x = p[0], y = p[1], right = p[2], bottom = p[5];
+  const bool is_rectangle = p[3] == y && p[4] == right && p[6] == x && p[7] == bottom && IsPlain(x) &&
+                            IsPlain(y) && IsPlain(right) && IsPlain(bottom);
+  if (!is_rectangle) return types.push_back(PDF::e_closepath);
+  types.resize(types.size() - 4);
+  points.resize(points.size() - 8);
+  Add(PDF::e_rect, {x, y, right - x, bottom - y});
+}
 
 void Shape::Assign(const xps::PathGeometry& geometry) {
   fill.Clear();

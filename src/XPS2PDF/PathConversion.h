@@ -24,6 +24,8 @@ struct Outline {
     types.push_back(type);
     points.insert(points.end(), numbers);
   }
+  // Ends a figure. One that is a rectangle becomes a single segment, since sheets of codes have millions.
+  void Close();
 
   std::vector<std::uint8_t> types;
   std::vector<double> points;

@@ -160,7 +160,11 @@ TileBrushes::ImportedImage TileBrushes::ReadImage(const xps::ImageBrush& brush, 
   if (!raster) return {};
   const std::uint64_t row_size =
       std::uint64_t{raster->m_width} * raster->m_comp_num * raster->m_bits_per_comp / 8;
-  package.GetAllowance().SpendOnSamples(row_size * raster->m_height);
+  if (raster->GetPackedRows()) {
+    package.GetAllowance().SpendOnPackedSamples(row_size * raster->m_height);
+  } else {
+    package.GetAllowance().SpendOnSamples(row_size * raster->m_height);
+  }
   const SDF::Array hints = PDF::MakeQuickFlateHints();
   const PDF::Image image = PDF::CreateFromRasterImage(m_doc, *raster, &hints, m_interpolates);
   if (has_profile && raster->GetImageType() != Img::Image::e_hd_photo)

@@ -82,6 +82,12 @@ void XPS2PDFConverter::ConvertPages(xps::Package& package, const std::vector<int
   context.tiles.SetInterpolation(true);
   const std::set<int> wanted(page_numbers.begin(), page_numbers.end());
   const std::vector<xps::PageContent>& contents = package.GetPageContents();
+  std::set<std::string> sources;
+  for (const int number : wanted) {
+    if (number >= 1 && number <= static_cast<int>(contents.size()))
+      sources.insert(contents[number - 1].source);
+  }
+  package.CheckElementCount(sources);
   std::vector<PDF::Page> pages;
   // Without links, by their parts and sizes. A small package can show one large page again and again.
   std::map<std::tuple<std::string, double, double>, PDF::Page> plain_pages;

@@ -195,9 +195,9 @@ TEST(XPSPackageHostile, BoundsTheNumberOfPages) {
 }
 
 TEST(XPSPackageHostile, BoundsWhatASmallFileUnfoldsTo) {
-  const auto make_paths = [](int count) {
+  const auto make_paths = [](int count, const char* path = "<Path/>") {
     std::string paths;
-    for (int i = 0; i < count; ++i) paths += "<Path/>";
+    for (int i = 0; i < count; ++i) paths += path;
     return paths;
   };
   const auto read = [](const Parts& parts, int times = 1) {
@@ -213,14 +213,29 @@ TEST(XPSPackageHostile, BoundsWhatASmallFileUnfoldsTo) {
   EXPECT_EQ(read(OnePage(make_paths(1'010'000))), "none") << "stored as they are";
   Parts parts = OnePage(make_paths(300'000));
   EXPECT_EQ(read(parts, 5), "none");
-  std::string& page = parts[3].data;
-  const auto deflated = Filters::Encode({page.begin(), page.end()}, [](auto sink) {
-    return std::make_unique<Filters::FlateEncode>(std::move(sink), -1, true);
-  });
-  page.assign(deflated.begin(), deflated.end());
-  parts[3].method = 8;
+  const auto deflate = [](Filters::zip::Entry& part) {
+    const auto deflated = Filters::Encode({part.data.begin(), part.data.end()}, [](auto sink) {
+      return std::make_unique<Filters::FlateEncode>(std::move(sink), -1, true);
+    });
+    part.data.assign(deflated.begin(), deflated.end());
+    part.method = 8;
+  };
+  deflate(parts[3]);
   EXPECT_EQ(read(parts, 3), "none");
-  EXPECT_EQ(read(parts, 5), "The package holds too much for its size");
+  EXPECT_EQ(read(parts, 8), "The package holds too much for its size");
+
+  // The same page under many names.
+  parts = OnePage(make_paths(300'000, "<Path Data='M0,0h9v9z' Fill='#000000'/>"));
+  deflate(parts[3]);
+  std::set<std::string> names;
+  for (int i = 0; i < 12; ++i) {
+    parts.push_back(parts[3]);
+    parts.back().name = std::to_string(i);
+    names.insert("/" + parts.back().name);
+  }
+  TestPackage package(parts);
+  EXPECT_EQ(FailureOf([&] { package->CheckElementCount({"/0", "/1"}); }), "none");
+  EXPECT_EQ(FailureOf([&] { package->CheckElementCount(names); }), "The package holds too much for its size");
 }
 
 TEST(XPSPackageHostile, CutsOffEndlessTexts) {

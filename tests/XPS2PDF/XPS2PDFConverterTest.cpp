@@ -171,6 +171,10 @@ TEST(XPS2PDF, Paints) {
         {22, 70, green},
         {38, 70, red},
         {58, 70, green}}},
+      {"a picture in two rectangles",
+       "<Path Data='M0,0h30v20h-30z M60,0h30v20h-30z'><Path.Fill>" + picture +
+           "Viewport='0,0,90,20' TileMode='None'/></Path.Fill></Path>",
+       {{10, 10, red}, {40, 10, white}, {50, 10, white}, {80, 10, green}}},
       {"a drawing in a drawing",
        "<Path Data='M0,0h20v20h-20z'><Path.Fill>" + visual +
            "><VisualBrush.Visual>"

@@ -31,13 +31,13 @@ int DefaultCompressionLevel() {
 }
 
 FlateEncode::FlateEncode(std::unique_ptr<Filter> attached, int level, bool raw)
-    : BufFilter(std::move(attached), s_encode_buf_size, false), mp_zlib(std::make_unique<z_stream>()) {
-  const int result = deflateInit2(mp_zlib.get(), level < 0 ? DefaultCompressionLevel() : std::min(level, 9),
-                                  Z_DEFLATED, WindowBits(raw), 8, Z_DEFAULT_STRATEGY);
-  FLX_CHECK(result == Z_OK, "Error encoding a Flate stream");
-}
+    : BufFilter(std::move(attached), s_encode_buf_size, false),
+      m_level(level < 0 ? DefaultCompressionLevel() : std::min(level, 9)),
+      m_is_raw(raw) {}
 
-FlateEncode::~FlateEncode() { deflateEnd(mp_zlib.get()); }
+FlateEncode::~FlateEncode() {
+  if (mp_zlib) deflateEnd(mp_zlib.get());
+}
 
 std::uint64_t FlateEncode::Process() {
   if (m_finished) return 0;
@@ -54,17 +54,26 @@ void FlateEncode::Flush() {
 }
 
 void FlateEncode::Restart() {
-  deflateReset(mp_zlib.get());
+  if (mp_zlib) deflateReset(mp_zlib.get());
   m_finished = false;
   mp_position = mp_buf_begin;
   m_available = BufSize();
   m_count = 0;
 }
 
+void FlateEncode::Open() {
+  auto zlib = std::make_unique<z_stream>();
+  const int result =
+      deflateInit2(zlib.get(), m_level, Z_DEFLATED, WindowBits(m_is_raw), 8, Z_DEFAULT_STRATEGY);
+  FLX_CHECK(result == Z_OK, "Error encoding a Flate stream");
+  mp_zlib = std::move(zlib);
+}
+
 // Compresses the buffered bytes, and with Z_FINISH completes the data.
 void FlateEncode::Deflate(int flush) {
   // Should the output fail, nobody can tell how much of the buffer got through: accept no more.
   m_finished = true;
+  if (!mp_zlib) Open();
   mp_zlib->next_in = mp_buf_begin;
   mp_zlib->avail_in = static_cast<uInt>(mp_position - mp_buf_begin);
   mp_position = mp_buf_begin;

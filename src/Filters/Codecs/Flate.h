@@ -28,10 +28,16 @@ public:
   // Begins other data, for the same output. Short data take less time to compress than a new encoder to set
   // up.
   void Restart();
+  int GetLevel() const { return m_level; }
+  bool IsRaw() const { return m_is_raw; }
 
 private:
+  void Open();
   void Deflate(int flush);
 
+  const int m_level;
+  const bool m_is_raw;
+  // Takes a quarter of a megabyte, so only with the first data.
   std::unique_ptr<z_stream_s> mp_zlib;
   bool m_finished = false;
 };

@@ -13,6 +13,10 @@ struct CompressorCloser {
   void operator()(libdeflate_compressor* compressor) const { libdeflate_free_compressor(compressor); }
 };
 
+struct DecompressorCloser {
+  void operator()(libdeflate_decompressor* decompressor) const { libdeflate_free_decompressor(decompressor); }
+};
+
 // Each thread keeps its own: the tables take most of a megabyte, and a small stream costs less than fresh
 // memory.
 libdeflate_compressor* GetCompressor(int level) {
@@ -32,6 +36,16 @@ PackedBytes PackFlate(std::span<const std::uint8_t> bytes, int level) {
   const std::size_t size =
       libdeflate_zlib_compress(compressor, bytes.data(), bytes.size(), packed.get(), room);
   return {std::move(packed), size};
+}
+
+std::size_t UnpackFlate(std::span<const std::uint8_t> packed, std::span<std::uint8_t> output) {
+  const std::unique_ptr<libdeflate_decompressor, DecompressorCloser> decompressor(
+      libdeflate_alloc_decompressor());
+  if (!decompressor) throw std::bad_alloc();
+  std::size_t size = 0;
+  const libdeflate_result result = libdeflate_zlib_decompress_ex(
+      decompressor.get(), packed.data(), packed.size(), output.data(), output.size(), &size, nullptr);
+  return result == LIBDEFLATE_SUCCESS ? size : 0;
 }
 
 }  // namespace flx::Filters

@@ -18,4 +18,7 @@ struct PackedBytes {
 // from 0 to 12.
 PackedBytes PackFlate(std::span<const std::uint8_t> bytes, int level);
 
+// Fills the output, and returns how many bytes that took. 0 when the data are damaged, or hold less or more.
+std::size_t UnpackFlate(std::span<const std::uint8_t> packed, std::span<std::uint8_t> output);
+
 }  // namespace flx::Filters

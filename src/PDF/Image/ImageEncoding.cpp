@@ -19,7 +19,7 @@ namespace flx::PDF {
 
 namespace {
 
-constexpr int s_best_level = 9;
+constexpr int s_best_level = 9, s_quick_level = 6;
 constexpr int s_max_jpeg_side = 65500, s_max_png_side = 1'000'000;
 constexpr std::size_t s_first_file_size = 65536;
 // Sooner done when all is in memory.
@@ -173,8 +173,13 @@ SDF::Array MakeQuickFlateHints() {
   SDF::Array hints;
   hints.PushBackName("Flate");
   hints.PushBackName("Level");
-  hints.PushBackNumber(6);
+  hints.PushBackNumber(s_quick_level);
   return hints;
+}
+
+bool AreQuickFlateHints(const SDF::Obj* hints_obj) {
+  const Hints hints(hints_obj);
+  return hints.IsArrayOf("Flate") && hints.GetSoleParameter("Level", s_best_level) == s_quick_level;
 }
 
 }  // namespace flx::PDF

@@ -20,5 +20,7 @@ SDF::Obj* EncodeImageSamples(SDF::SDFDoc& doc, Filters::FilterReader& samples, c
 
 // The hints for pictures that a conversion brings along, often many: without loss, but soon done.
 SDF::Array MakeQuickFlateHints();
+// Whether hints, which may be null, are such.
+bool AreQuickFlateHints(const SDF::Obj* hints);
 
 }  // namespace flx::PDF

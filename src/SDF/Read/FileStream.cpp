@@ -7,6 +7,8 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "Common/ScopeExit.h"
+#include "Filters/Codecs/Flate.h"
+#include "Filters/Codecs/FlatePacking.h"
 #include "Filters/CountFilter.h"
 #include "Filters/FilterReader.h"
 #include "Filters/FilterWriter.h"
@@ -34,6 +36,7 @@ using Filters::Filter;
 namespace {
 
 constexpr std::size_t s_max_filters = 64;
+constexpr int s_usual_level = 6;
 constexpr std::uint64_t s_short_length = 4000;
 constexpr std::string_view s_end_keyword = "\nendstream";
 
@@ -124,6 +127,14 @@ std::uint64_t GetImageSize(const Obj& stream, std::uint64_t length) {
   return std::min(size, std::max(largest, GetDecodedSizeLimit(length, s_most_decoded_for_byte)));
 }
 
+// Data that are whole in memory are sooner packed at once, with the same result for readers. Empty when the
+// encoder has to do it.
+Filters::PackedBytes PackAtOnce(std::span<const std::uint8_t> bytes, const Filter* encoder) {
+  const auto* const flate = dynamic_cast<const Filters::FlateEncode*>(encoder);
+  if (!flate || flate->IsRaw() || flate->GetAttachedFilter()) return {};
+  return Filters::PackFlate(bytes, flate->GetLevel() < 0 ? s_usual_level : flate->GetLevel());
+}
+
 OverlapGuard& GetOverlapGuard(const Obj& stream) { return stream.GetDoc()->GetImpl().GetOverlapGuard(); }
 
 }  // namespace
@@ -143,9 +154,12 @@ Obj* FileStream::Clone() const {
 
 Obj* FileStream::CreateIndirectStream(DocImpl& doc, std::span<const std::uint8_t> bytes,
                                       std::unique_ptr<Filter> encoder) {
-  Filters::ExtBufInputFilter source(bytes);
+  const Filters::PackedBytes packed = PackAtOnce(bytes, encoder.get());
+  Filters::ExtBufInputFilter source(packed.data ? packed.View() : bytes);
   Filters::FilterReader reader(source);
-  return CreateIndirectStream(doc, reader, std::move(encoder));
+  Obj* const stream = CreateIndirectStream(doc, reader, packed.data ? nullptr : std::move(encoder));
+  if (packed.data) stream->PutName(e_Filter, "FlateDecode");
+  return stream;
 }
 
 Obj* FileStream::CreateIndirectStream(DocImpl& doc, Filters::FilterReader& reader,
@@ -154,10 +168,12 @@ Obj* FileStream::CreateIndirectStream(DocImpl& doc, Filters::FilterReader& reade
 }
 
 void FileStream::SetStreamData(std::span<const std::uint8_t> bytes, std::unique_ptr<Filter> encoder) {
-  Filters::ExtBufInputFilter source(bytes);
+  const Filters::PackedBytes packed = PackAtOnce(bytes, encoder.get());
+  Filters::ExtBufInputFilter source(packed.data ? packed.View() : bytes);
   Filters::FilterReader reader(source);
   Obj* const holder = GetOwner() ? static_cast<Obj*>(GetOwner()) : this;
-  CreateIndirectHelper(nullptr, reader, std::move(encoder), nullptr, holder);
+  CreateIndirectHelper(nullptr, reader, packed.data ? nullptr : std::move(encoder), nullptr, holder);
+  if (packed.data) PutName(e_Filter, "FlateDecode");
 }
 
 Obj* FileStream::CreateIndirectHelper(DocImpl* doc, Filters::FilterReader& reader,

@@ -3,7 +3,9 @@
 
 #include "Common/Exception.h"
 #include "Filters/CodecTestTools.h"
+#include "PDF/Image/Files/ImageExport.h"
 #include "PDF/Image/Image.h"
+#include "PDF/Image/ImageEncoding.h"
 #include "PDF/Image/ImageQueue.h"
 #include "PDF/SmallDoc.h"
 #include "SDF/WriteText.h"
@@ -96,6 +98,30 @@ TEST(ImageCreate, StoresEncodedDataAsTheyAre) {
       Image::Create(doc.GetDoc(), fax, 8, 1, 1, ColorSpace::CreateDeviceGray(), ImageInputFilter::e_ccitt_g4);
   EXPECT_EQ(Filters::ReadAll(*image.GetSDFObj()->GetRawStream(true)), fax);
   EXPECT_EQ(GetSamples(image), ByteVector{0xF0});
+}
+
+TEST(ImageCreate, KeepsTheRowsOfPNGFilesPacked) {
+  const struct {
+    const char* space;
+    int bpc;
+  } cases[] = {{"/DeviceRGB", 8}, {"/DeviceRGB", 16}, {"/DeviceGray", 1}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.space);
+    SmallDoc space(c.space), doc("/RAW");
+    const ColorSpace colors(space.GetObj());
+    const ByteVector samples = MakeRamp(std::size_t{96} * colors.GetComponentNum() * c.bpc);
+    const Image image = Image::Create(doc.GetDoc(), samples, 96, 8, c.bpc, colors, doc.GetObj());
+    Filters::MemoryFilter png(0, false);
+    Filters::FilterWriter writer(png);
+    ExportImageAsPNG(image, writer);
+    const ByteVector file(png.GetData().begin(), png.GetData().end());
+
+    const SDF::Array quick = MakeQuickFlateHints();
+    const Image packed = Image::Create(doc.GetDoc(), file, &quick);
+    EXPECT_NE(GetEntry(packed, "DecodeParms"), "");
+    EXPECT_EQ(GetSamples(packed), samples);
+    EXPECT_EQ(GetEntry(Image::Create(doc.GetDoc(), file), "DecodeParms"), "");
+  }
 }
 
 TEST(ImageCreate, SetsMasks) {

@@ -13,6 +13,7 @@
 #include "Image/TIFFImage.h"
 #include "PDF/Image/Convert/ImageByteNormalizer.h"
 #include "PDF/Image/Files/RasterColorSpace.h"
+#include "PDF/Image/ImageEncoding.h"
 #include "SDF/Array.h"
 
 namespace flx::PDF {
@@ -234,8 +235,27 @@ bool HasHardEdges(const Img::Image& raster) {
   return true;
 }
 
+// Null unless the file holds the samples as a PDF can, and the hints ask for no more than that.
+SDF::Obj* StorePackedRows(SDF::SDFDoc& doc, const Img::Image& raster, const ColorSpace& space,
+                          const SDF::Obj* hints) {
+  if (!AreQuickFlateHints(hints) || space.GetType() == ColorSpace::e_device_n) return nullptr;
+  const std::unique_ptr<Filters::Filter> rows = raster.GetPackedRows();
+  if (!rows) return nullptr;
+  Filters::FilterReader reader(*rows);
+  const Image image = Image::Create(doc, reader, Common::SaturatedInteger<int>(raster.m_width),
+                                    Common::SaturatedInteger<int>(raster.m_height), raster.m_bits_per_comp,
+                                    space, ImageInputFilter::e_flate);
+  SDF::Obj* const parameters = image.GetSDFObj()->PutDict(SDF::e_DecodeParms);
+  parameters->PutNumber(SDF::e_Predictor, 15);
+  parameters->PutNumber("Colors", raster.m_comp_num);
+  parameters->PutNumber(SDF::e_BitsPerComponent, raster.m_bits_per_comp);
+  parameters->PutNumber("Columns", raster.m_width);
+  return image.GetSDFObj();
+}
+
 Image CreateFromSamples(SDF::SDFDoc& doc, const Img::Image& raster, const ColorSpace& space,
                         const SDF::Obj* hints, bool is_smoothed) {
+  if (SDF::Obj* const stored = StorePackedRows(doc, raster, space, hints)) return Image(stored);
   SDF::Array lossless;
   lossless.PushBackName("Flate");
   const int width = Common::SaturatedInteger<int>(raster.m_width);
