@@ -160,15 +160,34 @@ struct NonSeparable {
   }
 };
 
+// Whether two pixels are the same. Their first bytes nearly always tell.
+template <int size>
+bool AreEqual(const std::uint8_t* a, const std::uint8_t* b) {
+  constexpr int head_size = std::min(size, 4);
+  std::uint32_t a_head = 0, b_head = 0;
+  std::memcpy(&a_head, a, head_size);
+  std::memcpy(&b_head, b, head_size);
+  return a_head == b_head && (size <= 4 || a[4] == b[4]) && (size <= 5 || a[5] == b[5]);
+}
+
 template <class Mode, int colors>
 void BlendRow(std::uint8_t* __restrict pixel, const std::uint8_t* __restrict source, int n) {
-  for (; n > 0; --n, pixel += colors + 1, source += colors + 1) {
+  constexpr int size = colors + 1;
+  // Most pages are flat for the most part, so the same two colours meet again and again.
+  std::uint8_t last_pixel[size] = {};
+  const std::uint8_t *last_source = source, *result = nullptr;
+  for (; n > 0; --n, pixel += size, source += size) {
     if (source[colors] == 0) continue;
     if (pixel[colors] == 0) {
-      std::memcpy(pixel, source, colors + 1);
+      std::memcpy(pixel, source, size);
+    } else if (result && AreEqual<size>(pixel, last_pixel) && AreEqual<size>(source, last_source)) {
+      std::memcpy(pixel, result, size);
     } else {
+      std::memcpy(last_pixel, pixel, size);
+      last_source = source;
       Mode::template Blend<colors>(pixel, source);
       pixel[colors] = UnionAlpha(source[colors], pixel[colors]);
+      result = pixel;
     }
   }
 }

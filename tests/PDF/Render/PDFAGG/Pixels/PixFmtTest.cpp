@@ -21,6 +21,32 @@ void Paint(PixFmt& pixfmt, int x, int n, const Bytes& source, std::uint8_t cover
   pixfmt.blend_hline(x, 0, n, color, cover);
 }
 
+// Rows pass over what repeats, which must not show.
+TEST(PixFmt, BlendsRowsAsSinglePixels) {
+  std::mt19937 random(1);
+  for (const int colors : {1, 3, 4, 5}) {
+    for (const BlendCode mode : {e_multiply, e_soft_light, e_hue, e_luminosity}) {
+      SCOPED_TRACE(colors * 100 + static_cast<int>(mode));
+      const std::size_t size = colors + 1, count = 500;
+      const auto make_row = [&] {
+        Bytes row;
+        for (std::size_t i = 0; i < count; ++i) {
+          const auto alpha = static_cast<std::uint8_t>(random() % 3 * 127);
+          for (int c = 0; c < colors; ++c) row.push_back(random() % 2 ? alpha : alpha / 2);
+          row.push_back(alpha);
+        }
+        return row;
+      };
+      Bytes row = make_row(), pixels = row;
+      const Bytes source = make_row();
+      const BlendRoutine blend = FindBlendRoutine(mode, colors);
+      blend(row.data(), source.data(), count);
+      for (std::size_t i = 0; i < count; ++i) blend(&pixels[i * size], &source[i * size], 1);
+      EXPECT_EQ(row, pixels);
+    }
+  }
+}
+
 TEST(PixFmt, BlendsAsTheStandardSays) {
   const struct {
     BlendCode mode;
