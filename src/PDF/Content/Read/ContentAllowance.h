@@ -9,8 +9,8 @@ class Obj;
 namespace flx::PDF {
 
 // Ten forms that each draw the next ten times are ten billion, and a document can have many pages of them.
-// This bounds the time that forms, patterns, glyphs and masks take together, page by page: for all who draw a
-// page, read it or write it anew. It counts in units of some tenth of a microsecond.
+// This bounds the time that forms, patterns, glyphs, masks and images take together, page by page: for all
+// who draw a page, read it or write it anew. It counts in units of some tenth of a microsecond.
 //
 // A file of a kilobyte gets some seconds. Honest ones name each symbol that they draw, so content has more
 // room the more the file stores of it. Plots of half a million markers take a sixth of theirs.

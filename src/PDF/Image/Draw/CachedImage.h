@@ -141,7 +141,7 @@ public:
   std::uint32_t m_spot_num = 0;
   std::uint32_t m_raw_bits_per_comp = 0;
   std::uint32_t m_width = 0, m_height = 0;
-  // Of a complete record: the rows of level 0 that the data had. The levels hold nothing below them.
+  // The rows of level 0 that the data had, as far as they were read. The levels hold nothing below them.
   std::uint32_t m_valid_rows = 0;
   std::uint32_t m_flags = 0;
   std::string m_label;

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "PDF/Content/Element.h"
+#include "PDF/Content/Read/ContentAllowance.h"
 #include "PDF/Content/Read/IElementReader.h"
 #include "PDF/Render/PDFAGG/Caches/ImageStore.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
@@ -169,8 +170,9 @@ CachedImageHandle ImageRenderer::GetImage(const ImageRenderJob& job, bool is_chi
 
 void ImageRenderer::Draw(const ImageRenderJob& job, CachedImage& image, const ImageColors& colors,
                          ImageSliceRenderer::Target target) {
-  if (!HasPixels(image) || IsCancelled(job)) return;
   const bool was_complete = image.HasFlag(CachedImage::e_complete);
+  if (!HasPixels(image) || IsCancelled(job) || (!was_complete && m_allowance.IsUsedUp())) return;
+  m_allowance.AddRoomFor(image.m_image_obj);
   const SlicePlan plan = MakePlan(job, image);
   if (ImageSliceRenderers::SimpleScaledRenderer::CanDraw(job.matrix)) {
     m_upright_renderer.Reset(plan, colors, std::move(target));
@@ -181,7 +183,11 @@ void ImageRenderer::Draw(const ImageRenderJob& job, CachedImage& image, const Im
     ImageSliceRenderers::GenericAGGRenderer renderer(plan, m_outline, colors, std::move(target));
     RenderSlices(image, plan, renderer, m_pool, job.cancel);
   }
-  if (!was_complete && !IsCancelled(job) && !image.m_label.empty() && job.options.error_proc) {
+  if (was_complete) return;
+  // A few bytes can stand for any number of equal samples.
+  constexpr double time_for_sample = 0.04;
+  m_allowance.Spend(time_for_sample * image.m_comp_num * image.m_width * image.m_valid_rows);
+  if (!IsCancelled(job) && !image.m_label.empty() && job.options.error_proc) {
     job.options.error_proc(image.m_label.c_str(), job.options.error_data);
   }
 }

@@ -8,6 +8,7 @@
 
 namespace flx::PDF {
 class ClipStack;
+class ContentAllowance;
 class Element;
 class IElementReader;
 class ImageStore;
@@ -52,8 +53,9 @@ private:
 // damaged it draws the rows before, and reports the damage; an image that makes no sense throws.
 class ImageRenderer {
 public:
-  ImageRenderer(PixFmt& pixfmt, const ClipStack& clip, Painter& painter, ImageStore& store)
-      : m_pixfmt(pixfmt), m_clip(clip), m_painter(painter), m_store(store) {}
+  ImageRenderer(PixFmt& pixfmt, const ClipStack& clip, Painter& painter, ImageStore& store,
+                ContentAllowance& allowance)
+      : m_pixfmt(pixfmt), m_clip(clip), m_painter(painter), m_store(store), m_allowance(allowance) {}
 
   // Anything but a stencil mask, through its own mask if it has one.
   void Render(const ImageRenderJob& job);
@@ -79,6 +81,7 @@ private:
   const ClipStack& m_clip;
   Painter& m_painter;
   ImageStore& m_store;
+  ContentAllowance& m_allowance;
 
   // Of the image being drawn.
   Rect m_visible_area;

@@ -211,6 +211,7 @@ void RenderSlices(CachedImage& image, const SlicePlan& plan, ImageSliceRenderer&
   }
   LevelReader reader(image, request, cancel);
   RenderThroughWindows(reader, static_cast<int>(image.m_channels), plan, renderer, pool);
+  if (!image.HasFlag(CachedImage::e_complete)) image.m_valid_rows = reader.GetValidRows();
   if (reader.GetError().empty()) return;
   image.SetErrorMessage(reader.GetError());
   // Levels that were lost are decoded again for the next drawing.

@@ -248,5 +248,13 @@ TEST(RenderImageHostile, CostsOnlyItself) {
   }
 }
 
+TEST(RenderImageHostile, OnesOfCountlessWhitePixelsEnd) {
+  const std::string fax = "/DecodeParms << /K -1 /Columns 30000 >> /Filter /CCITTFaxDecode ";
+  ImagePage page(s_whole_page + " /I Do",
+                 Size(30000, 30000) + fax + "/ColorSpace /DeviceGray /BitsPerComponent 1",
+                 std::string(30000 / 8, '\xFF'));
+  EXPECT_THAT(page.GetErrors(), ElementsAre("Too much nested content"));
+}
+
 }  // namespace
 }  // namespace flx::PDF
