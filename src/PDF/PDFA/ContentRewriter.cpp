@@ -57,6 +57,7 @@ void RewriteContent(const ContentSource& source) {
       writer.GetOutput().GetWriter().WriteString(ReadGlyphMetrics(content));
       break;
   }
+  writer.ForbidInterpolation();
   while (Element* const element = reader.Next()) writer.WriteElement(element);
   reader.End();
   writer.End();

@@ -22,8 +22,8 @@ struct ContentSource {
   std::uint64_t outer_font = 0;
 };
 
-// Writes content again as it is read, and so without unknown operators and without the filters of its inline
-// images. No reader may have it open. The old resources stay in the document.
+// Writes content again as it is read, and so without unknown operators, and without the filters and the
+// interpolation of its inline images. No reader may have it open. The old resources stay in the document.
 void RewriteContent(const ContentSource& source);
 
 }  // namespace flx::PDF::PDFA

@@ -302,7 +302,7 @@ void ElementWriterImpl::WriteInlineImageRows(const Element& element, std::int32_
   if (space_obj) write_entry("/CS ", *space_obj);
   if (const Obj* const decode = element.GetDecodeArray()) write_entry("/D ", *decode);
   if (element.IsImageMask()) writer.WriteLine("/IM true");
-  if (element.IsImageInterpolate()) writer.WriteLine("/I true");
+  if (m_may_interpolate && element.IsImageInterpolate()) writer.WriteLine("/I true");
   const auto intent = static_cast<RenderingIntent>(element.GetImageRenderingIntent());
   if (intent >= 0 && intent < e_unknown_intent)
     write_entry("/Intent ", SDF::Name(GetRenderingIntentName(intent)));

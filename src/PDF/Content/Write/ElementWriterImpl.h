@@ -22,6 +22,8 @@ public:
   SDF::Obj* End();
   // The stream that End changes, in place of the one that it began with.
   void SetTarget(SDF::Obj& stream) { mp_existing_stream = &stream; }
+  // For inline images, which no viewer then smooths.
+  void ForbidInterpolation() { m_may_interpolate = false; }
 
   void WriteElement(Element* element);
   void WritePlacedElement(Element* element);
@@ -64,6 +66,7 @@ private:
   std::unique_ptr<SDF::Obj> mp_direct_resources;
   ElementWriter::ContentPlacement m_placement = ElementWriter::e_over;
   bool m_compress = true;
+  bool m_may_interpolate = true;
 
   ContentOutput m_output;
   ResourceNamer m_namer;

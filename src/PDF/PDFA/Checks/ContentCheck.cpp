@@ -396,8 +396,8 @@ void ContentCheckImpl::CheckImage(const Element& image, Scope& scope) {
     xobject->Erase(SDF::e_Intent);
   if (xobject) {
     scope.summary.use.transparency |= CheckImageXObject(m_context, *xobject);
-  } else if (image.IsImageInterpolate()) {
-    m_context.Report(e_image_interpolate, culprit);
+  } else if (image.IsImageInterpolate() && m_context.Report(e_image_interpolate, culprit)) {
+    scope.needs_rewrite = true;
   }
   if (image.IsImageMask()) return CheckPaint(*image.GetGState(), GState::e_fill, scope);
   m_context.CheckColorSpace(image.GetImageColorSpace(), scope.summary.use, scope.source.owner);

@@ -184,6 +184,12 @@ TEST(ContentCheck, ReadsEveryType3Glyph) {
   });
 }
 
+TEST(ContentCheck, RewritesInlineImagesThatWantToBeSmooth) {
+  const ArchiveFile file{.content = "BI /W 1 /H 1 /BPC 8 /CS /G /I true ID x EI"};
+  EXPECT_EQ(file.Validate(), Errors{244});
+  EXPECT_EQ(file.Convert().errors, Errors{});
+}
+
 TEST(ContentCheck, RewritesAFormWithWhatItNames) {
   ArchiveFile file = WithXObject(e_Level2B, s_form + "/Matrix[2 0 0 2 0 0]", "xyz /Y Do", "xyz /X Do");
   file.resources = "/XObject<</X 10 0 R/Y 11 0 R>>";
