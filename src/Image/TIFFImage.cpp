@@ -217,7 +217,9 @@ void ConvertPaletteImage(TIFF* image, PixelBuffer& pixels) {
 
 bool TIFFImage::IsSignature(std::string_view start) {
   using namespace std::string_view_literals;
-  return start.starts_with("MM\0*"sv) || start.starts_with("II*\0"sv);
+  // With "+", for files of more than 4 GB, but some programs always write them.
+  return start.starts_with("MM\0*"sv) || start.starts_with("II*\0"sv) || start.starts_with("MM\0+"sv) ||
+         start.starts_with("II+\0"sv);
 }
 
 TIFFImage::TIFFImage(FileBytes file) {

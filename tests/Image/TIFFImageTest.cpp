@@ -116,6 +116,7 @@ TEST(TIFFImage, DecodesEveryKind) {
        1,
        1,
        {0xAA, 0x80, 0x55, 0, 0xFF, 0x80}},
+      {"with long offsets", 2, 1, 8, 1, 1, {0, 200}, Image::e_gray, 8, 1, {0, 200}, {}, false, "wl8"},
       {"white is 0", 2, 1, 8, 1, 0, {0, 200}, Image::e_gray, 8, 1, {255, 55}},
       {"12-bit gray", 2, 1, 12, 1, 1, {0xAB, 0xCD, 0xEF}, Image::e_gray, 8, 1, {0xAB, 0xDE}},
       {"32-bit gray", 1, 1, 32, 1, 1, {1, 2, 3, 4}, Image::e_gray, 8, 1, {4}},
