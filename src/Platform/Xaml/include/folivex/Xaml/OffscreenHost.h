@@ -6,6 +6,9 @@
 namespace folivex::Xaml {
 
 // Shows a tree in memory, with a clock that stands still between calls: for tests and screenshots.
+//   control->OnRenderFinished.Add([&] { is_drawn = true; });
+//   host->RunUntil([&] { return is_drawn; });
+//   Save(host->GetPixels());
 class OffscreenHost : public virtual IHost {
 public:
   struct Statics : IActivationFactory {
