@@ -137,25 +137,47 @@ private:
     return range;
   }
 
+  // A heading counts with the text below it, since it is never the last of its column.
+  Rect GetReach(std::size_t index, const Block& previous) {
+    const Block* last = &m_blocks[index];
+    Rect reach = last->box;
+    if (last->size < 1.1 * previous.size) return reach;
+    Scan(index + 1, [&](const Block& block, std::size_t) {
+      if (last->box.y1 > block.box.y2 + 4 * last->size) return false;
+      const bool is_beside = block.box.y2 > last->box.y1 + 0.5 * block.size;
+      if (is_beside || GetSignedGap(block.box, last->box) >= 0) return true;
+      reach.Unite(block.box);
+      if (block.size < 0.95 * last->size) return false;
+      last = &block;
+      return true;
+    });
+    return reach;
+  }
+
   // Such as text below a table, while some of its columns are left.
-  bool IsBelowUnread(std::size_t index) {
-    const Rect& box = m_blocks[index].box;
+  bool IsBelowUnread(std::size_t index, const Rect& reach) {
     bool is_below = false;
     Scan(m_first_free, [&](const Block& other, std::size_t other_index) {
       if (other_index >= index) return false;
-      is_below = other.box.y1 >= box.y2 && GetSignedGap(other.box, box) < 0;
+      is_below = other.box.y1 >= reach.y2 && GetSignedGap(other.box, reach) < 0;
       return !is_below;
     });
     return is_below;
+  }
+
+  bool ContinuesFlow(std::size_t index, const Block& previous, Range range) {
+    const auto has_room = [&](const Rect& box) { return range.left <= box.x1 && box.x2 <= range.right; };
+    const Rect& box = m_blocks[index].box;
+    if (box.y1 >= previous.box.y2 || !has_room(box)) return false;
+    const Rect reach = GetReach(index, previous);
+    return has_room(reach) && !IsBelowUnread(index, reach);
   }
 
   std::optional<std::size_t> NextInFlow(const Block& previous, Range range) {
     std::optional<std::size_t> next;
     Scan(SkipBlocksAbove(previous.box.y2), [&](const Block& block, std::size_t index) {
       if (previous.box.y1 > block.box.y2 + 4 * previous.size) return false;
-      if (block.box.y1 < previous.box.y2 && range.left <= block.box.x1 && block.box.x2 <= range.right &&
-          !IsBelowUnread(index))
-        next = index;
+      if (ContinuesFlow(index, previous, range)) next = index;
       return !next;
     });
     if (!next) return std::nullopt;

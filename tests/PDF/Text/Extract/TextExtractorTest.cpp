@@ -90,6 +90,14 @@ TEST(TextExtractor, FindsWordsAndLines) {
        At(9, 700, "Name") + At(59, 700, "Sum") + At(9, 676, "Ann") + At(59, 676, "12") + At(9, 652, "Ben") +
            At(9, 628, "A sentence as wide as the table"),
        "Name\nAnn\nBen\nSum\n12\nA sentence as wide as the table\n"},
+      {"a heading below a table",
+       At(9, 700, "Name") + At(59, 700, "Sum") + At(9, 676, "Ann") + At(59, 676, "12") + "/C 14 Tf " +
+           At(9, 648, "Next") + "/C 10 Tf " + At(9, 628, "Text as wide as the table"),
+       "Name\nAnn\nSum\n12\nNext\nText as wide as the table\n"},
+      {"a heading in a column",
+       At(9, 700, "Name") + At(59, 700, "Sum") + At(9, 676, "Ann") + At(59, 676, "12") + "/C 14 Tf " +
+           At(9, 648, "Next") + "/C 10 Tf " + At(9, 628, "Text") + At(59, 628, "13"),
+       "Name\nAnn\nNext\nText\nSum\n12\n13\n"},
       {"lines out of order", At(9, 600, "c") + At(9, 700, "a") + At(9, 650, "b"), "a\nb\nc\n"},
       {"word drawn into a gap",
        At(9, 700, "value") + At(55, 700, "grows") + At(300, 9, "end") + At(44, 700, "x"),
