@@ -91,6 +91,11 @@ void CheckPDFA(const Arguments& arguments) {
                {e_gstate_soft_mask, e_image_soft_mask, e_blend_mode, e_stroke_alpha, e_fill_alpha}))
     std::fprintf(stderr, "What was transparent is opaque in %s, and may hide what lies below\n",
                  output.c_str());
+  if (HasError(conversion, {e_unknown_annot, e_sound_annot, e_movie_annot, e_3d_annot, e_screen_annot,
+                            e_file_attachment_annot, e_redact_annot, e_caret_annot, e_watermark_annot,
+                            e_polygon_annot, e_polyline_annot}))
+    std::fprintf(stderr, "Annotations of kinds that PDF/A-%c forbids were left out\n",
+                 arguments.operands[1][0]);
   if (HasError(conversion, {e_encrypted})) WarnOfOpenOutput(output);
   if (HasError(conversion, {e_embedded_files_key, e_embedded_file}))
     WarnOfLeftAttachments(arguments.operands[0]);

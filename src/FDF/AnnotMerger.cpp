@@ -100,10 +100,11 @@ private:
 // The first part of PDF/A has no transparency, and an area without it would hide the page.
 void MakeOpaque(Obj& annot) {
   const Annot::Type type = Annot(&annot).GetType();
-  const bool is_translucent = SDF::AsNumber(annot.FindObj(SDF::e_CA)).value_or(1) != 1;
+  const double opacity = SDF::AsNumber(annot.FindObj(SDF::e_CA)).value_or(1);
   annot.Erase(SDF::e_CA);
+  if (type == Annot::e_Highlight) PDF::Annots::LightenColor(Annot(&annot), opacity);
   // Nobody else can draw the picture of a stamp.
-  if (type != Annot::e_Highlight && (!is_translucent || type == Annot::e_Stamp)) return;
+  if (type != Annot::e_Highlight && (opacity == 1 || type == Annot::e_Stamp)) return;
   annot.Erase(SDF::e_AP);
   annot.Erase("IC");
 }

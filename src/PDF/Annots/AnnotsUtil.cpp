@@ -152,6 +152,13 @@ int GetPDFAPart(const SDF::SDFDoc& doc) {
   return digit == std::u16string::npos ? 0 : metadata.Units()[digit] - u'0';
 }
 
+void LightenColor(Annot annot, double opacity) {
+  if (annot.GetColorCompNum() == 0) return;
+  ColorPt color = annot.GetColorAsRGB();
+  for (int i = 0; i < 3; ++i) color[i] = 1 - opacity * (1 - color[i]);
+  annot.SetColor(color, 3);
+}
+
 bool ShowsLinkBorder(const Annot& link) {
   const bool is_transparent = SDF::FindArray(link.GetSDFObj(), SDF::e_C) && link.GetColorCompNum() == 0;
   const double width = link.GetBorderStyle().width;

@@ -18,6 +18,8 @@ SDF::SDFDoc& GetDocOf(const Annot& annot);
 
 // The part of PDF/A that the document says it fulfils, or 0.
 int GetPDFAPart(const SDF::SDFDoc& doc);
+// For a highlight that may not be translucent: it gets the colour that it has on white paper.
+void LightenColor(Annot annot, double opacity);
 
 // False for a link without a border, with a transparent one, or with one so wide that it would cover the
 // text.

@@ -362,10 +362,11 @@ TEST(PDFAAnnotations, KeepTheirLooks) {
   EXPECT_FALSE(FindInAnnot(square, "IC"));
   EXPECT_EQ(FindInAnnot(square, "C")->GetAt(2)->GetNumber(), 0.5);
 
+  // An opaque highlight would hide the text, and viewers draw their own.
   for (const Conformance level : {e_Level1B, e_Level2B}) {
-    const auto highlight = WithAnnot(level, "/Subtype/Highlight/F 4/AP<</N 8 0 R>>").Convert();
-    EXPECT_EQ(FindInAnnot(highlight, "AP") == nullptr, level == e_Level1B)
-        << "an opaque one would hide the text";
+    const auto highlight = WithAnnot(level, "/Subtype/Highlight/F 4/C[1 0 0]/CA .5/AP<</N 8 0 R>>").Convert();
+    EXPECT_EQ(FindInAnnot(highlight, "AP") == nullptr, level == e_Level1B);
+    EXPECT_EQ(FindInAnnot(highlight, "C")->GetAt(1)->GetNumber(), level == e_Level1B ? 0.5 : 0);
   }
 
   const ArchiveFile two{.page = "/Annots[<</Subtype/Text/F 4/AP<<>>>><</Subtype/Link/F 4>>]"};

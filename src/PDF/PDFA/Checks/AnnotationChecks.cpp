@@ -1,5 +1,6 @@
 #include "Common/Exception.h"
 #include "PDF/Annots/Annot.h"
+#include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFA/Checks/Checks.h"
@@ -77,7 +78,9 @@ private:
   void CheckOpacity() {
     const double opacity = SDF::AsNumber(m_dict.FindObj(SDF::e_CA)).value_or(1);
     if (opacity < 1) m_use.transparency = true;
-    if (m_context.IsPart1() && opacity != 1) m_context.ForbidKey(m_dict, SDF::e_CA, e_annot_opacity);
+    if (!m_context.IsPart1() || opacity == 1) return;
+    if (m_context.IsConverting() && Is(Annot::e_Highlight)) Annots::LightenColor(m_annot, opacity);
+    m_context.ForbidKey(m_dict, SDF::e_CA, e_annot_opacity);
   }
 
   void CheckFlags() {
