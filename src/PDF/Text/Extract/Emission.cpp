@@ -111,11 +111,8 @@ private:
     for (const TRun& run : line.runs) {
       for (const GlyphRec& glyph : m_context.pool.GetGlyphs(run)) {
         if (glyph.is_silent) continue;
-        if (IsReadFromRight(glyph.unit)) {
-          ++counts.from_right;
-        } else if (glyph.unit > u' ' && !IsDigit(glyph.unit) && !IsPunctuation(glyph.unit)) {
-          ++counts.from_left;
-        }
+        counts.from_right += IsReadFromRight(glyph.unit) ? 1 : 0;
+        counts.from_left += IsReadFromLeft(glyph.unit) ? 1 : 0;
       }
     }
     return counts;

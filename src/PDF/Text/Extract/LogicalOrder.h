@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Common/Text/Uni.h"
+#include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/Blocks.h"
 
 // Lines are put together from left to right, but Hebrew and Arabic are read from the right.
@@ -24,6 +25,11 @@ constexpr bool IsReadFromRight(char16_t unit) {
   if (unit < first) return false;
   return (Common::IsRightToLeftChar(unit) && unit != byte_order_mark) || (unit >= 0x0700 && unit <= 0x08FF) ||
          (unit >= 0xFB1D && unit <= 0xFB4F);
+}
+
+// Whether it is another letter. Numbers and marks stand in both kinds of text.
+constexpr bool IsReadFromLeft(char16_t unit) {
+  return unit > u' ' && !IsReadFromRight(unit) && !IsDigit(unit) && !IsPunctuation(unit);
 }
 
 // Turns text around, but for the halves of surrogate pairs.

@@ -313,22 +313,29 @@ void TextExtractorImpl::FillStore(TextExtractorData& store, const Common::Matrix
   std::vector<Block> ordered;
   std::vector<Layout> layouts = m_builder.Finish();
   if (!m_options.right_to_left) TurnVerticalLines(layouts, m_pool);
+  const std::vector<GlyphRec>& glyphs = m_pool.glyphs;
+  const auto count = [&](bool (*is_counted)(char16_t unit)) {
+    return std::count_if(glyphs.begin(), glyphs.end(),
+                         [&](const GlyphRec& glyph) { return is_counted(glyph.unit); });
+  };
+  const auto letters_from_right = m_options.logical_order ? count(IsReadFromRight) : 0;
+  const bool has_columns_from_right = letters_from_right > 0 && letters_from_right > count(IsReadFromLeft);
   for (bool has_more = true; has_more;) {
     has_more = false;
     for (Layout& layout : layouts) {
       m_copies.SeparateCopies(layout.blocks, layout.copies);
       MergeBlocks(layout.blocks, m_pool, m_budget);
+      if (has_columns_from_right)
+        for (Block& block : layout.blocks)
+          block.box = Rect(-block.box.x2, block.box.y1, -block.box.x1, block.box.y2);
       BuildFlows(layout.blocks, m_budget, ordered);
       layout.blocks = std::exchange(layout.copies, {});
       // Copies are laid out on their own: over each other, they would be read letter by letter in turns.
       has_more = has_more || (!m_options.remove_duplicates && !layout.blocks.empty());
     }
   }
-  const bool has_logical_order =
-      m_options.logical_order &&
-      std::any_of(m_pool.glyphs.begin(), m_pool.glyphs.end(),
-                  [](const GlyphRec& glyph) { return IsReadFromRight(glyph.unit); });
-  FillFromBlocks(ordered, {m_pool, m_images, m_budget, m_options.right_to_left, has_logical_order, to_store},
+  FillFromBlocks(ordered,
+                 {m_pool, m_images, m_budget, m_options.right_to_left, letters_from_right > 0, to_store},
                  store);
 }
 
