@@ -144,6 +144,10 @@ private:
   static bool IsText(Element::Type type) {
     return type >= Element::e_text_begin && type <= Element::e_text_end;
   }
+  static bool IsDrawing(const Element& element) {
+    if (element.GetType() == Element::e_path) return element.IsStroked() || element.IsFilled();
+    return element.GetType() == Element::e_form || element.GetType() == Element::e_image;
+  }
   static int GetNesting(const Element& element, Element::Type begin, Element::Type end) {
     return (element.GetType() == begin) - (element.GetType() == end);
   }
@@ -159,6 +163,7 @@ private:
   const TextWriter& m_write_text;
   int m_open_groups = 0, m_open_texts = 0;
   bool m_has_written_text = false;
+  bool m_has_drawing = false, m_has_marked_drawing = false;
 };
 
 Element* DecorationCopier::Next() {
@@ -172,12 +177,14 @@ Element* DecorationCopier::Next() {
 bool DecorationCopier::CopyAroundMarker() {
   while (Element* const element = Next()) {
     if (!IsMarker(*element)) {
+      m_has_drawing |= IsDrawing(*element);
       m_canvas.GetWriter().WriteElement(element);
     } else if (!ReplaceMarkedText(*element)) {
       return false;
     }
   }
-  return m_has_written_text && m_open_groups >= 0;
+  // Browsers put the border between the markers too, where it would go with the text.
+  return m_has_written_text && m_open_groups >= 0 && (m_has_drawing || !m_has_marked_drawing);
 }
 
 bool DecorationCopier::ReplaceMarkedText(Element& marker) {
@@ -192,6 +199,7 @@ bool DecorationCopier::ReplaceMarkedText(Element& marker) {
        depth += GetNesting(*end, Element::e_marked_content_begin, Element::e_marked_content_end)) {
     end = Next();
     if (!end || m_open_groups < open_groups) return false;
+    m_has_marked_drawing |= IsDrawing(*end);
   }
   // Groups and transforms that begin in the old text may hold for what follows.
   m_canvas.GetBuilder().Reset();

@@ -47,6 +47,9 @@ TEST(TextAppearance, ReplacesOnlyTheOldText) {
       {box + "/Tx BMC EMC " + old, red, "new@1,16.5 old@0,0"},
       {box + "2 0 0 2 0 0 cm " + old, red},
       {"/Tx BMC q 2 0 0 2 0 0 cm " + old + "EMC Q " + box, red},
+      {"/Tx BMC " + old + "EMC", white},
+      // As browsers draw the border.
+      {"/Tx BMC " + box + old + "EMC", blue},
       {box + "/X Do", blue},
       {box + "/Tx BMC " + old, blue},
       {box + "/Tx BMC EMC /Missing Do", blue},
