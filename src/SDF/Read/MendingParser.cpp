@@ -27,7 +27,10 @@ bool EndsObject(std::string_view keyword) {
   return false;
 }
 
+// A reference would read another object, with this parser, to tell its kind.
 bool IsKey(const OwnedValue& obj) { return !obj->IsIndirect() && obj->IsName(); }
+bool IsDirectNumber(const OwnedValue& obj) { return !obj->IsIndirect() && obj->IsNumber(); }
+bool IsDirectNull(const OwnedValue& obj) { return !obj->IsIndirect() && obj->IsNull(); }
 
 }  // namespace
 
@@ -143,12 +146,9 @@ bool MendingParser::ContainerOperator(std::string_view keyword) {
   return true;
 }
 
-bool MendingParser::HasNumbersOfReference() const {
-  const auto is_number = [this](std::size_t place) {
-    const Obj& obj = *m_operand_stack[m_operand_stack.size() - place];
-    return !obj.IsIndirect() && obj.IsNumber();
-  };
-  return GetContainerSize() >= 2 && is_number(1) && is_number(2);
+bool MendingParser::HasNumbersOfReference() {
+  const std::span<OwnedValue> objs = GetContainerObjs();
+  return objs.size() >= 2 && IsDirectNumber(objs.back()) && IsDirectNumber(objs[objs.size() - 2]);
 }
 
 // Takes the two numbers before "R" off the innermost open container. None for another keyword. A wrong byte
@@ -168,9 +168,9 @@ std::optional<MendingParser::Reference> MendingParser::TakeReference(std::string
   }
   if (!is_sound || IsInArray()) return std::nullopt;
   // The generation can't be read, or hangs together with the number.
-  if (GetContainerSize() > 2 && m_operand_stack.back()->IsNull()) PopStack();
-  const bool has_number = GetContainerSize() % 2 == 0 && GetContainerSize() > 0 &&
-                          !m_operand_stack.back()->IsIndirect() && m_operand_stack.back()->IsNumber();
+  if (GetContainerSize() > 2 && IsDirectNull(m_operand_stack.back())) PopStack();
+  const bool has_number =
+      GetContainerSize() % 2 == 0 && GetContainerSize() > 0 && IsDirectNumber(m_operand_stack.back());
   return has_number ? std::optional(Reference{TakeStack()->GetNumber(), 0}) : std::nullopt;
 }
 

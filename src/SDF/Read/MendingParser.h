@@ -46,7 +46,7 @@ private:
 
   bool GetUnopenedDict();
   bool SkipDamagedStreamKeyword();
-  bool HasNumbersOfReference() const;
+  bool HasNumbersOfReference();
   std::optional<Reference> TakeReference(std::string_view keyword);
   bool SkipWord(std::string_view keyword);
   bool IsInArray() const { return GetContainer() && GetContainer()->is_array; }

@@ -70,6 +70,7 @@ TEST(ObjParser, LoadsObjects) {
       {"5 0 obj <</A 39?/B 120x /C 1e-7/D [612' 0]>> endobj\n", "<</A 39/B 120/C 0/D[612 0]>>"},
       {"5 0 obj <</A 1 0 ?/B 1 0 Rx/C 1 x R/D 1~0 R/E 4>> endobj\n",
        "<</A 1 0 R/B 1 0 R/C 1 0 R/D 1 0 R/E 4>>"},
+      {"5 0 obj <</C 3/A 5 0 R R/B 4>> endobj\n", "<</A 5 0 R/B 4/C 3>>"},
       {"5 0 obj [1 0 R 1 0 x 1 0 x] endobj\n", "[1 0 R 1 0 R 1 0 R]"},
       {"5 0 obj [1 0 x] endobj\n", "[1 0 0]"},
       {"5 0 obj <</A 1< 0 R/B <41>/C 2>> endobj\n", "<</A 1 0 R/B(A)/C 2>>"},
