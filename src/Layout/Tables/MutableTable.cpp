@@ -136,7 +136,8 @@ bool MutableTable::PlaceBelowHead(const PaginationCtx& request, std::int32_t top
     if (!head.PlaceContent(head_request, bottom, result, head_row) || head_row.is_split) return false;
     bottom = head_row.bottom + m_row.GetCellSpacing();
   }
-  head.PlaceOpenCells(head_request, result, head_rows.back());
+  if (!head.PlaceOpenCells(head_request, result, head_rows.back())) return false;
+  bottom = head_rows.back().bottom + m_row.GetCellSpacing();
 
   head_request.room.extents.down = request.room.extents.down;
   m_row.BeginPage(bottom);

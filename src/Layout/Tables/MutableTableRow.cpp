@@ -95,6 +95,8 @@ MutableTableRow::Outcome MutableTableRow::PlaceCell(const Cell& cell, const Pagi
   std::int32_t& float_bottom = request.core->GetFloats().BottomInCell();
   const std::int32_t outer_float_bottom = std::exchange(float_bottom, 0);
   cell.box->PlaceContent(cell_request, content);
+  // Text that runs round a float stays where it does.
+  if (float_bottom > 0) cell.box->Properties().justification.vertical = AlignmentBegin;
   const std::int32_t own_float_bottom =
       std::min(float_bottom - request.position.y, request.room.extents.down);
   float_bottom = std::max(float_bottom, outer_float_bottom);
@@ -172,10 +174,13 @@ bool MutableTableRow::GiveUp(Placement& row, std::size_t open_count) {
   return false;
 }
 
-void MutableTableRow::PlaceOpenCells(const PaginationCtx& request, ResultBox& result, Placement& row) {
+bool MutableTableRow::PlaceOpenCells(const PaginationCtx& request, ResultBox& result, Placement& row) {
+  bool are_finished = true;
   for (const Cell& cell : m_cells) {
-    if (!m_is_split || ReachesBeyond(cell, m_current_row)) PlaceCell(cell, request, result, row);
+    if (!m_is_split || ReachesBeyond(cell, m_current_row))
+      are_finished = PlaceCell(cell, request, result, row) == e_finished && are_finished;
   }
+  return are_finished;
 }
 
 void MutableTableRow::FinishRow(const PaginationCtx& request, ResultBox& result, Placement& row) {

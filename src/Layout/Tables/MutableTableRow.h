@@ -53,8 +53,9 @@ public:
   // Places the row from `top` on. If that is all of it, the next row is the current one. False when the row
   // doesn't fit; then nothing has changed.
   bool PlaceContent(const PaginationCtx& request, std::int32_t top, ResultBox& result, Placement& row);
-  // At the end of the page: places the cells that reach beyond its last row, which grows with them.
-  void PlaceOpenCells(const PaginationCtx& request, ResultBox& result, Placement& row);
+  // At the end of the page: places the cells that reach beyond its last row, which grows with them. Returns
+  // whether all of them are finished.
+  bool PlaceOpenCells(const PaginationCtx& request, ResultBox& result, Placement& row);
   // Gives the cells their height, and adds them to the result.
   static void FinishRow(const PaginationCtx& request, ResultBox& result, Placement& row);
 

@@ -364,6 +364,25 @@ TEST_F(Floats, HaveRoomInTheirCells) {
   EXPECT_GT(page.words.back().position.y, page.images.at(0).y + 50 * 40);
 }
 
+TEST_F(Floats, KeepTheTextOfTheirCellsAtTheTop) {
+  for (const ContentAlignment alignment : {AlignmentBegin, AlignmentMiddle, AlignmentEnd}) {
+    CourierDocument document;
+    SimpleTable& table = document.AddTable();
+    table.SetNumColumns(2);
+    for (const std::uint32_t column : {0, 1}) table.SetColumnWidth(column, 80);
+    SimpleTableRow& row = table.AddRow();
+    SimpleTableCell& cell = row.AddCell();
+    cell.SetVerticalJustification(alignment);
+    SimpleParagraph& paragraph = cell.AddGroup().AddParagraph();
+    AddPicture(paragraph, 30, 30);
+    paragraph.AddTextRun("beside the picture");
+    row.AddCell().SetHeight(120);
+    PageRecorder recorder;
+    ASSERT_TRUE(document.Paginate(m_pages, recorder, m_run_info));
+    EXPECT_EQ(CountHiddenWords(recorder), 0) << alignment;
+  }
+}
+
 TEST_F(Floats, StandAtTheCharacterThatTheyFollow) {
   m_document.AddParagraph().AddTextRun("some words before");
   SimpleParagraph& paragraph = m_document.AddParagraph();

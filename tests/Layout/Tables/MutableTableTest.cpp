@@ -185,6 +185,32 @@ TEST_F(MutableTableTest, HeadStandsOnEachPage) {
   }
 }
 
+TEST_F(MutableTableTest, HeadHasRoomForCellsThatReachBeyondIt) {
+  const struct {
+    const char* name;
+    double height;
+    const char* images;
+  } cases[] = {
+      {"fits", 50, "100,0 100,10 0,0 100,160 | 100,0 0,0 100,50 100,200 "},
+      {"half of the page and more", 250, "100,0 100,10 0,0 100,250 | 100,0 100,150 "},
+  };
+  for (const auto& c : cases) {
+    SimpleTable& table = AddTable(2);
+    SimpleTableRow& head = table.AddRow();
+    head.SetIsHead(true);
+    AddImage(head.AddVMergedCell(1, 2), c.height);
+    AddImage(head.AddCell(), 10);
+    for (int i = 0; i < 4; ++i) {
+      SimpleTableRow& row = table.AddRow();
+      if (i > 0) row.AddCell();
+      AddImage(row.AddCell(), 150);
+    }
+    EXPECT_EQ(Paginate().GetImages(), c.images) << c.name;
+    DocumentSection& section = m_document.CurrentSection();
+    while (section.Children()) section.DeleteChild(section.Children());
+  }
+}
+
 // The text beside it stays in sight.
 TEST_F(MutableTableTest, PicturesTallerThanThePageArePlacedAllTheSame) {
   SimpleTableRow& row = AddTable(3).AddRow();
