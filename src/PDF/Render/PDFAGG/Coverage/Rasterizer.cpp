@@ -99,6 +99,7 @@ void Rasterizer::AddClippedLine(Common::Point from, Common::Point to) {
 }
 
 inline void Rasterizer::AddEdge(const Edge& edge) {
+  ++m_edge_count;
   if (edge.y1 != edge.y2) m_edges.push_back(edge);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstddef>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "Common/Geometry/Geometry.h"
@@ -30,6 +31,9 @@ public:
   // Lightens this shape to a share from 0 to 1.
   void SetDensity(double share) { m_density = share; }
 
+  // Of all shapes since the last call.
+  std::size_t TakeEdgeCount() { return std::exchange(m_edge_count, 0); }
+
   // A shape can be read any number of times.
   IntBox Rewind() override;
   bool NextRow(int min_y, CoverRow& row) override;
@@ -57,6 +61,7 @@ private:
   Common::Point m_start, m_current;
   bool m_finite = true;
   std::vector<Edge> m_edges;
+  std::size_t m_edge_count = 0;
 
   IntBox m_bounds;
   int m_next_row = 0;

@@ -31,17 +31,22 @@ public:
   // The source is asked only for pixels within the clip.
   void Fill(ICoverage& shape, ISpanGenerator& source);
 
-  // A measure of the work since the last call, with what was drawn in other ways.
-  std::uint64_t TakePaintedPixels() { return std::exchange(m_painted_pixels, 0); }
-  void CountAsPainted(const IntBox& box) {
-    m_painted_pixels += std::uint64_t{1} * box.Width() * box.Height();
+  // A measure of the work since the last call, in pixels of a plain colour.
+  std::uint64_t TakeWork() { return std::exchange(m_work, 0); }
+  // For what was drawn in other ways.
+  void CountAsPainted(const IntBox& box, unsigned cost_of_pixel = 10) {
+    m_work += std::uint64_t{cost_of_pixel} * box.Width() * box.Height();
   }
+  // For shapes that were read for other ends than to paint them.
+  void CountRows(int count) { m_work += std::uint64_t{s_cost_of_span} * count; }
 
 private:
+  static constexpr int s_cost_of_span = 200;
+
   template <class Blend>
-  void FillClipped(ICoverage& shape, Blend blend);
+  void FillClipped(ICoverage& shape, int cost_of_source, Blend blend);
   template <class Blend>
-  void FillRows(ICoverage& shape, Blend blend);
+  void FillRows(ICoverage& shape, int cost_of_source, Blend blend);
   Span WithoutAntiAliasing(const Span& span);
 
   PixFmt& m_pixels;
@@ -49,7 +54,7 @@ private:
   bool m_anti_aliasing = true;
   const std::atomic<bool>* mp_cancel = nullptr;
   std::vector<IntBox> m_strips;
-  std::uint64_t m_painted_pixels = 0;
+  std::uint64_t m_work = 0;
 
   Combination m_clipped_shape;
   std::vector<std::uint8_t> m_covers, m_source_pixels;

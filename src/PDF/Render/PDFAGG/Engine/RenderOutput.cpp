@@ -1,4 +1,6 @@
 // The engine's jobs: setting up the surface that they draw into, and handing the picture over.
+#include <algorithm>
+
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
 #include "Common/ScopeExit.h"
@@ -51,9 +53,12 @@ bool RenderPage::RenderNext() {
   ContentAllowance& allowance = mp_shared->allowance;
   const bool was_used_up = allowance.IsUsedUp();
   allowance.AddRoomFor(element->GetContainerObj());
-  ProcessElement(*element, mp_output->request.device_matrix, false);
+  mp_shared->page_allowance.AddRoomFor(element->GetContainerObj());
+  mp_shared->page_allowance.Spend(ProcessElement(*element, mp_output->request.device_matrix, false));
   if (!was_used_up && allowance.IsUsedUp()) ReportError("Too much nested content");
-  return true;
+  if (!mp_shared->page_allowance.IsUsedUp()) return true;
+  ReportError("Too much to draw");
+  return false;
 }
 
 void RenderPage::EndRender() {
@@ -120,9 +125,11 @@ bool RenderPage::SetOutputBuffer(const RenderRequest& request) {
   mp_shared->max_offscreen_bytes =
       std::max<std::uint64_t>(s_min_offscreen_limit, 16 * std::abs(output.stride) * output.height);
   mp_shared->allowance = {};
-  // A thumbnail may show as much as a page does.
-  constexpr double time_for_page = 25'000, least_page_pixels = 2'000'000;
-  mp_shared->time_for_pixel = time_for_page / std::max(1.0 * output.width * output.height, least_page_pixels);
+  mp_shared->page_allowance = {};
+  // Thumbnails and prints may show as much as a screen does. Larger pictures take too long for that.
+  constexpr double time_for_page = 2'500, least_pixels = 2'000'000, most_pixels = 40'000'000;
+  mp_shared->time_for_pixel =
+      time_for_page / std::clamp(1.0 * output.width * output.height, least_pixels, most_pixels);
   if (!request.continues_page) mp_shared->functions.Reset();
   mp_shared->may_blend = request.may_blend && !m_options.no_blend_modes;
   mp_cancel = request.cancel;

@@ -140,24 +140,22 @@ Element* RenderPage::NextElement(bool nested) {
 }
 
 void RenderPage::ProcessElements(const Matrix2D& device, bool nested) {
-  constexpr double time_for_element = 4;
   ContentAllowance& allowance = mp_shared->allowance;
   Element* element = NextElement(nested);
   allowance.Enter(element ? element->GetContainerObj() : nullptr);
-  for (; element && !allowance.IsUsedUp(); element = NextElement(nested)) {
-    m_painter.TakePaintedPixels();
-    ProcessElement(*element, device, nested);
-    const auto pixel_count = static_cast<double>(m_painter.TakePaintedPixels());
-    allowance.Spend(time_for_element + mp_shared->time_for_pixel * pixel_count);
-  }
+  for (; element && !allowance.IsUsedUp(); element = NextElement(nested))
+    allowance.Spend(ProcessElement(*element, device, nested));
 }
 
-void RenderPage::ProcessElement(Element& element, const Matrix2D& device, bool nested) {
+double RenderPage::ProcessElement(Element& element, const Matrix2D& device, bool nested) {
   try {
     DispatchElement(element, device, nested);
   } catch (const Common::Exception& error) {
     ReportOrRethrow(error);
   }
+  constexpr double time_for_element = 4, time_for_edge = 0.3;
+  return time_for_element + time_for_edge * static_cast<double>(m_ras.TakeEdgeCount()) +
+         mp_shared->time_for_pixel * static_cast<double>(m_painter.TakeWork());
 }
 
 void RenderPage::DispatchElement(Element& element, const Matrix2D& device, bool nested) {
@@ -224,7 +222,13 @@ void RenderPage::ProcessImage(Element& image, const Matrix2D& device) {
   // As with unseen paths, later edges may follow its own.
   if (m_options.draws_parts && box && IsCulled(*box) && image.IsOCVisible()) PlaceImage(device, image);
   if (!PrepareElement(image, box, device)) return;
-  if (box) m_painter.CountAsPainted(Intersection(TouchedPixels(*box), m_clip_stack.pixel_box()));
+  if (box) {
+    const IntBox area = Intersection(TouchedPixels(*box), m_clip_stack.pixel_box());
+    // Larger images are read in up to twice the size.
+    const double pixel_count = 2.0 * area.Width() * area.Height();
+    const bool is_larger = 1.0 * image.GetImageWidth() * image.GetImageHeight() > pixel_count;
+    m_painter.CountAsPainted(area, is_larger ? 40 : 10);
+  }
   if (m_painter.strips().empty()) return DrawImage(device, image);
   for (const IntBox& strip : m_painter.strips()) {
     const ClipScope clip(*this);

@@ -96,7 +96,8 @@ private:
   Element* NextElement(bool nested);
   void ProcessElements(const Common::Matrix2D& device, bool nested);
   // Reports what goes wrong with the element, and returns.
-  void ProcessElement(Element& element, const Common::Matrix2D& device, bool nested);
+  // Returns the time it took, as allowances count, without that for nested content.
+  double ProcessElement(Element& element, const Common::Matrix2D& device, bool nested);
   void DispatchElement(Element& element, const Common::Matrix2D& device, bool nested);
   void ProcessPath(Element& path, const Common::Matrix2D& device, bool nested);
   void ProcessImage(Element& image, const Common::Matrix2D& device);

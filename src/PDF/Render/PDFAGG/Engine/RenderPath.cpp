@@ -199,6 +199,7 @@ void RenderPage::ClipToPath(PathView path, const Matrix2D& to_device, FillRule r
   m_ras.Reset(m_clip_stack.box(), rule);
   m_outliner.AddFill(path, to_device, m_ras);
   m_clip_stack.IntersectClipPath(m_ras, box);
+  m_painter.CountRows(m_clip_stack.pixel_box().Height());
 }
 
 bool RenderPage::IsFlattenCandidate() const {

@@ -43,7 +43,9 @@ struct RenderPage::Shared {
   // Of all offscreen buffers.
   std::uint64_t offscreen_bytes = 0, max_offscreen_bytes = 0;
   ContentAllowance allowance;
-  // In units of the allowance.
+  // For what lies right on the page, which so is still seen when nested content is too much.
+  ContentAllowance page_allowance;
+  // In units of the allowances.
   double time_for_pixel = 0;
   FunctionAllowance functions;
   // The only one whose meshes are kept however large they are.

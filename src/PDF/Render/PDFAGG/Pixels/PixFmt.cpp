@@ -70,6 +70,15 @@ void PixFmt::BeginPaint(const IntBox& box) {
   if (!painted.IsEmpty()) m_state.listener->WillPaint(painted);
 }
 
+int PixFmt::GetCostOfPixel() const {
+  if (m_route == Route::e_pixels) return 160;
+  if (m_route == Route::e_direct) return 1;
+  if (m_state.blend_mode == BlendCode::e_normal) return 4;
+  const bool is_slow =
+      m_state.blend_mode == BlendCode::e_soft_light || m_state.blend_mode >= BlendCode::e_luminosity;
+  return is_slow ? 120 : 30;
+}
+
 void PixFmt::blend_hline(int x, int y, int n, const SpanColor& color, std::uint8_t cover) {
   if (!IsSolid()) return BlendSpan(x, y, n, {color.bytes, 0}, nullptr, cover);
   mp_kernels->solid_line(m_state.surface.Pixel(x, y), n, color.bytes, cover);

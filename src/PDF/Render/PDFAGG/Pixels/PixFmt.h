@@ -70,8 +70,8 @@ public:
   // After BeginPaint: an opaque source pixel with full cover just replaces the surface's, so whoever has such
   // pixels may write them there.
   bool IsSolid() const { return m_route == Route::e_direct; }
-  // Roughly, in pixels that are blended a row at a time.
-  int GetCostOfPixel() const { return m_route == Route::e_pixels ? 16 : 1; }
+  // Roughly, in pixels of a plain colour.
+  int GetCostOfPixel() const;
 
 private:
   enum class Route { e_direct, e_rows, e_pixels };

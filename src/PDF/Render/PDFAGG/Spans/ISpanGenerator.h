@@ -3,12 +3,17 @@
 
 namespace flx::PDF {
 
+// Of a pixel, as below.
+inline constexpr int s_cost_of_shading = 16;
+
 // The colours of a paint that changes from pixel to pixel: a shading, a pattern, an image or a group.
 class ISpanGenerator {
 public:
   // Writes the n pixels from (x, y) to the right, packed in the layout of the surface; for spot colours, the
   // colorants and alpha.
   virtual void generate(std::uint8_t* pixels, int x, int y, int n) = 0;
+  // Roughly, in pixels of a plain colour.
+  virtual int GetCostOfPixel() const { return 4; }
 
 protected:
   ~ISpanGenerator() = default;

@@ -28,6 +28,9 @@ struct ShadingPaint {
 
 // What axial and radial shadings share: a table with about one colour for each pixel along the gradient.
 class GradientSpanGenerator : public ISpanGenerator {
+public:
+  int GetCostOfPixel() const override { return s_cost_of_shading; }
+
 protected:
   GradientSpanGenerator(const ShadingPaint& paint, ShadingColorCache& colors)
       : m_colors(colors), m_outside(paint.outside), m_before(paint.outside), m_after(paint.outside) {}
@@ -94,6 +97,7 @@ public:
   FunctionSpanGenerator(const ShadingPaint& paint, const IntBox& box, FunctionAllowance& allowance);
   ~FunctionSpanGenerator();
   void generate(std::uint8_t* pixels, int x, int y, int n) override;
+  int GetCostOfPixel() const override { return s_cost_of_shading; }
 
 private:
   // None outside the domain.

@@ -289,5 +289,15 @@ TEST(RenderPageHostile, FormsThatMultiplyEnd) {
   EXPECT_THAT(page.GetErrors(), ElementsAre("Too much nested content"));
 }
 
+TEST(RenderPageHostile, TooMuchRightOnThePageEnds) {
+  std::string content = "0 0 40 40 re f /M gs ";
+  for (int i = 0; i < 200; ++i) content += "0 0 40 40 re f ";
+  DrawnPage page(content + "/N gs 1 0 0 rg 0 0 40 40 re f",
+                 "/ExtGState << /M << /BM /Hue >> /N << /BM /Normal >> >>");
+  page.draw.SetDPI(2600);
+  EXPECT_EQ(page.At(9, 9), black);
+  EXPECT_THAT(page.GetErrors(), ElementsAre("Too much to draw"));
+}
+
 }  // namespace
 }  // namespace flx::PDF
