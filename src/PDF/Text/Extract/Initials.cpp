@@ -2,12 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "Common/Text/Uni.h"
 
 namespace flx::PDF {
 
 namespace {
+
+// To the size of the text.
+constexpr double s_least_ratio = 1.7;
 
 struct Neighbour {
   Block* block;
@@ -29,7 +33,7 @@ std::vector<Neighbour> FindLinesBeside(const TRun& letter, std::vector<Block>& b
     for (TLine& line : block.lines) {
       const Neighbour neighbour{&block, &line};
       const double gap = line.box.x1 - letter.box.x2;
-      if (letter.size > 1.7 * line.size && gap > -0.3 * line.size && gap < line.size &&
+      if (letter.size > s_least_ratio * line.size && gap > -0.3 * line.size && gap < line.size &&
           line.box.y1 < letter.box.y2 && neighbour.GetBaseline() > letter.baseline - 0.3 * line.size)
         lines.push_back(neighbour);
     }
@@ -60,11 +64,13 @@ bool Join(TRun& letter, const std::vector<Neighbour>& lines) {
 }  // namespace
 
 void JoinInitials(std::vector<Block>& blocks, TextPool& pool, PairBudget& budget) {
+  double smallest = std::numeric_limits<double>::infinity();
+  for (const Block& block : blocks) smallest = std::min(smallest, block.size);
   std::vector<bool> is_joined;
   for (const Block& block : blocks) {
     TRun& letter = block.lines.front().runs.front();
-    is_joined.push_back(IsLoneCapital(block, pool) && budget.Spend(blocks.size()) &&
-                        Join(letter, FindLinesBeside(letter, blocks)));
+    is_joined.push_back(letter.size > s_least_ratio * smallest && IsLoneCapital(block, pool) &&
+                        budget.Spend(blocks.size()) && Join(letter, FindLinesBeside(letter, blocks)));
   }
   std::erase_if(blocks, [&](const Block& block) { return is_joined[&block - blocks.data()]; });
 }
