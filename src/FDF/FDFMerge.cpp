@@ -111,7 +111,7 @@ std::unique_ptr<Obj> SetValue(const Namesakes& fields, const Obj* value,
     // Of radio buttons, one goes on and the others off.
     if (!choice || HasStates(field.GetType())) takers.emplace_back(field, std::move(own));
     // An export has the value of the first. The others keep theirs until somebody changes that.
-    if (is_old && takers.size() == 1) break;
+    if (is_old && &field == &fields.front()) break;
   }
   if (!is_taken) return unknown;
   for (const auto& [field, own] : takers) refresher.SetValue(field, own.get());

@@ -82,7 +82,7 @@ std::string FindNameFor(const Obj& resource, const std::string& name, const Obj&
 
 void RenameFonts(Obj& field, const FontNames& other_names) {
   const Obj* const appearance = field.FindObj(SDF::e_DA);
-  if (!appearance || !appearance->IsString()) return;
+  if (other_names.empty() || !appearance || !appearance->IsString()) return;
   std::string operators(Common::AsText({appearance->GetBuffer(), appearance->Size()}));
   for (std::size_t start = operators.find('/'); start != std::string::npos;
        start = operators.find('/', start)) {
