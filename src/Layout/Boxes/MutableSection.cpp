@@ -253,7 +253,9 @@ PaginationCtx MutableSection::GetColumnRequest(const PaginationCtx& request, con
 
 // Returns whether all of the section is placed.
 bool MutableSection::PlaceColumns(const PaginationCtx& request, ResultBox& result) {
-  if (FillColumns(request, BalanceColumns(request, result), result) > 0) return true;
+  ColumnEnds ends = BalanceColumns(request, result);
+  if (FindLateFloats(ends, request, result)) ends = BalanceColumns(request, result);
+  if (FillColumns(request, ends, result) > 0) return true;
   // Floats that leave no room on a page of its own would do so on every page.
   const bool is_stuck = result.GetTaken() == 0 && request.flags_along.vertical.Has(eForceFirst) &&
                         request.core->GetFloats().HasObstacles();
@@ -288,13 +290,26 @@ bool MutableSection::IsFollowedOnPage() const {
 // What FillColumns would do if no column went further down.
 MutableSection::Trial MutableSection::TryColumns(std::int32_t bottom, const PaginationCtx& request,
                                                  ResultBox& result) {
+  Trial outcome;
+  request.core->GetFloats().Rehearse([&] {
+    outcome = FillForTrial({m_columns.size(), bottom}, request, result);
+  });
+  return outcome;
+}
+
+bool MutableSection::FindLateFloats(const ColumnEnds& ends, const PaginationCtx& request, ResultBox& result) {
+  if (m_columns.size() == 1 || !request.core->HasFloats()) return false;
+  return request.core->GetFloats().FindLateFloats([&] { FillForTrial(ends, request, result); });
+}
+
+// Only the floats notice.
+MutableSection::Trial MutableSection::FillForTrial(const ColumnEnds& ends, const PaginationCtx& request,
+                                                   ResultBox& result) {
   const auto state = std::tuple(mp_content, m_text_end, m_is_page_full, m_goes_on);
   mp_content = &mp_content->CloneMutablePart(request);
   ResultBox trial = result.OpenChild();
   Trial outcome;
-  request.core->GetFloats().Rehearse([&] {
-    outcome.column_count = FillColumns(request, {m_columns.size(), bottom}, trial);
-  });
+  outcome.column_count = FillColumns(request, ends, trial);
   outcome.text_end = m_text_end;
   trial.DiscardContent();
   std::tie(mp_content, m_text_end, m_is_page_full, m_goes_on) = state;

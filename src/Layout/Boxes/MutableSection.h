@@ -64,6 +64,9 @@ private:
   bool IsFollowedOnPage() const;
   ColumnEnds BalanceColumns(const PaginationCtx& request, ResultBox& result);
   Trial TryColumns(std::int32_t bottom, const PaginationCtx& request, ResultBox& result);
+  // Returns whether floats of one column reach into those before it. Their text will mind them.
+  bool FindLateFloats(const ColumnEnds& ends, const PaginationCtx& request, ResultBox& result);
+  Trial FillForTrial(const ColumnEnds& ends, const PaginationCtx& request, ResultBox& result);
   void DrawPageBorder(const PaginationCtx& request, ResultBox& result) const;
 
   const DocumentSection& m_section;

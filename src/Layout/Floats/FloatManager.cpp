@@ -56,6 +56,8 @@ void FloatManager::StartPage(Point page_size) {
   m_is_raster_stale = false;
   m_raster.Reset(page_size);
   m_obstacle_areas.Reset(page_size);
+  m_text_areas.Reset(page_size);
+  m_postponed_floats.clear();
   BeginAttempt();
 }
 
@@ -98,6 +100,7 @@ void FloatManager::PlaceWithFloats(iMutableElement& element, const PaginationCtx
     attempt = spare;
   }
   for (auto& [id, obstacle] : m_obstacles) obstacle.is_settled = obstacle.is_settled || obstacle.has_come;
+  for (const Rect& text : m_content_areas.GetAreas()) m_text_areas.Insert(text);
   FlushLayer(eBehindText, result.Block());
   result.Block().AddElements(mp_text->GetStream());
   FlushLayer(eInFrontOfText, result.Block());
@@ -140,6 +143,38 @@ void FloatManager::Rehearse(const std::function<void()>& layout) {
   for (; m_floats_of_page.size() > float_count; m_floats_of_page.pop_back()) {
     m_emitted_floats.erase(m_floats_of_page.back());
   }
+}
+
+bool FloatManager::FindLateFloats(const std::function<void()>& layout) {
+  std::vector<std::pair<std::uint32_t, Obstacle>> late_floats;
+  m_text_areas.Reset(m_core.GetPageSize());
+  Rehearse([&] {
+    layout();
+    FloatRaster own_area;
+    own_area.Reset(m_core.GetPageSize());
+    for (const auto& [id, obstacle] : m_obstacles) {
+      const Rect area = obstacle.outline.DrawPoly(obstacle.position, {}, own_area);
+      if (!obstacle.is_missing && m_text_areas.Intersects(area)) late_floats.emplace_back(id, obstacle);
+    }
+  });
+  if (late_floats.empty()) return false;
+  for (auto& [id, obstacle] : late_floats) {
+    obstacle.is_pinned = true;
+    m_obstacles.insert_or_assign(id, std::move(obstacle));
+  }
+  m_is_raster_stale = true;
+
+  // The text that makes room for them can push their own to the next page.
+  Rehearse([&] {
+    layout();
+    std::erase_if(late_floats, [&](const auto& late_float) { return HasFloat(late_float.first); });
+  });
+  for (const auto& [id, obstacle] : late_floats) {
+    m_obstacles.erase(id);
+    m_postponed_floats.insert(id);
+  }
+  m_is_raster_stale = true;
+  return true;
 }
 
 void FloatManager::SetRefPositions(const PaginationCtx& request, std::int32_t column_height,

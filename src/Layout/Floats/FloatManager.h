@@ -55,6 +55,11 @@ public:
                        const PerSide<std::int32_t>& page_margins, ResultBox& result);
   // Forgets all floats that come up meanwhile: for columns that are laid out only to see how long they get.
   void Rehearse(const std::function<void()>& layout);
+  // The same, for floats that come up in one column and lie on the text of those before it. When the columns
+  // are laid out once more, text minds these from the beginning. Returns whether there are any.
+  bool FindLateFloats(const std::function<void()>& layout);
+  // Whether the float and its text must go to the next page, since there is no place for both on this one.
+  bool IsPostponed(std::uint32_t id) const { return m_postponed_floats.count(id) > 0; }
 
   // Tells in advance where a float will probably be, so that the lines to come mind it already.
   void ExpectFloat(std::uint32_t id, std::span<const StreamUnit> outline, Point position,
@@ -117,6 +122,7 @@ private:
   PaginationContextCore& m_core;
   std::array<std::vector<Drawing>, 2> m_layers;
   std::unordered_set<std::uint32_t> m_emitted_floats, m_long_floats;
+  std::unordered_set<std::uint32_t> m_postponed_floats;
   // Those of the first set that are on this page.
   std::vector<std::uint32_t> m_floats_of_page;
 
@@ -126,6 +132,8 @@ private:
   // Whether a float has moved since it was drawn.
   bool m_is_raster_stale = false;
   AreaQuadtree m_obstacle_areas;
+  // The text of the columns that are done.
+  AreaQuadtree m_text_areas;
   std::int32_t m_bottom_in_cell = 0, m_column_bottom = 0;
 
   // Of the present attempt.

@@ -201,8 +201,9 @@ void SetParagraphArea(const PaginationCtx& request, ResultBox& result) {
 }
 
 // How much too low the float would reach here, though not on the next page.
-std::int32_t GetOverhang(const FloatOutline& outline, const PaginationCtx& request) {
+std::int32_t GetOverhang(const FloatOutline& outline, std::uint32_t id, const PaginationCtx& request) {
   if (request.flags_along.vertical.HasAny(RequestFlags(eForce) | eForceFirst | eRepeatFloats)) return 0;
+  if (request.core->GetFloats().IsPostponed(id)) return 1;
   if (!IsInLine(request)) return outline.GetOverhang(request.position.y + request.room.extents.down);
   // What text runs beside may reach into the margin.
   if (!outline.FillsColumn()) return outline.GetOverhang(request.core->GetPageSize().y);
@@ -280,7 +281,7 @@ void MutableFloatingBox::PlaceFloat(const PaginationCtx& request, ResultBox& res
   if (!request.flags_along.vertical.Has(eIgnoreFloats)) {
     // Its place is mostly known already, and then the lines to come needn't be laid out again.
     const FloatOutline outline(m_box, core, units);
-    if (const std::int32_t overhang = GetOverhang(outline, request); overhang > 0) {
+    if (const std::int32_t overhang = GetOverhang(outline, m_box.GetId(), request); overhang > 0) {
       mp_content = spare;
       result.SetCannotPlace({0, overhang});
       result.Flags().Set(eTakesParagraph, m_box.GetVerticalRange() == PageArea::Paragraph);

@@ -364,6 +364,36 @@ TEST_F(Floats, HaveRoomInTheirCells) {
   EXPECT_GT(page.words.back().position.y, page.images.at(0).y + 50 * 40);
 }
 
+// The text of the first column is there before the picture comes.
+TEST_F(Floats, KeepTextOfEarlierColumnsAway) {
+  const struct {
+    const char* name;
+    int words_before;
+    std::size_t page;
+  } cases[] = {{"there is room for the picture and its text", 45, 0},
+               {"its text must leave the page", 98, 1}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    CourierDocument document;
+    for (const double space : {20, 0}) document.CurrentSection().AddRelativeColumn(50, false, space);
+    document.AddParagraph().AddTextRun(GetWords(c.words_before));
+    SimpleParagraph& paragraph = document.AddParagraph();
+    SimpleFloatingBox& picture = AddPicture(paragraph, 60, 30);
+    picture.SetHorizontalRange(PageArea::Page);
+    picture.SetHorizontalAlignment(AlignmentMiddle);
+    picture.SetVerticalRange(PageArea::Page);
+    picture.SetYPosition(50 * 40);
+    paragraph.AddTextRun("anchor");
+    PageRecorder recorder;
+    ASSERT_TRUE(document.Paginate(m_pages, recorder, m_run_info));
+    EXPECT_EQ(CountHiddenWords(recorder), 0);
+    EXPECT_EQ(recorder.Text(), GetWords(c.words_before) + "anchor");
+    ASSERT_EQ(recorder.pages.size(), c.page + 1);
+    EXPECT_EQ(recorder.pages[c.page].images.size(), 1u);
+    EXPECT_EQ(recorder.pages[c.page].words.back().text, "anchor");
+  }
+}
+
 TEST_F(Floats, KeepTheTextOfTheirCellsAtTheTop) {
   for (const ContentAlignment alignment : {AlignmentBegin, AlignmentMiddle, AlignmentEnd}) {
     CourierDocument document;
