@@ -35,8 +35,8 @@ public:
   // For the first letter of a line, when it would have fitted on the line before: no word breaks there, but a
   // code may do so between two groups.
   static constexpr float s_next_word = 1e5F;
-  // The same when the line isn't the next one of its column, or the content has others between the two. Only
-  // sentences go on there, and words with a hyphen.
+  // The same when the line isn't the next one of its column, the content has others between the two, or they
+  // are a list. Only sentences go on there, and words with a hyphen.
   static constexpr float s_next_column = 1e6F;
   // From a text that doesn't go on here.
   static constexpr float s_far_away = 1e9F;
