@@ -67,7 +67,8 @@ FlowFieldInfo ParseInstruction(std::string_view instruction) {
   } else if (info.m_field_type == "SYMBOL") {
     ReadSymbol(instruction, info);
   }
-  constexpr std::string_view shown_by_result[] = {"EQ", "LISTNUM", "PAGEREF", "SECTIONPAGES", "SEQ", "TOC"};
+  constexpr std::string_view shown_by_result[] = {"DATE",         "EQ",  "LISTNUM", "PAGEREF",
+                                                  "SECTIONPAGES", "SEQ", "TIME",    "TOC"};
   info.m_needs_result = info.m_field_type.starts_with("AUTONUM") ||
                         std::find(std::begin(shown_by_result), std::end(shown_by_result),
                                   info.m_field_type) != std::end(shown_by_result);

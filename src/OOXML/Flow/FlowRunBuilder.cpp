@@ -358,7 +358,8 @@ void FlowRunBuilder::CloseField(const OpenField& field) {
 
 void FlowRunBuilder::WarnOfMissingResult(std::string_view instruction) {
   if (ParseInstruction(instruction).m_needs_result)
-    m_context.Warn("Numbers, equations and tables of contents are left out where their field has no result");
+    m_context.Warn(
+        "Numbers, dates, equations and tables of contents are left out where their field has no result");
 }
 
 // Such a field repeats a heading of each page that it stands on, but the file tells only one of them.

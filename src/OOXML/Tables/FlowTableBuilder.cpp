@@ -68,6 +68,8 @@ FlowTableBuilder::FlowTableBuilder(ConversionContext& context, Layout::iContentN
   mp_style = &context.GetState<TableStyles>().GetStyle(style_id ? style_id->val.view() : "");
   m_properties = mp_style->m_table;
   if (properties) ApplyTableProperties(*properties, m_properties);
+  if (properties && IsOn(properties->Child_bidiVisual()))
+    context.Warn("Tables that run from right to left have their first column on the left");
 
   const std::int32_t room = ToTwips(context.GetStory().m_content_width);
   const CT::TblWidth* const own_width = properties ? properties->Child_tblW() : nullptr;

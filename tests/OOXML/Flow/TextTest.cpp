@@ -137,6 +137,7 @@ TEST(FlowText, WarnsOnceOfEachKindLeftOut) {
   EXPECT_EQ(Text(newer + Paragraph(newer)).CountWarnings(), 1U);
   EXPECT_EQ(Text(Paragraph(Field("EQ \\f(1,2)", "") + Field("EQ", TextRun("1")))).CountWarnings(), 1U);
   EXPECT_EQ(Text(Paragraph("<fldSimple instr='SEQ Figure'/>")).CountWarnings(), 1U);
+  EXPECT_EQ(Text(Paragraph("<fldSimple instr='DATE'/>")).CountWarnings(), 1U);
   EXPECT_EQ(Text(Paragraph(Field("TOC", Field("HYPERLINK", TextRun("a"))))).CountWarnings(), 0U);
 
   const std::pair<const char*, unsigned> formats[] = {
