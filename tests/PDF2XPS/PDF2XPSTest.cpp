@@ -49,6 +49,8 @@ TEST(ToXps, WritesPathsInThePagesSpace) {
       {"line that is a rectangle", "2 w 0 0 90 0 re S",
        "<Path Data=\"M0.99978,0.03955 L89,0 89,-0.04 0.99978,-0.00045 Z \""},
       {"dot", "1 J 2 w 5 5 m h S", "<Path Data=\"M5,5 L5.0005,5 \""},
+      {"dot of several lines", "1 J 2 w 5 5 m 5 5 l 5 5 l h S", "<Path Data=\"M5,5 L5.0005,5 \""},
+      {"line that begins twice", "1 J 2 w 5 5 m 5 5 l 5 9 l S", "<Path Data=\"M5,5 L5,9 \""},
       {"hidden", "/Separation cs 0 0 5 5 re n", ""},
   };
   for (const auto& c : cases) {

@@ -25,10 +25,7 @@ public:
   void Add(PDF::PathSegmentType type, const double* points) {
     switch (type) {
       case PDF::e_moveto:
-        m_is_open = false;
-        m_is_dot = true;
-        m_start = m_current = Map(points);
-        return;
+        return Begin(Map(points));
       case PDF::e_lineto:
         return AddLine(Map(points));
       case PDF::e_cubicto:
@@ -44,7 +41,10 @@ public:
     }
   }
 
-  std::shared_ptr<xps::PathGeometry> Take() { return std::move(m_geometry); }
+  std::shared_ptr<xps::PathGeometry> Take() {
+    End();
+    return std::move(m_geometry);
+  }
 
 private:
   Point Map(const double* point) const {
@@ -54,18 +54,33 @@ private:
     return mapped;
   }
 
+  void Begin(Point point) {
+    End();
+    m_is_dot = true;
+    m_start = m_current = point;
+  }
+
+  void End() {
+    if (m_is_dot && m_is_drawn) {
+      Open();
+      m_geometry->LineTo(m_current.x + 1e-4 * std::max(1.0, std::fabs(m_current.x)), m_current.y);
+    }
+    m_is_open = m_is_dot = m_is_drawn = false;
+  }
+
   void Open() {
     if (!m_is_open) m_geometry->MoveTo(m_current.x, m_current.y);
     m_is_open = true;
   }
 
   void AddLine(Point end) {
-    Open();
-    if (!(end == m_current)) {
-      m_is_dot = false;
-    } else if (m_shows_dots) {
-      end.x += 1e-4 * std::max(1.0, std::fabs(end.x));
+    // Beside other lines, one without length would only add corners.
+    if (m_shows_dots && end == m_current) {
+      m_is_drawn = true;
+      return;
     }
+    Open();
+    m_is_dot = false;
     m_geometry->LineTo(end.x, end.y);
     m_current = end;
   }
@@ -79,9 +94,7 @@ private:
 
   void AddRect(double x, double y, double width, double height) {
     const double corners[] = {x, y, x + width, y, x + width, y + height, x, y + height};
-    m_is_open = false;
-    m_is_dot = true;
-    m_start = m_current = Map(corners);
+    Begin(Map(corners));
     const Point opposite = Map(corners + 4);
     if (KeepsAxes(m_matrix) && !m_shows_dots) {
       // The direction counts where rectangles lie in each other.
@@ -99,12 +112,12 @@ private:
 
   void Close() {
     // Closed, a dot would get corners in place of its caps.
-    if (m_is_dot && m_shows_dots) {
-      AddLine(m_current);
+    if (m_is_dot) {
+      m_is_drawn = m_shows_dots;
     } else if (m_is_open) {
       m_geometry->ClosePath();
     }
-    m_is_open = false;
+    End();
     m_current = m_start;
   }
 
@@ -113,8 +126,8 @@ private:
   std::shared_ptr<xps::PathGeometry> m_geometry = std::make_shared<xps::PathGeometry>();
   Point m_start, m_current;
   bool m_is_open = false;
-  // Whether the figure has no length yet.
-  bool m_is_dot = false;
+  // Whether the figure has no length yet, and whether it shows nevertheless.
+  bool m_is_dot = false, m_is_drawn = false;
 };
 
 }  // namespace
