@@ -10,7 +10,7 @@
 #include "PDF/Annots/Interactive/Link.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/OCG/Context.h"
-#include "PDF/PDFDocInfo.h"
+#include "PDF/Render/RasterizerBase.h"
 #include "PDF2XPS/Package/LinkTargets.h"
 #include "PDF2XPS/Package/PartSink.h"
 #include "PDF2XPS/Paint/Outline.h"
@@ -24,17 +24,6 @@
 
 namespace flx::pdf2xps {
 namespace {
-
-bool SimulatesOverprint(const xps::PackageWriterContext& context, const PDF::Page& page) {
-  const std::uint32_t mode = context.m_settings.m_overprint_mode;
-  if (mode != 2) return mode == 1;
-  SDF::SDFDoc* const doc = page.GetSDFObj()->GetDoc();
-  try {
-    return doc && !PDF::PDFDocInfo(doc->GetTrailer()).GetPDFXConformance().IsEmpty();
-  } catch (const Common::Exception&) {
-    return false;
-  }
-}
 
 LayerPtr MakeRoot(const PDF::Page& page) {
   auto canvas = std::make_shared<xps::Canvas>();
@@ -73,7 +62,9 @@ PageWriter::PageWriter(Conversion& conversion, LinkTargets& links, PDF::OCG::Con
   conversion.allowance.Restart(page.GetSDFObj());
   conversion.pictures.Restart(PixelGrid(m_root->box, conversion.context.m_settings.m_dpi / 72.0));
   m_record.to_view = GetPageMatrix(page);
-  m_record.simulates_overprint = SimulatesOverprint(conversion.context, page);
+  m_record.simulates_overprint = PDF::RasterizerBase::SimulatesOverprint(
+      static_cast<PDF::RasterizerBase::OverprintMode>(conversion.context.m_settings.m_overprint_mode),
+      page.GetSDFObj()->GetDoc());
   if (HasElementLimit()) m_record.most_elements = conversion.context.m_settings.m_element_limit;
 }
 

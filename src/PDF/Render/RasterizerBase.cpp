@@ -8,6 +8,7 @@
 #include "PDF/Content/FormXObj.h"
 #include "PDF/Content/Read/IElementReader.h"
 #include "PDF/OCG/Context.h"
+#include "PDF/PDFDocInfo.h"
 #include "PDF/Render/AnnotationPass.h"
 #include "PDF/Render/BitInverter.h"
 #include "PDF/Render/GraphicsStateVisitor.h"
@@ -16,6 +17,7 @@
 #include "PDF/Render/PDFAGG/Pixels/ScreenInks.h"
 #include "PDF/Render/PDFAGG/Pixels/SurfaceBuffer.h"
 #include "PDF/Render/PDFRasterizer.h"
+#include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Obj.h"
 #include "SDF/SDFDoc.h"
@@ -41,6 +43,18 @@ int GetInternalPixBytes(const Page& page, int default_bytes) {
   } catch (const Common::Exception&) {
     return default_bytes;
   }
+}
+
+// Only the first version of PDF/X writes its conformance into the Info dictionary. All ask for an output
+// intent.
+bool IsPDFX(const SDF::SDFDoc& doc) {
+  if (!PDFDocInfo(doc.GetTrailer()).GetPDFXConformance().IsEmpty()) return true;
+  const SDF::Obj* const intents = SDF::FindArray(doc.GetRoot(), "OutputIntents");
+  for (std::size_t i = 0; intents && i < intents->Size(); ++i) {
+    const SDF::Obj* const intent = intents->GetAt(i);
+    if (intent->IsDict() && SDF::IsNamed(intent->FindObj("S"), "GTS_PDFX")) return true;
+  }
+  return false;
 }
 
 // What the page's picture covers, which a clip narrows.
@@ -138,7 +152,7 @@ std::optional<RenderRequest> RasterizerBase::RastBegin(IPDFElementReader& reader
   job.area.Normalize();
 
   ChooseContext(page);
-  m_options.overprint_active = IsOverprintActive(page);
+  m_options.overprint_active = SimulatesOverprint(m_page_options.overprint, page.GetSDFObj()->GetDoc());
   job.internal_pix_bytes = m_options.overprint_active ? 5 : num_comps;
   if (!request.ignores_group_space)
     job.internal_pix_bytes = GetInternalPixBytes(page, job.internal_pix_bytes);
@@ -193,12 +207,11 @@ void RasterizerBase::ChooseContext(const Page& page) {
   mp_context = mp_default_context.get();
 }
 
-bool RasterizerBase::IsOverprintActive(const Page& page) const {
-  if (m_page_options.overprint != e_op_pdfx_on) return m_page_options.overprint == e_op_on;
-  const SDF::SDFDoc* const doc = page.GetSDFObj()->GetDoc();
-  const SDF::Obj* const info = doc ? SDF::FindDict(doc->GetTrailer(), SDF::e_Info) : nullptr;
-  const SDF::Obj* const conformance = info ? info->FindObj("GTS_PDFXConformance") : nullptr;
-  return conformance && conformance->IsString() && conformance->Size() > 0;
+bool RasterizerBase::SimulatesOverprint(OverprintMode mode, const SDF::SDFDoc* doc) {
+  if (mode != e_op_pdfx_on || !doc) return mode == e_op_on;
+  bool is_pdfx = false;
+  SDF::SkipDamage([&] { is_pdfx = IsPDFX(*doc); });
+  return is_pdfx;
 }
 
 void RasterizerBase::FillWithPageColor(const Surface& output) const {

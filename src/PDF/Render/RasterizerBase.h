@@ -14,6 +14,9 @@
 namespace flx::Common {
 class Exception;
 }
+namespace flx::SDF {
+class SDFDoc;
+}
 
 namespace flx::PDF {
 class ColorPt;
@@ -112,6 +115,8 @@ public:
   // An unknown mode is ignored.
   void SetOverprint(OverprintMode mode);
   OverprintMode GetOverprint() const { return m_page_options.overprint; }
+  // Whether pages of the document show overprint in that mode.
+  static bool SimulatesOverprint(OverprintMode mode, const SDF::SDFDoc* doc);
   // Null stands for the document's default configuration. The context must last while pages are drawn.
   void SetOCGContext(OCG::Context* context) { m_page_options.context = context; }
   void SetDrawAnnotations(bool on) { m_page_options.draw_annotations = on; }
@@ -169,7 +174,6 @@ private:
   void RastFinish(IPDFElementReader& reader, const Page& page, const RenderRequest& job,
                   const RasterRequest& request);
   void ChooseContext(const Page& page);
-  bool IsOverprintActive(const Page& page) const;
   void FillWithPageColor(const Surface& output) const;
   template <class Step>
   void RunStep(Step step);

@@ -26,13 +26,6 @@ struct Limits {
 constexpr std::array<Limits, 5> s_limits = {
     {{0, 0, 0}, {0.1, 0.02, 75}, {0.2, 0.1, 150}, {0.5, 0.3, 500}, {0.99, 0.99, 400'000'000}}};
 
-bool SimulatesOverprint(const SDF::SDFDoc& doc, RasterizerBase::OverprintMode mode) {
-  if (mode != RasterizerBase::e_op_pdfx_on) return mode == RasterizerBase::e_op_on;
-  const SDF::Obj* const info = SDF::FindDict(doc.GetTrailer(), SDF::e_Info);
-  const SDF::Obj* const conformance = info ? info->FindObj("GTS_PDFXConformance") : nullptr;
-  return conformance && conformance->IsString() && conformance->Size() > 0;
-}
-
 FlattenTriggers AddOverprint(FlattenTriggers triggers, bool simulates_overprint) {
   triggers.overprint = simulates_overprint;
   return triggers;
@@ -80,7 +73,7 @@ void AddDefaultGroup(SDF::Obj& page) {
 PageFlattener::PageFlattener(SDF::SDFDoc& doc, const Settings& settings)
     : m_doc(doc),
       m_settings(settings),
-      m_simulates_overprint(SimulatesOverprint(doc, settings.overprint)),
+      m_simulates_overprint(RasterizerBase::SimulatesOverprint(settings.overprint, &doc)),
       m_trigger_scan(AddOverprint(settings.triggers, m_simulates_overprint)) {
   if (IMPL_FLX_PDFDocHasOC(doc))
     mp_context = std::make_unique<OCG::Context>(OCG::Config(IMPL_FLX_PDFDocGetOCGConfig(doc)));

@@ -9,6 +9,7 @@
 #include "Filters/FilterWriter.h"
 #include "Filters/IO/MemoryFilter.h"
 #include "Image/ImageTools.h"
+#include "PDF/PDFDocInfo.h"
 #include "PDF/Render/DrawnPage.h"
 #include "Platform/Scratch.h"
 #include "SDF/Dict.h"
@@ -260,6 +261,24 @@ TEST(PDFDrawThreads, DrawOneDocumentAlike) {
     }
   }
   EXPECT_THAT(pictures, testing::Each(FirstPixel(page.draw.GetBitmap(page.GetPage()), 40 * 40 * 4)));
+}
+
+TEST(PDFDraw, ShowsOverprintInPDFX) {
+  const struct {
+    const char* intents;
+    const char16_t* conformance;
+    bool overprints;
+  } cases[] = {{"", u"", false},
+               {"/OutputIntents [<</S /GTS_PDFA1>>]", u"", false},
+               {"/OutputIntents [<</S /GTS_PDFA1>> <</S /GTS_PDFX>>]", u"", true},
+               {"", u"PDF/X-1a:2001", true}};
+  for (const auto& c : cases) {
+    // Yellow over cyan, and beside it.
+    DrawnPage page("1 0 0 0 k 0 0 20 40 re f /Over gs 0 0 1 0 k 0 0 40 40 re f",
+                   "/ExtGState << /Over << /op true /OPM 1 >> >>", "", c.intents);
+    PDFDocInfo(page.GetDoc().GetSDFDoc().GetTrailer()).SetPDFXConformance(UString(c.conformance));
+    EXPECT_EQ(!(page.At(10, 20) == page.At(30, 20)), c.overprints) << c.intents;
+  }
 }
 
 }  // namespace
