@@ -32,8 +32,14 @@ struct TileSize {
 // A tile is a little softer than cells that are drawn in place, so all parts of a picture must choose alike.
 constexpr TileSize s_tile_limit_for_parts = {512, 512};
 
-// At least as many pixels as a period has on the device. None when the matrix can't be split, or when the
-// tile would be larger than the limit.
+// A period needs two pixels to show. Of a finer one the mean remains, where single pixels would flicker.
+double CountPixels(double period) {
+  constexpr double rounding = 1e-6;  // A period of whole pixels mustn't gain one.
+  return period < 2 - rounding ? 1 : std::ceil(period - rounding);
+}
+
+// At least as many pixels as a period has on the device, if it shows there. None when the matrix can't be
+// split, or when the tile would be larger than the limit.
 std::optional<TileSize> FindTileSize(const Matrix2D& to_device, double x_step, double y_step,
                                      const TileSize& limit) {
   Matrix2D scale, shear, rotation, translation;
@@ -41,10 +47,9 @@ std::optional<TileSize> FindTileSize(const Matrix2D& to_device, double x_step, d
   double x_scale = std::abs(scale.m_a), y_scale = std::abs(scale.m_d);
   if (std::abs(shear.m_b) > 0.001 || std::abs(shear.m_c) > 0.001)
     x_scale = y_scale = std::max(x_scale, y_scale);
-  // A period of whole pixels mustn't gain one from rounding.
-  const double width = std::ceil(x_step * x_scale - 1e-6), height = std::ceil(y_step * y_scale - 1e-6);
+  const double width = CountPixels(x_step * x_scale), height = CountPixels(y_step * y_scale);
   if (!(width <= limit.width && height <= limit.height)) return std::nullopt;
-  return TileSize{std::max(1, static_cast<int>(width)), std::max(1, static_cast<int>(height))};
+  return TileSize{static_cast<int>(width), static_cast<int>(height)};
 }
 
 // A damaged background shouldn't cost the shading.

@@ -3,6 +3,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "PDF/Content/FormXObj.h"
 #include "PDF/Function/Function.h"
 #include "PDF/Render/PDFAGG/Caches/SoftMaskCache.h"
 #include "PDF/Render/PDFAGG/Engine/RenderState.h"
@@ -26,10 +27,16 @@ ColorSpace FindColorSpace(const SoftMask& mask) {
   }
 }
 
+bool IsIsolated(const SoftMask& mask) {
+  bool isolated = false, knockout = false;
+  FormXObj(mask.GetGroupForm()).IsTransparencyGroup(isolated, knockout);
+  return isolated;
+}
+
 // How the pixels of a mask's group become the mask.
 class MaskReducer {
 public:
-  explicit MaskReducer(const SoftMask& mask) : m_is_alpha(mask.IsAlpha()) {
+  explicit MaskReducer(const SoftMask& mask) : m_is_alpha(mask.IsAlpha()), m_is_isolated(IsIsolated(mask)) {
     const ColorSpace space = FindColorSpace(mask);
     m_pix_bytes = space && space.GetComponentNum() == 4 ? 5 : 4;
     if (!m_is_alpha) SetBackdrop(mask, space);
@@ -38,9 +45,21 @@ public:
   }
 
   int GetPixBytes() const { return m_pix_bytes; }
-  const std::uint8_t* GetBackdrop() const { return m_backdrop.data(); }
+  // What the group is drawn on. An isolated one meets the backdrop only as a whole, so its blend modes don't
+  // see that.
+  std::array<std::uint8_t, 5> GetFirstPixel() const {
+    return m_is_isolated ? std::array<std::uint8_t, 5>{} : m_backdrop;
+  }
   // The mask where its group paints nothing.
   std::uint8_t GetOutside() const { return m_outside; }
+
+  void LayOverBackdrop(std::uint8_t* p, int n) const {
+    if (!m_is_isolated) return;
+    for (int i = 0; i < n; ++i, p += m_pix_bytes) {
+      const int alpha = p[m_pix_bytes - 1];
+      for (int j = 0; j < m_pix_bytes; ++j) p[j] = SourceOver(p[j], alpha, m_backdrop[j]);
+    }
+  }
 
   // The values may replace the pixels.
   void ReduceRow(const std::uint8_t* p, std::uint8_t* values, int n) const {
@@ -84,7 +103,7 @@ private:
     m_outside = m_transfer[m_outside];
   }
 
-  bool m_is_alpha;
+  bool m_is_alpha, m_is_isolated;
   int m_pix_bytes;
   std::array<std::uint8_t, 5> m_backdrop = {};
   std::uint8_t m_outside = 0;
@@ -127,15 +146,17 @@ SoftMaskBitmap RenderPage::DrawSoftMask(const SoftMask& mask, const Common::Matr
 
   const Surface pixels = MakeOffscreen(memory, box, reducer.GetPixBytes());
   for (int y = 0; y < pixels.height && !IsCancelled(); ++y)
-    FillPixels(pixels, {0, y, pixels.width, y + 1}, reducer.GetBackdrop());
+    FillPixels(pixels, {0, y, pixels.width, y + 1}, reducer.GetFirstPixel().data());
   m_painter.CountAsPainted(box);
   mp_reader->SoftMaskBegin(true);
   DrawOffscreen({{.surface = pixels, .softmask_render = true}, box.x1, box.y1}, to_device,
                 has_box ? &form_box : nullptr);
 
   // The mask takes the place of the pixels, which are read before they are overwritten.
-  for (std::ptrdiff_t y = 0; y < pixels.height && !IsCancelled(); ++y)
+  for (std::ptrdiff_t y = 0; y < pixels.height && !IsCancelled(); ++y) {
+    reducer.LayOverBackdrop(pixels.Row(y), pixels.width);
     reducer.ReduceRow(pixels.Row(y), pixels.row0 + y * pixels.width, pixels.width);
+  }
   return {true,         pixels.row0,   -box.x1,      -box.y1,
           pixels.width, pixels.height, pixels.width, reducer.GetOutside()};
 }

@@ -182,6 +182,11 @@ TEST(RenderSoftMask, Masks) {
       {"of gray", "/DeviceGray", "0.5 0 0 rg", "/S /Luminosity", 217, 255, 255},
       {"of inks", "/DeviceCMYK", "0 0 0 0.5 k", "/S /Luminosity", 128, 255, 255},
       {"backdrop", "/DeviceRGB", "0 g", "/S /Luminosity /BC [0 1 0]", 255, 105, 105},
+      {"blending over the backdrop", "/DeviceRGB", "/Multiply gs 1 g", "/S /Luminosity", 255, 255, 255},
+      {"blending in an isolated group", "/DeviceRGB /I true", "/Multiply gs 1 g", "/S /Luminosity", 0, 255,
+       255},
+      {"which has a backdrop", "/DeviceRGB /I true", "/Multiply gs 0 g", "/S /Luminosity /BC [0 1 0]", 255,
+       105, 105},
       {"alpha", "/DeviceRGB", "/Half gs", "/S /Alpha /BC [1 1 1]", 128, 255, 255},
       {"transfer function", "/DeviceRGB", "1 g", std::string("/S /Luminosity ") + invert, 255, 0, 0},
   };
@@ -228,6 +233,12 @@ TEST(RenderPattern, Tiles) {
     page.AddStream(7, Tiling(c.entries), c.cell);
     EXPECT_NEAR(page.GetInk(), c.ink, c.ink / 50) << c.name;
   }
+}
+
+TEST(RenderPattern, TooFineToShowIsEven) {
+  DrawnPage page("/Pattern cs /P scn 0 0 40 40 re f", s_resources);
+  page.AddStream(7, Tiling("/BBox [0 0 1.1 1.1] /XStep 1.1 /YStep 1.1"), "0 0 1.1 0.55 re f");
+  for (int y = 1; y < 39; ++y) EXPECT_NEAR(page.At(20, y).green, 127, 20) << y;
 }
 
 TEST(RenderPattern, AnUncolouredOneTakesEachColour) {
