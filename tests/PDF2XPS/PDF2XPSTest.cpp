@@ -284,6 +284,24 @@ TEST(ToXps, KeepsImagesWhole) {
   EXPECT_EQ(cut_off.m_reports, std::vector<std::string>{"Error: A part of an image is missing"});
 }
 
+// Viewers smooth all images of XPS packages.
+TEST(ToXps, KeepsTheEdgesOfLargeSamples) {
+  const auto convert = [](const std::string& entries, const char* matrix) {
+    ConvertedDoc doc(matrix + std::string(" cm /I Do"), "/XObject << /I 6 0 R >>");
+    doc.AddStream(6,
+                  "/Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray " + entries,
+                  {"\0\xFF", 2});
+    return Img::Import(Filters::Bytes(doc.GetPart(GetAttribute(doc.GetMarkup(), "ImageSource"))));
+  };
+  EXPECT_EQ(convert("/Interpolate true", "30 0 0 30 30 30")->m_width, 2);
+  EXPECT_EQ(convert("", "5 0 0 30 30 30")->m_width, 2);
+  const auto drawn = convert("", "30 0 0 30 30 30");
+  const std::size_t middle = (drawn->m_height / 2 * drawn->m_width + drawn->m_width / 2) * std::size_t{4};
+  const Filters::ByteVector samples = Img::Samples(*drawn);
+  EXPECT_EQ(samples.at(middle - 8), 0);
+  EXPECT_EQ(samples.at(middle + 8), 255);
+}
+
 TEST(ToXps, TakesTheNearestColorOfAPalette) {
   const std::string spaces = "/ColorSpace << /I [/Indexed /DeviceRGB 1 <FF000000FF00>] >>";
   EXPECT_EQ(GetAttribute(ConvertedDoc("/I cs 9 sc 0 0 9 9 re f", spaces).GetMarkup(), "Fill"), "#00FF00");

@@ -136,11 +136,11 @@ bool ContentWriter::PaintSolidShape(Element& element, const Shape& shape, const 
   return true;
 }
 
-void ContentWriter::PaintPicture(Element& element, const LayerPtr& layer) {
+void ContentWriter::PaintPicture(Element& element, const LayerPtr& layer, double fineness) {
   const PDF::Rect box = GetPaintedBox(element, layer);
   if (!HasArea(box)) return;
   const Picture picture =
-      m_conversion.pictures.DrawElement(m_reader, element, PixelGrid(box, GetPixelsPerUnit()));
+      m_conversion.pictures.DrawElement(m_reader, element, PixelGrid(box, fineness * GetPixelsPerUnit()));
   if (picture.part_name.empty()) return;
   m_page.part_names.insert(picture.part_name);
   xps::Path path;

@@ -38,6 +38,14 @@ bool IsBoundToOpacity(const PDF::ImageBase& image, const SDF::Obj* object) {
          SDF::FindArray(image.GetSoftMask(), "Matte");
 }
 
+// The largest distance between neighbouring samples.
+double GetSampleSize(const Element& image) {
+  const Matrix2D& ctm = image.GetCTM();
+  const int width = image.GetImageWidth(), height = image.GetImageHeight();
+  return std::max(width > 1 ? std::hypot(ctm.m_a, ctm.m_b) / width : 0,
+                  height > 1 ? std::hypot(ctm.m_c, ctm.m_d) / height : 0);
+}
+
 }  // namespace
 
 ContentWriter::ContentWriter(Conversion& conversion, PageRecord& page, PDF::IElementReader& reader,
@@ -182,6 +190,11 @@ void ContentWriter::ProcessImage(Element& image, const LayerPtr& layer) {
     return PaintPicture(image, layer);
   // The renderer leaves out what is missing, where a file of the image would have to be black.
   if (LacksSamples(image, object)) return PaintPicture(image, layer);
+  // XPS viewers smooth all images, which makes rainbows of the fields of a chart.
+  constexpr double large_sample = 4;
+  const double sample = GetSampleSize(image) * GetPixelsPerUnit();
+  if (sample >= large_sample && !image.IsImageInterpolate() && !m_conversion.pictures.IsUsedUp())
+    return PaintPicture(image, layer, std::ceil(sample) / sample);
 
   SDF::Obj* const mask = image.GetSoftMask() ? image.GetSoftMask() : image.GetMask();
   const bool has_mask = !is_stencil && mask && (mask->IsStream() || mask->IsArray());

@@ -133,7 +133,8 @@ private:
   // The text's outlines may stand in for its element.
   void PaintShape(PDF::Element& element, const Shape& shape, const LayerPtr& layer);
   bool PaintSolidShape(PDF::Element& element, const Shape& shape, const LayerPtr& layer);
-  void PaintPicture(PDF::Element& element, const LayerPtr& layer);
+  // Fineness counts in the pixels that all pictures have.
+  void PaintPicture(PDF::Element& element, const LayerPtr& layer, double fineness = 1);
   bool RemovesGlyphs(const PDF::Element& text) const;
   // Without a brush they can only be read.
   void PaintGlyphs(PDF::Element& text, const LayerPtr& layer, std::shared_ptr<const xps::Brush> fill);
