@@ -197,20 +197,19 @@ public:
     const std::uint32_t index = m_lines[before], next_index = m_lines[after];
     const LineRec &line = m_text.GetLines()[index], &next = m_text.GetLines()[next_index];
     const double end = GetEnd(line), next_width = GetFirstWordWidth(next);
-    const bool is_below = Dot(next.quad[0] - line.quad[1], line.quad[1] - line.quad[0]) < 0;
-    const double room =
-        std::max(line.paragraph > 0 ? m_edges[line.paragraph] : end, is_below ? GetEnd(next) : end) - end;
     // Other cells of their rows stand between those of a column.
     if (line.flow != next.flow || !m_neighbours.contains(std::minmax(index, next_index))) {
       const double cell_room = std::min(FindRoomInCell(index), FindRoomInCell(next_index));
-      return std::max(room, cell_room) > next_width ? WordGaps::s_far_away : WordGaps::s_next_column;
+      return cell_room > next_width ? WordGaps::s_far_away : WordGaps::s_next_column;
     }
     const bool is_list = line.word_count == 1 && next.word_count == 1 &&
                          !IsBeside(line, m_places[index].previous) &&
                          !IsBeside(next, m_places[next_index].next);
     if (is_list && m_last_edge - end > next_width) return WordGaps::s_next_column;
     const QuadPoint quad = m_text.GetCharQuad(after);
-    return room > Length(quad[1] - quad[0]) ? WordGaps::s_next_word : 0;
+    double edge = GetEnd(next);
+    if (line.paragraph > 0) edge = std::max(edge, m_edges[line.paragraph]);
+    return edge - end > Length(quad[1] - quad[0]) ? WordGaps::s_next_word : 0;
   }
 
 private:

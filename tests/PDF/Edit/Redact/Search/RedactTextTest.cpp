@@ -87,6 +87,11 @@ TEST(RedactText, FindsWhatReadersSee) {
        "Pens\nCups\n123\n456\n", 0},
       {"names below each other", "(James) Tj 100 0 Td (Rome) Tj -100 -14 Td (Martin) Tj 100 0 Td (Oslo) Tj",
        "James Martin", "James\nMartin\nRome\nOslo\n", 0},
+      {"a name over two lines of the first of two columns",
+       "(we have seen James) Tj 140 0 Td (what the others) Tj -140 -14 Td (Martin at home) Tj 140 0 Td (said "
+       "of "
+       "him) Tj",
+       "James Martin", "we have seen\nat home\nwhat the others\nsaid of him\n"},
       {"a name that fills its cell",
        "(James) Tj 0 -14 Td (Martin) Tj 50 14 Td (Rome) Tj -50 -42 Td (Ann) Tj 50 0 Td (Oslo) Tj",
        "James Martin", "Rome\nAnn\nOslo\n"},
