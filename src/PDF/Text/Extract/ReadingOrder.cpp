@@ -154,30 +154,30 @@ private:
     return reach;
   }
 
-  // Such as text below a table, while some of its columns are left.
-  bool IsBelowUnread(std::size_t index, const Rect& reach) {
-    bool is_below = false;
+  // Text below a table comes when all columns of that were read.
+  std::size_t FindUnreadAbove(std::size_t index, const Rect& reach) {
+    std::size_t first = index;
     Scan(m_first_free, [&](const Block& other, std::size_t other_index) {
       if (other_index >= index) return false;
-      is_below = other.box.y1 >= reach.y2 && GetSignedGap(other.box, reach) < 0;
-      return !is_below;
+      if (other.box.y1 >= reach.y2 && GetSignedGap(other.box, reach) < 0) first = other_index;
+      return first == index;
     });
-    return is_below;
-  }
-
-  bool ContinuesFlow(std::size_t index, const Block& previous, Range range) {
-    const auto has_room = [&](const Rect& box) { return range.left <= box.x1 && box.x2 <= range.right; };
-    const Rect& box = m_blocks[index].box;
-    if (box.y1 >= previous.box.y2 || !has_room(box)) return false;
-    const Rect reach = GetReach(index, previous);
-    return has_room(reach) && !IsBelowUnread(index, reach);
+    return first;
   }
 
   std::optional<std::size_t> NextInFlow(const Block& previous, Range range) {
     std::optional<std::size_t> next;
     Scan(SkipBlocksAbove(previous.box.y2), [&](const Block& block, std::size_t index) {
       if (previous.box.y1 > block.box.y2 + 4 * previous.size) return false;
-      if (ContinuesFlow(index, previous, range)) next = index;
+      if (block.box.y1 >= previous.box.y2 || block.box.x1 < range.left || block.box.x2 > range.right)
+        return true;
+      const Rect reach = GetReach(index, previous);
+      const std::size_t first = FindUnreadAbove(index, reach);
+      const Block& above = m_blocks[first];
+      // Such as the page numbers of a list of contents. What reaches further belongs to another column.
+      const double tolerance = 0.3 * above.size;
+      const bool is_within = reach.x1 - tolerance < above.box.x1 && above.box.x2 < reach.x2 + tolerance;
+      if (first == index || (is_within && GetSignedGap(block.box, previous.box) < 0)) next = first;
       return !next;
     });
     if (!next) return std::nullopt;

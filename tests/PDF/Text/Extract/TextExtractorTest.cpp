@@ -98,6 +98,11 @@ TEST(TextExtractor, FindsWordsAndLines) {
        At(9, 700, "Name") + At(59, 700, "Sum") + At(9, 676, "Ann") + At(59, 676, "12") + "/C 14 Tf " +
            At(9, 648, "Next") + "/C 10 Tf " + At(9, 628, "Text") + At(59, 628, "13"),
        "Name\nAnn\nNext\nText\nSum\n12\n13\n"},
+      {"a list of contents in the first of two columns",
+       At(9, 724, "Contents") + At(9, 700, "Aims") + At(79, 700, "1") + At(9, 676, "Ways") +
+           At(79, 676, "2") + "/F1 18 Tf " + At(9, 652, "Aims") + "/F1 12 Tf " +
+           At(9, 637, "A sentence as wide as it") + At(200, 724, "Other column"),
+       "Contents\nAims\nWays\n1\n2\nAims\nA sentence as wide as it\nOther column\n"},
       {"lines out of order", At(9, 600, "c") + At(9, 700, "a") + At(9, 650, "b"), "a\nb\nc\n"},
       {"word drawn into a gap",
        At(9, 700, "value") + At(55, 700, "grows") + At(300, 9, "end") + At(44, 700, "x"),
