@@ -11,7 +11,7 @@ namespace flx::SDF {
 
 namespace {
 
-constexpr std::size_t s_max_idle_entries = 20;
+constexpr std::size_t s_max_idle_entries = 20, s_entries_for_look = 64;
 constexpr std::size_t s_notes_between_drops = 512;
 constexpr std::size_t s_max_nested_builds = 64;
 
@@ -106,7 +106,9 @@ SharedResourcePtr SharedResourceRegistry::Register(std::unique_ptr<SharedResourc
   SharedResourcePtr handle(std::make_shared<SharedResourcePtr::Holder>(std::move(impl)));
   // Scalars can't report their end, so their resources belong to the handles alone.
   if (!key->IsContainer()) return handle;
-  if (m_entries.size() > s_max_idle_entries) EvictIdle();
+  // A function can be made of thousands, which all stay in use. Looking at all for each takes quadratic time.
+  const std::size_t count = m_entries.size();
+  if (count > s_max_idle_entries && count % (count / s_entries_for_look + 1) == 0) EvictIdle();
   m_entries.emplace(key, Entry{handle});
   static_cast<const Container*>(key)->SetHasSharedResource(true);
   return handle;

@@ -17,7 +17,7 @@ constexpr double s_max_curve_size = 65536;  // pixels beyond the view's size; la
 constexpr int s_max_splits = 256;           // of one curve
 constexpr int s_max_steps = 1024;
 // A few bytes of content make hundreds of points, so beyond this many, curves get next to none.
-constexpr std::size_t s_max_fine_points = 1 << 22;
+constexpr std::size_t s_max_fine_points = 1 << 20;
 
 std::pair<BezierSegment, BezierSegment> Halve(const BezierSegment& c) {
   const Point a = Lerp(c[0], c[1], 0.5), b = Lerp(c[1], c[2], 0.5), d = Lerp(c[2], c[3], 0.5);

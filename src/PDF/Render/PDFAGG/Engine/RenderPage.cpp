@@ -141,6 +141,7 @@ Element* RenderPage::NextElement(bool nested) {
 
 void RenderPage::ProcessElements(const Matrix2D& device, bool nested) {
   ContentAllowance& allowance = mp_shared->allowance;
+  if (allowance.IsUsedUp()) return;
   Element* element = NextElement(nested);
   allowance.Enter(element ? element->GetContainerObj() : nullptr);
   for (; element && !allowance.IsUsedUp(); element = NextElement(nested))

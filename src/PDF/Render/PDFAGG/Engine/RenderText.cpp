@@ -91,7 +91,8 @@ void RenderPage::DrawType3Text(const Matrix2D& device, Element& text) {
   const GlyphPlacer placer(text, text.GetCTM());
   if (mp_flatten_tracker && m_options.flatten_type3_text)
     mp_flatten_tracker->MarkFlattenGroup(m_z_id, FlattenTracker::e_type3_text);
-  for (CharIterator it = text.GetCharIterator(); it.HasNext() && !IsCancelled(); ++it) {
+  for (CharIterator it = text.GetCharIterator();
+       it.HasNext() && !IsCancelled() && !mp_shared->allowance.IsUsedUp(); ++it) {
     if (!gs.GetFont().GetType3GlyphStream(it->char_code)) continue;
     if (mp_flatten_tracker && IsClippedType3Glyph(device, text, *it)) continue;
     if (is_plain && PaintType3Outline(device, gs, *it, placer.GetMatrix(*it))) continue;

@@ -80,6 +80,7 @@ public:
   // Two circles without radius paint nothing, not even the background.
   bool IsEmpty() const { return m_is_empty; }
   void generate(std::uint8_t* pixels, int x, int y, int n) override;
+  int GetCostOfPixel() const override { return 3 * s_cost_of_shading; }
 
 private:
   RadialGradientFunction m_function;
