@@ -128,8 +128,8 @@ void Outline::Close() {
   const bool is_rectangle = p[3] == y && p[4] == right && p[6] == x && p[7] == bottom && IsPlain(x) &&
                             IsPlain(y) && IsPlain(right) && IsPlain(bottom);
   if (!is_rectangle) return types.push_back(PDF::e_closepath);
-  types.resize(types.size() - 4);
-  points.resize(points.size() - 8);
+  types.erase(types.end() - 4, types.end());
+  points.erase(points.end() - 8, points.end());
   Add(PDF::e_rect, {x, y, right - x, bottom - y});
 }
 
