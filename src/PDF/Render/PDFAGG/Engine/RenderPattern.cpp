@@ -32,10 +32,11 @@ struct TileSize {
 // A tile is a little softer than cells that are drawn in place, so all parts of a picture must choose alike.
 constexpr TileSize s_tile_limit_for_parts = {512, 512};
 
-// A period needs two pixels to show. Of a finer one the mean remains, where single pixels would flicker.
 double CountPixels(double period) {
-  constexpr double rounding = 1e-6;  // A period of whole pixels mustn't gain one.
-  return period < 2 - rounding ? 1 : std::ceil(period - rounding);
+  // Hardly longer than a pixel, it would show as stripes many times as broad, so only its mean remains.
+  constexpr double least_to_show = 1.25;
+  // A period of whole pixels mustn't gain one from rounding.
+  return period < least_to_show ? 1 : std::ceil(period - 1e-6);
 }
 
 // At least as many pixels as a period has on the device, if it shows there. None when the matrix can't be
