@@ -50,15 +50,14 @@ bool RenderPage::BeginRender(IElementReader& reader, const RenderRequest& reques
 bool RenderPage::RenderNext() {
   Element* const element = NextElement(false);
   if (!element) return false;
-  ContentAllowance& allowance = mp_shared->allowance;
-  const bool was_used_up = allowance.IsUsedUp();
+  ContentAllowance &allowance = mp_shared->allowance, &page_allowance = mp_shared->page_allowance;
+  const bool was_whole = !allowance.IsUsedUp();
   allowance.AddRoomFor(element->GetContainerObj());
-  mp_shared->page_allowance.AddRoomFor(element->GetContainerObj());
-  mp_shared->page_allowance.Spend(ProcessElement(*element, mp_output->request.device_matrix, false));
-  if (!was_used_up && allowance.IsUsedUp()) ReportError("Too much nested content");
-  if (!mp_shared->page_allowance.IsUsedUp()) return true;
-  ReportError("Too much to draw");
-  return false;
+  page_allowance.AddRoomFor(element->GetContainerObj());
+  page_allowance.Spend(ProcessElement(*element, mp_output->request.device_matrix, false));
+  if (was_whole && (allowance.IsUsedUp() || page_allowance.IsUsedUp()))
+    ReportError("The page takes too long to draw, and a part of it is left out");
+  return !page_allowance.IsUsedUp();
 }
 
 void RenderPage::EndRender() {

@@ -253,7 +253,7 @@ TEST(RenderImageHostile, OnesOfCountlessWhitePixelsEnd) {
   ImagePage page(s_whole_page + " /I Do",
                  Size(30000, 30000) + fax + "/ColorSpace /DeviceGray /BitsPerComponent 1",
                  std::string(30000 / 8, '\xFF'));
-  EXPECT_THAT(page.GetErrors(), ElementsAre("Too much nested content"));
+  EXPECT_THAT(page.GetErrors(), ElementsAre(HasSubstr("takes too long")));
 }
 
 }  // namespace

@@ -286,7 +286,7 @@ TEST(RenderPageHostile, CellsThatLieOnEachOtherEnd) {
   std::string busy_cell;
   for (int i = 0; i < 100; ++i) busy_cell += "q Q ";
   page.AddStream(7, Tiling("/BBox [0 0 250 250] /XStep 1 /YStep 1"), busy_cell);
-  EXPECT_THAT(page.GetErrors(), ElementsAre("Too much nested content"));
+  EXPECT_THAT(page.GetErrors(), ElementsAre(HasSubstr("takes too long")));
 }
 
 TEST(RenderPageHostile, FormsThatMultiplyEnd) {
@@ -297,7 +297,7 @@ TEST(RenderPageHostile, FormsThatMultiplyEnd) {
                    "/A Do /A Do");
   page.AddStream(60, s_page_form, "");
   EXPECT_EQ(page.GetInk(), 4);
-  EXPECT_THAT(page.GetErrors(), ElementsAre("Too much nested content"));
+  EXPECT_THAT(page.GetErrors(), ElementsAre(HasSubstr("takes too long")));
 }
 
 TEST(RenderPageHostile, TooMuchRightOnThePageEnds) {
@@ -307,7 +307,7 @@ TEST(RenderPageHostile, TooMuchRightOnThePageEnds) {
                  "/ExtGState << /M << /BM /Hue >> /N << /BM /Normal >> >>");
   page.draw.SetDPI(2600);
   EXPECT_EQ(page.At(9, 9), black);
-  EXPECT_THAT(page.GetErrors(), ElementsAre("Too much to draw"));
+  EXPECT_THAT(page.GetErrors(), ElementsAre(HasSubstr("takes too long")));
 }
 
 }  // namespace
