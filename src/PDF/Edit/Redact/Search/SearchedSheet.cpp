@@ -372,6 +372,122 @@ OrderedText Order(const TextExtractorData& text, const LineBreaks& line_breaks, 
   return ordered;
 }
 
+// Some programs write columns row by row. Where hardly a gap is between two of them, the layout takes such a
+// row for one line.
+class CrossedColumns {
+public:
+  explicit CrossedColumns(const TextExtractorData& text) : m_text(text) {
+    for (const LineRec& line : text.GetLines()) m_line_starts.push_back(GetExtent(line.quad).start);
+    std::sort(m_line_starts.begin(), m_line_starts.end());
+    for (const LineRec& line : text.GetLines()) AddPieces(line);
+  }
+
+  // Column by column, as far as some of their rows are one line. The text is that of the layout.
+  OrderedText Order(const OrderedText& in_layout) {
+    OrderedText ordered;
+    if (m_cut_count == 0) return ordered;
+    const auto starts_before = [](const Piece& a, const Piece& b) { return a.extent.start < b.extent.start; };
+    std::sort(m_pieces.begin(), m_pieces.end(), starts_before);
+    for (auto column = m_pieces.begin(); column != m_pieces.end();) {
+      const auto end = std::find_if(column, m_pieces.end(), [&](const Piece& piece) {
+        return piece.extent.start > column->extent.start + s_tolerance * column->extent.size;
+      });
+      AddColumn({column, end}, in_layout, ordered);
+      column = end;
+    }
+    return ordered;
+  }
+
+private:
+  using LineRec = TextExtractorData::LineRec;
+  // Along the line, and how high that lies.
+  struct Extent {
+    double start, end, level, size;
+  };
+  // What a line has of a column.
+  struct Piece {
+    std::uint32_t first_char, end_char, word_count;
+    Extent extent;
+    double first_word_width;
+    bool is_cut;
+  };
+  static constexpr double s_tolerance = 0.1;
+
+  static Extent GetExtent(const QuadPoint& quad) {
+    const Point along = quad[1] - quad[0];
+    const double length = std::max(Length(along), 1e-6);
+    return {Dot(along, quad[0]) / length, Dot(along, quad[1]) / length,
+            Cross(along, GetQuadCenter(quad)) / length, Length(quad[3] - quad[0])};
+  }
+
+  // Whether several lines begin there.
+  bool IsColumn(const Extent& extent) const {
+    constexpr std::ptrdiff_t least_lines = 4;
+    const double tolerance = s_tolerance * extent.size;
+    return std::upper_bound(m_line_starts.begin(), m_line_starts.end(), extent.start + tolerance) -
+               std::lower_bound(m_line_starts.begin(), m_line_starts.end(), extent.start - tolerance) >=
+           least_lines;
+  }
+
+  void AddPieces(const LineRec& line) {
+    // Wider than most gaps between words.
+    constexpr double least_gap = 0.4;
+    const std::size_t first_piece = m_pieces.size();
+    for (const auto& word : m_text.GetWords().subspan(line.first_word, line.word_count)) {
+      const Extent extent = GetExtent(m_text.GetWordQuad(line, word));
+      const std::uint32_t end = word.first_char + word.char_count;
+      const bool is_first = m_pieces.size() == first_piece;
+      if (is_first ||
+          (extent.start - m_pieces.back().extent.end > least_gap * extent.size && IsColumn(extent))) {
+        m_pieces.push_back({word.first_char, end, 1, extent, extent.end - extent.start, !is_first});
+        if (!is_first) m_pieces[first_piece].is_cut = true;
+        m_cut_count += !is_first;
+      } else {
+        Piece& piece = m_pieces.back();
+        piece.end_char = end;
+        piece.extent.end = extent.end;
+        ++piece.word_count;
+      }
+    }
+  }
+
+  void AddColumn(std::span<Piece> column, const OrderedText& in_layout, OrderedText& ordered) const {
+    if (std::none_of(column.begin(), column.end(), [](const Piece& piece) { return piece.is_cut; })) return;
+    std::stable_sort(column.begin(), column.end(),
+                     [](const Piece& a, const Piece& b) { return a.extent.level > b.extent.level; });
+    double edge = -1e9;
+    for (const Piece& piece : column) edge = std::max(edge, piece.extent.end);
+    const Piece* last = nullptr;
+    for (const Piece& piece : column) {
+      ordered.units += u'\n';
+      ordered.distances.push_back(0);
+      ordered.sources.push_back(piece.first_char);
+      for (std::uint32_t i = piece.first_char; i < piece.end_char; ++i) {
+        ordered.units += in_layout.units[i];
+        ordered.distances.push_back(in_layout.distances[i]);
+        ordered.sources.push_back(i);
+      }
+      const std::size_t start = ordered.units.size() - (piece.end_char - piece.first_char);
+      ordered.distances[start] = last && GoesOn(*last, piece, edge) ? 0 : WordGaps::s_far_away;
+      last = &piece;
+    }
+  }
+
+  // Cells of tables have few words, or room for the next one.
+  static bool GoesOn(const Piece& line, const Piece& next, double edge) {
+    constexpr std::uint32_t least_words = 3;
+    constexpr double most_line_heights = 2.5, blank = 0.25;
+    return line.word_count >= least_words &&
+           edge - line.extent.end < next.first_word_width + blank * next.extent.size &&
+           line.extent.level - next.extent.level < most_line_heights * line.extent.size;
+  }
+
+  const TextExtractorData& m_text;
+  std::vector<double> m_line_starts;
+  std::vector<Piece> m_pieces;
+  std::size_t m_cut_count = 0;
+};
+
 }  // namespace
 
 void AddRegions(const TextExtractorData& text, const LetterMatcher::Hit& hit, std::vector<Rect>& regions) {
@@ -475,7 +591,8 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
   OrderedText in_content = Order(*text, line_breaks, in_layout.units, order, /*has_lines=*/true);
   const OrderedText in_place =
       Order(*text, line_breaks, in_layout.units, SortShuffledLines(*text, order), /*has_lines=*/false);
-  for (const OrderedText* const ordered : {&std::as_const(in_content), &in_place}) {
+  const OrderedText in_columns = CrossedColumns(*text).Order(in_layout);
+  for (const OrderedText* const ordered : {&std::as_const(in_content), &in_place, &in_columns}) {
     for (const LetterMatcher::Hit& hit : ordered->Find(matcher)) {
       const auto is_known = [&](std::uint32_t character) { return known.contains(character); };
       if (!(matcher.IsExpression() ? std::any_of(hit.begin(), hit.end(), is_known)

@@ -92,6 +92,14 @@ TEST(RedactText, FindsWhatReadersSee) {
        "of "
        "him) Tj",
        "James Martin", "we have seen\nat home\nwhat the others\nsaid of him\n"},
+      {"a name over two lines of a column that is close to the next one",
+       "(we have all seen James) Tj 140 0 Td (what) Tj -140 -14 Td (Martin was at home) Tj 140 0 Td (the) Tj "
+       "-140 -14 Td (and he said so) Tj 140 0 Td (others) Tj -140 -14 Td (who came by train) Tj 140 0 Td "
+       "(said) Tj "
+       "-140 -14 Td (that day) Tj 140 0 Td (of him) Tj",
+       "James Martin",
+       "we have all seen\nwas at home\nand he said so\nwho came by train\nthat "
+       "day\nwhat\nthe\nothers\nsaid\nof him\n"},
       {"a name that fills its cell",
        "(James) Tj 0 -14 Td (Martin) Tj 50 14 Td (Rome) Tj -50 -42 Td (Ann) Tj 50 0 Td (Oslo) Tj",
        "James Martin", "Rome\nAnn\nOslo\n"},
