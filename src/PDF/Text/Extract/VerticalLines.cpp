@@ -22,8 +22,8 @@ bool IsEastAsian(char16_t unit) {
 bool IsSquareLetter(const TLine& line, TextPool& pool) {
   const TRun& run = line.runs.front();
   const std::span<const GlyphRec> glyphs = pool.GetGlyphs(run);
-  return !run.next && run.setting->is_upright && run.box.x1 < run.box.x2 && IsEastAsian(glyphs.front().unit) &&
-         glyphs.front().content_offset == glyphs.back().content_offset;
+  return !run.next && run.setting->is_upright && run.box.x1 < run.box.x2 &&
+         IsEastAsian(glyphs.front().unit) && glyphs.front().content_offset == glyphs.back().content_offset;
 }
 
 // Lines of horizontal text stand further apart.
@@ -85,9 +85,8 @@ void TurnVerticalLines(std::vector<Layout>& layouts, TextPool& pool) {
   }
   if (turned.empty()) return;
   const int rotation_class = TextFontState::GetRotationClass(s_down);
-  auto layout = std::find_if(layouts.begin(), layouts.end(), [&](const Layout& known) {
-    return known.rotation_class == rotation_class;
-  });
+  auto layout = std::find_if(layouts.begin(), layouts.end(),
+                             [&](const Layout& known) { return known.rotation_class == rotation_class; });
   if (layout == layouts.end()) layout = layouts.insert(layout, Layout{rotation_class, {}, {}});
   layout->blocks.insert(layout->blocks.end(), turned.begin(), turned.end());
 }
