@@ -119,7 +119,7 @@ ByteVector MakeJBIG2Page() {
   const ByteVector rows = DecodePage(fax);
   struct : Cancellable {
   } never_cancelled;
-  JBIG2::Budget budget(rows.size(), never_cancelled);
+  JBIG2::Budget budget(rows.size(), fax.size(), never_cancelled);
   JBIG2::Bitmap page(budget, s_page_width, s_page_height);
   for (int y = 0; y < s_page_height; ++y)
     page.SetRowBytes(y, std::span(rows).subspan(y * (s_page_width / 8), s_page_width / 8));

@@ -26,7 +26,8 @@ protected:
 };
 
 TEST_F(MutableElementTest, WorkingCopiesShareTheRestOfTheDocument) {
-  const TestText last({"c"}, 10), second({"b"}, 10);
+  // Working copies look at the document until they are gone.
+  static const TestText last({"c"}, 10);
   iMutableElement& a = Make();
   iMutableElement& b = Make();
   a.SetSibling(&b);
