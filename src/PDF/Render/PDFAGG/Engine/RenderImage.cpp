@@ -46,7 +46,7 @@ void RenderPage::DrawImage(const Matrix2D& device, Element& element) {
   if (m_options.legacy_images || m_options.no_parallel) return;
   if (!mp_images)
     mp_images = std::make_unique<ImageRenderer>(m_pixfmt, m_clip_stack, m_painter, mp_shared->images,
-                                                mp_shared->allowance);
+                                                mp_shared->image_allowance);
   const ImageRenderJob job = {element, *mp_reader, m_options, mp_cancel, PlaceImage(device, element)};
   MaskBitmap stencil;
   try {

@@ -51,12 +51,14 @@ bool RenderPage::RenderNext() {
   Element* const element = NextElement(false);
   if (!element) return false;
   ContentAllowance &allowance = mp_shared->allowance, &page_allowance = mp_shared->page_allowance;
-  const bool was_whole = !allowance.IsUsedUp();
+  const auto is_whole = [&] {
+    return !allowance.IsUsedUp() && !page_allowance.IsUsedUp() && !mp_shared->image_allowance.IsUsedUp();
+  };
+  const bool was_whole = is_whole();
   allowance.AddRoomFor(element->GetContainerObj());
   page_allowance.AddRoomFor(element->GetContainerObj());
   page_allowance.Spend(ProcessElement(*element, mp_output->request.device_matrix, false));
-  if (was_whole && (allowance.IsUsedUp() || page_allowance.IsUsedUp()))
-    ReportError("The page takes too long to draw, and a part of it is left out");
+  if (was_whole && !is_whole()) ReportError("The page takes too long to draw, and a part of it is left out");
   return !page_allowance.IsUsedUp();
 }
 
@@ -125,6 +127,7 @@ bool RenderPage::SetOutputBuffer(const RenderRequest& request) {
       std::max<std::uint64_t>(s_min_offscreen_limit, 16 * std::abs(output.stride) * output.height);
   mp_shared->allowance = {};
   mp_shared->page_allowance = {};
+  mp_shared->image_allowance = {};
   // Thumbnails and prints may show as much as a screen does. Larger pictures take too long for that.
   constexpr double time_for_page = 2'500, least_pixels = 2'000'000, most_pixels = 40'000'000;
   mp_shared->time_for_pixel =

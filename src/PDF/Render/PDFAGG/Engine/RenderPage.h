@@ -95,8 +95,8 @@ private:
   // The next element of the reader's level that isn't damaged; null at the end, and once cancelled.
   Element* NextElement(bool nested);
   void ProcessElements(const Common::Matrix2D& device, bool nested);
-  // Reports what goes wrong with the element, and returns.
-  // Returns the time it took, as allowances count, without that for nested content.
+  // Reports what goes wrong with the element. Returns the time it took, as allowances count, without that for
+  // nested content.
   double ProcessElement(Element& element, const Common::Matrix2D& device, bool nested);
   void DispatchElement(Element& element, const Common::Matrix2D& device, bool nested);
   void ProcessPath(Element& path, const Common::Matrix2D& device, bool nested);

@@ -45,6 +45,8 @@ struct RenderPage::Shared {
   ContentAllowance allowance;
   // For what lies right on the page, which so is still seen when nested content is too much.
   ContentAllowance page_allowance;
+  // For the samples of images, wherever they are drawn.
+  ContentAllowance image_allowance;
   // In units of the allowances.
   double time_for_pixel = 0;
   FunctionAllowance functions;

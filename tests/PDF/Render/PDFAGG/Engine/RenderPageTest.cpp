@@ -282,10 +282,14 @@ TEST(RenderPage, AMaskWithADamagedColorSpaceStillMasks) {
 }
 
 TEST(RenderPageHostile, CellsThatLieOnEachOtherEnd) {
-  DrawnPage page("/Pattern cs /P scn 0 0 40 40 re f", s_resources);
+  // An image right on the page is still drawn.
+  DrawnPage page(
+      "/Pattern cs /P scn 0 0 40 40 re f q 40 0 0 40 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G ID \x01 EI Q",
+      s_resources);
   std::string busy_cell;
   for (int i = 0; i < 100; ++i) busy_cell += "q Q ";
   page.AddStream(7, Tiling("/BBox [0 0 250 250] /XStep 1 /YStep 1"), busy_cell);
+  EXPECT_GT(page.GetInk(), 1590);
   EXPECT_THAT(page.GetErrors(), ElementsAre(HasSubstr("takes too long")));
 }
 
