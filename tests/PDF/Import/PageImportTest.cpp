@@ -249,6 +249,34 @@ TEST(PageImport, FieldsKeepTheirStyleAndCalculations) {
   EXPECT_EQ(form.FindObj(SDF::e_DR)->FindObj("Font")->Size(), 2u);
 }
 
+TEST(PageImport, CalculatesOnlyWhereFieldsKeepTheirNames) {
+  PDFDoc doc;
+  const struct {
+    const char* name;
+    const char *part, *value, *sum;
+    std::size_t calculated_count;
+  } cases[] = {
+      {"the first form", "part", "1", "sum", 1},
+      {"a part that another form has with another value", "part", "2", "total", 1},
+      {"names of its own", "amount", "3", "all", 2},
+  };
+  for (const auto& c : cases) {
+    const PDFDoc source = MakeDoc({
+        "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R] /CO [6 0 R] >> >>",
+        "<< /Type /Pages /Count 2 /Kids [3 0 R 4 0 R] >>",
+        "<< /Type /Page /Parent 2 0 R /Annots [5 0 R] >>",
+        "<< /Type /Page /Parent 2 0 R /Annots [6 0 R] >>",
+        std::string("<< /Subtype /Widget /FT /Tx /T (") + c.part + ") /V (" + c.value + ") >>",
+        std::string("<< /Subtype /Widget /FT /Tx /T (") + c.sum + ") /V (9) >>",
+    });
+    // Pages that come one by one know of each other's fields.
+    for (const std::uint32_t page : {1u, 2u})
+      doc.InsertPages(doc.GetPageCount() + 1, source, {page, page}, e_insert_none);
+    const Obj& form = *doc.GetSDFDoc().GetRoot()->FindObj(SDF::e_AcroForm);
+    EXPECT_EQ(form.FindObj(SDF::e_CO)->Size(), c.calculated_count) << c.name;
+  }
+}
+
 TEST(PageImport, SeesWhatChangedBetweenImports) {
   const PDFDoc source = MakeDoc({
       "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>",
