@@ -31,9 +31,8 @@ class DocxFile;
 struct CurrentSection {
   // Its pages.
   const Layout::SimpleSectionDescription* mp_description = nullptr;
-  // Its own properties and those of the next one. Null when there is none.
+  // Null when there is none.
   const CT::SectPr* mp_properties = nullptr;
-  const CT::SectPr* mp_next_properties = nullptr;
 };
 
 // What the builders of paragraphs, tables and shapes share while they turn a Word document into a flow

@@ -76,12 +76,8 @@ public:
   // What a table's style says about the text in the cell. It comes before the paragraph's own style.
   FlowParagraphProperties m_table_style_props;
   std::optional<OpenFrame> m_frame;
-  // Whether any text has come since the section began.
-  bool m_has_section_text = false;
   // Whether the first paragraph of a cell asks for a new page, which its row then begins.
   bool m_begins_page = false;
-  // Whether the last thing was a page or column break.
-  bool m_has_explicit_break = false;
 
 private:
   const ParserBranch* Item(std::size_t position) const {

@@ -28,18 +28,6 @@ constexpr std::uint32_t s_drawing_failure = 1;
 // About what one takes in memory.
 constexpr std::uint64_t s_run_size = 500;
 
-bool HasMultipleColumns(const CT::SectPr* section) {
-  const CT::Columns* const columns = section ? section->Child_cols() : nullptr;
-  if (!columns) return false;
-  const bool has_own_widths = columns->equalWidth.given && !columns->equalWidth.value;
-  return has_own_widths ? columns->Children().size() != 1 : columns->num.Or(1) != 1;
-}
-
-bool IsContinuousSection(const CT::SectPr* section) {
-  const CT::SectType* const type = section ? section->Child_type() : nullptr;
-  return type && type->val == Token::e_continuous;
-}
-
 const CT::RPr* FindRunProperties(const ParserBranch& container) {
   for (const ParserBranch* const child : container.Children())
     if (const auto* const run = As<CT::R>(child); run && run->Child_rPr()) return run->Child_rPr();
@@ -187,9 +175,6 @@ void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run
     case ElementId::e_pgNum:
       ShowField("PAGE", run_properties);
       break;
-    case ElementId::e_lastRenderedPageBreak:
-      BuildRenderedPageBreak();
-      break;
     case ElementId::e_ruby:
       m_context.Warn("Phonetic guides are left out");
       if (const CT::SdtContentRun* const base = As<CT::Ruby>(&child)->Child_rubyBase()) {
@@ -281,20 +266,9 @@ void FlowRunBuilder::BuildBreak(Token kind) {
     AddText(s_line_break, m_run_properties);
     return;
   }
-  Story& story = m_context.GetStory();
-  story.m_has_explicit_break = true;
+  const Story& story = m_context.GetStory();
   if (story.GetKind() == Story::e_body && !story.m_frame)
     AddText(kind == Token::e_page ? s_page_break : s_column_break, m_run_properties);
-}
-
-// Word ends the columns of a page where a section follows on it, and the file says only where that was.
-void FlowRunBuilder::BuildRenderedPageBreak() {
-  Story& story = m_context.GetStory();
-  const bool is_explicit = std::exchange(story.m_has_explicit_break, false);
-  if (is_explicit || story.GetKind() != Story::e_body || !story.m_has_section_text) return;
-  const CurrentSection& section = m_context.Section();
-  if (HasMultipleColumns(section.mp_properties) && IsContinuousSection(section.mp_next_properties))
-    AddText(s_column_break, m_run_properties);
 }
 
 void FlowRunBuilder::BuildSymbol(const CT::Sym& symbol) {
@@ -441,7 +415,6 @@ void FlowRunBuilder::Flush() {
   if (run.TextStyle().GetSmallCaps()) SplitSmallCapitals(run);
   m_has_mark_alone = m_pending_text.ends_with(s_line_break);
   m_pending_text.clear();
-  m_context.GetStory().m_has_section_text = true;
 }
 
 void FlowRunBuilder::SplitSmallCapitals(Layout::SimpleTextRun& run) {

@@ -42,7 +42,6 @@ private:
   void BuildText(const CT::Text& text);
   void BuildAlignmentTab(const CT::PTab& tab);
   void BuildBreak(Token kind);
-  void BuildRenderedPageBreak();
   void BuildSymbol(const CT::Sym& symbol);
   void BuildSimpleField(const CT::SimpleField& field);
 

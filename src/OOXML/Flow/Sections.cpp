@@ -138,8 +138,7 @@ void SectionBuilder::BuildSection(Layout::DocumentSection& section, const CT::Se
   };
 
   describe(&section, shape.top, shape.bottom);
-  m_context.Section() = {&m_pagination.GetSectionDescription(&section), Properties(m_current),
-                         Properties(m_current + 1)};
+  m_context.Section() = {&m_pagination.GetSectionDescription(&section), &properties};
   section.SetPageBreakType(DetermineSectionBreakType(properties.Child_type()));
   if (const CT::VerticalJc* const align = properties.Child_vAlign()) {
     const Layout::ContentAlignment alignment = OOXMLDeterminant::DetermineAlignmentType(align->val);

@@ -55,10 +55,6 @@ private:
   // By the page's role, from 1 on.
   using PartsByRole = std::array<const ParserRoot*, 4>;
 
-  // Null behind the last section.
-  const CT::SectPr* Properties(std::size_t index) const {
-    return index < m_sections.size() ? m_sections[index].mp_properties : nullptr;
-  }
   void BuildSection(Layout::DocumentSection& section, const CT::SectPr& properties);
   void RegisterHeadersAndFooters(const CT::SectPr& properties);
   void BuildHeadersAndFooters(Layout::DocumentSection& section, bool has_title_page);

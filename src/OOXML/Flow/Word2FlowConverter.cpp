@@ -123,7 +123,6 @@ bool Word2FlowConverter::BuildNextItem() {
   if (mp_sections->Enter(body.GetPosition())) {
     body.m_content_width = mp_sections->GetColumnWidth();
     body.m_line_pitch = mp_sections->GetLinePitch();
-    body.m_has_section_text = false;
   }
   if (!body.CurrentItem()) return false;
   BuildItem(GetFlowDocument().CurrentSection());

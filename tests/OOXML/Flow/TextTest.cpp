@@ -117,6 +117,12 @@ TEST(FlowText, KeepsWhatARunShows) {
   for (const auto& c : cases) EXPECT_EQ(Text(Paragraph(c.content)).ToString(), c.text) << c.name;
   EXPECT_EQ(Text("<tbl><tr><tc><p><r><t>a</t><br type='page'/><t>b</t></r></p></tc></tr></tbl>").ToString(),
             "ab|");
+  // Columns are as long as this layout makes them.
+  EXPECT_EQ(Text(Paragraph(TextRun("a")) +
+                 Paragraph("<r><lastRenderedPageBreak/><t>b</t></r>", "<sectPr><cols num='2'/></sectPr>") +
+                 "<sectPr><type val='continuous'/></sectPr>")
+                .ToString(),
+            "a|b|");
 }
 
 TEST(FlowText, LeavesOutParagraphsWithoutAVisibleMark) {
