@@ -24,6 +24,12 @@ std::size_t CountDigits(std::string_view text) {
   return static_cast<std::size_t>(std::find_if_not(text.begin(), text.end(), IsDigit) - text.begin());
 }
 
+// LibreOffice writes formulas that only it knows as numbers from the smallest of 32 bits on.
+bool IsForeignReference(const VMLScalar& scalar) {
+  constexpr double end = -2147483648. + 65536;
+  return scalar.kind == VMLScalar::e_number && scalar.number < end;
+}
+
 // From one direction to the other, the short or the long way.
 double FindSweep(double from, double to, bool is_clockwise) {
   constexpr double full_turn = 2 * std::numbers::pi;
@@ -109,7 +115,13 @@ VMLPath::VMLPath(std::string_view text) {
 
     const std::size_t first = m_numbers.size();
     if (symbol->number_count > 0) {
-      for (VMLScalar scalar; TakeScalar(numbers, scalar);) m_numbers.push_back(scalar);
+      for (VMLScalar scalar; TakeScalar(numbers, scalar);) {
+        if (IsForeignReference(scalar)) {
+          m_commands.clear();
+          return;
+        }
+        m_numbers.push_back(scalar);
+      }
       // Paths leave out zeros at the end.
       while (m_numbers.size() == first || (m_numbers.size() - first) % symbol->number_count != 0)
         m_numbers.emplace_back();

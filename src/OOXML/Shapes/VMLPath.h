@@ -15,6 +15,7 @@ public:
   VMLPath() = default;
   explicit VMLPath(std::string_view text);
 
+  bool IsEmpty() const { return m_commands.empty(); }
   void Draw(const VMLFormulaValues& values, OutlinePen& pen) const;
 
 private:

@@ -130,11 +130,8 @@ ShapeCommands VMLShapeType::GetShapeCommands(const CT::Shape& shape, Point size,
   const Point origin = input.coordinate_origin;
   const Point scale{size.x / input.coordinate_size.x, size.y / input.coordinate_size.y};
   OutlinePen pen(commands, origin, scale);
-  if (shape.path.empty()) {
-    type.m_path.Draw(values, pen);
-  } else {
-    VMLPath(shape.path).Draw(values, pen);
-  }
+  const VMLPath own_outline(shape.path);
+  (own_outline.IsEmpty() ? type.m_path : own_outline).Draw(values, pen);
 
   commands.box = {{}, size};
   commands.text_box = commands.box;

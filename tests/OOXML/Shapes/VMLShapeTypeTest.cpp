@@ -66,6 +66,11 @@ TEST(VMLShapeType, DrawsPaths) {
   }
 }
 
+TEST(VMLShapeType, TakesOutlinesThatOnlyTheirWriterCanReadForNone) {
+  EXPECT_EQ(ToString(Build("path='m,l21600,'>", "path='l-2147483635,0l9,9xe'>")), "m 0,0 l 216,0");
+  EXPECT_EQ(ToString(Build("path='m,l21600,'>", "path='m-5400,l10800,'>")), "m -54,0 l 108,0");
+}
+
 TEST(VMLShapeType, DrawsArcs) {
   const struct {
     const char* name;
