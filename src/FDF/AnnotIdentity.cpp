@@ -1,5 +1,6 @@
 #include "FDF/AnnotIdentity.h"
 
+#include <algorithm>
 #include <array>
 #include <span>
 
@@ -27,14 +28,23 @@ std::u16string GetName(const Obj& annot) {
   return name && name->IsString() ? SDF::GetText(name).Units() : std::u16string();
 }
 
+constexpr const char* s_made_name = "Lumora-";
+
+bool IsOwnName(const std::u16string& name) {
+  const auto digit_count =
+      std::count_if(name.begin(), name.end(), [](char16_t unit) { return unit >= u'0' && unit <= u'9'; });
+  const bool may_be_count = digit_count > 0 && digit_count < 7;
+  return !may_be_count && !name.starts_with(Widen(s_made_name));
+}
+
 }  // namespace
 
 AnnotTraits::AnnotTraits(Obj& annot)
     : kind(Widen(SDF::GetNameOrText(annot.FindObj(SDF::e_Subtype)))),
-      name(GetName(annot)),
       author(GetLetters(annot.FindObj(SDF::e_T))),
+      name(GetName(annot)),
+      own_name(IsOwnName(name) ? name : std::u16string()),
       creation(DescribeTime(annot.FindObj(SDF::e_CreationDate))),
-      time(creation.empty() ? DescribeTime(annot.FindObj(SDF::e_M)) : creation),
       place(Widen(DescribePlace(annot))),
       text(GetShownLetters(annot)),
       content(place + u'\n' + text) {}
@@ -44,14 +54,18 @@ std::optional<std::u16string> SharedTraits::Describe(const AnnotTraits& annot) c
   return annot.kind + u'\n' + annot.*first + (second ? u'\n' + annot.*second : std::u16string());
 }
 
-bool SharedTraits::AreSame(const AnnotTraits& a, const AnnotTraits& b) const {
-  const auto may_share = [&](Trait trait) {
+bool AreSame(const AnnotTraits& a, const AnnotTraits& b) {
+  const auto may_share = [&](SharedTraits::Trait trait) {
     return (a.*trait).empty() || (b.*trait).empty() || a.*trait == b.*trait;
   };
   // Whoever edits the comment of another may become its author.
-  const bool needs_author = first != &AnnotTraits::name || count_on_any_page;
-  return may_share(&AnnotTraits::name) && may_share(&AnnotTraits::creation) &&
-         (!needs_author || may_share(&AnnotTraits::author));
+  const bool share_name = !a.own_name.empty() && a.own_name == b.own_name;
+  return may_share(&AnnotTraits::own_name) && may_share(&AnnotTraits::creation) &&
+         (share_name || may_share(&AnnotTraits::author));
+}
+
+std::string MakeName(const AnnotTraits& annot) {
+  return s_made_name + MakeFingerprint(u'\n' + annot.kind + annot.content);
 }
 
 std::string MakeFingerprint(const std::u16string& text) {

@@ -13,9 +13,12 @@ namespace flx::FDF {
 struct AnnotTraits {
   explicit AnnotTraits(SDF::Obj& annot);
 
-  std::u16string kind, name, author;
-  // The second in which it was made. Programs that don't write that mostly write when it was changed.
-  std::u16string creation, time;
+  std::u16string kind, author;
+  // The name, and once more if it is one that no other comment gets, such as a random one. Some programs just
+  // count the comments of each page.
+  std::u16string name, own_name;
+  // The second in which it was made.
+  std::u16string creation;
   // What it covers, what it says, and both.
   std::u16string place, text, content;
 };
@@ -26,28 +29,33 @@ struct SharedTraits {
 
   // What annotations must have in common to be the same. None for one that lacks a trait.
   std::optional<std::u16string> Describe(const AnnotTraits& annot) const;
-  // Whether two of one description are the same: nothing else may tell them apart.
-  bool AreSame(const AnnotTraits& a, const AnnotTraits& b) const;
 
   Trait first, second;
-  // Otherwise they only count on the page where the comment must be.
-  bool count_on_any_page;
+  // Whether they prove it on any page, if no other comment has them. They always do on the page where the
+  // comment must be.
+  bool prove_page;
 };
 
 // The ways to know a comment again, the surest first.
 inline constexpr SharedTraits s_ways_to_know[] = {
-    // Most programs give names that last. Some just count the comments of each page.
-    {&AnnotTraits::name, nullptr, false},
-    {&AnnotTraits::name, &AnnotTraits::place, true},
-    {&AnnotTraits::name, &AnnotTraits::text, true},
-    // Others give none, or only when they save the comments of somebody else. Drawings mostly say nothing.
+    // Most programs give each comment a name of its own.
+    {&AnnotTraits::own_name, nullptr, true},
+    // Browsers give none, but the moment. When they save, all new comments may get the same.
+    {&AnnotTraits::creation, &AnnotTraits::place, true},
+    {&AnnotTraits::creation, &AnnotTraits::text, true},
+    // Converters and small tools write neither. There, only what hasn't changed is known again.
     {&AnnotTraits::content, nullptr, false},
-    {&AnnotTraits::place, &AnnotTraits::text, true},
-    // The same, when the text or the place was changed.
-    {&AnnotTraits::time, &AnnotTraits::place, true},
-    {&AnnotTraits::time, &AnnotTraits::text, true},
+    // Other small tools count the comments of each page, so that those of two reviewers have the same names.
+    {&AnnotTraits::name, &AnnotTraits::place, false},
+    {&AnnotTraits::name, &AnnotTraits::text, false},
 };
 
+// Whether two that share such traits are the same: nothing else tells them apart.
+bool AreSame(const AnnotTraits& a, const AnnotTraits& b);
+
+// For one that has none, while its answers need one. It stands for what the comment says, so that all copies
+// of the document give it the same.
+std::string MakeName(const AnnotTraits& annot);
 // Stands for the text, which nobody can read in it.
 std::string MakeFingerprint(const std::u16string& text);
 

@@ -40,9 +40,8 @@ PageMoves::PageMoves(std::vector<NewAnnot>& annots, const std::vector<KnownAnnot
     std::vector<NewAnnot*> copies;
     std::vector<const KnownAnnot*> originals;
   };
-  std::map<std::size_t, std::map<std::size_t, int>> counts;
   for (const SharedTraits& way : s_ways_to_know) {
-    if (!way.count_on_any_page) continue;
+    if (!way.prove_page) continue;
     std::unordered_map<std::u16string, Alike> groups;
     for (NewAnnot& annot : annots) {
       const auto description = way.Describe(annot.traits);
@@ -53,24 +52,21 @@ PageMoves::PageMoves(std::vector<NewAnnot>& annots, const std::vector<KnownAnnot
       const auto group = description ? groups.find(*description) : groups.end();
       if (group != groups.end()) group->second.originals.push_back(&annot);
     }
-    for (auto& [description, alike] : groups) {
-      auto& [copies, originals] = alike;
-      // Copied pages have the same comments, in the same order.
-      if (originals.size() != copies.size()) continue;
-      std::stable_sort(copies.begin(), copies.end(),
-                       [](const NewAnnot* a, const NewAnnot* b) { return *a->old_page < *b->old_page; });
-      for (std::size_t i = 0; i < copies.size(); ++i) {
-        if (copies[i]->page || !way.AreSame(originals[i]->traits, copies[i]->traits)) continue;
-        copies[i]->page = originals[i]->page;
-        ++counts[*copies[i]->old_page][originals[i]->page];
-      }
+    for (const auto& [description, alike] : groups) {
+      if (alike.copies.size() != 1 || alike.originals.size() != 1) continue;
+      NewAnnot& copy = *alike.copies[0];
+      const KnownAnnot& original = *alike.originals[0];
+      if (!copy.page && AreSame(original.traits, copy.traits)) copy.page = original.page;
     }
   }
-  for (const auto& [old_page, pages] : counts) {
-    m_pages[old_page] = std::max_element(pages.begin(), pages.end(), [](const auto& a, const auto& b) {
-                          return a.second < b.second;
-                        })->first;
+  for (const NewAnnot& annot : annots) {
+    if (!annot.page) continue;
+    // A page on which one has stayed is where it was.
+    std::size_t& page = m_pages.try_emplace(*annot.old_page, *annot.page).first->second;
+    if (*annot.page == *annot.old_page) page = *annot.page;
   }
+  m_keep_order = std::is_sorted(m_pages.begin(), m_pages.end(),
+                                [](const auto& a, const auto& b) { return a.second < b.second; });
   for (NewAnnot& annot : annots) {
     if (!annot.page && annot.old_page) annot.page = Find(*annot.old_page);
   }
@@ -83,8 +79,9 @@ std::optional<std::size_t> PageMoves::Find(std::size_t old_page) const {
     if (nearest == m_pages.end() ||
         (nearest != m_pages.begin() && nearest->first - old_page >= old_page - std::prev(nearest)->first))
       --nearest;
-    // One before the first has a number that is too large.
-    page = old_page + (nearest->second - nearest->first);
+    // Whoever changes the order of some pages leaves the others. One before the first has a number that is
+    // too large.
+    if (nearest->first == old_page || m_keep_order) page = old_page + (nearest->second - nearest->first);
   }
   return page < m_page_count ? std::optional(page) : std::nullopt;
 }
@@ -108,7 +105,7 @@ void FindKnown(std::vector<NewAnnot>& annots, std::vector<KnownAnnot>& known) {
       const auto end =
           copies.begin() + static_cast<std::ptrdiff_t>(std::min<std::size_t>(copies.size(), 100));
       const auto copy = std::find_if(copies.begin(), end, [&](const NewAnnot* annot) {
-        return way.AreSame(original.traits, annot->traits);
+        return AreSame(original.traits, annot->traits);
       });
       if (copy == end) continue;
       original.is_found = true;

@@ -41,8 +41,8 @@ struct NewAnnot {
 // All but widgets.
 std::vector<KnownAnnot> ListAnnots(const std::vector<SDF::Obj*>& pages);
 
-// Where the pages went since the data were taken from the document, as when it got a cover. The comments that
-// both have tell that, and the pages around theirs have moved along.
+// Where the pages went since the data were taken from the document, as when it got a cover. Only comments
+// that are surely the same tell that, and the pages around theirs have moved along.
 class PageMoves {
 public:
   // Gives the annotations their pages.
@@ -53,6 +53,7 @@ public:
 private:
   const std::size_t m_page_count;
   std::map<std::size_t, std::size_t> m_pages;
+  bool m_keep_order = true;
 };
 
 // Finds those that their pages have already. Each is found only once, should two of the copies be alike.

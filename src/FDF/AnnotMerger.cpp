@@ -1,6 +1,7 @@
 #include "FDF/AnnotMerger.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <string>
 #include <unordered_map>
@@ -269,20 +270,21 @@ private:
     answer.GetObj().Put("IRT", answered);
   }
 
+  // One on the same page if possible: programs that count their comments use a name again on others.
   Obj* FindByName(const std::u16string& name, std::size_t page) {
     if (name.empty()) return nullptr;
     if (m_by_name.empty()) {
-      for (const KnownAnnot& known : m_known) m_by_name[known.traits.name].push_back(&known);
+      for (const KnownAnnot& known : m_known) m_by_name[known.traits.name].emplace(known.page, &known);
       for (const NewAnnot& other : m_new.Get()) {
-        if (other.result) m_results.emplace(other.traits.name, other.result);
+        if (other.result) m_results[other.traits.name].emplace(*other.page, other.result);
       }
     }
-    if (const auto found = m_results.find(name); found != m_results.end()) return found->second;
-    const std::vector<const KnownAnnot*>& known = m_by_name[name];
-    const auto near =
-        std::find_if(known.begin(), known.end(), [&](auto* other) { return other->page == page; });
-    if (near != known.end()) return &(*near)->GetIndirectObj();
-    return known.size() == 1 ? &known.front()->GetIndirectObj() : nullptr;
+    const auto& results = m_results[name];
+    const auto& known = m_by_name[name];
+    if (const auto near = results.find(page); near != results.end()) return near->second;
+    if (const auto near = known.find(page); near != known.end()) return &near->second->GetIndirectObj();
+    if (results.size() == 1) return results.begin()->second;
+    return known.size() == 1 ? &known.begin()->second->GetIndirectObj() : nullptr;
   }
 
   SDF::SDFDoc& m_doc;
@@ -292,9 +294,9 @@ private:
   NewAnnots m_new;
   const PageMoves m_moves;
   std::unordered_map<const Obj*, Obj*> m_copies;
-  // By the names that they have in the FDF document, and in this one.
-  std::unordered_map<std::u16string, Obj*> m_results;
-  std::unordered_map<std::u16string, std::vector<const KnownAnnot*>> m_by_name;
+  // By the names that they have in the FDF document and in this one, and by their pages.
+  std::unordered_map<std::u16string, std::map<std::size_t, Obj*>> m_results;
+  std::unordered_map<std::u16string, std::map<std::size_t, const KnownAnnot*>> m_by_name;
   std::uint64_t m_drawn_bytes = 0;
 };
 

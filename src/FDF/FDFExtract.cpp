@@ -132,13 +132,12 @@ SDF::OwnedValue MakePageNumber(const SDFDoc& doc, const Obj& page) {
   return SDF::OwnedValue(number >= 1 ? new SDF::Number(number) : nullptr);
 }
 
-// XFDF knows a comment that is answered only by its name. Each copy of the document gives it the same.
+// XFDF knows a comment that is answered only by its name.
 void NameAnswered(const Obj& answer) {
   Obj* const answered = SDF::FindDict(&answer, "IRT");
   if (!answered) return;
   const FDF::AnnotTraits traits(*answered);
-  if (traits.name.empty())
-    answered->PutString(SDF::e_NM, FDF::MakeFingerprint(u'\n' + traits.kind + traits.content));
+  if (traits.name.empty()) answered->PutString(SDF::e_NM, FDF::MakeName(traits));
 }
 
 void ExportAnnots(const SDFDoc& doc, const std::vector<Obj*>& pages, ExtractMode mode, Obj& fdf) {

@@ -257,6 +257,11 @@ TEST(FormData, TakesCommentsForOthersOnlyIfTheyAre) {
       {"no date in the file", "/NM (a) /M (D:20260102)", "name='a'", "(new)"},
       {"a name that was given twice", "/NM (1) /CreationDate (D:20260102)",
        "name='1' creationdate='D:20260101'", "(old)(new)"},
+      // Some programs only count the comments of each page.
+      {"a count, in the same place", "/NM (note-0)", "name='note-0'", "(new)"},
+      {"a count, elsewhere", "/NM (note-0) /Rect [20 0 29 9]", "name='note-0'", "(old)(new)"},
+      {"a count, by another author", "/NM (note-0) /T (Ann)", "name='note-0' title='Ben'", "(old)(new)"},
+      {"another count, since one is gone", "/NM (note-1) /Contents (new)", "name='note-0'", "(new)"},
       {"another text without a name", "", "", "(old)(new)"},
       {"another text, but made in the same second", "/CreationDate (D:20260102)", "creationdate='D:20260102'",
        "(new)"},
@@ -341,9 +346,11 @@ TEST(FormData, KnowsCommentsAgainOnPagesThatMoved) {
   } cases[] = {
       {"/NM (a)", "name='a'", "(old)"},
       {"/NM (a)", "name='b'", "(old)(old)"},
-      {"", "", "(old)"},
-      {"/T (Ann)", "title='Ben'", "(old)(old)"},
+      {"/NM (note-0)", "name='note-0'", "(old)(old)"},
+      {"", "", "(old)(old)"},
+      {"/CreationDate (D:20260102)", "creationdate='D:20260102'", "(old)"},
       {"/CreationDate (D:20260102)", "creationdate='D:20260103'", "(old)(old)"},
+      {"/CreationDate (D:20260102) /T (Ann)", "creationdate='D:20260102' title='Ben'", "(old)(old)"},
   };
   for (const auto& c : cases) {
     PDFDoc doc = PagesDoc()
@@ -354,6 +361,37 @@ TEST(FormData, KnowsCommentsAgainOnPagesThatMoved) {
     doc.FDFMerge(MakeComments(std::string("<text page='0' rect='0,0,9,9' ") + c.come +
                               "><contents>old</contents></text>"));
     EXPECT_EQ(ShowTexts(doc, 1) + ShowTexts(doc, 2), c.texts) << c.come;
+  }
+}
+
+TEST(FormData, OnlyPagesThatMovedTakeNewCommentsAlong) {
+  // The comments of each page, by their names.
+  using Pages = std::vector<std::string>;
+  const struct {
+    const char* name;
+    Pages known, come, result;
+  } cases[] = {
+      {"a page came in between", {"a", "", "b", ""}, {"ax", "by", "z"}, {"ax", "", "by", "z"}},
+      {"two pages changed places", {"b", "a", "", ""}, {"ax", "b", "y"}, {"b", "ax", "y", ""}},
+      {"one of two comments is elsewhere", {"a", "", "b", ""}, {"bax", "y"}, {"ax", "y", "b", ""}},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc = PagesDoc().AddPage("").AddPage("").AddPage("").AddPage("").Open();
+    for (const Pages& pages : {c.known, c.come}) {
+      std::string comments;
+      for (std::size_t page = 0; page < pages.size(); ++page) {
+        for (const char name : pages[page])
+          comments += std::string("<text name='") + name + "' page='" + std::to_string(page) +
+                      "' rect='0,0,9,9'><contents>" + name + "</contents></text>";
+      }
+      doc.FDFMerge(MakeComments(comments));
+    }
+    Pages result;
+    for (int page = 1; page <= 4; ++page) {
+      result.push_back(ShowTexts(doc, page));
+      std::erase_if(result.back(), [](char letter) { return letter == '(' || letter == ')'; });
+    }
+    EXPECT_EQ(result, c.result) << c.name;
   }
 }
 
@@ -383,6 +421,14 @@ TEST(FormData, AnswersFindCommentsWithoutNames) {
   doc.FDFMerge(FDFDoc::CreateFromXFDF(U(copy.FDFExtract(PDF::e_annots_only).SaveAsXFDF())));
   EXPECT_EQ(ShowTexts(doc, 1), "(Why?)(So)");
   EXPECT_EQ(GetAnnots(doc, 1)->GetAt(1)->FindObj("IRT"), GetObj(doc, 100));
+}
+
+TEST(FormData, AnswersFindTheCommentOfTheirPage) {
+  PDFDoc doc = PagesDoc().AddPage("").AddPage("").Open();
+  doc.FDFMerge(MakeComments(
+      "<text page='0' name='note-0' rect='0,0,9,9'/><text page='1' name='note-0' rect='0,0,9,9'/>"
+      "<text page='1' name='note-1' rect='0,0,9,9' inreplyto='note-0'/>"));
+  EXPECT_EQ(GetAnnots(doc, 2)->GetAt(1)->FindObj("IRT"), GetAnnots(doc, 2)->GetAt(0));
 }
 
 TEST(FormData, AnswersWaitForTheirComment) {
