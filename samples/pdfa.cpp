@@ -96,6 +96,8 @@ void CheckPDFA(const Arguments& arguments) {
                             e_polygon_annot, e_polyline_annot}))
     std::fprintf(stderr, "Annotations of kinds that PDF/A-%c forbids were left out\n",
                  arguments.operands[1][0]);
+  if (conversion.HadHiddenLayers())
+    std::fputs("PDF/A-1 has no layers, so what hidden layers held was left out\n", stderr);
   if (HasError(conversion, {e_encrypted})) WarnOfOpenOutput(output);
   if (HasError(conversion, {e_embedded_files_key, e_embedded_file}))
     WarnOfLeftAttachments(arguments.operands[0]);

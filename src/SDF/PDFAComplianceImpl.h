@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <map>
@@ -37,6 +38,10 @@ public:
   // Good until the next report. Throws when the error was never reported.
   const std::vector<std::uint64_t>& GetRefs(std::int32_t id) const;
 
+  // A conversion has taken out what was hidden, since it takes out the layers.
+  void NoteHiddenLayers() { m_had_hidden_layers = true; }
+  bool HadHiddenLayers() const { return m_had_hidden_layers; }
+
 private:
   struct ErrorRecord {
     // Sorted.
@@ -47,6 +52,7 @@ private:
   mutable std::mutex m_mutex;
   std::size_t m_max_refs = 10;
   std::map<std::int32_t, ErrorRecord> m_errors;
+  std::atomic<bool> m_had_hidden_layers = false;
 };
 
 }  // namespace flx::PDF::PDFA

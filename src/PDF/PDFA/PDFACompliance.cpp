@@ -53,6 +53,8 @@ std::uint32_t PDFACompliance::RefAt(std::int32_t id, std::int32_t index) const {
 
 const char* PDFACompliance::MessageFor(std::int32_t id) { return GetErrorMessage(id); }
 
+bool PDFACompliance::HadHiddenLayers() const { return GetSink(*mp_doc).HadHiddenLayers(); }
+
 void PDFACompliance::Save(const UString& path, bool linearize) {
   const std::uint32_t flags =
       SDF::SaveNoObjectStreams | (linearize ? SDF::SaveLinearized : SDF::SaveRemoveUnused);

@@ -40,6 +40,8 @@ public:
   // 0 when the index is out of range.
   std::uint32_t RefAt(std::int32_t id, std::int32_t index) const;
   static const char* MessageFor(std::int32_t id);
+  // Whether the conversion has left out content or annotations that layers hid. Part 1 has no layers.
+  bool HadHiddenLayers() const;
 
   void Save(const UString& path, bool linearize = false);
 

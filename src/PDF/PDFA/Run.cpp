@@ -4,6 +4,7 @@
 #include "Common/Exception.h"
 #include "PDF/Linearization/SDFLinarDoc.h"
 #include "PDF/PDFA/Checks/Checks.h"
+#include "PDF/PDFA/HiddenLayers.h"
 #include "PDF/PDFA/XMP/XMPMetadata.h"
 #include "PDF/Pages/RepairRoot.h"
 #include "SDF/DocImpl.h"
@@ -96,7 +97,10 @@ bool CheckNames(PDFACheckContext& context) {
 
 bool CheckOptionalContent(PDFACheckContext& context) {
   Obj& catalog = *context.GetDoc().GetRoot();
-  if (context.IsPart1()) return !context.ForbidKey(catalog, SDF::e_OCProperties, e_optional_content);
+  if (context.IsPart1()) {
+    if (context.IsConverting() && RemoveHiddenLayers(context.GetDoc())) context.GetSink().NoteHiddenLayers();
+    return !context.ForbidKey(catalog, SDF::e_OCProperties, e_optional_content);
+  }
   Obj* const properties = catalog.FindObj(SDF::e_OCProperties);
   if (!properties) return true;
   if (!properties->IsDict() || !properties->FindObj(SDF::e_OCGs)) {

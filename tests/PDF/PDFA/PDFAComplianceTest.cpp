@@ -129,6 +129,34 @@ TEST(PDFACompliance, ChecksTheCatalogAndThePages) {
   });
 }
 
+TEST(PDFACompliance, HiddenLayersStayHiddenInPart1) {
+  const std::string form = "/Subtype/Form/BBox[0 0 9 9]/Resources<</Properties<</Off 11 0 R>>>>";
+  const ArchiveFile file = {
+      .level = e_Level1B,
+      .catalog = "/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[11 0 R]>>>>",
+      .page = "/Annots[<</Subtype/Link/F 4/OC 11 0 R>><</Subtype/Link/F 4/OC 10 0 R>>]",
+      .resources = "/Properties<</On 10 0 R/Off 11 0 R/NotOff 12 0 R>>/XObject<</A 13 0 R/B 14 0 R>>",
+      // The hidden clip and its transform hold for what follows.
+      .content =
+          "/OC/On BDC 0 0 2 2 re f EMC /OC/NotOff BDC 0 0 3 3 re f EMC "
+          "/OC/Off BDC 1 0 0 1 4 4 cm 0 0 5 5 re W f EMC 0 0 6 6 re f /A Do /B Do",
+      .objects = {{10, "<</Type/OCG/Name(a)>>"},
+                  {11, "<</Type/OCG/Name(b)>>"},
+                  {12, "<</Type/OCMD/OCGs 11 0 R/P/AllOff>>"}},
+      .streams = {{13, {form, "0 0 7 7 re f /OC/Off BDC 0 0 8 8 re f EMC"}},
+                  {14, {form + "/OC 11 0 R", "0 0 9 9 re f"}}}};
+  const ArchiveFile::Converted result = file.Convert();
+  EXPECT_THAT(result.errors, IsEmpty());
+  const Page page = result.doc.GetPage(1);
+  EXPECT_EQ(page.GetNumAnnots(), 1U);
+  EXPECT_EQ(ReadData(page.GetContents()),
+            "/OC /Pr0 BDC\r0 0 2 2  re\rf\rEMC\r/OC /Pr1 BDC\r0 0 3 3  re\rf\rEMC\r"
+            "/OC /Pr2 BDC\r1 0 0 1 4 4 cm\r0 0 5 5  re\rW\rn\rEMC\r0 0 6 6  re\rf\r/Fm3 Do\r");
+  const Obj& forms = *page.GetSDFObj()->FindObj("Resources")->FindObj("XObject");
+  ASSERT_EQ(forms.Size(), 1U);
+  EXPECT_EQ(ReadData(forms.DictBegin().Value()), "0 0 7 7  re\rf\r");
+}
+
 TEST(PDFAObjects, ChecksFilters) {
   const auto with = [](ArchiveFile::Stream stream) {
     return ArchiveFile{.catalog = "/Kept 10 0 R", .streams = {{10, std::move(stream)}}};
