@@ -11,6 +11,7 @@
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
 #include "Common/Text/Uni.h"
+#include "Common/Text/ValidUTF8.h"
 #include "FontSupport/FreeTypeFace.h"
 #include "Platform/SharedLibrary.h"
 
@@ -161,6 +162,9 @@ std::u32string SortMarks(std::u32string text) {
   return text;
 }
 
+// The vowels and last consonants of Korean syllables that are written letter by letter.
+bool IsJoiningJamo(char32_t character) { return character >= 0x1160 && character <= 0x11FF; }
+
 }  // namespace
 
 bool IsCombiningMark(char32_t character) {
@@ -200,6 +204,27 @@ void ComposeLetter(std::u32string& letter) {
     last_class = part_class == 0 ? -1 : part_class;
     letter += part;
   }
+}
+
+std::string ComposeMarkedLetters(std::string_view text) {
+  constexpr std::uint8_t first_byte_of_marks = 0xCC;
+  const bool has_marks = std::any_of(
+      text.begin(), text.end(), [](char c) { return static_cast<std::uint8_t>(c) >= first_byte_of_marks; });
+  if (!has_marks || !IsValidUTF8(text)) return std::string(text);
+  std::string composed;
+  std::u32string letter;
+  const auto add_letter = [&] {
+    if (letter.size() > 1) ComposeLetter(letter);
+    for (const char32_t character : letter) Uni::AppendUTF8(character, composed);
+    letter.clear();
+  };
+  composed.reserve(text.size());
+  while (const std::optional<char32_t> character = Uni::TakeUTF8(text)) {
+    if (!IsCombiningMark(*character) && !IsJoiningJamo(*character)) add_letter();
+    letter += *character;
+  }
+  add_letter();
+  return composed;
 }
 
 bool IsIgnorable(char32_t character) {

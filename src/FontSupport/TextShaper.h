@@ -20,6 +20,8 @@ char32_t ComposeCharacter(char32_t letter, char32_t mark);
 // Puts a letter and the marks behind it into their shortest form, which is the same for all orders of the
 // marks that look the same. The text isn't empty.
 void ComposeLetter(std::u32string& letter);
+// Does so for each letter of a UTF-8 text that has marks behind it. All else stays as it is.
+std::string ComposeMarkedLetters(std::string_view text);
 // Those that are never seen themselves, such as soft hyphens and control codes.
 bool IsIgnorable(char32_t character);
 

@@ -2,6 +2,7 @@
 
 #include "Common/Text/Uni.h"
 #include "Filters/Codecs/UTFEncodingFilter.h"
+#include "FontSupport/TextShaper.h"
 #include "Layout/Base/LayoutException.h"
 #include "Layout/Text/MutableStreamTextRun.h"
 #include "Layout/Text/TextSpans.h"
@@ -61,6 +62,10 @@ TextChunk MutableStreamTextRun::TextFromFilter(const TextChunk& previous) {
     }
     size = FindCut(*text);
   }
+  // Files from a Mac have accents apart from their letters, and few fonts can join them.
+  const std::string composed = ComposeMarkedLetters(std::string_view(*text).substr(0, size));
+  text->replace(0, size, composed);
+  size = composed.size();
   return {std::move(text), size, mp_reader->Tell()};
 }
 

@@ -47,6 +47,8 @@ TEST(StreamSimpleTextRun, CutsChunksBetweenWordsAndLines) {
       {"a line end that may have a second character", word + "yyy\n\nz", word + "yyy|\n\n|z"},
       {"a word that is longer than a chunk", word + word + " y", word + word + " |y"},
       {"an empty file", "", ""},
+      {"accents apart from their letters", "e\u0301 e\u0302\u0301 a", "\u00E9 \u1EBF |a"},
+      {"a letter without such a form", "x\u0302 \u1112\u1161\u11AB a", "x\u0302 \uD55C |a"},
   };
   for (const auto& c : cases) EXPECT_TRUE(ReadChunks(c.text, TextEncoding::e_utf8) == c.chunks) << c.name;
 }
