@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <utility>
 
 #include "Common/Text/StringSlice.h"
 
@@ -62,6 +63,16 @@ std::string_view FindFreeFamily(std::string_view family) {
     if (StringSlice::EqualsNoCase(compared, substitute.name)) return substitute.free_family;
   }
   return {};
+}
+
+std::optional<LineHeights> FindLineHeights(std::string_view family) {
+  constexpr std::pair<std::string_view, LineHeights> families[] = {
+      {"Georgia", {0.917, 0.219}}, {"Times", {0.933, 0.216}}, {"Helvetica", {0.938, 0.212}}};
+  // Web pages list several in one name.
+  family = family.substr(0, family.find(';'));
+  for (const auto& [name, heights] : families)
+    if (StringSlice::EqualsNoCase(family, name)) return heights;
+  return std::nullopt;
 }
 
 }  // namespace flx::FontSupport

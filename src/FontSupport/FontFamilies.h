@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string_view>
 
 // What the names of font families tell. Case doesn't count in them.
@@ -14,5 +15,12 @@ std::string_view FindRootFamily(std::string_view family);
 
 // The free family that stands in for a well-known one. Empty for all others.
 std::string_view FindFreeFamily(std::string_view family);
+
+// Above and below the baseline, in font sizes.
+struct LineHeights {
+  double above = 0, below = 0;
+};
+// Of a family whose usual substitutes have higher lines than itself. None for all others.
+std::optional<LineHeights> FindLineHeights(std::string_view family);
 
 }  // namespace flx::FontSupport

@@ -1,5 +1,7 @@
 #include "FontSupport/FontFinders.h"
 
+#include <algorithm>
+
 #include "FontSupport/FontFamilies.h"
 #include "FontSupport/FontRequest.h"
 #include "FontSupport/FreeTypeLibrary.h"
@@ -51,12 +53,15 @@ std::vector<std::string> ListFamilies(std::string_view family) {
 
 FT::FreeTypeFace* SystemFontProvider::FindFont(const FontRequest& request, std::uint32_t char_size,
                                                std::uint32_t resolution) {
+  const std::span<const char32_t> characters = request.GetCodePoints();
+  const bool needs_language = std::any_of(characters.begin(), characters.end(), IsEastAsian);
+  const std::string_view language = needs_language ? GetFontconfigName(request.GetLanguage()) : "";
   const auto fonts = SystemFonts::Find({.name = {},
                                         .families = ListFamilies(request.GetRequestName()),
                                         .weight = request.HasStyle(FontRequest::e_bold) ? 700 : 400,
                                         .italic = request.HasStyle(FontRequest::e_italic),
-                                        .language = {}});
-  const std::optional<FontFileFace> file = fonts->FindFileWith(request.GetCodePoints());
+                                        .language = std::string(language)});
+  const std::optional<FontFileFace> file = fonts->FindFileWith(characters);
   return file ? m_library.GetInstalledFace(file->path, file->face_index, char_size, resolution) : nullptr;
 }
 

@@ -101,12 +101,13 @@ void FontRequest::SetCodePoints(std::span<const char32_t> code_points) {
 }
 
 bool FontRequest::operator==(const FontRequest& other) const {
-  return m_name == other.m_name && m_style == other.m_style && m_code_points == other.m_code_points;
+  return m_name == other.m_name && m_style == other.m_style && m_code_points == other.m_code_points &&
+         m_language == other.m_language;
 }
 
 bool FontRequest::operator<(const FontRequest& other) const {
-  return std::tie(m_name, m_style, m_code_points) <
-         std::tie(other.m_name, other.m_style, other.m_code_points);
+  return std::tie(m_name, m_style, m_code_points, m_language) <
+         std::tie(other.m_name, other.m_style, other.m_code_points, other.m_language);
 }
 
 std::string FontStyleKey::GetStyledName() const {

@@ -5,6 +5,8 @@
 #include <string_view>
 #include <vector>
 
+#include "FontSupport/EastAsianLanguage.h"
+
 namespace flx::FontSupport {
 
 // A font as layout and conversion ask for it: by family, style and the characters that it should have.
@@ -38,7 +40,11 @@ public:
   // Whether any of them is set.
   bool HasStyle(std::uint32_t bits) const { return (m_style & bits) != 0; }
 
-  // By name, style and code points. Oblique counts as italic.
+  // Counts for characters of these languages alone.
+  void SetLanguage(EastAsianLanguage language) { m_language = language; }
+  EastAsianLanguage GetLanguage() const { return m_language; }
+
+  // By name, style, code points and language. Oblique counts as italic.
   bool operator==(const FontRequest& other) const;
   bool operator<(const FontRequest& other) const;
 
@@ -50,6 +56,7 @@ private:
   std::vector<char32_t> m_code_points;
   std::string m_suffix;
   std::uint32_t m_style = 0;
+  EastAsianLanguage m_language = EastAsianLanguage::e_unknown;
   bool m_is_oblique = false;
 };
 

@@ -14,6 +14,7 @@
 #include <freetype/ftadvanc.h>
 #include <freetype/tttables.h>
 
+#include "Common/Text/StringSlice.h"
 #include "Common/Text/Uni.h"
 #include "FontSupport/Bidi.h"
 #include "FontSupport/FontCommon.h"
@@ -33,6 +34,7 @@
 
 namespace flx::Layout {
 
+using FontSupport::EastAsianLanguage;
 using FontSupport::FontRequest;
 using FT::FreeTypeFace;
 
@@ -190,8 +192,15 @@ Point FindTextPositionShift(const SimpleTextStyle& style, const FreeTypeFace& fa
   return FindScriptShift(style, face) - Point{0, style.GetRise()};
 }
 
+// The face stands in for the family when it has another name.
+std::optional<FontSupport::LineHeights> FindOwnHeights(std::string_view family, const FreeTypeFace& face) {
+  const char* const face_family = face.Get()->family_name;
+  if (face_family && StringSlice::EqualsNoCase(face_family, family)) return std::nullopt;
+  return FontSupport::FindLineHeights(family);
+}
+
 // Small capitals leave the line as high as it is.
-LineMetrics MeasureLine(SimpleTextStyle style, const FreeTypeFace& face) {
+LineMetrics MeasureLine(std::string_view family, SimpleTextStyle style, const FreeTypeFace& face) {
   const double height =
       ActualPointSize(style.SetSmallCaps(false), face).second / 64.0 * 40 / GetUnitsPerEm(face);
   const auto to_units = [&](double length) { return CutLength(Common::Round(length * height)); };
@@ -200,6 +209,11 @@ LineMetrics MeasureLine(SimpleTextStyle style, const FreeTypeFace& face) {
   metrics.face_ascent = to_units(measures.ascender);
   metrics.face_descent = to_units(-measures.descender);
   metrics.face_line_gap = to_units(measures.height - measures.ascender + measures.descender);
+  if (const auto heights = FindOwnHeights(family, face)) {
+    metrics.ascent = to_units(heights->above * GetUnitsPerEm(face));
+    metrics.descent = to_units(heights->below * GetUnitsPerEm(face));
+    return metrics;
+  }
   const TT_OS2* const os2 = FindOS2Table(face);
   if (!os2) {
     metrics.ascent = metrics.face_ascent;
@@ -224,8 +238,9 @@ LineMetrics MeasureLine(SimpleTextStyle style, const FreeTypeFace& face) {
 }
 
 // Raised and lowered text makes the line higher.
-LineMetrics MeasureRaisedLine(const SimpleTextStyle& style, const FreeTypeFace& face) {
-  LineMetrics metrics = MeasureLine(style, face);
+LineMetrics MeasureRaisedLine(std::string_view family, const SimpleTextStyle& style,
+                              const FreeTypeFace& face) {
+  LineMetrics metrics = MeasureLine(family, style, face);
   const std::int32_t above = std::max(style.GetRise(), 0), below = std::max(-style.GetRise(), 0);
   metrics.ascent += above;
   metrics.face_ascent += above;
@@ -239,6 +254,8 @@ struct FaceGroup {
   FontRequest request;
   FreeTypeFace* face = nullptr;
   std::vector<FreeTypeFace*> helpers;
+  // Of these, the ones in the shapes of the request's language.
+  std::vector<FreeTypeFace*> east_asian_helpers;
   // The face for each character that the first one lacks. It never changes, or text would break into other
   // lines when it is laid out again.
   std::map<MarkedCharacter, FreeTypeFace*> faces_by_character;
@@ -272,7 +289,7 @@ public:
         m_style(style),
         m_features(features),
         m_shift(FindTextPositionShift(style, *faces.face)),
-        m_metrics(MeasureRaisedLine(style, *faces.face)) {}
+        m_metrics(MeasureRaisedLine(faces.request.GetRequestName(), style, *faces.face)) {}
 
   const SimpleTextStyle& GetStyle() const { return m_style; }
   FreeTypeFace* GetFace() const { return m_faces.face; }
@@ -325,6 +342,7 @@ private:
     double size;
     std::int32_t spacing, rise;
     std::uint32_t flags;
+    EastAsianLanguage language;
     bool operator==(const StyleKey&) const = default;
   };
   struct StyleKeyHash {
@@ -350,6 +368,7 @@ private:
   TextShaper m_shaper;
   std::map<FontRequest, FaceGroup> m_face_groups;
   std::string m_default_family = "Arial";
+  EastAsianLanguage m_default_language = EastAsianLanguage::e_unknown;
   bool m_is_compatible = false;
   // The keys refer to the texts of the fonts' styles.
   std::unordered_map<StyleKey, std::unique_ptr<LayoutFont>, StyleKeyHash> m_fonts;
@@ -390,13 +409,17 @@ FreeTypeFace* LayoutFontImpl::ChooseFace(std::span<const Character> characters, 
   if (IsIgnorable(wanted.character) || HasCharacter(*m_faces.face, wanted)) return m_faces.face;
   const auto [known, is_new] = m_faces.faces_by_character.try_emplace(wanted);
   if (!is_new) return known->second;
+  const bool needs_language = m_faces.request.GetLanguage() != EastAsianLanguage::e_unknown &&
+                              FontSupport::IsEastAsian(wanted.character);
   // Neighbours look best in one font.
-  const auto helper = std::find_if(m_faces.helpers.begin(), m_faces.helpers.end(),
+  const std::vector<FreeTypeFace*>& helpers = needs_language ? m_faces.east_asian_helpers : m_faces.helpers;
+  const auto helper = std::find_if(helpers.begin(), helpers.end(),
                                    [&](FreeTypeFace* face) { return HasCharacter(*face, wanted); });
-  FreeTypeFace* face = helper != m_faces.helpers.end() ? *helper : nullptr;
+  FreeTypeFace* face = helper != helpers.end() ? *helper : nullptr;
   if (!face) {
     face = m_fonts.FindFaceWith(wanted, m_faces.request);
     if (face) m_faces.helpers.push_back(face);
+    if (face && needs_language) m_faces.east_asian_helpers.push_back(face);
   }
   return known->second = face ? face : m_faces.face;
 }
@@ -502,7 +525,9 @@ LayoutFontsImpl::LayoutFontsImpl(const SimpleFlowDocument* document, RunInfo* ru
 
 void LayoutFontsImpl::AddDocumentFonts(const SimpleFlowDocument& document) {
   m_is_compatible = document.IsCompatible();
-  m_default_family = document.DefaultParagraphStyle().TextStyle().GetFontFace();
+  const SimpleTextStyle& style = document.DefaultParagraphStyle().TextStyle();
+  m_default_family = style.GetFontFace();
+  m_default_language = style.GetEastAsianLanguage();
   m_font_providers.push_back(std::make_unique<EmbeddedFontProvider>(document, m_library));
   if (auto provider = document.CreateFontContainerProvider(m_library))
     m_font_providers.push_back(std::move(provider));
@@ -523,8 +548,11 @@ LayoutFontsImpl::StyleKey LayoutFontsImpl::MakeKey(const SimpleTextStyle& style)
                         style.GetContextualLigatures(),
                         style.GetHistoricalLigatures(),
                         style.GetDiscretionaryLigatures()};
-  StyleKey key = {style.GetFontFace(), style.GetPointSize(), style.GetSpacingAdjust(), style.GetRise(), 0};
+  StyleKey key = {
+      style.GetFontFace(),         style.GetPointSize(), style.GetSpacingAdjust(), style.GetRise(), 0,
+      style.GetEastAsianLanguage()};
   if (key.family.empty()) key.family = m_default_family;
+  if (key.language == EastAsianLanguage::e_unknown) key.language = m_default_language;
   for (const bool flag : flags) key.flags = key.flags << 1 | flag;
   return key;
 }
@@ -536,6 +564,7 @@ LayoutFont* LayoutFontsImpl::GetFont(const SimpleTextStyle& style) {
   request.AssignName(key.family);
   if (style.GetBold()) request.SetStyle(FontRequest::e_bold);
   if (style.GetItalic()) request.SetStyle(FontRequest::e_italic);
+  request.SetLanguage(key.language);
   FaceGroup& faces = FindFaces(request, key.size);
   auto impl = std::make_unique<LayoutFontImpl>(
       *this, faces, style, ChooseFeatures(style, faces.face->IsBoxFont(), m_is_compatible));

@@ -81,7 +81,8 @@ void SimpleTextStyle::Serialize(KeyValueSerializerBase& serializer) const {
 }
 
 bool SimpleTextStyle::IsEqual(const SimpleTextStyle& other) const {
-  return m_size == other.m_size && m_flags == other.m_flags && m_spacing_adjust == other.m_spacing_adjust &&
+  return m_size == other.m_size && m_flags == other.m_flags &&
+         m_east_asian_language == other.m_east_asian_language && m_spacing_adjust == other.m_spacing_adjust &&
          m_rise == other.m_rise && m_stroke_color == other.m_stroke_color && m_color == other.m_color &&
          m_stroke_width == other.m_stroke_width && m_pua_mapping == other.m_pua_mapping &&
          m_border == other.m_border && m_border.GetOffset() == other.m_border.GetOffset() &&

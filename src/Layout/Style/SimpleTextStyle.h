@@ -8,6 +8,9 @@
 namespace flx {
 class KeyValueSerializerBase;
 }
+namespace flx::FontSupport {
+enum class EastAsianLanguage : std::uint8_t;
+}
 
 namespace flx::Layout {
 class SimpleParagraphStyle;
@@ -51,6 +54,15 @@ public:
   SimpleTextStyle& SetSuperScript(bool on) { return Set(e_super_script, on); }
   bool GetSubScript() const { return Has(e_sub_script); }
   SimpleTextStyle& SetSubScript(bool on) { return Set(e_sub_script, on); }
+
+  // In which Chinese characters are shown. Unknown in a new style, which means the one of the document's
+  // default style.
+  FontSupport::EastAsianLanguage GetEastAsianLanguage() const {
+    return static_cast<FontSupport::EastAsianLanguage>(m_east_asian_language);
+  }
+  SimpleTextStyle& SetEastAsianLanguage(FontSupport::EastAsianLanguage language) {
+    return m_east_asian_language = static_cast<std::uint32_t>(language), *this;
+  }
 
   // Features of the font.
   bool GetKerning() const { return Has(e_kerning); }
@@ -141,7 +153,8 @@ private:
   std::int32_t m_stroke_width = 0;
   ARGB m_background_color = 0;
   std::uint32_t m_pua_mapping = 1;
-  std::uint32_t m_flags = 0;
+  std::uint32_t m_flags : 24 = 0;
+  std::uint32_t m_east_asian_language : 8 = 0;
 };
 
 }  // namespace flx::Layout

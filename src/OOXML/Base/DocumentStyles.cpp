@@ -13,6 +13,7 @@ namespace flx::OOXML {
 namespace {
 
 using namespace OOXMLDeterminant;
+using FontSupport::EastAsianLanguage;
 
 void SetIfGiven(std::optional<std::int32_t>& into, const Value::Number<std::int32_t>& number) {
   if (number.given) into = number.value;
@@ -20,6 +21,11 @@ void SetIfGiven(std::optional<std::int32_t>& into, const Value::Number<std::int3
 
 void SetIfGiven(std::optional<Token>& into, Token token) {
   if (token != Token::e_unset) into = token;
+}
+
+void SetIfKnown(std::optional<EastAsianLanguage>& into, const CT::Language* tags) {
+  const auto language = FontSupport::FindEastAsianLanguage(tags ? tags->eastAsia.view() : std::string_view());
+  if (language != EastAsianLanguage::e_unknown) into = language;
 }
 
 std::optional<std::int32_t> VertAlignOf(Token align) {
@@ -282,8 +288,14 @@ void DocumentStyles::ApplyRunProperties(const CT::RPrOriginal& element, FlowRunP
         std::string_view face = fonts.ascii.empty() ? fonts.hAnsi : fonts.ascii;
         if (face.empty()) face = ResolveThemeFont(fonts.asciiTheme, element.Child_lang());
         if (!face.empty()) into.m_font_face = face;
+        // The theme's fonts are those of its language.
+        if (fonts.eastAsiaTheme != Token::e_unset)
+          SetIfKnown(into.m_east_asian_language, m_context.GetSettings().Child_themeFontLang());
         break;
       }
+      case ElementId::e_lang:
+        SetIfKnown(into.m_east_asian_language, As<CT::Language>(child));
+        break;
       default:
         break;
     }
@@ -406,6 +418,7 @@ void ApplyRecordToTextStyle(const FlowRunProperties& properties, Layout::SimpleT
   if (properties.m_size) style.SetPointSize(*properties.m_size);
   if (properties.m_spacing) style.SetSpacingAdjust(Layout::TwipsToLayoutUnits(*properties.m_spacing));
   if (properties.m_rise) style.SetRise(Layout::ToLayoutUnits(*properties.m_rise));
+  if (properties.m_east_asian_language) style.SetEastAsianLanguage(*properties.m_east_asian_language);
   if (properties.m_italic) style.SetItalic(*properties.m_italic);
   if (properties.m_bold) style.SetBold(*properties.m_bold);
   if (properties.m_underline) style.SetUnderline(*properties.m_underline);

@@ -1,6 +1,7 @@
 #include "OOXML/Flow/Word2FlowConverter.h"
 
 #include "Common/Exception.h"
+#include "FontSupport/EastAsianLanguage.h"
 #include "Layout/Model/DocumentSection.h"
 #include "Layout/Model/PaginationDescription.h"
 #include "Layout/Model/SimpleBox.h"
@@ -110,6 +111,9 @@ void Word2FlowConverter::ApplySettings() {
 
 void Word2FlowConverter::ApplyDocumentDefaults() {
   GetFlowDocument().DefaultParagraphStyle().TextStyle().SetFontFace("Times New Roman").SetPointSize(10);
+  if (const CT::Language* const language = mp_context->GetSettings().Child_themeFontLang())
+    GetFlowDocument().DefaultParagraphStyle().TextStyle().SetEastAsianLanguage(
+        FontSupport::FindEastAsianLanguage(language->eastAsia));
   const CT::DocDefaults* defaults = mp_context->GetStyles().Child_docDefaults();
   if (!defaults)
     defaults = mp_context->GetDefaultPackage().GetStyles()->GetStylesElement()->Child_docDefaults();

@@ -114,6 +114,25 @@ TEST(LayoutFonts, MeasuresText) {
                                          ShapedGlyph{1139, 0, shaped.glyphs[1].glyph_index, 1139, 'a', 1}));
 }
 
+TEST(LayoutFonts, ShowsChineseCharactersAsTheirLanguageDoes) {
+  SimpleFlowDocument document;
+  document.DefaultParagraphStyle().TextStyle().SetFontFace("Arial").SetEastAsianLanguage(
+      FontSupport::FindEastAsianLanguage("zh-CN"));
+  LayoutFonts fonts(&document);
+  const struct {
+    const char *language, *shown;
+  } cases[] = {{"", "NotoSansCJKsc-Regular:** "},        {"en-US", "NotoSansCJKsc-Regular:** "},
+               {"zh-Hans", "NotoSansCJKsc-Regular:** "}, {"zh-Hant", "NotoSansCJKtc-Regular:** "},
+               {"zh-TW", "NotoSansCJKtc-Regular:** "},   {"zh-HK", "NotoSansCJKhk-Regular:** "},
+               {"ko-KR", "NotoSansCJKkr-Regular:** "},   {"ja", "NotoSansCJKjp-Regular:** "}};
+  for (const auto& c : cases) {
+    const SimpleTextStyle style =
+        MakeStyle("Arial").SetEastAsianLanguage(FontSupport::FindEastAsianLanguage(c.language));
+    EXPECT_EQ(Describe(fonts.GetFont(style)->ShapeText("\u6F22\u5B57")), c.shown) << c.language;
+    EXPECT_EQ(Describe(fonts.GetFont(style)->ShapeText("a")), "LiberationSans:a ");
+  }
+}
+
 TEST(LayoutFonts, JoinsLigaturesOnlyOnRequest) {
   LayoutFonts fonts;
   const auto count_glyphs = [&](const SimpleTextStyle& style) {
@@ -141,6 +160,12 @@ TEST(LayoutFonts, GivesTheHeightOfLines) {
   EXPECT_EQ(own.ascent, 900);
   EXPECT_EQ(own.descent, 250);
   EXPECT_EQ(own.line_gap, 0);
+
+  // Whatever is installed in their place.
+  for (const char* const family : {"Georgia", "Times", "helvetica", "Helvetica;Arial"}) {
+    const LineMetrics& asked = fonts.GetFont(MakeStyle(family, 25))->GetLineMetrics();
+    EXPECT_NEAR(asked.ascent + asked.descent + asked.line_gap, 1143, 7) << family;
+  }
 }
 
 // Liberation Sans with other heights for Windows.
