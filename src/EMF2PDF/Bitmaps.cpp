@@ -38,7 +38,7 @@ std::vector<std::uint8_t> DecodeToRGB(const DIB& dib) {
   constexpr std::size_t height_position = 22;
   const auto height = static_cast<std::uint32_t>(dib.IsBottomUp() ? dib.GetHeight() : -dib.GetHeight());
   for (int i = 0; i < 4; ++i) file[height_position + i] = static_cast<std::uint8_t>(height >> 8 * i);
-  const Img::BMPImage image(std::make_shared<const std::vector<std::uint8_t>>(std::move(file)));
+  const Img::BMPImage image(std::make_shared<const std::vector<std::uint8_t>>(std::move(file)), false);
   std::vector<std::uint8_t> rows;
   Filters::FilterReader(*image.GetImageData()).ReadAll(rows);
   FLX_CHECK(rows.size() >= std::size_t{3} * dib.GetWidth() * dib.GetHeight(), "Decode failed");

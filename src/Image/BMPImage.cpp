@@ -63,23 +63,38 @@ public:
     if (std::uint64_t{width} * height > max_missing + m_file.size() * max_pixels_per_byte)
       return BMP_DATA_ERROR;
     if (m_bits <= 8) ReadPalette(header_size, is_core);
+    // Larger headers may declare an alpha in any coding. Without that, the fourth byte has no meaning.
+    const bool has_alpha_mask = header_size >= 56 || m_compression == e_alpha_bit_fields;
+    if (has_alpha_mask && (m_bits == 16 || m_bits == 32)) m_alpha = Channel(Number(66, 4));
     return BMP_OK;
   }
 
-  // The pixels are black.
+  // Many programs declare an alpha that they leave at 0 for all pixels.
+  bool UsesAlpha() const {
+    bool has_shown = false, has_clear = false;
+    for (std::uint32_t y = 0; m_alpha.mask != 0 && y < height && !(has_shown && has_clear); ++y) {
+      const std::span<const std::uint8_t> row = GetRow(y);
+      for (std::size_t at = 0; at + m_bits / 8 <= row.size(); at += m_bits / 8) {
+        const std::uint32_t alpha = GetPixel(&row[at]) & m_alpha.mask;
+        has_shown |= alpha != 0;
+        has_clear |= alpha != m_alpha.mask;
+      }
+    }
+    return has_shown && has_clear;
+  }
+
+  // The pixels are black. They have an alpha when there are four components.
   Result Decode(std::uint8_t* pixels) const {
     if (m_compression == e_rle8 || m_compression == e_rle4) return DecodeRuns(pixels);
-    const std::uint64_t row_size = (std::uint64_t{width} * m_bits + 31) / 32 * 4;
     for (std::uint32_t y = 0; y < height; ++y) {
-      const std::uint64_t offset = m_data_offset + y * row_size;
-      if (offset >= m_file.size()) break;
-      const std::uint64_t pixels_left = (m_file.size() - offset) * 8 / m_bits;
-      DecodeRow(&m_file[offset], std::min<std::uint64_t>(width, pixels_left), Row(pixels, y));
+      const std::span<const std::uint8_t> row = GetRow(y);
+      if (row.empty()) break;
+      DecodeRow(row.data(), std::min<std::uint64_t>(width, row.size() * 8 / m_bits), Row(pixels, y));
     }
     return BMP_OK;
   }
 
-  std::uint32_t width = 0, height = 0;
+  std::uint32_t width = 0, height = 0, component_count = 3;
 
 private:
   // Little-endian. Bytes past the end of the file are 0.
@@ -88,6 +103,19 @@ private:
     for (std::size_t i = size; i-- > 0;)
       number = number << 8 | (offset + i < m_file.size() ? m_file[offset + i] : 0U);
     return number;
+  }
+
+  // In the order of the file. The last one may be cut, and those behind it are empty.
+  std::span<const std::uint8_t> GetRow(std::uint32_t y) const {
+    const std::uint64_t size = (std::uint64_t{width} * m_bits + 31) / 32 * 4;
+    const std::uint64_t offset = std::min<std::uint64_t>(m_data_offset + y * size, m_file.size());
+    return m_file.subspan(offset, std::min(size, m_file.size() - offset));
+  }
+
+  // Of 16 or 32 bits.
+  std::uint32_t GetPixel(const std::uint8_t* bytes) const {
+    const std::uint32_t low = bytes[0] | bytes[1] << 8;
+    return m_bits == 16 ? low : low | bytes[2] << 16 | std::uint32_t{bytes[3]} << 24;
   }
 
   bool IsKnownCoding() const {
@@ -118,7 +146,7 @@ private:
   }
 
   std::uint8_t* Row(std::uint8_t* pixels, std::uint32_t y) const {
-    return pixels + std::size_t{m_is_top_down ? y : height - 1 - y} * width * 3;
+    return pixels + std::size_t{m_is_top_down ? y : height - 1 - y} * width * component_count;
   }
 
   static std::uint8_t* Put(std::uint8_t* out, const RGB& color) {
@@ -132,7 +160,7 @@ private:
         const std::size_t bit = x * m_bits;
         out = Put(out, m_palette[row[bit / 8] >> (8 - m_bits - bit % 8) & mask]);
       }
-    } else if (m_bits == 24 || (m_bits == 32 && m_compression == e_none)) {
+    } else if (m_bits == 24 || (m_bits == 32 && m_compression == e_none && component_count == 3)) {
       const std::size_t pixel_size = m_bits / 8;
       for (std::size_t x = 0; x < count; ++x, row += pixel_size) out = Put(out, {row[2], row[1], row[0]});
     } else {
@@ -143,14 +171,13 @@ private:
   void DecodeFields(const std::uint8_t* row, std::size_t count, std::uint8_t* out) const {
     // The masks follow the smallest header or are part of larger ones, which is the same place.
     const bool has_masks = m_compression != e_none;
-    const Channel red(has_masks ? Number(54, 4) : 0x7C00);
-    const Channel green(has_masks ? Number(58, 4) : 0x3E0);
-    const Channel blue(has_masks ? Number(62, 4) : 0x1F);
-    const std::size_t pixel_size = m_bits / 8;
-    for (std::size_t x = 0; x < count; ++x, row += pixel_size) {
-      std::uint32_t pixel = row[0] | row[1] << 8;
-      if (pixel_size == 4) pixel |= row[2] << 16 | std::uint32_t{row[3]} << 24;
+    const Channel red(has_masks ? Number(54, 4) : m_bits == 16 ? 0x7C00 : 0xFF0000);
+    const Channel green(has_masks ? Number(58, 4) : m_bits == 16 ? 0x3E0 : 0xFF00);
+    const Channel blue(has_masks ? Number(62, 4) : m_bits == 16 ? 0x1F : 0xFF);
+    for (std::size_t x = 0; x < count; ++x, row += m_bits / 8) {
+      const std::uint32_t pixel = GetPixel(row);
       out = Put(out, {red.Get(pixel), green.Get(pixel), blue.Get(pixel)});
+      if (component_count == 4) *out++ = m_alpha.Get(pixel);
     }
   }
 
@@ -206,24 +233,28 @@ private:
   std::uint32_t m_bits = 0;
   std::uint32_t m_compression = e_none;
   bool m_is_top_down = false;
+  Channel m_alpha{0};
   std::array<RGB, 256> m_palette = {};
 };
 
 }  // namespace
 
-BMPImage::BMPImage(FileBytes file) {
+BMPImage::BMPImage(FileBytes file, bool takes_alpha) {
   m_file = std::move(file);
   BMPDecoder decoder(*m_file);
   Result code = decoder.ReadHeader();
   if (code == BMP_OK) {
-    const bool has_memory = m_pixels.Allocate(std::uint64_t{decoder.width} * decoder.height * 3);
+    m_has_alpha = takes_alpha && decoder.UsesAlpha();
+    if (m_has_alpha) decoder.component_count = 4;
+    const std::uint64_t size = std::uint64_t{decoder.width} * decoder.height * decoder.component_count;
+    const bool has_memory = m_pixels.Allocate(size);
     code = has_memory ? decoder.Decode(m_pixels.Bytes().data()) : BMP_DATA_ERROR;
   }
   FLX_CHECK(code == BMP_OK, "BMP decoding failed!");
   m_width = decoder.width;
   m_height = decoder.height;
   m_bits_per_comp = 8;
-  m_comp_num = 3;
+  m_comp_num = static_cast<std::uint16_t>(decoder.component_count);
   m_color = e_rgb;
 }
 

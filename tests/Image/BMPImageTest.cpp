@@ -40,6 +40,8 @@ ByteVector MakeBMP(const Bitmap& bitmap, bool has_core_header = false) {
 
 const ByteVector s_palette = {3, 2, 1, 0, 6, 5, 4, 0, 9, 8, 7, 0};  // 1 2 3, 4 5 6, 7 8 9
 
+const ByteVector s_alpha_masks = {0, 0, 0xFF, 0, 0, 0xFF, 0, 0, 0xFF, 0, 0, 0, 0, 0, 0, 0xFF};
+
 TEST(BMPImage, DecodesEveryKind) {
   const Bitmap cases[] = {
       {"1 bit, from the bottom",
@@ -78,6 +80,15 @@ TEST(BMPImage, DecodesEveryKind) {
        {0, 0, 0, 0xFF, 0, 0, 0xFF, 0, 0, 0xFF, 0, 0},
        {99, 3, 2, 1},
        {1, 2, 3}},
+      {"32 bits with an alpha",
+       2,
+       1,
+       32,
+       6,
+       s_alpha_masks,
+       {3, 2, 1, 99, 6, 5, 4, 0},
+       {1, 2, 3, 99, 4, 5, 6, 0}},
+      {"an alpha that the program left at 0", 1, 1, 32, 6, s_alpha_masks, {3, 2, 1, 0}, {1, 2, 3}},
       // Runs, a row by itself, a move, and pixels that nothing sets.
       {"RLE8", 4, 2, 8, 1, s_palette, {1, 0, 0, 3, 1, 2, 1, 0, 0, 0, 0, 2, 1, 0, 2, 2, 0, 1}, {0, 0, 0, 7, 8,
                                                                                                9, 7, 8, 9, 0,
