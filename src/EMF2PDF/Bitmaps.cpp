@@ -33,7 +33,7 @@ ColorSpace MakePaletteSpace(SDF::SDFDoc& doc, std::span<const std::uint8_t> pale
   return ColorSpace(space);
 }
 
-std::vector<std::uint8_t> DecodeToRGB(const DIB& dib) {
+std::vector<std::uint8_t> DecodeToRGB(const DIB& dib, const PixelRect& part) {
   std::vector<std::uint8_t> file = Common::CreateBMPBuffer(dib.GetInfo(), dib.GetBits());
   constexpr std::size_t height_position = 22;
   const auto height = static_cast<std::uint32_t>(dib.IsBottomUp() ? dib.GetHeight() : -dib.GetHeight());
@@ -42,7 +42,13 @@ std::vector<std::uint8_t> DecodeToRGB(const DIB& dib) {
   std::vector<std::uint8_t> rows;
   Filters::FilterReader(*image.GetImageData()).ReadAll(rows);
   FLX_CHECK(rows.size() >= std::size_t{3} * dib.GetWidth() * dib.GetHeight(), "Decode failed");
-  return rows;
+  std::vector<std::uint8_t> samples;
+  samples.reserve(std::size_t{3} * part.width * part.height);
+  for (int y = part.y; y < part.y + part.height; ++y) {
+    const auto start = rows.begin() + 3 * (static_cast<std::ptrdiff_t>(y) * dib.GetWidth() + part.x);
+    samples.insert(samples.end(), start, start + std::ptrdiff_t{3} * part.width);
+  }
+  return samples;
 }
 
 std::size_t CountRowBytes(int width, unsigned bits) { return (std::size_t{bits} * width + 7) / 8; }
@@ -74,6 +80,14 @@ std::optional<DIB> DIB::Read(std::span<const std::uint8_t> info, std::span<const
 }
 
 bool DIB::IsImageFile() const { return m_compression == s_jpeg || m_compression == s_png; }
+
+bool DIB::IsGray() const {
+  const std::vector<std::uint8_t> palette = GetPalette();
+  for (std::size_t i = 0; i < palette.size(); i += 3) {
+    if (palette[i] != palette[i + 1] || palette[i] != palette[i + 2]) return false;
+  }
+  return !palette.empty();
+}
 
 bool DIB::IsIndexed() const {
   return m_compression == s_rgb && (m_bit_count == 1 || m_bit_count == 4 || m_bit_count == 8);
@@ -143,7 +157,11 @@ Image DIBImages::Create(const DIB& dib, const PixelRect& part, const Options& op
     image = dib.IsIndexed() && !options.color_key ? CreateIndexed(dib, part, options)
                                                   : CreateRGB(dib, part, options);
   }
-  if (options.mask) image.SetMask(CreateStencil(*options.mask, part, true));
+  if (options.mask && options.mask->GetBitCount() == 1) {
+    image.SetMask(CreateStencil(*options.mask, part, true));
+  } else if (options.mask) {
+    image.SetSoftMask(CreateSoftMask(*options.mask, part));
+  }
   m_images.emplace(digest, image);
   return image;
 }
@@ -178,13 +196,7 @@ Image DIBImages::CreateIndexed(const DIB& dib, const PixelRect& part, const Opti
 }
 
 Image DIBImages::CreateRGB(const DIB& dib, const PixelRect& part, const Options& options) {
-  const std::vector<std::uint8_t> rows = DecodeToRGB(dib);
-  std::vector<std::uint8_t> samples;
-  samples.reserve(std::size_t{3} * part.width * part.height);
-  for (int y = part.y; y < part.y + part.height; ++y) {
-    const auto start = rows.begin() + 3 * (static_cast<std::ptrdiff_t>(y) * dib.GetWidth() + part.x);
-    samples.insert(samples.end(), start, start + std::ptrdiff_t{3} * part.width);
-  }
+  std::vector<std::uint8_t> samples = DecodeToRGB(dib, part);
   std::vector<std::uint8_t> alpha;
   if (options.has_alpha && dib.GetBitCount() == 32 &&
       dib.GetBits().size() >= std::size_t{4} * dib.GetWidth() * dib.GetHeight()) {
@@ -234,6 +246,15 @@ Image DIBImages::CreateStencil(const DIB& dib, const PixelRect& part, bool paint
   }
   const SDF::Array hints = MakeQuickFlateHints();
   return Image::CreateImageMask(m_doc, samples, part.width, part.height, &hints);
+}
+
+Image DIBImages::CreateSoftMask(const DIB& dib, const PixelRect& part) {
+  TakeBytes(dib);
+  const std::vector<std::uint8_t> samples = DecodeToRGB(dib, part);
+  std::vector<std::uint8_t> grays(samples.size() / 3);
+  for (std::size_t i = 0; i < grays.size(); ++i) grays[i] = samples[3 * i];
+  const SDF::Array hints = MakeQuickFlateHints();
+  return Image::CreateGrayImage(m_doc, grays, part.width, part.height, 8, &hints);
 }
 
 }  // namespace flx::PDF::EMF

@@ -30,6 +30,8 @@ public:
   std::uint16_t GetBitCount() const { return m_bit_count; }
   // Whether the bits are a JPEG or PNG file.
   bool IsImageFile() const;
+  // Whether it has a palette of nothing but grays.
+  bool IsGray() const;
   // Whether the samples are numbers of colours.
   bool IsIndexed() const;
   std::span<const std::uint8_t> GetInfo() const { return m_info; }
@@ -60,7 +62,7 @@ public:
     std::optional<std::array<ColorPt, 2>> two_colors;
     // A stencil of its black pixels, which are painted in one colour, in place of an image.
     bool is_stencil = false;
-    // Only what is white in this bitmap of the same size is painted.
+    // Only what is white in this bitmap of the same size is painted. Grays are half clear.
     std::optional<DIB> mask;
   };
 
@@ -75,6 +77,7 @@ private:
 
   void TakeBytes(const DIB& dib);
   Image CreateStencil(const DIB& dib, const PixelRect& part, bool paints_white);
+  Image CreateSoftMask(const DIB& dib, const PixelRect& part);
   Image CreateIndexed(const DIB& dib, const PixelRect& part, const Options& options);
   Image CreateRGB(const DIB& dib, const PixelRect& part, const Options& options);
 

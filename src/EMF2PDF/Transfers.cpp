@@ -183,7 +183,8 @@ bool Player::PlayDIBits(std::uint32_t type, RecordReader& reader) {
   Transfer transfer;
   if (!ReadDIBits(type, reader, transfer)) return false;
   if (type == e_emr_stretchdibits && transfer.operation == e_paint && transfer.dib &&
-      transfer.dib->GetBitCount() == 1 && !m_is_interpreting && PaintMaskedPair(transfer))
+      (transfer.dib->GetBitCount() == 1 || transfer.dib->IsGray()) && !m_is_interpreting &&
+      PaintMaskedPair(transfer))
     return true;
   return Paint(transfer);
 }

@@ -205,6 +205,13 @@ std::string MakeMask() {
   return mask;
 }
 
+// The same in runs of 8 bits, with half clear pixels before the white ones.
+std::string MakeSoftMask() {
+  std::string mask = Little({40, 8, 8, 0x80001, 1, 66, 0, 0, 3, 0, 0xFFFFFF, 0x808080, 0});
+  for (int row = 0; row < 8; ++row) mask.append("\4\2\2\1\2\0\0\0", 8);
+  return mask + std::string("\0\1", 2);
+}
+
 TEST(MetafileBitmaps, FillTheirTargets) {
   std::string picture = Little({40, 8, 8, 0x180001, 0, 192, 0, 0, 0, 0});
   for (int i = 0; i < 64; ++i) picture.append("\0\0\xFF", 3);
@@ -224,6 +231,10 @@ TEST(MetafileBitmaps, FillTheirTargets) {
        Stretch(s_paint, {0, 0, 40, 40}, {0, 0, 8, 8}, MakeMask(), 48) +
            Stretch(s_and, {0, 0, 40, 40}, {0, 0, 8, 8}, picture),
        {{5, 20, white}, {35, 20, red}}},
+      {"soft mask, then picture",
+       Stretch(s_paint, {0, 0, 40, 40}, {0, 0, 8, 8}, MakeSoftMask(), 52) +
+           Stretch(s_and, {0, 0, 40, 40}, {0, 0, 8, 8}, picture),
+       {{5, 20, white}, {25, 20, {255, 127, 127}}, {35, 20, red}}},
       {"through inversion",
        s_red_areas + invert + Stretch(s_and, {0, 0, 40, 40}, {0, 0, 8, 8}, MakeMask(), 48) + invert,
        {{5, 20, red}, {35, 20, white}}},
