@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Common/Exception.h"
+#include "FontSupport/Bidi.h"
 #include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/LogicalOrder.h"
 #include "PDF/Text/Search/ShownText.h"
@@ -10,50 +11,6 @@
 namespace flx::PDF {
 
 namespace {
-
-// --- The order of Hebrew and Arabic
-
-bool HasDirection(char16_t unit) { return IsReadFromRight(unit) || (unit > u' ' && !IsPunctuation(unit)); }
-
-bool IsMirrored(const LetterUnit& unit) { return IsReadFromRight(unit.value); }
-bool IsForeign(const LetterUnit& unit) { return HasDirection(unit.value) && !IsMirrored(unit); }
-
-// Numbers and foreign words within it keep their own order.
-void MirrorLine(std::span<LetterUnit> line) {
-  if (std::none_of(line.begin(), line.end(), IsMirrored)) return;
-  std::reverse(line.begin(), line.end());
-  for (auto unit = line.begin(); unit != line.end();) {
-    const auto start = std::find_if(unit, line.end(), IsForeign);
-    unit = std::find_if(start, line.end(), IsMirrored);
-    auto end = unit;
-    while (end != start && !IsForeign(end[-1])) --end;
-    std::reverse(start, end);
-  }
-}
-
-// The same for a line that runs from the left, where foreign words part its phrases. Numbers join the phrase
-// on their left.
-void MirrorPhrases(std::span<LetterUnit> line) {
-  const auto is_foreign_letter = [](const LetterUnit& unit) {
-    return IsForeign(unit) && !IsDigit(unit.value);
-  };
-  for (auto unit = line.begin(); unit != line.end();) {
-    const auto start = std::find_if(unit, line.end(), IsMirrored);
-    unit = std::find_if(start, line.end(), is_foreign_letter);
-    auto end = unit;
-    while (end != start && !HasDirection(end[-1].value)) --end;
-    MirrorLine({start, end});
-  }
-}
-
-void MirrorLines(std::span<LetterUnit> units, void (&mirror)(std::span<LetterUnit>)) {
-  for (auto start = units.begin(); start != units.end();) {
-    const auto end = std::find_if(start, units.end(),
-                                  [](const LetterUnit& unit) { return unit.kind == LetterUnit::e_line_end; });
-    mirror({start, end});
-    start = end == units.end() ? end : end + 1;
-  }
-}
 
 // --- Accents that stand alone
 
@@ -191,6 +148,11 @@ LetterMatcher::LetterMatcher(const UString& pattern, bool is_expression) : m_len
       m_shown_matchers.emplace_back(shown, TextMatcher::Rules{true, is_case_sensitive});
     is_valid = mp_expression && m_shown_matchers.front().IsValid();
   }
+  if (!is_expression && is_valid) {
+    constexpr char16_t arabic_letter_mark = 0x061C;
+    m_mirrored = ToPattern(FontSupport::ToVisualOrder(arabic_letter_mark + text, /*is_right_to_left=*/true),
+                           /*is_expression=*/false);
+  }
   FLX_CHECK(is_valid, "Can't search for \"" + pattern.ConvertToUtf8() + '"');
 }
 
@@ -202,14 +164,6 @@ std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
   FindWithAccents(units, hits);
   if (const std::u16string plain = RemoveQuoteSigns(text); !plain.empty())
     FindWithAccents(ToLetterUnits(plain, distances), hits);
-  if (std::any_of(text.begin(), text.end(), IsReadFromRight)) {
-    const std::vector<LetterUnit> as_they_stand = units;
-    for (const auto mirror : {MirrorLine, MirrorPhrases}) {
-      units = as_they_stand;
-      MirrorLines(units, *mirror);
-      FindWithAccents(units, hits);
-    }
-  }
   return hits.Take();
 }
 
@@ -256,20 +210,26 @@ void LetterMatcher::FindWithAccents(const std::vector<LetterUnit>& units, HitLis
 }
 
 void LetterMatcher::FindLetters(std::span<const LetterUnit> units, HitList& hits) const {
-  const auto find_in = [&](const LetterText& text) {
+  const auto find_in = [&](const LetterText& text, const LetterText& pattern) {
     std::optional<TextRange> range;
     for (std::size_t start = 0;; start = range->end) {
-      range = mp_expression ? mp_expression->Find(text.letters, start) : text.Find(m_letters, start);
+      range = mp_expression ? mp_expression->Find(text.letters, start) : text.Find(pattern, start);
       if (!range) return;
-      hits.Add(GetUnits(units, text, *range, m_letters));
+      hits.Add(GetUnits(units, text, *range, pattern));
     }
   };
-  if (!mp_expression) return find_in(CollectLetters(units, m_letters.keeps_hyphens));
-  find_in(CollectCharacters(units, LineEnds::as_blanks));
+  if (!mp_expression) {
+    const LetterText text = CollectLetters(units, m_letters.keeps_hyphens);
+    find_in(text, m_letters);
+    const auto is_from_right = [](const LetterUnit& unit) { return IsReadFromRight(unit.value); };
+    if (std::any_of(units.begin(), units.end(), is_from_right)) find_in(text, m_mirrored);
+    return;
+  }
+  find_in(CollectCharacters(units, LineEnds::as_blanks), m_letters);
   const auto is_line_end = [](const LetterUnit& unit) { return unit.kind == LetterUnit::e_line_end; };
   if (std::none_of(units.begin(), units.end(), is_line_end)) return;
-  find_in(CollectCharacters(units, LineEnds::as_they_are));
-  find_in(CollectCharacters(units, LineEnds::joined_words));
+  find_in(CollectCharacters(units, LineEnds::as_they_are), m_letters);
+  find_in(CollectCharacters(units, LineEnds::joined_words), m_letters);
 }
 
 }  // namespace flx::PDF

@@ -41,6 +41,9 @@ private:
 
   std::size_t m_length;
   LetterText m_letters;
+  // The same as it stands from left to right in Hebrew and Arabic lines. Some programs write it so, and the
+  // groups of a number can be read from either side.
+  LetterText m_mirrored;
   // For an expression, which is looked for among letters, and also in what a search shows.
   std::unique_ptr<Regex> mp_expression;
   std::vector<TextMatcher> m_shown_matchers;

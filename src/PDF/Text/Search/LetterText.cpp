@@ -28,6 +28,28 @@ char16_t WithPlainMarks(char16_t unit) {
   }
 }
 
+// Where lines run from the right, fonts and programs differ in which bracket is which.
+char32_t ToOpeningBracket(char32_t character) {
+  switch (character) {
+    case U')':
+      return U'(';
+    case U']':
+      return U'[';
+    default:
+      return character;
+  }
+}
+
+// The groups of a number are told by them.
+std::u16string WithPlainDigits(std::u16string_view text) {
+  std::u16string plain(text);
+  for (char16_t& unit : plain) {
+    if (unit >= 0x0660 && unit <= 0x0669) unit = unit - 0x0660 + u'0';
+    if (unit >= 0x06F0 && unit <= 0x06F9) unit = unit - 0x06F0 + u'0';
+  }
+  return plain;
+}
+
 // Joins each accent with its letter.
 class LetterCollector {
 public:
@@ -46,6 +68,7 @@ public:
   }
 
   void AddCharacter(char32_t character, std::uint32_t index) {
+    if (!m_keeps_case) character = ToOpeningBracket(character);
     std::u16string_view letters = FindPlainLetters(character);
     if (letters.empty())
       return AddLetter(m_keeps_case ? character : character - Uni::UpperToLowerOffset(character), index);
@@ -200,7 +223,7 @@ bool LetterText::MayStandFor(const LetterText& pattern, const TextRange& range, 
 }
 
 std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const float> distances) {
-  const WordGaps gaps(text, distances);
+  const WordGaps gaps(WithPlainDigits(text), distances);
   std::vector<LetterUnit> units;
   units.reserve(text.size());
   for (std::uint32_t i = 0; i < text.size(); ++i) {

@@ -14,6 +14,7 @@
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/FontInfoCache.h"
 #include "PDF/Text/CharClasses.h"
+#include "PDF/Text/Extract/LogicalOrder.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
 #include "PDF/Text/Search/ContentIndex.h"
 #include "PDF/Text/Search/LetterForms.h"
@@ -105,9 +106,7 @@ bool IsSwappedLetter(char16_t unit) { return (unit & 0xFF) == 0 && IsEnglishLett
 
 std::u16string GetReadableText(const TextExtractorData& text) {
   std::u16string units = text.GetText();
-  const auto is_odd = [](char16_t unit) {
-    return (unit < u' ' && unit != u'\n') || IsSwappedLetter(unit) || Common::IsRightToLeftChar(unit);
-  };
+  const auto is_odd = [](char16_t unit) { return (unit < u' ' && unit != u'\n') || IsSwappedLetter(unit); };
   if (std::none_of(units.begin(), units.end(), is_odd)) return units;
   const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
   for (std::size_t start = 0, end = 0; start < units.size(); start = end) {
@@ -118,11 +117,6 @@ std::u16string GetReadableText(const TextExtractorData& text) {
       if (glyph[0] < u' ') glyph[0] = s_unexplained_letter;
     } else if (std::all_of(glyph.begin(), glyph.end(), IsSwappedLetter)) {
       for (char16_t& unit : glyph) unit >>= 8;
-    } else if (std::any_of(glyph.begin(), glyph.end(), IsEnglishLetter) &&
-               std::any_of(glyph.begin(), glyph.end(), Common::IsRightToLeftChar)) {
-      // It stands for an Arabic word and the English letter behind it. The layout turns all of it round as if
-      // it were Arabic alone.
-      std::reverse(glyph.begin(), glyph.end());
     }
   }
   return units;
@@ -252,6 +246,20 @@ private:
   std::set<std::pair<std::uint32_t, std::uint32_t>> m_neighbours;
 };
 
+// Where lines run from the right, numbers still run from the left, so that characters which follow each other
+// may stand at the far ends of their groups.
+void CloseWordsFromRight(const TextExtractorData& text, const TextExtractorData::LineRec& line,
+                         std::vector<float>& distances) {
+  const auto words = text.GetWords().subspan(line.first_word, line.word_count);
+  if (words.empty()) return;
+  const std::size_t start = words.front().first_char, end = words.back().first_char + words.back().char_count;
+  if (std::none_of(text.GetText().begin() + start, text.GetText().begin() + end, IsReadFromRight)) return;
+  std::fill(distances.begin() + start + 1, distances.begin() + end, 0.0F);
+  for (std::size_t i = 1; i < words.size(); ++i)
+    distances[words[i].first_char] = static_cast<float>(
+        GetDistance(text.GetWordQuad(line, words[i - 1]), text.GetWordQuad(line, words[i])));
+}
+
 // For each character, how far it stands from the one before it on its line.
 std::vector<float> GetDistances(const TextExtractorData& text, const LineBreaks& line_breaks) {
   const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
@@ -270,6 +278,7 @@ std::vector<float> GetDistances(const TextExtractorData& text, const LineBreaks&
       last_index = i;
     }
   }
+  for (const auto& line : text.GetLines()) CloseWordsFromRight(text, line, distances);
   return distances;
 }
 

@@ -87,7 +87,7 @@ private:
 
   TextPool m_pool;
   // Where text is drawn over itself, each copy must go.
-  TextExtractorImpl m_engine{{.remove_duplicates = false}, m_pool, nullptr};
+  TextExtractorImpl m_engine{{.remove_duplicates = false, .logical_order = true}, m_pool, nullptr};
   TextByteCounter m_position;
 
   // By their tellers.
