@@ -95,8 +95,9 @@ void FlowRunBuilder::BuildContent(const ParserBranch& container) {
         BuildSimpleField(*As<CT::SimpleField>(child));
         break;
       case TypeId::Hyperlink: {
-        const bool is_contents_link =
-            As<CT::Hyperlink>(child)->anchor.view().find("Toc") != std::string::npos;
+        const CT::Hyperlink& link = *As<CT::Hyperlink>(child);
+        if (!link.id.empty() || !link.anchor.empty()) m_context.Warn("Links can't be clicked");
+        const bool is_contents_link = link.anchor.view().find("Toc") != std::string::npos;
         const bool outer = std::exchange(m_is_contents_link, is_contents_link);
         const Common::ScopeExit restore([&] { m_is_contents_link = outer; });
         BuildNestedContent(*child);
@@ -191,6 +192,9 @@ void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run
       break;
     case ElementId::e_AlternateContent:
       m_context.Warn("Drawings that aren't made of pictures are left out");
+      break;
+    case ElementId::e_commentReference:
+      m_context.Warn("Comments are left out");
       break;
     case ElementId::e_footnoteReference:
       m_context.Warn("Footnotes are left out");
@@ -287,7 +291,7 @@ void FlowRunBuilder::BuildSimpleField(const CT::SimpleField& field) {
     ShowField(field.instr, FindRunProperties(field));
   } else {
     if (field.Children().empty()) WarnOfMissingResult(field.instr);
-    WarnOfRunningTitle(field.instr);
+    WarnOfStillResult(field.instr);
     BuildNestedContent(field);
   }
 }
@@ -311,7 +315,7 @@ void FlowRunBuilder::HandleFieldMark(const CT::FldChar& mark, const CT::RPr* run
   } else if (kind == Token::e_separate && !fields.back().m_is_in_result) {
     OpenField& field = fields.back();
     field.m_is_in_result = true;
-    WarnOfRunningTitle(field.m_instruction);
+    WarnOfStillResult(field.m_instruction);
     field.m_hides_result =
         !field.m_form_answer.empty() || ParseInstruction(field.m_instruction).ReplacesResult();
   } else if (kind == Token::e_end) {
@@ -336,10 +340,12 @@ void FlowRunBuilder::WarnOfMissingResult(std::string_view instruction) {
         "Numbers, dates, equations and tables of contents are left out where their field has no result");
 }
 
-// Such a field repeats a heading of each page that it stands on, but the file tells only one of them.
-void FlowRunBuilder::WarnOfRunningTitle(std::string_view instruction) {
+void FlowRunBuilder::WarnOfStillResult(std::string_view instruction) {
+  const std::string type = ParseInstruction(instruction).m_field_type;
+  if (type == "HYPERLINK") m_context.Warn("Links can't be clicked");
+  // Such a field repeats a heading of each page that it stands on, but the file tells only one of them.
   const bool is_in_body = &m_context.GetStory().GetPart() == m_context.GetPackage().GetMainDocument();
-  if (!is_in_body && ParseInstruction(instruction).m_field_type == "STYLEREF")
+  if (!is_in_body && type == "STYLEREF")
     m_context.Warn("Headers and footers that repeat the page's heading show the same one on all pages");
 }
 

@@ -48,7 +48,8 @@ private:
   void HandleFieldMark(const CT::FldChar& mark, const CT::RPr* run_properties);
   void CloseField(const OpenField& field);
   void WarnOfMissingResult(std::string_view instruction);
-  void WarnOfRunningTitle(std::string_view instruction);
+  // Where the field does more than to show its stored result.
+  void WarnOfStillResult(std::string_view instruction);
   // What the field shows in place of its stored result.
   void ShowField(std::string_view instruction, const CT::RPr* run_properties);
   bool IsInHiddenPart() const;

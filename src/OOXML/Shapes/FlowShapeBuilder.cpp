@@ -238,9 +238,14 @@ void FlowShapeBuilder::BuildVmlChildren(const ParserBranch& container, const CT:
 
 void FlowShapeBuilder::BuildDrawing(const CT::Drawing& drawing) {
   const Layout::TimedWork work(m_context.GetRunInfo().GetTimeStats(), Layout::TimeCategory::OOXMLImage);
+  const auto warn_of_link = [&](const CT::NonVisualDrawingProps* properties) {
+    if (properties && properties->Child_hlinkClick()) m_context.Warn("Links can't be clicked");
+  };
   if (const CT::Inline* const element = drawing.Child_inline()) {
+    warn_of_link(element->Child_docPr());
     BuildInline(*element);
   } else if (const CT::Anchor* const anchor = drawing.Child_anchor()) {
+    warn_of_link(anchor->Child_docPr());
     BuildAnchor(*anchor);
   }
 }

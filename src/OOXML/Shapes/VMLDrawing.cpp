@@ -175,6 +175,7 @@ void ForEachShape(ConversionContext& context, const ParserBranch& container,
       } else if (child->GetTypeId() == TypeId::Image) {
         context.Warn("Linked pictures are left out");
       } else if (const auto* const object = As<CT::vmlObject>(child)) {
+        if (!object->href.empty()) context.Warn("Links can't be clicked");
         build(*object);
       }
     } catch (const OOXMLBadDocxException&) {

@@ -139,12 +139,18 @@ TEST(FlowText, WarnsOnceOfEachKindLeftOut) {
   const std::string run = "<r><footnoteReference id='1'/><endnoteReference id='1'/></r><oMath/>";
   EXPECT_EQ(Text(Paragraph(run + run)).CountWarnings(), 3U);
 
+  const std::string comments = "<r><commentReference id='1'/></r><r><commentReference id='2'/></r>";
+  EXPECT_EQ(Text(Paragraph(comments)).CountWarnings(), 1U);
+  const std::string link = "<hyperlink anchor='a'>" + TextRun("a") + "</hyperlink>";
+  EXPECT_EQ(Text(Paragraph(link + Field("HYPERLINK \"b\"", TextRun("b")))).CountWarnings(), 1U);
+  EXPECT_EQ(Text(Paragraph("<hyperlink>" + TextRun("a") + "</hyperlink>")).CountWarnings(), 0U);
+
   const std::string newer = "<AlternateContent><Choice Requires='w14'/></AlternateContent>";
   EXPECT_EQ(Text(newer + Paragraph(newer)).CountWarnings(), 1U);
   EXPECT_EQ(Text(Paragraph(Field("EQ \\f(1,2)", "") + Field("EQ", TextRun("1")))).CountWarnings(), 1U);
   EXPECT_EQ(Text(Paragraph("<fldSimple instr='SEQ Figure'/>")).CountWarnings(), 1U);
   EXPECT_EQ(Text(Paragraph("<fldSimple instr='DATE'/>")).CountWarnings(), 1U);
-  EXPECT_EQ(Text(Paragraph(Field("TOC", Field("HYPERLINK", TextRun("a"))))).CountWarnings(), 0U);
+  EXPECT_EQ(Text(Paragraph(Field("TOC", Field("PAGEREF a", TextRun("a"))))).CountWarnings(), 0U);
 
   const std::pair<const char*, unsigned> formats[] = {
       {"<em val='dot'/>", 1},         {"<em val='none'/>", 0},
