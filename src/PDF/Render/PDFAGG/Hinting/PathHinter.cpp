@@ -26,6 +26,15 @@ constexpr std::int64_t s_max_gap = s_pixel / 16;
 // Halves go the same way on both sides of 0, or a picture would depend on where its buffer begins.
 std::int64_t RoundToPixel(std::int64_t value) { return (value + s_pixel / 2) & -s_pixel; }
 
+// Moves a side as little as it takes to lie within the fewest pixels.
+template <typename Interval>
+Interval AlignToPixels(Interval side) {
+  const std::int64_t room = std::max(side.size(), s_pixel);
+  const std::int64_t start = RoundToPixel((side.low + side.high - room) >> 1);
+  const std::int64_t low = std::clamp(side.low, start, start + room - side.size());
+  return {low, low + side.size()};
+}
+
 // The axis on which a line that is upright or level, or very nearly, has one position.
 std::optional<int> FindCrossAxis(Point step) {
   const double dx = std::fabs(step.x), dy = std::fabs(step.y);
@@ -138,21 +147,22 @@ bool PathHinter::Hint(FillRule rule, bool clipping) {
   // Subpaths that cut holes into each other can't be resized one by one: a thin frame would vanish.
   const auto& subpaths = m_path.subpaths();
   const int turn = subpaths.size() == 1 ? 1 : rule == FillRule::e_non_zero ? m_path.GetCommonTurn() : 0;
-  const auto is_resized = [&](const DevicePath::Subpath& subpath) {
-    return turn != 0 && IsRectangle(subpath);
-  };
   const auto [width, height] = BoundsOf(m_exact);
   const bool snaps_lines =
       turn != 0 && (clipping || std::min(width.size(), height.size()) > s_min_snapped_polygon);
   for (const DevicePath::Subpath& subpath : subpaths) {
-    if (is_resized(subpath)) {
+    if (IsResized(subpath, turn)) {
       SnapRectangle(subpath.first_point, clipping, turn);
     } else if (snaps_lines) {
       SnapLines(subpath);
     }
   }
+  bool moved = false;
   for (const DevicePath::Subpath& subpath : subpaths) {
-    if (!is_resized(subpath)) FollowEdges(subpath, clipping);
+    if (!IsResized(subpath, turn)) moved |= FollowEdges(subpath, clipping);
+  }
+  if (moved && !clipping) {
+    for (int axis : {0, 1}) KeepThinParts(axis, turn);
   }
 
   if (clipping) {
@@ -202,6 +212,10 @@ void PathHinter::NarrowClip(const FixedBox& bounds) {
   }
 }
 
+bool PathHinter::IsResized(const DevicePath::Subpath& subpath, int turn) const {
+  return turn != 0 && IsRectangle(subpath);
+}
+
 bool PathHinter::IsRectangle(const DevicePath::Subpath& subpath) const {
   if (!m_path.IsQuadrilateral(subpath)) return false;
   const FixedPoint* p = &m_exact[subpath.first_point];
@@ -242,7 +256,7 @@ PathHinter::Interval PathHinter::SnapSide(int axis, Interval exact, bool resize,
   }
   const Interval shared{side.low == clip.low ? side.low : ShareEdge(axis, exact.low, side.low),
                         side.high == clip.high ? side.high : ShareEdge(axis, exact.high, side.high)};
-  return shared.size() > 0 ? shared : side;
+  return shared.size() >= std::min(side.size(), s_pixel) ? shared : AlignToPixels(side);
 }
 
 // Gradients are often made of strips that overlap a little.
@@ -271,13 +285,53 @@ void PathHinter::SnapLines(const DevicePath::Subpath& subpath) {
 }
 
 // Points go where their coordinates went before, except those of a clip that lie on the outer clip's edge.
-void PathHinter::FollowEdges(const DevicePath::Subpath& subpath, bool clipping) {
+bool PathHinter::FollowEdges(const DevicePath::Subpath& subpath, bool clipping) {
+  bool moved = false;
   for (int axis : {0, 1}) {
     const Interval clip = m_clips.back()[axis];
     for (std::size_t i = subpath.first_point; i < subpath.first_point + subpath.point_count; ++i) {
       Fixed& value = m_snapped[i][axis];
       if (clipping && (value == clip.low || value == clip.high)) continue;
-      value = m_edges[axis].Find(m_exact[i][axis]).value_or(value);
+      const std::optional<Fixed> known = m_edges[axis].Find(m_exact[i][axis]);
+      moved |= known.has_value();
+      value = known.value_or(value);
+    }
+  }
+  return moved;
+}
+
+// The lines of a table may be one path, or frames with holes. They would vanish when both of their edges went
+// to the same place.
+void PathHinter::KeepThinParts(int axis, int turn) {
+  m_sides.clear();
+  for (const DevicePath::Subpath& subpath : m_path.subpaths()) {
+    if (IsResized(subpath, turn)) continue;
+    m_path.ForEachSegment(subpath, [&](PathSegmentType type, std::size_t from, std::size_t to) {
+      if (type != e_cubicto && type != e_conicto && m_exact[from][axis] == m_exact[to][axis])
+        m_sides.push_back({m_exact[from][axis], m_snapped[from][axis]});
+    });
+  }
+  const auto precedes = [](const Side& a, const Side& b) { return a.exact < b.exact; };
+  std::sort(m_sides.begin(), m_sides.end(), precedes);
+
+  bool changed = false;
+  for (auto first = m_sides.begin(), end = first; first != m_sides.end(); first = end) {
+    // Sides that are less than a pixel apart move together when one would come closer to the next.
+    bool comes_closer = false;
+    for (++end; end != m_sides.end() && end->exact - end[-1].exact < s_pixel; ++end)
+      comes_closer |= end->snapped - end[-1].snapped < end->exact - end[-1].exact;
+    if (!comes_closer) continue;
+    const Fixed shift = AlignToPixels(Interval{first->exact, end[-1].exact}).low - first->exact;
+    for (; first != end; ++first) first->snapped = first->exact + shift;
+    changed = true;
+  }
+  if (!changed) return;
+  for (const DevicePath::Subpath& subpath : m_path.subpaths()) {
+    if (IsResized(subpath, turn)) continue;
+    for (std::size_t i = subpath.first_point; i < subpath.first_point + subpath.point_count; ++i) {
+      const Side wanted{m_exact[i][axis], 0};
+      const auto side = std::lower_bound(m_sides.begin(), m_sides.end(), wanted, precedes);
+      if (side != m_sides.end() && side->exact == wanted.exact) m_snapped[i][axis] = side->snapped;
     }
   }
 }

@@ -66,18 +66,26 @@ private:
     FixedBox exact, snapped;
   };
 
+  struct Side {
+    Fixed exact, snapped;
+  };
+
   bool Hint(FillRule rule, bool clipping);
   bool ToFixed();
   void FromFixed();
   static FixedBox BoundsOf(std::span<const FixedPoint> points);
   void NarrowClip(const FixedBox& bounds);
 
+  // The turn is that of all subpaths, or 0 when they differ.
+  bool IsResized(const DevicePath::Subpath& subpath, int turn) const;
   bool IsRectangle(const DevicePath::Subpath& subpath) const;
   void SnapRectangle(std::size_t first, bool clipping, int turn);
   Interval SnapSide(int axis, Interval exact, bool resize, bool clipping);
   static void CloseGap(const SnappedBox& last, SnappedBox& next);
   void SnapLines(const DevicePath::Subpath& subpath);
-  void FollowEdges(const DevicePath::Subpath& subpath, bool clipping);
+  // Answers whether there were any.
+  bool FollowEdges(const DevicePath::Subpath& subpath, bool clipping);
+  void KeepThinParts(int axis, int turn);
   Fixed ShareEdge(int axis, Fixed exact, Fixed snapped);
 
   DevicePath m_path, m_unsnapped_stroke;
@@ -85,6 +93,7 @@ private:
   std::vector<FixedBox> m_clips;
   std::vector<FixedPoint> m_offsets;  // each the sum of those pushed
   std::array<SnapTable, 2> m_edges;
+  std::vector<Side> m_sides;  // the level or upright ones of a path
   std::optional<SnappedBox> m_last_filled;
 };
 

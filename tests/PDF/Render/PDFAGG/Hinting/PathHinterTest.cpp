@@ -53,6 +53,25 @@ TEST(PathHinter, EdgesStayWhereTheyWereSnappedTo) {
   EXPECT_EQ(Hint(hinter, {100.25, 50, 102, 52})[0], 100.25);
 }
 
+TEST(PathHinter, ThinLinesKeepTheirWidthBesideSnappedEdges) {
+  const struct {
+    const char* name;
+    TestPath path;
+    std::size_t right_side;  // among the output's numbers
+  } cases[] = {
+      {"a line", Box({9.75, 30, 10.5, 40}), 2},
+      {"lines in one path", {{e_rect, e_rect}, {9.75, 30, 0.75, 10, 60, 30, 0.75, 10}}, 2},
+      {"a frame", {{e_rect, e_rect}, {9.75, 30, 30, 12, 10.5, 30.75, 28.5, 10.5}}, 8},
+  };
+  for (const auto& c : cases) {
+    PathHinter hinter;
+    EXPECT_EQ(Hint(hinter, {10.5, 0, 40, 20})[0], 10);
+    ASSERT_TRUE(hinter.HintFill(c.path, {}, FillRule::e_even_odd)) << c.name;
+    EXPECT_EQ(Output(hinter)[0], 10) << c.name;
+    EXPECT_EQ(Output(hinter)[c.right_side], 10.75) << c.name;
+  }
+}
+
 TEST(PathHinter, OverlappingStripsLeaveNoGap) {
   PathHinter hinter;
   double end = 0;
