@@ -76,10 +76,21 @@ std::shared_ptr<const PageIndex> PageIndex::Make(Obj& root, bool trusts_counts) 
     std::uint64_t pages_before;
     std::uint64_t last_page;
   };
-  const auto index = std::make_shared<PageIndex>();
-  std::unordered_set<const Obj*> seen{root.GetDirect()};
-  index->m_nodes.push_back({&root, 0, 0});
-  std::vector<OpenNode> open{{0, root.FindObj(SDF::e_Kids), 0, 0, ~std::uint64_t{0}}};
+  // A few nodes that list each other make billions of pages, or rings without end. Then each holds its pages
+  // only where it comes first.
+  constexpr std::size_t most_repeated_kids = 1000;
+  std::size_t repeated_kids = 0;
+  bool skips_repeated = false;
+  std::shared_ptr<PageIndex> index;
+  std::unordered_set<const Obj*> seen;
+  std::vector<OpenNode> open;
+  const auto start = [&] {
+    index = std::make_shared<PageIndex>();
+    index->m_nodes.push_back({&root, 0, 0});
+    seen = {root.GetDirect()};
+    open = {{0, root.FindObj(SDF::e_Kids), 0, 0, ~std::uint64_t{0}}};
+  };
+  start();
   while (!open.empty()) {
     OpenNode& node = open.back();
     if (node.next_kid == node.kids->Size() || node.pages_before >= node.last_page) {
@@ -96,7 +107,16 @@ std::shared_ptr<const PageIndex> PageIndex::Make(Obj& root, bool trusts_counts) 
     const Obj* const kids = kid->FindObj(SDF::e_Kids);
     if (!kids || !kids->IsArray() || kids->Size() == 0) continue;
     if (trusts_counts && !HasCrediblePageTreeCount(*kid)) return MakeWithoutCounts(root);
-    if (!seen.insert(kid->GetDirect()).second) return nullptr;
+    if (!seen.insert(kid->GetDirect()).second) {
+      if (trusts_counts) return nullptr;
+      if (skips_repeated) continue;
+      repeated_kids += kids->Size();
+      if (repeated_kids > most_repeated_kids) {
+        skips_repeated = true;
+        start();
+        continue;
+      }
+    }
     const std::uint64_t pages_before = node.pages_before;
     if (trusts_counts) node.pages_before += *GetPageTreeCount(*kid);
     const std::uint64_t last_page =

@@ -110,6 +110,10 @@ TEST(PageIterator, FindsThePagesOfOddTrees) {
        {4, 5},
        {4, 5}},
       {"a page listed twice", {"<< /Count 2 /Kids [3 0 R 3 0 R] >>", page}, {3, 3}, {3, 3}},
+      {"a node listed twice, and more pages than objects",
+       {"<< /Count 6 /Kids [3 0 R 3 0 R] >>", "<< /Count 3 /Kids [4 0 R 4 0 R 4 0 R] >>", page},
+       {4, 4, 4, 4, 4, 4},
+       {4, 4, 4, 4, 4, 4}},
   };
   for (const TreeCase& tree : trees) {
     const PDFDoc doc = MakeTree(tree);
@@ -141,6 +145,20 @@ TEST(PageIteratorHostile, LeavesRings) {
     for (int round = 0; round < 3; ++round) EXPECT_EQ(FindPages(doc), tree.found) << tree.name << round;
     EXPECT_EQ(WalkForward(doc), tree.walked) << tree.name;
   }
+}
+
+TEST(PageIteratorHostile, CountsNoBillionsOfPages) {
+  std::vector<std::string> nodes = {"<< /Type /Catalog /Pages 2 0 R >>"};
+  for (int kid = 3; kid < 12; ++kid) {
+    nodes.push_back("<< /Count 1000000000 /Kids [");
+    for (int i = 0; i < 10; ++i) nodes.back() += std::to_string(kid) + " 0 R ";
+    nodes.back() += "] >>";
+  }
+  nodes.push_back("<< /Type /Page >>");
+  const PDFDoc doc = MakeDoc({nodes.begin(), nodes.end()});
+  EXPECT_EQ(doc.GetPageCount(), 10u);
+  EXPECT_EQ(FindPages(doc), Pages(10, 11));
+  EXPECT_EQ(WalkForward(doc), Pages(10, 11));
 }
 
 // Forty nodes, each listed twice in the one above, and not a single page.
