@@ -48,11 +48,18 @@ void GiveArea(const Page& page) {
 }
 
 // What fits a page whose size nobody asked for. A file of a kilobyte can have pages of five metres.
-std::uint32_t GetAffordableDpi(const Page& page) {
+double GetAffordableDpi(const Page& page) {
   constexpr double most_pixels = 1e8;
   const double square_inches = flx::PDF::IMPL_FLX_PageGetPageWidth(page.GetSDFObj(), Page::e_crop) / 72 *
                                flx::PDF::IMPL_FLX_PageGetPageHeight(page.GetSDFObj(), Page::e_crop) / 72;
-  return static_cast<std::uint32_t>(std::clamp(std::sqrt(most_pixels / square_inches), 1.0, 1e6));
+  const double dpi = std::min(std::sqrt(most_pixels / square_inches), 1e6);
+  return dpi < 1 ? dpi : std::floor(dpi);
+}
+
+std::string ToText(double dpi) {
+  char text[32];
+  std::snprintf(text, sizeof text, dpi < 1 ? "%.2g" : "%.0f", dpi);
+  return text;
 }
 
 // What couldn't be drawn on a page, each reason once.
@@ -153,7 +160,7 @@ private:
     });
     while ((index = m_next++) < m_pages.size() && !m_failed) {
       const std::uint32_t number = m_pages[index];
-      const std::uint32_t dpi = ChooseDpi(number, warnings);
+      const double dpi = ChooseDpi(number, warnings);
       draw.SetDPI(dpi);
       try {
         if (m_out == "-") {
@@ -163,8 +170,7 @@ private:
         }
       } catch (const flx::Common::Exception& failure) {
         throw std::runtime_error("Page " + std::to_string(number) + " can't be drawn to " +
-                                 GetFileName(number) + " at " + std::to_string(dpi) +
-                                 " dpi: " + failure.GetCause());
+                                 GetFileName(number) + " at " + ToText(dpi) + " dpi: " + failure.GetCause());
       }
       const std::lock_guard lock(m_mutex);
       warnings.Print(number);
@@ -172,10 +178,10 @@ private:
     }
   }
 
-  std::uint32_t ChooseDpi(std::uint32_t page_number, Warnings& warnings) const {
-    const std::uint32_t affordable = GetAffordableDpi(m_doc.GetPage(page_number));
+  double ChooseDpi(std::uint32_t page_number, Warnings& warnings) const {
+    const double affordable = GetAffordableDpi(m_doc.GetPage(page_number));
     if (!m_may_lower_dpi || affordable >= m_dpi) return m_dpi;
-    warnings.messages.insert("It is so large that it is drawn at " + std::to_string(affordable) +
+    warnings.messages.insert("It is so large that it is drawn at " + ToText(affordable) +
                              " dpi. --dpi sets another resolution");
     return affordable;
   }

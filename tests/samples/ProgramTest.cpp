@@ -22,6 +22,7 @@
 // The kit's program, as users run it: by the shell.
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -207,9 +208,14 @@ TEST_F(Program, RendersPages) {
   EXPECT_TRUE(Get("render in.pdf - --format bmp --pages 2,1,1-2 --threads 3") ==
               second + first + first + second);
 
-  m_files.Write("huge.pdf", flx::PDF::PagesDoc().AddPage("", "/MediaBox [0 0 14400 14400]").Finish().Text());
-  EXPECT_THAT(Run("render huge.pdf huge.png").errors,
-              StartsWith("Page 1: It is so large that it is drawn at 50 dpi"));
+  m_files.Write("huge.pdf", flx::PDF::PagesDoc()
+                                .AddPage("", "/MediaBox [0 0 14400 14400]")
+                                .AddPage("", "/MediaBox [0 0 2000000 2000000]")
+                                .Finish()
+                                .Text());
+  EXPECT_THAT(Run("render huge.pdf huge-%d.png").errors,
+              AllOf(StartsWith("Page 1: It is so large that it is drawn at 50 dpi"),
+                    HasSubstr("Page 2: It is so large that it is drawn at 0.36 dpi")));
 
   m_files.Write("empty.pdf", flx::PDF::PagesDoc().Finish().Text());
   EXPECT_EQ(Run("render empty.pdf no-%d.png").errors, "There are no pages\n");
