@@ -40,12 +40,13 @@ struct SharedTraits {
 inline constexpr SharedTraits s_ways_to_know[] = {
     // Most programs give each comment a name of its own.
     {&AnnotTraits::own_name, nullptr, true},
-    // Browsers give none, but the moment. When they save, all new comments may get the same.
+    // Browsers give none, but write the moment. All comments that they save at once may get the same.
     {&AnnotTraits::creation, &AnnotTraits::place, true},
     {&AnnotTraits::creation, &AnnotTraits::text, true},
-    // Converters and small tools write neither. There, only what hasn't changed is known again.
+    {&AnnotTraits::creation, &AnnotTraits::name, true},
+    // Converters write neither. There, only a comment that hasn't changed is known again.
     {&AnnotTraits::content, nullptr, false},
-    // Other small tools count the comments of each page, so that those of two reviewers have the same names.
+    // Small tools count the comments of each page, so that those of two reviewers have the same names.
     {&AnnotTraits::name, &AnnotTraits::place, false},
     {&AnnotTraits::name, &AnnotTraits::text, false},
 };

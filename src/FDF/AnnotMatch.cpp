@@ -33,30 +33,32 @@ std::vector<KnownAnnot> ListAnnots(const std::vector<Obj*>& pages) {
 
 // --- Pages
 
+namespace {
+
+// Null stands for what several have.
+template <class Annots>
+auto ListUnique(Annots& annots, const SharedTraits& way) {
+  std::unordered_map<std::u16string, decltype(annots.data())> found;
+  for (auto& annot : annots) {
+    const auto description = way.Describe(annot.traits);
+    if (description && !found.try_emplace(*description, &annot).second) found[*description] = nullptr;
+  }
+  return found;
+}
+
+}  // namespace
+
 PageMoves::PageMoves(std::vector<NewAnnot>& annots, const std::vector<KnownAnnot>& known,
                      std::size_t page_count)
     : m_page_count(page_count) {
-  struct Alike {
-    std::vector<NewAnnot*> copies;
-    std::vector<const KnownAnnot*> originals;
-  };
   for (const SharedTraits& way : s_ways_to_know) {
     if (!way.prove_page) continue;
-    std::unordered_map<std::u16string, Alike> groups;
-    for (NewAnnot& annot : annots) {
-      const auto description = way.Describe(annot.traits);
-      if (description && annot.old_page) groups[*description].copies.push_back(&annot);
-    }
-    for (const KnownAnnot& annot : known) {
-      const auto description = groups.empty() ? std::nullopt : way.Describe(annot.traits);
-      const auto group = description ? groups.find(*description) : groups.end();
-      if (group != groups.end()) group->second.originals.push_back(&annot);
-    }
-    for (const auto& [description, alike] : groups) {
-      if (alike.copies.size() != 1 || alike.originals.size() != 1) continue;
-      NewAnnot& copy = *alike.copies[0];
-      const KnownAnnot& original = *alike.originals[0];
-      if (!copy.page && AreSame(original.traits, copy.traits)) copy.page = original.page;
+    const auto originals = ListUnique(known, way);
+    for (const auto& [description, copy] : ListUnique(annots, way)) {
+      const auto found = originals.find(description);
+      const KnownAnnot* const original = found == originals.end() ? nullptr : found->second;
+      if (copy && copy->old_page && !copy->page && original && AreSame(original->traits, copy->traits))
+        copy->page = original->page;
     }
   }
   for (const NewAnnot& annot : annots) {

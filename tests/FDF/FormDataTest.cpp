@@ -260,6 +260,8 @@ TEST(FormData, TakesCommentsForOthersOnlyIfTheyAre) {
       // Some programs only count the comments of each page.
       {"a count, in the same place", "/NM (note-0)", "name='note-0'", "(new)"},
       {"a count, elsewhere", "/NM (note-0) /Rect [20 0 29 9]", "name='note-0'", "(old)(new)"},
+      {"a count of the same second", "/NM (note-0) /CreationDate (D:20260102) /Rect [20 0 29 9]",
+       "name='note-0' creationdate='D:20260102'", "(new)"},
       {"a count, by another author", "/NM (note-0) /T (Ann)", "name='note-0' title='Ben'", "(old)(new)"},
       {"another count, since one is gone", "/NM (note-1) /Contents (new)", "name='note-0'", "(new)"},
       {"another text without a name", "", "", "(old)(new)"},
