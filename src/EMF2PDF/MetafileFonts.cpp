@@ -91,6 +91,24 @@ bool HasCommonGlyphOrder(const std::string& name) {
   return key == "arial" || key == "timesnewroman" || key == "couriernew";
 }
 
+bool IsFormulaFont(const std::string& name) { return ToKey(name) == "mtextra"; }
+
+// None for arrows over letters, which other fonts hang on the letter before, and for what no known file has.
+char16_t FormulaSignToUnicode(std::uint8_t code) {
+  constexpr std::pair<std::u16string_view, std::u16string_view> signs[] = {
+      {u"$%&", u"ˆ˜˙"},
+      {u":;<=>?@ABCDIJ", u"∼≃⊲≪⊳≫≜≙≐∐ƛ∩℧"},
+      {u"KLMNOPQRSUVWXYZ", u"…⋯⋮⋰⋱∥∵∡∢∪△□▭▱↗"},
+      {u"[]^abcdefhlmop", u"↙↘↖↦↕⇕○⊙≻ℏℓ∓∘≺"},
+      {u"\x80\x83\x86\x87\xA1\xA2\xA3\xA4\xA5\xA7\xA8", u"⇄⇌⇀↽ℝℤℂℚℕ⟦⟧"},
+  };
+  for (const auto& [codes, characters] : signs) {
+    const std::size_t index = codes.find(code);
+    if (index != std::u16string_view::npos) return characters[index];
+  }
+  return u' ';
+}
+
 void ReadMeasures(const FontSupport::SystemFontQuery& query, MetafileFont& font) {
   FontSupport::SharedFace* const shared = FontSupport::SystemFonts::Find(query)->GetBestFace();
   if (!shared) return;
@@ -131,11 +149,18 @@ char16_t MetafileFont::GetCode(char16_t unit) const {
       return unit & 0xFF;
     case Units::e_wingdings:
       return Fnt::WingdingsToUnicode(unit & 0xFF);
+    case Units::e_formula_signs:
+      return FormulaSignToUnicode(unit & 0xFF);
     case Units::e_common_glyphs:
       return unit >= s_first_common_glyph && unit <= s_last_common_glyph ? unit + s_glyph_offset : u' ';
     default:
       return unit;
   }
+}
+
+bool MetafileFont::LacksSign(char16_t unit) const {
+  if (units == Units::e_common_glyphs) return unit > s_last_common_glyph;
+  return units == Units::e_formula_signs && (unit & 0xFF) > ' ' && GetCode(unit) == u' ';
 }
 
 double MetafileFont::GetWidth(char16_t code) {
@@ -223,7 +248,9 @@ MetafileFont MetafileFonts::Create(const LogFont& log_font, const std::string& f
     font.descent = 0.22;
     return font;
   }
-  const bool is_symbol_font = log_font.char_set == s_symbol_char_set || family != Fnt::SymbolFamily::e_none;
+  const bool is_formula_font = IsFormulaFont(face_name);
+  const bool is_symbol_font =
+      log_font.char_set == s_symbol_char_set || family != Fnt::SymbolFamily::e_none || is_formula_font;
   if (is_symbol_font || has_glyph_indices) {
     const FontSupport::SystemFontQuery query = {.name = face_name,
                                                 .families = {face_name},
@@ -242,28 +269,28 @@ MetafileFont MetafileFonts::Create(const LogFont& log_font, const std::string& f
       font.units = MetafileFont::Units::e_common_glyphs;
     } else if (!has_glyph_indices && family == Fnt::SymbolFamily::e_wingdings) {
       font.units = MetafileFont::Units::e_wingdings;
+    } else if (!has_glyph_indices && is_formula_font) {
+      font.units = MetafileFont::Units::e_formula_signs;
     } else {
       return font;
     }
   }
   const std::string style = std::string(is_bold ? "Bold" : "") + (log_font.is_italic ? "Italic" : "");
-  font.font = Font::CreateFromName(m_doc, (style.empty() ? face_name : face_name + ',' + style).c_str());
+  // The letters of formulas are usually in this one.
+  const std::string name = is_formula_font ? "Times New Roman" : face_name;
+  font.font = Font::CreateFromName(m_doc, (style.empty() ? name : name + ',' + style).c_str());
   ReadMeasures(Fnt::MakeSystemFontQuery(*font.font.GetImpl()), font);
   return font;
 }
 
 void MetafileFonts::NoteMissing(const LogFont& log_font, const MetafileFont& font,
                                 std::span<const TextUnit> text) {
-  const bool has_common_glyphs = font.units == MetafileFont::Units::e_common_glyphs;
-  const char16_t first_missing = has_common_glyphs ? s_last_common_glyph + 1 : u'!';
-  if (!font.IsUsable() || has_common_glyphs) {
-    if (std::any_of(text.begin(), text.end(),
-                    [=](const TextUnit& unit) { return unit.unit >= first_missing; }))
-      m_missing_fonts.insert(GetFaceName(log_font));
-    return;
-  }
+  const auto is_missing = [&](const TextUnit& unit) {
+    return font.IsUsable() ? font.LacksSign(unit.unit) : unit.unit > u' ';
+  };
+  if (std::any_of(text.begin(), text.end(), is_missing)) m_missing_fonts.insert(GetFaceName(log_font));
   // The codes of other fonts are no characters.
-  if (font.font.IsSimple() || font.is_installed) return;
+  if (!font.IsUsable() || font.font.IsSimple() || font.is_installed) return;
   for (const TextUnit& unit : text) {
     const char16_t code = font.GetCode(unit.unit);
     if (code <= 0x7F || (code >= 0xD800 && code <= 0xDFFF)) continue;
@@ -284,7 +311,8 @@ std::vector<std::string> MetafileFonts::DescribeMissing() const {
 
 std::vector<TextUnit> MetafileFonts::Decode(const LogFont& log_font, std::span<const std::uint8_t> text) {
   const std::string name = GetFaceName(log_font);
-  if (log_font.char_set == s_symbol_char_set || Fnt::FindSymbolFamily(name) != Fnt::SymbolFamily::e_none) {
+  if (log_font.char_set == s_symbol_char_set || IsFormulaFont(name) ||
+      Fnt::FindSymbolFamily(name) != Fnt::SymbolFamily::e_none) {
     std::vector<TextUnit> units;
     for (const std::uint8_t byte : text) units.push_back({byte, 1});
     return units;

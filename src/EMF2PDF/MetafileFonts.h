@@ -24,6 +24,8 @@ public:
     e_bytes,
     // The low bytes are the codes of Wingdings, for which other fonts stand in.
     e_wingdings,
+    // The same with MT Extra, which holds the signs of formulas.
+    e_formula_signs,
     // Glyph indices of a font whose letters stand in the order of ASCII.
     e_common_glyphs,
   };
@@ -31,6 +33,8 @@ public:
   // False where the picture needs a font that isn't there. Its text takes room, but nothing is drawn.
   bool IsUsable() const { return static_cast<bool>(font); }
   char16_t GetCode(char16_t unit) const;
+  // Whether the stand-in has nothing for it.
+  bool LacksSign(char16_t unit) const;
   double GetWidth(char16_t code);
 
   Font font;

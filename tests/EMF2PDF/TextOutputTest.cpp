@@ -29,6 +29,7 @@ TEST(MetafileText, CanBeReadBack) {
            Text(0, 0, "two"),
        "onetwo\n"},
       {"Wingdings", SelectFont(-8, 0, u"Wingdings", 2) + Text(0, 0, "\xFC\xFE"), "✓☑\n"},
+      {"MT Extra", SelectFont(-8, 0, u"MT Extra", 2) + Text(0, 0, "LMO&h"), "⋯⋮⋱˙ℏ\n"},
       {"a font that isn't there", SelectFont(-8, 0, u"No Such Symbols", 2) + Text(0, 0, "ab"), ""},
   };
   for (const auto& c : cases) {
@@ -47,6 +48,9 @@ TEST(MetafileText, TellsWhatHasNoFont) {
       {"letters", SelectFont(-8) + Text(0, 0, "caf\xE9"), {}},
       {"symbols that others have", SelectFont(-8, 0, u"Wingdings", 2) + Text(0, 0, "\xFC"), {}},
       {"nothing but space", SelectFont(-8, 0, u"No Such Symbols", 2) + Text(0, 0, "  "), {}},
+      {"a sign that only MT Extra has",
+       SelectFont(-8, 0, u"MT Extra", 2) + Text(0, 0, "L (r"),
+       {"Text was left out, since the font MT Extra isn't installed"}},
       {"symbols",
        SelectFont(-8, 0, u"No Such Symbols", 2) + Text(0, 0, "ab"),
        {"Text was left out, since the font No Such Symbols isn't installed"}},
