@@ -124,10 +124,7 @@ void Convert::MetafileToPdf(PDFDoc& doc, const UString& path, const Report& repo
   EMF::EMFConvertParams params;
   params.m_target = page.GetBox(Page::e_crop);
   SDF::Obj* const form = converter.Convert(page, metafile, params);
-  if (report && converter.HasUnreadDrawings()) report("Drawings in EMF+ records were left out");
-  if (const std::uint32_t count = converter.GetSkippedRecordCount(); report && count != 0)
-    report(std::to_string(count) + " damaged records were left out");
-  for (const std::string& message : converter.GetMissingText()) {
+  for (const std::string& message : converter.DescribeLosses()) {
     if (report) report(message);
   }
   ElementBuilder builder;

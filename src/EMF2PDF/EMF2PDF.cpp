@@ -57,6 +57,15 @@ SDF::Obj* EMF2PDF::Convert(const Page& page, std::span<const std::uint8_t> metaf
   return form;
 }
 
+std::vector<std::string> EMF2PDF::DescribeLosses() const {
+  std::vector<std::string> losses;
+  if (m_has_unread_drawings) losses.emplace_back("Drawings in EMF+ records were left out");
+  if (m_skipped_count != 0)
+    losses.push_back(std::to_string(m_skipped_count) + " damaged records were left out");
+  losses.insert(losses.end(), m_missing_text.begin(), m_missing_text.end());
+  return losses;
+}
+
 bool EMF2PDF::IsMetafile(std::span<const std::uint8_t> data) {
   constexpr std::size_t signature_position = 40;
   constexpr std::uint32_t signature = 0x464D4520;

@@ -47,6 +47,8 @@ public:
   bool HasUnreadDrawings() const { return m_has_unread_drawings; }
   // What of the last picture's text has no font, a sentence each.
   const std::vector<std::string>& GetMissingText() const { return m_missing_text; }
+  // All that for a user, a sentence each.
+  std::vector<std::string> DescribeLosses() const;
 
   // Whether the data start as a metafile does.
   static bool IsMetafile(std::span<const std::uint8_t> data);

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <tuple>
 #include <utility>
@@ -59,6 +60,8 @@ private:
   std::map<std::pair<const void*, std::size_t>, Image> m_images;
   // By address, length and size on the page, since the lines of a larger picture aren't wider.
   std::map<std::tuple<const void*, std::size_t, double, double>, SDF::Obj*> m_metafiles;
+  // What the pictures lack, as far as the run has heard of it.
+  std::set<std::string> m_losses;
   ElementBuilder m_builder;
   ElementWriterImpl m_writer;
 
@@ -177,7 +180,13 @@ SDF::Obj* FlowToPDFStreamImpl::ImportMetafile(std::span<const std::uint8_t> data
   params.m_target = Rect(0, 0, size.x, size.y);
   params.m_keep_aspect = false;
   try {
-    return EMF::EMF2PDF(m_doc.GetSDFDoc()).Convert(m_page, data, params);
+    EMF::EMF2PDF converter(m_doc.GetSDFDoc());
+    SDF::Obj* const form = converter.Convert(m_page, data, params);
+    // Many pictures may lack the same font.
+    for (const std::string& loss : converter.DescribeLosses()) {
+      if (m_losses.insert(loss).second) Warn("A picture isn't complete: " + loss, __LINE__);
+    }
+    return form;
   } catch (const Common::BadAllocException&) {
     throw;
   } catch (const Common::Exception& e) {

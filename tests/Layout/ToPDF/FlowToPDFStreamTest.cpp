@@ -237,6 +237,17 @@ TEST_F(FlowToPDF, DrawsMetafilesAsLargeAsTheyAreShown) {
   EXPECT_THAT(m_run_info.GetSink().GetMessageText(0), HasSubstr("left out"));
 }
 
+TEST_F(FlowToPDF, ReportsWhatMetafilesLackOnce) {
+  const std::string picture =
+      EMF::MakeEMF(EMF::SelectFont(-8, 0, u"No Such Symbols", 2) + EMF::Text(0, 0, "ab"));
+  DrawPage([&](FlowToPDFStream& writer) {
+    writer.AddImage({.data = Common::AsBytes(picture), .width = 20, .height = 10});
+    writer.AddImage({.data = Common::AsBytes(picture), .width = 40, .height = 20});
+  });
+  ASSERT_EQ(m_run_info.GetSink().GetMessageCount(), 1);
+  EXPECT_THAT(m_run_info.GetSink().GetMessageText(0), HasSubstr("No Such Symbols"));
+}
+
 TEST_F(FlowToPDF, ReportsWhatNoFontHas) {
   DrawPage([&](FlowToPDFStream&) { Write(m_arial, "a\U000F1234\u200B"); });
   ASSERT_EQ(m_run_info.GetSink().GetMessageCount(), 1);
