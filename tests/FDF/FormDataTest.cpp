@@ -349,6 +349,8 @@ TEST(FormData, KnowsCommentsAgainOnPagesThatMoved) {
       {"/NM (a)", "name='a'", "(old)"},
       {"/NM (a)", "name='b'", "(old)(old)"},
       {"/NM (note-0)", "name='note-0'", "(old)(old)"},
+      // As an export names one that is answered.
+      {"/NM (Lumora-abc)", "name='Lumora-abc'", "(old)(old)"},
       {"", "", "(old)(old)"},
       {"/CreationDate (D:20260102)", "creationdate='D:20260102'", "(old)"},
       {"/CreationDate (D:20260102)", "creationdate='D:20260103'", "(old)(old)"},
