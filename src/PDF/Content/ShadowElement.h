@@ -18,6 +18,7 @@ public:
 
   // Forgets all that was set.
   void Attach(Element& source);
+  const Element& GetSource() const { return *mp_source; }
 
   std::unique_ptr<Filters::Filter> GetImageData() const override;
   std::uint32_t GetImageDataSize() const override { return mp_source->GetImageDataSize(); }

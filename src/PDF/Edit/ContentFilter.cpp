@@ -29,10 +29,14 @@ SDF::OwnedValue CloneOrNull(const SDF::Obj* obj) { return SDF::OwnedValue(obj ? 
 }  // namespace
 
 ContentFilter::ContentFilter(const Page& page) {
+  m_writer.IgnorePlaces();
   m_writer.Begin(page, ElementWriter::e_replace, false, true, nullptr);
 }
 
-ContentFilter::ContentFilter(SDF::Obj& stream) { m_writer.Begin(*stream.GetDoc(), &stream, true); }
+ContentFilter::ContentFilter(SDF::Obj& stream) {
+  m_writer.IgnorePlaces();
+  m_writer.Begin(*stream.GetDoc(), &stream, true);
+}
 
 void ContentFilter::End() {
   while (!m_pairs.empty()) ClosePair(m_pairs.back().begin);

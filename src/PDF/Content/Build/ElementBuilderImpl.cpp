@@ -1,5 +1,6 @@
 #include "PDF/Content/Build/ElementBuilderImpl.h"
 
+#include <atomic>
 #include <utility>
 
 #include "Common/Exception.h"
@@ -40,6 +41,7 @@ void ElementBuilderImpl::Release() {
   m_default_spaces.Clear();
   m_marked_content.Clear();
   SetContainerObj(nullptr);
+  m_reading = 0;
 }
 
 void ElementBuilderImpl::SetContainerObj(SDF::Obj* container) {
@@ -49,6 +51,7 @@ void ElementBuilderImpl::SetContainerObj(SDF::Obj* container) {
 
 void ElementBuilderImpl::FinishElement() {
   GetState().ClearTransform();
+  ++m_finished_elements;
   mp_xobject = nullptr;
   const bool was_ready = std::exchange(m_ready, false);
   switch (std::exchange(m_element_type, e_null)) {
@@ -85,6 +88,15 @@ void ElementBuilderImpl::GroupEnd() {
   if (m_states.Size() < 2) return;
   m_states.Pop();
   SetReady(e_group_end);
+}
+
+ContentPlace ElementBuilderImpl::GetPlace() const {
+  static std::atomic<std::uint64_t> reading_count = 0;
+  if (!mp_container) return {};
+  if (m_reading == 0) m_reading = ++reading_count;
+  const GStateImpl& state = GetState();
+  return {m_reading, m_finished_elements, state.GetFinishedTransform(),
+          state.GetFinishedTransform() * state.GetTransform()};
 }
 
 bool ElementBuilderImpl::IsStroked() const {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Filters/Filter.h"
+#include "PDF/Content/ContentPlace.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/ElementLayout.h"
 #include "PDF/Content/FormXObj.h"
@@ -44,6 +45,7 @@ public:
   void SetOCVisible(bool visible) { m_oc_visible = visible; }
   void SetType3GlyphWidth(double wx, double wy) { m_type3_glyph_width = {wx, wy}; }
   Common::Point GetType3GlyphWidth() const { return m_type3_glyph_width; }
+  ContentPlace GetPlace() const;
 
   // Both also put the defaults into the colour spaces of the current state. One that doesn't fit is ignored.
   void InstallDefaultColorSpace(ColorSpace::Type device_type, const ColorSpace& space);
@@ -249,6 +251,9 @@ private:
   ColorPt m_large_color;
   MarkedContentStack m_marked_content;
   SDF::Obj* mp_container = nullptr;
+  // 0 until somebody asks.
+  mutable std::uint64_t m_reading = 0;
+  std::uint64_t m_finished_elements = 0;
   mutable std::optional<SDF::Obj*> m_struct_parents;
 };
 

@@ -255,7 +255,7 @@ void ElementReaderImpl::FormBegin() {
       OpenLevel({Kind::form, form, form, form->FindObj(SDF::e_Resources)}, &mp_element->GetState());
   GStateImpl& state = level.element.GetState();
   if (matrix_array) state.Concat(matrix);
-  state.ClearSetAttributes();
+  state.BeginContent();
   level.container_matrix = state.GetCTM();
 }
 
@@ -263,7 +263,7 @@ void ElementReaderImpl::GroupFormBegin() {
   FormBegin();
   mp_level->source.kind = Kind::group;
   ClearTransparency(mp_element->GetState());
-  mp_element->GetState().ClearSetAttributes();
+  mp_element->GetState().BeginContent();
 }
 
 void ElementReaderImpl::SoftMaskBegin(bool identity) {
@@ -294,7 +294,7 @@ void ElementReaderImpl::Type3FontBegin(const CharData* glyph, SDF::Obj* resource
   // A glyph is painted in the colour of the text, however it is drawn.
   state.SetColor(GState::e_stroke, text_state.GetFillColorSpace(), text_state.GetFillColor());
   state.SetPattern(GState::e_stroke, text_state.GetFillPattern());
-  state.ClearSetAttributes();
+  state.BeginContent();
   level.container_matrix = state.GetCTM();
 }
 
@@ -324,7 +324,7 @@ void ElementReaderImpl::PatternBegin(const GState* gs, bool fill, bool reset) {
     state.SetColor(GState::e_fill, base, color);
     state.SetColor(GState::e_stroke, base, color);
   }
-  state.ClearSetAttributes();
+  state.BeginContent();
 }
 
 // A cell starts in the state that the content with the pattern started in: that in which its form was drawn.

@@ -16,6 +16,12 @@ void GStateImpl::Concat(const Common::Matrix2D& matrix) {
   m_ctm = ctm;
 }
 
+void GStateImpl::ClearTransform() {
+  if (m_transform == Common::Matrix2D()) return;
+  m_finished_transform *= m_transform;
+  m_transform = {};
+}
+
 void GStateImpl::SetColorSpace(Side side, const ColorSpace& space) {
   ColorPt initial;
   space.InitColor(initial);

@@ -59,7 +59,9 @@ public:
   void SetCTM(const Common::Matrix2D& matrix) override { m_ctm = matrix; }
   void Concat(const Common::Matrix2D& matrix) override;
   // An element is done with the transform. Counts as no change.
-  void ClearTransform() { m_transform = {}; }
+  void ClearTransform();
+  // What those that elements are done with have come to since the content began.
+  const Common::Matrix2D& GetFinishedTransform() const { return m_finished_transform; }
 
   // Sets the initial colour of the space too.
   void SetColorSpace(Side side, const ColorSpace& space) override;
@@ -129,7 +131,10 @@ public:
   bool IsSet(Attribute attribute) const override { return m_set.Contains(attribute); }
   const AttributeSet& GetSetAttributes() const { return m_set; }
   // For the state that a form, pattern or glyph starts in: from now on all values count as inherited.
-  void ClearSetAttributes() { m_set.Clear(); }
+  void BeginContent() {
+    m_set.Clear();
+    m_transform = m_finished_transform = {};
+  }
 
   const GStateImpl* GetImpl() const override { return this; }
   // Whether all values but the CTM and the transform are equal, and all objects the very same.
@@ -196,7 +201,7 @@ private:
   std::shared_ptr<const std::vector<double>> mp_dashes;
 
   Common::Matrix2D m_ctm;
-  Common::Matrix2D m_transform;
+  Common::Matrix2D m_transform, m_finished_transform;
   Common::Matrix2D m_soft_mask_transform{0, 0, 0, 0, 0, 0};
   SoftMask m_soft_mask;
   Settings m_settings;

@@ -41,7 +41,8 @@ public:
   // are direct.
   SDF::Obj* End();
 
-  // The element's transform stays in force for what follows. Write a read element before ClearChangeList.
+  // The element's transform stays in force for what follows. Elements of a reader may be left out: the others
+  // keep their place, but for text behind other text of its line.
   void WriteElement(Element* element);
   // Between "q" and "Q" of its own.
   void WritePlacedElement(Element* element);

@@ -24,6 +24,8 @@ public:
   void SetTarget(SDF::Obj& stream) { mp_existing_stream = &stream; }
   // For inline images, which no viewer then smooths.
   void ForbidInterpolation() { m_may_interpolate = false; }
+  // For whoever gives elements the transforms of those that are left out.
+  void IgnorePlaces() { m_state.IgnorePlaces(); }
 
   void WriteElement(Element* element);
   void WritePlacedElement(Element* element);

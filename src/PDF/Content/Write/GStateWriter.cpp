@@ -4,7 +4,8 @@
 #include <array>
 #include <cmath>
 
-#include "PDF/Content/Element.h"
+#include "PDF/Content/Build/ElementBuilderImpl.h"
+#include "PDF/Content/ShadowElement.h"
 #include "PDF/Content/Write/ResourceNamer.h"
 #include "SDF/Ownership.h"
 #include "SDF/Values.h"
@@ -16,7 +17,10 @@ using Common::Matrix2D;
 namespace {
 
 std::array<double, 6> ToArray(const Matrix2D& m) { return {m.m_a, m.m_b, m.m_c, m.m_d, m.m_h, m.m_v}; }
-bool IsInvertible(const Matrix2D& m) { return m.m_a * m.m_d - m.m_b * m.m_c != 0; }
+bool IsInvertible(const Matrix2D& m) {
+  const double determinant = m.m_a * m.m_d - m.m_b * m.m_c;
+  return determinant != 0 && std::isfinite(determinant);
+}
 
 // What is left of a matrix times its inverse.
 bool IsNearlyIdentity(const Matrix2D& matrix) {
@@ -29,6 +33,14 @@ bool IsNearlyIdentity(const Matrix2D& matrix) {
 bool IsSameObj(SDF::Obj* wanted, const SDF::Obj* written) {
   if (!wanted || !written) return wanted == written;
   return written == wanted || written == wanted->GetDirect() || written == SDF::GetReference(wanted);
+}
+
+// As the element was read, whatever was set in a snapshot.
+ContentPlace GetPlace(const Element& element) {
+  if (const auto* const snapshot = dynamic_cast<const ShadowElement*>(&element))
+    return GetPlace(snapshot->GetSource());
+  const auto* const read = dynamic_cast<const ElementBuilderImpl*>(&element);
+  return read ? read->GetPlace() : ContentPlace();
 }
 
 bool IsUncolored(const PatternColor& pattern) {
@@ -66,6 +78,7 @@ void GStateWriter::Begin(bool inherits_state, const SDF::Obj* existing_stream) {
 
 void GStateWriter::Clear() {
   m_written.Clear();
+  m_places.clear();
   m_ext_gstates.clear();
 }
 
@@ -76,20 +89,22 @@ void GStateWriter::Save() {
 
 void GStateWriter::Restore() {
   m_output.WriteOperator("Q");
-  if (GetSavedCount() > 0) m_written.Pop();
+  if (GetSavedCount() == 0) return;
+  m_written.Pop();
+  while (!m_places.empty() && m_places.back().level > m_written.Size()) m_places.pop_back();
 }
 
 void GStateWriter::WriteChanges(const Element& element) {
   mp_wanted = element.GetGState();
   // So it is for most elements.
   if (IsAllWritten()) {
-    WriteTransform(mp_wanted->GetTransform());
+    WriteTransform(TakeTransform(element));
     return WriteTextMatrix(element);
   }
   CheckDocument();
   m_is_written_in_place = mp_existing_stream && IsSameObj(element.GetContainerObj(), mp_existing_stream);
 
-  Matrix2D transform = mp_wanted->GetTransform();
+  Matrix2D transform = TakeTransform(element);
   SDF::Dict parameters;
   CollectTransparency(parameters);
   if (CollectSoftMask(parameters)) transform = MoveToSoftMaskSpace(transform, element.GetCTM());
@@ -122,6 +137,36 @@ bool GStateWriter::IsAllWritten() const {
   return wanted && wanted->HasSameValues(written) && !IsUncolored(wanted->GetFillPattern()) &&
          !IsUncolored(wanted->GetStrokePattern()) &&
          (!m_inherits_state || written.GetSetAttributes().ContainsAll(wanted->GetSetAttributes()));
+}
+
+// The element's transform, behind those of elements that were left out.
+Matrix2D GStateWriter::TakeTransform(const Element& element) {
+  const Matrix2D& transform = mp_wanted->GetTransform();
+  const ContentPlace place = GetPlace(element);
+  if (m_ignores_places || place.reading == 0) return transform;
+  const auto written = std::find_if(m_places.rbegin(), m_places.rend(), [&](const WrittenPlace& other) {
+    return other.place.reading == place.reading;
+  });
+  const Matrix2D in_force = written != m_places.rend() ? written->place.after : Matrix2D();
+  const bool is_written_again = written != m_places.rend() && written->place.element == place.element;
+  NotePlace(place);
+  if (is_written_again || in_force == place.before || !IsInvertible(in_force)) return transform;
+  const Matrix2D all = in_force.Inverse() * place.before * transform;
+  return IsNearlyIdentity(all) ? Matrix2D() : all;
+}
+
+void GStateWriter::NotePlace(const Element& element) { NotePlace(GetPlace(element)); }
+
+void GStateWriter::NotePlace(const ContentPlace& place) {
+  if (place.reading == 0) return;
+  const std::size_t level = m_written.Size();
+  for (auto other = m_places.rbegin(); other != m_places.rend() && other->level == level; ++other) {
+    if (other->place.reading == place.reading) {
+      other->place = place;
+      return;
+    }
+  }
+  m_places.push_back({level, place});
 }
 
 void GStateWriter::WriteTransform(const Matrix2D& transform) {

@@ -3,7 +3,9 @@
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
+#include "PDF/Content/ContentPlace.h"
 #include "PDF/Content/State/GStateStack.h"
 #include "PDF/Content/Write/ContentOutput.h"
 #include "SDF/Dict.h"
@@ -24,6 +26,10 @@ public:
   void Clear();
 
   void WriteChanges(const Element& element);
+  // The transforms of the elements up to this one are in force.
+  void NotePlace(const Element& element);
+  // For whoever gives elements the transforms of those that are left out.
+  void IgnorePlaces() { m_ignores_places = true; }
   // Otherwise it is up to whoever draws the content.
   bool IsKnown(GState::Attribute attribute) const {
     return !m_inherits_state || m_written.Current().IsSet(attribute);
@@ -36,6 +42,8 @@ public:
 private:
   void CheckDocument() const;
   bool IsAllWritten() const;
+  Common::Matrix2D TakeTransform(const Element& element);
+  void NotePlace(const ContentPlace& place);
   void WriteTransform(const Common::Matrix2D& transform);
   void WriteTextMatrix(const Element& element);
   bool MustWrite(GState::Attribute attribute, bool differs) const;
@@ -64,6 +72,14 @@ private:
   ResourceNamer& m_namer;
   // What is set there was written.
   GStateStack m_written;
+  // Up to where the transforms of each content that elements come from are in force, and since which level of
+  // "q". The innermost come last.
+  struct WrittenPlace {
+    std::size_t level;
+    ContentPlace place;
+  };
+  std::vector<WrittenPlace> m_places;
+  bool m_ignores_places = false;
   bool m_inherits_state = false;
   const SDF::Obj* mp_existing_stream = nullptr;
   // The names of the parameter dictionaries, by their text.

@@ -123,7 +123,7 @@ TEST(GState, ListsChangesFromTheNewestAndEachOnce) {
   EXPECT_THAT(ListChanges(copy), IsEmpty());
   EXPECT_THAT(ListChanges(state), ElementsAre(3, 2, 9, 6));
   EXPECT_TRUE(copy.IsSet(GState::e_line_width));
-  copy.ClearSetAttributes();
+  copy.BeginContent();
   EXPECT_FALSE(copy.IsSet(GState::e_line_width));
 }
 

@@ -106,6 +106,36 @@ TEST(ElementWriter, WritesBackWhatWasRead) {
   for (const auto& c : cases) EXPECT_EQ(RewritePage(MakePage(c.content).GetPage(1)), c.written) << c.content;
 }
 
+// Each element is written (w), placed (p) or left out (-).
+TEST(ElementWriter, LeavesOutNoTransformWithItsElement) {
+  const struct {
+    const char *content, *choices, *written;
+  } cases[] = {
+      {"2 0 0 2 0 0 cm n 1 0 0 1 5 0 cm n n", "-ww", "2 0 0 2 10 0 cm|n|n|"},
+      {"2 0 0 2 0 0 cm n q 3 0 0 3 0 0 cm n Q n", "-w-ww", "2 0 0 2 0 0 cm|q|Q|n|"},
+      {"1 0 0 1 5 0 cm n 1 0 0 1 -5 0 cm n 1 0 0 1 5 0 cm n", "w-w", "1 0 0 1 5 0 cm|n|n|"},
+      {"q 2 0 0 2 0 0 cm n Q q 4 0 0 4 0 0 cm n Q n", "-w--w-w",
+       "2 0 0 2 0 0 cm|n|2 0 0 2 0 0 cm|n|0.25 0 0 0.25 0 0 cm|n|"},
+      {"2 0 0 2 0 0 cm n n", "pp", "q|2 0 0 2 0 0 cm|n|Q|q|2 0 0 2 0 0 cm|n|Q|"},
+  };
+  for (const auto& c : cases) {
+    const PDFDoc doc = PagesDoc()
+                           .AddPage("7 0 0 7 0 0 cm /X Do", "/Resources << /XObject << /X 100 0 R >> >>")
+                           .AddForm(100, c.content)
+                           .Open();
+    ElementReader reader;
+    ElementWriter writer;
+    reader.Begin(doc.GetPage(1));
+    writer.Begin(reader.Next()->GetXObject());
+    reader.FormBegin();
+    for (const char* choice = c.choices; Element* const element = reader.Next(); ++choice) {
+      if (*choice == 'w') writer.WriteElement(element);
+      if (*choice == 'p') writer.WritePlacedElement(element);
+    }
+    EXPECT_EQ(GetContentText(writer.End()), c.written) << c.content;
+  }
+}
+
 TEST(ElementWriter, CollectsParametersInOneDictionary) {
   const PDFDoc doc = MakePage("q /Mix gs n Q n");
   RewritePage(doc.GetPage(1));
