@@ -90,6 +90,20 @@ TEST_F(WidgetTest, KeepsWhatIsSet) {
   EXPECT_NE(GetFailure([&] { Widget::Create(other->GetSDFDoc(), Rect::New(), widget->GetField()); }), S_OK);
 }
 
+TEST_F(WidgetTest, PrintsUnlessTheAppSaysOtherwise) {
+  const Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
+  const Ref<Field> field = doc->FieldCreate("signature", FieldType::e_signature);
+  const auto create = [&](const Ref<Field>& of) {
+    return Widget::Create(doc->GetSDFDoc(), Rect::New(10, 20, 50, 60), of);
+  };
+  EXPECT_TRUE(create(field)->GetFlag(AnnotFlag::e_print));
+  const Ref<Field> hidden = doc->FieldCreate("hidden", FieldType::e_text);
+  hidden->GetSDFObj()->PutNumber("F", 2);
+  EXPECT_FALSE(create(hidden)->GetFlag(AnnotFlag::e_print));
+  // Its second widget.
+  EXPECT_TRUE(create(hidden)->GetFlag(AnnotFlag::e_print));
+}
+
 TEST_F(WidgetTest, SharesItsLooksWithScreens) {
   Ref<PDFDoc> doc = PDFDoc::New(GetTwoPages());
   Ref<Screen> screen = Screen::Create(doc->GetSDFDoc(), Rect::New(10, 20, 50, 60));

@@ -58,6 +58,8 @@ Widget Widget::Create(SDF::SDFDoc& doc, const Rect& rect, Field field) {
   field.GetSDFObj()->PutName(SDF::e_Subtype, SDF::e_Widget);
   PutRect(*field.GetSDFObj(), SDF::e_Rect, rect);
   Widget widget(field.GetSDFObj());
+  // As for any other annotation, but for what the field was given already.
+  if (!field.GetSDFObj()->FindObj(SDF::e_F)) widget.SetFlag(e_print, true);
   // A radio button's value names its on state. Only the appearances keep that name once it is off.
   const SDF::Obj* const state = field.GetSDFObj()->FindObj(SDF::e_AS);
   if (state && field.GetType() == Field::e_radio && !acroforms::IsOffStateName(state->GetName()))
