@@ -117,6 +117,7 @@ PDFViewCtrlImpl::~PDFViewCtrlImpl() {
 }
 
 void PDFViewCtrlImpl::Dispose() {
+  CheckThread();
   if (std::exchange(m_is_disposed, true)) return;
   const auto self = RefTo(this);
   Xaml::Trace(m_context.engine ? "Killing PDFViewCtrl\n" : "Killing again\n");
@@ -150,6 +151,11 @@ void PDFViewCtrlImpl::ReleaseEngine() {
 }
 
 // --- The ways in
+
+void PDFViewCtrlImpl::CheckThread() const {
+  if (!m_dispatcher->HasThreadAccess())
+    throw Exception(RPC_E_WRONG_THREAD, "This method can only be called from the UI thread.");
+}
 
 void PDFViewCtrlImpl::Run(const std::function<void()>& body) {
   if (m_context.engine) Call(body);

@@ -219,7 +219,9 @@ private:
 
   // --- The ways in
 
-  // For public members on the UI thread: refuses a closed control.
+  // What may be called on other threads does without.
+  void CheckThread() const;
+  // For public members on the UI thread: refuses other threads, and a closed control.
   template <class Body>
   auto Call(Body body);
   // Refuses also one without an engine, and passes that to the function.
@@ -444,6 +446,7 @@ auto PDFViewCtrlImpl::Call(Body body) {
   const auto self = RefTo(this);
   const auto guarded = [&] {
     return Guard([&] {
+      CheckThread();
       if (m_is_disposed) ThrowClosed();
       ++m_call_depth;
       const flx::Common::ScopeExit leave([this] { LeaveCall(); });

@@ -9,6 +9,8 @@
 #include <folivex/PDF/Rect.h>
 #include <folivex/PDF/Tools/TextSearch.h>
 
+#include <thread>
+
 #include "LumoraWinRT/LibraryTest.h"
 #include "LumoraWinRT/View/ShownControl.h"
 #include "PDF/Content/PagesDoc.h"
@@ -307,9 +309,36 @@ TEST_F(ViewMethods, TellWhatLiesWhere) {
     mark->SetHeight(20);
     mark->SetFill(Xaml::SolidColorBrush::New({255, 0, 0, 255}));
     overlay->Append(mark);
+    a->SetValue(184);
+    b->SetValue(120);
+    control.ConvertPageToScreen(a, b, 2);
+    const Xaml::Point origin = control.GetPointFromRoot({0, 0});
+    const Xaml::Point place = overlay->GetPointFromRoot({a->GetValue() - origin.x, b->GetValue() - origin.y});
+    mark->SetCanvasLeft(place.x);
+    mark->SetCanvasTop(place.y);
     shown.host->Advance(milliseconds(20));
-    EXPECT_EQ(overlay->GetVisualChildrenCount(), 1);
+    const auto get_color = [&](double distance) {
+      return shown.GetPicture().At(static_cast<int>((a->GetValue() + distance) * 1.5),
+                                   static_cast<int>((b->GetValue() + distance) * 1.5));
+    };
+    EXPECT_EQ(get_color(2), (flx::PDF::RGB{0, 0, 255}));
+    EXPECT_NE(get_color(-2), (flx::PDF::RGB{0, 0, 255}));
   }
+}
+
+TEST_F(ViewMethods, BelongToOneThread) {
+  const ShownControl shown(MakeRichDoc());
+  PDFViewCtrl& control = *shown.control;
+  ASSERT_TRUE(shown.Rest());
+  std::thread([&] {
+    EXPECT_EQ(GetFailure([&] { control.SetZoom(2); }), RPC_E_WRONG_THREAD);
+    EXPECT_EQ(GetFailure([&] { control.GetDoc(); }), RPC_E_WRONG_THREAD);
+    EXPECT_EQ(GetFailure([&] { control.Close(); }), RPC_E_WRONG_THREAD);
+    control.RefreshView();
+    EXPECT_TRUE(control.LockDocRead());
+    control.UnlockDocRead();
+  }).join();
+  EXPECT_TRUE(control.SetZoom(2));
 }
 
 TEST_F(ViewMethods, SelectAndSearch) {
