@@ -87,6 +87,24 @@ Obj* FindLinked(Obj& item, SDF::StdName key) {
   return linked && linked->IsDict() ? SDF::MakeValueIndirect(item, key) : nullptr;
 }
 
+bool IsSame(const Obj* item, const Obj& other) { return item && item->GetDirect() == other.GetDirect(); }
+
+// Null when there is none. Some programs make /Last a copy that no other item leads to, so what follows it
+// would show nowhere.
+Obj* FindLastChild(Obj& parent) {
+  Obj* const last = FindLinked(parent, SDF::e_Last);
+  if (last && !last->FindObj(SDF::e_Next)) {
+    const Obj* const previous = last->FindObj(SDF::e_Prev);
+    if (IsSame(previous ? previous->FindObj(SDF::e_Next) : parent.FindObj(SDF::e_First), *last)) return last;
+  }
+  std::unordered_set<const Obj*> seen;
+  Obj* reached = nullptr;
+  for (Obj* item = FindLinked(parent, SDF::e_First); item && seen.insert(item->GetDirect()).second;
+       item = FindLinked(*item, SDF::e_Next))
+    reached = item;
+  return reached;
+}
+
 Obj* GetParent(Obj& item) {
   item.Get(SDF::e_Parent);
   return &SDF::Require(FindLinked(item, SDF::e_Parent));
@@ -173,7 +191,7 @@ Obj* IMPL_FLX_BookmarkFind(Obj* mp_obj, const UString& title) {
 void IMPL_FLX_BookmarkAddChild(Obj* mp_obj, Obj* new_node) {
   CheckLink(mp_obj, new_node, 141, 144, "AddChild");
   new_node->Put(SDF::e_Parent, mp_obj);
-  if (Obj* const last = FindLinked(*mp_obj, SDF::e_Last)) {
+  if (Obj* const last = FindLastChild(*mp_obj)) {
     Link(*last, *new_node);
   } else {
     mp_obj->Put(SDF::e_First, new_node);
@@ -336,7 +354,7 @@ void IMPL_FLX_PDFDocAddRootBookmark(SDF::SDFDoc& doc, Obj* item) {
     outlines = doc.CreateIndirectDict();
   }
   CheckLink(outlines, item, 141, 144, "AddChild");
-  if (Obj* const last = FindLinked(*outlines, SDF::e_Last)) {
+  if (Obj* const last = FindLastChild(*outlines)) {
     Link(*last, *item);
     if (outlines->FindObj(SDF::e_Count)) UpdateCount(outlines, 1);
   } else {

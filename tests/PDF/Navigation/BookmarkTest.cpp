@@ -66,6 +66,20 @@ TEST(Bookmark, BuildsAnOutline) {
   EXPECT_EQ(List(doc.GetFirstBookmark()), "bcde");
 }
 
+TEST(Bookmark, AddsBehindWhatCanBeReached) {
+  // As Macs write it: the last item is there twice, and /Last names the one that nothing leads to.
+  PDFDoc doc =
+      MakeDoc({"<< /Type /Catalog /Pages << >> /Outlines 2 0 R >>", "<< /First 3 0 R /Last 5 0 R /Count 2 >>",
+               "<< /Title (a) /Parent 2 0 R /Next 4 0 R >>",
+               "<< /Title (b) /Parent 2 0 R /Prev 3 0 R /First 6 0 R /Last 7 0 R /Count 1 >>",
+               "<< /Title (b) /Parent 2 0 R /Prev 3 0 R >>", "<< /Title (c) /Parent 4 0 R >>",
+               "<< /Title (c) /Parent 4 0 R >>"});
+  doc.GetFirstBookmark().GetNext().AddChild(UString(u"d"));
+  doc.AddRootBookmark(Make(doc, u"e"));
+  doc.AddRootBookmark(Make(doc, u"f"));
+  EXPECT_EQ(List(doc.GetFirstBookmark()), "ab2(cd)ef");
+}
+
 TEST(Bookmark, OpensAndCloses) {
   const PDFDoc doc = MakeDoc({"<< /Type /Catalog /Pages << >> /Outlines 2 0 R >>",
                               "<< /First 3 0 R /Count 6 >>", "<< /Parent 2 0 R /Count 4 >>"});
