@@ -11,6 +11,7 @@
 #include "PDF/Import/KnownFields.h"
 #include "PDF/Import/PageImport.h"
 #include "PDF/Linearization/SDFLinarDoc.h"
+#include "PDF/Pages/PageLabelShift.h"
 #include "PDF/Pages/PageTreeEdit.h"
 #include "PDF/Pages/RepairRoot.h"
 #include "SDF/DocImpl.h"
@@ -112,7 +113,10 @@ void IMPL_FLX_PDFDocPageInsert(SDFDoc& doc, PageIterator& insert_at, Obj* page_d
   page->Erase(s_imported_page_key);
   if (insert_at.GetPageNumber() != 0) {
     const PageIterator position = FindAgain(insert_at);
-    if (position.GetPageNumber() != 0) return PageTreeEdit(doc, position.GetPath()).Insert(*page, false);
+    if (position.GetPageNumber() != 0) {
+      MakeRoomInPageLabels(doc, *position);
+      return PageTreeEdit(doc, position.GetPath()).Insert(*page, false);
+    }
   }
   Obj* const root = IMPL_FLX_PDFDocGetPageTreeRoot(doc);
   if (const std::uint32_t page_count = IMPL_FLX_PDFDocGetPageCount(doc))
@@ -133,7 +137,9 @@ void IMPL_FLX_PDFDocPageRemove(const PageIterator& itr) {
   const Obj* const page_dict = page_itr->GetSDFObj();
   FLX_CHECK(page_dict && page_itr.GetPageNumber() != 0,
             "Page can't be removed. PageIterator does not point to an existing page");
-  PageTreeEdit(*page_itr.GetRoot()->GetDoc(), page_itr.GetPath()).Remove();
+  SDFDoc& doc = *page_itr.GetRoot()->GetDoc();
+  RemoveFromPageLabels(doc, *page_itr);
+  PageTreeEdit(doc, page_itr.GetPath()).Remove();
 }
 
 void IMPL_FLX_PDFDocInsertPages(SDFDoc& doc, std::uint32_t insert_before, const SDFDoc& source,

@@ -2,12 +2,17 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <optional>
 #include <string_view>
 
 #include "Common/Exception.h"
+#include "Common/Numbers.h"
 #include "Common/Text/NumberText.h"
 #include "PDF/Pages/Catalog.h"
+#include "PDF/Pages/Page.h"
+#include "PDF/Pages/PageLabelShift.h"
+#include "SDF/Array.h"
 #include "SDF/Document/NameTree.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
@@ -199,6 +204,79 @@ void IMPL_FLX_PDFDocRemovePageLabel(SDF::SDFDoc& doc, std::int32_t page_number) 
   SDF::NumberTreeIterator itr = labels.Find(label.GetFirstPage() - 1);
   labels.Erase(itr);
   if (!labels.GetIterator().HasNext()) doc.GetRoot()->Erase(SDF::e_PageLabels);
+}
+
+namespace {
+
+// The labels by the indexes of the first pages that they hold for.
+using LabelMap = std::map<std::int32_t, Obj*>;
+
+// Empty for a tree that can't be read, which then stays as it is.
+LabelMap ReadLabels(const SDF::SDFDoc& doc) {
+  try {
+    LabelMap labels;
+    const SDF::NumberTree tree(SDF::FindDict(doc.GetRoot(), SDF::e_PageLabels));
+    if (!tree.IsValid()) return labels;
+    for (SDF::NumberTreeIterator itr = tree.GetIterator(); itr.HasNext(); itr.Next())
+      labels.emplace(SDF::GetInteger(itr.Key()), itr.Value());
+    return labels;
+  } catch (const Common::Exception&) {
+    return {};
+  }
+}
+
+void WriteLabels(const SDF::SDFDoc& doc, const LabelMap& labels) {
+  // The old entries may own some of the labels.
+  SDF::OwnedValue entries(new SDF::Array);
+  for (const auto& [key, label] : labels) {
+    entries->PushBackNumber(key);
+    SDF::InsertValue(*entries, entries->Size(), label);
+  }
+  Obj& tree = *doc.GetRoot()->FindObj(SDF::e_PageLabels);
+  for (const SDF::StdName key : {SDF::e_Kids, SDF::e_Limits}) tree.Erase(key);
+  tree.Put(SDF::e_Nums, entries.release());
+}
+
+// Goes on with the numbers of the range that the page is in, so that the page can begin one.
+Obj* ContinueLabel(SDF::SDFDoc& doc, const LabelMap& labels, std::int32_t page_index) {
+  const auto range = std::prev(labels.upper_bound(page_index));
+  const PageLabel old(range->second, range->first + 1, -1);
+  PageLabel label = PageLabel::Create(doc, old.GetStyle(), old.GetPrefix(), 1);
+  label.SetStart(Common::SaturatedInteger<std::int32_t>(static_cast<double>(old.GetStart()) + page_index -
+                                                        range->first));
+  return label.GetSDFObj();
+}
+
+bool IsNumbered(const LabelMap& labels, std::int32_t page_index) {
+  const auto next = labels.upper_bound(page_index);
+  return next != labels.begin() && PageLabel(std::prev(next)->second, 1, -1).GetStyle() != PageLabel::e_none;
+}
+
+}  // namespace
+
+void MakeRoomInPageLabels(SDF::SDFDoc& doc, const Page& page) {
+  LabelMap old = ReadLabels(doc), labels;
+  if (old.empty()) return;
+  const std::int32_t index = page.GetIndex() - 1;
+  const bool splits_range = !old.contains(index) && IsNumbered(old, index);
+  if (splits_range) old[index] = ContinueLabel(doc, old, index);
+  for (const auto& [key, label] : old) labels.emplace(key < index ? key : key + 1, label);
+  // There is no number between two others, nor before the first.
+  if (splits_range || (index == 0 && old.contains(0))) labels.emplace(index, doc.CreateIndirectDict());
+  WriteLabels(doc, labels);
+}
+
+void RemoveFromPageLabels(SDF::SDFDoc& doc, const Page& page) {
+  LabelMap old = ReadLabels(doc), labels;
+  if (old.empty()) return;
+  const std::int32_t index = page.GetIndex() - 1;
+  const bool is_last = !HasPage(doc, index + 2);
+  if (!is_last && !old.contains(index + 1) && IsNumbered(old, index))
+    old[index + 1] = ContinueLabel(doc, old, index + 1);
+  // Later pages have the better claim on a place.
+  for (const auto& [key, label] : old) labels[key <= index ? key : key - 1] = label;
+  if (is_last && index > 0) labels.erase(index);
+  WriteLabels(doc, labels);
 }
 
 }  // namespace flx::PDF

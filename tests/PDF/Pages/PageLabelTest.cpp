@@ -1,5 +1,7 @@
 #include "PDF/Pages/PageLabel.h"
 
+#include <functional>
+
 #include <gtest/gtest.h>
 
 #include "PDF/TestDoc.h"
@@ -101,6 +103,35 @@ TEST(PageLabel, IsSetAndRemoved) {
   EXPECT_EQ(GetTitles(doc), " 1 2 3 4 5 6 7 8 9  ");
   doc.RemovePageLabel(2);
   EXPECT_EQ(doc.GetSDFDoc().GetRoot()->FindObj(SDF::e_PageLabels), nullptr);
+}
+
+TEST(PageLabel, StaysWithItsPage) {
+  using Change = std::function<void(PDFDoc&)>;
+  const auto insert = [](std::uint32_t place) {
+    return [place](PDFDoc& doc) {
+      PageIterator position = doc.GetPageIterator(place);
+      doc.PageInsert(position, doc.PageCreate());
+    };
+  };
+  const auto remove = [](std::uint32_t page) {
+    return [page](PDFDoc& doc) { doc.PageRemove(doc.GetPageIterator(page)); };
+  };
+  const std::pair<Change, const char*> cases[] = {
+      {insert(1), " i ii 1 2 3"}, {insert(2), "i  ii 1 2 3"},  {insert(3), "i ii iii 1 2 3"},
+      {insert(5), "i ii 1 2  3"}, {insert(6), "i ii 1 2 3 4"}, {remove(1), "ii 1 2 3"},
+      {remove(2), "i 1 2 3"},     {remove(4), "i ii 1 3"},     {remove(5), "i ii 1 2"},
+  };
+  for (const auto& [change, titles] : cases) {
+    PDFDoc doc;
+    for (int i = 0; i < 5; ++i) doc.PagePushBack(doc.PageCreate());
+    SDF::SDFDoc& sdf = doc.GetSDFDoc();
+    doc.SetPageLabel(1, PageLabel::Create(sdf, PageLabel::e_roman_lowercase, UString(), 1));
+    doc.SetPageLabel(3, PageLabel::Create(sdf, PageLabel::e_decimal, UString(), 1));
+    change(doc);
+    std::string result = GetTitle(doc, 1);
+    for (int i = 2; i <= static_cast<int>(doc.GetPageCount()); ++i) result += " " + GetTitle(doc, i);
+    EXPECT_EQ(result, titles);
+  }
 }
 
 TEST(PageLabel, CanBeUsedAgain) {
