@@ -9,7 +9,7 @@
 
 #include "Common/Geometry/Matrix2D.h"
 #include "LumoraWinRT/Base/Holder.h"
-#include "PDF/Annots/Annot.h"
+#include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Forms/Field.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/Obj.h"
@@ -78,7 +78,7 @@ public:
   }
   void AnnotInsert(std::int32_t pos, const Ref<PDF::IAnnot>& annot) override {
     Call([&](const Core& page) {
-      core::IMPL_FLX_PageAnnotInsert(page.GetSDFObj(), static_cast<std::size_t>(pos), Use(annot).GetSDFObj());
+      core::Annots::InsertAnnotation(page, static_cast<std::size_t>(pos), Use(annot));
     });
   }
   void AnnotPushBack(const Ref<PDF::IAnnot>& annot) override { Call(&Core::AnnotPushBack, annot); }

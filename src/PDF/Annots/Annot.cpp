@@ -4,6 +4,7 @@
 
 #include "Common/Exception.h"
 #include "PDF/Annots/AnnotFactory.h"
+#include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Flatten.h"
 #include "PDF/Annots/Markup.h"
@@ -58,6 +59,9 @@ namespace {
 
 constexpr int s_max_popup_chain = 32;
 constexpr Annots::LetterCodes s_border_styles = {"SDBIU", Annot::BorderStyle::e_solid};
+
+// Marks an annotation without a page whose picture was drawn for one that isn't turned.
+constexpr char s_upright_key[] = "__folivex_upright";
 
 std::uint32_t GetFlags(const Obj& annot) { return Annots::GetIntegerOr(&annot, SDF::e_F, 0); }
 
@@ -166,8 +170,14 @@ void Annot::SetStructParent(int key) { ANNOT_DICT.PutNumber(SDF::e_StructParent,
 Obj* Annot::GetOptionalContent() const { return ANNOT_DICT.FindObj(SDF::e_OC); }
 void Annot::SetOptionalContent(Obj* content) { Annots::PutOrErase(ANNOT_DICT, SDF::e_OC, content); }
 
-void Page::AnnotPushBack(const Annot& annot) const {
-  IMPL_FLX_PageAnnotInsert(mp_leaf_node, GetNumAnnots(), annot.GetSDFObj());
+void Page::AnnotPushBack(const Annot& annot) const { Annots::InsertAnnotation(*this, GetNumAnnots(), annot); }
+
+void Annots::InsertAnnotation(const Page& page, std::size_t place, const Annot& annot) {
+  IMPL_FLX_PageAnnotInsert(page.GetSDFObj(), place, annot.GetSDFObj());
+  Annot inserted(page.GetAnnot(place));
+  if (!inserted.IsValid() || !inserted.GetSDFObj()->FindObj(s_upright_key)) return;
+  inserted.GetSDFObj()->Erase(s_upright_key);
+  if (page.GetRotation() != Page::e_0) inserted.RefreshAppearance(false);
 }
 
 bool Annot::HasPage() const {
@@ -238,6 +248,7 @@ Obj* Annot::GetAppearance(State state, const char* name) const {
 
 void Annot::SetAppearance(Obj* stream, State state, const char* name) {
   Obj& annot = ANNOT_DICT;
+  annot.Erase(s_upright_key);
   if (!stream) return RemoveAppearance(state, name);
   Obj& appearances = Annots::FindOrPutDict(annot, SDF::e_AP);
   const SDF::StdName key = GetStateKey(state);
@@ -270,6 +281,9 @@ void Annot::RefreshAppearance(bool prepare) {
   const std::unique_ptr<Annot> subtype = CreateSubtype(*mp_obj);
   if (prepare) subtype->PrepareRefresh();
   subtype->RefreshAppearanceImpl();
+  const Type type = GetType();
+  const bool is_turned_with_page = type == e_FreeText || type == e_Stamp || type == e_Text;
+  if (is_turned_with_page && !HasPage() && GetAppearance()) mp_obj->PutBool(s_upright_key, true);
 }
 
 void Annot::Flatten(const Page& page) {

@@ -13,6 +13,10 @@ Common::Matrix2D GetResizeMatrix(const Rect& from, const Rect& to);
 // normalised rectangle. None when the box has no area.
 std::optional<Common::Matrix2D> GetAppearancePlacement(const SDF::Obj& appearance, const Rect& rect);
 
+// Before that of the page's annotations which has this place. Text that was drawn when the annotation had no
+// page is drawn again if it wouldn't stand upright.
+void InsertAnnotation(const Page& page, std::size_t place, const Annot& annot);
+
 // Throws for an annotation that belongs to no document.
 SDF::SDFDoc& GetDocOf(const Annot& annot);
 

@@ -9,8 +9,11 @@
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Interactive/Widget.h"
 #include "PDF/Annots/Markup.h"
+#include "PDF/Annots/Notes/FreeText.h"
+#include "PDF/Annots/Notes/RubberStamp.h"
 #include "PDF/Annots/TextMarkup/Redaction.h"
 #include "PDF/Annots/TextMarkup/TextMarkup.h"
+#include "PDF/Content/PagesDoc.h"
 #include "PDF/SmallDoc.h"
 #include "PDF/TestDoc.h"
 #include "SDF/Dict.h"
@@ -196,6 +199,32 @@ TEST(Widget, GettersWriteNothing) {
   widget.SetIconScaleCondition(Annots::Widget::e_when_smaller);
   widget.SetBackgroundColor(ColorPt(), 0);
   EXPECT_EQ(SDF::WriteText(*doc.GetObj()->GetDirect()), "<</H/Push/MK<</BG[]/IF<</A[0.5 1]/SW/S>>>>>>");
+}
+
+TEST(Annot, StandsUprightOnATurnedPage) {
+  PDFDoc doc;
+  const Page page = doc.PageCreate();
+  page.SetRotation(Page::e_90);
+  doc.PagePushBack(page);
+  Annots::FreeText note = Annots::FreeText::Create(doc.GetSDFDoc(), Rect(10, 10, 110, 60));
+  note.SetContents(UString(u"typed"));
+  Annots::RubberStamp stamp = Annots::RubberStamp::Create(doc.GetSDFDoc(), Rect(10, 80, 110, 120));
+  for (Annot* const annot : std::initializer_list<Annot*>{&note, &stamp}) {
+    annot->RefreshAppearance();
+    const std::string without_page = GetContentText(annot->GetAppearance());
+    page.AnnotPushBack(*annot);
+    const std::string on_page = GetContentText(annot->GetAppearance());
+    EXPECT_NE(on_page, without_page);
+    annot->RefreshAppearance();
+    EXPECT_EQ(GetContentText(annot->GetAppearance()), on_page);
+  }
+  // The app's own picture stays.
+  stamp = Annots::RubberStamp::Create(doc.GetSDFDoc(), Rect(10, 80, 110, 120));
+  stamp.RefreshAppearance();
+  SDF::Obj* const picture = doc.GetSDFDoc().CreateIndirectStream({});
+  stamp.SetAppearance(picture);
+  page.AnnotPushBack(stamp);
+  EXPECT_EQ(GetContentText(stamp.GetAppearance()), "");
 }
 
 TEST(TempAnnot, HasWhatItInheritsAndNothingOfTheRest) {
