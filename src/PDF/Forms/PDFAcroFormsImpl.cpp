@@ -7,7 +7,9 @@
 #include "Common/Exception.h"
 #include "Filters/Filter.h"
 #include "Filters/FilterReader.h"
+#include "PDF/Annots/Entries.h"
 #include "PDF/Base/ParentChain.h"
+#include "PDF/Forms/FieldStyles.h"
 #include "PDF/Forms/FieldTreeWalk.h"
 #include "PDF/Pages/Page.h"
 #include "SDF/Ownership.h"
@@ -256,15 +258,17 @@ void PutButtonFlags(Obj& node, Field::Type type) {
   node.PutNumber(SDF::e_Ff, static_cast<std::int32_t>(flags));
 }
 
-// Fields with text need both, and get them from the form unless they have their own.
-void PutDefaultAppearance(Obj& form) {
-  form.PutString(SDF::e_DA, "/Helv 0 Tf 0 g");
+// Fields with text need both. The operators go to the form or to a field, and the font always to the form.
+void PutDefaultAppearance(Obj& form, Obj& owner) {
+  owner.PutString(SDF::e_DA, "/Helv 0 Tf 0 g");
+  Obj& fonts = Annots::FindOrPutDict(Annots::FindOrPutDict(form, SDF::e_DR), SDF::e_Font);
+  if (fonts.FindObj("Helv")) return;
   Obj* const font = form.GetDoc()->CreateIndirectDict();
   font->PutName(SDF::e_Type, SDF::e_Font);
   font->PutName(SDF::e_Subtype, SDF::e_Type1);
   font->PutName(SDF::e_BaseFont, SDF::e_Helvetica);
   font->PutName(SDF::e_Encoding, SDF::e_WinAnsiEncoding);
-  form.PutDict(SDF::e_DR)->PutDict(SDF::e_Font)->Put("Helv", font);
+  fonts.Put("Helv", font);
 }
 
 Obj* GetOrCreateFields(SDFDoc& doc) {
@@ -348,8 +352,7 @@ Field InteractiveFieldCreate(SDFDoc& doc, const UString& name, Field::Type type,
   Obj* const root =
       names ? names->FindDeepest(name, remainder) : FindDeepestExistingNode(doc, name, remainder);
   Obj* node;
-  // An imported widget brings its form's.
-  const bool needs_appearance = !widget && !GetAcroForm(doc);
+  const bool has_form = GetAcroForm(doc) != nullptr;
   const auto is_terminal = [names](const Obj* field) {
     return names ? names->IsTerminal(field) : IsTerminalFieldNode(field);
   };
@@ -364,7 +367,13 @@ Field InteractiveFieldCreate(SDFDoc& doc, const UString& name, Field::Type type,
     FLX_CHECK(type == existing.GetType(), "An existing field with the same name has a differet type");
     node = AddWidget(doc, root, widget, split);
   }
-  if (needs_appearance) PutDefaultAppearance(*GetAcroForm(doc));
+  // An imported widget brings its own.
+  const bool is_new = !root || !remainder.IsEmpty();
+  if (!widget && !has_form) {
+    PutDefaultAppearance(*GetAcroForm(doc), *GetAcroForm(doc));
+  } else if (!widget && is_new && type != Field::e_signature && !FindDefaultAppearance(Field(node))) {
+    PutDefaultAppearance(*GetAcroForm(doc), *node);
+  }
   if (names) names->Add(node);
   return Field(node);
 }

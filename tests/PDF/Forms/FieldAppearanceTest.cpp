@@ -122,9 +122,26 @@ TEST(ButtonAppearance, ShowsTheState) {
   };
   for (const auto& c : cases) {
     FormPage page(std::string("/FT /Btn /MK << /CA (n) >> ") + c.entries);
-    page.AddStream(6, "/BBox [0 0 40 40]", "0 0 40 40 re f");
+    page.AddStream(6, "/BBox [0 0 40 40]", "20 20 9 9 re f");
     EXPECT_EQ(page.Refresh().GetEntry(5, "AS"), c.state) << c.entries;
     EXPECT_NEAR(page.GetInk(), c.state == std::string("/Off") ? 0 : 19.5 * 19.5, 25) << c.entries;
+  }
+}
+
+TEST(ButtonAppearance, KeepsOutlinesThatOnlyPicturesHave) {
+  const struct {
+    const char *entries, *picture;
+    bool stays;
+  } cases[] = {
+      {"/AS /On /MK << /CA (4) >>", "1 1 38 38 re S", true},
+      {"/AS /Off /Ff 32768", "1 20 m 1 39 39 39 39 20 c S", true},
+      {"/AS /On /MK << /BC [1 0 0] >>", "1 1 38 38 re S", false},
+      {"/AS /On", "15 15 10 10 re f", false},
+  };
+  for (const auto& c : cases) {
+    FormPage page(std::string("/FT /Btn /AP << /N << /On 6 0 R >> >> ") + c.entries);
+    page.AddStream(6, "/BBox [0 0 40 40]", c.picture);
+    EXPECT_EQ(page.Refresh().GetEntry(5, "AP") == "<</N<</On 6 0 R>>>>", c.stays) << c.picture;
   }
 }
 

@@ -412,6 +412,17 @@ TEST(FieldRename, RefusesWithoutAChange) {
   }
 }
 
+TEST(FieldCreate, GivesTextAStyleWhereTheFormHasNone) {
+  PDFDoc doc = MakeForm("[3 0 R]", {"<< /T (a) /FT /Tx >>"});
+  const Field text = doc.FieldCreate(UString(u"b"), Field::e_text);
+  EXPECT_EQ(SDF::WriteText(*text.GetSDFObj()->FindObj(SDF::e_DA)), "(/Helv 0 Tf 0 g)");
+  const Obj* const form = acroforms::GetAcroForm(doc.GetSDFDoc());
+  EXPECT_TRUE(form->FindObj(SDF::e_DR)->FindObj(SDF::e_Font)->FindObj("Helv")->IsDict());
+  EXPECT_FALSE(form->FindObj(SDF::e_DA) || doc.GetSDFDoc().GetObj(3)->FindObj(SDF::e_DA));
+  const Field signature = doc.FieldCreate(UString(u"c"), Field::e_signature);
+  EXPECT_FALSE(signature.GetSDFObj()->FindObj(SDF::e_DA));
+}
+
 TEST(FieldCreate, RadioButtonsStandForTheirValues) {
   PDFDoc doc;
   std::vector<Obj*> buttons;
