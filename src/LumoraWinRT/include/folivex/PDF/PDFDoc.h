@@ -168,6 +168,8 @@ public:
   // is one of another document. To move a page, remove it first.
   virtual void PageInsert(const Ref<PageIterator>& where, const Ref<Page>& page) = 0;
   virtual void PagePushFront(const Ref<Page>& page) = 0;
+  // In a loop over another document's pages, each would bring its own copy of the fonts that they share:
+  // import them all at once with ImportPages, then push what that returns.
   virtual void PagePushBack(const Ref<Page>& page) = 0;
   // From the iterator's document. Bookmarks and links that still lead to the page keep its contents in saved
   // files.
