@@ -38,13 +38,14 @@ double GetDistance(const QuadPoint& before, const QuadPoint& after) {
 // Nothing tells in which font a scan was printed. In most, the letters of a word share its width about as
 // they do in the mean of these two.
 double GetUsualWidth(char16_t letter) {
-  constexpr std::uint16_t width_of_others = 500;
+  constexpr char16_t first_wide_letter = 0x2E80;
+  const std::uint16_t width_of_others = letter < first_wide_letter ? 500 : 1000;
   const char* const name = Fnt::UnicodeToGlyphName(letter);
   double sum = 0;
   for (const Font::StandardType1Font font : {Font::e_helvetica, Font::e_times_roman})
     sum +=
         name ? Fnt::GetBase14Font(font)->widths->FindWidth(name).value_or(width_of_others) : width_of_others;
-  return sum;
+  return sum / 2000;
 }
 
 void Include(std::optional<Rect>& all, const Rect& box) {
@@ -202,8 +203,24 @@ double HiddenWords::FindLineDistance(const QuadPoint& letter, const Places& star
   return distance;
 }
 
+// Some programs take the height of the capitals for the size of their font, and stretch it over the word.
+// Then the width tells how high the other letters are.
+QuadPoint HiddenWords::GetPrintedQuad(const Letter& letter) const {
+  constexpr double ascent = 0.72, least_stretch = 1.25, most_stretch = 2.5;
+  const Word& word = m_words[letter.word];
+  QuadPoint quad = letter.quad;
+  const Point along = (quad[1] - quad[0]) * (1 / GetWidth(quad));
+  const double width = Dot(m_letters[word.last].quad[1] - m_letters[word.first].quad[0], along);
+  const double stretch = ascent * width / word.usual_width / GetHeight(quad);
+  if (letter.is_vertical || !(stretch >= least_stretch)) return quad;
+  const Point up = (quad[3] - quad[0]) * std::min(stretch, most_stretch);
+  quad[2] = quad[1] + up;
+  quad[3] = quad[0] + up;
+  return quad;
+}
+
 Rect HiddenWords::GetPrintedBox(const Letter& letter, const Places& starts) const {
-  const QuadPoint& quad = letter.quad;
+  const QuadPoint quad = GetPrintedQuad(letter);
   const double height = GetHeight(quad), width = GetWidth(quad);
   if (height == 0 || width == 0) return GetQuadBBox(quad);
   Rect printed(-s_reserve * height / width, -s_reserve, 1 + s_reserve, 1 + s_reserve);

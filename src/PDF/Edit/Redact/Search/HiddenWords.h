@@ -23,7 +23,7 @@ private:
   struct Letter {
     // Above the line, but in vertical writing all of it.
     QuadPoint quad;
-    // Of the printed letter, against that of others.
+    // Of the printed letter, in parts of its font's size.
     double usual_width;
     bool is_blank, is_vertical, is_covered = false;
     // Of the letters before it in its word.
@@ -49,6 +49,7 @@ private:
   void FindWords();
   Extent FindPrintedExtent(const Letter& letter) const;
   double FindLineDistance(const QuadPoint& letter, const Places& starts) const;
+  QuadPoint GetPrintedQuad(const Letter& letter) const;
   Rect GetPrintedBox(const Letter& letter, const Places& starts) const;
 
   // In the order of the content.

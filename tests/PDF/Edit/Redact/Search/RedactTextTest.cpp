@@ -492,6 +492,25 @@ TEST(RedactTextHostile, TakesTenThousandWordsOfAScan) {
   EXPECT_EQ(RedactQuillon(doc).m_hit_count, 10000U);
   EXPECT_EQ(GetText(doc.GetPage(1)), "");
 }
+// Where the font is as high as the printed capitals.
+TEST(RedactText, TakesTheTopsOfScannedLettersToo) {
+  constexpr std::size_t width = 300, height = 200;
+  PDFDoc doc =
+      PagesDoc()
+          .AddPage("q 300 0 0 200 0 0 cm /I Do Q BT 3 Tr /F 14 Tf 143 Tz 20 100 Td (Quillon b) Tj ET")
+          .AddStream(101,
+                     "/Subtype /Image /Width 300 /Height 200 /BitsPerComponent 8 "
+                     "/ColorSpace /DeviceGray",
+                     std::string(width * height, 'a'))
+          .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
+  EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U);
+  const std::string pixels = GetContentText(doc.GetSDFDoc().GetObj(101));
+  ASSERT_EQ(pixels.size(), width * height);
+  const auto get = [&](std::size_t y) { return pixels[(height - 1 - y) * width + 50]; };
+  EXPECT_NE(get(113), 'a');
+  EXPECT_EQ(get(118), 'a');
+}
+
 
 TEST(RedactText, KeepsWhatIsSaidOfOtherContent) {
   PDFDoc doc = PagesDoc()
