@@ -1,6 +1,7 @@
 #include "PDF/Text/Search/LetterMatcher.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Common/Exception.h"
 #include "FontSupport/Bidi.h"
@@ -164,6 +165,7 @@ std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
   FindWithAccents(units, hits);
   if (const std::u16string plain = RemoveQuoteSigns(text); !plain.empty())
     FindWithAccents(ToLetterUnits(plain, distances), hits);
+  FindInAddresses(text, hits);
   return hits.Take();
 }
 
@@ -198,6 +200,25 @@ void LetterMatcher::FindAsShown(std::u16string_view text, HitList& hits) const {
       for (std::size_t i = begin; i < end; ++i) hit.push_back(shown.sources[searched.to_shown[i]]);
       hits.Add(hit);
     }
+  }
+}
+
+// Addresses have no blanks, but other signs in their place.
+void LetterMatcher::FindInAddresses(std::u16string_view text, HitList& hits) const {
+  const auto is_sign = [](char16_t unit) { return IsAddressSign(unit) || IsHyphen(unit); };
+  std::size_t begin = 0;
+  for (std::size_t end = 0; end <= text.size(); ++end) {
+    // Lines break them behind such a sign.
+    if (end < text.size() && !IsBlank(text[end]) &&
+        (!IsLineEnd(text[end]) || (end > begin && is_sign(text[end - 1]))))
+      continue;
+    const std::size_t start = std::exchange(begin, end + 1);
+    std::u16string address(text.substr(start, end - start));
+    if (!IsAddress(address)) continue;
+    std::replace_if(address.begin(), address.end(), is_sign, u' ');
+    std::vector<LetterUnit> units = ToLetterUnits(address);
+    for (LetterUnit& unit : units) unit.source += static_cast<std::uint32_t>(start);
+    FindWithAccents(units, hits);
   }
 }
 

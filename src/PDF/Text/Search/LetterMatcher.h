@@ -36,6 +36,7 @@ public:
 private:
   class HitList;
   void FindAsShown(std::u16string_view text, HitList& hits) const;
+  void FindInAddresses(std::u16string_view text, HitList& hits) const;
   void FindWithAccents(const std::vector<LetterUnit>& units, HitList& hits) const;
   void FindLetters(std::span<const LetterUnit> units, HitList& hits) const;
 

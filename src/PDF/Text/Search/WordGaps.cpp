@@ -36,21 +36,6 @@ bool IsCapital(char16_t unit) {
   return unit < 0x80 ? unit >= u'A' && unit <= u'Z' : Uni::UpperToLowerOffset(unit) != 0;
 }
 
-// Whether a word is part of an address, which has no hyphen where a line ends.
-bool IsAddress(std::u16string_view word) {
-  if (word.find_first_of(u"@_") != word.npos || word.find(u"//") != word.npos) return true;
-  // Not so "e.g.", a full stop, a date or an amount.
-  for (std::size_t dot = word.find(u'.'); dot != word.npos; dot = word.find(u'.', dot + 1)) {
-    const auto is_letter = [&](std::size_t index) {
-      return index < word.size() && IsCodeLetter(word[index]);
-    };
-    if (dot > 1 && is_letter(dot - 2) && is_letter(dot - 1) && is_letter(dot + 1) && is_letter(dot + 2) &&
-        !(IsDigit(word[dot - 1]) && IsDigit(word[dot + 1])))
-      return true;
-  }
-  return false;
-}
-
 }  // namespace
 
 bool IsBlank(char16_t unit) {
@@ -65,6 +50,24 @@ bool IsLineEnd(char16_t unit) {
 bool IsHyphenOrDash(char16_t unit) {
   return IsHyphen(unit) || (unit >= 0x2012 && unit <= 0x2015) || unit == 0x2212 || unit == 0xFE58 ||
          unit == 0xFE63;
+}
+
+bool IsAddress(std::u16string_view word) {
+  if (word.find_first_of(u"@_") != word.npos || word.find(u"//") != word.npos) return true;
+  // Not so "e.g.", a full stop, a date or an amount.
+  for (std::size_t dot = word.find(u'.'); dot != word.npos; dot = word.find(u'.', dot + 1)) {
+    const auto is_letter = [&](std::size_t index) {
+      return index < word.size() && IsCodeLetter(word[index]);
+    };
+    if (dot > 1 && is_letter(dot - 2) && is_letter(dot - 1) && is_letter(dot + 1) && is_letter(dot + 2) &&
+        !(IsDigit(word[dot - 1]) && IsDigit(word[dot + 1])))
+      return true;
+  }
+  return false;
+}
+
+bool IsAddressSign(char16_t unit) {
+  return std::u16string_view(u"/.@_?&=#%+~:").find(unit) != std::u16string_view::npos;
 }
 
 struct WordGaps::Letter {
@@ -174,8 +177,7 @@ private:
     const bool is_small = IsEnglishLetter(after) && !IsCapital(after);
     if (before == u'.') return is_small;
     // People like to break them at their signs.
-    constexpr std::u16string_view signs = u"/.@_?&=#%+~:";
-    if (signs.find(before) != signs.npos || signs.find(after) != signs.npos) return true;
+    if (IsAddressSign(before) || IsAddressSign(after)) return true;
     return distance < s_next_word && IsCodeLetter(before) && (is_small || IsDigit(after));
   }
 

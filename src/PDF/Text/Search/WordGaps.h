@@ -54,4 +54,9 @@ bool IsLineEnd(char16_t unit);
 // Also a dash or a minus, which numbers often have in its place.
 bool IsHyphenOrDash(char16_t unit);
 
+// Whether what stands between two blanks is an address, or part of one.
+bool IsAddress(std::u16string_view word);
+// What parts the words in an address, where it has no blanks.
+bool IsAddressSign(char16_t unit);
+
 }  // namespace flx::PDF

@@ -92,18 +92,6 @@ std::string ReplacePercentCodes(std::string_view text) {
   return plain;
 }
 
-// Addresses have no blanks, but other signs in their place.
-bool IsAddress(std::string_view text) {
-  return text.find_first_of(" <") == text.npos &&
-         (text.find("://") != text.npos || text.starts_with("mailto:") || text.starts_with("www."));
-}
-std::string GetWords(std::string address) {
-  std::replace_if(
-      address.begin(), address.end(),
-      [](char c) { return std::string_view("_-+.").find(c) != std::string_view::npos; }, ' ');
-  return address;
-}
-
 // XML and attached texts don't say how they are encoded as PDF texts do.
 UString DecodeText(const std::string& bytes) {
   if (bytes.starts_with("\xFE\xFF") || bytes.starts_with("\xFF\xFE")) return {bytes, UString::e_pdftext};
@@ -518,10 +506,8 @@ private:
     if (!value || !value->IsString() || value->Size() == 0) return false;
     const std::string_view bytes(reinterpret_cast<const char*>(value->GetBuffer()), value->Size());
     const bool has_codes = bytes.find('%') != bytes.npos;
-    const std::string plain = has_codes ? ReplacePercentCodes(bytes) : std::string(bytes);
     const bool has_hit = IsInUnits(SDF::GetText(value).Units(), is_markup) || IsBehindZeros(bytes) ||
-                         (has_codes && m_matcher.IsIn(DecodeText(plain).Units())) ||
-                         (IsAddress(bytes) && m_matcher.IsIn(DecodeText(GetWords(plain)).Units()));
+                         (has_codes && m_matcher.IsIn(DecodeText(ReplacePercentCodes(bytes)).Units()));
     if (has_hit) m_named.insert(value->GetDirect());
     return has_hit;
   }

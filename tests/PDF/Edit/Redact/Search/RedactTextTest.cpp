@@ -125,6 +125,8 @@ TEST(RedactText, FindsWhatReadersSee) {
     EXPECT_EQ(result.m_hit_count, c.hit_count) << c.name;
     EXPECT_EQ(GetText(doc.GetPage(1)), c.rest) << c.name;
   }
+      {"an address with the words of a name", "(a john.smith@x.org b) Tj 0 -14 Td (john.jones@x.org) Tj",
+       "John Smith", "a\n@x.org b\njohn.jones@x.org\n"},
 }
 
 TEST(RedactText, FindsWhatAPageBreakDivides) {
