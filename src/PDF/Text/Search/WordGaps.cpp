@@ -157,6 +157,17 @@ private:
            (i > 1 && has_like_gap(i - 2)) || (i + 1 < m_line.size() && has_like_gap(i + 2));
   }
 
+  // Of a code. Where letters stand alone, as in the boxes of a form, one may be empty.
+  float FindWidestGroupGap(std::size_t i) const {
+    constexpr float letter_width = 0.6F, most_steps = 1.5F;
+    const bool stand_alone = (i == 1 || HasGap(i - 1)) && (i + 1 == m_line.size() || HasGap(i + 1));
+    float gap = 0;
+    if (stand_alone && i > 1) gap = m_line[i - 1].distance;
+    if (stand_alone && i + 1 < m_line.size()) gap = std::max(gap, m_line[i + 1].distance);
+    if (gap < s_least_gap || gap >= s_column_gap) return s_widest_group_gap;
+    return std::max(gap + most_steps * (gap + letter_width), s_widest_group_gap);
+  }
+
   Answer AnswerInLine(std::size_t i, float usual_gap) const {
     const float distance = m_line[i].distance;
     if (distance >= s_far_away) return e_other_text;
@@ -169,7 +180,7 @@ private:
           IsUnspacedLetter(before) || IsUnspacedLetter(after))
         return e_perhaps;
     }
-    return distance < s_widest_group_gap && IsInCode(before, after) ? e_same_code : e_other_word;
+    return IsInCode(before, after) && distance < FindWidestGroupGap(i) ? e_same_code : e_other_word;
   }
 
   static bool GoesOnInAddress(char16_t before, char16_t after, float distance) {
@@ -196,7 +207,9 @@ private:
       return e_perhaps;
     if (m_line.front().distance >= s_next_column) return e_other_word;
     if (m_last_is_address && GoesOnInAddress(before, after, m_line.front().distance)) return e_perhaps;
-    return IsInCode(before, after) ? e_same_code : e_other_word;
+    if (IsInCode(before, after)) return e_same_code;
+    const bool goes_on = m_line.front().distance == s_in_word && (IsCapital(before) || !IsCapital(after));
+    return goes_on ? e_perhaps : e_other_word;
   }
 
   std::u16string_view m_text;

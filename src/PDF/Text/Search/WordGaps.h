@@ -32,11 +32,13 @@ public:
 
   // Where no place is known, a blank is as wide as usual.
   static constexpr float s_no_place = -1e9F;
-  // For the first letter of a line, when it would have fitted on the line before: no word breaks there, but a
-  // code may do so between two groups.
+  // For the first letter of a line, when there was no room for it behind the word that fills the line before.
+  static constexpr float s_in_word = 1e4F;
+  // When it would have fitted on the line before: no word breaks there, but a code may do so between two
+  // groups.
   static constexpr float s_next_word = 1e5F;
-  // The same when the line isn't the next one of its column, the content has others between the two, or they
-  // are a list. Only sentences go on there, and words with a hyphen.
+  // When the whole word would have fitted, or each line is a row. Only sentences go on there, and words with
+  // a hyphen.
   static constexpr float s_next_column = 1e6F;
   // From a text that doesn't go on here.
   static constexpr float s_far_away = 1e9F;

@@ -13,6 +13,7 @@
 #include "Common/Text/Uni.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/FontInfoCache.h"
+#include "PDF/Edit/Redact/Search/LineBreaks.h"
 #include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/LogicalOrder.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
@@ -162,90 +163,6 @@ bool AreOnOneLine(const QuadPoint& one, const QuadPoint& other) {
   return std::fabs(Dot(GetQuadCenter(other) - GetQuadCenter(one), up)) < 0.5 * Dot(up, up);
 }
 
-// Tells what may go on from one line to another. One that had room for the next word ended on purpose.
-class LineBreaks {
-public:
-  // The order is that of the content.
-  LineBreaks(const TextExtractorData& text, std::span<const std::uint32_t> order)
-      : m_text(text), m_lines(text.GetText().size()), m_places(text.GetLines().size()) {
-    const std::span<const LineRec> lines = text.GetLines();
-    for (std::uint32_t i = 0; i < lines.size(); ++i) {
-      for (const auto& word : text.GetWords().subspan(lines[i].first_word, lines[i].word_count))
-        std::fill_n(m_lines.begin() + word.first_char, word.char_count, i);
-      const std::uint32_t paragraph = lines[i].paragraph;
-      if (paragraph >= m_edges.size()) m_edges.resize(paragraph + 1, -1e9);
-      m_edges[paragraph] = std::max(m_edges[paragraph], GetEnd(lines[i]));
-      m_last_edge = std::max(m_last_edge, GetEnd(lines[i]));
-    }
-    for (std::size_t i = 1; i < order.size(); ++i) {
-      const std::uint32_t line = m_lines[order[i - 1]], next = m_lines[order[i]];
-      if (line == next) continue;
-      m_neighbours.insert(std::minmax(line, next));
-      m_places[line].next = &lines[next];
-      if (!m_places[next].previous) m_places[next].previous = &lines[line];
-    }
-  }
-
-  // For the first character of a line, the distance that WordGaps takes.
-  float GetDistance(std::size_t before, std::size_t after) const {
-    const std::uint32_t index = m_lines[before], next_index = m_lines[after];
-    const LineRec &line = m_text.GetLines()[index], &next = m_text.GetLines()[next_index];
-    const double end = GetEnd(line), next_width = GetFirstWordWidth(next);
-    // Other cells of their rows stand between those of a column.
-    if (line.flow != next.flow || !m_neighbours.contains(std::minmax(index, next_index))) {
-      const double cell_room = std::min(FindRoomInCell(index), FindRoomInCell(next_index));
-      return cell_room > next_width ? WordGaps::s_far_away : WordGaps::s_next_column;
-    }
-    const bool is_list = line.word_count == 1 && next.word_count == 1 &&
-                         !IsBeside(line, m_places[index].previous) &&
-                         !IsBeside(next, m_places[next_index].next);
-    if (is_list && m_last_edge - end > next_width) return WordGaps::s_next_column;
-    const QuadPoint quad = m_text.GetCharQuad(after);
-    double edge = GetEnd(next);
-    if (line.paragraph > 0) edge = std::max(edge, m_edges[line.paragraph]);
-    return edge - end > Length(quad[1] - quad[0]) ? WordGaps::s_next_word : 0;
-  }
-
-private:
-  using LineRec = TextExtractorData::LineRec;
-  // The lines around one in the content, or null.
-  struct Place {
-    const LineRec *previous = nullptr, *next = nullptr;
-  };
-
-  static double GetEnd(const LineRec& line) {
-    const Point along = line.quad[1] - line.quad[0];
-    return Dot(along, line.quad[1]) / std::max(Length(along), 1e-6);
-  }
-  // With the blank before it.
-  double GetFirstWordWidth(const LineRec& line) const {
-    constexpr double blank = 0.25;
-    const QuadPoint quad = m_text.GetWordQuad(line, m_text.GetWords()[line.first_word]);
-    return Length(quad[1] - quad[0]) + blank * Length(quad[3] - quad[0]);
-  }
-  static bool IsBeside(const LineRec& line, const LineRec* other) {
-    return other && AreOnOneLine(line.quad, other->quad);
-  }
-  // Up to the next cell of the row. 0 for the last one.
-  double FindRoomInCell(std::uint32_t index) const {
-    // Columns of a text are no farther apart.
-    constexpr double widest_margin = 2;
-    const LineRec &line = m_text.GetLines()[index], *const next = m_places[index].next;
-    if (!IsBeside(line, next) || GetEnd(*next) < GetEnd(line)) return 0;
-    return (PDF::GetDistance(line.quad, next->quad) - widest_margin) * Length(line.quad[3] - line.quad[0]);
-  }
-
-  const TextExtractorData& m_text;
-  // For each character, the index of its line.
-  std::vector<std::uint32_t> m_lines;
-  std::vector<Place> m_places;
-  // How far the lines of each paragraph reach, and those of all.
-  std::vector<double> m_edges;
-  double m_last_edge = -1e9;
-  // Of lines, the smaller index first: the content goes on from one to the other.
-  std::set<std::pair<std::uint32_t, std::uint32_t>> m_neighbours;
-};
-
 // Where lines run from the right, numbers still run from the left, so that characters which follow each other
 // may stand at the far ends of their groups.
 void CloseWordsFromRight(const TextExtractorData& text, const TextExtractorData::LineRec& line,
@@ -328,16 +245,22 @@ std::vector<std::uint32_t> SortShuffledLines(const TextExtractorData& text,
   return order;
 }
 
-// Whether the layout has made a line of each letter, since they stand on a curve.
-bool HasCurves(const TextExtractorData& text) {
-  constexpr double least_turn = 0.001, most_distance = 2.5;
+// Whether the layout has made lines of what readers take for one: letters on a curve, or in the boxes of a
+// form.
+bool HasPartedLines(const TextExtractorData& text) {
+  constexpr double least_turn = 0.001, most_distance = 5;
   const std::u16string& units = text.GetText();
+  const auto is_alone = [&](std::size_t i) {
+    return (i == 0 || IsSeparator(text, i - 1)) && IsSeparator(text, i + 1);
+  };
   for (std::size_t i = 1; i + 1 < units.size(); ++i) {
     if (units[i] != u'\n') continue;
     const QuadPoint last = text.GetCharQuad(i - 1), quad = text.GetCharQuad(i + 1);
     const Point along = last[1] - last[0], next_along = quad[1] - quad[0];
-    if (std::fabs(Cross(along, next_along)) > least_turn * Length(along) * Length(next_along) &&
-        AreOnOneLine(last, quad) && GetDistance(last, quad) < most_distance)
+    const bool is_turned =
+        std::fabs(Cross(along, next_along)) > least_turn * Length(along) * Length(next_along);
+    if ((is_turned || (is_alone(i - 1) && is_alone(i + 1))) && AreOnOneLine(last, quad) &&
+        GetDistance(last, quad) < most_distance)
       return true;
   }
   return false;
@@ -347,7 +270,7 @@ bool HasCurves(const TextExtractorData& text) {
 // what follows on one of them belongs to it. Else a column may begin there.
 OrderedText Order(const TextExtractorData& text, const LineBreaks& line_breaks, const std::u16string& units,
                   std::span<const std::uint32_t> order, bool has_lines) {
-  if (std::is_sorted(order.begin(), order.end()) && !(has_lines && HasCurves(text))) return {};
+  if (std::is_sorted(order.begin(), order.end()) && !(has_lines && HasPartedLines(text))) return {};
   // A gap that may be one between words, and one that hardly is.
   constexpr double least_gap = 0.1, column_gap = 1.5, most_line_heights = 2.5;
   OrderedText ordered;
@@ -380,122 +303,6 @@ OrderedText Order(const TextExtractorData& text, const LineBreaks& line_breaks, 
   }
   return ordered;
 }
-
-// Some programs write columns row by row. Where hardly a gap is between two of them, the layout takes such a
-// row for one line.
-class CrossedColumns {
-public:
-  explicit CrossedColumns(const TextExtractorData& text) : m_text(text) {
-    for (const LineRec& line : text.GetLines()) m_line_starts.push_back(GetExtent(line.quad).start);
-    std::sort(m_line_starts.begin(), m_line_starts.end());
-    for (const LineRec& line : text.GetLines()) AddPieces(line);
-  }
-
-  // Column by column, as far as some of their rows are one line. The text is that of the layout.
-  OrderedText Order(const OrderedText& in_layout) {
-    OrderedText ordered;
-    if (m_cut_count == 0) return ordered;
-    const auto starts_before = [](const Piece& a, const Piece& b) { return a.extent.start < b.extent.start; };
-    std::sort(m_pieces.begin(), m_pieces.end(), starts_before);
-    for (auto column = m_pieces.begin(); column != m_pieces.end();) {
-      const auto end = std::find_if(column, m_pieces.end(), [&](const Piece& piece) {
-        return piece.extent.start > column->extent.start + s_tolerance * column->extent.size;
-      });
-      AddColumn({column, end}, in_layout, ordered);
-      column = end;
-    }
-    return ordered;
-  }
-
-private:
-  using LineRec = TextExtractorData::LineRec;
-  // Along the line, and how high that lies.
-  struct Extent {
-    double start, end, level, size;
-  };
-  // What a line has of a column.
-  struct Piece {
-    std::uint32_t first_char, end_char, word_count;
-    Extent extent;
-    double first_word_width;
-    bool is_cut;
-  };
-  static constexpr double s_tolerance = 0.1;
-
-  static Extent GetExtent(const QuadPoint& quad) {
-    const Point along = quad[1] - quad[0];
-    const double length = std::max(Length(along), 1e-6);
-    return {Dot(along, quad[0]) / length, Dot(along, quad[1]) / length,
-            Cross(along, GetQuadCenter(quad)) / length, Length(quad[3] - quad[0])};
-  }
-
-  // Whether several lines begin there.
-  bool IsColumn(const Extent& extent) const {
-    constexpr std::ptrdiff_t least_lines = 4;
-    const double tolerance = s_tolerance * extent.size;
-    return std::upper_bound(m_line_starts.begin(), m_line_starts.end(), extent.start + tolerance) -
-               std::lower_bound(m_line_starts.begin(), m_line_starts.end(), extent.start - tolerance) >=
-           least_lines;
-  }
-
-  void AddPieces(const LineRec& line) {
-    // Wider than most gaps between words.
-    constexpr double least_gap = 0.4;
-    const std::size_t first_piece = m_pieces.size();
-    for (const auto& word : m_text.GetWords().subspan(line.first_word, line.word_count)) {
-      const Extent extent = GetExtent(m_text.GetWordQuad(line, word));
-      const std::uint32_t end = word.first_char + word.char_count;
-      const bool is_first = m_pieces.size() == first_piece;
-      if (is_first ||
-          (extent.start - m_pieces.back().extent.end > least_gap * extent.size && IsColumn(extent))) {
-        m_pieces.push_back({word.first_char, end, 1, extent, extent.end - extent.start, !is_first});
-        if (!is_first) m_pieces[first_piece].is_cut = true;
-        m_cut_count += !is_first;
-      } else {
-        Piece& piece = m_pieces.back();
-        piece.end_char = end;
-        piece.extent.end = extent.end;
-        ++piece.word_count;
-      }
-    }
-  }
-
-  void AddColumn(std::span<Piece> column, const OrderedText& in_layout, OrderedText& ordered) const {
-    if (std::none_of(column.begin(), column.end(), [](const Piece& piece) { return piece.is_cut; })) return;
-    std::stable_sort(column.begin(), column.end(),
-                     [](const Piece& a, const Piece& b) { return a.extent.level > b.extent.level; });
-    double edge = -1e9;
-    for (const Piece& piece : column) edge = std::max(edge, piece.extent.end);
-    const Piece* last = nullptr;
-    for (const Piece& piece : column) {
-      ordered.units += u'\n';
-      ordered.distances.push_back(0);
-      ordered.sources.push_back(piece.first_char);
-      for (std::uint32_t i = piece.first_char; i < piece.end_char; ++i) {
-        ordered.units += in_layout.units[i];
-        ordered.distances.push_back(in_layout.distances[i]);
-        ordered.sources.push_back(i);
-      }
-      const std::size_t start = ordered.units.size() - (piece.end_char - piece.first_char);
-      ordered.distances[start] = last && GoesOn(*last, piece, edge) ? 0 : WordGaps::s_far_away;
-      last = &piece;
-    }
-  }
-
-  // Cells of tables have few words, or room for the next one.
-  static bool GoesOn(const Piece& line, const Piece& next, double edge) {
-    constexpr std::uint32_t least_words = 3;
-    constexpr double most_line_heights = 2.5, blank = 0.25;
-    return line.word_count >= least_words &&
-           edge - line.extent.end < next.first_word_width + blank * next.extent.size &&
-           line.extent.level - next.extent.level < most_line_heights * line.extent.size;
-  }
-
-  const TextExtractorData& m_text;
-  std::vector<double> m_line_starts;
-  std::vector<Piece> m_pieces;
-  std::size_t m_cut_count = 0;
-};
 
 }  // namespace
 
@@ -600,7 +407,7 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
   OrderedText in_content = Order(*text, line_breaks, in_layout.units, order, /*has_lines=*/true);
   const OrderedText in_place =
       Order(*text, line_breaks, in_layout.units, SortShuffledLines(*text, order), /*has_lines=*/false);
-  const OrderedText in_columns = CrossedColumns(*text).Order(in_layout);
+  const OrderedText in_columns = line_breaks.ReadColumns(in_layout);
   for (const OrderedText* const ordered : {&std::as_const(in_content), &in_place, &in_columns}) {
     for (const LetterMatcher::Hit& hit : ordered->Find(matcher)) {
       const auto is_known = [&](std::uint32_t character) { return known.contains(character); };

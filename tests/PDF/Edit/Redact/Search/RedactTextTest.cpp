@@ -108,10 +108,25 @@ TEST(RedactText, FindsWhatReadersSee) {
       {"a number that fills its cell",
        "(Tom called today) Tj 0 -20 Td (Tom) Tj 50 0 Td (0170) Tj 0 -14 Td (1234567) Tj", "01701234567",
        "Tom called today\nTom\n"},
+      {"a number in a narrow cell",
+       "(Tom) Tj 40 0 Td (DE12500105) Tj 0 -14 Td (1706484898) Tj 80 14 Td (in Rome) Tj 0 -14 Td (and Oslo) "
+       "Tj "
+       "-120 -14 Td (Ann is the last of the long list) Tj",
+       "DE125001051706484898", "Tom\nin Rome\nand Oslo\nAnn is the last of the long list\n"},
+      {"a word that is wider than its cell",
+       "(a Zika) Tj 50 0 Td (3) Tj -50 -14 Td (Chikung) Tj 0 -14 Td (unya) Tj 50 7 Td (12) Tj", "Chikungunya",
+       "a Zika 3\n12\n"},
+      {"a number with a date and an amount between",
+       "(Power DE12500105) Tj 130 0 Td (02.12.) Tj 60 0 Td (84.20) Tj -190 -14 Td (1706484898 June) Tj 0 -14 "
+       "Td "
+       "(Rent) Tj 130 0 Td (05.12.) Tj 60 0 Td (91.00) Tj",
+       "DE125001051706484898", "Power\n02.12.\nJune\nRent\n05.12.\n84.20\n91.00\n"},
       {"a number that goes on in the next line", "(Call 07700) Tj 0 -14 Td (900123 now) Tj", "07700900123",
        "Call\nnow\n"},
       {"an address that ends before its line", "(to x@y.de) Tj 0 -14 Td (and tell us more) Tj", "Dean",
        "to x@y.de\nand tell us more\n", 0},
+      {"an address with the words of a name", "(a john.smith@x.org b) Tj 0 -14 Td (john.jones@x.org) Tj",
+       "John Smith", "a\n@x.org b\njohn.jones@x.org\n"},
       {"an address that fills its line", "(Write to x@quil) Tj 0 -14 Td (lon.de soon) Tj", "Quillon",
        "Write to x@\n.de soon\n"},
   };
@@ -125,8 +140,6 @@ TEST(RedactText, FindsWhatReadersSee) {
     EXPECT_EQ(result.m_hit_count, c.hit_count) << c.name;
     EXPECT_EQ(GetText(doc.GetPage(1)), c.rest) << c.name;
   }
-      {"an address with the words of a name", "(a john.smith@x.org b) Tj 0 -14 Td (john.jones@x.org) Tj",
-       "John Smith", "a\n@x.org b\njohn.jones@x.org\n"},
 }
 
 TEST(RedactText, FindsWhatAPageBreakDivides) {
@@ -479,21 +492,6 @@ TEST(RedactText, TakesAllOfAScannedWord) {
   }
 }
 
-// It must not look at all letters for each hit.
-TEST(RedactTextHostile, TakesTenThousandWordsOfAScan) {
-  std::string row = "(", content = "q 300 0 0 200 0 0 cm /I Do Q BT 3 Tr /F .5 Tf 10 199 Td ";
-  for (int i = 0; i < 50; ++i) row += "Quillon ";
-  for (int i = 0; i < 200; ++i) content += row + ") Tj 0 -.9 Td ";
-  PDFDoc doc = PagesDoc()
-                   .AddPage(content + "ET")
-                   .AddStream(101,
-                              "/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 "
-                              "/ColorSpace /DeviceGray",
-                              "a")
-                   .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
-  EXPECT_EQ(RedactQuillon(doc).m_hit_count, 10000U);
-  EXPECT_EQ(GetText(doc.GetPage(1)), "");
-}
 // Where the font is as high as the printed capitals.
 TEST(RedactText, TakesTheTopsOfScannedLettersToo) {
   constexpr std::size_t width = 300, height = 200;
@@ -513,6 +511,21 @@ TEST(RedactText, TakesTheTopsOfScannedLettersToo) {
   EXPECT_EQ(get(118), 'a');
 }
 
+// It must not look at all letters for each hit.
+TEST(RedactTextHostile, TakesTenThousandWordsOfAScan) {
+  std::string row = "(", content = "q 300 0 0 200 0 0 cm /I Do Q BT 3 Tr /F .5 Tf 10 199 Td ";
+  for (int i = 0; i < 50; ++i) row += "Quillon ";
+  for (int i = 0; i < 200; ++i) content += row + ") Tj 0 -.9 Td ";
+  PDFDoc doc = PagesDoc()
+                   .AddPage(content + "ET")
+                   .AddStream(101,
+                              "/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 "
+                              "/ColorSpace /DeviceGray",
+                              "a")
+                   .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
+  EXPECT_EQ(RedactQuillon(doc).m_hit_count, 10000U);
+  EXPECT_EQ(GetText(doc.GetPage(1)), "");
+}
 
 TEST(RedactText, KeepsWhatIsSaidOfOtherContent) {
   PDFDoc doc = PagesDoc()

@@ -1,0 +1,210 @@
+#include "PDF/Edit/Redact/Search/LineBreaks.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+#include "Common/Geometry/PointMath.h"
+#include "PDF/Edit/Redact/Search/SearchedSheet.h"
+
+namespace flx::PDF {
+
+using Common::Point;
+
+namespace {
+
+constexpr double s_none = std::numeric_limits<double>::infinity();
+// All in parts of the letters' height. Cells of a column start so close to each other.
+constexpr double s_tolerance = 0.1;
+constexpr double s_blank = 0.25;
+
+}  // namespace
+
+LineBreaks::LineBreaks(const TextExtractorData& text, std::span<const std::uint32_t> order)
+    : m_text(text), m_cell_of(text.GetText().size()) {
+  for (const LineRec& line : text.GetLines())
+    if (line.word_count > 0)
+      m_line_starts.push_back(MakeCell(text.GetWords()[line.first_word], line.flow).start);
+  std::sort(m_line_starts.begin(), m_line_starts.end());
+  for (const LineRec& line : text.GetLines()) AddCells(line);
+  for (std::uint32_t i = 0; i < m_cells.size(); ++i) {
+    const Cell& cell = m_cells[i];
+    std::fill(m_cell_of.begin() + cell.first_char, m_cell_of.begin() + cell.end_char, i);
+    double& last_edge = m_last_edges.try_emplace(cell.direction, cell.end).first->second;
+    last_edge = std::max(last_edge, cell.end);
+  }
+  for (std::size_t i = 1; i < order.size(); ++i) {
+    const auto [first, second] = std::minmax(m_cell_of[order[i - 1]], m_cell_of[order[i]]);
+    if (first != second) m_neighbours.emplace(&m_cells[first], &m_cells[second]);
+  }
+  FindRows();
+  FindColumns();
+}
+
+LineBreaks::Cell LineBreaks::MakeCell(const TextExtractorData::WordRec& word, std::uint32_t flow) const {
+  const std::uint32_t end = word.first_char + word.char_count;
+  const QuadPoint first = m_text.GetCharQuad(word.first_char), last = m_text.GetCharQuad(end - 1);
+  const Point along = first[1] - first[0];
+  const double length = std::max(Length(along), 1e-6), size = Length(first[3] - first[0]);
+  const auto get_place = [&](const Point& point) { return Dot(along, point) / length; };
+  // The line may run either way.
+  const double start = std::min(get_place(first[0]), get_place(last[0])),
+               word_end = std::max(get_place(first[1]), get_place(last[1]));
+  return {word.first_char,
+          end,
+          1,
+          flow,
+          static_cast<int>(std::lround(std::atan2(along.y, along.x) * 180 / std::numbers::pi)),
+          Cross(along, GetQuadCenter(first)) / length,
+          start,
+          word_end,
+          size,
+          word_end - start + s_blank * size,
+          length,
+          false};
+}
+
+// Whether several lines begin there.
+bool LineBreaks::IsColumn(const Cell& word) const {
+  constexpr std::ptrdiff_t least_lines = 4;
+  const double tolerance = s_tolerance * word.size;
+  return std::upper_bound(m_line_starts.begin(), m_line_starts.end(), word.start + tolerance) -
+             std::lower_bound(m_line_starts.begin(), m_line_starts.end(), word.start - tolerance) >=
+         least_lines;
+}
+
+void LineBreaks::AddCells(const LineRec& line) {
+  // Wider than most gaps between words, and than all.
+  constexpr double least_gap = 0.4, column_gap = 1.25;
+  const std::size_t first_cell = m_cells.size();
+  for (const auto& word : m_text.GetWords().subspan(line.first_word, line.word_count)) {
+    Cell next = MakeCell(word, line.flow);
+    const bool is_first = m_cells.size() == first_cell;
+    const double gap = is_first ? 0 : (next.start - m_cells.back().end) / std::max(next.size, 1e-6);
+    if (is_first || gap > column_gap || (gap > least_gap && IsColumn(next))) {
+      next.is_cut = !is_first;
+      if (!is_first) m_cells[first_cell].is_cut = true;
+      m_cells.push_back(next);
+    } else {
+      Cell& cell = m_cells.back();
+      cell.end_char = next.end_char;
+      cell.end = next.end;
+      ++cell.word_count;
+    }
+  }
+}
+
+void LineBreaks::FindRows() {
+  for (const Cell& cell : m_cells) m_rows[{cell.direction, cell.level}].push_back(&cell);
+  for (auto& [place, row] : m_rows)
+    std::sort(row.begin(), row.end(), [](const Cell* a, const Cell* b) { return a->start < b->start; });
+}
+
+void LineBreaks::FindColumns() {
+  std::vector<Cell*> cells;
+  for (Cell& cell : m_cells) cells.push_back(&cell);
+  std::stable_sort(cells.begin(), cells.end(), [](const Cell* a, const Cell* b) {
+    return std::tie(a->direction, a->start) < std::tie(b->direction, b->start);
+  });
+  for (auto column = cells.begin(); column != cells.end();) {
+    const Cell& first = **column;
+    const auto end = std::find_if(column, cells.end(), [&](const Cell* cell) {
+      return cell->direction != first.direction || cell->start > first.start + s_tolerance * first.size;
+    });
+    std::stable_sort(column, end, [](const Cell* a, const Cell* b) { return a->level > b->level; });
+    for (auto cell = column; cell + 1 != end; ++cell) {
+      cell[0]->below = cell[1];
+      cell[1]->above = cell[0];
+    }
+    m_columns.emplace_back(column, end);
+    column = end;
+  }
+}
+
+// Cells may be set in the middle of their rows.
+template <class Use>
+void LineBreaks::ForEachRowBeside(const Cell& cell, const Use& use) const {
+  constexpr int most_rows = 100;
+  auto row = m_rows.upper_bound({cell.direction, cell.level - cell.size});
+  for (int i = 0; i < most_rows && row != m_rows.end(); ++i, ++row) {
+    if (row->first >= std::pair(cell.direction, cell.level + cell.size)) return;
+    use(row->second);
+  }
+}
+
+// With the cell itself.
+std::size_t LineBreaks::CountBeside(const Cell& cell) const {
+  std::size_t count = 0;
+  ForEachRowBeside(cell, [&](const Row& row) { count += row.size(); });
+  return count;
+}
+
+double LineBreaks::FindNextColumn(const Cell& cell) const {
+  double start = s_none;
+  ForEachRowBeside(cell, [&](const Row& row) {
+    const auto next = std::partition_point(row.begin(), row.end(),
+                                           [&](const Cell* other) { return other->start < cell.end; });
+    if (next != row.end()) start = std::min(start, (*next)->start);
+  });
+  return start;
+}
+
+// For what the next line begins with.
+double LineBreaks::FindRoom(const Cell& cell, const Cell& next) const {
+  // Columns are no farther apart. Farther off, another paragraph may be wider.
+  constexpr double widest_margin = 2, most_line_heights = 3;
+  const bool stands_alone = CountBeside(cell) == 1 && CountBeside(next) == 1;
+  if (stands_alone && cell.word_count == 1 && next.word_count == 1)
+    return m_last_edges.at(cell.direction) - cell.end;
+  const double next_column = std::min(FindNextColumn(cell), FindNextColumn(next));
+  double edge = next_column < s_none ? next_column - widest_margin * cell.size : cell.end;
+  for (const Cell* const other : {cell.above, &next, next.below}) {
+    if (other && other->end < next_column &&
+        std::fabs(other->level - cell.level) < most_line_heights * cell.size)
+      edge = std::max(edge, other->end);
+  }
+  return edge - cell.end;
+}
+
+float LineBreaks::GetDistance(const Cell& cell, const Cell& next) const {
+  const bool is_next = cell.flow == next.flow && m_neighbours.contains(std::minmax(&cell, &next));
+  const double room = FindRoom(cell, next);
+  if (room > next.first_word_width) {
+    const bool are_in_rows = FindNextColumn(cell) < s_none && FindNextColumn(next) < s_none;
+    return !is_next && are_in_rows ? WordGaps::s_far_away : WordGaps::s_next_column;
+  }
+  // Cells of a table have few words. Below one that goes on, most others have ended.
+  constexpr std::uint32_t least_words = 3;
+  if (!is_next && cell.word_count < least_words && 2 * CountBeside(next) > CountBeside(cell))
+    return WordGaps::s_next_column;
+  if (room > next.first_letter_width) return WordGaps::s_next_word;
+  return cell.word_count == 1 ? WordGaps::s_in_word : 0;
+}
+
+OrderedText LineBreaks::ReadColumns(const OrderedText& in_layout) const {
+  constexpr double most_line_heights = 2.5;
+  OrderedText ordered;
+  for (const std::vector<const Cell*>& column : m_columns) {
+    if (std::none_of(column.begin(), column.end(), [](const Cell* cell) { return cell->is_cut; })) continue;
+    for (const Cell* const cell : column) {
+      ordered.units += u'\n';
+      ordered.distances.push_back(0);
+      ordered.sources.push_back(cell->first_char);
+      const std::size_t start = ordered.units.size();
+      for (std::uint32_t i = cell->first_char; i < cell->end_char; ++i) {
+        ordered.units += in_layout.units[i];
+        ordered.distances.push_back(in_layout.distances[i]);
+        ordered.sources.push_back(i);
+      }
+      const Cell* const last = cell->above;
+      const float distance = last && last->level - cell->level < most_line_heights * cell->size
+                                 ? GetDistance(*last, *cell)
+                                 : WordGaps::s_far_away;
+      ordered.distances[start] = distance < WordGaps::s_next_column ? distance : WordGaps::s_far_away;
+    }
+  }
+  return ordered;
+}
+
+}  // namespace flx::PDF

@@ -1,0 +1,74 @@
+#pragma once
+#include <cstdint>
+#include <map>
+#include <set>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "PDF/Text/Extract/TextExtractorData.h"
+
+namespace flx::PDF {
+struct OrderedText;
+
+// Tells what goes on from one line to another. A line that is full up to the edge of its column never ended
+// on purpose, and one that had room for what follows did.
+class LineBreaks {
+public:
+  // The order is that of the content.
+  LineBreaks(const TextExtractorData& text, std::span<const std::uint32_t> order);
+
+  // For the first character of a line, the distance that WordGaps takes.
+  float GetDistance(std::size_t before, std::size_t after) const {
+    return GetDistance(m_cells[m_cell_of[before]], m_cells[m_cell_of[after]]);
+  }
+  // Some programs write columns row by row, and the layout takes such a row for one line. This is their text
+  // column by column, out of that of the layout. Empty where no line is more than a cell.
+  OrderedText ReadColumns(const OrderedText& in_layout) const;
+
+private:
+  using LineRec = TextExtractorData::LineRec;
+  // What a line has of one column, which may be all of it.
+  struct Cell {
+    std::uint32_t first_char, end_char, word_count, flow;
+    // How the line runs, in degrees, how high it lies, and from where to where it reaches.
+    int direction;
+    double level, start, end, size;
+    // With the blank before it.
+    double first_word_width;
+    double first_letter_width;
+    // Whether the line has more.
+    bool is_cut;
+    // In the column. Null for none.
+    const Cell *above = nullptr, *below = nullptr;
+  };
+  // The cells on one level, by their starts.
+  using Row = std::vector<const Cell*>;
+
+  Cell MakeCell(const TextExtractorData::WordRec& word, std::uint32_t flow) const;
+  void AddCells(const LineRec& line);
+  bool IsColumn(const Cell& word) const;
+  void FindRows();
+  void FindColumns();
+  template <class Use>
+  void ForEachRowBeside(const Cell& cell, const Use& use) const;
+  std::size_t CountBeside(const Cell& cell) const;
+  double FindNextColumn(const Cell& cell) const;
+  double FindRoom(const Cell& cell, const Cell& next) const;
+  float GetDistance(const Cell& cell, const Cell& next) const;
+
+  const TextExtractorData& m_text;
+  std::vector<double> m_line_starts;
+  std::vector<Cell> m_cells;
+  // For each character, the index of its cell.
+  std::vector<std::uint32_t> m_cell_of;
+  // By direction and level.
+  std::map<std::pair<int, double>, Row> m_rows;
+  std::vector<std::vector<const Cell*>> m_columns;
+  // How far the lines of each direction reach.
+  std::map<int, double> m_last_edges;
+  // Cells of which the content goes on from one to the other, the first one of the text first.
+  std::set<std::pair<const Cell*, const Cell*>> m_neighbours;
+};
+
+}  // namespace flx::PDF
