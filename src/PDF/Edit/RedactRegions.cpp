@@ -5,6 +5,7 @@
 #include <limits>
 #include <utility>
 
+#include "Common/Geometry/PointMath.h"
 #include "PDF/Edit/Redact/RedactionGeometry.h"
 
 namespace flx::PDF {
@@ -36,8 +37,11 @@ bool IsFinite(const Rect& box) {
   return std::isfinite(box.x1) && std::isfinite(box.y1) && std::isfinite(box.x2) && std::isfinite(box.y2);
 }
 
-RedactRegions::RedactRegions(std::vector<Rect> positives, std::vector<Rect> negatives)
-    : m_negatives(std::move(negatives)) {
+RedactRegions::RedactRegions(std::vector<Rect> positives, std::vector<Rect> negatives,
+                             std::vector<QuadPoint> letters)
+    : m_negatives(std::move(negatives)),
+      m_letters(std::move(letters)),
+      m_letter_places(m_letters.size(), [&](std::size_t i) { return GetQuadCenter(m_letters[i]); }) {
   for (const Rect& region : positives) {
     if (region.x1 == region.x2 || region.y1 == region.y2) continue;
     Row& row = m_positives[{region.y1, region.y2}];
@@ -99,6 +103,20 @@ bool RedactRegions::CoversGlyph(const Rect& thin_box, bool must_hold_center) con
 bool RedactRegions::Spares(const Rect& box) const {
   const auto holds = [&](const Rect& region) { return Holds(region, Widen(box)); };
   return m_negatives.empty() || std::any_of(m_negatives.begin(), m_negatives.end(), holds);
+}
+
+bool RedactRegions::IsLetter(const Rect& box, const Common::Matrix2D& to_page) const {
+  // Of the glyph's height: that of a letter is the same for all of its font on the page.
+  constexpr double least_height = 0.4, largest_slant = 0.1;
+  bool is_letter = false;
+  m_letter_places.ForEachNear(GetQuadBBox(ToQuad(box, to_page)), [&](std::size_t i) {
+    const Common::Matrix2D to_text = to_page.Inverse();
+    const Common::Point center = to_text * GetQuadCenter(m_letters[i]),
+                        up = to_text * m_letters[i][3] - to_text * m_letters[i][0];
+    is_letter |= box.Contains(center.x, center.y) && up.y >= least_height * (box.y2 - box.y1) &&
+                 least_height * up.y <= box.y2 - box.y1 && std::fabs(up.x) < largest_slant * up.y;
+  });
+  return is_letter;
 }
 
 std::vector<Rect> RedactRegions::GetRemovedAreas(Rect box) const {

@@ -3,7 +3,8 @@
 #include <utility>
 #include <vector>
 
-#include "PDF/Base/Rect.h"
+#include "PDF/Base/QuadPoint.h"
+#include "PDF/Edit/PlaceIndex.h"
 
 namespace flx::PDF {
 
@@ -12,7 +13,9 @@ enum class Coverage { kept, partial, removed };
 // The regions of one page. All rectangles and boxes are normalised.
 class RedactRegions {
 public:
-  RedactRegions(std::vector<Rect> positives, std::vector<Rect> negatives);
+  // The letters go alone, whatever else is in their places.
+  RedactRegions(std::vector<Rect> positives, std::vector<Rect> negatives,
+                std::vector<QuadPoint> letters = {});
 
   bool HasNegatives() const { return !m_negatives.empty(); }
   // A box that isn't finite counts as removed.
@@ -23,6 +26,9 @@ public:
   // The same for regions that are the boxes of glyphs. Those of close lines overlap.
   bool CoversGlyphOfHit(const Rect& box) const;
   bool Spares(const Rect& box) const;
+  bool HasLetters() const { return !m_letters.empty(); }
+  // Whether the glyph, whose box is in the space of its text, is one of the letters.
+  bool IsLetter(const Rect& box, const Common::Matrix2D& to_page) const;
   // What is to go of the box and of a thin margin around it.
   std::vector<Rect> GetRemovedAreas(Rect box) const;
 
@@ -41,6 +47,8 @@ private:
   std::map<std::pair<double, double>, Row> m_positives;
   double m_tallest_positive = 0;
   std::vector<Rect> m_negatives;
+  std::vector<QuadPoint> m_letters;
+  PlaceIndex m_letter_places;
 };
 
 bool IsFinite(const Rect& box);

@@ -111,6 +111,7 @@ public:
 
   // Fonts overstate their ascent and descent, so the outline counts as well.
   bool IsRemoved(std::size_t index, const RedactRegions& regions, bool are_hits) const {
+    if (regions.HasLetters() && regions.IsLetter(m_glyphs[index].nominal, m_to_page)) return true;
     const Rect nominal = TransformRectBBox(m_to_page, m_glyphs[index].nominal);
     const Rect ink = TransformRectBBox(m_to_page, m_glyphs[index].ink);
     if (are_hits) return regions.CoversGlyphOfHit(nominal) || regions.CoversGlyphOfHit(ink);
@@ -273,6 +274,8 @@ void LevelRedactor::Redact(const Element& element) {
   if (!box) return;
   const Element::Type type = element.GetType();
   Coverage coverage = m_clips.back().is_removed ? Coverage::removed : m_regions.ClassifyRect(*box);
+  if (coverage == Coverage::kept && type == Element::e_text && m_regions.HasLetters())
+    coverage = Coverage::partial;
   if (IsPaintingElement(element) && (coverage != Coverage::kept || HasHitInPaints(element)))
     RedactPaints(element, *box, coverage);
   if (type == Element::e_form && coverage != Coverage::removed) {

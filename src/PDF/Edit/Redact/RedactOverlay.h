@@ -1,6 +1,7 @@
 #pragma once
 #include <vector>
 
+#include "PDF/Base/QuadPoint.h"
 #include "PDF/Edit/Redact/Redactor.h"
 
 namespace flx::PDF {
@@ -9,6 +10,8 @@ class Page;
 // The regions of one page in the caller's order, normalised and in the page's own space.
 struct PageRedactions {
   std::vector<Redactor::Redaction> m_positives, m_negatives;
+  // They go without a mark.
+  std::vector<QuadPoint> m_letters;
   // The boxes of content that was removed.
   std::vector<Rect> m_removed;
 };

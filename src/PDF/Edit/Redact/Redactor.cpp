@@ -54,7 +54,8 @@ void RequireContents(const Page& page) {
 
 void RedactPage(const Page& page, PageRedactions& redactions, RedactTraces& traces) {
   RequireContents(page);
-  const RedactRegions regions(GetRects(redactions.m_positives), GetRects(redactions.m_negatives));
+  const RedactRegions regions(GetRects(redactions.m_positives), GetRects(redactions.m_negatives),
+                              redactions.m_letters);
   traces.GetLeftOut().StartPage();
   // A search has looked into all annotations itself.
   if (!traces.GetShared().GetSought()) traces.RemoveAnnotations(page, &regions);
@@ -91,6 +92,7 @@ void RemoveOtherPages(PDFDoc& doc, const PageMap& kept, const Redactor::Appearan
 // What a search found beside the regions.
 struct SearchHits {
   const LetterMatcher& sought;
+  std::span<const LetterHit> letters;
   std::span<const AppearanceHit> looks;
 };
 
@@ -108,6 +110,8 @@ void RedactRegionsOf(PDFDoc& doc, std::span<const Redactor::Redaction> redaction
   if (hits) {
     for (auto& [number, lists] : pages)
       std::erase_if(lists.m_positives, [](const auto& one) { return one.m_bbox.IsEqual(Rect()); });
+    for (const LetterHit& letter : hits->letters)
+      pages[static_cast<std::uint32_t>(letter.page)].m_letters.push_back(letter.quad);
   }
   const bool removes_pages =
       negative_all_pages && std::any_of(redactions.begin(), redactions.end(),
@@ -145,10 +149,10 @@ void Redactor::Redact(PDFDoc& doc, std::span<const Redaction> redactions, const 
   RedactRegionsOf(doc, redactions, appearance, negative_all_pages, page_coordinates, annotations, nullptr);
 }
 
-void RedactHits(PDFDoc& doc, std::span<const Redactor::Redaction> regions,
+void RedactHits(PDFDoc& doc, std::span<const Redactor::Redaction> regions, std::span<const LetterHit> letters,
                 const Redactor::Appearance& appearance, std::span<SDF::Obj* const> annotations,
                 std::span<const AppearanceHit> annotation_looks, const LetterMatcher& sought) {
-  const SearchHits hits{sought, annotation_looks};
+  const SearchHits hits{sought, letters, annotation_looks};
   RedactRegionsOf(doc, regions, appearance, /*negative_all_pages=*/false, /*page_coordinates=*/false,
                   annotations, &hits);
 }

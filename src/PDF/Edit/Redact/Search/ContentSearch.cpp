@@ -130,7 +130,7 @@ public:
 
   // The reader has begun.
   ContentHits Run() {
-    m_hits.text = SearchSheet();
+    m_hits.text = SearchSheet(/*is_page=*/mp_structure);
     m_reader.End();
     if (m_glyph_texts) m_glyph_texts->Search(m_matcher, m_hits);
     m_hidden_words.Fit(m_hits.regions);
@@ -146,8 +146,8 @@ private:
     std::array<SearchedSheet*, 2> sheets;
   };
 
-  SearchedText SearchSheet() {
-    SearchedSheet sheet;
+  SearchedText SearchSheet(bool is_page) {
+    SearchedSheet sheet(is_page);
     ReadLevel(sheet);
     return sheet.Search(m_matcher, m_hits);
   }
@@ -263,7 +263,7 @@ private:
         return m_containers.pop_back();
       }
       if (nested.GetKind() == NestedContent::e_glyph) return ReadGlyph(content);
-      SearchSheet();
+      SearchSheet(/*is_page=*/false);
     });
   }
 

@@ -58,53 +58,6 @@ bool Holds(const Rect& box, const Rect& other) {
 
 }  // namespace
 
-// A page may have a hundred thousand of them, and as many hits.
-class HiddenWords::Places {
-public:
-  template <class GetPoint>
-  Places(std::span<const Letter> letters, const GetPoint& get_point) {
-    m_places.reserve(letters.size());
-    for (std::size_t i = 0; i < letters.size(); ++i) {
-      const Point point = get_point(letters[i].quad);
-      if (std::isfinite(point.x) && std::isfinite(point.y)) m_places.push_back({GetRow(point.y), point.x, i});
-    }
-    std::sort(m_places.begin(), m_places.end());
-  }
-
-  // Goes on to others a little above and below the box.
-  template <class Use>
-  void ForEachNear(const Rect& box, const Use& use) const {
-    const double last_row = GetRow(std::max(box.y1, box.y2));
-    const auto [left, right] = std::minmax({box.x1, box.x2});
-    auto place = Find(GetRow(std::min(box.y1, box.y2)), left);
-    while (place != m_places.end() && place->row <= last_row) {
-      if (place->x < left) {
-        place = Find(place->row, left);
-      } else if (place->x > right) {
-        place = Find(std::nextafter(place->row, INFINITY), left);
-      } else {
-        use(place->index);
-        ++place;
-      }
-    }
-  }
-
-private:
-  struct Place {
-    auto operator<=>(const Place&) const = default;
-    double row, x;
-    std::size_t index;
-  };
-
-  // Of about a line of small print.
-  static double GetRow(double y) { return std::floor(y / 8); }
-  std::vector<Place>::const_iterator Find(double row, double x) const {
-    return std::lower_bound(m_places.begin(), m_places.end(), Place{row, x, 0});
-  }
-
-  std::vector<Place> m_places;
-};
-
 void HiddenWords::Add(const Element& text) {
   const GState& state = *text.GetGState();
   const Font& font = state.GetFont();
@@ -187,7 +140,7 @@ HiddenWords::Extent HiddenWords::FindPrintedExtent(const Letter& letter) const {
 }
 
 // Between the letter's line and the one above it, in parts of the letter's height. 1 when that is far away.
-double HiddenWords::FindLineDistance(const QuadPoint& letter, const Places& starts) const {
+double HiddenWords::FindLineDistance(const QuadPoint& letter, const PlaceIndex& starts) const {
   constexpr double nearest = 0.5, reach = 2;
   const Point up = letter[3] - letter[0];
   const double square = Dot(up, up);
@@ -219,7 +172,7 @@ QuadPoint HiddenWords::GetPrintedQuad(const Letter& letter) const {
   return quad;
 }
 
-Rect HiddenWords::GetPrintedBox(const Letter& letter, const Places& starts) const {
+Rect HiddenWords::GetPrintedBox(const Letter& letter, const PlaceIndex& starts) const {
   const QuadPoint quad = GetPrintedQuad(letter);
   const double height = GetHeight(quad), width = GetWidth(quad);
   if (height == 0 || width == 0) return GetQuadBBox(quad);
@@ -241,8 +194,8 @@ Rect HiddenWords::GetPrintedBox(const Letter& letter, const Places& starts) cons
 void HiddenWords::Fit(std::span<Rect> regions) {
   if (m_letters.empty()) return;
   FindWords();
-  const Places centers(m_letters, GetQuadCenter);
-  const Places starts(m_letters, [](const QuadPoint& quad) { return quad[0]; });
+  const PlaceIndex centers(m_letters.size(), [&](std::size_t i) { return GetQuadCenter(m_letters[i].quad); });
+  const PlaceIndex starts(m_letters.size(), [&](std::size_t i) { return m_letters[i].quad[0]; });
   // A box around slanted letters would take others along.
   constexpr double largest_slant = 0.1, tail = 0.5;
   for (Rect& region : regions) {

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "PDF/Base/QuadPoint.h"
+#include "PDF/Edit/PlaceIndex.h"
 
 namespace flx::PDF {
 class Element;
@@ -36,9 +37,6 @@ private:
     double usual_width, room_behind;
   };
 
-  // Letters by their place.
-  class Places;
-
   // Along the line, from the start of a letter.
   struct Extent {
     double start, end;
@@ -48,9 +46,9 @@ private:
   double FindRoomBehind(std::size_t last) const;
   void FindWords();
   Extent FindPrintedExtent(const Letter& letter) const;
-  double FindLineDistance(const QuadPoint& letter, const Places& starts) const;
+  double FindLineDistance(const QuadPoint& letter, const PlaceIndex& starts) const;
   QuadPoint GetPrintedQuad(const Letter& letter) const;
-  Rect GetPrintedBox(const Letter& letter, const Places& starts) const;
+  Rect GetPrintedBox(const Letter& letter, const PlaceIndex& starts) const;
 
   // In the order of the content.
   std::vector<Letter> m_letters;

@@ -21,10 +21,12 @@ namespace flx::PDF {
 namespace {
 
 struct TextHits {
-  void Add(int page_number, std::size_t count, std::span<const Rect> places) {
+  void Add(int page_number, std::size_t count, std::span<const Rect> places,
+           std::span<const QuadPoint> letter_places = {}) {
     if (in_pages == 0 && count > 0) page = page_number;
     in_pages += count;
     for (const Rect& place : places) regions.push_back({page_number, place});
+    for (const QuadPoint& place : letter_places) letters.push_back({page_number, place});
   }
   std::size_t GetCount() const {
     const std::size_t count = in_pages + objects.annotations.size();
@@ -33,6 +35,7 @@ struct TextHits {
 
   std::size_t in_pages = 0;
   std::vector<Redactor::Redaction> regions;
+  std::vector<LetterHit> letters;
   // The first page with a hit, for the user.
   int page = 0;
   ObjectHits objects;
@@ -60,7 +63,7 @@ TextHits FindHits(const PDFDoc& doc, const LetterMatcher& matcher) {
     if (!page->IsValid()) continue;
     const int number = static_cast<int>(page.GetPageNumber());
     ContentHits found = SearchPageOrNameIt(*page, number, structure, matcher, drawn);
-    hits.Add(number, found.count, found.regions);
+    hits.Add(number, found.count, found.regions, found.letters);
     if ((found.count > 0 || found.must_rewrite) && found.regions.empty())
       hits.regions.push_back({number, Rect()});
     if (found.text.in_layout.units.empty()) continue;
@@ -129,7 +132,7 @@ void Remove(PDFDoc& doc, const TextHits& hits, const Redactor::Appearance& appea
   // It repeats what the pages say.
   if (SDF::Obj* const form = acroforms::GetAcroForm(doc.GetSDFDoc())) form->Erase("XFA");
   const std::set<SDF::Obj*> removed = RedactAnnotationValues(doc, hits.objects, matcher, changed);
-  RedactHits(doc, hits.regions, appearance, std::vector(removed.begin(), removed.end()),
+  RedactHits(doc, hits.regions, hits.letters, appearance, std::vector(removed.begin(), removed.end()),
              hits.objects.appearances, matcher);
   RemoveInheritedNames(doc, matcher);
 }

@@ -333,8 +333,55 @@ void SearchedSheet::Add(const Element& text) {
       state.GetFontSize() * state.GetHorizontalScale() * (matrix.m_a * matrix.m_d - matrix.m_b * matrix.m_c);
   if (!std::isnormal(extent)) return AddFlat(text, matrix);
   AddCodes(text, matrix);
-  m_position.Advance(text);
+  const std::uint32_t start = m_position.Advance(text);
+  if (state.GetTextRenderMode() == GState::e_invisible_text) m_unseen.emplace_back(start, m_position.Get());
   m_engine.CollectText(text, s_everywhere);
+}
+
+void SearchedSheet::AddGraphics(const Element& element) {
+  for (ActualTexts& texts : m_actual_texts) texts.AddGraphics(element);
+  const bool is_image = element.GetType() == Element::e_image || element.GetType() == Element::e_inline_image;
+  if (Rect box; is_image && m_is_page && element.GetBBox(box)) m_images.emplace_back(m_position.Get(), box);
+}
+
+bool SearchedSheet::IsSeen(const TextExtractorData& text, std::size_t index) const {
+  const std::uint32_t offset = text.GetContentOffsets()[index];
+  const auto next = std::partition_point(m_unseen.begin(), m_unseen.end(),
+                                         [&](const auto& range) { return range.second <= offset; });
+  if (next != m_unseen.end() && next->first <= offset) return false;
+  const Point center = GetQuadCenter(text.GetCharQuad(index));
+  return std::none_of(m_images.begin(), m_images.end(), [&](const auto& image) {
+    return image.first > offset && image.second.Contains(center.x, center.y);
+  });
+}
+
+// Whether it is larger than a text that stands in its place, or slanted.
+bool SearchedSheet::LiesAcrossText(const TextExtractorData& text, const LetterMatcher::Hit& hit,
+                                   std::span<const Rect> regions) const {
+  constexpr double largest_part = 0.7;
+  constexpr std::size_t most_images = 1000;
+  if (!m_is_page || m_images.size() > most_images) return false;
+  const QuadPoint first = text.GetCharQuad(hit.front());
+  const double largest_height = largest_part * Length(first[3] - first[0]);
+  const bool is_slanted = !IsUpright(first);
+  // Lines that are set close may touch.
+  const auto is_below = [&](const Rect& line, const Rect& region) {
+    const double middle = (line.y1 + line.y2) / 2, rim = (region.y2 - region.y1) / 4;
+    return Rect().IntersectRect(line, region) &&
+           (is_slanted || (middle > region.y1 + rim && middle < region.y2 - rim));
+  };
+  const auto is_other_text = [&](const TextExtractorData::LineRec& line) {
+    if (line.word_count == 0 || std::none_of(regions.begin(), regions.end(),
+                                             [&](const Rect& region) { return is_below(line.bbox, region); }))
+      return false;
+    const std::uint32_t start = text.GetWords()[line.first_word].first_char;
+    const QuadPoint letter = text.GetCharQuad(start);
+    return (Length(letter[3] - letter[0]) < largest_height || (is_slanted && IsUpright(letter))) &&
+           IsSeen(text, start);
+  };
+  return std::any_of(text.GetLines().begin(), text.GetLines().end(), is_other_text) &&
+         std::all_of(hit.begin(), hit.end(),
+                     [&](std::uint32_t index) { return IsSeparator(text, index) || IsSeen(text, index); });
 }
 
 void SearchedSheet::AddFlat(const Element& text, const Matrix2D& matrix) {
@@ -397,7 +444,14 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
   std::set<std::uint32_t> known;
   HitPlaces places;
   const auto add = [&](const LetterMatcher::Hit& hit) {
-    AddRegions(*text, hit, hits.regions);
+    std::vector<Rect> regions;
+    AddRegions(*text, hit, regions);
+    if (LiesAcrossText(*text, hit, regions)) {
+      for (const std::uint32_t index : hit)
+        if (!IsSeparator(*text, index)) hits.letters.push_back(text->GetCharQuad(index));
+    } else {
+      hits.regions.insert(hits.regions.end(), regions.begin(), regions.end());
+    }
     hits.count += places.Add(text->GetCharQuad(hit.front()));
     known.insert(hit.begin(), hit.end());
   };

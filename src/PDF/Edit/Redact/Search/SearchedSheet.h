@@ -4,7 +4,9 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "PDF/Base/Rect.h"
@@ -43,6 +45,8 @@ struct ContentHits {
   // Where the hits lie, in the space of the content. The pieces of a hit are about as large as its glyphs
   // where it is slanted.
   std::vector<Rect> regions;
+  // Of hits on the page that lie across other text, as watermarks do. Nothing else may go in their places.
+  std::vector<QuadPoint> letters;
   // The code has the text in what draws nothing, or can't be read whole, and others might read more of it.
   // All that goes when the content is written anew.
   bool must_rewrite = false;
@@ -60,10 +64,10 @@ void AddRegions(const TextExtractorData& text, const LetterMatcher::Hit& hit, st
 // Texts that belong together, such as those of a page or of a pattern's cell.
 class SearchedSheet {
 public:
+  explicit SearchedSheet(bool is_page = false) : m_is_page(is_page) {}
+
   void Add(const Element& text);
-  void AddGraphics(const Element& element) {
-    for (ActualTexts& texts : m_actual_texts) texts.AddGraphics(element);
-  }
+  void AddGraphics(const Element& element);
   // Marked content may tell its text itself, or a structure element that has it.
   enum Teller { e_content, e_structure };
   void BeginActualText(Teller teller, const UString& text, const SDF::Obj* owner = nullptr) {
@@ -81,10 +85,14 @@ private:
     std::vector<QuadPoint> quads;
   };
 
+  bool IsSeen(const TextExtractorData& text, std::size_t index) const;
+  bool LiesAcrossText(const TextExtractorData& text, const LetterMatcher::Hit& hit,
+                      std::span<const Rect> regions) const;
   void AddFlat(const Element& text, const Common::Matrix2D& matrix);
   void AddCodes(const Element& text, const Common::Matrix2D& matrix);
   static void SearchLoose(const LooseText& text, const LetterMatcher& matcher, ContentHits& hits);
 
+  const bool m_is_page;
   TextPool m_pool;
   // Where text is drawn over itself, each copy must go.
   TextExtractorImpl m_engine{{.remove_duplicates = false, .logical_order = true}, m_pool, nullptr};
@@ -92,6 +100,11 @@ private:
 
   // By their tellers.
   std::array<ActualTexts, 2> m_actual_texts;
+
+  // From one position up to another, where text draws nothing.
+  std::vector<std::pair<std::uint32_t, std::uint32_t>> m_unseen;
+  // Each with its position: it hides the text before.
+  std::vector<std::pair<std::uint32_t, Rect>> m_images;
 
   // Without an extent.
   LooseText m_flat;

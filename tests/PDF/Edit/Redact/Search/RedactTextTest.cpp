@@ -359,6 +359,36 @@ TEST(RedactText, KeepsBackgroundsWhole) {
   EXPECT_THAT(GetContentText(doc.GetPage(1).GetContents()), StartsWith("0 95 300 20  re|f|"));
 }
 
+// Its letters go alone, but for what a scan shows in their place.
+TEST(RedactText, KeepsTheTextBelowAWatermark) {
+  const std::string lines =
+      "BT /F 12 Tf 15 TL 20 130 Td (all of the lines) Tj T* (below it) Tj T* (stay) Tj ET ";
+  const std::string mark = "BT /F 40 Tf .7 .7 -.7 .7 20 90 Tm (Quillon) Tj ET ";
+  const struct {
+    const char* name;
+    std::string content, rest;
+    bool changes_image = false;
+  } cases[] = {
+      {"over the text", lines + mark, "all of the lines\nbelow it\nstay\n"},
+      {"below it, in a form", "/X Do " + lines, "all of the lines\nbelow it\nstay\n"},
+      {"large and straight", lines + "BT /F 60 Tf 10 95 Td (Quillon) Tj ET",
+       "all of the lines\nbelow it\nstay\n"},
+      {"below a scan", lines + mark + "q 300 0 0 200 0 0 cm /I Do Q", "", true},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc =
+        PagesDoc()
+            .AddPage(c.content)
+            .AddStream(100, "/Subtype /Form /BBox [0 0 300 200]", mark)
+            .AddStream(101, "/Subtype /Image /Width 3 /Height 2 /BitsPerComponent 8 /ColorSpace /DeviceGray",
+                       "aaaaaa")
+            .Open("/Resources << " + s_fonts + "/XObject << /X 100 0 R /I 101 0 R >> >>");
+    EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U) << c.name;
+    EXPECT_THAT(GetText(doc.GetPage(1)), HasSubstr(c.rest)) << c.name;
+    EXPECT_EQ(GetContentText(doc.GetSDFDoc().GetObj(101)) != "aaaaaa", c.changes_image) << c.name;
+  }
+}
+
 // Two pages draw the same, and one of them has the hit.
 TEST(RedactText, KeepsWhatLiesAroundAHitOnOtherPages) {
   // The edge passes through the hit.
