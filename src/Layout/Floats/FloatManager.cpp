@@ -25,18 +25,28 @@ void CopyOutcome(ResultBox& source, ResultBox& result) {
 }  // namespace
 
 struct FloatManager::Obstacle {
+  enum class State {
+    // It was foretold, or came in an earlier attempt. Text minds it, but it goes missing unless it comes.
+    e_awaited,
+    // In the present attempt.
+    e_come,
+    // In a column that is done.
+    e_settled,
+    // It didn't come, and isn't there.
+    e_missing
+  };
+
   BoundingPolyFinder outline;
   PerSide<std::int32_t> distances;
   Point position;
   // What it covers there, with the distances.
   Rect area;
 
+  State state = State::e_awaited;
   // Where it was at the end of earlier attempts. None where it was missing.
   std::vector<std::optional<Point>> old_positions;
+  // Whether it stays where it is, whatever becomes of its text.
   bool is_pinned = false;
-  // Whether it has come in the present attempt, or in a column that is done. One that was expected, or came
-  // in an earlier attempt, can be missing. Then it isn't there.
-  bool has_come = false, is_settled = false, is_missing = false;
   // What was told before the text around it had its place, and how far that was off.
   std::optional<Point> expected;
   Point correction;
@@ -51,18 +61,21 @@ FloatManager::~FloatManager() = default;
 
 void FloatManager::StartPage(Point page_size) {
   m_core.SetPageSize(page_size);
-  m_obstacles.clear();
-  m_floats_of_page.clear();
-  m_is_raster_stale = false;
-  m_raster.Reset(page_size);
-  m_obstacle_areas.Reset(page_size);
+  m_earlier_floats.merge(m_page.drawn_floats);
+  m_page.drawn_floats.clear();
+  m_page.postponed_floats.clear();
+  m_page.obstacles.clear();
+  m_page.is_raster_stale = false;
+  m_page.raster.Reset(page_size);
+  m_page.obstacle_areas.Reset(page_size);
   m_text_areas.Reset(page_size);
-  m_postponed_floats.clear();
   BeginAttempt();
 }
 
 void FloatManager::BeginAttempt() {
-  for (auto& [id, obstacle] : m_obstacles) obstacle.has_come = false;
+  for (auto& [id, obstacle] : m_page.obstacles) {
+    if (obstacle.state == Obstacle::State::e_come) obstacle.state = Obstacle::State::e_awaited;
+  }
   for (std::vector<Drawing>& layer : m_layers) layer.clear();
   mp_text->GetStream().clear();
   mp_filter->ResetPosition();
@@ -99,7 +112,9 @@ void FloatManager::PlaceWithFloats(iMutableElement& element, const PaginationCtx
     PinReturningObstacles();
     attempt = spare;
   }
-  for (auto& [id, obstacle] : m_obstacles) obstacle.is_settled = obstacle.is_settled || obstacle.has_come;
+  for (auto& [id, obstacle] : m_page.obstacles) {
+    if (obstacle.state == Obstacle::State::e_come) obstacle.state = Obstacle::State::e_settled;
+  }
   for (const Rect& text : m_content_areas.GetAreas()) m_text_areas.Insert(text);
   FlushLayer(eBehindText, result.Block());
   result.Block().AddElements(mp_text->GetStream());
@@ -130,19 +145,9 @@ std::uint64_t FloatManager::PlaceOnce(iMutableElement& element, const Pagination
 }
 
 void FloatManager::Rehearse(const std::function<void()>& layout) {
-  auto obstacles = m_obstacles;
-  FloatRaster raster = m_raster;
-  AreaQuadtree areas = m_obstacle_areas;
-  const bool is_raster_stale = m_is_raster_stale;
-  const std::size_t float_count = m_floats_of_page.size();
+  PageState before = m_page;
   layout();
-  m_obstacles = std::move(obstacles);
-  m_raster = std::move(raster);
-  m_obstacle_areas = std::move(areas);
-  m_is_raster_stale = is_raster_stale;
-  for (; m_floats_of_page.size() > float_count; m_floats_of_page.pop_back()) {
-    m_emitted_floats.erase(m_floats_of_page.back());
-  }
+  m_page = std::move(before);
 }
 
 bool FloatManager::FindLateFloats(const std::function<void()>& layout) {
@@ -152,17 +157,18 @@ bool FloatManager::FindLateFloats(const std::function<void()>& layout) {
     layout();
     FloatRaster own_area;
     own_area.Reset(m_core.GetPageSize());
-    for (const auto& [id, obstacle] : m_obstacles) {
+    for (const auto& [id, obstacle] : m_page.obstacles) {
       const Rect area = obstacle.outline.DrawPoly(obstacle.position, {}, own_area);
-      if (!obstacle.is_missing && m_text_areas.Intersects(area)) late_floats.emplace_back(id, obstacle);
+      if (obstacle.state != Obstacle::State::e_missing && m_text_areas.Intersects(area))
+        late_floats.emplace_back(id, obstacle);
     }
   });
   if (late_floats.empty()) return false;
   for (auto& [id, obstacle] : late_floats) {
     obstacle.is_pinned = true;
-    m_obstacles.insert_or_assign(id, std::move(obstacle));
+    m_page.obstacles.insert_or_assign(id, std::move(obstacle));
   }
-  m_is_raster_stale = true;
+  m_page.is_raster_stale = true;
 
   // The text that makes room for them can push their own to the next page.
   Rehearse([&] {
@@ -170,10 +176,10 @@ bool FloatManager::FindLateFloats(const std::function<void()>& layout) {
     std::erase_if(late_floats, [&](const auto& late_float) { return HasFloat(late_float.first); });
   });
   for (const auto& [id, obstacle] : late_floats) {
-    m_obstacles.erase(id);
-    m_postponed_floats.insert(id);
+    m_page.obstacles.erase(id);
+    m_page.postponed_floats.insert(id);
   }
-  m_is_raster_stale = true;
+  m_page.is_raster_stale = true;
   return true;
 }
 
@@ -199,22 +205,23 @@ void FloatManager::SetRefPositions(const PaginationCtx& request, std::int32_t co
 
 void FloatManager::ExpectFloat(std::uint32_t id, std::span<const StreamUnit> outline, Point position,
                                const PerSide<std::int32_t>& distances) {
-  const auto [entry, is_new] = m_obstacles.try_emplace(id);
+  const auto [entry, is_new] = m_page.obstacles.try_emplace(id);
   Obstacle& obstacle = entry->second;
   obstacle.expected = position;
   if (is_new) {
     AddObstacle(obstacle, outline, position, distances);
-  } else if (!obstacle.is_missing) {
+  } else if (obstacle.state != Obstacle::State::e_missing) {
     MoveObstacle(obstacle, position + obstacle.correction);
   }
 }
 
 Point FloatManager::RegisterFloat(std::uint32_t id, std::span<const StreamUnit> outline, Point position,
                                   const PerSide<std::int32_t>& distances, const PerAxis<bool>& may_move) {
-  const auto [entry, is_new] = m_obstacles.try_emplace(id);
+  const auto [entry, is_new] = m_page.obstacles.try_emplace(id);
   Obstacle& obstacle = entry->second;
-  obstacle.has_come = true;
-  if (is_new || std::exchange(obstacle.is_missing, false)) {
+  const bool is_there = !is_new && obstacle.state != Obstacle::State::e_missing;
+  if (obstacle.state != Obstacle::State::e_settled) obstacle.state = Obstacle::State::e_come;
+  if (!is_there) {
     AddObstacle(obstacle, outline, position, distances);
   } else {
     if (!may_move.horizontal) position.x = obstacle.position.x;
@@ -239,7 +246,7 @@ void FloatManager::MoveObstacle(Obstacle& obstacle, Point position) {
   LeavePlace(obstacle);
   m_has_new_obstacles = true;
   obstacle.position = position;
-  m_is_raster_stale = true;
+  m_page.is_raster_stale = true;
 }
 
 // Lines beside it may have made room for it.
@@ -249,30 +256,32 @@ void FloatManager::LeavePlace(const Obstacle& obstacle) {
 }
 
 void FloatManager::UpdateRaster() {
-  if (!std::exchange(m_is_raster_stale, false)) return;
-  m_raster.Reset(m_core.GetPageSize());
-  m_obstacle_areas.Reset(m_core.GetPageSize());
-  for (auto& [id, obstacle] : m_obstacles) {
-    if (!obstacle.is_missing) DrawPoly(obstacle);
+  if (!std::exchange(m_page.is_raster_stale, false)) return;
+  m_page.raster.Reset(m_core.GetPageSize());
+  m_page.obstacle_areas.Reset(m_core.GetPageSize());
+  for (auto& [id, obstacle] : m_page.obstacles) {
+    if (obstacle.state != Obstacle::State::e_missing) DrawPoly(obstacle);
   }
 }
 
 // A line that didn't fit the page has taken its floats along.
 void FloatManager::DropMissingObstacles() {
-  for (auto& [id, obstacle] : m_obstacles) {
-    if (obstacle.has_come || obstacle.is_settled || obstacle.is_missing || obstacle.is_pinned) continue;
+  for (auto& [id, obstacle] : m_page.obstacles) {
+    if (obstacle.state != Obstacle::State::e_awaited || obstacle.is_pinned) continue;
     LeavePlace(obstacle);
     // What it has kept off the page may fit now.
     m_must_retry = m_must_retry || !obstacle.old_positions.empty();
-    obstacle.is_missing = m_is_raster_stale = true;
+    obstacle.state = Obstacle::State::e_missing;
+    m_page.is_raster_stale = true;
   }
   UpdateRaster();
 }
 
 // Some floats push their own anchor away, and would come back to it for ever.
 void FloatManager::PinReturningObstacles() {
-  for (auto& [id, obstacle] : m_obstacles) {
-    const auto place = obstacle.is_missing ? std::nullopt : std::optional(obstacle.position);
+  for (auto& [id, obstacle] : m_page.obstacles) {
+    const bool is_missing = obstacle.state == Obstacle::State::e_missing;
+    const auto place = is_missing ? std::nullopt : std::optional(obstacle.position);
     std::vector<std::optional<Point>>& places = obstacle.old_positions;
     if (!places.empty() && places.back() == place) continue;
     obstacle.is_pinned = std::find(places.begin(), places.end(), place) != places.end();
@@ -281,9 +290,9 @@ void FloatManager::PinReturningObstacles() {
 }
 
 void FloatManager::DrawPoly(Obstacle& obstacle) {
-  const Rect area = obstacle.outline.DrawPoly(obstacle.position, obstacle.distances, m_raster);
+  const Rect area = obstacle.outline.DrawPoly(obstacle.position, obstacle.distances, m_page.raster);
   obstacle.area = area;
-  m_obstacle_areas.Insert(area);
+  m_page.obstacle_areas.Insert(area);
   if (m_must_retry || !m_content_areas.Intersects(area)) return;
   const std::span<const Rect> content = m_content_areas.GetAreas();
   m_must_retry = std::any_of(content.begin(), content.end(), [&](const Rect& rect) {
@@ -299,15 +308,15 @@ void FloatManager::AddContentRect(const Rect& rect) {
 
 bool FloatManager::HasFloatRasterIntersection(const Rect& rect) {
   UpdateRaster();
-  if (!m_obstacle_areas.Intersects(rect)) return false;
-  const std::vector<FloatRaster::Run> free = m_raster.GetFreeRuns(rect);
+  if (!m_page.obstacle_areas.Intersects(rect)) return false;
+  const std::vector<FloatRaster::Run> free = m_page.raster.GetFreeRuns(rect);
   return free.size() != 1 || free.front() != FloatRaster::Run{rect.x, rect.x + rect.width};
 }
 
 std::vector<FloatManager::Span> FloatManager::GetFreeSpans(const Rect& rect) {
   UpdateRaster();
   std::vector<Span> spans;
-  for (const FloatRaster::Run& run : m_raster.GetFreeRuns(rect)) {
+  for (const FloatRaster::Run& run : m_page.raster.GetFreeRuns(rect)) {
     spans.push_back({run.start, run.end - run.start});
   }
   return spans;
@@ -326,8 +335,7 @@ void FloatManager::FlushLayer(Layer layer, iContentHandler& handler) {
                    [](const Drawing& a, const Drawing& b) { return a.z_order < b.z_order; });
   for (const Drawing& drawing : drawings) {
     handler.AddElements(drawing.content->GetStream());
-    if (drawing.id == s_no_float || !m_emitted_floats.insert(drawing.id).second) continue;
-    m_floats_of_page.push_back(drawing.id);
+    if (drawing.id != s_no_float) m_page.drawn_floats.insert(drawing.id);
   }
   drawings.clear();
 }

@@ -59,7 +59,7 @@ public:
   // are laid out once more, text minds these from the beginning. Returns whether there are any.
   bool FindLateFloats(const std::function<void()>& layout);
   // Whether the float and its text must go to the next page, since there is no place for both on this one.
-  bool IsPostponed(std::uint32_t id) const { return m_postponed_floats.count(id) > 0; }
+  bool IsPostponed(std::uint32_t id) const { return m_page.postponed_floats.count(id) > 0; }
 
   // Tells in advance where a float will probably be, so that the lines to come mind it already.
   void ExpectFloat(std::uint32_t id, std::span<const StreamUnit> outline, Point position,
@@ -72,7 +72,9 @@ public:
   // by `z_order`; at 0 it goes with the one before.
   iContentHandler& GetSink(Layer layer, std::int32_t z_order, std::uint32_t id = s_no_float);
   // Whether the float is drawn already, on this page or an earlier one.
-  bool HasFloat(std::uint32_t id) const { return m_emitted_floats.count(id) > 0; }
+  bool HasFloat(std::uint32_t id) const {
+    return m_page.drawn_floats.count(id) > 0 || m_earlier_floats.count(id) > 0;
+  }
   // Remembers which floats have turned out to be too long for a page, since finding that out takes time.
   bool IsTooLong(std::uint32_t id) const { return m_long_floats.count(id) > 0; }
   void SetTooLong(std::uint32_t id) { m_long_floats.insert(id); }
@@ -86,7 +88,7 @@ public:
   void AddContentRect(const Rect& rect);
 
   // Whether anything on the page keeps text away.
-  bool HasObstacles() const { return !m_raster.IsEmpty(); }
+  bool HasObstacles() const { return !m_page.raster.IsEmpty(); }
   // Whether floats cover any of the rectangle, or which parts of its width they leave free from top to
   // bottom.
   bool HasFloatRasterIntersection(const Rect& rect);
@@ -94,7 +96,7 @@ public:
   // How far below the rectangle's top there is room again, if floats leave none. 0 where that isn't known.
   std::int32_t GetBlockedHeight(const Rect& rect) {
     UpdateRaster();
-    return m_raster.GetBlockedHeight(rect);
+    return m_page.raster.GetBlockedHeight(rect);
   }
 
 private:
@@ -103,6 +105,17 @@ private:
     std::int32_t z_order;
     std::uint32_t id;
     std::unique_ptr<ContentBufferSink> content;
+  };
+  // What the attempts and columns so far have made of the page. A rehearsal gives it back as it was.
+  struct PageState {
+    std::unordered_map<std::uint32_t, Obstacle> obstacles;
+    // Where they keep text away, and the rectangles around that. Stale once a float has moved: before the
+    // next look at them, both are drawn anew.
+    FloatRaster raster;
+    AreaQuadtree obstacle_areas;
+    bool is_raster_stale = false;
+    // The second ones go to the next page with their text.
+    std::unordered_set<std::uint32_t> drawn_floats, postponed_floats;
   };
 
   void SetRefPositions(const PaginationCtx& request, std::int32_t column_height,
@@ -121,18 +134,10 @@ private:
 
   PaginationContextCore& m_core;
   std::array<std::vector<Drawing>, 2> m_layers;
-  std::unordered_set<std::uint32_t> m_emitted_floats, m_long_floats;
-  std::unordered_set<std::uint32_t> m_postponed_floats;
-  // Those of the first set that are on this page.
-  std::vector<std::uint32_t> m_floats_of_page;
-
-  // Of all attempts at this page.
-  std::unordered_map<std::uint32_t, Obstacle> m_obstacles;
-  FloatRaster m_raster;
-  // Whether a float has moved since it was drawn.
-  bool m_is_raster_stale = false;
-  AreaQuadtree m_obstacle_areas;
-  // The text of the columns that are done.
+  // Those drawn on the pages before, and those too long for any page.
+  std::unordered_set<std::uint32_t> m_earlier_floats, m_long_floats;
+  PageState m_page;
+  // The text of the columns that are done, also in a rehearsal.
   AreaQuadtree m_text_areas;
   std::int32_t m_bottom_in_cell = 0, m_column_bottom = 0;
 
@@ -140,7 +145,9 @@ private:
   std::unique_ptr<ContentBufferSink> mp_text;
   std::unique_ptr<FloatFilteringBuffer> mp_filter;
   AreaQuadtree m_content_areas;
+  // Whether a float has come or moved, so that further text can be in its way.
   bool m_has_new_obstacles = false;
+  // Whether text stands where a float is, or has made room for one that has left.
   bool m_must_retry = false;
 };
 
