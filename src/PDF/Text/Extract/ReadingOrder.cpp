@@ -165,6 +165,16 @@ private:
     return first;
   }
 
+  // What is read after a block, here after B:
+  //
+  //   A   C
+  //   B
+  //       D
+  //   W W W
+  //
+  // From the top, D is the first that is left. But C stands over it and nowhere under B, so both are of
+  // another column. Then comes W. It stands under B, but under C too, whose column has to be read before: the
+  // answer is C. A heading in the place of D or W counts with the text below it.
   std::optional<std::size_t> NextInFlow(const Block& previous, Range range) {
     std::optional<std::size_t> next;
     Scan(SkipBlocksAbove(previous.box.y2), [&](const Block& block, std::size_t index) {
