@@ -172,9 +172,14 @@ void CloseWordsFromRight(const TextExtractorData& text, const TextExtractorData:
   const std::size_t start = words.front().first_char, end = words.back().first_char + words.back().char_count;
   if (std::none_of(text.GetText().begin() + start, text.GetText().begin() + end, IsReadFromRight)) return;
   std::fill(distances.begin() + start + 1, distances.begin() + end, 0.0F);
-  for (std::size_t i = 1; i < words.size(); ++i)
-    distances[words[i].first_char] = static_cast<float>(
-        GetDistance(text.GetWordQuad(line, words[i - 1]), text.GetWordQuad(line, words[i])));
+  for (std::size_t i = 1; i < words.size(); ++i) {
+    double distance = 1e9;
+    for (const std::size_t before :
+         {words[i - 1].first_char, words[i - 1].first_char + words[i - 1].char_count - 1})
+      for (const std::size_t after : {words[i].first_char, words[i].first_char + words[i].char_count - 1})
+        distance = std::min(distance, GetDistance(text.GetCharQuad(before), text.GetCharQuad(after)));
+    distances[words[i].first_char] = static_cast<float>(distance);
+  }
 }
 
 // For each character, how far it stands from the one before it on its line.
@@ -266,11 +271,31 @@ bool HasPartedLines(const TextExtractorData& text) {
   return false;
 }
 
+// Where Arabic letters follow each other from the left, so do those that share a glyph.
+std::vector<std::uint32_t> TurnLigatures(const TextExtractorData& text,
+                                         std::span<const std::uint32_t> order) {
+  std::vector<std::uint32_t> turned(order.begin(), order.end());
+  const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
+  for (std::size_t start = 0, end = 0; start < order.size(); start = end) {
+    while (end < order.size() && offsets[order[end]] == offsets[order[start]]) ++end;
+    if (end - start == 1 || !IsReadFromRight(text.GetText()[order[start]])) continue;
+    const QuadPoint quad = text.GetCharQuad(order[start]);
+    const auto is_after = [&](std::size_t before, std::size_t after) {
+      const QuadPoint one = text.GetCharQuad(order[before]), other = text.GetCharQuad(order[after]);
+      return AreOnOneLine(one, other) && Dot(other[0] - one[0], quad[1] - quad[0]) > 0;
+    };
+    if ((start > 0 && is_after(start - 1, start)) || (end < order.size() && is_after(start, end)))
+      std::reverse(turned.begin() + start, turned.begin() + end);
+  }
+  return turned;
+}
+
 // Empty for the order that the text has itself. Where the order is that of the content, it has lines, and
 // what follows on one of them belongs to it. Else a column may begin there.
 OrderedText Order(const TextExtractorData& text, const LineBreaks& line_breaks, const std::u16string& units,
-                  std::span<const std::uint32_t> order, bool has_lines) {
-  if (std::is_sorted(order.begin(), order.end()) && !(has_lines && HasPartedLines(text))) return {};
+                  std::span<const std::uint32_t> in_content, bool has_lines) {
+  if (std::is_sorted(in_content.begin(), in_content.end()) && !(has_lines && HasPartedLines(text))) return {};
+  const std::vector<std::uint32_t> order = TurnLigatures(text, in_content);
   // A gap that may be one between words, and one that hardly is.
   constexpr double least_gap = 0.1, column_gap = 1.5, most_line_heights = 2.5;
   OrderedText ordered;
