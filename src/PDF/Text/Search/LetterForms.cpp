@@ -18,6 +18,14 @@ constexpr Row s_rows[] = {
 #include "PDF/Text/Search/LetterForms.inc"
 };
 
+// One for each character in a row, or a blank.
+constexpr struct {
+  char32_t first;
+  std::string_view letters;
+} s_latin_letters[] = {
+#include "PDF/Text/Search/LatinLetters.inc"
+};
+
 template <std::size_t count>
 bool IsInRanges(char16_t unit, const char16_t (&ranges)[count][2]) {
   const auto end = std::partition_point(std::begin(ranges), std::end(ranges),
@@ -38,6 +46,14 @@ std::u16string_view FindPlainLetters(char32_t character) {
     letters.remove_prefix(end + 1);
   }
   return letters.substr(0, letters.find(u' '));
+}
+
+char32_t WithoutLatinAccents(char32_t character) {
+  if (character < s_latin_letters[0].first) return character;
+  for (const auto& [first, letters] : s_latin_letters)
+    if (character >= first && character - first < letters.size() && letters[character - first] != ' ')
+      return letters[character - first];
+  return character;
 }
 
 bool IsUnspacedLetter(char16_t unit) {

@@ -9,6 +9,10 @@ namespace flx::PDF {
 // Empty for a character that the lower case alone makes equal.
 std::u16string_view FindPlainLetters(char32_t character);
 
+// The English letter below the accents of a small one, or with its stroke. Other characters come back as they
+// are.
+char32_t WithoutLatinAccents(char32_t character);
+
 // Whether the scripts of these letters put no blanks between words, and break lines anywhere.
 bool IsUnspacedLetter(char16_t unit);
 

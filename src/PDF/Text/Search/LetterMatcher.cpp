@@ -130,7 +130,14 @@ LetterText ToPattern(std::u16string_view text, bool is_expression) {
   const std::vector<LetterUnit> units = ToLetterUnits(text);
   if (is_expression) return CollectCharacters(units, LineEnds::as_they_are);
   LetterText pattern = CollectLetters(units, /*keeps_hyphens=*/false);
-  return pattern.letters.empty() ? CollectLetters(units, /*keeps_hyphens=*/true) : pattern;
+  if (pattern.letters.empty()) pattern = CollectLetters(units, /*keeps_hyphens=*/true);
+  // "Uber" isn't "über", but who types all in capitals leaves out the accents.
+  bool lacks_accents = true;
+  for (std::size_t i = 0; i < pattern.letters.size(); ++i)
+    lacks_accents = lacks_accents && (pattern.accented[i] == 0 || !IsEnglishLetter(pattern.letters[i]));
+  for (std::size_t i = 0; i < pattern.letters.size() && !lacks_accents; ++i)
+    if (pattern.accented[i] == 0) pattern.accented[i] = pattern.letters[i];
+  return pattern;
 }
 
 }  // namespace

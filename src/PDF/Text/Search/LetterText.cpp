@@ -65,10 +65,12 @@ public:
     gap.answer = std::max(gap.answer, unit.gap);
     gap.has_hyphen |= unit.kind == LetterUnit::e_hyphen;
     gap.has_blank |= unit.kind == LetterUnit::e_blank;
+    gap.has_line_end |= unit.kind == LetterUnit::e_line_end;
   }
 
   void AddCharacter(char32_t character, std::uint32_t index) {
     if (!m_keeps_case) character = ToOpeningBracket(character);
+    m_is_capital = character >= U'A' && character <= U'Z';
     std::u16string_view letters = FindPlainLetters(character);
     if (letters.empty())
       return AddLetter(m_keeps_case ? character : character - Uni::UpperToLowerOffset(character), index);
@@ -90,6 +92,7 @@ public:
     m_letter += letter;
     ComposeLetter(m_letter);
     m_text.letters.resize(m_start);
+    m_text.accented.resize(m_start);
     m_text.to_units.resize(m_start);
     m_text.gaps.resize(m_start + 1);
     for (const char32_t part : m_letter) Append(part);
@@ -98,9 +101,11 @@ public:
   LetterText Finish() && { return std::move(m_text); }
 
 private:
-  // The dot of an i, and the accents that Greek capitals don't have.
+  // The dot of an i, the accents that Greek capitals don't have, and marks that many people leave out.
   bool IsSilent(char32_t mark) const {
-    constexpr char32_t dot_above = 0x0307, diaeresis = 0x0308;
+    constexpr char32_t dot_above = 0x0307, diaeresis = 0x0308, madda = 0x0653, hamza_below = 0x0655;
+    if (m_letter == U"е") return mark == diaeresis;
+    if (m_letter == U"ا") return mark >= madda && mark <= hamza_below;
     const bool is_greek = m_letter.front() >= U'α' && m_letter.front() <= U'ώ';
     return is_greek ? mark != diaeresis && IsCombiningMark(mark) : mark == dot_above && m_letter == U"i";
   }
@@ -113,9 +118,14 @@ private:
 
   void Append(char32_t character) {
     char16_t units[2];
-    const std::size_t count = Uni::CodePoint_to_UTF16Nat(character, units, 2);
+    const char32_t plain = m_keeps_case ? character : WithoutLatinAccents(character);
+    const bool may_lack_accents = m_is_capital && plain == character;
+    const std::size_t count = Uni::CodePoint_to_UTF16Nat(plain, units, 2);
     for (std::size_t i = 0; i < count; ++i) {
       m_text.letters += units[i];
+      m_text.accented += may_lack_accents     ? u'\0'
+                         : plain == character ? units[i]
+                                              : static_cast<char16_t>(character);
       m_text.to_units.push_back(m_index);
       m_text.gaps.emplace_back();
     }
@@ -123,6 +133,8 @@ private:
 
   const bool m_keeps_case;
   LetterText m_text;
+  // The last character.
+  bool m_is_capital = false;
   // The last letter, and where it starts in the form and in the text.
   std::u32string m_letter;
   std::size_t m_start = 0;
@@ -155,10 +167,36 @@ bool Fits(const LetterText::Gap& gap, const LetterText::Gap& wanted, bool is_lon
 
 }  // namespace
 
+bool LetterText::IsCaseless() const {
+  constexpr char16_t first_hebrew_letter = 0x0590;
+  return letters.front() >= first_hebrew_letter;
+}
+
+// Whether its script writes a syllable as one letter.
+bool LetterText::IsSyllabic() const { return letters.front() >= 0x1100; }
+
 // Few letters stand side by side by chance. A syllable of Korean and the like is worth more.
 bool LetterText::IsLong() const {
   constexpr std::size_t long_pattern = 6, long_syllables = 3;
-  return letters.size() >= (letters.front() < 0x1100 ? long_pattern : long_syllables);
+  return letters.size() >= (IsSyllabic() ? long_syllables : long_pattern);
+}
+
+bool LetterText::HasLetterOf(const LetterText& pattern, std::size_t letter, std::size_t index) const {
+  if (letters[index] != pattern.letters[letter]) return false;
+  const char16_t one = accented[index], other = pattern.accented[letter];
+  return one == other || one == 0 || other == 0;
+}
+
+bool LetterText::StartsWord(std::size_t index) const {
+  return index == 0 || index == letters.size() || gaps[index].answer > WordGaps::e_perhaps ||
+         gaps[index].has_blank || gaps[index].has_line_end || IsPunctuation(letters[index]) ||
+         IsPunctuation(letters[index - 1]);
+}
+
+// Arabic writes "and", "to" and the like in one with the word behind them.
+bool LetterText::StartsName(std::size_t index) const {
+  constexpr std::u16string_view prefixes = u"وفبلك";
+  return StartsWord(index) || (prefixes.find(letters[index - 1]) != prefixes.npos && StartsWord(index - 1));
 }
 
 std::optional<TextRange> LetterText::Find(const LetterText& pattern, std::size_t start) const {
@@ -168,7 +206,8 @@ std::optional<TextRange> LetterText::Find(const LetterText& pattern, std::size_t
     if (!has_unexplained) begin = letters.find(pattern.letters, begin);
     if (begin == letters.npos) break;
     int tries = most_tries;
-    const std::size_t end = Match(pattern, {}, begin, tries);
+    const std::size_t end = Match(
+        pattern, {.is_name = pattern.IsCaseless() && pattern.IsLong() && StartsName(begin)}, begin, tries);
     if (end > 0 && (!pattern.gaps.front().has_hyphen || gaps[begin].has_hyphen) &&
         (!pattern.gaps.back().has_hyphen || gaps[end].has_hyphen))
       return TextRange{begin, end};
@@ -179,13 +218,15 @@ std::optional<TextRange> LetterText::Find(const LetterText& pattern, std::size_t
 // Where the rest of the pattern ends, if it stands at the index. Else 0.
 std::size_t LetterText::Match(const LetterText& pattern, Part part, std::size_t index, int& tries) const {
   const std::size_t size = pattern.letters.size();
-  constexpr char16_t first_hebrew_letter = 0x0590;
-  const bool is_long = pattern.IsLong(), is_caseless = pattern.letters.front() >= first_hebrew_letter;
+  const bool is_long = pattern.IsLong(), is_caseless = pattern.IsCaseless();
   for (; part.size < size; ++index) {
-    if (index == letters.size() ||
-        (part.size > 0 && !Fits(gaps[index], pattern.gaps[part.size], is_long, is_caseless)))
-      return 0;
-    if (letters[index] == pattern.letters[part.size]) {
+    if (index == letters.size()) return 0;
+    if (part.size > 0 && !Fits(gaps[index], pattern.gaps[part.size], is_long, is_caseless)) {
+      const bool is_blank = gaps[index].answer == WordGaps::e_other_word && !gaps[index].has_hyphen;
+      if (!part.is_name || !is_blank || pattern.gaps[part.size].answer != WordGaps::e_same_word) return 0;
+      part.word_end = part.size;
+    }
+    if (HasLetterOf(pattern, part.size, index)) {
       ++part.size;
       continue;
     }
@@ -195,13 +236,18 @@ std::size_t LetterText::Match(const LetterText& pattern, Part part, std::size_t 
       const std::size_t unexplained = part.unexplained + end - part.size;
       if (2 * unexplained > size || !MayStandFor(pattern, {part.size, end}, index)) continue;
       if (--tries < 0) return 0;
-      if (const std::size_t match_end = Match(pattern, {end, unexplained}, index + 1, tries))
-        return match_end;
+      Part next = part;
+      next.size = end;
+      next.unexplained = unexplained;
+      if (const std::size_t match_end = Match(pattern, next, index + 1, tries)) return match_end;
     }
     // It may be a stroke that stretches the word.
     if (part.size == 0) return 0;
   }
-  return index;
+  // A name in two words ends with the second one, but for what Korean adds to it.
+  constexpr std::size_t least_syllables = 2;
+  const bool may_go_on = pattern.IsSyllabic() && size - part.word_end >= least_syllables;
+  return part.word_end == 0 || may_go_on || StartsWord(index) ? index : 0;
 }
 
 // Whether the letter at the index, which nothing explains, may be these of the pattern.

@@ -26,17 +26,20 @@ struct LetterUnit {
 std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const float> distances = {});
 
 // The letters of a text or a pattern alone, in the one form that all their codes have in common: without
-// case, and with accents in the letters. What users see of a text is a SearchText.
+// case, and with accents apart or in the letters. What users see of a text is a SearchText.
 struct LetterText {
   struct Gap {
     WordGaps::Answer answer = WordGaps::e_same_word;
-    bool has_hyphen = false, has_blank = false;
+    bool has_hyphen = false, has_blank = false, has_line_end = false;
   };
 
   // The first place from `start` on where the pattern stands, with gaps as it has them.
   std::optional<TextRange> Find(const LetterText& pattern, std::size_t start) const;
 
+  // Without Latin accents, but for the characters of an expression.
   std::u16string letters;
+  // The same with them. 0 for a capital that has none, but may lack them.
+  std::u16string accented;
   // For each, its index among the units.
   std::vector<std::uint32_t> to_units;
   // Before each, and after the last.
@@ -51,8 +54,17 @@ private:
     std::size_t size = 0;
     // Letters that are only supposed to be there.
     std::size_t unexplained = 0;
+    // Names of scripts without capitals are often written in two words, though they were typed in one.
+    bool is_name = false;
+    // Where the first of the two ends, if there are two.
+    std::size_t word_end = 0;
   };
   bool IsLong() const;
+  bool IsCaseless() const;
+  bool IsSyllabic() const;
+  bool HasLetterOf(const LetterText& pattern, std::size_t letter, std::size_t index) const;
+  bool StartsWord(std::size_t index) const;
+  bool StartsName(std::size_t index) const;
   std::size_t Match(const LetterText& pattern, Part part, std::size_t index, int& tries) const;
   bool MayStandFor(const LetterText& pattern, const TextRange& range, std::size_t index) const;
 };
