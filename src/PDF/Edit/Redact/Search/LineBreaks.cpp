@@ -179,7 +179,9 @@ float LineBreaks::GetDistance(const Cell& cell, const Cell& next) const {
   if (!is_next && cell.word_count < least_words && 2 * CountBeside(next) > CountBeside(cell))
     return WordGaps::s_next_column;
   if (room > next.first_letter_width) return WordGaps::s_next_word;
-  return cell.word_count == 1 ? WordGaps::s_in_word : 0;
+  // Only cells are narrower than a word.
+  const bool is_cell = CountBeside(cell) > 1 || CountBeside(next) > 1;
+  return is_cell && cell.word_count == 1 ? WordGaps::s_in_word : 0;
 }
 
 OrderedText LineBreaks::ReadColumns(const OrderedText& in_layout) const {
