@@ -15,7 +15,10 @@ void Optimize(const Arguments& arguments) {
   InputGuard guard(input);
   flx::PDF::PDFDoc doc = Open(input, arguments);
   const std::uintmax_t old_size = fs::file_size(input);
-  flx::PDF::Optimizer().Optimize(doc);
+  // In a scan, letters mustn't become others, nor thin lines vanish.
+  flx::PDF::Optimizer::MonoImageSettings scans;
+  scans.m_compression_mode = scans.e_lossless_jbig2;
+  flx::PDF::Optimizer().Optimize(doc, {}, {}, scans);
   flx::SDF::TempFile optimized;
   optimized.OpenTempFile();  // nobody else may read it
   const std::string path = optimized.CreateName().ConvertToUtf8();

@@ -165,9 +165,12 @@ void EncodeBitmap(ArithmeticEncoder& encoder, JBIG2::Contexts& contexts, const S
   }
 }
 
+// Which pixels in front and above it tell what to expect of one.
+constexpr std::uint8_t s_adaptive_pixels[] = {3, 0xFF, 0xFD, 0xFF, 2, 0xFE, 0xFE, 0xFE};
+
 Bytes EncodeDictionary(const std::vector<Symbol>& symbols) {
-  // No flags, and the adaptive pixels.
-  Bytes data = {0, 0, 3, 0xFF, 0xFD, 0xFF, 2, 0xFE, 0xFE, 0xFE};
+  Bytes data = {0, 0};  // no flags
+  data.insert(data.end(), std::begin(s_adaptive_pixels), std::end(s_adaptive_pixels));
   Append32(data, symbols.size());  // exported
   Append32(data, symbols.size());  // new
 
@@ -256,7 +259,33 @@ Bytes EncodeTextRegion(int width, int height, std::span<Mark> marks, std::size_t
   return data;
 }
 
+// With black as 1, and a white border.
+Common::PixPtr MakePix(std::span<const std::uint8_t> rows, int width, int height, int border) {
+  Bytes inverted(rows.size());
+  std::transform(rows.begin(), rows.end(), inverted.begin(), std::bit_not<std::uint8_t>());
+  return Common::PixPtr(pixAddBorder(Common::CreatePix(inverted, width, height, 1).get(), border, 0));
+}
+
+constexpr std::uint8_t s_dictionary = 0, s_text_region = 6, s_lossless_region = 39, s_page_information = 48;
+constexpr std::uint8_t s_refers_to_none = 0, s_is_kept = 1, s_refers_to_one_that_is_kept = 1 << 5 | 2;
+
 }  // namespace
+
+std::vector<std::uint8_t> EncodeLosslessJBIG2(std::span<const std::uint8_t> rows, int width, int height) {
+  const Symbol page = {width, height, MakePix(rows, width, height, s_symbol_border)};
+  FLX_CHECK(page.pix, s_failure);
+  Bytes data = StartArea(width, height);
+  data.pop_back();  // It has one byte of flags less than a text region.
+  data.insert(data.end(), std::begin(s_adaptive_pixels), std::end(s_adaptive_pixels));
+  ArithmeticEncoder encoder;
+  JBIG2::Contexts pixels(1 << 16);
+  EncodeBitmap(encoder, pixels, page);
+  encoder.FinishInto(data);
+  Bytes out;
+  AppendSegment(out, 0, {s_page_information, s_refers_to_none, 1}, StartArea(width, height));
+  AppendSegment(out, 1, {s_lossless_region, s_refers_to_none, 1}, data);
+  return out;
+}
 
 void JBIG2Encoder::ClasserDeleter::operator()(JbClasser* classer) const { jbClasserDestroy(&classer); }
 
@@ -267,10 +296,7 @@ JBIG2Encoder::JBIG2Encoder(int max_width, int max_height, float threshold)
 }
 
 void JBIG2Encoder::AddPage(std::span<const std::uint8_t> rows, int width, int height) {
-  Bytes inverted(rows.size());
-  std::transform(rows.begin(), rows.end(), inverted.begin(), std::bit_not<std::uint8_t>());
-  const Common::PixPtr pix(
-      pixAddBorder(Common::CreatePix(inverted, width, height, 1).get(), s_page_border, 0));
+  const Common::PixPtr pix = MakePix(rows, width, height, s_page_border);
   const int first_mark = numaGetCount(mp_classer->naclass);
   const bool is_added = pix && jbAddPage(mp_classer.get(), pix.get()) == 0;
   FLX_CHECK(is_added, s_failure);
@@ -278,18 +304,17 @@ void JBIG2Encoder::AddPage(std::span<const std::uint8_t> rows, int width, int he
 }
 
 JBIG2Encoder::Result JBIG2Encoder::Encode() const {
-  constexpr std::uint8_t dictionary = 0, text_region = 6, page_information = 48;
-  constexpr std::uint8_t refers_to_none = 0, is_kept = 1, refers_to_one_that_is_kept = 1 << 5 | 2;
   const std::vector<Symbol> symbols = GetSymbols(*mp_classer);
   std::vector<Mark> all_marks = GetMarks(*mp_classer, symbols);
   Result result;
-  AppendSegment(result.globals, 0, {dictionary, refers_to_none | is_kept, 0}, EncodeDictionary(symbols));
+  AppendSegment(result.globals, 0, {s_dictionary, s_refers_to_none | s_is_kept, 0},
+                EncodeDictionary(symbols));
   for (const Page& page : m_pages) {
     Bytes& out = result.pages.emplace_back();
-    AppendSegment(out, 1, {page_information, refers_to_none, 1}, StartArea(page.width, page.height));
+    AppendSegment(out, 1, {s_page_information, s_refers_to_none, 1}, StartArea(page.width, page.height));
     const std::span marks(all_marks.begin() + page.first_mark, all_marks.begin() + page.end_mark);
     if (marks.empty()) continue;
-    AppendSegment(out, 2, {text_region, refers_to_one_that_is_kept, 0, 1},
+    AppendSegment(out, 2, {s_text_region, s_refers_to_one_that_is_kept, 0, 1},
                   EncodeTextRegion(page.width, page.height, marks, symbols.size()));
   }
   return result;

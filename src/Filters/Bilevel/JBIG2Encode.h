@@ -40,4 +40,7 @@ private:
   std::vector<Page> m_pages;
 };
 
+// Codes one page without loss. Rows as above.
+std::vector<std::uint8_t> EncodeLosslessJBIG2(std::span<const std::uint8_t> rows, int width, int height);
+
 }  // namespace flx::Filters

@@ -32,6 +32,18 @@ std::vector<std::uint8_t> ReadSamples(const SDF::Obj& stream) {
   return samples;
 }
 
+void CompressWithoutLoss(SDF::Obj& stream) {
+  try {
+    const Image image(&stream);
+    stream.SetStreamData(
+        Filters::EncodeLosslessJBIG2(ReadSamples(stream), image.GetImageWidth(), image.GetImageHeight()),
+        nullptr);
+    stream.PutName(SDF::e_Filter, "JBIG2Decode");
+  } catch (const std::exception&) {
+    // The image is only larger than it might be.
+  }
+}
+
 }  // namespace
 
 ImageQueue& ImageQueue::Of(SDF::SDFDoc& doc) {
@@ -40,7 +52,9 @@ ImageQueue& ImageQueue::Of(SDF::SDFDoc& doc) {
   return static_cast<ImageQueue&>(*queue);
 }
 
-void ImageQueue::AddJBIG2Image(SDF::Obj& image) { m_jbig2_images.push_back({image.GetDirect()}); }
+void ImageQueue::AddJBIG2Image(SDF::Obj& image, bool is_lossless) {
+  m_jbig2_images.push_back({image.GetDirect(), is_lossless});
+}
 void ImageQueue::AddTempPNGImage(SDF::Obj& image) { m_png_images.push_back(image.GetDirect()); }
 
 void ImageQueue::SetAlternative(SDF::Obj& image, SDF::Obj& alternative) {
@@ -71,7 +85,8 @@ void ImageQueue::Compress() {
 void ImageQueue::CompressJBIG2Images() {
   std::vector<SDF::Obj*> images;
   for (const Entry& entry : m_jbig2_images) {
-    if (IsBitonal(entry.image)) images.push_back(entry.image);
+    if (!IsBitonal(entry.image)) continue;
+    entry.is_lossless ? CompressWithoutLoss(*entry.image) : images.push_back(entry.image);
   }
   for (std::span<SDF::Obj* const> rest = images; !rest.empty();) {
     const std::size_t count = std::clamp<std::size_t>(std::max(m_share_pages, 1), 1, rest.size());

@@ -14,8 +14,8 @@ public:
   static ImageQueue& Of(SDF::SDFDoc& doc);
   explicit ImageQueue(SDF::SDFDoc& doc) : m_doc(doc) {}
 
-  // The two settings hold for all images of the document, and the last ones given count.
-  void AddJBIG2Image(SDF::Obj& image);
+  // The two settings hold for all images of the document that aren't lossless, and the last ones given count.
+  void AddJBIG2Image(SDF::Obj& image, bool is_lossless = false);
   void SetSharePages(std::int32_t count) { m_share_pages = count; }
   void SetThreshold(double threshold) { m_threshold = threshold; }
   // Another stream of the document, to which nothing refers. It takes the place of the queued image if it
@@ -33,6 +33,7 @@ private:
   // The streams themselves, which keep their addresses when numbers are swapped. Null once freed.
   struct Entry {
     SDF::Obj* image;
+    bool is_lossless = false;
     SDF::Obj* alternative = nullptr;
   };
 

@@ -54,6 +54,11 @@ std::unique_ptr<Obj> MakeHints(const ImagePlan& plan) {
   return hints;
 }
 
+// How small it gets is known only at the save.
+bool IsJBIG2(const ImagePlan& plan) {
+  return plan.encoding == Encoding::jbig2 || plan.encoding == Encoding::lossless_jbig2;
+}
+
 bool DescribesData(const SDF::Name& key) {
   constexpr std::string_view keys[] = {"Length", "Filter",  "DecodeParms",  "DL",
                                        "F",      "FFilter", "FDecodeParms", "Decode"};
@@ -208,8 +213,7 @@ void ImageJob::Encode(std::span<const std::uint8_t> samples) {
 
 void ImageJob::Apply() const {
   const bool must_shrink = m_bands.size() == 1 && !m_plan.always_replaces;
-  // How small JBIG2 gets is known only at the save.
-  const bool is_decided_later = must_shrink && m_plan.encoding == Encoding::jbig2;
+  const bool is_decided_later = must_shrink && IsJBIG2(m_plan);
   if (must_shrink && !is_decided_later && m_bands[0].data.size() >= m_dict.GetRawStreamLength()) return;
   Obj& replacement = m_bands.size() == 1 ? CreateImage(m_bands[0]) : CreateFormOfSlices();
   if (is_decided_later) ImageQueue::Of(m_doc).SetAlternative(replacement, m_dict);
@@ -231,9 +235,9 @@ Obj& ImageJob::CreateImage(const Band& band) const {
   // Any other space is the old one, which came with the entries.
   if (const char* const name = m_space.GetDeviceName(); name && !m_image.IsImageMask())
     image.PutName(SDF::e_ColorSpace, name);
-  if (m_plan.encoding == Encoding::jbig2) {
+  if (IsJBIG2(m_plan)) {
     ImageQueue& queue = ImageQueue::Of(m_doc);
-    queue.AddJBIG2Image(image);
+    queue.AddJBIG2Image(image, m_plan.encoding == Encoding::lossless_jbig2);
     queue.SetThreshold(m_plan.jbig2_threshold);
   }
   return image;

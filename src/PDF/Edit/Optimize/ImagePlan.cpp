@@ -1,5 +1,7 @@
 #include "PDF/Edit/Optimize/ImagePlan.h"
 
+#include <utility>
+
 #include "PDF/Image/Image.h"
 #include "SDF/Values.h"
 
@@ -64,11 +66,16 @@ private:
 
   // These two answer whether the encoding alone is a reason to replace the image.
   bool ChooseEncoding(const MonoImageSettings& settings) {
-    constexpr Encoding by_mode[] = {Encoding::jbig2, Encoding::flate, Encoding::none};
+    constexpr Encoding by_mode[] = {Encoding::jbig2, Encoding::flate, Encoding::none,
+                                    Encoding::lossless_jbig2};
     if (settings.m_compression_mode < std::size(by_mode))
       m_plan.encoding = by_mode[settings.m_compression_mode];
     if (m_has_color_key && m_plan.encoding == Encoding::jbig2) m_plan.encoding = Encoding::flate;
     m_plan.jbig2_threshold = settings.m_jbig2_threshold;
+    if (m_plan.encoding == Encoding::lossless_jbig2) {
+      const bool is_too_fine = std::exchange(m_plan.scale, std::nullopt).has_value();
+      return (settings.m_force_recompression || is_too_fine) && GetPresentEncoding() != Encoding::jbig2;
+    }
     return settings.m_force_recompression &&
            (m_plan.encoding == Encoding::none || m_plan.encoding != GetPresentEncoding());
   }

@@ -14,7 +14,7 @@ struct ImagePolicy {
 
 // What is to be done to one image.
 struct ImagePlan {
-  enum class Encoding { creators_choice, none, flate, jpeg, jpeg2000, jbig2 };
+  enum class Encoding { creators_choice, none, flate, jpeg, jpeg2000, jbig2, lossless_jbig2 };
 
   Encoding encoding = Encoding::creators_choice;
   double jpeg_quality = 0, jbig2_threshold = 0;

@@ -28,7 +28,8 @@ struct ImageSettings {
 // For images of one bit a pixel. Downsampling them drops thin lines.
 struct MonoImageSettings {
   // JBIG2 is lossy: characters that look alike can be exchanged, the more so the lower the threshold.
-  enum CompressionMode : std::uint32_t { e_jbig2, e_flate, e_none };
+  // With `e_lossless_jbig2`, images that are too fine keep their size, and are only coded anew.
+  enum CompressionMode : std::uint32_t { e_jbig2, e_flate, e_none, e_lossless_jbig2 };
   enum DownsampleMode : std::uint32_t { e_off, e_default };
 
   std::uint64_t m_max_pixels = UINT64_MAX;

@@ -155,6 +155,28 @@ TEST(Optimizer, MakesBitonalImagesJBIG2AtTheSave) {
   EXPECT_NEAR(page.GetInk(), 1200, 40);
 }
 
+TEST(Optimizer, CanCodeFineBitonalImagesWithoutLoss) {
+  std::string rows;
+  std::mt19937 random;
+  // Specks in every eighth byte.
+  for (int i = 0; i < 800 * 100; ++i) rows += static_cast<char>(random() % 8 == 0 ? 1 << random() % 8 : 0);
+  DrawnPage page("40 0 0 40 0 0 cm /I Do /J Do", "/XObject << /I 5 0 R /J 6 0 R >>");
+  const std::string entries = "/Subtype /Image /BitsPerComponent 1 /ColorSpace /DeviceGray";
+  page.AddStream(5, entries + " /Width 800 /Height 800", rows);
+  page.AddStream(6, entries + " /Width 80 /Height 80", rows.substr(0, 800));
+  Optimizer().Optimize(page.GetDoc(), {}, {},
+                       {.m_compression_mode = Optimizer::MonoImageSettings::e_lossless_jbig2});
+  page.GetDoc().GetSDFDoc().Save(SDF::SaveRemoveUnused, nullptr, "%PDF-1.7");
+  const SDF::Obj& images = *page.GetPage().GetResourceDict()->FindObj("XObject");
+  const Image fine(images.DictBegin().Value());
+  EXPECT_EQ(fine.GetCompressionKind(), Image::e_jbig2);
+  std::vector<std::uint8_t> samples;
+  Filters::FilterReader(*fine.GetImageData()).ReadAll(samples);
+  EXPECT_TRUE(
+      std::equal(samples.begin(), samples.end(), SDF::AsBytes(rows).begin(), SDF::AsBytes(rows).end()));
+  EXPECT_NE(Image((++images.DictBegin()).Value()).GetCompressionKind(), Image::e_jbig2);
+}
+
 TEST(Optimizer, SlicesImagesWithTooManyPixels) {
   DrawnPage page("40 0 0 40 0 0 cm /I Do", "/XObject << /I 5 0 R >>");
   page.AddStream(5, "/Subtype /Image /Width 10 /Height 20 " + s_gray,
