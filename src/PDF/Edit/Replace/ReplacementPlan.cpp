@@ -7,6 +7,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
+#include "FontSupport/Bidi.h"
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Content/Read/ContentAllowance.h"
 #include "PDF/Content/Read/ElementReader.h"
@@ -63,6 +64,8 @@ private:
   };
 
   void FindMarkers();
+  void ReadLines();
+  Highlights JoinPieces(const Highlights& pieces) const;
   void AddMarker(const Highlights& lines, const UString& replacement);
   void ScanContent();
   void ScanImage(const Element& image, std::size_t index);
@@ -70,6 +73,7 @@ private:
   bool IsInTextRegion(const Element& text, const CharData& character);
   void ComputeLineShifts();
   void ShiftLine(std::span<const std::uint32_t> line);
+  bool IsFromRight(std::span<const std::uint32_t> line) const;
   double KeepOnPage(std::span<const std::uint32_t> line, double growth);
 
   ContentReplacer& m_replacer;
@@ -91,11 +95,10 @@ private:
 
 void ReplacementPlanner::FindMarkers() {
   TextExtractor extractor;
-  extractor.Begin(m_page);
-  m_text.emplace(extractor.GetData(), 1);
+  extractor.Begin(m_page, nullptr, TextExtractor::e_logical_order);
   SearchedPage page(extractor.GetData(), 1);
   const SearchText& text = page.GetSearchText({.keeps_hyphens = true});
-  const std::unique_ptr<Regex> pattern = Regex::Compile(uR"(\[[\w,\s]+\])", false);
+  const std::unique_ptr<Regex> pattern = Regex::Compile(uR"(\[[\w\p{M}\x{200C}\x{200D},\s]+\])", false);
   const std::size_t start_length = m_replacer.m_start_delimiter.Length();
   for (auto hit = pattern->Find(text.units, 0); hit; hit = pattern->Find(text.units, hit->end)) {
     if (!text.IsWholeWord(*hit)) continue;
@@ -109,8 +112,40 @@ void ReplacementPlanner::FindMarkers() {
     if (marker == m_replacer.m_markers.end()) continue;
     Highlights lines;
     page.AddHighlights(shown, false, lines);
-    AddMarker(lines, marker->second);
+    if (!m_text) ReadLines();
+    AddMarker(JoinPieces(lines), marker->second);
   }
+}
+
+// From left to right, whatever their direction: that is how they close up.
+void ReplacementPlanner::ReadLines() {
+  TextExtractor extractor;
+  extractor.Begin(m_page);
+  m_text.emplace(extractor.GetData(), 1);
+}
+
+// Brackets come apart from letters that run the other way.
+Highlights ReplacementPlanner::JoinPieces(const Highlights& pieces) const {
+  const auto get_quad = [&](std::int64_t position) {
+    return m_text->GetText().GetCharQuad(m_text->FindChars(position, position + 1).front());
+  };
+  Highlights lines;
+  std::optional<Highlights::Entry> line;
+  for (const Highlights::Entry& piece : pieces.GetEntries()) {
+    const std::int64_t end = line ? std::int64_t{line->position} + line->length : 0;
+    const bool goes_on =
+        line && m_text->FindChars(end, piece.position).empty() &&
+        GetQuadBBox(get_quad(line->position))
+            .Contains(GetQuadCenter(get_quad(line->position)).x, GetQuadCenter(get_quad(piece.position)).y);
+    if (goes_on) {
+      line->length = piece.position + piece.length - line->position;
+    } else {
+      if (line) lines.Add(*line);
+      line = piece;
+    }
+  }
+  if (line) lines.Add(*line);
+  return lines;
 }
 
 // The replacement stands on the first of the marker's lines.
@@ -147,7 +182,8 @@ void ReplacementPlanner::ShiftLine(std::span<const std::uint32_t> line) {
   for (const std::uint32_t position : line) {
     if (const auto marker = m_markers.find(position); marker != m_markers.end()) gain += marker->second.gain;
   }
-  double shift = gain < 0 ? KeepOnPage(line, -gain) : 0;
+  // Where text runs to the left, the line ends there.
+  double shift = IsFromRight(line) ? -gain : gain < 0 ? KeepOnPage(line, -gain) : 0;
   for (std::size_t i = 0; i < line.size(); ++i) {
     const std::uint32_t position = line[i];
     if (shift != 0) {
@@ -159,6 +195,16 @@ void ReplacementPlanner::ShiftLine(std::span<const std::uint32_t> line) {
     }
     if (const auto marker = m_markers.find(position); marker != m_markers.end()) shift += marker->second.gain;
   }
+}
+
+bool ReplacementPlanner::IsFromRight(std::span<const std::uint32_t> line) const {
+  std::u16string letters;
+  for (const std::uint32_t position : line) {
+    // What comes in place of a marker tells nothing of the line.
+    if (m_plan.characters.contains(position)) continue;
+    letters += m_text->GetText().GetText()[m_text->FindChars(position, position + std::int64_t{1}).front()];
+  }
+  return !letters.empty() && FontSupport::IsMostlyRightToLeft(letters);
 }
 
 // A line that grows beyond the edge of the page ends where it did, as what stands at the right edge is mostly
