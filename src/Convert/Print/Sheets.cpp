@@ -27,11 +27,14 @@ constexpr std::uint32_t s_most_pages_in_line = 256;
 double GetWidth(const Rect& box) { return std::fabs(box.x2 - box.x1); }
 double GetHeight(const Rect& box) { return std::fabs(box.y2 - box.y1); }
 
-void RemoveScreenAnnotations(const Page& page) {
+// Those that are only for the screen, and on demand all but the fields.
+void RemoveAnnotations(const Page& page, bool keeps_only_fields) {
   Obj* const annots = SDF::FindArray(page.GetSDFObj(), SDF::e_Annots);
   for (std::size_t i = annots ? annots->Size() : 0; i > 0; --i) {
     const Annot annot(annots->GetAt(i - 1));
-    if (annot.IsValid() && !annot.GetFlag(Annot::e_print)) annots->EraseAt(i - 1);
+    if (!annot.IsValid()) continue;
+    if (!annot.GetFlag(Annot::e_print) || (keeps_only_fields && annot.GetType() != Annot::e_Widget))
+      annots->EraseAt(i - 1);
   }
 }
 
@@ -215,13 +218,8 @@ std::uint32_t ComposeSheets(const SheetLayout& layout, const PDFDoc& source,
 
   const std::size_t old_layer_count = CountLayers(output);
   std::vector<Page> pages = output.ImportPages(GetSelectedPages(source, selected_pages));
-  for (const Page& page : pages) {
-    if (layout.m_annotations == SheetLayout::e_without_annotations) {
-      page.GetSDFObj()->Erase(SDF::e_Annots);
-    } else {
-      RemoveScreenAnnotations(page);
-    }
-  }
+  for (const Page& page : pages)
+    RemoveAnnotations(page, layout.m_annotations == SheetLayout::e_without_annotations);
   if (layout.m_annotations == SheetLayout::e_with_comment_summary)
     AppendCommentSummary(source, selected_pages, pages, output);
   if (layout.mp_layer_visibility)

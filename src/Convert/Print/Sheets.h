@@ -18,6 +18,7 @@ struct SheetLayout {
   enum CellOrder : int { e_by_rows, e_by_rows_from_right, e_by_columns, e_by_columns_from_right };
   // The last one scales every page by the scale limit.
   enum Scaling : int { e_actual_size, e_fit, e_shrink_to_fit, e_fixed_scale };
+  // Fields are part of the form, and always there.
   enum Annotations : int { e_without_annotations, e_with_annotations, e_with_comment_summary };
 
   // An empty box is US Letter. Decides whether the sheet is a landscape one.

@@ -128,12 +128,14 @@ TEST(PrintSheets, OnlyPrintableAnnotationsAreShown) {
   const PDFDoc source =
       MakeSource({"/Annots [<< /Subtype /Stamp /F 4 /Rect [0 100 50 150] /AP << /N 51 0 R >> >> << /Subtype "
                   "/Stamp /Rect [50 100 "
-                  "100 150] /AP << /N 52 0 R >> >>]"});
+                  "100 150] /AP << /N 52 0 R >> >>]",
+                  "/Annots [<< /Subtype /Widget /F 4 /Rect [0 100 50 150] /AP << /N 51 0 R >> >>]"});
   SheetLayout layout;
   layout.SetPaperBox(Rect(0, 0, 100, 200));
   EXPECT_EQ(Compose(layout, source, {1}), "x10,110 a10,10 |");
   layout.m_annotations = SheetLayout::e_without_annotations;
   EXPECT_EQ(Compose(layout, source, {1}), "a10,10 |");
+  EXPECT_EQ(Compose(layout, source, {2}), "x10,110 b10,10 |") << "answers are part of the form";
   EXPECT_EQ(source.GetPage(1).GetNumAnnots(), 2U);
 }
 
