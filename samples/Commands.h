@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -83,6 +84,24 @@ private:
 // Whether a signature field of the document has a value. SaveTo warns when it is about to end.
 bool IsSigned(const flx::PDF::PDFDoc& doc);
 void WarnOfLostSignatures();
+// Whether it has the structure that screen readers use.
+bool HasTags(const flx::PDF::PDFDoc& doc);
+void WarnOfLeftTags(const std::string& path, const flx::PDF::PDFDoc& source);
+// For a change that may break the rules of PDF/A. Begins before the output is written, which may be the
+// input.
+class ArchiveWatch {
+public:
+  ArchiveWatch(const Arguments& arguments, const flx::PDF::PDFDoc& doc);
+  // Says so when a document that was PDF/A isn't any more.
+  void Check(const std::string& output) const;
+
+private:
+  // 0 for other documents.
+  int m_part = 0;
+  std::set<int> m_errors;
+};
+// Before a save: new text may be in no installed font.
+void WarnOfMissingCharacters(const flx::PDF::PDFDoc& doc);
 // Unless the author's signature allows such a change.
 void WarnOfForbiddenChange(const flx::PDF::PDFDoc& doc, flx::PDF::acroforms::AllowedChanges change);
 void WarnOfLeftAttachments(const std::string& path);

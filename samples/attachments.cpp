@@ -124,7 +124,9 @@ void Attach(const Arguments& arguments) {
     names.Put(key, file.GetSDFObj());
     if (is_pdfa_3) Associate(doc, file);
   }
+  const ArchiveWatch archive(arguments, doc);
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
+  archive.Check(arguments.operands[1]);
   WarnOfForbiddenChange(doc, AllowedChanges::all);
 }
 
@@ -139,10 +141,12 @@ void Extract(const Arguments& arguments) {
     if (!file.IsValid() || !file.GetSDFObj()->IsDict() || !file.GetSDFObj()->FindObj("EF")) continue;
     ++count;
     const std::string name = ToLine(file.GetFileName());
-    const fs::path path = FindFreePath(folder, name.empty() ? "attachment" : name);
+    fs::path path = folder / name;
     try {
+      path = FindFreePath(folder, name.empty() ? "attachment" : name);
       if (!Extract(file, path)) damaged += " " + path.string();
-    } catch (const flx::Common::Exception&) {
+    } catch (const std::exception&) {
+      // Its name may be too long for the disk.
       failed += " " + path.string();
     }
   }

@@ -77,6 +77,7 @@ void AppendPDF(PDFDoc& doc, const PDFDoc& source, const std::string& path) {
   if (count == 0) throw std::runtime_error("The document has no pages");
   doc.InsertPages(doc.GetPageCount() + 1, source, {1, count}, flx::PDF::e_insert_bookmark);
   WarnOfLeftAttachments(path, source);
+  WarnOfLeftTags(path, source);
 }
 
 void Append(PDFDoc& doc, const std::string& path) {
@@ -131,5 +132,6 @@ void Convert(const Arguments& arguments) {
   if (!arguments.Has("--output")) CheckOutput(output, inputs);
   auto [doc, was_protected] = ReadInputs(inputs, arguments);
   Write(doc, output);
+  if (inputs.size() == 1 && IsPDF(inputs[0]) && !IsPDF(output)) WarnOfLeftTags(inputs[0], doc);
   if (was_protected && !(IsPDF(output) && doc.GetSDFDoc().GetSecurityHandler())) WarnOfOpenOutput(output);
 }

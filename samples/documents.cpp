@@ -1,4 +1,5 @@
 // What all commands share: opening documents, and saving them.
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
@@ -19,6 +20,8 @@
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Content/Syntax/ContentInput.h"
+#include "PDF/Font/Creation/EmbeddedFontWriter.h"
+#include "PDF/PDFA/PDFACompliance.h"
 #include "SDF/Damage.h"
 #include "SDF/DocImpl.h"
 #include "SDF/Document/NameTree.h"
@@ -228,6 +231,53 @@ void WarnOfLostSignatures() {
       "The signatures don't hold for the new file. Updates keep them: fill, attach, sign and save "
       "--incremental.\n",
       stderr);
+}
+
+bool HasTags(const PDFDoc& doc) {
+  const Obj* const root = flx::SDF::FindDict(doc.GetSDFDoc().GetRoot(), "StructTreeRoot");
+  const Obj* const kids = root ? root->FindObj("K") : nullptr;
+  return kids && !(kids->IsArray() && kids->Size() == 0);
+}
+
+void WarnOfLeftTags(const std::string& path, const PDFDoc& source) {
+  if (HasTags(source))
+    std::fprintf(stderr, "The tags of %s for screen readers were left out\n", path.c_str());
+}
+
+namespace {
+
+// What violates the basic level of that part.
+std::set<int> FindArchiveErrors(const std::string& path, int part, const std::string& password) {
+  using namespace flx::PDF::PDFA;
+  const Conformance level = part == 1 ? e_Level1B : part == 2 ? e_Level2B : e_Level3B;
+  const PDFACompliance result(false, ToPath(path), password.empty() ? nullptr : password.c_str(), level);
+  std::set<int> errors;
+  for (int i = 0; i < result.ErrorCount(); ++i) errors.insert(result.ErrorAt(i));
+  return errors;
+}
+
+}  // namespace
+
+ArchiveWatch::ArchiveWatch(const Arguments& arguments, const PDFDoc& doc)
+    : m_part(flx::PDF::Annots::GetPDFAPart(doc.GetSDFDoc())) {
+  try {
+    if (m_part > 0) m_errors = FindArchiveErrors(arguments.operands[0], m_part, GetPassword(arguments));
+  } catch (const flx::Common::Exception&) {
+    m_part = 0;
+  }
+}
+
+void ArchiveWatch::Check(const std::string& output) const {
+  if (m_part == 0 || !fs::is_regular_file(output)) return;
+  const std::set<int> errors = FindArchiveErrors(output, m_part, {});
+  if (!std::includes(m_errors.begin(), m_errors.end(), errors.begin(), errors.end()))
+    std::fprintf(stderr, "The document was PDF/A, but %s isn't\n", output.c_str());
+}
+
+void WarnOfMissingCharacters(const PDFDoc& doc) {
+  const std::size_t count = flx::PDF::Fnt::CountMissingCharacters(doc.GetSDFDoc());
+  if (count > 0)
+    std::fprintf(stderr, "Characters that can't be seen, since no font shows them: %zu\n", count);
 }
 
 void WarnOfForbiddenChange(const PDFDoc& doc, flx::PDF::acroforms::AllowedChanges change) {

@@ -116,7 +116,12 @@ void FillForm(const Arguments& arguments) {
   for (const auto& [field, choice] : rest.choices)
     Complain("The field " + ToLine(field) + " has no choice " + ToLine(choice) + ", and stays as it is",
              "choice");
+  for (const auto& [field, answer] : rest.lost_answers)
+    Complain("The field " + ToLine(field) + " said " + ToLine(answer) + ", and is empty now as in " +
+                 arguments.operands[2],
+             "answer");
   // An update leaves signatures valid.
+  WarnOfMissingCharacters(doc);
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
   TellCutValues(data, doc);
   if (HasDynamicXFA(doc.GetSDFDoc()) && data.GetFieldIterator() != FDFDoc::GetFieldIteratorEnd())

@@ -124,7 +124,7 @@ const std::vector<Command> s_commands = {
 
     {"print", "FILE",
      "Prints on the default printer or on another. --to keeps the sheets as a file, --preview as pictures, "
-     "with their number for %d",
+     "with their number for %d. The paper is Letter unless --paper names another",
      s_print_options, StartPrint},
     {"sign",
      "IN OUT KEY.p12",
@@ -139,7 +139,9 @@ const std::vector<Command> s_commands = {
      Save},
     {"optimize",
      "IN OUT",
-     "A smaller file: equal streams are merged, and fine images come down to 150 dpi",
+     "A smaller file: equal streams are merged, and fine images come down to 150 dpi. Scans in black and "
+     "white "
+     "lose nothing",
      {},
      Optimize},
     {"rewrite", "IN OUT", "Reads all pages element by element and writes them back", {}, Rewrite},

@@ -83,7 +83,11 @@ void CheckPDFA(const Arguments& arguments) {
   const std::string output = arguments.Get("--convert");
   guard.CheckOutput(output);
   CopyTo(output, converted.CreateName().ConvertToUtf8());
-  if (IsSigned(flx::PDF::PDFDoc(converted.CreateName()))) WarnOfLostSignatures();
+  const flx::PDF::PDFDoc result(converted.CreateName());
+  if (IsSigned(result)) WarnOfLostSignatures();
+  if (arguments.operands[1][1] == 'a' && !HasTags(result))
+    std::fprintf(stderr, "The document has no tags for screen readers, so %s only claims to have them\n",
+                 output.c_str());
   using namespace flx::PDF::PDFA;
   if (HasError(conversion, {e_annot_hidden, e_annot_no_view}))
     std::fprintf(stderr, "Annotations that were hidden can be seen in %s\n", output.c_str());

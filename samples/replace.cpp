@@ -14,6 +14,7 @@ void Replace(const Arguments& arguments) {
                      UString(arguments.operands[3], UString::e_utf8));
   std::size_t count = 0;
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) count += replacer.Process(*page);
+  WarnOfMissingCharacters(doc);
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
   if (replacer.CountCutLines() > 0)
     std::fprintf(stderr, "Lines that run over the edge of their page: %zu\n", replacer.CountCutLines());

@@ -71,14 +71,12 @@ Field AddSignatureField(PDFDoc& doc) {
   return field;
 }
 
-// Where the author wants the signature. None when there are several such places.
-Field FindEmptySignatureField(const PDFDoc& doc) {
-  Field found;
-  for (auto field = doc.GetFieldIterator(); field != doc.FieldEnd(); ++field) {
-    if (!field->IsValid() || field->GetType() != Field::e_signature || field->GetValue()) continue;
-    if (found.IsValid()) return Field();
-    found = *field;
-  }
+// Where the author wants signatures.
+std::vector<Field> FindEmptySignatureFields(const PDFDoc& doc) {
+  std::vector<Field> found;
+  for (auto field = doc.GetFieldIterator(); field != doc.FieldEnd(); ++field)
+    if (field->IsValid() && field->GetType() == Field::e_signature && !field->GetValue())
+      found.push_back(*field);
   return found;
 }
 
@@ -119,8 +117,11 @@ void CopyPages(const Arguments& arguments) {
     doc.SetSecurityHandler(std::move(copy));
   }
   guard.CheckOutput(arguments.operands[1]);
+  const ArchiveWatch archive(arguments, source);
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
+  archive.Check(arguments.operands[1]);
   WarnOfLeftAttachments(arguments.operands[0], source);
+  WarnOfLeftTags(arguments.operands[0], source);
 }
 
 void Sign(const Arguments& arguments) {
@@ -142,8 +143,9 @@ void Sign(const Arguments& arguments) {
   const Validity validity = signer->GetCertificateValidity();
   PDFDoc doc = Open(arguments.operands[0], arguments);
   const std::uint64_t signer_id = doc.AddSignatureHandler(std::move(signer));
-  Field field = FindEmptySignatureField(doc);
-  if (!field.IsValid()) field = AddSignatureField(doc);
+  const std::vector<Field> places = FindEmptySignatureFields(doc);
+  Field field = places.size() == 1 ? places[0] : AddSignatureField(doc);
+  const bool is_blank = places.size() == 1 && flx::PDF::acroforms::IsBlank(field);
   // The document has signatures, and only updates leave them valid.
   doc.GetSDFDoc().GetRoot()->FindObj("AcroForm")->PutNumber("SigFlags", 3);
   Obj* const signature = field.UseSignatureHandler(signer_id);
@@ -151,6 +153,11 @@ void Sign(const Arguments& arguments) {
   now.SetCurrentTime();
   now.Update(signature->PutString("M", ""));
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveIncremental);
+  if (places.size() > 1)
+    std::fprintf(stderr, "The %zu empty signature fields stay empty: the signature has one of its own\n",
+                 places.size());
+  if (is_blank)
+    std::fputs("The document is signed, but its signature field shows nothing on the page\n", stderr);
   if (validity != Validity::now)
     std::fprintf(stderr, "The certificate of %s %s, so readers won't trust the signature\n", key.c_str(),
                  validity == Validity::expired ? "has expired" : "isn't valid yet");

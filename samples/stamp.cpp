@@ -17,5 +17,8 @@ void Stamp(const Arguments& arguments) {
   stamper.SetFontColor(flx::PDF::ColorPt(0.4, 0.4, 0.4));
   stamper.SetTextAlignment(Stamper::e_align_center);
   stamper.StampText(doc, flx::UString(arguments.operands[2], flx::UString::e_utf8), pages);
+  WarnOfMissingCharacters(doc);
+  const ArchiveWatch archive(arguments, doc);
   SaveTo(arguments.operands[1], doc, 0);
+  archive.Check(arguments.operands[1]);
 }

@@ -67,5 +67,7 @@ void Search(const Arguments& arguments) {
   }
   if (!arguments.Has("--highlight")) return;
   AddHighlightAnnotations(doc, all_places);
+  const ArchiveWatch archive(arguments, doc);
   SaveTo(arguments.Get("--highlight"), doc, 0);
+  archive.Check(arguments.Get("--highlight"));
 }

@@ -77,9 +77,11 @@ public:
 void SetDefaults(const Arguments& arguments, PDFPrintManager& manager) {
   using folivex::PDF::PrintAnnotations;
   using folivex::PDF::PrintScaling;
+  // Pages that share a sheet mustn't lie over each other.
+  const auto actual = arguments.Get("--per-sheet", "1") == "1" ? PrintScaling::e_off : PrintScaling::e_reduce;
   manager.SetDefaultScaling(Choose<PrintScaling>(
       arguments, "--scale",
-      {{"shrink", PrintScaling::e_reduce}, {"fit", PrintScaling::e_fit}, {"actual", PrintScaling::e_off}}));
+      {{"shrink", PrintScaling::e_reduce}, {"fit", PrintScaling::e_fit}, {"actual", actual}}));
   manager.SetDefaultAnnotations(
       Choose<PrintAnnotations>(arguments, "--annotations",
                                {{"shown", PrintAnnotations::e_shown},

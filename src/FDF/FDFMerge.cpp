@@ -91,17 +91,28 @@ const Obj* FindUnknownChoice(const Field& field, Obj& value) {
   return type == Field::e_text || HasState(field, value) ? nullptr : &value;
 }
 
-// Files that were joined can have several fields of one name. They are one field to their readers.
+// Empty for a button that is off.
+UString GetAnswer(const Field& field) {
+  UString answer = field.GetValueAsString();
+  return HasStates(field.GetType()) && acroforms::IsOffStateName(answer.ConvertToUtf8().c_str()) ? UString()
+                                                                                                 : answer;
+}
+
+// Files that were joined can have several fields of one name. Where their answers differ, they come from
+// several people.
 using Namesakes = std::vector<Field>;
 
-// An old answer doesn't go for one that the field can't show. Returns the choice that it doesn't have, or
-// null.
-std::unique_ptr<Obj> SetValue(const Namesakes& fields, const Obj* value,
-                              acroforms::FieldRefresher& refresher) {
+// An old answer doesn't go for one that the field can't show. Notes the choice that it doesn't have, and an
+// answer that is lost.
+void SetValue(const Namesakes& fields, const Obj* value, acroforms::FieldRefresher& refresher,
+              UnmergedData& rest) {
   std::unique_ptr<Obj> unknown;
+  const UString name = fields.front().GetName(), old_answer = GetAnswer(fields.front());
   std::vector<std::pair<Field, std::unique_ptr<Obj>>> takers;
   bool is_taken = false;
   for (const Field& field : fields) {
+    const UString answer = GetAnswer(field);
+    if (!HasStates(field.GetType()) && !answer.IsEmpty() && answer != old_answer) continue;
     std::unique_ptr<Obj> own = FitValue(field, value);
     const Obj* const old_value = field.GetValue();
     const bool is_old = own ? own->IsValueEqual(old_value) : !old_value;
@@ -113,12 +124,17 @@ std::unique_ptr<Obj> SetValue(const Namesakes& fields, const Obj* value,
     // An export has the value of the first. The others keep theirs until somebody changes that.
     if (is_old && &field == &fields.front()) break;
   }
-  if (!is_taken) return unknown;
-  for (const auto& [field, own] : takers) refresher.SetValue(field, own.get());
-  return nullptr;
+  if (!is_taken) return rest.choices.push_back({name, FDF::GetTextOf(unknown.get())});
+  // Of radio buttons, another one may be on.
+  bool has_answer = false;
+  for (const auto& [field, own] : takers) {
+    refresher.SetValue(field, own.get());
+    has_answer |= !GetAnswer(field).IsEmpty();
+  }
+  if (!old_answer.IsEmpty() && !has_answer) rest.lost_answers.push_back({name, old_answer});
 }
 
-std::vector<UnmergedData::Choice> MergeValues(const SDFDoc& doc, const Values& values) {
+void MergeValues(const SDFDoc& doc, const Values& values, UnmergedData& rest) {
   std::unordered_map<std::u16string, Namesakes> fields;
   std::unordered_set<const Obj*> seen;
   for (FieldIterator leaf(doc); leaf != FieldIterator(); ++leaf) {
@@ -128,7 +144,6 @@ std::vector<UnmergedData::Choice> MergeValues(const SDFDoc& doc, const Values& v
         fields[leaf->GetName().Units()].push_back(*leaf);
     });
   }
-  std::vector<UnmergedData::Choice> unknown;
   acroforms::FieldRefresher refresher;
   for (FieldIterator leaf(doc); leaf != FieldIterator(); ++leaf) {
     if (!FDF::HasValueToExchange(FDF::FindType(*leaf))) continue;
@@ -137,8 +152,7 @@ std::vector<UnmergedData::Choice> MergeValues(const SDFDoc& doc, const Values& v
       const auto value = values.find(name.Units());
       if (value != values.end()) {
         const Namesakes namesakes = std::exchange(fields[name.Units()], {});
-        if (const auto choice = SetValue(namesakes, value->second.get(), refresher))
-          unknown.push_back({name, FDF::GetTextOf(choice.get())});
+        if (!namesakes.empty()) SetValue(namesakes, value->second.get(), refresher, rest);
       }
       refresher.DrawIfMissing(*leaf);
     } catch (const Common::Exception&) {
@@ -146,7 +160,6 @@ std::vector<UnmergedData::Choice> MergeValues(const SDFDoc& doc, const Values& v
       acroforms::GetAcroForm(doc)->PutBool(SDF::e_NeedAppearances, true);
     }
   }
-  return unknown;
 }
 
 }  // namespace
@@ -158,7 +171,7 @@ UnmergedData IMPL_FLX_PDFDocFDFMerge(SDFDoc& doc, const FDF::FDFDoc& data) {
   const Values values = ReadValues(data);
   UnmergedData rest;
   if (annots && annots->IsArray()) rest.annots = FDF::MergeAnnots(doc, *annots);
-  rest.choices = MergeValues(doc, values);
+  MergeValues(doc, values, rest);
   return rest;
 }
 

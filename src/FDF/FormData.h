@@ -21,7 +21,7 @@ enum ExtractMode : std::uint32_t {
 // count from 1. Widgets say what their fields are, and signatures have no value. The document is only read.
 FDF::FDFDoc IMPL_FLX_PDFDocFDFExtract(const SDF::SDFDoc& doc, ExtractMode mode);
 
-// What a document has no place for.
+// What a document has no place for, and what it has lost.
 struct UnmergedData {
   struct Choice {
     UString field, choice;
@@ -30,6 +30,8 @@ struct UnmergedData {
   std::vector<SDF::Obj*> annots;
   // Those that their fields don't have.
   std::vector<Choice> choices;
+  // Answers that the document had until now, and the data leave empty.
+  std::vector<Choice> lost_answers;
 };
 
 // Gives each field the value of the FDF field of its name, or none if that has none, and draws what changed.

@@ -129,15 +129,20 @@ TEST(FormData, FieldsOfOneNameChangeTogether) {
   const std::string box = "/FT /Btn /Ff 32768 /AP << /N << /";
   const struct {
     std::string first, second;
-    const char *value, *result;
+    const char *value, *result, *lost = "";
   } cases[] = {
       {"/FT /Tx", "/FT /Tx", "(new)", "(new)(new)"},
-      {"/FT /Tx /V (Ann)", "/FT /Tx /V (Ben)", "(new)", "(new)(new)"},
+      {"/FT /Tx /V (Ann)", "/FT /Tx /V (Ann)", "(new)", "(new)(new)"},
+      {"/FT /Tx /V (Ann)", "/FT /Tx /V ()", "(new)", "(new)(new)"},
+      // Several people have filled them in.
+      {"/FT /Tx /V (Ann)", "/FT /Tx /V (Ben)", "(new)", "(new)(Ben)"},
+      {"/FT /Tx /V (Ann)", "/FT /Tx /V (Ben)", "()", "()(Ben)", "Ann"},
       // As an export of this form has it.
       {"/FT /Tx /V (Ann)", "/FT /Tx /V (Ben)", "(Ann)", "(Ann)(Ben)"},
       {"/FT /Tx", "/FT /Tx /V (Ben)", "null", "none(Ben)"},
       {box + "m 110 0 R >> >> /V /m", box + "f 110 0 R >> >>", "(f)", "/f/f"},
       {box + "m 110 0 R >> >> /V /m", box + "f 110 0 R >> >>", "(x)", "/mnone"},
+      {box + "m 110 0 R >> >> /V /m", box + "f 110 0 R >> >>", "/Off", "/Off/Off", "m"},
   };
   for (const auto& c : cases) {
     const std::string start = "<< /Subtype /Widget /Rect [0 0 90 20] /T (a) ";
@@ -147,7 +152,9 @@ TEST(FormData, FieldsOfOneNameChangeTogether) {
                      .Add(101, start + c.second + " >>")
                      .AddForm(110, "")
                      .Open("", "/AcroForm << /DA (/Helv 9 Tf) /Fields [100 0 R 101 0 R] >>");
-    doc.FDFMerge(MakeFDF(std::string("/Fields [<< /T (a) /V ") + c.value + " >>]"));
+    const auto lost =
+        doc.FDFMerge(MakeFDF(std::string("/Fields [<< /T (a) /V ") + c.value + " >>]")).lost_answers;
+    EXPECT_EQ(lost.empty() ? "" : lost[0].choice.ConvertToUtf8(), c.lost) << c.first << c.second << c.value;
     EXPECT_EQ(Show(GetObj(doc, 100)->FindObj("V")) + Show(GetObj(doc, 101)->FindObj("V")), c.result)
         << c.first << c.second << c.value;
   }

@@ -104,9 +104,9 @@ TEST_F(Program, EditsKeepPDFAValid) {
     Get("pdfa in.pdf " + level + " --convert archive.pdf");
     for (const std::string edit : {"sign archive.pdf out.pdf key.p12", "rewrite archive.pdf out.pdf",
                                    "attach archive.pdf bill.xml --output out.pdf"}) {
-      Get(edit);
       // The first part allows no attachments.
       const bool is_valid = level == "3b" || !edit.starts_with("attach");
+      EXPECT_EQ(Run(edit).errors, is_valid ? "" : "The document was PDF/A, but out.pdf isn't\n");
       EXPECT_EQ(Run("pdfa out.pdf " + level).status, is_valid ? 0 : 3) << level << edit;
     }
   }

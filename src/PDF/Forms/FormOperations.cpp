@@ -1,12 +1,17 @@
 #include "PDF/Forms/FormOperations.h"
 
 #include <exception>
+#include <functional>
 #include <set>
 #include <string>
 #include <unordered_set>
 
 #include "Common/Exception.h"
+#include "PDF/Annots/Annot.h"
 #include "PDF/Annots/Flatten.h"
+#include "PDF/Content/Element.h"
+#include "PDF/Content/ElementLayout.h"
+#include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Forms/FieldAppearance.h"
 #include "PDF/Forms/FieldIterator.h"
 #include "PDF/Forms/FieldStyles.h"
@@ -146,6 +151,38 @@ void acroforms::ResetForm(const Obj& action) {
 bool acroforms::HasPermissionSignature(const SDFDoc& doc) {
   const Obj* const permissions = SDF::FindDict(doc.GetRoot(), SDF::e_Perms);
   return permissions && (permissions->FindObj(SDF::e_DocMDP) || permissions->FindObj(SDF::e_UR3));
+}
+
+bool acroforms::IsBlank(const Field& field) {
+  ElementReader reader;
+  const std::function<bool()> shows_anything = [&] {
+    while (const Element* const element = reader.Next()) {
+      if (element->GetType() != Element::e_form) {
+        if (IsPaintingElement(*element)) return true;
+        continue;
+      }
+      reader.FormBegin();
+      const bool is_shown = shows_anything();
+      reader.End();
+      if (is_shown) return true;
+    }
+    return false;
+  };
+  bool has_place = false;
+  for (Obj* const widget : FindWidgets(field.GetSDFObj())) {
+    const Annot annot(widget);
+    const Rect box = annot.GetRect();
+    if (box.x1 == box.x2 || box.y1 == box.y2 || annot.GetFlag(Annot::e_hidden)) continue;
+    has_place = true;
+    Obj* const appearance = annot.GetAppearance();
+    if (!appearance || !appearance->IsStream()) continue;
+    reader.Begin(appearance);
+    const bool is_shown = shows_anything();
+    while (!reader.End()) {
+    }
+    if (is_shown) return false;
+  }
+  return has_place;
 }
 
 acroforms::AllowedChanges acroforms::GetAllowedChanges(const SDFDoc& doc) {

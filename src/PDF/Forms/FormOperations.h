@@ -12,6 +12,7 @@ class SDFDoc;
 
 // What is done to all fields of a document at once. The caller holds its exclusive lock.
 namespace flx::PDF {
+class Field;
 class Page;
 
 // Draws all widgets anew. One that fails keeps its appearance; when the others are done, that failure is
@@ -37,6 +38,8 @@ bool NeedsAppearances(const SDF::SDFDoc& doc);
 void ResetForm(const SDF::Obj& action);
 // Whether a signature certifies the document, or grants rights for it.
 bool HasPermissionSignature(const SDF::SDFDoc& doc);
+// Whether the field has a place on a page, but nothing to show there.
+bool IsBlank(const Field& field);
 // What may be changed in a document without breaking the signature that certifies it. Each allows what those
 // before it do, and signatures come with the values.
 enum class AllowedChanges { none = 1, values, comments, all };

@@ -32,6 +32,7 @@ StampText::StampText(const UString& text, const Font& font, Stamper::TextAlignme
     return GetWidth(line.box) > 0 && line.box.y2 > line.box.y1;
   });
   FLX_CHECK(has_area, "The text of the stamp is empty");
+  FLX_CHECK(IsVisible(), "No installed font has the text of the stamp");
   AlignLines(alignment);
   m_box = UniteLines();
 }
@@ -43,6 +44,16 @@ void StampText::MeasureLines() {
     if (!builder.CreateUnicodeTextRun(line.text)->GetBBox(line.box)) line.box = {};
     builder.CreateTextEnd();
   }
+}
+
+bool StampText::IsVisible() const {
+  ElementBuilder builder;
+  builder.CreateTextBegin(m_font, 1);
+  return std::any_of(m_lines.begin(), m_lines.end(), [&](const Line& line) {
+    for (CharIterator itr = builder.CreateUnicodeTextRun(line.text)->GetCharIterator(); itr.HasNext(); ++itr)
+      if (m_font.IsVisible(itr->char_code)) return true;
+    return false;
+  });
 }
 
 void StampText::AlignLines(Stamper::TextAlignment alignment) {

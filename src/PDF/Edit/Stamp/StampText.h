@@ -10,7 +10,7 @@ namespace flx::PDF::stamper {
 // The lines of a text, aligned and turned. One layout serves all sizes, and both measuring and writing.
 class StampText {
 public:
-  // The font's codes are UTF-16 units. Throws for a text that covers nothing.
+  // The font's codes are UTF-16 units. Throws for a text of which nothing can be seen.
   StampText(const UString& text, const Font& font, Stamper::TextAlignment alignment,
             const Common::Matrix2D& rotation);
 
@@ -28,6 +28,8 @@ private:
   };
 
   void MeasureLines();
+  // Whether any glyph shows.
+  bool IsVisible() const;
   void AlignLines(Stamper::TextAlignment alignment);
   Rect UniteLines() const;
 

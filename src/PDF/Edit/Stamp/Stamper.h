@@ -55,8 +55,8 @@ public:
   void SetShowOnScreen(bool show) { m_show_on_screen = show; }
   void SetShowOnPrint(bool show) { m_show_on_print = show; }
 
-  // A missing page, a text that covers nothing and a size that isn't finite throw before any page changes.
-  // The image and the page may belong to any document.
+  // A missing page, a text of which nothing can be seen and a size that isn't finite throw before any page
+  // changes. The image and the page may belong to any document.
   void StampText(PDFDoc& doc, const UString& text, const PageSet& pages);
   void StampImage(PDFDoc& doc, const Image& image, const PageSet& pages);
   void StampPage(PDFDoc& doc, const Page& page, const PageSet& pages);

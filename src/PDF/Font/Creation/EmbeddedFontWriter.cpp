@@ -2,9 +2,13 @@
 
 #include <cstring>
 #include <map>
+#include <set>
 
 #include "Common/Numbers.h"
+#include "Common/Text/Uni.h"
+#include "FontSupport/TextShaper.h"
 #include "PDF/Base/Rect.h"
+#include "PDF/Base/UnicodeSpace.h"
 #include "PDF/Font/Creation/CFFWriter.h"
 #include "PDF/Font/Creation/FontObjects.h"
 #include "PDF/Font/Creation/GrowingFont.h"
@@ -165,6 +169,26 @@ void WriteEmbeddedFont(Obj& font_dict, const CodeSet& codes, const std::string& 
   SDF::DocImpl& doc = new_font->GetDocImpl();
   doc.GetSharedResources().Forget(*font_dict.GetDirect());
   doc.Swap(font_dict.GetObjNum(), new_font->GetObjNum());
+}
+
+std::size_t CountMissingCharacters(const SDF::SDFDoc& doc) {
+  std::set<char32_t> missing;
+  const Obj* const fonts = doc.GetImpl().GetLibraryFonts(false);
+  if (!fonts) return 0;
+  for (SDF::DictIterator entry = fonts->DictBegin(); entry != fonts->DictEnd(); ++entry) {
+    const Obj* const used = SDF::FindArray(entry.Value(), SDF::e_private_Subst);
+    if (!used) continue;
+    const Font font(entry.Value());
+    for (const auto& [code, text] : FindTexts(font, ReadUsedCodes(*used))) {
+      const char32_t character = Uni::GetFirstCharacter(text);
+      // Some texts have surrogates one by one: the second half counts.
+      const bool is_first_half = character >= 0xD800 && character < 0xDC00;
+      const bool is_blank = is_first_half || character <= U' ' || IsIgnorable(character) ||
+                            (character <= 0xFFFF && IsUnicodeSpace(static_cast<char16_t>(character)));
+      if (!is_blank && !font.IsVisible(code.value)) missing.insert(character);
+    }
+  }
+  return missing.size();
 }
 
 }  // namespace flx::PDF::Fnt

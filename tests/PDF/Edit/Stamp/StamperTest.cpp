@@ -120,6 +120,7 @@ TEST(Stamper, RefusesBeforeAnyPageChanges) {
       {[&] { StampPage(stamper, doc); }, "Font sizes cannot be applied to PDF::Page stamps"},
       {[&] { stamper.StampText(doc, s_text, PageSet(1, 2)); }, "does not exist"},
       {[&] { stamper.StampText(doc, UString(u"\n"), PageSet(1)); }, "is empty"},
+      {[&] { stamper.StampText(doc, UString(u"\uE987"), PageSet(1)); }, "No installed font has the text"},
       {[&] { Stamper(Stamper::e_absolute_size, INFINITY, 0).StampText(doc, s_text, PageSet(1)); }, "finite"},
   };
   for (const auto& [call, message] : cases) {
