@@ -77,6 +77,34 @@ TEST(ContentReplacer, KeepsLinesOnThePage) {
   }
 }
 
+TEST(ContentReplacer, ReadsMarkersOfOtherScripts) {
+  std::string widths;
+  for (int code = 32; code < 128; ++code) widths += "600 ";
+  const std::string fonts =
+      "/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier /FirstChar 32 /Widths [" + widths +
+      "] /Encoding << /Differences [65 /uni05D0 /uni05D1 /uni0E2D /uni0E31] >> >> >> >>";
+  const struct {
+    const char *content, *marker;
+    // Of the line's first and last letter, from the left.
+    double start, end;
+  } cases[] = {
+      {"(BA [BA] BB)", "\u05D0\u05D1", 118, 160},
+      {"(CD [CD] CC)", "\u0E2D\u0E31", 100, 142},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc =
+        PagesDoc().AddPage(std::string("BT /F 10 Tf 100 700 Td ") + c.content + " Tj ET").Open(fonts);
+    ContentReplacer replacer;
+    replacer.AddMarker(UString(c.marker, UString::e_utf8), UString(u"X"));
+    EXPECT_EQ(replacer.Process(doc.GetPage(1)), 1U) << c.content;
+    TextExtractor extractor;
+    extractor.Begin(doc.GetPage(1));
+    const Rect line = extractor.GetFirstLine().GetBBox();
+    EXPECT_NEAR(line.x1, c.start, 0.1) << c.content;
+    EXPECT_NEAR(line.x2, c.end, 0.1) << c.content;
+  }
+}
+
 TEST(ContentReplacer, ChangesACopyOfASharedForm) {
   PDFDoc doc = PagesDoc()
                    .AddPage("1 0 0 1 10 0 cm /Span << /ActualText (old) /Lang (en) >> BDC /X Do EMC")
