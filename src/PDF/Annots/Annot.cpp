@@ -8,6 +8,7 @@
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Flatten.h"
 #include "PDF/Annots/Markup.h"
+#include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "SDF/SDFDoc.h"
 
 namespace flx {
@@ -234,6 +235,7 @@ void Annot::SetBorderStyle(const BorderStyle& border) {
   style->PutNumber(SDF::e_W, border.width);
   s_border_styles.Write(*style, SDF::e_S, static_cast<int>(border.style));
   if (!border.dash.empty()) Annots::AppendNumbers(*style->PutArray(SDF::e_D), border.dash);
+  if (acroforms::FindOnStateName(mp_obj)) mp_obj->PutBool(Annots::s_new_looks_key, true);
 }
 
 Obj* Annot::GetAppearance(State state, const char* name) const {

@@ -5,6 +5,9 @@
 
 namespace flx::PDF::Annots {
 
+// Marks a check box or radio button whose pictures are older than its looks.
+inline constexpr char s_new_looks_key[] = "__folivex_new_looks";
+
 // Takes the points of an annotation from one normalised rectangle to another. An axis without extent is only
 // shifted.
 Common::Matrix2D GetResizeMatrix(const Rect& from, const Rect& to);

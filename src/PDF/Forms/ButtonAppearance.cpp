@@ -5,7 +5,6 @@
 #include <span>
 #include <string>
 
-#include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
 #include "FontSupport/Bidi.h"
 #include "PDF/Annots/AnnotsUtil.h"
@@ -13,8 +12,6 @@
 #include "PDF/Annots/Drawing/TextInBox.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Annots/Interactive/Widget.h"
-#include "PDF/Content/Element.h"
-#include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Forms/FieldStyles.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/Forms/WidgetLooks.h"
@@ -164,37 +161,6 @@ std::string ChooseOnState(const Field& field) {
   return state.empty() || IsOffStateName(state.c_str()) ? "Yes" : state;
 }
 
-// Whether a picture shows more than a mark as it is drawn here.
-bool HasArtwork(Obj& picture) {
-  constexpr double largest_mark = 0.75;
-  const Rect box = Annots::Normalized(Rect(picture.FindObj(SDF::e_BBox)));
-  const double side = std::min(box.x2 - box.x1, box.y2 - box.y1);
-  ElementReader reader;
-  reader.Begin(&picture);
-  while (const Element* const element = reader.Next()) {
-    Rect drawn;
-    if (!element->GetBBox(drawn)) continue;
-    if (element->GetType() != Element::e_path) return true;
-    const double extent = std::max(drawn.x2 - drawn.x1, drawn.y2 - drawn.y1);
-    if ((element->IsFilled() || element->IsStroked()) && extent > largest_mark * side) return true;
-  }
-  return false;
-}
-
-// Other programs put the outline of a box into the pictures of its states, and perhaps nowhere else.
-bool IsOutlineInPictures(const Widget& widget) {
-  const Obj* const states = SDF::FindDict(SDF::FindDict(widget.GetSDFObj(), SDF::e_AP), SDF::e_N);
-  if (!states || HasColors(widget)) return false;
-  try {
-    for (SDF::DictIterator state = states->DictBegin(); state != states->DictEnd(); ++state) {
-      if (state.Value()->IsStream() && HasArtwork(*state.Value())) return true;
-    }
-  } catch (const Common::Exception&) {
-    // Nobody can draw the picture.
-  }
-  return false;
-}
-
 }  // namespace
 
 void RefreshPushButtonAppearance(const Field& field, FieldStyles& styles) {
@@ -211,7 +177,8 @@ void RefreshPushButtonAppearance(const Field& field, FieldStyles& styles) {
 void RefreshCheckAppearance(const Field& field, bool active_state_only) {
   Obj& dict = *field.GetSDFObj();
   Widget widget(&dict);
-  if (FindOnStateName(&dict) && IsOutlineInPictures(widget)) return;
+  // The outline of the box may be in its pictures, and nowhere else.
+  if (FindOnStateName(&dict) && !dict.FindObj(Annots::s_new_looks_key)) return;
   const std::string on_state = ChooseOnState(field);
   const char* const active = FindActiveState(dict);
   const bool is_on = active ? !IsOffStateName(active) : GetStateName(field.GetValue()) == on_state;
@@ -225,6 +192,7 @@ void RefreshCheckAppearance(const Field& field, bool active_state_only) {
   Annots::FindOrPutDict(Annots::FindOrPutDict(dict, SDF::e_AP), SDF::e_N);
   if (off) off->Install("Off");
   if (on) on->Install(on_state.c_str());
+  dict.Erase(Annots::s_new_looks_key);
 }
 
 void UpdateCheckState(const Field& field) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "PDF/Annots/Interactive/Widget.h"
 #include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/FormPage.h"
 #include "PDF/Navigation/Action.h"
@@ -122,26 +123,22 @@ TEST(ButtonAppearance, ShowsTheState) {
   };
   for (const auto& c : cases) {
     FormPage page(std::string("/FT /Btn /MK << /CA (n) >> ") + c.entries);
-    page.AddStream(6, "/BBox [0 0 40 40]", "20 20 9 9 re f");
+    page.AddStream(6, "/BBox [0 0 40 40]", "10 10 19.5 19.5 re f");
     EXPECT_EQ(page.Refresh().GetEntry(5, "AS"), c.state) << c.entries;
     EXPECT_NEAR(page.GetInk(), c.state == std::string("/Off") ? 0 : 19.5 * 19.5, 25) << c.entries;
   }
 }
 
-TEST(ButtonAppearance, KeepsOutlinesThatOnlyPicturesHave) {
-  const struct {
-    const char *entries, *picture;
-    bool stays;
-  } cases[] = {
-      {"/AS /On /MK << /CA (4) >>", "1 1 38 38 re S", true},
-      {"/AS /Off /Ff 32768", "1 20 m 1 39 39 39 39 20 c S", true},
-      {"/AS /On /MK << /BC [1 0 0] >>", "1 1 38 38 re S", false},
-      {"/AS /On", "15 15 10 10 re f", false},
-  };
-  for (const auto& c : cases) {
-    FormPage page(std::string("/FT /Btn /AP << /N << /On 6 0 R >> >> ") + c.entries);
-    page.AddStream(6, "/BBox [0 0 40 40]", c.picture);
-    EXPECT_EQ(page.Refresh().GetEntry(5, "AP") == "<</N<</On 6 0 R>>>>", c.stays) << c.picture;
+TEST(ButtonAppearance, KeepsThePicturesOfStatesUntilTheLooksChange) {
+  for (const char* const entries : {"/AS /On", "/AS /Off /MK << /BC [1 0 0] >>"}) {
+    FormPage page(std::string("/FT /Btn /AP << /N << /On 6 0 R >> >> ") + entries);
+    page.AddStream(6, "/BBox [0 0 40 40]", "1 1 38 38 re S");
+    EXPECT_EQ(page.Refresh().GetEntry(5, "AP"), "<</N<</On 6 0 R>>>>") << entries;
+    Annots::Widget(page.GetObj(5)).SetBorderColor(ColorPt(0, 0, 1), 3);
+    page.Refresh();
+    EXPECT_EQ(page.At(0, 20), blue) << entries;
+    const std::string drawn = page.GetEntry(5, "AP");
+    EXPECT_EQ(page.Refresh().GetEntry(5, "AP"), drawn);
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Annots/Entries.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 
@@ -42,6 +43,13 @@ Point GetIconFitAlignment(const SDF::Obj* annot) {
 
 void SetIconFitAlignment(SDF::Obj* annot, const Point& shares) {
   AppendNumbers(*GetIconFitDict(annot).PutArray(SDF::e_A), {{shares.x, shares.y}});
+}
+
+// For a change: pictures of states are drawn anew only after one.
+SDF::Obj& ChangeLooks(SDF::Obj* annot) {
+  SDF::Obj& looks = GetMKDict(annot);
+  if (acroforms::FindOnStateName(annot)) annot->PutBool(s_new_looks_key, true);
+  return looks;
 }
 
 constexpr LetterCodes s_highlighting_modes = {"NIOPT", Widget::e_invert};
@@ -85,18 +93,18 @@ UString Widget::GetDefaultAppearance() const { return SDF::GetText(ANNOT_DICT.Fi
 ColorPt Widget::GetBorderColor() const { return Annots::GetColor(FindMKDict(mp_obj), SDF::e_BC); }
 int Widget::GetBorderColorCompNum() const { return Annots::GetColorCompNum(FindMKDict(mp_obj), SDF::e_BC); }
 void Widget::SetBorderColor(const ColorPt& color, int comp_num) {
-  PutColor(GetMKDict(mp_obj), SDF::e_BC, color, comp_num);
+  PutColor(ChangeLooks(mp_obj), SDF::e_BC, color, comp_num);
 }
 ColorPt Widget::GetBackgroundColor() const { return Annots::GetColor(FindMKDict(mp_obj), SDF::e_BG); }
 int Widget::GetBackgroundColorCompNum() const {
   return Annots::GetColorCompNum(FindMKDict(mp_obj), SDF::e_BG);
 }
 void Widget::SetBackgroundColor(const ColorPt& color, int comp_num) {
-  PutColor(GetMKDict(mp_obj), SDF::e_BG, color, comp_num);
+  PutColor(ChangeLooks(mp_obj), SDF::e_BG, color, comp_num);
 }
 
 UString Widget::GetNormalCaption() const { return SDF::GetText(FindInMK(mp_obj, SDF::e_CA)); }
-void Widget::SetNormalCaption(const UString& caption) { GetMKDict(mp_obj).PutText(SDF::e_CA, caption); }
+void Widget::SetNormalCaption(const UString& caption) { ChangeLooks(mp_obj).PutText(SDF::e_CA, caption); }
 UString Widget::GetRolloverCaption() const { return SDF::GetText(FindInMK(mp_obj, SDF::e_RC)); }
 void Widget::SetRolloverCaption(const UString& caption) { GetMKDict(mp_obj).PutText(SDF::e_RC, caption); }
 UString Widget::GetDownCaption() const { return SDF::GetText(FindInMK(mp_obj, SDF::e_AC)); }
@@ -114,7 +122,7 @@ int Widget::GetTextPosition() const {
 }
 void Widget::SetTextPosition(int position) { GetMKDict(mp_obj).PutNumber("TP", position); }
 int Widget::GetRotation() const { return GetIntegerOr(FindMKDict(mp_obj), SDF::e_R, 0); }
-void Widget::SetRotation(int degrees) { GetMKDict(mp_obj).PutNumber(SDF::e_R, degrees); }
+void Widget::SetRotation(int degrees) { ChangeLooks(mp_obj).PutNumber(SDF::e_R, degrees); }
 
 Widget::ScaleCondition Widget::GetIconScaleCondition() const {
   return static_cast<ScaleCondition>(s_scale_conditions.Read(FindIconFitDict(mp_obj), "SW"));
