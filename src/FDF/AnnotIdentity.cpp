@@ -1,6 +1,5 @@
 #include "FDF/AnnotIdentity.h"
 
-#include <algorithm>
 #include <array>
 #include <span>
 
@@ -8,10 +7,13 @@
 #include "Common/Text/Base64.h"
 #include "Common/Text/UString.h"
 #include "FDF/AnnotValues.h"
+#include "PDF/Text/CharClasses.h"
 #include "SDF/Values.h"
 
 namespace flx::FDF {
 
+using PDF::IsDigit;
+using PDF::IsEnglishLetter;
 using SDF::Obj;
 
 namespace {
@@ -30,11 +32,23 @@ std::u16string GetName(const Obj& annot) {
 
 constexpr const char* s_made_name = "Lumora-";
 
+// Counts and times have few changes between letters and digits. Random names, such as
+// "9621989e-bb10-4be2-81d6-5501541794e3", have many.
+bool MayBeCount(const std::u16string& name) {
+  bool has_digits = false;
+  int change_count = 0;
+  char16_t last = u'\0';
+  for (const char16_t unit : name) {
+    if (!IsDigit(unit) && !IsEnglishLetter(unit)) continue;
+    has_digits |= IsDigit(unit);
+    if (last != u'\0' && IsDigit(unit) != IsDigit(last)) ++change_count;
+    last = unit;
+  }
+  return has_digits && change_count < 6;
+}
+
 bool IsOwnName(const std::u16string& name) {
-  const auto digit_count =
-      std::count_if(name.begin(), name.end(), [](char16_t unit) { return unit >= u'0' && unit <= u'9'; });
-  const bool may_be_count = digit_count > 0 && digit_count < 7;
-  return !may_be_count && !name.starts_with(Widen(s_made_name));
+  return !MayBeCount(name) && !name.starts_with(Widen(s_made_name));
 }
 
 }  // namespace
@@ -58,10 +72,12 @@ bool AreSame(const AnnotTraits& a, const AnnotTraits& b) {
   const auto may_share = [&](SharedTraits::Trait trait) {
     return (a.*trait).empty() || (b.*trait).empty() || a.*trait == b.*trait;
   };
-  // Whoever edits the comment of another may become its author.
-  const bool share_name = !a.own_name.empty() && a.own_name == b.own_name;
+  // Whoever edits the comment of another may become its author. But some programs give all comments one name.
+  const bool is_edited =
+      !a.own_name.empty() && a.own_name == b.own_name &&
+      (a.place == b.place || a.text == b.text || (!a.creation.empty() && a.creation == b.creation));
   return may_share(&AnnotTraits::own_name) && may_share(&AnnotTraits::creation) &&
-         (share_name || may_share(&AnnotTraits::author));
+         (is_edited || may_share(&AnnotTraits::author));
 }
 
 std::string MakeName(const AnnotTraits& annot) {
