@@ -176,8 +176,8 @@ float LineBreaks::GetDistance(const Cell& cell, const Cell& next) const {
   }
   // Cells of a table have few words. Below one that goes on, most others have ended.
   constexpr std::uint32_t least_words = 3;
-  if (!is_next && cell.word_count < least_words && 2 * CountBeside(next) > CountBeside(cell))
-    return WordGaps::s_next_column;
+  const bool is_text = cell.word_count >= least_words && (!cell.is_cut || IsColumn(cell));
+  if (!is_next && !is_text && 2 * CountBeside(next) > CountBeside(cell)) return WordGaps::s_next_column;
   if (room > next.first_letter_width) return WordGaps::s_next_word;
   // Only cells are narrower than a word.
   const bool is_cell = CountBeside(cell) > 1 || CountBeside(next) > 1;
@@ -185,28 +185,38 @@ float LineBreaks::GetDistance(const Cell& cell, const Cell& next) const {
 }
 
 OrderedText LineBreaks::ReadColumns(const OrderedText& in_layout) const {
-  constexpr double most_line_heights = 2.5;
   OrderedText ordered;
   for (const std::vector<const Cell*>& column : m_columns) {
     if (std::none_of(column.begin(), column.end(), [](const Cell* cell) { return cell->is_cut; })) continue;
-    for (const Cell* const cell : column) {
+    std::vector<float> distances;
+    for (const Cell* const cell : column) distances.push_back(GetDistanceInColumn(*cell));
+    // Else there is nothing that the layout doesn't have.
+    if (std::all_of(distances.begin(), distances.end(),
+                    [](float distance) { return distance == WordGaps::s_far_away; }))
+      continue;
+    for (std::size_t i = 0; i < column.size(); ++i) {
+      const Cell& cell = *column[i];
       ordered.units += u'\n';
       ordered.distances.push_back(0);
-      ordered.sources.push_back(cell->first_char);
-      const std::size_t start = ordered.units.size();
-      for (std::uint32_t i = cell->first_char; i < cell->end_char; ++i) {
-        ordered.units += in_layout.units[i];
-        ordered.distances.push_back(in_layout.distances[i]);
-        ordered.sources.push_back(i);
-      }
-      const Cell* const last = cell->above;
-      const float distance = last && last->level - cell->level < most_line_heights * cell->size
-                                 ? GetDistance(*last, *cell)
-                                 : WordGaps::s_far_away;
-      ordered.distances[start] = distance < WordGaps::s_next_column ? distance : WordGaps::s_far_away;
+      ordered.sources.push_back(cell.first_char);
+      ordered.units.append(in_layout.units, cell.first_char, cell.end_char - cell.first_char);
+      ordered.distances.push_back(distances[i]);
+      ordered.distances.insert(ordered.distances.end(), in_layout.distances.begin() + cell.first_char + 1,
+                               in_layout.distances.begin() + cell.end_char);
+      for (std::uint32_t source = cell.first_char; source < cell.end_char; ++source)
+        ordered.sources.push_back(source);
     }
   }
   return ordered;
+}
+
+// Of a cell from the one above it. Sentences go on there only where the line before is full.
+float LineBreaks::GetDistanceInColumn(const Cell& cell) const {
+  constexpr double most_line_heights = 2.5;
+  const Cell* const last = cell.above;
+  if (!last || last->level - cell.level >= most_line_heights * cell.size) return WordGaps::s_far_away;
+  const float distance = GetDistance(*last, cell);
+  return distance < WordGaps::s_next_column ? distance : WordGaps::s_far_away;
 }
 
 }  // namespace flx::PDF

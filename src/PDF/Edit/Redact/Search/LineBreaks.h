@@ -23,7 +23,7 @@ public:
     return GetDistance(m_cells[m_cell_of[before]], m_cells[m_cell_of[after]]);
   }
   // Some programs write columns row by row, and the layout takes such a row for one line. This is their text
-  // column by column, out of that of the layout. Empty where no line is more than a cell.
+  // column by column, out of that of the layout. Empty where nothing goes on below such a line.
   OrderedText ReadColumns(const OrderedText& in_layout) const;
 
 private:
@@ -56,6 +56,7 @@ private:
   double FindNextColumn(const Cell& cell) const;
   double FindRoom(const Cell& cell, const Cell& next) const;
   float GetDistance(const Cell& cell, const Cell& next) const;
+  float GetDistanceInColumn(const Cell& cell) const;
 
   const TextExtractorData& m_text;
   std::vector<double> m_line_starts;

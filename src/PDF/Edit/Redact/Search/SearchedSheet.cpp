@@ -389,17 +389,21 @@ bool SearchedSheet::LiesAcrossText(const TextExtractorData& text, const LetterMa
   const QuadPoint first = text.GetCharQuad(hit.front());
   const double largest_height = largest_part * Length(first[3] - first[0]);
   const bool is_slanted = !IsUpright(first);
-  // Lines that are set close may touch.
+  // Lines that are set close may touch, and so may words on one line.
   const auto is_below = [&](const Rect& line, const Rect& region) {
     const double middle = (line.y1 + line.y2) / 2, rim = (region.y2 - region.y1) / 4;
-    return Rect().IntersectRect(line, region) &&
-           (is_slanted || (middle > region.y1 + rim && middle < region.y2 - rim));
+    Rect common;
+    return common.IntersectRect(line, region) &&
+           (is_slanted ||
+            (common.x2 - common.x1 > largest_height && middle > region.y1 + rim && middle < region.y2 - rim));
   };
   const auto is_other_text = [&](const TextExtractorData::LineRec& line) {
     if (line.word_count == 0 || std::none_of(regions.begin(), regions.end(),
                                              [&](const Rect& region) { return is_below(line.bbox, region); }))
       return false;
     const std::uint32_t start = text.GetWords()[line.first_word].first_char;
+    const auto& last_word = text.GetWords()[line.first_word + line.word_count - 1];
+    if (hit.front() >= start && hit.front() < last_word.first_char + last_word.char_count) return false;
     const QuadPoint letter = text.GetCharQuad(start);
     return (Length(letter[3] - letter[0]) < largest_height || (is_slanted && IsUpright(letter))) &&
            IsSeen(text, start);

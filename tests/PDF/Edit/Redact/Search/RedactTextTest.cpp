@@ -117,6 +117,9 @@ TEST(RedactText, FindsWhatReadersSee) {
        "(a Zika) Tj 50 0 Td (3) Tj -50 -14 Td (Chikung) Tj 0 -14 Td (unya) Tj 50 7 Td (12) Tj", "Chikungunya",
        "a Zika 3\n12\n"},
       {"two words of which one is wider", "(empty) Tj 0 -14 Td (page) Tj", "typage", "empty\npage\n", 0},
+      {"items of a list",
+       "(*) Tj 18 0 Td (who saw us and James) Tj -18 -14 Td (*) Tj 18 0 Td (Martin Smith) Tj", "James Martin",
+       "* who saw us and James\n* Martin Smith\n", 0},
       {"a number with a date and an amount between",
        "(Power DE12500105) Tj 130 0 Td (02.12.) Tj 60 0 Td (84.20) Tj -190 -14 Td (1706484898 June) Tj 0 -14 "
        "Td "
