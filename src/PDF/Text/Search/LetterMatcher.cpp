@@ -72,6 +72,11 @@ class LetterMatcher::HitList {
 public:
   explicit HitList(std::u16string_view text) : m_text(text), m_hit_numbers(text.size()) {}
 
+  bool HasPartOf(std::span<const LetterUnit> units) const {
+    return std::any_of(units.begin(), units.end(),
+                       [this](const LetterUnit& unit) { return m_hit_numbers[unit.source] > 0; });
+  }
+
   void Add(std::span<const LetterUnit> units) {
     Hit sources;
     for (const LetterUnit& unit : units) sources.push_back(unit.source);
@@ -124,6 +129,18 @@ std::span<const LetterUnit> GetUnits(std::span<const LetterUnit> units, const Le
   };
   while (end > least_end && is_outside(units[end - 1])) --end;
   return units.subspan(begin, std::max(end, least_end) - begin);
+}
+
+// Whether a hit for the mirrored pattern may be one. It is another number where a group of digits goes on
+// beyond it, and no line runs on in the one above.
+bool CanBeMirrored(const LetterText& text, const TextRange& range) {
+  const auto is_in_group = [&](std::size_t index) {
+    return index > 0 && index < text.letters.size() && text.gaps[index].answer == WordGaps::e_same_word &&
+           IsDigit(text.letters[index - 1]) && IsDigit(text.letters[index]);
+  };
+  return !is_in_group(range.begin) && !is_in_group(range.end) &&
+         std::none_of(text.gaps.begin() + range.begin + 1, text.gaps.begin() + range.end,
+                      [](const LetterText::Gap& gap) { return gap.has_line_end; });
 }
 
 LetterText ToPattern(std::u16string_view text, bool is_expression) {
@@ -238,26 +255,34 @@ void LetterMatcher::FindWithAccents(const std::vector<LetterUnit>& units, HitLis
 }
 
 void LetterMatcher::FindLetters(std::span<const LetterUnit> units, HitList& hits) const {
-  const auto find_in = [&](const LetterText& text, const LetterText& pattern) {
+  const auto find_in = [&](const LetterText& text) {
     std::optional<TextRange> range;
     for (std::size_t start = 0;; start = range->end) {
-      range = mp_expression ? mp_expression->Find(text.letters, start) : text.Find(pattern, start);
+      range = mp_expression ? mp_expression->Find(text.letters, start) : text.Find(m_letters, start);
       if (!range) return;
-      hits.Add(GetUnits(units, text, *range, pattern));
+      hits.Add(GetUnits(units, text, *range, m_letters));
     }
   };
   if (!mp_expression) {
     const LetterText text = CollectLetters(units, m_letters.keeps_hyphens);
-    find_in(text, m_letters);
-    const auto is_from_right = [](const LetterUnit& unit) { return IsReadFromRight(unit.value); };
-    if (std::any_of(units.begin(), units.end(), is_from_right)) find_in(text, m_mirrored);
-    return;
+    find_in(text);
+    return FindMirrored(units, text, hits);
   }
-  find_in(CollectCharacters(units, LineEnds::as_blanks), m_letters);
+  find_in(CollectCharacters(units, LineEnds::as_blanks));
   const auto is_line_end = [](const LetterUnit& unit) { return unit.kind == LetterUnit::e_line_end; };
   if (std::none_of(units.begin(), units.end(), is_line_end)) return;
-  find_in(CollectCharacters(units, LineEnds::as_they_are), m_letters);
-  find_in(CollectCharacters(units, LineEnds::joined_words), m_letters);
+  find_in(CollectCharacters(units, LineEnds::as_they_are));
+  find_in(CollectCharacters(units, LineEnds::joined_words));
+}
+
+void LetterMatcher::FindMirrored(std::span<const LetterUnit> units, const LetterText& text,
+                                 HitList& hits) const {
+  const auto is_from_right = [](const LetterUnit& unit) { return IsReadFromRight(unit.value); };
+  if (std::none_of(units.begin(), units.end(), is_from_right)) return;
+  for (auto range = text.Find(m_mirrored, 0); range; range = text.Find(m_mirrored, range->end)) {
+    const std::span<const LetterUnit> found = GetUnits(units, text, *range, m_mirrored);
+    if (CanBeMirrored(text, *range) && !hits.HasPartOf(found)) hits.Add(found);
+  }
 }
 
 }  // namespace flx::PDF

@@ -39,6 +39,7 @@ private:
   void FindInAddresses(std::u16string_view text, HitList& hits) const;
   void FindWithAccents(const std::vector<LetterUnit>& units, HitList& hits) const;
   void FindLetters(std::span<const LetterUnit> units, HitList& hits) const;
+  void FindMirrored(std::span<const LetterUnit> units, const LetterText& text, HitList& hits) const;
 
   std::size_t m_length;
   LetterText m_letters;

@@ -65,6 +65,8 @@ TEST(LetterMatcher, FindsLettersInAllTheirForms) {
       {"the order in which Hebrew is drawn", "12 םולש", "שלום", {"םולש"}},
       {"letters that come with their points", "םול\uFB2A", "שלום", {"םול\uFB2A"}},
       {"a number in a line from the right", "أو ٣٢١-٠٢ ١٢٣-٢٠", "٠٢-٣٢١", {"٣٢١-٠٢"}},
+      {"a part of another number", "عام ٢٠٠٦-٢٠٠٥", "٢٠٠٥-٠٦", {}},
+      {"numbers below each other", "عام\n١٤\n٢٧٤", "٢٧٤ ١٤", {}},
       {"the same in English", "321-02", "02-321", {}},
       {"its brackets", "םולש (02) 321", "(02) 321", {"(02) 321"}},
       {"other quotes and dashes",
