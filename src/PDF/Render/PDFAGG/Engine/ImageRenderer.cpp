@@ -7,6 +7,7 @@
 #include "PDF/Content/Read/IElementReader.h"
 #include "PDF/Render/PDFAGG/Caches/ImageStore.h"
 #include "PDF/Render/PDFAGG/Coverage/ClipStack.h"
+#include "PDF/Render/PDFAGG/DrawingPrices.h"
 #include "PDF/Render/PDFAGG/Engine/Painter.h"
 #include "PDF/Render/PDFAGG/Pixels/PixFmt.h"
 #include "PDF/Render/PDFAGG/Pixels/RowKernels.h"
@@ -185,8 +186,7 @@ void ImageRenderer::Draw(const ImageRenderJob& job, CachedImage& image, const Im
   }
   if (was_complete) return;
   // A few bytes can stand for any number of equal samples.
-  constexpr double time_for_sample = 0.04;
-  m_allowance.Spend(time_for_sample * image.m_comp_num * image.m_width * image.m_valid_rows);
+  m_allowance.Spend(Prices::s_sample * image.m_comp_num * image.m_width * image.m_valid_rows);
   if (!IsCancelled(job) && !image.m_label.empty() && job.options.error_proc) {
     job.options.error_proc(image.m_label.c_str(), job.options.error_data);
   }

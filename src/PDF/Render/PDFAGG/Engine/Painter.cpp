@@ -22,33 +22,33 @@ void Painter::Fill(ICoverage& shape, const SpanColor& color) {
 void Painter::Fill(ICoverage& shape, ISpanGenerator& source) {
   const std::size_t row_size = std::size_t{1} * m_pixels.GetSurface().width * m_pixels.GetSourcePixBytes();
   if (m_source_pixels.size() < row_size) m_source_pixels.resize(row_size);
-  FillClipped(shape, source.GetCostOfPixel(), [&](int y, const Span& span) {
+  FillClipped(shape, source.GetPriceOfPixel(), [&](int y, const Span& span) {
     source.generate(m_source_pixels.data(), span.x, y, span.len);
     m_pixels.blend_color_hspan(span.x, y, span.len, m_source_pixels.data(), span.covers, span.cover);
   });
 }
 
 template <class Blend>
-void Painter::FillClipped(ICoverage& shape, int cost_of_source, Blend blend) {
-  if (!m_clip.region()) return FillRows(shape, cost_of_source, blend);
+void Painter::FillClipped(ICoverage& shape, int price_of_source, Blend blend) {
+  if (!m_clip.region()) return FillRows(shape, price_of_source, blend);
   RegionReader region(*m_clip.region());
   m_clipped_shape.Reset(sbool_and, region, shape);
-  FillRows(m_clipped_shape, cost_of_source, blend);
+  FillRows(m_clipped_shape, price_of_source, blend);
 }
 
 template <class Blend>
-void Painter::FillRows(ICoverage& shape, int cost_of_source, Blend blend) {
+void Painter::FillRows(ICoverage& shape, int price_of_source, Blend blend) {
   const IntBox visible = Intersection(m_clip.pixel_box(), m_pixels.GetSurface().Box());
   const IntBox box = Intersection(shape.Rewind(), visible);
   if (box.IsEmpty()) return;
   m_pixels.BeginPaint(box);
-  const std::uint64_t cost_of_pixel = m_pixels.GetCostOfPixel() + cost_of_source;
+  const std::uint64_t price_of_pixel = m_pixels.GetPriceOfPixel() + price_of_source;
 
   const auto blend_within = [&](const CoverRow& row, const IntBox& area) {
     for (const Span& whole : row.spans) {
       const Span span = CutToColumns(whole, area);
       if (span.len <= 0) continue;
-      m_work += s_cost_of_span + span.len * cost_of_pixel;
+      m_work += Prices::s_span + span.len * price_of_pixel;
       blend(row.y, m_anti_aliasing ? span : WithoutAntiAliasing(span));
     }
   };

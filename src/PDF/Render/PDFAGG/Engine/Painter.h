@@ -7,6 +7,7 @@
 
 #include "PDF/Render/PDFAGG/Coverage/Combination.h"
 #include "PDF/Render/PDFAGG/Coverage/ICoverage.h"
+#include "PDF/Render/PDFAGG/DrawingPrices.h"
 
 namespace flx::PDF {
 class ClipStack;
@@ -34,19 +35,17 @@ public:
   // A measure of the work since the last call, in pixels of a plain colour.
   std::uint64_t TakeWork() { return std::exchange(m_work, 0); }
   // For what was drawn in other ways.
-  void CountAsPainted(const IntBox& box, unsigned cost_of_pixel = 10) {
-    m_work += std::uint64_t{cost_of_pixel} * box.Width() * box.Height();
+  void CountAsPainted(const IntBox& box, int price_of_pixel) {
+    m_work += std::uint64_t{1} * price_of_pixel * box.Width() * box.Height();
   }
   // For shapes that were read for other ends than to paint them.
-  void CountRows(int count) { m_work += std::uint64_t{s_cost_of_span} * count; }
+  void CountRows(int count) { m_work += std::uint64_t{Prices::s_span} * count; }
 
 private:
-  static constexpr int s_cost_of_span = 200;
-
   template <class Blend>
-  void FillClipped(ICoverage& shape, int cost_of_source, Blend blend);
+  void FillClipped(ICoverage& shape, int price_of_source, Blend blend);
   template <class Blend>
-  void FillRows(ICoverage& shape, int cost_of_source, Blend blend);
+  void FillRows(ICoverage& shape, int price_of_source, Blend blend);
   Span WithoutAntiAliasing(const Span& span);
 
   PixFmt& m_pixels;

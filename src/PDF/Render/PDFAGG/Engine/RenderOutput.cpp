@@ -5,6 +5,7 @@
 #include "Common/Geometry/PointMath.h"
 #include "Common/ScopeExit.h"
 #include "PDF/Content/Element.h"
+#include "PDF/Render/PDFAGG/DrawingPrices.h"
 #include "PDF/Render/PDFAGG/Engine/RenderScopes.h"
 #include "PDF/Render/PDFAGG/Engine/RenderState.h"
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
@@ -128,10 +129,7 @@ bool RenderPage::SetOutputBuffer(const RenderRequest& request) {
   mp_shared->allowance = {};
   mp_shared->page_allowance = {};
   mp_shared->image_allowance = {};
-  // Thumbnails and prints may show as much as a screen does. Larger pictures take too long for that.
-  constexpr double time_for_page = 2'500, least_pixels = 2'000'000, most_pixels = 40'000'000;
-  mp_shared->time_for_pixel =
-      time_for_page / std::clamp(1.0 * output.width * output.height, least_pixels, most_pixels);
+  mp_shared->price_of_pixel = Prices::GetPriceOfPixel(output.width, output.height);
   if (!request.continues_page) mp_shared->functions.Reset();
   mp_shared->may_blend = request.may_blend && !m_options.no_blend_modes;
   mp_cancel = request.cancel;

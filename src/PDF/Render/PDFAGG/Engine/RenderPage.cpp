@@ -4,6 +4,7 @@
 #include "PDF/Content/Element.h"
 #include "PDF/Render/PDFAGG/Caches/SoftMaskCache.h"
 #include "PDF/Render/PDFAGG/Caches/TileCache.h"
+#include "PDF/Render/PDFAGG/DrawingPrices.h"
 #include "PDF/Render/PDFAGG/Engine/ImageRenderer.h"
 #include "PDF/Render/PDFAGG/Engine/RenderScopes.h"
 #include "PDF/Render/PDFAGG/Engine/RenderState.h"
@@ -154,9 +155,8 @@ double RenderPage::ProcessElement(Element& element, const Matrix2D& device, bool
   } catch (const Common::Exception& error) {
     ReportOrRethrow(error);
   }
-  constexpr double time_for_element = 4, time_for_edge = 0.3;
-  return time_for_element + time_for_edge * static_cast<double>(m_ras.TakeEdgeCount()) +
-         mp_shared->time_for_pixel * static_cast<double>(m_painter.TakeWork());
+  return Prices::s_element + Prices::s_edge * static_cast<double>(m_ras.TakeEdgeCount()) +
+         mp_shared->price_of_pixel * static_cast<double>(m_painter.TakeWork());
 }
 
 void RenderPage::DispatchElement(Element& element, const Matrix2D& device, bool nested) {
@@ -228,7 +228,7 @@ void RenderPage::ProcessImage(Element& image, const Matrix2D& device) {
     // Larger images are read in up to twice the size.
     const double pixel_count = 2.0 * area.Width() * area.Height();
     const bool is_larger = 1.0 * image.GetImageWidth() * image.GetImageHeight() > pixel_count;
-    m_painter.CountAsPainted(area, is_larger ? 40 : 10);
+    m_painter.CountAsPainted(area, is_larger ? Prices::s_reduced_image : Prices::s_image);
   }
   if (m_painter.strips().empty()) return DrawImage(device, image);
   for (const IntBox& strip : m_painter.strips()) {

@@ -6,6 +6,7 @@
 #include "PDF/Content/FormXObj.h"
 #include "PDF/Function/Function.h"
 #include "PDF/Render/PDFAGG/Caches/SoftMaskCache.h"
+#include "PDF/Render/PDFAGG/DrawingPrices.h"
 #include "PDF/Render/PDFAGG/Engine/RenderState.h"
 #include "PDF/Render/PDFAGG/Pixels/PixelMath.h"
 
@@ -147,7 +148,7 @@ SoftMaskBitmap RenderPage::DrawSoftMask(const SoftMask& mask, const Common::Matr
   const Surface pixels = MakeOffscreen(memory, box, reducer.GetPixBytes());
   for (int y = 0; y < pixels.height && !IsCancelled(); ++y)
     FillPixels(pixels, {0, y, pixels.width, y + 1}, reducer.GetFirstPixel().data());
-  m_painter.CountAsPainted(box);
+  m_painter.CountAsPainted(box, Prices::s_soft_mask);
   mp_reader->SoftMaskBegin(true);
   DrawOffscreen({{.surface = pixels, .softmask_render = true}, box.x1, box.y1}, to_device,
                 has_box ? &form_box : nullptr);

@@ -48,7 +48,7 @@ struct RenderPage::Shared {
   // For the samples of images, wherever they are drawn.
   ContentAllowance image_allowance;
   // In units of the allowances.
-  double time_for_pixel = 0;
+  double price_of_pixel = 0;
   FunctionAllowance functions;
   // The only one whose meshes are kept however large they are.
   Shading last_mesh_shading;

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "Common/Numbers.h"
+#include "PDF/Render/PDFAGG/DrawingPrices.h"
 #include "PDF/Render/PDFAGG/Pixels/FlattenTracker.h"
 #include "PDF/Render/PDFAGG/Pixels/PixelMath.h"
 #include "PDF/Render/PDFAGG/Pixels/RowKernels.h"
@@ -70,13 +71,13 @@ void PixFmt::BeginPaint(const IntBox& box) {
   if (!painted.IsEmpty()) m_state.listener->WillPaint(painted);
 }
 
-int PixFmt::GetCostOfPixel() const {
-  if (m_route == Route::e_pixels) return 160;
-  if (m_route == Route::e_direct) return 1;
-  if (m_state.blend_mode == BlendCode::e_normal) return 4;
+int PixFmt::GetPriceOfPixel() const {
+  if (m_route == Route::e_pixels) return Prices::s_inks;
+  if (m_route == Route::e_direct) return Prices::s_plain;
+  if (m_state.blend_mode == BlendCode::e_normal) return Prices::s_masked;
   const bool is_slow =
       m_state.blend_mode == BlendCode::e_soft_light || m_state.blend_mode >= BlendCode::e_luminosity;
-  return is_slow ? 120 : 30;
+  return is_slow ? Prices::s_slow_blend_mode : Prices::s_blend_mode;
 }
 
 void PixFmt::blend_hline(int x, int y, int n, const SpanColor& color, std::uint8_t cover) {

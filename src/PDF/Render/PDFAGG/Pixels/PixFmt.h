@@ -71,7 +71,7 @@ public:
   // pixels may write them there.
   bool IsSolid() const { return m_route == Route::e_direct; }
   // Roughly, in pixels of a plain colour.
-  int GetCostOfPixel() const;
+  int GetPriceOfPixel() const;
 
 private:
   enum class Route { e_direct, e_rows, e_pixels };

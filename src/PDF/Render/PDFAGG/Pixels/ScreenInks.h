@@ -9,6 +9,12 @@
 // come as red, green and blue. Where the picture is for a screen, its pixels have a byte more. Such colours
 // become cyan, magenta and yellow alone, which is an exact way there and back, and the byte tells how much of
 // the ink stands for them. Whatever blends has a part of both.
+//
+// An example: opaque blue, (0, 0, 255), becomes 0 0 255 255 85 255. That is all cyan and magenta, no yellow
+// and no black; then the byte; then alpha. The byte is 255 less a third of the ink, 510, because all of it
+// stands for the screen's colour. The same inks have 255 there when they come from CMYK, as none of them
+// does. Half of each gives 170, so half of the ink is shown as the blue of a screen, and half as that of a
+// press.
 namespace flx::PDF {
 
 // CMYK as 255 less the ink, that byte in the same way, and alpha.

@@ -23,7 +23,7 @@ public:
   PatternSpanGenerator(const Surface& tile, const Common::Matrix2D& device_to_tile)
       : m_tile(tile), m_device_to_tile(device_to_tile) {}
   void generate(std::uint8_t* pixels, int x, int y, int n) override;
-  int GetCostOfPixel() const override { return 60; }
+  int GetPriceOfPixel() const override { return Prices::s_pattern; }
 
 private:
   template <int pix_bytes>

@@ -21,7 +21,7 @@ public:
   // What there is to paint of that box. Only these pixels may be asked for.
   const IntBox& box() const { return m_box; }
   void generate(std::uint8_t* pixels, int x, int y, int n) override;
-  int GetCostOfPixel() const override { return s_cost_of_shading; }
+  int GetPriceOfPixel() const override { return Prices::s_shading; }
 
 private:
   struct Triangle {

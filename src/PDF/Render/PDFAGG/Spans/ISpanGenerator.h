@@ -1,10 +1,9 @@
 #pragma once
 #include <cstdint>
 
-namespace flx::PDF {
+#include "PDF/Render/PDFAGG/DrawingPrices.h"
 
-// Of a pixel, as below.
-inline constexpr int s_cost_of_shading = 16;
+namespace flx::PDF {
 
 // The colours of a paint that changes from pixel to pixel: a shading, a pattern, an image or a group.
 class ISpanGenerator {
@@ -13,7 +12,7 @@ public:
   // colorants and alpha.
   virtual void generate(std::uint8_t* pixels, int x, int y, int n) = 0;
   // Roughly, in pixels of a plain colour.
-  virtual int GetCostOfPixel() const { return 4; }
+  virtual int GetPriceOfPixel() const { return Prices::s_bitmap; }
 
 protected:
   ~ISpanGenerator() = default;

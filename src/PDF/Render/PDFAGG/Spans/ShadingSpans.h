@@ -29,7 +29,7 @@ struct ShadingPaint {
 // What axial and radial shadings share: a table with about one colour for each pixel along the gradient.
 class GradientSpanGenerator : public ISpanGenerator {
 public:
-  int GetCostOfPixel() const override { return s_cost_of_shading; }
+  int GetPriceOfPixel() const override { return Prices::s_shading; }
 
 protected:
   GradientSpanGenerator(const ShadingPaint& paint, ShadingColorCache& colors)
@@ -80,7 +80,7 @@ public:
   // Two circles without radius paint nothing, not even the background.
   bool IsEmpty() const { return m_is_empty; }
   void generate(std::uint8_t* pixels, int x, int y, int n) override;
-  int GetCostOfPixel() const override { return 3 * s_cost_of_shading; }
+  int GetPriceOfPixel() const override { return Prices::s_radial_shading; }
 
 private:
   RadialGradientFunction m_function;
@@ -98,7 +98,7 @@ public:
   FunctionSpanGenerator(const ShadingPaint& paint, const IntBox& box, FunctionAllowance& allowance);
   ~FunctionSpanGenerator();
   void generate(std::uint8_t* pixels, int x, int y, int n) override;
-  int GetCostOfPixel() const override { return s_cost_of_shading; }
+  int GetPriceOfPixel() const override { return Prices::s_shading; }
 
 private:
   // None outside the domain.
