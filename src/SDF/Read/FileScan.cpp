@@ -1,7 +1,6 @@
 #include "SDF/Read/FileScan.h"
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <string_view>
 #include <utility>
@@ -77,38 +76,24 @@ void FileScan::ReadObj(FoundObj obj) {
   constexpr int max_file_reads = 8;
   if (m_wasted_size / max_file_reads > m_file_size) return Record(obj);
   try {
-    if (ReadBody(obj)) return;
+    if (RecordBody(obj)) return;
   } catch (const Common::Exception&) {
   }
   m_wasted_size += m_stream.Tell() - body;
   m_stream.Seek(static_cast<std::int64_t>(body), Filters::Filter::e_begin);
 }
 
-bool FileScan::ReadBody(const FoundObj& obj) {
-  BeginBody();
-  SkipSpaceAndComments();
-  const std::uint64_t first = m_stream.Tell();
-  // Where the last two objects begin. Without an "endobj" they are the header of the next object.
-  std::array<std::uint64_t, 2> last = {first, first};
-  std::uint64_t next = first;
-  while (GetBodyObj()) {
-    last = {last[1], next};
-    SkipSpaceAndComments();
-    next = GetEndOfOpenContainer().value_or(m_stream.Tell());
-    if (!GetEndOfOpenContainer()) continue;
-    m_stream.Seek(static_cast<std::int64_t>(next), Filters::Filter::e_begin);
-    NextToken();
-    break;
-  }
+bool FileScan::RecordBody(const FoundObj& obj) {
+  const Body body = ReadBody(Purpose::e_scan);
   if (GetStackSize() == 0) return false;
 
   const std::string_view keyword = GetToken();
-  const bool is_closed = !keyword.empty() && !GetEndOfOpenContainer();
+  const bool is_closed = !keyword.empty() && !body.is_open;
   // Two numbers are no object here, but the header of the next one, or this one's again.
   if (keyword.starts_with("obj") && is_closed && GetStackSize() == 2) return false;
   if (keyword == "stream" && is_closed) {
     if (GetStackSize() != 1 || !GetStackAt(0)->IsDict()) return false;
-    ReadStream(obj, first);
+    ReadStream(obj, body.begin);
     return true;
   }
   // A part of an object is better than none, but an older whole copy is better still.
@@ -116,9 +101,10 @@ bool FileScan::ReadBody(const FoundObj& obj) {
   if (is_whole || obj.obj_num >= m_objs.size() || !IsKnown(m_objs[obj.obj_num])) Record(obj);
   if (keyword == "endobj") return true;
   // The header of the next object went into the container.
-  if (keyword.starts_with("obj") && GetEndOfOpenContainer()) return false;
+  if (keyword.starts_with("obj") && body.is_open) return false;
   const bool is_next_header = keyword.starts_with("obj") && GetStackSize() > 2;
-  m_stream.Seek(static_cast<std::int64_t>(is_next_header ? last[0] : next), Filters::Filter::e_begin);
+  m_stream.Seek(static_cast<std::int64_t>(is_next_header ? body.last_two : body.end),
+                Filters::Filter::e_begin);
   return true;
 }
 

@@ -47,7 +47,8 @@ protected:
 
 private:
   void ReadObj(FoundObj obj);
-  bool ReadBody(const FoundObj& obj);
+  // False when it is too damaged.
+  bool RecordBody(const FoundObj& obj);
   void ReadStream(FoundObj obj, std::uint64_t dict_offset);
   void SkipStreamData(const Obj& dict);
   std::uint64_t FindStreamEnd(std::uint64_t start);

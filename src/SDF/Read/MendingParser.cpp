@@ -7,6 +7,7 @@
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
+#include "Common/ScopeExit.h"
 #include "Filters/NumberText.h"
 #include "SDF/Read/Slips.h"
 #include "SDF/Read/Syntax.h"
@@ -32,6 +33,12 @@ bool IsKey(const OwnedValue& obj) { return !obj->IsIndirect() && obj->IsName(); 
 bool IsDirectNumber(const OwnedValue& obj) { return !obj->IsIndirect() && obj->IsNumber(); }
 bool IsDirectNull(const OwnedValue& obj) { return !obj->IsIndirect() && obj->IsNull(); }
 
+// But for blanks, which it passes over.
+bool IsAtLineEnd(Filters::FilterReader& reader) {
+  while (reader.Peek() == ' ' || reader.Peek() == '\t') reader.Get();
+  return reader.Peek() == '\r' || reader.Peek() == '\n';
+}
+
 }  // namespace
 
 // --- Header, body and what follows it
@@ -52,20 +59,61 @@ bool MendingParser::SkipDamagedHeader(std::uint64_t offset, std::uint32_t obj_nu
   return has_number + has_generation + has_keyword == 2 && GetToken() != "R";
 }
 
-void MendingParser::BeginBody() {
+void MendingParser::BeginObj() {
   ClearStack();
-  m_has_lost_part = m_skips_single_signs = false;
+  m_has_lost_part = false;
   m_end_of_open_container = std::nullopt;
 }
 
-bool MendingParser::BeginAgain() {
-  const bool has_ended_early = GetStackSize() > 1 && GetStackAt(0)->IsDict() && GetStackAt(1)->IsName();
-  if (!has_ended_early) return false;
-  BeginBody();
-  m_skips_single_signs = true;
-  return true;
+MendingParser::Body MendingParser::ReadBody(Purpose purpose) {
+  BeginObj();
+  Body body = ReadBodyObjs(purpose);
+  if (purpose == Purpose::e_scan) return body;
+  // A doubled ">" may have closed the dictionary before its last keys came.
+  if (GetStackSize() > 1 && GetStackAt(0)->IsDict() && GetStackAt(1)->IsName()) {
+    m_stream.Seek(static_cast<std::int64_t>(body.begin), Filters::Filter::e_begin);
+    BeginObj();
+    m_skips_single_signs = true;
+    const Common::ScopeExit reset([this] { m_skips_single_signs = false; });
+    body = ReadBodyObjs(purpose);
+  }
+  m_has_lost_part |= HasLeftovers();
+  return body;
 }
 
+MendingParser::Body MendingParser::ReadBodyObjs(Purpose purpose) {
+  SkipSpaceAndComments();
+  const std::uint64_t begin = m_stream.Tell();
+  Body body = {begin, begin, begin, false, false};
+  std::uint64_t last = begin;
+  while (GetBodyObj()) {
+    if (GetPDFALevel() != 0) body.ends_line = IsAtLineEnd(m_stream);
+    body.last_two = std::exchange(last, body.end);
+    SkipSpaceAndComments();
+    body.end = m_stream.Tell();
+    if (purpose == Purpose::e_load || !m_end_of_open_container) continue;
+    body.end = *m_end_of_open_container;
+    m_stream.Seek(static_cast<std::int64_t>(body.end), Filters::Filter::e_begin);
+    NextToken();
+    break;
+  }
+  body.is_open = m_end_of_open_container.has_value();
+  return body;
+}
+
+bool MendingParser::ReadTrailerDict() {
+  BeginObj();
+  SkipSpaceAndComments();
+  const int first = m_stream.Peek();
+  return (first == '<' || first == '/') && GetBodyObj() && GetStackAt(0)->IsDict();
+}
+
+bool MendingParser::ReadMember() {
+  BeginObj();
+  return GetObj();
+}
+
+// As GetObj().
 bool MendingParser::GetBodyObj() {
   if (GetStackSize() == 0 && GetUnopenedDict()) return true;
   return !SkipDamagedStreamKeyword() && GetObj();
@@ -122,15 +170,17 @@ bool MendingParser::SkipDamagedStreamKeyword() {
   return false;
 }
 
+// Whether something follows the object that should have belonged to it. The header of the next one doesn't.
 bool MendingParser::HasLeftovers() const {
   constexpr std::string_view ends[] = {"endobj", "obj", "xref", "trailer", "startxref"};
+  if (m_operand_stack.empty()) return false;
   const std::string_view keyword = GetToken();
   const std::size_t own_size = keyword.starts_with("obj") ? 3 : 1;
   if (m_operand_stack.size() > own_size) return true;
   const bool is_at_end = keyword.empty() || std::any_of(std::begin(ends), std::end(ends),
                                                         [&](auto end) { return keyword.starts_with(end); });
   const Obj& obj = *m_operand_stack.front();
-  return !is_at_end && obj.IsDict() && !obj.IsStream() && FindUnloaded(obj, e_Length);
+  return !is_at_end && keyword != "stream" && obj.IsDict() && FindUnloaded(obj, e_Length);
 }
 
 // --- Keywords in arrays and dictionaries

@@ -16,20 +16,31 @@ public:
 protected:
   // Goes behind a header in which one of three words has a wrong byte. False when there is none.
   bool SkipDamagedHeader(std::uint64_t offset, std::uint32_t obj_num, std::uint16_t gen_num);
-  // Empties the stack for the next object of the file.
-  void BeginBody();
-  // As GetObj(), for what stands between an object's header and the keyword behind it. A dictionary may have
-  // lost its "<<" or half of it, and "stream" may have one wrong byte.
-  bool GetBodyObj();
-  // Whether a doubled ">" has closed the dictionary that was read before its last keys came. Then the stack
-  // is empty, and the body must be read once more.
-  bool BeginAgain();
-  // Whether a part of the object is lost.
+
+  // The next three read an object onto an empty stack. Then HasLostPart() tells whether a part of it is lost.
+
+  // Whoever loads an object wants all of it. A scan wants to find the next one too, so it stops at a keyword
+  // that ends an array or dictionary in place of the closing sign.
+  enum class Purpose { e_load, e_scan };
+  struct Body {
+    std::uint64_t begin;
+    // Where the keyword stands, and the last two objects before it. Without an "endobj" they are the header
+    // of the next object.
+    std::uint64_t end, last_two;
+    // Whether a keyword ended an array or dictionary.
+    bool is_open;
+    // Whether the last object ends its line. Only known while PDF/A is checked.
+    bool ends_line;
+  };
+  // What stands between an object's header and the keyword behind it, which is the token then. That is one
+  // object, or more in a damaged file. A dictionary may have lost its "<<" or half of it, and "stream" may
+  // have one wrong byte.
+  Body ReadBody(Purpose purpose);
+  // The dictionary of a trailer, which may be damaged in the same way. False when there is none.
+  bool ReadTrailerDict();
+  // An object of an object stream. False when there is none.
+  bool ReadMember();
   bool HasLostPart() const { return m_has_lost_part; }
-  // Whether something follows the object that should have belonged to it. The header of the next one doesn't.
-  bool HasLeftovers() const;
-  // Where a keyword stands that ended an array or dictionary in place of the closing sign.
-  std::optional<std::uint64_t> GetEndOfOpenContainer() const { return m_end_of_open_container; }
 
   // What an "R" in the object stands for. The number isn't 0.
   virtual OwnedValue MakeReference(std::uint32_t obj_num, double generation) = 0;
@@ -44,8 +55,12 @@ private:
   bool LexHexString() final;
   bool LexPairs() final;
 
+  void BeginObj();
+  Body ReadBodyObjs(Purpose purpose);
+  bool GetBodyObj();
   bool GetUnopenedDict();
   bool SkipDamagedStreamKeyword();
+  bool HasLeftovers() const;
   bool HasNumbersOfReference();
   std::optional<Reference> TakeReference(std::string_view keyword);
   bool SkipWord(std::string_view keyword);
@@ -57,6 +72,7 @@ private:
   bool m_has_lost_part = false;
   // Whether only ">>" closes a dictionary, and not half of it.
   bool m_skips_single_signs = false;
+  // Where the first keyword stands that ended an array or dictionary.
   std::optional<std::uint64_t> m_end_of_open_container;
 };
 

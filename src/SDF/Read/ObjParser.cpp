@@ -36,12 +36,6 @@ bool IsAtLineFeed(Filters::FilterReader& reader) {
   return is_line_feed;
 }
 
-// But for blanks, which it passes over.
-bool IsAtLineEnd(Filters::FilterReader& reader) {
-  while (reader.Peek() == ' ' || reader.Peek() == '\t') reader.Get();
-  return reader.Peek() == '\r' || reader.Peek() == '\n';
-}
-
 // Whether the entry's object is none that the file could mean by its number and this generation. Objects are
 // loaded late, so another may have taken the number meanwhile.
 bool IsAnotherObj(const Indirect& entry, double generation) {
@@ -249,10 +243,11 @@ void ObjParser::GetObj(Indirect& entry) {
   const Reading reading(*this, entry);
   const ObjId id = FindBody(entry);
   mp_owner = &entry;
-  ReadBody(entry);
+  const Body body = ReadBody(Purpose::e_load);
+  if (GetPDFALevel() != 0 && GetStackSize() > 0) CheckPDFAEnd(entry, body.ends_line);
   if (GetToken() == "stream") MakeStream(entry, id);
   FLX_CHECK(m_operand_stack.size() >= 1, "Operator endobj expects a single argument");
-  const bool is_damaged = HasLostPart() || HasLeftovers();
+  const bool is_damaged = HasLostPart();
 
   OwnedValue& obj = m_operand_stack.front();
   if (SecurityHandler* const cipher = FindCipher(entry))
@@ -297,7 +292,7 @@ bool ObjParser::IsInPlace(const Indirect& entry) {
 void ObjParser::ReadHeader(const Indirect& entry) {
   constexpr std::size_t max_size = 2;
   m_stream.Seek(static_cast<std::int64_t>(entry.GetOffset()), Filters::Filter::e_begin);
-  BeginBody();
+  ClearStack();
   while (m_operand_stack.size() <= max_size && GetObj()) {
   }
 }
@@ -319,23 +314,6 @@ void ObjParser::ReadPDFAHeader(const Indirect& entry) {
   while (GetObj()) {
   }
   CheckPDFA(m_stream.Peek() == '\r' || m_stream.Peek() == '\n', PDFA::e_no_eol_after_obj, entry);
-}
-
-// Reads up to the keyword behind the object.
-void ObjParser::ReadBody(const Indirect& entry) {
-  const auto body = static_cast<std::int64_t>(m_stream.Tell());
-  bool is_after_eol = false;
-  const auto read_objs = [&] {
-    while (GetBodyObj())
-      if (GetPDFALevel() != 0) is_after_eol = IsAtLineEnd(m_stream);
-  };
-  BeginBody();
-  read_objs();
-  if (BeginAgain()) {
-    m_stream.Seek(body, Filters::Filter::e_begin);
-    read_objs();
-  }
-  if (GetPDFALevel() != 0 && GetStackSize() > 0) CheckPDFAEnd(entry, is_after_eol);
 }
 
 // And line ends around the keyword behind the object.
@@ -523,9 +501,8 @@ std::unique_ptr<Obj> ObjStmParser::GetObjAt(std::size_t index, Indirect& owner) 
   const std::uint64_t position = m_first + m_pairs[index].second;
   FLX_CHECK(position < m_data.size(), "Compressed object is corrupt");
   m_stream.Seek(static_cast<std::int64_t>(position), Filters::Filter::e_begin);
-  BeginBody();
   mp_owner = &owner;
-  FLX_CHECK(GetObj(), "Compressed object is corrupt");
+  FLX_CHECK(ReadMember(), "Compressed object is corrupt");
   FLX_CHECK(m_operand_stack.size()==1, "Compressed object is corrupt");
   return std::unique_ptr<Obj>(TakeStack().release());
 }

@@ -51,7 +51,6 @@ private:
   void ReadHeader(const Indirect& entry);
   void ReadPDFAHeader(const Indirect& entry);
   void CheckPDFAEnd(const Indirect& entry, bool is_after_eol);
-  void ReadBody(const Indirect& entry);
   void MakeStream(Indirect& entry, ObjId id);
   std::uint64_t FindRoom(Indirect& entry);
   void CheckPDFA(bool is_met, PDF::PDFA::ErrorCode error, const Indirect& entry) const;

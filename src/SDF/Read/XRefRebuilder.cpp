@@ -94,12 +94,8 @@ OwnedValue Repair::MakeReference(std::uint32_t obj_num, double generation) {
 // Null when it can't be read.
 OwnedValue Repair::ReadTrailer(const TrailerPlace& place) {
   m_stream.Seek(static_cast<std::int64_t>(place.dict_offset), Filters::Filter::e_begin);
-  BeginBody();
   try {
-    SkipSpaceAndComments();
-    const int first = m_stream.Peek();
-    const bool is_dict = (first == '<' || first == '/') && GetBodyObj() && GetStackAt(0)->IsDict();
-    if (!is_dict) return nullptr;
+    if (!ReadTrailerDict()) return nullptr;
   } catch (const Common::Exception&) {
     return nullptr;
   }
