@@ -100,6 +100,15 @@ PageIterator FindAgain(const PageIterator& itr) {
   return IMPL_FLX_PDFDocGetPageIterator(doc, doc.GetImpl().GetPageNum(*itr->GetSDFObj()));
 }
 
+// The iterator moves to what was the last page, if there is one.
+void AppendPage(SDFDoc& doc, PageIterator& end, Obj& page) {
+  Obj* const root = IMPL_FLX_PDFDocGetPageTreeRoot(doc);
+  if (const std::uint32_t page_count = IMPL_FLX_PDFDocGetPageCount(doc)) end = PageIterator(root, page_count);
+  if (end.GetPageNumber() != 0) return PageTreeEdit(doc, end.GetPath()).Insert(page, true);
+  if (!root->FindObj(SDF::e_Kids)) root->PutArray(SDF::e_Kids);
+  PageTreeEdit(doc, {{0, root}}).Insert(page, true);
+}
+
 }  // namespace
 
 void IMPL_FLX_PDFDocPageInsert(SDFDoc& doc, PageIterator& insert_at, Obj* page_dict) {
@@ -111,19 +120,14 @@ void IMPL_FLX_PDFDocPageInsert(SDFDoc& doc, PageIterator& insert_at, Obj* page_d
   KnownFieldsScope known_fields(doc);
   Obj* const page = GetPageToInsert(known_fields, page_dict);
   page->Erase(s_imported_page_key);
-  if (insert_at.GetPageNumber() != 0) {
-    const PageIterator position = FindAgain(insert_at);
-    if (position.GetPageNumber() != 0) {
-      MakeRoomInPageLabels(doc, *position);
-      return PageTreeEdit(doc, position.GetPath()).Insert(*page, false);
-    }
+  const PageIterator position = insert_at.GetPageNumber() != 0 ? FindAgain(insert_at) : insert_at;
+  if (position.GetPageNumber() != 0) {
+    MakeRoomInPageLabels(doc, *position);
+    PageTreeEdit(doc, position.GetPath()).Insert(*page, false);
+  } else {
+    AppendPage(doc, insert_at, *page);
   }
-  Obj* const root = IMPL_FLX_PDFDocGetPageTreeRoot(doc);
-  if (const std::uint32_t page_count = IMPL_FLX_PDFDocGetPageCount(doc))
-    insert_at = PageIterator(root, page_count);
-  if (insert_at.GetPageNumber() != 0) return PageTreeEdit(doc, insert_at.GetPath()).Insert(*page, true);
-  if (!root->FindObj(SDF::e_Kids)) root->PutArray(SDF::e_Kids);
-  PageTreeEdit(doc, {{0, root}}).Insert(*page, true);
+  known_fields.Keep();
 }
 
 void IMPL_FLX_PDFDocPagePushBack(SDFDoc& doc, Obj* page_dict) {

@@ -1,6 +1,5 @@
 #include "PDF/Import/KnownFields.h"
 
-#include <exception>
 #include <mutex>
 #include <optional>
 
@@ -24,6 +23,20 @@ std::optional<std::u16string> GetContent(const Field& field) {
   return content;
 }
 
+// A document keeps notes of any type for its objects. Those for the trailer are the known fields. Callers
+// hold the resource mutex.
+std::shared_ptr<void>& GetNotes(const SDF::SDFDoc& doc) {
+  const auto& trailer = static_cast<const SDF::Container&>(*doc.GetTrailer());
+  return doc.GetImpl().GetSharedResources().GetNotes(trailer);
+}
+KnownFields* FindKnownFields(const SDF::SDFDoc& doc) {
+  return static_cast<KnownFields*>(GetNotes(doc).get());
+}
+
+std::uint64_t GetChangeCount(const SDF::SDFDoc& doc) {
+  return doc.GetImpl().GetCacheInvalidator().GetChangeCount();
+}
+
 }  // namespace
 
 UString KnownFields::ChooseName(const Field& source) {
@@ -44,34 +57,23 @@ UString KnownFields::ChooseName(const Field& source) {
   }
 }
 
-KnownFieldsScope::KnownFieldsScope(SDF::SDFDoc& doc)
-    : m_doc(doc), m_exception_count(std::uncaught_exceptions()) {
+KnownFieldsScope::KnownFieldsScope(SDF::SDFDoc& doc) : m_doc(doc) {
   const std::lock_guard lock(SDF::GetResourceMutex());
-  std::shared_ptr<void>& notes = GetNotes();
-  if (notes && static_cast<KnownFields*>(notes.get())->change_count != GetChangeCount()) notes.reset();
+  const KnownFields* const known = FindKnownFields(doc);
+  if (known && known->change_count != GetChangeCount(doc)) GetNotes(doc).reset();
 }
 
 KnownFieldsScope::~KnownFieldsScope() {
   const std::lock_guard lock(SDF::GetResourceMutex());
-  std::shared_ptr<void>& notes = GetNotes();
-  if (!m_is_trusted || std::uncaught_exceptions() > m_exception_count) notes.reset();
-  if (notes) static_cast<KnownFields*>(notes.get())->change_count = GetChangeCount();
+  if (!m_is_trusted || !m_is_done) GetNotes(m_doc).reset();
+  if (KnownFields* const known = FindKnownFields(m_doc)) known->change_count = GetChangeCount(m_doc);
 }
 
 std::shared_ptr<KnownFields> KnownFieldsScope::Get() {
   const std::lock_guard lock(SDF::GetResourceMutex());
-  std::shared_ptr<void>& notes = GetNotes();
+  std::shared_ptr<void>& notes = GetNotes(m_doc);
   if (!notes) notes = std::make_shared<KnownFields>(m_doc);
   return std::static_pointer_cast<KnownFields>(notes);
-}
-
-std::shared_ptr<void>& KnownFieldsScope::GetNotes() const {
-  const auto& trailer = static_cast<const SDF::Container&>(*m_doc.GetTrailer());
-  return m_doc.GetImpl().GetSharedResources().GetNotes(trailer);
-}
-
-std::uint64_t KnownFieldsScope::GetChangeCount() const {
-  return m_doc.GetImpl().GetCacheInvalidator().GetChangeCount();
 }
 
 }  // namespace flx::PDF

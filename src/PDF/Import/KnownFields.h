@@ -31,11 +31,13 @@ private:
   std::unordered_map<std::u16string, Series> m_series;
 };
 
-// While it exists, its holders tell the known fields of each change to the form. Those of the last scope hold
-// until something else changes in the document: whoever joins many forms would search them all for each.
+// For one change to a document. While it exists, its holders tell the known fields of each change to the
+// form. The next scope finds them again if nothing else changed meanwhile: whoever joins many forms would
+// search them all for each.
 class KnownFieldsScope {
 public:
   explicit KnownFieldsScope(SDF::SDFDoc& doc);
+  // Forgets the fields unless they are to be kept.
   ~KnownFieldsScope();
   KnownFieldsScope(const KnownFieldsScope&) = delete;
   KnownFieldsScope& operator=(const KnownFieldsScope&) = delete;
@@ -44,15 +46,12 @@ public:
   std::shared_ptr<KnownFields> Get();
   // For a change that failed halfway: they hold for this scope only.
   void Distrust() { m_is_trusted = false; }
+  // After the last change. One that throws before may leave anything behind.
+  void Keep() { m_is_done = true; }
 
 private:
-  // The document keeps them with its trailer. Callers hold the resource mutex.
-  std::shared_ptr<void>& GetNotes() const;
-  std::uint64_t GetChangeCount() const;
-
   SDF::SDFDoc& m_doc;
-  const int m_exception_count;
-  bool m_is_trusted = true;
+  bool m_is_trusted = true, m_is_done = false;
 };
 
 }  // namespace flx::PDF

@@ -568,13 +568,17 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
     fixer.Fix(copy, source);
   }
 
-  if (for_drawing) return copies;
+  if (for_drawing) {
+    known_fields.Keep();
+    return copies;
+  }
   PageImport import(doc, *src_doc, page_map, cloner);
   fixer.FinishStyles(import.MergeFormResources());
   import.MergeCalculationOrder(fixer);
   if (fixer.HasMergedWidgets()) import.DrawValues(copies);
   import.MergeScripts();
   if (import_bookmarks) import.CopyOutline();
+  known_fields.Keep();
   return copies;
 }
 
