@@ -154,22 +154,33 @@ void XRefParser::Parse() {
     FLX_CHECK(trailer, "Could not read the trailer.");
   }
 
-  // Where a wrong letter hides an object, others refer to it.
+  // The search for lost objects goes by what no section lists.
+  UnlistDoubtfulNumbers();
+  FLX_CHECK(!MissesObjs(), "Bad xref");
+  FreeUnlistedNumbers();
+  if (GetPDFALevel() != 0) CheckPDFAFileIDs(*trailer1, *trailer);
+}
+
+// A number may be free by mistake: a wrong letter hides its object, or the object's place was lost.
+void XRefParser::UnlistDoubtfulNumbers() {
   for (const auto& [obj_num, offset] : m_free_places) {
+    // One that a trailer refers to is needed, as are those without a place.
     if (m_table.FindMade(obj_num))
       m_numbers_without_place.push_back(obj_num);
     else
       m_table.GetAt(obj_num) = XRefSlot();
   }
-  // Nobody needs such a number, or its place was lost.
   for (const std::uint32_t obj_num : m_numbers_without_place) {
     Indirect& entry = *m_table.Find(obj_num);
     if (entry.IsFree()) entry.SetOffset(Indirect::s_unset_offset);
   }
-  FLX_CHECK(!MissesObjs(), "Bad xref");
+}
+
+// For when no object was found for them, nor for the numbers that only references made.
+void XRefParser::FreeUnlistedNumbers() {
   for (const auto& [obj_num, offset] : m_free_places)
     if (!m_table.IsListed(obj_num)) m_table.List(obj_num, Indirect::e_free, 0, 0);
-  // Entry 0 heads the list of free numbers. References to numbers that no section lists made entries too.
+  // Entry 0 heads the list of free numbers.
   Indirect& head = *m_table.GetAt(0);
   if (!head.IsFree()) {
     head.SetField1(Indirect::e_free);
@@ -178,7 +189,6 @@ void XRefParser::Parse() {
   for (std::size_t i = 0; i < m_table.Size(); ++i)
     if (Indirect* const entry = m_table.FindMade(i); entry && entry->GetOffset() == Indirect::s_unset_offset)
       entry->SetOffset(0);
-  if (GetPDFALevel() != 0) CheckPDFAFileIDs(*trailer1, *trailer);
 }
 
 // Whether some section is lost, or an entry. What they had listed would be null without a word.

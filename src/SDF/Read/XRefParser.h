@@ -61,7 +61,9 @@ private:
   // Keeps what a newer section said about the number; false then.
   bool AddEntry(std::uint64_t obj_num, Indirect::EntryType type, std::uint64_t offset,
                 std::uint32_t generation);
+  void UnlistDoubtfulNumbers();
   bool MissesObjs() const;
+  void FreeUnlistedNumbers();
   Obj* TakeTrailer(bool first);
   std::optional<std::uint64_t> GetSectionOffset(const Obj& trailer, StdName key) const;
   void CheckPDFAFileIDs(const Obj& first_trailer, const Obj& last_trailer) const;
