@@ -110,6 +110,21 @@ ShaperFont* FreeTypeFace::GetShaperFont() {
   return mp_shaper_font.get();
 }
 
+std::uint32_t FreeTypeFace::AddSyllable(const Syllable& syllable) {
+  constexpr std::size_t max_index = 0xFFFF;
+  if (const auto known = m_syllables.find(syllable); known != m_syllables.end()) return known->second;
+  const std::size_t index = mp_face->num_glyphs + m_syllables.size();
+  if (index > max_index) return 0;
+  const auto entry = m_syllables.emplace(syllable, static_cast<std::uint32_t>(index)).first;
+  m_syllables_by_index.push_back(&entry->first);
+  return entry->second;
+}
+
+const Syllable* FreeTypeFace::FindSyllable(std::uint32_t glyph_index) const {
+  const std::size_t index = std::size_t{glyph_index} - mp_face->num_glyphs;
+  return index < m_syllables_by_index.size() ? m_syllables_by_index[index] : nullptr;
+}
+
 std::string FreeTypeFace::GetPostScriptName() const {
   for (const int platform : {TT_PLATFORM_MACINTOSH, TT_PLATFORM_MICROSOFT}) {
     for (FT_UInt i = 0; i < FT_Get_Sfnt_Name_Count(Get()); ++i) {

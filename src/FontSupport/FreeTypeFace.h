@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -8,6 +9,7 @@
 #include <vector>
 
 #include "FontSupport/FreeTypeLibrary.h"
+#include "FontSupport/Syllable.h"
 #include "FontSupport/TextShaper.h"
 
 namespace flx::FT {
@@ -45,6 +47,11 @@ public:
   bool IsBoxFont() const { return m_is_box_font; }
   // One glyph of a symbol font for each byte, measured in 64ths of a pixel.
   std::vector<ShapedGlyph> GetSymbolGlyphRun(std::string_view text);
+  // Answers an index behind those of the face's own glyphs, and the same one for an equal syllable. 0 when no
+  // index is left.
+  std::uint32_t AddSyllable(const Syllable& syllable);
+  // Null for the face's own glyphs.
+  const Syllable* FindSyllable(std::uint32_t glyph_index) const;
   // The factors for x and y; 1 where the font doesn't say.
   std::pair<double, double> GetSubscriptScale() const;
   std::pair<double, double> GetSuperscriptScale() const;
@@ -58,6 +65,9 @@ private:
   std::uint32_t m_face_index;
   FaceHandle mp_face;
   std::unique_ptr<ShaperFont> mp_shaper_font;
+  std::map<Syllable, std::uint32_t> m_syllables;
+  // In the order of their indexes.
+  std::vector<const Syllable*> m_syllables_by_index;
   std::uint32_t m_char_width = 0;
   std::uint32_t m_char_height = 0;
   std::uint32_t m_resolution;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include <freetype/freetype.h>
+#include <freetype/tttables.h>
 #include <harfbuzz/hb.h>
 
 #include "Common/Exception.h"
@@ -32,6 +33,7 @@ struct HarfBuzz {
   FLX_LIBRARY_FUNCTION(library, hb_buffer_set_direction);
   FLX_LIBRARY_FUNCTION(library, hb_buffer_set_script);
   FLX_LIBRARY_FUNCTION(library, hb_face_create);
+  FLX_LIBRARY_FUNCTION(library, hb_face_create_for_tables);
   FLX_LIBRARY_FUNCTION(library, hb_face_destroy);
   FLX_LIBRARY_FUNCTION(library, hb_font_create);
   FLX_LIBRARY_FUNCTION(library, hb_font_destroy);
@@ -42,6 +44,7 @@ struct HarfBuzz {
   FLX_LIBRARY_FUNCTION(library, hb_unicode_decompose);
   FLX_LIBRARY_FUNCTION(library, hb_unicode_funcs_get_default);
   FLX_LIBRARY_FUNCTION(library, hb_unicode_general_category);
+  FLX_LIBRARY_FUNCTION(library, hb_unicode_script);
 };
 
 const HarfBuzz& GetHarfBuzz() {
@@ -54,7 +57,7 @@ constexpr char s_feature_tags[][5] = {"liga", "rlig", "dlig", "smcp", "sups", "s
                                       "hist", "init", "hlig", "ccmp", "locl", "mark", "mkmk",
                                       "rclt", "curs", "kern", "calt", "clig"};
 
-void ShapeBuffer(hb_font_t* font, hb_buffer_t* buffer, std::uint64_t masks) {
+void ShapeBuffer(hb_font_t* font, hb_buffer_t* buffer, hb_script_t script, std::uint64_t masks) {
   std::array<hb_feature_t, std::size(s_feature_tags)> features;
   unsigned count = 0;
   for (std::size_t bit = 0; bit < features.size(); ++bit) {
@@ -66,8 +69,64 @@ void ShapeBuffer(hb_font_t* font, hb_buffer_t* buffer, std::uint64_t masks) {
   }
   const HarfBuzz& hb = GetHarfBuzz();
   hb.hb_buffer_set_direction(buffer, HB_DIRECTION_LTR);
-  hb.hb_buffer_set_script(buffer, HB_SCRIPT_LATIN);
+  hb.hb_buffer_set_script(buffer, script);
   hb.hb_shape(font, buffer, features.data(), count);
+}
+
+// --- Scripts
+
+constexpr bool IsThaiOrLao(char32_t character) { return character >= 0xE00 && character <= 0xEFF; }
+// "น้ำ": the vowel has a ring, which stands below the mark before it.
+constexpr bool IsVowelWithRing(char32_t character) { return character == 0xE33 || character == 0xEB3; }
+
+// Whether letters of its script change their order, or have other shapes beside each other. Arabic does so
+// too, but comes with its shapes chosen already.
+bool BelongsToSyllables(char32_t character) {
+  constexpr std::pair<char32_t, char32_t> ranges[] = {{0x900, 0xDFF},   {0xF00, 0x109F},   {0x1100, 0x11FF},
+                                                      {0x1700, 0x18AF}, {0x1900, 0x1C4F},  {0xA800, 0xA8FF},
+                                                      {0xA930, 0xA9FF}, {0xAA00, 0xAA7F},  {0xAAE0, 0xAAFF},
+                                                      {0xABC0, 0xABFF}, {0x11000, 0x11FFF}};
+  return std::any_of(std::begin(ranges), std::end(ranges), [&](const auto& range) {
+    return character >= range.first && character <= range.second;
+  });
+}
+
+// Text that is shaped as one script.
+struct ScriptRun {
+  std::string_view text;
+  hb_script_t script = HB_SCRIPT_LATIN;
+};
+
+bool HasSyllables(std::string_view text) {
+  char32_t before = 0;
+  while (const std::optional<char32_t> character = Uni::TakeUTF8(text)) {
+    if (BelongsToSyllables(*character) || (IsVowelWithRing(*character) && IsCombiningMark(before)))
+      return true;
+    before = *character;
+  }
+  return false;
+}
+
+// Common characters, such as blanks and digits, belong to the letters before them.
+ScriptRun TakeScriptRun(std::string_view& text) {
+  const HarfBuzz& hb = GetHarfBuzz();
+  ScriptRun run = {text};
+  std::string_view rest = text;
+  bool has_letters = false;
+  for (std::size_t start = 0; const std::optional<char32_t> character = Uni::TakeUTF8(rest);
+       start = text.size() - rest.size()) {
+    hb_script_t script = hb.hb_unicode_script(hb.hb_unicode_funcs_get_default(), *character);
+    if (script == HB_SCRIPT_COMMON || script == HB_SCRIPT_INHERITED) continue;
+    if (!BelongsToSyllables(*character) && !IsThaiOrLao(*character)) script = HB_SCRIPT_LATIN;
+    if (has_letters && script != run.script) {
+      run.text = text.substr(0, start);
+      break;
+    }
+    run.script = script;
+    has_letters = true;
+  }
+  text.remove_prefix(run.text.size());
+  return run;
 }
 
 bool IsSymbolRun(FT_Face face, std::string_view text) {
@@ -105,29 +164,74 @@ std::uint32_t GetCharacterSize(std::string_view text) {
   return static_cast<std::uint32_t>(text.size() - rest.size());
 }
 
-// The clusters are offsets in the context, where the run has this start.
+struct Pen {
+  double x = 0, y = 0;
+};
+
+// The glyphs of a cluster as one of the face. 0 for a letter that has its own glyph, and for one that the
+// face lacks.
+std::uint32_t JoinGlyphs(FT::FreeTypeFace& face, std::span<const hb_glyph_info_t> infos,
+                         const hb_glyph_position_t* positions, std::string_view text) {
+  const double units_per_em = face.Get()->units_per_EM;
+  const double em = FT_MulFix(face.Get()->units_per_EM, face.Get()->size->metrics.x_scale);
+  const auto is_missing = [](const hb_glyph_info_t& info) { return info.codepoint == 0; };
+  if (em <= 0 || std::any_of(infos.begin(), infos.end(), is_missing)) return 0;
+  const auto to_units = [&](double length) { return Common::Round(length * units_per_em / em); };
+  Syllable syllable;
+  while (const std::optional<char32_t> character = Uni::TakeUTF8(text)) syllable.text += *character;
+  std::int32_t pen = 0;
+  for (const hb_glyph_info_t& info : infos) {
+    syllable.parts.push_back(
+        {info.codepoint, to_units(pen + positions->x_offset), to_units(positions->y_offset)});
+    pen += positions++->x_advance;
+  }
+  syllable.advance = to_units(pen);
+  const Syllable::Part own = {FT_Get_Char_Index(face.Get(), syllable.text[0])};
+  if (syllable.text.size() == 1 && syllable.parts == std::vector{own}) return 0;
+  return face.AddSyllable(syllable);
+}
+
+// The clusters are offsets in the context, where the run has this start. Those of a face that is given become
+// a glyph each.
 void PlaceGlyphs(hb_buffer_t* buffer, std::string_view run, std::size_t start, double scale,
-                 TextShaper::Offset origin, TextShaper::Offset spacing, std::vector<ShapedGlyph>& glyphs) {
+                 TextShaper::Offset origin, TextShaper::Offset spacing, FT::FreeTypeFace* face, Pen& pen,
+                 std::vector<ShapedGlyph>& glyphs) {
   unsigned count = 0;
   const hb_glyph_info_t* const infos = GetHarfBuzz().hb_buffer_get_glyph_infos(buffer, &count);
   const hb_glyph_position_t* const positions = GetHarfBuzz().hb_buffer_get_glyph_positions(buffer, nullptr);
   const auto run_end = static_cast<std::uint32_t>(start + run.size());
-  double pen_x = 0, pen_y = 0;
   for (unsigned i = 0, cluster_end = 0; i < count; ++i) {
     while (cluster_end < count && infos[cluster_end].cluster == infos[i].cluster) ++cluster_end;
     const std::uint32_t text_end = cluster_end < count ? infos[cluster_end].cluster : run_end;
     const auto text_left = static_cast<std::uint32_t>(text_end - (run_end - run.size()));
     const hb_glyph_position_t& position = positions[i];
+    const std::uint32_t syllable = face && text_left > 0 ? JoinGlyphs(*face, {infos + i, infos + cluster_end},
+                                                                      positions + i, run.substr(0, text_left))
+                                                         : 0;
+    if (syllable != 0) {
+      double advance = 0;
+      for (; i < cluster_end; ++i) advance += positions[i].x_advance * scale;
+      --i;
+      AppendGlyph({.x = Common::Round(std::round(pen.x) + origin.x),
+                   .y = Common::Round(std::round(pen.y) + origin.y),
+                   .glyph_index = syllable,
+                   .advance = Common::Round(advance + spacing.x),
+                   .byte_count = text_left},
+                  run, glyphs);
+      pen.x += advance + spacing.x;
+      pen.y += spacing.y;
+      continue;
+    }
     // A letter and its accent have a character each. The last glyph of a cluster has all that are left.
     const bool is_last = i + 1 == cluster_end;
-    AppendGlyph({.x = Common::Round(std::round(position.x_offset * scale + pen_x) + origin.x),
-                 .y = Common::Round(std::round(position.y_offset * scale + pen_y) + origin.y),
+    AppendGlyph({.x = Common::Round(std::round(position.x_offset * scale + pen.x) + origin.x),
+                 .y = Common::Round(std::round(position.y_offset * scale + pen.y) + origin.y),
                  .glyph_index = infos[i].codepoint,
                  .advance = Common::Round(position.x_advance * scale + spacing.x),
                  .byte_count = is_last || text_left == 0 ? text_left : GetCharacterSize(run)},
                 run, glyphs);
-    pen_x += position.x_advance * scale + spacing.x;
-    pen_y += position.y_advance * scale + spacing.y;
+    pen.x += position.x_advance * scale + spacing.x;
+    pen.y += position.y_advance * scale + spacing.y;
   }
 }
 
@@ -239,6 +343,68 @@ bool IsIgnorable(char32_t character) {
   });
 }
 
+std::size_t GetSyllableLength(std::u16string_view text) {
+  constexpr char32_t zero_width_non_joiner = 0x200C, zero_width_joiner = 0x200D;
+  // Longer than any that can be read.
+  constexpr std::size_t max_length = 32;
+  // Marks that take away the vowel of a consonant have this class, and most join it to the next.
+  constexpr int virama = 9;
+  const auto get_length = [](char32_t character) { return std::size_t{character > 0xFFFF ? 2U : 1U}; };
+  const char32_t first = Uni::GetFirstCharacter(text);
+  const std::size_t first_length = get_length(first);
+  if (!BelongsToSyllables(first) && !IsThaiOrLao(first)) return first_length;
+  std::size_t length = first_length;
+  bool joins_next = false, has_mark = false;
+  while (length < std::min(text.size(), max_length)) {
+    const char32_t next = Uni::GetFirstCharacter(text.substr(length));
+    const bool is_joiner = next == zero_width_joiner || next == zero_width_non_joiner;
+    const bool is_mark = is_joiner || IsCombiningMark(next);
+    if (has_mark && IsVowelWithRing(next)) return length + 1;
+    if (!is_mark && !(joins_next && BelongsToSyllables(next))) break;
+    if (!is_joiner) joins_next = is_mark && GetMarkClass(next) == virama;
+    has_mark |= is_mark;
+    length += get_length(next);
+  }
+  return BelongsToSyllables(first) ? length : first_length;
+}
+
+Syllable ShapeSyllable(FT_FaceRec_* face, std::u32string_view text) {
+  Syllable syllable;
+  syllable.text = text;
+  if (!FT_IS_SFNT(face)) return syllable;
+  const HarfBuzz& hb = GetHarfBuzz();
+  const auto read_table = [](hb_face_t*, hb_tag_t tag, void* data) -> hb_blob_t* {
+    const auto face = static_cast<FT_Face>(data);
+    FT_ULong size = 0;
+    if (FT_Load_Sfnt_Table(face, tag, 0, nullptr, &size) != 0 || size == 0) return nullptr;
+    auto* const bytes = new std::vector<FT_Byte>(size);
+    const auto free = [](void* owned) { delete static_cast<std::vector<FT_Byte>*>(owned); };
+    if (FT_Load_Sfnt_Table(face, tag, 0, bytes->data(), &size) != 0) size = 0;
+    return GetHarfBuzz().hb_blob_create(reinterpret_cast<const char*>(bytes->data()),
+                                        static_cast<unsigned>(size), HB_MEMORY_MODE_READONLY, bytes, free);
+  };
+  std::string utf8;
+  for (const char32_t character : text) Uni::AppendUTF8(character, utf8);
+  hb_face_t* const tables = hb.hb_face_create_for_tables(read_table, face, nullptr);
+  const std::unique_ptr<hb_font_t, ShaperFont::Deleter> font(hb.hb_font_create(tables));
+  hb.hb_face_destroy(tables);
+  const std::unique_ptr<hb_buffer_t, ShaperFont::Deleter> buffer(hb.hb_buffer_create());
+  hb.hb_font_set_scale(font.get(), face->units_per_EM, face->units_per_EM);
+  hb.hb_buffer_add_utf8(buffer.get(), utf8.data(), static_cast<int>(utf8.size()), 0,
+                        static_cast<int>(utf8.size()));
+  std::string_view rest = utf8;
+  ShapeBuffer(font.get(), buffer.get(), TakeScriptRun(rest).script, 0);
+  unsigned count = 0;
+  const hb_glyph_info_t* const infos = hb.hb_buffer_get_glyph_infos(buffer.get(), &count);
+  const hb_glyph_position_t* const positions = hb.hb_buffer_get_glyph_positions(buffer.get(), nullptr);
+  for (unsigned i = 0; i < count; ++i) {
+    syllable.parts.push_back(
+        {infos[i].codepoint, syllable.advance + positions[i].x_offset, positions[i].y_offset});
+    syllable.advance += positions[i].x_advance;
+  }
+  return syllable;
+}
+
 void ShaperFont::Deleter::operator()(hb_buffer_t* buffer) const { GetHarfBuzz().hb_buffer_destroy(buffer); }
 
 void ShaperFont::Deleter::operator()(hb_font_t* font) const { GetHarfBuzz().hb_font_destroy(font); }
@@ -281,12 +447,19 @@ void TextShaper::Shape(std::string_view& text, std::vector<ShapedGlyph>& glyphs,
   text = context.substr(start, text.size());
 
   hb_buffer_t* const buffer = font.m_buffer.get();
-  GetHarfBuzz().hb_buffer_clear_contents(buffer);
-  GetHarfBuzz().hb_buffer_add_utf8(buffer, context.data(), static_cast<int>(context.size()),
-                                   static_cast<unsigned>(start), static_cast<int>(text.size()));
-  ShapeBuffer(font.m_font.get(), buffer, features);
   glyphs.reserve(text.size());
-  PlaceGlyphs(buffer, text, start, scale, origin, spacing, glyphs);
+  const bool has_syllables = HasSyllables(text);
+  Pen pen;
+  for (std::string_view rest = text; !rest.empty();) {
+    const std::size_t run_start = start + text.size() - rest.size();
+    const ScriptRun run = has_syllables ? TakeScriptRun(rest) : ScriptRun{std::exchange(rest, {})};
+    GetHarfBuzz().hb_buffer_clear_contents(buffer);
+    GetHarfBuzz().hb_buffer_add_utf8(buffer, context.data(), static_cast<int>(context.size()),
+                                     static_cast<unsigned>(run_start), static_cast<int>(run.text.size()));
+    ShapeBuffer(font.m_font.get(), buffer, run.script, features);
+    PlaceGlyphs(buffer, run.text, run_start, scale, origin, spacing,
+                run.script == HB_SCRIPT_LATIN ? nullptr : &font.m_face, pen, glyphs);
+  }
 }
 
 }  // namespace flx

@@ -5,6 +5,9 @@
 #include <string_view>
 #include <vector>
 
+#include "FontSupport/Syllable.h"
+
+struct FT_FaceRec_;
 struct hb_buffer_t;
 struct hb_font_t;
 
@@ -22,6 +25,10 @@ char32_t ComposeCharacter(char32_t letter, char32_t mark);
 void ComposeLetter(std::u32string& letter);
 // Does so for each letter of a UTF-8 text that has marks behind it. All else stays as it is.
 std::string ComposeMarkedLetters(std::string_view text);
+// In UTF-16 units: letters that must be shaped together, or else the first character. The text isn't empty.
+std::size_t GetSyllableLength(std::u16string_view text);
+// For fonts that are addressed by character. Without parts when the face can't be shaped.
+Syllable ShapeSyllable(FT_FaceRec_* face, std::u32string_view text);
 // Those that are never seen themselves, such as soft hyphens and control codes.
 bool IsIgnorable(char32_t character);
 
@@ -43,14 +50,15 @@ struct ShapedGlyph {
 // What HarfBuzz keeps of a face at its present size.
 class ShaperFont {
 public:
-  explicit ShaperFont(FT::FreeTypeFace& face);
-
-private:
-  friend class TextShaper;
   struct Deleter {
     void operator()(hb_buffer_t* buffer) const;
     void operator()(hb_font_t* font) const;
   };
+
+  explicit ShaperFont(FT::FreeTypeFace& face);
+
+private:
+  friend class TextShaper;
   void CreateImpl();
 
   FT::FreeTypeFace& m_face;
@@ -58,7 +66,8 @@ private:
   std::unique_ptr<hb_font_t, Deleter> m_font;
 };
 
-// Turns runs of UTF-8 text into glyphs, as Latin script from left to right.
+// Turns runs of UTF-8 text into glyphs from left to right. Scripts such as Devanagari get a glyph for each
+// syllable where need be, which only the face knows; all others are shaped as Latin.
 class TextShaper {
 public:
   // OpenType features. Their bits switch them on; 32 bits higher they switch them off, which goes first.

@@ -131,6 +131,25 @@ TEST_F(Shaping, GoesOnAfterMalformedText) {
   EXPECT_THAT(Shape(""), ElementsAre());
 }
 
+// The vowel stands before the consonant that it follows. Glyph g advances by 100 g + 1,000.
+TEST(SyllableShaping, JoinsLettersThatChangeTheirOrder) {
+  constexpr char32_t ka = 0x915, vowel_i = 0x93F;
+  const std::string font = SmallTrueType{.char_maps = {{3, 1, {{'A', 2}, {ka, 3}, {vowel_i, 4}}}}}.Build();
+  FreeTypeLibrary library;
+  FreeTypeFace& face = *library.GetFaceFromMemory(BytesOf(font), 2000 * 64, 72);
+  std::string_view text = "A\u0915\u093F\u0915A";
+  std::vector<ShapedGlyph> glyphs;
+  TextShaper().Shape(text, glyphs, *face.GetShaperFont(), 1. / 64, {}, {}, 0);
+  constexpr std::uint32_t syllable = 8;  // behind the glyphs of the font
+  EXPECT_THAT(glyphs,
+              ElementsAre(ShapedGlyph{0, 0, 2, 1200, 'A', 1}, ShapedGlyph{1200, 0, syllable, 2700, ka, 6},
+                          ShapedGlyph{1200, 0, 0, 2700, vowel_i, 0}, ShapedGlyph{3900, 0, 3, 1300, ka, 3},
+                          ShapedGlyph{5200, 0, 2, 1200, 'A', 1}));
+  ASSERT_TRUE(face.FindSyllable(syllable));
+  EXPECT_THAT(face.FindSyllable(syllable)->parts, ElementsAre(Syllable::Part{4}, Syllable::Part{3, 1400}));
+  EXPECT_FALSE(face.FindSyllable(3));
+}
+
 TEST(SymbolShaping, TakesAGlyphForEachByte) {
   const std::string font = SmallTrueType{.char_maps = {{3, 0, {{0xF041, 2}, {0xF0E4, 3}}}}}.Build();
   FreeTypeLibrary library;

@@ -444,6 +444,8 @@ std::size_t LayoutFontImpl::ShapePiece(std::span<const Character> characters, St
 
 void LayoutFontImpl::ShapeCharacters(FreeTypeFace& face, std::span<const Character> characters) {
   const auto find_shown = [&](char32_t character) {
+    constexpr char32_t zero_width_non_joiner = 0x200C, zero_width_joiner = 0x200D;
+    if (character == zero_width_non_joiner || character == zero_width_joiner) return character;
     const char32_t lookalike = FindLookalike(character);
     return lookalike != 0 && FindGlyph(face, character) == 0 ? lookalike : character;
   };

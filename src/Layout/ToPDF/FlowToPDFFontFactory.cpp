@@ -64,7 +64,11 @@ private:
 
 double EmbeddedFaceFont::Encode(std::span<const ShapedGlyph> glyph, std::string& codes,
                                 std::uint32_t& failed_count) {
-  const std::uint32_t index = glyph[0].glyph_index < m_glyphs.size() ? glyph[0].glyph_index : 0;
+  std::uint32_t index = glyph[0].glyph_index;
+  if (index >= m_glyphs.size()) {
+    index = m_face.FindSyllable(index) ? index : 0;
+    m_glyphs.resize(std::max<std::size_t>(m_glyphs.size(), index + 1));
+  }
   if (index == 0) ++failed_count;
   const Glyph& known = m_glyphs[index];
   if (known.character_count != glyph.size() || known.character != glyph[0].code_point)
@@ -75,8 +79,9 @@ double EmbeddedFaceFont::Encode(std::span<const ShapedGlyph> glyph, std::string&
 }
 
 void EmbeddedFaceFont::Describe(std::uint16_t index, std::span<const ShapedGlyph> glyph) {
-  FT_Fixed advance = 0;
-  FT_Get_Advance(m_face.Get(), index, FT_LOAD_NO_SCALE, &advance);
+  const Syllable* const syllable = m_face.FindSyllable(index);
+  FT_Fixed advance = syllable ? syllable->advance : 0;
+  if (!syllable) FT_Get_Advance(m_face.Get(), index, FT_LOAD_NO_SCALE, &advance);
   const double units_per_em = m_face.Get()->units_per_EM > 0 ? m_face.Get()->units_per_EM : 1000;
   // Two decimals are enough for a line of text.
   m_glyphs[index] = {std::round(static_cast<double>(advance) * 100000 / units_per_em) / 100,
@@ -84,11 +89,15 @@ void EmbeddedFaceFont::Describe(std::uint16_t index, std::span<const ShapedGlyph
   std::u16string text;
   for (const ShapedGlyph& character : glyph) {
     // Glyph 0 stands for all that the font lacks.
-    if (index == 0 || character.code_point == 0 || IsIgnorable(character.code_point)) continue;
+    if (index == 0 || character.code_point == 0) continue;
+    // Some of these decide which form a syllable has.
+    if (!syllable && IsIgnorable(character.code_point)) continue;
     char16_t units[2];
     text.append(units, Uni::CodePoint_to_UTF16Nat(character.code_point, units, std::size(units)));
   }
-  m_font.AddGlyph(index, m_glyphs[index].width, text);
+  m_font.AddGlyph(
+      index, m_glyphs[index].width, text,
+      syllable ? std::span<const Syllable::Part>(syllable->parts) : std::span<const Syllable::Part>());
 }
 
 // One byte for each character.

@@ -101,6 +101,18 @@ bool LoadGlyphOutline(FT_Face face, std::uint32_t code, bool is_glyph_index, dou
   return true;
 }
 
+bool LoadSyllableOutline(FT_Face face, std::span<const Syllable::Part> parts, GlyphOutline& outline) {
+  for (const Syllable::Part& part : parts) {
+    GlyphOutline glyph;
+    if (!LoadGlyphOutline(face, part.glyph_index, true, 0, glyph, true)) return false;
+    if (glyph.points.empty()) continue;
+    glyph.Transform({1, 0, 0, 1, static_cast<double>(part.x), static_cast<double>(-part.y)});
+    outline.operators.insert(outline.operators.end(), glyph.operators.begin(), glyph.operators.end());
+    outline.points.insert(outline.points.end(), glyph.points.begin(), glyph.points.end());
+  }
+  return true;
+}
+
 std::optional<GlyphMeasures> MeasureGlyph(FT_Face face, std::uint32_t glyph_index) {
   if (face->units_per_EM == 0 || FT_Load_Glyph(face, glyph_index, s_design_units) != 0) return std::nullopt;
   const FT_Glyph_Metrics& metrics = face->glyph->metrics;

@@ -1,7 +1,9 @@
 #pragma once
 #include <cstdint>
 #include <optional>
+#include <span>
 
+#include "FontSupport/Syllable.h"
 #include "PDF/Font/GlyphOutline.h"
 
 struct FT_FaceRec_;
@@ -23,6 +25,9 @@ bool AppendOutline(FT_Outline_& source, GlyphOutline& outline, bool conics_to_cu
 // wider than a width above 0 is squeezed into it. Throws when the glyph is damaged.
 bool LoadGlyphOutline(FT_FaceRec_* face, std::uint32_t code, bool is_glyph_index, double width,
                       GlyphOutline& outline, bool conics_to_cubics);
+
+// All glyphs of a syllable, in the same way but with cubic curves.
+bool LoadSyllableOutline(FT_FaceRec_* face, std::span<const Syllable::Part> parts, GlyphOutline& outline);
 
 struct GlyphMeasures {
   double advance = 0;

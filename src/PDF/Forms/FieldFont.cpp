@@ -44,7 +44,8 @@ void FieldFont::ReadCodes() {
     int count = 0;
     if (!font.MapToUnicode(code, units, std::size(units), count) || count == 0) continue;
     const std::u16string_view text(units, count);
-    if (GetFirstCharacterLength(text) == text.size()) m_codes[Uni::GetFirstCharacter(text)].push_back(code);
+    const char32_t character = Uni::GetFirstCharacter(text);
+    if (text.size() == (character > 0xFFFF ? 2 : 1)) m_codes[character].push_back(code);
   }
 }
 
@@ -67,6 +68,14 @@ FieldFont::Glyph FieldFont::FindEmbeddedGlyph(char32_t character) const {
 
 const FieldFont::Glyph& FieldFont::GetFirstGlyph(std::u16string_view text) {
   const char32_t character = std::max(Uni::GetFirstCharacter(text), U' ');
+  if (const std::size_t length = GetFirstCharacterLength(text); length > (character > 0xFFFF ? 2 : 1)) {
+    const std::u16string syllable(text.substr(0, length));
+    const auto [entry, is_new] = m_syllables.try_emplace(syllable);
+    // Codes of the document's own fonts are for single letters.
+    if (is_new && m_origin == e_substitute)
+      entry->second = {m_encoder.Encode(syllable), m_encoder.GetWidth(syllable)};
+    return entry->second;
+  }
   const auto found = m_glyphs.find(character);
   if (found != m_glyphs.end()) return found->second;
   text = text.substr(0, GetFirstCharacterLength(text));

@@ -43,6 +43,8 @@ private:
   // Of an embedded font: all that are said to stand for a character.
   std::unordered_map<char32_t, std::vector<std::uint16_t>> m_codes;
   std::unordered_map<char32_t, Glyph> m_glyphs;
+  // Of letters that must be shaped together.
+  std::unordered_map<std::u16string, Glyph> m_syllables;
 };
 
 }  // namespace flx::PDF::acroforms

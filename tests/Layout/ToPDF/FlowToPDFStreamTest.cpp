@@ -151,8 +151,8 @@ TEST_F(FlowToPDF, DrawsArcsTheRightWayRound) {
 }
 
 TEST_F(FlowToPDF, GivesItsWordsBack) {
-  const char* const texts[] = {"office", "Привет, мир", "漢字 and kana", "co\u00ADoperate",
-                               "x\u0302 – 1\u00A0000"};
+  const char* const texts[] = {"office",          "Привет, мир",          "漢字 and kana",
+                               "co\u00ADoperate", "x\u0302 – 1\u00A0000", "ນ້ຳ"};
   DrawPage([&](FlowToPDFStream& writer) {
     const SimpleTextStyle style =
         SimpleTextStyle(m_arial).SetFontFace("DejaVu Sans").SetStandardLigatures(true);
@@ -161,7 +161,7 @@ TEST_F(FlowToPDF, GivesItsWordsBack) {
       Write(style, text);
     }
   });
-  const std::string expected = "office\nПривет, мир\n漢字 and kana\ncooperate\nx\u0302 – 1 000";
+  const std::string expected = "office\nПривет, мир\n漢字 and kana\ncooperate\nx\u0302 – 1 000\nນ້ຳ";
   EXPECT_THAT(GetText(1), HasSubstr(expected));
   // The save leaves only the glyphs that were used.
   EXPECT_LT(Save(), 60000);

@@ -5,8 +5,10 @@
 #include "Common/Geometry/Matrix2D.h"
 #include "Common/Text/UString.h"
 #include "Common/Text/Uni.h"
+#include "FontSupport/TextShaper.h"
 #include "PDF/Annots/AnnotsUtil.h"
 #include "PDF/Font/Creation/FontObjects.h"
+#include "PDF/Font/Creation/PairCodes.h"
 #include "PDF/Font/Substitutes/StandardFonts.h"
 
 namespace flx::PDF::Annots {
@@ -31,15 +33,19 @@ TextEncoder TextEncoder::ForCaption(SDF::SDFDoc& doc, Font::StandardType1Font ty
 std::string TextEncoder::Encode(std::u16string_view line) const {
   std::string codes;
   while (!line.empty()) {
+    const std::size_t length = m_unicode                               ? GetFirstCharacterLength(line)
+                               : Uni::GetFirstCharacter(line) > 0xFFFF ? 2
+                                                                       : 1;
     const char16_t unit = std::max(line[0], u' ');
     if (m_unicode) {
-      codes += static_cast<char>(unit >> 8);
-      codes += static_cast<char>(unit);
+      const std::vector<std::uint8_t> shown =
+          Fnt::EncodeUtf16(m_font, length > 1 ? line.substr(0, length) : std::u16string_view(&unit, 1));
+      codes.append(shown.begin(), shown.end());
     } else {
       const int code = Uni::ToWinAnsiByte(unit);
       codes += code < 0 ? '?' : static_cast<char>(code);
     }
-    line.remove_prefix(m_unicode ? 1 : GetFirstCharacterLength(line));
+    line.remove_prefix(length);
   }
   return codes;
 }
@@ -61,8 +67,6 @@ double TextEncoder::GetWidth(std::u16string_view line) const {
   return m_font.GetType() == Font::e_Type3 ? width * m_font.GetType3FontMatrix().m_a : width / 1000;
 }
 
-std::size_t GetFirstCharacterLength(std::u16string_view text) {
-  return Uni::GetFirstCharacter(text) > 0xFFFF ? 2 : 1;
-}
+std::size_t GetFirstCharacterLength(std::u16string_view text) { return GetSyllableLength(text); }
 
 }  // namespace flx::PDF::Annots

@@ -29,7 +29,8 @@ private:
   Font m_descendant;
 };
 
-// In UTF-16 units: 2 for a surrogate pair. The text isn't empty.
+// Of what is shown together, in UTF-16 units: 2 for a surrogate pair, and more for letters that must be
+// shaped together. The text isn't empty.
 std::size_t GetFirstCharacterLength(std::u16string_view text);
 
 }  // namespace flx::PDF::Annots

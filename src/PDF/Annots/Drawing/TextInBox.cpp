@@ -27,6 +27,9 @@ constexpr int s_max_shrinking_steps = 200;
 bool IsBreak(char16_t unit) { return unit == u'\r' || unit == u'\n'; }
 
 bool IsSeparator(char16_t unit) {
+  // Parts of one letter stand around it.
+  constexpr char16_t zero_width_joiner = 0x200D;
+  if (unit == zero_width_joiner) return false;
   return unit == u',' || unit == u'.' || unit == u'\uFF0C' || unit == u'\uFF0E' || IsUnicodeSpace(unit);
 }
 

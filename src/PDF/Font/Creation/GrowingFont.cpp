@@ -80,21 +80,24 @@ GrowingFont::GrowingFont(SDF::SDFDoc& doc, FT_Face face)
       m_name(mp_font_dict->FindObj(SDF::e_BaseFont)->GetName()),
       m_program(1000 / GetUnitsPerEm(face)) {
   doc.PutPrivateFont(m_name.c_str(), mp_font_dict);
-  AddOutline(0, 0);
+  AddOutline(0, 0, {});
 }
 
-void GrowingFont::AddGlyph(std::uint16_t glyph, double width, std::u16string_view text) {
+void GrowingFont::AddGlyph(std::uint16_t glyph, double width, std::u16string_view text,
+                           std::span<const Syllable::Part> parts) {
   const auto [entry, is_new] = m_glyphs.try_emplace(glyph);
-  if (is_new) AddOutline(glyph, width);
+  if (is_new) AddOutline(glyph, width, parts);
   if (!is_new && !IsSimpler(text, entry->second.text)) return;
   entry->second = {width, std::u16string(text)};
   m_is_up_to_date = false;
 }
 
-void GrowingFont::AddOutline(std::uint16_t glyph, double width) {
+void GrowingFont::AddOutline(std::uint16_t glyph, double width, std::span<const Syllable::Part> parts) {
   GlyphOutline outline;
   try {
-    if (!LoadGlyphOutline(mp_face, glyph, true, 0, outline, true)) outline.Clear();
+    const bool is_drawn = parts.empty() ? LoadGlyphOutline(mp_face, glyph, true, 0, outline, true)
+                                        : LoadSyllableOutline(mp_face, parts, outline);
+    if (!is_drawn) outline.Clear();
   } catch (const FT::FreeTypeException&) {
     outline.Clear();
   }

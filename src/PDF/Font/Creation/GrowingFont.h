@@ -1,9 +1,11 @@
 #pragma once
 #include <cstdint>
 #include <map>
+#include <span>
 #include <string>
 #include <string_view>
 
+#include "FontSupport/Syllable.h"
 #include "PDF/Font/Creation/CFFWriter.h"
 #include "PDF/Font/Font.h"
 
@@ -22,8 +24,10 @@ public:
   // The face outlives this object, and nobody else uses it during a call.
   GrowingFont(SDF::SDFDoc& doc, FT_FaceRec_* face);
 
-  // The width is in thousandths of the font size. Of several texts for a glyph the simplest counts.
-  void AddGlyph(std::uint16_t glyph, double width, std::u16string_view text);
+  // The width is in thousandths of the font size. Of several texts for a glyph the simplest counts. One that
+  // isn't the face's own has parts.
+  void AddGlyph(std::uint16_t glyph, double width, std::u16string_view text,
+                std::span<const Syllable::Part> parts = {});
   // Brings the document's font up to date, after which its old handles are empty.
   void Update();
   // False once the document was saved, or lost the font in another way. Make a new font then.
@@ -36,7 +40,7 @@ private:
     std::u16string text;
   };
 
-  void AddOutline(std::uint16_t glyph, double width);
+  void AddOutline(std::uint16_t glyph, double width, std::span<const Syllable::Part> parts);
 
   SDF::SDFDoc& m_doc;
   FT_FaceRec_* mp_face;

@@ -1,6 +1,6 @@
 #pragma once
 #include <cstdint>
-#include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -12,13 +12,15 @@ namespace flx::PDF {
 class Font;
 }
 
-// The codes of a font that the kit makes for any text are UTF-16 units. Characters above U+FFFF take codes
-// that no unit has on its own, as they come: the descendant lists them until the save writes the font.
+// The codes of a font that the kit makes for any text are UTF-16 units. Characters above U+FFFF, and letters
+// that must be shaped together, take codes that no unit has on its own, as they come: the descendant lists
+// them until the save writes the font.
 namespace flx::PDF::Fnt {
 
-// Two bytes for each character, the high one first. Throws when the font has no code left.
+// Two bytes for each character or syllable, the high one first. Throws when the font has no code left for a
+// character.
 std::vector<std::uint8_t> EncodeUtf16(const Font& font, std::u16string_view text);
-// What the code stands for. None for all ordinary ones.
-std::optional<char32_t> FindPairCharacter(const SDF::Obj* descendant, std::uint32_t code);
+// What the code stands for. Empty for all ordinary ones.
+std::u32string FindPairText(const SDF::Obj* descendant, std::uint32_t code);
 
 }  // namespace flx::PDF::Fnt

@@ -15,6 +15,7 @@
 #include "PDF/Base/UnicodeSpace.h"
 #include "PDF/Font/Creation/PairCodes.h"
 #include "PDF/Font/FontProgram.h"
+#include "PDF/Font/Substitutes/FontSubst.h"
 #include "SDF/Values.h"
 
 namespace flx::PDF::Fnt {
@@ -141,18 +142,21 @@ const CIDFont::VerticalMetrics& CIDFont::GetVerticalMetrics() const {
 
 double CIDFont::GetWidth(std::uint32_t cid) const {
   // /W was written before it was known which characters these stand for.
-  if (FindPairCharacter(mp_font_dict, cid))
+  if (!FindPairText(mp_font_dict, cid).empty())
     return m_is_made_by_name ? MeasureSubstitute(cid) : MeasureGlyph(cid);
   if (const auto* const width = GetWidths().Find(cid)) return width->front();
   return m_is_made_by_name ? MeasureSubstitute(cid) : m_default_width;
 }
 
 std::int32_t CIDFont::MeasureSubstitute(std::uint32_t cid) const {
-  const std::uint32_t character = FindPairCharacter(mp_font_dict, cid).value_or(cid);
+  const std::u32string text = FindPairText(mp_font_dict, cid);
   const std::lock_guard lock(GetFontMutex());
   const auto found = m_measured_widths.find(cid);
   if (found != m_measured_widths.end()) return found->second;
-  return m_measured_widths.emplace(cid, Truncate(GetSubstGlyphWidth(character))).first->second;
+  return m_measured_widths
+      .emplace(cid, Truncate(text.size() > 1 ? LoadSubstFace().GetSyllableWidth(text)
+                                             : GetSubstGlyphWidth(text.empty() ? cid : text[0])))
+      .first->second;
 }
 
 double CIDFont::MeasureGlyph(std::uint32_t cid) const {
@@ -232,11 +236,10 @@ bool CIDType2Font::GetGlyphIndex(std::uint32_t cid, std::uint32_t& glyph_index) 
   glyph_index = 0;
   const FontProgram* const program = LoadFontFace();
   if (!program) return false;
-  const std::optional<char32_t> character = FindPairCharacter(mp_font_dict, cid);
-  if (!character) return MapCID(GetCIDToGIDMap(), cid, glyph_index);
+  const std::u32string text = FindPairText(mp_font_dict, cid);
+  if (text.empty()) return MapCID(GetCIDToGIDMap(), cid, glyph_index);
   const FontProgram::Face face = program->Borrow();
-  if (face.SelectCharMap(program->GetUnicodeCharMap()))
-    glyph_index = FT_Get_Char_Index(face.Get(), *character);
+  if (face.SelectCharMap(program->GetUnicodeCharMap())) glyph_index = FT_Get_Char_Index(face.Get(), text[0]);
   return true;
 }
 

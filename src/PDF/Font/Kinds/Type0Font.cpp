@@ -109,9 +109,11 @@ const CMap* Type0Font::GetCollectionText() const {
 
 bool Type0Font::MapToUnicode(std::uint32_t code, char16_t* text, int capacity, int& count, bool) const {
   if (capacity < 1) return false;
-  if (const auto character = FindPairCharacter(m_descendant.GetSDFObj(), code); character && capacity > 1) {
-    count = static_cast<int>(Uni::CodePoint_to_UTF16Nat(*character, text, 2));
-    return true;
+  if (const std::u32string pair_text = FindPairText(m_descendant.GetSDFObj(), code); !pair_text.empty()) {
+    count = 0;
+    for (const char32_t character : pair_text)
+      count += static_cast<int>(Uni::CodePoint_to_UTF16Nat(character, text + count, capacity - count));
+    if (count > 0) return true;
   }
   const CMap* const to_unicode = LoadToUnicode();
   if (to_unicode && MapThrough(*to_unicode, code, text, capacity, count)) return true;
@@ -134,6 +136,8 @@ bool Type0Font::GetGlyphPath(std::uint32_t code, GlyphOutline& outline, bool con
 
   // A substitute knows characters, not CIDs. Without one, the CID may be the glyph index in the very same
   // font.
+  const std::u32string pair_text = FindPairText(m_descendant.GetSDFObj(), code);
+  if (pair_text.size() > 1) return descendant.LoadSubstFace().GetSyllablePath(pair_text, outline);
   char16_t text[2] = {};
   int count = 0;
   const bool is_known = MapToUnicode(code, text, 2, count, true) && count > 0;

@@ -5,9 +5,11 @@
 
 #include <freetype/freetype.h>
 
+#include "Common/Numbers.h"
 #include "Common/Text/Uni.h"
 #include "FontSupport/FontCommon.h"
 #include "FontSupport/SystemFonts.h"
+#include "FontSupport/TextShaper.h"
 #include "PDF/Base/UnicodeSpace.h"
 #include "PDF/Font/Encoding/GlyphNames.h"
 #include "PDF/Font/FontImpl.h"
@@ -231,6 +233,26 @@ bool FontSubst::GetSystemGlyphPath(std::uint32_t character, bool is_glyph_index,
   const double scale = static_cast<double>(s_units_per_em) / face->units_per_EM;
   const double squeeze = width > 0 && glyph->advance > width ? width / glyph->advance : 1;
   outline.Transform({scale * squeeze, 0, 0, scale, 0, 0});
+  return true;
+}
+
+int FontSubst::GetSyllableWidth(std::u32string_view text) const {
+  SharedFace* const shared = FindSystemFaceWith(text[0]);
+  if (!shared) return 0;
+  const std::lock_guard lock(shared->mutex);
+  FT_FaceRec* const face = shared->handle.get();
+  return Common::Round(ShapeSyllable(face, text).advance * double{s_units_per_em} / face->units_per_EM);
+}
+
+bool FontSubst::GetSyllablePath(std::u32string_view text, GlyphOutline& outline) const {
+  outline.Clear();
+  SharedFace* const shared = FindSystemFaceWith(text[0]);
+  if (!shared) return false;
+  const std::lock_guard lock(shared->mutex);
+  FT_FaceRec* const face = shared->handle.get();
+  if (!LoadSyllableOutline(face, ShapeSyllable(face, text).parts, outline)) return false;
+  const double scale = static_cast<double>(GetUnitsPerEm()) / face->units_per_EM;
+  outline.Transform({scale, 0, 0, scale, 0, 0});
   return true;
 }
 

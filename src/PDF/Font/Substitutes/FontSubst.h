@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string_view>
 
 #include "Common/Lazy.h"
 #include "PDF/Font/Font.h"
@@ -33,6 +34,9 @@ public:
   // CID, into whose width a glyph that is too wide is squeezed.
   bool GetGlyphPath(std::uint32_t code, std::uint32_t width_code, bool is_glyph_index, GlyphOutline& outline,
                     bool conics_to_cubics) const;
+  // Both for letters that must be shaped together.
+  int GetSyllableWidth(std::u32string_view text) const;
+  bool GetSyllablePath(std::u32string_view text, GlyphOutline& outline) const;
   // Writes the substitute's metrics into the font's descriptor, which is made if need be, and returns that.
   SDF::Obj* InitFontDescriptor() const;
 

@@ -41,6 +41,9 @@ TEST(TextTokens, EndWhereLinesMay) {
   for (const auto& [text, tokens] : cases)
     EXPECT_TRUE(SplitTextIntoTokens(text, false) == tokens) << text.size();
   EXPECT_TRUE(SplitTextIntoTokens(u"a \U0001F600\r\n", true) == (Pieces{u"a", u" ", u"\U0001F600\r\n"}));
+  // A consonant without a vowel joins the next.
+  EXPECT_TRUE(SplitTextIntoTokens(u"\u0915\u093F\u0915\u094D\u0937\u093E\u0924", true) ==
+              (Pieces{u"\u0915\u093F", u"\u0915\u094D\u0937\u093E", u"\u0924"}));
 }
 
 TEST_F(TextInBox, MeasuresTheWidestLine) {

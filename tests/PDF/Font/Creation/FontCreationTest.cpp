@@ -176,6 +176,20 @@ TEST_F(NewFonts, HaveOneCodeForACharacterAboveFFFF) {
   }
 }
 
+// In this word for water, the ring of the last letter comes to stand below the mark before it.
+TEST_F(NewFonts, HaveOneCodeForLettersThatChangeTheirOrder) {
+  const Font font = Font::CreateFromName(m_doc, "DejaVu Sans");
+  const std::u16string water = u"\u0E99\u0EC9\u0EB3";
+  ElementBuilder builder;
+  builder.CreateTextBegin(font, 1);
+  EXPECT_THAT(builder.CreateUnicodeTextRun(water + u"\u0E99")->GetTextBytes(),
+              ElementsAre(0xD8, 0, 0x0E, 0x99));
+  Use(font, u"\xD800");
+  EXPECT_TRUE(m_shown.at(0xD800).text == water);
+  EXPECT_THAT(m_shown.at(0xD800).box, Not(testing::IsEmpty()));
+  SaveAndCheck();
+}
+
 TEST_F(NewFonts, AreMadeOnceForEachSource) {
   const auto from_memory = [&](std::size_t glyph) {
     return Font::CreateTrueTypeFont(m_doc,
