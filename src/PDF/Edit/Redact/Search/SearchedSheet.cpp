@@ -403,7 +403,8 @@ bool SearchedSheet::LiesAcrossText(const TextExtractorData& text, const LetterMa
       return false;
     const std::uint32_t start = text.GetWords()[line.first_word].first_char;
     const auto& last_word = text.GetWords()[line.first_word + line.word_count - 1];
-    if (hit.front() >= start && hit.front() < last_word.first_char + last_word.char_count) return false;
+    const auto own = std::lower_bound(hit.begin(), hit.end(), start);
+    if (own != hit.end() && *own < last_word.first_char + last_word.char_count) return false;
     const QuadPoint letter = text.GetCharQuad(start);
     return (Length(letter[3] - letter[0]) < largest_height || (is_slanted && IsUpright(letter))) &&
            IsSeen(text, start);
