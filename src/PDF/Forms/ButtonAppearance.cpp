@@ -178,14 +178,19 @@ void RefreshCheckAppearance(const Field& field, bool active_state_only) {
   Obj& dict = *field.GetSDFObj();
   Widget widget(&dict);
   // The outline of the box may be in its pictures, and nowhere else.
-  if (FindOnStateName(&dict) && !dict.FindObj(Annots::s_new_looks_key)) return;
+  const bool keeps_pictures = FindOnStateName(&dict) && !dict.FindObj(Annots::s_new_looks_key);
+  const auto keeps = [&](const char* state) {
+    const Obj* const picture = keeps_pictures ? widget.GetAppearance(Annot::e_normal, state) : nullptr;
+    return picture && picture->IsStream();
+  };
+  if (keeps(nullptr)) return;
   const std::string on_state = ChooseOnState(field);
   const char* const active = FindActiveState(dict);
   const bool is_on = active ? !IsOffStateName(active) : GetStateName(field.GetValue()) == on_state;
   std::optional<Appearance> off, on;
-  if (!active_state_only || !is_on)
+  if ((!active_state_only || !is_on) && !keeps("Off"))
     WriteCheckState(off.emplace(widget, Appearance::e_new_stream), widget, false);
-  if (!active_state_only || is_on)
+  if ((!active_state_only || is_on) && !keeps(on_state.c_str()))
     WriteCheckState(on.emplace(widget, Appearance::e_new_stream), widget, true);
 
   UnshareAppearances(dict);

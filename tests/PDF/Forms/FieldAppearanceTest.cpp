@@ -130,16 +130,18 @@ TEST(ButtonAppearance, ShowsTheState) {
 }
 
 TEST(ButtonAppearance, KeepsThePicturesOfStatesUntilTheLooksChange) {
-  for (const char* const entries : {"/AS /On", "/AS /Off /MK << /BC [1 0 0] >>"}) {
-    FormPage page(std::string("/FT /Btn /AP << /N << /On 6 0 R >> >> ") + entries);
-    page.AddStream(6, "/BBox [0 0 40 40]", "1 1 38 38 re S");
-    EXPECT_EQ(page.Refresh().GetEntry(5, "AP"), "<</N<</On 6 0 R>>>>") << entries;
-    Annots::Widget(page.GetObj(5)).SetBorderColor(ColorPt(0, 0, 1), 3);
-    page.Refresh();
-    EXPECT_EQ(page.At(0, 20), blue) << entries;
-    const std::string drawn = page.GetEntry(5, "AP");
-    EXPECT_EQ(page.Refresh().GetEntry(5, "AP"), drawn);
-  }
+  FormPage page("/FT /Btn /AS /On /MK << /BC [1 0 0] >> /AP << /N << /On 6 0 R >> >>");
+  page.AddStream(6, "/BBox [0 0 40 40]", "1 1 38 38 re S");
+  EXPECT_EQ(page.Refresh().GetEntry(5, "AP"), "<</N<</On 6 0 R>>>>");
+  // Only what is missing is drawn.
+  page.GetObj(5)->PutName("AS", "Off");
+  EXPECT_TRUE(page.Refresh().GetAppearance());
+  EXPECT_EQ(Annot(page.GetObj(5)).GetAppearance(Annot::e_normal, "On"), page.GetObj(6));
+
+  Annots::Widget(page.GetObj(5)).SetBorderColor(ColorPt(0, 0, 1), 3);
+  EXPECT_EQ(page.Refresh().At(0, 20), blue);
+  const std::string drawn = page.GetEntry(5, "AP");
+  EXPECT_EQ(page.Refresh().GetEntry(5, "AP"), drawn);
 }
 
 TEST(ButtonAppearance, IsDrawnForPagesThatLackIt) {
