@@ -55,6 +55,7 @@ class LetterCollector {
 public:
   LetterCollector(std::size_t text_size, bool keeps_case) : m_keeps_case(keeps_case) {
     m_text.letters.reserve(text_size);
+    m_text.accented.reserve(text_size);
     m_text.to_units.reserve(text_size);
     m_text.gaps.reserve(text_size + 1);
     m_text.gaps.emplace_back();
