@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "FontSupport/EastAsianLanguage.h"
 #include "Layout/Base/RunInfo.h"
 #include "Layout/Model/SimpleFlowDocument.h"
 #include "Layout/Model/SimpleParagraph.h"
@@ -627,6 +628,24 @@ TEST(FlowFonts, ComeFromTheThemeAndThePackage) {
   ASSERT_TRUE(document.FindEmbeddedFont("Own"));
   EXPECT_EQ(document.FindEmbeddedFont("Own")->front(), 'x' ^ 1);
   EXPECT_FALSE(document.FindEmbeddedFont("Own Bold"));
+}
+
+TEST(FlowFonts, HaveTheLanguageOfTheText) {
+  using enum FontSupport::EastAsianLanguage;
+  const Parts parts = {
+      {"settings.xml", "<settings><themeFontLang val='en-US' eastAsia='zh-CN'/></settings>"},
+      {"styles.xml",
+       "<styles><docDefaults><rPrDefault><rPr><lang eastAsia='en-US'/></rPr></rPrDefault></docDefaults>"
+       "<style type='paragraph' styleId='s'><rPr><lang eastAsia='zh-TW'/></rPr></style></styles>"}};
+  const Text text(Paragraph(TextRun("a", "") + TextRun("b", "<lang eastAsia='ja-JP'/>") +
+                                TextRun("c", "<rFonts eastAsiaTheme='majorEastAsia'/>"),
+                            "<pStyle val='s'/>"),
+                  parts);
+  EXPECT_EQ(text.Run(0).GetEastAsianLanguage(), e_traditional_chinese);
+  EXPECT_EQ(text.Run(1).GetEastAsianLanguage(), e_japanese);
+  EXPECT_EQ(text.Run(2).GetEastAsianLanguage(), e_simplified_chinese);
+  const Layout::SimpleFlowDocument& document = const_cast<Text&>(text).m_converter.GetFlowDocument();
+  EXPECT_EQ(document.DefaultParagraphStyle().TextStyle().GetEastAsianLanguage(), e_simplified_chinese);
 }
 
 TEST(OOXMLDeterminant, MixesPatterns) {
