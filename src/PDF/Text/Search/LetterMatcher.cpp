@@ -182,7 +182,7 @@ LetterMatcher::LetterMatcher(const UString& pattern, bool is_expression) : m_len
 }
 
 std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
-                                                    std::span<const float> distances) const {
+                                                    std::span<const LetterDistance> distances) const {
   HitList hits(text);
   FindAsShown(text, hits);
   std::vector<LetterUnit> units = ToLetterUnits(text, distances);

@@ -26,8 +26,8 @@ public:
   // Of the pattern, as it was given.
   std::size_t GetLength() const { return m_length; }
 
-  // No character is in two hits. The distances are those that WordGaps takes.
-  std::vector<Hit> Find(std::u16string_view text, std::span<const float> distances = {}) const;
+  // No character is in two hits.
+  std::vector<Hit> Find(std::u16string_view text, std::span<const LetterDistance> distances = {}) const;
   bool IsIn(std::u16string_view text) const;
   // For each number of letters of the pattern: whether those before it may stand at the end of the text, or
   // those behind it at its start. Tells quickly where a hit over two texts is worth a search.

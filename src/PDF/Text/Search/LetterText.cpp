@@ -269,7 +269,7 @@ bool LetterText::MayStandFor(const LetterText& pattern, const TextRange& range, 
   return pattern.IsLong() || (sought.size() > 1 && sought.find_first_not_of(u"fijlt") == sought.npos);
 }
 
-std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const float> distances) {
+std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const LetterDistance> distances) {
   const WordGaps gaps(WithPlainDigits(text), distances);
   std::vector<LetterUnit> units;
   units.reserve(text.size());

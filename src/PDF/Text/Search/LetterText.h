@@ -22,8 +22,8 @@ struct LetterUnit {
   std::uint32_t source;
 };
 
-// With the distances that WordGaps takes.
-std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const float> distances = {});
+std::vector<LetterUnit> ToLetterUnits(std::u16string_view text,
+                                      std::span<const LetterDistance> distances = {});
 
 // The letters of a text or a pattern alone, in the one form that all their codes have in common: without
 // case, and with accents apart or in the letters. What users see of a text is a SearchText.

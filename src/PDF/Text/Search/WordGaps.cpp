@@ -1,6 +1,7 @@
 #include "PDF/Text/Search/WordGaps.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Common/Text/Uni.h"
 #include "PDF/Text/CharClasses.h"
@@ -73,7 +74,7 @@ bool IsAddressSign(char16_t unit) {
 struct WordGaps::Letter {
   std::uint32_t index;
   // From the letter before.
-  float distance;
+  LetterDistance distance;
 };
 
 // Gives the answers for one line after the other.
@@ -81,7 +82,7 @@ class WordGaps::Reader {
 public:
   Reader(std::u16string_view text, std::vector<Answer>& answers) : m_text(text), m_answers(answers) {}
 
-  void Add(std::uint32_t index, float distance) { m_line.push_back({index, distance}); }
+  void Add(std::uint32_t index, LetterDistance distance) { m_line.push_back({index, distance}); }
 
   void EndLine() {
     if (m_line.empty()) return;
@@ -119,7 +120,7 @@ private:
     const bool is_address = IsAddress(m_text.substr(first, m_line[end - 1].index + 1 - first));
     for (std::size_t i = begin + 1; i < end; ++i) {
       const std::uint32_t letter = m_line[i].index;
-      const bool is_new_word = is_address || m_line[i].distance > s_least_gap ||
+      const bool is_new_word = is_address || m_line[i].distance.heights > s_least_gap ||
                                (!IsCapital(m_text[letter - 1]) && IsCapital(m_text[letter]));
       if (is_new_word && !HasGap(i)) m_answers[letter] = e_perhaps;
     }
@@ -133,7 +134,7 @@ private:
     float gaps[most];
     std::size_t count = 0;
     for (std::size_t i = 1; i < m_line.size() && count < most; ++i)
-      if (HasGap(i) && m_line[i].distance > s_least_gap) gaps[count++] = m_line[i].distance;
+      if (HasGap(i) && m_line[i].distance.heights > s_least_gap) gaps[count++] = m_line[i].distance.heights;
     if (count == 0) return 0;
     std::nth_element(gaps, gaps + count / 2, gaps + count);
     return std::min(gaps[count / 2], widest);
@@ -149,9 +150,10 @@ private:
   bool IsSpacedOut(std::size_t i) const {
     const auto has_like_gap = [&](std::size_t letter) {
       return letter == 0 || letter >= m_line.size() ||
-             m_line[letter].distance > s_likeness * m_line[i].distance;
+             m_line[letter].distance.heights > s_likeness * m_line[i].distance.heights;
     };
-    if (m_line[i].distance >= s_column_gap || !has_like_gap(i - 1) || !has_like_gap(i + 1)) return false;
+    if (m_line[i].distance.heights >= s_column_gap || !has_like_gap(i - 1) || !has_like_gap(i + 1))
+      return false;
     // Two digits are two numbers, but more of them a code.
     return !IsDigit(m_text[m_line[i - 1].index]) || !IsDigit(m_text[m_line[i].index]) ||
            (i > 1 && has_like_gap(i - 2)) || (i + 1 < m_line.size() && has_like_gap(i + 2));
@@ -162,15 +164,15 @@ private:
     constexpr float letter_width = 0.6F, most_steps = 1.5F;
     const bool stand_alone = (i == 1 || HasGap(i - 1)) && (i + 1 == m_line.size() || HasGap(i + 1));
     float gap = 0;
-    if (stand_alone && i > 1) gap = m_line[i - 1].distance;
-    if (stand_alone && i + 1 < m_line.size()) gap = std::max(gap, m_line[i + 1].distance);
+    if (stand_alone && i > 1) gap = m_line[i - 1].distance.heights;
+    if (stand_alone && i + 1 < m_line.size()) gap = std::max(gap, m_line[i + 1].distance.heights);
     if (gap < s_least_gap || gap >= s_column_gap) return s_widest_group_gap;
     return std::max(gap + most_steps * (gap + letter_width), s_widest_group_gap);
   }
 
   Answer AnswerInLine(std::size_t i, float usual_gap) const {
-    const float distance = m_line[i].distance;
-    if (distance >= s_far_away) return e_other_text;
+    if (m_line[i].distance.kind == LetterDistance::e_far_away) return e_other_text;
+    const float distance = m_line[i].distance.heights;
     const char16_t before = m_text[m_line[i - 1].index], after = m_text[m_line[i].index];
     const std::u16string_view gap = GetGap(m_line[i - 1].index, m_line[i].index);
     if (gap == std::u16string_view(&s_soft_hyphen, 1)) return e_perhaps;
@@ -183,18 +185,19 @@ private:
     return IsInCode(before, after) && distance < FindWidestGroupGap(i) ? e_same_code : e_other_word;
   }
 
-  static bool GoesOnInAddress(char16_t before, char16_t after, float distance) {
+  static bool GoesOnInAddress(char16_t before, char16_t after, LetterDistance::Kind distance) {
     // A full stop ends a sentence, and a capital begins another word.
     const bool is_small = IsEnglishLetter(after) && !IsCapital(after);
     if (before == u'.') return is_small;
     // People like to break them at their signs.
     if (IsAddressSign(before) || IsAddressSign(after)) return true;
-    return distance < s_next_word && IsCodeLetter(before) && (is_small || IsDigit(after));
+    return distance < LetterDistance::e_next_word && IsCodeLetter(before) && (is_small || IsDigit(after));
   }
 
   Answer AnswerLineEnd() const {
     const std::uint32_t next = m_line.front().index;
-    if (m_line.front().distance >= s_far_away) return e_other_text;
+    const LetterDistance::Kind distance = m_line.front().distance.kind;
+    if (distance == LetterDistance::e_far_away) return e_other_text;
     const char16_t before = m_text[m_last], after = m_text[next];
     const std::u16string_view gap = GetGap(m_last, next);
     const bool ends_with_hyphen =
@@ -205,10 +208,10 @@ private:
     const bool is_vertical = m_last_count == 1 && m_line.size() == 1 && !IsDigit(before);
     if (ends_with_hyphen || is_vertical || (BreaksAnywhere(before) && BreaksAnywhere(after)))
       return e_perhaps;
-    if (m_line.front().distance >= s_next_column) return e_other_word;
-    if (m_last_is_address && GoesOnInAddress(before, after, m_line.front().distance)) return e_perhaps;
+    if (distance == LetterDistance::e_next_column) return e_other_word;
+    if (m_last_is_address && GoesOnInAddress(before, after, distance)) return e_perhaps;
     if (IsInCode(before, after)) return e_same_code;
-    const bool goes_on = m_line.front().distance == s_in_word && (IsCapital(before) || !IsCapital(after));
+    const bool goes_on = distance == LetterDistance::e_full_word && (IsCapital(before) || !IsCapital(after));
     return goes_on ? e_perhaps : e_other_word;
   }
 
@@ -221,10 +224,12 @@ private:
   bool m_last_is_address = false;
 };
 
-WordGaps::WordGaps(std::u16string_view text, std::span<const float> distances) : m_answers(text.size()) {
+WordGaps::WordGaps(std::u16string_view text, std::span<const LetterDistance> distances)
+    : m_answers(text.size()) {
   Reader reader(text, m_answers);
   // Since the last letter.
-  float distance = 0, blanks = 0;
+  LetterDistance distance;
+  float blanks = 0;
   for (std::uint32_t i = 0; i < text.size(); ++i) {
     const char16_t unit = text[i];
     if (IsLineEnd(unit)) {
@@ -232,12 +237,15 @@ WordGaps::WordGaps(std::u16string_view text, std::span<const float> distances) :
     } else if (IsBlank(unit)) {
       blanks += s_usual_blank;
     } else if (!IsHyphenOrDash(unit)) {
-      const bool has_place = !distances.empty() && distances[i] != s_no_place;
-      distance += has_place ? distances[i] : blanks;
+      if (distances.empty() || distances[i].kind == LetterDistance::e_unknown) {
+        distance.heights += blanks;
+      } else {
+        distance.heights += distances[i].heights;
+        distance.kind = std::max(distance.kind, distances[i].kind);
+      }
       blanks = 0;
       if (IsLetterless(unit)) continue;
-      reader.Add(i, distance);
-      distance = 0;
+      reader.Add(i, std::exchange(distance, {}));
     }
   }
   reader.EndLine();

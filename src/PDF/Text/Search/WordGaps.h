@@ -1,12 +1,40 @@
 #pragma once
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
-#include <limits>
 #include <span>
 #include <string_view>
 #include <vector>
 
 namespace flx::PDF {
+
+// How far a letter stands from the one before it in the text.
+struct LetterDistance {
+  enum class Kind : std::uint8_t {
+    // They are on one line, and `heights` says it. Or the letter begins a line, and the one before is full.
+    e_measured,
+    // Nothing tells its place. Then a blank is as wide as usual.
+    e_unknown,
+    // It begins a line of a cell, and the one before is full with a single word, which may go on.
+    e_full_word,
+    // It begins a line, and had room on the one before, but its word had none. No word is broken there, but
+    // the groups of a code may be parted.
+    e_next_word,
+    // It begins a line, and its word had room on the one before, or each of the two is a row. Only sentences
+    // go on there, and words with a hyphen.
+    e_next_column,
+    // It belongs to another text, also on one line.
+    e_far_away
+  };
+  using enum Kind;
+
+  LetterDistance(double measured = 0) : heights(static_cast<float>(measured)) {}
+  LetterDistance(Kind kind) : heights(kind == e_far_away ? INFINITY : 0.0F), kind(kind) {}
+
+  // Of the letters, from the end of one to the start of the other.
+  float heights;
+  Kind kind = e_measured;
+};
 
 // Answers for two neighbouring letters whether they belong to one word, as a reader sees it. A gap parts
 // words when it is about as wide as others of its line, and so does the end of a line. Words that are spaced
@@ -23,25 +51,12 @@ public:
     e_other_text
   };
 
-  // The text has a blank or a line end wherever a word may end. For each letter, `distances` says how far it
-  // stands from the one before, in parts of their height. It may be empty.
-  explicit WordGaps(std::u16string_view text, std::span<const float> distances = {});
+  // The text has a blank or a line end wherever a word may end. Each character has a distance, or
+  // none has.
+  explicit WordGaps(std::u16string_view text, std::span<const LetterDistance> distances = {});
 
   // For the first character between two letters, the answer for these. The same word for all others.
   Answer operator[](std::size_t index) const { return m_answers[index]; }
-
-  // Where no place is known, a blank is as wide as usual.
-  static constexpr float s_no_place = -1e9F;
-  // For the first letter of a line, when there was no room for it behind the word that fills the line before.
-  static constexpr float s_in_word = 1e4F;
-  // When it would have fitted on the line before: no word breaks there, but a code may do so between two
-  // groups.
-  static constexpr float s_next_word = 1e5F;
-  // When the whole word would have fitted, or each line is a row. Only sentences go on there, and words with
-  // a hyphen.
-  static constexpr float s_next_column = 1e6F;
-  // From a text that doesn't go on here.
-  static constexpr float s_far_away = 1e9F;
 
 private:
   struct Letter;

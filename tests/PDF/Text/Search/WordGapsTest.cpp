@@ -9,15 +9,15 @@ namespace {
 
 // The text with an answer in the place of each gap: "|" between two words, "?" perhaps, "=" in a code, and
 // "#" between two texts.
-std::string Answer(const std::string& line, std::vector<float> widths, float letter_distance = 0) {
+std::string Answer(const std::string& line, std::vector<LetterDistance> widths, float letter_distance = 0) {
   const std::u16string text = UString(line, UString::e_utf8).Units();
   const auto is_letter = [&](std::size_t i) {
     return text[i] != u' ' && text[i] != u'\n' && text[i] != u'-';
   };
-  std::vector<float> distances(text.size(), letter_distance);
+  std::vector<LetterDistance> distances(text.size(), letter_distance);
   for (std::size_t i = 1, gap = 0; i < text.size() && !widths.empty(); ++i)
     if (is_letter(i) && !is_letter(i - 1)) distances[i] = widths.at(gap++);
-  const WordGaps gaps(text, widths.empty() ? std::span<const float>() : distances);
+  const WordGaps gaps(text, widths.empty() ? std::span<const LetterDistance>() : distances);
   std::u16string answers;
   for (std::size_t i = 0; i < text.size(); ++i) {
     if (is_letter(i)) {
@@ -34,7 +34,7 @@ TEST(WordGaps, SeesWordsAsReadersDo) {
   const struct {
     const char* name;
     std::string line;
-    std::vector<float> widths;
+    std::vector<LetterDistance> widths;
     std::string answers;
     float letter_distance = 0;
   } cases[] = {
@@ -56,16 +56,16 @@ TEST(WordGaps, SeesWordsAsReadersDo) {
       {"the groups of a code, and columns", "4111 1111 123 456", {.8F, 1.3F, 2}, "4111=1111|123|456"},
       {"a code in boxes", "Code 4 7 1 1", {1.4F, 1.5F, 1.5F, 1.5F}, "Code|4?7?1?1"},
       {"one of groups", "Code 4 7 1 1 0", {1.4F, .8F, 2.3F, .8F, .8F}, "Code|4?7=1?1?0"},
-      {"two columns", "to meet", {WordGaps::s_far_away}, "to#meet"},
-      {"an address before the end of a line", "a@b.de\nan", {WordGaps::s_next_word}, "a@b.de|an"},
-      {"one that ends with a sign", "to a@\nb.de", {.25F, WordGaps::s_next_word}, "to|a@?b.de"},
-      {"a code before the end of a line", "DE89\n3704", {WordGaps::s_next_word}, "DE89=3704"},
-      {"a word that is wider than its lines", "Quil\nlon", {WordGaps::s_in_word}, "Quil?lon"},
-      {"a full line before a name", "Ann\nLee", {WordGaps::s_in_word}, "Ann|Lee"},
-      {"the next column", "a@b.com\nto", {WordGaps::s_next_column}, "a@b.com|to"},
+      {"two columns", "to meet", {LetterDistance::e_far_away}, "to#meet"},
+      {"an address before the end of a line", "a@b.de\nan", {LetterDistance::e_next_word}, "a@b.de|an"},
+      {"one that ends with a sign", "to a@\nb.de", {.25F, LetterDistance::e_next_word}, "to|a@?b.de"},
+      {"a code before the end of a line", "DE89\n3704", {LetterDistance::e_next_word}, "DE89=3704"},
+      {"a word that is wider than its lines", "Quil\nlon", {LetterDistance::e_full_word}, "Quil?lon"},
+      {"a full line before a name", "Ann\nLee", {LetterDistance::e_full_word}, "Ann|Lee"},
+      {"the next column", "a@b.com\nto", {LetterDistance::e_next_column}, "a@b.com|to"},
       {"a table, column by column",
        "13.03.2026\n20\n26\n47",
-       {WordGaps::s_next_column, 0, WordGaps::s_next_column},
+       {LetterDistance::e_next_column, 0, LetterDistance::e_next_column},
        "13.03.2026|20=26|47"},
       {"text without places", "a Quil lon, J R Smith", {}, "a|Quil|lon,|J?R|Smith"},
       {"hyphens", "e-mail DE-12-3456", {}, "e|mail|DE=12=3456"},

@@ -17,21 +17,21 @@ public:
     EntryIndex entry;
   };
 
-  void AddCharacter(char16_t unit, float distance, std::uint32_t index) {
+  void AddCharacter(char16_t unit, LetterDistance distance, std::uint32_t index) {
     text += unit;
     distances.push_back(distance);
     sources.push_back({index, std::nullopt});
   }
   void AddEntry(const Entry& entry, std::size_t index, bool has_glyphs) {
     text += entry.text;
-    distances.resize(text.size(), WordGaps::s_no_place);
+    distances.resize(text.size(), LetterDistance::e_unknown);
     sources.resize(text.size(), {0, index});
     // The gap before it is its own when it stands for a picture or a blank.
     if (!has_glyphs && !entry.text.empty()) distances[text.size() - entry.text.size()] = 0;
   }
 
   std::u16string text;
-  std::vector<float> distances;
+  std::vector<LetterDistance> distances;
   std::vector<Source> sources;
 };
 
@@ -64,7 +64,8 @@ std::vector<ActualTexts::EntryIndex> ActualTexts::FindOwners(const TextExtractor
   return owners;
 }
 
-std::vector<ActualTexts::Hit> ActualTexts::Find(const ContentIndex& index, std::span<const float> distances,
+std::vector<ActualTexts::Hit> ActualTexts::Find(const ContentIndex& index,
+                                                std::span<const LetterDistance> distances,
                                                 const std::set<std::uint32_t>& known,
                                                 const LetterMatcher& matcher) const {
   const std::u16string& text = index.GetText().GetText();

@@ -38,7 +38,7 @@ public:
   };
   // The hits that an /ActualText has a part in, but not those within one. `known` has the indexes of the
   // characters that belong to others.
-  std::vector<Hit> Find(const ContentIndex& index, std::span<const float> distances,
+  std::vector<Hit> Find(const ContentIndex& index, std::span<const LetterDistance> distances,
                         const std::set<std::uint32_t>& known, const LetterMatcher& matcher) const;
 
 private:

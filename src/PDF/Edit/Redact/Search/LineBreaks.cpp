@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <numbers>
 
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Edit/Redact/Search/SearchedSheet.h"
@@ -44,25 +43,16 @@ LineBreaks::LineBreaks(const TextExtractorData& text, std::span<const std::uint3
 
 LineBreaks::Cell LineBreaks::MakeCell(const TextExtractorData::WordRec& word, std::uint32_t flow) const {
   const std::uint32_t end = word.first_char + word.char_count;
-  const QuadPoint first = m_text.GetCharQuad(word.first_char), last = m_text.GetCharQuad(end - 1);
-  const Point along = first[1] - first[0];
-  const double length = std::max(Length(along), 1e-6), size = Length(first[3] - first[0]);
-  const auto get_place = [&](const Point& point) { return Dot(along, point) / length; };
+  const QuadPoint first = m_text.GetCharQuad(word.first_char);
+  const LinePlace last(m_text.GetCharQuad(end - 1));
+  Cell cell{LinePlace(first), word.first_char, end, /*word_count=*/1, flow};
+  cell.size = Length(first[3] - first[0]);
+  cell.first_letter_width = cell.end - cell.start;
   // The line may run either way.
-  const double start = std::min(get_place(first[0]), get_place(last[0])),
-               word_end = std::max(get_place(first[1]), get_place(last[1]));
-  return {word.first_char,
-          end,
-          1,
-          flow,
-          static_cast<int>(std::lround(std::atan2(along.y, along.x) * 180 / std::numbers::pi)),
-          Cross(along, GetQuadCenter(first)) / length,
-          start,
-          word_end,
-          size,
-          word_end - start + s_blank * size,
-          length,
-          false};
+  cell.start = std::min(cell.start, last.start);
+  cell.end = std::max(cell.end, last.end);
+  cell.first_word_width = cell.end - cell.start + s_blank * cell.size;
+  return cell;
 }
 
 // Whether several lines begin there.
@@ -167,32 +157,34 @@ double LineBreaks::FindRoom(const Cell& cell, const Cell& next) const {
   return edge - cell.end;
 }
 
-float LineBreaks::GetDistance(const Cell& cell, const Cell& next) const {
+LetterDistance LineBreaks::GetDistance(const Cell& cell, const Cell& next) const {
   const bool is_next = cell.flow == next.flow && m_neighbours.contains(std::minmax(&cell, &next));
   const double room = FindRoom(cell, next);
   if (room > next.first_word_width) {
     const bool are_in_rows = FindNextColumn(cell) < s_none && FindNextColumn(next) < s_none;
-    return !is_next && are_in_rows ? WordGaps::s_far_away : WordGaps::s_next_column;
+    return !is_next && are_in_rows ? LetterDistance::e_far_away : LetterDistance::e_next_column;
   }
   // Cells of a table have few words. Below one that goes on, most others have ended.
   constexpr std::uint32_t least_words = 3;
   const bool is_text = cell.word_count >= least_words && (!cell.is_cut || IsColumn(cell));
-  if (!is_next && !is_text && 2 * CountBeside(next) > CountBeside(cell)) return WordGaps::s_next_column;
-  if (room > next.first_letter_width) return WordGaps::s_next_word;
+  if (!is_next && !is_text && 2 * CountBeside(next) > CountBeside(cell)) return LetterDistance::e_next_column;
+  if (room > next.first_letter_width) return LetterDistance::e_next_word;
   // Only cells are narrower than a word.
   const bool is_cell = CountBeside(cell) > 1 || CountBeside(next) > 1;
-  return is_cell && cell.word_count == 1 ? WordGaps::s_in_word : 0;
+  if (is_cell && cell.word_count == 1) return LetterDistance::e_full_word;
+  return 0;
 }
 
 OrderedText LineBreaks::ReadColumns(const OrderedText& in_layout) const {
   OrderedText ordered;
   for (const std::vector<const Cell*>& column : m_columns) {
     if (std::none_of(column.begin(), column.end(), [](const Cell* cell) { return cell->is_cut; })) continue;
-    std::vector<float> distances;
+    std::vector<LetterDistance> distances;
     for (const Cell* const cell : column) distances.push_back(GetDistanceInColumn(*cell));
     // Else there is nothing that the layout doesn't have.
-    if (std::all_of(distances.begin(), distances.end(),
-                    [](float distance) { return distance == WordGaps::s_far_away; }))
+    if (std::all_of(distances.begin(), distances.end(), [](const LetterDistance& distance) {
+          return distance.kind == LetterDistance::e_far_away;
+        }))
       continue;
     for (std::size_t i = 0; i < column.size(); ++i) {
       const Cell& cell = *column[i];
@@ -211,12 +203,12 @@ OrderedText LineBreaks::ReadColumns(const OrderedText& in_layout) const {
 }
 
 // Of a cell from the one above it. Sentences go on there only where the line before is full.
-float LineBreaks::GetDistanceInColumn(const Cell& cell) const {
+LetterDistance LineBreaks::GetDistanceInColumn(const Cell& cell) const {
   constexpr double most_line_heights = 2.5;
   const Cell* const last = cell.above;
-  if (!last || last->level - cell.level >= most_line_heights * cell.size) return WordGaps::s_far_away;
-  const float distance = GetDistance(*last, cell);
-  return distance < WordGaps::s_next_column ? distance : WordGaps::s_far_away;
+  if (!last || last->level - cell.level >= most_line_heights * cell.size) return LetterDistance::e_far_away;
+  const LetterDistance distance = GetDistance(*last, cell);
+  return distance.kind < LetterDistance::e_next_column ? distance : LetterDistance::e_far_away;
 }
 
 }  // namespace flx::PDF

@@ -6,7 +6,9 @@
 #include <utility>
 #include <vector>
 
+#include "PDF/Edit/Redact/Search/LinePlace.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
+#include "PDF/Text/Search/WordGaps.h"
 
 namespace flx::PDF {
 struct OrderedText;
@@ -18,8 +20,8 @@ public:
   // The order is that of the content.
   LineBreaks(const TextExtractorData& text, std::span<const std::uint32_t> order);
 
-  // For the first character of a line, the distance that WordGaps takes.
-  float GetDistance(std::size_t before, std::size_t after) const {
+  // For the first character of a line.
+  LetterDistance GetDistance(std::size_t before, std::size_t after) const {
     return GetDistance(m_cells[m_cell_of[before]], m_cells[m_cell_of[after]]);
   }
   // Some programs write columns row by row, and the layout takes such a row for one line. This is their text
@@ -29,16 +31,14 @@ public:
 private:
   using LineRec = TextExtractorData::LineRec;
   // What a line has of one column, which may be all of it.
-  struct Cell {
+  struct Cell : LinePlace {
     std::uint32_t first_char, end_char, word_count, flow;
-    // How the line runs, in degrees, how high it lies, and from where to where it reaches.
-    int direction;
-    double level, start, end, size;
+    double size = 0;
     // With the blank before it.
-    double first_word_width;
-    double first_letter_width;
+    double first_word_width = 0;
+    double first_letter_width = 0;
     // Whether the line has more.
-    bool is_cut;
+    bool is_cut = false;
     // In the column. Null for none.
     const Cell *above = nullptr, *below = nullptr;
   };
@@ -55,8 +55,8 @@ private:
   std::size_t CountBeside(const Cell& cell) const;
   double FindNextColumn(const Cell& cell) const;
   double FindRoom(const Cell& cell, const Cell& next) const;
-  float GetDistance(const Cell& cell, const Cell& next) const;
-  float GetDistanceInColumn(const Cell& cell) const;
+  LetterDistance GetDistance(const Cell& cell, const Cell& next) const;
+  LetterDistance GetDistanceInColumn(const Cell& cell) const;
 
   const TextExtractorData& m_text;
   std::vector<double> m_line_starts;

@@ -143,7 +143,7 @@ private:
   // The places of the two texts, and of what stands between them.
   std::uint32_t m_first, m_break, m_second;
   std::u16string m_text;
-  std::vector<float> m_distances;
+  std::vector<LetterDistance> m_distances;
 };
 
 class PageBreak {

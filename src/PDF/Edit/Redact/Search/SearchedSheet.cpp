@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <numbers>
 #include <numeric>
 #include <set>
 #include <tuple>
@@ -14,6 +13,7 @@
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/FontInfoCache.h"
 #include "PDF/Edit/Redact/Search/LineBreaks.h"
+#include "PDF/Edit/Redact/Search/LinePlace.h"
 #include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/LogicalOrder.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
@@ -166,26 +166,26 @@ bool AreOnOneLine(const QuadPoint& one, const QuadPoint& other) {
 // Where lines run from the right, numbers still run from the left, so that characters which follow each other
 // may stand at the far ends of their groups.
 void CloseWordsFromRight(const TextExtractorData& text, const TextExtractorData::LineRec& line,
-                         std::vector<float>& distances) {
+                         std::vector<LetterDistance>& distances) {
   const auto words = text.GetWords().subspan(line.first_word, line.word_count);
   if (words.empty()) return;
   const std::size_t start = words.front().first_char, end = words.back().first_char + words.back().char_count;
   if (std::none_of(text.GetText().begin() + start, text.GetText().begin() + end, IsReadFromRight)) return;
-  std::fill(distances.begin() + start + 1, distances.begin() + end, 0.0F);
+  std::fill(distances.begin() + start + 1, distances.begin() + end, LetterDistance());
   for (std::size_t i = 1; i < words.size(); ++i) {
     double distance = 1e9;
     for (const std::size_t before :
          {words[i - 1].first_char, words[i - 1].first_char + words[i - 1].char_count - 1})
       for (const std::size_t after : {words[i].first_char, words[i].first_char + words[i].char_count - 1})
         distance = std::min(distance, GetDistance(text.GetCharQuad(before), text.GetCharQuad(after)));
-    distances[words[i].first_char] = static_cast<float>(distance);
+    distances[words[i].first_char] = distance;
   }
 }
 
 // For each character, how far it stands from the one before it on its line.
-std::vector<float> GetDistances(const TextExtractorData& text, const LineBreaks& line_breaks) {
+std::vector<LetterDistance> GetDistances(const TextExtractorData& text, const LineBreaks& line_breaks) {
   const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
-  std::vector<float> distances(offsets.size());
+  std::vector<LetterDistance> distances(offsets.size());
   QuadPoint last{};
   std::size_t last_index = 0;
   bool starts_line = true;
@@ -195,7 +195,7 @@ std::vector<float> GetDistances(const TextExtractorData& text, const LineBreaks&
     } else if (i == 0 || offsets[i] != offsets[i - 1]) {
       const QuadPoint quad = text.GetCharQuad(i);
       distances[i] = std::exchange(starts_line, false) ? line_breaks.GetDistance(last_index, i)
-                                                       : static_cast<float>(GetDistance(last, quad));
+                                                       : GetDistance(last, quad);
       last = quad;
       last_index = i;
     }
@@ -220,22 +220,13 @@ bool GoesBackOnALine(const TextExtractorData& text, std::span<const std::uint32_
 std::vector<std::uint32_t> SortShuffledLines(const TextExtractorData& text,
                                              std::span<const std::uint32_t> in_content) {
   if (!GoesBackOnALine(text, in_content)) return {};
-  struct Place {
-    // How the line runs, in degrees, how high it lies, and how far the character stands along it.
-    int direction;
-    double height, start;
+  struct Place : LinePlace {
     std::uint32_t index;
   };
   std::vector<Place> places;
-  for (const std::uint32_t index : in_content) {
-    const QuadPoint quad = text.GetCharQuad(index);
-    const Point along = quad[1] - quad[0];
-    const double length = std::max(Length(along), 1e-6);
-    places.push_back({static_cast<int>(std::lround(std::atan2(along.y, along.x) * 180 / std::numbers::pi)),
-                      Cross(along, GetQuadCenter(quad)) / length, Dot(along, quad[0]) / length, index});
-  }
+  for (const std::uint32_t index : in_content) places.push_back({LinePlace(text.GetCharQuad(index)), index});
   std::stable_sort(places.begin(), places.end(), [](const Place& a, const Place& b) {
-    return std::tie(a.direction, b.height) < std::tie(b.direction, a.height);
+    return std::tie(a.direction, b.level) < std::tie(b.direction, a.level);
   });
   for (auto line = places.begin(); line != places.end();) {
     const auto end = std::find_if(line, places.end(), [&](const Place& place) {
@@ -299,29 +290,30 @@ OrderedText Order(const TextExtractorData& text, const LineBreaks& line_breaks, 
   // A gap that may be one between words, and one that hardly is.
   constexpr double least_gap = 0.1, column_gap = 1.5, most_line_heights = 2.5;
   OrderedText ordered;
-  const auto add = [&](char16_t unit, double distance, std::uint32_t source) {
+  const auto add = [&](char16_t unit, LetterDistance distance, std::uint32_t source) {
     ordered.units += unit;
-    ordered.distances.push_back(static_cast<float>(distance));
+    ordered.distances.push_back(distance);
     ordered.sources.push_back(source);
   };
   QuadPoint last{};
   for (std::size_t i = 0; i < order.size(); ++i) {
     const std::uint32_t source = order[i];
     const QuadPoint quad = text.GetCharQuad(source);
-    double distance = 0;
+    LetterDistance distance;
     if (i > 0 && text.GetContentOffsets()[source] == text.GetContentOffsets()[order[i - 1]]) {
       // A glyph of several letters.
     } else if (i > 0 && !AreOnOneLine(last, quad)) {
       const Point up = last[3] - last[0];
       const double height = std::fabs(Dot(GetQuadCenter(quad) - GetQuadCenter(last), up)) / Dot(up, up);
-      distance = has_lines && height <= most_line_heights ? line_breaks.GetDistance(order[i - 1], source)
-                                                          : WordGaps::s_far_away;
+      distance = LetterDistance::e_far_away;
+      if (has_lines && height <= most_line_heights) distance = line_breaks.GetDistance(order[i - 1], source);
       add(u'\n', 0, source);
     } else if (i > 0) {
-      distance = GetDistance(last, quad);
+      const double gap = GetDistance(last, quad);
       const bool goes_on = has_lines && Dot(quad[0] - last[0], last[1] - last[0]) > 0;
-      if (distance > column_gap && !goes_on) distance = WordGaps::s_far_away;
-      if (distance > least_gap) add(u' ', 0, source);
+      distance = gap;
+      if (gap > column_gap && !goes_on) distance = LetterDistance::e_far_away;
+      if (gap > least_gap) add(u' ', 0, source);
     }
     add(units[source], distance, source);
     last = quad;
@@ -485,12 +477,17 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
     hits.count += places.Add(text->GetCharQuad(hit.front()));
     known.insert(hit.begin(), hit.end());
   };
+  // Nearly all hits are found as the layout has the text. But there are pages that it misleads, and one order
+  // after the other is tried on those.
   for (const LetterMatcher::Hit& hit : in_layout.Find(matcher)) add(hit);
-  // The content has the right order where the layout misleads: where letters are set one by one from the
-  // right, or lines stand close.
+  // That of the content: for lines that stand close or run from the top, and for letters on a curve or in
+  // boxes, which the layout takes for lines of their own.
   OrderedText in_content = Order(*text, line_breaks, in_layout.units, order, /*has_lines=*/true);
+  // That of the places alone, where the content goes back on a line: for words whose letters come in any
+  // order.
   const OrderedText in_place =
       Order(*text, line_breaks, in_layout.units, SortShuffledLines(*text, order), /*has_lines=*/false);
+  // Column by column, where the layout has taken a row of cells for one line.
   const OrderedText in_columns = line_breaks.ReadColumns(in_layout);
   for (const OrderedText* const ordered : {&std::as_const(in_content), &in_place, &in_columns}) {
     for (const LetterMatcher::Hit& hit : ordered->Find(matcher)) {

@@ -24,8 +24,7 @@ struct OrderedText {
   LetterMatcher::Hit ToSources(const LetterMatcher::Hit& hit) const;
 
   std::u16string units;
-  // As WordGaps takes them.
-  std::vector<float> distances;
+  std::vector<LetterDistance> distances;
   // For each unit, its index in the text of the sheet.
   std::vector<std::uint32_t> sources;
 };
