@@ -269,9 +269,14 @@ ArchiveWatch::ArchiveWatch(const Arguments& arguments, const PDFDoc& doc)
 
 void ArchiveWatch::Check(const std::string& output) const {
   if (m_part == 0 || !fs::is_regular_file(output)) return;
-  const std::set<int> errors = FindArchiveErrors(output, m_part, {});
-  if (!std::includes(m_errors.begin(), m_errors.end(), errors.begin(), errors.end()))
-    std::fprintf(stderr, "The document was PDF/A, but %s isn't\n", output.c_str());
+  bool is_archive = false;
+  try {
+    const std::set<int> errors = FindArchiveErrors(output, m_part, {});
+    is_archive = std::includes(m_errors.begin(), m_errors.end(), errors.begin(), errors.end());
+  } catch (const flx::Common::Exception&) {
+    // Such as one that is encrypted now. The command itself has worked.
+  }
+  if (!is_archive) std::fprintf(stderr, "The document was PDF/A, but %s isn't\n", output.c_str());
 }
 
 void WarnOfMissingCharacters(const PDFDoc& doc) {
