@@ -7,7 +7,7 @@
 namespace flx::SDF {
 class Obj;
 class SDFDoc;
-}
+}  // namespace flx::SDF
 
 namespace flx::PDF::Fnt {
 
