@@ -88,10 +88,11 @@ MendingParser::Body MendingParser::ReadBodyObjs(Purpose purpose) {
   std::uint64_t last = begin;
   while (GetBodyObj()) {
     if (GetPDFALevel() != 0) body.ends_line = IsAtLineEnd(m_stream);
+    if (purpose == Purpose::e_load) continue;
     body.last_two = std::exchange(last, body.end);
     SkipSpaceAndComments();
     body.end = m_stream.Tell();
-    if (purpose == Purpose::e_load || !m_end_of_open_container) continue;
+    if (!m_end_of_open_container) continue;
     body.end = *m_end_of_open_container;
     m_stream.Seek(static_cast<std::int64_t>(body.end), Filters::Filter::e_begin);
     NextToken();

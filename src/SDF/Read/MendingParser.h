@@ -24,8 +24,8 @@ protected:
   enum class Purpose { e_load, e_scan };
   struct Body {
     std::uint64_t begin;
-    // Where the keyword stands, and the last two objects before it. Without an "endobj" they are the header
-    // of the next object.
+    // For a scan: where the keyword stands, and the last two objects before it. Without an "endobj" they are
+    // the header of the next object.
     std::uint64_t end, last_two;
     // Whether a keyword ended an array or dictionary.
     bool is_open;
