@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Edit/Redact/Search/SearchedSheet.h"
@@ -13,7 +12,6 @@ using Common::Point;
 
 namespace {
 
-constexpr double s_none = std::numeric_limits<double>::infinity();
 // All in parts of the letters' height. Cells of a column start so close to each other.
 constexpr double s_tolerance = 0.1;
 constexpr double s_blank = 0.25;
@@ -38,6 +36,7 @@ LineBreaks::LineBreaks(const TextExtractorData& text, std::span<const std::uint3
     if (first != second) m_neighbours.emplace(&m_cells[first], &m_cells[second]);
   }
   FindRows();
+  for (Cell& cell : m_cells) FindCellsBeside(cell);
   FindColumns();
 }
 
@@ -113,42 +112,28 @@ void LineBreaks::FindColumns() {
 }
 
 // Cells may be set in the middle of their rows.
-template <class Use>
-void LineBreaks::ForEachRowBeside(const Cell& cell, const Use& use) const {
+void LineBreaks::FindCellsBeside(Cell& cell) const {
   constexpr int most_rows = 100;
   auto row = m_rows.upper_bound({cell.direction, cell.level - cell.size});
   for (int i = 0; i < most_rows && row != m_rows.end(); ++i, ++row) {
     if (row->first >= std::pair(cell.direction, cell.level + cell.size)) return;
-    use(row->second);
-  }
-}
-
-// With the cell itself.
-std::size_t LineBreaks::CountBeside(const Cell& cell) const {
-  std::size_t count = 0;
-  ForEachRowBeside(cell, [&](const Row& row) { count += row.size(); });
-  return count;
-}
-
-double LineBreaks::FindNextColumn(const Cell& cell) const {
-  double start = s_none;
-  ForEachRowBeside(cell, [&](const Row& row) {
-    const auto next = std::partition_point(row.begin(), row.end(),
+    const Row& others = row->second;
+    cell.beside_count += others.size();
+    const auto next = std::partition_point(others.begin(), others.end(),
                                            [&](const Cell* other) { return other->start < cell.end; });
-    if (next != row.end()) start = std::min(start, (*next)->start);
-  });
-  return start;
+    if (next != others.end()) cell.next_column = std::min(cell.next_column, (*next)->start);
+  }
 }
 
 // For what the next line begins with.
 double LineBreaks::FindRoom(const Cell& cell, const Cell& next) const {
   // Columns are no farther apart. Farther off, another paragraph may be wider.
   constexpr double widest_margin = 2, most_line_heights = 3;
-  const bool stands_alone = CountBeside(cell) == 1 && CountBeside(next) == 1;
+  const bool stands_alone = cell.beside_count == 1 && next.beside_count == 1;
   if (stands_alone && cell.word_count == 1 && next.word_count == 1)
     return m_last_edges.at(cell.direction) - cell.end;
-  const double next_column = std::min(FindNextColumn(cell), FindNextColumn(next));
-  double edge = next_column < s_none ? next_column - widest_margin * cell.size : cell.end;
+  const double next_column = std::min(cell.next_column, next.next_column);
+  double edge = next_column < INFINITY ? next_column - widest_margin * cell.size : cell.end;
   for (const Cell* const other : {cell.above, &next, next.below}) {
     if (other && other->end < next_column &&
         std::fabs(other->level - cell.level) < most_line_heights * cell.size)
@@ -161,16 +146,16 @@ LetterDistance LineBreaks::GetDistance(const Cell& cell, const Cell& next) const
   const bool is_next = cell.flow == next.flow && m_neighbours.contains(std::minmax(&cell, &next));
   const double room = FindRoom(cell, next);
   if (room > next.first_word_width) {
-    const bool are_in_rows = FindNextColumn(cell) < s_none && FindNextColumn(next) < s_none;
+    const bool are_in_rows = cell.next_column < INFINITY && next.next_column < INFINITY;
     return !is_next && are_in_rows ? LetterDistance::e_far_away : LetterDistance::e_next_column;
   }
   // Cells of a table have few words. Below one that goes on, most others have ended.
   constexpr std::uint32_t least_words = 3;
   const bool is_text = cell.word_count >= least_words && (!cell.is_cut || IsColumn(cell));
-  if (!is_next && !is_text && 2 * CountBeside(next) > CountBeside(cell)) return LetterDistance::e_next_column;
+  if (!is_next && !is_text && 2 * next.beside_count > cell.beside_count) return LetterDistance::e_next_column;
   if (room > next.first_letter_width) return LetterDistance::e_next_word;
   // Only cells are narrower than a word.
-  const bool is_cell = CountBeside(cell) > 1 || CountBeside(next) > 1;
+  const bool is_cell = cell.beside_count > 1 || next.beside_count > 1;
   if (is_cell && cell.word_count == 1) return LetterDistance::e_full_word;
   return 0;
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include <cmath>
 #include <cstdint>
 #include <map>
 #include <set>
@@ -39,6 +40,10 @@ private:
     double first_letter_width = 0;
     // Whether the line has more.
     bool is_cut = false;
+    // Of its row, with itself.
+    std::size_t beside_count = 0;
+    // Where the next cell on its right begins, if there is one.
+    double next_column = INFINITY;
     // In the column. Null for none.
     const Cell *above = nullptr, *below = nullptr;
   };
@@ -50,10 +55,7 @@ private:
   bool IsColumn(const Cell& word) const;
   void FindRows();
   void FindColumns();
-  template <class Use>
-  void ForEachRowBeside(const Cell& cell, const Use& use) const;
-  std::size_t CountBeside(const Cell& cell) const;
-  double FindNextColumn(const Cell& cell) const;
+  void FindCellsBeside(Cell& cell) const;
   double FindRoom(const Cell& cell, const Cell& next) const;
   LetterDistance GetDistance(const Cell& cell, const Cell& next) const;
   LetterDistance GetDistanceInColumn(const Cell& cell) const;

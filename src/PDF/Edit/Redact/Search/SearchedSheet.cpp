@@ -376,8 +376,9 @@ bool SearchedSheet::IsSeen(const TextExtractorData& text, std::size_t index) con
 bool SearchedSheet::LiesAcrossText(const TextExtractorData& text, const LetterMatcher::Hit& hit,
                                    std::span<const Rect> regions) const {
   constexpr double largest_part = 0.7;
-  constexpr std::size_t most_images = 1000;
-  if (!m_is_page || m_images.size() > most_images) return false;
+  // More would take too long, as each hit looks at all of them.
+  constexpr std::size_t most_images = 1000, most_lines = 5000;
+  if (!m_is_page || m_images.size() > most_images || text.GetLines().size() > most_lines) return false;
   const QuadPoint first = text.GetCharQuad(hit.front());
   const double largest_height = largest_part * Length(first[3] - first[0]);
   const bool is_slanted = !IsUpright(first);
