@@ -8,7 +8,7 @@
 //   with images                           800     in most blend modes        400
 //   with shadings, or radial ones  700 or 240     in the slowest             100
 //
-// and twice as often by half. Whoever changes a price changes these figures, and tries dense pages.
+// or half of it twice as often. Whoever changes a price changes these figures, and tries dense pages.
 namespace flx::PDF::Prices {
 
 // --- In units of the allowances, which are some tenth of a microsecond
