@@ -89,11 +89,11 @@ Obj* FindLinked(Obj& item, SDF::StdName key) {
 
 bool IsSame(const Obj* item, const Obj& other) { return item && item->GetDirect() == other.GetDirect(); }
 
-// Null when there is none. Some programs make /Last a copy that no other item leads to, so what follows it
-// would show nowhere.
+// Null when there is none. Some programs make /Last a copy that no other item leads to, or an item further
+// down, so what follows it would show nowhere, or elsewhere.
 Obj* FindLastChild(Obj& parent) {
   Obj* const last = FindLinked(parent, SDF::e_Last);
-  if (last && !last->FindObj(SDF::e_Next)) {
+  if (last && !last->FindObj(SDF::e_Next) && IsSame(last->FindObj(SDF::e_Parent), parent)) {
     const Obj* const previous = last->FindObj(SDF::e_Prev);
     if (IsSame(previous ? previous->FindObj(SDF::e_Next) : parent.FindObj(SDF::e_First), *last)) return last;
   }

@@ -78,6 +78,14 @@ TEST(Bookmark, AddsBehindWhatCanBeReached) {
   doc.AddRootBookmark(Make(doc, u"e"));
   doc.AddRootBookmark(Make(doc, u"f"));
   EXPECT_EQ(List(doc.GetFirstBookmark()), "ab2(cd)ef");
+
+  // Here it names the last of all items, whatever their level.
+  PDFDoc flat =
+      MakeDoc({"<< /Type /Catalog /Pages << >> /Outlines 2 0 R >>", "<< /First 3 0 R /Last 5 0 R /Count 3 >>",
+               "<< /Title (a) /Parent 2 0 R /First 4 0 R /Last 5 0 R /Count 2 >>",
+               "<< /Title (b) /Parent 3 0 R /Next 5 0 R >>", "<< /Title (c) /Parent 3 0 R /Prev 4 0 R >>"});
+  flat.AddRootBookmark(Make(flat, u"d"));
+  EXPECT_EQ(List(flat.GetFirstBookmark()), "a2(bc)d");
 }
 
 TEST(Bookmark, OpensAndCloses) {

@@ -50,12 +50,13 @@ enum class FieldJustification { e_left_justified, e_centered, e_right_justified 
 //   const auto size = doc->FieldCreate("size", FieldType::e_choice, "small");
 //   const auto options = size->GetSDFObj()->PutArray("Opt");
 //   for (const char* const text : {"small", "medium", "large"}) options->PushBackText(text);
-// The buttons of a radio group share one name. Each stands for the answer that it was created with:
-//   for (const char* const answer : {"yes", "no"}) {
+// The buttons of a radio group share one name. Each stands for the answer that it was created with. Write
+// "Yes" like this: "yes", "on" and "true" stand for any button that is on.
+//   for (const char* const answer : {"Yes", "No"}) {
 //     const auto button = doc->FieldCreate("agreed", FieldType::e_radio, answer);
 //     page->AnnotPushBack(Widget::Create(doc->GetSDFDoc(), box, button));
 //   }
-//   doc->GetField("agreed")->SetValue("yes");  // until then the last one is chosen
+//   doc->GetField("agreed")->SetValue("Yes");  // until then the last one is chosen
 class Field : public virtual IClosable {
 public:
   struct Statics : IActivationFactory {
