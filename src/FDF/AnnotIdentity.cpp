@@ -72,10 +72,10 @@ bool AreSame(const AnnotTraits& a, const AnnotTraits& b) {
   const auto may_share = [&](SharedTraits::Trait trait) {
     return (a.*trait).empty() || (b.*trait).empty() || a.*trait == b.*trait;
   };
-  // Whoever edits the comment of another may become its author. But some programs give all comments one name.
+  // Whoever edits the comment of another may become its author. The name alone doesn't tell that, since some
+  // programs give all comments the same.
   const bool is_edited =
-      !a.own_name.empty() && a.own_name == b.own_name &&
-      (a.place == b.place || a.text == b.text || (!a.creation.empty() && a.creation == b.creation));
+      !a.own_name.empty() && a.own_name == b.own_name && !a.creation.empty() && a.creation == b.creation;
   return may_share(&AnnotTraits::own_name) && may_share(&AnnotTraits::creation) &&
          (is_edited || may_share(&AnnotTraits::author));
 }
