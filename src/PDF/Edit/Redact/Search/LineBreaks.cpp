@@ -163,7 +163,8 @@ LetterDistance LineBreaks::GetDistance(const Cell& cell, const Cell& next) const
 OrderedText LineBreaks::ReadColumns(const OrderedText& in_layout) const {
   OrderedText ordered;
   for (const std::vector<const Cell*>& column : m_columns) {
-    if (std::none_of(column.begin(), column.end(), [](const Cell* cell) { return cell->is_cut; })) continue;
+    if (std::none_of(column.begin(), column.end(), [](const Cell* cell) { return cell->beside_count > 1; }))
+      continue;
     std::vector<LetterDistance> distances;
     for (const Cell* const cell : column) distances.push_back(GetDistanceInColumn(*cell));
     // Else there is nothing that the layout doesn't have.

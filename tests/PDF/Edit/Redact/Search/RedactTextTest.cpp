@@ -125,6 +125,15 @@ TEST(RedactText, FindsWhatReadersSee) {
        "Td "
        "(Rent) Tj 130 0 Td (05.12.) Tj 60 0 Td (91.00) Tj",
        "DE125001051706484898", "Power\n02.12.\nJune\nRent\n05.12.\n84.20\n91.00\n"},
+      {"the same below a wide heading",
+       "/F 6 Tf (Account statement of the month of May, page 3 of 4) Tj 0 -15 Td (City Power GB55549) Tj 79 "
+       "0 Td "
+       "(12.04.) Tj 29 0 Td (88.10) Tj -108 -7.2 Td (5578875) Tj 0 -7.2 Td (Rent of A.) Tj 79 0 Td (12.04.) "
+       "Tj 29 0 Td "
+       "(88.10) Tj",
+       "GB555495578875",
+       "Account statement of the month of May, page 3 of 4\nCity Power\n12.04.\nRent of "
+       "A.\n12.04.\n88.10\n88.10\n"},
       {"a number that goes on in the next line", "(Call 07700) Tj 0 -14 Td (900123 now) Tj", "07700900123",
        "Call\nnow\n"},
       {"an address that ends before its line", "(to x@y.de) Tj 0 -14 Td (and tell us more) Tj", "Dean",
