@@ -140,8 +140,7 @@ const std::vector<Command> s_commands = {
     {"optimize",
      "IN OUT",
      "A smaller file: equal streams are merged, and fine images come down to 150 dpi. Scans in black and "
-     "white "
-     "lose nothing",
+     "white lose nothing",
      {},
      Optimize},
     {"rewrite", "IN OUT", "Reads all pages element by element and writes them back", {}, Rewrite},

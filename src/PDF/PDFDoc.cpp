@@ -109,9 +109,8 @@ void AppendPage(SDFDoc& doc, PageIterator& end, Obj& page) {
   PageTreeEdit(doc, {{0, root}}).Insert(page, true);
 }
 
-}  // namespace
-
-void IMPL_FLX_PDFDocPageInsert(SDFDoc& doc, PageIterator& insert_at, Obj* page_dict) {
+// The labels make room for that many pages, for this one and those that follow it.
+void InsertPage(SDFDoc& doc, PageIterator& insert_at, Obj* page_dict, std::size_t new_label_count) {
   FLX_CHECK(page_dict, "NULL page can't be added to the document");
   FLX_CHECK(!IsPageTreeNode(*page_dict), "A node of the page tree can't be added as a page");
   const Obj* const insert_at_pd = insert_at->GetSDFObj();
@@ -122,12 +121,18 @@ void IMPL_FLX_PDFDocPageInsert(SDFDoc& doc, PageIterator& insert_at, Obj* page_d
   page->Erase(s_imported_page_key);
   const PageIterator position = insert_at.GetPageNumber() != 0 ? FindAgain(insert_at) : insert_at;
   if (position.GetPageNumber() != 0) {
-    MakeRoomInPageLabels(doc, *position);
+    if (new_label_count > 0) MakeRoomInPageLabels(doc, *position, static_cast<std::int32_t>(new_label_count));
     PageTreeEdit(doc, position.GetPath()).Insert(*page, false);
   } else {
     AppendPage(doc, insert_at, *page);
   }
   known_fields.Keep();
+}
+
+}  // namespace
+
+void IMPL_FLX_PDFDocPageInsert(SDFDoc& doc, PageIterator& insert_at, Obj* page_dict) {
+  InsertPage(doc, insert_at, page_dict, 1);
 }
 
 void IMPL_FLX_PDFDocPagePushBack(SDFDoc& doc, Obj* page_dict) {
@@ -142,7 +147,8 @@ void IMPL_FLX_PDFDocPageRemove(const PageIterator& itr) {
   FLX_CHECK(page_dict && page_itr.GetPageNumber() != 0,
             "Page can't be removed. PageIterator does not point to an existing page");
   SDFDoc& doc = *page_itr.GetRoot()->GetDoc();
-  RemoveFromPageLabels(doc, *page_itr);
+  const std::uint32_t page_number[] = {static_cast<std::uint32_t>(page_itr->GetIndex())};
+  RemoveFromPageLabels(doc, page_number);
   PageTreeEdit(doc, page_itr.GetPath()).Remove();
 }
 
@@ -162,7 +168,7 @@ void IMPL_FLX_PDFDocInsertPages(SDFDoc& doc, std::uint32_t insert_before, const 
   std::uint32_t position = at_end ? 0 : std::max(insert_before, 1U);
   for (const Page& copy : copies) {
     PageIterator insert_at = IMPL_FLX_PDFDocGetPageIterator(doc, position);
-    IMPL_FLX_PDFDocPageInsert(doc, insert_at, copy.GetSDFObj());
+    InsertPage(doc, insert_at, copy.GetSDFObj(), &copy == &copies.front() ? copies.size() : 0);
     if (!at_end) ++position;
   }
 }
@@ -181,9 +187,10 @@ void IMPL_FLX_PDFDocMovePages(SDFDoc& doc, std::uint32_t insert_before, SDFDoc& 
     FLX_CHECK(p!=IMPL_FLX_PDFDocPageEnd(sourceDoc), "Page number out of range");
     removed_pages.push_back(p);
   }
+  RemoveFromPageLabels(sourceDoc, pagesToRemove);
   // From the last on, so that the others stay in their places.
   for (auto page = removed_pages.rbegin(); page != removed_pages.rend(); ++page)
-    IMPL_FLX_PDFDocPageRemove(*page);
+    PageTreeEdit(sourceDoc, FindAgain(*page).GetPath()).Remove();
 }
 
 bool IMPL_FLX_PDFDocIsModified(const SDFDoc& doc) { return doc.IsModified(); }

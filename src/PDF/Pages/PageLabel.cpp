@@ -252,30 +252,39 @@ bool IsNumbered(const LabelMap& labels, std::int32_t page_index) {
   return next != labels.begin() && PageLabel(std::prev(next)->second, 1, -1).GetStyle() != PageLabel::e_none;
 }
 
+void RemoveLabel(SDF::SDFDoc& doc, LabelMap& labels, std::int32_t index, bool is_last_page) {
+  if (!is_last_page && !labels.contains(index + 1) && IsNumbered(labels, index))
+    labels[index + 1] = ContinueLabel(doc, labels, index + 1);
+  // Later pages have the better claim on a place.
+  for (auto label = labels.upper_bound(index); label != labels.end(); label = labels.erase(label))
+    labels[label->first - 1] = label->second;
+  if (is_last_page && index > 0) labels.erase(index);
+}
+
 }  // namespace
 
-void MakeRoomInPageLabels(SDF::SDFDoc& doc, const Page& page) {
+void MakeRoomInPageLabels(SDF::SDFDoc& doc, const Page& page, std::int32_t new_page_count) {
   LabelMap old = ReadLabels(doc), labels;
   if (old.empty()) return;
   const std::int32_t index = page.GetIndex() - 1;
   const bool splits_range = !old.contains(index) && IsNumbered(old, index);
   if (splits_range) old[index] = ContinueLabel(doc, old, index);
-  for (const auto& [key, label] : old) labels.emplace(key < index ? key : key + 1, label);
+  for (const auto& [key, label] : old) labels.emplace(key < index ? key : key + new_page_count, label);
   // There is no number between two others, nor before the first.
   if (splits_range || (index == 0 && old.contains(0))) labels.emplace(index, doc.CreateIndirectDict());
   WriteLabels(doc, labels);
 }
 
-void RemoveFromPageLabels(SDF::SDFDoc& doc, const Page& page) {
-  LabelMap old = ReadLabels(doc), labels;
-  if (old.empty()) return;
-  const std::int32_t index = page.GetIndex() - 1;
-  const bool is_last = !HasPage(doc, index + 2);
-  if (!is_last && !old.contains(index + 1) && IsNumbered(old, index))
-    old[index + 1] = ContinueLabel(doc, old, index + 1);
-  // Later pages have the better claim on a place.
-  for (const auto& [key, label] : old) labels[key <= index ? key : key - 1] = label;
-  if (is_last && index > 0) labels.erase(index);
+void RemoveFromPageLabels(SDF::SDFDoc& doc, std::span<const std::uint32_t> page_numbers) {
+  LabelMap labels = ReadLabels(doc);
+  if (labels.empty() || page_numbers.empty()) return;
+  // 0 when it stays.
+  std::uint32_t last_page = HasPage(doc, page_numbers.back() + 1) ? 0 : page_numbers.back();
+  for (auto number = page_numbers.rbegin(); number != page_numbers.rend(); ++number) {
+    const bool is_last_page = *number == last_page;
+    RemoveLabel(doc, labels, static_cast<std::int32_t>(*number) - 1, is_last_page);
+    if (is_last_page) --last_page;
+  }
   WriteLabels(doc, labels);
 }
 

@@ -1,4 +1,6 @@
 #pragma once
+#include <cstdint>
+#include <span>
 
 namespace flx::SDF {
 class SDFDoc;
@@ -7,9 +9,9 @@ class SDFDoc;
 namespace flx::PDF {
 class Page;
 
-// Called before another page is inserted in front of this one, or before this one is removed: all others keep
-// their labels.
-void MakeRoomInPageLabels(SDF::SDFDoc& doc, const Page& page);
-void RemoveFromPageLabels(SDF::SDFDoc& doc, const Page& page);
+// Called once before other pages are inserted in front of this one: all others keep their labels.
+void MakeRoomInPageLabels(SDF::SDFDoc& doc, const Page& page, std::int32_t new_page_count);
+// The same before pages are removed. Their numbers are in order.
+void RemoveFromPageLabels(SDF::SDFDoc& doc, std::span<const std::uint32_t> page_numbers);
 
 }  // namespace flx::PDF

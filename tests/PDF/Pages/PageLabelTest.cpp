@@ -116,10 +116,33 @@ TEST(PageLabel, StaysWithItsPage) {
   const auto remove = [](std::uint32_t page) {
     return [page](PDFDoc& doc) { doc.PageRemove(doc.GetPageIterator(page)); };
   };
+  const auto insert_two = [](std::uint32_t place) {
+    return [place](PDFDoc& doc) {
+      PDFDoc source;
+      for (int i = 0; i < 2; ++i) source.PagePushBack(source.PageCreate());
+      doc.InsertPages(place, source, {1, 2}, e_insert_none);
+    };
+  };
+  const auto move = [](std::uint32_t first, std::uint32_t last) {
+    return [first, last](PDFDoc& doc) { PDFDoc().MovePages(1, doc, {first, last}, e_insert_none); };
+  };
   const std::pair<Change, const char*> cases[] = {
-      {insert(1), " i ii 1 2 3"}, {insert(2), "i  ii 1 2 3"},  {insert(3), "i ii iii 1 2 3"},
-      {insert(5), "i ii 1 2  3"}, {insert(6), "i ii 1 2 3 4"}, {remove(1), "ii 1 2 3"},
-      {remove(2), "i 1 2 3"},     {remove(4), "i ii 1 3"},     {remove(5), "i ii 1 2"},
+      {insert_two(1), "  i ii 1 2 3"},
+      {insert_two(2), "i   ii 1 2 3"},
+      {insert_two(3), "i ii iii iv 1 2 3"},
+      {insert_two(6), "i ii 1 2 3 4 5"},
+      {move(1, 2), "1 2 3"},
+      {move(2, 3), "i 2 3"},
+      {move(3, 5), "i ii"},
+      {insert(1), " i ii 1 2 3"},
+      {insert(2), "i  ii 1 2 3"},
+      {insert(3), "i ii iii 1 2 3"},
+      {insert(5), "i ii 1 2  3"},
+      {insert(6), "i ii 1 2 3 4"},
+      {remove(1), "ii 1 2 3"},
+      {remove(2), "i 1 2 3"},
+      {remove(4), "i ii 1 3"},
+      {remove(5), "i ii 1 2"},
   };
   for (const auto& [change, titles] : cases) {
     PDFDoc doc;
