@@ -494,64 +494,51 @@ TEST(RedactText, ChangesWhatHoldsTheHitForAll) {
   }
 }
 
+// A page with the image /I, which has a pixel for each point. All of them are 'a'.
+PDFDoc MakeScan(const std::string& content) {
+  return PagesDoc()
+      .AddPage(content)
+      .AddStream(101, "/Subtype /Image /Width 300 /Height 200 /BitsPerComponent 8 /ColorSpace /DeviceGray",
+                 std::string(std::size_t{300} * 200, 'a'))
+      .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
+}
+
+// The pixels of a line, counted from the lower edge.
+std::string GetScanRow(const PDFDoc& doc, std::size_t y) {
+  const std::string pixels = GetContentText(doc.GetSDFDoc().GetObj(101));
+  EXPECT_EQ(pixels.size(), 300U * 200);
+  return pixels.substr((199 - y) * 300, 300);
+}
+
+const std::string s_scan = "q 300 0 0 200 0 0 cm /I Do Q ";
+
 // The tail of a scanned Q may reach below that of the font.
 TEST(RedactText, TakesTheEdgesOfScannedLettersToo) {
-  constexpr std::size_t width = 300, height = 200;
-  PDFDoc doc = PagesDoc()
-                   .AddPage("q 300 0 0 200 0 0 cm /I Do Q 3 Tr " + s_secret)
-                   .AddStream(101,
-                              "/Subtype /Image /Width 300 /Height 200 /BitsPerComponent 8 "
-                              "/ColorSpace /DeviceGray",
-                              std::string(width * height, 'a'))
-                   .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
+  PDFDoc doc = MakeScan(s_scan + "3 Tr " + s_secret);
   EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U);
-  const std::string pixels = GetContentText(doc.GetSDFDoc().GetObj(101));
-  ASSERT_EQ(pixels.size(), width * height);
-  const auto get = [&](std::size_t x, std::size_t y) { return pixels[(height - 1 - y) * width + x]; };
-  EXPECT_NE(get(50, 98), 'a');
-  EXPECT_EQ(get(50, 94), 'a');
-  EXPECT_EQ(get(22, 100), 'a');
+  EXPECT_NE(GetScanRow(doc, 98).at(50), 'a');
+  EXPECT_EQ(GetScanRow(doc, 94).at(50), 'a');
+  EXPECT_EQ(GetScanRow(doc, 100).at(22), 'a');
 }
 
 // Programs stretch each word together with its blank over the width of the printed one.
 TEST(RedactText, TakesAllOfAScannedWord) {
-  constexpr std::size_t width = 300, height = 200;
-  const std::string image = "q 300 0 0 200 0 0 cm /I Do Q ",
-                    text = "BT /F 12 Tf 20 100 Td (Quillon ) Tj 48 0 Td (b) Tj ET ";
-  for (const std::string& content : {image + "3 Tr " + text, text + image}) {
-    PDFDoc doc = PagesDoc()
-                     .AddPage(content)
-                     .AddStream(101,
-                                "/Subtype /Image /Width 300 /Height 200 /BitsPerComponent 8 "
-                                "/ColorSpace /DeviceGray",
-                                std::string(width * height, 'a'))
-                     .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
+  const std::string text = "BT /F 12 Tf 20 100 Td (Quillon ) Tj 48 0 Td (b) Tj ET ";
+  for (const std::string& content : {s_scan + "3 Tr " + text, text + s_scan}) {
+    PDFDoc doc = MakeScan(content);
     RedactQuillon(doc);
-    const std::string pixels = GetContentText(doc.GetSDFDoc().GetObj(101));
-    ASSERT_EQ(pixels.size(), width * height);
-    const std::size_t row = (height - 1 - 104) * width;
-    EXPECT_EQ(pixels.substr(row + 20, 46).find('a'), std::string::npos) << content;
-    EXPECT_EQ(pixels[row + 68], 'a') << content;
+    const std::string row = GetScanRow(doc, 104);
+    EXPECT_EQ(row.substr(20, 46).find('a'), std::string::npos) << content;
+    EXPECT_EQ(row.at(68), 'a') << content;
   }
 }
 
 // Where the font is as high as the printed capitals.
 TEST(RedactText, TakesTheTopsOfScannedLettersToo) {
-  constexpr std::size_t width = 300, height = 200;
-  PDFDoc doc =
-      PagesDoc()
-          .AddPage("q 300 0 0 200 0 0 cm /I Do Q BT 3 Tr /F 14 Tf 143 Tz 20 100 Td (Quillon b) Tj ET")
-          .AddStream(101,
-                     "/Subtype /Image /Width 300 /Height 200 /BitsPerComponent 8 "
-                     "/ColorSpace /DeviceGray",
-                     std::string(width * height, 'a'))
-          .Open("/Resources << " + s_fonts + "/XObject << /I 101 0 R >> >>");
+  PDFDoc doc = MakeScan(s_scan + "BT 3 Tr /F 14 Tf 143 Tz 20 100 Td (Quillon b) Tj ET");
   EXPECT_EQ(RedactQuillon(doc).m_hit_count, 1U);
-  const std::string pixels = GetContentText(doc.GetSDFDoc().GetObj(101));
-  ASSERT_EQ(pixels.size(), width * height);
-  const auto get = [&](std::size_t y) { return pixels[(height - 1 - y) * width + 50]; };
-  EXPECT_NE(get(113), 'a');
-  EXPECT_EQ(get(118), 'a');
+  EXPECT_NE(GetScanRow(doc, 113).at(50), 'a');
+  EXPECT_EQ(GetScanRow(doc, 118).at(50), 'a');
 }
 
 // It must not look at all letters for each hit.
