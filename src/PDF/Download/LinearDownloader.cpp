@@ -182,6 +182,7 @@ void LinearDownloader::Plan() {
   lock.unlock();
   if (!LoadsPageWise()) return mp_context->RequestNext();
 
+  const std::lock_guard handler_lock(m_handler_mutex);
   if (!m_plan) m_plan.emplace(*mp_handler, *mp_context);
   if (inbox.visible) {
     mp_context->CancelPending();
@@ -222,6 +223,7 @@ void LinearDownloader::NotifyPageDownloaded(std::uint32_t page) {
 
 void LinearDownloader::DownloadFinished() {
   if (m_is_finished.exchange(true)) return;
+  const std::lock_guard handler_lock(m_handler_mutex);
   if (!mp_handler->IsReadFromFile()) {
     for (std::uint32_t page = 1; page <= mp_handler->GetPageCount(); ++page)
       IgnoringDamage([&] { Install({DownloadEvent::e_page, page}); });

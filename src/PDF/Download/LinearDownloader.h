@@ -99,6 +99,9 @@ private:
   std::optional<DownloadEvent> m_early_failure;
   std::atomic<bool> m_is_ready = false;
 
+  // A save may finish the document while the report thread asks the handler for ranges.
+  std::mutex m_handler_mutex;
+
   // The report thread's own.
   std::optional<FetchPlan> m_plan;
 

@@ -17,7 +17,7 @@ class LinearDownloader;
 // Knows where the parts of a document lie in a file of one format. Pages count from 1.
 //
 // Ranges are asked for on the report thread only, and once the hints are loaded; the answer may read the
-// file. The On operations run under the document's exclusive lock.
+// file. The On operations run under the document's exclusive lock, and never meanwhile.
 class LinearHandler {
 public:
   virtual ~LinearHandler() = default;
