@@ -42,8 +42,6 @@ bool IsFixedWidthFamily(std::string_view family) {
 }
 
 std::string_view FindRootFamily(std::string_view family) {
-  // Fontconfig knows only the Latin name as that of a serif font.
-  if (family == "宋体") return "SimSun";
   for (const std::string_view root : {"Calibri", "Cambria"})
     if (StringSlice::EqualsNoCase(family.substr(0, root.size()), root)) return root;
   return family;

@@ -9,8 +9,8 @@ bool IsSerifFamily(std::string_view family);
 bool IsSansFamily(std::string_view family);
 bool IsFixedWidthFamily(std::string_view family);
 
-// The family that has the same letters, in another weight, with more signs or by another name: "Calibri" for
-// "Calibri Light". All others stay.
+// The family that has the same letters, in another weight or with more signs: "Calibri" for "Calibri Light".
+// All others stay.
 std::string_view FindRootFamily(std::string_view family);
 
 // The free family that stands in for a well-known one. Empty for all others.

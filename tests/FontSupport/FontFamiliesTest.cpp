@@ -37,7 +37,6 @@ TEST(FontFamilies, HaveRoots) {
   EXPECT_EQ(FindRootFamily("calibri light"), "Calibri");
   EXPECT_EQ(FindRootFamily("Cambria Math"), "Cambria");
   EXPECT_EQ(FindRootFamily("Arial Black"), "Arial Black");
-  EXPECT_EQ(FindRootFamily("宋体"), "SimSun");
 }
 
 }  // namespace flx::FontSupport
