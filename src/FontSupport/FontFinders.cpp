@@ -1,6 +1,7 @@
 #include "FontSupport/FontFinders.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "FontSupport/FontFamilies.h"
 #include "FontSupport/FontRequest.h"
@@ -56,8 +57,12 @@ FT::FreeTypeFace* SystemFontProvider::FindFont(const FontRequest& request, std::
   const std::span<const char32_t> characters = request.GetCodePoints();
   const bool needs_language = std::any_of(characters.begin(), characters.end(), IsEastAsian);
   const std::string_view language = needs_language ? GetFontconfigName(request.GetLanguage()) : "";
+  std::vector<std::string> families = ListFamilies(request.GetRequestName());
+  // With a language, fontconfig would go by the serifs of a Latin font, and headings would look like the
+  // text.
+  if (!language.empty()) families.emplace_back("sans-serif");
   const auto fonts = SystemFonts::Find({.name = {},
-                                        .families = ListFamilies(request.GetRequestName()),
+                                        .families = std::move(families),
                                         .weight = request.HasStyle(FontRequest::e_bold) ? 700 : 400,
                                         .italic = request.HasStyle(FontRequest::e_italic),
                                         .language = std::string(language)});

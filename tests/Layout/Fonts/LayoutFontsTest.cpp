@@ -131,6 +131,9 @@ TEST(LayoutFonts, ShowsChineseCharactersAsTheirLanguageDoes) {
     EXPECT_EQ(Describe(fonts.GetFont(style)->ShapeText("\u6F22\u5B57")), c.shown) << c.language;
     EXPECT_EQ(Describe(fonts.GetFont(style)->ShapeText("a")), "LiberationSans:a ");
   }
+  // Its serifs say nothing of theirs.
+  EXPECT_EQ(Describe(fonts.GetFont(MakeStyle("Times New Roman"))->ShapeText("\u6F22")),
+            "NotoSansCJKsc-Regular:* ");
 }
 
 TEST(LayoutFonts, JoinsLigaturesOnlyOnRequest) {
