@@ -95,8 +95,9 @@ ContentPlace ElementBuilderImpl::GetPlace() const {
   if (!mp_container) return {};
   if (m_reading == 0) m_reading = ++reading_count;
   const GStateImpl& state = GetState();
-  return {m_reading, m_finished_elements, state.GetFinishedTransform(),
-          state.GetFinishedTransform() * state.GetTransform()};
+  const Common::Matrix2D& before = state.GetFinishedTransform();
+  return {m_reading, m_finished_elements, before,
+          state.IsTransformGiven() ? before : before * state.GetTransform()};
 }
 
 bool ElementBuilderImpl::IsStroked() const {

@@ -98,6 +98,8 @@ public:
 
   // The part of the CTM that came since the element before: what a writer puts into one "cm".
   virtual const Common::Matrix2D& GetTransform() const = 0;
+  // Whether SetTransform gave it: then it is written as it is, whatever elements were left out before.
+  virtual bool IsTransformGiven() const = 0;
 
   virtual const ColorSpace& GetColorSpace(Side side) const = 0;
   // Has at least as many components as the colour space, or as the base of a pattern space.

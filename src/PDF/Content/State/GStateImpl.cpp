@@ -1,11 +1,14 @@
 #include "PDF/Content/State/GStateImpl.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace flx::PDF {
 
 void GStateImpl::SetTransform(const Common::Matrix2D& matrix) {
   m_ctm = m_ctm * m_transform.Inverse() * matrix;
+  // The elements behind this one keep the place that they were read with.
+  if (!std::exchange(m_is_transform_given, true)) m_finished_transform *= m_transform;
   Set(e_transform, m_transform, matrix);
 }
 
@@ -17,8 +20,9 @@ void GStateImpl::Concat(const Common::Matrix2D& matrix) {
 }
 
 void GStateImpl::ClearTransform() {
+  const bool was_given = std::exchange(m_is_transform_given, false);
   if (m_transform == Common::Matrix2D()) return;
-  m_finished_transform *= m_transform;
+  if (!was_given) m_finished_transform *= m_transform;
   m_transform = {};
 }
 

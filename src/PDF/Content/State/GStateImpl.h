@@ -15,6 +15,7 @@ public:
 
   const Common::Matrix2D& GetCTM() const { return m_ctm; }
   const Common::Matrix2D& GetTransform() const override { return m_transform; }
+  bool IsTransformGiven() const override { return m_is_transform_given; }
   const ColorSpace& GetColorSpace(Side side) const override { return m_paints[side].space; }
   const ColorPt& GetColor(Side side) const override { return m_paints[side].color; }
   const PatternColor& GetPattern(Side side) const override { return m_paints[side].pattern; }
@@ -134,6 +135,7 @@ public:
   void BeginContent() {
     m_set.Clear();
     m_transform = m_finished_transform = {};
+    m_is_transform_given = false;
   }
 
   const GStateImpl* GetImpl() const override { return this; }
@@ -207,6 +209,7 @@ private:
   Settings m_settings;
   GStateChanges m_changes;
   AttributeSet m_set;
+  bool m_is_transform_given = false;
 };
 
 }  // namespace flx::PDF

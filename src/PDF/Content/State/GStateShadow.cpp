@@ -25,7 +25,10 @@ void GStateShadow::SetColorSpace(Side side, const ColorSpace& space) {
 // A change starts from the two matrices that are answered now.
 GStateImpl& GStateShadow::HoldMatrices() {
   const Common::Matrix2D ctm = GetCTM();
-  m_values.SetTransform(GetTransform());
+  if (!m_held.Contains(e_transform)) {
+    m_values.ClearTransform();
+    m_values.Concat(mp_source->GetTransform());
+  }
   m_values.SetCTM(ctm);
   m_holds_ctm = true;
   return Hold(e_transform);

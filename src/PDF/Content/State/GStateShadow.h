@@ -16,6 +16,7 @@ public:
 
   const Common::Matrix2D& GetCTM() const { return m_holds_ctm ? m_values.GetCTM() : *mp_source_ctm; }
   const Common::Matrix2D& GetTransform() const override { return From(e_transform).GetTransform(); }
+  bool IsTransformGiven() const override { return From(e_transform).IsTransformGiven(); }
   const ColorSpace& GetColorSpace(Side side) const override { return PaintFrom(side).GetColorSpace(side); }
   const ColorPt& GetColor(Side side) const override { return PaintFrom(side).GetColor(side); }
   const PatternColor& GetPattern(Side side) const override { return PaintFrom(side).GetPattern(side); }

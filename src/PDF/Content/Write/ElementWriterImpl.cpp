@@ -168,7 +168,6 @@ void ElementWriterImpl::WriteGStateChanges(Element* element) {
   StartElement(element);
   m_state.WriteChanges(*element);
   element->GetGState()->SetTransform({});
-  m_state.NotePlace(*element);
 }
 
 void ElementWriterImpl::WriteOperators(const Element& element) {

@@ -150,12 +150,12 @@ Matrix2D GStateWriter::TakeTransform(const Element& element) {
   const Matrix2D in_force = written != m_places.rend() ? written->place.after : Matrix2D();
   const bool is_written_again = written != m_places.rend() && written->place.element == place.element;
   NotePlace(place);
-  if (is_written_again || in_force == place.before || !IsInvertible(in_force)) return transform;
+  if (is_written_again || mp_wanted->IsTransformGiven() || in_force == place.before ||
+      !IsInvertible(in_force))
+    return transform;
   const Matrix2D all = in_force.Inverse() * place.before * transform;
   return IsNearlyIdentity(all) ? Matrix2D() : all;
 }
-
-void GStateWriter::NotePlace(const Element& element) { NotePlace(GetPlace(element)); }
 
 void GStateWriter::NotePlace(const ContentPlace& place) {
   if (place.reading == 0) return;

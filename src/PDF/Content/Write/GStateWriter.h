@@ -26,8 +26,6 @@ public:
   void Clear();
 
   void WriteChanges(const Element& element);
-  // The transforms of the elements up to this one are in force.
-  void NotePlace(const Element& element);
   // For whoever gives elements the transforms of those that are left out.
   void IgnorePlaces() { m_ignores_places = true; }
   // Otherwise it is up to whoever draws the content.
@@ -43,6 +41,7 @@ private:
   void CheckDocument() const;
   bool IsAllWritten() const;
   Common::Matrix2D TakeTransform(const Element& element);
+  // The transforms up to there are in force.
   void NotePlace(const ContentPlace& place);
   void WriteTransform(const Common::Matrix2D& transform);
   void WriteTextMatrix(const Element& element);

@@ -106,7 +106,7 @@ TEST(ElementWriter, WritesBackWhatWasRead) {
   for (const auto& c : cases) EXPECT_EQ(RewritePage(MakePage(c.content).GetPage(1)), c.written) << c.content;
 }
 
-// Each element is written (w), placed (p) or left out (-).
+// Each element is written (w), placed (p), placed where the page has it (c) or left out (-).
 TEST(ElementWriter, LeavesOutNoTransformWithItsElement) {
   const struct {
     const char *content, *choices, *written;
@@ -117,6 +117,8 @@ TEST(ElementWriter, LeavesOutNoTransformWithItsElement) {
       {"q 2 0 0 2 0 0 cm n Q q 4 0 0 4 0 0 cm n Q n", "-w--w-w",
        "2 0 0 2 0 0 cm|n|2 0 0 2 0 0 cm|n|0.25 0 0 0.25 0 0 cm|n|"},
       {"2 0 0 2 0 0 cm n n", "pp", "q|2 0 0 2 0 0 cm|n|Q|q|2 0 0 2 0 0 cm|n|Q|"},
+      {"2 0 0 2 0 0 cm n 1 0 0 1 5 0 cm n 1 0 0 1 1 0 cm n", "-cp",
+       "q|2 0 0 2 10 0 cm|n|Q|q|2 0 0 2 12 0 cm|n|Q|"},
   };
   for (const auto& c : cases) {
     const PDFDoc doc = PagesDoc()
@@ -127,10 +129,12 @@ TEST(ElementWriter, LeavesOutNoTransformWithItsElement) {
     ElementWriter writer;
     reader.Begin(doc.GetPage(1));
     writer.Begin(reader.Next()->GetXObject());
+    const Common::Matrix2D page_ctm = reader.Current()->GetCTM();
     reader.FormBegin();
     for (const char* choice = c.choices; Element* const element = reader.Next(); ++choice) {
       if (*choice == 'w') writer.WriteElement(element);
-      if (*choice == 'p') writer.WritePlacedElement(element);
+      if (*choice == 'c') element->GetGState()->SetTransform(page_ctm.Inverse() * element->GetCTM());
+      if (*choice == 'p' || *choice == 'c') writer.WritePlacedElement(element);
     }
     EXPECT_EQ(GetContentText(writer.End()), c.written) << c.content;
   }
