@@ -8,6 +8,7 @@
 #include "Common/Exception.h"
 #include "Common/Geometry/PointMath.h"
 #include "FontSupport/Bidi.h"
+#include "FontSupport/TextShaper.h"
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Content/Read/ContentAllowance.h"
 #include "PDF/Content/Read/ElementReader.h"
@@ -21,6 +22,7 @@
 #include "PDF/Text/Extract/TextFontState.h"
 #include "PDF/Text/Search/ContentIndex.h"
 #include "PDF/Text/Search/Highlights.h"
+#include "PDF/Text/Search/LetterForms.h"
 #include "PDF/Text/Search/SearchedPage.h"
 #include "SDF/Obj.h"
 
@@ -31,6 +33,33 @@ using Common::Point;
 namespace {
 
 double GetArea(const Rect& box) { return std::fabs((box.x2 - box.x1) * (box.y2 - box.y1)); }
+
+// Indian scripts, and those of Southeast and East Asia.
+bool HasUnsureBlanks(char16_t unit) { return (unit >= 0x0900 && unit < 0x0E00) || IsUnspacedLetter(unit); }
+
+// The same for keys that look the same in scripts without capitals. Files may store the shapes of letters,
+// the marks over a letter are read by their places, and some programs draw the blanks of another font first.
+std::u16string FoldKey(std::u16string_view key) {
+  constexpr char16_t first_without_capitals = 0x0590;
+  const bool keeps_blanks = std::none_of(key.begin(), key.end(), HasUnsureBlanks);
+  std::u16string folded;
+  for (const char16_t unit : key) {
+    const std::u16string_view letters = FindPlainLetters(unit);
+    if (!letters.empty() && letters.front() >= first_without_capitals) {
+      folded += letters;
+    } else if (keeps_blanks || unit != u' ') {
+      folded += unit;
+    }
+  }
+  const auto is_mark = [](char16_t unit) { return IsCombiningMark(unit); };
+  for (auto start = folded.begin(); start != folded.end();) {
+    start = std::find_if(start, folded.end(), is_mark);
+    const auto end = std::find_if_not(start, folded.end(), is_mark);
+    std::sort(start, end);
+    start = end;
+  }
+  return folded;
+}
 
 }  // namespace
 
@@ -57,6 +86,8 @@ private:
     const UString* replacement;
     // On the page: the marker's width, less that of its replacement once that is measured.
     double gain;
+    // Of its part on the first line.
+    std::int64_t end;
   };
   struct ImageMatch {
     double score;
@@ -72,6 +103,7 @@ private:
   void ScanText(Element& text);
   bool IsInTextRegion(const Element& text, const CharData& character);
   void ComputeLineShifts();
+  bool ContinuesMarker(std::uint32_t position) const;
   void ShiftLine(std::span<const std::uint32_t> line);
   bool IsFromRight(std::span<const std::uint32_t> line) const;
   double KeepOnPage(std::span<const std::uint32_t> line, double growth);
@@ -100,6 +132,9 @@ void ReplacementPlanner::FindMarkers() {
   const SearchText& text = page.GetSearchText({.keeps_hyphens = true});
   const std::unique_ptr<Regex> pattern = Regex::Compile(uR"(\[[\w\p{M}\x{200C}\x{200D},\s]+\])", false);
   const std::size_t start_length = m_replacer.m_start_delimiter.Length();
+  std::map<std::u16string, const UString*> folded_markers;
+  for (const auto& [key, replacement] : m_replacer.m_markers)
+    folded_markers.try_emplace(FoldKey(key.Units()), &replacement);
   for (auto hit = pattern->Find(text.units, 0); hit; hit = pattern->Find(text.units, hit->end)) {
     if (!text.IsWholeWord(*hit)) continue;
     const TextRange shown{text.to_shown[hit->begin], text.to_shown[hit->end - 1] + std::size_t{1}};
@@ -108,12 +143,14 @@ void ReplacementPlanner::FindMarkers() {
         page.GetText().substr(shown.begin + start_length, shown.end - shown.begin - start_length));
     if (key.size() >= m_replacer.m_end_delimiter.Length())
       key.resize(key.size() - m_replacer.m_end_delimiter.Length());
+    const auto folded_marker = folded_markers.find(FoldKey(key));
+    if (folded_marker == folded_markers.end()) continue;
     const auto marker = m_replacer.m_markers.find(UString(std::move(key)));
-    if (marker == m_replacer.m_markers.end()) continue;
     Highlights lines;
     page.AddHighlights(shown, false, lines);
     if (!m_text) ReadLines();
-    AddMarker(JoinPieces(lines), marker->second);
+    const bool is_exact = marker != m_replacer.m_markers.end();
+    AddMarker(JoinPieces(lines), is_exact ? marker->second : *folded_marker->second);
   }
 }
 
@@ -156,7 +193,7 @@ void ReplacementPlanner::AddMarker(const Highlights& lines, const UString& repla
   const TextExtractorData& text = m_text->GetText();
   const double width =
       Length(text.GetCharQuad(characters.back())[1] - text.GetCharQuad(characters.front())[0]);
-  m_markers[first.position] = {&replacement, width};
+  m_markers[first.position] = {&replacement, width, std::int64_t{first.position} + first.length};
   for (const Highlights::Entry& line : lines.GetEntries()) {
     for (std::int32_t i = 0; i < line.length; ++i) m_plan.characters[line.position + i].is_erased = true;
   }
@@ -165,15 +202,23 @@ void ReplacementPlanner::AddMarker(const Highlights& lines, const UString& repla
 
 void ReplacementPlanner::ComputeLineShifts() {
   std::vector<std::uint32_t> line;
+  bool is_after_line_end = false;
   for (const std::uint32_t position : m_text->GetText().GetContentOffsets()) {
-    if (position == TextExtractorData::s_inserted_line_end) {
+    is_after_line_end |= position == TextExtractorData::s_inserted_line_end;
+    if (IsSeparatorOffset(position) || (!line.empty() && position == line.back())) continue;
+    // Letters and marks that cross each other are read as two lines.
+    if (std::exchange(is_after_line_end, false) && !ContinuesMarker(position)) {
       ShiftLine(line);
       line.clear();
-    } else if (!IsSeparatorOffset(position) && (line.empty() || position != line.back())) {
-      line.push_back(position);
     }
+    line.push_back(position);
   }
   ShiftLine(line);
+}
+
+bool ReplacementPlanner::ContinuesMarker(std::uint32_t position) const {
+  const auto next = m_markers.lower_bound(position);
+  return next != m_markers.begin() && position < std::prev(next)->second.end;
 }
 
 // Each character moves by what the markers before it on its line have gained.

@@ -34,7 +34,7 @@ TEST(ContentReplacer, FillsMarkersAndClosesTheLineUp) {
       {"[([NA) -5 (ME]) -5 (, bye)] TJ", "Al, bye\n"},
       {"(a [NONE]. b) Tj", "a . b\n"},
       {"(a [HEBREW])Tj", "a 12 \u05D1\u05D0\n"},
-      {"([name] [NAME-] [OTHER]) Tj", "[name] [NAME-] [OTHER]\n"},
+      {"([name] [NAME-] [NAME ] [OTHER]) Tj", "[name] [NAME-] [NAME ] [OTHER]\n"},
       {"0 2 -2 0 300 100 Tm ([NAME], up) Tj", "Al, up\n"},
       {"-1 0 0 -1 300 100 Tm ([NAME], back) Tj", "Al, back\n"},
       {"0 0 0 0 0 0 Tm (unseen) Tj 1 0 0 1 9 9 Tm (x [NAME]) Tj", "x Al\n"},
@@ -82,18 +82,22 @@ TEST(ContentReplacer, ReadsMarkersOfOtherScripts) {
   for (int code = 32; code < 128; ++code) widths += "600 ";
   const std::string fonts =
       "/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier /FirstChar 32 /Widths [" + widths +
-      "] /Encoding << /Differences [65 /uni05D0 /uni05D1 /uni0E2D /uni0E31] >> >> >> >>";
+      "] /Encoding << /Differences [65 /uni05D0 /uni05D1 /uni0E2D /uni0E31 /uni0E48 /uniFEDF] >> >> >> >>";
   const struct {
     const char *content, *marker;
     // Of the line's first and last letter, from the left.
     double start, end;
   } cases[] = {
-      {"(BA [BA] BB)", "\u05D0\u05D1", 118, 160},
-      {"(CD [CD] CC)", "\u0E2D\u0E31", 100, 142},
+      {"(BA [BA] BB) Tj", "\u05D0\u05D1", 118, 160},
+      {"(CD [CD] CC) Tj", "\u0E2D\u0E31", 100, 142},
+      // Marks in another order, a blank that isn't typed, a letter in the shape that it has in a word.
+      {"(CD [CED ] CC) Tj", "\u0E2D\u0E31\u0E48", 100, 142},
+      {"(BA [F] BB) Tj", "\u0644", 112, 154},
+      // Letters that cross each other are read as two lines.
+      {"([CC) Tj 18 0 Td (D) Tj -4 0 Td (D] CC) Tj", "\u0E2D\u0E2D\u0E31\u0E31", 100, 124},
   };
   for (const auto& c : cases) {
-    PDFDoc doc =
-        PagesDoc().AddPage(std::string("BT /F 10 Tf 100 700 Td ") + c.content + " Tj ET").Open(fonts);
+    PDFDoc doc = PagesDoc().AddPage(std::string("BT /F 10 Tf 100 700 Td ") + c.content + " ET").Open(fonts);
     ContentReplacer replacer;
     replacer.AddMarker(UString(c.marker, UString::e_utf8), UString(u"X"));
     EXPECT_EQ(replacer.Process(doc.GetPage(1)), 1U) << c.content;
