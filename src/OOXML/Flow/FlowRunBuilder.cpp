@@ -135,6 +135,9 @@ void FlowRunBuilder::BuildRun(const CT::R& run) {
   for (const ParserBranch* const child : run.Children()) {
     if (const auto* const mark = As<CT::FldChar>(child)) {
       HandleFieldMark(*mark, run_properties);
+    } else if (child->GetElementId() == ElementId::e_commentReference) {
+      // Many programs hide this mark, but not the comment.
+      m_context.Warn("Comments are left out");
     } else if (child->GetElementId() == ElementId::e_instrText) {
       if (!fields.empty() && !fields.back().m_is_in_result)
         AddInstruction(As<CT::Text>(child)->value, fields.back());
@@ -192,9 +195,6 @@ void FlowRunBuilder::BuildRunChild(const ParserBranch& child, const CT::RPr* run
       break;
     case ElementId::e_AlternateContent:
       m_context.Warn("Drawings that aren't made of pictures are left out");
-      break;
-    case ElementId::e_commentReference:
-      m_context.Warn("Comments are left out");
       break;
     case ElementId::e_footnoteReference:
       m_context.Warn("Footnotes are left out");

@@ -140,7 +140,8 @@ TEST(FlowText, WarnsOnceOfEachKindLeftOut) {
   const std::string run = "<r><footnoteReference id='1'/><endnoteReference id='1'/></r><oMath/>";
   EXPECT_EQ(Text(Paragraph(run + run)).CountWarnings(), 3U);
 
-  const std::string comments = "<r><commentReference id='1'/></r><r><commentReference id='2'/></r>";
+  const std::string comments =
+      "<r><rPr><vanish/></rPr><commentReference id='1'/></r><r><commentReference id='2'/></r>";
   EXPECT_EQ(Text(Paragraph(comments)).CountWarnings(), 1U);
   const std::string link = "<hyperlink anchor='a'>" + TextRun("a") + "</hyperlink>";
   EXPECT_EQ(Text(Paragraph(link + Field("HYPERLINK \"b\"", TextRun("b")))).CountWarnings(), 1U);
