@@ -1,6 +1,7 @@
 #include "PDF/Forms/ButtonAppearance.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <span>
 #include <string>
@@ -15,6 +16,7 @@
 #include "PDF/Forms/FieldStyles.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/Forms/WidgetLooks.h"
+#include "SDF/Damage.h"
 
 namespace flx::PDF::acroforms {
 
@@ -161,6 +163,15 @@ std::string ChooseOnState(const Field& field) {
   return state.empty() || IsOffStateName(state.c_str()) ? "Yes" : state;
 }
 
+// Not one that viewers can't place, or that was made for a box of quite another shape.
+bool IsPictureOf(const Widget& widget, const Obj* picture) {
+  constexpr double most_stretch = 0.25;
+  if (!picture || !picture->IsStream() || !picture->FindObj(SDF::e_BBox)) return false;
+  std::optional<Common::Matrix2D> placement;
+  SDF::SkipDamage([&] { placement = Annots::GetAppearancePlacement(*picture, widget.GetRect()); });
+  return placement && std::fabs(placement->m_a - placement->m_d) <= most_stretch * placement->m_d;
+}
+
 }  // namespace
 
 void RefreshPushButtonAppearance(const Field& field, FieldStyles& styles) {
@@ -180,8 +191,7 @@ void RefreshCheckAppearance(const Field& field, bool active_state_only) {
   // The outline of the box may be in its pictures, and nowhere else.
   const bool keeps_pictures = FindOnStateName(&dict) && !dict.FindObj(Annots::s_new_looks_key);
   const auto keeps = [&](const char* state) {
-    const Obj* const picture = keeps_pictures ? widget.GetAppearance(Annot::e_normal, state) : nullptr;
-    return picture && picture->IsStream();
+    return keeps_pictures && IsPictureOf(widget, widget.GetAppearance(Annot::e_normal, state));
   };
   if (keeps(nullptr)) return;
   const std::string on_state = ChooseOnState(field);

@@ -144,6 +144,18 @@ TEST(ButtonAppearance, KeepsThePicturesOfStatesUntilTheLooksChange) {
   EXPECT_EQ(page.Refresh().GetEntry(5, "AP"), drawn);
 }
 
+TEST(ButtonAppearance, KeepsOnlyPicturesThatFitTheBox) {
+  const std::pair<const char*, bool> cases[] = {
+      {"/BBox [0 0 10 10]", true}, {"/BBox [0 0 40 35]", true}, {"/BBox [0 0 40 20]", false}, {"", false},
+      {"/BBox [0 0 0 0]", false},  {"/BBox [0 0]", false},
+  };
+  for (const auto& [box, stays] : cases) {
+    FormPage page("/FT /Btn /AS /On /AP << /N << /On 6 0 R >> >>");
+    page.AddStream(6, box, "1 1 38 38 re S");
+    EXPECT_EQ(page.Refresh().GetAppearance() == page.GetObj(6), stays) << box;
+  }
+}
+
 TEST(ButtonAppearance, IsDrawnForPagesThatLackIt) {
   // The point of the tick is at the bottom, and turns counter-clockwise.
   EXPECT_EQ(FormPage("/FT /Btn /AS /1").At(20, 9), black);
