@@ -178,7 +178,9 @@ void Annots::InsertAnnotation(const Page& page, std::size_t place, const Annot& 
   Annot inserted(page.GetAnnot(place));
   if (!inserted.IsValid() || !inserted.GetSDFObj()->FindObj(s_upright_key)) return;
   inserted.GetSDFObj()->Erase(s_upright_key);
-  if (page.GetRotation() != Page::e_0) inserted.RefreshAppearance(false);
+  // Viewers turn a picture back themselves that mustn't turn with the page.
+  if (page.GetRotation() != Page::e_0 && !inserted.GetFlag(Annot::e_no_rotate))
+    inserted.RefreshAppearance(false);
 }
 
 bool Annot::HasPage() const {

@@ -11,6 +11,7 @@
 #include "PDF/Annots/Markup.h"
 #include "PDF/Annots/Notes/FreeText.h"
 #include "PDF/Annots/Notes/RubberStamp.h"
+#include "PDF/Annots/Notes/Text.h"
 #include "PDF/Annots/TextMarkup/Redaction.h"
 #include "PDF/Annots/TextMarkup/TextMarkup.h"
 #include "PDF/Content/PagesDoc.h"
@@ -218,6 +219,12 @@ TEST(Annot, StandsUprightOnATurnedPage) {
     annot->RefreshAppearance();
     EXPECT_EQ(GetContentText(annot->GetAppearance()), on_page);
   }
+  // Viewers keep an icon upright themselves.
+  Annots::Text icon = Annots::Text::Create(doc.GetSDFDoc(), Rect(10, 130, 30, 150), UString());
+  icon.RefreshAppearance();
+  const std::string without_page = GetContentText(icon.GetAppearance());
+  page.AnnotPushBack(icon);
+  EXPECT_EQ(GetContentText(icon.GetAppearance()), without_page);
   // The app's own picture stays.
   stamp = Annots::RubberStamp::Create(doc.GetSDFDoc(), Rect(10, 80, 110, 120));
   stamp.RefreshAppearance();
