@@ -95,8 +95,9 @@ Obj* GetPageToInsert(KnownFieldsScope& known_fields, Obj* page) {
 
 // Edits may have moved the page since the iterator was made. At the end when it is gone.
 PageIterator FindAgain(const PageIterator& itr) {
-  if (itr.IsPathValid()) return itr;
   const SDFDoc& doc = *itr.GetRoot()->GetDoc();
+  const PageIterator unmoved = IMPL_FLX_PDFDocGetPageIterator(doc, itr.GetPageNumber());
+  if (unmoved == itr) return unmoved;
   return IMPL_FLX_PDFDocGetPageIterator(doc, doc.GetImpl().GetPageNum(*itr->GetSDFObj()));
 }
 
@@ -121,7 +122,8 @@ void InsertPage(SDFDoc& doc, PageIterator& insert_at, Obj* page_dict, std::size_
   page->Erase(s_imported_page_key);
   const PageIterator position = insert_at.GetPageNumber() != 0 ? FindAgain(insert_at) : insert_at;
   if (position.GetPageNumber() != 0) {
-    if (new_label_count > 0) MakeRoomInPageLabels(doc, *position, static_cast<std::int32_t>(new_label_count));
+    if (new_label_count > 0)
+      MakeRoomInPageLabels(doc, position.GetPageNumber(), static_cast<std::int32_t>(new_label_count));
     PageTreeEdit(doc, position.GetPath()).Insert(*page, false);
   } else {
     AppendPage(doc, insert_at, *page);
@@ -147,7 +149,7 @@ void IMPL_FLX_PDFDocPageRemove(const PageIterator& itr) {
   FLX_CHECK(page_dict && page_itr.GetPageNumber() != 0,
             "Page can't be removed. PageIterator does not point to an existing page");
   SDFDoc& doc = *page_itr.GetRoot()->GetDoc();
-  const std::uint32_t page_number[] = {static_cast<std::uint32_t>(page_itr->GetIndex())};
+  const std::uint32_t page_number[] = {page_itr.GetPageNumber()};
   RemoveFromPageLabels(doc, page_number);
   PageTreeEdit(doc, page_itr.GetPath()).Remove();
 }

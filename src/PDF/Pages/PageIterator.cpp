@@ -163,16 +163,6 @@ void PageIterator::decrement() {
   --m_page_number;
 }
 
-bool PageIterator::IsPathValid() const {
-  const Obj* next = IMPL_FLX_PDFDocGetPageTreeRoot(*m_root->GetDoc());
-  for (const auto& [kids_index, node] : m_page_pos) {
-    const Obj* const kids = node->IsEqual(next) ? node->FindObj(SDF::e_Kids) : nullptr;
-    if (!kids) return false;
-    next = GetPageTreeKid(kids_index, *node, *kids);
-  }
-  return next->IsEqual(m_page.mp_leaf_node);
-}
-
 int PageIterator::GetLastKidsIndex() const {
   FLX_CHECK(m_page_pos.size()>0, "Kids stack is empty.");
   return m_page_pos.back().kids_index;

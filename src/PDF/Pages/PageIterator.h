@@ -35,8 +35,6 @@ public:
 
   // The way from the root to the page; empty when the root itself is the page.
   const std::vector<KidsIndexEntry>& GetPath() const { return m_page_pos; }
-  // Whether that still leads there from the document's root.
-  bool IsPathValid() const;
   int GetLastKidsIndex() const;
   int GetKidsIndex(int stack_idx) const;
   SDF::Obj* GetRoot() const { return m_root; }

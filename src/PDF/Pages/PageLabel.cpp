@@ -263,10 +263,10 @@ void RemoveLabel(SDF::SDFDoc& doc, LabelMap& labels, std::int32_t index, bool is
 
 }  // namespace
 
-void MakeRoomInPageLabels(SDF::SDFDoc& doc, const Page& page, std::int32_t new_page_count) {
+void MakeRoomInPageLabels(SDF::SDFDoc& doc, std::uint32_t page_number, std::int32_t new_page_count) {
   LabelMap old = ReadLabels(doc), labels;
   if (old.empty()) return;
-  const std::int32_t index = page.GetIndex() - 1;
+  const auto index = static_cast<std::int32_t>(page_number) - 1;
   const bool splits_range = !old.contains(index) && IsNumbered(old, index);
   if (splits_range) old[index] = ContinueLabel(doc, old, index);
   for (const auto& [key, label] : old) labels.emplace(key < index ? key : key + new_page_count, label);

@@ -7,10 +7,9 @@ class SDFDoc;
 }
 
 namespace flx::PDF {
-class Page;
 
 // Called once before other pages are inserted in front of this one: all others keep their labels.
-void MakeRoomInPageLabels(SDF::SDFDoc& doc, const Page& page, std::int32_t new_page_count);
+void MakeRoomInPageLabels(SDF::SDFDoc& doc, std::uint32_t page_number, std::int32_t new_page_count);
 // The same before pages are removed. Their numbers are in order.
 void RemoveFromPageLabels(SDF::SDFDoc& doc, std::span<const std::uint32_t> page_numbers);
 

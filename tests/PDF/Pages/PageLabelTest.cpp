@@ -113,6 +113,11 @@ TEST(PageLabel, StaysWithItsPage) {
       doc.PageInsert(position, doc.PageCreate());
     };
   };
+  const auto insert_later = [](PDFDoc& doc) {
+    PageIterator front = doc.GetPageIterator(1), position = doc.GetPageIterator(5);
+    doc.PageInsert(front, doc.PageCreate());
+    doc.PageInsert(position, doc.PageCreate());
+  };
   const auto remove = [](std::uint32_t page) {
     return [page](PDFDoc& doc) { doc.PageRemove(doc.GetPageIterator(page)); };
   };
@@ -139,6 +144,7 @@ TEST(PageLabel, StaysWithItsPage) {
       {insert(3), "i ii iii 1 2 3"},
       {insert(5), "i ii 1 2  3"},
       {insert(6), "i ii 1 2 3 4"},
+      {insert_later, " i ii 1 2  3"},
       {remove(1), "ii 1 2 3"},
       {remove(2), "i 1 2 3"},
       {remove(4), "i ii 1 3"},
