@@ -15,6 +15,9 @@ namespace {
 // All in parts of the letters' height. Cells of a column start so close to each other.
 constexpr double s_tolerance = 0.1;
 constexpr double s_blank = 0.25;
+constexpr double s_same_level = 0.25;
+// From one line of a column to the next.
+constexpr double s_most_line_heights = 2.5;
 
 }  // namespace
 
@@ -106,9 +109,28 @@ void LineBreaks::FindColumns() {
       cell[0]->below = cell[1];
       cell[1]->above = cell[0];
     }
+    FindWrittenCells({column, end});
     m_columns.emplace_back(column, end);
     column = end;
   }
+}
+
+// What the content has of a column before it goes on to another is one cell. Where it never does so, it may
+// just as well be a list.
+void LineBreaks::FindWrittenCells(std::span<Cell* const> column) const {
+  const auto is_near = [&](std::size_t i) {
+    return i > 0 && i < column.size() &&
+           column[i - 1]->level - column[i]->level < s_most_line_heights * column[i]->size;
+  };
+  for (std::size_t start = 0, end = 0; start < column.size(); start = end) {
+    for (++end; end < column.size() && IsWrittenNext(*column[end - 1], *column[end]);) ++end;
+    const bool is_cell = is_near(start) || is_near(end);
+    for (Cell* const cell : column.subspan(start, end - start)) cell->is_written_as_cell = is_cell;
+  }
+}
+
+bool LineBreaks::IsWrittenNext(const Cell& cell, const Cell& next) const {
+  return cell.flow == next.flow && m_neighbours.contains(std::minmax(&cell, &next));
 }
 
 // Cells may be set in the middle of their rows.
@@ -119,6 +141,7 @@ void LineBreaks::FindCellsBeside(Cell& cell) const {
     if (row->first >= std::pair(cell.direction, cell.level + cell.size)) return;
     const Row& others = row->second;
     cell.beside_count += others.size();
+    if (std::fabs(row->first.second - cell.level) < s_same_level * cell.size) cell.row_count += others.size();
     const auto next = std::partition_point(others.begin(), others.end(),
                                            [&](const Cell* other) { return other->start < cell.end; });
     if (next != others.end()) cell.next_column = std::min(cell.next_column, (*next)->start);
@@ -127,13 +150,13 @@ void LineBreaks::FindCellsBeside(Cell& cell) const {
 
 // For what the next line begins with.
 double LineBreaks::FindRoom(const Cell& cell, const Cell& next) const {
-  // Columns are no farther apart. Farther off, another paragraph may be wider.
-  constexpr double widest_margin = 2, most_line_heights = 3;
+  // Farther off, another paragraph may be wider.
+  constexpr double most_line_heights = 3;
   const bool stands_alone = cell.beside_count == 1 && next.beside_count == 1;
   if (stands_alone && cell.word_count == 1 && next.word_count == 1)
     return m_last_edges.at(cell.direction) - cell.end;
   const double next_column = std::min(cell.next_column, next.next_column);
-  double edge = next_column < INFINITY ? next_column - widest_margin * cell.size : cell.end;
+  double edge = cell.end;
   for (const Cell* const other : {cell.above, &next, next.below}) {
     if (other && other->end < next_column &&
         std::fabs(other->level - cell.level) < most_line_heights * cell.size)
@@ -142,17 +165,31 @@ double LineBreaks::FindRoom(const Cell& cell, const Cell& next) const {
   return edge - cell.end;
 }
 
+// Whether each of the two is a row of a table, and not a line of one cell.
+bool LineBreaks::AreRows(const Cell& cell, const Cell& next) const {
+  // Cells have few words.
+  constexpr std::uint32_t least_words = 3;
+  if (cell.word_count >= least_words && (!cell.is_cut || IsColumn(cell))) return false;
+  // Beside a line that goes on, most others have ended.
+  const auto [least, most] = std::minmax(cell.row_count, next.row_count);
+  if (most == 1) return false;
+  return IsWrittenNext(cell, next) ? least == most && !cell.is_written_as_cell : 2 * least > most;
+}
+
 LetterDistance LineBreaks::GetDistance(const Cell& cell, const Cell& next) const {
-  const bool is_next = cell.flow == next.flow && m_neighbours.contains(std::minmax(&cell, &next));
+  const bool is_next = IsWrittenNext(cell, next);
   const double room = FindRoom(cell, next);
   if (room > next.first_word_width) {
     const bool are_in_rows = cell.next_column < INFINITY && next.next_column < INFINITY;
     return !is_next && are_in_rows ? LetterDistance::e_far_away : LetterDistance::e_next_column;
   }
-  // Cells of a table have few words. Below one that goes on, most others have ended.
-  constexpr std::uint32_t least_words = 3;
-  const bool is_text = cell.word_count >= least_words && (!cell.is_cut || IsColumn(cell));
-  if (!is_next && !is_text && 2 * next.beside_count > cell.beside_count) return LetterDistance::e_next_column;
+  if (AreRows(cell, next)) {
+    // Columns stand no farther apart.
+    constexpr double widest_margin = 2;
+    const double gap = std::min(cell.next_column, next.next_column) - cell.end;
+    const bool has_room = gap < INFINITY && gap > widest_margin * cell.size + next.first_word_width;
+    return !is_next && has_room ? LetterDistance::e_far_away : LetterDistance::e_next_column;
+  }
   if (room > next.first_letter_width) return LetterDistance::e_next_word;
   // Only cells are narrower than a word.
   const bool is_cell = cell.beside_count > 1 || next.beside_count > 1;
@@ -190,9 +227,8 @@ OrderedText LineBreaks::ReadColumns(const OrderedText& in_layout) const {
 
 // Of a cell from the one above it. Sentences go on there only where the line before is full.
 LetterDistance LineBreaks::GetDistanceInColumn(const Cell& cell) const {
-  constexpr double most_line_heights = 2.5;
   const Cell* const last = cell.above;
-  if (!last || last->level - cell.level >= most_line_heights * cell.size) return LetterDistance::e_far_away;
+  if (!last || last->level - cell.level >= s_most_line_heights * cell.size) return LetterDistance::e_far_away;
   const LetterDistance distance = GetDistance(*last, cell);
   return distance.kind < LetterDistance::e_next_column ? distance : LetterDistance::e_far_away;
 }

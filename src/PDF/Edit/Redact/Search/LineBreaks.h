@@ -15,7 +15,8 @@ namespace flx::PDF {
 struct OrderedText;
 
 // Tells what goes on from one line to another. A line that is full up to the edge of its column never ended
-// on purpose, and one that had room for what follows did.
+// on purpose, and one that had room for what follows did. The widest lines show that edge: the next column
+// may begin anywhere, as amounts do.
 class LineBreaks {
 public:
   // The order is that of the content.
@@ -40,8 +41,10 @@ private:
     double first_letter_width = 0;
     // Whether the line has more.
     bool is_cut = false;
-    // Of its row, with itself.
-    std::size_t beside_count = 0;
+    // With itself: all that stand beside it, and those on its very level.
+    std::size_t beside_count = 0, row_count = 0;
+    // With those above and below it that the content has before and after it.
+    bool is_written_as_cell = false;
     // Where the next cell on its right begins, if there is one.
     double next_column = INFINITY;
     // In the column. Null for none.
@@ -55,8 +58,11 @@ private:
   bool IsColumn(const Cell& word) const;
   void FindRows();
   void FindColumns();
+  void FindWrittenCells(std::span<Cell* const> column) const;
+  bool IsWrittenNext(const Cell& cell, const Cell& next) const;
   void FindCellsBeside(Cell& cell) const;
   double FindRoom(const Cell& cell, const Cell& next) const;
+  bool AreRows(const Cell& cell, const Cell& next) const;
   LetterDistance GetDistance(const Cell& cell, const Cell& next) const;
   LetterDistance GetDistanceInColumn(const Cell& cell) const;
 

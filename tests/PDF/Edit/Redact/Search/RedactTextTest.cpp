@@ -134,6 +134,15 @@ TEST(RedactText, FindsWhatReadersSee) {
        "GB555495578875",
        "Account statement of the month of May, page 3 of 4\nCity Power\n12.04.\nRent of "
        "A.\n12.04.\n88.10\n88.10\n"},
+      {"a number beside an amount at the right edge of its column",
+       "(Power DE12500105) Tj 200 0 Td (84.20) Tj -200 -14 Td (17064 June) Tj 0 -14 Td (Rent of May) Tj "
+       "193 "
+       "0 Td (191.00) Tj",
+       "DE1250010517064", "Power\n84.20\nJune\nRent of May\n191.00\n"},
+      {"columns one after the other",
+       "(2018) Tj 0 -14 Td (2019) Tj 0 -14 Td (2020) Tj 35 28 Td (Ann) Tj 0 -14 Td (Bob) Tj 0 -14 Td (Eve) "
+       "Tj",
+       "20182019", "2018\n2019\n2020\nAnn\nBob\nEve\n", 0},
       {"a number that goes on in the next line", "(Call 07700) Tj 0 -14 Td (900123 now) Tj", "07700900123",
        "Call\nnow\n"},
       {"an address that ends before its line", "(to x@y.de) Tj 0 -14 Td (and tell us more) Tj", "Dean",
