@@ -1,5 +1,6 @@
 #include "FDF/AnnotIdentity.h"
 
+#include <algorithm>
 #include <array>
 #include <span>
 
@@ -20,8 +21,8 @@ namespace {
 
 std::u16string Widen(const std::string& bytes) { return UString(bytes, UString::e_bytes).Units(); }
 
-std::u16string DescribeTime(const Obj* date) {
-  const auto time = ReadTime(date);
+std::u16string DescribeTime(const Obj* date, std::size_t digit_count) {
+  const auto time = ReadTime(date, digit_count);
   return time ? Widen(std::to_string(*time)) : std::u16string();
 }
 
@@ -32,23 +33,27 @@ std::u16string GetName(const Obj& annot) {
 
 constexpr const char* s_made_name = "Lumora-";
 
-// Counts and times have few changes between letters and digits. Random names, such as
-// "9621989e-bb10-4be2-81d6-5501541794e3", have many.
-bool MayBeCount(const std::u16string& name) {
-  bool has_digits = false;
-  int change_count = 0;
-  char16_t last = u'\0';
-  for (const char16_t unit : name) {
-    if (!IsDigit(unit) && !IsEnglishLetter(unit)) continue;
-    has_digits |= IsDigit(unit);
-    if (last != u'\0' && IsDigit(unit) != IsDigit(last)) ++change_count;
-    last = unit;
-  }
-  return has_digits && change_count < 6;
-}
+// How often programs give a name. They count anew when a comment is gone.
+enum class NameUse { e_counted, e_often, e_once_by_author, e_once };
 
-bool IsOwnName(const std::u16string& name) {
-  return !MayBeCount(name) && !name.starts_with(Widen(s_made_name));
+// Random names have letters where words, counts and times have none: directly behind a digit, as in "9f3a",
+// and capitals that start no word, as in "zuSK". Once may happen in the name of a file, such as "v2b-note-1",
+// which reviewers share.
+NameUse FindUse(const std::u16string& name) {
+  const auto is_small = [](char16_t unit) { return unit >= u'a' && unit <= u'z'; };
+  int mixed_count = 0, capital_count = 0;
+  for (std::size_t i = 1; i < name.size(); ++i) {
+    const char16_t before = name[i - 1], unit = name[i], next = i + 1 < name.size() ? name[i + 1] : u'\0';
+    if (!IsEnglishLetter(unit)) continue;
+    const bool is_in_time = (unit == u'T' || unit == u'Z') && !IsEnglishLetter(next);
+    if (IsDigit(before) && !is_in_time) ++mixed_count;
+    if (is_small(before) && !is_small(unit) && !is_small(next)) ++capital_count;
+  }
+  // An export gives another when the text has changed.
+  if (name.starts_with(Widen(s_made_name))) return NameUse::e_counted;
+  if (name.size() >= 8 && mixed_count + capital_count > 1) return NameUse::e_once;
+  if (name.size() >= 8 && mixed_count > 0) return NameUse::e_once_by_author;
+  return std::any_of(name.begin(), name.end(), IsDigit) ? NameUse::e_counted : NameUse::e_often;
 }
 
 }  // namespace
@@ -57,8 +62,9 @@ AnnotTraits::AnnotTraits(Obj& annot)
     : kind(Widen(SDF::GetNameOrText(annot.FindObj(SDF::e_Subtype)))),
       author(GetLetters(annot.FindObj(SDF::e_T))),
       name(GetName(annot)),
-      own_name(IsOwnName(name) ? name : std::u16string()),
-      creation(DescribeTime(annot.FindObj(SDF::e_CreationDate))),
+      own_name(FindUse(name) >= NameUse::e_once_by_author ? name : std::u16string()),
+      creation(DescribeTime(annot.FindObj(SDF::e_CreationDate), 4)),
+      moment(DescribeTime(annot.FindObj(SDF::e_CreationDate), 14)),
       place(Widen(DescribePlace(annot))),
       text(GetShownLetters(annot)),
       content(place + u'\n' + text) {}
@@ -72,12 +78,11 @@ bool AreSame(const AnnotTraits& a, const AnnotTraits& b) {
   const auto may_share = [&](SharedTraits::Trait trait) {
     return (a.*trait).empty() || (b.*trait).empty() || a.*trait == b.*trait;
   };
-  // Whoever edits the comment of another may become its author. The name alone doesn't tell that, since some
-  // programs give all comments the same.
-  const bool is_edited =
-      !a.own_name.empty() && a.own_name == b.own_name && !a.creation.empty() && a.creation == b.creation;
-  return may_share(&AnnotTraits::own_name) && may_share(&AnnotTraits::creation) &&
-         (is_edited || may_share(&AnnotTraits::author));
+  // Whoever edits the comment of another may become its author, and programs write its time in many ways.
+  const NameUse use = std::min(FindUse(a.name), FindUse(b.name));
+  if (a.name == b.name && use == NameUse::e_once) return true;
+  return (use == NameUse::e_counted || may_share(&AnnotTraits::name)) && may_share(&AnnotTraits::creation) &&
+         may_share(&AnnotTraits::author);
 }
 
 std::string MakeName(const AnnotTraits& annot) {

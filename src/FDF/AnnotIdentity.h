@@ -14,11 +14,11 @@ struct AnnotTraits {
   explicit AnnotTraits(SDF::Obj& annot);
 
   std::u16string kind, author;
-  // The name, and once more if it is one that no other comment gets, such as a random one. Some programs just
-  // count the comments of each page.
+  // The name, and once more if no other comment of the author gets it. Some programs just count the comments
+  // of each page, or give all the same.
   std::u16string name, own_name;
-  // The second in which it was made.
-  std::u16string creation;
+  // When it was made, and once more if that tells the second. Some programs write only the day.
+  std::u16string creation, moment;
   // What it covers, what it says, and both.
   std::u16string place, text, content;
 };
@@ -38,17 +38,17 @@ struct SharedTraits {
 
 // The ways to know a comment again, the surest first.
 inline constexpr SharedTraits s_ways_to_know[] = {
-    // Most programs give each comment a name of its own.
+    // Browsers write the moment, and give no names. All comments that they save at once may get the same.
+    {&AnnotTraits::moment, &AnnotTraits::place, true},
+    {&AnnotTraits::moment, &AnnotTraits::text, true},
+    {&AnnotTraits::moment, &AnnotTraits::name, true},
+    // Most programs give each comment a name of its own. Only a comment that was copied there may share it.
     {&AnnotTraits::own_name, nullptr, true},
-    // Browsers give none, but write the moment. All comments that they save at once may get the same.
-    {&AnnotTraits::creation, &AnnotTraits::place, true},
-    {&AnnotTraits::creation, &AnnotTraits::text, true},
-    {&AnnotTraits::creation, &AnnotTraits::name, true},
-    // Converters write neither. There, only a comment that hasn't changed is known again.
-    {&AnnotTraits::content, nullptr, false},
     // Small tools count the comments of each page, so that those of two reviewers have the same names.
     {&AnnotTraits::name, &AnnotTraits::place, false},
     {&AnnotTraits::name, &AnnotTraits::text, false},
+    // Converters write neither. There, only a comment that hasn't changed is known again.
+    {&AnnotTraits::content, nullptr, false},
 };
 
 // Whether two that share such traits are the same: nothing else tells them apart.

@@ -1,5 +1,6 @@
 #include "FDF/AnnotValues.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 
@@ -11,6 +12,7 @@
 #include "FDF/XFDF/XFDFValues.h"
 #include "Filters/IO/ExtBufInputFilter.h"
 #include "PDF/Annots/Markup.h"
+#include "PDF/Text/CharClasses.h"
 #include "SDF/Date.h"
 #include "SDF/Values.h"
 
@@ -60,14 +62,23 @@ std::u16string GetShownLetters(const Obj& annot) {
   return letters.empty() ? GetRichLetters(annot.FindObj("RC")).shown : letters;
 }
 
-std::optional<std::int64_t> ReadTime(const Obj* date) {
+std::optional<std::int64_t> ReadTime(const Obj* date, std::size_t digit_count) {
   using std::chrono::day, std::chrono::month, std::chrono::sys_days, std::chrono::year;
   if (!date || !date->IsString()) return std::nullopt;
-  const std::string_view text = Common::AsText({date->GetBuffer(), date->Size()});
-  const std::size_t start = text.starts_with("D:") ? 2 : 0;
+  std::string text(Common::AsText({date->GetBuffer(), std::min<std::size_t>(date->Size(), 40)}));
+  if (text.starts_with("D:")) text.erase(0, 2);
+  // Some programs write them as in 2026-03-05T10:11:12.5Z.
+  if (text.size() > 4 && text[4] == '-') {
+    const std::size_t end = std::min(text.find_first_of(".+-Z", 10), text.size());
+    const std::string zone = text.substr(std::min(text.find_first_of("+-Z", end), text.size()));
+    text.resize(end);
+    std::erase_if(text, [](char letter) { return !PDF::IsDigit(letter); });
+    text += zone;
+  }
   // Anything else would be read as the current time.
-  if (text.size() < start + 4 || text.find_first_not_of("0123456789", start) < start + 4) return std::nullopt;
-  const PDF::Date parts(const_cast<Obj*>(date));
+  if (std::min(text.find_first_not_of("0123456789"), text.size()) < digit_count) return std::nullopt;
+  SDF::Str digits(text.c_str());
+  const PDF::Date parts(&digits);
   const std::chrono::year_month_day when(year(parts.m_year), month(parts.m_month), day(parts.m_day));
   if (!when.ok()) return std::nullopt;
   const int offset = parts.m_UT_hour * 60 + parts.m_UT_minutes;

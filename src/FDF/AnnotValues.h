@@ -22,8 +22,9 @@ struct RichLetters {
 RichLetters GetRichLetters(const SDF::Obj* rich_text);
 // Those of /Contents or, when it has none, of the styled text.
 std::u16string GetShownLetters(const SDF::Obj& annot);
-// The seconds of a date string. None for null, and for what is no date.
-std::optional<std::int64_t> ReadTime(const SDF::Obj* date);
+// The seconds of a date string. None for null, for what is no date, and for one with fewer digits: the year
+// has 4, and 14 tell the second.
+std::optional<std::int64_t> ReadTime(const SDF::Obj* date, std::size_t digit_count = 4);
 // Normalised. That of a free text is its box: a rectangle grows when an appearance is drawn.
 PDF::Rect GetOwnBox(SDF::Obj& annot);
 // What it covers, in whole points.

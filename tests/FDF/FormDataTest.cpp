@@ -267,17 +267,25 @@ TEST(FormData, TakesCommentsForOthersOnlyIfTheyAre) {
       // Some programs only count the comments of each page.
       {"a count, in the same place", "/NM (note-0)", "name='note-0'", "(new)"},
       {"a count, elsewhere", "/NM (note-0) /Rect [20 0 29 9]", "name='note-0'", "(old)(new)"},
-      {"a count of the same second", "/NM (note-0) /CreationDate (D:20260102) /Rect [20 0 29 9]",
-       "name='note-0' creationdate='D:20260102'", "(new)"},
+      {"a count of the same second", "/NM (note-0) /CreationDate (D:20260102101112Z) /Rect [20 0 29 9]",
+       "name='note-0' creationdate='2026-01-02T11:11:12.5+01:00'", "(new)"},
+      {"a count of the same day", "/NM (note-0) /CreationDate (D:20260102) /Rect [20 0 29 9]",
+       "name='note-0' creationdate='D:20260102'", "(old)(new)"},
       {"a count, by another author", "/NM (note-0) /T (Ann)", "name='note-0' title='Ben'", "(old)(new)"},
       {"a count behind a time, elsewhere", "/NM (20260102-0) /Rect [20 0 29 9]", "name='20260102-0'",
        "(old)(new)"},
       {"a name that all have", "/NM (Note) /T (Ann)", "name='Note' title='Ben'", "(old)(new)"},
-      {"a random name", "/NM (9e2f-4b1a-8c) /T (Ann) /Rect [20 0 29 9]", "name='9e2f-4b1a-8c'", "(new)"},
+      {"a name that all have, elsewhere", "/NM (StickyNote) /Rect [20 0 29 9]", "name='StickyNote'",
+       "(old)(new)"},
+      {"a count behind the name of a file", "/NM (v2b-note-1) /T (Ann) /Rect [20 0 29 9]",
+       "name='v2b-note-1' title='Ben'", "(old)(new)"},
+      {"a random name, by another author, at another time",
+       "/NM (9e2f-4b1a-8c) /T (Ann) /CreationDate (D:20260102101112Z) /Rect [20 0 29 9]",
+       "name='9e2f-4b1a-8c' title='Ben' creationdate='D:20260102101112'", "(new)"},
       {"another count, since one is gone", "/NM (note-1) /Contents (new)", "name='note-0'", "(new)"},
       {"another text without a name", "", "", "(old)(new)"},
-      {"another text, but made in the same second", "/CreationDate (D:20260102)", "creationdate='D:20260102'",
-       "(new)"},
+      {"another text, but made in the same second", "/CreationDate (D:20260102101112)",
+       "creationdate='D:20260102101112'", "(new)"},
   };
   for (const auto& c : cases) {
     PDFDoc doc = PagesDoc()
@@ -337,18 +345,18 @@ TEST(FormData, CommentsFollowTheirPages) {
   // Before the others made theirs, the document had no cover.
   PDFDoc doc = PagesDoc()
                    .AddPage("")
-                   .AddPage("", "/Annots [<< /Subtype /Text /NM (a) /Rect [0 0 9 9] /Contents (old) >>]")
+                   .AddPage("", "/Annots [<< /Subtype /Text /NM (9e2f-4b1a-a) /Rect [0 0 9 9] >>]")
                    .AddPage("")
                    .Open();
   const auto make = [](const char* name, int page) {
-    return "<text name='" + std::string(name) + "' page='" + std::to_string(page) +
+    return "<text name='9e2f-4b1a-" + std::string(name) + "' page='" + std::to_string(page) +
            "' rect='0,0,9,9'><contents>" + name + "</contents></text>";
   };
   const FDFDoc data = MakeComments(make("a", 0) + make("b", 1) + make("c", 2));
   for (int i = 0; i < 2; ++i) {
     const std::vector<Obj*> left = doc.FDFMerge(data).annots;
     ASSERT_EQ(left.size(), 1u);
-    EXPECT_EQ(Show(left[0]->FindObj("NM")), "(c)");
+    EXPECT_EQ(Show(left[0]->FindObj("Contents")), "(c)");
     EXPECT_EQ(ShowTexts(doc, 1) + " " + ShowTexts(doc, 2) + " " + ShowTexts(doc, 3), " (a) (b)");
   }
 }
@@ -357,15 +365,22 @@ TEST(FormData, KnowsCommentsAgainOnPagesThatMoved) {
   const struct {
     const char *known, *come, *texts;
   } cases[] = {
-      {"/NM (a)", "name='a'", "(old)"},
-      {"/NM (a)", "name='b'", "(old)(old)"},
+      {"/NM (9e2f-4b1a-8c)", "name='9e2f-4b1a-8c'", "(old)"},
+      {"/NM (zuaaSKAXXFsWc_vKFxWQZC)", "name='zuaaSKAXXFsWc_vKFxWQZC'", "(old)"},
+      {"/NM (k3jzxqwm)", "name='k3jzxqwm'", "(old)"},
+      {"/NM (9e2f-4b1a-8c)", "name='9e2f-4b1a-8d'", "(old)(old)"},
       {"/NM (note-0)", "name='note-0'", "(old)(old)"},
+      {"/NM (Comment)", "name='Comment'", "(old)(old)"},
+      {"/NM (20260102T101112Z-0)", "name='20260102T101112Z-0'", "(old)(old)"},
       // As an export names one that is answered.
       {"/NM (Lumora-abc)", "name='Lumora-abc'", "(old)(old)"},
       {"", "", "(old)(old)"},
-      {"/CreationDate (D:20260102)", "creationdate='D:20260102'", "(old)"},
-      {"/CreationDate (D:20260102)", "creationdate='D:20260103'", "(old)(old)"},
-      {"/CreationDate (D:20260102) /T (Ann)", "creationdate='D:20260102' title='Ben'", "(old)(old)"},
+      {"/CreationDate (D:20260102101112Z)", "creationdate='2026-01-02T10:11:12Z'", "(old)"},
+      {"/CreationDate (D:20260102101112Z)", "creationdate='D:20260102101113Z'", "(old)(old)"},
+      {"/CreationDate (D:202601021011)", "creationdate='D:202601021011'", "(old)(old)"},
+      {"/CreationDate (2026-01-02T10:11-03:30)", "creationdate='2026-01-02T10:11-03:30'", "(old)(old)"},
+      {"/CreationDate (D:20260102101112Z) /T (Ann)", "creationdate='D:20260102101112Z' title='Ben'",
+       "(old)(old)"},
   };
   for (const auto& c : cases) {
     PDFDoc doc = PagesDoc()
@@ -396,7 +411,7 @@ TEST(FormData, OnlyPagesThatMovedTakeNewCommentsAlong) {
       std::string comments;
       for (std::size_t page = 0; page < pages.size(); ++page) {
         for (const char name : pages[page])
-          comments += std::string("<text name='") + name + "' page='" + std::to_string(page) +
+          comments += std::string("<text name='9e2f-4b1a-") + name + "' page='" + std::to_string(page) +
                       "' rect='0,0,9,9'><contents>" + name + "</contents></text>";
       }
       doc.FDFMerge(MakeComments(comments));
