@@ -17,6 +17,10 @@ constexpr bool IsPunctuation(char16_t unit) {
 }
 
 constexpr bool IsDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
+// Also those of Persian and Urdu.
+constexpr bool IsArabicDigit(char16_t unit) {
+  return (unit >= 0x0660 && unit <= 0x0669) || (unit >= 0x06F0 && unit <= 0x06F9);
+}
 constexpr bool IsEnglishLetter(char16_t unit) {
   return (unit >= u'A' && unit <= u'Z') || (unit >= u'a' && unit <= u'z');
 }

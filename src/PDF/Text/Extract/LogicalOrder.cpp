@@ -20,8 +20,9 @@ char32_t GetCharacter(const PlacedCharacter& placed) {
   for (std::size_t i = 0; i < count; ++i) units[i] = placed.units[i].unit;
   const char32_t character = Uni::GetFirstCharacter({units, count});
   // A mark stands before its letter, and is to come behind it like any other letter.
-  constexpr char32_t some_letter = 0x05D0;
-  return IsReadFromRight(units[0]) && IsCombiningMark(character) ? some_letter : character;
+  constexpr char32_t first_arabic_character = 0x0600, hebrew_letter = 0x05D0, arabic_letter = 0x0627;
+  if (!IsReadFromRight(units[0]) || !IsCombiningMark(character)) return character;
+  return character < first_arabic_character ? hebrew_letter : arabic_letter;
 }
 
 bool IsOpeningBracket(char32_t character) {
@@ -41,19 +42,25 @@ void ReverseKeepingPairs(std::span<GlyphRec> glyphs) {
 }
 
 void PutInLogicalOrder(std::vector<PlacedCharacter>& line, bool starts_on_right) {
-  constexpr char32_t right_to_left_mark = 0x200F;
   constexpr std::size_t none = -1;
   std::u32string text;
   // Of each character of the text in the line.
   std::vector<std::size_t> indexes;
+  // Behind an Arabic letter, the groups of a number run from the right. It stands on the right of them.
+  const auto add_letter_before = [&](std::size_t index) {
+    constexpr char32_t right_to_left_mark = 0x200F;
+    const auto letter = std::find_if(line.begin() + index, line.end(), [](const PlacedCharacter& placed) {
+      return placed.run && IsLetterFromRight(placed.units.front().unit);
+    });
+    text += letter == line.end() ? right_to_left_mark : GetCharacter(*letter);
+    indexes.push_back(none);
+  };
+  if (starts_on_right) add_letter_before(0);
   const TRun* last_run = nullptr;
   for (std::size_t i = 0; i < line.size(); ++i) {
     const TRun* const run = line[i].run;
     // A number and the foreign word on its left are one phrase, unless the number was written first.
-    if (starts_on_right && run && last_run && run->first_glyph < last_run->first_glyph) {
-      text += right_to_left_mark;
-      indexes.push_back(none);
-    }
+    if (starts_on_right && run && last_run && run->first_glyph < last_run->first_glyph) add_letter_before(i);
     if (run) last_run = run;
     text += GetCharacter(line[i]);
     indexes.push_back(i);

@@ -27,6 +27,9 @@ constexpr bool IsReadFromRight(char16_t unit) {
          (unit >= 0xFB1D && unit <= 0xFB4F);
 }
 
+// The same without the Arabic digits.
+constexpr bool IsLetterFromRight(char16_t unit) { return IsReadFromRight(unit) && !IsArabicDigit(unit); }
+
 // Whether it is another letter. Numbers and marks stand in both kinds of text.
 constexpr bool IsReadFromLeft(char16_t unit) {
   return unit > u' ' && !IsReadFromRight(unit) && !IsDigit(unit) && !IsPunctuation(unit);

@@ -131,16 +131,18 @@ std::span<const LetterUnit> GetUnits(std::span<const LetterUnit> units, const Le
   return units.subspan(begin, std::max(end, least_end) - begin);
 }
 
-// Whether a hit for the mirrored pattern may be one. It is another number where a group of digits goes on
-// beyond it, and no line runs on in the one above.
-bool CanBeMirrored(const LetterText& text, const TextRange& range) {
+// Else the mirrored number is another one.
+bool AreWholeGroups(const LetterText& text, const TextRange& range) {
   const auto is_in_group = [&](std::size_t index) {
     return index > 0 && index < text.letters.size() && text.gaps[index].answer == WordGaps::e_same_word &&
            IsDigit(text.letters[index - 1]) && IsDigit(text.letters[index]);
   };
-  return !is_in_group(range.begin) && !is_in_group(range.end) &&
-         std::none_of(text.gaps.begin() + range.begin + 1, text.gaps.begin() + range.end,
-                      [](const LetterText::Gap& gap) { return gap.has_line_end; });
+  return !is_in_group(range.begin) && !is_in_group(range.end);
+}
+
+bool IsArabicLetter(char16_t unit) {
+  constexpr char16_t first = 0x0600, last_hebrew = 0xFB4F;
+  return IsLetterFromRight(unit) && unit >= first && (unit < 0xFB1D || unit > last_hebrew);
 }
 
 LetterText ToPattern(std::u16string_view text, bool is_expression) {
@@ -148,12 +150,6 @@ LetterText ToPattern(std::u16string_view text, bool is_expression) {
   if (is_expression) return CollectCharacters(units, LineEnds::as_they_are);
   LetterText pattern = CollectLetters(units, /*keeps_hyphens=*/false);
   if (pattern.letters.empty()) pattern = CollectLetters(units, /*keeps_hyphens=*/true);
-  // "Uber" isn't "über", but who types all in capitals leaves out the accents.
-  bool lacks_accents = true;
-  for (std::size_t i = 0; i < pattern.letters.size(); ++i)
-    lacks_accents = lacks_accents && (pattern.accented[i] == 0 || !IsEnglishLetter(pattern.letters[i]));
-  for (std::size_t i = 0; i < pattern.letters.size() && !lacks_accents; ++i)
-    if (pattern.accented[i] == 0) pattern.accented[i] = pattern.letters[i];
   return pattern;
 }
 
@@ -174,9 +170,14 @@ LetterMatcher::LetterMatcher(const UString& pattern, bool is_expression) : m_len
     is_valid = mp_expression && m_shown_matchers.front().IsValid();
   }
   if (!is_expression && is_valid) {
-    constexpr char16_t arabic_letter_mark = 0x061C;
-    m_mirrored = ToPattern(FontSupport::ToVisualOrder(arabic_letter_mark + text, /*is_right_to_left=*/true),
-                           /*is_expression=*/false);
+    const auto mirror_behind = [&](char16_t letter) {
+      std::u16string mirrored = FontSupport::ToVisualOrder(letter + text, /*is_right_to_left=*/true);
+      mirrored.pop_back();
+      return ToPattern(mirrored, /*is_expression=*/false);
+    };
+    m_mirrored = mirror_behind(u'\u05D0');
+    m_behind_arabic = mirror_behind(u'\u0627');
+    m_is_from_right = std::any_of(text.begin(), text.end(), IsLetterFromRight);
   }
   FLX_CHECK(is_valid, "Can't search for \"" + pattern.ConvertToUtf8() + '"');
 }
@@ -240,6 +241,9 @@ void LetterMatcher::FindInAddresses(std::u16string_view text, HitList& hits) con
     std::u16string address(text.substr(start, end - start));
     if (!IsAddress(address)) continue;
     std::replace_if(address.begin(), address.end(), is_sign, u' ');
+    // They lack accents as words in capitals do.
+    for (char16_t& unit : address)
+      if (unit >= u'a' && unit <= u'z') unit -= u'a' - u'A';
     std::vector<LetterUnit> units = ToLetterUnits(address);
     for (LetterUnit& unit : units) unit.source += static_cast<std::uint32_t>(start);
     FindWithAccents(units, hits);
@@ -266,7 +270,7 @@ void LetterMatcher::FindLetters(std::span<const LetterUnit> units, HitList& hits
   if (!mp_expression) {
     const LetterText text = CollectLetters(units, m_letters.keeps_hyphens);
     find_in(text);
-    return FindMirrored(units, text, hits);
+    return FindMirrored(units, hits);
   }
   find_in(CollectCharacters(units, LineEnds::as_blanks));
   const auto is_line_end = [](const LetterUnit& unit) { return unit.kind == LetterUnit::e_line_end; };
@@ -275,13 +279,25 @@ void LetterMatcher::FindLetters(std::span<const LetterUnit> units, HitList& hits
   find_in(CollectCharacters(units, LineEnds::joined_words));
 }
 
-void LetterMatcher::FindMirrored(std::span<const LetterUnit> units, const LetterText& text,
-                                 HitList& hits) const {
-  const auto is_from_right = [](const LetterUnit& unit) { return IsReadFromRight(unit.value); };
+// Letters may be stored as they stand from left to right. And where no letter stands before a number, or a
+// foreign word behind it, nothing tells from where its groups run.
+void LetterMatcher::FindMirrored(std::span<const LetterUnit> units, HitList& hits) const {
+  const auto is_from_right = [](const LetterUnit& unit) { return IsLetterFromRight(unit.value); };
   if (std::none_of(units.begin(), units.end(), is_from_right)) return;
-  for (auto range = text.Find(m_mirrored, 0); range; range = text.Find(m_mirrored, range->end)) {
-    const std::span<const LetterUnit> found = GetUnits(units, text, *range, m_mirrored);
-    if (CanBeMirrored(text, *range) && !hits.HasPartOf(found)) hits.Add(found);
+  const auto is_end = [&](const LetterUnit& unit) {
+    return unit.kind == LetterUnit::e_line_end || (!m_is_from_right && is_from_right(unit));
+  };
+  for (std::size_t start = 0, end = 0; start < units.size(); start = end + 1) {
+    end = std::find_if(units.begin() + start, units.end(), is_end) - units.begin();
+    const LetterText& pattern =
+        start > 0 && IsArabicLetter(units[start - 1].value) ? m_behind_arabic : m_mirrored;
+    if (end - start < pattern.letters.size()) continue;
+    const std::span<const LetterUnit> searched = units.subspan(start, end - start);
+    const LetterText text = CollectLetters(searched, pattern.keeps_hyphens);
+    for (auto range = text.Find(pattern, 0); range; range = text.Find(pattern, range->end)) {
+      const std::span<const LetterUnit> found = GetUnits(searched, text, *range, pattern);
+      if (AreWholeGroups(text, *range) && !hits.HasPartOf(found)) hits.Add(found);
+    }
   }
 }
 

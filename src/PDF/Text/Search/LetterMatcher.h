@@ -39,13 +39,15 @@ private:
   void FindInAddresses(std::u16string_view text, HitList& hits) const;
   void FindWithAccents(const std::vector<LetterUnit>& units, HitList& hits) const;
   void FindLetters(std::span<const LetterUnit> units, HitList& hits) const;
-  void FindMirrored(std::span<const LetterUnit> units, const LetterText& text, HitList& hits) const;
+  void FindMirrored(std::span<const LetterUnit> units, HitList& hits) const;
 
   std::size_t m_length;
   LetterText m_letters;
-  // The same as it stands from left to right in Hebrew and Arabic lines. Some programs write it so, and the
-  // groups of a number can be read from either side.
-  LetterText m_mirrored;
+  // The same as it stands from left to right in a line that runs from the right. Behind an Arabic letter, all
+  // groups of a number do so too.
+  LetterText m_mirrored, m_behind_arabic;
+  // Whether it has Hebrew or Arabic letters.
+  bool m_is_from_right = false;
   // For an expression, which is looked for among letters, and also in what a search shows.
   std::unique_ptr<Regex> mp_expression;
   std::vector<TextMatcher> m_shown_matchers;

@@ -43,10 +43,8 @@ char32_t ToOpeningBracket(char32_t character) {
 // The groups of a number are told by them.
 std::u16string WithPlainDigits(std::u16string_view text) {
   std::u16string plain(text);
-  for (char16_t& unit : plain) {
-    if (unit >= 0x0660 && unit <= 0x0669) unit = unit - 0x0660 + u'0';
-    if (unit >= 0x06F0 && unit <= 0x06F9) unit = unit - 0x06F0 + u'0';
-  }
+  for (char16_t& unit : plain)
+    if (IsArabicDigit(unit)) unit = (unit & 0xF) + u'0';
   return plain;
 }
 
@@ -56,6 +54,7 @@ public:
   LetterCollector(std::size_t text_size, bool keeps_case) : m_keeps_case(keeps_case) {
     m_text.letters.reserve(text_size);
     m_text.accented.reserve(text_size);
+    m_text.capitals.reserve(text_size);
     m_text.to_units.reserve(text_size);
     m_text.gaps.reserve(text_size + 1);
     m_text.gaps.emplace_back();
@@ -71,7 +70,7 @@ public:
 
   void AddCharacter(char32_t character, std::uint32_t index) {
     if (!m_keeps_case) character = ToOpeningBracket(character);
-    m_is_capital = character >= U'A' && character <= U'Z';
+    if (!IsCombiningMark(character)) m_is_capital = Uni::UpperToLowerOffset(character) != 0;
     std::u16string_view letters = FindPlainLetters(character);
     if (letters.empty())
       return AddLetter(m_keeps_case ? character : character - Uni::UpperToLowerOffset(character), index);
@@ -94,6 +93,7 @@ public:
     ComposeLetter(m_letter);
     m_text.letters.resize(m_start);
     m_text.accented.resize(m_start);
+    m_text.capitals.resize(m_start);
     m_text.to_units.resize(m_start);
     m_text.gaps.resize(m_start + 1);
     for (const char32_t part : m_letter) Append(part);
@@ -120,13 +120,11 @@ private:
   void Append(char32_t character) {
     char16_t units[2];
     const char32_t plain = m_keeps_case ? character : WithoutLatinAccents(character);
-    const bool may_lack_accents = m_is_capital && plain == character;
     const std::size_t count = Uni::CodePoint_to_UTF16Nat(plain, units, 2);
     for (std::size_t i = 0; i < count; ++i) {
       m_text.letters += units[i];
-      m_text.accented += may_lack_accents     ? u'\0'
-                         : plain == character ? units[i]
-                                              : static_cast<char16_t>(character);
+      m_text.accented += plain == character ? units[i] : static_cast<char16_t>(character);
+      m_text.capitals.push_back(m_is_capital);
       m_text.to_units.push_back(m_index);
       m_text.gaps.emplace_back();
     }
@@ -182,10 +180,20 @@ bool LetterText::IsLong() const {
   return letters.size() >= (IsSyllabic() ? long_syllables : long_pattern);
 }
 
+// Who types all in capitals leaves out the accents.
+bool LetterText::MayLackAccent(std::size_t index) const {
+  const bool is_in_word = index > 0 && gaps[index].answer <= WordGaps::e_perhaps;
+  return capitals[index] && accented[index] == letters[index] &&
+         ((is_in_word && capitals[index - 1]) || (index + 1 < letters.size() && capitals[index + 1]));
+}
+
 bool LetterText::HasLetterOf(const LetterText& pattern, std::size_t letter, std::size_t index) const {
   if (letters[index] != pattern.letters[letter]) return false;
-  const char16_t one = accented[index], other = pattern.accented[letter];
-  return one == other || one == 0 || other == 0;
+  if (accented[index] == pattern.accented[letter]) return true;
+  // "Uber" isn't "über", but may be "Über".
+  const bool is_plain_capital = capitals[index] && accented[index] == letters[index];
+  return (is_plain_capital && pattern.capitals[letter]) || MayLackAccent(index) ||
+         pattern.MayLackAccent(letter);
 }
 
 bool LetterText::StartsWord(std::size_t index) const {

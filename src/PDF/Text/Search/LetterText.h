@@ -38,8 +38,10 @@ struct LetterText {
 
   // Without Latin accents, but for the characters of an expression.
   std::u16string letters;
-  // The same with them. 0 for a capital that has none, but may lack them.
+  // The same with them.
   std::u16string accented;
+  // For each, whether it was a capital.
+  std::vector<bool> capitals;
   // For each, its index among the units.
   std::vector<std::uint32_t> to_units;
   // Before each, and after the last.
@@ -62,6 +64,7 @@ private:
   bool IsLong() const;
   bool IsCaseless() const;
   bool IsSyllabic() const;
+  bool MayLackAccent(std::size_t index) const;
   bool HasLetterOf(const LetterText& pattern, std::size_t letter, std::size_t index) const;
   bool StartsWord(std::size_t index) const;
   bool StartsName(std::size_t index) const;

@@ -274,13 +274,16 @@ TEST(TextExtractor, GivesMixedLinesAsTheyAreRead) {
       // Here the text has the typed brackets, and there those that are seen.
       {At(99, 700, "cb a") + At(9, 688, "\\)a b\\("), "א בג\n(ב א)\n"},
       {At(9, 700, "IN THE ba TEXT"), "IN THE אב TEXT\n"},
+      // Behind an Arabic letter, the groups of a number run from the right.
+      {At(9, 700, "345-12 dd"), "دد 12-345\n"},
+      {At(9, 700, "12-345 aa"), "אא 12-345\n"},
       // So do the columns of a page, if most of its text is read from the right.
       {At(9, 700, "cc") + At(9, 688, "aa") + At(99, 700, "aa") + At(99, 688, "bb"), "אא\nבב\nגג\nאא\n"},
       {At(9, 700, "ONE") + At(9, 688, "TWO") + At(99, 700, "aa") + At(99, 688, "bb"), "ONE\nTWO\nאא\nבב\n"},
   };
   for (const auto& c : cases) {
     TextPage page("/F 10 Tf " + c.content);
-    page.MapCodes("<61> <05D0> <62> <05D1> <63> <05D2>");
+    page.MapCodes("<61> <05D0> <62> <05D1> <63> <05D2> <64> <062F>");
     EXPECT_EQ(page.Extract(TextExtractor::e_logical_order), c.text);
   }
 }

@@ -241,6 +241,27 @@ std::vector<std::uint32_t> SortShuffledLines(const TextExtractorData& text,
   return order;
 }
 
+// The characters as the layout has them, but all that stands between two letters from the right in the order
+// of its places. A number that goes on from the line before can't be told from one that begins there, and is
+// read as if it ran from the right.
+std::vector<std::uint32_t> SortBetweenLettersFromRight(const TextExtractorData& text) {
+  const std::u16string& units = text.GetText();
+  if (std::none_of(units.begin(), units.end(), IsLetterFromRight)) return {};
+  std::vector<std::uint32_t> order;
+  std::size_t start = 0;
+  for (std::uint32_t i = 0; i <= units.size(); ++i) {
+    const bool is_end = i == units.size() || units[i] == u'\n' || IsLetterFromRight(units[i]);
+    if (!is_end && !IsSeparator(text, i)) order.push_back(i);
+    if (!is_end) continue;
+    std::stable_sort(order.begin() + start, order.end(), [&](std::uint32_t a, std::uint32_t b) {
+      return LinePlace(text.GetCharQuad(a)).start < LinePlace(text.GetCharQuad(b)).start;
+    });
+    if (i < units.size() && !IsSeparator(text, i)) order.push_back(i);
+    start = order.size();
+  }
+  return order;
+}
+
 // Whether the layout has made lines of what readers take for one: letters on a curve, or in the boxes of a
 // form.
 bool HasPartedLines(const TextExtractorData& text) {
@@ -488,9 +509,12 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
   // order.
   const OrderedText in_place =
       Order(*text, line_breaks, in_layout.units, SortShuffledLines(*text, order), /*has_lines=*/false);
+  const OrderedText from_right =
+      Order(*text, line_breaks, in_layout.units, SortBetweenLettersFromRight(*text),
+            /*has_lines=*/true);
   // Column by column, where the layout has taken a row of cells for one line.
   const OrderedText in_columns = line_breaks.ReadColumns(in_layout);
-  for (const OrderedText* const ordered : {&std::as_const(in_content), &in_place, &in_columns}) {
+  for (const OrderedText* const ordered : {&std::as_const(in_content), &in_place, &from_right, &in_columns}) {
     for (const LetterMatcher::Hit& hit : ordered->Find(matcher)) {
       const auto is_known = [&](std::uint32_t character) { return known.contains(character); };
       if (!(matcher.IsExpression() ? std::any_of(hit.begin(), hit.end(), is_known)

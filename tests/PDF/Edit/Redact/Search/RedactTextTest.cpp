@@ -267,6 +267,36 @@ TEST(RedactText, FindsWhatAGlyphSaysInTwoScripts) {
   EXPECT_EQ(GetText(doc.GetPage(1)), "b\n");
 }
 
+TEST(RedactText, FindsNumbersInLinesFromTheRight) {
+  const struct {
+    const char* name;
+    std::string content;
+    const char* pattern;
+    const char* text;
+  } cases[] = {
+      {"an account that goes on in the next line",
+       "(SA03 8000 ddd dddd ddd) Tj 0 -14 Td (d ddd ddddd 6080 1016) Tj", "SA03 8000 6080 1016",
+       "ddd dddd ddd\nd ddd ddddd\n"},
+      {"a phone alone in a cell", "(972-54-771+) Tj 100 0 Td (ddd) Tj", "+972-54-771", "ddd\n"},
+      {"one before a foreign word", "(info 771-054 ddd ddd) Tj", "054-771", "info\nddd ddd\n"},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc = PagesDoc()
+                     .AddPage("BT /F 12 Tf 20 100 Td " + c.content + " ET")
+                     .AddStream(100, "",
+                                "1 begincodespacerange <00> <FF> endcodespacerange "
+                                "1 beginbfchar <64> <062F> endbfchar")
+                     .Open(
+                         "/Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica "
+                         "/ToUnicode 100 0 R >> >> >>");
+    Redactor::RedactText(doc, UString(std::string(c.pattern), UString::e_utf8),
+                         {.m_appearance = {.m_overlay = false}});
+    std::string text = GetText(doc.GetPage(1));
+    for (std::size_t at; (at = text.find("د")) != text.npos;) text.replace(at, 2, "d");
+    EXPECT_EQ(text, c.text) << c.name;
+  }
+}
+
 const std::string s_fonts =
     "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> /T 110 0 R >> ";
 const std::string s_secret = "BT /F 12 Tf 20 100 Td (a Quillon b) Tj ET ";
