@@ -194,6 +194,15 @@ private:
     return distance < LetterDistance::e_next_word && IsCodeLetter(before) && (is_small || IsDigit(after));
   }
 
+  // Whether both words have a digit, as those of a broken "NL91ABNA0417164300" have.
+  bool IsBrokenCode(std::size_t last, std::size_t next) const {
+    const auto is_in_word = [](char16_t unit) { return IsCodeLetter(unit); };
+    const std::u16string_view before = m_text.substr(0, last + 1), after = m_text.substr(next);
+    const auto start = std::find_if_not(before.rbegin(), before.rend(), is_in_word);
+    const auto end = std::find_if_not(after.begin(), after.end(), is_in_word);
+    return std::any_of(before.rbegin(), start, IsDigit) && std::any_of(after.begin(), end, IsDigit);
+  }
+
   Answer AnswerLineEnd() const {
     const std::uint32_t next = m_line.front().index;
     const LetterDistance::Kind distance = m_line.front().distance.kind;
@@ -210,7 +219,7 @@ private:
       return e_perhaps;
     if (distance == LetterDistance::e_next_column) return e_other_word;
     if (m_last_is_address && GoesOnInAddress(before, after, distance)) return e_perhaps;
-    if (IsInCode(before, after)) return e_same_code;
+    if (IsInCode(before, after) || IsBrokenCode(m_last, next)) return e_same_code;
     const bool goes_on = distance == LetterDistance::e_full_word && (IsCapital(before) || !IsCapital(after));
     return goes_on ? e_perhaps : e_other_word;
   }

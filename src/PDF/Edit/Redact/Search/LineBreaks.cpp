@@ -16,6 +16,7 @@ namespace {
 constexpr double s_tolerance = 0.1;
 constexpr double s_blank = 0.25;
 constexpr double s_same_level = 0.25;
+constexpr double s_column_gap = 1.25;
 // From one line of a column to the next.
 constexpr double s_most_line_heights = 2.5;
 
@@ -23,9 +24,14 @@ constexpr double s_most_line_heights = 2.5;
 
 LineBreaks::LineBreaks(const TextExtractorData& text, std::span<const std::uint32_t> order)
     : m_text(text), m_cell_of(text.GetText().size()) {
-  for (const LineRec& line : text.GetLines())
-    if (line.word_count > 0)
-      m_line_starts.push_back(MakeCell(text.GetWords()[line.first_word], line.flow).start);
+  for (const LineRec& line : text.GetLines()) {
+    double end = -INFINITY;
+    for (const auto& word : text.GetWords().subspan(line.first_word, line.word_count)) {
+      const Cell next = MakeCell(word, line.flow);
+      if (next.start - end > s_column_gap * next.size) m_line_starts.push_back(next.start);
+      end = next.end;
+    }
+  }
   std::sort(m_line_starts.begin(), m_line_starts.end());
   for (const LineRec& line : text.GetLines()) AddCells(line);
   for (std::uint32_t i = 0; i < m_cells.size(); ++i) {
@@ -68,13 +74,13 @@ bool LineBreaks::IsColumn(const Cell& word) const {
 
 void LineBreaks::AddCells(const LineRec& line) {
   // Wider than most gaps between words, and than all.
-  constexpr double least_gap = 0.4, column_gap = 1.25;
+  constexpr double least_gap = 0.4;
   const std::size_t first_cell = m_cells.size();
   for (const auto& word : m_text.GetWords().subspan(line.first_word, line.word_count)) {
     Cell next = MakeCell(word, line.flow);
     const bool is_first = m_cells.size() == first_cell;
     const double gap = is_first ? 0 : (next.start - m_cells.back().end) / std::max(next.size, 1e-6);
-    if (is_first || gap > column_gap || (gap > least_gap && IsColumn(next))) {
+    if (is_first || gap > s_column_gap || (gap > least_gap && IsColumn(next))) {
       next.is_cut = !is_first;
       if (!is_first) m_cells[first_cell].is_cut = true;
       m_cells.push_back(next);

@@ -145,6 +145,8 @@ TEST(RedactText, FindsWhatReadersSee) {
        "20182019", "2018\n2019\n2020\nAnn\nBob\nEve\n", 0},
       {"a number that goes on in the next line", "(Call 07700) Tj 0 -14 Td (900123 now) Tj", "07700900123",
        "Call\nnow\n"},
+      {"a line end between the letters of a number", "(Call GB77N) Tj 0 -14 Td (WBK66914 now) Tj",
+       "GB77NWBK66914", "Call\nnow\n"},
       {"an address that ends before its line", "(to x@y.de) Tj 0 -14 Td (and tell us more) Tj", "Dean",
        "to x@y.de\nand tell us more\n", 0},
       {"an address with the words of a name", "(a john.smith@x.org b) Tj 0 -14 Td (john.jones@x.org) Tj",
