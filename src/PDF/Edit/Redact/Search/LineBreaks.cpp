@@ -189,17 +189,17 @@ LetterDistance LineBreaks::GetDistance(const Cell& cell, const Cell& next) const
     const bool are_in_rows = cell.next_column < INFINITY && next.next_column < INFINITY;
     return !is_next && are_in_rows ? LetterDistance::e_far_away : LetterDistance::e_next_column;
   }
-  if (AreRows(cell, next)) {
-    // Columns stand no farther apart.
-    constexpr double widest_margin = 2;
-    const double gap = std::min(cell.next_column, next.next_column) - cell.end;
-    const bool has_room = gap < INFINITY && gap > widest_margin * cell.size + next.first_word_width;
-    return !is_next && has_room ? LetterDistance::e_far_away : LetterDistance::e_next_column;
-  }
+  // Columns stand no farther apart.
+  constexpr double widest_margin = 2;
+  const double next_column = std::min(cell.next_column, next.next_column);
+  const double gap = next_column < INFINITY ? next_column - cell.end - widest_margin * cell.size : 0;
+  if (AreRows(cell, next))
+    return !is_next && gap > next.first_word_width ? LetterDistance::e_far_away
+                                                   : LetterDistance::e_next_column;
   if (room > next.first_letter_width) return LetterDistance::e_next_word;
   // Only cells are narrower than a word.
   const bool is_cell = cell.beside_count > 1 || next.beside_count > 1;
-  if (is_cell && cell.word_count == 1) return LetterDistance::e_full_word;
+  if (is_cell && cell.word_count == 1 && gap <= next.first_letter_width) return LetterDistance::e_full_word;
   return 0;
 }
 
