@@ -16,7 +16,8 @@ namespace {
 constexpr double s_tolerance = 0.1;
 constexpr double s_blank = 0.25;
 constexpr double s_same_level = 0.25;
-constexpr double s_column_gap = 1.25;
+// Wider than most gaps between words, and than all.
+constexpr double s_least_gap = 0.4, s_column_gap = 1.25;
 // From one line of a column to the next.
 constexpr double s_most_line_heights = 2.5;
 
@@ -24,14 +25,7 @@ constexpr double s_most_line_heights = 2.5;
 
 LineBreaks::LineBreaks(const TextExtractorData& text, std::span<const std::uint32_t> order)
     : m_text(text), m_cell_of(text.GetText().size()) {
-  for (const LineRec& line : text.GetLines()) {
-    double end = -INFINITY;
-    for (const auto& word : text.GetWords().subspan(line.first_word, line.word_count)) {
-      const Cell next = MakeCell(word, line.flow);
-      if (next.start - end > s_column_gap * next.size) m_line_starts.push_back(next.start);
-      end = next.end;
-    }
-  }
+  for (const LineRec& line : text.GetLines()) AddStarts(line);
   std::sort(m_line_starts.begin(), m_line_starts.end());
   for (const LineRec& line : text.GetLines()) AddCells(line);
   for (std::uint32_t i = 0; i < m_cells.size(); ++i) {
@@ -63,6 +57,22 @@ LineBreaks::Cell LineBreaks::MakeCell(const TextExtractorData::WordRec& word, st
   return cell;
 }
 
+// Of the line, and of words behind a gap that is wider than others.
+void LineBreaks::AddStarts(const LineRec& line) {
+  constexpr double least_difference = 1.3;
+  std::vector<std::pair<double, double>> gaps;
+  double end = -INFINITY, blank = INFINITY;
+  for (const auto& word : m_text.GetWords().subspan(line.first_word, line.word_count)) {
+    const Cell next = MakeCell(word, line.flow);
+    const double gap = (next.start - end) / std::max(next.size, 1e-6);
+    if (gap > s_least_gap) gaps.emplace_back(gap, next.start);
+    blank = std::min(blank, std::max(gap, 0.0));
+    end = next.end;
+  }
+  for (const auto& [gap, start] : gaps)
+    if (gap > s_column_gap || gap > least_difference * blank) m_line_starts.push_back(start);
+}
+
 // Whether several lines begin there.
 bool LineBreaks::IsColumn(const Cell& word) const {
   constexpr std::ptrdiff_t least_lines = 4;
@@ -73,14 +83,12 @@ bool LineBreaks::IsColumn(const Cell& word) const {
 }
 
 void LineBreaks::AddCells(const LineRec& line) {
-  // Wider than most gaps between words, and than all.
-  constexpr double least_gap = 0.4;
   const std::size_t first_cell = m_cells.size();
   for (const auto& word : m_text.GetWords().subspan(line.first_word, line.word_count)) {
     Cell next = MakeCell(word, line.flow);
     const bool is_first = m_cells.size() == first_cell;
     const double gap = is_first ? 0 : (next.start - m_cells.back().end) / std::max(next.size, 1e-6);
-    if (is_first || gap > s_column_gap || (gap > least_gap && IsColumn(next))) {
+    if (is_first || gap > s_column_gap || (gap > s_least_gap && IsColumn(next))) {
       next.is_cut = !is_first;
       if (!is_first) m_cells[first_cell].is_cut = true;
       m_cells.push_back(next);
@@ -131,7 +139,16 @@ void LineBreaks::FindWrittenCells(std::span<Cell* const> column) const {
   for (std::size_t start = 0, end = 0; start < column.size(); start = end) {
     for (++end; end < column.size() && IsWrittenNext(*column[end - 1], *column[end]);) ++end;
     const bool is_cell = is_near(start) || is_near(end);
-    for (Cell* const cell : column.subspan(start, end - start)) cell->is_written_as_cell = is_cell;
+    const std::span<Cell* const> lines = column.subspan(start, end - start);
+    // Some may be alone on their level.
+    const auto widest = std::max_element(lines.begin(), lines.end(), [](const Cell* a, const Cell* b) {
+      return a->beside_count < b->beside_count;
+    });
+    const std::size_t beside_count = (*widest)->beside_count;
+    for (Cell* const cell : lines) {
+      cell->is_written_as_cell = is_cell;
+      cell->beside_count = beside_count;
+    }
   }
 }
 
@@ -164,21 +181,30 @@ double LineBreaks::FindRoom(const Cell& cell, const Cell& next) const {
   const double next_column = std::min(cell.next_column, next.next_column);
   double edge = cell.end;
   for (const Cell* const other : {cell.above, &next, next.below}) {
-    if (other && other->end < next_column &&
+    if (other && other->end < next_column && other->start < cell.start + s_tolerance * cell.size &&
         std::fabs(other->level - cell.level) < most_line_heights * cell.size)
       edge = std::max(edge, other->end);
   }
   return edge - cell.end;
 }
 
+// Up to the next column. 0 where there is none.
+double LineBreaks::GetGap(const Cell& cell, const Cell& next) const {
+  // Columns stand no farther apart.
+  constexpr double widest_margin = 2;
+  const double next_column = std::min(cell.next_column, next.next_column);
+  return next_column < INFINITY ? next_column - cell.end - widest_margin * cell.size : 0;
+}
+
 // Whether each of the two is a row of a table, and not a line of one cell.
 bool LineBreaks::AreRows(const Cell& cell, const Cell& next) const {
-  // Cells have few words.
-  constexpr std::uint32_t least_words = 3;
-  if (cell.word_count >= least_words && (!cell.is_cut || IsColumn(cell))) return false;
   // Beside a line that goes on, most others have ended.
   const auto [least, most] = std::minmax(cell.row_count, next.row_count);
   if (most == 1) return false;
+  // Columns of text have more words than cells, and stand close.
+  constexpr std::uint32_t least_words = 3;
+  const bool is_text = cell.word_count >= least_words && (!cell.is_cut || IsColumn(cell));
+  if (is_text && (least < most || GetGap(cell, next) <= next.first_word_width)) return false;
   return IsWrittenNext(cell, next) ? least == most && !cell.is_written_as_cell : 2 * least > most;
 }
 
@@ -189,10 +215,7 @@ LetterDistance LineBreaks::GetDistance(const Cell& cell, const Cell& next) const
     const bool are_in_rows = cell.next_column < INFINITY && next.next_column < INFINITY;
     return !is_next && are_in_rows ? LetterDistance::e_far_away : LetterDistance::e_next_column;
   }
-  // Columns stand no farther apart.
-  constexpr double widest_margin = 2;
-  const double next_column = std::min(cell.next_column, next.next_column);
-  const double gap = next_column < INFINITY ? next_column - cell.end - widest_margin * cell.size : 0;
+  const double gap = GetGap(cell, next);
   if (AreRows(cell, next))
     return !is_next && gap > next.first_word_width ? LetterDistance::e_far_away
                                                    : LetterDistance::e_next_column;

@@ -54,6 +54,7 @@ private:
   using Row = std::vector<const Cell*>;
 
   Cell MakeCell(const TextExtractorData::WordRec& word, std::uint32_t flow) const;
+  void AddStarts(const LineRec& line);
   void AddCells(const LineRec& line);
   bool IsColumn(const Cell& word) const;
   void FindRows();
@@ -62,6 +63,7 @@ private:
   bool IsWrittenNext(const Cell& cell, const Cell& next) const;
   void FindCellsBeside(Cell& cell) const;
   double FindRoom(const Cell& cell, const Cell& next) const;
+  double GetGap(const Cell& cell, const Cell& next) const;
   bool AreRows(const Cell& cell, const Cell& next) const;
   LetterDistance GetDistance(const Cell& cell, const Cell& next) const;
   LetterDistance GetDistanceInColumn(const Cell& cell) const;

@@ -87,6 +87,9 @@ TEST(RedactText, FindsWhatReadersSee) {
        "Pens\nCups\n123\n456\n", 0},
       {"names below each other", "(James) Tj 100 0 Td (Rome) Tj -100 -14 Td (Martin) Tj 100 0 Td (Oslo) Tj",
        "James Martin", "James\nMartin\nRome\nOslo\n", 0},
+      {"long names below each other",
+       "(Olga K. James) Tj 160 0 Td (Rome) Tj -160 -14 Td (Martin de Boer) Tj 160 0 Td (Oslo) Tj",
+       "James Martin", "Olga K. James\nMartin de Boer\nRome\nOslo\n", 0},
       {"a name over two lines of the first of two columns",
        "(we have seen James) Tj 140 0 Td (what the others) Tj -140 -14 Td (Martin at home) Tj 140 0 Td (said "
        "of "
@@ -113,6 +116,11 @@ TEST(RedactText, FindsWhatReadersSee) {
        "Tj "
        "-120 -14 Td (Ann is the last of the long list) Tj",
        "DE125001051706484898", "Tom\nin Rome\nand Oslo\nAnn is the last of the long list\n"},
+      {"a number over three lines of a cell",
+       "(Tom) Tj 40 0 Td (DE1250) Tj 0 -14 Td (010517) Tj 0 -14 Td (064848) Tj 60 28 Td (Rome) Tj -100 -42 "
+       "Td (Ann "
+       "is the last of the long list) Tj",
+       "DE1250010517064848", "Tom\nRome\nAnn is the last of the long list\n"},
       {"a word that is wider than its cell",
        "(a Zika) Tj 50 0 Td (3) Tj -50 -14 Td (Chikung) Tj 0 -14 Td (unya) Tj 50 7 Td (12) Tj", "Chikungunya",
        "a Zika 3\n12\n"},
