@@ -41,9 +41,13 @@ enum class NameUse { e_counted, e_often, e_once_by_author, e_once };
 // which reviewers share.
 NameUse FindUse(const std::u16string& name) {
   const auto is_small = [](char16_t unit) { return unit >= u'a' && unit <= u'z'; };
-  int mixed_count = 0, capital_count = 0;
+  // No count is that long. It is a moment, or a random number.
+  constexpr int least_digits = 9;
+  int mixed_count = 0, capital_count = 0, digit_count = 0;
   for (std::size_t i = 1; i < name.size(); ++i) {
     const char16_t before = name[i - 1], unit = name[i], next = i + 1 < name.size() ? name[i + 1] : u'\0';
+    digit_count = IsDigit(unit) ? digit_count + 1 : 0;
+    mixed_count += digit_count == least_digits;
     if (!IsEnglishLetter(unit)) continue;
     const bool is_in_time = (unit == u'T' || unit == u'Z') && !IsEnglishLetter(next);
     if (IsDigit(before) && !is_in_time) ++mixed_count;

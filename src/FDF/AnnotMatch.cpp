@@ -81,9 +81,11 @@ std::optional<std::size_t> PageMoves::Find(std::size_t old_page) const {
     if (nearest == m_pages.end() ||
         (nearest != m_pages.begin() && nearest->first - old_page >= old_page - std::prev(nearest)->first))
       --nearest;
-    // Whoever changes the order of some pages leaves the others. One before the first has a number that is
-    // too large.
-    if (nearest->first == old_page || m_keep_order) page = old_page + (nearest->second - nearest->first);
+    // Whoever changes the order of some pages leaves the others. Those in front of all that are gone stay
+    // too.
+    const bool moves = nearest->first == old_page || m_keep_order;
+    if (moves && old_page + nearest->second >= nearest->first)
+      page = old_page + nearest->second - nearest->first;
   }
   return page < m_page_count ? std::optional(page) : std::nullopt;
 }

@@ -359,6 +359,9 @@ TEST(FormData, CommentsFollowTheirPages) {
     EXPECT_EQ(Show(left[0]->FindObj("Contents")), "(c)");
     EXPECT_EQ(ShowTexts(doc, 1) + " " + ShowTexts(doc, 2) + " " + ShowTexts(doc, 3), " (a) (b)");
   }
+  // A page between the two is gone.
+  doc.FDFMerge(MakeComments(make("a", 2) + make("d", 0)));
+  EXPECT_EQ(ShowTexts(doc, 1) + " " + ShowTexts(doc, 2), "(d) (a)");
 }
 
 TEST(FormData, KnowsCommentsAgainOnPagesThatMoved) {
@@ -368,6 +371,7 @@ TEST(FormData, KnowsCommentsAgainOnPagesThatMoved) {
       {"/NM (9e2f-4b1a-8c)", "name='9e2f-4b1a-8c'", "(old)"},
       {"/NM (zuaaSKAXXFsWc_vKFxWQZC)", "name='zuaaSKAXXFsWc_vKFxWQZC'", "(old)"},
       {"/NM (k3jzxqwm)", "name='k3jzxqwm'", "(old)"},
+      {"/NM (note-1798488858123)", "name='note-1798488858123'", "(old)"},
       {"/NM (9e2f-4b1a-8c)", "name='9e2f-4b1a-8d'", "(old)(old)"},
       {"/NM (note-0)", "name='note-0'", "(old)(old)"},
       {"/NM (Comment)", "name='Comment'", "(old)(old)"},
