@@ -509,6 +509,7 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
   // order.
   const OrderedText in_place =
       Order(*text, line_breaks, in_layout.units, SortShuffledLines(*text, order), /*has_lines=*/false);
+  // As they are printed between Hebrew and Arabic letters: for numbers that go on there from the line before.
   const OrderedText from_right =
       Order(*text, line_breaks, in_layout.units, SortBetweenLettersFromRight(*text),
             /*has_lines=*/true);
