@@ -1,7 +1,6 @@
 #include "PDF/Forms/ButtonAppearance.h"
 
 #include <algorithm>
-#include <cmath>
 #include <optional>
 #include <span>
 #include <string>
@@ -163,13 +162,12 @@ std::string ChooseOnState(const Field& field) {
   return state.empty() || IsOffStateName(state.c_str()) ? "Yes" : state;
 }
 
-// Not one that viewers can't place, or that was made for a box of quite another shape.
+// Whether viewers can place it.
 bool IsPictureOf(const Widget& widget, const Obj* picture) {
-  constexpr double most_stretch = 0.25;
   if (!picture || !picture->IsStream() || !picture->FindObj(SDF::e_BBox)) return false;
   std::optional<Common::Matrix2D> placement;
   SDF::SkipDamage([&] { placement = Annots::GetAppearancePlacement(*picture, widget.GetRect()); });
-  return placement && std::fabs(placement->m_a - placement->m_d) <= most_stretch * placement->m_d;
+  return placement.has_value();
 }
 
 }  // namespace

@@ -144,9 +144,9 @@ TEST(ButtonAppearance, KeepsThePicturesOfStatesUntilTheLooksChange) {
   EXPECT_EQ(page.Refresh().GetEntry(5, "AP"), drawn);
 }
 
-TEST(ButtonAppearance, KeepsOnlyPicturesThatFitTheBox) {
+TEST(ButtonAppearance, KeepsOnlyPicturesThatCanBePlaced) {
   const std::pair<const char*, bool> cases[] = {
-      {"/BBox [0 0 10 10]", true}, {"/BBox [0 0 40 35]", true}, {"/BBox [0 0 40 20]", false}, {"", false},
+      {"/BBox [0 0 10 10]", true}, {"/BBox [0 0 40 20]", true}, {"", false},
       {"/BBox [0 0 0 0]", false},  {"/BBox [0 0]", false},
   };
   for (const auto& [box, stays] : cases) {

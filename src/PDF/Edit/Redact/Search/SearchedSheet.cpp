@@ -306,6 +306,7 @@ std::vector<std::uint32_t> TurnLigatures(const TextExtractorData& text,
 // what follows on one of them belongs to it. Else a column may begin there.
 OrderedText Order(const TextExtractorData& text, const LineBreaks& line_breaks, const std::u16string& units,
                   std::span<const std::uint32_t> in_content, bool has_lines) {
+  if (in_content.empty()) return {};
   if (std::is_sorted(in_content.begin(), in_content.end()) && !(has_lines && HasPartedLines(text))) return {};
   const std::vector<std::uint32_t> order = TurnLigatures(text, in_content);
   // A gap that may be one between words, and one that hardly is.
