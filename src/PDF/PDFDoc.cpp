@@ -93,11 +93,29 @@ Obj* GetPageToInsert(KnownFieldsScope& known_fields, Obj* page) {
   return inserted;
 }
 
+// What the nodes above a page say about its number.
+std::uint32_t GetNumberByParents(const Obj& page) {
+  constexpr int max_depth = 100;
+  double number = 1;
+  const Obj* node = &page;
+  for (int depth = 0; depth < max_depth; ++depth) {
+    const Obj* const parent = SDF::FindDict(node, SDF::e_Parent);
+    const Obj* const kids = parent ? SDF::FindArray(parent, SDF::e_Kids) : nullptr;
+    if (!kids) break;
+    number += CountPages(*kids, node);
+    node = parent;
+  }
+  return Common::SaturatedInteger<std::uint32_t>(number);
+}
+
 // Edits may have moved the page since the iterator was made. At the end when it is gone.
 PageIterator FindAgain(const PageIterator& itr) {
   const SDFDoc& doc = *itr.GetRoot()->GetDoc();
   const PageIterator unmoved = IMPL_FLX_PDFDocGetPageIterator(doc, itr.GetPageNumber());
   if (unmoved == itr) return unmoved;
+  const PageIterator moved = IMPL_FLX_PDFDocGetPageIterator(doc, GetNumberByParents(*itr->GetSDFObj()));
+  if (moved->GetSDFObj() == itr->GetSDFObj()) return moved;
+  // Damaged nodes lead elsewhere.
   return IMPL_FLX_PDFDocGetPageIterator(doc, doc.GetImpl().GetPageNum(*itr->GetSDFObj()));
 }
 
@@ -110,8 +128,9 @@ void AppendPage(SDFDoc& doc, PageIterator& end, Obj& page) {
   PageTreeEdit(doc, {{0, root}}).Insert(page, true);
 }
 
-// The labels make room for that many pages, for this one and those that follow it.
-void InsertPage(SDFDoc& doc, PageIterator& insert_at, Obj* page_dict, std::size_t new_label_count) {
+}  // namespace
+
+void IMPL_FLX_PDFDocPageInsert(SDFDoc& doc, PageIterator& insert_at, Obj* page_dict) {
   FLX_CHECK(page_dict, "NULL page can't be added to the document");
   FLX_CHECK(!IsPageTreeNode(*page_dict), "A node of the page tree can't be added as a page");
   const Obj* const insert_at_pd = insert_at->GetSDFObj();
@@ -122,19 +141,13 @@ void InsertPage(SDFDoc& doc, PageIterator& insert_at, Obj* page_dict, std::size_
   page->Erase(s_imported_page_key);
   const PageIterator position = insert_at.GetPageNumber() != 0 ? FindAgain(insert_at) : insert_at;
   if (position.GetPageNumber() != 0) {
-    if (new_label_count > 0)
-      MakeRoomInPageLabels(doc, position.GetPageNumber(), static_cast<std::int32_t>(new_label_count));
     PageTreeEdit(doc, position.GetPath()).Insert(*page, false);
+    AddToPageLabels(doc, position.GetPageNumber(), *page);
   } else {
     AppendPage(doc, insert_at, *page);
+    AddToPageLabels(doc, IMPL_FLX_PDFDocGetPageCount(doc), *page);
   }
   known_fields.Keep();
-}
-
-}  // namespace
-
-void IMPL_FLX_PDFDocPageInsert(SDFDoc& doc, PageIterator& insert_at, Obj* page_dict) {
-  InsertPage(doc, insert_at, page_dict, 1);
 }
 
 void IMPL_FLX_PDFDocPagePushBack(SDFDoc& doc, Obj* page_dict) {
@@ -145,13 +158,12 @@ void IMPL_FLX_PDFDocPagePushBack(SDFDoc& doc, Obj* page_dict) {
 void IMPL_FLX_PDFDocPageRemove(const PageIterator& itr) {
   const bool is_on_page = itr->GetSDFObj() && itr.GetPageNumber() != 0;
   const PageIterator page_itr = is_on_page ? FindAgain(itr) : itr;
-  const Obj* const page_dict = page_itr->GetSDFObj();
+  Obj* const page_dict = page_itr->GetSDFObj();
   FLX_CHECK(page_dict && page_itr.GetPageNumber() != 0,
             "Page can't be removed. PageIterator does not point to an existing page");
   SDFDoc& doc = *page_itr.GetRoot()->GetDoc();
-  const std::uint32_t page_number[] = {page_itr.GetPageNumber()};
-  RemoveFromPageLabels(doc, page_number);
   PageTreeEdit(doc, page_itr.GetPath()).Remove();
+  RemoveFromPageLabels(doc, page_itr.GetPageNumber(), *page_dict);
 }
 
 void IMPL_FLX_PDFDocInsertPages(SDFDoc& doc, std::uint32_t insert_before, const SDFDoc& source,
@@ -170,7 +182,7 @@ void IMPL_FLX_PDFDocInsertPages(SDFDoc& doc, std::uint32_t insert_before, const 
   std::uint32_t position = at_end ? 0 : std::max(insert_before, 1U);
   for (const Page& copy : copies) {
     PageIterator insert_at = IMPL_FLX_PDFDocGetPageIterator(doc, position);
-    InsertPage(doc, insert_at, copy.GetSDFObj(), &copy == &copies.front() ? copies.size() : 0);
+    IMPL_FLX_PDFDocPageInsert(doc, insert_at, copy.GetSDFObj());
     if (!at_end) ++position;
   }
 }
@@ -189,10 +201,9 @@ void IMPL_FLX_PDFDocMovePages(SDFDoc& doc, std::uint32_t insert_before, SDFDoc& 
     FLX_CHECK(p!=IMPL_FLX_PDFDocPageEnd(sourceDoc), "Page number out of range");
     removed_pages.push_back(p);
   }
-  RemoveFromPageLabels(sourceDoc, pagesToRemove);
   // From the last on, so that the others stay in their places.
   for (auto page = removed_pages.rbegin(); page != removed_pages.rend(); ++page)
-    PageTreeEdit(sourceDoc, FindAgain(*page).GetPath()).Remove();
+    IMPL_FLX_PDFDocPageRemove(*page);
 }
 
 bool IMPL_FLX_PDFDocIsModified(const SDFDoc& doc) { return doc.IsModified(); }

@@ -6,6 +6,7 @@
 
 #include "Common/Text/UString.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
+#include "SDF/ObjWatch.h"
 
 namespace flx::PDF {
 
@@ -18,6 +19,8 @@ public:
   UString ChooseName(const Field& source);
 
   acroforms::FieldNames names;
+  // The trailer of the last document whose fields got other names, for pages of it that are still to come.
+  SDF::ObjWatch last_renamed;
   // Of the document, when they were last right.
   std::uint64_t change_count = 0;
 

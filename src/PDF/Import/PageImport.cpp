@@ -16,7 +16,6 @@
 #include "PDF/Annots/Annot.h"
 #include "PDF/Forms/Field.h"
 #include "PDF/Forms/FieldAppearance.h"
-#include "PDF/Forms/FieldIterator.h"
 #include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/Import/KnownFields.h"
@@ -136,9 +135,6 @@ public:
 
   bool HasMergedWidgets() const { return !m_merged.empty(); }
   const FieldMap& GetNewFields() const { return m_new_fields; }
-  // Scripts find fields by their names, and would take the values of another document. Fields of pages that
-  // weren't copied count too: what they add up may have the same names here.
-  bool KeepsNames(const SDFDoc& source);
   // Comes last. Widgets of one field may look different, and keep their own style for that.
   void FinishStyles(const FontNames& other_names) {
     for (Obj* const styled : m_styled) {
@@ -181,13 +177,10 @@ const UString& AnnotFixer::ChooseName(Obj& source) {
   const Obj* const field = acroforms::GetFieldNode(&source);
   const auto chosen = m_chosen_names.find(field);
   if (chosen != m_chosen_names.end()) return chosen->second;
-  return m_chosen_names.emplace(field, m_known_fields.Get()->ChooseName(Field(&source))).first->second;
-}
-
-bool AnnotFixer::KeepsNames(const SDFDoc& source) {
-  for (FieldIterator field(source); field != FieldIterator(); ++field)
-    if (field->IsValid() && ChooseName(*field->GetSDFObj()) != field->GetName()) return false;
-  return true;
+  const std::shared_ptr<KnownFields> known = m_known_fields.Get();
+  const UString name = known->ChooseName(Field(&source));
+  if (name != Field(&source).GetName()) known->last_renamed.Watch(source.GetDoc()->GetTrailer());
+  return m_chosen_names.emplace(field, name).first->second;
 }
 
 void AnnotFixer::MergeWidget(Obj& page, Obj& annots, std::size_t index, Obj& source) {
@@ -372,18 +365,18 @@ public:
     return other_names;
   }
 
-  // Viewers calculate only the fields that this lists.
-  void MergeCalculationOrder(AnnotFixer& fixer) {
+  // Viewers calculate only the fields that this lists. Their scripts find fields by name, and would take the
+  // values of another document where some have other names now.
+  void MergeCalculationOrder(const FieldMap& new_fields, const SDF::ObjWatch& last_renamed) {
+    if (last_renamed.GetObj() == m_source.GetTrailer() && !last_renamed.IsGone()) return;
     const Obj* const source_form = acroforms::GetAcroForm(m_source);
     const Obj* const order = source_form ? SDF::FindArray(source_form, SDF::e_CO) : nullptr;
-    std::vector<Obj*> fields;
     for (std::size_t i = 0; order && i < order->Size(); ++i) {
-      const auto field = fixer.GetNewFields().find(order->GetAt(i)->GetDirect());
-      if (field != fixer.GetNewFields().end()) fields.push_back(acroforms::GetFieldNode(field->second));
+      const auto field = new_fields.find(order->GetAt(i)->GetDirect());
+      if (field == new_fields.end()) continue;
+      GetOrPutArray(*acroforms::GetAcroForm(m_doc), SDF::e_CO)
+          .PushBack(acroforms::GetFieldNode(field->second));
     }
-    if (fields.empty() || !fixer.KeepsNames(m_source)) return;
-    Obj& known = GetOrPutArray(*acroforms::GetAcroForm(m_doc), SDF::e_CO);
-    for (Obj* const field : fields) known.PushBack(field);
   }
 
   void MergeScripts() {
@@ -574,8 +567,10 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
   }
   PageImport import(doc, *src_doc, page_map, cloner);
   fixer.FinishStyles(import.MergeFormResources());
-  import.MergeCalculationOrder(fixer);
-  if (fixer.HasMergedWidgets()) import.DrawValues(copies);
+  if (fixer.HasMergedWidgets()) {
+    import.MergeCalculationOrder(fixer.GetNewFields(), known_fields.Get()->last_renamed);
+    import.DrawValues(copies);
+  }
   import.MergeScripts();
   if (import_bookmarks) import.CopyOutline();
   known_fields.Keep();

@@ -12,7 +12,9 @@
 #include "PDF/Pages/Catalog.h"
 #include "PDF/Pages/Page.h"
 #include "PDF/Pages/PageLabelShift.h"
+#include "PDF/Pages/PageTree.h"
 #include "SDF/Array.h"
+#include "SDF/Dict.h"
 #include "SDF/Document/NameTree.h"
 #include "SDF/Ownership.h"
 #include "SDF/SDFDoc.h"
@@ -237,55 +239,141 @@ void WriteLabels(const SDF::SDFDoc& doc, const LabelMap& labels) {
   tree.Put(SDF::e_Nums, entries.release());
 }
 
-// Goes on with the numbers of the range that the page is in, so that the page can begin one.
-Obj* ContinueLabel(SDF::SDFDoc& doc, const LabelMap& labels, std::int32_t page_index) {
-  const auto range = std::prev(labels.upper_bound(page_index));
-  const PageLabel old(range->second, range->first + 1, -1);
-  PageLabel label = PageLabel::Create(doc, old.GetStyle(), old.GetPrefix(), 1);
-  label.SetStart(Common::SaturatedInteger<std::int32_t>(static_cast<double>(old.GetStart()) + page_index -
-                                                        range->first));
-  return label.GetSDFObj();
+bool IsOneArrayInOrder(const Obj& tree) {
+  const Obj* const entries = SDF::FindArray(&tree, SDF::e_Nums);
+  if (!entries || tree.FindObj(SDF::e_Kids) || entries->Size() % 2 != 0) return false;
+  double last_key = -1;
+  for (std::size_t i = 0; i < entries->Size(); i += 2) {
+    const Obj& key = *entries->GetAt(i);
+    if (key.IsIndirect() || !key.IsNumber() || key.GetNumber() <= last_key) return false;
+    last_key = key.GetNumber();
+  }
+  return true;
 }
 
-bool IsNumbered(const LabelMap& labels, std::int32_t page_index) {
-  const auto next = labels.upper_bound(page_index);
-  return next != labels.begin() && PageLabel(std::prev(next)->second, 1, -1).GetStyle() != PageLabel::e_none;
+// The ranges of pages with labels as one array: for each the index of its first page, and its label. Null
+// when there are none, or when the tree can't be read.
+Obj* FindRanges(const SDF::SDFDoc& doc) {
+  const Obj* const tree = SDF::FindDict(doc.GetRoot(), SDF::e_PageLabels);
+  if (!tree) return nullptr;
+  if (!IsOneArrayInOrder(*tree)) {
+    const LabelMap labels = ReadLabels(doc);
+    if (labels.empty()) return nullptr;
+    WriteLabels(doc, labels);
+  }
+  return tree->FindObj(SDF::e_Nums);
 }
 
-void RemoveLabel(SDF::SDFDoc& doc, LabelMap& labels, std::int32_t index, bool is_last_page) {
-  if (!is_last_page && !labels.contains(index + 1) && IsNumbered(labels, index))
-    labels[index + 1] = ContinueLabel(doc, labels, index + 1);
-  // Later pages have the better claim on a place.
-  for (auto label = labels.upper_bound(index); label != labels.end(); label = labels.erase(label))
-    labels[label->first - 1] = label->second;
-  if (is_last_page && index > 0) labels.erase(index);
+PageLabel GetRange(const Obj& ranges, std::size_t i) {
+  return {ranges.GetAt(2 * i + 1), SDF::GetInteger(ranges.GetAt(2 * i)) + 1, -1};
 }
+
+// How many begin with the page or before it.
+std::size_t CountRanges(const Obj& ranges, std::int32_t page_index) {
+  return CountUpTo(ranges.Size() / 2, page_index,
+                   [&](std::size_t i) { return SDF::GetInteger(ranges.GetAt(2 * i)); });
+}
+
+bool IsStart(const Obj& ranges, std::int32_t page_index) {
+  const std::size_t count = CountRanges(ranges, page_index);
+  return count > 0 && GetRange(ranges, count - 1).GetFirstPage() == page_index + 1;
+}
+
+// What viewers show without any labels.
+bool OnlyCountPages(const Obj& ranges) {
+  for (std::size_t i = 0; i < ranges.Size() / 2; ++i) {
+    const PageLabel range = GetRange(ranges, i);
+    if (range.GetStyle() != PageLabel::e_decimal || !range.GetPrefix().IsEmpty() ||
+        range.GetStart() != range.GetFirstPage())
+      return false;
+  }
+  return true;
+}
+
+// For a range that begins with the page.
+SDF::OwnedValue CopyLabel(const Obj& ranges, std::int32_t page_index) {
+  const std::size_t count = CountRanges(ranges, page_index);
+  const PageLabel range = count > 0 ? GetRange(ranges, count - 1) : PageLabel();
+  if (!range.IsValid()) return SDF::OwnedValue(new SDF::Dict);
+  SDF::OwnedValue label(range.GetSDFObj()->GetDirect()->Clone());
+  const double number = static_cast<double>(range.GetStart()) + page_index + 1 - range.GetFirstPage();
+  PageLabel(label.get(), 1, -1).SetStart(Common::SaturatedInteger<std::int32_t>(number));
+  return label;
+}
+
+void PutLabel(Obj& ranges, std::int32_t page_index, SDF::OwnedValue label) {
+  const std::size_t place = 2 * CountRanges(ranges, page_index);
+  ranges.InsertNumber(place, page_index);
+  ranges.Insert(place + 1, label.release());
+}
+
+void EraseRange(Obj& ranges, std::int32_t page_index) {
+  if (!IsStart(ranges, page_index)) return;
+  const std::size_t place = 2 * CountRanges(ranges, page_index) - 2;
+  for (int i = 0; i < 2; ++i) ranges.EraseAt(place);
+}
+
+// Erases the range that begins with the page where the one in front goes on with the same labels.
+void JoinRanges(Obj& ranges, std::int32_t page_index) {
+  const std::size_t count = CountRanges(ranges, page_index);
+  if (count < 2 || !IsStart(ranges, page_index)) return;
+  const PageLabel front = GetRange(ranges, count - 2), range = GetRange(ranges, count - 1);
+  if (front.GetStyle() == range.GetStyle() && front.GetPrefix() == range.GetPrefix() &&
+      front.GetLabelTitle(page_index + 1) == range.GetLabelTitle(page_index + 1))
+    EraseRange(ranges, page_index);
+}
+
+void MoveRanges(Obj& ranges, std::int32_t first_index, std::int32_t distance) {
+  for (std::size_t i = 2 * CountRanges(ranges, first_index - 1); i < ranges.Size(); i += 2)
+    ranges.GetAt(i)->SetNumber(ranges.GetAt(i)->GetNumber() + distance);
+}
+
+// Null where the range in front goes on. There is no number between two others: of "i ii 1 2", a new page in
+// front of "1" becomes "iii", but one in front of "ii" or "2" stays without.
+SDF::OwnedValue MakeLabelForNewPage(const Obj& ranges, std::int32_t page_index) {
+  const std::size_t count = CountRanges(ranges, page_index);
+  if (count == 0) return nullptr;
+  const PageLabel range = GetRange(ranges, count - 1);
+  const bool goes_on = IsStart(ranges, page_index)
+                           ? page_index > 0 && !range.GetLabelTitle(page_index + 1).IsEmpty()
+                           : range.GetStyle() == PageLabel::e_none;
+  return SDF::OwnedValue(goes_on ? nullptr : new SDF::Dict);
+}
+
+// In a page that was removed: the label that it had, until it comes back.
+constexpr const char* s_kept_label_key = "__folivex_label";
 
 }  // namespace
 
-void MakeRoomInPageLabels(SDF::SDFDoc& doc, std::uint32_t page_number, std::int32_t new_page_count) {
-  LabelMap old = ReadLabels(doc), labels;
-  if (old.empty()) return;
+void AddToPageLabels(SDF::SDFDoc& doc, std::uint32_t page_number, Obj& page) {
+  const Obj* const kept_label = page.FindObj(s_kept_label_key);
+  SDF::OwnedValue label(kept_label ? kept_label->GetDirect()->Clone() : nullptr);
+  page.Erase(s_kept_label_key);
   const auto index = static_cast<std::int32_t>(page_number) - 1;
-  const bool splits_range = !old.contains(index) && IsNumbered(old, index);
-  if (splits_range) old[index] = ContinueLabel(doc, old, index);
-  for (const auto& [key, label] : old) labels.emplace(key < index ? key : key + new_page_count, label);
-  // There is no number between two others, nor before the first.
-  if (splits_range || (index == 0 && old.contains(0))) labels.emplace(index, doc.CreateIndirectDict());
-  WriteLabels(doc, labels);
+  const bool is_last = !HasPage(doc, index + 2);
+  if (is_last && !label) return;
+  Obj* const ranges = FindRanges(doc);
+  if (!ranges || (!label && OnlyCountPages(*ranges))) return;
+  if (!label) label = MakeLabelForNewPage(*ranges, index);
+  if (label && !is_last && !IsStart(*ranges, index)) PutLabel(*ranges, index, CopyLabel(*ranges, index));
+  MoveRanges(*ranges, index, 1);
+  if (!label) return;
+  PutLabel(*ranges, index, std::move(label));
+  for (const std::int32_t start : {index + 1, index}) JoinRanges(*ranges, start);
 }
 
-void RemoveFromPageLabels(SDF::SDFDoc& doc, std::span<const std::uint32_t> page_numbers) {
-  LabelMap labels = ReadLabels(doc);
-  if (labels.empty() || page_numbers.empty()) return;
-  // 0 when it stays.
-  std::uint32_t last_page = HasPage(doc, page_numbers.back() + 1) ? 0 : page_numbers.back();
-  for (auto number = page_numbers.rbegin(); number != page_numbers.rend(); ++number) {
-    const bool is_last_page = *number == last_page;
-    RemoveLabel(doc, labels, static_cast<std::int32_t>(*number) - 1, is_last_page);
-    if (is_last_page) --last_page;
-  }
-  WriteLabels(doc, labels);
+void RemoveFromPageLabels(SDF::SDFDoc& doc, std::uint32_t page_number, Obj& page) {
+  Obj* const ranges = FindRanges(doc);
+  if (!ranges || OnlyCountPages(*ranges)) return;
+  const auto index = static_cast<std::int32_t>(page_number) - 1;
+  // The first pages may have no labels.
+  if (CountRanges(*ranges, index) == 0) return MoveRanges(*ranges, index + 1, -1);
+  if (!IsPlaceholder(page)) page.Put(s_kept_label_key, CopyLabel(*ranges, index).release());
+  const bool was_last = !HasPage(doc, index + 1);
+  if (!was_last && !IsStart(*ranges, index + 1)) PutLabel(*ranges, index + 1, CopyLabel(*ranges, index + 1));
+  if (!was_last || index > 0) EraseRange(*ranges, index);
+  MoveRanges(*ranges, index + 1, -1);
+  JoinRanges(*ranges, index);
 }
 
 }  // namespace flx::PDF

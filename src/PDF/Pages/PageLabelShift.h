@@ -1,16 +1,16 @@
 #pragma once
 #include <cstdint>
-#include <span>
 
 namespace flx::SDF {
+class Obj;
 class SDFDoc;
-}
+}  // namespace flx::SDF
 
 namespace flx::PDF {
 
-// Called once before other pages are inserted in front of this one: all others keep their labels.
-void MakeRoomInPageLabels(SDF::SDFDoc& doc, std::uint32_t page_number, std::int32_t new_page_count);
-// The same before pages are removed. Their numbers are in order.
-void RemoveFromPageLabels(SDF::SDFDoc& doc, std::span<const std::uint32_t> page_numbers);
+// Called after a page was inserted or removed: all others keep their labels. A page that comes back has the
+// one that it had. Labels that only count pages go on with that.
+void AddToPageLabels(SDF::SDFDoc& doc, std::uint32_t page_number, SDF::Obj& page);
+void RemoveFromPageLabels(SDF::SDFDoc& doc, std::uint32_t page_number, SDF::Obj& page);
 
 }  // namespace flx::PDF

@@ -31,11 +31,26 @@ std::optional<std::uint32_t> GetPageTreeCount(const Obj& node) {
   return Common::SaturatedInteger<std::uint32_t>(count->GetNumber());
 }
 
+namespace {
+
+// Whether all kids are nodes, and so many of them empty: those that lost all their pages stay in the tree.
+bool MayHoldSoFew(const Obj& kids, std::size_t page_count) {
+  std::size_t filled_count = 0;
+  for (std::size_t i = 0; i < kids.Size(); ++i) {
+    const Obj* const kid = FindPageTreeKid(i, kids);
+    const Obj* const kids_of_kid = kid && !IsPageLeaf(*kid) ? SDF::FindArray(kid, SDF::e_Kids) : nullptr;
+    if (!kids_of_kid || (kids_of_kid->Size() > 0 && ++filled_count > page_count)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
 bool HasCrediblePageTreeCount(const Obj& node) {
   const Obj* const kids = node.FindObj(SDF::e_Kids);
   if (!kids || !kids->IsArray()) return true;
   const std::uint32_t count = GetPageTreeCount(node).value_or(0);
-  if (count <= kids->Size()) return count == kids->Size();
+  if (count <= kids->Size()) return count == kids->Size() || MayHoldSoFew(*kids, count);
   const SDF::SDFDoc* const doc = node.GetDoc();
   return !doc || count <= doc->GetImpl().GetXRefTable().Size();
 }
@@ -169,8 +184,11 @@ bool PageTreeCache::Refresh() {
   Obj* root = nullptr;
   // A document that is being repaired has none yet, but trees that may become it.
   if (!SDF::SkipDamage([&] { root = IMPL_FLX_PDFDocGetPageTreeRoot(m_doc.GetOwner()); })) return false;
-  // The identifier itself would ask for the document's lock, which comes before this mutex.
-  if (root == mp_root && mp_identifier && !m_doc.GetCacheInvalidator().IsInvalidated(*mp_identifier))
+  // The search for changes goes through all pages, so it has to save more than that. The identifier itself
+  // would ask for the document's lock, which comes before this mutex.
+  const bool holds_anything = m_index_made || mp_walk;
+  if (root == mp_root && mp_identifier &&
+      (!holds_anything || !m_doc.GetCacheInvalidator().IsInvalidated(*mp_identifier)))
     return true;
   Clear();
   // Without an object of its own the root can't tell when it changes.

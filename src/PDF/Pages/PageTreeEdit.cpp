@@ -20,16 +20,6 @@ constexpr SDF::StdName s_inheritable_keys[] = {SDF::e_MediaBox, SDF::e_CropBox, 
 
 Obj& GetKids(const Obj& node) { return *node.Get(SDF::e_Kids).Value(); }
 
-// Damaged entries count as blank pages, as they do when pages are looked up.
-double CountPages(const Obj& kids) {
-  double count = 0;
-  for (std::size_t i = 0; i < kids.Size(); ++i) {
-    const Obj* const kid = FindPageTreeKid(i, kids);
-    count += kid && !IsPageLeaf(*kid) ? GetPageTreeCount(*kid).value_or(0) : 1;
-  }
-  return count;
-}
-
 void SetParentOfKids(Obj& node) {
   const Obj* const kids = node.FindObj(SDF::e_Kids);
   for (std::size_t i = 0; kids && kids->IsArray() && i < kids->Size(); ++i) {
@@ -48,6 +38,16 @@ bool IsListedInParent(const Obj& page) {
 }
 
 }  // namespace
+
+double CountPages(const Obj& kids, const Obj* end) {
+  double count = 0;
+  for (std::size_t i = 0; i < kids.Size(); ++i) {
+    const Obj* const kid = FindPageTreeKid(i, kids);
+    if (kid && kid->IsEqual(end)) break;
+    count += kid && !IsPageLeaf(*kid) ? GetPageTreeCount(*kid).value_or(0) : 1;
+  }
+  return count;
+}
 
 void PutInheritedValue(Obj& page, SDF::StdName key, Obj& holder) {
   if (key == SDF::e_Resources) {
@@ -218,6 +218,16 @@ void PageTreeEdit::Remove() {
     if (!IsListedInParent(*page)) page->Erase(SDF::e_Parent);
   }
   AddToCounts(-1);
+  DropNodesBelowEmptyOnes();
+}
+
+// Of empty nodes above each other, only the uppermost stays: the counts of those above it would look false.
+void PageTreeEdit::DropNodesBelowEmptyOnes() {
+  for (auto entry = m_path.rbegin(); entry != m_path.rend(); ++entry) {
+    if (GetPageTreeCount(*entry->node) != 0U || !HasCrediblePageTreeCount(*entry->node)) return;
+    Obj& kids = GetKids(*entry->node);
+    while (kids.Size() > 0) kids.EraseAt(kids.Size() - 1);
+  }
 }
 
 }  // namespace flx::PDF

@@ -277,6 +277,21 @@ TEST(PageImport, CalculatesOnlyWhereFieldsKeepTheirNames) {
   }
 }
 
+TEST(PageImport, CalculatesWhatIsTakenOutOfJoinedForms) {
+  const PDFDoc joined = MakeDoc({
+      "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R 7 0 R] /CO [6 0 R] >> >>",
+      "<< /Type /Pages /Count 2 /Kids [3 0 R 4 0 R] >>",
+      "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 6 0 R] >>",
+      "<< /Type /Page /Parent 2 0 R /Annots [7 0 R] >>",
+      "<< /Subtype /Widget /FT /Tx /T (part) /V (1) >>",
+      "<< /Subtype /Widget /FT /Tx /T (sum) /V (1) >>",
+      "<< /Subtype /Widget /FT /Tx /T (part) /V (2) >>",
+  });
+  PDFDoc doc;
+  doc.InsertPages(1, joined, {1, 1}, e_insert_none);
+  EXPECT_NE(doc.GetSDFDoc().GetRoot()->FindObj(SDF::e_AcroForm)->FindObj(SDF::e_CO), nullptr);
+}
+
 TEST(PageImport, SeesWhatChangedBetweenImports) {
   const PDFDoc source = MakeDoc({
       "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>",

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <functional>
 #include <random>
 
@@ -29,6 +30,8 @@ std::string GetPages(const PDFDoc& doc) {
     double count = 0;
     for (std::size_t i = 0; i < kids.Size(); ++i) count += check(*kids.GetAt(i), &node);
     EXPECT_EQ(node.FindObj(SDF::e_Count)->GetNumber(), count);
+    // Or each lookup would count all pages.
+    EXPECT_TRUE(HasCrediblePageTreeCount(node));
     return count;
   };
   const Obj& root = *IMPL_FLX_PDFDocGetPageTreeRoot(doc.GetSDFDoc());
@@ -89,7 +92,10 @@ TEST(PageEdit, SplitsFullNodes) {
 
   // Emptied nodes stay.
   doc = MakePages(55);
-  while (doc.GetPageCount() > 0) doc.PageRemove(doc.GetPageIterator(1));
+  while (doc.GetPageCount() > 0) {
+    doc.PageRemove(doc.GetPageIterator(1));
+    (void)GetPages(doc);
+  }
   EXPECT_EQ(GetPages(doc), "");
   doc.PagePushBack(MakePage(doc, "a"));
   doc.PagePushBack(MakePage(doc, "b"));
@@ -315,6 +321,22 @@ TEST(PageEdit, LeavesASoundTreeAfterManyEdits) {
   std::string names;
   for (const int number : expected) names += std::to_string(number) + " ";
   EXPECT_EQ(GetPages(doc), names);
+}
+
+TEST(PageEdit, CountsNoPagesToMoveOne) {
+  PDFDoc doc = MakePages(10000);
+  doc.SetPageLabel(1, PageLabel::Create(doc.GetSDFDoc(), PageLabel::e_roman_lowercase, UString(), 1));
+  PageIterator place = doc.GetPageIterator(5000);
+  const std::clock_t start = std::clock();
+  for (int i = 0; i < 4000; ++i) {
+    const PageIterator first = doc.GetPageIterator(1);
+    const Page page = *first;
+    doc.PageRemove(first);
+    doc.PageInsert(place, page);
+  }
+  EXPECT_LT(std::clock() - start, 4 * CLOCKS_PER_SEC) << "counting takes 10 seconds and more";
+  EXPECT_EQ(doc.GetPageLabel(1).GetLabelTitle(1), UString(u"mmmmi"));
+  EXPECT_EQ(doc.GetPageLabel(1000).GetLabelTitle(1000), UString(u"i"));
 }
 
 TEST(PageEdit, RefusesWhatIsNoPage) {

@@ -121,6 +121,20 @@ TEST(PageLabel, StaysWithItsPage) {
   const auto remove = [](std::uint32_t page) {
     return [page](PDFDoc& doc) { doc.PageRemove(doc.GetPageIterator(page)); };
   };
+  const auto put_elsewhere = [](std::uint32_t page, std::uint32_t place) {
+    return [page, place](PDFDoc& doc) {
+      const Page moved = doc.GetPage(page);
+      doc.PageRemove(doc.GetPageIterator(page));
+      PageIterator position = doc.GetPageIterator(place);
+      doc.PageInsert(position, moved);
+    };
+  };
+  const auto insert_in_front = [](PDFDoc& doc) {
+    for (int i = 0; i < 2; ++i) {
+      PageIterator position = doc.GetPageIterator(2);
+      doc.PageInsert(position, doc.PageCreate());
+    }
+  };
   const auto insert_two = [](std::uint32_t place) {
     return [place](PDFDoc& doc) {
       PDFDoc source;
@@ -145,21 +159,33 @@ TEST(PageLabel, StaysWithItsPage) {
       {insert(5), "i ii 1 2  3"},
       {insert(6), "i ii 1 2 3 4"},
       {insert_later, " i ii 1 2  3"},
+      {insert_in_front, "i   ii 1 2 3"},
       {remove(1), "ii 1 2 3"},
       {remove(2), "i 1 2 3"},
       {remove(4), "i ii 1 3"},
       {remove(5), "i ii 1 2"},
+      {put_elsewhere(2, 2), "i ii 1 2 3"},
+      {put_elsewhere(1, 2), "ii i 1 2 3"},
+      {put_elsewhere(4, 1), "2 i ii 1 3"},
+      {put_elsewhere(1, 5), "ii 1 2 3 i"},
   };
   for (const auto& [change, titles] : cases) {
-    PDFDoc doc;
-    for (int i = 0; i < 5; ++i) doc.PagePushBack(doc.PageCreate());
-    SDF::SDFDoc& sdf = doc.GetSDFDoc();
-    doc.SetPageLabel(1, PageLabel::Create(sdf, PageLabel::e_roman_lowercase, UString(), 1));
-    doc.SetPageLabel(3, PageLabel::Create(sdf, PageLabel::e_decimal, UString(), 1));
-    change(doc);
-    std::string result = GetTitle(doc, 1);
-    for (int i = 2; i <= static_cast<int>(doc.GetPageCount()); ++i) result += " " + GetTitle(doc, i);
-    EXPECT_EQ(result, titles);
+    for (const bool only_counts : {false, true}) {
+      PDFDoc doc;
+      for (int i = 0; i < 5; ++i) doc.PagePushBack(doc.PageCreate());
+      SDF::SDFDoc& sdf = doc.GetSDFDoc();
+      const PageLabel numbers = PageLabel::Create(sdf, PageLabel::e_decimal, UString(), 1);
+      doc.SetPageLabel(
+          1, only_counts ? numbers : PageLabel::Create(sdf, PageLabel::e_roman_lowercase, UString(), 1));
+      if (!only_counts) doc.SetPageLabel(3, numbers);
+      change(doc);
+      std::string result = GetTitle(doc, 1), page_numbers = "1";
+      for (int i = 2; i <= static_cast<int>(doc.GetPageCount()); ++i) {
+        result += " " + GetTitle(doc, i);
+        page_numbers += " " + std::to_string(i);
+      }
+      EXPECT_EQ(result, only_counts ? page_numbers : titles) << titles;
+    }
   }
 }
 
