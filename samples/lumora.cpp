@@ -93,9 +93,13 @@ const std::vector<Command> s_commands = {
 
     {"pages", "IN OUT 3,1,5-7", "A document of these pages", {}, CopyPages},
     {"redact",
-     "IN OUT TEXT",
-     "Removes every hit for good, also within words and with other capitals; --regex '\\bTom\\b' finds whole "
-     "words. With status 0 the text is in no page, comment or field any more",
+     "IN OUT TEXT...",
+     "Removes every hit of the texts for good, also within words and with other capitals; --regex "
+     "'\\bTom\\b' finds whole words. With status 0 they are in no page, comment or field any more. Give all "
+     "in one run: beside the gap of one, another may not be found. What pictures show isn't searched. "
+     "Metadata, bookmarks, attachments, scripts, page labels and the names of destinations, layers and "
+     "articles stay, and a message says where a text still is. Embedded fonts keep the shapes of letters "
+     "that the document no longer has",
      {"--regex"},
      Redact},
     {"replace",

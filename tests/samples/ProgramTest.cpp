@@ -597,7 +597,6 @@ TEST_F(Program, RedactsAlsoCroppedTextAndAnnotations) {
           .Text());
   const Result result = Run("redact in.pdf out.pdf '[0-9]+' --regex");
   EXPECT_EQ(result.output, "3\n");
-  EXPECT_THAT(result.errors, HasSubstr("metadata, bookmarks and attachments"));
   EXPECT_THAT(Get("text out.pdf"), testing::ContainsRegex("^pin.is mine"));
   EXPECT_EQ(Run("redact out.pdf out.pdf '[0-9]' --regex").output, "0\n");
   EXPECT_EQ(Run("redact in.pdf out.pdf '(' --regex").status, 1);
@@ -797,7 +796,9 @@ TEST_F(Program, NamesWhatRedactionDoesNotReach) {
                               .Text());
   const Result result = Run("redact in.pdf out.pdf secret");
   EXPECT_EQ(result.output, "0\n");
-  EXPECT_THAT(result.errors, HasSubstr("still in bookmarks"));
+  EXPECT_EQ(result.errors, "The text is still in bookmarks.\n");
+  EXPECT_EQ(Run("redact in.pdf out.pdf nothing secret").errors,
+            "\"nothing\" was not found\n\"secret\" is still in bookmarks.\n");
 }
 
 TEST_F(Program, FillsAMarker) {

@@ -218,7 +218,7 @@ void LevelRedactor::KeepMarkedContent(const Element& element) {
   const std::optional<double> mcid = SDF::AsNumber(properties ? properties->FindObj(SDF::e_MCID) : nullptr);
   SDF::Dict reduced;
   if (mcid) reduced.PutNumber(SDF::e_MCID, *mcid);
-  const LetterMatcher* const sought = m_work.traces.GetShared().GetSought();
+  const LetterMatchers* const sought = m_work.traces.GetShared().GetSought();
   const bool has_hit = sought && IsInProperties(properties, *sought);
   SDF::Dict names;
   if (sought && IsInTag(element, *sought)) m_filter.SetTag(*names.PutName("Tag", "Span"));

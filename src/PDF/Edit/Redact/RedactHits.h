@@ -5,7 +5,6 @@
 #include "PDF/Edit/Redact/Search/ObjectSearch.h"
 
 namespace flx::PDF {
-class LetterMatcher;
 
 // A letter that lies across others, and the number of its page.
 struct LetterHit {
@@ -18,6 +17,6 @@ struct LetterHit {
 // empty one has its page written anew: what is said of no content needs no more.
 void RedactHits(PDFDoc& doc, std::span<const Redactor::Redaction> regions, std::span<const LetterHit> letters,
                 const Redactor::Appearance& appearance, std::span<SDF::Obj* const> annotations,
-                std::span<const AppearanceHit> annotation_looks, const LetterMatcher& sought);
+                std::span<const AppearanceHit> annotation_looks, LetterMatchers sought);
 
 }  // namespace flx::PDF

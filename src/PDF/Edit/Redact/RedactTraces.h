@@ -16,8 +16,8 @@ class RedactRegions;
 // Removes what would still tell of redacted content once the pages no longer draw it.
 class RedactTraces {
 public:
-  // The matcher is that of the search whose hits are to go, or null.
-  RedactTraces(PDFDoc& doc, const LetterMatcher* sought) : m_doc(doc), m_shared(doc, sought) {}
+  // The matchers are those of the search whose hits are to go, or null.
+  RedactTraces(PDFDoc& doc, const LetterMatchers* sought) : m_doc(doc), m_shared(doc, sought) {}
 
   // What content no longer draws. It goes unless something else still does.
   DrawnObjects& GetLeftOut() { return m_left_out; }

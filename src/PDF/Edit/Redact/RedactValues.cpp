@@ -28,7 +28,7 @@ constexpr std::u16string_view s_text_mark = u"***", s_name_mark = u"___";
 
 class ValueRedactor {
 public:
-  ValueRedactor(const LetterMatcher& sought, PDFDoc& doc) : m_sought(sought), m_doc(doc) {}
+  ValueRedactor(LetterMatchers sought, PDFDoc& doc) : m_sought(sought), m_doc(doc) {}
 
   void Redact(const ValueHit& hit) {
     switch (hit.kind) {
@@ -67,8 +67,9 @@ private:
   // For each unit whether it is part of a hit.
   std::vector<bool> FindHits(std::u16string_view text) const {
     std::vector<bool> is_hit(text.size());
-    for (const LetterMatcher::Hit& hit : m_sought.Find(text))
-      std::fill(is_hit.begin() + hit.front(), is_hit.begin() + hit.back() + 1, true);
+    for (const LetterMatcher& matcher : m_sought)
+      for (const LetterMatcher::Hit& hit : matcher.Find(text))
+        std::fill(is_hit.begin() + hit.front(), is_hit.begin() + hit.back() + 1, true);
     return is_hit;
   }
 
@@ -146,7 +147,7 @@ private:
     hit.value ? hit.value->SetName(bytes.c_str()) : static_cast<void>(hit.dict->Rename(hit.key, bytes));
   }
 
-  const LetterMatcher& m_sought;
+  const LetterMatchers m_sought;
   PDFDoc& m_doc;
   std::map<std::u16string, std::u16string> m_new_names;
   std::set<std::u16string> m_used_names;
@@ -154,7 +155,7 @@ private:
 
 }  // namespace
 
-void RedactValues(std::span<const HolderHit> holders, const LetterMatcher& sought, PDFDoc& doc) {
+void RedactValues(std::span<const HolderHit> holders, LetterMatchers sought, PDFDoc& doc) {
   ValueRedactor redactor(sought, doc);
   for (const HolderHit& holder : holders)
     for (const ValueHit& hit : holder.values) redactor.Redact(hit);

@@ -91,7 +91,7 @@ void RemoveOtherPages(PDFDoc& doc, const PageMap& kept, const Redactor::Appearan
 
 // What a search found beside the regions.
 struct SearchHits {
-  const LetterMatcher& sought;
+  LetterMatchers sought;
   std::span<const LetterHit> letters;
   std::span<const AppearanceHit> looks;
 };
@@ -151,7 +151,7 @@ void Redactor::Redact(PDFDoc& doc, std::span<const Redaction> redactions, const 
 
 void RedactHits(PDFDoc& doc, std::span<const Redactor::Redaction> regions, std::span<const LetterHit> letters,
                 const Redactor::Appearance& appearance, std::span<SDF::Obj* const> annotations,
-                std::span<const AppearanceHit> annotation_looks, const LetterMatcher& sought) {
+                std::span<const AppearanceHit> annotation_looks, LetterMatchers sought) {
   const SearchHits hits{sought, letters, annotation_looks};
   RedactRegionsOf(doc, regions, appearance, /*negative_all_pages=*/false, /*page_coordinates=*/false,
                   annotations, &hits);

@@ -1,8 +1,9 @@
 #pragma once
 #include <cstdint>
-#include <set>
+#include <map>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "Common/Text/UString.h"
 #include "PDF/Base/ColorPt.h"
@@ -59,11 +60,16 @@ public:
     Appearance m_appearance = {};
   };
   struct TextResult {
+    // How often all texts stood there.
     std::size_t m_hit_count = 0;
     // Annotations and fields: those that have a mark in the place of the text, and those that are gone.
     std::size_t m_changed_annotation_count = 0, m_removed_annotation_count = 0;
-    // Where the text still is, since redaction doesn't reach it: "bookmarks", for example.
-    std::set<std::string> m_others = {};
+    // Where texts still are, since redaction doesn't reach it: "bookmarks", for example, with those texts.
+    std::map<std::string, std::vector<UString>> m_others = {};
+    // The texts that are neither there nor anywhere else.
+    std::vector<UString> m_missing = {};
+    // What no search reads: "the picture on page 3", for example, where that is about all of the page.
+    std::vector<std::string> m_unread = {};
   };
 
   // A glyph goes when a region covers 30 % of its width and height. Of a shading that is partly covered, only
@@ -81,16 +87,21 @@ public:
                      bool negative_all_pages, bool page_coordinates,
                      std::span<SDF::Obj* const> annotations = {});
 
-  // Removes every hit of a text or a regular expression from pages, annotations, fields and the structure of
-  // the document, whatever its letter case. Comments and values of fields have a mark in its place, and names
-  // of fields change. Links to an address with a hit go whole, and so do forms in XML with any hit.
+  // Removes every hit of the texts or regular expressions from pages, annotations, fields and the structure
+  // of the document, whatever its letter case. Comments and values of fields have a mark in its place, and
+  // names of fields change. Links to an address with a hit go whole, and so do forms in XML with any hit.
+  //
+  // All are looked for before any of them goes: beside the gap that one leaves, another may not be found.
   //
   // Regions for Redact that come from a search of the pages' text don't reach as far: they leave it in
   // fields, comments and links, and outside the crop box.
   //
   // Pages that can't be read whole are redacted even without a hit. Throws also when text can't be searched,
   // or a hit can't be removed.
-  static TextResult RedactText(PDFDoc& doc, const UString& pattern, const TextOptions& options);
+  static TextResult RedactTexts(PDFDoc& doc, std::span<const UString> patterns, const TextOptions& options);
+  static TextResult RedactText(PDFDoc& doc, const UString& pattern, const TextOptions& options) {
+    return RedactTexts(doc, {&pattern, 1}, options);
+  }
 };
 
 }  // namespace flx::PDF

@@ -26,7 +26,7 @@ bool Overlap(const std::vector<QuadPoint>& some, const std::vector<QuadPoint>& o
 
 }  // namespace
 
-SharedContent::SharedContent(const PDFDoc& doc, const LetterMatcher* sought)
+SharedContent::SharedContent(const PDFDoc& doc, const LetterMatchers* sought)
     : m_doc(doc), mp_sought(sought) {}
 SharedContent::~SharedContent() = default;
 

@@ -4,11 +4,11 @@
 #include <vector>
 
 #include "PDF/Edit/Redact/RedactImage.h"
+#include "PDF/Text/Search/LetterMatcher.h"
 #include "SDF/Obj.h"
 
 namespace flx::PDF {
 class DrawnObjects;
-class LetterMatcher;
 class PDFDoc;
 
 // Decides which forms and images can be changed in place. In a search for a text, one that is drawn elsewhere
@@ -16,11 +16,11 @@ class PDFDoc;
 // whatever lies in a region that a user has chosen may be the secret, and goes from all its places.
 class SharedContent {
 public:
-  // Without a matcher there was no search.
-  SharedContent(const PDFDoc& doc, const LetterMatcher* sought);
+  // Without matchers there was no search.
+  SharedContent(const PDFDoc& doc, const LetterMatchers* sought);
   ~SharedContent();
 
-  const LetterMatcher* GetSought() const { return mp_sought; }
+  const LetterMatchers* GetSought() const { return mp_sought; }
   // Whether there was a search, and the form, pattern or group has what it sought in itself.
   bool HasHit(SDF::Obj& stream, const SDF::Obj& page);
   bool MustCopyForm(SDF::Obj& form, const SDF::Obj& page) {
@@ -45,7 +45,7 @@ private:
   bool IsDrawnElsewhere(SDF::Obj& object);
 
   const PDFDoc& m_doc;
-  const LetterMatcher* const mp_sought;
+  const LetterMatchers* const mp_sought;
   // From before the first change that asks for it.
   std::unique_ptr<DrawnObjects> mp_drawn;
   // By the objects as GetIdentity gives them.

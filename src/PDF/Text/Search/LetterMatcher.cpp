@@ -202,6 +202,12 @@ bool LetterMatcher::IsIn(std::u16string_view text) const {
   return !Find(text).empty();
 }
 
+bool IsAnyIn(std::u16string_view text, LetterMatchers matchers, std::size_t least_length) {
+  return std::any_of(matchers.begin(), matchers.end(), [&](const LetterMatcher& matcher) {
+    return matcher.GetLength() >= least_length && matcher.IsIn(text);
+  });
+}
+
 std::vector<bool> LetterMatcher::FindCuts(std::u16string_view text, bool at_end) const {
   const std::u16string_view letters = m_letters.letters;
   const auto may_move = [](char16_t unit) { return IsReadFromRight(unit) || GetMark(unit); };

@@ -53,4 +53,9 @@ private:
   std::vector<TextMatcher> m_shown_matchers;
 };
 
+// Of texts that are sought together.
+using LetterMatchers = std::span<const LetterMatcher>;
+// Whether any is there, of those that have so many letters.
+bool IsAnyIn(std::u16string_view text, LetterMatchers matchers, std::size_t least_length = 0);
+
 }  // namespace flx::PDF

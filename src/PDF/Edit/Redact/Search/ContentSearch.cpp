@@ -37,10 +37,10 @@ constexpr std::size_t s_least_length = 3;
 constexpr std::string_view s_end = "\n|\n";
 
 // What is said of content, and read in its place.
-bool IsInTextOf(const Obj* properties, const LetterMatcher& matcher) {
+bool IsInTextOf(const Obj* properties, LetterMatchers matchers) {
   if (!properties || !properties->IsContainer() || properties->IsArray()) return false;
   for (const SDF::StdName key : s_told_texts)
-    if (matcher.IsIn(SDF::GetText(properties->FindObj(key)).Units())) return true;
+    if (IsAnyIn(SDF::GetText(properties->FindObj(key)).Units(), matchers)) return true;
   return false;
 }
 
@@ -70,7 +70,7 @@ bool IsCutByDamage(const Obj& stream, const Filters::Filter& data) {
 }
 
 // In the comments of code, and in strings that no operator for text takes.
-bool IsInCode(std::string_view content, const LetterMatcher& matcher) {
+bool IsInCode(std::string_view content, LetterMatchers matchers) {
   std::string texts;
   // Without the strings whose operator is still to come.
   std::size_t kept_size = 0;
@@ -94,13 +94,15 @@ bool IsInCode(std::string_view content, const LetterMatcher& matcher) {
       kept_size = texts.size();
     }
   }
-  return matcher.IsIn(UString(texts, UString::e_winansi).Units());
+  return IsAnyIn(UString(texts, UString::e_winansi).Units(), matchers);
 }
+
+double GetArea(const Rect& box) { return (box.x2 - box.x1) * (box.y2 - box.y1); }
 
 class ContentSearch {
 public:
-  ContentSearch(const LetterMatcher& matcher, StreamSet& drawn, bool skips_damage = false)
-      : m_matcher(matcher), m_drawn(drawn), m_skips_damage(skips_damage) {}
+  ContentSearch(LetterMatchers matchers, StreamSet& drawn, bool skips_damage = false)
+      : m_matchers(matchers), m_drawn(drawn), m_skips_damage(skips_damage) {}
 
   ElementReader& GetReader() { return m_reader; }
   void SetStructure(const StructureTexts& texts, const Obj& page) {
@@ -119,20 +121,25 @@ public:
     const std::string content = ReadToEnd(*data);
     m_must_fail = false;
     m_hits.is_cut |= IsCutByDamage(*contents, *data);
-    m_hits.must_rewrite |= m_hits.is_cut || IsInCode(content, m_matcher);
+    m_hits.must_rewrite |= m_hits.is_cut || IsInCode(content, m_matchers);
   }
 
   // Takes null.
   void SearchNames(const Obj* resources) {
     if (resources && !m_skips_damage && m_checked.insert(resources->GetDirect()).second)
-      m_hits.must_rewrite |= IsInResourceNames(resources, m_matcher);
+      m_hits.must_rewrite |= IsInResourceNames(resources, m_matchers);
+  }
+
+  // Once the content was read. Numbers may be stamped on scans.
+  bool IsPicture(const Page& page) const {
+    return !m_has_invisible_text && m_early_image_area > GetArea(page.GetBox(Page::e_crop)) / 2;
   }
 
   // The reader has begun.
   ContentHits Run() {
     m_hits.text = SearchSheet(/*is_page=*/mp_structure);
     m_reader.End();
-    if (m_glyph_texts) m_glyph_texts->Search(m_matcher, m_hits);
+    if (m_glyph_texts) m_glyph_texts->Search(m_matchers, m_hits);
     m_hidden_words.Fit(m_hits.regions);
     return std::move(m_hits);
   }
@@ -149,7 +156,7 @@ private:
   SearchedText SearchSheet(bool is_page) {
     SearchedSheet sheet(is_page);
     ReadLevel(sheet);
-    return sheet.Search(m_matcher, m_hits);
+    return sheet.Search(m_matchers, m_hits);
   }
 
   void ReadLevel(SearchedSheet& sheet) {
@@ -177,23 +184,29 @@ private:
   void Process(const Element& element, SearchedSheet& sheet) {
     switch (element.GetType()) {
       case Element::e_marked_content_begin:
-        m_hits.must_rewrite |= IsInTag(element, m_matcher);
+        m_hits.must_rewrite |= IsInTag(element, m_matchers);
         return BeginSequence(element.GetMCPropertyDict(), sheet);
       case Element::e_marked_content_end:
         if (!m_open_sequences.empty()) EndSequence();
         return;
       case Element::e_marked_content_point:
-        m_hits.must_rewrite |= IsInTag(element, m_matcher);
-        m_hits.count += IsInProperties(element.GetMCPropertyDict(), m_matcher);
-        return;
+        m_hits.must_rewrite |= IsInTag(element, m_matchers);
+        return CountIn(element.GetMCPropertyDict());
       case Element::e_text:
         sheet.Add(element);
-        if (element.GetGState()->GetTextRenderMode() == GState::e_invisible_text) m_hidden_words.Add(element);
+        if (element.GetGState()->GetTextRenderMode() == GState::e_invisible_text) {
+          m_hidden_words.Add(element);
+          m_has_invisible_text = true;
+        }
         ++m_text_count;
         break;
       case Element::e_image:
       case Element::e_inline_image:
-        if (Rect box; m_text_count > 0 && element.GetBBox(box)) {
+        if (Rect box; element.GetBBox(box)) {
+          if (m_text_count == 0) {
+            m_early_image_area += GetArea(box);
+            break;
+          }
           if (m_hits.late_images) box.Unite(*m_hits.late_images);
           m_hits.late_images = box;
         }
@@ -217,10 +230,14 @@ private:
     ForEachNested(m_reader, element, [&](const NestedContent& nested) { Enter(nested, sheet); });
   }
 
+  void CountIn(const Obj* properties) {
+    for (const LetterMatcher& matcher : m_matchers)
+      if (IsInProperties(properties, {&matcher, 1})) m_hits.Count(matcher, 1);
+  }
+
   void BeginSequence(const Obj* properties, SearchedSheet& sheet) {
-    const bool is_told = IsInTextOf(properties, m_matcher);
-    m_hits.count += is_told || IsInProperties(properties, m_matcher);
-    Sequence& sequence = m_open_sequences.emplace_back(Sequence{is_told, {}});
+    CountIn(properties);
+    Sequence& sequence = m_open_sequences.emplace_back(Sequence{IsInTextOf(properties, m_matchers), {}});
     if (!properties || !properties->IsDict()) return;
     if (const Obj* const text = StructureTexts::FindText(*properties)) {
       sheet.BeginActualText(SearchedSheet::e_content, SDF::GetText(text));
@@ -275,7 +292,7 @@ private:
     if (m_text_count == text_count) m_plain_glyphs.insert(procedure);
   }
 
-  const LetterMatcher& m_matcher;
+  const LetterMatchers m_matchers;
   StreamSet& m_drawn;
   const bool m_skips_damage;
   ElementReader m_reader;
@@ -284,6 +301,9 @@ private:
   // Whether what fails now is a loss of text.
   bool m_must_fail = false;
   std::size_t m_text_count = 0;
+  bool m_has_invisible_text = false;
+  // Of the images before any text.
+  double m_early_image_area = 0;
   HiddenWords m_hidden_words;
   std::optional<SearchedSheet> m_glyph_texts;
   // The procedures without text, which are nearly all.
@@ -319,8 +339,7 @@ void FitRegionsToScan(const Page& page, ContentHits& hits) {
 
 }  // namespace
 
-bool IsInResourceNames(const Obj* resources, const LetterMatcher& matcher) {
-  if (matcher.GetLength() < s_least_length) return false;
+bool IsInResourceNames(const Obj* resources, LetterMatchers matchers) {
   std::string names;
   for (const SDF::StdName category : s_resource_categories) {
     const Obj* const dict = FindResourceCategory(resources, category);
@@ -328,39 +347,39 @@ bool IsInResourceNames(const Obj* resources, const LetterMatcher& matcher) {
     for (auto entry = dict->DictBegin(); entry != dict->DictEnd(); ++entry)
       (names += entry.Key().GetName()) += s_end;
   }
-  return matcher.IsIn(UString(names, UString::e_winansi).Units());
+  return IsAnyIn(UString(names, UString::e_winansi).Units(), matchers, s_least_length);
 }
 
-bool IsInTag(const Element& content, const LetterMatcher& matcher) {
+bool IsInTag(const Element& content, LetterMatchers matchers) {
   const Obj* const tag = content.GetMCTag();
-  return matcher.GetLength() >= s_least_length && tag && tag->IsName() &&
-         !SDF::StdNameTable::Find(tag->GetName()) &&
-         matcher.IsIn(UString(ToValidUTF8(tag->GetName()), UString::e_utf8).Units());
+  return tag && tag->IsName() && !SDF::StdNameTable::Find(tag->GetName()) &&
+         IsAnyIn(UString(ToValidUTF8(tag->GetName()), UString::e_utf8).Units(), matchers, s_least_length);
 }
 
-ContentHits SearchPage(const Page& page, const StructureTexts& structure, const LetterMatcher& matcher,
+ContentHits SearchPage(const Page& page, const StructureTexts& structure, LetterMatchers matchers,
                        StreamSet& drawn) {
-  ContentSearch search(matcher, drawn);
+  ContentSearch search(matchers, drawn);
   search.SetStructure(structure, *page.GetSDFObj());
   search.SearchCode(page.GetSDFObj()->FindObj(SDF::e_Contents));
   search.SearchNames(FindResources(*page.GetSDFObj()));
   BeginWithAllText(search.GetReader(), page);
   ContentHits hits = search.Run();
+  hits.is_picture = search.IsPicture(page);
   FitRegionsToScan(page, hits);
   return hits;
 }
 
-ContentHits SearchStream(Obj& stream, const Obj* page, const LetterMatcher& matcher, StreamSet& drawn) {
-  ContentSearch search(matcher, drawn);
+ContentHits SearchStream(Obj& stream, const Obj* page, LetterMatchers matchers, StreamSet& drawn) {
+  ContentSearch search(matchers, drawn);
   search.SearchCode(&stream);
   search.SearchNames(stream.FindObj(SDF::e_Resources));
   search.GetReader().Begin(&stream, page ? FindResources(*page) : nullptr);
   return search.Run();
 }
 
-bool IsInUnseen(Obj& content, Obj* resources, const LetterMatcher& matcher) {
+bool IsInUnseen(Obj& content, Obj* resources, LetterMatchers matchers) {
   StreamSet drawn;
-  ContentSearch search(matcher, drawn, /*skips_damage=*/true);
+  ContentSearch search(matchers, drawn, /*skips_damage=*/true);
   const bool has_begun = SDF::SkipDamage([&] {
     content.IsStream() ? search.GetReader().Begin(&content, resources)
                        : search.GetReader().Begin(Page(&content));
@@ -394,12 +413,12 @@ Element* NextWithAllText(ElementReader& reader, bool& is_damaged) {
   return nullptr;
 }
 
-bool IsInProperties(const Obj* properties, const LetterMatcher& matcher) {
-  if (IsInTextOf(properties, matcher)) return true;
+bool IsInProperties(const Obj* properties, LetterMatchers matchers) {
+  if (IsInTextOf(properties, matchers)) return true;
   // Named ones are objects of the document.
   if (!properties || !properties->IsDict() || properties->GetDoc()) return false;
   for (auto entry = properties->DictBegin(); entry != properties->DictEnd(); ++entry)
-    if (matcher.IsIn(SDF::GetText(entry.Value()).Units())) return true;
+    if (IsAnyIn(SDF::GetText(entry.Value()).Units(), matchers)) return true;
   return false;
 }
 

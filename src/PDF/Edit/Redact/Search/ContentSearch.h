@@ -17,13 +17,12 @@ using StreamSet = std::unordered_set<const SDF::Obj*>;
 
 // Both look into forms, patterns, soft masks and the glyphs of Type 3 fonts, whatever clips them, and add
 // these to `drawn`. They throw for text that can't be read, and for content that is too much to search.
-ContentHits SearchPage(const Page& page, const StructureTexts& structure, const LetterMatcher& matcher,
+ContentHits SearchPage(const Page& page, const StructureTexts& structure, LetterMatchers matchers,
                        StreamSet& drawn);
 // Without resources of its own the stream has those of the page, which may be null.
-ContentHits SearchStream(SDF::Obj& stream, const SDF::Obj* page, const LetterMatcher& matcher,
-                         StreamSet& drawn);
+ContentHits SearchStream(SDF::Obj& stream, const SDF::Obj* page, LetterMatchers matchers, StreamSet& drawn);
 // For a page or a stream that nobody sees: what is damaged is passed over. The resources may be null.
-bool IsInUnseen(SDF::Obj& content, SDF::Obj* resources, const LetterMatcher& matcher);
+bool IsInUnseen(SDF::Obj& content, SDF::Obj* resources, LetterMatchers matchers);
 
 // Has the reader begin with the page. Throws for one whose contents are something else.
 void BeginWithAllText(ElementReader& reader, const Page& page);
@@ -32,11 +31,11 @@ void BeginWithAllText(ElementReader& reader, const Page& page);
 // or a colour that the file doesn't have is no such damage.
 Element* NextWithAllText(ElementReader& reader, bool& is_damaged);
 
-// Whether the text is in a name that content has for a font, an image and so on. Takes null.
-bool IsInResourceNames(const SDF::Obj* resources, const LetterMatcher& matcher);
+// Whether a text is in a name that content has for a font, an image and so on. Takes null.
+bool IsInResourceNames(const SDF::Obj* resources, LetterMatchers matchers);
 // The same for the name of marked content, but for those of the standard.
-bool IsInTag(const Element& content, const LetterMatcher& matcher);
+bool IsInTag(const Element& content, LetterMatchers matchers);
 // Whether a dictionary says something of content: /ActualText and the like.
-bool IsInProperties(const SDF::Obj* properties, const LetterMatcher& matcher);
+bool IsInProperties(const SDF::Obj* properties, LetterMatchers matchers);
 
 }  // namespace flx::PDF

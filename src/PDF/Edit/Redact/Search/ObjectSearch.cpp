@@ -102,12 +102,19 @@ UString DecodeText(const std::string& bytes) {
   }
 }
 
+// Compressed data soon have control characters.
+bool IsPlainText(std::string_view bytes) {
+  return bytes.starts_with("\xFE\xFF") || bytes.starts_with("\xFF\xFE") ||
+         std::none_of(bytes.begin(), bytes.end(),
+                      [](char c) { return (c >= 0 && c < '\t') || (c > '\r' && c < ' '); });
+}
+
 // --- The search
 
 class ObjectSearch {
 public:
-  ObjectSearch(const PDFDoc& doc, const LetterMatcher& matcher, StreamSet drawn)
-      : m_doc(doc), m_matcher(matcher), m_drawn(std::move(drawn)) {
+  ObjectSearch(const PDFDoc& doc, LetterMatchers matchers, StreamSet drawn)
+      : m_doc(doc), m_matchers(matchers), m_drawn(std::move(drawn)) {
     for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page)
       if (page->IsValid()) m_pages.insert(page->GetSDFObj()->GetDirect());
   }
@@ -186,9 +193,9 @@ private:
   // Fonts, inks, glyphs and styles have some, which other objects refer to.
   void SearchOtherNames() {
     constexpr std::size_t least_length = 3;
-    if (m_matcher.GetLength() < least_length) return;
-    const auto found = std::find_if(m_names.begin(), m_names.end(),
-                                    [this](const std::string& name) { return IsInName(name.c_str()); });
+    const auto found = std::find_if(m_names.begin(), m_names.end(), [this](const std::string& name) {
+      return IsInName(name.c_str(), least_length);
+    });
     if (found != m_names.end()) m_hits.others.insert("names such as /" + *found);
   }
 
@@ -256,12 +263,16 @@ private:
 
   void SearchAttachment(const Obj& spec, const Obj& files) {
     const UString name = SDF::GetText(spec.FindObj(spec.FindObj("UF") ? "UF" : "F"));
-    bool has_hit = false;
+    bool has_hit = false, is_plain = true;
     for (const char* const key : {"F", "UF", "Desc"}) has_hit |= IsInText(spec.FindObj(key));
     for (auto entry = files.DictBegin(); !has_hit && entry != files.DictEnd(); ++entry) {
-      if (entry.Value()->IsStream()) has_hit = IsInData(*entry.Value());
+      if (!entry.Value()->IsStream()) continue;
+      const std::string bytes = ReadStream(*entry.Value());
+      has_hit = IsAnyIn(DecodeText(bytes).Units(), m_matchers);
+      is_plain &= IsPlainText(bytes);
     }
     if (has_hit) m_hits.others.insert("the attachment " + name.ConvertToAscii());
+    if (!has_hit && !is_plain) m_hits.unread_attachments.insert(name.ConvertToAscii());
   }
 
   // --- What pages don't show
@@ -278,7 +289,7 @@ private:
 
   void SearchUnseen() {
     for (const auto& [content, resources] : m_contents) {
-      if (!m_drawn.contains(content->GetDirect()) && IsInUnseen(*content, resources, m_matcher))
+      if (!m_drawn.contains(content->GetDirect()) && IsInUnseen(*content, resources, m_matchers))
         m_hits.unseen.push_back(content);
     }
   }
@@ -392,8 +403,9 @@ private:
   std::u16string GetLettersBeforeHit(const Obj& value) const {
     const std::u16string text = acroforms::GetValueText(&value, s_max_text).Units();
     std::size_t start = text.size();
-    for (const LetterMatcher::Hit& hit : m_matcher.Find(text))
-      start = std::min<std::size_t>(start, hit.front());
+    for (const LetterMatcher& matcher : m_matchers)
+      for (const LetterMatcher::Hit& hit : matcher.Find(text))
+        start = std::min<std::size_t>(start, hit.front());
     return WithoutBlanks(text.substr(0, start));
   }
   static std::u16string WithoutBlanks(std::u16string text) {
@@ -452,7 +464,7 @@ private:
     if (value.IsNumber() && kind == e_answer) {
       const double number = value.GetNumber();
       const std::string texts = Filters::NumberToText(number) + '\n' + Filters::NumberToPreciseText(number);
-      return add_if(m_matcher.IsIn(DecodeText(texts).Units()), text_kind);
+      return add_if(IsAnyIn(DecodeText(texts).Units(), m_matchers), text_kind);
     }
     if (!value.IsContainer() || depth > max_depth || !m_seen.insert(value.GetDirect()).second) return;
     if (value.IsStream()) {
@@ -481,7 +493,7 @@ private:
   }
 
   bool IsInAppearance(Obj& stream) {
-    ContentHits hits = SearchStream(stream, mp_page, m_matcher, m_drawn);
+    ContentHits hits = SearchStream(stream, mp_page, m_matchers, m_drawn);
     FLX_CHECK(!hits.is_cut, "The data of an annotation or a field are damaged, and so can't be searched");
     m_drawn_letters[stream.GetDirect()] = WithoutBlanks(hits.text.in_layout.units);
     const bool has_hit = hits.count > 0 || (hits.must_rewrite && IsInData(stream));
@@ -507,29 +519,32 @@ private:
     const std::string_view bytes(reinterpret_cast<const char*>(value->GetBuffer()), value->Size());
     const bool has_codes = bytes.find('%') != bytes.npos;
     const bool has_hit = IsInUnits(SDF::GetText(value).Units(), is_markup) || IsBehindZeros(bytes) ||
-                         (has_codes && m_matcher.IsIn(DecodeText(ReplacePercentCodes(bytes)).Units()));
+                         (has_codes && IsAnyIn(DecodeText(ReplacePercentCodes(bytes)).Units(), m_matchers));
     if (has_hit) m_named.insert(value->GetDirect());
     return has_hit;
   }
-  bool IsInData(const Obj& stream) const { return m_matcher.IsIn(DecodeText(ReadStream(stream)).Units()); }
+  bool IsInData(const Obj& stream) const {
+    return IsAnyIn(DecodeText(ReadStream(stream)).Units(), m_matchers);
+  }
   bool IsInUnits(std::u16string_view text, bool is_markup = false) const {
-    return (!is_markup && m_matcher.IsIn(text)) ||
-           ((is_markup || text.find_first_of(u"<&") != text.npos) && m_matcher.IsIn(RemoveMarkup(text)));
+    return (!is_markup && IsAnyIn(text, m_matchers)) ||
+           ((is_markup || text.find_first_of(u"<&") != text.npos) && IsAnyIn(RemoveMarkup(text), m_matchers));
   }
   // The kit takes a zero for the end of a text. Others may go on.
   bool IsBehindZeros(std::string_view bytes) const {
     if (bytes.find('\0') == bytes.npos) return false;
     std::string others(bytes);
     std::erase(others, '\0');
-    return m_matcher.IsIn(UString(others, UString::e_winansi).Units());
+    return IsAnyIn(UString(others, UString::e_winansi).Units(), m_matchers);
   }
   // The usual names of a button's states tell nothing.
-  bool IsInName(const char* name) const {
+  bool IsInName(const char* name, std::size_t least_length = 0) const {
     const std::string_view known = name;
-    return known != "Off" && known != "On" && known != "Yes" && m_matcher.IsIn(DecodeText(name).Units());
+    return known != "Off" && known != "On" && known != "Yes" &&
+           IsAnyIn(DecodeText(name).Units(), m_matchers, least_length);
   }
   bool IsInMarkup(const std::string& xml) const {
-    return m_matcher.IsIn(RemoveMarkup(DecodeText(xml).Units()));
+    return IsAnyIn(RemoveMarkup(DecodeText(xml).Units()), m_matchers);
   }
 
   // A form in XML comes in one stream or in several.
@@ -563,7 +578,7 @@ private:
   }
 
   const PDFDoc& m_doc;
-  const LetterMatcher& m_matcher;
+  const LetterMatchers m_matchers;
   ObjectHits m_hits;
   // By their dictionaries.
   StreamSet m_pages;
@@ -592,8 +607,8 @@ private:
 
 }  // namespace
 
-ObjectHits SearchObjects(const PDFDoc& doc, const LetterMatcher& matcher, StreamSet drawn) {
-  return ObjectSearch(doc, matcher, std::move(drawn)).Run();
+ObjectHits SearchObjects(const PDFDoc& doc, LetterMatchers matchers, StreamSet drawn) {
+  return ObjectSearch(doc, matchers, std::move(drawn)).Run();
 }
 
 }  // namespace flx::PDF

@@ -44,6 +44,8 @@ struct HolderHit {
 // What a document says outside the content of its pages. Everything that a save would write is searched, so a
 // comment that is on no page any more counts too.
 struct ObjectHits {
+  bool IsEmpty() const { return annotations.empty() && entries.empty() && unseen.empty(); }
+
   // Annotations and fields, none of which belongs to another one here.
   std::vector<SDF::Obj*> annotations;
   // The same with all parts.
@@ -55,9 +57,11 @@ struct ObjectHits {
   std::vector<SDF::Obj*> unseen;
   // What redaction doesn't reach, by its name.
   std::set<std::string> others;
+  // Attachments that aren't plain text, by their names. Only what they say openly was searched.
+  std::set<std::string> unread_attachments;
 };
 
 // Takes what the pages draw.
-ObjectHits SearchObjects(const PDFDoc& doc, const LetterMatcher& matcher, StreamSet drawn);
+ObjectHits SearchObjects(const PDFDoc& doc, LetterMatchers matchers, StreamSet drawn);
 
 }  // namespace flx::PDF

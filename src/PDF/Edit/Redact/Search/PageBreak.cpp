@@ -255,7 +255,8 @@ DividedHits FindOverPageBreak(const SearchedText& page, const SearchedText& next
   DividedHits hits;
   std::set<std::uint32_t> found;
   const auto search = [&](const OrderedText& first, const OrderedText& second) {
-    const ReadPage pages[] = {{*page.text, first, page.known}, {*next_page.text, second, next_page.known}};
+    const ReadPage pages[] = {{*page.text, first, page.known.at(&matcher)},
+                              {*next_page.text, second, next_page.known.at(&matcher)}};
     PageBreak(pages[0], pages[1], matcher, hits, found).Search();
   };
   search(page.in_layout, next_page.in_layout);

@@ -477,32 +477,17 @@ LetterMatcher::Hit OrderedText::ToSources(const LetterMatcher::Hit& hit) const {
   return {characters.begin(), characters.end()};
 }
 
-SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hits) {
+SearchedText SearchedSheet::Search(LetterMatchers matchers, ContentHits& hits) {
   const auto text = std::make_shared<TextExtractorData>();
   m_engine.FillStore(*text);
   const ContentIndex index(text, 0);
   const std::span<const std::uint32_t> order = index.FindChars(0, TextExtractorData::s_inserted_line_end);
   const LineBreaks line_breaks(*text, order);
+  // Nearly all hits are found as the layout has the text. But there are pages that it misleads, and one order
+  // after the other is tried on those.
   OrderedText in_layout{GetReadableText(*text), GetDistances(*text, line_breaks), {}};
   in_layout.sources.resize(in_layout.units.size());
   std::iota(in_layout.sources.begin(), in_layout.sources.end(), 0);
-  std::set<std::uint32_t> known;
-  HitPlaces places;
-  const auto add = [&](const LetterMatcher::Hit& hit) {
-    std::vector<Rect> regions;
-    AddRegions(*text, hit, regions);
-    if (LiesAcrossText(*text, hit, regions)) {
-      for (const std::uint32_t index : hit)
-        if (!IsSeparator(*text, index)) hits.letters.push_back(text->GetCharQuad(index));
-    } else {
-      hits.regions.insert(hits.regions.end(), regions.begin(), regions.end());
-    }
-    hits.count += places.Add(text->GetCharQuad(hit.front()));
-    known.insert(hit.begin(), hit.end());
-  };
-  // Nearly all hits are found as the layout has the text. But there are pages that it misleads, and one order
-  // after the other is tried on those.
-  for (const LetterMatcher::Hit& hit : in_layout.Find(matcher)) add(hit);
   // That of the content: for lines that stand close or run from the top, and for letters on a curve or in
   // boxes, which the layout takes for lines of their own.
   OrderedText in_content = Order(*text, line_breaks, in_layout.units, order, /*has_lines=*/true);
@@ -516,35 +501,55 @@ SearchedText SearchedSheet::Search(const LetterMatcher& matcher, ContentHits& hi
             /*has_lines=*/true);
   // Column by column, where the layout has taken a row of cells for one line.
   const OrderedText in_columns = line_breaks.ReadColumns(in_layout);
-  for (const OrderedText* const ordered : {&std::as_const(in_content), &in_place, &from_right, &in_columns}) {
-    for (const LetterMatcher::Hit& hit : ordered->Find(matcher)) {
-      const auto is_known = [&](std::uint32_t character) { return known.contains(character); };
-      if (!(matcher.IsExpression() ? std::any_of(hit.begin(), hit.end(), is_known)
-                                   : std::all_of(hit.begin(), hit.end(), is_known)))
-        add(hit);
+
+  std::map<const LetterMatcher*, std::set<std::uint32_t>> known_characters;
+  for (const LetterMatcher& matcher : matchers) {
+    std::set<std::uint32_t>& known = known_characters[&matcher];
+    HitPlaces places;
+    const auto add = [&](const LetterMatcher::Hit& hit) {
+      std::vector<Rect> regions;
+      AddRegions(*text, hit, regions);
+      if (LiesAcrossText(*text, hit, regions)) {
+        for (const std::uint32_t index : hit)
+          if (!IsSeparator(*text, index)) hits.letters.push_back(text->GetCharQuad(index));
+      } else {
+        hits.regions.insert(hits.regions.end(), regions.begin(), regions.end());
+      }
+      hits.Count(matcher, places.Add(text->GetCharQuad(hit.front())));
+      known.insert(hit.begin(), hit.end());
+    };
+    for (const LetterMatcher::Hit& hit : in_layout.Find(matcher)) add(hit);
+    for (const OrderedText* const ordered :
+         {&std::as_const(in_content), &in_place, &from_right, &in_columns}) {
+      for (const LetterMatcher::Hit& hit : ordered->Find(matcher)) {
+        const auto is_known = [&](std::uint32_t character) { return known.contains(character); };
+        if (!(matcher.IsExpression() ? std::any_of(hit.begin(), hit.end(), is_known)
+                                     : std::all_of(hit.begin(), hit.end(), is_known)))
+          add(hit);
+      }
     }
-  }
-  for (const ActualTexts& actual_texts : m_actual_texts) {
-    if (actual_texts.IsEmpty()) continue;
-    for (const ActualTexts::Hit& hit : actual_texts.Find(index, in_layout.distances, known, matcher)) {
-      AddRegions(*text, hit.glyphs, hits.regions);
-      hits.regions.insert(hits.regions.end(), hit.pictures.begin(), hit.pictures.end());
-      hits.count += hit.glyphs.empty() || places.Add(text->GetCharQuad(hit.glyphs.front()));
+    for (const ActualTexts& actual_texts : m_actual_texts) {
+      if (actual_texts.IsEmpty()) continue;
+      for (const ActualTexts::Hit& hit : actual_texts.Find(index, in_layout.distances, known, matcher)) {
+        AddRegions(*text, hit.glyphs, hits.regions);
+        hits.regions.insert(hits.regions.end(), hit.pictures.begin(), hit.pictures.end());
+        hits.Count(matcher, hit.glyphs.empty() || places.Add(text->GetCharQuad(hit.glyphs.front())));
+      }
     }
+    SearchLoose(m_flat, matcher, hits);
+    SearchLoose(m_shown, matcher, hits);
+    // By chance, codes have any short text.
+    constexpr std::size_t least_length = 3;
+    if (matcher.GetLength() >= least_length) SearchLoose(m_codes, matcher, hits);
   }
-  SearchLoose(m_flat, matcher, hits);
-  SearchLoose(m_shown, matcher, hits);
-  // By chance, codes have any short text.
-  constexpr std::size_t least_length = 3;
-  if (matcher.GetLength() >= least_length) SearchLoose(m_codes, matcher, hits);
-  return {text, std::move(in_layout), std::move(in_content), std::move(known)};
+  return {text, std::move(in_layout), std::move(in_content), std::move(known_characters)};
 }
 
 void SearchedSheet::SearchLoose(const LooseText& text, const LetterMatcher& matcher, ContentHits& hits) {
   for (const LetterMatcher::Hit& hit : matcher.Find(text.units)) {
     const Point start = GetQuadCenter(text.quads[hit.front()]);
-    hits.count += std::none_of(hits.regions.begin(), hits.regions.end(),
-                               [&](const Rect& region) { return region.Contains(start.x, start.y); });
+    hits.Count(matcher, std::none_of(hits.regions.begin(), hits.regions.end(),
+                                     [&](const Rect& region) { return region.Contains(start.x, start.y); }));
     for (const std::uint32_t index : hit) AddRegion(text.quads[index], hits.regions);
   }
 }

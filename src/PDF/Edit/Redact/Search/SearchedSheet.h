@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -34,13 +35,20 @@ struct SearchedText {
   std::shared_ptr<const TextExtractorData> text;
   // The second one is empty where it is the same.
   OrderedText in_layout, in_content;
-  // The indexes of the characters that belong to hits.
-  std::set<std::uint32_t> known;
+  // For each text that was sought, the indexes of the characters that belong to its hits.
+  std::map<const LetterMatcher*, std::set<std::uint32_t>> known;
 };
 
 // What content shows, hides or says of itself, on a page or in a stream.
 struct ContentHits {
+  void Count(const LetterMatcher& text, std::size_t number) {
+    count += number;
+    found.insert(&text);
+  }
+
+  // Of all texts, and those that have any.
   std::size_t count = 0;
+  std::set<const LetterMatcher*> found;
   // Where the hits lie, in the space of the content. The pieces of a hit are about as large as its glyphs
   // where it is slanted.
   std::vector<Rect> regions;
@@ -53,6 +61,8 @@ struct ContentHits {
   bool is_cut = false;
   // The box around the images that were drawn after some text.
   std::optional<Rect> late_images;
+  // Whether images take most of the page, and no unseen text says what they show.
+  bool is_picture = false;
   // Of the page itself, without that of patterns and glyphs.
   SearchedText text;
 };
@@ -75,7 +85,7 @@ public:
   void EndActualText(Teller teller) { m_actual_texts[teller].End(m_position.Get()); }
 
   // Once, after the last text.
-  SearchedText Search(const LetterMatcher& matcher, ContentHits& hits);
+  SearchedText Search(LetterMatchers matchers, ContentHits& hits);
 
 private:
   // Texts that no layout takes, in the order of the content, and where each character lies.

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <set>
 #include <string_view>
@@ -797,6 +798,59 @@ TEST(RedactText, ReadsMarkupAsItIsShown) {
   }
 }
 
+TEST(RedactText, LooksForAllTextsBeforeAnyGoes) {
+  const struct {
+    const char* name;
+    std::string text, rest;
+    std::vector<std::string> patterns;
+    std::size_t hit_count = 2;
+    std::vector<UString> missing = {};
+  } cases[] = {
+      {"one is part of the other", "a Ann Quillon b", "a b", {"Ann", "Ann Quillon"}},
+      {"they overlap", "a Ann Quillon Lane b", "a b", {"Ann Quillon", "Quillon Lane"}},
+      {"one is given twice", "a Quillon b", "a b", {"Quillon", "Quillon"}, 1},
+      {"one is missing", "a Quillon b", "a b", {"Ann", "Quillon"}, 1, {UString(u"Ann")}},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc = PagesDoc()
+                     .AddPage("BT /F 12 Tf 20 100 Td (" + c.text + ") Tj ET", "/Annots [100 0 R]")
+                     .Add(100, "<< /Type /Annot /Subtype /Text /Rect [0 0 9 9] /Contents (" + c.text + ") >>")
+                     .Open("/Resources << " + s_fonts + ">>");
+    std::vector<UString> patterns;
+    for (const std::string& pattern : c.patterns) patterns.emplace_back(pattern, UString::e_utf8);
+    const Redactor::TextResult result = Redactor::RedactTexts(doc, patterns, {});
+    EXPECT_EQ(result.m_hit_count, 2 * c.hit_count) << c.name;
+    EXPECT_EQ(result.m_missing, c.missing) << c.name;
+    std::string text = GetText(doc.GetPage(1));
+    std::replace(text.begin(), text.end(), '\n', ' ');
+    EXPECT_EQ(text, c.rest + ' ') << c.name;
+    EXPECT_THAT(SaveAndDecode(doc), HasSubstr("(a *** b)")) << c.name;
+  }
+}
+
+TEST(RedactText, TellsWhatItCannotRead) {
+  const std::string image = "/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray",
+                    scan = "q 612 0 0 792 0 0 cm /I Do Q ", stamp = "BT /F 9 Tf 9 9 Td (No. 7) Tj ET ";
+  const struct {
+    std::string content, attachment;
+    std::vector<std::string> unread;
+  } cases[] = {
+      {scan + stamp, "plain", {"the picture on page 1"}},
+      {scan + "BT 3 Tr /F 9 Tf 9 9 Td (what it says) Tj ET", "plain\r\n", {}},
+      {"q 100 0 0 100 0 0 cm /I Do Q", std::string("PK\3\4", 4), {"the attachment a.zip"}},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc = PagesDoc()
+                     .AddPage(c.content)
+                     .AddStream(100, image, "x")
+                     .AddStream(101, "/Type /EmbeddedFile", c.attachment)
+                     .Add(102, "<< /Type /Filespec /F (a.zip) /EF << /F 101 0 R >> >>")
+                     .Open("/Resources << /XObject << /I 100 0 R >> " + s_fonts + ">>",
+                           "/Names << /EmbeddedFiles << /Names [(a) 102 0 R] >> >>");
+    EXPECT_EQ(RedactQuillon(doc).m_unread, c.unread) << c.content;
+  }
+}
+
 TEST(RedactText, TellsWhereTheTextStillIs) {
   const struct {
     const char *catalog, *place;
@@ -812,7 +866,9 @@ TEST(RedactText, TellsWhereTheTextStillIs) {
   };
   for (const auto& c : cases) {
     PDFDoc doc = PagesDoc().AddPage("").AddStream(100, "", "a Quillon b").Open("", c.catalog);
-    EXPECT_THAT(RedactQuillon(doc).m_others, ElementsAre(c.place)) << c.catalog;
+    EXPECT_THAT(RedactQuillon(doc).m_others,
+                ElementsAre(testing::Pair(c.place, ElementsAre(UString(u"Quillon")))))
+        << c.catalog;
   }
 }
 
