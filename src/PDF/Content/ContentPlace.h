@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 
+#include "Common/Geometry/Geometry.h"
 #include "Common/Geometry/Matrix2D.h"
 
 namespace flx::PDF {
@@ -13,6 +14,16 @@ struct ContentPlace {
   std::uint64_t element = 0;
   // What the transforms up to the element have come to, without and with its own.
   Common::Matrix2D before, after;
+};
+
+// The same for text, which the points place in the space of its matrix.
+struct TextPlace {
+  Common::Matrix2D matrix;
+  // What the element goes on from: a string from the end of the one before it, a new line from the start of
+  // the old one.
+  Common::Point start;
+  // Where it leaves the line and the pen.
+  Common::Point line, end;
 };
 
 }  // namespace flx::PDF

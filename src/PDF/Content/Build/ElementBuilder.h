@@ -41,7 +41,7 @@ public:
   // else the units themselves.
   Element* CreateTextRun(const UString& text, const Font& font);
   // For fonts whose codes are UTF-16 units. Those that the kit makes for any text have one code for each
-  // character above U+FFFF.
+  // character above U+FFFF, and those chosen by name also for letters that are joined, as in Hindi.
   Element* CreateUnicodeTextRun(std::u16string_view text);
   Element* CreateUnicodeTextRun(std::u16string_view text, const Font& font, double size);
   // From the start of the line before; without an offset, down by the leading.

@@ -46,6 +46,8 @@ public:
   void SetType3GlyphWidth(double wx, double wy) { m_type3_glyph_width = {wx, wy}; }
   Common::Point GetType3GlyphWidth() const { return m_type3_glyph_width; }
   ContentPlace GetPlace() const;
+  // Only for a string or a new line.
+  TextPlace GetTextPlace() const;
 
   // Both also put the defaults into the colour spaces of the current state. One that doesn't fit is ignored.
   void InstallDefaultColorSpace(ColorSpace::Type device_type, const ColorSpace& space);
@@ -187,7 +189,7 @@ private:
   struct TextState {
     Common::Matrix2D matrix;
     bool has_matrix = false;
-    Common::Point line_start, line_offset, run_start, position;
+    Common::Point old_line_start, line_start, line_offset, run_start, position;
     // In m_text_array, or m_replaced_text.
     std::span<const std::uint8_t> string;
     double adjustment = 0;

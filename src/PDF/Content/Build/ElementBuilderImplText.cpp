@@ -27,6 +27,7 @@ void ElementBuilderImpl::StartLine(Common::Point start) {
 
 void ElementBuilderImpl::MoveTextLine(double tx, double ty) {
   m_text.line_offset = {tx, ty};
+  m_text.old_line_start = m_text.line_start;
   StartLine({m_text.line_start.x + tx, m_text.line_start.y + ty});
   SetReady(e_text_new_line);
 }
@@ -37,6 +38,11 @@ void ElementBuilderImpl::MoveTextLineSetLeading(double tx, double ty) {
 }
 
 void ElementBuilderImpl::TextNewLine() { MoveTextLine(0, -GetState().GetLeading()); }
+
+TextPlace ElementBuilderImpl::GetTextPlace() const {
+  const Common::Point start = m_element_type == e_text ? m_text.run_start : m_text.old_line_start;
+  return {m_text.matrix, start, m_text.line_start, m_text.position};
+}
 
 void ElementBuilderImpl::GetNewTextLineOffset(double& dx, double& dy) const {
   dx = m_text.line_offset.x;

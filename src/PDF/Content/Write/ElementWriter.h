@@ -42,7 +42,7 @@ public:
   SDF::Obj* End();
 
   // The element's transform stays in force for what follows. Elements of a reader may be left out: the others
-  // keep their place, but for text behind other text of its line.
+  // keep their place. Only text that was built pushes on what follows in its line.
   void WriteElement(Element* element);
   // Between "q" and "Q" of its own.
   void WritePlacedElement(Element* element);

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "Common/Geometry/PointMath.h"
 #include "PDF/Content/Build/ElementBuilderImpl.h"
 #include "PDF/Content/ShadowElement.h"
 #include "PDF/Content/Write/ResourceNamer.h"
@@ -13,6 +14,7 @@
 namespace flx::PDF {
 
 using Common::Matrix2D;
+using Common::Point;
 
 namespace {
 
@@ -35,12 +37,11 @@ bool IsSameObj(SDF::Obj* wanted, const SDF::Obj* written) {
   return written == wanted || written == wanted->GetDirect() || written == SDF::GetReference(wanted);
 }
 
-// As the element was read, whatever was set in a snapshot.
-ContentPlace GetPlace(const Element& element) {
+// The element as it was read, whatever was set in a snapshot. Null for one that was built.
+const ElementBuilderImpl* FindRead(const Element& element) {
   if (const auto* const snapshot = dynamic_cast<const ShadowElement*>(&element))
-    return GetPlace(snapshot->GetSource());
-  const auto* const read = dynamic_cast<const ElementBuilderImpl*>(&element);
-  return read ? read->GetPlace() : ContentPlace();
+    return FindRead(snapshot->GetSource());
+  return element.GetContainerObj() ? dynamic_cast<const ElementBuilderImpl*>(&element) : nullptr;
 }
 
 bool IsUncolored(const PatternColor& pattern) {
@@ -79,6 +80,7 @@ void GStateWriter::Begin(bool inherits_state, const SDF::Obj* existing_stream) {
 void GStateWriter::Clear() {
   m_written.Clear();
   m_places.clear();
+  m_text = {};
   m_ext_gstates.clear();
 }
 
@@ -139,11 +141,15 @@ bool GStateWriter::IsAllWritten() const {
          (!m_inherits_state || written.GetSetAttributes().ContainsAll(wanted->GetSetAttributes()));
 }
 
-// The element's transform, behind those of elements that were left out.
+// The element's transform, behind those of elements that were left out. Say the first image is left out of
+//   2 0 0 2 0 0 cm /A Do 1 0 0 1 5 0 cm /B Do
+// Then nothing is in force where the second counts on a scale of 2, so it gets both at once:
+//   2 0 0 2 10 0 cm /B Do
 Matrix2D GStateWriter::TakeTransform(const Element& element) {
   const Matrix2D& transform = mp_wanted->GetTransform();
-  const ContentPlace place = GetPlace(element);
-  if (m_ignores_places || place.reading == 0) return transform;
+  const ElementBuilderImpl* const read = FindRead(element);
+  if (m_ignores_places || !read) return transform;
+  const ContentPlace place = read->GetPlace();
   const auto written = std::find_if(m_places.rbegin(), m_places.rend(), [&](const WrittenPlace& other) {
     return other.place.reading == place.reading;
   });
@@ -158,7 +164,6 @@ Matrix2D GStateWriter::TakeTransform(const Element& element) {
 }
 
 void GStateWriter::NotePlace(const ContentPlace& place) {
-  if (place.reading == 0) return;
   const std::size_t level = m_written.Size();
   for (auto other = m_places.rbegin(); other != m_places.rend() && other->level == level; ++other) {
     if (other->place.reading == place.reading) {
@@ -173,9 +178,33 @@ void GStateWriter::WriteTransform(const Matrix2D& transform) {
   if (transform != Matrix2D()) m_output.WriteOperator(transform, "cm");
 }
 
+// The same for text, whose "Tm" goes with it when it is left out. Without its first string,
+//   1 0 0 1 40 90 Tm (First) Tj 0 -25 Td (Second) Tj
+// is written as
+//   1 0 0 1 40 90 Tm 0 -25 Td (Second) Tj
 void GStateWriter::WriteTextMatrix(const Element& element) {
-  const bool is_text = element.GetType() == Element::e_text || element.GetType() == Element::e_text_new_line;
-  if (is_text && element.HasTextMatrix()) m_output.WriteOperator(element.GetTextMatrix(), "Tm");
+  const Element::Type type = element.GetType();
+  if (type == Element::e_text_begin) m_text = {};
+  if (type != Element::e_text && type != Element::e_text_new_line) return;
+  const bool has_matrix = element.HasTextMatrix();
+  if (has_matrix) m_output.WriteOperator(element.GetTextMatrix(), "Tm");
+  if (m_ignores_places) return;
+
+  const ElementBuilderImpl* const read = FindRead(element);
+  if (!read) {
+    if (has_matrix) m_text = {element.GetTextMatrix()};
+    return m_text.pen.reset();
+  }
+  const TextPlace place = read->GetTextPlace();
+  const bool is_string = type == Element::e_text;
+  const Point start = is_string ? m_text.pen.value_or(place.start) : m_text.line;
+  if (has_matrix || !is_string) m_text.line = place.line;
+  if (!has_matrix && (place.matrix != m_text.matrix || place.start != start)) {
+    m_output.WriteOperator(place.matrix * Matrix2D(1, 0, 0, 1, place.start.x, place.start.y), "Tm");
+    if (is_string) m_text.line = place.start;
+  }
+  m_text.matrix = place.matrix;
+  m_text.pen = place.end;
 }
 
 bool GStateWriter::MustWrite(GState::Attribute attribute, bool differs) const {

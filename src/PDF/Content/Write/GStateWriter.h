@@ -45,6 +45,7 @@ private:
   void NotePlace(const ContentPlace& place);
   void WriteTransform(const Common::Matrix2D& transform);
   void WriteTextMatrix(const Element& element);
+  void WriteTextPlace(const Element& element, const TextPlace& place);
   bool MustWrite(GState::Attribute attribute, bool differs) const;
   // The element's value if it must be written; from then on it counts as written.
   template <class Value>
@@ -78,6 +79,14 @@ private:
     ContentPlace place;
   };
   std::vector<WrittenPlace> m_places;
+  // Where the text that is written has left the line and the pen, as its content has it. The pen isn't known
+  // behind text that an app put in.
+  struct WrittenText {
+    Common::Matrix2D matrix;
+    Common::Point line = {};
+    std::optional<Common::Point> pen = Common::Point();
+  };
+  WrittenText m_text;
   bool m_ignores_places = false;
   bool m_inherits_state = false;
   const SDF::Obj* mp_existing_stream = nullptr;

@@ -140,6 +140,44 @@ TEST(ElementWriter, LeavesOutNoTransformWithItsElement) {
   }
 }
 
+// Each element is written (w), left out (-), or gives way to a string of the app's own (b). A letter is 6
+// wide.
+TEST(ElementWriter, TextKeepsItsPlaceWhenOtherTextIsLeftOut) {
+  const struct {
+    const char *content, *choices, *written;
+  } cases[] = {
+      {"1 0 0 1 40 90 Tm (First) Tj 0 -25 Td (Second) Tj 0 -25 Td (Third) Tj", "-wwww",
+       "1 0 0 1 40 90 Tm|0 -25 Td|(Second) Tj|0 -25 Td|(Third) Tj|"},
+      {"1 0 0 1 40 90 Tm (First) Tj 0 -25 Td (Second) Tj 0 -25 Td (Third) Tj", "w--ww",
+       "1 0 0 1 40 90 Tm|(First) Tj|1 0 0 1 40 65 Tm|0 -25 Td|(Third) Tj|"},
+      {"2 0 0 2 0 0 Tm 12 TL (A)' (B)' (C)'", "w---ww",
+       "2 0 0 2 0 0 Tm|12 TL|T*|2 0 0 2 0 -48 Tm|T*|(C) Tj|"},
+      {"[(A) -500 (B) 100 (C)] TJ (D) Tj 0 -25 Td (E) Tj", "w-wwww",
+       "(A) Tj|1 0 0 1 17 0 Tm|[100(CD)] TJ|1 0 0 1 0 0 Tm|0 -25 Td|(E) Tj|"},
+      {"1 0 0 1 40 90 Tm (A) Tj ET BT (B) Tj", "-www", "ET|BT|(B) Tj|"},
+      {"1 0 0 1 40 90 Tm (A) Tj (B) Tj 0 -25 Td (C) Tj", "bwww",
+       "1 0 0 1 40 90 Tm|(newB) Tj|0 -25 Td|(C) Tj|"},
+      {"(A) Tj (B) Tj (C) Tj", "wbw", "(AnewC) Tj|"},
+  };
+  for (const auto& c : cases) {
+    const PDFDoc doc = MakePage("/A 10 Tf BT " + std::string(c.content));
+    ElementReader reader;
+    ElementBuilder builder;
+    ElementWriter writer;
+    reader.Begin(doc.GetPage(1));
+    writer.Begin(doc.GetPage(1), ElementWriter::e_replace, false);
+    writer.WriteElement(reader.Next());
+    for (const char* choice = c.choices; Element* const element = reader.Next(); ++choice) {
+      if (*choice == 'w') writer.WriteElement(element);
+      if (*choice != 'b') continue;
+      Element* const own = builder.CreateTextRun("new", element->GetGState()->GetFont(), 10);
+      if (element->HasTextMatrix()) own->SetTextMatrix(element->GetTextMatrix());
+      writer.WriteElement(own);
+    }
+    EXPECT_EQ(GetContentText(writer.End()), std::string("/F0 10 Tf|BT|") + c.written) << c.content;
+  }
+}
+
 TEST(ElementWriter, CollectsParametersInOneDictionary) {
   const PDFDoc doc = MakePage("q /Mix gs n Q n");
   RewritePage(doc.GetPage(1));

@@ -45,8 +45,8 @@ public:
   // text was written.
   virtual void WriteString(const String& str) = 0;
   // What it sets in the graphics state stays in force for the next ones, also its place and size. Elements of
-  // a reader may be left out: the others keep their place, but for text behind other text of its line. Fails
-  // for an element whose fonts, images or other resources belong to another document.
+  // a reader may be left out: the others keep their place. Only text that was built pushes on what follows in
+  // its line. Fails for an element whose fonts, images or other resources belong to another document.
   virtual void WriteElement(const Ref<Element>& element) = 0;
   // With a graphics state of its own, so that the next ones are not affected.
   virtual void WritePlacedElement(const Ref<Element>& element) = 0;
