@@ -12,6 +12,7 @@
 #include "FDF/FormData.h"
 #include "FDF/XFDF/XFDFValues.h"
 #include "PDF/Forms/FieldAppearance.h"
+#include "PDF/Forms/FormOperations.h"
 #include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/PDFDoc.h"
 #include "SDF/Damage.h"
@@ -134,7 +135,7 @@ void SetValue(const Namesakes& fields, const Obj* value, acroforms::FieldRefresh
   if (!old_answer.IsEmpty() && !has_answer) rest.lost_answers.push_back({name, old_answer});
 }
 
-void MergeValues(const SDFDoc& doc, const Values& values, UnmergedData& rest) {
+void MergeValues(SDFDoc& doc, const Values& values, UnmergedData& rest) {
   std::unordered_map<std::u16string, Namesakes> fields;
   std::unordered_set<const Obj*> seen;
   for (FieldIterator leaf(doc); leaf != FieldIterator(); ++leaf) {
@@ -145,6 +146,7 @@ void MergeValues(const SDFDoc& doc, const Values& values, UnmergedData& rest) {
     });
   }
   acroforms::FieldRefresher refresher;
+  bool is_all_drawn = true;
   for (FieldIterator leaf(doc); leaf != FieldIterator(); ++leaf) {
     if (!FDF::HasValueToExchange(FDF::FindType(*leaf))) continue;
     try {
@@ -156,9 +158,15 @@ void MergeValues(const SDFDoc& doc, const Values& values, UnmergedData& rest) {
       }
       refresher.DrawIfMissing(*leaf);
     } catch (const Common::Exception&) {
-      // The field has its value, but a widget is too damaged to show it. Other viewers may do better.
-      acroforms::GetAcroForm(doc)->PutBool(SDF::e_NeedAppearances, true);
+      // The field has its value, but a widget is too damaged to show it.
+      is_all_drawn = false;
     }
+  }
+  if (!is_all_drawn) {
+    // Other viewers may do better.
+    acroforms::GetAcroForm(doc)->PutBool(SDF::e_NeedAppearances, true);
+  } else if (!values.empty()) {
+    IMPL_FLX_PDFDocCheckNeedAppearances(doc);
   }
 }
 

@@ -160,6 +160,49 @@ TEST(FormData, FieldsOfOneNameChangeTogether) {
   }
 }
 
+// As macOS Preview saves them.
+TEST(FormData, GroupsTakeTheValueOfButtonsThatDontLeadToThem) {
+  const std::string button = "<< /Subtype /Widget /Rect [0 0 9 9] /FT /Btn /Ff 32768 /T (g) /AP << /N << /";
+  PDFDoc doc =
+      PagesDoc()
+          .AddPage("", "/Annots [102 0 R 103 0 R]")
+          .Add(100, "<< /T (top) /Kids [101 0 R] >>")
+          .Add(101, "<< /T (g) /Parent 100 0 R /FT /Btn /Ff 32768 /V /A /Kids [102 0 R 103 0 R 101 0 R] >>")
+          .Add(102, button + "A 110 0 R >> >> /AS /A /V /A >>")
+          .Add(103, button + "B 110 0 R >> >> /AS /Off /V /Off >>")
+          .Add(104, "<< /T (other) /FT /Btn /V /A /Kids [102 0 R] >>")
+          .AddForm(110, "")
+          .Open("", "/AcroForm << /Fields [100 0 R 104 0 R] >>");
+  doc.FDFMerge(MakeFDF("/Fields [<< /T (g) /V /B >>]"));
+  EXPECT_EQ(Show(GetObj(doc, 101)->FindObj("V")), "/B");
+  EXPECT_EQ(Show(GetObj(doc, 102)->FindObj("AS")) + Show(GetObj(doc, 103)->FindObj("AS")), "/Off/B");
+  EXPECT_EQ(Show(GetObj(doc, 104)->FindObj("V")), "/A");
+  Execute(doc, "ResetForm");
+  EXPECT_EQ(GetObj(doc, 101)->FindObj("V"), nullptr);
+}
+
+TEST(FormData, AsksOtherViewersToDrawOnlyWhatItCant) {
+  const struct {
+    const char *data, *other_field, *flag;
+  } cases[] = {
+      {"/Fields [<< /T (a) /V (new) >>]", "", "false"},
+      {"/Fields [<< /T (a) /V <FEFFDBC4DE34> >>]", "", "true"},
+      {"/Fields [<< /T (a) /V (new) >>]", "/MK << /R (x) >>", "true"},
+      {"", "", "true"},
+  };
+  for (const auto& c : cases) {
+    const std::string widget = "<< /Subtype /Widget /Rect [0 0 90 20] /FT /Tx /V (old) /T ";
+    PDFDoc doc = PagesDoc()
+                     .AddPage("", "/Annots [100 0 R 101 0 R]")
+                     .Add(100, widget + "(a) >>")
+                     .Add(101, widget + "(b) " + c.other_field + " >>")
+                     .Open("", "/AcroForm << /Fields [100 0 R 101 0 R] /NeedAppearances true >>");
+    doc.FDFMerge(MakeFDF(c.data));
+    EXPECT_EQ(Show(doc.GetSDFDoc().GetRoot()->FindObj("AcroForm")->FindObj("NeedAppearances")), c.flag)
+        << c.data << c.other_field;
+  }
+}
+
 TEST(FormData, ImportDataMergesItsFile) {
   PDFDoc doc = MakeForm();
   const std::string file = SaveAsText(MakeFDF("/Fields [<< /T (list) /V (y) >>]"));

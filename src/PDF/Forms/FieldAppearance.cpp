@@ -2,7 +2,6 @@
 
 #include "PDF/Annots/Interactive/Widget.h"
 #include "PDF/Forms/ButtonAppearance.h"
-#include "PDF/Forms/PDFAcroFormsImpl.h"
 #include "PDF/Forms/TextAppearance.h"
 #include "SDF/SDFDoc.h"
 #include "SDF/Values.h"
@@ -50,6 +49,7 @@ void FieldRefresher::SetValue(Field field, const Obj* value) {
   for (Obj* const widget : FindWidgets(field.GetSDFObj()))
     old_values.emplace_back(widget, DescribeValue(Field(widget).GetValue()));
   field.SetValue(value);
+  PassValueOn(field);
 
   const std::vector<UString> new_value = DescribeValue(field.GetValue());
   for (const auto& [widget, old_value] : old_values) {
@@ -58,6 +58,16 @@ void FieldRefresher::SetValue(Field field, const Obj* value) {
     if (HasStates(type) ? !FindOnStateName(widget.GetSDFObj()) : has_changed) RefreshWidget(widget);
     DrawIfMissing(widget);
   }
+}
+
+void FieldRefresher::PassValueOn(const Field& widget) {
+  const Obj& node = *widget.GetSDFObj();
+  if (!m_stray_widgets) m_stray_widgets = FindStrayWidgets(*node.GetDoc());
+  const auto found = m_stray_widgets->find(node.GetDirect());
+  if (found == m_stray_widgets->end()) return;
+  const Obj* const value = node.FindObj(SDF::e_V);
+  const Obj* const old_value = found->second->FindObj(SDF::e_V);
+  if (value ? !value->IsValueEqual(old_value) : old_value != nullptr) Field(found->second).SetValue(value);
 }
 
 void FieldRefresher::DrawIfMissing(const Field& widget) {

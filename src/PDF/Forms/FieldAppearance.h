@@ -1,6 +1,9 @@
 #pragma once
+#include <optional>
+
 #include "PDF/Forms/Field.h"
 #include "PDF/Forms/FieldStyles.h"
+#include "PDF/Forms/PDFAcroFormsImpl.h"
 
 namespace flx::PDF::acroforms {
 
@@ -24,8 +27,12 @@ public:
 
 private:
   void RemoveXFA(const Field& field) const;
+  // Else the field that lists a stray widget would keep its old value.
+  void PassValueOn(const Field& widget);
 
   FieldStyles m_styles;
+  // Found at the first value.
+  std::optional<StrayWidgets> m_stray_widgets;
   bool m_keeps_xfa = false;
   bool m_keeps_artwork = false;
 };

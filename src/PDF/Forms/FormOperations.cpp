@@ -12,6 +12,7 @@
 #include "PDF/Content/Element.h"
 #include "PDF/Content/ElementLayout.h"
 #include "PDF/Content/Read/ElementReader.h"
+#include "PDF/Font/Creation/EmbeddedFontWriter.h"
 #include "PDF/Forms/FieldAppearance.h"
 #include "PDF/Forms/FieldIterator.h"
 #include "PDF/Forms/FieldStyles.h"
@@ -110,6 +111,8 @@ void IMPL_FLX_PDFDocCheckNeedAppearances(SDFDoc& doc) {
     refresher.KeepXFA();
     refresher.KeepArtwork();
     RefreshAllWidgets(doc, refresher);
+    // Another viewer may have a font for what can't be seen.
+    if (Fnt::CountMissingCharacters(doc) > 0) return;
     acroforms::GetAcroForm(doc)->PutBool(SDF::e_NeedAppearances, false);
   } catch (const std::exception&) {
     // The form goes on asking, so other viewers will try.

@@ -73,6 +73,23 @@ bool IsTerminalFieldNode(const Obj* node) {
   return true;
 }
 
+StrayWidgets FindStrayWidgets(const SDFDoc& doc) {
+  StrayWidgets found;
+  const Obj* const form = GetAcroForm(doc);
+  FieldTreeWalk walk(form ? form->FindObj(SDF::e_Fields) : nullptr);
+  while (Obj* const node = walk.Next()) {
+    const Obj* const name = node->FindObj(SDF::e_T);
+    const Obj* const kids = name && Field(node).IsValid() ? SDF::FindArray(node, SDF::e_Kids) : nullptr;
+    for (std::size_t i = 0; kids && i < kids->Size(); ++i) {
+      const Obj* const kid = kids->GetAt(i);
+      if (kid->IsDict() && !kid->FindObj(SDF::e_Parent) && name->IsValueEqual(kid->FindObj(SDF::e_T)))
+        found.emplace(kid->GetDirect(), node);
+    }
+    walk.Enter();
+  }
+  return found;
+}
+
 std::vector<Obj*> FindWidgets(Obj* node) {
   const Obj* const field = FindFieldNode(node);
   std::vector<Obj*> widgets;

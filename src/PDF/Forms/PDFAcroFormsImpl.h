@@ -43,6 +43,10 @@ bool HasNamedNode(const SDF::Obj* node);
 // Whether only widgets are below the node, if anything.
 bool IsTerminalFieldNode(const SDF::Obj* node);
 
+// Widgets that don't lead to the field that lists them, but repeat its name, each with that field. macOS
+// Preview saves radio buttons so.
+using StrayWidgets = std::unordered_map<const SDF::Obj*, SDF::Obj*>;
+StrayWidgets FindStrayWidgets(const SDF::SDFDoc& doc);
 // The leaves of the node's field, in the order of the tree. A field without any is its own.
 std::vector<SDF::Obj*> FindWidgets(SDF::Obj* node);
 
