@@ -110,6 +110,7 @@ ShaperFont* FreeTypeFace::GetShaperFont() {
   return mp_shaper_font.get();
 }
 
+// PDF/Font/Creation/PairCodes.h tells with an example why syllables have another home too.
 std::uint32_t FreeTypeFace::AddSyllable(const Syllable& syllable) {
   constexpr std::size_t max_index = 0xFFFF;
   if (const auto known = m_syllables.find(syllable); known != m_syllables.end()) return known->second;

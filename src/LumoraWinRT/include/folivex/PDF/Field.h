@@ -99,7 +99,8 @@ public:
   // The names of all fields from the top of the form down to this one, with dots between them.
   virtual String GetName() = 0;
   virtual String GetPartialName() = 0;
-  // Takes the full name. If there is a field of that name, it gets the widgets of this one.
+  // Takes the full name. Of a field with several widgets, only this one moves, and the others keep the old
+  // name. If there is a field of the new name, it gets the widget.
   virtual void Rename(const String& name) = 0;
 
   // Whether the dictionary is an annotation too.

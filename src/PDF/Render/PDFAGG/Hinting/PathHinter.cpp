@@ -137,6 +137,15 @@ bool PathHinter::MeetsClip(const Rect& device_box) const {
   return meets(0, device_box.x1, device_box.x2) && meets(1, device_box.y1, device_box.y2);
 }
 
+// Several rules move the same edges. What becomes of some x when these are drawn one after the other:
+//
+//   a rectangle, 10.3 to 40.45       10 to 40      SnapSide: whole pixels
+//   the next one, 40.42 to 60.62     40 to 61      CloseGap: alone it would begin at 41
+//   a small one, 40.45 to 42.45      40 to 42.45   ShareEdge: 40.45 went there before
+//   a triangle's corner at 40.45     40            FollowEdges: so do the points of all other shapes
+//   an "L" with a stem at 40.05      as it was     KeepThinParts: with 40.45 alone at 40, the stem would
+//   to 40.45                                       turn inside out
+//   a clip's upright side at 20.6    21            SnapLines: the nearest pixel
 bool PathHinter::Hint(FillRule rule, bool clipping) {
   if (m_path.point_count() == 0 || !ToFixed()) return false;
   if (m_path.GetComplexity() >= s_max_complexity) {

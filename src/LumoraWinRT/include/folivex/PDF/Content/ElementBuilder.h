@@ -68,7 +68,8 @@ public:
   virtual Ref<Element> CreateTextRun(const String& text, const Ref<Font>& font, double font_size) = 0;
   virtual Ref<Element> CreateTextRun(const String& text) = 0;
   // For fonts whose codes are UTF-16 units, such as those of Font::CreateFromName. Both members give such a
-  // font pairs of bytes, and one with codes of single bytes those.
+  // font pairs of bytes, and one with codes of single bytes those. The letters of Hindi and its neighbours
+  // are joined only in fonts that were chosen by name, not in those from a file.
   virtual Ref<Element> CreateUnicodeTextRun(const String& text) = 0;
   virtual Ref<Element> CreateUnicodeTextRun(const String& text, const Ref<Font>& font, double font_size) = 0;
   // From the start of the line before; without an offset, down by the leading, which is 0 until the graphics
