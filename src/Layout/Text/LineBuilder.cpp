@@ -197,6 +197,7 @@ void LineBuilder::EnterSegment(std::int32_t start, std::int32_t end) {
   m_segment_end = end;
   m_segment_item = m_line.GetItemCount();
   m_can_cut = !TakesRoom();
+  m_measured_size = 0;
 }
 
 void LineBuilder::NextSegment() {
@@ -306,7 +307,8 @@ void LineBuilder::PlaceWord(std::string_view span, std::string_view text_behind,
     WordRest rest(span, text_behind, *mp_run_style, m_place.next, *mp_context->core);
     is_end = !rest.Next();
     // A word that has the line to itself is cut where the line is full, so its length doesn't matter.
-    if (!is_end && (!m_can_cut || m_is_narrowed)) {
+    if (!is_end && m_measured_size < span.size() && (!m_can_cut || m_is_narrowed)) {
+      m_measured_size = span.size();
       MeasureWord(rest, width);
       shaped = font.ShapeText(span);
     }
@@ -314,6 +316,7 @@ void LineBuilder::PlaceWord(std::string_view span, std::string_view text_behind,
   const std::int32_t room = std::max(m_segment_end - m_pen, 0);
   // What no line can hold may also break between two runs.
   const bool is_too_long = width.total > m_end - m_start;
+  m_measured_size = width.total <= room ? m_measured_size - std::min(m_measured_size, span.size()) : 0;
   if (width.total <= room || (is_too_long && width.in_run <= room)) {
     AddText(shaped, shaped.glyphs.size(), shaped.width);
     TakeText(span.size());
@@ -333,6 +336,7 @@ void LineBuilder::MeasureWord(WordRest& rest, WordWidth& width) {
   do {
     const std::int32_t span_width = GetFont(rest.GetStyle()).ShapeText(rest.GetSpan()).width;
     width.total += span_width;
+    m_measured_size += rest.GetSpan().size();
     if (rest.IsInFirstRun()) width.in_run += span_width;
   } while (width.total <= m_end - m_start && rest.Next());
 }

@@ -152,6 +152,9 @@ private:
   Content m_content = Content::e_nothing;
   // Whether a word that is too long may be cut, since it has the line to itself.
   bool m_can_cut = false;
+  // How much of the text comes next in the present word and is known to fit. A word of accents never fills a
+  // line, and would be measured to its end again from each of its parts.
+  std::size_t m_measured_size = 0;
 
   // Where the line begins and ends, and the parts that floats leave of it.
   std::int32_t m_start = 0, m_end = 0;
