@@ -16,6 +16,7 @@ namespace {
 
 struct FriBidi {
   Platform::SharedLibrary library{"libfribidi.so.0"};
+  FLX_LIBRARY_FUNCTION(library, fribidi_get_bidi_type);
   FLX_LIBRARY_FUNCTION(library, fribidi_get_bidi_types);
   FLX_LIBRARY_FUNCTION(library, fribidi_get_joining_types);
   FLX_LIBRARY_FUNCTION(library, fribidi_get_mirror_char);
@@ -69,6 +70,10 @@ std::u16string ToUnits(const Characters& characters) {
 }
 
 }  // namespace
+
+bool IsRightToLeftLetter(char32_t character) {
+  return FRIBIDI_IS_RTL(GetFriBidi().fribidi_get_bidi_type(character));
+}
 
 bool IsMostlyRightToLeft(std::u16string_view text) {
   return 2 * std::count_if(text.begin(), text.end(), Common::IsRightToLeftChar) >= std::ssize(text);

@@ -7,6 +7,8 @@
 // Hebrew and Arabic in content that runs from left to right.
 namespace flx::FontSupport {
 
+// Of all scripts that run so. Digits and marks are no letters.
+bool IsRightToLeftLetter(char32_t character);
 // Whether they make up half of the text or more.
 bool IsMostlyRightToLeft(std::u16string_view text);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
+#include <map>
 #include <utility>
 
 #include <freetype/freetype.h>
@@ -13,6 +14,7 @@
 #include "Common/Numbers.h"
 #include "Common/Text/Uni.h"
 #include "Common/Text/ValidUTF8.h"
+#include "FontSupport/Bidi.h"
 #include "FontSupport/FreeTypeFace.h"
 #include "Platform/SharedLibrary.h"
 
@@ -30,6 +32,7 @@ struct HarfBuzz {
   FLX_LIBRARY_FUNCTION(library, hb_buffer_destroy);
   FLX_LIBRARY_FUNCTION(library, hb_buffer_get_glyph_infos);
   FLX_LIBRARY_FUNCTION(library, hb_buffer_get_glyph_positions);
+  FLX_LIBRARY_FUNCTION(library, hb_buffer_set_cluster_level);
   FLX_LIBRARY_FUNCTION(library, hb_buffer_set_direction);
   FLX_LIBRARY_FUNCTION(library, hb_buffer_set_script);
   FLX_LIBRARY_FUNCTION(library, hb_face_create);
@@ -57,7 +60,8 @@ constexpr char s_feature_tags[][5] = {"liga", "rlig", "dlig", "smcp", "sups", "s
                                       "hist", "init", "hlig", "ccmp", "locl", "mark", "mkmk",
                                       "rclt", "curs", "kern", "calt", "clig"};
 
-void ShapeBuffer(hb_font_t* font, hb_buffer_t* buffer, hb_script_t script, std::uint64_t masks) {
+void ShapeBuffer(hb_font_t* font, hb_buffer_t* buffer, hb_script_t script, std::uint64_t masks,
+                 hb_direction_t direction = HB_DIRECTION_LTR) {
   std::array<hb_feature_t, std::size(s_feature_tags)> features;
   unsigned count = 0;
   for (std::size_t bit = 0; bit < features.size(); ++bit) {
@@ -68,7 +72,7 @@ void ShapeBuffer(hb_font_t* font, hb_buffer_t* buffer, hb_script_t script, std::
                          HB_FEATURE_GLOBAL_END};
   }
   const HarfBuzz& hb = GetHarfBuzz();
-  hb.hb_buffer_set_direction(buffer, HB_DIRECTION_LTR);
+  hb.hb_buffer_set_direction(buffer, direction);
   hb.hb_buffer_set_script(buffer, script);
   hb.hb_shape(font, buffer, features.data(), count);
 }
@@ -168,15 +172,20 @@ struct Pen {
   double x = 0, y = 0;
 };
 
+// From what the shaper measures in to the units of the font. 0 when the face has no size.
+double GetUnitScale(const FT::FreeTypeFace& face) {
+  const FT_Long em = FT_MulFix(face.Get()->units_per_EM, face.Get()->size->metrics.x_scale);
+  return em > 0 ? static_cast<double>(face.Get()->units_per_EM) / static_cast<double>(em) : 0;
+}
+
 // The glyphs of a cluster as one of the face. 0 for a letter that has its own glyph, and for one that the
 // face lacks.
 std::uint32_t JoinGlyphs(FT::FreeTypeFace& face, std::span<const hb_glyph_info_t> infos,
                          const hb_glyph_position_t* positions, std::string_view text) {
-  const double units_per_em = face.Get()->units_per_EM;
-  const double em = FT_MulFix(face.Get()->units_per_EM, face.Get()->size->metrics.x_scale);
+  const double scale = GetUnitScale(face);
   const auto is_missing = [](const hb_glyph_info_t& info) { return info.codepoint == 0; };
-  if (em <= 0 || std::any_of(infos.begin(), infos.end(), is_missing)) return 0;
-  const auto to_units = [&](double length) { return Common::Round(length * units_per_em / em); };
+  if (scale == 0 || std::any_of(infos.begin(), infos.end(), is_missing)) return 0;
+  const auto to_units = [&](double length) { return Common::Round(length * scale); };
   Syllable syllable;
   while (const std::optional<char32_t> character = Uni::TakeUTF8(text)) syllable.text += *character;
   std::int32_t pen = 0;
@@ -232,6 +241,71 @@ void PlaceGlyphs(hb_buffer_t* buffer, std::string_view run, std::size_t start, d
                 run, glyphs);
     pen.x += position.x_advance * scale + spacing.x;
     pen.y += position.y_advance * scale + spacing.y;
+  }
+}
+
+// The glyphs of a Hebrew or Arabic letter and the marks on it, by where their characters start in the text.
+// Their places count from the left edge of the letter.
+std::multimap<std::uint32_t, Syllable::Part> ShapeFromRight(hb_font_t* font, hb_buffer_t* buffer,
+                                                            std::string_view text, char32_t letter,
+                                                            double scale) {
+  const HarfBuzz& hb = GetHarfBuzz();
+  hb.hb_buffer_clear_contents(buffer);
+  // The shaper may change the order of the marks, and still tells which is which.
+  hb.hb_buffer_set_cluster_level(buffer, HB_BUFFER_CLUSTER_LEVEL_CHARACTERS);
+  hb.hb_buffer_add_utf8(buffer, text.data(), static_cast<int>(text.size()), 0, static_cast<int>(text.size()));
+  ShapeBuffer(font, buffer, hb.hb_unicode_script(hb.hb_unicode_funcs_get_default(), letter), 0,
+              HB_DIRECTION_RTL);
+  hb.hb_buffer_set_cluster_level(buffer, HB_BUFFER_CLUSTER_LEVEL_DEFAULT);
+  unsigned count = 0;
+  const hb_glyph_info_t* const infos = hb.hb_buffer_get_glyph_infos(buffer, &count);
+  const hb_glyph_position_t* const positions = hb.hb_buffer_get_glyph_positions(buffer, nullptr);
+  std::int32_t pen = 0;
+  for (unsigned i = 0; i < count && infos[i].cluster != 0; ++i) pen -= positions[i].x_advance;
+  std::multimap<std::uint32_t, Syllable::Part> parts;
+  for (unsigned i = 0; i < count; pen += positions[i++].x_advance) {
+    parts.emplace(infos[i].cluster,
+                  Syllable::Part{infos[i].codepoint, Common::Round((pen + positions[i].x_offset) * scale),
+                                 Common::Round(positions[i].y_offset * scale)});
+  }
+  return parts;
+}
+
+// Makes each mark on a Hebrew or Arabic letter a glyph that is drawn from the letter's left edge. Whoever
+// reads the line from the right then finds the mark behind the letter.
+void AlignMarks(std::span<ShapedGlyph> glyphs, std::string_view text, double scale, hb_font_t* font,
+                hb_buffer_t* buffer, FT::FreeTypeFace& face) {
+  ShapedGlyph& letter = glyphs.front();
+  const double unit_scale = GetUnitScale(face);
+  std::multimap<std::uint32_t, Syllable::Part> parts;
+  // Many fonts place these marks only in text from the right.
+  const bool is_placed = std::any_of(glyphs.begin() + 1, glyphs.end(), [&](const ShapedGlyph& mark) {
+    return mark.byte_count > 0 && (mark.x != letter.x + letter.advance || mark.y != letter.y);
+  });
+  if (!is_placed) {
+    parts = ShapeFromRight(font, buffer, text, letter.code_point, unit_scale);
+    // In old fonts, a letter and its mark are one glyph.
+    if (parts.count(0) == 1) letter.glyph_index = parts.begin()->second.glyph_index;
+  }
+  std::uint32_t end = letter.byte_count;
+  for (ShapedGlyph& mark : glyphs.subspan(1)) {
+    const std::uint32_t start = std::exchange(end, end + mark.byte_count);
+    if (mark.byte_count == 0 || mark.glyph_index == 0 || IsIgnorable(mark.code_point)) continue;
+    Syllable syllable;
+    syllable.text = mark.code_point;
+    if (is_placed) {
+      syllable.parts = {{mark.glyph_index, Common::Round((mark.x - letter.x) * unit_scale / scale),
+                         Common::Round((mark.y - letter.y) * unit_scale / scale)}};
+    } else {
+      const auto last = parts.lower_bound(end);
+      for (auto part = parts.lower_bound(start); part != last; ++part) syllable.parts.push_back(part->second);
+    }
+    const std::uint32_t index = face.AddSyllable(syllable);
+    if (index == 0) continue;
+    mark.glyph_index = index;
+    mark.x = letter.x;
+    mark.y = letter.y;
+    mark.advance = 0;
   }
 }
 
@@ -459,6 +533,23 @@ void TextShaper::Shape(std::string_view& text, std::vector<ShapedGlyph>& glyphs,
     ShapeBuffer(font.m_font.get(), buffer, run.script, features);
     PlaceGlyphs(buffer, run.text, run_start, scale, origin, spacing,
                 run.script == HB_SCRIPT_LATIN ? nullptr : &font.m_face, pen, glyphs);
+  }
+
+  std::string_view rest_of_text = text;
+  for (std::span<ShapedGlyph> rest = glyphs; !rest.empty();) {
+    std::size_t count = 1, size = rest[0].byte_count;
+    bool has_marks = false;
+    for (; count < rest.size(); ++count) {
+      const bool is_mark = IsCombiningMark(rest[count].code_point);
+      if (!is_mark && rest[count].byte_count > 0 && !IsIgnorable(rest[count].code_point)) break;
+      has_marks |= is_mark;
+      size += rest[count].byte_count;
+    }
+    if (has_marks && FontSupport::IsRightToLeftLetter(rest[0].code_point))
+      AlignMarks(rest.first(count), rest_of_text.substr(0, size), scale, font.m_font.get(), buffer,
+                 font.m_face);
+    rest_of_text.remove_prefix(size);
+    rest = rest.subspan(count);
   }
 }
 

@@ -165,6 +165,9 @@ void TextLine::OrderRightToLeftText() {
 
 void TextLine::AppendInVisualOrder(std::span<const Item> items, std::span<const ShapedGlyph> glyphs) {
   std::vector<Cluster> clusters;
+  std::size_t letter = 0;
+  char32_t letter_character = 0;
+  // Without the marks, which go where their letter goes.
   std::u32string text;
   std::vector<std::size_t> cluster_of_character;
   for (const Item& item : items) {
@@ -173,16 +176,21 @@ void TextLine::AppendInVisualOrder(std::span<const Item> items, std::span<const 
       const std::span<const ShapedGlyph> cluster = rest.first(GetClusterSize(rest));
       rest = rest.subspan(cluster.size());
       const std::int32_t x = item.x + cluster.front().x;
-      if (!clusters.empty()) clusters.back().width = x - clusters.back().x;
-      clusters.push_back({&item, cluster, x});
+      const char32_t character = cluster.front().code_point;
+      const bool is_mark = IsCombiningMark(character) && FontSupport::IsRightToLeftLetter(letter_character);
+      clusters.push_back({.item = &item, .glyphs = cluster, .x = x, .is_mark = is_mark});
+      if (is_mark) continue;
+      if (clusters.size() > 1) clusters[letter].width = x - clusters[letter].x;
+      letter = clusters.size() - 1;
+      if (!IsIgnorable(character)) letter_character = character;
       for (const ShapedGlyph& glyph : cluster) {
         if (glyph.code_point == 0) continue;
         text += glyph.code_point;
-        cluster_of_character.push_back(clusters.size() - 1);
+        cluster_of_character.push_back(letter);
       }
     }
   }
-  clusters.back().width = items.back().x + items.back().width - clusters.back().x;
+  clusters[letter].width = items.back().x + items.back().width - clusters[letter].x;
 
   // Spaces at the end stay there, or the line would seem to be indented.
   const std::size_t end = text.find_last_not_of(U' ') + 1;
@@ -192,10 +200,14 @@ void TextLine::AppendInVisualOrder(std::span<const Item> items, std::span<const 
 
   std::int32_t x = items.front().x;
   for (const FontSupport::VisualCharacter& character : order) {
-    Cluster& cluster = clusters[cluster_of_character[character.index]];
-    AppendCluster(cluster, text[character.index], character.character, x);
-    x += std::exchange(cluster.width, 0);
-    cluster.glyphs = {};
+    const std::size_t first = cluster_of_character[character.index];
+    std::size_t last = first;
+    while (last + 1 < clusters.size() && clusters[last + 1].is_mark) ++last;
+    // Seen from the right, the marks come behind their letter.
+    for (; last > first; --last) AppendCluster(std::exchange(clusters[last], {}), 0, 0, x);
+    AppendCluster(clusters[first], text[character.index], character.character, x);
+    x += std::exchange(clusters[first].width, 0);
+    clusters[first].glyphs = {};
   }
 }
 

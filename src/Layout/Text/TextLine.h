@@ -65,6 +65,8 @@ private:
     const Item* item = nullptr;
     std::span<const ShapedGlyph> glyphs;
     std::int32_t x = 0, width = 0;
+    // On the Hebrew or Arabic letter before it, whose place it shares.
+    bool is_mark = false;
   };
   // Neighbours that are decorated in the same way.
   struct DecorationSpan {

@@ -491,9 +491,12 @@ TEST(Paragraph, OrdersRightToLeftText) {
   document.AddText("\xD7\x90\xD7\x91 (c) \xD7\x92");
   // Of the letters seen, lam, alef and meem, the two in the middle share a glyph.
   document.AddText("\xD8\xB3\xD9\x84\xD8\xA7\xD9\x85");
+  // Two letters with marks, which stay with them.
+  document.AddText("\u05D1\u05B0\u05BC\u05E8\u05B5");
   EXPECT_EQ(Paginate(document, 40).Text(),
             "a \xD7\x93\xD7\x92 \xD7\x91\xD7\x90 b \xD7\x92 (c) \xD7\x91\xD7\x90 "
-            "\xD9\x85\xD9\x84\xD8\xA7\xD8\xB3");
+            "\xD9\x85\xD9\x84\xD8\xA7\xD8\xB3 "
+            "\u05B5\u05E8\u05BC\u05B0\u05D1");
 }
 
 TEST(Paragraph, RunsInOneDirectionUpToALineEnd) {
