@@ -29,6 +29,16 @@ bool IsSerifFamily(std::string_view family) {
          (Contains(family, "serif") && !Contains(family, "sans serif") && !Contains(family, "sans-serif"));
 }
 
+bool HasEastAsianSerifs(std::string_view family) {
+  // The styles with serifs, as the names of most of their fonts have them.
+  constexpr std::string_view styles[] = {"宋",    "明",    "楷",     "바탕",    "궁서",
+                                         "명조",  "song",  "SimSun", "MingLi",  "Mincho",
+                                         "KaiTi", "DFKai", "Batang", "Gungsuh", "Myeongjo"};
+  return IsSerifFamily(family) ||
+         std::any_of(std::begin(styles), std::end(styles),
+                     [&](std::string_view style) { return Contains(family, style); });
+}
+
 bool IsSansFamily(std::string_view family) {
   constexpr std::string_view sans = " sans";
   return Contains(family, "helvetica") || Contains(family, "arial") || Equals(family, {"calibri"}) ||

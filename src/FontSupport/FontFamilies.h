@@ -6,6 +6,8 @@
 namespace flx::FontSupport {
 
 bool IsSerifFamily(std::string_view family);
+// Whether text in Chinese, Japanese or Korean has serifs when the family is named for it.
+bool HasEastAsianSerifs(std::string_view family);
 bool IsSansFamily(std::string_view family);
 bool IsFixedWidthFamily(std::string_view family);
 

@@ -1,7 +1,6 @@
 #include "FontSupport/FontFinders.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "FontSupport/FontFamilies.h"
 #include "FontSupport/FontRequest.h"
@@ -55,17 +54,24 @@ std::vector<std::string> ListFamilies(std::string_view family) {
 FT::FreeTypeFace* SystemFontProvider::FindFont(const FontRequest& request, std::uint32_t char_size,
                                                std::uint32_t resolution) {
   const std::span<const char32_t> characters = request.GetCodePoints();
-  const bool needs_language = std::any_of(characters.begin(), characters.end(), IsEastAsian);
-  const std::string_view language = needs_language ? GetFontconfigName(request.GetLanguage()) : "";
-  std::vector<std::string> families = ListFamilies(request.GetRequestName());
-  // With a language, fontconfig would go by the serifs of a Latin font, and headings would look like the
-  // text.
-  if (!language.empty()) families.emplace_back("sans-serif");
-  const auto fonts = SystemFonts::Find({.name = {},
-                                        .families = std::move(families),
-                                        .weight = request.HasStyle(FontRequest::e_bold) ? 700 : 400,
-                                        .italic = request.HasStyle(FontRequest::e_italic),
-                                        .language = std::string(language)});
+  const bool is_east_asian = std::any_of(characters.begin(), characters.end(), IsEastAsian);
+  SystemFontQuery query = {.name = {},
+                           .families = {},
+                           .weight = request.HasStyle(FontRequest::e_bold) ? 700 : 400,
+                           .italic = request.HasStyle(FontRequest::e_italic),
+                           .language = {}};
+  if (is_east_asian) {
+    // The family that lacks these characters tells nothing of them.
+    query.families = {request.HasStyle(FontRequest::e_east_asian_serifs) ? "serif" : "sans-serif"};
+    const EastAsianLanguage language = request.GetLanguage();
+    query.uses_machine_language = language == EastAsianLanguage::e_unknown;
+    // Fontconfig knows which of their fonts have serifs only by such a language.
+    query.language =
+        GetFontconfigName(query.uses_machine_language ? EastAsianLanguage::e_japanese : language);
+  } else {
+    query.families = ListFamilies(request.GetRequestName());
+  }
+  const auto fonts = SystemFonts::Find(query);
   const std::optional<FontFileFace> file = fonts->FindFileWith(characters);
   return file ? m_library.GetInstalledFace(file->path, file->face_index, char_size, resolution) : nullptr;
 }

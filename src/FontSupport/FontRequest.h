@@ -12,7 +12,12 @@ namespace flx::FontSupport {
 // A font as layout and conversion ask for it: by family, style and the characters that it should have.
 class FontRequest {
 public:
-  enum Style : std::uint32_t { e_bold = 1, e_italic = 2 };
+  enum Style : std::uint32_t {
+    e_bold = 1,
+    e_italic = 2,
+    // Of Chinese characters and the like, for which text has a font of its own.
+    e_east_asian_serifs = 4
+  };
 
   FontRequest() = default;
   // Through SetName when the name has a hyphen, otherwise through SetFamilyName.

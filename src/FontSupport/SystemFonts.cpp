@@ -163,6 +163,7 @@ FontCatalog::Pattern FontCatalog::MakePattern(const SystemFontQuery& query) cons
   };
   for (const std::string& family : query.families) add_text(FC_FAMILY, family);
   add_text(FC_LANG, query.language);
+  if (!query.uses_machine_language) add_text(FC_LANG, "und");
   m_fc.FcPatternAddInteger(pattern.get(), FC_WEIGHT, m_fc.FcWeightFromOpenType(query.weight));
   m_fc.FcPatternAddInteger(pattern.get(), FC_SLANT, query.italic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
   m_fc.FcConfigSubstitute(mp_config, pattern.get(), FcMatchPattern);

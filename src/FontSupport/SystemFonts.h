@@ -39,6 +39,8 @@ struct SystemFontQuery {
   bool italic = false;
   // Such as "ja"; may be empty.
   std::string language;
+  // Whether the language of the machine counts too, which may go before that one.
+  bool uses_machine_language = true;
 
   auto operator<=>(const SystemFontQuery&) const = default;
 };

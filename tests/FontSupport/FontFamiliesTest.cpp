@@ -33,6 +33,16 @@ TEST(FontFamilies, AreKnownByName) {
   }
 }
 
+TEST(FontFamilies, TellWhetherChineseTextHasSerifs) {
+  for (const char* const family :
+       {"宋体", "@SimSun", "仿宋_GB2312", "楷体", "ＭＳ 明朝", "新細明體", "標楷體", "바탕", "궁서체",
+        "Yu Mincho", "Times New Roman", "Noto Serif CJK SC"})
+    EXPECT_TRUE(HasEastAsianSerifs(family)) << family;
+  for (const char* const family : {"黑体", "微软雅黑", "ＭＳ ゴシック", "微軟正黑體", "굴림", "돋움",
+                                   "맑은 고딕", "SimHei", "Noto Sans CJK SC", "Arial", ""})
+    EXPECT_FALSE(HasEastAsianSerifs(family)) << family;
+}
+
 TEST(FontFamilies, HaveRoots) {
   EXPECT_EQ(FindRootFamily("calibri light"), "Calibri");
   EXPECT_EQ(FindRootFamily("Cambria Math"), "Cambria");

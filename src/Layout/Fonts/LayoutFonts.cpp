@@ -404,22 +404,25 @@ void LayoutFontImpl::Shape(std::string_view text, StoredText& shaped) {
 FreeTypeFace* LayoutFontImpl::ChooseFace(std::span<const Character> characters, FreeTypeFace* face_before) {
   MarkedCharacter wanted = {characters[0].code_point};
   if (face_before && (IsIgnorable(wanted.character) || IsCombiningMark(wanted.character))) return face_before;
-  if (characters.size() > 1 && IsCombiningMark(characters[1].code_point))
-    wanted.mark = characters[1].code_point;
+  for (const Character& next : characters.subspan(1)) {
+    if (!IsCombiningMark(next.code_point)) break;
+    const bool is_missing = FindGlyph(*m_faces.face, next.code_point) == 0;
+    if (is_missing || wanted.mark == 0) wanted.mark = next.code_point;
+    if (is_missing) break;
+  }
   if (IsIgnorable(wanted.character) || HasCharacter(*m_faces.face, wanted)) return m_faces.face;
   const auto [known, is_new] = m_faces.faces_by_character.try_emplace(wanted);
   if (!is_new) return known->second;
-  const bool needs_language = m_faces.request.GetLanguage() != EastAsianLanguage::e_unknown &&
-                              FontSupport::IsEastAsian(wanted.character);
+  const bool is_east_asian = FontSupport::IsEastAsian(wanted.character);
   // Neighbours look best in one font.
-  const std::vector<FreeTypeFace*>& helpers = needs_language ? m_faces.east_asian_helpers : m_faces.helpers;
+  const std::vector<FreeTypeFace*>& helpers = is_east_asian ? m_faces.east_asian_helpers : m_faces.helpers;
   const auto helper = std::find_if(helpers.begin(), helpers.end(),
                                    [&](FreeTypeFace* face) { return HasCharacter(*face, wanted); });
   FreeTypeFace* face = helper != helpers.end() ? *helper : nullptr;
   if (!face) {
     face = m_fonts.FindFaceWith(wanted, m_faces.request);
     if (face) m_faces.helpers.push_back(face);
-    if (face && needs_language) m_faces.east_asian_helpers.push_back(face);
+    if (face && is_east_asian) m_faces.east_asian_helpers.push_back(face);
   }
   return known->second = face ? face : m_faces.face;
 }
@@ -549,7 +552,8 @@ LayoutFontsImpl::StyleKey LayoutFontsImpl::MakeKey(const SimpleTextStyle& style)
                         style.GetStandardLigatures(),
                         style.GetContextualLigatures(),
                         style.GetHistoricalLigatures(),
-                        style.GetDiscretionaryLigatures()};
+                        style.GetDiscretionaryLigatures(),
+                        style.GetEastAsianSerifs()};
   StyleKey key = {
       style.GetFontFace(),         style.GetPointSize(), style.GetSpacingAdjust(), style.GetRise(), 0,
       style.GetEastAsianLanguage()};
@@ -566,6 +570,7 @@ LayoutFont* LayoutFontsImpl::GetFont(const SimpleTextStyle& style) {
   request.AssignName(key.family);
   if (style.GetBold()) request.SetStyle(FontRequest::e_bold);
   if (style.GetItalic()) request.SetStyle(FontRequest::e_italic);
+  if (style.GetEastAsianSerifs()) request.SetStyle(FontRequest::e_east_asian_serifs);
   request.SetLanguage(key.language);
   FaceGroup& faces = FindFaces(request, key.size);
   auto impl = std::make_unique<LayoutFontImpl>(

@@ -64,6 +64,11 @@ public:
     return m_east_asian_language = static_cast<std::uint32_t>(language), *this;
   }
 
+  // Whether Chinese characters and the like have serifs. Their font is another than that of the Latin
+  // letters.
+  bool GetEastAsianSerifs() const { return Has(e_east_asian_serifs); }
+  SimpleTextStyle& SetEastAsianSerifs(bool on) { return Set(e_east_asian_serifs, on); }
+
   // Features of the font.
   bool GetKerning() const { return Has(e_kerning); }
   SimpleTextStyle& SetKerning(bool on) { return Set(e_kerning, on); }
@@ -134,6 +139,7 @@ private:
     e_contextual_ligatures = 1 << 11,
     e_discretionary_ligatures = 1 << 12,
     e_contextual_alternates = 1 << 13,
+    e_east_asian_serifs = 1 << 14,
   };
 
   bool Has(Flag flag) const { return m_flags & flag; }

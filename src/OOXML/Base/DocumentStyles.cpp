@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "FontSupport/FontFamilies.h"
 #include "Layout/Model/SimpleFlowDocument.h"
 #include "OOXML/Base/ConversionContext.h"
 #include "OOXML/Base/DocumentLists.h"
@@ -143,6 +144,12 @@ std::string_view FindTypeface(const CT::FontCollection& fonts, std::string_view 
   return {};
 }
 
+std::string_view GetEastAsianScript(const CT::Language& language) {
+  // In the order of EastAsianLanguage.
+  constexpr std::string_view scripts[] = {"", "Jpan", "Hang", "Hans", "Hant", "Hant"};
+  return scripts[static_cast<std::size_t>(FontSupport::FindEastAsianLanguage(language.eastAsia))];
+}
+
 // The name under which a theme lists its fonts for the language: "Arab" for "ar-SA". Empty for languages that
 // need no fonts of their own.
 std::string_view GetScriptOfLanguage(std::string_view language) {
@@ -177,7 +184,9 @@ std::string_view DocumentStyles::ResolveThemeFont(Token theme_font, const CT::La
       fonts = scheme->Child_majorFont();
       [[fallthrough]];
     case Token::e_minorEastAsia:
-      if (fonts) typeface = TypefaceOf(fonts->Child_ea());
+      if (!fonts) break;
+      typeface = TypefaceOf(fonts->Child_ea());
+      if (typeface.empty() && language) typeface = FindTypeface(*fonts, GetEastAsianScript(*language));
       break;
     case Token::e_majorBidi:
       fonts = scheme->Child_majorFont();
@@ -289,8 +298,12 @@ void DocumentStyles::ApplyRunProperties(const CT::RPrOriginal& element, FlowRunP
         if (face.empty()) face = ResolveThemeFont(fonts.asciiTheme, element.Child_lang());
         if (!face.empty()) into.m_font_face = face;
         // The theme's fonts are those of its language.
-        if (fonts.eastAsiaTheme != Token::e_unset)
-          SetIfKnown(into.m_east_asian_language, m_context.GetSettings().Child_themeFontLang());
+        const CT::Language* const theme_language = m_context.GetSettings().Child_themeFontLang();
+        if (fonts.eastAsiaTheme != Token::e_unset) SetIfKnown(into.m_east_asian_language, theme_language);
+        std::string_view east_asian_face = fonts.eastAsia;
+        if (east_asian_face.empty()) east_asian_face = ResolveThemeFont(fonts.eastAsiaTheme, theme_language);
+        if (!east_asian_face.empty())
+          into.m_east_asian_serifs = FontSupport::HasEastAsianSerifs(east_asian_face);
         break;
       }
       case ElementId::e_lang:
@@ -419,6 +432,7 @@ void ApplyRecordToTextStyle(const FlowRunProperties& properties, Layout::SimpleT
   if (properties.m_spacing) style.SetSpacingAdjust(Layout::TwipsToLayoutUnits(*properties.m_spacing));
   if (properties.m_rise) style.SetRise(Layout::ToLayoutUnits(*properties.m_rise));
   if (properties.m_east_asian_language) style.SetEastAsianLanguage(*properties.m_east_asian_language);
+  if (properties.m_east_asian_serifs) style.SetEastAsianSerifs(*properties.m_east_asian_serifs);
   if (properties.m_italic) style.SetItalic(*properties.m_italic);
   if (properties.m_bold) style.SetBold(*properties.m_bold);
   if (properties.m_underline) style.SetUnderline(*properties.m_underline);

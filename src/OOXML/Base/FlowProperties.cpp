@@ -33,8 +33,9 @@ void MergeRunProperties(FlowRunProperties& into, const FlowRunProperties& layer)
   Overlay(into, layer, &Run::m_size, &Run::m_spacing, &Run::m_rise, &Run::m_italic, &Run::m_bold,
           &Run::m_underline, &Run::m_strike, &Run::m_caps, &Run::m_small_caps, &Run::m_contextual_alternates,
           &Run::m_outline, &Run::m_ligatures, &Run::m_kerning, &Run::m_vert_align, &Run::m_font_face,
-          &Run::m_east_asian_language, &Run::m_color, &Run::m_highlight, &Run::m_border, &Run::m_hidden,
-          &Run::m_is_complex_script, &Run::m_complex_size, &Run::m_complex_bold, &Run::m_complex_italic);
+          &Run::m_east_asian_language, &Run::m_east_asian_serifs, &Run::m_color, &Run::m_highlight,
+          &Run::m_border, &Run::m_hidden, &Run::m_is_complex_script, &Run::m_complex_size,
+          &Run::m_complex_bold, &Run::m_complex_italic);
 }
 
 void MergeParagraphProperties(FlowParagraphProperties& into, const FlowParagraphProperties& layer) {

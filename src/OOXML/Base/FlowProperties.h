@@ -65,6 +65,7 @@ struct FlowRunProperties {
   std::optional<std::int32_t> m_vert_align;  // 1 is superscript, -1 subscript and 0 neither.
   std::optional<std::string> m_font_face;
   std::optional<FontSupport::EastAsianLanguage> m_east_asian_language;
+  std::optional<bool> m_east_asian_serifs;
   std::optional<std::uint32_t> m_color;
   std::optional<Layout::ARGB> m_highlight;  // The background: 0 for none.
   std::optional<FlowBorder> m_border;

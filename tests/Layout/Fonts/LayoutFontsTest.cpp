@@ -134,6 +134,24 @@ TEST(LayoutFonts, ShowsChineseCharactersAsTheirLanguageDoes) {
   // Its serifs say nothing of theirs.
   EXPECT_EQ(Describe(fonts.GetFont(MakeStyle("Times New Roman"))->ShapeText("\u6F22")),
             "NotoSansCJKsc-Regular:* ");
+  EXPECT_EQ(Describe(fonts.GetFont(MakeStyle("Arial").SetEastAsianSerifs(true))->ShapeText("\u6F22")),
+            "NotoSerifCJKsc-Regular:* ");
+}
+
+TEST(LayoutFonts, PlacesMarksWhereTheirLetterBeginsOnTheLeft) {
+  LayoutFonts fonts;
+  // The fonts draw a shadda before a vowel, wherever it stands in the text.
+  for (const char* const text :
+       {"\u0645\u064E\u0651\u062F", "\u0645\u0651\u064E\u062F", "\u05E9\u05B8\u05C1\u05DD"}) {
+    const std::span<const ShapedGlyph> glyphs = fonts.GetFont(MakeStyle("Arial"))->ShapeText(text).glyphs;
+    ASSERT_EQ(glyphs.size(), 4) << text;
+    for (const ShapedGlyph& mark : glyphs.subspan(1, 2)) {
+      EXPECT_EQ(mark.x, 0) << text;
+      EXPECT_EQ(mark.advance, 0) << text;
+    }
+    EXPECT_NE(glyphs[1].glyph_index, glyphs[2].glyph_index) << text;
+    EXPECT_NEAR(glyphs[3].x, glyphs[0].advance, 1) << text;
+  }
 }
 
 TEST(LayoutFonts, JoinsLigaturesOnlyOnRequest) {

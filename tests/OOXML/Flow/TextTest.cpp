@@ -649,6 +649,24 @@ TEST(FlowFonts, HaveTheLanguageOfTheText) {
   EXPECT_EQ(document.DefaultParagraphStyle().TextStyle().GetEastAsianLanguage(), e_simplified_chinese);
 }
 
+TEST(FlowFonts, TellWhetherChineseTextHasSerifs) {
+  const Parts parts = {
+      {"settings.xml", "<settings><themeFontLang eastAsia='zh-CN'/></settings>"},
+      {"theme.xml",
+       "<theme><themeElements><fontScheme><majorFont><ea typeface=''/><font script='Jpan' typeface='Meiryo'/>"
+       "<font script='Hans' typeface='宋体'/></majorFont></fontScheme></themeElements></theme>"},
+      {"styles.xml",
+       "<styles><style type='paragraph' styleId='s'><rPr><rFonts eastAsia='楷体'/></rPr></style></styles>"}};
+  const Text text(
+      Paragraph(TextRun("a", "<rFonts ascii='Arial'/>") + TextRun("b", "<rFonts eastAsia='黑体'/>") +
+                    TextRun("c", "<rFonts eastAsiaTheme='majorEastAsia'/>"),
+                "<pStyle val='s'/>"),
+      parts);
+  EXPECT_TRUE(text.Run(0).GetEastAsianSerifs());
+  EXPECT_FALSE(text.Run(1).GetEastAsianSerifs());
+  EXPECT_TRUE(text.Run(2).GetEastAsianSerifs());
+}
+
 TEST(OOXMLDeterminant, MixesPatterns) {
   const struct {
     const char* shading;
