@@ -37,7 +37,7 @@ namespace {
 
 // Null stands for what several have.
 template <class Annots>
-auto ListUnique(Annots& annots, const SharedTraits& way) {
+auto ListUnique(Annots& annots, const SharedMarks& way) {
   std::unordered_map<std::u16string, decltype(annots.data())> found;
   for (auto& annot : annots) {
     const auto description = way.Describe(annot.traits);
@@ -51,14 +51,21 @@ auto ListUnique(Annots& annots, const SharedTraits& way) {
 PageMoves::PageMoves(std::vector<NewAnnot>& annots, const std::vector<KnownAnnot>& known,
                      std::size_t page_count)
     : m_page_count(page_count) {
-  for (const SharedTraits& way : s_ways_to_know) {
-    if (!way.prove_page) continue;
+  // How many comments tell that they have moved by as many pages.
+  std::map<std::size_t, int> counts;
+  for (const SharedMarks& way : s_ways_to_know) {
     const auto originals = ListUnique(known, way);
+    std::vector<std::pair<NewAnnot*, std::size_t>> found;
     for (const auto& [description, copy] : ListUnique(annots, way)) {
-      const auto found = originals.find(description);
-      const KnownAnnot* const original = found == originals.end() ? nullptr : found->second;
-      if (copy && copy->old_page && !copy->page && original && AreSame(original->traits, copy->traits))
-        copy->page = original->page;
+      const auto entry = originals.find(description);
+      const KnownAnnot* const original = entry == originals.end() ? nullptr : entry->second;
+      if (!copy || !copy->old_page || copy->page || !original || !AreSame(original->traits, copy->traits))
+        continue;
+      found.emplace_back(copy, original->page);
+      ++counts[original->page - *copy->old_page];
+    }
+    for (const auto& [copy, page] : found) {
+      if (way.is_sure || counts[page - *copy->old_page] > 1) copy->page = page;
     }
   }
   for (const NewAnnot& annot : annots) {
@@ -93,7 +100,7 @@ std::optional<std::size_t> PageMoves::Find(std::size_t old_page) const {
 // --- Comments
 
 void FindKnown(std::vector<NewAnnot>& annots, std::vector<KnownAnnot>& known) {
-  for (const SharedTraits& way : s_ways_to_know) {
+  for (const SharedMarks& way : s_ways_to_know) {
     std::map<std::pair<std::size_t, std::u16string>, std::deque<NewAnnot*>> groups;
     for (NewAnnot& annot : annots) {
       const auto description = way.Describe(annot.traits);

@@ -1,11 +1,14 @@
 #include "FDF/AnnotMerger.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <optional>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "Common/Exception.h"
 #include "Common/Numbers.h"
@@ -151,14 +154,10 @@ public:
 
 private:
   void FindNews() {
-    std::vector<NewAnnot>& annots = m_new.Get();
-    const bool have_dates = std::any_of(annots.begin(), annots.end(), [](const NewAnnot& annot) {
-      return ReadTime(annot.obj->FindObj(SDF::e_M)).has_value();
-    });
-    for (NewAnnot& annot : annots) {
+    for (NewAnnot& annot : m_new.Get()) {
       if (!annot.known) continue;
       Obj& known = annot.known->GetObj();
-      const Age age = CompareAge(known, *annot.obj, have_dates);
+      const Age age = CompareAge(known, *annot.obj);
       annot.is_later = age == Age::e_later;
       annot.is_news = age != Age::e_older && HasNews(known, *annot.obj);
       if (FindOwnPopup(known)) annot.popup = nullptr;
@@ -258,34 +257,49 @@ private:
       const NewAnnot* const other = m_new.Find(answered);
       return other ? other->result : nullptr;
     }
-    return FindByName(SDF::GetText(answered).Units(), *annot.page);
+    return FindByName(SDF::GetText(answered).Units(), *annot.page, *annot.obj);
   }
 
   // What an answer that came earlier is for may have come now.
   void FindLateAnswered(const KnownAnnot& answer) {
     const Obj* const name = answer.GetObj().FindObj(s_awaited);
-    Obj* const answered = name ? FindByName(SDF::GetText(name).Units(), answer.page) : nullptr;
+    Obj* const answered =
+        name ? FindByName(SDF::GetText(name).Units(), answer.page, answer.GetObj()) : nullptr;
     if (!answered) return;
     answer.GetObj().Erase(s_awaited);
     answer.GetObj().Put("IRT", answered);
   }
 
-  // One on the same page if possible: programs that count their comments use a name again on others.
-  Obj* FindByName(const std::u16string& name, std::size_t page) {
+  // Programs give a name again, and two reviewers may have the same. But answers stand where their comment
+  // is.
+  Obj* FindByName(const std::u16string& name, std::size_t page, Obj& answer) {
     if (name.empty()) return nullptr;
     if (m_by_name.empty()) {
-      for (const KnownAnnot& known : m_known) m_by_name[known.traits.name].emplace(known.page, &known);
-      for (const NewAnnot& other : m_new.Get()) {
-        if (other.result) m_results[other.traits.name].emplace(*other.page, other.result);
+      for (const NewAnnot& annot : m_new.Get()) {
+        if (annot.result)
+          m_by_name[{*annot.page, annot.traits.name}].push_back({GetOwnBox(*annot.obj), annot.result});
       }
+      for (const KnownAnnot& known : m_known)
+        m_by_name[{known.page, known.traits.name}].push_back({GetOwnBox(known.GetObj()), nullptr, &known});
     }
-    const auto& results = m_results[name];
-    const auto& known = m_by_name[name];
-    if (const auto near = results.find(page); near != results.end()) return near->second;
-    if (const auto near = known.find(page); near != known.end()) return &near->second->GetIndirectObj();
-    if (results.size() == 1) return results.begin()->second;
-    return known.size() == 1 ? &known.begin()->second->GetIndirectObj() : nullptr;
+    const PDF::Rect box = GetOwnBox(answer);
+    // The names in the data are the surer ones.
+    const auto rate = [&](const Named& annot) {
+      return std::pair(annot.known != nullptr,
+                       std::fabs(annot.box.x1 - box.x1) + std::fabs(annot.box.y1 - box.y1));
+    };
+    const std::vector<Named>& named = m_by_name[{page, name}];
+    const auto nearest = std::min_element(named.begin(), named.end(),
+                                          [&](const Named& a, const Named& b) { return rate(a) < rate(b); });
+    if (nearest == named.end()) return nullptr;
+    return nearest->known ? &nearest->known->GetIndirectObj() : nearest->result;
   }
+
+  struct Named {
+    PDF::Rect box;
+    Obj* result;
+    const KnownAnnot* known = nullptr;
+  };
 
   SDF::SDFDoc& m_doc;
   const int m_pdfa_part = PDF::Annots::GetPDFAPart(m_doc);
@@ -294,9 +308,8 @@ private:
   NewAnnots m_new;
   const PageMoves m_moves;
   std::unordered_map<const Obj*, Obj*> m_copies;
-  // By the names that they have in the FDF document and in this one, and by their pages.
-  std::unordered_map<std::u16string, std::map<std::size_t, Obj*>> m_results;
-  std::unordered_map<std::u16string, std::map<std::size_t, const KnownAnnot*>> m_by_name;
+  // By their pages, and the names that they have in the FDF document or in this one.
+  std::map<std::pair<std::size_t, std::u16string>, std::vector<Named>> m_by_name;
   std::uint64_t m_drawn_bytes = 0;
 };
 

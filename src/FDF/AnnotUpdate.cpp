@@ -30,8 +30,8 @@ bool IsOneOf(std::string_view key, const std::array<std::string_view, count>& ke
   return std::find(keys.begin(), keys.end(), key) != keys.end();
 }
 
-constexpr std::array<std::string_view, 10> s_passed_over = {
-    "AP", "IRT", "P", "Page", "Popup", "Parent", "StructParent", "Type", s_replaced, s_awaited};
+constexpr std::array<std::string_view, 11> s_passed_over = {
+    "AP", "IRT", "M", "P", "Page", "Popup", "Parent", "StructParent", "Type", s_replaced, s_awaited};
 constexpr std::array<std::string_view, 4> s_points = {"L", "Vertices", "InkList", "QuadPoints"};
 
 // But for what a way through XFDF changes. Only the first levels are compared so.
@@ -131,11 +131,12 @@ bool IsUsual(std::string_view key, const Obj& value) {
   return !IsOneOf(key, telling);
 }
 
+constexpr std::array<std::string_view, 10> s_unseen = {"CreationDate", "F",     "FS",         "NM",   "Open",
+                                                       "RT",           "State", "StateModel", "Subj", "T"};
+
 bool ChangesLooks(Obj& annot, Obj& update, std::string_view key, const Obj& value) {
   constexpr std::array<std::string_view, 3> text = {"Contents", "DS", "RC"};
-  constexpr std::array<std::string_view, 11> unseen = {
-      "CreationDate", "F", "FS", "M", "NM", "Open", "RT", "State", "StateModel", "Subj", "T"};
-  if (IsOneOf(key, unseen)) return false;
+  if (IsOneOf(key, s_unseen)) return false;
   if (IsOneOf(key, text)) return ShowsText(annot);
   if (key == "Rect") return !HasSameSize(annot, update);
   return annot.FindObj(SDF::Name(key)) || !IsUsual(key, value);
@@ -151,8 +152,15 @@ void ForEachNews(Obj& annot, Obj& update, const Take& take) {
 }
 
 std::string DescribeVersion(Obj& annot) {
-  const std::string color = FormatAs(XFDFAttribute::e_color, annot.FindObj("C")).value_or("");
+  // Some viewers write black for none.
+  const std::string color = FormatAs(XFDFAttribute::e_color, annot.FindObj("C")).value_or("#000000");
   return MakeFingerprint(AnnotTraits(annot).content + u'\n' + FromUtf8(color).Units());
+}
+
+// One that was never changed is as it was made.
+std::optional<std::int64_t> FindTimeOfVersion(const Obj& annot) {
+  const auto time = ReadTime(annot.FindObj(SDF::e_M));
+  return time ? time : ReadTime(annot.FindObj(SDF::e_CreationDate));
 }
 
 // The fingerprints of all versions that were replaced, but for very old ones.
@@ -165,15 +173,14 @@ std::string_view GetReplaced(const Obj& annot) {
 
 }  // namespace
 
-Age CompareAge(Obj& annot, Obj& update, bool have_dates) {
-  const auto old_time = ReadTime(annot.FindObj(SDF::e_M)), time = ReadTime(update.FindObj(SDF::e_M));
-  if (old_time && time && *time != *old_time) return *time < *old_time ? Age::e_older : Age::e_later;
-  // Where others have dates, one without is as it was made.
-  if (old_time && !time && have_dates) return Age::e_older;
+Age CompareAge(Obj& annot, Obj& update) {
+  // Whatever date a copy has for it, an old version stays old.
   const std::string_view replaced = GetReplaced(annot);
-  const bool was_replaced =
-      !replaced.empty() && replaced.find(DescribeVersion(update)) != std::string_view::npos;
-  return was_replaced ? Age::e_older : Age::e_unknown;
+  if (!replaced.empty() && replaced.find(DescribeVersion(update)) != std::string_view::npos)
+    return Age::e_older;
+  const auto old_time = FindTimeOfVersion(annot), time = FindTimeOfVersion(update);
+  if (!old_time || !time || *time == *old_time) return Age::e_unknown;
+  return *time < *old_time ? Age::e_older : Age::e_later;
 }
 
 bool HasNews(Obj& annot, Obj& update) {
@@ -184,10 +191,11 @@ bool HasNews(Obj& annot, Obj& update) {
 
 bool UpdateAnnot(Obj& annot, Obj& update, bool is_later) {
   std::vector<std::pair<SDF::Name, Obj*>> news;
-  bool looks_other = false;
+  bool looks_other = false, is_changed = false;
   ForEachNews(annot, update, [&](const SDF::Name& key, Obj& value) {
     news.emplace_back(key, &value);
     looks_other |= ChangesLooks(annot, update, key.GetName(), value);
+    is_changed |= key.GetName() != std::string_view("C") && !IsOneOf(key.GetName(), s_unseen);
   });
   const std::string old_version = DescribeVersion(annot);
   const Obj* const contents = update.FindObj(SDF::e_Contents);
@@ -203,8 +211,12 @@ bool UpdateAnnot(Obj& annot, Obj& update, bool is_later) {
   if (is_reworded) drop("RC");
   for (const char* const key : {"BE", "IC", "Q"}) looks_other |= is_later && drop(key);
   for (const auto& [key, value] : news) SDF::PutValue(annot, key, value);
-  if (DescribeVersion(annot) != old_version)
+  if (DescribeVersion(annot) != old_version) {
     annot.PutString(s_replaced, std::string(GetReplaced(annot)) + old_version);
+    is_changed = true;
+  }
+  // Some viewers date all comments anew when they save a copy.
+  if (Obj* const date = update.FindObj(SDF::e_M); date && is_changed) SDF::PutValue(annot, SDF::e_M, date);
 
   Obj* const looks = update.FindObj(SDF::e_AP);
   // XFDF has only coarse pictures, and only of stamps.

@@ -16,8 +16,8 @@ inline constexpr const char* s_awaited = "LumoraAwaited";
 
 // Which of the two is the newer version.
 enum class Age { e_older, e_unknown, e_later };
-// That of the new one. `have_dates` tells whether those that come with it say when they were changed.
-Age CompareAge(SDF::Obj& annot, SDF::Obj& update, bool have_dates);
+// That of the new one.
+Age CompareAge(SDF::Obj& annot, SDF::Obj& update);
 // Whether the new one has anything that the old one lacks. They may belong to different documents.
 bool HasNews(SDF::Obj& annot, SDF::Obj& update);
 // Takes over what is new. The appearance stays while it fits; when it doesn't, and there is no new one, it is

@@ -103,7 +103,8 @@ std::string DescribePlace(Obj& annot) {
   }
   if (!place.empty()) return place;
   const PDF::Rect box = GetOwnBox(annot);
-  for (const double edge : {box.x1, box.y1, box.x2, box.y2}) AddNumber(edge, place);
+  // A stamp grows to the right and upwards when it is drawn.
+  for (const double edge : {box.x1, box.y1}) AddNumber(edge, place);
   return place;
 }
 

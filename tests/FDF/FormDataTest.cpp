@@ -353,10 +353,27 @@ TEST(FormData, OldVersionsOfCommentsDontComeBack) {
       texts += ShowTexts(doc, 1);
     }
     EXPECT_EQ(texts, "(old)(new)(new)(newer)(newer)(newer)") << date;
-    // But whoever goes back to it later means it.
+    // Some viewers date all comments anew when they save a copy.
     doc.FDFMerge(MakeComments(
         "<text page='0' rect='0,0,9,9' name='a' date='D:20260103'><contents>old</contents></text>"));
-    EXPECT_EQ(ShowTexts(doc, 1), *date ? "(old)" : "(newer)");
+    EXPECT_EQ(ShowTexts(doc, 1), "(newer)");
+  }
+}
+
+TEST(FormData, NewWordingsStayThoughOldOnesAreDatedAnew) {
+  const std::string made = "<text page='0' rect='0,0,9,9' creationdate='D:20260101101112Z' ",
+                    reworded = made + "date='D:20260102'><contents>new</contents></text>",
+                    saved =
+                        made + "name='a' color='#000000' date='D:20260103'><contents>old</contents></text>";
+  for (const bool is_saved_first : {false, true}) {
+    PDFDoc doc = PagesDoc()
+                     .AddPage("",
+                              "/Annots [<< /Subtype /Text /Rect [0 0 9 9] /Contents (old) "
+                              "/CreationDate (D:20260101101112Z) >>]")
+                     .Open();
+    doc.FDFMerge(MakeComments(is_saved_first ? saved : reworded));
+    doc.FDFMerge(MakeComments(is_saved_first ? reworded : saved));
+    EXPECT_EQ(ShowTexts(doc, 1), "(new)") << is_saved_first;
   }
 }
 
@@ -412,22 +429,18 @@ TEST(FormData, KnowsCommentsAgainOnPagesThatMoved) {
     const char *known, *come, *texts;
   } cases[] = {
       {"/NM (9e2f-4b1a-8c)", "name='9e2f-4b1a-8c'", "(old)"},
-      {"/NM (zuaaSKAXXFsWc_vKFxWQZC)", "name='zuaaSKAXXFsWc_vKFxWQZC'", "(old)"},
-      {"/NM (k3jzxqwm)", "name='k3jzxqwm'", "(old)"},
-      {"/NM (note-1798488858123)", "name='note-1798488858123'", "(old)"},
       {"/NM (9e2f-4b1a-8c)", "name='9e2f-4b1a-8d'", "(old)(old)"},
-      {"/NM (note-0)", "name='note-0'", "(old)(old)"},
-      {"/NM (Comment)", "name='Comment'", "(old)(old)"},
-      {"/NM (20260102T101112Z-0)", "name='20260102T101112Z-0'", "(old)(old)"},
-      // As an export names one that is answered.
-      {"/NM (Lumora-abc)", "name='Lumora-abc'", "(old)(old)"},
+      {"/NM (note-0) /Rect [20 0 29 9]", "name='note-0'", "(old)(old)"},
+      {"/NM (note-0) /T (Ann)", "name='note-0' title='Ben'", "(old)(old)"},
       {"", "", "(old)(old)"},
+      // Programs that save a copy name those without a name.
+      {"/M (D:20260102101112Z)", "date='D:20260102101112Z' name='9e2f-4b1a-8c'", "(old)"},
+      {"/M (D:20260102)", "date='D:20260102'", "(old)(old)"},
       {"/CreationDate (D:20260102101112Z)", "creationdate='2026-01-02T10:11:12Z'", "(old)"},
       {"/CreationDate (D:20260102101112Z)", "creationdate='D:20260102101113Z'", "(old)(old)"},
       {"/CreationDate (D:202601021011)", "creationdate='D:202601021011'", "(old)(old)"},
       {"/CreationDate (2026-01-02T10:11-03:30)", "creationdate='2026-01-02T10:11-03:30'", "(old)(old)"},
-      {"/CreationDate (D:20260102101112Z) /T (Ann)", "creationdate='D:20260102101112Z' title='Ben'",
-       "(old)(old)"},
+      {"/CreationDate (D:20260102101112Z) /T (Ann)", "creationdate='D:20260102101112Z' title='Ben'", "(old)"},
   };
   for (const auto& c : cases) {
     PDFDoc doc = PagesDoc()
@@ -504,8 +517,13 @@ TEST(FormData, AnswersFindTheCommentOfTheirPage) {
   PDFDoc doc = PagesDoc().AddPage("").AddPage("").Open();
   doc.FDFMerge(MakeComments(
       "<text page='0' name='note-0' rect='0,0,9,9'/><text page='1' name='note-0' rect='0,0,9,9'/>"
-      "<text page='1' name='note-1' rect='0,0,9,9' inreplyto='note-0'/>"));
-  EXPECT_EQ(GetAnnots(doc, 2)->GetAt(1)->FindObj("IRT"), GetAnnots(doc, 2)->GetAt(0));
+      "<text page='1' name='note-1' rect='0,0,9,9' inreplyto='note-0'/>"
+      // Another reviewer's program counts too.
+      "<text page='1' name='note-0' rect='0,50,9,59'/>"
+      "<text page='1' name='note-2' rect='0,50,9,59' inreplyto='note-0'/>"));
+  const Obj& annots = *GetAnnots(doc, 2);
+  EXPECT_EQ(annots.GetAt(1)->FindObj("IRT"), annots.GetAt(0));
+  EXPECT_EQ(annots.GetAt(3)->FindObj("IRT"), annots.GetAt(2));
 }
 
 TEST(FormData, AnswersWaitForTheirComment) {
