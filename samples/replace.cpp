@@ -16,8 +16,9 @@ void Replace(const Arguments& arguments) {
   for (auto page = doc.GetPageIterator(); page != doc.PageEnd(); ++page) count += replacer.Process(*page);
   WarnOfMissingCharacters(doc);
   SaveTo(arguments.operands[1], doc, flx::SDF::SaveRemoveUnused);
-  if (replacer.CountCutLines() > 0)
-    std::fprintf(stderr, "Lines that run over the edge of their page: %zu\n", replacer.CountCutLines());
+  if (replacer.CountOverfullLines() > 0)
+    std::fprintf(stderr, "Lines that run over other text or the edge of their page: %zu\n",
+                 replacer.CountOverfullLines());
   if (count == 0) std::fprintf(stderr, "[%s] is on no page\n", arguments.operands[2].c_str());
   std::printf("%zu\n", count);
 }

@@ -156,7 +156,7 @@ std::size_t ContentReplacer::Process(const Page& page) {
   for (const TextRegion& region : m_text_regions) {
     if (region.style) WriteRegionText(page, region);
   }
-  m_cut_line_count += plan.cut_line_count;
+  m_overfull_line_count += plan.overfull_line_count;
   return static_cast<std::size_t>(
       std::count_if(plan.characters.begin(), plan.characters.end(),
                     [](const auto& edit) { return edit.second.replacement != nullptr; }));

@@ -32,8 +32,9 @@ public:
   // The text in the region gives way to this one, in the style of the first that was ever found there. What
   // doesn't fit is lost.
   void AddTextRegion(const Rect& region, const UString& text) { m_text_regions.push_back({region, text}); }
-  // For "[key]", where the key has letters, digits, spaces, "_" and ",". The rest of the line closes up. A
-  // line that would run over the edge of the page begins earlier instead, where there is room for it.
+  // For "[key]", where the key has letters, digits, spaces, "_" and ",". The rest of the line closes up,
+  // but for what stands in a place of its own, as in another cell or behind a tab. A line that would run over
+  // the edge of the page grows to the other side instead, where there is room for it.
   void AddMarker(const UString& key, const UString& replacement);
   // Markers are always looked for in square brackets. These only say how much of each end isn't the key.
   void SetMarkerDelimiters(const UString& start, const UString& end);
@@ -41,8 +42,8 @@ public:
   // Returns how many markers were filled. Throws for content that can't be read whole; the page then stays as
   // it was.
   std::size_t Process(const Page& page);
-  // How many lines run over the edges of the pages that were processed.
-  std::size_t CountCutLines() const { return m_cut_line_count; }
+  // How many lines run over other text, or over the edges of the pages that were processed.
+  std::size_t CountOverfullLines() const { return m_overfull_line_count; }
 
 private:
   friend class ReplacementPlanner;
@@ -70,7 +71,7 @@ private:
   std::vector<ImageRegion> m_image_regions;
   std::map<UString, UString> m_markers;
   UString m_start_delimiter{u'['}, m_end_delimiter{u']'};
-  std::size_t m_cut_line_count = 0;
+  std::size_t m_overfull_line_count = 0;
   // That of the styles.
   const SDF::SDFDoc* mp_doc = nullptr;
 };

@@ -13,6 +13,7 @@
 #include "PDF/Content/Read/ContentAllowance.h"
 #include "PDF/Content/Read/ElementReader.h"
 #include "PDF/Edit/ContentFilter.h"
+#include "PDF/Edit/PlaceIndex.h"
 #include "PDF/Edit/RedactRegions.h"
 #include "PDF/Edit/Replace/ContentReplacer.h"
 #include "PDF/Font/FontName.h"
@@ -106,7 +107,20 @@ private:
   bool ContinuesMarker(std::uint32_t position) const;
   void ShiftLine(std::span<const std::uint32_t> line);
   bool IsFromRight(std::span<const std::uint32_t> line) const;
-  double KeepOnPage(std::span<const std::uint32_t> line, double growth);
+  bool IsApart(std::uint32_t left, std::uint32_t right, const std::vector<double>& gaps,
+               std::ptrdiff_t least_alike) const;
+  double GetGap(std::uint32_t left, std::uint32_t right) const;
+  void ShiftPiece(std::span<const std::uint32_t> piece, bool is_from_right);
+  double FitPiece(std::span<const std::uint32_t> piece, double growth, bool is_from_right);
+  bool IsFree(const Rect& room, std::span<const std::uint32_t> piece) const;
+  QuadPoint GetQuad(std::int64_t position) const {
+    return m_text->GetText().GetCharQuad(m_text->FindChars(position, position + 1).front());
+  }
+  // Half way up: of the start of each character, and of its end.
+  Point GetEnd(std::size_t index) const {
+    const QuadPoint quad = m_text->GetText().GetCharQuad(index / 2);
+    return index % 2 == 0 ? (quad[0] + quad[3]) * 0.5 : (quad[1] + quad[2]) * 0.5;
+  }
 
   ContentReplacer& m_replacer;
   const Page& m_page;
@@ -114,11 +128,15 @@ private:
   std::vector<RedactRegions> m_text_areas;
   ReplacementPlan m_plan;
   std::optional<ContentIndex> m_text;
+  std::optional<PlaceIndex> m_ends;
   // By their first positions.
   std::map<std::uint32_t, MarkerHit> m_markers;
   std::map<SDF::Obj*, ImageMatch> m_image_matches;
   ElementReader m_reader;
   TextByteCounter m_position;
+  // Those letters that follow another one and a blank or two in the same run.
+  std::vector<std::uint32_t> m_next_words;
+  int m_blank_count = 0;
   TextFontState m_font_state;
   ContentAllowance m_allowance;
 };
@@ -159,21 +177,19 @@ void ReplacementPlanner::ReadLines() {
   TextExtractor extractor;
   extractor.Begin(m_page);
   m_text.emplace(extractor.GetData(), 1);
+  m_ends.emplace(2 * m_text->GetText().GetText().size(), [&](std::size_t end) { return GetEnd(end); });
 }
 
 // Brackets come apart from letters that run the other way.
 Highlights ReplacementPlanner::JoinPieces(const Highlights& pieces) const {
-  const auto get_quad = [&](std::int64_t position) {
-    return m_text->GetText().GetCharQuad(m_text->FindChars(position, position + 1).front());
-  };
   Highlights lines;
   std::optional<Highlights::Entry> line;
   for (const Highlights::Entry& piece : pieces.GetEntries()) {
     const std::int64_t end = line ? std::int64_t{line->position} + line->length : 0;
     const bool goes_on =
         line && m_text->FindChars(end, piece.position).empty() &&
-        GetQuadBBox(get_quad(line->position))
-            .Contains(GetQuadCenter(get_quad(line->position)).x, GetQuadCenter(get_quad(piece.position)).y);
+        GetQuadBBox(GetQuad(line->position))
+            .Contains(GetQuadCenter(GetQuad(line->position)).x, GetQuadCenter(GetQuad(piece.position)).y);
     if (goes_on) {
       line->length = piece.position + piece.length - line->position;
     } else {
@@ -221,25 +237,24 @@ bool ReplacementPlanner::ContinuesMarker(std::uint32_t position) const {
   return next != m_markers.begin() && position < std::prev(next)->second.end;
 }
 
-// Each character moves by what the markers before it on its line have gained.
 void ReplacementPlanner::ShiftLine(std::span<const std::uint32_t> line) {
-  double gain = 0;
-  for (const std::uint32_t position : line) {
-    if (const auto marker = m_markers.find(position); marker != m_markers.end()) gain += marker->second.gain;
+  const auto is_marked = [&](std::uint32_t position) { return m_plan.characters.contains(position); };
+  if (std::none_of(line.begin(), line.end(), is_marked)) return;
+  std::vector<double> gaps;
+  for (std::size_t i = 1; i < line.size(); ++i)
+    if (!is_marked(line[i - 1]) && !is_marked(line[i])) gaps.push_back(GetGap(line[i - 1], line[i]));
+  std::sort(gaps.begin(), gaps.end());
+
+  const bool is_from_right = IsFromRight(line);
+  std::vector<std::size_t> starts = {0};
+  for (std::size_t i = 1; i < line.size(); ++i) {
+    const bool has_marker = is_marked(line[i - 1]) || is_marked(line[i]);
+    if (!ContinuesMarker(line[i]) && IsApart(line[i - 1], line[i], gaps, has_marker ? 1 : 2))
+      starts.push_back(i);
   }
-  // Where text runs to the left, the line ends there.
-  double shift = IsFromRight(line) ? -gain : gain < 0 ? KeepOnPage(line, -gain) : 0;
-  for (std::size_t i = 0; i < line.size(); ++i) {
-    const std::uint32_t position = line[i];
-    if (shift != 0) {
-      // The spaces in between, which the extracted text lacks, move along.
-      const bool follows =
-          i > 0 && line[i - 1] < position && m_text->FindChars(line[i - 1] + 1, position).empty();
-      for (std::uint32_t j = follows ? line[i - 1] + 1 : position; j <= position; ++j)
-        m_plan.characters[j].shift = shift;
-    }
-    if (const auto marker = m_markers.find(position); marker != m_markers.end()) shift += marker->second.gain;
-  }
+  starts.push_back(line.size());
+  for (std::size_t i = 1; i < starts.size(); ++i)
+    ShiftPiece(line.subspan(starts[i - 1], starts[i] - starts[i - 1]), is_from_right);
 }
 
 bool ReplacementPlanner::IsFromRight(std::span<const std::uint32_t> line) const {
@@ -252,30 +267,83 @@ bool ReplacementPlanner::IsFromRight(std::span<const std::uint32_t> line) const 
   return !letters.empty() && FontSupport::IsMostlyRightToLeft(letters);
 }
 
-// A line that grows beyond the edge of the page ends where it did, as what stands at the right edge is mostly
-// meant to, and begins earlier. Returns how far. Where there is no room for that, the plan counts it.
-double ReplacementPlanner::KeepOnPage(std::span<const std::uint32_t> line, double growth) {
+// Whether what follows a gap stands in a place of its own, as in a table or behind a tab: the gap is wider
+// than the blanks of its line. Those are alike where a line is justified, so as many of its gaps have to be.
+bool ReplacementPlanner::IsApart(std::uint32_t left, std::uint32_t right, const std::vector<double>& gaps,
+                                 std::ptrdiff_t least_alike) const {
+  // Of the font size. Behind a full stop, some programs leave nearly as much.
+  constexpr double widest_blank = 0.45, tolerance = 0.05;
   const TextExtractorData& text = m_text->GetText();
-  const auto get_quad = [&](std::uint32_t position) {
-    return text.GetCharQuad(m_text->FindChars(position, position + std::int64_t{1}).front());
-  };
-  const QuadPoint first = get_quad(line.front()), last = get_quad(line.back());
-  const Point along = first[1] - first[0];
-  const Rect page = IMPL_FLX_PageGetCropBox(m_page.GetSDFObj());
-  if (Length(along) == 0 || !page.ContainsRect(GetQuadBBox(last))) return 0;
-  const Point step = along * (growth / Length(along));
-  if (page.Contains(last[1].x + step.x, last[1].y + step.y)) return 0;
+  const double size = text.FindStyle(m_text->FindChars(right, right + std::int64_t{1}).front())->size;
+  const double gap = GetGap(left, right);
+  if (gap <= widest_blank * size) return false;
+  const auto [first, last] = std::minmax(left, right);
+  const bool goes_on = std::binary_search(m_next_words.begin(), m_next_words.end(), last) &&
+                       m_text->FindChars(first + std::int64_t{1}, last).empty();
+  return !goes_on && std::upper_bound(gaps.begin(), gaps.end(), gap + tolerance * size) -
+                             std::lower_bound(gaps.begin(), gaps.end(), gap - tolerance * size) <
+                         least_alike;
+}
 
-  const Rect room = GetQuadBBox({first[0] - step, first[0], first[3], first[3] - step});
-  const std::span<const std::uint32_t> characters =
-      m_text->FindChars(0, TextExtractorData::s_inserted_line_end);
-  const bool is_free = std::none_of(characters.begin(), characters.end(), [&](std::uint32_t character) {
-    const Point center = GetQuadCenter(text.GetCharQuad(character));
-    return room.Contains(center.x, center.y);
+double ReplacementPlanner::GetGap(std::uint32_t left, std::uint32_t right) const {
+  const QuadPoint quad = GetQuad(left);
+  const Point along = quad[1] - quad[0], gap = GetQuad(right)[0] - quad[1];
+  return Length(along) > 0 ? (along.x * gap.x + along.y * gap.y) / Length(along) : 0;
+}
+
+// Each character moves by what the markers before it have gained. Where text runs to the left, it ends there.
+void ReplacementPlanner::ShiftPiece(std::span<const std::uint32_t> piece, bool is_from_right) {
+  double gain = 0;
+  for (const std::uint32_t position : piece) {
+    if (const auto marker = m_markers.find(position); marker != m_markers.end()) gain += marker->second.gain;
+  }
+  double shift = gain < 0 ? FitPiece(piece, -gain, is_from_right) : is_from_right ? -gain : 0;
+  for (std::size_t i = 0; i < piece.size(); ++i) {
+    const std::uint32_t position = piece[i];
+    if (shift != 0) {
+      // The spaces in between, which the extracted text lacks, move along.
+      const bool follows =
+          i > 0 && piece[i - 1] < position && m_text->FindChars(piece[i - 1] + 1, position).empty();
+      for (std::uint32_t j = follows ? piece[i - 1] + 1 : position; j <= position; ++j)
+        m_plan.characters[j].shift = shift;
+    }
+    if (const auto marker = m_markers.find(position); marker != m_markers.end()) shift += marker->second.gain;
+  }
+}
+
+// Returns how far to the left a piece begins that grows. If it would run over the edge of the page, it grows
+// to the other side, as what stands at the edge is mostly meant to. Where there is no room, the plan counts
+// it.
+double ReplacementPlanner::FitPiece(std::span<const std::uint32_t> piece, double growth, bool is_from_right) {
+  const QuadPoint first = GetQuad(piece.front()), last = GetQuad(piece.back());
+  const Point along = first[1] - first[0];
+  const double shift = is_from_right ? growth : 0;
+  if (Length(along) == 0) return shift;
+  const Point step = along * (growth / Length(along));
+  Rect room = GetQuadBBox({first[0] - step, first[0], first[3], first[3] - step});
+  Rect other_room = GetQuadBBox({last[1], last[1] + step, last[2] + step, last[2]});
+  if (!is_from_right) std::swap(room, other_room);
+
+  const Rect page = IMPL_FLX_PageGetCropBox(m_page.GetSDFObj());
+  if (!page.ContainsRect(GetQuadBBox(is_from_right ? first : last))) return shift;
+  const bool is_on_page = page.ContainsRect(room);
+  if (is_on_page && IsFree(room, piece)) return shift;
+  if (!is_on_page && page.ContainsRect(other_room) && IsFree(other_room, piece)) return growth - shift;
+  ++m_plan.overfull_line_count;
+  return shift;
+}
+
+// Whether no other text begins or ends there.
+bool ReplacementPlanner::IsFree(const Rect& room, std::span<const std::uint32_t> piece) const {
+  const std::span<const std::uint32_t> positions = m_text->GetText().GetContentOffsets();
+  bool is_free = true;
+  m_ends->ForEachNear(room, [&](std::size_t end) {
+    const Point point = GetEnd(end);
+    const std::uint32_t position = positions[end / 2];
+    is_free &= !room.Contains(point.x, point.y) || IsSeparatorOffset(position) ||
+               std::find(piece.begin(), piece.end(), position) != piece.end();
   });
-  if (is_free && page.ContainsRect(room)) return growth;
-  ++m_plan.cut_line_count;
-  return 0;
+  return is_free;
 }
 
 // --- The content
@@ -323,9 +391,18 @@ void ReplacementPlanner::ScanImage(const Element& image, std::size_t index) {
 
 void ReplacementPlanner::ScanText(Element& text) {
   std::uint32_t position = m_position.Advance(text);
+  // Only a number in an array leads to a run that goes on.
+  constexpr int too_many_blanks = 3;
+  if (text.GetPosAdjustment() == 0) m_blank_count = too_many_blanks;
   const bool has_regions = !m_text_areas.empty() && m_font_state.Update(text);
   for (CharIterator character = text.GetCharIterator(); character.HasNext();
        position += character->bytes, ++character) {
+    if (!m_text || m_text->FindChars(position, position + std::int64_t{1}).empty()) {
+      ++m_blank_count;
+    } else {
+      if (m_blank_count > 0 && m_blank_count < too_many_blanks) m_next_words.push_back(position);
+      m_blank_count = 0;
+    }
     const auto marker = m_markers.find(position);
     if (has_regions && IsInTextRegion(text, *character)) {
       m_plan.characters[position] = {.is_erased = true};

@@ -41,8 +41,8 @@ struct ReplacementPlan {
   std::map<std::size_t, SDF::Obj*> images;
   // One for each element.
   std::vector<Extent> extents;
-  // Of lines that grow over the edge of the page.
-  std::size_t cut_line_count = 0;
+  // Of lines that grow over other text or the edge of the page.
+  std::size_t overfull_line_count = 0;
 };
 
 // Also gives the replacer's text regions the styles that they lack. The plan refers to the replacer's texts.

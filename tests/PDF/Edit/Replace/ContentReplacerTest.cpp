@@ -52,7 +52,7 @@ TEST(ContentReplacer, KeepsLinesOnThePage) {
   const struct {
     const char* content;
     Common::Point start;
-    std::size_t cut_line_count;
+    std::size_t overfull_line_count;
   } cases[] = {
       {"400 700 Td ([A B]) Tj", {400, 700}, 0},
       // The new text is 48 longer.
@@ -69,7 +69,7 @@ TEST(ContentReplacer, KeepsLinesOnThePage) {
     PDFDoc doc = PagesDoc().AddPage(std::string("BT /F 10 Tf ") + c.content + " ET").Open(s_resources);
     ContentReplacer replacer = MakeReplacer();
     replacer.Process(doc.GetPage(1));
-    EXPECT_EQ(replacer.CountCutLines(), c.cut_line_count) << c.content;
+    EXPECT_EQ(replacer.CountOverfullLines(), c.overfull_line_count) << c.content;
     TextExtractor extractor;
     extractor.Begin(doc.GetPage(1));
     // The foot of a letter is below its line.
@@ -77,12 +77,75 @@ TEST(ContentReplacer, KeepsLinesOnThePage) {
   }
 }
 
-TEST(ContentReplacer, ReadsMarkersOfOtherScripts) {
+TEST(ContentReplacer, MovesOnlyTheTextOfTheMarker) {
+  const struct {
+    const char* content;
+    // Of the word behind the marker.
+    double start;
+    std::size_t overfull_line_count;
+  } cases[] = {
+      {"([NAME] next) Tj", 118, 0},
+      {"([NAME]) Tj 40 0 Td (next) Tj", 116, 0},
+      // Two blanks end a sentence, and more lead to a place.
+      {"([NAME]  next) Tj", 124, 0},
+      {"([NAME]    next) Tj", 160, 0},
+      // A cell.
+      {"([NAME]) Tj 45 0 Td (next) Tj", 145, 0},
+      {"([A B]) Tj 45 0 Td (next) Tj", 145, 1},
+      {"([A B]) Tj 90 0 Td (next) Tj", 190, 0},
+      // Justified lines, as programs write them that place the blanks or the words.
+      {"[([NAME] ) -300 (next)] TJ", 121, 0},
+      {"([NAME]) Tj 45 0 Td (next) Tj 33 0 Td (one) Tj", 121, 0},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc =
+        PagesDoc().AddPage(std::string("BT /F 10 Tf 100 700 Td ") + c.content + " ET").Open(s_resources);
+    ContentReplacer replacer = MakeReplacer();
+    EXPECT_EQ(replacer.Process(doc.GetPage(1)), 1U) << c.content;
+    EXPECT_EQ(replacer.CountOverfullLines(), c.overfull_line_count) << c.content;
+    TextExtractor extractor;
+    extractor.Begin(doc.GetPage(1));
+    const std::size_t next = extractor.GetData()->GetText().find(u"next");
+    ASSERT_NE(next, std::u16string::npos) << c.content;
+    EXPECT_NEAR(extractor.GetData()->GetCharQuad(next)[0].x, c.start, 0.1) << c.content;
+  }
+}
+
+// A to F are letters of Hebrew, Thai and Arabic.
+std::string MakeOtherFonts() {
   std::string widths;
   for (int code = 32; code < 128; ++code) widths += "600 ";
-  const std::string fonts =
-      "/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier /FirstChar 32 /Widths [" + widths +
-      "] /Encoding << /Differences [65 /uni05D0 /uni05D1 /uni0E2D /uni0E31 /uni0E48 /uniFEDF] >> >> >> >>";
+  return "/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Courier /FirstChar 32 /Widths [" + widths +
+         "] /Encoding << /Differences [65 /uni05D0 /uni05D1 /uni0E2D /uni0E31 /uni0E48 /uniFEDF] >> >> >> >>";
+}
+
+TEST(ContentReplacer, KeepsLinesFromTheRightOnThePage) {
+  const struct {
+    const char* content;
+    double start, end;
+    std::size_t overfull_line_count;
+  } cases[] = {
+      // The new text is 36 longer.
+      {"100 700 Td (BA [BA] BB) Tj", 64, 160, 0},
+      {"20 700 Td (BA [BA] BB) Tj", 20, 116, 0},
+      // Text on both sides. What lies outside the page isn't read.
+      {"20 700 Td (BA [BA] BB) Tj 70 0 Td (x) Tj", 2, 96, 1},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc = PagesDoc().AddPage(std::string("BT /F 10 Tf ") + c.content + " ET").Open(MakeOtherFonts());
+    ContentReplacer replacer;
+    replacer.AddMarker(UString(u"\u05D0\u05D1"), UString(u"XXXXXXXXXX"));
+    EXPECT_EQ(replacer.Process(doc.GetPage(1)), 1U) << c.content;
+    EXPECT_EQ(replacer.CountOverfullLines(), c.overfull_line_count) << c.content;
+    TextExtractor extractor;
+    extractor.Begin(doc.GetPage(1));
+    const Rect line = extractor.GetFirstLine().GetBBox();
+    EXPECT_NEAR(line.x1, c.start, 0.1) << c.content;
+    EXPECT_NEAR(line.x2, c.end, 0.1) << c.content;
+  }
+}
+
+TEST(ContentReplacer, ReadsMarkersOfOtherScripts) {
   const struct {
     const char *content, *marker;
     // Of the line's first and last letter, from the left.
@@ -97,7 +160,8 @@ TEST(ContentReplacer, ReadsMarkersOfOtherScripts) {
       {"([CC) Tj 18 0 Td (D) Tj -4 0 Td (D] CC) Tj", "\u0E2D\u0E2D\u0E31\u0E31", 100, 124},
   };
   for (const auto& c : cases) {
-    PDFDoc doc = PagesDoc().AddPage(std::string("BT /F 10 Tf 100 700 Td ") + c.content + " ET").Open(fonts);
+    PDFDoc doc =
+        PagesDoc().AddPage(std::string("BT /F 10 Tf 100 700 Td ") + c.content + " ET").Open(MakeOtherFonts());
     ContentReplacer replacer;
     replacer.AddMarker(UString(c.marker, UString::e_utf8), UString(u"X"));
     EXPECT_EQ(replacer.Process(doc.GetPage(1)), 1U) << c.content;
