@@ -35,7 +35,7 @@ void FieldRefresher::RefreshWidget(const Field& widget, bool active_state_only) 
   if (type == Field::e_button && !keeps_artwork) RefreshPushButtonAppearance(widget, m_styles);
   if (ShowsText(type)) RefreshTextAppearance(widget, m_styles);
   if (HasStates(type)) {
-    if (!keeps_artwork) RefreshCheckAppearance(widget, active_state_only);
+    RefreshCheckAppearance(widget, active_state_only);
     UpdateCheckState(widget);
   }
   RemoveXFA(widget);

@@ -22,7 +22,7 @@ public:
 
   // Otherwise the XFA form goes at the first change, since viewers would show its stale values.
   void KeepXFA() { m_keeps_xfa = true; }
-  // Buttons that have an appearance keep it.
+  // Push buttons that have an appearance keep it. Others do so anyway, if viewers can place it.
   void KeepArtwork() { m_keeps_artwork = true; }
 
 private:

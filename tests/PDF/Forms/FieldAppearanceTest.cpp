@@ -150,9 +150,12 @@ TEST(ButtonAppearance, KeepsOnlyPicturesThatCanBePlaced) {
       {"/BBox [0 0 0 0]", false},  {"/BBox [0 0]", false},
   };
   for (const auto& [box, stays] : cases) {
-    FormPage page("/FT /Btn /AS /On /AP << /N << /On 6 0 R >> >>");
-    page.AddStream(6, box, "1 1 38 38 re S");
-    EXPECT_EQ(page.Refresh().GetAppearance() == page.GetObj(6), stays) << box;
+    for (const bool form_asks : {false, true}) {
+      FormPage page("/FT /Btn /AS /On /AP << /N << /On 6 0 R >> >>", "/NeedAppearances true");
+      page.AddStream(6, box, "1 1 38 38 re S");
+      form_asks ? (void)page.GetDoc().InitSecurityHandler() : (void)page.Refresh();
+      EXPECT_EQ(page.GetAppearance() == page.GetObj(6), stays) << box << form_asks;
+    }
   }
 }
 
