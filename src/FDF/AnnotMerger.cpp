@@ -270,8 +270,7 @@ private:
     answer.GetObj().Put("IRT", answered);
   }
 
-  // Programs give a name again, and two reviewers may have the same. But answers stand where their comment
-  // is.
+  // Two reviewers may use the same names, as counts are. But answers stand where their comment is.
   Obj* FindByName(const std::u16string& name, std::size_t page, Obj& answer) {
     if (name.empty()) return nullptr;
     if (m_by_name.empty()) {
@@ -289,9 +288,11 @@ private:
                        std::fabs(annot.box.x1 - box.x1) + std::fabs(annot.box.y1 - box.y1));
     };
     const std::vector<Named>& named = m_by_name[{page, name}];
-    const auto nearest = std::min_element(named.begin(), named.end(),
+    if (named.empty()) return nullptr;
+    // Honest files have few of a name on a page.
+    const auto end = named.begin() + static_cast<std::ptrdiff_t>(std::min<std::size_t>(named.size(), 100));
+    const auto nearest = std::min_element(named.begin(), end,
                                           [&](const Named& a, const Named& b) { return rate(a) < rate(b); });
-    if (nearest == named.end()) return nullptr;
     return nearest->known ? &nearest->known->GetIndirectObj() : nearest->result;
   }
 
