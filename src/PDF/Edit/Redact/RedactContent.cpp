@@ -112,7 +112,10 @@ public:
   // Fonts overstate their ascent and descent, so the outline counts as well.
   bool IsRemoved(std::size_t index, const RedactRegions& regions, bool are_hits) const {
     if (regions.HasLetters() && regions.IsLetter(m_glyphs[index].nominal, m_to_page)) return true;
-    const Rect nominal = TransformRectBBox(m_to_page, m_glyphs[index].nominal);
+    // Marks have no width. They stand where the next letter begins, and lie over their own.
+    const bool is_mark = m_glyphs[index].nominal.x1 == m_glyphs[index].nominal.x2;
+    const Rect nominal =
+        TransformRectBBox(m_to_page, is_mark ? m_glyphs[index].ink : m_glyphs[index].nominal);
     const Rect ink = TransformRectBBox(m_to_page, m_glyphs[index].ink);
     if (are_hits) return regions.CoversGlyphOfHit(nominal) || regions.CoversGlyphOfHit(ink);
     return regions.CoversGlyph(nominal) || regions.CoversGlyph(ink) || !regions.Spares(nominal);

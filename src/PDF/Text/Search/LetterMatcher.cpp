@@ -64,6 +64,29 @@ std::u16string RemoveQuoteSigns(std::u16string_view text) {
   return plain;
 }
 
+// --- Strokes
+
+bool IsArabicLetter(char16_t unit) {
+  constexpr char16_t first = 0x0600, last_hebrew = 0xFB4F;
+  return IsLetterFromRight(unit) && unit >= first && (unit < 0xFB1D || unit > last_hebrew);
+}
+
+// Office programs fill lines with strokes inside of Arabic words, and give them the text of any other sign.
+// Empty without such signs.
+std::u16string RemoveStrokes(std::u16string_view text) {
+  constexpr char16_t stroke = 0x0640;
+  std::u16string plain;
+  for (std::size_t begin = 1, end = 1; begin < text.size(); begin = end) {
+    end = std::min(text.find_first_not_of(text[begin], begin), text.size());
+    if (end == text.size() || !IsArabicLetter(text[begin - 1]) || !IsArabicLetter(text[end]) ||
+        IsLetterFromRight(text[begin]) || IsBlank(text[begin]) || IsLineEnd(text[begin]))
+      continue;
+    if (plain.empty()) plain = text;
+    std::fill(plain.begin() + begin, plain.begin() + end, stroke);
+  }
+  return plain;
+}
+
 }  // namespace
 
 // --- The hits
@@ -116,7 +139,7 @@ namespace {
 std::span<const LetterUnit> GetUnits(std::span<const LetterUnit> units, const LetterText& text,
                                      const TextRange& range, const LetterText& pattern) {
   std::size_t begin = text.to_units[range.begin];
-  if (pattern.gaps.front().has_hyphen) {
+  if (pattern.gaps.front().has_hyphen && text.gaps[range.begin].has_hyphen) {
     do --begin;
     while (begin > 0 && units[begin].kind != LetterUnit::e_hyphen);
   }
@@ -128,6 +151,13 @@ std::span<const LetterUnit> GetUnits(std::span<const LetterUnit> units, const Le
            (unit.kind >= LetterUnit::e_blank && !(keeps_hyphen && unit.kind == LetterUnit::e_hyphen));
   };
   while (end > least_end && is_outside(units[end - 1])) --end;
+  // Of "(404) 815-6095", whatever was typed, no bracket stays.
+  const auto is_in = [](std::u16string_view brackets) {
+    return [=](const LetterUnit& unit) { return brackets.find(unit.value) != brackets.npos; };
+  };
+  if (pattern.is_number && begin > 0 && is_in(u"([\uFF08\u3014")(units[begin - 1]) &&
+      std::any_of(units.begin() + begin, units.begin() + end, is_in(u")]\uFF09\u3015")))
+    --begin;
   return units.subspan(begin, std::max(end, least_end) - begin);
 }
 
@@ -140,16 +170,15 @@ bool AreWholeGroups(const LetterText& text, const TextRange& range) {
   return !is_in_group(range.begin) && !is_in_group(range.end);
 }
 
-bool IsArabicLetter(char16_t unit) {
-  constexpr char16_t first = 0x0600, last_hebrew = 0xFB4F;
-  return IsLetterFromRight(unit) && unit >= first && (unit < 0xFB1D || unit > last_hebrew);
-}
-
 LetterText ToPattern(std::u16string_view text, bool is_expression) {
   const std::vector<LetterUnit> units = ToLetterUnits(text);
   if (is_expression) return CollectCharacters(units, LineEnds::as_they_are);
   LetterText pattern = CollectLetters(units, /*keeps_hyphens=*/false);
   if (pattern.letters.empty()) pattern = CollectLetters(units, /*keeps_hyphens=*/true);
+  constexpr std::ptrdiff_t least_digits = 7;
+  if (std::count_if(pattern.letters.begin(), pattern.letters.end(), IsDigit) < least_digits) return pattern;
+  pattern = CollectLetters(ToLetterUnits(text, {}, /*is_number=*/true), /*keeps_hyphens=*/false);
+  pattern.is_number = true;
   return pattern;
 }
 
@@ -186,10 +215,9 @@ std::vector<LetterMatcher::Hit> LetterMatcher::Find(std::u16string_view text,
                                                     std::span<const LetterDistance> distances) const {
   HitList hits(text);
   FindAsShown(text, hits);
-  std::vector<LetterUnit> units = ToLetterUnits(text, distances);
-  FindWithAccents(units, hits);
-  if (const std::u16string plain = RemoveQuoteSigns(text); !plain.empty())
-    FindWithAccents(ToLetterUnits(plain, distances), hits);
+  FindWithAccents(ToLetterUnits(text, distances, m_letters.is_number), hits);
+  for (const std::u16string& plain : {RemoveQuoteSigns(text), RemoveStrokes(text)})
+    if (!plain.empty()) FindWithAccents(ToLetterUnits(plain, distances, m_letters.is_number), hits);
   FindInAddresses(text, hits);
   return hits.Take();
 }
@@ -213,7 +241,8 @@ std::vector<bool> LetterMatcher::FindCuts(std::u16string_view text, bool at_end)
   const auto may_move = [](char16_t unit) { return IsReadFromRight(unit) || GetMark(unit); };
   if (IsExpression() || std::any_of(text.begin(), text.end(), may_move))
     return std::vector<bool>(letters.size(), true);
-  const std::u16string found = CollectLetters(ToLetterUnits(text), m_letters.keeps_hyphens).letters;
+  const std::u16string found =
+      CollectLetters(ToLetterUnits(text, {}, m_letters.is_number), m_letters.keeps_hyphens).letters;
   std::vector<bool> cuts(letters.size());
   for (std::size_t cut = 1; cut < letters.size(); ++cut)
     cuts[cut] = at_end ? found.ends_with(letters.substr(0, cut)) : found.starts_with(letters.substr(cut));

@@ -23,6 +23,8 @@ public:
   LetterMatcher(const UString& pattern, bool is_expression);
 
   bool IsExpression() const { return mp_expression != nullptr; }
+  // Whether the pattern has so many digits that nothing else can be meant, wherever they stand.
+  bool IsNumber() const { return m_letters.is_number; }
   // Of the pattern, as it was given.
   std::size_t GetLength() const { return m_length; }
 

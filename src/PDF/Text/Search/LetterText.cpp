@@ -149,10 +149,15 @@ char32_t ReadCharacter(std::span<const LetterUnit> text, std::uint32_t& index) {
   return Uni::GetFirstCharacter({pair, 2});
 }
 
+// Programs and people differ in them: "(404) 815-6095" is "404.815.6095".
+bool IsNumberSign(char16_t unit) {
+  return std::u16string_view(u"./()[]\uFF08\uFF09\uFF0E\uFF0F\u3014\u3015").find(unit) !=
+         std::u16string_view::npos;
+}
+
 // Whether what lies between two letters of a text is what the pattern has there.
 bool Fits(const LetterText::Gap& gap, const LetterText::Gap& wanted, bool is_long, bool is_caseless) {
   using enum WordGaps::Answer;
-  if (gap.answer == e_other_text) return false;
   if (is_long && wanted.answer == e_same_code) return true;
   const bool may_join = gap.answer <= e_perhaps || (is_long && gap.answer == e_same_code);
   if (wanted.answer == e_same_word) return may_join;
@@ -217,8 +222,8 @@ std::optional<TextRange> LetterText::Find(const LetterText& pattern, std::size_t
     int tries = most_tries;
     const std::size_t end = Match(
         pattern, {.is_name = pattern.IsCaseless() && pattern.IsLong() && StartsName(begin)}, begin, tries);
-    if (end > 0 && (!pattern.gaps.front().has_hyphen || gaps[begin].has_hyphen) &&
-        (!pattern.gaps.back().has_hyphen || gaps[end].has_hyphen))
+    if (end > 0 && (pattern.is_number || ((!pattern.gaps.front().has_hyphen || gaps[begin].has_hyphen) &&
+                                          (!pattern.gaps.back().has_hyphen || gaps[end].has_hyphen))))
       return TextRange{begin, end};
   }
   return std::nullopt;
@@ -228,9 +233,12 @@ std::optional<TextRange> LetterText::Find(const LetterText& pattern, std::size_t
 std::size_t LetterText::Match(const LetterText& pattern, Part part, std::size_t index, int& tries) const {
   const std::size_t size = pattern.letters.size();
   const bool is_long = pattern.IsLong(), is_caseless = pattern.IsCaseless();
+  // Shorter ones may be the end of a line and the start of the next.
+  constexpr std::size_t least_broken = 8;
   for (; part.size < size; ++index) {
     if (index == letters.size()) return 0;
-    if (part.size > 0 && !Fits(gaps[index], pattern.gaps[part.size], is_long, is_caseless)) {
+    const bool goes_on = pattern.is_number || (size >= least_broken && gaps[index].has_line_end);
+    if (part.size > 0 && !goes_on && !Fits(gaps[index], pattern.gaps[part.size], is_long, is_caseless)) {
       const bool is_blank = gaps[index].answer == WordGaps::e_other_word && !gaps[index].has_hyphen;
       if (!part.is_name || !is_blank || pattern.gaps[part.size].answer != WordGaps::e_same_word) return 0;
       part.word_end = part.size;
@@ -277,7 +285,8 @@ bool LetterText::MayStandFor(const LetterText& pattern, const TextRange& range, 
   return pattern.IsLong() || (sought.size() > 1 && sought.find_first_not_of(u"fijlt") == sought.npos);
 }
 
-std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const LetterDistance> distances) {
+std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const LetterDistance> distances,
+                                      bool is_number) {
   const WordGaps gaps(WithPlainDigits(text), distances);
   std::vector<LetterUnit> units;
   units.reserve(text.size());
@@ -292,6 +301,8 @@ std::vector<LetterUnit> ToLetterUnits(std::u16string_view text, std::span<const 
       unit.kind = LetterUnit::e_blank;
     } else if (IsHyphenOrDash(unit.value)) {
       unit.value = u'-';
+      unit.kind = LetterUnit::e_hyphen;
+    } else if (is_number && IsNumberSign(unit.value)) {
       unit.kind = LetterUnit::e_hyphen;
     } else if (IsLetterless(unit.value)) {
       unit.kind = LetterUnit::e_letterless;
@@ -332,8 +343,7 @@ LetterText CollectCharacters(std::span<const LetterUnit> text, LineEnds line_end
       characters.AddCharacter(ReadCharacter(text, i), start);
       gap = WordGaps::e_same_word;
       is_done = false;
-    } else if (unit.kind == LetterUnit::e_line_end &&
-               (line_ends == LineEnds::as_they_are || gap == WordGaps::e_other_text)) {
+    } else if (unit.kind == LetterUnit::e_line_end && line_ends == LineEnds::as_they_are) {
       characters.AddLetter(u'\n', i);
     } else if (unit.kind == LetterUnit::e_hyphen) {
       if (!is_joined) characters.AddLetter(u'-', i);

@@ -22,8 +22,9 @@ struct LetterUnit {
   std::uint32_t source;
 };
 
+// In a number, all signs that may part its groups are hyphens.
 std::vector<LetterUnit> ToLetterUnits(std::u16string_view text,
-                                      std::span<const LetterDistance> distances = {});
+                                      std::span<const LetterDistance> distances = {}, bool is_number = false);
 
 // The letters of a text or a pattern alone, in the one form that all their codes have in common: without
 // case, and with accents apart or in the letters. What users see of a text is a SearchText.
@@ -47,6 +48,8 @@ struct LetterText {
   // Before each, and after the last.
   std::vector<Gap> gaps;
   bool keeps_hyphens = false;
+  // Of a pattern: it has so many digits that they never meet by chance, whatever lies between them.
+  bool is_number = false;
   // Whether a font doesn't explain some.
   bool has_unexplained = false;
 

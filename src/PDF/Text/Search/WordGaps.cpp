@@ -23,8 +23,13 @@ constexpr float s_widest_group_gap = 1.25F;
 
 constexpr char16_t s_soft_hyphen = 0x00AD;
 
-// Whether lines may end anywhere in a word.
-bool BreaksAnywhere(char16_t unit) { return IsUnspacedLetter(unit) || (unit >= 0xAC00 && unit <= 0xD7A3); }
+bool IsKorean(char16_t unit) { return unit >= 0xAC00 && unit <= 0xD7A3; }
+
+// Whether lines may end anywhere beside such a letter.
+bool IsBreakable(char16_t unit) { return IsUnspacedLetter(unit) || IsKorean(unit); }
+
+// The sign that ties a letter to the next one, in Hindi and its like.
+bool IsVirama(char16_t unit) { return unit >= 0x0900 && unit < 0x0D80 && (unit & 0x7F) == 0x4D; }
 
 bool IsCodeLetter(char16_t unit) { return IsDigit(unit) || IsEnglishLetter(unit); }
 
@@ -96,8 +101,10 @@ public:
       ReadWord(word, i);
       word = i;
     }
-    const bool goes_on = word == 0 && m_last_is_address && m_answers[m_last + 1] == e_perhaps;
-    m_last_is_address = ReadWord(word, m_line.size()) || goes_on;
+    const bool goes_on = word == 0 && m_last_address != s_none && m_answers[m_last + 1] == e_perhaps;
+    if (!goes_on) m_last_address = m_line[word].index;
+    if (!ReadWord(word, m_line.size()) && !goes_on) m_last_address = s_none;
+    m_last_breaks_anywhere = BreaksAnywhere();
     m_last = m_line.back().index;
     m_last_count = m_line.size();
     m_line.clear();
@@ -120,7 +127,7 @@ private:
     const bool is_address = IsAddress(m_text.substr(first, m_line[end - 1].index + 1 - first));
     for (std::size_t i = begin + 1; i < end; ++i) {
       const std::uint32_t letter = m_line[i].index;
-      const bool is_new_word = is_address || m_line[i].distance.heights > s_least_gap ||
+      const bool is_new_word = is_address || m_line[i].distance > s_least_gap ||
                                (!IsCapital(m_text[letter - 1]) && IsCapital(m_text[letter]));
       if (is_new_word && !HasGap(i)) m_answers[letter] = e_perhaps;
     }
@@ -134,7 +141,7 @@ private:
     float gaps[most];
     std::size_t count = 0;
     for (std::size_t i = 1; i < m_line.size() && count < most; ++i)
-      if (HasGap(i) && m_line[i].distance.heights > s_least_gap) gaps[count++] = m_line[i].distance.heights;
+      if (HasGap(i) && m_line[i].distance > s_least_gap) gaps[count++] = m_line[i].distance;
     if (count == 0) return 0;
     std::nth_element(gaps, gaps + count / 2, gaps + count);
     return std::min(gaps[count / 2], widest);
@@ -150,94 +157,83 @@ private:
   bool IsSpacedOut(std::size_t i) const {
     const auto has_like_gap = [&](std::size_t letter) {
       return letter == 0 || letter >= m_line.size() ||
-             m_line[letter].distance.heights > s_likeness * m_line[i].distance.heights;
+             m_line[letter].distance > s_likeness * m_line[i].distance;
     };
-    if (m_line[i].distance.heights >= s_column_gap || !has_like_gap(i - 1) || !has_like_gap(i + 1))
-      return false;
+    if (m_line[i].distance >= s_column_gap || !has_like_gap(i - 1) || !has_like_gap(i + 1)) return false;
     // Two digits are two numbers, but more of them a code.
     return !IsDigit(m_text[m_line[i - 1].index]) || !IsDigit(m_text[m_line[i].index]) ||
            (i > 1 && has_like_gap(i - 2)) || (i + 1 < m_line.size() && has_like_gap(i + 2));
   }
 
-  // Of a code. Where letters stand alone, as in the boxes of a form, one may be empty.
-  float FindWidestGroupGap(std::size_t i) const {
-    constexpr float letter_width = 0.6F, most_steps = 1.5F;
-    const bool stand_alone = (i == 1 || HasGap(i - 1)) && (i + 1 == m_line.size() || HasGap(i + 1));
-    float gap = 0;
-    if (stand_alone && i > 1) gap = m_line[i - 1].distance.heights;
-    if (stand_alone && i + 1 < m_line.size()) gap = std::max(gap, m_line[i + 1].distance.heights);
-    if (gap < s_least_gap || gap >= s_column_gap) return s_widest_group_gap;
-    return std::max(gap + most_steps * (gap + letter_width), s_widest_group_gap);
-  }
-
   Answer AnswerInLine(std::size_t i, float usual_gap) const {
-    if (m_line[i].distance.kind == LetterDistance::e_far_away) return e_other_text;
-    const float distance = m_line[i].distance.heights;
+    const float distance = m_line[i].distance;
     const char16_t before = m_text[m_line[i - 1].index], after = m_text[m_line[i].index];
     const std::u16string_view gap = GetGap(m_line[i - 1].index, m_line[i].index);
     if (gap == std::u16string_view(&s_soft_hyphen, 1)) return e_perhaps;
     const bool has_hyphen = std::any_of(gap.begin(), gap.end(), IsHyphenOrDash);
     if (!has_hyphen) {
+      // Office programs set Korean letters apart from others.
       if (IsSpacedOut(i) || distance < s_least_gap || IsFlaw(distance, usual_gap) ||
-          IsUnspacedLetter(before) || IsUnspacedLetter(after))
+          IsUnspacedLetter(before) || IsUnspacedLetter(after) || IsKorean(before) != IsKorean(after) ||
+          IsVirama(before))
         return e_perhaps;
     }
-    return IsInCode(before, after) && distance < FindWidestGroupGap(i) ? e_same_code : e_other_word;
+    return IsInCode(before, after) && distance < s_widest_group_gap ? e_same_code : e_other_word;
   }
 
-  static bool GoesOnInAddress(char16_t before, char16_t after, LetterDistance::Kind distance) {
-    // A full stop ends a sentence, and a capital begins another word.
+  // Then even numbers are broken.
+  bool BreaksAnywhere() const {
+    return std::any_of(m_line.begin(), m_line.end(),
+                       [this](const Letter& letter) { return IsBreakable(m_text[letter.index]); });
+  }
+
+  // Whether it does in the next line. A full stop ends a sentence, but people like to break addresses at
+  // their signs. Elsewhere only long ones are broken, or what goes on looks like one too.
+  bool GoesOnInAddress(std::uint32_t next) const {
+    const char16_t before = m_text[m_last], after = m_text[next];
     const bool is_small = IsEnglishLetter(after) && !IsCapital(after);
     if (before == u'.') return is_small;
-    // People like to break them at their signs.
     if (IsAddressSign(before) || IsAddressSign(after)) return true;
-    return distance < LetterDistance::e_next_word && IsCodeLetter(before) && (is_small || IsDigit(after));
-  }
-
-  // Whether both words have a digit, as those of a broken "NL91ABNA0417164300" have.
-  bool IsBrokenCode(std::size_t last, std::size_t next) const {
-    const auto is_in_word = [](char16_t unit) { return IsCodeLetter(unit); };
-    const std::u16string_view before = m_text.substr(0, last + 1), after = m_text.substr(next);
-    const auto start = std::find_if_not(before.rbegin(), before.rend(), is_in_word);
-    const auto end = std::find_if_not(after.begin(), after.end(), is_in_word);
-    return std::any_of(before.rbegin(), start, IsDigit) && std::any_of(after.begin(), end, IsDigit);
+    if (!IsCodeLetter(before) || !(is_small || IsDigit(after))) return false;
+    const std::u16string_view rest = m_text.substr(next);
+    const auto end = std::find_if(rest.begin(), rest.end(),
+                                  [](char16_t unit) { return IsBlank(unit) || IsLineEnd(unit); });
+    const std::u16string_view address = m_text.substr(m_last_address, m_last - m_last_address);
+    return address.find(u'/') != address.npos || IsAddress({rest.begin(), end});
   }
 
   Answer AnswerLineEnd() const {
     const std::uint32_t next = m_line.front().index;
-    const LetterDistance::Kind distance = m_line.front().distance.kind;
-    if (distance == LetterDistance::e_far_away) return e_other_text;
     const char16_t before = m_text[m_last], after = m_text[next];
     const std::u16string_view gap = GetGap(m_last, next);
     const bool ends_with_hyphen =
         IsHyphenOrDash(gap.front()) && std::none_of(gap.begin() + 1, gap.end(), IsHyphenOrDash);
-    // Numbers aren't broken within a group.
-    if (ends_with_hyphen && IsDigit(before) && IsDigit(after)) return e_same_code;
     // Some lines are written from the top, letter by letter.
     const bool is_vertical = m_last_count == 1 && m_line.size() == 1 && !IsDigit(before);
-    if (ends_with_hyphen || is_vertical || (BreaksAnywhere(before) && BreaksAnywhere(after)))
-      return e_perhaps;
-    if (distance == LetterDistance::e_next_column) return e_other_word;
-    if (m_last_is_address && GoesOnInAddress(before, after, distance)) return e_perhaps;
-    if (IsInCode(before, after) || IsBrokenCode(m_last, next)) return e_same_code;
-    const bool goes_on = distance == LetterDistance::e_full_word && (IsCapital(before) || !IsCapital(after));
+    const bool goes_on = ends_with_hyphen || is_vertical || IsBreakable(before) || IsBreakable(after) ||
+                         (m_last_breaks_anywhere && BreaksAnywhere()) ||
+                         (m_last_address != s_none && GoesOnInAddress(next));
     return goes_on ? e_perhaps : e_other_word;
   }
+
+  static constexpr std::size_t s_none = std::u16string_view::npos;
 
   std::u16string_view m_text;
   std::vector<Answer>& m_answers;
   std::vector<Letter> m_line;
-  // Of the line before: its last letter, how many it has, and whether it ends in an address.
+  // Of the line before: its last letter, how many it has, and where the address begins that it ends in.
   std::uint32_t m_last = 0;
   std::size_t m_last_count = 0;
-  bool m_last_is_address = false;
+  std::size_t m_last_address = s_none;
+  // Whether it has letters beside which lines may end anywhere.
+  bool m_last_breaks_anywhere = false;
 };
 
 WordGaps::WordGaps(std::u16string_view text, std::span<const LetterDistance> distances)
     : m_answers(text.size()) {
   Reader reader(text, m_answers);
   // Since the last letter.
-  LetterDistance distance;
+  LetterDistance distance = 0;
   float blanks = 0;
   for (std::uint32_t i = 0; i < text.size(); ++i) {
     const char16_t unit = text[i];
@@ -246,15 +242,10 @@ WordGaps::WordGaps(std::u16string_view text, std::span<const LetterDistance> dis
     } else if (IsBlank(unit)) {
       blanks += s_usual_blank;
     } else if (!IsHyphenOrDash(unit)) {
-      if (distances.empty() || distances[i].kind == LetterDistance::e_unknown) {
-        distance.heights += blanks;
-      } else {
-        distance.heights += distances[i].heights;
-        distance.kind = std::max(distance.kind, distances[i].kind);
-      }
+      distance += distances.empty() || distances[i] == s_unknown_distance ? blanks : distances[i];
       blanks = 0;
       if (IsLetterless(unit)) continue;
-      reader.Add(i, std::exchange(distance, {}));
+      reader.Add(i, std::exchange(distance, 0));
     }
   }
   reader.EndLine();

@@ -8,33 +8,10 @@
 
 namespace flx::PDF {
 
-// How far a letter stands from the one before it in the text.
-struct LetterDistance {
-  enum class Kind : std::uint8_t {
-    // They are on one line, and `heights` says it. Or the letter begins a line, and the one before is full.
-    e_measured,
-    // Nothing tells its place. Then a blank is as wide as usual.
-    e_unknown,
-    // It begins a line of a cell, and the one before is full with a single word, which may go on.
-    e_full_word,
-    // It begins a line, and had room on the one before, but its word had none. No word is broken there, but
-    // the groups of a code may be parted.
-    e_next_word,
-    // It begins a line, and its word had room on the one before, or each of the two is a row. Only sentences
-    // go on there, and words with a hyphen.
-    e_next_column,
-    // It belongs to another text, also on one line.
-    e_far_away
-  };
-  using enum Kind;
-
-  LetterDistance(double measured = 0) : heights(static_cast<float>(measured)) {}
-  LetterDistance(Kind kind) : heights(kind == e_far_away ? INFINITY : 0.0F), kind(kind) {}
-
-  // Of the letters, from the end of one to the start of the other.
-  float heights;
-  Kind kind = e_measured;
-};
+// How far a letter stands from the one before it on its line, in parts of their height.
+using LetterDistance = float;
+// Where nothing tells its place. Then a blank is as wide as usual.
+inline constexpr LetterDistance s_unknown_distance = -INFINITY;
 
 // Answers for two neighbouring letters whether they belong to one word, as a reader sees it. A gap parts
 // words when it is about as wide as others of its line, and so does the end of a line. Words that are spaced
@@ -46,9 +23,7 @@ public:
     e_perhaps,
     // Perhaps, since codes and numbers come in groups. But short ones stand side by side by chance.
     e_same_code,
-    e_other_word,
-    // Nobody reads on from the one letter to the other.
-    e_other_text
+    e_other_word
   };
 
   // The text has a blank or a line end wherever a word may end. Each character has a distance, or

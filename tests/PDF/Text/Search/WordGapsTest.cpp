@@ -7,8 +7,7 @@
 namespace flx::PDF {
 namespace {
 
-// The text with an answer in the place of each gap: "|" between two words, "?" perhaps, "=" in a code, and
-// "#" between two texts.
+// The text with an answer in the place of each gap: "|" between two words, "?" perhaps, and "=" in a code.
 std::string Answer(const std::string& line, std::vector<LetterDistance> widths, float letter_distance = 0) {
   const std::u16string text = UString(line, UString::e_utf8).Units();
   const auto is_letter = [&](std::size_t i) {
@@ -23,7 +22,7 @@ std::string Answer(const std::string& line, std::vector<LetterDistance> widths, 
     if (is_letter(i)) {
       answers += text[i];
     } else if (is_letter(i - 1)) {
-      answers += u"!?=|#"[gaps[i]];
+      answers += u"!?=|"[gaps[i]];
     }
   }
   return UString(answers).ConvertToUtf8();
@@ -55,18 +54,7 @@ TEST(WordGaps, SeesWordsAsReadersDo) {
       {"numbers of one digit", "In room 3 4 men sat", {.25F, .25F, .25F, .25F, .25F}, "In|room=3=4=men|sat"},
       {"the groups of a code, and columns", "4111 1111 123 456", {.8F, 1.3F, 2}, "4111=1111|123|456"},
       {"a code in boxes", "Code 4 7 1 1", {1.4F, 1.5F, 1.5F, 1.5F}, "Code|4?7?1?1"},
-      {"one of groups", "Code 4 7 1 1 0", {1.4F, .8F, 2.3F, .8F, .8F}, "Code|4?7=1?1?0"},
-      {"two columns", "to meet", {LetterDistance::e_far_away}, "to#meet"},
-      {"an address before the end of a line", "a@b.de\nan", {LetterDistance::e_next_word}, "a@b.de|an"},
-      {"one that ends with a sign", "to a@\nb.de", {.25F, LetterDistance::e_next_word}, "to|a@?b.de"},
-      {"a code before the end of a line", "DE89\n3704", {LetterDistance::e_next_word}, "DE89=3704"},
-      {"a word that is wider than its lines", "Quil\nlon", {LetterDistance::e_full_word}, "Quil?lon"},
-      {"a full line before a name", "Ann\nLee", {LetterDistance::e_full_word}, "Ann|Lee"},
-      {"the next column", "a@b.com\nto", {LetterDistance::e_next_column}, "a@b.com|to"},
-      {"a table, column by column",
-       "13.03.2026\n20\n26\n47",
-       {LetterDistance::e_next_column, 0, LetterDistance::e_next_column},
-       "13.03.2026|20=26|47"},
+      {"one of groups", "Code 4 7 1 1 0", {1.4F, .8F, 2.3F, .8F, .8F}, "Code|4?7|1?1?0"},
       {"text without places", "a Quil lon, J R Smith", {}, "a|Quil|lon,|J?R|Smith"},
       {"hyphens", "e-mail DE-12-3456", {}, "e|mail|DE=12=3456"},
   };
@@ -80,16 +68,19 @@ TEST(WordGaps, KnowsWhereLinesBreakWords) {
       {"to\nmeet", "to|meet"},
       {"Quil-\nlon", "Quil?lon"},
       {"as if -\nlong ago", "as|if|long|ago"},
-      {"see 12-\n34", "see=12=34"},
+      {"see 12-\n34", "see=12?34"},
       {"秘密\n情報", "秘密?情報"},
       {"서울시\n청에서", "서울시?청에서"},
-      {"DE89 3704\n0044", "DE89=3704=0044"},
+      {"DE89 3704\n0044", "DE89=3704|0044"},
       {"at www.exam\nple.com/find\nings by", "at|www.exam?ple.com/find?ings|by"},
       {"at www.exam.com/the-fi\nndings", "at|www.exam.com/the|fi?ndings"},
       {"john@exam\nple.com", "john@exam?ple.com"},
       {"<john@exam.com>\nto joe@exam.com\nPhone", "<john@exam.com>|to|joe@exam.com|Phone"},
       {"Ask joe@exam.com.\nThen", "Ask|joe@exam.com.|Then"},
-      {"12.03.2026\n20\nto\nmeet", "12.03.2026=20=to|meet"},
+      {"12.03.2026\n20\nto\nmeet", "12.03.2026|20|to|meet"},
+      {"to x@y.de\nand", "to|x@y.de|and"},
+      {"中山路5\n单元", "中山路5?单元"},
+      {"ไทย 8134-2\n5 ไทย", "ไทย?8134=2?5?ไทย"},
       {"e.g.\nthese, and the end.\nThen", "e.g.|these,|and|the|end.|Then"},
       {"Q\nu\ni", "Q?u?i"},
   };

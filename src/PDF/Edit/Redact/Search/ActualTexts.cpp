@@ -24,7 +24,7 @@ public:
   }
   void AddEntry(const Entry& entry, std::size_t index, bool has_glyphs) {
     text += entry.text;
-    distances.resize(text.size(), LetterDistance::e_unknown);
+    distances.resize(text.size(), s_unknown_distance);
     sources.resize(text.size(), {0, index});
     // The gap before it is its own when it stands for a picture or a blank.
     if (!has_glyphs && !entry.text.empty()) distances[text.size() - entry.text.size()] = 0;

@@ -52,7 +52,7 @@ void Include(std::optional<Rect>& all, const Rect& box) {
   all ? all->Unite(box) : static_cast<void>(all = box);
 }
 
-bool Holds(const Rect& box, const Rect& other) {
+bool Contains(const Rect& box, const Rect& other) {
   return box.x1 <= other.x1 && box.y1 <= other.y1 && box.x2 >= other.x2 && box.y2 >= other.y2;
 }
 
@@ -214,7 +214,7 @@ void HiddenWords::Fit(std::span<Rect> regions) {
     });
     if (!printed) continue;
     // Others are those of pictures, for example.
-    if (!Holds(*letters, region)) printed->Unite(region);
+    if (!Contains(*letters, region)) printed->Unite(region);
     region = *printed;
   }
 }

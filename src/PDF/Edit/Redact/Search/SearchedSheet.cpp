@@ -12,7 +12,7 @@
 #include "Common/Text/Uni.h"
 #include "PDF/Content/Element.h"
 #include "PDF/Content/Read/FontInfoCache.h"
-#include "PDF/Edit/Redact/Search/LineBreaks.h"
+#include "PDF/Edit/Redact/Search/ColumnText.h"
 #include "PDF/Edit/Redact/Search/LinePlace.h"
 #include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/LogicalOrder.h"
@@ -151,11 +151,11 @@ bool IsExplained(const Element& text) {
 // --- Gaps
 
 // How far apart two characters of a line stand, in parts of their height.
-double GetDistance(const QuadPoint& before, const QuadPoint& after) {
+LetterDistance GetGap(const QuadPoint& before, const QuadPoint& after) {
   const Point up = before[3] - before[0];
   // The line may run either way.
   const double distance = std::max(Cross(after[0] - before[1], up), Cross(before[0] - after[1], up));
-  return distance / std::max({Dot(up, up), Dot(after[3] - after[0], up), 1e-12});
+  return static_cast<LetterDistance>(distance / std::max({Dot(up, up), Dot(after[3] - after[0], up), 1e-12}));
 }
 
 bool AreOnOneLine(const QuadPoint& one, const QuadPoint& other) {
@@ -171,33 +171,30 @@ void CloseWordsFromRight(const TextExtractorData& text, const TextExtractorData:
   if (words.empty()) return;
   const std::size_t start = words.front().first_char, end = words.back().first_char + words.back().char_count;
   if (std::none_of(text.GetText().begin() + start, text.GetText().begin() + end, IsReadFromRight)) return;
-  std::fill(distances.begin() + start + 1, distances.begin() + end, LetterDistance());
+  std::fill(distances.begin() + start + 1, distances.begin() + end, 0);
   for (std::size_t i = 1; i < words.size(); ++i) {
-    double distance = 1e9;
+    LetterDistance distance = INFINITY;
     for (const std::size_t before :
          {words[i - 1].first_char, words[i - 1].first_char + words[i - 1].char_count - 1})
       for (const std::size_t after : {words[i].first_char, words[i].first_char + words[i].char_count - 1})
-        distance = std::min(distance, GetDistance(text.GetCharQuad(before), text.GetCharQuad(after)));
+        distance = std::min(distance, GetGap(text.GetCharQuad(before), text.GetCharQuad(after)));
     distances[words[i].first_char] = distance;
   }
 }
 
 // For each character, how far it stands from the one before it on its line.
-std::vector<LetterDistance> GetDistances(const TextExtractorData& text, const LineBreaks& line_breaks) {
+std::vector<LetterDistance> GetDistances(const TextExtractorData& text) {
   const std::span<const std::uint32_t> offsets = text.GetContentOffsets();
   std::vector<LetterDistance> distances(offsets.size());
   QuadPoint last{};
-  std::size_t last_index = 0;
   bool starts_line = true;
   for (std::size_t i = 0; i < offsets.size(); ++i) {
     if (IsSeparator(text, i)) {
       starts_line = starts_line || text.GetText()[i] == u'\n';
     } else if (i == 0 || offsets[i] != offsets[i - 1]) {
       const QuadPoint quad = text.GetCharQuad(i);
-      distances[i] = std::exchange(starts_line, false) ? line_breaks.GetDistance(last_index, i)
-                                                       : GetDistance(last, quad);
+      if (!std::exchange(starts_line, false)) distances[i] = GetGap(last, quad);
       last = quad;
-      last_index = i;
     }
   }
   for (const auto& line : text.GetLines()) CloseWordsFromRight(text, line, distances);
@@ -241,23 +238,26 @@ std::vector<std::uint32_t> SortShuffledLines(const TextExtractorData& text,
   return order;
 }
 
-// The characters as the layout has them, but all that stands between two letters from the right in the order
-// of its places. A number that goes on from the line before can't be told from one that begins there, and is
-// read as if it ran from the right.
-std::vector<std::uint32_t> SortBetweenLettersFromRight(const TextExtractorData& text) {
+// The lines as the content comes to them, each as it is read, but all that stands between two letters from
+// the right in the order of its places. A number that goes on from the line before can't be told from one
+// that begins there, and is read as if it ran from the right.
+std::vector<std::uint32_t> SortLinesFromRight(const TextExtractorData& text,
+                                              std::span<const std::uint32_t> in_content) {
   const std::u16string& units = text.GetText();
   if (std::none_of(units.begin(), units.end(), IsLetterFromRight)) return {};
-  std::vector<std::uint32_t> order;
-  std::size_t start = 0;
-  for (std::uint32_t i = 0; i <= units.size(); ++i) {
-    const bool is_end = i == units.size() || units[i] == u'\n' || IsLetterFromRight(units[i]);
-    if (!is_end && !IsSeparator(text, i)) order.push_back(i);
-    if (!is_end) continue;
-    std::stable_sort(order.begin() + start, order.end(), [&](std::uint32_t a, std::uint32_t b) {
-      return LinePlace(text.GetCharQuad(a)).start < LinePlace(text.GetCharQuad(b)).start;
-    });
-    if (i < units.size() && !IsSeparator(text, i)) order.push_back(i);
-    start = order.size();
+  std::vector<std::size_t> lines;
+  for (std::size_t line = 0; const char16_t unit : units) lines.push_back(line += unit == u'\n');
+  std::vector<std::uint32_t> order(in_content.begin(), in_content.end());
+  for (auto start = order.begin(), end = start; start != order.end(); start = end) {
+    end = std::find_if(start, order.end(), [&](std::uint32_t i) { return lines[i] != lines[*start]; });
+    std::sort(start, end);
+    for (auto first = start, last = first; first != end; first = last) {
+      last = std::find_if(first, end, [&](std::uint32_t i) { return IsLetterFromRight(units[i]); });
+      std::stable_sort(first, last, [&](std::uint32_t a, std::uint32_t b) {
+        return LinePlace(text.GetCharQuad(a)).start < LinePlace(text.GetCharQuad(b)).start;
+      });
+      if (last != end) ++last;
+    }
   }
   return order;
 }
@@ -277,7 +277,7 @@ bool HasPartedLines(const TextExtractorData& text) {
     const bool is_turned =
         std::fabs(Cross(along, next_along)) > least_turn * Length(along) * Length(next_along);
     if ((is_turned || (is_alone(i - 1) && is_alone(i + 1))) && AreOnOneLine(last, quad) &&
-        GetDistance(last, quad) < most_distance)
+        GetGap(last, quad) < most_distance)
       return true;
   }
   return false;
@@ -302,42 +302,28 @@ std::vector<std::uint32_t> TurnLigatures(const TextExtractorData& text,
   return turned;
 }
 
-// Empty for the order that the text has itself. Where the order is that of the content, it has lines, and
-// what follows on one of them belongs to it. Else a column may begin there.
-OrderedText Order(const TextExtractorData& text, const LineBreaks& line_breaks, const std::u16string& units,
-                  std::span<const std::uint32_t> in_content, bool has_lines) {
-  if (in_content.empty()) return {};
-  if (std::is_sorted(in_content.begin(), in_content.end()) && !(has_lines && HasPartedLines(text))) return {};
+// Empty for the order that the text has itself.
+OrderedText Order(const TextExtractorData& text, const std::u16string& units,
+                  std::span<const std::uint32_t> in_content) {
+  if (std::is_sorted(in_content.begin(), in_content.end()) && !HasPartedLines(text)) return {};
   const std::vector<std::uint32_t> order = TurnLigatures(text, in_content);
-  // A gap that may be one between words, and one that hardly is.
-  constexpr double least_gap = 0.1, column_gap = 1.5, most_line_heights = 2.5;
+  // One that may be between words.
+  constexpr LetterDistance least_gap = 0.1F;
   OrderedText ordered;
-  const auto add = [&](char16_t unit, LetterDistance distance, std::uint32_t source) {
-    ordered.units += unit;
-    ordered.distances.push_back(distance);
-    ordered.sources.push_back(source);
-  };
   QuadPoint last{};
   for (std::size_t i = 0; i < order.size(); ++i) {
     const std::uint32_t source = order[i];
     const QuadPoint quad = text.GetCharQuad(source);
-    LetterDistance distance;
+    LetterDistance distance = 0;
     if (i > 0 && text.GetContentOffsets()[source] == text.GetContentOffsets()[order[i - 1]]) {
       // A glyph of several letters.
     } else if (i > 0 && !AreOnOneLine(last, quad)) {
-      const Point up = last[3] - last[0];
-      const double height = std::fabs(Dot(GetQuadCenter(quad) - GetQuadCenter(last), up)) / Dot(up, up);
-      distance = LetterDistance::e_far_away;
-      if (has_lines && height <= most_line_heights) distance = line_breaks.GetDistance(order[i - 1], source);
-      add(u'\n', 0, source);
+      ordered.Add(u'\n', 0, source);
     } else if (i > 0) {
-      const double gap = GetDistance(last, quad);
-      const bool goes_on = has_lines && Dot(quad[0] - last[0], last[1] - last[0]) > 0;
-      distance = gap;
-      if (gap > column_gap && !goes_on) distance = LetterDistance::e_far_away;
-      if (gap > least_gap) add(u' ', 0, source);
+      distance = GetGap(last, quad);
+      if (distance > least_gap) ordered.Add(u' ', 0, source);
     }
-    add(units[source], distance, source);
+    ordered.Add(units[source], distance, source);
     last = quad;
   }
   return ordered;
@@ -471,6 +457,12 @@ std::vector<LetterMatcher::Hit> OrderedText::Find(const LetterMatcher& matcher) 
   return hits;
 }
 
+void OrderedText::Add(char16_t unit, LetterDistance distance, std::uint32_t source) {
+  units += unit;
+  distances.push_back(distance);
+  sources.push_back(source);
+}
+
 LetterMatcher::Hit OrderedText::ToSources(const LetterMatcher::Hit& hit) const {
   std::set<std::uint32_t> characters;
   for (const std::uint32_t unit : hit) characters.insert(sources[unit]);
@@ -482,25 +474,23 @@ SearchedText SearchedSheet::Search(LetterMatchers matchers, ContentHits& hits) {
   m_engine.FillStore(*text);
   const ContentIndex index(text, 0);
   const std::span<const std::uint32_t> order = index.FindChars(0, TextExtractorData::s_inserted_line_end);
-  const LineBreaks line_breaks(*text, order);
   // Nearly all hits are found as the layout has the text. But there are pages that it misleads, and one order
   // after the other is tried on those.
-  OrderedText in_layout{GetReadableText(*text), GetDistances(*text, line_breaks), {}};
+  OrderedText in_layout{GetReadableText(*text), GetDistances(*text), {}};
   in_layout.sources.resize(in_layout.units.size());
   std::iota(in_layout.sources.begin(), in_layout.sources.end(), 0);
   // That of the content: for lines that stand close or run from the top, and for letters on a curve or in
   // boxes, which the layout takes for lines of their own.
-  OrderedText in_content = Order(*text, line_breaks, in_layout.units, order, /*has_lines=*/true);
+  OrderedText in_content = Order(*text, in_layout.units, order);
   // That of the places alone, where the content goes back on a line: for words whose letters come in any
   // order.
-  const OrderedText in_place =
-      Order(*text, line_breaks, in_layout.units, SortShuffledLines(*text, order), /*has_lines=*/false);
-  // As they are printed between Hebrew and Arabic letters: for numbers that go on there from the line before.
-  const OrderedText from_right =
-      Order(*text, line_breaks, in_layout.units, SortBetweenLettersFromRight(*text),
-            /*has_lines=*/true);
-  // Column by column, where the layout has taken a row of cells for one line.
-  const OrderedText in_columns = line_breaks.ReadColumns(in_layout);
+  const OrderedText in_place = Order(*text, in_layout.units, SortShuffledLines(*text, order));
+  // As they are printed between Hebrew and Arabic letters: for numbers that go on there from the line before,
+  // and for names that go on in the next column.
+  const OrderedText from_right = Order(*text, in_layout.units, SortLinesFromRight(*text, order));
+  // Column by column: for numbers that go on below, behind a date or an amount.
+  const OrderedText in_columns =
+      std::ranges::any_of(matchers, &LetterMatcher::IsNumber) ? ReadColumns(*text, in_layout) : OrderedText();
 
   std::map<const LetterMatcher*, std::set<std::uint32_t>> known_characters;
   for (const LetterMatcher& matcher : matchers) {
@@ -521,6 +511,7 @@ SearchedText SearchedSheet::Search(LetterMatchers matchers, ContentHits& hits) {
     for (const LetterMatcher::Hit& hit : in_layout.Find(matcher)) add(hit);
     for (const OrderedText* const ordered :
          {&std::as_const(in_content), &in_place, &from_right, &in_columns}) {
+      if (ordered == &in_columns && !matcher.IsNumber()) continue;
       for (const LetterMatcher::Hit& hit : ordered->Find(matcher)) {
         const auto is_known = [&](std::uint32_t character) { return known.contains(character); };
         if (!(matcher.IsExpression() ? std::any_of(hit.begin(), hit.end(), is_known)

@@ -23,6 +23,7 @@ struct OrderedText {
   // As indexes in the text of the sheet.
   std::vector<LetterMatcher::Hit> Find(const LetterMatcher& matcher) const;
   LetterMatcher::Hit ToSources(const LetterMatcher::Hit& hit) const;
+  void Add(char16_t unit, LetterDistance distance, std::uint32_t source);
 
   std::u16string units;
   std::vector<LetterDistance> distances;

@@ -87,21 +87,21 @@ TEST(RedactText, FindsWhatReadersSee) {
        "(Pens) Tj 100 0 Td (123) Tj -100 -14 Td (Cups) Tj 100 0 Td (456) Tj", "123456",
        "Pens\nCups\n123\n456\n", 0},
       {"names below each other", "(James) Tj 100 0 Td (Rome) Tj -100 -14 Td (Martin) Tj 100 0 Td (Oslo) Tj",
-       "James Martin", "James\nMartin\nRome\nOslo\n", 0},
+       "James Martin", "Rome\nOslo\n"},
       {"long names below each other",
        "(Olga K. James) Tj 160 0 Td (Rome) Tj -160 -14 Td (Martin de Boer) Tj 160 0 Td (Oslo) Tj",
-       "James Martin", "Olga K. James\nMartin de Boer\nRome\nOslo\n", 0},
+       "James Martin", "Olga K.\nde Boer\nRome\nOslo\n"},
       {"a name over two lines of the first of two columns",
        "(we have seen James) Tj 140 0 Td (what the others) Tj -140 -14 Td (Martin at home) Tj 140 0 Td (said "
        "of "
        "him) Tj",
        "James Martin", "we have seen\nat home\nwhat the others\nsaid of him\n"},
-      {"a name over two lines of a column that is close to the next one",
-       "(we have all seen James) Tj 140 0 Td (what) Tj -140 -14 Td (Martin was at home) Tj 140 0 Td (the) Tj "
+      {"a number over two lines of a column that is close to the next one",
+       "(we have all seen 12500) Tj 140 0 Td (what) Tj -140 -14 Td (10517 was at home) Tj 140 0 Td (the) Tj "
        "-140 -14 Td (and he said so) Tj 140 0 Td (others) Tj -140 -14 Td (who came by train) Tj 140 0 Td "
        "(said) Tj "
        "-140 -14 Td (that day) Tj 140 0 Td (of him) Tj",
-       "James Martin",
+       "1250010517",
        "we have all seen\nwas at home\nand he said so\nwho came by train\nthat "
        "day\nwhat\nthe\nothers\nsaid\nof him\n"},
       {"a name that fills its cell",
@@ -149,9 +149,9 @@ TEST(RedactText, FindsWhatReadersSee) {
        "0 Td (191.00) Tj",
        "DE1250010517064", "Power\n84.20\nJune\nRent of May\n191.00\n"},
       {"columns one after the other",
-       "(2018) Tj 0 -14 Td (2019) Tj 0 -14 Td (2020) Tj 35 28 Td (Ann) Tj 0 -14 Td (Bob) Tj 0 -14 Td (Eve) "
+       "(201) Tj 0 -14 Td (202) Tj 0 -14 Td (203) Tj 35 28 Td (Ann) Tj 0 -14 Td (Bob) Tj 0 -14 Td (Eve) "
        "Tj",
-       "20182019", "2018\n2019\n2020\nAnn\nBob\nEve\n", 0},
+       "201202", "201\n202\n203\nAnn\nBob\nEve\n", 0},
       {"a number that goes on in the next line", "(Call 07700) Tj 0 -14 Td (900123 now) Tj", "07700900123",
        "Call\nnow\n"},
       {"a line end between the letters of a number", "(Call GB77N) Tj 0 -14 Td (WBK66914 now) Tj",
