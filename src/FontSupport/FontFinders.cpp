@@ -60,14 +60,13 @@ FT::FreeTypeFace* SystemFontProvider::FindFont(const FontRequest& request, std::
                            .weight = request.HasStyle(FontRequest::e_bold) ? 700 : 400,
                            .italic = request.HasStyle(FontRequest::e_italic),
                            .language = {}};
+  query.uses_machine_language = is_east_asian && request.GetLanguage() == EastAsianLanguage::e_unknown;
   if (is_east_asian) {
     // The family that lacks these characters tells nothing of them.
     query.families = {request.HasStyle(FontRequest::e_east_asian_serifs) ? "serif" : "sans-serif"};
-    const EastAsianLanguage language = request.GetLanguage();
-    query.uses_machine_language = language == EastAsianLanguage::e_unknown;
     // Fontconfig knows which of their fonts have serifs only by such a language.
-    query.language =
-        GetFontconfigName(query.uses_machine_language ? EastAsianLanguage::e_japanese : language);
+    query.language = GetFontconfigName(query.uses_machine_language ? EastAsianLanguage::e_japanese
+                                                                   : request.GetLanguage());
   } else {
     query.families = ListFamilies(request.GetRequestName());
   }
