@@ -9,6 +9,7 @@
 #include "Common/Geometry/PointMath.h"
 #include "PDF/Edit/Redact/Search/LinePlace.h"
 #include "PDF/Edit/Redact/Search/SearchedSheet.h"
+#include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
 
 namespace flx::PDF {
@@ -29,6 +30,11 @@ Cell MakeCell(const TextExtractorData& text, const TextExtractorData::WordRec& w
   cell.start = std::min(cell.start, last.start);
   cell.end = std::max(cell.end, last.end);
   return cell;
+}
+
+bool HasDigit(const std::u16string& units, const Cell& cell) {
+  return std::any_of(units.begin() + cell.first_char, units.begin() + cell.end_char,
+                     [](char16_t unit) { return IsDigit(unit) || IsArabicDigit(unit); });
 }
 
 std::vector<Cell> FindCells(const TextExtractorData& text) {
@@ -54,6 +60,7 @@ std::vector<Cell> FindCells(const TextExtractorData& text) {
 
 OrderedText ReadColumns(const TextExtractorData& text, const OrderedText& in_layout) {
   std::vector<Cell> cells = FindCells(text);
+  std::erase_if(cells, [&](const Cell& cell) { return !HasDigit(in_layout.units, cell); });
   constexpr double tolerance = 0.1;
   std::stable_sort(cells.begin(), cells.end(), [](const Cell& a, const Cell& b) {
     return std::tie(a.direction, a.start) < std::tie(b.direction, b.start);

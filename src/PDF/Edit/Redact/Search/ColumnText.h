@@ -11,7 +11,7 @@ struct OrderedText;
 //   Rent of A. Albrecht    05.12.   91.00
 //
 // What follows a cell is the next one below that starts in the same place. This also parts lines with wide
-// gaps, and people share their names, so only a number proves a hit there.
+// gaps, and people share their names, so only a number proves a hit there. Cells without digits are left out.
 OrderedText ReadColumns(const TextExtractorData& text, const OrderedText& in_layout);
 
 }  // namespace flx::PDF
