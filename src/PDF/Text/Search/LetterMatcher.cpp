@@ -296,7 +296,8 @@ void LetterMatcher::FindWithAccents(const std::vector<LetterUnit>& units, HitLis
 void LetterMatcher::FindLetters(std::span<const LetterUnit> units, HitList& hits) const {
   const auto find_in = [&](const LetterText& text) {
     std::optional<TextRange> range;
-    for (std::size_t start = 0;; start = range->end) {
+    // A number that repeats itself, as "(999) 999-999" does, may begin again within a hit.
+    for (std::size_t start = 0;; start = m_letters.is_number ? range->begin + 1 : range->end) {
       range = mp_expression ? mp_expression->Find(text.letters, start) : text.Find(m_letters, start);
       if (!range) return;
       hits.Add(GetUnits(units, text, *range, m_letters));

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "PDF/Content/Element.h"
+#include "PDF/Edit/Redact/Search/SearchedSheet.h"
 #include "PDF/Text/Search/ContentIndex.h"
 
 namespace flx::PDF {
@@ -64,8 +65,7 @@ std::vector<ActualTexts::EntryIndex> ActualTexts::FindOwners(const TextExtractor
   return owners;
 }
 
-std::vector<ActualTexts::Hit> ActualTexts::Find(const ContentIndex& index,
-                                                std::span<const LetterDistance> distances,
+std::vector<ActualTexts::Hit> ActualTexts::Find(const ContentIndex& index, const OrderedText& ordered,
                                                 const std::set<std::uint32_t>& known,
                                                 const LetterMatcher& matcher) const {
   const std::u16string& text = index.GetText().GetText();
@@ -84,12 +84,22 @@ std::vector<ActualTexts::Hit> ActualTexts::Find(const ContentIndex& index,
                    entry);
   }
   Reading reading;
-  for (std::uint32_t i = 0; i <= text.size(); ++i) {
-    const auto [first, end] = places.equal_range(i);
-    for (auto place = first; place != end; ++place)
-      reading.AddEntry(m_entries[place->second], place->second, !glyphs[place->second].empty());
-    if (i < text.size() && !owners[i]) reading.AddCharacter(text[i], distances[i], i);
+  const auto add_entries = [&](std::size_t place) {
+    const auto [first, end] = places.equal_range(place);
+    for (auto entry = first; entry != end; ++entry)
+      reading.AddEntry(m_entries[entry->second], entry->second, !glyphs[entry->second].empty());
+  };
+  EntryIndex last_owner;
+  for (std::size_t i = 0; i < ordered.units.size(); ++i) {
+    const std::uint32_t source = ordered.sources[i];
+    // A gap has the source of the character behind it.
+    const bool is_gap = i + 1 < ordered.units.size() && ordered.sources[i + 1] == source;
+    if (!is_gap) add_entries(source);
+    if (!owners[source] || (is_gap && owners[source] != last_owner))
+      reading.AddCharacter(ordered.units[i], ordered.distances[i], source);
+    last_owner = owners[source];
   }
+  add_entries(text.size());
 
   std::vector<Hit> hits;
   for (const LetterMatcher::Hit& found : matcher.Find(reading.text, reading.distances)) {

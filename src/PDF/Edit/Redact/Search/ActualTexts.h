@@ -18,6 +18,7 @@ namespace flx::PDF {
 class ContentIndex;
 class Element;
 class TextExtractorData;
+struct OrderedText;
 
 // Each /ActualText of a sheet, or each other text that is told of content: other programs read it in place of
 // glyphs or pictures. Positions are those of the strings in the content.
@@ -38,7 +39,7 @@ public:
   };
   // The hits that an /ActualText has a part in, but not those within one. `known` has the indexes of the
   // characters that belong to others.
-  std::vector<Hit> Find(const ContentIndex& index, std::span<const LetterDistance> distances,
+  std::vector<Hit> Find(const ContentIndex& index, const OrderedText& ordered,
                         const std::set<std::uint32_t>& known, const LetterMatcher& matcher) const;
 
 private:

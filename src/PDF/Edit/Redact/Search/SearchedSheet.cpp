@@ -521,10 +521,13 @@ SearchedText SearchedSheet::Search(LetterMatchers matchers, ContentHits& hits) {
     }
     for (const ActualTexts& actual_texts : m_actual_texts) {
       if (actual_texts.IsEmpty()) continue;
-      for (const ActualTexts::Hit& hit : actual_texts.Find(index, in_layout.distances, known, matcher)) {
-        AddRegions(*text, hit.glyphs, hits.regions);
-        hits.regions.insert(hits.regions.end(), hit.pictures.begin(), hit.pictures.end());
-        hits.Count(matcher, hit.glyphs.empty() || places.Add(text->GetCharQuad(hit.glyphs.front())));
+      for (const OrderedText* const ordered : {&std::as_const(in_layout), &std::as_const(in_content)}) {
+        if (ordered->units.empty() && ordered != &in_layout) continue;
+        for (const ActualTexts::Hit& hit : actual_texts.Find(index, *ordered, known, matcher)) {
+          AddRegions(*text, hit.glyphs, hits.regions);
+          hits.regions.insert(hits.regions.end(), hit.pictures.begin(), hit.pictures.end());
+          hits.Count(matcher, hit.glyphs.empty() || places.Add(text->GetCharQuad(hit.glyphs.front())));
+        }
       }
     }
     SearchLoose(m_flat, matcher, hits);
