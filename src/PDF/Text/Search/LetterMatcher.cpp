@@ -161,22 +161,16 @@ std::span<const LetterUnit> GetUnits(std::span<const LetterUnit> units, const Le
   return units.subspan(begin, std::max(end, least_end) - begin);
 }
 
-// Else the mirrored number is another one.
-bool AreWholeGroups(const LetterText& text, const TextRange& range) {
-  const auto is_in_group = [&](std::size_t index) {
-    return index > 0 && index < text.letters.size() && text.gaps[index].answer == WordGaps::e_same_word &&
-           IsDigit(text.letters[index - 1]) && IsDigit(text.letters[index]);
-  };
-  return !is_in_group(range.begin) && !is_in_group(range.end);
-}
-
 LetterText ToPattern(std::u16string_view text, bool is_expression) {
   const std::vector<LetterUnit> units = ToLetterUnits(text);
   if (is_expression) return CollectCharacters(units, LineEnds::as_they_are);
   LetterText pattern = CollectLetters(units, /*keeps_hyphens=*/false);
   if (pattern.letters.empty()) pattern = CollectLetters(units, /*keeps_hyphens=*/true);
   constexpr std::ptrdiff_t least_digits = 7;
-  if (std::count_if(pattern.letters.begin(), pattern.letters.end(), IsDigit) < least_digits) return pattern;
+  // Amounts do meet by chance: of "2  1,500.00", nobody wants "21,500.00" to go.
+  if (text.find(u',') != text.npos ||
+      std::count_if(pattern.letters.begin(), pattern.letters.end(), IsDigit) < least_digits)
+    return pattern;
   pattern = CollectLetters(ToLetterUnits(text, {}, /*is_number=*/true), /*keeps_hyphens=*/false);
   pattern.is_number = true;
   return pattern;
@@ -332,7 +326,9 @@ void LetterMatcher::FindMirrored(std::span<const LetterUnit> units, HitList& hit
     const LetterText text = CollectLetters(searched, pattern.keeps_hyphens);
     for (auto range = text.Find(pattern, 0); range; range = text.Find(pattern, range->end)) {
       const std::span<const LetterUnit> found = GetUnits(searched, text, *range, pattern);
-      if (AreWholeGroups(text, *range) && !hits.HasPartOf(found)) hits.Add(found);
+      // Else the mirrored number is another one.
+      const bool has_whole_groups = !text.IsInWord(range->begin) && !text.IsInWord(range->end);
+      if (has_whole_groups && !hits.HasPartOf(found)) hits.Add(found);
     }
   }
 }

@@ -149,6 +149,9 @@ char32_t ReadCharacter(std::span<const LetterUnit> text, std::uint32_t& index) {
   return Uni::GetFirstCharacter({pair, 2});
 }
 
+// The first letter of Hebrew. Scripts behind it have no capitals.
+constexpr char16_t s_first_caseless = 0x0590;
+
 // Programs and people differ in them: "(404) 815-6095" is "404.815.6095".
 bool IsNumberSign(char16_t unit) {
   return std::u16string_view(u"./()[]\uFF08\uFF09\uFF0E\uFF0F\u3014\u3015").find(unit) !=
@@ -171,10 +174,7 @@ bool Fits(const LetterText::Gap& gap, const LetterText::Gap& wanted, bool is_lon
 
 }  // namespace
 
-bool LetterText::IsCaseless() const {
-  constexpr char16_t first_hebrew_letter = 0x0590;
-  return letters.front() >= first_hebrew_letter;
-}
+bool LetterText::IsCaseless() const { return letters.front() >= s_first_caseless; }
 
 // Whether its script writes a syllable as one letter.
 bool LetterText::IsSyllabic() const { return letters.front() >= 0x1100; }
@@ -201,6 +201,17 @@ bool LetterText::HasLetterOf(const LetterText& pattern, std::size_t letter, std:
          pattern.MayLackAccent(letter);
 }
 
+bool LetterText::IsInWord(std::size_t index) const {
+  if (index == 0 || index == letters.size()) return false;
+  const Gap& gap = gaps[index];
+  if (gap.answer != WordGaps::e_same_word || gap.has_hyphen || gap.has_blank || gap.has_line_end)
+    return false;
+  const char16_t before = letters[index - 1], after = letters[index];
+  if (IsDigit(before) || IsDigit(after)) return IsDigit(before) && IsDigit(after);
+  const auto is_letter = [](char16_t letter) { return letter < s_first_caseless && !IsPunctuation(letter); };
+  return is_letter(before) && is_letter(after);
+}
+
 bool LetterText::StartsWord(std::size_t index) const {
   return index == 0 || index == letters.size() || gaps[index].answer > WordGaps::e_perhaps ||
          gaps[index].has_blank || gaps[index].has_line_end || IsPunctuation(letters[index]) ||
@@ -220,8 +231,8 @@ std::optional<TextRange> LetterText::Find(const LetterText& pattern, std::size_t
     if (!has_unexplained) begin = letters.find(pattern.letters, begin);
     if (begin == letters.npos) break;
     int tries = most_tries;
-    const std::size_t end = Match(
-        pattern, {.is_name = pattern.IsCaseless() && pattern.IsLong() && StartsName(begin)}, begin, tries);
+    const bool is_name = pattern.IsCaseless() && pattern.IsLong() && StartsName(begin);
+    const std::size_t end = Match(pattern, {.is_name = is_name, .begin = begin}, begin, tries);
     if (end > 0 && (pattern.is_number || ((!pattern.gaps.front().has_hyphen || gaps[begin].has_hyphen) &&
                                           (!pattern.gaps.back().has_hyphen || gaps[end].has_hyphen))))
       return TextRange{begin, end};
@@ -238,7 +249,9 @@ std::size_t LetterText::Match(const LetterText& pattern, Part part, std::size_t 
   for (; part.size < size; ++index) {
     if (index == letters.size()) return 0;
     const bool goes_on = pattern.is_number || (size >= least_broken && gaps[index].has_line_end);
-    if (part.size > 0 && !goes_on && !Fits(gaps[index], pattern.gaps[part.size], is_long, is_caseless)) {
+    const bool fits = part.size == 0 || Fits(gaps[index], pattern.gaps[part.size], is_long, is_caseless);
+    part.has_jumped |= !fits && goes_on;
+    if (!fits && !goes_on) {
       const bool is_blank = gaps[index].answer == WordGaps::e_other_word && !gaps[index].has_hyphen;
       if (!part.is_name || !is_blank || pattern.gaps[part.size].answer != WordGaps::e_same_word) return 0;
       part.word_end = part.size;
@@ -261,6 +274,8 @@ std::size_t LetterText::Match(const LetterText& pattern, Part part, std::size_t 
     // It may be a stroke that stretches the word.
     if (part.size == 0) return 0;
   }
+  // The last digit or letter alone may well begin another word.
+  if (part.has_jumped && (IsInWord(part.begin) || IsInWord(index))) return 0;
   // A name in two words ends with the second one, but for what Korean adds to it.
   constexpr std::size_t least_syllables = 2;
   const bool may_go_on = pattern.IsSyllabic() && size - part.word_end >= least_syllables;

@@ -36,6 +36,8 @@ struct LetterText {
 
   // The first place from `start` on where the pattern stands, with gaps as it has them.
   std::optional<TextRange> Find(const LetterText& pattern, std::size_t start) const;
+  // Whether digits, or letters of a script that has capitals, stand on both sides with nothing between them.
+  bool IsInWord(std::size_t index) const;
 
   // Without Latin accents, but for the characters of an expression.
   std::u16string letters;
@@ -63,6 +65,9 @@ private:
     bool is_name = false;
     // Where the first of the two ends, if there are two.
     std::size_t word_end = 0;
+    // Where it begins, and whether it went on over a gap that the pattern doesn't have.
+    std::size_t begin = 0;
+    bool has_jumped = false;
   };
   bool IsLong() const;
   bool IsCaseless() const;

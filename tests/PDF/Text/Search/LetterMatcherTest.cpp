@@ -116,7 +116,7 @@ TEST(LetterMatcher, LooksAcrossLines) {
        "(404) 815-6095. 404.815.6095",
        "404-815-6095",
        {"(404) 815-6095", "404.815.6095"}},
-      {"digits that repeat themselves", "9 (999) 999-999", "(999) 999-999", {"9 (999) 999-999"}},
+      {"digits that repeat themselves", "9 (999) 999-999", "(999) 999-999", {"(999) 999-999"}},
       {"fewer digits than seven", "815.60", "81560", {}},
       {"a long number with a word between", "DE8937 Rent\n0044", "DE89370044", {}},
       {"below each other", "DE8937\n0044", "DE89370044", {"DE8937\n0044"}},

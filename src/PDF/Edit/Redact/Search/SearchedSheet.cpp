@@ -514,8 +514,9 @@ SearchedText SearchedSheet::Search(LetterMatchers matchers, ContentHits& hits) {
       if (ordered == &in_columns && !matcher.IsNumber()) continue;
       for (const LetterMatcher::Hit& hit : ordered->Find(matcher)) {
         const auto is_known = [&](std::uint32_t character) { return known.contains(character); };
-        if (!(matcher.IsExpression() ? std::any_of(hit.begin(), hit.end(), is_known)
-                                     : std::all_of(hit.begin(), hit.end(), is_known)))
+        // What another order has of the same place is a wrong reading of it.
+        if (!(matcher.IsExpression() || matcher.IsNumber() ? std::any_of(hit.begin(), hit.end(), is_known)
+                                                           : std::all_of(hit.begin(), hit.end(), is_known)))
           add(hit);
       }
     }
