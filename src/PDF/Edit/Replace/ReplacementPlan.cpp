@@ -9,6 +9,7 @@
 #include "Common/Geometry/PointMath.h"
 #include "FontSupport/Bidi.h"
 #include "FontSupport/TextShaper.h"
+#include "PDF/Content/ElementLayout.h"
 #include "PDF/Content/PathWalker.h"
 #include "PDF/Content/Read/ContentAllowance.h"
 #include "PDF/Content/Read/ElementReader.h"
@@ -90,6 +91,10 @@ private:
     // Of its part on the first line.
     std::int64_t end;
   };
+  struct Pen {
+    // How far all characters before it moved along the text, blanks included. Both are on the page.
+    double advance, font_size;
+  };
   struct ImageMatch {
     double score;
     std::size_t element;
@@ -107,9 +112,7 @@ private:
   bool ContinuesMarker(std::uint32_t position) const;
   void ShiftLine(std::span<const std::uint32_t> line);
   bool IsFromRight(std::span<const std::uint32_t> line) const;
-  bool IsApart(std::uint32_t left, std::uint32_t right, const std::vector<double>& gaps,
-               std::ptrdiff_t least_alike) const;
-  double GetGap(std::uint32_t left, std::uint32_t right) const;
+  bool IsApart(std::uint32_t left, std::uint32_t right) const;
   void ShiftPiece(std::span<const std::uint32_t> piece, bool is_from_right);
   double FitPiece(std::span<const std::uint32_t> piece, double growth, bool is_from_right);
   bool IsFree(const Rect& room, std::span<const std::uint32_t> piece) const;
@@ -134,9 +137,9 @@ private:
   std::map<SDF::Obj*, ImageMatch> m_image_matches;
   ElementReader m_reader;
   TextByteCounter m_position;
-  // Those letters that follow another one and a blank or two in the same run.
-  std::vector<std::uint32_t> m_next_words;
-  int m_blank_count = 0;
+  // By position.
+  std::vector<Pen> m_pens;
+  double m_advance = 0;
   TextFontState m_font_state;
   ContentAllowance m_allowance;
 };
@@ -240,17 +243,10 @@ bool ReplacementPlanner::ContinuesMarker(std::uint32_t position) const {
 void ReplacementPlanner::ShiftLine(std::span<const std::uint32_t> line) {
   const auto is_marked = [&](std::uint32_t position) { return m_plan.characters.contains(position); };
   if (std::none_of(line.begin(), line.end(), is_marked)) return;
-  std::vector<double> gaps;
-  for (std::size_t i = 1; i < line.size(); ++i)
-    if (!is_marked(line[i - 1]) && !is_marked(line[i])) gaps.push_back(GetGap(line[i - 1], line[i]));
-  std::sort(gaps.begin(), gaps.end());
-
   const bool is_from_right = IsFromRight(line);
   std::vector<std::size_t> starts = {0};
   for (std::size_t i = 1; i < line.size(); ++i) {
-    const bool has_marker = is_marked(line[i - 1]) || is_marked(line[i]);
-    if (!ContinuesMarker(line[i]) && IsApart(line[i - 1], line[i], gaps, has_marker ? 1 : 2))
-      starts.push_back(i);
+    if (!ContinuesMarker(line[i]) && IsApart(line[i - 1], line[i])) starts.push_back(i);
   }
   starts.push_back(line.size());
   for (std::size_t i = 1; i < starts.size(); ++i)
@@ -267,28 +263,19 @@ bool ReplacementPlanner::IsFromRight(std::span<const std::uint32_t> line) const 
   return !letters.empty() && FontSupport::IsMostlyRightToLeft(letters);
 }
 
-// Whether what follows a gap stands in a place of its own, as in a table or behind a tab: the gap is wider
-// than the blanks of its line. Those are alike where a line is justified, so as many of its gaps have to be.
-bool ReplacementPlanner::IsApart(std::uint32_t left, std::uint32_t right, const std::vector<double>& gaps,
-                                 std::ptrdiff_t least_alike) const {
-  // Of the font size. Behind a full stop, some programs leave nearly as much.
-  constexpr double widest_blank = 0.45, tolerance = 0.05;
-  const TextExtractorData& text = m_text->GetText();
-  const double size = text.FindStyle(m_text->FindChars(right, right + std::int64_t{1}).front())->size;
-  const double gap = GetGap(left, right);
-  if (gap <= widest_blank * size) return false;
-  const auto [first, last] = std::minmax(left, right);
-  const bool goes_on = std::binary_search(m_next_words.begin(), m_next_words.end(), last) &&
-                       m_text->FindChars(first + std::int64_t{1}, last).empty();
-  return !goes_on && std::upper_bound(gaps.begin(), gaps.end(), gap + tolerance * size) -
-                             std::lower_bound(gaps.begin(), gaps.end(), gap - tolerance * size) <
-                         least_alike;
-}
-
-double ReplacementPlanner::GetGap(std::uint32_t left, std::uint32_t right) const {
+// Whether the right one was placed, as in another cell or behind a tab. Otherwise it was set on: it stands
+// where the text drawn before it ended, or behind a blank that wasn't drawn.
+bool ReplacementPlanner::IsApart(std::uint32_t left, std::uint32_t right) const {
+  // Of the font size. Behind a full stop, justified lines leave nearly as much, and Word's cells little more.
+  constexpr double widest_blank = 0.85;
   const QuadPoint quad = GetQuad(left);
-  const Point along = quad[1] - quad[0], gap = GetQuad(right)[0] - quad[1];
-  return Length(along) > 0 ? (along.x * gap.x + along.y * gap.y) / Length(along) : 0;
+  const auto [first, last] = std::minmax(left, right);
+  const Pen &pen = m_pens.at(first), &next_pen = m_pens.at(last);
+  const double advance = m_text->FindChars(first + std::int64_t{1}, last).empty()
+                             ? next_pen.advance - pen.advance
+                             : Length(quad[1] - quad[0]);
+  return Length(GetQuad(right)[0] - quad[0]) - advance >
+         widest_blank * std::max(pen.font_size, next_pen.font_size);
 }
 
 // Each character moves by what the markers before it have gained. Where text runs to the left, it ends there.
@@ -391,20 +378,18 @@ void ReplacementPlanner::ScanImage(const Element& image, std::size_t index) {
 
 void ReplacementPlanner::ScanText(Element& text) {
   std::uint32_t position = m_position.Advance(text);
-  // Only a number in an array leads to a run that goes on.
-  constexpr int too_many_blanks = 3;
-  if (text.GetPosAdjustment() == 0) m_blank_count = too_many_blanks;
-  const bool has_regions = !m_text_areas.empty() && m_font_state.Update(text);
-  for (CharIterator character = text.GetCharIterator(); character.HasNext();
-       position += character->bytes, ++character) {
-    if (!m_text || m_text->FindChars(position, position + std::int64_t{1}).empty()) {
-      ++m_blank_count;
-    } else {
-      if (m_blank_count > 0 && m_blank_count < too_many_blanks) m_next_words.push_back(position);
-      m_blank_count = 0;
-    }
+  m_pens.resize(m_position.Get());
+  const double scale = GetTextScale(text);
+  const CharIterator first = text.GetCharIterator();
+  m_advance -= text.GetPosAdjustment() * Length(GetAdjustmentScale(*text.GetGState())) * scale;
+  const bool is_shown = (m_text || !m_text_areas.empty()) && m_font_state.Update(text);
+  const double font_size =
+      is_shown ? m_font_state.GetEffectiveSize() * m_font_state.GetFont().size_factor : 0;
+  for (CharIterator character = first; character.HasNext(); position += character->bytes, ++character) {
+    const double advance = std::hypot(character->x - first->x, character->y - first->y);
+    m_pens[position] = {m_advance + advance * scale, font_size};
     const auto marker = m_markers.find(position);
-    if (has_regions && IsInTextRegion(text, *character)) {
+    if (is_shown && IsInTextRegion(text, *character)) {
       m_plan.characters[position] = {.is_erased = true};
       if (marker != m_markers.end()) marker->second.gain = 0;
     } else if (marker != m_markers.end()) {
@@ -412,9 +397,10 @@ void ReplacementPlanner::ScanText(Element& text) {
       run.Attach(text);
       SetReplacementText(run, *marker->second.replacement);
       run.UpdateTextLength();
-      marker->second.gain -= std::fabs(run.GetTextLength()) * GetTextScale(text);
+      marker->second.gain -= std::fabs(run.GetTextLength()) * scale;
     }
   }
+  m_advance += std::fabs(text.GetTextLength()) * scale;
 }
 
 // A region takes its style from the first text that touches it.

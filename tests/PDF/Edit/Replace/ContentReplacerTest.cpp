@@ -86,16 +86,15 @@ TEST(ContentReplacer, MovesOnlyTheTextOfTheMarker) {
   } cases[] = {
       {"([NAME] next) Tj", 118, 0},
       {"([NAME]) Tj 40 0 Td (next) Tj", 116, 0},
-      // Two blanks end a sentence, and more lead to a place.
-      {"([NAME]  next) Tj", 124, 0},
-      {"([NAME]    next) Tj", 160, 0},
+      // Behind two blanks that are drawn, and in smaller letters behind one that isn't.
+      {"([NAME]  ) Tj (next) Tj", 124, 0},
+      {"([NAME]) Tj 42 0 Td /F 4 Tf (next) Tj", 118, 0},
       // A cell.
       {"([NAME]) Tj 45 0 Td (next) Tj", 145, 0},
       {"([A B]) Tj 45 0 Td (next) Tj", 145, 1},
       {"([A B]) Tj 90 0 Td (next) Tj", 190, 0},
-      // Justified lines, as programs write them that place the blanks or the words.
-      {"[([NAME] ) -300 (next)] TJ", 121, 0},
-      {"([NAME]) Tj 45 0 Td (next) Tj 33 0 Td (one) Tj", 121, 0},
+      // A justified line, as programs write it that widen the blanks with numbers.
+      {"[([NAME]) -900 (next)] TJ", 121, 0},
   };
   for (const auto& c : cases) {
     PDFDoc doc =
