@@ -63,10 +63,11 @@ FT::FreeTypeFace* SystemFontProvider::FindFont(const FontRequest& request, std::
   query.uses_machine_language = is_east_asian && request.GetLanguage() == EastAsianLanguage::e_unknown;
   if (is_east_asian) {
     // The family that lacks these characters tells nothing of them.
-    query.families = {request.HasStyle(FontRequest::e_east_asian_serifs) ? "serif" : "sans-serif"};
-    // Fontconfig knows which of their fonts have serifs only by such a language.
-    query.language = GetFontconfigName(query.uses_machine_language ? EastAsianLanguage::e_japanese
-                                                                   : request.GetLanguage());
+    const bool has_serifs = request.HasStyle(FontRequest::e_east_asian_serifs);
+    query.families = {has_serifs ? "serif" : "sans-serif"};
+    // Fontconfig finds those with serifs only by such a language.
+    query.language = GetFontconfigName(
+        has_serifs && query.uses_machine_language ? EastAsianLanguage::e_japanese : request.GetLanguage());
   } else {
     query.families = ListFamilies(request.GetRequestName());
   }

@@ -290,7 +290,7 @@ void AlignMarks(std::span<ShapedGlyph> glyphs, std::string_view text, double sca
   std::uint32_t end = letter.byte_count;
   for (ShapedGlyph& mark : glyphs.subspan(1)) {
     const std::uint32_t start = std::exchange(end, end + mark.byte_count);
-    if (mark.byte_count == 0 || mark.glyph_index == 0 || IsIgnorable(mark.code_point)) continue;
+    if (mark.byte_count == 0 || IsIgnorable(mark.code_point)) continue;
     Syllable syllable;
     syllable.text = mark.code_point;
     if (is_placed) {
@@ -540,7 +540,8 @@ void TextShaper::Shape(std::string_view& text, std::vector<ShapedGlyph>& glyphs,
     std::size_t count = 1, size = rest[0].byte_count;
     bool has_marks = false;
     for (; count < rest.size(); ++count) {
-      const bool is_mark = IsCombiningMark(rest[count].code_point);
+      // One that the font lacks is a box beside the letter.
+      const bool is_mark = rest[count].glyph_index != 0 && IsCombiningMark(rest[count].code_point);
       if (!is_mark && rest[count].byte_count > 0 && !IsIgnorable(rest[count].code_point)) break;
       has_marks |= is_mark;
       size += rest[count].byte_count;

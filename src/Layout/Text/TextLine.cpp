@@ -177,7 +177,8 @@ void TextLine::AppendInVisualOrder(std::span<const Item> items, std::span<const 
       rest = rest.subspan(cluster.size());
       const std::int32_t x = item.x + cluster.front().x;
       const char32_t character = cluster.front().code_point;
-      const bool is_mark = IsCombiningMark(character) && FontSupport::IsRightToLeftLetter(letter_character);
+      const bool is_mark = cluster.front().glyph_index != 0 && IsCombiningMark(character) &&
+                           FontSupport::IsRightToLeftLetter(letter_character);
       clusters.push_back({.item = &item, .glyphs = cluster, .x = x, .is_mark = is_mark});
       if (is_mark) continue;
       if (clusters.size() > 1) clusters[letter].width = x - clusters[letter].x;

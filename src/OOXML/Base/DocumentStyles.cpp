@@ -144,10 +144,11 @@ std::string_view FindTypeface(const CT::FontCollection& fonts, std::string_view 
   return {};
 }
 
-std::string_view GetEastAsianScript(const CT::Language& language) {
+std::string_view GetEastAsianScript(const CT::Language* language) {
+  if (!language) return {};
   // In the order of EastAsianLanguage.
   constexpr std::string_view scripts[] = {"", "Jpan", "Hang", "Hans", "Hant", "Hant"};
-  return scripts[static_cast<std::size_t>(FontSupport::FindEastAsianLanguage(language.eastAsia))];
+  return scripts[static_cast<std::size_t>(FontSupport::FindEastAsianLanguage(language->eastAsia))];
 }
 
 // The name under which a theme lists its fonts for the language: "Arab" for "ar-SA". Empty for languages that
@@ -164,11 +165,10 @@ std::string_view GetScriptOfLanguage(std::string_view language) {
 
 DocumentStyles::DocumentStyles(ConversionContext& context) : m_context(context) {}
 
-std::string_view DocumentStyles::ResolveThemeFont(Token theme_font, const CT::Language* language) const {
+std::string_view DocumentStyles::ResolveThemeFont(Token theme_font, std::string_view language) const {
   const CT::BaseStyles* const elements = m_context.GetTheme().Child_themeElements();
   const CT::FontScheme* const scheme = elements ? elements->Child_fontScheme() : nullptr;
   if (!scheme) return {};
-  const std::string_view language_name = language ? language->val.view() : std::string_view();
   const CT::FontCollection* fonts = scheme->Child_minorFont();
   std::string_view typeface;
   switch (theme_font) {
@@ -184,9 +184,7 @@ std::string_view DocumentStyles::ResolveThemeFont(Token theme_font, const CT::La
       fonts = scheme->Child_majorFont();
       [[fallthrough]];
     case Token::e_minorEastAsia:
-      if (!fonts) break;
-      typeface = TypefaceOf(fonts->Child_ea());
-      if (typeface.empty() && language) typeface = FindTypeface(*fonts, GetEastAsianScript(*language));
+      if (fonts) typeface = TypefaceOf(fonts->Child_ea());
       break;
     case Token::e_majorBidi:
       fonts = scheme->Child_majorFont();
@@ -194,12 +192,12 @@ std::string_view DocumentStyles::ResolveThemeFont(Token theme_font, const CT::La
     case Token::e_minorBidi:
       if (!fonts) break;
       typeface = TypefaceOf(fonts->Child_cs());
-      if (typeface.empty()) typeface = FindTypeface(*fonts, GetScriptOfLanguage(language_name));
+      if (typeface.empty()) typeface = FindTypeface(*fonts, GetScriptOfLanguage(language));
       break;
     default:
       return {};
   }
-  return typeface.empty() && fonts ? FindTypeface(*fonts, language_name) : typeface;
+  return typeface.empty() && fonts ? FindTypeface(*fonts, language) : typeface;
 }
 
 void DocumentStyles::ApplyRunProperties(const CT::RPrOriginal& element, FlowRunProperties& into) const {
@@ -295,13 +293,16 @@ void DocumentStyles::ApplyRunProperties(const CT::RPrOriginal& element, FlowRunP
       case ElementId::e_rFonts: {
         const CT::Fonts& fonts = *As<CT::Fonts>(child);
         std::string_view face = fonts.ascii.empty() ? fonts.hAnsi : fonts.ascii;
-        if (face.empty()) face = ResolveThemeFont(fonts.asciiTheme, element.Child_lang());
+        const CT::Language* const language = element.Child_lang();
+        if (face.empty())
+          face = ResolveThemeFont(fonts.asciiTheme, language ? language->val.view() : std::string_view());
         if (!face.empty()) into.m_font_face = face;
         // The theme's fonts are those of its language.
         const CT::Language* const theme_language = m_context.GetSettings().Child_themeFontLang();
         if (fonts.eastAsiaTheme != Token::e_unset) SetIfKnown(into.m_east_asian_language, theme_language);
         std::string_view east_asian_face = fonts.eastAsia;
-        if (east_asian_face.empty()) east_asian_face = ResolveThemeFont(fonts.eastAsiaTheme, theme_language);
+        if (east_asian_face.empty())
+          east_asian_face = ResolveThemeFont(fonts.eastAsiaTheme, GetEastAsianScript(theme_language));
         if (!east_asian_face.empty())
           into.m_east_asian_serifs = FontSupport::HasEastAsianSerifs(east_asian_face);
         break;

@@ -36,7 +36,7 @@ public:
   void SetDefaults(const CT::DocDefaults& defaults);
 
 private:
-  std::string_view ResolveThemeFont(Token theme_font, const CT::Language* language) const;
+  std::string_view ResolveThemeFont(Token theme_font, std::string_view language) const;
   FlowParagraphProperties ReadParagraphStyle(const CT::Style* style, bool with_list_level) const;
 
   ConversionContext& m_context;

@@ -659,12 +659,16 @@ TEST(FlowFonts, TellWhetherChineseTextHasSerifs) {
        "<styles><style type='paragraph' styleId='s'><rPr><rFonts eastAsia='楷体'/></rPr></style></styles>"}};
   const Text text(
       Paragraph(TextRun("a", "<rFonts ascii='Arial'/>") + TextRun("b", "<rFonts eastAsia='黑体'/>") +
-                    TextRun("c", "<rFonts eastAsiaTheme='majorEastAsia'/>"),
+                    TextRun("c",
+                            "<rFonts asciiTheme='majorEastAsia' eastAsiaTheme='majorEastAsia'/>"
+                            "<lang eastAsia='zh-CN'/>"),
                 "<pStyle val='s'/>"),
       parts);
   EXPECT_TRUE(text.Run(0).GetEastAsianSerifs());
   EXPECT_FALSE(text.Run(1).GetEastAsianSerifs());
   EXPECT_TRUE(text.Run(2).GetEastAsianSerifs());
+  // That font is only for Chinese text.
+  EXPECT_NE(text.Run(2).GetFontFace(), "宋体");
 }
 
 TEST(OOXMLDeterminant, MixesPatterns) {
