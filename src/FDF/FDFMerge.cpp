@@ -146,10 +146,13 @@ void MergeValues(SDFDoc& doc, const Values& values, UnmergedData& rest) {
     });
   }
   acroforms::FieldRefresher refresher;
-  bool is_all_drawn = true;
+  bool is_all_drawn = true, has_formats = false;
   for (FieldIterator leaf(doc); leaf != FieldIterator(); ++leaf) {
     if (!FDF::HasValueToExchange(FDF::FindType(*leaf))) continue;
     try {
+      // Scripts that show a number or a date as people write it.
+      const Obj* const actions = SDF::FindDict(acroforms::GetFieldNode(leaf->GetSDFObj()), "AA");
+      has_formats |= actions && actions->FindObj("F");
       const UString name = leaf->GetName();
       const auto value = values.find(name.Units());
       if (value != values.end()) {
@@ -165,7 +168,7 @@ void MergeValues(SDFDoc& doc, const Values& values, UnmergedData& rest) {
   if (!is_all_drawn) {
     // Other viewers may do better.
     acroforms::GetAcroForm(doc)->PutBool(SDF::e_NeedAppearances, true);
-  } else if (!values.empty()) {
+  } else if (!values.empty() && !has_formats) {
     IMPL_FLX_PDFDocCheckNeedAppearances(doc);
   }
 }

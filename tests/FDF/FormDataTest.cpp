@@ -188,6 +188,8 @@ TEST(FormData, AsksOtherViewersToDrawOnlyWhatItCant) {
       {"/Fields [<< /T (a) /V (new) >>]", "", "false"},
       {"/Fields [<< /T (a) /V <FEFFDBC4DE34> >>]", "", "true"},
       {"/Fields [<< /T (a) /V (new) >>]", "/MK << /R (x) >>", "true"},
+      {"/Fields [<< /T (a) /V (new) >>]", "/AA << /F << /S /JavaScript /JS (AFNumber_Format\\(2\\)) >> >>",
+       "true"},
       {"", "", "true"},
   };
   for (const auto& c : cases) {

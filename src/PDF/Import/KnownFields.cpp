@@ -57,6 +57,17 @@ UString KnownFields::ChooseName(const Field& source) {
   }
 }
 
+KnownFields::SourceForm& KnownFields::GetSourceForm(const SDF::SDFDoc& source) {
+  const SDF::Obj* const trailer = source.GetTrailer();
+  SourceForm& form = m_source_forms[trailer];
+  if (form.trailer.GetObj() != trailer || form.trailer.IsGone()) {
+    form.trailer.Watch(trailer);
+    form.has_other_names = false;
+    form.totals.clear();
+  }
+  return form;
+}
+
 KnownFieldsScope::KnownFieldsScope(SDF::SDFDoc& doc) : m_doc(doc) {
   const std::lock_guard lock(SDF::GetResourceMutex());
   const KnownFields* const known = FindKnownFields(doc);

@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <unordered_map>
 
@@ -18,9 +20,16 @@ public:
   // same fields, but each was filled in with other values.
   UString ChooseName(const Field& source);
 
+  // What became of another document's form, for pages of it that are still to come.
+  struct SourceForm {
+    SDF::ObjWatch trailer;
+    bool has_other_names = false;
+    // Its fields that this document calculates.
+    std::set<const SDF::Obj*> totals;
+  };
+  SourceForm& GetSourceForm(const SDF::SDFDoc& source);
+
   acroforms::FieldNames names;
-  // The trailer of the last document whose fields got other names, for pages of it that are still to come.
-  SDF::ObjWatch last_renamed;
   // Of the document, when they were last right.
   std::uint64_t change_count = 0;
 
@@ -32,6 +41,7 @@ private:
     std::unordered_map<std::u16string, UString> names;
   };
   std::unordered_map<std::u16string, Series> m_series;
+  std::map<const SDF::Obj*, SourceForm> m_source_forms;
 };
 
 // For one change to a document. While it exists, its holders tell the known fields of each change to the

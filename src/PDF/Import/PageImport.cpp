@@ -179,7 +179,7 @@ const UString& AnnotFixer::ChooseName(Obj& source) {
   if (chosen != m_chosen_names.end()) return chosen->second;
   const std::shared_ptr<KnownFields> known = m_known_fields.Get();
   const UString name = known->ChooseName(Field(&source));
-  if (name != Field(&source).GetName()) known->last_renamed.Watch(source.GetDoc()->GetTrailer());
+  if (name != Field(&source).GetName()) known->GetSourceForm(*source.GetDoc()).has_other_names = true;
   return m_chosen_names.emplace(field, name).first->second;
 }
 
@@ -367,15 +367,22 @@ public:
 
   // Viewers calculate only the fields that this lists. Their scripts find fields by name, and would take the
   // values of another document where some have other names now.
-  void MergeCalculationOrder(const FieldMap& new_fields, const SDF::ObjWatch& last_renamed) {
-    if (last_renamed.GetObj() == m_source.GetTrailer() && !last_renamed.IsGone()) return;
+  void MergeCalculationOrder(const FieldMap& new_fields, KnownFields::SourceForm& source) {
+    Obj& form = *acroforms::GetAcroForm(m_doc);
+    if (source.has_other_names) {
+      Obj* const order = source.totals.empty() ? nullptr : SDF::FindArray(&form, SDF::e_CO);
+      for (std::size_t i = order ? order->Size() : 0; i-- > 0;)
+        if (source.totals.contains(order->GetAt(i)->GetDirect())) order->EraseAt(i);
+      return source.totals.clear();
+    }
     const Obj* const source_form = acroforms::GetAcroForm(m_source);
     const Obj* const order = source_form ? SDF::FindArray(source_form, SDF::e_CO) : nullptr;
     for (std::size_t i = 0; order && i < order->Size(); ++i) {
       const auto field = new_fields.find(order->GetAt(i)->GetDirect());
       if (field == new_fields.end()) continue;
-      GetOrPutArray(*acroforms::GetAcroForm(m_doc), SDF::e_CO)
-          .PushBack(acroforms::GetFieldNode(field->second));
+      Obj* const total = acroforms::GetFieldNode(field->second);
+      GetOrPutArray(form, SDF::e_CO).PushBack(total);
+      source.totals.insert(total->GetDirect());
     }
   }
 
@@ -568,7 +575,7 @@ std::vector<Page> IMPL_FLX_PDFDocImportPages(SDFDoc& doc, const std::vector<Page
   PageImport import(doc, *src_doc, page_map, cloner);
   fixer.FinishStyles(import.MergeFormResources());
   if (fixer.HasMergedWidgets()) {
-    import.MergeCalculationOrder(fixer.GetNewFields(), known_fields.Get()->last_renamed);
+    import.MergeCalculationOrder(fixer.GetNewFields(), known_fields.Get()->GetSourceForm(*src_doc));
     import.DrawValues(copies);
   }
   import.MergeScripts();

@@ -31,26 +31,22 @@ std::optional<std::uint32_t> GetPageTreeCount(const Obj& node) {
   return Common::SaturatedInteger<std::uint32_t>(count->GetNumber());
 }
 
-namespace {
-
-// Whether all kids are nodes, and so many of them empty: those that lost all their pages stay in the tree.
-bool MayHoldSoFew(const Obj& kids, std::size_t page_count) {
-  std::size_t filled_count = 0;
+double CountPages(const Obj& kids, const Obj* end) {
+  double count = 0;
   for (std::size_t i = 0; i < kids.Size(); ++i) {
     const Obj* const kid = FindPageTreeKid(i, kids);
-    const Obj* const kids_of_kid = kid && !IsPageLeaf(*kid) ? SDF::FindArray(kid, SDF::e_Kids) : nullptr;
-    if (!kids_of_kid || (kids_of_kid->Size() > 0 && ++filled_count > page_count)) return false;
+    if (kid && kid->IsEqual(end)) break;
+    count += kid && !IsPageLeaf(*kid) ? GetPageTreeCount(*kid).value_or(0) : 1;
   }
-  return true;
+  return count;
 }
-
-}  // namespace
 
 bool HasCrediblePageTreeCount(const Obj& node) {
   const Obj* const kids = node.FindObj(SDF::e_Kids);
   if (!kids || !kids->IsArray()) return true;
   const std::uint32_t count = GetPageTreeCount(node).value_or(0);
-  if (count <= kids->Size()) return count == kids->Size() || MayHoldSoFew(*kids, count);
+  // Nodes that lost all their pages stay in the tree.
+  if (count <= kids->Size()) return count == kids->Size() || CountPages(*kids) == count;
   const SDF::SDFDoc* const doc = node.GetDoc();
   return !doc || count <= doc->GetImpl().GetXRefTable().Size();
 }

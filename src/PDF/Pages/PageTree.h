@@ -24,6 +24,9 @@ bool IsPageTreeNode(const SDF::Obj& node);
 
 // The pages below a node, as it says. None when the node is too damaged to hold any.
 std::optional<std::uint32_t> GetPageTreeCount(const SDF::Obj& node);
+// The pages of all kids, or of those in front of one, by their counts. Damaged entries count as blank pages,
+// as they do when pages are looked up.
+double CountPages(const SDF::Obj& kids, const SDF::Obj* end = nullptr);
 // Whether that may be true. Damaged files say 0, which would hide their pages, or nothing, or billions.
 bool HasCrediblePageTreeCount(const SDF::Obj& node);
 

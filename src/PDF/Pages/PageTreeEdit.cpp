@@ -39,16 +39,6 @@ bool IsListedInParent(const Obj& page) {
 
 }  // namespace
 
-double CountPages(const Obj& kids, const Obj* end) {
-  double count = 0;
-  for (std::size_t i = 0; i < kids.Size(); ++i) {
-    const Obj* const kid = FindPageTreeKid(i, kids);
-    if (kid && kid->IsEqual(end)) break;
-    count += kid && !IsPageLeaf(*kid) ? GetPageTreeCount(*kid).value_or(0) : 1;
-  }
-  return count;
-}
-
 void PutInheritedValue(Obj& page, SDF::StdName key, Obj& holder) {
   if (key == SDF::e_Resources) {
     page.Put(key, SDF::MakeValueIndirect(holder, key));

@@ -10,9 +10,6 @@ enum StdName : std::uint32_t;
 
 namespace flx::PDF {
 
-// The pages of all kids, or of those in front of one, by their counts. Damaged entries count as blank pages,
-// as they do when pages are looked up.
-double CountPages(const SDF::Obj& kids, const SDF::Obj* end = nullptr);
 // Gives a page the value that it inherits from this node. Boxes and rotations are small, and a page may
 // change its own; resources can be large, so all pages refer to the same.
 void PutInheritedValue(SDF::Obj& page, SDF::StdName key, SDF::Obj& holder);

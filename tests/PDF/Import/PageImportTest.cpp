@@ -1,6 +1,7 @@
 #include "PDF/Import/PageImport.h"
 
 #include <gtest/gtest.h>
+#include <array>
 #include <cstring>
 #include <ctime>
 
@@ -250,7 +251,6 @@ TEST(PageImport, FieldsKeepTheirStyleAndCalculations) {
 }
 
 TEST(PageImport, CalculatesOnlyWhereFieldsKeepTheirNames) {
-  PDFDoc doc;
   const struct {
     const char* name;
     const char *part, *value, *sum;
@@ -260,20 +260,24 @@ TEST(PageImport, CalculatesOnlyWhereFieldsKeepTheirNames) {
       {"a part that another form has with another value", "part", "2", "total", 1},
       {"names of its own", "amount", "3", "all", 2},
   };
-  for (const auto& c : cases) {
-    const PDFDoc source = MakeDoc({
-        "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R] /CO [6 0 R] >> >>",
-        "<< /Type /Pages /Count 2 /Kids [3 0 R 4 0 R] >>",
-        "<< /Type /Page /Parent 2 0 R /Annots [5 0 R] >>",
-        "<< /Type /Page /Parent 2 0 R /Annots [6 0 R] >>",
-        std::string("<< /Subtype /Widget /FT /Tx /T (") + c.part + ") /V (" + c.value + ") >>",
-        std::string("<< /Subtype /Widget /FT /Tx /T (") + c.sum + ") /V (9) >>",
-    });
-    // Pages that come one by one know of each other's fields.
-    for (const std::uint32_t page : {1u, 2u})
-      doc.InsertPages(doc.GetPageCount() + 1, source, {page, page}, e_insert_none);
-    const Obj& form = *doc.GetSDFDoc().GetRoot()->FindObj(SDF::e_AcroForm);
-    EXPECT_EQ(form.FindObj(SDF::e_CO)->Size(), c.calculated_count) << c.name;
+  // The sum may come before its parts.
+  for (const std::array<std::uint32_t, 2> pages : {std::array{1U, 2U}, std::array{2U, 1U}}) {
+    PDFDoc doc;
+    for (const auto& c : cases) {
+      const PDFDoc source = MakeDoc({
+          "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R] /CO [6 0 R] >> >>",
+          "<< /Type /Pages /Count 2 /Kids [3 0 R 4 0 R] >>",
+          "<< /Type /Page /Parent 2 0 R /Annots [5 0 R] >>",
+          "<< /Type /Page /Parent 2 0 R /Annots [6 0 R] >>",
+          std::string("<< /Subtype /Widget /FT /Tx /T (") + c.part + ") /V (" + c.value + ") >>",
+          std::string("<< /Subtype /Widget /FT /Tx /T (") + c.sum + ") /V (9) >>",
+      });
+      // Pages that come one by one know of each other's fields.
+      for (const std::uint32_t page : pages)
+        doc.InsertPages(doc.GetPageCount() + 1, source, {page, page}, e_insert_none);
+      const Obj& form = *doc.GetSDFDoc().GetRoot()->FindObj(SDF::e_AcroForm);
+      EXPECT_EQ(form.FindObj(SDF::e_CO)->Size(), c.calculated_count) << c.name;
+    }
   }
 }
 

@@ -45,7 +45,6 @@ private:
   void NotePlace(const ContentPlace& place);
   void WriteTransform(const Common::Matrix2D& transform);
   void WriteTextMatrix(const Element& element);
-  void WriteTextPlace(const Element& element, const TextPlace& place);
   bool MustWrite(GState::Attribute attribute, bool differs) const;
   // The element's value if it must be written; from then on it counts as written.
   template <class Value>
