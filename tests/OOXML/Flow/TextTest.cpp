@@ -653,10 +653,12 @@ TEST(FlowFonts, TellWhetherChineseTextHasSerifs) {
   const Parts parts = {
       {"settings.xml", "<settings><themeFontLang eastAsia='zh-CN'/></settings>"},
       {"theme.xml",
-       "<theme><themeElements><fontScheme><majorFont><ea typeface=''/><font script='Jpan' typeface='Meiryo'/>"
-       "<font script='Hans' typeface='宋体'/></majorFont></fontScheme></themeElements></theme>"},
+       "<theme><themeElements><fontScheme><majorFont><ea typeface=''/><font script='Jpan' typeface='Mincho'/>"
+       "<font script='Hans' typeface='黑体'/></majorFont></fontScheme></themeElements></theme>"},
       {"styles.xml",
-       "<styles><style type='paragraph' styleId='s'><rPr><rFonts eastAsia='楷体'/></rPr></style></styles>"}};
+       "<styles><docDefaults/><style type='paragraph' styleId='s'><rPr><rFonts "
+       "eastAsia='楷体'/></rPr></style>"
+       "</styles>"}};
   const Text text(
       Paragraph(TextRun("a", "<rFonts ascii='Arial'/>") + TextRun("b", "<rFonts eastAsia='黑体'/>") +
                     TextRun("c",
@@ -666,9 +668,9 @@ TEST(FlowFonts, TellWhetherChineseTextHasSerifs) {
       parts);
   EXPECT_TRUE(text.Run(0).GetEastAsianSerifs());
   EXPECT_FALSE(text.Run(1).GetEastAsianSerifs());
-  EXPECT_TRUE(text.Run(2).GetEastAsianSerifs());
+  EXPECT_FALSE(text.Run(2).GetEastAsianSerifs());
   // That font is only for Chinese text.
-  EXPECT_NE(text.Run(2).GetFontFace(), "宋体");
+  EXPECT_NE(text.Run(2).GetFontFace(), "黑体");
 }
 
 TEST(OOXMLDeterminant, MixesPatterns) {
