@@ -41,12 +41,27 @@ double CountPages(const Obj& kids, const Obj* end) {
   return count;
 }
 
+namespace {
+
+// Whether nodes alone add up to it. Each lookup asks, so it gives up early.
+bool AddsUp(const Obj& kids, std::uint32_t count) {
+  std::uint64_t sum = 0;
+  for (std::size_t i = 0; i < kids.Size() && sum <= count; ++i) {
+    const Obj* const kid = FindPageTreeKid(i, kids);
+    if (!kid || !IsPageTreeNode(*kid)) return false;
+    sum += GetPageTreeCount(*kid).value_or(0);
+  }
+  return sum == count;
+}
+
+}  // namespace
+
 bool HasCrediblePageTreeCount(const Obj& node) {
   const Obj* const kids = node.FindObj(SDF::e_Kids);
   if (!kids || !kids->IsArray()) return true;
   const std::uint32_t count = GetPageTreeCount(node).value_or(0);
   // Nodes that lost all their pages stay in the tree.
-  if (count <= kids->Size()) return count == kids->Size() || CountPages(*kids) == count;
+  if (count <= kids->Size()) return count == kids->Size() || AddsUp(*kids, count);
   const SDF::SDFDoc* const doc = node.GetDoc();
   return !doc || count <= doc->GetImpl().GetXRefTable().Size();
 }

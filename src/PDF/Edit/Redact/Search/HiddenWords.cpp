@@ -52,10 +52,6 @@ void Include(std::optional<Rect>& all, const Rect& box) {
   all ? all->Unite(box) : static_cast<void>(all = box);
 }
 
-bool Contains(const Rect& box, const Rect& other) {
-  return box.x1 <= other.x1 && box.y1 <= other.y1 && box.x2 >= other.x2 && box.y2 >= other.y2;
-}
-
 }  // namespace
 
 void HiddenWords::Add(const Element& text) {
@@ -214,7 +210,7 @@ void HiddenWords::Fit(std::span<Rect> regions) {
     });
     if (!printed) continue;
     // Others are those of pictures, for example.
-    if (!Contains(*letters, region)) printed->Unite(region);
+    if (!letters->ContainsRect(region)) printed->Unite(region);
     region = *printed;
   }
 }
