@@ -25,6 +25,15 @@ ContentReplacer MakeReplacer() {
   return replacer;
 }
 
+// From the left.
+void ExpectFirstLine(const PDFDoc& doc, double start, double end, const char* name) {
+  TextExtractor extractor;
+  extractor.Begin(doc.GetPage(1));
+  const Rect line = extractor.GetFirstLine().GetBBox();
+  EXPECT_NEAR(line.x1, start, 0.1) << name;
+  EXPECT_NEAR(line.x2, end, 0.1) << name;
+}
+
 TEST(ContentReplacer, FillsMarkersAndClosesTheLineUp) {
   const struct {
     const char *content, *text;
@@ -136,11 +145,7 @@ TEST(ContentReplacer, KeepsLinesFromTheRightOnThePage) {
     replacer.AddMarker(UString(u"\u05D0\u05D1"), UString(u"XXXXXXXXXX"));
     EXPECT_EQ(replacer.Process(doc.GetPage(1)), 1U) << c.content;
     EXPECT_EQ(replacer.CountOverfullLines(), c.overfull_line_count) << c.content;
-    TextExtractor extractor;
-    extractor.Begin(doc.GetPage(1));
-    const Rect line = extractor.GetFirstLine().GetBBox();
-    EXPECT_NEAR(line.x1, c.start, 0.1) << c.content;
-    EXPECT_NEAR(line.x2, c.end, 0.1) << c.content;
+    ExpectFirstLine(doc, c.start, c.end, c.content);
   }
 }
 
@@ -164,11 +169,7 @@ TEST(ContentReplacer, ReadsMarkersOfOtherScripts) {
     ContentReplacer replacer;
     replacer.AddMarker(UString(c.marker, UString::e_utf8), UString(u"X"));
     EXPECT_EQ(replacer.Process(doc.GetPage(1)), 1U) << c.content;
-    TextExtractor extractor;
-    extractor.Begin(doc.GetPage(1));
-    const Rect line = extractor.GetFirstLine().GetBBox();
-    EXPECT_NEAR(line.x1, c.start, 0.1) << c.content;
-    EXPECT_NEAR(line.x2, c.end, 0.1) << c.content;
+    ExpectFirstLine(doc, c.start, c.end, c.content);
   }
 }
 
