@@ -71,11 +71,11 @@ bool IsArabicLetter(char16_t unit) {
   return IsLetterFromRight(unit) && unit >= first && (unit < 0xFB1D || unit > last_hebrew);
 }
 
-// Office programs fill lines with strokes inside of Arabic words, and give them the text of any other sign.
-// Empty without such signs.
+// Office programs fill lines with strokes inside of Arabic words and beside the brackets of numbers, and give
+// them the text of any other sign: "(02)9 4689". Empty without such signs.
 std::u16string RemoveStrokes(std::u16string_view text) {
   constexpr char16_t stroke = 0x0640;
-  std::u16string plain;
+  std::u16string plain, signs;
   for (std::size_t begin = 1, end = 1; begin < text.size(); begin = end) {
     end = std::min(text.find_first_not_of(text[begin], begin), text.size());
     if (end == text.size() || !IsArabicLetter(text[begin - 1]) || !IsArabicLetter(text[end]) ||
@@ -83,6 +83,15 @@ std::u16string RemoveStrokes(std::u16string_view text) {
       continue;
     if (plain.empty()) plain = text;
     std::fill(plain.begin() + begin, plain.begin() + end, stroke);
+    signs += text[begin];
+  }
+  const auto is_apart = [&](std::size_t i) {
+    return i >= plain.size() || IsBlank(plain[i]) || IsLineEnd(plain[i]) || IsPunctuation(plain[i]);
+  };
+  for (std::size_t begin = plain.find_first_of(signs), end = 0; begin != plain.npos;
+       begin = plain.find_first_of(signs, end)) {
+    end = std::min(plain.find_first_not_of(signs, begin), plain.size());
+    if (is_apart(begin - 1) && is_apart(end)) std::fill(plain.begin() + begin, plain.begin() + end, stroke);
   }
   return plain;
 }
@@ -232,14 +241,26 @@ bool IsAnyIn(std::u16string_view text, LetterMatchers matchers, std::size_t leas
 
 std::vector<bool> LetterMatcher::FindCuts(std::u16string_view text, bool at_end) const {
   const std::u16string_view letters = m_letters.letters;
-  const auto may_move = [](char16_t unit) { return IsReadFromRight(unit) || GetMark(unit); };
-  if (IsExpression() || std::any_of(text.begin(), text.end(), may_move))
+  if (IsExpression() ||
+      (!IsNumber() && (std::any_of(text.begin(), text.end(), GetMark) || !RemoveStrokes(text).empty())))
     return std::vector<bool>(letters.size(), true);
-  const std::u16string found =
-      CollectLetters(ToLetterUnits(text, {}, m_letters.is_number), m_letters.keeps_hyphens).letters;
+  const auto collect = [&](std::u16string_view part) {
+    return CollectLetters(ToLetterUnits(part, {}, m_letters.is_number), m_letters.keeps_hyphens).letters;
+  };
+  const auto may_stand = [&](std::u16string_view found, std::u16string_view sought) {
+    return at_end ? found.ends_with(sought) : found.starts_with(sought);
+  };
+  // Of nearly all texts, the word at the break tells enough.
+  const std::u16string word = collect(at_end ? text.substr(text.find_last_of(u" \n") + 1)
+                                             : text.substr(0, text.find_first_of(u" \n")));
+  std::u16string found;
   std::vector<bool> cuts(letters.size());
-  for (std::size_t cut = 1; cut < letters.size(); ++cut)
-    cuts[cut] = at_end ? found.ends_with(letters.substr(0, cut)) : found.starts_with(letters.substr(cut));
+  for (std::size_t cut = 1; cut < letters.size(); ++cut) {
+    const std::u16string_view sought = at_end ? letters.substr(0, cut) : letters.substr(cut);
+    if (!may_stand(word, sought) && !may_stand(sought, word)) continue;
+    if (found.empty()) found = collect(text);
+    cuts[cut] = may_stand(found, sought);
+  }
   return cuts;
 }
 

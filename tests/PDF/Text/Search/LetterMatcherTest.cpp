@@ -123,6 +123,7 @@ TEST(LetterMatcher, LooksAcrossLines) {
       {"Chinese beside a digit", "中山北路203号5\n单元", "203号5单元", {"203号5\n单元"}},
       {"Korean beside other letters", "KB 국민은행", "KB국민은행", {"KB 국민은행"}},
       {"a stretched Arabic word", "الملAAAAف عام2025م", "الملف", {"الملAAAAف"}},
+      {"a stretched number", "الAرقم (02)AA 4689 3363 بين", "(02) 46893363", {"(02)AA 4689 3363"}},
       {"letters in a number", "DE 12 3456, DE-123456", "DE123456", {"DE 12 3456", "DE-123456"}},
       {"numbers side by side", "12 34", "1234", {}},
       {"a range", "12, 1-2", "1-2", {"1-2"}},

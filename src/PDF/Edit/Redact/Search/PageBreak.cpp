@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <set>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -11,6 +11,7 @@
 
 #include "Common/Geometry/PointMath.h"
 #include "Common/Text/Uni.h"
+#include "PDF/Edit/Redact/Search/LinePlace.h"
 #include "PDF/Edit/Redact/Search/SearchedSheet.h"
 #include "PDF/Text/CharClasses.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
@@ -27,6 +28,10 @@ struct ReadPage {
     return style ? style->size : 0;
   }
 
+  std::u16string_view GetText(const TextRange& range) const {
+    return std::u16string_view(ordered.units).substr(range.begin, range.end - range.begin);
+  }
+
   const TextExtractorData& text;
   const OrderedText& ordered;
   const std::set<std::uint32_t>& known;
@@ -34,21 +39,8 @@ struct ReadPage {
 
 bool AreLike(double font_size, double other) { return std::fabs(font_size - other) <= 0.05 * font_size; }
 
-// From one index of a page's text up to another, without the last line end.
-using Lines = std::vector<TextRange>;
-
-Lines FindLines(const std::u16string& text) {
-  Lines lines;
-  for (std::size_t begin = 0; begin < text.size();) {
-    const std::size_t end = std::min(text.find(u'\n', begin), text.size());
-    if (end > begin) lines.push_back({begin, end});
-    begin = end + 1;
-  }
-  return lines;
-}
-
-bool EndsWithHyphen(const std::u16string& text, const TextRange& line) {
-  return line.end - line.begin > 1 && IsHyphen(text[line.end - 1]);
+bool EndsWithHyphen(const std::u16string& text, const TextRange& range) {
+  return range.end - range.begin > 1 && IsHyphen(text[range.end - 1]);
 }
 
 // Whether the word, which has a hyphen at its end, may go on with the character.
@@ -58,46 +50,94 @@ bool LooksDivided(std::u16string_view word, char16_t next) {
          IsDigit(word[word.size() - 2]) == IsDigit(next);
 }
 
-// What the looks of a line tell.
-struct LineLook {
-  LineLook(const ReadPage& page, const TextRange& line) {
-    const QuadPoint first = page.GetQuad(line.begin), last = page.GetQuad(line.end - 1);
-    height = Length(first[3] - first[0]);
-    width = Length(GetQuadCenter(last) - GetQuadCenter(first)) + height;
-    y = GetQuadCenter(first).y;
-    size = page.GetFontSize(line.begin);
+// What stands on a line without a gap as wide as between columns.
+struct Cell : LinePlace {
+  Cell(const ReadPage& page, const TextRange& range)
+      : LinePlace(page.GetQuad(range.begin)), range(range), font_size(page.GetFontSize(range.begin)) {
+    const QuadPoint letter = page.GetQuad(range.begin);
+    height = Length(letter[3] - letter[0]);
+    const LinePlace last(page.GetQuad(range.end - 1));
+    start = std::min(start, last.start);
+    end = std::max(end, last.end);
   }
 
-  // Whether text goes on over the other line as if it weren't there: a page number, a header or a note.
-  bool SkipsOver(const LineLook& other) const {
-    constexpr double short_line = 0.7, wide_distance = 2;
-    return other.width < short_line * width || !AreLike(other.size, size) ||
-           std::fabs(other.y - y) > wide_distance * height;
+  bool IsInRowOf(const Cell& other) const { return std::fabs(other.level - level) < height / 2; }
+  bool IsInColumnOf(const Cell& other) const {
+    return other.direction == direction && other.start < end && start < other.end;
   }
 
-  double height, width, y, size;
+  TextRange range;
+  double font_size, height;
+  // Whether the text of the page may end, or begin, with it.
+  bool is_outer = false;
+  // Whether nothing follows it in its row, or stands before it there.
+  bool is_at_margin = false;
+  // Whether its row has the headings of a table that goes on.
+  bool is_heading = false;
 };
 
-// The lines where the text of a page may end, or begin. Text in the margin may come after all others.
-std::vector<std::size_t> FindOuter(const ReadPage& page, const Lines& lines, std::size_t most, bool at_foot) {
-  std::vector<LineLook> looks;
-  for (const TextRange& line : lines) looks.emplace_back(page, line);
-  std::vector<std::size_t> order(lines.size());
-  std::iota(order.begin(), order.end(), 0);
-  if (at_foot) std::reverse(order.begin(), order.end());
-  std::set<std::size_t> outer;
-  const auto collect = [&] {
-    for (std::size_t i = 0; i < std::min(most, order.size()); ++i) {
-      outer.insert(order[i]);
-      if (i + 1 < order.size() && !looks[order[i + 1]].SkipsOver(looks[order[i]])) return;
-    }
-  };
-  collect();
-  std::stable_sort(order.begin(), order.end(), [&](std::size_t a, std::size_t b) {
-    return at_foot ? looks[a].y < looks[b].y : looks[a].y > looks[b].y;
+// Columns of numbers may stand as close as the words of a full line.
+std::vector<Cell> FindCells(const ReadPage& page, bool are_numbers) {
+  const LetterDistance column_gap = are_numbers ? 0.4F : 0.8F;
+  const std::u16string& units = page.ordered.units;
+  std::vector<Cell> cells;
+  for (std::size_t begin = 0, i = 0; i <= units.size(); ++i) {
+    const bool is_end = i == units.size() || units[i] == u'\n';
+    if (!is_end && page.ordered.distances[i] < column_gap) continue;
+    // A blank stands in the gap.
+    const std::size_t end = is_end || i == begin ? i : i - 1;
+    if (end > begin) cells.emplace_back(page, TextRange{begin, end});
+    begin = i + is_end;
+  }
+  return cells;
+}
+
+// Whether no more than a header or footer stands between the cell and the edge of the page: behind a gap, in
+// one piece but for numbers. Notes are smaller.
+bool IsOuter(const Cell& cell, std::span<const Cell> outer_cells) {
+  // In parts of the font size, from line to line, and of the width.
+  constexpr double wide_distance = 1.6, short_line = 0.5;
+  const Cell* last = &cell;
+  for (auto other = outer_cells.rbegin(); other != outer_cells.rend(); ++other) {
+    if (other->is_heading || !other->IsInColumnOf(cell) || !AreLike(other->font_size, cell.font_size))
+      continue;
+    const bool is_far = std::fabs(other->level - last->level) > wide_distance * cell.font_size;
+    const bool is_short = other->end - other->start < short_line * (cell.end - cell.start);
+    if (last == &cell ? !is_far : is_far && !is_short) return false;
+    last = &*other;
+  }
+  return true;
+}
+
+using Texts = std::set<std::u16string_view>;
+
+// Those near the foot of a page or its head, the nearest first. What the page before has too may be headings.
+std::vector<Cell> FindNearCells(const ReadPage& page, bool at_foot, bool are_numbers,
+                                const Texts& texts_before = {}) {
+  // Notes may fill half of a page, but headers are short.
+  const std::size_t most_cells = at_foot ? 200 : 40;
+  std::vector<Cell> cells = FindCells(page, are_numbers);
+  std::stable_sort(cells.begin(), cells.end(), [&](const Cell& a, const Cell& b) {
+    return at_foot ? a.level < b.level : a.level > b.level;
   });
-  collect();
-  return {outer.begin(), outer.end()};
+  cells.erase(cells.begin() + std::min(most_cells, cells.size()), cells.end());
+  for (auto row = cells.begin(), end = row; row != cells.end(); row = end) {
+    end = std::find_if(row + 1, cells.end(), [&](const Cell& cell) { return !cell.IsInRowOf(*row); });
+    const auto is_before = [](const Cell& a, const Cell& b) { return a.range.begin < b.range.begin; };
+    const auto margin =
+        at_foot ? std::max_element(row, end, is_before) : std::min_element(row, end, is_before);
+    margin->is_at_margin = true;
+    const bool are_headings = end - row > 1 && std::all_of(row, end, [&](const Cell& cell) {
+                                return texts_before.contains(page.GetText(cell.range));
+                              });
+    for (auto cell = row; cell != end; ++cell) cell->is_heading = are_headings;
+  }
+  for (auto cell = cells.begin(); cell != cells.end(); ++cell) {
+    const bool ends_text =
+        at_foot ? cell->range.end + 1 >= page.ordered.units.size() : cell->range.begin == 0;
+    cell->is_outer = ends_text || IsOuter(*cell, {cells.begin(), cell});
+  }
+  return cells;
 }
 
 // The end of one page and the start of the next as one text.
@@ -150,85 +190,78 @@ class PageBreak {
 public:
   PageBreak(const ReadPage& page, const ReadPage& next_page, const LetterMatcher& matcher, DividedHits& hits,
             std::set<std::uint32_t>& found)
-      : m_page(page),
-        m_next_page(next_page),
-        m_matcher(matcher),
-        m_ends(FindLines(page.ordered.units)),
-        m_starts(FindLines(next_page.ordered.units)),
-        m_hits(hits),
-        m_found(found) {}
+      : m_page(page), m_next_page(next_page), m_matcher(matcher), m_hits(hits), m_found(found) {}
 
   void Search() {
-    constexpr std::size_t most_lines = 40, near_lines = 12;
-    const std::vector<std::size_t> outer = FindOuter(m_next_page, m_starts, most_lines, /*at_foot=*/false);
-    std::vector<Side> seconds;
-    for (std::size_t start = 0; start < m_starts.size(); ++start) {
-      const bool is_outer = std::binary_search(outer.begin(), outer.end(), start);
-      if (is_outer || start < near_lines) seconds.push_back(GetStart(start, is_outer));
-    }
-    for (const std::size_t end : FindOuter(m_page, m_ends, most_lines, /*at_foot=*/true)) {
-      const Side first = GetEnd(end);
-      for (const Side& second : seconds)
-        if (first.Fits(second)) Join(first, second);
-    }
+    const bool is_number = m_matcher.IsNumber();
+    std::vector<Side> ends, starts;
+    for (const Cell& cell : FindNearCells(m_page, /*at_foot=*/true, is_number))
+      if (cell.is_outer) AddEnd(cell, ends);
+    if (ends.empty()) return;
+    Texts texts;
+    for (const Cell& cell : FindCells(m_page, is_number)) texts.insert(m_page.GetText(cell.range));
+    for (const Cell& cell : FindNearCells(m_next_page, /*at_foot=*/false, is_number, texts))
+      AddStart(cell, starts);
+    for (const Side& end : ends)
+      for (const Side& start : starts)
+        if (end.Fits(start) && (is_number || end.cell.IsInColumnOf(start.cell) ||
+                                (end.cell.is_at_margin && start.cell.is_at_margin)))
+          Join(end.range, start.range);
   }
 
 private:
-  // The line where a hit may end or begin, with as many of its neighbours as that takes.
+  // Where a hit may end or begin, with as much of the text around the cell as that takes.
   struct Side {
     bool Fits(const Side& other) const {
-      if (!(is_certain || other.is_certain) || !AreLike(font_size, other.font_size)) return false;
+      if (!(is_certain || other.is_certain) || !AreLike(cell.font_size, other.cell.font_size)) return false;
       for (std::size_t i = 0; i < cuts.size(); ++i)
         if (cuts[i] && other.cuts[i]) return true;
       return false;
     }
 
+    Cell cell;
     TextRange range;
     std::vector<bool> cuts;
-    // Whether it ends with a hyphen, and so must go on, or follows no more than a header.
+    // Whether it must go on, as a number or behind a hyphen, or follows no more than a header.
     bool is_certain;
-    double font_size;
   };
 
   // A long text has more than one line on a page. No honest line is longer than the limit.
-  Side GetEnd(std::size_t line) const {
-    TextRange range = m_ends[line];
-    for (std::size_t i = line; i > 0 && range.end - range.begin < m_length; --i)
-      range.begin = m_ends[i - 1].begin;
-    range.begin = std::max(range.begin, range.end - std::min(range.end, m_limit));
-    return {range, m_matcher.FindCuts(GetText(m_page, range), /*at_end=*/true),
-            EndsWithHyphen(m_page.ordered.units, m_ends[line]), m_page.GetFontSize(m_ends[line].begin)};
+  void AddEnd(const Cell& cell, std::vector<Side>& ends) const {
+    const std::u16string& units = m_page.ordered.units;
+    const std::size_t end = cell.range.end, line_end = units.rfind(u'\n', end - std::min(end, m_length));
+    const std::size_t begin = line_end == units.npos ? 0 : line_end + 1;
+    const TextRange range = {std::max(begin, end - std::min(end, m_limit)), end};
+    std::vector<bool> cuts = m_matcher.FindCuts(m_page.GetText(range), /*at_end=*/true);
+    if (std::find(cuts.begin(), cuts.end(), true) != cuts.end())
+      ends.push_back({cell, range, std::move(cuts), m_matcher.IsNumber() || EndsWithHyphen(units, range)});
   }
-  Side GetStart(std::size_t line, bool is_outer) const {
-    TextRange range = m_starts[line];
-    for (std::size_t i = line + 1; i < m_starts.size() && range.end - range.begin < m_length; ++i)
-      range.end = m_starts[i].end;
-    range.end = std::min(range.end, range.begin + m_limit);
-    return {range, m_matcher.FindCuts(GetText(m_next_page, range), /*at_end=*/false), is_outer,
-            m_next_page.GetFontSize(m_starts[line].begin)};
-  }
-  static std::u16string_view GetText(const ReadPage& page, const TextRange& range) {
-    return std::u16string_view(page.ordered.units).substr(range.begin, range.end - range.begin);
+  void AddStart(const Cell& cell, std::vector<Side>& starts) const {
+    const std::u16string& units = m_next_page.ordered.units;
+    const std::size_t begin = cell.range.begin;
+    const TextRange range = {begin,
+                             std::min({units.find(u'\n', begin + m_length), units.size(), begin + m_limit})};
+    std::vector<bool> cuts = m_matcher.FindCuts(m_next_page.GetText(range), /*at_end=*/false);
+    if (std::find(cuts.begin(), cuts.end(), true) != cuts.end())
+      starts.push_back({cell, range, std::move(cuts), cell.is_outer});
   }
 
-  void Join(const Side& end, const Side& start) {
-    TextRange last = end.range, first = start.range;
-    Add(JoinedText(m_page, last, m_next_page, first), /*only_new=*/true);
-    if (!m_matcher.IsExpression() || !EndsWithHyphen(m_page.ordered.units, last)) return;
+  void Join(TextRange end, TextRange start) {
+    Add(end, start, /*only_new=*/true);
+    const std::u16string &units = m_page.ordered.units, &next_units = m_next_page.ordered.units;
+    if (!m_matcher.IsExpression() || !EndsWithHyphen(units, end)) return;
     // It may have found the first part of the word alone.
-    const std::size_t blank = m_page.ordered.units.find_last_of(u" \n", last.end - 1);
-    if (blank != std::u16string::npos) last.begin = std::max(last.begin, blank + 1);
-    first.end = std::min(first.end, m_next_page.ordered.units.find_first_of(u" \n", first.begin));
-    if (LooksDivided(m_page.ordered.units.substr(last.begin, last.end - last.begin),
-                     m_next_page.ordered.units[first.begin]))
-      Add(JoinedText(m_page, last, m_next_page, first), /*only_new=*/false);
+    const std::size_t blank = units.find_last_of(u" \n", end.end - 1);
+    if (blank != units.npos) end.begin = std::max(end.begin, blank + 1);
+    start.end = std::min(start.end, next_units.find_first_of(u" \n", start.begin));
+    if (LooksDivided(m_page.GetText(end), next_units[start.begin])) Add(end, start, /*only_new=*/false);
   }
 
-  void Add(const JoinedText& text, bool only_new) {
+  void Add(const TextRange& end, const TextRange& start, bool only_new) {
     const auto has_known = [](const ReadPage& page, const LetterMatcher::Hit& part) {
       return std::any_of(part.begin(), part.end(), [&](std::uint32_t i) { return page.known.contains(i); });
     };
-    for (const JoinedText::Hit& hit : text.Find(m_matcher)) {
+    for (const JoinedText::Hit& hit : JoinedText(m_page, end, m_next_page, start).Find(m_matcher)) {
       const LetterMatcher::Hit first_part = m_page.ordered.ToSources(hit.first_part),
                                second_part = m_next_page.ordered.ToSources(hit.second_part);
       if (only_new && (has_known(m_page, first_part) || has_known(m_next_page, second_part))) continue;
@@ -242,7 +275,6 @@ private:
   const ReadPage &m_page, &m_next_page;
   const LetterMatcher& m_matcher;
   const std::size_t m_length = m_matcher.GetLength(), m_limit = m_length + 2000;
-  const Lines m_ends, m_starts;
   DividedHits& m_hits;
   // Where the hits begin. More than one line may go on with their second part.
   std::set<std::uint32_t>& m_found;

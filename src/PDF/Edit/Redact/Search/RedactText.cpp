@@ -30,6 +30,14 @@ struct TextHits {
     for (const QuadPoint& place : letter_places) letters.push_back({page_number, place});
   }
   bool IsEmpty() const { return in_pages == 0 && objects.IsEmpty(); }
+  bool HasAny(int page_number, std::span<const Rect> places) const {
+    return std::any_of(places.begin(), places.end(), [&](const Rect& place) {
+      const double x = (place.x1 + place.x2) / 2, y = (place.y1 + place.y2) / 2;
+      return std::any_of(regions.begin(), regions.end(), [&](const Redactor::Redaction& region) {
+        return region.m_page_num == page_number && region.m_bbox.Contains(x, y);
+      });
+    });
+  }
 
   std::size_t in_pages = 0;
   // The texts that pages have.
@@ -55,7 +63,9 @@ ContentHits SearchPageOrNameIt(const Page& page, int number, const StructureText
   }
 }
 
-TextHits FindHits(const PDFDoc& doc, LetterMatchers matchers) {
+// Those that were removed before tell what a page break divided: what stands beside their gaps goes on
+// nowhere.
+TextHits FindHits(const PDFDoc& doc, LetterMatchers matchers, const TextHits* removed = nullptr) {
   TextHits hits;
   const StructureTexts structure(doc);
   // The last page with a text.
@@ -73,6 +83,7 @@ TextHits FindHits(const PDFDoc& doc, LetterMatchers matchers) {
     if (found.text.in_layout.units.empty()) continue;
     for (const LetterMatcher& matcher : last_text.text ? matchers : LetterMatchers()) {
       const DividedHits divided = FindOverPageBreak(last_text, found.text, matcher);
+      if (removed && !removed->HasAny(last_number, divided.first_parts)) continue;
       hits.Add(last_number, divided.count, divided.first_parts);
       hits.Add(number, 0, divided.second_parts);
       if (divided.count > 0) hits.found_in_pages.insert(&matcher);
@@ -196,7 +207,7 @@ Redactor::TextResult Redactor::RedactTexts(PDFDoc& doc, std::span<const UString>
   for (int round = 0; !hits.IsEmpty() || (round == 0 && !hits.regions.empty()); ++round) {
     if (round == max_rounds) Refuse(hits);
     Remove(doc, hits, options.m_appearance, matchers, changed);
-    hits = FindHits(doc, matchers);
+    hits = FindHits(doc, matchers, &hits);
     // One may only be there once others are gone.
     found.merge(hits.found_in_pages);
   }

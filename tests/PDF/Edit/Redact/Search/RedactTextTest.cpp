@@ -189,12 +189,17 @@ TEST(RedactText, FindsWhatAPageBreakDivides) {
     bool is_expression = false;
   } cases[] = {
       {"between a footer and a header",
-       {"a Quil-", "3"},
-       {"Report", "lon b"},
+       {"a Quil-", "", "3"},
+       {"Report", "", "lon b"},
        "Quillon",
        "a\n3\n",
        "Report\nb\n"},
-      {"two words", {"a John", "note", "3"}, {"4", "Smith b"}, "John Smith", "a\nnote\n3\n", "4\nb\n"},
+      {"two words",
+       {"a John", "", "note", "3"},
+       {"4", "", "Smith b"},
+       "John Smith",
+       "a\nnote\n3\n",
+       "4\nb\n"},
       {"nothing between them", {"a Quil-"}, {"lon b"}, "Quillon", "a\n", "b\n"},
       {"a word that has no hyphen", {"a Quil", "3"}, {"lon b"}, "Quillon", "a Quil\n3\n", "lon b\n", 0},
       {"the middle of a page",
@@ -204,6 +209,12 @@ TEST(RedactText, FindsWhatAPageBreakDivides) {
        "a full line that ends with John\nand another one below\nand one more below\n",
        "Smith b\n",
        0},
+      {"rows below each other",
+       {"Martha", "Martha"},
+       {"Miller", "Miller"},
+       "Martha Miller",
+       "Martha\n",
+       "Miller\n"},
       {"short words", {"a the", "3"}, {"4", "odd b"}, "Theo", "a the\n3\n", "4\nodd b\n", 0},
       {"an expression", {"a Quil-"}, {"4", "lon b"}, "quil\\w*", "a\n", "4\nb\n", 2, true},
       {"one that fits more", {"a Quillon b"}, {"c d"}, "quil.*", "a\n", "c d\n", 1, true},
@@ -222,6 +233,35 @@ TEST(RedactText, FindsWhatAPageBreakDivides) {
     EXPECT_EQ(result.m_hit_count, c.hit_count) << c.name;
     EXPECT_EQ(GetText(doc.GetPage(1)), c.first_rest) << c.name;
     EXPECT_EQ(GetText(doc.GetPage(3)), c.second_rest) << c.name;
+  }
+}
+
+TEST(RedactText, FindsWhatAPageBreakDividesInACell) {
+  const auto cell = [](int x, int y, const std::string& text) {
+    return "BT /F 12 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + text + ") Tj ET ";
+  };
+  const std::string headings = cell(20, 180, "Name") + cell(80, 180, "Account") + cell(190, 180, "Town");
+  const struct {
+    const char *pattern, *first_rest, *second_rest;
+  } cases[] = {
+      {"Martha Quillon", "Name\nAccount\nTown\n93937245138 27.12.\n",
+       "Name\nAccount\n24372686344\n2325\nTown\nMiller\n"},
+      {"93937245138243726863442325", "Name\nAccount\nTown\nMartha\n27.12.\n",
+       "Name\nQuillon\nAccount\nTown\nMiller\n"},
+      {"Martha Miller", "Name\nAccount\nTown\nMartha\n93937245138 27.12.\n",
+       "Name\nQuillon\nAccount\n24372686344\n2325\nTown\nMiller\n"},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc =
+        PagesDoc()
+            .AddPage(headings + cell(20, 30, "Martha") + cell(80, 30, "93937245138") +
+                     cell(160, 30, "27.12."))
+            .AddPage(headings + cell(80, 160, "24372686344") + cell(190, 160, "Miller") +
+                     cell(20, 145, "Quillon") + cell(100, 145, "2325"))
+            .Open("/Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >>");
+    Redactor::RedactText(doc, UString(c.pattern, UString::e_utf8), {.m_appearance = {.m_overlay = false}});
+    EXPECT_EQ(GetText(doc.GetPage(1)), c.first_rest) << c.pattern;
+    EXPECT_EQ(GetText(doc.GetPage(2)), c.second_rest) << c.pattern;
   }
 }
 
