@@ -14,6 +14,7 @@
 #include "PDF/Edit/Redact/Search/LinePlace.h"
 #include "PDF/Edit/Redact/Search/SearchedSheet.h"
 #include "PDF/Text/CharClasses.h"
+#include "PDF/Text/Extract/LogicalOrder.h"
 #include "PDF/Text/Extract/TextExtractorData.h"
 
 namespace flx::PDF {
@@ -59,6 +60,7 @@ struct Cell : LinePlace {
     const LinePlace last(page.GetQuad(range.end - 1));
     start = std::min(start, last.start);
     end = std::max(end, last.end);
+    first = IsLetterFromRight(page.ordered.units[range.begin]) ? end : start;
   }
 
   bool IsInRowOf(const Cell& other) const { return std::fabs(other.level - level) < height / 2; }
@@ -68,6 +70,8 @@ struct Cell : LinePlace {
 
   TextRange range;
   double font_size, height;
+  // The side where it begins for a reader.
+  double first;
   // Whether the text of the page may end, or begin, with it.
   bool is_outer = false;
   // Whether nothing follows it in its row, or stands before it there.
@@ -92,18 +96,19 @@ std::vector<Cell> FindCells(const ReadPage& page, bool are_numbers) {
   return cells;
 }
 
-// Whether no more than a header or footer stands between the cell and the edge of the page: behind a gap, in
-// one piece but for numbers. Notes are smaller.
+// Whether no more than a header or footer stands between the cell and the edge of the page: behind a gap, or
+// shorter, and begun elsewhere than the last line of a paragraph is. Notes are smaller.
 bool IsOuter(const Cell& cell, std::span<const Cell> outer_cells) {
   // In parts of the font size, from line to line, and of the width.
   constexpr double wide_distance = 1.6, short_line = 0.5;
   const Cell* last = &cell;
   for (auto other = outer_cells.rbegin(); other != outer_cells.rend(); ++other) {
-    if (other->is_heading || !other->IsInColumnOf(cell) || !AreLike(other->font_size, cell.font_size))
+    if (other->is_heading || !other->IsInColumnOf(cell) || !AreLike(other->font_size, cell.font_size) ||
+        (other->end - other->start < short_line * (cell.end - cell.start) &&
+         std::fabs(other->first - cell.first) > cell.font_size))
       continue;
     const bool is_far = std::fabs(other->level - last->level) > wide_distance * cell.font_size;
-    const bool is_short = other->end - other->start < short_line * (cell.end - cell.start);
-    if (last == &cell ? !is_far : is_far && !is_short) return false;
+    if (is_far != (last == &cell)) return false;
     last = &*other;
   }
   return true;
@@ -202,10 +207,11 @@ public:
     for (const Cell& cell : FindCells(m_page, is_number)) texts.insert(m_page.GetText(cell.range));
     for (const Cell& cell : FindNearCells(m_next_page, /*at_foot=*/false, is_number, texts))
       AddStart(cell, starts);
+    // An expression fits too much to tell the parts of a cell from other rows.
     for (const Side& end : ends)
       for (const Side& start : starts)
-        if (end.Fits(start) && (is_number || end.cell.IsInColumnOf(start.cell) ||
-                                (end.cell.is_at_margin && start.cell.is_at_margin)))
+        if (end.Fits(start) && (is_number || (end.cell.is_at_margin && start.cell.is_at_margin) ||
+                                (!m_matcher.IsExpression() && end.cell.IsInColumnOf(start.cell))))
           Join(end.range, start.range);
   }
 
