@@ -87,9 +87,9 @@ std::vector<Cell> FindCells(const ReadPage& page, bool are_numbers) {
   std::vector<Cell> cells;
   for (std::size_t begin = 0, i = 0; i <= units.size(); ++i) {
     const bool is_end = i == units.size() || units[i] == u'\n';
-    if (!is_end && page.ordered.distances[i] < column_gap) continue;
-    // A blank stands in the gap.
-    const std::size_t end = is_end || i == begin ? i : i - 1;
+    // Letters that are only spaced out have no blank between them.
+    if (!is_end && (i == begin || units[i - 1] != u' ' || page.ordered.distances[i] < column_gap)) continue;
+    const std::size_t end = is_end ? i : i - 1;
     if (end > begin) cells.emplace_back(page, TextRange{begin, end});
     begin = i + is_end;
   }

@@ -271,6 +271,17 @@ TEST(RedactText, FindsWhatAPageBreakDividesInACell) {
   }
 }
 
+TEST(RedactText, FindsSpacedOutDigitsOverAPageBreak) {
+  PDFDoc doc =
+      PagesDoc()
+          .AddPage("BT /F 12 Tf 5 Tc 20 30 Td (a 93937245) Tj ET")
+          .AddPage("BT /F 12 Tf 5 Tc 20 180 Td (24372686 b) Tj ET")
+          .Open("/Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >>");
+  Redactor::RedactText(doc, UString(u"9393724524372686"), {.m_appearance = {.m_overlay = false}});
+  EXPECT_EQ(GetText(doc.GetPage(1)), "a\n");
+  EXPECT_EQ(GetText(doc.GetPage(2)), "b\n");
+}
+
 // The layout takes them for rows.
 TEST(RedactText, FindsWhatAPageBreakDividesInVerticalLines) {
   const auto column = [](int x, std::string_view letters) {
